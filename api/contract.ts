@@ -1,0 +1,51 @@
+/**
+ * The contract between the client and the back end. Each subsystem lists its requests in a file of this folder:
+ * `'PUT /member/:id': { body: MemberEdit; data: null }`. Paths are relative to `/api`.
+ */
+import type { SessionApi } from './session'
+import type { OrgApi } from './org'
+import type { RecordsApi } from './records'
+import type { MessagingApi } from './messaging'
+import type { FinanceApi } from './finance'
+
+export interface Api extends SessionApi, OrgApi, RecordsApi, MessagingApi, FinanceApi {}
+
+export interface Route {
+  /** Needs no session. */
+  open?: true
+  body?: unknown
+  /** What `data` of a successful reply holds; null when it holds nothing. */
+  data: unknown
+  /** Fields that a reply carries beside `data`. */
+  beside?: object
+}
+
+/** `ok` false carries a Chinese message meant for the user. */
+export type Reply<Data = unknown, Beside = unknown> =
+  | ({ ok: true; msg?: string; data: Data } & Partial<Beside>)
+  | ({ ok: false; msg?: string; data?: undefined; offline?: boolean } & Partial<Beside>)
+
+export type Method = 'GET' | 'POST' | 'PUT'
+
+/** `/member/7?x=1` answers to the route `/member/:id`; a route without a parameter goes first. */
+type WithoutQuery<Path extends string> = Path extends `${infer Before}?${string}` ? Before : Path
+type Filled<Path extends string> = Path extends `${infer Before}/:${string}/${infer After}`
+  ? `${Before}/${string}/${Filled<After>}`
+  : Path extends `${infer Before}/:${string}`
+    ? `${Before}/${string}`
+    : Path
+type Fitting<M extends Method, Path extends string> = {
+  [Key in keyof Api]: Key extends `${M} ${infer Known}` ? (Path extends Filled<Known> ? Key : never) : never
+}[keyof Api]
+
+export type RouteOf<M extends Method, Path extends string> = `${M} ${WithoutQuery<Path>}` extends keyof Api
+  ? `${M} ${WithoutQuery<Path>}`
+  : Fitting<M, WithoutQuery<Path>>
+
+export type DataOf<Key> = Key extends keyof Api ? Api[Key]['data'] : never
+export type BodyOf<Key> = Key extends keyof Api ? (Api[Key] extends { body: infer Body } ? Body : undefined) : never
+export type BesideOf<Key> = Key extends keyof Api
+  ? Api[Key] extends { beside: infer Beside }
+    ? Beside
+    : unknown
+  : never

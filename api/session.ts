@@ -1,0 +1,103 @@
+import { type Static, Type } from '@sinclair/typebox'
+
+/** The server's role of a member: what it may do beyond its permissions. */
+export const SERVER_ROLES = ['admin', 'manager', 'staff'] as const
+export type ServerRole = (typeof SERVER_ROLES)[number]
+
+export interface Company {
+  id: number
+  name: string
+  shortName: string
+  logo: string
+  industry: string
+  isPlatform: boolean
+}
+
+export interface User {
+  id: number
+  name: string
+  role: ServerRole
+  account: string
+  phone: string
+  dept: string
+  pos: string
+}
+
+export interface Session {
+  token: string
+  company: Company
+  user: User
+}
+
+export interface CompanyChoice {
+  id: number
+  name: string
+  shortName: string
+  role: ServerRole
+  isDefault: boolean
+}
+
+/** A user of several companies picks one; the ticket stands for the password that was just checked. */
+export interface ChoiceNeeded {
+  needSelect: true
+  ticket: string
+  companies: CompanyChoice[]
+}
+
+export interface Invite {
+  id: string
+  company: string
+  dept?: string
+  name?: string
+  /** The invited person has an account, whose password was just checked. */
+  known?: boolean
+}
+
+const device = {
+  device_type: Type.Union([Type.Literal('phone'), Type.Literal('tablet'), Type.Literal('pc')]),
+  device_id: Type.String({ maxLength: 100 }),
+  device_name: Type.String({ maxLength: 100 }),
+}
+export const Device = Type.Object(device)
+export type Device = Static<typeof Device>
+
+export const Login = Type.Object({
+  loginType: Type.Literal('password'),
+  account: Type.String({ minLength: 1, maxLength: 100, title: '账号' }),
+  password: Type.String({ minLength: 1, maxLength: 200, title: '密码' }),
+  ...device,
+})
+export type Login = Static<typeof Login>
+
+export const Pick = Type.Object({ ticket: Type.String(), companyId: Type.Integer(), ...device })
+export type Pick = Static<typeof Pick>
+
+export const Accept = Type.Object({
+  inviteId: Type.String(),
+  password: Type.String({ minLength: 6, maxLength: 200, title: '密码' }),
+})
+export type Accept = Static<typeof Accept>
+
+export const Switch = Type.Object({ companyId: Type.Integer() })
+export type Switch = Static<typeof Switch>
+
+export interface MyCompany {
+  id: number
+  name: string
+  role: ServerRole
+  officialTag: string
+  /** Above 0 for a service provider's company. */
+  agentId: number
+  /** 2 once the company is verified. */
+  verifyStatus: number
+}
+
+export interface SessionApi {
+  'POST /auth/login': { open: true; body: Login; data: Session | ChoiceNeeded; beside: { needJoin: true; invite: Invite } }
+  'POST /auth/pick': { open: true; body: Pick; data: Session }
+  'POST /invite/accept': { open: true; body: Accept; data: Session }
+  'POST /auth/switch': { body: Switch; data: Session }
+  'POST /auth/logout': { data: null }
+  'GET /auth/mycompanies': { data: MyCompany[] }
+  'GET /me': { data: { user: User; company: Company } }
+}

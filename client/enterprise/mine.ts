@@ -1,0 +1,42 @@
+/** The "我的" page: who works here, in which company, and the ways to leave it. */
+import { html } from 'lit-html'
+import { card, page } from '../kit/page'
+import { buildNav, companyName } from '../shell/frame'
+import { c } from '../shell/routing'
+import { doLogout, roleLabel, vSwitchCompany } from '../shell/session'
+import { state } from '../shell/state'
+import { toggleTheme } from '../shell/theme'
+
+export function vMine() {
+  state.v = 'mine'
+  state.tab = 'mine'
+  buildNav()
+  const user = state.me?.user
+  c(
+    page(
+      { title: '👤 我的' },
+      card(
+        '',
+        html`<div class="row flat">
+          <span class="lead">${[...state.user][0]}</span>
+          <span class="main">
+            <b>${state.user}</b>
+            <p>${companyName()} · ${roleLabel(state.auth?.r)} · ${user?.dept || '未分组'}</p>
+          </span>
+          <button class="btn small" @click=${vSwitchCompany}>🔄 切换企业</button>
+        </div>`,
+      ),
+      html`<div class="rows">
+        ${menuRow('📱', '登录账号', state.auth?.u ?? '')} ${menuRow('🎨', '切换主题', '浅色 / 深色 / 跟随系统', toggleTheme)}
+        ${menuRow('🚪', '退出登录', '', doLogout, 'bad')}
+      </div>`,
+    ),
+  )
+}
+
+function menuRow(icon: string, text: string, hint: string, act?: () => unknown, kind = '') {
+  return html`<button class="row ${kind}" ?disabled=${!act} @click=${act}>
+    <span class="lead">${icon}</span><span class="main"><b>${text}</b></span>
+    <span class="end">${hint}${act ? ' ›' : ''}</span>
+  </button>`
+}

@@ -1,0 +1,23 @@
+const WEEKDAYS = '日一二三四五六'
+
+const two = (value: number) => String(value).padStart(2, '0')
+
+/** 3月5日 周三 */
+export function today(now = new Date()) {
+  return `${now.getMonth() + 1}月${now.getDate()}日 周${WEEKDAYS[now.getDay()]}`
+}
+
+/** 03-05 */
+export function todayShort(now = new Date()) {
+  return `${two(now.getMonth() + 1)}-${two(now.getDate())}`
+}
+
+/** 2025-03-05, by the device's own clock */
+export function ymd(day = new Date()) {
+  return `${day.getFullYear()}-${todayShort(day)}`
+}
+
+/** 08:05 */
+export function nowHM(now = new Date()) {
+  return `${two(now.getHours())}:${two(now.getMinutes())}`
+}

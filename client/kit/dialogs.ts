@@ -1,0 +1,168 @@
+/** What stands over a screen: sheets, dialogs and menus, and the questions that are awaited. */
+import { html, nothing, render } from 'lit-html'
+import { live } from 'lit-html/directives/live.js'
+import type { View } from './page'
+
+export interface Layer {
+  /** Draws the layer again, after what it shows has changed. */
+  redraw(): void
+  close(): void
+}
+
+interface Options {
+  /** Opening another layer of the same id replaces this one. */
+  id?: string
+  /** `sheet` rises from the bottom, `box` stands in the middle. */
+  as?: 'sheet' | 'box'
+  /** A tap outside and the escape key don't close it. */
+  firm?: boolean
+  /** Runs once when the layer has gone, in whatever way. */
+  closed?: () => void
+}
+
+const open = new Map<string, Layer>()
+
+/** Puts a layer over the page. `view` is asked at each drawing, and given the layer. */
+export function layer(view: (layer: Layer) => View, { id, as = 'sheet', firm, closed }: Options = {}): Layer {
+  if (id) open.get(id)?.close()
+  const dialog = document.createElement('dialog')
+  dialog.className = as
+  if (id) dialog.id = id
+  const self: Layer = {
+    redraw: () => void render(view(self), dialog),
+    close() {
+      if (!dialog.isConnected) return
+      dialog.close()
+      dialog.remove()
+      if (id && open.get(id) === self) open.delete(id)
+      closed?.()
+    },
+  }
+  dialog.addEventListener('cancel', (event) => {
+    event.preventDefault()
+    if (!firm) self.close()
+  })
+  // Only a tap that begins and ends on the backdrop closes: not a selection dragged out of a field.
+  let pressed: EventTarget | null = null
+  dialog.addEventListener('pointerdown', (event) => (pressed = event.target))
+  dialog.addEventListener('click', (event) => {
+    if (!firm && event.target === dialog && pressed === dialog) self.close()
+  })
+  self.redraw()
+  document.body.append(dialog)
+  dialog.showModal()
+  if (id) open.set(id, self)
+  return self
+}
+
+/** A message that waits to be read. */
+export function say(text: View): Promise<void> {
+  return new Promise((done) => {
+    layer(
+      (box) =>
+        html`<div class="box-body">
+          <p class="lines">${text}</p>
+          <div class="actions"><button class="btn main" autofocus @click=${box.close}>知道了</button></div>
+        </div>`,
+      { as: 'box', closed: done },
+    )
+  })
+}
+
+/** A question; true when the user agrees. */
+export function ask(text: View, yes = '确定'): Promise<boolean> {
+  return new Promise((done) => {
+    let answer = false
+    layer(
+      (box) =>
+        html`<div class="box-body">
+          <p class="lines">${text}</p>
+          <div class="actions">
+            <button class="btn" @click=${box.close}>取消</button>
+            <button class="btn main" autofocus @click=${() => ((answer = true), box.close())}>${yes}</button>
+          </div>
+        </div>`,
+      { as: 'box', closed: () => done(answer) },
+    )
+  })
+}
+
+/** A question for one line of text; null when the user cancels. */
+export function askText(text: View, value = '', { password = false } = {}): Promise<string | null> {
+  return new Promise((done) => {
+    let answer: string | null = null
+    layer(
+      (box) => {
+        const submit = (event: SubmitEvent) => {
+          event.preventDefault()
+          answer = new FormData(event.target as HTMLFormElement).get('answer') as string
+          box.close()
+        }
+        return html`<form class="box-body" @submit=${submit}>
+          <label class="lines" for="answer">${text}</label>
+          <input
+            id="answer"
+            name="answer"
+            class="search"
+            type=${password ? 'password' : 'text'}
+            autocomplete=${password ? 'current-password' : 'off'}
+            autofocus
+            .value=${live(value)}
+          />
+          <div class="actions">
+            <button class="btn" type="button" @click=${box.close}>取消</button>
+            <button class="btn main">确定</button>
+          </div>
+        </form>`
+      },
+      { as: 'box', closed: () => done(answer) },
+    )
+  })
+}
+
+/** A question about something that can't be taken back; `then` runs after the user confirms. */
+export function myConfirm(title: View, msg: View, okText = '', then?: () => unknown) {
+  const confirm = (box: Layer) => {
+    box.close()
+    then?.()
+  }
+  layer(
+    (box) =>
+      html`<div class="box-body">
+        <h2>${title}</h2>
+        <div class="lines">${msg}</div>
+        <div class="actions">
+          <button class="btn" @click=${box.close}>取消</button>
+          <button class="btn danger" @click=${() => confirm(box)}>${okText || '确认'}</button>
+        </div>
+      </div>`,
+    { id: 'cfOv', as: 'box' },
+  )
+}
+
+/** A sheet with a title and a "×"; `view` draws what it holds. */
+export function sheet(title: View, view: (layer: Layer) => View, options: Omit<Options, 'as'> = {}): Layer {
+  return layer(
+    (self) =>
+      html`<div class="sheet-head">
+          <h2>${title}</h2>
+          <button class="icon" aria-label="关闭" @click=${self.close}>×</button>
+        </div>
+        ${view(self)}`,
+    options,
+  )
+}
+
+type Choice = readonly [text: View, act: () => unknown, kind?: 'danger']
+
+/** A menu of actions that rises from the bottom, "取消" last. */
+export function menu(title: View, choices: readonly Choice[]) {
+  layer((self) => [
+    title ? html`<p class="menu-title">${title}</p>` : nothing,
+    choices.map(
+      ([text, act, kind]) =>
+        html`<button class="menu-item ${kind ?? ''}" @click=${() => (self.close(), act())}>${text}</button>`,
+    ),
+    html`<button class="menu-item cancel" @click=${self.close}>取消</button>`,
+  ])
+}

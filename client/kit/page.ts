@@ -1,0 +1,60 @@
+import { html, nothing, type TemplateResult } from 'lit-html'
+
+/** Anything a template can hold: text, a template, a list of them, or nothing. */
+export type View = unknown
+
+interface Head {
+  /** Where "‹" leads: its text and what a tap does. */
+  back?: [text: string, open: () => unknown]
+  title?: View
+  /** One line under the title. */
+  sub?: View
+  /** Buttons at the right of the title. */
+  tools?: View
+}
+
+/** A whole screen: its head, and its parts one below the other. */
+export function page({ back, title, sub, tools }: Head, ...parts: View[]): TemplateResult {
+  return html`<main class="page">
+    <header class="head">
+      ${back ? html`<button class="back" @click=${back[1]}>‹ ${back[0]}</button>` : nothing}
+      <div class="head-line">
+        <h1>${title}</h1>
+        ${tools ?? nothing}
+      </div>
+      ${sub ? html`<p>${sub}</p>` : nothing}
+    </header>
+    ${parts}
+  </main>`
+}
+
+/** A part of a screen on its own ground; `more` stands at the right of its title. */
+export function card(title: View, body: View, more?: View): TemplateResult {
+  return html`<section class="card">
+    ${title || more ? html`<h2>${title}${more ? html`<span class="more">${more}</span>` : nothing}</h2>` : nothing}
+    ${body}
+  </section>`
+}
+
+export function loading(text = '加载中…'): TemplateResult {
+  return html`<div class="empty" role="status"><i class="spinner"></i>${text}</div>`
+}
+
+/** A load that failed; with `retry`, the user can ask again. */
+export function failed(text: string, retry?: () => unknown): TemplateResult {
+  return html`<div class="empty bad" role="alert">
+    <span>⚠️</span>${text} ${retry ? html`<button class="btn small" @click=${retry}>重试</button>` : nothing}
+  </div>`
+}
+
+/** Nothing to show yet, and what the user can do about it. */
+export function empty(text: View, next?: View, icon = '📭'): TemplateResult {
+  return html`<div class="empty"><span>${icon}</span>${text}${next ?? nothing}</div>`
+}
+
+/** Stands where the user has no right to look. */
+export function locked(text: View, ...lines: View[]): TemplateResult {
+  return html`<section class="card empty">
+    <span>🔒</span><b>${text}</b>${lines.map((line) => html`<p>${line}</p>`)}
+  </section>`
+}

@@ -1,0 +1,50 @@
+/** The message tab. */
+import { html } from 'lit-html'
+import type { ServerNotice } from '../../api/messaging'
+import { card, empty, failed, loading, page } from '../kit/page'
+import { toast } from '../kit/toast'
+import { buildNav } from '../shell/frame'
+import { apiGet, apiPost, settled } from '../shell/rest'
+import { c, here } from '../shell/routing'
+import { state } from '../shell/state'
+
+export async function vChatList() {
+  state.v = 'chatlist'
+  state.tab = 'msg'
+  buildNav()
+  draw('系统通知', loading())
+  const reply = await here(apiGet('/notice/list'))
+  if (!reply.ok) return draw('系统通知', failed(reply.msg || '加载失败', vChatList))
+  const { list, unread } = reply.data
+  const readAll = html`<button class="link" @click=${sysReadAll}>全部已读</button>`
+  draw(
+    `系统通知${unread ? `（${unread} 条未读）` : ''}`,
+    list.length ? html`<div class="rows flat">${list.map(noticeRow)}</div>` : empty('暂无通知'),
+    unread ? readAll : undefined,
+  )
+}
+
+function draw(title: string, notices: unknown, more?: unknown) {
+  c(
+    page(
+      { title: '💬 消息' },
+      card(title, notices, more),
+      card('聊天', empty('同事聊天与群聊正在建设中，开放后会出现在这里。', undefined, '💬')),
+    ),
+  )
+}
+
+function noticeRow({ title, content, created_at, is_read }: ServerNotice) {
+  return html`<div class="row">
+    <span class="lead">${is_read ? '📄' : '🔔'}</span>
+    <span class="main"><b>${title}</b><p>${content}</p></span>
+    <span class="end num">${created_at.slice(5, 16)}</span>
+  </div>`
+}
+
+async function sysReadAll() {
+  const reply = await settled(apiPost('/notice/read', { all: 1 }))
+  if (!reply.ok) return toast(reply.msg || '操作失败', false)
+  toast('已全部标为已读')
+  await vChatList()
+}

@@ -1,0 +1,3 @@
+export const screens = {
+  vChatList: () => import('./chat-list'),
+}

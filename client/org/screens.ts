@@ -1,0 +1,3 @@
+export const screens = {
+  vNewChat: () => import('./address-book'),
+}

@@ -1,0 +1,83 @@
+/** Opens the screen that the page's address names: `?go=erp`, `?fn=vAccount`, with `embed=1` without the frame. */
+import { toast } from '../kit/toast'
+import { nav, type ScreenName, show } from './routing'
+import { VIEWS } from './views'
+
+/** A key opens a view, or a screen by its name. */
+const GO: Record<string, ScreenName | keyof typeof VIEWS | 'wk' | 'cost'> = {
+  dashboard: 'wk',
+  erp: 'erp',
+  mes: 'mes',
+  wms: 'wms',
+  hr: 'hr',
+  appr: 'vFlowConfig',
+  chat: 'chatlist',
+  report: 'report',
+  park: 'park',
+  inspect: 'inspect',
+  notice: 'vNoticeAll',
+  device: 'vDevices',
+  qc: 'vQCHome',
+  oee: 'vOEE',
+  energy: 'vEnergy',
+  portal: 'vPortal',
+  plate: 'vPlate',
+  shop: 'vShop',
+  cost: 'cost',
+  home: 'home',
+  quotelist: 'quotelist',
+  todo: 'todo',
+  att: 'att',
+  leave: 'leave',
+  ot: 'ot',
+  store: 'vStore',
+  crm: 'vCRM',
+  agent: 'vAgent',
+  setting: 'vOrgMgr',
+}
+
+const NEED_A_RECORD = ['vDocTrace', 'vFlowInfo', 'vMembers', 'vDeptContacts', 'vPlanEdit']
+
+/** Screens that only a deep link opens. All of them open without an argument and change nothing by opening. */
+const ONLY_LINKED: ScreenName[] = ['vTplManage', 'vCondMgr', 'vApprPerm']
+
+/** The only names that `fn` accepts. */
+export const LINKED_SCREENS = new Set<string>([
+  ...Object.values(GO).filter((name) => name.startsWith('v')),
+  ...Object.values(VIEWS).filter((name) => !NEED_A_RECORD.includes(name)),
+  ...ONLY_LINKED,
+])
+
+export function parseQuery(query: string): Record<string, string> {
+  const values: Record<string, string> = {}
+  for (const part of query.replace(/^\?/, '').split('&')) {
+    const [key, value = ''] = part.split('=')
+    if (key) values[key] = decodeURIComponent(value)
+  }
+  return values
+}
+
+/** Gives the page the embedded look at once; what it answers opens the screen, when the session has started. */
+export function readDeepLink(query: string): (() => Promise<void>) | undefined {
+  let values: Record<string, string>
+  try {
+    values = parseQuery(query)
+  } catch {
+    return undefined
+  }
+  const { go = '', fn = '', embed } = values
+  if (!go && !fn) return undefined
+  const embedded = embed === '1'
+  document.documentElement.classList.toggle('embedded', embedded)
+  return async () => {
+    history.replaceState(null, '', embedded ? '/factory/?embed=1' : '/factory/')
+    await openTarget(go, fn)
+  }
+}
+
+async function openTarget(go: string, fn: string) {
+  if (LINKED_SCREENS.has(fn)) return show(fn as 'vAccount')
+  const target = Object.hasOwn(GO, go) ? GO[go]! : Object.hasOwn(VIEWS, go) ? go : undefined
+  if (!target) return toast('该应用暂未开放独立设置页，可在工作台进入')
+  return LINKED_SCREENS.has(target) ? show(target as 'vAccount') : nav(target)
+}

@@ -1,0 +1,211 @@
+/** Which screen is shown. Screens are opened by name and never imported, so each loads on first use. */
+import { html, render as draw } from 'lit-html'
+import { keyed } from 'lit-html/directives/keyed.js'
+import { $ } from '../kit/dom'
+import { failed, loading } from '../kit/page'
+import type { screens } from '../screens'
+import type { unbuilt } from '../unbuilt'
+import { settled } from './rest'
+import { state, type Tab } from './state'
+import { FULL_SCREEN, INNER_VIEWS, RECORD_VIEWS, VIEWS } from './views'
+
+type Screens = typeof screens
+type Unbuilt = typeof unbuilt
+export type ScreenName = (keyof Screens | keyof Unbuilt) & string
+type Draw<Name> = Name extends keyof Screens ? Awaited<ReturnType<Screens[Name]>>[Name & keyof Awaited<ReturnType<Screens[Name]>>] : () => void
+type Arguments<Name> = Draw<Name> extends (...values: infer Values) => unknown ? Values : never
+
+type AnyScreen = (...values: unknown[]) => unknown
+
+export interface Table {
+  screens: Record<string, () => Promise<object>>
+  /** What isn't built yet, by the name of its screen. */
+  unbuilt: Record<string, string>
+  /** Runs after each drawing by `render`, and each time the bars are built. */
+  afterDraw: () => void
+  buildBars: () => void
+}
+
+let table: Table
+const loaded = new Map<string, AnyScreen>()
+
+export function useScreens(given: Table) {
+  table = given
+}
+
+/** Counts the screens opened; the number of the one that is shown tells it from those before it. */
+let opening = 0
+let stops: (() => void)[] = []
+
+/** Opens a screen by name. The newest call wins over one whose module is still loading. */
+export async function show<Name extends ScreenName>(name: Name, ...values: Arguments<Name>): Promise<void> {
+  await open(name, values)
+}
+
+async function open(name: string, values: unknown[]): Promise<void> {
+  const mine = begin()
+  let screen = loaded.get(name)
+  if (!screen) {
+    const title = table.unbuilt[name]
+    if (title !== undefined) return c(notBuilt(title))
+    const waiting = setTimeout(() => mine === opening && c(loading()), 200)
+    try {
+      const module = (await table.screens[name]!()) as Record<string, AnyScreen>
+      screen = module[name]!
+      loaded.set(name, screen)
+    } catch {
+      if (mine === opening) c(failed('网络错误，页面没有加载出来', () => open(name, values)))
+      return
+    } finally {
+      clearTimeout(waiting)
+    }
+    if (mine !== opening) return
+  }
+  await screen(...values)
+}
+
+/** Leaves the screen that is shown: what it left running stops, and its late replies are dropped. */
+function begin() {
+  const leaving = stops
+  stops = []
+  for (const stop of leaving) stop()
+  return ++opening
+}
+
+/** Runs `stop` when this screen is left: for timers, cameras, microphones, sockets and object addresses. */
+export function leaving(stop: () => void) {
+  stops.push(stop)
+}
+
+/** Goes on only while this screen is still shown. A request without an answer becomes a reply that says so. */
+export function here<T>(work: Promise<T>): Promise<T> {
+  const mine = opening
+  return new Promise((go) => void settled(work).then((answer) => mine === opening && go(answer)))
+}
+
+const newestOf = new Map<string, unknown>()
+
+/** As `here`, and only for the newest request of that name: for a search whose replies may overtake each other. */
+export function newest<T>(name: string, work: Promise<T>): Promise<T> {
+  newestOf.set(name, work)
+  return new Promise((go) => void here(work).then((answer) => newestOf.get(name) === work && go(answer)))
+}
+
+let drawn = 0
+
+/**
+ * Draws a screen into the content area. Drawing the same screen again updates it in place, with its focus, caret
+ * and scroll position; a newly opened one begins afresh at the top.
+ */
+export function c(view: unknown) {
+  track()
+  draw(keyed(opening, view), $('#content')!)
+  if (drawn !== opening) scrollTo(0, 0)
+  drawn = opening
+  table.afterDraw()
+  showBottomBar(!FULL_SCREEN.has(state.v))
+}
+
+export function showBottomBar(shown: boolean) {
+  $('#bottom')!.hidden = !shown
+}
+
+/** Opens a view by its key. */
+export function nav(key: string) {
+  if (key === 'wk' || key === 'msg' || key === 'addr' || key === 'mine') return doNav(key)
+  state.v = key
+  state.order = ''
+  $('#ptitle')!.textContent = ''
+  state.tab = 'wk'
+  showBottomBar(true)
+  table.buildBars()
+  return render()
+}
+
+/** Switches to a bottom tab. */
+export function doNav(tab: Tab): Promise<void> {
+  state.tab = tab
+  $('#ptitle')!.textContent = ''
+  showBottomBar(true)
+  table.buildBars()
+  switch (tab) {
+    case 'wk':
+      return nav(state.role === 'staff' ? 'mytask' : 'dashboard')
+    case 'msg':
+      return show('vChatList')
+    case 'addr':
+      return show('vNewChat')
+    case 'mine':
+      return show('vMine')
+    case 'todo':
+      return show('vTodo')
+  }
+}
+
+/** Draws the current view. */
+export function render(): Promise<void> {
+  const record = RECORD_VIEWS[state.v]?.()
+  if (record) return open(record[0], record.slice(1))
+  const views: Record<string, string | undefined> = { ...VIEWS, ...INNER_VIEWS }
+  return open(views[state.v] ?? 'vDashboard', [])
+}
+
+const _vStack: string[] = []
+let _vLast = ''
+/** The opening that goes back, which is no new step. */
+let back = 0
+
+function track() {
+  if (state.v === _vLast) return
+  if (_vLast && opening !== back) _vStack.push(_vLast)
+  _vLast = state.v
+  if (_vStack.length > 40) _vStack.shift()
+}
+
+/** Returns to the view before this one, or to the current tab when there is none. */
+export function goBack(): Promise<void> {
+  const key = _vStack.pop()
+  _vLast = key ?? ''
+  back = opening + 1
+  return key ? nav(key) : doNav(state.tab)
+}
+
+/** A swipe from the left edge goes back. */
+export function initSwipeBack() {
+  let start: { x: number; y: number } | undefined
+  const passive = { passive: true }
+  document.addEventListener(
+    'touchstart',
+    ({ touches: [finger, second] }) => {
+      start = finger && !second && finger.clientX <= 26 ? { x: finger.clientX, y: finger.clientY } : undefined
+    },
+    passive,
+  )
+  document.addEventListener(
+    'touchmove',
+    ({ touches: [finger] }) => {
+      if (!start || !finger) return
+      const across = finger.clientX - start.x
+      const along = Math.abs(finger.clientY - start.y)
+      if (along > 60) start = undefined
+      else if (across > 70 && across > 1.8 * along) {
+        start = undefined
+        void goBack()
+      }
+    },
+    passive,
+  )
+  document.addEventListener('touchend', () => (start = undefined), passive)
+}
+
+function notBuilt(title: string) {
+  return html`<div class="page">
+    <section class="card empty">
+      <span>🚧</span>
+      <b>${title}</b>
+      <p>这项功能还在建设中，开放后会出现在这里。</p>
+      <button class="btn" @click=${goBack}>返回</button>
+    </section>
+  </div>`
+}
+

@@ -1,0 +1,204 @@
+/** The working session: how it is stored, how it starts, how it moves to another company, and how it ends. */
+import { html, nothing } from 'lit-html'
+import type { Session } from '../../api/session'
+import { nowHM, today } from '../kit/dates'
+import { ask, type Layer, layer, say } from '../kit/dialogs'
+import { $ } from '../kit/dom'
+import { tag } from '../kit/figures'
+import { toast } from '../kit/toast'
+import { logAudit, sendAudit } from './audit'
+import { myCompany } from './company'
+import { device } from './device'
+import { avatarLetter, buildNav } from './frame'
+import { reloadLists } from './lists'
+import { secOnLoginOK, secStartSessWatch } from './lockout'
+import { permLoadMine } from './permissions'
+import { apiGet, apiPost, lyToken, send, settled } from './rest'
+import { nav, render } from './routing'
+import { SEC } from './security'
+import { type Account, type Role, ROLES, roleOf2, state } from './state'
+import { wmRender, wmStart } from './watermark'
+
+/** What subsystems do when a session starts. A step that fails doesn't stop the next one. */
+export interface SessionSteps {
+  /** Before the first view is drawn. */
+  early: (() => unknown)[]
+  /** After it: loads whose replies come later, in any order. */
+  late: (() => unknown)[]
+}
+
+let steps: SessionSteps = { early: [], late: [] }
+
+export function useSessionSteps(given: SessionSteps) {
+  steps = given
+}
+
+export let LY_CLOUD: Session | undefined
+
+function storeSession(session: Session) {
+  device.set('ly_token', session.token)
+  device.write('ly_company', session.company ?? {})
+  device.write('ly_user', session.user ?? {})
+  LY_CLOUD = session
+}
+
+/** Stores a session and starts to work in it. Every way of signing in ends here. */
+export function cloudEnter(session: Session) {
+  storeSession(session)
+  const { user, company } = session
+  doLoginAs(user.name || '用户', roleOf2(user.role), {
+    u: user.account || user.phone,
+    n: user.name,
+    r: user.role,
+    companyName: company?.name,
+    cloud: true,
+  })
+  setTimeout(permLoadMine, 120)
+}
+
+export function doLoginAs(name: string, role: Role, account?: Account) {
+  reloadLists()
+  $('#login')!.hidden = true
+  $('#app')!.hidden = false
+  state.user = name
+  state.role = role
+  state.auth = account ?? { u: name, r: role }
+  $('#roleB')!.textContent = ROLES[role]?.short ?? '成员'
+  $('#ava')!.textContent = avatarLetter(name)
+  state.tab = 'wk'
+  state.v = ROLES[role].views[0]
+  if (account) {
+    account.last = `${today()} ${nowHM()}`
+    logAudit('登录', `账号 ${account.u}（${account.n}）`)
+  }
+  secOnLoginOK()
+  secStartSessWatch(endIdleSession)
+  guarded(wmStart)
+  steps.early.forEach(guarded)
+  buildNav()
+  void render()
+  guarded(wmRender)
+  steps.late.forEach(guarded)
+  guarded(refreshCompany)
+  setTimeout(() => guarded(checkWizard), 900)
+}
+
+async function guarded(step: () => unknown) {
+  try {
+    await step()
+  } catch (error) {
+    console.error(error)
+  }
+}
+
+/** Loads the user's profile and the company's record as they now stand. */
+export async function refreshCompany() {
+  const reply = await apiGet('/me')
+  if (!reply.ok) return
+  const { company } = (state.me = reply.data)
+  state.isPlatform = company?.isPlatform === true
+  if (JSON.stringify(company) === JSON.stringify(myCompany())) return
+  device.write('ly_company', company)
+  buildNav()
+  await render()
+}
+
+/** Opens the set-up of cost accounting where a company hasn't finished it. */
+export async function checkWizard() {
+  if (device.get('ly_wiz_later') === '1' || !lyToken() || state.role === 'staff') return
+  const reply = await apiGet('/cost/config')
+  if (reply.ok && reply.data.config && !reply.data.config.wizard_done) await nav('initwiz')
+}
+
+export function iwLater() {
+  device.set('ly_wiz_later', '1')
+  toast('已跳过，可在 成本核算 → 成本核算配置 中重新打开')
+  return nav('wk')
+}
+
+const ROLE_LABELS: Record<string, string> = { admin: '管理员', manager: '主管', staff: '员工', personal: '个人' }
+
+export function roleLabel(role = '') {
+  return ROLE_LABELS[role] ?? role
+}
+
+export async function vSwitchCompany() {
+  const reply = await settled(apiGet('/auth/mycompanies'))
+  if (!reply.ok) return say(reply.msg || '获取失败')
+  const companies = reply.data
+  const current = String(myCompany().id)
+  layer(
+    (sheet) =>
+      html`<h2>切换企业</h2>
+        <p class="note">共 ${companies.length} 家，点选后立即切换</p>
+        <div class="rows">
+          ${companies.map((company) => {
+            const isCurrent = String(company.id) === current
+            const official = company.agentId > 0 ? '官方服务商' : company.officialTag
+            return html`<button class="row ${isCurrent ? 'on' : ''}" ?disabled=${isCurrent} @click=${() => doSwitchCompany(company.id, sheet)}>
+              <span class="lead">${[...company.name][0] ?? '企'}</span>
+              <span class="main">
+                <b>${company.name}${company.officialTag ? tag(official, 'blue') : nothing}</b>
+                <p>
+                  ${roleLabel(company.role)}${isCurrent ? ' · 当前' : ''}
+                  ${company.verifyStatus === 2 ? tag('高级认证', 'green') : nothing}
+                  ${company.agentId > 0 ? tag('服务商', 'pur') : nothing}
+                </p>
+              </span>
+              <span class="end">${isCurrent ? '✓' : '›'}</span>
+            </button>`
+          })}
+        </div>
+        <button class="btn" @click=${sheet.close}>取消</button>`,
+    { id: 'swOv' },
+  )
+}
+
+export async function doSwitchCompany(companyId: number, sheet?: Layer) {
+  const reply = await settled(apiPost('/auth/switch', { companyId }))
+  if (!reply.ok) return say(reply.msg || '切换失败')
+  sheet?.close()
+  storeSession(reply.data)
+  toast(`✅ 已切换到 ${reply.data.company?.name ?? ''}`)
+  setTimeout(() => location.reload(), 500)
+}
+
+export async function doLogout() {
+  if (await ask('确认退出登录？')) await endSession()
+}
+
+async function endIdleSession() {
+  if (!state.user) return
+  logAudit('会话超时', `超过 ${SEC.sessMin} 分钟无操作，自动退出`)
+  await say(`已超过 ${SEC.sessMin} 分钟无操作，为保障安全已自动退出登录`)
+  await endSession()
+}
+
+async function endSession() {
+  if (state.auth) logAudit('退出登录', `账号 ${state.auth.u}`)
+  // The back end forgets the session too; without a network, the device forgets it all the same.
+  const told = sendAudit().then(() => apiPost('/auth/logout'))
+  await Promise.race([told.catch(() => {}), new Promise((go) => setTimeout(go, 2000))])
+  for (const key of ['ly_token', 'ly_company', 'ly_user']) device.remove(key)
+  location.reload()
+}
+
+/** Restores the stored session; true when one was started. */
+export async function tryAutoLogin(): Promise<boolean> {
+  const token = lyToken()
+  if (!token || state.auth) return false
+  try {
+    const response = await send('GET', '/me')
+    if (!response.ok) {
+      // Only a token that the back end refuses is dropped: a back end in trouble may know it again.
+      if (response.status < 500) device.remove('ly_token')
+      return false
+    }
+    const { ok, data } = await response.json()
+    if (!ok || !data?.user || state.auth) return false
+    cloudEnter({ token, user: data.user, company: data.company })
+    return true
+  } catch {
+    return false
+  }
+}

@@ -1,0 +1,109 @@
+import type { Reply } from '../../api/contract'
+import type { Kind, RowChanges, StoredRow } from '../../api/records'
+import { randomId } from '../kit/random'
+import { firstRows, onReload, refill, type Rows } from './lists'
+import { apiGet, apiPost, settled } from './rest'
+
+export type SharedList<T> = T[] & {
+  /** Takes the company's rows as they stand, unless this page has saved since it asked. */
+  load(): Promise<Reply>
+  /** Sends what changed since the last load or save. What was refused or got no answer goes with the next save. */
+  save(): Promise<Reply>
+}
+
+interface Shared<T> extends Rows<T> {
+  kind: Kind
+  /** The field that tells the rows apart, or what makes their key. */
+  id: keyof T | ((row: T) => string)
+  /** Figures that several people change at once: the difference travels, and the back end adds it. */
+  sums?: (keyof T & string)[]
+}
+
+/** A list that the company shares: colleagues on other devices see it, and their entries never wipe each other. */
+export function shared<T extends object>({ kind, id, sums = [], ...rows }: Shared<T>): SharedList<T> {
+  const list = [] as unknown as SharedList<T>
+  const keyOf = (row: T) => (typeof id === 'function' ? id(row) : String(row[id]))
+  /** Each row as the back end has it. */
+  let known = new Map<string, StoredRow>()
+  let saves = 0
+  let unanswered: { change: RowChanges; sent: Map<string, StoredRow> } | undefined
+  let queue: Promise<Reply> = Promise.resolve({ ok: true, data: null })
+
+  function begin() {
+    refill(list, firstRows(rows))
+    // First rows count as known, so that two people may send them.
+    known = new Map(list.map((row) => [keyOf(row), {}]))
+    unanswered = undefined
+  }
+
+  async function load(): Promise<Reply> {
+    const since = saves
+    const reply = await settled(apiGet(`/biz/store?kind=${kind}`))
+    const stored = reply.data?.[kind]
+    if (!stored || since !== saves) return reply
+    if (stored.length || !firstRows(rows).length) {
+      refill(list, stored.map((each) => each.row as T))
+      known = new Map(stored.map((each) => [each.id, structuredClone(each.row)]))
+    }
+    return reply
+  }
+
+  async function push(): Promise<Reply> {
+    const again = unanswered !== undefined
+    const { change, sent } = unanswered ?? changes()
+    if (!change.rows.length && !change.gone.length) return { ok: true, data: null }
+    const reply = await settled(apiPost('/biz/store', change))
+    unanswered = !reply.ok && reply.offline ? { change, sent } : undefined
+    if (!reply.ok) return reply
+    for (const gone of change.gone) known.delete(gone)
+    for (const each of reply.data) take(each.id, each.row, sent.get(each.id)!)
+    return again ? push() : reply
+  }
+
+  function changes() {
+    const sent = new Map(list.map((row) => [keyOf(row), structuredClone(row) as StoredRow]))
+    const firstKnown = list.findIndex((row) => known.has(keyOf(row)))
+    const changed: RowChanges['rows'] = []
+    let at = 0
+    for (const [key, row] of sent) {
+      const old = known.get(key)
+      const set: StoredRow = {}
+      const add: Record<string, number> = {}
+      for (const [field, value] of Object.entries(row)) {
+        if (sums.includes(field as keyof T & string)) {
+          const more = Number(value) - Number(old?.[field] ?? 0)
+          if (more) add[field] = more
+        } else if (JSON.stringify(value) !== JSON.stringify(old?.[field])) set[field] = value
+      }
+      const place = old ? undefined : at < firstKnown ? 'first' : 'last'
+      if (place || Object.keys(set).length || Object.keys(add).length) changed.push({ id: key, set, add, place })
+      at++
+    }
+    const gone = [...known.keys()].filter((key) => !sent.has(key))
+    return { change: { kind, once: randomId(), rows: changed, gone }, sent }
+  }
+
+  /** Takes a row as it now stands, keeping what was entered while the request was on its way. */
+  function take(key: string, row: StoredRow, sent: StoredRow) {
+    known.set(key, structuredClone(row))
+    const own = list.find((each) => keyOf(each) === key) as StoredRow | undefined
+    if (!own) return
+    for (const [field, value] of Object.entries(row)) {
+      if (sums.includes(field as keyof T & string)) own[field] = Number(own[field]) + Number(value) - Number(sent[field] ?? 0)
+      else if (JSON.stringify(own[field]) === JSON.stringify(sent[field])) own[field] = value
+    }
+  }
+
+  Object.defineProperties(list, {
+    load: { value: load },
+    save: {
+      value() {
+        saves++
+        return (queue = queue.then(push))
+      },
+    },
+  })
+  begin()
+  onReload(begin)
+  return list
+}

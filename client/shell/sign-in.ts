@@ -1,0 +1,139 @@
+/** The sign-in card: password sign-in, the choice among several companies, and a waiting invitation. */
+import { html } from 'lit-html'
+import type { DataOf, Reply } from '../../api/contract'
+import type { ChoiceNeeded, Invite, Login, Session } from '../../api/session'
+import { ask, askText, type Layer, layer, say } from '../kit/dialogs'
+import { $ } from '../kit/dom'
+import { toast } from '../kit/toast'
+import { lyDevId, lyDevName, lyDevType } from './identity'
+import { lockMinutes, secLockLeft, secOnLoginFail } from './lockout'
+import { apiPost, send, settled } from './rest'
+import { SEC } from './security'
+import { cloudEnter, doLoginAs, roleLabel } from './session'
+import type { Account, Role } from './state'
+
+type LoginReply = Reply<DataOf<'POST /auth/login'>, { needJoin: true; invite: Invite }>
+
+/** Finds an account that may sign in on this device alone, while the back end can't be reached. */
+type LocalSignIn = (login: string, password: string) => Promise<{ name: string; role: Role; account: Account } | undefined>
+
+let localSignIn: LocalSignIn = async () => undefined
+
+export function useLocalSignIn(given: LocalSignIn) {
+  localSignIn = given
+}
+
+export const thisDevice = () => ({ device_type: lyDevType(), device_id: lyDevId(), device_name: lyDevName() })
+
+export async function loginByAccount() {
+  const account = $<HTMLInputElement>('#u')!.value.trim()
+  const password = $<HTMLInputElement>('#p')!.value
+  if (!account) return toast('请输入登录账号或手机号', false)
+  if (!password) return toast('请输入密码', false)
+  const left = secLockLeft()
+  if (left > 0) return toast(`❌ 登录失败次数过多，请 ${Math.ceil(left / 60)} 分钟后再试`, false)
+
+  const done = busy($<HTMLButtonElement>('#loginBtn')!, '⏳ 登录中…')
+  const answer = await postLogin({ loginType: 'password', account, password, ...thisDevice() })
+  done()
+  if (!answer) return signInHere(account, password)
+  const { status, reply } = answer
+  if (status === 429) return toast(`❌ ${reply?.msg || '请求过于频繁，请稍后再试'}`, false)
+  if (reply?.needJoin && reply.invite) return showJoinInvite(reply.invite, password, reply.data)
+  if (!reply?.ok) return toast(`❌ ${reply?.msg || '账号或密码错误'}`, false)
+  if ('needSelect' in reply.data) return pickCompany(reply.data, password)
+  toast('✅ 登录成功')
+  await enter(reply.data, password)
+}
+
+/** The status and the envelope; nothing when no answer came within 8 seconds. */
+async function postLogin(body: Login): Promise<{ status: number; reply?: LoginReply } | undefined> {
+  try {
+    const response = await send('POST', '/auth/login', body, { signal: AbortSignal.timeout(8000) })
+    const reply = await response.json().catch(() => undefined)
+    return reply || !response.ok ? { status: response.status, reply } : { status: 200 }
+  } catch {
+    return undefined
+  }
+}
+
+/** Disables a button while something is under way; what it answers gives the button back. */
+export function busy(button: HTMLButtonElement, text: string) {
+  const label = button.textContent
+  button.disabled = true
+  button.textContent = text
+  return () => {
+    button.disabled = false
+    button.textContent = label
+  }
+}
+
+/** Opens the data vault with the password that was just accepted, then starts the session. */
+async function enter(session: Session, password: string) {
+  await unlockVault(password, '\n如需恢复，请用开启保险箱时的密码登录', '（工资/客户/成本）')
+  cloudEnter(session)
+}
+
+async function unlockVault(password: string, advice = '', which = '') {
+  if (!SEC.vaultEnc) return
+  const { vaultUnlock } = await import('./vault')
+  if ((await vaultUnlock(password)) !== 'bad') return
+  await say(`⚠ 当前密码与已加密的数据不匹配\n敏感数据${which}将无法显示${advice}`)
+}
+
+async function signInHere(login: string, password: string) {
+  const found = await localSignIn(login, password)
+  if (found) {
+    await unlockVault(password)
+    toast('✅ 登录成功')
+    return doLoginAs(found.name, found.role, found.account)
+  }
+  if (secOnLoginFail()) return toast(`❌ 登录失败次数过多，账号已锁定 ${lockMinutes()} 分钟`, false)
+  const hint = SEC.loginMax > 0 ? `（连续失败 ${SEC.loginMax} 次将锁定 ${lockMinutes()} 分钟）` : ''
+  toast(`❌ 账号或密码错误${hint}`, false)
+}
+
+/** The choice among the user's companies. Only a password sign-in has a password for the vault. */
+export function pickCompany({ ticket, companies }: ChoiceNeeded, password = '') {
+  layer(
+    (sheet) =>
+      html`<h2>选择进入的企业</h2>
+        <p class="note">你的账号关联了 ${companies.length} 家企业</p>
+        <div class="rows">
+          ${companies.map(
+            ({ id, name, shortName, role, isDefault }) =>
+              html`<button class="row" @click=${() => pickCompanyGo(ticket, id, password, sheet)}>
+                <span class="lead">${[...(shortName || name || '企')][0]}</span>
+                <span class="main"><b>${name}</b><p>${roleLabel(role)}${isDefault ? ' · 上次进入' : ''}</p></span>
+                <span class="end">›</span>
+              </button>`,
+          )}
+        </div>
+        <button class="btn" @click=${sheet.close}>取消</button>`,
+    { id: 'pickOv' },
+  )
+}
+
+export async function pickCompanyGo(ticket: string, companyId: number, password = '', sheet?: Layer) {
+  const reply = await settled(apiPost('/auth/pick', { ticket, companyId, ...thisDevice() }))
+  if (!reply.ok) return say(reply.msg || '进入失败')
+  sheet?.close()
+  await enter(reply.data, password)
+}
+
+/** Asks whether the user joins a company that has invited them; who declines enters their own, if they have one. */
+export async function showJoinInvite(invite: Invite, password: string, own?: Session | ChoiceNeeded) {
+  const dept = invite.dept ? `（${invite.dept}）` : ''
+  const name = invite.name ? `，姓名：${invite.name}` : ''
+  if (!(await ask(`🏢 ${invite.company}${dept}\n\n邀请你加入公司${name}\n\n是否同意加入？`))) {
+    if (own && 'needSelect' in own) return pickCompany(own, password)
+    return own && enter(own, password)
+  }
+  const chosen = invite.known ? password : await askText('设置登录密码（至少 6 位）', '', { password: true })
+  if (!chosen) return
+  if (chosen.length < 6) return say('密码至少 6 位')
+  const reply = await settled(apiPost('/invite/accept', { inviteId: invite.id, password: chosen }))
+  if (!reply.ok) return say(reply.msg || '加入失败')
+  await say(`✅ 已加入 ${reply.data.company.name}\n账号：${reply.data.user.phone}`)
+  await enter(reply.data, chosen)
+}

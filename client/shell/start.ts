@@ -1,0 +1,78 @@
+/** What happens from the opening of the page to the first screen. */
+import { $ } from '../kit/dom'
+import { device } from './device'
+import { readDeepLink } from './deep-links'
+import { buildNav, fcApplyOrder, fcInitDrag, setClock } from './frame'
+import { permFilterMenus } from './permissions'
+import { lyToken } from './rest'
+import { initSwipeBack, show, type Table, useScreens } from './routing'
+import { type SessionSteps, tryAutoLogin, useSessionSteps } from './session'
+import { loginByAccount } from './sign-in'
+import { initTheme, toggleTheme } from './theme'
+
+interface Parts extends Pick<Table, 'screens' | 'unbuilt'> {
+  session: SessionSteps
+  /** After every drawing of a screen. */
+  afterDraw: (() => void)[]
+  /** After every building of the bars. */
+  afterBars: (() => void)[]
+}
+
+export async function start({ screens, unbuilt, session, afterDraw, afterBars }: Parts) {
+  initTheme()
+  useSessionSteps(session)
+  useScreens({
+    screens,
+    unbuilt,
+    buildBars() {
+      buildNav()
+      afterBars.forEach((step) => step())
+    },
+    afterDraw() {
+      fcApplyOrder()
+      fcInitDrag()
+      permFilterMenus()
+      setClock()
+      afterDraw.forEach((step) => step())
+    },
+  })
+  // The web views of these systems draw under the status bar.
+  if (/HarmonyOS|OpenHarmony|ArkWeb/i.test(navigator.userAgent)) {
+    document.documentElement.style.setProperty('--sa-top', '32px')
+  }
+  wireFrame()
+  setClock()
+  setInterval(setClock, 1000)
+  initSwipeBack()
+  purgeOnce()
+
+  const openLinked = readDeepLink(location.search)
+  // Who has a session waits for it, instead of seeing the sign-in card for a moment.
+  const entering = lyToken() !== ''
+  document.documentElement.classList.toggle('entering', entering)
+  if (entering) await tryAutoLogin()
+  document.documentElement.classList.remove('entering')
+  await openLinked?.()
+}
+
+function wireFrame() {
+  const click = (selector: string, act: () => unknown) => $(selector)?.addEventListener('click', act)
+  $('#login form')!.addEventListener('submit', (event) => {
+    event.preventDefault()
+    void loginByAccount()
+  })
+  click('#themeBtn', toggleTheme)
+  click('#scanBtn', () => show('vScan'))
+  click('#msgBtn', () => show('vChatList'))
+  click('#mineBtn', () => show('vMine'))
+  click('#ava', () => show('vMine'))
+}
+
+/** Removes lists of an older form, once on each device. */
+function purgeOnce() {
+  if (device.get('ly_purged_v678') !== null) return
+  const old = ['assess', 'assess_img', 'insp_ph', 'chats', 'msgs', 'chat', 'abnormal']
+  for (const name of old) device.remove(`ly_${name}_v1`)
+  device.set('ly_purged_v678', '1')
+}
+

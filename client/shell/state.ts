@@ -1,0 +1,55 @@
+import type { Company, ServerRole, User } from '../../api/session'
+
+export type Role = 'admin' | 'manager' | 'staff'
+export type Tab = 'msg' | 'todo' | 'wk' | 'addr' | 'mine'
+
+/** The account of the running session. */
+export interface Account {
+  /** What the user signs in with. */
+  u: string
+  n?: string
+  r: string
+  companyName?: string
+  /** A session of the back end; without it, the account works on this device alone. */
+  cloud?: boolean
+  last?: string
+}
+
+/** The one session and view state. Screens add what they keep between two drawings. */
+export interface State {
+  /** Key of the current view. */
+  v: string
+  tab: Tab
+  user: string
+  role: Role
+  auth?: Account
+  me?: { user: User; company: Company }
+  perms?: string[]
+  permOwner?: boolean
+  permRoleName?: string
+  isPlatform?: boolean
+  /** The records that the views of the same names show. */
+  order: string
+  emp?: string
+  chat?: string
+  bd?: { dept: string; item: string }
+  po?: string
+  dc?: string
+}
+
+export const state: State = { v: 'dashboard', tab: 'wk', user: '', role: 'admin', order: '' }
+
+export const ROLES: Record<Role, { name: string; short: string; views: [string, ...string[]] }> = {
+  admin: { name: '管理层 · 总经理', short: '管理层', views: ['dashboard', 'erp', 'mes', 'wms', 'park', 'hr'] },
+  manager: { name: '中层 · 生产主管', short: '中层', views: ['dashboard', 'erp', 'mes', 'wms', 'hr'] },
+  staff: { name: '员工 · 车间操作', short: '员工', views: ['mytask', 'att', 'leave', 'ot', 'salary'] },
+}
+
+/** The client's role for what the back end calls the member. */
+export function roleOf2(serverRole: ServerRole | (string & {}) | undefined): Role {
+  const role = (serverRole ?? '').toLowerCase()
+  if (['admin', 'ceo', 'owner', 'boss', 'super', 'superadmin'].includes(role)) return 'admin'
+  return role === 'manager' || role === 'leader' ? 'manager' : 'staff'
+}
+
+export const BRAND = '岚峪'

@@ -1,0 +1,76 @@
+/** The keys under which the system's own places are known: deep links, the assistant and `nav` open them by key. */
+import type { ScreenName } from './routing'
+import { state } from './state'
+
+export const VIEWS = {
+  dashboard: 'vDashboard',
+  execdash: 'vExecDash',
+  erp: 'vErp',
+  mes: 'vMes',
+  wms: 'vWms',
+  stock: 'vStock',
+  park: 'vPark',
+  parkcam: 'vParkCam',
+  fire: 'vParkFire',
+  home: 'vHome',
+  mytask: 'vMytask',
+  report: 'vReport',
+  hr: 'vHr',
+  att: 'vAtt',
+  attstat: 'vAttStat',
+  quotelist: 'vQuoteList',
+  leave: 'vLeave',
+  leaveappr: 'vLeaveApprove',
+  transfer: 'vTransfer',
+  archive: 'vArchive',
+  ot: 'vOvertime',
+  salary: 'vSalary',
+  flow: 'vFlowConfig',
+  appr: 'vApprovalCenter',
+  doctrace: 'vDocTrace',
+  org: 'vOrg',
+  orgmgr: 'vOrgMgr',
+  account: 'vAccount',
+  chatlist: 'vChatList',
+  newchat: 'vNewChat',
+  members: 'vMembers',
+  todo: 'vTodo',
+  flowinfo: 'vFlowInfo',
+  accadd: 'vAccAdd',
+  deptc: 'vDeptContacts',
+  inspect: 'vInspect',
+  rectify: 'vRectify',
+  iplan: 'vInspectPlan',
+  ilog: 'vInspectLog',
+  planedit: 'vPlanEdit',
+  tpl: 'vTplMgr',
+  fieldops: 'vFieldOps',
+} satisfies Record<string, ScreenName>
+
+/** Keys that `nav` knows and deep links don't. */
+export const INNER_VIEWS = {
+  quote: 'vQuote',
+  cus: 'openCustomers',
+  cost: 'vCost',
+  items: 'vItems',
+  breq: 'vBudgetReq',
+  purchase: 'vPurchase',
+  invledger: 'vInvoiceLedger',
+} satisfies Record<string, ScreenName>
+
+/** Views of one record: each opens while the state names the record. */
+export const RECORD_VIEWS: Record<string, () => [screen: ScreenName, ...record: unknown[]] | undefined> = {
+  order: () => (state.order ? ['openOrder', state.order] : undefined),
+  emp: () => (state.emp ? ['openEmp', state.emp] : undefined),
+  chat: () => (state.chat ? ['renderChat'] : undefined),
+  members: () => (state.chat ? ['vMembers', state.chat] : undefined),
+  budget: () => (state.bd ? ['vBudgetDetail', state.bd.dept, state.bd.item] : undefined),
+  podetail: () => (state.po ? ['vPoDetail', state.po] : undefined),
+  deptc: () => (state.dc ? ['vDeptContacts', state.dc] : undefined),
+}
+
+/** Views that take the whole page: the bottom bar makes room for them. */
+export const FULL_SCREEN = new Set(
+  ('newdoc newdocform apprhist apprset adash appr docdetail doctrace flow flowdesign flowchart freedoc apprperm ' +
+    'flowinfo chat memdetail memedit deptc').split(' '),
+)

@@ -1,0 +1,80 @@
+import fastify from 'fastify'
+import type { Database } from './database'
+import { Refusal, serveEndpoints } from './endpoints'
+import { servePages } from './pages'
+import { endpoints } from './subsystems'
+
+/** The whole back end on a database that is open and has its tables; `pages` is the folder of the built client. */
+export function buildApp(database: Database, { pages, backendOrigin = '' }: { pages?: string; backendOrigin?: string } = {}) {
+  const app = fastify({
+    bodyLimit: 1_000_000,
+    trustProxy: 'loopback',
+    // A record keeps fields that only its screen knows, and a number sent as text is a mistake worth telling.
+    ajv: { customOptions: { removeAdditional: false, coerceTypes: false } },
+  })
+
+  app.addHook('onRequest', async (request, reply) => {
+    reply.headers({
+      'x-content-type-options': 'nosniff',
+      'referrer-policy': 'same-origin',
+      'cache-control': 'no-store',
+    })
+    // Requests carry their token themselves, never a cookie, so a client served elsewhere may call.
+    if (request.url.startsWith('/api/')) reply.header('access-control-allow-origin', '*')
+  })
+  app.options('/api/*', async (_, reply) =>
+    reply
+      .headers({
+        'access-control-allow-methods': 'GET, POST, PUT',
+        'access-control-allow-headers': 'authorization, content-type',
+        'access-control-max-age': '86400',
+      })
+      .code(204)
+      .send(),
+  )
+
+  app.setErrorHandler((error: Error & { statusCode?: number; validation?: Invalid[] }, request, reply) => {
+    if (error instanceof Refusal) return reply.code(error.status).send({ ok: false, msg: error.msg })
+    if (error.validation) return reply.code(400).send({ ok: false, msg: invalidText(error.validation[0]) })
+    if (error.statusCode === 413) return reply.code(413).send({ ok: false, msg: '内容过大，无法保存' })
+    if (error.statusCode && error.statusCode < 500) return reply.code(error.statusCode).send({ ok: false, msg: '请求格式有误' })
+    console.error(request.method, request.routeOptions.url, error)
+    return reply.code(500).send({ ok: false, msg: '服务器出错，请稍后重试' })
+  })
+  app.setNotFoundHandler((request, reply) =>
+    request.url.startsWith('/api/')
+      ? reply.code(404).send({ ok: false, msg: '该功能暂未开放' })
+      : reply.code(404).type('text/plain; charset=utf-8').send('页面不存在'),
+  )
+
+  serveEndpoints(app, database, endpoints)
+  if (pages) servePages(app, pages, backendOrigin)
+  return app
+}
+
+interface Invalid {
+  keyword: string
+  instancePath: string
+  parentSchema?: { title?: string }
+  params: Record<string, unknown>
+}
+
+/** Names the field by its title, and says what is wrong with it. */
+function invalidText(invalid: Invalid | undefined) {
+  const field = invalid?.parentSchema?.title ?? invalid?.params.missingProperty ?? invalid?.instancePath.split('/').pop()
+  const { limit } = invalid?.params ?? {}
+  switch (invalid?.keyword) {
+    case 'minLength':
+      return limit === 1 ? `请填写${field}` : `${field}至少 ${limit} 位`
+    case 'maxLength':
+      return `${field}最多 ${limit} 个字`
+    case 'exclusiveMinimum':
+      return `${field}必须大于 ${limit}`
+    case 'minimum':
+      return `${field}不能小于 ${limit}`
+    case 'maximum':
+      return `${field}不能大于 ${limit}`
+    default:
+      return `${field || '提交的内容'}格式不正确`
+  }
+}

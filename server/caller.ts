@@ -1,0 +1,73 @@
+/** Who sends a request, and what that person may do. */
+import { createHash, randomBytes } from 'node:crypto'
+import { MODULES, type Module, type Permission } from '../api/modules'
+import type { ServerRole } from '../api/session'
+import type { Sql } from './database'
+import type { Right } from './endpoints'
+
+export interface Caller {
+  user: number
+  company: number
+  name: string
+  role: ServerRole
+  owner: boolean
+  perms: Permission[]
+  /** The hash under which the session is stored. */
+  token: string
+}
+
+interface CallerRow {
+  user_id: number
+  company: number
+  name: string
+  role: ServerRole
+  owner: number
+  perms: string | null
+}
+
+/** What a role may do while the company has given the member no role of its own. */
+const all = Object.keys(MODULES) as Module[]
+export const ROLE_PERMS: Record<ServerRole, Permission[]> = {
+  admin: ['*'],
+  manager: all.filter((module) => module !== 'company').map((module): Permission => `${module}.edit`),
+  staff: ['notice.view', 'chat.edit', 'appr.edit', 'inspect.edit', 'device.view', 'mes.edit', 'wms.view'],
+}
+
+export async function findCaller(sql: Sql, authorization = ''): Promise<Caller | undefined> {
+  if (!authorization.startsWith('Bearer ')) return undefined
+  const token = hashOf(authorization.slice(7))
+  const [row] = await sql<CallerRow>`
+    select s.user_id, s.company, m.name, m.role, m.owner, r.perms
+    from sessions s
+    join members m on m.company = s.company and m.user_id = s.user_id and m.status = 1
+    left join roles r on r.company = m.company and r.id = m.role_id
+    where s.token = ${token}`
+  return (
+    row && {
+      user: row.user_id,
+      company: row.company,
+      name: row.name,
+      role: row.role,
+      owner: row.owner === 1,
+      perms: row.perms === null ? ROLE_PERMS[row.role] : JSON.parse(row.perms),
+      token,
+    }
+  )
+}
+
+export function mayUse(caller: Caller, right: Right): boolean {
+  if (right === 'everyone' || right === 'member' || caller.owner) return true
+  if (right === 'owner') return false
+  if ('role' in right) return caller.role === 'admin' || caller.role === right.role
+  if (caller.perms.includes('*') || caller.perms.includes(`${right.module}.edit`)) return true
+  return !right.edit && caller.perms.includes(`${right.module}.view`)
+}
+
+/** Tokens are kept only as hashes: who reads the database can't sign in with what it holds. */
+export function hashOf(token: string) {
+  return createHash('sha256').update(token).digest('base64url')
+}
+
+export function newToken() {
+  return randomBytes(32).toString('base64url')
+}

@@ -1,0 +1,150 @@
+/** What an endpoint is, and how a request becomes one: session, right, body, one transaction, reply. */
+import type { TSchema } from '@sinclair/typebox'
+import type { FastifyInstance, FastifyReply, FastifyRequest } from 'fastify'
+import type { Api, BesideOf, BodyOf, DataOf, Method } from '../api/contract'
+import type { Module } from '../api/modules'
+import type { ServerRole } from '../api/session'
+import type { Change, Database, Sql } from './database'
+import { type Caller, findCaller, mayUse } from './caller'
+
+/** Who may call: everyone, every member of the company, a role or above, the owner, or who may use a module. */
+export type Right =
+  | 'everyone'
+  | 'member'
+  | 'owner'
+  | { role: Exclude<ServerRole, 'staff'> }
+  | { module: Module; edit?: true }
+
+type Open<Key extends string> = Key extends keyof Api ? (Api[Key] extends { open: true } ? true : false) : false
+
+interface Request<Key extends string> {
+  /** Who asks; nobody where the contract says `open`. */
+  session: Open<Key> extends true ? undefined : Caller
+  body: BodyOf<Key>
+  params: Record<Params<Key>, string>
+  query: Record<string, string | undefined>
+  /** The caller's network address, for limits on attempts. */
+  address: string
+}
+
+type Params<Key extends string> = Key extends `${string}:${infer Name}/${infer Rest}`
+  ? Name | Params<`/${Rest}`>
+  : Key extends `${string}:${infer Name}`
+    ? Name
+    : never
+
+type Answer<Key extends string> = DataOf<Key> extends Blob ? File : DataOf<Key>
+
+interface Rules<Key extends string> {
+  right: Open<Key> extends true ? 'everyone' : Exclude<Right, 'everyone'>
+  /** The largest body in bytes; one million when it isn't given. */
+  limit?: number
+}
+
+/** Reads, or changes as if it were alone. A POST or PUT runs in one transaction: all of it happens, or nothing. */
+interface Plain<Key extends string> {
+  run(request: Request<Key> & Change): Promise<Answer<Key>>
+}
+
+/** For work that must not hold the database, such as checking a password: it makes its changes itself. */
+interface Stepwise<Key extends string> {
+  steps(request: Request<Key> & Pick<Database, 'sql' | 'change'>): Promise<Answer<Key> | Beside<Key>>
+}
+
+type Endpoint<Key extends string> = Rules<Key> &
+  (Plain<Key> | Stepwise<Key>) &
+  ([BodyOf<Key>] extends [undefined] ? unknown : { body: TSchema })
+
+/** One for every request of a subsystem's contract: a missing one, or one without a right, does not compile. */
+export type Endpoints<Contract> = { [Key in keyof Contract & string]: Endpoint<Key> }
+
+/** Ends a request with a text for the user. What the request changed is undone. */
+export function refuse(msg: string, status = 200): never {
+  throw new Refusal(msg, status)
+}
+
+export class Refusal extends Error {
+  constructor(
+    readonly msg: string,
+    readonly status: number,
+  ) {
+    super(msg)
+  }
+}
+
+/** An answer that is a file rather than an envelope. */
+export class File {
+  constructor(
+    readonly type: string,
+    readonly bytes: Uint8Array,
+    readonly name = '',
+  ) {}
+}
+
+/** An answer with fields beside `data` in the envelope. */
+export class Beside<Key extends string> {
+  constructor(
+    readonly fields: BesideOf<Key>,
+    readonly data?: DataOf<Key>,
+  ) {}
+}
+
+/** An endpoint as the server sees it, whichever request it answers. */
+export interface AnyEndpoint {
+  right: Right
+  limit?: number
+  body?: TSchema
+  run?(request: unknown): Promise<unknown>
+  steps?(request: unknown): Promise<unknown>
+}
+
+export function serveEndpoints(app: FastifyInstance, database: Database, endpoints: Endpoints<Api>) {
+  for (const [key, endpoint] of Object.entries(endpoints) as unknown as [keyof Api, AnyEndpoint][]) {
+    const [method, path] = key.split(' ') as [Method, string]
+    app.route({
+      method,
+      url: `/api${path}`,
+      bodyLimit: endpoint.limit,
+      schema: endpoint.body && { body: endpoint.body },
+      handler: (request, reply) => serve(request, reply, database, endpoint, method),
+    })
+  }
+}
+
+async function serve(
+  request: FastifyRequest,
+  reply: FastifyReply,
+  database: Database,
+  endpoint: AnyEndpoint,
+  method: Method,
+) {
+  const { sql } = database
+  const session = endpoint.right === 'everyone' ? undefined : await callerOf(request, sql, endpoint.right)
+  const { body, params, query, ip: address } = request
+  const asked = { session, body, params, query, address }
+  const answer = endpoint.steps
+    ? await endpoint.steps({ ...asked, sql, change: database.change })
+    : method === 'GET'
+      ? await endpoint.run!({ ...asked, sql })
+      : await database.change((change) => endpoint.run!({ ...asked, ...change }))
+  if (answer instanceof File) return sendFile(reply, answer)
+  if (answer instanceof Beside) return { ok: true, data: answer.data, ...(answer.fields as object) }
+  return reply.type('application/json').send(`{"ok":true,"data":${JSON.stringify(answer ?? null)}}`)
+}
+
+async function callerOf(request: FastifyRequest, sql: Sql, right: Right) {
+  const caller = await findCaller(sql, request.headers.authorization)
+  if (!caller) return refuse('登录已失效，请重新登录', 401)
+  if (!mayUse(caller, right)) refuse('没有权限，请联系管理员', 403)
+  return caller
+}
+
+function sendFile(reply: FastifyReply, file: File) {
+  // A picture or a recording shows in place; whatever else a user stored is only ever downloaded.
+  const shown = /^(image\/(png|jpeg|gif|webp)|audio\/|video\/|application\/pdf$)/.test(file.type)
+  return reply
+    .header('cache-control', 'private, max-age=31536000, immutable')
+    .header('content-disposition', `${shown ? 'inline' : 'attachment'}; filename*=UTF-8''${encodeURIComponent(file.name || 'file')}`)
+    .type(shown ? file.type : 'application/octet-stream')
+    .send(Buffer.from(file.bytes))
+}

@@ -1,0 +1,8 @@
+const SINCE = Date.UTC(2026, 0)
+let last = 0
+
+/** Rises with time, differs between back ends by its last digits, and stays exact as a number. */
+export function newId() {
+  const now = (Date.now() - SINCE) * 4096 + Math.floor(Math.random() * 4096)
+  return (last = Math.max(now, last + 1))
+}

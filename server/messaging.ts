@@ -1,0 +1,90 @@
+/** Notices to people, and the log of what was done. */
+import { AuditEntries, type AuditEntry, type MessagingApi, NewNotice, NoticeRead, type ServerNotice } from '../api/messaging'
+import type { Sql } from './database'
+import type { Endpoints } from './endpoints'
+import { newId } from './ids'
+
+export const messagingTables = [
+  `create table notices (
+    company bigint not null, user_id bigint not null, id bigint not null, kind text not null, title text not null,
+    content text not null, created_at bigint not null, is_read bigint not null default 0,
+    primary key (company, user_id, id));
+  create table audit_log (
+    company bigint not null, id bigint not null, user_id bigint not null, name text not null, at text not null,
+    action text not null, detail text not null, primary key (company, id))`,
+]
+
+export const messaging: Endpoints<MessagingApi> = {
+  'GET /notice/list': {
+    right: 'member',
+    async run({ sql, session }) {
+      const rows = await sql<Omit<ServerNotice, 'created_at' | 'is_read'> & { created_at: number; is_read: number }>`
+        select id, kind, title, content, created_at, is_read from notices
+        where company = ${session.company} and user_id = ${session.user} order by id desc limit 200`
+      const [count] = await sql<{ unread: number }>`
+        select count(*) as unread from notices
+        where company = ${session.company} and user_id = ${session.user} and is_read = 0`
+      const list = rows.map((row) => ({ ...row, created_at: timeText(row.created_at), is_read: row.is_read === 1 }))
+      return { list, unread: count!.unread }
+    },
+  },
+
+  'POST /notice/read': {
+    right: 'member',
+    body: NoticeRead,
+    async run({ sql, session, body }) {
+      await sql`update notices set is_read = 1 where company = ${session.company} and user_id = ${session.user}
+        and (id = ${body.id ?? 0} or ${body.all ?? 0} = 1)`
+      return null
+    },
+  },
+
+  'POST /notice/push': {
+    right: 'member',
+    body: NewNotice,
+    async run({ sql, session, body }) {
+      const people = await sql<{ user_id: number }>`
+        select user_id from members
+        where company = ${session.company} and status = 1 and (name = ${body.to} or ${body.to} = '')`
+      for (const { user_id } of people) await notify(sql, { ...body, company: session.company, user: user_id })
+      return null
+    },
+  },
+
+  // What waits for a person is counted here as soon as there are documents, orders and repairs that can wait.
+  'GET /todo/board': { right: 'member', run: async () => ({ total: 0 }) },
+
+  'GET /audit/list': {
+    right: 'member',
+    run: ({ sql, session }) => sql<AuditEntry>`
+      select at, name as "by", action, detail from audit_log
+      where company = ${session.company} and (user_id = ${session.user} or ${session.role === 'admin'} = 1)
+      order by id desc limit 1000`,
+  },
+
+  'POST /audit/add': {
+    right: 'member',
+    body: AuditEntries,
+    async run({ sql, session, body }) {
+      for (const { at, action, detail } of body.entries) {
+        await sql`insert into audit_log (company, id, user_id, name, at, action, detail)
+          values (${session.company}, ${newId()}, ${session.user}, ${session.name}, ${at}, ${action}, ${detail})`
+      }
+      return null
+    },
+  },
+}
+
+export async function notify(
+  sql: Sql,
+  notice: { company: number; user: number; category: string; title: string; body: string },
+) {
+  await sql`insert into notices (company, user_id, id, kind, title, content, created_at)
+    values (${notice.company}, ${notice.user}, ${newId()}, ${notice.category || 'info'}, ${notice.title}, ${notice.body},
+      ${Date.now()})`
+}
+
+/** Screens cut pieces out of time texts, so these are in the company's own time: YYYY-MM-DD HH:MM:SS in UTC+8. */
+export function timeText(at: number) {
+  return new Date(at + 8 * 3_600_000).toISOString().slice(0, 19).replace('T', ' ')
+}

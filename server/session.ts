@@ -1,0 +1,211 @@
+/** Accounts, companies, memberships and sessions: every way in that needs a password, and the way out. */
+import { Accept, type Company, Login, Pick, type ServerRole, type SessionApi, Switch, type User } from '../api/session'
+import type { Device } from '../api/session'
+import { forgetAttempts, countAttempt } from './attempts'
+import { hashOf, newToken } from './caller'
+import type { Sql } from './database'
+import { Beside, type Endpoints, refuse } from './endpoints'
+import { passwordFits } from './passwords'
+import { issueTicket, redeemTicket } from './tickets'
+
+export const sessionTables = [
+  `create table companies (
+    id bigint primary key, name text not null, short_name text not null, industry text not null,
+    logo text not null default '', platform bigint not null default 0, verify_status bigint not null default 0,
+    official_tag text not null default '', agent_id bigint not null default 0, created_at bigint not null);
+  create table users (
+    id bigint primary key, phone text unique, account text unique, password text not null,
+    status bigint not null default 1, created_at bigint not null);
+  create table members (
+    company bigint not null, user_id bigint not null, name text not null, role text not null,
+    owner bigint not null default 0, dept text not null default '', pos text not null default '',
+    role_id bigint, status bigint not null default 1, entered_at bigint not null default 0,
+    primary key (company, user_id));
+  create index members_by_user on members (user_id);
+  create table roles (
+    company bigint not null, id bigint not null, name text not null, note text not null, perms text not null,
+    primary key (company, id), unique (company, name));
+  create table sessions (
+    token text primary key, user_id bigint not null, company bigint not null, device_type text not null,
+    device_id text not null, device_name text not null, created_at bigint not null, last_at bigint not null);
+  create index sessions_by_user on sessions (user_id);
+  create table tickets (token text primary key, purpose text not null, data text not null, expires_at bigint not null);
+  create table attempts (name text primary key, count bigint not null, until bigint not null);
+  create table invites (
+    id text primary key, company bigint not null, phone text not null, name text not null, dept text not null,
+    pos text not null, role text not null, created_at bigint not null);
+  create index invites_by_phone on invites (phone)`,
+]
+
+interface Account {
+  id: number
+  phone: string | null
+  password: string
+}
+
+interface Membership {
+  company: number
+  name: string
+  short_name: string
+  role: ServerRole
+  entered_at: number
+}
+
+export const session: Endpoints<SessionApi> = {
+  'POST /auth/login': {
+    right: 'everyone',
+    body: Login,
+    async steps({ sql, change, body, address }) {
+      // Counted before the password is looked at, so that many guesses at once are counted too.
+      const attempt = `login ${body.account} ${address}`
+      await countAttempt(change, attempt, { most: 10, minutes: 10 })
+      await countAttempt(change, `login ${address}`, { most: 300, minutes: 10 })
+      const [account] = await sql<Account>`
+        select id, phone, password from users
+        where (phone = ${body.account} or account = ${body.account}) and status = 1`
+      if (!(await passwordFits(body.password, account?.password)) || !account) return refuse('账号或密码错误')
+      await forgetAttempts(change, attempt)
+
+      const [invite] = await sql<{ id: string; company: string; dept: string; name: string }>`
+        select i.id, c.name as company, i.dept, i.name from invites i join companies c on c.id = i.company
+        where i.phone = ${account.phone} order by i.created_at limit 1`
+      const companies = await membershipsOf(sql, account.id)
+      if (invite) {
+        const data = companies.length ? await change(({ sql }) => enter(sql, account.id, companies, body)) : undefined
+        return new Beside({ needJoin: true, invite: { ...invite, known: true } }, data)
+      }
+      if (!companies.length) return refuse('账号未加入任何企业，或已被停用')
+      return change(({ sql }) => enter(sql, account.id, companies, body))
+    },
+  },
+
+  'POST /auth/pick': {
+    right: 'everyone',
+    body: Pick,
+    async run({ sql, body }) {
+      const user = await redeemTicket<number>(sql, 'pick', body.ticket)
+      if (!user) return refuse('选择已过期，请重新登录')
+      if (!(await memberOf(sql, body.companyId, user))) return refuse('你不是该企业的成员')
+      return openSession(sql, user, body.companyId, body)
+    },
+  },
+
+  'POST /invite/accept': {
+    right: 'everyone',
+    body: Accept,
+    async steps({ sql, change, body, address }) {
+      await countAttempt(change, `accept ${address}`, { most: 30, minutes: 10 })
+      const [invited] = await sql<Account>`
+        select u.id, u.phone, u.password from invites i join users u on u.phone = i.phone and u.status = 1
+        where i.id = ${body.inviteId}`
+      if (!invited) return refuse('邀请已失效，请联系管理员重新邀请')
+      if (!(await passwordFits(body.password, invited.password))) return refuse('密码不正确')
+      return change(async ({ sql }) => {
+        const [invite] = await sql<{ company: number; name: string; dept: string; pos: string; role: string }>`
+          delete from invites where id = ${body.inviteId} returning company, name, dept, pos, role`
+        if (!invite) return refuse('邀请已失效，请联系管理员重新邀请')
+        await sql`insert into members (company, user_id, name, role, dept, pos)
+          values (${invite.company}, ${invited.id}, ${invite.name}, ${invite.role}, ${invite.dept}, ${invite.pos})
+          on conflict (company, user_id) do nothing`
+        return openSession(sql, invited.id, invite.company, {})
+      })
+    },
+  },
+
+  'POST /auth/switch': {
+    right: 'member',
+    body: Switch,
+    async run({ sql, session, body }) {
+      if (!(await memberOf(sql, body.companyId, session.user))) return refuse('你不是该企业的成员')
+      const [old] = await sql<Device>`delete from sessions where token = ${session.token}
+        returning device_type, device_id, device_name`
+      return openSession(sql, session.user, body.companyId, old!)
+    },
+  },
+
+  'POST /auth/logout': {
+    right: 'member',
+    async run({ sql, session }) {
+      await sql`delete from sessions where token = ${session.token}`
+      return null
+    },
+  },
+
+  'GET /auth/mycompanies': {
+    right: 'member',
+    async run({ sql, session }) {
+      const rows = await sql<Membership & { official_tag: string; agent_id: number; verify_status: number }>`
+        select m.company, c.name, m.role, c.official_tag, c.agent_id, c.verify_status
+        from members m join companies c on c.id = m.company
+        where m.user_id = ${session.user} and m.status = 1 order by c.created_at, c.id`
+      return rows.map((row) => ({
+        id: row.company,
+        name: row.name,
+        role: row.role,
+        officialTag: row.official_tag,
+        agentId: row.agent_id,
+        verifyStatus: row.verify_status,
+      }))
+    },
+  },
+
+  'GET /me': { right: 'member', run: ({ sql, session }) => profileOf(sql, session.user, session.company) },
+}
+
+/** Enters the one company, or hands out a ticket for the choice among several. */
+async function enter(sql: Sql, user: number, companies: Membership[], device: Device) {
+  if (companies.length === 1) return openSession(sql, user, companies[0]!.company, device)
+  const last = Math.max(...companies.map((each) => each.entered_at))
+  return {
+    needSelect: true as const,
+    ticket: await issueTicket(sql, 'pick', user, { minutes: 10 }),
+    companies: companies.map((each) => ({
+      id: each.company,
+      name: each.name,
+      shortName: each.short_name,
+      role: each.role,
+      isDefault: last > 0 && each.entered_at === last,
+    })),
+  }
+}
+
+/** A device holds one session of an account, and an account is signed in on one phone at a time. */
+export async function openSession(sql: Sql, user: number, company: number, device: Partial<Device>) {
+  const { device_type = 'pc', device_id = '', device_name = '' } = device
+  const token = newToken()
+  const now = Date.now()
+  await sql`delete from sessions where user_id = ${user}
+    and ((device_id = ${device_id} and device_id <> '') or (device_type = 'phone' and ${device_type} = 'phone'))`
+  await sql`insert into sessions (token, user_id, company, device_type, device_id, device_name, created_at, last_at)
+    values (${hashOf(token)}, ${user}, ${company}, ${device_type}, ${device_id}, ${device_name}, ${now}, ${now})`
+  await sql`update members set entered_at = ${now} where company = ${company} and user_id = ${user}`
+  return { token, ...(await profileOf(sql, user, company)) }
+}
+
+export async function profileOf(sql: Sql, user: number, company: number): Promise<{ user: User; company: Company }> {
+  const [row] = await sql<Omit<User, 'id'> & { c_name: string; short: string; logo: string; industry: string; platform: number }>`
+    select m.name, m.role, m.dept, m.pos, coalesce(u.account, '') as account, coalesce(u.phone, '') as phone,
+      c.name as c_name, c.short_name as short, c.logo, c.industry, c.platform
+    from members m join users u on u.id = m.user_id join companies c on c.id = m.company
+    where m.company = ${company} and m.user_id = ${user}`
+  const { c_name, short, logo, industry, platform, ...person } = row!
+  return {
+    user: { id: user, ...person },
+    company: { id: company, name: c_name, shortName: short, logo, industry, isPlatform: platform === 1 },
+  }
+}
+
+function membershipsOf(sql: Sql, user: number) {
+  return sql<Membership>`
+    select m.company, c.name, c.short_name, m.role, m.entered_at
+    from members m join companies c on c.id = m.company
+    where m.user_id = ${user} and m.status = 1 order by c.created_at, c.id`
+}
+
+async function memberOf(sql: Sql, company: number, user: number) {
+  const [member] = await sql`
+    select 1 as one from members m join users u on u.id = m.user_id and u.status = 1
+    where m.company = ${company} and m.user_id = ${user} and m.status = 1`
+  return member !== undefined
+}
+

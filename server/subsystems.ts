@@ -1,0 +1,18 @@
+/** The one list of what the back end is made of: each subsystem's endpoints and the steps of its tables. */
+import type { Api } from '../api/contract'
+import type { Endpoints } from './endpoints'
+import { finance } from './finance'
+import { messaging, messagingTables } from './messaging'
+import { org, orgTables } from './org'
+import { records, recordsTables } from './records'
+import { session, sessionTables } from './session'
+
+export const endpoints: Endpoints<Api> = { ...session, ...org, ...records, ...messaging, ...finance }
+
+/** Steps are only ever added at the end: a step that has run is never changed. */
+export const tables = {
+  session: sessionTables,
+  org: orgTables,
+  records: recordsTables,
+  messaging: messagingTables,
+}

@@ -1,0 +1,19 @@
+/** Tickets that stand for something just proven. They can't be guessed, work once and end after minutes. */
+import { hashOf, newToken } from './caller'
+import type { Sql } from './database'
+
+export async function issueTicket(sql: Sql, purpose: string, data: unknown, life: { minutes: number }) {
+  const now = Date.now()
+  const ticket = newToken()
+  await sql`delete from tickets where expires_at < ${now}`
+  await sql`insert into tickets (token, purpose, data, expires_at)
+    values (${hashOf(ticket)}, ${purpose}, ${JSON.stringify(data)}, ${now + life.minutes * 60_000})`
+  return ticket
+}
+
+export async function redeemTicket<Data>(sql: Sql, purpose: string, ticket: string): Promise<Data | undefined> {
+  const [row] = await sql<{ data: string }>`
+    delete from tickets where token = ${hashOf(ticket)} and purpose = ${purpose} and expires_at >= ${Date.now()}
+    returning data`
+  return row && JSON.parse(row.data)
+}

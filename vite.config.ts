@@ -1,0 +1,37 @@
+import { readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { brotliCompressSync, gzipSync } from 'node:zlib'
+import { defineConfig, type Plugin } from 'vite'
+
+/** The client. Its two pages, and in development a third that shows every piece of the kit. */
+export default defineConfig(({ command }) => ({
+  root: 'client',
+  base: '/factory/',
+  define: { BACKEND_ORIGIN: JSON.stringify(process.env.BACKEND_ORIGIN ?? '') },
+  server: { proxy: { '/api': 'http://127.0.0.1:8079' } },
+  build: {
+    outDir: '../dist/client',
+    emptyOutDir: true,
+    target: 'es2022',
+    assetsInlineLimit: 0,
+    rolldownOptions: { input: command === 'build' ? ['client/index.html', 'client/local.html'] : undefined },
+  },
+  plugins: [compress()],
+}))
+
+/** Compresses each built file once, so that the server only has to send it. */
+function compress(): Plugin {
+  return {
+    name: 'compress',
+    apply: 'build',
+    writeBundle({ dir }) {
+      for (const entry of readdirSync(dir!, { recursive: true, withFileTypes: true })) {
+        if (!/\.(html|js|css|svg|json|webmanifest)$/.test(entry.name)) continue
+        const path = join(entry.parentPath, entry.name)
+        const bytes = readFileSync(path)
+        writeFileSync(`${path}.br`, brotliCompressSync(bytes))
+        writeFileSync(`${path}.gz`, gzipSync(bytes, { level: 9 }))
+      }
+    },
+  }
+}
