@@ -43,7 +43,11 @@ export type RouteOf<M extends Method, Path extends string> = `${M} ${WithoutQuer
   : Fitting<M, WithoutQuery<Path>>
 
 export type DataOf<Key> = Key extends keyof Api ? Api[Key]['data'] : never
-export type BodyOf<Key> = Key extends keyof Api ? (Api[Key] extends { body: infer Body } ? Body : undefined) : never
+export type BodyOf<Key> = Key extends keyof Api
+  ? Api[Key] extends { body: infer Body }
+    ? Body
+    : undefined
+  : never
 export type BesideOf<Key> = Key extends keyof Api
   ? Api[Key] extends { beside: infer Beside }
     ? Beside

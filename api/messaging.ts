@@ -18,7 +18,10 @@ export interface ServerNotice {
   is_read: boolean
 }
 
-export const NoticeRead = Type.Object({ id: Type.Optional(Type.Integer()), all: Type.Optional(Type.Literal(1)) })
+export const NoticeRead = Type.Object({
+  id: Type.Optional(Type.Integer()),
+  all: Type.Optional(Type.Literal(1)),
+})
 export type NoticeRead = Static<typeof NoticeRead>
 
 export const AuditEntries = Type.Object({

@@ -93,7 +93,12 @@ export interface MyCompany {
 }
 
 export interface SessionApi {
-  'POST /auth/login': { open: true; body: Login; data: Session | ChoiceNeeded; beside: { needJoin: true; invite: Invite } }
+  'POST /auth/login': {
+    open: true
+    body: Login
+    data: Session | ChoiceNeeded
+    beside: { needJoin: true; invite: Invite }
+  }
   'POST /auth/pick': { open: true; body: Pick; data: Session }
   'POST /invite/accept': { open: true; body: Accept; data: Session }
   'POST /auth/switch': { body: Switch; data: Session }

@@ -1,5 +1,7 @@
 /** The composition root: the only file that knows every subsystem. */
 import './look.css'
+import './kit/kit.css'
+import './shell/frame.css'
 import { start } from './shell/start'
 import { screens } from './screens'
 import { unbuilt } from './unbuilt'

@@ -5,7 +5,10 @@ import { servePages } from './pages'
 import { endpoints } from './subsystems'
 
 /** The whole back end on a database that is open and has its tables; `pages` is the folder of the built client. */
-export function buildApp(database: Database, { pages, backendOrigin = '' }: { pages?: string; backendOrigin?: string } = {}) {
+export function buildApp(
+  database: Database,
+  { pages, backendOrigin = '' }: { pages?: string; backendOrigin?: string } = {},
+) {
   const app = fastify({
     bodyLimit: 1_000_000,
     trustProxy: 'loopback',
@@ -37,7 +40,8 @@ export function buildApp(database: Database, { pages, backendOrigin = '' }: { pa
     if (error instanceof Refusal) return reply.code(error.status).send({ ok: false, msg: error.msg })
     if (error.validation) return reply.code(400).send({ ok: false, msg: invalidText(error.validation[0]) })
     if (error.statusCode === 413) return reply.code(413).send({ ok: false, msg: '内容过大，无法保存' })
-    if (error.statusCode && error.statusCode < 500) return reply.code(error.statusCode).send({ ok: false, msg: '请求格式有误' })
+    if (error.statusCode && error.statusCode < 500)
+      return reply.code(error.statusCode).send({ ok: false, msg: '请求格式有误' })
     console.error(request.method, request.routeOptions.url, error)
     return reply.code(500).send({ ok: false, msg: '服务器出错，请稍后重试' })
   })
@@ -61,7 +65,8 @@ interface Invalid {
 
 /** Names the field by its title, and says what is wrong with it. */
 function invalidText(invalid: Invalid | undefined) {
-  const field = invalid?.parentSchema?.title ?? invalid?.params.missingProperty ?? invalid?.instancePath.split('/').pop()
+  const field =
+    invalid?.parentSchema?.title ?? invalid?.params.missingProperty ?? invalid?.instancePath.split('/').pop()
   const { limit } = invalid?.params ?? {}
   switch (invalid?.keyword) {
     case 'minLength':

@@ -2,7 +2,11 @@
 import type { Database } from './database'
 import { refuse } from './endpoints'
 
-export async function countAttempt(change: Database['change'], name: string, limit: { most: number; minutes: number }) {
+export async function countAttempt(
+  change: Database['change'],
+  name: string,
+  limit: { most: number; minutes: number },
+) {
   const now = Date.now()
   const until = now + limit.minutes * 60_000
   const attempt = await change(async ({ sql }) => {

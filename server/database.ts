@@ -8,7 +8,10 @@ import Sqlite from 'better-sqlite3'
 import postgres from 'postgres'
 
 export type Value = string | number | boolean | null | Uint8Array
-export type Sql = <Row = Record<string, unknown>>(text: TemplateStringsArray, ...values: Value[]) => Promise<Row[]>
+export type Sql = <Row = Record<string, unknown>>(
+  text: TemplateStringsArray,
+  ...values: Value[]
+) => Promise<Row[]>
 
 export interface Change {
   sql: Sql
@@ -114,7 +117,12 @@ async function openSqlite(folder: string): Promise<Database> {
     publish: (topic, message) => listeners.forEach((listener) => listener(topic, message)),
     subscribe: (listener) => void listeners.push(listener),
     async migrate(steps) {
-      await applySteps(steps, write, async (text) => void writer.exec(text), (all) => writerAlone(writer, all))
+      await applySteps(
+        steps,
+        write,
+        async (text) => void writer.exec(text),
+        (all) => writerAlone(writer, all),
+      )
     },
     async close() {
       await busy
@@ -179,7 +187,8 @@ async function openPostgres(url: string): Promise<Database> {
         }
       }
     },
-    publish: (topic, message) => void pool.notify('factory', JSON.stringify({ topic, message })).catch(logError),
+    publish: (topic, message) =>
+      void pool.notify('factory', JSON.stringify({ topic, message })).catch(logError),
     subscribe(listener) {
       listeners.push(listener)
       listening ??= pool
@@ -193,7 +202,9 @@ async function openPostgres(url: string): Promise<Database> {
       await pool.begin(async (transaction) => {
         await transaction`select pg_advisory_xact_lock(7201)`
         const run = async (text: string) => void (await transaction.unsafe(text).simple())
-        await run(`do $$ begin create domain blob as bytea; exception when duplicate_object then null; end $$`)
+        await run(
+          `do $$ begin create domain blob as bytea; exception when duplicate_object then null; end $$`,
+        )
         await applySteps(steps, postgresSql(transaction), run, (all) => all())
       })
     },
@@ -220,7 +231,9 @@ function postgresSql(client: postgres.Sql | postgres.TransactionSql): Sql {
       postgresTexts.set(strings, text)
     }
     const plain = values.map((value) => (typeof value === 'boolean' ? Number(value) : value))
-    return [...(await client.unsafe(text, plain as postgres.ParameterOrJSON<never>[], { prepare: true }))] as Row[]
+    return [
+      ...(await client.unsafe(text, plain as postgres.ParameterOrJSON<never>[], { prepare: true })),
+    ] as Row[]
   }
 }
 

@@ -9,13 +9,13 @@ import { type Caller, findCaller, mayUse } from './caller'
 
 /** Who may call: everyone, every member of the company, a role or above, the owner, or who may use a module. */
 export type Right =
-  | 'everyone'
-  | 'member'
-  | 'owner'
-  | { role: Exclude<ServerRole, 'staff'> }
-  | { module: Module; edit?: true }
+  'everyone' | 'member' | 'owner' | { role: Exclude<ServerRole, 'staff'> } | { module: Module; edit?: true }
 
-type Open<Key extends string> = Key extends keyof Api ? (Api[Key] extends { open: true } ? true : false) : false
+type Open<Key extends string> = Key extends keyof Api
+  ? Api[Key] extends { open: true }
+    ? true
+    : false
+  : false
 
 interface Request<Key extends string> {
   /** Who asks; nobody where the contract says `open`. */
@@ -144,7 +144,10 @@ function sendFile(reply: FastifyReply, file: File) {
   const shown = /^(image\/(png|jpeg|gif|webp)|audio\/|video\/|application\/pdf$)/.test(file.type)
   return reply
     .header('cache-control', 'private, max-age=31536000, immutable')
-    .header('content-disposition', `${shown ? 'inline' : 'attachment'}; filename*=UTF-8''${encodeURIComponent(file.name || 'file')}`)
+    .header(
+      'content-disposition',
+      `${shown ? 'inline' : 'attachment'}; filename*=UTF-8''${encodeURIComponent(file.name || 'file')}`,
+    )
     .type(shown ? file.type : 'application/octet-stream')
     .send(Buffer.from(file.bytes))
 }

@@ -1,5 +1,12 @@
 /** Notices to people, and the log of what was done. */
-import { AuditEntries, type AuditEntry, type MessagingApi, NewNotice, NoticeRead, type ServerNotice } from '../api/messaging'
+import {
+  AuditEntries,
+  type AuditEntry,
+  type MessagingApi,
+  NewNotice,
+  NoticeRead,
+  type ServerNotice,
+} from '../api/messaging'
 import type { Sql } from './database'
 import type { Endpoints } from './endpoints'
 import { newId } from './ids'
@@ -18,13 +25,19 @@ export const messaging: Endpoints<MessagingApi> = {
   'GET /notice/list': {
     right: 'member',
     async run({ sql, session }) {
-      const rows = await sql<Omit<ServerNotice, 'created_at' | 'is_read'> & { created_at: number; is_read: number }>`
+      const rows = await sql<
+        Omit<ServerNotice, 'created_at' | 'is_read'> & { created_at: number; is_read: number }
+      >`
         select id, kind, title, content, created_at, is_read from notices
         where company = ${session.company} and user_id = ${session.user} order by id desc limit 200`
       const [count] = await sql<{ unread: number }>`
         select count(*) as unread from notices
         where company = ${session.company} and user_id = ${session.user} and is_read = 0`
-      const list = rows.map((row) => ({ ...row, created_at: timeText(row.created_at), is_read: row.is_read === 1 }))
+      const list = rows.map((row) => ({
+        ...row,
+        created_at: timeText(row.created_at),
+        is_read: row.is_read === 1,
+      }))
       return { list, unread: count!.unread }
     },
   },
@@ -46,7 +59,8 @@ export const messaging: Endpoints<MessagingApi> = {
       const people = await sql<{ user_id: number }>`
         select user_id from members
         where company = ${session.company} and status = 1 and (name = ${body.to} or ${body.to} = '')`
-      for (const { user_id } of people) await notify(sql, { ...body, company: session.company, user: user_id })
+      for (const { user_id } of people)
+        await notify(sql, { ...body, company: session.company, user: user_id })
       return null
     },
   },

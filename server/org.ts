@@ -15,7 +15,9 @@ export const org: Endpoints<OrgApi> = {
   'GET /hr/emps': {
     right: 'member',
     async run({ sql, session }) {
-      const rows = await sql<{ data: string }>`select data from employees where company = ${session.company} order by id`
+      const rows = await sql<{
+        data: string
+      }>`select data from employees where company = ${session.company} order by id`
       const whole = mayUse(session, { module: 'hr' })
       return rows.map((row) => {
         const employee: Employee = JSON.parse(row.data)
@@ -54,7 +56,11 @@ export const org: Endpoints<OrgApi> = {
       const [role] = await sql<{ name: string }>`
         select r.name from members m join roles r on r.company = m.company and r.id = m.role_id
         where m.company = ${session.company} and m.user_id = ${session.user}`
-      return { perms: session.perms, isOwner: session.owner, roleName: session.owner ? '主管理员' : (role?.name ?? '') }
+      return {
+        perms: session.perms,
+        isOwner: session.owner,
+        roleName: session.owner ? '主管理员' : (role?.name ?? ''),
+      }
     },
   },
 }
@@ -74,4 +80,3 @@ async function saveEmployee(sql: Sql, { company }: Caller, employee: Employee) {
     on conflict (company, no) do update set data = excluded.data`
   return id
 }
-

@@ -48,7 +48,10 @@ export function servePages(app: FastifyInstance, folder: string, backendOrigin: 
     const file = files.get(name)
     if (!file) return reply.callNotFound()
     // Built files carry a hash in their names, so they never change; pages are asked for each time.
-    reply.header('cache-control', name.startsWith('assets/') ? 'public, max-age=31536000, immutable' : 'no-cache')
+    reply.header(
+      'cache-control',
+      name.startsWith('assets/') ? 'public, max-age=31536000, immutable' : 'no-cache',
+    )
     if (name.endsWith('.html')) reply.header('content-security-policy', policy)
     reply.header('vary', 'accept-encoding').type(TYPES[extname(name)] ?? 'application/octet-stream')
     const accepted = request.headers['accept-encoding'] ?? ''

@@ -1,5 +1,14 @@
 /** Accounts, companies, memberships and sessions: every way in that needs a password, and the way out. */
-import { Accept, type Company, Login, Pick, type ServerRole, type SessionApi, Switch, type User } from '../api/session'
+import {
+  Accept,
+  type Company,
+  Login,
+  Pick,
+  type ServerRole,
+  type SessionApi,
+  Switch,
+  type User,
+} from '../api/session'
 import type { Device } from '../api/session'
 import { forgetAttempts, countAttempt } from './attempts'
 import { hashOf, newToken } from './caller'
@@ -71,7 +80,9 @@ export const session: Endpoints<SessionApi> = {
         where i.phone = ${account.phone} order by i.created_at limit 1`
       const companies = await membershipsOf(sql, account.id)
       if (invite) {
-        const data = companies.length ? await change(({ sql }) => enter(sql, account.id, companies, body)) : undefined
+        const data = companies.length
+          ? await change(({ sql }) => enter(sql, account.id, companies, body))
+          : undefined
         return new Beside({ needJoin: true, invite: { ...invite, known: true } }, data)
       }
       if (!companies.length) return refuse('账号未加入任何企业，或已被停用')
@@ -101,7 +112,13 @@ export const session: Endpoints<SessionApi> = {
       if (!invited) return refuse('邀请已失效，请联系管理员重新邀请')
       if (!(await passwordFits(body.password, invited.password))) return refuse('密码不正确')
       return change(async ({ sql }) => {
-        const [invite] = await sql<{ company: number; name: string; dept: string; pos: string; role: string }>`
+        const [invite] = await sql<{
+          company: number
+          name: string
+          dept: string
+          pos: string
+          role: string
+        }>`
           delete from invites where id = ${body.inviteId} returning company, name, dept, pos, role`
         if (!invite) return refuse('邀请已失效，请联系管理员重新邀请')
         await sql`insert into members (company, user_id, name, role, dept, pos)
@@ -182,8 +199,14 @@ export async function openSession(sql: Sql, user: number, company: number, devic
   return { token, ...(await profileOf(sql, user, company)) }
 }
 
-export async function profileOf(sql: Sql, user: number, company: number): Promise<{ user: User; company: Company }> {
-  const [row] = await sql<Omit<User, 'id'> & { c_name: string; short: string; logo: string; industry: string; platform: number }>`
+export async function profileOf(
+  sql: Sql,
+  user: number,
+  company: number,
+): Promise<{ user: User; company: Company }> {
+  const [row] = await sql<
+    Omit<User, 'id'> & { c_name: string; short: string; logo: string; industry: string; platform: number }
+  >`
     select m.name, m.role, m.dept, m.pos, coalesce(u.account, '') as account, coalesce(u.phone, '') as phone,
       c.name as c_name, c.short_name as short, c.logo, c.industry, c.platform
     from members m join users u on u.id = m.user_id join companies c on c.id = m.company
@@ -208,4 +231,3 @@ async function memberOf(sql: Sql, company: number, user: number) {
     where m.company = ${company} and m.user_id = ${user} and m.status = 1`
   return member !== undefined
 }
-

@@ -11,7 +11,11 @@ export async function issueTicket(sql: Sql, purpose: string, data: unknown, life
   return ticket
 }
 
-export async function redeemTicket<Data>(sql: Sql, purpose: string, ticket: string): Promise<Data | undefined> {
+export async function redeemTicket<Data>(
+  sql: Sql,
+  purpose: string,
+  ticket: string,
+): Promise<Data | undefined> {
   const [row] = await sql<{ data: string }>`
     delete from tickets where token = ${hashOf(ticket)} and purpose = ${purpose} and expires_at >= ${Date.now()}
     returning data`

@@ -27,7 +27,8 @@ export function vMine() {
         </div>`,
       ),
       html`<div class="rows">
-        ${menuRow('📱', '登录账号', state.auth?.u ?? '')} ${menuRow('🎨', '切换主题', '浅色 / 深色 / 跟随系统', toggleTheme)}
+        ${menuRow('📱', '登录账号', state.auth?.u ?? '')}
+        ${menuRow('🎨', '切换主题', '浅色 / 深色 / 跟随系统', toggleTheme)}
         ${menuRow('🚪', '退出登录', '', doLogout, 'bad')}
       </div>`,
     ),

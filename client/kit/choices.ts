@@ -3,11 +3,19 @@ import { live } from 'lit-html/directives/live.js'
 import type { View } from './page'
 
 /** A row of chips of which one is chosen. */
-export function chips<Key>(options: readonly (readonly [key: Key, text: View])[], chosen: Key, choose: (key: Key) => unknown): TemplateResult {
+export function chips<Key>(
+  options: readonly (readonly [key: Key, text: View])[],
+  chosen: Key,
+  choose: (key: Key) => unknown,
+): TemplateResult {
   return html`<div class="chips" role="group">
     ${options.map(
       ([key, text]) =>
-        html`<button class="chip ${key === chosen ? 'on' : ''}" aria-pressed=${key === chosen} @click=${() => choose(key)}>
+        html`<button
+          class="chip ${key === chosen ? 'on' : ''}"
+          aria-pressed=${key === chosen}
+          @click=${() => choose(key)}
+        >
           ${text}
         </button>`,
     )}

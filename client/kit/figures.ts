@@ -16,7 +16,13 @@ export function tag(text: View, colour: Colour = 'gray'): TemplateResult {
 }
 
 /** A figure card; the mark `wn` warns, `dn` means danger. */
-export function kpi(label: View, value: View, unit?: View, sub?: View, mark?: 'wn' | 'dn' | ''): TemplateResult {
+export function kpi(
+  label: View,
+  value: View,
+  unit?: View,
+  sub?: View,
+  mark?: 'wn' | 'dn' | '',
+): TemplateResult {
   return html`<div class="kpi ${mark ?? ''}">
     <label>${label}</label><strong>${value}${unit ? html`<small>${unit}</small>` : nothing}</strong>
     ${sub ? html`<p>${sub}</p>` : nothing}
@@ -28,7 +34,13 @@ export function kpis(...cards: View[]): TemplateResult {
 }
 
 /** A labelled bar, filled to the share that `value` has of `max`. */
-export function barRow(label: View, value: number, max: number, colour: Colour = 'blue', text: View = fmt(value)): TemplateResult {
+export function barRow(
+  label: View,
+  value: number,
+  max: number,
+  colour: Colour = 'blue',
+  text: View = fmt(value),
+): TemplateResult {
   const share = Math.min(100, Math.max(4, Math.round((value / max) * 100) || 0))
   return html`<div class="bar ${colour}">${label}<i .style=${`--share: ${share}%`}></i><b>${text}</b></div>`
 }

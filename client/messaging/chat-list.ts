@@ -37,7 +37,10 @@ function draw(title: string, notices: unknown, more?: unknown) {
 function noticeRow({ title, content, created_at, is_read }: ServerNotice) {
   return html`<div class="row">
     <span class="lead">${is_read ? '📄' : '🔔'}</span>
-    <span class="main"><b>${title}</b><p>${content}</p></span>
+    <span class="main"
+      ><b>${title}</b>
+      <p>${content}</p></span
+    >
     <span class="end num">${created_at.slice(5, 16)}</span>
   </div>`
 }

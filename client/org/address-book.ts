@@ -18,7 +18,9 @@ export async function vNewChat(query = '') {
 
 function draw(query: string) {
   const wanted = query.trim().toLowerCase()
-  const people = activeEmps().filter(({ name, dept, pos }) => `${name} ${dept} ${pos}`.toLowerCase().includes(wanted))
+  const people = activeEmps().filter(({ name, dept, pos }) =>
+    `${name} ${dept} ${pos}`.toLowerCase().includes(wanted),
+  )
   const depts = groupBy(people, (employee) => employee.dept)
   c(
     page(
@@ -27,7 +29,11 @@ function draw(query: string) {
       [...depts].map(([dept, members]) =>
         card(dept, html`<div class="rows flat">${members.map(personRow)}</div>`, `${members.length} 人`),
       ),
-      people.length ? nothing : _empsLoaded ? card('', empty(query ? '没有找到匹配的同事' : '还没有同事')) : loading(),
+      people.length
+        ? nothing
+        : _empsLoaded
+          ? card('', empty(query ? '没有找到匹配的同事' : '还没有同事'))
+          : loading(),
     ),
   )
 }
@@ -35,7 +41,10 @@ function draw(query: string) {
 function personRow({ name, pos, ph, isHead }: Employee) {
   return html`<div class="row">
     <span class="lead">${[...name][0]}</span>
-    <span class="main"><b>${name}${isHead ? tag('主管', 'blue') : nothing}</b><p>${pos}</p></span>
+    <span class="main"
+      ><b>${name}${isHead ? tag('主管', 'blue') : nothing}</b>
+      <p>${pos}</p></span
+    >
     <span class="end num">${ph}</span>
   </div>`
 }

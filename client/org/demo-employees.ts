@@ -1,6 +1,14 @@
 import type { Employee } from '../../api/org'
 
-type Seed = [no: string, name: string, dept: string, pos: string, joined: string, salary: number, contract: string]
+type Seed = [
+  no: string,
+  name: string,
+  dept: string,
+  pos: string,
+  joined: string,
+  salary: number,
+  contract: string,
+]
 
 const SEEDS: Seed[] = [
   ['E001', '岚峪', '总经办', '总经理', '2018-03-01', 35000, '生效'],

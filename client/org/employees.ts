@@ -77,7 +77,13 @@ export async function syncEmployees() {
       tags: ['扫码加入'],
       join: ymd(),
       ph: member.phone || '',
-      ...{ id: '', cno: '', cs: '', ce: '', cst: '', emg: '', salary: 0 },
+      id: '',
+      cno: '',
+      cs: '',
+      ce: '',
+      cst: '',
+      emg: '',
+      salary: 0,
     }
     EMPLOYEES.push(employee)
     added.push(employee)

@@ -39,10 +39,14 @@ export function buildNav() {
             </button>`,
         )}
       </nav>
-      ${state.role === 'staff'
-        ? nothing
-        : html`<p class="group label">管理</p>
-            <a href=${backend('/factory/admin.html')} title="管理后台"><span>⚙️</span><span class="label">管理后台</span></a>`}
+      ${
+        state.role === 'staff'
+          ? nothing
+          : html`<p class="group label">管理</p>
+              <a href=${backend('/factory/admin.html')} title="管理后台"
+                ><span>⚙️</span><span class="label">管理后台</span></a
+              >`
+      }
       <footer>
         <span class="lead">${avatarLetter(user)}</span>
         <span class="label"><b>${user}</b><small>${(ROLES[state.role] ?? ROLES.admin).short}</small></span>
@@ -54,7 +58,8 @@ export function buildNav() {
     TABS.map(
       ([tab, icon, label]) =>
         html`<button class=${state.tab === tab ? 'on' : ''} @click=${() => doNav(tab)}>
-          <span>${icon}</span>${label}${tab === 'todo' ? html`<i class="count" id="tododot" hidden></i>` : nothing}
+          <span>${icon}</span
+          >${label}${tab === 'todo' ? html`<i class="count" id="tododot" hidden></i>` : nothing}
         </button>`,
     ),
     $('#bottom')!,

@@ -39,7 +39,10 @@ const BROWSERS = [
 
 /** Model · system · browser */
 export function lyDevName(agent = navigator.userAgent) {
-  const named = (names: readonly (readonly [string, string])[]) => names.find(([mark]) => agent.includes(mark))![1]
+  const named = (names: readonly (readonly [string, string])[]) =>
+    names.find(([mark]) => agent.includes(mark))![1]
   const model = /;\s*([^;()]+?)\s+Build\//.exec(agent) ?? /Android[^;]*;\s*([^;)]+)\)/.exec(agent)
-  return [model?.[1]?.replace(/\s+/g, ' ').trim(), named(SYSTEMS), named(BROWSERS)].filter(Boolean).join(' · ')
+  return [model?.[1]?.replace(/\s+/g, ' ').trim(), named(SYSTEMS), named(BROWSERS)]
+    .filter(Boolean)
+    .join(' · ')
 }

@@ -29,7 +29,11 @@ export function reloadLists() {
   for (const reload of reloads) reload()
 }
 
-export function keep<T>({ key, cap = Infinity, ...rows }: { key: string; cap?: number } & Rows<T>): KeptList<T> {
+export function keep<T>({
+  key,
+  cap = Infinity,
+  ...rows
+}: { key: string; cap?: number } & Rows<T>): KeptList<T> {
   const list = [] as unknown as KeptList<T>
   let place = companyKey(key)
   /** The vault held the stored rows back when the list was loaded. */

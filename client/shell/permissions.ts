@@ -24,5 +24,6 @@ export function permCan(module: string): boolean {
 }
 
 export function permFilterMenus() {
-  for (const entry of document.querySelectorAll<HTMLElement>('[data-perm]')) entry.hidden = !permCan(entry.dataset.perm!)
+  for (const entry of document.querySelectorAll<HTMLElement>('[data-perm]'))
+    entry.hidden = !permCan(entry.dataset.perm!)
 }

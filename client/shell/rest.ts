@@ -40,7 +40,12 @@ export function backend(path: string) {
  * Sends a request as the session that is stored at this moment. The reply's envelope comes back whatever the
  * status; without an answer, or with one that is no envelope, the promise fails.
  */
-export async function request(method: Method, path: string, body?: unknown, init?: RequestInit): Promise<Reply> {
+export async function request(
+  method: Method,
+  path: string,
+  body?: unknown,
+  init?: RequestInit,
+): Promise<Reply> {
   const response = await send(method, path, body, init)
   return response.json()
 }

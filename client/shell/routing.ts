@@ -12,7 +12,9 @@ import { FULL_SCREEN, INNER_VIEWS, RECORD_VIEWS, VIEWS } from './views'
 type Screens = typeof screens
 type Unbuilt = typeof unbuilt
 export type ScreenName = (keyof Screens | keyof Unbuilt) & string
-type Draw<Name> = Name extends keyof Screens ? Awaited<ReturnType<Screens[Name]>>[Name & keyof Awaited<ReturnType<Screens[Name]>>] : () => void
+type Draw<Name> = Name extends keyof Screens
+  ? Awaited<ReturnType<Screens[Name]>>[Name & keyof Awaited<ReturnType<Screens[Name]>>]
+  : () => void
 type Arguments<Name> = Draw<Name> extends (...values: infer Values) => unknown ? Values : never
 
 type AnyScreen = (...values: unknown[]) => unknown
@@ -208,4 +210,3 @@ function notBuilt(title: string) {
     </section>
   </div>`
 }
-

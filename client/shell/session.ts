@@ -116,7 +116,12 @@ export function iwLater() {
   return nav('wk')
 }
 
-const ROLE_LABELS: Record<string, string> = { admin: '管理员', manager: '主管', staff: '员工', personal: '个人' }
+const ROLE_LABELS: Record<string, string> = {
+  admin: '管理员',
+  manager: '主管',
+  staff: '员工',
+  personal: '个人',
+}
 
 export function roleLabel(role = '') {
   return ROLE_LABELS[role] ?? role
@@ -135,7 +140,11 @@ export async function vSwitchCompany() {
           ${companies.map((company) => {
             const isCurrent = String(company.id) === current
             const official = company.agentId > 0 ? '官方服务商' : company.officialTag
-            return html`<button class="row ${isCurrent ? 'on' : ''}" ?disabled=${isCurrent} @click=${() => doSwitchCompany(company.id, sheet)}>
+            return html`<button
+              class="row ${isCurrent ? 'on' : ''}"
+              ?disabled=${isCurrent}
+              @click=${() => doSwitchCompany(company.id, sheet)}
+            >
               <span class="lead">${[...company.name][0] ?? '企'}</span>
               <span class="main">
                 <b>${company.name}${company.officialTag ? tag(official, 'blue') : nothing}</b>

@@ -42,7 +42,10 @@ export function shared<T extends object>({ kind, id, sums = [], ...rows }: Share
     const stored = reply.data?.[kind]
     if (!stored || since !== saves) return reply
     if (stored.length || !firstRows(rows).length) {
-      refill(list, stored.map((each) => each.row as T))
+      refill(
+        list,
+        stored.map((each) => each.row as T),
+      )
       known = new Map(stored.map((each) => [each.id, structuredClone(each.row)]))
     }
     return reply
@@ -76,7 +79,8 @@ export function shared<T extends object>({ kind, id, sums = [], ...rows }: Share
         } else if (JSON.stringify(value) !== JSON.stringify(old?.[field])) set[field] = value
       }
       const place = old ? undefined : at < firstKnown ? 'first' : 'last'
-      if (place || Object.keys(set).length || Object.keys(add).length) changed.push({ id: key, set, add, place })
+      if (place || Object.keys(set).length || Object.keys(add).length)
+        changed.push({ id: key, set, add, place })
       at++
     }
     const gone = [...known.keys()].filter((key) => !sent.has(key))
@@ -89,7 +93,8 @@ export function shared<T extends object>({ kind, id, sums = [], ...rows }: Share
     const own = list.find((each) => keyOf(each) === key) as StoredRow | undefined
     if (!own) return
     for (const [field, value] of Object.entries(row)) {
-      if (sums.includes(field as keyof T & string)) own[field] = Number(own[field]) + Number(value) - Number(sent[field] ?? 0)
+      if (sums.includes(field as keyof T & string))
+        own[field] = Number(own[field]) + Number(value) - Number(sent[field] ?? 0)
       else if (JSON.stringify(own[field]) === JSON.stringify(sent[field])) own[field] = value
     }
   }

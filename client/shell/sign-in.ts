@@ -15,7 +15,10 @@ import type { Account, Role } from './state'
 type LoginReply = Reply<DataOf<'POST /auth/login'>, { needJoin: true; invite: Invite }>
 
 /** Finds an account that may sign in on this device alone, while the back end can't be reached. */
-type LocalSignIn = (login: string, password: string) => Promise<{ name: string; role: Role; account: Account } | undefined>
+type LocalSignIn = (
+  login: string,
+  password: string,
+) => Promise<{ name: string; role: Role; account: Account } | undefined>
 
 let localSignIn: LocalSignIn = async () => undefined
 
@@ -104,7 +107,10 @@ export function pickCompany({ ticket, companies }: ChoiceNeeded, password = '') 
             ({ id, name, shortName, role, isDefault }) =>
               html`<button class="row" @click=${() => pickCompanyGo(ticket, id, password, sheet)}>
                 <span class="lead">${[...(shortName || name || '企')][0]}</span>
-                <span class="main"><b>${name}</b><p>${roleLabel(role)}${isDefault ? ' · 上次进入' : ''}</p></span>
+                <span class="main"
+                  ><b>${name}</b>
+                  <p>${roleLabel(role)}${isDefault ? ' · 上次进入' : ''}</p></span
+                >
                 <span class="end">›</span>
               </button>`,
           )}

@@ -75,4 +75,3 @@ function purgeOnce() {
   for (const name of old) device.remove(`ly_${name}_v1`)
   device.set('ly_purged_v678', '1')
 }
-

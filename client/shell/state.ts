@@ -40,7 +40,11 @@ export interface State {
 export const state: State = { v: 'dashboard', tab: 'wk', user: '', role: 'admin', order: '' }
 
 export const ROLES: Record<Role, { name: string; short: string; views: [string, ...string[]] }> = {
-  admin: { name: '管理层 · 总经理', short: '管理层', views: ['dashboard', 'erp', 'mes', 'wms', 'park', 'hr'] },
+  admin: {
+    name: '管理层 · 总经理',
+    short: '管理层',
+    views: ['dashboard', 'erp', 'mes', 'wms', 'park', 'hr'],
+  },
   manager: { name: '中层 · 生产主管', short: '中层', views: ['dashboard', 'erp', 'mes', 'wms', 'hr'] },
   staff: { name: '员工 · 车间操作', short: '员工', views: ['mytask', 'att', 'leave', 'ot', 'salary'] },
 }

@@ -34,7 +34,8 @@ export function applyTheme(mode: Mode) {
   if (button) {
     const isDark = effective === 'dark'
     button.textContent = mode === 'auto' ? (isDark ? '🌗' : '🌓') : isDark ? '☀️' : '🌙'
-    button.title = mode === 'auto' ? `跟随系统 · 当前${isDark ? '深色' : '浅色'}` : isDark ? '切到浅色' : '切到深色'
+    button.title =
+      mode === 'auto' ? `跟随系统 · 当前${isDark ? '深色' : '浅色'}` : isDark ? '切到浅色' : '切到深色'
   }
   device.set('themeMode', mode)
 }
@@ -43,7 +44,8 @@ export function toggleTheme() {
   const mode = NEXT[(document.documentElement.dataset.mode as Mode) ?? 'light']
   applyTheme(mode)
   logAudit('切换主题', NAMES[mode])
-  if (mode === 'auto') void say('已切换为跟随系统\n· 系统深色时自动深色\n· 否则 18:30 后自动深色，06:30 后自动浅色')
+  if (mode === 'auto')
+    void say('已切换为跟随系统\n· 系统深色时自动深色\n· 否则 18:30 后自动深色，06:30 后自动浅色')
 }
 
 export function initTheme() {

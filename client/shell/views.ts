@@ -71,6 +71,8 @@ export const RECORD_VIEWS: Record<string, () => [screen: ScreenName, ...record: 
 
 /** Views that take the whole page: the bottom bar makes room for them. */
 export const FULL_SCREEN = new Set(
-  ('newdoc newdocform apprhist apprset adash appr docdetail doctrace flow flowdesign flowchart freedoc apprperm ' +
-    'flowinfo chat memdetail memedit deptc').split(' '),
+  (
+    'newdoc newdocform apprhist apprset adash appr docdetail doctrace flow flowdesign flowchart freedoc apprperm ' +
+    'flowinfo chat memdetail memedit deptc'
+  ).split(' '),
 )

@@ -55,7 +55,12 @@ export function vMytask() {
 }
 
 function draw(title: string, tiles: Tile[]) {
-  c(page({ title: `${greeting()}，${state.user}`, sub: `${today()} · ${companyName()}` }, card(title, tileGrid(tiles))))
+  c(
+    page(
+      { title: `${greeting()}，${state.user}`, sub: `${today()} · ${companyName()}` },
+      card(title, tileGrid(tiles)),
+    ),
+  )
 }
 
 function tileGrid(tiles: Tile[]) {

@@ -1,0 +1,93 @@
+/** The whole back end on a fresh database of the engine under test, and requests as each of its people. */
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import postgres from 'postgres'
+import { inject } from 'vitest'
+import type { Api, BesideOf, DataOf, Reply } from '../../api/contract'
+import { buildApp } from '../app'
+import { type Database, openDatabase } from '../database'
+import { ensureDemo } from '../demo'
+import { tables } from '../subsystems'
+
+export const PASSWORD = 'demo-pass-1'
+/** The demonstration company, and the other company of the same people. */
+export const COMPANY = 8
+export const OTHER_COMPANY = 9
+export const PHONES = { admin: '13800000001', manager: '13800000002', staff: '13800000003' }
+
+export interface TestApp {
+  database: Database
+  app: ReturnType<typeof buildApp>
+  /** A token of that person's session in that company. */
+  signIn(role: keyof typeof PHONES, company?: number): Promise<string>
+  /** Sends a request of the contract: `call('PUT /member/7', { token, body })`. */
+  call<Key extends string>(key: Key, request?: { token?: string; body?: unknown }): Promise<Answer<Key>>
+  close(): Promise<void>
+}
+
+type KeyOf<Key extends string> = Key extends `${infer Path}?${string}` ? Path : Key
+type Answer<Key extends string> = (KeyOf<Key> extends keyof Api
+  ? Reply<DataOf<KeyOf<Key>>, BesideOf<KeyOf<Key>>>
+  : Reply<any, any>) & { status: number }
+
+export async function openTestApp(): Promise<TestApp> {
+  const place = await freshDatabase()
+  const database = await openDatabase(place)
+  await database.migrate(tables)
+  await ensureDemo(database, PASSWORD)
+  const app = buildApp(database)
+
+  async function call(key: string, { token = '', body }: { token?: string; body?: unknown } = {}) {
+    const [method, path] = key.split(' ') as ['GET' | 'POST' | 'PUT', string]
+    const response = await app.inject({
+      method,
+      url: `/api${path}`,
+      headers: token ? { authorization: `Bearer ${token}` } : {},
+      payload: method === 'GET' ? undefined : ((body ?? {}) as object),
+    })
+    const isEnvelope = String(response.headers['content-type']).includes('json')
+    return {
+      status: response.statusCode,
+      ...(isEnvelope ? response.json() : { ok: response.statusCode < 300 }),
+    }
+  }
+
+  return {
+    database,
+    app,
+    call: call as TestApp['call'],
+    async signIn(role, company = COMPANY) {
+      const device = { device_type: 'pc', device_id: `${role}${company}`, device_name: '测试' }
+      const login = await call('POST /auth/login', {
+        body: { loginType: 'password', account: PHONES[role], password: PASSWORD, ...device },
+      })
+      const picked = await call('POST /auth/pick', {
+        body: { ticket: login.data.ticket, companyId: company, ...device },
+      })
+      return picked.data.token
+    },
+    async close() {
+      await app.close()
+      await database.close()
+      await place.drop()
+    },
+  }
+}
+
+/** An empty database of the engine under test. */
+export async function freshDatabase() {
+  if (process.env.ENGINE === 'postgres') {
+    const server = inject('postgres')
+    const name = `test_${Math.random().toString(36).slice(2)}`
+    const admin = postgres(server, { max: 1, onnotice: () => {} })
+    await admin.unsafe(`create database ${name}`)
+    const drop = async () => {
+      await admin.unsafe(`drop database ${name} with (force)`)
+      await admin.end()
+    }
+    return { url: server.replace(/postgres$/, name), folder: '', drop }
+  }
+  const folder = mkdtempSync(join(tmpdir(), 'factory-test-'))
+  return { url: '', folder, drop: async () => rmSync(folder, { recursive: true, force: true }) }
+}
