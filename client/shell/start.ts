@@ -9,6 +9,7 @@ import { initSwipeBack, show, type Table, useScreens } from './routing'
 import { type SessionSteps, tryAutoLogin, useSessionSteps } from './session'
 import { loginByAccount } from './sign-in'
 import { initTheme, toggleTheme } from './theme'
+import { drawWaysIn } from './ways-in'
 
 interface Parts extends Pick<Table, 'screens' | 'unbuilt'> {
   session: SessionSteps
@@ -57,6 +58,7 @@ export async function start({ screens, unbuilt, session, afterDraw, afterBars }:
 
 function wireFrame() {
   const click = (selector: string, act: () => unknown) => $(selector)?.addEventListener('click', act)
+  drawWaysIn($('#waysIn')!)
   $('#login form')!.addEventListener('submit', (event) => {
     event.preventDefault()
     void loginByAccount()
