@@ -7,8 +7,11 @@ import type { OrgApi } from './org'
 import type { RecordsApi } from './records'
 import type { MessagingApi } from './messaging'
 import type { FinanceApi } from './finance'
+import type { IndustriesApi } from './industries'
+import type { WaysInApi } from './ways-in'
 
-export interface Api extends SessionApi, OrgApi, RecordsApi, MessagingApi, FinanceApi {}
+export interface Api
+  extends SessionApi, WaysInApi, IndustriesApi, OrgApi, RecordsApi, MessagingApi, FinanceApi {}
 
 export interface Route {
   /** Needs no session. */

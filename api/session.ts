@@ -45,11 +45,12 @@ export interface ChoiceNeeded {
 }
 
 export interface Invite {
+  /** Works once; empty until an SMS code has proven that the phone is the invited person's. */
   id: string
   company: string
   dept?: string
   name?: string
-  /** The invited person has an account, whose password was just checked. */
+  /** The invited person has an account, and needs no new password. */
   known?: boolean
 }
 
@@ -61,12 +62,20 @@ const device = {
 export const Device = Type.Object(device)
 export type Device = Static<typeof Device>
 
-export const Login = Type.Object({
-  loginType: Type.Literal('password'),
-  account: Type.String({ minLength: 1, maxLength: 100, title: '账号' }),
-  password: Type.String({ minLength: 1, maxLength: 200, title: '密码' }),
-  ...device,
-})
+export const Login = Type.Union([
+  Type.Object({
+    loginType: Type.Literal('password'),
+    account: Type.String({ minLength: 1, maxLength: 100, title: '账号' }),
+    password: Type.String({ minLength: 1, maxLength: 200, title: '密码' }),
+    ...device,
+  }),
+  Type.Object({
+    loginType: Type.Literal('sms'),
+    phone: Type.String({ maxLength: 20 }),
+    code: Type.String({ maxLength: 20 }),
+    ...device,
+  }),
+])
 export type Login = Static<typeof Login>
 
 export const Pick = Type.Object({ ticket: Type.String(), companyId: Type.Integer(), ...device })
@@ -74,7 +83,8 @@ export type Pick = Static<typeof Pick>
 
 export const Accept = Type.Object({
   inviteId: Type.String(),
-  password: Type.String({ minLength: 6, maxLength: 200, title: '密码' }),
+  /** For the account that the invited person doesn't have yet. */
+  password: Type.Optional(Type.String({ minLength: 6, maxLength: 200, title: '密码' })),
 })
 export type Accept = Static<typeof Accept>
 

@@ -1,6 +1,6 @@
 /** The company's people: employee records, members and their permissions. */
 import { Employee, EmployeeList, type OrgApi } from '../api/org'
-import { type Caller, mayUse } from './caller'
+import { mayUse } from './caller'
 import type { Sql } from './database'
 import type { Endpoints } from './endpoints'
 import { newId } from './ids'
@@ -29,7 +29,7 @@ export const org: Endpoints<OrgApi> = {
   'POST /hr/emp/save': {
     right: { module: 'hr', edit: true },
     body: Employee,
-    run: async ({ sql, session, body }) => ({ id: await saveEmployee(sql, session, body) }),
+    run: async ({ sql, session, body }) => ({ id: await saveEmployee(sql, session.company, body) }),
   },
 
   'POST /hr/emp/bulk': {
@@ -37,7 +37,7 @@ export const org: Endpoints<OrgApi> = {
     body: EmployeeList,
     limit: 8_000_000,
     async run({ sql, session, body }) {
-      for (const employee of body.items) await saveEmployee(sql, session, employee)
+      for (const employee of body.items) await saveEmployee(sql, session.company, employee)
       return null
     },
   },
@@ -71,7 +71,7 @@ function card({ no, name, dept, pos, tags, isHead, ph, st, avatar }: Employee): 
 }
 
 /** Fields that weren't sent stay as they are. Answers the record's id on the back end. */
-async function saveEmployee(sql: Sql, { company }: Caller, employee: Employee) {
+export async function saveEmployee(sql: Sql, company: number, employee: Employee) {
   const [old] = await sql<{ id: number; data: string }>`
     select id, data from employees where company = ${company} and no = ${employee.no}`
   const data = JSON.stringify({ ...(old && JSON.parse(old.data)), ...employee })

@@ -1,4 +1,4 @@
-/** Accounts, companies, memberships and sessions: every way in that needs a password, and the way out. */
+/** Accounts, companies, memberships and sessions: how people enter, change companies, and leave. */
 import {
   Accept,
   type Company,
@@ -14,8 +14,10 @@ import { forgetAttempts, countAttempt } from './attempts'
 import { hashOf, newToken } from './caller'
 import type { Sql } from './database'
 import { Beside, type Endpoints, refuse } from './endpoints'
-import { passwordFits } from './passwords'
+import { newId } from './ids'
+import { hashPassword, passwordFits } from './passwords'
 import { issueTicket, redeemTicket } from './tickets'
+import { proveCode, spendCode } from './ways-in/codes'
 
 export const sessionTables = [
   `create table companies (
@@ -44,6 +46,7 @@ export const sessionTables = [
     id text primary key, company bigint not null, phone text not null, name text not null, dept text not null,
     pos text not null, role text not null, created_at bigint not null);
   create index invites_by_phone on invites (phone)`,
+  `alter table companies add column profile text not null default '{}'`,
 ]
 
 interface Account {
@@ -64,29 +67,37 @@ export const session: Endpoints<SessionApi> = {
   'POST /auth/login': {
     right: 'everyone',
     body: Login,
-    async steps({ sql, change, body, address }) {
+    async steps(request) {
+      const { sql, change, body, address } = request
+      if (body.loginType === 'sms') {
+        const proof = await proveCode(request, body.phone, body.code)
+        return change(async ({ sql }) => {
+          await spendCode(sql, proof)
+          const [account] = await sql<Account>`
+            select id, phone, password from users where phone = ${body.phone} and status = 1`
+          return welcome(sql, { phone: body.phone, user: account?.id, device: deviceOf(body) })
+        })
+      }
       // Counted before the password is looked at, so that many guesses at once are counted too.
-      const attempt = `login ${body.account} ${address}`
+      const attempt = loginAttempt(body.account, address)
       await countAttempt(change, attempt, { most: 10, minutes: 10 })
       await countAttempt(change, `login ${address}`, { most: 300, minutes: 10 })
       const [account] = await sql<Account>`
         select id, phone, password from users
         where (phone = ${body.account} or account = ${body.account}) and status = 1`
-      if (!(await passwordFits(body.password, account?.password)) || !account) return refuse('账号或密码错误')
-      await forgetAttempts(change, attempt)
-
-      const [invite] = await sql<{ id: string; company: string; dept: string; name: string }>`
-        select i.id, c.name as company, i.dept, i.name from invites i join companies c on c.id = i.company
-        where i.phone = ${account.phone} order by i.created_at limit 1`
-      const companies = await membershipsOf(sql, account.id)
-      if (invite) {
-        const data = companies.length
-          ? await change(({ sql }) => enter(sql, account.id, companies, body))
-          : undefined
-        return new Beside({ needJoin: true, invite: { ...invite, known: true } }, data)
+      const fits = await passwordFits(body.password, account?.password)
+      if (!account) {
+        // Someone invited has no password yet, and proves the phone by an SMS code instead.
+        const invite = await inviteOf(sql, body.account)
+        return invite
+          ? new Beside({ needJoin: true, invite: { ...invite, id: '' } })
+          : refuse('账号或密码错误')
       }
-      if (!companies.length) return refuse('账号未加入任何企业，或已被停用')
-      return change(({ sql }) => enter(sql, account.id, companies, body))
+      if (!fits) return refuse('账号或密码错误')
+      await forgetAttempts(change, attempt)
+      return change(({ sql }) =>
+        welcome(sql, { phone: account.phone, user: account.id, device: deviceOf(body) }),
+      )
     },
   },
 
@@ -104,27 +115,27 @@ export const session: Endpoints<SessionApi> = {
   'POST /invite/accept': {
     right: 'everyone',
     body: Accept,
-    async steps({ sql, change, body, address }) {
+    async steps({ change, body, address }) {
       await countAttempt(change, `accept ${address}`, { most: 30, minutes: 10 })
-      const [invited] = await sql<Account>`
-        select u.id, u.phone, u.password from invites i join users u on u.phone = i.phone and u.status = 1
-        where i.id = ${body.inviteId}`
-      if (!invited) return refuse('邀请已失效，请联系管理员重新邀请')
-      if (!(await passwordFits(body.password, invited.password))) return refuse('密码不正确')
+      const password = body.password && (await hashPassword(body.password))
       return change(async ({ sql }) => {
+        const proven = await redeemTicket<Proven & { invite: string }>(sql, 'join', body.inviteId)
+        if (!proven) return refuse('确认已过期，请重新登录后再接受邀请')
         const [invite] = await sql<{
           company: number
+          phone: string
           name: string
           dept: string
           pos: string
           role: string
         }>`
-          delete from invites where id = ${body.inviteId} returning company, name, dept, pos, role`
+          delete from invites where id = ${proven.invite} returning company, phone, name, dept, pos, role`
         if (!invite) return refuse('邀请已失效，请联系管理员重新邀请')
+        const user = proven.user ?? (await addUser(sql, invite.phone, password || refuse('请设置登录密码')))
         await sql`insert into members (company, user_id, name, role, dept, pos)
-          values (${invite.company}, ${invited.id}, ${invite.name}, ${invite.role}, ${invite.dept}, ${invite.pos})
+          values (${invite.company}, ${user}, ${invite.name}, ${invite.role}, ${invite.dept}, ${invite.pos})
           on conflict (company, user_id) do nothing`
-        return openSession(sql, invited.id, invite.company, {})
+        return openSession(sql, user, invite.company, proven.device)
       })
     },
   },
@@ -167,6 +178,55 @@ export const session: Endpoints<SessionApi> = {
   },
 
   'GET /me': { right: 'member', run: ({ sql, session }) => profileOf(sql, session.user, session.company) },
+}
+
+/** Someone who has just proven who they are: by a password, or by a phone that may have no account yet. */
+interface Proven {
+  phone: string | null
+  user?: number
+  device: Device
+}
+
+/** A company's invitation comes first, with what the person may enter anyway. */
+async function welcome(sql: Sql, proven: Proven) {
+  const { phone, user, device } = proven
+  const companies = user === undefined ? [] : await membershipsOf(sql, user)
+  const own = companies.length ? await enter(sql, user!, companies, device) : undefined
+  const invite = phone && (await inviteOf(sql, phone))
+  if (invite) {
+    const id = await issueTicket(sql, 'join', { ...proven, invite: invite.id }, { minutes: 10 })
+    return new Beside<'POST /auth/login'>(
+      { needJoin: true, invite: { ...invite, id, known: user !== undefined } },
+      own,
+    )
+  }
+  return (
+    own ?? refuse(user === undefined ? '该手机号没有可用的账号，请先注册' : '账号未加入任何企业，或已被停用')
+  )
+}
+
+async function inviteOf(sql: Sql, phone: string) {
+  const [invite] = await sql<{ id: string; company: string; dept: string; name: string }>`
+    select i.id, c.name as company, i.dept, i.name from invites i join companies c on c.id = i.company
+    where i.phone = ${phone} order by i.created_at limit 1`
+  return invite
+}
+
+/** What counts the wrong passwords for an account from one address. */
+export function loginAttempt(account: string, address: string) {
+  return `login ${account} ${address}`
+}
+
+export async function addUser(sql: Sql, phone: string, password: string) {
+  const [taken] = await sql`select id from users where phone = ${phone}`
+  if (taken) refuse('该手机号已注册，请直接登录')
+  const id = newId()
+  await sql`insert into users (id, phone, password, created_at) values (${id}, ${phone}, ${password}, ${Date.now()})`
+  return id
+}
+
+function deviceOf({ device_type, device_id, device_name }: Device): Device {
+  return { device_type, device_id, device_name }
 }
 
 /** Enters the one company, or hands out a ticket for the choice among several. */
@@ -225,7 +285,7 @@ function membershipsOf(sql: Sql, user: number) {
     where m.user_id = ${user} and m.status = 1 order by c.created_at, c.id`
 }
 
-async function memberOf(sql: Sql, company: number, user: number) {
+export async function memberOf(sql: Sql, company: number, user: number) {
   const [member] = await sql`
     select 1 as one from members m join users u on u.id = m.user_id and u.status = 1
     where m.company = ${company} and m.user_id = ${user} and m.status = 1`

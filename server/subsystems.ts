@@ -2,16 +2,28 @@
 import type { Api } from '../api/contract'
 import type { Endpoints } from './endpoints'
 import { finance } from './finance'
+import { industries, industryTables } from './industries'
 import { messaging, messagingTables } from './messaging'
 import { org, orgTables } from './org'
 import { records, recordsTables } from './records'
 import { session, sessionTables } from './session'
+import { waysIn, waysInTables } from './ways-in'
 
-export const endpoints: Endpoints<Api> = { ...session, ...org, ...records, ...messaging, ...finance }
+export const endpoints: Endpoints<Api> = {
+  ...session,
+  ...waysIn,
+  ...industries,
+  ...org,
+  ...records,
+  ...messaging,
+  ...finance,
+}
 
 /** Steps are only ever added at the end: a step that has run is never changed. */
 export const tables = {
   session: sessionTables,
+  waysIn: waysInTables,
+  industries: industryTables,
   org: orgTables,
   records: recordsTables,
   messaging: messagingTables,
