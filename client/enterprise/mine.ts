@@ -28,6 +28,7 @@ export function vMine() {
       ),
       html`<div class="rows">
         ${menuRow('📱', '登录账号', state.auth?.u ?? '')}
+        ${menuRow('📞', '更换手机号', '', async () => (await import('../shell/phone-change')).vChangePhone())}
         ${menuRow('🎨', '切换主题', '浅色 / 深色 / 跟随系统', toggleTheme)}
         ${menuRow('🚪', '退出登录', '', doLogout, 'bad')}
       </div>`,

@@ -42,7 +42,8 @@ export async function loginByAccount() {
   if (!answer) return signInHere(account, password)
   const { status, reply } = answer
   if (status === 429) return toast(`❌ ${reply?.msg || '请求过于频繁，请稍后再试'}`, false)
-  if (reply?.needJoin && reply.invite) return showJoinInvite(reply.invite, password, reply.data)
+  if (reply?.needJoin && reply.invite)
+    return showJoinInvite(reply.invite, { own: reply.data, password, account })
   if (!reply?.ok) return toast(`❌ ${reply?.msg || '账号或密码错误'}`, false)
   if ('needSelect' in reply.data) return pickCompany(reply.data, password)
   toast('✅ 登录成功')
@@ -127,19 +128,37 @@ export async function pickCompanyGo(ticket: string, companyId: number, password 
   await enter(reply.data, password)
 }
 
+interface Invited {
+  /** What the person may enter without joining. */
+  own?: Session | ChoiceNeeded
+  /** What the person signed in with: a password that opens the vault, or a phone that is still to be proven. */
+  password?: string
+  account?: string
+  agreed?: boolean
+}
+
 /** Asks whether the user joins a company that has invited them; who declines enters their own, if they have one. */
-export async function showJoinInvite(invite: Invite, password: string, own?: Session | ChoiceNeeded) {
+export async function showJoinInvite(invite: Invite, { own, password = '', account = '', agreed }: Invited) {
   const dept = invite.dept ? `（${invite.dept}）` : ''
   const name = invite.name ? `，姓名：${invite.name}` : ''
-  if (!(await ask(`🏢 ${invite.company}${dept}\n\n邀请你加入公司${name}\n\n是否同意加入？`))) {
+  if (!agreed && !(await ask(`🏢 ${invite.company}${dept}\n\n邀请你加入公司${name}\n\n是否同意加入？`))) {
     if (own && 'needSelect' in own) return pickCompany(own, password)
     return own && enter(own, password)
   }
-  const chosen = invite.known ? password : await askText('设置登录密码（至少 6 位）', '', { password: true })
-  if (!chosen) return
-  if (chosen.length < 6) return say('密码至少 6 位')
+  if (!invite.id) return (await import('./phone-sign-in')).showPhoneLogin(account)
+  const chosen = invite.known ? undefined : await askNewPassword()
+  if (chosen === '') return
   const reply = await settled(apiPost('/invite/accept', { inviteId: invite.id, password: chosen }))
   if (!reply.ok) return say(reply.msg || '加入失败')
   await say(`✅ 已加入 ${reply.data.company.name}\n账号：${reply.data.user.phone}`)
-  await enter(reply.data, chosen)
+  await enter(reply.data, chosen ?? password)
+}
+
+/** Asks until the password is long enough; empty when the user gives up. */
+async function askNewPassword() {
+  for (;;) {
+    const chosen = (await askText('设置登录密码（至少 6 位）', '', { password: true })) ?? ''
+    if (!chosen || chosen.length >= 6) return chosen
+    await say('密码至少 6 位')
+  }
 }

@@ -1,0 +1,3 @@
+export const screens = {
+  vScan: () => import('./scan'),
+}

@@ -1,0 +1,82 @@
+/** Codes by SMS: who may get one, and the buttons that send one and count down until the next. */
+import { html } from 'lit-html'
+import { live } from 'lit-html/directives/live.js'
+import type { Reply } from '../../api/contract'
+import { say } from '../kit/dialogs'
+import { $ } from '../kit/dom'
+import { toast } from '../kit/toast'
+import { apiPost, settled } from './rest'
+
+export function isPhone(text: string) {
+  return /^1\d{10}$/.test(text)
+}
+
+/** A number as people copy it, without its dashes. */
+export function plainPhone(text: string) {
+  return text.trim().replaceAll('-', '')
+}
+
+/** What a button shows in place of its own text, by its id. It counts on while its form is closed. */
+const shown = new Map<string, string>()
+
+export function codeButton(id: string, send: () => unknown, text = '获取验证码') {
+  return html`<button
+    id=${id}
+    type="button"
+    class="btn"
+    data-text=${text}
+    .disabled=${live(shown.has(id))}
+    .textContent=${live(shown.get(id) ?? text)}
+    @click=${send}
+  ></button>`
+}
+
+function paint(id: string, text?: string) {
+  if (text === undefined) shown.delete(id)
+  else shown.set(id, text)
+  const button = $<HTMLButtonElement>(`#${id}`)
+  if (!button) return
+  button.disabled = text !== undefined
+  button.textContent = text ?? button.dataset.text ?? '获取验证码'
+}
+
+function countDown(id: string) {
+  const end = Date.now() + 60_000
+  const tick = () => {
+    const left = Math.ceil((end - Date.now()) / 1000)
+    if (left <= 0) clearInterval(timer)
+    paint(id, left > 0 ? `${left}s` : undefined)
+  }
+  const timer = setInterval(tick, 1000)
+  tick()
+}
+
+/** Nothing while the button is sending or counting down. */
+async function requestCode(phone: string, button: string): Promise<Reply | undefined> {
+  if (shown.has(button)) return undefined
+  paint(button, '发送中…')
+  const reply = await settled(apiPost('/auth/sendcode', { phone }))
+  if (reply.ok) countDown(button)
+  else paint(button)
+  return reply
+}
+
+/** Sends a code to the number in a field, and says where it went. */
+export async function sendSmsCode(inputId: string, btnId: string) {
+  const phone = plainPhone($<HTMLInputElement>(`#${inputId}`)!.value)
+  if (!isPhone(phone)) return say('请输入正确的 11 位手机号')
+  const reply = await requestCode(phone, btnId)
+  if (reply)
+    await say(reply.ok ? `验证码已发送到 ${phone}\n请查看手机短信（5 分钟内有效）` : reply.msg || '发送失败')
+}
+
+/** As `sendSmsCode`, for a number that the caller has checked, with a passing message. */
+export async function sendCodeTo(phone: string, button: string) {
+  const reply = await requestCode(phone, button)
+  if (reply) toast(reply.ok ? '验证码已发送' : reply.msg || '发送失败', reply.ok)
+}
+
+/** Whether this is the code that was sent to the phone. Asking spends it. Fails without an answer. */
+export async function verifySms(phone: string, code: string) {
+  return (await apiPost('/auth/checkcode', { phone, code })).ok
+}

@@ -1,0 +1,114 @@
+import { type ChildProcess, spawn } from 'node:child_process'
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { type Browser, chromium, type Page } from 'playwright-core'
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+
+const folder = mkdtempSync(join(tmpdir(), 'factory-road-'))
+let server: ChildProcess
+let browser: Browser
+let address = ''
+/** What the back end has printed: without a gateway, codes appear there. */
+let terminal = ''
+
+beforeAll(async () => {
+  const { build } = await import('../scripts/build.mjs' as string)
+  await build()
+  server = spawn(process.execPath, ['dist/server/main.js'], {
+    env: { ...process.env, PORT: '0', DATA_DIR: folder },
+  })
+  server.stdout!.on('data', (text) => (terminal += text))
+  address = await vi.waitUntil(() => /http:\S+/.exec(terminal)?.[0], { timeout: 20_000 })
+  browser = await chromium.launch({ executablePath: process.env.CHROMIUM || '/usr/bin/chromium' })
+})
+
+afterAll(async () => {
+  await browser?.close()
+  server?.kill()
+  rmSync(folder, { recursive: true, force: true })
+})
+
+async function visit(width: number) {
+  const context = await browser.newContext({ viewport: { width, height: 800 }, isMobile: width < 820 })
+  const page = await context.newPage()
+  page.setDefaultTimeout(10_000)
+  await page.goto(address)
+  await page.waitForURL('**/local.html')
+  return page
+}
+
+async function fillCode(page: Page, phone: string, field: string) {
+  await page.getByRole('dialog').getByRole('button', { name: '获取验证码' }).click()
+  const sent = new RegExp(`${phone}.*验证码 (\\d{6})`)
+  await expect.poll(() => terminal, { timeout: 5000 }).toMatch(sent)
+  const code = sent.exec(terminal)![1]!
+  await page.getByRole('button', { name: '知道了' }).click()
+  await page.fill(field, code)
+}
+
+test('a newcomer opens a company on the phone, and signs a desktop in with it', async () => {
+  const phone = await visit(390)
+  await phone.getByRole('button', { name: '企业注册' }).click()
+  await phone.fill('#cr_name', '海棠“服饰”<有限公司')
+  await phone.selectOption('#cr_ind', 'textile')
+  await phone.getByText('标准工序 6 道：裁剪 → 车缝').waitFor()
+  await phone.fill('#cr_admin', '沈海棠')
+  await phone.fill('#cr_ph', '139-0000-0050')
+  await fillCode(phone, '13900000050', '#cr_code')
+  await phone.fill('#cr_pw', 'petal6')
+  // What was typed stays while the form is closed, and a refusal loses nothing.
+  await phone.keyboard.press('Escape')
+  await phone.getByRole('button', { name: '企业注册' }).click()
+  await phone.getByRole('button', { name: '立即注册企业' }).click()
+  await phone.getByText('请选择所在省份').waitFor()
+  await phone.getByRole('button', { name: '知道了' }).click()
+  await phone.selectOption('#cr_prov', '浙江')
+  await phone.getByRole('button', { name: '立即注册企业' }).click()
+  await phone.getByText('企业注册成功').waitFor()
+  await phone.getByRole('button', { name: '知道了' }).click()
+  await phone.locator('#content').getByText('沈海棠').first().waitFor()
+
+  const desktop = await visit(1280)
+  const asked = desktop.waitForResponse('**/api/qrlogin/new')
+  await desktop.getByRole('button', { name: 'App 扫码登录' }).click()
+  const { ticket } = (await (await asked).json()).data
+  await expect
+    .poll(() =>
+      desktop.getByAltText('扫码登录').evaluate((image) => (image as HTMLImageElement).naturalWidth),
+    )
+    .toBeGreaterThan(100)
+
+  await phone.click('#scanBtn')
+  await phone.fill('#scanText', `LYPCLOGIN-${ticket}`)
+  await phone.getByRole('button', { name: '识别' }).click()
+  await phone.getByText('海棠“服饰”<有限公司').last().waitFor()
+  await phone.getByRole('button', { name: '确认登录' }).click()
+  await phone.getByText('电脑端已进入管理后台').waitFor()
+  await desktop.locator('#app').waitFor()
+  await desktop.locator('#content').getByText('沈海棠').first().waitFor()
+  expect(await desktop.evaluate(() => localStorage.ly_token)).not.toBe(
+    await phone.evaluate(() => localStorage.ly_token),
+  )
+})
+
+test('a forgotten password is replaced, and the new one signs in', async () => {
+  const page = await visit(390)
+  await page.getByRole('button', { name: '忘记密码' }).click()
+  await page.fill('#fpPhone', '13800000003')
+  await page.click('#fpBtn')
+  const sent = /13800000003：.*验证码 (\d{6})/
+  await expect.poll(() => terminal).toMatch(sent)
+  await page.fill('#fpCode', '000000')
+  await page.fill('#fpPwd', 'paper-2026')
+  await page.fill('#fpPwd2', 'paper-2026')
+  await page.getByRole('button', { name: '重置密码' }).click()
+  await page.getByText('短信验证码错误或已过期').waitFor()
+  await page.fill('#fpCode', sent.exec(terminal)![1]!)
+  await page.getByRole('button', { name: '重置密码' }).click()
+  await page.getByText('密码已重置，请用新密码登录').waitFor()
+  expect(await page.inputValue('#u')).toBe('13800000003')
+  await page.fill('#p', 'paper-2026')
+  await page.getByRole('button', { name: '账号密码登录' }).click()
+  await page.getByText('选择进入的企业').waitFor()
+})
