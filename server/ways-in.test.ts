@@ -122,7 +122,7 @@ describe('a desktop', () => {
   const ask = async () => (await at.call('POST /qrlogin/new', { body: device })).data!.ticket
   const poll = async (ticket: string) => (await at.call(`GET /qrlogin/poll?ticket=${ticket}`)).data
   const scan = (token: string, ticket: string) => at.call('POST /qrlogin/scan', { token, body: { ticket } })
-  const REFUSED = { ok: false, msg: '二维码已过期或已使用，请在电脑上刷新后重新扫码' }
+  const REFUSED = { ok: false, msg: '二维码已失效，请刷新后重新扫码' }
 
   test('gets a session of its own, once, after a phone has confirmed', async () => {
     const token = await at.signIn('admin')

@@ -54,7 +54,7 @@ function phSend(which: 1 | 2) {
   const phone = which === 1 ? boundPhone() : entry('phNew').trim()
   if (which === 1 && !phone) return toast('当前账号未绑定手机，请联系管理员', false)
   if (!isPhone(phone)) return toast('请先填写正确的手机号', false)
-  return sendCodeTo(phone, `phBtn${which}`)
+  return sendCodeTo(phone, `phBtn${which}`, '发送中')
 }
 
 async function phSubmit(form: Layer) {

@@ -52,9 +52,9 @@ function countDown(id: string) {
 }
 
 /** Nothing while the button is sending or counting down. */
-async function requestCode(phone: string, button: string): Promise<Reply | undefined> {
+async function requestCode(phone: string, button: string, sending: string): Promise<Reply | undefined> {
   if (shown.has(button)) return undefined
-  paint(button, '发送中…')
+  paint(button, sending)
   const reply = await settled(apiPost('/auth/sendcode', { phone }))
   if (reply.ok) countDown(button)
   else paint(button)
@@ -65,14 +65,14 @@ async function requestCode(phone: string, button: string): Promise<Reply | undef
 export async function sendSmsCode(inputId: string, btnId: string) {
   const phone = plainPhone($<HTMLInputElement>(`#${inputId}`)!.value)
   if (!isPhone(phone)) return say('请输入正确的 11 位手机号')
-  const reply = await requestCode(phone, btnId)
+  const reply = await requestCode(phone, btnId, '获取验证码')
   if (reply)
     await say(reply.ok ? `验证码已发送到 ${phone}\n请查看手机短信（5 分钟内有效）` : reply.msg || '发送失败')
 }
 
 /** As `sendSmsCode`, for a number that the caller has checked, with a passing message. */
-export async function sendCodeTo(phone: string, button: string) {
-  const reply = await requestCode(phone, button)
+export async function sendCodeTo(phone: string, button: string, sending = '发送中…') {
+  const reply = await requestCode(phone, button, sending)
   if (reply) toast(reply.ok ? '验证码已发送' : reply.msg || '发送失败', reply.ok)
 }
 

@@ -68,7 +68,7 @@ export const desktop: Endpoints<
           update desktop_tickets set user_id = ${session.user}, company = ${session.company}
           where code in (${body.ticket}, ${codeOf(body.ticket)}) and user_id is null and expires_at >= ${Date.now()}
           returning code`
-        if (!confirmed) refuse('二维码已过期或已使用，请在电脑上刷新后重新扫码')
+        if (!confirmed) refuse('二维码已失效，请刷新后重新扫码')
       })
       return null
     },
