@@ -1,18 +1,36 @@
 import { html, type TemplateResult } from 'lit-html'
-import { live } from 'lit-html/directives/live.js'
+import { typed } from './drawing'
 import type { View } from './page'
 
-/** A row of chips of which one is chosen. */
+type Options<Key> = readonly (readonly [key: Key, text: View])[]
+
+/** A row of chips of which one is chosen: filters, scopes, periods. */
 export function chips<Key>(
-  options: readonly (readonly [key: Key, text: View])[],
+  options: Options<Key>,
   chosen: Key,
   choose: (key: Key) => unknown,
 ): TemplateResult {
-  return html`<div class="chips" role="group">
+  return oneOf('chips', 'chip', options, chosen, choose)
+}
+
+/** The main parts of a screen, of which one is shown. Keep the open one in the module: it survives leaving. */
+export function tabs<Key>(options: Options<Key>, chosen: Key, choose: (key: Key) => unknown): TemplateResult {
+  return oneOf('strip', 'tab', options, chosen, choose)
+}
+
+function oneOf<Key>(
+  group: string,
+  each: string,
+  options: Options<Key>,
+  chosen: Key,
+  choose: (key: Key) => unknown,
+) {
+  return html`<div class=${group} role="group">
     ${options.map(
       ([key, text]) =>
         html`<button
-          class="chip ${key === chosen ? 'on' : ''}"
+          type="button"
+          class="${each} ${key === chosen ? 'on' : ''}"
           aria-pressed=${key === chosen}
           @click=${() => choose(key)}
         >
@@ -27,19 +45,14 @@ export function chips<Key>(
  * `search` hears only of finished text.
  */
 export function search(query: string, hint: string, search: (query: string) => unknown): TemplateResult {
-  let composing = false
   const tell = (event: Event) => search((event.target as HTMLInputElement).value)
   return html`<input
     class="search"
     type="search"
     placeholder="🔍 ${hint}"
     aria-label=${hint}
-    .value=${live(query)}
-    @compositionstart=${() => (composing = true)}
-    @compositionend=${(event: Event) => {
-      composing = false
-      tell(event)
-    }}
-    @input=${(event: InputEvent) => composing || event.isComposing || tell(event)}
+    .value=${typed(query)}
+    @compositionend=${tell}
+    @input=${(event: InputEvent) => event.isComposing || tell(event)}
   />`
 }

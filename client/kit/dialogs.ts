@@ -12,8 +12,8 @@ export interface Layer {
 interface Options {
   /** Opening another layer of the same id replaces this one. */
   id?: string
-  /** `sheet` rises from the bottom, `box` stands in the middle. */
-  as?: 'sheet' | 'box'
+  /** `sheet` rises from the bottom, `box` stands in the middle, `full` takes the whole screen. */
+  as?: 'sheet' | 'box' | 'full'
   /** A tap outside and the escape key don't close it. */
   firm?: boolean
   /** Runs once when the layer has gone, in whatever way. */
@@ -35,25 +35,55 @@ export function layer(view: (layer: Layer) => View, { id, as = 'sheet', firm, cl
       dialog.close()
       dialog.remove()
       if (id && open.get(id) === self) open.delete(id)
+      holdPage()
       closed?.()
     },
   }
   dialog.addEventListener('cancel', (event) => {
+    if (event.target !== dialog) return
     event.preventDefault()
     if (!firm) self.close()
+  })
+  // The browser may close it without asking, when the escape key is pressed again and again.
+  dialog.addEventListener('close', () => {
+    if (firm && dialog.isConnected) dialog.showModal()
+    else self.close()
   })
   // Only a tap that begins and ends on the backdrop closes: not a selection dragged out of a field.
   let pressed: EventTarget | null = null
   dialog.addEventListener('pointerdown', (event) => (pressed = event.target))
   dialog.addEventListener('click', (event) => {
-    if (!firm && event.target === dialog && pressed === dialog) self.close()
+    if (!firm && event.target === dialog && pressed === dialog && isOutside(dialog, event)) self.close()
   })
   self.redraw()
   document.body.append(dialog)
   dialog.showModal()
   if (id) open.set(id, self)
+  holdPage()
   return self
 }
+
+/** The dialog's own padding belongs to it; only the backdrop is outside. */
+function isOutside(dialog: HTMLElement, { clientX: x, clientY: y }: MouseEvent) {
+  const { left, right, top, bottom } = dialog.getBoundingClientRect()
+  return x < left || x > right || y < top || y > bottom
+}
+
+/** The page doesn't scroll under a layer, and doesn't jump where a scroll bar goes. */
+function holdPage() {
+  const root = document.documentElement
+  const held = document.querySelector('dialog[open]') !== null
+  if (held && innerWidth > root.clientWidth) root.classList.add('had-bar')
+  root.classList.toggle('held', held)
+  if (!held) root.classList.remove('had-bar')
+}
+
+/** A phone's keyboard covers the lower part of the page: layers stand above it. */
+window.visualViewport?.addEventListener('resize', () => {
+  const { height, offsetTop, scale } = window.visualViewport!
+  const covered = scale === 1 ? Math.max(0, innerHeight - height - offsetTop) : 0
+  document.documentElement.style.setProperty('--keyboard', `${covered}px`)
+})
 
 /** A message that waits to be read. */
 export function say(text: View): Promise<void> {
@@ -78,7 +108,7 @@ export function ask(text: View, yes = '确定'): Promise<boolean> {
         html`<div class="box-body">
           <p class="lines">${text}</p>
           <div class="actions">
-            <button class="btn" @click=${box.close}>取消</button>
+            <button type="button" class="btn" @click=${box.close}>取消</button>
             <button class="btn main" autofocus @click=${() => ((answer = true), box.close())}>${yes}</button>
           </div>
         </div>`,
@@ -117,6 +147,8 @@ export function askText(text: View, value = '', { password = false } = {}): Prom
       },
       { as: 'box', closed: () => done(answer) },
     )
+    // What is preset can be typed over, or copied.
+    document.querySelector<HTMLInputElement>('dialog:last-of-type #answer')?.select()
   })
 }
 
@@ -132,7 +164,7 @@ export function myConfirm(title: View, msg: View, okText = '', then?: () => unkn
         <h2>${title}</h2>
         <div class="lines">${msg}</div>
         <div class="actions">
-          <button class="btn" @click=${box.close}>取消</button>
+          <button type="button" class="btn" @click=${box.close}>取消</button>
           <button class="btn danger" @click=${() => confirm(box)}>${okText || '确认'}</button>
         </div>
       </div>`,
@@ -140,8 +172,8 @@ export function myConfirm(title: View, msg: View, okText = '', then?: () => unkn
   )
 }
 
-/** A sheet with a title and a "×"; `view` draws what it holds. */
-export function sheet(title: View, view: (layer: Layer) => View, options: Omit<Options, 'as'> = {}): Layer {
+/** A sheet with a title and a "×"; `view` draws what it holds. `as: 'box'` puts it into the middle. */
+export function sheet(title: View, view: (layer: Layer) => View, options: Options = {}): Layer {
   return layer(
     (self) =>
       html`<div class="sheet-head">

@@ -1,7 +1,8 @@
 import { html, nothing, type TemplateResult } from 'lit-html'
+import { type Colour, hue, hueStyle } from './colours'
 import type { View } from './page'
 
-export type Colour = 'blue' | 'green' | 'yellow' | 'amber' | 'red' | 'pur' | 'gray'
+export type { Colour }
 
 const grouped = new Intl.NumberFormat('zh-CN', { maximumFractionDigits: 3 })
 
@@ -12,7 +13,7 @@ export function fmt(value: number | string): string {
 
 /** A small coloured chip. */
 export function tag(text: View, colour: Colour = 'gray'): TemplateResult {
-  return html`<span class="tag ${colour}">${text}</span>`
+  return html`<span class="tag ${hue(colour)}" .style=${hueStyle(colour)}>${text}</span>`
 }
 
 /** A figure card; the mark `wn` warns, `dn` means danger. */
@@ -29,8 +30,14 @@ export function kpi(
   </div>`
 }
 
+/** Figure cards side by side. */
 export function kpis(...cards: View[]): TemplateResult {
   return html`<div class="kpis">${cards}</div>`
+}
+
+/** The whole percentage that `value` has of `max`, between `least` and 100. */
+function share(value: number, max: number, least = 0) {
+  return Math.min(100, Math.max(least, Math.round((value / max) * 100) || 0))
 }
 
 /** A labelled bar, filled to the share that `value` has of `max`. */
@@ -41,8 +48,37 @@ export function barRow(
   colour: Colour = 'blue',
   text: View = fmt(value),
 ): TemplateResult {
-  const share = Math.min(100, Math.max(4, Math.round((value / max) * 100) || 0))
-  return html`<div class="bar ${colour}">${label}<i .style=${`--share: ${share}%`}></i><b>${text}</b></div>`
+  return html`<div class="bar ${hue(colour)}" .style=${hueStyle(colour)}>
+    ${label}<i .style=${`--share: ${share(value, max, 4)}%`}></i><b>${text}</b>
+  </div>`
+}
+
+/** A bar alone: how far something has come. */
+export function progress(value: number, max = 100, colour: Colour = 'blue'): TemplateResult {
+  const percent = share(value, max)
+  return html`<div
+    class="bar alone ${hue(colour)}"
+    role="progressbar"
+    aria-valuenow=${percent}
+    .style=${hueStyle(colour)}
+  >
+    <i .style=${`--share: ${percent}%`}></i>
+  </div>`
+}
+
+type Column = readonly [label: View, value: number, colour?: Colour]
+
+/** Upright bars side by side, such as a week's days, scaled to the largest. */
+export function columns(list: readonly Column[], text: (value: number) => View = fmt): TemplateResult {
+  const max = Math.max(...list.map(([, value]) => value))
+  return html`<div class="columns">
+    ${list.map(
+      ([label, value, colour = 'blue']) =>
+        html`<div class=${hue(colour)} .style=${hueStyle(colour)}>
+          <b>${text(value)}</b><i .style=${`--share: ${share(value, max, 3)}%`}></i>${label}
+        </div>`,
+    )}
+  </div>`
 }
 
 const ORDER_COLOURS: Record<string, Colour> = {

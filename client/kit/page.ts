@@ -1,11 +1,12 @@
 import { html, nothing, type TemplateResult } from 'lit-html'
+import { type Colour, hue, hueStyle } from './colours'
 
 /** Anything a template can hold: text, a template, a list of them, or nothing. */
 export type View = unknown
 
 interface Head {
   /** Where "‹" leads: its text and what a tap does. */
-  back?: [text: string, open: () => unknown]
+  back?: readonly [text: string, open: () => unknown]
   title?: View
   /** One line under the title. */
   sub?: View
@@ -34,6 +35,43 @@ export function card(title: View, body: View, more?: View): TemplateResult {
     ${title || more ? html`<h2>${title}${more ? html`<span class="more">${more}</span>` : nothing}</h2>` : nothing}
     ${body}
   </section>`
+}
+
+/** A card that folds. `toggled` hears of it, for a screen that remembers. */
+export function fold(
+  title: View,
+  body: View,
+  open = false,
+  toggled?: (open: boolean) => unknown,
+): TemplateResult {
+  const tell = (event: Event) => toggled?.((event.target as HTMLDetailsElement).open)
+  return html`<details class="card" ?open=${open} @toggle=${tell}>
+    <summary>${title}</summary>
+    ${body}
+  </details>`
+}
+
+/** Labels and their values, one pair a line; a missing value shows as "—". */
+export function facts(...pairs: (readonly [label: View, value: View])[]): TemplateResult {
+  return html`<dl class="facts">
+    ${pairs.map(
+      ([label, value]) =>
+        html`<div>
+          <dt>${label}</dt>
+          <dd>${value === undefined || value === null || value === '' ? '—' : value}</dd>
+        </div>`,
+    )}
+  </dl>`
+}
+
+/** Something to know before going on, or how something went, on a coloured ground. */
+export function callout(text: View, colour: Colour = 'blue'): TemplateResult {
+  return html`<div class="callout lines ${hue(colour)}" .style=${hueStyle(colour)}>${text}</div>`
+}
+
+/** What stands small at the foot of a page, each line after a "·". */
+export function notes(...lines: View[]): TemplateResult {
+  return html`<div class="notes">${lines.map((line) => html`<p>· ${line}</p>`)}</div>`
 }
 
 export function loading(text = '加载中…'): TemplateResult {

@@ -1,0 +1,49 @@
+/** Two helpers under the kit's own pieces; screens don't need them. */
+import { noChange } from 'lit-html'
+import { AsyncDirective } from 'lit-html/async-directive.js'
+import { Directive, directive, type PropertyPart } from 'lit-html/directive.js'
+import type { View } from './page'
+
+/** The field in which a Chinese word is being composed; writing to it would break the word off. */
+let composing: EventTarget | null = null
+document.addEventListener('compositionstart', (event) => (composing = event.target), true)
+document.addEventListener('compositionend', () => (composing = null), true)
+
+/** For `.value` of a field: keeps it in step with what the screen holds, and never disturbs who is typing. */
+export const typed = directive(
+  class extends Directive {
+    render(_text: string): unknown {
+      return noChange
+    }
+    override update({ element }: PropertyPart, [text]: [string]) {
+      const field = element as HTMLInputElement
+      if (field !== composing && field.value !== text) field.value = text
+      return noChange
+    }
+  },
+)
+
+/** Every part on the page that shows the same thing; calling them draws it again wherever it stands. */
+export type Parts = Set<() => void>
+
+/** A part of a screen that its owner can draw again by itself. */
+export const part = directive(
+  class extends AsyncDirective {
+    private view: () => View = () => noChange
+    private parts: Parts = new Set()
+    private draw = () => this.setValue(this.view())
+
+    render(view: () => View, parts: Parts) {
+      this.view = view
+      this.parts = parts
+      parts.add(this.draw)
+      return view()
+    }
+    override disconnected() {
+      this.parts.delete(this.draw)
+    }
+    override reconnected() {
+      this.parts.add(this.draw)
+    }
+  },
+)

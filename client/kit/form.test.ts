@@ -1,0 +1,128 @@
+import '../look.css'
+import './kit.css'
+import { html, render } from 'lit-html'
+import { afterEach, beforeEach, expect, expectTypeOf, test, vi } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import { field, form, type Values } from './form'
+import { saved } from './saving'
+
+const place = document.createElement('div')
+beforeEach(() => document.body.replaceChildren(place))
+afterEach(() => render(null, place))
+
+const fill = (label: string, text: string) => page.getByLabelText(label, { exact: true }).fill(text)
+const tap = (name: string) => page.getByRole('button', { name }).click()
+
+const newOrder = () =>
+  form({
+    customer: field.text('客户', { required: true }),
+    kind: field.one('类型', ['画册', '标签'], { required: '请先选类型' }),
+    stage: field.select('阶段', [
+      [1, '接洽'],
+      [2, '报价'],
+    ]),
+    people: field.many('跟单', ['王', '李', '赵']),
+    urgent: field.toggle('加急'),
+    reason: field.text('原因', { required: true, when: (): boolean => false }),
+    due: field.date('交期', { min: '2026-12-01' }),
+    goods: field.rows('明细', {
+      name: field.text('品名', { required: true }),
+      qty: field.number('数量', { required: true, above: 0, whole: true }),
+    }),
+  })
+
+test('a form tells what is wrong one by one, keeps what was typed, and hands over typed values', async () => {
+  const order = newOrder()
+  const take = vi.fn((values: Values<{ qty: ReturnType<typeof field.text> }> | object) => values)
+  const draw = () =>
+    render(
+      order.view(
+        '提交',
+        (values) => {
+          expectTypeOf(values.kind).toEqualTypeOf<'画册' | '标签'>()
+          expectTypeOf(values.stage).toEqualTypeOf<1 | 2 | undefined>()
+          expectTypeOf(values.goods).toEqualTypeOf<{ name: string; qty: number }[]>()
+          take(values)
+        },
+        { live: ({ goods }) => html`<output>${goods.map(({ qty = 0 }) => qty).join('+')}</output>` },
+      ),
+      place,
+    )
+  draw()
+  const refusal = async () => {
+    await tap('提交')
+    const text = document.querySelector('dialog .lines')?.textContent
+    await tap('知道了')
+    return text
+  }
+
+  expect(await refusal()).toBe('请填写客户')
+  expect(document.activeElement).toBe(page.getByLabelText('客户').element())
+  await fill('客户', ' 晨光 "纸业" <北京> ')
+  expect(await refusal()).toBe('请先选类型')
+  await page.getByText('标签').click()
+  await page.getByLabelText('阶段').selectOptions('报价')
+  await page.getByText('赵').click()
+  await page.getByText('王').click()
+  await page.getByLabelText('加急').click()
+  await fill('交期', '2026-11-30')
+  expect(await refusal()).toBe('交期不能早于 2026-12-01')
+  await fill('交期', '2026-12-30')
+  await fill('品名', '封面')
+  await fill('数量', '两百')
+  expect(await refusal()).toBe('第 1 行：数量请填数字')
+  await fill('数量', '１,２００')
+  await tap('添加一行')
+  await page.getByLabelText('品名').nth(1).fill('内页')
+  await page.getByLabelText('数量').nth(1).fill('0')
+  draw()
+  expect(await refusal()).toBe('第 2 行：数量要大于 0')
+  await page.getByLabelText('数量').nth(1).fill('30')
+  expect(place.querySelector('output')?.textContent).toBe('1200+30')
+  await tap('添加一行')
+  await tap('删除第 3 行')
+  await tap('提交')
+
+  expect(take).toHaveBeenCalledExactlyOnceWith({
+    customer: '晨光 "纸业" <北京>',
+    kind: '标签',
+    stage: 2,
+    people: ['王', '赵'],
+    urgent: true,
+    reason: '',
+    due: '2026-12-30',
+    goods: [
+      { name: '封面', qty: 1200 },
+      { name: '内页', qty: 30 },
+    ],
+  })
+  order.reset()
+  expect([order.draft.customer, order.draft.goods]).toEqual(['', [{ name: '', qty: undefined }]])
+})
+
+test('a double tap sends once; a refusal keeps the form, success goes on', async () => {
+  const visitor = form({ name: field.text('姓名', { value: '王厂长' }) })
+  const send = vi
+    .fn(async () => ({ ok: true as const, data: { id: 7 } }))
+    .mockResolvedValueOnce({ ok: false, msg: '访客已登记' } as never)
+    .mockRejectedValueOnce(new Error('offline'))
+  const then = vi.fn()
+  const submit = () => saved(send(), { done: ({ id }) => `已登记 ${id} 号`, then })
+  render(visitor.view('登记', submit), place)
+  const button = place.querySelector<HTMLButtonElement>('.btn.main')!
+  const lastToast = () => [...document.querySelectorAll('.toast')].at(-1)?.textContent
+
+  button.click()
+  button.click()
+  expect([send.mock.calls.length, button.ariaDisabled]).toEqual([1, 'true'])
+  await vi.waitFor(() => expect(button.ariaDisabled).toBeNull())
+  expect([lastToast(), visitor.draft.name, then.mock.calls.length]).toEqual(['访客已登记', '王厂长', 0])
+
+  await userEvent.click(place.querySelector('input')!)
+  await userEvent.keyboard('{Enter}')
+  await vi.waitFor(() => expect(lastToast()).toBe('网络错误'))
+  await vi.waitFor(() => expect(button.ariaDisabled).toBeNull())
+  button.click()
+  await vi.waitFor(() => expect(then).toHaveBeenCalledExactlyOnceWith({ id: 7 }))
+  expect(lastToast()).toBe('已登记 7 号')
+})

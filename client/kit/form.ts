@@ -1,0 +1,94 @@
+/**
+ * Forms. A screen describes its fields once, when it opens; the form keeps what the user types, however often the
+ * screen is drawn again, and hands over the values when they are complete.
+ *
+ *     const out = form({
+ *       sku: field.select('物料', skus, { required: true }),
+ *       qty: field.number('数量', { required: true, above: 0 }),
+ *     })
+ *     sheet('新增出库', (box) => out.view('确认出库', (values) => stockOut(values, box)))
+ */
+import { html, nothing, type TemplateResult } from 'lit-html'
+import { busy } from './buttons'
+import { say } from './dialogs'
+import { type Parts, part } from './drawing'
+import { type Draft, drawFields, type Fields, firstProblem, readAll, startOf, type Values } from './fields'
+import type { View } from './page'
+
+export { field } from './fields'
+export type { Draft, Values } from './fields'
+
+interface Around<F extends Fields> {
+  /** Drawn between the fields and the buttons, anew at each change: a total, a preview. */
+  live?: (draft: Draft<F>) => View
+  /** Buttons before the main one, such as "取消". */
+  beside?: View
+}
+
+export interface Form<F extends Fields> {
+  /** The fields with their main button, which rests while `submit` runs. */
+  view(button: View, submit: (values: Values<F>) => unknown, around?: Around<F>): TemplateResult
+  /** Only the named fields, or all of them, for a page that arranges them itself. */
+  fields(...names: (keyof F)[]): View
+  /** Checks, tells the first thing that is wrong, or hands the values to `act`. A second call meanwhile does nothing. */
+  submit(act: (values: Values<F>) => unknown): Promise<void>
+  /** What stands there now, complete or not. */
+  readonly draft: Draft<F>
+  set(values: Partial<Draft<F>>): void
+  /** Back to how it opened. */
+  reset(): void
+}
+
+let forms = 0
+
+export function form<F extends Fields>(fields: F, changed?: (draft: Draft<F>) => unknown): Form<F> {
+  const id = `form${++forms}`
+  const parts: Parts = new Set()
+  let held = startOf(fields)
+  let running = false
+  const redraw = () => {
+    for (const draw of parts) draw()
+    changed?.(self.draft)
+  }
+
+  const self: Form<F> = {
+    view: (button, submit, { live, beside } = {}) => {
+      const send = (event: SubmitEvent) => {
+        event.preventDefault()
+        void busy(event.submitter, () => self.submit(submit))
+      }
+      return html`<form class="form" novalidate autocomplete="off" @submit=${send}>
+        ${self.fields()} ${live ? part(() => live(self.draft), parts) : nothing}
+        <div class="actions">${beside}<button class="btn main">${button}</button></div>
+      </form>`
+    },
+    fields: (...names) =>
+      part(() => drawFields(fields, held, redraw, id, names.length ? (names as string[]) : undefined), parts),
+    async submit(act) {
+      if (running) return
+      running = true
+      try {
+        const wrong = firstProblem(fields, held, id)
+        if (!wrong) return void (await act(readAll(fields, held) as Values<F>))
+        await say(wrong.text)
+        const place = document.getElementById(wrong.id)
+        const control = 'input, select, textarea, button'
+        ;(place?.matches(control) ? place : place?.querySelector<HTMLElement>(control))?.focus()
+      } finally {
+        running = false
+      }
+    },
+    get draft() {
+      return readAll(fields, held) as Draft<F>
+    },
+    set(values) {
+      for (const [name, value] of Object.entries(values)) held[name] = fields[name]!.hold(value)
+      redraw()
+    },
+    reset() {
+      held = startOf(fields)
+      redraw()
+    },
+  }
+  return self
+}

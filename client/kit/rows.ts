@@ -1,0 +1,103 @@
+import { html, nothing, type TemplateResult } from 'lit-html'
+import { type Colour, hue, hueStyle } from './colours'
+import { empty, type View } from './page'
+
+interface Row {
+  /** A sign or a first character in a square before the row. */
+  icon?: View
+  title: View
+  /** Chips beside the title. */
+  mark?: View
+  /** Grey lines under the title. */
+  text?: View | View[]
+  /** What stands small at the right end. */
+  end?: View
+  /** What a tap on the row does. */
+  open?: () => unknown
+  /** Buttons under the row; a tap on them doesn't open it. */
+  buttons?: View
+  /** A coloured left edge. */
+  edge?: Colour
+  /** For a choice of several: whether the row is chosen. */
+  ticked?: boolean
+}
+
+/** One record of a list. */
+export function row({ icon, title, mark, text, end, open, buttons, edge, ticked }: Row): TemplateResult {
+  return html`<div
+    class="row ${open ? 'taps' : ''} ${edge ? `edge ${hue(edge)}` : ''} ${ticked ? 'on' : ''}"
+    .style=${edge ? hueStyle(edge) : ''}
+    @click=${open && tapped(open)}
+  >
+    ${icon ? html`<span class="lead">${icon}</span>` : nothing}
+    <div class="main">
+      <b>
+        ${open ? html`<button type="button" class="opens" aria-pressed=${ticked ?? nothing}>${title}</button>` : title}
+        ${mark}
+      </b>
+      ${text ? (Array.isArray(text) ? text : [text]).map((line) => html`<p>${line}</p>`) : nothing}
+      ${buttons ? html`<div class="buttons">${buttons}</div>` : nothing}
+    </div>
+    ${ticked === undefined ? nothing : html`<span class="tick">${ticked ? '✓' : ''}</span>`}
+    ${end || (open && ticked === undefined) ? html`<span class="end">${end}${open ? ' ›' : nothing}</span>` : nothing}
+  </div>`
+}
+
+/** Records one below the other, or what is said when there are none. */
+export function rows(list: readonly View[], none: View = '暂无数据'): TemplateResult {
+  return html`<div class="rows">${list.length ? list : isText(none) ? empty(none) : none}</div>`
+}
+
+const isText = (view: View) => typeof view === 'string'
+
+/** Opens what was tapped, unless the tap was meant for a control within. */
+export function tapped(open: () => unknown) {
+  return ({ target }: Event) => {
+    const control = (target as Element).closest('button, a, input, select, textarea, label')
+    if (!control || control.classList.contains('opens')) return open()
+  }
+}
+
+interface Tile {
+  icon: View
+  label: View
+  open: () => unknown
+  /** The module whose right the tile needs. */
+  module?: string
+  /** Lets the user move the tile; names it in the stored order. */
+  key?: string
+  /** What waits behind it. */
+  count?: number
+}
+
+/** Ways into other screens, four to a line on a phone. */
+export function tiles(list: readonly Tile[]): TemplateResult {
+  return html`<div class="tiles">
+    ${list.map(
+      ({ icon, label, open, module = '', key, count }) =>
+        html`<button class="tile" data-key=${key ?? nothing} data-perm=${module} @click=${open}>
+          <span>${icon}${count ? html`<i class="count">${count > 99 ? '99+' : count}</i>` : nothing}</span
+          >${label}
+        </button>`,
+    )}
+  </div>`
+}
+
+interface Step {
+  title: View
+  text?: View
+  /** Grey while it lies ahead. */
+  colour?: Colour
+}
+
+/** What happened, and what is still to come, along a line. */
+export function timeline(steps: readonly Step[]): TemplateResult {
+  return html`<ol class="steps">
+    ${steps.map(
+      ({ title, text, colour }) =>
+        html`<li class=${colour ? hue(colour) : ''} .style=${colour ? hueStyle(colour) : ''}>
+          <b>${title}</b>${text ? html`<p>${text}</p>` : nothing}
+        </li>`,
+    )}
+  </ol>`
+}

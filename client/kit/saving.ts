@@ -1,0 +1,30 @@
+import type { Reply } from '../../api/contract'
+import { settled } from '../shell/rest'
+import { toast } from './toast'
+
+interface Saying<Data> {
+  /** What the user reads after success. */
+  done?: string | ((data: Data) => string)
+  /** What the user reads when the back end refuses without a reason. */
+  failed?: string
+  /** What comes after success: closing the sheet, loading the list again. */
+  then?: (data: Data) => unknown
+}
+
+/**
+ * Waits for a request that changes something and tells the user how it went. After a failure nothing else happens,
+ * so that the form stays as it is. True after success.
+ */
+export async function saved<Data>(
+  request: Promise<Reply<Data>>,
+  { done, failed = '操作失败', then }: Saying<Data> = {},
+): Promise<boolean> {
+  const reply = await settled(request)
+  if (!reply.ok) {
+    toast(reply.msg || failed, false)
+    return false
+  }
+  if (done) toast(typeof done === 'string' ? done : done(reply.data))
+  await then?.(reply.data)
+  return true
+}

@@ -1,0 +1,67 @@
+import { html, nothing, type TemplateResult } from 'lit-html'
+import { fmt } from './figures'
+import type { View } from './page'
+import { tapped } from './rows'
+
+/** A heading and the cell of a record; `n` sets figures to the right. */
+type Column<Record> = readonly [heading: View, cell: (record: Record, at: number) => View, align?: 'n']
+
+interface Options<Record> {
+  /** What stands there when there are no records. */
+  none?: View
+  /** What a tap on a record does; buttons in its cells keep their own taps. */
+  open?: (record: Record) => unknown
+  /** A last line under the records, one cell a column. */
+  total?: readonly View[]
+}
+
+/** Records in columns. Numbers get their digits grouped; a table wider than its card scrolls inside it. */
+export function table<Record>(
+  records: readonly Record[],
+  columns: readonly Column<Record>[],
+  { none = '暂无数据', open, total }: Options<Record> = {},
+): TemplateResult {
+  const cells = columns.map(([, cell, align = '']) => [cell, align] as const)
+  return html`<div class="scroll">
+    <table>
+      <thead>
+        <tr>
+          ${columns.map(([heading, , align = '']) => html`<th class=${align}>${heading}</th>`)}
+        </tr>
+      </thead>
+      <tbody>
+        ${
+          records.length
+            ? records.map(
+                (record, at) =>
+                  html`<tr class=${open ? 'taps' : ''} @click=${open && tapped(() => open(record))}>
+                    ${cells.map(([cell, align], column) => {
+                      const view = shown(cell(record, at))
+                      return html`<td class=${align}>
+                        ${open && !column ? html`<button type="button" class="opens">${view}</button>` : view}
+                      </td>`
+                    })}
+                  </tr>`,
+              )
+            : html`<tr>
+                <td class="none" colspan=${columns.length}>${none}</td>
+              </tr>`
+        }
+      </tbody>
+      ${
+        total && records.length
+          ? html`<tfoot>
+              <tr>
+                ${total.map((cell, at) => html`<td class=${cells[at]?.[1] ?? ''}>${typeof cell === 'number' ? fmt(cell) : cell}</td>`)}
+              </tr>
+            </tfoot>`
+          : nothing
+      }
+    </table>
+  </div>`
+}
+
+function shown(cell: View) {
+  if (typeof cell === 'number') return fmt(cell)
+  return cell === undefined || cell === null || cell === '' ? '—' : cell
+}
