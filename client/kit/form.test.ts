@@ -106,8 +106,8 @@ test('a double tap sends once; a refusal keeps the form, success goes on', async
     .fn(async () => ({ ok: true as const, data: { id: 7 } }))
     .mockResolvedValueOnce({ ok: false, msg: '访客已登记' } as never)
     .mockRejectedValueOnce(new Error('offline'))
-  const then = vi.fn()
-  const submit = () => saved(send(), { done: ({ id }) => `已登记 ${id} 号`, then })
+  const next = vi.fn()
+  const submit = () => saved(send(), { done: ({ id }) => `已登记 ${id} 号`, next })
   render(visitor.view('登记', submit), place)
   const button = place.querySelector<HTMLButtonElement>('.btn.main')!
   const lastToast = () => [...document.querySelectorAll('.toast')].at(-1)?.textContent
@@ -116,13 +116,13 @@ test('a double tap sends once; a refusal keeps the form, success goes on', async
   button.click()
   expect([send.mock.calls.length, button.ariaDisabled]).toEqual([1, 'true'])
   await vi.waitFor(() => expect(button.ariaDisabled).toBeNull())
-  expect([lastToast(), visitor.draft.name, then.mock.calls.length]).toEqual(['访客已登记', '王厂长', 0])
+  expect([lastToast(), visitor.draft.name, next.mock.calls.length]).toEqual(['访客已登记', '王厂长', 0])
 
   await userEvent.click(place.querySelector('input')!)
   await userEvent.keyboard('{Enter}')
   await vi.waitFor(() => expect(lastToast()).toBe('网络错误'))
   await vi.waitFor(() => expect(button.ariaDisabled).toBeNull())
   button.click()
-  await vi.waitFor(() => expect(then).toHaveBeenCalledExactlyOnceWith({ id: 7 }))
+  await vi.waitFor(() => expect(next).toHaveBeenCalledExactlyOnceWith({ id: 7 }))
   expect(lastToast()).toBe('已登记 7 号')
 })

@@ -8,7 +8,7 @@ interface Saying<Data> {
   /** What the user reads when the back end refuses without a reason. */
   failed?: string
   /** What comes after success: closing the sheet, loading the list again. */
-  then?: (data: Data) => unknown
+  next?: (data: Data) => unknown
 }
 
 /**
@@ -17,7 +17,7 @@ interface Saying<Data> {
  */
 export async function saved<Data>(
   request: Promise<Reply<Data>>,
-  { done, failed = '操作失败', then }: Saying<Data> = {},
+  { done, failed = '操作失败', next }: Saying<Data> = {},
 ): Promise<boolean> {
   const reply = await settled(request)
   if (!reply.ok) {
@@ -25,6 +25,6 @@ export async function saved<Data>(
     return false
   }
   if (done) toast(typeof done === 'string' ? done : done(reply.data))
-  await then?.(reply.data)
+  await next?.(reply.data)
   return true
 }
