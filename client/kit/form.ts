@@ -12,11 +12,11 @@ import { html, nothing, type TemplateResult } from 'lit-html'
 import { busy } from './buttons'
 import { say } from './dialogs'
 import { type Parts, part } from './drawing'
-import { type Draft, drawFields, type Fields, firstProblem, readAll, startOf, type Values } from './fields'
+import { type Draft, drawFields, type Fields, firstProblem, readAll, startOf, type Values } from './fieldset'
 import type { View } from './page'
 
 export { field } from './fields'
-export type { Draft, Values } from './fields'
+export type { Draft, Values } from './fieldset'
 
 interface Around<F extends Fields> {
   /** Drawn between the fields and the buttons, anew at each change: a total, a preview. */
