@@ -95,5 +95,5 @@ export function field(id: string, label: string, { hint = '', max = 100, ...more
 /** A "*" at the end of the label marks what must be filled in. */
 export function fieldLabel(id: string, label: string) {
   const must = label.endsWith(' *')
-  return html`<label for=${id}>${must ? label.slice(0, -1) : label}${must ? html`<i>*</i>` : nothing}</label>`
+  return html`<label for=${id} class=${must ? 'must' : ''}>${must ? label.slice(0, -2) : label}</label>`
 }
