@@ -30,20 +30,21 @@ export function useCipher(next: Cipher | undefined) {
   cipher = next
 }
 
+export function hasCipher() {
+  return cipher !== undefined
+}
+
 export const device = {
   /** The text under the key; null when there is none, or when the vault holds it and is locked. */
   get(key: string): string | null {
     const stored = raw(key)
-    if (!stored?.startsWith('ENC1:')) return stored
-    return cipher?.decipher(stored) ?? null
+    return isEnciphered(stored) ? (cipher?.decipher(stored) ?? null) : stored
   },
 
   /** Leaves what stands untouched when the vault is locked or the device is full, and says so. */
   set(key: string, text: string): Kept {
-    if (SEC.vaultEnc && isProtected(key)) {
-      if (!cipher) return 'locked'
-      if (!text.startsWith('ENC1:')) text = cipher.encipher(text)
-    }
+    if (this.isLocked(key)) return 'locked'
+    if (SEC.vaultEnc && isProtected(key) && !isEnciphered(text)) text = cipher!.encipher(text)
     try {
       localStorage.setItem(key, text)
       return 'kept'
@@ -60,9 +61,9 @@ export const device = {
     }
   },
 
-  /** What stands under the key can't be read now, or what would be written there is dropped. */
+  /** The vault's key is missing: what stands there can't be read, and what would be written there is dropped. */
   isLocked(key: string) {
-    return (SEC.vaultEnc && isProtected(key) && !cipher) || (raw(key) !== null && this.get(key) === null)
+    return !cipher && isProtected(key) && (SEC.vaultEnc || isEnciphered(raw(key)))
   },
 
   /** The JSON value under the key; `missing` when there is none or it can't be read. */
@@ -85,11 +86,16 @@ export function companyKey(key: string) {
   return id === undefined ? key : `${key}@${id}`
 }
 
-function isProtected(key: string) {
-  return VAULT_KEYS.includes(key.split('@')[0]!)
+export function isProtected(key: string) {
+  return VAULT_KEYS.includes(key.split('@')[0]!) && !key.endsWith('.unreadable')
 }
 
-function raw(key: string) {
+export function isEnciphered(text: string | null): text is string {
+  return text?.startsWith('ENC1:') === true
+}
+
+/** The text as it stands in the storage, enciphered or not. */
+export function raw(key: string) {
   try {
     return localStorage.getItem(key)
   } catch {

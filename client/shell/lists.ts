@@ -3,7 +3,7 @@
  * one object for the life of the page: loads refill it in place, so whoever holds it sees the change.
  */
 import { toast } from '../kit/toast'
-import { companyKey, device, type Kept } from './device'
+import { companyKey, device, type Kept, raw } from './device'
 import { myCompany } from './company'
 
 export interface Rows<T> {
@@ -24,9 +24,24 @@ export function onReload(reload: () => void) {
   reloads.push(reload)
 }
 
-/** Loads every list again: another company was entered, or the vault's key has come. */
+/** Loads every list again: a session begins, in whichever company. */
 export function reloadLists() {
   for (const reload of reloads) reload()
+}
+
+const waiting = new Set<() => void>()
+
+/** The vault's key has come: lists that it held back load, and what couldn't be saved is saved. */
+export function releaseLists() {
+  const acts = [...waiting]
+  waiting.clear()
+  for (const act of acts) act()
+}
+
+/** The user may give the key now. Loaded when needed: few devices have a vault. */
+async function offerKey(saving: boolean) {
+  const { offerUnlock } = await import('./unlock')
+  await offerUnlock(saving)
 }
 
 export function keep<T>({
@@ -43,8 +58,11 @@ export function keep<T>({
     const before = { place, added: heldBack ? [...list] : [] }
     place = companyKey(key)
     heldBack = device.isLocked(place)
-    const stored = device.get(place)
-    refill(list, heldBack ? [] : stored === null ? firstRows(rows) : parse<T>(place, stored))
+    refill(list, heldBack ? [] : (readRows<T>(place) ?? firstRows(rows)))
+    if (heldBack) {
+      waiting.add(load)
+      void offerKey(false)
+    }
     // What was entered while the vault was locked joins the rows that it has given back.
     if (before.place === place && before.added.length) {
       list.unshift(...before.added)
@@ -58,7 +76,10 @@ export function keep<T>({
       // Rows that couldn't be read are not overwritten by what the page shows in their place.
       const kept = heldBack ? 'locked' : device.write(place, list)
       if (kept === 'full') toast('设备存储空间已满，未能保存', false)
-      if (kept === 'locked') toast('数据保险箱未解锁，暂未保存；请用密码重新登录', false)
+      if (kept === 'locked') {
+        waiting.add(heldBack ? load : list.save)
+        void offerKey(true)
+      }
       return kept
     },
   })
@@ -82,14 +103,12 @@ export function isDemoCo() {
   return Number(id) === 8 || name.includes('演示')
 }
 
-/** A text that isn't a list is put aside, so that the next save doesn't overwrite it. */
-function parse<T>(key: string, text: string): T[] {
-  try {
-    const rows = JSON.parse(text)
-    if (Array.isArray(rows)) return rows
-  } catch {
-    // Put aside below.
-  }
-  device.set(`${key}.unreadable`, text)
+/** Nothing when none are stored. What isn't a list is put aside as it is, so that the next save doesn't overwrite it. */
+function readRows<T>(key: string): T[] | undefined {
+  const stored = raw(key)
+  if (stored === null) return undefined
+  const rows = device.read<unknown>(key, undefined)
+  if (Array.isArray(rows)) return rows
+  device.set(`${key}.unreadable`, stored)
   return []
 }

@@ -44,8 +44,16 @@ export async function show<Name extends ScreenName>(name: Name, ...values: Argum
   await open(name, values)
 }
 
+let shown: [name: string, values: unknown[]] = ['vDashboard', []]
+
+/** Opens the screen that is shown again: what it draws from has changed under it. */
+export function redraw() {
+  return open(...shown)
+}
+
 async function open(name: string, values: unknown[]): Promise<void> {
   const mine = begin()
+  shown = [name, values]
   let screen = loaded.get(name)
   if (!screen) {
     const title = table.unbuilt[name]

@@ -14,17 +14,24 @@ export const SEC = {
 }
 
 // Read without the device store: that store needs to know whether the vault is on.
-try {
-  Object.assign(SEC, JSON.parse(localStorage.getItem('ly_sec_v1') ?? '{}'))
-} catch {
-  // The defaults serve.
+function load() {
+  try {
+    Object.assign(SEC, JSON.parse(localStorage.getItem('ly_sec_v1') ?? '{}'))
+  } catch {
+    // The defaults serve.
+  }
 }
+load()
+// Another page of this browser changed them: the vault is on for all pages, or for none.
+addEventListener('storage', ({ key }) => key === 'ly_sec_v1' && load())
 
+/** False when the device has no room: the settings then hold until the page is left. */
 export function secSave() {
   try {
     localStorage.setItem('ly_sec_v1', JSON.stringify(SEC))
+    return true
   } catch {
-    // The settings hold until the page is left.
+    return false
   }
 }
 

@@ -82,7 +82,8 @@ async function unlockVault(password: string, advice = '', which = '') {
   if (!SEC.vaultEnc) return
   const { vaultUnlock } = await import('./vault')
   if ((await vaultUnlock(password)) !== 'bad') return
-  await say(`⚠ 当前密码与已加密的数据不匹配\n敏感数据${which}将无法显示${advice}`)
+  const { askFormer } = await import('./unlock')
+  await askFormer(password, `⚠ 当前密码与已加密的数据不匹配\n敏感数据${which}将无法显示${advice}`)
 }
 
 async function signInHere(login: string, password: string) {

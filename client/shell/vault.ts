@@ -1,31 +1,174 @@
-/** The data vault's key and cipher: ChaCha20 (RFC 8439) under a key derived from the sign-in password. */
-import { type Cipher, device, useCipher } from './device'
-import { SEC, secCryptoOK } from './security'
+/**
+ * The data vault: its key, its cipher, and the ways in which the stored entries change with it. Each way may be
+ * broken off at any point, by a closed page or a full device: what stands stays readable, and the next unlock
+ * finishes the work.
+ */
+import {
+  type Cipher,
+  device,
+  hasCipher,
+  isEnciphered,
+  isProtected,
+  type Kept,
+  raw,
+  useCipher,
+} from './device'
+import { releaseLists } from './lists'
+import { SEC, secCryptoOK, secSave } from './security'
 
 const MARKER = 'LYVAULT'
 const ROUNDS = 150_000
+/** The enciphered marker: the key that deciphers it is the one under which the entries stand. */
+const CHECK = 'ly_dk_check'
+/** Stands while the entries pass from one key to the next. */
+const CHANGE = 'ly_dk_change'
+
+interface Key {
+  bytes: Uint8Array
+  cipher: Cipher
+}
+
+export function vaultOn() {
+  return SEC.vaultEnc
+}
 
 /**
  * Derives the key and puts it under the device store. "bad": the password isn't the one that the stored data were
  * enciphered with. False: there was no password, or nothing to derive a key with.
  */
 export async function vaultUnlock(password: string): Promise<'ok' | 'bad' | false> {
-  if (!password || !secCryptoOK()) return false
-  try {
-    const cipher = cipherOf(await deriveKey(password, salt()))
-    const check = localStorage.getItem('ly_dk_check')
-    if (check?.startsWith('ENC1:')) {
-      if (cipher.decipher(check) !== MARKER) {
-        useCipher(undefined)
-        return 'bad'
-      }
-    } else if (SEC.vaultEnc) {
-      localStorage.setItem('ly_dk_check', cipher.encipher(MARKER))
+  const key = await keyOf(password)
+  if (!key) return false
+  if (!fits(key)) {
+    useCipher(undefined)
+    return 'bad'
+  }
+  return open(key) ? 'ok' : false
+}
+
+function open({ cipher }: Key) {
+  if (SEC.vaultEnc && !isEnciphered(raw(CHECK)) && !put(CHECK, cipher.encipher(MARKER))) return false
+  if (!finishChange(cipher)) return false
+  useCipher(cipher)
+  if (SEC.vaultEnc) encipherAll()
+  releaseLists()
+  return true
+}
+
+/** True also while there is no check: the first key is the right one. */
+function fits({ cipher }: Key) {
+  const check = raw(CHECK)
+  return !isEnciphered(check) || cipher.decipher(check) === MARKER
+}
+
+/** Enciphers what the vault protects. "full": the enciphered form found no room, and all is as it was. */
+export async function vaultTurnOn(password: string): Promise<Kept | 'bad' | false> {
+  const key = await keyOf(password)
+  if (!key) return false
+  // A check that an earlier vault left behind says nothing once all is plain.
+  if (!protectedKeys().some((entry) => isEnciphered(raw(entry)))) device.remove(CHECK)
+  if (!fits(key)) return 'bad'
+  if (!put(CHECK, key.cipher.encipher(MARKER))) return 'full'
+  SEC.vaultEnc = true
+  const saved = secSave()
+  if (open(key) && saved && encipherAll()) return 'kept'
+  vaultTurnOff()
+  return 'full'
+}
+
+/** Gives the entries back as plain text. "locked": that needs the key. "full": all is as it was. */
+export function vaultTurnOff(): Kept {
+  if (!hasCipher()) return 'locked'
+  for (const entry of protectedKeys()) {
+    const text = device.get(entry)
+    if (text !== null && put(entry, text)) continue
+    // Damaged beyond reading: kept under another name, so that its owner can begin anew.
+    if (text === null && put(`${entry}.unreadable`, raw(entry)!)) device.remove(entry)
+    else return (encipherAll(), 'full')
+  }
+  SEC.vaultEnc = false
+  secSave()
+  device.remove(CHECK)
+  return 'kept'
+}
+
+/** Enciphers the entries under a new password. "bad": the old one isn't theirs, and they stay as they are. */
+export async function vaultRekey(oldPassword: string, newPassword: string): Promise<Kept | 'bad' | false> {
+  if (!SEC.vaultEnc) return 'kept'
+  const [from, to] = [await keyOf(oldPassword), await keyOf(newPassword)]
+  if (!from || !to) return false
+  if (!fits(from)) return 'bad'
+  if (!open(from)) return 'full'
+  // The nonce that each entry has now tells later whether it has passed to the new key.
+  const nonces = protectedKeys().map((entry) => [entry, nonceOf(raw(entry))])
+  const change = JSON.stringify({ from: _b64e(from.bytes), nonces })
+  if (!put(CHANGE, to.cipher.encipher(change)) || !put(CHECK, to.cipher.encipher(MARKER))) {
+    device.remove(CHANGE)
+    return 'full'
+  }
+  return open(to) ? 'kept' : 'full'
+}
+
+/** Takes the entries that still stand under the former key to this one. */
+function finishChange(cipher: Cipher) {
+  const change = raw(CHANGE)
+  if (change === null) return true
+  for (const [entry, nonce, former] of entriesLeft(cipher.decipher(change))) {
+    const text = raw(entry)
+    if (isEnciphered(text) && nonceOf(text) === nonce) {
+      if (!put(entry, cipher.encipher(former.decipher(text)!))) return false
     }
-    useCipher(cipher)
-    return 'ok'
+  }
+  device.remove(CHANGE)
+  return true
+}
+
+function entriesLeft(change: string | null): [entry: string, nonce: string, former: Cipher][] {
+  try {
+    const { from, nonces } = JSON.parse(change!) as { from: string; nonces: [string, string][] }
+    const former = cipherOf(_b64d(from))
+    return nonces.map(([entry, nonce]) => [entry, nonce, former])
+  } catch {
+    // Written under a key that never came into force.
+    return []
+  }
+}
+
+function nonceOf(text: string | null) {
+  return text?.split(':', 2)[1]
+}
+
+/** False when the device has no room for all of them. */
+function encipherAll() {
+  return protectedKeys().every(
+    (entry) => isEnciphered(raw(entry)) || device.set(entry, raw(entry)!) === 'kept',
+  )
+}
+
+/** What the vault protects on this device, for each of its companies. */
+export function protectedKeys() {
+  return Object.keys(localStorage).filter(isProtected)
+}
+
+function put(key: string, text: string) {
+  try {
+    localStorage.setItem(key, text)
+    return true
   } catch {
     return false
+  }
+}
+
+// Another page of this browser has changed the key: what this one would write under the old one could never be read.
+addEventListener('storage', ({ key }) => key === CHECK && useCipher(undefined))
+
+async function keyOf(password: string): Promise<Key | undefined> {
+  if (!password || !secCryptoOK()) return undefined
+  try {
+    const bytes = await deriveKey(password, salt())
+    return { bytes, cipher: cipherOf(bytes) }
+  } catch {
+    return undefined
   }
 }
 
@@ -137,5 +280,8 @@ export function _b64e(bytes: Uint8Array) {
 }
 
 export function _b64d(text: string) {
-  return Uint8Array.from(atob(text), (letter) => letter.charCodeAt(0))
+  const letters = atob(text)
+  const bytes = new Uint8Array(letters.length)
+  for (let i = 0; i < bytes.length; i++) bytes[i] = letters.charCodeAt(i)
+  return bytes
 }
