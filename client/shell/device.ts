@@ -24,10 +24,17 @@ export interface Cipher {
 export type Kept = 'kept' | 'locked' | 'full'
 
 let cipher: Cipher | undefined
+const unlocks: (() => void)[] = []
 
 /** The vault's key is there, or has gone. */
 export function useCipher(next: Cipher | undefined) {
   cipher = next
+  if (next) for (const unlocked of unlocks) unlocked()
+}
+
+/** Runs each time the vault has opened: what it held back can be read now. */
+export function onUnlock(unlocked: () => void) {
+  unlocks.push(unlocked)
 }
 
 export function hasCipher() {

@@ -3,8 +3,9 @@
  * one object for the life of the page: loads refill it in place, so whoever holds it sees the change.
  */
 import { toast } from '../kit/toast'
-import { companyKey, device, type Kept, raw } from './device'
+import { companyKey, device, type Kept, onUnlock, raw } from './device'
 import { myCompany } from './company'
+import { offerUnlock } from './unlock'
 
 export interface Rows<T> {
   /** Rows of the demonstration company, and of a device without a company. */
@@ -24,24 +25,9 @@ export function onReload(reload: () => void) {
   reloads.push(reload)
 }
 
-/** Loads every list again: a session begins, in whichever company. */
+/** Loads every list again: another company was entered. */
 export function reloadLists() {
   for (const reload of reloads) reload()
-}
-
-const waiting = new Set<() => void>()
-
-/** The vault's key has come: lists that it held back load, and what couldn't be saved is saved. */
-export function releaseLists() {
-  const acts = [...waiting]
-  waiting.clear()
-  for (const act of acts) act()
-}
-
-/** The user may give the key now. Loaded when needed: few devices have a vault. */
-async function offerKey(saving: boolean) {
-  const { offerUnlock } = await import('./unlock')
-  await offerUnlock(saving)
 }
 
 export function keep<T>({
@@ -53,16 +39,15 @@ export function keep<T>({
   let place = companyKey(key)
   /** The vault held the stored rows back when the list was loaded. */
   let heldBack = false
+  /** It was locked when the list was last saved. */
+  let unsaved = false
 
   function load() {
     const before = { place, added: heldBack ? [...list] : [] }
     place = companyKey(key)
     heldBack = device.isLocked(place)
     refill(list, heldBack ? [] : (readRows<T>(place) ?? firstRows(rows)))
-    if (heldBack) {
-      waiting.add(load)
-      void offerKey(false)
-    }
+    if (heldBack) void offerUnlock('read')
     // What was entered while the vault was locked joins the rows that it has given back.
     if (before.place === place && before.added.length) {
       list.unshift(...before.added)
@@ -76,15 +61,14 @@ export function keep<T>({
       // Rows that couldn't be read are not overwritten by what the page shows in their place.
       const kept = heldBack ? 'locked' : device.write(place, list)
       if (kept === 'full') toast('设备存储空间已满，未能保存', false)
-      if (kept === 'locked') {
-        waiting.add(heldBack ? load : list.save)
-        void offerKey(true)
-      }
+      unsaved = kept === 'locked'
+      if (unsaved) void offerUnlock('save')
       return kept
     },
   })
   load()
   onReload(load)
+  onUnlock(() => (heldBack ? load() : unsaved && list.save()))
   return list
 }
 

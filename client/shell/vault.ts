@@ -13,7 +13,6 @@ import {
   raw,
   useCipher,
 } from './device'
-import { releaseLists } from './lists'
 import { SEC, secCryptoOK, secSave } from './security'
 
 const MARKER = 'LYVAULT'
@@ -51,7 +50,6 @@ function open({ cipher }: Key) {
   if (!finishChange(cipher)) return false
   useCipher(cipher)
   if (SEC.vaultEnc) encipherAll()
-  releaseLists()
   return true
 }
 
