@@ -30,6 +30,8 @@ export const RowChanges = Type.Object({
       set: Row,
       /** What is added to figures that several people change at once. */
       add: Type.Optional(Type.Record(Type.String(), Type.Number())),
+      /** The row as every company begins with it; it counts where the back end has none yet. */
+      first: Type.Optional(Row),
       /** A new row, and whether it goes before the others or after them. */
       place: Type.Optional(Type.Union([Type.Literal('first'), Type.Literal('last')])),
     }),

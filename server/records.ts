@@ -93,11 +93,13 @@ function mayKeep(caller: Caller, kind: Kind, edit: boolean) {
 
 /** Merges one row into what stands. A new row never takes the place of one that a colleague entered. */
 async function keepRow(sql: Sql, { company, user }: Caller, kind: Kind, change: RowChanges['rows'][number]) {
-  const { id, set, add = {}, place } = change
+  const { id, set, add = {}, first, place } = change
   const [old] = await sql<{ data: string; user_id: number; place: number }>`
     select data, user_id, place from shared_rows where company = ${company} and kind = ${kind} and id = ${id}`
   if (old && place && old.user_id !== user) refuse(`编号 ${id} 已被占用，请换一个编号`)
-  const row: Record<string, unknown> = { ...(old && JSON.parse(old.data)), ...set }
+  // A colleague has deleted it meanwhile; the fields that changed don't make a row.
+  if (!old && !first && !place) return
+  const row: Record<string, unknown> = { ...(old ? JSON.parse(old.data) : first), ...set }
   for (const [field, more] of Object.entries(add)) row[field] = Number(row[field] ?? 0) + more
   const data = JSON.stringify(row)
   if (old) {

@@ -5,7 +5,7 @@ import { firstRows, onReload, refill, type Rows } from './lists'
 import { apiGet, apiPost, settled } from './rest'
 
 export type SharedList<T> = T[] & {
-  /** Takes the company's rows as they stand, unless this page has saved since it asked. */
+  /** Takes the company's rows as they stand, with what this page has saved. */
   load(): Promise<Reply>
   /** Sends what changed since the last load or save. What was refused or got no answer goes with the next save. */
   save(): Promise<Reply>
@@ -25,28 +25,35 @@ export function shared<T extends object>({ kind, id, sums = [], ...rows }: Share
   const keyOf = (row: T) => (typeof id === 'function' ? id(row) : String(row[id]))
   /** Each row as the back end has it. */
   let known = new Map<string, StoredRow>()
+  /** First rows that the back end may not have yet. */
+  let unstored = new Map<string, StoredRow>()
   let saves = 0
   let unanswered: { change: RowChanges; sent: Map<string, StoredRow> } | undefined
   let queue: Promise<Reply> = Promise.resolve({ ok: true, data: null })
 
   function begin() {
     refill(list, firstRows(rows))
-    // First rows count as known, so that two people may send them.
-    known = new Map(list.map((row) => [keyOf(row), {}]))
+    known = new Map(list.map((row) => [keyOf(row), structuredClone(row) as StoredRow]))
+    unstored = new Map(known)
     unanswered = undefined
   }
 
   async function load(): Promise<Reply> {
+    // What got no answer goes first: these rows would take its place.
+    const sent = await (unanswered ? list.save() : queue)
+    if (unanswered) return sent
     const since = saves
     const reply = await settled(apiGet(`/biz/store?kind=${kind}`))
+    if (reply.ok && since !== saves) return load()
     const stored = reply.data?.[kind]
-    if (!stored || since !== saves) return reply
+    if (!stored) return reply
     if (stored.length || !firstRows(rows).length) {
       refill(
         list,
         stored.map((each) => each.row as T),
       )
       known = new Map(stored.map((each) => [each.id, structuredClone(each.row)]))
+      unstored.clear()
     }
     return reply
   }
@@ -60,6 +67,8 @@ export function shared<T extends object>({ kind, id, sums = [], ...rows }: Share
     if (!reply.ok) return reply
     for (const gone of change.gone) known.delete(gone)
     for (const each of reply.data) take(each.id, each.row, sent.get(each.id)!)
+    const stored = new Set(reply.data.map((each) => each.id))
+    for (const { id } of change.rows) if (!stored.has(id)) drop(id)
     return again ? push() : reply
   }
 
@@ -79,8 +88,9 @@ export function shared<T extends object>({ kind, id, sums = [], ...rows }: Share
         } else if (JSON.stringify(value) !== JSON.stringify(old?.[field])) set[field] = value
       }
       const place = old ? undefined : at < firstKnown ? 'first' : 'last'
-      if (place || Object.keys(set).length || Object.keys(add).length)
-        changed.push({ id: key, set, add, place })
+      const first = unstored.get(key)
+      if (place || first || Object.keys(set).length || Object.keys(add).length)
+        changed.push({ id: key, set, add, first, place })
       at++
     }
     const gone = [...known.keys()].filter((key) => !sent.has(key))
@@ -90,6 +100,7 @@ export function shared<T extends object>({ kind, id, sums = [], ...rows }: Share
   /** Takes a row as it now stands, keeping what was entered while the request was on its way. */
   function take(key: string, row: StoredRow, sent: StoredRow) {
     known.set(key, structuredClone(row))
+    unstored.delete(key)
     const own = list.find((each) => keyOf(each) === key) as StoredRow | undefined
     if (!own) return
     for (const [field, value] of Object.entries(row)) {
@@ -97,6 +108,13 @@ export function shared<T extends object>({ kind, id, sums = [], ...rows }: Share
         own[field] = Number(own[field]) + Number(value) - Number(sent[field] ?? 0)
       else if (JSON.stringify(own[field]) === JSON.stringify(sent[field])) own[field] = value
     }
+  }
+
+  /** A colleague has deleted the row. */
+  function drop(key: string) {
+    known.delete(key)
+    const at = list.findIndex((row) => keyOf(row) === key)
+    if (at >= 0) list.splice(at, 1)
   }
 
   Object.defineProperties(list, {
