@@ -10,6 +10,7 @@ export const unbuilt = {
   shWizard: '开通网店',
   vAccAdd: '新增账号',
   vAccount: '人员账户管理',
+  vAdminPage: '管理后台',
   vAgent: '服务商中心',
   vApprPerm: '审批编辑权限',
   vApprovalCenter: '审批中心',

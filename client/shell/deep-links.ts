@@ -1,7 +1,7 @@
 /** Opens the screen that the page's address names: `?go=erp`, `?fn=vAccount`, with `embed=1` without the frame. */
 import { toast } from '../kit/toast'
 import { nav, type ScreenName, show } from './routing'
-import { VIEWS } from './views'
+import { NEED_A_RECORD, VIEWS } from './views'
 
 /** A key opens a view, or a screen by its name. */
 const GO: Record<string, ScreenName | keyof typeof VIEWS | 'wk' | 'cost'> = {
@@ -35,8 +35,6 @@ const GO: Record<string, ScreenName | keyof typeof VIEWS | 'wk' | 'cost'> = {
   agent: 'vAgent',
   setting: 'vOrgMgr',
 }
-
-const NEED_A_RECORD = ['vDocTrace', 'vFlowInfo', 'vMembers', 'vDeptContacts', 'vPlanEdit']
 
 /** Screens that only a deep link opens. All of them open without an argument and change nothing by opening. */
 const ONLY_LINKED: ScreenName[] = ['vTplManage', 'vCondMgr', 'vApprPerm']

@@ -5,8 +5,7 @@ import { $ } from '../kit/dom'
 import { toast } from '../kit/toast'
 import { myCompany } from './company'
 import { device } from './device'
-import { backend } from './rest'
-import { doNav } from './routing'
+import { doNav, show } from './routing'
 import { BRAND, ROLES, state, type Tab } from './state'
 
 const TABS: readonly (readonly [Tab, string, string])[] = [
@@ -43,9 +42,9 @@ export function buildNav() {
         state.role === 'staff'
           ? nothing
           : html`<p class="group label">管理</p>
-              <a href=${backend('/factory/admin.html')} title="管理后台"
-                ><span>⚙️</span><span class="label">管理后台</span></a
-              >`
+              <button title="管理后台" @click=${() => show('vAdminPage')}>
+                <span>⚙️</span><span class="label">管理后台</span>
+              </button>`
       }
       <footer>
         <span class="lead">${avatarLetter(user)}</span>

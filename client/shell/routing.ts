@@ -7,7 +7,7 @@ import type { screens } from '../screens'
 import type { unbuilt } from '../unbuilt'
 import { settled } from './rest'
 import { state, type Tab } from './state'
-import { FULL_SCREEN, INNER_VIEWS, RECORD_VIEWS, VIEWS } from './views'
+import { FULL_SCREEN, INNER_VIEWS, NEED_A_RECORD, RECORD_VIEWS, VIEWS } from './views'
 
 type Screens = typeof screens
 type Unbuilt = typeof unbuilt
@@ -57,12 +57,14 @@ async function open(name: string, values: unknown[]): Promise<void> {
   let screen = loaded.get(name)
   if (!screen) {
     const title = table.unbuilt[name]
-    if (title !== undefined) return c(notBuilt(title))
+    if (title !== undefined) {
+      // A step of its own, so that going back leads to where the user came from.
+      state.v = Object.entries(VIEWS).find(([, screen]) => screen === name)?.[0] ?? name
+      return c(notBuilt(title))
+    }
     const waiting = setTimeout(() => mine === opening && c(loading()), 200)
     try {
-      const module = (await table.screens[name]!()) as Record<string, AnyScreen>
-      screen = module[name]!
-      loaded.set(name, screen)
+      screen = await load(name)
     } catch {
       if (mine === opening) c(failed('网络错误，页面没有加载出来', () => open(name, values)))
       return
@@ -72,6 +74,18 @@ async function open(name: string, values: unknown[]): Promise<void> {
     if (mine !== opening) return
   }
   await screen(...values)
+}
+
+async function load(name: string): Promise<AnyScreen> {
+  const module = (await table.screens[name]!()) as Record<string, AnyScreen>
+  loaded.set(name, module[name]!)
+  return module[name]!
+}
+
+/** Makes the tabs ready, so that they open at once, also where the network comes and goes. */
+export function loadTabs() {
+  for (const name of ['vChatList', 'vTodo', 'vNewChat', 'vMine'] satisfies ScreenName[])
+    if (!loaded.has(name)) load(name).catch(() => {})
 }
 
 /** Leaves the screen that is shown: what it left running stops, and its late replies are dropped. */
@@ -152,12 +166,13 @@ export function doNav(tab: Tab): Promise<void> {
   }
 }
 
-/** Draws the current view. */
-export function render(): Promise<void> {
+/** Draws the current view; an unknown key draws the workbench. */
+export async function render(): Promise<void> {
   const record = RECORD_VIEWS[state.v]?.()
   if (record) return open(record[0], record.slice(1))
   const views: Record<string, string | undefined> = { ...VIEWS, ...INNER_VIEWS }
-  return open(views[state.v] ?? 'vDashboard', [])
+  const name = views[state.v] ?? 'vDashboard'
+  if (!NEED_A_RECORD.includes(name)) await open(name, [])
 }
 
 const _vStack: string[] = []
@@ -177,7 +192,9 @@ export function goBack(): Promise<void> {
   const key = _vStack.pop()
   _vLast = key ?? ''
   back = opening + 1
-  return key ? nav(key) : doNav(state.tab)
+  const shown = key ? nav(key) : doNav(state.tab)
+  if (back > opening) back = 0
+  return shown
 }
 
 /** A swipe from the left edge goes back. */
@@ -200,7 +217,7 @@ export function initSwipeBack() {
       if (along > 60) start = undefined
       else if (across > 70 && across > 1.8 * along) {
         start = undefined
-        void goBack()
+        if (!$('dialog[open]')) void goBack()
       }
     },
     passive,

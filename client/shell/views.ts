@@ -69,6 +69,9 @@ export const RECORD_VIEWS: Record<string, () => [screen: ScreenName, ...record: 
   deptc: () => (state.dc ? ['vDeptContacts', state.dc] : undefined),
 }
 
+/** Screens of one record: opened by their key alone, they have nothing to show. */
+export const NEED_A_RECORD = ['vDocTrace', 'vFlowInfo', 'vMembers', 'vDeptContacts', 'vPlanEdit']
+
 /** Views that take the whole page: the bottom bar makes room for them. */
 export const FULL_SCREEN = new Set(
   (

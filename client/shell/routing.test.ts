@@ -1,0 +1,185 @@
+import { html } from 'lit-html'
+import { beforeAll, beforeEach, describe, expect, test } from 'vitest'
+import { c, goBack, here, initSwipeBack, leaving, nav, newest, render, show, useScreens } from './routing'
+import { state } from './state'
+
+/** Screens of this test by name; every other one draws its name. */
+let own: Record<string, () => Promise<object>>
+
+const open = show as (name: string, ...values: unknown[]) => Promise<void>
+const shown = () => document.querySelector('#content')!.textContent!.trim()
+const later = <T>(value: T, after: number) => new Promise<T>((go) => setTimeout(go, after, value))
+
+beforeAll(() => {
+  const any = new Proxy({} as Record<string, () => Promise<object>>, {
+    get: (_, name: string) => own[name] ?? (async () => ({ [name]: () => c(name) })),
+  })
+  useScreens({ screens: any, unbuilt: { vNotYet: '还没有' }, afterDraw() {}, buildBars() {} })
+  initSwipeBack()
+})
+
+beforeEach(async () => {
+  document.body.innerHTML = '<b id="ptitle"></b><div id="content"></div><nav id="bottom"></nav>'
+  own = {
+    /** A screen that sets the key it is given. */
+    vKey: async () => ({ vKey: (key: string) => ((state.v = key), c(key)) }),
+  }
+  state.tab = 'wk'
+  for (let i = 0; i < 41; i++) await goBack()
+})
+
+test('the newest opening wins over a module that loads slowly', async () => {
+  own.vSlow = () => later({ vSlow: () => c('slow') }, 30)
+  const slow = open('vSlow')
+  await open('vFast')
+  await slow
+  expect(shown()).toBe('vFast')
+})
+
+test('a module that does not load offers another try, and loads then', async () => {
+  let tries = 0
+  own.vFlaky = async () => {
+    if (!tries++) throw new Error('offline')
+    return { vFlaky: () => c('there') }
+  }
+  await open('vFlaky')
+  document.querySelector<HTMLElement>('#content button')!.click()
+  await expect.poll(shown).toBe('there')
+})
+
+test('late replies never draw over another screen, nor over a newer reply', async () => {
+  const ask = async (text: string, after: number) => c(await newest('search', later(text, after)))
+  own.vSearch = async () => ({ vSearch: () => c('empty') })
+  await open('vSearch')
+  void ask('old', 40)
+  void ask('new', 10)
+  await later(0, 60)
+  expect(shown()).toBe('new')
+  void here(later('late', 20)).then(c)
+  await open('vOther')
+  await later(0, 40)
+  expect(shown()).toBe('vOther')
+})
+
+test('what a screen left running stops when it is left, and not when it draws again', async () => {
+  const stopped: string[] = []
+  own.vCamera = async () => ({
+    vCamera() {
+      leaving(() => stopped.push('camera'))
+      c('camera')
+    },
+  })
+  await open('vCamera')
+  c('camera on')
+  expect(stopped).toEqual([])
+  await open('vOther')
+  await open('vAnother')
+  expect(stopped).toEqual(['camera'])
+})
+
+describe('going back', () => {
+  test('shows the views before, then the current tab', async () => {
+    for (const key of ['erp', 'mes', 'mes', 'wms']) await nav(key)
+    await goBack()
+    expect(shown()).toBe('vMes')
+    await goBack()
+    expect(shown()).toBe('vErp')
+    await goBack()
+    state.tab = 'msg'
+    await goBack()
+    expect(shown()).toBe('vChatList')
+  })
+
+  test('reaches forty views; a key that no table knows draws the workbench', async () => {
+    for (let i = 1; i <= 42; i++) await open('vKey', `view${i}`)
+    for (let i = 0; i < 40; i++) await goBack()
+    expect([state.v, shown()]).toEqual(['view2', 'vDashboard'])
+    state.tab = 'mine'
+    await goBack()
+    expect(shown()).toBe('vMine')
+  })
+
+  test.each([
+    ['from 27 px', 27, [130, 0], false],
+    ['80 px with 50 px drift', 10, [80, 50], false],
+    ['100 px with 50 px drift', 10, [100, 50], true],
+    ['70 px', 10, [70, 0], false],
+    ['scrolling', 10, [200, 61], false],
+  ])('by a swipe: %s', async (_, from, [across, along], goes) => {
+    await nav('erp')
+    await nav('mes')
+    const touch = (type: string, x: number, y: number) => {
+      const finger = new Touch({ identifier: 1, target: document.body, clientX: x, clientY: y })
+      document.body.dispatchEvent(new TouchEvent(type, { touches: [finger], bubbles: true }))
+    }
+    touch('touchstart', from, 300)
+    touch('touchmove', from + across!, 300 + along!)
+    await later(0, 5)
+    expect(shown()).toBe(goes ? 'vErp' : 'vMes')
+  })
+})
+
+test.each([
+  ['admin', 'wk', 'vDashboard', 'wk'],
+  ['staff', 'wk', 'vMytask', 'wk'],
+  ['staff', 'mine', 'vMine', 'mine'],
+  ['admin', 'addr', 'vNewChat', 'addr'],
+  ['admin', 'quote', 'vQuote', 'wk'],
+  // The record's number is emptied by navigating.
+  ['admin', 'order', 'vDashboard', 'wk'],
+  ['admin', 'nonsense', 'vDashboard', 'wk'],
+] as const)('%s: the key %s opens %s', async (role, key, screen, tab) => {
+  state.role = role
+  state.order = 'SO-1'
+  await nav(key)
+  expect([shown(), state.tab]).toEqual([screen, tab])
+})
+
+test('a view of one record opens with it, and changes nothing without it', async () => {
+  own.openOrder = async () => ({ openOrder: (no: string) => c(`order ${no}`) })
+  state.order = 'SO-7'
+  state.v = 'order'
+  await render()
+  expect(shown()).toBe('order SO-7')
+  await nav('doctrace')
+  expect(shown()).toBe('order SO-7')
+})
+
+test('the bottom bar makes room for views that take the whole page', async () => {
+  const bar = document.querySelector<HTMLElement>('#bottom')!
+  await nav('appr')
+  expect(bar.hidden).toBe(true)
+  await nav('chatlist')
+  expect(bar.hidden).toBe(false)
+})
+
+test('what is not built says so, and leads back to where the user was', async () => {
+  await nav('erp')
+  await nav('mes')
+  await open('vNotYet')
+  expect(shown()).toContain('还没有')
+  document.querySelector<HTMLElement>('#content button')!.click()
+  await expect.poll(shown).toBe('vMes')
+})
+
+test('drawing again keeps focus, caret and scroll position; opening again begins afresh', async () => {
+  const form = (note: string) =>
+    c(
+      html`<input />
+        <p>${note}</p>
+        <div .style=${'height: 3000px'}></div>`,
+    )
+  own.vForm = async () => ({ vForm: () => form('first') })
+  await open('vForm')
+  const field = document.querySelector('input')!
+  field.value = '铜版纸 157g'
+  field.focus({ preventScroll: true })
+  field.setSelectionRange(2, 3)
+  scrollTo(0, 500)
+  form('second')
+  expect(shown()).toBe('second')
+  expect(document.activeElement).toBe(field)
+  expect([field.value, field.selectionStart, field.selectionEnd, scrollY]).toEqual(['铜版纸 157g', 2, 3, 500])
+  await open('vForm')
+  expect([document.querySelector('input')!.value, scrollY]).toEqual(['', 0])
+})
