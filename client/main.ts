@@ -6,14 +6,18 @@ import { start } from './shell/start'
 import { screens } from './screens'
 import { unbuilt } from './unbuilt'
 
+const people = () => import('./org/employees')
+const badges = () => import('./messaging/badges')
+
 void start({
   screens,
   unbuilt,
   // In this order. Subsystems load when they are first needed, so none of them delays the sign-in card.
   session: {
-    early: [async () => (await import('./org/employees')).syncEmployees()],
-    late: [async () => (await import('./org/employees')).bootEmps()],
+    early: [async () => (await people()).syncEmployees()],
+    // Loads whose replies come in any order, and timers that a page starts once.
+    late: [async () => (await badges()).noticeBadgeSync(), async () => (await badges()).todoBadgeSync()],
   },
-  afterDraw: [],
-  afterBars: [async () => (await import('./messaging/badges')).todoBadgeSync()],
+  afterDraw: [async () => (await badges()).updateBadge()],
+  afterBars: [async () => (await badges()).todoBadgeSync()],
 })

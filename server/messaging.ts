@@ -56,11 +56,14 @@ export const messaging: Endpoints<MessagingApi> = {
     right: 'member',
     body: NewNotice,
     async run({ sql, session, body }) {
-      const people = await sql<{ user_id: number }>`
-        select user_id from members
-        where company = ${session.company} and status = 1 and (name = ${body.to} or ${body.to} = '')`
-      for (const { user_id } of people)
-        await notify(sql, { ...body, company: session.company, user: user_id })
+      const people = await sql<{ user_id: number; name: string }>`
+        select user_id, name from members where company = ${session.company} and status = 1`
+      // A name may carry a title: 岚峪（总经理）
+      const bare = (name: string) => name.split('（')[0]
+      for (const { user_id, name } of people) {
+        if (!body.to || bare(name) === bare(body.to))
+          await notify(sql, { ...body, company: session.company, user: user_id })
+      }
       return null
     },
   },

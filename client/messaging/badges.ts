@@ -1,6 +1,23 @@
 /** The counts in the bars: unread messages, and what waits for the user. */
 import { paintCount } from '../shell/frame'
 import { apiGet, lyToken, settled } from '../shell/rest'
+import { BRAND, PRODUCT } from '../shell/state'
+import { loadSysNotices, SYS_UNREAD } from './notices'
+
+/** What the message tab holds unread. Chats add theirs here. */
+export function unreadTotal() {
+  return SYS_UNREAD
+}
+
+export function updateBadge() {
+  paintCount('msg', unreadTotal())
+  document.title = BRAND + PRODUCT
+}
+
+export async function noticeBadgeSync() {
+  await loadSysNotices()
+  updateBadge()
+}
 
 export async function todoBadgeSync() {
   if (!lyToken()) return

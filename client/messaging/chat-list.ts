@@ -4,16 +4,19 @@ import type { ServerNotice } from '../../api/messaging'
 import { card, empty, failed, loading, page } from '../kit/page'
 import { toast } from '../kit/toast'
 import { buildNav } from '../shell/frame'
-import { apiGet, apiPost, settled } from '../shell/rest'
+import { apiPost, settled } from '../shell/rest'
 import { c, here } from '../shell/routing'
 import { state } from '../shell/state'
+import { updateBadge } from './badges'
+import { loadSysNotices } from './notices'
 
 export async function vChatList() {
   state.v = 'chatlist'
   state.tab = 'msg'
   buildNav()
   draw('系统通知', loading())
-  const reply = await here(apiGet('/notice/list'))
+  const reply = await here(loadSysNotices())
+  updateBadge()
   if (!reply.ok) return draw('系统通知', failed(reply.msg || '加载失败', vChatList))
   const { list, unread } = reply.data
   const readAll = html`<button class="link" @click=${sysReadAll}>全部已读</button>`

@@ -1,26 +1,41 @@
-/** The log of what was done. Entries go to the back end; those it hasn't taken yet wait for the next one. */
+/** The log of what was done: newest first, what this page has logged. The back end keeps it for the company. */
 import type { AuditEntry } from '../../api/messaging'
-import { nowHM, today } from '../kit/dates'
-import { apiPost, lyToken } from './rest'
+import { nowHM, today, ymd } from '../kit/dates'
+import { firstRows, onReload, refill } from './lists'
+import { outbox } from './outbox'
+import { apiPost } from './rest'
 import { BRAND, state } from './state'
 
-/** Newest first: what this page has logged, and what was loaded. */
 export const AUDIT_LOG: AuditEntry[] = []
 
-let unsent: AuditEntry[] = []
+const unsent = outbox<AuditEntry>((entries) => apiPost('/audit/add', { entries }), 500)
 
 export function logAudit(action: string, detail: string) {
-  const entry = { at: `${today()} ${nowHM()}`, by: state.user.split('（')[0] || BRAND, action, detail }
+  const entry = {
+    at: `${today()} ${nowHM()}`,
+    by: state.user.split('（')[0] || BRAND,
+    action: action.slice(0, 100),
+    detail: detail.slice(0, 2000),
+  }
   AUDIT_LOG.unshift(entry)
-  unsent.push(entry)
-  void sendAudit()
+  unsent.add(entry)
 }
 
-/** Also called before the session ends, which would leave the last entries without a sender. */
-export async function sendAudit() {
-  if (!lyToken() || !unsent.length) return
-  const entries = unsent
-  unsent = []
-  const reply = await apiPost('/audit/add', { entries }).catch(() => undefined)
-  if (!reply?.ok) unsent.unshift(...entries)
-}
+/** Before the session ends, which would leave the last entries without a sender. */
+export const sendAudit = unsent.flush
+
+const demo = (): AuditEntry[] =>
+  [
+    ['审批流程', '「采购」增加财务复核节点'],
+    ['审批流程', '「报销」金额超过 5000 元时由总经理审批'],
+    ['审批流程', '「请假」审批人改为部门主管'],
+  ].map(([action, detail], at) => ({
+    at: `${ymd(new Date(Date.now() - (at + 1) * 86_400_000))} 0${9 - at}:30`,
+    by: BRAND,
+    action: action!,
+    detail: detail!,
+  }))
+
+const begin = () => refill(AUDIT_LOG, firstRows({ demo }))
+begin()
+onReload(begin)

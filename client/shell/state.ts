@@ -49,6 +49,12 @@ export const ROLES: Record<Role, { name: string; short: string; views: [string, 
   staff: { name: '员工 · 车间操作', short: '员工', views: ['mytask', 'att', 'leave', 'ot', 'salary'] },
 }
 
+export const ROLE_NAME: Record<Role, string> = {
+  admin: ROLES.admin.short,
+  manager: ROLES.manager.short,
+  staff: ROLES.staff.short,
+}
+
 /** The client's role for what the back end calls the member. */
 export function roleOf2(serverRole: ServerRole | (string & {}) | undefined): Role {
   const role = (serverRole ?? '').toLowerCase()
@@ -57,3 +63,5 @@ export function roleOf2(serverRole: ServerRole | (string & {}) | undefined): Rol
 }
 
 export const BRAND = '岚峪'
+/** The product's title, as the splash page shows it. */
+export const PRODUCT = '数字工业一体化平台'
