@@ -1,4 +1,5 @@
 import type { Employee } from '../../api/org'
+import { ymd } from '../kit/dates'
 
 type Seed = [
   no: string,
@@ -7,8 +8,11 @@ type Seed = [
   pos: string,
   joined: string,
   salary: number,
-  contract: string,
+  contract: keyof typeof DAYS_LEFT,
 ]
+
+/** How far from today the contracts end, so that the demonstration never grows old. */
+const DAYS_LEFT = { 生效: 500, '30天内到期': 18, 已过期: -12 }
 
 const SEEDS: Seed[] = [
   ['E001', '岚峪', '总经办', '总经理', '2018-03-01', 35000, '生效'],
@@ -22,20 +26,25 @@ const SEEDS: Seed[] = [
 ]
 
 /** The demonstration company's people. */
-export const DEMO_EMPLOYEES: Employee[] = SEEDS.map(([no, name, dept, pos, join, salary, cst], at) => ({
-  no,
-  name,
-  dept,
-  pos,
-  tags: [],
-  isHead: true,
-  join,
-  ph: `13${8 - (at % 3)}****${String(1207 + at * 731).padStart(4, '0')}`,
-  id: `3702**********${String(1013 + at * 97)}`,
-  cno: `HT-${join.slice(0, 4)}-${no.slice(1)}`,
-  cs: join,
-  ce: `${Number(join.slice(0, 4)) + 9}${join.slice(4)}`,
-  cst,
-  salary,
-  emg: `家属 139****${String(2046 + at * 313)}`,
-}))
+export const demoEmployees = () =>
+  SEEDS.map(([no, name, dept, pos, join, salary, cst], at): Employee => {
+    const today = new Date()
+    const end = today.getDate() + DAYS_LEFT[cst]
+    return {
+      no,
+      name,
+      dept,
+      pos,
+      tags: [],
+      isHead: true,
+      join,
+      ph: `13${8 - (at % 3)}****${String(1207 + at * 731).padStart(4, '0')}`,
+      id: `3702**********${String(1013 + at * 97)}`,
+      cno: `HT-${join.slice(0, 4)}-${no.slice(1)}`,
+      cs: ymd(new Date(today.getFullYear() - 3, today.getMonth(), end + 1)),
+      ce: ymd(new Date(today.getFullYear(), today.getMonth(), end)),
+      cst,
+      salary,
+      emg: `家属 139****${String(2046 + at * 313)}`,
+    }
+  })

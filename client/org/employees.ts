@@ -2,11 +2,10 @@
 import type { Employee } from '../../api/org'
 import { ymd } from '../kit/dates'
 import { say } from '../kit/dialogs'
-import { myCompany } from '../shell/company'
-import { companyKey, device } from '../shell/device'
-import { isDemoCo, onReload, refill } from '../shell/lists'
+import { companyKey, device, onUnlock } from '../shell/device'
+import { firstRows, isDemoCo, onReload, refill } from '../shell/lists'
 import { apiGet, apiPost, lyToken, settled } from '../shell/rest'
-import { DEMO_EMPLOYEES } from './demo-employees'
+import { demoEmployees } from './demo-employees'
 
 export type { Employee }
 
@@ -14,22 +13,32 @@ export type { Employee }
 export const EMPLOYEES: Employee[] = []
 
 export let _empsLoaded = false
+/** The saves sent so far. */
+let saving: Promise<unknown> = Promise.resolve()
 
 function firstEmployees() {
-  const people: Employee[] = isDemoCo() || myCompany().id === undefined ? structuredClone(DEMO_EMPLOYEES) : []
-  // Members that joined since the records were last kept; they belong to the company in which they were seen.
-  for (const member of device.read<Employee[]>(companyKey('ly_emp_sync'), [])) {
-    if (!people.some((each) => each.name === member.name)) people.push(member)
-  }
-  for (const { no, avatar } of device.read<Pick<Employee, 'no' | 'avatar'>[]>(companyKey('ly_emps_v1'), [])) {
-    const employee = avatar && people.find((each) => each.no === no)
-    if (employee) employee.avatar = avatar
-  }
+  const people = firstRows({ demo: demoEmployees })
+  for (const member of joinedMembers())
+    if (!people.some(({ name }) => name === member.name)) people.push(member)
   refill(EMPLOYEES, people)
+  restoreAvatars()
   _empsLoaded = false
 }
 firstEmployees()
 onReload(firstEmployees)
+onUnlock(restoreAvatars)
+
+/** Members without a record, as this device has numbered them. */
+function joinedMembers() {
+  return device.read<Employee[]>(companyKey('ly_emp_sync'), [])
+}
+
+function restoreAvatars() {
+  for (const { no, avatar } of device.read<Pick<Employee, 'no' | 'avatar'>[]>(companyKey('ly_emps_v1'), [])) {
+    const employee = avatar && EMPLOYEES.find((each) => each.no === no)
+    if (employee) employee.avatar = avatar
+  }
+}
 
 /** Everyone who hasn't left. */
 export function activeEmps() {
@@ -37,8 +46,12 @@ export function activeEmps() {
 }
 
 /** Loads the records from the back end. The demonstration company's first load stores its people there. */
-export async function empsReload(done?: () => void) {
+export async function empsReload(done?: () => void): Promise<void> {
+  await saving
+  const before = saving
   const reply = await settled(apiGet('/hr/emps'))
+  // What was saved meanwhile may be missing in this reply.
+  if (reply.ok && saving !== before) return empsReload(done)
   if (reply.ok && Array.isArray(reply.data)) {
     if (reply.data.length || !isDemoCo()) refill(EMPLOYEES, reply.data)
     else if (EMPLOYEES.length) void settled(apiPost('/hr/emp/bulk', { items: EMPLOYEES }))
@@ -53,48 +66,69 @@ export async function bootEmps() {
 
 /** Saves one record that was changed on the page; the change stays there either way. */
 export async function empSaveApi(employee: Employee, done?: (saved: boolean) => void) {
-  const reply = await settled(apiPost('/hr/emp/save', { ...employee }))
-  if (reply.ok && !employee.id) employee.id = reply.data.id
+  const sent = settled(apiPost('/hr/emp/save', { ...employee }))
+  saving = Promise.all([saving, sent])
+  const reply = await sent
+  if (reply.ok && !employee.id) employee.id = reply.data?.id
   if (!reply.ok) await say(reply.offline ? '网络错误，请稍后重试' : `保存失败：${reply.msg || '未知错误'}`)
   done?.(reply.ok)
 }
 
-/** Adds the members of the company that no record names yet. */
+/**
+ * Adds the members of the company that no record names yet. The records come first: a member who has one isn't added,
+ * and nobody gets a number that a colleague holds.
+ */
 export async function syncEmployees() {
   if (!lyToken()) return
-  const reply = await apiGet('/company/employees')
-  if (!reply.ok) return
-  const names = new Set(EMPLOYEES.map((employee) => employee.name))
-  const added: Employee[] = []
-  for (const member of reply.data) {
-    if (names.has(member.name)) continue
-    names.add(member.name)
-    const employee: Employee = {
-      no: nextNumber(),
-      name: member.name,
-      dept: member.dept_name || '未分组',
-      pos: member.role === 'admin' ? '管理员' : '员工',
-      tags: ['扫码加入'],
-      join: ymd(),
-      ph: member.phone || '',
-      id: '',
-      cno: '',
-      cs: '',
-      ce: '',
-      cst: '',
-      emg: '',
-      salary: 0,
+  const [reply] = await Promise.all([settled(apiGet('/company/employees')), bootEmps()])
+  if (!reply.ok || !reply.data?.length) return
+  const joined = joinedMembers()
+  const before = joined.length
+  for (const { name, dept_name, role, phone } of reply.data) {
+    if (EMPLOYEES.some((employee) => employee.name === name)) continue
+    let member = joined.find((each) => each.name === name)
+    if (!member) {
+      member = {
+        no: '',
+        name,
+        dept: dept_name || '未分组',
+        pos: role === 'admin' ? '管理员' : '员工',
+        tags: ['扫码加入'],
+        join: ymd(),
+        ph: phone || '',
+        id: '',
+        cno: '',
+        cs: '',
+        ce: '',
+        cst: '',
+        emg: '',
+        salary: 0,
+      }
+      joined.push(member)
     }
-    EMPLOYEES.push(employee)
-    added.push(employee)
+    if (!member.no || EMPLOYEES.some(({ no }) => no === member.no)) member.no = nextNumber()
+    EMPLOYEES.push(member)
   }
-  if (!added.length) return
-  const key = companyKey('ly_emp_sync')
-  device.write(key, [...device.read<Employee[]>(key, []), ...added])
+  if (joined.length > before) device.write(companyKey('ly_emp_sync'), joined)
 }
 
 /** "E" and one more than the highest number in use. */
 export function nextNumber() {
   const highest = Math.max(0, ...EMPLOYEES.map(({ no }) => Number.parseInt(no.slice(1), 10) || 0))
   return `E${String(highest + 1).padStart(3, '0')}`
+}
+
+/** The number to dial: the employee's own. Only the demonstration people's masked ones are made up. */
+export function telOf(employee: Pick<Employee, 'no' | 'ph'>) {
+  return employee.ph?.includes('*') ? fullTel(employee) : (employee.ph ?? '')
+}
+
+/** The dialling number of a demonstration person, made from the employee number. */
+export function fullTel({ no }: Pick<Employee, 'no'>) {
+  const n = Number.parseInt(no.slice(1), 10) || 1
+  return `1${3 + (n % 7)}9${String(20_000_000 + 731 * n).slice(0, 8)}`
+}
+
+export function maskTel(number: string) {
+  return `${number.slice(0, 3)}****${number.slice(-4)}`
 }
