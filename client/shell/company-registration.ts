@@ -118,7 +118,7 @@ async function cloudRegister(form: Layer) {
   if (company.password.length < 6) return say('密码至少 6 位')
   if (!company.province) return say('请选择所在省份')
 
-  const reply = await settled(apiPost('/company/register', { ...company, ...thisDevice() }))
+  const reply = await settled(apiPost('/company/register', { ...company, ...thisDevice() }, false))
   if (!reply.ok) return say(reply.msg || '注册失败')
   const { inPool, agentName, ...session } = reply.data
   clearEntries('cr_pw', 'cr_code')

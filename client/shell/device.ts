@@ -41,15 +41,24 @@ export function hasCipher() {
   return cipher !== undefined
 }
 
+const SESSION = ['ly_token', 'ly_company', 'ly_user']
+
+/**
+ * The session as this page entered it. Another window of the browser may sign out or enter another company meanwhile;
+ * what this page holds, stores and sends still belongs to its own session.
+ */
+const entered = new Map<string, string>()
+
 export const device = {
   /** The text under the key; null when there is none, or when the vault holds it and is locked. */
   get(key: string): string | null {
-    const stored = raw(key)
+    const stored = entered.get(key) ?? raw(key)
     return isEnciphered(stored) ? (cipher?.decipher(stored) ?? null) : stored
   },
 
   /** Leaves what stands untouched when the vault is locked or the device is full, and says so. */
   set(key: string, text: string): Kept {
+    if (SESSION.includes(key)) entered.set(key, text)
     if (this.isLocked(key)) return 'locked'
     if (SEC.vaultEnc && isProtected(key) && !isEnciphered(text)) text = cipher!.encipher(text)
     try {
@@ -61,6 +70,7 @@ export const device = {
   },
 
   remove(key: string) {
+    entered.delete(key)
     try {
       localStorage.removeItem(key)
     } catch {

@@ -1,5 +1,6 @@
 /** Locks the sign-in after repeated failures, and ends a session that nobody uses. */
 import { logAudit } from './audit'
+import { device } from './device'
 import { SEC } from './security'
 
 let failures = 0
@@ -31,12 +32,19 @@ export function secOnLoginOK() {
   secTouchSession()
 }
 
+/** Notes that the user is here. All windows of the browser share the note, as they share the session. */
 export function secTouchSession() {
-  try {
-    sessionStorage.setItem('ly_sess_at', String(Date.now()))
-  } catch {
-    // Without the mark the idle watch does nothing.
-  }
+  device.set('ly_sess_at', String(Date.now()))
+}
+
+function isIdle() {
+  const last = Number(device.get('ly_sess_at'))
+  return SEC.sessMin > 0 && last > 0 && Date.now() - last > SEC.sessMin * 60_000
+}
+
+/** A device that slept runs no timers: the touch that wakes it must not pass for work. */
+function touched() {
+  if (!isIdle()) secTouchSession()
 }
 
 let watch: ReturnType<typeof setInterval> | undefined
@@ -46,12 +54,11 @@ export function secStartSessWatch(end: () => void) {
   clearInterval(watch)
   secTouchSession()
   for (const event of ['click', 'keydown', 'touchstart', 'scroll']) {
-    addEventListener(event, secTouchSession, { passive: true, capture: true })
+    addEventListener(event, touched, { passive: true, capture: true })
   }
   watch = setInterval(() => {
-    const last = Number(sessionStorage.getItem('ly_sess_at'))
-    if (!(SEC.sessMin > 0) || !last || Date.now() - last <= SEC.sessMin * 60_000) return
-    sessionStorage.removeItem('ly_sess_at')
+    if (!isIdle()) return
+    device.remove('ly_sess_at')
     end()
   }, 30_000)
 }

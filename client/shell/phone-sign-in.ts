@@ -38,7 +38,9 @@ async function loginByPhone(form: Layer, invited?: string) {
   const code = entry('lp_code').trim()
   if (!isPhone(phone)) return say('请输入正确的 11 位手机号')
   if (!code) return say('请输入验证码')
-  const reply = await settled(apiPost('/auth/login', { loginType: 'sms', phone, code, ...thisDevice() }))
+  const reply = await settled(
+    apiPost('/auth/login', { loginType: 'sms', phone, code, ...thisDevice() }, false),
+  )
   if (!reply.ok) return say(reply.msg || '登录失败')
   setEntry('lp_code', '')
   form.close()

@@ -15,9 +15,11 @@ export function apiGet<const Path extends string>(path: Path & Known<'GET', Path
 
 export function apiPost<const Path extends string>(
   path: Path & Known<'POST', Path>,
-  ...[body]: BodyOf<RouteOf<'POST', Path>> extends undefined ? [] : [body: BodyOf<RouteOf<'POST', Path>>]
+  ...[body, auth]: BodyOf<RouteOf<'POST', Path>> extends undefined
+    ? []
+    : [body: BodyOf<RouteOf<'POST', Path>>, auth?: boolean]
 ): Answer<'POST', Path> {
-  return request('POST', path, body ?? {}) as Answer<'POST', Path>
+  return request('POST', path, body ?? {}, { auth }) as Answer<'POST', Path>
 }
 
 export function apiPut<const Path extends string>(
@@ -36,26 +38,59 @@ export function backend(path: string) {
   return BACKEND_ORIGIN + path
 }
 
+interface Options extends RequestInit {
+  /** False for a request that belongs to no session. */
+  auth?: boolean
+}
+
 /**
- * Sends a request as the session that is stored at this moment. The reply's envelope comes back whatever the
- * status; without an answer, or with one that is no envelope, the promise fails.
+ * Sends a request in the page's session. The reply's envelope comes back whatever the status; without an answer, or
+ * with one that is no envelope, the promise fails.
  */
 export async function request(
   method: Method,
   path: string,
   body?: unknown,
-  init?: RequestInit,
+  options?: Options,
 ): Promise<Reply> {
-  const response = await send(method, path, body, init)
+  const response = await send(method, path, body, options)
   return response.json()
 }
 
-export function send(method: Method, path: string, body?: unknown, init?: RequestInit) {
+export async function send(
+  method: Method,
+  path: string,
+  body?: unknown,
+  { auth = true, ...init }: Options = {},
+): Promise<Response> {
+  // The page is about to load again: what it holds belongs to the session before.
+  if (stopped) return new Promise(() => {})
   const headers: Record<string, string> = {}
-  const token = lyToken()
+  const token = auth && lyToken()
   if (token) headers.Authorization = `Bearer ${token}`
   if (body !== undefined) headers['Content-Type'] = 'application/json'
-  return fetch(backend(`/api${path}`), { method, headers, body: JSON.stringify(body), ...init })
+  const response = await fetch(backend(`/api${path}`), {
+    method,
+    headers,
+    body: JSON.stringify(body),
+    ...init,
+  })
+  if (response.status === 401 && token) refused(method)
+  return response
+}
+
+let stopped = false
+
+/** Nothing more goes out until the page has loaded again. */
+export function stopSending() {
+  stopped = true
+}
+
+let refused = (_method: Method) => {}
+
+/** Hears of each request that the back end refused because it no longer knows the session. */
+export function onRefused(hear: typeof refused) {
+  refused = hear
 }
 
 /** Turns a request without an answer into a reply that says so. */

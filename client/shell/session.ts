@@ -13,8 +13,8 @@ import { avatarLetter, buildNav } from './frame'
 import { reloadLists } from './lists'
 import { secOnLoginOK, secStartSessWatch } from './lockout'
 import { permLoadMine } from './permissions'
-import { apiGet, apiPost, lyToken, send, settled } from './rest'
-import { nav, render } from './routing'
+import { apiGet, apiPost, lyToken, onRefused, send, settled, stopSending } from './rest'
+import { here, loadTabs, nav, render, show } from './routing'
 import { SEC } from './security'
 import { type Account, type Role, ROLES, roleOf2, state } from './state'
 import { wmRender, wmStart } from './watermark'
@@ -81,6 +81,7 @@ export function doLoginAs(name: string, role: Role, account?: Account) {
   steps.late.forEach(guarded)
   guarded(refreshCompany)
   setTimeout(() => guarded(checkWizard), 900)
+  setTimeout(loadTabs, 900)
 }
 
 async function guarded(step: () => unknown) {
@@ -93,21 +94,25 @@ async function guarded(step: () => unknown) {
 
 /** Loads the user's profile and the company's record as they now stand. */
 export async function refreshCompany() {
-  const reply = await apiGet('/me')
+  const asked = settled(apiGet('/me'))
+  const stillShown = here(asked)
+  const reply = await asked
   if (!reply.ok) return
   const { company } = (state.me = reply.data)
   state.isPlatform = company?.isPlatform === true
-  if (JSON.stringify(company) === JSON.stringify(myCompany())) return
+  if (!company || JSON.stringify(company) === JSON.stringify(myCompany())) return
   device.write('ly_company', company)
   buildNav()
+  // Who has opened another screen since keeps it.
+  await stillShown
   await render()
 }
 
 /** Opens the set-up of cost accounting where a company hasn't finished it. */
 export async function checkWizard() {
   if (device.get('ly_wiz_later') === '1' || !lyToken() || state.role === 'staff') return
-  const reply = await apiGet('/cost/config')
-  if (reply.ok && reply.data.config && !reply.data.config.wizard_done) await nav('initwiz')
+  const reply = await settled(apiGet('/cost/config'))
+  if (reply.ok && reply.data.config && !reply.data.config.wizard_done) await show('vInitWiz')
 }
 
 export function iwLater() {
@@ -127,6 +132,15 @@ export function roleLabel(role = '') {
   return ROLE_LABELS[role] ?? role
 }
 
+let entering = false
+
+/** Enters one company at a time: a second tap while the first is under way does nothing. */
+export async function oneAtATime(enter: () => Promise<unknown>) {
+  if (entering) return
+  entering = true
+  await enter().finally(() => (entering = false))
+}
+
 export async function vSwitchCompany() {
   const reply = await settled(apiGet('/auth/mycompanies'))
   if (!reply.ok) return say(reply.msg || '获取失败')
@@ -143,7 +157,7 @@ export async function vSwitchCompany() {
             return html`<button
               class="row ${isCurrent ? 'on' : ''}"
               ?disabled=${isCurrent}
-              @click=${() => doSwitchCompany(company.id, sheet)}
+              @click=${() => oneAtATime(() => doSwitchCompany(company.id, sheet))}
             >
               <span class="lead">${[...company.name][0] ?? '企'}</span>
               <span class="main">
@@ -166,6 +180,7 @@ export async function vSwitchCompany() {
 export async function doSwitchCompany(companyId: number, sheet?: Layer) {
   const reply = await settled(apiPost('/auth/switch', { companyId }))
   if (!reply.ok) return say(reply.msg || '切换失败')
+  stopSending()
   sheet?.close()
   storeSession(reply.data)
   toast(`✅ 已切换到 ${reply.data.company?.name ?? ''}`)
@@ -176,6 +191,10 @@ export async function doLogout() {
   if (await ask('确认退出登录？')) await endSession()
 }
 
+/** A question about the end of the session is open, or needless. */
+let asking = false
+let declined = false
+
 async function endIdleSession() {
   if (!state.user) return
   logAudit('会话超时', `超过 ${SEC.sessMin} 分钟无操作，自动退出`)
@@ -184,20 +203,45 @@ async function endIdleSession() {
 }
 
 async function endSession() {
+  asking = true
   if (state.auth) logAudit('退出登录', `账号 ${state.auth.u}`)
   // The back end forgets the session too; without a network, the device forgets it all the same.
   const told = sendAudit().then(() => apiPost('/auth/logout'))
   await Promise.race([told.catch(() => {}), new Promise((go) => setTimeout(go, 2000))])
+  stopSending()
   for (const key of ['ly_token', 'ly_company', 'ly_user']) device.remove(key)
   location.reload()
 }
+
+/** The session has ended elsewhere. Nothing typed is thrown away: the page loads again when the user says so. */
+async function offerReload(text: string) {
+  if (!state.auth?.cloud || asking) return
+  asking = true
+  if (await ask(`${text}\n未保存的内容可以先复制下来。`, '重新进入')) {
+    stopSending()
+    return location.reload()
+  }
+  asking = false
+  declined = true
+}
+
+/** Another device took over, an administrator ended the session, or it ran out. */
+onRefused((method) => {
+  if (method !== 'GET' || !declined) void offerReload('登录已失效，可能已在其他设备登录。')
+})
+
+/** Another window of this browser signed out, or entered another company. */
+addEventListener('storage', ({ key, newValue }) => {
+  if (key !== 'ly_token' && key !== null) return
+  void offerReload(newValue ? '已在其他窗口切换企业或账号。' : '已在其他窗口退出登录。')
+})
 
 /** Restores the stored session; true when one was started. */
 export async function tryAutoLogin(): Promise<boolean> {
   const token = lyToken()
   if (!token || state.auth) return false
   try {
-    const response = await send('GET', '/me')
+    const response = await send('GET', '/me', undefined, { signal: AbortSignal.timeout(8000) })
     if (!response.ok) {
       // Only a token that the back end refuses is dropped: a back end in trouble may know it again.
       if (response.status < 500) device.remove('ly_token')

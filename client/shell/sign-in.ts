@@ -9,8 +9,9 @@ import { lyDevId, lyDevName, lyDevType } from './identity'
 import { lockMinutes, secLockLeft, secOnLoginFail } from './lockout'
 import { apiPost, send, settled } from './rest'
 import { SEC } from './security'
-import { cloudEnter, doLoginAs, roleLabel } from './session'
+import { cloudEnter, doLoginAs, oneAtATime, roleLabel } from './session'
 import type { Account, Role } from './state'
+import { askFormer } from './unlock'
 
 type LoginReply = Reply<DataOf<'POST /auth/login'>, { needJoin: true; invite: Invite }>
 
@@ -36,12 +37,13 @@ export async function loginByAccount() {
   const left = secLockLeft()
   if (left > 0) return toast(`❌ 登录失败次数过多，请 ${Math.ceil(left / 60)} 分钟后再试`, false)
 
-  const done = busy($<HTMLButtonElement>('#loginBtn')!, '⏳ 登录中…')
+  const done = occupy($<HTMLButtonElement>('#loginBtn')!, '⏳ 登录中…')
   const answer = await postLogin({ loginType: 'password', account, password, ...thisDevice() })
   done()
   if (!answer) return signInHere(account, password)
   const { status, reply } = answer
   if (status === 429) return toast(`❌ ${reply?.msg || '请求过于频繁，请稍后再试'}`, false)
+  if (status >= 500) return toast(`❌ ${reply?.msg || '服务器出错，请稍后重试'}`, false)
   if (reply?.needJoin && reply.invite)
     return showJoinInvite(reply.invite, { own: reply.data, password, account })
   if (!reply?.ok) return toast(`❌ ${reply?.msg || '账号或密码错误'}`, false)
@@ -53,7 +55,10 @@ export async function loginByAccount() {
 /** The status and the envelope; nothing when no answer came within 8 seconds. */
 async function postLogin(body: Login): Promise<{ status: number; reply?: LoginReply } | undefined> {
   try {
-    const response = await send('POST', '/auth/login', body, { signal: AbortSignal.timeout(8000) })
+    const response = await send('POST', '/auth/login', body, {
+      auth: false,
+      signal: AbortSignal.timeout(8000),
+    })
     const reply = await response.json().catch(() => undefined)
     return reply || !response.ok ? { status: response.status, reply } : { status: 200 }
   } catch {
@@ -62,7 +67,7 @@ async function postLogin(body: Login): Promise<{ status: number; reply?: LoginRe
 }
 
 /** Disables a button while something is under way; what it answers gives the button back. */
-export function busy(button: HTMLButtonElement, text: string) {
+function occupy(button: HTMLButtonElement, text: string) {
   const label = button.textContent
   button.disabled = true
   button.textContent = text
@@ -82,7 +87,6 @@ async function unlockVault(password: string, advice = '', which = '') {
   if (!SEC.vaultEnc) return
   const { vaultUnlock } = await import('./vault')
   if ((await vaultUnlock(password)) !== 'bad') return
-  const { askFormer } = await import('./unlock')
   await askFormer(password, `⚠ 当前密码与已加密的数据不匹配\n敏感数据${which}将无法显示${advice}`)
 }
 
@@ -107,7 +111,10 @@ export function pickCompany({ ticket, companies }: ChoiceNeeded, password = '') 
         <div class="rows">
           ${companies.map(
             ({ id, name, shortName, role, isDefault }) =>
-              html`<button class="row" @click=${() => pickCompanyGo(ticket, id, password, sheet)}>
+              html`<button
+                class="row"
+                @click=${() => oneAtATime(() => pickCompanyGo(ticket, id, password, sheet))}
+              >
                 <span class="lead">${[...(shortName || name || '企')][0]}</span>
                 <span class="main"
                   ><b>${name}</b>
@@ -123,7 +130,7 @@ export function pickCompany({ ticket, companies }: ChoiceNeeded, password = '') 
 }
 
 export async function pickCompanyGo(ticket: string, companyId: number, password = '', sheet?: Layer) {
-  const reply = await settled(apiPost('/auth/pick', { ticket, companyId, ...thisDevice() }))
+  const reply = await settled(apiPost('/auth/pick', { ticket, companyId, ...thisDevice() }, false))
   if (!reply.ok) return say(reply.msg || '进入失败')
   sheet?.close()
   await enter(reply.data, password)
@@ -149,7 +156,7 @@ export async function showJoinInvite(invite: Invite, { own, password = '', accou
   if (!invite.id) return (await import('./phone-sign-in')).showPhoneLogin(account)
   const chosen = invite.known ? undefined : await askNewPassword()
   if (chosen === '') return
-  const reply = await settled(apiPost('/invite/accept', { inviteId: invite.id, password: chosen }))
+  const reply = await settled(apiPost('/invite/accept', { inviteId: invite.id, password: chosen }, false))
   if (!reply.ok) return say(reply.msg || '加入失败')
   await say(`✅ 已加入 ${reply.data.company.name}\n账号：${reply.data.user.phone}`)
   await enter(reply.data, chosen ?? password)

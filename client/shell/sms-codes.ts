@@ -55,7 +55,7 @@ function countDown(id: string) {
 async function requestCode(phone: string, button: string, sending: string): Promise<Reply | undefined> {
   if (shown.has(button)) return undefined
   paint(button, sending)
-  const reply = await settled(apiPost('/auth/sendcode', { phone }))
+  const reply = await settled(apiPost('/auth/sendcode', { phone }, false))
   if (reply.ok) countDown(button)
   else paint(button)
   return reply

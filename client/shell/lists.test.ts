@@ -1,0 +1,174 @@
+import { beforeEach, describe, expect, test, vi } from 'vitest'
+import type { RowChanges, StoredRow } from '../../api/records'
+import { companyKey, device } from './device'
+import { keep, reloadLists } from './lists'
+import { shared, type SharedList } from './shared'
+
+const enter = (id: number, name = '') => device.write('ly_company', { id, name })
+
+beforeEach(() => {
+  vi.restoreAllMocks()
+  localStorage.clear()
+  device.remove('ly_company')
+  reloadLists()
+})
+
+describe('a list on this device', () => {
+  test('belongs to one company, and is one object for all of them', () => {
+    enter(9)
+    const list = keep<string>({ key: 'ly_test_v1', demo: () => ['demo'] })
+    expect(list).toEqual([])
+    list.push('nine')
+    list.save()
+    enter(8)
+    reloadLists()
+    expect(list).toEqual(['demo'])
+    enter(9)
+    reloadLists()
+    expect(list).toEqual(['nine'])
+  })
+
+  test('a full device keeps what stands, and says so', () => {
+    const list = keep<string>({ key: 'ly_full_v1' })
+    list.push('old')
+    list.save()
+    vi.spyOn(Storage.prototype, 'setItem').mockImplementation(() => {
+      throw new DOMException('full', 'QuotaExceededError')
+    })
+    list.push('new')
+    expect(list.save()).toBe('full')
+    expect(document.querySelector('.toast.bad')!.textContent).toBe('设备存储空间已满，未能保存')
+    expect(localStorage.getItem('ly_full_v1')).toBe('["old"]')
+  })
+})
+
+test('another window that enters a company changes nothing for this one', () => {
+  enter(8)
+  device.set('ly_token', 'mine')
+  localStorage.setItem('ly_company', '{"id":9}')
+  localStorage.setItem('ly_token', 'theirs')
+  expect([companyKey('ly_x'), device.get('ly_token')]).toEqual(['ly_x@8', 'mine'])
+})
+
+describe('a list that the company shares', () => {
+  interface Stock {
+    sku: string
+    qty: number
+    loc?: string
+  }
+  let stored: Map<string, StoredRow>
+  let applied: Set<string>
+  /** What happens to the next requests: the reply is lost, or the request never arrives. */
+  let network: ('lost reply' | 'down' | Promise<void>)[]
+
+  beforeEach(() => {
+    stored = new Map()
+    applied = new Set()
+    network = []
+    enter(9)
+    vi.spyOn(window, 'fetch').mockImplementation(async (_, init) => {
+      const fault = network.shift()
+      if (fault === 'down') throw new TypeError('offline')
+      const data = init!.method === 'POST' ? merge(JSON.parse(init!.body as string)) : { quotes: all() }
+      const answer = Response.json({ ok: true, data })
+      if (fault === 'lost reply') throw new TypeError('offline')
+      await fault
+      return answer
+    })
+  })
+
+  const all = () => [...stored].map(([id, row]) => ({ id, row }))
+
+  /** The rules of the back end, without its database. */
+  function merge({ once, rows, gone }: RowChanges) {
+    if (!applied.has(once)) {
+      for (const id of gone) stored.delete(id)
+      for (const { id, set, add = {}, first, place } of rows) {
+        const old = stored.get(id)
+        if (!old && !first && !place) continue
+        const row = { ...(old ?? first), ...set }
+        for (const [field, more] of Object.entries(add)) row[field] = Number(row[field] ?? 0) + more
+        stored.set(id, row)
+      }
+    }
+    applied.add(once)
+    return all().filter(({ id }) => rows.some((row) => row.id === id))
+  }
+
+  const onDevice = (initial?: () => Stock[]): SharedList<Stock> =>
+    shared<Stock>({ kind: 'quotes', id: 'sku', sums: ['qty'], initial })
+
+  test('takes the entries of two devices, and adds up what both have moved', async () => {
+    const [one, two] = [onDevice(), onDevice()]
+    one.push({ sku: 'paper', qty: 100 })
+    await one.save()
+    await two.load()
+    one[0]!.qty -= 30
+    two[0]!.qty += 5
+    two[0]!.loc = 'A-02'
+    two.push({ sku: 'ink', qty: 1 })
+    await Promise.all([one.save(), two.save()])
+    await one.load()
+    expect(one).toEqual([
+      { sku: 'paper', qty: 75, loc: 'A-02' },
+      { sku: 'ink', qty: 1 },
+    ])
+  })
+
+  test('the rows with which a company begins never undo a colleague’s change', async () => {
+    const initial = () => [
+      { sku: 'paper', qty: 10 },
+      { sku: 'ink', qty: 10 },
+    ]
+    const [one, two] = [onDevice(initial), onDevice(initial)]
+    one[0]!.qty = 4
+    await one.save()
+    two[1]!.loc = 'B-01'
+    await two.save()
+    expect([...stored.values()]).toEqual([
+      { sku: 'paper', qty: 4 },
+      { sku: 'ink', qty: 10, loc: 'B-01' },
+    ])
+  })
+
+  test('what got no answer goes again and counts once, also when the list is loaded first', async () => {
+    const list = onDevice()
+    list.push({ sku: 'paper', qty: 100 })
+    await list.save()
+    network = ['lost reply']
+    list[0]!.qty -= 30
+    expect((await list.save()).ok).toBe(false)
+    list.push({ sku: 'ink', qty: 1 })
+    network = ['down']
+    expect((await list.load()).ok).toBe(false)
+    expect(list).toHaveLength(2)
+    await list.load()
+    expect(list).toEqual([
+      { sku: 'paper', qty: 70 },
+      { sku: 'ink', qty: 1 },
+    ])
+  })
+
+  test('an older load never undoes a newer save', async () => {
+    const list = onDevice()
+    let arrive = () => {}
+    network = [new Promise((go) => (arrive = go))]
+    const loading = list.load()
+    await vi.waitFor(() => expect(network).toEqual([]))
+    list.push({ sku: 'paper', qty: 1 })
+    await list.save()
+    arrive()
+    await loading
+    expect(list).toEqual([{ sku: 'paper', qty: 1 }])
+  })
+
+  test('a row that a colleague has deleted is not half made again', async () => {
+    const list = onDevice()
+    list.push({ sku: 'paper', qty: 1 }, { sku: 'ink', qty: 1 })
+    await list.save()
+    stored.delete('paper')
+    list[0]!.loc = 'C-03'
+    await list.save()
+    expect([list.map(({ sku }) => sku), [...stored.keys()]]).toEqual([['ink'], ['ink']])
+  })
+})
