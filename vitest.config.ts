@@ -1,6 +1,6 @@
-import { execFileSync } from 'node:child_process'
 import { playwright } from '@vitest/browser-playwright'
 import { defineConfig } from 'vitest/config'
+import { findChromium } from './test/chromium.ts'
 
 const server = { include: ['server/**/*.test.ts'], globalSetup: 'server/testing/postgres.ts' }
 
@@ -10,6 +10,8 @@ export default defineConfig({
     projects: [
       {
         define: { BACKEND_ORIGIN: '""' },
+        // Finds every library before the first test, which would start again for one found later.
+        optimizeDeps: { entries: ['client/**/*.ts'] },
         test: {
           name: 'client',
           include: ['client/**/*.test.ts'],
@@ -28,7 +30,7 @@ export default defineConfig({
         test: {
           name: 'roads',
           include: ['test/**/*.test.ts'],
-          globalSetup: 'server/testing/postgres.ts',
+          globalSetup: ['server/testing/postgres.ts', 'test/build.mjs'],
           testTimeout: 60_000,
           hookTimeout: 60_000,
         },
@@ -36,16 +38,3 @@ export default defineConfig({
     ],
   },
 })
-
-function findChromium() {
-  if (process.env.CHROMIUM) return process.env.CHROMIUM
-  const names = ['chromium', 'chromium-browser', 'google-chrome', 'google-chrome-stable']
-  for (const name of names) {
-    try {
-      return execFileSync('which', [name], { encoding: 'utf8' }).trim()
-    } catch {
-      // The next name may be there.
-    }
-  }
-  return undefined
-}

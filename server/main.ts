@@ -28,6 +28,8 @@ console.log(`岚峪 · 一体化管理平台
 
 /** Answers what is under way, takes nothing new, and lets go of the database. */
 async function stop() {
+  // Browsers hold connections open that they may never use.
+  setTimeout(() => app.server.closeAllConnections(), 2000)
   await app.close()
   await database.close()
   process.exit(0)

@@ -1,54 +1,23 @@
-import { type ChildProcess, spawn } from 'node:child_process'
-import { mkdtempSync, rmSync } from 'node:fs'
-import { tmpdir } from 'node:os'
-import { join } from 'node:path'
-import { type Browser, chromium, type Page } from 'playwright-core'
-import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import type { Page } from 'playwright-core'
+import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
+import { type House, openHouse } from './browser'
 
-const folder = mkdtempSync(join(tmpdir(), 'factory-road-'))
-let server: ChildProcess
-let browser: Browser
-let address = ''
-/** What the back end has printed: without a gateway, codes appear there. */
-let terminal = ''
-
-beforeAll(async () => {
-  const { build } = await import('../scripts/build.mjs' as string)
-  await build()
-  server = spawn(process.execPath, ['dist/server/main.js'], {
-    env: { ...process.env, PORT: '0', DATA_DIR: folder },
-  })
-  server.stdout!.on('data', (text) => (terminal += text))
-  address = await vi.waitUntil(() => /http:\S+/.exec(terminal)?.[0], { timeout: 20_000 })
-  browser = await chromium.launch({ executablePath: process.env.CHROMIUM || '/usr/bin/chromium' })
-})
-
-afterAll(async () => {
-  await browser?.close()
-  server?.kill()
-  rmSync(folder, { recursive: true, force: true })
-})
-
-async function visit(width: number) {
-  const context = await browser.newContext({ viewport: { width, height: 800 }, isMobile: width < 820 })
-  const page = await context.newPage()
-  page.setDefaultTimeout(10_000)
-  await page.goto(address)
-  await page.waitForURL('**/local.html')
-  return page
-}
+let house: House
+beforeAll(async () => void (house = await openHouse()))
+afterEach(() => expect(house.faults()).toEqual([]))
+afterAll(() => house.close())
 
 async function fillCode(page: Page, phone: string, field: string) {
   await page.getByRole('dialog').getByRole('button', { name: '获取验证码' }).click()
   const sent = new RegExp(`${phone}.*验证码 (\\d{6})`)
-  await expect.poll(() => terminal, { timeout: 5000 }).toMatch(sent)
-  const code = sent.exec(terminal)![1]!
+  await expect.poll(house.printed, { timeout: 5000 }).toMatch(sent)
+  const code = sent.exec(house.printed())![1]!
   await page.getByRole('button', { name: '知道了' }).click()
   await page.fill(field, code)
 }
 
 test('a newcomer opens a company on the phone, and signs a desktop in with it', async () => {
-  const phone = await visit(390)
+  const phone = await house.open()
   await phone.getByRole('button', { name: '企业注册' }).click()
   await phone.fill('#cr_name', '海棠“服饰”<有限公司')
   await phone.selectOption('#cr_ind', 'textile')
@@ -69,7 +38,7 @@ test('a newcomer opens a company on the phone, and signs a desktop in with it', 
   await phone.getByRole('button', { name: '知道了' }).click()
   await phone.locator('#content').getByText('沈海棠').first().waitFor()
 
-  const desktop = await visit(1280)
+  const desktop = await house.open({ size: 'desktop' })
   const asked = desktop.waitForResponse('**/api/qrlogin/new')
   await desktop.getByRole('button', { name: 'App 扫码登录' }).click()
   const { ticket } = (await (await asked).json()).data
@@ -93,18 +62,18 @@ test('a newcomer opens a company on the phone, and signs a desktop in with it', 
 })
 
 test('a forgotten password is replaced, and the new one signs in', async () => {
-  const page = await visit(390)
+  const page = await house.open()
   await page.getByRole('button', { name: '忘记密码' }).click()
   await page.fill('#fpPhone', '13800000003')
   await page.click('#fpBtn')
   const sent = /13800000003：.*验证码 (\d{6})/
-  await expect.poll(() => terminal).toMatch(sent)
+  await expect.poll(house.printed).toMatch(sent)
   await page.fill('#fpCode', '000000')
   await page.fill('#fpPwd', 'paper-2026')
   await page.fill('#fpPwd2', 'paper-2026')
   await page.getByRole('button', { name: '重置密码' }).click()
   await page.getByText('短信验证码错误或已过期').waitFor()
-  await page.fill('#fpCode', sent.exec(terminal)![1]!)
+  await page.fill('#fpCode', sent.exec(house.printed())![1]!)
   await page.getByRole('button', { name: '重置密码' }).click()
   await page.getByText('密码已重置，请用新密码登录').waitFor()
   expect(await page.inputValue('#u')).toBe('13800000003')

@@ -1,0 +1,147 @@
+/** The system as its users have it: the built server on a port and a data folder of its own, and browsers. */
+import { type ChildProcess, spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { mkdtempSync, rmSync } from 'node:fs'
+import { createServer } from 'node:net'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { type Browser, chromium, type Page } from 'playwright-core'
+import { findChromium } from './chromium'
+
+export const PASSWORD = 'demo-pass-1'
+export const PHONES = { admin: '13800000001', manager: '13800000002', staff: '13800000003' }
+/** The demonstration company, and the other company of the same people. */
+export const COMPANY = '岚峪印刷演示工厂'
+export const OTHER_COMPANY = '青禾包装有限公司'
+
+const SIZES = {
+  phone: {
+    viewport: { width: 390, height: 844 },
+    hasTouch: true,
+    isMobile: true,
+    userAgent:
+      'Mozilla/5.0 (Linux; Android 14; Pixel 8) AppleWebKit/537.36 (KHTML, like Gecko) Chrome/126.0.0.0 Mobile Safari/537.36',
+  },
+  desktop: { viewport: { width: 1280, height: 800 } },
+}
+
+interface Looks {
+  size?: keyof typeof SIZES
+  theme?: 'light' | 'dark'
+}
+
+export interface House {
+  /** Where the application is served. */
+  address: string
+  /** A new device with its own storage, at the splash page's successor: the sign-in card. */
+  open(looks?: Looks): Promise<Page>
+  /** Stops the server; `start` brings it back with its data. */
+  stop(): Promise<void>
+  start(): Promise<void>
+  /** What the server has printed: without a gateway, SMS codes appear there. */
+  printed(): string
+  /** Errors of scripts and breaches of the content security policy on all pages so far, which it forgets. */
+  faults(): string[]
+  close(): Promise<void>
+}
+
+export async function openHouse(): Promise<House> {
+  const folder = mkdtempSync(join(tmpdir(), 'factory-road-'))
+  const port = await freePort()
+  const address = `http://localhost:${port}/factory/`
+  const browser = await chromium.launch({
+    executablePath: findChromium(),
+    args: ['--disable-background-networking', '--disable-component-update', '--disable-sync'],
+  })
+  const faults: string[] = []
+  let server: ChildProcess
+  let printed = ''
+
+  async function start() {
+    server = spawn(process.execPath, ['dist/server/main.js'], {
+      env: {
+        ...process.env,
+        PORT: String(port),
+        DATA_DIR: folder,
+        DEMO_PASSWORD: PASSWORD,
+        DATABASE_URL: '',
+      },
+      stdio: ['ignore', 'pipe', 'inherit'],
+    })
+    server.stdout!.on('data', (text) => (printed += text))
+    await Promise.race([
+      once(server.stdout!, 'data'),
+      once(server, 'exit').then(() => Promise.reject(new Error('the server did not start'))),
+    ])
+  }
+
+  async function stop() {
+    if (server.exitCode !== null) return
+    server.kill('SIGTERM')
+    await once(server, 'exit')
+  }
+
+  await start()
+  return {
+    address,
+    start,
+    stop,
+    open: (looks = {}) => openDevice(browser, address, faults, looks),
+    printed: () => printed,
+    faults: () => faults.splice(0),
+    async close() {
+      await browser.close()
+      await stop()
+      rmSync(folder, { recursive: true, force: true })
+    },
+  }
+}
+
+async function openDevice(
+  browser: Browser,
+  address: string,
+  faults: string[],
+  { size = 'phone', theme = 'light' }: Looks,
+) {
+  const context = await browser.newContext({ ...SIZES[size], locale: 'zh-CN' })
+  await context.addInitScript((theme) => {
+    if (!location.protocol.startsWith('http')) return
+    if (!localStorage.getItem('themeMode')) localStorage.setItem('themeMode', theme)
+    addEventListener('securitypolicyviolation', (event) =>
+      console.error(`policy: ${event.violatedDirective} ${event.blockedURI} ${event.sample}`),
+    )
+  }, theme)
+  context.on('weberror', (error) => faults.push(String(error.error().stack)))
+  context.on('console', (message) => {
+    // What the back end refuses, or doesn't answer, is the screen's to tell; the browser notes it too.
+    const told = message.location().url.includes('/api/') || message.text().includes('net::ERR_CONNECTION')
+    if (message.type() === 'error' && !told) faults.push(message.text())
+  })
+  const page = await context.newPage()
+  page.setDefaultTimeout(10_000)
+  await page.goto(address)
+  await page.waitForURL('**/local.html')
+  return page
+}
+
+export async function signIn(page: Page, role: keyof typeof PHONES, company = COMPANY) {
+  await page.fill('#u', PHONES[role])
+  await page.fill('#p', PASSWORD)
+  await page.click('#loginBtn')
+  await page.click(`#pickOv .row:has-text("${company}")`)
+  await page.waitForSelector('.tiles')
+}
+
+/** Opens a tab by its name, in whichever bar the page's width has. */
+export async function openTab(page: Page, name: string) {
+  await page.click(`:is(#side, #bottom) button:has-text("${name}"):visible`)
+}
+
+function freePort() {
+  return new Promise<number>((done) => {
+    const probe = createServer().listen(0, '127.0.0.1', () => {
+      const { port } = probe.address() as { port: number }
+      probe.close(() => done(port))
+    })
+  })
+}
