@@ -9,9 +9,10 @@ import type { MessagingApi } from './messaging'
 import type { FinanceApi } from './finance'
 import type { IndustriesApi } from './industries'
 import type { WaysInApi } from './ways-in'
+import type { WorkbenchApi } from './workbench'
 
 export interface Api
-  extends SessionApi, WaysInApi, IndustriesApi, OrgApi, RecordsApi, MessagingApi, FinanceApi {}
+  extends SessionApi, WaysInApi, IndustriesApi, OrgApi, RecordsApi, MessagingApi, FinanceApi, WorkbenchApi {}
 
 export interface Route {
   /** Needs no session. */

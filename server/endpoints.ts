@@ -142,12 +142,22 @@ async function callerOf(request: FastifyRequest, sql: Sql, right: Right) {
 function sendFile(reply: FastifyReply, file: File) {
   // A picture or a recording shows in place; whatever else a user stored is only ever downloaded.
   const shown = /^(image\/(png|jpeg|gif|webp)|audio\/|video\/|application\/pdf$)/.test(file.type)
-  return reply
+  const bytes = Buffer.from(file.bytes)
+  reply
+    .header('accept-ranges', 'bytes')
     .header('cache-control', 'private, max-age=31536000, immutable')
     .header(
       'content-disposition',
       `${shown ? 'inline' : 'attachment'}; filename*=UTF-8''${encodeURIComponent(file.name || 'file')}`,
     )
     .type(shown ? file.type : 'application/octet-stream')
-    .send(Buffer.from(file.bytes))
+  // Some phones play a video only if they may ask for it piece by piece.
+  const range = /^bytes=(\d+)-(\d*)$/.exec(reply.request.headers.range ?? '')
+  const first = Number(range?.[1])
+  if (!range || first >= bytes.length) return reply.send(bytes)
+  const last = Math.min(Number(range[2] || Infinity), bytes.length - 1)
+  return reply
+    .code(206)
+    .header('content-range', `bytes ${first}-${last}/${bytes.length}`)
+    .send(bytes.subarray(first, last + 1))
 }

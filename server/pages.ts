@@ -25,8 +25,9 @@ export function servePages(app: FastifyInstance, folder: string, backendOrigin: 
   const policy = [
     `default-src 'self'`,
     `connect-src 'self' ws: wss: ${backendOrigin}`,
-    `img-src 'self' data: blob: ${backendOrigin}`,
-    `media-src 'self' data: blob: ${backendOrigin}`,
+    // Users name pictures and videos that lie elsewhere.
+    `img-src 'self' data: blob: http: https:`,
+    `media-src 'self' data: blob: http: https:`,
     `frame-src 'self' blob:`,
     `object-src 'none'`,
     `base-uri 'none'`,

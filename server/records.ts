@@ -123,3 +123,9 @@ export async function keepFile(sql: Sql, { company, user }: Caller, { data, name
     values (${id}, ${company}, ${user}, ${type}, ${name}, ${Buffer.from(data.slice(comma + 1), 'base64')}, ${Date.now()})`
   return `/api/files/${id}`
 }
+
+/** Removes a file that `keepFile` stored; any other address is none of ours. */
+export async function dropFile(sql: Sql, company: number, address: string) {
+  const id = address.replace('/api/files/', '')
+  await sql`delete from files where company = ${company} and id = ${id}`
+}

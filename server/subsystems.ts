@@ -8,6 +8,7 @@ import { org, orgTables } from './org'
 import { records, recordsTables } from './records'
 import { session, sessionTables } from './session'
 import { waysIn, waysInTables } from './ways-in'
+import { workbench, workbenchTables } from './workbench'
 
 export const endpoints: Endpoints<Api> = {
   ...session,
@@ -17,6 +18,7 @@ export const endpoints: Endpoints<Api> = {
   ...records,
   ...messaging,
   ...finance,
+  ...workbench,
 }
 
 /** Steps are only ever added at the end: a step that has run is never changed. */
@@ -27,4 +29,5 @@ export const tables = {
   org: orgTables,
   records: recordsTables,
   messaging: messagingTables,
+  workbench: workbenchTables,
 }

@@ -109,10 +109,17 @@ export function setClock() {
 
 let _fcOrder = device.read<string[]>('ly_fc_order', [])
 
-const firstGrid = () => $('#content .tiles')
+/** The user's own order belongs to the first grid whose tiles have keys. */
+const firstGrid = () => $('#content .tiles:has([data-key])')
 const tilesOf = (grid: Element) => [...grid.querySelectorAll<HTMLElement>('.tile')]
 
-/** Puts the first tile grid into the user's order. The order is one of style, so that a redraw finds its tiles. */
+/** Tiles as `fcApplyOrder` shows them: those that the user has placed, then the others. */
+export function inOwnOrder<Tile extends { key: string }>(tiles: readonly Tile[]): Tile[] {
+  const place = ({ key }: Tile) => (_fcOrder.includes(key) ? _fcOrder.indexOf(key) : _fcOrder.length)
+  return [...tiles].sort((a, b) => place(a) - place(b))
+}
+
+/** Puts that grid into the user's order. The order is one of style, so that a redraw finds its tiles. */
 export function fcApplyOrder() {
   const grid = firstGrid()
   if (!grid || !_fcOrder.length) return

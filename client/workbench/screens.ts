@@ -1,5 +1,5 @@
 export const screens = {
   vDashboard: () => import('./workbench'),
-  vMytask: () => import('./workbench'),
+  vMytask: () => import('./staff-workbench'),
   vTodo: () => import('./to-dos'),
 }

@@ -1,77 +1,144 @@
-/** The workbench: where each role lands, and the ways from there into every module. */
-import { html } from 'lit-html'
+/** The workbench of everyone who leads: what waits, the ways into every module, and what the records count up to. */
+import { html, nothing } from 'lit-html'
+import { keyed } from 'lit-html/directives/keyed.js'
+import { button } from '../kit/buttons'
 import { today } from '../kit/dates'
-import { card, page } from '../kit/page'
-import { companyName } from '../shell/frame'
-import { c, type ScreenName, show } from '../shell/routing'
+import { fmt, kpi, kpis } from '../kit/figures'
+import { card, page, type View } from '../kit/page'
+import { tiles } from '../kit/rows'
+import { companyName, inOwnOrder } from '../shell/frame'
+import { isDemoCo } from '../shell/lists'
+import { c, here, type ScreenName, show } from '../shell/routing'
 import { state } from '../shell/state'
+import { dashBanner, dashBnStart } from './banners'
+import { reminders } from './briefing'
+import { DASH, dashLoadCfg } from './dashboard'
+import { demoFigures } from './demo'
+import { indCardsHTML } from './industry-cards'
+import { placed, type Tile } from './layout'
+import './workbench.css'
 
-type Tile = [key: string, icon: string, label: string, screen: ScreenName, module?: string]
+const tile = (key: string, icon: string, label: string, screen: ScreenName, module?: string): Tile => ({
+  key,
+  icon,
+  label,
+  screen,
+  module,
+})
 
-const FUNCTIONS: Tile[] = [
-  ['crm', '🤝', '客户管理', 'vCRM', 'crm'],
-  ['chain', '🔗', '业务全链路', 'vChain', 'chain'],
-  ['erp', '📦', 'ERP 业务', 'vErp', 'erp'],
-  ['oem', '🧵', 'OEM来料', 'vOem', 'oem'],
-  ['store', '🏪', '门店版', 'vStore', 'store'],
-  ['shop', '🛍️', '我的网店', 'vShop', 'shop'],
-  ['mes', '🏭', 'MES 生产', 'vMes', 'mes'],
-  ['wms', '🏬', 'WMS 仓储', 'vWms', 'wms'],
-  ['park', '🏢', '智慧园区', 'vPark', 'park'],
-  ['office', '💡', '智能办公', 'vHome', 'office'],
-  ['fin', '🧮', '费控中心', 'vCost', 'fin'],
-  ['appr', '🧾', '审批中心', 'vApprovalCenter', 'appr'],
-  ['todo', '📋', '待办中心', 'vTodo', 'appr'],
-  ['meet', '📅', '会议中心', 'vMeet'],
-  ['hr', '👥', '智能人事', 'vHr'],
-  ['notice', '📢', '通知公告', 'vNotices'],
-  ['community', '💬', '员工社区', 'vCommunity', 'chat'],
-  ['log', '📝', '工作日志', 'vWorkLog', 'dashboard'],
-  ['report', '📊', '报表中心', 'vRepCenter', 'report'],
-  ['att', '⏱️', '考勤打卡', 'vAtt'],
-  ['leave', '🏖️', '请假申请', 'vLeave'],
-  ['ot', '🌙', '加班申请', 'vOvertime'],
+const FUNCTIONS = [
+  tile('crm', '👥', '客户管理', 'vCRM', 'crm'),
+  tile('chain', '🔗', '业务全链路', 'vChain', 'chain'),
+  tile('erp', '📋', 'ERP 业务', 'vErp', 'erp'),
+  tile('oem', '🏭', 'OEM来料', 'vOEM', 'oem'),
+  tile('store', '🏬', '门店版', 'vStore', 'store'),
+  tile('shop', '🏪', '我的网店', 'vShop', 'shop'),
+  tile('mes', '🏭', 'MES 生产', 'vMes', 'mes'),
+  tile('wms', '📦', 'WMS 仓储', 'vWms', 'wms'),
+  tile('park', '🌐', '智慧园区', 'vPark', 'park'),
+  tile('meet', '🏛', '会议中心', 'vMeet'),
+  tile('office', '🏢', '智能办公', 'vHome', 'office'),
+  tile('hr', '👥', '智能人事', 'vHr'),
+  tile('fin', '💰', '费控中心', 'vCost', 'fin'),
+  tile('appr_doc', '✅', '审批中心', 'vNewDoc', 'appr'),
+  tile('appr_todo', '📋', '待办中心', 'vTodo', 'appr'),
+  tile('notice', '📢', '通知公告', 'vAnnList'),
+  tile('chat', '💬', '员工社区', 'vCommunity', 'chat'),
+  tile('worklog', '📝', '工作日志', 'vWorklog', 'dashboard'),
+  tile('reports', '📤', '报表中心', 'vReports', 'report'),
 ]
 
-const STAFF_FUNCTIONS: Tile[] = [
-  ['report', '🏭', '生产报工', 'vReport'],
-  ['scan', '📷', '扫一扫', 'vScan'],
-  ['att', '⏱️', '考勤打卡', 'vAtt'],
-  ['leave', '🏖️', '请假申请', 'vLeave'],
-  ['ot', '🌙', '加班申请', 'vOvertime'],
-  ['salary', '💴', '工资条', 'vSalary'],
-  ['inspect', '🔍', '日常巡检', 'vInspect'],
-  ['notice', '📢', '通知公告', 'vNotices'],
+const SELF_SERVICE = [
+  tile('att', '⏰', '考勤打卡', 'vAtt'),
+  tile('leave', '📝', '请假申请', 'vLeave'),
+  tile('ot', '🌙', '加班申请', 'vOvertime'),
 ]
 
-export function vDashboard() {
+export async function vDashboard() {
   state.v = 'dashboard'
-  draw('功能中心', FUNCTIONS)
+  draw()
+  await here(dashLoadCfg())
+  draw()
 }
 
-export function vMytask() {
-  state.v = 'mytask'
-  draw('我的工作', STAFF_FUNCTIONS)
-}
-
-function draw(title: string, tiles: Tile[]) {
+function draw() {
+  const { layout, banners, figures } = DASH
   c(
     page(
-      { title: `${greeting()}，${state.user}`, sub: `${today()} · ${companyName()}` },
-      card(title, tileGrid(tiles)),
+      {
+        title: `${greeting()}，${state.user}`,
+        sub: `${today()} · ${companyName()}`,
+        tools: state.role === 'admin' ? button('编辑工作台', edit, 'small') : nothing,
+      },
+      dashBanner(banners),
+      state.role === 'admin' ? cockpit() : nothing,
+      reminders(DASH.reminders),
+      // Apart from each other: the user's own order belongs to the sections, not to the company's grid.
+      keyed(!layout?.length, layout?.length ? companyGrid() : sections()),
+      isDemoCo() ? demoFigures() : figures.length ? card('经营概览', kpis(figures.map(figure))) : nothing,
+      shortcuts(),
     ),
+  )
+  dashBnStart(banners.length)
+}
+
+function sections() {
+  return html`<div class="sections">
+    ${indCardsHTML(DASH.industry)} ${card('功能中心', grid(FUNCTIONS, true))}
+    ${card('常用自助', grid(SELF_SERVICE))}
+  </div>`
+}
+
+function companyGrid() {
+  return card('', grid(placed(allTiles(), DASH.layout).filter(({ shown }) => shown)))
+}
+
+/** In the order in which the sections show them. */
+function allTiles() {
+  return [...inOwnOrder(FUNCTIONS), ...SELF_SERVICE]
+}
+
+function grid(list: readonly Tile[], isMovable = false) {
+  return tiles(
+    list.map(({ key, screen, ...tile }) => ({
+      ...tile,
+      key: isMovable ? key : undefined,
+      open: () => show(screen),
+    })),
   )
 }
 
-function tileGrid(tiles: Tile[]) {
-  return html`<div class="tiles">
-    ${tiles.map(
-      ([key, icon, label, screen, module]) =>
-        html`<button class="tile" data-key=${key} data-perm=${module ?? ''} @click=${() => show(screen)}>
-          <span>${icon}</span>${label}
-        </button>`,
-    )}
-  </div>`
+async function edit() {
+  const { dashEdit } = await import('./layout-editor')
+  dashEdit(allTiles(), () => state.v === 'dashboard' && draw())
+}
+
+function cockpit() {
+  return html`<button class="cockpit" data-perm="dashboard" @click=${() => show('vExecDash')}>
+    <span><b>📊 管理层驾驶舱</b><small>领导视角 · 经营/生产/库存/数据安全 · 点击进入</small></span
+    >›
+  </button>`
+}
+
+function figure({ label, value, unit, note }: (typeof DASH.figures)[number]): View {
+  return kpi(label, fmt(value), unit, note)
+}
+
+function shortcuts() {
+  const shortcut = (title: string, text: string, screen: ScreenName, module = '') =>
+    html`<button data-perm=${module} @click=${() => show(screen)}>
+      <b>${title}</b><small>${text}</small>
+    </button>`
+  return card(
+    '快捷入口',
+    html`<div class="shortcuts">
+      ${shortcut('📋 订单中心', '查订单 / 报价', 'vErp', 'erp')}
+      ${shortcut('🏭 今日排产', '工单进度', 'vMes', 'mes')}
+      ${shortcut('📦 库存盘点', '库位状态', 'vWms', 'wms')}
+      ${shortcut('⚡ 能耗报表', '分项计量', 'vPark', 'park')}
+      ${shortcut('🏛 会议中心', '预约 · 设备控制', 'vMeet')}
+    </div>`,
+  )
 }
 
 function greeting(hour = new Date().getHours()) {

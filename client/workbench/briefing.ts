@@ -1,0 +1,22 @@
+/** What both workbenches tell first: what waits for the user. */
+import { nothing } from 'lit-html'
+import type { Reminder } from '../../api/workbench'
+import type { View } from '../kit/page'
+import { row, rows } from '../kit/rows'
+import { nav } from '../shell/routing'
+
+export function reminders(list: readonly Reminder[]): View {
+  if (!list.length) return nothing
+  return rows(
+    list.map(({ icon, title, lines, view }) =>
+      row({
+        icon,
+        title,
+        text: lines.map((line) => `· ${line}`),
+        end: '去查看',
+        edge: 'amber',
+        open: () => nav(view),
+      }),
+    ),
+  )
+}

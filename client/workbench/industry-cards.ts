@@ -1,0 +1,27 @@
+/** The ways that a company of this industry uses most, at the head of the workbench. */
+import { nothing } from 'lit-html'
+import { ACT_OPTS, navKey } from '../../api/card-actions'
+import type { IndustryHome } from '../../api/workbench'
+import { card, type View } from '../kit/page'
+import { tiles } from '../kit/rows'
+import { nav, show } from '../shell/routing'
+import { VIEWS } from '../shell/views'
+
+/** Cards whose action isn't allowed are left out; without any, so is the section. */
+export function indCardsHTML(industry: IndustryHome | undefined): View {
+  const shown = (industry?.cards ?? []).flatMap(({ icon, name, act }) => {
+    const open = opening(act)
+    return open ? { icon, label: name, open } : []
+  })
+  return shown.length ? card(`${industry!.name || '行业'} · 专用`, tiles(shown)) : nothing
+}
+
+type Named<Act> = Act extends `${infer Name}()` ? Name : never
+
+/** What a tap on the card does. The stored text is only ever compared, never run. */
+export function opening(act: string): (() => unknown) | undefined {
+  const key = navKey(act)
+  if (key) return Object.hasOwn(VIEWS, key) ? () => nav(key) : undefined
+  const allowed = ACT_OPTS.find(([text]) => text === act)
+  return allowed && (() => show(allowed[0].slice(0, -2) as Named<(typeof ACT_OPTS)[number][0]>))
+}

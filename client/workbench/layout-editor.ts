@@ -1,0 +1,78 @@
+/** Where an administrator arranges the company's workbench. */
+import { html, nothing } from 'lit-html'
+import { live } from 'lit-html/directives/live.js'
+import type { Layout } from '../../api/workbench'
+import { actionBar, button } from '../kit/buttons'
+import { type Layer, sheet } from '../kit/dialogs'
+import { saved } from '../kit/saving'
+import { apiPost } from '../shell/rest'
+import { dashBannerManage } from './banner-manager'
+import { indCardsSet } from './card-editor'
+import { DASH, dashLoadCfg } from './dashboard'
+import { type Placed, placed, type Tile } from './layout'
+
+/** `redraw` shows the workbench as it now is, if it is still there. */
+export function dashEdit(tiles: readonly Tile[], redraw: () => unknown) {
+  const list = placed(tiles, DASH.layout)
+  const keep = (layout: Layout, box: Layer) =>
+    saved(apiPost('/dashboard/layout', { layout }), {
+      done: '✅ 工作台已更新',
+      failed: '保存失败',
+      async next() {
+        box.close()
+        await dashLoadCfg()
+        redraw()
+      },
+    })
+
+  sheet('编辑工作台', (box) => {
+    const move = (at: number, by: number) => {
+      const other = list[at + by]
+      if (!other) return
+      list[at + by] = list[at]!
+      list[at] = other
+      box.redraw()
+    }
+    const line = (tile: Placed, at: number) =>
+      html`<div class="row ${tile.shown ? '' : 'dimmed'}">
+        <div class="main"><b>${tile.icon} ${tile.label}</b></div>
+        <button class="icon" aria-label="上移${tile.label}" ?disabled=${!at} @click=${() => move(at, -1)}>
+          ↑
+        </button>
+        <button
+          class="icon"
+          aria-label="下移${tile.label}"
+          ?disabled=${at === list.length - 1}
+          @click=${() => move(at, 1)}
+        >
+          ↓
+        </button>
+        <input
+          type="checkbox"
+          class="switch"
+          aria-label="显示${tile.label}"
+          .checked=${live(tile.shown)}
+          @change=${() => ((tile.shown = !tile.shown), box.redraw())}
+        />
+      </div>`
+    return html`<div class="buttons">
+        ${button('🖼 企业风采', () => dashBannerManage(redraw), 'small')}
+        ${button('🧩 行业卡片', () => indCardsSet(redraw), 'small')}
+        ${DASH.layout?.length ? button('恢复默认分区', () => keep([], box), 'small') : nothing}
+      </div>
+      <p class="note">上下移动调整顺序，关闭开关隐藏入口</p>
+      <div class="rows">${list.map(line)}</div>
+      ${actionBar(
+        button('取消', box.close),
+        button(
+          '保存布局',
+          () =>
+            keep(
+              list.map(({ key, shown }) => ({ k: key, s: shown ? 1 : 0 })),
+              box,
+            ),
+          'main',
+        ),
+      )}`
+  })
+}

@@ -1,0 +1,54 @@
+/** The first screen of an employee on the shop floor. */
+import { today } from '../kit/dates'
+import { card, page } from '../kit/page'
+import { tiles } from '../kit/rows'
+import { isDemoCo } from '../shell/lists'
+import { c, here, type ScreenName, show } from '../shell/routing'
+import { state } from '../shell/state'
+import { reminders } from './briefing'
+import { DASH, dashLoadCfg } from './dashboard'
+import { demoTasks } from './demo'
+import './workbench.css'
+
+type Tile = [icon: string, label: string, screen: ScreenName]
+
+const SELF_SERVICE: Tile[] = [
+  ['⏰', '考勤打卡', 'vAtt'],
+  ['📝', '请假申请', 'vLeave'],
+  ['🌙', '加班申请', 'vOvertime'],
+  ['💰', '工资条', 'vSalary'],
+]
+
+const FUNCTIONS: Tile[] = [
+  ['📷', '扫一扫', 'vScan'],
+  ['📢', '通知公告', 'vAnnList'],
+  ['💬', '员工社区', 'vCommunity'],
+  ['✅', '审批', 'vApprovalCenter'],
+  ['📄', '我的申请', 'vMyDocs'],
+  ['📝', '工作日志', 'vWorklog'],
+  ['💰', '费控中心', 'vCost'],
+  ['📋', '待办中心', 'vTodo'],
+]
+
+export async function vMytask() {
+  state.v = 'mytask'
+  draw()
+  await here(dashLoadCfg())
+  draw()
+}
+
+function draw() {
+  c(
+    page(
+      { title: '工作台', sub: `${today()} · ${state.user}` },
+      reminders(DASH.reminders),
+      card('常用自助', grid(SELF_SERVICE)),
+      card('功能中心', grid(FUNCTIONS)),
+      isDemoCo() ? demoTasks() : '',
+    ),
+  )
+}
+
+function grid(list: Tile[]) {
+  return tiles(list.map(([icon, label, screen]) => ({ icon, label, open: () => show(screen) })))
+}
