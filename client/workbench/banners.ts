@@ -1,7 +1,6 @@
 /** The company's pictures and videos at the head of the workbench, one after the other. */
 import { html, nothing } from 'lit-html'
 import type { Banner } from '../../api/workbench'
-import { $ } from '../kit/dom'
 import { type Parts, part } from '../kit/drawing'
 import { safeUrl } from '../kit/links'
 import type { View } from '../kit/page'
@@ -58,7 +57,7 @@ function dashBnShow(at: number, count: number) {
 /** Begins with the first banner, once they are on the page; the next one follows every 4.5 s. */
 export function dashBnStart(count: number) {
   clearInterval(timer)
-  if (!count || !$('.banners')) return
+  if (!count) return
   dashBnShow(0, count)
   if (count === 1 || lessMotion.matches) return
   timer = setInterval(() => dashBnShow(shown + 1, count), 4500)

@@ -4,17 +4,13 @@ import { companyKey, device } from '../shell/device'
 import { onReload } from '../shell/lists'
 import { apiGet, settled } from '../shell/rest'
 
-type Dashboard = DataOf<'GET /dashboard/cfg'>
+type Told = DataOf<'GET /dashboard/cfg'>
+type Dashboard = Omit<Told, 'industry'> & Partial<Told>
 
-const EMPTY: Omit<Dashboard, 'industry'> & Partial<Dashboard> = {
-  layout: null,
-  banners: [],
-  reminders: [],
-  figures: [],
-}
+const EMPTY: Dashboard = { layout: null, banners: [], reminders: [], figures: [] }
 
 /** As the back end last told it, so that the workbench stands at once and then changes only where it has to. */
-export let DASH = EMPTY
+export let DASH: Dashboard = EMPTY
 
 function recall() {
   DASH = { ...EMPTY, ...device.read<Partial<Dashboard>>(companyKey('ly_dashboard'), {}) }
