@@ -114,7 +114,7 @@ export const workbench: Endpoints<WorkbenchApi> = {
       const cards = body.items.map(({ icon, name, act }) => {
         if (!name.trim()) refuse('请填写卡片名称')
         if (!mayOpen(act)) refuse(`卡片「${name}」的入口不可用，请重新选择`)
-        return { icon, name: name.trim(), act }
+        return { icon: icon.trim() || '📌', name: name.trim(), act }
       })
       await keepCards(sql, session.company, cards)
       return { count: cards.length }

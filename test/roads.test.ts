@@ -14,7 +14,7 @@ const toast = (page: Page, text: string) => page.waitForSelector(`.toast:has-tex
 test.each([
   ['admin', 'desktop', '客户管理'],
   ['manager', 'phone', '客户管理'],
-  ['staff', 'phone', '生产报工'],
+  ['staff', 'phone', '考勤打卡'],
 ] as const)('%s works at a %s: signs in, opens every tab, goes back, signs out', async (role, size, tile) => {
   const page = await house.open({ size })
   await signIn(page, role)
