@@ -13,7 +13,7 @@ export function buildApp(
     bodyLimit: 1_000_000,
     trustProxy: 'loopback',
     // A record keeps fields that only its screen knows, and a number sent as text is a mistake worth telling.
-    ajv: { customOptions: { removeAdditional: false, coerceTypes: false } },
+    ajv: { customOptions: { removeAdditional: false, coerceTypes: false, verbose: true } },
   })
 
   app.addHook('onRequest', async (request, reply) => {

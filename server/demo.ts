@@ -2,8 +2,10 @@
 import { randomInt } from 'node:crypto'
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { DEMO_DEPTS } from '../api/departments'
 import type { ServerRole } from '../api/session'
 import type { Database } from './database'
+import { addDepartment } from './org/departments'
 import { hashPassword, passwordFits } from './passwords'
 
 export const DEMO_COMPANY = 8
@@ -26,8 +28,12 @@ export async function ensureDemo({ sql, change }: Database, password: string) {
   const now = Date.now()
   await change(async ({ sql }) => {
     for (const { id, name, short, industry } of COMPANIES) {
-      await sql`insert into companies (id, name, short_name, industry, created_at)
-        values (${id}, ${name}, ${short}, ${industry}, ${now + id}) on conflict (id) do nothing`
+      const [fresh] = await sql`insert into companies (id, name, short_name, industry, created_at)
+        values (${id}, ${name}, ${short}, ${industry}, ${now + id}) on conflict (id) do nothing returning id`
+      if (!fresh || id !== DEMO_COMPANY) continue
+      for (const [name, parent, head, ...posts] of DEMO_DEPTS) {
+        await addDepartment(sql, id, { name, parent, posts, heads: head ? [head] : [] })
+      }
     }
     for (const person of PEOPLE) {
       await sql`insert into users (id, phone, password, created_at) values (${person.id}, ${person.phone}, ${hash}, ${now})

@@ -5,7 +5,8 @@ import { type Endpoints, refuse } from '../endpoints'
 import { newId } from '../ids'
 import { beginOperations, INDUSTRIES } from '../industries'
 import { timeText } from '../messaging'
-import { saveEmployee } from '../org'
+import { addDepartment } from '../org/departments'
+import { addEmployee } from '../org/employees'
 import { hashPassword } from '../passwords'
 import { addUser, openSession } from '../session'
 import { proveCode, spendCode } from './codes'
@@ -36,8 +37,10 @@ export const companyRegistration: Endpoints<Pick<WaysInApi, 'POST /company/regis
         const post = { dept: '总经办', pos: '总经理' }
         await sql`insert into members (company, user_id, name, role, owner, dept, pos)
           values (${company}, ${user}, ${body.name}, 'admin', 1, ${post.dept}, ${post.pos})`
+        const { dept: name, pos } = post
+        await addDepartment(sql, company, { name, parent: '', posts: [pos], heads: [body.name] })
         // The head of the first department approves what has no other approver yet.
-        await saveEmployee(sql, company, {
+        await addEmployee(sql, company, {
           no: 'E001',
           name: body.name,
           ...post,

@@ -1,0 +1,165 @@
+/** How people join a company: with a code and a manager's approval, or invited by name and phone. */
+import { randomInt } from 'node:crypto'
+import {
+  type Applicant,
+  Application,
+  Decision,
+  DirectInvite,
+  type InvitationsApi,
+  NewCode,
+} from '../../api/org'
+import { countAttempt } from '../attempts'
+import { hashOf, newToken } from '../caller'
+import type { Sql } from '../database'
+import { type Endpoints, refuse } from '../endpoints'
+import { newId } from '../ids'
+import { timeText } from '../messaging'
+import { hashPassword, passwordFits } from '../passwords'
+import { logOrg } from './log'
+import { checkRole } from './members'
+
+/** An application keeps the password for a new account, or names the account that has proven itself. */
+export const invitationsTables = [
+  `create table invite_codes (
+    code text primary key, company bigint not null, dept text not null, expires_at bigint not null);
+  create table applications (
+    company bigint not null, id bigint not null, user_id bigint, name text not null, phone text not null,
+    password text not null, dept text not null, created_at bigint not null,
+    primary key (company, id), unique (company, phone))`,
+]
+
+const right = { role: 'manager' } as const
+
+export const invitations: Endpoints<InvitationsApi> = {
+  'POST /company/invite/create': {
+    right,
+    body: NewCode,
+    async run({ sql, session, body }) {
+      const code = newCode()
+      const now = Date.now()
+      await sql`delete from invite_codes where expires_at < ${now}`
+      await sql`insert into invite_codes (code, company, dept, expires_at)
+        values (${hashOf(code)}, ${session.company}, ${body.deptName}, ${now + body.expireDays * 86_400_000})`
+      await logOrg(sql, session, '员工', '生成邀请码', body.deptName, `有效期 ${body.expireDays} 天`)
+      return { code }
+    },
+  },
+
+  'POST /company/invite/direct': {
+    right,
+    body: DirectInvite,
+    async run({ sql, session, body }) {
+      const { company } = session
+      checkRole(session, body.role)
+      if (await isMember(sql, company, body.phone)) refuse('该手机号已是本企业成员')
+      // A second invitation takes the first one's place.
+      await sql`delete from invites where company = ${company} and phone = ${body.phone}`
+      const name = body.name.trim()
+      await sql`insert into invites (id, company, phone, name, dept, pos, role, created_at)
+        values (${newToken()}, ${company}, ${body.phone}, ${name}, ${body.deptName}, ${body.pos}, ${body.role},
+          ${Date.now()})`
+      await logOrg(sql, session, '员工', '邀请', name, `${body.deptName} ${body.pos}`.trim())
+      return null
+    },
+  },
+
+  'GET /company/invite/pending': {
+    right,
+    async run({ sql, session }) {
+      const rows = await sql<Omit<Applicant, 'created_at'> & { created_at: number }>`
+        select id, name, phone, dept as dept_name, '' as pos, 'staff' as role, created_at
+        from applications where company = ${session.company} order by id`
+      return rows.map((row) => ({ ...row, created_at: timeText(row.created_at) }))
+    },
+  },
+
+  'POST /company/invite/approve': {
+    right,
+    body: Decision,
+    async run({ sql, session, body }) {
+      const { company } = session
+      const [asked] = await sql<{ user_id: number | null; name: string; phone: string; password: string }>`
+        delete from applications where company = ${company} and id = ${body.id}
+        returning user_id, name, phone, password`
+      if (!asked) return refuse('该申请已被处理')
+      if (body.action === 'reject') {
+        await logOrg(sql, session, '员工', '拒绝加入', asked.name)
+        return null
+      }
+      checkRole(session, body.role)
+      if (await isMember(sql, company, body.phone, asked.user_id ?? 0)) refuse('该手机号已是本企业成员')
+      const user = asked.user_id ?? (await newAccount(sql, body.phone, asked.password))
+      if (asked.user_id && body.phone !== asked.phone) refuse('申请人已有账号，手机号只能由本人更换')
+      const name = body.name.trim()
+      await sql`insert into members (company, user_id, name, role, dept, pos)
+        values (${company}, ${user}, ${name}, ${body.role}, ${body.deptName}, ${body.pos})`
+      await sql`delete from invites where company = ${company} and phone = ${body.phone}`
+      await logOrg(sql, session, '员工', '通过加入', name, `${body.deptName} ${body.pos}`.trim())
+      return null
+    },
+  },
+
+  'GET /company/invite/info': {
+    right: 'everyone',
+    async run({ sql, query }) {
+      const { name, dept } = await companyOfCode(sql, query.code ?? '')
+      return { companyName: name, deptName: dept }
+    },
+  },
+
+  'POST /company/invite/join': {
+    right: 'everyone',
+    body: Application,
+    async steps({ sql, change, body, address }) {
+      const { company, dept } = await companyOfCode(sql, body.code)
+      // The password of an existing account is tried here too, so these tries count as attempts to sign in.
+      await countAttempt(change, `login ${body.phone} ${address}`, { most: 10, minutes: 10 })
+      await countAttempt(change, `join ${address}`, { most: 30, minutes: 10 })
+      const [account] = await sql<{ id: number; password: string; status: number }>`
+        select id, password, status from users where phone = ${body.phone}`
+      if (account && (!(await passwordFits(body.password, account.password)) || !account.status)) {
+        return refuse('该手机号已有账号，请填写该账号的登录密码')
+      }
+      const password = account ? '' : await hashPassword(body.password)
+      return change(async ({ sql }) => {
+        if (await isMember(sql, company, body.phone)) refuse('该手机号已是本企业成员')
+        const [kept] = await sql`
+          insert into applications (company, id, user_id, name, phone, password, dept, created_at)
+          values (${company}, ${newId()}, ${account?.id ?? null}, ${body.name.trim()}, ${body.phone}, ${password},
+            ${dept}, ${Date.now()})
+          on conflict (company, phone) do nothing returning id`
+        if (!kept) refuse('该手机号已提交过申请，请等待管理员审核')
+        return { account: body.phone }
+      })
+    },
+  },
+}
+
+/** Sixty bits in letters that can be read out and typed. */
+function newCode() {
+  const letters = 'ABCDEFGHJKLMNPQRSTUVWXYZ23456789'
+  return `LYJOIN-${Array.from({ length: 12 }, () => letters[randomInt(letters.length)]).join('')}`
+}
+
+async function companyOfCode(sql: Sql, code: string) {
+  const [found] = await sql<{ company: number; name: string; dept: string }>`
+    select i.company, c.name, i.dept from invite_codes i join companies c on c.id = i.company
+    where i.code = ${hashOf(code)} and i.expires_at >= ${Date.now()}`
+  return found ?? refuse('邀请码无效或已过期，请联系管理员重新生成')
+}
+
+async function isMember(sql: Sql, company: number, phone: string, user = 0) {
+  const [member] = await sql`
+    select m.user_id from members m join users u on u.id = m.user_id
+    where m.company = ${company} and (u.phone = ${phone} or u.id = ${user})`
+  return member !== undefined
+}
+
+/** The phone may have got an account since the application, whose password the applicant hasn't proven. */
+async function newAccount(sql: Sql, phone: string, password: string) {
+  const [taken] = await sql`select id from users where phone = ${phone}`
+  if (taken) refuse('该手机号已有账号，请拒绝本次申请，并请对方用该账号的密码重新申请')
+  const id = newId()
+  await sql`insert into users (id, phone, password, created_at) values (${id}, ${phone}, ${password}, ${Date.now()})`
+  return id
+}

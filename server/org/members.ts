@@ -1,0 +1,91 @@
+/** The members of a company: who may enter it, and as what. */
+import { type Member, MemberEdit, type MembersApi } from '../../api/org'
+import type { ServerRole } from '../../api/session'
+import type { Caller } from '../caller'
+import type { Sql } from '../database'
+import { type Endpoints, refuse } from '../endpoints'
+import { departmentsOf } from './departments'
+import { logOrg } from './log'
+
+export const members: Endpoints<MembersApi> = {
+  'GET /member/list': {
+    right: 'member',
+    run: ({ sql, session }) => sql<Member>`
+      select m.user_id as id, m.name, coalesce(u.phone, '') as phone, m.dept, m.pos,
+        coalesce(u.account, u.phone, '') as account, m.role, m.status
+      from members m join users u on u.id = m.user_id where m.company = ${session.company} order by m.user_id`,
+  },
+
+  'PUT /member/:id': {
+    right: { role: 'manager' },
+    body: MemberEdit,
+    async run({ sql, session, params, body }) {
+      const { company } = session
+      const id = Number(params.id)
+      const [old] = await sql<Member & { owner: number }>`
+        select m.name, m.dept, m.role, m.status, m.owner, coalesce(u.phone, '') as phone,
+          coalesce(u.account, '') as account
+        from members m join users u on u.id = m.user_id where m.company = ${company} and m.user_id = ${id}`
+      if (!old) return refuse('该成员不在本企业')
+      checkRole(session, old.role)
+      checkRole(session, body.role)
+      if (old.owner && id !== session.user) refuse('主管理员的资料只能由本人修改')
+      if (old.owner && (body.role !== old.role || !body.status)) refuse('主管理员不能停用，也不能更改角色')
+      if (id === session.user && !body.status) refuse('不能停用自己的账号')
+      if (body.phone !== old.phone) await changePhone(sql, id, body.phone, old.account)
+
+      const name = body.name.trim()
+      const dept = await departmentName(sql, company, body.deptId, old.dept)
+      await sql`update members set name = ${name}, dept = ${dept}, role = ${body.role}, status = ${body.status}
+        where company = ${company} and user_id = ${id}`
+      if (!body.status) await sql`delete from sessions where company = ${company} and user_id = ${id}`
+      await logOrg(sql, session, '员工', '修改成员', name, changeText(old, { ...body, name, dept }))
+      return null
+    },
+  },
+
+  'GET /company/employees': {
+    right: 'member',
+    run: ({ sql, session }) => sql`
+      select m.name, m.dept as dept_name, m.role, coalesce(u.phone, '') as phone
+      from members m join users u on u.id = m.user_id
+      where m.company = ${session.company} and m.status = 1 order by m.user_id`,
+  },
+}
+
+const RANKS: Record<ServerRole, number> = { staff: 0, manager: 1, admin: 2 }
+
+/** Nobody gives a role above their own, or changes someone who has one. */
+export function checkRole({ role, owner }: Caller, wanted: ServerRole) {
+  if (!owner && RANKS[wanted] > RANKS[role]) refuse('不能设置或修改高于自己的角色')
+}
+
+/** The phone number opens the account in every company, so one company can't change it over the others' heads. */
+async function changePhone(sql: Sql, user: number, phone: string, account: string) {
+  const [others] = await sql<{ count: number }>`select count(*) as count from members where user_id = ${user}`
+  if (others!.count > 1) refuse('该成员还加入了其他企业，手机号只能由本人更换')
+  if (!phone && !account) refuse('该成员用手机号登录，手机号不能为空')
+  const [taken] = await sql`select id from users where phone = ${phone} and id <> ${user}`
+  if (taken) refuse('该手机号已被其他账号使用')
+  await sql`update users set phone = ${phone || null} where id = ${user}`
+}
+
+async function departmentName(sql: Sql, company: number, id: number | undefined, old: string) {
+  if (id === undefined) return old
+  if (!id) return ''
+  const dept = (await departmentsOf(sql, company)).find((each) => each.id === id)
+  return dept?.name ?? refuse('该部门已被删除，请重新选择')
+}
+
+function changeText(old: Member, now: Pick<Member, 'name' | 'phone' | 'dept' | 'role' | 'status'>) {
+  const ROLE_NAMES = { staff: '员工', manager: '主管', admin: '管理员' }
+  return [
+    now.name !== old.name && `原姓名：${old.name}`,
+    now.phone !== old.phone && '手机号已更换',
+    now.dept !== old.dept && `部门：${old.dept || '未分组'} → ${now.dept || '未分组'}`,
+    now.role !== old.role && `角色：${ROLE_NAMES[old.role]} → ${ROLE_NAMES[now.role]}`,
+    now.status !== old.status && (now.status ? '恢复' : '停用'),
+  ]
+    .filter(Boolean)
+    .join('；')
+}
