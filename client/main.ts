@@ -16,7 +16,11 @@ void start({
   session: {
     early: [async () => (await people()).syncEmployees()],
     // Loads whose replies come in any order, and timers that a page starts once.
-    late: [async () => (await badges()).noticeBadgeSync(), async () => (await badges()).todoBadgeSync()],
+    late: [
+      async () => (await import('./org/departments')).loadDepts(),
+      async () => (await badges()).noticeBadgeSync(),
+      async () => (await badges()).todoBadgeSync(),
+    ],
   },
   afterDraw: [async () => (await badges()).updateBadge()],
   afterBars: [async () => (await badges()).todoBadgeSync()],

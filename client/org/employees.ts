@@ -1,10 +1,13 @@
 /** The company's people: the one list that every picker, chart and document works with. */
+import type { Reply } from '../../api/contract'
 import type { Employee } from '../../api/org'
 import { ymd } from '../kit/dates'
 import { say } from '../kit/dialogs'
 import { companyKey, device, onUnlock } from '../shell/device'
 import { firstRows, isDemoCo, onReload, refill } from '../shell/lists'
 import { apiGet, apiPost, lyToken, settled } from '../shell/rest'
+import { show } from '../shell/routing'
+import { state } from '../shell/state'
 import { demoEmployees } from './demo-employees'
 
 export type { Employee }
@@ -70,8 +73,25 @@ export async function empSaveApi(employee: Employee, done?: (saved: boolean) => 
   saving = Promise.all([saving, sent])
   const reply = await sent
   if (reply.ok && !employee.id) employee.id = reply.data?.id
-  if (!reply.ok) await say(reply.offline ? '网络错误，请稍后重试' : `保存失败：${reply.msg || '未知错误'}`)
+  if (!reply.ok) await sayNotSaved(reply)
   done?.(reply.ok)
+}
+
+export function sayNotSaved({ offline, msg }: Extract<Reply, { ok: false }>) {
+  return say(offline ? '网络错误，请稍后重试' : `保存失败：${msg || '未知错误'}`)
+}
+
+/** Changes some fields of a record, on the page only once they are saved. */
+export async function changeEmployee(employee: Employee, change: Partial<Employee>) {
+  let isSaved = false
+  await empSaveApi({ ...employee, ...change }, (saved) => (isSaved = saved))
+  if (isSaved) Object.assign(employee, change)
+  return isSaved
+}
+
+export function openEmployee(no: string) {
+  state.emp = no
+  return show('openEmp')
 }
 
 /**

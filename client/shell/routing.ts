@@ -16,6 +16,8 @@ type Draw<Name> = Name extends keyof Screens
   ? Awaited<ReturnType<Screens[Name]>>[Name & keyof Awaited<ReturnType<Screens[Name]>>]
   : () => void
 type Arguments<Name> = Draw<Name> extends (...values: infer Values) => unknown ? Values : never
+/** The screens that open without being told what to show. */
+export type PlainScreen = { [Name in ScreenName]: [] extends Arguments<Name> ? Name : never }[ScreenName]
 
 type AnyScreen = (...values: unknown[]) => unknown
 

@@ -8,7 +8,7 @@ import { card, page, type View } from '../kit/page'
 import { tiles } from '../kit/rows'
 import { companyName, inOwnOrder } from '../shell/frame'
 import { isDemoCo } from '../shell/lists'
-import { c, here, type ScreenName, show } from '../shell/routing'
+import { c, here, type PlainScreen, show } from '../shell/routing'
 import { state } from '../shell/state'
 import { dashBanner, dashBnStart } from './banners'
 import { reminders } from './briefing'
@@ -18,7 +18,7 @@ import { indCardsHTML } from './industry-cards'
 import { placed, type Tile } from './layout'
 import './workbench.css'
 
-const tile = (key: string, icon: string, label: string, screen: ScreenName, module?: string): Tile => ({
+const tile = (key: string, icon: string, label: string, screen: PlainScreen, module?: string): Tile => ({
   key,
   icon,
   label,
@@ -125,7 +125,7 @@ function figure({ label, value, unit, note }: (typeof DASH.figures)[number]): Vi
 }
 
 function shortcuts() {
-  const shortcut = (title: string, text: string, screen: ScreenName, module = '') =>
+  const shortcut = (title: string, text: string, screen: PlainScreen, module = '') =>
     html`<button data-perm=${module} @click=${() => show(screen)}>
       <b>${title}</b><small>${text}</small>
     </button>`

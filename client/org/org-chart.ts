@@ -1,0 +1,107 @@
+/** The organisation chart, and the people of one department with their telephones. */
+import { html, nothing } from 'lit-html'
+import { button } from '../kit/buttons'
+import { tag } from '../kit/figures'
+import { groupBy } from '../kit/groups'
+import { card, empty, page } from '../kit/page'
+import { row } from '../kit/rows'
+import { table } from '../kit/table'
+import { companyName } from '../shell/frame'
+import { c, here, nav, show } from '../shell/routing'
+import { state } from '../shell/state'
+import { callLink } from './address-book'
+import { type Dept, deptHeadsOf, deptLevel, DEPTS, loadDepts } from './departments'
+import { activeEmps, type Employee, EMPLOYEES, openEmployee } from './employees'
+import { maskTel, telOf } from './employees'
+import './org.css'
+
+export async function vOrg() {
+  state.v = 'org'
+  draw()
+  await here(loadDepts())
+  draw()
+}
+
+function draw() {
+  const people = groupBy(EMPLOYEES, (employee) => employee.dept)
+  const of = (dept: Dept) => people.get(dept.n) ?? []
+  c(
+    page(
+      {
+        back: ['返回智能人事', () => nav('hr')],
+        title: '组织架构',
+        sub: '公司 · 部门 · 岗位',
+      },
+      card(companyName(), html`<p class="note">在职 ${activeEmps().length} 人 ｜ ${people.size} 个部门</p>`),
+      button('管理组织架构（增 / 删 / 改）', () => show('vOrgMgr'), 'main'),
+      DEPTS.length ? DEPTS.map((dept) => deptCard(dept, of(dept))) : card('', empty('还没有部门')),
+      card(
+        '部门概况',
+        table(DEPTS, [
+          ['部门', (dept) => html`<span class="level" .style=${level(dept)}>${branch(dept)}${dept.n}</span>`],
+          [
+            '岗位',
+            (dept) =>
+              of(dept)
+                .map((employee) => employee.pos)
+                .join('、'),
+          ],
+          ['人数', (dept) => of(dept).length, 'n'],
+        ]),
+      ),
+    ),
+  )
+}
+
+function deptCard(dept: Dept, people: Employee[]) {
+  const heads = dept.head?.length ? dept.head : deptHeadsOf(dept.n)
+  return html`<button
+    class="card dept ${dept.parent ? 'nested' : ''}"
+    .style=${level(dept)}
+    @click=${() => show('vDeptContacts', dept.n)}
+  >
+    <h2>${branch(dept)}${dept.n}<span class="more">${people.length} 人 ›</span></h2>
+    <p class="note">
+      主管：${heads.join('、') || '未设置'} ｜ ${dept.parent ? `上级：${dept.parent}` : '顶级'}
+    </p>
+    <span class="tags">
+      ${people.length ? people.map((employee) => tag(employee.pos)) : html`<span class="note">暂无人员</span>`}
+    </span>
+  </button>`
+}
+
+/** How far a department is indented, as a style. */
+export const level = (dept: Dept) => `--level: ${deptLevel(dept)}`
+
+export const branch = (dept: Dept) => (dept.parent ? '└ ' : nothing)
+
+export function vDeptContacts(dept: string) {
+  state.v = 'deptc'
+  state.dc = dept
+  const people = EMPLOYEES.filter((employee) => employee.dept === dept)
+  c(
+    page(
+      {
+        back: ['返回组织架构', () => show('vOrg')],
+        title: dept,
+        sub: `${people.length} 人 · 点击号码直接拨打`,
+      },
+      people.length
+        ? html`<div class="rows">${people.map(contactRow)}</div>`
+        : card('', empty('该部门暂无员工')),
+    ),
+  )
+}
+
+function contactRow(employee: Employee) {
+  const { no, name, dept, pos, avatar } = employee
+  const number = telOf(employee)
+  return row({
+    icon: avatar ? html`<img src=${avatar} alt="" />` : [...name][0],
+    title: name,
+    mark: tag(pos),
+    text: html`${dept} · ${pos} ${number ? callLink(number, name, maskTel(number)) : nothing}`,
+    end: '详情',
+    open: () => openEmployee(no),
+  })
+}
