@@ -22,6 +22,7 @@ void start({
       async () => (await badges()).todoBadgeSync(),
     ],
   },
+  waysIn: [['🎟 使用邀请码加入企业', async () => (await import('./org/joining')).joinFromSignIn()]],
   afterDraw: [async () => (await badges()).updateBadge()],
   afterBars: [async () => (await badges()).todoBadgeSync()],
 })

@@ -13,10 +13,9 @@ import { apiGet } from '../shell/rest'
 import { c, here, leaving, show } from '../shell/routing'
 import { state } from '../shell/state'
 import { deptHeadsOf } from './departments'
-import { type Employee, EMPLOYEES, openEmployee } from './employees'
+import { type Employee, EMPLOYEES, maskTel, openEmployee, telOf } from './employees'
 import { type Line, longList } from './long-list'
 import { _cloudMembers, loadMembers } from './members'
-import { maskTel, telOf } from './employees'
 import './org.css'
 
 /** Names of the employees whom the user calls often. */
@@ -178,7 +177,9 @@ export function tagChip(text: string) {
 }
 
 export function callLink(number: string, name: string, text: View = '') {
-  return html`<a class="call ${text ? '' : 'only'}" href="tel:${number}" aria-label="给${name}打电话">📞 ${text}</a>`
+  return html`<a class="call ${text ? '' : 'only'}" href="tel:${number}" aria-label="给${name}打电话"
+    >📞 ${text}</a
+  >`
 }
 
 function toggleFav(name: string) {

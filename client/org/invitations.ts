@@ -12,8 +12,7 @@ import { apiGet, apiPost, settled } from '../shell/rest'
 import { c, here, show } from '../shell/routing'
 import { state } from '../shell/state'
 import { DEPTS } from './departments'
-import { EMPLOYEES } from './employees'
-import { isPhone } from './members'
+import { EMPLOYEES, isPhone } from './employees'
 import './org.css'
 
 const ROLES: [ServerRole, string][] = [

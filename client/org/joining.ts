@@ -6,7 +6,7 @@ import { card, failed, loading, page, type View } from '../kit/page'
 import { apiGet, apiPost, lyToken, settled } from '../shell/rest'
 import { c, here, nav } from '../shell/routing'
 import { state } from '../shell/state'
-import { isPhone } from './members'
+import { isPhone } from './employees'
 import './org.css'
 
 export async function vJoinInvite(code: string): Promise<void> {

@@ -12,8 +12,7 @@ import { apiGet, apiPut, settled } from '../shell/rest'
 import { c, here, show } from '../shell/routing'
 import { roleLabel } from '../shell/session'
 import { state } from '../shell/state'
-import { sayNotSaved } from './employees'
-import { isPhone } from './members'
+import { isPhone, sayNotSaved } from './employees'
 import './org.css'
 
 /** As last loaded; null when the back end gave none, so that the address book shows the employees. */

@@ -11,8 +11,7 @@ import { c, here, nav, show } from '../shell/routing'
 import { state } from '../shell/state'
 import { callLink } from './address-book'
 import { type Dept, deptHeadsOf, deptLevel, DEPTS, loadDepts } from './departments'
-import { activeEmps, type Employee, EMPLOYEES, openEmployee } from './employees'
-import { maskTel, telOf } from './employees'
+import { activeEmps, type Employee, EMPLOYEES, maskTel, openEmployee, telOf } from './employees'
 import './org.css'
 
 export async function vOrg() {

@@ -76,6 +76,7 @@ export async function send(
     ...init,
   })
   if (response.status === 401 && token) refused(method)
+  if (response.status === 403 && token) denied()
   return response
 }
 
@@ -91,6 +92,13 @@ let refused = (_method: Method) => {}
 /** Hears of each request that the back end refused because it no longer knows the session. */
 export function onRefused(hear: typeof refused) {
   refused = hear
+}
+
+let denied = () => {}
+
+/** Hears of each request for which the user has no right. */
+export function onDenied(hear: typeof denied) {
+  denied = hear
 }
 
 /** Turns a request without an answer into a reply that says so. */

@@ -5,21 +5,24 @@ import { readDeepLink } from './deep-links'
 import { buildNav, fcApplyOrder, fcInitDrag, setClock } from './frame'
 import { permFilterMenus } from './permissions'
 import { lyToken } from './rest'
+import { followRights } from './rights'
 import { initSwipeBack, show, type Table, useScreens } from './routing'
 import { type SessionSteps, tryAutoLogin, useSessionSteps } from './session'
 import { loginByAccount } from './sign-in'
 import { initTheme, toggleTheme } from './theme'
-import { drawWaysIn } from './ways-in'
+import { drawWaysIn, type WayIn } from './ways-in'
 
 interface Parts extends Pick<Table, 'screens' | 'unbuilt'> {
   session: SessionSteps
+  /** The subsystems' own entries on the sign-in card. */
+  waysIn: readonly WayIn[]
   /** After every drawing of a screen. */
   afterDraw: (() => void)[]
   /** After every building of the bars. */
   afterBars: (() => void)[]
 }
 
-export async function start({ screens, unbuilt, session, afterDraw, afterBars }: Parts) {
+export async function start({ screens, unbuilt, session, waysIn, afterDraw, afterBars }: Parts) {
   initTheme()
   useSessionSteps(session)
   useScreens({
@@ -41,10 +44,11 @@ export async function start({ screens, unbuilt, session, afterDraw, afterBars }:
   if (/HarmonyOS|OpenHarmony|ArkWeb/i.test(navigator.userAgent)) {
     document.documentElement.style.setProperty('--sa-top', '32px')
   }
-  wireFrame()
+  wireFrame(waysIn)
   setClock()
   setInterval(setClock, 1000)
   initSwipeBack()
+  followRights()
   purgeOnce()
 
   const openLinked = readDeepLink(location.search)
@@ -56,9 +60,9 @@ export async function start({ screens, unbuilt, session, afterDraw, afterBars }:
   await openLinked?.()
 }
 
-function wireFrame() {
+function wireFrame(waysIn: readonly WayIn[]) {
   const click = (selector: string, act: () => unknown) => $(selector)?.addEventListener('click', act)
-  drawWaysIn($('#waysIn')!)
+  drawWaysIn($('#waysIn')!, waysIn)
   $('#login form')!.addEventListener('submit', (event) => {
     event.preventDefault()
     void loginByAccount()

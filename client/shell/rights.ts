@@ -1,0 +1,41 @@
+/** Follows what the company lets the user do while the page stays open: it is asked again when a request was refused, and when the user comes back to the page. */
+import { $ } from '../kit/dom'
+import { toast } from '../kit/toast'
+import { buildNav } from './frame'
+import { permLoadMine } from './permissions'
+import { apiGet, onDenied, settled } from './rest'
+import { doNav, render } from './routing'
+import { roleLabel } from './session'
+import { ROLES, roleOf2, state } from './state'
+import { VIEWS } from './views'
+
+export function followRights() {
+  onDenied(refreshRights)
+  addEventListener('focus', refreshRights)
+  document.addEventListener('visibilitychange', () => document.hidden || refreshRights())
+}
+
+let asking = false
+
+async function refreshRights() {
+  if (!state.auth?.cloud || asking) return
+  asking = true
+  const [reply] = await Promise.all([settled(apiGet('/me')), permLoadMine()])
+  asking = false
+  if (!reply.ok) return
+  state.me = reply.data
+  const { role } = reply.data.user
+  if (roleOf2(role) !== state.role) changeRole(role)
+}
+
+function changeRole(serverRole: string) {
+  const wasAtStart = state.v === ROLES[state.role].views[0]
+  state.role = roleOf2(serverRole)
+  if (state.auth) state.auth.r = serverRole
+  $('#roleB')!.textContent = ROLES[state.role].short
+  buildNav()
+  toast(`你的角色已变更为${roleLabel(serverRole)}`)
+  // What is being typed stays; the next screen is the new role's.
+  if (document.querySelector('dialog[open], #content :is(input, textarea, select):focus')) return
+  void (state.v in VIEWS && !wasAtStart ? render() : doNav(state.tab))
+}
