@@ -81,10 +81,15 @@ export function sayNotSaved({ offline, msg }: Extract<Reply, { ok: false }>) {
   return say(offline ? '网络错误，请稍后重试' : `保存失败：${msg || '未知错误'}`)
 }
 
-/** Changes some fields of a record, on the page only once they are saved. */
+/** Changes some fields of a record, on the page only once they are saved; what a colleague changed elsewhere stays. */
 export async function changeEmployee(employee: Employee, change: Partial<Employee>) {
+  const { no, name, dept, pos } = employee
+  const isNew = joinedMembers().some((member) => member.name === name)
   let isSaved = false
-  await empSaveApi({ ...employee, ...change }, (saved) => (isSaved = saved))
+  await empSaveApi(
+    { ...(isNew ? employee : { no, name, dept, pos }), ...change },
+    (saved) => (isSaved = saved),
+  )
   if (isSaved) Object.assign(employee, change)
   return isSaved
 }

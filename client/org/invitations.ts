@@ -152,29 +152,30 @@ function applicantCard(
   edit: ApplicantForm,
   reload: () => unknown,
 ) {
-  const decide = async (decision: Parameters<typeof invApprove>[0]) => {
-    if (await invApprove(decision)) await reload()
+  // After a refusal too: a colleague may have decided already.
+  const decide = async (decision: Decision) => {
+    await invApprove(decision)
+    await reload()
   }
   return card(
     name,
-    html`<p class="note">申请手机：${phone}</p>
-      <p class="note">申请于 ${created_at.slice(0, 16)}</p>
-      <div class="form sunk">
-        <b>✎ 帮他完善信息（通过后生效，均可修改）</b>
-        ${edit.fields()}
-      </div>
+    html`<div class="applicant">
+      <p class="note">申请手机：${phone}<br />申请于 ${created_at.slice(0, 16)}</p>
+      <b>✎ 帮他完善信息（通过后生效，均可修改）</b>
+      <div class="form">${edit.fields()}</div>
       ${actions(
         button('✕ 拒绝', () => decide({ id, action: 'reject' }), 'danger'),
         button('✓ 通过', () => edit.submit((values) => decide({ id, action: 'approve', ...values })), 'main'),
-      )}`,
+      )}
+    </div>`,
   )
 }
 
+/** What a manager decides about an applicant. */
 type Decision = { id: number; action: 'reject' } | ({ id: number; action: 'approve' } & DirectInvite)
 
 async function invApprove(decision: Decision) {
   const reply = await settled(apiPost('/company/invite/approve', decision))
   const done = decision.action === 'approve' ? '已通过，该员工现在可正常登录' : '已拒绝该申请'
   await say(reply.ok ? done : reply.msg || '操作失败')
-  return reply.ok
 }

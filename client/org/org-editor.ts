@@ -7,7 +7,7 @@ import { chips } from '../kit/choices'
 import { ask, askText, say } from '../kit/dialogs'
 import { kpi, kpis, tag } from '../kit/figures'
 import { field, form } from '../kit/form'
-import { card, empty, notes, page } from '../kit/page'
+import { card, empty, failed, loading, notes, page, type View } from '../kit/page'
 import { logAudit } from '../shell/audit'
 import { apiPost, settled } from '../shell/rest'
 import { c, here, nav, show } from '../shell/routing'
@@ -17,42 +17,41 @@ import { activeEmps, changeEmployee, EMPLOYEES, sayNotSaved } from './employees'
 import { branch, level } from './org-chart'
 import './org.css'
 
-export async function vOrgMgr() {
+export async function vOrgMgr(): Promise<void> {
   state.v = 'orgmgr'
   const move = moveForm()
-  const redraw = () => draw(move)
-  redraw()
-  await here(loadDepts())
-  redraw()
+  if (DEPTS.every((dept) => dept.id)) draw(move)
+  else frame(loading())
+  const reply = await here(loadDepts())
+  if (reply.ok) draw(move)
+  else frame(card('', failed(reply.msg || '加载失败', vOrgMgr)))
 }
 
 type MoveForm = ReturnType<typeof moveForm>
 
+function frame(...parts: View[]) {
+  const back = ['返回智能人事', () => nav('hr')] as const
+  c(page({ back, title: '组织架构管理', sub: '部门 · 岗位 · 人员归属' }, ...parts))
+}
+
 function draw(move: MoveForm) {
   const redraw = () => draw(move)
-  c(
-    page(
-      {
-        back: ['返回智能人事', () => nav('hr')],
-        title: '组织架构管理',
-        sub: '部门 · 岗位 · 人员归属',
-      },
-      kpis(
-        kpi('部门数', DEPTS.length, '个', '可增删改'),
-        kpi(
-          '岗位数',
-          DEPTS.reduce((sum, dept) => sum + dept.p.length, 0),
-          '个',
-          '含管理岗',
-        ),
+  frame(
+    kpis(
+      kpi('部门数', DEPTS.length, '个', '可增删改'),
+      kpi(
+        '岗位数',
+        DEPTS.reduce((sum, dept) => sum + dept.p.length, 0),
+        '个',
+        '含管理岗',
       ),
-      html`<h2 class="part">部门与岗位</h2>`,
-      DEPTS.map((dept) => deptPanel(dept, redraw)),
-      button('+ 新增部门', () => addDept(redraw)),
-      card(
-        '人员归属调整',
-        move.view('确认调整', (values) => moveEmp(values, move, redraw)),
-      ),
+    ),
+    html`<h2 class="part">部门与岗位</h2>`,
+    DEPTS.map((dept) => deptPanel(dept, redraw)),
+    button('+ 新增部门', () => addDept(redraw)),
+    card(
+      '人员归属调整',
+      move.view('确认调整', (values) => moveEmp(values, move, redraw)),
     ),
   )
 }

@@ -144,7 +144,7 @@ function newCode() {
 async function companyOfCode(sql: Sql, code: string) {
   const [found] = await sql<{ company: number; name: string; dept: string }>`
     select i.company, c.name, i.dept from invite_codes i join companies c on c.id = i.company
-    where i.code = ${hashOf(code)} and i.expires_at >= ${Date.now()}`
+    where i.code = ${hashOf(code.trim().toUpperCase())} and i.expires_at >= ${Date.now()}`
   return found ?? refuse('邀请码无效或已过期，请联系管理员重新生成')
 }
 
