@@ -22,7 +22,7 @@ void start({
       async () => (await badges()).todoBadgeSync(),
     ],
   },
-  waysIn: [['🎟 使用邀请码加入企业', async () => (await import('./org/joining')).joinFromSignIn()]],
+  waysIn: [['有邀请码？点此加入', async () => (await import('./org/joining')).joinFromSignIn()]],
   afterDraw: [async () => (await badges()).updateBadge()],
   afterBars: [async () => (await badges()).todoBadgeSync()],
 })

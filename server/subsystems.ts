@@ -5,6 +5,7 @@ import { finance } from './finance'
 import { industries, industryTables } from './industries'
 import { messaging, messagingTables } from './messaging'
 import { org, orgTables } from './org'
+import { orgLogTables } from './org/log'
 import { records, recordsTables } from './records'
 import { session, sessionTables } from './session'
 import { waysIn, waysInTables } from './ways-in'
@@ -27,6 +28,7 @@ export const tables = {
   waysIn: waysInTables,
   industries: industryTables,
   org: orgTables,
+  orgLog: orgLogTables,
   records: recordsTables,
   messaging: messagingTables,
   workbench: workbenchTables,

@@ -22,7 +22,7 @@ test('someone joins by code, is given a role and loses it again, and the other s
   const code = (await admin.textContent('.invitation b'))!
 
   const newcomer = await house.open()
-  await press(newcomer, '使用邀请码加入企业')
+  await press(newcomer, '有邀请码')
   await newcomer.fill('dialog input', code)
   await press(newcomer, '确定')
   await newcomer.getByLabel('你的姓名').fill('钱 "小" <b>')

@@ -43,8 +43,8 @@ test.each([
 test('a user moves to another company, and a reload stays there', async () => {
   const page = await house.open()
   await signIn(page, 'admin')
-  await openTab(page, '通讯录')
-  await page.waitForSelector('.row:has-text("郑文静")')
+  await page.goto(`${house.address}local.html?fn=vOrg`)
+  await page.waitForSelector('.dept:has-text("财务部")')
   await openTab(page, '我的')
   await page.click('text=切换企业')
   expect(await page.isDisabled(`#swOv .row:has-text("${COMPANY}")`)).toBe(true)
@@ -53,9 +53,8 @@ test('a user moves to another company, and a reload stays there', async () => {
   await page.waitForSelector('.page:has-text("青禾包装") .tiles')
   await page.reload()
   await page.waitForSelector('.page:has-text("青禾包装") .tiles')
-  await openTab(page, '通讯录')
-  await page.waitForSelector('.row:has-text("陈国梁")')
-  expect(await page.locator('.row:has-text("郑文静")').count()).toBe(0)
+  await page.goto(`${house.address}local.html?fn=vOrg`)
+  await page.waitForSelector('#content:has-text("还没有部门")')
 })
 
 test('a link opens its screen once the session is there', async () => {
@@ -133,7 +132,9 @@ test('a name with quotes and markup shows as text', async () => {
   }, name)
   expect(saved).toMatchObject({ ok: true })
   await page.reload()
+  // Without the list of members, the address book shows the employees.
+  await page.route('**/api/member/list', (route) => route.abort())
   await openTab(page, '通讯录')
-  await page.waitForSelector('#content h2:has-text("<b>部门</b>")')
-  expect(await page.locator('.row b').allTextContents()).toContain(name)
+  await page.waitForSelector('.dept-name:has-text("<b>部门</b>")')
+  expect(await page.locator('.row .opens').allTextContents()).toContain(name)
 })

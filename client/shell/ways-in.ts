@@ -4,7 +4,10 @@ import { toast } from '../kit/toast'
 import { device } from './device'
 import './ways-in.css'
 
-export function drawWaysIn(place: HTMLElement) {
+export type WayIn = readonly [text: string, open: () => Promise<unknown>]
+
+/** `more` are the subsystems' own. */
+export function drawWaysIn(place: HTMLElement, more: readonly WayIn[]) {
   keepReferral()
   render(
     html`<button id="bioBtn" type="button" class="btn" hidden>👆 指纹 / 人脸解锁</button>
@@ -14,6 +17,7 @@ export function drawWaysIn(place: HTMLElement) {
       <p class="note">
         企业账号请用手机号 + 密码登录<br />
         ${way('忘记密码？点此找回', async () => (await import('./password-reset')).showForgot(), 'link')}
+        ${more.map(([text, open]) => html` · ${way(text, open, 'link')}`)}
       </p>`,
     place,
   )

@@ -2,7 +2,7 @@
 import { html } from 'lit-html'
 import { $ } from '../../kit/dom'
 import { loading, page, type View } from '../../kit/page'
-import { c, goBack, here, leaving } from '../../shell/routing'
+import { c, goBack, here, leaving, show } from '../../shell/routing'
 import { state } from '../../shell/state'
 import { vScanConfirm, vScanConfirmClose } from './scan-sheets'
 import './scan.css'
@@ -96,12 +96,14 @@ async function found(text: string) {
 }
 
 const DESKTOP = 'LYPCLOGIN-'
+const INVITATION = 'LYJOIN-'
 
 export async function vScanRoute(text: string) {
   if (text.startsWith(DESKTOP)) {
     const { vPcLoginScan } = await import('../../org/desktop-confirmation')
     return vPcLoginScan(text.slice(DESKTOP.length))
   }
+  if (text.startsWith(INVITATION)) return show('vJoinInvite', text)
   vScanConfirm({
     icon: '🔎',
     title: '识别结果',
