@@ -67,7 +67,7 @@ interface Text extends Typed<string> {
   max?: number
 }
 
-/** A text without blanks at its ends. */
+/** A text without blanks at its ends; a password stays as it was typed. */
 function text(label: string, options: Text = {}): Field<string> {
   const { hint = '', lines = 1, as = 'text', max } = options
   return make<string, string>(label, options, '请填写', {
@@ -83,7 +83,7 @@ function text(label: string, options: Text = {}): Field<string> {
             @input=${(event: Event) => hold(valueOf(event))}
           ></textarea>`
         : input(as, held, hold, id, { hint, max }),
-    read: (held) => held.trim(),
+    read: (held) => (as === 'password' ? held : held.trim()),
   })
 }
 
