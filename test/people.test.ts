@@ -97,7 +97,7 @@ test('a department gets a new name, a head and a person, and a colleague sees it
   await press(one, '确认调整')
   await read(one, '郑文静 已调整至 印刷一车间 · 统计')
   await dept(one, '└ 印刷一车间').getByRole('button', { name: '设置主管' }).click()
-  await one.getByText('郑文静').click()
+  await one.locator('.chip', { hasText: '郑文静' }).click()
   await press(one, '保存主管')
   await read(one, '副主管：郑文静')
 
