@@ -1,12 +1,12 @@
 /** Which tiles the workbench shows, and in which order. */
 import type { Layout } from '../../api/workbench'
-import type { ScreenName } from '../shell/routing'
+import type { PlainScreen } from '../shell/routing'
 
 export interface Tile {
   key: string
   icon: string
   label: string
-  screen: ScreenName
+  screen: PlainScreen
   /** The module whose right it needs. */
   module?: string
 }

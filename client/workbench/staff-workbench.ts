@@ -3,14 +3,14 @@ import { today } from '../kit/dates'
 import { card, page } from '../kit/page'
 import { tiles } from '../kit/rows'
 import { isDemoCo } from '../shell/lists'
-import { c, here, type ScreenName, show } from '../shell/routing'
+import { c, here, type PlainScreen, show } from '../shell/routing'
 import { state } from '../shell/state'
 import { reminders } from './briefing'
 import { DASH, dashLoadCfg } from './dashboard'
 import { demoTasks } from './demo'
 import './workbench.css'
 
-type Tile = [icon: string, label: string, screen: ScreenName]
+type Tile = [icon: string, label: string, screen: PlainScreen]
 
 const SELF_SERVICE: Tile[] = [
   ['⏰', '考勤打卡', 'vAtt'],
