@@ -42,7 +42,7 @@ test('someone joins by code, is given a role and loses it again, and the other s
   await newcomer.fill('#u', '13900000077')
   await newcomer.fill('#p', 'secret-7')
   await newcomer.click('#loginBtn')
-  await newcomer.locator('.tile', { hasText: '生产报工' }).waitFor()
+  await newcomer.locator('.tile', { hasText: '工资条' }).waitFor()
 
   const giveRole = async (role: string) => {
     await openTab(admin, '通讯录')
@@ -65,7 +65,7 @@ test('someone joins by code, is given a role and loses it again, and the other s
   await press(newcomer, '生成邀请二维码')
   await read(newcomer, '没有权限')
   await openTab(newcomer, '工作台')
-  await newcomer.locator('.tile', { hasText: '生产报工' }).waitFor()
+  await newcomer.locator('.tile', { hasText: '工资条' }).waitFor()
 
   await admin.locator('.back').click()
   await admin.locator('.row', { hasText: '钱 "小" <b>' }).click()
