@@ -4,6 +4,8 @@
  */
 import type { SessionApi } from './session'
 import type { OrgApi } from './org'
+import type { AccountsApi } from './accounts'
+import type { RolesApi } from './roles'
 import type { RecordsApi } from './records'
 import type { MessagingApi } from './messaging'
 import type { FinanceApi } from './finance'
@@ -12,7 +14,17 @@ import type { WaysInApi } from './ways-in'
 import type { WorkbenchApi } from './workbench'
 
 export interface Api
-  extends SessionApi, WaysInApi, IndustriesApi, OrgApi, RecordsApi, MessagingApi, FinanceApi, WorkbenchApi {}
+  extends
+    SessionApi,
+    WaysInApi,
+    IndustriesApi,
+    OrgApi,
+    RecordsApi,
+    MessagingApi,
+    FinanceApi,
+    WorkbenchApi,
+    AccountsApi,
+    RolesApi {}
 
 export interface Route {
   /** Needs no session. */

@@ -21,6 +21,8 @@ export interface User {
   phone: string
   dept: string
   pos: string
+  /** The password is an initial one, which the person is still to replace. */
+  mustChange: boolean
 }
 
 export interface Session {

@@ -59,8 +59,23 @@ export function mayUse(caller: Caller, right: Right): boolean {
   if (right === 'everyone' || right === 'member' || caller.owner) return true
   if (right === 'owner') return false
   if ('role' in right) return caller.role === 'admin' || caller.role === right.role
-  if (caller.perms.includes('*') || caller.perms.includes(`${right.module}.edit`)) return true
-  return !right.edit && caller.perms.includes(`${right.module}.view`)
+  return holds(caller, `${right.module}.${right.edit ? 'edit' : 'view'}`)
+}
+
+/** Who may change something may see it too. */
+export function holds({ owner, perms }: Pick<Caller, 'owner' | 'perms'>, permission: Permission) {
+  return (
+    owner ||
+    perms.includes('*') ||
+    perms.includes(permission) ||
+    perms.includes(permission.replace('.view', '.edit') as Permission)
+  )
+}
+
+/** Nobody makes a colleague more than they are themselves. What everyone has is anyone's to give. */
+export function mayGiveRole(caller: Caller, role: ServerRole) {
+  if (role === 'staff') return true
+  return mayUse(caller, { role }) && ROLE_PERMS[role].every((permission) => holds(caller, permission))
 }
 
 /** Tokens are kept only as hashes: who reads the database can't sign in with what it holds. */

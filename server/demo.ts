@@ -1,12 +1,11 @@
 /** The demonstration company, a second company of the same people, and their accounts. */
-import { randomInt } from 'node:crypto'
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { DEMO_DEPTS } from '../api/departments'
 import type { ServerRole } from '../api/session'
 import type { Database } from './database'
 import { addDepartment } from './org/departments'
-import { hashPassword, passwordFits } from './passwords'
+import { hashPassword, madeUpPassword, passwordFits } from './passwords'
 
 export const DEMO_COMPANY = 8
 
@@ -54,8 +53,7 @@ export function demoPassword(setting: string | undefined, folder: string) {
   try {
     return readFileSync(file, 'utf8').trim()
   } catch {
-    const letters = 'abcdefghjkmnpqrstuvwxyz23456789'
-    const password = Array.from({ length: 10 }, () => letters[randomInt(letters.length)]).join('')
+    const password = madeUpPassword()
     mkdirSync(folder, { recursive: true })
     writeFileSync(file, `${password}\n`, { mode: 0o600 })
     return password

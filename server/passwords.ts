@@ -1,4 +1,4 @@
-import { randomBytes, scrypt, timingSafeEqual } from 'node:crypto'
+import { randomBytes, randomInt, scrypt, timingSafeEqual } from 'node:crypto'
 
 const COST = 16384
 const LENGTH = 32
@@ -15,6 +15,13 @@ export async function passwordFits(password: string, stored: string | undefined)
   const derived = await derive(password, Buffer.from(salt, 'base64'), Number(cost))
   const known = Buffer.from(key, 'base64')
   return known.length === LENGTH && timingSafeEqual(derived, known)
+}
+
+/** Ten letters and digits, none of which is easily taken for another. */
+export function madeUpPassword(): string {
+  const letters = 'abcdefghjkmnpqrstuvwxyz23456789'
+  const password = Array.from({ length: 10 }, () => letters[randomInt(letters.length)]).join('')
+  return /\d/.test(password) && /[a-z]/.test(password) ? password : madeUpPassword()
 }
 
 function derive(password: string, salt: Buffer, cost: number) {

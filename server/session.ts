@@ -265,15 +265,22 @@ export async function profileOf(
   company: number,
 ): Promise<{ user: User; company: Company }> {
   const [row] = await sql<
-    Omit<User, 'id'> & { c_name: string; short: string; logo: string; industry: string; platform: number }
+    Omit<User, 'id' | 'mustChange'> & {
+      must_change: number
+      c_name: string
+      short: string
+      logo: string
+      industry: string
+      platform: number
+    }
   >`
     select m.name, m.role, m.dept, m.pos, coalesce(u.account, '') as account, coalesce(u.phone, '') as phone,
-      c.name as c_name, c.short_name as short, c.logo, c.industry, c.platform
+      u.must_change, c.name as c_name, c.short_name as short, c.logo, c.industry, c.platform
     from members m join users u on u.id = m.user_id join companies c on c.id = m.company
     where m.company = ${company} and m.user_id = ${user}`
-  const { c_name, short, logo, industry, platform, ...person } = row!
+  const { must_change, c_name, short, logo, industry, platform, ...person } = row!
   return {
-    user: { id: user, ...person },
+    user: { id: user, ...person, mustChange: must_change === 1 },
     company: { id: company, name: c_name, shortName: short, logo, industry, isPlatform: platform === 1 },
   }
 }

@@ -5,7 +5,9 @@ import { finance } from './finance'
 import { industries, industryTables } from './industries'
 import { messaging, messagingTables } from './messaging'
 import { org, orgTables } from './org'
+import { accounts, accountsTables } from './org/accounts'
 import { orgLogTables } from './org/log'
+import { roles, rolesTables } from './org/roles'
 import { records, recordsTables } from './records'
 import { session, sessionTables } from './session'
 import { waysIn, waysInTables } from './ways-in'
@@ -16,6 +18,8 @@ export const endpoints: Endpoints<Api> = {
   ...waysIn,
   ...industries,
   ...org,
+  ...accounts,
+  ...roles,
   ...records,
   ...messaging,
   ...finance,
@@ -28,6 +32,8 @@ export const tables = {
   waysIn: waysInTables,
   industries: industryTables,
   org: orgTables,
+  accounts: accountsTables,
+  roles: rolesTables,
   orgLog: orgLogTables,
   records: recordsTables,
   messaging: messagingTables,

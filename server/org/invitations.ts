@@ -9,7 +9,7 @@ import {
   NewCode,
 } from '../../api/org'
 import { countAttempt } from '../attempts'
-import { hashOf, newToken } from '../caller'
+import { type Caller, hashOf, newToken } from '../caller'
 import type { Sql } from '../database'
 import { type Endpoints, refuse } from '../endpoints'
 import { newId } from '../ids'
@@ -26,6 +26,9 @@ export const invitationsTables = [
     company bigint not null, id bigint not null, user_id bigint, name text not null, phone text not null,
     password text not null, dept text not null, created_at bigint not null,
     primary key (company, id), unique (company, phone))`,
+  // What an applicant from the sign-in card asks for.
+  `alter table applications add column account text;
+  alter table applications add column role text not null default 'staff'`,
 ]
 
 const right = { role: 'manager' } as const
@@ -67,7 +70,7 @@ export const invitations: Endpoints<InvitationsApi> = {
     right,
     async run({ sql, session }) {
       const rows = await sql<Omit<Applicant, 'created_at'> & { created_at: number }>`
-        select id, name, phone, dept as dept_name, '' as pos, 'staff' as role, created_at
+        select id, name, phone, dept as dept_name, '' as pos, role, created_at
         from applications where company = ${session.company} order by id`
       return rows.map((row) => ({ ...row, created_at: timeText(row.created_at) }))
     },
@@ -77,24 +80,8 @@ export const invitations: Endpoints<InvitationsApi> = {
     right,
     body: Decision,
     async run({ sql, session, body }) {
-      const { company } = session
-      const [asked] = await sql<{ user_id: number | null; name: string; phone: string; password: string }>`
-        delete from applications where company = ${company} and id = ${body.id}
-        returning user_id, name, phone, password`
-      if (!asked) return refuse('该申请已被处理')
-      if (body.action === 'reject') {
-        await logOrg(sql, session, '员工', '拒绝加入', asked.name)
-        return null
-      }
-      checkRole(session, body.role)
-      if (await isMember(sql, company, body.phone, asked.user_id ?? 0)) refuse('该手机号已是本企业成员')
-      const user = asked.user_id ?? (await newAccount(sql, body.phone, asked.password))
-      if (asked.user_id && body.phone !== asked.phone) refuse('申请人已有账号，手机号只能由本人更换')
-      const name = body.name.trim()
-      await sql`insert into members (company, user_id, name, role, dept, pos)
-        values (${company}, ${user}, ${name}, ${body.role}, ${body.deptName}, ${body.pos})`
-      await sql`delete from invites where company = ${company} and phone = ${body.phone}`
-      await logOrg(sql, session, '员工', '通过加入', name, `${body.deptName} ${body.pos}`.trim())
+      if (body.action === 'reject') await turnDown(sql, session, body.id)
+      else await admit(sql, session, body)
       return null
     },
   },
@@ -135,6 +122,48 @@ export const invitations: Endpoints<InvitationsApi> = {
   },
 }
 
+type Newcomer = Omit<Extract<Decision, { action: 'approve' }>, 'action'>
+
+/** Makes an applicant a member, with what whoever approves has put right. Answers the user's id. */
+export async function admit(
+  sql: Sql,
+  session: Caller,
+  { id, phone, role, deptName, pos, ...edit }: Newcomer,
+) {
+  const { company } = session
+  const asked = await takeApplication(sql, company, id)
+  checkRole(session, role)
+  if (await isMember(sql, company, phone, asked.user_id ?? 0)) refuse('该手机号已是本企业成员')
+  const user = asked.user_id ?? (await newAccount(sql, { ...asked, phone }))
+  if (asked.user_id && phone !== asked.phone) refuse('申请人已有账号，手机号只能由本人更换')
+  const name = edit.name.trim()
+  await sql`insert into members (company, user_id, name, role, dept, pos)
+    values (${company}, ${user}, ${name}, ${role}, ${deptName}, ${pos})`
+  await sql`delete from invites where company = ${company} and phone = ${phone}`
+  await logOrg(sql, session, '员工', '通过加入', name, `${deptName} ${pos}`.trim())
+  return user
+}
+
+export async function turnDown(sql: Sql, session: Caller, id: number) {
+  const { name } = await takeApplication(sql, session.company, id)
+  await logOrg(sql, session, '员工', '拒绝加入', name)
+}
+
+interface Asked {
+  user_id: number | null
+  account: string | null
+  name: string
+  phone: string
+  password: string
+}
+
+async function takeApplication(sql: Sql, company: number, id: number) {
+  const [asked] = await sql<Asked>`
+    delete from applications where company = ${company} and id = ${id}
+    returning user_id, account, name, phone, password`
+  return asked ?? refuse('该申请已被处理')
+}
+
 /** Sixty bits in letters that can be read out and typed. */
 function newCode() {
   const letters = 'ABCDEFGHJKLMNPQRSTUVWXYZ23456789'
@@ -156,10 +185,13 @@ async function isMember(sql: Sql, company: number, phone: string, user = 0) {
 }
 
 /** The phone may have got an account since the application, whose password the applicant hasn't proven. */
-async function newAccount(sql: Sql, phone: string, password: string) {
+async function newAccount(sql: Sql, { account, phone, password }: Omit<Asked, 'user_id' | 'name'>) {
   const [taken] = await sql`select id from users where phone = ${phone}`
   if (taken) refuse('该手机号已有账号，请拒绝本次申请，并请对方用该账号的密码重新申请')
+  const [sameLogin] = await sql`select id from users where account = ${account}`
+  if (sameLogin) refuse(`账号「${account}」已被他人使用，请拒绝本次申请，并请对方换一个账号重新申请`)
   const id = newId()
-  await sql`insert into users (id, phone, password, created_at) values (${id}, ${phone}, ${password}, ${Date.now()})`
+  await sql`insert into users (id, account, phone, password, created_at)
+    values (${id}, ${account}, ${phone}, ${password}, ${Date.now()})`
   return id
 }

@@ -1,7 +1,7 @@
 /** The members of a company: who may enter it, and as what. */
 import { type Member, MemberEdit, type MembersApi } from '../../api/org'
 import type { ServerRole } from '../../api/session'
-import type { Caller } from '../caller'
+import { type Caller, mayGiveRole } from '../caller'
 import type { Sql } from '../database'
 import { type Endpoints, refuse } from '../endpoints'
 import { departmentsOf } from './departments'
@@ -53,11 +53,9 @@ export const members: Endpoints<MembersApi> = {
   },
 }
 
-const RANKS: Record<ServerRole, number> = { staff: 0, manager: 1, admin: 2 }
-
 /** Nobody gives a role above their own, or changes someone who has one. */
-export function checkRole({ role, owner }: Caller, wanted: ServerRole) {
-  if (!owner && RANKS[wanted] > RANKS[role]) refuse('不能设置或修改高于自己的角色')
+export function checkRole(caller: Caller, wanted: ServerRole) {
+  if (!mayGiveRole(caller, wanted)) refuse('不能设置或修改高于自己的角色')
 }
 
 /** The phone number opens the account in every company, so one company can't change it over the others' heads. */

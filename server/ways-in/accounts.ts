@@ -41,7 +41,7 @@ export const accounts: Endpoints<
       await change(async ({ sql }) => {
         await spendCode(sql, proof)
         const [user] = await sql<{ id: number }>`
-          update users set password = ${password} where phone = ${body.phone} and status = 1 returning id`
+          update users set password = ${password}, must_change = 0 where phone = ${body.phone} and status = 1 returning id`
         if (!user) return refuse('该手机号没有可用的账号')
         await sql`delete from sessions where user_id = ${user.id}`
       })

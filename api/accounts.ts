@@ -1,0 +1,89 @@
+import { type Static, Type } from '@sinclair/typebox'
+
+/** What a member of each role is called. */
+export type RoleText = '管理层' | '中层' | '员工'
+const RoleText = Type.Union([Type.Literal('管理层'), Type.Literal('中层'), Type.Literal('员工')], {
+  title: '角色',
+})
+
+export interface AccountRow {
+  /** The user's id; of an account that waits for approval, the application's. */
+  id: number
+  /** What the person signs in with. */
+  u: string
+  n: string
+  r: RoleText
+  st: '启用' | '禁用' | '待审核'
+  /** "MM-DD HH:MM" of the last sign-in, or "—". */
+  last: string
+  ph: string
+  dept: string
+  isOwner: boolean
+}
+
+const login = Type.String({ minLength: 1, maxLength: 50, title: '登录账号' })
+const name = Type.String({ minLength: 1, maxLength: 50, title: '姓名' })
+const dept = Type.String({ maxLength: 50, title: '部门' })
+
+export const NewAccount = Type.Object({
+  u: login,
+  n: name,
+  r: RoleText,
+  st: Type.Union([Type.Literal('启用'), Type.Literal('禁用')]),
+  ph: Type.String({ maxLength: 30, title: '手机号' }),
+  dept,
+  /** Empty: the back end makes one. */
+  password: Type.String({ maxLength: 200, title: '密码' }),
+})
+export type NewAccount = Static<typeof NewAccount>
+
+export const AccountId = Type.Object({ id: Type.Integer() })
+export type AccountId = Static<typeof AccountId>
+
+export const AccountStatus = Type.Object({
+  id: Type.Integer(),
+  st: Type.Union([Type.Literal('启用'), Type.Literal('禁用')]),
+})
+export type AccountStatus = Static<typeof AccountStatus>
+
+export const AccountRole = Type.Object({ id: Type.Integer(), r: RoleText })
+export type AccountRole = Static<typeof AccountRole>
+
+/** What someone without an account sends from the sign-in card. */
+export const Application = Type.Object({
+  company: Type.Integer(),
+  u: Type.String({ pattern: '^\\w{3,20}$', title: '登录账号' }),
+  n: name,
+  r: RoleText,
+  ph: Type.String({ pattern: '^1\\d{10}$', title: '手机号' }),
+  code: Type.String({ maxLength: 10, title: '短信验证码' }),
+  dept,
+  password: Type.String({ minLength: 6, maxLength: 200, title: '密码' }),
+})
+export type Application = Static<typeof Application>
+
+export const PasswordChange = Type.Object({
+  oldPwd: Type.String({ minLength: 1, maxLength: 200, title: '原密码' }),
+  newPwd: Type.String({ minLength: 6, maxLength: 200, title: '新密码' }),
+})
+export type PasswordChange = Static<typeof PasswordChange>
+
+/** An initial password. It is told this once, and kept only as a hash. */
+export interface InitialPassword {
+  password: string
+}
+
+export interface AccountsApi {
+  'GET /account/list': { data: AccountRow[] }
+  /** Enabled administrators, and applications that wait. */
+  'GET /account/counts': { data: { admins: number; waiting: number } }
+  'POST /account/save': { body: NewAccount; data: InitialPassword }
+  'POST /account/status': { body: AccountStatus; data: null }
+  'POST /account/role': { body: AccountRole; data: null }
+  'POST /account/reset': { body: AccountId; data: InitialPassword }
+  'POST /account/delete': { body: AccountId; data: null }
+  'POST /account/apply': { open: true; body: Application; data: null }
+  'POST /account/approve': { body: AccountId; data: null }
+  'POST /account/reject': { body: AccountId; data: null }
+  'POST /auth/change-pwd': { body: PasswordChange; data: null }
+}

@@ -1,0 +1,295 @@
+/** The company's accounts: an administrator makes, changes and ends them, and decides on applications. */
+import {
+  AccountId,
+  AccountRole,
+  type AccountRow,
+  type AccountsApi,
+  AccountStatus,
+  Application,
+  NewAccount,
+  PasswordChange,
+  type RoleText,
+} from '../../api/accounts'
+import type { Permission } from '../../api/modules'
+import type { ServerRole } from '../../api/session'
+import { countAttempt } from '../attempts'
+import { type Caller, holds, mayGiveRole, ROLE_PERMS } from '../caller'
+import type { Sql } from '../database'
+import { type Endpoints, refuse } from '../endpoints'
+import { newId } from '../ids'
+import { notify, timeText } from '../messaging'
+import { proveCode, spendCode } from '../ways-in/codes'
+import { hashPassword, madeUpPassword, passwordFits } from '../passwords'
+import { admit, turnDown } from './invitations'
+import { logOrg } from './log'
+
+export const accountsTables = [`alter table users add column must_change bigint not null default 0`]
+
+const ROLE_TEXTS: Record<ServerRole, RoleText> = { admin: '管理层', manager: '中层', staff: '员工' }
+const roleOf = (text: RoleText) =>
+  (Object.keys(ROLE_TEXTS) as ServerRole[]).find((role) => ROLE_TEXTS[role] === text)!
+
+export const accounts: Endpoints<AccountsApi> = {
+  'GET /account/list': {
+    right: { role: 'admin' },
+    async run({ sql, session }) {
+      const members = await sql<MemberRow>`
+        select m.user_id as id, u.account, u.phone, m.name, m.role, m.dept, m.status, m.owner, m.entered_at
+        from members m join users u on u.id = m.user_id
+        where m.company = ${session.company} order by m.owner desc, m.user_id`
+      const waiting = await sql<Person>`
+        select id, account, phone, name, role, dept from applications where company = ${session.company} order by id`
+      return [
+        ...members.map(({ entered_at: at, ...member }): AccountRow => ({
+          ...personOf(member),
+          st: member.status === 1 ? '启用' : '禁用',
+          last: at ? timeText(at).slice(5, 16) : '—',
+          isOwner: member.owner === 1,
+        })),
+        ...waiting.map((each): AccountRow => ({
+          ...personOf(each),
+          st: '待审核',
+          last: '—',
+          isOwner: false,
+        })),
+      ]
+    },
+  },
+
+  'GET /account/counts': {
+    right: 'member',
+    async run({ sql, session: { company } }) {
+      const [admins] = await sql<{ count: number }>`
+        select count(*) as count from members where company = ${company} and role = 'admin' and status = 1`
+      const [waiting] = await sql<{ count: number }>`
+        select count(*) as count from applications where company = ${company}`
+      return { admins: admins!.count, waiting: waiting!.count }
+    },
+  },
+
+  'POST /account/save': {
+    right: { role: 'admin' },
+    body: NewAccount,
+    async steps({ change, session, body }) {
+      const role = roleOf(body.r)
+      if (!mayGiveRole(session, role)) refuse('不能授予高于自己的权限')
+      const password = body.password || process.env.INITIAL_PASSWORD || madeUpPassword()
+      if (password.length < 6) refuse('密码至少 6 位')
+      const hash = await hashPassword(password)
+      await change(async ({ sql }) => {
+        const { u: account, n: name, ph: phone, dept } = trimmed(body)
+        checkLogin(account, phone)
+        if (phone && !/^1\d{10}$/.test(phone)) refuse('手机号格式不正确')
+        const [sameLogin] = await sql`select id from users where account = ${account}`
+        if (sameLogin) refuse(`账号「${account}」已存在，请更换`)
+        const [samePhone] = await sql`select id from users where phone = ${phone}`
+        if (samePhone) refuse('该手机号已有账号，请在通讯录中邀请对方加入')
+        const id = newId()
+        await sql`insert into users (id, account, phone, password, must_change, created_at)
+          values (${id}, ${account}, ${phone || null}, ${hash}, 1, ${Date.now()})`
+        await sql`insert into members (company, user_id, name, role, dept, status)
+          values (${session.company}, ${id}, ${name}, ${role}, ${dept}, ${body.st === '启用'})`
+        await logOrg(sql, session, '员工', '新增账号', name, `${account} · ${body.r}`)
+      })
+      return { password }
+    },
+  },
+
+  'POST /account/status': {
+    right: { role: 'admin' },
+    body: AccountStatus,
+    async run({ sql, session, body }) {
+      const member = await subordinate(sql, session, body.id)
+      await sql`update members set status = ${body.st === '启用'} where company = ${session.company} and user_id = ${body.id}`
+      if (body.st === '禁用') await endSessions(sql, session.company, body.id)
+      await logOrg(sql, session, '员工', `${body.st}账号`, member.name)
+      return null
+    },
+  },
+
+  'POST /account/role': {
+    right: { role: 'admin' },
+    body: AccountRole,
+    async run({ sql, session, body }) {
+      const member = await subordinate(sql, session, body.id)
+      const role = roleOf(body.r)
+      if (!mayGiveRole(session, role)) refuse('不能授予高于自己的权限')
+      await sql`update members set role = ${role} where company = ${session.company} and user_id = ${body.id}`
+      await logOrg(sql, session, '员工', '修改角色', member.name, `${ROLE_TEXTS[member.role]} → ${body.r}`)
+      return null
+    },
+  },
+
+  'POST /account/reset': {
+    right: { role: 'admin' },
+    body: AccountId,
+    async steps({ change, session, body }) {
+      const password = process.env.INITIAL_PASSWORD || madeUpPassword()
+      const hash = await hashPassword(password)
+      await change(async ({ sql }) => {
+        const member = await subordinate(sql, session, body.id)
+        if (await worksElsewhere(sql, session.company, body.id))
+          refuse('该账号也属于其他企业，只能由本人修改或用短信验证码重置密码')
+        await sql`update users set password = ${hash}, must_change = 1 where id = ${body.id}`
+        await sql`delete from sessions where user_id = ${body.id}`
+        await logOrg(sql, session, '员工', '重置密码', member.name)
+      })
+      return { password }
+    },
+  },
+
+  'POST /account/delete': {
+    right: { role: 'admin' },
+    body: AccountId,
+    async run({ sql, session, body }) {
+      const member = await subordinate(sql, session, body.id)
+      const alone = !(await worksElsewhere(sql, session.company, body.id))
+      await sql`delete from members where company = ${session.company} and user_id = ${body.id}`
+      await endSessions(sql, session.company, body.id)
+      // The user stays, for what they have signed and written, but gives back their login and phone.
+      if (alone) {
+        await sql`update users set account = null, phone = null, password = '', status = 0 where id = ${body.id}`
+      }
+      await logOrg(sql, session, '员工', '删除账号', member.name)
+      return null
+    },
+  },
+
+  'POST /account/apply': {
+    right: 'everyone',
+    body: Application,
+    async steps(request) {
+      const { change, body } = request
+      const { company, u: account, n: name, dept, r: text, ph: phone } = trimmed(body)
+      const proof = await proveCode(request, phone, body.code)
+      const hash = await hashPassword(body.password)
+      await change(async ({ sql }) => {
+        await spendCode(sql, proof)
+        const [known] = await sql`select id from companies where id = ${company}`
+        if (!known) refuse('没有找到该企业，请向管理员索取邀请码')
+        checkLogin(account, phone)
+        const login = account.toLowerCase()
+        const [taken] = await sql`
+          select id from users where lower(account) = ${login}
+          union select id from applications where company = ${company} and lower(account) = ${login}`
+        if (taken) refuse('该账号已被注册')
+        const [user] = await sql`select id from users where phone = ${phone}`
+        if (user) refuse('该手机号已有账号，请直接登录，或向管理员索取邀请码')
+        const [kept] = await sql`
+          insert into applications (company, id, account, phone, name, dept, role, password, created_at)
+          values (${company}, ${newId()}, ${account}, ${phone}, ${name}, ${dept || '未分部门'}, ${roleOf(text)}, ${hash},
+            ${Date.now()})
+          on conflict (company, phone) do nothing returning id`
+        if (!kept) refuse('该手机号的注册申请正在等待审核')
+        await logOrg(sql, { company, name }, '员工', '注册账号', name, `${account} 申请${text}`)
+        await tellAdmins(sql, company, '📝 新账号待审核', `${account}（${name}）申请${text} 角色`)
+      })
+      return null
+    },
+  },
+
+  'POST /account/approve': {
+    right: { role: 'admin' },
+    body: AccountId,
+    async run({ sql, session, body }) {
+      const { company } = session
+      const [asked] = await sql<Person & { phone: string }>`
+        select id, account, phone, name, role, dept from applications where company = ${company} and id = ${body.id}`
+      if (!asked) return refuse('没有这份申请，它可能已被处理')
+      const user = await admit(sql, session, { ...asked, deptName: asked.dept, pos: '' })
+      const text = `您的账号 ${asked.account ?? asked.phone} 已开通，可登录使用`
+      await notify(sql, { company, user, title: '✅ 账号审核通过', body: text, category: '账号' })
+      return null
+    },
+  },
+
+  'POST /account/reject': {
+    right: { role: 'admin' },
+    body: AccountId,
+    async run({ sql, session, body }) {
+      await turnDown(sql, session, body.id)
+      return null
+    },
+  },
+
+  'POST /auth/change-pwd': {
+    right: 'member',
+    body: PasswordChange,
+    async steps({ sql, change, session, body }) {
+      await countAttempt(change, `password ${session.user}`, { most: 10, minutes: 10 })
+      const [user] = await sql<{ password: string }>`select password from users where id = ${session.user}`
+      if (!user || !(await passwordFits(body.oldPwd, user.password))) return refuse('原密码不正确')
+      if (body.newPwd === body.oldPwd) refuse('新密码不能与原密码相同')
+      const hash = await hashPassword(body.newPwd)
+      await change(async ({ sql }) => {
+        const [changed] = await sql`update users set password = ${hash}, must_change = 0
+          where id = ${session.user} and password = ${user.password} returning id`
+        if (!changed) refuse('密码刚刚已被修改，请重新登录')
+        // Whoever else knows the old password is signed out with it.
+        await sql`delete from sessions where user_id = ${session.user} and token <> ${session.token}`
+      })
+      return null
+    },
+  },
+}
+
+interface Person {
+  id: number
+  account: string | null
+  phone: string | null
+  name: string
+  role: ServerRole
+  dept: string
+}
+interface MemberRow extends Person {
+  status: number
+  owner: number
+  entered_at: number
+}
+function personOf({ id, account, phone, name, role, dept }: Person) {
+  return { id, u: account || phone || '—', n: name, r: ROLE_TEXTS[role], ph: phone || '—', dept: dept || '—' }
+}
+
+/** A member whom the caller may change: never the owner, and nobody who holds more than the caller. */
+async function subordinate(sql: Sql, session: Caller, user: number) {
+  const [member] = await sql<{ name: string; role: ServerRole; owner: number; perms: string | null }>`
+    select m.name, m.role, m.owner, r.perms
+    from members m left join roles r on r.company = m.company and r.id = m.role_id
+    where m.company = ${session.company} and m.user_id = ${user}`
+  if (!member) return refuse('没有这个账号，它可能已被删除')
+  if (member.owner) refuse('主管理员的账号不能停用、删除、改角色或重置密码；如需更换，请先移交主管理员')
+  const perms: Permission[] = member.perms ? JSON.parse(member.perms) : ROLE_PERMS[member.role]
+  if (member.role !== 'staff' && !perms.every((permission) => holds(session, permission)))
+    refuse('对方的权限高于你，请联系主管理员')
+  return member
+}
+
+/** The account also belongs to another company, which has its say about it. */
+async function worksElsewhere(sql: Sql, company: number, user: number) {
+  const [other] = await sql`select 1 as one from members where user_id = ${user} and company <> ${company}`
+  return other !== undefined
+}
+
+/** People sign in by login or by phone, so a login must not look like another person's phone. */
+function checkLogin(account: string, phone: string) {
+  if (!account) refuse('请填写登录账号')
+  if (/^\d+$/.test(account) && account !== phone) refuse('登录账号不能只有数字')
+}
+
+async function tellAdmins(sql: Sql, company: number, title: string, body: string) {
+  const admins = await sql<{ user_id: number }>`
+    select user_id from members where company = ${company} and role = 'admin' and status = 1`
+  for (const { user_id: user } of admins) await notify(sql, { company, user, title, body, category: '账号' })
+}
+
+function endSessions(sql: Sql, company: number, user: number) {
+  return sql`delete from sessions where company = ${company} and user_id = ${user}`
+}
+
+function trimmed<Body extends Record<string, unknown>>(body: Body): Body {
+  const entries = Object.entries(body).map(([key, value]) => [
+    key,
+    typeof value === 'string' && key !== 'password' ? value.trim() : value,
+  ])
+  return Object.fromEntries(entries)
+}

@@ -1,0 +1,57 @@
+/** Keeps docs/rights.md true: who may call what, at a glance and in every review. `npx vitest run -u rights` rewrites it. */
+import { expect, test } from 'vitest'
+import type { Module } from '../api/modules'
+import { KINDS } from '../api/records'
+import { SERVER_ROLES } from '../api/session'
+import { type Caller, mayUse, ROLE_PERMS } from './caller'
+import type { AnyEndpoint, Right } from './endpoints'
+import { endpoints } from './subsystems'
+
+const CALLERS = [
+  ...SERVER_ROLES.toReversed().map((role) => ({ role, owner: false, perms: ROLE_PERMS[role] })),
+  { role: 'admin', owner: true, perms: [] },
+] as Pick<Caller, 'role' | 'owner' | 'perms'>[]
+
+const HEAD = `# Who may call what
+
+Rights bind on the back end. This table is made from its endpoints (\`npx vitest run -u rights\` after a change).
+A member to whom the company has given a role of its own has that role's permissions instead of those of the
+columns; what an endpoint needs stands at the right. Some endpoints look closer, at the row that is asked for.
+
+\`\`\`
+`
+
+test('the table of roles and endpoints is up to date', async () => {
+  const all = Object.entries(endpoints) as unknown as [string, AnyEndpoint][]
+  const paths = all.map(([key, { right }]) => {
+    const [method = '', path = ''] = key.split(' ')
+    return { what: `${path} ${method}`, right }
+  })
+  const kinds = Object.entries(KINDS as Record<string, { module?: Module }>).map(([kind, { module }]) => ({
+    what: `/biz/store POST ${kind}`,
+    right: module ? { module, edit: true as const } : ('member' as const),
+  }))
+  const lines = [...paths, ...kinds]
+    .toSorted((a, b) => (a.what < b.what ? -1 : 1))
+    .map(({ what, right }) =>
+      line(
+        what,
+        CALLERS.map((caller) => mayUse(caller as Caller, right)),
+        needed(right),
+      ),
+    )
+  const text = `${HEAD}${line('', ['staff', 'manager', 'admin', 'owner'], 'needs')}\n${lines.join('\n')}\n\`\`\`\n`
+  await expect(text).toMatchFileSnapshot('../docs/rights.md')
+})
+
+/** Columns of a fixed width: a new endpoint changes one line. */
+function line(what: string, marks: (string | boolean)[], needs: string) {
+  const cells = marks.map((mark) => (mark === true ? 'yes' : mark || '–').padEnd(8))
+  return `${what.padEnd(42)} ${cells.join('')}${needs}`
+}
+
+function needed(right: Right) {
+  if (right === 'everyone') return 'no session'
+  if (typeof right === 'string') return right
+  return 'role' in right ? `role ${right.role}` : `${right.module}.${right.edit ? 'edit' : 'view'}`
+}
