@@ -2,6 +2,8 @@
 import './look.css'
 import './kit/kit.css'
 import './shell/frame.css'
+import { useLocalAccounts } from './shell/local-accounts'
+import { LY_CLOUD } from './shell/session'
 import { start } from './shell/start'
 import { screens } from './screens'
 import { unbuilt } from './unbuilt'
@@ -9,6 +11,7 @@ import { unbuilt } from './unbuilt'
 const people = () => import('./org/employees')
 const badges = () => import('./messaging/badges')
 
+useLocalAccounts(() => import('./org/offline-accounts'))
 void start({
   screens,
   unbuilt,
@@ -20,9 +23,13 @@ void start({
       async () => (await import('./org/departments')).loadDepts(),
       async () => (await badges()).noticeBadgeSync(),
       async () => (await badges()).todoBadgeSync(),
+      async () => LY_CLOUD?.user.mustChange && (await import('./org/passwords')).replaceInitialPwd(),
     ],
   },
-  waysIn: [['有邀请码？点此加入', async () => (await import('./org/joining')).joinFromSignIn()]],
+  waysIn: [
+    ['有邀请码？点此加入', async () => (await import('./org/joining')).joinFromSignIn()],
+    ['没有账号？注册新账号', async () => (await import('./org/registration')).showRegister()],
+  ],
   afterDraw: [async () => (await badges()).updateBadge()],
   afterBars: [async () => (await badges()).todoBadgeSync()],
 })

@@ -1,8 +1,8 @@
 /** The "我的" page: who works here, in which company, and the ways to leave it. */
-import { html } from 'lit-html'
+import { html, nothing } from 'lit-html'
 import { card, page } from '../kit/page'
 import { buildNav, companyName } from '../shell/frame'
-import { c } from '../shell/routing'
+import { c, show } from '../shell/routing'
 import { doLogout, roleLabel, vSwitchCompany } from '../shell/session'
 import { state } from '../shell/state'
 import { toggleTheme } from '../shell/theme'
@@ -27,7 +27,11 @@ export function vMine() {
         </div>`,
       ),
       html`<div class="rows">
-        ${menuRow('📱', '登录账号', state.auth?.u ?? '')}
+        ${menuRow('🔐', '账号与权限', state.auth?.u || '未绑定', () => show('vPermMatrix'))}
+        ${menuRow('🔑', '修改密码', '', async () => (await import('../org/passwords')).changePwd())}
+        ${state.role === 'admin' ? menuRow('👥', '账号管理', '', () => show('vAccount')) : nothing}
+        ${menuRow('🛡', '安全中心', '', () => show('vSecurity'))}
+        ${menuRow('📜', '操作日志', '', () => show('vAuditLog'))}
         ${menuRow('📞', '更换手机号', '', async () => (await import('../shell/phone-change')).vChangePhone())}
         ${menuRow('🎨', '切换主题', '浅色 / 深色 / 跟随系统', toggleTheme)}
         ${menuRow('🚪', '退出登录', '', doLogout, 'bad')}

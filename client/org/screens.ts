@@ -10,4 +10,11 @@ export const screens = {
   vDeptContacts: () => import('./org-chart'),
   vOrgMgr: () => import('./org-editor'),
   vDeptHeadSet: () => import('./org-editor'),
+  vAccount: () => import('./accounts'),
+  vAcctNew: () => import('./account-form'),
+  vAccAdd: () => import('./account-form'),
+  vPermMatrix: () => import('./permission-matrix'),
+  vPerm: () => import('./roles'),
+  vSecurity: () => import('./security-centre'),
+  vAuditLog: () => import('./audit-log'),
 }

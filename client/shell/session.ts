@@ -11,6 +11,7 @@ import { myCompany } from './company'
 import { device } from './device'
 import { avatarLetter, buildNav } from './frame'
 import { reloadLists } from './lists'
+import { localAccounts } from './local-accounts'
 import { secOnLoginOK, secStartSessWatch } from './lockout'
 import { permLoadMine } from './permissions'
 import { apiGet, apiPost, lyToken, onRefused, send, settled, stopSending } from './rest'
@@ -94,6 +95,7 @@ async function guarded(step: () => unknown) {
 
 /** Loads the user's profile and the company's record as they now stand. */
 export async function refreshCompany() {
+  if (!lyToken()) return
   const asked = settled(apiGet('/me'))
   const stillShown = here(asked)
   const reply = await asked
@@ -202,13 +204,16 @@ async function endIdleSession() {
   await endSession()
 }
 
-async function endSession() {
+export async function endSession() {
   asking = true
   if (state.auth) logAudit('退出登录', `账号 ${state.auth.u}`)
   // The back end forgets the session too; without a network, the device forgets it all the same.
   const told = sendAudit().then(() => apiPost('/auth/logout'))
   await Promise.race([told.catch(() => {}), new Promise((go) => setTimeout(go, 2000))])
   stopSending()
+  // Who has no account yet asks this company for one.
+  const { id, name } = myCompany()
+  device.write('ly_last_company', { id, name })
   for (const key of ['ly_token', 'ly_company', 'ly_user']) device.remove(key)
   location.reload()
 }
@@ -244,7 +249,10 @@ export async function tryAutoLogin(): Promise<boolean> {
     const response = await send('GET', '/me', undefined, { signal: AbortSignal.timeout(8000) })
     if (!response.ok) {
       // Only a token that the back end refuses is dropped: a back end in trouble may know it again.
-      if (response.status < 500) device.remove('ly_token')
+      if (response.status < 500) {
+        device.remove('ly_token')
+        void localAccounts().then((accounts) => accounts?.forget(device.read('ly_user', { id: 0 })))
+      }
       return false
     }
     const { ok, data } = await response.json()

@@ -6,26 +6,14 @@ import { ask, askText, type Layer, layer, say } from '../kit/dialogs'
 import { $ } from '../kit/dom'
 import { toast } from '../kit/toast'
 import { lyDevId, lyDevName, lyDevType } from './identity'
+import { localAccounts } from './local-accounts'
 import { lockMinutes, secLockLeft, secOnLoginFail } from './lockout'
 import { apiPost, send, settled } from './rest'
 import { SEC } from './security'
 import { cloudEnter, doLoginAs, oneAtATime, roleLabel } from './session'
-import type { Account, Role } from './state'
 import { askFormer } from './unlock'
 
 type LoginReply = Reply<DataOf<'POST /auth/login'>, { needJoin: true; invite: Invite }>
-
-/** Finds an account that may sign in on this device alone, while the back end can't be reached. */
-type LocalSignIn = (
-  login: string,
-  password: string,
-) => Promise<{ name: string; role: Role; account: Account } | undefined>
-
-let localSignIn: LocalSignIn = async () => undefined
-
-export function useLocalSignIn(given: LocalSignIn) {
-  localSignIn = given
-}
 
 export const thisDevice = () => ({ device_type: lyDevType(), device_id: lyDevId(), device_name: lyDevName() })
 
@@ -46,7 +34,10 @@ export async function loginByAccount() {
   if (status >= 500) return toast(`❌ ${reply?.msg || '服务器出错，请稍后重试'}`, false)
   if (reply?.needJoin && reply.invite)
     return showJoinInvite(reply.invite, { own: reply.data, password, account })
-  if (!reply?.ok) return toast(`❌ ${reply?.msg || '账号或密码错误'}`, false)
+  if (!reply?.ok) {
+    toast(`❌ ${reply?.msg || '账号或密码错误'}`, false)
+    return (await localAccounts())?.refused(account, password)
+  }
   if ('needSelect' in reply.data) return pickCompany(reply.data, password)
   toast('✅ 登录成功')
   await enter(reply.data, password)
@@ -81,6 +72,7 @@ function occupy(button: HTMLButtonElement, text: string) {
 async function enter(session: Session, password: string) {
   await unlockVault(password, '\n如需恢复，请用开启保险箱时的密码登录', '（工资/客户/成本）')
   cloudEnter(session)
+  if (password) await (await localAccounts())?.remember(session, password)
 }
 
 async function unlockVault(password: string, advice = '', which = '') {
@@ -91,7 +83,7 @@ async function unlockVault(password: string, advice = '', which = '') {
 }
 
 async function signInHere(login: string, password: string) {
-  const found = await localSignIn(login, password)
+  const found = await (await localAccounts())?.findHere(login, password)
   if (found) {
     await unlockVault(password)
     toast('✅ 登录成功')

@@ -49,10 +49,17 @@ export const ROLES: Record<Role, { name: string; short: string; views: [string, 
   staff: { name: '员工 · 车间操作', short: '员工', views: ['mytask', 'att', 'leave', 'ot', 'salary'] },
 }
 
-export const ROLE_NAME: Record<Role, string> = {
-  admin: ROLES.admin.short,
-  manager: ROLES.manager.short,
-  staff: ROLES.staff.short,
+export const ROLE_NAME = { admin: '管理层', manager: '中层', staff: '员工' } as const satisfies Record<
+  Role,
+  string
+>
+
+export function roleName(role: string): string {
+  return ROLE_NAME[role as Role] ?? role
+}
+
+export function roleOf(text: string): Role {
+  return text === ROLE_NAME.admin ? 'admin' : text === ROLE_NAME.manager ? 'manager' : 'staff'
 }
 
 /** The client's role for what the back end calls the member. */
