@@ -8,6 +8,7 @@ import type { AccountsApi } from './accounts'
 import type { RolesApi } from './roles'
 import type { RecordsApi } from './records'
 import type { MessagingApi } from './messaging'
+import type { TodosApi } from './todos'
 import type { FinanceApi } from './finance'
 import type { IndustriesApi } from './industries'
 import type { WaysInApi } from './ways-in'
@@ -21,6 +22,7 @@ export interface Api
     OrgApi,
     RecordsApi,
     MessagingApi,
+    TodosApi,
     FinanceApi,
     WorkbenchApi,
     AccountsApi,

@@ -47,7 +47,6 @@ export interface MessagingApi {
   'GET /notice/list': { data: { list: ServerNotice[]; unread: number } }
   'POST /notice/read': { body: NoticeRead; data: null }
   'POST /notice/push': { body: NewNotice; data: null }
-  'GET /todo/board': { data: { total: number } }
   /** Administrators see the company's entries, everyone else their own. */
   'GET /audit/list': { data: AuditEntry[] }
   'POST /audit/add': { body: AuditEntries; data: null }

@@ -24,12 +24,13 @@ export const messagingTables = [
 export const messaging: Endpoints<MessagingApi> = {
   'GET /notice/list': {
     right: 'member',
-    async run({ sql, session }) {
+    async run({ sql, session, query }) {
+      const most = Math.min(200, Math.max(1, Math.trunc(Number(query.limit)) || 200))
       const rows = await sql<
         Omit<ServerNotice, 'created_at' | 'is_read'> & { created_at: number; is_read: number }
       >`
         select id, kind, title, content, created_at, is_read from notices
-        where company = ${session.company} and user_id = ${session.user} order by id desc limit 200`
+        where company = ${session.company} and user_id = ${session.user} order by id desc limit ${most}`
       const [count] = await sql<{ unread: number }>`
         select count(*) as unread from notices
         where company = ${session.company} and user_id = ${session.user} and is_read = 0`
@@ -67,9 +68,6 @@ export const messaging: Endpoints<MessagingApi> = {
       return null
     },
   },
-
-  // What waits for a person is counted here as soon as there are documents, orders and repairs that can wait.
-  'GET /todo/board': { right: 'member', run: async () => ({ total: 0 }) },
 
   'GET /audit/list': {
     right: 'member',

@@ -10,6 +10,7 @@ import { orgLogTables } from './org/log'
 import { roles, rolesTables } from './org/roles'
 import { records, recordsTables } from './records'
 import { session, sessionTables } from './session'
+import { todos } from './todos'
 import { waysIn, waysInTables } from './ways-in'
 import { workbench, workbenchTables } from './workbench'
 
@@ -22,6 +23,7 @@ export const endpoints: Endpoints<Api> = {
   ...roles,
   ...records,
   ...messaging,
+  ...todos,
   ...finance,
   ...workbench,
 }

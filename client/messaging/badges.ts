@@ -21,8 +21,8 @@ export async function noticeBadgeSync() {
 
 export async function todoBadgeSync() {
   if (!lyToken()) return
-  const reply = await settled(apiGet('/todo/board'))
-  if (reply.ok) paintCount('todo', reply.data.total ?? 0)
+  const reply = await settled(apiGet('/todo/board?brief=1'))
+  if (reply.ok) paintCount('todo', reply.data.total)
 }
 
 setInterval(todoBadgeSync, 90_000)

@@ -103,6 +103,12 @@ export function companyKey(key: string) {
   return id === undefined ? key : `${key}@${id}`
 }
 
+/** The key of what belongs to one person in a company: others who use the device have their own. */
+export function personalKey(key: string) {
+  const { id } = device.read<{ id?: number }>('ly_user', {})
+  return id === undefined ? companyKey(key) : `${companyKey(key)}.${id}`
+}
+
 export function isProtected(key: string) {
   return VAULT_KEYS.includes(key.split('@')[0]!) && !key.endsWith('.unreadable')
 }

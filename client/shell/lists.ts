@@ -3,7 +3,7 @@
  * one object for the life of the page: loads refill it in place, so whoever holds it sees the change.
  */
 import { toast } from '../kit/toast'
-import { companyKey, device, type Kept, onUnlock, raw } from './device'
+import { companyKey, device, type Kept, onUnlock, personalKey, raw } from './device'
 import { myCompany } from './company'
 import { offerUnlock } from './unlock'
 
@@ -30,13 +30,18 @@ export function reloadLists() {
   for (const reload of reloads) reload()
 }
 
-export function keep<T>({
-  key,
-  cap = Infinity,
-  ...rows
-}: { key: string; cap?: number } & Rows<T>): KeptList<T> {
+interface Keep {
+  key: string
+  /** The list keeps that many rows, those at its front. */
+  cap?: number
+  /** Everyone who uses the device has rows of their own. */
+  personal?: boolean
+}
+
+export function keep<T>({ key, cap = Infinity, personal = false, ...rows }: Keep & Rows<T>): KeptList<T> {
   const list = [] as unknown as KeptList<T>
-  let place = companyKey(key)
+  const placeNow = () => (personal ? personalKey(key) : companyKey(key))
+  let place = placeNow()
   /** The vault held the stored rows back when the list was loaded. */
   let heldBack = false
   /** It was locked when the list was last saved. */
@@ -44,7 +49,7 @@ export function keep<T>({
 
   function load() {
     const before = { place, added: heldBack ? [...list] : [] }
-    place = companyKey(key)
+    place = placeNow()
     heldBack = device.isLocked(place)
     refill(list, heldBack ? [] : (readRows<T>(place) ?? firstRows(rows)))
     if (heldBack) void offerUnlock('read')
