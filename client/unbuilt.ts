@@ -52,7 +52,6 @@ export const unbuilt = {
   vMes: 'MES 生产执行',
   vMyDocs: '我的申请',
   vNewDoc: '发起审批',
-  vNoticeAll: '审批播报',
   vOEE: 'OEE 看板',
   vOEM: 'OEM来料',
   vOvertime: '加班申请',

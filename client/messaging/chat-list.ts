@@ -1,11 +1,10 @@
 /** The message tab. */
 import { html } from 'lit-html'
 import type { ServerNotice } from '../../api/messaging'
+import { link } from '../kit/buttons'
 import { card, empty, failed, loading, page } from '../kit/page'
-import { toast } from '../kit/toast'
 import { buildNav } from '../shell/frame'
-import { apiPost, settled } from '../shell/rest'
-import { c, here } from '../shell/routing'
+import { c, here, show } from '../shell/routing'
 import { state } from '../shell/state'
 import { updateBadge } from './badges'
 import { loadSysNotices } from './notices'
@@ -19,11 +18,10 @@ export async function vChatList() {
   updateBadge()
   if (!reply.ok) return draw('系统通知', failed(reply.msg || '加载失败', vChatList))
   const { list, unread } = reply.data
-  const readAll = html`<button class="link" @click=${sysReadAll}>全部已读</button>`
   draw(
     `系统通知${unread ? `（${unread} 条未读）` : ''}`,
     list.length ? html`<div class="rows flat">${list.map(noticeRow)}</div>` : empty('暂无通知'),
-    unread ? readAll : undefined,
+    link('查看全部 ›', () => show('vSysNotices')),
   )
 }
 
@@ -46,11 +44,4 @@ function noticeRow({ title, content, created_at, is_read }: ServerNotice) {
     >
     <span class="end num">${created_at.slice(5, 16)}</span>
   </div>`
-}
-
-async function sysReadAll() {
-  const reply = await settled(apiPost('/notice/read', { all: 1 }))
-  if (!reply.ok) return toast(reply.msg || '操作失败', false)
-  toast('已全部标为已读')
-  await vChatList()
 }
