@@ -3,6 +3,7 @@
  * `'PUT /member/:id': { body: MemberEdit; data: null }`. Paths are relative to `/api`.
  */
 import type { SessionApi } from './session'
+import type { DevicesApi } from './devices'
 import type { OrgApi } from './org'
 import type { AccountsApi } from './accounts'
 import type { RolesApi } from './roles'
@@ -17,6 +18,7 @@ import type { WorkbenchApi } from './workbench'
 export interface Api
   extends
     SessionApi,
+    DevicesApi,
     WaysInApi,
     IndustriesApi,
     OrgApi,

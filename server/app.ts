@@ -23,7 +23,8 @@ export function buildApp(
       'cache-control': 'no-store',
     })
     // Requests carry their token themselves, never a cookie, so a client served elsewhere may call.
-    if (request.url.startsWith('/api/')) reply.header('access-control-allow-origin', '*')
+    if (/^\/(api\/|factory\/version\.json)/.test(request.url))
+      reply.header('access-control-allow-origin', '*')
   })
   app.options('/api/*', async (_, reply) =>
     reply

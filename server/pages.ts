@@ -28,7 +28,8 @@ export function servePages(app: FastifyInstance, folder: string, backendOrigin: 
     // Users name pictures and videos that lie elsewhere.
     `img-src 'self' data: blob: http: https:`,
     `media-src 'self' data: blob: http: https:`,
-    `frame-src 'self' blob:`,
+    // The app around the page hears it by `lanyu:` addresses.
+    `frame-src 'self' blob: lanyu:`,
     `object-src 'none'`,
     `base-uri 'none'`,
     `form-action 'none'`,

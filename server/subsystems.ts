@@ -1,5 +1,6 @@
 /** The one list of what the back end is made of: each subsystem's endpoints and the steps of its tables. */
 import type { Api } from '../api/contract'
+import { devices } from './devices'
 import type { Endpoints } from './endpoints'
 import { finance } from './finance'
 import { industries, industryTables } from './industries'
@@ -18,6 +19,7 @@ export const endpoints: Endpoints<Api> = {
   ...session,
   ...waysIn,
   ...industries,
+  ...devices,
   ...org,
   ...accounts,
   ...roles,

@@ -2,6 +2,8 @@
 import { html, nothing } from 'lit-html'
 import { card, page } from '../kit/page'
 import { buildNav, companyName } from '../shell/frame'
+import { __indName, rePickIndustry } from '../shell/first-launch'
+import { _LY_IND } from '../shell/industry-words'
 import { c, show } from '../shell/routing'
 import { doLogout, roleLabel, vSwitchCompany } from '../shell/session'
 import { state } from '../shell/state'
@@ -33,6 +35,9 @@ export function vMine() {
         ${menuRow('🛡', '安全中心', '', () => show('vSecurity'))}
         ${menuRow('📜', '操作日志', '', () => show('vAuditLog'))}
         ${menuRow('📞', '更换手机号', '', async () => (await import('../shell/phone-change')).vChangePhone())}
+        ${menuRow('🖥', '登录设备', '可远程下线', () => show('vMyDevices'))}
+        ${menuRow('📲', '安装到设备', '', () => show('vInstall'))}
+        ${menuRow('🏭', '重新选择行业', html`<span id="indTag">${__indName(_LY_IND)}</span>`, rePickIndustry)}
         ${menuRow('🎨', '切换主题', '浅色 / 深色 / 跟随系统', toggleTheme)}
         ${menuRow('🚪', '退出登录', '', doLogout, 'bad')}
       </div>`,
@@ -40,7 +45,7 @@ export function vMine() {
   )
 }
 
-function menuRow(icon: string, text: string, hint: string, act?: () => unknown, kind = '') {
+function menuRow(icon: string, text: string, hint: unknown, act?: () => unknown, kind = '') {
   return html`<button class="row ${kind}" ?disabled=${!act} @click=${act}>
     <span class="lead">${icon}</span><span class="main"><b>${text}</b></span>
     <span class="end">${hint}${act ? ' ›' : ''}</span>

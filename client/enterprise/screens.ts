@@ -1,3 +1,5 @@
 export const screens = {
+  vInstall: () => import('./install-guide'),
   vMine: () => import('./mine'),
+  vMyDevices: () => import('./my-devices'),
 }

@@ -1,7 +1,8 @@
 /** What stands over a screen: sheets, dialogs and menus, and the questions that are awaited. */
-import { html, nothing, render } from 'lit-html'
+import { html, nothing } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
 import type { View } from './page'
+import { render } from './render'
 
 export interface Layer {
   /** Draws the layer again, after what it shows has changed. */

@@ -1,5 +1,6 @@
 /** The counts in the bars: unread messages, and what waits for the user. */
 import { paintCount } from '../shell/frame'
+import { setAppBadge } from '../shell/native-app'
 import { apiGet, lyToken, settled } from '../shell/rest'
 import { BRAND, PRODUCT } from '../shell/state'
 import { loadSysNotices, SYS_UNREAD } from './notices'
@@ -11,7 +12,13 @@ export function unreadTotal() {
 
 export function updateBadge() {
   paintCount('msg', unreadTotal())
+  refreshAppBadge()
   document.title = BRAND + PRODUCT
+}
+
+/** The number on the app's icon. */
+export function refreshAppBadge() {
+  setAppBadge(unreadTotal())
 }
 
 export async function noticeBadgeSync() {

@@ -1,7 +1,8 @@
 /** What stands around the content area: the side bar, the bottom bar, the clock, and the order of tiles. */
-import { html, nothing, render } from 'lit-html'
+import { html, nothing } from 'lit-html'
 import { nowHM, today } from '../kit/dates'
 import { $ } from '../kit/dom'
+import { render } from '../kit/render'
 import { toast } from '../kit/toast'
 import { myCompany } from './company'
 import { device } from './device'

@@ -1,5 +1,6 @@
-/** What the device is called, so that people recognise their sign-ins. */
+/** What the device is called, so that people recognise their sign-ins, and who worked on it last. */
 import { device } from './device'
+import type { Account, Role } from './state'
 
 export type DeviceType = 'phone' | 'tablet' | 'pc'
 
@@ -45,4 +46,22 @@ export function lyDevName(agent = navigator.userAgent) {
   return [model?.[1]?.replace(/\s+/g, ' ').trim(), named(SYSTEMS), named(BROWSERS)]
     .filter(Boolean)
     .join(' · ')
+}
+
+/** Who last worked on this device, so that a fingerprint or a face can bring them back. No secret is in it. */
+export interface LastLogin {
+  name: string
+  role: Role
+  ac: Pick<Account, 'u' | 'n' | 'r' | 'cloud'> | null
+  at: number
+}
+
+export function saveLastLogin(name: string, role: Role, account?: Account) {
+  const ac = account ? { u: account.u, n: account.n, r: account.r, cloud: account.cloud === true } : null
+  device.write('ly_last_login', { name, role, ac, at: Date.now() } satisfies LastLogin)
+}
+
+/** Whether a fingerprint or a face unlocks the system on this device. */
+export function bioOn() {
+  return device.get('ly_bio_on') === '1' && Boolean(device.get('ly_bio_id'))
 }

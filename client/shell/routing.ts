@@ -1,8 +1,9 @@
 /** Which screen is shown. Screens are opened by name and never imported, so each loads on first use. */
-import { html, render as draw } from 'lit-html'
+import { html } from 'lit-html'
 import { keyed } from 'lit-html/directives/keyed.js'
 import { $ } from '../kit/dom'
 import { failed, loading } from '../kit/page'
+import { render as draw } from '../kit/render'
 import type { screens } from '../screens'
 import type { unbuilt } from '../unbuilt'
 import { settled } from './rest'

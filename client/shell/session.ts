@@ -10,6 +10,8 @@ import { logAudit, sendAudit } from './audit'
 import { myCompany } from './company'
 import { device } from './device'
 import { avatarLetter, buildNav } from './frame'
+import { saveLastLogin } from './identity'
+import { initPWA } from './install'
 import { reloadLists } from './lists'
 import { localAccounts } from './local-accounts'
 import { secOnLoginOK, secStartSessWatch } from './lockout'
@@ -74,11 +76,13 @@ export function doLoginAs(name: string, role: Role, account?: Account) {
   }
   secOnLoginOK()
   secStartSessWatch(endIdleSession)
+  saveLastLogin(name, role, account)
   guarded(wmStart)
   steps.early.forEach(guarded)
   buildNav()
   void render()
   guarded(wmRender)
+  guarded(initPWA)
   steps.late.forEach(guarded)
   guarded(refreshCompany)
   setTimeout(() => guarded(checkWizard), 900)

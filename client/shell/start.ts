@@ -1,8 +1,12 @@
 /** What happens from the opening of the page to the first screen. */
 import { $ } from '../kit/dom'
+import { drawing } from '../kit/render'
 import { device } from './device'
 import { readDeepLink } from './deep-links'
 import { buildNav, fcApplyOrder, fcInitDrag, setClock } from './frame'
+import { bioOn } from './identity'
+import { _LY_IND, industryCopies } from './industry-words'
+import { isHarmony, takesUpdates } from './native-app'
 import { permFilterMenus } from './permissions'
 import { lyToken } from './rest'
 import { followRights } from './rights'
@@ -24,6 +28,7 @@ interface Parts extends Pick<Table, 'screens' | 'unbuilt'> {
 
 export async function start({ screens, unbuilt, session, waysIn, afterDraw, afterBars }: Parts) {
   initTheme()
+  if (_LY_IND !== 'print') drawing.creationScope = industryCopies()
   useSessionSteps(session)
   useScreens({
     screens,
@@ -41,15 +46,18 @@ export async function start({ screens, unbuilt, session, waysIn, afterDraw, afte
     },
   })
   // The web views of these systems draw under the status bar.
-  if (/HarmonyOS|OpenHarmony|ArkWeb/i.test(navigator.userAgent)) {
-    document.documentElement.style.setProperty('--sa-top', '32px')
-  }
+  if (isHarmony()) document.documentElement.style.setProperty('--sa-top', '32px')
   wireFrame(waysIn)
+  if (bioOn()) void import('./biometrics').then(({ bioBtnInit }) => bioBtnInit())
   setClock()
   setInterval(setClock, 1000)
   initSwipeBack()
   followRights()
   purgeOnce()
+  if (takesUpdates())
+    setTimeout(() => import('./updates').then(({ watchForUpdates }) => watchForUpdates()), 4500)
+  const answered = ['ly_welcome_ok', 'ly_privacy_ok', 'ly_industry'].every((key) => device.get(key) !== null)
+  if (!answered) void import('./first-launch').then(({ firstLaunch }) => firstLaunch())
 
   const openLinked = readDeepLink(location.search)
   // Who has a session waits for it, instead of seeing the sign-in card for a moment.

@@ -1,0 +1,10 @@
+import { render as litRender, type RenderOptions } from 'lit-html'
+import type { View } from './page'
+
+/** How templates are copied into the page; settled at the start, before anything is drawn. */
+export const drawing: RenderOptions = {}
+
+/** Draws into a place of the page, or updates what was drawn there. */
+export function render(view: View, place: HTMLElement) {
+  litRender(view, place, drawing)
+}

@@ -1,0 +1,123 @@
+/**
+ * The system speaks the words of a printing plant; on a device of another industry, its templates are put into that
+ * industry's words. This happens once for each template, when it is first copied into the page: drawing again costs
+ * nothing, and what a template shows as a value, such as a record's name, is never touched.
+ */
+import { device } from './device'
+
+/** The device's industry. A choice reloads the page. */
+export const _LY_IND = device.get('ly_industry') ?? 'general'
+
+/** Printing, any other industry, electronics. The order counts: longer words stand before those they contain. */
+const ROWS = `
+印刷车间 生产车间 SMT车间
+后道车间 装配车间 组装车间
+印刷组 生产组 SMT组
+装订组 装配组 组装组
+印刷助手 操作工 操作员
+副机长 副组长 副组长
+机长 班组长 线长
+模切工 冲压工 焊接工
+装订工 装配工 组装工
+胶印机 加工中心 贴片机
+印刷机 加工中心 贴片机
+烫金机 冲压机 回流焊
+模切机 切割机 波峰焊
+装订机 装配台 组装台
+裁切机 剪板机 分板机
+烘干机 烘干线 烘箱
+岚峪印刷 岚峪制造 岚峪电子
+铜版纸 冷轧钢板 PCB板
+特种纸 铝型材 铝基板
+金卡纸 镀锌板 FPC软板
+红卡纸 工程塑料 塑胶外壳
+版材 模具 钢网
+纸张 板材 板材
+纸业 材料科技 电子材料
+印务 制造 电子
+烫金 冲压 贴片
+模切 切割 分板
+覆膜 喷涂 三防漆
+裱糊 组装 组装
+装订 装配 组装
+大豆油墨 切削液 锡膏
+油墨 切削液 锡膏
+墨辊 主轴 吸嘴
+橡皮布 导轨 钢网
+水墨平衡 冷却液平衡 炉温曲线
+水墨 冷却液 助焊剂
+换卷 换料 换料
+机台 机床 产线
+春联 结构件 PCBA主板
+对联 组件 电源模块
+福字 冲压件 控制板
+利是红包 包装件 连接器
+利是 包装 元件
+设计稿 图纸 Gerber
+鸿彩印机 恒砺机床 芯砺贴装
+澜版重工 澜铣重工 澜焊装备
+丰印机械 丰铣数控 丰贴装备
+锐墨机械 锐切数控 锐锡装备
+HC-1040 HL-850 XL-20
+LB-740 LX-630 LH-8
+FY-660 FX-510 FT-30
+RM-520 RQ-400 RX-12
+四色胶印 三轴加工 多轴贴片
+印刷 加工 贴片`
+  .trim()
+  .split('\n')
+  .map((row) => row.split(' ') as [printing: string, general: string, electronics: string])
+export const _GN_R = ROWS.map(([printing, general]) => [printing, general] as const)
+export const _EL_R = ROWS.map(([printing, , electronics]) => [printing, electronics] as const)
+
+/** Only a text that holds one of these is about printing. */
+const KEYWORDS =
+  /印刷|春联|油墨|铜版|特种纸|金卡|红卡|烫金|模切|覆膜|裱糊|装订|纸业|印务|机长|机台|胶印|墨辊|橡皮布|水墨|换卷|利是|福字|对联|版材|鸿彩印机/
+
+/** The text in the industry's words: for a word of the system's own that reaches the page as a value. */
+export function _indT<T>(text: T, industry = _LY_IND): T | string {
+  if (typeof text !== 'string' || industry === 'print') return text
+  const words = industry === 'electron' ? _EL_R : _GN_R
+  return words.reduce((said, [printing, word]) => said.replaceAll(printing, word), text as string)
+}
+
+/** Puts every text of a record or a list into the industry's words, in place: for demonstration rows. */
+export function _indWalk<T>(value: T, industry = _LY_IND): T {
+  if (typeof value !== 'object' || value === null) return _indT(value, industry) as T
+  const fields = value as Record<string, unknown>
+  for (const key of Object.keys(fields)) fields[key] = _indWalk(fields[key], industry)
+  return value
+}
+
+/** Copies templates into the page, each in the industry's words. */
+export function industryCopies(industry = _LY_IND) {
+  const done = new WeakSet<Node>()
+  return {
+    importNode(template: Node, deep?: boolean) {
+      if (!done.has(template)) {
+        done.add(template)
+        relabel(template, industry)
+      }
+      return document.importNode(template, deep)
+    },
+  }
+}
+
+function relabel(template: Node, industry: string) {
+  const texts = document.createTreeWalker(template, NodeFilter.SHOW_TEXT)
+  while (texts.nextNode()) {
+    const text = texts.currentNode as Text
+    if (!KEYWORDS.test(text.data)) continue
+    const holder = text.parentElement
+    if (holder instanceof HTMLTextAreaElement) continue
+    if (holder instanceof HTMLOptionElement && !keepValue(holder)) continue
+    text.data = _indT(text.data, industry)
+  }
+}
+
+/** A choice without a value of its own stands for its text, which is what gets stored: it shows new words only. */
+function keepValue(option: HTMLOptionElement) {
+  if (option.childNodes.length > 1) return false
+  if (!option.hasAttribute('value')) option.value = option.text
+  return true
+}
