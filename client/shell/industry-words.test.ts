@@ -1,0 +1,68 @@
+import { html, type TemplateResult } from 'lit-html'
+import { afterEach, expect, test } from 'vitest'
+import { drawing, render } from '../kit/render'
+import { _indT, _indWalk, industryCopies } from './industry-words'
+
+afterEach(() => delete drawing.creationScope)
+
+function drawn(view: TemplateResult, industry = 'general') {
+  drawing.creationScope = industryCopies(industry)
+  const place = document.createElement('div')
+  render(view, place)
+  return place
+}
+
+test('longer words go before the words they contain', () => {
+  const cases: [string, general: string, electronics: string][] = [
+    ['印刷车间', '生产车间', 'SMT车间'],
+    ['大豆油墨', '切削液', '锡膏'],
+    ['副机长和机长', '副组长和班组长', '副组长和线长'],
+    ['后道车间模切完成，转装订', '装配车间切割完成，转装配', '组装车间分板完成，转组装'],
+  ]
+  for (const [printing, general, electronics] of cases) {
+    expect([_indT(printing, 'metal'), _indT(printing, 'electron'), _indT(printing, 'print')]).toEqual([
+      general,
+      electronics,
+      printing,
+    ])
+  }
+  expect(_indWalk({ team: '印刷组', of: [{ n: 3, dept: '装订组' }] }, 'general')).toEqual({
+    team: '生产组',
+    of: [{ n: 3, dept: '装配组' }],
+  })
+})
+
+test('the system’s words change, what people typed and what is stored does not', () => {
+  const name = '老王的印刷机台'
+  const place = drawn(
+    html`<h1 title="机台">机台 HC-1040 · ${name}</h1>
+      <i>HC-1040</i>
+      <input placeholder="印刷" value="印刷" />
+      <textarea>印刷</textarea>
+      <select>
+        <option>印刷</option>
+        <option value="p">印刷</option>
+      </select>`,
+  )
+  expect(place.querySelector('h1')!.textContent).toBe(`机床 HL-850 · ${name}`)
+  expect(place.querySelector('h1')!.title).toBe('机台')
+  expect(place.querySelector('i')!.textContent).toBe('HC-1040')
+  expect(place.querySelector('input')!.value + place.querySelector('textarea')!.value).toBe('印刷印刷')
+  expect([...place.querySelectorAll('option')].map(({ value, text }) => [value, text])).toEqual([
+    ['印刷', '加工'],
+    ['p', '加工'],
+  ])
+})
+
+test('a long list is put into new words once, and drawing it again does nothing more', () => {
+  const view = (rows: number[]) =>
+    html`${rows.map((row) => html`<p>机台 ${row}</p>`)}` as unknown as TemplateResult
+  const rows = Array.from({ length: 1000 }, (_, row) => row)
+  const place = drawn(view(rows))
+  expect(place.textContent).toContain('机床 999')
+  let copies = 0
+  drawing.creationScope = { importNode: (node, deep) => (copies++, document.importNode(node, deep)) }
+  render(view(rows.map((row) => row + 1)), place)
+  expect(place.textContent).toContain('机床 1000')
+  expect(copies).toBe(0)
+})
