@@ -27,10 +27,9 @@ afterAll(async () => {
 
 beforeEach(async () => {
   context = await browser.newContext()
-  await context.addInitScript(() => {
-    localStorage.ly_welcome_ok = localStorage.ly_privacy_ok = '1'
-    localStorage.ly_industry = 'print'
-  })
+  await context.addInitScript(() =>
+    Object.assign(localStorage, { ly_welcome_ok: '1', ly_privacy_ok: '1', ly_industry: 'print' }),
+  )
   page = await context.newPage()
   const devtools = await context.newCDPSession(page)
   await devtools.send('WebAuthn.enable')

@@ -56,7 +56,7 @@ export function __showWelcome() {
         <button class="btn main" autofocus @click=${__closeWelcome}>开始使用</button>
         <footer>v627 · ${PUBLISHER}</footer>
       </div>`,
-    { id: 'welWrap', as: 'box', firm: true, closed: afterWelcome },
+    { id: 'welWrap', as: 'full', firm: true, closed: afterWelcome },
   )
   return true
 }
