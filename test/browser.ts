@@ -28,6 +28,8 @@ const SIZES = {
 interface Looks {
   size?: keyof typeof SIZES
   theme?: 'light' | 'dark'
+  /** A device that nobody has used yet: welcome, consent and the choice of an industry come first. */
+  isNew?: boolean
 }
 
 export interface House {
@@ -101,9 +103,14 @@ async function openDevice(
   browser: Browser,
   address: string,
   faults: string[],
-  { size = 'phone', theme = 'light' }: Looks,
+  { size = 'phone', theme = 'light', isNew = false }: Looks,
 ) {
   const context = await browser.newContext({ ...SIZES[size], locale: 'zh-CN' })
+  const known = isNew ? {} : { ly_welcome_ok: '1', ly_privacy_ok: '1', ly_industry: 'print' }
+  await context.addInitScript(
+    (known) => void (location.protocol.startsWith('http') && Object.assign(localStorage, known)),
+    known,
+  )
   await context.addInitScript((theme) => {
     if (!location.protocol.startsWith('http')) return
     if (!localStorage.getItem('themeMode')) localStorage.setItem('themeMode', theme)
@@ -114,7 +121,8 @@ async function openDevice(
   context.on('weberror', (error) => faults.push(String(error.error().stack)))
   context.on('console', (message) => {
     // What the back end refuses, or doesn't answer, is the screen's to tell; the browser notes it too.
-    const told = message.location().url.includes('/api/') || message.text().includes('net::ERR_CONNECTION')
+    const told =
+      /\/api\/|version\.json/.test(message.location().url) || message.text().includes('net::ERR_CONNECTION')
     if (message.type() === 'error' && !told) faults.push(message.text())
   })
   const page = await context.newPage()

@@ -2,6 +2,7 @@
  * Unlocking with the device's own fingerprint or face check. The check stays on the device: it lets the person who
  * last worked here back into the session that the device still holds.
  */
+import { busy } from '../kit/buttons'
 import { say } from '../kit/dialogs'
 import { $ } from '../kit/dom'
 import { toast } from '../kit/toast'
@@ -10,7 +11,6 @@ import { companyKey, device } from './device'
 import { bioOn, type LastLogin } from './identity'
 import { lyToken, send } from './rest'
 import { cloudEnter, doLoginAs } from './session'
-import { busy } from './sign-in'
 import { BRAND, state } from './state'
 
 const random = (length: number) => crypto.getRandomValues(new Uint8Array(length))
@@ -104,9 +104,8 @@ export async function bioUnlock() {
   if (!device.get('ly_last_login')) return say('没有可恢复的登录身份，请用密码登录')
   const last = lastLogin()
   if (!last) return say('登录身份已失效，请用密码登录')
-  const done = busy($<HTMLButtonElement>('#bioBtn')!, '验证中…')
-  const recognised = await bioVerify()
-  done()
+  let recognised = false
+  await busy($('#bioBtn'), async () => (recognised = await bioVerify()), '验证中…')
   if (!recognised) return toast('❌ 生物识别未通过', false)
   const refusal = last.ac?.cloud ? await enterCloud(last) : enterHere(last)
   if (refusal) return say(refusal)

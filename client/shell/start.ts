@@ -48,16 +48,12 @@ export async function start({ screens, unbuilt, session, waysIn, afterDraw, afte
   // The web views of these systems draw under the status bar.
   if (isHarmony()) document.documentElement.style.setProperty('--sa-top', '32px')
   wireFrame(waysIn)
-  if (bioOn()) void import('./biometrics').then(({ bioBtnInit }) => bioBtnInit())
   setClock()
   setInterval(setClock, 1000)
   initSwipeBack()
   followRights()
   purgeOnce()
-  if (takesUpdates())
-    setTimeout(() => import('./updates').then(({ watchForUpdates }) => watchForUpdates()), 4500)
-  const answered = ['ly_welcome_ok', 'ly_privacy_ok', 'ly_industry'].every((key) => device.get(key) !== null)
-  if (!answered) void import('./first-launch').then(({ firstLaunch }) => firstLaunch())
+  void loadExtras()
 
   const openLinked = readDeepLink(location.search)
   // Who has a session waits for it, instead of seeing the sign-in card for a moment.
@@ -66,6 +62,18 @@ export async function start({ screens, unbuilt, session, waysIn, afterDraw, afte
   if (entering) await tryAutoLogin()
   document.documentElement.classList.remove('entering')
   await openLinked?.()
+}
+
+/** What only some devices need. Without it, as when the network breaks off, the page works all the same. */
+async function loadExtras() {
+  const answered = ['ly_welcome_ok', 'ly_privacy_ok', 'ly_industry'].every((key) => device.get(key) !== null)
+  try {
+    if (!answered) (await import('./first-launch')).firstLaunch()
+    if (bioOn()) (await import('./biometrics')).bioBtnInit()
+    if (takesUpdates()) (await import('./updates')).watchForUpdates()
+  } catch (error) {
+    console.warn(error)
+  }
 }
 
 function wireFrame(waysIn: readonly WayIn[]) {

@@ -6,9 +6,9 @@ import { device } from './device'
 import { isHarmony, isNativeApp } from './native-app'
 import { backend } from './rest'
 
-/** Looks now, and whenever the user comes back to the page. */
+/** Looks soon after the start, and whenever the user comes back to the page. */
 export function watchForUpdates() {
-  void checkForUpdate()
+  setTimeout(checkForUpdate, 4500)
   document.addEventListener('visibilitychange', () => {
     if (!document.hidden) setTimeout(checkForUpdate, 2000)
   })
