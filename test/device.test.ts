@@ -1,7 +1,7 @@
 /** What a device does for its users: it leads them in once, and lets them back in by fingerprint. */
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import { type House, openHouse, openTab, PHONES, signIn } from './browser'
+import { type House, openHouse, openTab, PASSWORD, PHONES, signIn } from './browser'
 
 let house: House
 beforeAll(async () => void (house = await openHouse()))
@@ -43,9 +43,10 @@ async function enrol(page: Page) {
   })
   await signIn(page, 'admin')
   await openTab(page, '我的')
-  await page.click('.row:has-text("指纹")')
+  await page.click('text=安全中心')
+  await page.click('text=开启生物识别')
   await page.click('text=知道了')
-  await page.waitForSelector('.row:has-text("指纹"):has-text("已开启")')
+  await page.waitForSelector('.state:has-text("指纹"):has-text("已开启")')
   return {
     recognises: (isUserVerified: boolean) =>
       devtools.send('WebAuthn.setUserVerified', { authenticatorId, isUserVerified }),
@@ -96,21 +97,17 @@ test('a fingerprint opens no session that has ended, and no account that was dis
   await page.evaluate(() => localStorage.removeItem('ly_token'))
   await unlock('登录凭证已失效，请用密码重新登录')
 
-  const register = (st: string) =>
-    page.evaluate((st) => {
-      localStorage.removeItem('ly_company')
-      localStorage.ly_last_login = JSON.stringify({
-        name: '小周',
-        role: 'staff',
-        ac: { u: 'zhou', r: '员工' },
-      })
-      localStorage.ly_acc_v1 = JSON.stringify([{ u: 'zhou', st }])
-    }, st)
-  await register('禁用')
-  await unlock('该账号已停用或删除')
-  await register('启用')
+  // Without a network the password opens an account of the device alone, and then the fingerprint does.
+  await page.context().route('**/api/**', (route) => route.abort())
+  await page.fill('#p', PASSWORD)
+  await page.click('#loginBtn')
+  await page.waitForSelector('.tiles')
+  await page.reload()
   await page.click('#bioBtn')
   await page.waitForSelector('.tiles')
+  await page.evaluate(() => (localStorage.ly_acc_v1 = '[]'))
+  await page.reload()
+  await unlock('该账号已停用或删除')
 })
 
 test('a user signs another device out', async () => {

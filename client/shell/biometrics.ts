@@ -7,7 +7,7 @@ import { say } from '../kit/dialogs'
 import { $ } from '../kit/dom'
 import { toast } from '../kit/toast'
 import { logAudit } from './audit'
-import { companyKey, device } from './device'
+import { device } from './device'
 import { bioOn, type LastLogin } from './identity'
 import { lyToken, send } from './rest'
 import { cloudEnter, doLoginAs } from './session'
@@ -125,10 +125,12 @@ async function enterCloud(last: LastLogin) {
   return ''
 }
 
-/** An account of this device alone must still be one that may sign in. */
+/** Who signed in on this device alone must still be one who may, and works with the lists of the same company. */
 function enterHere({ name, role, ac }: LastLogin) {
-  const accounts = device.read<{ u: string; st: string }[]>(companyKey('ly_acc_v1'), [])
-  if (!accounts.some(({ u, st }) => u === ac?.u && st === '启用')) return '该账号已停用或删除，无法登录'
+  const accounts = device.read<{ u: string; st: string; company: object }[]>('ly_acc_v1', [])
+  const found = accounts.find(({ u, st }) => u === ac?.u && st === '启用')
+  if (!found) return '该账号已停用或删除，无法登录'
+  device.write('ly_company', found.company)
   doLoginAs(name, role, ac!)
   return ''
 }
