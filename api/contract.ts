@@ -2,6 +2,7 @@
  * The contract between the client and the back end. Each subsystem lists its requests in a file of this folder:
  * `'PUT /member/:id': { body: MemberEdit; data: null }`. Paths are relative to `/api`.
  */
+import type { BackupsApi } from './backups'
 import type { SessionApi } from './session'
 import type { DevicesApi } from './devices'
 import type { OrgApi } from './org'
@@ -28,7 +29,8 @@ export interface Api
     FinanceApi,
     WorkbenchApi,
     AccountsApi,
-    RolesApi {}
+    RolesApi,
+    BackupsApi {}
 
 export interface Route {
   /** Needs no session. */

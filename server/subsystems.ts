@@ -1,5 +1,6 @@
 /** The one list of what the back end is made of: each subsystem's endpoints and the steps of its tables. */
 import type { Api } from '../api/contract'
+import { backups, backupsTables } from './backups'
 import { devices } from './devices'
 import type { Endpoints } from './endpoints'
 import { finance } from './finance'
@@ -28,6 +29,7 @@ export const endpoints: Endpoints<Api> = {
   ...todos,
   ...finance,
   ...workbench,
+  ...backups,
 }
 
 /** Steps are only ever added at the end: a step that has run is never changed. */
@@ -42,4 +44,5 @@ export const tables = {
   records: recordsTables,
   messaging: messagingTables,
   workbench: workbenchTables,
+  backups: backupsTables,
 }
