@@ -28,6 +28,15 @@ export function vMine() {
           <button class="btn small" @click=${vSwitchCompany}>🔄 切换企业</button>
         </div>`,
       ),
+      card(
+        '数据与文件',
+        html`<div class="rows flat">
+          ${menuRow('📁', '我的文件', '', () => show('vMyFiles'))}
+          ${menuRow('📂', '文件中心', '', () => show('vFileCenter'))}
+          ${menuRow('💾', '聊天记录', '', () => show('vChatRecords'))}
+          ${menuRow('☁️', '云端备份', '', () => show('vCloudBackup'))}
+        </div>`,
+      ),
       html`<div class="rows">
         ${menuRow('🔐', '账号与权限', state.auth?.u || '未绑定', () => show('vPermMatrix'))}
         ${menuRow('🔑', '修改密码', '', async () => (await import('../org/passwords')).changePwd())}
@@ -38,6 +47,7 @@ export function vMine() {
         ${menuRow('🖥', '登录设备', '可远程下线', () => show('vMyDevices'))}
         ${menuRow('📲', '安装到设备', '', () => show('vInstall'))}
         ${menuRow('🏭', '重新选择行业', html`<span id="indTag">${__indName(_LY_IND)}</span>`, rePickIndustry)}
+        ${menuRow('🛂', '权限管理', '摄像头/麦克风/位置', () => show('vPermissions'))}
         ${menuRow('🎨', '切换主题', '浅色 / 深色 / 跟随系统', toggleTheme)}
         ${menuRow('🚪', '退出登录', '', doLogout, 'bad')}
       </div>`,

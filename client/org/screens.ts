@@ -1,4 +1,9 @@
 export const screens = {
+  vBackup: () => import('./data-export'),
+  vChatRecords: () => import('./chat-records'),
+  vCloudBackup: () => import('./cloud-backup'),
+  vFileCenter: () => import('./chat-records'),
+  vMyFiles: () => import('./my-files'),
   vNewChat: () => import('./address-book'),
   vMemberDetail: () => import('./members'),
   vMemberEdit: () => import('./members'),
@@ -17,4 +22,5 @@ export const screens = {
   vPerm: () => import('./roles'),
   vSecurity: () => import('./security-centre'),
   vAuditLog: () => import('./audit-log'),
+  vPermissions: () => import('./device-permissions'),
 }
