@@ -11,10 +11,10 @@ import { askUnlock } from '../shell/unlock'
 
 export type Entries = Record<string, string>
 
-/** The session, and what makes this device itself: no backup holds them, and no restore replaces them. */
+/** The session, who may sign in here, and the device's own keys: no backup holds them, no restore replaces them. */
 const OWN = new Set(
   (
-    'ly_token ly_company ly_user ly_agent_tk ly_sess_at ly_last_login ' +
+    'ly_token ly_company ly_user ly_agent_tk ly_acc_v1 ly_sess_at ly_last_login ly_last_company ' +
     'ly_dev ly_dev_key ly_dk_salt ly_dk_check ly_dk_change ly_bio_on ly_bio_id'
   ).split(' '),
 )

@@ -9,7 +9,7 @@ import { type Colour, progress } from '../kit/figures'
 import { callout, card, empty, failed, loading, page } from '../kit/page'
 import { row, rows } from '../kit/rows'
 import { toast } from '../kit/toast'
-import { myCompany } from '../shell/company'
+import { companyKey, personalKey } from '../shell/device'
 import { apiGet, apiPost, settled } from '../shell/rest'
 import { c, here, nav, newest } from '../shell/routing'
 import { state } from '../shell/state'
@@ -75,10 +75,10 @@ function backupRow({ id, created_at, size, note }: Backup) {
   })
 }
 
-/** What belongs to the device, and to the company in which the user works: its backups lie with that company. */
+/** What belongs to the device, to the company in which the user works, and there to the user: never another's. */
 function isMine(key: string) {
-  const [, company] = key.split('@')
-  return key !== 'ly_acc_v1' && (company === undefined || company === String(myCompany().id))
+  const at = key.indexOf('@')
+  return at < 0 || [companyKey(''), personalKey('')].includes(key.slice(at))
 }
 
 export function bkCollect(): Entries {
