@@ -79,7 +79,6 @@ export function vBackup() {
       card(
         '备份与恢复',
         html`<p class="note">· 导出 JSON 后妥善保存，可随时恢复到浏览器</p>
-          <p class="note">· 演示版数据在刷新后重置；如需持久化请打包为原生应用</p>
           ${button('📥 模拟恢复数据', simulateRestore)}`,
       ),
       card(
