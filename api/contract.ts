@@ -12,6 +12,7 @@ import type { RecordsApi } from './records'
 import type { MessagingApi } from './messaging'
 import type { TodosApi } from './todos'
 import type { FinanceApi } from './finance'
+import type { ChatsApi } from './chats'
 import type { IndustriesApi } from './industries'
 import type { WaysInApi } from './ways-in'
 import type { WorkbenchApi } from './workbench'
@@ -30,7 +31,8 @@ export interface Api
     WorkbenchApi,
     AccountsApi,
     RolesApi,
-    BackupsApi {}
+    BackupsApi,
+    ChatsApi {}
 
 export interface Route {
   /** Needs no session. */

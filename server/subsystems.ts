@@ -2,6 +2,7 @@
 import type { Api } from '../api/contract'
 import { backups, backupsTables } from './backups'
 import { devices } from './devices'
+import { chats, chatsTables } from './chats'
 import type { Endpoints } from './endpoints'
 import { finance } from './finance'
 import { industries, industryTables } from './industries'
@@ -29,6 +30,7 @@ export const endpoints: Endpoints<Api> = {
   ...todos,
   ...finance,
   ...workbench,
+  ...chats,
   ...backups,
 }
 
@@ -44,5 +46,6 @@ export const tables = {
   records: recordsTables,
   messaging: messagingTables,
   workbench: workbenchTables,
+  chats: chatsTables,
   backups: backupsTables,
 }

@@ -1,0 +1,111 @@
+import { type Static, Type } from '@sinclair/typebox'
+
+/** What a message holds beside its text. Who can't show it shows the text. */
+export const MessageMore = Type.Object(
+  {
+    /** Names mentioned in the text. */
+    at: Type.Optional(Type.Array(Type.String({ maxLength: 50 }), { maxItems: 500 })),
+    /** Latitude and longitude, or the name of a place. */
+    loc: Type.Optional(
+      Type.Union([Type.Tuple([Type.Number(), Type.Number()]), Type.String({ maxLength: 200 })]),
+    ),
+    code: Type.Optional(
+      Type.Object({ lang: Type.String({ maxLength: 50 }), text: Type.String({ maxLength: 100_000 }) }),
+    ),
+    /** A stored file. */
+    file: Type.Optional(
+      Type.Object({
+        name: Type.String({ minLength: 1, maxLength: 200 }),
+        size: Type.String({ maxLength: 30 }),
+        ext: Type.String({ maxLength: 200 }),
+        kind: Type.Union([Type.Literal('image'), Type.Literal('video'), Type.Literal('file')]),
+        url: Type.String({ pattern: '^/api/files/[\\w-]+$' }),
+      }),
+    ),
+  },
+  { additionalProperties: false },
+)
+export type MessageMore = Static<typeof MessageMore>
+
+export const NewMessage = Type.Object({
+  ckey: Type.String({ maxLength: 60 }),
+  content: Type.String({ minLength: 1, maxLength: 20_000, title: '消息' }),
+  more: Type.Optional(MessageMore),
+  /** Tells one message from another: sent again after a lost reply, it stands there only once. */
+  once: Type.Optional(Type.String({ minLength: 8, maxLength: 100 })),
+})
+export type NewMessage = Static<typeof NewMessage>
+
+export const OneChat = Type.Object({ ckey: Type.String({ maxLength: 60 }) })
+export type OneChat = Static<typeof OneChat>
+
+export const OneMessage = Type.Object({ ckey: Type.String({ maxLength: 60 }), id: Type.Integer() })
+export type OneMessage = Static<typeof OneMessage>
+
+export interface CorpChat {
+  /** `all` is the whole company; two people have `dm:7-12`, the smaller id first. */
+  ckey: string
+  name: string
+  ctype: 'group' | 'direct'
+  /** The other person of a direct chat, else 0. */
+  peerUid: number
+  members: number
+  last: string
+  /** Who wrote the last message, and when. */
+  lastUid: number
+  lastName: string
+  lastAt: number
+  unread: number
+}
+
+export interface CorpMember {
+  id: number
+  name: string
+  pos: string
+}
+
+export interface CorpMessage {
+  /** Rises within its chat. */
+  id: number
+  from_uid: number
+  from_name: string
+  /** Empty when it was recalled. */
+  content: string
+  at: number
+  more?: MessageMore
+  once?: string
+  recalled?: true
+}
+
+export const Release = Type.Object({
+  content: Type.String({ minLength: 1, maxLength: 20_000 }),
+  kind: Type.Literal('chat'),
+  toId: Type.Integer(),
+})
+export type Release = Static<typeof Release>
+
+export interface ChatsApi {
+  'GET /corp/chats': { data: { me: number; chats: CorpChat[]; members: CorpMember[] } }
+  /**
+   * The newest messages of a chat, oldest first; `after=` asks for what is new or changed since the last reply's
+   * `next`, `before=` for those before a message. Reading marks them as seen, except with `seen=0`.
+   */
+  'GET /corp/msgs': {
+    data: {
+      me: number
+      msgs: CorpMessage[]
+      /** What the next `after` is; `more` when there is more to ask for at once. */
+      next: number
+      more: boolean
+      /** Up to which message each of the others has read. */
+      readers: number[]
+    }
+  }
+  'POST /corp/msg': { body: NewMessage; data: { id: number; at: number } }
+  /** Takes the caller's own message back. */
+  'POST /corp/recall': { body: OneMessage; data: null }
+  /** Empties the chat for the caller alone; it is listed again with the next message. */
+  'POST /corp/clear': { body: OneChat; data: null }
+  'GET /sens/words': { data: { words: { word: string }[] } }
+  'POST /msg/force/request': { body: Release; data: { auditId: number } }
+}
