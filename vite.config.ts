@@ -7,7 +7,11 @@ import { defineConfig, type Plugin } from 'vite'
 export default defineConfig(({ command }) => ({
   root: 'client',
   base: '/factory/',
-  define: { BACKEND_ORIGIN: JSON.stringify(process.env.BACKEND_ORIGIN ?? '') },
+  define: {
+    BACKEND_ORIGIN: JSON.stringify(process.env.BACKEND_ORIGIN ?? ''),
+    // The map service whose marker page shows a position; without one, positions have no link.
+    MAP_ORIGIN: JSON.stringify(process.env.MAP_ORIGIN ?? ''),
+  },
   server: { proxy: { '/api': 'http://127.0.0.1:8079' } },
   build: {
     outDir: '../dist/client',

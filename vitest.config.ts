@@ -9,7 +9,7 @@ export default defineConfig({
   test: {
     projects: [
       {
-        define: { BACKEND_ORIGIN: '""' },
+        define: { BACKEND_ORIGIN: '""', MAP_ORIGIN: '""' },
         // Finds every library before the first test, which would start again for one found later.
         optimizeDeps: { entries: ['client/**/*.ts'] },
         test: {

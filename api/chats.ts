@@ -56,6 +56,8 @@ export interface CorpChat {
   lastName: string
   lastAt: number
   unread: number
+  /** Rises with each message and each recall. */
+  changes: number
 }
 
 export interface CorpMember {

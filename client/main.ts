@@ -24,6 +24,8 @@ void start({
       async () => (await badges()).noticeBadgeSync(),
       async () => (await badges()).todoBadgeSync(),
       async () => LY_CLOUD?.user.mustChange && (await import('./org/passwords')).replaceInitialPwd(),
+      async () => (await import('./messaging/exchange')).followMessages(),
+      async () => (await import('./messaging/demo-traffic')).startSim(),
     ],
   },
   waysIn: [

@@ -46,7 +46,7 @@ export const chats: Endpoints<ChatsApi> = {
       const members = everybody.flatMap(({ status, ...member }) => (status ? [member] : []))
       const names = new Map(everybody.map(({ id, name }) => [id, name]))
       const rows = await sql<ChatRow>`
-        select c.ckey, c.last, c.last_user, c.last_at,
+        select c.ckey, c.changes, c.last, c.last_user, c.last_at,
           (select count(*) from chat_messages n where n.company = c.company and n.ckey = c.ckey and n.id > p.seen
             and n.user_id <> p.user_id and n.content <> '') as unread
         from chat_people p join chats c on c.company = p.company and c.ckey = p.ckey
@@ -67,11 +67,12 @@ export const chats: Endpoints<ChatsApi> = {
           lastName: names.get(row.last_user) ?? GONE,
           lastAt: row.last_at,
           unread: row.unread,
+          changes: row.changes,
         }
       })
       // Nobody has to found the company's own group.
       if (!chats.some(({ ckey }) => ckey === 'all')) {
-        const silent = { peerUid: 0, last: '', lastUid: 0, lastName: '', lastAt: 0, unread: 0 }
+        const silent = { peerUid: 0, last: '', lastUid: 0, lastName: '', lastAt: 0, unread: 0, changes: 0 }
         chats.push({ ckey: 'all', name: EVERYONE, ctype: 'group', members: members.length, ...silent })
       }
       return { me: user, chats, members }
@@ -101,11 +102,13 @@ export const chats: Endpoints<ChatsApi> = {
               select c.*, m.name from chat_messages c left join members m on m.company = c.company and m.user_id = c.user_id
               where c.company = ${company} and c.ckey = ${ckey} and c.id > ${own.cleared} and c.change > ${after}
               order by c.change limit ${PAGE}`
-      const newest = Math.max(0, ...rows.map(({ id }) => id))
-      if (before === undefined && query.seen !== '0' && newest > own.seen) {
+      const isAll = rows.length < PAGE
+      // Reading the newest page counts for all before it, too.
+      const upTo = isAll || after === undefined ? (chat?.changes ?? 0) : rows.at(-1)!.change
+      if (before === undefined && query.seen !== '0' && upTo > own.seen) {
         await change(
-          ({ sql }) => sql`update chat_people set seen = ${newest}
-            where company = ${company} and user_id = ${user} and ckey = ${ckey} and seen < ${newest}`,
+          ({ sql }) => sql`update chat_people set seen = ${upTo}
+            where company = ${company} and user_id = ${user} and ckey = ${ckey} and seen < ${upTo}`,
         )
       }
       const readers = await sql<{ seen: number }>`
@@ -115,7 +118,7 @@ export const chats: Endpoints<ChatsApi> = {
         me: user,
         msgs: rows.map(messageOf),
         next: after === undefined ? (chat?.changes ?? 0) : (rows.at(-1)?.change ?? after),
-        more: rows.length === PAGE,
+        more: !isAll,
         readers: readers.map(({ seen }) => seen),
       }
     },
@@ -219,6 +222,7 @@ const GONE = '已离开的同事'
 
 interface ChatRow {
   ckey: string
+  changes: number
   last: string
   last_user: number
   last_at: number

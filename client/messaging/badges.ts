@@ -3,11 +3,12 @@ import { paintCount } from '../shell/frame'
 import { setAppBadge } from '../shell/native-app'
 import { apiGet, lyToken, settled } from '../shell/rest'
 import { BRAND, PRODUCT } from '../shell/state'
+import { CHATS } from './chats'
 import { loadSysNotices, SYS_UNREAD } from './notices'
 
-/** What the message tab holds unread. Chats add theirs here. */
+/** What the message tab holds unread: notices, and messages of all chats, muted ones too. */
 export function unreadTotal() {
-  return SYS_UNREAD
+  return CHATS.reduce((sum, { unread }) => sum + unread, SYS_UNREAD)
 }
 
 export function updateBadge() {

@@ -1,21 +1,159 @@
-/** The chats of the user, newest first. */
-import { show } from '../shell/routing'
+/** The chats of the user, newest first, as this device keeps them. */
+import type { CorpMember } from '../../api/chats'
+import { nowHM } from '../kit/dates'
+import { device } from '../shell/device'
+import { onReload, refill } from '../shell/lists'
+import { leaving, show } from '../shell/routing'
 import { state } from '../shell/state'
+import { ownerKey, STORE } from './messages'
 
 export interface Chat {
   id: string
   name: string
-  type: '单聊' | '群聊'
+  /** "单聊" for a chat of two; every other text marks a group, and is shown. */
+  type: string
   members: number
   unread: number
+  /** The last message in a line, and when it came. */
   last: string
   time: string
+  ts?: number
   color: string
+  pinned?: boolean
+  muted?: boolean
+  /** Somebody has mentioned the user. */
+  atMe?: boolean
+  /** What the user has begun to write. */
+  draft?: string
+  /** Under which key the back end carries it. */
+  ckey?: string
+  /** Up to which change of the chat the device has its messages. */
+  next?: number
+  /** A message waits for the network. */
+  waiting?: boolean
 }
 
 export const CHATS: Chat[] = []
 
-export function openChat(id: string) {
+/** The members of the company: with each of them the user can have a chat. */
+export const COLLEAGUES: CorpMember[] = []
+
+interface Membership {
+  owner: string
+  admin: string[]
+  members: string[]
+}
+
+/** Who belongs to a group, by the id of its chat. */
+export const GMEM: Record<string, Membership> = {}
+
+interface Stored {
+  chats: Chat[]
+  colleagues: CorpMember[]
+}
+
+let loading: Promise<void> | undefined
+onReload(() => {
+  refill(CHATS, [])
+  refill(COLLEAGUES, [])
+  loading = undefined
+})
+
+/** Loads what the device has kept; the first screen of the page that needs it asks. */
+export function chatPersistInit() {
+  return (loading ??= load())
+}
+
+async function load() {
+  const stored = (await STORE.get(ownerKey()).catch(() => undefined)) as Stored | undefined
+  const known = new Set(CHATS.map(({ id }) => id))
+  if (Array.isArray(stored?.chats)) CHATS.push(...stored.chats.filter(({ id }) => !known.has(id)))
+  else {
+    await (await import('./demo-traffic')).beginDemoChats()
+    void saveChats()
+  }
+  if (Array.isArray(stored?.colleagues) && !COLLEAGUES.length) refill(COLLEAGUES, stored.colleagues)
+}
+
+/** The chats are few and small, so they are stored together. */
+export async function saveChats() {
+  await chatPersistInit()
+  return STORE.put([ownerKey(), { chats: CHATS, colleagues: COLLEAGUES } satisfies Stored])
+}
+
+const COLOURS = ['#2563eb', '#0891b2', '#7c3aed', '#c2410c', '#15803d', '#be185d', '#4f46e5', '#a16207']
+
+/** The same colour for the same name, on every device. */
+export function colourOf(name: string) {
+  const sum = [...name].reduce((sum, letter) => sum * 31 + letter.codePointAt(0)!, 7)
+  return COLOURS[Math.abs(sum) % COLOURS.length]!
+}
+
+/** The key of a chat of two, which both of them form alike. */
+export function directKey(peer: number) {
+  const me = myId()
+  return `dm:${Math.min(me, peer)}-${Math.max(me, peer)}`
+}
+
+/** The chat with a colleague; begun when there is none. The user id tells two of one name apart. */
+export function directChat(name: string, peer?: number): Chat {
+  const ckey = peer === undefined ? undefined : directKey(peer)
+  const byName = CHATS.find((chat) => chat.type === '单聊' && chat.name === name)
+  const known = ckey ? CHATS.find((chat) => chat.ckey === ckey) : byName
+  if (known) return known
+  if (byName && !byName.ckey) return Object.assign(byName, { ckey })
+  const chat: Chat = {
+    id: byName ? ckey! : `dm_${name}`,
+    name,
+    type: '单聊',
+    members: 2,
+    unread: 0,
+    last: '',
+    time: nowHM(),
+    color: colourOf(name),
+    ckey,
+  }
+  CHATS.unshift(chat)
+  return chat
+}
+
+export async function openChat(id: string) {
+  if (id === 'approval') return show('vApprovalChat')
+  await chatPersistInit()
+  const chat = CHATS.find((each) => each.id === id)
+  if (!chat) return
+  markRead(chat)
   state.chat = id
+  state.v = 'chat'
   return show('renderChat')
+}
+
+export function markRead(chat: Chat) {
+  chat.unread = 0
+  chat.atMe = false
+  void saveChats()
+}
+
+/** A message came or went: the chat shows it in its line, and stands first. */
+export function touchChat(chat: Chat, last: string, ts = Date.now()) {
+  Object.assign(chat, { last, ts, time: nowHM(new Date(ts)) })
+  const at = CHATS.indexOf(chat)
+  if (at > 0) CHATS.unshift(...CHATS.splice(at, 1))
+}
+
+/** The signed-in user's id on the back end, also without a network. */
+export function myId() {
+  return device.read<{ id?: number }>('ly_user', {}).id ?? 0
+}
+
+const watchers = new Set<() => void>()
+
+/** Draws again whenever chats or messages change, until the screen is left. */
+export function followChats(draw: () => void) {
+  watchers.add(draw)
+  leaving(() => watchers.delete(draw))
+}
+
+export function chatsChanged() {
+  for (const draw of watchers) draw()
 }

@@ -2,11 +2,10 @@
 import { html, nothing } from 'lit-html'
 import type { Member, ServerDept } from '../../api/org'
 import { actions, button } from '../kit/buttons'
-import { nowHM } from '../kit/dates'
 import { say } from '../kit/dialogs'
 import { field, form } from '../kit/form'
 import { card, facts, page } from '../kit/page'
-import { CHATS, openChat } from '../messaging/chats'
+import { directChat, openChat } from '../messaging/chats'
 import { onReload } from '../shell/lists'
 import { apiGet, apiPut, settled } from '../shell/rest'
 import { c, here, show } from '../shell/routing'
@@ -65,21 +64,7 @@ export function vMemberDetail(id: number) {
 
 /** Opens the one-to-one chat with a member, beginning it when there is none. */
 export function openCloudMember(name: string) {
-  let chat = CHATS.find((each) => each.type === '单聊' && each.name === name)
-  if (!chat) {
-    chat = {
-      id: `dm_${Date.now()}`,
-      name,
-      type: '单聊',
-      members: 2,
-      unread: 0,
-      last: '',
-      time: nowHM(),
-      color: '#2563eb',
-    }
-    CHATS.unshift(chat)
-  }
-  return openChat(chat.id)
+  return openChat(directChat(name).id)
 }
 
 /** Stands for the department in which the member is, while it can't be told by its number. */

@@ -1,0 +1,224 @@
+/**
+ * The chat window. Its element lives as long as its chat is shown, whatever draws the view again: a draft, an
+ * unfinished Chinese word and the place where the user reads stay as they are.
+ */
+import { html, nothing, render } from 'lit-html'
+import { keyed } from 'lit-html/directives/keyed.js'
+import { repeat } from 'lit-html/directives/repeat.js'
+import { sheet } from '../kit/dialogs'
+import { typed } from '../kit/drawing'
+import { empty } from '../kit/page'
+import { tiles } from '../kit/rows'
+import { c, here, leaving, show, showBottomBar } from '../shell/routing'
+import { state } from '../shell/state'
+import { bubble } from './bubbles'
+import { type Chat, CHATS, followChats } from './chats'
+import { ask, takeOlder, wayOf } from './exchange'
+import { contentsRestored, type Message, MSGS, openMessages } from './messages'
+import { atPanel, loadSensWords, pickTool, sendCode, sendLoc, sendMsg, setDraft } from './sending'
+import './chat.css'
+
+/** How many messages are drawn at first, and more each time that the user reaches the top. */
+const SPAN = 60
+
+const window_ = document.createElement('main')
+window_.className = 'chat'
+let shown: Chat | undefined
+/** The first message drawn. */
+let first: Message | undefined
+/** The newest one that was drawn. */
+let newest: Message | undefined
+/** The user reads the newest messages, and sees each that comes. */
+let atEnd = true
+let isTakingOlder = false
+
+export async function renderChat() {
+  const chat = CHATS.find(({ id }) => id === state.chat)
+  if (!chat) return
+  state.v = 'chat'
+  showBottomBar(false)
+  const isOpen = window_.isConnected && shown === chat
+  if (!isOpen) {
+    shown = chat
+    atEnd = true
+    first = newest = undefined
+  }
+  followChats(draw)
+  leaving(() => observer.disconnect())
+  await here(openMessages(chat.id))
+  draw()
+  if (!isOpen) c(window_)
+  const log = logOf()
+  observer.observe(log)
+  observer.observe(log.firstElementChild!)
+  if (atEnd) toEnd()
+  // A touch keyboard would cover half of what was said.
+  if (!isOpen && matchMedia('(pointer: fine)').matches) window_.querySelector('textarea')!.focus()
+  void contentsRestored().then(draw)
+  void loadSensWords()
+  void ask()
+}
+
+const logOf = () => window_.querySelector<HTMLElement>('.log')!
+
+function toEnd() {
+  const log = logOf()
+  log.scrollTop = log.scrollHeight
+}
+
+/** A picture that has loaded, a new message or the keyboard moves the end: who was there stays there. */
+const observer = new ResizeObserver(() => atEnd && toEnd())
+
+function draw() {
+  const chat = shown
+  const list = chat && MSGS[chat.id]
+  if (!list) return
+  const last = list.at(-1)
+  if (last !== newest && last?.n === '我') atEnd = true
+  newest = last
+  const start = first ? list.indexOf(first) : -1
+  const drawn = list.slice(start < 0 ? -SPAN : start)
+  first = drawn[0]
+  render(
+    keyed(
+      chat,
+      html`<header>
+          <button class="back" @click=${() => show('vChatList')}>‹ 消息</button>
+          <div>
+            <h1>${chat.name}</h1>
+            <p>${chat.type === '单聊' ? '单聊' : `${chat.members} 人`}</p>
+          </div>
+        </header>
+        ${unread(chat, list)}
+        <div class="log" @scroll=${scrolled} @touchstart=${swipeStart} @touchend=${swipeEnd}>
+          <div>
+            ${
+              drawn.length
+                ? repeat(
+                    drawn,
+                    (message) => message,
+                    (message, at) => bubble(chat, message, drawn[at - 1]),
+                  )
+                : empty('还没有消息，说句话吧 👋', undefined, '💬')
+            }
+          </div>
+        </div>
+        <button class="to-end" aria-label="回到最新消息" ?hidden=${atEnd} @click=${backToEnd}>↓</button>
+        ${wayOf(chat) === 'nobody' ? html`<p class="hint">${chat.name}还没有登录账号，暂时收不到消息</p>` : nothing}
+        <footer>
+          <button class="icon" aria-label="更多功能" @click=${() => toggleToolPanel(chat)}>＋</button>
+          <textarea
+            rows="1"
+            placeholder="发消息"
+            aria-label="发消息"
+            enterkeyhint="send"
+            .value=${typed(chat.draft ?? '')}
+            @input=${({ target }: Event) => setDraft(chat, (target as HTMLTextAreaElement).value)}
+            @keydown=${(event: KeyboardEvent) => pressed(event, chat)}
+          ></textarea>
+          <button class="btn main" @click=${() => sendMsg(chat)}>发送</button>
+        </footer>`,
+    ),
+    window_,
+  )
+}
+
+/** The newest of the user's messages that somebody hasn't read. */
+function unread({ type, name }: Chat, list: Message[]) {
+  const open = list.findLast(
+    ({ readN, total, waits, refused }) => total && readN! < total && !waits && !refused,
+  )
+  if (!open || type === '单聊') return nothing
+  return html`<p class="hint">
+    📨 消息已发送 · 共 ${open.total} 人，仍有 ${open.total! - open.readN!} 人未读<small
+      >发送给${name}（群）</small
+    >
+  </p>`
+}
+
+/** Enter sends, unless it ends a Chinese word; with the shift key it begins a line. */
+function pressed(event: KeyboardEvent, chat: Chat) {
+  // Some browsers have ended the word by the time they tell of the key; only its old code still says so.
+  if (event.key !== 'Enter' || event.shiftKey || event.isComposing || event.keyCode === 229) return
+  event.preventDefault()
+  void sendMsg(chat)
+}
+
+let lastTop = 0
+
+/** Only who scrolls up leaves the end: what grows below does not. */
+function scrolled() {
+  const log = logOf()
+  const was = atEnd
+  if (log.scrollHeight - log.scrollTop - log.clientHeight < 60) atEnd = true
+  else if (log.scrollTop < lastTop) atEnd = false
+  lastTop = log.scrollTop
+  if (was !== atEnd) draw()
+  if (log.scrollTop < 600) void drawOlder()
+}
+
+function backToEnd() {
+  atEnd = true
+  draw()
+  toEnd()
+}
+
+/** Draws what was said before, without moving what the user reads. */
+async function drawOlder() {
+  const chat = shown
+  if (!chat || isTakingOlder) return
+  isTakingOlder = true
+  try {
+    let at = MSGS[chat.id]!.indexOf(first!)
+    if (at <= 0 && !(await takeOlder(chat))) return
+    if (shown !== chat) return
+    const list = MSGS[chat.id]!
+    at = list.indexOf(first!)
+    first = list[Math.max(0, at - SPAN)]
+    const log = logOf()
+    const below = log.scrollHeight - log.scrollTop
+    draw()
+    log.scrollTop = log.scrollHeight - below
+  } finally {
+    isTakingOlder = false
+  }
+}
+
+export function toggleToolPanel(chat: Chat) {
+  sheet(
+    '更多功能',
+    (panel) => {
+      const tool = (icon: string, label: string, act: () => unknown) => ({
+        icon,
+        label,
+        open: () => (panel.close(), act()),
+      })
+      return tiles([
+        tool('🖼', '图片', () => pickTool(chat, 'image')),
+        tool('🎬', '视频', () => pickTool(chat, 'video')),
+        tool('📎', '文件', () => pickTool(chat, 'file')),
+        tool('📍', '位置', () => sendLoc(chat)),
+        tool('</>', '代码', () => sendCode(chat)),
+        tool('@', '提醒', () => atPanel(chat)),
+      ])
+    },
+    { id: 'chatTools' },
+  )
+}
+
+let _swX = 0
+let _swY = 0
+
+function swipeStart({ touches: [finger], target }: TouchEvent) {
+  // What scrolls sideways itself is no way back.
+  const isOwn = (target as Element).closest('pre, video')
+  ;[_swX, _swY] = finger && !isOwn ? [finger.clientX, finger.clientY] : [NaN, NaN]
+}
+
+/** A sideways swipe leads back to the message tab. */
+function swipeEnd({ changedTouches: [finger] }: TouchEvent) {
+  const across = Math.abs(finger!.clientX - _swX)
+  const along = Math.abs(finger!.clientY - _swY)
+  if (across > 70 && along < 80 && across > along && getSelection()?.isCollapsed !== false)
+    void show('vChatList')
+}

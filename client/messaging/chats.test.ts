@@ -1,0 +1,149 @@
+import { beforeEach, expect, test, vi } from 'vitest'
+import { device } from '../shell/device'
+import { reloadLists } from '../shell/lists'
+import { render, useScreens } from '../shell/routing'
+import { SEC } from '../shell/security'
+import { state } from '../shell/state'
+import { CHATS, chatPersistInit, directChat, openChat, saveChats } from './chats'
+import {
+  contentsRestored,
+  idbDelete,
+  idbSave,
+  type Message,
+  MSGS,
+  olderMessages,
+  openMessages,
+  STORE,
+} from './messages'
+import { screens } from './screens'
+import '../look.css'
+import '../kit/kit.css'
+import '../shell/frame.css'
+
+/** Begins as the page does for somebody who has signed in. */
+function enter(user: number, company = 9) {
+  device.write('ly_user', { id: user })
+  device.write('ly_company', { id: company, name: '青禾包装' })
+  device.set('ly_token', 't')
+  reloadLists()
+}
+
+const said = (t: string, more: Partial<Message> = {}): Message => ({ n: '王敏', t, time: '08:00', ...more })
+
+async function write(chat: string, ...messages: Message[]) {
+  ;(await openMessages(chat)).push(...messages)
+  return idbSave(chat, ...messages)
+}
+
+const texts = async (chat: string) => (await openMessages(chat)).map(({ t }) => t)
+
+beforeEach(async () => {
+  document.body.innerHTML = '<div id="content"></div><div id="bottom"></div><div id="side"></div><i id="msgdot"></i>'
+  useScreens({ screens, unbuilt: {}, afterDraw() {}, buildBars() {} })
+  vi.spyOn(globalThis, 'fetch').mockRejectedValue(new TypeError('no network'))
+  SEC.chatEnc = false
+  await STORE.remove(...(await STORE.all()).keys())
+  enter(1)
+})
+
+test('messages stay on the device, for their owner alone', async () => {
+  await write('dm_王敏', said('早'), said('在吗'))
+  enter(2)
+  expect(await texts('dm_王敏')).toEqual([])
+  enter(1, 7)
+  expect(await texts('dm_王敏')).toEqual([])
+  enter(1)
+  expect(await texts('dm_王敏')).toEqual(['早', '在吗'])
+  expect(await idbDelete('dm_王敏')).toBe(true)
+  enter(1)
+  expect([await texts('dm_王敏'), (await STORE.all()).size]).toEqual([[], 0])
+})
+
+test('the latest of several saves stands, and a damaged record doesn’t stop the others', async () => {
+  const messages = Array.from({ length: 120 }, (_, at) => said(`${at}`))
+  await write('g', ...messages)
+  messages[119]!.t = 'first'
+  void idbSave('g', messages[119]!)
+  MSGS.g!.splice(118, 1)
+  messages[119]!.t = 'latest'
+  await idbSave('g', messages[119]!)
+  await STORE.put(['9/1/g/1', 'damaged'])
+  enter(1)
+  await openMessages('g')
+  while (await olderMessages('g'));
+  const kept = await texts('g')
+  expect(kept).toEqual([...messages.slice(0, 50), ...messages.slice(100, 118), messages[119]!].map(({ t }) => t))
+})
+
+test('a file is encrypted when the settings say so, and opens again after a reload', async () => {
+  SEC.chatEnc = true
+  const file = { name: '图纸.dwg', size: '6 B', blob: new Blob(['secret'], { type: 'image/x' }) }
+  await write('g', said('', { file }))
+  const stored = [...(await STORE.all()).values()]
+  expect(stored).toContainEqual(expect.objectContaining({ enc: 1, iv: expect.any(Array), ct: expect.anything() }))
+  expect(stored.flat().some((each) => (each as { file?: { blob?: Blob } }).file?.blob)).toBe(false)
+  enter(1)
+  const [message] = await openMessages('g')
+  await contentsRestored()
+  expect(await message!.file!.blob!.text()).toBe('secret')
+})
+
+test('with 20,000 messages the tab opens within 200 ms, a chat within 100 ms, and sending costs nothing', async () => {
+  const day = Date.now() - 20_000_000
+  for (let chat = 0; chat < 40; chat++) {
+    const { id } = directChat(`同事${chat}`)
+    const count = chat ? 250 : 10_250
+    await write(id, ...Array.from({ length: count }, (_, at) => said(`第 ${at} 条`, { ts: day + at * 1000, id: at + 1 })))
+  }
+  await saveChats()
+  await Promise.all([screens.vChatList(), screens.renderChat()])
+  enter(1)
+
+  /** Until the browser has laid it out. */
+  const time = async (work: () => unknown, shown: string) => {
+    const start = performance.now()
+    void work()
+    while (!document.querySelector<HTMLElement>(shown)?.offsetHeight) await new Promise((go) => setTimeout(go))
+    return performance.now() - start
+  }
+  const tab = await time(async () => (await screens.vChatList()).vChatList(), '.chat-row')
+  const chat = await time(() => openChat('dm_同事0'), '.bubble')
+  const field = document.querySelector<HTMLTextAreaElement>('.chat textarea')!
+  const { send } = await import('./exchange')
+  const start = performance.now()
+  send(CHATS.find(({ id }) => id === 'dm_同事0')!, { t: '到了' })
+  const sending = performance.now() - start
+  expect([...document.querySelectorAll('.own .bubble')].at(-1)!.textContent).toBe('到了')
+  expect(tab).toBeLessThan(200)
+  expect(chat).toBeLessThan(100)
+  expect(sending).toBeLessThan(50)
+  expect(field.isConnected).toBe(true)
+})
+
+test('a draft, its field and the reader’s place survive whatever draws the window again', async () => {
+  const { id } = directChat('王敏')
+  await write(id, ...Array.from({ length: 80 }, (_, at) => said(`第 ${at} 条`, { id: at + 1 })))
+  await openChat(id)
+  const field = document.querySelector<HTMLTextAreaElement>('.chat textarea')!
+  const log = document.querySelector('.log')!
+  field.focus()
+  field.value = '写到一半'
+  field.dispatchEvent(new InputEvent('input'))
+  log.scrollTop = log.scrollHeight / 2
+  await vi.waitFor(() => expect(document.querySelector<HTMLElement>('.to-end')!.hidden).toBe(false))
+  const place = log.scrollTop
+
+  await render()
+  MSGS[id]!.push(said('又来一条'))
+  ;(await import('./chats')).chatsChanged()
+  expect([document.activeElement, field.value, log.scrollTop]).toEqual([field, '写到一半', place])
+
+  // Also a reload, which a session that has ended asks for.
+  await saveChats()
+  enter(1)
+  await chatPersistInit()
+  await (await screens.vChatList()).vChatList()
+  await openChat(id)
+  expect(document.querySelector<HTMLTextAreaElement>('.chat textarea')!.value).toBe('写到一半')
+  expect(state.v).toBe('chat')
+})

@@ -1,0 +1,64 @@
+/** "同事聊天": the colleagues, and the chats with them that go on. */
+import { html } from 'lit-html'
+import { card, empty, page } from '../kit/page'
+import { row, rows } from '../kit/rows'
+import { c, here, show } from '../shell/routing'
+import { face } from './chat-list'
+import {
+  CHATS,
+  chatPersistInit,
+  COLLEAGUES,
+  colourOf,
+  directChat,
+  followChats,
+  myId,
+  openChat,
+} from './chats'
+import { takeChats } from './exchange'
+
+export async function vCorpChats() {
+  followChats(draw)
+  await here(chatPersistInit())
+  draw()
+  await takeChats()
+}
+
+function draw() {
+  const going = CHATS.filter(({ ckey, last }) => ckey && last)
+  const others = COLLEAGUES.filter(({ id }) => id !== myId())
+  c(
+    page(
+      { back: ['返回', () => show('vChatList')], title: '同事聊天' },
+      card(
+        '进行中的会话',
+        rows(
+          going.map((chat) =>
+            row({
+              icon: face(chat),
+              title: chat.name,
+              text: chat.last || '暂无消息',
+              end: chat.unread ? html`<i class="new">${chat.unread}</i>` : undefined,
+              open: () => openChat(chat.id),
+            }),
+          ),
+          '还没有会话，点下面的同事开始聊',
+        ),
+      ),
+      card(
+        `公司同事（${others.length}）· 点击直接聊天`,
+        rows(
+          others.map(({ id, name, pos }) =>
+            row({
+              icon: face({ name, color: colourOf(name) }),
+              title: name,
+              text: pos || '员工',
+              end: '发消息',
+              open: () => openChat(directChat(name, id).id),
+            }),
+          ),
+          empty('还没有其他同事，可在通讯录中邀请', undefined, '👥'),
+        ),
+      ),
+    ),
+  )
+}

@@ -1,0 +1,391 @@
+/** The way between this device and the colleagues': what arrives is taken in, what was written is delivered. */
+import type { CorpChat, CorpMessage, MessageMore } from '../../api/chats'
+import type { Reply } from '../../api/contract'
+import { nowHM } from '../kit/dates'
+import { randomId } from '../kit/random'
+import { toast } from '../kit/toast'
+import { isDemoCo, refill } from '../shell/lists'
+import { permCan } from '../shell/permissions'
+import { apiGet, apiPost, lyToken, settled } from '../shell/rest'
+import { state } from '../shell/state'
+import { updateBadge } from './badges'
+import {
+  type Chat,
+  CHATS,
+  chatPersistInit,
+  chatsChanged,
+  COLLEAGUES,
+  colourOf,
+  directKey,
+  GMEM,
+  markRead,
+  myId,
+  saveChats,
+  touchChat,
+} from './chats'
+import {
+  type Attachment,
+  dropContent,
+  fileAddress,
+  idbDelete,
+  idbSave,
+  type Message,
+  MSGS,
+  olderMessages,
+  openMessages,
+} from './messages'
+import { toastMsg } from './new-message'
+
+/** How often to ask while the user looks at chats, and otherwise. */
+const SOON = 5000
+const LATER = 30_000
+
+let timer: ReturnType<typeof setTimeout> | undefined
+let asked = 0
+
+/** Keeps in step with the back end from the start of the session on. */
+export async function followMessages() {
+  await chatPersistInit()
+  chatsChanged()
+  addEventListener('online', () => void ask())
+  document.addEventListener('visibilitychange', () => void ask())
+  await ask()
+}
+
+/** Asks at once, and from then on as often as the user needs it. */
+export async function ask() {
+  clearTimeout(timer)
+  timer = undefined
+  const mine = ++asked
+  if (!document.hidden && lyToken() && permCan('chat')) {
+    const chat = chatOnScreen()
+    if (chat?.ckey) await takeMessages(chat)
+    // The open chat is asked for by itself; the others then wait a little longer.
+    if (!chat || mine % 6 === 1) await takeChats()
+    await deliver()
+  }
+  if (mine === asked) timer = setTimeout(ask, state.v.startsWith('chat') ? SOON : LATER)
+}
+
+function chatOnScreen() {
+  return state.v === 'chat' ? CHATS.find(({ id }) => id === state.chat) : undefined
+}
+
+export async function takeChats() {
+  const reply = await settled(apiGet('/corp/chats'))
+  if (!reply.ok) return reply
+  const { chats, members } = reply.data
+  refill(COLLEAGUES, members)
+  const news = chats.toReversed().filter(takeChat)
+  for (const given of news) {
+    const chat = CHATS.find(({ ckey }) => ckey === given.ckey)!
+    if (given.unread || chat.next) await takeMessages(chat)
+  }
+  GMEM.all = { owner: '', admin: [], members: members.map(({ name }) => name) }
+  await saveChats()
+  updateBadge()
+  chatsChanged()
+  return reply
+}
+
+/** Takes over what the back end says of a chat; whether there is something new in it. */
+function takeChat(given: CorpChat) {
+  const { ckey, name, ctype, members, unread, lastAt, changes } = given
+  const isGroup = ctype === 'group'
+  let chat =
+    CHATS.find((each) => each.ckey === ckey) ??
+    CHATS.find((each) => !each.ckey && (isGroup ? each.id === ckey : each.id === `dm_${name}`))
+  if (!chat) {
+    // Of two colleagues with one name, the second goes by the key.
+    const isTaken = CHATS.some(({ id }) => id === `dm_${name}`)
+    const id = isGroup || isTaken ? ckey : `dm_${name}`
+    const type = isGroup ? '群聊' : '单聊'
+    chat = { id, name, type, members, unread: 0, last: '', time: '', color: colourOf(name) }
+    if (lastAt) CHATS.unshift(chat)
+    else CHATS.push(chat)
+  }
+  Object.assign(chat, { ckey, name, members })
+  if (lastAt > (chat.ts ?? 0)) touchChat(chat, lineOf(given), lastAt)
+  if (chat !== chatOnScreen()) chat.unread = unread
+  return changes > (chat.next ?? 0)
+}
+
+function lineOf({ last, ctype, lastUid, lastName }: CorpChat) {
+  return ctype === 'group' && lastUid !== myId() ? `${lastName}：${last}` : last
+}
+
+const taking = new WeakMap<Chat, Promise<Reply>>()
+
+/** Takes in what is new in a chat, one request after the other. On screen, it counts as read. */
+export function takeMessages(chat: Chat, isRead = false) {
+  const mine = (taking.get(chat) ?? Promise.resolve()).then(() => takeNew(chat, isRead))
+  taking.set(chat, mine)
+  return mine
+}
+
+async function takeNew(chat: Chat, isRead: boolean): Promise<Reply> {
+  const list = await openMessages(chat.id)
+  const seen = isRead || (chat === chatOnScreen() && !document.hidden)
+  for (;;) {
+    const after = chat.next === undefined ? '' : `&after=${chat.next}`
+    const reply = await settled(
+      apiGet(`/corp/msgs?ckey=${encodeURIComponent(chat.ckey!)}${after}${seen ? '' : '&seen=0'}`),
+    )
+    if (!reply.ok) return reply
+    const { msgs, next, more, readers } = reply.data
+    const changed: Message[] = []
+    const arrived: Message[] = []
+    for (const given of msgs) {
+      const known = await findMessage(chat, given)
+      if (known) {
+        if (given.recalled) void dropContent(chat.id, known)
+        update(known, given)
+      } else if (given.recalled && after) continue
+      const message = known ?? place(list, messageOf(given, chat))
+      if (!known && after && given.from_uid !== myId()) arrived.push(message)
+      changed.push(message)
+    }
+    if (msgs.length || String(readers) !== readBy.get(chat)) changed.push(...markReaders(list, readers))
+    readBy.set(chat, String(readers))
+    const moved = chat.next !== next
+    chat.next = next
+    if (changed.length) await idbSave(chat.id, ...changed)
+    if (changed.length || moved) void saveChats()
+    if (arrived.length) announce(chat, arrived)
+    if (seen && chat.unread) markRead(chat)
+    if (changed.length) chatsChanged()
+    if (!after || !more) return reply
+  }
+}
+
+/** What the device already has of the message; a change to an old one is looked for among the old ones. */
+async function findMessage(chat: Chat, { id, once, recalled }: CorpMessage) {
+  for (;;) {
+    const known = MSGS[chat.id]!.findLast((each) => each.id === id || (once && each.once === once))
+    const oldest = MSGS[chat.id]!.find((each) => each.id)?.id ?? 0
+    if (known || !recalled || id > oldest || !(await olderMessages(chat.id))) return known
+  }
+}
+
+/** Enters a message after those before it; what waits for the network stays last. */
+function place(list: Message[], message: Message) {
+  let at = list.length
+  while (at && (list[at - 1]!.waits || (list[at - 1]!.id ?? 0) > message.id!)) at--
+  list.splice(at, 0, message)
+  return message
+}
+
+function messageOf(given: CorpMessage, chat: Chat): Message {
+  const { id, from_uid, from_name, content, at, more = {}, once } = given
+  const own = from_uid === myId()
+  const { file, ...others } = more
+  const message: Message = {
+    ...others,
+    n: own ? '我' : from_name,
+    t: file || more.code ? '' : content,
+    time: nowHM(new Date(at)),
+    ts: at,
+    id,
+    once,
+  }
+  if (file) message.file = { ...file, objUrl: fileAddress(file.url) }
+  if (own) Object.assign(message, firstReceipt(chat))
+  if (given.recalled) makeRecalled(message)
+  return message
+}
+
+/** Of two people, one has to read it; in a group, the sender is counted as a reader. */
+export function firstReceipt({ type, members }: Chat) {
+  return type === '单聊' ? { readN: 0, total: 1 } : { readN: 1, total: members }
+}
+
+function update(message: Message, { id, at, recalled }: CorpMessage) {
+  Object.assign(message, { id, ts: at })
+  delete message.waits
+  delete message.refused
+  if (recalled) makeRecalled(message)
+}
+
+/** Nothing of what it said stays. */
+export function makeRecalled(message: Message) {
+  const { n, time, ts, id, once } = message
+  for (const field of Object.keys(message)) delete message[field as keyof Message]
+  Object.assign(message, { n, t: '', time, ts, id, once, recalled: true })
+}
+
+/** Up to where the others had read when the receipts were last brought up to date. */
+const readBy = new WeakMap<Chat, string>()
+
+/** Brings the receipts up to date. What all have read, all have read before it too. */
+function markReaders(list: Message[], readers: number[]) {
+  const changed: Message[] = []
+  for (const message of list.toReversed()) {
+    const { id, readN, total = 0 } = message
+    if (readN === undefined || !id) continue
+    if (readN >= total) break
+    const others = readers.filter((seen) => seen >= id).length
+    const now = Math.min(total, others + (total === 1 ? 0 : 1))
+    if (now <= readN) continue
+    message.readN = now
+    changed.push(message)
+  }
+  return changed
+}
+
+function announce(chat: Chat, arrived: Message[]) {
+  const me = state.user.split('（')[0]!
+  const newest = arrived.at(-1)!
+  if (chat === chatOnScreen()) return
+  chat.atMe ||= arrived.some(({ at = [] }) => at.includes(me) || at.includes('所有人'))
+  if (!chat.muted && state.v !== 'chatlist') toastMsg(newest.n, lastLine(newest), chat.id)
+}
+
+/** A message in one line. */
+export function lastLine({ t, code, file }: Message) {
+  if (code) return `[代码] ${code.text.replace(/\s+/g, ' ').slice(0, 20)}`
+  return file ? `[文件] ${file.name}` : t
+}
+
+/** Older messages from the device, else from the back end; false when these were all. */
+export async function takeOlder(chat: Chat): Promise<boolean> {
+  if (await olderMessages(chat.id)) return true
+  const list = MSGS[chat.id] ?? []
+  const first = list.find(({ id }) => id)
+  if (!chat.ckey || !first) return false
+  const reply = await settled(
+    apiGet(`/corp/msgs?ckey=${encodeURIComponent(chat.ckey)}&before=${first.id}&seen=0`),
+  )
+  if (!reply.ok || !reply.data.msgs.length) return false
+  const older = reply.data.msgs.map((given) => messageOf(given, chat))
+  list.unshift(...older)
+  markReaders(older, reply.data.readers)
+  await idbSave(chat.id, ...older)
+  return true
+}
+
+/** Where a chat's messages go: to the back end, nowhere (a chat with nobody else in it), or not at all. */
+export function wayOf(chat: Chat): 'carried' | 'here' | 'unknown' | 'nobody' {
+  if (!lyToken()) return 'here'
+  if (!chat.ckey && chat.type === '单聊') {
+    const peer = COLLEAGUES.find(({ name }) => name === chat.name)?.id
+    if (peer === myId()) return 'here'
+    if (peer) chat.ckey = directKey(peer)
+  }
+  if (chat.ckey) return 'carried'
+  if (!COLLEAGUES.length) return 'unknown'
+  return isDemoCo() ? 'here' : 'nobody'
+}
+
+/** Enters a message that the user has written, and sends it on its way. */
+export function send(chat: Chat, said: Partial<Message>) {
+  const now = Date.now()
+  const message: Message = {
+    n: '我',
+    t: '',
+    time: nowHM(),
+    ts: now,
+    ...firstReceipt(chat),
+    ...said,
+    once: randomId(),
+    waits: true,
+  }
+  MSGS[chat.id]!.push(message)
+  touchChat(chat, lastLine(message), now)
+  resend(chat, message)
+}
+
+/** Tries it again after a refusal. */
+export function resend(chat: Chat, message: Message) {
+  delete message.refused
+  message.waits = chat.waiting = true
+  chatsChanged()
+  void idbSave(chat.id, message)
+  void saveChats()
+  void deliver()
+}
+
+let delivering: Promise<void> | undefined
+
+/** Delivers what waits, in the order in which it was written. Without a network it goes on waiting. */
+export function deliver() {
+  return (delivering ??= deliverAll().finally(() => (delivering = undefined)))
+}
+
+async function deliverAll() {
+  const stuck = new Set<Chat>()
+  for (;;) {
+    const chat = CHATS.find((each) => each.waiting && !stuck.has(each))
+    if (!chat) return
+    const message = (await openMessages(chat.id)).find(({ waits }) => waits)
+    if (!message) {
+      delete chat.waiting
+      void saveChats()
+      continue
+    }
+    const way = wayOf(chat)
+    if (way === 'unknown') {
+      stuck.add(chat)
+      continue
+    }
+    if (way === 'carried' && !(await post(chat, message))) return
+    if (way === 'nobody') message.refused = `${chat.name}还没有登录账号，收不到消息`
+    delete message.waits
+    void idbSave(chat.id, message)
+    chatsChanged()
+  }
+}
+
+/** False when there was no answer. */
+async function post({ ckey = '' }: Chat, message: Message) {
+  const { file, once } = message
+  if (file?.blob && !file.url) {
+    const stored = await settled(upload(file))
+    if (!stored.ok) return refuse(message, stored)
+    file.url = stored.data.url
+  }
+  const reply = await settled(
+    apiPost('/corp/msg', { ckey, content: lastLine(message), more: moreOf(message), once }),
+  )
+  if (!reply.ok) return refuse(message, reply)
+  const { id, at: ts } = reply.data
+  Object.assign(message, { id, ts })
+  // Taken back while it was on its way.
+  if (message.recalled) await settled(apiPost('/corp/recall', { ckey, id }))
+  return true
+}
+
+function refuse(message: Message, { offline, msg }: { offline?: boolean; msg?: string }) {
+  if (!offline) message.refused = msg || '发送失败'
+  return !offline
+}
+
+async function upload({ name, blob }: Attachment) {
+  const data = await new Promise<string>((done, failed) => {
+    const reader = new FileReader()
+    reader.addEventListener('load', () => done(reader.result as string))
+    reader.addEventListener('error', () => failed(reader.error))
+    // A file of an unknown kind has a type all the same.
+    reader.readAsDataURL(blob!.type ? blob! : new Blob([blob!], { type: 'application/octet-stream' }))
+  })
+  return apiPost('/files', { data, name: name.slice(0, 200) })
+}
+
+function moreOf({ at, loc, code, file }: Message): MessageMore | undefined {
+  const more: MessageMore = {}
+  if (at?.length) more.at = at
+  if (loc) more.loc = loc
+  if (code) more.code = code
+  if (file?.url) {
+    const { name, size, ext = '', kind = 'file', url } = file
+    more.file = { name: name.slice(0, 200), size, ext: ext.slice(0, 200), kind, url }
+  }
+  return Object.keys(more).length ? more : undefined
+}
+
+/** Empties a chat for the user; false when it couldn't be, which is told. */
+export async function clearChat({ id, ckey }: Chat) {
+  const reply = ckey ? await settled(apiPost('/corp/clear', { ckey })) : undefined
+  if (reply?.ok !== false && (await idbDelete(id))) return true
+  toast(reply?.msg || '删除失败，请重试', false)
+  return false
+}

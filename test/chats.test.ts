@@ -1,0 +1,59 @@
+import type { Page } from 'playwright-core'
+import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
+import { type House, openHouse, openTab, signIn } from './browser'
+
+let house: House
+beforeAll(async () => void (house = await openHouse()))
+afterEach(() => expect(house.faults()).toEqual([]))
+afterAll(() => house.close())
+
+const write = async (page: Page, text: string) => {
+  await page.fill('.chat textarea', text)
+  await page.press('.chat textarea', 'Enter')
+}
+const bubbles = (page: Page) => page.locator('.bubble').allTextContents()
+
+test('two colleagues chat, also over a moment without a network', async () => {
+  const boss = await house.open()
+  await signIn(boss, 'admin')
+  await openTab(boss, '消息')
+  await boss.click('.tile:has-text("同事聊天")')
+  await boss.click('.row:has-text("陈国梁")')
+  await write(boss, '3 号机 <b>"换版"</b> 了吗？')
+
+  const foreman = await house.open({ size: 'desktop', theme: 'dark' })
+  await signIn(foreman, 'manager')
+  await openTab(foreman, '消息')
+  const row = foreman.locator('.chat-row', { hasText: '岚峪' })
+  await row.locator('.new', { hasText: '1' }).waitFor()
+  await row.click()
+  await foreman.getByText('3 号机 <b>"换版"</b> 了吗？').waitFor()
+  await boss.getByText('全部已读').waitFor()
+
+  await boss.context().setOffline(true)
+  await write(boss, '客户 11 点到')
+  await write(boss, '样书放会议室')
+  await boss.getByText('发送中，联网后自动送达').last().waitFor()
+  await write(foreman, '换好了')
+  // The page may even be left meanwhile.
+  await boss.fill('.chat textarea', '写到一半')
+  await boss.click('.chat .back')
+  await boss.context().setOffline(false)
+  await foreman.getByText('样书放会议室').waitFor()
+  expect(await bubbles(foreman)).toEqual([
+    '3 号机 <b>"换版"</b> 了吗？',
+    '换好了',
+    '客户 11 点到',
+    '样书放会议室',
+  ])
+
+  await boss.locator('.chat-row', { hasText: '陈国梁' }).click()
+  await boss.getByText('换好了').waitFor()
+  expect(await bubbles(boss)).toEqual(await bubbles(foreman))
+  expect(await boss.inputValue('.chat textarea')).toBe('写到一半')
+
+  await boss.getByText('客户 11 点到').click()
+  await boss.click('.menu-item:has-text("撤回")')
+  await foreman.getByText('「岚峪」 撤回了一条消息').waitFor()
+  expect(await bubbles(foreman)).not.toContain('客户 11 点到')
+})
