@@ -87,7 +87,10 @@ export const Release = Type.Object({
 export type Release = Static<typeof Release>
 
 export interface ChatsApi {
-  'GET /corp/chats': { data: { me: number; chats: CorpChat[]; members: CorpMember[] } }
+  /** `since=` names the `stamp` of the last reply: while nothing has changed, the answer is null. */
+  'GET /corp/chats': {
+    data: { me: number; chats: CorpChat[]; members: CorpMember[]; stamp: string } | null
+  }
   /**
    * The newest messages of a chat, oldest first; `after=` asks for what is new or changed since the last reply's
    * `next`, `before=` for those before a message. Reading marks them as seen, except with `seen=0`.

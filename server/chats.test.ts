@@ -18,7 +18,7 @@ const send = (token: string, ckey: string, content: string, more = {}) =>
 const read = async (token: string, ckey: string, query = '') =>
   (await at.call(`GET /corp/msgs?ckey=${ckey}${query}`, { token })).data!
 const listed = async (token: string, ckey: string) =>
-  (await at.call('GET /corp/chats', { token })).data!.chats.find((chat) => chat.ckey === ckey)
+  (await at.call('GET /corp/chats', { token })).data?.chats.find((chat) => chat.ckey === ckey)
 
 test('two colleagues write, read, take back and clear', async () => {
   const first = await send(admin, 'dm:1-2', '早，<b>"3 号机"</b> 好了吗？')

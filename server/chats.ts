@@ -9,7 +9,7 @@ import {
   OneMessage,
   Release,
 } from '../api/chats'
-import type { Caller } from './caller'
+import { type Caller, hashOf } from './caller'
 import type { Sql } from './database'
 import { type Endpoints, refuse } from './endpoints'
 import { newId } from './ids'
@@ -39,7 +39,7 @@ const RECALLED = '撤回了一条消息'
 export const chats: Endpoints<ChatsApi> = {
   'GET /corp/chats': {
     right: { module: 'chat' },
-    async run({ sql, session }) {
+    async run({ sql, session, query }) {
       const { company, user } = session
       const everybody = await sql<CorpMember & { status: number }>`
         select user_id as id, name, pos, status from members where company = ${company} order by user_id`
@@ -51,8 +51,8 @@ export const chats: Endpoints<ChatsApi> = {
             and n.user_id <> p.user_id and n.content <> '') as unread
         from chat_people p join chats c on c.company = p.company and c.ckey = p.ckey
         where p.company = ${company} and p.user_id = ${user}
-          and (c.ckey = 'all' or exists (select id from chat_messages n
-            where n.company = c.company and n.ckey = c.ckey and n.id > p.cleared))
+          and exists (select id from chat_messages n
+            where n.company = c.company and n.ckey = c.ckey and n.id > p.cleared)
         order by c.last_at desc`
       const chats = rows.map((row): CorpChat => {
         const peerUid = peerOf(row.ckey, user)
@@ -70,12 +70,16 @@ export const chats: Endpoints<ChatsApi> = {
           changes: row.changes,
         }
       })
-      // Nobody has to found the company's own group.
-      if (!chats.some(({ ckey }) => ckey === 'all')) {
+      // Nobody has to found the company's own group. Who has removed it sees it again with its next message.
+      const [own] = await sql`select ckey from chat_people
+        where company = ${company} and user_id = ${user} and ckey = 'all'`
+      if (!own) {
         const silent = { peerUid: 0, last: '', lastUid: 0, lastName: '', lastAt: 0, unread: 0, changes: 0 }
         chats.push({ ckey: 'all', name: EVERYONE, ctype: 'group', members: members.length, ...silent })
       }
-      return { me: user, chats, members }
+      const data = { me: user, chats, members }
+      const stamp = hashOf(JSON.stringify(data))
+      return stamp === query.since ? null : { ...data, stamp }
     },
   },
 

@@ -43,7 +43,9 @@ function draw() {
     page(
       { title: '💬 消息', sub: unread ? `${unread} 条未读` : undefined },
       search(query, '搜索消息 / 文件', doSearch),
-      query ? found() : [ways(), notices(), html`<div class="chats">${chatListHTML()}</div>`],
+      query.trim()
+        ? found(query.trim())
+        : [ways(), notices(), html`<div class="chats">${chatListHTML()}</div>`],
     ),
   )
 }
@@ -205,9 +207,9 @@ async function doDelChat(chat: Chat, box: Layer) {
 }
 
 async function doSearch(text: string) {
-  query = text.trim()
+  query = text
   draw()
-  if (!query) return
+  if (!text.trim()) return
   await here(idbLoadAll(CHATS.map(({ id }) => id)))
   draw()
 }
@@ -215,7 +217,7 @@ async function doSearch(text: string) {
 /** As many of each kind are drawn. */
 const MOST = 100
 
-function found() {
+function found(query: string) {
   const { chats, files, messages } = findMessages(query)
   if (!chats.length && !files.length && !messages.length)
     return empty(`没有找到「${query}」相关内容`, html`<p>可搜索会话名、消息内容、文件名</p>`, '🔍')

@@ -19,7 +19,7 @@ import { atPanel, loadSensWords, pickTool, sendCode, sendLoc, sendMsg, setDraft 
 import './chat.css'
 
 /** How many messages are drawn at first, and more each time that the user reaches the top. */
-const SPAN = 60
+const SPAN = 30
 
 const window_ = document.createElement('main')
 window_.className = 'chat'
@@ -130,7 +130,7 @@ function unread({ type, name }: Chat, list: Message[]) {
   )
   if (!open || type === '单聊') return nothing
   return html`<p class="hint">
-    📨 消息已发送 · 共 ${open.total} 人，仍有 ${open.total! - open.readN!} 人未读<small
+    <span>📨 消息已发送 · 共 ${open.total} 人，仍有 ${open.total! - open.readN!} 人未读<small
       >发送给${name}（群）</small
     >
   </p>`

@@ -117,6 +117,27 @@ export function directChat(name: string, peer?: number): Chat {
   return chat
 }
 
+/** The chat of the whole company. */
+export function companyChat(): Chat {
+  const known = CHATS.find(({ id }) => id === 'all')
+  if (known) return known
+  const name = '全员群'
+  const members = COLLEAGUES.length
+  const chat = {
+    id: 'all',
+    ckey: 'all',
+    name,
+    type: '群聊',
+    members,
+    unread: 0,
+    last: '',
+    time: '',
+    color: colourOf(name),
+  }
+  CHATS.unshift(chat)
+  return chat
+}
+
 export async function openChat(id: string) {
   if (id === 'approval') return show('vApprovalChat')
   await chatPersistInit()

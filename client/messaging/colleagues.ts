@@ -1,11 +1,12 @@
 /** "同事聊天": the colleagues, and the chats with them that go on. */
 import { html } from 'lit-html'
-import { card, empty, page } from '../kit/page'
+import { card, page } from '../kit/page'
 import { row, rows } from '../kit/rows'
 import { c, here, show } from '../shell/routing'
 import { face } from './chat-list'
 import {
   CHATS,
+  companyChat,
   chatPersistInit,
   COLLEAGUES,
   colourOf,
@@ -46,8 +47,15 @@ function draw() {
       ),
       card(
         `公司同事（${others.length}）· 点击直接聊天`,
-        rows(
-          others.map(({ id, name, pos }) =>
+        rows([
+          row({
+            icon: face({ name: '全', color: colourOf('全员群') }),
+            title: '全员群',
+            text: '写给公司的每一个人',
+            end: '发消息',
+            open: () => openChat(companyChat().id),
+          }),
+          ...others.map(({ id, name, pos }) =>
             row({
               icon: face({ name, color: colourOf(name) }),
               title: name,
@@ -56,8 +64,7 @@ function draw() {
               open: () => openChat(directChat(name, id).id),
             }),
           ),
-          empty('还没有其他同事，可在通讯录中邀请', undefined, '👥'),
-        ),
+        ]),
       ),
     ),
   )

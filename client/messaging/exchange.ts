@@ -38,7 +38,7 @@ import { toastMsg } from './new-message'
 
 /** How often to ask while the user looks at chats, and otherwise. */
 const SOON = 5000
-const LATER = 30_000
+const LATER = 15_000
 
 let timer: ReturnType<typeof setTimeout> | undefined
 let asked = 0
@@ -71,26 +71,31 @@ function chatOnScreen() {
   return state.v === 'chat' ? CHATS.find(({ id }) => id === state.chat) : undefined
 }
 
+/** The stamp of the last list of chats. */
+let since = ''
+
 export async function takeChats() {
-  const reply = await settled(apiGet('/corp/chats'))
-  if (!reply.ok) return reply
-  const { chats, members } = reply.data
+  const reply = await settled(apiGet(`/corp/chats?since=${since}`))
+  if (!reply.ok || !reply.data) return
+  const { chats, members, stamp } = reply.data
   refill(COLLEAGUES, members)
-  const news = chats.toReversed().filter(takeChat)
-  for (const given of news) {
-    const chat = CHATS.find(({ ckey }) => ckey === given.ckey)!
-    if (given.unread || chat.next) await takeMessages(chat)
+  let isWhole = true
+  for (const given of chats.toReversed()) {
+    const chat = takeChat(given)
+    // What was read on another device can wait until its chat is opened.
+    const isNew = given.changes > (chat.next ?? 0) && (given.unread || chat.next !== undefined)
+    if (isNew && !(await takeMessages(chat)).ok) isWhole = false
   }
   GMEM.all = { owner: '', admin: [], members: members.map(({ name }) => name) }
   await saveChats()
+  since = isWhole ? stamp : ''
   updateBadge()
   chatsChanged()
-  return reply
 }
 
-/** Takes over what the back end says of a chat; whether there is something new in it. */
+/** Takes over what the back end says of a chat. */
 function takeChat(given: CorpChat) {
-  const { ckey, name, ctype, members, unread, lastAt, changes } = given
+  const { ckey, name, ctype, members, unread, lastAt } = given
   const isGroup = ctype === 'group'
   let chat =
     CHATS.find((each) => each.ckey === ckey) ??
@@ -107,7 +112,7 @@ function takeChat(given: CorpChat) {
   Object.assign(chat, { ckey, name, members })
   if (lastAt > (chat.ts ?? 0)) touchChat(chat, lineOf(given), lastAt)
   if (chat !== chatOnScreen()) chat.unread = unread
-  return changes > (chat.next ?? 0)
+  return chat
 }
 
 function lineOf({ last, ctype, lastUid, lastName }: CorpChat) {
@@ -142,18 +147,21 @@ async function takeNew(chat: Chat, isRead: boolean): Promise<Reply> {
         update(known, given)
       } else if (given.recalled && after) continue
       const message = known ?? place(list, messageOf(given, chat))
-      if (!known && after && given.from_uid !== myId()) arrived.push(message)
+      if (!known && given.from_uid !== myId()) arrived.push(message)
       changed.push(message)
     }
     if (msgs.length || String(readers) !== readBy.get(chat)) changed.push(...markReaders(list, readers))
     readBy.set(chat, String(readers))
     const moved = chat.next !== next
     chat.next = next
-    if (changed.length) await idbSave(chat.id, ...changed)
-    if (changed.length || moved) void saveChats()
-    if (arrived.length) announce(chat, arrived)
+    // Of a chat that this device didn't know, only what is unread is new.
+    const news = after ? arrived : arrived.slice(Math.max(0, arrived.length - chat.unread))
+    if (news.length) announce(chat, news)
     if (seen && chat.unread) markRead(chat)
     if (changed.length) chatsChanged()
+    if (changed.length) await idbSave(chat.id, ...changed)
+    // Only now: a page that ends before has the messages sent to it again.
+    if (moved) void saveChats()
     if (!after || !more) return reply
   }
 }
@@ -237,7 +245,8 @@ function announce(chat: Chat, arrived: Message[]) {
   const newest = arrived.at(-1)!
   if (chat === chatOnScreen()) return
   chat.atMe ||= arrived.some(({ at = [] }) => at.includes(me) || at.includes('所有人'))
-  if (!chat.muted && state.v !== 'chatlist') toastMsg(newest.n, lastLine(newest), chat.id)
+  // What came before the page opened stands in the list, without a banner for each.
+  if (since && !chat.muted && state.v !== 'chatlist') toastMsg(newest.n, lastLine(newest), chat.id)
 }
 
 /** A message in one line. */

@@ -113,7 +113,9 @@ async function takeOlder(chat: string, shelf: Shelf) {
   shelf.oldest = record
   // A damaged record stays as it is, and the others are read.
   if (!Array.isArray(stored)) return
-  const messages = stored as Message[]
+  // Two windows of one browser may each have stored a message in another record.
+  const later = new Set(MSGS[chat]!.map(({ id }) => id))
+  const messages = (stored as Message[]).filter(({ id }) => id === undefined || !later.has(id))
   for (const message of messages) recordOf.set(message, record)
   shelf.counts.set(record, messages.length)
   MSGS[chat]!.unshift(...messages)
