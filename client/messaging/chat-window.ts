@@ -90,7 +90,7 @@ function draw() {
           </div>
         </header>
         ${unread(chat, list)}
-        <div class="log" @scroll=${scrolled} @touchstart=${swipeStart} @touchend=${swipeEnd}>
+        <div class="log" role="log" @scroll=${scrolled} @touchstart=${swipeStart} @touchend=${swipeEnd}>
           <div>
             ${
               drawn.length
@@ -217,6 +217,8 @@ function swipeStart({ touches: [finger], target }: TouchEvent) {
 
 /** A sideways swipe leads back to the message tab. */
 function swipeEnd({ changedTouches: [finger] }: TouchEvent) {
+  // A swipe from the edge has gone back already.
+  if (state.v !== 'chat') return
   const across = Math.abs(finger!.clientX - _swX)
   const along = Math.abs(finger!.clientY - _swY)
   if (across > 70 && along < 80 && across > along && getSelection()?.isCollapsed !== false)

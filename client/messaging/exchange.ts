@@ -392,9 +392,14 @@ function moreOf({ at, loc, code, file }: Message): MessageMore | undefined {
 }
 
 /** Empties a chat for the user; false when it couldn't be, which is told. */
-export async function clearChat({ id, ckey }: Chat) {
+export async function clearChat(chat: Chat) {
+  const { id, ckey } = chat
   const reply = ckey ? await settled(apiPost('/corp/clear', { ckey })) : undefined
-  if (reply?.ok !== false && (await idbDelete(id))) return true
+  if (reply?.ok !== false && (await idbDelete(id))) {
+    chat.last = ''
+    void saveChats()
+    return true
+  }
   toast(reply?.msg || '删除失败，请重试', false)
   return false
 }

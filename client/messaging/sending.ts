@@ -49,7 +49,7 @@ export async function loadSensWords(): Promise<string[]> {
   if (performance.now() - _SENS_AT >= 60_000) {
     asking ??= askWords().finally(() => (asking = undefined))
     // A slow network doesn't hold a message up.
-    await Promise.race([asking, new Promise((go) => setTimeout(go, 1500))])
+    await Promise.race([asking, new Promise((go) => setTimeout(go, 800))])
   }
   return _SENS_WORDS
 }
