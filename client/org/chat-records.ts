@@ -8,8 +8,9 @@ import { card, empty, notes, page } from '../kit/page'
 import { row, rows } from '../kit/rows'
 import { toast } from '../kit/toast'
 import { CHATS } from '../messaging/chats'
-import { type Attachment, idbSave, MSGS } from '../messaging/messages'
-import { c, nav } from '../shell/routing'
+import { clearChat } from '../messaging/exchange'
+import { type Attachment, idbLoadAll, MSGS } from '../messaging/messages'
+import { c, here, nav } from '../shell/routing'
 import { state } from '../shell/state'
 import { deptHeadsOf } from './departments'
 import { EMPLOYEES } from './employees'
@@ -48,8 +49,9 @@ let _fcCat = '全部'
 /** The files that are shown, as `dlFileByIdx` counts them. */
 let shown: ChatFile[] = []
 
-export function vFileCenter() {
+export async function vFileCenter() {
   state.v = 'filecenter'
+  await here(idbLoadAll(myChatIds()))
   const files = myChats().flatMap(({ id, name }) =>
     (MSGS[id] ?? []).flatMap(({ file, time = '' }) => (file?.name ? [{ chat: name, file, time }] : [])),
   )
@@ -86,8 +88,9 @@ export function dlFileByIdx(at: number) {
   dlFile(shown[at]?.file ?? {})
 }
 
-export function vChatRecords() {
+export async function vChatRecords() {
   state.v = 'records'
+  await here(idbLoadAll(myChatIds()))
   const chats = myChats()
   const total = chats.reduce((sum, { id }) => sum + (MSGS[id]?.length ?? 0), 0)
   c(
@@ -136,12 +139,8 @@ export function chatRecExport(id: string) {
 
 export async function chatRecClear(id: string) {
   if (!(await ask('清空该会话的全部消息？不可恢复', '清空'))) return
-  const before = MSGS[id]
-  MSGS[id] = []
-  if (!(await idbSave(id))) {
-    if (before) MSGS[id] = before
-    return toast('清空失败，请重试', false)
-  }
+  const chat = CHATS.find((each) => each.id === id)
+  if (!chat || !(await clearChat(chat))) return
   toast('已清空')
-  vChatRecords()
+  await vChatRecords()
 }
