@@ -8,7 +8,7 @@ import type { View } from '../kit/page'
 import { previewImg } from '../kit/pictures'
 import { toast } from '../kit/toast'
 import { type Chat, colourOf } from './chats'
-import { resend } from './exchange'
+import { resend } from './delivery'
 import type { Attachment, Message } from './messages'
 import { copyCode, msgMenu } from './sending'
 

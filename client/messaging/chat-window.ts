@@ -13,7 +13,8 @@ import { c, here, leaving, show, showBottomBar } from '../shell/routing'
 import { state } from '../shell/state'
 import { bubble } from './bubbles'
 import { type Chat, CHATS, followChats } from './chats'
-import { ask, takeOlder, wayOf } from './exchange'
+import { wayOf } from './delivery'
+import { ask, takeOlder } from './exchange'
 import { contentsRestored, type Message, MSGS, openMessages } from './messages'
 import { atPanel, loadSensWords, pickTool, sendCode, sendLoc, sendMsg, setDraft } from './sending'
 import './chat.css'
@@ -31,6 +32,8 @@ let newest: Message | undefined
 /** The user reads the newest messages, and sees each that comes. */
 let atEnd = true
 let isTakingOlder = false
+/** Where the messages were last scrolled to. */
+let lastTop = 0
 
 export async function renderChat() {
   const chat = CHATS.find(({ id }) => id === state.chat)
@@ -64,6 +67,7 @@ const logOf = () => window_.querySelector<HTMLElement>('.log')!
 function toEnd() {
   const log = logOf()
   log.scrollTop = log.scrollHeight
+  lastTop = log.scrollTop
 }
 
 /** A picture that has loaded, a new message or the keyboard moves the end: who was there stays there. */
@@ -143,8 +147,6 @@ function pressed(event: KeyboardEvent, chat: Chat) {
   event.preventDefault()
   void sendMsg(chat)
 }
-
-let lastTop = 0
 
 /** Only who scrolls up leaves the end: what grows below does not. */
 function scrolled() {

@@ -123,7 +123,7 @@ test('with 20,000 messages the tab opens within 200 ms, a chat within 100 ms, an
     openings.push(await time(() => openChat(`dm_同事${at}`), '.bubble'))
   }
   const field = document.querySelector<HTMLTextAreaElement>('.chat textarea')!
-  const { send } = await import('./exchange')
+  const { send } = await import('./delivery')
   const start = performance.now()
   send(
     CHATS.find(({ id }) => id === 'dm_同事0')!,

@@ -1,10 +1,9 @@
-/** The way between this device and the colleagues': what arrives is taken in, what was written is delivered. */
-import type { CorpChat, CorpMessage, MessageMore } from '../../api/chats'
+/** What colleagues write, and what they have read, as it arrives. */
+import type { CorpChat, CorpMessage } from '../../api/chats'
 import type { Reply } from '../../api/contract'
 import { nowHM } from '../kit/dates'
-import { randomId } from '../kit/random'
 import { toast } from '../kit/toast'
-import { isDemoCo, refill } from '../shell/lists'
+import { refill } from '../shell/lists'
 import { permCan } from '../shell/permissions'
 import { apiGet, apiPost, lyToken, settled } from '../shell/rest'
 import { state } from '../shell/state'
@@ -16,19 +15,19 @@ import {
   chatsChanged,
   COLLEAGUES,
   colourOf,
-  directKey,
   GMEM,
   markRead,
   myId,
   saveChats,
   touchChat,
 } from './chats'
+import { deliver, firstReceipt, lastLine } from './delivery'
 import {
-  type Attachment,
   dropContent,
   fileAddress,
   idbDelete,
   idbSave,
+  makeRecalled,
   type Message,
   MSGS,
   olderMessages,
@@ -79,18 +78,18 @@ export async function takeChats() {
   if (!reply.ok || !reply.data) return
   const { chats, members, stamp } = reply.data
   refill(COLLEAGUES, members)
-  let isWhole = true
-  for (const given of chats.toReversed()) {
-    const chat = takeChat(given)
-    // What was read on another device can wait until its chat is opened.
-    const isNew = given.changes > (chat.next ?? 0) && (given.unread || chat.next !== undefined)
-    if (isNew && !(await takeMessages(chat)).ok) isWhole = false
-  }
   GMEM.all = { owner: '', admin: [], members: members.map(({ name }) => name) }
-  await saveChats()
-  since = isWhole ? stamp : ''
+  const known = chats.toReversed().map((given) => [given, takeChat(given)] as const)
   updateBadge()
   chatsChanged()
+  void saveChats()
+  let isWhole = true
+  for (const [{ changes, unread }, chat] of known) {
+    // What was read on another device can wait until its chat is opened.
+    const isNew = changes > (chat.next ?? 0) && (unread || chat.next !== undefined)
+    if (isNew && !(await takeMessages(chat)).ok) isWhole = false
+  }
+  since = isWhole ? stamp : ''
 }
 
 /** Takes over what the back end says of a chat. */
@@ -202,23 +201,11 @@ function messageOf(given: CorpMessage, chat: Chat): Message {
   return message
 }
 
-/** Of two people, one has to read it; in a group, the sender is counted as a reader. */
-export function firstReceipt({ type, members }: Chat) {
-  return type === '单聊' ? { readN: 0, total: 1 } : { readN: 1, total: members }
-}
-
 function update(message: Message, { id, at, recalled }: CorpMessage) {
   Object.assign(message, { id, ts: at })
   delete message.waits
   delete message.refused
   if (recalled) makeRecalled(message)
-}
-
-/** Nothing of what it said stays. */
-export function makeRecalled(message: Message) {
-  const { n, time, ts, id, once } = message
-  for (const field of Object.keys(message)) delete message[field as keyof Message]
-  Object.assign(message, { n, t: '', time, ts, id, once, recalled: true })
 }
 
 /** Up to where the others had read when the receipts were last brought up to date. */
@@ -249,12 +236,6 @@ function announce(chat: Chat, arrived: Message[]) {
   if (since && !chat.muted && state.v !== 'chatlist') toastMsg(newest.n, lastLine(newest), chat.id)
 }
 
-/** A message in one line. */
-export function lastLine({ t, code, file }: Message) {
-  if (code) return `[代码] ${code.text.replace(/\s+/g, ' ').slice(0, 20)}`
-  return file ? `[文件] ${file.name}` : t
-}
-
 /** Older messages from the device, else from the back end; false when these were all. */
 export async function takeOlder(chat: Chat): Promise<boolean> {
   if (await olderMessages(chat.id)) return true
@@ -270,125 +251,6 @@ export async function takeOlder(chat: Chat): Promise<boolean> {
   markReaders(older, reply.data.readers)
   await idbSave(chat.id, ...older)
   return true
-}
-
-/** Where a chat's messages go: to the back end, nowhere (a chat with nobody else in it), or not at all. */
-export function wayOf(chat: Chat): 'carried' | 'here' | 'unknown' | 'nobody' {
-  if (!lyToken()) return 'here'
-  if (!chat.ckey && chat.type === '单聊') {
-    const peer = COLLEAGUES.find(({ name }) => name === chat.name)?.id
-    if (peer === myId()) return 'here'
-    if (peer) chat.ckey = directKey(peer)
-  }
-  if (chat.ckey) return 'carried'
-  if (!COLLEAGUES.length) return 'unknown'
-  return isDemoCo() ? 'here' : 'nobody'
-}
-
-/** Enters a message that the user has written, and sends it on its way. */
-export function send(chat: Chat, said: Partial<Message>) {
-  const now = Date.now()
-  const message: Message = {
-    n: '我',
-    t: '',
-    time: nowHM(),
-    ts: now,
-    ...firstReceipt(chat),
-    ...said,
-    once: randomId(),
-    waits: true,
-  }
-  MSGS[chat.id]!.push(message)
-  touchChat(chat, lastLine(message), now)
-  resend(chat, message)
-}
-
-/** Tries it again after a refusal. */
-export function resend(chat: Chat, message: Message) {
-  delete message.refused
-  message.waits = chat.waiting = true
-  chatsChanged()
-  void idbSave(chat.id, message)
-  void saveChats()
-  void deliver()
-}
-
-let delivering: Promise<void> | undefined
-
-/** Delivers what waits, in the order in which it was written. Without a network it goes on waiting. */
-export function deliver() {
-  return (delivering ??= deliverAll().finally(() => (delivering = undefined)))
-}
-
-async function deliverAll() {
-  const stuck = new Set<Chat>()
-  for (;;) {
-    const chat = CHATS.find((each) => each.waiting && !stuck.has(each))
-    if (!chat) return
-    const message = (await openMessages(chat.id)).find(({ waits }) => waits)
-    if (!message) {
-      delete chat.waiting
-      void saveChats()
-      continue
-    }
-    const way = wayOf(chat)
-    if (way === 'unknown') {
-      stuck.add(chat)
-      continue
-    }
-    if (way === 'carried' && !(await post(chat, message))) return
-    if (way === 'nobody') message.refused = `${chat.name}还没有登录账号，收不到消息`
-    delete message.waits
-    void idbSave(chat.id, message)
-    chatsChanged()
-  }
-}
-
-/** False when there was no answer. */
-async function post({ ckey = '' }: Chat, message: Message) {
-  const { file, once } = message
-  if (file?.blob && !file.url) {
-    const stored = await settled(upload(file))
-    if (!stored.ok) return refuse(message, stored)
-    file.url = stored.data.url
-  }
-  const reply = await settled(
-    apiPost('/corp/msg', { ckey, content: lastLine(message), more: moreOf(message), once }),
-  )
-  if (!reply.ok) return refuse(message, reply)
-  const { id, at: ts } = reply.data
-  Object.assign(message, { id, ts })
-  // Taken back while it was on its way.
-  if (message.recalled) await settled(apiPost('/corp/recall', { ckey, id }))
-  return true
-}
-
-function refuse(message: Message, { offline, msg }: { offline?: boolean; msg?: string }) {
-  if (!offline) message.refused = msg || '发送失败'
-  return !offline
-}
-
-async function upload({ name, blob }: Attachment) {
-  const data = await new Promise<string>((done, failed) => {
-    const reader = new FileReader()
-    reader.addEventListener('load', () => done(reader.result as string))
-    reader.addEventListener('error', () => failed(reader.error))
-    // A file of an unknown kind has a type all the same.
-    reader.readAsDataURL(blob!.type ? blob! : new Blob([blob!], { type: 'application/octet-stream' }))
-  })
-  return apiPost('/files', { data, name: name.slice(0, 200) })
-}
-
-function moreOf({ at, loc, code, file }: Message): MessageMore | undefined {
-  const more: MessageMore = {}
-  if (at?.length) more.at = at
-  if (loc) more.loc = loc
-  if (code) more.code = code
-  if (file?.url) {
-    const { name, size, ext = '', kind = 'file', url } = file
-    more.file = { name: name.slice(0, 200), size, ext: ext.slice(0, 200), kind, url }
-  }
-  return Object.keys(more).length ? more : undefined
 }
 
 /** Empties a chat for the user; false when it couldn't be, which is told. */

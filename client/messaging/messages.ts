@@ -216,6 +216,13 @@ function bare({ file, ...message }: Message): Message {
   return { ...message, file: { name, size, ext, kind, url } } as Message
 }
 
+/** Nothing of what it said stays. */
+export function makeRecalled(message: Message) {
+  const { n, time, ts, id, once } = message
+  for (const field of Object.keys(message)) delete message[field as keyof Message]
+  Object.assign(message, { n, t: '', time, ts, id, once, recalled: true })
+}
+
 /** Removes one message from the device. */
 export function dropMessage(chat: string, message: Message) {
   const list = MSGS[chat] ?? []

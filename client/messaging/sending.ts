@@ -8,8 +8,8 @@ import { toast } from '../kit/toast'
 import { EMPLOYEES } from '../org/employees'
 import { apiGet, apiPost, settled } from '../shell/rest'
 import { type Chat, chatsChanged, saveChats } from './chats'
-import { makeRecalled, send } from './exchange'
-import { dropContent, dropMessage, idbSave, type Message } from './messages'
+import { send } from './delivery'
+import { dropContent, dropMessage, idbSave, makeRecalled, type Message } from './messages'
 
 /** What the user has begun to write. It is kept, so that nothing that redraws or reloads the page loses it. */
 export function setDraft(chat: Chat, text: string) {

@@ -1,0 +1,147 @@
+/** What the user writes, on its way to the colleagues. It shows at once, and waits where there is no network. */
+import type { MessageMore } from '../../api/chats'
+import type { Reply } from '../../api/contract'
+import { nowHM } from '../kit/dates'
+import { randomId } from '../kit/random'
+import { isDemoCo } from '../shell/lists'
+import { apiPost, lyToken, settled } from '../shell/rest'
+import { type Chat, CHATS, chatsChanged, COLLEAGUES, directKey, myId, saveChats, touchChat } from './chats'
+import { type Attachment, contentsRestored, idbSave, type Message, MSGS, openMessages } from './messages'
+
+/** Enters a message that the user has written, and sends it on its way. */
+export function send(chat: Chat, said: Partial<Message>) {
+  const now = Date.now()
+  const message: Message = {
+    n: '我',
+    t: '',
+    time: nowHM(),
+    ts: now,
+    ...firstReceipt(chat),
+    ...said,
+    once: randomId(),
+    waits: true,
+  }
+  MSGS[chat.id]!.push(message)
+  touchChat(chat, lastLine(message), now)
+  resend(chat, message)
+}
+
+/** Tries it again after a refusal. */
+export function resend(chat: Chat, message: Message) {
+  delete message.refused
+  message.waits = chat.waiting = true
+  chatsChanged()
+  void idbSave(chat.id, message)
+  void saveChats()
+  void deliver()
+}
+
+/** Of two people, one has to read it; in a group, the sender is counted as a reader. */
+export function firstReceipt({ type, members }: Chat) {
+  return type === '单聊' ? { readN: 0, total: 1 } : { readN: 1, total: members }
+}
+
+/** A message in one line. */
+export function lastLine({ t, code, file }: Message) {
+  if (code) return `[代码] ${code.text.replace(/\s+/g, ' ').slice(0, 20)}`
+  return file ? `[文件] ${file.name}` : t
+}
+
+let delivering: Promise<void> | undefined
+
+/** Delivers what waits, in the order in which it was written. Without a network it goes on waiting. */
+export function deliver() {
+  return (delivering ??= deliverAll().finally(() => (delivering = undefined)))
+}
+
+async function deliverAll() {
+  const stuck = new Set<Chat>()
+  for (;;) {
+    const chat = CHATS.find((each) => each.waiting && !stuck.has(each))
+    if (!chat) return
+    const message = (await openMessages(chat.id)).find(({ waits }) => waits)
+    if (!message) {
+      delete chat.waiting
+      void saveChats()
+      continue
+    }
+    const way = wayOf(chat)
+    if (way === 'unknown') {
+      stuck.add(chat)
+      continue
+    }
+    if (way === 'carried' && !(await post(chat, message))) return
+    if (way === 'nobody') message.refused = `${chat.name}还没有登录账号，收不到消息`
+    delete message.waits
+    void idbSave(chat.id, message)
+    chatsChanged()
+  }
+}
+
+/** Where a chat's messages go: to the back end, nowhere (a chat with nobody else in it), or not at all. */
+export function wayOf(chat: Chat): 'carried' | 'here' | 'unknown' | 'nobody' {
+  if (!lyToken()) return 'here'
+  if (!chat.ckey && chat.type === '单聊') {
+    const peer = COLLEAGUES.find(({ name }) => name === chat.name)?.id
+    if (peer === myId()) return 'here'
+    if (peer) chat.ckey = directKey(peer)
+  }
+  if (chat.ckey) return 'carried'
+  if (!COLLEAGUES.length) return 'unknown'
+  return isDemoCo() ? 'here' : 'nobody'
+}
+
+/** False when there was no answer. */
+async function post({ ckey = '' }: Chat, message: Message) {
+  const { file, once } = message
+  if (file && !file.url) {
+    // After a reload, the device gives the content back first.
+    await contentsRestored()
+    const stored = await upload(file)
+    if (!stored.ok) return refuse(message, stored)
+    file.url = stored.data.url
+  }
+  const reply = await settled(
+    apiPost('/corp/msg', { ckey, content: lastLine(message), more: moreOf(message), once }),
+  )
+  if (!reply.ok) return refuse(message, reply)
+  const { id, at: ts } = reply.data
+  Object.assign(message, { id, ts })
+  // Taken back while it was on its way.
+  if (message.recalled) await settled(apiPost('/corp/recall', { ckey, id }))
+  return true
+}
+
+function refuse(message: Message, { offline, msg }: { offline?: boolean; msg?: string }) {
+  if (!offline) message.refused = msg || '发送失败'
+  return !offline
+}
+
+async function upload({ name, blob }: Attachment): Promise<Reply<{ url: string }>> {
+  // A file of an unknown kind has a type all the same.
+  const typed = blob?.type ? blob : blob && new Blob([blob], { type: 'application/octet-stream' })
+  const data = typed && (await dataAddress(typed))
+  if (!data) return { ok: false, msg: '文件无法读取，可能已被移动或修改' }
+  return settled(apiPost('/files', { data, name: name.slice(0, 200) }))
+}
+
+function dataAddress(blob: Blob) {
+  return new Promise<string | undefined>((done) => {
+    const reader = new FileReader()
+    reader.addEventListener('load', () => done(reader.result as string))
+    reader.addEventListener('error', () => done(undefined))
+    reader.readAsDataURL(blob)
+  })
+}
+
+function moreOf({ at, loc, code, file }: Message): MessageMore | undefined {
+  const more: MessageMore = {}
+  if (at?.length) more.at = at
+  if (loc) more.loc = loc
+  if (code) more.code = code
+  if (file?.url) {
+    const { name, size, ext = '', kind = 'file', url } = file
+    more.file = { name: name.slice(0, 200), size, ext: ext.slice(0, 200), kind, url }
+  }
+  return Object.keys(more).length ? more : undefined
+}
