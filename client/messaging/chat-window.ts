@@ -134,9 +134,8 @@ function unread({ type, name }: Chat, list: Message[]) {
   )
   if (!open || type === '单聊') return nothing
   return html`<p class="hint">
-    <span>📨 消息已发送 · 共 ${open.total} 人，仍有 ${open.total! - open.readN!} 人未读<small
-      >发送给${name}（群）</small
-    >
+    <span>📨 消息已发送 · 共 ${open.total} 人，仍有 ${open.total! - open.readN!} 人未读</span>
+    <small>发送给${name}（群）</small>
   </p>`
 }
 
