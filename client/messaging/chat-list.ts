@@ -5,7 +5,7 @@ import { button, link } from '../kit/buttons'
 import { search } from '../kit/choices'
 import { type Layer, layer, menu } from '../kit/dialogs'
 import { tag } from '../kit/figures'
-import { card, empty, page, type View } from '../kit/page'
+import { callout, card, empty, page, type View } from '../kit/page'
 import { row, rows, tapped, tiles } from '../kit/rows'
 import { toast } from '../kit/toast'
 import { device } from '../shell/device'
@@ -15,7 +15,7 @@ import { c, here, show } from '../shell/routing'
 import { state } from '../shell/state'
 import { dayText } from './bubbles'
 import { type Chat, CHATS, chatPersistInit, followChats, markRead, openChat, saveChats } from './chats'
-import { ask, clearChat, takeMessages } from './exchange'
+import { ask, clearChat, isOffline, takeMessages } from './exchange'
 import { idbLoadAll } from './messages'
 import { loadSysNotices, SYS_NOTICES, SYS_UNREAD } from './notices'
 import { findMessages, marked } from './search'
@@ -42,6 +42,7 @@ function draw() {
   c(
     page(
       { title: '💬 消息', sub: unread ? `${unread} 条未读` : undefined },
+      isOffline ? callout(html`网络错误，显示的是本机保存的消息 ${link('重试', ask)}`, 'amber') : nothing,
       search(query, '搜索消息 / 文件', doSearch),
       query.trim()
         ? found(query.trim())

@@ -27,6 +27,8 @@ window_.className = 'chat'
 let shown: Chat | undefined
 /** The first message drawn. */
 let first: Message | undefined
+/** The very first one, once it is known that nothing was said before. */
+let oldest: Message | undefined
 /** The newest one that was drawn. */
 let newest: Message | undefined
 /** The user reads the newest messages, and sees each that comes. */
@@ -44,7 +46,7 @@ export async function renderChat() {
   if (!isOpen) {
     shown = chat
     atEnd = true
-    first = newest = undefined
+    first = oldest = newest = undefined
   }
   followChats(draw)
   leaving(() => observer.disconnect())
@@ -167,15 +169,14 @@ function backToEnd() {
 /** Draws what was said before, without moving what the user reads. */
 async function drawOlder() {
   const chat = shown
-  if (!chat || isTakingOlder) return
+  if (!chat || isTakingOlder || first === oldest) return
   isTakingOlder = true
   try {
-    let at = MSGS[chat.id]!.indexOf(first!)
-    if (at <= 0 && !(await takeOlder(chat))) return
-    if (shown !== chat) return
-    const list = MSGS[chat.id]!
-    at = list.indexOf(first!)
-    first = list[Math.max(0, at - SPAN)]
+    const isFirst = MSGS[chat.id]?.[0] === first
+    if (isFirst && !(await takeOlder(chat))) return void (oldest = first)
+    const list = MSGS[chat.id]
+    if (shown !== chat || !list) return
+    first = list[Math.max(0, list.indexOf(first!) - SPAN)]
     const log = logOf()
     const below = log.scrollHeight - log.scrollTop
     draw()

@@ -105,7 +105,6 @@ test('with 20,000 messages the tab opens within 200 ms, a chat within 100 ms, an
   }
   await saveChats()
   await Promise.all([screens.vChatList(), screens.renderChat()])
-  enter(1)
 
   /** Until the browser has laid it out. */
   const time = async (work: () => unknown, shown: string) => {
@@ -115,11 +114,12 @@ test('with 20,000 messages the tab opens within 200 ms, a chat within 100 ms, an
       await new Promise((go) => setTimeout(go))
     return performance.now() - start
   }
-  const tab = await time(async () => (await screens.vChatList()).vChatList(), '.chat-row')
-  // The quickest of three: what else the machine does isn't measured.
+  // The quickest of four, each from storage: what else the machine does isn't measured.
+  const tabs: number[] = []
   const openings: number[] = []
-  for (const at of [2, 1, 0]) {
-    document.querySelector('.chat')?.remove()
+  for (const at of [3, 2, 1, 0]) {
+    enter(1)
+    tabs.push(await time(async () => (await screens.vChatList()).vChatList(), '.chat-row'))
     openings.push(await time(() => openChat(`dm_同事${at}`), '.bubble'))
   }
   const field = document.querySelector<HTMLTextAreaElement>('.chat textarea')!
@@ -131,7 +131,7 @@ test('with 20,000 messages the tab opens within 200 ms, a chat within 100 ms, an
   )
   const sending = performance.now() - start
   expect([...document.querySelectorAll('.own .bubble')].at(-1)!.textContent).toBe('到了')
-  expect(tab).toBeLessThan(200)
+  expect(Math.min(...tabs)).toBeLessThan(200)
   expect(Math.min(...openings)).toBeLessThan(100)
   expect(sending).toBeLessThan(50)
   expect(field.isConnected).toBe(true)

@@ -51,6 +51,16 @@ export async function followMessages() {
   await ask()
 }
 
+/** The last request got no answer: what is shown is what the device has kept. */
+export let isOffline = false
+
+function heard<T extends Reply>(reply: T): T {
+  const before = isOffline
+  isOffline = !reply.ok && reply.offline === true
+  if (before !== isOffline) chatsChanged()
+  return reply
+}
+
 /** Asks at once, and from then on as often as the user needs it. */
 export async function ask() {
   clearTimeout(timer)
@@ -74,7 +84,7 @@ function chatOnScreen() {
 let since = ''
 
 export async function takeChats() {
-  const reply = await settled(apiGet(`/corp/chats?since=${since}`))
+  const reply = heard(await settled(apiGet(`/corp/chats?since=${since}`)))
   if (!reply.ok || !reply.data) return
   const { chats, members, stamp } = reply.data
   refill(COLLEAGUES, members)
