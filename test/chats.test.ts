@@ -25,7 +25,7 @@ test('two colleagues chat, also over a moment without a network', async () => {
   await signIn(foreman, 'manager')
   await openTab(foreman, '消息')
   const row = foreman.locator('.chat-row', { hasText: '岚峪' })
-  await row.locator('.new', { hasText: '1' }).waitFor()
+  await row.locator('.unread', { hasText: '1' }).waitFor()
   await row.click()
   await foreman.getByText('3 号机 <b>"换版"</b> 了吗？').waitFor()
   await boss.getByText('全部已读').waitFor()

@@ -27,7 +27,7 @@ export function bubble(chat: Chat, message: Message, before?: Message): Template
   const goesOn = !isNewDay && !before?.recalled && before?.n === n && (ts ?? 0) - (before.ts ?? 0) < 300_000
   return html`${day}
     <div class="said ${own ? 'own' : ''} ${goesOn ? 'on' : ''}">
-      ${own ? nothing : html`<span class="face" .style=${`--face: ${colourOf(name)}`}>${[...name][0]}</span>`}
+      ${own ? nothing : html`<span class="avatar" .style=${`--face: ${colourOf(name)}`}>${[...name][0]}</span>`}
       <div>
         ${own || goesOn ? nothing : html`<small class="who">${name}</small>`} ${content(chat, message)}
         <small class="state num">${time}${own ? stateOf(chat, message) : nothing}</small>

@@ -1,23 +1,22 @@
 /** The message tab: notices, the chats, and a search through all that was said. */
 import { html, nothing, type TemplateResult } from 'lit-html'
-import type { ServerNotice } from '../../api/messaging'
 import { button, link } from '../kit/buttons'
 import { search } from '../kit/choices'
 import { type Layer, layer, menu } from '../kit/dialogs'
 import { tag } from '../kit/figures'
 import { callout, card, empty, page, type View } from '../kit/page'
-import { row, rows, tapped, tiles } from '../kit/rows'
+import { row, tapped, tiles } from '../kit/rows'
 import { toast } from '../kit/toast'
 import { device } from '../shell/device'
 import { buildNav } from '../shell/frame'
-import { apiPost, settled } from '../shell/rest'
 import { c, here, show } from '../shell/routing'
 import { state } from '../shell/state'
 import { dayText } from './bubbles'
 import { type Chat, CHATS, chatPersistInit, followChats, markRead, openChat, saveChats } from './chats'
 import { ask, clearChat, isOffline, takeMessages } from './exchange'
 import { idbLoadAll } from './messages'
-import { loadSysNotices, SYS_NOTICES, SYS_UNREAD } from './notices'
+import { sysNoticeHTML } from './notice-lists'
+import { loadSysNotices } from './notices'
 import { findMessages, marked } from './search'
 import './chat.css'
 import './new-message.css'
@@ -46,7 +45,7 @@ function draw() {
       search(query, '搜索消息 / 文件', doSearch),
       query.trim()
         ? found(query.trim())
-        : [ways(), notices(), html`<div class="chats">${chatListHTML()}</div>`],
+        : [ways(), sysNoticeHTML(), html`<div class="chats">${chatListHTML()}</div>`],
     ),
   )
 }
@@ -62,33 +61,6 @@ function ways() {
       { icon: '🎙', label: '多人会议', open: () => show('vMeetHome') },
     ])}
   </section>`
-}
-
-/** The newest notices of the back end. */
-function notices() {
-  if (!SYS_NOTICES.length) return nothing
-  return card(
-    html`🔔 系统通知${SYS_UNREAD ? tag(SYS_UNREAD, 'red') : nothing}`,
-    rows(SYS_NOTICES.slice(0, 3).map(noticeRow)),
-    SYS_UNREAD ? link('全部已读', sysReadAll) : undefined,
-  )
-}
-
-function noticeRow({ title, content, created_at, is_read }: ServerNotice) {
-  return row({
-    title,
-    text: content.replace(/\n/g, ' ').slice(0, 48),
-    end: created_at.slice(5, 16),
-    edge: is_read ? undefined : 'red',
-  })
-}
-
-async function sysReadAll() {
-  const reply = await settled(apiPost('/notice/read', { all: 1 }))
-  if (!reply.ok) return toast(reply.msg || '操作失败', false)
-  toast('已全部标为已读')
-  await here(loadSysNotices())
-  draw()
 }
 
 const SECTIONS = [
@@ -128,7 +100,7 @@ export function toggleChatGroup(key: Section) {
 const MISSED = /未接来电|对方已拒绝|无人接听|已挂断/
 
 export function face({ name, color }: Pick<Chat, 'name' | 'color'>, mark?: View): TemplateResult {
-  return html`<span class="face" .style=${`--face: ${color}`}>${[...name][0]}${mark}</span>`
+  return html`<span class="avatar" .style=${`--face: ${color}`}>${[...name][0]}${mark}</span>`
 }
 
 function chatRow(chat: Chat) {
@@ -147,7 +119,7 @@ function chatRow(chat: Chat) {
     </div>
     <span class="end num">
       ${whenText(chat)}
-      ${unread ? (muted ? html`<i class="quiet"></i>` : html`<i class="new">${most99(unread)}</i>`) : nothing}
+      ${unread ? (muted ? html`<i class="unread quiet"></i>` : html`<i class="unread">${most99(unread)}</i>`) : nothing}
     </span>
     <button class="icon" aria-label="${name}：更多" @click=${() => chatMenu(chat)}>⋯</button>
   </div>`

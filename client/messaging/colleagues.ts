@@ -38,7 +38,7 @@ function draw() {
               icon: face(chat),
               title: chat.name,
               text: chat.last || '暂无消息',
-              end: chat.unread ? html`<i class="new">${chat.unread}</i>` : undefined,
+              end: chat.unread ? html`<i class="unread">${chat.unread}</i>` : undefined,
               open: () => openChat(chat.id),
             }),
           ),

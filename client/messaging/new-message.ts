@@ -8,7 +8,7 @@ export function toastMsg(name: string, text: string, chat: string) {
   const banner = document.createElement('button')
   banner.className = 'new-message'
   render(
-    html`<span class="face" .style=${`--face: ${colourOf(name)}`}>${[...name][0]}</span>
+    html`<span class="avatar" .style=${`--face: ${colourOf(name)}`}>${[...name][0]}</span>
       <span><b>${name}</b>${text}</span>`,
     banner,
   )
