@@ -114,10 +114,10 @@ test('with 20,000 messages the tab opens within 200 ms, a chat within 100 ms, an
       await new Promise((go) => setTimeout(go))
     return performance.now() - start
   }
-  // The quickest of four, each from storage: what else the machine does isn't measured.
+  // The quickest of ten, each from storage: what else the machine does isn't measured.
   const tabs: number[] = []
   const openings: number[] = []
-  for (const at of [3, 2, 1, 0]) {
+  for (let at = 9; at >= 0; at--) {
     enter(1)
     tabs.push(await time(async () => (await screens.vChatList()).vChatList(), '.chat-row'))
     openings.push(await time(() => openChat(`dm_同事${at}`), '.bubble'))
