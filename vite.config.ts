@@ -3,7 +3,9 @@ import { join } from 'node:path'
 import { brotliCompressSync, gzipSync } from 'node:zlib'
 import { defineConfig, type Plugin } from 'vite'
 
-/** The client. Its two pages, and in development a third that shows every piece of the kit. */
+/** The client's pages; in development there is one more, which shows every piece of the kit. */
+const PAGES = ['index', 'local', 'admin', 'audit'].map((name) => `client/${name}.html`)
+
 export default defineConfig(({ command }) => ({
   root: 'client',
   base: '/factory/',
@@ -18,7 +20,7 @@ export default defineConfig(({ command }) => ({
     emptyOutDir: true,
     target: 'es2022',
     assetsInlineLimit: 0,
-    rolldownOptions: { input: command === 'build' ? ['client/index.html', 'client/local.html'] : undefined },
+    rolldownOptions: { input: command === 'build' ? PAGES : undefined },
   },
   plugins: [compress()],
 }))

@@ -7,6 +7,7 @@ import type { SessionApi } from './session'
 import type { DevicesApi } from './devices'
 import type { OrgApi } from './org'
 import type { AccountsApi } from './accounts'
+import type { EnterpriseApi } from './enterprise'
 import type { RolesApi } from './roles'
 import type { RecordsApi } from './records'
 import type { MessagingApi } from './messaging'
@@ -32,7 +33,8 @@ export interface Api
     AccountsApi,
     RolesApi,
     BackupsApi,
-    ChatsApi {}
+    ChatsApi,
+    EnterpriseApi {}
 
 export interface Route {
   /** Needs no session. */

@@ -16,6 +16,8 @@ export interface Company {
 export interface User {
   id: number
   name: string
+  /** The address of a picture; empty while there is none. */
+  avatar: string
   role: ServerRole
   account: string
   phone: string
@@ -23,6 +25,9 @@ export interface User {
   pos: string
   /** The password is an initial one, which the person is still to replace. */
   mustChange: boolean
+  /** 1 while the legal name is under review, 2 once it is verified. */
+  realname?: number
+  realnameName?: string
 }
 
 export interface Session {

@@ -47,6 +47,7 @@ export const sessionTables = [
     pos text not null, role text not null, created_at bigint not null);
   create index invites_by_phone on invites (phone)`,
   `alter table companies add column profile text not null default '{}'`,
+  `alter table members add column avatar text not null default ''`,
 ]
 
 interface Account {
@@ -274,7 +275,7 @@ export async function profileOf(
       platform: number
     }
   >`
-    select m.name, m.role, m.dept, m.pos, coalesce(u.account, '') as account, coalesce(u.phone, '') as phone,
+    select m.name, m.avatar, m.role, m.dept, m.pos, coalesce(u.account, '') as account, coalesce(u.phone, '') as phone,
       u.must_change, c.name as c_name, c.short_name as short, c.logo, c.industry, c.platform
     from members m join users u on u.id = m.user_id join companies c on c.id = m.company
     where m.company = ${company} and m.user_id = ${user}`

@@ -1,3 +1,7 @@
+export function hasSmsGateway() {
+  return Boolean(process.env.SMS_GATEWAY)
+}
+
 /**
  * The way to every phone. `SMS_GATEWAY` is the address of a service that takes a POST of `{ phone, text, params }`,
  * with `SMS_TOKEN` as its bearer token. Without it, a message appears in this terminal and nowhere else.

@@ -4,6 +4,7 @@ import { backups, backupsTables } from './backups'
 import { devices } from './devices'
 import { chats, chatsTables } from './chats'
 import type { Endpoints } from './endpoints'
+import { enterprise } from './enterprise'
 import { finance } from './finance'
 import { industries, industryTables } from './industries'
 import { messaging, messagingTables } from './messaging'
@@ -32,6 +33,7 @@ export const endpoints: Endpoints<Api> = {
   ...workbench,
   ...chats,
   ...backups,
+  ...enterprise,
 }
 
 /** Steps are only ever added at the end: a step that has run is never changed. */

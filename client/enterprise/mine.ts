@@ -1,63 +1,155 @@
-/** The "我的" page: who works here, in which company, and the ways to leave it. */
+/** The "我的" page: who is signed in, and the way to every setting, personal or the company's. */
 import { html, nothing } from 'lit-html'
-import { card, page } from '../kit/page'
-import { buildNav, companyName } from '../shell/frame'
-import { __indName, rePickIndustry } from '../shell/first-launch'
-import { _LY_IND } from '../shell/industry-words'
-import { c, show } from '../shell/routing'
-import { doLogout, roleLabel, vSwitchCompany } from '../shell/session'
-import { state } from '../shell/state'
-import { toggleTheme } from '../shell/theme'
+import { say } from '../kit/dialogs'
+import { type Colour, tag } from '../kit/figures'
+import { card, type View } from '../kit/page'
+import { EMPLOYEES, openEmployee } from '../org/employees'
+import { isIsvOwner, myCompany, myUser } from '../shell/company'
+import { buildNav } from '../shell/frame'
+import { openAdmin, openPage } from '../shell/pages'
+import { c, here, nav, type PlainScreen, show } from '../shell/routing'
+import { doLogout, loadProfile, roleLabel, vSwitchCompany } from '../shell/session'
+import { BRAND, state, VERSION } from '../shell/state'
+import { unbuilt } from '../unbuilt'
+import { face } from './face'
 
-export function vMine() {
+/** What the rows tell that isn't at hand when the page opens. */
+const told: { waiting?: number; score?: number } = {}
+
+export async function vMine() {
   state.v = 'mine'
   state.tab = 'mine'
   buildNav()
-  const user = state.me?.user
+  draw()
+  const { loadAdmins, secScore } = await here(import('../org/security-centre'))
+  await here(Promise.all([loadProfile(), loadAdmins().then((counts) => (told.waiting = counts?.waiting))]))
+  told.score = secScore().sc
+  draw()
+}
+
+function draw() {
   c(
-    page(
-      { title: '👤 我的' },
-      card(
-        '',
-        html`<div class="row flat">
-          <span class="lead">${[...state.user][0]}</span>
-          <span class="main">
-            <b>${state.user}</b>
-            <p>${companyName()} · ${roleLabel(state.auth?.r)} · ${user?.dept || '未分组'}</p>
-          </span>
-          <button class="btn small" @click=${vSwitchCompany}>🔄 切换企业</button>
-        </div>`,
-      ),
-      card(
-        '数据与文件',
-        html`<div class="rows flat">
-          ${menuRow('📁', '我的文件', '', () => show('vMyFiles'))}
-          ${menuRow('📂', '文件中心', '', () => show('vFileCenter'))}
-          ${menuRow('💾', '聊天记录', '', () => show('vChatRecords'))}
-          ${menuRow('☁️', '云端备份', '', () => show('vCloudBackup'))}
-        </div>`,
-      ),
-      html`<div class="rows">
-        ${menuRow('🔐', '账号与权限', state.auth?.u || '未绑定', () => show('vPermMatrix'))}
-        ${menuRow('🔑', '修改密码', '', async () => (await import('../org/passwords')).changePwd())}
-        ${state.role === 'admin' ? menuRow('👥', '账号管理', '', () => show('vAccount')) : nothing}
-        ${menuRow('🛡', '安全中心', '', () => show('vSecurity'))}
-        ${menuRow('📜', '操作日志', '', () => show('vAuditLog'))}
-        ${menuRow('📞', '更换手机号', '', async () => (await import('../shell/phone-change')).vChangePhone())}
-        ${menuRow('🖥', '登录设备', '可远程下线', () => show('vMyDevices'))}
-        ${menuRow('📲', '安装到设备', '', () => show('vInstall'))}
-        ${menuRow('🏭', '重新选择行业', html`<span id="indTag">${__indName(_LY_IND)}</span>`, rePickIndustry)}
-        ${menuRow('🛂', '权限管理', '摄像头/麦克风/位置', () => show('vPermissions'))}
-        ${menuRow('🎨', '切换主题', '浅色 / 深色 / 跟随系统', toggleTheme)}
-        ${menuRow('🚪', '退出登录', '', doLogout, 'bad')}
-      </div>`,
-    ),
+    html`<main class="page mine">
+      <div id="meHead">${meHeadHtml()}</div>
+      <div class="groups">${groups().map(([title, ...rows]) => group(title, rows))}</div>
+      <footer class="notes">${BRAND} ${VERSION}<br />© ${new Date().getFullYear()} ${BRAND}</footer>
+    </main>`,
   )
 }
 
-function menuRow(icon: string, text: string, hint: unknown, act?: () => unknown, kind = '') {
-  return html`<button class="row ${kind}" ?disabled=${!act} @click=${act}>
-    <span class="lead">${icon}</span><span class="main"><b>${text}</b></span>
-    <span class="end">${hint}${act ? ' ›' : ''}</span>
+/** The real-name states; no state is 0. */
+const REAL_NAME: [text: string, colour: Colour][] = [
+  ['未实名', 'gray'],
+  ['审核中', 'amber'],
+  ['已实名', 'green'],
+]
+
+export function meHeadHtml(): View {
+  const { id, name = '', avatar, phone, role, dept, realname, realnameName } = myUser()
+  const company = state.me?.company.id ? state.me.company : myCompany()
+  const [text, colour] = REAL_NAME[Number(realname ?? 0)] ?? REAL_NAME[0]!
+  return card(
+    '',
+    html`<div class="me">
+        <button class="face" aria-label="更换头像" @click=${() => show('vEditProfile')}>
+          ${face(avatar, name)}
+        </button>
+        <div>
+          <h1>${name || '用户'} ${tag(text, colour)}</h1>
+          <p>ID ${id} · ${phone || '未绑定手机'}${realnameName ? ` · 实名：${realnameName}` : ''}</p>
+          <p>
+            <b>${company.name || '未加入企业'}</b>
+            ${company.name ? ` · ${roleLabel(role || 'admin')}${dept ? ` · ${dept}` : ''}` : nothing}
+          </p>
+        </div>
+      </div>
+      <div class="actions">
+        <button class="btn" @click=${vSwitchCompany}>🔄 切换企业</button>
+        <button class="btn" @click=${() => show('vEditProfile')}>✏️ 编辑资料</button>
+        <button class="btn" @click=${() => show('vRealname')}>🪪 实名认证</button>
+      </div>`,
+  )
+}
+
+interface Entry {
+  icon: string
+  label: string
+  /** What a tap does, or the screen that it opens. */
+  open: PlainScreen | (() => unknown)
+  hint?: View
+  look?: 'bad' | 'plain'
+}
+
+const entry = (
+  icon: string,
+  label: string,
+  open: Entry['open'],
+  hint?: View,
+  look?: Entry['look'],
+): Entry => ({ icon, label, open, hint, look })
+
+function groups(): [title: string, ...rows: (Entry | false)[]][] {
+  const isAdmin = state.role === 'admin'
+  const isStaff = state.role === 'staff'
+  const { waiting, score } = told
+  return [
+    [
+      '我的功能',
+      entry('📇', '我的档案', openOwnRecord),
+      entry('📱', '更换手机号', changePhone, '绑定新号'),
+      entry('🪪', '实名认证', 'vRealname', '查看状态'),
+      entry('📱', '我的二维码', 'vMyQr', '加好友'),
+      entry('💰', '工资条', () => nav('salary')),
+      isAdmin && entry('⚙️', '管理员后台', openAdmin, '组织 · 权限 · 应用'),
+      isAdmin && entry('🛡️', '操作日志（安全审计）', () => openPage('audit'), '查看', 'plain'),
+      isAdmin &&
+        !isIsvOwner() &&
+        (state.isAgent
+          ? entry('🤝', '服务商中心', 'vAgent', '客户/佣金')
+          : entry('🤝', '申请成为合作伙伴', 'vAgent', '服务商招商')),
+      entry('📊', '我的考核', 'vMyAssess'),
+    ],
+    [
+      '排班',
+      entry('📅', '我的排班', 'vMyRoster'),
+      entry('🗓', isStaff ? '本部门排班表' : '车间排班表', 'vRosterHome'),
+    ],
+    ['管理', !isStaff && entry('⚙️', '管理后台', openAdmin, '组织·权限·应用·配置')],
+    [
+      '账号与设置',
+      entry('🔐', '账号与权限', 'vPermMatrix', state.auth?.u || '未绑定'),
+      entry('🛡', '安全中心', 'vSecurity', score === undefined ? '' : points(score)),
+      entry('🔑', '修改密码', changePassword),
+      isAdmin && entry('👥', '账号管理', 'vAccount', `${waiting || ''} 待审核`),
+      entry('📜', '操作日志', 'vAuditLog'),
+      entry('ℹ️', '关于我们', 'vAbout', VERSION),
+      entry('🚪', '退出登录', doLogout, '', 'bad'),
+    ],
+  ]
+}
+
+function group(title: string, entries: (Entry | false)[]) {
+  const shown = entries.filter((each) => each !== false)
+  return shown.length ? card(title, html`<div class="rows">${shown.map(menuRow)}</div>`) : nothing
+}
+
+function menuRow({ icon, label, open, hint, look }: Entry) {
+  // A hint belongs to what a screen does, so one that isn't built yet has none.
+  const isBuilt = typeof open === 'function' || !(open in unbuilt)
+  const act = typeof open === 'function' ? open : () => show(open)
+  return html`<button class="row ${look ?? ''}" @click=${act}>
+    <span class="lead">${icon}</span><span class="main"><b>${label}</b></span>
+    <span class="end">${isBuilt ? hint : nothing}${look === 'plain' ? nothing : ' ›'}</span>
   </button>`
 }
+
+const points = (score: number) => html`<span class=${score >= 80 ? 'green' : 'amber'}>${score} 分</span>`
+
+/** Matched by name; without a record, nobody else's opens. */
+function openOwnRecord() {
+  const own = EMPLOYEES.find(({ name }) => name !== '' && name === state.user)
+  return own ? openEmployee(own.no) : say('还没有你的员工档案，请联系人事建档')
+}
+
+const changePhone = async () => (await import('../shell/phone-change')).vChangePhone()
+const changePassword = async () => (await import('../org/passwords')).changePwd()

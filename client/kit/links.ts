@@ -1,3 +1,4 @@
+import { backend } from '../shell/rest'
 import { askText } from './dialogs'
 import { toast } from './toast'
 
@@ -11,6 +12,11 @@ export function safeUrl(address: string | undefined): string {
   } catch {
     return ''
   }
+}
+
+/** Where a stored picture is found: those that the back end keeps are known by their path. */
+export function pictureUrl(address: string | undefined): string {
+  return safeUrl(address?.startsWith('/') ? backend(address) : address)
 }
 
 /** Copies a text and says so. Where the device doesn't let us, the user gets it to copy by hand; then false. */

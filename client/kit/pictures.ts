@@ -60,9 +60,9 @@ export async function choosePicture(choice: Choice = {}): Promise<string | undef
 
 async function readPicture(file: File, choice: Choice) {
   const { megabytes = Infinity } = choice
-  if (file.size > megabytes * 1024 * 1024) return void toast(`图片不能超过 ${megabytes} MB`, false)
+  if (file.size > megabytes * 1024 * 1024) return void toast(`图片太大，请选 ${megabytes}MB 以内`, false)
   const picture = await scalePicture(file, choice)
-  if (!picture) toast('读取失败', false)
+  if (!picture) toast('图片读取失败', false)
   return picture
 }
 

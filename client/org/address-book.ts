@@ -5,6 +5,7 @@ import { button } from '../kit/buttons'
 import { search } from '../kit/choices'
 import { tag } from '../kit/figures'
 import { groupBy } from '../kit/groups'
+import { pictureUrl } from '../kit/links'
 import { empty, loading, page, type View } from '../kit/page'
 import { row } from '../kit/rows'
 import { device } from '../shell/device'
@@ -156,7 +157,7 @@ function localRow(employee: Employee) {
   const number = telOf(employee)
   const isFavourite = FAVS.includes(name)
   return row({
-    icon: avatar ? html`<img src=${avatar} alt="" />` : [...name][0],
+    icon: avatar ? html`<img src=${pictureUrl(avatar)} alt="" />` : [...name][0],
     title: name,
     mark: tag(pos),
     text: html`${dept} · ${pos} ${tags.map(tagChip)}`,

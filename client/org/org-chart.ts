@@ -3,6 +3,7 @@ import { html, nothing } from 'lit-html'
 import { button } from '../kit/buttons'
 import { tag } from '../kit/figures'
 import { groupBy } from '../kit/groups'
+import { pictureUrl } from '../kit/links'
 import { card, empty, page } from '../kit/page'
 import { row } from '../kit/rows'
 import { table } from '../kit/table'
@@ -96,7 +97,7 @@ function contactRow(employee: Employee) {
   const { no, name, dept, pos, avatar } = employee
   const number = telOf(employee)
   return row({
-    icon: avatar ? html`<img src=${avatar} alt="" />` : [...name][0],
+    icon: avatar ? html`<img src=${pictureUrl(avatar)} alt="" />` : [...name][0],
     title: name,
     mark: tag(pos),
     text: html`${dept} · ${pos} ${number ? callLink(number, name, maskTel(number)) : nothing}`,

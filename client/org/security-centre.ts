@@ -28,9 +28,10 @@ interface Check {
 let admins: number | undefined
 
 export async function loadAdmins() {
-  if (!lyToken()) return
+  if (!lyToken()) return undefined
   const reply = await here(apiGet('/account/counts'))
   if (reply.ok) admins = reply.data.admins
+  return reply.data
 }
 
 export function secScore(): { sc: number; items: Check[] } {

@@ -1,7 +1,28 @@
-import type { Company } from '../../api/session'
+/** The company in which the user works, and the user as its member. */
+import type { Company, User } from '../../api/session'
 import { device } from './device'
+import { state } from './state'
 
 /** The stored record of the company in which the user works; empty when there is none. */
 export function myCompany(): Partial<Company> {
   return device.read<Partial<Company>>('ly_company', {})
+}
+
+/** The edition that was chosen at registration: "shop" for small merchants. */
+export function myIndustry() {
+  return myCompany().industry ?? ''
+}
+
+/** Whether the user administers the company that operates the platform. */
+export function isIsvOwner() {
+  if (state.role !== 'admin') return false
+  const { isPlatform, id } = myCompany()
+  return state.isPlatform ?? isPlatform ?? Number(id) === 1
+}
+
+/** The user as the back end last told; until then, as stored at sign-in. */
+export function myUser(): Partial<User> {
+  const stored = device.read<Partial<User>>('ly_user', {})
+  const user = state.me?.user.id ? state.me.user : stored
+  return { ...user, avatar: user.avatar || stored.avatar }
 }

@@ -36,8 +36,17 @@ const GO: Record<string, ScreenName | keyof typeof VIEWS | 'wk' | 'cost'> = {
   setting: 'vOrgMgr',
 }
 
-/** Screens that only a deep link opens. All of them open without an argument and change nothing by opening. */
-const ONLY_LINKED: ScreenName[] = ['vTplManage', 'vCondMgr', 'vApprPerm']
+/** Further screens that a link may open. All of them open without an argument and change nothing by opening. */
+const ONLY_LINKED: ScreenName[] = [
+  'vTplManage',
+  'vCondMgr',
+  'vApprPerm',
+  'vPerm',
+  'vInvitePage',
+  'vPendingPage',
+  'vCompanySet',
+  'vAuditLog',
+]
 
 /** The only names that `fn` accepts. */
 export const LINKED_SCREENS = new Set<string>([

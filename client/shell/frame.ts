@@ -2,11 +2,13 @@
 import { html, nothing } from 'lit-html'
 import { nowHM, today } from '../kit/dates'
 import { $ } from '../kit/dom'
+import { pictureUrl } from '../kit/links'
 import { render } from '../kit/render'
 import { toast } from '../kit/toast'
-import { myCompany } from './company'
+import { myCompany, myUser } from './company'
 import { device } from './device'
-import { doNav, show } from './routing'
+import { openAdmin } from './pages'
+import { doNav } from './routing'
 import { BRAND, ROLES, state, type Tab } from './state'
 
 const TABS: readonly (readonly [Tab, string, string])[] = [
@@ -24,10 +26,13 @@ export function buildNav() {
   const name = companyName()
   const { logo } = myCompany()
   const user = state.user || BRAND
+  const { avatar } = myUser()
+  showMark('.top .logo', logo, '印')
+  showMark('#ava', avatar, avatarLetter(user))
   const side = $('#side')!
   render(
     html`<button class="company" title=${name} @click=${() => doNav('mine')}>
-        ${logo ? html`<img src=${logo} alt="" />` : html`<span class="lead">${[...name][0]}</span>`}
+        ${logo ? html`<img src=${pictureUrl(logo)} alt="" />` : html`<span class="lead">${[...name][0]}</span>`}
         <span class="label"><b>${name}</b><small>当前企业</small></span>
       </button>
       <button class="fold" id="sideFoldIc" title="折叠/展开侧栏" @click=${toggleSide}></button>
@@ -43,12 +48,14 @@ export function buildNav() {
         state.role === 'staff'
           ? nothing
           : html`<p class="group label">管理</p>
-              <button title="管理后台" @click=${() => show('vAdminPage')}>
+              <button title="管理后台" @click=${openAdmin}>
                 <span>⚙️</span><span class="label">管理后台</span>
               </button>`
       }
       <footer>
-        <span class="lead">${avatarLetter(user)}</span>
+        <span class="lead"
+          >${avatar ? html`<img src=${pictureUrl(avatar)} alt="" />` : avatarLetter(user)}</span
+        >
         <span class="label"><b>${user}</b><small>${(ROLES[state.role] ?? ROLES.admin).short}</small></span>
       </footer>`,
     side,
@@ -65,6 +72,17 @@ export function buildNav() {
     $('#bottom')!,
   )
   paintCount('todo', counts.todo)
+}
+
+/** A picture where there is one, else the sign that stands for it. */
+function showMark(place: string, picture: string | undefined, sign: string) {
+  const mark = $(place)
+  if (!mark) return
+  const address = pictureUrl(picture)
+  if (!address) mark.textContent = sign
+  else if (mark.querySelector('img')?.getAttribute('src') !== address) {
+    mark.replaceChildren(Object.assign(new Image(), { src: address, alt: '' }))
+  }
 }
 
 /** Shows a count on the message button or on the to-do tab; nothing at 0. */

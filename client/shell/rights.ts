@@ -5,7 +5,7 @@ import { buildNav } from './frame'
 import { permLoadMine } from './permissions'
 import { apiGet, onDenied, settled } from './rest'
 import { doNav, render } from './routing'
-import { roleLabel } from './session'
+import { roleLabel, takeProfile } from './session'
 import { ROLES, roleOf2, state } from './state'
 import { VIEWS } from './views'
 
@@ -23,7 +23,7 @@ async function refreshRights() {
   const [reply] = await Promise.all([settled(apiGet('/me')), permLoadMine()])
   asking = false
   if (!reply.ok) return
-  state.me = reply.data
+  takeProfile(reply.data)
   const { role } = reply.data.user
   if (roleOf2(role) !== state.role) changeRole(role)
 }

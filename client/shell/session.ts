@@ -9,7 +9,7 @@ import { toast } from '../kit/toast'
 import { logAudit, sendAudit } from './audit'
 import { myCompany } from './company'
 import { device } from './device'
-import { avatarLetter, buildNav } from './frame'
+import { buildNav } from './frame'
 import { saveLastLogin } from './identity'
 import { initPWA } from './install'
 import { reloadLists } from './lists'
@@ -67,7 +67,6 @@ export function doLoginAs(name: string, role: Role, account?: Account) {
   state.role = role
   state.auth = account ?? { u: name, r: role }
   $('#roleB')!.textContent = ROLES[role]?.short ?? '成员'
-  $('#ava')!.textContent = avatarLetter(name)
   state.tab = 'wk'
   state.v = ROLES[role].views[0]
   if (account) {
@@ -99,19 +98,30 @@ async function guarded(step: () => unknown) {
 
 /** Loads the user's profile and the company's record as they now stand. */
 export async function refreshCompany() {
-  if (!lyToken()) return
-  const asked = settled(apiGet('/me'))
+  const asked = loadProfile()
   const stillShown = here(asked)
-  const reply = await asked
-  if (!reply.ok) return
-  const { company } = (state.me = reply.data)
-  state.isPlatform = company?.isPlatform === true
-  if (!company || JSON.stringify(company) === JSON.stringify(myCompany())) return
-  device.write('ly_company', company)
-  buildNav()
+  if (!(await asked)) return
   // Who has opened another screen since keeps it.
   await stillShown
   await render()
+}
+
+/** Asks the back end who the user is by now; true when the company's record changed. */
+export async function loadProfile() {
+  if (!lyToken()) return false
+  const reply = await settled(apiGet('/me'))
+  return reply.ok && takeProfile(reply.data)
+}
+
+/** Takes in who the user is and in which company, and shows it in the bars; true when the company's record changed. */
+export function takeProfile(profile: NonNullable<typeof state.me>): boolean {
+  const { user, company } = (state.me = profile)
+  if (user?.name) state.user = user.name
+  state.isPlatform = company?.isPlatform === true
+  const isNew = Boolean(company) && JSON.stringify(company) !== JSON.stringify(myCompany())
+  if (isNew) device.write('ly_company', company)
+  buildNav()
+  return isNew
 }
 
 /** Opens the set-up of cost accounting where a company hasn't finished it. */

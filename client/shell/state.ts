@@ -28,6 +28,8 @@ export interface State {
   permOwner?: boolean
   permRoleName?: string
   isPlatform?: boolean
+  /** The company is a service provider. */
+  isAgent?: boolean
   /** The records that the views of the same names show. */
   order: string
   emp?: string
@@ -70,5 +72,6 @@ export function roleOf2(serverRole: ServerRole | (string & {}) | undefined): Rol
 }
 
 export const BRAND = '岚峪'
+export const VERSION = 'v7.2.3'
 /** The product's title, as the splash page shows it. */
 export const PRODUCT = '数字工业一体化平台'

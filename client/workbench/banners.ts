@@ -2,9 +2,8 @@
 import { html, nothing } from 'lit-html'
 import type { Banner } from '../../api/workbench'
 import { type Parts, part } from '../kit/drawing'
-import { safeUrl } from '../kit/links'
+import { pictureUrl } from '../kit/links'
 import type { View } from '../kit/page'
-import { backend } from '../shell/rest'
 import { leaving } from '../shell/routing'
 
 const lessMotion = matchMedia('(prefers-reduced-motion: reduce)')
@@ -35,7 +34,7 @@ function slides(banners: readonly Banner[]) {
 
 /** The picture or video alone; also the preview in the banner manager. */
 export function media({ type, url, title }: Banner) {
-  const address = safeUrl(url.startsWith('/') ? backend(url) : url)
+  const address = pictureUrl(url)
   return type === 'video'
     ? html`<video src=${address} .muted=${true} ?controls=${lessMotion.matches} loop playsinline></video>`
     : html`<img src=${address} alt=${title} />`

@@ -94,7 +94,7 @@ function changeText(before: Employee, after: Employee) {
 const placeOf = ({ dept, pos }: Employee) => `${dept} ${pos}`.trim()
 
 /** A namesake is somebody else: the record is the caller's own only while nobody shares the name. */
-async function ownRecord(sql: Sql, { company, name }: Caller, people: Employee[]) {
+export async function ownRecord(sql: Sql, { company, name }: Caller, people: Employee[]) {
   const named = people.filter((employee) => employee.name === name)
   const [members] = await sql<{ count: number }>`
     select count(*) as count from members where company = ${company} and name = ${name}`

@@ -1,0 +1,88 @@
+/**
+ * The administrators' page beside the application: a list of what they look after, and the chosen part of the
+ * application embedded beside it. The audit page shows one part alone.
+ */
+import { html, nothing, render } from 'lit-html'
+import { keyed } from 'lit-html/directives/keyed.js'
+import type { Company } from '../api/session'
+import { failed } from './kit/page'
+import { apiGet, lyToken, settled } from './shell/rest'
+import type { ScreenName } from './shell/routing'
+import { roleOf2 } from './shell/state'
+import { initTheme } from './shell/theme'
+import './look.css'
+import './kit/kit.css'
+import './admin.css'
+
+type Part = readonly [screen: ScreenName, icon: string, title: string, text: string]
+
+const PARTS: readonly Part[] = [
+  ['vOrgMgr', '🏢', '组织架构', '部门、岗位与主管'],
+  ['vAccount', '👥', '人员账户', '开通、停用与重置密码'],
+  ['vPerm', '🔐', '角色权限', '谁能看、谁能改'],
+  ['vInvitePage', '✉️', '邀请成员', '邀请码与直接邀请'],
+  ['vPendingPage', '📝', '加入审批', '待审核的申请'],
+  ['vDashboard', '🏠', '工作台布局', '图标、横幅与行业卡片'],
+  ['vCompanySet', '🏭', '企业设置', '企业信息与 Logo'],
+  ['vAuditLog', '🛡️', '操作日志', '谁在何时做了什么'],
+]
+
+/** The page that shows one part alone names it. */
+const { only } = document.body.dataset
+const APPLICATION = '/factory/local.html'
+
+initTheme()
+void enter()
+
+async function enter() {
+  if (!lyToken()) return location.replace(APPLICATION)
+  const reply = await settled(apiGet('/me'))
+  if (!reply.ok && reply.offline) return render(failed('网络错误', enter), document.body)
+  // The application tells why, or asks to sign in.
+  if (!reply.ok || roleOf2(reply.data.user.role) !== 'admin') return location.replace(APPLICATION)
+  const draw = () => render(view(reply.data.company), document.body)
+  addEventListener('hashchange', draw)
+  draw()
+}
+
+/** Signed out, or in another company, in a part or in another window. */
+addEventListener('storage', ({ key }) => {
+  if (key === 'ly_token' || key === null) location.replace(APPLICATION)
+})
+
+/** The address names the part, so that going back leads from it to the list on a phone. */
+function view({ name }: Company) {
+  const chosen = PARTS.find(([screen]) => screen === (only ?? location.hash.slice(1)))
+  const isWide = matchMedia('(min-width: 820px)').matches
+  const [screen, , title] = chosen ?? (isWide ? PARTS[0]! : [])
+  return html`<div class="admin ${chosen ? 'chosen' : ''} ${only ? 'alone' : ''}">
+    <header>
+      <a href=${APPLICATION}>‹ 返回</a>
+      ${only ? nothing : html`<a class="to-list" href="#">‹ 管理后台</a>`}
+      <b>${only ? document.title : chosen && !isWide ? title : '管理后台'}</b>
+      <small>${name}</small>
+    </header>
+    ${
+      only
+        ? nothing
+        : html`<nav class="rows">
+            ${PARTS.map(
+              ([each, icon, title, text]) =>
+                html`<a class="row ${each === screen ? 'on' : ''}" href="#${each}">
+                  <span class="lead">${icon}</span>
+                  <span class="main"
+                    ><b>${title}</b>
+                    <p>${text}</p></span
+                  >
+                  <span class="end">›</span>
+                </a>`,
+            )}
+          </nav>`
+    }
+    ${
+      screen
+        ? keyed(screen, html`<iframe src="${APPLICATION}?fn=${screen}&embed=1" title=${title!}></iframe>`)
+        : nothing
+    }
+  </div>`
+}

@@ -1,0 +1,14 @@
+/** The pages beside the application page. They take the session from this browser's storage. */
+import { show } from './routing'
+import { state } from './state'
+
+/** Administrators have a page of their own; who else leads manages the organisation. */
+export function openAdmin() {
+  if (state.role === 'admin') openPage('admin')
+  else void show('vOrgMgr')
+}
+
+export function openPage(name: 'admin' | 'audit') {
+  // Embedded in one of those pages, the application leads the whole window there.
+  window.top!.location.assign(`/factory/${name}.html`)
+}
