@@ -38,7 +38,7 @@ async function enter() {
   if (!lyToken()) return location.replace(APPLICATION)
   const reply = await settled(apiGet('/me'))
   if (!reply.ok && reply.offline) return render(failed('网络错误', enter), document.body)
-  // The application tells why, or asks to sign in.
+  // Everyone else works in the application, or signs in there.
   if (!reply.ok || roleOf2(reply.data.user.role) !== 'admin') return location.replace(APPLICATION)
   const draw = () => render(view(reply.data.company), document.body)
   addEventListener('hashchange', draw)

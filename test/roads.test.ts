@@ -25,7 +25,7 @@ test.each([
     ['消息', '消息'],
     ['待办', '待办中心'],
     ['通讯录', '通讯录'],
-    ['我的', '我的'],
+    ['我的', '未实名'],
   ] as const) {
     await openTab(page, tab)
     await heading(page, title)

@@ -14,16 +14,16 @@ import { unbuilt } from '../unbuilt'
 import { face } from './face'
 
 /** What the rows tell that isn't at hand when the page opens. */
-const told: { waiting?: number; score?: number } = {}
+let told: { waiting?: number; score?: number } = {}
 
 export async function vMine() {
   state.v = 'mine'
   state.tab = 'mine'
   buildNav()
   draw()
-  const { loadAdmins, secScore } = await here(import('../org/security-centre'))
-  await here(Promise.all([loadProfile(), loadAdmins().then((counts) => (told.waiting = counts?.waiting))]))
-  told.score = secScore().sc
+  const security = await here(import('../org/security-centre').catch(() => undefined))
+  const [counts] = await here(Promise.all([security?.loadAdmins(), loadProfile()]))
+  told = { waiting: counts?.waiting, score: security?.secScore().sc }
   draw()
 }
 
@@ -114,13 +114,13 @@ function groups(): [title: string, ...rows: (Entry | false)[]][] {
       entry('📅', '我的排班', 'vMyRoster'),
       entry('🗓', isStaff ? '本部门排班表' : '车间排班表', 'vRosterHome'),
     ],
-    ['管理', !isStaff && entry('⚙️', '管理后台', openAdmin, '组织·权限·应用·配置')],
+    ['管理', !isStaff && entry('⚙️', '管理后台', openAdmin, isAdmin ? '组织·权限·应用·配置' : '组织架构')],
     [
       '账号与设置',
       entry('🔐', '账号与权限', 'vPermMatrix', state.auth?.u || '未绑定'),
       entry('🛡', '安全中心', 'vSecurity', score === undefined ? '' : points(score)),
       entry('🔑', '修改密码', changePassword),
-      isAdmin && entry('👥', '账号管理', 'vAccount', `${waiting || ''} 待审核`),
+      isAdmin && entry('👥', '账号管理', 'vAccount', waiting ? `${waiting} 待审核` : ''),
       entry('📜', '操作日志', 'vAuditLog'),
       entry('ℹ️', '关于我们', 'vAbout', VERSION),
       entry('🚪', '退出登录', doLogout, '', 'bad'),
