@@ -1,4 +1,4 @@
-/** Keeps docs/rights.md true: who may call what, at a glance and in every review. `npx vitest run -u rights` rewrites it. */
+/** Keeps docs/rights.md true: who may call what, at a glance and in every review. `npx vitest run rights -u` rewrites it. */
 import { expect, test } from 'vitest'
 import type { Module } from '../api/modules'
 import { KINDS } from '../api/records'
@@ -14,7 +14,7 @@ const CALLERS = [
 
 const HEAD = `# Who may call what
 
-Rights bind on the back end. This table is made from its endpoints (\`npx vitest run -u rights\` after a change).
+Rights bind on the back end. This table is made from its endpoints (\`npx vitest run rights -u\` after a change).
 A member to whom the company has given a role of its own has that role's permissions instead of those of the
 columns; what an endpoint needs stands at the right. Some endpoints look closer, at the row that is asked for.
 

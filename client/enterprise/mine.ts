@@ -3,9 +3,12 @@ import { html, nothing } from 'lit-html'
 import { say } from '../kit/dialogs'
 import { type Colour, tag } from '../kit/figures'
 import { card, type View } from '../kit/page'
-import { EMPLOYEES, openEmployee } from '../org/employees'
+import { openEmployee } from '../org/employees'
+import { myEmp } from '../org/myself'
 import { isIsvOwner, myCompany, myUser } from '../shell/company'
 import { buildNav } from '../shell/frame'
+import { __indName, rePickIndustry } from '../shell/first-launch'
+import { _LY_IND } from '../shell/industry-words'
 import { openAdmin, openPage } from '../shell/pages'
 import { c, here, nav, type PlainScreen, show } from '../shell/routing'
 import { doLogout, loadProfile, roleLabel, vSwitchCompany } from '../shell/session'
@@ -116,12 +119,23 @@ function groups(): [title: string, ...rows: (Entry | false)[]][] {
     ],
     ['管理', !isStaff && entry('⚙️', '管理后台', openAdmin, isAdmin ? '组织·权限·应用·配置' : '组织架构')],
     [
+      '数据与文件',
+      entry('📁', '我的文件', 'vMyFiles'),
+      entry('📂', '文件中心', 'vFileCenter'),
+      entry('💾', '聊天记录', 'vChatRecords'),
+      entry('☁️', '云端备份', 'vCloudBackup'),
+    ],
+    [
       '账号与设置',
       entry('🔐', '账号与权限', 'vPermMatrix', state.auth?.u || '未绑定'),
+      entry('🔐', '权限管理', 'vPermissions', '摄像头/麦克风/位置'),
       entry('🛡', '安全中心', 'vSecurity', score === undefined ? '' : points(score)),
       entry('🔑', '修改密码', changePassword),
+      entry('🖥', '登录设备', 'vMyDevices', '可远程下线'),
+      entry('📲', '安装到设备', 'vInstall'),
       isAdmin && entry('👥', '账号管理', 'vAccount', waiting ? `${waiting} 待审核` : ''),
       entry('📜', '操作日志', 'vAuditLog'),
+      entry('🏭', '重新选择行业', rePickIndustry, html`<span id="indTag">${__indName(_LY_IND)}</span>`),
       entry('ℹ️', '关于我们', 'vAbout', VERSION),
       entry('🚪', '退出登录', doLogout, '', 'bad'),
     ],
@@ -147,8 +161,8 @@ const points = (score: number) => html`<span class=${score >= 80 ? 'green' : 'am
 
 /** Matched by name; without a record, nobody else's opens. */
 function openOwnRecord() {
-  const own = EMPLOYEES.find(({ name }) => name !== '' && name === state.user)
-  return own ? openEmployee(own.no) : say('还没有你的员工档案，请联系人事建档')
+  const { no } = myEmp()
+  return no ? openEmployee(no) : say('还没有你的员工档案，请联系人事建档')
 }
 
 const changePhone = async () => (await import('../shell/phone-change')).vChangePhone()
