@@ -14,7 +14,6 @@ export default defineConfig(({ command }) => ({
     // The map service whose marker page shows a position; without one, positions have no link.
     MAP_ORIGIN: JSON.stringify(process.env.MAP_ORIGIN ?? ''),
   },
-  server: { proxy: { '/api': 'http://127.0.0.1:8079' } },
   build: {
     outDir: '../dist/client',
     emptyOutDir: true,

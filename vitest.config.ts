@@ -1,6 +1,6 @@
 import { playwright } from '@vitest/browser-playwright'
 import { defineConfig } from 'vitest/config'
-import { findChromium } from './test/chromium.ts'
+import { findChromium } from './scripts/chromium.mjs'
 
 const server = { include: ['server/**/*.test.ts'], globalSetup: 'server/testing/postgres.ts' }
 

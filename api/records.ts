@@ -20,7 +20,7 @@ const Row = Type.Record(Type.String(), Type.Unknown())
 
 /** Only what changed travels, so two people's entries never wipe each other. */
 export const RowChanges = Type.Object({
-  kind: Type.String(),
+  kind: Type.Unsafe<Kind>({ type: 'string', enum: Object.keys(KINDS) }),
   /** Tells one set of changes from another: sent again after a lost reply, it is applied only once. */
   once: Type.String({ minLength: 8, maxLength: 100 }),
   rows: Type.Array(

@@ -1,37 +1,71 @@
 /** Installs what is missing and builds what is stale. Runs on a machine that has nothing but Node.js. */
 import { execFileSync } from 'node:child_process'
-import { existsSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
+import { createHash } from 'node:crypto'
+import { readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { fileURLToPath } from 'node:url'
 
-const npm = process.platform === 'win32' ? 'npm.cmd' : 'npm'
+process.chdir(fileURLToPath(new URL('..', import.meta.url)))
 
 export function install() {
-  const installed = 'node_modules/.package-lock.json'
-  if (existsSync(installed) && statSync(installed).mtimeMs >= statSync('package-lock.json').mtimeMs) return
+  const [major, minor] = process.versions.node.split('.').map(Number)
+  if (major < 20 || (major === 20 && minor < 19)) {
+    console.error(`需要 Node.js 20.19 或更新的版本，当前是 ${process.versions.node}`)
+    process.exit(1)
+  }
+  if (isInstalled()) return
   console.log('正在安装依赖…')
-  execFileSync(npm, ['ci', '--no-audit', '--no-fund'], {
+  const windows = process.platform === 'win32'
+  execFileSync(windows ? 'npm.cmd' : 'npm', ['ci', '--include=dev', '--no-audit', '--no-fund'], {
     stdio: 'inherit',
-    shell: process.platform === 'win32',
+    shell: windows,
   })
 }
 
+/** What npm noted in node_modules agrees with the lock file; packages for other systems may be missing. */
+function isInstalled() {
+  const packagesOf = (file) => JSON.parse(readFileSync(file, 'utf8')).packages
+  try {
+    const installed = packagesOf('node_modules/.package-lock.json')
+    return Object.entries(packagesOf('package-lock.json')).every(
+      ([path, { version, optional }]) => !path || optional || installed[path]?.version === version,
+    )
+  } catch {
+    return false
+  }
+}
+
 export async function build() {
-  const origin = process.env.BACKEND_ORIGIN ?? ''
-  if (!isStale(origin)) return
+  const stamp = stampOfSources()
+  if (readOr('', 'dist/stamp') === stamp) return
   console.log('正在构建…')
   const { build } = await import('vite')
   await build({ logLevel: 'warn', configFile: 'vite.config.ts' })
   await build({ logLevel: 'warn', configFile: 'vite.server.config.ts' })
-  writeFileSync('dist/built-for', origin)
+  writeFileSync('dist/stamp', stamp)
 }
 
-function isStale(origin) {
-  if (!existsSync('dist/built-for') || readFileSync('dist/built-for', 'utf8') !== origin) return true
-  const built = statSync('dist/built-for').mtimeMs
-  const sources = ['api', 'client', 'server'].flatMap((folder) =>
-    readdirSync(folder, { recursive: true }).map((name) => join(folder, name)),
-  )
-  return [...sources, 'package-lock.json', 'vite.config.ts', 'vite.server.config.ts'].some(
-    (path) => statSync(path).mtimeMs > built,
-  )
+/** Changes with every source that goes into the build, and with where its client finds the back end. */
+function stampOfSources() {
+  const sources = ['api', 'client', 'server']
+    .flatMap((folder) => readdirSync(folder, { recursive: true }).map((name) => join(folder, name)))
+    .filter((path) => !path.endsWith('.test.ts'))
+  const hash = createHash('sha256').update(process.env.BACKEND_ORIGIN ?? '')
+  for (const path of [...sources, 'package-lock.json', 'vite.config.ts', 'vite.server.config.ts']) {
+    hash.update(`${path} ${statSync(path).mtimeMs}\n`)
+  }
+  return hash.digest('hex')
+}
+
+function readOr(other, file) {
+  try {
+    return readFileSync(file, 'utf8')
+  } catch {
+    return other
+  }
+}
+
+if (process.argv[1] === fileURLToPath(import.meta.url)) {
+  install()
+  await build()
 }

@@ -11,12 +11,14 @@ export function buildApp(
 ) {
   const app = fastify({
     bodyLimit: 1_000_000,
+    requestTimeout: 300_000, // the largest file over a slow line
     trustProxy: 'loopback',
     // A record keeps fields that only its screen knows, and a number sent as text is a mistake worth telling.
+    // `verbose` brings the field's title along, which the message names.
     ajv: { customOptions: { removeAdditional: false, coerceTypes: false, verbose: true } },
   })
 
-  app.addHook('onRequest', async (request, reply) => {
+  app.addHook('onRequest', (request, reply, next) => {
     reply.headers({
       'x-content-type-options': 'nosniff',
       'referrer-policy': 'same-origin',
@@ -25,6 +27,7 @@ export function buildApp(
     // Requests carry their token themselves, never a cookie, so a client served elsewhere may call.
     if (/^\/(api\/|factory\/version\.json)/.test(request.url))
       reply.header('access-control-allow-origin', '*')
+    next()
   })
   app.options('/api/*', async (_, reply) =>
     reply
@@ -39,7 +42,7 @@ export function buildApp(
 
   app.setErrorHandler((error: Error & { statusCode?: number; validation?: Invalid[] }, request, reply) => {
     if (error instanceof Refusal) return reply.code(error.status).send({ ok: false, msg: error.msg })
-    if (error.validation) return reply.code(400).send({ ok: false, msg: invalidText(error.validation[0]) })
+    if (error.validation) return reply.code(400).send({ ok: false, msg: invalidText(error.validation) })
     if (error.statusCode === 413) return reply.code(413).send({ ok: false, msg: '内容过大，无法保存' })
     if (error.statusCode && error.statusCode < 500)
       return reply.code(error.statusCode).send({ ok: false, msg: '请求格式有误' })
@@ -60,27 +63,40 @@ export function buildApp(
 interface Invalid {
   keyword: string
   instancePath: string
-  parentSchema?: { title?: string }
+  parentSchema?: { title?: string; properties?: Record<string, { title?: string }> }
   params: Record<string, unknown>
 }
 
 /** Names the field by its title, and says what is wrong with it. */
-function invalidText(invalid: Invalid | undefined) {
-  const field =
-    invalid?.parentSchema?.title ?? invalid?.params.missingProperty ?? invalid?.instancePath.split('/').pop()
-  const { limit } = invalid?.params ?? {}
-  switch (invalid?.keyword) {
+function invalidText(all: Invalid[]) {
+  // Of a choice, the last one speaks of the whole, those before it of each alternative.
+  const { keyword, instancePath, parentSchema, params } = all.at(-1)!
+  const missing = params.missingProperty as string | undefined
+  const [, row] = /\/(\d+)/.exec(instancePath) ?? []
+  const title = missing ? (parentSchema?.properties?.[missing]?.title ?? missing) : parentSchema?.title
+  const name = title ?? instancePath.split('/').findLast((part) => part && !/^\d+$/.test(part))
+  const field = (row ? `第 ${Number(row) + 1} 条的` : '') + (name ?? '内容')
+  const { limit } = params
+  switch (keyword) {
+    case 'required':
+      return `请填写${field}`
     case 'minLength':
       return limit === 1 ? `请填写${field}` : `${field}至少 ${limit} 位`
     case 'maxLength':
       return `${field}最多 ${limit} 个字`
+    case 'minItems':
+      return `${field}至少 ${limit} 条`
+    case 'maxItems':
+      return `${field}最多 ${limit} 条`
     case 'exclusiveMinimum':
       return `${field}必须大于 ${limit}`
     case 'minimum':
       return `${field}不能小于 ${limit}`
+    case 'exclusiveMaximum':
+      return `${field}必须小于 ${limit}`
     case 'maximum':
       return `${field}不能大于 ${limit}`
     default:
-      return `${field || '提交的内容'}格式不正确`
+      return `${field}格式不正确`
   }
 }

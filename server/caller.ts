@@ -1,5 +1,5 @@
 /** Who sends a request, and what that person may do. */
-import { createHash, randomBytes } from 'node:crypto'
+import { hash, randomBytes } from 'node:crypto'
 import { MODULES, type Module, type Permission } from '../api/modules'
 import type { ServerRole } from '../api/session'
 import type { Sql } from './database'
@@ -80,7 +80,7 @@ export function mayGiveRole(caller: Caller, role: ServerRole) {
 
 /** Tokens are kept only as hashes: who reads the database can't sign in with what it holds. */
 export function hashOf(token: string) {
-  return createHash('sha256').update(token).digest('base64url')
+  return hash('sha256', token, 'base64url')
 }
 
 export function newToken() {

@@ -16,24 +16,37 @@ export type Sql = <Row = Record<string, unknown>>(
 export interface Change {
   sql: Sql
   /** Hands over what reaches outside the database. It happens once, when the change stands. */
-  after(effect: () => unknown): void
+  after(effect: Effect): void
 }
 
 export interface Database {
   /** Reads what is committed. */
   sql: Sql
+  /** Reads rows that go into a reply as they are: the database writes their JSON, which is faster. */
+  json: <Row>(text: TemplateStringsArray, ...values: Value[]) => Promise<Json<Row[]>>
   /**
    * Runs `work` as if it were alone: all of it happens, or nothing. It may run again after a collision, so it
    * does nothing but read and write through the `sql` it is given. Changes don't nest.
    */
-  change<T>(work: (change: Change) => Promise<T>): Promise<T>
-  /** Tells every back end on this database, this one included. */
+  change<T>(work: Work<T>): Promise<T>
+  /** Tells every back end on this database, this one included. A message names things and doesn't carry them. */
   publish(topic: string, message: unknown): void
-  subscribe(listener: (topic: string, message: unknown) => void): void
+  subscribe(listener: Listener): void
   /** Brings each subsystem's tables to their newest step; runs once however many back ends start together. */
   migrate(steps: Record<string, string[]>): Promise<void>
+  /** Finishes the changes that wait, and lets go of the database. */
   close(): Promise<void>
 }
+
+/** JSON text of a value of that type. */
+export class Json<Data> {
+  declare readonly type: Data
+  constructor(readonly text: string) {}
+}
+
+type Work<T> = (change: Change) => Promise<T>
+type Effect = () => unknown
+type Listener = (topic: string, message: unknown) => void
 
 export function openDatabase(settings: { url: string; folder: string }): Promise<Database> {
   return settings.url ? openPostgres(settings.url) : openSqlite(settings.folder)
@@ -46,116 +59,139 @@ async function openSqlite(folder: string): Promise<Database> {
   writer.pragma('journal_mode = WAL')
   writer.pragma('synchronous = FULL') // an acknowledged change outlives a power cut
   writer.pragma('foreign_keys = ON')
-  writer.pragma('busy_timeout = 5000')
   const reader = new Sqlite(file)
   reader.pragma('query_only = ON')
-  reader.pragma('busy_timeout = 5000')
 
-  const write = sqliteSql(writer)
-  const [begin, commit, rollback, savepoint, undo, release] = [
-    'begin immediate',
-    'commit',
-    'rollback',
-    'savepoint one',
-    'rollback to one',
-    'release one',
-  ].map((text) => writer.prepare(text)) as [Run, Run, Run, Run, Run, Run]
+  const read = sqliteRows(reader)
+  const readJson = sqliteRows(reader, (text) => reader.prepare(asJson(reader, text)))
+  const write = sqliteRows(writer)
+  const writeSql: Sql = async <Row>(text: TemplateStringsArray, ...values: Value[]) =>
+    write(text, values) as Row[]
+  const [beginReading, endReading] = prepareAll(reader, 'begin', 'commit')
+  const [begin, commit, rollback] = prepareAll(writer, 'begin immediate', 'commit', 'rollback')
+  const [savepoint, undo, release] = prepareAll(writer, 'savepoint one', 'rollback to one', 'release one')
 
-  interface Waiting {
-    work: (change: Change) => Promise<unknown>
-    done: (result: unknown) => void
-    failed: (error: unknown) => void
+  /** Reads in one turn of the event loop share a snapshot, and so the price of its locks. */
+  function look() {
+    if (reader.inTransaction) return
+    beginReading.run()
+    setImmediate(lookAway)
   }
-  let waiting: Waiting[] = []
+
+  function lookAway() {
+    if (reader.inTransaction) endReading.run()
+  }
+
+  /** Whoever reads from now on sees what was committed. */
+  function keep() {
+    commit.run()
+    lookAway()
+  }
+
+  let waiting: { work: Work<unknown>; done: (result: unknown) => void; failed: (error: unknown) => void }[] =
+    []
   let busy: Promise<void> | undefined
 
-  /** Changes that wait share one write to the disk, each in a savepoint of its own, and are answered after it. */
-  async function work() {
+  async function workOff() {
     while (waiting.length) {
       await new Promise(setImmediate) // gathers what arrived in this turn
       const group = waiting
       waiting = []
-      const answers: (() => void)[] = []
-      const effects: (() => unknown)[] = []
       try {
-        begin.run()
-        for (const { work, done, failed } of group) {
-          savepoint.run()
-          const own: (() => unknown)[] = []
-          try {
-            const result = await work({ sql: write, after: (effect) => own.push(effect) })
-            effects.push(...own)
-            answers.push(() => done(result))
-          } catch (error) {
-            undo.run()
-            answers.push(() => failed(error))
-          }
-          release.run()
-        }
-        commit.run()
+        for (const answer of await together(group)) answer()
       } catch (error) {
-        // A full disk, say: nothing of the group is kept, and every one of them is told so.
-        if (writer.inTransaction) rollback.run()
+        // A full disk, say: nothing of the group was kept, and every one of them is told so.
         for (const { failed } of group) failed(error)
-        continue
       }
-      for (const answer of answers) answer()
-      for (const effect of effects) runEffect(effect)
     }
     busy = undefined
   }
 
-  const listeners: ((topic: string, message: unknown) => void)[] = []
+  /** Changes that wait share one write to the disk, each in a savepoint of its own, and are answered after it. */
+  async function together(group: typeof waiting) {
+    const answers: (() => void)[] = []
+    try {
+      begin.run()
+      for (const { work, done, failed } of group) {
+        const effects: Effect[] = []
+        savepoint.run()
+        try {
+          const result = await carryOut(work, writeSql, effects)
+          answers.push(() => done(result), ...effects.map((effect) => () => runEffect(effect)))
+        } catch (error) {
+          if (!writer.inTransaction) throw error
+          undo.run()
+          answers.push(() => failed(error))
+        }
+        release.run()
+      }
+      keep()
+      return answers
+    } finally {
+      if (writer.inTransaction) rollback.run()
+    }
+  }
+
+  async function close(): Promise<void> {
+    if (busy) return busy.then(close)
+    reader.close()
+    writer.close()
+  }
+
+  const listeners: Listener[] = []
   return {
-    sql: sqliteSql(reader),
-    change<T>(job: (change: Change) => Promise<T>) {
+    async sql<Row>(text: TemplateStringsArray, ...values: Value[]) {
+      look()
+      return read(text, values) as Row[]
+    },
+    async json(text, ...values) {
+      look()
+      const [row] = readJson(text, values) as [{ json: string }]
+      return new Json(row.json)
+    },
+    change<T>(work: Work<T>) {
       return new Promise<T>((done, failed) => {
-        waiting.push({ work: job, done: done as (result: unknown) => void, failed })
-        busy ??= work()
+        waiting.push({ work, done: done as (result: unknown) => void, failed })
+        busy ??= workOff()
       })
     },
-    publish: (topic, message) => listeners.forEach((listener) => listener(topic, message)),
+    publish: (topic, message) => listeners.forEach((listener) => runEffect(() => listener(topic, message))),
     subscribe: (listener) => void listeners.push(listener),
     async migrate(steps) {
-      await applySteps(
-        steps,
-        write,
-        async (text) => void writer.exec(text),
-        (all) => writerAlone(writer, all),
-      )
+      begin.run()
+      try {
+        await applySteps(steps, writeSql, async (text) => void writer.exec(text))
+        keep()
+      } finally {
+        if (writer.inTransaction) rollback.run()
+      }
     },
-    async close() {
-      await busy
-      reader.close()
-      writer.close()
-    },
+    close,
   }
 }
 
-type Run = Sqlite.Statement<[]>
-
-async function writerAlone(writer: Sqlite.Database, all: () => Promise<void>) {
-  writer.exec('begin immediate')
-  try {
-    await all()
-    writer.exec('commit')
-  } catch (error) {
-    writer.exec('rollback')
-    throw error
-  }
+function prepareAll<Texts extends string[]>(connection: Sqlite.Database, ...texts: Texts) {
+  return texts.map((text) => connection.prepare(text)) as { [Text in keyof Texts]: Sqlite.Statement<[]> }
 }
 
 /** Each text is prepared once: a template's strings are the same object at every call. */
-function sqliteSql(connection: Sqlite.Database): Sql {
+function sqliteRows(connection: Sqlite.Database, prepare = (text: string) => connection.prepare(text)) {
   const prepared = new WeakMap<TemplateStringsArray, Sqlite.Statement<unknown[]>>()
-  return async <Row>(text: TemplateStringsArray, ...values: Value[]) => {
-    let statement = prepared.get(text)
-    if (!statement) prepared.set(text, (statement = connection.prepare(text.join('?'))))
-    for (let i = 0; i < values.length; i++) if (typeof values[i] === 'boolean') values[i] = values[i] ? 1 : 0
-    if (statement.reader) return statement.all(...values) as Row[]
+  return (strings: TemplateStringsArray, values: Value[]): unknown[] => {
+    let statement = prepared.get(strings)
+    if (!statement) prepared.set(strings, (statement = prepare(strings.join('?'))))
+    for (let i = 0; i < values.length; i++) if (typeof values[i] === 'boolean') values[i] = Number(values[i])
+    if (statement.reader) return statement.all(...values)
     statement.run(...values)
     return []
   }
+}
+
+/** A query whose one row is the JSON text of all rows. */
+function asJson(connection: Sqlite.Database, text: string) {
+  const columns = connection.prepare(text).columns()
+  const fields = columns.map(({ name }) => `'${name}', "${name}"`)
+  return `select json_group_array(json_object(${fields.join()})) as json from (${text})`
 }
 
 async function openPostgres(url: string): Promise<Database> {
@@ -167,37 +203,46 @@ async function openPostgres(url: string): Promise<Database> {
       whole: { to: 20, from: [20, 1700], parse: Number, serialize: String },
     },
   })
-  const listeners: ((topic: string, message: unknown) => void)[] = []
-  let listening: Promise<unknown> | undefined
+  const listeners: Listener[] = []
+  await pool.listen('factory', (text) => {
+    const { topic, message } = JSON.parse(text)
+    for (const listener of listeners) runEffect(() => listener(topic, message))
+  })
 
+  async function change<T>(work: Work<T>) {
+    for (let tries = 1, taken = 0; ; tries++) {
+      const effects: Effect[] = []
+      try {
+        const result = await pool.begin('isolation level serializable', (transaction) =>
+          carryOut(work, postgresSql(transaction), effects),
+        )
+        effects.forEach(runEffect)
+        return result as T
+      } catch (error) {
+        // A unique key that another change took first: run again, the work sees the other's row and answers for
+        // itself.
+        const again = collided(error) ? tries < 200 : codeOf(error) === '23505' && ++taken < 3
+        if (!again) throw error
+        await new Promise((go) => setTimeout(go, Math.random() * Math.min(4 * tries, 100)))
+      }
+    }
+  }
+
+  const underWay = new Set<Promise<unknown>>()
   return {
     sql: postgresSql(pool),
-    async change<T>(work: (change: Change) => Promise<T>) {
-      for (let tries = 1; ; tries++) {
-        const effects: (() => unknown)[] = []
-        try {
-          const result = await pool.begin('isolation level serializable', (transaction) =>
-            work({ sql: postgresSql(transaction), after: (effect) => effects.push(effect) }),
-          )
-          effects.forEach(runEffect)
-          return result as T
-        } catch (error) {
-          if (!collided(error, tries)) throw error
-          await new Promise((go) => setTimeout(go, Math.random() * Math.min(4 * tries, 100)))
-        }
-      }
+    async json(strings, ...values) {
+      const text = `select coalesce(json_agg(each), '[]')::text as json from (${postgresText(strings)}) each`
+      const [row] = await postgresRows<{ json: string }>(pool, text, values)
+      return new Json(row!.json)
     },
-    publish: (topic, message) =>
-      void pool.notify('factory', JSON.stringify({ topic, message })).catch(logError),
-    subscribe(listener) {
-      listeners.push(listener)
-      listening ??= pool
-        .listen('factory', (text) => {
-          const { topic, message } = JSON.parse(text)
-          listeners.forEach((each) => each(topic, message))
-        })
-        .catch(logError)
+    change<T>(work: Work<T>) {
+      const changed = change(work)
+      underWay.add(changed)
+      return changed.finally(() => underWay.delete(changed))
     },
+    publish: (topic, message) => runEffect(() => pool.notify('factory', JSON.stringify({ topic, message }))),
+    subscribe: (listener) => void listeners.push(listener),
     async migrate(steps) {
       await pool.begin(async (transaction) => {
         await transaction`select pg_advisory_xact_lock(7201)`
@@ -205,35 +250,73 @@ async function openPostgres(url: string): Promise<Database> {
         await run(
           `do $$ begin create domain blob as bytea; exception when duplicate_object then null; end $$`,
         )
-        await applySteps(steps, postgresSql(transaction), run, (all) => all())
+        await applySteps(steps, postgresSql(transaction), run)
       })
     },
-    close: () => pool.end({ timeout: 5 }),
+    async close() {
+      await Promise.allSettled(underWay)
+      await pool.end({ timeout: 5 })
+    },
   }
-}
-
-/**
- * A serialisation failure or a deadlock runs again. So does a unique key that another change took first: run
- * again, the work sees the other's row and answers for itself.
- */
-function collided(error: unknown, tries: number) {
-  const code = (error as { code?: string }).code
-  return ((code === '40001' || code === '40P01') && tries < 200) || (code === '23505' && tries < 3)
 }
 
 const postgresTexts = new WeakMap<TemplateStringsArray, string>()
 
+function postgresText(strings: TemplateStringsArray) {
+  let text = postgresTexts.get(strings)
+  if (text === undefined) {
+    text = strings.reduce((before, part, i) => `${before}$${i}${part}`)
+    postgresTexts.set(strings, text)
+  }
+  return text
+}
+
 function postgresSql(client: postgres.Sql | postgres.TransactionSql): Sql {
-  return async <Row>(strings: TemplateStringsArray, ...values: Value[]) => {
-    let text = postgresTexts.get(strings)
-    if (text === undefined) {
-      text = strings.reduce((before, part, i) => `${before}$${i}${part}`)
-      postgresTexts.set(strings, text)
+  return (strings, ...values) => postgresRows(client, postgresText(strings), values)
+}
+
+async function postgresRows<Row>(
+  client: postgres.Sql | postgres.TransactionSql,
+  text: string,
+  values: Value[],
+) {
+  const plain = values.map((value) => {
+    if (typeof value === 'boolean') return Number(value)
+    // PostgreSQL keeps no text with this character, which nobody types.
+    return typeof value === 'string' ? value.replaceAll('\0', '') : value
+  })
+  return [
+    ...(await client.unsafe(text, plain as postgres.ParameterOrJSON<never>[], { prepare: true })),
+  ] as Row[]
+}
+
+/** A serialisation failure or a deadlock: run again, the change has its turn. */
+function collided(error: unknown) {
+  return ['40001', '40P01'].includes(codeOf(error))
+}
+
+function codeOf(error: unknown) {
+  return String((error as { code?: string } | undefined)?.code)
+}
+
+/** A change in which a statement failed doesn't stand, whatever its work made of the error. */
+async function carryOut<T>(work: Work<T>, sql: Sql, effects: Effect[]): Promise<T> {
+  let failure: unknown
+  const strict: Sql = async (text, ...values) => {
+    if (failure) throw failure
+    try {
+      return await sql(text, ...values)
+    } catch (error) {
+      failure = error
+      throw error
     }
-    const plain = values.map((value) => (typeof value === 'boolean' ? Number(value) : value))
-    return [
-      ...(await client.unsafe(text, plain as postgres.ParameterOrJSON<never>[], { prepare: true })),
-    ] as Row[]
+  }
+  try {
+    const result = await work({ sql: strict, after: (effect) => effects.push(effect) })
+    if (failure) throw failure
+    return result
+  } catch (error) {
+    throw collided(failure) ? failure : error
   }
 }
 
@@ -241,27 +324,22 @@ async function applySteps(
   subsystems: Record<string, string[]>,
   sql: Sql,
   run: (text: string) => Promise<void>,
-  alone: (all: () => Promise<void>) => Promise<void>,
 ) {
-  await alone(async () => {
-    await run('create table if not exists migrations (subsystem text primary key, step bigint not null)')
-    for (const [subsystem, steps] of Object.entries(subsystems)) {
-      const [at] = await sql<{ step: number }>`select step from migrations where subsystem = ${subsystem}`
-      for (const step of steps.slice(at?.step ?? 0)) await run(step)
-      await sql`insert into migrations (subsystem, step) values (${subsystem}, ${steps.length})
-        on conflict (subsystem) do update set step = excluded.step`
-    }
-  })
-}
-
-async function runEffect(effect: () => unknown) {
-  try {
-    await effect()
-  } catch (error) {
-    logError(error)
+  await run('create table if not exists migrations (subsystem text primary key, step bigint not null)')
+  for (const [subsystem, steps] of Object.entries(subsystems)) {
+    const [at] = await sql<{ step: number }>`select step from migrations where subsystem = ${subsystem}`
+    const missing = steps.slice(at?.step ?? 0)
+    for (const step of missing) await run(step)
+    if (!missing.length) continue
+    await sql`insert into migrations (subsystem, step) values (${subsystem}, ${steps.length})
+      on conflict (subsystem) do update set step = excluded.step`
   }
 }
 
-function logError(error: unknown) {
-  console.error(error)
+async function runEffect(effect: Effect) {
+  try {
+    await effect()
+  } catch (error) {
+    console.error(error)
+  }
 }

@@ -20,9 +20,17 @@ const COMPANIES = [
   { id: 9, name: '青禾包装有限公司', short: '青禾包装', industry: 'general' },
 ]
 
-export async function ensureDemo({ sql, change }: Database, password: string) {
-  const [first] = await sql<{ password: string }>`select password from users where id = ${PEOPLE[0]!.id}`
-  if (first && (await passwordFits(password, first.password))) return
+/**
+ * Makes what is missing of the demonstration. A password that the settings name becomes the accounts' own; one
+ * that was made up is only for new accounts. Answers whether it is theirs, which it isn't for the second of two
+ * back ends that share a database.
+ */
+export async function ensureDemo({ sql, change }: Database, password: string, isSet = true) {
+  const fits = async () => {
+    const [first] = await sql<{ password: string }>`select password from users where id = ${PEOPLE[0]!.id}`
+    return first !== undefined && passwordFits(password, first.password)
+  }
+  if (await fits()) return true
   const hash = await hashPassword(password)
   const now = Date.now()
   await change(async ({ sql }) => {
@@ -36,7 +44,8 @@ export async function ensureDemo({ sql, change }: Database, password: string) {
     }
     for (const person of PEOPLE) {
       await sql`insert into users (id, phone, password, created_at) values (${person.id}, ${person.phone}, ${hash}, ${now})
-        on conflict (id) do update set password = excluded.password`
+        on conflict (id) do update set
+          password = case when ${isSet} = 1 then excluded.password else users.password end`
       for (const { id } of COMPANIES) {
         await sql`insert into members (company, user_id, name, role, owner, dept, pos)
           values (${id}, ${person.id}, ${person.name}, ${person.role}, ${person.role === 'admin'}, ${person.dept}, ${person.pos})
@@ -44,10 +53,11 @@ export async function ensureDemo({ sql, change }: Database, password: string) {
       }
     }
   })
+  return fits()
 }
 
 /** The password from the settings, else the one that the first start made up and kept. */
-export function demoPassword(setting: string | undefined, folder: string) {
+export function demoPassword(setting: string, folder: string) {
   if (setting) return setting
   const file = join(folder, 'demo-password')
   try {

@@ -4,7 +4,7 @@ import type { FastifyInstance, FastifyReply, FastifyRequest } from 'fastify'
 import type { Api, BesideOf, BodyOf, DataOf, Method } from '../api/contract'
 import type { Module } from '../api/modules'
 import type { ServerRole } from '../api/session'
-import type { Change, Database, Sql } from './database'
+import { type Change, type Database, Json, type Sql } from './database'
 import { type Caller, findCaller, mayUse } from './caller'
 
 /** Who may call: everyone, every member of the company, a role or above, the owner, or who may use a module. */
@@ -27,13 +27,15 @@ interface Request<Key extends string> {
   address: string
 }
 
+type Reading = Pick<Database, 'sql' | 'json'>
+
 type Params<Key extends string> = Key extends `${string}:${infer Name}/${infer Rest}`
   ? Name | Params<`/${Rest}`>
   : Key extends `${string}:${infer Name}`
     ? Name
     : never
 
-type Answer<Key extends string> = DataOf<Key> extends Blob ? File : DataOf<Key>
+type Answer<Key extends string> = DataOf<Key> extends Blob ? File : DataOf<Key> | Json<DataOf<Key>>
 
 interface Rules<Key extends string> {
   right: Open<Key> extends true ? 'everyone' : Exclude<Right, 'everyone'>
@@ -43,7 +45,7 @@ interface Rules<Key extends string> {
 
 /** Reads, or changes as if it were alone. A POST or PUT runs in one transaction: all of it happens, or nothing. */
 interface Plain<Key extends string> {
-  run(request: Request<Key> & Change): Promise<Answer<Key>>
+  run(request: Request<Key> & (Key extends `GET ${string}` ? Reading : Change)): Promise<Answer<Key>>
 }
 
 /** For work that must not hold the database, such as checking a password: it makes its changes itself. */
@@ -118,18 +120,19 @@ async function serve(
   endpoint: AnyEndpoint,
   method: Method,
 ) {
-  const { sql } = database
+  const { sql, json, change } = database
   const session = endpoint.right === 'everyone' ? undefined : await callerOf(request, sql, endpoint.right)
   const { body, params, query, ip: address } = request
   const asked = { session, body, params, query, address }
   const answer = endpoint.steps
-    ? await endpoint.steps({ ...asked, sql, change: database.change })
+    ? await endpoint.steps({ ...asked, sql, change })
     : method === 'GET'
-      ? await endpoint.run!({ ...asked, sql })
-      : await database.change((change) => endpoint.run!({ ...asked, ...change }))
+      ? await endpoint.run!({ ...asked, sql, json })
+      : await change((change) => endpoint.run!({ ...asked, ...change }))
   if (answer instanceof File) return sendFile(reply, answer)
   if (answer instanceof Beside) return { ok: true, data: answer.data, ...(answer.fields as object) }
-  return reply.type('application/json').send(`{"ok":true,"data":${JSON.stringify(answer ?? null)}}`)
+  const data = answer instanceof Json ? answer.text : JSON.stringify(answer ?? null)
+  return reply.type('application/json').send(`{"ok":true,"data":${data}}`)
 }
 
 async function callerOf(request: FastifyRequest, sql: Sql, right: Right) {

@@ -9,27 +9,32 @@ import { tables } from './subsystems'
 const settings = readSettings(process.env)
 const database = await openDatabase({ url: settings.databaseUrl, folder: settings.folder })
 await database.migrate(tables)
-const password = demoPassword(process.env.DEMO_PASSWORD, settings.folder)
-await ensureDemo(database, password)
+const password = demoPassword(settings.demoPassword, settings.folder)
+const isPassword = await ensureDemo(database, password, settings.demoPassword !== '')
 
 // The bundle of the back end lies beside the built client.
 const pages = join(fileURLToPath(import.meta.url), '../../client')
 const app = buildApp(database, { pages, backendOrigin: settings.backendOrigin })
-await app.listen({ port: settings.port, host: settings.host })
+try {
+  await app.listen({ port: settings.port, host: settings.host })
+} catch (error) {
+  if ((error as { code?: string }).code !== 'EADDRINUSE') throw error
+  console.error(`端口 ${settings.port} 已被占用，可以换一个：PORT=${settings.port + 1} npm start`)
+  process.exit(1)
+}
 
 const { port } = app.server.address() as { port: number }
 console.log(`岚峪 · 一体化管理平台
 
   http://localhost:${port}/factory/
 
-  演示企业账号（密码 ${password}）
+  演示企业账号（密码 ${isPassword ? password : '在首次启动的终端里'}）
   ${demoAccounts().join('\n  ')}
 `)
 
 /** Answers what is under way, takes nothing new, and lets go of the database. */
 async function stop() {
-  // Browsers hold connections open that they may never use.
-  setTimeout(() => app.server.closeAllConnections(), 2000)
+  setTimeout(() => process.exit(1), 10_000).unref() // A request that never ends doesn't keep it.
   await app.close()
   await database.close()
   process.exit(0)

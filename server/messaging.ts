@@ -71,7 +71,7 @@ export const messaging: Endpoints<MessagingApi> = {
 
   'GET /audit/list': {
     right: 'member',
-    run: ({ sql, session }) => sql<AuditEntry>`
+    run: ({ json, session }) => json<AuditEntry>`
       select at, name as "by", action, detail from audit_log
       where company = ${session.company} and (user_id = ${session.user} or ${session.role === 'admin'} = 1)
       order by id desc limit 1000`,

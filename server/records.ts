@@ -45,8 +45,7 @@ export const records: Endpoints<RecordsApi> = {
     body: RowChanges,
     limit: 8_000_000,
     async run({ sql, session, body }) {
-      if (!Object.hasOwn(KINDS, body.kind)) refuse('未知的数据类型')
-      const kind = body.kind as Kind
+      const { kind } = body
       if (!mayKeep(session, kind, true)) refuse('没有权限修改这些数据', 403)
       const [fresh] = await sql`insert into applied_changes (company, once, at)
         values (${session.company}, ${body.once}, ${Date.now()}) on conflict (company, once) do nothing returning at`

@@ -7,6 +7,8 @@ export interface Settings {
   databaseUrl: string
   /** Where the client finds the back end, when that isn't the page's own origin. */
   backendOrigin: string
+  /** Empty: the first start makes one up and keeps it in the folder. */
+  demoPassword: string
 }
 
 export function readSettings(environment: NodeJS.ProcessEnv): Settings {
@@ -16,5 +18,6 @@ export function readSettings(environment: NodeJS.ProcessEnv): Settings {
     folder: environment.DATA_DIR || './data',
     databaseUrl: environment.DATABASE_URL || '',
     backendOrigin: environment.BACKEND_ORIGIN || '',
+    demoPassword: environment.DEMO_PASSWORD || '',
   }
 }

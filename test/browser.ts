@@ -6,7 +6,7 @@ import { createServer } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { type Browser, chromium, type Page } from 'playwright-core'
-import { findChromium } from './chromium'
+import { findChromium } from '../scripts/chromium.mjs'
 
 export const PASSWORD = 'demo-pass-1'
 export const PHONES = { admin: '13800000001', manager: '13800000002', staff: '13800000003' }

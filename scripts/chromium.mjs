@@ -1,0 +1,33 @@
+import { execFileSync } from 'node:child_process'
+import { existsSync } from 'node:fs'
+import { delimiter, join } from 'node:path'
+
+const NAMES = ['chromium', 'chromium-browser', 'google-chrome', 'google-chrome-stable']
+const PACKAGES = ['chromium', 'fonts-noto-cjk', 'fonts-noto-color-emoji']
+
+/** The Chromium that the setting names, else the one on the path. */
+export function findChromium() {
+  if (process.env.CHROMIUM) return process.env.CHROMIUM
+  const folders = (process.env.PATH ?? '').split(delimiter)
+  return NAMES.flatMap((name) => folders.map((folder) => join(folder, name))).find((path) => existsSync(path))
+}
+
+/** Installs Chromium where this process may do so; says what to install where it may not. */
+export function needChromium() {
+  if (findChromium()) return
+  if (process.getuid?.() === 0 && existsSync('/usr/bin/apt-get')) {
+    console.log('Installing Chromium and its fonts…')
+    const options = {
+      stdio: ['ignore', 'ignore', 'inherit'],
+      env: { ...process.env, DEBIAN_FRONTEND: 'noninteractive' },
+    }
+    execFileSync('apt-get', ['update'], options)
+    execFileSync('apt-get', ['install', '--yes', '--no-install-recommends', ...PACKAGES], options)
+  }
+  if (findChromium()) return
+  console.error(
+    `The tests need Chromium with Chinese and emoji fonts. On Debian: sudo apt-get install ${PACKAGES.join(' ')}\n` +
+      'One that is elsewhere can be named: CHROMIUM=/path/to/chromium npm test',
+  )
+  process.exit(1)
+}

@@ -1,0 +1,208 @@
+/**
+ * Calls every endpoint that there is, with a body made from its own schema: without a session, as another company,
+ * and without the right. An endpoint or a table that is added later is in it by itself.
+ *
+ * Every table gets one row of company KEY. Its keys all are KEY too, so whatever an attacker asks for by id is that
+ * row; its other texts are SECRET.
+ */
+import type { TSchema } from '@sinclair/typebox'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { groupBy } from '../client/kit/groups'
+import type { AnyEndpoint } from './endpoints'
+import { hashOf } from './caller'
+import { endpoints } from './subsystems'
+import { openTestApp, type TestApp } from './testing/app'
+
+/** Whoever knows the address may call these. A new one is a decision: it needs a limit on attempts, or a secret. */
+const OPEN = ['POST /auth/login', 'POST /auth/pick', 'POST /invite/accept', 'GET /files/:id']
+
+/** Lead a person from one of their companies to another, and so may show the other one. */
+const ACROSS = ['POST /auth/switch', 'GET /auth/mycompanies']
+
+/** Columns that only take certain values, and texts that have a form of their own. */
+const VALUES: Record<string, string | number> = {
+  'users.password': '',
+  'shared_rows.kind': 'leaves',
+  'members.status': 1,
+  'members.role': 'staff',
+  'roles.perms': '[]',
+}
+const FORMS = ['13912345678', '2026-01-05', '08:30', 'data:image/png;base64,AAAA', '#1d4ed8', 'a@example.com']
+
+const KEY = 7007007
+const SECRET = '{"secret":"甲方机密"}'
+const OTHER = 8008008
+
+const all = Object.entries(endpoints as unknown as Record<string, AnyEndpoint>)
+const guarded = all.filter(([key]) => !OPEN.includes(key))
+
+let at: TestApp
+let tables: Map<string, Column[]>
+beforeAll(async () => {
+  at = await openTestApp()
+  tables = await readTables()
+  for (const [table, columns] of tables) if (table !== 'migrations') await plant(table, columns)
+  await raw(
+    `insert into companies (id, name, short_name, industry, created_at) values (${OTHER}, '乙', '乙', '', 0)`,
+  )
+  await raw(`insert into users (id, password, created_at) values (${OTHER}, '', 0)`)
+  for (const user of [OTHER, KEY]) {
+    await raw(
+      `insert into members (company, user_id, name, role, owner) values (${OTHER}, ${user}, '乙', 'admin', 1)`,
+    )
+  }
+})
+afterAll(() => at.close())
+
+test('without a session, only what is meant to be open answers', async () => {
+  const open = []
+  for (const [key, endpoint] of all) {
+    const { status } = await at.call(pathOf(key), { body: bodyOf(endpoint) })
+    if (status !== 401) open.push(key)
+    expect(status, key).toBeLessThan(500)
+  }
+  expect(open.toSorted()).toEqual(OPEN.toSorted())
+})
+
+test.each([
+  ['another company', OTHER, []],
+  ['another company of the same person', KEY, ACROSS],
+])('%s sees and changes nothing', async (_, user, exceptions) => {
+  const faults = []
+  let before = await dump(user)
+  for (const [key, endpoint] of guarded.filter(([key]) => !exceptions.includes(key))) {
+    const reply = await at.call(pathOf(key), { token: await enter(OTHER, user), body: bodyOf(endpoint) })
+    const text = JSON.stringify(reply)
+    if ([400, 401, 500].includes(reply.status)) faults.push(`${key} was not really tried: ${text}`)
+    if (text.includes('甲方机密')) faults.push(`${key} shows ${text}`)
+    const after = await dump(user)
+    if (after !== before) faults.push(`${key} changes ${difference(before, after)}`)
+    before = after
+  }
+  expect(faults).toEqual([])
+})
+
+test('who has no right is refused, and changes nothing', async () => {
+  const faults = []
+  const before = await dump()
+  for (const [key, endpoint] of guarded.filter(([, { right }]) => right !== 'member')) {
+    const reply = await at.call(pathOf(key), { token: await enter(KEY, KEY), body: bodyOf(endpoint) })
+    if (reply.status !== 403) faults.push(`${key} answers ${JSON.stringify(reply)}`)
+  }
+  expect(faults).toEqual([])
+  expect(await dump()).toBe(before)
+})
+
+/** A new session for each request, since some requests end it. */
+async function enter(company: number, user: number) {
+  const token = Math.random().toString(36)
+  await at.database.change(
+    ({ sql }) => sql`
+      insert into sessions (token, user_id, company, device_type, device_id, device_name, created_at, last_at)
+      values (${hashOf(token)}, ${user}, ${company}, 'pc', '', '', 0, 0)`,
+  )
+  return token
+}
+
+const pathOf = (key: string) => key.replace(/:\w+/g, String(KEY))
+const bodyOf = ({ body }: AnyEndpoint) => body && make(body)
+
+/** A value that the schema takes. Where it may, it is the key of company KEY's rows. */
+function make(schema: TSchema): unknown {
+  if ('const' in schema) return schema.const
+  if (schema.enum) return schema.enum[0]
+  if (schema.anyOf) return make(schema.anyOf[0])
+  switch (schema.type) {
+    case 'object':
+      return Object.fromEntries(
+        Object.entries(schema.properties ?? {}).map(([name, field]) => [name, make(field as TSchema)]),
+      )
+    case 'array':
+      return [make(schema.items)]
+    case 'boolean':
+      return true
+    case 'integer':
+    case 'number':
+      return Math.max(
+        schema.minimum ?? 0,
+        Math.min(KEY, (schema.maximum ?? schema.exclusiveMaximum - 1) || KEY),
+      )
+    case 'string':
+      return makeText(schema)
+  }
+  return String(KEY)
+}
+
+function makeText({ pattern, minLength = 0, maxLength = Infinity }: TSchema) {
+  const texts = [String(KEY), String(KEY).padEnd(minLength, '0'), String(KEY).slice(0, maxLength), ...FORMS]
+  const fits = (text: string) =>
+    text.length >= minLength && text.length <= maxLength && (!pattern || new RegExp(pattern, 'u').test(text))
+  const text = texts.find(fits)
+  if (text === undefined) throw new Error(`FORMS needs a text for ${pattern}`)
+  return text
+}
+
+interface Column {
+  tbl: string
+  name: string
+  type: string
+  is_key: number
+  has_default: number
+}
+
+async function readTables() {
+  const columns = await raw<Column>(
+    process.env.ENGINE === 'postgres'
+      ? `select c.table_name as tbl, c.column_name as name, c.data_type as type,
+          (c.column_default is not null)::int as has_default,
+          (exists (select 1 from information_schema.key_column_usage k
+            where k.table_name = c.table_name and k.column_name = c.column_name))::int as is_key
+        from information_schema.columns c where c.table_schema = 'public' order by 1, c.ordinal_position`
+      : `select m.name as tbl, c.name, c.type, c.dflt_value is not null as has_default,
+          exists (select 1 from pragma_index_list(m.name) i, pragma_index_info(i.name) k
+            where i."unique" = 1 and k.name = c.name) or c.pk > 0 as is_key
+        from sqlite_master m, pragma_table_info(m.name) c where m.type = 'table' order by 1, c.cid`,
+  )
+  return groupBy(columns, ({ tbl }) => tbl)
+}
+
+async function plant(table: string, columns: Column[]) {
+  const valueOf = ({ name, type, is_key, has_default }: Column) => {
+    const given = VALUES[`${table}.${name}`]
+    if (given !== undefined) return `'${given}'`
+    if (has_default) return undefined
+    if (/blob|bytea/i.test(type)) return `'甲方机密'`
+    return is_key || !/text/i.test(type) ? `'${KEY}'` : `'${SECRET}'`
+  }
+  const filled = columns.filter((column) => valueOf(column) !== undefined)
+  const names = filled.map(({ name }) => `"${name}"`)
+  await raw(`insert into ${table} (${names}) values (${filled.map(valueOf)})`)
+}
+
+/** Everything of company KEY as text, apart from sessions and from what is the asking person's own. */
+async function dump(user = OTHER) {
+  const rows = []
+  for (const [table, columns] of tables) {
+    const owner = ['company', 'id'].find((name) => columns.some((column) => column.name === name))
+    if (!owner || table === 'sessions' || (table === 'users' && user === KEY)) continue
+    const own = await raw(`select * from ${table} where ${owner} = '${KEY}' order by 1, 2`)
+    rows.push(...own.map((row) => `${table} ${JSON.stringify(row)}`))
+  }
+  return rows.join('\n')
+}
+
+function difference(before: string, after: string) {
+  const [old, now] = [before.split('\n'), after.split('\n')]
+  return JSON.stringify({
+    gone: old.filter((row) => !now.includes(row)),
+    come: now.filter((row) => !old.includes(row)),
+  })
+}
+
+const texts = new Map<string, TemplateStringsArray>()
+
+/** Runs a text that is put together here. Each one is kept, so that it is prepared once. */
+function raw<Row = Record<string, unknown>>(text: string): Promise<Row[]> {
+  if (!texts.has(text)) texts.set(text, Object.assign([text], { raw: [text] }))
+  return at.database.change(({ sql }) => sql<Row>(texts.get(text)!))
+}

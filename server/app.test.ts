@@ -1,0 +1,59 @@
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import { openTestApp, type TestApp } from './testing/app'
+
+let at: TestApp
+let token: string
+beforeAll(async () => {
+  at = await openTestApp()
+  token = await at.signIn('admin')
+})
+afterAll(() => at.close())
+
+const employee = { no: 'E1', name: '周一', dept: '装订', pos: '工人' }
+
+test.each([
+  ['POST /hr/emp/save', { ...employee, name: undefined }, '请填写姓名'],
+  ['POST /hr/emp/save', { ...employee, name: '' }, '请填写姓名'],
+  ['POST /hr/emp/save', { ...employee, no: '1'.repeat(21) }, '工号最多 20 个字'],
+  ['POST /hr/emp/save', { ...employee, salary: '5000' }, '月薪格式不正确'],
+  ['POST /hr/emp/bulk', { items: [employee, { ...employee, dept: 7 }] }, '第 2 条的部门格式不正确'],
+  ['POST /hr/emp/bulk', { items: [{ no: 'E1', dept: '', pos: '' }] }, '请填写第 1 条的姓名'],
+  ['POST /invite/accept', { inviteId: 'x', password: '12345' }, '密码至少 6 位'],
+  ['POST /files', { data: 'data:text/html,<script>' }, '文件格式不正确'],
+  ['POST /biz/store', { kind: 'salaries', once: '12345678', rows: [], gone: [] }, 'kind格式不正确'],
+])('%s says what is wrong: %#', async (key, body, msg) => {
+  expect(await at.call(key, { token, body })).toEqual({ status: 400, ok: false, msg })
+})
+
+test('requests that are none get a clear answer too', async () => {
+  const headers = { authorization: `Bearer ${token}`, 'content-type': 'application/json' }
+  const send = async (url: string, payload?: string, more = {}) => {
+    const method = payload === undefined ? 'GET' : 'POST'
+    const response = await at.app.inject({ method, url, payload, headers: { ...headers, ...more } })
+    return [response.statusCode, response.json().msg]
+  }
+  expect(await send('/api/hr/emp/save', '{"no": ')).toEqual([400, '请求格式有误'])
+  expect(await send('/api/hr/emp/save', '{"__proto__": {"admin": true}}')).toEqual([400, '请求格式有误'])
+  expect(await send('/api/hr/emp/save', '<x/>', { 'content-type': 'text/xml' })).toEqual([
+    415,
+    '请求格式有误',
+  ])
+  expect(await send('/api/hr/emp/save', JSON.stringify('x'.repeat(1_000_001)))).toEqual([
+    413,
+    '内容过大，无法保存',
+  ])
+  expect(await send('/api/hr/emp/sell', '{}')).toEqual([404, '该功能暂未开放'])
+})
+
+test('a fault inside tells the user nothing of itself, and the log everything', async () => {
+  const log = vi.spyOn(console, 'error').mockReturnValue()
+  await at.database.change(({ sql }) => sql`alter table notices rename to lost`)
+  expect(await at.call('GET /notice/list', { token })).toEqual({
+    status: 500,
+    ok: false,
+    msg: '服务器出错，请稍后重试',
+  })
+  expect(String(log.mock.calls[0])).toMatch(/notices/)
+  await at.database.change(({ sql }) => sql`alter table lost rename to notices`)
+  log.mockRestore()
+})

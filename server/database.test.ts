@@ -1,0 +1,134 @@
+import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest'
+import { type Database, openDatabase } from './database'
+import { freshDatabase } from './testing/app'
+
+let place: Awaited<ReturnType<typeof freshDatabase>>
+let at: Database
+beforeAll(async () => {
+  place = await freshDatabase()
+  at = await openDatabase(place)
+  await at.migrate({
+    stock: [
+      `create table makers (name text primary key);
+      create table stock (
+        sku text primary key, qty bigint not null check (qty >= 0),
+        maker text references makers (name) deferrable initially deferred)`,
+    ],
+  })
+})
+afterAll(async () => {
+  await at.close()
+  await place.drop()
+})
+
+const add = (sku: string, qty: number) =>
+  at.change(({ sql }) => sql`insert into stock (sku, qty) values (${sku}, ${qty})`)
+const qtyOf = async (sku: string) =>
+  (await at.sql<{ qty: number }>`select qty from stock where sku = ${sku}`)[0]?.qty
+
+describe('a change', () => {
+  test('can be read as soon as it is acknowledged', async () => {
+    for (let i = 0; i < 50; i++) {
+      expect(await qtyOf(`read ${i}`)).toBeUndefined()
+      await add(`read ${i}`, i)
+      expect(await qtyOf(`read ${i}`)).toBe(i)
+    }
+  })
+
+  test('happens as a whole or not at all, whatever its neighbours do', async () => {
+    await add('steel', 5)
+    const effects: string[] = []
+    const take = (name: string, qty: number) =>
+      at.change(async ({ sql, after }) => {
+        after(() => effects.push(name))
+        await sql`insert into stock (sku, qty) values (${name}, 1)`
+        await sql`update stock set qty = qty - ${qty} where sku = 'steel'`
+        return name
+      })
+    const results = await Promise.allSettled([
+      take('one', 2),
+      take('two', 9),
+      take('three', 3),
+      add('one', 7),
+    ])
+    expect(results.map(({ status }) => status)).toEqual(['fulfilled', 'rejected', 'fulfilled', 'rejected'])
+    expect(await Promise.all(['steel', 'one', 'two', 'three'].map(qtyOf))).toEqual([0, 1, undefined, 1])
+    expect(effects.toSorted()).toEqual(['one', 'three'])
+  })
+
+  test('doesn’t stand when a statement failed, even if its work went on', async () => {
+    await add('glue', 1)
+    const work = at.change(async ({ sql }) => {
+      await sql`insert into stock (sku, qty) values ('paint', 1)`
+      await sql`update stock set qty = -1 where sku = 'glue'`.catch(() => {})
+      await sql`insert into stock (sku, qty) values ('brush', 1)`.catch(() => {})
+    })
+    await expect(work).rejects.toThrow(/check/i)
+    expect(await Promise.all(['glue', 'paint', 'brush'].map(qtyOf))).toEqual([1, undefined, undefined])
+  })
+
+  test('that can’t be committed is told so, and the next one works', async () => {
+    const orphan = at.change(
+      ({ sql }) => sql`insert into stock (sku, qty, maker) values ('orphan', 1, 'nobody')`,
+    )
+    await expect(orphan).rejects.toThrow(/foreign key/i)
+    await add('after', 1)
+    expect(await Promise.all(['orphan', 'after'].map(qtyOf))).toEqual([undefined, 1])
+  })
+
+  test('sees the row of one that took the same key first', async () => {
+    const claim = () =>
+      at.change(async ({ sql }) => {
+        const [taken] = await sql`select sku from stock where sku = 'only one'`
+        if (taken) return 'taken'
+        await sql`insert into stock (sku, qty) values ('only one', 1)`
+        return 'mine'
+      })
+    const answers = await Promise.all(Array.from({ length: 30 }, claim))
+    expect(answers.filter((answer) => answer === 'mine')).toHaveLength(1)
+  })
+})
+
+test('closing finishes the changes that wait', async () => {
+  const own = await openDatabase(place)
+  const waiting = Array.from({ length: 40 }, (_, i) =>
+    own.change(({ sql }) => sql`insert into stock (sku, qty) values (${`late ${i}`}, ${i})`),
+  )
+  await own.close()
+  await Promise.all(waiting)
+  expect(await qtyOf('late 39')).toBe(39)
+  await expect(own.change(({ sql }) => sql`select 1 as one`)).rejects.toThrow()
+})
+
+test('rows come as JSON just as they come as rows', async () => {
+  await add('纸 "A4" \\ <b>', 3)
+  const some = (sku: string) =>
+    [
+      at.sql`select sku, qty, maker from stock where sku like ${sku} order by sku`,
+      at.json`
+    select sku, qty, maker from stock where sku like ${sku} order by sku`,
+    ] as const
+  for (const sku of ['纸%', 'late%', 'none']) {
+    const [rows, json] = await Promise.all(some(sku))
+    expect(JSON.parse(json.text)).toEqual(rows)
+  }
+})
+
+test('what one back end publishes reaches every one, and a failing listener stops no other', async () => {
+  const heard: unknown[] = []
+  const log = vi.spyOn(console, 'error').mockReturnValue()
+  at.subscribe(() => {
+    throw new Error('this listener fails')
+  })
+  at.subscribe((topic, message) => heard.push([topic, message]))
+  at.publish('chat', { room: 7 })
+  await expect.poll(() => heard).toEqual([['chat', { room: 7 }]])
+  expect(log).toHaveBeenCalledOnce()
+  log.mockRestore()
+})
+
+test('a newer step runs once, an older program leaves newer tables alone', async () => {
+  const steps = ['create table tools (name text)', `insert into tools (name) values ('saw')`]
+  for (const known of [1, 2, 1, 2]) await at.migrate({ tools: steps.slice(0, known) })
+  expect(await at.sql`select name from tools`).toEqual([{ name: 'saw' }])
+})
