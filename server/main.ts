@@ -15,6 +15,11 @@ const isPassword = await ensureDemo(database, password, settings.demoPassword !=
 // The bundle of the back end lies beside the built client.
 const pages = join(fileURLToPath(import.meta.url), '../../client')
 const app = buildApp(database, { pages, backendOrigin: settings.backendOrigin })
+let underWay = 0
+app.server.on('request', (_, response) => {
+  underWay++
+  response.once('close', () => underWay--)
+})
 try {
   await app.listen({ port: settings.port, host: settings.host })
 } catch (error) {
@@ -35,7 +40,10 @@ console.log(`岚峪 · 一体化管理平台
 /** Answers what is under way, takes nothing new, and lets go of the database. */
 async function stop() {
   setTimeout(() => process.exit(1), 10_000).unref() // A request that never ends doesn't keep it.
-  await app.close()
+  const closed = app.close()
+  // Browsers keep connections open, also some on which they never ask anything.
+  setInterval(() => underWay || app.server.closeAllConnections(), 50).unref()
+  await closed
   await database.close()
   process.exit(0)
 }
