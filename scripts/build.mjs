@@ -40,8 +40,11 @@ export async function build() {
   if (readOr('', 'dist/stamp') === stamp) return
   console.log('正在构建…')
   const { build } = await import('vite')
+  const { NODE_ENV = '' } = process.env
+  process.env.NODE_ENV = 'production' // also for the tests, which run what users get
   await build({ logLevel: 'warn', configFile: 'vite.config.ts' })
   await build({ logLevel: 'warn', configFile: 'vite.server.config.ts' })
+  process.env.NODE_ENV = NODE_ENV
   writeFileSync('dist/stamp', stamp)
 }
 

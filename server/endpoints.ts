@@ -23,11 +23,14 @@ interface Request<Key extends string> {
   body: BodyOf<Key>
   params: Record<Params<Key>, string>
   query: Record<string, string | undefined>
-  /** The caller's network address, for limits on attempts. */
-  address: string
 }
 
 type Reading = Pick<Database, 'sql' | 'json'>
+
+interface Stepping extends Pick<Database, 'sql' | 'change'> {
+  /** The caller's network address, for limits on attempts. */
+  address: string
+}
 
 type Params<Key extends string> = Key extends `${string}:${infer Name}/${infer Rest}`
   ? Name | Params<`/${Rest}`>
@@ -50,7 +53,7 @@ interface Plain<Key extends string> {
 
 /** For work that must not hold the database, such as checking a password: it makes its changes itself. */
 interface Stepwise<Key extends string> {
-  steps(request: Request<Key> & Pick<Database, 'sql' | 'change'>): Promise<Answer<Key> | Beside<Key>>
+  steps(request: Request<Key> & Stepping): Promise<Answer<Key> | Beside<Key>>
 }
 
 type Endpoint<Key extends string> = Rules<Key> &
@@ -122,10 +125,10 @@ async function serve(
 ) {
   const { sql, json, change } = database
   const session = endpoint.right === 'everyone' ? undefined : await callerOf(request, sql, endpoint.right)
-  const { body, params, query, ip: address } = request
-  const asked = { session, body, params, query, address }
+  const { body, params, query } = request
+  const asked = { session, body, params, query }
   const answer = endpoint.steps
-    ? await endpoint.steps({ ...asked, sql, change })
+    ? await endpoint.steps({ ...asked, sql, change, address: request.ip })
     : method === 'GET'
       ? await endpoint.run!({ ...asked, sql, json })
       : await change((change) => endpoint.run!({ ...asked, ...change }))

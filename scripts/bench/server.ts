@@ -1,0 +1,51 @@
+/** The back end as it is, on a database of its own, with one more route: the same rows from memory. */
+import { buildApp } from '../../server/app'
+import { hashOf } from '../../server/caller'
+import { openDatabase } from '../../server/database'
+import { ensureDemo } from '../../server/demo'
+import { tables } from '../../server/subsystems'
+
+const [folder = '', pages = ''] = process.argv.slice(2)
+const database = await openDatabase({ url: process.env.DATABASE_URL ?? '', folder })
+await database.migrate(tables)
+await ensureDemo(database, 'bench')
+await database.change(async ({ sql }) => {
+  // One company's rows are read while another one's grow.
+  for (const [token, company] of [
+    ['read', 8],
+    ['write', 9],
+  ] as const) {
+    await sql`insert into sessions (token, user_id, company, device_type, device_id, device_name, created_at, last_at)
+      values (${hashOf(token)}, 1, ${company}, 'pc', 'bench', '', 0, 0)`
+  }
+  for (let i = 0; i < 2000; i++) {
+    const data = {
+      no: `${i}`,
+      name: `张${i}`,
+      dept: i % 2 ? '甲班' : '乙班',
+      pos: '印刷工',
+      ph: `1390000${1000 + i}`,
+    }
+    await sql`insert into employees (company, no, id, data) values (9, ${data.no}, ${i}, ${JSON.stringify(data)})`
+  }
+  for (let i = 0; i < 20; i++) {
+    await sql`insert into audit_log (company, id, user_id, name, at, action, detail)
+      values (8, ${i + 1}, 1, '岚峪', '2026-01-05 08:30', '报工', ${`工单 GD-${1000 + i}：合格 ${i * 10} 件`})`
+  }
+})
+
+const app = buildApp(database, { pages })
+const headers = { authorization: 'Bearer read' }
+const { data } = (await app.inject({ url: '/api/audit/list', headers })).json()
+await app.close()
+
+const served = buildApp(database, { pages })
+served.get('/api/from-memory', async () => ({ ok: true, data }))
+await served.listen({ port: 0, host: '127.0.0.1' })
+process.send!((served.server.address() as { port: number }).port)
+process.once('SIGTERM', async () => {
+  await served.close()
+  await database.close()
+  process.exit()
+})
+process.once('disconnect', () => process.exit())
