@@ -19,10 +19,40 @@ export default defineConfig(({ command }) => ({
     emptyOutDir: true,
     target: 'es2022',
     assetsInlineLimit: 0,
+    modulePreload: { polyfill: false },
     rolldownOptions: { input: command === 'build' ? PAGES : undefined },
   },
-  plugins: [compress()],
+  plugins: [loadAhead(), compress()],
 }))
+
+/** While the splash page shows, the browser fetches what the application page after it begins with. */
+function loadAhead(): Plugin {
+  return {
+    name: 'load-ahead',
+    apply: 'build',
+    transformIndexHtml: {
+      order: 'post',
+      handler(_, { path, bundle = {} }) {
+        if (path !== '/index.html') return []
+        const link = (href: string, how: Record<string, string>) => ({
+          tag: 'link',
+          attrs: { href: `/factory/${href}`, crossorigin: true, ...how },
+          injectTo: 'head' as const,
+        })
+        return Object.values(bundle).flatMap((part) =>
+          part.type === 'chunk' && part.isEntry && part.name === 'local'
+            ? [
+                link(part.fileName, { rel: 'modulepreload' }),
+                ...[...part.viteMetadata!.importedCss].map((css) =>
+                  link(css, { rel: 'preload', as: 'style' }),
+                ),
+              ]
+            : [],
+        )
+      },
+    },
+  }
+}
 
 /** Compresses each built file once, so that the server only has to send it. */
 function compress(): Plugin {

@@ -38,8 +38,14 @@ function open() {
   })
 }
 
+/** Never sleeps: waking it would cost the server more than the answer does. */
+function stayAwake() {
+  if (running) setImmediate(stayAwake)
+}
+
 const pause = (time) => new Promise((go) => setTimeout(go, time))
 
+stayAwake()
 for (let i = 0; i < connections; i++) open()
 await pause(1000) // The server's code gets warm.
 const before = count
