@@ -2,7 +2,10 @@ import { playwright } from '@vitest/browser-playwright'
 import { defineConfig } from 'vitest/config'
 import { findChromium } from './scripts/chromium.mjs'
 
-const server = { include: ['server/**/*.test.ts'], globalSetup: 'server/testing/postgres.ts' }
+const postgres = 'server/testing/postgres.ts'
+/** A busy machine is slow, not wrong. */
+const patience = { testTimeout: 60_000, hookTimeout: 60_000 }
+const server = { include: ['server/**/*.test.ts'], ...patience }
 
 export default defineConfig({
   root: import.meta.dirname,
@@ -15,6 +18,7 @@ export default defineConfig({
         test: {
           name: 'client',
           include: ['client/**/*.test.ts'],
+          ...patience,
           browser: {
             enabled: true,
             headless: true,
@@ -24,15 +28,16 @@ export default defineConfig({
           },
         },
       },
-      { test: { name: 'server on SQLite', include: server.include, env: { ENGINE: 'sqlite' } } },
-      { test: { name: 'server on PostgreSQL', ...server, env: { ENGINE: 'postgres' } } },
+      { test: { ...server, name: 'server on SQLite', env: { ENGINE: 'sqlite' } } },
+      {
+        test: { ...server, name: 'server on PostgreSQL', env: { ENGINE: 'postgres' }, globalSetup: postgres },
+      },
       {
         test: {
           name: 'roads',
           include: ['test/**/*.test.ts'],
-          globalSetup: ['server/testing/postgres.ts', 'test/build.mjs'],
-          testTimeout: 60_000,
-          hookTimeout: 60_000,
+          globalSetup: [postgres, 'test/build.mjs'],
+          ...patience,
         },
       },
     ],

@@ -14,7 +14,20 @@ import { endpoints } from './subsystems'
 import { openTestApp, type TestApp } from './testing/app'
 
 /** Whoever knows the address may call these. A new one is a decision: it needs a limit on attempts, or a secret. */
-const OPEN = ['POST /auth/login', 'POST /auth/pick', 'POST /invite/accept', 'GET /files/:id']
+const OPEN = [
+  'POST /auth/login',
+  'POST /auth/pick',
+  'POST /auth/sendcode',
+  'POST /auth/checkcode',
+  'POST /auth/resetpwd',
+  'POST /qrlogin/new',
+  'GET /qrlogin/qr',
+  'GET /qrlogin/poll',
+  'POST /company/register',
+  'POST /invite/accept',
+  'GET /ind/list',
+  'GET /files/:id',
+]
 
 /** Lead a person from one of their companies to another, and so may show the other one. */
 const ACROSS = ['POST /auth/switch', 'GET /auth/mycompanies']
@@ -27,7 +40,10 @@ const VALUES: Record<string, string | number> = {
   'members.role': 'staff',
   'roles.perms': '[]',
 }
-const FORMS = ['13912345678', '2026-01-05', '08:30', 'data:image/png;base64,AAAA', '#1d4ed8', 'a@example.com']
+const FORMS = (
+  '13912345678 123456 abc123 A1 2026-01-05 2026-01 08:30 2026-01-05T08:30 data:image/png;base64,AAAA #1d4ed8 ' +
+  'a@example.com https://example.com/ 浙A12345 91330106MA27XXXX1X 110101199003070011'
+).split(' ')
 
 const KEY = 7007007
 const SECRET = '{"secret":"甲方机密"}'

@@ -128,7 +128,7 @@ test('two back ends on one PostgreSQL serve one company', async () => {
   const replies = await Promise.all(
     Array.from({ length: 200 }, (_, i) => {
       const body = leave(`L${i}`, { place: 'last' })
-      body.rows.push({ id: 'sum', set: {}, add: { days: i } })
+      body.rows.push({ id: 'sum', set: {}, add: { days: i }, first: {} })
       return send(both[i % 2]!, 'POST /biz/store', tokens[(i >> 1) % 2], body)
     }),
   )
