@@ -24,6 +24,7 @@ function restart() {
     )
   }
   if (!stopped || stopped.exitCode !== null) return start()
+  if (stopped.killed) return // The start that waits for its end takes the newest build.
   stopped.once('exit', start)
   stopped.kill('SIGTERM')
 }

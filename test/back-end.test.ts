@@ -77,13 +77,23 @@ test('every acknowledged change outlives a kill', async () => {
   const first = await start(settings)
   const token = await signIn(first)
   const acknowledged: string[] = []
-  const changes = Array.from({ length: 1000 }, async (_, i) => {
-    const reply = await send(first, 'POST /biz/store', token, leave(`L${i}`, { place: 'last' }))
-    if (reply.ok) acknowledged.push(`L${i}`)
-    if (acknowledged.length === 300) first.process.kill('SIGKILL')
-  })
-  const outcomes = await Promise.allSettled(changes)
-  expect(outcomes.some(({ status }) => status === 'rejected')).toBe(true)
+  let lost = 0
+  /** Fifty people who save twenty times each, one after another. */
+  async function save(person: number) {
+    for (let i = 0; i < 20; i++) {
+      const id = `L${person}-${i}`
+      try {
+        const reply = await send(first, 'POST /biz/store', token, leave(id, { place: 'last' }))
+        if (reply.ok) acknowledged.push(id)
+      } catch {
+        lost++
+      }
+      if (acknowledged.length === 300) first.process.kill('SIGKILL')
+    }
+  }
+  await Promise.all(Array.from({ length: 50 }, (_, person) => save(person)))
+  expect(acknowledged.length + lost).toBe(1000)
+  expect(lost).toBeGreaterThan(0)
 
   const second = await start(settings)
   const { data } = await send(second, 'GET /biz/store?kind=leaves', token)

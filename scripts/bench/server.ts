@@ -6,7 +6,7 @@ import { ensureDemo } from '../../server/demo'
 import { tables } from '../../server/subsystems'
 
 const [folder = '', pages = ''] = process.argv.slice(2)
-const database = await openDatabase({ url: process.env.DATABASE_URL ?? '', folder })
+const database = await openDatabase({ url: '', folder })
 await database.migrate(tables)
 await ensureDemo(database, 'bench')
 await database.change(async ({ sql }) => {
@@ -35,17 +35,10 @@ await database.change(async ({ sql }) => {
 })
 
 const app = buildApp(database, { pages })
-const headers = { authorization: 'Bearer read' }
-const { data } = (await app.inject({ url: '/api/audit/list', headers })).json()
-await app.close()
+let data: unknown
+app.get('/api/from-memory', async () => ({ ok: true, data }))
+data = (await app.inject({ url: '/api/audit/list', headers: { authorization: 'Bearer read' } })).json().data
+await app.listen({ port: 0, host: '127.0.0.1' })
+process.send!((app.server.address() as { port: number }).port)
 
-const served = buildApp(database, { pages })
-served.get('/api/from-memory', async () => ({ ok: true, data }))
-await served.listen({ port: 0, host: '127.0.0.1' })
-process.send!((served.server.address() as { port: number }).port)
-process.once('SIGTERM', async () => {
-  await served.close()
-  await database.close()
-  process.exit()
-})
-process.once('disconnect', () => process.exit())
+for (const end of ['SIGTERM', 'disconnect']) process.once(end, () => process.exit())
