@@ -25,6 +25,8 @@ const OPEN = [
   'GET /qrlogin/poll',
   'POST /company/register',
   'POST /invite/accept',
+  'GET /company/invite/info',
+  'POST /company/invite/join',
   'GET /ind/list',
   'GET /files/:id',
 ]
@@ -34,7 +36,7 @@ const ACROSS = ['POST /auth/switch', 'GET /auth/mycompanies']
 
 /** Columns that only take certain values, and texts that have a form of their own. */
 const VALUES: Record<string, string | number> = {
-  'users.password': '',
+  expires_at: Date.UTC(2100, 0),
   'shared_rows.kind': 'leaves',
   'members.status': 1,
   'members.role': 'staff',
@@ -184,7 +186,7 @@ async function readTables() {
 
 async function plant(table: string, columns: Column[]) {
   const valueOf = ({ name, type, is_key, has_default }: Column) => {
-    const given = VALUES[`${table}.${name}`]
+    const given = VALUES[`${table}.${name}`] ?? VALUES[name]
     if (given !== undefined) return `'${given}'`
     if (has_default) return undefined
     if (/blob|bytea/i.test(type)) return `'甲方机密'`

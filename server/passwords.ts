@@ -11,8 +11,8 @@ export async function hashPassword(password: string) {
 
 /** Takes as long for an account that doesn't exist, so that the time doesn't tell. */
 export async function passwordFits(password: string, stored: string | undefined) {
-  const [, cost = COST, salt = '', key = ''] = stored?.split(':') ?? []
-  const derived = await derive(password, Buffer.from(salt, 'base64'), Number(cost))
+  const [, cost, salt = '', key = ''] = stored?.split(':') ?? []
+  const derived = await derive(password, Buffer.from(salt, 'base64'), Number(cost) || COST)
   const known = Buffer.from(key, 'base64')
   return known.length === LENGTH && timingSafeEqual(derived, known)
 }
