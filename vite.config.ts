@@ -34,21 +34,19 @@ function loadAhead(): Plugin {
       order: 'post',
       handler(_, { path, bundle = {} }) {
         if (path !== '/index.html') return []
-        const link = (href: string, how: Record<string, string>) => ({
+        const parts = Object.values(bundle).filter((part) => part.type === 'chunk')
+        const page = parts.find((part) => part.isEntry && part.name === 'local')!
+        const needed = [page, ...parts.filter((part) => page.imports.includes(part.fileName))]
+        const styles = needed.flatMap((part) => [...part.viteMetadata!.importedCss])
+        const link = (file: string, how: Record<string, string>) => ({
           tag: 'link',
-          attrs: { href: `/factory/${href}`, crossorigin: true, ...how },
+          attrs: { href: `/factory/${file}`, crossorigin: true, ...how },
           injectTo: 'head' as const,
         })
-        return Object.values(bundle).flatMap((part) =>
-          part.type === 'chunk' && part.isEntry && part.name === 'local'
-            ? [
-                link(part.fileName, { rel: 'modulepreload' }),
-                ...[...part.viteMetadata!.importedCss].map((css) =>
-                  link(css, { rel: 'preload', as: 'style' }),
-                ),
-              ]
-            : [],
-        )
+        return [
+          ...needed.map((part) => link(part.fileName, { rel: 'modulepreload' })),
+          ...styles.map((file) => link(file, { rel: 'preload', as: 'style' })),
+        ]
       },
     },
   }

@@ -13,8 +13,8 @@ export default defineConfig({
     projects: [
       {
         define: { BACKEND_ORIGIN: '""', MAP_ORIGIN: '""' },
-        // Finds every library before the first test, which would start again for one found later.
-        optimizeDeps: { entries: ['client/**/*.ts'] },
+        // Known before the first test, which would start again for a library that is found later.
+        optimizeDeps: { include: ['lit-html', 'lit-html/*.js', 'lit-html/directives/*.js', 'uqr'] },
         test: {
           name: 'client',
           include: ['client/**/*.test.ts'],

@@ -48,12 +48,13 @@ export async function build() {
   writeFileSync('dist/stamp', stamp)
 }
 
-/** Changes with every source that goes into the build, and with where its client finds the back end. */
+/** Changes with every source and every setting that goes into the build. */
 function stampOfSources() {
   const sources = ['api', 'client', 'server']
     .flatMap((folder) => readdirSync(folder, { recursive: true }).map((name) => join(folder, name)))
     .filter((path) => !path.endsWith('.test.ts'))
-  const hash = createHash('sha256').update(process.env.BACKEND_ORIGIN ?? '')
+  const { BACKEND_ORIGIN, MAP_ORIGIN } = process.env
+  const hash = createHash('sha256').update(`${BACKEND_ORIGIN} ${MAP_ORIGIN}\n`)
   for (const path of [...sources, 'package-lock.json', 'vite.config.ts', 'vite.server.config.ts']) {
     hash.update(`${path} ${statSync(path).mtimeMs}\n`)
   }

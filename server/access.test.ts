@@ -24,6 +24,7 @@ const OPEN = [
   'GET /qrlogin/qr',
   'GET /qrlogin/poll',
   'POST /company/register',
+  'POST /account/apply',
   'POST /invite/accept',
   'GET /company/invite/info',
   'POST /company/invite/join',
@@ -64,11 +65,6 @@ beforeAll(async () => {
     `insert into companies (id, name, short_name, industry, created_at) values (${OTHER}, '乙', '乙', '', 0)`,
   )
   await raw(`insert into users (id, password, created_at) values (${OTHER}, '', 0)`)
-  for (const user of [OTHER, KEY]) {
-    await raw(
-      `insert into members (company, user_id, name, role, owner) values (${OTHER}, ${user}, '乙', 'admin', 1)`,
-    )
-  }
 })
 afterAll(() => at.close())
 
@@ -111,14 +107,18 @@ test('who has no right is refused, and changes nothing', async () => {
   expect(await dump()).toBe(before)
 })
 
-/** A new session for each request, since some requests end it. */
+/** A new session for each request, since some requests end it, or the membership. At company OTHER it is the owner's. */
 async function enter(company: number, user: number) {
   const token = Math.random().toString(36)
-  await at.database.change(
-    ({ sql }) => sql`
+  await at.database.change(async ({ sql }) => {
+    if (company === OTHER) {
+      await sql`delete from members where company = ${OTHER}`
+      await sql`insert into members (company, user_id, name, role, owner) values (${OTHER}, ${user}, '乙', 'admin', 1)`
+    }
+    await sql`
       insert into sessions (token, user_id, company, device_type, device_id, device_name, created_at, last_at)
-      values (${hashOf(token)}, ${user}, ${company}, 'pc', '', '', 0, 0)`,
-  )
+      values (${hashOf(token)}, ${user}, ${company}, 'pc', '', '', 0, 0)`
+  })
   return token
 }
 
