@@ -8,6 +8,7 @@ import { promisify } from 'node:util'
 import { build, install } from './build.mjs'
 import { needChromium } from './chromium.mjs'
 
+process.env.NODE_ENV = 'production'
 install()
 needChromium()
 await build()

@@ -32,8 +32,8 @@ const OPEN = [
   'GET /files/:id',
 ]
 
-/** Lead a person from one of their companies to another, and so may show the other one. */
-const ACROSS = ['POST /auth/switch', 'GET /auth/mycompanies']
+/** Speak of the person, at whichever company: the way to another one, the devices that are signed in. */
+const ACROSS = ['POST /auth/switch', 'GET /auth/mycompanies', 'GET /auth/devices']
 
 /** Columns that only take certain values, and texts that have a form of their own. */
 const VALUES: Record<string, string | number> = {

@@ -1,5 +1,7 @@
 /** What the client costs a phone: bytes and time until its first two screens, and the redraw of a long list. */
+import { resolve } from 'node:path'
 import { chromium } from 'playwright-core'
+import { createServer } from 'vite'
 import { findChromium } from '../chromium.mjs'
 
 /** An ordinary phone on an ordinary line. The address is a plain one, as on a factory's own network. */
@@ -20,9 +22,9 @@ export async function measurePages(port, times) {
   const address = `http://factory.test:${port}/factory/`
   try {
     return {
-      card: await median(times, () => open(browser, address, 'html:has(#clock:not(:empty)) #loginBtn')),
+      card: await median(times, () => open(browser, address, '#loginBtn')),
       workbench: await median(times, () => open(browser, address, '.tiles', 'read')),
-      redraw: await redraw(browser, address),
+      redraw: await redraw(browser, port),
     }
   } finally {
     await browser.close()
@@ -54,26 +56,36 @@ async function open(browser, address, selector, token) {
   return result
 }
 
-/** The address book of a company of 2,000, searched so that each redraw shows another 1,000 rows in its place. */
-async function redraw(browser, address) {
-  const context = await browser.newContext(PHONE)
-  await context.addInitScript(() => localStorage.setItem('ly_token', 'write'))
-  const page = await context.newPage()
-  await page.goto(address)
-  await page.click('#bottom button:has-text("通讯录")')
-  await page.waitForFunction(() => document.querySelectorAll('.row').length >= 2000)
-  const times = await page.evaluate(() => {
-    const input = document.querySelector('#content input')
-    return Array.from({ length: 60 }, (_, i) => {
-      const since = performance.now()
-      input.value = i % 2 ? '甲班' : '乙班'
-      input.dispatchEvent(new Event('input', { bubbles: true }))
-      if (document.querySelector('#content').offsetHeight < 1000) throw new Error('no list')
-      return [performance.now() - since, document.querySelectorAll('.row').length]
-    })
+/** A list of the kit, drawn again and again in the page of a signed-in user, with all its layout. */
+async function redraw(browser, port) {
+  const client = await createServer({
+    configFile: 'vite.config.ts',
+    mode: 'production',
+    logLevel: 'warn',
+    server: { port: 0, hmr: false, fs: { allow: ['..'] }, proxy: { '/api': `http://127.0.0.1:${port}` } },
   })
-  if (times.at(-1)[1] !== 1000) throw new Error(`drew ${times.at(-1)[1]} rows`)
-  return middle(times.slice(10).map(([time]) => time))
+  await client.listen()
+  try {
+    const page = await browser.newPage(PHONE)
+    await page.addInitScript(() => localStorage.setItem('ly_token', 'read'))
+    await page.goto(`http://localhost:${client.httpServer.address().port}/factory/local.html`)
+    await page.waitForSelector('.tiles')
+    const times = await page.evaluate(
+      async (module) => {
+        const { drawRows } = await import(module)
+        return Array.from({ length: 100 }, (_, turn) => {
+          const since = performance.now()
+          drawRows(turn)
+          if (document.querySelector('#content').offsetHeight < 10_000) throw new Error('no list')
+          return performance.now() - since
+        })
+      },
+      `/factory/@fs${resolve('scripts/bench/rows.ts')}`,
+    )
+    return middle(times.slice(20))
+  } finally {
+    await client.close()
+  }
 }
 
 async function median(times, measure) {

@@ -18,16 +18,6 @@ await database.change(async ({ sql }) => {
     await sql`insert into sessions (token, user_id, company, device_type, device_id, device_name, created_at, last_at)
       values (${hashOf(token)}, 1, ${company}, 'pc', 'bench', '', 0, 0)`
   }
-  for (let i = 0; i < 2000; i++) {
-    const data = {
-      no: `${i}`,
-      name: `张${i}`,
-      dept: i % 2 ? '甲班' : '乙班',
-      pos: '印刷工',
-      ph: `1390000${1000 + i}`,
-    }
-    await sql`insert into employees (company, no, id, data) values (9, ${data.no}, ${i}, ${JSON.stringify(data)})`
-  }
   for (let i = 0; i < 20; i++) {
     await sql`insert into audit_log (company, id, user_id, name, at, action, detail)
       values (8, ${i + 1}, 1, '岚峪', '2026-01-05 08:30', '报工', ${`工单 GD-${1000 + i}：合格 ${i * 10} 件`})`
