@@ -71,11 +71,11 @@ async function openSqlite(folder: string): Promise<Database> {
   const [begin, commit, rollback] = prepareAll(writer, 'begin immediate', 'commit', 'rollback')
   const [savepoint, undo, release] = prepareAll(writer, 'savepoint one', 'rollback to one', 'release one')
 
-  /** Reads in one turn of the event loop share a snapshot, and so the price of its locks. */
+  /** Reads between two changes share a snapshot, and so the price of its locks; it lasts 10 ms at most. */
   function look() {
     if (reader.inTransaction) return
     beginReading.run()
-    setImmediate(lookAway)
+    setTimeout(lookAway, 10)
   }
 
   function lookAway() {
