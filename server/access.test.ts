@@ -136,7 +136,7 @@ function make(schema: TSchema): unknown {
         Object.entries(schema.properties ?? {}).map(([name, field]) => [name, make(field as TSchema)]),
       )
     case 'array':
-      return [make(schema.items)]
+      return [schema.items].flat().map(make)
     case 'boolean':
       return true
     case 'integer':

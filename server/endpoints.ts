@@ -103,7 +103,14 @@ export interface AnyEndpoint {
   steps?(request: unknown): Promise<unknown>
 }
 
+declare module 'fastify' {
+  interface FastifyRequest {
+    caller?: Caller
+  }
+}
+
 export function serveEndpoints(app: FastifyInstance, database: Database, endpoints: Endpoints<Api>) {
+  app.decorateRequest('caller')
   for (const [key, endpoint] of Object.entries(endpoints) as unknown as [keyof Api, AnyEndpoint][]) {
     const [method, path] = key.split(' ') as [Method, string]
     app.route({
@@ -111,6 +118,9 @@ export function serveEndpoints(app: FastifyInstance, database: Database, endpoin
       url: `/api${path}`,
       bodyLimit: endpoint.limit,
       schema: endpoint.body && { body: endpoint.body },
+      // Before the body is read: a stranger's is never parsed.
+      onRequest:
+        endpoint.right === 'everyone' ? [] : (request) => admit(request, database.sql, endpoint.right),
       handler: (request, reply) => serve(request, reply, database, endpoint, method),
     })
   }
@@ -124,8 +134,7 @@ async function serve(
   method: Method,
 ) {
   const { sql, json, change } = database
-  const session = endpoint.right === 'everyone' ? undefined : await callerOf(request, sql, endpoint.right)
-  const { body, params, query } = request
+  const { caller: session, body, params, query } = request
   const asked = { session, body, params, query }
   const answer = endpoint.steps
     ? await endpoint.steps({ ...asked, sql, change, address: request.ip })
@@ -138,11 +147,11 @@ async function serve(
   return reply.type('application/json').send(`{"ok":true,"data":${data}}`)
 }
 
-async function callerOf(request: FastifyRequest, sql: Sql, right: Right) {
+async function admit(request: FastifyRequest, sql: Sql, right: Right) {
   const caller = await findCaller(sql, request.headers.authorization)
   if (!caller) return refuse('登录已失效，请重新登录', 401)
   if (!mayUse(caller, right)) refuse('没有权限，请联系管理员', 403)
-  return caller
+  request.caller = caller
 }
 
 function sendFile(reply: FastifyReply, file: File) {
