@@ -35,12 +35,12 @@ try {
   }
   // In turns, so that whatever else the machine does weighs on all of them.
   const rates = { memory: [], database: [], changes: [] }
-  for (let round = 0; round < 5; round++) {
+  for (let round = 0; round < 9; round++) {
     rates.memory.push(await load({ ...read, path: '/from-memory' }))
     rates.database.push(await load({ ...read, path: '/audit/list' }))
     rates.changes.push(await load(change))
   }
-  const [memory, database, changes] = Object.values(rates).map((each) => each.toSorted((a, b) => a - b)[2])
+  const [memory, database, changes] = Object.values(rates).map((each) => each.toSorted((a, b) => a - b)[4])
 
   console.log()
   row('Script and style until the sign-in card', kilobytes(card.bytes), 'at most 60 kB')
@@ -62,7 +62,7 @@ try {
 }
 
 async function load(request) {
-  const options = JSON.stringify({ port, connections: 128, seconds: 1.5, ...request })
+  const options = JSON.stringify({ port, connections: 128, seconds: 1, ...request })
   const { stdout } = await promisify(execFile)(process.execPath, ['scripts/bench/load.mjs', options])
   return Number(stdout)
 }
