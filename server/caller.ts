@@ -33,7 +33,7 @@ export const ROLE_PERMS: Record<ServerRole, Permission[]> = {
   staff: ['notice.view', 'chat.edit', 'appr.edit', 'inspect.edit', 'device.view', 'mes.edit', 'wms.view'],
 }
 
-export async function findCaller(sql: Sql, authorization = ''): Promise<Caller | undefined> {
+export async function findCaller(sql: Sql, authorization: string): Promise<Caller | undefined> {
   if (!authorization.startsWith('Bearer ')) return undefined
   const token = hashOf(authorization.slice(7))
   const [row] = await sql<CallerRow>`

@@ -25,6 +25,11 @@ export interface Database {
   /** Reads rows that go into a reply as they are: the database writes their JSON, which is faster. */
   json: <Row>(text: TemplateStringsArray, ...values: Value[]) => Promise<Json<Row[]>>
   /**
+   * What `load` reads, from memory while no change has been committed since. Between several back ends nobody knows
+   * that in time, so there it is read anew.
+   */
+  remember<T>(name: string, load: () => Promise<T>): Promise<T>
+  /**
    * Runs `work` as if it were alone: all of it happens, or nothing. It may run again after a collision, so it
    * does nothing but read and write through the `sql` it is given. Changes don't nest.
    */
@@ -82,10 +87,13 @@ async function openSqlite(folder: string): Promise<Database> {
     if (reader.inTransaction) endReading.run()
   }
 
+  const remembered = new Map<string, Promise<unknown>>()
+
   /** Whoever reads from now on sees what was committed. */
   function keep() {
     commit.run()
     lookAway()
+    remembered.clear()
   }
 
   let waiting: { work: Work<unknown>; done: (result: unknown) => void; failed: (error: unknown) => void }[] =
@@ -148,6 +156,15 @@ async function openSqlite(folder: string): Promise<Database> {
       look()
       const [row] = readJson(text, values) as [{ json: string }]
       return new Json(row.json)
+    },
+    remember<T>(name: string, load: () => Promise<T>) {
+      const known = remembered.get(name) as Promise<T> | undefined
+      if (known) return known
+      if (remembered.size >= 10_000) remembered.clear()
+      const loaded = load()
+      remembered.set(name, loaded)
+      loaded.catch(() => remembered.delete(name))
+      return loaded
     },
     change<T>(work: Work<T>) {
       return new Promise<T>((done, failed) => {
@@ -236,6 +253,7 @@ async function openPostgres(url: string): Promise<Database> {
       const [row] = await postgresRows<{ json: string }>(pool, text, values)
       return new Json(row!.json)
     },
+    remember: (_, load) => load(),
     change<T>(work: Work<T>) {
       const changed = change(work)
       underWay.add(changed)

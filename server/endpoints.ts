@@ -4,7 +4,7 @@ import type { FastifyInstance, FastifyReply, FastifyRequest } from 'fastify'
 import type { Api, BesideOf, BodyOf, DataOf, Method } from '../api/contract'
 import type { Module } from '../api/modules'
 import type { ServerRole } from '../api/session'
-import { type Change, type Database, Json, type Sql } from './database'
+import { type Change, type Database, Json } from './database'
 import { type Caller, findCaller, mayUse } from './caller'
 
 /** Who may call: everyone, every member of the company, a role or above, the owner, or who may use a module. */
@@ -119,8 +119,7 @@ export function serveEndpoints(app: FastifyInstance, database: Database, endpoin
       bodyLimit: endpoint.limit,
       schema: endpoint.body && { body: endpoint.body },
       // Before the body is read: a stranger's is never parsed.
-      onRequest:
-        endpoint.right === 'everyone' ? [] : (request) => admit(request, database.sql, endpoint.right),
+      onRequest: endpoint.right === 'everyone' ? [] : (request) => admit(request, database, endpoint.right),
       handler: (request, reply) => serve(request, reply, database, endpoint, method),
     })
   }
@@ -147,8 +146,9 @@ async function serve(
   return reply.type('application/json').send(`{"ok":true,"data":${data}}`)
 }
 
-async function admit(request: FastifyRequest, sql: Sql, right: Right) {
-  const caller = await findCaller(sql, request.headers.authorization)
+async function admit(request: FastifyRequest, { sql, remember }: Database, right: Right) {
+  const { authorization = '' } = request.headers
+  const caller = await remember(authorization, () => findCaller(sql, authorization))
   if (!caller) return refuse('登录已失效，请重新登录', 401)
   if (!mayUse(caller, right)) refuse('没有权限，请联系管理员', 403)
   request.caller = caller
