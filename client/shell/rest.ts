@@ -75,7 +75,8 @@ export async function send(
     body: JSON.stringify(body),
     ...init,
   })
-  if (response.status === 401 && token) refused(method)
+  // A late answer to a session that the page has left says nothing about the present one.
+  if (response.status === 401 && token && token === lyToken()) refused(method)
   if (response.status === 403 && token) denied()
   return response
 }

@@ -261,6 +261,8 @@ export async function tryAutoLogin(): Promise<boolean> {
   if (!token || state.auth) return false
   try {
     const response = await send('GET', '/me', undefined, { signal: AbortSignal.timeout(8000) })
+    // Somebody has signed in by hand meanwhile.
+    if (lyToken() !== token) return false
     if (!response.ok) {
       // Only a token that the back end refuses is dropped: a back end in trouble may know it again.
       if (response.status < 500) {

@@ -1,7 +1,9 @@
 import { beforeEach, describe, expect, test, vi } from 'vitest'
 import page from '../local.html?raw'
+import { device } from './device'
 import { secOnLoginFail, secOnLoginOK } from './lockout'
 import { useScreens } from './routing'
+import { tryAutoLogin } from './session'
 import { loginByAccount } from './sign-in'
 import { state } from './state'
 
@@ -52,10 +54,10 @@ test.each([
 ] as const)('the answer %s %o: %s, and what was typed stays', async (status, body, text) => {
   await signIn([status, body])
   expect(lastToast()).toBe(text)
-  expect([$('#u').value, $('#p').value, $<HTMLButtonElement>('#loginBtn').disabled]).toEqual([
+  expect([$('#u').value, $('#p').value, $('#loginBtn').ariaBusy]).toEqual([
     ' 13800000001 ',
     ' se cret ',
-    false,
+    null,
   ])
   expect(sent[0]!.body).toMatchObject({ account: '13800000001', password: ' se cret ' })
 })
@@ -106,6 +108,19 @@ describe('with an accepted password', () => {
     })
     expect(localStorage.getItem('ly_token')).toBe('t1')
     expect($('#side .company').title).toBe('<b>青禾</b> "包装"')
+  })
+
+  test('a late refusal of the session before leaves the new one alone', async () => {
+    device.set('ly_token', 'old')
+    state.auth = undefined
+    let refuse = () => {}
+    const late = new Promise<Response>((go) => (refuse = () => go(new Response('{}', { status: 401 }))))
+    vi.mocked(fetch).mockReturnValueOnce(late)
+    const restored = tryAutoLogin()
+    await signIn([200, { ok: true, data: session }])
+    refuse()
+    expect(await restored).toBe(false)
+    expect([localStorage.getItem('ly_token'), $('dialog')]).toEqual(['t1', null])
   })
 
   test('a user of several companies enters one, once, and without the session before', async () => {

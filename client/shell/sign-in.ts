@@ -2,6 +2,7 @@
 import { html } from 'lit-html'
 import type { DataOf, Reply } from '../../api/contract'
 import type { ChoiceNeeded, Invite, Login, Session } from '../../api/session'
+import { busy } from '../kit/buttons'
 import { ask, askText, type Layer, layer, say } from '../kit/dialogs'
 import { $ } from '../kit/dom'
 import { toast } from '../kit/toast'
@@ -25,9 +26,11 @@ export async function loginByAccount() {
   const left = secLockLeft()
   if (left > 0) return toast(`❌ 登录失败次数过多，请 ${Math.ceil(left / 60)} 分钟后再试`, false)
 
-  const done = occupy($<HTMLButtonElement>('#loginBtn')!, '⏳ 登录中…')
+  await busy($('#loginBtn'), () => signIn(account, password), '⏳ 登录中…')
+}
+
+async function signIn(account: string, password: string) {
   const answer = await postLogin({ loginType: 'password', account, password, ...thisDevice() })
-  done()
   if (!answer) return signInHere(account, password)
   const { status, reply } = answer
   if (status === 429) return toast(`❌ ${reply?.msg || '请求过于频繁，请稍后再试'}`, false)
@@ -50,21 +53,9 @@ async function postLogin(body: Login): Promise<{ status: number; reply?: LoginRe
       auth: false,
       signal: AbortSignal.timeout(8000),
     })
-    const reply = await response.json().catch(() => undefined)
-    return reply || !response.ok ? { status: response.status, reply } : { status: 200 }
+    return { status: response.status, reply: await response.json().catch(() => undefined) }
   } catch {
     return undefined
-  }
-}
-
-/** Disables a button while something is under way; what it answers gives the button back. */
-function occupy(button: HTMLButtonElement, text: string) {
-  const label = button.textContent
-  button.disabled = true
-  button.textContent = text
-  return () => {
-    button.disabled = false
-    button.textContent = label
   }
 }
 
