@@ -8,7 +8,10 @@ const grouped = new Intl.NumberFormat('zh-CN', { maximumFractionDigits: 3 })
 
 /** 186000 → 186,000; a text comes back unchanged. */
 export function fmt(value: number | string): string {
-  return typeof value === 'number' ? grouped.format(value) : value
+  if (typeof value !== 'number') return value
+  const text = grouped.format(value)
+  // A difference of decimals can fall short of nothing by less than is shown.
+  return text === '-0' ? '0' : text
 }
 
 /** A small coloured chip. */

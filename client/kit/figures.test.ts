@@ -1,0 +1,30 @@
+import { render } from 'lit-html'
+import { expect, test } from 'vitest'
+import { nowHM, today, todayShort } from './dates'
+import { barRow, fmt } from './figures'
+
+test.each([
+  [0, '0'],
+  [186000, '186,000'],
+  [2 / 3, '0.667'],
+  [999.9999, '1,000'],
+  [-96000, '-96,000'],
+  [0.3 - 0.1 - 0.2, '0'],
+  ['12 卷', '12 卷'],
+])('the number %s reads %s', (value, text) => expect(fmt(value)).toBe(text))
+
+test.each([
+  [1, 100, '4%'],
+  [2, 3, '67%'],
+  [150, 100, '100%'],
+  [0, 0, '4%'],
+])('a bar for %s of %s is filled to %s', (value, max, share) => {
+  const place = document.createElement('div')
+  render(barRow('铜版纸', value, max), place)
+  expect(place.querySelector('i')!.style.getPropertyValue('--share').trim()).toBe(share)
+})
+
+test('dates read as people write them', () => {
+  const morning = new Date(2025, 2, 5, 8, 5)
+  expect([today(morning), todayShort(morning), nowHM(morning)]).toEqual(['3月5日 周三', '03-05', '08:05'])
+})
