@@ -16,13 +16,21 @@ export function wmRender() {
   layer.id = '__wm'
   layer.setAttribute('aria-hidden', 'true')
   const text = wmText()
-  render(html`<div>${Array.from({ length: 80 }, () => html`<span>${text}</span>`)}</div>`, layer)
+  render(
+    html`<div>${Array.from({ length: piecesOf(screen) }, () => html`<span>${text}</span>`)}</div>`,
+    layer,
+  )
   document.body.append(layer)
   clearInterval(guard)
   guard = setInterval(() => {
     const piece = $('#__wm span')
     if (piece ? piece.textContent !== wmText() : state.user) wmRender()
   }, 4000)
+}
+
+/** Enough for the tilted block behind a window that fills the screen; each piece takes some 190 by 78 pixels. */
+function piecesOf({ width, height }: Screen) {
+  return Math.max(80, Math.ceil((1.8 * width * 1.8 * height) / (190 * 78)))
 }
 
 export function wmStart() {
