@@ -70,7 +70,7 @@ export async function bootEmps() {
 /** Saves one record that was changed on the page; the change stays there either way. */
 export async function empSaveApi(employee: Employee, done?: (saved: boolean) => void) {
   const sent = settled(apiPost('/hr/emp/save', { ...employee }))
-  saving = Promise.all([saving, sent])
+  saving = saving.then(() => sent)
   const reply = await sent
   if (reply.ok && !employee.id) employee.id = reply.data?.id
   if (!reply.ok) await sayNotSaved(reply)
