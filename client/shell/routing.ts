@@ -137,13 +137,16 @@ export function showBottomBar(shown: boolean) {
   $('#bottom')!.hidden = !shown
 }
 
+/** The tabs' own views: going back to one shows its tab as chosen. */
+const TAB_VIEWS: Record<string, Tab> = { chatlist: 'msg', todo: 'todo', newchat: 'addr' }
+
 /** Opens a view by its key. */
 export function nav(key: string) {
   if (key === 'wk' || key === 'msg' || key === 'addr' || key === 'mine') return doNav(key)
   state.v = key
   state.order = ''
   $('#ptitle')!.textContent = ''
-  state.tab = 'wk'
+  state.tab = TAB_VIEWS[key] ?? 'wk'
   showBottomBar(true)
   table.buildBars()
   return render()
