@@ -23,6 +23,8 @@ export function vMyDevices() {
 }
 
 export async function myDevLoad() {
+  // Signing a device out may take longer than the user stays.
+  if (state.v !== 'mydevices') return
   const device = `dtype=${encodeURIComponent(lyDevType())}&dev=${encodeURIComponent(lyDevId())}`
   const reply = await here(apiGet(`/auth/devices?${device}`))
   if (!reply.ok) return draw(failed(reply.msg || '加载失败', vMyDevices))

@@ -2,20 +2,22 @@
 import { html } from 'lit-html'
 import type { RoleText } from '../../api/accounts'
 import { chips } from '../kit/choices'
-import { type Layer, say } from '../kit/dialogs'
+import { type Layer, menu, say } from '../kit/dialogs'
 import { myCompany } from '../shell/company'
+import { showCloudReg } from '../shell/company-registration'
 import { device } from '../shell/device'
 import { clearEntries, entry, entryForm, field } from '../shell/entry-forms'
 import { apiPost, settled } from '../shell/rest'
 import { ROLE_NAME } from '../shell/state'
 import { codeButton, isPhone, plainPhone, sendSmsCode } from '../shell/sms-codes'
+import { joinFromSignIn } from './joining'
 
 const ROLE_TEXTS = [ROLE_NAME.staff, ROLE_NAME.manager, ROLE_NAME.admin]
 let role: RoleText = '员工'
 
 export function showRegister() {
   const company = lastCompany()
-  if (company.id === undefined) return say('请向企业管理员索取邀请码，用邀请码加入企业')
+  if (company.id === undefined) return offerWays()
   const open = entryForm(
     {
       id: 'regov',
@@ -49,6 +51,14 @@ export function showRegister() {
         )}`,
     ],
   )
+}
+
+/** This device knows no company that could be asked. */
+function offerWays() {
+  menu('注册新账号', [
+    ['🏢 开通自己的企业', showCloudReg],
+    ['🎟 加入已有企业（向管理员索取邀请码）', joinFromSignIn],
+  ])
 }
 
 /** The company in which people last worked on this device. */

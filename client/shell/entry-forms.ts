@@ -1,6 +1,7 @@
 /** The small forms of the sign-in card. What was typed stays while a form is closed. */
 import { html, nothing } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
+import { busy } from '../kit/buttons'
 import { type Layer, layer } from '../kit/dialogs'
 import { $ } from '../kit/dom'
 import type { View } from '../kit/page'
@@ -30,24 +31,15 @@ interface Form {
 }
 
 export function entryForm({ id, title, submit: [text, act], foot }: Form, fields: (form: Layer) => View) {
-  let busy = false
   const shown = layer(
     (form) => {
       const remember = ({ target }: Event) => {
         const { id, value } = target as HTMLInputElement
         typed.set(id, value)
       }
-      const submit = async (event: SubmitEvent) => {
+      const submit = (event: SubmitEvent) => {
         event.preventDefault()
-        if (busy) return
-        busy = true
-        form.redraw()
-        try {
-          await act(form)
-        } finally {
-          busy = false
-          form.redraw()
-        }
+        void busy(event.submitter, () => act(form))
       }
       return html`<form class="box-body" novalidate @submit=${submit} @input=${remember}>
         <div class="sheet-head">
@@ -55,7 +47,7 @@ export function entryForm({ id, title, submit: [text, act], foot }: Form, fields
           <button type="button" class="icon" aria-label="关闭" @click=${form.close}>✕</button>
         </div>
         ${fields(form)}
-        <button class="btn main" ?disabled=${busy}>${text}</button>
+        <button class="btn main">${text}</button>
         ${foot ? html`<p class="note end">${foot}</p>` : nothing}
       </form>`
     },

@@ -91,5 +91,9 @@ export async function qrLoginDone(token: string) {
   const reply = await settled(apiGet('/me'))
   if (!reply.ok)
     return draw({ tip: reply.offline ? '网络异常，请重试' : `登录失败：${reply.msg || '凭证无效'}` })
-  cloudEnter({ token, ...reply.data })
+  try {
+    cloudEnter({ token, ...reply.data })
+  } catch (error) {
+    draw({ tip: `进入失败：${(error as Error).message}` })
+  }
 }

@@ -6,13 +6,14 @@ import { readDeepLink } from './deep-links'
 import { buildNav, fcApplyOrder, fcInitDrag, setClock } from './frame'
 import { bioOn } from './identity'
 import { _LY_IND, industryCopies } from './industry-words'
-import { isHarmony, takesUpdates } from './native-app'
+import { isHarmony, setAppBadge, takesUpdates } from './native-app'
 import { permFilterMenus } from './permissions'
 import { lyToken } from './rest'
 import { followRights } from './rights'
 import { initSwipeBack, show, type Table, useScreens } from './routing'
 import { type SessionSteps, tryAutoLogin, useSessionSteps } from './session'
 import { loginByAccount } from './sign-in'
+import { state } from './state'
 import { initTheme, toggleTheme } from './theme'
 import { drawWaysIn, type WayIn } from './ways-in'
 
@@ -61,6 +62,8 @@ export async function start({ screens, unbuilt, session, waysIn, afterDraw, afte
   document.documentElement.classList.toggle('entering', entering)
   if (entering) await tryAutoLogin()
   document.documentElement.classList.remove('entering')
+  // Messages of who has signed out wait for nobody.
+  if (!state.auth) setAppBadge(0)
   await openLinked?.()
 }
 
