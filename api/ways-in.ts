@@ -50,8 +50,8 @@ export const Registration = Type.Object({
 export type Registration = Static<typeof Registration>
 
 export interface WaysInApi {
-  /** Sends a six-digit code that lives for five minutes and works once. */
-  'POST /auth/sendcode': { open: true; body: Phone; data: null }
+  /** Sends a six-digit code that lives for five minutes and works once. `msg` says where it is, if not on the phone. */
+  'POST /auth/sendcode': { open: true; body: Phone; data: null; beside: { msg: string } }
   /** Spends a code for something that the client itself decides. */
   'POST /auth/checkcode': { open: true; body: PhoneCode; data: null }
   'POST /auth/resetpwd': { open: true; body: NewPassword; data: null }

@@ -70,7 +70,7 @@ describe('a code', () => {
       msg: '短信发送失败，请稍后重试',
     })
     fetched.mockResolvedValue(new Response(''))
-    expect(await at.call('POST /auth/sendcode', { body })).toMatchObject({ ok: true })
+    expect(await at.call('POST /auth/sendcode', { body })).toEqual({ status: 200, ok: true, data: null })
     expect(JSON.parse(String(fetched.mock.calls.at(-1)![1]!.body))).toMatchObject(body)
     expect(terminal).not.toHaveBeenCalled()
     vi.unstubAllEnvs()

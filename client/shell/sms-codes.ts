@@ -66,14 +66,18 @@ export async function sendSmsCode(inputId: string, btnId: string) {
   const phone = plainPhone($<HTMLInputElement>(`#${inputId}`)!.value)
   if (!isPhone(phone)) return say('请输入正确的 11 位手机号')
   const reply = await requestCode(phone, btnId, '获取验证码')
-  if (reply)
-    await say(reply.ok ? `验证码已发送到 ${phone}\n请查看手机短信（5 分钟内有效）` : reply.msg || '发送失败')
+  if (!reply) return
+  if (!reply.ok) return say(reply.msg || '发送失败')
+  const elsewhere = reply.msg ? `\n\n${reply.msg}` : ''
+  await say(`验证码已发送到 ${phone}\n请查看手机短信（5 分钟内有效）${elsewhere}`)
 }
 
 /** As `sendSmsCode`, for a number that the caller has checked, with a passing message. */
 export async function sendCodeTo(phone: string, button: string, sending = '发送中…') {
   const reply = await requestCode(phone, button, sending)
-  if (reply) toast(reply.ok ? '验证码已发送' : reply.msg || '发送失败', reply.ok)
+  if (!reply) return
+  if (!reply.ok) return toast(reply.msg || '发送失败', false)
+  toast(reply.msg ? `验证码已发送：${reply.msg}` : '验证码已发送')
 }
 
 /** Whether this is the code that was sent to the phone. Asking spends it. Fails without an answer. */

@@ -1,9 +1,10 @@
 /** What a user may change after proving the phone. */
 import { NewPassword, NewPhone, Phone, PhoneCode, type WaysInApi } from '../../api/ways-in'
 import { forgetAttempts } from '../attempts'
-import { type Endpoints, refuse } from '../endpoints'
+import { Beside, type Endpoints, refuse } from '../endpoints'
 import { hashPassword } from '../passwords'
 import { loginAttempt } from '../session'
+import { hasSmsGateway } from '../sms'
 import { proveCode, sendCode, spendCode } from './codes'
 
 export const accounts: Endpoints<
@@ -17,7 +18,11 @@ export const accounts: Endpoints<
     body: Phone,
     async steps(request) {
       await sendCode(request, request.body.phone)
-      return null
+      if (hasSmsGateway()) return null
+      return new Beside<'POST /auth/sendcode'>(
+        { msg: '系统未配置短信网关，验证码显示在服务器的终端里' },
+        null,
+      )
     },
   },
 
