@@ -42,6 +42,50 @@ describe('a list on this device', () => {
   })
 })
 
+describe('a list that is open in two windows', () => {
+  interface Note {
+    text: string
+    done?: boolean
+  }
+  /** Both windows begin with the same three notes. */
+  function open() {
+    localStorage.setItem('ly_notes_v1', '[{"text":"a"},{"text":"b"},{"text":"c"}]')
+    return [keep<Note>({ key: 'ly_notes_v1' }), keep<Note>({ key: 'ly_notes_v1' })] as const
+  }
+  const stored = () =>
+    device.read<Note[]>('ly_notes_v1', []).map(({ text, done }) => (done ? `${text} done` : text))
+
+  test('keeps what either window enters, changes and deletes', () => {
+    const [one, two] = open()
+    const held = two[2]!
+    one.unshift({ text: 'one' })
+    one[1]!.done = true
+    one.save()
+    two.unshift({ text: 'two' })
+    two.splice(2, 1)
+    two.save()
+    expect(stored()).toEqual(['two', 'one', 'a done', 'c'])
+    // Whoever still holds a row from before changes the list by it.
+    held.done = true
+    two.save()
+    expect(stored()).toEqual(['two', 'one', 'a done', 'c done'])
+    one.save()
+    expect(one).toEqual(two)
+  })
+
+  test('keeps both forms of a row that both have changed, and all of it when the storage is cleared', () => {
+    const [one, two] = open()
+    one[0]!.text = 'mine'
+    one.save()
+    two[0]!.text = 'ours'
+    two.save()
+    expect(stored()).toEqual(['ours', 'mine', 'b', 'c'])
+    localStorage.clear()
+    two.save()
+    expect(stored()).toEqual(['ours', 'mine', 'b', 'c'])
+  })
+})
+
 test('another window that enters a company changes nothing for this one', () => {
   enter(8)
   device.set('ly_token', 'mine')

@@ -40,41 +40,80 @@ interface Keep {
 
 export function keep<T>({ key, cap = Infinity, personal = false, ...rows }: Keep & Rows<T>): KeptList<T> {
   const list = [] as unknown as KeptList<T>
-  const placeNow = () => (personal ? personalKey(key) : companyKey(key))
-  let place = placeNow()
-  /** The vault held the stored rows back when the list was loaded. */
-  let heldBack = false
-  /** It was locked when the list was last saved. */
+  let place = ''
+  let known: Known<T> | undefined
+  /** The vault was locked when the list was last saved. */
   let unsaved = false
 
   function load() {
-    const before = { place, added: heldBack ? [...list] : [] }
-    place = placeNow()
-    heldBack = device.isLocked(place)
-    refill(list, heldBack ? [] : (readRows<T>(place) ?? firstRows(rows)))
-    if (heldBack) void offerUnlock('read')
-    // What was entered while the vault was locked joins the rows that it has given back.
-    if (before.place === place && before.added.length) {
-      list.unshift(...before.added)
-      if (!heldBack) list.save()
-    }
+    place = personal ? personalKey(key) : companyKey(key)
+    known = undefined
+    list.length = 0
+    if (device.isLocked(place)) void offerUnlock('read')
+    else catchUp()
+  }
+
+  /** Takes in what stands on the device. Another window may have stored rows that this one hasn't seen. */
+  function catchUp() {
+    const stored = raw(place)
+    // Where someone has cleared the storage, this page has the only copy.
+    if (known && (stored === null || stored === known.stored)) return
+    const theirs = readRows<T>(place) ?? firstRows(rows)
+    const text = JSON.stringify(theirs)
+    refill(list, known || list.length ? join(list, theirs, known) : theirs)
+    known = { stored, text, rows: theirs }
   }
 
   Object.defineProperty(list, 'save', {
     value(): Kept {
+      unsaved = device.isLocked(place)
+      if (unsaved) {
+        void offerUnlock('save')
+        return 'locked'
+      }
+      catchUp()
       if (list.length > cap) list.length = cap
-      // Rows that couldn't be read are not overwritten by what the page shows in their place.
-      const kept = heldBack ? 'locked' : device.write(place, list)
-      if (kept === 'full') toast('设备存储空间已满，未能保存', false)
-      unsaved = kept === 'locked'
-      if (unsaved) void offerUnlock('save')
+      const text = JSON.stringify(list)
+      const kept = device.set(place, text)
+      if (kept === 'kept') known = { stored: raw(place), text, rows: [...list] }
+      else toast('设备存储空间已满，未能保存', false)
       return kept
     },
   })
   load()
   onReload(load)
-  onUnlock(() => (heldBack ? load() : unsaved && list.save()))
+  onUnlock(() => {
+    catchUp()
+    if (unsaved) list.save()
+  })
   return list
+}
+
+/** A list as the device had it when this page last read or wrote it. */
+interface Known<T> {
+  /** What stood there, enciphered or not. */
+  stored: string | null
+  text: string
+  /** The page's own rows, which may have changed since. */
+  rows: T[]
+}
+
+/**
+ * The rows that another window has stored, with what was entered, changed and deleted here since both had the same.
+ * A row that both have changed stands twice: neither loses what it says. `theirs` gets this page's rows in place of
+ * equal ones, so that whoever holds one still changes the list.
+ */
+function join<T>(here: T[], theirs: T[], known?: Known<T>): T[] {
+  const textOf = (row: T) => JSON.stringify(row)
+  const texts = known ? (JSON.parse(known.text) as T[]).map(textOf) : []
+  const before = new Map(texts.map((text, at) => [text, known!.rows[at]!]))
+  for (const [at, row] of theirs.entries()) theirs[at] = before.get(textOf(row)) ?? row
+  const [isHere, isTheirs, wasHere] = [new Set(here), new Set(theirs), new Set(known?.rows)]
+  const isSettled = (row: T) => isTheirs.has(row) || before.get(textOf(row)) === row
+  return [
+    ...here.filter((row) => !isSettled(row)),
+    ...theirs.filter((row) => isHere.has(row) || !wasHere.has(row)),
+  ]
 }
 
 export function refill<T>(list: T[], rows: T[]) {
