@@ -46,18 +46,24 @@ describe('a shared list', () => {
     expect((await send(staff, change)).data).toEqual([{ id: 'L1', row: { seen: 1 } }])
   })
 
-  test('keeps the row that a colleague entered under the same number, and nothing else of the change', async () => {
-    await send(admin, { rows: [{ id: 'L1', set: { who: '李' }, place: 'first' }] })
-    const rows: RowChanges['rows'] = [
-      { id: 'L2', set: { who: '王' }, place: 'first' },
-      { id: 'L1', set: { who: '王' }, place: 'first' },
-    ]
-    expect(await send(staff, { rows })).toMatchObject({
-      ok: false,
-      msg: '编号 L1 已被占用，请换一个编号',
-    })
-    expect(await list()).toEqual([{ id: 'L1', row: { who: '李' } }])
-  })
+  test.each([
+    ['a colleague', () => staff],
+    ['the user on another device', () => admin],
+  ])(
+    'keeps a row when %s enters another under its number, and nothing else of the change',
+    async (_, who) => {
+      await send(admin, { rows: [{ id: 'L1', set: { who: '李' }, place: 'first' }] })
+      const rows: RowChanges['rows'] = [
+        { id: 'L2', set: { who: '王' }, place: 'first' },
+        { id: 'L1', set: { who: '王' }, place: 'first' },
+      ]
+      expect(await send(who(), { rows })).toMatchObject({
+        ok: false,
+        msg: '编号 L1 已被占用，请换一个编号',
+      })
+      expect(await list()).toEqual([{ id: 'L1', row: { who: '李' } }])
+    },
+  )
 
   test('keeps the order in which rows were put first or last', async () => {
     const put = (place: 'first' | 'last', ...ids: string[]) =>

@@ -90,12 +90,12 @@ function mayKeep(caller: Caller, kind: Kind, edit: boolean) {
   return !module || mayUse(caller, edit ? { module, edit } : { module })
 }
 
-/** Merges one row into what stands. A new row never takes the place of one that a colleague entered. */
+/** Merges one row into what stands. A new row never takes the place of another, also not of one from the user's other device. */
 async function keepRow(sql: Sql, { company, user }: Caller, kind: Kind, change: RowChanges['rows'][number]) {
   const { id, set, add = {}, first, place } = change
-  const [old] = await sql<{ data: string; user_id: number; place: number }>`
-    select data, user_id, place from shared_rows where company = ${company} and kind = ${kind} and id = ${id}`
-  if (old && place && old.user_id !== user) refuse(`编号 ${id} 已被占用，请换一个编号`)
+  const [old] = await sql<{ data: string }>`
+    select data from shared_rows where company = ${company} and kind = ${kind} and id = ${id}`
+  if (old && place) refuse(`编号 ${id} 已被占用，请换一个编号`)
   // A colleague has deleted it meanwhile; the fields that changed don't make a row.
   if (!old && !first && !place) return
   const row: Record<string, unknown> = { ...(old ? JSON.parse(old.data) : first), ...set }

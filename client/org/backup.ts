@@ -19,11 +19,16 @@ const OWN = new Set(
   ).split(' '),
 )
 
+/** Nor what is still on its way from this device. */
+function isOwn(key: string) {
+  return OWN.has(key) || key.startsWith('ly_unsent_')
+}
+
 /** The entries as their owners read them. What the locked vault holds is left out. */
 export function readEntries(wanted: (key: string) => boolean): Entries {
   const entries: Entries = {}
   for (const key of Object.keys(localStorage)) {
-    const text = OWN.has(key) || !wanted(key) ? null : device.get(key)
+    const text = isOwn(key) || !wanted(key) ? null : device.get(key)
     if (text !== null) entries[key] = text
   }
   return entries
@@ -34,7 +39,7 @@ export function restorable(data: unknown, wanted: (key: string) => boolean): Ent
   if (!data || typeof data !== 'object') throw new Error('备份内容无法识别')
   const entries = Object.entries(data)
   return Object.fromEntries(
-    entries.filter(([key, text]) => typeof text === 'string' && !OWN.has(key) && wanted(key)),
+    entries.filter(([key, text]) => typeof text === 'string' && !isOwn(key) && wanted(key)),
   )
 }
 

@@ -193,6 +193,52 @@ describe('a list that the company shares', () => {
     ])
   })
 
+  test.each([['down'], ['lost reply']] as const)(
+    'what a page couldn’t save before it ended (%s) goes out with the next page, once',
+    async (fault) => {
+      const before = onDevice()
+      before.push({ sku: 'paper', qty: 100 })
+      await before.save()
+      before[0]!.qty -= 30
+      network = [fault]
+      await before.save()
+      const after = onDevice()
+      network = ['down']
+      expect((await after.load()).ok).toBe(false)
+      await after.load()
+      await after.load()
+      expect(after).toEqual([{ sku: 'paper', qty: 70 }])
+    },
+  )
+
+  test('a form that holds a row changes it also after the list was loaded again, and can empty a field', async () => {
+    const list = onDevice()
+    list.push({ sku: 'paper', qty: 1, loc: 'A-01' })
+    await list.save()
+    const held = list[0]!
+    await list.load()
+    held.qty = 2
+    delete held.loc
+    await list.save()
+    expect([...stored.values()]).toEqual([{ sku: 'paper', qty: 2, loc: null }])
+  })
+
+  test('a save that is answered after another company was entered touches none of its rows', async () => {
+    const list = onDevice()
+    list.push({ sku: 'paper', qty: 1 })
+    let arrive = () => {}
+    network = [new Promise((go) => (arrive = go))]
+    const saving = list.save()
+    await vi.waitFor(() => expect(network).toEqual([]))
+    enter(7)
+    reloadLists()
+    arrive()
+    await saving
+    list.push({ sku: 'ink', qty: 1 })
+    await list.save()
+    expect([...stored.keys()]).toEqual(['paper', 'ink'])
+  })
+
   test('an older load never undoes a newer save', async () => {
     const list = onDevice()
     let arrive = () => {}
@@ -212,7 +258,7 @@ describe('a list that the company shares', () => {
     await list.save()
     stored.delete('paper')
     list[0]!.loc = 'C-03'
-    await list.save()
+    expect((await list.save()).msg).toContain('1 条记录已被同事删除')
     expect([list.map(({ sku }) => sku), [...stored.keys()]]).toEqual([['ink'], ['ink']])
   })
 })

@@ -1,6 +1,8 @@
 import type { Reply } from '../../api/contract'
 import type { Kind, RowChanges, StoredRow } from '../../api/records'
 import { randomId } from '../kit/random'
+import { toast } from '../kit/toast'
+import { device, personalKey } from './device'
 import { firstRows, onReload, refill, type Rows } from './lists'
 import { apiGet, apiPost, settled } from './rest'
 
@@ -32,6 +34,8 @@ export function shared<T extends object>({ kind, id, sums = [], ...rows }: Share
   let queue: Promise<Reply> = Promise.resolve({ ok: true, data: null })
 
   function begin() {
+    // A load that is on its way answers for the company before.
+    saves++
     refill(list, firstRows(rows))
     known = new Map(list.map((row) => [keyOf(row), structuredClone(row) as StoredRow]))
     unstored = new Map(known)
@@ -42,15 +46,18 @@ export function shared<T extends object>({ kind, id, sums = [], ...rows }: Share
     // What got no answer goes first: these rows would take its place.
     const sent = await (unanswered ? list.save() : queue)
     if (unanswered) return sent
+    const left = await sendLeft()
+    if (!left.ok) return left
     const since = saves
     const reply = await settled(apiGet(`/biz/store?kind=${kind}`))
     if (reply.ok && since !== saves) return load()
     const stored = reply.data?.[kind]
     if (!stored) return reply
     if (stored.length || !firstRows(rows).length) {
+      const own = new Map(list.map((row) => [keyOf(row), row]))
       refill(
         list,
-        stored.map((each) => each.row as T),
+        stored.map(({ id, row }) => renewed(own.get(id), row as T)),
       )
       known = new Map(stored.map((each) => [each.id, structuredClone(each.row)]))
       unstored.clear()
@@ -62,14 +69,40 @@ export function shared<T extends object>({ kind, id, sums = [], ...rows }: Share
     const again = unanswered !== undefined
     const { change, sent } = unanswered ?? changes()
     if (!change.rows.length && !change.gone.length) return { ok: true, data: null }
-    const reply = await settled(apiPost('/biz/store', change))
+    const company = known
+    const reply = await post(change)
+    if (company !== known) return reply
     unanswered = !reply.ok && reply.offline ? { change, sent } : undefined
     if (!reply.ok) return reply
     for (const gone of change.gone) known.delete(gone)
     for (const each of reply.data) take(each.id, each.row, sent.get(each.id)!)
     const stored = new Set(reply.data.map((each) => each.id))
-    for (const { id } of change.rows) if (!stored.has(id)) drop(id)
-    return again ? push() : reply
+    const deleted = change.rows.filter(({ id }) => !stored.has(id))
+    for (const { id } of deleted) drop(id)
+    const last = again ? await push() : reply
+    return last.ok && deleted.length
+      ? { ok: false, msg: `有 ${deleted.length} 条记录已被同事删除，对它们的修改没有保存` }
+      : last
+  }
+
+  /** Leaves the change on the device until it is answered, for the page that comes after this one. */
+  async function post(change: RowChanges) {
+    const place = personalKey(`ly_unsent_${kind}`)
+    const others = () => device.read<RowChanges[]>(place, []).filter(({ once }) => once !== change.once)
+    device.write(place, [...others(), change])
+    const reply = await settled(apiPost('/biz/store', change))
+    if (reply.ok || !reply.offline) device.write(place, others())
+    return reply
+  }
+
+  /** Sends what an earlier page left behind; what did arrive counts only once. */
+  async function sendLeft(): Promise<Reply> {
+    for (const change of device.read<RowChanges[]>(personalKey(`ly_unsent_${kind}`), [])) {
+      const reply = await post(change)
+      if (!reply.ok && reply.offline) return reply
+      if (!reply.ok) toast(`上次的修改没有保存：${reply.msg}`, false)
+    }
+    return { ok: true, data: null }
   }
 
   function changes() {
@@ -81,11 +114,13 @@ export function shared<T extends object>({ kind, id, sums = [], ...rows }: Share
       const old = known.get(key)
       const set: StoredRow = {}
       const add: Record<string, number> = {}
-      for (const [field, value] of Object.entries(row)) {
+      // A field that was emptied travels as null.
+      for (const field of Object.keys({ ...old, ...row })) {
+        const value = row[field] ?? null
         if (sums.includes(field as keyof T & string)) {
           const more = Number(value) - Number(old?.[field] ?? 0)
           if (more) add[field] = more
-        } else if (JSON.stringify(value) !== JSON.stringify(old?.[field])) set[field] = value
+        } else if (JSON.stringify(value) !== JSON.stringify(old?.[field] ?? null)) set[field] = value
       }
       const place = old ? undefined : at < firstKnown ? 'first' : 'last'
       const first = unstored.get(key)
@@ -129,4 +164,11 @@ export function shared<T extends object>({ kind, id, sums = [], ...rows }: Share
   begin()
   onReload(begin)
   return list
+}
+
+/** The row with the fields that it now has. Whoever holds it, such as an open form, still changes the list by it. */
+function renewed<T extends object>(own: T | undefined, row: T): T {
+  if (!own) return row
+  for (const field of Object.keys(own)) if (!(field in row)) delete own[field as keyof T]
+  return Object.assign(own, row)
 }
