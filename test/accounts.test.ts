@@ -70,6 +70,8 @@ test('an administrator makes an account; its owner signs in elsewhere, loses the
   await phone.waitForSelector('.toast:has-text("账号或密码错误")')
   await enter(phone, 'mine-1234')
   await phone.waitForSelector('#content .page')
+  // What they enter now is theirs, as with the back end.
+  expect(await phone.evaluate(() => JSON.parse(localStorage.getItem('ly_user')!).id)).toBeGreaterThan(0)
   await house.start()
   await own.getByText('禁用', { exact: true }).click()
   await answer(office, '已禁用账号')

@@ -51,9 +51,10 @@ export async function remember({ user, company }: Session, password: string) {
 export async function findHere(login: string, password: string) {
   const found = await fitting(login, password)
   if (!found) return undefined
-  // The lists of that company are the ones to work with.
-  device.write('ly_company', found.company)
-  const { u, n, r, company } = found
+  const { id, u, n, r, company } = found
+  // The lists of that company are the ones to work with, and in them the user's own.
+  device.write('ly_company', company)
+  device.write('ly_user', { id, name: n })
   return { name: n, role: roleOf(r), account: { u, n, r, companyName: company.name } }
 }
 

@@ -127,10 +127,11 @@ async function enterCloud(last: LastLogin) {
 
 /** Who signed in on this device alone must still be one who may, and works with the lists of the same company. */
 function enterHere({ name, role, ac }: LastLogin) {
-  const accounts = device.read<{ u: string; st: string; company: object }[]>('ly_acc_v1', [])
+  const accounts = device.read<{ id: number; u: string; st: string; company: object }[]>('ly_acc_v1', [])
   const found = accounts.find(({ u, st }) => u === ac?.u && st === '启用')
   if (!found) return '该账号已停用或删除，无法登录'
   device.write('ly_company', found.company)
+  device.write('ly_user', { id: found.id, name })
   doLoginAs(name, role, ac!)
   return ''
 }

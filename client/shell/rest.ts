@@ -53,8 +53,23 @@ export async function request(
   body?: unknown,
   options?: Options,
 ): Promise<Reply> {
-  const response = await send(method, path, body, options)
-  return response.json()
+  const isChange = method !== 'GET'
+  if (isChange) changing++
+  try {
+    const response = await send(method, path, body, options)
+    return await response.json()
+  } finally {
+    if (isChange) changing--
+  }
+}
+
+/** Changes that are on their way. */
+let changing = 0
+
+/** Waits until all changes have been answered, and those that followed them: the end of a session would refuse them. */
+export async function allSent(patience = 5000) {
+  const until = Date.now() + patience
+  while (changing && Date.now() < until) await new Promise((go) => setTimeout(go, 50))
 }
 
 export async function send(
@@ -75,6 +90,7 @@ export async function send(
     body: JSON.stringify(body),
     ...init,
   })
+  if (stopped) return new Promise(() => {})
   // A late answer to a session that the page has left says nothing about the present one.
   if (response.status === 401 && token && token === lyToken()) refused(method)
   if (response.status === 403 && token) denied()
@@ -83,7 +99,7 @@ export async function send(
 
 let stopped = false
 
-/** Nothing more goes out until the page has loaded again. */
+/** Nothing more goes out or comes in until the page has loaded again. */
 export function stopSending() {
   stopped = true
 }

@@ -16,7 +16,7 @@ import { reloadLists } from './lists'
 import { localAccounts } from './local-accounts'
 import { secOnLoginOK, secStartSessWatch } from './lockout'
 import { permLoadMine } from './permissions'
-import { apiGet, apiPost, lyToken, onRefused, send, settled, stopSending } from './rest'
+import { allSent, apiGet, apiPost, lyToken, onRefused, send, settled, stopSending } from './rest'
 import { here, loadTabs, nav, render, show } from './routing'
 import { SEC } from './security'
 import { type Account, type Role, ROLES, roleOf2, state } from './state'
@@ -194,6 +194,7 @@ export async function vSwitchCompany() {
 }
 
 export async function doSwitchCompany(companyId: number, sheet?: Layer) {
+  await allSent()
   const reply = await settled(apiPost('/auth/switch', { companyId }))
   if (!reply.ok) return say(reply.msg || '切换失败')
   stopSending()
@@ -221,6 +222,7 @@ async function endIdleSession() {
 export async function endSession() {
   asking = true
   if (state.auth) logAudit('退出登录', `账号 ${state.auth.u}`)
+  await allSent()
   // The back end forgets the session too; without a network, the device forgets it all the same.
   const told = sendAudit().then(() => apiPost('/auth/logout'))
   await Promise.race([told.catch(() => {}), new Promise((go) => setTimeout(go, 2000))])

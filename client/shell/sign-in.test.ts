@@ -2,8 +2,9 @@ import { beforeEach, describe, expect, test, vi } from 'vitest'
 import page from '../local.html?raw'
 import { device } from './device'
 import { secOnLoginFail, secOnLoginOK } from './lockout'
+import { apiPost } from './rest'
 import { useScreens } from './routing'
-import { tryAutoLogin } from './session'
+import { doSwitchCompany, tryAutoLogin } from './session'
 import { loginByAccount } from './sign-in'
 import { state } from './state'
 
@@ -141,4 +142,24 @@ describe('with an accepted password', () => {
       [expect.objectContaining({ ticket: 'k', companyId: 9 }), undefined],
     ])
   })
+})
+
+test('a company is left only once every save has been answered', async () => {
+  const fetched = vi.mocked(window.fetch).getMockImplementation()!
+  let arrive = () => {}
+  const slow = new Promise<void>((go) => (arrive = go))
+  vi.mocked(window.fetch).mockImplementation(async (...request) => {
+    const answer = fetched(...request)
+    if (request[0] === '/api/biz/store') await slow
+    return answer
+  })
+  answers['/api/auth/switch'] = [200, { ok: false, msg: '你不是该企业的成员' }]
+  const save = () => apiPost('/biz/store', { kind: 'leaves', once: 'a change', rows: [], gone: [] })
+  void save().then(save)
+  void doSwitchCompany(9)
+  await new Promise((go) => setTimeout(go, 120))
+  arrive()
+  const order = () => sent.map(({ path }) => path).filter((path) => /store|switch/.test(path))
+  await vi.waitFor(() => expect(order()).toContain('/api/auth/switch'))
+  expect(order()).toEqual(['/api/biz/store', '/api/biz/store', '/api/auth/switch'])
 })
