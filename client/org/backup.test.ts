@@ -3,7 +3,7 @@ import { useCipher } from '../shell/device'
 import { secEncStr } from '../shell/encryption'
 import { SEC, secSave } from '../shell/security'
 import { vaultTurnOn } from '../shell/vault'
-import { readEntries, restorable, restore, secRestore } from './backup'
+import { openVaultFor, readEntries, restorable, restore, secRestore } from './backup'
 
 const DATA = {
   'ly_cust_v1@8': '[{"n":"海纳"}]',
@@ -94,6 +94,21 @@ test('what the locked vault holds is neither taken nor overwritten, and the pass
   expect(await restored).toBe(3)
   expect(localStorage.getItem('ly_cust_v1@8')).toMatch(/^ENC1:/)
   expect(readEntries(() => true)).toMatchObject({ 'ly_cust_v1@8': DATA['ly_cust_v1@8'], theme: 'dark' })
+})
+
+test('a backup asks for the vault’s password first, and says what is missing without it', async () => {
+  await vaultTurnOn('old')
+  useCipher(undefined)
+  const declined = openVaultFor(() => true)
+  expect(await question()).toContain('1 项数据在数据保险箱中')
+  document.querySelector<HTMLButtonElement>('dialog[open] .btn:not(.main)')!.click()
+  await vi.waitFor(async () => expect(await question()).toContain('不含其中的 1 项数据'))
+  agree()
+  await declined
+  const opened = openVaultFor(() => true)
+  await type('old')
+  await opened
+  expect(readEntries(() => true)).toHaveProperty('ly_cust_v1@8', '[{"n":"本机"}]')
 })
 
 test('a device without room for all of it stays as it was', async () => {

@@ -34,6 +34,13 @@ export function readEntries(wanted: (key: string) => boolean): Entries {
   return entries
 }
 
+/** Offers to open the vault for what would be missing in a backup; whoever declines is told. */
+export async function openVaultFor(wanted: (key: string) => boolean) {
+  const held = Object.keys(localStorage).filter((key) => wanted(key) && device.isLocked(key)).length
+  if (held && !(await askUnlock(`🔒 有 ${held} 项数据在数据保险箱中\n输入密码解锁后才能一起备份`)))
+    await say(`数据保险箱未解锁，备份将不含其中的 ${held} 项数据`)
+}
+
 /** What of a backup may be put back; anything else in the file is ignored. */
 export function restorable(data: unknown, wanted: (key: string) => boolean): Entries {
   if (!data || typeof data !== 'object') throw new Error('备份内容无法识别')
@@ -89,6 +96,7 @@ export async function secBackup() {
   const phrase = await askText('设置备份口令（用于加密，请务必牢记，丢失无法恢复）')
   if (phrase === null) return
   if (phrase.length < 4) return say('口令至少 4 位')
+  await openVaultFor(ours)
   const data = readEntries(ours)
   const keys = Object.keys(data).length
   toast('正在加密备份…')

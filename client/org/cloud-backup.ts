@@ -13,7 +13,7 @@ import { companyKey, personalKey } from '../shell/device'
 import { apiGet, apiPost, settled } from '../shell/rest'
 import { c, here, nav, newest } from '../shell/routing'
 import { state } from '../shell/state'
-import { type Entries, readEntries, restorable, restore } from './backup'
+import { type Entries, openVaultFor, readEntries, restorable, restore } from './backup'
 
 type List = Reply<DataOf<'GET /backup/list'>>
 
@@ -86,6 +86,7 @@ export function bkCollect(): Entries {
 }
 
 export async function bkNow() {
+  await openVaultFor(isMine)
   const entries = bkCollect()
   const count = Object.keys(entries).length
   if (!count) return toast('没有可备份的数据')

@@ -33,6 +33,17 @@ test('shows the user’s own files, and encrypts new ones when the settings say 
   expect([kept.blob, await kept.ct!.text()]).toEqual([undefined, expect.not.stringContaining('secret')])
 })
 
+test('a new phone number takes nobody’s files away', async () => {
+  localStorage.setItem('ly_user', '{"id":3}')
+  await myFilePick([new File(['plain'], '甲.txt')])
+  state.auth = { u: '13900000009', r: 'staff' }
+  await vMyFiles()
+  expect(shown()).toHaveLength(1)
+  localStorage.setItem('ly_user', '{"id":4}')
+  await vMyFiles()
+  expect(shown()).toHaveLength(0)
+})
+
 test('a file that can’t be encrypted isn’t stored in the clear, and the user hears which', async () => {
   SEC.fileEnc = true
   vi.spyOn(crypto.subtle, 'encrypt').mockRejectedValueOnce(new Error())

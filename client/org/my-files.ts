@@ -10,6 +10,7 @@ import { card, empty, failed, loading, page } from '../kit/page'
 import { previewImg } from '../kit/pictures'
 import { row, rows } from '../kit/rows'
 import { toast } from '../kit/toast'
+import { myUser } from '../shell/company'
 import { secDecBuf, secEncBuf } from '../shell/encryption'
 import { indexedStore } from '../shell/indexed-store'
 import { c, here, leaving, nav } from '../shell/routing'
@@ -25,6 +26,8 @@ interface MyFile {
   time: number
   timeStr: string
   owner: string
+  /** The owner's id, which stays when they sign in by another phone number. */
+  user?: number
   /** The content, or its ciphertext with what deciphers it. */
   blob?: Blob
   enc?: 1
@@ -84,8 +87,12 @@ export function matches(name: string, query: string, kind: string) {
 
 function matching(files: MyFile[]) {
   return files
-    .filter(({ owner, name }) => (!owner || owner === curUid()) && matches(name, _mfKw, _mfCat))
+    .filter((file) => isMine(file) && matches(file.name, _mfKw, _mfCat))
     .sort((a, b) => b.time - a.time)
+}
+
+function isMine({ owner, user }: MyFile) {
+  return !owner || owner === curUid() || (user !== undefined && user === myUser().id)
 }
 
 function list(shown: MyFile[]) {
@@ -142,7 +149,7 @@ async function keepFile(file: File, encrypts: boolean) {
     const { name, size, type } = file
     return await FILES.put([
       id,
-      { id, name, size, type, time, timeStr: today(), owner: curUid(), ...content },
+      { id, name, size, type, time, timeStr: today(), owner: curUid(), user: myUser().id, ...content },
     ])
   } catch {
     // What should be encrypted and can't be isn't stored in the clear.

@@ -174,7 +174,8 @@ function salt() {
   const stored = device.get('ly_dk_salt')
   if (stored) return _b64d(stored)
   const fresh = crypto.getRandomValues(new Uint8Array(16))
-  device.set('ly_dk_salt', _b64e(fresh))
+  // Under a salt that is gone with the page, nothing must be enciphered.
+  if (device.set('ly_dk_salt', _b64e(fresh)) !== 'kept') throw new Error('no-room')
   return fresh
 }
 
