@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { _chachaBlock, _chachaXor, cipherOf } from './vault'
+import { _chachaBlock, _chachaXor, cipherOf, deriveKey } from './vault'
 
 const bytes = (hex: string) => Uint8Array.from(hex.match(/../g)!, (byte) => Number.parseInt(byte, 16))
 const hex = (data: Uint8Array) => Array.from(data, (byte) => byte.toString(16).padStart(2, '0')).join('')
@@ -23,6 +23,13 @@ test('the text of RFC 8439, section 2.4.2, which begins at block 1', () => {
       '07ca0dbf500d6a6156a38e088a22b65e52bc514d16ccf806818ce91ab7793736' +
       '5af90bbf74a35be6b40b8eedf2785e42874d',
   )
+})
+
+test.each([
+  ['passwd', 'salt', 1, '55ac046e56e3089fec1691c22544b605f94185216dde0465e68b9d57c20dacbc'],
+  ['Password', 'NaCl', 80_000, '4ddcd8f60b98be21830cee5ef22701f9641a4418d04c0414aeff08876b34ab56'],
+])('the derived keys of RFC 7914, section 11: %s', async (password, salt, rounds, key) => {
+  expect(hex(await deriveKey(password, new TextEncoder().encode(salt), rounds))).toBe(key)
 })
 
 test('a text comes back from its enciphered form; another key and a damaged form give no such text', () => {

@@ -179,12 +179,12 @@ function salt() {
   return fresh
 }
 
-async function deriveKey(password: string, salt: Uint8Array<ArrayBuffer>) {
+export async function deriveKey(password: string, salt: Uint8Array<ArrayBuffer>, iterations = ROUNDS) {
   const material = await crypto.subtle.importKey('raw', new TextEncoder().encode(password), 'PBKDF2', false, [
     'deriveBits',
   ])
   const bits = await crypto.subtle.deriveBits(
-    { name: 'PBKDF2', hash: 'SHA-256', salt, iterations: ROUNDS },
+    { name: 'PBKDF2', hash: 'SHA-256', salt, iterations },
     material,
     256,
   )
