@@ -1,6 +1,6 @@
 import type { Page } from 'playwright-core'
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
-import { type House, openHouse, openTab, signIn } from './browser'
+import { type House, openHouse, openTab, PASSWORD, PHONES, signIn } from './browser'
 
 let house: House
 beforeAll(async () => void (house = await openHouse()))
@@ -56,4 +56,37 @@ test('two colleagues chat, also over a moment without a network', async () => {
   await boss.click('.menu-item:has-text("撤回")')
   await foreman.getByText('「岚峪」 撤回了一条消息').waitFor()
   expect(await bubbles(foreman)).not.toContain('客户 11 点到')
+})
+
+test('what someone writes while the device works alone arrives after their next sign-in', async () => {
+  const boss = await house.open()
+  await signIn(boss, 'admin')
+  await boss.waitForFunction(() => localStorage.getItem('ly_acc_v1'))
+  await openTab(boss, '消息')
+  await boss.click('.tile:has-text("同事聊天")')
+  await boss.click('.row:has-text("陈国梁")')
+  await write(boss, '明天盘点')
+  await boss.getByText(/已送达|未读|已读/).first().waitFor()
+  await boss.evaluate(() => localStorage.removeItem('ly_token'))
+  await boss.reload()
+  await boss.waitForSelector('#u:visible')
+  await house.stop()
+  await boss.fill('#u', PHONES.admin)
+  await boss.fill('#p', PASSWORD)
+  await boss.click('#loginBtn')
+  await boss.waitForSelector('.tiles')
+  await openTab(boss, '消息')
+  await boss.locator('.chat-row', { hasText: '陈国梁' }).click()
+  await boss.getByText('明天盘点').waitFor()
+  await write(boss, '改到后天')
+  await boss.getByText('发送中，联网后自动送达').waitFor()
+
+  await house.start()
+  await boss.reload()
+  await signIn(boss, 'admin')
+  const foreman = await house.open()
+  await signIn(foreman, 'manager')
+  await openTab(foreman, '消息')
+  await foreman.locator('.chat-row', { hasText: '岚峪' }).click()
+  await foreman.getByText('改到后天').waitFor()
 })

@@ -80,7 +80,8 @@ async function deliverAll() {
 
 /** Where a chat's messages go: to the back end, nowhere (a chat with nobody else in it), or not at all. */
 export function wayOf(chat: Chat): 'carried' | 'here' | 'unknown' | 'nobody' {
-  if (!lyToken()) return 'here'
+  // Who works on the device alone for a while has an account: their messages wait for the next sign-in.
+  if (!lyToken()) return myId() ? 'unknown' : 'here'
   if (!chat.ckey && chat.type === '单聊') {
     const peer = COLLEAGUES.find(({ name }) => name === chat.name)?.id
     if (peer === myId()) return 'here'
