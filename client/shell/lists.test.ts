@@ -39,6 +39,11 @@ describe('a list on this device', () => {
     expect(list.save()).toBe('full')
     expect(document.querySelector('.toast.bad')!.textContent).toBe('设备存储空间已满，未能保存')
     expect(localStorage.getItem('ly_full_v1')).toBe('["old"]')
+    // Until there is room, the browser asks before the page is left.
+    const leave = () => dispatchEvent(new Event('beforeunload', { cancelable: true }))
+    expect(leave()).toBe(false)
+    vi.restoreAllMocks()
+    expect([list.save(), leave()]).toEqual(['kept', true])
   })
 })
 

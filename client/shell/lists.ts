@@ -5,6 +5,7 @@
 import { toast } from '../kit/toast'
 import { companyKey, device, type Kept, onUnlock, personalKey, raw } from './device'
 import { myCompany } from './company'
+import { isStopped } from './rest'
 import { offerUnlock } from './unlock'
 
 export interface Rows<T> {
@@ -30,6 +31,12 @@ export function reloadLists() {
   for (const reload of reloads) reload()
 }
 
+/** Lists whose last rows the device didn't take. Who closes or reloads the page would lose them, and is asked. */
+const unsaved = new Set<object>()
+addEventListener('beforeunload', (event) => {
+  if (unsaved.size && !isStopped()) event.preventDefault()
+})
+
 interface Keep {
   key: string
   /** The list keeps that many rows, those at its front. */
@@ -42,12 +49,11 @@ export function keep<T>({ key, cap = Infinity, personal = false, ...rows }: Keep
   const list = [] as unknown as KeptList<T>
   let place = ''
   let known: Known<T> | undefined
-  /** The vault was locked when the list was last saved. */
-  let unsaved = false
 
   function load() {
     place = personal ? personalKey(key) : companyKey(key)
     known = undefined
+    unsaved.delete(list)
     list.length = 0
     if (device.isLocked(place)) void offerUnlock('read')
     else catchUp()
@@ -66,8 +72,8 @@ export function keep<T>({ key, cap = Infinity, personal = false, ...rows }: Keep
 
   Object.defineProperty(list, 'save', {
     value(): Kept {
-      unsaved = device.isLocked(place)
-      if (unsaved) {
+      unsaved.add(list)
+      if (device.isLocked(place)) {
         void offerUnlock('save')
         return 'locked'
       }
@@ -75,8 +81,10 @@ export function keep<T>({ key, cap = Infinity, personal = false, ...rows }: Keep
       if (list.length > cap) list.length = cap
       const text = JSON.stringify(list)
       const kept = device.set(place, text)
-      if (kept === 'kept') known = { stored: raw(place), text, rows: [...list] }
-      else toast('设备存储空间已满，未能保存', false)
+      if (kept === 'kept') {
+        known = { stored: raw(place), text, rows: [...list] }
+        unsaved.delete(list)
+      } else toast('设备存储空间已满，未能保存', false)
       return kept
     },
   })
@@ -84,7 +92,7 @@ export function keep<T>({ key, cap = Infinity, personal = false, ...rows }: Keep
   onReload(load)
   onUnlock(() => {
     catchUp()
-    if (unsaved) list.save()
+    if (unsaved.has(list)) list.save()
   })
   return list
 }

@@ -53,23 +53,22 @@ export async function request(
   body?: unknown,
   options?: Options,
 ): Promise<Reply> {
-  const isChange = method !== 'GET'
-  if (isChange) changing++
-  try {
-    const response = await send(method, path, body, options)
-    return await response.json()
-  } finally {
-    if (isChange) changing--
+  const reply = send(method, path, body, options).then((response): Promise<Reply> => response.json())
+  if (method !== 'GET') {
+    changes.add(reply)
+    const answered = () => changes.delete(reply)
+    reply.then(answered, answered)
   }
+  return reply
 }
 
-/** Changes that are on their way. */
-let changing = 0
+/** Those that are on their way. */
+const changes = new Set<Promise<Reply>>()
 
 /** Waits until all changes have been answered, and those that followed them: the end of a session would refuse them. */
 export async function allSent(patience = 5000) {
   const until = Date.now() + patience
-  while (changing && Date.now() < until) await new Promise((go) => setTimeout(go, 50))
+  while (changes.size && Date.now() < until) await new Promise((go) => setTimeout(go, 50))
 }
 
 export async function send(
@@ -102,6 +101,10 @@ let stopped = false
 /** Nothing more goes out or comes in until the page has loaded again. */
 export function stopSending() {
   stopped = true
+}
+
+export function isStopped() {
+  return stopped
 }
 
 let refused = (_method: Method) => {}
