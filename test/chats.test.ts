@@ -66,7 +66,10 @@ test('what someone writes while the device works alone arrives after their next 
   await boss.click('.tile:has-text("同事聊天")')
   await boss.click('.row:has-text("陈国梁")')
   await write(boss, '明天盘点')
-  await boss.getByText(/已送达|未读|已读/).first().waitFor()
+  await boss
+    .getByText(/已送达|未读|已读/)
+    .first()
+    .waitFor()
   await boss.evaluate(() => localStorage.removeItem('ly_token'))
   await boss.reload()
   await boss.waitForSelector('#u:visible')
