@@ -1,5 +1,6 @@
 import type { Reply } from '../../api/contract'
 import { settled } from '../shell/rest'
+import { screenNow } from '../shell/routing'
 import { toast } from './toast'
 
 interface Saying<Data> {
@@ -7,7 +8,7 @@ interface Saying<Data> {
   done?: string | ((data: Data) => string)
   /** What the user reads when the back end refuses without a reason. */
   failed?: string
-  /** What comes after success: closing the sheet, loading the list again. */
+  /** What comes after success, if the user is still there: closing the sheet, loading the list again. */
   next?: (data: Data) => unknown
 }
 
@@ -19,12 +20,13 @@ export async function saved<Data>(
   request: Promise<Reply<Data>>,
   { done, failed = '操作失败', next }: Saying<Data> = {},
 ): Promise<boolean> {
+  const stillShown = screenNow()
   const reply = await settled(request)
   if (!reply.ok) {
     toast(reply.msg || failed, false)
     return false
   }
   if (done) toast(typeof done === 'string' ? done : done(reply.data))
-  await next?.(reply.data)
+  if (stillShown()) await next?.(reply.data)
   return true
 }

@@ -1,11 +1,12 @@
 import { html, render } from 'lit-html'
-import { beforeEach, expect, test } from 'vitest'
+import { beforeEach, expect, test, vi } from 'vitest'
 import { page as browser } from 'vitest/browser'
 import type { Reply } from '../../api/contract'
 import { type ScreenName, show, useScreens } from '../shell/routing'
 import { state } from '../shell/state'
 import { tabs } from './choices'
 import { page } from './page'
+import { saved } from './saving'
 import { service, together } from './service'
 
 let asked: ((reply: Reply<string[]>) => void)[] = []
@@ -87,4 +88,17 @@ test('several requests answer together, or with the first refusal', async () => 
     ok: false,
     msg: '网络错误',
   })
+})
+
+test('a save is told wherever the user is, and goes on only where it was made', async () => {
+  const next = vi.fn()
+  for (const leave of [true, false]) {
+    let reply!: (reply: Reply<null>) => void
+    const saving = saved(new Promise<Reply<null>>((done) => (reply = done)), { done: '已保存', next })
+    if (leave) open('vOther')
+    reply({ ok: true, data: null })
+    await saving
+    expect(next).toHaveBeenCalledTimes(leave ? 0 : 1)
+  }
+  expect(document.querySelectorAll('.toast')).toHaveLength(2)
 })

@@ -106,8 +106,14 @@ export function leaving(stop: () => void) {
 
 /** Goes on only while this screen is still shown. A request without an answer becomes a reply that says so. */
 export function here<T>(work: Promise<T>): Promise<T> {
+  const stillShown = screenNow()
+  return new Promise((go) => void settled(work).then((answer) => stillShown() && go(answer)))
+}
+
+/** Tells later whether the screen that is shown now still is. */
+export function screenNow(): () => boolean {
   const mine = opening
-  return new Promise((go) => void settled(work).then((answer) => mine === opening && go(answer)))
+  return () => mine === opening
 }
 
 const newestOf = new Map<string, unknown>()
