@@ -87,9 +87,12 @@ export const Release = Type.Object({
 export type Release = Static<typeof Release>
 
 export interface ChatsApi {
-  /** `since=` names the `stamp` of the last reply: while nothing has changed, the answer is null. */
+  /**
+   * `since=` names the `stamp` of the last reply: while nothing has changed, the answer is null, and while nobody has
+   * joined or left, it has no members.
+   */
   'GET /corp/chats': {
-    data: { me: number; chats: CorpChat[]; members: CorpMember[]; stamp: string } | null
+    data: { me: number; chats: CorpChat[]; members?: CorpMember[]; stamp: string } | null
   }
   /**
    * The newest messages of a chat, oldest first; `after=` asks for what is new or changed since the last reply's

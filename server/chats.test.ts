@@ -1,5 +1,5 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import { openTestApp, OTHER_COMPANY, type TestApp } from './testing/app'
+import { COMPANY, openTestApp, OTHER_COMPANY, type TestApp } from './testing/app'
 
 let at: TestApp
 let admin: string
@@ -93,6 +93,42 @@ test.each([
   const refusal = { ok: false, msg: '对方不在本企业，或已经离开' }
   expect(await send(token(), ckey, '你好')).toMatchObject(refusal)
   expect(await at.call(`GET /corp/msgs?ckey=${ckey}`, { token: token() })).toMatchObject(refusal)
+})
+
+test('what a colleague wrote before leaving is read, counted and removed, and nothing is written back', async () => {
+  await send(staff, 'dm:2-3', '钥匙在门卫')
+  const work = (status: number) =>
+    at.database.change(
+      ({ sql }) => sql`update members set status = ${status} where company = ${COMPANY} and user_id = 3`,
+    )
+  await work(0)
+  expect(await listed(manager, 'dm:2-3')).toMatchObject({ unread: 1 })
+  expect((await read(manager, 'dm:2-3')).msgs).toMatchObject([{ content: '钥匙在门卫' }])
+  expect(await listed(manager, 'dm:2-3')).toMatchObject({ unread: 0 })
+  expect(await send(manager, 'dm:2-3', '谢谢')).toMatchObject({ ok: false })
+  await at.call('POST /corp/clear', { token: manager, body: { ckey: 'dm:2-3' } })
+  expect(await listed(manager, 'dm:2-3')).toBeUndefined()
+  await work(1)
+})
+
+test('the company’s group goes before anybody has written to it, and nobody gets into a chat by removing it', async () => {
+  const elsewhere = await at.signIn('admin', OTHER_COMPANY)
+  expect(await listed(elsewhere, 'all')).toMatchObject({ last: '' })
+  await at.call('POST /corp/clear', { token: elsewhere, body: { ckey: 'all' } })
+  expect(await listed(elsewhere, 'all')).toBeUndefined()
+  await at.call('POST /corp/clear', { token: staff, body: { ckey: 'dm:1-2' } })
+  expect(await listed(staff, 'dm:1-2')).toBeUndefined()
+})
+
+test('who asks again gets what is new: nothing, or the chats without all members of the company', async () => {
+  const ask = async (since: string) =>
+    (await at.call(`GET /corp/chats?since=${since}`, { token: admin })).data
+  const first = await ask('')
+  expect(await ask(first!.stamp)).toBeNull()
+  await send(manager, 'all', '开会')
+  const second = await ask(first!.stamp)
+  expect([second!.chats[0]!.last, second!.members]).toEqual(['开会', undefined])
+  expect((await ask(''))!.members).toEqual(first!.members)
 })
 
 test('the same two people have another chat in another company', async () => {

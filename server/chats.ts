@@ -31,9 +31,12 @@ export const chatsTables = [
   create table release_requests (
     company bigint not null, id bigint not null, user_id bigint not null, content text not null, at bigint not null,
     primary key (company, id))`,
+  'create index chat_readers on chat_people (company, ckey)',
 ]
 
 const PAGE = 100
+/** Nobody needs to know how many more there are, and counting them all would take ever longer. */
+const MOST_UNREAD = 1000
 const RECALLED = '撤回了一条消息'
 
 export const chats: Endpoints<ChatsApi> = {
@@ -47,8 +50,9 @@ export const chats: Endpoints<ChatsApi> = {
       const names = new Map(everybody.map(({ id, name }) => [id, name]))
       const rows = await sql<ChatRow>`
         select c.ckey, c.changes, c.last, c.last_user, c.last_at,
-          (select count(*) from chat_messages n where n.company = c.company and n.ckey = c.ckey and n.id > p.seen
-            and n.user_id <> p.user_id and n.content <> '') as unread
+          (select count(*) from (
+            select n.id from chat_messages n where n.company = c.company and n.ckey = c.ckey and n.id > p.seen
+              and n.user_id <> p.user_id and n.content <> '' limit ${MOST_UNREAD}) newer) as unread
         from chat_people p join chats c on c.company = p.company and c.ckey = p.ckey
         where p.company = ${company} and p.user_id = ${user}
           and exists (select id from chat_messages n
@@ -77,9 +81,12 @@ export const chats: Endpoints<ChatsApi> = {
         const silent = { peerUid: 0, last: '', lastUid: 0, lastName: '', lastAt: 0, unread: 0, changes: 0 }
         chats.push({ ckey: 'all', name: EVERYONE, ctype: 'group', members: members.length, ...silent })
       }
-      const data = { me: user, chats, members }
-      const stamp = hashOf(JSON.stringify(data))
-      return stamp === query.since ? null : { ...data, stamp }
+      const [chatsNow, membersNow] = [chats, members].map((each) => hashOf(JSON.stringify(each)))
+      const stamp = `${chatsNow}.${membersNow}`
+      if (stamp === query.since) return null
+      // A large company's members weigh more than its chats, and change rarely.
+      const isKnown = query.since?.endsWith(`.${membersNow}`)
+      return { me: user, chats, members: isKnown ? undefined : members, stamp }
     },
   },
 
@@ -88,12 +95,14 @@ export const chats: Endpoints<ChatsApi> = {
     async steps({ sql, change, session, query }) {
       const { company, user } = session
       const { ckey = '' } = query
-      await checkChat(sql, session, ckey)
       const [after, before] = [numberOf(query.after), numberOf(query.before)]
       const [chat] = await sql<{ changes: number }>`
         select changes from chats where company = ${company} and ckey = ${ckey}`
-      const [own = { seen: 0, cleared: 0 }] = await sql<{ seen: number; cleared: number }>`
+      const [known] = await sql<{ seen: number; cleared: number }>`
         select seen, cleared from chat_people where company = ${company} and user_id = ${user} and ckey = ${ckey}`
+      // What a colleague wrote before leaving can still be read.
+      if (!known) await checkChat(sql, session, ckey)
+      const own = known ?? { seen: 0, cleared: 0 }
       const rows =
         after === undefined
           ? (
@@ -134,7 +143,7 @@ export const chats: Endpoints<ChatsApi> = {
     async run({ sql, session, body }) {
       const { company, user } = session
       const { ckey, content, more, once = `m${newId()}` } = body
-      const people = await checkChat(sql, session, ckey)
+      await checkChat(sql, session, ckey)
       const [sent] = await sql<{ id: number; at: number }>`
         select id, at from chat_messages where company = ${company} and user_id = ${user} and once = ${once}`
       if (sent) return sent
@@ -143,10 +152,10 @@ export const chats: Endpoints<ChatsApi> = {
       await sql`insert into chat_messages (company, ckey, id, change, user_id, at, content, more, once)
         values (${company}, ${ckey}, ${id}, ${id}, ${user}, ${at}, ${content}, ${more ? JSON.stringify(more) : null}, ${once})`
       // Who joined the company since has seen what was written before.
-      for (const each of people) {
-        await sql`insert into chat_people (company, user_id, ckey, seen, cleared)
-          values (${company}, ${each}, ${ckey}, ${id - 1}, 0) on conflict (company, user_id, ckey) do nothing`
-      }
+      await sql`insert into chat_people (company, user_id, ckey, seen, cleared)
+        select company, user_id, ${ckey}, ${id - 1}, 0 from members
+        where company = ${company} and status = 1 and (${ckey} = 'all' or user_id in (${user}, ${peerOf(ckey, user)}))
+        on conflict (company, user_id, ckey) do nothing`
       return { id, at }
     },
   },
@@ -178,9 +187,15 @@ export const chats: Endpoints<ChatsApi> = {
     body: OneChat,
     async run({ sql, session, body: { ckey } }) {
       const { company, user } = session
-      await sql`update chat_people set
-          cleared = (select changes from chats where company = ${company} and ckey = ${ckey}),
-          seen = (select changes from chats where company = ${company} and ckey = ${ckey})
+      const [chat] = await sql<{ changes: number }>`
+        select changes from chats where company = ${company} and ckey = ${ckey}`
+      const upTo = chat?.changes ?? 0
+      // The company's own group is listed before anybody writes to it, and goes all the same.
+      if (ckey === 'all') {
+        await sql`insert into chat_people (company, user_id, ckey, seen, cleared)
+          values (${company}, ${user}, ${ckey}, 0, 0) on conflict (company, user_id, ckey) do nothing`
+      }
+      await sql`update chat_people set cleared = ${upTo}, seen = ${upTo}
         where company = ${company} and user_id = ${user} and ckey = ${ckey}`
       return null
     },
@@ -259,12 +274,12 @@ function peerOf(ckey: string, user: number) {
   return a === user ? b : b === user ? a : 0
 }
 
-/** Refuses who doesn't belong to the chat, and answers who does. */
+/** Refuses a chat with somebody who isn't a colleague, and one between others. */
 async function checkChat(sql: Sql, { company, user }: Caller, ckey: string) {
-  const people = await sql<{ user_id: number }>`
-    select user_id from members where company = ${company} and status = 1 and (${ckey} = 'all' or user_id = ${peerOf(ckey, user)})`
-  if (!people.length) refuse('对方不在本企业，或已经离开')
-  return ckey === 'all' ? people.map((each) => each.user_id) : [user, people[0]!.user_id]
+  if (ckey === 'all') return
+  const [peer] = await sql`select user_id from members
+    where company = ${company} and user_id = ${peerOf(ckey, user)} and status = 1`
+  if (!peer) refuse('对方不在本企业，或已经离开')
 }
 
 interface Last {

@@ -87,8 +87,8 @@ export async function takeChats() {
   const reply = heard(await settled(apiGet(`/corp/chats?since=${since}`)))
   if (!reply.ok || !reply.data) return
   const { chats, members, stamp } = reply.data
-  refill(COLLEAGUES, members)
-  GMEM.all = { owner: '', admin: [], members: members.map(({ name }) => name) }
+  if (members) refill(COLLEAGUES, members)
+  GMEM.all = { owner: '', admin: [], members: COLLEAGUES.map(({ name }) => name) }
   const known = chats.toReversed().map((given) => [given, takeChat(given)] as const)
   updateBadge()
   chatsChanged()
