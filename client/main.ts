@@ -27,6 +27,7 @@ void start({
       async () => (await import('./messaging/exchange')).followMessages(),
       async () => (await import('./messaging/demo-traffic')).startSim(),
     ],
+    unfinished: async () => (await import('./messaging/delivery')).unsentText(),
   },
   waysIn: [
     ['有邀请码？点此加入', async () => (await import('./org/joining')).joinFromSignIn()],

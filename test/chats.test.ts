@@ -13,6 +13,37 @@ const write = async (page: Page, text: string) => {
 }
 const bubbles = (page: Page) => page.locator('.bubble').allTextContents()
 
+test('the next shift on the same phone has its own chats; what was unsent goes out once its writer is back', async () => {
+  const phone = await house.open()
+  await signIn(phone, 'staff')
+  await openTab(phone, '消息')
+  await phone.click('.tile:has-text("同事聊天")')
+  await phone.click('.row:has-text("陈国梁")')
+  await phone.route('**/api/corp/**', (route) => route.abort())
+  await write(phone, '3 号机的钥匙在门卫')
+  await phone.getByText('发送中，联网后自动送达').waitFor()
+  await phone.click('.chat .back')
+  await openTab(phone, '我的')
+  await phone.getByText('退出登录').click()
+  await phone.getByText('还有 1 条消息未送达').waitFor()
+  await phone.click('button:has-text("确定")')
+  await phone.waitForSelector('#u')
+  await phone.unroute('**/api/corp/**')
+
+  await signIn(phone, 'admin')
+  await openTab(phone, '消息')
+  await phone.locator('.chat-row', { hasText: '全员群' }).waitFor()
+  expect(await phone.getByText('钥匙').count()).toBe(0)
+  await openTab(phone, '我的')
+  await phone.getByText('退出登录').click()
+  await phone.click('button:has-text("确定")')
+
+  await signIn(phone, 'staff')
+  await openTab(phone, '消息')
+  await phone.locator('.chat-row', { hasText: '陈国梁' }).click()
+  await phone.getByText('✓ 已读 0/1').waitFor()
+})
+
 test('two colleagues chat, also over a moment without a network', async () => {
   const boss = await house.open()
   await signIn(boss, 'admin')

@@ -137,6 +137,26 @@ test('with 20,000 messages the tab opens within 200 ms, a chat within 100 ms, an
   expect(field.isConnected).toBe(true)
 })
 
+test('what is refused because the session has ended goes on waiting for the next one', async () => {
+  const { id } = directChat('王敏', 2)
+  const [list, { send }] = await Promise.all([openMessages(id), import('./delivery')])
+  const asked = vi.spyOn(globalThis, 'fetch')
+  asked.mockImplementation(async () => Response.json({ ok: false, msg: '登录已失效' }, { status: 401 }))
+  send(CHATS[0]!, { t: '到了' })
+  await vi.waitFor(() => expect(asked).toHaveBeenCalled())
+  await new Promise((go) => setTimeout(go, 50))
+  expect(list).toMatchObject([{ t: '到了', waits: true }])
+  expect(list[0]!.refused).toBeUndefined()
+
+  enter(1)
+  device.set('ly_token', 'next')
+  asked.mockImplementation(async () => Response.json({ ok: true, data: { id: 7, at: 1 } }))
+  await chatPersistInit()
+  const { deliver } = await import('./delivery')
+  await deliver()
+  expect(await openMessages(id)).toMatchObject([{ t: '到了', id: 7 }])
+})
+
 test('a draft, its field and the reader’s place survive whatever draws the window again', async () => {
   const { id } = directChat('王敏')
   await write(id, ...Array.from({ length: 80 }, (_, at) => said(`第 ${at} 条`, { id: at + 1 })))
@@ -154,6 +174,15 @@ test('a draft, its field and the reader’s place survive whatever draws the win
   MSGS[id]!.push(said('又来一条'))
   ;(await import('./chats')).chatsChanged()
   expect([document.activeElement, field.value, log.scrollTop]).toEqual([field, '写到一半', place])
+
+  // Another window of the browser has stored older chats: who writes here goes on, and takes over the rest.
+  const { draft, ...others } = CHATS.find((chat) => chat.id === id)!
+  expect(draft).toBe('写到一半')
+  const other = new BroadcastChannel('ly_chats')
+  other.postMessage(['9/2', []])
+  other.postMessage(['9/1', [{ ...others, draft: '写', pinned: true }]])
+  await vi.waitFor(() => expect(CHATS).toMatchObject([{ id, pinned: true, draft: '写到一半' }]))
+  other.close()
 
   // Also a reload, which a session that has ended asks for.
   await saveChats()

@@ -10,8 +10,8 @@ import { ownerKey, STORE } from './messages'
 export interface Chat {
   id: string
   name: string
-  /** "单聊" for a chat of two; every other text marks a group, and is shown. */
-  type: string
+  /** As the list shows it: a chat of two, a group, or a department's group. */
+  type: '单聊' | '群聊' | '部门'
   members: number
   unread: number
   /** The last message in a line, and when it came. */
@@ -78,8 +78,26 @@ async function load() {
 /** The chats are few and small, so they are stored together. */
 export async function saveChats() {
   await chatPersistInit()
+  windows.postMessage([ownerKey(), CHATS])
   return STORE.put([ownerKey(), { chats: CHATS, colleagues: COLLEAGUES } satisfies Stored])
 }
+
+/** The user's windows of one browser hold the same chats: none stores an older draft or pin over a newer one. */
+const windows = new BroadcastChannel('ly_chats')
+windows.addEventListener('message', ({ data: [owner, chats] }: MessageEvent<[string, Chat[]]>) => {
+  if (owner !== ownerKey()) return
+  const taken = chats.map((given) => {
+    const own = CHATS.find(({ id }) => id === given.id)
+    if (!own) return given
+    const { next, waiting, draft } = own
+    // Each window has its own messages, and who is writing here goes on.
+    Object.assign(own, given, { next, waiting })
+    if (state.v === 'chat' && state.chat === own.id && document.hasFocus()) own.draft = draft
+    return own
+  })
+  refill(CHATS, taken)
+  chatsChanged()
+})
 
 const COLOURS = ['#2563eb', '#0891b2', '#7c3aed', '#c2410c', '#15803d', '#be185d', '#4f46e5', '#a16207']
 
@@ -123,7 +141,7 @@ export function companyChat(): Chat {
   if (known) return known
   const name = '全员群'
   const members = COLLEAGUES.length
-  const chat = {
+  const chat: Chat = {
     id: 'all',
     ckey: 'all',
     name,

@@ -4,8 +4,18 @@ import type { Reply } from '../../api/contract'
 import { nowHM } from '../kit/dates'
 import { randomId } from '../kit/random'
 import { isDemoCo } from '../shell/lists'
-import { apiPost, lyToken, settled } from '../shell/rest'
-import { type Chat, CHATS, chatsChanged, COLLEAGUES, directKey, myId, saveChats, touchChat } from './chats'
+import { apiPost, hasEnded, lyToken, settled } from '../shell/rest'
+import {
+  type Chat,
+  CHATS,
+  chatPersistInit,
+  chatsChanged,
+  COLLEAGUES,
+  directKey,
+  myId,
+  saveChats,
+  touchChat,
+} from './chats'
 import { type Attachment, contentsRestored, idbSave, type Message, MSGS, openMessages } from './messages'
 
 /** Enters a message that the user has written, and sends it on its way. */
@@ -45,6 +55,14 @@ export function firstReceipt({ type, members }: Chat) {
 export function lastLine({ t, code, file }: Message) {
   if (code) return `[代码] ${code.text.replace(/\s+/g, ' ').slice(0, 20)}`
   return file ? `[文件] ${file.name}` : t
+}
+
+/** What the user leaves behind on signing out. */
+export async function unsentText() {
+  await chatPersistInit()
+  const lists = await Promise.all(CHATS.filter(({ waiting }) => waiting).map(({ id }) => openMessages(id)))
+  const count = lists.flat().filter(({ waits }) => waits).length
+  return count ? `还有 ${count} 条消息未送达，你下次在本机登录后会继续发送。` : ''
 }
 
 let delivering: Promise<void> | undefined
@@ -103,7 +121,7 @@ async function post({ ckey = '' }: Chat, message: Message) {
     file.url = stored.data.url
   }
   const reply = await settled(
-    apiPost('/corp/msg', { ckey, content: lastLine(message), more: moreOf(message), once }),
+    apiPost('/corp/msg', { ckey, content: lastLine(message), more: moreOf(message), once }, true, inTime()),
   )
   if (!reply.ok) return refuse(message, reply)
   const { id, at: ts } = reply.data
@@ -114,8 +132,17 @@ async function post({ ckey = '' }: Chat, message: Message) {
 }
 
 function refuse(message: Message, { offline, msg }: { offline?: boolean; msg?: string }) {
-  if (!offline) message.refused = msg || '发送失败'
-  return !offline
+  if (offline || hasEnded()) return false
+  message.refused = msg || '发送失败'
+  return true
+}
+
+/**
+ * Gives a request up that had its time. A phone that has walked from one access point to the next may never hear that
+ * its old connection is dead, and everything behind would wait with it.
+ */
+export function inTime(length = 0) {
+  return AbortSignal.timeout(10_000 + length / 10)
 }
 
 async function upload({ name, blob }: Attachment): Promise<Reply<{ url: string }>> {
@@ -123,7 +150,7 @@ async function upload({ name, blob }: Attachment): Promise<Reply<{ url: string }
   const typed = blob?.type ? blob : blob && new Blob([blob], { type: 'application/octet-stream' })
   const data = typed && (await dataAddress(typed))
   if (!data) return { ok: false, msg: '文件无法读取，可能已被移动或修改' }
-  return settled(apiPost('/files', { data, name: name.slice(0, 200) }))
+  return settled(apiPost('/files', { data, name: name.slice(0, 200) }, true, inTime(data.length)))
 }
 
 function dataAddress(blob: Blob) {

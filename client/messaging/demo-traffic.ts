@@ -42,7 +42,7 @@ export async function beginDemoChats() {
   await say(`dm_${CUSTOMER_DESK}`, ago(18), CUSTOMER_DESK, '青岛那边的客户下午来看样，样书放会议室了')
 }
 
-function begin(id: string, name: string, type: string, members: number) {
+function begin(id: string, name: string, type: Chat['type'], members: number) {
   if (!CHATS.some((chat) => chat.id === id))
     CHATS.push({ id, name, type, members, unread: 0, last: '', time: '', color: colourOf(name) })
 }

@@ -21,7 +21,7 @@ import {
   saveChats,
   touchChat,
 } from './chats'
-import { deliver, firstReceipt, lastLine } from './delivery'
+import { deliver, firstReceipt, inTime, lastLine } from './delivery'
 import {
   dropContent,
   fileAddress,
@@ -67,11 +67,12 @@ export async function ask() {
   timer = undefined
   const mine = ++asked
   if (!document.hidden && lyToken() && permCan('chat')) {
+    const delivered = deliver()
     const chat = chatOnScreen()
     if (chat?.ckey) await takeMessages(chat)
     // The open chat is asked for by itself; the others then wait a little longer.
     if (!chat || mine % 6 === 1) await takeChats()
-    await deliver()
+    await delivered
   }
   if (mine === asked) timer = setTimeout(ask, state.v.startsWith('chat') ? SOON : LATER)
 }
@@ -84,7 +85,7 @@ function chatOnScreen() {
 let since = ''
 
 export async function takeChats() {
-  const reply = heard(await settled(apiGet(`/corp/chats?since=${since}`)))
+  const reply = heard(await settled(apiGet(`/corp/chats?since=${since}`, inTime())))
   if (!reply.ok || !reply.data) return
   const { chats, members, stamp } = reply.data
   if (members) refill(COLLEAGUES, members)
@@ -139,11 +140,13 @@ export function takeMessages(chat: Chat, isRead = false) {
 
 async function takeNew(chat: Chat, isRead: boolean): Promise<Reply> {
   const list = await openMessages(chat.id)
+  // Another window may have stored the chat without knowing that something waits in it.
+  if (list.some(({ waits }) => waits)) chat.waiting = true
   const seen = isRead || (chat === chatOnScreen() && !document.hidden)
   for (;;) {
     const after = chat.next === undefined ? '' : `&after=${chat.next}`
     const reply = await settled(
-      apiGet(`/corp/msgs?ckey=${encodeURIComponent(chat.ckey!)}${after}${seen ? '' : '&seen=0'}`),
+      apiGet(`/corp/msgs?ckey=${encodeURIComponent(chat.ckey!)}${after}${seen ? '' : '&seen=0'}`, inTime()),
     )
     if (!reply.ok) return reply
     const { msgs, next, more, readers } = reply.data
@@ -253,7 +256,7 @@ export async function takeOlder(chat: Chat): Promise<boolean> {
   const first = list.find(({ id }) => id)
   if (!chat.ckey || !first) return false
   const reply = await settled(
-    apiGet(`/corp/msgs?ckey=${encodeURIComponent(chat.ckey)}&before=${first.id}&seen=0`),
+    apiGet(`/corp/msgs?ckey=${encodeURIComponent(chat.ckey)}&before=${first.id}&seen=0`, inTime()),
   )
   if (!reply.ok || !reply.data.msgs.length) return false
   const older = reply.data.msgs.map((given) => messageOf(given, chat))

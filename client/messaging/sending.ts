@@ -8,7 +8,7 @@ import { toast } from '../kit/toast'
 import { EMPLOYEES } from '../org/employees'
 import { apiGet, apiPost, settled } from '../shell/rest'
 import { type Chat, chatsChanged, saveChats } from './chats'
-import { send } from './delivery'
+import { inTime, send } from './delivery'
 import { dropContent, dropMessage, idbSave, makeRecalled, type Message } from './messages'
 
 /** What the user has begun to write. It is kept, so that nothing that redraws or reloads the page loses it. */
@@ -18,6 +18,9 @@ export function setDraft(chat: Chat, text: string) {
   saving = setTimeout(saveChats, 400)
 }
 let saving: ReturnType<typeof setTimeout> | undefined
+
+/** The page may never come back. */
+addEventListener('pagehide', () => void saveChats())
 
 /** Sends what stands in the field, unless the company has something against a word in it. */
 export async function sendMsg(chat: Chat) {
@@ -49,14 +52,14 @@ export async function loadSensWords(): Promise<string[]> {
   if (performance.now() - _SENS_AT >= 60_000) {
     asking ??= askWords().finally(() => (asking = undefined))
     // A slow network doesn't hold a message up.
-    await Promise.race([asking, new Promise((go) => setTimeout(go, 800))])
+    await Promise.race([asking, new Promise((go) => setTimeout(go, 300))])
   }
   return _SENS_WORDS
 }
 
 async function askWords() {
   const at = performance.now()
-  const reply = await settled(apiGet('/sens/words'))
+  const reply = await settled(apiGet('/sens/words', inTime()))
   if (!reply.ok || !reply.data.words) return
   _SENS_WORDS = reply.data.words.map(({ word }) => word)
   _SENS_AT = at

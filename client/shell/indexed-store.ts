@@ -48,7 +48,12 @@ export function indexedStore<Row>(database: string, name: string): IndexedStore<
   }
 
   const change = (act: (store: IDBObjectStore) => void) =>
-    work('readwrite', (store) => (act(store), () => true)).catch(() => false)
+    work('readwrite', (store) => {
+      act(store)
+      // A page that is going away no longer hears that it could end the transaction.
+      store.transaction.commit()
+      return () => true
+    }).catch(() => false)
 
   return {
     get: (key) =>

@@ -9,17 +9,20 @@ type Answer<M extends Method, Path extends string> = Promise<
   Reply<DataOf<RouteOf<M, Path>>, BesideOf<RouteOf<M, Path>>>
 >
 
-export function apiGet<const Path extends string>(path: Path & Known<'GET', Path>): Answer<'GET', Path> {
-  return request('GET', path) as Answer<'GET', Path>
+export function apiGet<const Path extends string>(
+  path: Path & Known<'GET', Path>,
+  signal?: AbortSignal,
+): Answer<'GET', Path> {
+  return request('GET', path, undefined, { signal }) as Answer<'GET', Path>
 }
 
 export function apiPost<const Path extends string>(
   path: Path & Known<'POST', Path>,
-  ...[body, auth]: BodyOf<RouteOf<'POST', Path>> extends undefined
+  ...[body, auth, signal]: BodyOf<RouteOf<'POST', Path>> extends undefined
     ? []
-    : [body: BodyOf<RouteOf<'POST', Path>>, auth?: boolean]
+    : [body: BodyOf<RouteOf<'POST', Path>>, auth?: boolean, signal?: AbortSignal]
 ): Answer<'POST', Path> {
-  return request('POST', path, body ?? {}, { auth }) as Answer<'POST', Path>
+  return request('POST', path, body ?? {}, { auth, signal }) as Answer<'POST', Path>
 }
 
 export function apiPut<const Path extends string>(
@@ -91,9 +94,19 @@ export async function send(
   })
   if (stopped) return new Promise(() => {})
   // A late answer to a session that the page has left says nothing about the present one.
-  if (response.status === 401 && token && token === lyToken()) refused(method)
+  if (response.status === 401 && token && token === lyToken()) {
+    ended = token
+    refused(method)
+  }
   if (response.status === 403 && token) denied()
   return response
+}
+
+let ended = ''
+
+/** The back end no longer knows the session: what it refuses now, it may take after the next sign-in. */
+export function hasEnded() {
+  return ended !== '' && ended === lyToken()
 }
 
 let stopped = false

@@ -28,6 +28,8 @@ export interface SessionSteps {
   early: (() => unknown)[]
   /** After it: loads whose replies come later, in any order. */
   late: (() => unknown)[]
+  /** What the user would leave unfinished by signing out, in words. */
+  unfinished?: () => Promise<string>
 }
 
 let steps: SessionSteps = { early: [], late: [] }
@@ -205,7 +207,8 @@ export async function doSwitchCompany(companyId: number, sheet?: Layer) {
 }
 
 export async function doLogout() {
-  if (await ask('确认退出登录？')) await endSession()
+  const unfinished = await steps.unfinished?.()
+  if (await ask(`确认退出登录？${unfinished ? `\n${unfinished}` : ''}`)) await endSession()
 }
 
 /** A question about the end of the session is open, or needless. */
