@@ -55,6 +55,13 @@ test('messages stay on the device, for their owner alone', async () => {
   expect(await texts('dm_王敏')).toEqual([])
   enter(1)
   expect(await texts('dm_王敏')).toEqual(['早', '在吗'])
+  // Another company has been entered, and the page is about to load again.
+  device.write('ly_company', { id: 7 })
+  await write('dm_王敏', said('晚'))
+  enter(1, 7)
+  expect(await texts('dm_王敏')).toEqual([])
+  enter(1)
+  expect(await texts('dm_王敏')).toEqual(['早', '在吗', '晚'])
   expect(await idbDelete('dm_王敏')).toBe(true)
   enter(1)
   expect([await texts('dm_王敏'), (await STORE.all()).size]).toEqual([[], 0])

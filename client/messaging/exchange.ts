@@ -5,7 +5,7 @@ import { nowHM } from '../kit/dates'
 import { toast } from '../kit/toast'
 import { refill } from '../shell/lists'
 import { permCan } from '../shell/permissions'
-import { apiGet, apiPost, lyToken, settled } from '../shell/rest'
+import { apiGet, apiPost, hasEnded, lyToken, settled } from '../shell/rest'
 import { state } from '../shell/state'
 import { updateBadge } from './badges'
 import {
@@ -66,7 +66,7 @@ export async function ask() {
   clearTimeout(timer)
   timer = undefined
   const mine = ++asked
-  if (!document.hidden && lyToken() && permCan('chat')) {
+  if (!document.hidden && lyToken() && !hasEnded() && permCan('chat')) {
     const delivered = deliver()
     const chat = chatOnScreen()
     if (chat?.ckey) await takeMessages(chat)

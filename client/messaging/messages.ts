@@ -61,11 +61,15 @@ export const MSGS: Record<string, Message[]> = {}
 export const STORE = indexedStore<unknown>('ly_msg_v1', 'msgs')
 const RECORD = 50
 
-/** Companies and people who share a device don't see each other's chats. */
+/**
+ * Companies and people who share a device don't see each other's chats. What this page holds stays its owner's, also
+ * in the moment between another sign-in and the page's reload.
+ */
 export function ownerKey() {
-  const user = device.read<Partial<User>>('ly_user', {}).id ?? state.auth?.u ?? ''
-  return `${myCompany().id ?? ''}/${user}`
+  const user = () => device.read<Partial<User>>('ly_user', {}).id ?? state.auth?.u ?? ''
+  return (owner ??= `${myCompany().id ?? ''}/${user()}`)
 }
+let owner: string | undefined
 
 const keyOf = (chat: string, ...more: (string | number)[]) => [ownerKey(), chat, ...more].join('/')
 
@@ -83,6 +87,7 @@ const turns = new Map<string, Promise<unknown>>()
 const recordOf = new WeakMap<Message, number>()
 
 onReload(() => {
+  owner = undefined
   for (const chat of Object.keys(MSGS)) delete MSGS[chat]
   shelves.clear()
 })
