@@ -2,20 +2,22 @@
 import { html, nothing } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
 import { actions, button } from '../kit/buttons'
-import { say } from '../kit/dialogs'
 import { type Colour, progress, tag } from '../kit/figures'
 import { field, form } from '../kit/form'
 import { callout, card, page, type View } from '../kit/page'
 import { row, rows } from '../kit/rows'
 import { toast } from '../kit/toast'
 import { logAudit } from '../shell/audit'
+import { bioEnroll, bioOff } from '../shell/biometrics'
+import { bioOn } from '../shell/identity'
 import { lockMinutes } from '../shell/lockout'
-import { device } from '../shell/device'
 import { apiGet, lyToken } from '../shell/rest'
 import { c, here, nav, show } from '../shell/routing'
 import { SEC, secCryptoOK, secSave } from '../shell/security'
 import { state } from '../shell/state'
 import './accounts.css'
+import { secBackup, secRestorePick } from './backup'
+import { vaultInspect, vaultToggleUI } from './data-vault'
 
 interface Check {
   /** Its name, whether it's passed, and what that means. */
@@ -154,8 +156,8 @@ function vaultCard(draw: () => void) {
     isOn('敏感数据加密存储', on),
     note(html`工资 · 客户 · 供应商 · 物料单价 · 合同 · 工单<br />加密后导出本地数据也看不到明文`),
     actions(
-      button(on ? '🔓 关闭保险箱' : '🔐 开启保险箱', () => run('./data-vault.ts', 'vaultToggleUI', draw)),
-      button('🔍 查看存储状态', () => run('./data-vault.ts', 'vaultInspect')),
+      button(on ? '🔓 关闭保险箱' : '🔐 开启保险箱', () => here(vaultToggleUI()).then(draw)),
+      button('🔍 查看存储状态', vaultInspect),
     ),
     note(
       '加密算法 ChaCha20 · 密钥由登录密码派生（PBKDF2 15万次）· 密钥只存在内存，不写磁盘。关闭后恢复明文。',
@@ -164,14 +166,14 @@ function vaultCard(draw: () => void) {
 }
 
 function biometricsCard(draw: () => void) {
-  const bioOn = device.get('ly_bio_on') === '1'
+  const on = bioOn()
   return part(
     '生物识别解锁',
-    isOn('指纹 / 人脸解锁', bioOn),
+    isOn('指纹 / 人脸解锁', on),
     note('开启后，打开系统可用手机指纹或人脸直接解锁，无需每次输密码'),
     actions(
-      button('👆 开启生物识别', () => run('../shell/biometrics.ts', 'bioEnroll', draw)),
-      bioOn ? button('关闭', () => run('../shell/biometrics.ts', 'bioOff', draw)) : nothing,
+      button('👆 开启生物识别', () => here(bioEnroll()).then(draw)),
+      on ? button('关闭', () => (bioOff(), draw())) : nothing,
     ),
     note('调用手机系统级指纹/人脸（WebAuthn 平台认证器），生物特征不会上传，仅在本机验证。'),
   )
@@ -182,24 +184,10 @@ function backupCard() {
     '数据备份',
     note('导出全部业务数据（本地存储），使用口令加密为 .lybak 文件，可离线保存或换机恢复。'),
     actions(
-      button('🔐 导出加密备份', () => run('./backup.ts', 'secBackup')),
-      button('📥 导入备份', () => run('./backup.ts', 'secRestorePick')),
+      button('🔐 导出加密备份', secBackup),
+      button('📥 导入备份', secRestorePick),
     ),
   )
-}
-
-/** Pieces that load when they are tapped. One that isn't built yet says so. */
-const pieces = import.meta.glob<Record<string, () => unknown>>([
-  './backup.ts',
-  './data-vault.ts',
-  '../shell/biometrics.ts',
-])
-
-async function run(file: string, name: string, then?: () => void) {
-  const load = pieces[file]
-  if (!load) return say('这项功能还在建设中，开放后会出现在这里。')
-  await here(Promise.resolve((await load())[name]!()))
-  then?.()
 }
 
 const isOn = (text: string, on: boolean) =>
