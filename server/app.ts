@@ -26,7 +26,7 @@ export function buildApp(
     })
     // Requests carry their token themselves, never a cookie, so a client served elsewhere may call.
     if (/^\/(api\/|factory\/version\.json)/.test(request.url))
-      reply.header('access-control-allow-origin', '*')
+      reply.headers({ 'access-control-allow-origin': '*', 'access-control-expose-headers': 'x-rights' })
     next()
   })
   app.options('/api/*', async (_, reply) =>

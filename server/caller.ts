@@ -12,6 +12,8 @@ export interface Caller {
   role: ServerRole
   owner: boolean
   perms: Permission[]
+  /** Changes with what the caller may do. */
+  rights: string
   /** The hash under which the session is stored. */
   token: string
 }
@@ -50,6 +52,7 @@ export async function findCaller(sql: Sql, authorization: string): Promise<Calle
       role: row.role,
       owner: row.owner === 1,
       perms: row.perms === null ? ROLE_PERMS[row.role] : JSON.parse(row.perms),
+      rights: hashOf(`${row.role} ${row.owner} ${row.perms}`).slice(0, 12),
       token,
     }
   )
@@ -74,8 +77,15 @@ export function holds({ owner, perms }: Pick<Caller, 'owner' | 'perms'>, permiss
 
 /** Nobody makes a colleague more than they are themselves. What everyone has is anyone's to give. */
 export function mayGiveRole(caller: Caller, role: ServerRole) {
-  if (role === 'staff') return true
-  return mayUse(caller, { role }) && ROLE_PERMS[role].every((permission) => holds(caller, permission))
+  return mayManage(caller, { role, perms: null })
+}
+
+/** Nobody changes a colleague who may do more, by the role or by the company's own role that they have. */
+export function mayManage(caller: Caller, { role, perms }: { role: ServerRole; perms: string | null }) {
+  const theirs: Permission[] = perms ? JSON.parse(perms) : role === 'staff' ? [] : ROLE_PERMS[role]
+  return (
+    (role === 'staff' || mayUse(caller, { role })) && theirs.every((permission) => holds(caller, permission))
+  )
 }
 
 /** Tokens are kept only as hashes: who reads the database can't sign in with what it holds. */

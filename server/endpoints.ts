@@ -119,7 +119,7 @@ export function serveEndpoints(app: FastifyInstance, database: Database, endpoin
       bodyLimit: endpoint.limit,
       schema: endpoint.body && { body: endpoint.body },
       // Before the body is read: a stranger's is never parsed.
-      onRequest: endpoint.right === 'everyone' ? [] : (request) => admit(request, database, endpoint.right),
+      onRequest: endpoint.right === 'everyone' ? [] : (request, reply) => admit(request, reply, database, endpoint.right),
       handler: (request, reply) => serve(request, reply, database, endpoint, method),
     })
   }
@@ -146,10 +146,17 @@ async function serve(
   return reply.type('application/json').send(`{"ok":true,"data":${data}}`)
 }
 
-async function admit(request: FastifyRequest, { sql, remember }: Database, right: Right) {
+async function admit(
+  request: FastifyRequest,
+  reply: FastifyReply,
+  { sql, remember }: Database,
+  right: Right,
+) {
   const { authorization = '' } = request.headers
   const caller = await remember(authorization, () => findCaller(sql, authorization))
   if (!caller) return refuse('登录已失效，请重新登录', 401)
+  // An open page sees by its next reply that its user has another role by now.
+  reply.header('x-rights', caller.rights)
   if (!mayUse(caller, right)) refuse('没有权限，请联系管理员', 403)
   request.caller = caller
 }

@@ -53,7 +53,9 @@ test('someone joins by code, is given a role and loses it again, and the other s
     await read(admin, '员工资料已更新')
   }
   await giveRole('主管')
-  await newcomer.evaluate(() => dispatchEvent(new Event('focus')))
+  await openTab(newcomer, '通讯录')
+  await newcomer.locator('.toast', { hasText: '你的角色已变更为主管' }).waitFor()
+  await openTab(newcomer, '工作台')
   await newcomer.locator('.tile', { hasText: '客户管理' }).waitFor()
   await openTab(newcomer, '通讯录')
   await press(newcomer, '邀请')

@@ -94,11 +94,13 @@ export async function send(
   })
   if (stopped) return new Promise(() => {})
   // A late answer to a session that the page has left says nothing about the present one.
-  if (response.status === 401 && token && token === lyToken()) {
-    ended = token
-    refused(method)
+  if (token && token === lyToken()) {
+    if (response.status === 401) {
+      ended = token
+      refused(method)
+    }
+    followRights(response)
   }
-  if (response.status === 403 && token) denied()
   return response
 }
 
@@ -127,11 +129,18 @@ export function onRefused(hear: typeof refused) {
   refused = hear
 }
 
-let denied = () => {}
+let rights: string | null = null
+let rightsChanged = () => {}
 
-/** Hears of each request for which the user has no right. */
-export function onDenied(hear: typeof denied) {
-  denied = hear
+/** Hears when the user may do something else than before: a reply says so, or a request was refused. */
+export function onRightsChanged(hear: typeof rightsChanged) {
+  rightsChanged = hear
+}
+
+function followRights({ status, headers }: Response) {
+  const before = rights
+  rights = headers.get('x-rights') ?? before
+  if (status === 403 || (before && rights !== before)) rightsChanged()
 }
 
 /** Turns a request without an answer into a reply that says so. */

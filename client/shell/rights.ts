@@ -1,16 +1,19 @@
-/** Follows what the company lets the user do while the page stays open: it is asked again when a request was refused, and when the user comes back to the page. */
+/**
+ * Follows what the company lets the user do while the page stays open: it is asked again when a reply tells of a
+ * change, when a request was refused, and when the user comes back to the page.
+ */
 import { $ } from '../kit/dom'
 import { toast } from '../kit/toast'
 import { buildNav } from './frame'
 import { permLoadMine } from './permissions'
-import { apiGet, onDenied, settled } from './rest'
+import { apiGet, onRightsChanged, settled } from './rest'
 import { doNav, render } from './routing'
 import { roleLabel, takeProfile } from './session'
 import { ROLES, roleOf2, state } from './state'
 import { VIEWS } from './views'
 
 export function followRights() {
-  onDenied(refreshRights)
+  onRightsChanged(refreshRights)
   addEventListener('focus', refreshRights)
   document.addEventListener('visibilitychange', () => document.hidden || refreshRights())
 }

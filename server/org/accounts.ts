@@ -10,10 +10,9 @@ import {
   PasswordChange,
   type RoleText,
 } from '../../api/accounts'
-import type { Permission } from '../../api/modules'
 import type { ServerRole } from '../../api/session'
 import { countAttempt } from '../attempts'
-import { type Caller, holds, mayGiveRole, ROLE_PERMS } from '../caller'
+import { type Caller, mayGiveRole, mayManage } from '../caller'
 import type { Sql } from '../database'
 import { type Endpoints, refuse } from '../endpoints'
 import { newId } from '../ids'
@@ -258,9 +257,7 @@ async function subordinate(sql: Sql, session: Caller, user: number) {
     where m.company = ${session.company} and m.user_id = ${user}`
   if (!member) return refuse('没有这个账号，它可能已被删除')
   if (member.owner) refuse('主管理员的账号不能停用、删除、改角色或重置密码；如需更换，请先移交主管理员')
-  const perms: Permission[] = member.perms ? JSON.parse(member.perms) : ROLE_PERMS[member.role]
-  if (member.role !== 'staff' && !perms.every((permission) => holds(session, permission)))
-    refuse('对方的权限高于你，请联系主管理员')
+  if (!mayManage(session, member)) refuse('对方的权限高于你，请联系主管理员')
   return member
 }
 

@@ -1,7 +1,7 @@
 /** The members of a company: who may enter it, and as what. */
 import { type Member, MemberEdit, type MembersApi } from '../../api/org'
 import type { ServerRole } from '../../api/session'
-import { type Caller, mayGiveRole } from '../caller'
+import { type Caller, mayGiveRole, mayManage } from '../caller'
 import type { Sql } from '../database'
 import { type Endpoints, refuse } from '../endpoints'
 import { departmentsOf } from './departments'
@@ -22,16 +22,20 @@ export const members: Endpoints<MembersApi> = {
     async run({ sql, session, params, body }) {
       const { company } = session
       const id = Number(params.id)
-      const [old] = await sql<Member & { owner: number }>`
-        select m.name, m.dept, m.role, m.status, m.owner, coalesce(u.phone, '') as phone,
+      const [old] = await sql<Member & { owner: number; perms: string | null }>`
+        select m.name, m.dept, m.role, m.status, m.owner, r.perms, coalesce(u.phone, '') as phone,
           coalesce(u.account, '') as account
-        from members m join users u on u.id = m.user_id where m.company = ${company} and m.user_id = ${id}`
+        from members m join users u on u.id = m.user_id
+        left join roles r on r.company = m.company and r.id = m.role_id
+        where m.company = ${company} and m.user_id = ${id}`
       if (!old) return refuse('该成员不在本企业')
-      checkRole(session, old.role)
-      checkRole(session, body.role)
+      if (!mayManage(session, old)) refuse('不能修改权限高于自己的成员')
+      if (body.role !== old.role) checkRole(session, body.role)
       if (old.owner && id !== session.user) refuse('主管理员的资料只能由本人修改')
       if (old.owner && (body.role !== old.role || !body.status)) refuse('主管理员不能停用，也不能更改角色')
       if (id === session.user && !body.status) refuse('不能停用自己的账号')
+      if (id === session.user && old.phone && body.phone !== old.phone)
+        refuse('自己的手机号请在「我的 → 更换手机号」中更换')
       if (body.phone !== old.phone) await changePhone(sql, id, body.phone, old.account)
 
       const name = body.name.trim()
@@ -53,7 +57,7 @@ export const members: Endpoints<MembersApi> = {
   },
 }
 
-/** Nobody gives a role above their own, or changes someone who has one. */
+/** Nobody gives a role above their own. */
 export function checkRole(caller: Caller, wanted: ServerRole) {
   if (!mayGiveRole(caller, wanted)) refuse('不能设置或修改高于自己的角色')
 }

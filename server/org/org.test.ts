@@ -174,6 +174,8 @@ describe('changing a member', () => {
       [token, owner, { status: 0 }, '本人'],
       [admin, owner, { status: 0 }, '主管理员不能停用'],
       [admin, owner, { role: 'staff' }, '主管理员不能停用'],
+      // A slip here would lock the owner out, and let a stranger in.
+      [admin, owner, { phone: '13900000098' }, '更换手机号'],
       [token, id, { status: 0 }, '不能停用自己'],
       [await at.signIn('admin', OTHER_COMPANY), id, { name: '别人' }, '不在本企业'],
       // These people belong to a second company, where the number signs them in as well.

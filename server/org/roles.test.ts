@@ -67,6 +67,16 @@ test('nobody gives what they don’t hold, and roles are the owner’s to assign
     msg: '不能授予高于自己的权限',
   })
   expect(await post(manager, '/account/role', { id: STAFF, r: '中层' })).toMatchObject({ ok: false })
+  // An employee to whom the company has given more than this administrator has.
+  await post(owner, '/perm/assign', { uid: STAFF, roleId: await makeRole('出纳', ['fin.edit']) })
+  const { data: people } = await at.call('GET /member/list', { token: owner })
+  const colleague = people!.find(({ id }) => id === STAFF)!
+  const edit = { token: manager, body: { ...colleague, phone: '13900000097' } }
+  for (const reply of [
+    await post(manager, '/account/delete', { id: STAFF }),
+    await at.call(`PUT /member/${STAFF}`, edit),
+  ])
+    expect(reply).toMatchObject({ ok: false, msg: expect.stringMatching(/权限高于/) })
   expect(await post(staff, '/account/save', account)).toMatchObject({ status: 403 })
   expect(await post(staff, '/perm/role/save', { id: 0, name: 'x', perms: [], note: '' })).toMatchObject({
     status: 403,
