@@ -1,7 +1,8 @@
 /** The company's accounts: who may sign in, and as what. Only administrators see and change them. */
-import { html } from 'lit-html'
+import { html, nothing } from 'lit-html'
 import type { AccountRow, RoleText } from '../../api/accounts'
 import { actions, button, link } from '../kit/buttons'
+import { search } from '../kit/choices'
 import { ask, askText, menu, say } from '../kit/dialogs'
 import { type Colour, kpi, kpis, tag } from '../kit/figures'
 import { card, failed, loading, locked, notes, page } from '../kit/page'
@@ -23,8 +24,14 @@ const HEAD = {
   sub: '账号 · 角色 · 状态',
 } as const
 
+let query = ''
+/** How many accounts are shown: thousands at once would make the page slow. */
+let most = 100
+
 export async function vAccount() {
   state.v = 'account'
+  query = ''
+  most = 100
   if (state.role !== 'admin') return c(page(HEAD, locked('仅管理层可以管理账号')))
   c(page(HEAD, loading()))
   await reload()
@@ -34,6 +41,12 @@ async function reload() {
   const reply = await here(apiGet('/account/list'))
   if (!reply.ok) return c(page(HEAD, failed(reply.msg || '加载失败', vAccount)))
   refill(ACCOUNTS, reply.data)
+  draw()
+}
+
+function draw() {
+  const wanted = query.trim().toLowerCase()
+  const found = ACCOUNTS.filter(({ u, n, ph }) => `${u} ${n} ${ph}`.toLowerCase().includes(wanted))
   const count = (st: AccountRow['st']) => ACCOUNTS.filter((each) => each.st === st).length
   const waiting = count('待审核')
   c(
@@ -51,15 +64,17 @@ async function reload() {
       ),
       card(
         '账号列表',
-        html`<div class="accounts">
-          ${table(ACCOUNTS, [
-            ['账号', (each) => each.u],
-            ['姓名', (each) => each.n],
-            ['角色', (each) => tag(each.r, ROLE_COLOURS[each.r])],
-            ['状态', (each) => tag(each.st, STATE_COLOURS[each.st])],
-            ['操作', rowActions],
-          ])}
-        </div>`,
+        html`${search(query, '搜索账号 / 姓名 / 手机号', filter)}
+          <div class="accounts">
+            ${table(found.slice(0, most), [
+              ['账号', (each) => each.u],
+              ['姓名', (each) => each.n],
+              ['角色', (each) => tag(each.r, ROLE_COLOURS[each.r])],
+              ['状态', (each) => tag(each.st, STATE_COLOURS[each.st])],
+              ['操作', rowActions],
+            ])}
+          </div>
+          ${found.length > most ? button(`显示更多（还有 ${found.length - most} 个）`, showMore) : nothing}`,
       ),
       button('+ 新增账号', () => show('vAccAdd')),
       card(
@@ -72,6 +87,17 @@ async function reload() {
       ),
     ),
   )
+}
+
+function filter(text: string) {
+  query = text
+  most = 100
+  draw()
+}
+
+function showMore() {
+  most += 100
+  draw()
 }
 
 const ROLE_COLOURS: Record<RoleText, Colour> = { 管理层: 'pur', 中层: 'blue', 员工: 'gray' }

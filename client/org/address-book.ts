@@ -15,7 +15,7 @@ import { c, here, leaving, show } from '../shell/routing'
 import { state } from '../shell/state'
 import { deptHeadsOf } from './departments'
 import { type Employee, EMPLOYEES, maskTel, openEmployee, telOf } from './employees'
-import { type Line, longList } from './long-list'
+import { type Line, longList, personLines } from './long-list'
 import { _cloudMembers, loadMembers } from './members'
 import './org.css'
 
@@ -111,10 +111,6 @@ const heading = (name: () => View): Line => ({
   high: 42,
   draw: () => html`<div class="dept-name">${name()}</div>`,
 })
-
-function personLines<Person>(people: Person[], row: (person: Person) => View): Line[] {
-  return people.map((person) => ({ high: 68, draw: () => row(person) }))
-}
 
 /** By department, in the order of each one's first member. Folded departments show only their name. */
 function groupLines<Person extends { dept: string }>(

@@ -11,6 +11,11 @@ export interface Line {
   draw: () => View
 }
 
+/** Each person on a row of its own; `.people` in the style sheet gives it its height. */
+export function personLines<Person>(people: readonly Person[], row: (person: Person) => View): Line[] {
+  return people.map((person) => ({ high: 68, draw: () => row(person) }))
+}
+
 /** A list of thousands of lines, of which only those near the screen are drawn, however far it scrolls. */
 export const longList = directive(
   class extends AsyncDirective {

@@ -1,9 +1,9 @@
 /** Where administrators keep the departments, their posts and heads, and who belongs where. */
-import { html } from 'lit-html'
+import { html, nothing } from 'lit-html'
 import type { Reply } from '../../api/contract'
 import type { ServerDept } from '../../api/org'
 import { button, link } from '../kit/buttons'
-import { chips } from '../kit/choices'
+import { chips, search } from '../kit/choices'
 import { ask, askText, say } from '../kit/dialogs'
 import { kpi, kpis, tag } from '../kit/figures'
 import { field, form } from '../kit/form'
@@ -13,7 +13,7 @@ import { apiPost, settled } from '../shell/rest'
 import { c, here, nav, show } from '../shell/routing'
 import { state } from '../shell/state'
 import { type Dept, DEPTS, loadDepts, parentProblem, possibleParents, takeDepts, TOP } from './departments'
-import { activeEmps, changeEmployee, EMPLOYEES, sayNotSaved } from './employees'
+import { activeEmps, changeEmployee, type Employee, EMPLOYEES, sayNotSaved } from './employees'
 import { branch, level } from './org-chart'
 import './org.css'
 
@@ -169,51 +169,70 @@ async function moveEmp(
 }
 
 type Scope = 'dept' | 'all'
+const MOST_CHIPS = 100
 
 export function vDeptHeadSet(dept: Dept, scope: Scope = 'dept') {
   state.v = 'orgmgr'
   const all = activeEmps()
   const members = all.filter((employee) => employee.dept === dept.n)
   const people = scope === 'all' ? all : members
+  let wanted = ''
+  /** Whoever is chosen stays in sight, and of the others as many as one can look through. */
+  const inSight = (): Employee[] => {
+    const chosen: string[] = heads.draft.names
+    let others = 0
+    return people.filter(
+      ({ name, dept, pos }) =>
+        chosen.includes(name) || (`${name} ${dept} ${pos}`.includes(wanted) && ++others <= MOST_CHIPS),
+    )
+  }
   const heads = form({
     names: field.many(
       '主管',
-      people.map(({ name, dept, pos }) => [
-        name,
-        html`${name} <small>${scope === 'all' ? `${dept} · ` : ''}${pos}</small>`,
-      ]),
+      () =>
+        inSight().map(({ name, dept, pos }) => [
+          name,
+          html`${name} <small>${scope === 'all' ? `${dept} · ` : ''}${pos}</small>`,
+        ]),
       { value: people.map((each) => each.name).filter((name) => dept.head?.includes(name)) },
     ),
   })
-  c(
-    page(
-      {
-        back: ['返回组织架构管理', () => show('vOrgMgr')],
-        title: '设置部门主管',
-        sub: `${dept.n} · ${members.length} 名成员`,
-      },
-      html`<p class="note">可指定 1 名正主管，也可多选设正副主管（第一个为正主管）</p>`,
-      chips<Scope>(
-        [
-          ['dept', `本部门人员（${members.length}）`],
-          ['all', `自由指定（全部员工 ${all.length}）`],
-        ],
-        scope,
-        (scope) => show('vDeptHeadSet', dept, scope),
+  const find = (text: string) => {
+    wanted = text.trim()
+    draw()
+  }
+  const draw = () =>
+    c(
+      page(
+        {
+          back: ['返回组织架构管理', () => show('vOrgMgr')],
+          title: '设置部门主管',
+          sub: `${dept.n} · ${members.length} 名成员`,
+        },
+        html`<p class="note">可指定 1 名正主管，也可多选设正副主管（第一个为正主管）</p>`,
+        chips<Scope>(
+          [
+            ['dept', `本部门人员（${members.length}）`],
+            ['all', `自由指定（全部员工 ${all.length}）`],
+          ],
+          scope,
+          (scope) => show('vDeptHeadSet', dept, scope),
+        ),
+        people.length > MOST_CHIPS ? search(wanted, '搜索姓名 / 部门 / 岗位', find) : nothing,
+        card(
+          '',
+          people.length
+            ? heads.view('保存主管', ({ names }) => saveDeptHead(dept, names))
+            : empty('暂无在职人员'),
+        ),
+        notes(
+          '每个部门可独立设置主管，如「生产一部」「生产二部」各有各的主管',
+          '审批流程里「按部门主管选人」会自动取该部门已设置的主管',
+          '未设置主管时，回退到员工档案中标记的部门主管',
+        ),
       ),
-      card(
-        '',
-        people.length
-          ? heads.view('保存主管', ({ names }) => saveDeptHead(dept, names))
-          : empty('暂无在职人员'),
-      ),
-      notes(
-        '每个部门可独立设置主管，如「生产一部」「生产二部」各有各的主管',
-        '审批流程里「按部门主管选人」会自动取该部门已设置的主管',
-        '未设置主管时，回退到员工档案中标记的部门主管',
-      ),
-    ),
-  )
+    )
+  draw()
 }
 
 async function saveDeptHead({ id = 0, n }: Dept, heads: string[]) {

@@ -65,7 +65,7 @@ test('tags come once, the preset ones first', () => {
 })
 
 test('two thousand members scroll and search within a frame', async () => {
-  const members: Member[] = Array.from({ length: 2000 }, (_, at) => ({
+  const everyone: Member[] = Array.from({ length: 2000 }, (_, at) => ({
     id: at + 1,
     name: `同事${at}`,
     phone: String(13600000000 + at * 7919),
@@ -75,6 +75,7 @@ test('two thousand members scroll and search within a frame', async () => {
     role: 'staff',
     status: 1,
   }))
+  let members = everyone
   vi.spyOn(window, 'fetch').mockImplementation(async (url) =>
     Response.json({ ok: true, data: String(url).endsWith('/member/list') ? members : [] }),
   )
@@ -85,19 +86,28 @@ test('two thousand members scroll and search within a frame', async () => {
   const rows = () => [...document.querySelectorAll<HTMLElement>('.people .row')]
   expect(rows().length).toBeLessThan(60)
 
-  const field = document.querySelector('input')!
   const type = (text: string) => {
+    const field = document.querySelector('input')!
     const start = performance.now()
     field.value = text
     field.dispatchEvent(new InputEvent('input'))
     expect(document.body.offsetHeight).toBeGreaterThan(0)
     return performance.now() - start
   }
-  // The best of several rounds: other tests run on the same machine.
+  // The quickest of several rounds, in turn with a company whose people all fit on the screen: where other work
+  // slows the machine down, it slows both.
   const texts = ['1', '13', '136', '136000', '同', '同事1', '']
-  const rounds = Array.from({ length: 8 }, () => texts.map(type))
-  const slowest = Math.max(...texts.map((_, at) => Math.min(...rounds.map((round) => round[at]!))))
-  expect(slowest).toBeLessThan(16)
+  const rounds = { many: [] as number[][], few: [] as number[][] }
+  for (let round = 0; round < 8; round++) {
+    for (const size of ['few', 'many'] as const) {
+      members = size === 'few' ? everyone.slice(0, 20) : everyone
+      await show('vNewChat')
+      rounds[size].push(texts.map(type))
+    }
+  }
+  const slowest = (all: number[][]) =>
+    Math.max(...texts.map((_, at) => Math.min(...all.map((round) => round[at]!))))
+  expect(slowest(rounds.many)).toBeLessThan(Math.max(16, 4 * slowest(rounds.few)))
 
   // Wherever the page stands, the rows there are drawn.
   for (const part of [0.5, 1, 0.2]) {

@@ -5,17 +5,19 @@ import type { DataOf } from '../../api/contract'
 import type { Permission } from '../../api/modules'
 import type { CompanyRole, OrgLogModule, RoleMember } from '../../api/roles'
 import { actionBar, actions, button, link } from '../kit/buttons'
-import { chips, tabs } from '../kit/choices'
+import { chips, search, tabs } from '../kit/choices'
 import { ask, askText, type Layer, say, sheet } from '../kit/dialogs'
 import { type Colour, tag } from '../kit/figures'
 import { field, form } from '../kit/form'
-import { card, failed, loading, notes, page, type View } from '../kit/page'
+import { card, empty, failed, loading, notes, page, type View } from '../kit/page'
 import { row, rows } from '../kit/rows'
 import { toast } from '../kit/toast'
 import { apiGet, apiPost, settled } from '../shell/rest'
 import { c, here, newest, show } from '../shell/routing'
 import { state } from '../shell/state'
 import './accounts.css'
+import { longList, personLines } from './long-list'
+import './org.css'
 import { ROLE_TPLS } from './role-templates'
 
 let PERM_PTS: DataOf<'GET /perm/points'> = []
@@ -25,12 +27,15 @@ let _PERM_ME: Partial<DataOf<'GET /perm/my'>> = {}
 
 let PERM_TAB: 'role' | 'member' = 'role'
 let ORG_LOG_MOD: OrgLogModule | '' = ''
+/** What is searched for among the members. */
+let query = ''
 
 const back = ['返回', () => show('vMine')] as const
 const title = '🛡 角色与权限'
 
 export async function vPerm() {
   state.v = 'perm'
+  query = ''
   c(page({ back, title, sub: '加载中…' }, loading()))
   await reload()
 }
@@ -109,6 +114,18 @@ const links = (...each: View[]) => html`<span class="links">${each}</span>`
 
 function membersTab() {
   const { list = [], roles = [] } = PERM_MEMBERS ?? {}
+  const wanted = query.trim().toLowerCase()
+  const found = list.filter(({ name, dept, account, phone }) =>
+    `${name} ${dept} ${account} ${phone}`.toLowerCase().includes(wanted),
+  )
+  const memberRow = (member: RoleMember) =>
+    row({
+      icon: [...member.name][0] ?? '?',
+      title: member.name,
+      mark: member.isOwner ? tag('主管理员', 'pur') : nothing,
+      text: `${member.dept || '—'} · ${member.account || member.phone}`,
+      end: member.isOwner || !_PERM_ME.isOwner ? roleOfMember(member) : roleChoice(member, roles),
+    })
   return [
     notes(
       `主管理员：${list.find((member) => member.isOwner)?.name ?? '未设置'}`,
@@ -116,17 +133,11 @@ function membersTab() {
       ...(_PERM_ME.isOwner ? [] : ['仅主管理员可修改分配']),
     ),
     link('📋 角色变更记录 ›', permChanges),
-    rows(
-      list.map((member) =>
-        row({
-          icon: [...member.name][0] ?? '?',
-          title: member.name,
-          mark: member.isOwner ? tag('主管理员', 'pur') : nothing,
-          text: `${member.dept || '—'} · ${member.account || member.phone}`,
-          end: member.isOwner || !_PERM_ME.isOwner ? roleOfMember(member) : roleChoice(member, roles),
-        }),
-      ),
-    ),
+    search(query, '搜索姓名 / 部门 / 账号', (text) => {
+      query = text
+      permRender()
+    }),
+    found.length ? longList(personLines(found, memberRow)) : empty('没有找到相关成员'),
     _PERM_ME.isOwner && list.length > 1 ? button('🔄 移交主管理员', permTransfer) : nothing,
   ]
 }

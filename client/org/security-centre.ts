@@ -183,10 +183,7 @@ function backupCard() {
   return part(
     '数据备份',
     note('导出全部业务数据（本地存储），使用口令加密为 .lybak 文件，可离线保存或换机恢复。'),
-    actions(
-      button('🔐 导出加密备份', secBackup),
-      button('📥 导入备份', secRestorePick),
-    ),
+    actions(button('🔐 导出加密备份', secBackup), button('📥 导入备份', secRestorePick)),
   )
 }
 
