@@ -119,7 +119,10 @@ export function serveEndpoints(app: FastifyInstance, database: Database, endpoin
       bodyLimit: endpoint.limit,
       schema: endpoint.body && { body: endpoint.body },
       // Before the body is read: a stranger's is never parsed.
-      onRequest: endpoint.right === 'everyone' ? [] : (request, reply) => admit(request, reply, database, endpoint.right),
+      onRequest:
+        endpoint.right === 'everyone'
+          ? []
+          : (request, reply) => admit(request, reply, database, endpoint.right),
       handler: (request, reply) => serve(request, reply, database, endpoint, method),
     })
   }

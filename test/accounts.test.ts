@@ -57,11 +57,8 @@ test('an administrator makes an account; its owner signs in elsewhere, loses the
   await answer(office, '当前：管理层', '确定', '员工')
   await own.getByText('员工', { exact: true }).waitFor()
   await openTab(phone, '我的')
-  await phone.click('.row:has-text("账号管理")')
-  await phone.waitForSelector('#content:has-text("仅管理层可以管理账号")')
-  await phone.reload()
-  await openTab(phone, '我的')
-  expect(await phone.locator('.row:has-text("账号管理")').count()).toBe(0)
+  await phone.waitForSelector('.toast:has-text("你的角色已变更为员工")')
+  await phone.locator('.row:has-text("账号管理")').waitFor({ state: 'detached' })
 
   // Without the back end, the phone knows them, until the back end has turned them away.
   await signOut(phone)
