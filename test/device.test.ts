@@ -124,3 +124,15 @@ test('a user signs another device out', async () => {
   await desktop.reload()
   await desktop.waitForSelector('#login:visible')
 })
+
+test('whoever leaves the device alone is signed out before they are told', async () => {
+  const page = await house.open()
+  await page.clock.install()
+  await signIn(page, 'staff')
+  await page.clock.fastForward('29:00')
+  expect(await page.evaluate(() => Boolean(localStorage.ly_token))).toBe(true)
+  await page.clock.fastForward('02:00')
+  await page.waitForSelector('dialog:has-text("已超过 30 分钟无操作")')
+  await page.reload()
+  await page.waitForSelector('#login:visible')
+})

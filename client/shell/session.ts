@@ -218,11 +218,11 @@ let declined = false
 async function endIdleSession() {
   if (!state.user) return
   logAudit('会话超时', `超过 ${SEC.sessMin} 分钟无操作，自动退出`)
-  await say(`已超过 ${SEC.sessMin} 分钟无操作，为保障安全已自动退出登录`)
-  await endSession()
+  await endSession(`已超过 ${SEC.sessMin} 分钟无操作，为保障安全已自动退出登录`)
 }
 
-export async function endSession() {
+/** `why` is told once the session has ended: nobody who finds the device alone goes on in it. */
+export async function endSession(why = '') {
   asking = true
   if (state.auth) logAudit('退出登录', `账号 ${state.auth.u}`)
   await allSent()
@@ -233,7 +233,10 @@ export async function endSession() {
   // Who has no account yet asks this company for one.
   const { id, name } = myCompany()
   device.write('ly_last_company', { id, name })
-  for (const key of ['ly_token', 'ly_company', 'ly_user']) device.remove(key)
+  device.remove('ly_token')
+  if (why) await say(why)
+  // Until now: what the page still stored belonged to the company.
+  for (const key of ['ly_company', 'ly_user']) device.remove(key)
   location.reload()
 }
 
