@@ -8,6 +8,7 @@ import { callout, card, locked, page } from '../kit/page'
 import { logAudit } from '../shell/audit'
 import { apiPost, settled } from '../shell/rest'
 import { c, here, show } from '../shell/routing'
+import { isPhone } from '../shell/sms-codes'
 import { state } from '../shell/state'
 import './accounts.css'
 import { DEPTS, loadDepts } from './departments'
@@ -108,7 +109,7 @@ export async function vAccAdd() {
     ph: field.text('手机号', {
       as: 'tel',
       hint: '11 位手机号',
-      check: (ph) => !/^1\d{10}$/.test(ph) && '手机号格式不正确',
+      check: (ph) => !isPhone(ph) && '手机号格式不正确',
     }),
     dept: field.select('所属部门', () => DEPTS.map((dept) => dept.n)),
     r: field.one('账号角色', ['管理层', '中层', '员工'], { value: '员工', required: true }),
@@ -123,7 +124,7 @@ export async function vAccAdd() {
       n: name,
       u: name === '岚峪' ? 'lanyu' : `u${no.toLowerCase()}`,
       // A masked number is nobody's to sign in with.
-      ph: /^1\d{10}$/.test(ph) ? ph : '',
+      ph: isPhone(ph) ? ph : '',
       dept,
     })
   }

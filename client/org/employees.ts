@@ -157,8 +157,3 @@ export function fullTel({ no }: Pick<Employee, 'no'>) {
 export function maskTel(number: string) {
   return `${number.slice(0, 3)}****${number.slice(-4)}`
 }
-
-/** Whether it is a whole mobile number. */
-export function isPhone(number: string) {
-  return /^1\d{10}$/.test(number)
-}

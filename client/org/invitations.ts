@@ -10,9 +10,10 @@ import { card, empty, failed, loading, notes, page, type View } from '../kit/pag
 import { qrCanvas } from '../kit/qr'
 import { apiGet, apiPost, settled } from '../shell/rest'
 import { c, here, show } from '../shell/routing'
+import { isPhone } from '../shell/sms-codes'
 import { state } from '../shell/state'
 import { DEPTS } from './departments'
-import { EMPLOYEES, isPhone } from './employees'
+import { EMPLOYEES } from './employees'
 import './org.css'
 
 const ROLES: [ServerRole, string][] = [

@@ -5,8 +5,8 @@ import { field, form } from '../kit/form'
 import { card, failed, loading, page, type View } from '../kit/page'
 import { apiGet, apiPost, lyToken, settled } from '../shell/rest'
 import { c, here, nav } from '../shell/routing'
+import { isPhone } from '../shell/sms-codes'
 import { state } from '../shell/state'
-import { isPhone } from './employees'
 import './org.css'
 
 export async function vJoinInvite(code: string): Promise<void> {

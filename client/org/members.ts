@@ -10,8 +10,9 @@ import { onReload } from '../shell/lists'
 import { apiGet, apiPut, settled } from '../shell/rest'
 import { c, here, show } from '../shell/routing'
 import { roleLabel } from '../shell/session'
+import { isPhone } from '../shell/sms-codes'
 import { state } from '../shell/state'
-import { isPhone, sayNotSaved } from './employees'
+import { sayNotSaved } from './employees'
 import './org.css'
 
 /** As last loaded; null when the back end gave none, so that the address book shows the employees. */

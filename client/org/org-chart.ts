@@ -4,7 +4,7 @@ import { button } from '../kit/buttons'
 import { tag } from '../kit/figures'
 import { groupBy } from '../kit/groups'
 import { pictureUrl } from '../kit/links'
-import { card, empty, page } from '../kit/page'
+import { card, empty, failed, loading, page, type View } from '../kit/page'
 import { row } from '../kit/rows'
 import { table } from '../kit/table'
 import { companyName } from '../shell/frame'
@@ -15,14 +15,15 @@ import { type Dept, deptHeadsOf, deptLevel, DEPTS, loadDepts } from './departmen
 import { activeEmps, type Employee, EMPLOYEES, maskTel, openEmployee, telOf } from './employees'
 import './org.css'
 
-export async function vOrg() {
+export async function vOrg(): Promise<void> {
   state.v = 'org'
-  draw()
-  await here(loadDepts())
-  draw()
+  draw(loading())
+  const reply = await here(loadDepts())
+  draw(reply.ok ? empty('还没有部门') : failed(reply.msg || '加载失败', vOrg))
 }
 
-function draw() {
+/** `none` stands where there are no departments to show. */
+function draw(none: View) {
   const people = groupBy(EMPLOYEES, (employee) => employee.dept)
   const of = (dept: Dept) => people.get(dept.n) ?? []
   c(
@@ -34,7 +35,7 @@ function draw() {
       },
       card(companyName(), html`<p class="note">在职 ${activeEmps().length} 人 ｜ ${people.size} 个部门</p>`),
       button('管理组织架构（增 / 删 / 改）', () => show('vOrgMgr'), 'main'),
-      DEPTS.length ? DEPTS.map((dept) => deptCard(dept, of(dept))) : card('', empty('还没有部门')),
+      DEPTS.length ? DEPTS.map((dept) => deptCard(dept, of(dept))) : card('', none),
       card(
         '部门概况',
         table(DEPTS, [
@@ -54,7 +55,6 @@ function draw() {
 }
 
 function deptCard(dept: Dept, people: Employee[]) {
-  const heads = dept.head?.length ? dept.head : deptHeadsOf(dept.n)
   return html`<button
     class="card dept ${dept.parent ? 'nested' : ''}"
     .style=${level(dept)}
@@ -62,7 +62,7 @@ function deptCard(dept: Dept, people: Employee[]) {
   >
     <h2>${branch(dept)}${dept.n}<span class="more">${people.length} 人 ›</span></h2>
     <p class="note">
-      主管：${heads.join('、') || '未设置'} ｜ ${dept.parent ? `上级：${dept.parent}` : '顶级'}
+      主管：${deptHeadsOf(dept.n).join('、') || '未设置'} ｜ ${dept.parent ? `上级：${dept.parent}` : '顶级'}
     </p>
     <span class="tags">
       ${people.length ? people.map((employee) => tag(employee.pos)) : html`<span class="note">暂无人员</span>`}

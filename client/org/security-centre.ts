@@ -78,17 +78,15 @@ export async function vSecurity() {
   const secSaveLogin = () =>
     login.submit(({ loginMax = 0, lockMin = 0, sessMin = 0 }) => {
       Object.assign(SEC, { loginMax, lockMin, sessMin })
-      secSave()
+      keep('登录保护设置已保存')
       logAudit('安全设置', `登录保护：失败 ${loginMax} 次锁 ${lockMin} 分钟，超时 ${sessMin} 分钟`)
-      toast('登录保护设置已保存')
       draw()
     })
   const secSavePwd = () =>
     password.submit(({ pwdMin, forcePwdDays = 0 }) => {
       Object.assign(SEC, { pwdMin: pwdMin || 6, forcePwdDays })
-      secSave()
+      keep('密码策略已保存')
       logAudit('安全设置', `密码策略：最小 ${SEC.pwdMin} 位，${forcePwdDays} 天强制改密`)
-      toast('密码策略已保存')
       password.set({ pwdMin: SEC.pwdMin })
       draw()
     })
@@ -190,11 +188,16 @@ function backupCard() {
 const isOn = (text: string, on: boolean) =>
   html`<p class="state"><b>${text}</b>${tag(on ? '已开启' : '未开启', on ? 'green' : 'gray')}</p>`
 
+function keep(done = '') {
+  if (!secSave()) toast('设备存储空间不足，设置只在离开页面前有效', false)
+  else if (done) toast(done)
+}
+
 type Switch = 'pwdNum' | 'chatEnc' | 'fileEnc'
 
 export function secToggle(key: Switch, then: () => unknown = vSecurity) {
   SEC[key] = !SEC[key]
-  secSave()
+  keep()
   logAudit('安全设置', `切换 ${key} 为 ${SEC[key] ? '开启' : '关闭'}`)
   then()
 }
