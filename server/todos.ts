@@ -1,5 +1,5 @@
 /** What waits for a person: found where it is kept, so that it is gone as soon as it has been settled there. */
-import type { TodoGroup, TodoItems, TodosApi } from '../api/todos'
+import type { TodoBoard, TodoGroup, TodoItems, TodosApi } from '../api/todos'
 import { type Caller, mayUse } from './caller'
 import type { Sql } from './database'
 import type { Endpoints, Right } from './endpoints'
@@ -25,14 +25,16 @@ const WAITING: Waiting[] = [applicants]
 export const todos: Endpoints<TodosApi> = {
   'GET /todo/board': {
     right: 'member',
-    async run({ sql, session, query }) {
-      const groups: TodoGroup[] = []
-      for (const { right, find, ...kind } of WAITING) {
-        if (!mayUse(session, right)) continue
-        const found = await find(sql, session, query.brief ? 1 : 50)
-        if (found.count) groups.push({ ...kind, ...found })
-      }
-      return { total: groups.reduce((sum, { count }) => sum + count, 0), groups }
-    },
+    run: ({ sql, session, query }) => boardOf(sql, session, query.brief ? 1 : 50),
   },
+}
+
+export async function boardOf(sql: Sql, caller: Caller, most: number): Promise<TodoBoard> {
+  const groups: TodoGroup[] = []
+  for (const { right, find, ...kind } of WAITING) {
+    if (!mayUse(caller, right)) continue
+    const found = await find(sql, caller, most)
+    if (found.count) groups.push({ ...kind, ...found })
+  }
+  return { total: groups.reduce((sum, { count }) => sum + count, 0), groups }
 }

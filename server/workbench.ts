@@ -19,6 +19,7 @@ import { newId } from './ids'
 import { INDUSTRIES } from './industries'
 import { cardsOf, labelsOf } from './industry-words'
 import { dropFile, keepFile } from './records'
+import { boardOf } from './todos'
 
 export const workbenchTables = [
   `create table workbenches (
@@ -35,7 +36,11 @@ interface Teller<Told> {
 }
 
 /** What waits for the user, in this order. A subsystem enters its own here once it keeps records. */
-const REMINDERS: Teller<Reminder>[] = [{ right: 'member', tell: unreadNotices }]
+const REMINDERS: Teller<Reminder>[] = [
+  { right: 'member', tell: waiting },
+  { right: 'member', tell: unreadNotices },
+  { right: { role: 'admin' }, tell: nobodyElse },
+]
 
 /** What the company's records count up to, in this order. A subsystem enters its own here once it keeps records. */
 const FIGURES: Teller<Figure>[] = [{ right: 'member', tell: members }]
@@ -176,6 +181,13 @@ function typeOfAddress(url: string) {
   return /\.(mp4|m4v|mov|webm|ogv)$/i.test(address.pathname) ? 'video' : 'image'
 }
 
+async function waiting(sql: Sql, caller: Caller): Promise<Reminder | undefined> {
+  const { total, groups } = await boardOf(sql, caller, 1)
+  if (!total) return undefined
+  const lines = groups.map(({ name, count }) => `${name} ${count} 项`)
+  return { icon: '📋', title: `${total} 项待办`, lines, view: 'todo' }
+}
+
 async function unreadNotices(sql: Sql, { company, user }: Caller): Promise<Reminder | undefined> {
   const [count] = await sql<{ unread: number }>`
     select count(*) as unread from notices where company = ${company} and user_id = ${user} and is_read = 0`
@@ -189,6 +201,13 @@ async function unreadNotices(sql: Sql, { company, user }: Caller): Promise<Remin
     lines: newest.map(({ title }) => title),
     view: 'msg',
   }
+}
+
+/** A company begins with the person who registered it. */
+async function nobodyElse(sql: Sql, { company }: Caller): Promise<Reminder | undefined> {
+  const people = await sql`select user_id from members where company = ${company} and status = 1 limit 2`
+  if (people.length > 1) return undefined
+  return { icon: '👋', title: '邀请同事加入', lines: ['企业里现在只有你一个人'], view: 'addr' }
 }
 
 async function members(sql: Sql, { company }: Caller): Promise<Figure> {

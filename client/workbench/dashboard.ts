@@ -1,19 +1,20 @@
 /** What the company has set up for its workbench, and what waits for the user. */
 import type { DataOf } from '../../api/contract'
-import { companyKey, device } from '../shell/device'
+import { device, personalKey } from '../shell/device'
 import { onReload } from '../shell/lists'
 import { apiGet, settled } from '../shell/rest'
+import { here, leaving } from '../shell/routing'
 
 type Told = DataOf<'GET /dashboard/cfg'>
 type Dashboard = Omit<Told, 'industry'> & Partial<Told>
 
 const EMPTY: Dashboard = { layout: null, banners: [], reminders: [], figures: [] }
 
-/** As the back end last told it, so that the workbench stands at once and then changes only where it has to. */
+/** As the back end last told it, so that the workbench stands at once and nothing moves under a finger but what is new. */
 export let DASH: Dashboard = EMPTY
 
 function recall() {
-  DASH = { ...EMPTY, ...device.read<Partial<Dashboard>>(companyKey('ly_dashboard'), {}) }
+  DASH = { ...EMPTY, ...device.read<Partial<Dashboard>>(personalKey('ly_dashboard'), {}) }
 }
 recall()
 onReload(recall)
@@ -23,7 +24,18 @@ export async function dashLoadCfg() {
   const reply = await settled(apiGet('/dashboard/cfg'))
   if (!reply.ok) return
   DASH = reply.data
-  // Only what everyone in the company sees: the next user of this device must not read the last one's reminders.
-  const { layout, banners, industry } = DASH
-  device.write(companyKey('ly_dashboard'), { layout, banners, industry })
+  device.write(personalKey('ly_dashboard'), DASH)
+}
+
+/** Draws a workbench as last known, then as it now is; again when its user comes back to a page left open overnight. */
+export function drawUpToDate(draw: () => void) {
+  const look = async () => {
+    draw()
+    await here(dashLoadCfg())
+    draw()
+  }
+  const comeBack = () => void (document.hidden || look())
+  document.addEventListener('visibilitychange', comeBack)
+  leaving(() => document.removeEventListener('visibilitychange', comeBack))
+  return look()
 }

@@ -1,40 +1,78 @@
 /** Figures and tasks of the demonstration company. Nobody counted them, so no other company sees them. */
 import { html } from 'lit-html'
+import { today } from '../kit/dates'
 import { card, type View } from '../kit/page'
 import { barRow, kpi, kpis, tag } from '../kit/figures'
 import { row, rows } from '../kit/rows'
 import { button } from '../kit/buttons'
 import { nav, show } from '../shell/routing'
 
+export function demoFigures(): View {
+  return card(
+    '经营概览',
+    kpis(
+      kpi('今日订单', 18, '单', '较昨日 +3'),
+      kpi('待派工单', 6, '单', '含 2 单急单', 'wn'),
+      kpi('库存预警', 5, '项', '纸张 / 油墨', 'wn'),
+      kpi('本月能耗', 86.4, '万kWh', '环比 −11%'),
+      kpi('在产工单', 23, '单', '完成率 72%'),
+      kpi('设备在线', '41/45', '台', '在线率 91%'),
+    ),
+    '演示数据',
+  )
+}
+
 const ORDERS = { 周一: 128, 周二: 146, 周三: 132, 周四: 168, 周五: 172, 周六: 98 }
 
-export function demoFigures(): View {
-  return [
-    card(
-      '经营概览',
-      kpis(
-        kpi('今日订单', 18, '单', '较昨日 +3'),
-        kpi('待派工单', 6, '单', '含 2 单急单', 'wn'),
-        kpi('库存预警', 5, '项', '纸张 / 油墨', 'wn'),
-        kpi('本月能耗', 86.4, '万kWh', '环比 −11%'),
-        kpi('在产工单', 23, '单', '完成率 72%'),
-        kpi('设备在线', '41/45', '台', '在线率 91%'),
-      ),
+export function demoCharts(): View {
+  return html`<div class="two">
+    ${card(
+      '本周订单额（万元）',
+      Object.entries(ORDERS).map(([day, value]) => barRow(day, value, 180)),
       '演示数据',
-    ),
-    html`<div class="two">
-      ${card(
-        '本周订单额（万元）',
-        Object.entries(ORDERS).map(([day, value]) => barRow(day, value, 180)),
-        '演示数据',
-      )}
-      ${card(
-        '产能负荷',
-        kpis(kpi('旺季产能利用率', 89, '%', '九月起进入旺季'), kpi('淡季利用率', 51, '%', '建议承接外单')),
-        '演示数据',
-      )}
-    </div>`,
-  ]
+    )}
+    ${card(
+      '产能负荷',
+      kpis(kpi('旺季产能利用率', 89, '%', '九月起进入旺季'), kpi('淡季利用率', 51, '%', '建议承接外单')),
+      '演示数据',
+    )}
+  </div>`
+}
+
+export function demoShift(): View {
+  return html`<button class="shift blue" @click=${() => show('vMyRoster')}>
+    <span><small>📅 今日排班 · ${today()}</small><b>早班</b><small>班组：装订组（演示数据）</small></span>
+    <small>查看我的排班 ›</small>
+  </button>`
+}
+
+export function demoToDos(): View {
+  return card(
+    '我的待办',
+    rows([
+      row({
+        icon: '✍️',
+        title: '今日待报工',
+        mark: tag('2 个', 'amber'),
+        text: '请及时提交，以免影响工时统计',
+        open: () => nav('report'),
+      }),
+      row({
+        icon: '🧭',
+        title: '待我巡检',
+        mark: tag('1 项', 'blue'),
+        text: '印刷车间 A 区 · 计划 09:00',
+        open: () => show('vInspect'),
+      }),
+      row({
+        icon: '📝',
+        title: '请假审批中',
+        mark: tag('1 单', 'amber'),
+        text: '查看进度：一级审核中',
+      }),
+    ]),
+    '演示数据',
+  )
 }
 
 const TASKS = [
@@ -52,32 +90,6 @@ const TASKS = [
 
 export function demoTasks(): View {
   return [
-    card(
-      '我的待办',
-      rows([
-        row({
-          icon: '✍️',
-          title: '今日待报工',
-          mark: tag('2 个', 'amber'),
-          text: '请及时提交，以免影响工时统计',
-          open: () => nav('report'),
-        }),
-        row({
-          icon: '🧭',
-          title: '待我巡检',
-          mark: tag('1 项', 'blue'),
-          text: '印刷车间 A 区 · 计划 09:00',
-          open: () => show('vInspect'),
-        }),
-        row({
-          icon: '📝',
-          title: '请假审批中',
-          mark: tag('1 单', 'amber'),
-          text: '查看进度：一级审核中',
-        }),
-      ]),
-      '演示数据',
-    ),
     card(
       '我的任务',
       kpis(

@@ -1,13 +1,14 @@
 /** The first screen of an employee on the shop floor. */
+import { nothing } from 'lit-html'
 import { today } from '../kit/dates'
 import { card, page } from '../kit/page'
 import { tiles } from '../kit/rows'
 import { isDemoCo } from '../shell/lists'
-import { c, here, type PlainScreen, show } from '../shell/routing'
+import { c, type PlainScreen, show } from '../shell/routing'
 import { state } from '../shell/state'
 import { reminders } from './briefing'
-import { DASH, dashLoadCfg } from './dashboard'
-import { demoTasks } from './demo'
+import { DASH, drawUpToDate } from './dashboard'
+import { demoShift, demoTasks, demoToDos } from './demo'
 import './workbench.css'
 
 type Tile = [icon: string, label: string, screen: PlainScreen]
@@ -30,21 +31,22 @@ const FUNCTIONS: Tile[] = [
   ['📋', '待办中心', 'vTodo'],
 ]
 
-export async function vMytask() {
+export function vMytask() {
   state.v = 'mytask'
-  draw()
-  await here(dashLoadCfg())
-  draw()
+  return drawUpToDate(draw)
 }
 
 function draw() {
+  const isDemo = isDemoCo()
   c(
     page(
       { title: '工作台', sub: `${today()} · ${state.user}` },
       reminders(DASH.reminders),
+      isDemo ? demoShift() : nothing,
       card('常用自助', grid(SELF_SERVICE)),
+      isDemo ? demoToDos() : nothing,
       card('功能中心', grid(FUNCTIONS)),
-      isDemoCo() ? demoTasks() : '',
+      isDemo ? demoTasks() : nothing,
     ),
   )
 }

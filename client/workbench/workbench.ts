@@ -8,12 +8,12 @@ import { card, page, type View } from '../kit/page'
 import { tiles } from '../kit/rows'
 import { companyName, inOwnOrder } from '../shell/frame'
 import { isDemoCo } from '../shell/lists'
-import { c, here, type PlainScreen, show } from '../shell/routing'
+import { c, type PlainScreen, show } from '../shell/routing'
 import { state } from '../shell/state'
 import { dashBanner, dashBnStart } from './banners'
 import { reminders } from './briefing'
-import { DASH, dashLoadCfg } from './dashboard'
-import { demoFigures } from './demo'
+import { DASH, drawUpToDate } from './dashboard'
+import { demoCharts, demoFigures } from './demo'
 import { indCardsHTML } from './industry-cards'
 import { placed, type Tile } from './layout'
 import './workbench.css'
@@ -48,17 +48,20 @@ const FUNCTIONS = [
   tile('reports', '📤', '报表中心', 'vReports', 'report'),
 ]
 
+/** Only for the administrators of a company that is a service provider. */
+const PARTNER = tile('partner', '🤝', '服务商中心', 'vAgent')
+
+const functions = () => (state.role === 'admin' && state.isAgent ? [...FUNCTIONS, PARTNER] : FUNCTIONS)
+
 const SELF_SERVICE = [
   tile('att', '⏰', '考勤打卡', 'vAtt'),
   tile('leave', '📝', '请假申请', 'vLeave'),
   tile('ot', '🌙', '加班申请', 'vOvertime'),
 ]
 
-export async function vDashboard() {
+export function vDashboard() {
   state.v = 'dashboard'
-  draw()
-  await here(dashLoadCfg())
-  draw()
+  return drawUpToDate(draw)
 }
 
 function draw() {
@@ -73,9 +76,10 @@ function draw() {
       dashBanner(banners),
       state.role === 'admin' ? cockpit() : nothing,
       reminders(DASH.reminders),
+      isDemoCo() ? demoFigures() : figures.length ? card('经营概览', kpis(figures.map(figure))) : nothing,
       // Apart from each other: the user's own order belongs to the sections, not to the company's grid.
       keyed(!layout?.length, layout?.length ? companyGrid() : sections()),
-      isDemoCo() ? demoFigures() : figures.length ? card('经营概览', kpis(figures.map(figure))) : nothing,
+      isDemoCo() ? demoCharts() : nothing,
       shortcuts(),
     ),
   )
@@ -84,7 +88,7 @@ function draw() {
 
 function sections() {
   return html`<div class="sections">
-    ${indCardsHTML(DASH.industry)} ${card('功能中心', grid(FUNCTIONS, true))}
+    ${indCardsHTML(DASH.industry)} ${card('功能中心', grid(functions(), true))}
     ${card('常用自助', grid(SELF_SERVICE))}
   </div>`
 }
@@ -95,7 +99,7 @@ function companyGrid() {
 
 /** In the order in which the sections show them. */
 function allTiles() {
-  return [...inOwnOrder(FUNCTIONS), ...SELF_SERVICE]
+  return [...inOwnOrder(functions()), ...SELF_SERVICE]
 }
 
 function grid(list: readonly Tile[], isMovable = false) {
