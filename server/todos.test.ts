@@ -33,6 +33,11 @@ test('newcomers wait for who may let them in, in their own company, until somebo
     groups: [{ count: 2, items: [{ name: '新同事 1', dept: '印刷车间' }] }],
   })
 
+  const waits = async (token: string) =>
+    (await at.call('GET /dashboard/cfg', { token })).data!.reminders.filter(({ view }) => view === 'todo')
+  expect(await waits(manager)).toMatchObject([{ title: '2 项待办', lines: ['加入申请 2 项'] }])
+  expect(await waits(staff)).toEqual([])
+
   const [first] = (await at.call('GET /company/invite/pending', { token: manager })).data!
   const rejection = { id: first!.id, action: 'reject' }
   await at.call('POST /company/invite/approve', { token: manager, body: rejection })

@@ -95,4 +95,11 @@ test('what waits and what is counted comes from the records of the company', asy
   })
   expect((await look(staff)).reminders).toMatchObject([{ title: '1 条未读通知', lines: ['消防演练'] }])
   expect((await look(await at.signIn('staff', OTHER_COMPANY))).reminders).toEqual([])
+
+  const owner = await at.signIn('admin', OTHER_COMPANY)
+  expect((await look(owner)).reminders).toEqual([])
+  await at.database.change(
+    ({ sql }) => sql`delete from members where company = ${OTHER_COMPANY} and role <> 'admin'`,
+  )
+  expect((await look(owner)).reminders).toMatchObject([{ title: '邀请同事加入' }])
 })

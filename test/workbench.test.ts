@@ -33,7 +33,8 @@ test('an administrator sets the workbench up on the phone, and a colleague finds
   await admin.getByText('✅ 已添加').waitFor()
   await editor.getByRole('button', { name: '关闭' }).click()
 
-  await openTab(colleague, '工作台')
+  // The page stood open; its user comes back to it.
+  await colleague.evaluate(() => document.dispatchEvent(new Event('visibilitychange')))
   await shown.getByRole('button', { name: '夜班 <b>排程</b>' }).waitFor()
   await shown.getByRole('img', { name: '质量月' }).waitFor()
 

@@ -69,7 +69,7 @@ function draw() {
   c(
     page(
       {
-        title: `${greeting()}，${state.user}`,
+        title: `${greeting()}，${state.user.split('（')[0]}`,
         sub: `${today()} · ${companyName()}`,
         tools: state.role === 'admin' ? button('编辑工作台', edit, 'small') : nothing,
       },
