@@ -1,5 +1,6 @@
 /** The "我的" page: who is signed in, and the way to every setting, personal or the company's. */
 import { html, nothing } from 'lit-html'
+import { busy } from '../kit/buttons'
 import { say } from '../kit/dialogs'
 import { type Colour, tag } from '../kit/figures'
 import { card, type View } from '../kit/page'
@@ -151,7 +152,10 @@ function menuRow({ icon, label, open, hint, look }: Entry) {
   // A hint belongs to what a screen does, so one that isn't built yet has none.
   const isBuilt = typeof open === 'function' || !(open in unbuilt)
   const act = typeof open === 'function' ? open : () => show(open)
-  return html`<button class="row ${look ?? ''}" @click=${act}>
+  return html`<button
+    class="row ${look ?? ''}"
+    @click=${(event: Event) => busy(event.currentTarget as HTMLElement, act)}
+  >
     <span class="lead">${icon}</span><span class="main"><b>${label}</b></span>
     <span class="end">${isBuilt ? hint : nothing}${look === 'plain' ? nothing : ' ›'}</span>
   </button>`
