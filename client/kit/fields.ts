@@ -178,7 +178,11 @@ function select<Key extends string | number>(
       if (held !== undefined && !list.some(([key]) => key === held)) list.push([held, held])
       const choose = (event: Event) => hold(list[Number(valueOf(event))]?.[0])
       return html`<select id=${id} @change=${choose}>
-        <option value="-1" .selected=${live(held === undefined)}>请选择</option>
+        ${
+          options.required && held !== undefined
+            ? nothing
+            : html`<option value="-1" .selected=${live(held === undefined)}>请选择</option>`
+        }
         ${list.map(
           ([key, text], at) => html`<option value=${at} .selected=${live(key === held)}>${text}</option>`,
         )}

@@ -1,6 +1,6 @@
 /** Opens the screen that the page's address names: `?go=erp`, `?fn=vAccount`, with `embed=1` without the frame. */
 import { toast } from '../kit/toast'
-import { nav, type ScreenName, show } from './routing'
+import { embed, nav, type ScreenName, show } from './routing'
 import { NEED_A_RECORD, VIEWS } from './views'
 
 /** A key opens a view, or a screen by its name. */
@@ -72,19 +72,19 @@ export function readDeepLink(query: string): (() => Promise<void>) | undefined {
   } catch {
     return undefined
   }
-  const { go = '', fn = '', embed } = values
+  const { go = '', fn = '' } = values
   if (!go && !fn) return undefined
-  const embedded = embed === '1'
+  const embedded = values.embed === '1'
   document.documentElement.classList.toggle('embedded', embedded)
   return async () => {
     history.replaceState(null, '', embedded ? '/factory/?embed=1' : '/factory/')
-    await openTarget(go, fn)
+    await openTarget(go, fn, embedded ? embed : show)
   }
 }
 
-async function openTarget(go: string, fn: string) {
-  if (LINKED_SCREENS.has(fn)) return show(fn as 'vAccount')
+async function openTarget(go: string, fn: string, open: (name: 'vAccount') => Promise<void>) {
+  if (LINKED_SCREENS.has(fn)) return open(fn as 'vAccount')
   const target = Object.hasOwn(GO, go) ? GO[go]! : Object.hasOwn(VIEWS, go) ? go : undefined
   if (!target) return toast('该应用暂未开放独立设置页，可在工作台进入')
-  return LINKED_SCREENS.has(target) ? show(target as 'vAccount') : nav(target)
+  return LINKED_SCREENS.has(target) ? open(target as 'vAccount') : nav(target)
 }

@@ -48,6 +48,13 @@ export async function show<Name extends ScreenName>(name: Name, ...values: Argum
 }
 
 let shown: [name: string, values: unknown[]] = ['vDashboard', []]
+/** The screen that another page embeds as a part of its own. */
+let part = ''
+
+export function embed(name: PlainScreen) {
+  part = name
+  return show(name)
+}
 
 /** Opens the screen that is shown again: what it draws from has changed under it. */
 export function redraw() {
@@ -135,6 +142,7 @@ export function c(view: unknown) {
   draw(keyed(opening, view), $('#content')!)
   if (drawn !== opening) scrollTo(0, 0)
   drawn = opening
+  document.documentElement.classList.toggle('at-part', shown[0] === part)
   table.afterDraw()
   showBottomBar(!FULL_SCREEN.has(state.v))
 }

@@ -11,9 +11,9 @@ export function isPhone(text: string) {
   return /^1\d{10}$/.test(text)
 }
 
-/** A number as people copy it, without its dashes. */
+/** A number as people copy it, without its dashes and spaces. */
 export function plainPhone(text: string) {
-  return text.trim().replaceAll('-', '')
+  return text.replace(/[\s-]/g, '')
 }
 
 /** What a button shows in place of its own text, by its id. It counts on while its form is closed. */
