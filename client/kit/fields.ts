@@ -15,6 +15,7 @@ import {
   type Values,
 } from './fieldset'
 import type { View } from './page'
+import { plainPhone } from './phones'
 import { photoStrip } from './pictures'
 import { type Signature, signaturePad } from './signature'
 
@@ -83,7 +84,7 @@ function text(label: string, options: Text = {}): Field<string> {
             @input=${(event: Event) => hold(valueOf(event))}
           ></textarea>`
         : input(as, held, hold, id, { hint, max }),
-    read: (held) => (as === 'password' ? held : held.trim()),
+    read: (held) => (as === 'password' ? held : as === 'tel' ? plainPhone(held) : held.trim()),
   })
 }
 

@@ -3,13 +3,14 @@ import { html } from 'lit-html'
 import type { RoleText } from '../../api/accounts'
 import { chips } from '../kit/choices'
 import { type Layer, menu, say } from '../kit/dialogs'
+import { isPhone, plainPhone } from '../kit/phones'
 import { myCompany } from '../shell/company'
 import { showCloudReg } from '../shell/company-registration'
 import { device } from '../shell/device'
 import { clearEntries, entry, entryForm, field } from '../shell/entry-forms'
 import { apiPost, settled } from '../shell/rest'
 import { ROLE_NAME } from '../shell/state'
-import { codeButton, isPhone, plainPhone, sendSmsCode } from '../shell/sms-codes'
+import { codeButton, sendSmsCode } from '../shell/sms-codes'
 import { joinFromSignIn } from './joining'
 
 const ROLE_TEXTS = [ROLE_NAME.staff, ROLE_NAME.manager, ROLE_NAME.admin]
@@ -29,7 +30,7 @@ export function showRegister() {
       html`<p class="note">加入「${company.name}」：注册后由管理员审核通过，即可登录使用系统</p>`,
       field('rgU', '登录账号', { hint: '3-20 位字母/数字/下划线', max: 20 }),
       field('rgN', '姓名', { hint: '真实姓名', max: 50 }),
-      field('rgPh', '手机号', { hint: '11 位手机号（用于验证登录）', max: 13, digits: true, fill: 'tel' }),
+      field('rgPh', '手机号', { hint: '11 位手机号（用于验证登录）', max: 20, digits: true, fill: 'tel' }),
       field('rgCode', '短信验证码', {
         hint: '6 位验证码',
         max: 6,

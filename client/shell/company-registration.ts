@@ -3,13 +3,14 @@ import { html, nothing } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
 import type { Industry } from '../../api/industries'
 import { type Layer, say } from '../kit/dialogs'
+import { isPhone, plainPhone } from '../kit/phones'
 import { device } from './device'
 import { clearEntries, entry, entryForm, field, fieldLabel, setEntry } from './entry-forms'
 import { apiGet, apiPost, settled } from './rest'
 import { show } from './routing'
 import { cloudEnter } from './session'
 import { thisDevice } from './sign-in'
-import { codeButton, isPhone, plainPhone, sendSmsCode } from './sms-codes'
+import { codeButton, sendSmsCode } from './sms-codes'
 
 const PROVINCES = (
   '北京 天津 上海 重庆 河北 山西 内蒙古 辽宁 吉林 黑龙江 江苏 浙江 安徽 福建 江西 山东 ' +
@@ -40,7 +41,7 @@ export async function showCloudReg() {
         ${field('cr_scale', '规模', { hint: '如 50-100人', max: 50 })}
         ${field('cr_admin', '管理员姓名', { hint: '您的姓名', max: 50, fill: 'name' })}
       </div>`,
-      field('cr_ph', '管理员手机号 *', { hint: '11 位手机号（登录用）', max: 13, digits: true, fill: 'tel' }),
+      field('cr_ph', '管理员手机号 *', { hint: '11 位手机号（登录用）', max: 20, digits: true, fill: 'tel' }),
       field('cr_code', '验证码 *', {
         hint: '6 位验证码',
         max: 6,

@@ -2,10 +2,11 @@
 import { html } from 'lit-html'
 import type { Layer } from '../kit/dialogs'
 import { $ } from '../kit/dom'
+import { isPhone, plainPhone } from '../kit/phones'
 import { toast } from '../kit/toast'
 import { clearEntries, entry, entryForm, field } from './entry-forms'
 import { apiPost, settled } from './rest'
-import { codeButton, isPhone, sendCodeTo } from './sms-codes'
+import { codeButton, sendCodeTo } from './sms-codes'
 
 export function showForgot() {
   clearEntries('fpPhone', 'fpCode', 'fpPwd', 'fpPwd2')
@@ -18,7 +19,7 @@ export function showForgot() {
     },
     () => [
       html`<p class="note">用注册时绑定的手机号验证身份，重置后所有设备需重新登录</p>`,
-      field('fpPhone', '注册手机号', { max: 11, digits: true, fill: 'tel' }),
+      field('fpPhone', '注册手机号', { max: 20, digits: true, fill: 'tel' }),
       field('fpCode', '短信验证码', {
         max: 6,
         digits: true,
@@ -32,13 +33,13 @@ export function showForgot() {
 }
 
 function fpSend() {
-  const phone = entry('fpPhone').trim()
+  const phone = plainPhone(entry('fpPhone'))
   if (!isPhone(phone)) return toast('请输入正确的 11 位手机号', false)
   return sendCodeTo(phone, 'fpBtn')
 }
 
 async function fpSubmit(form: Layer) {
-  const phone = entry('fpPhone').trim()
+  const phone = plainPhone(entry('fpPhone'))
   const code = entry('fpCode').trim()
   const password = entry('fpPwd')
   const fault = !isPhone(phone)

@@ -1,12 +1,13 @@
 /** Another phone number for the account: both phones prove themselves. */
 import { html } from 'lit-html'
 import type { Layer } from '../kit/dialogs'
+import { isPhone, plainPhone } from '../kit/phones'
 import { toast } from '../kit/toast'
 import { clearEntries, entry, entryForm, field } from './entry-forms'
 import { apiPost, settled } from './rest'
 import { show } from './routing'
 import { LY_CLOUD } from './session'
-import { codeButton, isPhone, sendCodeTo } from './sms-codes'
+import { codeButton, sendCodeTo } from './sms-codes'
 import { state } from './state'
 
 const boundPhone = () => (state.me ?? LY_CLOUD)?.user.phone ?? ''
@@ -38,7 +39,7 @@ export function vChangePhone() {
         fill: 'one-time-code',
         button: codeButton('phBtn1', () => phSend(1), '获取'),
       }),
-      field('phNew', '② 绑定新手机号', { hint: '新手机号', max: 11, digits: true, fill: 'tel' }),
+      field('phNew', '② 绑定新手机号', { hint: '新手机号', max: 20, digits: true, fill: 'tel' }),
       field('phNewCode', '新手机验证码', {
         hint: '新手机验证码',
         max: 6,
@@ -51,7 +52,7 @@ export function vChangePhone() {
 }
 
 function phSend(which: 1 | 2) {
-  const phone = which === 1 ? boundPhone() : entry('phNew').trim()
+  const phone = which === 1 ? boundPhone() : plainPhone(entry('phNew'))
   if (which === 1 && !phone) return toast('当前账号未绑定手机，请联系管理员', false)
   if (!isPhone(phone)) return toast('请先填写正确的手机号', false)
   return sendCodeTo(phone, `phBtn${which}`, '发送中')
@@ -59,7 +60,7 @@ function phSend(which: 1 | 2) {
 
 async function phSubmit(form: Layer) {
   const oldCode = entry('phOldCode').trim()
-  const newPhone = entry('phNew').trim()
+  const newPhone = plainPhone(entry('phNew'))
   const newCode = entry('phNewCode').trim()
   const fault = !/^\d{6}$/.test(oldCode)
     ? '请输入原手机 6 位验证码'

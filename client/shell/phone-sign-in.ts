@@ -2,11 +2,12 @@
 import { html } from 'lit-html'
 import { type Layer, say } from '../kit/dialogs'
 import { $ } from '../kit/dom'
+import { isPhone, plainPhone } from '../kit/phones'
 import { entry, entryForm, field, setEntry } from './entry-forms'
 import { apiPost, settled } from './rest'
 import { cloudEnter } from './session'
 import { pickCompany, showJoinInvite, thisDevice } from './sign-in'
-import { codeButton, isPhone, plainPhone, sendSmsCode } from './sms-codes'
+import { codeButton, sendSmsCode } from './sms-codes'
 
 /** With a number, for someone who has agreed to join a company and only has to prove the phone. */
 export function showPhoneLogin(invited?: string) {
@@ -21,7 +22,7 @@ export function showPhoneLogin(invited?: string) {
       foot: html`使用注册手机号登录<br />验证码将发送到您的手机`,
     },
     () => [
-      field('lp_ph', '手机号', { hint: '请输入 11 位手机号', max: 13, digits: true, fill: 'tel' }),
+      field('lp_ph', '手机号', { hint: '请输入 11 位手机号', max: 20, digits: true, fill: 'tel' }),
       field('lp_code', '验证码', {
         hint: '6 位验证码',
         max: 6,

@@ -5,6 +5,7 @@ import type { ChoiceNeeded, Invite, Login, Session } from '../../api/session'
 import { busy } from '../kit/buttons'
 import { ask, askText, type Layer, layer, say } from '../kit/dialogs'
 import { $ } from '../kit/dom'
+import { plainPhone } from '../kit/phones'
 import { toast } from '../kit/toast'
 import { lyDevId, lyDevName, lyDevType } from './identity'
 import { localAccounts } from './local-accounts'
@@ -19,7 +20,7 @@ type LoginReply = Reply<DataOf<'POST /auth/login'>, { needJoin: true; invite: In
 export const thisDevice = () => ({ device_type: lyDevType(), device_id: lyDevId(), device_name: lyDevName() })
 
 export async function loginByAccount() {
-  const account = $<HTMLInputElement>('#u')!.value.trim()
+  const account = plainPhone($<HTMLInputElement>('#u')!.value)
   const password = $<HTMLInputElement>('#p')!.value
   if (!account) return toast('请输入登录账号或手机号', false)
   if (!password) return toast('请输入密码', false)

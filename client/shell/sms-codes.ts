@@ -4,17 +4,9 @@ import { live } from 'lit-html/directives/live.js'
 import type { Reply } from '../../api/contract'
 import { say } from '../kit/dialogs'
 import { $ } from '../kit/dom'
+import { isPhone, plainPhone } from '../kit/phones'
 import { toast } from '../kit/toast'
 import { apiPost, settled } from './rest'
-
-export function isPhone(text: string) {
-  return /^1\d{10}$/.test(text)
-}
-
-/** A number as people copy it, without its dashes and spaces. */
-export function plainPhone(text: string) {
-  return text.replace(/[\s-]/g, '')
-}
 
 /** What a button shows in place of its own text, by its id. It counts on while its form is closed. */
 const shown = new Map<string, string>()

@@ -1,0 +1,10 @@
+/** Whether it is a whole mobile number. */
+export function isPhone(text: string) {
+  return /^1\d{10}$/.test(text)
+}
+
+/** A mobile number without what people copy with it: blanks, dashes and +86. Other numbers stay as they are. */
+export function plainPhone(text: string) {
+  const digits = text.replace(/[\s-]/g, '').replace(/^\+?86(?=1\d{10}$)/, '')
+  return isPhone(digits) ? digits : text.trim()
+}
