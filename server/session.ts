@@ -86,7 +86,9 @@ export const session: Endpoints<SessionApi> = {
       const [account] = await sql<Account>`
         select id, phone, password from users
         where (phone = ${body.account} or account = ${body.account}) and status = 1`
-      const fits = await passwordFits(body.password, account?.password)
+      const asked = account ? undefined : await applicationOf(sql, body.account)
+      const fits = await passwordFits(body.password, (account ?? asked)?.password)
+      if (asked && fits) return refuse(NOT_DECIDED)
       if (!account) {
         // Someone invited has no password yet, and proves the phone by an SMS code instead.
         const invite = await inviteOf(sql, body.account)
@@ -201,9 +203,18 @@ async function welcome(sql: Sql, proven: Proven) {
       own,
     )
   }
-  return (
-    own ?? refuse(user === undefined ? '该手机号没有可用的账号，请先注册' : '账号未加入任何企业，或已被停用')
-  )
+  if (own) return own
+  if (phone && (await applicationOf(sql, phone))) return refuse(NOT_DECIDED)
+  return refuse(user === undefined ? '该手机号没有可用的账号，请先注册' : '账号未加入任何企业，或已被停用')
+}
+
+const NOT_DECIDED = '加入申请还在等管理员审核，通过后即可登录'
+
+/** Someone who has asked to join a company, by phone or by the account asked for. */
+async function applicationOf(sql: Sql, login: string) {
+  const [asked] = await sql<{ password: string }>`
+    select password from applications where phone = ${login} or account = ${login} limit 1`
+  return asked
 }
 
 async function inviteOf(sql: Sql, phone: string) {

@@ -9,6 +9,7 @@ import { _LY_IND, industryCopies } from './industry-words'
 import { isHarmony, setAppBadge, takesUpdates } from './native-app'
 import { permFilterMenus } from './permissions'
 import { lyToken } from './rest'
+import { watchForNewBuild } from './new-build'
 import { followRights } from './rights'
 import { initSwipeBack, show, type Table, useScreens } from './routing'
 import { type SessionSteps, tryAutoLogin, useSessionSteps } from './session'
@@ -53,6 +54,7 @@ export async function start({ screens, unbuilt, session, waysIn, afterDraw, afte
   setInterval(setClock, 1000)
   initSwipeBack()
   followRights()
+  watchForNewBuild()
   purgeOnce()
   void loadExtras()
 

@@ -15,11 +15,12 @@ beforeAll(async () => {
 })
 afterAll(() => at.close())
 
+const tryIn = (phone: string, password: string) => {
+  const device = { device_type: 'pc', device_id: phone, device_name: '' } as const
+  return at.call('POST /auth/login', { body: { loginType: 'password', account: phone, password, ...device } })
+}
 const enter = async (phone: string, password: string) => {
-  const device = { device_type: 'pc', device_id: phone, device_name: '' }
-  const { data } = await at.call('POST /auth/login', {
-    body: { loginType: 'password', account: phone, password, ...device },
-  })
+  const { data } = await tryIn(phone, password)
   return data && 'token' in data ? data.token : undefined
 }
 const newCode = async (token = manager) => {
@@ -62,7 +63,10 @@ describe('joining with a code', () => {
       ok: false,
       msg: expect.stringContaining('等待管理员审核'),
     })
-    expect(await enter(phone, 'secret-1')).toBeUndefined()
+    expect([(await tryIn(phone, 'secret-1')).msg, (await tryIn(phone, 'secret-2')).msg]).toEqual([
+      '加入申请还在等管理员审核，通过后即可登录',
+      '账号或密码错误',
+    ])
 
     const { id } = (await pending())[0]!
     const elsewhere = await at.signIn('admin', OTHER_COMPANY)
