@@ -33,15 +33,18 @@ export async function vNewChat() {
   state.v = 'newchat'
   query = ''
   isLoading = _cloudMembers === null
-  const badge = setTimeout(addrPendingBadge, 600)
-  leaving(() => clearTimeout(badge))
+  if (mayInvite()) {
+    const badge = setTimeout(addrPendingBadge, 600)
+    leaving(() => clearTimeout(badge))
+  }
   draw()
   await here(loadMembers())
   isLoading = false
   draw()
 }
 
-/** Only who may decide is told of applications. */
+const mayInvite = () => state.role !== 'staff'
+
 async function addrPendingBadge() {
   const reply = await here(apiGet('/company/invite/pending'))
   if (!reply.ok && reply.offline) return
@@ -60,10 +63,12 @@ function draw() {
       {
         back: ['消息', () => show('vChatList')],
         title: '👥 通讯录',
-        tools: html`<button class="btn small" @click=${() => show('vInvitePage')}>邀请</button>
-          <button class="btn small badged" @click=${() => show('vPendingPage')}>
-            待审核${waiting ? html`<i class="count">${waiting}</i>` : nothing}
-          </button>`,
+        tools: mayInvite()
+          ? html`<button class="btn small" @click=${() => show('vInvitePage')}>邀请</button>
+              <button class="btn small badged" @click=${() => show('vPendingPage')}>
+                待审核${waiting ? html`<i class="count">${waiting}</i>` : nothing}
+              </button>`
+          : undefined,
       },
       html`<div class="actions">
         ${button('📷 扫码加好友', () => show('vScan'))} ${button('👥 我的好友', () => show('vFriendList'))}
@@ -79,7 +84,7 @@ function contacts() {
   const [people, lines] = _cloudMembers
     ? [_cloudMembers, memberLines(_cloudMembers, wanted)]
     : [EMPLOYEES, employeeLines(wanted)]
-  if (!people.length) return empty('还没有同事，点右上角「邀请」添加')
+  if (!people.length) return empty(mayInvite() ? '还没有同事，点右上角「邀请」添加' : '还没有同事')
   return lines.length ? longList(lines) : empty('没有找到相关同事')
 }
 

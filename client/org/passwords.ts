@@ -40,13 +40,13 @@ export function pwdRule() {
 }
 
 /** Asks for the old password and the new one; true once the back end has changed it. */
-export async function changePwd(): Promise<boolean> {
+export async function changePwd(question = '请输入原密码'): Promise<boolean> {
   const refused = async (text: string) => {
     await say(text)
     return false
   }
   if (!state.auth) return refused('请先登录')
-  const oldPwd = await askText('请输入原密码', '', { password: true })
+  const oldPwd = await askText(question, '', { password: true })
   if (oldPwd === null) return false
   const newPwd = await askText(`请输入新密码（${pwdRule()}）`, '', { password: true })
   if (newPwd === null) return false
@@ -73,7 +73,7 @@ export async function changePwd(): Promise<boolean> {
 /** For who signs in with an initial password: the way on leads through a password of one's own. */
 export async function replaceInitialPwd() {
   while (await ask('首次登录，请先把初始密码改为自己的密码\n（取消将退出登录）', '修改密码')) {
-    if (await changePwd()) return
+    if (await changePwd('请输入原密码（管理员给你的初始密码）')) return
   }
   await endSession()
 }

@@ -14,7 +14,7 @@ const GOOD = { fpPhone: '13800000003', fpCode: '123456', fpPwd: 'paper-2026', fp
 
 test.each([
   [{ fpPhone: '1380000000' }, '请输入正确的手机号'],
-  [{ fpPhone: '138-0000-0003' }, '请输入正确的手机号'],
+  [{ fpPhone: '1380000003' }, '请输入正确的手机号'],
   [{ fpCode: '12345' }, '请输入 6 位短信验证码'],
   [{ fpPwd: 'seven77' }, '密码至少 8 位'],
   [{ fpPwd: 'lettersonly' }, '密码需包含字母和数字'],

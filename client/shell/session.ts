@@ -85,7 +85,8 @@ export function doLoginAs(name: string, role: Role, account?: Account) {
   guarded(wmRender)
   guarded(initPWA)
   steps.late.forEach(guarded)
-  guarded(refreshCompany)
+  // Who comes back with a stored session has just been asked for.
+  if (!state.me) guarded(refreshCompany)
   setTimeout(() => guarded(checkWizard), 900)
   setTimeout(loadTabs, 900)
 }
@@ -281,6 +282,7 @@ export async function tryAutoLogin(): Promise<boolean> {
     }
     const { ok, data } = await response.json()
     if (!ok || !data?.user || state.auth) return false
+    takeProfile(data)
     cloudEnter({ token, user: data.user, company: data.company })
     return true
   } catch {
