@@ -47,6 +47,8 @@ export async function renderChat() {
     shown = chat
     atEnd = true
     first = oldest = newest = undefined
+    // What it announces is read here, and it would cover the way back.
+    document.querySelector('.new-message')?.remove()
   }
   followChats(draw)
   leaving(() => observer.disconnect())
