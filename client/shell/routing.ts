@@ -92,9 +92,9 @@ async function load(name: string): Promise<AnyScreen> {
   return module[name]!
 }
 
-/** Makes the tabs ready, so that they open at once, also where the network comes and goes. */
+/** Makes the tabs and the chats ready, so that they open at once, also where the network comes and goes. */
 export function loadTabs() {
-  for (const name of ['vChatList', 'vTodo', 'vNewChat', 'vMine'] satisfies ScreenName[])
+  for (const name of ['vChatList', 'vTodo', 'vNewChat', 'vMine', 'renderChat'] satisfies ScreenName[])
     if (!loaded.has(name)) load(name).catch(() => {})
 }
 
