@@ -138,3 +138,22 @@ test('a name with quotes and markup shows as text', async () => {
   await page.waitForSelector('.dept-name:has-text("<b>部门</b>")')
   expect(await page.locator('.row .opens').allTextContents()).toContain(name)
 })
+
+test('a page that was open while the system was updated offers to start afresh', async () => {
+  const page = await house.open()
+  await page.route('**/phone-sign-in-*.js', (route) => route.fulfill({ status: 404 }))
+  await page.click('text=手机验证码登录')
+  await toast(page, '网络错误，请重试')
+  expect(await page.locator('dialog').count()).toBe(0)
+
+  const updated = '<script type="module" src="/factory/assets/local-new.js"></script>'
+  await page.route('**/local.html', (route) => route.fulfill({ body: updated }), { times: 1 })
+  await page.click('text=手机验证码登录')
+  await says(page, '系统已更新')
+  await page.unroute('**/phone-sign-in-*.js')
+  await page.click('dialog button:has-text("重新进入")')
+  await page.click('text=手机验证码登录')
+  await page.waitForSelector('#lgov')
+  const faults = house.faults()
+  expect(faults.filter((fault) => !/404|phone-sign-in/.test(fault))).toEqual([])
+})
