@@ -6,7 +6,6 @@ import { card, failed, loading, page, type View } from '../kit/page'
 import { isPhone } from '../kit/phones'
 import { apiGet, apiPost, lyToken, settled } from '../shell/rest'
 import { c, here, nav } from '../shell/routing'
-import { isPhone } from '../shell/sms-codes'
 import { state } from '../shell/state'
 import './org.css'
 
