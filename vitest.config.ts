@@ -1,5 +1,5 @@
 import { playwright } from '@vitest/browser-playwright'
-import { defineConfig } from 'vitest/config'
+import { defineConfig, type TestProjectInlineConfiguration } from 'vitest/config'
 import { findChromium } from './scripts/chromium.mjs'
 
 const postgres = 'server/testing/postgres.ts'
@@ -7,27 +7,15 @@ const postgres = 'server/testing/postgres.ts'
 const patience = { testTimeout: 60_000, hookTimeout: 60_000 }
 const server = { include: ['server/**/*.test.ts'], ...patience }
 
+const speed = 'client/**/*.speed.test.ts'
+
 export default defineConfig({
   root: import.meta.dirname,
   test: {
     projects: [
-      {
-        define: { BACKEND_ORIGIN: '""', MAP_ORIGIN: '""' },
-        // Known before the first test, which would start again for a library that is found later.
-        optimizeDeps: { include: ['lit-html', 'lit-html/*.js', 'lit-html/directives/*.js', 'uqr'] },
-        test: {
-          name: 'client',
-          include: ['client/**/*.test.ts'],
-          ...patience,
-          browser: {
-            enabled: true,
-            headless: true,
-            screenshotFailures: false,
-            provider: playwright({ launchOptions: { executablePath: findChromium() } }),
-            instances: [{ browser: 'chromium', viewport: { width: 390, height: 844 } }],
-          },
-        },
-      },
+      inBrowser({ name: 'client', include: ['client/**/*.test.ts'], exclude: [speed] }),
+      // What is timed runs one by one, when everything else has ended.
+      inBrowser({ name: 'speed', include: [speed], fileParallelism: false, sequence: { groupOrder: 1 } }),
       { test: { ...server, name: 'server on SQLite', env: { ENGINE: 'sqlite' } } },
       {
         test: { ...server, name: 'server on PostgreSQL', env: { ENGINE: 'postgres' }, globalSetup: postgres },
@@ -43,3 +31,22 @@ export default defineConfig({
     ],
   },
 })
+
+function inBrowser(test: TestProjectInlineConfiguration['test']): TestProjectInlineConfiguration {
+  return {
+    define: { BACKEND_ORIGIN: '""', MAP_ORIGIN: '""' },
+    // Known before the first test, which would start again for a library that is found later.
+    optimizeDeps: { include: ['lit-html', 'lit-html/*.js', 'lit-html/directives/*.js', 'uqr'] },
+    test: {
+      ...test,
+      ...patience,
+      browser: {
+        enabled: true,
+        headless: true,
+        screenshotFailures: false,
+        provider: playwright({ launchOptions: { executablePath: findChromium() } }),
+        instances: [{ browser: 'chromium', viewport: { width: 390, height: 844 } }],
+      },
+    },
+  }
+}

@@ -100,50 +100,6 @@ test('a file is encrypted when the settings say so, and opens again after a relo
   expect(await message!.file!.blob!.text()).toBe('secret')
 })
 
-test('with 20,000 messages the tab opens within 200 ms, a chat within 100 ms, and sending costs nothing', async () => {
-  const day = Date.now() - 20_000_000
-  for (let chat = 0; chat < 40; chat++) {
-    const { id } = directChat(`同事${chat}`)
-    const count = chat ? 250 : 10_250
-    await write(
-      id,
-      ...Array.from({ length: count }, (_, at) => said(`第 ${at} 条`, { ts: day + at * 1000, id: at + 1 })),
-    )
-  }
-  await saveChats()
-  await Promise.all([screens.vChatList(), screens.renderChat()])
-
-  /** Until the browser has laid it out. */
-  const time = async (work: () => unknown, shown: string) => {
-    const start = performance.now()
-    void work()
-    while (!document.querySelector<HTMLElement>(shown)?.offsetHeight)
-      await new Promise((go) => setTimeout(go))
-    return performance.now() - start
-  }
-  // The quickest of ten, each from storage: what else the machine does isn't measured.
-  const tabs: number[] = []
-  const openings: number[] = []
-  for (let at = 9; at >= 0; at--) {
-    enter(1)
-    tabs.push(await time(async () => (await screens.vChatList()).vChatList(), '.chat-row'))
-    openings.push(await time(() => openChat(`dm_同事${at}`), '.bubble'))
-  }
-  const field = document.querySelector<HTMLTextAreaElement>('.chat textarea')!
-  const { send } = await import('./delivery')
-  const start = performance.now()
-  send(
-    CHATS.find(({ id }) => id === 'dm_同事0')!,
-    { t: '到了' },
-  )
-  const sending = performance.now() - start
-  expect([...document.querySelectorAll('.own .bubble')].at(-1)!.textContent).toBe('到了')
-  expect(Math.min(...tabs)).toBeLessThan(200)
-  expect(Math.min(...openings)).toBeLessThan(100)
-  expect(sending).toBeLessThan(50)
-  expect(field.isConnected).toBe(true)
-})
-
 test('what is refused because the session has ended goes on waiting for the next one', async () => {
   const { id } = directChat('王敏', 2)
   const [list, { send }] = await Promise.all([openMessages(id), import('./delivery')])
