@@ -102,20 +102,19 @@ test('a file is encrypted when the settings say so, and opens again after a relo
 
 test('what is refused because the session has ended goes on waiting for the next one', async () => {
   const { id } = directChat('王敏', 2)
-  const [list, { send }] = await Promise.all([openMessages(id), import('./delivery')])
+  const [list, { deliver, send }] = await Promise.all([openMessages(id), import('./delivery')])
   const asked = vi.spyOn(globalThis, 'fetch')
   asked.mockImplementation(async () => Response.json({ ok: false, msg: '登录已失效' }, { status: 401 }))
   send(CHATS[0]!, { t: '到了' })
-  await vi.waitFor(() => expect(asked).toHaveBeenCalled())
-  await new Promise((go) => setTimeout(go, 50))
+  await deliver()
   expect(list).toMatchObject([{ t: '到了', waits: true }])
   expect(list[0]!.refused).toBeUndefined()
+  await saveChats()
 
   enter(1)
   device.set('ly_token', 'next')
   asked.mockImplementation(async () => Response.json({ ok: true, data: { id: 7, at: 1 } }))
   await chatPersistInit()
-  const { deliver } = await import('./delivery')
   await deliver()
   expect(await openMessages(id)).toMatchObject([{ t: '到了', id: 7 }])
 })

@@ -77,7 +77,10 @@ async function load() {
 
 /** The chats are few and small, so they are stored together. */
 export async function saveChats() {
-  await chatPersistInit()
+  const loaded = chatPersistInit()
+  await loaded
+  // The lists have begun anew meanwhile: what is stored isn't overwritten by an empty one.
+  if (loaded !== loading) return false
   windows.postMessage([ownerKey(), CHATS])
   return STORE.put([ownerKey(), { chats: CHATS, colleagues: COLLEAGUES } satisfies Stored])
 }
