@@ -1,13 +1,16 @@
 /** The devices on which the account is signed in, and how to sign them out from here. */
-import { html, nothing } from 'lit-html'
+import { nothing } from 'lit-html'
 import type { SignInDevice } from '../../api/devices'
+import { button } from '../kit/buttons'
 import { ask } from '../kit/dialogs'
 import { tag } from '../kit/figures'
-import { empty, failed, loading, page } from '../kit/page'
-import { toast } from '../kit/toast'
+import { notes, page } from '../kit/page'
+import { row, rows } from '../kit/rows'
+import { saved } from '../kit/saving'
+import { service } from '../kit/service'
 import { lyDevId, lyDevType } from '../shell/identity'
-import { apiGet, apiPost, settled } from '../shell/rest'
-import { c, here, show } from '../shell/routing'
+import { apiGet, apiPost } from '../shell/rest'
+import { show } from '../shell/routing'
 import { state } from '../shell/state'
 
 const KINDS: Record<string, [icon: string, name: string]> = {
@@ -18,63 +21,52 @@ const KINDS: Record<string, [icon: string, name: string]> = {
 
 export function vMyDevices() {
   state.v = 'mydevices'
-  draw(loading())
-  return myDevLoad()
+  return service({
+    frame: (content, { reload }) =>
+      page(
+        {
+          back: ['返回 我的', () => show('vMine')],
+          title: '🖥 登录设备',
+          sub: '当前账号登录过的设备，可远程下线',
+        },
+        content,
+        button('🚪 除本机外全部下线', () => myDevKickAll(reload), 'danger'),
+        notes(
+          '手机端同一账号只能一台在线，换机登录旧机自动下线',
+          '电脑/平板不限台数，可在这里手动踢掉可疑设备',
+          '下线后该设备需重新登录',
+        ),
+      ),
+    load: () => apiGet(`/auth/devices?dtype=${lyDevType()}&dev=${encodeURIComponent(lyDevId())}`),
+    content: ({ list }, { reload }) =>
+      rows(
+        list.map((device) => deviceRow(device, reload)),
+        '暂无登录设备记录',
+      ),
+  })
 }
 
-export async function myDevLoad() {
-  // Signing a device out may take longer than the user stays.
-  if (state.v !== 'mydevices') return
-  const device = `dtype=${encodeURIComponent(lyDevType())}&dev=${encodeURIComponent(lyDevId())}`
-  const reply = await here(apiGet(`/auth/devices?${device}`))
-  if (!reply.ok) return draw(failed(reply.msg || '加载失败', vMyDevices))
-  const { list } = reply.data
-  draw(list.length ? html`<div class="rows">${list.map(deviceRow)}</div>` : empty('暂无登录设备记录'))
-}
-
-function draw(list: unknown) {
-  c(
-    page(
-      {
-        back: ['返回 我的', () => show('vMine')],
-        title: '🖥 登录设备',
-        sub: '当前账号登录过的设备，可远程下线',
-      },
-      html`<div id="myDevList">${list}</div>`,
-      html`<button class="btn danger" @click=${myDevKickAll}>🚪 除本机外全部下线</button>`,
-      html`<div class="note">
-        · 手机端同一账号只能一台在线，换机登录旧机自动下线<br />·
-        电脑/平板不限台数，可在这里手动踢掉可疑设备<br />· 下线后该设备需重新登录
-      </div>`,
-    ),
-  )
-}
-
-function deviceRow({ id, dtype, dev_id, dev_name, last_at }: SignInDevice) {
+function deviceRow({ id, dtype, dev_id, dev_name, last_at }: SignInDevice, reload: () => unknown) {
   const [icon, kind] = KINDS[dtype] ?? ['🖥', dtype]
   const isThis = dtype === lyDevType() && dev_id === lyDevId()
-  return html`<div class="row">
-    <span class="lead">${icon}</span>
-    <span class="main">
-      <b>${dev_name || '未知设备'}${isThis ? tag('本机', 'green') : nothing}</b>
-      <p>${kind} · 最近 ${last_at.slice(5, 16)}</p>
-    </span>
-    ${isThis ? nothing : html`<button class="btn small danger" @click=${() => myDevKick(id)}>下线</button>`}
-  </div>`
+  return row({
+    icon,
+    title: dev_name || '未知设备',
+    mark: isThis ? tag('本机', 'green') : nothing,
+    text: `${kind} · 最近 ${last_at.slice(5, 16)}`,
+    end: isThis ? nothing : button('下线', () => myDevKick(id, reload), 'small danger'),
+  })
 }
 
-export async function myDevKick(id: string) {
+export async function myDevKick(id: string, reload: () => unknown) {
   if (!(await ask('确定让该设备下线？'))) return
-  const reply = await settled(apiPost('/auth/devices/kick', { id }))
-  if (!reply.ok) return toast(reply.msg || '操作失败', false)
-  toast('已下线')
-  await myDevLoad()
+  await saved(apiPost('/auth/devices/kick', { id }), { done: '已下线', next: reload })
 }
 
-export async function myDevKickAll() {
+export async function myDevKickAll(reload: () => unknown) {
   if (!(await ask('除本机外，其他所有设备都将下线？'))) return
-  const reply = await settled(apiPost('/auth/devices/kickall', { dev: lyDevId(), dtype: lyDevType() }))
-  if (!reply.ok) return toast(reply.msg || '操作失败', false)
-  toast(`已下线 ${reply.data.kicked ?? 0} 台`)
-  await myDevLoad()
+  await saved(apiPost('/auth/devices/kickall', { dev: lyDevId(), dtype: lyDevType() }), {
+    done: ({ kicked }) => `已下线 ${kicked} 台`,
+    next: reload,
+  })
 }

@@ -4,31 +4,41 @@ import { c, newest } from '../shell/routing'
 import { state } from '../shell/state'
 import { failed, loading, type View } from './page'
 
+interface Shown {
+  /** Draws again from memory: another tab, a filter, what the device holds. */
+  redraw(): void
+  /** Asks the back end again; what stands there stays until the reply is there. */
+  reload(): Promise<void>
+}
+
 interface Screen<Data> {
   /** What stands there from the start: the page with its head, search box or tabs, around the content. */
-  frame: (content: View) => View
+  frame: (content: View, screen: Shown) => View
   load: () => Promise<Reply<Data>>
-  /** What the reply becomes. `redraw` shows it again from memory, `reload` asks the back end again. */
-  content: (data: Data, screen: { redraw(): void; reload(): Promise<void> }) => View
+  /** What the reply becomes. */
+  content: (data: Data, screen: Shown) => View
 }
 
 /**
- * A screen whose content comes from the back end: "加载中…" until the reply is there, its refusal with "重试".
- * What stands there stays while it loads again, and a reply that comes after the user has left is dropped.
+ * A screen whose content comes from the back end: "加载中…" until the reply is there, its refusal with "重试". A reply
+ * that comes after the user has left is dropped, and so is one that a newer request has overtaken.
  */
-export async function service<Data>({ frame, load, content }: Screen<Data>): Promise<void> {
-  const reload = async () => {
-    const reply = await newest(`service ${state.v}`, load())
-    const redraw = () => c(frame(reply.ok ? content(reply.data, { redraw, reload }) : refused(reply.msg)))
-    redraw()
+export function service<Data>({ frame, load, content }: Screen<Data>): Promise<void> {
+  let view: () => View
+  const screen: Shown = {
+    redraw: () => c(frame(view(), screen)),
+    async reload() {
+      const reply = await newest(`service ${state.v}`, load())
+      view = () => (reply.ok ? content(reply.data, screen) : failed(reply.msg || '加载失败', begin))
+      screen.redraw()
+    },
   }
-  const refused = (msg?: string) =>
-    failed(msg || '加载失败', () => {
-      c(frame(loading()))
-      return reload()
-    })
-  c(frame(loading()))
-  await reload()
+  const begin = () => {
+    view = loading
+    screen.redraw()
+    return screen.reload()
+  }
+  return begin()
 }
 
 type DataOf<Request> = Request extends Promise<Reply<infer Data>> ? Data : never

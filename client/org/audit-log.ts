@@ -1,28 +1,30 @@
 /** The log of what was done: administrators read everyone's entries, everyone else their own. */
 import { html, nothing } from 'lit-html'
 import type { AuditEntry } from '../../api/messaging'
-import { card, empty, failed, loading, page } from '../kit/page'
+import { card, empty, page } from '../kit/page'
+import { service } from '../kit/service'
 import { AUDIT_LOG, sendAudit } from '../shell/audit'
 import { apiGet, lyToken } from '../shell/rest'
-import { c, here, show } from '../shell/routing'
+import { show } from '../shell/routing'
 import { state } from '../shell/state'
 
-export async function vAuditLog() {
+export function vAuditLog() {
   state.v = 'auditlog'
-  const head = { back: ['返回权限设置', () => show('vApprPerm')], title: '操作日志' } as const
-  if (!lyToken()) return draw(ownEntries())
-  c(page(head, loading()))
-  // What this page has just logged belongs to what is asked for.
-  await here(sendAudit())
-  const reply = await here(apiGet('/audit/list'))
-  if (!reply.ok) return c(page(head, failed(reply.msg || '加载失败', vAuditLog)))
-  draw(reply.data)
-
-  function draw(entries: AuditEntry[]) {
-    const whose = state.role === 'admin' ? '全部' : '我的'
-    const sub = `${entries.length} 条 · ${whose}操作记录`
-    c(page({ ...head, sub }, entries.length ? entries.map(entryCard) : nobody()))
-  }
+  let sub = ''
+  return service({
+    frame: (content) =>
+      page({ back: ['返回权限设置', () => show('vApprPerm')], title: '操作日志', sub }, content),
+    async load() {
+      if (!lyToken()) return { ok: true, data: ownEntries() }
+      // What this page has just logged belongs to what is asked for.
+      await sendAudit()
+      return apiGet('/audit/list')
+    },
+    content(entries) {
+      sub = `${entries.length} 条 · ${state.role === 'admin' ? '全部' : '我的'}操作记录`
+      return entries.length ? entries.map(entryCard) : nobody()
+    },
+  })
 }
 
 /** Without a session, the log is what this page has seen. */

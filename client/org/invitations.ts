@@ -6,9 +6,10 @@ import { actions, button } from '../kit/buttons'
 import { say } from '../kit/dialogs'
 import { field, form } from '../kit/form'
 import { copyText } from '../kit/links'
-import { card, empty, failed, loading, notes, page, type View } from '../kit/page'
+import { card, empty, notes, page, type View } from '../kit/page'
 import { isPhone } from '../kit/phones'
 import { qrCanvas } from '../kit/qr'
+import { service } from '../kit/service'
 import { apiGet, apiPost, settled } from '../shell/rest'
 import { c, here, show } from '../shell/routing'
 import { state } from '../shell/state'
@@ -116,23 +117,19 @@ async function daSubmit(person: DirectInvite) {
   return reply.ok
 }
 
-export async function vPendingPage() {
+export function vPendingPage() {
   state.v = 'pending'
   // What a manager has filled in for one applicant stays while another one is decided.
   const forms = new Map<number, ApplicantForm>()
-  const frame = (content: View) => c(page({ back: toAddressBook, title: '待审核申请' }, content))
-  const load = async () => {
-    const reply = await here(apiGet('/company/invite/pending'))
-    if (!reply.ok) return frame(card('', failed(reply.msg || '加载失败', load)))
-    for (const each of reply.data) if (!forms.has(each.id)) forms.set(each.id, applicantForm(each))
-    frame(
-      reply.data.length
-        ? reply.data.map((each) => applicantCard(each, forms.get(each.id)!, load))
-        : card('', empty('暂无待审核申请', undefined, '🎉')),
-    )
-  }
-  frame(loading())
-  await load()
+  return service({
+    frame: (content) => page({ back: toAddressBook, title: '待审核申请' }, content),
+    load: () => apiGet('/company/invite/pending'),
+    content(applicants, { reload }) {
+      if (!applicants.length) return card('', empty('暂无待审核申请', undefined, '🎉'))
+      for (const each of applicants) if (!forms.has(each.id)) forms.set(each.id, applicantForm(each))
+      return applicants.map((each) => applicantCard(each, forms.get(each.id)!, reload))
+    },
+  })
 }
 
 function applicantForm({ name, phone, dept_name, pos, role }: Applicant) {

@@ -2,21 +2,21 @@
 import { html, nothing } from 'lit-html'
 import { askText, type Layer, say, sheet } from '../kit/dialogs'
 import { field, form } from '../kit/form'
-import { card, failed, loading, page, type View } from '../kit/page'
+import { card, page } from '../kit/page'
 import { isPhone } from '../kit/phones'
+import { service } from '../kit/service'
 import { apiGet, apiPost, lyToken, settled } from '../shell/rest'
-import { c, here, nav } from '../shell/routing'
+import { nav } from '../shell/routing'
 import { state } from '../shell/state'
 import './org.css'
 
-export async function vJoinInvite(code: string): Promise<void> {
+export function vJoinInvite(code: string) {
   state.v = 'join'
-  const frame = (content: View) =>
-    c(page({ back: ['返回', () => nav('mine')], title: '加入企业' }, card('', content)))
-  frame(loading())
-  const reply = await here(invitation(code))
-  if (!reply.ok) return frame(failed(reply.msg || '邀请无效', () => vJoinInvite(code)))
-  frame(joinForm(code, reply.data, () => nav('mine')))
+  return service({
+    frame: (content) => page({ back: ['返回', () => nav('mine')], title: '加入企业' }, card('', content)),
+    load: () => invitation(code),
+    content: (company) => joinForm(code, company, () => nav('mine')),
+  })
 }
 
 /** For someone without an account, over the sign-in card. */

@@ -6,12 +6,12 @@ import { chips } from '../kit/choices'
 import { type Colour, hue } from '../kit/colours'
 import { type Layer, sheet } from '../kit/dialogs'
 import { tag } from '../kit/figures'
-import { card, empty, page, type View } from '../kit/page'
+import { card, empty, page } from '../kit/page'
 import { row, rows } from '../kit/rows'
 import { service } from '../kit/service'
 import { paintCount } from '../shell/frame'
 import { apiGet, settled } from '../shell/rest'
-import { c, doNav, nav, show } from '../shell/routing'
+import { doNav, nav, show } from '../shell/routing'
 import { state } from '../shell/state'
 import {
   APPR_TODO,
@@ -28,18 +28,16 @@ export function vTodo() {
   state.v = 'todo'
   let tab = 'all'
   let sub = ''
-  let board: View
-  const frame = (content: View) => {
-    board = content
-    return page(
-      { back: ['返回工作台', () => doNav('wk')], title: '📋 待办中心', sub },
-      board,
-      reminders(() => c(frame(board))),
-      html`<button class="start-approval" aria-label="发起审批" @click=${() => show('vNewDoc')}>＋</button>`,
-    )
-  }
   return service({
-    frame,
+    frame: (content, { redraw }) =>
+      page(
+        { back: ['返回工作台', () => doNav('wk')], title: '📋 待办中心', sub },
+        content,
+        reminders(redraw),
+        html`<button class="start-approval" aria-label="发起审批" @click=${() => show('vNewDoc')}>
+          ＋
+        </button>`,
+      ),
     async load() {
       const reply = await settled(apiGet('/todo/board'))
       if (reply.ok) paintCount('todo', reply.data.total)
