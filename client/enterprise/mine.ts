@@ -2,6 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { busy } from '../kit/buttons'
 import { say } from '../kit/dialogs'
+import { face } from '../kit/face'
 import { type Colour, tag } from '../kit/figures'
 import { card, type View } from '../kit/page'
 import { openEmployee } from '../org/employees'
@@ -15,7 +16,7 @@ import { c, here, nav, type PlainScreen, show } from '../shell/routing'
 import { doLogout, loadProfile, roleLabel, vSwitchCompany } from '../shell/session'
 import { BRAND, state, VERSION } from '../shell/state'
 import { unbuilt } from '../unbuilt'
-import { face } from './face'
+import './enterprise.css'
 
 /** What the rows tell that isn't at hand when the page opens. */
 let told: { waiting?: number; score?: number } = {}
@@ -56,7 +57,7 @@ export function meHeadHtml(): View {
     '',
     html`<div class="me">
         <button class="face" aria-label="更换头像" @click=${() => show('vEditProfile')}>
-          ${face(avatar, name)}
+          ${face(avatar, name || BRAND)}
         </button>
         <div>
           <h1>${name || '用户'} ${tag(text, colour)}</h1>

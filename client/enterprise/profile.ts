@@ -1,6 +1,7 @@
 /** What everyone may change about themselves: the picture and the name that colleagues see. */
 import { html } from 'lit-html'
 import { button } from '../kit/buttons'
+import { face } from '../kit/face'
 import { field, form } from '../kit/form'
 import { card, facts, page } from '../kit/page'
 import { choosePicture } from '../kit/pictures'
@@ -12,7 +13,7 @@ import { apiPost } from '../shell/rest'
 import { c, here, show } from '../shell/routing'
 import { takeProfile } from '../shell/session'
 import { BRAND, state } from '../shell/state'
-import { face } from './face'
+import './enterprise.css'
 
 export function vEditProfile() {
   const { name: known, avatar: kept, phone, dept, pos } = myUser()

@@ -57,3 +57,17 @@ export function actions(...buttons: View[]): TemplateResult {
 export function actionBar(...buttons: View[]): TemplateResult {
   return html`<div class="actions bar-below">${buttons}</div>`
 }
+
+/** "↑" and "↓" of an entry in a list that the user arranges. `name` tells those of one entry from the others'. */
+export function moveButtons<T>(list: T[], at: number, name: string, moved: () => unknown): TemplateResult {
+  const move = (by: 1 | -1) => {
+    list.splice(at + by, 0, ...list.splice(at, 1))
+    moved()
+  }
+  return html`<button class="icon" aria-label="上移${name}" ?disabled=${!at} @click=${() => move(-1)}>
+      ↑
+    </button>
+    <button class="icon" aria-label="下移${name}" ?disabled=${at === list.length - 1} @click=${() => move(1)}>
+      ↓
+    </button>`
+}

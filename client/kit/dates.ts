@@ -21,3 +21,13 @@ export function ymd(day = new Date()) {
 export function nowHM(now = new Date()) {
   return `${two(now.getHours())}:${two(now.getMinutes())}`
 }
+
+/** 3月5日 周三 08:05 */
+export function todayHM(now = new Date()) {
+  return `${today(now)} ${nowHM(now)}`
+}
+
+/** 2025-03-05 08:05 */
+export function ymdHM(at = new Date()) {
+  return `${ymd(at)} ${nowHM(at)}`
+}

@@ -14,6 +14,11 @@ export function fmt(value: number | string): string {
   return text === '-0' ? '0' : text
 }
 
+/** A count as a small mark has room for it. */
+export function most99(count: number) {
+  return count > 99 ? '99+' : String(count)
+}
+
 /** A small coloured chip. */
 export function tag(text: View, colour: Colour = 'gray'): TemplateResult {
   return html`<span class="tag ${hue(colour)}" .style=${hueStyle(colour)}>${text}</span>`

@@ -32,7 +32,7 @@ function endingOf(name: string) {
 
 /** The kinds by which lists of files are filtered. */
 export const FILE_KINDS = ['图片', '视频', '文档', '其他'] as const
-export type FileKind = (typeof FILE_KINDS)[number]
+type FileKind = (typeof FILE_KINDS)[number]
 
 export function fileKind(name: string): FileKind {
   const [, , label] = fileMeta(name)
@@ -45,10 +45,11 @@ export function isImgName(name: string) {
   return /^(jpe?g|png|gif|webp|bmp)$/.test(endingOf(name))
 }
 
-export function fmtSize(bytes: number) {
+/** 820 B, 12.5 KB, 3.0 MB; megabytes with as many decimals as wanted. */
+export function fmtSize(bytes: number, decimals = 1) {
   const size = Number(bytes) || 0
   if (size < 1024) return `${size} B`
-  return size < 1_048_576 ? `${(size / 1024).toFixed(1)} KB` : `${(size / 1_048_576).toFixed(1)} MB`
+  return size < 1_048_576 ? `${(size / 1024).toFixed(1)} KB` : `${(size / 1_048_576).toFixed(decimals)} MB`
 }
 
 /** A file with its content, wherever that is at hand. */

@@ -32,6 +32,16 @@ export function chooseFiles({ accept = '', many = false, camera = false }: Choic
   })
 }
 
+/** A file as a data address, to be sent; nothing when it can't be read, as when it was moved since it was chosen. */
+export function dataAddress(file: Blob) {
+  return new Promise<string | undefined>((done) => {
+    const reader = new FileReader()
+    reader.addEventListener('load', () => done(reader.result as string))
+    reader.addEventListener('error', () => done(undefined))
+    reader.readAsDataURL(file)
+  })
+}
+
 /** Hands a file to the device's download. */
 export function saveFile(name: string, content: Blob | string) {
   const blob =

@@ -8,3 +8,8 @@ export function plainPhone(text: string) {
   const digits = text.replace(/[\s-]/g, '').replace(/^\+?86(?=1\d{10}$)/, '')
   return isPhone(digits) ? digits : text.trim()
 }
+
+/** 138****0001 */
+export function maskTel(number: string) {
+  return `${number.slice(0, 3)}****${number.slice(-4)}`
+}

@@ -1,5 +1,6 @@
 import { html, nothing, type TemplateResult } from 'lit-html'
 import { type Colour, hue, hueStyle } from './colours'
+import { most99 } from './figures'
 import { empty, type View } from './page'
 
 interface Row {
@@ -76,8 +77,7 @@ export function tiles(list: readonly Tile[]): TemplateResult {
     ${list.map(
       ({ icon, label, open, module = '', key, count }) =>
         html`<button class="tile" data-key=${key ?? nothing} data-perm=${module} @click=${open}>
-          <span>${icon}${count ? html`<i class="count">${count > 99 ? '99+' : count}</i>` : nothing}</span
-          >${label}
+          <span>${icon}${count ? html`<i class="count">${most99(count)}</i>` : nothing}</span>${label}
         </button>`,
     )}
   </div>`

@@ -3,7 +3,7 @@ import { html, nothing, type TemplateResult } from 'lit-html'
 import { button, link } from '../kit/buttons'
 import { search } from '../kit/choices'
 import { type Layer, layer, menu } from '../kit/dialogs'
-import { tag } from '../kit/figures'
+import { most99, tag } from '../kit/figures'
 import { callout, card, empty, page, type View } from '../kit/page'
 import { row, tapped, tiles } from '../kit/rows'
 import { toast } from '../kit/toast'
@@ -71,8 +71,6 @@ const SECTIONS = [
 type Section = (typeof SECTIONS)[number][0]
 
 const _chatFold = device.read<Partial<Record<Section, boolean>>>('ly_chatfold', {})
-
-const most99 = (count: number) => (count > 99 ? '99+' : String(count))
 
 function chatListHTML(): View {
   if (!CHATS.length) return empty('暂无会话', html`<p>去「同事聊天」或「好友」发起聊天</p>`, '💬')

@@ -1,6 +1,6 @@
 /** Notices: those that this device's operations write, and those that the back end holds for the user. */
 import type { NewNotice, ServerNotice } from '../../api/messaging'
-import { nowHM, today, ymd } from '../kit/dates'
+import { todayHM, ymd } from '../kit/dates'
 import { firstRows, onReload, refill } from '../shell/lists'
 import { outbox } from '../shell/outbox'
 import { apiGet, apiPost, settled } from '../shell/rest'
@@ -26,7 +26,7 @@ export function pushNotice(text: string, type?: string, unused?: undefined): voi
 /** Tells one person, on whatever device they use. */
 export function pushNotice(to: string, title: string, body: string, category: string): void
 export function pushNotice(...given: (string | undefined)[]) {
-  const at = `${today()} ${nowHM()}`
+  const at = todayHM()
   if (given.length < 4) {
     const [text = '', type] = given
     NOTICES.unshift({ at, text, type: type || 'info', read: false })

@@ -3,10 +3,11 @@ import { html, nothing } from 'lit-html'
 import type { Member } from '../../api/org'
 import { button } from '../kit/buttons'
 import { search } from '../kit/choices'
+import { face } from '../kit/face'
 import { tag } from '../kit/figures'
 import { groupBy } from '../kit/groups'
-import { pictureUrl } from '../kit/links'
 import { empty, loading, page, type View } from '../kit/page'
+import { maskTel } from '../kit/phones'
 import { row } from '../kit/rows'
 import { device } from '../shell/device'
 import { keep } from '../shell/lists'
@@ -14,7 +15,7 @@ import { apiGet } from '../shell/rest'
 import { c, here, leaving, show } from '../shell/routing'
 import { state } from '../shell/state'
 import { deptHeadsOf } from './departments'
-import { type Employee, EMPLOYEES, maskTel, openEmployee, telOf } from './employees'
+import { type Employee, EMPLOYEES, openEmployee, telOf } from './employees'
 import { type Line, longList, personLines } from './long-list'
 import { _cloudMembers, loadMembers } from './members'
 import './org.css'
@@ -158,7 +159,7 @@ function localRow(employee: Employee) {
   const number = telOf(employee)
   const isFavourite = FAVS.includes(name)
   return row({
-    icon: avatar ? html`<img src=${pictureUrl(avatar)} alt="" />` : [...name][0],
+    icon: face(avatar, name),
     title: name,
     mark: tag(pos),
     text: html`${dept} · ${pos} ${tags.map(tagChip)}`,

@@ -4,6 +4,7 @@ import type { AuditEntry } from '../../api/messaging'
 import { card, empty, page } from '../kit/page'
 import { service } from '../kit/service'
 import { AUDIT_LOG, sendAudit } from '../shell/audit'
+import { meName } from '../shell/company'
 import { apiGet, lyToken } from '../shell/rest'
 import { show } from '../shell/routing'
 import { state } from '../shell/state'
@@ -29,8 +30,7 @@ export function vAuditLog() {
 
 /** Without a session, the log is what this page has seen. */
 function ownEntries() {
-  const name = state.user.split('（')[0]
-  return state.role === 'admin' ? AUDIT_LOG : AUDIT_LOG.filter(({ by }) => by.split('（')[0] === name)
+  return state.role === 'admin' ? AUDIT_LOG : AUDIT_LOG.filter(({ by }) => by === meName())
 }
 
 function entryCard({ at, by, action, detail }: AuditEntry) {

@@ -3,9 +3,10 @@ import { html, nothing } from 'lit-html'
 import type { DataOf, Reply } from '../../api/contract'
 import type { Backup } from '../../api/backups'
 import { button } from '../kit/buttons'
-import { nowHM, ymd } from '../kit/dates'
+import { ymdHM } from '../kit/dates'
 import { ask } from '../kit/dialogs'
 import { type Colour, progress } from '../kit/figures'
+import { fmtSize } from '../kit/file-kinds'
 import { callout, card, empty, failed, loading, page } from '../kit/page'
 import { row, rows } from '../kit/rows'
 import { toast } from '../kit/toast'
@@ -66,10 +67,9 @@ function list(reply: List) {
 }
 
 function backupRow({ id, created_at, size, note }: Backup) {
-  const at = new Date(created_at)
   return row({
     icon: '📦',
-    title: `${ymd(at)} ${nowHM(at)}`,
+    title: ymdHM(new Date(created_at)),
     text: html`${bkFmt(size)}${note ? ` · ${note}` : nothing}`,
     buttons: [button('恢复', () => bkRestore(id), 'small'), button('删除', () => bkDel(id), 'small danger')],
   })
@@ -123,8 +123,4 @@ export async function bkDel(id: number) {
   await loadBkList()
 }
 
-export function bkFmt(bytes: number) {
-  const size = Number(bytes) || 0
-  if (size < 1024) return `${size} B`
-  return size < 1_048_576 ? `${(size / 1024).toFixed(1)} KB` : `${(size / 1_048_576).toFixed(2)} MB`
-}
+const bkFmt = (bytes: number) => fmtSize(bytes, 2)

@@ -1,13 +1,14 @@
 /** The company's lists as files: all of them in one, or one for a spreadsheet program. */
 import { html } from 'lit-html'
 import { button, link } from '../kit/buttons'
-import { nowHM, today } from '../kit/dates'
+import { today, todayHM } from '../kit/dates'
 import { say } from '../kit/dialogs'
 import { tag } from '../kit/figures'
 import { type Cell, saveCsv, saveFile } from '../kit/files'
 import { callout, card, page } from '../kit/page'
 import { table } from '../kit/table'
 import { logAudit } from '../shell/audit'
+import { meName } from '../shell/company'
 import { keep } from '../shell/lists'
 import { apiPost, settled } from '../shell/rest'
 import { c, nav } from '../shell/routing'
@@ -111,7 +112,7 @@ function size() {
 }
 
 export async function exportAll() {
-  const at = `${today()} ${nowHM()}`
+  const at = todayHM()
   const lists = MODULES.map((each) => [each.as, rowsOf(each)])
   const text = JSON.stringify({ _meta: { app: BRAND, ver: 141, at }, ...Object.fromEntries(lists) }, null, 2)
   const file = `岚峪-数据备份-${today()}.json`
@@ -147,7 +148,7 @@ function cellOf(row: Row, column: Module['columns'][number]) {
 }
 
 function noteExport(kind: string, what: string) {
-  EXPORTS.unshift({ at: `${today()} ${nowHM()}`, kind, what, by: state.user.split('（')[0] || BRAND })
+  EXPORTS.unshift({ at: todayHM(), kind, what, by: meName() })
   EXPORTS.save()
   vBackup()
 }

@@ -5,7 +5,7 @@ import { tag } from '../kit/figures'
 import { callout, notes, page } from '../kit/page'
 import { row, rows } from '../kit/rows'
 import { toast } from '../kit/toast'
-import { isNativeApp } from '../shell/native-app'
+import { isNativeApp, tellApp } from '../shell/native-app'
 import { c, here, nav } from '../shell/routing'
 
 const FACILITIES = [
@@ -135,10 +135,6 @@ const BY_HAND = '请手动到：设置 → 应用管理 → 岚峪 → 权限'
 /** The app opens its page of the system's settings; a browser has none to open. */
 export function permOpenSettings() {
   if (!isNativeApp()) return toast(BY_HAND)
-  const frame = document.createElement('iframe')
-  frame.hidden = true
-  frame.src = 'lanyu://settings'
-  document.body.append(frame)
-  setTimeout(() => frame.remove(), 800)
+  tellApp('lanyu://settings')
   toast(`如果没跳转，${BY_HAND}`)
 }

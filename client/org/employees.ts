@@ -153,7 +153,3 @@ export function fullTel({ no }: Pick<Employee, 'no'>) {
   const n = Number.parseInt(no.slice(1), 10) || 1
   return `1${3 + (n % 7)}9${String(20_000_000 + 731 * n).slice(0, 8)}`
 }
-
-export function maskTel(number: string) {
-  return `${number.slice(0, 3)}****${number.slice(-4)}`
-}

@@ -7,7 +7,7 @@ import type { Company, Session, User } from '../../api/session'
 import { device } from '../shell/device'
 import { secCryptoOK } from '../shell/security'
 import { ROLE_NAME, roleOf, roleOf2 } from '../shell/state'
-import { _b64d, _b64e } from '../shell/vault'
+import { _b64d, _b64e, deriveKey } from '../shell/vault'
 
 const KEY = 'ly_acc_v1'
 const ROUNDS = 300_000
@@ -81,10 +81,5 @@ async function fitting(login: string, password: string) {
 }
 
 async function hashOf(password: string, salt: string) {
-  const { subtle } = crypto
-  const material = await subtle.importKey('raw', new TextEncoder().encode(password), 'PBKDF2', false, [
-    'deriveBits',
-  ])
-  const how = { name: 'PBKDF2', hash: 'SHA-256', salt: _b64d(salt), iterations: ROUNDS }
-  return _b64e(new Uint8Array(await subtle.deriveBits(how, material, 256)))
+  return _b64e(await deriveKey(password, _b64d(salt), ROUNDS))
 }

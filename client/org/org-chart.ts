@@ -1,18 +1,19 @@
 /** The organisation chart, and the people of one department with their telephones. */
 import { html, nothing } from 'lit-html'
 import { button } from '../kit/buttons'
+import { face } from '../kit/face'
 import { tag } from '../kit/figures'
 import { groupBy } from '../kit/groups'
-import { pictureUrl } from '../kit/links'
 import { card, empty, failed, loading, page, type View } from '../kit/page'
+import { maskTel } from '../kit/phones'
 import { row } from '../kit/rows'
 import { table } from '../kit/table'
-import { companyName } from '../shell/frame'
+import { companyName } from '../shell/company'
 import { c, here, nav, show } from '../shell/routing'
 import { state } from '../shell/state'
 import { callLink } from './address-book'
 import { type Dept, deptHeadsOf, deptLevel, DEPTS, loadDepts } from './departments'
-import { activeEmps, type Employee, EMPLOYEES, maskTel, openEmployee, telOf } from './employees'
+import { activeEmps, type Employee, EMPLOYEES, openEmployee, telOf } from './employees'
 import './org.css'
 
 export async function vOrg(): Promise<void> {
@@ -97,7 +98,7 @@ function contactRow(employee: Employee) {
   const { no, name, dept, pos, avatar } = employee
   const number = telOf(employee)
   return row({
-    icon: avatar ? html`<img src=${pictureUrl(avatar)} alt="" />` : [...name][0],
+    icon: face(avatar, name),
     title: name,
     mark: tag(pos),
     text: html`${dept} · ${pos} ${number ? callLink(number, name, maskTel(number)) : nothing}`,

@@ -2,11 +2,12 @@
 import { html } from 'lit-html'
 import { actions, button } from '../kit/buttons'
 import { card, facts, notes, page } from '../kit/page'
+import { meName } from '../shell/company'
 import { permCan } from '../shell/permissions'
 import { apiGet } from '../shell/rest'
 import { c, here, nav, show } from '../shell/routing'
 import { doLogout } from '../shell/session'
-import { BRAND, ROLE_NAME, type Role, roleName, state } from '../shell/state'
+import { ROLE_NAME, type Role, roleName, state } from '../shell/state'
 import './accounts.css'
 import { changePwd } from './passwords'
 
@@ -41,7 +42,7 @@ export async function vPermMatrix() {
   draw()
 
   function draw() {
-    const name = (state.user || BRAND).split('（')[0]!
+    const name = meName()
     const { auth, me } = state
     const back = permCan('hr') ? (['返回智能人事', () => nav('hr')] as const) : undefined
     c(

@@ -6,10 +6,10 @@ import { type Layer, say } from '../kit/dialogs'
 import { isPhone, plainPhone } from '../kit/phones'
 import { device } from './device'
 import { clearEntries, entry, entryForm, field, fieldLabel, setEntry } from './entry-forms'
+import { thisDevice } from './identity'
 import { apiGet, apiPost, settled } from './rest'
 import { show } from './routing'
 import { cloudEnter } from './session'
-import { thisDevice } from './sign-in'
 import { codeButton, sendSmsCode } from './sms-codes'
 
 const PROVINCES = (

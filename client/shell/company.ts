@@ -1,7 +1,7 @@
 /** The company in which the user works, and the user as its member. */
 import type { Company, User } from '../../api/session'
 import { device } from './device'
-import { state } from './state'
+import { BRAND, state } from './state'
 
 /** The stored record of the company in which the user works; empty when there is none. */
 export function myCompany(): Partial<Company> {
@@ -25,4 +25,16 @@ export function myUser(): Partial<User> {
   const stored = device.read<Partial<User>>('ly_user', {})
   const user = state.me?.user.id ? state.me.user : stored
   return { ...user, avatar: user.avatar || stored.avatar }
+}
+
+/** The short name, unless it is only the brand's. */
+export function companyName() {
+  const { shortName = '', name = '' } = myCompany()
+  const short = shortName.trim()
+  return (short !== BRAND && short) || name.trim() || short || '当前企业'
+}
+
+/** The user's display name without the title that may follow it in brackets. */
+export function meName() {
+  return state.user.split('（')[0] || BRAND
 }

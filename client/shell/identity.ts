@@ -2,7 +2,7 @@
 import { device } from './device'
 import type { Account, Role } from './state'
 
-export type DeviceType = 'phone' | 'tablet' | 'pc'
+type DeviceType = 'phone' | 'tablet' | 'pc'
 
 export function lyDevType(agent = navigator.userAgent): DeviceType {
   if (/ipad|tablet/i.test(agent)) return 'tablet'
@@ -46,6 +46,11 @@ export function lyDevName(agent = navigator.userAgent) {
   return [model?.[1]?.replace(/\s+/g, ' ').trim(), named(SYSTEMS), named(BROWSERS)]
     .filter(Boolean)
     .join(' · ')
+}
+
+/** The device as each way of signing in names it to the back end. */
+export function thisDevice() {
+  return { device_type: lyDevType(), device_id: lyDevId(), device_name: lyDevName() }
 }
 
 /** Who last worked on this device, so that a fingerprint or a face can bring them back. No secret is in it. */

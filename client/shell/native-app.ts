@@ -32,6 +32,15 @@ export function takesUpdates() {
   return isNativeApp() || isHarmony() || /Android/i.test(navigator.userAgent)
 }
 
+/** Without leaving the page, as an address of the window would. */
+export function tellApp(address: `lanyu://${string}`) {
+  const frame = document.createElement('iframe')
+  frame.hidden = true
+  frame.src = address
+  document.body.append(frame)
+  setTimeout(() => frame.remove(), 1500)
+}
+
 let shownBadge: number | undefined
 
 /** Shows the number on the app's icon. */
@@ -40,9 +49,5 @@ export function setAppBadge(count: number | string) {
   const next = parseInt(String(count), 10) || 0
   if (next === shownBadge) return
   shownBadge = next
-  const frame = document.createElement('iframe')
-  frame.hidden = true
-  frame.src = `lanyu://badge?n=${next}`
-  document.body.append(frame)
-  setTimeout(() => frame.remove(), 1500)
+  tellApp(`lanyu://badge?n=${next}`)
 }

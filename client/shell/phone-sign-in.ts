@@ -4,9 +4,10 @@ import { type Layer, say } from '../kit/dialogs'
 import { $ } from '../kit/dom'
 import { isPhone, plainPhone } from '../kit/phones'
 import { entry, entryForm, field, setEntry } from './entry-forms'
+import { thisDevice } from './identity'
 import { apiPost, settled } from './rest'
 import { cloudEnter } from './session'
-import { pickCompany, showJoinInvite, thisDevice } from './sign-in'
+import { pickCompany, showJoinInvite } from './sign-in'
 import { codeButton, sendSmsCode } from './sms-codes'
 
 /** With a number, for someone who has agreed to join a company and only has to prove the phone. */

@@ -3,9 +3,9 @@ import { html, render } from 'lit-html'
 import { $ } from '../kit/dom'
 import type { View } from '../kit/page'
 import { device } from './device'
+import { thisDevice } from './identity'
 import { apiGet, apiPost, backend, settled } from './rest'
 import { cloudEnter } from './session'
-import { thisDevice } from './sign-in'
 import { state } from './state'
 
 const PAUSE = 2000

@@ -7,7 +7,7 @@ import { ask, askText, type Layer, layer, say } from '../kit/dialogs'
 import { $ } from '../kit/dom'
 import { plainPhone } from '../kit/phones'
 import { toast } from '../kit/toast'
-import { lyDevId, lyDevName, lyDevType } from './identity'
+import { thisDevice } from './identity'
 import { localAccounts } from './local-accounts'
 import { lockMinutes, secLockLeft, secOnLoginFail } from './lockout'
 import { apiPost, send, settled } from './rest'
@@ -16,8 +16,6 @@ import { cloudEnter, doLoginAs, oneAtATime, roleLabel } from './session'
 import { askFormer } from './unlock'
 
 type LoginReply = Reply<DataOf<'POST /auth/login'>, { needJoin: true; invite: Invite }>
-
-export const thisDevice = () => ({ device_type: lyDevType(), device_id: lyDevId(), device_name: lyDevName() })
 
 export async function loginByAccount() {
   const account = plainPhone($<HTMLInputElement>('#u')!.value)

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
+import { companyName } from './company'
 import { LINKED_SCREENS, parseQuery } from './deep-links'
-import { avatarLetter, companyName } from './frame'
+import { avatarLetter } from './frame'
 import { lyDevName, lyDevType } from './identity'
 import { roleOf2 } from './state'
 

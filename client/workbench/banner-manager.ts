@@ -3,7 +3,7 @@ import { html } from 'lit-html'
 import type { Banner, NewBanner } from '../../api/workbench'
 import { button, link } from '../kit/buttons'
 import { ask, askText, type Layer, say, sheet } from '../kit/dialogs'
-import { chooseFiles } from '../kit/files'
+import { chooseFiles, dataAddress } from '../kit/files'
 import { field, form } from '../kit/form'
 import { scalePicture } from '../kit/pictures'
 import { row, rows } from '../kit/rows'
@@ -73,13 +73,7 @@ export function dashBannerManage(redraw: () => unknown) {
 }
 
 /** Everyone loads a banner at each look, so a photo is made as small as its place needs. */
-async function readMedia(file: File): Promise<string | undefined> {
+function readMedia(file: File) {
   const isPhoto = file.type.startsWith('image/') && file.type !== 'image/gif'
-  if (isPhoto) return scalePicture(file, { within: 2000, quality: 0.8 })
-  return new Promise((done) => {
-    const reader = new FileReader()
-    reader.addEventListener('load', () => done(reader.result as string))
-    reader.addEventListener('error', () => done(undefined))
-    reader.readAsDataURL(file)
-  })
+  return isPhoto ? scalePicture(file, { within: 2000, quality: 0.8 }) : dataAddress(file)
 }

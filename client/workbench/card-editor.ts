@@ -3,7 +3,7 @@ import { html, nothing } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
 import { ACT_OPTS } from '../../api/card-actions'
 import type { Card } from '../../api/workbench'
-import { actionBar, button } from '../kit/buttons'
+import { actionBar, button, moveButtons } from '../kit/buttons'
 import { ask, type Layer, sheet } from '../kit/dialogs'
 import { callout } from '../kit/page'
 import { saved } from '../kit/saving'
@@ -38,13 +38,6 @@ export async function indCardsSet(redraw: () => unknown) {
   }
 
   sheet('自定义工作台卡片', (box) => {
-    const move = (at: number, by: number) => {
-      const other = cards[at + by]
-      if (!other) return
-      cards[at + by] = cards[at]!
-      cards[at] = other
-      box.redraw()
-    }
     const block = (card: Card, at: number) =>
       html`<div class="card-block field">
         <input
@@ -67,15 +60,7 @@ export async function indCardsSet(redraw: () => unknown) {
           )}
         </select>
         <span>
-          <button class="icon" aria-label="上移" ?disabled=${!at} @click=${() => move(at, -1)}>↑</button>
-          <button
-            class="icon"
-            aria-label="下移"
-            ?disabled=${at === cards.length - 1}
-            @click=${() => move(at, 1)}
-          >
-            ↓
-          </button>
+          ${moveButtons(cards, at, card.name, box.redraw)}
           <button class="icon" aria-label="删除" @click=${() => (cards.splice(at, 1), box.redraw())}>
             ×
           </button>

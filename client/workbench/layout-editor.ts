@@ -2,7 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
 import type { Layout } from '../../api/workbench'
-import { actionBar, button } from '../kit/buttons'
+import { actionBar, button, moveButtons } from '../kit/buttons'
 import { type Layer, sheet } from '../kit/dialogs'
 import { saved } from '../kit/saving'
 import { apiPost } from '../shell/rest'
@@ -26,27 +26,10 @@ export function dashEdit(tiles: readonly Tile[], redraw: () => unknown) {
     })
 
   sheet('编辑工作台', (box) => {
-    const move = (at: number, by: number) => {
-      const other = list[at + by]
-      if (!other) return
-      list[at + by] = list[at]!
-      list[at] = other
-      box.redraw()
-    }
     const line = (tile: Placed, at: number) =>
       html`<div class="row ${tile.shown ? '' : 'dimmed'}">
         <div class="main"><b>${tile.icon} ${tile.label}</b></div>
-        <button class="icon" aria-label="上移${tile.label}" ?disabled=${!at} @click=${() => move(at, -1)}>
-          ↑
-        </button>
-        <button
-          class="icon"
-          aria-label="下移${tile.label}"
-          ?disabled=${at === list.length - 1}
-          @click=${() => move(at, 1)}
-        >
-          ↓
-        </button>
+        ${moveButtons(list, at, tile.label, box.redraw)}
         <input
           type="checkbox"
           class="switch"

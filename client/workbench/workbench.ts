@@ -6,10 +6,11 @@ import { today } from '../kit/dates'
 import { fmt, kpi, kpis } from '../kit/figures'
 import { card, page, type View } from '../kit/page'
 import { tiles } from '../kit/rows'
-import { companyName, inOwnOrder } from '../shell/frame'
+import { companyName, meName } from '../shell/company'
 import { isDemoCo } from '../shell/lists'
 import { c, type PlainScreen, show } from '../shell/routing'
 import { state } from '../shell/state'
+import { inOwnOrder } from '../shell/tile-order'
 import { dashBanner, dashBnStart } from './banners'
 import { reminders } from './briefing'
 import { DASH, drawUpToDate } from './dashboard'
@@ -69,7 +70,7 @@ function draw() {
   c(
     page(
       {
-        title: `${greeting()}，${state.user.split('（')[0]}`,
+        title: `${greeting()}，${meName()}`,
         sub: `${today()} · ${companyName()}`,
         tools: state.role === 'admin' ? button('编辑工作台', edit, 'small') : nothing,
       },

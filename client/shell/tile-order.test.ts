@@ -1,6 +1,6 @@
 import { html, render } from 'lit-html'
 import { beforeEach, expect, test } from 'vitest'
-import { fcApplyOrder, fcInitDrag } from './frame'
+import { fcApplyOrder, fcInitDrag } from './tile-order'
 
 let opened: string[]
 
