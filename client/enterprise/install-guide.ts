@@ -1,6 +1,8 @@
 /** How to put the system on the home screen of each kind of device. */
 import { html } from 'lit-html'
+import { button } from '../kit/buttons'
 import { card, page } from '../kit/page'
+import { row, rows } from '../kit/rows'
 import { platInfo, pwaInstall } from '../shell/install'
 import { c, show } from '../shell/routing'
 import { state } from '../shell/state'
@@ -30,24 +32,9 @@ export function vInstall() {
         html`<ol class="steps">
             ${(STEPS[kind] ?? STEPS.other!).map((step) => html`<li>${step}</li>`)}
           </ol>
-          <button class="btn main" @click=${pwaInstall}>一键安装（若浏览器支持）</button>`,
+          ${button('一键安装（若浏览器支持）', pwaInstall, 'main')}`,
       ),
-      card(
-        '三端支持情况',
-        html`<div class="rows flat">
-          ${SUPPORT.map(
-            ([icon, name, way]) =>
-              html`<div class="row">
-                <span class="lead">${icon}</span>
-                <span class="main"
-                  ><b>${name}</b>
-                  <p>${way}</p></span
-                >
-                <span class="end">✅</span>
-              </div>`,
-          )}
-        </div>`,
-      ),
+      card('三端支持情况', rows(SUPPORT.map(([icon, title, text]) => row({ icon, title, text, end: '✅' })))),
     ),
   )
 }

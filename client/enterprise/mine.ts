@@ -1,6 +1,6 @@
 /** The "我的" page: who is signed in, and the way to every setting, personal or the company's. */
 import { html, nothing } from 'lit-html'
-import { busy } from '../kit/buttons'
+import { actions, busy, button } from '../kit/buttons'
 import { say } from '../kit/dialogs'
 import { face } from '../kit/face'
 import { type Colour, tag } from '../kit/figures'
@@ -68,11 +68,11 @@ export function meHeadHtml(): View {
           </p>
         </div>
       </div>
-      <div class="actions">
-        <button class="btn" @click=${vSwitchCompany}>🔄 切换企业</button>
-        <button class="btn" @click=${() => show('vEditProfile')}>✏️ 编辑资料</button>
-        <button class="btn" @click=${() => show('vRealname')}>🪪 实名认证</button>
-      </div>`,
+      ${actions(
+        button('🔄 切换企业', vSwitchCompany),
+        button('✏️ 编辑资料', () => show('vEditProfile')),
+        button('🪪 实名认证', () => show('vRealname')),
+      )}`,
   )
 }
 

@@ -2,8 +2,9 @@ import { html, render } from 'lit-html'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { page as browser } from 'vitest/browser'
 import type { Reply } from '../../api/contract'
-import { type ScreenName, show, useScreens } from '../shell/routing'
+import { type ScreenName, show } from '../shell/routing'
 import { state } from '../shell/state'
+import { openPage } from '../testing/page'
 import { tabs } from './choices'
 import { page } from './page'
 import { saved } from './saving'
@@ -38,18 +39,12 @@ const tap = (name: string) => browser.getByRole('button', { name }).click()
 
 beforeEach(async () => {
   asked = []
-  render(
-    html`<div id="content"></div>
-      <nav id="bottom"></nav>`,
-    document.body,
-  )
-  const screens = {
+  openPage({
     vFire: async () => ({ vFire }),
     vOther: async () => ({
       vOther: () => render('别的页面', document.querySelector<HTMLElement>('#content')!),
     }),
-  }
-  useScreens({ screens, unbuilt: {}, afterDraw: () => {}, buildBars: () => {} })
+  })
   open('vFire')
   await new Promise((go) => setTimeout(go))
 })

@@ -1,13 +1,15 @@
-import { html, render } from 'lit-html'
-import { beforeEach, expect, test, vi } from 'vitest'
+import { render } from 'lit-html'
+import { beforeEach, expect, test } from 'vitest'
 import { page } from 'vitest/browser'
 import type { ServerNotice } from '../../api/messaging'
-import { show, useScreens } from '../shell/routing'
+import { show } from '../shell/routing'
+import { answer, openPage, refusal } from '../testing/page'
 import { _nTime, _nTitle, sysNoticeHTML } from './notice-lists'
 import { loadSysNotices } from './notices'
+import { screens } from './screens'
 
 let notices: ServerNotice[]
-let refusal = ''
+let isBroken = false
 
 beforeEach(async () => {
   notices = [
@@ -21,28 +23,18 @@ beforeEach(async () => {
     created_at: '2026-03-05 08:05:00',
     is_read: false,
   }))
-  vi.spyOn(window, 'fetch').mockImplementation(async (path, init) => {
-    if (String(path).endsWith('/notice/list'))
-      return Response.json({
-        ok: true,
-        data: { list: notices, unread: notices.filter(({ is_read }) => !is_read).length },
-      })
-    if (refusal) return Response.json({ ok: false, msg: refusal })
-    const { id, all } = JSON.parse(init!.body as string)
-    notices = notices.map((each) => (all || each.id === id ? { ...each, is_read: true } : each))
-    return Response.json({ ok: true, data: null })
+  answer({
+    'GET /notice/list': () => ({
+      list: notices,
+      unread: notices.filter(({ is_read }) => !is_read).length,
+    }),
+    'POST /notice/read'({ id, all }) {
+      if (isBroken) return refusal('服务器出错')
+      notices = notices.map((each) => (all || each.id === id ? { ...each, is_read: true } : each))
+      return null
+    },
   })
-  render(
-    html`<div id="content"></div>
-      <nav id="bottom"></nav>`,
-    document.body,
-  )
-  useScreens({
-    screens: { vSysNotices: () => import('./notice-lists') },
-    unbuilt: { vPark: '智慧园区' },
-    afterDraw: () => {},
-    buildBars: () => {},
-  })
+  openPage(screens, { vPark: '智慧园区' })
 })
 
 const shown = () => document.querySelector('#content')!.textContent!.replace(/\s+/g, ' ')
@@ -67,14 +59,14 @@ test('a tap marks a notice read and opens what it speaks of; "all read" is claim
   await expect.poll(shown).toMatch(/智慧园区.*还在建设中/)
   await show('vSysNotices')
   expect(shown()).toMatch('未读 1')
-  refusal = '服务器出错'
+  isBroken = true
   await page.getByRole('button', { name: '全部标为已读' }).click()
   await expect.element(page.getByText('服务器出错')).toBeVisible()
   expect([shown().includes('未读 1'), document.body.textContent!.includes('已全部标为已读')]).toEqual([
     true,
     false,
   ])
-  refusal = ''
+  isBroken = false
   await page.getByRole('button', { name: '全部标为已读' }).click()
   await expect.poll(shown).toMatch('未读 0')
   await loadSysNotices()

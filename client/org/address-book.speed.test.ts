@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import type { Member } from '../../api/org'
-import { device } from '../shell/device'
-import { show, useScreens } from '../shell/routing'
+import { show } from '../shell/routing'
+import { answer, enter, openPage } from '../testing/page'
 import { screens } from './screens'
 import './org.css'
 
@@ -17,12 +17,9 @@ test('two thousand members scroll and search within a frame', async () => {
     status: 1,
   }))
   let members = everyone
-  vi.spyOn(window, 'fetch').mockImplementation(async (url) =>
-    Response.json({ ok: true, data: String(url).endsWith('/member/list') ? members : [] }),
-  )
-  device.set('ly_token', 't')
-  document.body.innerHTML = '<div id="content"></div><div id="bottom"></div>'
-  useScreens({ screens, unbuilt: {}, afterDraw() {}, buildBars() {} })
+  answer({ 'GET /member/list': () => members })
+  enter()
+  openPage(screens)
   await show('vNewChat')
   const rows = () => [...document.querySelectorAll<HTMLElement>('.people .row')]
   expect(rows().length).toBeLessThan(60)

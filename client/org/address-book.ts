@@ -1,7 +1,7 @@
 /** The address book: the company's members by department, or its employees where there is no list of members. */
 import { html, nothing } from 'lit-html'
 import type { Member } from '../../api/org'
-import { button } from '../kit/buttons'
+import { actions, button } from '../kit/buttons'
 import { search } from '../kit/choices'
 import { face } from '../kit/face'
 import { tag } from '../kit/figures'
@@ -71,9 +71,10 @@ function draw() {
               </button>`
           : undefined,
       },
-      html`<div class="actions">
-        ${button('📷 扫码加好友', () => show('vScan'))} ${button('👥 我的好友', () => show('vFriendList'))}
-      </div>`,
+      actions(
+        button('📷 扫码加好友', () => show('vScan')),
+        button('👥 我的好友', () => show('vFriendList')),
+      ),
       search(query, '搜索姓名 / 部门 / 手机号', filterContacts),
       isLoading ? loading() : contacts(),
     ),

@@ -1,9 +1,9 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { CHATS } from '../messaging/chats'
 import { indexedStore } from '../shell/indexed-store'
-import { useScreens } from '../shell/routing'
 import { SEC } from '../shell/security'
 import { state } from '../shell/state'
+import { openPage } from '../testing/page'
 import { myChatIds } from './chat-records'
 import { DEPTS } from './departments'
 import { EMPLOYEES } from './employees'
@@ -12,8 +12,7 @@ import { myFilePick, vMyFiles } from './my-files'
 const STORE = indexedStore<{ name: string; owner: string; blob?: Blob; ct?: Blob }>('ly_file_v1', 'files')
 
 beforeEach(async () => {
-  document.body.innerHTML = '<div id="content"></div><div id="bottom"></div>'
-  useScreens({ screens: {}, unbuilt: {}, afterDraw() {}, buildBars() {} })
+  openPage()
   await STORE.remove(...(await STORE.all()).keys())
   Object.assign(state, { user: '李小满', role: 'staff', auth: { u: '13800000003', r: 'staff' } })
   SEC.fileEnc = false

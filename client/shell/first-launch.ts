@@ -3,6 +3,7 @@ import './first-launch.css'
 import { html } from 'lit-html'
 import { ask, type Layer, layer, say } from '../kit/dialogs'
 import { $ } from '../kit/dom'
+import { row, rows } from '../kit/rows'
 import { companyKey, device } from './device'
 import { isDemoCo } from './lists'
 import { isNativeApp } from './native-app'
@@ -129,8 +130,8 @@ export function __showIndWizard() {
             >行业仅影响初始演示数据，功能完全一致</small
           >
         </p>
-        <div id="indList" class="rows">
-          ${Object.entries(INDUSTRIES).map(([key, [icon, title, about]]) => __indCard(key, icon, title, about))}
+        <div id="indList">
+          ${rows(Object.entries(INDUSTRIES).map(([key, [icon, title, about]]) => __indCard(key, icon, title, about)))}
         </div>
         <p class="note"><small>可上下滑动查看更多行业 · 选择后可在「我的」里修改</small></p>
       </div>`,
@@ -139,14 +140,7 @@ export function __showIndWizard() {
 }
 
 export function __indCard(key: string, icon: string, title: string, about: string) {
-  return html`<button class="row" @click=${() => __pickInd(key)}>
-    <span class="lead">${icon}</span>
-    <span class="main"
-      ><b>${title}</b>
-      <p>${about}</p></span
-    >
-    <span class="end">›</span>
-  </button>`
+  return row({ icon, title, text: about, open: () => __pickInd(key) })
 }
 
 export function __pickInd(key: string) {

@@ -2,10 +2,11 @@
 import { html } from 'lit-html'
 import type { DataOf, Reply } from '../../api/contract'
 import type { ChoiceNeeded, Invite, Login, Session } from '../../api/session'
-import { busy } from '../kit/buttons'
+import { busy, button } from '../kit/buttons'
 import { ask, askText, type Layer, layer, say } from '../kit/dialogs'
 import { $ } from '../kit/dom'
 import { plainPhone } from '../kit/phones'
+import { row, rows } from '../kit/rows'
 import { toast } from '../kit/toast'
 import { thisDevice } from './identity'
 import { localAccounts } from './local-accounts'
@@ -90,23 +91,17 @@ export function pickCompany({ ticket, companies }: ChoiceNeeded, password = '') 
     (sheet) =>
       html`<h2>选择进入的企业</h2>
         <p class="note">你的账号关联了 ${companies.length} 家企业</p>
-        <div class="rows">
-          ${companies.map(
-            ({ id, name, shortName, role, isDefault }) =>
-              html`<button
-                class="row"
-                @click=${() => oneAtATime(() => pickCompanyGo(ticket, id, password, sheet))}
-              >
-                <span class="lead">${[...(shortName || name || '企')][0]}</span>
-                <span class="main"
-                  ><b>${name}</b>
-                  <p>${roleLabel(role)}${isDefault ? ' · 上次进入' : ''}</p></span
-                >
-                <span class="end">›</span>
-              </button>`,
-          )}
-        </div>
-        <button class="btn" @click=${sheet.close}>取消</button>`,
+        ${rows(
+          companies.map(({ id, name, shortName, role, isDefault }) =>
+            row({
+              icon: [...(shortName || name || '企')][0],
+              title: name,
+              text: roleLabel(role) + (isDefault ? ' · 上次进入' : ''),
+              open: () => oneAtATime(() => pickCompanyGo(ticket, id, password, sheet)),
+            }),
+          ),
+        )}
+        ${button('取消', sheet.close)}`,
     { id: 'pickOv' },
   )
 }

@@ -1,10 +1,9 @@
-import { html, render } from 'lit-html'
+import { render } from 'lit-html'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { page } from 'vitest/browser'
 import type { TodoBoard } from '../../api/todos'
-import { device } from '../shell/device'
-import { reloadLists } from '../shell/lists'
-import { show, useScreens } from '../shell/routing'
+import { show } from '../shell/routing'
+import { enter, openPage } from '../testing/page'
 import { APPR_TODO, MEET_TODO, type Reminder } from './reminders'
 import { todoItemText } from './to-dos'
 
@@ -29,9 +28,7 @@ let answer: (board: TodoBoard) => Promise<void>
 
 beforeEach(async () => {
   localStorage.clear()
-  device.write('ly_company', { id: 9 })
-  device.write('ly_user', { id: 1 })
-  reloadLists()
+  enter()
   vi.spyOn(window, 'fetch').mockImplementation(
     () =>
       new Promise((go) => {
@@ -41,21 +38,11 @@ beforeEach(async () => {
         }
       }),
   )
-  render(
-    html`<div id="content"></div>
-      <nav id="bottom"></nav>`,
-    document.body,
-  )
   const draw = (text: string) => () => void render(text, document.querySelector<HTMLElement>('#content')!)
-  useScreens({
-    screens: {
-      vTodo: () => import('./to-dos'),
-      vMine: async () => ({ vMine: draw('我的') }),
-      vMatHome: async () => ({ vMatHome: draw('物料库存') }),
-    },
-    unbuilt: {},
-    afterDraw: () => {},
-    buildBars: () => {},
+  openPage({
+    vTodo: () => import('./to-dos'),
+    vMine: async () => ({ vMine: draw('我的') }),
+    vMatHome: async () => ({ vMatHome: draw('物料库存') }),
   })
 })
 
@@ -122,10 +109,8 @@ test('reminders are ticked and deleted while the board still loads, and belong t
   await page.getByRole('checkbox', { name: '事项 m0' }).click()
   await tap('删除：事项 m1')
   expect(shown()).toMatch(/（5 项未完成）.*事项 m8/)
-  device.write('ly_user', { id: 2 })
-  reloadLists()
+  enter({ user: 2 })
   expect([...MEET_TODO, ...APPR_TODO]).toEqual([])
-  device.write('ly_user', { id: 1 })
-  reloadLists()
+  enter()
   expect(MEET_TODO.map(({ id, done }) => `${id} ${done}`).slice(0, 2)).toEqual(['m0 true', 'm2 false'])
 })

@@ -1,5 +1,6 @@
 /** What the scanner asks and answers after it has read a code. */
 import { html, nothing } from 'lit-html'
+import { actions, button } from '../../kit/buttons'
 import { type Layer, layer } from '../../kit/dialogs'
 import type { View } from '../../kit/page'
 import { toast } from '../../kit/toast'
@@ -33,9 +34,7 @@ export function vScanConfirm({ icon = '📷', title, sub, rows = [], btns }: Con
               </dl>`
             : nothing
         }
-        <div class="actions">
-          ${btns.map(({ t, fn, pri }) => html`<button class="btn ${pri ? 'main' : ''}" @click=${fn}>${t}</button>`)}
-        </div>
+        ${actions(btns.map(({ t, fn, pri }) => button(t, fn, pri ? 'main' : '')))}
       </div>`,
     { id: 'scanConfirm', as: 'box', firm: true },
   )
