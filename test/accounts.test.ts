@@ -1,10 +1,8 @@
 import type { Page } from 'playwright-core'
-import { afterAll, beforeAll, expect, test } from 'vitest'
-import { type House, openHouse, openTab, signIn } from './browser'
+import { expect, test } from 'vitest'
+import { openHouse, openTab, signIn, signOut } from './browser'
 
-let house: House
-beforeAll(async () => void (house = await openHouse()))
-afterAll(() => house.close())
+const house = await openHouse()
 
 /** Answers the dialog that says this, by the button of that name. */
 async function answer(page: Page, text: string, button = '知道了', typed?: string) {
@@ -19,13 +17,6 @@ async function enter(page: Page, password: string) {
   await page.fill('#u', 'wangwu')
   await page.fill('#p', password)
   await page.click('#loginBtn')
-}
-
-async function signOut(page: Page) {
-  await openTab(page, '我的')
-  await page.click('.row:has-text("退出登录")')
-  await answer(page, '确认退出登录', '确定')
-  await page.waitForSelector('#u')
 }
 
 test('an administrator makes an account; its owner signs in elsewhere, loses the role, and sees it', async () => {
@@ -79,5 +70,4 @@ test('an administrator makes an account; its owner signs in elsewhere, loses the
   await house.stop()
   await enter(phone, 'mine-1234')
   await phone.waitForSelector('.toast:has-text("连续失败")')
-  expect(house.faults()).toEqual([])
 })

@@ -1,11 +1,8 @@
 import type { Page } from 'playwright-core'
-import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
-import { type House, openHouse, openTab, PASSWORD, signIn } from './browser'
+import { expect, test } from 'vitest'
+import { openHouse, openTab, PASSWORD, signIn } from './browser'
 
-let house: House
-beforeAll(async () => void (house = await openHouse()))
-afterEach(() => expect(house.faults()).toEqual([]))
-afterAll(() => house.close())
+const house = await openHouse()
 
 async function open(page: Page, screen: '云端备份' | '安全中心') {
   await openTab(page, '我的')

@@ -6,6 +6,7 @@ import { createServer } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { type Browser, chromium, type Page } from 'playwright-core'
+import { afterAll, afterEach, expect } from 'vitest'
 import { findChromium } from '../scripts/chromium.mjs'
 
 export const PASSWORD = 'demo-pass-1'
@@ -32,7 +33,7 @@ interface Looks {
   isNew?: boolean
 }
 
-export interface House {
+interface House {
   /** Where the application is served. */
   address: string
   /** A new device with its own storage, at the splash page's successor: the sign-in card. */
@@ -42,11 +43,11 @@ export interface House {
   start(): Promise<void>
   /** What the server has printed: without a gateway, SMS codes appear there. */
   printed(): string
-  /** Errors of scripts and breaches of the content security policy on all pages so far, which it forgets. */
+  /** Errors of scripts and breaches of the content security policy so far, for a test that means to cause some. */
   faults(): string[]
-  close(): Promise<void>
 }
 
+/** One for all tests of a file. Each of them also fails by any fault on its pages. */
 export async function openHouse(): Promise<House> {
   const folder = mkdtempSync(join(tmpdir(), 'factory-road-'))
   const port = await freePort()
@@ -84,6 +85,12 @@ export async function openHouse(): Promise<House> {
   }
 
   await start()
+  afterEach(() => expect(faults.splice(0)).toEqual([]))
+  afterAll(async () => {
+    await browser.close()
+    await stop()
+    rmSync(folder, { recursive: true, force: true })
+  })
   return {
     address,
     start,
@@ -91,11 +98,6 @@ export async function openHouse(): Promise<House> {
     open: (looks = {}) => openDevice(browser, address, faults, looks),
     printed: () => printed,
     faults: () => faults.splice(0),
-    async close() {
-      await browser.close()
-      await stop()
-      rmSync(folder, { recursive: true, force: true })
-    },
   }
 }
 
@@ -138,6 +140,13 @@ export async function signIn(page: Page, role: keyof typeof PHONES, company = CO
   await page.click('#loginBtn')
   await page.click(`#pickOv .row:has-text("${company}")`)
   await page.waitForSelector('.tiles')
+}
+
+export async function signOut(page: Page) {
+  await openTab(page, '我的')
+  await page.click('.row:has-text("退出登录")')
+  await page.click('dialog button:text-is("确定")')
+  await page.waitForSelector('#u')
 }
 
 /** Opens a tab by its name, in whichever bar the page's width has. */

@@ -1,11 +1,8 @@
 import type { Page } from 'playwright-core'
-import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
-import { type House, openHouse, openTab, PASSWORD, PHONES, signIn } from './browser'
+import { expect, test } from 'vitest'
+import { openHouse, openTab, PASSWORD, PHONES, signIn, signOut } from './browser'
 
-let house: House
-beforeAll(async () => void (house = await openHouse()))
-afterEach(() => expect(house.faults()).toEqual([]))
-afterAll(() => house.close())
+const house = await openHouse()
 
 const write = async (page: Page, text: string) => {
   await page.fill('.chat textarea', text)
@@ -34,9 +31,7 @@ test('the next shift on the same phone has its own chats; what was unsent goes o
   await openTab(phone, '消息')
   await phone.locator('.chat-row', { hasText: '全员群' }).waitFor()
   expect(await phone.getByText('钥匙').count()).toBe(0)
-  await openTab(phone, '我的')
-  await phone.getByText('退出登录').click()
-  await phone.click('button:has-text("确定")')
+  await signOut(phone)
 
   await signIn(phone, 'staff')
   await openTab(phone, '消息')

@@ -1,11 +1,8 @@
 import type { Page } from 'playwright-core'
-import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
-import { type House, openHouse, openTab, signIn } from './browser'
+import { expect, test } from 'vitest'
+import { openHouse, openTab, signIn } from './browser'
 
-let house: House
-beforeAll(async () => void (house = await openHouse()))
-afterEach(() => expect(house.faults()).toEqual([]))
-afterAll(() => house.close())
+const house = await openHouse()
 
 const press = (page: Page, name: string) => page.getByRole('button', { name }).last().click()
 const read = async (page: Page, text: string) => {

@@ -1,11 +1,8 @@
 import type { Page } from 'playwright-core'
-import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
-import { COMPANY, type House, openHouse, openTab, OTHER_COMPANY, signIn } from './browser'
+import { expect, test } from 'vitest'
+import { COMPANY, openHouse, openTab, OTHER_COMPANY, signIn } from './browser'
 
-let house: House
-beforeAll(async () => void (house = await openHouse()))
-afterEach(() => expect(house.faults()).toEqual([]))
-afterAll(() => house.close())
+const house = await openHouse()
 
 const heading = (page: Page, text: string) => page.waitForSelector(`#content h1:has-text("${text}")`)
 const says = (page: Page, text: string) => page.waitForSelector(`dialog:has-text("${text}")`)

@@ -1,11 +1,8 @@
 import type { Page } from 'playwright-core'
-import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
-import { type House, openHouse } from './browser'
+import { expect, test } from 'vitest'
+import { openHouse } from './browser'
 
-let house: House
-beforeAll(async () => void (house = await openHouse()))
-afterEach(() => expect(house.faults()).toEqual([]))
-afterAll(() => house.close())
+const house = await openHouse()
 
 async function fillCode(page: Page, phone: string, field: string) {
   await page.getByRole('dialog').getByRole('button', { name: '获取验证码' }).click()

@@ -1,10 +1,7 @@
-import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
-import { type House, openHouse, openTab, OTHER_COMPANY, signIn } from './browser'
+import { expect, test } from 'vitest'
+import { openHouse, openTab, OTHER_COMPANY, signIn } from './browser'
 
-let house: House
-beforeAll(async () => void (house = await openHouse()))
-afterEach(() => expect(house.faults()).toEqual([]))
-afterAll(() => house.close())
+const house = await openHouse()
 
 async function enter(role: Parameters<typeof signIn>[1], size: 'phone' | 'desktop', company?: string) {
   const page = await house.open({ size })
