@@ -1,13 +1,8 @@
-import { afterAll, beforeAll, expect, test, vi } from 'vitest'
-import { openTestApp, type TestApp } from './testing/app'
+import { expect, test, vi } from 'vitest'
+import { shareTestApp } from './testing/app'
 
-let at: TestApp
-let token: string
-beforeAll(async () => {
-  at = await openTestApp()
-  token = await at.signIn('admin')
-})
-afterAll(() => at.close())
+const at = await shareTestApp()
+const token = at.admin
 
 const employee = { no: 'E1', name: '周一', dept: '装订', pos: '工人' }
 

@@ -1,19 +1,14 @@
-import { afterAll, beforeAll, expect, test } from 'vitest'
-import { COMPANY, OTHER_COMPANY, openTestApp, type TestApp } from './testing/app'
+import { expect, test } from 'vitest'
+import { COMPANY, OTHER_COMPANY, shareTestApp } from './testing/app'
 
-let at: TestApp
-beforeAll(async () => (at = await openTestApp()))
-afterAll(() => at.close())
+const at = await shareTestApp()
 
 const upload = (token: string, data: string) =>
   at.call('POST /backup/upload', { token, body: { data, note: '手动备份' } })
 
 test('a backup is seen, read and deleted by its maker alone, in its company', async () => {
-  const [admin, elsewhere, staff] = [
-    await at.signIn('admin'),
-    await at.signIn('admin', OTHER_COMPANY),
-    await at.signIn('staff'),
-  ]
+  const { admin, staff } = at
+  const elsewhere = await at.signIn('admin', OTHER_COMPANY)
   const data = JSON.stringify({ 'ly_cust_v1@8': '[{"name":"海纳 🏭"}]', big: '客户'.repeat(2_000_000) })
   expect((await upload(admin, data)).data).toMatchObject({ rawSize: Buffer.byteLength(data) })
   const { list, usedMb } = (await at.call('GET /backup/list', { token: admin })).data!
@@ -30,7 +25,7 @@ test('a backup is seen, read and deleted by its maker alone, in its company', as
 })
 
 test('the newest ten stay, and what goes beyond the quota is refused and changes nothing', async () => {
-  const token = await at.signIn('manager')
+  const token = at.manager
   for (let i = 0; i < 11; i++) await upload(token, `{"n":"${i}"}`)
   const list = async () => (await at.call('GET /backup/list', { token })).data!.list.map(({ id }) => id)
   const before = await list()

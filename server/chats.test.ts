@@ -1,17 +1,8 @@
-import { afterAll, beforeAll, expect, test } from 'vitest'
-import { COMPANY, openTestApp, OTHER_COMPANY, type TestApp } from './testing/app'
+import { expect, test } from 'vitest'
+import { COMPANY, shareTestApp, OTHER_COMPANY } from './testing/app'
 
-let at: TestApp
-let admin: string
-let manager: string
-let staff: string
-beforeAll(async () => {
-  at = await openTestApp()
-  admin = await at.signIn('admin')
-  manager = await at.signIn('manager')
-  staff = await at.signIn('staff')
-})
-afterAll(() => at.close())
+const at = await shareTestApp()
+const { admin, manager, staff } = at
 
 const send = (token: string, ckey: string, content: string, more = {}) =>
   at.call('POST /corp/msg', { token, body: { ckey, content, ...more } })

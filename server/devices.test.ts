@@ -1,9 +1,7 @@
-import { afterAll, beforeAll, expect, test } from 'vitest'
-import { openTestApp, type TestApp } from './testing/app'
+import { expect, test } from 'vitest'
+import { shareTestApp } from './testing/app'
 
-let at: TestApp
-beforeAll(async () => (at = await openTestApp()))
-afterAll(() => at.close())
+const at = await shareTestApp()
 
 test('an account sees and ends its own sign-ins, and nobody else’s', async () => {
   const desk = await at.signIn('admin', 8)

@@ -1,16 +1,11 @@
-import { afterAll, beforeAll, expect, test } from 'vitest'
-import { openTestApp, OTHER_COMPANY, type TestApp } from './testing/app'
+import { expect, test } from 'vitest'
+import { shareTestApp, OTHER_COMPANY } from './testing/app'
 
-let at: TestApp
-beforeAll(async () => void (at = await openTestApp()))
-afterAll(() => at.close())
+const at = await shareTestApp()
 
 test('a notice reaches the company’s members, all or the one it names, and nobody elsewhere', async () => {
-  const [admin, staff, elsewhere] = await Promise.all([
-    at.signIn('admin'),
-    at.signIn('staff'),
-    at.signIn('staff', OTHER_COMPANY),
-  ])
+  const { admin, staff } = at
+  const elsewhere = await at.signIn('staff', OTHER_COMPANY)
   const push = (to: string, title: string) =>
     at.call('POST /notice/push', { token: admin, body: { to, title, body: '', category: 'info' } })
   const titles = async (token: string) => {

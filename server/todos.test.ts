@@ -1,16 +1,10 @@
-import { afterAll, beforeAll, expect, test } from 'vitest'
-import { openTestApp, OTHER_COMPANY, type TestApp } from './testing/app'
+import { expect, test } from 'vitest'
+import { shareTestApp, OTHER_COMPANY } from './testing/app'
 
-let at: TestApp
-beforeAll(async () => (at = await openTestApp()))
-afterAll(() => at.close())
+const at = await shareTestApp()
 
 test('newcomers wait for who may let them in, in their own company, until somebody has decided', async () => {
-  const [admin, manager, staff] = [
-    await at.signIn('admin'),
-    await at.signIn('manager'),
-    await at.signIn('staff'),
-  ]
+  const { admin, manager, staff } = at
   const elsewhere = await at.signIn('admin', OTHER_COMPANY)
   const boards = () =>
     Promise.all(

@@ -1,11 +1,7 @@
-import { afterAll, beforeAll, expect, test } from 'vitest'
-import { OTHER_COMPANY, openTestApp, type TestApp } from './testing/app'
+import { expect, test } from 'vitest'
+import { OTHER_COMPANY, shareTestApp } from './testing/app'
 
-let at: TestApp
-beforeAll(async () => {
-  at = await openTestApp()
-})
-afterAll(() => at.close())
+const at = await shareTestApp()
 
 const PICTURE = 'data:image/png;base64,iVBORw0KGgo='
 const VIDEO = 'data:video/mp4;base64,AAECAwQF'
@@ -13,8 +9,7 @@ const VIDEO = 'data:video/mp4;base64,AAECAwQF'
 const look = async (token: string) => (await at.call('GET /dashboard/cfg', { token })).data!
 
 test('only administrators set the workbench up, and everyone in their company sees it', async () => {
-  const admin = await at.signIn('admin')
-  const manager = await at.signIn('manager')
+  const { admin, manager } = at
   const elsewhere = await at.signIn('manager', OTHER_COMPANY)
   const layout = [
     { k: 'mes', s: 1 },
@@ -48,7 +43,7 @@ test('only administrators set the workbench up, and everyone in their company se
 })
 
 test('a banner loads without a token, plays in pieces, and its file goes with it', async () => {
-  const admin = await at.signIn('admin')
+  const { admin } = at
   await at.call('POST /dashboard/banner/save', { token: admin, body: { data: VIDEO } })
   const { id, url, type } = (await look(admin)).banners.at(-1)!
   expect(type).toBe('video')
@@ -81,16 +76,16 @@ test.each<[what: string, key: typeof banner | typeof cards, body: object, msg: s
   ['a card without a name', cards, { items: [{ icon: '📌', name: ' ', act: 'vMes()' }] }, '请填写卡片名称'],
   ['no cards at all', cards, { items: [] }, ''],
 ])('%s is refused', async (_, key, body, msg) => {
-  const reply = await at.call(key, { token: await at.signIn('admin'), body })
+  const reply = await at.call(key, { token: at.admin, body })
   expect(reply).toMatchObject({ ok: false, msg: expect.stringContaining(msg) })
 })
 
 test('what waits and what is counted comes from the records of the company', async () => {
-  const staff = await at.signIn('staff')
+  const { staff } = at
   const members = { label: '企业成员', value: 3, unit: '人', note: '3 个部门' }
   expect(await look(staff)).toMatchObject({ reminders: [], figures: [members] })
   await at.call('POST /notice/push', {
-    token: await at.signIn('admin'),
+    token: at.admin,
     body: { to: '李小满', title: '消防演练', body: '明早 8 点', category: 'info' },
   })
   expect((await look(staff)).reminders).toMatchObject([{ title: '1 条未读通知', lines: ['消防演练'] }])

@@ -1,10 +1,8 @@
-import { afterAll, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest'
+import { beforeEach, describe, expect, test, vi } from 'vitest'
 import type { NewAccount } from '../../api/accounts'
-import { COMPANY, openTestApp, OTHER_COMPANY, PASSWORD, PHONES, type TestApp } from '../testing/app'
+import { COMPANY, shareTestApp, OTHER_COMPANY, PASSWORD, PHONES } from '../testing/app'
 
-let at: TestApp
-beforeAll(async () => (at = await openTestApp()))
-afterAll(() => at.close())
+const at = await shareTestApp()
 
 /** The owner of the company, and of the other company, whose people the first must not touch. */
 let owner: string

@@ -3,7 +3,7 @@ import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import postgres from 'postgres'
-import { inject } from 'vitest'
+import { afterAll, inject } from 'vitest'
 import type { Api, BesideOf, DataOf, Reply } from '../../api/contract'
 import { buildApp } from '../app'
 import { type Database, openDatabase } from '../database'
@@ -73,6 +73,18 @@ export async function openTestApp(): Promise<TestApp> {
       await place.drop()
     },
   }
+}
+
+/** One back end for all tests of a file, and a token of each of its people. */
+export async function shareTestApp() {
+  const at = await openTestApp()
+  afterAll(() => at.close())
+  const [admin, manager, staff] = [
+    await at.signIn('admin'),
+    await at.signIn('manager'),
+    await at.signIn('staff'),
+  ]
+  return { ...at, admin, manager, staff }
 }
 
 /** An empty database of the engine under test. */
