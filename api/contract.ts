@@ -2,39 +2,40 @@
  * The contract between the client and the back end. Each subsystem lists its requests in a file of this folder:
  * `'PUT /member/:id': { body: MemberEdit; data: null }`. Paths are relative to `/api`.
  */
-import type { BackupsApi } from './backups'
-import type { SessionApi } from './session'
-import type { DevicesApi } from './devices'
-import type { OrgApi } from './org'
 import type { AccountsApi } from './accounts'
-import type { EnterpriseApi } from './enterprise'
-import type { RolesApi } from './roles'
-import type { RecordsApi } from './records'
-import type { MessagingApi } from './messaging'
-import type { TodosApi } from './todos'
-import type { FinanceApi } from './finance'
+import type { BackupsApi } from './backups'
 import type { ChatsApi } from './chats'
+import type { DevicesApi } from './devices'
+import type { EnterpriseApi } from './enterprise'
+import type { FinanceApi } from './finance'
 import type { IndustriesApi } from './industries'
+import type { MessagingApi } from './messaging'
+import type { OrgApi } from './org'
+import type { RecordsApi } from './records'
+import type { RolesApi } from './roles'
+import type { SessionApi } from './session'
+import type { TodosApi } from './todos'
 import type { WaysInApi } from './ways-in'
 import type { WorkbenchApi } from './workbench'
 
+/** Every request. A new subsystem enters its own. */
 export interface Api
   extends
-    SessionApi,
-    DevicesApi,
-    WaysInApi,
-    IndustriesApi,
-    OrgApi,
-    RecordsApi,
-    MessagingApi,
-    TodosApi,
-    FinanceApi,
-    WorkbenchApi,
     AccountsApi,
-    RolesApi,
     BackupsApi,
     ChatsApi,
-    EnterpriseApi {}
+    DevicesApi,
+    EnterpriseApi,
+    FinanceApi,
+    IndustriesApi,
+    MessagingApi,
+    OrgApi,
+    RecordsApi,
+    RolesApi,
+    SessionApi,
+    TodosApi,
+    WaysInApi,
+    WorkbenchApi {}
 
 export interface Route {
   /** Needs no session. */

@@ -13,7 +13,7 @@ import { type Caller, hashOf } from './caller'
 import type { Sql } from './database'
 import { type Endpoints, refuse } from './endpoints'
 import { newId } from './ids'
-import { notify } from './messaging'
+import { notifyAdmins } from './messaging'
 
 export const chatsTables = [
   // Each change of a chat takes its next number, under the lock of its row: whoever reads up to a number misses none.
@@ -214,17 +214,12 @@ export const chats: Endpoints<ChatsApi> = {
       const id = newId()
       await sql`insert into release_requests (company, id, user_id, content, at)
         values (${company}, ${id}, ${user}, ${body.content}, ${Date.now()})`
-      const admins = await sql<{ user_id: number }>`
-        select user_id from members where company = ${company} and status = 1 and role = 'admin'`
-      for (const { user_id } of admins) {
-        await notify(sql, {
-          company,
-          user: user_id,
-          category: '消息',
-          title: '🛡 消息放行申请',
-          body: `${name} 申请发送含敏感词的消息（编号 ${id}）：${body.content.slice(0, 500)}`,
-        })
-      }
+      await notifyAdmins(sql, {
+        company,
+        category: '消息',
+        title: '🛡 消息放行申请',
+        body: `${name} 申请发送含敏感词的消息（编号 ${id}）：${body.content.slice(0, 500)}`,
+      })
       return { auditId: id }
     },
   },

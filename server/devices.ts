@@ -1,7 +1,7 @@
 /** Where an account is signed in, and how its owner ends that from another device. */
 import { type DevicesApi, Kick, KickOthers, type SignInDevice } from '../api/devices'
 import { type Endpoints, refuse } from './endpoints'
-import { timeText } from './messaging'
+import { timeText } from './times'
 
 export const devices: Endpoints<DevicesApi> = {
   'GET /auth/devices': {

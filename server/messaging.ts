@@ -10,6 +10,7 @@ import {
 import type { Sql } from './database'
 import type { Endpoints } from './endpoints'
 import { newId } from './ids'
+import { timeText } from './times'
 
 export const messagingTables = [
   `create table notices (
@@ -90,16 +91,21 @@ export const messaging: Endpoints<MessagingApi> = {
   },
 }
 
-export async function notify(
-  sql: Sql,
-  notice: { company: number; user: number; category: string; title: string; body: string },
-) {
+interface Notice {
+  company: number
+  category: string
+  title: string
+  body: string
+}
+
+export async function notifyAdmins(sql: Sql, notice: Notice) {
+  const admins = await sql<{ user: number }>`
+    select user_id as "user" from members where company = ${notice.company} and role = 'admin' and status = 1`
+  for (const { user } of admins) await notify(sql, { ...notice, user })
+}
+
+export async function notify(sql: Sql, notice: Notice & { user: number }) {
   await sql`insert into notices (company, user_id, id, kind, title, content, created_at)
     values (${notice.company}, ${notice.user}, ${newId()}, ${notice.category || 'info'}, ${notice.title}, ${notice.body},
       ${Date.now()})`
-}
-
-/** Screens cut pieces out of time texts, so these are in the company's own time: YYYY-MM-DD HH:MM:SS in UTC+8. */
-export function timeText(at: number) {
-  return new Date(at + 8 * 3_600_000).toISOString().slice(0, 19).replace('T', ' ')
 }

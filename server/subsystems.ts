@@ -1,8 +1,8 @@
 /** The one list of what the back end is made of: each subsystem's endpoints and the steps of its tables. */
 import type { Api } from '../api/contract'
 import { backups, backupsTables } from './backups'
-import { devices } from './devices'
 import { chats, chatsTables } from './chats'
+import { devices } from './devices'
 import type { Endpoints } from './endpoints'
 import { enterprise } from './enterprise'
 import { finance } from './finance'
@@ -19,24 +19,27 @@ import { waysIn, waysInTables } from './ways-in'
 import { workbench, workbenchTables } from './workbench'
 
 export const endpoints: Endpoints<Api> = {
-  ...session,
-  ...waysIn,
-  ...industries,
-  ...devices,
-  ...org,
   ...accounts,
-  ...roles,
-  ...records,
-  ...messaging,
-  ...todos,
-  ...finance,
-  ...workbench,
-  ...chats,
   ...backups,
+  ...chats,
+  ...devices,
   ...enterprise,
+  ...finance,
+  ...industries,
+  ...messaging,
+  ...org,
+  ...records,
+  ...roles,
+  ...session,
+  ...todos,
+  ...waysIn,
+  ...workbench,
 }
 
-/** Steps are only ever added at the end: a step that has run is never changed. */
+/**
+ * The steps in which each subsystem's tables came to be, after those of the subsystems whose tables they change. Steps
+ * are only ever added at the end: one that has run is never changed.
+ */
 export const tables = {
   session: sessionTables,
   waysIn: waysInTables,

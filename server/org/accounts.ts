@@ -16,9 +16,10 @@ import { type Caller, mayGiveRole, mayManage } from '../caller'
 import type { Sql } from '../database'
 import { type Endpoints, refuse } from '../endpoints'
 import { newId } from '../ids'
-import { notify, timeText } from '../messaging'
+import { notify, notifyAdmins } from '../messaging'
 import { proveCode, spendCode } from '../ways-in/codes'
 import { hashPassword, madeUpPassword, passwordFits } from '../passwords'
+import { timeText } from '../times'
 import { admit, turnDown } from './invitations'
 import { logOrg } from './log'
 
@@ -181,7 +182,12 @@ export const accounts: Endpoints<AccountsApi> = {
           on conflict (company, phone) do nothing returning id`
         if (!kept) refuse('该手机号的注册申请正在等待审核')
         await logOrg(sql, { company, name }, '员工', '注册账号', name, `${account} 申请${text}`)
-        await tellAdmins(sql, company, '📝 新账号待审核', `${account}（${name}）申请${text} 角色`)
+        await notifyAdmins(sql, {
+          company,
+          category: '账号',
+          title: '📝 新账号待审核',
+          body: `${account}（${name}）申请${text} 角色`,
+        })
       })
       return null
     },
@@ -271,12 +277,6 @@ async function worksElsewhere(sql: Sql, company: number, user: number) {
 function checkLogin(account: string, phone: string) {
   if (!account) refuse('请填写登录账号')
   if (/^\d+$/.test(account) && account !== phone) refuse('登录账号不能只有数字')
-}
-
-async function tellAdmins(sql: Sql, company: number, title: string, body: string) {
-  const admins = await sql<{ user_id: number }>`
-    select user_id from members where company = ${company} and role = 'admin' and status = 1`
-  for (const { user_id: user } of admins) await notify(sql, { company, user, title, body, category: '账号' })
 }
 
 function endSessions(sql: Sql, company: number, user: number) {

@@ -15,7 +15,7 @@ import { type Caller, holds } from '../caller'
 import type { Sql } from '../database'
 import { type Endpoints, refuse } from '../endpoints'
 import { newId } from '../ids'
-import { timeText } from '../messaging'
+import { timeText } from '../times'
 import { logOrg } from './log'
 
 export const rolesTables = [

@@ -1,5 +1,5 @@
-import { timeText } from '../messaging'
 import type { Waiting } from '../todos'
+import { timeText } from '../times'
 
 /** Newcomers who wait for somebody to let them in. */
 export const applicants: Waiting<'join'> = {

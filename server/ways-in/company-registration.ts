@@ -4,11 +4,11 @@ import { countAttempt } from '../attempts'
 import { type Endpoints, refuse } from '../endpoints'
 import { newId } from '../ids'
 import { beginOperations, INDUSTRIES } from '../industries'
-import { timeText } from '../messaging'
 import { addDepartment } from '../org/departments'
 import { addEmployee } from '../org/employees'
 import { hashPassword } from '../passwords'
 import { addUser, openSession } from '../session'
+import { timeText } from '../times'
 import { proveCode, spendCode } from './codes'
 
 export const companyRegistration: Endpoints<Pick<WaysInApi, 'POST /company/register'>> = {
