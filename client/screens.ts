@@ -5,4 +5,10 @@ import { screens as floor } from './production/floor/screens'
 import { screens as workbench } from './workbench/screens'
 
 /** Every screen by its name: one flat namespace, from which `show` is typed. */
-export const screens = { ...org, ...workbench, ...messaging, ...enterprise, ...floor }
+export const screens = {
+  ...enterprise,
+  ...floor,
+  ...messaging,
+  ...org,
+  ...workbench,
+}

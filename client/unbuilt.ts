@@ -1,6 +1,8 @@
+import type { screens } from './screens'
+
 /**
- * Screens that aren't built yet, by name and title: opening one says so. Building a screen removes its line here
- * and enters it in its subsystem's table; an empty list removes this file.
+ * Screens that aren't built yet, by name and title: opening one says so. Building a screen removes its line here, or
+ * the compiler complains, and enters it in its subsystem's table; an empty list removes this file.
  */
 export const unbuilt = {
   openCustomers: '客户管理',
@@ -92,4 +94,4 @@ export const unbuilt = {
   vWms: 'WMS 仓储管理',
   vWorkOrders: '生产工单',
   vWorklog: '工作日志',
-}
+} satisfies Record<string, string> & { [Built in keyof typeof screens]?: never }
