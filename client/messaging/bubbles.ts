@@ -7,7 +7,8 @@ import { safeUrl } from '../kit/links'
 import type { View } from '../kit/page'
 import { previewImg } from '../kit/pictures'
 import { toast } from '../kit/toast'
-import { type Chat, colourOf } from './chats'
+import { avatar } from './avatar'
+import type { Chat } from './chats'
 import { resend } from './delivery'
 import type { Attachment, Message } from './messages'
 import { copyCode, msgMenu } from './sending'
@@ -27,7 +28,7 @@ export function bubble(chat: Chat, message: Message, before?: Message): Template
   const goesOn = !isNewDay && !before?.recalled && before?.n === n && (ts ?? 0) - (before.ts ?? 0) < 300_000
   return html`${day}
     <div class="said ${own ? 'own' : ''} ${goesOn ? 'on' : ''}">
-      ${own ? nothing : html`<span class="avatar" .style=${`--face: ${colourOf(name)}`}>${[...name][0]}</span>`}
+      ${own ? nothing : avatar({ name })}
       <div>
         ${own || goesOn ? nothing : html`<small class="who">${name}</small>`} ${content(chat, message)}
         <small class="state num">${time}${own ? stateOf(chat, message) : nothing}</small>

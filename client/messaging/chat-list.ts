@@ -1,5 +1,5 @@
 /** The message tab: notices, the chats, and a search through all that was said. */
-import { html, nothing, type TemplateResult } from 'lit-html'
+import { html, nothing } from 'lit-html'
 import { button, link } from '../kit/buttons'
 import { search } from '../kit/choices'
 import { type Layer, layer, menu } from '../kit/dialogs'
@@ -11,6 +11,7 @@ import { device } from '../shell/device'
 import { buildNav } from '../shell/frame'
 import { c, here, show } from '../shell/routing'
 import { state } from '../shell/state'
+import { avatar } from './avatar'
 import { dayText } from './bubbles'
 import { type Chat, CHATS, chatPersistInit, followChats, markRead, openChat, saveChats } from './chats'
 import { ask, clearChat, isOffline, takeMessages } from './exchange'
@@ -97,14 +98,10 @@ export function toggleChatGroup(key: Section) {
 
 const MISSED = /未接来电|对方已拒绝|无人接听|已挂断/
 
-export function face({ name, color }: Pick<Chat, 'name' | 'color'>, mark?: View): TemplateResult {
-  return html`<span class="avatar" .style=${`--face: ${color}`}>${[...name][0]}${mark}</span>`
-}
-
 function chatRow(chat: Chat) {
   const { id, name, type, members, unread, last, pinned, muted, atMe, draft } = chat
   return html`<div class="row taps chat-row" @click=${tapped(() => openChat(id))}>
-    ${face(chat, pinned ? html`<i class="pin">📌</i>` : nothing)}
+    ${avatar(chat, pinned ? html`<i class="pin">📌</i>` : nothing)}
     <div class="main">
       <b
         ><button type="button" class="opens">${name}</button>
@@ -136,7 +133,7 @@ export function chatMenu(chat: Chat) {
     toast(done)
     draw()
   }
-  menu(html`${face(chat)} <b>${name}</b>`, [
+  menu(html`${avatar(chat)} <b>${name}</b>`, [
     pinned
       ? ['📌 取消置顶', set({ pinned: false }, '已取消置顶')]
       : ['📍 置顶会话', set({ pinned: true }, '已置顶')],
@@ -200,7 +197,7 @@ function found(query: string) {
       '会话',
       chats.slice(0, MOST).map((chat) =>
         row({
-          icon: face(chat),
+          icon: avatar(chat),
           title: marked(chat.name, query),
           mark: tag(chat.type),
           text: chat.last,
@@ -227,7 +224,7 @@ function found(query: string) {
       '聊天记录',
       messages.slice(0, MOST).map(({ chat, message: { n, t, file, time } }) =>
         row({
-          icon: face(chat),
+          icon: avatar(chat),
           title: chat.name,
           mark: tag(n),
           text: t ? marked(t, query) : html`[文件] ${marked(file!.name, query)}`,

@@ -3,13 +3,12 @@ import { html } from 'lit-html'
 import { card, page } from '../kit/page'
 import { row, rows } from '../kit/rows'
 import { c, here, show } from '../shell/routing'
-import { face } from './chat-list'
+import { avatar } from './avatar'
 import {
   CHATS,
   companyChat,
   chatPersistInit,
   COLLEAGUES,
-  colourOf,
   directChat,
   followChats,
   myId,
@@ -35,7 +34,7 @@ function draw() {
         rows(
           going.map((chat) =>
             row({
-              icon: face(chat),
+              icon: avatar(chat),
               title: chat.name,
               text: chat.last || '暂无消息',
               end: chat.unread ? html`<i class="unread">${chat.unread}</i>` : undefined,
@@ -49,7 +48,7 @@ function draw() {
         `公司同事（${others.length}）· 点击直接聊天`,
         rows([
           row({
-            icon: face({ name: '全', color: colourOf('全员群') }),
+            icon: avatar({ name: '全员群' }),
             title: '全员群',
             text: '写给公司的每一个人',
             end: '发消息',
@@ -57,7 +56,7 @@ function draw() {
           }),
           ...others.map(({ id, name, pos }) =>
             row({
-              icon: face({ name, color: colourOf(name) }),
+              icon: avatar({ name }),
               title: name,
               text: pos || '员工',
               end: '发消息',

@@ -2,6 +2,7 @@
 import type { MessageMore } from '../../api/chats'
 import type { Reply } from '../../api/contract'
 import { nowHM } from '../kit/dates'
+import { dataAddress } from '../kit/files'
 import { randomId } from '../kit/random'
 import { isDemoCo } from '../shell/lists'
 import { apiPost, hasEnded, lyToken, settled } from '../shell/rest'
@@ -151,15 +152,6 @@ async function upload({ name, blob }: Attachment): Promise<Reply<{ url: string }
   const data = typed && (await dataAddress(typed))
   if (!data) return { ok: false, msg: '文件无法读取，可能已被移动或修改' }
   return settled(apiPost('/files', { data, name: name.slice(0, 200) }, true, inTime(data.length)))
-}
-
-function dataAddress(blob: Blob) {
-  return new Promise<string | undefined>((done) => {
-    const reader = new FileReader()
-    reader.addEventListener('load', () => done(reader.result as string))
-    reader.addEventListener('error', () => done(undefined))
-    reader.readAsDataURL(blob)
-  })
 }
 
 function moreOf({ at, loc, code, file }: Message): MessageMore | undefined {

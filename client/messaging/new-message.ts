@@ -1,17 +1,14 @@
 /** The banner that announces a message. */
 import { html, render } from 'lit-html'
-import { colourOf, openChat } from './chats'
+import { avatar } from './avatar'
+import { openChat } from './chats'
 import './new-message.css'
 
 /** Slides in from above and goes after a while; a tap opens the chat. */
 export function toastMsg(name: string, text: string, chat: string) {
   const banner = document.createElement('button')
   banner.className = 'new-message'
-  render(
-    html`<span class="avatar" .style=${`--face: ${colourOf(name)}`}>${[...name][0]}</span>
-      <span><b>${name}</b>${text}</span>`,
-    banner,
-  )
+  render(html`${avatar({ name })} <span><b>${name}</b>${text}</span>`, banner)
   banner.addEventListener('click', () => {
     banner.remove()
     void openChat(chat)

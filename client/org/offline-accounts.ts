@@ -4,10 +4,11 @@
  */
 import type { RoleText } from '../../api/accounts'
 import type { Company, Session, User } from '../../api/session'
+import { _b64d, _b64e } from '../kit/base64'
 import { device } from '../shell/device'
 import { secCryptoOK } from '../shell/security'
 import { ROLE_NAME, roleOf, roleOf2 } from '../shell/state'
-import { _b64d, _b64e, deriveKey } from '../shell/vault'
+import { deriveKey } from '../shell/vault'
 
 const KEY = 'ly_acc_v1'
 const ROUNDS = 300_000

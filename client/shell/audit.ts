@@ -1,10 +1,11 @@
 /** The log of what was done: newest first, what this page has logged. The back end keeps it for the company. */
 import type { AuditEntry } from '../../api/messaging'
-import { nowHM, today, ymd } from '../kit/dates'
+import { todayHM, ymd } from '../kit/dates'
+import { meName } from './company'
 import { firstRows, onReload, refill } from './lists'
 import { outbox } from './outbox'
 import { apiPost } from './rest'
-import { BRAND, state } from './state'
+import { BRAND } from './state'
 
 export const AUDIT_LOG: AuditEntry[] = []
 
@@ -12,8 +13,8 @@ const unsent = outbox<AuditEntry>((entries) => apiPost('/audit/add', { entries }
 
 export function logAudit(action: string, detail: string) {
   const entry = {
-    at: `${today()} ${nowHM()}`,
-    by: state.user.split('（')[0] || BRAND,
+    at: todayHM(),
+    by: meName(),
     action: action.slice(0, 100),
     detail: detail.slice(0, 2000),
   }

@@ -1,7 +1,7 @@
 /** Encryption with AES-GCM: contents kept on this device under a key of its own, and texts under a pass phrase. */
+import { _b64d, _b64e } from '../kit/base64'
 import { device } from './device'
 import { secCryptoOK } from './security'
-import { _b64d, _b64e } from './vault'
 
 /** A content under the device's key: the initialisation vector, and the ciphertext with its tag. */
 export interface EncryptedBuffer {

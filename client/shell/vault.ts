@@ -3,6 +3,7 @@
  * broken off at any point, by a closed page or a full device: what stands stays readable, and the next unlock
  * finishes the work.
  */
+import { _b64d, _b64e } from '../kit/base64'
 import {
   type Cipher,
   device,
@@ -269,18 +270,4 @@ function quarter(x: Uint32Array, a: number, b: number, c: number, d: number) {
 
 function turn(value: number, by: number) {
   return (value << by) | (value >>> (32 - by))
-}
-
-export function _b64e(bytes: Uint8Array) {
-  let text = ''
-  for (let at = 0; at < bytes.length; at += 0x8000)
-    text += String.fromCharCode(...bytes.subarray(at, at + 0x8000))
-  return btoa(text)
-}
-
-export function _b64d(text: string) {
-  const letters = atob(text)
-  const bytes = new Uint8Array(letters.length)
-  for (let i = 0; i < bytes.length; i++) bytes[i] = letters.charCodeAt(i)
-  return bytes
 }
