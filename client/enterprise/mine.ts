@@ -1,9 +1,10 @@
 /** The "我的" page: who is signed in, and the way to every setting, personal or the company's. */
 import { html, nothing } from 'lit-html'
 import { actions, busy, button } from '../kit/buttons'
+import type { Colour } from '../kit/colours'
 import { say } from '../kit/dialogs'
 import { face } from '../kit/face'
-import { type Colour, tag } from '../kit/figures'
+import { tag } from '../kit/figures'
 import { card, type View } from '../kit/page'
 import { openEmployee } from '../org/employees'
 import { myEmp } from '../org/myself'

@@ -1,4 +1,4 @@
-/** Two helpers under the kit's own pieces; screens don't need them. */
+/** For fields and parts that are drawn by themselves, apart from their screen. The kit's pieces stand on it. */
 import { noChange } from 'lit-html'
 import { AsyncDirective } from 'lit-html/async-directive.js'
 import { Directive, directive, type PropertyPart } from 'lit-html/directive.js'

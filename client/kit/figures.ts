@@ -2,8 +2,6 @@ import { html, nothing, type TemplateResult } from 'lit-html'
 import { type Colour, hue, hueStyle } from './colours'
 import type { View } from './page'
 
-export type { Colour }
-
 const grouped = new Intl.NumberFormat('zh-CN', { maximumFractionDigits: 3 })
 
 /** 186000 → 186,000; a text comes back unchanged. */

@@ -103,11 +103,11 @@ function employeeLines(wanted: string) {
   ]
 }
 
-export function findMembers(members: readonly Member[], wanted: string) {
+function findMembers(members: readonly Member[], wanted: string) {
   return members.filter(({ name, dept, phone }) => `${name}${dept}${phone}`.toLowerCase().includes(wanted))
 }
 
-export function findEmployees(employees: readonly Employee[], wanted: string) {
+function findEmployees(employees: readonly Employee[], wanted: string) {
   return employees.filter((employee) => {
     const { name, dept, pos, ph } = employee
     return `${name}${dept}${pos}${ph ?? ''}${telOf(employee)}`.toLowerCase().includes(wanted)
@@ -176,7 +176,7 @@ function localRow(employee: Employee) {
   })
 }
 
-export function tagChip(text: string) {
+function tagChip(text: string) {
   return tag(text, text.includes('主管') ? 'blue' : text.includes('班组') ? 'amber' : 'gray')
 }
 
