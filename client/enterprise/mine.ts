@@ -1,11 +1,12 @@
 /** The "我的" page: who is signed in, and the way to every setting, personal or the company's. */
 import { html, nothing } from 'lit-html'
-import { actions, busy, button } from '../kit/buttons'
+import { actions, button } from '../kit/buttons'
 import type { Colour } from '../kit/colours'
 import { say } from '../kit/dialogs'
 import { face } from '../kit/face'
 import { tag } from '../kit/figures'
 import { card, type View } from '../kit/page'
+import { tapped } from '../kit/rows'
 import { openEmployee } from '../org/employees'
 import { myEmp } from '../org/myself'
 import { isIsvOwner, myCompany, myUser } from '../shell/company'
@@ -154,10 +155,7 @@ function menuRow({ icon, label, open, hint, look }: Entry) {
   // A hint belongs to what a screen does, so one that isn't built yet has none.
   const isBuilt = typeof open === 'function' || !(open in unbuilt)
   const act = typeof open === 'function' ? open : () => show(open)
-  return html`<button
-    class="row ${look ?? ''}"
-    @click=${(event: Event) => busy(event.currentTarget as HTMLElement, act)}
-  >
+  return html`<button class="row ${look ?? ''}" @click=${tapped(act)}>
     <span class="lead">${icon}</span><span class="main"><b>${label}</b></span>
     <span class="end">${isBuilt ? hint : nothing}${look === 'plain' ? nothing : ' ›'}</span>
   </button>`

@@ -1,4 +1,5 @@
 import { html, nothing, type TemplateResult } from 'lit-html'
+import { busy } from './buttons'
 import { type Colour, hue, hueStyle } from './colours'
 import { most99 } from './figures'
 import { empty, type View } from './page'
@@ -51,11 +52,15 @@ export function rows(list: readonly View[], none: View = '暂无数据'): Templa
 
 const isText = (view: View) => typeof view === 'string'
 
-/** Opens what was tapped, unless the tap was meant for a control within. */
+/**
+ * Opens what was tapped, unless the tap was meant for a control within. Like a button, it rests until what it started
+ * has finished.
+ */
 export function tapped(open: () => unknown) {
-  return ({ target }: Event) => {
+  return ({ target, currentTarget }: Event) => {
     const control = (target as Element).closest('button, a, input, select, textarea, label')
-    if (!control || control.classList.contains('opens')) return open()
+    if (!control || control === currentTarget || control.classList.contains('opens'))
+      return busy(currentTarget as HTMLElement, open)
   }
 }
 
@@ -76,7 +81,7 @@ export function tiles(list: readonly Tile[]): TemplateResult {
   return html`<div class="tiles">
     ${list.map(
       ({ icon, label, open, module = '', key, count }) =>
-        html`<button class="tile" data-key=${key ?? nothing} data-perm=${module} @click=${open}>
+        html`<button class="tile" data-key=${key ?? nothing} data-perm=${module} @click=${tapped(open)}>
           <span>${icon}${count ? html`<i class="count">${most99(count)}</i>` : nothing}</span>${label}
         </button>`,
     )}
