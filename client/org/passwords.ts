@@ -1,6 +1,7 @@
 /** The rules for passwords, and the change of one's own. */
 import { today } from '../kit/dates'
-import { ask, askText, say } from '../kit/dialogs'
+import { ask, say, sheet } from '../kit/dialogs'
+import { field, form } from '../kit/form'
 import { logAudit } from '../shell/audit'
 import { apiPost, settled } from '../shell/rest'
 import { SEC, secSave } from '../shell/security'
@@ -39,32 +40,57 @@ export function pwdRule() {
   return `至少 ${leastLength()} 位${SEC.pwdNum ? '，需含数字' : ''}`
 }
 
-/** Asks for the old password and the new one; true once the back end has changed it. */
+/** Asks for the old password and the new one until they are accepted; false when the user gives up. */
 export async function changePwd(question = '请输入原密码'): Promise<boolean> {
-  const refused = async (text: string) => {
-    await say(text)
+  if (!state.auth) {
+    await say('请先登录')
     return false
   }
-  if (!state.auth) return refused('请先登录')
-  const oldPwd = await askText(question, '', { password: true })
-  if (oldPwd === null) return false
-  const newPwd = await askText(`请输入新密码（${pwdRule()}）`, '', { password: true })
-  if (newPwd === null) return false
-  const problems = secPwdCheck(newPwd)
-  if (problems.length) return refused(`密码不符合策略：\n${problems.join('\n')}`)
-  if ((await askText('请再次输入新密码', '', { password: true })) !== newPwd) return refused('两次输入不一致')
+  const least = `请输入新密码（${pwdRule()}）`
+  const again = '请再次输入新密码'
+  const passwords = form({
+    oldPwd: field.text(question, { as: 'password', required: question }),
+    newPwd: field.text(least, {
+      as: 'password',
+      required: least,
+      check(chosen) {
+        const problems = secPwdCheck(chosen)
+        return problems.length > 0 && `密码不符合策略：\n${problems.join('\n')}`
+      },
+    }),
+    again: field.text(again, {
+      as: 'password',
+      required: again,
+      check: (typed): string | false => typed !== passwords.draft.newPwd && '两次输入不一致',
+    }),
+  })
+  return new Promise((done) => {
+    let changed = false
+    sheet(
+      '修改密码',
+      (box) =>
+        passwords.view('修改密码', async ({ oldPwd, newPwd }) => {
+          changed = await sendChange(oldPwd, newPwd)
+          if (changed) box.close()
+        }),
+      { as: 'box', closed: () => done(changed) },
+    )
+  })
+}
 
+async function sendChange(oldPwd: string, newPwd: string) {
   const reply = await settled(apiPost('/auth/change-pwd', { oldPwd, newPwd }))
   if (!reply.ok) {
-    return refused(
+    await say(
       reply.offline ? '修改失败，请检查网络后重试' : `修改失败：${reply.msg || '原密码不正确或网络异常'}`,
     )
+    return false
   }
   const vault = await vaultRekey(oldPwd, newPwd)
   if (LY_CLOUD) await remember(LY_CLOUD, newPwd)
   SEC.lastPwdAt = today()
   secSave()
-  logAudit('修改密码', `账号 ${state.auth.u}`)
+  logAudit('修改密码', `账号 ${state.auth!.u}`)
   const former = '\n\n⚠ 数据保险箱仍由原来的密码加密，下次登录时请按提示输入原密码'
   await say(`密码已修改成功，下次请用新密码登录${vault === 'kept' ? '' : former}`)
   return true
