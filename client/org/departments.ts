@@ -78,11 +78,3 @@ export const TOP = '（无上级 / 顶级）'
 export function possibleParents({ n }: Dept): string[] {
   return DEPTS.map((dept) => dept.n).filter((name) => name !== n && !isDescendant(name, n))
 }
-
-/** What is wrong with a parent that was typed in; nothing when it can be one. */
-export function parentProblem({ n }: Dept, parent: string): string | undefined {
-  if (!parent) return undefined
-  if (parent === n) return '不能把自己设为上级'
-  if (!DEPTS.some((dept) => dept.n === parent)) return `部门不存在：${parent}`
-  return isDescendant(parent, n) ? '不能设自己的下级为上级（会形成循环）' : undefined
-}

@@ -4,7 +4,7 @@ import type { Reply } from '../../api/contract'
 import type { ServerDept } from '../../api/org'
 import { button, link } from '../kit/buttons'
 import { chips, search } from '../kit/choices'
-import { ask, askText, say } from '../kit/dialogs'
+import { ask, askText, menu, say } from '../kit/dialogs'
 import { kpi, kpis, tag } from '../kit/figures'
 import { field, form } from '../kit/form'
 import { card, empty, failed, loading, notes, page, type View } from '../kit/page'
@@ -12,7 +12,7 @@ import { logAudit } from '../shell/audit'
 import { apiPost, settled } from '../shell/rest'
 import { c, here, nav, show } from '../shell/routing'
 import { state } from '../shell/state'
-import { type Dept, DEPTS, loadDepts, parentProblem, possibleParents, takeDepts, TOP } from './departments'
+import { type Dept, DEPTS, loadDepts, possibleParents, takeDepts, TOP } from './departments'
 import { activeEmps, changeEmployee, type Employee, EMPLOYEES, sayNotSaved } from './employees'
 import { branch, level } from './org-chart'
 import './org.css'
@@ -133,15 +133,17 @@ async function delPost({ id = 0 }: Dept, old: string, redraw: () => void) {
   if (await ask(question)) await change(apiPost('/dept/post', { dept: id, old }), redraw)
 }
 
-async function setParent(dept: Dept, redraw: () => void) {
-  const choices = [TOP, ...possibleParents(dept)].join(' / ')
-  const answer = await askText(`设置「${dept.n}」的上级部门\n可填：${choices}`, dept.parent ?? '')
-  if (answer === null) return
-  const typed = answer.trim()
-  const parent = typed === TOP || typed === '无上级' ? '' : typed
-  const problem = parentProblem(dept, parent)
-  if (problem) return say(problem)
-  await change(apiPost('/dept/save', { id: dept.id ?? 0, parent }), redraw)
+function setParent(dept: Dept, redraw: () => void) {
+  const now = dept.parent ?? ''
+  const choice = (parent: string, text = parent) =>
+    [
+      parent === now ? `✓ ${text}` : text,
+      () => parent !== now && change(apiPost('/dept/save', { id: dept.id ?? 0, parent }), redraw),
+    ] as const
+  menu(`设置「${dept.n}」的上级部门`, [
+    choice('', TOP),
+    ...possibleParents(dept).map((parent) => choice(parent)),
+  ])
 }
 
 function moveForm() {

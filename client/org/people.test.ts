@@ -1,14 +1,6 @@
 import { beforeEach, expect, test } from 'vitest'
 import { reloadLists } from '../shell/lists'
-import {
-  deptHeadsOf,
-  deptLevel,
-  DEPTS,
-  isDescendant,
-  parentProblem,
-  possibleParents,
-  takeDepts,
-} from './departments'
+import { deptHeadsOf, deptLevel, DEPTS, isDescendant, possibleParents, takeDepts } from './departments'
 import { joinTags } from './employee-tags'
 import { EMPLOYEES } from './employees'
 
@@ -35,16 +27,6 @@ test('no department comes to stand under itself', () => {
   expect(isDescendant('印刷车间', '总经办')).toBe(true)
   expect(isDescendant('总经办', '印刷车间')).toBe(false)
   expect(possibleParents(dept('生产部'))).toEqual(['总经办', '销售部', '财务部', '行政部'])
-  const problems = ['', '销售部', '生产部', '没有', '印刷车间'].map((name) =>
-    parentProblem(dept('生产部'), name),
-  )
-  expect(problems).toEqual([
-    undefined,
-    undefined,
-    '不能把自己设为上级',
-    '部门不存在：没有',
-    '不能设自己的下级为上级（会形成循环）',
-  ])
 })
 
 test('a parent that is gone counts as one level, and a circle in old data ends', () => {
