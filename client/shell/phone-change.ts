@@ -4,6 +4,7 @@ import type { Layer } from '../kit/dialogs'
 import { isPhone, plainPhone } from '../kit/phones'
 import { toast } from '../kit/toast'
 import { clearEntries, entry, entryForm, field } from './entry-forms'
+import { saveLastLogin } from './identity'
 import { apiPost, settled } from './rest'
 import { show } from './routing'
 import { LY_CLOUD } from './session'
@@ -76,6 +77,8 @@ async function phSubmit(form: Layer) {
   if (state.auth?.u === boundPhone()) state.auth.u = phone
   if (state.me) state.me.user.phone = phone
   if (LY_CLOUD) LY_CLOUD.user.phone = phone
+  // The fingerprint card fills in who worked here last.
+  saveLastLogin(state.user, state.role, state.auth)
   form.close()
   toast(`手机号已更换为 ${phone}`)
   if (state.v === 'mine') await show('vMine')
