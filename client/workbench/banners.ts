@@ -1,5 +1,6 @@
 /** The company's pictures and videos at the head of the workbench, one after the other. */
 import { html, nothing } from 'lit-html'
+import { repeat } from 'lit-html/directives/repeat.js'
 import type { Banner } from '../../api/workbench'
 import { type Parts, part } from '../kit/drawing'
 import { pictureUrl } from '../kit/links'
@@ -9,39 +10,57 @@ import { leaving } from '../shell/routing'
 const lessMotion = matchMedia('(prefers-reduced-motion: reduce)')
 const parts: Parts = new Set()
 let shown = 0
+/** What didn't load is left out until the workbench is opened again. */
+const broken = new Set<string>()
 let timer: ReturnType<typeof setInterval> | undefined
 
 export function dashBanner(banners: readonly Banner[]): View {
-  if (!banners.length) return nothing
-  return html`<section class="banners" aria-label="企业风采">${part(() => slides(banners), parts)}</section>`
+  return part(() => slides(banners.filter(({ url }) => !broken.has(url))), parts)
 }
 
 function slides(banners: readonly Banner[]) {
+  if (!banners.length) return nothing
+  const isOn = (at: number) => at === shown % banners.length
   const dot = (_: Banner, at: number) =>
     html`<button
-      class=${at === shown ? 'on' : ''}
+      class=${isOn(at) ? 'on' : ''}
       aria-label="第 ${at + 1} 张"
-      @click=${() => dashBnShow(at, banners.length)}
+      @click=${() => dashBnShow(at)}
     ></button>`
-  return html`${banners.map(
-    (banner, at) =>
-      html`<figure class=${at === shown ? 'on' : ''} aria-hidden=${at !== shown}>
-        ${media(banner)} ${banner.title ? html`<figcaption>${banner.title}</figcaption>` : nothing}
-      </figure>`,
-  )}
-  ${banners.length > 1 ? html`<nav>${banners.map(dot)}</nav>` : nothing}`
+  const slide = (banner: Banner, at: number) =>
+    html`<figure class=${isOn(at) ? 'on' : ''} aria-hidden=${!isOn(at)}>
+      ${media(banner, leaveOut)} ${banner.title ? html`<figcaption>${banner.title}</figcaption>` : nothing}
+    </figure>`
+  return html`<section class="banners" aria-label="企业风采">
+    ${repeat(banners, ({ id }) => id, slide)}
+    ${banners.length > 1 ? html`<nav>${banners.map(dot)}</nav>` : nothing}
+  </section>`
+}
+
+function leaveOut({ url }: Banner) {
+  broken.add(url)
+  for (const draw of parts) draw()
 }
 
 /** The picture or video alone; also the preview in the banner manager. */
-export function media({ type, url, title }: Banner) {
+export function media(banner: Banner, failed?: (banner: Banner) => void) {
+  const { type, url, title } = banner
   const address = pictureUrl(url)
+  const fail = () => failed?.(banner)
   return type === 'video'
-    ? html`<video src=${address} .muted=${true} ?controls=${lessMotion.matches} loop playsinline></video>`
-    : html`<img src=${address} alt=${title} />`
+    ? html`<video
+        src=${address}
+        .muted=${true}
+        ?controls=${lessMotion.matches}
+        loop
+        playsinline
+        @error=${fail}
+      ></video>`
+    : html`<img src=${address} alt=${title} @error=${fail} />`
 }
 
-function dashBnShow(at: number, count: number) {
-  shown = at % count
+function dashBnShow(at: number) {
+  shown = at
   for (const draw of parts) draw()
   for (const video of document.querySelectorAll<HTMLVideoElement>('.banners video')) {
     if (!video.closest('.on')) video.pause()
@@ -57,8 +76,9 @@ function dashBnShow(at: number, count: number) {
 export function dashBnStart(count: number) {
   clearInterval(timer)
   if (!count) return
-  dashBnShow(0, count)
+  leaving(() => broken.clear())
+  dashBnShow(0)
   if (count === 1 || lessMotion.matches) return
-  timer = setInterval(() => dashBnShow(shown + 1, count), 4500)
+  timer = setInterval(() => dashBnShow(shown + 1), 4500)
   leaving(() => clearInterval(timer))
 }
