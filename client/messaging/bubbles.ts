@@ -7,6 +7,7 @@ import { safeUrl } from '../kit/links'
 import type { View } from '../kit/page'
 import { previewImg } from '../kit/pictures'
 import { toast } from '../kit/toast'
+import { unsaved } from '../shell/lists'
 import { avatar } from './avatar'
 import type { Chat } from './chats'
 import { resend } from './delivery'
@@ -52,6 +53,7 @@ function stateOf(chat: Chat, message: Message) {
   if (refused) {
     return html`<span class="bad">❗ ${refused}</span> ${link('重新发送', () => resend(chat, message))}`
   }
+  if (unsaved.has(message)) return html`<span class="bad">发送中，本机存储已满，送达前请不要关闭页面</span>`
   if (waits) return html`<span class="waits">发送中，联网后自动送达</span>`
   if (readN === undefined) return nothing
   return readN >= total

@@ -4,7 +4,7 @@ import type { Reply } from '../../api/contract'
 import { nowHM } from '../kit/dates'
 import { dataAddress } from '../kit/files'
 import { randomId } from '../kit/random'
-import { isDemoCo } from '../shell/lists'
+import { isDemoCo, unsaved } from '../shell/lists'
 import { apiPost, hasEnded, lyToken, settled } from '../shell/rest'
 import {
   type Chat,
@@ -17,7 +17,8 @@ import {
   saveChats,
   touchChat,
 } from './chats'
-import { type Attachment, contentsRestored, idbSave, type Message, MSGS, openMessages } from './messages'
+import { type Attachment, contentsRestored, type Message, MSGS, openMessages } from './messages'
+import { keepWritten } from './written'
 
 /** Enters a message that the user has written, and sends it on its way. */
 export function send(chat: Chat, said: Partial<Message>) {
@@ -42,7 +43,7 @@ export function resend(chat: Chat, message: Message) {
   delete message.refused
   message.waits = chat.waiting = true
   chatsChanged()
-  void idbSave(chat.id, message)
+  void keepWritten(chat, message)
   void saveChats()
   void deliver()
 }
@@ -62,7 +63,7 @@ export function lastLine({ t, code, file }: Message) {
 export async function unsentText() {
   await chatPersistInit()
   const lists = await Promise.all(CHATS.filter(({ waiting }) => waiting).map(({ id }) => openMessages(id)))
-  const count = lists.flat().filter(({ waits }) => waits).length
+  const count = lists.flat().filter((message) => message.waits && !unsaved.has(message)).length
   return count ? `还有 ${count} 条消息未送达，你下次在本机登录后会继续发送。` : ''
 }
 
@@ -92,7 +93,7 @@ async function deliverAll() {
     if (way === 'carried' && !(await post(chat, message))) return
     if (way === 'nobody') message.refused = `${chat.name}还没有登录账号，收不到消息`
     delete message.waits
-    void idbSave(chat.id, message)
+    void keepWritten(chat, message)
     chatsChanged()
   }
 }

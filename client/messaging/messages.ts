@@ -119,8 +119,10 @@ async function takeOlder(chat: string, shelf: Shelf) {
   // A damaged record stays as it is, and the others are read.
   if (!Array.isArray(stored)) return
   // Two windows of one browser may each have stored a message in another record.
-  const later = new Set(MSGS[chat]!.map(({ id }) => id))
-  const messages = (stored as Message[]).filter(({ id }) => id === undefined || !later.has(id))
+  const later = new Set(MSGS[chat]!.flatMap(({ id, once }) => [id, once]))
+  const messages = (stored as Message[]).filter(
+    ({ id, once }) => ![id, once].some((mark) => mark && later.has(mark)),
+  )
   for (const message of messages) recordOf.set(message, record)
   shelf.counts.set(record, messages.length)
   MSGS[chat]!.unshift(...messages)
@@ -226,14 +228,6 @@ export function makeRecalled(message: Message) {
   const { n, time, ts, id, once } = message
   for (const field of Object.keys(message)) delete message[field as keyof Message]
   Object.assign(message, { n, t: '', time, ts, id, once, recalled: true })
-}
-
-/** Removes one message from the device. */
-export function dropMessage(chat: string, message: Message) {
-  const list = MSGS[chat] ?? []
-  const at = list.indexOf(message)
-  if (at >= 0) list.splice(at, 1)
-  return Promise.all([dropContent(chat, message), idbSave(chat, message)])
 }
 
 export async function dropContent(chat: string, { kept, once }: Message) {

@@ -9,7 +9,8 @@ import { EMPLOYEES } from '../org/employees'
 import { apiGet, apiPost, settled } from '../shell/rest'
 import { type Chat, chatsChanged, saveChats } from './chats'
 import { inTime, send } from './delivery'
-import { dropContent, dropMessage, idbSave, makeRecalled, type Message } from './messages'
+import { dropContent, makeRecalled, type Message, MSGS } from './messages'
+import { keepWritten } from './written'
 
 /** What the user has begun to write. It is kept, so that nothing that redraws or reloads the page loses it. */
 export function setDraft(chat: Chat, text: string) {
@@ -186,12 +187,15 @@ export async function recallMsg(chat: Chat, message: Message) {
   }
   void dropContent(chat.id, message)
   makeRecalled(message)
-  void idbSave(chat.id, message)
+  void keepWritten(chat, message)
   chatsChanged()
 }
 
 /** Removes a message from this device alone. */
 export async function delMsg(chat: Chat, message: Message) {
-  await dropMessage(chat.id, message)
+  const list = MSGS[chat.id]!
+  const at = list.indexOf(message)
+  if (at >= 0) list.splice(at, 1)
+  await Promise.all([dropContent(chat.id, message), keepWritten(chat, message)])
   chatsChanged()
 }

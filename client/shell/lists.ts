@@ -31,8 +31,8 @@ export function reloadLists() {
   for (const reload of reloads) reload()
 }
 
-/** Lists whose last rows the device didn't take. Who closes or reloads the page would lose them, and is asked. */
-const unsaved = new Set<object>()
+/** What the device didn't take. Who leaves the page would lose it, and is asked. */
+export const unsaved = new Set<object>()
 addEventListener('beforeunload', (event) => {
   if (unsaved.size && !isStopped()) event.preventDefault()
 })
