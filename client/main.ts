@@ -5,6 +5,7 @@ import './shell/frame.css'
 import { useLocalAccounts } from './shell/local-accounts'
 import { LY_CLOUD } from './shell/session'
 import { start } from './shell/start'
+import { state } from './shell/state'
 import { screens } from './screens'
 import { unbuilt } from './unbuilt'
 
@@ -21,9 +22,11 @@ void start({
     // Loads whose replies come in any order, and timers that a page starts once.
     late: [
       async () => (await import('./org/departments')).loadDepts(),
+      async () => LY_CLOUD?.user.mustChange && (await import('./org/passwords')).replaceInitialPwd(),
+    ],
+    bars: [
       async () => (await badges()).noticeBadgeSync(),
       async () => (await badges()).todoBadgeSync(),
-      async () => LY_CLOUD?.user.mustChange && (await import('./org/passwords')).replaceInitialPwd(),
       async () => (await import('./messaging/exchange')).followMessages(),
       async () => (await import('./messaging/demo-traffic')).startSim(),
     ],
@@ -34,5 +37,6 @@ void start({
     ['没有账号？注册新账号', async () => (await import('./org/registration')).showRegister()],
   ],
   afterDraw: [async () => (await badges()).updateBadge()],
-  afterBars: [async () => (await badges()).todoBadgeSync()],
+  // The to-do tab counts what it loads.
+  afterBars: [async () => state.tab !== 'todo' && (await badges()).todoBadgeSync()],
 })

@@ -9,7 +9,10 @@ import { BRAND } from './state'
 
 export const AUDIT_LOG: AuditEntry[] = []
 
-const unsent = outbox<AuditEntry>((entries) => apiPost('/audit/add', { entries }), 500)
+const unsent = outbox<AuditEntry>((entries) => apiPost('/audit/add', { entries }), {
+  most: 500,
+  key: 'ly_unsent_audit',
+})
 
 export function logAudit(action: string, detail: string) {
   const entry = {

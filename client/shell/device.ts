@@ -45,9 +45,14 @@ const SESSION = ['ly_token', 'ly_company', 'ly_user']
 
 /**
  * The session as this page entered it. Another window of the browser may sign out or enter another company meanwhile;
- * what this page holds, stores and sends still belongs to its own session.
+ * what this page holds, stores and sends still belongs to its own session. A full device keeps it for this window
+ * alone, so that it outlives a reload.
  */
 const entered = new Map<string, string>()
+for (const key of SESSION) {
+  const text = ofWindow((storage) => storage.getItem(key))
+  if (text) entered.set(key, text)
+}
 
 export const device = {
   /** The text under the key; null when there is none, or when the vault holds it and is locked. */
@@ -58,19 +63,28 @@ export const device = {
 
   /** Leaves what stands untouched when the vault is locked or the device is full, and says so. */
   set(key: string, text: string): Kept {
-    if (SESSION.includes(key)) entered.set(key, text)
+    const isSession = SESSION.includes(key)
+    if (isSession) entered.set(key, text)
     if (this.isLocked(key)) return 'locked'
     if (SEC.vaultEnc && isProtected(key) && !isEnciphered(text)) text = cipher!.encipher(text)
     try {
       localStorage.setItem(key, text)
+      if (isSession) ofWindow((storage) => storage.removeItem(key))
       return 'kept'
     } catch {
+      if (isSession) ofWindow((storage) => storage.setItem(key, text))
       return 'full'
     }
   },
 
   remove(key: string) {
+    this.release(key)
     entered.delete(key)
+  },
+
+  /** Removes it for every later page; this one goes on with what it holds of its session. */
+  release(key: string) {
+    ofWindow((storage) => storage.removeItem(key))
     try {
       localStorage.removeItem(key)
     } catch {
@@ -115,6 +129,15 @@ export function isProtected(key: string) {
 
 export function isEnciphered(text: string | null): text is string {
   return text?.startsWith('ENC1:') === true
+}
+
+/** The browser may refuse this storage too. */
+function ofWindow<T>(work: (storage: Storage) => T) {
+  try {
+    return work(sessionStorage)
+  } catch {
+    return undefined
+  }
 }
 
 /** The text as it stands in the storage, enciphered or not. */

@@ -12,3 +12,8 @@ export function openPage(name: 'admin' | 'audit') {
   // Embedded in one of those pages, the application leads the whole window there.
   window.top!.location.assign(`/factory/${name}.html`)
 }
+
+/** Another page shows this one as a part of its own, without the bars. */
+export function isEmbedded() {
+  return document.documentElement.classList.contains('embedded')
+}

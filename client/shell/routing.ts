@@ -168,13 +168,12 @@ export function nav(key: string) {
 
 /** Switches to a bottom tab. */
 export function doNav(tab: Tab): Promise<void> {
+  if (tab === 'wk') return nav(state.role === 'staff' ? 'mytask' : 'dashboard')
   state.tab = tab
   $('#ptitle')!.textContent = ''
   showBottomBar(true)
   table.buildBars()
   switch (tab) {
-    case 'wk':
-      return nav(state.role === 'staff' ? 'mytask' : 'dashboard')
     case 'msg':
       return show('vChatList')
     case 'addr':

@@ -12,9 +12,10 @@ import { device } from './device'
 import { buildNav } from './frame'
 import { saveLastLogin } from './identity'
 import { initPWA } from './install'
-import { reloadLists } from './lists'
+import { reloadLists, unsaved } from './lists'
 import { localAccounts } from './local-accounts'
 import { secOnLoginOK, secStartSessWatch } from './lockout'
+import { isEmbedded } from './pages'
 import { permLoadMine } from './permissions'
 import { allSent, apiGet, apiPost, lyToken, onRefused, send, settled, stopSending } from './rest'
 import { here, loadTabs, nav, render, show } from './routing'
@@ -28,11 +29,13 @@ export interface SessionSteps {
   early: (() => unknown)[]
   /** After it: loads whose replies come later, in any order. */
   late: (() => unknown)[]
+  /** Also after it, for what the bars show and tell: a part that another page embeds has none. */
+  bars: (() => unknown)[]
   /** What the user would leave unfinished by signing out, in words. */
   unfinished?: () => Promise<string>
 }
 
-let steps: SessionSteps = { early: [], late: [] }
+let steps: SessionSteps = { early: [], late: [], bars: [] }
 
 export function useSessionSteps(given: SessionSteps) {
   steps = given
@@ -85,6 +88,7 @@ export function doLoginAs(name: string, role: Role, account?: Account) {
   guarded(wmRender)
   guarded(initPWA)
   steps.late.forEach(guarded)
+  if (!isEmbedded()) steps.bars.forEach(guarded)
   // Who comes back with a stored session has just been asked for.
   if (!state.me) guarded(refreshCompany)
   setTimeout(() => guarded(checkWizard), 900)
@@ -197,6 +201,7 @@ export async function vSwitchCompany() {
 }
 
 export async function doSwitchCompany(companyId: number, sheet?: Layer) {
+  if (unsaved.size && !(await ask(`${UNSAVED}\n仍要切换企业吗？`))) return
   await allSent()
   const reply = await settled(apiPost('/auth/switch', { companyId }))
   if (!reply.ok) return say(reply.msg || '切换失败')
@@ -207,9 +212,11 @@ export async function doSwitchCompany(companyId: number, sheet?: Layer) {
   setTimeout(() => location.reload(), 500)
 }
 
+const UNSAVED = '⚠ 有内容还没有保存（设备存储已满，或数据保险箱未解锁），离开后会丢失。'
+
 export async function doLogout() {
-  const unfinished = await steps.unfinished?.()
-  if (await ask(`确认退出登录？${unfinished ? `\n${unfinished}` : ''}`)) await endSession()
+  const unfinished = [await steps.unfinished?.(), unsaved.size && UNSAVED]
+  if (await ask(['确认退出登录？', ...unfinished].filter(Boolean).join('\n'))) await endSession()
 }
 
 /** A question about the end of the session is open, or needless. */
@@ -225,6 +232,8 @@ async function endIdleSession() {
 /** `why` is told once the session has ended: nobody who finds the device alone goes on in it. */
 export async function endSession(why = '') {
   asking = true
+  // First of all: other windows hear who ended the session before the back end refuses them.
+  device.release('ly_token')
   if (state.auth) logAudit('退出登录', `账号 ${state.auth.u}`)
   await allSent()
   // The back end forgets the session too; without a network, the device forgets it all the same.
@@ -253,9 +262,13 @@ async function offerReload(text: string) {
   declined = true
 }
 
-/** Another device took over, an administrator ended the session, or it ran out. */
+/**
+ * Another device took over, an administrator ended the session, or it ran out. Where another window did it, that one
+ * tells in a moment.
+ */
 onRefused((method) => {
-  if (method !== 'GET' || !declined) void offerReload('登录已失效，可能已在其他设备登录。')
+  if (method === 'GET' && declined) return
+  setTimeout(() => offerReload('登录已失效，可能已在其他设备登录。'), 500)
 })
 
 /** Another window of this browser signed out, or entered another company. */

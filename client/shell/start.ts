@@ -7,6 +7,7 @@ import { buildNav, setClock } from './frame'
 import { bioOn } from './identity'
 import { _LY_IND, industryCopies } from './industry-words'
 import { isHarmony, setAppBadge, takesUpdates } from './native-app'
+import { isEmbedded } from './pages'
 import { permFilterMenus } from './permissions'
 import { lyToken } from './rest'
 import { watchForNewBuild } from './new-build'
@@ -23,7 +24,7 @@ interface Parts extends Pick<Table, 'screens' | 'unbuilt'> {
   session: SessionSteps
   /** The subsystems' own entries on the sign-in card. */
   waysIn: readonly WayIn[]
-  /** After every drawing of a screen. */
+  /** After every drawing of a screen, on a page with bars. */
   afterDraw: (() => void)[]
   /** After every building of the bars. */
   afterBars: (() => void)[]
@@ -38,14 +39,14 @@ export async function start({ screens, unbuilt, session, waysIn, afterDraw, afte
     unbuilt,
     buildBars() {
       buildNav()
-      afterBars.forEach((step) => step())
+      if (!isEmbedded()) afterBars.forEach((step) => step())
     },
     afterDraw() {
       fcApplyOrder()
       fcInitDrag()
       permFilterMenus()
       setClock()
-      afterDraw.forEach((step) => step())
+      if (!isEmbedded()) afterDraw.forEach((step) => step())
     },
   })
   // The web views of these systems draw under the status bar.
