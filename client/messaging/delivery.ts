@@ -4,6 +4,7 @@ import type { Reply } from '../../api/contract'
 import { nowHM } from '../kit/dates'
 import { dataAddress } from '../kit/files'
 import { randomId } from '../kit/random'
+import { inTime } from '../shell/connections'
 import { isDemoCo, unsaved } from '../shell/lists'
 import { apiPost, hasEnded, lyToken, settled } from '../shell/rest'
 import {
@@ -122,9 +123,8 @@ async function post({ ckey = '' }: Chat, message: Message) {
     if (!stored.ok) return refuse(message, stored)
     file.url = stored.data.url
   }
-  const reply = await settled(
-    apiPost('/corp/msg', { ckey, content: lastLine(message), more: moreOf(message), once }, true, inTime()),
-  )
+  const said = { ckey, content: lastLine(message), more: moreOf(message), once }
+  const reply = await inTime((signal) => apiPost('/corp/msg', said, true, signal))
   if (!reply.ok) return refuse(message, reply)
   const { id, at: ts } = reply.data
   Object.assign(message, { id, ts })
@@ -139,20 +139,12 @@ function refuse(message: Message, { offline, msg }: { offline?: boolean; msg?: s
   return true
 }
 
-/**
- * Gives a request up that had its time. A phone that has walked from one access point to the next may never hear that
- * its old connection is dead, and everything behind would wait with it.
- */
-export function inTime(length = 0) {
-  return AbortSignal.timeout(10_000 + length / 10)
-}
-
 async function upload({ name, blob }: Attachment): Promise<Reply<{ url: string }>> {
   // A file of an unknown kind has a type all the same.
   const typed = blob?.type ? blob : blob && new Blob([blob], { type: 'application/octet-stream' })
   const data = typed && (await dataAddress(typed))
   if (!data) return { ok: false, msg: '文件无法读取，可能已被移动或修改' }
-  return settled(apiPost('/files', { data, name: name.slice(0, 200) }, true, inTime(data.length)))
+  return inTime((signal) => apiPost('/files', { data, name: name.slice(0, 200) }, true, signal), data.length)
 }
 
 function moreOf({ at, loc, code, file }: Message): MessageMore | undefined {

@@ -3,6 +3,7 @@ import type { CorpChat, CorpMessage } from '../../api/chats'
 import type { Reply } from '../../api/contract'
 import { nowHM } from '../kit/dates'
 import { toast } from '../kit/toast'
+import { inTime } from '../shell/connections'
 import { refill } from '../shell/lists'
 import { permCan } from '../shell/permissions'
 import { apiGet, apiPost, hasEnded, lyToken, settled } from '../shell/rest'
@@ -21,7 +22,7 @@ import {
   saveChats,
   touchChat,
 } from './chats'
-import { deliver, firstReceipt, inTime, lastLine } from './delivery'
+import { deliver, firstReceipt, lastLine } from './delivery'
 import {
   dropContent,
   fileAddress,
@@ -85,7 +86,7 @@ function chatOnScreen() {
 let since = ''
 
 export async function takeChats() {
-  const reply = heard(await settled(apiGet(`/corp/chats?since=${since}`, inTime())))
+  const reply = heard(await inTime((signal) => apiGet(`/corp/chats?since=${since}`, signal)))
   if (!reply.ok || !reply.data) return
   const { chats, members, stamp } = reply.data
   if (members) refill(COLLEAGUES, members)
@@ -145,8 +146,8 @@ async function takeNew(chat: Chat, isRead: boolean): Promise<Reply> {
   const seen = isRead || (chat === chatOnScreen() && !document.hidden)
   for (;;) {
     const after = chat.next === undefined ? '' : `&after=${chat.next}`
-    const reply = await settled(
-      apiGet(`/corp/msgs?ckey=${encodeURIComponent(chat.ckey!)}${after}${seen ? '' : '&seen=0'}`, inTime()),
+    const reply = await inTime((signal) =>
+      apiGet(`/corp/msgs?ckey=${encodeURIComponent(chat.ckey!)}${after}${seen ? '' : '&seen=0'}`, signal),
     )
     if (!reply.ok) return reply
     const { msgs, next, more, readers } = reply.data
@@ -254,9 +255,10 @@ export async function takeOlder(chat: Chat): Promise<boolean> {
   if (await olderMessages(chat.id)) return true
   const list = MSGS[chat.id] ?? []
   const first = list.find(({ id }) => id)
-  if (!chat.ckey || !first) return false
-  const reply = await settled(
-    apiGet(`/corp/msgs?ckey=${encodeURIComponent(chat.ckey)}&before=${first.id}&seen=0`, inTime()),
+  const { ckey } = chat
+  if (!ckey || !first) return false
+  const reply = await inTime((signal) =>
+    apiGet(`/corp/msgs?ckey=${encodeURIComponent(ckey)}&before=${first.id}&seen=0`, signal),
   )
   if (!reply.ok || !reply.data.msgs.length) return false
   const older = reply.data.msgs.map((given) => messageOf(given, chat))

@@ -6,9 +6,10 @@ import { field, form } from '../kit/form'
 import { copyText } from '../kit/links'
 import { toast } from '../kit/toast'
 import { EMPLOYEES } from '../org/employees'
+import { inTime } from '../shell/connections'
 import { apiGet, apiPost, settled } from '../shell/rest'
 import { type Chat, chatsChanged, saveChats } from './chats'
-import { inTime, send } from './delivery'
+import { send } from './delivery'
 import { dropContent, makeRecalled, type Message, MSGS } from './messages'
 import { keepWritten } from './written'
 
@@ -60,7 +61,7 @@ export async function loadSensWords(): Promise<string[]> {
 
 async function askWords() {
   const at = performance.now()
-  const reply = await settled(apiGet('/sens/words', inTime()))
+  const reply = await inTime((signal) => apiGet('/sens/words', signal))
   if (!reply.ok || !reply.data.words) return
   _SENS_WORDS = reply.data.words.map(({ word }) => word)
   _SENS_AT = at
