@@ -1,3 +1,4 @@
+import { connect, createServer, type AddressInfo, type Socket } from 'node:net'
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { openHouse, openTab, PASSWORD, PHONES, signIn, signOut } from './browser'
@@ -118,4 +119,61 @@ test('what someone writes while the device works alone arrives after their next 
   await openTab(foreman, '消息')
   await foreman.locator('.chat-row', { hasText: '岚峪' }).click()
   await foreman.getByText('改到后天').waitFor()
+})
+
+async function openDirectChat(page: Page, name: string) {
+  await openTab(page, '消息')
+  await page.click('.tile:has-text("同事聊天")')
+  await page.click(`.row:has-text("${name}")`)
+  await page.waitForSelector('.chat textarea')
+}
+
+test('what was written offline in a window that was then closed goes out from another one', async () => {
+  const page = await house.open()
+  await signIn(page, 'staff')
+  await openDirectChat(page, '陈国梁')
+  await write(page, '甲')
+  await page.getByText('✓ 已读 0/1').waitFor()
+  const other = await page.context().newPage()
+  await other.goto(`${house.address}local.html`)
+  await openDirectChat(other, '陈国梁')
+  await other.getByText('甲', { exact: true }).waitFor()
+  await page.context().setOffline(true)
+  await write(other, '乙')
+  await other.getByText('发送中，联网后自动送达').waitFor()
+  await other.close()
+  await page.getByText('乙', { exact: true }).waitFor()
+  await write(page, '丙')
+  await page.context().setOffline(false)
+  await expect.poll(() => page.getByText('✓ 已读 0/1').count(), { timeout: 10_000 }).toBe(3)
+  await page.reload()
+  await openDirectChat(page, '陈国梁')
+  await page.getByText('丙', { exact: true }).waitFor()
+  expect((await bubbles(page)).slice(-3)).toEqual(['甲', '乙', '丙'])
+})
+
+test('a message arrives soon after all of the browser’s connections have died', async () => {
+  const open: (readonly [Socket, Socket])[] = []
+  const way = createServer((near) => {
+    const far = connect(Number(new URL(house.address).port), 'localhost')
+    for (const [from, to] of [
+      [near, far],
+      [far, near],
+    ] as const)
+      from.on('error', () => {}).pipe(to)
+    open.push([near, far])
+  }).listen(0)
+  const page = await house.open()
+  await page.goto(`http://localhost:${(way.address() as AddressInfo).port}/factory/local.html`)
+  await signIn(page, 'manager')
+  await openDirectChat(page, '岚峪')
+  for (const [near, far] of open) {
+    near.unpipe().resume()
+    far.unpipe().resume()
+  }
+  await write(page, '换了接入点')
+  await page.locator('.said', { hasText: '换了接入点' }).getByText('✓ 已读').waitFor({ timeout: 9000 })
+  await page.close()
+  for (const sockets of open) for (const socket of sockets) socket.destroy()
+  way.close()
 })

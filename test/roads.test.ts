@@ -54,6 +54,26 @@ test('a user moves to another company, and a reload stays there', async () => {
   await page.waitForSelector('#content:has-text("还没有部门")')
 })
 
+test('a device without room for anything keeps its user signed in, also in another company', async () => {
+  const page = await house.open()
+  await page.evaluate(() => {
+    for (let size = 2 ** 22; size >= 1; size /= 2) {
+      try {
+        for (let at = 0; ; at++) localStorage.setItem(`full-${size}-${at}`, 'x'.repeat(size))
+      } catch {
+        // Less of it may still fit.
+      }
+    }
+  })
+  await signIn(page, 'admin')
+  await page.reload()
+  await page.waitForSelector('.tiles')
+  await openTab(page, '我的')
+  await page.click('text=切换企业')
+  await page.click(`#swOv .row:has-text("${OTHER_COMPANY}")`)
+  await page.waitForSelector('.page:has-text("青禾包装") .tiles')
+})
+
 test('a link opens its screen once the session is there', async () => {
   const page = await house.open()
   await signIn(page, 'admin')
@@ -105,9 +125,19 @@ test('signing out in one window tells the others', async () => {
   const other = await page.context().newPage()
   await other.goto(house.address)
   await openTab(other, '我的')
+  // The back end already refuses the first window while the second one still waits for its answer.
+  await other.route('**/api/auth/logout', async (route) => {
+    const response = await route.fetch()
+    await Promise.all([
+      page.waitForResponse((each) => each.status() === 401),
+      page.evaluate(() => document.dispatchEvent(new Event('visibilitychange'))),
+    ])
+    await route.fulfill({ response })
+  })
   await other.click('text=退出登录')
   await other.click('dialog button:has-text("确定")')
   await says(page, '已在其他窗口退出登录')
+  expect(await page.locator('dialog').count()).toBe(1)
   await page.click('dialog button:has-text("重新进入")')
   await page.waitForSelector('#u')
 })

@@ -1,0 +1,41 @@
+import { expect, test, vi } from 'vitest'
+import { device } from './device'
+import { reloadLists } from './lists'
+import { outbox } from './outbox'
+
+test('what a page couldn’t send before it ended goes out with its user’s next one', async () => {
+  const enter = (id: number) => {
+    device.write('ly_user', { id })
+    reloadLists()
+  }
+  const taken: string[] = []
+  const page = (isOnline: boolean) =>
+    outbox<string>(
+      async (entries) => {
+        if (!isOnline) throw new TypeError('offline')
+        taken.push(...entries)
+        return { ok: true, data: null }
+      },
+      { most: 10, key: 'ly_unsent_test' },
+    )
+  device.set('ly_token', 't')
+  device.write('ly_company', { id: 9 })
+  enter(1)
+  const before = page(false)
+  before.add('one')
+  before.add('two')
+  await before.flush()
+
+  const colleague = page(true)
+  enter(2)
+  colleague.add('theirs')
+  await colleague.flush()
+  expect(taken).toEqual(['theirs'])
+
+  const after = page(true)
+  enter(1)
+  after.add('three')
+  await after.flush()
+  expect(taken).toEqual(['theirs', 'one', 'two', 'three'])
+  await vi.waitFor(() => expect(Object.keys(localStorage).join()).not.toContain('ly_unsent_test'))
+})
