@@ -74,12 +74,25 @@ test('a device without room for anything keeps its user signed in, also in anoth
   await page.waitForSelector('.page:has-text("青禾包装") .tiles')
 })
 
-test('a link opens its screen once the session is there', async () => {
+test('a link opens its screen once the session is there, and what shows no counts asks for none', async () => {
   const page = await house.open()
   await signIn(page, 'admin')
+  await page.waitForLoadState('networkidle')
+  const asked: string[] = []
+  page.on('request', (request) => asked.push(new URL(request.url()).pathname))
+  const counts = (of: RegExp) => asked.splice(0).filter((path) => of.test(path))
+  await openTab(page, '待办')
+  await page.waitForSelector('#content:has-text("暂无待办")')
+  expect(counts(/todo/)).toEqual(['/api/todo/board'])
+  await openTab(page, '工作台')
+  await page.waitForSelector('.tiles')
+  expect(counts(/todo/)).toEqual(['/api/todo/board'])
+
   await page.goto(`${house.address}?go=hr&embed=1`)
   await page.waitForSelector('#content:has-text("智能人事")')
   expect([await page.isVisible('.top'), new URL(page.url()).search]).toEqual([false, '?embed=1'])
+  await page.waitForLoadState('networkidle')
+  expect(counts(/corp|notice|todo/)).toEqual([])
 })
 
 test('while the server is away, screens say so and keep what was typed; then they go on', async () => {

@@ -119,6 +119,23 @@ test('what is refused because the session has ended goes on waiting for the next
   expect(await openMessages(id)).toMatchObject([{ t: '到了', id: 7 }])
 })
 
+test('a message that the device has no room for says so until it has arrived', async () => {
+  const chat = directChat('王敏', 2)
+  await openChat(chat.id)
+  const { deliver, send } = await import('./delivery')
+  vi.spyOn(STORE, 'put').mockResolvedValue(false)
+  send(chat, { t: '到了' })
+  const state = () => document.querySelector('.said .state')!.textContent
+  await vi.waitFor(() => expect(state()).toContain('送达前请不要关闭页面'))
+  const leave = () => dispatchEvent(new Event('beforeunload', { cancelable: true }))
+  expect(leave()).toBe(false)
+  vi.mocked(fetch).mockImplementation(async () => Response.json({ ok: true, data: { id: 7, at: 1 } }))
+  await deliver()
+  await vi.waitFor(() => expect(state()).toContain('已读 0/1'))
+  expect(leave()).toBe(true)
+  vi.mocked(STORE.put).mockRestore()
+})
+
 test('a draft, its field and the reader’s place survive whatever draws the window again', async () => {
   const { id } = directChat('王敏')
   await write(id, ...Array.from({ length: 80 }, (_, at) => said(`第 ${at} 条`, { id: at + 1 })))

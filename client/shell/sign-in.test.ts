@@ -1,10 +1,11 @@
 import { beforeEach, describe, expect, test, vi } from 'vitest'
 import page from '../local.html?raw'
 import { device } from './device'
+import { unsaved } from './lists'
 import { secOnLoginFail, secOnLoginOK } from './lockout'
 import { apiPost } from './rest'
 import { useScreens } from './routing'
-import { doSwitchCompany, tryAutoLogin } from './session'
+import { doLogout, doSwitchCompany, tryAutoLogin } from './session'
 import { loginByAccount } from './sign-in'
 import { state } from './state'
 
@@ -142,6 +143,20 @@ describe('with an accepted password', () => {
       [expect.objectContaining({ ticket: 'k', companyId: 9 }), undefined],
     ])
   })
+})
+
+test.each([
+  ['signs out', doLogout],
+  ['enters another company', () => doSwitchCompany(9)],
+])('who %s is asked about what the device didn’t take', async (_, leave) => {
+  const rows = {}
+  unsaved.add(rows)
+  const left = leave()
+  await vi.waitFor(() => expect($('dialog').textContent).toContain('有内容还没有保存'))
+  $('dialog button').click()
+  await left
+  unsaved.delete(rows)
+  expect(sent.filter(({ path }) => /logout|switch/.test(path))).toEqual([])
 })
 
 test('a company is left only once every save has been answered', async () => {
