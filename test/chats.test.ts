@@ -175,7 +175,7 @@ test('a message arrives soon after all of the browser’s connections have died'
     far.unpipe().resume()
   }
   await write(page, '换了接入点')
-  await page.locator('.said', { hasText: '换了接入点' }).getByText('✓ 已读').waitFor({ timeout: 9000 })
+  await page.locator('.said', { hasText: '换了接入点' }).getByText('✓ 已读').waitFor({ timeout: 20_000 })
   await page.close()
   for (const sockets of open) for (const socket of sockets) socket.destroy()
   way.close()

@@ -30,5 +30,6 @@ async function renew() {
       signal: AbortSignal.timeout(5000),
     }),
   )
-  await Promise.race([Promise.any(asked).catch(() => {}), new Promise((go) => setTimeout(go, 1000))])
+  // The first answer has come over a living one.
+  await Promise.any(asked).catch(() => {})
 }
