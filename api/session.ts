@@ -52,12 +52,12 @@ export interface ChoiceNeeded {
 }
 
 export interface Invite {
-  /** Works once; empty until an SMS code has proven that the phone is the invited person's. */
+  /** Works once; empty, like all the rest, until an SMS code has proven that the phone is the invited person's. */
   id: string
   company: string
   dept?: string
   name?: string
-  /** The invited person has an account, and needs no new password. */
+  /** The invited person has an account with a password of their own, and needs no new one. */
   known?: boolean
 }
 

@@ -33,7 +33,13 @@ const OPEN = [
 ]
 
 /** Speak of the person, at whichever company: the way to another one, the devices that are signed in. */
-const ACROSS = ['POST /auth/switch', 'GET /auth/mycompanies', 'GET /auth/devices']
+const ACROSS = [
+  'POST /auth/switch',
+  'GET /auth/mycompanies',
+  'GET /auth/devices',
+  'POST /auth/devices/kick',
+  'POST /auth/devices/kickall',
+]
 
 /** Columns that only take certain values, and texts that have a form of their own. */
 const VALUES: Record<string, string | number> = {

@@ -22,6 +22,9 @@ export async function countAttempt(
   refuse(`尝试次数过多，请 ${Math.ceil((attempt.until - now) / 60_000)} 分钟后再试`, 429)
 }
 
+/** Also forgets those whose time is over. */
 export function forgetAttempts(change: Database['change'], name: string) {
-  return change(async ({ sql }) => void (await sql`delete from attempts where name = ${name}`))
+  return change(
+    async ({ sql }) => void (await sql`delete from attempts where name = ${name} or until < ${Date.now()}`),
+  )
 }

@@ -43,7 +43,8 @@ export async function ensureDemo({ sql, change }: Database, password: string, is
       }
     }
     for (const person of PEOPLE) {
-      await sql`insert into users (id, phone, password, created_at) values (${person.id}, ${person.phone}, ${hash}, ${now})
+      await sql`insert into users (id, phone, password, own_password, created_at)
+        values (${person.id}, ${person.phone}, ${hash}, 1, ${now})
         on conflict (id) do update set
           password = case when ${isSet} = 1 then excluded.password else users.password end`
       for (const { id } of COMPANIES) {

@@ -1,6 +1,7 @@
 /** Where an account is signed in, and how its owner ends that from another device. */
 import { type DevicesApi, Kick, KickOthers, type SignInDevice } from '../api/devices'
 import { type Endpoints, refuse } from './endpoints'
+import { endTickets, signOut } from './session'
 import { timeText } from './times'
 
 export const devices: Endpoints<DevicesApi> = {
@@ -21,7 +22,10 @@ export const devices: Endpoints<DevicesApi> = {
     async run({ sql, session, body }) {
       const [ended] = await sql`
         delete from sessions where token = ${body.id} and user_id = ${session.user} returning token`
-      return ended ? null : refuse('该设备已下线')
+      if (!ended) refuse('该设备已下线')
+      // The device may have confirmed a desktop that hasn't come in yet.
+      await endTickets(sql, session.user)
+      return null
     },
   },
 
@@ -30,8 +34,7 @@ export const devices: Endpoints<DevicesApi> = {
     body: KickOthers,
     async run({ sql, session }) {
       // The device that asks stays, whatever it calls itself.
-      const ended = await sql`
-        delete from sessions where user_id = ${session.user} and token <> ${session.token} returning token`
+      const ended = await signOut(sql, session.user, session.token)
       return { kicked: ended.length }
     },
   },

@@ -139,7 +139,7 @@ async function serve(
   const { caller: session, body, params, query } = request
   const asked = { session, body, params, query }
   const answer = endpoint.steps
-    ? await endpoint.steps({ ...asked, sql, change, address: request.ip })
+    ? await endpoint.steps({ ...asked, sql, change, address: networkOf(request.ip) })
     : method === 'GET'
       ? await endpoint.run!({ ...asked, sql, json })
       : await change((change) => endpoint.run!({ ...asked, ...change }))
@@ -147,6 +147,15 @@ async function serve(
   if (answer instanceof Beside) return { ok: true, data: answer.data, ...(answer.fields as object) }
   const data = answer instanceof Json ? answer.text : JSON.stringify(answer ?? null)
   return reply.type('application/json').send(`{"ok":true,"data":${data}}`)
+}
+
+/** A connection by IPv6 has a whole network of addresses to guess from: its first half stands for all of them. */
+function networkOf(address: string) {
+  if (!/^[23]...:/.test(address)) return address
+  const [first = '', last = ''] = address.split('::')
+  const groups = first.split(':')
+  const zeros = address.includes('::') ? 8 - groups.length - last.split(':').length : 0
+  return [...groups, ...Array<string>(Math.max(0, zeros)).fill('0'), ...last.split(':')].slice(0, 4).join(':')
 }
 
 async function admit(
@@ -166,7 +175,7 @@ async function admit(
 
 function sendFile(reply: FastifyReply, file: File) {
   // A picture or a recording shows in place; whatever else a user stored is only ever downloaded.
-  const shown = /^(image\/(png|jpeg|gif|webp)|audio\/|video\/|application\/pdf$)/.test(file.type)
+  const shown = /^(image\/(png|jpeg|gif|webp)|(audio|video)\/[\w.-]+|application\/pdf)$/.test(file.type)
   const bytes = Buffer.from(file.bytes)
   reply
     .header('accept-ranges', 'bytes')

@@ -88,6 +88,8 @@ test.each([
   ['image/png', 'image/png', 'inline'],
   ['application/pdf', 'application/pdf', 'inline'],
   ['image/svg+xml', 'application/octet-stream', 'attachment'],
+  ['image/png+xml', 'application/octet-stream', 'attachment'],
+  ['video/any+xml', 'application/octet-stream', 'attachment'],
   ['text/html', 'application/octet-stream', 'attachment'],
 ])('a stored file of type %s comes back as %s, %s', async (type, served, shown) => {
   const bytes = Buffer.from([0, 1, 0xff, 0x3c])

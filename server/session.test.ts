@@ -55,6 +55,42 @@ describe('signing in', () => {
     expect(guesses.filter((reply) => reply.status === 429)).toHaveLength(4)
     expect(await login(PHONES.manager, PASSWORD)).toMatchObject({ status: 429, ok: false })
   })
+
+  test.each([
+    ['one connection, whichever of its addresses they come from', (i: number) => `2001:db8:0:7::${i}`, 429],
+    ['another connection apart', (i: number) => `2001:db8:${i}::1`, 200],
+    ['IPv4 addresses apart', (i: number) => `::ffff:192.0.2.${i}`, 200],
+  ])('counts %s', async (account, addressOf, last) => {
+    const body = { loginType: 'password', account, password: 'guess', device_type: 'pc', device_id: '' }
+    const guess = (i: number) =>
+      at.app.inject({
+        method: 'POST',
+        url: '/api/auth/login',
+        remoteAddress: addressOf(i),
+        payload: { ...body, device_name: '' },
+      })
+    const replies = await Promise.all(Array.from({ length: 11 }, (_, i) => guess(i + 1)))
+    expect(Math.max(...replies.map(({ statusCode }) => statusCode))).toBe(last)
+  })
+})
+
+test('guesses leave nothing behind: none is kept past the limit of an address, nor past its time', async () => {
+  const names = async () =>
+    (await at.database.sql<{ name: string }>`select name from attempts`).map(({ name }) => name)
+  const count = (most: number, until: number) =>
+    at.database.change(
+      ({ sql }) => sql`insert into attempts (name, count, until) values ('login 127.0.0.1', ${most}, ${until})
+        on conflict (name) do update set count = excluded.count, until = excluded.until`,
+    )
+  await count(300, Date.now() + 60_000)
+  expect(await login('nobody', 'guess')).toMatchObject({ status: 429 })
+  expect(await names()).not.toContain('login nobody 127.0.0.1')
+  await count(0, Date.now() + 60_000)
+  await login('nobody', 'guess')
+  expect(await names()).toContain('login nobody 127.0.0.1')
+  await at.database.change(({ sql }) => sql`update attempts set until = 1`)
+  await login(PHONES.staff, PASSWORD)
+  expect(await names()).not.toContain('login nobody 127.0.0.1')
 })
 
 test('switching moves the session: the old token ends', async () => {

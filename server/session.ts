@@ -2,6 +2,7 @@
 import {
   Accept,
   type Company,
+  type Invite,
   Login,
   Pick,
   type ServerRole,
@@ -48,12 +49,17 @@ export const sessionTables = [
   create index invites_by_phone on invites (phone)`,
   `alter table companies add column profile text not null default '{}'`,
   `alter table members add column avatar text not null default ''`,
+  // `own_password`: whoever chose the password held the phone, so nobody else knows it.
+  `alter table users add column own_password bigint not null default 0;
+  alter table tickets add column user_id bigint;
+  alter table invites add column inviter bigint`,
 ]
 
 interface Account {
   id: number
   phone: string | null
   password: string
+  own_password: number
 }
 
 interface Membership {
@@ -75,16 +81,17 @@ export const session: Endpoints<SessionApi> = {
         return change(async ({ sql }) => {
           await spendCode(sql, proof)
           const [account] = await sql<Account>`
-            select id, phone, password from users where phone = ${body.phone} and status = 1`
-          return welcome(sql, { phone: body.phone, user: account?.id, device: deviceOf(body) })
+            select id, own_password from users where phone = ${body.phone} and status = 1`
+          const known = account?.own_password === 1
+          return welcome(sql, { phone: body.phone, user: account?.id, known, device: deviceOf(body) }, true)
         })
       }
       // Counted before the password is looked at, so that many guesses at once are counted too.
       const attempt = loginAttempt(body.account, address)
-      await countAttempt(change, attempt, { most: 10, minutes: 10 })
       await countAttempt(change, `login ${address}`, { most: 300, minutes: 10 })
+      await countAttempt(change, attempt, { most: 10, minutes: 10 })
       const [account] = await sql<Account>`
-        select id, phone, password from users
+        select id, phone, password, own_password from users
         where (phone = ${body.account} or account = ${body.account}) and status = 1`
       const asked = account ? undefined : await applicationOf(sql, body.account)
       const fits = await passwordFits(body.password, (account ?? asked)?.password)
@@ -92,14 +99,14 @@ export const session: Endpoints<SessionApi> = {
       if (!account) {
         // Someone invited has no password yet, and proves the phone by an SMS code instead.
         const invite = await inviteOf(sql, body.account)
-        return invite
-          ? new Beside({ needJoin: true, invite: { ...invite, id: '' } })
-          : refuse('账号或密码错误')
+        return invite ? new Beside({ needJoin: true, invite: UNPROVEN }) : refuse('账号或密码错误')
       }
       if (!fits) return refuse('账号或密码错误')
       await forgetAttempts(change, attempt)
+      const { phone } = account
+      const known = account.own_password === 1
       return change(({ sql }) =>
-        welcome(sql, { phone: account.phone, user: account.id, device: deviceOf(body) }),
+        welcome(sql, { phone, user: account.id, known, device: deviceOf(body) }, known),
       )
     },
   },
@@ -134,7 +141,7 @@ export const session: Endpoints<SessionApi> = {
         }>`
           delete from invites where id = ${proven.invite} returning company, phone, name, dept, pos, role`
         if (!invite) return refuse('邀请已失效，请联系管理员重新邀请')
-        const user = proven.user ?? (await addUser(sql, invite.phone, password || refuse('请设置登录密码')))
+        const user = proven.known ? proven.user! : await claimPhone(sql, invite.phone, password)
         await sql`insert into members (company, user_id, name, role, dept, pos)
           values (${invite.company}, ${user}, ${invite.name}, ${invite.role}, ${invite.dept}, ${invite.pos})
           on conflict (company, user_id) do nothing`
@@ -187,19 +194,25 @@ export const session: Endpoints<SessionApi> = {
 interface Proven {
   phone: string | null
   user?: number
+  /** The account's password is its holder's own. */
+  known: boolean
   device: Device
 }
 
-/** A company's invitation comes first, with what the person may enter anyway. */
-async function welcome(sql: Sql, proven: Proven) {
+/**
+ * A company's invitation comes first, with what the person may enter anyway. It is for who holds the phone: an account
+ * can bear a number that only its maker ever typed.
+ */
+async function welcome(sql: Sql, proven: Proven, holdsPhone: boolean) {
   const { phone, user, device } = proven
   const companies = user === undefined ? [] : await membershipsOf(sql, user)
   const own = companies.length ? await enter(sql, user!, companies, device) : undefined
   const invite = phone && (await inviteOf(sql, phone))
   if (invite) {
-    const id = await issueTicket(sql, 'join', { ...proven, invite: invite.id }, { minutes: 10 })
+    if (!holdsPhone) return new Beside<'POST /auth/login'>({ needJoin: true, invite: UNPROVEN }, own)
+    const id = await issueTicket(sql, 'join', { ...proven, invite: invite.id }, { minutes: 10, user })
     return new Beside<'POST /auth/login'>(
-      { needJoin: true, invite: { ...invite, id, known: user !== undefined } },
+      { needJoin: true, invite: { ...invite, id, known: proven.known } },
       own,
     )
   }
@@ -207,6 +220,9 @@ async function welcome(sql: Sql, proven: Proven) {
   if (phone && (await applicationOf(sql, phone))) return refuse(NOT_DECIDED)
   return refuse(user === undefined ? '该手机号没有可用的账号，请先注册' : '账号未加入任何企业，或已被停用')
 }
+
+/** Who has invited whom is told to nobody but the invited. */
+const UNPROVEN: Invite = { id: '', company: '' }
 
 const NOT_DECIDED = '加入申请还在等管理员审核，通过后即可登录'
 
@@ -233,8 +249,36 @@ export async function addUser(sql: Sql, phone: string, password: string) {
   const [taken] = await sql`select id from users where phone = ${phone}`
   if (taken) refuse('该手机号已注册，请直接登录')
   const id = newId()
-  await sql`insert into users (id, phone, password, created_at) values (${id}, ${phone}, ${password}, ${Date.now()})`
+  await sql`insert into users (id, phone, password, own_password, created_at)
+    values (${id}, ${phone}, ${password}, 1, ${Date.now()})`
   return id
+}
+
+/** The account of who has just proven the phone. What somebody else made for that number gets a password of their own. */
+async function claimPhone(sql: Sql, phone: string, password: string | undefined) {
+  if (!password) return refuse('请设置登录密码')
+  const [user] = await sql<{ id: number }>`
+    update users set password = ${password}, own_password = 1, must_change = 0 where phone = ${phone} returning id`
+  if (!user) return addUser(sql, phone, password)
+  await signOut(sql, user.id)
+  return user.id
+}
+
+/** Ends the account's sessions, except one, and whatever would still open another. */
+export async function signOut(sql: Sql, user: number, except = '') {
+  await endTickets(sql, user)
+  return sql`delete from sessions where user_id = ${user} and token <> ${except} returning token`
+}
+
+export async function endTickets(sql: Sql, user: number) {
+  await sql`delete from tickets where user_id = ${user}`
+  await sql`delete from desktop_tickets where user_id = ${user}`
+}
+
+/** Ends what a former member has at the company: the sessions, and the invitations by which others would still enter. */
+export async function endMembership(sql: Sql, company: number, user: number) {
+  await sql`delete from sessions where company = ${company} and user_id = ${user}`
+  await sql`delete from invites where company = ${company} and inviter = ${user}`
 }
 
 function deviceOf({ device_type, device_id, device_name }: Device): Device {
@@ -247,7 +291,7 @@ async function enter(sql: Sql, user: number, companies: Membership[], device: De
   const last = Math.max(...companies.map((each) => each.entered_at))
   return {
     needSelect: true as const,
-    ticket: await issueTicket(sql, 'pick', user, { minutes: 10 }),
+    ticket: await issueTicket(sql, 'pick', user, { minutes: 10, user }),
     companies: companies.map((each) => ({
       id: each.company,
       name: each.name,

@@ -2,12 +2,18 @@
 import { hashOf, newToken } from './caller'
 import type { Sql } from './database'
 
-export async function issueTicket(sql: Sql, purpose: string, data: unknown, life: { minutes: number }) {
+/** It ends with the sessions of `user`, where it is somebody's. */
+export async function issueTicket(
+  sql: Sql,
+  purpose: string,
+  data: unknown,
+  { minutes, user = null }: { minutes: number; user?: number | null },
+) {
   const now = Date.now()
   const ticket = newToken()
   await sql`delete from tickets where expires_at < ${now}`
-  await sql`insert into tickets (token, purpose, data, expires_at)
-    values (${hashOf(ticket)}, ${purpose}, ${JSON.stringify(data)}, ${now + life.minutes * 60_000})`
+  await sql`insert into tickets (token, purpose, data, user_id, expires_at)
+    values (${hashOf(ticket)}, ${purpose}, ${JSON.stringify(data)}, ${user}, ${now + minutes * 60_000})`
   return ticket
 }
 

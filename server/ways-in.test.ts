@@ -1,5 +1,5 @@
 import { afterAll, afterEach, beforeAll, describe, expect, test, vi } from 'vitest'
-import { COMPANY, openTestApp, PASSWORD, PHONES, type TestApp } from './testing/app'
+import { COMPANY, openTestApp, OTHER_COMPANY, PASSWORD, PHONES, type TestApp } from './testing/app'
 
 let at: TestApp
 const terminal = vi.spyOn(console, 'log').mockImplementation(() => {})
@@ -84,6 +84,12 @@ test('a reset password ends every session, and lets in who was locked out', asyn
       body: { loginType: 'password', account: PHONES.manager, password, ...device },
     })
   const token = await at.signIn('manager')
+  // Begun with the old password, and not finished yet.
+  const { ticket } = (await login(PASSWORD)).data as { ticket: string }
+  const { ticket: desktop } = (await at.call('POST /qrlogin/new', { body: device })).data!
+  expect(await at.call('POST /qrlogin/scan', { token, body: { ticket: desktop } })).toMatchObject({
+    ok: true,
+  })
   for (let guess = 0; guess < 11; guess++) await login('forgotten')
   expect((await login(PASSWORD)).status).toBe(429)
 
@@ -96,6 +102,9 @@ test('a reset password ends every session, and lets in who was locked out', asyn
   expect(await reset('new-pass-3')).toMatchObject(WRONG_CODE)
 
   expect((await at.call('GET /me', { token })).status).toBe(401)
+  const pick = { ticket, companyId: COMPANY, ...device }
+  expect(await at.call('POST /auth/pick', { body: pick })).toMatchObject({ ok: false })
+  expect((await at.call(`GET /qrlogin/poll?ticket=${desktop}`)).data).toEqual({ status: 'expired' })
   expect(await login(PASSWORD)).toMatchObject({ ok: false })
   expect(await login('new-pass-2')).toMatchObject({ ok: true })
 })
@@ -240,7 +249,9 @@ describe('an invited person', () => {
     const typed = await at.call('POST /auth/login', {
       body: { loginType: 'password', account: phone, password: 'whatever', ...device },
     })
-    expect(typed).toMatchObject({ ok: true, needJoin: true, invite: { id: '', name: '周新禾' } })
+    // Whoever types a number learns neither who is invited nor by whom.
+    expect(typed).toMatchObject({ ok: true, needJoin: true })
+    expect(typed.invite).toEqual({ id: '', company: '' })
     for (const id of ['', raw]) expect((await accept(id, 'secret-1')).ok).toBe(false)
 
     const proven = await enter(phone, await codeFor(phone))
@@ -250,6 +261,30 @@ describe('an invited person', () => {
       data: { company: { id: COMPANY }, user: { name: '周新禾', phone, role: 'staff' } },
     })
     expect((await accept(proven.invite!.id, 'secret-1')).ok).toBe(false)
+  })
+
+  test('enters alone, whoever else has made an account for the phone', async () => {
+    const phone = '13900000031'
+    await invite(phone)
+    const stranger = await at.signIn('admin', OTHER_COMPANY)
+    const made = { u: 'lurker', n: '周新禾', r: '员工', st: '启用', ph: phone, dept: '', password: 'known-1' }
+    expect(await at.call('POST /account/save', { token: stranger, body: made })).toMatchObject({ ok: true })
+    const lurk = (password: string) =>
+      at.call('POST /auth/login', {
+        body: { loginType: 'password', account: phone, password, ...device, device_id: 'D2' },
+      })
+    const lurking = await lurk('known-1')
+    expect(lurking).toMatchObject({ data: { company: { id: OTHER_COMPANY } }, needJoin: true })
+    expect(lurking.invite).toEqual({ id: '', company: '' })
+
+    const proven = await enter(phone, await codeFor(phone))
+    expect(proven.invite).toMatchObject({ known: false, name: '周新禾' })
+    expect(await accept(proven.invite!.id)).toMatchObject({ ok: false, msg: '请设置登录密码' })
+    expect(await accept(proven.invite!.id, 'secret-1')).toMatchObject({ data: { company: { id: COMPANY } } })
+    const { token } = lurking.data as { token: string }
+    expect((await at.call('GET /me', { token })).status).toBe(401)
+    expect(await lurk('known-1')).toMatchObject({ ok: false })
+    expect(await lurk('secret-1')).toMatchObject({ ok: true })
   })
 
   test('with an account joins with no further password', async () => {

@@ -10,16 +10,16 @@ import { cloudEnter } from './session'
 import { pickCompany, showJoinInvite } from './sign-in'
 import { codeButton, sendSmsCode } from './sms-codes'
 
-/** With a number, for someone who has agreed to join a company and only has to prove the phone. */
-export function showPhoneLogin(invited?: string) {
+/** With a number, for someone whom a company has invited, and who has to prove the phone first. */
+export function showPhoneLogin(invited = '') {
   // The first-launch screens would stand in the way; they show again at the next start.
   for (const screen of ['#welWrap', '#privWrap']) $(screen)?.remove()
-  if (invited) setEntry('lp_ph', invited)
+  if (isPhone(invited)) setEntry('lp_ph', invited)
   entryForm(
     {
       id: 'lgov',
       title: '📱 手机验证码登录',
-      submit: ['登录', (form) => loginByPhone(form, invited)],
+      submit: ['登录', loginByPhone],
       foot: html`使用注册手机号登录<br />验证码将发送到您的手机`,
     },
     () => [
@@ -35,7 +35,7 @@ export function showPhoneLogin(invited?: string) {
   )
 }
 
-async function loginByPhone(form: Layer, invited?: string) {
+async function loginByPhone(form: Layer) {
   const phone = plainPhone(entry('lp_ph'))
   const code = entry('lp_code').trim()
   if (!isPhone(phone)) return say('请输入正确的 11 位手机号')
@@ -46,8 +46,7 @@ async function loginByPhone(form: Layer, invited?: string) {
   if (!reply.ok) return say(reply.msg || '登录失败')
   setEntry('lp_code', '')
   form.close()
-  if (reply.needJoin && reply.invite)
-    return showJoinInvite(reply.invite, { own: reply.data, agreed: phone === invited })
+  if (reply.needJoin && reply.invite) return showJoinInvite(reply.invite, { own: reply.data })
   if ('needSelect' in reply.data) return pickCompany(reply.data)
   cloudEnter(reply.data)
 }

@@ -119,14 +119,16 @@ interface Invited {
   /** What the person signed in with: a password that opens the vault, or a phone that is still to be proven. */
   password?: string
   account?: string
-  agreed?: boolean
 }
 
 /** Asks whether the user joins a company that has invited them; who declines enters their own, if they have one. */
-export async function showJoinInvite(invite: Invite, { own, password = '', account = '', agreed }: Invited) {
+export async function showJoinInvite(invite: Invite, { own, password = '', account = '' }: Invited) {
   const dept = invite.dept ? `（${invite.dept}）` : ''
   const name = invite.name ? `，姓名：${invite.name}` : ''
-  if (!agreed && !(await ask(`🏢 ${invite.company}${dept}\n\n邀请你加入公司${name}\n\n是否同意加入？`))) {
+  const question = invite.id
+    ? `🏢 ${invite.company}${dept}\n\n邀请你加入公司${name}\n\n是否同意加入？`
+    : '📨 有企业邀请你加入\n\n用短信验证码确认手机号后即可查看，现在确认吗？'
+  if (!(await ask(question))) {
     if (own && 'needSelect' in own) return pickCompany(own, password)
     return own && enter(own, password)
   }

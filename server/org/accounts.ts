@@ -17,9 +17,10 @@ import type { Sql } from '../database'
 import { type Endpoints, refuse } from '../endpoints'
 import { newId } from '../ids'
 import { notify, notifyAdmins } from '../messaging'
-import { proveCode, spendCode } from '../ways-in/codes'
 import { hashPassword, madeUpPassword, passwordFits } from '../passwords'
+import { endMembership, signOut } from '../session'
 import { timeText } from '../times'
+import { proveCode, spendCode } from '../ways-in/codes'
 import { admit, turnDown } from './invitations'
 import { logOrg } from './log'
 
@@ -101,7 +102,7 @@ export const accounts: Endpoints<AccountsApi> = {
     async run({ sql, session, body }) {
       const member = await subordinate(sql, session, body.id)
       await sql`update members set status = ${body.st === '启用'} where company = ${session.company} and user_id = ${body.id}`
-      if (body.st === '禁用') await endSessions(sql, session.company, body.id)
+      if (body.st === '禁用') await endMembership(sql, session.company, body.id)
       await logOrg(sql, session, '员工', `${body.st}账号`, member.name)
       return null
     },
@@ -130,8 +131,8 @@ export const accounts: Endpoints<AccountsApi> = {
         const member = await subordinate(sql, session, body.id)
         if (await worksElsewhere(sql, session.company, body.id))
           refuse('该账号也属于其他企业，只能由本人修改或用短信验证码重置密码')
-        await sql`update users set password = ${hash}, must_change = 1 where id = ${body.id}`
-        await sql`delete from sessions where user_id = ${body.id}`
+        await sql`update users set password = ${hash}, own_password = 0, must_change = 1 where id = ${body.id}`
+        await signOut(sql, body.id)
         await logOrg(sql, session, '员工', '重置密码', member.name)
       })
       return { password }
@@ -145,7 +146,7 @@ export const accounts: Endpoints<AccountsApi> = {
       const member = await subordinate(sql, session, body.id)
       const alone = !(await worksElsewhere(sql, session.company, body.id))
       await sql`delete from members where company = ${session.company} and user_id = ${body.id}`
-      await endSessions(sql, session.company, body.id)
+      await endMembership(sql, session.company, body.id)
       // The user stays, for what they have signed and written, but gives back their login and phone.
       if (alone) {
         await sql`update users set account = null, phone = null, password = '', status = 0 where id = ${body.id}`
@@ -231,7 +232,7 @@ export const accounts: Endpoints<AccountsApi> = {
           where id = ${session.user} and password = ${user.password} returning id`
         if (!changed) refuse('密码刚刚已被修改，请重新登录')
         // Whoever else knows the old password is signed out with it.
-        await sql`delete from sessions where user_id = ${session.user} and token <> ${session.token}`
+        await signOut(sql, session.user, session.token)
       })
       return null
     },
@@ -277,10 +278,6 @@ async function worksElsewhere(sql: Sql, company: number, user: number) {
 function checkLogin(account: string, phone: string) {
   if (!account) refuse('请填写登录账号')
   if (/^\d+$/.test(account) && account !== phone) refuse('登录账号不能只有数字')
-}
-
-function endSessions(sql: Sql, company: number, user: number) {
-  return sql`delete from sessions where company = ${company} and user_id = ${user}`
 }
 
 function trimmed<Body extends Record<string, unknown>>(body: Body): Body {

@@ -14,6 +14,7 @@ import type { Sql } from '../database'
 import { type Endpoints, refuse } from '../endpoints'
 import { newId } from '../ids'
 import { hashPassword, passwordFits } from '../passwords'
+import { loginAttempt } from '../session'
 import { timeText } from '../times'
 import { logOrg } from './log'
 import { checkRole } from './members'
@@ -58,9 +59,9 @@ export const invitations: Endpoints<InvitationsApi> = {
       // A second invitation takes the first one's place.
       await sql`delete from invites where company = ${company} and phone = ${body.phone}`
       const name = body.name.trim()
-      await sql`insert into invites (id, company, phone, name, dept, pos, role, created_at)
-        values (${newToken()}, ${company}, ${body.phone}, ${name}, ${body.deptName}, ${body.pos}, ${body.role},
-          ${Date.now()})`
+      await sql`insert into invites (id, company, inviter, phone, name, dept, pos, role, created_at)
+        values (${newToken()}, ${company}, ${session.user}, ${body.phone}, ${name}, ${body.deptName}, ${body.pos},
+          ${body.role}, ${Date.now()})`
       await logOrg(sql, session, '员工', '邀请', name, `${body.deptName} ${body.pos}`.trim())
       return null
     },
@@ -100,8 +101,8 @@ export const invitations: Endpoints<InvitationsApi> = {
     async steps({ sql, change, body, address }) {
       const { company, dept } = await companyOfCode(sql, body.code)
       // The password of an existing account is tried here too, so these tries count as attempts to sign in.
-      await countAttempt(change, `login ${body.phone} ${address}`, { most: 10, minutes: 10 })
       await countAttempt(change, `join ${address}`, { most: 30, minutes: 10 })
+      await countAttempt(change, loginAttempt(body.phone, address), { most: 10, minutes: 10 })
       const [account] = await sql<{ id: number; password: string; status: number }>`
         select id, password, status from users where phone = ${body.phone}`
       if (account && (!(await passwordFits(body.password, account.password)) || !account.status)) {

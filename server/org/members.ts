@@ -4,6 +4,7 @@ import type { ServerRole } from '../../api/session'
 import { type Caller, mayGiveRole, mayManage } from '../caller'
 import type { Sql } from '../database'
 import { type Endpoints, refuse } from '../endpoints'
+import { endMembership } from '../session'
 import { departmentsOf } from './departments'
 import { logOrg } from './log'
 
@@ -42,7 +43,7 @@ export const members: Endpoints<MembersApi> = {
       const dept = await departmentName(sql, company, body.deptId, old.dept)
       await sql`update members set name = ${name}, dept = ${dept}, role = ${body.role}, status = ${body.status}
         where company = ${company} and user_id = ${id}`
-      if (!body.status) await sql`delete from sessions where company = ${company} and user_id = ${id}`
+      if (!body.status) await endMembership(sql, company, id)
       await logOrg(sql, session, '员工', '修改成员', name, changeText(old, { ...body, name, dept }))
       return null
     },
@@ -69,7 +70,7 @@ async function changePhone(sql: Sql, user: number, phone: string, account: strin
   if (!phone && !account) refuse('该成员用手机号登录，手机号不能为空')
   const [taken] = await sql`select id from users where phone = ${phone} and id <> ${user}`
   if (taken) refuse('该手机号已被其他账号使用')
-  await sql`update users set phone = ${phone || null} where id = ${user}`
+  await sql`update users set phone = ${phone || null}, own_password = 0 where id = ${user}`
 }
 
 async function departmentName(sql: Sql, company: number, id: number | undefined, old: string) {

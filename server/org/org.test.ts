@@ -138,10 +138,17 @@ test('a direct invitation gives no role above the inviter’s, and is offered to
   expect(await invite(elsewhere, '13900000012', 'manager')).toMatchObject({ ok: true })
   const body = { loginType: 'password', account: '13900000012', password: 'secret-1' }
   const device = { device_type: 'pc', device_id: 'y', device_name: '' }
-  expect(await at.call('POST /auth/login', { body: { ...body, ...device } })).toMatchObject({
-    needJoin: true,
-    invite: { company: '青禾包装有限公司', dept: '销售部', name: '小满' },
+  const offered = async () => (await at.call('POST /auth/login', { body: { ...body, ...device } })).needJoin
+  expect(await offered()).toBe(true)
+
+  // Who no longer belongs to the company lets nobody in.
+  expect(await invite(await at.signIn('manager', OTHER_COMPANY), '13900000012', 'staff')).toMatchObject({
+    ok: true,
   })
+  const status = (st: string) => at.call('POST /account/status', { token: elsewhere, body: { id: 2, st } })
+  expect(await status('禁用')).toMatchObject({ ok: true })
+  expect(await offered()).toBe(undefined)
+  await status('启用')
 })
 
 describe('changing a member', () => {

@@ -3,7 +3,7 @@ import { NewPassword, NewPhone, Phone, PhoneCode, type WaysInApi } from '../../a
 import { forgetAttempts } from '../attempts'
 import { Beside, type Endpoints, refuse } from '../endpoints'
 import { hashPassword } from '../passwords'
-import { loginAttempt } from '../session'
+import { loginAttempt, signOut } from '../session'
 import { hasSmsGateway } from '../sms'
 import { proveCode, sendCode, spendCode } from './codes'
 
@@ -46,9 +46,10 @@ export const accounts: Endpoints<
       await change(async ({ sql }) => {
         await spendCode(sql, proof)
         const [user] = await sql<{ id: number }>`
-          update users set password = ${password}, must_change = 0 where phone = ${body.phone} and status = 1 returning id`
+          update users set password = ${password}, own_password = 1, must_change = 0
+          where phone = ${body.phone} and status = 1 returning id`
         if (!user) return refuse('该手机号没有可用的账号')
-        await sql`delete from sessions where user_id = ${user.id}`
+        await signOut(sql, user.id)
       })
       // Who forgot the password has usually run into the limit on wrong ones.
       await forgetAttempts(change, loginAttempt(body.phone, address))

@@ -45,7 +45,8 @@ export const desktop: Endpoints<
       const code = codeOf(query.ticket ?? '')
       const [waiting] = await sql<{ user_id: number | null }>`
         select user_id from desktop_tickets where code = ${code} and expires_at >= ${Date.now()}`
-      if (waiting?.user_id === null) return { status: 'waiting' }
+      if (!waiting) return { status: 'expired' }
+      if (waiting.user_id === null) return { status: 'waiting' }
       return change(async ({ sql }) => {
         const [ticket] = await sql<{ device: string; user_id: number; company: number }>`
           delete from desktop_tickets where code = ${code} and user_id is not null and expires_at >= ${Date.now()}
