@@ -165,7 +165,9 @@ async function admit(
   right: Right,
 ) {
   const { authorization = '' } = request.headers
-  const caller = await remember(authorization, () => findCaller(sql, authorization))
+  // What is remembered under a stranger's text must not fill the memory; a token is far shorter.
+  const isShort = authorization.length <= 100
+  const caller = isShort && (await remember(authorization, () => findCaller(sql, authorization)))
   if (!caller) return refuse('登录已失效，请重新登录', 401)
   // An open page sees by its next reply that its user has another role by now.
   reply.header('x-rights', caller.rights)

@@ -1,4 +1,4 @@
-import { afterAll, beforeAll, describe, expect, test } from 'vitest'
+import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest'
 import { COMPANY, OTHER_COMPANY, openTestApp, PASSWORD, PHONES, type TestApp } from './testing/app'
 
 let at: TestApp
@@ -91,6 +91,14 @@ test('guesses leave nothing behind: none is kept past the limit of an address, n
   await at.database.change(({ sql }) => sql`update attempts set until = 1`)
   await login(PHONES.staff, PASSWORD)
   expect(await names()).not.toContain('login nobody 127.0.0.1')
+})
+
+test('a token far too long to be one is refused, and not kept in memory', async () => {
+  const remember = vi.spyOn(at.database, 'remember')
+  expect((await at.call('GET /me', { token: 'short' })).status).toBe(401)
+  expect(remember).toHaveBeenCalledOnce()
+  expect((await at.call('GET /me', { token: 'x'.repeat(15_000) })).status).toBe(401)
+  expect(remember).toHaveBeenCalledOnce()
 })
 
 test('switching moves the session: the old token ends', async () => {

@@ -1,6 +1,6 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { openHouse } from './browser'
+import { COMPANY, openHouse, PASSWORD, PHONES } from './browser'
 
 const house = await openHouse()
 
@@ -66,6 +66,39 @@ test('a newcomer opens a company on the phone, and signs a desktop in with it', 
   expect(await desktop.evaluate(() => localStorage.ly_token)).not.toBe(
     await phone.evaluate(() => localStorage.ly_token),
   )
+})
+
+test('someone invited learns by whom once the phone is proven, and joins with a password of their own', async () => {
+  const post = async (path: string, body: object, token = '') => {
+    const headers = { 'content-type': 'application/json', authorization: `Bearer ${token}` }
+    const address = new URL(`/api${path}`, house.address)
+    const response = await fetch(address, { method: 'POST', headers, body: JSON.stringify(body) })
+    return (await response.json()).data
+  }
+  const device = { device_type: 'pc', device_id: '', device_name: '' }
+  const login = { loginType: 'password', account: PHONES.admin, password: PASSWORD, ...device }
+  const { ticket } = await post('/auth/login', login)
+  const { token } = await post('/auth/pick', { ticket, companyId: 8, ...device })
+  const person = { name: '周新禾', phone: '13900000051', deptName: '生产部', pos: '学徒', role: 'staff' }
+  await post('/company/invite/direct', person, token)
+
+  const page = await house.open()
+  await page.fill('#u', person.phone)
+  await page.fill('#p', 'anything')
+  await page.click('#loginBtn')
+  await page.getByText('有企业邀请你加入').waitFor()
+  expect(await page.getByText(COMPANY).count()).toBe(0)
+  await page.getByRole('button', { name: '确定' }).click()
+  expect(await page.inputValue('#lp_ph')).toBe(person.phone)
+  await fillCode(page, person.phone, '#lp_code')
+  await page.getByRole('button', { name: '登录', exact: true }).click()
+  await page.getByText(`${COMPANY}（生产部）`).waitFor()
+  await page.getByRole('button', { name: '确定' }).click()
+  await page.fill('#answer', 'petal-6')
+  await page.getByRole('button', { name: '确定' }).click()
+  await page.getByText(`已加入 ${COMPANY}`).waitFor()
+  await page.getByRole('button', { name: '知道了' }).click()
+  await page.locator('#app').waitFor()
 })
 
 test('a forgotten password is replaced, and the new one signs in', async () => {
