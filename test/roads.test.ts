@@ -153,6 +153,7 @@ test('signing out in one window tells the others', async () => {
   expect(await page.locator('dialog').count()).toBe(1)
   await page.click('dialog button:has-text("重新进入")')
   await page.waitForSelector('#u')
+  await other.unrouteAll({ behavior: 'ignoreErrors' })
 })
 
 test('a name with quotes and markup shows as text', async () => {
