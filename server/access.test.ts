@@ -8,8 +8,8 @@
 import type { TSchema } from '@sinclair/typebox'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { groupBy } from '../client/kit/groups'
-import type { AnyEndpoint } from './endpoints'
-import { hashOf } from './caller'
+import type { AnyEndpoint } from './base/endpoints'
+import { hashOf } from './base/caller'
 import { endpoints } from './subsystems'
 import { openTestApp, type TestApp } from './testing/app'
 

@@ -1,7 +1,7 @@
 import fastify from 'fastify'
-import type { Database } from './database'
-import { Refusal, serveEndpoints } from './endpoints'
-import { servePages } from './pages'
+import type { Database } from './base/database'
+import { Refusal, serveEndpoints } from './base/endpoints'
+import { servePages } from './base/pages'
 import { endpoints } from './subsystems'
 
 /** The whole back end on a database that is open and has its tables; `pages` is the folder of the built client. */

@@ -2,10 +2,10 @@
 import { promisify } from 'node:util'
 import { gunzip, gzip } from 'node:zlib'
 import { BackupId, type BackupsApi, NewBackup } from '../api/backups'
-import type { Caller } from './caller'
-import type { Sql } from './database'
-import { type Endpoints, refuse } from './endpoints'
-import { newId } from './ids'
+import type { Caller } from './base/caller'
+import type { Sql } from './base/database'
+import { type Endpoints, refuse } from './base/endpoints'
+import { newId } from './base/ids'
 
 const pack = promisify(gzip)
 const unpack = promisify(gunzip)

@@ -9,10 +9,10 @@ import {
   OneMessage,
   Release,
 } from '../api/chats'
-import { type Caller, hashOf } from './caller'
-import type { Sql } from './database'
-import { type Endpoints, refuse } from './endpoints'
-import { newId } from './ids'
+import { type Caller, hashOf } from './base/caller'
+import type { Sql } from './base/database'
+import { type Endpoints, refuse } from './base/endpoints'
+import { newId } from './base/ids'
 import { notifyAdmins } from './messaging'
 
 export const chatsTables = [

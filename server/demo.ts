@@ -3,9 +3,9 @@ import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { DEMO_DEPTS } from '../api/departments'
 import type { ServerRole } from '../api/session'
-import type { Database } from './database'
+import type { Database } from './base/database'
 import { addDepartment } from './org/departments'
-import { hashPassword, madeUpPassword, passwordFits } from './passwords'
+import { hashPassword, madeUpPassword, passwordFits } from './base/passwords'
 
 export const DEMO_COMPANY = 8
 

@@ -1,8 +1,8 @@
 /** Where an account is signed in, and how its owner ends that from another device. */
 import { type DevicesApi, Kick, KickOthers, type SignInDevice } from '../api/devices'
-import { type Endpoints, refuse } from './endpoints'
+import { type Endpoints, refuse } from './base/endpoints'
 import { endTickets, signOut } from './session'
-import { timeText } from './times'
+import { timeText } from './base/times'
 
 export const devices: Endpoints<DevicesApi> = {
   'GET /auth/devices': {

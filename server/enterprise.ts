@@ -1,15 +1,15 @@
 /** What people and companies say about themselves: name and picture, the company's record and its logo. */
 import { CompanyEdit, type CompanyProfile, type EnterpriseApi, ProfileEdit, TestSms } from '../api/enterprise'
-import { countAttempt } from './attempts'
-import type { Caller } from './caller'
-import type { Sql } from './database'
-import { type Endpoints, refuse } from './endpoints'
+import { countAttempt } from './base/attempts'
+import type { Caller } from './base/caller'
+import type { Sql } from './base/database'
+import { type Endpoints, refuse } from './base/endpoints'
 import { departmentsOf } from './org/departments'
 import { employeesOf, keepEmployee, ownRecord } from './org/employees'
 import { logOrg } from './org/log'
 import { dropFile, keepFile } from './records'
 import { profileOf } from './session'
-import { hasSmsGateway, sendSms } from './sms'
+import { hasSmsGateway, sendSms } from './base/sms'
 
 export const enterprise: Endpoints<EnterpriseApi> = {
   'POST /me/profile': {

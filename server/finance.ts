@@ -1,5 +1,5 @@
 import type { FinanceApi } from '../api/finance'
-import type { Endpoints } from './endpoints'
+import type { Endpoints } from './base/endpoints'
 
 export const finance: Endpoints<FinanceApi> = {
   // No company has cost accounting to set up yet, so no `config` is sent and no wizard opens.

@@ -1,8 +1,8 @@
 /** The industries that a company may work in, and what each of them brings. */
 import type { IndustriesApi, Industry } from '../api/industries'
-import type { Sql } from './database'
-import type { Endpoints } from './endpoints'
-import { newId } from './ids'
+import type { Sql } from './base/database'
+import type { Endpoints } from './base/endpoints'
+import { newId } from './base/ids'
 
 export const industryTables = [
   // The company's own library: its first rows come from its industry, wages are set by the company.

@@ -1,9 +1,9 @@
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { buildApp } from './app'
-import { openDatabase } from './database'
+import { openDatabase } from './base/database'
 import { demoAccounts, demoPassword, ensureDemo } from './demo'
-import { readSettings } from './settings'
+import { readSettings } from './base/settings'
 import { tables } from './subsystems'
 
 const settings = readSettings(process.env)

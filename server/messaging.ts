@@ -7,10 +7,10 @@ import {
   NoticeRead,
   type ServerNotice,
 } from '../api/messaging'
-import type { Sql } from './database'
-import type { Endpoints } from './endpoints'
-import { newId } from './ids'
-import { timeText } from './times'
+import type { Sql } from './base/database'
+import type { Endpoints } from './base/endpoints'
+import { newId } from './base/ids'
+import { timeText } from './base/times'
 
 export const messagingTables = [
   `create table notices (

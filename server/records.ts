@@ -1,9 +1,9 @@
 /** What a company shares without a resource of its own: lists of rows, and files. */
 import type { Module } from '../api/modules'
 import { KINDS, type Kind, type RecordsApi, RowChanges, StoredFile } from '../api/records'
-import { type Caller, mayUse, newToken } from './caller'
-import type { Sql } from './database'
-import { type Endpoints, File, refuse } from './endpoints'
+import { type Caller, mayUse, newToken } from './base/caller'
+import type { Sql } from './base/database'
+import { type Endpoints, File, refuse } from './base/endpoints'
 
 export const recordsTables = [
   `create table shared_rows (

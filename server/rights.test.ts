@@ -3,8 +3,8 @@ import { expect, test } from 'vitest'
 import type { Module } from '../api/modules'
 import { KINDS } from '../api/records'
 import { SERVER_ROLES } from '../api/session'
-import { type Caller, mayUse, ROLE_PERMS } from './caller'
-import type { AnyEndpoint, Right } from './endpoints'
+import { type Caller, mayUse, ROLE_PERMS } from './base/caller'
+import type { AnyEndpoint, Right } from './base/endpoints'
 import { endpoints } from './subsystems'
 
 const CALLERS = [

@@ -11,13 +11,13 @@ import {
   type User,
 } from '../api/session'
 import type { Device } from '../api/session'
-import { forgetAttempts, countAttempt } from './attempts'
-import { hashOf, newToken } from './caller'
-import type { Sql } from './database'
-import { Beside, type Endpoints, refuse } from './endpoints'
-import { newId } from './ids'
-import { hashPassword, passwordFits } from './passwords'
-import { issueTicket, redeemTicket } from './tickets'
+import { forgetAttempts, countAttempt } from './base/attempts'
+import { hashOf, newToken } from './base/caller'
+import type { Sql } from './base/database'
+import { Beside, type Endpoints, refuse } from './base/endpoints'
+import { newId } from './base/ids'
+import { hashPassword, passwordFits } from './base/passwords'
+import { issueTicket, redeemTicket } from './base/tickets'
 import { proveCode, spendCode } from './ways-in/codes'
 
 export const sessionTables = [

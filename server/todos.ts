@@ -1,8 +1,8 @@
 /** What waits for a person: found where it is kept, so that it is gone as soon as it has been settled there. */
 import type { TodoBoard, TodoGroup, TodoItems, TodosApi } from '../api/todos'
-import { type Caller, mayUse } from './caller'
-import type { Sql } from './database'
-import type { Endpoints, Right } from './endpoints'
+import { type Caller, mayUse } from './base/caller'
+import type { Sql } from './base/database'
+import type { Endpoints, Right } from './base/endpoints'
 import { applicants } from './org/waiting'
 
 /** One kind of things that wait. */

@@ -12,10 +12,10 @@ import {
   type Reminder,
   type WorkbenchApi,
 } from '../api/workbench'
-import { type Caller, mayUse } from './caller'
-import type { Sql } from './database'
-import { type Endpoints, refuse, type Right } from './endpoints'
-import { newId } from './ids'
+import { type Caller, mayUse } from './base/caller'
+import type { Sql } from './base/database'
+import { type Endpoints, refuse, type Right } from './base/endpoints'
+import { newId } from './base/ids'
 import { INDUSTRIES } from './industries'
 import { cardsOf, labelsOf } from './industry-words'
 import { dropFile, keepFile } from './records'

@@ -1,7 +1,7 @@
 /** The back end as it is, on a database of its own, with one more route: the same rows from memory. */
 import { buildApp } from '../../server/app'
-import { hashOf } from '../../server/caller'
-import { openDatabase } from '../../server/database'
+import { hashOf } from '../../server/base/caller'
+import { openDatabase } from '../../server/base/database'
 import { ensureDemo } from '../../server/demo'
 import { tables } from '../../server/subsystems'
 

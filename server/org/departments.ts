@@ -1,9 +1,9 @@
 /** Departments with their posts, heads and parents. */
 import { isBelow } from '../../api/departments'
 import { DeptEdit, DeptGone, type DepartmentsApi, PostEdit, type ServerDept } from '../../api/org'
-import type { Sql } from '../database'
-import { type Endpoints, refuse } from '../endpoints'
-import { newId } from '../ids'
+import type { Sql } from '../base/database'
+import { type Endpoints, refuse } from '../base/endpoints'
+import { newId } from '../base/ids'
 import { employeesOf, keepEmployee } from './employees'
 import { logOrg } from './log'
 

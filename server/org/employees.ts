@@ -1,9 +1,9 @@
 /** The employee records. */
 import { Employee, EmployeeList, type EmployeesApi } from '../../api/org'
-import { type Caller, mayUse } from '../caller'
-import type { Sql } from '../database'
-import { type Endpoints, refuse } from '../endpoints'
-import { newId } from '../ids'
+import { type Caller, mayUse } from '../base/caller'
+import type { Sql } from '../base/database'
+import { type Endpoints, refuse } from '../base/endpoints'
+import { newId } from '../base/ids'
 import { logOrg } from './log'
 
 export const employeesTables = [

@@ -1,6 +1,6 @@
 /** The company's people: employee records, departments, members, and how they join. */
 import type { OrgApi } from '../../api/org'
-import type { Endpoints } from '../endpoints'
+import type { Endpoints } from '../base/endpoints'
 import { departments, departmentsTables } from './departments'
 import { employees, employeesTables } from './employees'
 import { invitations, invitationsTables } from './invitations'

@@ -8,14 +8,14 @@ import {
   type InvitationsApi,
   NewCode,
 } from '../../api/org'
-import { countAttempt } from '../attempts'
-import { type Caller, hashOf, newToken } from '../caller'
-import type { Sql } from '../database'
-import { type Endpoints, refuse } from '../endpoints'
-import { newId } from '../ids'
-import { hashPassword, passwordFits } from '../passwords'
+import { countAttempt } from '../base/attempts'
+import { type Caller, hashOf, newToken } from '../base/caller'
+import type { Sql } from '../base/database'
+import { type Endpoints, refuse } from '../base/endpoints'
+import { newId } from '../base/ids'
+import { hashPassword, passwordFits } from '../base/passwords'
 import { loginAttempt } from '../session'
-import { timeText } from '../times'
+import { timeText } from '../base/times'
 import { logOrg } from './log'
 import { checkRole } from './members'
 

@@ -1,8 +1,8 @@
 /** The organisation log: every change of departments, employees, members and roles, written where it happens. */
 import type { OrgLogModule } from '../../api/roles'
-import type { Caller } from '../caller'
-import type { Sql } from '../database'
-import { newId } from '../ids'
+import type { Caller } from '../base/caller'
+import type { Sql } from '../base/database'
+import { newId } from '../base/ids'
 
 export const orgLogTables = [
   `create table org_log (

@@ -1,9 +1,9 @@
 /** The members of a company: who may enter it, and as what. */
 import { type Member, MemberEdit, type MembersApi } from '../../api/org'
 import type { ServerRole } from '../../api/session'
-import { type Caller, mayGiveRole, mayManage } from '../caller'
-import type { Sql } from '../database'
-import { type Endpoints, refuse } from '../endpoints'
+import { type Caller, mayGiveRole, mayManage } from '../base/caller'
+import type { Sql } from '../base/database'
+import { type Endpoints, refuse } from '../base/endpoints'
 import { endMembership } from '../session'
 import { departmentsOf } from './departments'
 import { logOrg } from './log'

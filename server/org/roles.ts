@@ -11,11 +11,11 @@ import {
   type RoleMember,
   type RolesApi,
 } from '../../api/roles'
-import { type Caller, holds } from '../caller'
-import type { Sql } from '../database'
-import { type Endpoints, refuse } from '../endpoints'
-import { newId } from '../ids'
-import { timeText } from '../times'
+import { type Caller, holds } from '../base/caller'
+import type { Sql } from '../base/database'
+import { type Endpoints, refuse } from '../base/endpoints'
+import { newId } from '../base/ids'
+import { timeText } from '../base/times'
 import { logOrg } from './log'
 
 export const rolesTables = [

@@ -1,5 +1,5 @@
 import type { Waiting } from '../todos'
-import { timeText } from '../times'
+import { timeText } from '../base/times'
 
 /** Newcomers who wait for somebody to let them in. */
 export const applicants: Waiting<'join'> = {

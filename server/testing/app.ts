@@ -6,7 +6,7 @@ import postgres from 'postgres'
 import { afterAll, inject } from 'vitest'
 import type { Api, BesideOf, DataOf, Reply } from '../../api/contract'
 import { buildApp } from '../app'
-import { type Database, openDatabase } from '../database'
+import { type Database, openDatabase } from '../base/database'
 import { ensureDemo } from '../demo'
 import { tables } from '../subsystems'
 

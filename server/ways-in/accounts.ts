@@ -1,10 +1,10 @@
 /** What a user may change after proving the phone. */
 import { NewPassword, NewPhone, Phone, PhoneCode, type WaysInApi } from '../../api/ways-in'
-import { forgetAttempts } from '../attempts'
-import { Beside, type Endpoints, refuse } from '../endpoints'
-import { hashPassword } from '../passwords'
+import { forgetAttempts } from '../base/attempts'
+import { Beside, type Endpoints, refuse } from '../base/endpoints'
+import { hashPassword } from '../base/passwords'
 import { loginAttempt, signOut } from '../session'
-import { hasSmsGateway } from '../sms'
+import { hasSmsGateway } from '../base/sms'
 import { proveCode, sendCode, spendCode } from './codes'
 
 export const accounts: Endpoints<

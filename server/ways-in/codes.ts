@@ -1,10 +1,10 @@
 /** Codes sent by SMS. Who types one in holds the phone: it lives for minutes, works once, and guesses are counted. */
 import { randomInt } from 'node:crypto'
-import { countAttempt } from '../attempts'
-import type { Database, Sql } from '../database'
-import { refuse } from '../endpoints'
-import { hashPassword, passwordFits } from '../passwords'
-import { sendSms } from '../sms'
+import { countAttempt } from '../base/attempts'
+import type { Database, Sql } from '../base/database'
+import { refuse } from '../base/endpoints'
+import { hashPassword, passwordFits } from '../base/passwords'
+import { sendSms } from '../base/sms'
 
 const LIFE = 5 * 60_000
 const PAUSE = 60_000

@@ -1,14 +1,14 @@
 /** A new company, with the person who registers it as its owner. */
 import { Registration, type WaysInApi } from '../../api/ways-in'
-import { countAttempt } from '../attempts'
-import { type Endpoints, refuse } from '../endpoints'
-import { newId } from '../ids'
+import { countAttempt } from '../base/attempts'
+import { type Endpoints, refuse } from '../base/endpoints'
+import { newId } from '../base/ids'
 import { beginOperations, INDUSTRIES } from '../industries'
 import { addDepartment } from '../org/departments'
 import { addEmployee } from '../org/employees'
-import { hashPassword } from '../passwords'
+import { hashPassword } from '../base/passwords'
 import { addUser, openSession } from '../session'
-import { timeText } from '../times'
+import { timeText } from '../base/times'
 import { proveCode, spendCode } from './codes'
 
 export const companyRegistration: Endpoints<Pick<WaysInApi, 'POST /company/register'>> = {

@@ -2,9 +2,9 @@
 import { createHash, randomBytes } from 'node:crypto'
 import type { Device } from '../../api/session'
 import { Scanned, WaitingDevice, type WaysInApi } from '../../api/ways-in'
-import { countAttempt } from '../attempts'
-import { type Endpoints, File, refuse } from '../endpoints'
-import { qrPng } from '../qr-image'
+import { countAttempt } from '../base/attempts'
+import { type Endpoints, File, refuse } from '../base/endpoints'
+import { qrPng } from '../base/qr-image'
 import { memberOf, openSession } from '../session'
 
 /** As long as the desktop asks: sixty times, two seconds apart, and the time that the last request takes. */

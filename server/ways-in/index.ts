@@ -1,6 +1,6 @@
 /** The ways in beside the password: SMS codes, a phone that confirms a desktop, and a new company. */
 import type { WaysInApi } from '../../api/ways-in'
-import type { Endpoints } from '../endpoints'
+import type { Endpoints } from '../base/endpoints'
 import { accounts } from './accounts'
 import { codeTables } from './codes'
 import { companyRegistration } from './company-registration'

@@ -3,8 +3,8 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { gzipSync } from 'node:zlib'
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import { buildApp } from './app'
-import { openTestApp, type TestApp } from './testing/app'
+import { buildApp } from '../app'
+import { openTestApp, type TestApp } from '../testing/app'
 
 let at: TestApp
 let app: ReturnType<typeof buildApp>

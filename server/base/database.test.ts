@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest'
 import { type Database, openDatabase } from './database'
-import { freshDatabase } from './testing/app'
+import { freshDatabase } from '../testing/app'
 
 let place: Awaited<ReturnType<typeof freshDatabase>>
 let at: Database
