@@ -14,8 +14,8 @@ export default defineConfig({
   test: {
     projects: [
       inBrowser({ name: 'client', include: ['client/**/*.test.ts'], exclude: [speed] }),
-      // What is timed runs one by one, when everything else has ended.
-      inBrowser({ name: 'speed', include: [speed], fileParallelism: false, sequence: { groupOrder: 1 } }),
+      // What is timed runs when everything else has ended.
+      inBrowser({ name: 'speed', include: [speed], sequence: { groupOrder: 1 } }),
       { test: { ...server, name: 'server on SQLite', env: { ENGINE: 'sqlite' } } },
       {
         test: { ...server, name: 'server on PostgreSQL', env: { ENGINE: 'postgres' }, globalSetup: postgres },
@@ -40,6 +40,9 @@ function inBrowser(test: TestProjectInlineConfiguration['test']): TestProjectInl
     test: {
       ...test,
       ...patience,
+      // All files share one browser's storage, so they take turns and begin with an empty one.
+      fileParallelism: false,
+      setupFiles: 'client/testing/fresh-device.ts',
       browser: {
         enabled: true,
         headless: true,

@@ -4,7 +4,6 @@ import { keep } from './lists'
 import { vaultTurnOn, vaultUnlock } from './vault'
 
 test('five megabytes of lists open within a second', async () => {
-  localStorage.clear()
   const rows = Array.from({ length: 8800 }, (_, i) => ({
     no: `KH-${i}`,
     name: '海纳纸业集团',
