@@ -4,6 +4,7 @@ import { useScreens } from '../shell/routing'
 import { type Role, state } from '../shell/state'
 import { vMine } from './mine'
 import { vPlatWeb } from './page-viewer'
+import { layOut } from '../testing/page'
 
 const $ = (selector: string) => document.querySelector<HTMLElement>(selector)!
 
@@ -12,7 +13,7 @@ useScreens({ screens: {}, unbuilt: {}, afterDraw() {}, buildBars() {} })
 beforeEach(() => {
   localStorage.clear()
   delete state.me
-  document.body.innerHTML = new DOMParser().parseFromString(page, 'text/html').body.innerHTML
+  layOut(page)
   vi.spyOn(window, 'fetch').mockRejectedValue(new TypeError('offline'))
 })
 

@@ -8,6 +8,7 @@ import { screens } from './screens'
 import '../look.css'
 import '../kit/kit.css'
 import '../shell/frame.css'
+import { layOut } from '../testing/page'
 
 /** Begins as the page does for somebody who has signed in. */
 function enter() {
@@ -18,8 +19,7 @@ function enter() {
 }
 
 test('with 20,000 messages the tab opens within 200 ms, a chat within 100 ms, and sending costs nothing', async () => {
-  document.body.innerHTML =
-    '<div id="content"></div><div id="bottom"></div><div id="side"></div><i id="msgdot"></i>'
+  layOut('<div id="content"></div><div id="bottom"></div><div id="side"></div><i id="msgdot"></i>')
   useScreens({ screens, unbuilt: {}, afterDraw() {}, buildBars() {} })
   vi.spyOn(globalThis, 'fetch').mockRejectedValue(new TypeError('no network'))
   enter()

@@ -19,6 +19,7 @@ import { screens } from './screens'
 import '../look.css'
 import '../kit/kit.css'
 import '../shell/frame.css'
+import { layOut } from '../testing/page'
 
 /** Begins as the page does for somebody who has signed in. */
 function enter(user: number, company = 9) {
@@ -38,8 +39,7 @@ async function write(chat: string, ...messages: Message[]) {
 const texts = async (chat: string) => (await openMessages(chat)).map(({ t }) => t)
 
 beforeEach(async () => {
-  document.body.innerHTML =
-    '<div id="content"></div><div id="bottom"></div><div id="side"></div><i id="msgdot"></i>'
+  layOut('<div id="content"></div><div id="bottom"></div><div id="side"></div><i id="msgdot"></i>')
   useScreens({ screens, unbuilt: {}, afterDraw() {}, buildBars() {} })
   vi.spyOn(globalThis, 'fetch').mockRejectedValue(new TypeError('no network'))
   SEC.chatEnc = false

@@ -2,6 +2,7 @@ import { html } from 'lit-html'
 import { beforeAll, beforeEach, describe, expect, test } from 'vitest'
 import { c, goBack, here, initSwipeBack, leaving, nav, newest, render, show, useScreens } from './routing'
 import { state } from './state'
+import { layOut } from '../testing/page'
 
 /** Screens of this test by name; every other one draws its name. */
 let own: Record<string, () => Promise<object>>
@@ -19,7 +20,7 @@ beforeAll(() => {
 })
 
 beforeEach(async () => {
-  document.body.innerHTML = '<b id="ptitle"></b><div id="content"></div><nav id="bottom"></nav>'
+  layOut('<b id="ptitle"></b><div id="content"></div><nav id="bottom"></nav>')
   own = {
     /** A screen that sets the key it is given. */
     vKey: async () => ({ vKey: (key: string) => ((state.v = key), c(key)) }),

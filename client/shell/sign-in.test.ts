@@ -8,6 +8,7 @@ import { useScreens } from './routing'
 import { doLogout, doSwitchCompany, tryAutoLogin } from './session'
 import { loginByAccount } from './sign-in'
 import { state } from './state'
+import { layOut } from '../testing/page'
 
 type Answer = [status: number, body: unknown]
 
@@ -21,7 +22,7 @@ useScreens({ screens: {}, unbuilt: { vDashboard: '工作台' }, afterDraw() {}, 
 beforeEach(() => {
   vi.restoreAllMocks()
   localStorage.clear()
-  document.body.innerHTML = new DOMParser().parseFromString(page, 'text/html').body.innerHTML
+  layOut(page)
   secOnLoginOK()
   answers = {}
   sent = []

@@ -1,11 +1,12 @@
 import { html, render } from 'lit-html'
 import { beforeEach, expect, test } from 'vitest'
 import { fcApplyOrder, fcInitDrag } from './tile-order'
+import { layOut } from '../testing/page'
 
 let opened: string[]
 
 beforeEach(() => {
-  document.body.innerHTML = '<div id="content"></div>'
+  layOut('<div id="content"></div>')
   opened = []
   const tile = (key: string) =>
     html`<button

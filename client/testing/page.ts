@@ -5,10 +5,14 @@ import { device } from '../shell/device'
 import { reloadLists } from '../shell/lists'
 import { type Table, useScreens } from '../shell/routing'
 
+/** Lays out a page from its markup. */
+export function layOut(markup: string) {
+  document.body.replaceChildren(...new DOMParser().parseFromString(markup, 'text/html').body.childNodes)
+}
+
 /** A page on which these screens can be opened; those of `unbuilt` say that they aren't built yet. */
 export function openPage(screens: Table['screens'] = {}, unbuilt: Table['unbuilt'] = {}) {
-  document.body.innerHTML =
-    '<b id="ptitle"></b><div id="side"></div><div id="content"></div><nav id="bottom"></nav>'
+  layOut('<b id="ptitle"></b><div id="side"></div><div id="content"></div><nav id="bottom"></nav>')
   useScreens({ screens, unbuilt, afterDraw() {}, buildBars() {} })
 }
 
