@@ -12,18 +12,18 @@ import { toast } from '../kit/toast'
 import { logAudit } from '../shell/audit'
 import { refill } from '../shell/lists'
 import { apiGet, apiPost, settled } from '../shell/rest'
-import { c, here, nav, show } from '../shell/routing'
+import { backTo, c, here, show } from '../shell/routing'
 import { ROLE_NAME, state } from '../shell/state'
 import './accounts.css'
 
 /** As the back end last answered them; those that wait for approval stand last. */
 export const ACCOUNTS: AccountRow[] = []
 
-const HEAD = {
-  back: ['返回智能人事', () => nav('hr')],
+const head = () => ({
+  back: backTo('返回智能人事', 'vHr'),
   title: '人员账户管理',
   sub: '账号 · 角色 · 状态',
-} as const
+})
 
 let query = ''
 /** How many accounts are shown: thousands at once would make the page slow. */
@@ -33,14 +33,14 @@ export async function vAccount() {
   state.v = 'account'
   query = ''
   most = 100
-  if (state.role !== 'admin') return c(page(HEAD, locked('仅管理层可以管理账号')))
-  c(page(HEAD, loading()))
+  if (state.role !== 'admin') return c(page(head(), locked('仅管理层可以管理账号')))
+  c(page(head(), loading()))
   await reload()
 }
 
 async function reload() {
   const reply = await here(apiGet('/account/list'))
-  if (!reply.ok) return c(page(HEAD, failed(reply.msg || '加载失败', vAccount)))
+  if (!reply.ok) return c(page(head(), failed(reply.msg || '加载失败', vAccount)))
   refill(ACCOUNTS, reply.data)
   draw()
 }
@@ -52,7 +52,7 @@ function draw() {
   const waiting = count('待审核')
   c(
     page(
-      HEAD,
+      head(),
       kpis(
         kpi('账号总数', ACCOUNTS.length, '个', '对应员工'),
         kpi('已启用', count('启用'), '个', '可登录'),

@@ -6,15 +6,14 @@ import { service } from '../kit/service'
 import { AUDIT_LOG, sendAudit } from '../shell/audit'
 import { meName } from '../shell/company'
 import { apiGet, lyToken } from '../shell/rest'
-import { show } from '../shell/routing'
+import { backTo } from '../shell/routing'
 import { state } from '../shell/state'
 
 export function vAuditLog() {
   state.v = 'auditlog'
   let sub = ''
   return service({
-    frame: (content) =>
-      page({ back: ['返回权限设置', () => show('vApprPerm')], title: '操作日志', sub }, content),
+    frame: (content) => page({ back: backTo('返回权限设置', 'vApprPerm'), title: '操作日志', sub }, content),
     async load() {
       if (!lyToken()) return { ok: true, data: ownEntries() }
       // What this page has just logged belongs to what is asked for.

@@ -11,7 +11,7 @@ import { logAudit } from '../shell/audit'
 import { meName } from '../shell/company'
 import { keep } from '../shell/lists'
 import { apiPost, settled } from '../shell/rest'
-import { c, nav } from '../shell/routing'
+import { backTo, c } from '../shell/routing'
 import { BRAND, state } from '../shell/state'
 import { activeEmps, EMPLOYEES } from './employees'
 
@@ -63,7 +63,7 @@ export function vBackup() {
   c(
     page(
       {
-        back: ['返回', () => nav('erp')],
+        back: backTo('返回', 'vErp'),
         title: '💾 数据导出与备份',
         sub: `数据总量约 ${size()} KB · 本地单页存储`,
       },

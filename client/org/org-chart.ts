@@ -9,7 +9,7 @@ import { maskTel } from '../kit/phones'
 import { row } from '../kit/rows'
 import { table } from '../kit/table'
 import { companyName } from '../shell/company'
-import { c, here, nav, show } from '../shell/routing'
+import { backTo, c, here, show } from '../shell/routing'
 import { state } from '../shell/state'
 import { callLink } from './address-book'
 import { type Dept, deptHeadsOf, deptLevel, DEPTS, loadDepts } from './departments'
@@ -30,7 +30,7 @@ function draw(none: View) {
   c(
     page(
       {
-        back: ['返回智能人事', () => nav('hr')],
+        back: backTo('返回智能人事', 'vHr'),
         title: '组织架构',
         sub: '公司 · 部门 · 岗位',
       },

@@ -10,7 +10,7 @@ import { field, form } from '../kit/form'
 import { card, empty, failed, loading, notes, page, type View } from '../kit/page'
 import { logAudit } from '../shell/audit'
 import { apiPost, settled } from '../shell/rest'
-import { c, here, nav, show } from '../shell/routing'
+import { backTo, c, here, show } from '../shell/routing'
 import { state } from '../shell/state'
 import { type Dept, DEPTS, loadDepts, possibleParents, takeDepts, TOP } from './departments'
 import { activeEmps, changeEmployee, type Employee, EMPLOYEES, sayNotSaved } from './employees'
@@ -30,7 +30,7 @@ export async function vOrgMgr(): Promise<void> {
 type MoveForm = ReturnType<typeof moveForm>
 
 function frame(...parts: View[]) {
-  const back = ['返回智能人事', () => nav('hr')] as const
+  const back = backTo('返回智能人事', 'vHr')
   c(page({ back, title: '组织架构管理', sub: '部门 · 岗位 · 人员归属' }, ...parts))
 }
 

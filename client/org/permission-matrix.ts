@@ -5,7 +5,7 @@ import { card, facts, notes, page } from '../kit/page'
 import { meName } from '../shell/company'
 import { permCan } from '../shell/permissions'
 import { apiGet } from '../shell/rest'
-import { c, here, nav, show } from '../shell/routing'
+import { backTo, c, here, show } from '../shell/routing'
 import { doLogout } from '../shell/session'
 import { ROLE_NAME, type Role, roleName, state } from '../shell/state'
 import './accounts.css'
@@ -44,7 +44,7 @@ export async function vPermMatrix() {
   function draw() {
     const name = meName()
     const { auth, me } = state
-    const back = permCan('hr') ? (['返回智能人事', () => nav('hr')] as const) : undefined
+    const back = permCan('hr') ? backTo('返回智能人事', 'vHr') : undefined
     c(
       page(
         { back, title: '🔐 账号与权限', sub: auth && `${auth.u} · ${name}` },

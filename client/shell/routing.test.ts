@@ -1,6 +1,18 @@
 import { html } from 'lit-html'
 import { beforeAll, beforeEach, describe, expect, test } from 'vitest'
-import { c, goBack, here, initSwipeBack, leaving, nav, newest, render, show, useScreens } from './routing'
+import {
+  backTo,
+  c,
+  goBack,
+  here,
+  initSwipeBack,
+  leaving,
+  nav,
+  newest,
+  render,
+  show,
+  useScreens,
+} from './routing'
 import { state } from './state'
 import { layOut } from '../testing/page'
 
@@ -79,6 +91,15 @@ test('what a screen left running stops when it is left, and not when it draws ag
 })
 
 describe('going back', () => {
+  test('a page’s way back passes over a screen that isn’t built', async () => {
+    const ways = [backTo('返回仓储', 'vWms'), backTo('返回', 'vNotYet' as 'vWms')]
+    expect(ways.map(([text]) => text)).toEqual(['返回仓储', '返回 我的'])
+    await ways[0]![1]()
+    expect([shown(), state.v]).toEqual(['vWms', 'wms'])
+    await ways[1]![1]()
+    expect(shown()).toBe('vMine')
+  })
+
   test('shows the views before, then the current tab', async () => {
     for (const key of ['erp', 'mes', 'mes', 'wms']) await nav(key)
     await goBack()

@@ -47,6 +47,18 @@ export async function show<Name extends ScreenName>(name: Name, ...values: Argum
   await open(name, values)
 }
 
+const keyOf = (name: string) => Object.entries(VIEWS).find(([, screen]) => screen === name)?.[0]
+
+/**
+ * The way back that a page names at its head. While the screen it leads to isn't built, it leads to the own page
+ * instead, so that nobody ends before a closed door.
+ */
+export function backTo(text: string, name: ScreenName): [text: string, open: () => Promise<void>] {
+  if (name in table.unbuilt) return ['返回 我的', () => show('vMine')]
+  const key = keyOf(name)
+  return [text, () => (key ? nav(key) : open(name, []))]
+}
+
 let shown: [name: string, values: unknown[]] = ['vDashboard', []]
 /** The screen that another page embeds as a part of its own. */
 let part = ''
@@ -69,7 +81,7 @@ async function open(name: string, values: unknown[]): Promise<void> {
     const title = table.unbuilt[name]
     if (title !== undefined) {
       // A step of its own, so that going back leads to where the user came from.
-      state.v = Object.entries(VIEWS).find(([, screen]) => screen === name)?.[0] ?? name
+      state.v = keyOf(name) ?? name
       return c(notBuilt(title))
     }
     const waiting = setTimeout(() => mine === opening && c(loading()), 200)
