@@ -1,40 +1,52 @@
 /**
- * The contract between the client and the back end. Each subsystem lists its requests in a file of this folder:
+ * The contract between the client and the back end. Each subsystem lists its requests in its own folder:
  * `'PUT /member/:id': { body: MemberEdit; data: null }`. Paths are relative to `/api`.
  */
-import type { AccountsApi } from './accounts'
-import type { BackupsApi } from './backups'
-import type { ChatsApi } from './chats'
-import type { DevicesApi } from './devices'
+import type { ApprovalDocumentsApi } from './approval/documents'
+import type { ApprovalFormsApi } from './approval/forms'
+import type { CommerceApi } from './commerce'
 import type { EnterpriseApi } from './enterprise'
+import type { EquipmentApi } from './equipment'
 import type { FinanceApi } from './finance'
-import type { IndustriesApi } from './industries'
+import type { HrApi } from './hr'
+import type { MeetingsApi } from './meetings'
 import type { MessagingApi } from './messaging'
 import type { OrgApi } from './org'
-import type { RecordsApi } from './records'
-import type { RolesApi } from './roles'
-import type { SessionApi } from './session'
-import type { TodosApi } from './todos'
-import type { WaysInApi } from './ways-in'
+import type { ParkApi } from './park'
+import type { FloorApi } from './production/floor'
+import type { MaterialsApi } from './production/materials'
+import type { WorkOrdersApi } from './production/orders'
+import type { StructureApi } from './production/structure'
+import type { PurchasingApi } from './purchasing'
+import type { CustomersApi } from './sales/customers'
+import type { SalesOrdersApi } from './sales/orders'
+import type { ShellApi } from './shell'
+import type { WarehouseApi } from './warehouse'
 import type { WorkbenchApi } from './workbench'
 
-/** Every request. A new subsystem enters its own. */
+/** Every request. */
 export interface Api
   extends
-    AccountsApi,
-    BackupsApi,
-    ChatsApi,
-    DevicesApi,
+    ApprovalDocumentsApi,
+    ApprovalFormsApi,
+    CommerceApi,
     EnterpriseApi,
+    EquipmentApi,
     FinanceApi,
-    IndustriesApi,
+    HrApi,
+    MeetingsApi,
     MessagingApi,
     OrgApi,
-    RecordsApi,
-    RolesApi,
-    SessionApi,
-    TodosApi,
-    WaysInApi,
+    ParkApi,
+    FloorApi,
+    MaterialsApi,
+    WorkOrdersApi,
+    StructureApi,
+    PurchasingApi,
+    CustomersApi,
+    SalesOrdersApi,
+    ShellApi,
+    WarehouseApi,
     WorkbenchApi {}
 
 export interface Route {

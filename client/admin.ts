@@ -4,13 +4,13 @@
  */
 import { html, nothing, render } from 'lit-html'
 import { keyed } from 'lit-html/directives/keyed.js'
-import type { Company } from '../api/session'
+import type { Company } from '../api/shell/session'
 import { failed } from './kit/page'
 import { apiGet, lyToken, settled } from './shell/rest'
 import type { ScreenName } from './shell/routing'
 import { roleOf2 } from './shell/state'
-import { initTheme } from './shell/theme'
-import './look.css'
+import { initTheme } from './shell/frame/theme'
+import './kit/look.css'
 import './kit/kit.css'
 import './admin.css'
 

@@ -2,7 +2,7 @@ import fastify from 'fastify'
 import type { Database } from './base/database'
 import { Refusal, serveEndpoints } from './base/endpoints'
 import { servePages } from './base/pages'
-import { endpoints } from './subsystems'
+import { endpoints, subsystems } from './subsystems'
 
 /** The whole back end on a database that is open and has its tables; `pages` is the folder of the built client. */
 export function buildApp(
@@ -56,6 +56,7 @@ export function buildApp(
   )
 
   serveEndpoints(app, database, endpoints)
+  for (const { attach } of subsystems) attach?.(app, database)
   if (pages) servePages(app, pages, backendOrigin)
   return app
 }

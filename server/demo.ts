@@ -1,19 +1,10 @@
 /** The demonstration company, a second company of the same people, and their accounts. */
-import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
-import { join } from 'node:path'
-import { DEMO_DEPTS } from '../api/departments'
-import type { ServerRole } from '../api/session'
+import { DEMO_DEPTS } from '../api/org/departments'
+import { DEMO_COMPANY, DEMO_PEOPLE } from '../api/demo'
 import type { Database } from './base/database'
 import { addDepartment } from './org/departments'
-import { hashPassword, madeUpPassword, passwordFits } from './base/passwords'
-
-export const DEMO_COMPANY = 8
-
-const PEOPLE: { id: number; phone: string; name: string; role: ServerRole; dept: string; pos: string }[] = [
-  { id: 1, phone: '13800000001', name: '岚峪', role: 'admin', dept: '总经办', pos: '总经理' },
-  { id: 2, phone: '13800000002', name: '陈国梁', role: 'manager', dept: '生产部', pos: '生产主管' },
-  { id: 3, phone: '13800000003', name: '李小满', role: 'staff', dept: '后道车间', pos: '装订工' },
-]
+import { hashPassword, passwordFits } from './base/passwords'
+import { demos } from './subsystems'
 
 const COMPANIES = [
   { id: DEMO_COMPANY, name: '岚峪印刷演示工厂', short: '演示工厂', industry: 'print' },
@@ -25,9 +16,23 @@ const COMPANIES = [
  * that was made up is only for new accounts. Answers whether it is theirs, which it isn't for the second of two
  * back ends that share a database.
  */
-export async function ensureDemo({ sql, change }: Database, password: string, isSet = true) {
+export async function ensureDemo(database: Database, password: string, isSet = true) {
+  const fits = await ensureAccounts(database, password, isSet)
+  for (const [name, fill] of Object.entries(demos)) {
+    await database.change(async (change) => {
+      const [isNew] =
+        await change.sql`insert into demos (name) values (${name}) on conflict (name) do nothing returning name`
+      if (isNew) await fill(change)
+    })
+  }
+  return fits
+}
+
+async function ensureAccounts({ sql, change }: Database, password: string, isSet: boolean) {
   const fits = async () => {
-    const [first] = await sql<{ password: string }>`select password from users where id = ${PEOPLE[0]!.id}`
+    const [first] = await sql<{
+      password: string
+    }>`select password from users where id = ${DEMO_PEOPLE[0]!.id}`
     return first !== undefined && passwordFits(password, first.password)
   }
   if (await fits()) return true
@@ -42,7 +47,7 @@ export async function ensureDemo({ sql, change }: Database, password: string, is
         await addDepartment(sql, id, { name, parent, posts, heads: head ? [head] : [] })
       }
     }
-    for (const person of PEOPLE) {
+    for (const person of DEMO_PEOPLE) {
       await sql`insert into users (id, phone, password, own_password, created_at)
         values (${person.id}, ${person.phone}, ${hash}, 1, ${now})
         on conflict (id) do update set
@@ -57,20 +62,6 @@ export async function ensureDemo({ sql, change }: Database, password: string, is
   return fits()
 }
 
-/** The password from the settings, else the one that the first start made up and kept. */
-export function demoPassword(setting: string, folder: string) {
-  if (setting) return setting
-  const file = join(folder, 'demo-password')
-  try {
-    return readFileSync(file, 'utf8').trim()
-  } catch {
-    const password = madeUpPassword()
-    mkdirSync(folder, { recursive: true })
-    writeFileSync(file, `${password}\n`, { mode: 0o600 })
-    return password
-  }
-}
-
 export function demoAccounts() {
-  return PEOPLE.map(({ phone, role, name }) => `${phone}  ${role.padEnd(8)}${name}`)
+  return DEMO_PEOPLE.map(({ phone, role, name }) => `${phone}  ${role.padEnd(8)}${name}`)
 }

@@ -2,14 +2,19 @@ import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { buildApp } from './app'
 import { openDatabase } from './base/database'
-import { demoAccounts, demoPassword, ensureDemo } from './demo'
-import { readSettings } from './base/settings'
-import { tables } from './subsystems'
+import { demoAccounts, ensureDemo } from './demo'
+import { newToken } from './base/caller'
+import { madeUpPassword } from './base/passwords'
+import { useSecretKey } from './base/secrets'
+import { madeUpOnce, readSettings } from './base/settings'
+import { startJobs } from './base/jobs'
+import { jobs, tables } from './subsystems'
 
 const settings = readSettings(process.env)
+useSecretKey(settings.secretKey || madeUpOnce(settings.folder, 'secret-key', newToken))
 const database = await openDatabase({ url: settings.databaseUrl, folder: settings.folder })
 await database.migrate(tables)
-const password = demoPassword(settings.demoPassword, settings.folder)
+const password = settings.demoPassword || madeUpOnce(settings.folder, 'demo-password', madeUpPassword)
 const isPassword = await ensureDemo(database, password, settings.demoPassword !== '')
 
 // The bundle of the back end lies beside the built client.
@@ -28,6 +33,8 @@ try {
   process.exit(1)
 }
 
+const stopJobs = startJobs(database, jobs)
+
 const { port } = app.server.address() as { port: number }
 console.log(`岚峪 · 一体化管理平台
 
@@ -44,6 +51,7 @@ async function stop() {
   // Browsers keep connections open, also some on which they never ask anything.
   setInterval(() => underWay || app.server.closeAllConnections(), 50).unref()
   await closed
+  await stopJobs()
   await database.close()
   process.exit(0)
 }

@@ -1,8 +1,8 @@
 /** Keeps docs/rights.md true: who may call what, at a glance and in every review. `npx vitest run rights -u` rewrites it. */
 import { expect, test } from 'vitest'
 import type { Module } from '../api/modules'
-import { KINDS } from '../api/records'
-import { SERVER_ROLES } from '../api/session'
+import { KINDS } from '../api/shell/records'
+import { SERVER_ROLES } from '../api/shell/session'
 import { type Caller, mayUse, ROLE_PERMS } from './base/caller'
 import type { AnyEndpoint, Right } from './base/endpoints'
 import { endpoints } from './subsystems'

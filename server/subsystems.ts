@@ -1,56 +1,58 @@
-/** The one list of what the back end is made of: each subsystem's endpoints and the steps of its tables. */
+/** The one list of what the back end is made of. */
 import type { Api } from '../api/contract'
-import { backups, backupsTables } from './backups'
-import { chats, chatsTables } from './chats'
-import { devices } from './devices'
+import { joined } from '../api/joined'
 import type { Endpoints } from './base/endpoints'
+import type { Subsystem } from './base/subsystem'
+import { baseTables } from './base/tables'
+import { approvalDocuments } from './approval/documents'
+import { approvalForms } from './approval/forms'
+import { commerce } from './commerce'
 import { enterprise } from './enterprise'
+import { equipment } from './equipment'
 import { finance } from './finance'
-import { industries, industryTables } from './industries'
-import { messaging, messagingTables } from './messaging'
-import { org, orgTables } from './org'
-import { accounts, accountsTables } from './org/accounts'
-import { orgLogTables } from './org/log'
-import { roles, rolesTables } from './org/roles'
-import { records, recordsTables } from './records'
-import { session, sessionTables } from './session'
-import { todos } from './todos'
-import { waysIn, waysInTables } from './ways-in'
-import { workbench, workbenchTables } from './workbench'
+import { hr } from './hr'
+import { meetings } from './meetings'
+import { messaging } from './messaging'
+import { org } from './org'
+import { park } from './park'
+import { floor } from './production/floor'
+import { materials } from './production/materials'
+import { workOrders } from './production/orders'
+import { structure } from './production/structure'
+import { purchasing } from './purchasing'
+import { customers } from './sales/customers'
+import { salesOrders } from './sales/orders'
+import { shell } from './shell'
+import { warehouse } from './warehouse'
+import { workbenchOver } from './workbench'
 
-export const endpoints: Endpoints<Api> = {
-  ...accounts,
-  ...backups,
-  ...chats,
-  ...devices,
-  ...enterprise,
-  ...finance,
-  ...industries,
-  ...messaging,
-  ...org,
-  ...records,
-  ...roles,
-  ...session,
-  ...todos,
-  ...waysIn,
-  ...workbench,
-}
+/** Tables are made in this order, and the workbench tells in this order. */
+const others = [
+  shell,
+  messaging,
+  org,
+  approvalForms,
+  approvalDocuments,
+  structure,
+  floor,
+  materials,
+  workOrders,
+  warehouse,
+  purchasing,
+  customers,
+  salesOrders,
+  equipment,
+  hr,
+  finance,
+  meetings,
+  park,
+  commerce,
+  enterprise,
+] as const
+const all = [...others, workbenchOver(others)] as const
 
-/**
- * The steps in which each subsystem's tables came to be, after those of the subsystems whose tables they change. Steps
- * are only ever added at the end: one that has run is never changed.
- */
-export const tables = {
-  session: sessionTables,
-  waysIn: waysInTables,
-  industries: industryTables,
-  org: orgTables,
-  accounts: accountsTables,
-  roles: rolesTables,
-  orgLog: orgLogTables,
-  records: recordsTables,
-  messaging: messagingTables,
-  workbench: workbenchTables,
-  chats: chatsTables,
-  backups: backupsTables,
-}
+export const subsystems: readonly Subsystem[] = all
+export const endpoints: Endpoints<Api> = joined(...all.map((each) => each.endpoints))
+export const tables = joined(baseTables, ...subsystems.map((each) => each.tables ?? {}))
+export const demos = joined(...subsystems.map((each) => each.demo ?? {}))
+export const jobs = joined(...subsystems.map((each) => each.jobs ?? {}))

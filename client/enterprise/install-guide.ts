@@ -3,7 +3,7 @@ import { html } from 'lit-html'
 import { button } from '../kit/buttons'
 import { card, page } from '../kit/page'
 import { row, rows } from '../kit/rows'
-import { platInfo, pwaInstall } from '../shell/install'
+import { platInfo, pwaInstall } from '../shell/platform/install'
 import { c, show } from '../shell/routing'
 import { state } from '../shell/state'
 

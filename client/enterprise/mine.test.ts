@@ -8,7 +8,7 @@ import { layOut } from '../testing/page'
 
 const $ = (selector: string) => document.querySelector<HTMLElement>(selector)!
 
-useScreens({ screens: {}, unbuilt: {}, afterDraw() {}, buildBars() {} })
+useScreens({ screens: async () => ({}), afterDraw() {}, buildBars() {} })
 
 beforeEach(() => {
   localStorage.clear()

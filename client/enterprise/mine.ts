@@ -7,17 +7,16 @@ import { face } from '../kit/face'
 import { tag } from '../kit/figures'
 import { card, type View } from '../kit/page'
 import { tapped } from '../kit/rows'
-import { openEmployee } from '../org/employees'
-import { myEmp } from '../org/myself'
+import { openEmployee } from '../org/people/employees'
+import { myEmp } from '../org/people/myself'
 import { isIsvOwner, myCompany, myUser } from '../shell/company'
-import { buildNav } from '../shell/frame'
-import { __indName, rePickIndustry } from '../shell/first-launch'
+import { buildNav } from '../shell/frame/frame'
+import { __indName, rePickIndustry } from '../shell/platform/first-launch'
 import { _LY_IND } from '../shell/industry-words'
 import { openAdmin, openPage } from '../shell/pages'
-import { c, here, nav, type PlainScreen, show } from '../shell/routing'
+import { isBuilt, c, here, nav, type PlainScreen, show } from '../shell/routing'
 import { doLogout, loadProfile, roleLabel, vSwitchCompany } from '../shell/session'
 import { BRAND, state, VERSION } from '../shell/state'
-import { unbuilt } from '../unbuilt'
 import './enterprise.css'
 
 /** What the rows tell that isn't at hand when the page opens. */
@@ -28,7 +27,7 @@ export async function vMine() {
   state.tab = 'mine'
   buildNav()
   draw()
-  const security = await here(import('../org/security-centre').catch(() => undefined))
+  const security = await here(import('../org/protection/security-centre').catch(() => undefined))
   const [counts] = await here(Promise.all([security?.loadAdmins(), loadProfile()]))
   told = { waiting: counts?.waiting, score: security?.secScore().sc }
   draw()
@@ -153,11 +152,11 @@ function group(title: string, entries: (Entry | false)[]) {
 
 function menuRow({ icon, label, open, hint, look }: Entry) {
   // A hint belongs to what a screen does, so one that isn't built yet has none.
-  const isBuilt = typeof open === 'function' || !(open in unbuilt)
+  const hasHint = typeof open === 'function' || isBuilt(open)
   const act = typeof open === 'function' ? open : () => show(open)
   return html`<button class="row ${look ?? ''}" @click=${tapped(act)}>
     <span class="lead">${icon}</span><span class="main"><b>${label}</b></span>
-    <span class="end">${isBuilt ? hint : nothing}${look === 'plain' ? nothing : ' ›'}</span>
+    <span class="end">${hasHint ? hint : nothing}${look === 'plain' ? nothing : ' ›'}</span>
   </button>`
 }
 
@@ -169,5 +168,5 @@ function openOwnRecord() {
   return no ? openEmployee(no) : say('还没有你的员工档案，请联系人事建档')
 }
 
-const changePhone = async () => (await import('../shell/phone-change')).vChangePhone()
-const changePassword = async () => (await import('../org/passwords')).changePwd()
+const changePhone = async () => (await import('../shell/ways-in/phone-change')).vChangePhone()
+const changePassword = async () => (await import('../org/accounts/passwords')).changePwd()

@@ -2,7 +2,7 @@
 import { html } from 'lit-html'
 import { layer } from '../kit/dialogs'
 import { safeUrl } from '../kit/links'
-import { backend } from '../shell/rest'
+import { backend } from '../kit/backend'
 import './enterprise.css'
 
 export function vPlatWeb(url: string, title: string) {

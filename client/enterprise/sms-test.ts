@@ -1,6 +1,6 @@
 /** Sends one sample message, to see whether the way to a phone works. */
 import { askText } from '../kit/dialogs'
-import { saved } from '../kit/saving'
+import { saved } from '../shell/saving'
 import { toast } from '../kit/toast'
 import { apiPost } from '../shell/rest'
 

@@ -1,4 +1,4 @@
-import '../look.css'
+import './look.css'
 import './kit.css'
 import { html } from 'lit-html'
 import { afterEach, expect, test, vi } from 'vitest'

@@ -1,10 +1,10 @@
-import '../look.css'
+import './look.css'
 import './kit.css'
 import { html, render } from 'lit-html'
 import { afterEach, beforeEach, expect, expectTypeOf, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { field, form, type Values } from './form'
-import { saved } from './saving'
+import { saved } from '../shell/saving'
 
 const place = document.createElement('div')
 beforeEach(() => document.body.replaceChildren(place))

@@ -1,4 +1,4 @@
-import { backend } from '../shell/rest'
+import { backend } from './backend'
 import { askText } from './dialogs'
 import { toast } from './toast'
 

@@ -1,4 +1,4 @@
-import '../look.css'
+import './look.css'
 import './kit.css'
 import { html, render } from 'lit-html'
 import { expect, test, vi } from 'vitest'

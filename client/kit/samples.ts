@@ -1,5 +1,5 @@
 /** Every piece of the kit on one page, for development: `npm run dev`, then /factory/kit.html. */
-import '../look.css'
+import './look.css'
 import './kit.css'
 import { html, render } from 'lit-html'
 import { actionBar, actions, button, link } from './buttons'

@@ -1,6 +1,6 @@
 /** The counts in the bars: unread messages, and what waits for the user. */
-import { paintCount } from '../shell/frame'
-import { setAppBadge } from '../shell/native-app'
+import { paintCount } from '../shell/frame/frame'
+import { setAppBadge } from '../shell/platform/native-app'
 import { apiGet, lyToken, settled } from '../shell/rest'
 import { BRAND, PRODUCT } from '../shell/state'
 import { CHATS } from './chats'

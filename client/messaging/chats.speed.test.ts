@@ -1,13 +1,13 @@
 import { expect, test, vi } from 'vitest'
-import { device } from '../shell/device'
-import { reloadLists } from '../shell/lists'
+import { device } from '../shell/storage/device'
+import { reloadLists } from '../shell/storage/lists'
 import { useScreens } from '../shell/routing'
 import { CHATS, directChat, openChat, saveChats } from './chats'
 import { idbSave, type Message, openMessages } from './messages'
 import { screens } from './screens'
-import '../look.css'
+import '../kit/look.css'
 import '../kit/kit.css'
-import '../shell/frame.css'
+import '../shell/frame/frame.css'
 import { layOut } from '../testing/page'
 
 /** Begins as the page does for somebody who has signed in. */
@@ -20,7 +20,7 @@ function enter() {
 
 test('with 20,000 messages the tab opens within 200 ms, a chat within 100 ms, and sending costs nothing', async () => {
   layOut('<div id="content"></div><div id="bottom"></div><div id="side"></div><i id="msgdot"></i>')
-  useScreens({ screens, unbuilt: {}, afterDraw() {}, buildBars() {} })
+  useScreens({ screens: async () => screens, afterDraw() {}, buildBars() {} })
   vi.spyOn(globalThis, 'fetch').mockRejectedValue(new TypeError('no network'))
   enter()
   const day = Date.now() - 20_000_000

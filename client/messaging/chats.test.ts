@@ -1,6 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest'
-import { device } from '../shell/device'
-import { reloadLists } from '../shell/lists'
+import { device } from '../shell/storage/device'
+import { reloadLists } from '../shell/storage/lists'
 import { render, useScreens } from '../shell/routing'
 import { SEC } from '../shell/security'
 import { state } from '../shell/state'
@@ -16,9 +16,9 @@ import {
   STORE,
 } from './messages'
 import { screens } from './screens'
-import '../look.css'
+import '../kit/look.css'
 import '../kit/kit.css'
-import '../shell/frame.css'
+import '../shell/frame/frame.css'
 import { layOut } from '../testing/page'
 
 /** Begins as the page does for somebody who has signed in. */
@@ -40,7 +40,7 @@ const texts = async (chat: string) => (await openMessages(chat)).map(({ t }) => 
 
 beforeEach(async () => {
   layOut('<div id="content"></div><div id="bottom"></div><div id="side"></div><i id="msgdot"></i>')
-  useScreens({ screens, unbuilt: {}, afterDraw() {}, buildBars() {} })
+  useScreens({ screens: async () => screens, afterDraw() {}, buildBars() {} })
   vi.spyOn(globalThis, 'fetch').mockRejectedValue(new TypeError('no network'))
   SEC.chatEnc = false
   await STORE.remove(...(await STORE.all()).keys())

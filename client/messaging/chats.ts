@@ -1,8 +1,8 @@
 /** The chats of the user, newest first, as this device keeps them. */
-import type { CorpMember } from '../../api/chats'
+import type { CorpMember } from '../../api/messaging/chats'
 import { nowHM } from '../kit/dates'
-import { device } from '../shell/device'
-import { onReload, refill } from '../shell/lists'
+import { device } from '../shell/storage/device'
+import { onReload, refill } from '../shell/storage/lists'
 import { leaving, show } from '../shell/routing'
 import { state } from '../shell/state'
 import { ownerKey, STORE } from './messages'

@@ -1,11 +1,11 @@
 /** What the user writes, on its way to the colleagues. It shows at once, and waits where there is no network. */
-import type { MessageMore } from '../../api/chats'
+import type { MessageMore } from '../../api/messaging/chats'
 import type { Reply } from '../../api/contract'
 import { nowHM } from '../kit/dates'
 import { dataAddress } from '../kit/files'
 import { randomId } from '../kit/random'
 import { inTime } from '../shell/connections'
-import { isDemoCo, unsaved } from '../shell/lists'
+import { isDemoCo, unsaved } from '../shell/storage/lists'
 import { apiPost, hasEnded, lyToken, settled } from '../shell/rest'
 import {
   type Chat,

@@ -1,7 +1,7 @@
 /** The demonstration's chats: their people write by themselves. What colleagues carry on is left alone. */
 import { nowHM } from '../kit/dates'
 import { myCompany } from '../shell/company'
-import { isDemoCo } from '../shell/lists'
+import { isDemoCo } from '../shell/storage/lists'
 import { updateBadge } from './badges'
 import { type Chat, CHATS, chatPersistInit, chatsChanged, colourOf, GMEM, touchChat } from './chats'
 import { idbSave, type Message, openMessages } from './messages'

@@ -2,16 +2,16 @@
  * The messages of each chat, oldest first. The device keeps them in records of some fifty: a new message costs the
  * same however long its chat is. A chat opens with its newest ones; older ones follow as they are asked for.
  */
-import type { MessageMore } from '../../api/chats'
-import type { User } from '../../api/session'
+import type { MessageMore } from '../../api/messaging/chats'
+import type { User } from '../../api/shell/session'
 import { randomId } from '../kit/random'
 import { toast } from '../kit/toast'
 import { myCompany } from '../shell/company'
-import { device } from '../shell/device'
-import { secDecBuf, secEncBuf } from '../shell/encryption'
-import { indexedStore } from '../shell/indexed-store'
-import { onReload } from '../shell/lists'
-import { backend } from '../shell/rest'
+import { device } from '../shell/storage/device'
+import { secDecBuf, secEncBuf } from '../shell/storage/encryption'
+import { indexedStore } from '../shell/storage/indexed-store'
+import { onReload } from '../shell/storage/lists'
+import { backend } from '../kit/backend'
 import { SEC, secCryptoOK } from '../shell/security'
 import { state } from '../shell/state'
 

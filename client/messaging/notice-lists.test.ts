@@ -1,7 +1,7 @@
 import { render } from 'lit-html'
 import { beforeEach, expect, test } from 'vitest'
 import { page } from 'vitest/browser'
-import type { ServerNotice } from '../../api/messaging'
+import type { ServerNotice } from '../../api/messaging/notices'
 import { show } from '../shell/routing'
 import { answer, openPage, refusal } from '../testing/page'
 import { _nTime, _nTitle, sysNoticeHTML } from './notice-lists'
@@ -34,7 +34,7 @@ beforeEach(async () => {
       return null
     },
   })
-  openPage(screens, { vPark: '智慧园区' })
+  openPage({ ...screens, vPark: '智慧园区' })
 })
 
 const shown = () => document.querySelector('#content')!.textContent!.replace(/\s+/g, ' ')

@@ -1,6 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest'
-import { device } from '../shell/device'
-import { reloadLists } from '../shell/lists'
+import { device } from '../shell/storage/device'
+import { reloadLists } from '../shell/storage/lists'
 import { NOTICES, pushNotice, unreadNoticeCount } from './notices'
 
 const sent: unknown[] = []

@@ -1,8 +1,8 @@
 /** Notices: those that this device's operations write, and those that the back end holds for the user. */
-import type { NewNotice, ServerNotice } from '../../api/messaging'
+import type { NewNotice, ServerNotice } from '../../api/messaging/notices'
 import { todayHM, ymd } from '../kit/dates'
-import { firstRows, onReload, refill } from '../shell/lists'
-import { outbox } from '../shell/outbox'
+import { firstRows, onReload, refill } from '../shell/storage/lists'
+import { outbox } from '../shell/storage/outbox'
 import { apiGet, apiPost, settled } from '../shell/rest'
 import { show } from '../shell/routing'
 

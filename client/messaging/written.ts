@@ -2,7 +2,7 @@
  * What the user has written, kept on the device and in all of the user's windows: none of them stores a chat without
  * it, and any of them delivers it, also when the window in which it was written has been closed.
  */
-import { unsaved } from '../shell/lists'
+import { unsaved } from '../shell/storage/lists'
 import { type Chat, CHATS, chatsChanged } from './chats'
 import { fileAddress, idbSave, type Message, MSGS, openMessages, ownerKey } from './messages'
 

@@ -1,9 +1,9 @@
 /** The log of what was done: newest first, what this page has logged. The back end keeps it for the company. */
-import type { AuditEntry } from '../../api/messaging'
+import type { AuditEntry } from '../../api/messaging/notices'
 import { todayHM, ymd } from '../kit/dates'
 import { meName } from './company'
-import { firstRows, onReload, refill } from './lists'
-import { outbox } from './outbox'
+import { firstRows, onReload, refill } from './storage/lists'
+import { outbox } from './storage/outbox'
 import { apiPost } from './rest'
 import { BRAND } from './state'
 

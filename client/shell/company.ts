@@ -1,6 +1,6 @@
 /** The company in which the user works, and the user as its member. */
-import type { Company, User } from '../../api/session'
-import { device } from './device'
+import type { Company, User } from '../../api/shell/session'
+import { device } from './storage/device'
 import { BRAND, state } from './state'
 
 /** The stored record of the company in which the user works; empty when there is none. */

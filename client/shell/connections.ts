@@ -3,7 +3,8 @@
  * browser would go on using them, one request after the other.
  */
 import type { Reply } from '../../api/contract'
-import { backend, settled } from './rest'
+import { backend } from '../kit/backend'
+import { settled } from './rest'
 
 /** What a browser opens to one back end. */
 const CONNECTIONS = 6

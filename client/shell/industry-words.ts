@@ -3,7 +3,7 @@
  * industry's words. This happens once for each template, when it is first copied into the page: drawing again costs
  * nothing, and what a template shows as a value, such as a record's name, is never touched.
  */
-import { device } from './device'
+import { device } from './storage/device'
 
 /** The device's industry. A choice reloads the page. */
 export const _LY_IND = device.get('ly_industry') ?? 'general'

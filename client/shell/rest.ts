@@ -1,8 +1,7 @@
 /** Every request to the back end. Paths, bodies and replies are typed by the contract. */
 import type { BesideOf, BodyOf, DataOf, Method, Reply, RouteOf } from '../../api/contract'
-import { device } from './device'
-
-declare const BACKEND_ORIGIN: string
+import { backend } from '../kit/backend'
+import { device } from './storage/device'
 
 type Known<M extends Method, Path extends string> = [RouteOf<M, Path>] extends [never] ? never : unknown
 type Answer<M extends Method, Path extends string> = Promise<
@@ -34,11 +33,6 @@ export function apiPut<const Path extends string>(
 
 export function lyToken() {
   return device.get('ly_token') ?? ''
-}
-
-/** The back end's address of a path that begins with "/". */
-export function backend(path: string) {
-  return BACKEND_ORIGIN + path
 }
 
 interface Options extends RequestInit {

@@ -4,8 +4,8 @@
  */
 import { $ } from '../kit/dom'
 import { toast } from '../kit/toast'
-import { buildNav } from './frame'
-import { permLoadMine } from './permissions'
+import { buildNav } from './frame/frame'
+import { permLoadMine } from './frame/permissions'
 import { apiGet, onRightsChanged, settled } from './rest'
 import { doNav, render } from './routing'
 import { roleLabel, takeProfile } from './session'

@@ -25,9 +25,14 @@ const later = <T>(value: T, after: number) => new Promise<T>((go) => setTimeout(
 
 beforeAll(() => {
   const any = new Proxy({} as Record<string, () => Promise<object>>, {
-    get: (_, name: string) => own[name] ?? (async () => ({ [name]: () => c(name) })),
+    get: (_, name: string) =>
+      name === 'then'
+        ? undefined
+        : name === 'vNotYet'
+          ? '还没有'
+          : (own[name] ?? (async () => ({ [name]: () => c(name) }))),
   })
-  useScreens({ screens: any, unbuilt: { vNotYet: '还没有' }, afterDraw() {}, buildBars() {} })
+  useScreens({ screens: async () => any, afterDraw() {}, buildBars() {} })
   initSwipeBack()
 })
 

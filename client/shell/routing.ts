@@ -4,34 +4,35 @@ import { keyed } from 'lit-html/directives/keyed.js'
 import { $ } from '../kit/dom'
 import { failed, loading } from '../kit/page'
 import { render as draw } from '../kit/render'
-import type { screens } from '../screens'
-import type { unbuilt } from '../unbuilt'
+import type { screens } from '../subsystems'
 import { settled } from './rest'
 import { state, type Tab } from './state'
 import { FULL_SCREEN, INNER_VIEWS, NEED_A_RECORD, RECORD_VIEWS, VIEWS } from './views'
 
 type Screens = typeof screens
-type Unbuilt = typeof unbuilt
-export type ScreenName = (keyof Screens | keyof Unbuilt) & string
-type Draw<Name> = Name extends keyof Screens
-  ? Awaited<ReturnType<Screens[Name]>>[Name & keyof Awaited<ReturnType<Screens[Name]>>]
-  : () => void
-type Arguments<Name> = Draw<Name> extends (...values: infer Values) => unknown ? Values : never
+export type ScreenName = keyof Screens
+type Draw<Name extends ScreenName> = Screens[Name] extends () => Promise<infer Module>
+  ? Module[Name & keyof Module]
+  : (...values: unknown[]) => void
+type Arguments<Name extends ScreenName> =
+  Draw<Name> extends (...values: infer Values) => unknown ? Values : never
 /** The screens that open without being told what to show. */
 export type PlainScreen = { [Name in ScreenName]: [] extends Arguments<Name> ? Name : never }[ScreenName]
 
 type AnyScreen = (...values: unknown[]) => unknown
 
+/** Screens by name: the module that exports the screen, or only its title while it isn't built. */
+export type ScreenTable = Record<string, (() => Promise<object>) | string>
+
 export interface Table {
-  screens: Record<string, () => Promise<object>>
-  /** What isn't built yet, by the name of its screen. */
-  unbuilt: Record<string, string>
+  screens: () => Promise<ScreenTable>
   /** Runs after each drawing by `render`, and each time the bars are built. */
   afterDraw: () => void
   buildBars: () => void
 }
 
 let table: Table
+let known: ScreenTable = {}
 const loaded = new Map<string, AnyScreen>()
 
 export function useScreens(given: Table) {
@@ -54,9 +55,13 @@ const keyOf = (name: string) => Object.entries(VIEWS).find(([, screen]) => scree
  * instead, so that nobody ends before a closed door.
  */
 export function backTo(text: string, name: ScreenName): [text: string, open: () => Promise<void>] {
-  if (name in table.unbuilt) return ['返回 我的', () => show('vMine')]
+  if (!isBuilt(name)) return ['返回 我的', () => show('vMine')]
   const key = keyOf(name)
   return [text, () => (key ? nav(key) : open(name, []))]
+}
+
+export function isBuilt(name: ScreenName) {
+  return typeof known[name] !== 'string'
 }
 
 let shown: [name: string, values: unknown[]] = ['vDashboard', []]
@@ -78,12 +83,6 @@ async function open(name: string, values: unknown[]): Promise<void> {
   shown = [name, values]
   let screen = loaded.get(name)
   if (!screen) {
-    const title = table.unbuilt[name]
-    if (title !== undefined) {
-      // A step of its own, so that going back leads to where the user came from.
-      state.v = keyOf(name) ?? name
-      return c(notBuilt(title))
-    }
     const waiting = setTimeout(() => mine === opening && c(loading()), 200)
     try {
       screen = await load(name)
@@ -99,9 +98,13 @@ async function open(name: string, values: unknown[]): Promise<void> {
 }
 
 async function load(name: string): Promise<AnyScreen> {
-  const module = (await table.screens[name]!()) as Record<string, AnyScreen>
-  loaded.set(name, module[name]!)
-  return module[name]!
+  const entry = (known = await table.screens())[name]!
+  const screen =
+    typeof entry === 'string'
+      ? () => notBuilt(name, entry)
+      : ((await entry()) as Record<string, AnyScreen>)[name]!
+  loaded.set(name, screen)
+  return screen
 }
 
 /** Makes the tabs and the chats ready, so that they open at once, also where the network comes and goes. */
@@ -256,13 +259,17 @@ export function initSwipeBack() {
   document.addEventListener('touchend', () => (start = undefined), passive)
 }
 
-function notBuilt(title: string) {
-  return html`<div class="page">
-    <section class="card empty">
-      <span>🚧</span>
-      <b>${title}</b>
-      <p>这项功能还在建设中，开放后会出现在这里。</p>
-      <button class="btn" @click=${goBack}>返回</button>
-    </section>
-  </div>`
+function notBuilt(name: string, title: string) {
+  // A step of its own, so that going back leads to where the user came from.
+  state.v = keyOf(name) ?? name
+  c(
+    html`<div class="page">
+      <section class="card empty">
+        <span>🚧</span>
+        <b>${title}</b>
+        <p>这项功能还在建设中，开放后会出现在这里。</p>
+        <button class="btn" @click=${goBack}>返回</button>
+      </section>
+    </div>`,
+  )
 }

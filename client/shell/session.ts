@@ -1,6 +1,6 @@
 /** The working session: how it is stored, how it starts, how it moves to another company, and how it ends. */
 import { html, nothing } from 'lit-html'
-import type { Session } from '../../api/session'
+import type { Session } from '../../api/shell/session'
 import { nowHM, today } from '../kit/dates'
 import { ask, type Layer, layer, say } from '../kit/dialogs'
 import { $ } from '../kit/dom'
@@ -8,38 +8,21 @@ import { tag } from '../kit/figures'
 import { toast } from '../kit/toast'
 import { logAudit, sendAudit } from './audit'
 import { myCompany } from './company'
-import { device } from './device'
-import { buildNav } from './frame'
-import { saveLastLogin } from './identity'
-import { initPWA } from './install'
-import { reloadLists, unsaved } from './lists'
-import { localAccounts } from './local-accounts'
-import { secOnLoginOK, secStartSessWatch } from './lockout'
+import { device } from './storage/device'
+import { buildNav } from './frame/frame'
+import { saveLastLogin } from './platform/identity'
+import { initPWA } from './platform/install'
+import { reloadLists, unsaved } from './storage/lists'
+import { localAccounts } from './ways-in/local-accounts'
+import { secOnLoginOK, secStartSessWatch } from './ways-in/lockout'
+import { guarded, runHooks } from './hooks'
 import { isEmbedded } from './pages'
-import { permLoadMine } from './permissions'
+import { permLoadMine } from './frame/permissions'
 import { allSent, apiGet, apiPost, lyToken, onRefused, send, settled, stopSending } from './rest'
 import { here, loadTabs, nav, render, show } from './routing'
 import { SEC } from './security'
 import { type Account, type Role, ROLES, roleOf2, state } from './state'
-import { wmRender, wmStart } from './watermark'
-
-/** What subsystems do when a session starts. A step that fails doesn't stop the next one. */
-export interface SessionSteps {
-  /** Before the first view is drawn. */
-  early: (() => unknown)[]
-  /** After it: loads whose replies come later, in any order. */
-  late: (() => unknown)[]
-  /** Also after it, for what the bars show and tell: a part that another page embeds has none. */
-  bars: (() => unknown)[]
-  /** What the user would leave unfinished by signing out, in words. */
-  unfinished?: () => Promise<string>
-}
-
-let steps: SessionSteps = { early: [], late: [], bars: [] }
-
-export function useSessionSteps(given: SessionSteps) {
-  steps = given
-}
+import { wmRender, wmStart } from './frame/watermark'
 
 export let LY_CLOUD: Session | undefined
 
@@ -82,25 +65,17 @@ export function doLoginAs(name: string, role: Role, account?: Account) {
   secStartSessWatch(endIdleSession)
   saveLastLogin(name, role, account)
   guarded(wmStart)
-  steps.early.forEach(guarded)
+  void runHooks('early')
   buildNav()
   void render()
   guarded(wmRender)
   guarded(initPWA)
-  steps.late.forEach(guarded)
-  if (!isEmbedded()) steps.bars.forEach(guarded)
+  void runHooks('late')
+  if (!isEmbedded()) void runHooks('bars')
   // Who comes back with a stored session has just been asked for.
   if (!state.me) guarded(refreshCompany)
   setTimeout(() => guarded(checkWizard), 900)
   setTimeout(loadTabs, 900)
-}
-
-async function guarded(step: () => unknown) {
-  try {
-    await step()
-  } catch (error) {
-    console.error(error)
-  }
 }
 
 /** Loads the user's profile and the company's record as they now stand. */
@@ -215,7 +190,7 @@ export async function doSwitchCompany(companyId: number, sheet?: Layer) {
 const UNSAVED = '⚠ 有内容还没有保存（设备存储已满，或数据保险箱未解锁），离开后会丢失。'
 
 export async function doLogout() {
-  const unfinished = [await steps.unfinished?.(), unsaved.size && UNSAVED]
+  const unfinished = [...(await runHooks('unfinished')), unsaved.size && UNSAVED]
   if (await ask(['确认退出登录？', ...unfinished].filter(Boolean).join('\n'))) await endSession()
 }
 

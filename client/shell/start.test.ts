@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest'
 import { companyName } from './company'
 import { LINKED_SCREENS, parseQuery } from './deep-links'
-import { avatarLetter } from './frame'
-import { lyDevName, lyDevType } from './identity'
+import { avatarLetter } from './frame/frame'
+import { lyDevName, lyDevType } from './platform/identity'
 import { roleOf2 } from './state'
 
 test.each([

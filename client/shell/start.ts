@@ -1,52 +1,48 @@
 /** What happens from the opening of the page to the first screen. */
 import { $ } from '../kit/dom'
 import { drawing } from '../kit/render'
-import { device } from './device'
+import { device } from './storage/device'
 import { readDeepLink } from './deep-links'
-import { buildNav, setClock } from './frame'
-import { bioOn } from './identity'
+import { buildNav, setClock } from './frame/frame'
+import { bioOn } from './platform/identity'
 import { _LY_IND, industryCopies } from './industry-words'
-import { isHarmony, setAppBadge, takesUpdates } from './native-app'
+import { isHarmony, setAppBadge, takesUpdates } from './platform/native-app'
+import { type Hooks, runHooks, useHooks } from './hooks'
 import { isEmbedded } from './pages'
-import { permFilterMenus } from './permissions'
+import { permFilterMenus } from './frame/permissions'
 import { lyToken } from './rest'
-import { watchForNewBuild } from './new-build'
+import { watchForNewBuild } from './platform/new-build'
 import { followRights } from './rights'
-import { initSwipeBack, show, type Table, useScreens } from './routing'
-import { type SessionSteps, tryAutoLogin, useSessionSteps } from './session'
-import { loginByAccount } from './sign-in'
+import { initSwipeBack, type ScreenTable, show, useScreens } from './routing'
+import { tryAutoLogin } from './session'
+import { loginByAccount } from './ways-in/sign-in'
 import { state } from './state'
-import { initTheme, toggleTheme } from './theme'
-import { fcApplyOrder, fcInitDrag } from './tile-order'
-import { drawWaysIn, type WayIn } from './ways-in'
+import { initTheme, toggleTheme } from './frame/theme'
+import { fcApplyOrder, fcInitDrag } from './frame/tile-order'
+import { drawWaysIn, type WayIn } from './ways-in/ways-in'
 
-interface Parts extends Pick<Table, 'screens' | 'unbuilt'> {
-  session: SessionSteps
+interface Parts {
+  subsystems: () => Promise<{ screens: ScreenTable; hooks: Hooks[] }>
   /** The subsystems' own entries on the sign-in card. */
   waysIn: readonly WayIn[]
-  /** After every drawing of a screen, on a page with bars. */
-  afterDraw: (() => void)[]
-  /** After every building of the bars. */
-  afterBars: (() => void)[]
 }
 
-export async function start({ screens, unbuilt, session, waysIn, afterDraw, afterBars }: Parts) {
+export async function start({ subsystems, waysIn }: Parts) {
   initTheme()
   if (_LY_IND !== 'print') drawing.creationScope = industryCopies()
-  useSessionSteps(session)
+  useHooks(async () => (await subsystems()).hooks)
   useScreens({
-    screens,
-    unbuilt,
+    screens: async () => (await subsystems()).screens,
     buildBars() {
       buildNav()
-      if (!isEmbedded()) afterBars.forEach((step) => step())
+      if (!isEmbedded()) void runHooks('afterBars')
     },
     afterDraw() {
       fcApplyOrder()
       fcInitDrag()
       permFilterMenus()
       setClock()
-      if (!isEmbedded()) afterDraw.forEach((step) => step())
+      if (!isEmbedded()) void runHooks('afterDraw')
     },
   })
   // The web views of these systems draw under the status bar.
@@ -64,9 +60,11 @@ export async function start({ screens, unbuilt, session, waysIn, afterDraw, afte
   // Who has a session waits for it, instead of seeing the sign-in card for a moment.
   const entering = lyToken() !== ''
   document.documentElement.classList.toggle('entering', entering)
+  // The card needs no subsystem, so they load while the user types. A failure is met when a screen is opened.
+  setTimeout(() => subsystems().catch(() => {}), entering ? 0 : 300)
   if (entering) await tryAutoLogin()
   document.documentElement.classList.remove('entering')
-  // Messages of who has signed out wait for nobody.
+  // After a sign-out, the app's badge would still count the previous user's messages.
   if (!state.auth) setAppBadge(0)
   await openLinked?.()
 }
@@ -75,9 +73,9 @@ export async function start({ screens, unbuilt, session, waysIn, afterDraw, afte
 async function loadExtras() {
   const answered = ['ly_welcome_ok', 'ly_privacy_ok', 'ly_industry'].every((key) => device.get(key) !== null)
   try {
-    if (!answered) (await import('./first-launch')).firstLaunch()
-    if (bioOn()) (await import('./biometrics')).bioBtnInit()
-    if (takesUpdates()) (await import('./updates')).watchForUpdates()
+    if (!answered) (await import('./platform/first-launch')).firstLaunch()
+    if (bioOn()) (await import('./ways-in/biometrics')).bioBtnInit()
+    if (takesUpdates()) (await import('./platform/updates')).watchForUpdates()
   } catch (error) {
     console.warn(error)
   }

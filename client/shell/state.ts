@@ -1,4 +1,4 @@
-import type { Company, ServerRole, User } from '../../api/session'
+import type { Company, ServerRole, User } from '../../api/shell/session'
 
 export type Role = 'admin' | 'manager' | 'staff'
 export type Tab = 'msg' | 'todo' | 'wk' | 'addr' | 'mine'

@@ -1,19 +1,19 @@
 /** What the test of a screen begins with: an empty page, somebody who has signed in, and a back end that answers. */
 import { vi } from 'vitest'
 import type { Api, BodyOf, DataOf } from '../../api/contract'
-import { device } from '../shell/device'
-import { reloadLists } from '../shell/lists'
-import { type Table, useScreens } from '../shell/routing'
+import { device } from '../shell/storage/device'
+import { reloadLists } from '../shell/storage/lists'
+import { type ScreenTable, useScreens } from '../shell/routing'
 
 /** Lays out a page from its markup. */
 export function layOut(markup: string) {
   document.body.replaceChildren(...new DOMParser().parseFromString(markup, 'text/html').body.childNodes)
 }
 
-/** A page on which these screens can be opened; those of `unbuilt` say that they aren't built yet. */
-export function openPage(screens: Table['screens'] = {}, unbuilt: Table['unbuilt'] = {}) {
+/** A page on which these screens can be opened. */
+export function openPage(screens: ScreenTable = {}) {
   layOut('<b id="ptitle"></b><div id="side"></div><div id="content"></div><nav id="bottom"></nav>')
-  useScreens({ screens, unbuilt, afterDraw() {}, buildBars() {} })
+  useScreens({ screens: async () => screens, afterDraw() {}, buildBars() {} })
 }
 
 /** Begins as the page does for somebody who has signed in. */

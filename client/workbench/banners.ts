@@ -1,7 +1,7 @@
 /** The company's pictures and videos at the head of the workbench, one after the other. */
 import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
-import type { Banner } from '../../api/workbench'
+import type { Banner } from '../../api/workbench/workbench'
 import { type Parts, part } from '../kit/drawing'
 import { pictureUrl } from '../kit/links'
 import type { View } from '../kit/page'

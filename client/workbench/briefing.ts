@@ -1,6 +1,6 @@
 /** What both workbenches tell first: what waits for the user. */
 import { nothing } from 'lit-html'
-import type { Reminder } from '../../api/workbench'
+import type { Reminder } from '../../api/workbench/workbench'
 import type { View } from '../kit/page'
 import { row, rows } from '../kit/rows'
 import { nav } from '../shell/routing'

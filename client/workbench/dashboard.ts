@@ -1,7 +1,7 @@
 /** What the company has set up for its workbench, and what waits for the user. */
 import type { DataOf } from '../../api/contract'
-import { device, personalKey } from '../shell/device'
-import { onReload } from '../shell/lists'
+import { device, personalKey } from '../shell/storage/device'
+import { onReload } from '../shell/storage/lists'
 import { apiGet, settled } from '../shell/rest'
 import { here, leaving } from '../shell/routing'
 

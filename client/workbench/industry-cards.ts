@@ -1,7 +1,7 @@
 /** The ways that a company of this industry uses most, at the head of the workbench. */
 import { nothing } from 'lit-html'
-import { ACT_OPTS, navKey } from '../../api/card-actions'
-import type { IndustryHome } from '../../api/workbench'
+import { ACT_OPTS, navKey } from '../../api/workbench/card-actions'
+import type { IndustryHome } from '../../api/workbench/workbench'
 import { card, type View } from '../kit/page'
 import { tiles } from '../kit/rows'
 import { nav, show } from '../shell/routing'

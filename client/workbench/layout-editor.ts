@@ -1,10 +1,10 @@
 /** Where an administrator arranges the company's workbench. */
 import { html, nothing } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
-import type { Layout } from '../../api/workbench'
+import type { Layout } from '../../api/workbench/workbench'
 import { actionBar, button, moveButtons } from '../kit/buttons'
 import { type Layer, sheet } from '../kit/dialogs'
-import { saved } from '../kit/saving'
+import { saved } from '../shell/saving'
 import { apiPost } from '../shell/rest'
 import { dashBannerManage } from './banner-manager'
 import { indCardsSet } from './card-editor'

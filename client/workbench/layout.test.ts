@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { Layout } from '../../api/workbench'
+import type { Layout } from '../../api/workbench/workbench'
 import { opening } from './industry-cards'
 import { placed, type Tile } from './layout'
 

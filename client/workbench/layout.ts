@@ -1,5 +1,5 @@
 /** Which tiles the workbench shows, and in which order. */
-import type { Layout } from '../../api/workbench'
+import type { Layout } from '../../api/workbench/workbench'
 import type { PlainScreen } from '../shell/routing'
 
 export interface Tile {

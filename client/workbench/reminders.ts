@@ -1,6 +1,6 @@
 /** What the user has put down to do: from the minutes of meetings, and approvals kept for later. */
 import { toast } from '../kit/toast'
-import { keep, type KeptList } from '../shell/lists'
+import { keep, type KeptList } from '../shell/storage/lists'
 
 export interface Reminder {
   id: string

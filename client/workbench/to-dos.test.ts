@@ -1,7 +1,7 @@
 import { render } from 'lit-html'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { page } from 'vitest/browser'
-import type { TodoBoard } from '../../api/todos'
+import type { TodoBoard } from '../../api/workbench/todos'
 import { show } from '../shell/routing'
 import { enter, openPage } from '../testing/page'
 import { APPR_TODO, MEET_TODO, type Reminder } from './reminders'

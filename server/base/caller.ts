@@ -1,7 +1,7 @@
 /** Who sends a request, and what that person may do. */
 import { hash, randomBytes } from 'node:crypto'
 import { MODULES, type Module, type Permission } from '../../api/modules'
-import type { ServerRole } from '../../api/session'
+import type { ServerRole } from '../../api/shell/session'
 import type { Sql } from './database'
 import type { Right } from './endpoints'
 

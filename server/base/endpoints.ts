@@ -3,7 +3,7 @@ import type { TSchema } from '@sinclair/typebox'
 import type { FastifyInstance, FastifyReply, FastifyRequest } from 'fastify'
 import type { Api, BesideOf, BodyOf, DataOf, Method } from '../../api/contract'
 import type { Module } from '../../api/modules'
-import type { ServerRole } from '../../api/session'
+import type { ServerRole } from '../../api/shell/session'
 import { type Change, type Database, Json } from './database'
 import { type Caller, findCaller, mayUse } from './caller'
 

@@ -1,3 +1,6 @@
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+
 export interface Settings {
   port: number
   host: string
@@ -9,6 +12,8 @@ export interface Settings {
   backendOrigin: string
   /** Empty: the first start makes one up and keeps it in the folder. */
   demoPassword: string
+  /** Enciphers stored secrets. Empty: the first start makes one up and keeps it in the folder. */
+  secretKey: string
 }
 
 export function readSettings(environment: NodeJS.ProcessEnv): Settings {
@@ -19,5 +24,19 @@ export function readSettings(environment: NodeJS.ProcessEnv): Settings {
     databaseUrl: environment.DATABASE_URL || '',
     backendOrigin: environment.BACKEND_ORIGIN || '',
     demoPassword: environment.DEMO_PASSWORD || '',
+    secretKey: environment.SECRET_KEY || '',
+  }
+}
+
+/** For a setting that the operator left out: the first start makes it up and keeps it in a file of the data folder. */
+export function madeUpOnce(folder: string, name: string, makeUp: () => string) {
+  const file = join(folder, name)
+  try {
+    return readFileSync(file, 'utf8').trim()
+  } catch {
+    const value = makeUp()
+    mkdirSync(folder, { recursive: true })
+    writeFileSync(file, `${value}\n`, { mode: 0o600 })
+    return value
   }
 }

@@ -1,5 +1,5 @@
 import { beforeEach, describe, expect, test, vi } from 'vitest'
-import type { NewAccount } from '../../api/accounts'
+import type { NewAccount } from '../../api/org/accounts'
 import { COMPANY, shareTestApp, OTHER_COMPANY, PASSWORD, PHONES } from '../testing/app'
 
 const at = await shareTestApp()

@@ -9,18 +9,18 @@ import {
   NewAccount,
   PasswordChange,
   type RoleText,
-} from '../../api/accounts'
-import type { ServerRole } from '../../api/session'
+} from '../../api/org/accounts'
+import type { ServerRole } from '../../api/shell/session'
 import { countAttempt } from '../base/attempts'
 import { type Caller, mayGiveRole, mayManage } from '../base/caller'
 import type { Sql } from '../base/database'
 import { type Endpoints, refuse } from '../base/endpoints'
 import { newId } from '../base/ids'
-import { notify, notifyAdmins } from '../messaging'
+import { notify, notifyAdmins } from '../messaging/notices'
 import { hashPassword, madeUpPassword, passwordFits } from '../base/passwords'
-import { endMembership, signOut } from '../session'
-import { timeText } from '../base/times'
-import { proveCode, spendCode } from '../ways-in/codes'
+import { endMembership, signOut } from '../shell/session'
+import { timeText } from '../../api/times'
+import { proveCode, spendCode } from '../shell/ways-in/codes'
 import { admit, turnDown } from './invitations'
 import { logOrg } from './log'
 
@@ -183,12 +183,12 @@ export const accounts: Endpoints<AccountsApi> = {
           on conflict (company, phone) do nothing returning id`
         if (!kept) refuse('该手机号的注册申请正在等待审核')
         await logOrg(sql, { company, name }, '员工', '注册账号', name, `${account} 申请${text}`)
-        await notifyAdmins(sql, {
-          company,
-          category: '账号',
-          title: '📝 新账号待审核',
-          body: `${account}（${name}）申请${text} 角色`,
-        })
+        await notifyAdmins(
+          { sql, session: { company } },
+          '📝 新账号待审核',
+          `${account}（${name}）申请${text} 角色`,
+          '账号',
+        )
       })
       return null
     },
@@ -204,7 +204,7 @@ export const accounts: Endpoints<AccountsApi> = {
       if (!asked) return refuse('没有这份申请，它可能已被处理')
       const user = await admit(sql, session, { ...asked, deptName: asked.dept, pos: '' })
       const text = `您的账号 ${asked.account ?? asked.phone} 已开通，可登录使用`
-      await notify(sql, { company, user, title: '✅ 账号审核通过', body: text, category: '账号' })
+      await notify({ sql, session: { company } }, user, '✅ 账号审核通过', text, '账号')
       return null
     },
   },

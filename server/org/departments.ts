@@ -1,6 +1,6 @@
 /** Departments with their posts, heads and parents. */
-import { isBelow } from '../../api/departments'
-import { DeptEdit, DeptGone, type DepartmentsApi, PostEdit, type ServerDept } from '../../api/org'
+import { isBelow } from '../../api/org/departments'
+import { DeptEdit, DeptGone, type DepartmentsApi, PostEdit, type ServerDept } from '../../api/org/people'
 import type { Sql } from '../base/database'
 import { type Endpoints, refuse } from '../base/endpoints'
 import { newId } from '../base/ids'

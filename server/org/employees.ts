@@ -1,5 +1,5 @@
 /** The employee records. */
-import { Employee, EmployeeList, type EmployeesApi } from '../../api/org'
+import { Employee, EmployeeList, type EmployeesApi } from '../../api/org/people'
 import { type Caller, mayUse } from '../base/caller'
 import type { Sql } from '../base/database'
 import { type Endpoints, refuse } from '../base/endpoints'

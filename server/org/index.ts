@@ -1,30 +1,29 @@
-/** The company's people: employee records, departments, members, and how they join. */
+/** The company's people: employee records, departments, members, how they join and what they may do. */
+import { joined } from '../../api/joined'
 import type { OrgApi } from '../../api/org'
-import type { Endpoints } from '../base/endpoints'
+import type { Subsystem } from '../base/subsystem'
+import { accounts, accountsTables } from './accounts'
+import { backups, backupsTables } from './backups'
 import { departments, departmentsTables } from './departments'
 import { employees, employeesTables } from './employees'
 import { invitations, invitationsTables } from './invitations'
+import { orgLogTables } from './log'
 import { members } from './members'
+import { roles, rolesTables } from './roles'
+import { applicants, headCount, nobodyElse } from './tellers'
 
-export const orgTables = [...employeesTables, ...departmentsTables, ...invitationsTables]
-
-export const org: Endpoints<OrgApi> = {
-  ...employees,
-  ...departments,
-  ...members,
-  ...invitations,
-
-  'GET /perm/my': {
-    right: 'member',
-    async run({ sql, session }) {
-      const [role] = await sql<{ name: string }>`
-        select r.name from members m join roles r on r.company = m.company and r.id = m.role_id
-        where m.company = ${session.company} and m.user_id = ${session.user}`
-      return {
-        perms: session.perms,
-        isOwner: session.owner,
-        roleName: session.owner ? '主管理员' : (role?.name ?? ''),
-      }
-    },
+export const org: Subsystem<OrgApi> = {
+  endpoints: joined(employees, departments, members, invitations, accounts, roles, backups),
+  tables: {
+    employees: employeesTables,
+    departments: departmentsTables,
+    invitations: invitationsTables,
+    accounts: accountsTables,
+    roles: rolesTables,
+    orgLog: orgLogTables,
+    backups: backupsTables,
   },
+  waiting: [applicants],
+  reminders: [nobodyElse],
+  figures: [headCount],
 }

@@ -7,15 +7,15 @@ import {
   DirectInvite,
   type InvitationsApi,
   NewCode,
-} from '../../api/org'
+} from '../../api/org/people'
 import { countAttempt } from '../base/attempts'
 import { type Caller, hashOf, newToken } from '../base/caller'
 import type { Sql } from '../base/database'
 import { type Endpoints, refuse } from '../base/endpoints'
 import { newId } from '../base/ids'
 import { hashPassword, passwordFits } from '../base/passwords'
-import { loginAttempt } from '../session'
-import { timeText } from '../base/times'
+import { loginAttempt } from '../shell/session'
+import { timeText } from '../../api/times'
 import { logOrg } from './log'
 import { checkRole } from './members'
 

@@ -1,5 +1,5 @@
 /** The organisation log: every change of departments, employees, members and roles, written where it happens. */
-import type { OrgLogModule } from '../../api/roles'
+import type { OrgLogModule } from '../../api/org/roles'
 import type { Caller } from '../base/caller'
 import type { Sql } from '../base/database'
 import { newId } from '../base/ids'

@@ -1,10 +1,10 @@
 /** The members of a company: who may enter it, and as what. */
-import { type Member, MemberEdit, type MembersApi } from '../../api/org'
-import type { ServerRole } from '../../api/session'
+import { type Member, MemberEdit, type MembersApi } from '../../api/org/people'
+import type { ServerRole } from '../../api/shell/session'
 import { type Caller, mayGiveRole, mayManage } from '../base/caller'
 import type { Sql } from '../base/database'
 import { type Endpoints, refuse } from '../base/endpoints'
-import { endMembership } from '../session'
+import { endMembership } from '../shell/session'
 import { departmentsOf } from './departments'
 import { logOrg } from './log'
 

@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, describe, expect, test } from 'vitest'
-import type { MemberEdit } from '../../api/org'
-import type { ServerRole } from '../../api/session'
+import type { MemberEdit } from '../../api/org/people'
+import type { ServerRole } from '../../api/shell/session'
 import { COMPANY, openTestApp, OTHER_COMPANY, PHONES, type TestApp } from '../testing/app'
 
 let at: TestApp

@@ -10,12 +10,12 @@ import {
   RoleId,
   type RoleMember,
   type RolesApi,
-} from '../../api/roles'
+} from '../../api/org/roles'
 import { type Caller, holds } from '../base/caller'
 import type { Sql } from '../base/database'
 import { type Endpoints, refuse } from '../base/endpoints'
 import { newId } from '../base/ids'
-import { timeText } from '../base/times'
+import { timeText } from '../../api/times'
 import { logOrg } from './log'
 
 export const rolesTables = [
@@ -29,6 +29,20 @@ export const rolesTables = [
 const OWNER_ROLE: CompanyRole = { id: 1, name: '主管理员', note: '企业唯一', perms: ['*'], isOwner: true }
 
 export const roles: Endpoints<RolesApi> = {
+  'GET /perm/my': {
+    right: 'member',
+    async run({ sql, session }) {
+      const [role] = await sql<{ name: string }>`
+        select r.name from members m join roles r on r.company = m.company and r.id = m.role_id
+        where m.company = ${session.company} and m.user_id = ${session.user}`
+      return {
+        perms: session.perms,
+        isOwner: session.owner,
+        roleName: session.owner ? '主管理员' : (role?.name ?? ''),
+      }
+    },
+  },
+
   'GET /perm/points': {
     right: 'member',
     run: async () => Object.entries(MODULES).map(([key, name]) => ({ key: key as Module, name })),

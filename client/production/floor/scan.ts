@@ -100,7 +100,7 @@ const INVITATION = 'LYJOIN-'
 
 export async function vScanRoute(text: string) {
   if (text.startsWith(DESKTOP)) {
-    const { vPcLoginScan } = await import('../../org/desktop-confirmation')
+    const { vPcLoginScan } = await import('../../org/accounts/desktop-confirmation')
     return vPcLoginScan(text.slice(DESKTOP.length))
   }
   if (text.startsWith(INVITATION)) return show('vJoinInvite', text)

@@ -1,3 +1,5 @@
 export const screens = {
   vScan: () => import('./scan'),
+  vFieldOps: '现场作业',
+  vReport: '生产报工',
 }

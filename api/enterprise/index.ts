@@ -1,0 +1,3 @@
+import type { ProfilesApi } from './profiles'
+
+export interface EnterpriseApi extends ProfilesApi {}

@@ -1,0 +1,22 @@
+/** Sums and roundings that never show the error of binary fractions. Both sides reckon with these. */
+
+/** Drops that error: 8100 / 0.27 is 30000, not 29999.999999999996. Use it before `Math.floor` or `Math.ceil`. */
+export function exact(value: number) {
+  return Number(value.toPrecision(15))
+}
+
+/** Rounds half away from zero, to cents unless told otherwise: 1.005 becomes 1.01. */
+export function round(value: number, digits = 2) {
+  const scale = 10 ** digits
+  return (Math.sign(value) * Math.round(exact(Math.abs(value) * scale))) / scale || 0
+}
+
+/** Adds amounts or quantities of up to six decimals: 0.1 and 0.2 make 0.3. */
+export function sum(values: readonly number[]): number
+export function sum<Row>(rows: readonly Row[], valueOf: (row: Row) => number): number
+export function sum(rows: readonly unknown[], valueOf: (row: unknown) => number = Number) {
+  return rows.reduce<number>((total, row) => round(total + valueOf(row), 6), 0)
+}
+
+export const toCents = (yuan: number) => round(yuan * 100, 0)
+export const toYuan = (cents: number) => cents / 100

@@ -1,0 +1,7 @@
+import type { AccountsApi } from './accounts'
+import type { BackupsApi } from './backups'
+import type { DepartmentsApi, EmployeesApi, InvitationsApi, MembersApi } from './people'
+import type { RolesApi } from './roles'
+
+export interface OrgApi
+  extends AccountsApi, BackupsApi, DepartmentsApi, EmployeesApi, InvitationsApi, MembersApi, RolesApi {}

@@ -1,0 +1,169 @@
+import { type Static, Type } from '@sinclair/typebox'
+import type { ServerRole } from '../shell/session'
+
+/** An employee as kept and sent: these fields, and any others that a screen adds. */
+export const Employee = Type.Object({
+  no: Type.String({ minLength: 1, maxLength: 20, title: '工号' }),
+  name: Type.String({ minLength: 1, maxLength: 50, title: '姓名' }),
+  dept: Type.String({ maxLength: 50, title: '部门' }),
+  pos: Type.String({ maxLength: 50, title: '岗位' }),
+  tags: Type.Optional(Type.Array(Type.String({ maxLength: 50 }))),
+  isHead: Type.Optional(Type.Boolean()),
+  join: Type.Optional(Type.String({ maxLength: 20 })),
+  ph: Type.Optional(Type.String({ maxLength: 30 })),
+  id: Type.Optional(Type.Union([Type.String({ maxLength: 30 }), Type.Number()])),
+  cno: Type.Optional(Type.String({ maxLength: 50 })),
+  cs: Type.Optional(Type.String({ maxLength: 20 })),
+  ce: Type.Optional(Type.String({ maxLength: 20 })),
+  cst: Type.Optional(Type.String({ maxLength: 20 })),
+  salary: Type.Optional(Type.Number({ title: '月薪' })),
+  emg: Type.Optional(Type.String({ maxLength: 100 })),
+  st: Type.Optional(Type.String({ maxLength: 10 })),
+  avatar: Type.Optional(Type.String({ maxLength: 400_000 })),
+})
+export type Employee = Static<typeof Employee>
+
+export const EmployeeList = Type.Object({ items: Type.Array(Employee, { maxItems: 5000 }) })
+export type EmployeeList = Static<typeof EmployeeList>
+
+export interface EmployeesApi {
+  'GET /hr/emps': { data: Employee[] }
+  'POST /hr/emp/save': { body: Employee; data: { id: number } }
+  /** Adds those whose number isn't kept yet. */
+  'POST /hr/emp/bulk': { body: EmployeeList; data: null }
+}
+
+/** A department. People, parents and heads are named, not numbered: a new name reaches all who bear the old one. */
+export interface ServerDept {
+  id: number
+  name: string
+  posts: string[]
+  /** The first is the head, the others are deputies. */
+  heads: string[]
+  /** Empty at the top. */
+  parent: string
+}
+
+const Name = (title: string) => Type.String({ minLength: 1, maxLength: 50, pattern: '\\S', title })
+
+/** Fields that aren't sent stay as they are. */
+export const DeptEdit = Type.Object({
+  /** 0 for a new department. */
+  id: Type.Integer({ minimum: 0 }),
+  name: Type.Optional(Name('部门名称')),
+  heads: Type.Optional(Type.Array(Type.String({ maxLength: 50 }), { maxItems: 200 })),
+  parent: Type.Optional(Type.String({ maxLength: 50 })),
+})
+export type DeptEdit = Static<typeof DeptEdit>
+
+/** Without `old` a post is added, without `name` the old one is removed, with both it is renamed. */
+export const PostEdit = Type.Object({
+  dept: Type.Integer(),
+  old: Type.Optional(Type.String()),
+  name: Type.Optional(Name('岗位名称')),
+})
+export type PostEdit = Static<typeof PostEdit>
+
+export const DeptGone = Type.Object({ id: Type.Integer() })
+export type DeptGone = Static<typeof DeptGone>
+
+/** Each change answers all departments as they now stand. */
+export interface DepartmentsApi {
+  'GET /dept/list': { data: ServerDept[] }
+  'POST /dept/save': { body: DeptEdit; data: ServerDept[] }
+  'POST /dept/post': { body: PostEdit; data: ServerDept[] }
+  'POST /dept/del': { body: DeptGone; data: ServerDept[] }
+}
+
+/** A member of the company, with the account behind it. */
+export interface Member {
+  id: number
+  name: string
+  phone: string
+  dept: string
+  pos: string
+  account: string
+  role: ServerRole
+  /** 0 for a member who can no longer enter. */
+  status: number
+}
+
+/** A member as the sign-in sync sees it. */
+export interface NewColleague {
+  name: string
+  dept_name: string
+  role: ServerRole
+  phone: string
+}
+
+const Role = Type.Union([Type.Literal('staff'), Type.Literal('manager'), Type.Literal('admin')], {
+  title: '角色',
+})
+const Phone = Type.String({ pattern: '^1\\d{10}$', title: '手机号' })
+
+export const MemberEdit = Type.Object({
+  name: Name('姓名'),
+  phone: Type.Union([Phone, Type.Literal('')], { title: '手机号' }),
+  role: Role,
+  /** 0 for none; left out, the member stays in the department. */
+  deptId: Type.Optional(Type.Integer({ minimum: 0 })),
+  status: Type.Union([Type.Literal(0), Type.Literal(1)]),
+})
+export type MemberEdit = Static<typeof MemberEdit>
+
+export interface MembersApi {
+  'GET /member/list': { data: Member[] }
+  'PUT /member/:id': { body: MemberEdit; data: null }
+  'GET /company/employees': { data: NewColleague[] }
+}
+
+export const NewCode = Type.Object({
+  deptName: Type.String({ maxLength: 50 }),
+  expireDays: Type.Union([Type.Literal(1), Type.Literal(7), Type.Literal(30)], { title: '邀请有效期' }),
+})
+export type NewCode = Static<typeof NewCode>
+
+const newcomer = {
+  name: Name('姓名'),
+  phone: Phone,
+  deptName: Type.String({ maxLength: 50, title: '部门' }),
+  pos: Type.String({ maxLength: 50, title: '职务' }),
+  role: Role,
+}
+export const DirectInvite = Type.Object(newcomer)
+export type DirectInvite = Static<typeof DirectInvite>
+
+export const Application = Type.Object({
+  code: Type.String({ maxLength: 200 }),
+  name: Name('姓名'),
+  phone: Phone,
+  password: Type.String({ minLength: 6, maxLength: 200, title: '密码' }),
+})
+export type Application = Static<typeof Application>
+
+/** Approving comes first: what is wrong with it is what the user is told. */
+export const Decision = Type.Union([
+  Type.Object({ id: Type.Integer(), action: Type.Literal('approve'), ...newcomer }),
+  Type.Object({ id: Type.Integer(), action: Type.Literal('reject') }),
+])
+export type Decision = Static<typeof Decision>
+
+export interface Applicant {
+  id: number
+  name: string
+  phone: string
+  created_at: string
+  dept_name: string
+  pos: string
+  role: ServerRole
+}
+
+export interface InvitationsApi {
+  'POST /company/invite/create': { body: NewCode; data: { code: string } }
+  'POST /company/invite/direct': { body: DirectInvite; data: null }
+  'GET /company/invite/pending': { data: Applicant[] }
+  'POST /company/invite/approve': { body: Decision; data: null }
+  /** `?code=` */
+  'GET /company/invite/info': { open: true; data: { companyName: string; deptName: string } }
+  'POST /company/invite/join': { open: true; body: Application; data: { account: string } }
+}

@@ -1,0 +1,7 @@
+import type { DevicesApi } from './devices'
+import type { IndustriesApi } from './industries'
+import type { RecordsApi } from './records'
+import type { SessionApi } from './session'
+import type { WaysInApi } from './ways-in'
+
+export interface ShellApi extends DevicesApi, IndustriesApi, RecordsApi, SessionApi, WaysInApi {}

@@ -1,0 +1,4 @@
+import type { TodosApi } from './todos'
+import type { HomeApi } from './workbench'
+
+export interface WorkbenchApi extends TodosApi, HomeApi {}

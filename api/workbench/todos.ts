@@ -1,0 +1,37 @@
+/** What waits for a person, by kind, with the fields that an item of each kind shows. */
+export interface TodoItems {
+  qc: { name: string; no: string; batch?: string; qty: number; unit: string }
+  stock: { name: string; qty: number; unit: string; safe: number; loc?: string }
+  /** Status 0: not yet started. */
+  wo: { no: string; name: string; qty: number; due?: string; status?: number }
+  appr: { type: string; by: string; no: string; dept?: string; date?: string }
+  alarm: { name: string }
+  /** People who apply to join the company. */
+  join: { name: string; dept: string; date: string }
+}
+
+/** The order of the board's groups. */
+export const TODO_ORDER: (keyof TodoItems)[] = ['qc', 'stock', 'wo', 'appr', 'alarm', 'join']
+
+export interface TodoGroup<Type extends keyof TodoItems = keyof TodoItems> {
+  type: Type
+  icon: string
+  name: string
+  /** A sentence that explains the group. */
+  title: string
+  /** Stands in place of the items when none are sent. */
+  sub: string
+  count: number
+  /** The longest waiting first; there may be fewer than `count`. */
+  items: TodoItems[Type][]
+}
+
+export interface TodoBoard {
+  total: number
+  groups: TodoGroup[]
+}
+
+export interface TodosApi {
+  /** With `brief=1` each group holds one item: enough for who only counts. */
+  'GET /todo/board': { data: TodoBoard }
+}

@@ -1,0 +1,15 @@
+export const screens = {
+  openEmp: '员工档案',
+  vArchive: '档案调出',
+  vAtt: '考勤打卡',
+  vAttStat: '考勤统计',
+  vHr: '智能人事',
+  vLeave: '请假申请',
+  vLeaveApprove: '请假审批',
+  vMyAssess: '我的考核',
+  vMyRoster: '我的排班',
+  vOvertime: '加班申请',
+  vRosterHome: '排班表',
+  vSalary: '工资条',
+  vTransfer: '调岗申请',
+}

@@ -1,0 +1,182 @@
+/** The two ways in which an administrator makes an account: from scratch, or for an employee. */
+import { html } from 'lit-html'
+import type { NewAccount, RoleText } from '../../../api/org/accounts'
+import { actionBar, button } from '../../kit/buttons'
+import { ask, say } from '../../kit/dialogs'
+import { field, form } from '../../kit/form'
+import { callout, card, locked, page } from '../../kit/page'
+import { isPhone } from '../../kit/phones'
+import { logAudit } from '../../shell/audit'
+import { apiPost, settled } from '../../shell/rest'
+import { c, here, show } from '../../shell/routing'
+import { state } from '../../shell/state'
+import './accounts.css'
+import { DEPTS, loadDepts } from '../people/departments'
+import { activeEmps, bootEmps } from '../people/employees'
+import { pwdRule, secPwdCheck, secPwdScore } from './passwords'
+
+const toAccounts = () => show('vAccount')
+
+export function vAcctNew() {
+  state.v = 'acctnew'
+  const head = {
+    back: ['返回账号管理', toAccounts],
+    title: '＋ 新增账号',
+    sub: '可创建管理员（管理层）/ 中层 / 员工',
+  } as const
+  if (state.role !== 'admin') return c(page(head, locked('仅管理层可以管理账号')))
+
+  const account = form(
+    {
+      u: field.text('登录账号', {
+        required: '请填写登录账号',
+        hint: '如 zhangsan',
+        check: (u) => !/^\w{3,20}$/.test(u) && '账号需 3-20 位字母/数字/下划线',
+      }),
+      n: field.text('姓名', { required: '请填写姓名', hint: '如 张三' }),
+      r: field.select('角色', [['管理层', '管理层（管理员）'], '中层', '员工'], {
+        value: '员工',
+        required: true,
+      }),
+      st: field.select('状态', ['启用', '禁用'], { value: '启用', required: true }),
+      dept: field.text('所属部门', { hint: '如 生产部 / 销售部' }),
+      ph: field.text('手机号', { as: 'tel', hint: '138xxxx' }),
+      password: field.text(`密码（${pwdRule()}）`, { hint: '初始密码，留空由系统生成' }),
+    },
+    draw,
+  )
+
+  const saveAcctNew = () =>
+    account.submit(async (values) => {
+      const problems = values.password ? secPwdCheck(values.password) : []
+      if (problems.length && !(await ask(`密码不符合策略：${problems.join('；')}\n仍要保存吗？`))) return
+      const password = await create(values)
+      if (!password) return
+      const { u, n, r } = values
+      await say(`账号已创建\n账号：${u}\n姓名：${n}\n角色：${r}\n初始密码：${password}\n\n${ONCE}`)
+      await toAccounts()
+    })
+
+  function draw(): void {
+    c(
+      page(
+        head,
+        card('基本信息', html`<div class="form">${account.fields('u', 'n', 'r', 'st', 'dept', 'ph')}</div>`),
+        card('初始密码', [
+          account.fields('password'),
+          html`<p class="note">
+            建议首次登录后由本人修改密码。密码强度：${strength(account.draft.password)}
+          </p>`,
+        ]),
+        card(
+          '权限说明',
+          ROLE_NOTES.map(([icon, role, note]) => html`<p class="note">${icon} <b>${role}</b>：${note}</p>`),
+        ),
+        actionBar(button('保存账号', saveAcctNew, 'main')),
+      ),
+    )
+  }
+  draw()
+}
+
+const ONCE = '请把初始密码告诉本人，首次登录须修改；此密码不会再次显示'
+
+const ROLE_NOTES = [
+  ['👑', '管理层（管理员）', '全部模块 · 账号管理 · 权限分配 · 数据导出 · 安全中心'],
+  ['🧑‍💼', '中层', '审批 · 生产 · 采购 · 库存 · 报表，不含账号管理'],
+  ['👤', '员工', '报工 · 领料 · 巡检 · 请假报销等一线操作'],
+] as const
+
+function strength(password: string) {
+  if (!password) return '—'
+  const score = secPwdScore(password)
+  const [colour, word] = score >= 80 ? ['green', '强'] : score >= 50 ? ['amber', '中'] : ['red', '弱']
+  return html`<b class="toned ${colour}">${word}</b>`
+}
+
+export async function vAccAdd() {
+  state.v = 'accadd'
+  const head = {
+    back: ['返回账号列表', toAccounts],
+    title: '新增账号',
+    sub: '为员工开通系统登录账号',
+  } as const
+  if (state.role !== 'admin') return c(page(head, locked('仅管理层可以管理账号')))
+
+  const account = form({
+    n: field.text('员工姓名', { required: '请填写员工姓名', hint: '如 张三' }),
+    u: field.text('登录账号', { required: '请填写登录账号', hint: '如 zhangsan' }),
+    ph: field.text('手机号', {
+      as: 'tel',
+      hint: '11 位手机号',
+      check: (ph) => !isPhone(ph) && '手机号格式不正确',
+    }),
+    dept: field.select('所属部门', () => DEPTS.map((dept) => dept.n)),
+    r: field.one('账号角色', ['管理层', '中层', '员工'], { value: '员工', required: true }),
+  })
+
+  const fillAcc = (event: Event) => {
+    const { value } = event.target as HTMLSelectElement
+    const employee = activeEmps().find((each) => each.no === value)
+    if (!employee) return
+    const { no, name, dept, ph = '' } = employee
+    account.set({
+      n: name,
+      u: name === '岚峪' ? 'lanyu' : `u${no.toLowerCase()}`,
+      // A masked number is nobody's to sign in with.
+      ph: isPhone(ph) ? ph : '',
+      dept,
+    })
+  }
+
+  const saveAcc = () =>
+    account.submit(async ({ dept = '', ...values }) => {
+      const password = await create({ ...values, dept, st: '启用', password: '' })
+      if (!password) return
+      const { n, u, r } = values
+      await say(
+        `账号创建成功\n姓名：${n}\n账号：${u}\n角色：${r}\n部门：${dept || '—'}\n初始密码：${password}\n\n${ONCE}`,
+      )
+      await toAccounts()
+    })
+
+  const draw = () =>
+    c(
+      page(
+        head,
+        card(
+          '',
+          html`<div class="form">
+            <div class="field">
+              <label for="accEmp">选择员工（自动带出信息）</label>
+              <select id="accEmp" @change=${fillAcc}>
+                <option value="">— 手动填写 —</option>
+                ${activeEmps().map(
+                  ({ no, name, dept, pos }) => html`<option value=${no}>${name}（${dept} · ${pos}）</option>`,
+                )}
+              </select>
+            </div>
+            ${account.fields()}
+          </div>`,
+        ),
+        callout(
+          '初始密码由系统生成，员工首次登录后须自行修改。\n角色说明：管理层全模块可见；中层无园区与薪资；员工仅见我的任务/考勤/请假/加班/工资条。',
+        ),
+        actionBar(button('创建账号', saveAcc, 'main')),
+      ),
+    )
+  draw()
+  await here(Promise.all([bootEmps(), loadDepts()]))
+  draw()
+}
+
+/** The initial password of the new account, or nothing after a refusal, which the user has read. */
+async function create(account: NewAccount): Promise<string | undefined> {
+  const reply = await settled(apiPost('/account/save', account))
+  if (!reply.ok) return void (await say(reply.msg || '保存失败'))
+  const { u, n, r } = account
+  logAudit('新增账号', `${u} · ${n} · ${r}${isAdmin(r) ? '（管理员）' : ''}`)
+  return reply.data.password
+}
+
+const isAdmin = (role: RoleText) => role === '管理层'

@@ -1,0 +1,178 @@
+/** The company's accounts: who may sign in, and as what. Only administrators see and change them. */
+import { html, nothing } from 'lit-html'
+import type { AccountRow, RoleText } from '../../../api/org/accounts'
+import { actions, button, link } from '../../kit/buttons'
+import { search } from '../../kit/choices'
+import type { Colour } from '../../kit/colours'
+import { ask, askText, menu, say } from '../../kit/dialogs'
+import { kpi, kpis, tag } from '../../kit/figures'
+import { card, failed, loading, locked, notes, page } from '../../kit/page'
+import { table } from '../../kit/table'
+import { toast } from '../../kit/toast'
+import { logAudit } from '../../shell/audit'
+import { refill } from '../../shell/storage/lists'
+import { apiGet, apiPost, settled } from '../../shell/rest'
+import { backTo, c, here, show } from '../../shell/routing'
+import { ROLE_NAME, state } from '../../shell/state'
+import './accounts.css'
+
+/** As the back end last answered them; those that wait for approval stand last. */
+export const ACCOUNTS: AccountRow[] = []
+
+const head = () => ({
+  back: backTo('返回智能人事', 'vHr'),
+  title: '人员账户管理',
+  sub: '账号 · 角色 · 状态',
+})
+
+let query = ''
+/** How many accounts are shown: thousands at once would make the page slow. */
+let most = 100
+
+export async function vAccount() {
+  state.v = 'account'
+  query = ''
+  most = 100
+  if (state.role !== 'admin') return c(page(head(), locked('仅管理层可以管理账号')))
+  c(page(head(), loading()))
+  await reload()
+}
+
+async function reload() {
+  const reply = await here(apiGet('/account/list'))
+  if (!reply.ok) return c(page(head(), failed(reply.msg || '加载失败', vAccount)))
+  refill(ACCOUNTS, reply.data)
+  draw()
+}
+
+function draw() {
+  const wanted = query.trim().toLowerCase()
+  const found = ACCOUNTS.filter(({ u, n, ph }) => `${u} ${n} ${ph}`.toLowerCase().includes(wanted))
+  const count = (st: AccountRow['st']) => ACCOUNTS.filter((each) => each.st === st).length
+  const waiting = count('待审核')
+  c(
+    page(
+      head(),
+      kpis(
+        kpi('账号总数', ACCOUNTS.length, '个', '对应员工'),
+        kpi('已启用', count('启用'), '个', '可登录'),
+        kpi('已禁用', count('禁用'), '个', '限制登录', 'wn'),
+        kpi('待审核', waiting, '个', '需开通', waiting ? 'wn' : ''),
+      ),
+      actions(
+        button('＋ 新增账号 / 管理员', () => show('vAcctNew'), 'main'),
+        button('🛡 安全中心', () => show('vSecurity')),
+      ),
+      card(
+        '账号列表',
+        html`${search(query, '搜索账号 / 姓名 / 手机号', filter)}
+          <div class="accounts">
+            ${table(found.slice(0, most), [
+              ['账号', (each) => each.u],
+              ['姓名', (each) => each.n],
+              ['角色', (each) => tag(each.r, ROLE_COLOURS[each.r])],
+              ['状态', (each) => tag(each.st, STATE_COLOURS[each.st])],
+              ['操作', rowActions],
+            ])}
+          </div>
+          ${found.length > most ? button(`显示更多（还有 ${found.length - most} 个）`, showMore) : nothing}`,
+      ),
+      button('+ 新增账号', () => show('vAccAdd')),
+      card(
+        '说明',
+        notes(
+          '账号与员工档案一一对应，角色决定可见功能范围',
+          '禁用后无法登录，历史数据保留',
+          '重置密码后为初始密码，首次登录须修改',
+        ),
+      ),
+    ),
+  )
+}
+
+function filter(text: string) {
+  query = text
+  most = 100
+  draw()
+}
+
+function showMore() {
+  most += 100
+  draw()
+}
+
+const ROLE_COLOURS: Record<RoleText, Colour> = { 管理层: 'pur', 中层: 'blue', 员工: 'gray' }
+const STATE_COLOURS: Record<AccountRow['st'], Colour> = { 启用: 'green', 待审核: 'amber', 禁用: 'red' }
+
+function rowActions(account: AccountRow) {
+  if (account.isOwner) return '主管理员'
+  const choices =
+    account.st === '待审核'
+      ? [link('审核通过', () => approveAcc(account)), link('拒绝', () => delAcc(account))]
+      : [
+          link(account.st === '启用' ? '禁用' : '启用', () => toggleAcc(account)),
+          link('改角色', () => editAccRole(account)),
+          link('重置密码', () => resetPwd(account)),
+          link('删除', () => delAcc(account)),
+        ]
+  return html`<span class="links">${choices}</span>`
+}
+
+export async function toggleAcc(account: AccountRow) {
+  const { id, u, n, st } = account
+  const next = st === '启用' ? '禁用' : '启用'
+  const reply = await settled(apiPost('/account/status', { id, st: next }))
+  if (!reply.ok) return say(reply.msg || '操作失败')
+  logAudit(`账号${next}`, `${ACCOUNTS.indexOf(account)} ${u}`)
+  await say(`已${next}账号：${u}（${n}）`)
+  await reload()
+}
+
+export async function approveAcc({ id, u, n, r }: AccountRow) {
+  if (!(await ask(`通过账号 ${u}（${n} 申请${r}角色）的注册申请？\n将其设为「启用」`))) return
+  const reply = await settled(apiPost('/account/approve', { id }))
+  if (!reply.ok) return say(reply.msg || '审核失败')
+  logAudit('审核通过账号', u)
+  await say(`审核通过\n${u}（${n}）\n已设为「启用」\n\n已通知对方登录`)
+  await reload()
+}
+
+/** Deletes an account, or turns an application down. */
+export function delAcc({ id, u, n, st }: AccountRow) {
+  const path = st === '待审核' ? '/account/reject' : '/account/delete'
+  const doDelAcc = async () => {
+    const reply = await settled(apiPost(path, { id }))
+    if (!reply.ok) return say(reply.msg || '删除失败')
+    await say(`账号「${u}」已删除`)
+    await reload()
+  }
+  menu(`确定删除账号 ${u}（${n}）？\n删除后该员工将无法登录，历史记录保留`, [
+    ['确认删除', doDelAcc, 'danger'],
+  ])
+}
+
+export async function editAccRole(account: AccountRow) {
+  const { id, u, n, r } = account
+  const texts = Object.values(ROLE_NAME)
+  const answer = await askText(`修改 ${n} 的角色\n可选：${texts.join(' / ')}\n\n当前：${r}`, r)
+  if (answer === null || answer === r) return
+  const next = texts.find((text) => text === answer)
+  if (!next) return say('角色只能是 管理层 / 中层 / 员工')
+  const isAdmin = (each: AccountRow) => each.r === '管理层' && each.st === '启用'
+  if (isAdmin(account) && !ACCOUNTS.some((each) => each !== account && isAdmin(each)))
+    return say('至少需要保留 1 个启用的管理员账号')
+  const reply = await settled(apiPost('/account/role', { id, r: next }))
+  if (!reply.ok) return say(reply.msg || '修改失败')
+  logAudit('修改角色', `${u}：${r} → ${next}`)
+  toast(`角色已修改为 ${next}`)
+  await reload()
+}
+
+export async function resetPwd({ id, u, n }: AccountRow) {
+  if (!(await ask(`重置 ${n} 的密码为初始密码？\n对方会在所有设备上退出登录`))) return
+  const reply = await settled(apiPost('/account/reset', { id }))
+  if (!reply.ok) return say(reply.msg || '重置失败')
+  logAudit('重置密码', u)
+  await say(`已重置 ${n} 的密码为 ${reply.data.password}\n请告诉本人，首次登录须修改；此密码不会再次显示`)
+  await reload()
+}

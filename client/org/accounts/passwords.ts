@@ -1,0 +1,105 @@
+/** The rules for passwords, and the change of one's own. */
+import { today } from '../../kit/dates'
+import { ask, say, sheet } from '../../kit/dialogs'
+import { field, form } from '../../kit/form'
+import { logAudit } from '../../shell/audit'
+import { apiPost, settled } from '../../shell/rest'
+import { SEC, secSave } from '../../shell/security'
+import { endSession, LY_CLOUD } from '../../shell/session'
+import { state } from '../../shell/state'
+import { vaultRekey } from '../../shell/storage/vault'
+import { remember } from './offline-accounts'
+
+/** How strong a password is, from 0 to 100. */
+export function secPwdScore(password = ''): number {
+  const points: [points: number, holds: boolean][] = [
+    [20, password.length >= 6],
+    [20, password.length >= 8],
+    [10, password.length >= 12],
+    [15, /[a-z]/.test(password) && /[A-Z]/.test(password)],
+    [15, /\d/.test(password)],
+    [20, /[^a-z\d]/i.test(password)],
+  ]
+  return points.reduce((sum, [more, holds]) => (holds ? sum + more : sum), 0)
+}
+
+const leastLength = () => SEC.pwdMin || 8
+
+/** What the device's rules find wrong with a password. */
+export function secPwdCheck(password: string): string[] {
+  const problems: [wrong: boolean, text: string][] = [
+    [password.length < leastLength(), `长度至少 ${leastLength()} 位`],
+    [SEC.pwdNum && !/\d/.test(password), '需包含数字'],
+    [!/[a-z]/i.test(password), '需包含字母'],
+  ]
+  return problems.flatMap(([wrong, text]) => (wrong ? [text] : []))
+}
+
+/** 至少 8 位，需含数字 */
+export function pwdRule() {
+  return `至少 ${leastLength()} 位${SEC.pwdNum ? '，需含数字' : ''}`
+}
+
+/** Asks for the old password and the new one until they are accepted; false when the user gives up. */
+export async function changePwd(question = '请输入原密码'): Promise<boolean> {
+  if (!state.auth) {
+    await say('请先登录')
+    return false
+  }
+  const least = `请输入新密码（${pwdRule()}）`
+  const again = '请再次输入新密码'
+  const passwords = form({
+    oldPwd: field.text(question, { as: 'password', required: question }),
+    newPwd: field.text(least, {
+      as: 'password',
+      required: least,
+      check(chosen) {
+        const problems = secPwdCheck(chosen)
+        return problems.length > 0 && `密码不符合策略：\n${problems.join('\n')}`
+      },
+    }),
+    again: field.text(again, {
+      as: 'password',
+      required: again,
+      check: (typed): string | false => typed !== passwords.draft.newPwd && '两次输入不一致',
+    }),
+  })
+  return new Promise((done) => {
+    let changed = false
+    sheet(
+      '修改密码',
+      (box) =>
+        passwords.view('修改密码', async ({ oldPwd, newPwd }) => {
+          changed = await sendChange(oldPwd, newPwd)
+          if (changed) box.close()
+        }),
+      { as: 'box', closed: () => done(changed) },
+    )
+  })
+}
+
+async function sendChange(oldPwd: string, newPwd: string) {
+  const reply = await settled(apiPost('/auth/change-pwd', { oldPwd, newPwd }))
+  if (!reply.ok) {
+    await say(
+      reply.offline ? '修改失败，请检查网络后重试' : `修改失败：${reply.msg || '原密码不正确或网络异常'}`,
+    )
+    return false
+  }
+  const vault = await vaultRekey(oldPwd, newPwd)
+  if (LY_CLOUD) await remember(LY_CLOUD, newPwd)
+  SEC.lastPwdAt = today()
+  secSave()
+  logAudit('修改密码', `账号 ${state.auth!.u}`)
+  const former = '\n\n⚠ 数据保险箱仍由原来的密码加密，下次登录时请按提示输入原密码'
+  await say(`密码已修改成功，下次请用新密码登录${vault === 'kept' ? '' : former}`)
+  return true
+}
+
+/** For who signs in with an initial password: the way on leads through a password of one's own. */
+export async function replaceInitialPwd() {
+  while (await ask('首次登录，请先把初始密码改为自己的密码\n（取消将退出登录）', '修改密码')) {
+    if (await changePwd('请输入原密码（管理员给你的初始密码）')) return
+  }
+  await endSession()
+}

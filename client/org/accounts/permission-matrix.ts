@@ -1,0 +1,100 @@
+/** The signed-in user's own account, and what each role may use. */
+import { html } from 'lit-html'
+import { actions, button } from '../../kit/buttons'
+import { card, facts, notes, page } from '../../kit/page'
+import { meName } from '../../shell/company'
+import { permCan } from '../../shell/frame/permissions'
+import { apiGet } from '../../shell/rest'
+import { backTo, c, here, show } from '../../shell/routing'
+import { doLogout } from '../../shell/session'
+import { ROLE_NAME, type Role, roleName, state } from '../../shell/state'
+import './accounts.css'
+import { changePwd } from './passwords'
+
+const ROLES: Role[] = ['admin', 'manager', 'staff']
+
+/** Feature groups, each with the least role that may use it. */
+const FEATURES: [group: string, least: Role][] = [
+  ['工作台 / 待办 / 消息', 'staff'],
+  ['通讯录 / 语音 / 附件', 'staff'],
+  ['通知公告发布', 'admin'],
+  ['审批设置 / 字段设置', 'admin'],
+  ['人员档案 / 组织架构', 'admin'],
+  ['账号管理 / 权限分配', 'admin'],
+  ['数据导出 / 系统设置', 'admin'],
+  ['采购订单审批(超限)', 'manager'],
+  ['供应商 / 报价 / 评级', 'manager'],
+  ['生产派工 / 工单成本', 'manager'],
+  ['库存盘点审批', 'manager'],
+  ['财务报表 / 账龄 / 对账', 'manager'],
+  ['成品销售 / 发票 / 回款', 'manager'],
+  ['设备 / 产线 / OEE / 能耗', 'manager'],
+  ['报销/请假/加班 提交审批', 'staff'],
+  ['生产领料 / 报工 / 巡检', 'staff'],
+]
+
+export async function vPermMatrix() {
+  let waiting = 0
+  draw()
+  if (state.role !== 'admin') return
+  const reply = await here(apiGet('/account/counts'))
+  if (reply.ok) waiting = reply.data.waiting
+  draw()
+
+  function draw() {
+    const name = meName()
+    const { auth, me } = state
+    const back = permCan('hr') ? backTo('返回智能人事', 'vHr') : undefined
+    c(
+      page(
+        { back, title: '🔐 账号与权限', sub: auth && `${auth.u} · ${name}` },
+        card(
+          '',
+          facts(
+            ['当前账号', auth?.u],
+            ['姓名', name],
+            ['所属部门', me?.user.dept],
+            ['角色', roleName(state.role)],
+            [
+              '账号状态',
+              auth ? html`<span class="toned green">启用</span>` : html`<span class="toned amber">—</span>`,
+            ],
+          ),
+        ),
+        actions(button('🔑 修改密码', changePwd), button('🚪 退出登录', doLogout)),
+        state.role === 'admin' ? button(`👥 账号管理（${waiting} 待审核）`, () => show('vAccount')) : '',
+        card('功能权限矩阵', matrix()),
+        notes(
+          '无权限功能不显示操作入口',
+          '待审核账号需管理员在「账号管理」中通过',
+          '高敏感操作（删除/配置/导出）仅管理层可用',
+        ),
+      ),
+    )
+  }
+}
+
+function matrix() {
+  const own = ROLES.includes(state.role) ? state.role : 'staff'
+  const shade = (role: Role) => (role === own ? 'own' : '')
+  return html`<table class="matrix">
+    <thead>
+      <tr>
+        <th>功能</th>
+        ${ROLES.map((role) => html`<th class=${shade(role)}>${ROLE_NAME[role]}</th>`)}
+      </tr>
+    </thead>
+    <tbody>
+      ${FEATURES.map(
+        ([group, least]) =>
+          html`<tr>
+            <td>${group}</td>
+            ${ROLES.map((role) => {
+              const may = ROLES.indexOf(role) <= ROLES.indexOf(least)
+              return html`<td class="${shade(role)} ${may ? 'may' : ''}">${may ? '✓' : '—'}</td>`
+            })}
+          </tr>`,
+      )}
+    </tbody>
+  </table>`
+}

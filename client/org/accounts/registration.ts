@@ -1,0 +1,91 @@
+/** Asking for an account from the sign-in card. An administrator of the company decides. */
+import { html } from 'lit-html'
+import type { RoleText } from '../../../api/org/accounts'
+import { chips } from '../../kit/choices'
+import { type Layer, menu, say } from '../../kit/dialogs'
+import { isPhone, plainPhone } from '../../kit/phones'
+import { myCompany } from '../../shell/company'
+import { showCloudReg } from '../../shell/ways-in/company-registration'
+import { device } from '../../shell/storage/device'
+import { clearEntries, entry, entryForm, field } from '../../shell/ways-in/entry-forms'
+import { apiPost, settled } from '../../shell/rest'
+import { ROLE_NAME } from '../../shell/state'
+import { codeButton, sendSmsCode } from '../../shell/ways-in/sms-codes'
+import { joinFromSignIn } from '../people/joining'
+
+const ROLE_TEXTS = [ROLE_NAME.staff, ROLE_NAME.manager, ROLE_NAME.admin]
+let role: RoleText = '员工'
+
+export function showRegister() {
+  const company = lastCompany()
+  if (company.id === undefined) return offerWays()
+  const open = entryForm(
+    {
+      id: 'regov',
+      title: '📝 注册新账号',
+      submit: ['提交注册申请', (form) => saveRegister(form, company.id!)],
+      foot: html`已有账号？<button type="button" class="link" @click=${() => open.close()}>去登录</button>`,
+    },
+    (form) => [
+      html`<p class="note">加入「${company.name}」：注册后由管理员审核通过，即可登录使用系统</p>`,
+      field('rgU', '登录账号', { hint: '3-20 位字母/数字/下划线', max: 20 }),
+      field('rgN', '姓名', { hint: '真实姓名', max: 50 }),
+      field('rgPh', '手机号', { hint: '11 位手机号（用于验证登录）', max: 20, digits: true, fill: 'tel' }),
+      field('rgCode', '短信验证码', {
+        hint: '6 位验证码',
+        max: 6,
+        digits: true,
+        fill: 'one-time-code',
+        button: codeButton('rgBtn', () => sendSmsCode('rgPh', 'rgBtn')),
+      }),
+      field('rgDept', '所属部门', { hint: '如 生产部', max: 50 }),
+      field('rgP', '密码', { hint: '至少 6 位', type: 'password', fill: 'new-password' }),
+      field('rgP2', '确认密码', { hint: '再次输入', type: 'password', fill: 'new-password' }),
+      html`<p class="note">申请角色</p>
+        ${chips(
+          ROLE_TEXTS.map((text) => [text, text] as const),
+          role,
+          (chosen) => {
+            role = chosen
+            form.redraw()
+          },
+        )}`,
+    ],
+  )
+}
+
+/** This device knows no company that could be asked. */
+function offerWays() {
+  menu('注册新账号', [
+    ['🏢 开通自己的企业', showCloudReg],
+    ['🎟 加入已有企业（向管理员索取邀请码）', joinFromSignIn],
+  ])
+}
+
+/** The company in which people last worked on this device. */
+function lastCompany() {
+  const company = myCompany()
+  return company.id === undefined ? device.read<typeof company>('ly_last_company', {}) : company
+}
+
+async function saveRegister(form: Layer, company: number) {
+  const text = (id: string) => entry(id).trim()
+  const [u, n, code, dept] = [text('rgU'), text('rgN'), text('rgCode'), text('rgDept')]
+  const ph = plainPhone(entry('rgPh'))
+  const password = entry('rgP')
+  const problems: [wrong: boolean, text: string][] = [
+    [!/^\w{3,20}$/.test(u), '账号需为 3-20 位字母/数字/下划线'],
+    [!n, '请输入姓名'],
+    [password.length < 6, '密码至少 6 位'],
+    [password !== entry('rgP2'), '两次密码不一致'],
+    [!isPhone(ph), '请输入正确的 11 位手机号'],
+    [!/^\d{6}$/.test(code), '短信验证码错误或已过期'],
+  ]
+  const problem = problems.find(([wrong]) => wrong)
+  if (problem) return say(problem[1])
+  const reply = await settled(apiPost('/account/apply', { company, u, n, r: role, ph, code, dept, password }))
+  if (!reply.ok) return say(reply.msg || '提交失败')
+  clearEntries('rgCode', 'rgP', 'rgP2')
+  form.close()
+  await say(`注册申请已提交\n账号：${u}\n姓名：${n}\n角色：${role}\n\n待管理员审核通过后即可登录`)
+}

@@ -1,0 +1,344 @@
+/** The company's roles: what each permits, which member has which, and who the owner is. */
+import { html, nothing } from 'lit-html'
+import { live } from 'lit-html/directives/live.js'
+import type { DataOf } from '../../../api/contract'
+import type { Permission } from '../../../api/modules'
+import type { CompanyRole, OrgLogModule, RoleMember } from '../../../api/org/roles'
+import { actionBar, actions, button, link } from '../../kit/buttons'
+import { chips, search, tabs } from '../../kit/choices'
+import type { Colour } from '../../kit/colours'
+import { ask, askText, type Layer, say, sheet } from '../../kit/dialogs'
+import { tag } from '../../kit/figures'
+import { field, form } from '../../kit/form'
+import { card, empty, failed, loading, notes, page, type View } from '../../kit/page'
+import { row, rows } from '../../kit/rows'
+import { toast } from '../../kit/toast'
+import { apiGet, apiPost, settled } from '../../shell/rest'
+import { c, here, newest, show } from '../../shell/routing'
+import { state } from '../../shell/state'
+import './accounts.css'
+import { longList, personLines } from '../people/long-list'
+import '../org.css'
+import { ROLE_TPLS } from './role-templates'
+
+let PERM_PTS: DataOf<'GET /perm/points'> = []
+let PERM_ROLES: CompanyRole[] = []
+let PERM_MEMBERS: DataOf<'GET /perm/members'> | null = null
+let _PERM_ME: Partial<DataOf<'GET /perm/my'>> = {}
+
+let PERM_TAB: 'role' | 'member' = 'role'
+let ORG_LOG_MOD: OrgLogModule | '' = ''
+/** What is searched for among the members. */
+let query = ''
+
+const back = ['返回', () => show('vMine')] as const
+const title = '🛡 角色与权限'
+
+export async function vPerm() {
+  state.v = 'perm'
+  query = ''
+  c(page({ back, title, sub: '加载中…' }, loading()))
+  await reload()
+}
+
+export async function permLoad() {
+  const [points, roles, members, me] = await Promise.all([
+    settled(apiGet('/perm/points')),
+    settled(apiGet('/perm/roles')),
+    settled(apiGet('/perm/members')),
+    settled(apiGet('/perm/my')),
+  ])
+  if ([points, roles, members, me].some((reply) => !reply.ok && reply.offline)) return false
+  PERM_PTS = points.ok ? points.data : []
+  PERM_ROLES = roles.ok ? roles.data : []
+  PERM_MEMBERS = members.ok ? members.data : null
+  _PERM_ME = me.ok ? me.data : {}
+  return true
+}
+
+async function reload() {
+  if (await here(permLoad())) permRender()
+  else c(page({ back, title }, failed('网络错误', vPerm)))
+}
+
+export function permRender() {
+  const { isOwner, roleName } = _PERM_ME
+  const sub = isOwner ? '你是本企业主管理员 · 拥有全部权限' : `当前角色：${roleName || '未分配'}`
+  c(
+    page(
+      { back, title, sub },
+      tabs(
+        [
+          ['role', `角色（${PERM_ROLES.length}）`],
+          ['member', `成员（${PERM_MEMBERS?.list.length ?? 0}）`],
+        ],
+        PERM_TAB,
+        permTab,
+      ),
+      button('📋 组织架构操作日志', () => orgLogs()),
+      PERM_TAB === 'role' ? rolesTab() : membersTab(),
+    ),
+  )
+}
+
+export function permTab(tab: typeof PERM_TAB) {
+  PERM_TAB = tab
+  permRender()
+}
+
+function rolesTab() {
+  return [
+    actions(
+      button('+ 新建角色', () => permEdit(0), 'main'),
+      button('⚡ 推荐岗位角色', permTpls),
+    ),
+    PERM_ROLES.map(({ id, name, note, perms, isOwner }) =>
+      card(
+        [name, isOwner ? tag('唯一', 'pur') : nothing],
+        [
+          html`<p class="note">${isOwner ? '全部权限' : `${perms.length} 项`}${note && ` · ${note}`}</p>`,
+          isOwner ? nothing : html`<p class="note">${perms.map(permLabel).join(' · ') || '（无权限）'}</p>`,
+        ],
+        isOwner
+          ? nothing
+          : links(
+              link('编辑', () => permEdit(id)),
+              _PERM_ME.isOwner ? link('删除', () => permDel(id)) : nothing,
+            ),
+      ),
+    ),
+    _PERM_ME.isOwner ? button('+ 新建角色', () => permEdit(0)) : nothing,
+  ]
+}
+
+const links = (...each: View[]) => html`<span class="links">${each}</span>`
+
+function membersTab() {
+  const { list = [], roles = [] } = PERM_MEMBERS ?? {}
+  const wanted = query.trim().toLowerCase()
+  const found = list.filter(({ name, dept, account, phone }) =>
+    `${name} ${dept} ${account} ${phone}`.toLowerCase().includes(wanted),
+  )
+  const memberRow = (member: RoleMember) =>
+    row({
+      icon: [...member.name][0] ?? '?',
+      title: member.name,
+      mark: member.isOwner ? tag('主管理员', 'pur') : nothing,
+      text: `${member.dept || '—'} · ${member.account || member.phone}`,
+      end: member.isOwner || !_PERM_ME.isOwner ? roleOfMember(member) : roleChoice(member, roles),
+    })
+  return [
+    notes(
+      `主管理员：${list.find((member) => member.isOwner)?.name ?? '未设置'}`,
+      '一个企业只有一个主管理员，主管理员可给成员分配角色。',
+      ...(_PERM_ME.isOwner ? [] : ['仅主管理员可修改分配']),
+    ),
+    link('📋 角色变更记录 ›', permChanges),
+    search(query, '搜索姓名 / 部门 / 账号', (text) => {
+      query = text
+      permRender()
+    }),
+    found.length ? longList(personLines(found, memberRow)) : empty('没有找到相关成员'),
+    _PERM_ME.isOwner && list.length > 1 ? button('🔄 移交主管理员', permTransfer) : nothing,
+  ]
+}
+
+function roleOfMember({ isOwner, roleId }: RoleMember) {
+  return PERM_ROLES.find((role) => (isOwner ? role.isOwner : role.id === roleId))?.name ?? '—'
+}
+
+/** Drawn anew after each choice: a refused one shows what still holds. */
+function roleChoice({ uid, name, roleId }: RoleMember, roles: { id: number; name: string }[]) {
+  const choose = (event: Event) => permAssign(uid, Number((event.target as HTMLSelectElement).value))
+  return html`<select class="choice" aria-label="${name} 的角色" @change=${choose}>
+    ${[{ id: 0, name: '未分配' }, ...roles].map(
+      (role) => html`<option value=${role.id} .selected=${live(role.id === roleId)}>${role.name}</option>`,
+    )}
+  </select>`
+}
+
+/** "MES 生产(改)", and whatever is no permission of a known module as it stands. */
+export function permLabel(permission: string) {
+  const [module = '', kind = ''] = permission.split('.')
+  const name = PERM_PTS.find((point) => point.key === module)?.name ?? module
+  return name + ({ edit: '(改)', view: '(看)' }[kind] ?? '')
+}
+
+export function permEdit(id: number) {
+  const role = PERM_ROLES.find((each) => each.id === id)
+  const texts = form({
+    name: field.text('角色名称', {
+      value: role?.name,
+      hint: '如：车间主任',
+      max: 30,
+      required: '请填写角色名称',
+    }),
+    note: field.text('说明', { value: role?.note, hint: '选填', max: 200 }),
+  })
+  const everything = PERM_PTS.flatMap(({ key }): Permission[] => [`${key}.view`, `${key}.edit`])
+  const ticked = new Set(role?.perms.includes('*') ? everything : role?.perms)
+
+  const permAll = (on: boolean) => {
+    ticked.clear()
+    if (on) for (const permission of everything) ticked.add(permission)
+    draw()
+  }
+  const permSave = () =>
+    texts.submit(async ({ name, note }) => {
+      const perms = everything.filter((permission) => ticked.has(permission))
+      const reply = await settled(apiPost('/perm/role/save', { id, name, perms, note }))
+      if (!reply.ok) return say(reply.msg || '保存失败')
+      toast('✅ 已保存')
+      await show('vPerm')
+    })
+  const box = (permission: Permission, text: string, of: string) =>
+    html`<label>
+      <input
+        type="checkbox"
+        aria-label="${of} ${text}"
+        .checked=${live(ticked.has(permission))}
+        @change=${() => ticked.delete(permission) || ticked.add(permission)}
+      />${text}
+    </label>`
+  const draw = () =>
+    c(
+      page(
+        { back: ['返回', () => show('vPerm')], title: role ? '编辑角色' : '新建角色' },
+        card('', texts.fields()),
+        card(
+          '权限分配',
+          html`<div class="grants">
+            ${PERM_PTS.map(
+              ({ key, name }) =>
+                html`<div>
+                  <b>${name}</b>${box(`${key}.view`, '查看', name)}${box(`${key}.edit`, '编辑', name)}
+                </div>`,
+            )}
+          </div>`,
+          links(
+            link('全选', () => permAll(true)),
+            link('全不选', () => permAll(false)),
+          ),
+        ),
+        actionBar(button('保存', permSave, 'main')),
+      ),
+    )
+  draw()
+}
+
+export async function permDel(id: number) {
+  if (!(await ask('确定删除该角色？'))) return
+  const reply = await settled(apiPost('/perm/role/del', { id }))
+  if (!reply.ok) return say(reply.msg || '删除失败')
+  toast('已删除')
+  await reload()
+}
+
+export async function permAssign(uid: number, roleId: number) {
+  const reply = await settled(apiPost('/perm/assign', { uid, roleId }))
+  if (reply.ok) toast('✅ 已分配')
+  else await say(reply.msg || '分配失败')
+  await reload()
+}
+
+export function permTpls() {
+  sheet('⚡ 推荐岗位角色', (box) => [
+    html`<p class="note">点「添加」即可创建，之后到「成员」里把员工分到这个角色</p>`,
+    rows(
+      ROLE_TPLS.map(({ n, note, p }, at) =>
+        row({
+          title: n,
+          text: `${note} · ${p.length} 项权限`,
+          end: PERM_ROLES.some((role) => role.name === n)
+            ? '已添加'
+            : button('添加', () => permTplAdd(at, box), 'small'),
+        }),
+      ),
+    ),
+    button('关闭', box.close),
+  ])
+}
+
+export async function permTplAdd(at: number, box?: Layer) {
+  const { n, note, p } = ROLE_TPLS[at]!
+  const reply = await settled(apiPost('/perm/role/save', { id: 0, name: n, perms: p, note }))
+  if (!reply.ok) return say(reply.msg || '创建失败')
+  toast(`✅ 已创建 ${n}`)
+  box?.close()
+  await reload()
+}
+
+export async function permChanges() {
+  const reply = await here(apiGet('/perm/changes?limit=80'))
+  if (!reply.ok && reply.offline) return say('网络错误')
+  const list = reply.ok ? reply.data : []
+  sheet('📋 角色变更记录', (box) => [
+    html`<p class="note">最近 ${list.length} 条 · 谁把谁从什么角色改成了什么</p>`,
+    rows(
+      list.map(({ user_name, from_role, to_role, op_name, created_at }) =>
+        row({
+          title: user_name,
+          text: [
+            `${from_role || '未分配'} → ${to_role || '未分配'}`,
+            `操作人：${op_name} · ${created_at.slice(0, 16)}`,
+          ],
+        }),
+      ),
+      '暂无变更记录',
+    ),
+    button('关闭', box.close),
+  ])
+}
+
+/** What was done to departments, people and roles; without a module, those chosen last. */
+export async function orgLogs(module = ORG_LOG_MOD) {
+  ORG_LOG_MOD = module
+  const filter = module && (`&module=${encodeURIComponent(module)}` as const)
+  const reply = await newest('orgLogs', apiGet(`/org/logs?limit=120${filter}`))
+  if (!reply.ok && reply.offline) return say('网络错误')
+  const list = reply.ok ? reply.data : []
+  sheet(
+    '📋 组织架构操作日志',
+    (box) => [
+      html`<p class="note">最近 ${list.length} 条 · 部门 / 员工 / 角色的每一次变动</p>`,
+      chips(LOG_MODULES, module, orgLogs),
+      rows(
+        list.map((entry) =>
+          row({
+            title: [tag(entry.module, LOG_COLOURS[entry.module]), ' ', entry.action],
+            mark: entry.target,
+            text: [
+              ...(entry.detail ? [entry.detail] : []),
+              `操作人：${entry.op_name} · ${entry.created_at.slice(0, 16)}`,
+            ],
+          }),
+        ),
+        '暂无记录',
+      ),
+      button('关闭', box.close),
+    ],
+    { id: 'orgLogs' },
+  )
+}
+
+const LOG_MODULES = [
+  ['', '全部'],
+  ['部门', '部门'],
+  ['员工', '员工'],
+  ['角色', '角色'],
+] as const
+const LOG_COLOURS: Record<OrgLogModule, Colour> = { 部门: 'blue', 员工: 'green', 角色: 'pur' }
+
+export async function permTransfer() {
+  const candidates = PERM_MEMBERS?.list.filter((member) => !member.isOwner) ?? []
+  if (!candidates.length) return say('没有可移交的成员')
+  const lines = candidates.map(({ name, dept }, at) => `${at + 1}. ${name}（${dept || '—'}）`)
+  const answer = await askText(`移交给谁？输入序号：\n${lines.join('\n')}`)
+  const next = /^\s*\d+\s*$/.test(answer ?? '') ? candidates[Number(answer) - 1] : undefined
+  if (!next) return
+  if (!(await ask(`确认把主管理员移交给 ${next.name} ？\n移交后你将变为普通管理员角色。`))) return
+  const reply = await settled(apiPost('/perm/transfer', { uid: next.uid }))
+  if (!reply.ok) return say(reply.msg || '移交失败')
+  await say('✅ 已移交，请重新登录')
+  location.reload()
+}

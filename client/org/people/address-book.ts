@@ -1,0 +1,195 @@
+/** The address book: the company's members by department, or its employees where there is no list of members. */
+import { html, nothing } from 'lit-html'
+import type { Member } from '../../../api/org/people'
+import { actions, button } from '../../kit/buttons'
+import { search } from '../../kit/choices'
+import { face } from '../../kit/face'
+import { tag } from '../../kit/figures'
+import { groupBy } from '../../kit/groups'
+import { empty, loading, page, type View } from '../../kit/page'
+import { maskTel } from '../../kit/phones'
+import { row } from '../../kit/rows'
+import { device } from '../../shell/storage/device'
+import { keep } from '../../shell/storage/lists'
+import { apiGet } from '../../shell/rest'
+import { c, here, leaving, show } from '../../shell/routing'
+import { state } from '../../shell/state'
+import { deptHeadsOf } from './departments'
+import { type Employee, EMPLOYEES, openEmployee, telOf } from './employees'
+import { type Line, longList, personLines } from './long-list'
+import { _cloudMembers, loadMembers } from './members'
+import '../org.css'
+
+/** Names of the employees whom the user calls often. */
+export const FAVS = keep<string>({ key: 'ly_favs', demo: () => ['陈国梁', '吴晓燕'] })
+
+const _deptFold = device.read<Record<string, boolean>>('ly_deptfold', {})
+
+let query = ''
+let isLoading = false
+/** Applications to join that wait for a decision. */
+let waiting = 0
+
+export async function vNewChat() {
+  state.v = 'newchat'
+  query = ''
+  isLoading = _cloudMembers === null
+  if (mayInvite()) {
+    const badge = setTimeout(addrPendingBadge, 600)
+    leaving(() => clearTimeout(badge))
+  }
+  draw()
+  await here(loadMembers())
+  isLoading = false
+  draw()
+}
+
+const mayInvite = () => state.role !== 'staff'
+
+async function addrPendingBadge() {
+  const reply = await here(apiGet('/company/invite/pending'))
+  if (!reply.ok && reply.offline) return
+  waiting = reply.data?.length ?? 0
+  draw()
+}
+
+function filterContacts(text: string) {
+  query = text
+  draw()
+}
+
+function draw() {
+  c(
+    page(
+      {
+        back: ['消息', () => show('vChatList')],
+        title: '👥 通讯录',
+        tools: mayInvite()
+          ? html`<button class="btn small" @click=${() => show('vInvitePage')}>邀请</button>
+              <button class="btn small badged" @click=${() => show('vPendingPage')}>
+                待审核${waiting ? html`<i class="count">${waiting}</i>` : nothing}
+              </button>`
+          : undefined,
+      },
+      actions(
+        button('📷 扫码加好友', () => show('vScan')),
+        button('👥 我的好友', () => show('vFriendList')),
+      ),
+      search(query, '搜索姓名 / 部门 / 手机号', filterContacts),
+      isLoading ? loading() : contacts(),
+    ),
+  )
+}
+
+function contacts() {
+  const wanted = query.trim().toLowerCase()
+  const [people, lines] = _cloudMembers
+    ? [_cloudMembers, memberLines(_cloudMembers, wanted)]
+    : [EMPLOYEES, employeeLines(wanted)]
+  if (!people.length) return empty(mayInvite() ? '还没有同事，点右上角「邀请」添加' : '还没有同事')
+  return lines.length ? longList(lines) : empty('没有找到相关同事')
+}
+
+function memberLines(members: Member[], wanted: string) {
+  return wanted ? personLines(findMembers(members, wanted), cloudRow) : groupLines(members, cloudRow)
+}
+
+function employeeLines(wanted: string) {
+  if (wanted) return personLines(findEmployees(EMPLOYEES, wanted), localRow)
+  const favourites = EMPLOYEES.filter((employee) => FAVS.includes(employee.name))
+  return [
+    ...(favourites.length ? [heading(() => '常用联系人'), ...personLines(favourites, localRow)] : []),
+    ...groupLines(EMPLOYEES, localRow, deptHeadsOf),
+  ]
+}
+
+function findMembers(members: readonly Member[], wanted: string) {
+  return members.filter(({ name, dept, phone }) => `${name}${dept}${phone}`.toLowerCase().includes(wanted))
+}
+
+function findEmployees(employees: readonly Employee[], wanted: string) {
+  return employees.filter((employee) => {
+    const { name, dept, pos, ph } = employee
+    return `${name}${dept}${pos}${ph ?? ''}${telOf(employee)}`.toLowerCase().includes(wanted)
+  })
+}
+
+const heading = (name: () => View): Line => ({
+  high: 42,
+  draw: () => html`<div class="dept-name">${name()}</div>`,
+})
+
+/** By department, in the order of each one's first member. Folded departments show only their name. */
+function groupLines<Person extends { dept: string }>(
+  people: Person[],
+  row: (person: Person) => View,
+  headsOf?: (dept: string) => string[],
+): Line[] {
+  return [...groupBy(people, (person) => person.dept || '未分组')].flatMap(([dept, members]) => {
+    const isFolded = _deptFold[dept] === true
+    const name = () => {
+      const heads = headsOf?.(dept) ?? []
+      return html`<button aria-expanded=${!isFolded} @click=${() => toggleDept(dept)}>
+          <i>${isFolded ? '▸' : '▾'}</i> ${dept}（${members.length}）
+        </button>
+        ${heads.length ? html`<small>主管：${heads.join('、')}</small>` : nothing}`
+    }
+    return [heading(name), ...(isFolded ? [] : personLines(members, row))]
+  })
+}
+
+function toggleDept(dept: string) {
+  _deptFold[dept] = !_deptFold[dept]
+  device.write('ly_deptfold', _deptFold)
+  draw()
+}
+
+function cloudRow({ id, name, dept, phone, status }: Member) {
+  return row({
+    icon: [...name][0] ?? '-',
+    title: name || '-',
+    mark: [dept ? tag(dept) : nothing, status === 0 ? tag('已停用', 'red') : nothing],
+    text: phone ? `📱 ${phone}` : '无手机号',
+    end: phone ? callLink(phone, name) : nothing,
+    open: () => show('vMemberDetail', id),
+  })
+}
+
+function localRow(employee: Employee) {
+  const { no, name, dept, pos, tags = [], avatar } = employee
+  const number = telOf(employee)
+  const isFavourite = FAVS.includes(name)
+  return row({
+    icon: face(avatar, name),
+    title: name,
+    mark: tag(pos),
+    text: html`${dept} · ${pos} ${tags.map(tagChip)}`,
+    end: html`${number ? callLink(number, name, maskTel(number)) : nothing}
+      <button
+        class="star"
+        aria-label=${isFavourite ? '取消常用' : '设为常用'}
+        @click=${() => toggleFav(name)}
+      >
+        ${isFavourite ? '★' : '☆'}
+      </button>`,
+    open: () => openEmployee(no),
+  })
+}
+
+function tagChip(text: string) {
+  return tag(text, text.includes('主管') ? 'blue' : text.includes('班组') ? 'amber' : 'gray')
+}
+
+export function callLink(number: string, name: string, text: View = '') {
+  return html`<a class="call ${text ? '' : 'only'}" href="tel:${number}" aria-label="给${name}打电话"
+    >📞 ${text}</a
+  >`
+}
+
+function toggleFav(name: string) {
+  const at = FAVS.indexOf(name)
+  if (at < 0) FAVS.push(name)
+  else FAVS.splice(at, 1)
+  FAVS.save()
+  draw()
+}

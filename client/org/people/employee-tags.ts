@@ -1,0 +1,49 @@
+/** The tags of an employee, and whether the employee heads the department. */
+import { field, form } from '../../kit/form'
+import { say } from '../../kit/dialogs'
+import { card, page } from '../../kit/page'
+import { logAudit } from '../../shell/audit'
+import { c } from '../../shell/routing'
+import { changeEmployee, type Employee, EMPLOYEES, openEmployee } from './employees'
+
+const PRESETS = ['部门主管', '班组长', '审批人', '安全员', '设备管理员', '财务', '销售', '操作工', '质检']
+
+export function vEmpTags(no: string) {
+  const employee = EMPLOYEES.find((each) => each.no === no)
+  if (!employee) return
+  const { name, dept, pos, tags = [], isHead = false } = employee
+  const edit = form({
+    preset: field.many('常用标签（点选）', PRESETS, { value: PRESETS.filter((tag) => tags.includes(tag)) }),
+    own: field.text('自定义标签（逗号分隔）', {
+      value: tags.filter((tag) => !PRESETS.includes(tag)).join('、'),
+      hint: '如 夜班负责人、叉车证',
+    }),
+    isHead: field.toggle(`设为 ${dept} 部门主管`, {
+      value: isHead,
+      note: '设为部门主管后，流程里「按部门主管选人」会优先选中该员工',
+    }),
+  })
+  c(
+    page(
+      { back: ['返回档案', () => openEmployee(no)], title: '标签与角色', sub: `${name} · ${dept} · ${pos}` },
+      card(
+        '',
+        edit.view('保存', ({ preset, own, isHead }) => saveEmpTags(employee, joinTags(preset, own), isHead)),
+      ),
+    ),
+  )
+}
+
+/** Each tag once, the preset ones first. */
+export function joinTags(preset: string[], own: string) {
+  return [...new Set([...preset, ...own.split(/[，,、\s]+/).filter(Boolean)])]
+}
+
+async function saveEmpTags(employee: Employee, tags: string[], isHead: boolean) {
+  if (!(await changeEmployee(employee, { tags, isHead }))) return
+  const { no, name, dept } = employee
+  const list = tags.join('、') || '无'
+  logAudit('修改员工标签', `${name} · ${list}${isHead ? ' · 部门主管' : ''}`)
+  await say(`已保存\n标签：${list}${isHead ? `\n角色：${dept} 部门主管` : ''}`)
+  return openEmployee(no)
+}

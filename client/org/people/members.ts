@@ -1,0 +1,142 @@
+/** The members of the company: a member's page, and its changes by those who may make them. */
+import { html, nothing } from 'lit-html'
+import type { Member, ServerDept } from '../../../api/org/people'
+import { actions, button } from '../../kit/buttons'
+import { say } from '../../kit/dialogs'
+import { field, form } from '../../kit/form'
+import { card, facts, page } from '../../kit/page'
+import { isPhone } from '../../kit/phones'
+import { directChat, openChat } from '../../messaging/chats'
+import { onReload } from '../../shell/storage/lists'
+import { apiGet, apiPut, settled } from '../../shell/rest'
+import { c, here, show } from '../../shell/routing'
+import { roleLabel } from '../../shell/session'
+import { state } from '../../shell/state'
+import { sayNotSaved } from './employees'
+import '../org.css'
+
+/** As last loaded; null when the back end gave none, so that the address book shows the employees. */
+export let _cloudMembers: Member[] | null = null
+onReload(() => (_cloudMembers = null))
+
+export async function loadMembers() {
+  const reply = await settled(apiGet('/member/list'))
+  _cloudMembers = reply.ok && reply.data.length ? reply.data : null
+}
+
+const find = (id: number) => _cloudMembers?.find((member) => member.id === id)
+
+export function canEditMember() {
+  return state.role === 'admin' || state.role === 'manager'
+}
+
+export function vMemberDetail(id: number) {
+  const member = find(id)
+  if (!member) return show('vNewChat')
+  state.v = 'memdetail'
+  const { name, phone, dept, pos, account, role, status } = member
+  c(
+    page(
+      { back: ['通讯录', () => show('vNewChat')] },
+      card(
+        '',
+        html`<div class="portrait">
+            <span class="face">${[...name][0] ?? '-'}</span>
+            <h1>${name || '-'}</h1>
+            <p>${[dept || '未分组', pos].filter(Boolean).join(' · ')}</p>
+          </div>
+          ${facts(
+            ['姓名', name],
+            ['部门', dept],
+            ['手机号', phone || '未填写'],
+            ['账号', account],
+            ['角色', roleLabel(role || 'staff')],
+            ['状态', status === 0 ? html`<b class="bad">已停用</b>` : '在职'],
+          )}`,
+      ),
+      actions(
+        button('💬 发消息', () => openCloudMember(name), 'main'),
+        phone ? html`<a class="btn" href="tel:${phone}">📞 打电话</a>` : nothing,
+      ),
+      canEditMember() ? button('编辑员工资料', () => show('vMemberEdit', id)) : nothing,
+    ),
+  )
+}
+
+/** Opens the one-to-one chat with a member, beginning it when there is none. */
+export function openCloudMember(name: string) {
+  return openChat(directChat(name).id)
+}
+
+/** Stands for the department in which the member is, while it can't be told by its number. */
+const SAME = -1
+
+export async function vMemberEdit(id: number) {
+  const member = find(id)
+  if (!member) return show('vNewChat')
+  state.v = 'memedit'
+  const now = member.dept || '未分组'
+  let depts: ServerDept[] | undefined
+  const deptChoices = () => {
+    if (!depts) return [[SAME, now]] as const
+    const isListed = !member.dept || depts.some((dept) => dept.name === member.dept)
+    const list = depts.map((dept) => [dept.id, dept.name] as const)
+    return [...(isListed ? [] : [[SAME, now] as const]), [0, '未分组'] as const, ...list]
+  }
+  const edit = form({
+    name: field.text('姓名', { value: member.name, required: '姓名不能为空', max: 50 }),
+    phone: field.text('手机号', {
+      value: member.phone,
+      as: 'tel',
+      hint: '11 位手机号',
+      check: (phone) => !isPhone(phone) && '手机号格式不对（需 11 位）',
+    }),
+    deptId: field.select('部门', deptChoices, { value: SAME, required: true }),
+    role: field.select(
+      '角色',
+      [
+        ['staff', '员工'],
+        ['manager', '主管'],
+        ['admin', '管理员'],
+      ],
+      { value: member.role, required: true },
+    ),
+    status: field.select(
+      '状态',
+      [
+        [1, '在职'],
+        [0, '停用'],
+      ],
+      { value: member.status ? 1 : 0, required: true },
+    ),
+  })
+  c(
+    page(
+      {
+        back: ['返回详情', () => show('vMemberDetail', id)],
+        title: '编辑员工资料',
+        sub: `${member.name} · ${now}`,
+      },
+      card(
+        '',
+        edit.view('保存修改', ({ deptId, ...values }) =>
+          saveMemberEdit(id, { ...values, ...(deptId !== SAME && { deptId }) }),
+        ),
+      ),
+    ),
+  )
+  const reply = await here(apiGet('/dept/list'))
+  if (!reply.ok) return
+  depts = reply.data
+  edit.set({ deptId: member.dept ? (depts.find((dept) => dept.name === member.dept)?.id ?? SAME) : 0 })
+}
+
+type Change = Pick<Member, 'name' | 'phone' | 'role'> & { status: 0 | 1; deptId?: number }
+
+async function saveMemberEdit(id: number, change: Change) {
+  const reply = await settled(apiPut(`/member/${id}`, change))
+  if (!reply.ok) return sayNotSaved(reply)
+  await loadMembers()
+  await say('✅ 员工资料已更新')
+  return find(id) ? show('vMemberDetail', id) : show('vNewChat')
+}

@@ -1,0 +1,253 @@
+/** Where administrators keep the departments, their posts and heads, and who belongs where. */
+import { html, nothing } from 'lit-html'
+import type { Reply } from '../../../api/contract'
+import type { ServerDept } from '../../../api/org/people'
+import { button, link } from '../../kit/buttons'
+import { chips, search } from '../../kit/choices'
+import { ask, askText, menu, say } from '../../kit/dialogs'
+import { kpi, kpis, tag } from '../../kit/figures'
+import { field, form } from '../../kit/form'
+import { card, empty, failed, loading, notes, page, type View } from '../../kit/page'
+import { logAudit } from '../../shell/audit'
+import { apiPost, settled } from '../../shell/rest'
+import { backTo, c, here, show } from '../../shell/routing'
+import { state } from '../../shell/state'
+import { type Dept, DEPTS, loadDepts, possibleParents, takeDepts, TOP } from './departments'
+import { activeEmps, changeEmployee, type Employee, EMPLOYEES, sayNotSaved } from './employees'
+import { branch, level } from './org-chart'
+import '../org.css'
+
+export async function vOrgMgr(): Promise<void> {
+  state.v = 'orgmgr'
+  const move = moveForm()
+  if (DEPTS.every((dept) => dept.id)) draw(move)
+  else frame(loading())
+  const reply = await here(loadDepts())
+  if (reply.ok) draw(move)
+  else frame(card('', failed(reply.msg || '加载失败', vOrgMgr)))
+}
+
+type MoveForm = ReturnType<typeof moveForm>
+
+function frame(...parts: View[]) {
+  const back = backTo('返回智能人事', 'vHr')
+  c(page({ back, title: '组织架构管理', sub: '部门 · 岗位 · 人员归属' }, ...parts))
+}
+
+function draw(move: MoveForm) {
+  const redraw = () => draw(move)
+  frame(
+    kpis(
+      kpi('部门数', DEPTS.length, '个', '可增删改'),
+      kpi(
+        '岗位数',
+        DEPTS.reduce((sum, dept) => sum + dept.p.length, 0),
+        '个',
+        '含管理岗',
+      ),
+    ),
+    html`<h2 class="part">部门与岗位</h2>`,
+    DEPTS.map((dept) => deptPanel(dept, redraw)),
+    button('+ 新增部门', () => addDept(redraw)),
+    card(
+      '人员归属调整',
+      move.view('确认调整', (values) => moveEmp(values, move, redraw)),
+    ),
+  )
+}
+
+function deptPanel(dept: Dept, redraw: () => void) {
+  const heads = dept.head ?? []
+  return html`<section class="card dept ${dept.parent ? 'nested' : ''}" .style=${level(dept)}>
+    <h2>
+      ${branch(dept)}${dept.n}<span class="more">${dept.parent ? `上级：${dept.parent}` : '顶级'}</span>
+    </h2>
+    <div class="tags">
+      ${dept.p.length ? dept.p.map((post) => postChip(dept, post, redraw)) : html`<span class="note">暂无岗位</span>`}
+    </div>
+    <p class="note">
+      👤 部门主管：${heads.length ? heads.map((name) => tag(name, 'blue')) : '未设置'}
+      ${link('设置主管 ›', () => show('vDeptHeadSet', dept))}
+    </p>
+    <div class="buttons">
+      ${button('⬆ 上级', () => setParent(dept, redraw), 'small')}
+      ${button('改名', () => renameDept(dept, redraw), 'small')}
+      ${button('+ 岗位', () => addPost(dept, redraw), 'small')}
+      ${button('删除', () => delDept(dept, redraw), 'small danger')}
+    </div>
+  </section>`
+}
+
+function postChip(dept: Dept, post: string, redraw: () => void) {
+  return html`<span class="tag gray post">
+    <button title="改名" @click=${() => renamePost(dept, post, redraw)}>${post} ✎</button>
+    <button aria-label="删除岗位${post}" @click=${() => delPost(dept, post, redraw)}>×</button>
+  </span>`
+}
+
+/** A name that isn't empty, or nothing after the user cancelled or was told. */
+async function askName(question: string, ifEmpty: string, value = '') {
+  const name = (await askText(question, value))?.trim()
+  if (name === '') await say(ifEmpty)
+  return name
+}
+
+/** Shows the departments as they stand after the change. What was refused is told and changes nothing. */
+async function change(request: Promise<Reply<ServerDept[]>>, redraw: () => void) {
+  const reply = await settled(request)
+  if (!reply.ok) return sayNotSaved(reply)
+  takeDepts(reply)
+  redraw()
+}
+
+async function addDept(redraw: () => void) {
+  const name = await askName('新部门名称：', '名称不能为空')
+  if (name) await change(apiPost('/dept/save', { id: 0, name }), redraw)
+}
+
+async function delDept({ id = 0, n }: Dept, redraw: () => void) {
+  if (await ask(`确定删除部门「${n}」？`)) await change(apiPost('/dept/del', { id }), redraw)
+}
+
+async function renameDept({ id = 0, n }: Dept, redraw: () => void) {
+  const name = await askName('修改部门名称：', '部门名称不能为空', n)
+  if (!name || name === n) return
+  const reply = await settled(apiPost('/dept/save', { id, name }))
+  // The people go along, here as on the back end.
+  if (reply.ok) for (const employee of EMPLOYEES) if (employee.dept === n) employee.dept = name
+  await change(Promise.resolve(reply), redraw)
+}
+
+async function addPost({ id = 0 }: Dept, redraw: () => void) {
+  const name = await askName('新增岗位名称：', '岗位名称不能为空')
+  if (name) await change(apiPost('/dept/post', { dept: id, name }), redraw)
+}
+
+async function renamePost({ id = 0 }: Dept, old: string, redraw: () => void) {
+  const name = await askName('修改岗位名称：', '岗位名称不能为空', old)
+  if (name && name !== old) await change(apiPost('/dept/post', { dept: id, old, name }), redraw)
+}
+
+async function delPost({ id = 0 }: Dept, old: string, redraw: () => void) {
+  const question = `确定删除岗位「${old}」？\n该岗位下如有员工，请先在「人员归属调整」中调岗`
+  if (await ask(question)) await change(apiPost('/dept/post', { dept: id, old }), redraw)
+}
+
+function setParent(dept: Dept, redraw: () => void) {
+  const now = dept.parent ?? ''
+  const choice = (parent: string, text = parent) =>
+    [
+      parent === now ? `✓ ${text}` : text,
+      () => parent !== now && change(apiPost('/dept/save', { id: dept.id ?? 0, parent }), redraw),
+    ] as const
+  menu(`设置「${dept.n}」的上级部门`, [
+    choice('', TOP),
+    ...possibleParents(dept).map((parent) => choice(parent)),
+  ])
+}
+
+function moveForm() {
+  return form({
+    no: field.select(
+      '选择员工',
+      () => activeEmps().map(({ no, name, dept, pos }) => [no, `${name}（当前：${dept} · ${pos}）`] as const),
+      { required: true },
+    ),
+    dept: field.select('调入部门', () => DEPTS.map((dept) => dept.n), { required: true }),
+    pos: field.text('调入岗位', { hint: '如 副机长', required: '请填写调入岗位', max: 50 }),
+  })
+}
+
+async function moveEmp(
+  { no, dept, pos }: { no: string; dept: string; pos: string },
+  move: MoveForm,
+  redraw: () => void,
+) {
+  const employee = EMPLOYEES.find((each) => each.no === no)
+  if (!employee || !(await changeEmployee(employee, { dept, pos }))) return
+  await say(`${employee.name} 已调整至 ${dept} · ${pos}`)
+  move.reset()
+  redraw()
+}
+
+type Scope = 'dept' | 'all'
+const MOST_CHIPS = 100
+
+export function vDeptHeadSet(dept: Dept, scope: Scope = 'dept') {
+  state.v = 'orgmgr'
+  const all = activeEmps()
+  const members = all.filter((employee) => employee.dept === dept.n)
+  const people = scope === 'all' ? all : members
+  let wanted = ''
+  /** Whoever is chosen stays in sight, and of the others as many as one can look through. */
+  const inSight = (): Employee[] => {
+    const chosen: string[] = heads.draft.names
+    let others = 0
+    return people.filter(
+      ({ name, dept, pos }) =>
+        chosen.includes(name) || (`${name} ${dept} ${pos}`.includes(wanted) && ++others <= MOST_CHIPS),
+    )
+  }
+  const heads = form({
+    names: field.many(
+      '主管',
+      () =>
+        inSight().map(({ name, dept, pos }) => [
+          name,
+          html`${name} <small>${scope === 'all' ? `${dept} · ` : ''}${pos}</small>`,
+        ]),
+      { value: people.map((each) => each.name).filter((name) => dept.head?.includes(name)) },
+    ),
+  })
+  const find = (text: string) => {
+    wanted = text.trim()
+    draw()
+  }
+  const draw = () =>
+    c(
+      page(
+        {
+          back: ['返回组织架构管理', () => show('vOrgMgr')],
+          title: '设置部门主管',
+          sub: `${dept.n} · ${members.length} 名成员`,
+        },
+        html`<p class="note">可指定 1 名正主管，也可多选设正副主管（第一个为正主管）</p>`,
+        chips<Scope>(
+          [
+            ['dept', `本部门人员（${members.length}）`],
+            ['all', `自由指定（全部员工 ${all.length}）`],
+          ],
+          scope,
+          (scope) => show('vDeptHeadSet', dept, scope),
+        ),
+        people.length > MOST_CHIPS ? search(wanted, '搜索姓名 / 部门 / 岗位', find) : nothing,
+        card(
+          '',
+          people.length
+            ? heads.view('保存主管', ({ names }) => saveDeptHead(dept, names))
+            : empty('暂无在职人员'),
+        ),
+        notes(
+          '每个部门可独立设置主管，如「生产一部」「生产二部」各有各的主管',
+          '审批流程里「按部门主管选人」会自动取该部门已设置的主管',
+          '未设置主管时，回退到员工档案中标记的部门主管',
+        ),
+      ),
+    )
+  draw()
+}
+
+async function saveDeptHead({ id = 0, n }: Dept, heads: string[]) {
+  const reply = await settled(apiPost('/dept/save', { id, heads }))
+  if (!reply.ok) return sayNotSaved(reply)
+  takeDepts(reply)
+  for (const employee of activeEmps())
+    if (employee.dept === n) employee.isHead = heads.includes(employee.name)
+  logAudit('设置部门主管', `${n} → ${heads.join('、') || '未设置'}`)
+  const [head, ...deputies] = heads
+  const lines = head
+    ? [`正主管：${head}`, deputies.length && `副主管：${deputies.join('、')}`]
+    : ['未设置主管']
+  await say([`${n} 主管已保存`, ...lines].filter(Boolean).join('\n'))
+  return show('vOrgMgr')
+}

@@ -1,0 +1,46 @@
+/** The log of what was done: administrators read everyone's entries, everyone else their own. */
+import { html, nothing } from 'lit-html'
+import type { AuditEntry } from '../../../api/messaging/notices'
+import { card, empty, page } from '../../kit/page'
+import { service } from '../../shell/service'
+import { AUDIT_LOG, sendAudit } from '../../shell/audit'
+import { meName } from '../../shell/company'
+import { apiGet, lyToken } from '../../shell/rest'
+import { backTo } from '../../shell/routing'
+import { state } from '../../shell/state'
+
+export function vAuditLog() {
+  state.v = 'auditlog'
+  let sub = ''
+  return service({
+    frame: (content) => page({ back: backTo('返回权限设置', 'vApprPerm'), title: '操作日志', sub }, content),
+    async load() {
+      if (!lyToken()) return { ok: true, data: ownEntries() }
+      // What this page has just logged belongs to what is asked for.
+      await sendAudit()
+      return apiGet('/audit/list')
+    },
+    content(entries) {
+      sub = `${entries.length} 条 · ${state.role === 'admin' ? '全部' : '我的'}操作记录`
+      return entries.length ? entries.map(entryCard) : nobody()
+    },
+  })
+}
+
+/** Without a session, the log is what this page has seen. */
+function ownEntries() {
+  return state.role === 'admin' ? AUDIT_LOG : AUDIT_LOG.filter(({ by }) => by === meName())
+}
+
+function entryCard({ at, by, action, detail }: AuditEntry) {
+  return card(
+    action,
+    [html`<p class="note">操作人：${by}</p>`, detail ? html`<p class="note">${detail}</p>` : nothing],
+    at,
+  )
+}
+
+function nobody() {
+  if (state.role === 'admin') return empty('暂无操作记录')
+  return empty('暂无你本人的操作记录', html`<small>操作日志仅显示自己的操作</small>`)
+}

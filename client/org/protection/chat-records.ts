@@ -1,0 +1,146 @@
+/** What the chats have brought together: their files, and their records to export or clear. */
+import { button } from '../../kit/buttons'
+import { ask } from '../../kit/dialogs'
+import { dlFile, FILE_KINDS, fileKind, fileMeta } from '../../kit/file-kinds'
+import { saveFile } from '../../kit/files'
+import { kpi, kpis, tag } from '../../kit/figures'
+import { card, empty, notes, page } from '../../kit/page'
+import { row, rows } from '../../kit/rows'
+import { toast } from '../../kit/toast'
+import { CHATS } from '../../messaging/chats'
+import { clearChat } from '../../messaging/exchange'
+import { type Attachment, idbLoadAll, MSGS } from '../../messaging/messages'
+import { c, here, nav } from '../../shell/routing'
+import { state } from '../../shell/state'
+import { deptHeadsOf } from '../people/departments'
+import { EMPLOYEES } from '../people/employees'
+import { filters, matches } from './my-files'
+import { myEmp } from '../people/myself'
+
+/** The chats that the user may see, by their ids. */
+export function myChatIds(): string[] {
+  const { dept } = myEmp()
+  const isSeen = ({ id, name, type }: { id: string; name: string; type: string }) => {
+    if (state.role === 'admin' || id === 'all') return true
+    if (!dept) return false
+    const group = name.replace('群', '')
+    if (type === '部门') return group.includes(dept) || (group !== '' && dept.includes(group))
+    if (type !== '单聊') return false
+    return (
+      EMPLOYEES.some((each) => each.name === name && each.dept === dept) || deptHeadsOf(dept).includes(name)
+    )
+  }
+  return CHATS.filter(isSeen).map(({ id }) => id)
+}
+
+function myChats() {
+  const ids = new Set(myChatIds())
+  return CHATS.filter(({ id }) => ids.has(id))
+}
+
+interface ChatFile {
+  chat: string
+  file: Attachment
+  time: string
+}
+
+let _fcKw = ''
+let _fcCat = '全部'
+/** The files that are shown, as `dlFileByIdx` counts them. */
+let shown: ChatFile[] = []
+
+export async function vFileCenter() {
+  state.v = 'filecenter'
+  await here(idbLoadAll(myChatIds()))
+  const files = myChats().flatMap(({ id, name }) =>
+    (MSGS[id] ?? []).flatMap(({ file, time = '' }) => (file?.name ? [{ chat: name, file, time }] : [])),
+  )
+  shown = files.filter(({ file }) => matches(file.name, _fcKw, _fcCat)).toReversed()
+  const filtered = _fcKw || _fcCat !== '全部'
+  c(
+    page(
+      { back: ['返回', () => nav('mine')], title: '📂 文件中心', sub: '全部聊天文件汇总' },
+      kpis(
+        FILE_KINDS.map((kind) => kpi(kind, files.filter(({ file }) => fileKind(file.name) === kind).length)),
+      ),
+      ...filters(_fcKw, _fcCat, (query, kind) => {
+        ;[_fcKw, _fcCat] = [query, kind]
+        vFileCenter()
+      }),
+      card(
+        `文件（${shown.length}）`,
+        rows(shown.map(fileRow), empty(filtered ? '无匹配文件' : '暂无聊天文件', undefined, '📂')),
+      ),
+    ),
+  )
+}
+
+function fileRow({ chat, file, time }: ChatFile, at: number) {
+  return row({
+    icon: fileMeta(file.name)[0],
+    title: file.name,
+    text: `${chat} · ${file.size} · ${time}`,
+    end: button('下载', () => dlFileByIdx(at), 'small'),
+  })
+}
+
+export function dlFileByIdx(at: number) {
+  dlFile(shown[at]?.file ?? {})
+}
+
+export async function vChatRecords() {
+  state.v = 'records'
+  await here(idbLoadAll(myChatIds()))
+  const chats = myChats()
+  const total = chats.reduce((sum, { id }) => sum + (MSGS[id]?.length ?? 0), 0)
+  c(
+    page(
+      { back: ['返回', () => nav('mine')], title: '💾 聊天记录', sub: '全局保存 · 本地持久化' },
+      card(
+        `会话记录（${chats.length}）`,
+        rows(
+          chats.map(({ id, name, type }) =>
+            row({
+              icon: '💬',
+              title: name,
+              mark: tag(type),
+              text: `${MSGS[id]?.length ?? 0} 条消息 · 已本地保存`,
+              buttons: [
+                button('导出', () => chatRecExport(id), 'small'),
+                button('清空', () => chatRecClear(id), 'small danger'),
+              ],
+            }),
+          ),
+          empty('暂无会话', undefined, '💬'),
+        ),
+      ),
+      notes(
+        '聊天记录保存在本机，重启 App 后仍然保留',
+        '文本/图片/视频/文件消息均保存',
+        `共 ${chats.length} 个会话 · ${total} 条消息`,
+        '可导出单会话为 JSON（不含文件内容）',
+      ),
+    ),
+  )
+}
+
+export function chatRecExport(id: string) {
+  const name = CHATS.find((chat) => chat.id === id)?.name
+  const messages = (MSGS[id] ?? []).map(({ n, t, time, file }) => ({
+    who: n,
+    text: t,
+    time,
+    file: file?.name ?? null,
+  }))
+  const text = JSON.stringify({ chat: name ?? id, messages }, null, 2)
+  saveFile(`${name ?? 'chat'}-记录.json`, new Blob([text], { type: 'application/json' }))
+  toast('已导出')
+}
+
+export async function chatRecClear(id: string) {
+  if (!(await ask('清空该会话的全部消息？不可恢复', '清空'))) return
+  const chat = CHATS.find((each) => each.id === id)
+  if (!chat || !(await clearChat(chat))) return
+  toast('已清空')
+  await vChatRecords()
+}

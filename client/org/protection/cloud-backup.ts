@@ -1,0 +1,127 @@
+/** Copies of this device's entries on the back end: made, listed, put back. Only their maker sees them. */
+import { html, nothing } from 'lit-html'
+import type { DataOf, Reply } from '../../../api/contract'
+import type { Backup } from '../../../api/org/backups'
+import { button } from '../../kit/buttons'
+import type { Colour } from '../../kit/colours'
+import { ymdHM } from '../../kit/dates'
+import { ask } from '../../kit/dialogs'
+import { progress } from '../../kit/figures'
+import { fmtSize } from '../../kit/file-kinds'
+import { callout, card, empty, failed, loading, page } from '../../kit/page'
+import { row, rows } from '../../kit/rows'
+import { toast } from '../../kit/toast'
+import { companyKey, personalKey } from '../../shell/storage/device'
+import { apiGet, apiPost, settled } from '../../shell/rest'
+import { c, here, nav, newest } from '../../shell/routing'
+import { state } from '../../shell/state'
+import { type Entries, openVaultFor, readEntries, restorable, restore } from './backup'
+
+type List = Reply<DataOf<'GET /backup/list'>>
+
+export async function vCloudBackup() {
+  state.v = 'backup'
+  draw()
+  await loadBkList()
+}
+
+export async function loadBkList() {
+  draw(await newest('backups', apiGet('/backup/list')))
+}
+
+function draw(reply?: List) {
+  c(
+    page(
+      {
+        back: ['返回 我的', () => nav('mine')],
+        title: '云端备份',
+        sub: '数据存到厂家服务器 · 换机不丢',
+      },
+      callout([
+        '· 备份内容：保存在本机的业务数据（工单、物料、合同、设置等）\n· 不含：聊天记录和其中的图片/视频文件\n· 服务器保留最近 ',
+        html`<b>10 份</b>`,
+        '，超出自动清理最旧的',
+      ]),
+      reply?.ok ? space(reply.data) : card('💾 已用空间', reply ? '—' : loading()),
+      button('☁️ 立即备份到云端', bkNow, 'main'),
+      card('历史备份', reply ? list(reply) : loading()),
+    ),
+  )
+}
+
+function space({ usedMb, quotaMb }: DataOf<'GET /backup/list'>) {
+  const percent = quotaMb ? Math.min(100, Math.round((usedMb / quotaMb) * 100)) : 0
+  const colour: Colour = percent > 90 ? 'red' : percent > 70 ? 'amber' : 'green'
+  return card(
+    '💾 已用空间',
+    html`${progress(percent, 100, colour)}
+      <p class="note">${usedMb} MB / ${(quotaMb / 1024).toFixed(1)} GB</p>`,
+    html`<b class=${percent > 90 ? 'bad' : ''}>${percent}%</b>`,
+  )
+}
+
+function list(reply: List) {
+  if (!reply.ok) return failed(reply.msg || '加载失败', loadBkList)
+  const { list } = reply.data
+  if (!list.length) return empty('还没有备份，点上方按钮创建第一份', undefined, '☁️')
+  return rows(list.map(backupRow))
+}
+
+function backupRow({ id, created_at, size, note }: Backup) {
+  return row({
+    icon: '📦',
+    title: ymdHM(new Date(created_at)),
+    text: html`${bkFmt(size)}${note ? ` · ${note}` : nothing}`,
+    buttons: [button('恢复', () => bkRestore(id), 'small'), button('删除', () => bkDel(id), 'small danger')],
+  })
+}
+
+/** What belongs to the device, to the company in which the user works, and there to the user: never another's. */
+function isMine(key: string) {
+  const at = key.indexOf('@')
+  return at < 0 || [companyKey(''), personalKey('')].includes(key.slice(at))
+}
+
+export function bkCollect(): Entries {
+  return readEntries(isMine)
+}
+
+export async function bkNow() {
+  await openVaultFor(isMine)
+  const entries = bkCollect()
+  const count = Object.keys(entries).length
+  if (!count) return toast('没有可备份的数据')
+  toast(`正在打包上传（${count} 项数据）…`)
+  const upload = apiPost('/backup/upload', { data: JSON.stringify(entries), note: '手动备份' })
+  const stillShown = here(upload)
+  const reply = await settled(upload)
+  if (!reply.ok) return toast(`备份失败：${reply.msg}`, false)
+  const { rawSize, size } = reply.data
+  toast(`✅ 备份成功，共 ${bkFmt(rawSize)} 原始数据，压缩后 ${bkFmt(size)}`)
+  await stillShown
+  await loadBkList()
+}
+
+export async function bkRestore(id: number) {
+  if (!(await ask('恢复将覆盖当前所有数据，确定继续？\n（建议先做一次备份再恢复）'))) return
+  const reply = await settled(apiGet(`/backup/download?id=${id}`))
+  if (!reply.ok) return toast(`读取失败：${reply.msg}`, false)
+  try {
+    const count = await restore(restorable(JSON.parse(reply.data.data || '{}'), isMine))
+    if (count === undefined) return
+    toast(`✅ 已恢复 ${count} 项数据，正在重新加载…`)
+    setTimeout(() => location.reload(), 1500)
+  } catch (error) {
+    toast(`恢复失败：${(error as Error).message}`, false)
+  }
+}
+
+export async function bkDel(id: number) {
+  if (!(await ask('删除这份备份？不可恢复', '删除'))) return
+  const reply = await here(apiPost('/backup/delete', { id }))
+  if (!reply.ok) return toast(`删除失败：${reply.msg}`, false)
+  toast('已删除')
+  await loadBkList()
+}
+
+const bkFmt = (bytes: number) => fmtSize(bytes, 2)

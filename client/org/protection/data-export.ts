@@ -1,0 +1,161 @@
+/** The company's lists as files: all of them in one, or one for a spreadsheet program. */
+import { html } from 'lit-html'
+import { button, link } from '../../kit/buttons'
+import { today, todayHM } from '../../kit/dates'
+import { say } from '../../kit/dialogs'
+import { tag } from '../../kit/figures'
+import { type Cell, saveCsv, saveFile } from '../../kit/files'
+import { callout, card, page } from '../../kit/page'
+import { table } from '../../kit/table'
+import { logAudit } from '../../shell/audit'
+import { meName } from '../../shell/company'
+import { keep } from '../../shell/storage/lists'
+import { apiPost, settled } from '../../shell/rest'
+import { backTo, c } from '../../shell/routing'
+import { BRAND, state } from '../../shell/state'
+import { activeEmps, EMPLOYEES } from '../people/employees'
+
+type Row = Record<string, unknown>
+
+interface Module {
+  name: string
+  /** Its name in the file that holds them all. */
+  as: string
+  /** The list; missing while its subsystem isn't built. */
+  rows?: () => readonly object[]
+  /** What a line holds, in this order: fields, where needed with what stands for a missing one. */
+  columns: (string | [field: string, missing: Cell] | ((row: Row) => Cell))[]
+  /** The only fields that leave the system. */
+  only?: string[]
+}
+
+const JOB = ['no', 'order', 'prod', 'qty', 'done', 'st']
+const MODULES: Module[] = [
+  {
+    name: '人员组织',
+    as: 'employees',
+    rows: () => EMPLOYEES,
+    columns: [({ id, no }) => (id || no) as Cell, 'name', 'dept', 'pos'],
+  },
+  { name: '销售订单', as: 'orders', columns: ['id', 'cus', 'prod', 'qty', ['amount', 0], 'del', 'st'] },
+  { name: '客户档案', as: 'customers', columns: ['id', 'n', 'lv', ['credit', 0], 'term'] },
+  { name: '生产工单', as: 'workorders', columns: JOB, only: JOB },
+  { name: '库存明细', as: 'stock', columns: ['sku', 'name', 'qty', 'unit', 'min', ['wh', 'WH-01'], 'loc'] },
+  { name: '采购订单', as: 'purchases', columns: ['no', 'vendor', 'mat', 'qty', 'price', 'st'] },
+  { name: '原料档案', as: 'materials', columns: ['sku', 'name', 'cat', 'spec', 'unit', 'price', 'min'] },
+  { name: '供应商报价', as: 'quotes', columns: ['id', 'vendor', 'mat', 'price', 'taxRate', 'valid'] },
+  { name: '设备台账', as: 'devices', columns: ['id', 'name', 'model', 'line', 'st', 'next'] },
+  { name: '流水记录', as: 'docs', columns: ['no', 'kind', 'mat', 'qty', 'by', 'at'] },
+]
+
+interface Export {
+  at: string
+  kind: string
+  what: string
+  by: string
+}
+
+/** What was exported on this device, newest first. */
+const EXPORTS = keep<Export>({ key: 'ly_exports_v1', cap: 20 })
+
+export function vBackup() {
+  state.v = 'bak'
+  c(
+    page(
+      {
+        back: backTo('返回', 'vErp'),
+        title: '💾 数据导出与备份',
+        sub: `数据总量约 ${size()} KB · 本地单页存储`,
+      },
+      callout('数据保存在本客户端中；导出的 JSON 文件可以妥善保存，也可以安全地转移到其他设备。'),
+      card('一键导出', button('⬇ 导出全部数据（JSON）', exportAll, 'main')),
+      card(
+        '按模块导出 CSV',
+        table(MODULES, [
+          ['模块', ({ name }) => name],
+          ['说明', ({ rows }) => (rows ? `${rows().length} 条记录` : tag('建设中'))],
+          ['操作', ({ name, rows }) => rows && link('导出 CSV', () => exportCSV(name))],
+        ]),
+      ),
+      card(
+        '备份与恢复',
+        html`<p class="note">· 导出 JSON 后妥善保存，可随时恢复到浏览器</p>
+          ${button('📥 模拟恢复数据', simulateRestore)}`,
+      ),
+      card(
+        '最近备份记录',
+        table(
+          EXPORTS,
+          [
+            ['时间', ({ at }) => at],
+            ['类型', ({ kind }) => kind],
+            ['内容', ({ what }) => what],
+            ['操作人', ({ by }) => by],
+            ['状态', () => tag('已完成', 'green')],
+          ],
+          { none: '还没有导出过数据' },
+        ),
+      ),
+    ),
+  )
+}
+
+/** The rows as they leave the system. */
+function rowsOf({ rows, only }: Module): Row[] {
+  const all = (rows?.() ?? []) as readonly Row[]
+  return only ? all.map((row) => Object.fromEntries(only.map((field) => [field, row[field]]))) : [...all]
+}
+
+/** Of all records, in KB. */
+function size() {
+  return Math.round(MODULES.reduce((sum, each) => sum + JSON.stringify(rowsOf(each)).length, 0) / 1024)
+}
+
+export async function exportAll() {
+  const at = todayHM()
+  const lists = MODULES.map((each) => [each.as, rowsOf(each)])
+  const text = JSON.stringify({ _meta: { app: BRAND, ver: 141, at }, ...Object.fromEntries(lists) }, null, 2)
+  const file = `岚峪-数据备份-${today()}.json`
+  saveFile(file, new Blob([text], { type: 'application/json' }))
+  const built = MODULES.filter(({ rows }) => rows).length
+  noteExport('全量导出', `${built} 个模块 ${size()} KB`)
+  logAudit('导出全部数据', 'JSON 备份')
+  tellAccountant()
+  await say(`已导出全量数据备份\n文件：${file}`)
+}
+
+function tellAccountant() {
+  const to = activeEmps().find(({ pos }) => pos.includes('会计'))?.name
+  const notice = { title: '💾 数据已导出', body: `全量备份 ${today()}`, category: '系统' }
+  if (to) void settled(apiPost('/notice/push', { to, ...notice }))
+}
+
+/** A name that no module has gives an empty file. */
+export async function exportCSV(kind: string) {
+  const module = MODULES.find(({ name }) => name === kind)
+  const lines = module ? rowsOf(module).map((row) => module.columns.map((column) => cellOf(row, column))) : []
+  const file = `${kind}-${today()}.csv`
+  saveCsv(file, lines, { quotes: 'needed', lineEnd: '\n' })
+  noteExport('CSV 导出', `${kind} ${lines.length} 条`)
+  logAudit('导出CSV', `${kind} ${lines.length} 条`)
+  await say(`已导出 ${kind}（${lines.length} 条）\n文件：${file}`)
+}
+
+function cellOf(row: Row, column: Module['columns'][number]) {
+  if (typeof column === 'function') return column(row)
+  const [field, missing] = [column].flat() as [string, Cell]
+  return (row[field] as Cell) ?? missing
+}
+
+function noteExport(kind: string, what: string) {
+  EXPORTS.unshift({ at: todayHM(), kind, what, by: meName() })
+  EXPORTS.save()
+  vBackup()
+}
+
+export async function simulateRestore() {
+  const checked = MODULES.filter(({ as }) => ['docs', 'employees', 'stock'].includes(as))
+  const count = checked.reduce((sum, each) => sum + rowsOf(each).length, 0)
+  logAudit('模拟恢复数据', `校验 ${count} 条记录`)
+  await say(`模拟恢复完成\n校验 ${count} 条记录均正常\n\n（演示版真实恢复请使用导出 JSON + 真机版导入）`)
+}

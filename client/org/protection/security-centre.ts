@@ -1,0 +1,232 @@
+/** The security centre: how well this device is protected, and every setting that protects it. */
+import { html, nothing } from 'lit-html'
+import { live } from 'lit-html/directives/live.js'
+import { actions, button } from '../../kit/buttons'
+import type { Colour } from '../../kit/colours'
+import { progress, tag } from '../../kit/figures'
+import { field, form } from '../../kit/form'
+import { callout, card, page, type View } from '../../kit/page'
+import { row, rows } from '../../kit/rows'
+import { toast } from '../../kit/toast'
+import { logAudit } from '../../shell/audit'
+import { bioEnroll, bioOff } from '../../shell/ways-in/biometrics'
+import { bioOn } from '../../shell/platform/identity'
+import { lockMinutes } from '../../shell/ways-in/lockout'
+import { apiGet, lyToken } from '../../shell/rest'
+import { c, here, nav, show } from '../../shell/routing'
+import { SEC, secCryptoOK, secSave } from '../../shell/security'
+import { state } from '../../shell/state'
+import '../accounts/accounts.css'
+import { secBackup, secRestorePick } from './backup'
+import { vaultInspect, vaultToggleUI } from './data-vault'
+
+interface Check {
+  /** Its name, whether it's passed, and what that means. */
+  n: string
+  ok: boolean
+  d: string
+}
+
+/** Enabled administrators of the company; unknown until the back end has told. */
+let admins: number | undefined
+
+export async function loadAdmins() {
+  if (!lyToken()) return undefined
+  const reply = await here(apiGet('/account/counts'))
+  if (reply.ok) admins = reply.data.admins
+  return reply.data
+}
+
+export function secScore(): { sc: number; items: Check[] } {
+  const { pwdMin, pwdNum, loginMax, sessMin, chatEnc, fileEnc, vaultEnc } = SEC
+  const checks: [points: number, n: string, ok: boolean, passed: string, failed: string][] = [
+    [20, '密码策略', (pwdMin || 8) >= 8 && pwdNum, '已要求 8 位以上含数字', '策略偏弱，建议 8 位以上含数字'],
+    [20, '登录防爆破', loginMax > 0, `连续 ${loginMax} 次失败锁定 ${lockMinutes()} 分钟`, '未开启失败锁定'],
+    [20, '会话超时', sessMin > 0, `${sessMin} 分钟无操作自动退出`, '未设置自动退出'],
+    [15, '文件加密', chatEnc || fileEnc, '聊天/文件已启用 AES-256 加密存储', '文件以明文存储，建议开启'],
+    [15, '数据保险箱', vaultEnc, '工资/客户/成本等已加密存储', '业务数据为明文，建议开启保险箱'],
+    [
+      20,
+      '管理员数量',
+      admins !== undefined && admins >= 1 && admins <= 3,
+      `${admins} 个启用中的管理员`,
+      admins === undefined
+        ? '未能读取，请联网后重试'
+        : `${admins} 个启用中的管理员${admins > 3 ? '（过多，建议 ≤3）' : ''}`,
+    ],
+  ]
+  const sum = checks.reduce((sum, [points, , ok]) => (ok ? sum + points : sum), 0)
+  return {
+    sc: Math.min(100, sum),
+    items: checks.map(([, n, ok, passed, failed]) => ({ n, ok, d: ok ? passed : failed })),
+  }
+}
+
+export async function vSecurity() {
+  state.v = 'security'
+  const { loginMax, lockMin, sessMin, pwdMin, forcePwdDays } = SEC
+  const login = form({
+    loginMax: field.number('失败锁定次数', { value: loginMax }),
+    lockMin: field.number('锁定时长(分)', { value: lockMin }),
+    sessMin: field.number('超时退出(分)', { value: sessMin }),
+  })
+  const password = form({
+    pwdMin: field.number('最小长度', { value: pwdMin }),
+    forcePwdDays: field.number('强制改密(天)', { value: forcePwdDays }),
+  })
+
+  /** An empty field is a 0, which switches the rule off. */
+  const secSaveLogin = () =>
+    login.submit(({ loginMax = 0, lockMin = 0, sessMin = 0 }) => {
+      Object.assign(SEC, { loginMax, lockMin, sessMin })
+      keep('登录保护设置已保存')
+      logAudit('安全设置', `登录保护：失败 ${loginMax} 次锁 ${lockMin} 分钟，超时 ${sessMin} 分钟`)
+      draw()
+    })
+  const secSavePwd = () =>
+    password.submit(({ pwdMin, forcePwdDays = 0 }) => {
+      Object.assign(SEC, { pwdMin: pwdMin || 6, forcePwdDays })
+      keep('密码策略已保存')
+      logAudit('安全设置', `密码策略：最小 ${SEC.pwdMin} 位，${forcePwdDays} 天强制改密`)
+      password.set({ pwdMin: SEC.pwdMin })
+      draw()
+    })
+  const secSw = (key: Switch, text: string, note: string) =>
+    html`<div class="field switch">
+      <label for=${key}>${text}</label>
+      <input
+        id=${key}
+        type="checkbox"
+        role="switch"
+        class="switch"
+        .checked=${live(SEC[key])}
+        @change=${() => secToggle(key, draw)}
+      />
+      <p class="note">${note}</p>
+    </div>`
+
+  const draw = () =>
+    c(
+      page(
+        { back: ['返回', () => nav('mine')], title: '🛡 安全中心', sub: '账号 · 数据 · 文件 · 系统防护' },
+        scorePanel(),
+        part(
+          '登录保护',
+          html`<div class="side-by-side">${login.fields()}</div>`,
+          note('连续登录失败达到次数后锁定账号；无操作超过设定分钟自动退出登录。填 0 表示关闭该项。'),
+          button('保存登录保护设置', secSaveLogin),
+        ),
+        part(
+          '密码策略',
+          html`<div class="side-by-side">${password.fields()}</div>`,
+          secSw('pwdNum', '必须包含数字', '新密码须含 0-9 数字'),
+          button('保存密码策略', secSavePwd),
+        ),
+        part(
+          '数据与文件加密',
+          secSw('chatEnc', '聊天文件加密', '聊天中的图片/视频/文件加密后存本地'),
+          secSw('fileEnc', '我的文件加密', '上传到「我的文件」的文件加密存储'),
+          secCryptoOK()
+            ? callout('🔒 加密算法：AES-256-GCM · PBKDF2 派生密钥 · 密钥仅存本机，不上传服务器', 'green')
+            : callout('⚠️ 当前环境不支持 Web Crypto，加密功能不可用（需 HTTPS 访问）', 'red'),
+        ),
+        vaultCard(draw),
+        biometricsCard(draw),
+        backupCard(),
+        card('安全管理入口', entries()),
+      ),
+    )
+  draw()
+  await loadAdmins()
+  draw()
+}
+
+/** A card of several pieces, one below the other. */
+function part(title: View, ...pieces: View[]) {
+  return card(title, html`<div class="stack">${pieces}</div>`)
+}
+
+const note = (text: View) => html`<p class="note">${text}</p>`
+
+function vaultCard(draw: () => void) {
+  const on = SEC.vaultEnc
+  return part(
+    '数据保险箱',
+    isOn('敏感数据加密存储', on),
+    note(html`工资 · 客户 · 供应商 · 物料单价 · 合同 · 工单<br />加密后导出本地数据也看不到明文`),
+    actions(
+      button(on ? '🔓 关闭保险箱' : '🔐 开启保险箱', () => here(vaultToggleUI()).then(draw)),
+      button('🔍 查看存储状态', vaultInspect),
+    ),
+    note(
+      '加密算法 ChaCha20 · 密钥由登录密码派生（PBKDF2 15万次）· 密钥只存在内存，不写磁盘。关闭后恢复明文。',
+    ),
+  )
+}
+
+function biometricsCard(draw: () => void) {
+  const on = bioOn()
+  return part(
+    '生物识别解锁',
+    isOn('指纹 / 人脸解锁', on),
+    note('开启后，打开系统可用手机指纹或人脸直接解锁，无需每次输密码'),
+    actions(
+      button('👆 开启生物识别', () => here(bioEnroll()).then(draw)),
+      on ? button('关闭', () => (bioOff(), draw())) : nothing,
+    ),
+    note('调用手机系统级指纹/人脸（WebAuthn 平台认证器），生物特征不会上传，仅在本机验证。'),
+  )
+}
+
+function backupCard() {
+  return part(
+    '数据备份',
+    note('导出全部业务数据（本地存储），使用口令加密为 .lybak 文件，可离线保存或换机恢复。'),
+    actions(button('🔐 导出加密备份', secBackup), button('📥 导入备份', secRestorePick)),
+  )
+}
+
+const isOn = (text: string, on: boolean) =>
+  html`<p class="state"><b>${text}</b>${tag(on ? '已开启' : '未开启', on ? 'green' : 'gray')}</p>`
+
+function keep(done = '') {
+  if (!secSave()) toast('设备存储空间不足，设置只在离开页面前有效', false)
+  else if (done) toast(done)
+}
+
+type Switch = 'pwdNum' | 'chatEnc' | 'fileEnc'
+
+export function secToggle(key: Switch, then: () => unknown = vSecurity) {
+  SEC[key] = !SEC[key]
+  keep()
+  logAudit('安全设置', `切换 ${key} 为 ${SEC[key] ? '开启' : '关闭'}`)
+  then()
+}
+
+function scorePanel() {
+  const { sc, items } = secScore()
+  const [colour, verdict]: [Colour, string] =
+    sc >= 80 ? ['green', '防护良好'] : sc >= 60 ? ['amber', '有提升空间'] : ['red', '风险较高，建议逐项加固']
+  return [
+    card(
+      '',
+      html`<div class="score"><b class="toned ${colour}">${sc}</b>/100<span>系统安全评分</span></div>
+        ${progress(sc, 100, colour)}
+        <p class="note">${verdict}</p>`,
+    ),
+    card('安全检查', rows(items.map(({ n, ok, d }) => row({ icon: ok ? '✅' : '⚠️', title: n, text: d })))),
+  ]
+}
+
+function entries() {
+  const entry = (icon: string, title: string, open: () => unknown, end = '') =>
+    row({ icon, title, open, end })
+  const isAdmin = state.role === 'admin'
+  return rows([
+    ...(isAdmin ? [entry('👥', '账号与管理员管理', () => show('vAccount'))] : []),
+    entry('📜', '操作日志审计', () => show('vAuditLog')),
+    ...(isAdmin ? [entry('🧠', 'AI 学习中心', () => show('vAiLearn'))] : []),
+    entry('🛡', '角色与权限', () => show('vPerm'), '主管理员可分配'),
+    entry('🔐', '角色权限矩阵', () => show('vPermMatrix')),
+  ])
+}

@@ -1,0 +1,7 @@
+export const screens = {
+  openOrder: '订单详情',
+  vChain: '业务全链路',
+  vErp: 'ERP 业务管理',
+  vQuote: '报价计算',
+  vQuoteList: '报价审批',
+}

@@ -1,0 +1,119 @@
+/** What stands around the content area: the side bar, the bottom bar and the clock. */
+import { html, nothing } from 'lit-html'
+import { todayHM } from '../../kit/dates'
+import { $ } from '../../kit/dom'
+import { pictureUrl } from '../../kit/links'
+import { render } from '../../kit/render'
+import { companyName, myCompany, myUser } from '../company'
+import { device } from '../storage/device'
+import { openAdmin } from '../pages'
+import { doNav } from '../routing'
+import { BRAND, ROLES, state, type Tab } from '../state'
+
+const TABS: readonly (readonly [Tab, string, string])[] = [
+  ['msg', '💬', '消息'],
+  ['todo', '📋', '待办'],
+  ['wk', '🏠', '工作台'],
+  ['addr', '👥', '通讯录'],
+  ['mine', '👤', '我的'],
+]
+
+/** Unread messages and waiting to-dos, as the bars show them. */
+const counts = { msg: 0, todo: 0 }
+
+export function buildNav() {
+  const name = companyName()
+  const { logo } = myCompany()
+  const user = state.user || BRAND
+  const { avatar } = myUser()
+  showMark('.top .logo', logo, '印')
+  showMark('#ava', avatar, avatarLetter(user))
+  const side = $('#side')!
+  render(
+    html`<button class="company" title=${name} @click=${() => doNav('mine')}>
+        ${logo ? html`<img src=${pictureUrl(logo)} alt="" />` : html`<span class="lead">${[...name][0]}</span>`}
+        <span class="label"><b>${name}</b><small>当前企业</small></span>
+      </button>
+      <button class="fold" id="sideFoldIc" title="折叠/展开侧栏" @click=${toggleSide}></button>
+      <nav>
+        ${TABS.map(
+          ([tab, icon, label]) =>
+            html`<button class=${state.tab === tab ? 'on' : ''} title=${label} @click=${() => doNav(tab)}>
+              <span>${icon}</span><span class="label">${label}</span>
+            </button>`,
+        )}
+      </nav>
+      ${
+        state.role === 'staff'
+          ? nothing
+          : html`<p class="group label">管理</p>
+              <button title="管理后台" @click=${openAdmin}>
+                <span>⚙️</span><span class="label">管理后台</span>
+              </button>`
+      }
+      <footer>
+        <span class="lead"
+          >${avatar ? html`<img src=${pictureUrl(avatar)} alt="" />` : avatarLetter(user)}</span
+        >
+        <span class="label"><b>${user}</b><small>${(ROLES[state.role] ?? ROLES.admin).short}</small></span>
+      </footer>`,
+    side,
+  )
+  applySideFold()
+  render(
+    TABS.map(
+      ([tab, icon, label]) =>
+        html`<button class=${state.tab === tab ? 'on' : ''} @click=${() => doNav(tab)}>
+          <span>${icon}</span
+          >${label}${tab === 'todo' ? html`<i class="count" id="tododot" hidden></i>` : nothing}
+        </button>`,
+    ),
+    $('#bottom')!,
+  )
+  paintCount('todo', counts.todo)
+}
+
+/** A picture where there is one, else the sign that stands for it. */
+function showMark(place: string, picture: string | undefined, sign: string) {
+  const mark = $(place)
+  if (!mark) return
+  const address = pictureUrl(picture)
+  if (!address) mark.textContent = sign
+  else if (mark.querySelector('img')?.getAttribute('src') !== address) {
+    mark.replaceChildren(Object.assign(new Image(), { src: address, alt: '' }))
+  }
+}
+
+/** Shows a count on the message button or on the to-do tab; nothing at 0. */
+export function paintCount(which: 'msg' | 'todo', count: number) {
+  counts[which] = count
+  const dot = $(which === 'msg' ? '#msgdot' : '#tododot')
+  if (!dot) return
+  dot.textContent = which === 'todo' && count > 99 ? '99+' : String(count || '')
+  dot.hidden = count <= 0
+}
+
+/** The last character but one: of three, the middle one. */
+export function avatarLetter(name: string) {
+  return [...name].at(-2) ?? BRAND[0]!
+}
+
+export function toggleSide() {
+  const folded = $('#side')!.classList.toggle('folded')
+  device.set('ly_side_col', folded ? '1' : '0')
+  showFold(folded)
+}
+
+export function applySideFold() {
+  const folded = device.get('ly_side_col') === '1'
+  $('#side')!.classList.toggle('folded', folded)
+  showFold(folded)
+}
+
+function showFold(folded: boolean) {
+  $('#sideFoldIc')!.textContent = folded ? '»' : '«'
+}
+
+export function setClock() {
+  $('#clock')!.textContent = todayHM()
+}

@@ -1,0 +1,167 @@
+/** Leads a new device through the welcome, the consent and the choice of an industry, each once. */
+import './first-launch.css'
+import { html } from 'lit-html'
+import { ask, type Layer, layer, say } from '../../kit/dialogs'
+import { $ } from '../../kit/dom'
+import { row, rows } from '../../kit/rows'
+import { companyKey, device } from '../storage/device'
+import { isDemoCo } from '../storage/lists'
+import { isNativeApp } from './native-app'
+import { backend } from '../../kit/backend'
+import { BRAND } from '../state'
+
+const PUBLISHER = '岚峪数字工业'
+
+/** The steps in their order. One that shows something goes on by itself when the user has answered. */
+export function firstLaunch() {
+  if (!__showWelcome()) afterWelcome()
+}
+
+function afterWelcome() {
+  if (!__showPrivacy()) __showIndWizard()
+}
+
+/** Not answered yet. A device that can't remember an answer isn't asked. */
+function isOpen(key: string) {
+  try {
+    return localStorage.getItem(key) === null
+  } catch {
+    return false
+  }
+}
+
+const FEATURES = [
+  ['🏭', '生产 · 物料 · 设备 · 报表', '一个系统管好整座工厂'],
+  ['📱', '手机 · 平板 · 电脑 · 鸿蒙', '多端同步，随时随地办公'],
+  ['🔒', '本地数据加密存储', '数据留在自己手里'],
+]
+
+let welcome: Layer | undefined
+
+export function __showWelcome() {
+  if (!isOpen('ly_welcome_ok')) return false
+  welcome = layer(
+    () =>
+      html`<div class="welcome">
+        <img src="${import.meta.env.BASE_URL}icons/icon-192.png" width="96" height="96" alt="" />
+        <h1>${BRAND}<small>LANYU</small></h1>
+        <p>数字工业 · 一体化管理平台</p>
+        <ul>
+          ${FEATURES.map(
+            ([icon, text, more]) =>
+              html`<li>
+                <span class="lead">${icon}</span><span><b>${text}</b>${more}</span>
+              </li>`,
+          )}
+        </ul>
+        <button class="btn main" autofocus @click=${__closeWelcome}>开始使用</button>
+        <footer>v627 · ${PUBLISHER}</footer>
+      </div>`,
+    { id: 'welWrap', as: 'full', firm: true, closed: afterWelcome },
+  )
+  return true
+}
+
+/** Fades the welcome out; its end goes on with the next step. */
+export function __closeWelcome() {
+  device.set('ly_welcome_ok', '1')
+  $('#welWrap')?.classList.add('going')
+  setTimeout(() => welcome?.close(), 280)
+}
+
+export function __showPrivacy() {
+  if (!isOpen('ly_privacy_ok')) return false
+  const agree = () => {
+    device.set('ly_privacy_ok', '1')
+    sheet.close()
+  }
+  const page = (name: string, text: string) =>
+    html`<a href=${backend(`/factory/${name}.html`)} target="_blank" rel="noopener">${text}</a>`
+  const sheet = layer(
+    () =>
+      html`<h2>隐私政策与用户协议</h2>
+        <div class="consent">
+          <p>
+            感谢使用「${BRAND}」。为了保障你的权益，请在使用前阅读并同意 ${page('terms', '《用户服务协议》')}
+            与 ${page('privacy', '《隐私政策》')}。
+          </p>
+          <p>
+            我们仅收集实现产品功能所必需的信息：手机号用于登录与身份验证；定位用于考勤打卡与巡检地点校验；相机用于扫码与拍照；麦克风用于语音消息；存储用于文件上传下载。你可以在手机系统设置中随时关闭上述权限，拒绝授权不影响其他功能使用。
+          </p>
+        </div>
+        <div class="actions">
+          <button id="privNo" class="btn" @click=${refuse}>不同意</button>
+          <button id="privYes" class="btn main" autofocus @click=${agree}>同意并继续</button>
+        </div>`,
+    { id: 'privWrap', firm: true, closed: __showIndWizard },
+  )
+  return true
+}
+
+async function refuse() {
+  await say('需同意《用户服务协议》与《隐私政策》后才能使用本应用')
+  if (isNativeApp()) window.lanyuApp!.exit?.()
+}
+
+const INDUSTRIES: Record<string, [icon: string, title: string, about: string, label?: string]> = {
+  general: ['⚙', '通用制造业', '通用 · 离散/五金/注塑/装备 等', '通用制造'],
+  print: ['📄', '印刷包装', '印刷 · 包装 · 纸品 · 春联 等'],
+  electron: ['⚡', '电子组装', '电子 · 组装 · 电器 · 线束 等'],
+  shop: ['🏪', '小微商家门店版', '零售 · 餐饮 · 便利店 · 门店接单 等', '小微商家'],
+  textile: ['🧵', '纺织服装', '服装 · 面料 · 制衣 等'],
+  food: ['🍱', '食品加工', '食品 · 饮料 · 烘焙 等'],
+  metal: ['🔨', '五金机械', '五金 · 机加工 · 模具 等'],
+  chem: ['🧪', '化工新材料', '化工 · 塑料 · 涂料 等'],
+}
+
+export function __indName(key: string) {
+  const industry = INDUSTRIES[key]
+  return industry ? (industry[3] ?? industry[1]) : key || '未设'
+}
+
+export function __showIndWizard() {
+  if (!isOpen('ly_industry')) return
+  layer(
+    () =>
+      html`<div class="box-body">
+        <h2>👋 欢迎使用${BRAND}</h2>
+        <p class="note">
+          请选择你的<b>行业类型</b>，系统自动加载对应演示数据<br /><small
+            >行业仅影响初始演示数据，功能完全一致</small
+          >
+        </p>
+        <div id="indList">
+          ${rows(Object.entries(INDUSTRIES).map(([key, [icon, title, about]]) => __indCard(key, icon, title, about)))}
+        </div>
+        <p class="note"><small>可上下滑动查看更多行业 · 选择后可在「我的」里修改</small></p>
+      </div>`,
+    { id: 'indWrap', as: 'box', firm: true },
+  )
+}
+
+export function __indCard(key: string, icon: string, title: string, about: string) {
+  return row({ icon, title, text: about, open: () => __pickInd(key) })
+}
+
+export function __pickInd(key: string) {
+  device.set('ly_industry', key)
+  beginAfresh()
+}
+
+export async function rePickIndustry() {
+  if (!(await ask('重新选择行业会清空当前演示数据，确定继续？'))) return
+  device.remove('ly_industry')
+  beginAfresh()
+}
+
+/** Lists that start from the demonstration rows of the device's industry. */
+const SEEDED = ['prod', 'mat', 'roster', 'ctr', 'fin', 'semi', 'dev'].map((name) => `ly_${name}_v1`)
+
+/** The demonstration starts again in the new industry. What a company of its own has entered stays. */
+function beginAfresh() {
+  for (const key of SEEDED) {
+    device.remove(key)
+    if (isDemoCo()) device.remove(companyKey(key))
+  }
+  location.reload()
+}

@@ -1,0 +1,72 @@
+/** What the device is called, so that people recognise their sign-ins, and who worked on it last. */
+import { device } from '../storage/device'
+import type { Account, Role } from '../state'
+
+type DeviceType = 'phone' | 'tablet' | 'pc'
+
+export function lyDevType(agent = navigator.userAgent): DeviceType {
+  if (/ipad|tablet/i.test(agent)) return 'tablet'
+  return /mobile|android|iphone|harmonyos/i.test(agent) ? 'phone' : 'pc'
+}
+
+/** Made once; a device keeps it for good. */
+export function lyDevId() {
+  const stored = device.get('ly_dev')
+  if (stored) return stored
+  const fresh = `D${Date.now().toString(36)}${Math.random().toString(36).slice(2, 8)}`
+  device.set('ly_dev', fresh)
+  return fresh
+}
+
+const SYSTEMS = [
+  ['HarmonyOS', 'HarmonyOS'],
+  ['Android', 'Android'],
+  ['iPhone', 'iOS'],
+  ['iPad', 'iOS'],
+  ['Windows', 'Windows'],
+  ['Mac OS X', 'macOS'],
+  ['Linux', 'Linux'],
+  ['', '未知系统'],
+] as const
+
+const BROWSERS = [
+  ['Edg/', 'Edge'],
+  ['MicroMessenger', '微信'],
+  ['Chrome/', 'Chrome'],
+  ['Safari', 'Safari'],
+  ['Firefox', 'Firefox'],
+  ['', '浏览器'],
+] as const
+
+/** Model · system · browser */
+export function lyDevName(agent = navigator.userAgent) {
+  const named = (names: readonly (readonly [string, string])[]) =>
+    names.find(([mark]) => agent.includes(mark))![1]
+  const model = /;\s*([^;()]+?)\s+Build\//.exec(agent) ?? /Android[^;]*;\s*([^;)]+)\)/.exec(agent)
+  return [model?.[1]?.replace(/\s+/g, ' ').trim(), named(SYSTEMS), named(BROWSERS)]
+    .filter(Boolean)
+    .join(' · ')
+}
+
+/** The device as each way of signing in names it to the back end. */
+export function thisDevice() {
+  return { device_type: lyDevType(), device_id: lyDevId(), device_name: lyDevName() }
+}
+
+/** Who last worked on this device, so that a fingerprint or a face can bring them back. No secret is in it. */
+export interface LastLogin {
+  name: string
+  role: Role
+  ac: Pick<Account, 'u' | 'n' | 'r' | 'cloud'> | null
+  at: number
+}
+
+export function saveLastLogin(name: string, role: Role, account?: Account) {
+  const ac = account ? { u: account.u, n: account.n, r: account.r, cloud: account.cloud === true } : null
+  device.write('ly_last_login', { name, role, ac, at: Date.now() } satisfies LastLogin)
+}
+
+/** Whether a fingerprint or a face unlocks the system on this device. */
+export function bioOn() {
+  return device.get('ly_bio_on') === '1' && Boolean(device.get('ly_bio_id'))
+}

@@ -1,0 +1,99 @@
+import { html, render } from 'lit-html'
+import { beforeEach, expect, test, vi } from 'vitest'
+import { page as browser } from 'vitest/browser'
+import type { Reply } from '../../api/contract'
+import { type ScreenName, show } from './routing'
+import { state } from './state'
+import { openPage } from '../testing/page'
+import { tabs } from '../kit/choices'
+import { page } from '../kit/page'
+import { saved } from './saving'
+import { service, together } from './service'
+
+let asked: ((reply: Reply<string[]>) => void)[] = []
+let tab: 'devices' | 'alarms' = 'devices'
+
+function vFire() {
+  state.v = 'fire'
+  return service({
+    frame: (content) => page({ title: '消防管理' }, content),
+    load: () => new Promise<Reply<string[]>>((answer) => asked.push(answer)),
+    content: (names, { redraw, reload }) => [
+      tabs([['devices', '设备'] as const, ['alarms', '报警'] as const], tab, (key) => {
+        tab = key
+        redraw()
+      }),
+      html`<p>${tab}：${names.join('、')}</p>
+        <button @click=${reload}>刷新</button>`,
+    ],
+  })
+}
+
+const open = (name: string) => void show(name as ScreenName & 'vMine')
+const answer = async (at: number, reply: Reply<string[]>) => {
+  asked[at]!(reply)
+  await new Promise((go) => setTimeout(go))
+}
+const shown = () => document.querySelector('#content')!.textContent!.replace(/\s+/g, ' ')
+const tap = (name: string) => browser.getByRole('button', { name }).click()
+
+beforeEach(async () => {
+  asked = []
+  openPage({
+    vFire: async () => ({ vFire }),
+    vOther: async () => ({
+      vOther: () => render('别的页面', document.querySelector<HTMLElement>('#content')!),
+    }),
+  })
+  open('vFire')
+  await new Promise((go) => setTimeout(go))
+})
+
+test('a screen from the back end loads, fails, tries again, and switches tabs from memory', async () => {
+  expect(shown()).toMatch('消防管理 加载中…')
+  await answer(0, { ok: false, msg: '设备云未配置' })
+  expect(shown()).toMatch('消防管理 ⚠️设备云未配置')
+  await tap('重试')
+  expect(shown()).toMatch('加载中…')
+  await answer(1, { ok: true, data: ['烟感一'] })
+  await tap('报警')
+  expect(shown()).toMatch('alarms：烟感一')
+  await tap('刷新')
+  await tap('刷新')
+  expect(shown()).toMatch('alarms：烟感一')
+  await answer(3, { ok: true, data: ['新'] })
+  await answer(2, { ok: true, data: ['旧'] })
+  expect(shown()).toMatch('alarms：新')
+})
+
+test('a reply that comes after the user has left draws nothing', async () => {
+  open('vOther')
+  await new Promise((go) => setTimeout(go))
+  await answer(0, { ok: true, data: ['烟感一'] })
+  expect(shown()).toBe('别的页面')
+})
+
+test('several requests answer together, or with the first refusal', async () => {
+  const two = Promise.resolve<Reply<number>>({ ok: true, data: 2 })
+  const text = Promise.resolve<Reply<string>>({ ok: true, data: '二' })
+  const both = await together(two, text)
+  const sum: [number, string] | undefined = both.data && [...both.data]
+  expect(sum).toEqual([2, '二'])
+  expect(await together(two, Promise.reject(new Error('offline')))).toMatchObject({
+    ok: false,
+    msg: '网络错误',
+  })
+})
+
+test('a save is told wherever the user is, and goes on only where it was made', async () => {
+  const next = vi.fn()
+  for (const leave of [true, false]) {
+    let reply!: (reply: Reply<null>) => void
+    const saving = saved(new Promise<Reply<null>>((done) => (reply = done)), { done: '已保存', next })
+    if (leave) open('vOther')
+    reply({ ok: true, data: null })
+    await saving
+    expect(next).toHaveBeenCalledTimes(leave ? 0 : 1)
+  }
+  expect(document.querySelectorAll('.toast')).toHaveLength(2)
+})

@@ -1,0 +1,54 @@
+import type { Reply } from '../../api/contract'
+import { settled } from './rest'
+import { c, newest } from './routing'
+import { state } from './state'
+import { failed, loading, type View } from '../kit/page'
+
+interface Shown {
+  /** Draws again from memory: another tab, a filter, what the device holds. */
+  redraw(): void
+  /** Asks the back end again; what stands there stays until the reply is there. */
+  reload(): Promise<void>
+}
+
+interface Screen<Data> {
+  /** What stands there from the start: the page with its head, search box or tabs, around the content. */
+  frame: (content: View, screen: Shown) => View
+  load: () => Promise<Reply<Data>>
+  /** What the reply becomes. */
+  content: (data: Data, screen: Shown) => View
+}
+
+/**
+ * A screen whose content comes from the back end: "加载中…" until the reply is there, its refusal with "重试". A reply
+ * that comes after the user has left is dropped, and so is one that a newer request has overtaken.
+ */
+export function service<Data>({ frame, load, content }: Screen<Data>): Promise<void> {
+  let view: () => View
+  const screen: Shown = {
+    redraw: () => c(frame(view(), screen)),
+    async reload() {
+      const reply = await newest(`service ${state.v}`, load())
+      view = () => (reply.ok ? content(reply.data, screen) : failed(reply.msg || '加载失败', begin))
+      screen.redraw()
+    },
+  }
+  const begin = () => {
+    view = loading
+    screen.redraw()
+    return screen.reload()
+  }
+  return begin()
+}
+
+type DataOf<Request> = Request extends Promise<Reply<infer Data>> ? Data : never
+
+/** Several requests at once as one: their data in the same order, or the first refusal. */
+export async function together<const Requests extends readonly Promise<Reply>[]>(
+  ...requests: Requests
+): Promise<Reply<{ [At in keyof Requests]: DataOf<Requests[At]> }>> {
+  const replies = await Promise.all(requests.map(settled))
+  const refusal = replies.find((reply) => !reply.ok)
+  if (refusal) return refusal as Reply<never>
+  return { ok: true, data: replies.map((reply) => reply.data) as never }
+}

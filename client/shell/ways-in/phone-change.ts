@@ -1,0 +1,85 @@
+/** Another phone number for the account: both phones prove themselves. */
+import { html } from 'lit-html'
+import type { Layer } from '../../kit/dialogs'
+import { isPhone, plainPhone } from '../../kit/phones'
+import { toast } from '../../kit/toast'
+import { clearEntries, entry, entryForm, field } from './entry-forms'
+import { saveLastLogin } from '../platform/identity'
+import { apiPost, settled } from '../rest'
+import { show } from '../routing'
+import { LY_CLOUD } from '../session'
+import { codeButton, sendCodeTo } from './sms-codes'
+import { state } from '../state'
+
+const boundPhone = () => (state.me ?? LY_CLOUD)?.user.phone ?? ''
+
+/** The first three and the last four digits. */
+export function maskPhone(phone: string) {
+  return /^\d{11}$/.test(phone) ? `${phone.slice(0, 3)}****${phone.slice(-4)}` : phone
+}
+
+export function vChangePhone() {
+  clearEntries('phOldCode', 'phNew', 'phNewCode')
+  entryForm(
+    {
+      id: 'phov',
+      title: '📱 更换手机号',
+      submit: ['✅ 确认更换', phSubmit],
+      foot: html`原手机已停用收不到短信？<br />请联系企业管理员在「人员账户」中更改`,
+    },
+    () => [
+      html`<p class="note">
+        为保证安全，需同时验证原手机号和新手机号<br />当前绑定：<b id="phCur"
+          >${maskPhone(boundPhone()) || '未绑定'}</b
+        >
+      </p>`,
+      field('phOldCode', '① 验证原手机号', {
+        hint: '原手机验证码',
+        max: 6,
+        digits: true,
+        fill: 'one-time-code',
+        button: codeButton('phBtn1', () => phSend(1), '获取'),
+      }),
+      field('phNew', '② 绑定新手机号', { hint: '新手机号', max: 20, digits: true, fill: 'tel' }),
+      field('phNewCode', '新手机验证码', {
+        hint: '新手机验证码',
+        max: 6,
+        digits: true,
+        fill: 'one-time-code',
+        button: codeButton('phBtn2', () => phSend(2), '获取'),
+      }),
+    ],
+  )
+}
+
+function phSend(which: 1 | 2) {
+  const phone = which === 1 ? boundPhone() : plainPhone(entry('phNew'))
+  if (which === 1 && !phone) return toast('当前账号未绑定手机，请联系管理员', false)
+  if (!isPhone(phone)) return toast('请先填写正确的手机号', false)
+  return sendCodeTo(phone, `phBtn${which}`, '发送中')
+}
+
+async function phSubmit(form: Layer) {
+  const oldCode = entry('phOldCode').trim()
+  const newPhone = plainPhone(entry('phNew'))
+  const newCode = entry('phNewCode').trim()
+  const fault = !/^\d{6}$/.test(oldCode)
+    ? '请输入原手机 6 位验证码'
+    : !isPhone(newPhone)
+      ? '请输入正确的新手机号'
+      : !/^\d{6}$/.test(newCode)
+        ? '请输入新手机 6 位验证码'
+        : ''
+  if (fault) return toast(fault, false)
+  const reply = await settled(apiPost('/auth/changephone', { oldCode, newPhone, newCode }))
+  if (!reply.ok) return toast(reply.msg || '更换失败', false)
+  const { phone } = reply.data
+  if (state.auth?.u === boundPhone()) state.auth.u = phone
+  if (state.me) state.me.user.phone = phone
+  if (LY_CLOUD) LY_CLOUD.user.phone = phone
+  // The fingerprint card fills in who worked here last.
+  saveLastLogin(state.user, state.role, state.auth)
+  form.close()
+  toast(`手机号已更换为 ${phone}`)
+  if (state.v === 'mine') await show('vMine')
+}

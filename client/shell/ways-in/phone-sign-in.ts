@@ -1,0 +1,52 @@
+/** Signing in by a code that is sent to the phone. */
+import { html } from 'lit-html'
+import { type Layer, say } from '../../kit/dialogs'
+import { $ } from '../../kit/dom'
+import { isPhone, plainPhone } from '../../kit/phones'
+import { entry, entryForm, field, setEntry } from './entry-forms'
+import { thisDevice } from '../platform/identity'
+import { apiPost, settled } from '../rest'
+import { cloudEnter } from '../session'
+import { pickCompany, showJoinInvite } from './sign-in'
+import { codeButton, sendSmsCode } from './sms-codes'
+
+/** With a number, for someone whom a company has invited, and who has to prove the phone first. */
+export function showPhoneLogin(invited = '') {
+  // The first-launch screens would stand in the way; they show again at the next start.
+  for (const screen of ['#welWrap', '#privWrap']) $(screen)?.remove()
+  if (isPhone(invited)) setEntry('lp_ph', invited)
+  entryForm(
+    {
+      id: 'lgov',
+      title: '📱 手机验证码登录',
+      submit: ['登录', loginByPhone],
+      foot: html`使用注册手机号登录<br />验证码将发送到您的手机`,
+    },
+    () => [
+      field('lp_ph', '手机号', { hint: '请输入 11 位手机号', max: 20, digits: true, fill: 'tel' }),
+      field('lp_code', '验证码', {
+        hint: '6 位验证码',
+        max: 6,
+        digits: true,
+        fill: 'one-time-code',
+        button: codeButton('lp_btn', () => sendSmsCode('lp_ph', 'lp_btn')),
+      }),
+    ],
+  )
+}
+
+async function loginByPhone(form: Layer) {
+  const phone = plainPhone(entry('lp_ph'))
+  const code = entry('lp_code').trim()
+  if (!isPhone(phone)) return say('请输入正确的 11 位手机号')
+  if (!code) return say('请输入验证码')
+  const reply = await settled(
+    apiPost('/auth/login', { loginType: 'sms', phone, code, ...thisDevice() }, false),
+  )
+  if (!reply.ok) return say(reply.msg || '登录失败')
+  setEntry('lp_code', '')
+  form.close()
+  if (reply.needJoin && reply.invite) return showJoinInvite(reply.invite, { own: reply.data })
+  if ('needSelect' in reply.data) return pickCompany(reply.data)
+  cloudEnter(reply.data)
+}

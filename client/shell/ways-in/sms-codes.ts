@@ -1,0 +1,78 @@
+/** Codes by SMS: who may get one, and the buttons that send one and count down until the next. */
+import { html } from 'lit-html'
+import { live } from 'lit-html/directives/live.js'
+import type { Reply } from '../../../api/contract'
+import { say } from '../../kit/dialogs'
+import { $ } from '../../kit/dom'
+import { isPhone, plainPhone } from '../../kit/phones'
+import { toast } from '../../kit/toast'
+import { apiPost, settled } from '../rest'
+
+/** What a button shows in place of its own text, by its id. It counts on while its form is closed. */
+const shown = new Map<string, string>()
+
+export function codeButton(id: string, send: () => unknown, text = '获取验证码') {
+  return html`<button
+    id=${id}
+    type="button"
+    class="btn"
+    data-text=${text}
+    .disabled=${live(shown.has(id))}
+    .textContent=${live(shown.get(id) ?? text)}
+    @click=${send}
+  ></button>`
+}
+
+function paint(id: string, text?: string) {
+  if (text === undefined) shown.delete(id)
+  else shown.set(id, text)
+  const button = $<HTMLButtonElement>(`#${id}`)
+  if (!button) return
+  button.disabled = text !== undefined
+  button.textContent = text ?? button.dataset.text ?? '获取验证码'
+}
+
+function countDown(id: string) {
+  const end = Date.now() + 60_000
+  const tick = () => {
+    const left = Math.ceil((end - Date.now()) / 1000)
+    if (left <= 0) clearInterval(timer)
+    paint(id, left > 0 ? `${left}s` : undefined)
+  }
+  const timer = setInterval(tick, 1000)
+  tick()
+}
+
+/** Nothing while the button is sending or counting down. */
+async function requestCode(phone: string, button: string, sending: string): Promise<Reply | undefined> {
+  if (shown.has(button)) return undefined
+  paint(button, sending)
+  const reply = await settled(apiPost('/auth/sendcode', { phone }, false))
+  if (reply.ok) countDown(button)
+  else paint(button)
+  return reply
+}
+
+/** Sends a code to the number in a field, and says where it went. */
+export async function sendSmsCode(inputId: string, btnId: string) {
+  const phone = plainPhone($<HTMLInputElement>(`#${inputId}`)!.value)
+  if (!isPhone(phone)) return say('请输入正确的 11 位手机号')
+  const reply = await requestCode(phone, btnId, '获取验证码')
+  if (!reply) return
+  if (!reply.ok) return say(reply.msg || '发送失败')
+  const elsewhere = reply.msg ? `\n\n${reply.msg}` : ''
+  await say(`验证码已发送到 ${phone}\n请查看手机短信（5 分钟内有效）${elsewhere}`)
+}
+
+/** As `sendSmsCode`, for a number that the caller has checked, with a passing message. */
+export async function sendCodeTo(phone: string, button: string, sending = '发送中…') {
+  const reply = await requestCode(phone, button, sending)
+  if (!reply) return
+  if (!reply.ok) return toast(reply.msg || '发送失败', false)
+  toast(reply.msg ? `验证码已发送：${reply.msg}` : '验证码已发送')
+}
+
+/** Whether this is the code that was sent to the phone. Asking spends it. Fails without an answer. */
+export async function verifySms(phone: string, code: string) {
+  return (await apiPost('/auth/checkcode', { phone, code })).ok
+}

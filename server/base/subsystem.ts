@@ -1,0 +1,49 @@
+/** What a subsystem brings to the back end. Its `index.ts` declares it, and `server/subsystems.ts` lists them all. */
+import type { FastifyInstance } from 'fastify'
+import type { TodoGroup, TodoItems } from '../../api/workbench/todos'
+import type { Figure, Reminder } from '../../api/workbench/workbench'
+import type { Caller } from './caller'
+import type { Change, Database, Sql } from './database'
+import type { Endpoints, Right } from './endpoints'
+import type { Job } from './jobs'
+
+export interface Subsystem<Contract = object> {
+  endpoints: Endpoints<Contract>
+  /**
+   * Lists of steps that make its tables, each under a name of its own. The database counts the steps that have run
+   * for each name, so a new step goes to the end of its list, and neither old steps nor names ever change.
+   */
+  tables?: Record<string, string[]>
+  /** Fills the demonstration company. Each of these runs once on a database. */
+  demo?: Record<string, (change: Change) => Promise<void>>
+  /** Work that comes by the clock. */
+  jobs?: Record<string, Job>
+  /** Sets up what stays connected, such as a socket. It lets go in the app's `onClose` hook. */
+  attach?(app: FastifyInstance, database: Database): void
+  /** Groups of the to-do board. */
+  waiting?: Waiting[]
+  /** Reminders at the head of the workbench. */
+  reminders?: Teller<Reminder>[]
+  /** Figures on the workbench. */
+  figures?: Teller<Figure>[]
+}
+
+/** One kind of things that wait for somebody. They are counted where they are kept, so a settled one is gone at once. */
+export interface Waiting<Type extends keyof TodoItems = keyof TodoItems> extends Omit<
+  TodoGroup<Type>,
+  'count' | 'items'
+> {
+  /** Who settles them; nobody else hears of them. */
+  right: Right
+  /**
+   * How many wait for the caller, and those that have waited longest, at most `most`. Every open page asks often, so
+   * one query by an index has to do.
+   */
+  find(sql: Sql, caller: Caller, most: number): Promise<{ count: number; items: TodoItems[Type][] }>
+}
+
+/** Tells the workbench something about a subsystem's records. Where it answers nothing, nothing is drawn. */
+export interface Teller<Told> {
+  right: Right
+  tell(sql: Sql, caller: Caller): Promise<Told | undefined>
+}

@@ -1,0 +1,17 @@
+/** The tables of the base itself. They are made before those of any subsystem. */
+import { jobsTables } from './jobs'
+
+/** Older databases counted several lists of steps under "org" and "waysIn". Each of those lists had run one step. */
+const ownCounters = `
+  insert into migrations (subsystem, step)
+    select own.name, 1 from migrations, (
+      select 'org' as shared, 'employees' as name union all select 'org', 'departments' union all
+      select 'org', 'invitations' union all select 'waysIn', 'smsCodes' union all select 'waysIn', 'desktopTickets'
+    ) own where migrations.subsystem = own.shared;
+  delete from migrations where subsystem in ('org', 'waysIn')`
+
+export const baseTables: Record<string, string[]> = {
+  counters: [ownCounters],
+  jobs: jobsTables,
+  demos: [`create table demos (name text primary key)`],
+}

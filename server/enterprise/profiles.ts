@@ -1,0 +1,135 @@
+/** What people and companies say about themselves: name and picture, the company's record and its logo. */
+import {
+  CompanyEdit,
+  type CompanyProfile,
+  type ProfilesApi,
+  ProfileEdit,
+  TestSms,
+} from '../../api/enterprise/profiles'
+import { countAttempt } from '../base/attempts'
+import type { Caller } from '../base/caller'
+import type { Sql } from '../base/database'
+import { type Endpoints, refuse } from '../base/endpoints'
+import { departmentsOf } from '../org/departments'
+import { employeesOf, keepEmployee, ownRecord } from '../org/employees'
+import { logOrg } from '../org/log'
+import { dropFile, keepFile } from '../shell/records'
+import { profileOf } from '../shell/session'
+import { hasSmsGateway, sendSms } from '../outside/sms'
+
+export const profiles: Endpoints<ProfilesApi> = {
+  'POST /me/profile': {
+    right: 'member',
+    body: ProfileEdit,
+    async run({ sql, session, body }) {
+      const { company, user } = session
+      const { user: old } = await profileOf(sql, user, company)
+      const name = body.name.trim()
+      const avatar = body.avatar ? await replacePicture(sql, session, old.avatar, body.avatar) : old.avatar
+      if (name !== old.name) await checkName(sql, session, name)
+      await changePerson(sql, session, { name, avatar })
+      return profileOf(sql, user, company)
+    },
+  },
+
+  'GET /company/profile': {
+    right: 'member',
+    async run({ sql, session }) {
+      const { details, ...company } = await companyOf(sql, session.company)
+      const nothing = {
+        license_no: '',
+        industry: '',
+        scale: '',
+        contact_name: '',
+        contact_phone: '',
+        address: '',
+      }
+      return { ...nothing, ...details, ...company }
+    },
+  },
+
+  'POST /company/profile': {
+    right: { role: 'admin' },
+    body: CompanyEdit,
+    async run({ sql, session, body }) {
+      const { company, user } = session
+      const old = await companyOf(sql, company)
+      const { name = old.name, shortName = old.shortName, logo, ...details } = body
+      if (!name.trim()) refuse('企业名称不能为空')
+      if (logo && logo.length > 800_000) refuse('Logo 过大，请换小一点的图')
+      const address = logo ? await replacePicture(sql, session, old.logo, logo) : old.logo
+      await sql`update companies set name = ${name.trim()}, short_name = ${shortName.trim()}, logo = ${address},
+        profile = ${JSON.stringify({ ...old.details, ...details })} where id = ${company}`
+      return profileOf(sql, user, company)
+    },
+  },
+
+  'POST /sms/send': {
+    right: 'member',
+    body: TestSms,
+    async steps({ change, session, body }) {
+      if (!hasSmsGateway()) refuse('未配置短信网关，短信没有发出')
+      await countAttempt(change, `sms by ${session.user}`, { most: 20, minutes: 60 })
+      await countAttempt(change, `sms to ${body.phone}`, { most: 5, minutes: 60 })
+      try {
+        await sendSms(body.phone, `【岚峪】测试短信，验证码 ${body.params.code}，无需操作。`, body.params)
+      } catch (error) {
+        console.error('短信未能发送', error)
+        refuse('短信发送失败，请稍后重试')
+      }
+      return null
+    },
+  },
+}
+
+/**
+ * Records name people, so nobody takes a name that could be read as a colleague's: neither theirs with something in
+ * brackets, nor its beginning.
+ */
+async function checkName(sql: Sql, session: Caller, name: string) {
+  const plain = plainName(name)
+  if (!plain) refuse('昵称不能为空')
+  if (name.length > 20) refuse('昵称最多 20 个字')
+  const members = await sql<{ name: string }>`
+    select name from members where company = ${session.company} and user_id <> ${session.user}`
+  const people = await employeesOf(sql, session.company)
+  const own = await ownRecord(sql, session, people)
+  const others = [...members, ...people.filter((employee) => employee !== own)]
+  const taken = others.find((other) => plainName(other.name).startsWith(plain))
+  if (taken) refuse(`「${name}」容易与同事「${taken.name}」混淆，请换一个昵称`)
+}
+
+/** The name without what stands in brackets; blanks and the width of characters don't tell people apart. */
+function plainName(name: string) {
+  return name.normalize('NFKC').split('(')[0]!.replace(/\s/g, '')
+}
+
+/** A new name reaches the person's employee record and the departments that they head. */
+async function changePerson(sql: Sql, session: Caller, { name, avatar }: { name: string; avatar: string }) {
+  const { company, user, name: before } = session
+  const own = await ownRecord(sql, session, await employeesOf(sql, company))
+  if (own) await keepEmployee(sql, company, { ...own, name, avatar: avatar || own.avatar })
+  if (own && name !== before) {
+    for (const { id, heads } of await departmentsOf(sql, company)) {
+      if (!heads.includes(before)) continue
+      const renamed = heads.map((head) => (head === before ? name : head))
+      await sql`update departments set heads = ${JSON.stringify(renamed)} where company = ${company} and id = ${id}`
+    }
+  }
+  await sql`update members set name = ${name}, avatar = ${avatar} where company = ${company} and user_id = ${user}`
+  if (name !== before) await logOrg(sql, session, '员工', '修改昵称', name, `原姓名：${before}`)
+}
+
+/** Stores a picture in the place of the one before; answers its address, which loads once and is then at hand. */
+async function replacePicture(sql: Sql, session: Caller, before: string, data: string) {
+  await dropFile(sql, session.company, before)
+  return keepFile(sql, session, { data })
+}
+
+async function companyOf(sql: Sql, id: number) {
+  const [row] = await sql<{ name: string; short: string; logo: string; status: number; profile: string }>`
+    select name, short_name as short, logo, verify_status as status, profile from companies where id = ${id}`
+  const { name, short, logo, status, profile } = row!
+  const details: Partial<CompanyProfile> = JSON.parse(profile)
+  return { name, shortName: short, logo, verifyStatus: status, details }
+}

@@ -1,0 +1,4 @@
+import type { EquipmentApi } from '../../api/equipment'
+import type { Subsystem } from '../base/subsystem'
+
+export const equipment: Subsystem<EquipmentApi> = { endpoints: {} }

@@ -1,0 +1,302 @@
+/** Messages between colleagues: direct ones, and those to the whole company. */
+import {
+  type ChatsApi,
+  type CorpChat,
+  type CorpMember,
+  type CorpMessage,
+  NewMessage,
+  OneChat,
+  OneMessage,
+  Release,
+} from '../../api/messaging/chats'
+import { type Caller, hashOf } from '../base/caller'
+import type { Sql } from '../base/database'
+import { type Endpoints, refuse } from '../base/endpoints'
+import { newId } from '../base/ids'
+import { notifyAdmins } from './notices'
+
+export const chatsTables = [
+  // Each change of a chat takes its next number, under the lock of its row: whoever reads up to a number misses none.
+  `create table chats (
+    company bigint not null, ckey text not null, changes bigint not null, last text not null, last_user bigint not null,
+    last_at bigint not null, primary key (company, ckey));
+  create table chat_people (
+    company bigint not null, user_id bigint not null, ckey text not null, seen bigint not null, cleared bigint not null,
+    primary key (company, user_id, ckey));
+  create table chat_messages (
+    company bigint not null, ckey text not null, id bigint not null, change bigint not null, user_id bigint not null,
+    at bigint not null, content text not null, more text, once text not null, primary key (company, ckey, id));
+  create index chat_changes on chat_messages (company, ckey, change);
+  create unique index chat_once on chat_messages (company, user_id, once);
+  create table release_requests (
+    company bigint not null, id bigint not null, user_id bigint not null, content text not null, at bigint not null,
+    primary key (company, id))`,
+  'create index chat_readers on chat_people (company, ckey)',
+]
+
+const PAGE = 100
+/** Nobody needs to know how many more there are, and counting them all would take ever longer. */
+const MOST_UNREAD = 1000
+const RECALLED = '撤回了一条消息'
+
+export const chats: Endpoints<ChatsApi> = {
+  'GET /corp/chats': {
+    right: { module: 'chat' },
+    async run({ sql, session, query }) {
+      const { company, user } = session
+      const everybody = await sql<CorpMember & { status: number }>`
+        select user_id as id, name, pos, status from members where company = ${company} order by user_id`
+      const members = everybody.flatMap(({ status, ...member }) => (status ? [member] : []))
+      const names = new Map(everybody.map(({ id, name }) => [id, name]))
+      const rows = await sql<ChatRow>`
+        select c.ckey, c.changes, c.last, c.last_user, c.last_at,
+          (select count(*) from (
+            select n.id from chat_messages n where n.company = c.company and n.ckey = c.ckey and n.id > p.seen
+              and n.user_id <> p.user_id and n.content <> '' limit ${MOST_UNREAD}) newer) as unread
+        from chat_people p join chats c on c.company = p.company and c.ckey = p.ckey
+        where p.company = ${company} and p.user_id = ${user}
+          and exists (select id from chat_messages n
+            where n.company = c.company and n.ckey = c.ckey and n.id > p.cleared)
+        order by c.last_at desc`
+      const chats = rows.map((row): CorpChat => {
+        const peerUid = peerOf(row.ckey, user)
+        return {
+          ckey: row.ckey,
+          name: peerUid ? (names.get(peerUid) ?? GONE) : EVERYONE,
+          ctype: peerUid ? 'direct' : 'group',
+          peerUid,
+          members: peerUid ? 2 : members.length,
+          last: row.last,
+          lastUid: row.last_user,
+          lastName: names.get(row.last_user) ?? GONE,
+          lastAt: row.last_at,
+          unread: row.unread,
+          changes: row.changes,
+        }
+      })
+      // Nobody has to found the company's own group. Who has removed it sees it again with its next message.
+      const [own] = await sql`select ckey from chat_people
+        where company = ${company} and user_id = ${user} and ckey = 'all'`
+      if (!own) {
+        const silent = { peerUid: 0, last: '', lastUid: 0, lastName: '', lastAt: 0, unread: 0, changes: 0 }
+        chats.push({ ckey: 'all', name: EVERYONE, ctype: 'group', members: members.length, ...silent })
+      }
+      const [chatsNow, membersNow] = [chats, members].map((each) => hashOf(JSON.stringify(each)))
+      const stamp = `${chatsNow}.${membersNow}`
+      if (stamp === query.since) return null
+      // A large company's members weigh more than its chats, and change rarely.
+      const isKnown = query.since?.endsWith(`.${membersNow}`)
+      return { me: user, chats, members: isKnown ? undefined : members, stamp }
+    },
+  },
+
+  'GET /corp/msgs': {
+    right: { module: 'chat' },
+    async steps({ sql, change, session, query }) {
+      const { company, user } = session
+      const { ckey = '' } = query
+      const [after, before] = [numberOf(query.after), numberOf(query.before)]
+      const [chat] = await sql<{ changes: number }>`
+        select changes from chats where company = ${company} and ckey = ${ckey}`
+      const [known] = await sql<{ seen: number; cleared: number }>`
+        select seen, cleared from chat_people where company = ${company} and user_id = ${user} and ckey = ${ckey}`
+      // What a colleague wrote before leaving can still be read.
+      if (!known) await checkChat(sql, session, ckey)
+      const own = known ?? { seen: 0, cleared: 0 }
+      const rows =
+        after === undefined
+          ? (
+              await sql<MessageRow>`
+                select c.*, m.name from chat_messages c left join members m on m.company = c.company and m.user_id = c.user_id
+                where c.company = ${company} and c.ckey = ${ckey} and c.id > ${own.cleared}
+                  and c.id < ${before ?? Number.MAX_SAFE_INTEGER} order by c.id desc limit ${PAGE}`
+            ).toReversed()
+          : await sql<MessageRow>`
+              select c.*, m.name from chat_messages c left join members m on m.company = c.company and m.user_id = c.user_id
+              where c.company = ${company} and c.ckey = ${ckey} and c.id > ${own.cleared} and c.change > ${after}
+              order by c.change limit ${PAGE}`
+      const isAll = rows.length < PAGE
+      // Reading the newest page counts for all before it, too.
+      const upTo = isAll || after === undefined ? (chat?.changes ?? 0) : rows.at(-1)!.change
+      if (before === undefined && query.seen !== '0' && upTo > own.seen) {
+        await change(
+          ({ sql }) => sql`update chat_people set seen = ${upTo}
+            where company = ${company} and user_id = ${user} and ckey = ${ckey} and seen < ${upTo}`,
+        )
+      }
+      const readers = await sql<{ seen: number }>`
+        select p.seen from chat_people p join members m on m.company = p.company and m.user_id = p.user_id and m.status = 1
+        where p.company = ${company} and p.ckey = ${ckey} and p.user_id <> ${user}`
+      return {
+        me: user,
+        msgs: rows.map(messageOf),
+        next: after === undefined ? (chat?.changes ?? 0) : (rows.at(-1)?.change ?? after),
+        more: !isAll,
+        readers: readers.map(({ seen }) => seen),
+      }
+    },
+  },
+
+  'POST /corp/msg': {
+    right: { module: 'chat', edit: true },
+    body: NewMessage,
+    async run({ sql, session, body }) {
+      const { company, user } = session
+      const { ckey, content, more, once = `m${newId()}` } = body
+      await checkChat(sql, session, ckey)
+      const [sent] = await sql<{ id: number; at: number }>`
+        select id, at from chat_messages where company = ${company} and user_id = ${user} and once = ${once}`
+      if (sent) return sent
+      const at = Date.now()
+      const id = await nextChange(sql, company, ckey, { last: content.slice(0, 200), user, at })
+      await sql`insert into chat_messages (company, ckey, id, change, user_id, at, content, more, once)
+        values (${company}, ${ckey}, ${id}, ${id}, ${user}, ${at}, ${content}, ${more ? JSON.stringify(more) : null}, ${once})`
+      // Who joined the company since has seen what was written before.
+      await sql`insert into chat_people (company, user_id, ckey, seen, cleared)
+        select company, user_id, ${ckey}, ${id - 1}, 0 from members
+        where company = ${company} and status = 1 and (${ckey} = 'all' or user_id in (${user}, ${peerOf(ckey, user)}))
+        on conflict (company, user_id, ckey) do nothing`
+      return { id, at }
+    },
+  },
+
+  'POST /corp/recall': {
+    right: { module: 'chat', edit: true },
+    body: OneMessage,
+    async run({ sql, session, body: { ckey, id } }) {
+      const { company, user } = session
+      const [own] = await sql`select id from chat_messages
+        where company = ${company} and ckey = ${ckey} and id = ${id} and user_id = ${user}`
+      if (!own) refuse('只能撤回自己发出的消息')
+      const [newest] = await sql<{ id: number }>`
+        select max(id) as id from chat_messages where company = ${company} and ckey = ${ckey}`
+      const change = await nextChange(
+        sql,
+        company,
+        ckey,
+        newest!.id === id ? { last: RECALLED, user, at: Date.now() } : undefined,
+      )
+      await sql`update chat_messages set content = '', more = null, change = ${change}
+        where company = ${company} and ckey = ${ckey} and id = ${id}`
+      return null
+    },
+  },
+
+  'POST /corp/clear': {
+    right: { module: 'chat' },
+    body: OneChat,
+    async run({ sql, session, body: { ckey } }) {
+      const { company, user } = session
+      const [chat] = await sql<{ changes: number }>`
+        select changes from chats where company = ${company} and ckey = ${ckey}`
+      const upTo = chat?.changes ?? 0
+      // The company's own group is listed before anybody writes to it, and goes all the same.
+      if (ckey === 'all') {
+        await sql`insert into chat_people (company, user_id, ckey, seen, cleared)
+          values (${company}, ${user}, ${ckey}, 0, 0) on conflict (company, user_id, ckey) do nothing`
+      }
+      await sql`update chat_people set cleared = ${upTo}, seen = ${upTo}
+        where company = ${company} and user_id = ${user} and ckey = ${ckey}`
+      return null
+    },
+  },
+
+  'GET /sens/words': {
+    right: 'member',
+    run: async () => ({ words: sensitiveWords().map((word) => ({ word })) }),
+  },
+
+  'POST /msg/force/request': {
+    right: { module: 'chat', edit: true },
+    body: Release,
+    async run({ sql, session, body }) {
+      const { company, user, name } = session
+      const id = newId()
+      await sql`insert into release_requests (company, id, user_id, content, at)
+        values (${company}, ${id}, ${user}, ${body.content}, ${Date.now()})`
+      await notifyAdmins(
+        { sql, session: { company } },
+        '🛡 消息放行申请',
+        `${name} 申请发送含敏感词的消息（编号 ${id}）：${body.content.slice(0, 500)}`,
+        '消息',
+      )
+      return { auditId: id }
+    },
+  },
+}
+
+/** `SENSITIVE_WORDS` lists them, with commas between. */
+function sensitiveWords() {
+  const words = (process.env.SENSITIVE_WORDS ?? '').split(/[,，]/)
+  return words.map((word) => word.trim()).filter(Boolean)
+}
+
+const EVERYONE = '全员群'
+const GONE = '已离开的同事'
+
+interface ChatRow {
+  ckey: string
+  changes: number
+  last: string
+  last_user: number
+  last_at: number
+  unread: number
+}
+
+interface MessageRow {
+  id: number
+  change: number
+  user_id: number
+  name: string | null
+  at: number
+  content: string
+  more: string | null
+  once: string
+}
+
+function messageOf(row: MessageRow): CorpMessage {
+  const { id, user_id, name, at, content, more, once } = row
+  const message = { id, from_uid: user_id, from_name: name ?? GONE, content, at, once }
+  if (!content) return { ...message, recalled: true }
+  return more ? { ...message, more: JSON.parse(more) } : message
+}
+
+/** The other person of a direct chat; 0 for a group, or for somebody else's chat. */
+function peerOf(ckey: string, user: number) {
+  const [, first, second] = /^dm:(\d+)-(\d+)$/.exec(ckey) ?? []
+  const [a, b] = [Number(first), Number(second)]
+  if (!(a < b)) return 0
+  return a === user ? b : b === user ? a : 0
+}
+
+/** Refuses a chat with somebody who isn't a colleague, and one between others. */
+async function checkChat(sql: Sql, { company, user }: Caller, ckey: string) {
+  if (ckey === 'all') return
+  const [peer] = await sql`select user_id from members
+    where company = ${company} and user_id = ${peerOf(ckey, user)} and status = 1`
+  if (!peer) refuse('对方不在本企业，或已经离开')
+}
+
+interface Last {
+  last: string
+  user: number
+  at: number
+}
+
+/** The chat's next number; `last` is what the list of chats then shows. */
+async function nextChange(sql: Sql, company: number, ckey: string, last?: Last) {
+  const [row] = last
+    ? await sql<{ changes: number }>`
+        insert into chats (company, ckey, changes, last, last_user, last_at)
+        values (${company}, ${ckey}, 1, ${last.last}, ${last.user}, ${last.at})
+        on conflict (company, ckey) do update set
+          changes = chats.changes + 1, last = excluded.last, last_user = excluded.last_user, last_at = excluded.last_at
+        returning changes`
+    : await sql<{ changes: number }>`
+        update chats set changes = changes + 1 where company = ${company} and ckey = ${ckey} returning changes`
+  return row!.changes
+}
+
+function numberOf(text: string | undefined) {
+  return text === undefined ? undefined : Number(text) || 0
+}

@@ -1,0 +1,12 @@
+import { joined } from '../../api/joined'
+import type { MessagingApi } from '../../api/messaging'
+import type { Subsystem } from '../base/subsystem'
+import { chats, chatsTables } from './chats'
+import { notices, noticesTables } from './notices'
+import { unreadNotices } from './tellers'
+
+export const messaging: Subsystem<MessagingApi> = {
+  endpoints: joined(chats, notices),
+  tables: { messaging: noticesTables, chats: chatsTables },
+  reminders: [unreadNotices],
+}

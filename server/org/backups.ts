@@ -1,0 +1,80 @@
+/** Copies of a device's store. Each belongs to the user who made it, in the company in which it was made. */
+import { promisify } from 'node:util'
+import { gunzip, gzip } from 'node:zlib'
+import { BackupId, type BackupsApi, NewBackup } from '../../api/org/backups'
+import type { Caller } from '../base/caller'
+import type { Sql } from '../base/database'
+import { type Endpoints, refuse } from '../base/endpoints'
+import { newId } from '../base/ids'
+
+const pack = promisify(gzip)
+const unpack = promisify(gunzip)
+
+const KEPT = 10
+/** What a user's backups in one company may take. */
+const QUOTA_MB = 512
+const MB = 1_048_576
+
+export const backupsTables = [
+  `create table backups (
+    company bigint not null, user_id bigint not null, id bigint not null, size bigint not null, note text not null,
+    packed blob not null, created_at bigint not null, primary key (company, user_id, id))`,
+]
+
+export const backups: Endpoints<BackupsApi> = {
+  'GET /backup/list': {
+    right: 'member',
+    async run({ sql, session }) {
+      const rows = await sql<{ id: number; size: number; note: string; created_at: number }>`
+        select id, size, note, created_at from backups
+        where company = ${session.company} and user_id = ${session.user} order by id desc`
+      const list = rows.map((row) => ({ ...row, created_at: new Date(row.created_at).toISOString() }))
+      const used = rows.reduce((sum, { size }) => sum + size, 0)
+      return { list, usedMb: Math.round((used / MB) * 10) / 10, quotaMb: QUOTA_MB }
+    },
+  },
+
+  'POST /backup/upload': {
+    right: 'member',
+    body: NewBackup,
+    // A full device store is 5 million letters, of up to 6 bytes each on their way.
+    limit: 40_000_000,
+    async steps({ change, session, body }) {
+      const text = Buffer.from(body.data)
+      const packed = await pack(text)
+      await change(({ sql }) => keepBackup(sql, session, packed, body.note))
+      return { rawSize: text.length, size: packed.length }
+    },
+  },
+
+  'GET /backup/download': {
+    right: 'member',
+    async steps({ sql, session, query }) {
+      const [backup] = await sql<{ packed: Uint8Array }>`
+        select packed from backups
+        where company = ${session.company} and user_id = ${session.user} and id = ${Number(query.id) || 0}`
+      return backup ? { data: String(await unpack(backup.packed)) } : refuse('备份不存在或已删除')
+    },
+  },
+
+  'POST /backup/delete': {
+    right: 'member',
+    body: BackupId,
+    async run({ sql, session, body }) {
+      const [gone] = await sql`delete from backups
+        where company = ${session.company} and user_id = ${session.user} and id = ${body.id} returning id`
+      return gone ? null : refuse('备份不存在或已删除')
+    },
+  },
+}
+
+/** The newest ten stay; an older one makes room for it. */
+async function keepBackup(sql: Sql, { company, user }: Caller, packed: Uint8Array, note: string) {
+  await sql`insert into backups (company, user_id, id, size, note, packed, created_at)
+    values (${company}, ${user}, ${newId()}, ${packed.length}, ${note}, ${packed}, ${Date.now()})`
+  await sql`delete from backups where company = ${company} and user_id = ${user} and id not in (
+    select id from backups where company = ${company} and user_id = ${user} order by id desc limit ${KEPT})`
+  const [used] = await sql<{ size: number }>`
+    select sum(size) as size from backups where company = ${company} and user_id = ${user}`
+  if (used!.size > QUOTA_MB * MB) refuse('云端空间不足，请先删除旧的备份')
+}

@@ -1,0 +1,48 @@
+/** What the to-do board and the workbench hear about the company's people. */
+import type { Figure, Reminder } from '../../api/workbench/workbench'
+import type { Teller, Waiting } from '../base/subsystem'
+import { timeText } from '../../api/times'
+
+/** Newcomers who wait for somebody to let them in. */
+export const applicants: Waiting<'join'> = {
+  type: 'join',
+  icon: '👋',
+  name: '加入申请',
+  title: '新同事申请加入企业，通过后即可登录',
+  sub: '有人申请加入企业',
+  right: { role: 'manager' },
+  async find(sql, { company }, most) {
+    const rows = await sql<{ name: string; dept: string; created_at: number; count: number }>`
+      select name, dept, created_at, count(*) over () as count
+      from applications where company = ${company} order by id limit ${most}`
+    return {
+      count: rows[0]?.count ?? 0,
+      items: rows.map(({ name, dept, created_at }) => ({
+        name,
+        dept,
+        date: timeText(created_at).slice(5, 16),
+      })),
+    }
+  },
+}
+
+/** A company begins with the person who registered it. */
+export const nobodyElse: Teller<Reminder> = {
+  right: { role: 'admin' },
+  async tell(sql, { company }) {
+    const people = await sql`select user_id from members where company = ${company} and status = 1 limit 2`
+    if (people.length > 1) return undefined
+    return { icon: '👋', title: '邀请同事加入', lines: ['企业里现在只有你一个人'], view: 'addr' }
+  },
+}
+
+export const headCount: Teller<Figure> = {
+  right: 'member',
+  async tell(sql, { company }) {
+    const [count] = await sql<{ people: number; depts: number }>`
+    select count(*) as people, count(distinct nullif(dept, '')) as depts
+    from members where company = ${company} and status = 1`
+    const { people, depts } = count!
+    return { label: '企业成员', value: people, unit: '人', note: depts ? `${depts} 个部门` : undefined }
+  },
+}

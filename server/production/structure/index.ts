@@ -1,0 +1,4 @@
+import type { StructureApi } from '../../../api/production/structure'
+import type { Subsystem } from '../../base/subsystem'
+
+export const structure: Subsystem<StructureApi> = { endpoints: {} }

@@ -1,0 +1,4 @@
+import type { CustomersApi } from '../../../api/sales/customers'
+import type { Subsystem } from '../../base/subsystem'
+
+export const customers: Subsystem<CustomersApi> = { endpoints: {} }

@@ -1,0 +1,110 @@
+import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest'
+import { COMPANY, OTHER_COMPANY, openTestApp, PASSWORD, PHONES, type TestApp } from '../testing/app'
+
+let at: TestApp
+beforeAll(async () => (at = await openTestApp()))
+afterAll(() => at.close())
+
+const login = (account: string, password: string, device_id = 'D1') =>
+  at.call('POST /auth/login', {
+    body: { loginType: 'password', account, password, device_type: 'phone', device_id, device_name: '' },
+  })
+
+describe('signing in', () => {
+  test('offers the companies, enters the picked one, and remembers it', async () => {
+    const offered = await login(PHONES.admin, PASSWORD)
+    if (!offered.data || !('needSelect' in offered.data)) throw new Error('no choice was offered')
+    expect(offered.data.companies.map(({ id, isDefault }) => [id, isDefault])).toEqual([
+      [COMPANY, false],
+      [OTHER_COMPANY, false],
+    ])
+    const { ticket } = offered.data
+    const body = { ticket, companyId: OTHER_COMPANY, device_type: 'phone', device_id: 'D1', device_name: '' }
+    const entered = await at.call('POST /auth/pick', { body })
+    expect(entered.data).toMatchObject({
+      company: { id: OTHER_COMPANY },
+      user: { role: 'admin', phone: PHONES.admin },
+    })
+    expect(await at.call('POST /auth/pick', { body })).toMatchObject({
+      ok: false,
+      msg: '选择已过期，请重新登录',
+    })
+    expect(await login(PHONES.admin, PASSWORD)).toMatchObject({
+      data: { companies: [{ isDefault: false }, { isDefault: true }] },
+    })
+  })
+
+  test('ends the session of the account’s other phone, and no other one', async () => {
+    const enter = async (device_type: string, device_id: string) => {
+      const { data } = await login(PHONES.staff, PASSWORD)
+      const ticket = (data as { ticket: string }).ticket
+      const body = { ticket, companyId: COMPANY, device_type, device_id, device_name: '' }
+      return (await at.call('POST /auth/pick', { body })).data!.token
+    }
+    const desktop = await enter('pc', 'desk')
+    const first = await enter('phone', 'one')
+    const second = await enter('phone', 'two')
+    const states = await Promise.all([desktop, first, second].map((token) => at.call('GET /me', { token })))
+    expect(states.map((reply) => reply.status)).toEqual([200, 401, 200])
+  })
+
+  test('limits guesses, also those sent at once', async () => {
+    const guesses = await Promise.all(
+      Array.from({ length: 14 }, (_, i) => login(PHONES.manager, `guess ${i}`)),
+    )
+    expect(guesses.filter((reply) => reply.status === 429)).toHaveLength(4)
+    expect(await login(PHONES.manager, PASSWORD)).toMatchObject({ status: 429, ok: false })
+  })
+
+  test.each([
+    ['one connection, whichever of its addresses they come from', (i: number) => `2001:db8:0:7::${i}`, 429],
+    ['another connection apart', (i: number) => `2001:db8:${i}::1`, 200],
+    ['IPv4 addresses apart', (i: number) => `::ffff:192.0.2.${i}`, 200],
+  ])('counts %s', async (account, addressOf, last) => {
+    const body = { loginType: 'password', account, password: 'guess', device_type: 'pc', device_id: '' }
+    const guess = (i: number) =>
+      at.app.inject({
+        method: 'POST',
+        url: '/api/auth/login',
+        remoteAddress: addressOf(i),
+        payload: { ...body, device_name: '' },
+      })
+    const replies = await Promise.all(Array.from({ length: 11 }, (_, i) => guess(i + 1)))
+    expect(Math.max(...replies.map(({ statusCode }) => statusCode))).toBe(last)
+  })
+})
+
+test('guesses leave nothing behind: none is kept past the limit of an address, nor past its time', async () => {
+  const names = async () =>
+    (await at.database.sql<{ name: string }>`select name from attempts`).map(({ name }) => name)
+  const count = (most: number, until: number) =>
+    at.database.change(
+      ({ sql }) => sql`insert into attempts (name, count, until) values ('login 127.0.0.1', ${most}, ${until})
+        on conflict (name) do update set count = excluded.count, until = excluded.until`,
+    )
+  await count(300, Date.now() + 60_000)
+  expect(await login('nobody', 'guess')).toMatchObject({ status: 429 })
+  expect(await names()).not.toContain('login nobody 127.0.0.1')
+  await count(0, Date.now() + 60_000)
+  await login('nobody', 'guess')
+  expect(await names()).toContain('login nobody 127.0.0.1')
+  await at.database.change(({ sql }) => sql`update attempts set until = 1`)
+  await login(PHONES.staff, PASSWORD)
+  expect(await names()).not.toContain('login nobody 127.0.0.1')
+})
+
+test('a token far too long to be one is refused, and not kept in memory', async () => {
+  const remember = vi.spyOn(at.database, 'remember')
+  expect((await at.call('GET /me', { token: 'short' })).status).toBe(401)
+  expect(remember).toHaveBeenCalledOnce()
+  expect((await at.call('GET /me', { token: 'x'.repeat(15_000) })).status).toBe(401)
+  expect(remember).toHaveBeenCalledOnce()
+})
+
+test('switching moves the session: the old token ends', async () => {
+  const token = await at.signIn('admin')
+  const { data } = await at.call('POST /auth/switch', { token, body: { companyId: OTHER_COMPANY } })
+  expect(data!.company.id).toBe(OTHER_COMPANY)
+  expect((await at.call('GET /me', { token })).status).toBe(401)
+  expect((await at.call('GET /me', { token: data!.token })).data!.company.id).toBe(OTHER_COMPANY)
+})

@@ -1,0 +1,356 @@
+/** Accounts, companies, memberships and sessions: how people enter, change companies, and leave. */
+import {
+  Accept,
+  type Company,
+  type Invite,
+  Login,
+  Pick,
+  type ServerRole,
+  type SessionApi,
+  Switch,
+  type User,
+} from '../../api/shell/session'
+import type { Device } from '../../api/shell/session'
+import { forgetAttempts, countAttempt } from '../base/attempts'
+import { hashOf, newToken } from '../base/caller'
+import type { Sql } from '../base/database'
+import { Beside, type Endpoints, refuse } from '../base/endpoints'
+import { newId } from '../base/ids'
+import { hashPassword, passwordFits } from '../base/passwords'
+import { issueTicket, redeemTicket } from '../base/tickets'
+import { proveCode, spendCode } from './ways-in/codes'
+
+export const sessionTables = [
+  `create table companies (
+    id bigint primary key, name text not null, short_name text not null, industry text not null,
+    logo text not null default '', platform bigint not null default 0, verify_status bigint not null default 0,
+    official_tag text not null default '', agent_id bigint not null default 0, created_at bigint not null);
+  create table users (
+    id bigint primary key, phone text unique, account text unique, password text not null,
+    status bigint not null default 1, created_at bigint not null);
+  create table members (
+    company bigint not null, user_id bigint not null, name text not null, role text not null,
+    owner bigint not null default 0, dept text not null default '', pos text not null default '',
+    role_id bigint, status bigint not null default 1, entered_at bigint not null default 0,
+    primary key (company, user_id));
+  create index members_by_user on members (user_id);
+  create table roles (
+    company bigint not null, id bigint not null, name text not null, note text not null, perms text not null,
+    primary key (company, id), unique (company, name));
+  create table sessions (
+    token text primary key, user_id bigint not null, company bigint not null, device_type text not null,
+    device_id text not null, device_name text not null, created_at bigint not null, last_at bigint not null);
+  create index sessions_by_user on sessions (user_id);
+  create table tickets (token text primary key, purpose text not null, data text not null, expires_at bigint not null);
+  create table attempts (name text primary key, count bigint not null, until bigint not null);
+  create table invites (
+    id text primary key, company bigint not null, phone text not null, name text not null, dept text not null,
+    pos text not null, role text not null, created_at bigint not null);
+  create index invites_by_phone on invites (phone)`,
+  `alter table companies add column profile text not null default '{}'`,
+  `alter table members add column avatar text not null default ''`,
+  // `own_password`: whoever chose the password held the phone, so nobody else knows it.
+  `alter table users add column own_password bigint not null default 0;
+  alter table tickets add column user_id bigint;
+  alter table invites add column inviter bigint`,
+]
+
+interface Account {
+  id: number
+  phone: string | null
+  password: string
+  own_password: number
+}
+
+interface Membership {
+  company: number
+  name: string
+  short_name: string
+  role: ServerRole
+  entered_at: number
+}
+
+export const session: Endpoints<SessionApi> = {
+  'POST /auth/login': {
+    right: 'everyone',
+    body: Login,
+    async steps(request) {
+      const { sql, change, body, address } = request
+      if (body.loginType === 'sms') {
+        const proof = await proveCode(request, body.phone, body.code)
+        return change(async ({ sql }) => {
+          await spendCode(sql, proof)
+          const [account] = await sql<Account>`
+            select id, own_password from users where phone = ${body.phone} and status = 1`
+          const known = account?.own_password === 1
+          return welcome(sql, { phone: body.phone, user: account?.id, known, device: deviceOf(body) }, true)
+        })
+      }
+      // Counted before the password is looked at, so that many guesses at once are counted too.
+      const attempt = loginAttempt(body.account, address)
+      await countAttempt(change, `login ${address}`, { most: 300, minutes: 10 })
+      await countAttempt(change, attempt, { most: 10, minutes: 10 })
+      const [account] = await sql<Account>`
+        select id, phone, password, own_password from users
+        where (phone = ${body.account} or account = ${body.account}) and status = 1`
+      const asked = account ? undefined : await applicationOf(sql, body.account)
+      const fits = await passwordFits(body.password, (account ?? asked)?.password)
+      if (asked && fits) return refuse(NOT_DECIDED)
+      if (!account) {
+        // Someone invited has no password yet, and proves the phone by an SMS code instead.
+        const invite = await inviteOf(sql, body.account)
+        return invite ? new Beside({ needJoin: true, invite: UNPROVEN }) : refuse('账号或密码错误')
+      }
+      if (!fits) return refuse('账号或密码错误')
+      await forgetAttempts(change, attempt)
+      const { phone } = account
+      const known = account.own_password === 1
+      return change(({ sql }) =>
+        welcome(sql, { phone, user: account.id, known, device: deviceOf(body) }, known),
+      )
+    },
+  },
+
+  'POST /auth/pick': {
+    right: 'everyone',
+    body: Pick,
+    async run({ sql, body }) {
+      const user = await redeemTicket<number>(sql, 'pick', body.ticket)
+      if (!user) return refuse('选择已过期，请重新登录')
+      if (!(await memberOf(sql, body.companyId, user))) return refuse('你不是该企业的成员')
+      return openSession(sql, user, body.companyId, body)
+    },
+  },
+
+  'POST /invite/accept': {
+    right: 'everyone',
+    body: Accept,
+    async steps({ change, body, address }) {
+      await countAttempt(change, `accept ${address}`, { most: 30, minutes: 10 })
+      const password = body.password && (await hashPassword(body.password))
+      return change(async ({ sql }) => {
+        const proven = await redeemTicket<Proven & { invite: string }>(sql, 'join', body.inviteId)
+        if (!proven) return refuse('确认已过期，请重新登录后再接受邀请')
+        const [invite] = await sql<{
+          company: number
+          phone: string
+          name: string
+          dept: string
+          pos: string
+          role: string
+        }>`
+          delete from invites where id = ${proven.invite} returning company, phone, name, dept, pos, role`
+        if (!invite) return refuse('邀请已失效，请联系管理员重新邀请')
+        const user = proven.known ? proven.user! : await claimPhone(sql, invite.phone, password)
+        await sql`insert into members (company, user_id, name, role, dept, pos)
+          values (${invite.company}, ${user}, ${invite.name}, ${invite.role}, ${invite.dept}, ${invite.pos})
+          on conflict (company, user_id) do nothing`
+        return openSession(sql, user, invite.company, proven.device)
+      })
+    },
+  },
+
+  'POST /auth/switch': {
+    right: 'member',
+    body: Switch,
+    async run({ sql, session, body }) {
+      if (!(await memberOf(sql, body.companyId, session.user))) return refuse('你不是该企业的成员')
+      const [old] = await sql<Device>`delete from sessions where token = ${session.token}
+        returning device_type, device_id, device_name`
+      return openSession(sql, session.user, body.companyId, old!)
+    },
+  },
+
+  'POST /auth/logout': {
+    right: 'member',
+    async run({ sql, session }) {
+      await sql`delete from sessions where token = ${session.token}`
+      return null
+    },
+  },
+
+  'GET /auth/mycompanies': {
+    right: 'member',
+    async run({ sql, session }) {
+      const rows = await sql<Membership & { official_tag: string; agent_id: number; verify_status: number }>`
+        select m.company, c.name, m.role, c.official_tag, c.agent_id, c.verify_status
+        from members m join companies c on c.id = m.company
+        where m.user_id = ${session.user} and m.status = 1 order by c.created_at, c.id`
+      return rows.map((row) => ({
+        id: row.company,
+        name: row.name,
+        role: row.role,
+        officialTag: row.official_tag,
+        agentId: row.agent_id,
+        verifyStatus: row.verify_status,
+      }))
+    },
+  },
+
+  'GET /me': { right: 'member', run: ({ sql, session }) => profileOf(sql, session.user, session.company) },
+}
+
+/** Someone who has just proven who they are: by a password, or by a phone that may have no account yet. */
+interface Proven {
+  phone: string | null
+  user?: number
+  /** The account's password is its holder's own. */
+  known: boolean
+  device: Device
+}
+
+/**
+ * A company's invitation comes first, with what the person may enter anyway. It is for who holds the phone: an account
+ * can bear a number that only its maker ever typed.
+ */
+async function welcome(sql: Sql, proven: Proven, holdsPhone: boolean) {
+  const { phone, user, device } = proven
+  const companies = user === undefined ? [] : await membershipsOf(sql, user)
+  const own = companies.length ? await enter(sql, user!, companies, device) : undefined
+  const invite = phone && (await inviteOf(sql, phone))
+  if (invite) {
+    if (!holdsPhone) return new Beside<'POST /auth/login'>({ needJoin: true, invite: UNPROVEN }, own)
+    const id = await issueTicket(sql, 'join', { ...proven, invite: invite.id }, { minutes: 10, user })
+    return new Beside<'POST /auth/login'>(
+      { needJoin: true, invite: { ...invite, id, known: proven.known } },
+      own,
+    )
+  }
+  if (own) return own
+  if (phone && (await applicationOf(sql, phone))) return refuse(NOT_DECIDED)
+  return refuse(user === undefined ? '该手机号没有可用的账号，请先注册' : '账号未加入任何企业，或已被停用')
+}
+
+/** Who has invited whom is told to nobody but the invited. */
+const UNPROVEN: Invite = { id: '', company: '' }
+
+const NOT_DECIDED = '加入申请还在等管理员审核，通过后即可登录'
+
+/** Someone who has asked to join a company, by phone or by the account asked for. */
+async function applicationOf(sql: Sql, login: string) {
+  const [asked] = await sql<{ password: string }>`
+    select password from applications where phone = ${login} or account = ${login} limit 1`
+  return asked
+}
+
+async function inviteOf(sql: Sql, phone: string) {
+  const [invite] = await sql<{ id: string; company: string; dept: string; name: string }>`
+    select i.id, c.name as company, i.dept, i.name from invites i join companies c on c.id = i.company
+    where i.phone = ${phone} order by i.created_at limit 1`
+  return invite
+}
+
+/** What counts the wrong passwords for an account from one address. */
+export function loginAttempt(account: string, address: string) {
+  return `login ${account} ${address}`
+}
+
+export async function addUser(sql: Sql, phone: string, password: string) {
+  const [taken] = await sql`select id from users where phone = ${phone}`
+  if (taken) refuse('该手机号已注册，请直接登录')
+  const id = newId()
+  await sql`insert into users (id, phone, password, own_password, created_at)
+    values (${id}, ${phone}, ${password}, 1, ${Date.now()})`
+  return id
+}
+
+/** The account of who has just proven the phone. What somebody else made for that number gets a password of their own. */
+async function claimPhone(sql: Sql, phone: string, password: string | undefined) {
+  if (!password) return refuse('请设置登录密码')
+  const [user] = await sql<{ id: number }>`
+    update users set password = ${password}, own_password = 1, must_change = 0 where phone = ${phone} returning id`
+  if (!user) return addUser(sql, phone, password)
+  await signOut(sql, user.id)
+  return user.id
+}
+
+/** Ends the account's sessions, except one, and whatever would still open another. */
+export async function signOut(sql: Sql, user: number, except = '') {
+  await endTickets(sql, user)
+  return sql`delete from sessions where user_id = ${user} and token <> ${except} returning token`
+}
+
+export async function endTickets(sql: Sql, user: number) {
+  await sql`delete from tickets where user_id = ${user}`
+  await sql`delete from desktop_tickets where user_id = ${user}`
+}
+
+/** Ends what a former member has at the company: the sessions, and the invitations by which others would still enter. */
+export async function endMembership(sql: Sql, company: number, user: number) {
+  await sql`delete from sessions where company = ${company} and user_id = ${user}`
+  await sql`delete from invites where company = ${company} and inviter = ${user}`
+}
+
+function deviceOf({ device_type, device_id, device_name }: Device): Device {
+  return { device_type, device_id, device_name }
+}
+
+/** Enters the one company, or hands out a ticket for the choice among several. */
+async function enter(sql: Sql, user: number, companies: Membership[], device: Device) {
+  if (companies.length === 1) return openSession(sql, user, companies[0]!.company, device)
+  const last = Math.max(...companies.map((each) => each.entered_at))
+  return {
+    needSelect: true as const,
+    ticket: await issueTicket(sql, 'pick', user, { minutes: 10, user }),
+    companies: companies.map((each) => ({
+      id: each.company,
+      name: each.name,
+      shortName: each.short_name,
+      role: each.role,
+      isDefault: last > 0 && each.entered_at === last,
+    })),
+  }
+}
+
+/** A device holds one session of an account, and an account is signed in on one phone at a time. */
+export async function openSession(sql: Sql, user: number, company: number, device: Partial<Device>) {
+  const { device_type = 'pc', device_id = '', device_name = '' } = device
+  const token = newToken()
+  const now = Date.now()
+  await sql`delete from sessions where user_id = ${user}
+    and ((device_id = ${device_id} and device_id <> '') or (device_type = 'phone' and ${device_type} = 'phone'))`
+  await sql`insert into sessions (token, user_id, company, device_type, device_id, device_name, created_at, last_at)
+    values (${hashOf(token)}, ${user}, ${company}, ${device_type}, ${device_id}, ${device_name}, ${now}, ${now})`
+  await sql`update members set entered_at = ${now} where company = ${company} and user_id = ${user}`
+  return { token, ...(await profileOf(sql, user, company)) }
+}
+
+export async function profileOf(
+  sql: Sql,
+  user: number,
+  company: number,
+): Promise<{ user: User; company: Company }> {
+  const [row] = await sql<
+    Omit<User, 'id' | 'mustChange'> & {
+      must_change: number
+      c_name: string
+      short: string
+      logo: string
+      industry: string
+      platform: number
+    }
+  >`
+    select m.name, m.avatar, m.role, m.dept, m.pos, coalesce(u.account, '') as account, coalesce(u.phone, '') as phone,
+      u.must_change, c.name as c_name, c.short_name as short, c.logo, c.industry, c.platform
+    from members m join users u on u.id = m.user_id join companies c on c.id = m.company
+    where m.company = ${company} and m.user_id = ${user}`
+  const { must_change, c_name, short, logo, industry, platform, ...person } = row!
+  return {
+    user: { id: user, ...person, mustChange: must_change === 1 },
+    company: { id: company, name: c_name, shortName: short, logo, industry, isPlatform: platform === 1 },
+  }
+}
+
+function membershipsOf(sql: Sql, user: number) {
+  return sql<Membership>`
+    select m.company, c.name, c.short_name, m.role, m.entered_at
+    from members m join companies c on c.id = m.company
+    where m.user_id = ${user} and m.status = 1 order by c.created_at, c.id`
+}
+
+export async function memberOf(sql: Sql, company: number, user: number) {
+  const [member] = await sql`
+    select 1 as one from members m join users u on u.id = m.user_id and u.status = 1
+    where m.company = ${company} and m.user_id = ${user} and m.status = 1`
+  return member !== undefined
+}

@@ -1,0 +1,80 @@
+/** What a user may change after proving the phone. */
+import { NewPassword, NewPhone, Phone, PhoneCode, type WaysInApi } from '../../../api/shell/ways-in'
+import { forgetAttempts } from '../../base/attempts'
+import { Beside, type Endpoints, refuse } from '../../base/endpoints'
+import { hashPassword } from '../../base/passwords'
+import { loginAttempt, signOut } from '../session'
+import { hasSmsGateway } from '../../outside/sms'
+import { proveCode, sendCode, spendCode } from './codes'
+
+export const phoneProofs: Endpoints<
+  Pick<
+    WaysInApi,
+    'POST /auth/sendcode' | 'POST /auth/checkcode' | 'POST /auth/resetpwd' | 'POST /auth/changephone'
+  >
+> = {
+  'POST /auth/sendcode': {
+    right: 'everyone',
+    body: Phone,
+    async steps(request) {
+      await sendCode(request, request.body.phone)
+      if (hasSmsGateway()) return null
+      return new Beside<'POST /auth/sendcode'>(
+        { msg: '系统未配置短信网关，验证码显示在服务器的终端里' },
+        null,
+      )
+    },
+  },
+
+  'POST /auth/checkcode': {
+    right: 'everyone',
+    body: PhoneCode,
+    async steps(request) {
+      const proof = await proveCode(request, request.body.phone, request.body.code)
+      await request.change(({ sql }) => spendCode(sql, proof))
+      return null
+    },
+  },
+
+  'POST /auth/resetpwd': {
+    right: 'everyone',
+    body: NewPassword,
+    async steps(request) {
+      const { body, change, address } = request
+      const proof = await proveCode(request, body.phone, body.code)
+      const password = await hashPassword(body.password)
+      await change(async ({ sql }) => {
+        await spendCode(sql, proof)
+        const [user] = await sql<{ id: number }>`
+          update users set password = ${password}, own_password = 1, must_change = 0
+          where phone = ${body.phone} and status = 1 returning id`
+        if (!user) return refuse('该手机号没有可用的账号')
+        await signOut(sql, user.id)
+      })
+      // Who forgot the password has usually run into the limit on wrong ones.
+      await forgetAttempts(change, loginAttempt(body.phone, address))
+      return null
+    },
+  },
+
+  'POST /auth/changephone': {
+    right: 'member',
+    body: NewPhone,
+    async steps(request) {
+      const { sql, change, session, body } = request
+      const [user] = await sql<{ phone: string | null }>`select phone from users where id = ${session.user}`
+      if (!user?.phone) return refuse('当前账号未绑定手机，请联系管理员')
+      if (user.phone === body.newPhone) return refuse('新手机号与当前绑定的相同')
+      const held = await proveCode(request, user.phone, body.oldCode)
+      const next = await proveCode(request, body.newPhone, body.newCode)
+      return change(async ({ sql }) => {
+        await spendCode(sql, held)
+        await spendCode(sql, next)
+        const [taken] = await sql`select id from users where phone = ${body.newPhone}`
+        if (taken) refuse('该手机号已被其他账号使用')
+        await sql`update users set phone = ${body.newPhone} where id = ${session.user}`
+        return { phone: body.newPhone }
+      })
+    },
+  },
+}

@@ -1,0 +1,72 @@
+/** Codes sent by SMS. Who types one in holds the phone: it lives for minutes, works once, and guesses are counted. */
+import { randomInt } from 'node:crypto'
+import { countAttempt } from '../../base/attempts'
+import type { Database, Sql } from '../../base/database'
+import { refuse } from '../../base/endpoints'
+import { hashPassword, passwordFits } from '../../base/passwords'
+import { sendSms } from '../../outside/sms'
+
+const LIFE = 5 * 60_000
+const PAUSE = 60_000
+const TRIES = 5
+
+export const codeTables = [
+  `create table sms_codes (
+    phone text primary key, code text not null, tries bigint not null default 0, sent_at bigint not null,
+    expires_at bigint not null)`,
+]
+
+interface Asked {
+  change: Database['change']
+  address: string
+}
+
+export async function sendCode({ change, address }: Asked, phone: string) {
+  await countAttempt(change, `send code ${address}`, { most: 60, minutes: 60 })
+  await countAttempt(change, `send code ${phone}`, { most: 10, minutes: 60 })
+  const code = String(randomInt(1_000_000)).padStart(6, '0')
+  // Kept like a password: whoever reads the database can't work it out while it lives.
+  const hash = await hashPassword(code)
+  await change(async ({ sql }) => {
+    const now = Date.now()
+    const [last] = await sql<{ sent_at: number }>`select sent_at from sms_codes where phone = ${phone}`
+    const wait = last ? last.sent_at + PAUSE - now : 0
+    if (wait > 0) refuse(`验证码已发送，请 ${Math.ceil(wait / 1000)} 秒后再获取`)
+    await sql`delete from sms_codes where phone = ${phone} or expires_at < ${now}`
+    await sql`insert into sms_codes (phone, code, sent_at, expires_at) values (${phone}, ${hash}, ${now}, ${now + LIFE})`
+  })
+  try {
+    await sendSms(phone, `【岚峪】验证码 ${code}，5 分钟内有效，请勿告诉他人。`, { code })
+  } catch (error) {
+    console.error('短信未能发送', error)
+    await change(({ sql }) => sql`delete from sms_codes where phone = ${phone} and code = ${hash}`)
+    refuse('短信发送失败，请稍后重试')
+  }
+}
+
+/** A code that was right, and waits to be spent. */
+export interface Proof {
+  phone: string
+  hash: string
+}
+
+/** Counts the try, then compares. The change that the code allows spends it, so a refused one costs no code. */
+export async function proveCode({ change, address }: Asked, phone: string, code: string): Promise<Proof> {
+  await countAttempt(change, `code ${address}`, { most: 300, minutes: 10 })
+  const [known] = await change(
+    ({ sql }) => sql<{ code: string }>`
+      update sms_codes set tries = tries + 1
+      where phone = ${phone} and tries < ${TRIES} and expires_at >= ${Date.now()} returning code`,
+  )
+  if (!(await passwordFits(code, known?.code)) || !known) return wrongCode()
+  return { phone, hash: known.code }
+}
+
+export async function spendCode(sql: Sql, { phone, hash }: Proof) {
+  const [spent] = await sql`delete from sms_codes where phone = ${phone} and code = ${hash} returning phone`
+  if (!spent) wrongCode()
+}
+
+function wrongCode(): never {
+  return refuse('短信验证码错误或已过期')
+}

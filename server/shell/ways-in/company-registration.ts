@@ -1,0 +1,63 @@
+/** A new company, with the person who registers it as its owner. */
+import { Registration, type WaysInApi } from '../../../api/shell/ways-in'
+import { countAttempt } from '../../base/attempts'
+import { type Endpoints, refuse } from '../../base/endpoints'
+import { newId } from '../../base/ids'
+import { beginOperations, INDUSTRIES } from '../industries'
+import { addDepartment } from '../../org/departments'
+import { addEmployee } from '../../org/employees'
+import { hashPassword } from '../../base/passwords'
+import { addUser, openSession } from '../session'
+import { timeText } from '../../../api/times'
+import { proveCode, spendCode } from './codes'
+
+export const companyRegistration: Endpoints<Pick<WaysInApi, 'POST /company/register'>> = {
+  'POST /company/register': {
+    right: 'everyone',
+    body: Registration,
+    async steps(request) {
+      const { body, change, address } = request
+      await countAttempt(change, `register ${address}`, { most: 30, minutes: 60 })
+      const industry = INDUSTRIES.find(({ code }) => code === body.industry)
+      if (body.industry && !industry) refuse('没有这个行业，请重新选择')
+      // No service provider has a code yet; a wrong one must not pass for an unbound company.
+      if (body.agentCode) refuse('推荐码无效，请核对后重填，或留空')
+      const proof = await proveCode(request, body.phone, body.code)
+      const password = await hashPassword(body.password)
+
+      return change(async ({ sql }) => {
+        await spendCode(sql, proof)
+        const user = await addUser(sql, body.phone, password)
+        const company = newId()
+        const now = Date.now()
+        const { scale, province, city } = body
+        await sql`insert into companies (id, name, short_name, industry, profile, created_at)
+          values (${company}, ${body.companyName}, ${shortName(body.companyName)}, ${body.industry},
+            ${JSON.stringify({ scale, province, city })}, ${now})`
+        const post = { dept: '总经办', pos: '总经理' }
+        await sql`insert into members (company, user_id, name, role, owner, dept, pos)
+          values (${company}, ${user}, ${body.name}, 'admin', 1, ${post.dept}, ${post.pos})`
+        const { dept: name, pos } = post
+        await addDepartment(sql, company, { name, parent: '', posts: [pos], heads: [body.name] })
+        // The head of the first department approves what has no other approver yet.
+        await addEmployee(sql, company, {
+          no: 'E001',
+          name: body.name,
+          ...post,
+          tags: [],
+          isHead: true,
+          join: timeText(now).slice(0, 10),
+          ph: body.phone,
+          st: '在职',
+        })
+        if (industry) await beginOperations(sql, company, industry)
+        return { ...(await openSession(sql, user, company, body)), inPool: true, agentName: '' }
+      })
+    },
+  },
+}
+
+/** What people call the company: its name without the legal form. */
+function shortName(name: string) {
+  return name.replace(/(股份|责任)*有限(责任)?公司$/, '') || name
+}

@@ -1,0 +1,16 @@
+import { joined } from '../../api/joined'
+import type { WorkbenchApi } from '../../api/workbench'
+import type { Subsystem } from '../base/subsystem'
+import { todoReminder, todos } from './todos'
+import { home, workbenchTables } from './workbench'
+
+/** The workbench and the to-do board show what the other subsystems have to tell. */
+export function workbenchOver(others: readonly Subsystem[]): Subsystem<WorkbenchApi> {
+  const waiting = others.flatMap((each) => each.waiting ?? [])
+  const reminders = [todoReminder(waiting), ...others.flatMap((each) => each.reminders ?? [])]
+  const figures = others.flatMap((each) => each.figures ?? [])
+  return {
+    endpoints: joined(home(reminders, figures), todos(waiting)),
+    tables: { workbench: workbenchTables },
+  }
+}

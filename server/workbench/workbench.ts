@@ -1,0 +1,166 @@
+/** The workbench: what the company has set up for it, and what its records tell each person. */
+import { ACT_OPTS, navKey } from '../../api/workbench/card-actions'
+import {
+  type Banner,
+  type Card,
+  Cards,
+  type Figure,
+  type IndustryHome,
+  Layout,
+  NewBanner,
+  OneBanner,
+  type Reminder,
+  type HomeApi,
+} from '../../api/workbench/workbench'
+import { mayUse } from '../base/caller'
+import type { Sql } from '../base/database'
+import { type Endpoints, refuse } from '../base/endpoints'
+import { newId } from '../base/ids'
+import { INDUSTRIES } from '../shell/industries'
+import { cardsOf, labelsOf } from '../shell/industry-words'
+import { dropFile, keepFile } from '../shell/records'
+import type { Teller } from '../base/subsystem'
+
+export const workbenchTables = [
+  `create table workbenches (
+    company bigint primary key, layout text not null default 'null', cards text not null default '[]');
+  create table banners (
+    company bigint not null, id bigint not null, type text not null, url text not null, title text not null,
+    primary key (company, id))`,
+]
+
+const right = { role: 'admin' } as const
+
+export const home = (reminders: Teller<Reminder>[], figures: Teller<Figure>[]): Endpoints<HomeApi> => ({
+  'GET /dashboard/cfg': {
+    right: 'member',
+    async run({ sql, session }) {
+      const { layout, industry } = await setUpOf(sql, session.company)
+      const banners = await sql<Banner>`
+        select id, type, url, title from banners where company = ${session.company} order by id`
+      const told = async <Told>(tellers: Teller<Told>[]) => {
+        const allowed = tellers.filter((teller) => mayUse(session, teller.right))
+        const answers = await Promise.all(allowed.map((teller) => teller.tell(sql, session)))
+        return answers.filter((answer) => answer !== undefined)
+      }
+      return { layout, banners, industry, reminders: await told(reminders), figures: await told(figures) }
+    },
+  },
+
+  'POST /dashboard/layout': {
+    right,
+    body: Layout,
+    async run({ sql, session, body }) {
+      const layout = JSON.stringify(body.layout)
+      await sql`insert into workbenches (company, layout) values (${session.company}, ${layout})
+        on conflict (company) do update set layout = excluded.layout`
+      return null
+    },
+  },
+
+  'POST /dashboard/banner/save': {
+    right,
+    body: NewBanner,
+    limit: 18_000_000,
+    async run({ sql, session, body: { data, url = '', title = '' } }) {
+      const type = data ? typeOfFile(data) : typeOfAddress(url)
+      const address = data ? await keepFile(sql, session, { data, name: title }) : url
+      await sql`insert into banners (company, id, type, url, title)
+        values (${session.company}, ${newId()}, ${type}, ${address}, ${title.trim()})`
+      return null
+    },
+  },
+
+  'POST /dashboard/banner/del': {
+    right,
+    body: OneBanner,
+    async run({ sql, session, body }) {
+      const [banner] = await sql<Banner>`
+        delete from banners where company = ${session.company} and id = ${body.id} returning url`
+      if (!banner) refuse('这条内容已被删除')
+      await dropFile(sql, session.company, banner.url)
+      return null
+    },
+  },
+
+  'GET /ind/my': {
+    right: 'member',
+    run: async ({ sql, session }) => (await setUpOf(sql, session.company)).industry,
+  },
+
+  'GET /ind/cards': {
+    right: 'member',
+    async run({ sql, session }) {
+      const { cards, industry } = await setUpOf(sql, session.company)
+      return { list: cards, default_cards: cardsOf(industry.code) }
+    },
+  },
+
+  'POST /ind/cards/save': {
+    right,
+    body: Cards,
+    async run({ sql, session, body }) {
+      const cards = body.items.map(({ icon, name, act }) => {
+        if (!name.trim()) refuse('请填写卡片名称')
+        if (!mayOpen(act)) refuse(`卡片「${name}」的入口不可用，请重新选择`)
+        return { icon: icon.trim() || '📌', name: name.trim(), act }
+      })
+      await keepCards(sql, session.company, cards)
+      return { count: cards.length }
+    },
+  },
+
+  'POST /ind/cards/reset': {
+    right,
+    async run({ sql, session }) {
+      await keepCards(sql, session.company, [])
+      return null
+    },
+  },
+})
+
+/** The company's layout, its own cards, and its industry with the cards that it shows. */
+async function setUpOf(sql: Sql, company: number) {
+  const [row] = await sql<{ industry: string; layout: string | null; cards: string | null }>`
+    select c.industry, w.layout, w.cards from companies c left join workbenches w on w.company = c.id
+    where c.id = ${company}`
+  const layout: Layout | null = JSON.parse(row?.layout ?? 'null')
+  const cards: Card[] = JSON.parse(row?.cards ?? '[]')
+  const { code, name, op_names } = INDUSTRIES.find(({ code }) => code === row?.industry) ?? INDUSTRIES[0]!
+  const industry: IndustryHome = {
+    code,
+    name,
+    ops: op_names,
+    labels: labelsOf(code),
+    cards: cards.length ? cards : cardsOf(code),
+  }
+  return { layout, cards, industry }
+}
+
+async function keepCards(sql: Sql, company: number, cards: Card[]) {
+  await sql`insert into workbenches (company, cards) values (${company}, ${JSON.stringify(cards)})
+    on conflict (company) do update set cards = excluded.cards`
+}
+
+function mayOpen(act: string) {
+  return ACT_OPTS.some(([allowed]) => allowed === act) || navKey(act) !== undefined
+}
+
+const MEGABYTES = 12
+
+/** Only what a browser shows in place: another kind of picture would stay an empty box. */
+function typeOfFile(data: string) {
+  const [, type] = /^data:(image|video)\/[\w.+-]+(?:;[\w=.+-]+)*;base64,/.exec(data.slice(0, 200)) ?? []
+  if (!type || (type === 'image' && !/^data:image\/(png|jpeg|gif|webp);/.test(data)))
+    refuse('请选择 JPG、PNG、GIF、WebP 图片或视频')
+  if (Buffer.byteLength(data.slice(data.indexOf(',') + 1), 'base64') > MEGABYTES * 1024 * 1024)
+    refuse(`文件超过 ${MEGABYTES}MB`)
+  return type
+}
+
+function typeOfAddress(url: string) {
+  const address = URL.canParse(url) ? new URL(url) : undefined
+  if (!address || !['http:', 'https:'].includes(address.protocol))
+    return refuse('请填写以 http:// 或 https:// 开头的地址')
+  return /\.(mp4|m4v|mov|webm|ogv)$/i.test(address.pathname) ? 'video' : 'image'
+}
