@@ -1,10 +1,13 @@
 /** The tables of the base itself. They are made before those of any subsystem. */
 import { jobsTables } from './jobs'
 
-/** Older databases counted several lists of steps under "org" and "waysIn". Each of those lists had run one step. */
+/**
+ * Older databases counted several lists of steps under "org" and "waysIn". Each of those lists had one step, except
+ * the invitations: they came last under "org", so every step after the first two was theirs.
+ */
 const ownCounters = `
   insert into migrations (subsystem, step)
-    select own.name, 1 from migrations, (
+    select own.name, case when own.name = 'invitations' then migrations.step - 2 else 1 end from migrations, (
       select 'org' as shared, 'employees' as name union all select 'org', 'departments' union all
       select 'org', 'invitations' union all select 'waysIn', 'smsCodes' union all select 'waysIn', 'desktopTickets'
     ) own where migrations.subsystem = own.shared;
