@@ -1,5 +1,5 @@
 import fastify from 'fastify'
-import type { Database } from './base/database'
+import { type Database, Unavailable } from './base/database'
 import { Refusal, serveEndpoints } from './base/endpoints'
 import { servePages } from './base/pages'
 import { endpoints, subsystems } from './subsystems'
@@ -42,6 +42,7 @@ export function buildApp(
 
   app.setErrorHandler((error: Error & { statusCode?: number; validation?: Invalid[] }, request, reply) => {
     if (error instanceof Refusal) return reply.code(error.status).send({ ok: false, msg: error.msg })
+    if (error instanceof Unavailable) return reply.code(503).send({ ok: false, msg: error.message })
     if (error.validation) return reply.code(400).send({ ok: false, msg: invalidText(error.validation) })
     if (error.statusCode === 413) return reply.code(413).send({ ok: false, msg: '内容过大，无法保存' })
     if (error.statusCode && error.statusCode < 500)

@@ -132,3 +132,17 @@ test('a newer step runs once, an older program leaves newer tables alone', async
   for (const known of [1, 2, 1, 2]) await at.migrate({ tools: steps.slice(0, known) })
   expect(await at.sql`select name from tools`).toEqual([{ name: 'saw' }])
 })
+
+test('values need no declared type, and a change may start several queries at once', async () => {
+  await add('model', 4)
+  const rows = await at.change(async ({ sql }) => {
+    await Promise.all(
+      [true, false].map(
+        (flag) => sql`insert into stock (sku, qty)
+          select ${`copy ${flag}`}, ${7} from stock where sku = 'model' and ${flag} = 1`,
+      ),
+    )
+    return sql`select count(*) as n, sum(qty) as qty, ${'x'} as said from stock where sku like 'copy%'`
+  })
+  expect(rows).toEqual([{ n: 1, qty: 7, said: 'x' }])
+})

@@ -2,13 +2,13 @@
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import postgres from 'postgres'
-import { afterAll, inject } from 'vitest'
+import { afterAll } from 'vitest'
 import type { Api, BesideOf, DataOf, Reply } from '../../api/contract'
 import { buildApp } from '../app'
 import { type Database, openDatabase } from '../base/database'
 import { ensureDemo } from '../demo'
 import { tables } from '../subsystems'
+import { newDatabase } from './postgres-database'
 
 export const PASSWORD = 'demo-pass-1'
 /** The demonstration company, and the other company of the same people. */
@@ -89,17 +89,7 @@ export async function shareTestApp() {
 
 /** An empty database of the engine under test. */
 export async function freshDatabase() {
-  if (process.env.ENGINE === 'postgres') {
-    const server = inject('postgres')
-    const name = `test_${Math.random().toString(36).slice(2)}`
-    const admin = postgres(server, { max: 1, onnotice: () => {} })
-    await admin.unsafe(`create database ${name}`)
-    const drop = async () => {
-      await admin.unsafe(`drop database ${name} with (force)`)
-      await admin.end()
-    }
-    return { url: server.replace(/postgres$/, name), folder: '', drop }
-  }
+  if (process.env.ENGINE === 'postgres') return { ...(await newDatabase()), folder: '' }
   const folder = mkdtempSync(join(tmpdir(), 'factory-test-'))
   return { url: '', folder, drop: async () => rmSync(folder, { recursive: true, force: true }) }
 }

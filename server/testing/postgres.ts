@@ -14,7 +14,14 @@ declare module 'vitest' {
 }
 
 export default async function setup(project: TestProject) {
-  // Not made here: the database's own user has to own it.
+  const { url, remove } = await startPostgres()
+  project.provide('postgres', url)
+  return remove
+}
+
+/** A test that stops the server starts one for itself. */
+export async function startPostgres() {
+  // The library makes the folder, because PostgreSQL's own user has to own it.
   const folder = join(tmpdir(), `factory-postgres-${randomUUID()}`)
   const port = await freePort()
   const postgres = new EmbeddedPostgres({
@@ -22,7 +29,7 @@ export default async function setup(project: TestProject) {
     port,
     user: 'factory',
     password: 'factory',
-    persistent: false,
+    persistent: true,
     // PostgreSQL refuses to run as root, as tests in a container often do.
     createPostgresUser: process.getuid?.() === 0,
     initdbFlags: ['--encoding=UTF8', '--locale=C'],
@@ -31,10 +38,14 @@ export default async function setup(project: TestProject) {
   })
   await postgres.initialise()
   await postgres.start()
-  project.provide('postgres', `postgres://factory:factory@127.0.0.1:${port}/postgres`)
-  return async () => {
-    await postgres.stop()
-    rmSync(folder, { recursive: true, force: true })
+  return {
+    url: `postgres://factory:factory@127.0.0.1:${port}/postgres`,
+    stop: () => postgres.stop(),
+    start: () => postgres.start(),
+    async remove() {
+      await postgres.stop()
+      rmSync(folder, { recursive: true, force: true })
+    },
   }
 }
 

@@ -4,10 +4,10 @@ import { once } from 'node:events'
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import postgres from 'postgres'
-import { afterEach, expect, inject, test } from 'vitest'
+import { afterEach, expect, test } from 'vitest'
 import type { RowChanges } from '../../api/shell/records'
 import type { Reply } from '../../api/contract'
+import { newDatabase } from '../../server/testing/postgres-database'
 
 const PASSWORD = 'demo-pass-1'
 
@@ -123,11 +123,7 @@ test('stopping answers the requests under way, and says why a port can’t be ha
 })
 
 test('two back ends on one PostgreSQL serve one company', async () => {
-  const server = inject('postgres')
-  const admin = postgres(server, { max: 1 })
-  await admin`create database two_back_ends`
-  await admin.end()
-  const DATABASE_URL = server.replace(/postgres$/, 'two_back_ends')
+  const { url: DATABASE_URL } = await newDatabase()
   // Both at once on an empty database, each with a folder of its own, as on two machines.
   const both = await Promise.all([1, 2].map(() => start({ DATABASE_URL, DATA_DIR: newFolder() })))
   const [one, two] = both as [BackEnd, BackEnd]

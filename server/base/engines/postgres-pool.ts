@@ -1,0 +1,95 @@
+/** The connections to PostgreSQL. A lost one is dropped, and the next query opens a new one. */
+import { type ClientConfig, DatabaseError, Pool, type QueryConfig, TypeOverrides, types as known } from 'pg'
+import { codeOf } from './shared'
+import { Unavailable } from './types'
+
+export type Query = <Row>(statement: QueryConfig) => Promise<Row[]>
+
+export function connectionTo(url: string): ClientConfig {
+  return {
+    connectionString: url,
+    connectionTimeoutMillis: 30_000,
+    // Finds out when the server's machine has vanished without closing the connection.
+    keepAlive: true,
+    keepAliveInitialDelayMillis: 10_000,
+  }
+}
+
+export function openPool(url: string) {
+  // Whole numbers and their sums arrive as numbers; ids and times stay far below 2^53.
+  const types = new TypeOverrides()
+  for (const type of [known.builtins.INT8, known.builtins.NUMERIC]) types.setTypeParser(type, Number)
+  // Idle connections stay open, and so keep their prepared statements.
+  const pool = new Pool({ ...connectionTo(url), types, max: 12, idleTimeoutMillis: 0 })
+  // The driver reports a lost connection as an event too, and an event without a listener would end the process.
+  pool.on('error', () => {})
+  pool.on('connect', (client) => client.on('error', () => {}))
+
+  let loggedAt = 0
+  function unavailable(cause: unknown) {
+    if (Date.now() - loggedAt > 10_000) {
+      loggedAt = Date.now()
+      console.error(`数据库暂时无法连接：${cause}`)
+    }
+    return new Unavailable(cause)
+  }
+
+  /** Lends a connection to `use`. Its queries run one after another, also when they are started side by side. */
+  async function borrow<T>(use: (query: Query) => Promise<T>) {
+    const client = await pool.connect().catch((error) => Promise.reject(unavailable(error)))
+    let lost: Unavailable | undefined
+    let previous: Promise<unknown> = Promise.resolve()
+
+    async function run(statement: QueryConfig) {
+      if (lost) throw lost
+      try {
+        return (await client.query(statement)).rows
+      } catch (error) {
+        throw endsConnection(error) ? (lost = unavailable(error)) : error
+      }
+    }
+
+    try {
+      return await use((statement) => {
+        const rows = previous.then(() => run(statement))
+        previous = rows.catch(() => {})
+        return rows
+      })
+    } finally {
+      client.release(lost)
+    }
+  }
+
+  const query: Query = (statement) => borrow((query) => query(statement))
+
+  function transaction<T>(isolation: 'serializable' | 'read committed', work: (query: Query) => Promise<T>) {
+    return borrow(async (query) => {
+      await query({ text: `begin isolation level ${isolation}` })
+      // A query that comes too late must not run: by then the connection may serve another change.
+      let open = true
+      try {
+        const result = await work((statement) =>
+          open ? query(statement) : Promise.reject(new Error('This change has already ended')),
+        )
+        open = false
+        await query({ text: 'commit' })
+        return result
+      } catch (error) {
+        open = false
+        await query({ text: 'rollback' }).catch(() => {}) // A lost connection rolls back by itself.
+        throw error
+      }
+    })
+  }
+
+  return { query, transaction, close: () => pool.end() }
+}
+
+/** Tells a connection that is of no more use from a statement that the server has refused. */
+export function endsConnection(error: unknown) {
+  if (!(error instanceof DatabaseError)) return true
+  // A newer back end has changed a table, and a statement prepared on this connection no longer fits it.
+  if (error.routine === 'RevalidateCachedQuery') return true
+  // The server is shutting down, has crashed, or has ended an idle session.
+  return /^(57P|25P0[34])/.test(codeOf(error))
+}

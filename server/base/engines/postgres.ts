@@ -1,0 +1,93 @@
+/** A PostgreSQL server, which several back ends may share. While it is away, everything fails with `Unavailable`. */
+import { hash } from 'node:crypto'
+import { setTimeout as pause } from 'node:timers/promises'
+import { openChannel } from './postgres-channel'
+import { openPool, type Query } from './postgres-pool'
+import { applySteps, carryOut, codeOf, collided, runEffect } from './shared'
+import { type Database, type Effect, Json, type Sql, type Value, type Work } from './types'
+
+const UNIQUE_VIOLATION = '23505'
+
+export async function openPostgres(url: string): Promise<Database> {
+  const channel = await openChannel(url)
+  const pool = openPool(url)
+
+  async function change<T>(work: Work<T>) {
+    for (let tries = 1, taken = 0; ; tries++) {
+      const effects: Effect[] = []
+      try {
+        const result = await pool.transaction('serializable', (query) =>
+          carryOut(work, sqlOf(query), effects),
+        )
+        effects.forEach(runEffect)
+        return result
+      } catch (error) {
+        // If another change took a unique key first, the next run sees that row and can refuse in its own words.
+        const again = collided(error) ? tries < 200 : codeOf(error) === UNIQUE_VIOLATION && ++taken < 3
+        if (!again) throw error
+        await pause(Math.random() * Math.min(4 * tries, 100))
+      }
+    }
+  }
+
+  const underWay = new Set<Promise<unknown>>()
+  return {
+    sql: sqlOf(pool.query),
+    async json(strings, ...values) {
+      const [row] = await pool.query<{ json: string }>({
+        ...jsonStatement(strings),
+        values: values.map(plain),
+      })
+      return new Json(row!.json)
+    },
+    remember: (_, load) => load(),
+    change<T>(work: Work<T>) {
+      const changed = change(work)
+      underWay.add(changed)
+      return changed.finally(() => underWay.delete(changed))
+    },
+    publish: channel.publish,
+    subscribe: channel.subscribe,
+    migrate: (steps) =>
+      pool.transaction('read committed', async (query) => {
+        const run = async (text: string) => void (await query({ text }))
+        await run('select pg_advisory_xact_lock(7201)')
+        await run(
+          `do $$ begin create domain blob as bytea; exception when duplicate_object then null; end $$`,
+        )
+        await applySteps(steps, sqlOf(query), run)
+      }),
+    async close() {
+      await Promise.allSettled(underWay)
+      await Promise.all([channel.close(), pool.close()])
+    },
+  }
+}
+
+function sqlOf(query: Query): Sql {
+  return (strings, ...values) => query({ ...rowsStatement(strings), values: values.map(plain) })
+}
+
+const rowsStatement = statements((text) => text)
+const jsonStatement = statements(
+  (text) => `select coalesce(json_agg(each), '[]')::text as json from (${text}) each`,
+)
+
+/** Turns templates into named statements. A connection prepares each name once. */
+function statements(wrap: (text: string) => string) {
+  const known = new WeakMap<TemplateStringsArray, { name: string; text: string }>()
+  return (strings: TemplateStringsArray) => {
+    let statement = known.get(strings)
+    if (!statement) {
+      const text = wrap(strings.reduce((before, part, i) => `${before}$${i}${part}`))
+      known.set(strings, (statement = { name: hash('sha256', text, 'base64url'), text }))
+    }
+    return statement
+  }
+}
+
+function plain(value: Value) {
+  if (typeof value === 'boolean') return Number(value)
+  // PostgreSQL can't store the NUL character in a text.
+  return typeof value === 'string' ? value.replaceAll('\0', '') : value
+}

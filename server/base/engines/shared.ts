@@ -1,0 +1,59 @@
+/** What both engines do alike. */
+import { type Effect, type Sql, Unavailable, type Work } from './types'
+
+/** Runs a change's work. After a failed statement the change fails, even if the work catches the error. */
+export async function carryOut<T>(work: Work<T>, sql: Sql, effects: Effect[]): Promise<T> {
+  let failure: unknown
+  const strict: Sql = async (text, ...values) => {
+    if (failure) throw failure
+    try {
+      return await sql(text, ...values)
+    } catch (error) {
+      failure = error
+      throw error
+    }
+  }
+  try {
+    const result = await work({ sql: strict, after: (effect) => effects.push(effect) })
+    if (failure) throw failure
+    return result
+  } catch (error) {
+    // The work may have turned the error into a refusal, but these two mean "try again".
+    throw collided(failure) || failure instanceof Unavailable ? failure : error
+  }
+}
+
+/** Runs the steps of each list that this database hasn't run yet. */
+export async function applySteps(
+  subsystems: Record<string, string[]>,
+  sql: Sql,
+  run: (text: string) => Promise<void>,
+) {
+  await run('create table if not exists migrations (subsystem text primary key, step bigint not null)')
+  for (const [subsystem, steps] of Object.entries(subsystems)) {
+    const [at] = await sql<{ step: number }>`select step from migrations where subsystem = ${subsystem}`
+    const missing = steps.slice(at?.step ?? 0)
+    for (const step of missing) await run(step)
+    if (!missing.length) continue
+    await sql`insert into migrations (subsystem, step) values (${subsystem}, ${steps.length})
+      on conflict (subsystem) do update set step = excluded.step`
+  }
+}
+
+/** An effect that fails is logged, and disturbs nothing else. */
+export async function runEffect(effect: Effect) {
+  try {
+    await effect()
+  } catch (error) {
+    console.error(error)
+  }
+}
+
+/** PostgreSQL ended the transaction in favour of another: a serialisation failure or a deadlock. */
+export function collided(error: unknown) {
+  return ['40001', '40P01'].includes(codeOf(error))
+}
+
+export function codeOf(error: unknown) {
+  return String((error as { code?: string } | undefined)?.code)
+}

@@ -1,0 +1,160 @@
+/** SQLite in a file of the data folder. Changes take turns on one connection, and reads have a second one. */
+import { mkdirSync } from 'node:fs'
+import { join } from 'node:path'
+import Sqlite from 'better-sqlite3'
+import { applySteps, carryOut, runEffect } from './shared'
+import { type Database, type Effect, Json, type Listener, type Sql, type Value, type Work } from './types'
+
+export async function openSqlite(folder: string): Promise<Database> {
+  mkdirSync(folder, { recursive: true })
+  const file = join(folder, 'factory.db')
+  const writer = new Sqlite(file)
+  writer.pragma('journal_mode = WAL')
+  writer.pragma('synchronous = FULL') // an acknowledged change outlives a power cut
+  writer.pragma('foreign_keys = ON')
+  const reader = new Sqlite(file)
+  reader.pragma('query_only = ON')
+
+  const read = sqliteRows(reader)
+  const readJson = sqliteRows(reader, (text) => reader.prepare(asJson(reader, text)))
+  const write = sqliteRows(writer)
+  const writeSql: Sql = async <Row>(text: TemplateStringsArray, ...values: Value[]) =>
+    write(text, values) as Row[]
+  const [beginReading, endReading] = prepareAll(reader, 'begin', 'commit')
+  const [begin, commit, rollback] = prepareAll(writer, 'begin immediate', 'commit', 'rollback')
+  const [savepoint, undo, release] = prepareAll(writer, 'savepoint one', 'rollback to one', 'release one')
+
+  /** Reads share one transaction, which saves locking for each. It ends at the next commit, or after 10 ms. */
+  function openSnapshot() {
+    if (reader.inTransaction) return
+    beginReading.run()
+    setTimeout(closeSnapshot, 10)
+  }
+
+  function closeSnapshot() {
+    if (reader.inTransaction) endReading.run()
+  }
+
+  const remembered = new Map<string, Promise<unknown>>()
+
+  /** Commits, and makes sure that later reads see the new state. */
+  function commitAndRefresh() {
+    commit.run()
+    closeSnapshot()
+    remembered.clear()
+  }
+
+  let waiting: { work: Work<unknown>; done: (result: unknown) => void; failed: (error: unknown) => void }[] =
+    []
+  let busy: Promise<void> | undefined
+
+  async function workOff() {
+    while (waiting.length) {
+      await new Promise(setImmediate) // lets the other requests of this turn join the group
+      const group = waiting
+      waiting = []
+      try {
+        for (const answer of await together(group)) answer()
+      } catch (error) {
+        // The commit failed, on a full disk for example, so every change of the group has failed.
+        for (const { failed } of group) failed(error)
+      }
+    }
+    busy = undefined
+  }
+
+  /** Runs each change in its own savepoint and commits all with one write to the disk. Returns how to answer them. */
+  async function together(group: typeof waiting) {
+    const answers: (() => void)[] = []
+    try {
+      begin.run()
+      for (const { work, done, failed } of group) {
+        const effects: Effect[] = []
+        savepoint.run()
+        try {
+          const result = await carryOut(work, writeSql, effects)
+          answers.push(() => done(result), ...effects.map((effect) => () => runEffect(effect)))
+        } catch (error) {
+          if (!writer.inTransaction) throw error
+          undo.run()
+          answers.push(() => failed(error))
+        }
+        release.run()
+      }
+      commitAndRefresh()
+      return answers
+    } finally {
+      if (writer.inTransaction) rollback.run()
+    }
+  }
+
+  async function close(): Promise<void> {
+    if (busy) return busy.then(close)
+    reader.close()
+    writer.close()
+  }
+
+  const listeners: Listener[] = []
+  return {
+    async sql<Row>(text: TemplateStringsArray, ...values: Value[]) {
+      openSnapshot()
+      return read(text, values) as Row[]
+    },
+    async json(text, ...values) {
+      openSnapshot()
+      const [row] = readJson(text, values) as [{ json: string }]
+      return new Json(row.json)
+    },
+    remember<T>(name: string, load: () => Promise<T>) {
+      const known = remembered.get(name) as Promise<T> | undefined
+      if (known) return known
+      if (remembered.size >= 10_000) remembered.clear()
+      const loaded = load()
+      remembered.set(name, loaded)
+      loaded.catch(() => remembered.delete(name))
+      return loaded
+    },
+    change<T>(work: Work<T>) {
+      return new Promise<T>((done, failed) => {
+        waiting.push({ work, done: done as (result: unknown) => void, failed })
+        busy ??= workOff()
+      })
+    },
+    publish: (topic, message) => listeners.forEach((listener) => runEffect(() => listener(topic, message))),
+    subscribe: (listener) => void listeners.push(listener),
+    async migrate(steps) {
+      begin.run()
+      try {
+        await applySteps(steps, writeSql, async (text) => void writer.exec(text))
+        commitAndRefresh()
+      } finally {
+        if (writer.inTransaction) rollback.run()
+      }
+    },
+    close,
+  }
+}
+
+function prepareAll<Texts extends string[]>(connection: Sqlite.Database, ...texts: Texts) {
+  return texts.map((text) => connection.prepare(text)) as { [Text in keyof Texts]: Sqlite.Statement<[]> }
+}
+
+/** Each text is prepared once: a template's strings are the same object at every call. */
+function sqliteRows(connection: Sqlite.Database, prepare = (text: string) => connection.prepare(text)) {
+  const prepared = new WeakMap<TemplateStringsArray, Sqlite.Statement<unknown[]>>()
+  return (strings: TemplateStringsArray, values: Value[]): unknown[] => {
+    let statement = prepared.get(strings)
+    if (!statement) prepared.set(strings, (statement = prepare(strings.join('?'))))
+    for (let i = 0; i < values.length; i++) if (typeof values[i] === 'boolean') values[i] = Number(values[i])
+    if (statement.reader) return statement.all(...values)
+    statement.run(...values)
+    return []
+  }
+}
+
+/** A query whose one row is the JSON text of all rows. */
+function asJson(connection: Sqlite.Database, text: string) {
+  const columns = connection.prepare(text).columns()
+  const fields = columns.map(({ name }) => `'${name}', "${name}"`)
+  return `select json_group_array(json_object(${fields.join()})) as json from (${text})`
+}
