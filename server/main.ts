@@ -44,11 +44,11 @@ console.log(`岚峪 · 一体化管理平台
   ${demoAccounts().join('\n  ')}
 `)
 
-/** Answers what is under way, takes nothing new, and lets go of the database. */
+/** Takes no new requests, answers those under way, and closes the database. */
 async function stop() {
-  setTimeout(() => process.exit(1), 10_000).unref() // A request that never ends doesn't keep it.
+  setTimeout(() => process.exit(1), 10_000).unref() // Exits even if a request never ends.
   const closed = app.close()
-  // Browsers keep connections open, also some on which they never ask anything.
+  // Browsers keep idle connections open, which would hold up the close.
   setInterval(() => underWay || app.server.closeAllConnections(), 50).unref()
   await closed
   await stopJobs()

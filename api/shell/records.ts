@@ -43,19 +43,9 @@ export type RowChanges = Static<typeof RowChanges>
 
 export type StoredRow = Record<string, unknown>
 
-export const StoredFile = Type.Object({
-  /** A data address: `data:image/png;base64,…` */
-  data: Type.String({ pattern: '^data:[\\w.+-]+/[\\w.+-]+(;[\\w=.+-]+)*;base64,', title: '文件' }),
-  name: Type.Optional(Type.String({ maxLength: 200 })),
-})
-export type StoredFile = Static<typeof StoredFile>
-
 export interface RecordsApi {
   /** `?kind=` asks for one list; without it, every list that the caller may read. */
   'GET /biz/store': { data: Partial<Record<Kind, { id: string; row: StoredRow }[]>> }
   /** Answers the changed rows as they now stand. */
   'POST /biz/store': { body: RowChanges; data: { id: string; row: StoredRow }[] }
-  'POST /files': { body: StoredFile; data: { url: string } }
-  /** The address itself is the secret: pictures load without a token. */
-  'GET /files/:id': { open: true; data: Blob }
 }

@@ -1,6 +1,9 @@
-/** Limits on guessing. They stand in the database, so that they hold for every back end of it. */
+/** Limits on guessing. The counts are kept in the database, so that all back ends share them. */
 import type { Database } from './database'
 import { refuse } from './endpoints'
+import { pruning } from './jobs'
+
+export const expiredAttempts = pruning((sql, now) => sql`delete from attempts where until < ${now}`)
 
 export async function countAttempt(
   change: Database['change'],
@@ -22,9 +25,7 @@ export async function countAttempt(
   refuse(`尝试次数过多，请 ${Math.ceil((attempt.until - now) / 60_000)} 分钟后再试`, 429)
 }
 
-/** Also forgets those whose time is over. */
+/** Starts the count afresh, after a right password for example. */
 export function forgetAttempts(change: Database['change'], name: string) {
-  return change(
-    async ({ sql }) => void (await sql`delete from attempts where name = ${name} or until < ${Date.now()}`),
-  )
+  return change(async ({ sql }) => void (await sql`delete from attempts where name = ${name}`))
 }

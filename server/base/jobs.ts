@@ -1,5 +1,5 @@
-/** Work that comes by the clock. However many back ends share the database, one of them does each round. */
-import type { Change, Database } from './database'
+/** Work that runs at intervals. When several back ends share the database, only one of them does each round. */
+import { type Change, type Database, type Sql, Unavailable } from './database'
 
 export interface Job {
   /** Milliseconds between two rounds. */
@@ -8,14 +8,21 @@ export interface Job {
   run(change: Change, now: number): Promise<void>
 }
 
+/** A job that deletes rows whose time is over. It runs only hourly, so readers still check the time themselves. */
+export function pruning(remove: (sql: Sql, now: number) => Promise<unknown>): Job {
+  return { every: 3_600_000, run: async ({ sql }, now) => void (await remove(sql, now)) }
+}
+
 export const jobsTables = [`create table jobs (name text primary key, ran_at bigint not null)`]
 
-/** Looks for due jobs every few seconds, until the answered function is called. */
+/** Looks for due jobs every few seconds, until the returned function is called. */
 export function startJobs(database: Database, jobs: Record<string, Job>) {
   let round: Promise<void> | undefined
   const timer = setInterval(() => {
     round ??= runDueJobs(database, jobs, Date.now())
-      .catch((error) => console.error('jobs', error))
+      .catch((error) => {
+        if (!(error instanceof Unavailable)) console.error('jobs', error) // The database reports an outage itself.
+      })
       .finally(() => (round = undefined))
   }, 5000)
   return async () => {

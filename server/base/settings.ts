@@ -4,7 +4,7 @@ import { join } from 'node:path'
 export interface Settings {
   port: number
   host: string
-  /** The folder of the embedded database, and of what the first start makes up. */
+  /** The folder of the embedded database, and of the password and key that the first start generates. */
   folder: string
   /** Empty: the embedded database; `postgres://…`: that server. */
   databaseUrl: string
@@ -14,9 +14,13 @@ export interface Settings {
   demoPassword: string
   /** Enciphers stored secrets. Empty: the first start makes one up and keeps it in the folder. */
   secretKey: string
+  /** The megabytes of files and cloud backups that one company may store. */
+  fileQuotaMb: number
 }
 
 export function readSettings(environment: NodeJS.ProcessEnv): Settings {
+  const fileQuotaMb = Number(environment.FILE_QUOTA_MB || 10_240)
+  if (!(fileQuotaMb > 0)) throw new Error('FILE_QUOTA_MB 必须是大于 0 的数字，例如 10240')
   return {
     port: Number(environment.PORT || 8080),
     host: environment.HOST || '127.0.0.1',
@@ -25,6 +29,7 @@ export function readSettings(environment: NodeJS.ProcessEnv): Settings {
     backendOrigin: environment.BACKEND_ORIGIN || '',
     demoPassword: environment.DEMO_PASSWORD || '',
     secretKey: environment.SECRET_KEY || '',
+    fileQuotaMb,
   }
 }
 

@@ -1,8 +1,11 @@
-/** Tickets that stand for something just proven. They can't be guessed, work once and end after minutes. */
+/** A ticket carries a proof, such as a right password, to the next request. It works once, for a few minutes. */
 import { hashOf, newToken } from './caller'
 import type { Sql } from './database'
+import { pruning } from './jobs'
 
-/** It ends with the sessions of `user`, where it is somebody's. */
+export const expiredTickets = pruning((sql, now) => sql`delete from tickets where expires_at < ${now}`)
+
+/** A ticket that names a `user` is deleted when that user is signed out everywhere. */
 export async function issueTicket(
   sql: Sql,
   purpose: string,
@@ -11,7 +14,6 @@ export async function issueTicket(
 ) {
   const now = Date.now()
   const ticket = newToken()
-  await sql`delete from tickets where expires_at < ${now}`
   await sql`insert into tickets (token, purpose, data, user_id, expires_at)
     values (${hashOf(ticket)}, ${purpose}, ${JSON.stringify(data)}, ${user}, ${now + minutes * 60_000})`
   return ticket

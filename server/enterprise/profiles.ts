@@ -13,7 +13,7 @@ import { type Endpoints, refuse } from '../base/endpoints'
 import { departmentsOf } from '../org/departments'
 import { employeesOf, keepEmployee, ownRecord } from '../org/employees'
 import { logOrg } from '../org/log'
-import { dropFile, keepFile } from '../shell/records'
+import { dropFile, keepFile } from '../shell/files'
 import { profileOf } from '../shell/session'
 import { hasSmsGateway, sendSms } from '../outside/sms'
 

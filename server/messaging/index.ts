@@ -3,10 +3,12 @@ import type { MessagingApi } from '../../api/messaging'
 import type { Subsystem } from '../base/subsystem'
 import { chats, chatsTables } from './chats'
 import { notices, noticesTables } from './notices'
+import { oldNotices } from './old-notices'
 import { unreadNotices } from './tellers'
 
 export const messaging: Subsystem<MessagingApi> = {
   endpoints: joined(chats, notices),
   tables: { messaging: noticesTables, chats: chatsTables },
+  jobs: { oldNotices },
   reminders: [unreadNotices],
 }

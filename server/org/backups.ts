@@ -6,12 +6,13 @@ import type { Caller } from '../base/caller'
 import type { Sql } from '../base/database'
 import { type Endpoints, refuse } from '../base/endpoints'
 import { newId } from '../base/ids'
+import { countSpace } from '../shell/files'
 
 const pack = promisify(gzip)
 const unpack = promisify(gunzip)
 
 const KEPT = 10
-/** What a user's backups in one company may take. */
+/** What a user's backups in one company may take. They count towards the company's quota of files too. */
 const QUOTA_MB = 512
 const MB = 1_048_576
 
@@ -19,6 +20,8 @@ export const backupsTables = [
   `create table backups (
     company bigint not null, user_id bigint not null, id bigint not null, size bigint not null, note text not null,
     packed blob not null, created_at bigint not null, primary key (company, user_id, id))`,
+  `insert into used_space (company, bytes) select company, sum(size) from backups group by company
+    on conflict (company) do update set bytes = used_space.bytes + excluded.bytes`,
 ]
 
 export const backups: Endpoints<BackupsApi> = {
@@ -61,20 +64,25 @@ export const backups: Endpoints<BackupsApi> = {
     right: 'member',
     body: BackupId,
     async run({ sql, session, body }) {
-      const [gone] = await sql`delete from backups
-        where company = ${session.company} and user_id = ${session.user} and id = ${body.id} returning id`
-      return gone ? null : refuse('备份不存在或已删除')
+      const [gone] = await sql<{ size: number }>`delete from backups
+        where company = ${session.company} and user_id = ${session.user} and id = ${body.id} returning size`
+      if (!gone) return refuse('备份不存在或已删除')
+      await countSpace(sql, session.company, -gone.size)
+      return null
     },
   },
 }
 
-/** The newest ten stay; an older one makes room for it. */
+/** Stores a backup, and deletes all but the user's newest ten. */
 async function keepBackup(sql: Sql, { company, user }: Caller, packed: Uint8Array, note: string) {
   await sql`insert into backups (company, user_id, id, size, note, packed, created_at)
     values (${company}, ${user}, ${newId()}, ${packed.length}, ${note}, ${packed}, ${Date.now()})`
-  await sql`delete from backups where company = ${company} and user_id = ${user} and id not in (
-    select id from backups where company = ${company} and user_id = ${user} order by id desc limit ${KEPT})`
+  const dropped = await sql<{ size: number }>`
+    delete from backups where company = ${company} and user_id = ${user} and id not in (
+    select id from backups where company = ${company} and user_id = ${user} order by id desc limit ${KEPT})
+    returning size`
   const [used] = await sql<{ size: number }>`
     select sum(size) as size from backups where company = ${company} and user_id = ${user}`
   if (used!.size > QUOTA_MB * MB) refuse('云端空间不足，请先删除旧的备份')
+  await countSpace(sql, company, packed.length - dropped.reduce((sum, { size }) => sum + size, 0))
 }

@@ -6,7 +6,7 @@ import { accounts, accountsTables } from './accounts'
 import { backups, backupsTables } from './backups'
 import { departments, departmentsTables } from './departments'
 import { employees, employeesTables } from './employees'
-import { invitations, invitationsTables } from './invitations'
+import { expiredInviteCodes, invitations, invitationsTables } from './invitations'
 import { orgLogTables } from './log'
 import { members } from './members'
 import { roles, rolesTables } from './roles'
@@ -23,6 +23,7 @@ export const org: Subsystem<OrgApi> = {
     orgLog: orgLogTables,
     backups: backupsTables,
   },
+  jobs: { expiredInviteCodes },
   waiting: [applicants],
   reminders: [nobodyElse],
   figures: [headCount],

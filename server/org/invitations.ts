@@ -13,6 +13,7 @@ import { type Caller, hashOf, newToken } from '../base/caller'
 import type { Sql } from '../base/database'
 import { type Endpoints, refuse } from '../base/endpoints'
 import { newId } from '../base/ids'
+import { pruning } from '../base/jobs'
 import { hashPassword, passwordFits } from '../base/passwords'
 import { loginAttempt } from '../shell/session'
 import { timeText } from '../../api/times'
@@ -32,6 +33,10 @@ export const invitationsTables = [
   alter table applications add column role text not null default 'staff'`,
 ]
 
+export const expiredInviteCodes = pruning(
+  (sql, now) => sql`delete from invite_codes where expires_at < ${now}`,
+)
+
 const right = { role: 'manager' } as const
 
 export const invitations: Endpoints<InvitationsApi> = {
@@ -41,7 +46,6 @@ export const invitations: Endpoints<InvitationsApi> = {
     async run({ sql, session, body }) {
       const code = newCode()
       const now = Date.now()
-      await sql`delete from invite_codes where expires_at < ${now}`
       await sql`insert into invite_codes (code, company, dept, expires_at)
         values (${hashOf(code)}, ${session.company}, ${body.deptName}, ${now + body.expireDays * 86_400_000})`
       await logOrg(sql, session, '员工', '生成邀请码', body.deptName, `有效期 ${body.expireDays} 天`)

@@ -1,23 +1,29 @@
-/** Sessions and the ways into one, industries, and what every subsystem stores with. */
+/** Sessions and the ways to sign in, industries, and the lists and files that every subsystem uses. */
 import { joined } from '../../api/joined'
 import type { ShellApi } from '../../api/shell'
+import { expiredAttempts } from '../base/attempts'
 import type { Subsystem } from '../base/subsystem'
-import { devices } from './devices'
+import { expiredTickets } from '../base/tickets'
+import { devices, recordUse, unusedSessions } from './devices'
+import { files, filesTables } from './files'
 import { industries, industryTables } from './industries'
 import { records, recordsTables } from './records'
 import { session, sessionTables } from './session'
 import { phoneProofs } from './ways-in/accounts'
-import { codeTables } from './ways-in/codes'
+import { codeTables, expiredCodes } from './ways-in/codes'
 import { companyRegistration } from './ways-in/company-registration'
-import { desktop, desktopTables } from './ways-in/desktop'
+import { desktop, desktopTables, expiredDesktopTickets } from './ways-in/desktop'
 
 export const shell: Subsystem<ShellApi> = {
-  endpoints: joined(session, phoneProofs, desktop, companyRegistration, devices, industries, records),
+  endpoints: joined(session, phoneProofs, desktop, companyRegistration, devices, industries, records, files),
   tables: {
     session: sessionTables,
     smsCodes: codeTables,
     desktopTickets: desktopTables,
     industries: industryTables,
     records: recordsTables,
+    files: filesTables,
   },
+  jobs: { expiredTickets, expiredAttempts, expiredCodes, expiredDesktopTickets, unusedSessions },
+  attach: recordUse,
 }

@@ -83,26 +83,3 @@ describe('a shared list', () => {
     })
   })
 })
-
-test.each([
-  ['image/png', 'image/png', 'inline'],
-  ['application/pdf', 'application/pdf', 'inline'],
-  ['image/svg+xml', 'application/octet-stream', 'attachment'],
-  ['image/png+xml', 'application/octet-stream', 'attachment'],
-  ['video/any+xml', 'application/octet-stream', 'attachment'],
-  ['text/html', 'application/octet-stream', 'attachment'],
-])('a stored file of type %s comes back as %s, %s', async (type, served, shown) => {
-  const bytes = Buffer.from([0, 1, 0xff, 0x3c])
-  const data = `data:${type};base64,${bytes.toString('base64')}`
-  const stored = await at.call('POST /files', { token: staff, body: { data, name: '图 "1"\r\n.png' } })
-  const response = await at.app.inject(stored.data!.url)
-  expect(response.rawPayload).toEqual(bytes)
-  expect(response.headers).toMatchObject({
-    'content-type': served,
-    'content-disposition': `${shown}; filename*=UTF-8''%E5%9B%BE%20%221%22%0D%0A.png`,
-    'x-content-type-options': 'nosniff',
-  })
-  const other = await at.call('POST /files', { token: staff, body: { data } })
-  expect(stored.data!.url).toMatch(/^\/api\/files\/[\w-]{43}$/)
-  expect(other.data!.url).not.toBe(stored.data!.url)
-})

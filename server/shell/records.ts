@@ -1,9 +1,9 @@
-/** What a company shares without a resource of its own: lists of rows, and files. */
+/** What a company shares without a resource of its own: lists of rows. */
 import type { Module } from '../../api/modules'
-import { KINDS, type Kind, type RecordsApi, RowChanges, StoredFile } from '../../api/shell/records'
-import { type Caller, mayUse, newToken } from '../base/caller'
+import { KINDS, type Kind, type RecordsApi, RowChanges } from '../../api/shell/records'
+import { type Caller, mayUse } from '../base/caller'
 import type { Sql } from '../base/database'
-import { type Endpoints, File, refuse } from '../base/endpoints'
+import { type Endpoints, refuse } from '../base/endpoints'
 
 export const recordsTables = [
   `create table shared_rows (
@@ -67,22 +67,6 @@ export const records: Endpoints<RecordsApi> = {
       return rows
     },
   },
-
-  'POST /files': {
-    right: 'member',
-    body: StoredFile,
-    limit: 30_000_000,
-    run: async ({ sql, session, body }) => ({ url: await keepFile(sql, session, body) }),
-  },
-
-  'GET /files/:id': {
-    right: 'everyone',
-    async run({ sql, params }) {
-      const [file] = await sql<{ type: string; name: string; bytes: Uint8Array }>`
-        select type, name, bytes from files where id = ${params.id}`
-      return file ? new File(file.type, file.bytes, file.name) : refuse('文件不存在或已删除', 404)
-    },
-  },
 }
 
 function mayKeep(caller: Caller, kind: Kind, edit: boolean) {
@@ -111,20 +95,4 @@ async function keepRow(sql: Sql, { company, user }: Caller, kind: Kind, change: 
     await sql`insert into shared_rows (company, kind, id, place, user_id, data)
       values (${company}, ${kind}, ${id}, ${at}, ${user}, ${data})`
   }
-}
-
-/** Stores a data address; answers the file's own address, which can't be guessed. */
-export async function keepFile(sql: Sql, { company, user }: Caller, { data, name = '' }: StoredFile) {
-  const comma = data.indexOf(',')
-  const type = data.slice(5, data.indexOf(';'))
-  const id = newToken()
-  await sql`insert into files (id, company, user_id, type, name, bytes, created_at)
-    values (${id}, ${company}, ${user}, ${type}, ${name}, ${Buffer.from(data.slice(comma + 1), 'base64')}, ${Date.now()})`
-  return `/api/files/${id}`
-}
-
-/** Removes a file that `keepFile` stored; any other address is none of ours. */
-export async function dropFile(sql: Sql, company: number, address: string) {
-  const id = address.replace('/api/files/', '')
-  await sql`delete from files where company = ${company} and id = ${id}`
 }

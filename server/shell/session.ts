@@ -49,7 +49,7 @@ export const sessionTables = [
   create index invites_by_phone on invites (phone)`,
   `alter table companies add column profile text not null default '{}'`,
   `alter table members add column avatar text not null default ''`,
-  // `own_password`: whoever chose the password held the phone, so nobody else knows it.
+  // `own_password`: the user chose the password after proving the phone by SMS, so nobody else knows it.
   `alter table users add column own_password bigint not null default 0;
   alter table tickets add column user_id bigint;
   alter table invites add column inviter bigint`,
@@ -200,8 +200,8 @@ interface Proven {
 }
 
 /**
- * A company's invitation comes first, with what the person may enter anyway. It is for who holds the phone: an account
- * can bear a number that only its maker ever typed.
+ * Answers a sign-in. A waiting invitation is offered beside the companies that the person already belongs to. Only
+ * someone who has proven the phone sees its details, because an administrator can give an account any number.
  */
 async function welcome(sql: Sql, proven: Proven, holdsPhone: boolean) {
   const { phone, user, device } = proven
@@ -221,7 +221,7 @@ async function welcome(sql: Sql, proven: Proven, holdsPhone: boolean) {
   return refuse(user === undefined ? '该手机号没有可用的账号，请先注册' : '账号未加入任何企业，或已被停用')
 }
 
-/** Who has invited whom is told to nobody but the invited. */
+/** Stands in for an invitation until the phone is proven, so that a stranger doesn't learn the company. */
 const UNPROVEN: Invite = { id: '', company: '' }
 
 const NOT_DECIDED = '加入申请还在等管理员审核，通过后即可登录'
@@ -240,7 +240,7 @@ async function inviteOf(sql: Sql, phone: string) {
   return invite
 }
 
-/** What counts the wrong passwords for an account from one address. */
+/** The name under which wrong passwords for an account from one address are counted. */
 export function loginAttempt(account: string, address: string) {
   return `login ${account} ${address}`
 }
@@ -254,7 +254,7 @@ export async function addUser(sql: Sql, phone: string, password: string) {
   return id
 }
 
-/** The account of who has just proven the phone. What somebody else made for that number gets a password of their own. */
+/** Gives the proven holder of a phone its account: a new one, or the existing one with a new password. */
 async function claimPhone(sql: Sql, phone: string, password: string | undefined) {
   if (!password) return refuse('请设置登录密码')
   const [user] = await sql<{ id: number }>`
@@ -264,7 +264,7 @@ async function claimPhone(sql: Sql, phone: string, password: string | undefined)
   return user.id
 }
 
-/** Ends the account's sessions, except one, and whatever would still open another. */
+/** Ends the account's sessions, except one, and the tickets that could still open a new one. */
 export async function signOut(sql: Sql, user: number, except = '') {
   await endTickets(sql, user)
   return sql`delete from sessions where user_id = ${user} and token <> ${except} returning token`
@@ -275,7 +275,7 @@ export async function endTickets(sql: Sql, user: number) {
   await sql`delete from desktop_tickets where user_id = ${user}`
 }
 
-/** Ends what a former member has at the company: the sessions, and the invitations by which others would still enter. */
+/** Ends a former member's sessions at the company, and withdraws the invitations that they sent. */
 export async function endMembership(sql: Sql, company: number, user: number) {
   await sql`delete from sessions where company = ${company} and user_id = ${user}`
   await sql`delete from invites where company = ${company} and inviter = ${user}`

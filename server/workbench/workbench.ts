@@ -18,7 +18,7 @@ import { type Endpoints, refuse } from '../base/endpoints'
 import { newId } from '../base/ids'
 import { INDUSTRIES } from '../shell/industries'
 import { cardsOf, labelsOf } from '../shell/industry-words'
-import { dropFile, keepFile } from '../shell/records'
+import { dropFile, keepFile } from '../shell/files'
 import type { Teller } from '../base/subsystem'
 
 export const workbenchTables = [

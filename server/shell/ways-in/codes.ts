@@ -3,6 +3,7 @@ import { randomInt } from 'node:crypto'
 import { countAttempt } from '../../base/attempts'
 import type { Database, Sql } from '../../base/database'
 import { refuse } from '../../base/endpoints'
+import { pruning } from '../../base/jobs'
 import { hashPassword, passwordFits } from '../../base/passwords'
 import { sendSms } from '../../outside/sms'
 
@@ -15,6 +16,8 @@ export const codeTables = [
     phone text primary key, code text not null, tries bigint not null default 0, sent_at bigint not null,
     expires_at bigint not null)`,
 ]
+
+export const expiredCodes = pruning((sql, now) => sql`delete from sms_codes where expires_at < ${now}`)
 
 interface Asked {
   change: Database['change']
@@ -32,7 +35,7 @@ export async function sendCode({ change, address }: Asked, phone: string) {
     const [last] = await sql<{ sent_at: number }>`select sent_at from sms_codes where phone = ${phone}`
     const wait = last ? last.sent_at + PAUSE - now : 0
     if (wait > 0) refuse(`验证码已发送，请 ${Math.ceil(wait / 1000)} 秒后再获取`)
-    await sql`delete from sms_codes where phone = ${phone} or expires_at < ${now}`
+    await sql`delete from sms_codes where phone = ${phone}`
     await sql`insert into sms_codes (phone, code, sent_at, expires_at) values (${phone}, ${hash}, ${now}, ${now + LIFE})`
   })
   try {

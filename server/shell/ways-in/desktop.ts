@@ -4,6 +4,7 @@ import type { Device } from '../../../api/shell/session'
 import { Scanned, WaitingDevice, type WaysInApi } from '../../../api/shell/ways-in'
 import { countAttempt } from '../../base/attempts'
 import { type Endpoints, File, refuse } from '../../base/endpoints'
+import { pruning } from '../../base/jobs'
 import { qrPng } from '../../base/qr-image'
 import { memberOf, openSession } from '../session'
 
@@ -14,6 +15,10 @@ export const desktopTables = [
   `create table desktop_tickets (
     code text primary key, device text not null, user_id bigint, company bigint, expires_at bigint not null)`,
 ]
+
+export const expiredDesktopTickets = pruning(
+  (sql, now) => sql`delete from desktop_tickets where expires_at < ${now}`,
+)
 
 export const desktop: Endpoints<
   Pick<WaysInApi, 'POST /qrlogin/new' | 'GET /qrlogin/qr' | 'GET /qrlogin/poll' | 'POST /qrlogin/scan'>
@@ -26,7 +31,6 @@ export const desktop: Endpoints<
       const ticket = randomBytes(16).toString('hex').toUpperCase()
       await change(async ({ sql }) => {
         const now = Date.now()
-        await sql`delete from desktop_tickets where expires_at < ${now}`
         await sql`insert into desktop_tickets (code, device, expires_at)
           values (${codeOf(ticket)}, ${JSON.stringify(body)}, ${now + LIFE})`
       })

@@ -1,0 +1,80 @@
+/** Pictures, attachments and recordings, and the quota that bounds what a company stores. */
+import { type FilesApi, StoredFile } from '../../api/shell/files'
+import { type Caller, newToken } from '../base/caller'
+import type { Sql } from '../base/database'
+import { type Endpoints, File, refuse } from '../base/endpoints'
+import { readSettings } from '../base/settings'
+
+const MB = 1_048_576
+
+/** The table `files` itself is made by the first step of `recordsTables`. */
+export const filesTables = [
+  `create table used_space (company bigint primary key, bytes bigint not null);
+  insert into used_space (company, bytes) select company, sum(length(bytes)) from files group by company`,
+]
+
+export const files: Endpoints<FilesApi> = {
+  'POST /files': {
+    right: 'member',
+    body: StoredFile,
+    limit: 30_000_000,
+    run: async ({ sql, session, body }) => ({ url: await keepFile(sql, session, body) }),
+  },
+
+  'GET /files/:id': {
+    right: 'everyone',
+    async run({ sql, params }) {
+      const [file] = await sql<Required<RawFile>>`select type, name, bytes from files where id = ${params.id}`
+      return file ? new File(file.type, file.bytes, file.name) : refuse('文件不存在或已删除', 404)
+    },
+  },
+}
+
+interface RawFile {
+  type: string
+  bytes: Uint8Array
+  name?: string
+}
+
+/** Stores a data address or raw bytes, unless the quota is used up. Returns the file's address, which can't be guessed. */
+export async function keepFile(
+  sql: Sql,
+  { company, user }: Pick<Caller, 'company' | 'user'>,
+  file: StoredFile | RawFile,
+) {
+  const { type, bytes } = 'data' in file ? decode(file.data) : file
+  await countSpace(sql, company, bytes.length)
+  const id = newToken()
+  await sql`insert into files (id, company, user_id, type, name, bytes, created_at)
+    values (${id}, ${company}, ${user}, ${type}, ${file.name ?? ''}, ${bytes}, ${Date.now()})`
+  return `/api/files/${id}`
+}
+
+/** Deletes a file that `keepFile` stored for this company. Any other address is ignored. */
+export async function dropFile(sql: Sql, company: number, address: string) {
+  const id = address.replace('/api/files/', '')
+  const [gone] = await sql<{ size: number }>`
+    delete from files where company = ${company} and id = ${id} returning length(bytes) as size`
+  if (gone) await countSpace(sql, company, -gone.size)
+}
+
+/**
+ * Adds to the bytes that a company has stored, or frees them if negative, and refuses growth beyond the quota. Call it
+ * for blobs in a table of your own; `keepFile` and `dropFile` do it themselves.
+ */
+export async function countSpace(sql: Sql, company: number, bytes: number) {
+  const [used] = await sql<{ bytes: number }>`
+    insert into used_space (company, bytes) values (${company}, ${bytes})
+    on conflict (company) do update set bytes = used_space.bytes + excluded.bytes returning bytes`
+  const { fileQuotaMb } = readSettings(process.env)
+  if (bytes > 0 && used!.bytes > fileQuotaMb * MB) {
+    refuse(`企业存储空间已满（上限 ${fileQuotaMb} MB），请删除不用的文件或云备份，或联系管理员扩容`)
+  }
+}
+
+function decode(data: string): RawFile {
+  return {
+    type: data.slice('data:'.length, data.indexOf(';')),
+    bytes: Buffer.from(data.slice(data.indexOf(',') + 1), 'base64'),
+  }
+}
