@@ -1,4 +1,6 @@
 import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest'
+import { expiredAttempts } from '../base/attempts'
+import { runDueJobs } from '../base/jobs'
 import { COMPANY, OTHER_COMPANY, openTestApp, PASSWORD, PHONES, type TestApp } from '../testing/app'
 
 let at: TestApp
@@ -89,7 +91,7 @@ test('guesses leave nothing behind: none is kept past the limit of an address, n
   await login('nobody', 'guess')
   expect(await names()).toContain('login nobody 127.0.0.1')
   await at.database.change(({ sql }) => sql`update attempts set until = 1`)
-  await login(PHONES.staff, PASSWORD)
+  await runDueJobs(at.database, { expiredAttempts }, Date.now())
   expect(await names()).not.toContain('login nobody 127.0.0.1')
 })
 

@@ -12,7 +12,7 @@ export async function openChannel(url: string): Promise<Pick<Database, 'publish'
   const listeners: Listener[] = []
   const waiting: string[] = []
   let connection: Client | undefined
-  let sending: Promise<void> | undefined
+  let sending: Promise<unknown> | undefined
   let closed = false
 
   async function connect() {
