@@ -1,4 +1,7 @@
-/** The log of what was done: newest first, what this page has logged. The back end keeps it for the company. */
+/**
+ * Logs what happens on the device alone, such as an export. The company's log marks these entries as reported by a
+ * device. What a request does is logged by its endpoint, with `audit`.
+ */
 import type { AuditEntry } from '../../api/messaging/notices'
 import { todayHM, ymd } from '../kit/dates'
 import { meName } from './company'
@@ -7,6 +10,7 @@ import { outbox } from './storage/outbox'
 import { apiPost } from './rest'
 import { BRAND } from './state'
 
+/** What this page has logged, newest first. */
 export const AUDIT_LOG: AuditEntry[] = []
 
 const unsent = outbox<AuditEntry>((entries) => apiPost('/audit/add', { entries }), {
@@ -25,7 +29,7 @@ export function logAudit(action: string, detail: string) {
   unsent.add(entry)
 }
 
-/** Before the session ends, which would leave the last entries without a sender. */
+/** Sends the entries that wait. Call it before signing out: afterwards they can't be sent. */
 export const sendAudit = unsent.flush
 
 const demo = (): AuditEntry[] =>
