@@ -3,7 +3,7 @@
  * device. What a request does is logged by its endpoint, with `audit`.
  */
 import type { AuditEntry } from '../../api/messaging/notices'
-import { todayHM, ymd } from '../kit/dates'
+import { todayHM, ymd, ymdHM } from '../kit/dates'
 import { meName } from './company'
 import { firstRows, onReload, refill } from './storage/lists'
 import { outbox } from './storage/outbox'
@@ -26,7 +26,8 @@ export function logAudit(action: string, detail: string) {
     detail: detail.slice(0, 2000),
   }
   AUDIT_LOG.unshift(entry)
-  unsent.add(entry)
+  // Written like the back end's time, so that the log shows the device's only where the two differ.
+  unsent.add({ ...entry, at: ymdHM(new Date()) })
 }
 
 /** Sends the entries that wait. Call it before signing out: afterwards they can't be sent. */
