@@ -1,8 +1,9 @@
 import { type Static, Type } from '@sinclair/typebox'
 
+/** A notice from a device. It arrives under its sender's name; what the system itself tells goes through `notify`. */
 export const NewNotice = Type.Object({
-  /** Display name of the member it is for; empty for everyone. */
-  to: Type.String({ maxLength: 50 }),
+  /** The user id of the member it is for, or the name where the device knows no more; empty for everyone. */
+  to: Type.Union([Type.Integer(), Type.String({ maxLength: 50 })], { title: '接收人' }),
   title: Type.String({ maxLength: 200 }),
   body: Type.String({ maxLength: 2000 }),
   category: Type.String({ maxLength: 30 }),
@@ -27,6 +28,7 @@ export type NoticeRead = Static<typeof NoticeRead>
 export const AuditEntries = Type.Object({
   entries: Type.Array(
     Type.Object({
+      /** By the device's clock. */
       at: Type.String({ maxLength: 40 }),
       action: Type.String({ maxLength: 100 }),
       detail: Type.String({ maxLength: 2000 }),
@@ -37,10 +39,13 @@ export const AuditEntries = Type.Object({
 export type AuditEntries = Static<typeof AuditEntries>
 
 export interface AuditEntry {
+  /** By the back end's clock. */
   at: string
   by: string
   action: string
   detail: string
+  /** Set where a device reported the entry, which the back end can't check: the time that the device gave. */
+  deviceAt?: string | null
 }
 
 export interface NoticesApi {

@@ -20,6 +20,8 @@ export const Employee = Type.Object({
   emg: Type.Optional(Type.String({ maxLength: 100 })),
   st: Type.Optional(Type.String({ maxLength: 10 })),
   avatar: Type.Optional(Type.String({ maxLength: 400_000 })),
+  /** The user id, where the employee is a member. Pickers send this, never the name. Saving can't move it. */
+  userId: Type.Optional(Type.Integer()),
 })
 export type Employee = Static<typeof Employee>
 
@@ -28,12 +30,12 @@ export type EmployeeList = Static<typeof EmployeeList>
 
 export interface EmployeesApi {
   'GET /hr/emps': { data: Employee[] }
-  'POST /hr/emp/save': { body: Employee; data: { id: number } }
+  'POST /hr/emp/save': { body: Employee; data: { id: number; userId?: number } }
   /** Adds those whose number isn't kept yet. */
   'POST /hr/emp/bulk': { body: EmployeeList; data: null }
 }
 
-/** A department. People, parents and heads are named, not numbered: a new name reaches all who bear the old one. */
+/** A department. Its people, its parent and its heads are linked by name, so renaming it updates them all. */
 export interface ServerDept {
   id: number
   name: string
@@ -90,6 +92,8 @@ export interface Member {
 
 /** A member as the sign-in sync sees it. */
 export interface NewColleague {
+  /** The user id. */
+  id: number
   name: string
   dept_name: string
   role: ServerRole
@@ -141,7 +145,7 @@ export const Application = Type.Object({
 })
 export type Application = Static<typeof Application>
 
-/** Approving comes first: what is wrong with it is what the user is told. */
+/** Approving stands first in the union, so that the message about bad input speaks of its fields. */
 export const Decision = Type.Union([
   Type.Object({ id: Type.Integer(), action: Type.Literal('approve'), ...newcomer }),
   Type.Object({ id: Type.Integer(), action: Type.Literal('reject') }),

@@ -11,22 +11,23 @@ import { unsaved } from '../shell/storage/lists'
 import { avatar } from './avatar'
 import type { Chat } from './chats'
 import { resend } from './delivery'
-import type { Attachment, Message } from './messages'
+import { isOwn, type Attachment, type Message } from './messages'
 import { copyCode, msgMenu } from './sending'
 
-/** `before` is the message above it: who goes on speaking isn't named again. */
+/** `before` is the message above it: the name is left out when the same person goes on writing. */
 export function bubble(chat: Chat, message: Message, before?: Message): TemplateResult {
   const { n, ts, time, recalled } = message
   const isNewDay = ts !== undefined && dayOf(ts) !== dayOf(before?.ts)
   const day = isNewDay ? html`<p class="day">${dayText(ts)}</p>` : nothing
   // The approval engine gives no name.
   const name = typeof n === 'string' ? n : '审批通知'
+  const own = isOwn(message)
   if (recalled) {
     return html`${day}
-      <p class="day">${name === '我' ? '你' : `「${name}」`} 撤回了一条消息</p>`
+      <p class="day">${own ? '你' : `「${name}」`} 撤回了一条消息</p>`
   }
-  const own = name === '我'
-  const goesOn = !isNewDay && !before?.recalled && before?.n === n && (ts ?? 0) - (before.ts ?? 0) < 300_000
+  const isSameWriter = before?.n === n && before?.uid === message.uid
+  const goesOn = !isNewDay && !before?.recalled && isSameWriter && (ts ?? 0) - (before?.ts ?? 0) < 300_000
   return html`${day}
     <div class="said ${own ? 'own' : ''} ${goesOn ? 'on' : ''}">
       ${own ? nothing : avatar({ name })}

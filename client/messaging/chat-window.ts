@@ -15,7 +15,7 @@ import { bubble } from './bubbles'
 import { type Chat, CHATS, followChats } from './chats'
 import { wayOf } from './delivery'
 import { ask, takeOlder } from './exchange'
-import { contentsRestored, type Message, MSGS, openMessages } from './messages'
+import { isOwn, contentsRestored, type Message, MSGS, openMessages } from './messages'
 import { atPanel, loadSensWords, pickTool, sendCode, sendLoc, sendMsg, setDraft } from './sending'
 import './chat.css'
 
@@ -82,7 +82,7 @@ function draw() {
   const list = chat && MSGS[chat.id]
   if (!list) return
   const last = list.at(-1)
-  if (last !== newest && last?.n === '我') atEnd = true
+  if (last && last !== newest && isOwn(last)) atEnd = true
   newest = last
   const start = first ? list.indexOf(first) : -1
   const drawn = list.slice(start < 0 ? -SPAN : start)

@@ -173,7 +173,7 @@ async function takeNew(chat: Chat, isRead: boolean): Promise<Reply> {
     if (seen && chat.unread) markRead(chat)
     if (changed.length) chatsChanged()
     if (changed.length) await idbSave(chat.id, ...changed)
-    // Only now: a page that ends before has the messages sent to it again.
+    // Save the position after the messages: if the page closes in between, it only fetches them again.
     if (moved) void saveChats()
     if (!after || !more) return reply
   }
@@ -211,6 +211,7 @@ function messageOf(given: CorpMessage, chat: Chat): Message {
   }
   if (file) message.file = { ...file, objUrl: fileAddress(file.url) }
   if (own) Object.assign(message, firstReceipt(chat))
+  else message.uid = from_uid
   if (given.recalled) makeRecalled(message)
   return message
 }
@@ -225,7 +226,7 @@ function update(message: Message, { id, at, recalled }: CorpMessage) {
 /** Up to where the others had read when the receipts were last brought up to date. */
 const readBy = new WeakMap<Chat, string>()
 
-/** Brings the receipts up to date. What all have read, all have read before it too. */
+/** Updates the receipts, newest first, and stops at a message that everyone has read: so have they the older ones. */
 function markReaders(list: Message[], readers: number[]) {
   const changed: Message[] = []
   for (const message of list.toReversed()) {

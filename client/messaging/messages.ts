@@ -30,8 +30,10 @@ export interface Attachment {
 }
 
 export interface Message extends Omit<MessageMore, 'file'> {
-  /** Who wrote it; "我" for the user's own. */
+  /** The writer's name; "我" for the user's own. Ask `isOwn`, because a colleague may be called "我" too. */
   n: string
+  /** The user id of the colleague who wrote it; the user's own messages have none. */
+  uid?: number
   t: string
   time: string
   /** When it was written, in milliseconds. */
@@ -55,7 +57,9 @@ export interface Message extends Omit<MessageMore, 'file'> {
   kept?: true
 }
 
-/** What of each chat is loaded. */
+export const isOwn = ({ n, uid }: Message) => uid === undefined && n === '我'
+
+/** The loaded messages of each chat. */
 export const MSGS: Record<string, Message[]> = {}
 
 export const STORE = indexedStore<unknown>('ly_msg_v1', 'msgs')

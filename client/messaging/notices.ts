@@ -1,5 +1,6 @@
 /** Notices: those that this device's operations write, and those that the back end holds for the user. */
 import type { NewNotice, ServerNotice } from '../../api/messaging/notices'
+import type { Employee } from '../../api/org/people'
 import { todayHM, ymd } from '../kit/dates'
 import { firstRows, onReload, refill } from '../shell/storage/lists'
 import { outbox } from '../shell/storage/outbox'
@@ -11,7 +12,7 @@ export interface Notice {
   text: string
   /** The category, which gives the notice its colour. */
   type: string
-  /** Display name of the person it is for; nobody's name for a notice to everyone. */
+  /** The name of the person it is for; missing in a notice to everyone. */
   to?: string
   read?: boolean
 }
@@ -21,20 +22,23 @@ export const NOTICES: Notice[] = []
 
 const unsent = outbox<NewNotice>(([notice]) => apiPost('/notice/push', notice!))
 
+/** An employee, or only a name where a record holds no more. */
+type Receiver = Pick<Employee, 'name' | 'userId'> | string
+
 /** Tells everyone who works on this device. */
 export function pushNotice(text: string, type?: string, unused?: undefined): void
-/** Tells one person, on whatever device they use. */
-export function pushNotice(to: string, title: string, body: string, category: string): void
-export function pushNotice(...given: (string | undefined)[]) {
+/** Tells one person, on whatever device they use. It arrives under the user's name. */
+export function pushNotice(to: Receiver, title: string, body: string, category: string): void
+export function pushNotice(first: Receiver, ...more: (string | undefined)[]) {
   const at = todayHM()
-  if (given.length < 4) {
-    const [text = '', type] = given
-    NOTICES.unshift({ at, text, type: type || 'info', read: false })
-  } else {
-    const [to = '', title = '', body = '', category] = given
+  const { name, userId } = typeof first === 'string' ? { name: first, userId: undefined } : first
+  if (more.length < 3) NOTICES.unshift({ at, text: name, type: more[0] || 'info', read: false })
+  else {
+    const [title = '', body = '', category] = more
     const type = category || 'info'
-    NOTICES.unshift({ at, text: `${title} ${body}`, type, to, read: false })
-    // On the back end, a notice without a name is for everyone; a missing name is nobody.
+    NOTICES.unshift({ at, text: `${title} ${body}`, type, to: name, read: false })
+    // An empty name means nobody here, but the back end would take it for everyone.
+    const to = userId ?? name
     if (to) unsent.add({ to, title: title.slice(0, 200), body: body.slice(0, 2000), category: type })
   }
   if (NOTICES.length > 60) NOTICES.pop()

@@ -10,7 +10,7 @@ import { inTime } from '../shell/connections'
 import { apiGet, apiPost, settled } from '../shell/rest'
 import { type Chat, chatsChanged, saveChats } from './chats'
 import { send } from './delivery'
-import { dropContent, makeRecalled, type Message, MSGS } from './messages'
+import { isOwn, dropContent, makeRecalled, type Message, MSGS } from './messages'
 import { keepWritten } from './written'
 
 /** What the user has begun to write. It is kept, so that nothing that redraws or reloads the page loses it. */
@@ -171,11 +171,11 @@ export function onFilePick(chat: Chat, files: File[]) {
 }
 
 export function msgMenu(chat: Chat, message: Message) {
-  const { n, code, file } = message
+  const { code, file } = message
   menu('', [
     ...(file?.objUrl ? [['⬇ 下载文件', () => dlFile(file)] as const] : []),
     ...(code ? [['复制代码', () => copyCode(message)] as const] : []),
-    ...(n === '我' ? [['撤回', () => recallMsg(chat, message)] as const] : []),
+    ...(isOwn(message) ? [['撤回', () => recallMsg(chat, message)] as const] : []),
     ['删除', () => delMsg(chat, message), 'danger'],
   ])
 }

@@ -1,12 +1,16 @@
-/** The log of what was done: newest first, what this page has logged. The back end keeps it for the company. */
+/**
+ * Logs what happens on the device alone, such as an export. The company's log marks these entries as reported by a
+ * device. What a request does is logged by its endpoint, with `audit`.
+ */
 import type { AuditEntry } from '../../api/messaging/notices'
-import { todayHM, ymd } from '../kit/dates'
+import { todayHM, ymd, ymdHM } from '../kit/dates'
 import { meName } from './company'
 import { firstRows, onReload, refill } from './storage/lists'
 import { outbox } from './storage/outbox'
 import { apiPost } from './rest'
 import { BRAND } from './state'
 
+/** What this page has logged, newest first. */
 export const AUDIT_LOG: AuditEntry[] = []
 
 const unsent = outbox<AuditEntry>((entries) => apiPost('/audit/add', { entries }), {
@@ -22,10 +26,11 @@ export function logAudit(action: string, detail: string) {
     detail: detail.slice(0, 2000),
   }
   AUDIT_LOG.unshift(entry)
-  unsent.add(entry)
+  // Written like the back end's time, so that the log shows the device's only where the two differ.
+  unsent.add({ ...entry, at: ymdHM(new Date()) })
 }
 
-/** Before the session ends, which would leave the last entries without a sender. */
+/** Sends the entries that wait. Call it before signing out: afterwards they can't be sent. */
 export const sendAudit = unsent.flush
 
 const demo = (): AuditEntry[] =>

@@ -10,10 +10,11 @@ import { countAttempt } from '../base/attempts'
 import type { Caller } from '../base/caller'
 import type { Sql } from '../base/database'
 import { type Endpoints, refuse } from '../base/endpoints'
-import { departmentsOf } from '../org/departments'
-import { employeesOf, keepEmployee, ownRecord } from '../org/employees'
+import { employeesOf, keepEmployee } from '../org/employees'
 import { logOrg } from '../org/log'
 import { dropFile, keepFile } from '../shell/files'
+import { renameMember } from '../org/members'
+import { checkedName } from '../org/people'
 import { profileOf } from '../shell/session'
 import { hasSmsGateway, sendSms } from '../outside/sms'
 
@@ -26,8 +27,12 @@ export const profiles: Endpoints<ProfilesApi> = {
       const { user: old } = await profileOf(sql, user, company)
       const name = body.name.trim()
       const avatar = body.avatar ? await replacePicture(sql, session, old.avatar, body.avatar) : old.avatar
-      if (name !== old.name) await checkName(sql, session, name)
-      await changePerson(sql, session, { name, avatar })
+      if (name !== old.name) {
+        await checkNickname(sql, session, name)
+        await renameMember(sql, session, old, name)
+        await logOrg(sql, session, '员工', '修改昵称', name, `原姓名：${old.name}`)
+      }
+      if (avatar !== old.avatar) await changeAvatar(sql, session, avatar)
       return profileOf(sql, user, company)
     },
   },
@@ -56,6 +61,7 @@ export const profiles: Endpoints<ProfilesApi> = {
       const old = await companyOf(sql, company)
       const { name = old.name, shortName = old.shortName, logo, ...details } = body
       if (!name.trim()) refuse('企业名称不能为空')
+      if (name !== old.name) checkedName(name, '企业名称')
       if (logo && logo.length > 800_000) refuse('Logo 过大，请换小一点的图')
       const address = logo ? await replacePicture(sql, session, old.logo, logo) : old.logo
       await sql`update companies set name = ${name.trim()}, short_name = ${shortName.trim()}, logo = ${address},
@@ -83,18 +89,18 @@ export const profiles: Endpoints<ProfilesApi> = {
 }
 
 /**
- * Records name people, so nobody takes a name that could be read as a colleague's: neither theirs with something in
- * brackets, nor its beginning.
+ * Refuses a nickname that readers could take for a colleague: the colleague's name, the same with a title in brackets,
+ * or its beginning.
  */
-async function checkName(sql: Sql, session: Caller, name: string) {
+async function checkNickname(sql: Sql, session: Caller, name: string) {
   const plain = plainName(name)
   if (!plain) refuse('昵称不能为空')
+  checkedName(name, '昵称')
   if (name.length > 20) refuse('昵称最多 20 个字')
   const members = await sql<{ name: string }>`
     select name from members where company = ${session.company} and user_id <> ${session.user}`
   const people = await employeesOf(sql, session.company)
-  const own = await ownRecord(sql, session, people)
-  const others = [...members, ...people.filter((employee) => employee !== own)]
+  const others = [...members, ...people.filter(({ userId }) => userId !== session.user)]
   const taken = others.find((other) => plainName(other.name).startsWith(plain))
   if (taken) refuse(`「${name}」容易与同事「${taken.name}」混淆，请换一个昵称`)
 }
@@ -104,20 +110,11 @@ function plainName(name: string) {
   return name.normalize('NFKC').split('(')[0]!.replace(/\s/g, '')
 }
 
-/** A new name reaches the person's employee record and the departments that they head. */
-async function changePerson(sql: Sql, session: Caller, { name, avatar }: { name: string; avatar: string }) {
-  const { company, user, name: before } = session
-  const own = await ownRecord(sql, session, await employeesOf(sql, company))
-  if (own) await keepEmployee(sql, company, { ...own, name, avatar: avatar || own.avatar })
-  if (own && name !== before) {
-    for (const { id, heads } of await departmentsOf(sql, company)) {
-      if (!heads.includes(before)) continue
-      const renamed = heads.map((head) => (head === before ? name : head))
-      await sql`update departments set heads = ${JSON.stringify(renamed)} where company = ${company} and id = ${id}`
-    }
-  }
-  await sql`update members set name = ${name}, avatar = ${avatar} where company = ${company} and user_id = ${user}`
-  if (name !== before) await logOrg(sql, session, '员工', '修改昵称', name, `原姓名：${before}`)
+/** The picture also goes into the person's employee record. */
+async function changeAvatar(sql: Sql, { company, user }: Caller, avatar: string) {
+  await sql`update members set avatar = ${avatar} where company = ${company} and user_id = ${user}`
+  const own = (await employeesOf(sql, company)).find(({ userId }) => userId === user)
+  if (own) await keepEmployee(sql, company, { ...own, avatar })
 }
 
 /** Stores a picture in the place of the one before; answers its address, which loads once and is then at hand. */

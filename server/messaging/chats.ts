@@ -16,7 +16,7 @@ import { newId } from '../base/ids'
 import { notifyAdmins } from './notices'
 
 export const chatsTables = [
-  // Each change of a chat takes its next number, under the lock of its row: whoever reads up to a number misses none.
+  // Each change of a chat takes the next number while the chat's row is locked, so a reader never skips a change.
   `create table chats (
     company bigint not null, ckey text not null, changes bigint not null, last text not null, last_user bigint not null,
     last_at bigint not null, primary key (company, ckey));
@@ -35,7 +35,7 @@ export const chatsTables = [
 ]
 
 const PAGE = 100
-/** Nobody needs to know how many more there are, and counting them all would take ever longer. */
+/** Unread messages are counted up to here: counting them all would get slower with every message. */
 const MOST_UNREAD = 1000
 const RECALLED = '撤回了一条消息'
 
@@ -74,7 +74,7 @@ export const chats: Endpoints<ChatsApi> = {
           changes: row.changes,
         }
       })
-      // Nobody has to found the company's own group. Who has removed it sees it again with its next message.
+      // The company's group is listed from the start. If the user removed it, it returns with its next message.
       const [own] = await sql`select ckey from chat_people
         where company = ${company} and user_id = ${user} and ckey = 'all'`
       if (!own) {

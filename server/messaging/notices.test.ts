@@ -1,5 +1,7 @@
 import { expect, test } from 'vitest'
-import { shareTestApp, OTHER_COMPANY } from '../testing/app'
+import { timeText } from '../../api/times'
+import { COMPANY, shareTestApp, OTHER_COMPANY } from '../testing/app'
+import { audit, notify } from './notices'
 
 const at = await shareTestApp()
 
@@ -10,7 +12,7 @@ test('a notice reaches the company’s members, all or the one it names, and nob
     at.call('POST /notice/push', { token: admin, body: { to, title, body: '', category: 'info' } })
   const titles = async (token: string) => {
     const { data } = await at.call('GET /notice/list', { token })
-    return [data!.unread, ...data!.list.map((notice) => notice.title)]
+    return [data!.unread, ...data!.list.map((notice) => notice.title.split('：')[1])]
   }
   await push('', '停电通知')
   await push('李小满（装订工）', '请补交单据') // a name may carry a title
@@ -37,4 +39,38 @@ test('administrators see the company’s log, everyone else their own entries', 
   expect(await seen('admin')).toEqual(['staff', 'manager', 'admin'])
   expect(await seen('manager')).toEqual(['manager'])
   expect(await seen('admin', OTHER_COMPANY)).toEqual([])
+})
+
+const boss = { company: COMPANY, user: 1, name: '岚峪' }
+
+test('a device’s notices show their sender, and don’t push out the system’s', async () => {
+  await at.database.change(({ sql }) => notify({ sql, session: boss }, 2, '🔥 火警', '仓库', 'fire'))
+  const token = await at.signIn('staff')
+  const body = { to: 2, title: '🔥 火警', body: '', category: 'fire' }
+  for (let sent = 0; sent < 9; sent++) await at.call('POST /notice/push', { token, body })
+  const { data } = await at.call('GET /notice/list?limit=8', { token: await at.signIn('manager') })
+  expect(data!.list.map(({ kind, title }) => `${kind} ${title}`)).toEqual([
+    ...Array(7).fill('info 💬 同事「李小满」：🔥 火警'),
+    'fire 🔥 火警',
+  ])
+})
+
+test('a device’s entries are marked, get the back end’s time, and push out nobody else’s', async () => {
+  const start = timeText(Date.now()).slice(0, 16)
+  await at.database.change(({ sql }) => audit({ sql, session: boss }, '重置密码', 'real'))
+  const entries = Array.from({ length: 500 }, () => ({
+    at: '2020-01-01 00:00',
+    action: '重置密码',
+    detail: 'forged',
+  }))
+  const token = await at.signIn('staff')
+  for (let sent = 0; sent < 3; sent++) await at.call('POST /audit/add', { token, body: { entries } })
+  const { data } = await at.call('GET /audit/list', { token: await at.signIn('admin') })
+  expect(data![0]).toMatchObject({ by: '李小满', deviceAt: '2020-01-01 00:00' })
+  expect(data![0]!.at >= start).toBe(true)
+  expect(data!.filter(({ detail }) => detail !== 'forged')).toMatchObject([
+    { detail: 'real', deviceAt: null },
+    { detail: 'manager' },
+    { detail: 'admin' },
+  ])
 })

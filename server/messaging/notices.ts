@@ -12,6 +12,7 @@ import type { Sql } from '../base/database'
 import type { Endpoints } from '../base/endpoints'
 import { newId } from '../base/ids'
 import { timeText } from '../../api/times'
+import { activeMembers, type InCompany, memberByName, membersByRole } from '../org/people'
 
 export const noticesTables = [
   `create table notices (
@@ -21,18 +22,35 @@ export const noticesTables = [
   create table audit_log (
     company bigint not null, id bigint not null, user_id bigint not null, name text not null, at text not null,
     action text not null, detail text not null, primary key (company, id))`,
+  // What a device sent is kept apart from what the back end wrote. Until this step, only devices wrote the log.
+  `alter table notices add column sender bigint;
+  alter table audit_log add column device_at text;
+  update audit_log set device_at = at;
+  create index audit_of_back_end on audit_log (company, id) where device_at is null;
+  create index audit_of_devices on audit_log (company, user_id, id) where device_at is not null`,
 ]
+
+/** The kinds that a device may give a notice. The others, such as "fire", have signs and screens of the system. */
+const DEVICE_KINDS = ['审批', 'submit', 'pass', 'reject', 'assess']
+
+type NoticeRow = Omit<ServerNotice, 'created_at' | 'is_read'> & { created_at: number; is_read: number }
 
 export const notices: Endpoints<NoticesApi> = {
   'GET /notice/list': {
     right: 'member',
     async run({ sql, session, query }) {
       const most = Math.min(200, Math.max(1, Math.trunc(Number(query.limit)) || 200))
-      const rows = await sql<
-        Omit<ServerNotice, 'created_at' | 'is_read'> & { created_at: number; is_read: number }
-      >`
+      const ofSystem = await sql<NoticeRow>`
         select id, kind, title, content, created_at, is_read from notices
-        where company = ${session.company} and user_id = ${session.user} order by id desc limit ${most}`
+        where company = ${session.company} and user_id = ${session.user} and sender is null
+        order by id desc limit ${most}`
+      // However much colleagues send, the system's notices keep three quarters of the list.
+      const room = Math.max(most - ofSystem.length, Math.floor(most / 4))
+      const ofColleagues = await sql<NoticeRow>`
+        select id, kind, title, content, created_at, is_read from notices
+        where company = ${session.company} and user_id = ${session.user} and sender is not null
+        order by id desc limit ${room}`
+      const rows = [...ofColleagues, ...ofSystem].slice(0, most).sort((a, b) => b.id - a.id)
       const [count] = await sql<{ unread: number }>`
         select count(*) as unread from notices
         where company = ${session.company} and user_id = ${session.user} and is_read = 0`
@@ -58,79 +76,103 @@ export const notices: Endpoints<NoticesApi> = {
   'POST /notice/push': {
     right: 'member',
     body: NewNotice,
-    async run({ sql, session, body }) {
-      const people = await sql<{ user_id: number; name: string }>`
-        select user_id, name from members where company = ${session.company} and status = 1`
-      // A name may carry a title: 岚峪（总经理）
-      const bare = (name: string) => name.split('（')[0]
-      for (const { user_id, name } of people) {
-        if (!body.to || bare(name) === bare(body.to))
-          await notify({ sql, session }, user_id, body.title, body.body, body.category)
-      }
+    async run(change) {
+      const { session, body } = change
+      // The sender stands in the title itself, so that no screen can show the notice without it.
+      const title = `💬 同事「${session.name}」：${body.title}`
+      const kind = DEVICE_KINDS.includes(body.category) ? body.category : 'info'
+      const to = await receivers(change, body.to)
+      await deliver(change, to, { title, content: body.body, kind, sender: session.user })
       return null
     },
   },
 
+  // The back end's entries and the devices' have a thousand places each. The devices' places go round the people,
+  // newest first, so that one person's flood pushes out only that person's older entries.
   'GET /audit/list': {
     right: 'member',
-    run: ({ json, session }) => json<AuditEntry>`
-      select at, name as "by", action, detail from audit_log
-      where company = ${session.company} and (user_id = ${session.user} or ${session.role === 'admin'} = 1)
-      order by id desc limit 1000`,
+    run({ json, session: { company, user, role } }) {
+      const seesAll = role === 'admin'
+      return json<AuditEntry>`
+        select at, name as "by", action, detail, device_at as "deviceAt" from audit_log
+        where company = ${company} and id in (
+          select id from (
+            select id from audit_log
+            where company = ${company} and device_at is null and (user_id = ${user} or ${seesAll} = 1)
+            order by id desc limit 1000) of_back_end
+          union all
+          select id from (
+            select id, row_number() over (partition by user_id order by id desc) as turn from audit_log
+            where company = ${company} and device_at is not null and (user_id = ${user} or ${seesAll} = 1)
+            order by turn, id desc limit 1000) of_devices)
+        order by id desc`
+    },
   },
 
   'POST /audit/add': {
     right: 'member',
     body: AuditEntries,
-    async run({ sql, session, body }) {
-      for (const { at, action, detail } of body.entries) {
-        await sql`insert into audit_log (company, id, user_id, name, at, action, detail)
-          values (${session.company}, ${newId()}, ${session.user}, ${session.name}, ${at}, ${action}, ${detail})`
-      }
+    async run(change) {
+      for (const { at, action, detail } of change.body.entries) await log(change, action, detail, at)
       return null
     },
   },
 }
 
-/** A change in a company. An action hands over what it was given; a job names the company itself. */
-interface InCompany {
-  sql: Sql
-  session: Pick<Caller, 'company'>
-}
-
 /** Sends a notice to members, by user id, as part of the change. Ids of people who aren't members are passed over. */
 export async function notify(
-  { sql, session }: InCompany,
+  change: InCompany,
   to: number | number[],
   title: string,
   body: string,
   category: string,
 ) {
-  for (const user of new Set([to].flat())) {
-    await sql`insert into notices (company, user_id, id, kind, title, content, created_at)
-      select company, user_id, ${newId()}, ${category || 'info'}, ${title}, ${body}, ${Date.now()}
+  await deliver(change, [to].flat(), { title, content: body, kind: category || 'info', sender: null })
+}
+
+export async function notifyAdmins(change: InCompany, title: string, body: string, category: string) {
+  await notify(change, idsOf(await membersByRole(change, 'admin')), title, body, category)
+}
+
+/** Writes what the caller did into the company's log, as part of the change. */
+export function audit(change: ByCaller, action: string, detail: string) {
+  return log(change, action, detail, null)
+}
+
+interface ByCaller {
+  sql: Sql
+  session: Pick<Caller, 'company' | 'user' | 'name'>
+}
+
+async function log({ sql, session }: ByCaller, action: string, detail: string, deviceAt: string | null) {
+  const at = timeText(Date.now()).slice(0, 16)
+  await sql`insert into audit_log (company, id, user_id, name, at, action, detail, device_at)
+    values (${session.company}, ${newId()}, ${session.user}, ${session.name}, ${at}, ${action}, ${detail}, ${deviceAt})`
+}
+
+/** `sender` is the user whose device sent the notice, or null for the system. */
+async function deliver(
+  { sql, session }: InCompany,
+  to: number[],
+  {
+    kind,
+    title,
+    content,
+    sender,
+  }: Pick<ServerNotice, 'kind' | 'title' | 'content'> & { sender: number | null },
+) {
+  for (const user of new Set(to)) {
+    await sql`insert into notices (company, user_id, id, kind, title, content, created_at, sender)
+      select company, user_id, ${newId()}, ${kind}, ${title}, ${content}, ${Date.now()}, ${sender}
       from members where company = ${session.company} and user_id = ${user} and status = 1`
   }
 }
 
-export async function notifyAdmins(change: InCompany, title: string, body: string, category: string) {
-  const admins = await change.sql<{ id: number }>`
-    select user_id as id from members where company = ${change.session.company} and role = 'admin' and status = 1`
-  await notify(
-    change,
-    admins.map(({ id }) => id),
-    title,
-    body,
-    category,
-  )
+async function receivers(change: InCompany, to: NewNotice['to']) {
+  if (typeof to === 'number') return [to]
+  if (to === '') return idsOf(await activeMembers(change))
+  const member = await memberByName(change, to)
+  return member ? [member.id] : []
 }
 
-/** Writes what the caller did into the company's log, as part of the change. */
-export async function audit(
-  { sql, session }: { sql: Sql; session: Pick<Caller, 'company' | 'user' | 'name'> },
-  action: string,
-  detail: string,
-) {
-  await sql`insert into audit_log (company, id, user_id, name, at, action, detail)
-    values (${session.company}, ${newId()}, ${session.user}, ${session.name}, ${timeText(Date.now()).slice(0, 16)}, ${action}, ${detail})`
-}
+const idsOf = (people: { id: number }[]) => people.map(({ id }) => id)

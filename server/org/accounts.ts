@@ -16,13 +16,15 @@ import { type Caller, mayGiveRole, mayManage } from '../base/caller'
 import type { Sql } from '../base/database'
 import { type Endpoints, refuse } from '../base/endpoints'
 import { newId } from '../base/ids'
-import { notify, notifyAdmins } from '../messaging/notices'
+import { audit, notify, notifyAdmins } from '../messaging/notices'
 import { hashPassword, madeUpPassword, passwordFits } from '../base/passwords'
 import { endMembership, signOut } from '../shell/session'
 import { timeText } from '../../api/times'
 import { proveCode, spendCode } from '../shell/ways-in/codes'
 import { admit, turnDown } from './invitations'
 import { logOrg } from './log'
+import { checkedName } from './people'
+import { linkRecords } from './record-links'
 
 export const accountsTables = [`alter table users add column must_change bigint not null default 0`]
 
@@ -78,7 +80,8 @@ export const accounts: Endpoints<AccountsApi> = {
       if (password.length < 6) refuse('密码至少 6 位')
       const hash = await hashPassword(password)
       await change(async ({ sql }) => {
-        const { u: account, n: name, ph: phone, dept } = trimmed(body)
+        const { u: account, ph: phone, dept } = trimmed(body)
+        const name = checkedName(body.n)
         checkLogin(account, phone)
         if (phone && !/^1\d{10}$/.test(phone)) refuse('手机号格式不正确')
         const [sameLogin] = await sql`select id from users where account = ${account}`
@@ -90,7 +93,13 @@ export const accounts: Endpoints<AccountsApi> = {
           values (${id}, ${account}, ${phone || null}, ${hash}, 1, ${Date.now()})`
         await sql`insert into members (company, user_id, name, role, dept, status)
           values (${session.company}, ${id}, ${name}, ${role}, ${dept}, ${body.st === '启用'})`
+        await linkRecords(sql, session.company)
         await logOrg(sql, session, '员工', '新增账号', name, `${account} · ${body.r}`)
+        await audit(
+          { sql, session },
+          '新增账号',
+          `${account} · ${name} · ${body.r}${role === 'admin' ? '（管理员）' : ''}`,
+        )
       })
       return { password }
     },
@@ -104,6 +113,7 @@ export const accounts: Endpoints<AccountsApi> = {
       await sql`update members set status = ${body.st === '启用'} where company = ${session.company} and user_id = ${body.id}`
       if (body.st === '禁用') await endMembership(sql, session.company, body.id)
       await logOrg(sql, session, '员工', `${body.st}账号`, member.name)
+      await audit({ sql, session }, `账号${body.st}`, member.login)
       return null
     },
   },
@@ -117,6 +127,7 @@ export const accounts: Endpoints<AccountsApi> = {
       if (!mayGiveRole(session, role)) refuse('不能授予高于自己的权限')
       await sql`update members set role = ${role} where company = ${session.company} and user_id = ${body.id}`
       await logOrg(sql, session, '员工', '修改角色', member.name, `${ROLE_TEXTS[member.role]} → ${body.r}`)
+      await audit({ sql, session }, '修改角色', `${member.login}：${ROLE_TEXTS[member.role]} → ${body.r}`)
       return null
     },
   },
@@ -134,6 +145,7 @@ export const accounts: Endpoints<AccountsApi> = {
         await sql`update users set password = ${hash}, own_password = 0, must_change = 1 where id = ${body.id}`
         await signOut(sql, body.id)
         await logOrg(sql, session, '员工', '重置密码', member.name)
+        await audit({ sql, session }, '重置密码', member.login)
       })
       return { password }
     },
@@ -147,7 +159,7 @@ export const accounts: Endpoints<AccountsApi> = {
       const alone = !(await worksElsewhere(sql, session.company, body.id))
       await sql`delete from members where company = ${session.company} and user_id = ${body.id}`
       await endMembership(sql, session.company, body.id)
-      // The user stays, for what they have signed and written, but gives back their login and phone.
+      // The user's row stays, because records refer to it. Its login and phone become free for others.
       if (alone) {
         await sql`update users set account = null, phone = null, password = '', status = 0 where id = ${body.id}`
       }
@@ -161,7 +173,8 @@ export const accounts: Endpoints<AccountsApi> = {
     body: Application,
     async steps(request) {
       const { change, body } = request
-      const { company, u: account, n: name, dept, r: text, ph: phone } = trimmed(body)
+      const { company, u: account, dept, r: text, ph: phone } = trimmed(body)
+      const name = checkedName(body.n)
       const proof = await proveCode(request, phone, body.code)
       const hash = await hashPassword(body.password)
       await change(async ({ sql }) => {
@@ -205,6 +218,7 @@ export const accounts: Endpoints<AccountsApi> = {
       const user = await admit(sql, session, { ...asked, deptName: asked.dept, pos: '' })
       const text = `您的账号 ${asked.account ?? asked.phone} 已开通，可登录使用`
       await notify({ sql, session: { company } }, user, '✅ 账号审核通过', text, '账号')
+      await audit({ sql, session }, '审核通过账号', asked.account ?? asked.phone)
       return null
     },
   },
@@ -223,7 +237,8 @@ export const accounts: Endpoints<AccountsApi> = {
     body: PasswordChange,
     async steps({ sql, change, session, body }) {
       await countAttempt(change, `password ${session.user}`, { most: 10, minutes: 10 })
-      const [user] = await sql<{ password: string }>`select password from users where id = ${session.user}`
+      const [user] = await sql<{ password: string; login: string }>`
+        select password, coalesce(account, phone, '') as login from users where id = ${session.user}`
       if (!user || !(await passwordFits(body.oldPwd, user.password))) return refuse('原密码不正确')
       if (body.newPwd === body.oldPwd) refuse('新密码不能与原密码相同')
       const hash = await hashPassword(body.newPwd)
@@ -233,6 +248,7 @@ export const accounts: Endpoints<AccountsApi> = {
         if (!changed) refuse('密码刚刚已被修改，请重新登录')
         // Whoever else knows the old password is signed out with it.
         await signOut(sql, session.user, session.token)
+        await audit({ sql, session }, '修改密码', `账号 ${user.login}`)
       })
       return null
     },
@@ -258,9 +274,16 @@ function personOf({ id, account, phone, name, role, dept }: Person) {
 
 /** A member whom the caller may change: never the owner, and nobody who holds more than the caller. */
 async function subordinate(sql: Sql, session: Caller, user: number) {
-  const [member] = await sql<{ name: string; role: ServerRole; owner: number; perms: string | null }>`
-    select m.name, m.role, m.owner, r.perms
-    from members m left join roles r on r.company = m.company and r.id = m.role_id
+  const [member] = await sql<{
+    name: string
+    login: string
+    role: ServerRole
+    owner: number
+    perms: string | null
+  }>`
+    select m.name, coalesce(u.account, u.phone, '') as login, m.role, m.owner, r.perms
+    from members m join users u on u.id = m.user_id
+    left join roles r on r.company = m.company and r.id = m.role_id
     where m.company = ${session.company} and m.user_id = ${user}`
   if (!member) return refuse('没有这个账号，它可能已被删除')
   if (member.owner) refuse('主管理员的账号不能停用、删除、改角色或重置密码；如需更换，请先移交主管理员')
@@ -268,7 +291,7 @@ async function subordinate(sql: Sql, session: Caller, user: number) {
   return member
 }
 
-/** The account also belongs to another company, which has its say about it. */
+/** Whether the user is also a member of another company. */
 async function worksElsewhere(sql: Sql, company: number, user: number) {
   const [other] = await sql`select 1 as one from members where user_id = ${user} and company <> ${company}`
   return other !== undefined
@@ -276,7 +299,7 @@ async function worksElsewhere(sql: Sql, company: number, user: number) {
 
 /** People sign in by login or by phone, so a login must not look like another person's phone. */
 function checkLogin(account: string, phone: string) {
-  if (!account) refuse('请填写登录账号')
+  checkedName(account, '登录账号')
   if (/^\d+$/.test(account) && account !== phone) refuse('登录账号不能只有数字')
 }
 

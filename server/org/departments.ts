@@ -4,8 +4,10 @@ import { DeptEdit, DeptGone, type DepartmentsApi, PostEdit, type ServerDept } fr
 import type { Sql } from '../base/database'
 import { type Endpoints, refuse } from '../base/endpoints'
 import { newId } from '../base/ids'
+import { audit } from '../messaging/notices'
 import { employeesOf, keepEmployee } from './employees'
 import { logOrg } from './log'
+import { checkedName } from './people'
 
 export const departmentsTables = [
   `create table departments (
@@ -25,7 +27,7 @@ export const departments: Endpoints<DepartmentsApi> = {
       const { company } = session
       const all = await departmentsOf(sql, company)
       const old = body.id ? find(all, body.id) : undefined
-      const name = body.name?.trim() ?? old?.name ?? refuse('请填写部门名称')
+      const name = body.name === undefined && old ? old.name : checkedName(body.name ?? '', '部门名称')
       if (all.some((dept) => dept.name === name && dept !== old)) refuse(`已有部门「${name}」`)
       if (!old) {
         await addDepartment(sql, company, { name, parent: '', posts: [], heads: [] })
@@ -36,7 +38,10 @@ export const departments: Endpoints<DepartmentsApi> = {
       if (parent !== old.parent) checkParent(all, old, parent)
       await sql`update departments set name = ${name}, parent = ${parent}, heads = ${JSON.stringify(heads)}
         where company = ${company} and id = ${old.id}`
-      if (body.heads) await markHeads(sql, company, old.name, heads)
+      if (body.heads) {
+        await markHeads(sql, company, old.name, heads)
+        await audit({ sql, session }, '设置部门主管', `${name} → ${heads.join('、') || '未设置'}`)
+      }
       if (name !== old.name) await renameEverywhere(sql, company, old.name, name)
       await logOrg(sql, session, '部门', '修改', name, changeText(old, { name, parent, heads }))
       return departmentsOf(sql, company)
@@ -51,7 +56,7 @@ export const departments: Endpoints<DepartmentsApi> = {
       const posts = [...dept.posts]
       const at = body.old === undefined ? posts.length : posts.indexOf(body.old)
       if (at < 0) refuse(`岗位「${body.old}」已不存在，请刷新后再试`)
-      posts.splice(at, 1, ...(body.name === undefined ? [] : [body.name.trim()]))
+      posts.splice(at, 1, ...(body.name === undefined ? [] : [checkedName(body.name, '岗位名称')]))
       await sql`update departments set posts = ${JSON.stringify(posts)}
         where company = ${session.company} and id = ${dept.id}`
       await logOrg(
@@ -101,7 +106,7 @@ function checkParent(all: ServerDept[], { name }: ServerDept, parent: string) {
   if (isBelow(all, parent, name)) refuse('不能设自己的下级为上级（会形成循环）')
 }
 
-/** The records of the department's people say who heads it, for departments that name no heads. */
+/** Keeps `isHead` in the records of the department's people in step with its list of heads. */
 async function markHeads(sql: Sql, company: number, dept: string, heads: string[]) {
   for (const employee of await employeesOf(sql, company)) {
     if (employee.dept !== dept || employee.st === '离职') continue
@@ -110,7 +115,7 @@ async function markHeads(sql: Sql, company: number, dept: string, heads: string[
   }
 }
 
-/** Everything that names the department follows, so that a new name loses nobody. */
+/** Puts the department's new name into every row that refers to it. */
 async function renameEverywhere(sql: Sql, company: number, from: string, to: string) {
   await sql`update departments set parent = ${to} where company = ${company} and parent = ${from}`
   await sql`update members set dept = ${to} where company = ${company} and dept = ${from}`

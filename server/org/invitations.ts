@@ -19,8 +19,10 @@ import { loginAttempt } from '../shell/session'
 import { timeText } from '../../api/times'
 import { logOrg } from './log'
 import { checkRole } from './members'
+import { checkedName } from './people'
+import { linkRecords } from './record-links'
 
-/** An application keeps the password for a new account, or names the account that has proven itself. */
+/** An application holds the password of a new account, or the `user_id` of an applicant who already has one. */
 export const invitationsTables = [
   `create table invite_codes (
     code text primary key, company bigint not null, dept text not null, expires_at bigint not null);
@@ -62,7 +64,7 @@ export const invitations: Endpoints<InvitationsApi> = {
       if (await isMember(sql, company, body.phone)) refuse('该手机号已是本企业成员')
       // A second invitation takes the first one's place.
       await sql`delete from invites where company = ${company} and phone = ${body.phone}`
-      const name = body.name.trim()
+      const name = checkedName(body.name)
       await sql`insert into invites (id, company, inviter, phone, name, dept, pos, role, created_at)
         values (${newToken()}, ${company}, ${session.user}, ${body.phone}, ${name}, ${body.deptName}, ${body.pos},
           ${body.role}, ${Date.now()})`
@@ -104,6 +106,7 @@ export const invitations: Endpoints<InvitationsApi> = {
     body: Application,
     async steps({ sql, change, body, address }) {
       const { company, dept } = await companyOfCode(sql, body.code)
+      const name = checkedName(body.name)
       // The password of an existing account is tried here too, so these tries count as attempts to sign in.
       await countAttempt(change, `join ${address}`, { most: 30, minutes: 10 })
       await countAttempt(change, loginAttempt(body.phone, address), { most: 10, minutes: 10 })
@@ -117,7 +120,7 @@ export const invitations: Endpoints<InvitationsApi> = {
         if (await isMember(sql, company, body.phone)) refuse('该手机号已是本企业成员')
         const [kept] = await sql`
           insert into applications (company, id, user_id, name, phone, password, dept, created_at)
-          values (${company}, ${newId()}, ${account?.id ?? null}, ${body.name.trim()}, ${body.phone}, ${password},
+          values (${company}, ${newId()}, ${account?.id ?? null}, ${name}, ${body.phone}, ${password},
             ${dept}, ${Date.now()})
           on conflict (company, phone) do nothing returning id`
         if (!kept) refuse('该手机号已提交过申请，请等待管理员审核')
@@ -129,7 +132,7 @@ export const invitations: Endpoints<InvitationsApi> = {
 
 type Newcomer = Omit<Extract<Decision, { action: 'approve' }>, 'action'>
 
-/** Makes an applicant a member, with what whoever approves has put right. Answers the user's id. */
+/** Makes an applicant a member, with the approver's corrections. Answers the user's id. */
 export async function admit(
   sql: Sql,
   session: Caller,
@@ -141,9 +144,10 @@ export async function admit(
   if (await isMember(sql, company, phone, asked.user_id ?? 0)) refuse('该手机号已是本企业成员')
   const user = asked.user_id ?? (await newAccount(sql, { ...asked, phone }))
   if (asked.user_id && phone !== asked.phone) refuse('申请人已有账号，手机号只能由本人更换')
-  const name = edit.name.trim()
+  const name = checkedName(edit.name)
   await sql`insert into members (company, user_id, name, role, dept, pos)
     values (${company}, ${user}, ${name}, ${role}, ${deptName}, ${pos})`
+  await linkRecords(sql, company)
   await sql`delete from invites where company = ${company} and phone = ${phone}`
   await logOrg(sql, session, '员工', '通过加入', name, `${deptName} ${pos}`.trim())
   return user

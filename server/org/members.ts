@@ -6,7 +6,10 @@ import type { Sql } from '../base/database'
 import { type Endpoints, refuse } from '../base/endpoints'
 import { endMembership } from '../shell/session'
 import { departmentsOf } from './departments'
+import { employeesOf, keepEmployee } from './employees'
 import { logOrg } from './log'
+import { checkedName } from './people'
+import { linkRecords } from './record-links'
 
 export const members: Endpoints<MembersApi> = {
   'GET /member/list': {
@@ -39,10 +42,12 @@ export const members: Endpoints<MembersApi> = {
         refuse('自己的手机号请在「我的 → 更换手机号」中更换')
       if (body.phone !== old.phone) await changePhone(sql, id, body.phone, old.account)
 
-      const name = body.name.trim()
+      const name = body.name === old.name ? old.name : checkedName(body.name)
       const dept = await departmentName(sql, company, body.deptId, old.dept)
-      await sql`update members set name = ${name}, dept = ${dept}, role = ${body.role}, status = ${body.status}
+      if (name !== old.name) await renameMember(sql, session, { id, name: old.name }, name)
+      await sql`update members set dept = ${dept}, role = ${body.role}, status = ${body.status}
         where company = ${company} and user_id = ${id}`
+      await linkRecords(sql, company)
       if (!body.status) await endMembership(sql, company, id)
       await logOrg(sql, session, '员工', '修改成员', name, changeText(old, { ...body, name, dept }))
       return null
@@ -52,10 +57,35 @@ export const members: Endpoints<MembersApi> = {
   'GET /company/employees': {
     right: 'member',
     run: ({ sql, session }) => sql`
-      select m.name, m.dept as dept_name, m.role, coalesce(u.phone, '') as phone
+      select m.user_id as id, m.name, m.dept as dept_name, m.role, coalesce(u.phone, '') as phone
       from members m join users u on u.id = m.user_id
       where m.company = ${session.company} and m.status = 1 order by m.user_id`,
   },
+}
+
+/** The new name also goes into the member's employee record, and into the departments that the member heads. */
+export async function renameMember(
+  sql: Sql,
+  caller: Caller,
+  member: Pick<Member, 'id' | 'name'>,
+  name: string,
+) {
+  const { company } = caller
+  await sql`update members set name = ${name}, own_name = ${member.id === caller.user}
+    where company = ${company} and user_id = ${member.id}`
+  const records = await employeesOf(sql, company)
+  const own = records.find(({ userId }) => userId === member.id)
+  if (own) await keepEmployee(sql, company, { ...own, name })
+
+  // Departments list their heads by name. If a colleague has the old name too, the entry may mean that colleague.
+  const before = own?.name ?? member.name
+  const [namesake] = await sql`select user_id from members where company = ${company} and name = ${before}`
+  if (namesake || records.some((record) => record !== own && record.name === before)) return
+  for (const { id, heads } of await departmentsOf(sql, company)) {
+    if (!heads.includes(before)) continue
+    const renamed = heads.map((head) => (head === before ? name : head))
+    await sql`update departments set heads = ${JSON.stringify(renamed)} where company = ${company} and id = ${id}`
+  }
 }
 
 /** Nobody gives a role above their own. */
@@ -63,7 +93,7 @@ export function checkRole(caller: Caller, wanted: ServerRole) {
   if (!mayGiveRole(caller, wanted)) refuse('不能设置或修改高于自己的角色')
 }
 
-/** The phone number opens the account in every company, so one company can't change it over the others' heads. */
+/** The phone number signs the user in to all their companies, so only a user of a single company gets it changed here. */
 async function changePhone(sql: Sql, user: number, phone: string, account: string) {
   const [others] = await sql<{ count: number }>`select count(*) as count from members where user_id = ${user}`
   if (others!.count > 1) refuse('该成员还加入了其他企业，手机号只能由本人更换')

@@ -18,6 +18,7 @@ import { Beside, type Endpoints, refuse } from '../base/endpoints'
 import { newId } from '../base/ids'
 import { hashPassword, passwordFits } from '../base/passwords'
 import { issueTicket, redeemTicket } from '../base/tickets'
+import { linkRecords } from '../org/record-links'
 import { proveCode, spendCode } from './ways-in/codes'
 
 export const sessionTables = [
@@ -145,6 +146,7 @@ export const session: Endpoints<SessionApi> = {
         await sql`insert into members (company, user_id, name, role, dept, pos)
           values (${invite.company}, ${user}, ${invite.name}, ${invite.role}, ${invite.dept}, ${invite.pos})
           on conflict (company, user_id) do nothing`
+        await linkRecords(sql, invite.company)
         return openSession(sql, user, invite.company, proven.device)
       })
     },

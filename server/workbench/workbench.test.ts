@@ -88,7 +88,9 @@ test('what waits and what is counted comes from the records of the company', asy
     token: at.admin,
     body: { to: '李小满', title: '消防演练', body: '明早 8 点', category: 'info' },
   })
-  expect((await look(staff)).reminders).toMatchObject([{ title: '1 条未读通知', lines: ['消防演练'] }])
+  expect((await look(staff)).reminders).toMatchObject([
+    { title: '1 条未读通知', lines: ['💬 同事「岚峪」：消防演练'] },
+  ])
   expect((await look(await at.signIn('staff', OTHER_COMPANY))).reminders).toEqual([])
 
   const owner = await at.signIn('admin', OTHER_COMPANY)

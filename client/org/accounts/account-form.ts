@@ -1,12 +1,12 @@
 /** The two ways in which an administrator makes an account: from scratch, or for an employee. */
 import { html } from 'lit-html'
-import type { NewAccount, RoleText } from '../../../api/org/accounts'
+import { nameFault } from '../../../api/names'
+import type { NewAccount } from '../../../api/org/accounts'
 import { actionBar, button } from '../../kit/buttons'
 import { ask, say } from '../../kit/dialogs'
 import { field, form } from '../../kit/form'
 import { callout, card, locked, page } from '../../kit/page'
 import { isPhone } from '../../kit/phones'
-import { logAudit } from '../../shell/audit'
 import { apiPost, settled } from '../../shell/rest'
 import { c, here, show } from '../../shell/routing'
 import { state } from '../../shell/state'
@@ -33,7 +33,7 @@ export function vAcctNew() {
         hint: '如 zhangsan',
         check: (u) => !/^\w{3,20}$/.test(u) && '账号需 3-20 位字母/数字/下划线',
       }),
-      n: field.text('姓名', { required: '请填写姓名', hint: '如 张三' }),
+      n: field.text('姓名', { required: '请填写姓名', hint: '如 张三', check: (name) => nameFault(name) }),
       r: field.select('角色', [['管理层', '管理层（管理员）'], '中层', '员工'], {
         value: '员工',
         required: true,
@@ -104,7 +104,11 @@ export async function vAccAdd() {
   if (state.role !== 'admin') return c(page(head, locked('仅管理层可以管理账号')))
 
   const account = form({
-    n: field.text('员工姓名', { required: '请填写员工姓名', hint: '如 张三' }),
+    n: field.text('员工姓名', {
+      required: '请填写员工姓名',
+      hint: '如 张三',
+      check: (name) => nameFault(name),
+    }),
     u: field.text('登录账号', { required: '请填写登录账号', hint: '如 zhangsan' }),
     ph: field.text('手机号', {
       as: 'tel',
@@ -174,9 +178,5 @@ export async function vAccAdd() {
 async function create(account: NewAccount): Promise<string | undefined> {
   const reply = await settled(apiPost('/account/save', account))
   if (!reply.ok) return void (await say(reply.msg || '保存失败'))
-  const { u, n, r } = account
-  logAudit('新增账号', `${u} · ${n} · ${r}${isAdmin(r) ? '（管理员）' : ''}`)
   return reply.data.password
 }
-
-const isAdmin = (role: RoleText) => role === '管理层'

@@ -9,7 +9,6 @@ import { kpi, kpis, tag } from '../../kit/figures'
 import { card, failed, loading, locked, notes, page } from '../../kit/page'
 import { table } from '../../kit/table'
 import { toast } from '../../kit/toast'
-import { logAudit } from '../../shell/audit'
 import { refill } from '../../shell/storage/lists'
 import { apiGet, apiPost, settled } from '../../shell/rest'
 import { backTo, c, here, show } from '../../shell/routing'
@@ -123,7 +122,6 @@ export async function toggleAcc(account: AccountRow) {
   const next = st === '启用' ? '禁用' : '启用'
   const reply = await settled(apiPost('/account/status', { id, st: next }))
   if (!reply.ok) return say(reply.msg || '操作失败')
-  logAudit(`账号${next}`, `${ACCOUNTS.indexOf(account)} ${u}`)
   await say(`已${next}账号：${u}（${n}）`)
   await reload()
 }
@@ -132,7 +130,6 @@ export async function approveAcc({ id, u, n, r }: AccountRow) {
   if (!(await ask(`通过账号 ${u}（${n} 申请${r}角色）的注册申请？\n将其设为「启用」`))) return
   const reply = await settled(apiPost('/account/approve', { id }))
   if (!reply.ok) return say(reply.msg || '审核失败')
-  logAudit('审核通过账号', u)
   await say(`审核通过\n${u}（${n}）\n已设为「启用」\n\n已通知对方登录`)
   await reload()
 }
@@ -152,7 +149,7 @@ export function delAcc({ id, u, n, st }: AccountRow) {
 }
 
 export async function editAccRole(account: AccountRow) {
-  const { id, u, n, r } = account
+  const { id, n, r } = account
   const texts = Object.values(ROLE_NAME)
   const answer = await askText(`修改 ${n} 的角色\n可选：${texts.join(' / ')}\n\n当前：${r}`, r)
   if (answer === null || answer === r) return
@@ -163,16 +160,14 @@ export async function editAccRole(account: AccountRow) {
     return say('至少需要保留 1 个启用的管理员账号')
   const reply = await settled(apiPost('/account/role', { id, r: next }))
   if (!reply.ok) return say(reply.msg || '修改失败')
-  logAudit('修改角色', `${u}：${r} → ${next}`)
   toast(`角色已修改为 ${next}`)
   await reload()
 }
 
-export async function resetPwd({ id, u, n }: AccountRow) {
+export async function resetPwd({ id, n }: AccountRow) {
   if (!(await ask(`重置 ${n} 的密码为初始密码？\n对方会在所有设备上退出登录`))) return
   const reply = await settled(apiPost('/account/reset', { id }))
   if (!reply.ok) return say(reply.msg || '重置失败')
-  logAudit('重置密码', u)
   await say(`已重置 ${n} 的密码为 ${reply.data.password}\n请告诉本人，首次登录须修改；此密码不会再次显示`)
   await reload()
 }

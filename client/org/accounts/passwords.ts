@@ -2,7 +2,6 @@
 import { today } from '../../kit/dates'
 import { ask, say, sheet } from '../../kit/dialogs'
 import { field, form } from '../../kit/form'
-import { logAudit } from '../../shell/audit'
 import { apiPost, settled } from '../../shell/rest'
 import { SEC, secSave } from '../../shell/security'
 import { endSession, LY_CLOUD } from '../../shell/session'
@@ -90,7 +89,6 @@ async function sendChange(oldPwd: string, newPwd: string) {
   if (LY_CLOUD) await remember(LY_CLOUD, newPwd)
   SEC.lastPwdAt = today()
   secSave()
-  logAudit('修改密码', `账号 ${state.auth!.u}`)
   const former = '\n\n⚠ 数据保险箱仍由原来的密码加密，下次登录时请按提示输入原密码'
   await say(`密码已修改成功，下次请用新密码登录${vault === 'kept' ? '' : former}`)
   return true

@@ -2,7 +2,6 @@
 import { field, form } from '../../kit/form'
 import { say } from '../../kit/dialogs'
 import { card, page } from '../../kit/page'
-import { logAudit } from '../../shell/audit'
 import { c } from '../../shell/routing'
 import { changeEmployee, type Employee, EMPLOYEES, openEmployee } from './employees'
 
@@ -41,9 +40,8 @@ export function joinTags(preset: string[], own: string) {
 
 async function saveEmpTags(employee: Employee, tags: string[], isHead: boolean) {
   if (!(await changeEmployee(employee, { tags, isHead }))) return
-  const { no, name, dept } = employee
+  const { no, dept } = employee
   const list = tags.join('、') || '无'
-  logAudit('修改员工标签', `${name} · ${list}${isHead ? ' · 部门主管' : ''}`)
   await say(`已保存\n标签：${list}${isHead ? `\n角色：${dept} 部门主管` : ''}`)
   return openEmployee(no)
 }

@@ -45,8 +45,12 @@ test.each([
 
 test('members without a record join once, with free numbers that stay theirs', async () => {
   enter(9)
-  replies['/api/hr/emps'] = [person, { ...person, no: 'E201', name: '已走', st: '离职' }]
-  replies['/api/company/employees'] = ['王芳', '新人', '新人', '已走'].map((name) => ({
+  replies['/api/hr/emps'] = [
+    { ...person, userId: 1 },
+    { ...person, no: 'E201', name: '已走', st: '离职', userId: 4 },
+  ]
+  replies['/api/company/employees'] = ['小芳', '新人', '新人', '已走'].map((name, at) => ({
+    id: at + 1,
     name,
     dept_name: '',
     role: 'staff',
@@ -55,9 +59,14 @@ test('members without a record join once, with free numbers that stay theirs', a
   for (let session = 0; session < 2; session++) {
     enter(9)
     await syncEmployees()
-    expect(EMPLOYEES.map(({ no, name }) => no + name)).toEqual(['E200王芳', 'E201已走', 'E202新人'])
+    expect(EMPLOYEES.map(({ no, name, userId }) => no + name + userId)).toEqual([
+      'E200王芳1',
+      'E201已走4',
+      'E202新人2',
+      'E203新人3',
+    ])
   }
-  expect(activeEmps().map(telOf)).toEqual(['', '13900000000'])
+  expect(activeEmps().map(telOf)).toEqual(['', '13900000000', '13900000000'])
   enter(10)
   expect(EMPLOYEES).toEqual([])
 })

@@ -12,20 +12,22 @@ import { demoEmployees } from './demo-employees'
 
 export type { Employee }
 
-/** Refilled in place, never replaced: whoever holds the list sees the change. */
+/** Refilled in place, never replaced. The row of a member has a `userId`, which is what pickers send. */
 export const EMPLOYEES: Employee[] = []
 
 export let _empsLoaded = false
+/** The rows came from the back end, which has said whose each one is. */
+let areLinked = false
 /** The saves sent so far. */
 let saving: Promise<unknown> = Promise.resolve()
 
 function firstEmployees() {
   const people = firstRows({ demo: demoEmployees })
   for (const member of joinedMembers())
-    if (!people.some(({ name }) => name === member.name)) people.push(member)
+    if (!people.some(({ name, userId }) => !userId && name === member.name)) people.push(member)
   refill(EMPLOYEES, people)
   restoreAvatars()
-  _empsLoaded = false
+  _empsLoaded = areLinked = false
 }
 firstEmployees()
 onReload(firstEmployees)
@@ -56,7 +58,8 @@ export async function empsReload(done?: () => void): Promise<void> {
   // What was saved meanwhile may be missing in this reply.
   if (reply.ok && saving !== before) return empsReload(done)
   if (reply.ok && Array.isArray(reply.data)) {
-    if (reply.data.length || !isDemoCo()) refill(EMPLOYEES, reply.data)
+    areLinked = reply.data.length > 0 || !isDemoCo()
+    if (areLinked) refill(EMPLOYEES, reply.data)
     else if (EMPLOYEES.length) void settled(apiPost('/hr/emp/bulk', { items: EMPLOYEES }))
   }
   _empsLoaded = true
@@ -73,6 +76,7 @@ export async function empSaveApi(employee: Employee, done?: (saved: boolean) => 
   saving = saving.then(() => sent)
   const reply = await sent
   if (reply.ok && !employee.id) employee.id = reply.data?.id
+  if (reply.ok && reply.data?.userId) employee.userId = reply.data.userId
   if (!reply.ok) await sayNotSaved(reply)
   done?.(reply.ok)
 }
@@ -84,7 +88,7 @@ export function sayNotSaved({ offline, msg }: Extract<Reply, { ok: false }>) {
 /** Changes some fields of a record, on the page only once they are saved; what a colleague changed elsewhere stays. */
 export async function changeEmployee(employee: Employee, change: Partial<Employee>) {
   const { no, name, dept, pos } = employee
-  const isNew = joinedMembers().some((member) => member.name === name)
+  const isNew = joinedMembers().some((member) => member.no === no && member.name === name)
   let isSaved = false
   await empSaveApi(
     { ...(isNew ? employee : { no, name, dept, pos }), ...change },
@@ -100,7 +104,7 @@ export function openEmployee(no: string) {
 }
 
 /**
- * Adds the members of the company that no record names yet. The records come first: a member who has one isn't added,
+ * Adds the members of the company who have no record yet. The records come first: a member who has one isn't added,
  * and nobody gets a number that a colleague holds.
  */
 export async function syncEmployees() {
@@ -108,10 +112,17 @@ export async function syncEmployees() {
   const [reply] = await Promise.all([settled(apiGet('/company/employees')), bootEmps()])
   if (!reply.ok || !reply.data?.length) return
   const joined = joinedMembers()
-  const before = joined.length
-  for (const { name, dept_name, role, phone } of reply.data) {
-    if (EMPLOYEES.some((employee) => employee.name === name)) continue
-    let member = joined.find((each) => each.name === name)
+  const before = JSON.stringify(joined)
+  for (const { id: userId, name, dept_name, role, phone } of reply.data) {
+    if (EMPLOYEES.some((employee) => employee.userId === userId)) continue
+    const isNamed = (row: Employee) => !row.userId && row.name === name
+    // The demonstration's rows aren't linked until the back end has stored them; meanwhile the name has to do.
+    const unlinked = areLinked ? undefined : EMPLOYEES.find(isNamed)
+    if (unlinked) {
+      unlinked.userId = userId
+      continue
+    }
+    let member = joined.find((each) => each.userId === userId) ?? joined.find(isNamed)
     if (!member) {
       member = {
         no: '',
@@ -131,10 +142,11 @@ export async function syncEmployees() {
       }
       joined.push(member)
     }
+    Object.assign(member, { userId, name })
     if (!member.no || EMPLOYEES.some(({ no }) => no === member.no)) member.no = nextNumber()
     EMPLOYEES.push(member)
   }
-  if (joined.length > before) device.write(companyKey('ly_emp_sync'), joined)
+  if (JSON.stringify(joined) !== before) device.write(companyKey('ly_emp_sync'), joined)
 }
 
 /** "E" and one more than the highest number in use. */

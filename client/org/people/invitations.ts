@@ -1,5 +1,6 @@
 /** How a manager brings people into the company: by a code, or by name and phone; and the applications to decide. */
 import { html } from 'lit-html'
+import { nameFault } from '../../../api/names'
 import type { Applicant, DirectInvite } from '../../../api/org/people'
 import type { ServerRole } from '../../../api/shell/session'
 import { actions, button } from '../../kit/buttons'
@@ -49,7 +50,7 @@ export function vInvitePage() {
     ),
   })
   const direct = form({
-    name: field.text('员工姓名', { required: '请填写员工姓名', max: 50 }),
+    name: field.text('员工姓名', { required: '请填写员工姓名', max: 50, check: (name) => nameFault(name) }),
     phone: field.text('手机号（对方登录用）', {
       as: 'tel',
       required: '请填写手机号',
@@ -135,7 +136,7 @@ export function vPendingPage() {
 function applicantForm({ name, phone, dept_name, pos, role }: Applicant) {
   const depts = deptChoices(dept_name)
   return form({
-    name: field.text('姓名', { value: name, required: true, max: 50 }),
+    name: field.text('姓名', { value: name, required: true, max: 50, check: (name) => nameFault(name) }),
     phone: field.text('手机号（登录账号）', { value: phone, as: 'tel', hint: '11 位手机号', required: true }),
     deptName: field.select('部门', depts, { value: dept_name || depts[0], required: true }),
     pos: field.text('职务', { value: pos, hint: '如：机长 / 生产主管 / 印刷工', max: 50 }),

@@ -1,5 +1,6 @@
 /** Joining a company with the code that one of its managers has made. */
 import { html, nothing } from 'lit-html'
+import { nameFault } from '../../../api/names'
 import { askText, type Layer, say, sheet } from '../../kit/dialogs'
 import { field, form } from '../../kit/form'
 import { card, page } from '../../kit/page'
@@ -33,7 +34,11 @@ const invitation = (code: string) => apiGet(`/company/invite/info?code=${encodeU
 
 function joinForm(code: string, company: { companyName: string; deptName: string }, done: () => unknown) {
   const join = form({
-    name: field.text('你的姓名', { required: '请填写姓名（必填）', max: 50 }),
+    name: field.text('你的姓名', {
+      required: '请填写姓名（必填）',
+      max: 50,
+      check: (name) => nameFault(name),
+    }),
     phone: field.text('手机号（用于登录）', {
       as: 'tel',
       required: '请填写手机号（必填）',

@@ -1,5 +1,6 @@
 /** The members of the company: a member's page, and its changes by those who may make them. */
 import { html, nothing } from 'lit-html'
+import { nameFault } from '../../../api/names'
 import type { Member, ServerDept } from '../../../api/org/people'
 import { actions, button } from '../../kit/buttons'
 import { say } from '../../kit/dialogs'
@@ -84,7 +85,12 @@ export async function vMemberEdit(id: number) {
     return [...(isListed ? [] : [[SAME, now] as const]), [0, '未分组'] as const, ...list]
   }
   const edit = form({
-    name: field.text('姓名', { value: member.name, required: '姓名不能为空', max: 50 }),
+    name: field.text('姓名', {
+      value: member.name,
+      required: '姓名不能为空',
+      max: 50,
+      check: (name) => nameFault(name),
+    }),
     phone: field.text('手机号', {
       value: member.phone,
       as: 'tel',

@@ -1,4 +1,5 @@
 /** Who the signed-in user is, in the company's records and on this device. */
+import { myUser } from '../../shell/company'
 import { state } from '../../shell/state'
 import { type Employee, EMPLOYEES } from './employees'
 
@@ -9,5 +10,8 @@ export function curUid() {
 
 /** The user's employee record; empty when there is none. */
 export function myEmp(): Partial<Employee> {
-  return EMPLOYEES.find(({ name }) => name !== '' && name === state.user) ?? {}
+  const { id } = myUser()
+  const own = id ? EMPLOYEES.find(({ userId }) => userId === id) : undefined
+  // The demonstration's rows have no user ids until the members have been loaded.
+  return own ?? EMPLOYEES.find(({ name, userId }) => !userId && name !== '' && name === state.user) ?? {}
 }

@@ -8,7 +8,6 @@ import { ask, askText, menu, say } from '../../kit/dialogs'
 import { kpi, kpis, tag } from '../../kit/figures'
 import { field, form } from '../../kit/form'
 import { card, empty, failed, loading, notes, page, type View } from '../../kit/page'
-import { logAudit } from '../../shell/audit'
 import { apiPost, settled } from '../../shell/rest'
 import { backTo, c, here, show } from '../../shell/routing'
 import { state } from '../../shell/state'
@@ -243,7 +242,6 @@ async function saveDeptHead({ id = 0, n }: Dept, heads: string[]) {
   takeDepts(reply)
   for (const employee of activeEmps())
     if (employee.dept === n) employee.isHead = heads.includes(employee.name)
-  logAudit('设置部门主管', `${n} → ${heads.join('、') || '未设置'}`)
   const [head, ...deputies] = heads
   const lines = head
     ? [`正主管：${head}`, deputies.length && `副主管：${deputies.join('、')}`]

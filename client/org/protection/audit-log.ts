@@ -1,6 +1,7 @@
 /** The log of what was done: administrators read everyone's entries, everyone else their own. */
 import { html, nothing } from 'lit-html'
 import type { AuditEntry } from '../../../api/messaging/notices'
+import { tag } from '../../kit/figures'
 import { card, empty, page } from '../../kit/page'
 import { service } from '../../shell/service'
 import { AUDIT_LOG, sendAudit } from '../../shell/audit'
@@ -16,7 +17,7 @@ export function vAuditLog() {
     frame: (content) => page({ back: backTo('返回权限设置', 'vApprPerm'), title: '操作日志', sub }, content),
     async load() {
       if (!lyToken()) return { ok: true, data: ownEntries() }
-      // What this page has just logged belongs to what is asked for.
+      // Send this page's newest entries first, so that the list includes them.
       await sendAudit()
       return apiGet('/audit/list')
     },
@@ -32,10 +33,15 @@ function ownEntries() {
   return state.role === 'admin' ? AUDIT_LOG : AUDIT_LOG.filter(({ by }) => by === meName())
 }
 
-function entryCard({ at, by, action, detail }: AuditEntry) {
+function entryCard({ at, by, action, detail, deviceAt }: AuditEntry) {
+  const isReported = typeof deviceAt === 'string'
   return card(
     action,
-    [html`<p class="note">操作人：${by}</p>`, detail ? html`<p class="note">${detail}</p>` : nothing],
+    [
+      html`<p class="note">${isReported ? tag('设备上报', 'amber') : nothing} 操作人：${by}</p>`,
+      detail ? html`<p class="note">${detail}</p>` : nothing,
+      deviceAt && deviceAt !== at ? html`<p class="note">设备时间：${deviceAt}</p>` : nothing,
+    ],
     at,
   )
 }

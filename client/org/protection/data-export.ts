@@ -125,9 +125,9 @@ export async function exportAll() {
 }
 
 function tellAccountant() {
-  const to = activeEmps().find(({ pos }) => pos.includes('会计'))?.name
+  const to = activeEmps().find(({ pos }) => pos.includes('会计'))
   const notice = { title: '💾 数据已导出', body: `全量备份 ${today()}`, category: '系统' }
-  if (to) void settled(apiPost('/notice/push', { to, ...notice }))
+  if (to) void settled(apiPost('/notice/push', { to: to.userId ?? to.name, ...notice }))
 }
 
 /** A name that no module has gives an empty file. */

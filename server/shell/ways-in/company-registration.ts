@@ -6,6 +6,7 @@ import { newId } from '../../base/ids'
 import { beginOperations, INDUSTRIES } from '../industries'
 import { addDepartment } from '../../org/departments'
 import { addEmployee } from '../../org/employees'
+import { checkedName } from '../../org/people'
 import { hashPassword } from '../../base/passwords'
 import { addUser, openSession } from '../session'
 import { timeText } from '../../../api/times'
@@ -20,8 +21,10 @@ export const companyRegistration: Endpoints<Pick<WaysInApi, 'POST /company/regis
       await countAttempt(change, `register ${address}`, { most: 30, minutes: 60 })
       const industry = INDUSTRIES.find(({ code }) => code === body.industry)
       if (body.industry && !industry) refuse('没有这个行业，请重新选择')
-      // No service provider has a code yet; a wrong one must not pass for an unbound company.
+      // No service provider has a code yet, so every code is wrong. Ignoring it would hide that from the user.
       if (body.agentCode) refuse('推荐码无效，请核对后重填，或留空')
+      const name = checkedName(body.name, '管理员姓名')
+      const companyName = checkedName(body.companyName, '企业名称')
       const proof = await proveCode(request, body.phone, body.code)
       const password = await hashPassword(body.password)
 
@@ -32,17 +35,17 @@ export const companyRegistration: Endpoints<Pick<WaysInApi, 'POST /company/regis
         const now = Date.now()
         const { scale, province, city } = body
         await sql`insert into companies (id, name, short_name, industry, profile, created_at)
-          values (${company}, ${body.companyName}, ${shortName(body.companyName)}, ${body.industry},
+          values (${company}, ${companyName}, ${shortName(companyName)}, ${body.industry},
             ${JSON.stringify({ scale, province, city })}, ${now})`
         const post = { dept: '总经办', pos: '总经理' }
         await sql`insert into members (company, user_id, name, role, owner, dept, pos)
-          values (${company}, ${user}, ${body.name}, 'admin', 1, ${post.dept}, ${post.pos})`
-        const { dept: name, pos } = post
-        await addDepartment(sql, company, { name, parent: '', posts: [pos], heads: [body.name] })
+          values (${company}, ${user}, ${name}, 'admin', 1, ${post.dept}, ${post.pos})`
+        await addDepartment(sql, company, { name: post.dept, parent: '', posts: [post.pos], heads: [name] })
         // The head of the first department approves what has no other approver yet.
         await addEmployee(sql, company, {
           no: 'E001',
-          name: body.name,
+          name,
+          userId: user,
           ...post,
           tags: [],
           isHead: true,

@@ -1,0 +1,93 @@
+/**
+ * Finds people for other subsystems, which keep and notify them by user id. Only active members of the company are
+ * ever found. Each function takes the request as an endpoint gets it: `await headsOf(change, '生产部')`.
+ */
+import { bareName, nameFault } from '../../api/names'
+import type { Employee } from '../../api/org/people'
+import type { ServerRole } from '../../api/shell/session'
+import type { Caller } from '../base/caller'
+import type { Sql } from '../base/database'
+import { refuse } from '../base/endpoints'
+
+/** A request or a change in a company. An endpoint hands over what it was given; a job names the company itself. */
+export interface InCompany {
+  sql: Sql
+  session: Pick<Caller, 'company'>
+}
+
+export interface Person {
+  /** The user id. */
+  id: number
+  name: string
+  role: ServerRole
+  dept: string
+  pos: string
+}
+
+export function activeMembers({ sql, session }: InCompany) {
+  return sql<Person>`select user_id as id, name, role, dept, pos from members
+    where company = ${session.company} and status = 1 order by user_id`
+}
+
+/** Every company has an owner, who can't be disabled. */
+export async function ownerOf({ sql, session }: InCompany) {
+  const [owner] = await sql<Person>`select user_id as id, name, role, dept, pos from members
+    where company = ${session.company} and owner = 1`
+  return owner ?? refuse('企业没有主管理员')
+}
+
+export async function memberById({ sql, session }: InCompany, id: number): Promise<Person | undefined> {
+  const [member] = await sql<Person>`select user_id as id, name, role, dept, pos from members
+    where company = ${session.company} and user_id = ${id} and status = 1`
+  return member
+}
+
+/** Names are compared whole, without a title in "（）". An empty name is nobody, and so is a name that two people bear. */
+export async function memberByName(within: InCompany, name: string) {
+  return onlyOneNamed(await activeMembers(within), name)
+}
+
+/** The members who have exactly one of these roles: an administrator is not among the managers. */
+export async function membersByRole(within: InCompany, ...roles: ServerRole[]) {
+  return (await activeMembers(within)).filter(({ role }) => roles.includes(role))
+}
+
+/**
+ * The head of a department, then the deputies. Where the department names no heads, those whose employee record marks
+ * them as its head. A head who has left or has no account is left out.
+ */
+export async function headsOf(within: InCompany, dept: string): Promise<Person[]> {
+  const { sql, session } = within
+  const [row] = await sql<{ heads: string }>`
+    select heads from departments where company = ${session.company} and name = ${dept}`
+  const names: string[] = JSON.parse(row?.heads ?? '[]')
+  const members = await activeMembers(within)
+  const rows = await sql<{ user_id: number | null; data: string }>`
+    select user_id, data from employees where company = ${session.company} order by id`
+  const records = rows.map(({ user_id, data }) => ({ ...(JSON.parse(data) as Employee), userId: user_id }))
+  const working = records.filter(({ st }) => st !== '离职')
+  const own = working.filter((record) => record.dept === dept)
+
+  function idOf(name: string) {
+    const hasRecord = records.some((record) => bareName(record.name) === bareName(name))
+    if (!hasRecord) return onlyOneNamed(members, name)?.id
+    // Of two namesakes, the one who works in the department is meant.
+    return (onlyOneNamed(own, name) ?? onlyOneNamed(working, name))?.userId
+  }
+  const ids = names.length ? names.map(idOf) : own.filter(({ isHead }) => isHead).map(({ userId }) => userId)
+  return [...new Set(ids)].flatMap((id) => members.filter((member) => member.id === id))
+}
+
+/** A name that somebody typed, ready to be stored. Refuses an empty one, and one with characters that can't be seen. */
+export function checkedName(name: string, label?: string) {
+  const fault = nameFault(name, label)
+  return fault ? refuse(fault) : name.trim()
+}
+
+function onlyOneNamed<Named extends { name: string }>(people: Named[], name: string) {
+  const bare = bareName(name)
+  const named = bare ? people.filter((each) => bareName(each.name) === bare) : []
+  // A title tells namesakes apart: 王伟（机长） is not 王伟（会计）.
+  const found = named.length > 1 ? named.filter((each) => each.name === name) : named
+  return found.length === 1 ? found[0] : undefined
+}
