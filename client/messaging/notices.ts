@@ -3,7 +3,7 @@ import type { NewNotice, ServerNotice } from '../../api/messaging/notices'
 import { todayHM, ymd } from '../kit/dates'
 import { firstRows, onReload, refill } from '../shell/storage/lists'
 import { outbox } from '../shell/storage/outbox'
-import { apiGet, apiPost, settled } from '../shell/rest'
+import { apiGet, postWithKey, settled } from '../shell/rest'
 import { show } from '../shell/routing'
 
 export interface Notice {
@@ -19,7 +19,7 @@ export interface Notice {
 /** Newest first, at most 60. */
 export const NOTICES: Notice[] = []
 
-const unsent = outbox<NewNotice>(([notice]) => apiPost('/notice/push', notice!))
+const unsent = outbox<NewNotice>(([notice], key) => postWithKey(key, '/notice/push', notice!))
 
 /** Tells everyone who works on this device. */
 export function pushNotice(text: string, type?: string, unused?: undefined): void
