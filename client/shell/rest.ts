@@ -66,14 +66,16 @@ export async function request(
   body?: unknown,
   options?: Options,
 ): Promise<Reply> {
-  const reply = send(method, path, body, options).then(async (response): Promise<Reply> => {
+  const reply = transmit(method, path, body, options).then(async ({ response, answered }): Promise<Reply> => {
     const envelope = await response.json()
-    return TRY_AGAIN.includes(response.status) ? { ...envelope, ok: false, offline: true } : envelope
+    if (TRY_AGAIN.includes(response.status)) return { ...envelope, ok: false, offline: true }
+    answered?.()
+    return envelope
   })
   if (method !== 'GET') {
     changes.add(reply)
-    const answered = () => changes.delete(reply)
-    reply.then(answered, answered)
+    const forget = () => changes.delete(reply)
+    reply.then(forget, forget)
   }
   return reply
 }
@@ -87,12 +89,20 @@ export async function allSent(patience = 5000) {
   while (changes.size && Date.now() < until) await new Promise((go) => setTimeout(go, 50))
 }
 
-export async function send(
+/** Like `request`, for a caller that needs the status or a file. */
+export async function send(method: Method, path: string, body?: unknown, options?: Options) {
+  const { response, answered } = await transmit(method, path, body, options)
+  if (answered && (await isAnswer(response))) answered()
+  return response
+}
+
+/** `answered` gives up the request's key. It is called once the whole answer has arrived. */
+async function transmit(
   method: Method,
   path: string,
   body?: unknown,
   { auth = true, key, ...init }: Options = {},
-): Promise<Response> {
+): Promise<{ response: Response; answered?(): void }> {
   // The page is about to reload, and its data still belongs to the previous session.
   if (stopped) return new Promise(() => {})
   const headers: Record<string, string> = {}
@@ -109,7 +119,6 @@ export async function send(
     body: json,
     ...init,
   })
-  if (kept && (await isAnswer(response))) kept.answered()
   if (stopped) return new Promise(() => {})
   // A late answer to a session that the page has left says nothing about the present one.
   if (token && token === lyToken()) {
@@ -119,7 +128,7 @@ export async function send(
     }
     followRights(response)
   }
-  return response
+  return { response, answered: kept?.answered }
 }
 
 /** A reply that breaks off is no answer, and neither is a page that a proxy sends in place of the back end. */
