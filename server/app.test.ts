@@ -57,7 +57,10 @@ test('a fault inside tells the user nothing of itself, and the log everything', 
 test('half an emoji is replaced, and what could not be stored or read again is refused', async () => {
   const save = (more: string) =>
     at.call('POST /hr/emp/save', { token, body: JSON.stringify(employee).replace('}', `,${more}}`) })
-  expect(await save('"name": "周\\u0000一"')).toMatchObject({ status: 400, msg: '内容含有无法保存的字符' })
+  expect(await save('"name": "周\\u0000一"')).toMatchObject({
+    status: 400,
+    msg: '内容含有不可见字符，请重新输入',
+  })
   expect(await save('"x": 1e999')).toMatchObject({ status: 400, msg: '数字过大，无法保存' })
   expect(await save(`"x": ${'['.repeat(200)}${']'.repeat(200)}`)).toMatchObject({ status: 400 })
   expect(await at.call('PUT /member/abc', { token, body: { pos: '工人' } })).toMatchObject({ status: 400 })

@@ -39,7 +39,7 @@ const BUILT_IN = new Set(Object.getOwnPropertyNames(Object.prototype))
 
 function checkedText(text: string) {
   // PostgreSQL can't store this character.
-  if (text.includes('\0')) refuse('内容含有无法保存的字符', 400)
+  if (text.includes('\0')) refuse('内容含有不可见字符，请重新输入', 400)
   // `PRICES[text]` would find "constructor" or "__proto__" in every object.
   if (text.length <= 20 && BUILT_IN.has(text)) refuse(`不能使用「${text}」，请换一个写法`, 400)
   // A device that shortens a text may cut an emoji in half. The half becomes "�", and the rest is kept.
