@@ -109,7 +109,9 @@ test.each([
     if ([400, 401, 500].includes(reply.status))
       faults.push(`${key} was not really tried: ${JSON.stringify(reply)}`)
     // The first call has shown which query names the endpoint reads.
-    const text = JSON.stringify([reply, queryOf(key) && (await ask(queryOf(key)))])
+    const byQuery = queryOf(key) ? await ask(queryOf(key)) : undefined
+    if (byQuery?.status === 500) faults.push(`${key}${queryOf(key)} fails, perhaps on a row of company KEY`)
+    const text = JSON.stringify([reply, byQuery])
     if (text.includes('甲方机密')) faults.push(`${key} shows ${text}`)
     // Reading only the tables that were written to keeps the test's time in proportion to the system's size.
     for (const [table, rows] of await dump(user, await writtenTables())) {
