@@ -1,16 +1,18 @@
 /**
  * Calls every endpoint that there is, with a body made from its own schema: without a session, as another company,
- * and without the right. An endpoint or a table that is added later is in it by itself.
+ * without the right, and with bad input. An endpoint or a table that is added later is in it by itself. What the test
+ * has to be told about a subsystem stands in that subsystem's `access-samples.ts` (see `testing/access.ts`).
  *
  * Every table gets one row of company KEY. Its keys all are KEY too, so whatever an attacker asks for by id is that
  * row; its other texts are SECRET.
  */
 import type { TSchema } from '@sinclair/typebox'
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest'
 import { groupBy } from '../client/kit/groups'
 import type { AnyEndpoint } from './base/endpoints'
 import { hashOf } from './base/caller'
 import { endpoints } from './subsystems'
+import { BAD_IN_ADDRESS, badBodies, declared, watchQuery, watchTables } from './testing/access'
 import { openTestApp, type TestApp } from './testing/app'
 
 /** Whoever knows the address may call these. A new one is a decision: it needs a limit on attempts, or a secret. */
@@ -32,7 +34,7 @@ const OPEN = [
   'GET /files/:id',
 ]
 
-/** Speak of the person, at whichever company: the way to another one, the devices that are signed in. */
+/** These are about the person, not one company: switching to another one, the devices that are signed in. */
 const ACROSS = [
   'POST /auth/switch',
   'GET /auth/mycompanies',
@@ -58,10 +60,19 @@ const KEY = 7007007
 const SECRET = '{"secret":"甲方机密"}'
 const OTHER = 8008008
 
+for (const { open = [], across = [], values, forms = [] } of declared) {
+  OPEN.push(...open)
+  ACROSS.push(...across)
+  Object.assign(VALUES, values)
+  FORMS.push(...forms)
+}
+
 const all = Object.entries(endpoints as unknown as Record<string, AnyEndpoint>)
 const guarded = all.filter(([key]) => !OPEN.includes(key))
+const queryNames = new Map(all.map(([key, endpoint]) => [key, watchQuery(endpoint)]))
 
 let at: TestApp
+let writtenTables: () => Promise<string[]>
 let tables: Map<string, Column[]>
 beforeAll(async () => {
   at = await openTestApp()
@@ -71,6 +82,7 @@ beforeAll(async () => {
     `insert into companies (id, name, short_name, industry, created_at) values (${OTHER}, '乙', '乙', '', 0)`,
   )
   await raw(`insert into users (id, password, created_at) values (${OTHER}, '', 0)`)
+  writtenTables = await watchTables(at.database, [...tables.keys()].filter(ownerOf))
 })
 afterAll(() => at.close())
 
@@ -89,17 +101,26 @@ test.each([
   ['another company of the same person', KEY, ACROSS],
 ])('%s sees and changes nothing', async (_, user, exceptions) => {
   const faults = []
-  let before = await dump(user)
+  const before = await dump(user)
   for (const [key, endpoint] of guarded.filter(([key]) => !exceptions.includes(key))) {
-    const reply = await at.call(pathOf(key), { token: await enter(OTHER, user), body: bodyOf(endpoint) })
-    const text = JSON.stringify(reply)
-    if ([400, 401, 500].includes(reply.status)) faults.push(`${key} was not really tried: ${text}`)
+    const ask = async (query = '') =>
+      at.call(pathOf(key) + query, { token: await enter(OTHER, user), body: bodyOf(endpoint) })
+    const reply = await ask()
+    if ([400, 401, 500].includes(reply.status))
+      faults.push(`${key} was not really tried: ${JSON.stringify(reply)}`)
+    // The first call has shown which query names the endpoint reads.
+    const byQuery = queryOf(key) ? await ask(queryOf(key)) : undefined
+    if (byQuery?.status === 500) faults.push(`${key}${queryOf(key)} fails, perhaps on a row of company KEY`)
+    const text = JSON.stringify([reply, byQuery])
     if (text.includes('甲方机密')) faults.push(`${key} shows ${text}`)
-    const after = await dump(user)
-    if (after !== before) faults.push(`${key} changes ${difference(before, after)}`)
-    before = after
+    // Reading only the tables that were written to keeps the test's time in proportion to the system's size.
+    for (const [table, rows] of await dump(user, await writtenTables())) {
+      if (rows !== before.get(table)) faults.push(`${key} changes ${difference(before.get(table)!, rows)}`)
+      before.set(table, rows)
+    }
   }
   expect(faults).toEqual([])
+  expect(await dump(user)).toEqual(before)
 })
 
 test('who has no right is refused, and changes nothing', async () => {
@@ -110,8 +131,49 @@ test('who has no right is refused, and changes nothing', async () => {
     if (reply.status !== 403) faults.push(`${key} answers ${JSON.stringify(reply)}`)
   }
   expect(faults).toEqual([])
-  expect(await dump()).toBe(before)
+  expect(await dump()).toEqual(before)
 })
+
+describe('bad input never gives a server error', () => {
+  // Reads come last, so that they meet whatever the changes have stored.
+  const isRead = ([key]: [string, unknown]) => Number(key.startsWith('GET '))
+  beforeAll(() => vi.spyOn(console, 'warn').mockReturnValue().mockRestore)
+
+  test.each(all.toSorted((a, b) => isRead(a) - isRead(b)))('%s', async (key, endpoint) => {
+    const body = JSON.stringify(bodyOf(endpoint))
+    const requests = [
+      ...(body ? badBodies(bodyOf(endpoint)) : []).map((body) => ({ path: pathOf(key), body })),
+      ...badAddresses(key).map((path) => ({ path, body })),
+    ]
+    const faults = []
+    let token = await enter(OTHER, OTHER)
+    for (const { path, body } of requests) {
+      let reply = await at.call(path, { token, body })
+      // The request before has ended the session, or taken its rights.
+      if ([401, 403].includes(reply.status))
+        reply = await at.call(path, { token: (token = await enter(OTHER, OTHER)), body })
+      if (reply.status >= 500) faults.push(`${path} ${body ?? ''}`.replace(/\w{100,}|[[\]]{100,}/g, '…'))
+    }
+    expect(faults).toEqual([])
+  })
+})
+
+/** The request's address with one bad value in its path or its query, and with each query name twice. */
+function badAddresses(key: string) {
+  const inPath = (key.match(/:\w+/g) ?? []).flatMap((name) =>
+    BAD_IN_ADDRESS.map((bad) => pathOf(key.replace(name, bad))),
+  )
+  const inQuery = [...queryNames.get(key)!].flatMap((name) =>
+    [...BAD_IN_ADDRESS, `1&${name}=2`].flatMap((bad) => [`?${name}=${bad}`, queryOf(key, { [name]: bad })]),
+  )
+  return [...inPath, ...[...new Set(['', ...inQuery])].map((query) => pathOf(key) + query)]
+}
+
+/** Every query name that the endpoint has read so far, with the key of company KEY's rows unless `given` has another. */
+function queryOf(key: string, given: Record<string, string> = {}) {
+  const pairs = [...queryNames.get(key)!].map((name) => `${name}=${given[name] ?? KEY}`)
+  return pairs.length ? `?${pairs.join('&')}` : ''
+}
 
 /** A new session for each request, since some requests end it, or the membership. At company OTHER it is the owner's. */
 async function enter(company: number, user: number) {
@@ -203,16 +265,27 @@ async function plant(table: string, columns: Column[]) {
   await raw(`insert into ${table} (${names}) values (${filled.map(valueOf)})`)
 }
 
-/** Everything of company KEY as text, apart from sessions and from what is the asking person's own. */
-async function dump(user = OTHER) {
-  const rows = []
-  for (const [table, columns] of tables) {
-    const owner = ['company', 'id'].find((name) => columns.some((column) => column.name === name))
+/** The rows of company KEY as a text for each table, apart from sessions and from what is the asking person's own. */
+async function dump(user = OTHER, names = [...tables.keys()]) {
+  const dumped = new Map<string, string>()
+  for (const table of names) {
+    const owner = ownerOf(table)
     if (!owner || table === 'sessions' || (table === 'users' && user === KEY)) continue
-    const own = await raw(`select * from ${table} where ${owner} = '${KEY}' order by 1, 2`)
-    rows.push(...own.map((row) => `${table} ${JSON.stringify(row)}`))
+    const own = await raw(`select * from ${table} where ${owner} = '${KEY}'`)
+    dumped.set(
+      table,
+      own
+        .map((row) => `${table} ${JSON.stringify(row)}`)
+        .toSorted()
+        .join('\n'),
+    )
   }
-  return rows.join('\n')
+  return dumped
+}
+
+/** The column that tells whose row it is. */
+function ownerOf(table: string) {
+  return ['company', 'id'].find((name) => tables.get(table)!.some((column) => column.name === name))
 }
 
 function difference(before: string, after: string) {

@@ -1,3 +1,4 @@
+import { gunzipSync } from 'node:zlib'
 import { expect, test, vi } from 'vitest'
 import { shareTestApp } from './testing/app'
 
@@ -51,4 +52,29 @@ test('a fault inside tells the user nothing of itself, and the log everything', 
   expect(String(log.mock.calls[0])).toMatch(/notices/)
   await at.database.change(({ sql }) => sql`alter table lost rename to notices`)
   log.mockRestore()
+})
+
+test('half an emoji is replaced, and what could not be stored or read again is refused', async () => {
+  const save = (more: string) =>
+    at.call('POST /hr/emp/save', { token, body: JSON.stringify(employee).replace('}', `,${more}}`) })
+  expect(await save('"name": "周\\u0000一"')).toMatchObject({
+    status: 400,
+    msg: '内容含有不可见字符，请重新输入',
+  })
+  expect(await save('"x": 1e999')).toMatchObject({ status: 400, msg: '数字过大，无法保存' })
+  expect(await save(`"x": ${'['.repeat(200)}${']'.repeat(200)}`)).toMatchObject({ status: 400 })
+  expect(await at.call('PUT /member/abc', { token, body: { pos: '工人' } })).toMatchObject({ status: 400 })
+  expect(await save('"pos": "👷工人\\ud83d"')).toMatchObject({ ok: true })
+  expect(JSON.stringify(await at.call('GET /hr/emps', { token }))).toContain('👷工人\uFFFD')
+})
+
+test('a large reply is compressed for a client that takes it, and a small one never', async () => {
+  const items = Array.from({ length: 100 }, (_, i) => ({ ...employee, no: `Z${i}`, name: `工人${i}` }))
+  await at.call('POST /hr/emp/bulk', { token, body: { items } })
+  const get = (url: string, accepted: string) =>
+    at.app.inject({ url, headers: { authorization: `Bearer ${token}`, 'accept-encoding': accepted } })
+  const [small, plain] = [await get('/api/hr/emps', 'gzip, deflate'), await get('/api/hr/emps', 'identity')]
+  expect(small.headers['content-encoding']).toBe('gzip')
+  expect(gunzipSync(small.rawPayload).toString()).toBe(plain.body)
+  expect((await get('/api/me', 'gzip')).headers['content-encoding']).toBeUndefined()
 })

@@ -1,6 +1,7 @@
 import fastify from 'fastify'
 import { type Database, Unavailable } from './base/database'
 import { Refusal, serveEndpoints } from './base/endpoints'
+import { BAD_VALUE, isBadValue } from './base/input'
 import { servePages } from './base/pages'
 import { endpoints, subsystems } from './subsystems'
 
@@ -13,8 +14,8 @@ export function buildApp(
     bodyLimit: 1_000_000,
     requestTimeout: 300_000, // the largest file over a slow line
     trustProxy: 'loopback',
-    // A record keeps fields that only its screen knows, and a number sent as text is a mistake worth telling.
-    // `verbose` brings the field's title along, which the message names.
+    // Fields that the schema doesn't name are kept, and a number sent as text is refused.
+    // `verbose` puts the field's title into the error, for the message to the user.
     ajv: { customOptions: { removeAdditional: false, coerceTypes: false, verbose: true } },
   })
 
@@ -26,27 +27,35 @@ export function buildApp(
     })
     // Requests carry their token themselves, never a cookie, so a client served elsewhere may call.
     if (/^\/(api\/|factory\/version\.json)/.test(request.url))
-      reply.headers({ 'access-control-allow-origin': '*', 'access-control-expose-headers': 'x-rights' })
+      reply.headers({
+        'access-control-allow-origin': '*',
+        'access-control-expose-headers': 'x-rights, content-disposition',
+      })
     next()
   })
   app.options('/api/*', async (_, reply) =>
     reply
       .headers({
         'access-control-allow-methods': 'GET, POST, PUT',
-        'access-control-allow-headers': 'authorization, content-type',
+        'access-control-allow-headers': 'authorization, content-type, idempotency-key',
         'access-control-max-age': '86400',
       })
       .code(204)
       .send(),
   )
 
-  app.setErrorHandler((error: Error & { statusCode?: number; validation?: Invalid[] }, request, reply) => {
+  app.setErrorHandler((error: Failure, request, reply) => {
     if (error instanceof Refusal) return reply.code(error.status).send({ ok: false, msg: error.msg })
     if (error instanceof Unavailable) return reply.code(503).send({ ok: false, msg: error.message })
     if (error.validation) return reply.code(400).send({ ok: false, msg: invalidText(error.validation) })
     if (error.statusCode === 413) return reply.code(413).send({ ok: false, msg: '内容过大，无法保存' })
     if (error.statusCode && error.statusCode < 500)
       return reply.code(error.statusCode).send({ ok: false, msg: '请求格式有误' })
+    if (isBadValue(error)) {
+      // The value may also come from a mistake in the endpoint. The error's text isn't logged, as it quotes the value.
+      console.warn(request.method, request.routeOptions.url, 'bad value', error.code ?? error.name)
+      return reply.code(400).send({ ok: false, msg: BAD_VALUE })
+    }
     console.error(request.method, request.routeOptions.url, error)
     return reply.code(500).send({ ok: false, msg: '服务器出错，请稍后重试' })
   })
@@ -62,6 +71,8 @@ export function buildApp(
   return app
 }
 
+type Failure = Error & { code?: string; statusCode?: number; validation?: Invalid[] }
+
 interface Invalid {
   keyword: string
   instancePath: string
@@ -71,7 +82,7 @@ interface Invalid {
 
 /** Names the field by its title, and says what is wrong with it. */
 function invalidText(all: Invalid[]) {
-  // Of a choice, the last one speaks of the whole, those before it of each alternative.
+  // A union gives one error for each alternative, and a last one for the field as a whole.
   const { keyword, instancePath, parentSchema, params } = all.at(-1)!
   const missing = params.missingProperty as string | undefined
   const [, row] = /\/(\d+)/.exec(instancePath) ?? []

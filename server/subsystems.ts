@@ -2,6 +2,7 @@
 import type { Api } from '../api/contract'
 import { joined } from '../api/joined'
 import type { Endpoints } from './base/endpoints'
+import { pruneAnswers } from './base/once'
 import type { Subsystem } from './base/subsystem'
 import { baseTables } from './base/tables'
 import { approvalDocuments } from './approval/documents'
@@ -55,4 +56,4 @@ export const subsystems: readonly Subsystem[] = all
 export const endpoints: Endpoints<Api> = joined(...all.map((each) => each.endpoints))
 export const tables = joined(baseTables, ...subsystems.map((each) => each.tables ?? {}))
 export const demos = joined(...subsystems.map((each) => each.demo ?? {}))
-export const jobs = joined(...subsystems.map((each) => each.jobs ?? {}))
+export const jobs = joined({ pruneAnswers }, ...subsystems.map((each) => each.jobs ?? {}))

@@ -31,8 +31,6 @@ export const NewMessage = Type.Object({
   ckey: Type.String({ maxLength: 60 }),
   content: Type.String({ minLength: 1, maxLength: 20_000, title: '消息' }),
   more: Type.Optional(MessageMore),
-  /** Tells one message from another: sent again after a lost reply, it stands there only once. */
-  once: Type.Optional(Type.String({ minLength: 8, maxLength: 100 })),
 })
 export type NewMessage = Static<typeof NewMessage>
 
@@ -75,6 +73,7 @@ export interface CorpMessage {
   content: string
   at: number
   more?: MessageMore
+  /** The key of the request that brought it. The sender's device knows its own message by this. */
   once?: string
   recalled?: true
 }

@@ -3,10 +3,10 @@ import type { MessageMore } from '../../api/messaging/chats'
 import type { Reply } from '../../api/contract'
 import { nowHM } from '../kit/dates'
 import { dataAddress } from '../kit/files'
-import { randomId } from '../kit/random'
 import { inTime } from '../shell/connections'
 import { isDemoCo, unsaved } from '../shell/storage/lists'
-import { apiPost, hasEnded, lyToken, settled } from '../shell/rest'
+import { newKey } from '../shell/request-keys'
+import { apiPost, hasEnded, lyToken, postWithKey, settled } from '../shell/rest'
 import {
   type Chat,
   CHATS,
@@ -31,7 +31,7 @@ export function send(chat: Chat, said: Partial<Message>) {
     ts: now,
     ...firstReceipt(chat),
     ...said,
-    once: randomId(),
+    once: newKey(),
     waits: true,
   }
   MSGS[chat.id]!.push(message)
@@ -115,16 +115,16 @@ export function wayOf(chat: Chat): 'carried' | 'here' | 'unknown' | 'nobody' {
 
 /** False when there was no answer. */
 async function post({ ckey = '' }: Chat, message: Message) {
-  const { file, once } = message
+  const { file, once = newKey() } = message
   if (file && !file.url) {
     // After a reload, the device gives the content back first.
     await contentsRestored()
-    const stored = await upload(file)
+    const stored = await upload(file, once)
     if (!stored.ok) return refuse(message, stored)
     file.url = stored.data.url
   }
-  const said = { ckey, content: lastLine(message), more: moreOf(message), once }
-  const reply = await inTime((signal) => apiPost('/corp/msg', said, true, signal))
+  const said = { ckey, content: lastLine(message), more: moreOf(message) }
+  const reply = await inTime((signal) => postWithKey(once, '/corp/msg', said, signal))
   if (!reply.ok) return refuse(message, reply)
   const { id, at: ts } = reply.data
   Object.assign(message, { id, ts })
@@ -139,12 +139,16 @@ function refuse(message: Message, { offline, msg }: { offline?: boolean; msg?: s
   return true
 }
 
-async function upload({ name, blob }: Attachment): Promise<Reply<{ url: string }>> {
+/** Under the message's key, a second upload answers the same address, so the message too stays the same request. */
+async function upload({ name, blob }: Attachment, key: string): Promise<Reply<{ url: string }>> {
   // A file of an unknown kind has a type all the same.
   const typed = blob?.type ? blob : blob && new Blob([blob], { type: 'application/octet-stream' })
   const data = typed && (await dataAddress(typed))
   if (!data) return { ok: false, msg: '文件无法读取，可能已被移动或修改' }
-  return inTime((signal) => apiPost('/files', { data, name: name.slice(0, 200) }, true, signal), data.length)
+  return inTime(
+    (signal) => postWithKey(key, '/files', { data, name: name.slice(0, 200) }, signal),
+    data.length,
+  )
 }
 
 function moreOf({ at, loc, code, file }: Message): MessageMore | undefined {

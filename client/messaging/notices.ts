@@ -4,7 +4,7 @@ import type { Employee } from '../../api/org/people'
 import { todayHM, ymd } from '../kit/dates'
 import { firstRows, onReload, refill } from '../shell/storage/lists'
 import { outbox } from '../shell/storage/outbox'
-import { apiGet, apiPost, settled } from '../shell/rest'
+import { apiGet, postWithKey, settled } from '../shell/rest'
 import { show } from '../shell/routing'
 
 export interface Notice {
@@ -20,7 +20,7 @@ export interface Notice {
 /** Newest first, at most 60. */
 export const NOTICES: Notice[] = []
 
-const unsent = outbox<NewNotice>(([notice]) => apiPost('/notice/push', notice!))
+const unsent = outbox<NewNotice>(([notice], key) => postWithKey(key, '/notice/push', notice!))
 
 /** An employee, or only a name where a record holds no more. */
 type Receiver = Pick<Employee, 'name' | 'userId'> | string

@@ -7,13 +7,13 @@ import { todayHM, ymd, ymdHM } from '../kit/dates'
 import { meName } from './company'
 import { firstRows, onReload, refill } from './storage/lists'
 import { outbox } from './storage/outbox'
-import { apiPost } from './rest'
+import { postWithKey } from './rest'
 import { BRAND } from './state'
 
 /** What this page has logged, newest first. */
 export const AUDIT_LOG: AuditEntry[] = []
 
-const unsent = outbox<AuditEntry>((entries) => apiPost('/audit/add', { entries }), {
+const unsent = outbox<AuditEntry>((entries, key) => postWithKey(key, '/audit/add', { entries }), {
   most: 500,
   key: 'ly_unsent_audit',
 })

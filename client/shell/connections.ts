@@ -6,10 +6,13 @@ import type { Reply } from '../../api/contract'
 import { backend } from '../kit/backend'
 import { settled } from './rest'
 
-/** What a browser opens to one back end. */
+/** How many connections a browser opens to one back end. */
 const CONNECTIONS = 6
 
-/** Asks once more, over a new connection, when no answer came in time: sooner first, then with patience. */
+/**
+ * Waits a short time for the answer, then asks again over a new connection and waits longer. A POST keeps its key for
+ * the second try, so it counts once.
+ */
 export async function inTime<T extends Reply>(
   request: (signal: AbortSignal) => Promise<T>,
   /** How much is sent, in bytes. */
@@ -22,7 +25,7 @@ export async function inTime<T extends Reply>(
   return settled(request(AbortSignal.timeout(15_000 + length / 10)))
 }
 
-/** Small requests take up the connections that lie idle, close those that are dead, and so lead to a new one. */
+/** Occupies the idle connections with small requests. The dead ones are closed, and the browser opens a new one. */
 async function renew() {
   const asked = Array.from({ length: CONNECTIONS - 1 }, (_, at) =>
     fetch(backend(`/factory/version.json?${at}`), {
@@ -31,6 +34,6 @@ async function renew() {
       signal: AbortSignal.timeout(5000),
     }),
   )
-  // The first answer has come over a living one.
+  // One answer is enough: its connection works.
   await Promise.any(asked).catch(() => {})
 }

@@ -1,6 +1,7 @@
 /** Every request to the back end. Paths, bodies and replies are typed by the contract. */
 import type { BesideOf, BodyOf, DataOf, Method, Reply, RouteOf } from '../../api/contract'
 import { backend } from '../kit/backend'
+import { keyFor } from './request-keys'
 import { device } from './storage/device'
 
 type Known<M extends Method, Path extends string> = [RouteOf<M, Path>] extends [never] ? never : unknown
@@ -24,6 +25,16 @@ export function apiPost<const Path extends string>(
   return request('POST', path, body ?? {}, { auth, signal }) as Answer<'POST', Path>
 }
 
+/** For a request that is kept on the device until it is answered. Its key, from `newKey()`, is kept with it. */
+export function postWithKey<const Path extends string>(
+  key: string,
+  path: Path & Known<'POST', Path>,
+  body: BodyOf<RouteOf<'POST', Path>>,
+  signal?: AbortSignal,
+): Answer<'POST', Path> {
+  return request('POST', path, body, { key, signal }) as Answer<'POST', Path>
+}
+
 export function apiPut<const Path extends string>(
   path: Path & Known<'PUT', Path>,
   body: BodyOf<RouteOf<'PUT', Path>>,
@@ -38,7 +49,12 @@ export function lyToken() {
 interface Options extends RequestInit {
   /** False for a request that belongs to no session. */
   auth?: boolean
+  /** The request's key, where the caller keeps it. Otherwise `send` keeps one while the page is open. */
+  key?: string
 }
+
+/** A proxy or the back end says "try again". The request may or may not have been carried out. */
+const TRY_AGAIN = [502, 503, 504]
 
 /**
  * Sends a request in the page's session. The reply's envelope comes back whatever the status; without an answer, or
@@ -50,40 +66,57 @@ export async function request(
   body?: unknown,
   options?: Options,
 ): Promise<Reply> {
-  const reply = send(method, path, body, options).then((response): Promise<Reply> => response.json())
+  const reply = transmit(method, path, body, options).then(async ({ response, answered }): Promise<Reply> => {
+    const envelope = await response.json()
+    if (TRY_AGAIN.includes(response.status)) return { ...envelope, ok: false, offline: true }
+    answered?.()
+    return envelope
+  })
   if (method !== 'GET') {
     changes.add(reply)
-    const answered = () => changes.delete(reply)
-    reply.then(answered, answered)
+    const forget = () => changes.delete(reply)
+    reply.then(forget, forget)
   }
   return reply
 }
 
-/** Those that are on their way. */
+/** The POSTs and PUTs that are on their way. */
 const changes = new Set<Promise<Reply>>()
 
-/** Waits until all changes have been answered, and those that followed them: the end of a session would refuse them. */
+/** Waits until no change is on its way any more. Call it before a session ends, or they would be refused. */
 export async function allSent(patience = 5000) {
   const until = Date.now() + patience
   while (changes.size && Date.now() < until) await new Promise((go) => setTimeout(go, 50))
 }
 
-export async function send(
+/** Like `request`, for a caller that needs the status or a file. */
+export async function send(method: Method, path: string, body?: unknown, options?: Options) {
+  const { response, answered } = await transmit(method, path, body, options)
+  if (answered && (await isAnswer(response))) answered()
+  return response
+}
+
+/** `answered` gives up the request's key. It is called once the whole answer has arrived. */
+async function transmit(
   method: Method,
   path: string,
   body?: unknown,
-  { auth = true, ...init }: Options = {},
-): Promise<Response> {
-  // The page is about to load again: what it holds belongs to the session before.
+  { auth = true, key, ...init }: Options = {},
+): Promise<{ response: Response; answered?(): void }> {
+  // The page is about to reload, and its data still belongs to the previous session.
   if (stopped) return new Promise(() => {})
   const headers: Record<string, string> = {}
   const token = auth && lyToken()
   if (token) headers.Authorization = `Bearer ${token}`
   if (body !== undefined) headers['Content-Type'] = 'application/json'
+  const json = JSON.stringify(body)
+  const kept = method === 'GET' || key ? undefined : keyFor(`${method} ${path} ${json}`)
+  key ??= kept?.key
+  if (key) headers['Idempotency-Key'] = key
   const response = await fetch(backend(`/api${path}`), {
     method,
     headers,
-    body: JSON.stringify(body),
+    body: json,
     ...init,
   })
   if (stopped) return new Promise(() => {})
@@ -95,12 +128,23 @@ export async function send(
     }
     followRights(response)
   }
-  return response
+  return { response, answered: kept?.answered }
+}
+
+/** A reply that breaks off is no answer, and neither is a page that a proxy sends in place of the back end. */
+async function isAnswer(response: Response) {
+  if (TRY_AGAIN.includes(response.status)) return false
+  const copy = response.clone()
+  const isFile = response.headers.has('content-disposition')
+  return (isFile ? copy.blob() : copy.json()).then(
+    () => true,
+    () => false,
+  )
 }
 
 let ended = ''
 
-/** The back end no longer knows the session: what it refuses now, it may take after the next sign-in. */
+/** Whether the back end has ended the session. A request refused for that reason can be sent after the next sign-in. */
 export function hasEnded() {
   return ended !== '' && ended === lyToken()
 }
@@ -126,7 +170,7 @@ export function onRefused(hear: typeof refused) {
 let rights: string | null = null
 let rightsChanged = () => {}
 
-/** Hears when the user may do something else than before: a reply says so, or a request was refused. */
+/** Hears when the user's rights have changed: a reply's header says so, or a request was forbidden. */
 export function onRightsChanged(hear: typeof rightsChanged) {
   rightsChanged = hear
 }

@@ -2,6 +2,7 @@
  * The other end of the measurements: sends one request over and over, from a process of its own, on connections
  * that stay open. Prints how many replies a second said `ok`. `#` in the body becomes a number of its own.
  */
+import { randomUUID } from 'node:crypto'
 import { connect } from 'node:net'
 
 const { port, token, method, path, body = '', connections, seconds } = JSON.parse(process.argv[2])
@@ -12,7 +13,9 @@ let running = true
 function request() {
   if (method === 'GET') return `${head}\r\n`
   const own = body.replace('#', String(count))
-  return `${head}content-type: application/json\r\ncontent-length: ${Buffer.byteLength(own)}\r\n\r\n${own}`
+  // A key like the client's: the time, then something random.
+  const key = Date.now().toString(36).padStart(9, '0') + randomUUID()
+  return `${head}idempotency-key: ${key}\r\ncontent-type: application/json\r\ncontent-length: ${Buffer.byteLength(own)}\r\n\r\n${own}`
 }
 
 function open() {

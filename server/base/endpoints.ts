@@ -1,4 +1,4 @@
-/** What an endpoint is, and how a request becomes one: session, right, body, one transaction, reply. */
+/** What an endpoint is, and the way of a request: session, right, input, one transaction, reply. */
 import type { TSchema } from '@sinclair/typebox'
 import type { FastifyInstance, FastifyReply, FastifyRequest } from 'fastify'
 import type { Api, BesideOf, BodyOf, DataOf, Method } from '../../api/contract'
@@ -6,6 +6,13 @@ import type { Module } from '../../api/modules'
 import type { ServerRole } from '../../api/shell/session'
 import { type Change, type Database, Json } from './database'
 import { type Caller, findCaller, mayUse } from './caller'
+import { checkingNumbers, checkInput } from './input'
+import { changeOnce, keyedOf, stepsOnce } from './once'
+import { refuse } from './refusal'
+import { File, type Outcome, sendOutcome } from './replies'
+
+export { Refusal, refuse } from './refusal'
+export { File } from './replies'
 
 /** Who may call: everyone, every member of the company, a role or above, the owner, or who may use a module. */
 export type Right =
@@ -18,11 +25,13 @@ type Open<Key extends string> = Key extends keyof Api
   : false
 
 interface Request<Key extends string> {
-  /** Who asks; nobody where the contract says `open`. */
+  /** The caller; undefined where the contract says `open`. */
   session: Open<Key> extends true ? undefined : Caller
   body: BodyOf<Key>
   params: Record<Params<Key>, string>
   query: Record<string, string | undefined>
+  /** The key that the client gave this POST or PUT, if any. */
+  requestKey?: string
 }
 
 type Reading = Pick<Database, 'sql' | 'json'>
@@ -46,7 +55,7 @@ interface Rules<Key extends string> {
   limit?: number
 }
 
-/** Reads, or changes as if it were alone. A POST or PUT runs in one transaction: all of it happens, or nothing. */
+/** A GET only reads. A POST or PUT runs in one transaction, as if it were alone: all of it happens, or nothing. */
 interface Plain<Key extends string> {
   run(request: Request<Key> & (Key extends `GET ${string}` ? Reading : Change)): Promise<Answer<Key>>
 }
@@ -62,29 +71,6 @@ type Endpoint<Key extends string> = Rules<Key> &
 
 /** One for every request of a subsystem's contract: a missing one, or one without a right, does not compile. */
 export type Endpoints<Contract> = { [Key in keyof Contract & string]: Endpoint<Key> }
-
-/** Ends a request with a text for the user. What the request changed is undone. */
-export function refuse(msg: string, status = 200): never {
-  throw new Refusal(msg, status)
-}
-
-export class Refusal extends Error {
-  constructor(
-    readonly msg: string,
-    readonly status: number,
-  ) {
-    super(msg)
-  }
-}
-
-/** An answer that is a file rather than an envelope. */
-export class File {
-  constructor(
-    readonly type: string,
-    readonly bytes: Uint8Array,
-    readonly name = '',
-  ) {}
-}
 
 /** An answer with fields beside `data` in the envelope. */
 export class Beside<Key extends string> {
@@ -118,38 +104,59 @@ export function serveEndpoints(app: FastifyInstance, database: Database, endpoin
       url: `/api${path}`,
       bodyLimit: endpoint.limit,
       schema: endpoint.body && { body: endpoint.body },
-      // Before the body is read: a stranger's is never parsed.
+      // The session is checked before the body is read, so a stranger's body is never parsed.
       onRequest:
         endpoint.right === 'everyone'
           ? []
           : (request, reply) => admit(request, reply, database, endpoint.right),
-      handler: (request, reply) => serve(request, reply, database, endpoint, method),
+      preValidation(request, _, next) {
+        checkInput(request)
+        next()
+      },
+      handler: async (request, reply) => sendOutcome(reply, await serve(request, database, endpoint, method)),
     })
   }
 }
 
-async function serve(
-  request: FastifyRequest,
-  reply: FastifyReply,
-  database: Database,
-  endpoint: AnyEndpoint,
-  method: Method,
-) {
-  const { sql, json, change } = database
+async function serve(request: FastifyRequest, database: Database, endpoint: AnyEndpoint, method: Method) {
   const { caller: session, body, params, query } = request
-  const asked = { session, body, params, query }
-  const answer = endpoint.steps
-    ? await endpoint.steps({ ...asked, sql, change, address: networkOf(request.ip) })
-    : method === 'GET'
-      ? await endpoint.run!({ ...asked, sql, json })
-      : await change((change) => endpoint.run!({ ...asked, ...change }))
-  if (answer instanceof File) return sendFile(reply, answer)
-  if (answer instanceof Beside) return { ok: true, data: answer.data, ...(answer.fields as object) }
-  const data = answer instanceof Json ? answer.text : JSON.stringify(answer ?? null)
-  return reply.type('application/json').send(`{"ok":true,"data":${data}}`)
+  const keyed = keyedOf(request)
+  const asked = { session, body, params, query, requestKey: keyed?.key }
+
+  if (endpoint.steps) {
+    const stepping: Stepping = {
+      sql: checkingNumbers(database.sql),
+      change: (work) => database.change((change) => work({ ...change, sql: checkingNumbers(change.sql) })),
+      address: networkOf(request.ip),
+    }
+    const steps = async () => outcomeOf(await endpoint.steps!({ ...asked, ...stepping }))
+    return keyed ? stepsOnce(database, keyed, steps) : steps()
+  }
+
+  if (method === 'GET') {
+    const { sql, json } = database
+    return outcomeOf(
+      await endpoint.run!({ ...asked, sql: checkingNumbers(sql), json: checkingNumbers(json) }),
+    )
+  }
+
+  const run = async (change: Change) =>
+    outcomeOf(await endpoint.run!({ ...asked, ...change, sql: checkingNumbers(change.sql) }))
+  return keyed ? changeOnce(database, keyed, run) : database.change(run)
 }
 
-/** A connection by IPv6 has a whole network of addresses to guess from: its first half stands for all of them. */
+function outcomeOf(answer: unknown): Outcome {
+  if (answer instanceof File) return answer
+  if (answer instanceof Beside)
+    return {
+      status: 200,
+      json: JSON.stringify({ ok: true, data: answer.data, ...(answer.fields as object) }),
+    }
+  const data = answer instanceof Json ? answer.text : JSON.stringify(answer ?? null)
+  return { status: 200, json: `{"ok":true,"data":${data}}` }
+}
+
+/** An IPv6 client can choose among all addresses of its network, so limits count by the first half of the address. */
 function networkOf(address: string) {
   if (!/^[23]...:/.test(address)) return address
   const [first = '', last = ''] = address.split('::')
@@ -165,35 +172,12 @@ async function admit(
   right: Right,
 ) {
   const { authorization = '' } = request.headers
-  // What is remembered under a stranger's text must not fill the memory; a token is far shorter.
+  // Callers are remembered by this header. A real token is short, and long ones would only fill the memory.
   const isShort = authorization.length <= 100
   const caller = isShort && (await remember(authorization, () => findCaller(sql, authorization)))
   if (!caller) return refuse('登录已失效，请重新登录', 401)
-  // An open page sees by its next reply that its user has another role by now.
+  // This header tells an open page when its user's rights have changed.
   reply.header('x-rights', caller.rights)
   if (!mayUse(caller, right)) refuse('没有权限，请联系管理员', 403)
   request.caller = caller
-}
-
-function sendFile(reply: FastifyReply, file: File) {
-  // A picture or a recording shows in place; whatever else a user stored is only ever downloaded.
-  const shown = /^(image\/(png|jpeg|gif|webp)|(audio|video)\/[\w.-]+|application\/pdf)$/.test(file.type)
-  const bytes = Buffer.from(file.bytes)
-  reply
-    .header('accept-ranges', 'bytes')
-    .header('cache-control', 'private, max-age=31536000, immutable')
-    .header(
-      'content-disposition',
-      `${shown ? 'inline' : 'attachment'}; filename*=UTF-8''${encodeURIComponent(file.name || 'file')}`,
-    )
-    .type(shown ? file.type : 'application/octet-stream')
-  // Some phones play a video only if they may ask for it piece by piece.
-  const range = /^bytes=(\d+)-(\d*)$/.exec(reply.request.headers.range ?? '')
-  const first = Number(range?.[1])
-  if (!range || first >= bytes.length) return reply.send(bytes)
-  const last = Math.min(Number(range[2] || Infinity), bytes.length - 1)
-  return reply
-    .code(206)
-    .header('content-range', `bytes ${first}-${last}/${bytes.length}`)
-    .send(bytes.subarray(first, last + 1))
 }

@@ -1,6 +1,6 @@
 /** Secrets that the back end has to read again, such as a device's password. They are stored enciphered. */
 import { createCipheriv, createDecipheriv, hash, randomBytes } from 'node:crypto'
-import { refuse } from './endpoints'
+import { refuse } from './refusal'
 
 let key = randomBytes(32)
 

@@ -1,5 +1,6 @@
 /** The tables of the base itself. They are made before those of any subsystem. */
 import { jobsTables } from './jobs'
+import { answersTables } from './once'
 
 /**
  * Older databases counted several lists of steps under "org" and "waysIn". Each of those lists had one step, except
@@ -16,5 +17,6 @@ const ownCounters = `
 export const baseTables: Record<string, string[]> = {
   counters: [ownCounters],
   jobs: jobsTables,
+  answers: answersTables,
   demos: [`create table demos (name text primary key)`],
 }

@@ -55,13 +55,13 @@ test('two colleagues write, read, take back and clear', async () => {
 })
 
 test('a message sent again after a lost reply stands there once, also when both arrive together', async () => {
-  const once = 'once-12345'
+  const request = { token: admin, body: { ckey: 'dm:1-3', content: '发货了' }, requestKey: 'k'.repeat(24) }
   const [one, two] = await Promise.all([
-    send(admin, 'dm:1-3', '发货了', { once }),
-    send(admin, 'dm:1-3', '发货了', { once }),
+    at.call('POST /corp/msg', request),
+    at.call('POST /corp/msg', request),
   ])
   expect(one.data).toEqual(two.data)
-  expect((await read(staff, 'dm:1-3')).msgs).toHaveLength(1)
+  expect((await read(staff, 'dm:1-3')).msgs).toMatchObject([{ once: request.requestKey }])
 })
 
 test('the company writes to all of its people, page by page, and misses nothing that is written at once', async () => {

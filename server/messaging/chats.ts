@@ -32,6 +32,7 @@ export const chatsTables = [
     company bigint not null, id bigint not null, user_id bigint not null, content text not null, at bigint not null,
     primary key (company, id))`,
   'create index chat_readers on chat_people (company, ckey)',
+  'drop index chat_once',
 ]
 
 const PAGE = 100
@@ -140,13 +141,10 @@ export const chats: Endpoints<ChatsApi> = {
   'POST /corp/msg': {
     right: { module: 'chat', edit: true },
     body: NewMessage,
-    async run({ sql, session, body }) {
+    async run({ sql, session, body, requestKey: once = `m${newId()}` }) {
       const { company, user } = session
-      const { ckey, content, more, once = `m${newId()}` } = body
+      const { ckey, content, more } = body
       await checkChat(sql, session, ckey)
-      const [sent] = await sql<{ id: number; at: number }>`
-        select id, at from chat_messages where company = ${company} and user_id = ${user} and once = ${once}`
-      if (sent) return sent
       const at = Date.now()
       const id = await nextChange(sql, company, ckey, { last: content.slice(0, 200), user, at })
       await sql`insert into chat_messages (company, ckey, id, change, user_id, at, content, more, once)

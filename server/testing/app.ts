@@ -22,8 +22,15 @@ export interface TestApp {
   /** A token of that person's session in that company. */
   signIn(role: keyof typeof PHONES, company?: number): Promise<string>
   /** Sends a request of the contract: `call('PUT /member/7', { token, body })`. */
-  call<Key extends string>(key: Key, request?: { token?: string; body?: unknown }): Promise<Answer<Key>>
+  call<Key extends string>(key: Key, request?: Asked): Promise<Answer<Key>>
   close(): Promise<void>
+}
+
+interface Asked {
+  token?: string
+  /** A text is sent as it stands. */
+  body?: unknown
+  requestKey?: string
 }
 
 type KeyOf<Key extends string> = Key extends `${infer Path}?${string}` ? Path : Key
@@ -38,12 +45,16 @@ export async function openTestApp(): Promise<TestApp> {
   await ensureDemo(database, PASSWORD)
   const app = buildApp(database)
 
-  async function call(key: string, { token = '', body }: { token?: string; body?: unknown } = {}) {
+  async function call(key: string, { token = '', body, requestKey }: Asked = {}) {
     const [method, path] = key.split(' ') as ['GET' | 'POST' | 'PUT', string]
     const response = await app.inject({
       method,
       url: `/api${path}`,
-      headers: token ? { authorization: `Bearer ${token}` } : {},
+      headers: {
+        ...(token && { authorization: `Bearer ${token}` }),
+        ...(requestKey && { 'idempotency-key': requestKey }),
+        ...(method !== 'GET' && { 'content-type': 'application/json' }),
+      },
       payload: method === 'GET' ? undefined : ((body ?? {}) as object),
     })
     const isEnvelope = String(response.headers['content-type']).includes('json')
