@@ -37,7 +37,7 @@ function inBrowser(test: TestProjectInlineConfiguration['test']): TestProjectInl
   return {
     define: { BACKEND_ORIGIN: '""', MAP_ORIGIN: '""' },
     // Known before the first test, which would start again for a library that is found later.
-    optimizeDeps: { include: ['lit-html', 'lit-html/*.js', 'lit-html/directives/*.js', 'uqr'] },
+    optimizeDeps: { include: ['lit-html', 'lit-html/*.js', 'lit-html/directives/*.js', 'uqr', 'axe-core'] },
     test: {
       ...test,
       ...patience,

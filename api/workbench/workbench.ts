@@ -54,6 +54,8 @@ export interface IndustryHome {
     out_example: string
   }
   cards: Card[]
+  /** The company has written the cards itself. */
+  ownCards?: true
 }
 
 /** Something that waits for the user, with its newest few lines; `view` is the key of the screen that settles it. */

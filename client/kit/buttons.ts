@@ -1,6 +1,7 @@
 import { html, type TemplateResult } from 'lit-html'
 import type { View } from './page'
 import { toast } from './toast'
+import { worded } from './words'
 
 type Look = '' | 'main' | 'danger' | 'small' | 'small main' | 'small danger'
 
@@ -11,7 +12,7 @@ export function button(text: View, act: () => unknown, look: Look = '', meanwhil
     class="btn ${look}"
     @click=${(event: MouseEvent) => busy(event.currentTarget as HTMLElement, act, meanwhile)}
   >
-    ${text}
+    ${worded(text)}
   </button>`
 }
 
@@ -22,7 +23,7 @@ export function link(text: View, act: () => unknown): TemplateResult {
     class="link"
     @click=${(event: MouseEvent) => busy(event.currentTarget as HTMLElement, act)}
   >
-    ${text}
+    ${worded(text)}
   </button>`
 }
 

@@ -1,6 +1,7 @@
 import { html, type TemplateResult } from 'lit-html'
 import { typed } from './drawing'
 import type { View } from './page'
+import { worded } from './words'
 
 type Options<Key> = readonly (readonly [key: Key, text: View])[]
 
@@ -34,7 +35,7 @@ function oneOf<Key>(
           aria-pressed=${key === chosen}
           @click=${() => choose(key)}
         >
-          ${text}
+          ${worded(text)}
         </button>`,
     )}
   </div>`

@@ -68,7 +68,7 @@ test('a menu closes before its action runs', async () => {
   expect(seen).toHaveReturnedWith(null)
 })
 
-test('each message goes 1.65 s after it came, and one over a dialog can be read', () => {
+test('a message goes 1.65 s after it came, a failure later, and one over a dialog can be read', () => {
   vi.useFakeTimers()
   void say('对话框')
   toast('已保存')
@@ -81,5 +81,7 @@ test('each message goes 1.65 s after it came, and one over a dialog can be read'
   vi.advanceTimersByTime(1)
   expect(shown()).toEqual(['库存不足'])
   vi.advanceTimersByTime(1000)
+  expect(shown()).toEqual(['库存不足'])
+  vi.advanceTimersByTime(1500)
   expect(shown()).toEqual([])
 })

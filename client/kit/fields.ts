@@ -18,6 +18,7 @@ import type { View } from './page'
 import { plainPhone } from './phones'
 import { photoStrip } from './pictures'
 import { type Signature, signaturePad } from './signature'
+import { worded } from './words'
 
 interface Options<Value> {
   /** What stands there at first. */
@@ -185,7 +186,8 @@ function select<Key extends string | number>(
             : html`<option value="-1" .selected=${live(held === undefined)}>请选择</option>`
         }
         ${list.map(
-          ([key, text], at) => html`<option value=${at} .selected=${live(key === held)}>${text}</option>`,
+          ([key, text], at) =>
+            html`<option value=${at} .selected=${live(key === held)}>${worded(text)}</option>`,
         )}
       </select>`
     },
@@ -384,13 +386,18 @@ function make<Draft, Held, Value = Draft>(
     problem(held, id) {
       if (isEmpty(held)) {
         if (!required) return undefined
-        return { text: typeof required === 'string' ? required : `${please}${label}`, id }
+        return { text: typeof required === 'string' ? required : askFor(please, label), id }
       }
       const text = kind.wrong?.(held) || check?.(read(held))
       return text ? { text, id } : kind.problems?.(held, id)
     },
     control: kind.control,
   }
+}
+
+/** "请选择" and "选择员工" make "请选择员工": a label may begin with the verb itself. */
+function askFor(please: string, label: string) {
+  return /^请?(选择|填写|输入|添加|上传)./.test(label) ? `请${label.replace(/^请/, '')}` : please + label
 }
 
 const valueOf = (event: Event) => (event.target as HTMLInputElement).value
@@ -444,7 +451,7 @@ function chipBox<Key>(
             name=${id}
             .checked=${live(isOn(key))}
             @click=${() => tap(key)}
-          />${text}</label
+          />${worded(text)}</label
         >`,
     )}
   </div>`

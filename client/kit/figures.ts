@@ -1,6 +1,7 @@
 import { html, nothing, type TemplateResult } from 'lit-html'
 import { type Colour, hue, hueStyle } from './colours'
 import type { View } from './page'
+import { worded } from './words'
 
 const grouped = new Intl.NumberFormat('zh-CN', { maximumFractionDigits: 3 })
 
@@ -31,8 +32,8 @@ export function kpi(
   mark?: 'wn' | 'dn' | '',
 ): TemplateResult {
   return html`<div class="kpi ${mark ?? ''}">
-    <label>${label}</label><strong>${value}${unit ? html`<small>${unit}</small>` : nothing}</strong>
-    ${sub ? html`<p>${sub}</p>` : nothing}
+    <label>${worded(label)}</label><strong>${value}${unit ? html`<small>${unit}</small>` : nothing}</strong>
+    ${sub ? html`<p>${worded(sub)}</p>` : nothing}
   </div>`
 }
 
@@ -55,7 +56,7 @@ export function barRow(
   text: View = fmt(value),
 ): TemplateResult {
   return html`<div class="bar ${hue(colour)}" .style=${hueStyle(colour)}>
-    ${label}<i .style=${`--share: ${share(value, max, 4)}%`}></i><b>${text}</b>
+    ${worded(label)}<i .style=${`--share: ${share(value, max, 4)}%`}></i><b>${text}</b>
   </div>`
 }
 
@@ -65,6 +66,7 @@ export function progress(value: number, max = 100, colour: Colour = 'blue'): Tem
   return html`<div
     class="bar alone ${hue(colour)}"
     role="progressbar"
+    aria-label="进度"
     aria-valuenow=${percent}
     .style=${hueStyle(colour)}
   >
@@ -81,7 +83,7 @@ export function columns(list: readonly Column[], text: (value: number) => View =
     ${list.map(
       ([label, value, colour = 'blue']) =>
         html`<div class=${hue(colour)} .style=${hueStyle(colour)}>
-          <b>${text(value)}</b><i .style=${`--share: ${share(value, max, 3)}%`}></i>${label}
+          <b>${text(value)}</b><i .style=${`--share: ${share(value, max, 3)}%`}></i>${worded(label)}
         </div>`,
     )}
   </div>`

@@ -2,7 +2,9 @@ import { html, nothing, type TemplateResult } from 'lit-html'
 import { busy } from './buttons'
 import { type Colour, hue, hueStyle } from './colours'
 import { most99 } from './figures'
+import { isLong, ROWS, stretches } from './long-list'
 import { empty, type View } from './page'
+import { worded } from './words'
 
 interface Row {
   /** A sign or a first character in a square before the row. */
@@ -45,9 +47,22 @@ export function row({ icon, title, mark, text, end, open, buttons, edge, ticked 
   </div>`
 }
 
-/** Records one below the other, or what is said when there are none. */
-export function rows(list: readonly View[], none: View = '暂无数据'): TemplateResult {
-  return html`<div class="rows">${list.length ? list : isText(none) ? empty(none) : none}</div>`
+/**
+ * Records one below the other, or what is said when there are none. Of a long list, `draw` is asked only for the
+ * records near the screen.
+ */
+export function rows<Record>(
+  records: readonly Record[],
+  draw: (record: Record, at: number) => View,
+  none?: View,
+): TemplateResult
+export function rows(list: readonly View[], none?: View): TemplateResult
+export function rows(list: readonly View[], second?: View, third?: View): TemplateResult {
+  const hasDraw = typeof second === 'function'
+  const draw = hasDraw ? (second as (record: View, at: number) => View) : (view: View) => view
+  const none = (hasDraw ? third : second) ?? '暂无数据'
+  const lines = isLong(list) ? stretches(ROWS, list, draw) : list.map(draw)
+  return html`<div class="rows">${list.length ? lines : isText(none) ? empty(none) : none}</div>`
 }
 
 const isText = (view: View) => typeof view === 'string'
@@ -82,7 +97,7 @@ export function tiles(list: readonly Tile[]): TemplateResult {
     ${list.map(
       ({ icon, label, open, module = '', key, count }) =>
         html`<button class="tile" data-key=${key ?? nothing} data-perm=${module} @click=${tapped(open)}>
-          <span>${icon}${count ? html`<i class="count">${most99(count)}</i>` : nothing}</span>${label}
+          <span>${icon}${count ? html`<i class="count">${most99(count)}</i>` : nothing}</span>${worded(label)}
         </button>`,
     )}
   </div>`

@@ -1,7 +1,9 @@
 import { html, nothing, type TemplateResult } from 'lit-html'
 import { fmt } from './figures'
+import { isLong, stretches, TABLE_ROWS } from './long-list'
 import type { View } from './page'
 import { tapped } from './rows'
+import { worded } from './words'
 
 /** A heading and the cell of a record; `n` sets figures to the right. */
 type Column<Record> = readonly [heading: View, cell: (record: Record, at: number) => View, align?: 'n']
@@ -15,39 +17,42 @@ interface Options<Record> {
   total?: readonly View[]
 }
 
-/** Records in columns. Numbers get their digits grouped; a table wider than its card scrolls inside it. */
+/**
+ * Records in columns. Numbers get their digits grouped; a table wider than its card scrolls inside it, and of a long
+ * one only the lines near the screen are drawn.
+ */
 export function table<Record>(
   records: readonly Record[],
   columns: readonly Column<Record>[],
   { none = '暂无数据', open, total }: Options<Record> = {},
 ): TemplateResult {
   const cells = columns.map(([, cell, align = '']) => [cell, align] as const)
-  return html`<div class="scroll">
+  const line = (record: Record, at: number) =>
+    html`<tr class=${open ? 'taps' : ''} @click=${open && tapped(() => open(record))}>
+      ${cells.map(([cell, align], column) => {
+        const view = shown(cell(record, at))
+        return html`<td class=${align}>
+          ${open && !column ? html`<button type="button" class="opens">${view}</button>` : view}
+        </td>`
+      })}
+    </tr>`
+  const noLine = html`<tr>
+    <td class="none" colspan=${columns.length}>${worded(none)}</td>
+  </tr>`
+  return html`<div class="scroll" tabindex="0">
     <table>
       <thead>
         <tr>
-          ${columns.map(([heading, , align = '']) => html`<th class=${align}>${heading}</th>`)}
+          ${columns.map(([heading, , align = '']) => (heading ? html`<th class=${align}>${worded(heading)}</th>` : html`<td></td>`))}
         </tr>
       </thead>
-      <tbody>
-        ${
-          records.length
-            ? records.map(
-                (record, at) =>
-                  html`<tr class=${open ? 'taps' : ''} @click=${open && tapped(() => open(record))}>
-                    ${cells.map(([cell, align], column) => {
-                      const view = shown(cell(record, at))
-                      return html`<td class=${align}>
-                        ${open && !column ? html`<button type="button" class="opens">${view}</button>` : view}
-                      </td>`
-                    })}
-                  </tr>`,
-              )
-            : html`<tr>
-                <td class="none" colspan=${columns.length}>${none}</td>
-              </tr>`
-        }
-      </tbody>
+      ${
+        isLong(records)
+          ? stretches(TABLE_ROWS, records, line)
+          : html`<tbody>
+              ${records.length ? records.map(line) : noLine}
+            </tbody>`
+      }
       ${
         total && records.length
           ? html`<tfoot>

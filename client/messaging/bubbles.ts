@@ -71,12 +71,12 @@ function content(chat: Chat, message: Message): View {
   if (code) {
     return html`<div class="code">
       <p><span>${code.lang || 'code'}</span>${link('复制', () => copyCode(message))}</p>
-      <pre @click=${openMenu}>${code.text}</pre>
+      <pre tabindex="0" @click=${openMenu}>${code.text}</pre>
     </div>`
   }
   if (file) return attachment(file, openMenu)
   return html`${loc ? place(loc) : nothing}
-    <p class="bubble" @click=${openMenu}>${hlAt(t, at)}</p>`
+    <p class="bubble" tabindex="0" @click=${openMenu}>${hlAt(t, at)}</p>`
 }
 
 /** The text with its mentions marked. */
@@ -143,7 +143,7 @@ function attachment(file: Attachment, openMenu: () => void) {
     </figure>`
   }
   const [icon, colour, label] = fileMeta(name)
-  return html`<div class="card-said file" @click=${openMenu}>
+  return html`<div class="card-said file" tabindex="0" @click=${openMenu}>
     <span class="lead">${icon}</span>
     <span
       ><b>${name}</b>

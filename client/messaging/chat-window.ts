@@ -66,6 +66,14 @@ export async function renderChat() {
   void ask()
 }
 
+/** Enter or the space bar on a message opens its menu, as a tap does. */
+function openByKey(event: KeyboardEvent) {
+  const message = event.target as HTMLElement
+  if (!['Enter', ' '].includes(event.key) || !message.matches('.said [tabindex]')) return
+  event.preventDefault()
+  message.click()
+}
+
 const logOf = () => window_.querySelector<HTMLElement>('.log')!
 
 function toEnd() {
@@ -98,7 +106,15 @@ function draw() {
           </div>
         </header>
         ${unread(chat, list)}
-        <div class="log" role="log" @scroll=${scrolled} @touchstart=${swipeStart} @touchend=${swipeEnd}>
+        <div
+          class="log"
+          role="log"
+          tabindex="0"
+          @keydown=${openByKey}
+          @scroll=${scrolled}
+          @touchstart=${swipeStart}
+          @touchend=${swipeEnd}
+        >
           <div>
             ${
               drawn.length

@@ -6,6 +6,7 @@ import { updateBadge } from './badges'
 import { type Chat, CHATS, chatPersistInit, chatsChanged, colourOf, GMEM, touchChat } from './chats'
 import { idbSave, type Message, openMessages } from './messages'
 import { toastMsg } from './new-message'
+import { _indT } from '../shell/industry-words'
 
 const GROUPS = {
   all: {
@@ -34,7 +35,7 @@ export async function beginDemoChats() {
   const ago = (minutes: number) => Date.now() - minutes * 60_000
   for (const [id, { name, owner, admin, members }] of Object.entries(GROUPS)) {
     GMEM[id] = { owner, admin, members }
-    begin(id, name, id === 'all' ? '群聊' : '部门', members.length)
+    begin(id, _indT(name), id === 'all' ? '群聊' : '部门', members.length)
   }
   begin(`dm_${CUSTOMER_DESK}`, CUSTOMER_DESK, '单聊', 2)
   await say('print', ago(52), '周建军', '早班已开机，今天先印《年度画册》内页，预计 11 点换版')
@@ -47,7 +48,8 @@ function begin(id: string, name: string, type: Chat['type'], members: number) {
     CHATS.push({ id, name, type, members, unread: 0, last: '', time: '', color: colourOf(name) })
 }
 
-async function say(id: string, ts: number, n: string, t: string) {
+async function say(id: string, ts: number, n: string, line: string) {
+  const t = _indT(line)
   const chat = CHATS.find((each) => each.id === id)!
   const message: Message = { n, t, time: nowHM(new Date(ts)), ts }
   ;(await openMessages(id)).push(message)
@@ -69,7 +71,8 @@ export async function simulateMsg(
   line: (typeof LINES)[number] = LINES[Math.floor(Math.random() * LINES.length)]!,
 ) {
   await chatPersistInit()
-  const [id, name, text] = line
+  const [id, name, words] = line
+  const text = _indT(words)
   const chat: Chat | undefined = CHATS.find((each) => each.id === id)
   if (!chat || chat.ckey) return
   chat.unread++

@@ -77,7 +77,7 @@ export function readDeepLink(query: string): (() => Promise<void>) | undefined {
   const embedded = values.embed === '1'
   document.documentElement.classList.toggle('embedded', embedded)
   return async () => {
-    history.replaceState(null, '', embedded ? '/factory/?embed=1' : '/factory/')
+    history.replaceState(history.state, '', embedded ? '/factory/?embed=1' : '/factory/')
     await openTarget(go, fn, embedded ? embed : show)
   }
 }

@@ -1,9 +1,12 @@
 import { html, type TemplateResult } from 'lit-html'
 import { afterEach, expect, test } from 'vitest'
+import { kpi } from '../kit/figures'
+import { page } from '../kit/page'
+import { table } from '../kit/table'
 import { drawing, render } from '../kit/render'
-import { _indT, _indWalk, industryCopies } from './industry-words'
+import { _indT, _indWalk, industryCopies, keepAsTyped, speakIndustry } from './industry-words'
 
-afterEach(() => delete drawing.creationScope)
+afterEach(() => speakIndustry('print'))
 
 function drawn(view: TemplateResult, industry = 'general') {
   drawing.creationScope = industryCopies(industry)
@@ -65,4 +68,19 @@ test('a long list is put into new words once, and drawing it again does nothing 
   render(view(rows.map((row) => row + 1)), place)
   expect(place.textContent).toContain('机床 1000')
   expect(copies).toBe(0)
+})
+
+test('the kit’s labels change, but not a record’s name within them, nor a cell', () => {
+  speakIndustry('electron')
+  const [customer] = keepAsTyped([{ name: '华东印务公司' }])
+  const place = drawn(
+    page(
+      { title: `${customer!.name} · 印刷订单` },
+      kpi('机台', 3),
+      table(['油墨'], [['油墨', (name) => name]]),
+    ),
+    'electron',
+  )
+  const texts = ['h1', '.kpi label', 'th', 'td'].map((part) => place.querySelector(part)!.textContent!.trim())
+  expect(texts).toEqual(['华东印务公司 · 贴片订单', '产线', '锡膏', '油墨'])
 })

@@ -1,8 +1,11 @@
 /**
  * The system speaks the words of a printing plant; on a device of another industry, its templates are put into that
  * industry's words. This happens once for each template, when it is first copied into the page: drawing again costs
- * nothing, and what a template shows as a value, such as a record's name, is never touched.
+ * nothing, and what a template shows as a value, such as a record's name, is never touched. Labels that are handed to
+ * the kit as plain texts change too, except for the parts of them that came from a record or from the keyboard.
  */
+import { drawing } from '../kit/render'
+import { wording } from '../kit/words'
 import { device } from './storage/device'
 
 /** The device's industry. A choice reloads the page. */
@@ -87,6 +90,43 @@ export function _indWalk<T>(value: T, industry = _LY_IND): T {
   const fields = value as Record<string, unknown>
   for (const key of Object.keys(fields)) fields[key] = _indWalk(fields[key], industry)
   return value
+}
+
+/** From now on, templates and the kit's labels are drawn in the industry's words. */
+export function speakIndustry(industry = _LY_IND) {
+  isSpeaking = industry !== 'print'
+  drawing.creationScope = isSpeaking ? industryCopies(industry) : undefined
+  wording.of = (label) => (isSpeaking && KEYWORDS.test(label) ? labelIn(industry, label) : label)
+}
+
+let isSpeaking = false
+/** Texts with a printing word that users may have typed: a page's title can be a customer's name. */
+const typedTexts = new Set<string>()
+addEventListener('change', ({ target }) => keepAsTyped((target as HTMLInputElement).value?.trim()), true)
+
+/** Notes the texts of a reply or a list, so that a label which quotes one of them leaves it as it is. */
+export function keepAsTyped<T>(value: T, depth = 8): T {
+  if (!isSpeaking || !depth || !value) return value
+  if (typeof value === 'string') {
+    if (value.length <= 200 && KEYWORDS.test(value)) typedTexts.add(value)
+  } else if (Array.isArray(value) || Object.getPrototypeOf(value) === Object.prototype) {
+    for (const each of Object.values(value)) keepAsTyped(each, depth - 1)
+  }
+  return value
+}
+
+function labelIn(industry: string, label: string): string {
+  let quoted = ''
+  for (const text of typedTexts) {
+    // Inside a longer label, a bare printing word is the system's own.
+    const isQuoted = text.length > 2 ? label.includes(text) : label === text
+    if (isQuoted && text.length > quoted.length) quoted = text
+  }
+  if (!quoted) return _indT(label, industry)
+  return label
+    .split(quoted)
+    .map((rest) => labelIn(industry, rest))
+    .join(quoted)
 }
 
 /** Copies templates into the page, each in the industry's words. */

@@ -1,19 +1,11 @@
 import { html } from 'lit-html'
+import { field, form } from '../kit/form'
+import { page } from '../kit/page'
 import { beforeAll, beforeEach, describe, expect, test } from 'vitest'
-import {
-  backTo,
-  c,
-  goBack,
-  here,
-  initSwipeBack,
-  leaving,
-  nav,
-  newest,
-  render,
-  show,
-  useScreens,
-} from './routing'
+import { backTo, c, goBack, here, leaving, nav, newest, passOver, render, show, useScreens } from './routing'
 import { state } from './state'
+import { saved } from './saving'
+import { initSwipeBack } from './system-back'
 import { layOut } from '../testing/page'
 
 /** Screens of this test by name; every other one draws its name. */
@@ -39,11 +31,12 @@ beforeAll(() => {
 beforeEach(async () => {
   layOut('<b id="ptitle"></b><div id="content"></div><nav id="bottom"></nav>')
   own = {
-    /** A screen that sets the key it is given. */
-    vKey: async () => ({ vKey: (key: string) => ((state.v = key), c(key)) }),
+    vRecord: async () => ({ vRecord: (no: string) => c(`record ${no}`) }),
+    vCall: async () => ({ vCall: () => (passOver(), c('call')) }),
+    vGone: async () => ({ vGone: async () => (c('loading'), await later(0, 1), open('vList')) }),
   }
-  state.tab = 'wk'
-  for (let i = 0; i < 41; i++) await goBack()
+  state.role = 'admin'
+  await nav('wk')
 })
 
 test('the newest opening wins over a module that loads slowly', async () => {
@@ -117,10 +110,48 @@ describe('going back', () => {
     expect(shown()).toBe('vChatList')
   })
 
-  test('reaches forty views; a key that no table knows draws the workbench', async () => {
-    for (let i = 1; i <= 42; i++) await open('vKey', `view${i}`)
+  /** What each Back shows, down to the workbench. */
+  async function wayBack() {
+    const seen: string[] = []
+    while (shown() !== 'vDashboard' && seen.length < 50) {
+      await goBack()
+      seen.push(shown())
+    }
+    return seen.slice(0, -1)
+  }
+
+  test.each([
+    [
+      'returns to screens without a key, with their records',
+      'vList vRecord:7 vA vRecord:8 vB',
+      'record 8,vA,record 7,vList',
+    ],
+    ['takes a screen that was opened again as one step', 'vList vRecord:7 vRecord:7 vA', 'record 7,vList'],
+    ['forgets what lay above a screen that the user returned to', 'vList vRecord:7 vEdit vRecord:7', 'vList'],
+    ['passes over a screen that starts something', 'vList vCall vA', 'vList'],
+    ['passes over a screen that only led on', 'vA vGone', 'vA'],
+  ])('%s', async (_, way, back) => {
+    for (const step of way.split(' ')) await open(...(step.split(':') as [string]))
+    expect((await wayBack()).join()).toBe(back)
+  })
+
+  test('doesn’t lead into a saved form, nor to the page whose back link was tapped', async () => {
+    const save = () => saved(Promise.resolve({ ok: true, data: null }), { next: () => open('vSaved') })
+    own.vNew = async () => ({ vNew: () => c(form({ name: field.text('名称') }).view('保存', save)) })
+    own.vSaved = async () => ({ vSaved: () => c(page({ back: ['返回', () => open('vOther')] })) })
+    await open('vList')
+    await open('vNew')
+    document.querySelector<HTMLElement>('#content .btn')!.click()
+    await expect.poll(shown).toContain('返回')
+    document.querySelector<HTMLElement>('.back')!.click()
+    await expect.poll(shown).toBe('vOther')
+    expect(await wayBack()).toEqual(['vList'])
+  })
+
+  test('reaches forty screens, then the current tab', async () => {
+    for (let i = 1; i <= 42; i++) await open(`vStep${i}`)
     for (let i = 0; i < 40; i++) await goBack()
-    expect([state.v, shown()]).toEqual(['view2', 'vDashboard'])
+    expect(shown()).toBe('vStep2')
     state.tab = 'mine'
     await goBack()
     expect(shown()).toBe('vMine')
@@ -164,14 +195,16 @@ test.each([
   expect([shown(), state.tab]).toEqual([screen, tab])
 })
 
-test('a view of one record opens with it, and changes nothing without it', async () => {
-  own.openOrder = async () => ({ openOrder: (no: string) => c(`order ${no}`) })
-  state.order = 'SO-7'
-  state.v = 'order'
+test('a view of one record is drawn again with it; its key alone finds it only where the user has been', async () => {
+  own.vPoDetail = async () => ({ vPoDetail: (no: string) => ((state.v = 'podetail'), c(`order ${no}`)) })
+  await open('vPoDetail', 'PO-7')
   await render()
-  expect(shown()).toBe('order SO-7')
+  expect(shown()).toBe('order PO-7')
+  await open('vOther')
+  await nav('podetail')
+  expect(shown()).toBe('order PO-7')
   await nav('doctrace')
-  expect(shown()).toBe('order SO-7')
+  expect(shown()).toBe('order PO-7')
 })
 
 test('the bottom bar makes room for views that take the whole page', async () => {

@@ -5,9 +5,11 @@ import { $ } from '../kit/dom'
 import { failed, loading } from '../kit/page'
 import { render as draw } from '../kit/render'
 import type { screens } from '../subsystems'
+import { keepAsTyped } from './industry-words'
 import { settled } from './rest'
 import { state, type Tab } from './state'
-import { FULL_SCREEN, INNER_VIEWS, NEED_A_RECORD, RECORD_VIEWS, VIEWS } from './views'
+import { addStep, type Step, trail } from './trail'
+import { FULL_SCREEN, INNER_VIEWS, NEED_A_RECORD, TAB_SCREENS, VIEWS } from './views'
 
 type Screens = typeof screens
 export type ScreenName = keyof Screens
@@ -37,6 +39,7 @@ const loaded = new Map<string, AnyScreen>()
 
 export function useScreens(given: Table) {
   table = given
+  trail.length = 0
 }
 
 /** Counts the screens opened; the number of the one that is shown tells it from those before it. */
@@ -45,7 +48,7 @@ let stops: (() => void)[] = []
 
 /** Opens a screen by name. The newest call wins over one whose module is still loading. */
 export async function show<Name extends ScreenName>(name: Name, ...values: Arguments<Name>): Promise<void> {
-  await open(name, values)
+  await open({ name, values })
 }
 
 const keyOf = (name: string) => Object.entries(VIEWS).find(([, screen]) => screen === name)?.[0]
@@ -57,52 +60,70 @@ const keyOf = (name: string) => Object.entries(VIEWS).find(([, screen]) => scree
 export function backTo(text: string, name: ScreenName): [text: string, open: () => Promise<void>] {
   if (!isBuilt(name)) return ['返回 我的', () => show('vMine')]
   const key = keyOf(name)
-  return [text, () => (key ? nav(key) : open(name, []))]
+  return [text, () => (key ? nav(key) : open({ name, values: [] }))]
 }
 
 export function isBuilt(name: ScreenName) {
   return typeof known[name] !== 'string'
 }
 
-let shown: [name: string, values: unknown[]] = ['vDashboard', []]
+let shown: Step = { name: 'vDashboard', values: [] }
 /** The screen that another page embeds as a part of its own. */
 let part = ''
 
 export function embed(name: PlainScreen) {
   part = name
+  trail.length = 0
   return show(name)
 }
 
 /** Opens the screen that is shown again: what it draws from has changed under it. */
 export function redraw() {
-  return open(...shown)
+  return open({ name: shown.name, values: shown.values })
 }
 
-async function open(name: string, values: unknown[]): Promise<void> {
-  const mine = begin()
-  shown = [name, values]
-  let screen = loaded.get(name)
-  if (!screen) {
-    const waiting = setTimeout(() => mine === opening && c(loading()), 200)
-    try {
-      screen = await load(name)
-    } catch {
-      if (mine === opening) c(failed('网络错误，页面没有加载出来', () => open(name, values)))
-      return
-    } finally {
-      clearTimeout(waiting)
-    }
-    if (mine !== opening) return
+async function open(step: Step): Promise<void> {
+  const { name, values } = step
+  const last = trail.at(-1)
+  if (last && last === shown) {
+    last.scrolled = scrollY
+    last.passed ||= givesWay !== undefined
   }
-  await screen(...values)
+  const mine = begin()
+  shown = step
+  givesWay = 'opening'
+  // A screen that sets no key of its own must not pass for the one before it.
+  const plainKey = keyOf(name) ?? name
+  if (last && state.v === last.key && name !== last.name) state.v = plainKey
+  const screen = loaded.get(name) ?? (await loadInSight(step))
+  if (!screen || mine !== opening) return
+  await screen(...keepAsTyped(values))
+  if (mine !== opening) return
+  if (givesWay === 'opening') givesWay = undefined
+  if (drawn === mine || !last || last !== trail.at(-1)) return
+  // Nothing was drawn, as after a refusal or under a sheet: the screen from before is still in sight.
+  if (state.v === plainKey) state.v = last.key!
+  if ($('dialog[open]')) shown = last
+}
+
+/** Loads a screen's module; the user sees when that takes long or fails. */
+async function loadInSight({ name }: Step) {
+  const stillShown = screenNow()
+  const waiting = setTimeout(() => stillShown() && c(loading()), 200)
+  try {
+    return await load(name)
+  } catch {
+    if (stillShown()) c(failed('网络错误，页面没有加载出来', redraw))
+    return undefined
+  } finally {
+    clearTimeout(waiting)
+  }
 }
 
 async function load(name: string): Promise<AnyScreen> {
   const entry = (known = await table.screens())[name]!
   const screen =
-    typeof entry === 'string'
-      ? () => notBuilt(name, entry)
-      : ((await entry()) as Record<string, AnyScreen>)[name]!
+    typeof entry === 'string' ? () => notBuilt(entry) : ((await entry()) as Record<string, AnyScreen>)[name]!
   loaded.set(name, screen)
   return screen
 }
@@ -129,7 +150,7 @@ export function leaving(stop: () => void) {
 /** Goes on only while this screen is still shown. A request without an answer becomes a reply that says so. */
 export function here<T>(work: Promise<T>): Promise<T> {
   const stillShown = screenNow()
-  return new Promise((go) => void settled(work).then((answer) => stillShown() && go(answer)))
+  return new Promise((go) => void settled(work).then((answer) => stillShown() && go(keepAsTyped(answer))))
 }
 
 /** Tells later whether the screen that is shown now still is. */
@@ -153,13 +174,27 @@ let drawn = 0
  * and scroll position; a newly opened one begins afresh at the top.
  */
 export function c(view: unknown) {
-  track()
-  draw(keyed(opening, view), $('#content')!)
-  if (drawn !== opening) scrollTo(0, 0)
+  const isNew = drawn !== opening
   drawn = opening
-  document.documentElement.classList.toggle('at-part', shown[0] === part)
+  Object.assign(shown, { key: state.v, tab: state.tab, chat: state.v === 'chat' ? state.chat : undefined })
+  if (shown !== trail.at(-1)) addStep(shown)
+  draw(keyed(opening, view), $('#content')!)
+  if (isNew) {
+    scrollTo(0, 0)
+    takeFocus()
+  }
+  document.documentElement.classList.toggle('at-part', shown.name === part)
   table.afterDraw()
   showBottomBar(!FULL_SCREEN.has(state.v))
+}
+
+/** The keyboard and screen readers go on at the new screen's title. */
+function takeFocus() {
+  const content = $('#content')!
+  if ($('dialog[open]')) return
+  const start = content.querySelector('h1') ?? content
+  start.tabIndex = -1
+  start.focus({ preventScroll: true })
 }
 
 export function showBottomBar(shown: boolean) {
@@ -178,12 +213,16 @@ export function nav(key: string) {
   state.tab = TAB_VIEWS[key] ?? 'wk'
   showBottomBar(true)
   table.buildBars()
-  return render()
+  return openByKey()
 }
 
 /** Switches to a bottom tab. */
 export function doNav(tab: Tab): Promise<void> {
-  if (tab === 'wk') return nav(state.role === 'staff' ? 'mytask' : 'dashboard')
+  if (tab === 'wk') {
+    // Every way begins at the workbench, so nothing lies behind it.
+    trail.length = 0
+    return nav(state.role === 'staff' ? 'mytask' : 'dashboard')
+  }
   state.tab = tab
   $('#ptitle')!.textContent = ''
   showBottomBar(true)
@@ -200,68 +239,66 @@ export function doNav(tab: Tab): Promise<void> {
   }
 }
 
-/** Draws the current view; an unknown key draws the workbench. */
+/** Draws the current view. */
 export async function render(): Promise<void> {
-  const record = RECORD_VIEWS[state.v]?.()
-  if (record) return open(record[0], record.slice(1))
+  if (state.v !== trail.at(-1)?.key) await openByKey()
+  else if (!shown.passed) await redraw()
+}
+
+/** A key that doesn't tell what to show leads to the screen that last had it, and an unknown one to the workbench. */
+async function openByKey() {
   const views: Record<string, string | undefined> = { ...VIEWS, ...INNER_VIEWS }
-  const name = views[state.v] ?? 'vDashboard'
-  if (!NEED_A_RECORD.includes(name)) await open(name, [])
+  const name = views[state.v]
+  if (name && !NEED_A_RECORD.includes(name)) return open({ name, values: [] })
+  const earlier = trail.findLast(({ key, passed }) => key === state.v && !passed)
+  if (earlier) return open({ name: earlier.name, values: earlier.values })
+  if (!name) return open({ name: 'vDashboard', values: [] })
 }
 
-const _vStack: string[] = []
-let _vLast = ''
-/** The opening that goes back, which is no new step. */
-let back = 0
-
-function track() {
-  if (state.v === _vLast) return
-  if (_vLast && opening !== back) _vStack.push(_vLast)
-  _vLast = state.v
-  if (_vStack.length > 40) _vStack.shift()
+/** For a screen whose opening starts something, such as a call or a recording: going back never opens it again. */
+export function passOver() {
+  shown.passed = true
 }
 
-/** Returns to the view before this one, or to the current tab when there is none. */
-export function goBack(): Promise<void> {
-  const key = _vStack.pop()
-  _vLast = key ?? ''
-  back = opening + 1
-  const shown = key ? nav(key) : doNav(state.tab)
-  if (back > opening) back = 0
-  return shown
+/**
+ * Why the shown screen would drop out of the trail if another one opened now: it is still opening and so only leads
+ * on, its form has just been saved, or its back link was tapped. Whatever the user does next ends that.
+ */
+let givesWay: 'opening' | 'saved' | 'back link' | undefined
+
+for (const type of ['click', 'keydown']) {
+  const note = ({ target }: Event) =>
+    (givesWay = target instanceof Element && target.closest('#content .back') ? 'back link' : undefined)
+  addEventListener(type, note, true)
 }
 
-/** A swipe from the left edge goes back. */
-export function initSwipeBack() {
-  let start: { x: number; y: number } | undefined
-  const passive = { passive: true }
-  document.addEventListener(
-    'touchstart',
-    ({ touches: [finger, second] }) => {
-      start = finger && !second && finger.clientX <= 26 ? { x: finger.clientX, y: finger.clientY } : undefined
-    },
-    passive,
-  )
-  document.addEventListener(
-    'touchmove',
-    ({ touches: [finger] }) => {
-      if (!start || !finger) return
-      const across = finger.clientX - start.x
-      const along = Math.abs(finger.clientY - start.y)
-      if (along > 60) start = undefined
-      else if (across > 70 && across > 1.8 * along) {
-        start = undefined
-        if (!$('dialog[open]')) void goBack()
-      }
-    },
-    passive,
-  )
-  document.addEventListener('touchend', () => (start = undefined), passive)
+/** The page's form has been saved: if that leads to another screen, Back doesn't return into the form. */
+export function formSaved() {
+  givesWay = 'saved'
 }
 
-function notBuilt(name: string, title: string) {
-  // A step of its own, so that going back leads to where the user came from.
-  state.v = keyOf(name) ?? name
+/** How often the user can go back before nothing is left but to leave the application. */
+export function stepsBack() {
+  const first = trail[0]?.name
+  if (!first) return 0
+  return trail.length - (first === part || TAB_SCREENS.includes(first) ? 1 : 0)
+}
+
+/** Returns to the screen before this one, with its record and at its place, or to the current tab when there is none. */
+export async function goBack(): Promise<void> {
+  trail.pop()
+  const step = trail.at(-1)
+  if (!step) return part ? open({ name: part, values: [] }) : doNav(state.tab)
+  const { key, tab, chat = state.chat, scrolled } = step
+  Object.assign(state, { v: key, tab, chat })
+  $('#ptitle')!.textContent = ''
+  table.buildBars()
+  givesWay = undefined
+  await open(step)
+  if (shown === step && scrolled && !scrollY) scrollTo(0, scrolled)
+}
+
+function notBuilt(title: string) {
   c(
     html`<div class="page">
       <section class="card empty">

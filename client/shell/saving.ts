@@ -1,6 +1,8 @@
 import type { Reply } from '../../api/contract'
 import { settled } from './rest'
-import { screenNow } from './routing'
+import { formSaved, screenNow } from './routing'
+import { say } from '../kit/dialogs'
+import { $ } from '../kit/dom'
 import { toast } from '../kit/toast'
 
 interface Saying<Data> {
@@ -8,6 +10,8 @@ interface Saying<Data> {
   done?: string | ((data: Data) => string)
   /** What the user reads when the back end refuses without a reason. */
   failed?: string
+  /** Tells success and refusal by an alert in place of a toast. `next` runs when the user has closed it. */
+  alert?: boolean
   /** What comes after success, if the user is still there: closing the sheet, loading the list again. */
   next?: (data: Data) => unknown
 }
@@ -18,15 +22,19 @@ interface Saying<Data> {
  */
 export async function saved<Data>(
   request: Promise<Reply<Data>>,
-  { done, failed = '操作失败', next }: Saying<Data> = {},
+  { done, failed = '操作失败', alert, next }: Saying<Data> = {},
 ): Promise<boolean> {
   const stillShown = screenNow()
+  const isPageForm = !$('dialog[open]') && $('#content .field') !== null
+  const tell = (text: string, ok: boolean) => (alert ? say(text) : toast(text, ok))
   const reply = await settled(request)
   if (!reply.ok) {
-    toast(reply.msg || failed, false)
+    await tell(reply.msg || failed, false)
     return false
   }
-  if (done) toast(typeof done === 'string' ? done : done(reply.data))
-  if (stillShown()) await next?.(reply.data)
+  if (done) await tell(typeof done === 'string' ? done : done(reply.data), true)
+  if (!stillShown()) return true
+  if (isPageForm) formSaved()
+  await next?.(reply.data)
   return true
 }

@@ -1,11 +1,10 @@
 /** What happens from the opening of the page to the first screen. */
 import { $ } from '../kit/dom'
-import { drawing } from '../kit/render'
 import { device } from './storage/device'
 import { readDeepLink } from './deep-links'
-import { buildNav, setClock } from './frame/frame'
+import { buildNav, followTab, setClock } from './frame/frame'
 import { bioOn } from './platform/identity'
-import { _LY_IND, industryCopies } from './industry-words'
+import { speakIndustry } from './industry-words'
 import { isHarmony, setAppBadge, takesUpdates } from './platform/native-app'
 import { type Hooks, runHooks, useHooks } from './hooks'
 import { isEmbedded } from './pages'
@@ -13,9 +12,10 @@ import { permFilterMenus } from './frame/permissions'
 import { lyToken } from './rest'
 import { watchForNewBuild } from './platform/new-build'
 import { followRights } from './rights'
-import { initSwipeBack, type ScreenTable, show, useScreens } from './routing'
+import { type ScreenTable, show, useScreens } from './routing'
 import { tryAutoLogin } from './session'
 import { loginByAccount } from './ways-in/sign-in'
+import { initSwipeBack, initSystemBack, keepHistory } from './system-back'
 import { state } from './state'
 import { initTheme, toggleTheme } from './frame/theme'
 import { fcApplyOrder, fcInitDrag } from './frame/tile-order'
@@ -29,7 +29,7 @@ interface Parts {
 
 export async function start({ subsystems, waysIn }: Parts) {
   initTheme()
-  if (_LY_IND !== 'print') drawing.creationScope = industryCopies()
+  speakIndustry()
   useHooks(async () => (await subsystems()).hooks)
   useScreens({
     screens: async () => (await subsystems()).screens,
@@ -38,6 +38,8 @@ export async function start({ subsystems, waysIn }: Parts) {
       if (!isEmbedded()) void runHooks('afterBars')
     },
     afterDraw() {
+      keepHistory()
+      followTab()
       fcApplyOrder()
       fcInitDrag()
       permFilterMenus()
@@ -51,6 +53,7 @@ export async function start({ subsystems, waysIn }: Parts) {
   setClock()
   setInterval(setClock, 1000)
   initSwipeBack()
+  initSystemBack()
   followRights()
   watchForNewBuild()
   purgeOnce()

@@ -1,6 +1,5 @@
 /** The keys under which the system's own places are known: deep links, the assistant and `nav` open them by key. */
 import type { ScreenName } from './routing'
-import { state } from './state'
 
 export const VIEWS = {
   dashboard: 'vDashboard',
@@ -58,16 +57,8 @@ export const INNER_VIEWS = {
   invledger: 'vInvoiceLedger',
 } satisfies Record<string, ScreenName>
 
-/** Views of one record: each opens while the state names the record. */
-export const RECORD_VIEWS: Record<string, () => [screen: ScreenName, ...record: unknown[]] | undefined> = {
-  order: () => (state.order ? ['openOrder', state.order] : undefined),
-  emp: () => (state.emp ? ['openEmp', state.emp] : undefined),
-  chat: () => (state.chat ? ['renderChat'] : undefined),
-  members: () => (state.chat ? ['vMembers', state.chat] : undefined),
-  budget: () => (state.bd ? ['vBudgetDetail', state.bd.dept, state.bd.item] : undefined),
-  podetail: () => (state.po ? ['vPoDetail', state.po] : undefined),
-  deptc: () => (state.dc ? ['vDeptContacts', state.dc] : undefined),
-}
+/** The screens of the five tabs. Going back ends at one of them. */
+export const TAB_SCREENS = ['vDashboard', 'vMytask', 'vChatList', 'vTodo', 'vNewChat', 'vMine']
 
 /** Screens of one record: opened by their key alone, they have nothing to show. */
 export const NEED_A_RECORD = ['vDocTrace', 'vFlowInfo', 'vMembers', 'vDeptContacts', 'vPlanEdit']
@@ -77,5 +68,13 @@ export const FULL_SCREEN = new Set(
   (
     'newdoc newdocform apprhist apprset adash appr docdetail doctrace flow flowdesign flowchart freedoc apprperm ' +
     'flowinfo chat memdetail memedit deptc'
+  ).split(' '),
+)
+
+/** Views that belong to no tab: while one is shown, the bars highlight nothing. */
+export const WITHOUT_TAB = new Set(
+  (
+    'org orgmgr deptc account accadd bak flow line wo pro po quo vendors order quote cus inv rec dev inspect ' +
+    'rectify iplan tpl ilog emp attstat leaveappr transfer archive salary'
   ).split(' '),
 )

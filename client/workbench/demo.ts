@@ -6,6 +6,7 @@ import { barRow, kpi, kpis, tag } from '../kit/figures'
 import { row, rows } from '../kit/rows'
 import { button } from '../kit/buttons'
 import { nav, show } from '../shell/routing'
+import { _indT } from '../shell/industry-words'
 
 export function demoFigures(): View {
   return card(
@@ -61,7 +62,7 @@ export function demoToDos(): View {
         icon: '🧭',
         title: '待我巡检',
         mark: tag('1 项', 'blue'),
-        text: '印刷车间 A 区 · 计划 09:00',
+        text: _indT('印刷车间 A 区 · 计划 09:00'),
         open: () => show('vInspect'),
       }),
       row({
@@ -106,7 +107,7 @@ export function demoTasks(): View {
           row({
             title: id,
             mark: tag(st, st === '进行中' ? 'green' : 'amber'),
-            text: [p, `机台：${mc} ｜ 计划 ${qty} ｜ 已完成 ${done}`],
+            text: [p, `机台：${mc} ｜ 计划 ${qty} ｜ 已完成 ${done}`].map((line) => _indT(line)),
             buttons: button('去报工', () => nav('report'), 'small'),
           }),
         ),

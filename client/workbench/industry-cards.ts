@@ -1,5 +1,5 @@
 /** The ways that a company of this industry uses most, at the head of the workbench. */
-import { nothing } from 'lit-html'
+import { html, nothing } from 'lit-html'
 import { ACT_OPTS, navKey } from '../../api/workbench/card-actions'
 import type { IndustryHome } from '../../api/workbench/workbench'
 import { card, type View } from '../kit/page'
@@ -11,9 +11,10 @@ import { VIEWS } from '../shell/views'
 export function indCardsHTML(industry: IndustryHome | undefined): View {
   const shown = (industry?.cards ?? []).flatMap(({ icon, name, act }) => {
     const open = opening(act)
-    return open ? { icon, label: name, open } : []
+    // Inside a template, a name that the company wrote stays out of the industry's words.
+    return open ? { icon, label: industry!.ownCards ? html`${name}` : name, open } : []
   })
-  return shown.length ? card(`${industry!.name || '行业'} · 专用`, tiles(shown)) : nothing
+  return shown.length ? card(html`${industry!.name || '行业'} · 专用`, tiles(shown)) : nothing
 }
 
 type Named<Act> = Act extends `${infer Name}()` ? Name : never

@@ -10,15 +10,17 @@ import { dashBannerManage } from './banner-manager'
 import { indCardsSet } from './card-editor'
 import { DASH, dashLoadCfg } from './dashboard'
 import { type Placed, placed, type Tile } from './layout'
+import { toast } from '../kit/toast'
 
 /** `redraw` shows the workbench as it now is, if it is still there. */
 export function dashEdit(tiles: readonly Tile[], redraw: () => unknown) {
   const list = placed(tiles, DASH.layout)
   const keep = (layout: Layout, box: Layer) =>
     saved(apiPost('/dashboard/layout', { layout }), {
-      done: '✅ 工作台已更新',
+      alert: true,
       failed: '保存失败',
       async next() {
+        toast('✅ 工作台已更新')
         box.close()
         await dashLoadCfg()
         redraw()

@@ -31,12 +31,16 @@ export function vTodo() {
   return service({
     frame: (content, { redraw }) =>
       page(
-        { back: ['返回工作台', () => doNav('wk')], title: '📋 待办中心', sub },
+        {
+          back: ['返回工作台', () => doNav('wk')],
+          title: '📋 待办中心',
+          sub,
+          tools: html`<button class="start-approval" aria-label="发起审批" @click=${() => show('vNewDoc')}>
+            ＋
+          </button>`,
+        },
         content,
         reminders(redraw),
-        html`<button class="start-approval" aria-label="发起审批" @click=${() => show('vNewDoc')}>
-          ＋
-        </button>`,
       ),
     async load() {
       const reply = await settled(apiGet('/todo/board'))

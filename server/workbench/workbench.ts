@@ -133,6 +133,7 @@ async function setUpOf(sql: Sql, company: number) {
     ops: op_names,
     labels: labelsOf(code),
     cards: cards.length ? cards : cardsOf(code),
+    ...(cards.length > 0 && { ownCards: true }),
   }
   return { layout, cards, industry }
 }

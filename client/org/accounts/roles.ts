@@ -17,7 +17,6 @@ import { apiGet, apiPost, settled } from '../../shell/rest'
 import { c, here, newest, show } from '../../shell/routing'
 import { state } from '../../shell/state'
 import './accounts.css'
-import { longList, personLines } from '../people/long-list'
 import '../org.css'
 import { ROLE_TPLS } from './role-templates'
 
@@ -138,7 +137,7 @@ function membersTab() {
       query = text
       permRender()
     }),
-    found.length ? longList(personLines(found, memberRow)) : empty('没有找到相关成员'),
+    found.length ? html`<div class="people">${rows(found, memberRow)}</div>` : empty('没有找到相关成员'),
     _PERM_ME.isOwner && list.length > 1 ? button('🔄 移交主管理员', permTransfer) : nothing,
   ]
 }

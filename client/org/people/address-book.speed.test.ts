@@ -3,6 +3,8 @@ import type { Member } from '../../../api/org/people'
 import { show } from '../../shell/routing'
 import { answer, enter, openPage } from '../../testing/page'
 import { screens } from '../screens'
+import '../../kit/look.css'
+import '../../kit/kit.css'
 import '../org.css'
 
 test('two thousand members scroll and search within a frame', async () => {

@@ -8,7 +8,7 @@ import { tag } from '../../kit/figures'
 import { groupBy } from '../../kit/groups'
 import { empty, loading, page, type View } from '../../kit/page'
 import { maskTel } from '../../kit/phones'
-import { row } from '../../kit/rows'
+import { row, rows } from '../../kit/rows'
 import { device } from '../../shell/storage/device'
 import { keep } from '../../shell/storage/lists'
 import { apiGet } from '../../shell/rest'
@@ -16,7 +16,6 @@ import { c, here, leaving, show } from '../../shell/routing'
 import { state } from '../../shell/state'
 import { deptHeadsOf } from './departments'
 import { type Employee, EMPLOYEES, openEmployee, telOf } from './employees'
-import { type Line, longList, personLines } from './long-list'
 import { _cloudMembers, loadMembers } from './members'
 import '../org.css'
 
@@ -87,7 +86,9 @@ function contacts() {
     ? [_cloudMembers, memberLines(_cloudMembers, wanted)]
     : [EMPLOYEES, employeeLines(wanted)]
   if (!people.length) return empty(mayInvite() ? '还没有同事，点右上角「邀请」添加' : '还没有同事')
-  return lines.length ? longList(lines) : empty('没有找到相关同事')
+  return lines.length
+    ? html`<div class="people">${rows(lines, (line) => line())}</div>`
+    : empty('没有找到相关同事')
 }
 
 function memberLines(members: Member[], wanted: string) {
@@ -114,10 +115,16 @@ function findEmployees(employees: readonly Employee[], wanted: string) {
   })
 }
 
-const heading = (name: () => View): Line => ({
-  high: 42,
-  draw: () => html`<div class="dept-name">${name()}</div>`,
-})
+/** A person or a department's heading. It is drawn only when it comes near the screen. */
+type Line = () => View
+
+const personLines = <Person>(people: readonly Person[], row: (person: Person) => View): Line[] =>
+  people.map((person) => () => row(person))
+
+const heading =
+  (name: () => View): Line =>
+  () =>
+    html`<div class="dept-name">${name()}</div>`
 
 /** By department, in the order of each one's first member. Folded departments show only their name. */
 function groupLines<Person extends { dept: string }>(

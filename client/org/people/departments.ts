@@ -24,7 +24,7 @@ export const DEPTS: Dept[] = []
 function firstDepts() {
   const demo = () =>
     DEMO_DEPTS.map(([n, parent, head, ...p]) => ({ n, p, head: head ? [head] : [], parent: parent || null }))
-  refill(DEPTS, firstRows<Dept>({ demo }))
+  refill(DEPTS, firstRows<Dept>({ demo }, { asWritten: true }))
 }
 firstDepts()
 onReload(firstDepts)

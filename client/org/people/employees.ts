@@ -22,7 +22,7 @@ let areLinked = false
 let saving: Promise<unknown> = Promise.resolve()
 
 function firstEmployees() {
-  const people = firstRows({ demo: demoEmployees })
+  const people = firstRows({ demo: demoEmployees }, { asWritten: true })
   for (const member of joinedMembers())
     if (!people.some(({ name, userId }) => !userId && name === member.name)) people.push(member)
   refill(EMPLOYEES, people)

@@ -2,7 +2,7 @@
 import { html } from 'lit-html'
 import { $ } from '../../kit/dom'
 import { loading, page, type View } from '../../kit/page'
-import { c, goBack, here, leaving, show } from '../../shell/routing'
+import { c, goBack, here, leaving, passOver, show } from '../../shell/routing'
 import { state } from '../../shell/state'
 import { vScanConfirm, vScanConfirmClose } from './scan-sheets'
 import './scan.css'
@@ -15,6 +15,7 @@ declare class BarcodeDetector {
 
 export async function vScan() {
   state.v = 'scan'
+  passOver()
   if (canScan()) draw(loading('正在打开相机…'))
   const camera = canScan() && (await here(openCamera()))
   if (!camera) {

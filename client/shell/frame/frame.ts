@@ -9,6 +9,7 @@ import { device } from '../storage/device'
 import { openAdmin } from '../pages'
 import { doNav } from '../routing'
 import { BRAND, ROLES, state, type Tab } from '../state'
+import { WITHOUT_TAB } from '../views'
 
 const TABS: readonly (readonly [Tab, string, string])[] = [
   ['msg', '💬', '消息'],
@@ -21,7 +22,17 @@ const TABS: readonly (readonly [Tab, string, string])[] = [
 /** Unread messages and waiting to-dos, as the bars show them. */
 const counts = { msg: 0, todo: 0 }
 
+const tabNow = () => (WITHOUT_TAB.has(state.v) ? undefined : state.tab)
+/** The tab that the bars highlight. */
+let lit: Tab | undefined
+
+/** Moves or clears the highlight after a screen was drawn. */
+export function followTab() {
+  if (lit !== tabNow()) buildNav()
+}
+
 export function buildNav() {
+  lit = tabNow()
   const name = companyName()
   const { logo } = myCompany()
   const user = state.user || BRAND
@@ -35,11 +46,12 @@ export function buildNav() {
         <span class="label"><b>${name}</b><small>当前企业</small></span>
       </button>
       <button class="fold" id="sideFoldIc" title="折叠/展开侧栏" @click=${toggleSide}></button>
-      <nav>
+      <nav aria-label="主导航">
         ${TABS.map(
           ([tab, icon, label]) =>
-            html`<button class=${state.tab === tab ? 'on' : ''} title=${label} @click=${() => doNav(tab)}>
+            html`<button class=${lit === tab ? 'on' : ''} title=${label} @click=${() => doNav(tab)}>
               <span>${icon}</span><span class="label">${label}</span>
+              ${tab === 'todo' ? html`<i class="count" id="sideTodo" hidden></i>` : nothing}
             </button>`,
         )}
       </nav>
@@ -63,7 +75,7 @@ export function buildNav() {
   render(
     TABS.map(
       ([tab, icon, label]) =>
-        html`<button class=${state.tab === tab ? 'on' : ''} @click=${() => doNav(tab)}>
+        html`<button class=${lit === tab ? 'on' : ''} @click=${() => doNav(tab)}>
           <span>${icon}</span
           >${label}${tab === 'todo' ? html`<i class="count" id="tododot" hidden></i>` : nothing}
         </button>`,
@@ -87,10 +99,12 @@ function showMark(place: string, picture: string | undefined, sign: string) {
 /** Shows a count on the message button or on the to-do tab; nothing at 0. */
 export function paintCount(which: 'msg' | 'todo', count: number) {
   counts[which] = count
-  const dot = $(which === 'msg' ? '#msgdot' : '#tododot')
-  if (!dot) return
-  dot.textContent = which === 'todo' && count > 99 ? '99+' : String(count || '')
-  dot.hidden = count <= 0
+  for (const dot of document.querySelectorAll<HTMLElement>(
+    which === 'msg' ? '#msgdot' : '#tododot, #sideTodo',
+  )) {
+    dot.textContent = which === 'todo' && count > 99 ? '99+' : String(count || '')
+    dot.hidden = count <= 0
+  }
 }
 
 /** The last character but one: of three, the middle one. */

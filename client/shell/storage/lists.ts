@@ -7,6 +7,7 @@ import { companyKey, device, type Kept, onUnlock, personalKey, raw } from './dev
 import { myCompany } from '../company'
 import { isStopped } from '../rest'
 import { offerUnlock } from './unlock'
+import { _indWalk, keepAsTyped } from '../industry-words'
 
 export interface Rows<T> {
   /** Rows of the demonstration company, and of a device without a company. */
@@ -126,11 +127,16 @@ function join<T>(here: T[], theirs: T[], known?: Known<T>): T[] {
 
 export function refill<T>(list: T[], rows: T[]) {
   list.length = 0
-  for (const row of rows) list.push(row)
+  for (const row of keepAsTyped(rows)) list.push(row)
 }
 
-export function firstRows<T>({ demo, initial }: Rows<T>): T[] {
-  return (isDemoCo() || myCompany().id === undefined ? demo?.() : undefined) ?? initial?.() ?? []
+/**
+ * What a list begins with. Demonstration rows come in the words of the device's industry, unless they are to be
+ * stored on the back end (`asWritten`), where devices of other industries read them too.
+ */
+export function firstRows<T>({ demo, initial }: Rows<T>, { asWritten = false } = {}): T[] {
+  if (!demo || !(isDemoCo() || myCompany().id === undefined)) return initial?.() ?? []
+  return asWritten ? demo() : _indWalk(demo())
 }
 
 /** The demonstration company: its empty lists are filled with demonstration rows. */

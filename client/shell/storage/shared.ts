@@ -36,7 +36,7 @@ export function shared<T extends object>({ kind, id, sums = [], ...rows }: Share
   function begin() {
     // A load that is on its way answers for the company before.
     saves++
-    refill(list, firstRows(rows))
+    refill(list, firstRows(rows, { asWritten: true }))
     known = new Map(list.map((row) => [keyOf(row), structuredClone(row) as StoredRow]))
     unstored = new Map(known)
     unanswered = undefined

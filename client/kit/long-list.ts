@@ -1,0 +1,91 @@
+/** A long list is cut into stretches. Only those near the screen are drawn; the others just keep their room. */
+import { html, nothing } from 'lit-html'
+import { AsyncDirective } from 'lit-html/async-directive.js'
+import { directive } from 'lit-html/directive.js'
+import { ref } from 'lit-html/directives/ref.js'
+import type { View } from './page'
+
+/** A list up to this length is drawn whole. */
+const SHORT = 100
+const STRETCH = 40
+
+interface Kind {
+  /** The guessed height of a line, in pixels, for a stretch that hasn't been drawn yet. */
+  line: number
+  /** A stretch with its lines, or without them at the given height. */
+  wrap(hold: View, lines: View, height: string): View
+}
+
+export const ROWS: Kind = {
+  line: 66,
+  wrap: (hold, lines, height) => html`<div class="stretch" ${hold} .style=${height}>${lines}</div>`,
+}
+
+export const TABLE_ROWS: Kind = {
+  line: 39,
+  wrap: (hold, lines, height) =>
+    html`<tbody ${hold}>
+      ${height ? html`<tr .style=${height}></tr>` : lines}
+    </tbody>`,
+}
+
+export const isLong = (records: readonly unknown[]) => records.length > SHORT
+
+export function stretches<Record>(
+  kind: Kind,
+  records: readonly Record[],
+  draw: (record: Record, at: number) => View,
+): View {
+  return Array.from({ length: Math.ceil(records.length / STRETCH) }, (_, number) => {
+    const from = number * STRETCH
+    const own = records.slice(from, from + STRETCH)
+    return stretch(kind, own.length, !number, () => own.map((record, at) => draw(record, from + at)))
+  })
+}
+
+/** `scrollMargin` does for a list in a sheet what `rootMargin` does for one on the page. */
+const AHEAD = { rootMargin: '600px', scrollMargin: '600px' }
+
+const stretch = directive(
+  class extends AsyncDirective {
+    private view: () => View = () => nothing
+    private isNear?: boolean
+    private lineHeight?: number
+    private count = 0
+    private element?: Element
+    private observer = new IntersectionObserver((seen) => this.follow(seen.at(-1)!), AHEAD)
+
+    render(kind: Kind, count: number, isFirst: boolean, lines: () => View) {
+      this.isNear ??= isFirst
+      this.count = count
+      this.view = () =>
+        this.isNear
+          ? kind.wrap(ref(this.hold), lines(), '')
+          : kind.wrap(ref(this.hold), nothing, `height: ${count * (this.lineHeight ?? kind.line)}px`)
+      return this.view()
+    }
+
+    private hold = (element?: Element) => {
+      this.element = element
+      this.observer.disconnect()
+      if (!element) return removeEventListener('beforeprint', this.drawNow)
+      this.observer.observe(element)
+      addEventListener('beforeprint', this.drawNow)
+    }
+
+    private follow({ isIntersecting, boundingClientRect: { height } }: IntersectionObserverEntry) {
+      if (isIntersecting) return this.drawNow()
+      // A hidden list has no height to keep, and the row in which the user works must stay.
+      if (!this.isNear || !height || this.element?.contains(document.activeElement)) return
+      this.isNear = false
+      this.lineHeight = height / this.count
+      this.setValue(this.view())
+    }
+
+    private drawNow = () => {
+      if (this.isNear) return
+      this.isNear = true
+      this.setValue(this.view())
+    }
+  },
+)
