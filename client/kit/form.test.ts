@@ -126,3 +126,9 @@ test('a double tap sends once; a refusal keeps the form, success goes on', async
   await vi.waitFor(() => expect(next).toHaveBeenCalledExactlyOnceWith({ id: 7 }))
   expect(lastToast()).toBe('已登记 7 号')
 })
+
+test('a missing value is asked for without saying the label’s verb twice', () => {
+  const asked = (label: string) =>
+    field.select(label, ['甲'], { required: true }).problem(undefined, '')?.text
+  expect(['员工', '选择员工'].map(asked)).toEqual(['请选择员工', '请选择员工'])
+})
