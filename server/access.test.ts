@@ -46,7 +46,6 @@ const ACROSS = [
 /** Columns that only take certain values, and texts that have a form of their own. */
 const VALUES: Record<string, string | number> = {
   expires_at: Date.UTC(2100, 0),
-  'shared_rows.kind': 'leaves',
   'members.status': 1,
   'members.role': 'staff',
   'roles.perms': '[]',

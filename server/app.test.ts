@@ -16,7 +16,11 @@ test.each([
   ['POST /hr/emp/bulk', { items: [{ no: 'E1', dept: '', pos: '' }] }, '请填写第 1 条的姓名'],
   ['POST /invite/accept', { inviteId: 'x', password: '12345' }, '密码至少 6 位'],
   ['POST /files', { data: 'data:text/html,<script>' }, '文件格式不正确'],
-  ['POST /biz/store', { kind: 'salaries', once: '12345678', rows: [], gone: [] }, 'kind格式不正确'],
+  [
+    'POST /wms/doc/book',
+    { kind: '借出', sku: 'P-001', qty: 1, wh: 'WH-01', loc: 'A-01', rel: '', by: '' },
+    '类型格式不正确',
+  ],
 ])('%s says what is wrong: %#', async (key, body, msg) => {
   expect(await at.call(key, { token, body })).toEqual({ status: 400, ok: false, msg })
 })

@@ -4,6 +4,7 @@ import { DEMO_COMPANY, DEMO_PEOPLE } from '../api/demo'
 import type { Database } from './base/database'
 import { addDepartment } from './org/departments'
 import { hashPassword, passwordFits } from './base/passwords'
+import { beginLists } from './base/lists'
 import { demos } from './subsystems'
 
 const COMPANIES = [
@@ -18,6 +19,7 @@ const COMPANIES = [
  */
 export async function ensureDemo(database: Database, password: string, isSet = true) {
   const fits = await ensureAccounts(database, password, isSet)
+  await beginAllLists(database)
   for (const [name, fill] of Object.entries(demos)) {
     await database.change(async (change) => {
       const [isNew] =
@@ -26,6 +28,13 @@ export async function ensureDemo(database: Database, password: string, isSet = t
     })
   }
   return fits
+}
+
+/** An upgrade may bring lists that begin with rows: the companies that are there get them now. */
+async function beginAllLists({ sql, change }: Database) {
+  for (const { id } of await sql<{ id: number }>`select id from companies`) {
+    await change(({ sql }) => beginLists({ sql, session: { company: id } }))
+  }
 }
 
 async function ensureAccounts({ sql, change }: Database, password: string, isSet: boolean) {

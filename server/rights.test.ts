@@ -1,10 +1,9 @@
 /** Keeps docs/rights.md true: who may call what, at a glance and in every review. `npx vitest run rights -u` rewrites it. */
 import { expect, test } from 'vitest'
-import type { Module } from '../api/modules'
-import { KINDS } from '../api/shell/records'
 import { SERVER_ROLES } from '../api/shell/session'
 import { type Caller, mayUse, ROLE_PERMS } from './base/caller'
 import type { AnyEndpoint, Right } from './base/endpoints'
+import { sources } from './base/lists'
 import { endpoints } from './subsystems'
 
 const CALLERS = [
@@ -27,11 +26,8 @@ test('the table of roles and endpoints is up to date', async () => {
     const [method = '', path = ''] = key.split(' ')
     return { what: `${path} ${method}`, right }
   })
-  const kinds = Object.entries(KINDS as Record<string, { module?: Module }>).map(([kind, { module }]) => ({
-    what: `/biz/store POST ${kind}`,
-    right: module ? { module, edit: true as const } : ('member' as const),
-  }))
-  const lines = [...paths, ...kinds]
+  const lists = [...sources].map(([name, { read }]) => ({ what: `/lists ${name}`, right: read }))
+  const lines = [...paths, ...lists]
     .toSorted((a, b) => (a.what < b.what ? -1 : 1))
     .map(({ what, right }) =>
       line(

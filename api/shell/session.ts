@@ -25,6 +25,8 @@ export interface User {
   pos: string
   /** The password is an initial one, which the person is still to replace. */
   mustChange: boolean
+  /** An administrator has let the user see prices, costs and amounts. Administrators always do. */
+  seePrice?: boolean
   /** 1 while the legal name is under review, 2 once it is verified. */
   realname?: number
   realnameName?: string

@@ -97,20 +97,23 @@ interface Figure extends Typed<number> {
   whole?: boolean
 }
 
-/** A number; digits typed with a Chinese keyboard count too. */
+/** The number in a typed text, or NaN. Digits typed with a Chinese keyboard count too. */
+export function typedNumber(text: string) {
+  return Number(text.normalize('NFKC').replaceAll('。', '.').replace(/[,\s]/g, ''))
+}
+
 function number(label: string, options: Figure & Required): Field<number, number | undefined>
 function number(label: string, options?: Figure): Field<number | undefined>
 function number(label: string, options: Figure = {}): Field<any, number | undefined> {
   const { hint = '', min = -Infinity, max = Infinity, above = -Infinity, whole } = options
-  const parse = (held: string) => Number(held.normalize('NFKC').replaceAll('。', '.').replace(/[,\s]/g, ''))
   return make<number | undefined, string>(label, options as Options<number | undefined>, '请填写', {
     start: undefined,
     hold: (value) => String(value ?? ''),
     control: (held, hold, id) =>
       input('text', held, hold, id, { hint, keys: whole && min >= 0 ? 'numeric' : 'decimal' }),
-    read: (held) => (held.trim() && Number.isFinite(parse(held)) ? parse(held) : undefined),
+    read: (held) => (held.trim() && Number.isFinite(typedNumber(held)) ? typedNumber(held) : undefined),
     wrong(held) {
-      const value = parse(held)
+      const value = typedNumber(held)
       if (!Number.isFinite(value)) return `${label}请填数字`
       if (whole && !Number.isInteger(value)) return `${label}请填整数`
       if (value <= above) return `${label}要大于 ${above}`
@@ -157,33 +160,41 @@ function dated(as: string, form: RegExp, sample: string, label: string, options:
   })
 }
 
+interface Select<Key> extends Options<Key> {
+  /** What stands there while nothing is chosen, in place of "请选择"; false where one of the choices stands for none. */
+  none?: string | (() => string) | false
+}
+
 /** One of a list that folds out. A value that the list no longer has stays until another is chosen. */
 function select<const Key extends string | number>(
   label: string,
   choices: Choices<Key> | (() => Choices<Key>),
-  options: Options<NoInfer<Key>> & Required,
+  options: Select<NoInfer<Key>> & Required,
 ): Field<Key, Key | undefined>
 function select<const Key extends string | number>(
   label: string,
   choices: Choices<Key> | (() => Choices<Key>),
-  options?: Options<NoInfer<Key>>,
+  options?: Select<NoInfer<Key>>,
 ): Field<Key | undefined>
 function select<Key extends string | number>(
   label: string,
   choices: Choices<Key> | (() => Choices<Key>),
-  options: Options<Key> = {},
+  options: Select<Key> = {},
 ): Field<any, Key | undefined> {
   return make<Key | undefined, Key | undefined>(label, options as Options<Key | undefined>, '请选择', {
     start: undefined,
     control(held, hold, id) {
       const list = listed(choices)
       if (held !== undefined && !list.some(([key]) => key === held)) list.push([held, held])
+      const { none = '请选择' } = options
       const choose = (event: Event) => hold(list[Number(valueOf(event))]?.[0])
       return html`<select id=${id} @change=${choose}>
         ${
-          options.required && held !== undefined
+          none === false || (options.required && held !== undefined)
             ? nothing
-            : html`<option value="-1" .selected=${live(held === undefined)}>请选择</option>`
+            : html`<option value="-1" .selected=${live(held === undefined)}>
+                ${typeof none === 'function' ? none() : none}
+              </option>`
         }
         ${list.map(
           ([key, text], at) =>

@@ -9,8 +9,11 @@ export interface Caller {
   user: number
   company: number
   name: string
+  dept: string
   role: ServerRole
   owner: boolean
+  /** May see prices, costs and amounts. */
+  seesPrices: boolean
   perms: Permission[]
   /** Changes with what the caller may do. */
   rights: string
@@ -23,7 +26,9 @@ interface CallerRow {
   company: number
   name: string
   role: ServerRole
+  dept: string
   owner: number
+  see_price: number
   perms: string | null
 }
 
@@ -39,7 +44,7 @@ export async function findCaller(sql: Sql, authorization: string): Promise<Calle
   if (!authorization.startsWith('Bearer ')) return undefined
   const token = hashOf(authorization.slice(7))
   const [row] = await sql<CallerRow>`
-    select s.user_id, s.company, m.name, m.role, m.owner, r.perms
+    select s.user_id, s.company, m.name, m.role, m.owner, m.dept, m.see_price, r.perms
     from sessions s
     join members m on m.company = s.company and m.user_id = s.user_id and m.status = 1
     left join roles r on r.company = m.company and r.id = m.role_id
@@ -49,10 +54,12 @@ export async function findCaller(sql: Sql, authorization: string): Promise<Calle
       user: row.user_id,
       company: row.company,
       name: row.name,
+      dept: row.dept,
       role: row.role,
+      seesPrices: row.role === 'admin' || row.see_price === 1,
       owner: row.owner === 1,
       perms: row.perms === null ? ROLE_PERMS[row.role] : JSON.parse(row.perms),
-      rights: hashOf(`${row.role} ${row.owner} ${row.perms}`).slice(0, 12),
+      rights: hashOf(`${row.role} ${row.owner} ${row.see_price} ${row.perms}`).slice(0, 12),
       token,
     }
   )

@@ -1,6 +1,8 @@
 /** The tables of the base itself. They are made before those of any subsystem. */
 import { jobsTables } from './jobs'
 import { answersTables } from './once'
+import { listsTables } from './lists'
+import { numbersTables } from './numbers'
 
 /**
  * Older databases counted several lists of steps under "org" and "waysIn". Each of those lists had one step, except
@@ -18,5 +20,7 @@ export const baseTables: Record<string, string[]> = {
   counters: [ownCounters],
   jobs: jobsTables,
   answers: answersTables,
+  lists: listsTables,
+  numbers: numbersTables,
   demos: [`create table demos (name text primary key)`],
 }

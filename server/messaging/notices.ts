@@ -12,7 +12,8 @@ import type { Sql } from '../base/database'
 import type { Endpoints } from '../base/endpoints'
 import { newId } from '../base/ids'
 import { timeText } from '../../api/times'
-import { activeMembers, type InCompany, memberByName, membersByRole } from '../org/people'
+import type { InCompany } from '../base/lists'
+import { activeMembers, memberByName, membersByRole } from '../org/people'
 
 export const noticesTables = [
   `create table notices (

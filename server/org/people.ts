@@ -5,15 +5,8 @@
 import { bareName, nameFault } from '../../api/names'
 import type { Employee } from '../../api/org/people'
 import type { ServerRole } from '../../api/shell/session'
-import type { Caller } from '../base/caller'
-import type { Sql } from '../base/database'
 import { refuse } from '../base/endpoints'
-
-/** A request or a change in a company. An endpoint hands over what it was given; a job names the company itself. */
-export interface InCompany {
-  sql: Sql
-  session: Pick<Caller, 'company'>
-}
+import type { InCompany } from '../base/lists'
 
 export interface Person {
   /** The user id. */

@@ -1,4 +1,5 @@
 import type { PurchasingApi } from '../../api/purchasing'
 import type { Subsystem } from '../base/subsystem'
+import './vendors'
 
 export const purchasing: Subsystem<PurchasingApi> = { endpoints: {} }

@@ -7,7 +7,19 @@ import { readSettings } from '../base/settings'
 
 const MB = 1_048_576
 
-/** The table `files` itself is made by the first step of `recordsTables`. */
+/** The table of files was first made together with two others, which nothing uses any more. */
+export const firstTables = [
+  `create table shared_rows (
+    company bigint not null, kind text not null, id text not null, place bigint not null, user_id bigint not null,
+    data text not null, primary key (company, kind, id));
+  create table applied_changes (
+    company bigint not null, once text not null, at bigint not null, primary key (company, once));
+  create table files (
+    id text primary key, company bigint not null, user_id bigint not null, type text not null, name text not null,
+    bytes blob not null, created_at bigint not null)`,
+  `drop table shared_rows; drop table applied_changes`,
+]
+
 export const filesTables = [
   `create table used_space (company bigint primary key, bytes bigint not null);
   insert into used_space (company, bytes) select company, sum(length(bytes)) from files group by company`,

@@ -5,9 +5,9 @@ import { expiredAttempts } from '../base/attempts'
 import type { Subsystem } from '../base/subsystem'
 import { expiredTickets } from '../base/tickets'
 import { devices, recordUse, unusedSessions } from './devices'
-import { files, filesTables } from './files'
+import { files, filesTables, firstTables } from './files'
 import { industries, industryTables } from './industries'
-import { records, recordsTables } from './records'
+import { lists } from './lists'
 import { session, sessionTables } from './session'
 import { phoneProofs } from './ways-in/accounts'
 import { codeTables, expiredCodes } from './ways-in/codes'
@@ -15,13 +15,14 @@ import { companyRegistration } from './ways-in/company-registration'
 import { desktop, desktopTables, expiredDesktopTickets } from './ways-in/desktop'
 
 export const shell: Subsystem<ShellApi> = {
-  endpoints: joined(session, phoneProofs, desktop, companyRegistration, devices, industries, records, files),
+  endpoints: joined(session, phoneProofs, desktop, companyRegistration, devices, industries, lists, files),
   tables: {
     session: sessionTables,
+    priceRight: [`alter table members add column see_price bigint not null default 0`],
     smsCodes: codeTables,
     desktopTickets: desktopTables,
     industries: industryTables,
-    records: recordsTables,
+    records: firstTables,
     files: filesTables,
   },
   jobs: { expiredTickets, expiredAttempts, expiredCodes, expiredDesktopTickets, unusedSessions },

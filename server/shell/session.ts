@@ -325,6 +325,7 @@ export async function profileOf(
   const [row] = await sql<
     Omit<User, 'id' | 'mustChange'> & {
       must_change: number
+      see_price: number
       c_name: string
       short: string
       logo: string
@@ -333,12 +334,12 @@ export async function profileOf(
     }
   >`
     select m.name, m.avatar, m.role, m.dept, m.pos, coalesce(u.account, '') as account, coalesce(u.phone, '') as phone,
-      u.must_change, c.name as c_name, c.short_name as short, c.logo, c.industry, c.platform
+      u.must_change, m.see_price, c.name as c_name, c.short_name as short, c.logo, c.industry, c.platform
     from members m join users u on u.id = m.user_id join companies c on c.id = m.company
     where m.company = ${company} and m.user_id = ${user}`
-  const { must_change, c_name, short, logo, industry, platform, ...person } = row!
+  const { must_change, see_price, c_name, short, logo, industry, platform, ...person } = row!
   return {
-    user: { id: user, ...person, mustChange: must_change === 1 },
+    user: { id: user, ...person, mustChange: must_change === 1, seePrice: see_price === 1 },
     company: { id: company, name: c_name, shortName: short, logo, industry, isPlatform: platform === 1 },
   }
 }

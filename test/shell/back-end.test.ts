@@ -1,76 +1,24 @@
-/** The back end as it runs at a company: in processes of its own, stopped, killed and started again. */
-import { type ChildProcess, spawn } from 'node:child_process'
-import { once } from 'node:events'
-import { mkdtempSync, rmSync } from 'node:fs'
-import { tmpdir } from 'node:os'
-import { join } from 'node:path'
-import { afterEach, expect, test } from 'vitest'
-import type { RowChanges } from '../../api/shell/records'
-import type { Reply } from '../../api/contract'
+/** The back end as it runs at a company: stopped, killed and started again. */
+import { expect, test } from 'vitest'
 import { newDatabase } from '../../server/testing/postgres-database'
+import { type BackEnd, newFolder, send, signIn, start, stop } from '../back-ends'
 
-const PASSWORD = 'demo-pass-1'
-
-interface BackEnd {
-  address: string
-  process: ChildProcess
-  /** What it has printed. */
-  said: string
-}
-
-const started: BackEnd[] = []
-const folders: string[] = []
-afterEach(async () => {
-  await Promise.all(started.splice(0).map((each) => stop(each, 'SIGKILL')))
-  for (const folder of folders.splice(0)) rmSync(folder, { recursive: true, force: true })
+const warehouse = (name: string) => ({
+  name,
+  type: '',
+  mgr: '',
+  loc: '',
+  area: 0,
+  stack: '',
+  stacks: 0,
+  cap: 0,
 })
 
-function newFolder() {
-  const folder = mkdtempSync(join(tmpdir(), 'factory-back-end-'))
-  folders.push(folder)
-  return folder
+/** The names of the warehouses that the test has added to the six of the demonstration. */
+async function added(backEnd: BackEnd, token: string): Promise<string[]> {
+  const { data } = await send(backEnd, 'GET /lists/window?list=warehouses', token)
+  return data.rows.slice(0, -6).map(({ name }: { name: string }) => name)
 }
-
-async function start(settings: Record<string, string>): Promise<BackEnd> {
-  const child = spawn(process.execPath, ['dist/server/main.js'], {
-    env: { ...process.env, PORT: '0', DATABASE_URL: '', DEMO_PASSWORD: PASSWORD, ...settings },
-    stdio: ['ignore', 'pipe', 'pipe'],
-  })
-  const backEnd = { address: '', process: child, said: '' }
-  started.push(backEnd)
-  for (const stream of [child.stdout, child.stderr]) stream.on('data', (text) => (backEnd.said += text))
-  await Promise.race([once(child.stdout, 'data'), once(child, 'close')])
-  backEnd.address = /http:\S+:\d+/.exec(backEnd.said)?.[0] ?? ''
-  return backEnd
-}
-
-async function stop({ process: child }: BackEnd, signal: NodeJS.Signals) {
-  if (child.exitCode !== null || child.signalCode !== null) return
-  child.kill(signal)
-  await once(child, 'exit')
-}
-
-async function send({ address }: BackEnd, key: string, token = '', body?: unknown): Promise<Reply<any>> {
-  const [method, path] = key.split(' ')
-  const headers = { authorization: `Bearer ${token}`, 'content-type': 'application/json' }
-  const response = await fetch(`${address}/api${path}`, { method, headers, body: JSON.stringify(body) })
-  return response.json()
-}
-
-async function signIn(backEnd: BackEnd, account = '13800000001') {
-  const device = { device_type: 'pc', device_id: `${account} test`, device_name: '' }
-  const login = { loginType: 'password', account, password: PASSWORD, ...device }
-  const { data } = await send(backEnd, 'POST /auth/login', '', login)
-  const picked = await send(backEnd, 'POST /auth/pick', '', { ticket: data.ticket, companyId: 8, ...device })
-  return picked.data.token as string
-}
-
-const leave = (id: string, row: Partial<RowChanges['rows'][number]>) => ({
-  kind: 'leaves',
-  once: `change ${id}`,
-  rows: [{ id, set: {}, ...row }],
-  gone: [],
-})
 
 test('every acknowledged change outlives a kill', async () => {
   const settings = { DATA_DIR: newFolder() }
@@ -83,7 +31,7 @@ test('every acknowledged change outlives a kill', async () => {
     for (let i = 0; i < 20; i++) {
       const id = `L${person}-${i}`
       try {
-        const reply = await send(first, 'POST /biz/store', token, leave(id, { place: 'last' }))
+        const reply = await send(first, 'POST /wms/warehouse/save', token, warehouse(id))
         if (reply.ok) acknowledged.push(id)
       } catch {
         lost++
@@ -96,8 +44,7 @@ test('every acknowledged change outlives a kill', async () => {
   expect(lost).toBeGreaterThan(0)
 
   const second = await start(settings)
-  const { data } = await send(second, 'GET /biz/store?kind=leaves', token)
-  const kept = new Set(data.leaves.map((row: { id: string }) => row.id))
+  const kept = new Set(await added(second, token))
   expect(acknowledged.filter((id) => !kept.has(id))).toEqual([])
 })
 
@@ -110,7 +57,7 @@ test('stopping answers the requests under way, and says why a port can’t be ha
 
   const token = await signIn(first)
   const changes = Array.from({ length: 50 }, (_, i) =>
-    send(first, 'POST /biz/store', token, leave(`L${i}`, { place: 'last' })),
+    send(first, 'POST /wms/warehouse/save', token, warehouse(`L${i}`)),
   )
   await Promise.race(changes)
   await stop(first, 'SIGTERM')
@@ -118,8 +65,7 @@ test('stopping answers the requests under way, and says why a port can’t be ha
   const replies = await Promise.allSettled(changes)
   const answered = replies.filter((reply) => reply.status === 'fulfilled' && reply.value.ok)
   const third = await start(settings)
-  const { data } = await send(third, 'GET /biz/store?kind=leaves', token)
-  expect(data.leaves).toHaveLength(answered.length)
+  expect(await added(third, token)).toHaveLength(answered.length)
 })
 
 test('two back ends on one PostgreSQL serve one company', async () => {
@@ -131,15 +77,22 @@ test('two back ends on one PostgreSQL serve one company', async () => {
   const tokens = [await signIn(one), await signIn(two, '13800000002')]
   expect(await send(two, 'GET /me', tokens[0])).toMatchObject({ ok: true, data: { user: { id: 1 } } })
 
-  const replies = await Promise.all(
-    Array.from({ length: 200 }, (_, i) => {
-      const body = leave(`L${i}`, { place: 'last' })
-      body.rows.push({ id: 'sum', set: {}, add: { days: i }, first: {} })
-      return send(both[i % 2]!, 'POST /biz/store', tokens[(i >> 1) % 2], body)
-    }),
-  )
-  expect(replies.filter((reply) => !reply.ok)).toEqual([])
-  const { data } = await send(one, 'GET /biz/store?kind=leaves', tokens[1])
-  expect(data.leaves).toHaveLength(201)
-  expect(data.leaves.find(({ id }: { id: string }) => id === 'sum').row).toEqual({ days: (199 * 200) / 2 })
+  const book = (i: number, kind: string, qty: number) =>
+    send(both[i % 2]!, 'POST /wms/doc/book', tokens[(i >> 1) % 2], {
+      kind,
+      sku: 'P-001',
+      qty,
+      wh: 'WH-04',
+      loc: 'A-01',
+      rel: '',
+      by: '',
+    })
+  await book(0, '入库', 50)
+  const replies = await Promise.all(Array.from({ length: 200 }, (_, i) => book(i, '出库', 1)))
+  expect(replies.filter(({ ok }) => ok)).toHaveLength(50)
+  expect(replies.filter(({ msg }) => msg?.startsWith('出库数量超出现有库存'))).toHaveLength(150)
+  const { list } = (await send(one, 'GET /wms/docs?wh=WH-04', tokens[1])).data
+  expect(new Set(list.map(({ no }: { no: string }) => no)).size).toBe(51)
+  const { rows } = (await send(two, 'GET /lists?stock=', tokens[0])).data.stock
+  expect(rows.at(-1)[1]).toMatchObject({ sku: 'P-001', wh: 'WH-04', qty: 0 })
 })

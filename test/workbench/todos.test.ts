@@ -1,11 +1,11 @@
 import { expect, test } from 'vitest'
-import { openHouse, openTab, signIn } from '../browser'
+import { openHouse, openTab, OTHER_COMPANY, signIn } from '../browser'
 
 const house = await openHouse()
 
 test('someone applies; the count of who decides rises, leads there, and is gone afterwards', async () => {
   const page = await house.open()
-  await signIn(page, 'admin')
+  await signIn(page, 'admin', OTHER_COMPANY)
   const token = await page.evaluate(() => localStorage.getItem('ly_token'))
   const post = async (path: string, body: object) => {
     const response = await fetch(new URL(`/api${path}`, house.address), {

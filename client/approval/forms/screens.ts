@@ -1,3 +1,5 @@
+import type { Hooks } from '../../shell/hooks'
+
 export const screens = {
   vApprPerm: '审批编辑权限',
   vCondMgr: '条件审批设置',
@@ -5,3 +7,5 @@ export const screens = {
   vTplManage: '审批模板管理',
   vFlowInfo: '审批流详情',
 }
+
+export const hooks: Hooks = { bars: [async () => (await import('./business-lists')).bizLoadAll()] }

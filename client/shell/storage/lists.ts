@@ -1,6 +1,6 @@
 /**
- * Lists that outlive the page. `keep` lives on this device, `shared` with the company on the back end. A list is
- * one object for the life of the page: loads refill it in place, so whoever holds it sees the change.
+ * Lists that are kept on this device; the company's lists are mirrors (`shell/mirrors.ts`). A list is one object for
+ * the life of the page: loads refill it in place, so whoever holds it sees the change.
  */
 import { toast } from '../../kit/toast'
 import { companyKey, device, type Kept, onUnlock, personalKey, raw } from './device'

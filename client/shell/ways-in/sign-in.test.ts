@@ -166,16 +166,16 @@ test('a company is left only once every save has been answered', async () => {
   const slow = new Promise<void>((go) => (arrive = go))
   vi.mocked(window.fetch).mockImplementation(async (...request) => {
     const answer = fetched(...request)
-    if (request[0] === '/api/biz/store') await slow
+    if (request[0] === '/api/notice/read') await slow
     return answer
   })
   answers['/api/auth/switch'] = [200, { ok: false, msg: '你不是该企业的成员' }]
-  const save = () => apiPost('/biz/store', { kind: 'leaves', once: 'a change', rows: [], gone: [] })
+  const save = () => apiPost('/notice/read', { all: 1 })
   void save().then(save)
   void doSwitchCompany(9)
   await new Promise((go) => setTimeout(go, 120))
   arrive()
   const order = () => sent.map(({ path }) => path).filter((path) => /store|switch/.test(path))
   await vi.waitFor(() => expect(order()).toContain('/api/auth/switch'))
-  expect(order()).toEqual(['/api/biz/store', '/api/biz/store', '/api/auth/switch'])
+  expect(order()).toEqual(['/api/notice/read', '/api/notice/read', '/api/auth/switch'])
 })

@@ -1,4 +1,5 @@
 import type { SalesOrdersApi } from '../../../api/sales/orders'
 import type { Subsystem } from '../../base/subsystem'
+import './quotes'
 
 export const salesOrders: Subsystem<SalesOrdersApi> = { endpoints: {} }

@@ -8,6 +8,7 @@ import { addDepartment } from '../../org/departments'
 import { addEmployee } from '../../org/employees'
 import { checkedName } from '../../org/people'
 import { hashPassword } from '../../base/passwords'
+import { beginLists } from '../../base/lists'
 import { addUser, openSession } from '../session'
 import { timeText } from '../../../api/times'
 import { proveCode, spendCode } from './codes'
@@ -53,6 +54,7 @@ export const companyRegistration: Endpoints<Pick<WaysInApi, 'POST /company/regis
           ph: body.phone,
           st: '在职',
         })
+        await beginLists({ sql, session: { company } })
         if (industry) await beginOperations(sql, company, industry)
         return { ...(await openSession(sql, user, company, body)), inPool: true, agentName: '' }
       })

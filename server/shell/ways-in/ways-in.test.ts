@@ -212,7 +212,10 @@ describe('registering a company', () => {
     expect((await at.call('GET /hr/emps', { token })).data).toEqual([
       expect.objectContaining({ no: 'E001', name: company.name, isHead: true, st: '在职' }),
     ])
-    expect(Object.values((await at.call('GET /biz/store', { token })).data!).flat()).toEqual([])
+    expect((await at.call('GET /lists?stock=&warehouses=', { token })).data).toMatchObject({
+      stock: { rows: [] },
+      warehouses: { rows: { length: 3 } },
+    })
     expect((await at.call('GET /notice/list', { token })).data!.list).toEqual([])
 
     const listed = (await at.call('GET /ind/list')).data!.list.find((each) => each.code === 'textile')!

@@ -1,0 +1,50 @@
+/**
+ * The lists that a company keeps on the back end. Devices only read them; actions change them. A subsystem names its
+ * lists beside their rows:
+ *
+ *     declare module '../lists' {
+ *       interface Lists {
+ *         counts: StockCount
+ *       }
+ *     }
+ */
+export interface Lists {}
+export type ListName = keyof Lists
+
+/** What the back end adds to every row. */
+export interface Stamps {
+  /** Grows with each change. An edit sends it along, so that one made from a stale copy is refused. */
+  rev: number
+  /** Marks a demonstration row, or those of its fields, that a device puts into its industry's words. */
+  demo?: true | string[]
+}
+export type Stored<Name extends ListName> = Lists[Name] & Stamps
+
+/** What has changed in one list since the device last asked. */
+export interface ListChanges<Row = unknown> {
+  /** Where the device stands now; it sends this with its next request. */
+  cursor: string
+  /** The device drops what it has: it had nothing, or its user now sees other rows or fields. */
+  afresh: boolean
+  /** Rows by their place in the order of creation; null for one that was deleted or is no longer the user's to see. */
+  rows: [place: number, row: Row | null][]
+  /** The rest follows with the next request. */
+  more: boolean
+}
+
+/** A part of a list that grows for ever. */
+export interface Window {
+  /** The rows of one record or person. */
+  of?: string | number
+  /** The rows of a year, a month or a day: "2026", "2026-12", "2026-12-26". */
+  during?: string
+  /** Only so many, the newest. */
+  newest?: number
+}
+
+export interface ListsApi {
+  /** `?stock=<cursor>&counts=`. A list that hasn't changed is left out of the reply, one without the right is false. */
+  'GET /lists': { data: Record<string, ListChanges | false> }
+  /** `?list=` and the fields of a `Window`. The rows come newest first; `more` tells that there are older ones. */
+  'GET /lists/window': { data: { rows: unknown[]; more: boolean } }
+}

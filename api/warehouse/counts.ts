@@ -1,0 +1,43 @@
+import { type Static, Type } from '@sinclair/typebox'
+import { type ByNumber, Figure, Filled, Text } from '../schemas'
+
+declare module '../lists' {
+  interface Lists {
+    counts: StockCount
+  }
+}
+
+export interface StockCount {
+  no: string
+  wh: string
+  /** Who counted. */
+  by: string
+  /** Who hears of the decision: the counter, or who submitted for a counter without an account. */
+  byId: number
+  at: string
+  items: number
+  /** The net difference with its sign. */
+  diff: string
+  st: '待审批' | '已完成' | '已驳回'
+  /** `sys` is what the system showed when the count began, `real` what was found. */
+  diffs: { sku: string; wh: string; sys: number; real: number; diff: number }[]
+}
+
+export const NewCount = Type.Object({
+  wh: Filled('盘点仓库'),
+  by: Text('盘点人', 40),
+  lines: Type.Array(Type.Object({ sku: Filled('物料'), sys: Figure('系统数量'), real: Figure('实盘数量') }), {
+    maxItems: 1000,
+    title: '盘点差异',
+  }),
+})
+export type NewCount = Static<typeof NewCount>
+
+export const Rejection = Type.Object({ no: Filled('单号'), reason: Text('驳回原因', 200) })
+export type Rejection = Static<typeof Rejection>
+
+export interface CountsApi {
+  'POST /wms/count/submit': { body: NewCount; data: { count: StockCount; approver: string } }
+  'POST /wms/count/approve': { body: ByNumber; data: null }
+  'POST /wms/count/reject': { body: Rejection; data: null }
+}

@@ -1,0 +1,54 @@
+import { type Static, Type } from '@sinclair/typebox'
+import { Figure, Filled, Text } from '../schemas'
+
+declare module '../lists' {
+  interface Lists {
+    materials: Material
+    /** By material name. */
+    weights: Weight
+  }
+}
+
+const editable = {
+  name: Text('物料名称', 60),
+  spec: Text('规格型号'),
+  /** The default supplier's name. */
+  vendor: Text('默认供应商'),
+  price: Figure('参考单价'),
+  /** The safety stock. */
+  min: Figure('安全库存'),
+  /** The shelf life in months. */
+  shelf: Figure('保质期'),
+  use: Text('主要用途'),
+  loc: Text('默认库位', 40),
+}
+
+export const NewMaterial = Type.Object({
+  ...editable,
+  cat: Filled('物料类别', 20),
+  unit: Filled('计量单位', 10),
+  std: Text('执行标准'),
+})
+export type NewMaterial = Static<typeof NewMaterial>
+
+/** An empty text or a 0 keeps what is stored. */
+export const MaterialEdit = Type.Object({ sku: Filled('物料编码'), rev: Type.Integer(), ...editable })
+export type MaterialEdit = Static<typeof MaterialEdit>
+
+export interface Material extends Omit<NewMaterial, 'price'> {
+  sku: string
+  /** Only for who may see prices. */
+  price?: number
+}
+
+/** What one unit of a material weighs. */
+export interface Weight {
+  name: string
+  kg: number
+  desc: string
+}
+
+export interface MaterialsApi {
+  'POST /mat/save': { body: NewMaterial; data: { sku: string } }
+  'POST /mat/edit': { body: MaterialEdit; data: { name: string } }
+}

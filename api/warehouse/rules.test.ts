@@ -1,0 +1,68 @@
+import { expect, test } from 'vitest'
+import { demoStock, demoWarehouses } from '../../server/warehouse/demo'
+import { matKind, priceTrend, stepEnergy } from './material-rules'
+import { isLow, isNear, needOf, stacksByLocation, stacksSpread, turnover } from './rules'
+
+const stock = demoStock().map((row) => ({ ...row, upd: '' }))
+const held = (id: string) =>
+  [demoWarehouses().find((each) => each.id === id)!, stock.filter(({ wh }) => wh === id)] as const
+
+test.each([
+  [35, 50, 'low', 40],
+  [0, 1, 'low', 2],
+  [10, 10, 'near', 5],
+  [12, 10, 'near', 3],
+  [13, 10, 'enough', 2],
+  [3.9, 3, 'enough', 1],
+])('%s with a safety line of %s is %s and needs %s', (qty, min, level, need) => {
+  const row = { qty, min }
+  expect([isLow(row) ? 'low' : isNear(row, 1.3) ? 'near' : 'enough', needOf(row)]).toEqual([level, need])
+})
+
+test('the demonstration spreads its rows over the stack positions', () => {
+  const positions = stacksSpread(...held('WH-01'))
+  expect([positions.filter(({ occ }) => occ).length, positions.filter(({ full }) => full).length]).toEqual([
+    18, 10,
+  ])
+  expect(positions[1]).toMatchObject({ code: 'A2', qty: 625, full: true, row: { sku: 'P-020' } })
+  expect(positions[5]).toMatchObject({ code: 'A6', qty: 3, full: true, row: { sku: 'P-012' } })
+  expect(stacksSpread(...held('WH-04')).filter(({ full }) => full)).toMatchObject([{ code: 'W7', qty: 0 }])
+})
+
+test('a real stack map shows only what lies at a position', () => {
+  const taken = stacksByLocation(...held('WH-01')).filter(({ occ }) => occ)
+  expect(taken.map(({ code, qty }) => `${code} ${qty}`)).toEqual([
+    'A1 86',
+    'A2 320',
+    'A3 420',
+    'A5 38',
+    'A6 26',
+    'A8 5000',
+  ])
+})
+
+test('turnover counts a code once, however many warehouses hold it', () => {
+  const categories = turnover(stock, [
+    { sku: 'F-01', in: 0, out: 120 },
+    { sku: 'P-009', in: 36, out: 50 },
+    { sku: '—', in: 0, out: 9 },
+  ])
+  expect(categories.map(({ cat, turn, days }) => `${cat} ${turn} ${days}`)).toEqual([
+    '纸张 0 999',
+    '成品 0.04 750',
+    '油墨 1 30',
+    '耗材 0 999',
+    '半成品 0 999',
+  ])
+})
+
+test.each([
+  [matKind('OPP 包装袋'), '辅料'],
+  [matKind('半成品·标签'), '半成品'],
+  [matKind('opp 膜'), '原料'],
+  [stepEnergy({ energy: { type: '电', rate: 0, price: 1 } }), undefined],
+  [stepEnergy({ energy: { type: '电', rate: 45 } }), { costH: 36.9, unit: 'kWh/小时' }],
+  [stepEnergy({ energy: { type: '煤', rate: 2 } }), { costH: 0, unit: '单位/小时' }],
+  [priceTrend([100, 101, 103]), { trend: '平稳', mean: 101 }],
+  [priceTrend([100, 99, 96.9]), { trend: '下降' }],
+])('%j is %j', (found, expected) => expect({ found }).toMatchObject({ found: expected }))

@@ -1,0 +1,77 @@
+/** What follows from stock rows: occupancy, stack maps, replenishment and turnover. */
+import { exact, round, sum } from '../money'
+import type { Moved, StockRow, Warehouse } from './stock'
+
+/** Every company has these three. */
+export const RAW_STORE = 'WH-01'
+export const GOODS_STORE = 'WH-02'
+export const LINE_STORE = 'WH-05'
+
+type Level = Pick<StockRow, 'qty' | 'min'>
+
+export const isLow = ({ qty, min }: Level) => qty < min
+/** Not low yet, but below that many times the safety line. */
+export const isNear = (row: Level, times: number) => !isLow(row) && row.qty < exact(times * row.min)
+/** What to buy of a row. */
+export const needOf = ({ qty, min }: Level) => Math.max(Math.ceil(round(1.5 * min - qty, 6)), 1)
+
+export const holdsGoods = ({ type }: Pick<Warehouse, 'type'>) => type === '成品'
+
+/** A whole percentage; a capacity of 0 counts as 1. */
+export const occupancy = (used: number, cap: number) => round((used / Math.max(cap, 1)) * 100, 0)
+
+/** A difference with its sign: "+2", "-1", "0". */
+export const signed = (difference: number) => `${difference > 0 ? '+' : ''}${difference}`
+
+export interface StackPosition {
+  code: string
+  occ: boolean
+  full: boolean
+  /** What lies there. */
+  row?: StockRow
+  qty: number
+}
+
+type Stacked = Pick<Warehouse, 'id' | 'stack' | 'stacks'>
+
+/** The positions by the rows' own locations: a row at "A-05" or "A5" occupies A5. Nobody records when one is full. */
+export function stacksByLocation(warehouse: Stacked, rows: readonly StockRow[]): StackPosition[] {
+  const held = rows.filter(({ qty }) => qty > 0).toReversed()
+  const byCode = new Map(held.map((row) => [row.loc.toUpperCase().replace(/^([A-Z])-?0*/, '$1'), row]))
+  return stackCodes(warehouse).map((code) => {
+    const row = byCode.get(code)
+    return { code, occ: row !== undefined, full: false, row, qty: row?.qty ?? 0 }
+  })
+}
+
+/** The demonstration's map, which spreads the rows over the positions by a fixed rule. */
+export function stacksSpread(warehouse: Stacked, rows: readonly StockRow[]): StackPosition[] {
+  const base = (Number(warehouse.id.replace(/\D/g, '')) || 1) * 100
+  return stackCodes(warehouse).map((code, at) => {
+    const seed = base + at
+    const occ = seed % 4 !== 0
+    const row = rows[at % rows.length]
+    const share = row ? row.qty / warehouse.stacks : 0
+    const cap = row ? Math.max(Math.ceil(exact(share * 2)), 10) : 50
+    const qty = occ && row ? Math.max(round(share * 3, 0), 1) : 0
+    return { code, occ, full: (occ && seed % 7 === 0) || qty > cap, row, qty }
+  })
+}
+
+function stackCodes({ stack, stacks }: Stacked) {
+  const letter = /([A-Z])\d+\s*-\s*[A-Z]\d+/.exec(stack)?.[1] ?? 'X'
+  return Array.from({ length: stacks }, (_, at) => `${letter}${at + 1}`)
+}
+
+/** How often each category turned over, in the order in which the categories first appear. */
+export function turnover(rows: readonly StockRow[], moved: readonly Moved[]) {
+  const bySku = new Map(moved.map((each) => [each.sku, each]))
+  return [...new Set(rows.map(({ cat }) => cat))].map((cat) => {
+    const own = rows.filter((row) => row.cat === cat)
+    const moves = [...new Set(own.map(({ sku }) => sku))].flatMap((sku) => bySku.get(sku) ?? [])
+    const stock = sum(own, ({ qty }) => qty)
+    const [came, out] = [sum(moves, (each) => each.in), sum(moves, (each) => each.out)]
+    const turn = round(out / Math.max(round((stock + came) / 2, 0), 1))
+    return { cat, rows: own.length, stock, in: came, out, turn, days: turn ? round(30 / turn, 0) : 999 }
+  })
+}

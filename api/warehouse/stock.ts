@@ -1,0 +1,120 @@
+import { type Static, Type } from '@sinclair/typebox'
+import type { Stamps } from '../lists'
+import { Figure, Filled, OneOf, Positive, Text } from '../schemas'
+
+declare module '../lists' {
+  interface Lists {
+    stock: StockRow
+    warehouses: Warehouse
+  }
+}
+
+/** What one warehouse holds of one material or product. */
+export interface StockRow extends Pick<Stamps, 'demo'> {
+  sku: string
+  name: string
+  cat: string
+  unit: string
+  /** Never below 0. */
+  qty: number
+  /** The safety line. */
+  min: number
+  wh: string
+  loc: string
+  /** The time of the last change. */
+  upd: string
+}
+
+export const NewWarehouse = Type.Object({
+  name: Text('仓库名称', 40),
+  type: Text('类型', 20),
+  mgr: Text('负责人', 40),
+  loc: Text('位置'),
+  area: Figure('面积'),
+  stack: Text('堆位'),
+  stacks: Type.Integer({ minimum: 0, maximum: 2000, title: '堆位数量' }),
+  cap: Figure('容量'),
+})
+export type NewWarehouse = Static<typeof NewWarehouse>
+
+export interface Warehouse extends NewWarehouse {
+  id: string
+  /** The keeper's user id, when the keeper is a member. */
+  mgrId?: number
+}
+
+export interface WarehousesApi {
+  'POST /wms/warehouse/save': { body: NewWarehouse; data: Warehouse }
+}
+
+/** An entry of the log of stock documents. */
+export interface StockDocument extends Pick<Stamps, 'demo'> {
+  id: number
+  no: string
+  kind: '入库' | '出库' | '调拨' | '盘点' | '采购申请' | '退货' | '报废'
+  /** The material's name, or a summary such as "3 项". */
+  mat: string
+  /** "—" in a summary. */
+  sku: string
+  /** Never negative: the kind tells the direction. */
+  qty: number
+  unit: string
+  loc: string
+  /** Empty in a document that isn't one warehouse's. */
+  wh: string
+  /** The handler's name. */
+  by: string
+  /** The source, order or reason. */
+  rel: string
+  at: string
+  st: string
+}
+
+export const Booking = Type.Object({
+  kind: OneOf('类型', ['入库', '出库', '调拨']),
+  sku: Filled('物料'),
+  qty: Positive('数量'),
+  wh: Filled('仓库'),
+  loc: Filled('库位', 40),
+  /** The location that a transfer leaves. */
+  from: Type.Optional(Text('从库位', 40)),
+  rel: Text('关联', 200),
+  by: Text('经手人', 40),
+})
+export type Booking = Static<typeof Booking>
+
+/** Each field narrows the log down. */
+export interface DocumentQuery {
+  wh?: string
+  sku?: string
+  /** A warehouse's id: documents that name it, or a material that it holds. */
+  touching?: string
+  /** A text within `rel`. */
+  rel?: string
+  /** The id of the last document that the device has. */
+  before?: number
+}
+
+export interface DocumentPage {
+  /** At most 100, newest first. */
+  list: StockDocument[]
+  total: number
+}
+
+export interface DocumentsApi {
+  'POST /wms/doc/book': { body: Booking; data: StockRow }
+  /** Asks for what is below its safety line to be bought. */
+  'POST /wms/doc/replenish': { data: { no: string; items: number } }
+  /** Takes a `DocumentQuery`. */
+  'GET /wms/docs': { data: DocumentPage }
+  /** How many documents there are, today's inbound and outbound ones, and the newest of today's. */
+  'GET /wms/docs/today': { data: { total: number; in: number; out: number; newest: StockDocument[] } }
+  /** What came in and went out this month, by material. */
+  'GET /wms/docs/month': { data: Moved[] }
+}
+
+export interface Moved {
+  sku: string
+  in: number
+  out: number
+}

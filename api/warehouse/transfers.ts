@@ -1,0 +1,45 @@
+import { type Static, Type } from '@sinclair/typebox'
+import type { Stored } from '../lists'
+import { type ByNumber, Filled, Positive, Text } from '../schemas'
+
+declare module '../lists' {
+  interface Lists {
+    stockTransfers: StockTransfer
+  }
+}
+
+/** Goods on their way from one warehouse to another. Meanwhile neither warehouse holds them. */
+export interface StockTransfer {
+  no: string
+  sku: string
+  name: string
+  unit: string
+  qty: number
+  fromWh: string
+  fromLoc: string
+  toWh: string
+  toLoc: string
+  date: string
+  by: string
+  carrier: string
+  st: '运输中' | '已入库'
+  note: string
+  eta: string
+  recvAt?: string
+  recvBy?: string
+}
+
+export const NewTransfer = Type.Object({
+  sku: Filled('物料'),
+  fromWh: Filled('所在仓库'),
+  qty: Positive('调拨数量'),
+  toWh: Filled('目标仓库'),
+  toLoc: Text('目标库位', 40),
+  note: Text('调拨事由', 200),
+})
+export type NewTransfer = Static<typeof NewTransfer>
+
+export interface TransfersApi {
+  'POST /wms/move/send': { body: NewTransfer; data: Stored<'stockTransfers'> }
+  'POST /wms/move/receive': { body: ByNumber; data: null }
+}

@@ -1,0 +1,4 @@
+import { mirror } from '../shell/mirrors'
+
+/** The supplier master. */
+export const VENDORS = mirror('vendors')

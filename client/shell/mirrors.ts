@@ -1,0 +1,137 @@
+/**
+ * The company's lists as this page sees them. A mirror is only read: an action changes the list on the back end, and
+ * the next load brings what changed.
+ */
+import type { Reply } from '../../api/contract'
+import type { ListChanges, ListName, Stamps, Stored, Window } from '../../api/lists'
+import { _indWalk } from './industry-words'
+import { apiGet, settled } from './rest'
+import { device, personalKey } from './storage/device'
+import { onReload, refill } from './storage/lists'
+
+/** The rows in the order of their creation. It is one array for the life of the page, refilled in place. */
+export interface Mirror<Row = object> extends ReadonlyArray<Readonly<Row>> {
+  /** The first row for each value of a field: `MATERIALS.by('sku').get('P-001')`. */
+  by<Field extends keyof Row>(field: Field): ReadonlyMap<Row[Field], Readonly<Row>>
+}
+
+interface Held {
+  name: string
+  /** The key of a copy on the device. */
+  copy?: string
+  list: object[]
+  cursor: string
+  rows: Map<number, object>
+  isLoaded: boolean
+  indexes: Map<PropertyKey, Map<unknown, object>>
+}
+
+const mirrors = new Map<readonly object[], Held>()
+
+/** Declare each mirror once. With `copy`, the device keeps the rows under that key, to show them without a network. */
+export function mirror<Name extends ListName>(
+  name: Name,
+  { copy }: { copy?: string } = {},
+): Mirror<Stored<Name>> {
+  const held: Held = {
+    name,
+    copy,
+    list: [],
+    cursor: '',
+    rows: new Map(),
+    isLoaded: false,
+    indexes: new Map(),
+  }
+  mirrors.set(held.list, held)
+  return Object.defineProperty(held.list, 'by', { value: (field: string) => indexOf(held, field) }) as never
+}
+
+onReload(() => mirrors.forEach(forget))
+
+/**
+ * Brings mirrors up to date, all in one request. Without a network it still succeeds when the page or the device has
+ * older rows of all of them; `data.stale` tells so.
+ */
+export async function loadLists(
+  ...lists: readonly (readonly object[])[]
+): Promise<Reply<{ stale: boolean }>> {
+  const all = lists.map((list) => mirrors.get(list)!)
+  let isRefused = false
+  for (let waiting = all; waiting.length;) {
+    const asked = Object.fromEntries(waiting.map(({ name, cursor }) => [name, cursor]))
+    const reply = await settled(apiGet(`/lists?${new URLSearchParams(asked)}`))
+    if (!reply.ok)
+      return reply.offline && all.every(hasOlderRows) ? { ok: true, data: { stale: true } } : reply
+    waiting = waiting.filter((held) => {
+      const changes = reply.data[held.name]
+      // Another load was answered first. This reply may be the older one, so the list is asked for again.
+      if (held.cursor !== asked[held.name]) return true
+      if (changes === false) {
+        isRefused = true
+        forget(held)
+        if (held.copy) device.remove(personalKey(held.copy))
+      } else if (changes) take(held, changes as ListChanges<Stamps>)
+      return changes && changes.more
+    })
+  }
+  return isRefused ? { ok: false, msg: '没有权限，请联系管理员' } : { ok: true, data: { stale: false } }
+}
+
+/** A part of a list that is too long to mirror, newest first. `more` tells that there are older rows in the window. */
+export async function windowOf<Name extends ListName>(list: Name, window: Window = {}) {
+  const given = Object.entries({ list, ...window }).filter(([, value]) => value !== undefined)
+  const reply = await apiGet(`/lists/window?${new URLSearchParams(given as string[][])}`)
+  if (reply.ok) for (const row of reply.data.rows) inIndustryWords(row as Stamps)
+  return reply as Reply<{ rows: Stored<Name>[]; more: boolean }>
+}
+
+/** Puts a demonstration row into the words of the device's industry. Any other row stays as it is. */
+export function inIndustryWords<Row extends Pick<Stamps, 'demo'>>(row: Row): Row {
+  if (row.demo === true) return _indWalk(row)
+  const fields = row as Record<string, unknown>
+  for (const field of row.demo ?? []) fields[field] = _indWalk(fields[field])
+  return row
+}
+
+function take(held: Held, { cursor, afresh, rows, more }: ListChanges<Stamps>) {
+  held.cursor = cursor
+  if (afresh) held.rows.clear()
+  for (const [place, row] of rows) {
+    if (row) held.rows.set(place, inIndustryWords(row))
+    else held.rows.delete(place)
+  }
+  // Screens never see half of a list.
+  if (more) return
+  show(
+    held,
+    [...held.rows].sort(([a], [b]) => a - b).map(([, row]) => row),
+  )
+  if (held.copy) device.write(personalKey(held.copy), held.list)
+}
+
+function hasOlderRows(held: Held) {
+  const copy = !held.isLoaded && held.copy && device.read<unknown>(personalKey(held.copy), undefined)
+  if (Array.isArray(copy)) show(held, copy)
+  return held.isLoaded
+}
+
+function show(held: Held, rows: object[]) {
+  refill(held.list, rows)
+  held.indexes.clear()
+  held.isLoaded = true
+}
+
+function forget(held: Held) {
+  show(held, [])
+  Object.assign(held, { cursor: '', rows: new Map(), isLoaded: false })
+}
+
+function indexOf({ list, indexes }: Held, field: string) {
+  if (!indexes.has(field)) {
+    indexes.set(
+      field,
+      new Map(list.toReversed().map((row) => [(row as Record<string, unknown>)[field], row])),
+    )
+  }
+  return indexes.get(field)
+}

@@ -1,0 +1,33 @@
+import type { Reply } from '../../api/contract'
+import { failed, loading, page } from '../kit/page'
+import { toast } from '../kit/toast'
+import { keepAsTyped } from './industry-words'
+import { loadLists } from './mirrors'
+import { settled } from './rest'
+import { c, goBack, redraw, screenNow } from './routing'
+
+type DataOf<Request> = Request extends Promise<Reply<infer Data>> ? Data : never
+
+/**
+ * A screen begins with this, and so is never drawn before what it draws from is there, however it was reached:
+ *
+ *     const [moved] = await ready([WSTOCK, WAREHOUSES], apiGet('/wms/moved'))
+ *
+ * It brings the mirrors up to date and answers the data of the requests. After a refusal it shows the reason with
+ * "重试" and doesn't go on; nor does it when the user has left meanwhile.
+ */
+export async function ready<const Requests extends readonly Promise<Reply>[]>(
+  lists: readonly (readonly object[])[],
+  ...requests: Requests
+): Promise<{ [At in keyof Requests]: DataOf<Requests[At]> }> {
+  const stillShown = screenNow()
+  const show = (content: unknown) => stillShown() && c(page({ back: ['返回', goBack] }, content))
+  const waiting = setTimeout(() => show(loading()), 200)
+  const [loaded, ...replies] = await Promise.all([loadLists(...lists), ...requests.map(settled)])
+  clearTimeout(waiting)
+  const refusal = [loaded, ...replies].find((reply) => !reply.ok)
+  if (refusal) show(failed(refusal.msg || '加载失败', redraw))
+  if (refusal || !stillShown()) return new Promise(() => {})
+  if (loaded.data?.stale) toast('网络错误，显示的是此前的数据', false)
+  return replies.map((reply) => keepAsTyped(reply.data)) as never
+}

@@ -1,0 +1,92 @@
+/** A new material, and the change of one. */
+import { field, form } from '../../kit/form'
+import { card, page } from '../../kit/page'
+import { canSeeCost } from '../../shell/prices'
+import { ready } from '../../shell/ready'
+import { apiPost } from '../../shell/rest'
+import { backTo, c, show } from '../../shell/routing'
+import { saved } from '../../shell/saving'
+import { state } from '../../shell/state'
+import { isDemoCo } from '../../shell/storage/lists'
+import { _indT } from '../../shell/industry-words'
+import { VENDORS } from '../../purchasing/vendors'
+import { MATERIALS } from './records'
+
+export async function vMatNew() {
+  state.v = 'mat'
+  await ready([VENDORS])
+  const categories = ['纸张', '油墨', '耗材', '包装', '其他'].map((cat) => (isDemoCo() ? cat : _indT(cat)))
+  const entry = form({
+    name: field.text('物料名称', { hint: '如 牛皮纸 120g', required: '请输入物料名称' }),
+    cat: field.select('物料类别', categories, { value: categories[0], required: true }),
+    spec: field.text('规格型号', { hint: '787×1092mm' }),
+    unit: field.select('计量单位', ['卷', '版', '桶', '袋', '扎', '张', '个'], {
+      value: '卷',
+      required: true,
+    }),
+    vendor: vendorField(VENDORS[0]?.name),
+    price: field.number('参考单价（元）', { value: 200, min: 0 }),
+    min: field.number('安全库存', { value: 20, min: 0 }),
+    shelf: field.number('保质期（月）', { value: 24, min: 0 }),
+    std: field.text('执行标准', { hint: 'GB/T xxxx' }),
+    use: field.text('主要用途', { hint: '用于…' }),
+    loc: field.text('默认库位', { value: 'A-01' }),
+  })
+  c(
+    page(
+      { back: backTo('返回原料档案', 'vMaterials'), title: '新增原料', sub: '建立物料主数据' },
+      card(
+        '',
+        entry.view('保存原料档案', ({ vendor = '', price = 0, min = 0, shelf = 0, ...texts }) =>
+          saved(apiPost('/mat/save', { ...texts, vendor, price, min, shelf }), {
+            alert: true,
+            done: ({ sku }) =>
+              `原料档案已建立\n${sku} · ${texts.name}\n类别：${_indT(texts.cat)}\n安全库存：${min}`,
+            next: () => show('vMaterials'),
+          }),
+        ),
+      ),
+    ),
+  )
+}
+
+export async function vMatEdit(sku: string) {
+  state.v = 'mat'
+  await ready([MATERIALS, VENDORS])
+  const material = MATERIALS.by('sku').get(sku)
+  if (!material) return show('vMatDetail', sku)
+  const entry = form({
+    name: field.text('物料名称', { value: material.name }),
+    spec: field.text('规格型号', { value: material.spec }),
+    vendor: vendorField(material.vendor || undefined),
+    price: field.number('参考单价（元）', { value: material.price, min: 0, when: canSeeCost }),
+    min: field.number('安全库存', { value: material.min, min: 0 }),
+    shelf: field.number('保质期（月）', { value: material.shelf, min: 0 }),
+    use: field.text('主要用途', { value: material.use }),
+    loc: field.text('默认库位', { value: material.loc }),
+  })
+  const detail = () => show('vMatDetail', sku)
+  return c(
+    page(
+      { back: ['返回详情', detail], title: '编辑原料档案', sub: sku },
+      card(
+        '',
+        entry.view('保存修改', ({ vendor = '', price = 0, min = 0, shelf = 0, ...texts }) =>
+          saved(apiPost('/mat/edit', { ...texts, sku, rev: material.rev, vendor, price, min, shelf }), {
+            alert: true,
+            done: ({ name }) => `已保存\n${name}`,
+            next: detail,
+          }),
+        ),
+      ),
+    ),
+  )
+}
+
+function vendorField(value?: string) {
+  return field.select(
+    '默认供应商',
+    VENDORS.map(({ name }) => name),
+    { value, none: VENDORS.length ? '请选择' : '暂无供应商档案' },
+  )
+}

@@ -1,0 +1,187 @@
+/** The material master: its list, its categories, and one material. */
+import { html } from 'lit-html'
+import { round, sum } from '../../../api/money'
+import { shortName } from '../../../api/purchasing/vendors'
+import type { Material } from '../../../api/warehouse/materials'
+import { isLow } from '../../../api/warehouse/rules'
+import { actions, button, link } from '../../kit/buttons'
+import { fmt, kpi, kpis, tag } from '../../kit/figures'
+import { groupBy } from '../../kit/groups'
+import { card, empty, facts, page } from '../../kit/page'
+import { table } from '../../kit/table'
+import { canSeeCost } from '../../shell/prices'
+import { ready } from '../../shell/ready'
+import { backTo, c, show } from '../../shell/routing'
+import { state } from '../../shell/state'
+import { amount, loadDocuments, shortTime } from '../stock/pieces'
+import { WAREHOUSES, whOf, wStockOf, WSTOCK } from '../stock/records'
+import { MATERIALS } from './records'
+
+export async function vMaterials() {
+  state.v = 'mat'
+  await ready([MATERIALS, WSTOCK])
+  const categories = [...groupBy(MATERIALS, ({ cat }) => cat)]
+  const low = MATERIALS.filter(runsLow).length
+  c(
+    page(
+      {
+        back: backTo('返回仓储', 'vWarehouses'),
+        title: '📋 原料档案',
+        sub: '物料主数据 · 规格 · 供应商 · 库存标准',
+      },
+      kpis(
+        kpi('物料种类', fmt(MATERIALS.length), '种', '在册原料'),
+        kpi('物料类别', categories.length, '类', categories.map(([cat]) => cat).join('/')),
+        kpi('低库存', fmt(low), '项', '低于安全线', low ? 'wn' : ''),
+        canSeeCost()
+          ? kpi('档案金额', `¥${fmt(valueOf(MATERIALS) / 10_000)}`, '万元', '库存估值')
+          : kpi('档案金额', '🔒', '', '需授权查看'),
+      ),
+      html`<div class="wms-tools">
+        ${button('＋ 新增原料', () => show('vMatNew'), 'main')} ${button('🏷 类别管理', () => show('vMatCat'))}
+        ${button('⏳ 保质期预警', () => show('vShelfLife'))} ${button('🧩 BOM 配方', () => show('vBOM'))}
+        ${button('📈 原料价格波动趋势', () => show('vPriceTrend'))}
+        ${button('🧮 原料成本结构分析', () => show('vCostStruct'))}
+      </div>`,
+      categories.length
+        ? categories.map(([cat, materials]) =>
+            card(html`${cat}（${fmt(materials.length)} 种）`, materialTable(materials)),
+          )
+        : card('', empty('还没有原料，点「＋ 新增原料」建立第一份档案')),
+    ),
+  )
+}
+
+function materialTable(materials: Material[]) {
+  return table(materials, [
+    ['编码', ({ sku }) => sku],
+    ['名称', ({ name }) => name],
+    ['规格', ({ spec }) => spec],
+    ['单位', ({ unit }) => unit],
+    ['供应商', ({ vendor }) => shortName(vendor)],
+    ['单价', ({ price }) => priceText(price), 'n'],
+    [
+      '安全库存',
+      (each) => (runsLow(each) ? html`<b class="wms-hue red">${fmt(each.min)} ⚠</b>` : each.min),
+      'n',
+    ],
+    ['库位', ({ loc }) => loc],
+    [
+      '操作',
+      ({ sku }) =>
+        html`<p class="wms-links">
+          ${link('详情', () => show('vMatDetail', sku))} ${link('编辑', () => show('vMatEdit', sku))}
+        </p>`,
+    ],
+  ])
+}
+
+/** The master judges and values a material by its oldest stock row alone. */
+function runsLow({ sku }: Material) {
+  const held = wStockOf(sku)
+  return held !== undefined && isLow(held)
+}
+
+function valueOf(materials: readonly Material[]) {
+  return round(sum(materials, ({ sku, price = 0 }) => (wStockOf(sku)?.qty ?? 0) * price))
+}
+
+const priceText = (price?: number) => (price === undefined ? '🔒' : `¥${fmt(price)}`)
+
+export async function vMatCat() {
+  state.v = 'mat'
+  await ready([MATERIALS, WSTOCK])
+  const lowOf = (materials: Material[]) => materials.filter(runsLow).length
+  c(
+    page(
+      { back: backTo('返回原料档案', 'vMaterials'), title: '🏷 物料类别', sub: '按类别统计' },
+      card(
+        '',
+        table(
+          [...groupBy(MATERIALS, ({ cat }) => cat)],
+          [
+            ['类别', ([cat]) => cat],
+            ['物料数', ([, materials]) => `${fmt(materials.length)} 种`, 'n'],
+            ['库存金额', ([, materials]) => priceText(canSeeCost() ? valueOf(materials) : undefined), 'n'],
+            [
+              '低库存',
+              ([, materials]) =>
+                lowOf(materials) ? html`<b class="wms-hue red">${lowOf(materials)}</b>` : '—',
+              'n',
+            ],
+          ],
+        ),
+      ),
+    ),
+  )
+}
+
+export async function vMatDetail(sku: string) {
+  state.v = 'mat'
+  const [documents] = await ready([MATERIALS, WSTOCK, WAREHOUSES], loadDocuments({ sku }))
+  const back = backTo('返回原料档案', 'vMaterials')
+  const material = MATERIALS.by('sku').get(sku)
+  if (!material) return c(page({ back }, empty('没有这种物料')))
+  const { name, cat, spec, unit, vendor, price, min, shelf, std, use, loc } = material
+  const stock = WSTOCK.filter((each) => each.sku === sku)
+  return c(
+    page(
+      { back, title: html`${name}`, sub: html`${sku} · ${cat}` },
+      kpis(
+        kpi('当前库存', fmt(sum(stock, ({ qty }) => qty)), unit, `共 ${stock.length} 个仓库`),
+        kpi('安全库存', fmt(min), unit, '低于则预警'),
+        kpi('单价', priceText(price), `/${unit}`, '最新采购价'),
+        kpi('保质期', shelf, '月', '储存要求'),
+      ),
+      card(
+        '基本档案',
+        facts(
+          ['物料编码', sku],
+          ['物料名称', name],
+          ['物料类别', cat],
+          ['规格型号', spec],
+          ['计量单位', unit],
+          ['默认供应商', vendor],
+          ['参考单价', `${priceText(price)}/${unit}`],
+          ['安全库存', `${fmt(min)} ${unit}`],
+          ['保质期', `${shelf} 个月`],
+          ['执行标准', std],
+          ['主要用途', use],
+          ['默认库位', loc],
+        ),
+      ),
+      card(
+        '各仓库库存',
+        table(
+          stock,
+          [
+            ['仓库', ({ wh }) => whOf(wh).name],
+            ['库位', (each) => each.loc],
+            ['数量', amount, 'n'],
+            ['安全线', (each) => each.min, 'n'],
+            ['状态', (each) => (isLow(each) ? tag('低库存', 'red') : tag('正常', 'green'))],
+          ],
+          { none: '暂无库存' },
+        ),
+      ),
+      card(
+        '出入库记录',
+        table(
+          documents.list.slice(0, 8),
+          [
+            ['单号', ({ no }) => no],
+            ['类型', ({ kind }) => tag(kind, kind === '入库' ? 'green' : 'blue')],
+            ['数量', (each) => amount({ qty: each.qty, unit: each.unit || unit }), 'n'],
+            ['关联', ({ rel }) => rel],
+            ['日期', ({ at }) => shortTime(at)],
+          ],
+          { none: '暂无记录' },
+        ),
+      ),
+      actions(
+        button('✏ 编辑档案', () => show('vMatEdit', sku), 'main'),
+        button('📑 发起采购', () => show('vPoNew')),
+      ),
+    ),
+  )
+}

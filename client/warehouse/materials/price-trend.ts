@@ -1,0 +1,87 @@
+/** How the prices of key materials went over six months. Only the demonstration company has such series. */
+import { html } from 'lit-html'
+import { priceTrend } from '../../../api/warehouse/material-rules'
+import { kpi, kpis, tag } from '../../kit/figures'
+import { card, empty, page } from '../../kit/page'
+import { table } from '../../kit/table'
+import { backTo, c } from '../../shell/routing'
+import { state } from '../../shell/state'
+import { isDemoCo } from '../../shell/storage/lists'
+import { _indWalk } from '../../shell/industry-words'
+import '../warehouse.css'
+
+const PRICE_HIST = _indWalk([
+  { name: '铜版纸 250g', unit: '卷', prices: [620, 635, 648, 660, 672, 680] },
+  { name: '金卡纸 200g', unit: '版', prices: [415, 412, 418, 422, 419, 420] },
+  { name: '大红联纸 128g', unit: '卷', prices: [328, 332, 340, 346, 355, 360] },
+  { name: '红色专用油墨', unit: '桶', prices: [560, 552, 545, 536, 528, 520] },
+  { name: '烫金箔 金色', unit: '卷', prices: [255, 258, 262, 259, 261, 260] },
+  { name: '瓦楞纸板 B级', unit: '扎', prices: [104, 102, 101, 99, 97, 96] },
+])
+
+const ADVICE = {
+  上涨: { colour: 'red', long: '⚠ 价格持续上涨，建议提前备货或锁定年度价', short: '锁价 / 提前备货' },
+  下降: { colour: 'green', long: '✅ 价格走低，可适度增加采购量', short: '增量采购' },
+  平稳: { colour: 'gray', long: '价格平稳，按需采购', short: '按需' },
+} as const
+
+type Series = (typeof PRICE_HIST)[number] & ReturnType<typeof priceTrend>
+
+export function vPriceTrend() {
+  state.v = 'mat'
+  const head = {
+    back: backTo('返回原料档案', 'vMaterials'),
+    title: '📈 原料价格波动',
+    sub: '近 6 个月 · 环比与趋势',
+  }
+  if (!isDemoCo()) return c(page(head, card('', empty('暂无价格走势：系统不记录原料的历史价格'))))
+  const all = PRICE_HIST.map((each): Series => ({ ...each, ...priceTrend(each.prices) }))
+  const steepest = all.reduce((most, each) => (each.change > most.change ? each : most))
+  const count = (wanted: Series['trend']) => all.filter(({ trend }) => trend === wanted).length
+  return c(
+    page(
+      head,
+      kpis(
+        kpi('监测物料', all.length, '种', '重点原料'),
+        kpi('价格上涨', count('上涨'), '种', '6 个月涨幅 >3%'),
+        kpi('价格下降', count('下降'), '种', '降幅 >3%'),
+        kpi('最大涨幅', steepest.name.split(' ')[0], '', percent(steepest.change), 'wn'),
+      ),
+      all.map(seriesCard),
+      card(
+        '采购建议',
+        table(all, [
+          ['物料', ({ name }) => name],
+          ['当前价', ({ last }) => `¥${last}`, 'n'],
+          ['6月均价', ({ mean }) => `¥${mean}`, 'n'],
+          ['趋势', ({ trend }) => tag(trend, ADVICE[trend].colour)],
+          ['建议', ({ trend }) => ADVICE[trend].short],
+        ]),
+      ),
+    ),
+  )
+}
+
+function seriesCard({ name, unit, prices, first, last, change, monthly, trend }: Series) {
+  const [lowest, highest] = [Math.min(...prices), Math.max(...prices)]
+  const bar = (price: number, at: number) =>
+    html`<div class=${price === last ? 'blue' : 'gray'}>
+      <i .style=${`height: ${15 + (70 * (price - lowest)) / Math.max(highest - lowest, 1)}px`}></i
+      >${monthOf(at)}月<b>${price}</b>
+    </div>`
+  return card(
+    `${name}（${unit}）`,
+    html`<p>
+        ${monthOf(0)} 月 ¥${first} → ${monthOf(5)} 月 <b>¥${last}</b>
+        <span class="wms-hue ${change > 0 ? 'red' : 'green'}"
+          >${percent(change)}（环比 ${percent(monthly)}）</span
+        >
+      </p>
+      <div class="wms-prices">${prices.map(bar)}</div>
+      <p class="note">${ADVICE[trend].long}</p>`,
+  )
+}
+
+/** The series end with this month. */
+const monthOf = (at: number) => ((new Date().getMonth() + 7 + at) % 12) + 1
+const percent = (change: number) => `${change > 0 ? '+' : ''}${change.toFixed(1)}%`

@@ -1,0 +1,159 @@
+/** Stock counts: what was found on the shelves, and a supervisor's decision. */
+import { html, nothing } from 'lit-html'
+import { round } from '../../../api/money'
+import type { NewCount, StockCount } from '../../../api/warehouse/counts'
+import { signed } from '../../../api/warehouse/rules'
+import type { StockRow } from '../../../api/warehouse/stock'
+import { button, link } from '../../kit/buttons'
+import { ask, askText, say } from '../../kit/dialogs'
+import { typed } from '../../kit/drawing'
+import { tag } from '../../kit/figures'
+import { field, form } from '../../kit/form'
+import { groupBy } from '../../kit/groups'
+import { card, page } from '../../kit/page'
+import { table } from '../../kit/table'
+import { loadLists } from '../../shell/mirrors'
+import { ready } from '../../shell/ready'
+import { apiPost } from '../../shell/rest'
+import { backTo, c, here, redraw } from '../../shell/routing'
+import { saved } from '../../shell/saving'
+import { state } from '../../shell/state'
+import { typedNumber } from '../../kit/fields'
+import { handlerField, loadEmployees } from '../../org/people/choices'
+import { amount, named } from './pieces'
+import { WAREHOUSES, WHCHECKS, whOf, whStock, wStockOf, WSTOCK } from './records'
+
+export async function vWhCheck() {
+  state.v = 'whs'
+  await ready([WHCHECKS, WSTOCK, WAREHOUSES], loadEmployees())
+  const places = WAREHOUSES.map(
+    ({ id, name }) => [id, `${name}（${id} · ${whStock(id).length} 项）`] as const,
+  )
+  /** What was typed for each row. The rows are those of this opening, so their quantities are what the counter saw. */
+  const found = new Map<StockRow, string>()
+  const stock = groupBy(WSTOCK, ({ wh }) => wh)
+  const head = form(
+    {
+      wh: field.select('盘点仓库', places, { value: places[0]?.[0], required: true }),
+      by: handlerField('盘点人'),
+    },
+    () => draw(),
+  )
+  const counted = () => stock.get(head.draft.wh ?? '') ?? []
+
+  const entry = (held: StockRow) =>
+    html`<input
+      class="wms-count"
+      inputmode="decimal"
+      aria-label="${held.name} 实盘数量"
+      placeholder=${held.qty}
+      .value=${typed(found.get(held) ?? '')}
+      @input=${(event: Event) => (found.set(held, (event.target as HTMLInputElement).value), draw())}
+    />`
+  const submit = () =>
+    head.submit(({ wh, by }) => {
+      const entered = counted().filter((held) => found.get(held)?.trim())
+      return pdSubmit({
+        wh,
+        by,
+        lines: entered.map((held) => ({ sku: held.sku, sys: held.qty, real: typedNumber(found.get(held)!) })),
+      })
+    })
+  // A decision draws the history anew and leaves a count that is being typed alone.
+  const decided = () => here(loadLists(WHCHECKS)).then(() => (found.size ? draw() : redraw()))
+
+  const draw = (): void =>
+    c(
+      page(
+        {
+          back: backTo('返回多仓库', 'vWarehouses'),
+          title: '📋 库存盘点',
+          sub: '选择仓库 → 录入实盘 → 生成盘盈盘亏',
+        },
+        card('', html`<div class="form">${head.fields()}</div>`),
+        card(
+          '盘点明细（录入实盘数，留空视为与系统一致）',
+          table(
+            counted(),
+            [
+              ['物料', ({ name, sku }) => named(name, sku)],
+              ['库位', ({ loc }) => loc],
+              ['系统数量', amount, 'n'],
+              ['实盘数量', entry],
+              ['差异', (held) => pdDiff(held, found.get(held)), 'n'],
+            ],
+            { none: '该仓库暂无库存' },
+          ),
+        ),
+        button('提交盘点单', submit, 'main'),
+        card('历史盘点单', history(decided)),
+      ),
+    )
+  draw()
+}
+
+function pdDiff({ qty }: StockRow, text = '') {
+  const difference = round(typedNumber(text) - qty, 6)
+  if (!text.trim() || !Number.isFinite(typedNumber(text))) return '—'
+  return html`<b class="wms-hue ${difference > 0 ? 'green' : difference < 0 ? 'red' : 'gray'}"
+    >${signed(difference)}</b
+  >`
+}
+
+function history(decided: () => unknown) {
+  const decisions = (count: StockCount) =>
+    count.st === '待审批' && state.role !== 'staff'
+      ? html`<p class="wms-links">
+          ${link('通过', () => pdApprove(count, decided))} ${link('驳回', () => pdReject(count, decided))}
+        </p>`
+      : nothing
+  return table(WHCHECKS.toReversed(), [
+    ['单号', (count) => html`${count.no}${decisions(count)}`],
+    ['仓库', ({ wh }) => whOf(wh).name],
+    ['盘点人', ({ by }) => by],
+    ['日期', ({ at }) => at.slice(5)],
+    ['项数', ({ items }) => items, 'n'],
+    [
+      '差异',
+      ({ diff }) => html`<b class="wms-hue ${diff.startsWith('+') ? 'green' : 'red'}">${diff}</b>`,
+      'n',
+    ],
+    ['状态', ({ st }) => tag(st, st === '已完成' ? 'green' : st === '已驳回' ? 'red' : 'amber')],
+  ])
+}
+
+async function pdSubmit({ wh, by, lines: entered }: NewCount) {
+  const wrong = entered.find(({ real }) => !(Number.isFinite(real) && real >= 0))
+  if (wrong) return say(`${nameOf(wrong.sku)} 的实盘数量请填不小于 0 的数字`)
+  const lines = entered.filter(({ sys, real }) => sys !== real)
+  if (!lines.length) return say('未发现差异\n所有物料实盘数与系统一致，无需生成盘点单')
+  if (!(await ask(`发现 ${lines.length} 项差异：\n${listed(lines)}\n\n提交后需主管审批，通过才调整库存`)))
+    return undefined
+  return saved(apiPost('/wms/count/submit', { wh, by, lines }), {
+    alert: true,
+    done: ({ count, approver }) =>
+      `盘点单已提交：${count.no}\n${whOf(wh).name}\n${count.items} 项差异，净${count.diff}\n\n已通知${approver}审批，通过后调整库存`,
+    next: redraw,
+  })
+}
+
+async function pdApprove({ no, diffs }: StockCount, decided: () => unknown) {
+  if (!(await ask(`通过盘点单 ${no}？\n${listed(diffs)}\n\n通过后将按实盘数调整库存`))) return
+  await here(saved(apiPost('/wms/count/approve', { no }), { alert: true, done: `已通过，库存已调整\n${no}` }))
+  await decided()
+}
+
+async function pdReject({ no }: StockCount, decided: () => unknown) {
+  const reason = await askText('驳回原因（必填）')
+  if (reason === null) return
+  await here(
+    saved(apiPost('/wms/count/reject', { no, reason }), { alert: true, done: `已驳回，库存未调整\n${no}` }),
+  )
+  await decided()
+}
+
+const nameOf = (sku: string) => wStockOf(sku)?.name ?? sku
+
+function listed(lines: NewCount['lines']) {
+  return lines.map(({ sku, sys, real }) => `${nameOf(sku)} ${signed(round(real - sys, 6))}`).join('、')
+}

@@ -1,0 +1,139 @@
+/** The warehouse's home: a few figures, and the ways into stock, purchasing and logistics. */
+import { html, nothing } from 'lit-html'
+import { sum } from '../../../api/money'
+import { dayText } from '../../../api/times'
+import { isLow, isNear, occupancy } from '../../../api/warehouse/rules'
+import type { StockDocument } from '../../../api/warehouse/stock'
+import { button } from '../../kit/buttons'
+import { fmt, kpi, kpis, tag } from '../../kit/figures'
+import { groupBy } from '../../kit/groups'
+import { callout, card, empty, page } from '../../kit/page'
+import { tiles } from '../../kit/rows'
+import { table } from '../../kit/table'
+import { _indWalk } from '../../shell/industry-words'
+import { ready } from '../../shell/ready'
+import { apiGet } from '../../shell/rest'
+import { c, show } from '../../shell/routing'
+import { state } from '../../shell/state'
+import { isDemoCo } from '../../shell/storage/lists'
+import type { Colour } from '../../kit/colours'
+import type { PlainScreen } from '../../shell/routing'
+import { VENDORS } from '../../purchasing/vendors'
+import { MATERIALS } from '../materials/records'
+import { LOCATIONS } from './locations'
+import { wKindTag } from './pieces'
+import { WAREHOUSES, WSTOCK } from './records'
+
+export async function vWms() {
+  state.v = 'wms'
+  const [today] = await ready([WSTOCK, WAREHOUSES, MATERIALS, VENDORS], apiGet('/wms/docs/today'))
+  const isDemo = isDemoCo()
+  const used = occupancy(
+    sum(WSTOCK, ({ qty }) => qty),
+    sum(WAREHOUSES, ({ cap }) => cap),
+  )
+  c(
+    page(
+      { title: 'WMS 仓储管理', sub: '纸张 · 半成品 · 成品' },
+      callout(
+        html`本页为库位示意图。真实库存数量与金额请进「库存台账」。${button('📦 库存台账', () => show('vStock'), 'small')}`,
+      ),
+      WSTOCK.length
+        ? nothing
+        : card(
+            '',
+            empty(
+              '还没有物料，先建立原料档案',
+              button('＋ 新增原料', () => show('vMatNew'), 'main'),
+            ),
+          ),
+      kpis(
+        isDemo
+          ? kpi('库存SKU', 318, '项', '纸卷 46 项')
+          : kpi('库存SKU', fmt(WSTOCK.by('sku').size), '项', `${WSTOCK.by('cat').size} 类物料`),
+        kpi('今日出入库', fmt(today.in + today.out), '笔', `出 ${today.out} / 入 ${today.in}`),
+        isDemo
+          ? kpi('库位占用', 78, '%', '旺季逐步升高')
+          : kpi('库位占用', Math.min(100, used), '%', '库存数量 / 仓库容量'),
+        kpi('低库存', fmt(WSTOCK.filter(isLow).length), '项', '需补货', 'wn'),
+      ),
+      button('📦 领料单', () => show('vPickAdmin')),
+      card(
+        '',
+        tiles([
+          tile('🔁', '出入库管理', 'vWInOut', `${fmt(today.total)} 笔记录`),
+          tile('🏢', '多仓库管理', 'vWarehouses', `${WAREHOUSES.length} 个仓库`),
+          tile('📋', '原料档案', 'vMaterials', `${fmt(MATERIALS.length)} 种物料`),
+          tile('🏭', '供应商档案', 'vVendors', `${VENDORS.length} 家`),
+          tile('📑', '采购订单', 'vPurchases', ''),
+          tile(smart('⚖️'), '采购比价', 'vRfqHome', ''),
+          tile('🚚', '物流管理', 'vLogiHome', ''),
+          tile(smart('🧭'), '物流查询比对', 'vFreightHome', '多家比价'),
+        ]),
+      ),
+      card('库位状态（扫码定位）', locationMap(isDemo ? demoCells() : cellsOfStock())),
+      card(
+        '今日出入库',
+        table<Move>(
+          isDemo ? demoMoves() : today.newest,
+          [
+            ['时间', ({ at }) => at.slice(11, 16)],
+            ['物料', ({ mat }) => mat],
+            ['方向', ({ kind }) => wKindTag(kind)],
+            ['库位', ({ loc }) => loc],
+          ],
+          { none: '今天还没有出入库' },
+        ),
+      ),
+    ),
+  )
+}
+
+function tile(icon: unknown, name: string, screen: PlainScreen, figure: string) {
+  return { icon, label: html`${name}<small class="wms-code">${figure}</small>`, open: () => show(screen) }
+}
+
+const smart = (icon: string) => html`${icon}<i class="count">AI</i>`
+
+const LEVELS = { 充足: 'green', 正常: 'blue', 偏低: 'amber', 预警: 'red', 空闲: 'gray' } satisfies Record<
+  string,
+  Colour
+>
+type Cell = [code: string, holds: string, level: keyof typeof LEVELS]
+
+function locationMap(cells: Cell[]) {
+  const legend = Object.entries(LEVELS).filter(([level]) => level !== '空闲')
+  return html`<div class="wms-cells five">
+      ${cells.map(([code, holds, level]) => html`<div class=${LEVELS[level]} title=${level}><b>${code}</b>${holds}</div>`)}
+    </div>
+    <p class="wms-legend">${legend.map(([level, colour]) => tag(level, colour))}</p>`
+}
+
+/** Each location takes the colour of its scarcest row. */
+function cellsOfStock(): Cell[] {
+  const byLocation = groupBy(WSTOCK, ({ loc }) => loc)
+  return LOCATIONS.map((code) => {
+    const held = byLocation.get(code)
+    if (!held) return [code, '空闲', '空闲']
+    const near = (times: number) => held.some((each) => isNear(each, times))
+    return [code, held[0]!.cat, held.some(isLow) ? '预警' : near(1.3) ? '偏低' : near(1.6) ? '正常' : '充足']
+  })
+}
+
+function demoCells(): Cell[] {
+  const levels =
+    '充足 充足 正常 充足 偏低 正常 充足 充足 预警 正常 充足 偏低 正常 充足 充足 充足 正常 充足 正常 正常'.split(
+      ' ',
+    )
+  return _indWalk(LOCATIONS.map((code, at) => [code, at % 2 ? '成品' : '纸张', levels[at]] as Cell))
+}
+
+type Move = Pick<StockDocument, 'at' | 'mat' | 'loc'> & { kind: string }
+
+function demoMoves(): Move[] {
+  return _indWalk([
+    { at: `${dayText()} 14:10`, mat: '铜版纸 250g', kind: '入库', loc: 'A-03' },
+    { at: `${dayText()} 13:45`, mat: '成品·对联礼盒', kind: '出库', loc: 'D-02' },
+    { at: `${dayText()} 12:30`, mat: '半成品·福字', kind: '流转', loc: 'B-05' },
+  ])
+}

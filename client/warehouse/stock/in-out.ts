@@ -1,0 +1,227 @@
+/** Goods into a warehouse, out of it, and from one of its locations to another. */
+import { html, nothing } from 'lit-html'
+import { isLow, isNear } from '../../../api/warehouse/rules'
+import type { Booking, StockRow } from '../../../api/warehouse/stock'
+import { actions, button } from '../../kit/buttons'
+import { chips } from '../../kit/choices'
+import { fmt, kpi, kpis, tag } from '../../kit/figures'
+import { field, form } from '../../kit/form'
+import { callout, card, notes, page } from '../../kit/page'
+import { table } from '../../kit/table'
+import { toast } from '../../kit/toast'
+import { inIndustryWords } from '../../shell/mirrors'
+import { ready } from '../../shell/ready'
+import { apiGet, apiPost } from '../../shell/rest'
+import { backTo, c, newest, show } from '../../shell/routing'
+import { saved } from '../../shell/saving'
+import { state } from '../../shell/state'
+import { isDemoCo } from '../../shell/storage/lists'
+import { handlerField, loadEmployees } from '../../org/people/choices'
+import { VENDORS } from '../../purchasing/vendors'
+import { LOCATIONS } from './locations'
+import { amount, loadDocuments, movedAmount, named, olderDocuments, shortTime, wKindTag } from './pieces'
+import { stockByKey, stockChoices, warehouseChoices, WAREHOUSES, whOf, WSTOCK } from './records'
+
+/** The warehouse whose documents are listed; it stays chosen when the page is left. */
+let _wFilterWh = ''
+
+export async function vWInOut() {
+  state.v = 'wmsio'
+  let [today, documents] = await ready(
+    [WSTOCK, WAREHOUSES],
+    apiGet('/wms/docs/today'),
+    loadDocuments({ wh: _wFilterWh }),
+  )
+  let stockOf = ''
+  const low = WSTOCK.filter(isLow)
+  const places = [['', '全部仓库'], ...WAREHOUSES.map(({ id, name }) => [id, name] as const)] as const
+  const filter = form(
+    { wh: field.select('按仓库筛选', places, { value: _wFilterWh, required: true }) },
+    async ({ wh = '' }) => {
+      const reply = await newest('documents', loadDocuments({ wh }))
+      if (!reply.ok) return toast(reply.msg || '加载失败', false)
+      _wFilterWh = wh
+      documents = reply.data
+      return draw()
+    },
+  )
+
+  const draw = (): void =>
+    c(
+      page(
+        {
+          back: backTo('返回仓储管理', 'vWms'),
+          title: '出入库管理',
+          sub: '入库 · 出库 · 调拨 ｜ 自动更新库存',
+        },
+        low.length ? callout(lowWarning(low), 'red') : nothing,
+        kpis(
+          kpi('今日入库', fmt(today.in), '笔', '自动累加库存'),
+          kpi('今日出库', fmt(today.out), '笔', '含领料/发货'),
+          kpi('库存明细', fmt(WSTOCK.length), '项', `${isDemoCo() ? 10 : WSTOCK.by('cat').size} 类物料`),
+          kpi('低库存', fmt(low.length), '项', '低于安全库存', 'wn'),
+        ),
+        actions(
+          button('📥 入库单', () => show('vWNewDoc', '入库'), 'main'),
+          button('📤 出库单', () => show('vWNewDoc', '出库')),
+          button('🔁 调拨', () => show('vWNewDoc', '调拨')),
+        ),
+        card('库存明细（按仓库筛选）', [
+          chips(places, stockOf, (id) => ((stockOf = id), draw())),
+          stockTable(WSTOCK.filter(({ wh }) => !stockOf || wh === stockOf)),
+        ]),
+        card(`出入库记录（${fmt(documents.total)} 笔）`, [
+          filter.fields(),
+          table(documents.list, [
+            ['单号', ({ no }) => no],
+            ['类型', ({ kind }) => wKindTag(kind)],
+            ['物料', ({ mat }) => mat],
+            ['仓库', ({ wh }) => wh && whOf(wh).name],
+            ['数量', movedAmount, 'n'],
+            ['库位', ({ loc }) => loc],
+            ['关联', ({ rel }) => rel],
+            ['经手', ({ by }) => by],
+            ['时间', ({ at }) => shortTime(at)],
+          ]),
+          olderDocuments(documents, { wh: _wFilterWh }, draw),
+        ]),
+      ),
+    )
+  draw()
+}
+
+/** Of very many, only the first are named: the table below holds them all. */
+function lowWarning(low: StockRow[]) {
+  const names = low.slice(0, 20).map(({ name, qty, unit }) => `${name}（剩 ${qty}${unit}）`)
+  return html`⚠ 低库存预警 ${low.length} 项：${names.join('、')}${low.length > 20 ? ' …' : ''}`
+}
+
+function stockTable(stock: StockRow[]) {
+  return table(stock, [
+    ['物料', ({ name, sku }) => named(name, sku)],
+    ['类别', ({ cat }) => cat],
+    ['仓库', ({ wh }) => whOf(wh).name],
+    ['数量', amount, 'n'],
+    ['安全线', ({ min }) => min, 'n'],
+    ['库位', ({ loc }) => loc],
+    [
+      '状态',
+      (each) =>
+        isLow(each) ? tag('低库存', 'red') : isNear(each, 1.6) ? tag('偏低', 'amber') : tag('充足', 'green'),
+    ],
+  ])
+}
+
+const TITLES = { 入库: '📥 新建入库单', 出库: '📤 新建出库单', 调拨: '🔁 新建调拨单' }
+
+export async function vWNewDoc(kind: Booking['kind']) {
+  state.v = 'wmsnew'
+  await ready([WSTOCK, WAREHOUSES, VENDORS], loadEmployees())
+  const [isIn, isMove] = [kind === '入库', kind === '调拨']
+  const vendors = [
+    ['', '— 不指定（显示全部物料）—'],
+    ...VENDORS.map(({ id, name, cat }) => [id, `${name}（${cat}）`] as const),
+  ] as const
+  const locations = [...new Set(WSTOCK.map(({ loc }) => loc))]
+  let offered = stockChoices(WSTOCK)
+  let chosen: { vendor?: string; stock?: string } = { vendor: '' }
+
+  const entry = form(
+    {
+      vendor: field.select('供应商', vendors, {
+        value: '',
+        none: false,
+        note: '选择后物料只显示该供应商的品种',
+        when: () => isIn,
+      }),
+      stock: field.select('物料', () => offered, {
+        required: '请选择物料',
+        none: () => (chosen.vendor && !offered.length ? '— 该供应商暂无关联物料 —' : '— 选择物料 —'),
+      }),
+      held: field.custom('当前库存', '', () => heldText(stockByKey(chosen.stock))),
+      qty: field.number('数量', {
+        value: 1,
+        required: '请输入有效数量',
+        check: (qty) => qty <= 0 && '请输入有效数量',
+      }),
+      wh: field.select('选择仓库', warehouseChoices(WAREHOUSES), {
+        value: WAREHOUSES[0]?.id,
+        required: true,
+        note: '（入库到 / 出库自 / 调拨所在）',
+      }),
+      from: field.select('从库位', locations, { value: locations[0], required: true, when: () => isMove }),
+      loc: field.select(isMove ? '到库位' : '目标库位', LOCATIONS, { value: 'A-01', required: true }),
+      rel: field.text(isIn ? '入库来源' : '关联订单/领料', {
+        value: isIn ? '采购入库' : '领料出库',
+        hint: '如 采购订单 PO-221 / 订单 A2026112401',
+        max: 90,
+      }),
+      by: handlerField('经手人'),
+    },
+    ({ vendor, stock }) => {
+      const before = chosen
+      chosen = { vendor, stock }
+      if (vendor !== before.vendor) wPickVendor(vendor)
+      else if (stock !== before.stock) entry.set(stock ? { wh: stockByKey(stock)!.wh } : {})
+    },
+  )
+
+  function wPickVendor(id = '') {
+    const vendor = VENDORS.by('id').get(id)
+    offered = stockChoices(WSTOCK.filter(({ sku }) => !vendor || vendor.wsku?.includes(sku)))
+    entry.set({ stock: undefined, ...(vendor && { rel: `${vendor.name} 采购入库` }) })
+  }
+
+  c(
+    page(
+      { back: backTo('返回出入库管理', 'vWInOut'), title: TITLES[kind], sub: '提交后自动更新库存' },
+      card(
+        '',
+        entry.view('提交单据 · 更新库存', ({ vendor = '', stock, qty, wh, from, loc, rel, by }) =>
+          wSubmitDoc({
+            kind,
+            sku: stockByKey(stock)!.sku,
+            qty,
+            wh,
+            from,
+            loc,
+            by,
+            rel: withSupplier(rel || '—', vendor),
+          }),
+        ),
+      ),
+      notes(
+        '入库自动 +库存，出库自动 -库存，调拨变更库位',
+        '出库数量超过现有量会被拦截；低于安全线自动预警',
+        '单据留痕可追溯（单号/经手/关联/时间）',
+      ),
+    ),
+  )
+}
+
+function heldText(held?: StockRow) {
+  const text = held && `${held.name}：当前 ${held.qty} ${held.unit}（安全线 ${held.min}）｜ 库位 ${held.loc}`
+  return html`<p class="note">${text ?? '选择物料后显示'}</p>`
+}
+
+/** A supplier's page finds its documents by its name in this text. */
+function withSupplier(rel: string, id: string) {
+  const name = VENDORS.by('id').get(id)?.name ?? ''
+  return rel.includes(name) ? rel : `${name} · ${rel}`
+}
+
+function wSubmitDoc(booking: Booking) {
+  return saved(apiPost('/wms/doc/book', booking), {
+    alert: true,
+    done: (after) => bookedText(booking, inIndustryWords(after)),
+    next: () => show('vWInOut'),
+  })
+}
+
+function bookedText({ kind, qty, from, loc }: Booking, after: StockRow) {
+  const done = `已${kind} ${after.name} ${qty} ${after.unit}`
+  const [place, now] = [whOf(after.wh).name, `${after.qty} ${after.unit}`]
+  if (kind === '调拨') return `${done}\n${place}：${from} → ${loc}\n当前 ${now}`
+  if (kind === '入库') return `${done} → ${place}\n当前库存 ${now}`
+  return `${done} ← ${place}\n${isLow(after) ? `⚠ 当前 ${now} 已低于安全线 ${after.min}` : `当前库存 ${now}`}`
+}

@@ -1,0 +1,50 @@
+/** What several of the warehouse's screens draw alike. */
+import { html, nothing } from 'lit-html'
+import type { DocumentPage, DocumentQuery, StockDocument } from '../../../api/warehouse/stock'
+import { button } from '../../kit/buttons'
+import { fmt, tag } from '../../kit/figures'
+import { toast } from '../../kit/toast'
+import { inIndustryWords } from '../../shell/mirrors'
+import { apiGet } from '../../shell/rest'
+import { here } from '../../shell/routing'
+import type { View } from '../../kit/page'
+import '../warehouse.css'
+
+/** A name with its code below, for a table's cell. */
+export function named(name: View, code: View) {
+  return html`${name}<small class="wms-code">${code}</small>`
+}
+
+export function amount({ qty, unit }: { qty: number; unit: string }) {
+  return `${fmt(qty)} ${unit}`
+}
+
+export function wKindTag(kind: string) {
+  return tag(kind, kind === '入库' ? 'green' : kind === '出库' ? 'red' : 'pur')
+}
+
+/** A document's quantity with the sign of its direction. */
+export function movedAmount(document: StockDocument) {
+  return `${document.kind === '入库' ? '+' : document.kind === '出库' ? '-' : ''}${amount(document)}`
+}
+
+/** MM-DD HH:MM */
+export const shortTime = (at: string) => at.slice(5, 16)
+
+/** The newest documents of the log that fit the query. */
+export async function loadDocuments(query: DocumentQuery = {}) {
+  const reply = await apiGet(`/wms/docs?${new URLSearchParams(query as Record<string, string>)}`)
+  if (reply.ok) reply.data.list.forEach(inIndustryWords)
+  return reply
+}
+
+/** A button that adds older documents to those that are shown, while there are any. */
+export function olderDocuments(shown: DocumentPage, query: DocumentQuery, draw: () => unknown) {
+  if (shown.list.length >= shown.total) return nothing
+  return button('查看更早的记录', async () => {
+    const reply = await here(loadDocuments({ ...query, before: shown.list.at(-1)!.id }))
+    if (!reply.ok) return toast(reply.msg || '加载失败', false)
+    shown.list.push(...reply.data.list)
+    return draw()
+  })
+}

@@ -1,0 +1,58 @@
+/** The stock and the warehouses as this page sees them, for every subsystem that shows goods. */
+import { sum } from '../../../api/money'
+import { holdsGoods, occupancy } from '../../../api/warehouse/rules'
+import type { StockRow, Warehouse } from '../../../api/warehouse/stock'
+import { mirror } from '../../shell/mirrors'
+
+export const WSTOCK = mirror('stock')
+export const WAREHOUSES = mirror('warehouses')
+export const WMOVES = mirror('stockTransfers')
+export const WHCHECKS = mirror('counts')
+
+/** A warehouse that isn't in the list shows as its id. */
+export function whOf(id: string): Warehouse {
+  return (
+    WAREHOUSES.by('id').get(id) ?? {
+      id,
+      name: id,
+      type: '—',
+      mgr: '—',
+      cap: 0,
+      loc: '',
+      area: 0,
+      stack: '',
+      stacks: 0,
+    }
+  )
+}
+
+export const whStock = (id: string) => WSTOCK.filter(({ wh }) => wh === id)
+export const whUsed = (id: string) => sum(whStock(id), ({ qty }) => qty)
+export const whRate = (id: string) => Math.min(100, occupancy(whUsed(id), whOf(id).cap))
+export const whIsFG = (id: string) => holdsGoods(whOf(id))
+export const FG_WH = () => WAREHOUSES.filter(holdsGoods)
+/** The finished goods that are there. */
+export const fgStock = () => WSTOCK.filter(({ qty, wh }) => qty > 0 && whIsFG(wh))
+/** The oldest row of a code, whatever its warehouse. */
+export const wStockOf = (sku: string) => WSTOCK.by('sku').get(sku)
+
+export const wmInTransit = () => WMOVES.filter(({ st }) => st === '运输中')
+export const wmOutOf = (id: string) => wmInTransit().filter(({ fromWh }) => fromWh === id)
+export const wmInOf = (id: string) => wmInTransit().filter(({ toWh }) => toWh === id)
+export const wmOutQty = (id: string) => sum(wmOutOf(id), ({ qty }) => qty)
+export const wmInQty = (id: string) => sum(wmInOf(id), ({ qty }) => qty)
+
+/** Tells a row from the others in a form's choice. */
+export const keyOf = ({ sku, wh }: StockRow) => `${sku}@${wh}`
+export const stockByKey = (key?: string) => WSTOCK.find((row) => keyOf(row) === key)
+
+/** Stock rows as the choices of a form's field. */
+export function stockChoices(stock: readonly StockRow[]) {
+  return stock.map(
+    (row) => [keyOf(row), `${row.name}（${whOf(row.wh).name} · ${row.qty} ${row.unit}）`] as const,
+  )
+}
+
+export function warehouseChoices(warehouses: readonly Warehouse[]) {
+  return warehouses.map(({ id, name }) => [id, `${name}（${id}）`] as const)
+}

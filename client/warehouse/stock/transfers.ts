@@ -1,0 +1,170 @@
+/** Finished goods from one warehouse to another: what is on its way, a new transfer, and its receipt. */
+import { html, nothing } from 'lit-html'
+import { sum } from '../../../api/money'
+import { dayText } from '../../../api/times'
+import type { StockRow } from '../../../api/warehouse/stock'
+import type { NewTransfer, StockTransfer } from '../../../api/warehouse/transfers'
+import { button } from '../../kit/buttons'
+import { myConfirm } from '../../kit/dialogs'
+import { fmt, tag } from '../../kit/figures'
+import { field, form } from '../../kit/form'
+import { card, notes, page } from '../../kit/page'
+import { row, rows } from '../../kit/rows'
+import { table } from '../../kit/table'
+import { inIndustryWords } from '../../shell/mirrors'
+import { ready } from '../../shell/ready'
+import { apiPost } from '../../shell/rest'
+import { backTo, c, here, redraw } from '../../shell/routing'
+import { saved } from '../../shell/saving'
+import { state } from '../../shell/state'
+import { amount, named } from './pieces'
+import {
+  FG_WH,
+  fgStock,
+  stockByKey,
+  stockChoices,
+  warehouseChoices,
+  WAREHOUSES,
+  whOf,
+  whUsed,
+  wmInOf,
+  wmInTransit,
+  wmOutOf,
+  WMOVES,
+  WSTOCK,
+} from './records'
+
+export async function vWMove() {
+  state.v = 'whs'
+  await ready([WMOVES, WSTOCK, WAREHOUSES])
+  const moving = wmInTransit().toReversed()
+  const late = moving.filter(isLate).length
+  const busy = WAREHOUSES.filter(({ id }) => wmOutOf(id).length || wmInOf(id).length)
+  c(
+    page(
+      {
+        back: backTo('返回多仓库', 'vWarehouses'),
+        title: '🔁 跨仓调拨',
+        sub: '源仓 → 目标仓 · 转运途中实时统计',
+      },
+      card(
+        '🚛 转运在途',
+        html`<div class="wms-figures">
+            <p>${named(html`<b>${fmt(totalOf(moving))}</b>`, '在途数量')}</p>
+            <p>${named(html`<b>${moving.length} 单</b>`, '在途单数')}</p>
+            <p>${named(html`<b class="wms-hue ${late ? 'red' : 'green'}">${late} 单</b>`, '超时未到')}</p>
+          </div>
+          <p class="note">在途 = 已发出但目标仓未确认收货的数量</p>`,
+        `${moving.length} 单在途`,
+      ),
+      busy.length
+        ? card(
+            '按仓库分布（出库在途 / 待收货）',
+            table(busy, [
+              ['仓库', ({ name, id }) => named(name, id)],
+              ['现有库存', ({ id }) => whUsed(id), 'n'],
+              ['已发出在途', ({ id }) => summary('−', wmOutOf(id)), 'n'],
+              ['待收货', ({ id }) => summary('+', wmInOf(id)), 'n'],
+            ]),
+          )
+        : nothing,
+      moving.length ? card(`运输中（${moving.length}）`, rows(moving, movingRow)) : nothing,
+      card(
+        '调拨规则',
+        notes(
+          html`仅<b>成品仓之间</b>可互调（${FG_WH()
+            .map(({ name }) => name)
+            .join(' / ')}）`,
+          html`原料由供应商<b>直送线边仓</b>，生产直接在线边仓领料，不走成品调拨`,
+          '半成品、外协仓单独管理',
+        ),
+      ),
+      card('新建成品调拨', transferForm()),
+      card(
+        `调拨台账（${WMOVES.length}）`,
+        table(
+          WMOVES.toReversed(),
+          [
+            ['单号', ({ no }) => no],
+            ['物料', ({ name }) => name],
+            ['数量', amount, 'n'],
+            ['路径', ({ fromWh, toWh }) => `${whOf(fromWh).name}→${whOf(toWh).name}`],
+            ['状态', ({ st }) => tag(st, st === '运输中' ? 'pur' : 'green')],
+          ],
+          { none: '暂无调拨' },
+        ),
+      ),
+    ),
+  )
+}
+
+const isLate = ({ eta }: StockTransfer) => eta < dayText()
+const totalOf = (transfers: StockTransfer[]) => sum(transfers, ({ qty }) => qty)
+const summary = (sign: string, transfers: StockTransfer[]) =>
+  transfers.length ? `${sign}${fmt(totalOf(transfers))}（${transfers.length}单）` : '—'
+
+function movingRow(transfer: StockTransfer) {
+  const { no, name, qty, fromLoc, toLoc, date, carrier, eta } = transfer
+  const [from, to] = [whOf(transfer.fromWh).name, whOf(transfer.toWh).name]
+  return row({
+    title: no,
+    end: amount(transfer),
+    edge: isLate(transfer) ? 'red' : 'pur',
+    text: [
+      name,
+      `${from} ${fromLoc} → ${to} ${toLoc}`,
+      `${date} 发出 ｜ ${carrier} ｜ 预计 ${eta}${isLate(transfer) ? ' ⚠ 超时' : ''}`,
+      html`${tag(`${from} 已出库 −${fmt(qty)}`, 'red')} ${tag(`${to} 待收 +${fmt(qty)}`, 'green')}`,
+    ],
+    buttons: button(`📥 确认收货入库（${to}）`, () => trRecv(transfer), 'small main'),
+  })
+}
+
+function transferForm() {
+  const entry = form({
+    stock: field.select('物料', stockChoices(fgStock()), { required: '请选择物料', none: '— 选择成品 —' }),
+    held: field.custom('当前所在', '', (): unknown => mvPick(stockByKey(entry.draft.stock))),
+    qty: field.number('调拨数量', {
+      value: 1,
+      required: '请输入有效数量',
+      check: (qty) => qty <= 0 && '请输入有效数量',
+    }),
+    toWh: field.select('目标仓库', warehouseChoices(FG_WH()), { value: FG_WH()[0]?.id, required: true }),
+    toLoc: field.text('目标堆位 / 库位', { hint: '如 A-05 / C1' }),
+    note: field.text('调拨事由', { value: '旺季备货调配' }),
+  })
+  return entry.view('提交调拨', ({ stock, qty, toWh, toLoc, note }) => {
+    const { sku, wh } = stockByKey(stock)!
+    return mvSubmit({ sku, fromWh: wh, qty, toWh, toLoc, note })
+  })
+}
+
+function mvPick(held?: StockRow) {
+  const text =
+    held && `${held.name}：${whOf(held.wh).name} · 库位 ${held.loc} · 现有 ${held.qty} ${held.unit}`
+  return html`<p class="note">${text ?? '选择物料后显示'}</p>`
+}
+
+function mvSubmit(transfer: NewTransfer) {
+  return saved(apiPost('/wms/move/send', transfer), {
+    alert: true,
+    next(sent) {
+      const { no, name, qty, unit, fromWh, toWh } = inIndustryWords(sent)
+      const lines = [
+        `单号：${no}`,
+        `${name} ${qty} ${unit}`,
+        `${whOf(fromWh).name} → ${whOf(toWh).name}`,
+        `状态：运输中（在途 ${qty} ${unit}）`,
+        '目标仓确认收货后自动入库',
+      ]
+      return redraw().then(() => myConfirm('调拨已发出', lines.join('\n'), '好的'))
+    },
+  })
+}
+
+/** The page is drawn again after a refusal too: a colleague may have received the goods a moment ago. */
+async function trRecv({ no, name, qty, unit, toWh, toLoc }: StockTransfer) {
+  const done = `已收货入库：${name} ${qty} ${unit} → ${whOf(toWh).name}/${toLoc}`
+  await here(saved(apiPost('/wms/move/receive', { no }), { done }))
+  await redraw()
+}

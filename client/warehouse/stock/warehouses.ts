@@ -1,0 +1,238 @@
+/** The warehouses: their list, one warehouse, its stack map, and a new one. */
+import { html, nothing } from 'lit-html'
+import { sum } from '../../../api/money'
+import {
+  isLow,
+  occupancy,
+  type StackPosition,
+  stacksByLocation,
+  stacksSpread,
+} from '../../../api/warehouse/rules'
+import type { Warehouse } from '../../../api/warehouse/stock'
+import { button } from '../../kit/buttons'
+import { say } from '../../kit/dialogs'
+import { fmt, kpi, kpis, progress, tag } from '../../kit/figures'
+import { field, form } from '../../kit/form'
+import { card, facts, page } from '../../kit/page'
+import { row, rows } from '../../kit/rows'
+import { table } from '../../kit/table'
+import { ready } from '../../shell/ready'
+import { apiPost } from '../../shell/rest'
+import { backTo, c, show } from '../../shell/routing'
+import { saved } from '../../shell/saving'
+import { state } from '../../shell/state'
+import { isDemoCo } from '../../shell/storage/lists'
+import { amount, loadDocuments, movedAmount, named, olderDocuments, shortTime, wKindTag } from './pieces'
+import { WAREHOUSES, whOf, whRate, whStock, whUsed, wmInQty, wmOutQty, WMOVES, WSTOCK } from './records'
+
+export async function vWarehouses() {
+  state.v = 'whs'
+  await ready([WAREHOUSES, WSTOCK, WMOVES])
+  const cap = sum(WAREHOUSES, (each) => each.cap)
+  const used = sum(WAREHOUSES, ({ id }) => whUsed(id))
+  c(
+    page(
+      {
+        back: backTo('返回仓储管理', 'vWms'),
+        title: '🏢 多仓库管理',
+        sub: `${WAREHOUSES.length} 个仓库 · 容量与库存`,
+      },
+      kpis(
+        kpi('仓库数量', WAREHOUSES.length, '个', '原料/成品/半成品/外协/线边'),
+        kpi('总容量', fmt(cap), '单位', `已用 ${fmt(used)}`),
+        kpi('整体占用', fmt(occupancy(used, cap)), '%', '含旺季备货'),
+        kpi('低库存', WSTOCK.filter(isLow).length, '项', '需补货', 'wn'),
+      ),
+      html`<div class="wms-tools">
+        ${button('＋ 新增仓库', () => show('vWhNew'), 'main')} ${button('🔁 跨仓调拨', () => show('vWMove'))}
+        ${button('📋 库存盘点', () => show('vWhCheck'))} ${button('📈 周转分析', () => show('vStockTurn'))}
+        ${button('🛒 补货建议', () => show('vReplenish'))} ${button('🏭 供应商', () => show('vVendors'))}
+      </div>`,
+      card('', rows(WAREHOUSES, warehouseRow)),
+    ),
+  )
+}
+
+function warehouseRow({ id, name, type, mgr, loc, stack, area, cap }: Warehouse) {
+  const stock = whStock(id)
+  const low = stock.filter(isLow).length
+  const [rate, leaving, coming] = [whRate(id), wmOutQty(id), wmInQty(id)]
+  return row({
+    title: name,
+    mark: [
+      leaving ? tag(`🚛 出库在途 −${fmt(leaving)}`, 'pur') : nothing,
+      coming ? tag(`📥 待收货 +${fmt(coming)}`, 'green') : nothing,
+    ],
+    text: [
+      `${id} · ${type} · 负责人 ${mgr}`,
+      `📍 ${loc || '—'} · ${stack || '—'} · ${fmt(area)} ㎡`,
+      progress(rate, 100, colourOf(rate)),
+      `已用 ${fmt(whUsed(id))} / 容量 ${fmt(cap)} ｜ ${stock.length} 项库存${low ? ` · ${low} 项低库存` : ''}`,
+    ],
+    end: html`<span class="wms-rate">${named(rateText(rate), '占用率')}</span>`,
+    open: () => show('vWhDetail', id),
+  })
+}
+
+const colourOf = (rate: number) => (rate > 85 ? 'red' : rate > 65 ? 'amber' : 'blue')
+const rateText = (rate: number) => html`<b class="wms-hue ${colourOf(rate)}">${rate}%</b>`
+
+export async function vWhDetail(id: string) {
+  state.v = 'whs'
+  const query = { touching: id }
+  const [documents] = await ready([WAREHOUSES, WSTOCK], loadDocuments(query))
+  const { name, type, mgr, area, stack, stacks, cap, loc } = whOf(id)
+  const draw = () =>
+    c(
+      page(
+        {
+          back: backTo('返回多仓库', 'vWarehouses'),
+          title: html`🏢 ${name}`,
+          sub: html`${id} · ${type} · 负责人 ${mgr}`,
+        },
+        kpis(
+          kpi('面积', fmt(area), '㎡'),
+          kpi('堆位', html`<span class="wms-words">${stack || '—'}</span>`),
+          kpi('容量 / 已用', html`<span class="wms-words">${fmt(cap)} / ${fmt(whUsed(id))}</span>`),
+          kpi('占用率', rateText(whRate(id))),
+        ),
+        card(
+          '',
+          facts(
+            ['仓库名称', name],
+            ['位置', loc],
+            ['堆位数量', `${stacks} 个（${stack}）`],
+            ['面积', `${fmt(area)} ㎡`],
+            ['负责人', mgr],
+          ),
+        ),
+        card(
+          '库存明细',
+          table(
+            whStock(id),
+            [
+              ['物料', (each) => named(each.name, each.sku)],
+              ['类别', ({ cat }) => cat],
+              ['数量', amount, 'n'],
+              ['安全线', ({ min }) => min, 'n'],
+              ['库位', (each) => each.loc],
+              ['状态', (each) => (isLow(each) ? tag('低库存', 'red') : tag('充足', 'green'))],
+            ],
+            { none: '该仓库暂无库存' },
+          ),
+        ),
+        card(`出入库记录（${fmt(documents.total)}）`, [
+          table(
+            documents.list,
+            [
+              ['单号', ({ no }) => no],
+              ['类型', ({ kind }) => wKindTag(kind)],
+              ['物料', ({ mat }) => mat],
+              ['数量', movedAmount, 'n'],
+              ['经手', ({ by }) => by],
+              ['时间', ({ at }) => shortTime(at)],
+            ],
+            { none: '暂无记录' },
+          ),
+          olderDocuments(documents, query, draw),
+        ]),
+        html`<div class="wms-tools">
+          ${button('🧱 堆位图', () => show('vWhStacks', id))} ${button('🔁 跨仓调拨', () => show('vWMove'))}
+          ${button('📥 入库', () => show('vWNewDoc', '入库'))}
+          ${button('📤 出库', () => show('vWNewDoc', '出库'))}
+        </div>`,
+      ),
+    )
+  draw()
+}
+
+export function vWhNew() {
+  state.v = 'whs'
+  const text = (label: string, note?: string) => field.text(label, { hint: `请输入${label}`, note })
+  const figure = (label: string, whole = false) =>
+    field.number(label, { hint: `请输入${label}`, min: 0, whole })
+  const entry = form({
+    name: field.text('仓库名称', { hint: '请输入仓库名称', required: true }),
+    type: text('类型', '原料/成品/半成品/外协/车间'),
+    mgr: text('负责人'),
+    loc: text('位置', '如 厂区东侧 A 区'),
+    area: figure('面积（㎡）'),
+    stack: text('堆位', '如 堆位 A1-A24'),
+    stacks: figure('堆位数量', true),
+    cap: figure('容量'),
+  })
+  c(
+    page(
+      { back: backTo('返回多仓库', 'vWarehouses'), title: '新增仓库', sub: '登记后可用于出入库与调拨' },
+      card(
+        '',
+        entry.view('保存仓库', ({ area = 0, stacks = 0, cap = 0, ...texts }) =>
+          saved(apiPost('/wms/warehouse/save', { ...texts, area, stacks, cap }), {
+            alert: true,
+            done: ({ name }) => `已新增仓库：${name}`,
+            next: () => show('vWarehouses'),
+          }),
+        ),
+      ),
+    ),
+  )
+}
+
+export async function vWhStacks(id: string) {
+  state.v = 'whs'
+  await ready([WAREHOUSES, WSTOCK])
+  const warehouse = whOf(id)
+  const positions = (isDemoCo() ? stacksSpread : stacksByLocation)(warehouse, whStock(id))
+  const taken = positions.filter(({ occ }) => occ)
+  const cell = (position: StackPosition) =>
+    html`<button class=${STACK_COLOURS[stateOf(position)]} @click=${() => whStackInfo(position)}>
+      <b>${position.code}</b>${stateOf(position)}
+    </button>`
+  c(
+    page(
+      {
+        back: [`返回${warehouse.name}`, () => show('vWhDetail', id)],
+        title: html`🧱 堆位图 · ${warehouse.name}`,
+        sub: html`${warehouse.stack} · 共 ${positions.length} 个堆位`,
+      },
+      kpis(
+        kpi('堆位总数', positions.length, '个', `📐 ${fmt(warehouse.area)} ㎡`),
+        kpi('已占用', taken.length, '个', `占用率 ${occupancy(taken.length, positions.length)}%`),
+        kpi('空闲', positions.length - taken.length, '个', '可继续入库'),
+        isDemoCo()
+          ? kpi('已满', positions.filter(({ full }) => full).length, '个', '需出库腾位', 'wn')
+          : kpi('已满', '—', '', '未登记堆位容量'),
+      ),
+      card(
+        '堆位状态图（点击查看）',
+        html`<div class="wms-cells">${positions.map(cell)}</div>
+          <p class="wms-legend">
+            ${Object.entries(STACK_COLOURS).map(([word, colour]) => tag(word, colour))}
+          </p>`,
+      ),
+      card(
+        '堆位明细',
+        table(
+          taken,
+          [
+            ['堆位', ({ code }) => code],
+            ['物料', ({ row }) => row && named(row.name, row.sku)],
+            ['数量', ({ qty, row }) => amount({ qty, unit: row?.unit ?? '' }), 'n'],
+            ['类别', ({ row }) => row?.cat],
+            ['状态', (position) => tag(stateOf(position), STACK_COLOURS[stateOf(position)])],
+          ],
+          { none: '暂无占用' },
+        ),
+      ),
+    ),
+  )
+}
+
+const STACK_COLOURS = { 已满: 'red', 占用: 'blue', 空闲: 'gray' } as const
+const stateOf = ({ occ, full }: StackPosition) => (full ? '已满' : occ ? '占用' : '空闲')
+
+function whStackInfo(position: StackPosition) {
+  const { code, occ, row, qty } = position
+  const held = row ? `物料：${row.name}（${row.sku}）\n数量：${qty} ${row.unit}\n类别：${row.cat}` : '物料：—'
+  return say(`堆位 ${code}\n状态：${stateOf(position)}\n${occ ? held : '可入库'}`)
+}

@@ -1,0 +1,253 @@
+/**
+ * A company's lists. Each row is stored as JSON with the list's version at its last change, so that a device can ask
+ * for what is newer than its copy. A deleted row leaves a mark for the same reason.
+ */
+import { DEMO_COMPANY } from '../../api/demo'
+import type { ListName, Lists, Stamps, Stored, Window } from '../../api/lists'
+import type { Caller } from './caller'
+import type { Sql } from './database'
+import { refuse, type Right } from './endpoints'
+import { nextCount } from './numbers'
+
+export const listsTables = [
+  `create table list_rows (
+    company bigint not null, list text not null, key text not null, place bigint not null, version bigint not null,
+    ref text not null, at text not null, data text, primary key (company, list, key));
+  create index list_rows_by_version on list_rows (company, list, version);
+  create index list_rows_by_place on list_rows (company, list, place);
+  create index list_rows_by_ref on list_rows (company, list, ref, place);
+  create index list_rows_by_time on list_rows (company, list, at);
+  create table list_versions (
+    company bigint not null, list text not null, version bigint not null, primary key (company, list))`,
+]
+
+/** Where a list is read or changed. An action hands over what it was given; a job names the company itself. */
+export interface InCompany {
+  sql: Sql
+  session: Pick<Caller, 'company'>
+}
+
+/** A request of somebody who has signed in. */
+export interface Acting extends InCompany {
+  session: Caller
+}
+
+/** Who sees what of a list. What a caller may not see never leaves the back end. */
+export interface Sights<Row, Sight = undefined> {
+  read: Exclude<Right, 'everyone'>
+  /**
+   * What `visible` needs to know beyond the caller, such as the departments that they head: a small value that JSON
+   * can hold. When it changes, the caller's devices read the list afresh.
+   */
+  sight?(reading: Acting): Promise<Sight>
+  /** Which rows; all of them without it. It must decide by its arguments alone. */
+  visible?(row: Row, caller: Caller, sight: Sight): boolean
+  /** The fields that are left out for this caller. Make them optional in the row's type. */
+  hidden?(caller: Caller, row: Row): readonly (keyof Row)[]
+}
+
+interface Options<Row, Sight> extends Sights<Row, Sight> {
+  /** The field that tells the rows apart. It never changes. */
+  key: keyof Row
+  /** The record or person that a row belongs to, for `{ of }`. */
+  of?(row: Row): string | number
+  /** A row's date or time text, for `{ during }`. */
+  at?(row: Row): string
+  /** The rows with which every company begins. */
+  initial?(owner: Owner): Row[]
+  /** The demonstration company's rows, oldest first, in place of `initial`. */
+  demo?(): Row[]
+}
+
+export interface Owner {
+  id: number
+  name: string
+}
+
+/** A changed row as it is stored; a deleted one has no data. */
+export interface Changed {
+  place: number
+  version: number
+  data: string | null
+}
+
+/** What devices can mirror. `list` makes one; a subsystem's own table can be one too, by `mirrored`. */
+export interface Source extends Sights<any, any> {
+  /** At most `most` rows whose version is above `since`, by rising version. */
+  changes(reading: InCompany, since: number, most: number): Promise<Changed[]>
+  /** The rows of a window whose place is below `before`, newest first. */
+  page?(reading: InCompany, window: Window, before: number): Promise<Omit<Changed, 'version'>[]>
+  /** Stores the rows with which a company begins. */
+  begin?(change: InCompany, owner: Owner): Promise<void>
+}
+
+/** Every list that has been declared, by name. */
+export const sources = new Map<string, Source>()
+
+export function mirrored(name: ListName, source: Source) {
+  if (sources.has(name)) throw new Error(`"${name}" is entered twice`)
+  sources.set(name, source)
+}
+
+/** Gives a change of a list its version. Changes of one list take turns here, so versions rise in the order of commits. */
+export async function nextVersion({ sql, session }: InCompany, name: ListName) {
+  const [row] = await sql<{ version: number }>`
+    insert into list_versions (company, list, version) values (${session.company}, ${name}, 1)
+    on conflict (company, list) do update set version = list_versions.version + 1 returning version`
+  return row!.version
+}
+
+type Key = string | number
+const EVERYTHING = Number.MAX_SAFE_INTEGER
+
+export interface List<Row> {
+  key: keyof Row
+  /** The row, whoever may see it. */
+  get(at: InCompany, key: Key): Promise<(Row & Stamps) | undefined>
+  /** The whole row, unless the caller may not see it. An action on a row that not everybody sees begins with this. */
+  seen(at: Acting, key: Key): Promise<(Row & Stamps) | undefined>
+  /** The row that a form was opened with. Refuses when it is gone, or when somebody has changed it since. */
+  unchanged(at: Acting, key: Key, rev: number | undefined): Promise<Row & Stamps>
+  /** All rows, or those of a window, oldest first, whoever may see them. */
+  all(at: InCompany, window?: Window): Promise<(Row & Stamps)[]>
+  /** As `all`, but only the rows and fields that the caller may see: for replies. */
+  shown(at: Acting, window?: Window): Promise<(Row & Stamps)[]>
+  count(at: InCompany): Promise<number>
+  /** Adds the row, or replaces the one of its key. */
+  put(change: InCompany, row: Row & Partial<Stamps>): Promise<Row & Stamps>
+  remove(change: InCompany, key: Key): Promise<void>
+  /** A key that was never given before: `format` of a counter that begins after the rows that the list began with. */
+  newKey<Made extends Key>(change: InCompany, format: (count: number) => Made): Promise<Made>
+}
+
+export function list<Name extends ListName, Sight = undefined>(
+  name: Name,
+  options: Options<Lists[Name], Sight>,
+): List<Lists[Name]> {
+  type Row = Stored<Name>
+  const self: List<Lists[Name]> = {
+    key: options.key,
+
+    async get({ sql, session }, key) {
+      const [row] = await sql<{ data: string | null }>`
+        select data from list_rows where company = ${session.company} and list = ${name} and key = ${String(key)}`
+      return row?.data ? JSON.parse(row.data) : undefined
+    },
+
+    async seen(at, key) {
+      const row = await self.get(at, key)
+      return row && shownTo(at.session, options, await options.sight?.(at))(row) && row
+    },
+
+    async unchanged(at, key, rev) {
+      const row = (await self.seen(at, key)) ?? refuse('这条记录不存在，可能已被删除')
+      return row.rev === rev ? row : refuse('这条记录刚被其他人修改过，请重新打开后再保存')
+    },
+
+    async all(at, window = {}) {
+      const rows = await pageOf(name, at, window, EVERYTHING)
+      return rows.map(({ data }): Row => JSON.parse(data)).toReversed()
+    },
+
+    async shown(at, window) {
+      const show = shownTo(at.session, options, await options.sight?.(at))
+      return (await self.all(at, window)).flatMap((row) => show(row) ?? [])
+    },
+
+    async count({ sql, session }) {
+      const [rows] = await sql<{ count: number }>`
+        select count(*) as count from list_rows where company = ${session.company} and list = ${name} and data is not null`
+      return rows!.count
+    },
+
+    async put(change, row) {
+      const rev = await nextVersion(change, name)
+      const stored = { ...(row as object), rev } as Row
+      await change.sql`insert into list_rows (company, list, key, place, version, ref, at, data)
+        values (${change.session.company}, ${name}, ${String(row[options.key])}, ${rev}, ${rev},
+          ${String(options.of?.(row) ?? '')}, ${options.at?.(row) ?? ''}, ${JSON.stringify(stored)})
+        on conflict (company, list, key) do update set
+          version = excluded.version, ref = excluded.ref, at = excluded.at, data = excluded.data`
+      return stored
+    },
+
+    async remove(change, key) {
+      await change.sql`update list_rows set data = null, version = ${await nextVersion(change, name)}
+        where company = ${change.session.company} and list = ${name} and key = ${String(key)}`
+    },
+
+    async newKey(change, format) {
+      for (;;) {
+        const key = format(await nextCount(change, name, async () => (await self.count(change)) + 1))
+        const [taken] = await change.sql`
+          select 1 as one from list_rows where company = ${change.session.company} and list = ${name} and key = ${String(key)}`
+        if (!taken) return key
+      }
+    },
+  }
+
+  mirrored(name, {
+    ...(options as Sights<any, any>),
+    changes: ({ sql, session }, since, most) => sql<Changed>`
+      select place, version, data from list_rows
+      where company = ${session.company} and list = ${name} and version > ${since} order by version limit ${most}`,
+    page: (reading, window, before) => pageOf(name, reading, window, before),
+    async begin(change, owner) {
+      const demo = change.session.company === DEMO_COMPANY && options.demo?.()
+      const rows = demo
+        ? demo.map((row) => ({ demo: true, ...(row as object) }) as Row)
+        : options.initial?.(owner)
+      for (const row of rows ?? []) await self.put(change, row)
+    },
+  })
+  return self
+}
+
+/** Each kind of window has a statement of its own, so that the database takes the right index. */
+function pageOf(
+  name: string,
+  { sql, session: { company } }: InCompany,
+  { of, during = '', newest = EVERYTHING }: Window,
+  before: number,
+) {
+  type Row = { place: number; data: string }
+  // Every date and time text that begins with `during` sorts before this one, in any collation.
+  const after = `${during}z`
+  if (of !== undefined)
+    return sql<Row>`select place, data from list_rows
+      where company = ${company} and list = ${name} and ref = ${String(of)} and place < ${before} and data is not null
+        and substr(at, 1, ${during.length}) = ${during}
+      order by place desc limit ${newest}`
+  if (during)
+    return sql<Row>`select place, data from list_rows
+      where company = ${company} and list = ${name} and at >= ${during} and at < ${after} and place + 0 < ${before}
+        and data is not null and substr(at, 1, ${during.length}) = ${during}
+      order by place + 0 desc limit ${newest}`
+  return sql<Row>`select place, data from list_rows
+    where company = ${company} and list = ${name} and place < ${before} and data is not null
+    order by place desc limit ${newest}`
+}
+
+/** Makes of a row what this caller may see of it, or nothing. */
+export function shownTo<Row>(caller: Caller, { visible, hidden }: Sights<Row, any>, sight: unknown) {
+  return <Given extends Row>(row: Given): Given | undefined => {
+    if (visible && !visible(row, caller, sight)) return undefined
+    const left = hidden?.(caller, row) ?? []
+    if (!left.length) return row
+    const shown = { ...row }
+    for (const field of left) delete shown[field]
+    return shown
+  }
+}
+
+/** Gives a company the first rows of every list that it has never had: at its registration, and after an upgrade. */
+export async function beginLists(change: InCompany) {
+  const { sql, session } = change
+  const begun = await sql<{ list: string }>`select list from list_versions where company = ${session.company}`
+  const [owner] =
+    await sql<Owner>`select user_id as id, name from members where company = ${session.company} and owner = 1`
+  if (!owner) return
+  for (const [name, source] of sources) {
+    if (!begun.some(({ list }) => list === name)) await source.begin?.(change, owner)
+  }
+}

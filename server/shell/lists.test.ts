@@ -1,0 +1,160 @@
+import { Type } from '@sinclair/typebox'
+import { describe, expect, test } from 'vitest'
+import type { ListChanges } from '../../api/lists'
+import { findCaller } from '../base/caller'
+import { type Acting, list, type List, sources } from '../base/lists'
+import { COMPANY, OTHER_COMPANY, shareTestApp } from '../testing/app'
+import { deleting, saving } from './plain-lists'
+
+interface Memo {
+  id: number
+  user: number
+  day: string
+  price?: number
+}
+
+/** Workers see their own rows, and prices need the price right. */
+const MEMOS = (list as (name: string, options: object) => unknown)('memos', {
+  key: 'id',
+  read: 'member',
+  of: ({ user }: Memo) => user,
+  at: ({ day }: Memo) => day,
+  visible: ({ user }: Memo, caller: Acting['session']) => caller.role !== 'staff' || user === caller.user,
+  hidden: ({ seesPrices }: Acting['session']) => (seesPrices ? [] : ['price']),
+}) as List<Memo>
+
+const at = await shareTestApp()
+const WORKER = 3
+const [stranger, worker] = [await at.signIn('admin', OTHER_COMPANY), await at.signIn('staff', OTHER_COMPANY)]
+
+function change<T>(work: (change: Acting) => Promise<T>, token = at.admin) {
+  return at.database.change(async ({ sql }) =>
+    work({ sql, session: (await findCaller(sql, `Bearer ${token}`))! }),
+  )
+}
+const put = (...rows: Memo[]) =>
+  change(async (change) => {
+    for (const row of rows) await MEMOS.put(change, row)
+  })
+
+/** A device that follows the list, and answers what it has after a load. */
+function device(token: string) {
+  const held = new Map<number, Memo>()
+  let cursor = ''
+  return async function load(): Promise<Memo[]> {
+    const changes = (await at.call(`GET /lists?memos=${cursor}`, { token })).data!.memos as ListChanges<Memo>
+    if (changes?.afresh) held.clear()
+    for (const [place, row] of changes?.rows ?? []) void (row ? held.set(place, row) : held.delete(place))
+    cursor = changes?.cursor ?? cursor
+    return changes?.more ? load() : [...held].sort(([a], [b]) => a - b).map(([, row]) => row)
+  }
+}
+const ids = (rows: unknown[]) => (rows as Memo[]).map(({ id }) => id)
+
+test('a device follows new, changed, deleted and handed-over rows, and gets only what its user may see', async () => {
+  const [own, boss] = [device(at.staff), device(at.admin)]
+  await put(...[1, 2, 3].map((id) => ({ id, user: id === 2 ? 1 : WORKER, day: '2026-11-30', price: 9 })))
+  expect(await own()).toEqual([1, 3].map((id) => ({ id, user: WORKER, day: '2026-11-30', rev: id })))
+  expect(await boss()).toMatchObject([{ price: 9 }, { price: 9 }, { price: 9 }])
+
+  await put({ id: 1, user: 1, day: '2026-11-30' }, { id: 2, user: WORKER, day: '2026-12-01', price: 7 })
+  await change((change) => MEMOS.remove(change, 3))
+  expect([ids(await own()), ids(await boss())]).toEqual([[2], [1, 2]])
+
+  // No row changes here, only the right.
+  await at.call('POST /stock/perm/set', { token: at.admin, body: { user_id: WORKER, see_price: 1 } })
+  expect(await own()).toMatchObject([{ id: 2, price: 7 }])
+  await at.call('POST /stock/perm/set', { token: at.admin, body: { user_id: WORKER, see_price: 0 } })
+  expect((await own())[0]).not.toHaveProperty('price')
+})
+
+test('an unchanged list costs nothing, and a cursor from a database that was put back begins afresh', async () => {
+  const { cursor } = (await at.call('GET /lists?stock=', { token: at.staff })).data!.stock as ListChanges
+  expect((await at.call(`GET /lists?stock=${cursor}`, { token: at.staff })).data).toEqual({})
+  expect((await at.call(`GET /lists?stock=9${cursor}`, { token: at.staff })).data).toMatchObject({
+    stock: { afresh: true },
+  })
+})
+
+test('a long list comes in several replies, and windows cut a part out of it', async () => {
+  await put(
+    ...Array.from({ length: 5200 }, (_, i) => ({
+      id: 100 + i,
+      user: i < 3 ? WORKER : 1,
+      day: i % 2 ? '2025-02-01 08:00' : '2025-01-31',
+    })),
+  )
+  expect(await device(at.admin)()).toHaveLength(5202)
+  expect(ids(await device(at.staff)())).toEqual([2, 100, 101, 102])
+
+  const window = async (query: string, token = at.admin) => {
+    const { rows, more } = (await at.call(`GET /lists/window?list=memos&${query}`, { token })).data!
+    return [ids(rows), more]
+  }
+  expect(await window('newest=2')).toEqual([[5299, 5298], true])
+  expect(await window('during=2025-01&newest=2')).toEqual([[5298, 5296], true])
+  expect(await window('during=2026')).toEqual([[2, 1], false])
+  expect(await window(`of=${WORKER}&during=2025-02-01`)).toEqual([[101], false])
+  expect(await window('newest=3', at.staff)).toEqual([[102, 101, 100], true])
+  expect(await window('of=1', at.staff)).toEqual([[], false])
+})
+
+test('plain master data: a stale or foreign edit is refused, stray fields are dropped, no key is given twice', async () => {
+  const token = stranger
+  const plain = { right: 'member', what: '备忘', told: ({ day }: Memo) => day } as const
+  const { run } = saving(MEMOS, {
+    ...plain,
+    body: Type.Object({
+      id: Type.Optional(Type.Integer()),
+      rev: Type.Optional(Type.Integer()),
+      day: Type.String(),
+    }),
+    fresh: async (change) => ({ id: await MEMOS.newKey(change, Number), user: change.session.user }),
+  })
+  const save = (body: object, by = token) => change((change) => run({ ...change, body: body as never }), by)
+
+  expect(await save({ day: 'first', user: WORKER })).toEqual({ id: 1 })
+  await save({ id: 1, rev: 1, day: 'second' })
+  await expect(save({ id: 1, rev: 1, day: 'stale' })).rejects.toThrow('刚被其他人修改过')
+  await expect(save({ id: 1, rev: 2, day: 'not theirs' }, worker)).rejects.toThrow('不存在')
+  expect(await change((change) => MEMOS.all(change), token)).toEqual([
+    { id: 1, user: 1, day: 'second', rev: 2 },
+  ])
+
+  await change((change) => deleting(MEMOS, plain).run({ ...change, body: { id: 1 } }), token)
+  expect(await save({ day: 'third' })).toEqual({ id: 2 })
+})
+
+describe('every list', async () => {
+  // A role of the company's own that permits nothing.
+  await at.database.change(async ({ sql }) => {
+    await sql`insert into roles (company, id, name, note, perms) values (${OTHER_COMPANY}, 77, '访客', '', '[]')`
+    await sql`update members set role_id = 77 where company = ${OTHER_COMPANY} and user_id = ${WORKER}`
+  })
+
+  test.each([...sources])(
+    '%s needs a session and its right, and shows another company nothing',
+    async (name, { read }) => {
+      await at.database.change(
+        ({ sql }) => sql`
+      insert into list_rows (company, list, key, place, version, ref, at, data)
+      values (${COMPANY}, ${name}, 'secret', 9000, 9000, '1', '2026', '{"name":"甲方机密"}')`,
+      )
+      const asks = [
+        `GET /lists?${name}=`,
+        `GET /lists/window?list=${name}&of=1`,
+        `GET /lists/window?list=${name}&during=2026`,
+        `GET /lists/window?list=${name}`,
+      ]
+      for (const ask of asks) {
+        expect((await at.call(ask)).status).toBe(401)
+        const reply = await at.call(ask, { token: stranger })
+        expect(reply.status).toBe(200)
+        expect(JSON.stringify(reply)).not.toMatch(/甲方机密|"demo":true/)
+        if (read === 'member') continue
+        const refused = await at.call(ask, { token: worker })
+        expect(refused.ok && refused.data[name]).toBe(false)
+      }
+    },
+  )
+})

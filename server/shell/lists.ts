@@ -1,0 +1,94 @@
+/** How devices read the company's lists: what has changed since they last asked, or a window. */
+import type { ListChanges, ListsApi } from '../../api/lists'
+import { hashOf, mayUse } from '../base/caller'
+import { Json } from '../base/database'
+import { type Endpoints, refuse } from '../base/endpoints'
+import { type Acting, shownTo, type Source, sources } from '../base/lists'
+
+/** The most that one reply holds, so that one company's long list doesn't keep the others waiting. */
+const MOST_ROWS = 5000
+const MOST_TEXT = 4_000_000
+
+export const lists: Endpoints<ListsApi> = {
+  'GET /lists': {
+    right: 'member',
+    async run(reading) {
+      const { sql, session, query } = reading
+      const versions = await sql<{ list: string; version: number }>`
+        select list, version from list_versions where company = ${session.company}`
+      const room = { rows: MOST_ROWS, text: MOST_TEXT }
+      const parts = []
+      for (const [name, cursor = ''] of Object.entries(query)) {
+        const source = sourceOf(name)
+        const version = versions.find(({ list }) => list === name)?.version ?? 0
+        const text = mayUse(session, source.read)
+          ? await changesOf(source, reading, cursor, version, room)
+          : 'false'
+        if (text) parts.push(`${JSON.stringify(name)}:${text}`)
+      }
+      return new Json(`{${parts.join()}}`)
+    },
+  },
+
+  'GET /lists/window': {
+    right: 'member',
+    async run(reading) {
+      const { list = '', of, during, newest } = reading.query
+      const source = sourceOf(list)
+      if (!source.page) refuse('这份数据不能分段读取')
+      if (!mayUse(reading.session, source.read)) refuse('没有权限，请联系管理员', 403)
+      const show = shownTo(reading.session, source, await source.sight?.(reading))
+      const most = Math.min(MOST_ROWS, Math.max(0, Math.trunc(Number(newest))) || MOST_ROWS)
+      const step = Math.max(most + 1, source.visible ? 1000 : 0)
+      const rows = []
+      // Rows that the caller may not see are passed over, until the window is full or enough has been read.
+      for (let before = Number.MAX_SAFE_INTEGER, read = 0; read < 4 * MOST_ROWS; read += step) {
+        const page = await source.page(reading, { of, during, newest: step }, before)
+        rows.push(...page.flatMap(({ data }) => show(JSON.parse(data!)) ?? []))
+        if (rows.length > most || page.length < step)
+          return { rows: rows.slice(0, most), more: rows.length > most }
+        before = page.at(-1)!.place
+      }
+      return { rows, more: true }
+    },
+  },
+}
+
+function sourceOf(name: string) {
+  return sources.get(name) ?? refuse('系统已更新，请刷新页面后重试')
+}
+
+/** The JSON text of a list's `ListChanges`, or nothing when the device is up to date. It takes from `room`. */
+async function changesOf(
+  source: Source,
+  reading: Acting,
+  cursor: string,
+  version: number,
+  room: { rows: number; text: number },
+) {
+  const { session } = reading
+  const sight = await source.sight?.(reading)
+  // A cursor holds the version that the device has, and a mark of everything that decided what it was shown.
+  const { company, user, rights, name, dept } = session
+  const mark = hashOf(JSON.stringify([company, user, rights, name, dept, sight])).slice(0, 10)
+  const [, had = '', hadMark] = /^(\d{1,15})\.(.*)$/.exec(cursor) ?? []
+  const afresh = hadMark !== mark || Number(had) > version
+  let since = afresh ? 0 : Number(had)
+  if (!afresh && since === version) return undefined
+
+  const changed = await source.changes(reading, since, room.rows + 1)
+  const show = shownTo(session, source, sight)
+  const rows = []
+  let taken = 0
+  for (const { place, version, data } of changed) {
+    if (room.rows <= 0 || room.text <= 0) break
+    const text = data && (source.visible || source.hidden) ? JSON.stringify(show(JSON.parse(data))) : data
+    if (text || !afresh) rows.push(`[${place},${text ?? null}]`)
+    room.rows--
+    room.text -= data?.length ?? 0
+    since = version
+    taken++
+  }
+  const head: Omit<ListChanges, 'rows'> = { cursor: `${since}.${mark}`, afresh, more: taken < changed.length }
+  return `${JSON.stringify(head).slice(0, -1)},"rows":[${rows.join()}]}`
+}

@@ -1,0 +1,101 @@
+/** Stock counts. Only a supervisor's approval changes the stock. */
+import { round, sum } from '../../api/money'
+import { ByNumber } from '../../api/schemas'
+import { dayText } from '../../api/times'
+import { type CountsApi, NewCount, Rejection, type StockCount } from '../../api/warehouse/counts'
+import { RAW_STORE, signed } from '../../api/warehouse/rules'
+import { type Endpoints, refuse } from '../base/endpoints'
+import { list } from '../base/lists'
+import { audit, notify } from '../messaging/notices'
+import { memberByName } from '../org/people'
+import { demoCounts } from './demo'
+import { bookStock, type NewDocument, stockAt } from './stock'
+import { keeperOf, warehouseOf } from './warehouses'
+
+export const WHCHECKS = list('counts', { key: 'no', read: { module: 'wms' }, demo: demoCounts })
+
+export const counts: Endpoints<CountsApi> = {
+  'POST /wms/count/submit': {
+    right: { module: 'wms', edit: true },
+    body: NewCount,
+    async run(change) {
+      const { wh, by, lines } = change.body
+      const warehouse = await warehouseOf(change, wh)
+      const diffs = lines
+        .map(({ sku, sys, real }) => ({ sku, wh, sys, real, diff: round(real - sys, 6) }))
+        .filter(({ diff }) => diff)
+      if (!diffs.length) refuse('未发现差异\n所有物料实盘数与系统一致，无需生成盘点单')
+      if (new Set(diffs.map(({ sku }) => sku)).size < diffs.length) refuse('同一物料只能盘点一次')
+      for (const { sku } of diffs) if (!(await stockAt(change, sku, wh))) refuse(`该仓库没有物料 ${sku}`)
+
+      const count = await WHCHECKS.put(change, {
+        no: await WHCHECKS.newKey(change, (count) => `PD-${1099 + count}`),
+        wh,
+        by: by || change.session.name,
+        byId: (await memberByName(change, by))?.id ?? change.session.user,
+        at: dayText(),
+        items: diffs.length,
+        diff: signed(sum(diffs, ({ diff }) => diff)),
+        st: '待审批',
+        diffs,
+      })
+      const found = `${warehouse.name} ${count.items} 项差异`
+      const approver = await keeperOf(change, await warehouseOf(change, RAW_STORE))
+      await audit(change, '提交盘点单', found)
+      await notify(change, approver.id, '📋 盘点单待审批', `${count.no} · ${found}，净${count.diff}`, '仓储')
+      return { count, approver: approver.name }
+    },
+  },
+
+  'POST /wms/count/approve': {
+    right: { role: 'manager' },
+    body: ByNumber,
+    async run(change) {
+      const count = (await WHCHECKS.get(change, change.body.no)) ?? refuse('盘点单不存在')
+      if (count.st !== '待审批') refuse(`该盘点单状态为「${count.st}」，不可审批`)
+      if (!count.diffs.length) refuse('该盘点单无差异明细')
+      // The difference is booked, not the counted figure: goods may have moved since the count.
+      const corrections = count.diffs.map(({ sku, wh, diff }) => ({
+        sku,
+        wh,
+        qty: diff,
+        short: 'takeAll' as const,
+      }))
+      await bookStock(change, corrections, countDocument(count, (await warehouseOf(change, count.wh)).name))
+      await WHCHECKS.put(change, { ...count, st: '已完成' })
+      await audit(change, '审批盘点单', count.no)
+      await notify(change, count.byId, '✅ 盘点单已通过', `${count.no} 库存已按实盘调整`, '仓储')
+      return null
+    },
+  },
+
+  'POST /wms/count/reject': {
+    right: { role: 'manager' },
+    body: Rejection,
+    async run(change) {
+      const count = (await WHCHECKS.get(change, change.body.no)) ?? refuse('盘点单不存在')
+      if (count.st !== '待审批') refuse(`该盘点单状态为「${count.st}」`)
+      const reason = change.body.reason.trim() || refuse('驳回必须填写原因')
+      await WHCHECKS.put(change, { ...count, st: '已驳回' })
+      await audit(change, '驳回盘点单', `${count.no} ${reason}`)
+      await notify(change, count.byId, '❌ 盘点单被驳回', `${count.no}：${reason}`, '仓储')
+      return null
+    },
+  },
+}
+
+function countDocument({ no, items, diffs, by }: StockCount, loc: string): NewDocument {
+  const qty = Math.abs(sum(diffs, ({ diff }) => diff))
+  return {
+    no,
+    kind: '盘点',
+    mat: `${items} 项`,
+    sku: '—',
+    qty,
+    unit: '',
+    loc,
+    by,
+    rel: '盘盈盘亏调整（已审批）',
+    st: '已完成',
+  }
+}

@@ -1,0 +1,166 @@
+/** The storekeeper's own bookings, and the reading of the log of stock documents. */
+import { sum } from '../../api/money'
+import { dayText } from '../../api/times'
+import { needOf } from '../../api/warehouse/rules'
+import {
+  Booking,
+  type DocumentsApi,
+  type Moved,
+  type StockDocument,
+  type StockRow,
+} from '../../api/warehouse/stock'
+import { type Endpoints, refuse } from '../base/endpoints'
+import type { Acting } from '../base/lists'
+import { audit, notify } from '../messaging/notices'
+import { ownerOf } from '../org/people'
+import { bookStock, documentNumber, stockAt, wStockOf } from './stock'
+import { WAREHOUSES } from './warehouses'
+
+const read = { module: 'wms' } as const
+const edit = { module: 'wms', edit: true } as const
+
+export const documents: Endpoints<DocumentsApi> = {
+  'POST /wms/doc/book': { right: edit, body: Booking, run: (change) => book(change, change.body) },
+
+  'POST /wms/doc/replenish': {
+    right: edit,
+    async run(change) {
+      const low =
+        await change.sql<StockRow>`select qty, min from stock where company = ${change.session.company} and qty < min`
+      if (!low.length) refuse('无补货需求')
+      const no = await documentNumber(change, 'PR', 1100)
+      const summary = { mat: `${low.length} 项物料`, sku: '—', qty: sum(low, needOf), unit: '', loc: '—' }
+      await bookStock(change, [], { no, kind: '采购申请', ...summary, rel: '安全库存补货', st: '待审批' })
+      await audit(change, '生成采购申请', `${no} ${low.length} 项`)
+      await notify(
+        change,
+        (await ownerOf(change)).id,
+        '🛒 采购申请待审批',
+        `${no} · ${low.length} 项物料低于安全库存`,
+        '采购',
+      )
+      return { no, items: low.length }
+    },
+  },
+
+  'GET /wms/docs': {
+    right: read,
+    async run(reading) {
+      const {
+        sql,
+        session: { company },
+        query: { wh = '', sku, touching = '', rel = '', before },
+      } = reading
+      const below = Math.trunc(Number(before)) || Number.MAX_SAFE_INTEGER
+      if (sku !== undefined) {
+        const rows = await sql<Columns>`
+          select * from stock_docs where company = ${company} and sku = ${sku} and id < ${below} order by id desc limit 100`
+        const [all] =
+          await sql<Total>`select count(*) as total from stock_docs where company = ${company} and sku = ${sku}`
+        return { list: rows.map(documentOf), total: all!.total }
+      }
+      const place = (touching && (await WAREHOUSES.get(reading, touching))?.name) || touching
+      // A text that changes when a piece is taken out contains that piece; `like` would read % and _ as patterns.
+      const rows = await sql<Columns & Total>`
+        with found as (
+          select id from stock_docs where company = ${company} and (${wh} = '' or wh = ${wh})
+            and (${rel} = '' or replace(rel, ${rel}, '') <> rel)
+            and (${touching} = '' or replace(loc, ${place}, '') <> loc
+              or sku in (select sku from stock where company = ${company} and wh = ${touching})))
+        select *, (select count(*) from found) as total from stock_docs
+        where company = ${company} and id in (select id from found where id < ${below} order by id desc limit 100)
+        order by id desc`
+      return { list: rows.map(documentOf), total: rows[0]?.total ?? 0 }
+    },
+  },
+
+  'GET /wms/docs/today': {
+    right: read,
+    async run({ sql, session: { company } }) {
+      const today = dayText()
+      const [all] = await sql<Total>`select count(*) as total from stock_docs where company = ${company}`
+      const [counts] = await sql<{ in: number; out: number }>`
+        select count(*) filter (where kind = '入库') as "in", count(*) filter (where kind = '出库') as "out"
+        from stock_docs where company = ${company} and at >= ${today}`
+      const newest = await sql<Columns>`
+        select * from stock_docs where company = ${company} and at >= ${today} and kind in ('入库', '出库', '调拨')
+        order by at desc, id desc limit 10`
+      return { ...all!, ...counts!, newest: newest.map(documentOf) }
+    },
+  },
+
+  'GET /wms/docs/month': {
+    right: read,
+    run: ({ json, session }) => json<Moved>`
+      select sku, sum(case when kind = '入库' then qty else 0 end) as "in",
+        sum(case when kind = '出库' then qty else 0 end) as "out"
+      from stock_docs where company = ${session.company} and at >= ${`${dayText().slice(0, 7)}-01`} group by sku`,
+  },
+}
+
+async function book(change: Acting, { kind, sku, qty, wh, loc, from = '', rel, by }: Booking) {
+  const held = await stockAt(change, sku, wh)
+  const { name, unit } = held ?? (await wStockOf(change, sku)) ?? refuse('请选择物料')
+  if (kind === '调拨' && from === loc) refuse('调拨源库位与目标库位不能相同')
+  if (kind !== '入库' && qty > (held?.qty ?? 0))
+    refuse(`${kind}数量超出现有库存\n当前 ${name} 仅 ${held?.qty ?? 0} ${unit}`)
+
+  const { line, place, told } = {
+    入库: { line: { qty, loc }, place: loc, told: `+${qty}${unit}` },
+    // What stays behind keeps its location.
+    出库: { line: { qty: -qty }, place: held?.loc ?? loc, told: `-${qty}${unit}` },
+    调拨: { line: { qty: 0, loc }, place: `${from}→${loc}`, told: `${qty}${unit} ${from}→${loc}` },
+  }[kind]
+  const document = {
+    kind,
+    mat: name,
+    sku,
+    qty,
+    unit,
+    loc: place,
+    wh,
+    by,
+    rel: rel.trim() || '—',
+    st: `已${kind}`,
+  }
+  const [booked] = await bookStock(change, [{ sku, wh, ...line }], document)
+  await audit(change, `仓储${kind}`, `${name} ${told}`)
+  return booked!.row!
+}
+
+type Total = { total: number }
+type Columns = Omit<StockDocument, 'by' | 'demo'> & { handler: string; demo: number }
+
+function documentOf({
+  id,
+  no,
+  kind,
+  mat,
+  sku,
+  qty,
+  unit,
+  loc,
+  wh,
+  handler,
+  rel,
+  at,
+  st,
+  demo,
+}: Columns): StockDocument {
+  return {
+    id,
+    no,
+    kind,
+    mat,
+    sku,
+    qty,
+    unit,
+    loc,
+    wh,
+    by: handler,
+    rel,
+    at,
+    st,
+    demo: demo ? ['mat'] : undefined,
+  }
+}

@@ -1,0 +1,102 @@
+/** The stock ledger, which is the one stock with the master's prices, and the right to see prices. */
+import { round, sum } from '../../api/money'
+import { type LedgerApi, type PriceRight, PriceRightEdit } from '../../api/warehouse/ledger'
+import { isLow } from '../../api/warehouse/rules'
+import type { StockRow } from '../../api/warehouse/stock'
+import { type Endpoints, refuse } from '../base/endpoints'
+import type { Waiting } from '../base/subsystem'
+import { audit } from '../messaging/notices'
+import { MATERIALS } from './materials'
+import { WAREHOUSES } from './warehouses'
+
+export const ledger: Endpoints<LedgerApi> = {
+  'GET /stock/summary': {
+    right: 'member',
+    async run(reading) {
+      const { company, seesPrices } = reading.session
+      const rows = await reading.sql<StockRow>`
+        select sku, name, qty, unit, min from stock where company = ${company} order by place`
+      const low = rows.filter(isLow)
+      const prices =
+        seesPrices && new Map((await MATERIALS.all(reading)).map(({ sku, price }) => [sku, price]))
+      return {
+        cnt: new Set(rows.map(({ sku }) => sku)).size,
+        seePrice: seesPrices,
+        value: prices ? round(sum(rows, ({ sku, qty }) => qty * (prices.get(sku) ?? 0))) : undefined,
+        low: low.length,
+        lowList: low.slice(0, 20).map(({ name, qty, unit }) => ({ name, qty, unit })),
+      }
+    },
+  },
+
+  'GET /stock/list': {
+    right: 'member',
+    async run(reading) {
+      const { sql, session, query } = reading
+      const most = Math.min(200, Math.max(0, Math.trunc(Number(query.limit))) || 200)
+      const pattern = `%${(query.kw ?? '').trim().slice(0, 100).replace(/[!%_]/g, '!$&')}%`
+      const rows = await sql<Omit<StockRow, 'demo'> & { demo: number }>`
+        select * from stock where company = ${session.company}
+          and (lower(name) like lower(${pattern}) escape '!' or lower(sku) like lower(${pattern}) escape '!')
+        order by place limit ${most}`
+      const places = new Map((await WAREHOUSES.all(reading)).map(({ id, name }) => [id, name]))
+      const list = []
+      for (const { name, sku, wh, loc, qty, unit, min, demo } of rows) {
+        const price = session.seesPrices ? ((await MATERIALS.get(reading, sku))?.price ?? 0) : undefined
+        list.push({
+          name,
+          sku,
+          wh: places.get(wh) ?? wh,
+          loc,
+          qty,
+          unit,
+          min_qty: min,
+          price,
+          demo: demo ? ['name'] : undefined,
+        })
+      }
+      return { list, seePrice: session.seesPrices }
+    },
+  },
+
+  'GET /stock/perm': {
+    right: 'member',
+    async run({ sql, session }) {
+      const list = await sql<PriceRight>`
+        select user_id, name, dept, role, see_price from members
+        where company = ${session.company} and status = 1 and ${session.role} = 'admin' order by user_id`
+      return { meCanSee: session.seesPrices, list }
+    },
+  },
+
+  'POST /stock/perm/set': {
+    right: { role: 'admin' },
+    body: PriceRightEdit,
+    async run(change) {
+      const { user_id, see_price } = change.body
+      const [member] = await change.sql<PriceRight>`update members set see_price = ${see_price}
+        where company = ${change.session.company} and user_id = ${user_id} returning name, role`
+      if (!member) refuse('成员不存在')
+      if (member.role === 'admin') refuse('管理员/总经理默认可见，不可取消')
+      await audit(change, `${see_price ? '开放' : '关闭'}金额查看`, member.name)
+      return null
+    },
+  },
+}
+
+/** Rows below their safety line wait for whoever keeps the warehouse. */
+export const lowStock: Waiting<'stock'> = {
+  type: 'stock',
+  icon: '📦',
+  name: '库存预警',
+  title: '库存低于安全线，需要补货',
+  sub: '有物料低于安全库存',
+  right: { module: 'wms', edit: true },
+  async find(sql, { company }, most) {
+    const rows = await sql<StockRow & { count: number }>`
+      select name, qty, unit, min, loc, count(*) over () as count
+      from stock where company = ${company} and qty < min order by place limit ${most}`
+    const items = rows.map(({ name, qty, unit, min, loc }) => ({ name, qty, unit, safe: min, loc }))
+    return { count: rows[0]?.count ?? 0, items }
+  },
+}

@@ -1,0 +1,178 @@
+import { expect, test } from 'vitest'
+import type { ListChanges, Stored } from '../../api/lists'
+import { COMPANY, OTHER_COMPANY, shareTestApp } from '../testing/app'
+import { bookStock, stockAt, type StockLine } from './stock'
+
+const at = await shareTestApp()
+const session = { company: COMPANY, user: 1, name: '岚峪' }
+const rowOf = (sku: string, wh: string) => stockAt({ sql: at.database.sql, session }, sku, wh)
+const post = (path: string, body: object, token = at.manager) => at.call(`POST ${path}`, { token, body })
+const book = (kind: string, sku: string, wh: string, qty: number, more = {}, token = at.manager) =>
+  post('/wms/doc/book', { kind, sku, wh, qty, loc: 'A-01', rel: '', by: '', ...more }, token)
+const documents = async (query: string, token = at.manager) =>
+  (await at.call(`GET /wms/docs?${query}`, { token })).data!
+const notices = async (token: string) =>
+  (await at.call('GET /notice/list', { token })).data!.list.map(({ title }) => title)
+
+test('a count keeps what moved before its approval, and a transfer arrives once', async () => {
+  const lines = [{ sku: 'F-003', sys: 900, real: 890 }]
+  const { count } = (await post('/wms/count/submit', { wh: 'WH-06', by: '李小满', lines })).data
+  const sent = await post('/wms/move/send', {
+    sku: 'F-003',
+    fromWh: 'WH-06',
+    toWh: 'WH-02',
+    qty: 200,
+    toLoc: '',
+    note: '',
+  })
+  expect(sent.data.no).toMatch(/^TR-\d{4}-004$/)
+
+  expect((await post('/wms/count/approve', count, at.staff)).status).toBe(403)
+  const twice = (path: string, no: string) =>
+    Promise.all([at.manager, at.admin].map((token) => post(path, { no }, token)))
+  expect((await twice('/wms/count/approve', count.no)).map(({ msg }) => msg).sort()).toEqual([
+    '该盘点单状态为「已完成」，不可审批',
+    undefined,
+  ])
+  expect((await twice('/wms/move/receive', sent.data.no)).map(({ msg }) => msg).sort()).toEqual([
+    '该调拨单已入库',
+    undefined,
+  ])
+
+  expect(await rowOf('F-003', 'WH-06')).toMatchObject({ qty: 690 })
+  expect(await rowOf('F-003', 'WH-02')).toMatchObject({ qty: 200, cat: '调拨入库', min: 0, loc: '待分配' })
+  expect((await documents('touching=WH-06')).list).toMatchObject([
+    { no: count.no, kind: '盘点', qty: 10, by: '李小满' },
+  ])
+  expect(await notices(at.manager)).toEqual(['📋 盘点单待审批'])
+  expect(await notices(at.staff)).toEqual(['✅ 盘点单已通过', '🚛 调拨在途提醒'])
+})
+
+test('of 200 simultaneous withdrawals from 50, 50 succeed', async () => {
+  await book('入库', 'P-002', 'WH-04', 50)
+  const replies = await Promise.all(Array.from({ length: 200 }, () => book('出库', 'P-002', 'WH-04', 1)))
+  expect(replies.filter(({ ok }) => ok)).toHaveLength(50)
+  expect(await rowOf('P-002', 'WH-04')).toMatchObject({ qty: 0, cat: '纸张', min: 200 })
+  expect((await documents('wh=WH-04')).total).toBe(51)
+})
+
+test('several lines are booked whole or not at all', async () => {
+  const foil = (qty: number, short?: 'takeAll'): StockLine => ({ sku: 'P-012', wh: 'WH-05', qty, short })
+  const run = (...lines: StockLine[]) => at.database.change(({ sql }) => bookStock({ sql, session }, lines))
+  await expect(run(foil(-8), foil(-8))).rejects.toThrow('库存不足：烫金箔 金色 仅 6 卷')
+  expect((await run(foil(-0.1), foil(-0.2))).at(-1)!.row!.qty).toBe(13.7)
+  expect(await run(foil(-20, 'takeAll'), { ...foil(-1, 'takeAll'), wh: 'WH-03' })).toMatchObject([
+    { moved: -13.7 },
+    { moved: 0, row: undefined },
+  ])
+})
+
+test('an outbound leaves the location alone, and a location transfer the quantity', async () => {
+  expect((await book('出库', 'F-02', 'WH-02', 5)).data).toMatchObject({ qty: 175, loc: 'C-03' })
+  expect(
+    (await book('调拨', 'F-02', 'WH-02', 1, { from: 'C-03', loc: 'D-05', rel: '100%_' })).data,
+  ).toMatchObject({ qty: 175, loc: 'D-05' })
+  expect((await documents('sku=F-02')).list).toMatchObject([
+    { loc: 'C-03→D-05' },
+    { loc: 'C-03', rel: '—', by: '陈国梁' },
+  ])
+  expect((await documents('rel=%25_')).total).toBe(1)
+})
+
+const transfer = { sku: 'F-001', fromWh: 'WH-02', toWh: 'WH-06', qty: 1, toLoc: '', note: '' }
+const counted = (...lines: object[]) => ({
+  wh: 'WH-01',
+  by: '',
+  lines: lines.map((line) => ({ sku: 'P-001', sys: 86, ...line })),
+})
+test.each([
+  ['出库数量超出现有库存\n当前 铜版纸 250g 仅 0 卷', () => book('出库', 'P-001', 'WH-03', 1)],
+  [
+    '调拨数量超出现有库存\n当前 铜版纸 250g 仅 86 卷',
+    () => book('调拨', 'P-001', 'WH-01', 87, { from: 'B-01' }),
+  ],
+  ['调拨源库位与目标库位不能相同', () => book('调拨', 'P-001', 'WH-01', 87, { from: 'A-01' })],
+  ['仓库不存在', () => book('入库', 'P-001', 'WH-99', 1)],
+  ['目标仓库与当前仓库相同', () => post('/wms/move/send', { ...transfer, toWh: 'WH-02' })],
+  ['跨仓调拨仅限成品仓之间', () => post('/wms/move/send', { ...transfer, toWh: 'WH-01' })],
+  ['第 1 条的实盘数量不能小于 0', () => post('/wms/count/submit', counted({ real: -1 }))],
+  ['同一物料只能盘点一次', () => post('/wms/count/submit', counted({ real: 1 }, { real: 2 }))],
+  ['该盘点单状态为「已完成」', () => post('/wms/count/reject', { no: 'PD-1108', reason: '重盘' })],
+])('refused: %s', async (msg, send) => expect(await send()).toMatchObject({ ok: false, msg }))
+
+test('a real company begins with three warehouses and no stock, and keeps its prices from who has no right', async () => {
+  const [owner, manager] = [
+    await at.signIn('admin', OTHER_COMPANY),
+    await at.signIn('manager', OTHER_COMPANY),
+  ]
+  const material = {
+    name: '牛皮纸',
+    cat: '纸张',
+    unit: '卷',
+    spec: '',
+    vendor: '',
+    price: 14.6,
+    min: 20,
+    shelf: 0,
+    std: '',
+    use: '',
+    loc: '',
+  }
+  const { sku } = (await post('/mat/save', material, owner)).data
+  expect((await post('/mat/save', material, owner)).msg).toBe('该物料已存在：牛皮纸')
+  expect((await at.call('GET /todo/board', { token: manager })).data!.groups).toMatchObject([
+    { items: [{ qty: 0, safe: 20 }] },
+  ])
+  expect((await post('/wms/doc/replenish', {}, manager)).data).toEqual({ no: 'PR-1100', items: 1 })
+  await book('入库', sku, 'WH-01', 190, {}, manager)
+
+  const seenBy = (token: string) =>
+    Promise.all(
+      ['/stock/summary', '/stock/list?kw=牛', '/lists?materials=', '/stock/perm'].map(
+        async (path) => (await at.call(`GET ${path}`, { token })).data,
+      ),
+    )
+  expect(await seenBy(owner)).toMatchObject([
+    { cnt: 1, value: 2774 },
+    { list: [{ wh: '原料仓', price: 14.6 }] },
+    {},
+    { list: { length: 3 } },
+  ])
+  const seen = await seenBy(manager)
+  expect(JSON.stringify(seen)).not.toMatch(/14\.6|2774|user_id/)
+  expect((await at.call('GET /stock/list?kw=%25', { token: owner })).data!.list).toEqual([])
+  expect((await at.call('GET /wms/docs/today', { token: owner })).data).toMatchObject({
+    total: 2,
+    in: 1,
+    out: 0,
+  })
+
+  const { rev } = (seen[2].materials as ListChanges<Stored<'materials'>>).rows[0]![1]!
+  const edit = { ...material, sku, rev, name: '', price: 1 }
+  expect((await post('/mat/edit', edit, manager)).data).toEqual({ name: '牛皮纸' })
+  expect((await post('/mat/edit', edit, owner)).msg).toContain('刚被其他人修改过')
+  expect((await seenBy(owner))[0].value).toBe(2774)
+})
+
+test('today and this month count by the date, not the whole log', async () => {
+  const read = () =>
+    Promise.all(
+      ['today', 'month'].map(
+        async (span) => (await at.call(`GET /wms/docs/${span}`, { token: at.staff })).data,
+      ),
+    )
+  const [today, month] = await read()
+  const old = {
+    kind: '入库',
+    mat: '旧账',
+    sku: 'P-001',
+    qty: 5,
+    unit: '',
+    loc: '',
+    rel: '',
+    st: '已入库',
+    at: '2020-01-05 08:00:00',
+  } as const
+  await at.database.change(({ sql }) => bookStock({ sql, session }, [], old))
+  expect(await read()).toEqual([{ ...today, total: today.total + 1 }, month])
+})

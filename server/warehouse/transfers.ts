@@ -1,0 +1,86 @@
+/** Finished goods on their way between two warehouses: sent by one side, received by the other. */
+import { ByNumber } from '../../api/schemas'
+import { dayText, timeText } from '../../api/times'
+import { holdsGoods } from '../../api/warehouse/rules'
+import { NewTransfer, type TransfersApi } from '../../api/warehouse/transfers'
+import { type Endpoints, refuse } from '../base/endpoints'
+import { list } from '../base/lists'
+import { monthly } from '../base/numbers'
+import { audit, notify } from '../messaging/notices'
+import { demoTransfers } from './demo'
+import { bookStock, stockAt } from './stock'
+import { keeperOf, warehouseOf } from './warehouses'
+
+export const WMOVES = list('stockTransfers', { key: 'no', read: { module: 'wms' }, demo: demoTransfers })
+
+export const transfers: Endpoints<TransfersApi> = {
+  'POST /wms/move/send': {
+    right: { module: 'wms', edit: true },
+    body: NewTransfer,
+    async run(change) {
+      const { sku, fromWh, toWh, qty, note } = change.body
+      const {
+        name,
+        unit,
+        loc,
+        qty: held,
+        demo,
+      } = (await stockAt(change, sku, fromWh)) ?? refuse('请选择物料')
+      if (qty > held) refuse(`调拨数量超出现有库存\n当前仅 ${held} ${unit}`)
+      if (toWh === fromWh) refuse('目标仓库与当前仓库相同')
+      const [from, to] = [await warehouseOf(change, fromWh), await warehouseOf(change, toWh)]
+      if (!holdsGoods(from) || !holdsGoods(to)) refuse('跨仓调拨仅限成品仓之间')
+
+      await bookStock(change, [{ sku, wh: fromWh, qty: -qty }])
+      const toLoc = change.body.toLoc.trim() || '待分配'
+      const transfer = await WMOVES.put(change, {
+        no: await WMOVES.newKey(change, monthly('TR')),
+        sku,
+        name,
+        unit,
+        qty,
+        fromWh,
+        fromLoc: loc,
+        toWh,
+        toLoc,
+        date: dayText(),
+        by: change.session.name,
+        carrier: '厂内转运',
+        st: '运输中',
+        note: note.trim() || '跨仓调拨',
+        eta: dayText(1),
+        demo: demo && ['name'],
+      })
+      const goods = `${name} ${qty} ${unit}`
+      await audit(change, '跨仓调拨发出', `${goods} ${from.name} ${loc}→${to.name} ${toLoc}`)
+      await notify(
+        change,
+        (await keeperOf(change, to)).id,
+        '🚛 调拨在途提醒',
+        `${goods} 正在转运至 ${to.name}`,
+        '仓储',
+      )
+      return transfer
+    },
+  },
+
+  // Whoever sees the goods arrive may confirm it.
+  'POST /wms/move/receive': {
+    right: { module: 'wms' },
+    body: ByNumber,
+    async run(change) {
+      const transfer = (await WMOVES.get(change, change.body.no)) ?? refuse('调拨单不存在')
+      if (transfer.st !== '运输中') refuse('该调拨单已入库')
+      const { sku, name, unit, qty, toWh, toLoc, demo } = transfer
+      const fresh = { name, unit, cat: '调拨入库', min: 0, demo }
+      await bookStock(change, [{ sku, wh: toWh, qty, loc: toLoc, fresh }])
+      await WMOVES.put(change, {
+        ...transfer,
+        st: '已入库',
+        recvAt: timeText().slice(0, 16),
+        recvBy: change.session.name,
+      })
+      return null
+    },
+  },
+}

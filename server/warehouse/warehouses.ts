@@ -1,0 +1,56 @@
+/** The warehouses and their keepers. */
+import { GOODS_STORE, LINE_STORE, RAW_STORE } from '../../api/warehouse/rules'
+import { NewWarehouse, type Warehouse, type WarehousesApi } from '../../api/warehouse/stock'
+import { type Endpoints, refuse } from '../base/endpoints'
+import { type InCompany, list } from '../base/lists'
+import { padded } from '../base/numbers'
+import { audit } from '../messaging/notices'
+import { memberById, memberByName, ownerOf } from '../org/people'
+import { demoWarehouses } from './demo'
+
+export const WAREHOUSES = list('warehouses', {
+  key: 'id',
+  read: 'member',
+  initial: ({ id: mgrId, name: mgr }) => {
+    const plain = { mgr, mgrId, cap: 500, loc: '', area: 0 }
+    return [
+      { ...plain, id: RAW_STORE, name: '原料仓', type: '原料', stack: '堆位 A1-A24', stacks: 24 },
+      { ...plain, id: GOODS_STORE, name: '成品仓', type: '成品', stack: '堆位 C1-C18', stacks: 18 },
+      { ...plain, id: LINE_STORE, name: '线边仓', type: '车间', stack: '堆位 L1-L6', stacks: 6 },
+    ]
+  },
+  demo: demoWarehouses,
+})
+
+export const warehouses: Endpoints<WarehousesApi> = {
+  'POST /wms/warehouse/save': {
+    right: { module: 'wms', edit: true },
+    body: NewWarehouse,
+    async run(change) {
+      const { name, type, mgr, loc, area, stack, stacks, cap } = change.body
+      const warehouse = await WAREHOUSES.put(change, {
+        name: name.trim() || refuse('请填写仓库名称'),
+        id: await WAREHOUSES.newKey(change, (count) => `WH-${padded(count, 2)}`),
+        type: type.trim() || '其他',
+        mgr: mgr.trim() || '—',
+        mgrId: (await memberByName(change, mgr))?.id,
+        cap: cap || 500,
+        loc: loc.trim(),
+        area,
+        stack: stack.trim() || '—',
+        stacks,
+      })
+      await audit(change, '新增仓库', warehouse.name)
+      return warehouse
+    },
+  },
+}
+
+export async function warehouseOf(change: InCompany, id: string) {
+  return (await WAREHOUSES.get(change, id)) ?? refuse('仓库不存在')
+}
+
+/** The member who hears about a warehouse: its keeper, or the company's owner when the keeper is no member. */
+export async function keeperOf(change: InCompany, { mgrId = 0 }: Warehouse) {
+  return (await memberById(change, mgrId)) ?? (await ownerOf(change))
+}
