@@ -26,14 +26,14 @@ const SIZES = {
   desktop: { viewport: { width: 1280, height: 800 } },
 }
 
-interface Looks {
+export interface Looks {
   size?: keyof typeof SIZES
   theme?: 'light' | 'dark'
   /** A device that nobody has used yet: welcome, consent and the choice of an industry come first. */
   isNew?: boolean
 }
 
-interface House {
+export interface House {
   /** Where the application is served. */
   address: string
   /** A new device with its own storage, at the splash page's successor: the sign-in card. */
