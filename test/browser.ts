@@ -128,7 +128,7 @@ async function openDevice(
     if (message.type() === 'error' && !told) faults.push(message.text())
   })
   const page = await context.newPage()
-  page.setDefaultTimeout(10_000)
+  page.setDefaultTimeout(30_000)
   await page.goto(address)
   await page.waitForURL('**/local.html')
   return page

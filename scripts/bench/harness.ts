@@ -102,7 +102,8 @@ async function tap(page: Page, text: string, selector: string) {
     const frame = () => new Promise(requestAnimationFrame)
     const since = performance.now()
     button.click()
-    while (before?.isConnected || !document.querySelector(`#content ${selector}`)) {
+    const isDrawn = () => !before?.isConnected && document.querySelector(`#content ${selector}`)
+    while (!isDrawn()) {
       if (performance.now() - since > 30_000) throw new Error(`${selector} never showed`)
       await frame()
     }
