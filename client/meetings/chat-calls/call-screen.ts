@@ -42,7 +42,7 @@ export function showCall(call: Call, around: () => Around) {
 function screen(call: Call, { title, tools, stage, below, more, invite, hangup }: Around) {
   const { mode, muted, camOff, spk } = call
   const flip = { id: 'flip', look: call.justFlipped ? 'flash' : '' } as const
-  return html`<main class="on-device dark party" ?inert=${call.ended}>
+  return html`<main class="on-device night party" ?inert=${call.ended}>
     <header>
       <div>
         <h1>${title}</h1>

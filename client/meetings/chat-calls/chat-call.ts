@@ -80,7 +80,7 @@ class ChatCall extends Call {
       toast('对方已接听')
     }
     const view = () =>
-      html`<div class="ringing dark">
+      html`<div class="callee night">
         <p>来电 · ${this.kind}</p>
         <i class="initial">${face('', caller)}</i>
         <h2>${caller}</h2>
@@ -142,7 +142,7 @@ class ChatCall extends Call {
     super.draw()
     if (!this.float) return
     render(
-      html`<div class="call-float dark">
+      html`<div class="call-float night">
         <button title="恢复通话" @click=${() => show('vCall', this.chatId, this.mode)}>
           <i class="initial">${face('', this.name)}</i>
           <b>${this.name}</b><span class="num">${fmtDur(this.dur)}</span>

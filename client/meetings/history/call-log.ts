@@ -40,7 +40,7 @@ function draw() {
   c(
     page(
       { back: BACK_TO_MESSAGES, title: '通话记录', sub: `${count} 条 ｜ 通话时长 ${total}` },
-      html`<div class="three">
+      html`<div class="three-figures">
         ${kpis(
           kpi('通话次数', count, '次', `含未接 ${count - talked.length}`),
           kpi('视频通话', video, '次', `语音 ${count - video}`),
@@ -48,7 +48,7 @@ function draw() {
         )}
       </div>`,
       chips(FILTERS, _callFilter, (filter) => ((_callFilter = filter), draw())),
-      html`<div class="history">
+      html`<div class="log-rows">
         ${rows(shown.map(callRow), empty('暂无记录', html`<p>在聊天窗口点 📞 或 📹 发起通话</p>`, '📞'))}
       </div>`,
     ),

@@ -24,7 +24,7 @@ function draw() {
   c(
     page(
       { back: BACK_TO_MESSAGES, title: '直播记录', sub: `${streams.length} 场 ｜ 累计 ${total}` },
-      html`<div class="three">
+      html`<div class="three-figures">
         ${kpis(
           kpi('直播场次', streams.length, '场', '已结束'),
           kpi('累计时长', total),
@@ -32,7 +32,7 @@ function draw() {
         )}
       </div>`,
       button('＋ 发起新直播', () => show('vLive'), 'main'),
-      html`<div class="history">
+      html`<div class="log-rows">
         ${rows(streams.map(streamRow), empty('暂无直播记录', html`<p>点上方按钮发起第一场直播</p>`, '📺'))}
       </div>`,
     ),

@@ -33,7 +33,7 @@ export function replayLive(id: string) {
     page(
       { back: ['返回直播记录', () => show('vLiveLog')], title, sub: `回放 · ${at}` },
       view,
-      html`<div class="three">
+      html`<div class="three-figures">
         ${kpis(kpi('直播时长', fmtDur(dur)), kpi('观众峰值', viewers, '人'), kpi('弹幕', danmu, '条'))}
       </div>`,
       card(
@@ -97,7 +97,7 @@ function player(stream: LiveRecord) {
   }
 
   const view = () => [
-    html`<div class="replay dark">
+    html`<div class="live-replay night">
       <header>
         <span class="pill">回放 ${fmtDur(dur)}</span>
         <span class="pill num" role="timer">${fmtDur(cur)} / ${fmtDur(dur)}</span>
@@ -152,7 +152,7 @@ function rpExport({ title, at, dur, viewers, danmu, stats, evlog = [], dlog = []
   sheet(
     '回放数据（JSON）',
     (box) => [
-      html`<textarea class="text-box data" readonly aria-label="回放数据" .value=${text}></textarea>`,
+      html`<textarea class="record-text data" readonly aria-label="回放数据" .value=${text}></textarea>`,
       actions(
         button('关闭', box.close),
         button('复制', () => copyText(text, '已复制回放数据', '请长按手动复制'), 'main'),

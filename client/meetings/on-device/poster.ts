@@ -61,7 +61,7 @@ export class Poster {
     layer(
       (self) =>
         html`<div
-          class="poster"
+          class="poster-view"
           @click=${({ target, currentTarget }: Event) => target === currentTarget && self.close()}
         >
           <img src=${picture} alt=${title} />

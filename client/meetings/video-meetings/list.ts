@@ -39,7 +39,7 @@ function draw() {
   c(
     page(
       { back: BACK_TO_MESSAGES, title: '视频会议', sub: `${MEETINGS.length} 场会议 ｜ 进行中 ${live}` },
-      html`<div class="three">
+      html`<div class="three-figures">
         ${kpis(
           kpi('今日会议', MEETINGS.filter(({ date }) => date === ymd()).length, '场'),
           kpi('进行中', live, '场'),

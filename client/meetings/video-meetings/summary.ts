@@ -78,7 +78,7 @@ function showMinutes(meeting: Meeting, summary: { txt: string }, { heading, figu
       reportHead('📝', heading, meeting.title),
       figures,
       html`<textarea
-          class="text-box ${figures ? '' : 'tall'}"
+          class="record-text ${figures ? '' : 'tall'}"
           aria-label="会议纪要"
           ?readonly=${!editing}
           .value=${summary.txt}
