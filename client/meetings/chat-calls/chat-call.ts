@@ -6,7 +6,7 @@ import { render } from '../../kit/render'
 import { toast } from '../../kit/toast'
 import { type Chat, CHATS } from '../../messaging/chats'
 import { EMPLOYEES } from '../../org/people/employees'
-import { doNav, leaving, show } from '../../shell/routing'
+import { doNav, leaving, screenNow, show } from '../../shell/routing'
 import { BRAND, state } from '../../shell/state'
 import { logCall, type Mode } from '../history/logs'
 import { noteInChat } from '../on-device/chat-note'
@@ -102,7 +102,11 @@ class ChatCall extends Call {
     const chat = chatOf(this.chatId)
     if (chat && !this.answered) chat.unread++
     if (chat) void noteInChat(chat, `${this.icon} ${this.kind} · ${reason}`, `📵 ${reason}（${this.kind}）`)
-    this.timers.after(1100, () => (void this.toChat(), toast(reason)))
+    const stillShown = screenNow()
+    this.timers.after(1100, () => {
+      if (stillShown()) void this.toChat()
+      toast(reason)
+    })
   }
 
   leave() {
