@@ -7,7 +7,7 @@ import type { View } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { toast } from '../../kit/toast'
 import { EMPLOYEES } from '../../org/people/employees'
-import { c, showBottomBar } from '../../shell/routing'
+import { c, passOver, showBottomBar } from '../../shell/routing'
 import { ownVideo } from '../on-device/camera'
 import { fmtDur } from '../on-device/duration'
 import { ctrBtn } from '../on-device/pieces'
@@ -34,6 +34,7 @@ interface Around {
 }
 
 export function showCall(call: Call, around: () => Around) {
+  passOver()
   c(part(() => screen(call, around()), call.parts))
   showBottomBar(false)
   call.draw()

@@ -64,10 +64,10 @@ class ChatCall extends Call {
   dial() {
     void this.begin()
     this.status = '正在呼叫…'
-    this.timers.after(1600, () => this.ring())
+    this.timers.after(1600, () => this.vRing())
   }
 
-  private ring() {
+  private vRing() {
     const caller = this.group ? this.name : state.user || BRAND
     const stopWaiting = this.timers.after(30_000, () => this.endBy('无人接听'))
     const answer = () => {

@@ -4,7 +4,7 @@ import { sum } from '../../../api/money'
 import { chips } from '../../kit/choices'
 import { say } from '../../kit/dialogs'
 import { kpi, kpis, tag } from '../../kit/figures'
-import { empty, page } from '../../kit/page'
+import { empty, notes, page } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { CHATS, chatPersistInit } from '../../messaging/chats'
 import { c, here } from '../../shell/routing'
@@ -13,6 +13,7 @@ import { fmtDur } from '../on-device/duration'
 import { BACK_TO_MESSAGES, underMessages } from '../on-device/message-tab'
 import { ctrBtn } from '../on-device/pieces'
 import { remove } from '../on-device/records'
+import { isSimulated } from '../on-device/simulation'
 import { CALL_LOG, type CallRecord } from './logs'
 
 const FILTERS = [
@@ -49,8 +50,9 @@ function draw() {
       </div>`,
       chips(FILTERS, _callFilter, (filter) => ((_callFilter = filter), draw())),
       html`<div class="log-rows">
-        ${rows(shown.map(callRow), empty('暂无记录', html`<p>在聊天窗口点 📞 或 📹 发起通话</p>`, '📞'))}
+        ${rows(shown, callRow, empty('暂无记录', html`<p>在聊天窗口点 📞 或 📹 发起通话</p>`, '📞'))}
       </div>`,
+      isSimulated() ? nothing : notes('这里记录在本机开过的会议，与同事的实时通话不留记录'),
     ),
   )
 }

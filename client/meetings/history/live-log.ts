@@ -33,7 +33,7 @@ function draw() {
       </div>`,
       button('＋ 发起新直播', () => show('vLive'), 'main'),
       html`<div class="log-rows">
-        ${rows(streams.map(streamRow), empty('暂无直播记录', html`<p>点上方按钮发起第一场直播</p>`, '📺'))}
+        ${rows(streams, streamRow, empty('暂无直播记录', html`<p>点上方按钮发起第一场直播</p>`, '📺'))}
       </div>`,
     ),
   )

@@ -5,7 +5,7 @@ import { layer } from '../../kit/dialogs'
 import { part } from '../../kit/drawing'
 import { callout, facts } from '../../kit/page'
 import { CHATS, chatPersistInit } from '../../messaging/chats'
-import { c, doNav, leaving, show, showBottomBar } from '../../shell/routing'
+import { c, doNav, leaving, passOver, show, showBottomBar } from '../../shell/routing'
 import { state } from '../../shell/state'
 import { _call } from '../chat-calls/call'
 import { figuresOf, LIVE_LOG, type LiveRecord } from '../history/logs'
@@ -25,6 +25,7 @@ const ALONE = '直播间仅在本机运行，画面和声音不会发送给任�
 export function vLive() {
   _call?.leave()
   state.v = 'live'
+  passOver()
   const live = new Live()
   leaving(() => live.close())
   c(part(() => studio(live), live.parts))

@@ -1,11 +1,12 @@
 /** The screens against a clock that the test turns. */
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { $ } from '../../kit/dom'
-import { CHATS, chatPersistInit } from '../../messaging/chats'
+import { CHATS, chatPersistInit, companyChat, directChat } from '../../messaging/chats'
 import { show } from '../../shell/routing'
 import { state } from '../../shell/state'
 import { answer, enter, openPage } from '../../testing/page'
 import { APPR_TODO, MEET_TODO } from '../../workbench/reminders'
+import { startCall } from '../chat-calls/start'
 import { CALL_LOG, LIVE_LOG } from '../history/logs'
 import { MEET_SUM, type Meeting, MEETINGS, remind } from '../video-meetings/meetings'
 import { apprToTodo } from '../video-meetings/to-dos'
@@ -113,6 +114,16 @@ test.each([
   expect([...CALL_LOG]).toEqual([{ ...called, ...record }])
   expect(chat).toMatchObject({ unread, last })
   expect([state.chat, $('.party, .callee, .call-float'), vi.getTimerCount()]).toEqual([DESK, null, 0])
+})
+
+test('in a real company a chat of two rings the colleague, and a group goes to the voice rooms', async () => {
+  const vCallColleague = vi.fn()
+  openPage({ vCallColleague: async () => ({ vCallColleague }), vMeetHome: '多人会议', vChatList: '消息' })
+  enter({ user: 7 })
+  await startCall(directChat('小钱', 3).id, 'video')
+  expect(vCallColleague.mock.calls).toEqual([[3, '小钱', true]])
+  await startCall(companyChat().id, 'voice')
+  expect(text('#content')).toContain('多人会议')
 })
 
 test('a camera that does not turn is found in the list of devices, and a failure keeps the present one', async () => {

@@ -7,7 +7,7 @@ import { field, form } from '../../kit/form'
 import { callout, card, page } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { EMPLOYEES } from '../../org/people/employees'
-import { c, show } from '../../shell/routing'
+import { c, formSaved, show } from '../../shell/routing'
 import { BRAND, state } from '../../shell/state'
 import { underMessages } from '../on-device/message-tab'
 import { reportHead } from '../on-device/pieces'
@@ -80,14 +80,14 @@ function pickMeetPeople(names: string[], change: (names: string[]) => void) {
     html`<p class="note">可多选 · 已选 ${names.length} 人</p>`,
     html`<div>
       ${rows(
-        EMPLOYEES.map(({ name, dept, pos }) =>
+        EMPLOYEES,
+        ({ name, dept, pos }) =>
           row({
             title: name,
             text: [dept, pos].filter(Boolean).join(' · '),
             ticked: names.includes(name),
             open: () => toggleMeet(name),
           }),
-        ),
         '通讯录里还没有人',
       )}
     </div>`,
@@ -108,6 +108,7 @@ async function saveMeeting(typed: Omit<Meeting, 'code' | 'by' | 'at'>) {
   MEETINGS.unshift(meeting)
   MEETINGS.sort((a, b) => Number(start(a) < start(b)) - Number(start(a) > start(b)))
   store(MEETINGS, `会议已创建：${meeting.title}`)
+  formSaved()
   await show('vMeeting')
   askStartMeet(meeting)
 }

@@ -34,7 +34,7 @@ function draw() {
   const live = groups.get('🔴 进行中')?.length ?? 0
   const group = (heading: (typeof GROUPS)[number]) => {
     const meetings = groups.get(heading)
-    return meetings ? card(heading, rows(meetings.map(meetingRow)), meetings.length) : nothing
+    return meetings ? card(heading, rows(meetings, meetingRow), meetings.length) : nothing
   }
   c(
     page(

@@ -104,7 +104,7 @@ function meetInvite(room: Room) {
   }
   room.over(() =>
     sheet('邀请成员', (self) => [
-      html`<div>${rows([...candidates].map(candidateRow), '全部成员已在会中')}</div>`,
+      html`<div>${rows([...candidates], candidateRow, '全部成员已在会中')}</div>`,
       button('取消', self.close),
     ]),
   )
