@@ -48,13 +48,13 @@ export interface House {
 }
 
 /** One for all tests of a file. Each of them also fails by any fault on its pages. */
-export async function openHouse(): Promise<House> {
+export async function openHouse({ flags = [] as string[] } = {}): Promise<House> {
   const folder = mkdtempSync(join(tmpdir(), 'factory-road-'))
   const port = await freePort()
   const address = `http://localhost:${port}/factory/`
   const browser = await chromium.launch({
     executablePath: findChromium(),
-    args: ['--disable-background-networking', '--disable-component-update', '--disable-sync'],
+    args: ['--disable-background-networking', '--disable-component-update', '--disable-sync', ...flags],
   })
   const faults: string[] = []
   let server: ChildProcess
