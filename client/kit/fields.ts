@@ -1,6 +1,7 @@
 /** The kinds of fields that a form is made of. */
 import { html, nothing } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
+import { dropDown } from './drop-down'
 import { typed } from './drawing'
 import {
   type Draft,
@@ -181,26 +182,23 @@ function select<Key extends string | number>(
   choices: Choices<Key> | (() => Choices<Key>),
   options: Select<Key> = {},
 ): Field<any, Key | undefined> {
+  const { none = '请选择', required } = options
+  let query = ''
   return make<Key | undefined, Key | undefined>(label, options as Options<Key | undefined>, '请选择', {
     start: undefined,
     control(held, hold, id) {
       const list = listed(choices)
       if (held !== undefined && !list.some(([key]) => key === held)) list.push([held, held])
-      const { none = '请选择' } = options
-      const choose = (event: Event) => hold(list[Number(valueOf(event))]?.[0])
-      return html`<select id=${id} @change=${choose}>
-        ${
-          none === false || (options.required && held !== undefined)
-            ? nothing
-            : html`<option value="-1" .selected=${live(held === undefined)}>
-                ${typeof none === 'function' ? none() : none}
-              </option>`
-        }
-        ${list.map(
-          ([key, text], at) =>
-            html`<option value=${at} .selected=${live(key === held)}>${worded(text)}</option>`,
-        )}
-      </select>`
+      const asksFirst = none !== false && !(required && held !== undefined)
+      return dropDown({
+        id,
+        choices: list,
+        chosen: held,
+        choose: hold,
+        none: asksFirst && (typeof none === 'function' ? none() : none),
+        query,
+        find: (text) => ((query = text), hold(held)),
+      })
     },
   })
 }

@@ -85,6 +85,11 @@ export async function windowOf<Name extends ListName>(list: Name, window: Window
   return reply as Reply<{ rows: Stored<Name>[]; more: boolean }>
 }
 
+/** How many rows a list has, for a screen that shows nothing else of it. */
+export function countOf(list: ListName) {
+  return apiGet(`/lists/count?list=${list}`)
+}
+
 /** Puts a demonstration row into the words of the device's industry. Any other row stays as it is. */
 export function inIndustryWords<Row extends Pick<Stamps, 'demo'>>(row: Row): Row {
   if (row.demo === true) return _indWalk(row)
