@@ -19,6 +19,7 @@ import { isDemoCo } from '../../shell/storage/lists'
 import type { Colour } from '../../kit/colours'
 import type { PlainScreen } from '../../shell/routing'
 import { VENDORS } from '../../purchasing/vendors'
+import { LOGI_ORDERS } from '../logistics/records'
 import { MATERIALS } from '../materials/records'
 import { LOCATIONS } from './locations'
 import { wKindTag } from './pieces'
@@ -26,7 +27,10 @@ import { WAREHOUSES, WSTOCK } from './records'
 
 export async function vWms() {
   state.v = 'wms'
-  const [today] = await ready([WSTOCK, WAREHOUSES, MATERIALS, VENDORS], apiGet('/wms/docs/today'))
+  const [today] = await ready(
+    [WSTOCK, WAREHOUSES, MATERIALS, VENDORS, LOGI_ORDERS],
+    apiGet('/wms/docs/today'),
+  )
   const isDemo = isDemoCo()
   const used = occupancy(
     sum(WSTOCK, ({ qty }) => qty),
@@ -67,7 +71,7 @@ export async function vWms() {
           tile('🏭', '供应商档案', 'vVendors', `${VENDORS.length} 家`),
           tile('📑', '采购订单', 'vPurchases', ''),
           tile(smart('⚖️'), '采购比价', 'vRfqHome', ''),
-          tile('🚚', '物流管理', 'vLogiHome', ''),
+          tile('🚚', '物流管理', 'vLogiHome', `${fmt(LOGI_ORDERS.length)} 单发货`),
           tile(smart('🧭'), '物流查询比对', 'vFreightHome', '多家比价'),
         ]),
       ),
