@@ -1,6 +1,7 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { openHouse, OTHER_COMPANY, signIn } from '../browser'
+import { openHouse, signIn } from '../browser'
+import { newCompany } from '../company'
 
 const house = await openHouse()
 const tap = (page: Page, name: string) => page.getByRole('button', { name }).first().click()
@@ -14,10 +15,10 @@ async function openLogistics(page: Page) {
   await see(page, '物流商档案 · 车型')
 }
 
-test('a company without carriers gets to a signed shipment', async () => {
-  const page = await house.open()
-  await signIn(page, 'admin', OTHER_COMPANY)
-  await openLogistics(page)
+test('a new company gets from nothing to a signed shipment', async () => {
+  const owner = await newCompany(house)
+  const page = await owner.open('go=wms')
+  await tap(page, '物流管理')
   await see(page, '还没有物流商')
   await tap(page, '录入物流商')
   await type(page, '名称', '顺风车队')
@@ -65,7 +66,7 @@ test('a company without carriers gets to a signed shipment', async () => {
   await tap(page, '打印发货单')
   await page.emulateMedia({ media: 'print' })
   const printed = await page.innerText('body')
-  expect(printed).toMatch(/青禾包装有限公司[^]*YD-7[^]*纸箱[^]*签收日期/)
+  expect(printed).toMatch(/发货单位\s*海棠[^]*YD-7[^]*纸箱[^]*签收日期/)
   expect(printed).not.toMatch('物流轨迹')
   await page.emulateMedia({ media: 'screen' })
 

@@ -141,7 +141,7 @@ export const storeStock: Endpoints<StoreStockApi> = {
     right: view,
     run: async ({ sql, session, query }) => ({
       list: await sql<StoreMove>`select ltype, qty, note, substr(t, 1, 16) as t, after_qty from store_moves
-        where company = ${session.company} and item = ${Number(query.id)} order by place desc limit 500`,
+        where company = ${session.company} and item = ${Number(query.id ?? 0)} order by place desc limit 500`,
     }),
   },
 
