@@ -1,1 +1,3 @@
-export interface ParkApi {}
+import type { StoreApi } from './store'
+
+export interface ParkApi extends StoreApi {}

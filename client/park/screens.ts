@@ -3,4 +3,6 @@ export const screens = {
   vPark: '智慧园区',
   vParkCam: '视频监控',
   vParkFire: '消防管理',
+  vStoreCost: () => import('./store/costs'),
+  vStoreStock: () => import('./store/stock'),
 }

@@ -26,6 +26,9 @@ interface Held {
   indexes: Map<PropertyKey, Map<unknown, object>>
 }
 
+/** A copy holds only the newest rows: the device's storage is small, and unsent work needs room in it. */
+const COPIED = 300
+
 const mirrors = new Map<readonly object[], Held>()
 
 /** Declare each mirror once. With `copy`, the device keeps the rows under that key, to show them without a network. */
@@ -111,7 +114,7 @@ function take(held: Held, { cursor, afresh, rows, more }: ListChanges<Stamps>) {
     held,
     [...held.rows].sort(([a], [b]) => a - b).map(([, row]) => row),
   )
-  if (held.copy) device.write(personalKey(held.copy), held.list)
+  if (held.copy) device.write(personalKey(held.copy), held.list.slice(-COPIED))
 }
 
 function hasOlderRows(held: Held) {

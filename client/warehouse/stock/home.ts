@@ -25,11 +25,11 @@ import { WAREHOUSES, WSTOCK } from './records'
 
 export async function vWms() {
   state.v = 'wms'
-  const [today, materials, vendors] = await ready(
+  const [today, materials, vendors, shipments] = await ready(
     [WSTOCK, WAREHOUSES],
     apiGet('/wms/docs/today'),
     countOf('materials'),
-    countOf('vendors'),
+    countOf('vendors'), countOf('logiOrders'),
   )
   const isDemo = isDemoCo()
   const used = occupancy(
@@ -73,7 +73,7 @@ export async function vWms() {
           tile('🏭', '供应商档案', 'vVendors', `${vendors} 家`),
           tile('📑', '采购订单', 'vPurchases', ''),
           tile(smart('⚖️'), '采购比价', 'vRfqHome', ''),
-          tile('🚚', '物流管理', 'vLogiHome', ''),
+          tile('🚚', '物流管理', 'vLogiHome', `${fmt(shipments)} 单发货`),
           tile(smart('🧭'), '物流查询比对', 'vFreightHome', '多家比价'),
         ]),
       ),
