@@ -1,1 +1,4 @@
-export interface ParkApi {}
+import type { AccessApi } from './access'
+import type { FireApi } from './fire'
+
+export interface ParkApi extends AccessApi, FireApi {}
