@@ -1,10 +1,9 @@
-import * as access from './access/screens'
-import * as fire from './fire/screens'
+import { joined } from '../../api/joined'
+import { screens as access } from './access/screens'
+import { screens as fire } from './fire/screens'
 
-export const screens = {
-  ...access.screens,
-  ...fire.screens,
+export const screens = joined(access, fire, {
   vHome: '智能办公设备',
   vPark: () => import('./home'),
   vParkCam: '视频监控',
-}
+})

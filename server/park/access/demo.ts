@@ -58,7 +58,10 @@ export const fillDemoCompany = ({ sql }: Change) => fill(sql, DEMO_COMPANY, DEMO
 /** The demonstration company's people go on coming and going, so its screens have a today. */
 export const demoTraffic: Job = {
   every: 10 * MINUTE,
-  run: ({ sql }, now) => addPassages(sql, DEMO_COMPANY, now, 1),
+  async run({ sql }, now) {
+    await addPassages(sql, DEMO_COMPANY, now, 1)
+    await sql`delete from access_passages where company = ${DEMO_COMPANY} and demo = 1 and at < ${dayText(-90, now)}`
+  },
 }
 
 async function fill(sql: Sql, company: number, host: { id: number; name: string }) {

@@ -7,6 +7,7 @@ import type { Database, Sql } from '../../base/database'
 import { type Endpoints, Refusal, refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
 import { decipher, encipher } from '../../base/secrets'
+import { checkedName } from '../../org/people'
 import { type Controller, hikvisionPassages, openHikvisionDoor, reachController } from '../../outside/door-controllers'
 import { RUNS_PARK, SEES_PARK } from '../rights'
 import { type DoorAt, doorHeard, recordPassage, storePassage } from './passages'
@@ -71,8 +72,7 @@ export const doors: Endpoints<DoorsApi> = {
     body: DoorEdit,
     async run({ sql, session: { company }, body }) {
       const { id = newId(), location, brand, way, port, username } = body
-      const [name, code, ip] = [body.name.trim(), body.code.trim(), body.ip.trim()]
-      if (!name) refuse('请填写门禁点名称')
+      const [name, code, ip] = [checkedName(body.name, '门禁点名称'), body.code.trim(), body.ip.trim()]
       const old = body.id ? await doorOf(sql, company, id) : undefined
       if (code && !old?.demo) await checkCode(sql, company, id, code, brand)
       const isMoved = old !== undefined && (old.ip !== ip || old.port !== port)

@@ -7,7 +7,7 @@ import { attendance, attendanceTables } from './attendance'
 import { accessDemo, demoTraffic, fillDemoCompany } from './demo'
 import { doors, doorsTables } from './doors'
 import { escalateVisits, escalation, escalationTables } from './escalation'
-import { forgetOldInvitations, invitations, invitationsTables, serveVisitorPages } from './invitations'
+import { expiredVisitorInvitations, invitations, invitationsTables, serveVisitorPages } from './invitations'
 import { passagesTables } from './passages'
 import { persons, personsTables } from './persons'
 import { serveDoorReports, serveTimeClocks } from './reports'
@@ -27,7 +27,7 @@ export const access: Subsystem<AccessApi> = {
     visitorEscalation: escalationTables,
   },
   demo: { access: fillDemoCompany },
-  jobs: { escalateVisits, forgetOldInvitations, demoTraffic },
+  jobs: { escalateVisits, expiredVisitorInvitations, demoTraffic },
   attach(app, database) {
     serveDoorReports(app, database)
     serveTimeClocks(app, database)

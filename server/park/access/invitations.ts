@@ -1,11 +1,12 @@
 /** Links through which visitors register without an account, and the public pages behind them. */
 import type { FastifyInstance, FastifyReply } from 'fastify'
+import { nameFault } from '../../../api/names'
 import { Invitation, type InvitationsApi } from '../../../api/park/access/visitors'
 import { DAY, dayText, instantOf, timeText } from '../../../api/times'
 import { hashOf, mayUse, newToken } from '../../base/caller'
 import type { Database, Sql } from '../../base/database'
 import { type Endpoints, Refusal, refuse } from '../../base/endpoints'
-import type { Job } from '../../base/jobs'
+import { pruning } from '../../base/jobs'
 import { RUNS_PARK, SEES_PARK } from '../rights'
 import { ENTRIES, type Entries, formPage, type Invited, messagePage, PAGE_POLICY, passPage } from './public-pages'
 import { addVisit, hostOf, type StoredVisit, tellHost } from './visits'
@@ -35,10 +36,7 @@ export const invitations: Endpoints<InvitationsApi> = {
   },
 }
 
-export const forgetOldInvitations: Job = {
-  every: 3_600_000,
-  run: async ({ sql }, now) => void (await sql`delete from visitor_invitations where expires_at < ${now}`),
-}
+export const expiredVisitorInvitations = pruning((sql, now) => sql`delete from visitor_invitations where expires_at < ${now}`)
 
 export function serveVisitorPages(app: FastifyInstance, { sql, change }: Database) {
   const send = (reply: FastifyReply, page: string) =>
@@ -98,9 +96,9 @@ async function register(sql: Sql, token: string, receipt: string, entries: Entri
 function problemOf(entries: Entries) {
   for (const { name, label, most } of ENTRIES) {
     if (entries[name].length > most) return `${label}最多 ${most} 个字`
-    if (/[\p{Cc}\u200b\u202a-\u202e]/u.test(entries[name])) return `${label}含有不能显示的字符`
+    const fault = (name === 'name' || entries[name]) && nameFault(entries[name], label)
+    if (fault) return fault
   }
-  if (!entries.name) return '请填写姓名'
   if (entries.visit_at && !(instantOf(entries.visit_at) >= instantOf(dayText()))) return '来访时间请选择今天或以后'
   return undefined
 }

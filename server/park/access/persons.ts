@@ -5,6 +5,7 @@ import { dayText } from '../../../api/times'
 import type { Sql } from '../../base/database'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
+import { checkedName } from '../../org/people'
 import { RUNS_PARK, SEES_PARK } from '../rights'
 
 /** `since` is the day from which the person is expected at work. */
@@ -30,8 +31,7 @@ export const persons: Endpoints<PersonsApi> = {
     body: PersonEdit,
     async run({ sql, session: { company }, body }) {
       const { id = newId(), dept, phone, person_type, status } = body
-      const [name, card, job] = [body.name.trim(), body.card_no.trim(), body.job_no.trim()]
-      if (!name) refuse('请填写姓名')
+      const [name, card, job] = [checkedName(body.name), body.card_no.trim(), body.job_no.trim()]
       const demo = body.id ? (await personOf(sql, company, id)).demo : 0
       const [holder] = await sql<Person>`select name from access_persons
         where company = ${company} and card_no = ${card} and status = 1 and demo = ${demo} and id <> ${id}`

@@ -6,6 +6,7 @@ import { countAttempt } from '../../base/attempts'
 import { mayUse } from '../../base/caller'
 import type { Sql } from '../../base/database'
 import { type Endpoints, refuse } from '../../base/endpoints'
+import { checkedName } from '../../org/people'
 import { RUNS_PARK, SEES_PARK } from '../rights'
 import { addVisit, hostOf, type StoredVisit, tellGate, tellHost, visitText } from './visits'
 
@@ -27,7 +28,7 @@ export const visitors: Endpoints<VisitorsApi> = {
     body: VisitorEdit,
     async run({ sql, session: { company, user }, body }) {
       const { id, phone, org, reason, plate_no, idcard } = body
-      const name = body.name.trim() || refuse('请填写访客姓名')
+      const name = checkedName(body.name, '访客姓名')
       if (!id) {
         const host = await hostOf(sql, company, body)
         const visit = await addVisit(sql, company, { name, phone, org, reason, plate_no, idcard, ...host, registered_by: user })

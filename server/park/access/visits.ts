@@ -6,6 +6,7 @@ import type { Sql } from '../../base/database'
 import { refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
 import { notify, notifyAdmins } from '../../messaging/notices'
+import { memberById, memberByName } from '../../org/people'
 
 /**
  * `told_at` is when the host was told by the notice `notice_id`, and `due_at` from when the visitor waits at the gate.
@@ -64,13 +65,11 @@ function newPassCode() {
 
 /** The member who is meant. Only a member can confirm a visit. */
 export async function hostOf(sql: Sql, company: number, { host, host_id }: { host: string; host_id?: number }) {
-  const bare = (name: string) => name.split('（')[0]!.trim()
-  if (!host_id && !bare(host)) refuse('请选择被访人')
-  const members = await sql<{ host_id: number; host: string }>`
-    select user_id as host_id, name as host from members where company = ${company} and status = 1`
-  const meant = members.filter((each) => (host_id ? each.host_id === host_id : bare(each.host) === bare(host)))
-  if (meant.length > 1) refuse(`有多位同事叫「${bare(host)}」，请从名单中选择被访人`)
-  return meant[0] ?? refuse(`被访人「${host}」不是本企业的成员`)
+  if (!host_id && !host.trim()) refuse('请选择被访人')
+  const within = { sql, session: { company } }
+  const member = host_id ? await memberById(within, host_id) : await memberByName(within, host)
+  if (!member) refuse('被访人须是本企业的成员，请从名单中选择')
+  return { host: member.name, host_id: member.id }
 }
 
 /** Asks the host to decide. The escalation counts from here. */

@@ -1,10 +1,12 @@
 /** Who hears of an alarm: members in the application, and a group through its robot. */
+import { bareName } from '../../../api/names'
 import { type FireAlarm, type FireChannel, FireChannels, type FireChannelsApi, RobotTest } from '../../../api/park/fire'
 import { countAttempt } from '../../base/attempts'
 import type { Change, Sql } from '../../base/database'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { decipher, encipher } from '../../base/secrets'
 import { notify, notifyAdmins } from '../../messaging/notices'
+import { activeMembers, type Person } from '../../org/people'
 import { checkWebhook, tellRobot } from '../../outside/robots'
 import { shownSecret } from '../gateway-key'
 import { RUNS_PARK } from '../rights'
@@ -25,7 +27,7 @@ export const channels: Endpoints<FireChannelsApi> = {
   'GET /park/fire/notify': {
     right: RUNS_PARK,
     async run({ sql, session: { company } }) {
-      const members = await membersOf(sql, company)
+      const members = await activeMembers({ sql, session: { company } })
       return (await channelsOf(sql, company)).map(({ channel, enabled, receivers, webhook }) => ({
         channel,
         enabled,
@@ -44,7 +46,7 @@ export const channels: Endpoints<FireChannelsApi> = {
       for (const { channel, enabled, targets = '', webhook_url = '' } of items) {
         const webhook = channel === 'app' ? '' : webhook_url.trim()
         if (channel !== 'app') checkWebhook(channel, webhook)
-        const receivers = channel === 'app' ? await idsOf(sql, company, targets) : []
+        const receivers = channel === 'app' ? idsOf(await activeMembers({ sql, session: { company } }), targets) : []
         await sql`insert into fire_channels (company, channel, enabled, receivers, webhook, saved_at)
           values (${company}, ${channel}, ${enabled}, ${JSON.stringify(receivers)}, ${encipher(webhook)}, ${Date.now()})
           on conflict (company, channel) do update set enabled = excluded.enabled, receivers = excluded.receivers,
@@ -75,7 +77,7 @@ export async function announce({ sql, after }: Change, company: number, alarms: 
   for (const { channel, enabled, receivers, webhook } of await channelsOf(sql, company)) {
     if (!enabled) continue
     if (channel === 'app') {
-      const people = among(await membersOf(sql, company), receivers).map(({ id }) => id)
+      const people = among(await activeMembers(change), receivers).map(({ id }) => id)
       for (const alarm of alarms) {
         // The administrators also stand in when everyone who was named has left.
         if (people.length) await notify(change, people, titleOf(alarm), alarm.detail, 'fire')
@@ -97,26 +99,15 @@ async function channelsOf(sql: Sql, company: number): Promise<Stored[]> {
   return [{ channel: 'app', enabled: 1, receivers: '[]', webhook: '' }, ...stored]
 }
 
-interface Member {
-  id: number
-  name: string
-}
-
-function membersOf(sql: Sql, company: number) {
-  return sql<Member>`select user_id as id, name from members where company = ${company} and status = 1 order by 1`
-}
-
-function among(members: Member[], receivers: string) {
+function among(members: Person[], receivers: string) {
   const ids: number[] = JSON.parse(receivers)
   return members.filter(({ id }) => ids.includes(id))
 }
 
-/** A mistyped name is refused: an alarm would otherwise reach nobody. */
-async function idsOf(sql: Sql, company: number, targets: string) {
-  const bare = (name: string) => name.split('（')[0]!.trim()
-  const members = await membersOf(sql, company)
-  const names = targets.split(/[,，、]/).map(bare).filter(Boolean)
-  const unknown = names.find((name) => !members.some((member) => bare(member.name) === name))
+/** A mistyped name is refused, since an alarm would reach nobody. Namesakes are all told. */
+function idsOf(members: Person[], targets: string) {
+  const names = targets.split(/[,，、]/).map(bareName).filter(Boolean)
+  const unknown = names.find((name) => !members.some((member) => bareName(member.name) === name))
   if (unknown) refuse(`接收人「${unknown}」不是本企业的成员`)
-  return members.filter(({ name }) => names.includes(bare(name))).map(({ id }) => id)
+  return members.filter(({ name }) => names.includes(bareName(name))).map(({ id }) => id)
 }

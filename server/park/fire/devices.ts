@@ -6,6 +6,7 @@ import { timeText } from '../../../api/times'
 import { Json } from '../../base/database'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
+import { checkedName } from '../../org/people'
 import { RUNS_PARK, SEES_PARK } from '../rights'
 
 /** `online` is what the gateway said at `last_report`; it holds only until the silence has lasted too long. */
@@ -61,8 +62,7 @@ export const devices: Endpoints<FireDevicesApi> = {
     body: NewFireDevice,
     async run({ sql, session: { company }, body }) {
       const { type, location, protocol, unit } = body
-      const [name, code, gateway] = [body.name.trim(), body.code.trim(), body.gateway.trim()]
-      if (!name) refuse('请填写设备名称')
+      const [name, code, gateway] = [checkedName(body.name, '设备名称'), body.code.trim(), body.gateway.trim()]
       const [other] = await sql<{ name: string }>`
         select name from fire_devices where company = ${company} and code = ${code} and demo = 0`
       if (code && other) refuse(`设备编号 ${code} 已被「${other.name}」使用`)

@@ -4,6 +4,7 @@ import { type FireRule, FireRuleEdit, type FireRulesApi } from '../../../api/par
 import type { Sql } from '../../base/database'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
+import { checkedName } from '../../org/people'
 import { RUNS_PARK, SEES_PARK } from '../rights'
 
 export const rulesTables = [
@@ -22,7 +23,7 @@ export const rules: Endpoints<FireRulesApi> = {
     right: RUNS_PARK,
     body: FireRuleEdit,
     async run({ sql, session, body }) {
-      const name = body.name.trim() || refuse('请填写规则名称')
+      const name = checkedName(body.name, '规则名称')
       if (body.id) await removeRule(sql, session.company, body.id)
       await addRule(sql, session.company, { ...body, name, id: body.id ?? newId() })
       return null
