@@ -38,8 +38,11 @@ function parkPage({ cameras, access, fire }: Figures) {
   const fireOnline = way(
     '消防设备在线',
     toFire,
-    figure(fire && (fire.total && Math.round((fire.online / fire.total) * 100)), '%'),
-    line(fire && `共 ${fire.total} 台 · ${fire.pending} 条待处置${fire.critical ? ` · ${fire.critical} 条紧急` : ''}`),
+    figure(fire && fire.total && Math.round((fire.online / fire.total) * 100), '%'),
+    line(
+      fire &&
+        `共 ${fire.total} 台 · ${fire.pending} 条待处置${fire.critical ? ` · ${fire.critical} 条紧急` : ''}`,
+    ),
   )
   const passages = way(
     html`门禁通行（今日）${demo}`,
@@ -61,7 +64,10 @@ function parkPage({ cameras, access, fire }: Figures) {
         '📹 视频监控',
         () => show('vParkCam'),
         figure(cameras?.online, '路在线'),
-        line(cameras && `共 ${cameras.total} 台 · ${cameras.ai} 台 AI${cameras.alarms ? ` · ${cameras.alarms} 条告警` : ''}`),
+        line(
+          cameras &&
+            `共 ${cameras.total} 台 · ${cameras.ai} 台 AI${cameras.alarms ? ` · ${cameras.alarms} 条告警` : ''}`,
+        ),
       ),
       way('🔥 消防管理', toFire, line('设备台账 · 实时监测 · 预警 · 控制')),
       way(
@@ -78,7 +84,10 @@ function parkPage({ cameras, access, fire }: Figures) {
 /** A park from which no device reports is not known to be in order. */
 function fireState({ total, online, alarming, pending }: NonNullable<Figures['fire']>) {
   if (alarming + pending > 0) return figure('有告警')
-  if (!online) return html`<strong class="park-hue ${total ? 'amber' : 'gray'}">${total ? '无设备在线' : '未接入'}</strong>`
+  if (!online)
+    return html`<strong class="park-hue ${total ? 'amber' : 'gray'}"
+      >${total ? '无设备在线' : '未接入'}</strong
+    >`
   return html`<strong class="park-hue green">正常</strong>`
 }
 
@@ -94,11 +103,26 @@ function equipmentWays() {
 
 /** Energy, vehicles and safety alerts are invented, so only the demonstration company shows them. */
 function demonstration(fireOnline: View) {
-  const uses = [['印刷', 38], ['烘干', 16], ['空调', 22], ['照明', 6]] as const
+  const uses = [
+    ['印刷', 38],
+    ['烘干', 16],
+    ['空调', 22],
+    ['照明', 6],
+  ] as const
   return [
-    side(kpi('本月能耗', 86.4, '万kWh', '环比 -11%'), kpi('在场车辆', 17, '台', '装卸区 3 台排队'), fireOnline),
-    card('能耗分项（本月 万kWh）', uses.map(([label, value]) => barRow(label, value, 60))),
-    side(kpi('节能收益', '-11%', '', '本月省约 10.5 万元电费'), kpi('车辆预约', 'V-037 装货中', '', '今日 12 台装卸')),
+    side(
+      kpi('本月能耗', 86.4, '万kWh', '环比 -11%'),
+      kpi('在场车辆', 17, '台', '装卸区 3 台排队'),
+      fireOnline,
+    ),
+    card(
+      '能耗分项（本月 万kWh）',
+      uses.map(([label, value]) => barRow(label, value, 60)),
+    ),
+    side(
+      kpi('节能收益', '-11%', '', '本月省约 10.5 万元电费'),
+      kpi('车辆预约', 'V-037 装货中', '', '今日 12 台装卸'),
+    ),
     card(
       '安全监控',
       rows([
@@ -110,7 +134,7 @@ function demonstration(fireOnline: View) {
 }
 
 function side(...cards: View[]) {
-  return html`<div class="park-cards wide">${cards}</div>`
+  return html`<div class="park-ways">${cards}</div>`
 }
 
 function way(label: View, open: () => unknown, ...content: View[]) {

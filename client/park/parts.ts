@@ -22,11 +22,17 @@ export function tools(...buttons: View[]) {
 
 /** A form that only its close mark or a successful save closes, so that a stray tap loses nothing. */
 export function dialog(title: View, view: (box: Layer) => View) {
-  return sheet(title, (box) => html`<div class="park-stack">${view(box)}</div>`, { id: 'parkDialog', firm: true })
+  return sheet(title, (box) => html`<div class="park-stack">${view(box)}</div>`, {
+    id: 'parkDialog',
+    firm: true,
+  })
 }
 
 /** A tab or a dialog's body that asks for its own data, each time it is made. `content` runs once for each reply. */
-export function selfLoading<Data>(load: () => Promise<Reply<Data>>, content: (data: Data, reload: Reload) => View) {
+export function selfLoading<Data>(
+  load: () => Promise<Reply<Data>>,
+  content: (data: Data, reload: Reload) => View,
+) {
   const parts: Parts = new Set()
   let view: View = loading()
   let asked = 0
@@ -49,7 +55,10 @@ export function demoMark({ demo }: { demo: number }) {
 /** Says that a screen holds invented records, and offers to remove them. */
 export function demoNotice(hasDemo: boolean, text: string, clear: () => unknown) {
   if (!hasDemo) return nothing
-  return callout(isDemoCo() ? '🧪 演示设备由系统模拟，不连接真实硬件' : html`🧪 ${text} ${link('清除演示数据', clear)}`, 'gray')
+  return callout(
+    isDemoCo() ? '🧪 演示设备由系统模拟，不连接真实硬件' : html`🧪 ${text} ${link('清除演示数据', clear)}`,
+    'gray',
+  )
 }
 
 /** MM-DD HH:MM:SS of a whole time text. */

@@ -18,7 +18,14 @@ export async function measureGateways(port, token) {
   const headers = { authorization: `Bearer ${token}`, 'x-gw-key': key, 'content-type': 'application/json' }
 
   function call(path, body) {
-    const options = { host: '127.0.0.1', port, path: `/api/park${path}`, method: body ? 'POST' : 'GET', agent, headers }
+    const options = {
+      host: '127.0.0.1',
+      port,
+      path: `/api/park${path}`,
+      method: body ? 'POST' : 'GET',
+      agent,
+      headers,
+    }
     return new Promise((done, failed) => {
       const sent = request(options, async (response) => {
         const reply = JSON.parse(Buffer.concat(await response.toArray()).toString())
@@ -31,7 +38,14 @@ export async function measureGateways(port, token) {
 
   await call('/access/integration/save', { provider: 'http', push_key: key, enabled: 1 })
   for (const dev_type of TYPES)
-    await call('/fire/rule/save', { name: '超限', dev_type, op: 'gt', threshold: 50, level: 'warn', enabled: 1 })
+    await call('/fire/rule/save', {
+      name: '超限',
+      dev_type,
+      op: 'gt',
+      threshold: 50,
+      level: 'warn',
+      enabled: 1,
+    })
   for (let at = 0; at < DEVICES; at++) {
     const device = { name: `设备 ${at}`, type: TYPES[at % TYPES.length], code: `F${at}` }
     await call('/fire/save', { ...device, location: '车间', gateway: '', protocol: 'http', unit: '%' })
@@ -41,7 +55,12 @@ export async function measureGateways(port, token) {
     const start = performance.now()
     const goesOn = () => performance.now() - start < SECONDS * 1000
     let [next, accepted, slowest] = [0, 0, 0]
-    const reading = () => ({ code: `F${++next % DEVICES}`, val1: next % 100 ? next % 47 : 60, battery: 80, online: 1 })
+    const reading = () => ({
+      code: `F${++next % DEVICES}`,
+      val1: next % 100 ? next % 47 : 60,
+      battery: 80,
+      online: 1,
+    })
     async function gateway() {
       while (goesOn()) {
         const outcome = await call('/fire/report', { items: Array.from({ length: size }, reading) })

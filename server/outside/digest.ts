@@ -29,7 +29,9 @@ function digest(challenge: string, { username, password }: Account, method: stri
     const [, quoted, bare] = new RegExp(`\\b${name}=(?:"([^"]*)"|([^\\s,]+))`, 'i').exec(challenge) ?? []
     return quoted ?? bare
   }
-  const [realm = '', nonce = '', algorithm = 'MD5', opaque] = ['realm', 'nonce', 'algorithm', 'opaque'].map(told)
+  const [realm = '', nonce = '', algorithm = 'MD5', opaque] = ['realm', 'nonce', 'algorithm', 'opaque'].map(
+    told,
+  )
   const sum = (...parts: string[]) => hash(/sha-256/i.test(algorithm) ? 'sha256' : 'md5', parts.join(':'))
   const cnonce = randomBytes(8).toString('hex')
   const counted = told('qop') ? ['00000001', cnonce, 'auth'] : []

@@ -19,11 +19,15 @@ export async function reachController(controller: Controller) {
 
 /** Returns only when the controller has said that it opened the door. */
 export async function openHikvisionDoor(controller: Controller) {
-  const reply = await fetchSignedIn(addressOf(controller, '/ISAPI/AccessControl/RemoteControl/door/1'), controller, {
-    method: 'PUT',
-    headers: { 'content-type': 'application/xml' },
-    body: '<RemoteControlDoor><cmd>open</cmd></RemoteControlDoor>',
-  })
+  const reply = await fetchSignedIn(
+    addressOf(controller, '/ISAPI/AccessControl/RemoteControl/door/1'),
+    controller,
+    {
+      method: 'PUT',
+      headers: { 'content-type': 'application/xml' },
+      body: '<RemoteControlDoor><cmd>open</cmd></RemoteControlDoor>',
+    },
+  )
   if (!reply.ok || !/<statusCode>\s*1\s*</.test(await reply.text())) refuse('设备没有确认开门')
 }
 

@@ -20,11 +20,16 @@ export async function sharePark() {
       expect(reply, key).toMatchObject({ ok: true })
       return reply.data as DataOf<Key extends `${infer Path}?${string}` ? Path : Key>
     }
-    const notices = async (kind: string) => (await must('GET /notice/list')).list.filter((each) => each.kind === kind)
+    const notices = async (kind: string) =>
+      (await must('GET /notice/list')).list.filter((each) => each.kind === kind)
     return { call, must, notices }
   }
   const admin = as(await at.signIn('admin', OTHER_COMPANY))
-  await admin.must('POST /park/access/integration/save', { provider: 'http', push_key: GATEWAY_KEY, enabled: 1 })
+  await admin.must('POST /park/access/integration/save', {
+    provider: 'http',
+    push_key: GATEWAY_KEY,
+    enabled: 1,
+  })
   return {
     app: at.app,
     database: at.database,
@@ -42,13 +47,22 @@ export async function sharePark() {
 
 async function asGateway({ app }: TestApp, path: string, body: object | undefined, key: string) {
   const headers = { 'x-gw-key': key }
-  const reply = await app.inject({ method: body ? 'POST' : 'GET', url: `/api/park${path}`, headers, payload: body })
+  const reply = await app.inject({
+    method: body ? 'POST' : 'GET',
+    url: `/api/park${path}`,
+    headers,
+    payload: body,
+  })
   return { status: reply.statusCode, ...reply.json() }
 }
 
 /** A server on this machine that stands in for a device or a service. `answer` gives the body of its reply. */
-export async function standIn(answer: (request: IncomingMessage, body: string, response: ServerResponse) => string) {
-  const server = createServer(async (request, response) => response.end(answer(request, await text(request), response)))
+export async function standIn(
+  answer: (request: IncomingMessage, body: string, response: ServerResponse) => string,
+) {
+  const server = createServer(async (request, response) =>
+    response.end(answer(request, await text(request), response)),
+  )
   await once(server.listen(0, '127.0.0.1'), 'listening')
   afterAll(() => void server.close())
   const { port } = server.address() as AddressInfo

@@ -78,7 +78,11 @@ test('a door, a person and a key are set up, and a passage ends in the exported 
   await tap(page, '保存配置')
   await page.getByText(`x-gw-key: ${key}`).waitFor()
   const [address, , body] = await page.locator('code').allInnerTexts()
-  await fetch(address!, { method: 'POST', headers: { 'x-gw-key': key, 'content-type': 'application/json' }, body })
+  await fetch(address!, {
+    method: 'POST',
+    headers: { 'x-gw-key': key, 'content-type': 'application/json' },
+    body,
+  })
 
   await tap(page, '通行记录')
   await tap(page, '刷新')
@@ -88,5 +92,7 @@ test('a door, a person and a key are set up, and a passage ends in the exported 
   await page.locator('dialog').getByRole('cell', { name: '赵"永"福' }).waitFor()
   const [file] = await Promise.all([page.waitForEvent('download'), tap(page, '导出 Excel')])
   expect(file.suggestedFilename()).toMatch(/^考勤月报_\d{4}-\d\d\.csv$/)
-  expect(readFileSync(await file.path(), 'utf8')).toMatch(/^\uFEFF"姓名".*\r\n"赵""永""福","","1","0".*\r\n"合计","","1",.*""$/)
+  expect(readFileSync(await file.path(), 'utf8')).toMatch(
+    /^\uFEFF"姓名".*\r\n"赵""永""福","","1","0".*\r\n"合计","","1",.*""$/,
+  )
 })

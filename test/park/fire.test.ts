@@ -27,7 +27,10 @@ test('a gateway raises one alarm that reaches people, and a fan runs only after 
   await page.getByRole('button', { name: /消防联动.*未接入/ }).waitFor()
   expect(await page.getByText('本月能耗').count()).toBe(0)
   await tap('消防管理')
-  for (const [type, code, unit] of [['消防水池', 'WT-1', 'm'], ['排烟风机', 'FN-1', '']] as const) {
+  for (const [type, code, unit] of [
+    ['消防水池', 'WT-1', 'm'],
+    ['排烟风机', 'FN-1', ''],
+  ] as const) {
     await tap('添加设备')
     await page.getByLabel('设备名称').fill(`1号${type}`)
     await page.getByLabel('设备类型').selectOption({ label: type })
@@ -46,7 +49,8 @@ test('a gateway raises one alarm that reaches people, and a fan runs only after 
 
   await tap('设备总览')
   await page.getByRole('button', { name: /1号消防水池.*—.*离线/ }).waitFor()
-  for (const val1 of [1.75, 1.6]) await send('/fire/report', { items: [{ code: 'WT-1', val1 }, { code: 'FN-1' }] })
+  for (const val1 of [1.75, 1.6])
+    await send('/fire/report', { items: [{ code: 'WT-1', val1 }, { code: 'FN-1' }] })
   await page.clock.fastForward(8000)
   await page.getByRole('button', { name: /1号消防水池.*1\.6m.*告警/ }).waitFor()
 

@@ -3,4 +3,12 @@ import type { AccessDemoApi, DoorsApi, IntegrationApi, PersonsApi } from './door
 import type { EscalationApi, InvitationsApi, VisitorsApi } from './visitors'
 
 export interface AccessApi
-  extends DoorsApi, PersonsApi, IntegrationApi, AccessDemoApi, AttendanceApi, VisitorsApi, InvitationsApi, EscalationApi {}
+  extends
+    DoorsApi,
+    PersonsApi,
+    IntegrationApi,
+    AccessDemoApi,
+    AttendanceApi,
+    VisitorsApi,
+    InvitationsApi,
+    EscalationApi {}

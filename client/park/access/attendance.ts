@@ -1,6 +1,11 @@
 /** Attendance from the access records: today, the rule, and a month's report. The back end reckons every figure. */
 import { html } from 'lit-html'
-import type { AttendanceDay, AttendanceMonth, AttendanceRule, ClockRow } from '../../../api/park/access/attendance'
+import type {
+  AttendanceDay,
+  AttendanceMonth,
+  AttendanceRule,
+  ClockRow,
+} from '../../../api/park/access/attendance'
 import { dayText } from '../../../api/times'
 import { actions, button } from '../../kit/buttons'
 import type { Colour } from '../../kit/colours'
@@ -18,7 +23,10 @@ export function attendanceTab() {
   return selfLoading(() => apiGet('/park/access/att/list'), dayView)
 }
 
-function dayView({ date, stats: { total, present, late, absent }, cfg, list }: AttendanceDay, reload: Reload) {
+function dayView(
+  { date, stats: { total, present, late, absent }, cfg, list }: AttendanceDay,
+  reload: Reload,
+) {
   const none = cfg.enabled
     ? empty('今日暂无打卡记录', html`<p>员工刷卡/刷脸后自动生成</p>`, '🕗')
     : empty('门禁联动考勤未启用', undefined, '🕗')
@@ -68,7 +76,7 @@ function ruleForm(rule: AttendanceRule, reload: Reload) {
       }),
     )
   return html`<div class="form">
-    <div class="park-fields">${entries.fields('work_in', 'work_out', 'late_min')}</div>
+    <div class="park-beside">${entries.fields('work_in', 'work_out', 'late_min')}</div>
     ${entries.fields('enabled')} ${actions(button('保存规则', accAttSave, 'main'))}
   </div>`
 }
@@ -92,12 +100,10 @@ function accAttMonth() {
 }
 
 function monthView({ workdays, summary, list }: AttendanceMonth) {
-  const count = (value: number, colour: Colour) => html`<b class="park-hue ${value ? colour : 'gray'}">${value}</b>`
+  const count = (value: number, colour: Colour) =>
+    html`<b class="park-hue ${value ? colour : 'gray'}">${value}</b>`
   return [
-    html`<div class="park-fields">
-      ${kpi('当月工作日', workdays)} ${kpi('有打卡人数', summary.persons)} ${kpi('迟到次数', summary.late)}
-      ${kpi('缺卡次数', summary.incomplete)}
-    </div>`,
+    kpis(kpi('当月工作日', workdays), kpi('有打卡人数', summary.persons), kpi('迟到次数', summary.late), kpi('缺卡次数', summary.incomplete)),
     list.length
       ? table(list, [
           ['姓名', ({ person_name }) => person_name],

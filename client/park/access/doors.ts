@@ -13,7 +13,8 @@ import { saved } from '../../shell/saving'
 import { demoMark, dialog, type Reload, tools } from '../parts'
 
 export function doorsTab(doors: Door[], reload: Reload) {
-  const accDemo = () => saved(apiPost('/park/access/demo'), { done: '已生成演示数据', failed: '失败', next: reload })
+  const accDemo = () =>
+    saved(apiPost('/park/access/demo'), { done: '已生成演示数据', failed: '失败', next: reload })
   return [
     tools(
       button('⟳ 从设备同步', () => accSync(reload), 'small'),
@@ -31,7 +32,8 @@ export function doorsTab(doors: Door[], reload: Reload) {
 function doorRow(door: Door, reload: Reload) {
   const { id, name, way, brand, ip, online, today } = door
   const colour = online ? 'green' : 'red'
-  const accOpen = () => saved(apiPost('/park/access/door/open', { id }), { done: '开门指令已下发', failed: '下发失败' })
+  const accOpen = () =>
+    saved(apiPost('/park/access/door/open', { id }), { done: '开门指令已下发', failed: '下发失败' })
   return row({
     icon: html`<span class="park-tint ${colour}">🚪</span>`,
     title: name,
@@ -57,7 +59,10 @@ function accDoorAdd(reload: Reload, door?: Door) {
     name: field.text('门禁点名称', { value: door?.name, required: true, hint: '如 厂区正门' }),
     code: field.text('设备编号', { value: door?.code, hint: 'D1 / 设备序列号' }),
     location: field.text('安装位置', { value: door?.location, hint: '如 厂区南侧' }),
-    brand: field.select('品牌', Object.entries(BRANDS) as [Brand, string][], { value: door?.brand ?? 'generic', required: true }),
+    brand: field.select('品牌', Object.entries(BRANDS) as [Brand, string][], {
+      value: door?.brand ?? 'generic',
+      required: true,
+    }),
     way: field.select('通行方式', WAYS, { value: door?.way ?? '刷卡', required: true }),
     ip: field.text('设备 IP（主动同步/远程开门用）', { value: door?.ip, hint: '192.168.1.64' }),
     port: field.number('端口', { value: door?.port ?? 80, whole: true, min: 0, max: 65535 }),

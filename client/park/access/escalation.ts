@@ -59,12 +59,26 @@ export async function accNotifySet() {
 
 function escalationForm(rule: Partial<Escalation>) {
   const minutes = (label: string, name: keyof typeof USUAL_MINUTES, note?: string) =>
-    field.number(label, { value: rule[name] ?? USUAL_MINUTES[name], hint: String(USUAL_MINUTES[name]), whole: true, min: 0, note })
+    field.number(label, {
+      value: rule[name] ?? USUAL_MINUTES[name],
+      hint: String(USUAL_MINUTES[name]),
+      whole: true,
+      min: 0,
+      note,
+    })
   return form({
     sms_after_min: minutes('短信延时（分钟）', 'sms_after_min'),
     wechat_after_min: minutes('微信延时（分钟）', 'wechat_after_min'),
-    wait_remind_min: minutes('访客等待提醒（分钟）', 'wait_remind_min', '接待人超时未确认，提醒门岗「有访客在门外等待」'),
-    sms_sign: field.text('阿里云短信签名', { value: rule.sms_sign, hint: '如：岚峪信息', note: '需在阿里云短信控制台申请' }),
+    wait_remind_min: minutes(
+      '访客等待提醒（分钟）',
+      'wait_remind_min',
+      '接待人超时未确认，提醒门岗「有访客在门外等待」',
+    ),
+    sms_sign: field.text('阿里云短信签名', {
+      value: rule.sms_sign,
+      hint: '如：岚峪信息',
+      note: '需在阿里云短信控制台申请',
+    }),
     sms_tpl: field.text('短信模板 CODE', {
       value: rule.sms_tpl,
       hint: '如：SMS_123456789',
@@ -80,4 +94,5 @@ function escalationForm(rule: Partial<Escalation>) {
 }
 
 const outcome = ({ ok, msg }: Sent) => coloured(ok, ok ? '发送成功' : msg)
-const coloured = (isGood: boolean, text: string) => html`<span class="park-hue ${isGood ? 'green' : 'red'}">${text}</span>`
+const coloured = (isGood: boolean, text: string) =>
+  html`<span class="park-hue ${isGood ? 'green' : 'red'}">${text}</span>`

@@ -48,7 +48,10 @@ export function vVisitorApprove() {
   state.tab = 'msg'
   return service({
     frame: (content) =>
-      page({ back: ['返回消息', () => doNav('msg')], title: '🚪 待我确认接待', sub: `待确认 ${VIS_PENDING} 条` }, content),
+      page(
+        { back: ['返回消息', () => doNav('msg')], title: '🚪 待我确认接待', sub: `待确认 ${VIS_PENDING} 条` },
+        content,
+      ),
     load: loadVisApprove,
     content: ({ list }, { reload }) =>
       rows(list, (visit) => visitRow(visit, reload), empty('暂无访客接待申请', undefined, '🚪')),
@@ -58,7 +61,11 @@ export function vVisitorApprove() {
 function visitRow(visit: Visit, reload: () => unknown) {
   const { id, name, org, reason, visit_at, phone, plate_no, approve_status } = visit
   const [word, colour] =
-    approve_status === 0 ? (['待确认', 'amber'] as const) : approve_status === 1 ? (['已同意', 'green'] as const) : (['已拒绝', 'red'] as const)
+    approve_status === 0
+      ? (['待确认', 'amber'] as const)
+      : approve_status === 1
+        ? (['已同意', 'green'] as const)
+        : (['已拒绝', 'red'] as const)
   const decided = [visit.approve_by, visit.approve_at, visit.approve_note].filter(Boolean).join(' · ')
   return row({
     title: html`${name} <small class="note">${org}</small>`,

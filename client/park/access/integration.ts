@@ -20,7 +20,10 @@ export function integrationTab() {
 
 function integration(key: string, reload: Reload) {
   const entries = form({
-    push_key: field.text('网关推送密钥（x-gw-key）', { value: key, note: '门禁网关和消防网关共用这个密钥；留空则停止接收上报' }),
+    push_key: field.text('网关推送密钥（x-gw-key）', {
+      value: key,
+      note: '门禁网关和消防网关共用这个密钥；留空则停止接收上报',
+    }),
   })
   const accGenKey = () => entries.set({ push_key: randomId().slice(0, 24) })
   const accSaveInt = ({ push_key }: { push_key: string }) =>

@@ -50,11 +50,14 @@ function accPerAdd(reload: Reload, person?: Person) {
       saved(apiPost('/park/access/person/del', { id }), { done: '已删除', failed: '失败', next })
     return [
       entries.view('保存', (values) =>
-        saved(apiPost('/park/access/person/save', { ...values, id: person?.id, status: values.status ? 1 : 0 }), {
-          done: '已保存',
-          failed: '保存失败',
-          next,
-        }),
+        saved(
+          apiPost('/park/access/person/save', { ...values, id: person?.id, status: values.status ? 1 : 0 }),
+          {
+            done: '已保存',
+            failed: '保存失败',
+            next,
+          },
+        ),
       ),
       person ? button('删除授权', () => accPerDel(person.id), 'danger') : nothing,
     ]

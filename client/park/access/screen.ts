@@ -3,7 +3,7 @@ import { html } from 'lit-html'
 import type { AccessStats, Passage } from '../../../api/park/access/doors'
 import { button } from '../../kit/buttons'
 import { tabs } from '../../kit/choices'
-import { kpi, kpis, tag } from '../../kit/figures'
+import { kpi, tag } from '../../kit/figures'
 import { card, empty, page, type View } from '../../kit/page'
 import { table } from '../../kit/table'
 import { apiGet, apiPost } from '../../shell/rest'
@@ -33,7 +33,10 @@ export function vAccess() {
   state.v = 'access'
   return service({
     frame: (content) =>
-      page({ back: TO_PARK, title: '🚪 门禁通行', sub: '通行记录 · 门禁设备 · 人员授权 · 访客出入' }, content),
+      page(
+        { back: TO_PARK, title: '🚪 门禁通行', sub: '通行记录 · 门禁设备 · 人员授权 · 访客出入' },
+        content,
+      ),
     load: () =>
       together(
         apiGet('/park/access/stats'),
@@ -64,11 +67,12 @@ export function vAccess() {
 }
 
 function figures({ today, doors, online, inFactory, deny }: AccessStats) {
-  return kpis(
+  const cards = [
     kpi('今日通行', today, '人次', `门禁点 ${doors} 个 · 在线 ${online}`),
     kpi('在厂访客', inFactory, '人', '需关注离场', inFactory ? 'wn' : ''),
     kpi('异常拒绝', deny, '次', '无权限 / 黑名单', deny ? 'wn' : ''),
-  )
+  ]
+  return html`<div class="park-beside">${cards}</div>`
 }
 
 function passagesTab(passages: Passage[], reload: Reload) {
@@ -78,7 +82,7 @@ function passagesTab(passages: Passage[], reload: Reload) {
       '',
       passages.length
         ? table(passages, [
-            ['时间', ({ at }) => shortTime(at)],
+            ['时间', ({ at }) => html`<span class="park-time">${shortTime(at)}</span>`],
             ['人员', who],
             ['门禁点', ({ door_name }) => door_name],
             ['方向', ({ direction }) => tag(direction === 'out' ? '出' : '进', 'blue')],

@@ -13,18 +13,26 @@ import { here } from '../../shell/routing'
 import { dialog, type Reload } from '../parts'
 
 export function accVisVerify(reload: Reload) {
-  const entries = form({ qr: field.text('通行码', { required: '请输入通行码', hint: '输入访客通行码，如 K7M2XQ9A' }) })
+  const entries = form({
+    qr: field.text('通行码', { required: '请输入通行码', hint: '输入访客通行码，如 K7M2XQ9A' }),
+  })
   let verdict: View = nothing
-  const box = dialog('🔍 核验通行码', () => [html`<div class="park-code">${entries.view('核验放行', verify)}</div>`, verdict])
+  const box = dialog('🔍 核验通行码', () => [
+    html`<div class="park-code">${entries.view('核验放行', verify)}</div>`,
+    verdict,
+  ])
 
   async function verify(code: { qr: string }) {
     // The last visitor's green box must not stand beside this one's code.
     verdict = nothing
     box.redraw()
-    const reply = await settled(apiPost('/park/access/visitor/verify', code))
+    const reply = await here(apiPost('/park/access/visitor/verify', code))
     if (reply.ok) {
       const { name, org, host } = reply.data.visitor
-      verdict = callout(`✅ ${reply.data.msg}\n姓名：${name}\n单位：${org || '—'}\n被访：${host || '—'}`, 'green')
+      verdict = callout(
+        `✅ ${reply.data.msg}\n姓名：${name}\n单位：${org || '—'}\n被访：${host || '—'}`,
+        'green',
+      )
       void reload()
     } else verdict = callout(`❌ ${reply.msg || '核验失败'}`, 'red')
     box.redraw()
@@ -69,6 +77,7 @@ export async function loadHosts(visit?: Visitor) {
   if (!reply.ok) return void toast(reply.msg || '加载失败', false)
   const members = reply.data.filter(({ id, status }) => status === 1 || id === visit?.host_id)
   const choices = members.map(({ id, name, dept }) => [id, dept ? `${name} · ${dept}` : name] as const)
-  if (visit?.host_id && !members.some(({ id }) => id === visit.host_id)) choices.push([visit.host_id, visit.host])
+  if (visit?.host_id && !members.some(({ id }) => id === visit.host_id))
+    choices.push([visit.host_id, visit.host])
   return { choices, nameOf: (id: number) => members.find((member) => member.id === id)?.name ?? '' }
 }

@@ -50,7 +50,9 @@ function visitorRow(visitor: Visitor, reload: Reload) {
     ],
     buttons: [
       notice,
-      approve_status === 1 && status === '预约' ? button('✓ 放行', () => act('in', '已确认到访'), 'small main') : nothing,
+      approve_status === 1 && status === '预约'
+        ? button('✓ 放行', () => act('in', '已确认到访'), 'small main')
+        : nothing,
       status === '在厂' ? button('登记离场', () => act('out', '已登记离场'), 'small') : nothing,
       button('编辑', () => accVisAdd(reload, visitor), 'small'),
       button('删除', async () => (await ask('确认删除该访客记录？')) && act('del', '已删除'), 'small danger'),
@@ -72,11 +74,18 @@ async function accVisAdd(reload: Reload, visitor?: Visitor) {
   })
   dialog(visitor ? '✎ 编辑访客' : '＋ 访客登记', (box) =>
     entries.view(visitor ? '保存' : '登记并生成通行码', (values) =>
-      saved(apiPost('/park/access/visitor/save', { ...values, id: visitor?.id, host: hosts.nameOf(values.host_id) }), {
-        done: ({ qr }) => (qr ? `已登记，通行码 ${qr}` : '已保存'),
-        failed: '保存失败',
-        next: () => (box.close(), reload()),
-      }),
+      saved(
+        apiPost('/park/access/visitor/save', {
+          ...values,
+          id: visitor?.id,
+          host: hosts.nameOf(values.host_id),
+        }),
+        {
+          done: ({ qr }) => (qr ? `已登记，通行码 ${qr}` : '已保存'),
+          failed: '保存失败',
+          next: () => (box.close(), reload()),
+        },
+      ),
     ),
   )
 }

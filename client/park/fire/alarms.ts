@@ -13,7 +13,8 @@ const STATUSES = ['待确认', '已确认', '已处置', '误报']
 export function alarmsTab() {
   return selfLoading(
     () => apiGet('/park/fire/alarms'),
-    (alarms, reload) => rows(alarms, (alarm) => alarmRow(alarm, reload), empty('暂无告警记录', undefined, '🔕')),
+    (alarms, reload) =>
+      rows(alarms, (alarm) => alarmRow(alarm, reload), empty('暂无告警记录', undefined, '🔕')),
   )
 }
 
@@ -21,7 +22,11 @@ function alarmRow(alarm: FireAlarm, reload: Reload) {
   const { id, level, status, title, detail, created_at, handler } = alarm
   const isOpen = status < 2
   const fireHandle = (action: Handling['action']) => () =>
-    saved(apiPost('/park/fire/alarm/handle', { id, action }), { done: '已处理', failed: '失败', next: reload })
+    saved(apiPost('/park/fire/alarm/handle', { id, action }), {
+      done: '已处理',
+      failed: '失败',
+      next: reload,
+    })
   return row({
     title,
     mark: [tag(STATUSES[status], isOpen ? 'amber' : 'green'), demoMark(alarm)],

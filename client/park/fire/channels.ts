@@ -21,9 +21,15 @@ export async function fireNotifySet() {
   const robot = reply.data.find(({ channel }) => channel !== 'app')
   const entries = form({
     inApp: field.toggle('📱 站内通知', { value: app?.enabled === 1, note: '推送给管理员/安全员' }),
-    targets: field.text('接收人', { value: app?.targets, hint: '指定接收人（留空=全部管理员，多个用逗号隔开）' }),
+    targets: field.text('接收人', {
+      value: app?.targets,
+      hint: '指定接收人（留空=全部管理员，多个用逗号隔开）',
+    }),
     byRobot: field.toggle('🤖 机器人推送', { value: robot?.enabled === 1 }),
-    channel: field.select('渠道', ROBOTS, { value: robot?.channel === 'wecom' ? 'wecom' : 'dingtalk', required: true }),
+    channel: field.select('渠道', ROBOTS, {
+      value: robot?.channel === 'wecom' ? 'wecom' : 'dingtalk',
+      required: true,
+    }),
     webhook_url: field.text('Webhook 地址', {
       value: robot?.webhook_url,
       hint: 'https://oapi.dingtalk.com/robot/send?access_token=xxx',

@@ -24,7 +24,11 @@ export function controlTab(devices: FireDevice[], reload: Reload) {
     rows(
       switchable,
       (device) => controlRow(device, reload),
-      empty('暂无可控设备', html`<p>添加消防泵 / 排烟风机 / 防火卷帘 / 广播 / 声光报警器后可远程控制</p>`, '🎛'),
+      empty(
+        '暂无可控设备',
+        html`<p>添加消防泵 / 排烟风机 / 防火卷帘 / 广播 / 声光报警器后可远程控制</p>`,
+        '🎛',
+      ),
     ),
     switchable.length
       ? html`<p class="note park-centre">指令通过网关下发：网关轮询 /api/park/fire/cmd/pull 拉取并回执</p>`

@@ -1,7 +1,15 @@
 /** The overview of fire devices, one device's details, and the form for a new one. */
 import { html } from 'lit-html'
 import type { FireDevice } from '../../../api/park/fire'
-import { FIRE_TYPES, fireStatusOf, type FireType, fireValText, PROTOCOLS, runningText, TYPE_NAMES } from '../../../api/park/fire/labels'
+import {
+  FIRE_TYPES,
+  fireStatusOf,
+  type FireType,
+  fireValText,
+  PROTOCOLS,
+  runningText,
+  TYPE_NAMES,
+} from '../../../api/park/fire/labels'
 import { button } from '../../kit/buttons'
 import { sheet } from '../../kit/dialogs'
 import { field, form } from '../../kit/form'
@@ -11,11 +19,15 @@ import { saved } from '../../shell/saving'
 import { demoMark, dialog, type Reload, tools } from '../parts'
 
 export function devicesTab(devices: FireDevice[], reload: Reload) {
-  const fireDemo = () => saved(apiPost('/park/fire/demo'), { done: '已生成/更新演示数据', failed: '失败', next: reload })
+  const fireDemo = () =>
+    saved(apiPost('/park/fire/demo'), { done: '已生成/更新演示数据', failed: '失败', next: reload })
   const first = html`<p>支持烟感 / 温感 / 燃气 / 消火栓 / 水池 / 泵 / 风机 / 卷帘 / 广播</p>
     ${button('🧪 一键生成演示设备', fireDemo, 'small', '生成中…')}`
   return [
-    tools(button('🧪 模拟数据', fireDemo, 'small', '生成中…'), button('＋ 添加设备', () => fireAdd(reload), 'small main')),
+    tools(
+      button('🧪 模拟数据', fireDemo, 'small', '生成中…'),
+      button('＋ 添加设备', () => fireAdd(reload), 'small main'),
+    ),
     devices.length
       ? html`<div class="park-cards">${devices.map(deviceCard)}</div>
           <p class="note park-centre">数据每 8 秒刷新 · 网关上报后实时更新</p>`
@@ -27,7 +39,7 @@ function deviceCard(device: FireDevice) {
   const { name, type, location, battery } = device
   const { text, colour } = fireStatusOf(device)
   const weak = battery !== null && battery < 30 ? ` · 电量${battery}%` : ''
-  return html`<button class="kpi park-card device ${colour}" @click=${() => fireDevDetail(device)}>
+  return html`<button class="kpi park-card park-device ${colour}" @click=${() => fireDevDetail(device)}>
     <label>${name}</label>
     <strong class="park-hue">${fireValText(device)}</strong>
     <p>${TYPE_NAMES[type]} · ${location || '未设位置'}</p>
@@ -72,7 +84,11 @@ function fireAdd(reload: Reload) {
   })
   dialog('＋ 添加消防设备', (box) =>
     entries.view('保存', (values) =>
-      saved(apiPost('/park/fire/save', values), { done: '已保存', failed: '保存失败', next: () => (box.close(), reload()) }),
+      saved(apiPost('/park/fire/save', values), {
+        done: '已保存',
+        failed: '保存失败',
+        next: () => (box.close(), reload()),
+      }),
     ),
   )
 }

@@ -19,8 +19,15 @@ export function rulesTab() {
   return selfLoading(
     () => apiGet('/park/fire/rules'),
     ({ list }, reload) => [
-      tools(button('🔔 告警通知', fireNotifySet, 'small'), button('＋ 新增规则', () => fireRuleAdd(reload), 'small main')),
-      rows(list, (rule) => ruleRow(rule, reload), empty('还没有预警规则', html`<p>没有规则时，设备上报不会产生告警</p>`, '📏')),
+      tools(
+        button('🔔 告警通知', fireNotifySet, 'small'),
+        button('＋ 新增规则', () => fireRuleAdd(reload), 'small main'),
+      ),
+      rows(
+        list,
+        (rule) => ruleRow(rule, reload),
+        empty('还没有预警规则', html`<p>没有规则时，设备上报不会产生告警</p>`, '📏'),
+      ),
     ],
   )
 }
@@ -34,7 +41,10 @@ function ruleRow({ id, name, dev_type, op, threshold, level, enabled }: FireRule
     mark: enabled ? tag('启用', 'green') : tag('停用'),
     text: html`${TYPE_NAMES[dev_type]} · 当前值 ${OPS[op]} ${threshold} ·
       <span class="park-hue ${level === 'critical' ? 'red' : 'amber'}">${LEVELS[level]}</span>`,
-    buttons: [button('编辑', () => editRule(id, reload), 'small'), button('删除', fireRuleDel, 'small danger')],
+    buttons: [
+      button('编辑', () => editRule(id, reload), 'small'),
+      button('删除', fireRuleDel, 'small danger'),
+    ],
   })
 }
 
@@ -51,7 +61,10 @@ async function editRule(id: number, reload: Reload) {
 function fireRuleAdd(reload: Reload, rule?: FireRule) {
   const types = RULE_TYPES.map((key) => [key, TYPE_NAMES[key]] as const)
   const levels = Object.entries(LEVELS) as [FireRule['level'], string][]
-  const ops = [['gt', '大于'], ['lt', '小于']] as const
+  const ops = [
+    ['gt', '大于'],
+    ['lt', '小于'],
+  ] as const
   const entries = form({
     name: field.text('规则名称', { value: rule?.name, required: true, hint: '如 烟感浓度超限' }),
     dev_type: field.select('设备类型', types, { value: rule?.dev_type ?? 'smoke', required: true }),
@@ -62,11 +75,14 @@ function fireRuleAdd(reload: Reload, rule?: FireRule) {
   })
   dialog(rule ? '✎ 编辑规则' : '＋ 预警规则', (box) =>
     entries.view('保存', ({ threshold = 0, enabled, ...values }) =>
-      saved(apiPost('/park/fire/rule/save', { ...values, id: rule?.id, threshold, enabled: enabled ? 1 : 0 }), {
-        done: '已保存',
-        failed: '保存失败',
-        next: () => (box.close(), reload()),
-      }),
+      saved(
+        apiPost('/park/fire/rule/save', { ...values, id: rule?.id, threshold, enabled: enabled ? 1 : 0 }),
+        {
+          done: '已保存',
+          failed: '保存失败',
+          next: () => (box.close(), reload()),
+        },
+      ),
     ),
   )
 }

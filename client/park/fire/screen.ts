@@ -50,7 +50,10 @@ export function vParkFire() {
 
   return service({
     frame: (content) =>
-      page({ back: TO_PARK, title: '🔥 消防管理', sub: '设备台账 · 实时监测 · 预警联动 · 远程控制' }, content),
+      page(
+        { back: TO_PARK, title: '🔥 消防管理', sub: '设备台账 · 实时监测 · 预警联动 · 远程控制' },
+        content,
+      ),
     load() {
       stop()
       refreshed = undefined
@@ -67,8 +70,10 @@ export function vParkFire() {
       if (fireTab === 'dev' || fireTab === 'ctrl') refreshLater(redraw)
       return [
         figures(loaded),
-        demoNotice(devices.some(({ demo }) => demo), '标有「演示」的设备是模拟的，它们的告警不会通知任何人。', () =>
-          saved(apiPost('/park/fire/demo/clear'), { done: '已清除', next: reload }),
+        demoNotice(
+          devices.some(({ demo }) => demo),
+          '标有「演示」的设备是模拟的，它们的告警不会通知任何人。',
+          () => saved(apiPost('/park/fire/demo/clear'), { done: '已清除', next: reload }),
         ),
         tabs(TABS, fireTab, (tab) => ((fireTab = tab), reload())),
         views[fireTab](),

@@ -1,7 +1,12 @@
 /** Attendance, worked out from the passages each time it is asked for. A changed rule holds for past days too. */
 import { DEMO_COMPANY } from '../../../api/demo'
 import { round, sum } from '../../../api/money'
-import { type AttendanceApi, AttendanceRule, type ClockRow, type MonthRow } from '../../../api/park/access/attendance'
+import {
+  type AttendanceApi,
+  AttendanceRule,
+  type ClockRow,
+  type MonthRow,
+} from '../../../api/park/access/attendance'
 import { DAY, dayText, instantOf } from '../../../api/times'
 import type { Sql } from '../../base/database'
 import { type Endpoints, refuse } from '../../base/endpoints'
@@ -102,16 +107,28 @@ async function attendees(sql: Sql, company: number, from: string, before: string
 function clockRow({ person_name, dept, days: [today] }: Attendee, rule: AttendanceRule): ClockRow {
   const late_min = today ? minutesLate(today, rule) : 0
   const status = !today?.first_in ? '缺卡' : late_min ? '迟到' : '正常'
-  return { person_name, dept, first_in: today?.first_in ?? '', last_out: today?.last_out ?? '', status, late_min }
+  return {
+    person_name,
+    dept,
+    first_in: today?.first_in ?? '',
+    last_out: today?.last_out ?? '',
+    status,
+    late_min,
+  }
 }
 
 /** Today isn't over, so it is neither an absence nor a missing clock-out yet. */
-function monthRow({ person_name, dept, since, days }: Attendee, rule: AttendanceRule, workdays: string[]): MonthRow {
+function monthRow(
+  { person_name, dept, since, days }: Attendee,
+  rule: AttendanceRule,
+  workdays: string[],
+): MonthRow {
   const today = dayText()
   const attended = new Set(days.map(({ day }) => day))
   const whole = days.filter(({ first_in, last_out }) => first_in && last_out)
   const hours = sum(whole, (day) => (instantOf(day.last_out!) - instantOf(day.first_in!)) / 3_600_000)
-  const times = (side: 'first_in' | 'last_out') => days.flatMap((day) => day[side]?.slice(11, 16) ?? []).sort()
+  const times = (side: 'first_in' | 'last_out') =>
+    days.flatMap((day) => day[side]?.slice(11, 16) ?? []).sort()
   return {
     person_name,
     dept,

@@ -96,13 +96,21 @@ async function clear(sql: Sql, company: number) {
 
 /** The passages of today and of so many days before it. A day always gets the same ones, and each is stored once. */
 async function addPassages(sql: Sql, company: number, now: number, pastDays: number) {
-  const doors = await sql<DoorAt>`select * from access_doors where company = ${company} and demo = 1 order by id`
-  const people = await sql<Person>`select * from access_persons where company = ${company} and demo = 1 order by id`
+  const doors =
+    await sql<DoorAt>`select * from access_doors where company = ${company} and demo = 1 order by id`
+  const people =
+    await sql<Person>`select * from access_persons where company = ${company} and demo = 1 order by id`
   for (let ago = pastDays; ago >= 0 && doors.length; ago--) {
     const midnight = instantOf(dayText(-ago, now))
     const pass = async (at: number, card_no: string, minute: number, direction: Told['direction']) => {
       const time = midnight + minute * MINUTE + at * 7000
-      const told = { event: `${card_no} ${time}`, at: timeText(time), card_no, direction, result: 'pass' } as const
+      const told = {
+        event: `${card_no} ${time}`,
+        at: timeText(time),
+        card_no,
+        direction,
+        result: 'pass',
+      } as const
       if (time <= now) await recordPassage(sql, doors[at % doors.length]!, told)
     }
     for (const [at, { card_no }] of people.entries()) {

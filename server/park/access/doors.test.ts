@@ -6,9 +6,20 @@ import { sharePark, standIn } from '../../testing/park'
 const { app, admin, elsewhere, gateway, database } = await sharePark()
 afterEach(() => void vi.useRealTimers())
 
-const DOOR = { name: '正门', code: '', location: '', brand: 'generic', way: '刷卡', ip: '', port: 80, username: '', password: '' }
+const DOOR = {
+  name: '正门',
+  code: '',
+  location: '',
+  brand: 'generic',
+  way: '刷卡',
+  ip: '',
+  port: 80,
+  username: '',
+  password: '',
+}
 const PERSON = { dept: '生产部', job_no: '', card_no: '', phone: '', person_type: '员工', status: 1 }
-const doorOf = async (name: string) => (await admin.must('GET /park/access/doors')).find((door) => door.name === name)!
+const doorOf = async (name: string) =>
+  (await admin.must('GET /park/access/doors')).find((door) => door.name === name)!
 const addPerson = (person: object) => admin.call('POST /park/access/person/save', { ...PERSON, ...person })
 const newest = (limit: number) => admin.must(`GET /park/access/logs?limit=${limit}`)
 
@@ -22,7 +33,8 @@ const { port } = await standIn(({ method, url, headers }, body, response) => {
     response.writeHead(401, { 'www-authenticate': 'Digest qop="auth", realm="door", nonce="n0nce"' })
     return ''
   }
-  if (method === 'PUT') return `<ResponseStatus><statusCode>${controller.obeys ? 1 : 4}</statusCode></ResponseStatus>`
+  if (method === 'PUT')
+    return `<ResponseStatus><statusCode>${controller.obeys ? 1 : 4}</statusCode></ResponseStatus>`
   const at = JSON.parse(body).AcsEventCond.searchResultPosition
   const responseStatusStrg = at + 1 < controller.events.length ? 'MORE' : 'OK'
   return JSON.stringify({ AcsEvent: { responseStatusStrg, InfoList: controller.events.slice(at, at + 1) } })
@@ -31,30 +43,57 @@ const { port } = await standIn(({ method, url, headers }, body, response) => {
 test('demonstration data is marked, stays out of attendance, and can be cleared', async () => {
   await admin.must('POST /park/access/demo')
   await admin.must('POST /park/access/demo')
-  expect(await admin.must('GET /park/access/stats')).toMatchObject({ doors: 3, online: 3, inFactory: 1, demo: 1 })
-  const lastMonth = `GET /park/access/att/month?month=${dayText(-1).slice(0, 7)}` as 'GET /park/access/att/month'
-  expect([(await admin.must(lastMonth)).list, (await elsewhere.must(lastMonth)).summary.persons > 5]).toEqual([[], true])
+  expect(await admin.must('GET /park/access/stats')).toMatchObject({
+    doors: 3,
+    online: 3,
+    inFactory: 1,
+    demo: 1,
+  })
+  const lastMonth =
+    `GET /park/access/att/month?month=${dayText(-1).slice(0, 7)}` as 'GET /park/access/att/month'
+  expect([(await admin.must(lastMonth)).list, (await elsewhere.must(lastMonth)).summary.persons > 5]).toEqual(
+    [[], true],
+  )
   await admin.must('POST /park/access/door/open', { id: (await doorOf('厂区正门')).id })
   expect(await newest(1)).toMatchObject([{ person_name: '岚峪', dept: '远程开门', demo: 1 }])
   expect((await gateway('/access/report', { items: [{ door_code: 'D1' }] })).data.accepted).toBe(0)
   await admin.must('POST /park/access/demo/clear')
-  expect([await admin.must('GET /park/access/stats'), await newest(1)]).toMatchObject([{ doors: 0, inFactory: 0 }, []])
+  expect([await admin.must('GET /park/access/stats'), await newest(1)]).toMatchObject([
+    { doors: 0, inFactory: 0 },
+    [],
+  ])
 })
 
 test('a gateway reports passages: unknown and disabled cards are refused, and one told twice counts once', async () => {
   await admin.must('POST /park/access/door/save', { ...DOOR, code: 'D1' })
-  expect(await admin.call('POST /park/access/door/save', { ...DOOR, name: '后门', code: 'D1' })).toMatchObject({ ok: false })
+  expect(
+    await admin.call('POST /park/access/door/save', { ...DOOR, name: '后门', code: 'D1' }),
+  ).toMatchObject({ ok: false })
   await addPerson({ name: '旧主', card_no: 'C1', status: 0 })
   await addPerson({ name: '王强', card_no: 'C1', job_no: '101' })
   await addPerson({ name: '停用', card_no: 'C2', status: 0 })
   await addPerson({ name: '无卡', person_type: '访客' })
-  expect(await addPerson({ name: '冒用', card_no: 'C1' })).toMatchObject({ msg: expect.stringContaining('王强') })
+  expect(await addPerson({ name: '冒用', card_no: 'C1' })).toMatchObject({
+    msg: expect.stringContaining('王强'),
+  })
   expect((await doorOf('正门')).online).toBe(0)
 
-  const items = ['C1', 'C1', 'C2', 'C3', ''].map((card_no) => ({ door_code: 'D1', card_no, event_id: `e${card_no}`, result: 'pass' }))
-  const { data } = await gateway('/access/report', { items: [...items, { door_code: 'D9' }, { door_code: 'D1', at: '2099-01-01' }] })
+  const items = ['C1', 'C1', 'C2', 'C3', ''].map((card_no) => ({
+    door_code: 'D1',
+    card_no,
+    event_id: `e${card_no}`,
+    result: 'pass',
+  }))
+  const { data } = await gateway('/access/report', {
+    items: [...items, { door_code: 'D9' }, { door_code: 'D1', at: '2099-01-01' }],
+  })
   expect(data.skipped).toMatchObject([{ index: 5 }, { index: 6 }])
-  expect((await newest(9)).map(({ person_name, result }) => `${person_name} ${result}`)).toEqual([' deny', ' deny', '停用 deny', '王强 pass'])
+  expect((await newest(9)).map(({ person_name, result }) => `${person_name} ${result}`)).toEqual([
+    ' deny',
+    ' deny',
+    '停用 deny',
+    '王强 pass',
+  ])
   expect(await admin.must('GET /park/access/stats')).toMatchObject({ doors: 1, online: 1, today: 1, deny: 3 })
 
   vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 11 * 60_000 })
@@ -71,7 +110,9 @@ test('a time clock is known by a serial number that only one company can have', 
   const push = (serial: string) =>
     app.inject({ method: 'POST', url: `/iclock/cdata?SN=${serial}&table=ATTLOG&Stamp=9`, payload: lines })
   for (const serial of ['', 'D1', 'D2']) expect((await push(serial)).statusCode).toBe(401)
-  expect((await app.inject(`/iclock/cdata?SN=${clock.code}&options=all`)).body).toMatch(/^GET OPTION FROM: CKJ/)
+  expect((await app.inject(`/iclock/cdata?SN=${clock.code}&options=all`)).body).toMatch(
+    /^GET OPTION FROM: CKJ/,
+  )
   expect([(await push(clock.code)).body, (await push(clock.code)).body]).toEqual(['OK: 3', 'OK: 3'])
   expect((await newest(99)).filter(({ door_name }) => door_name === '考勤机')).toMatchObject([
     { person_name: '王强', direction: 'out', result: 'pass' },
@@ -92,12 +133,16 @@ test('a door is said to be open only when its controller has answered so', async
 
   await admin.must('POST /park/access/door/save', { ...door, id, password: 'pass-9' })
   await admin.must('POST /park/access/door/save', { ...door, id, location: '东侧' })
-  expect(await admin.call('POST /park/access/door/save', { ...door, id, port: 81 })).toMatchObject({ msg: '设备地址已更改，请重新填写密码' })
+  expect(await admin.call('POST /park/access/door/save', { ...door, id, port: 81 })).toMatchObject({
+    msg: '设备地址已更改，请重新填写密码',
+  })
   controller.obeys = false
   expect([await open(), (await doorOf('东门')).today]).toEqual(['东门：设备没有确认开门', 0])
   controller.obeys = true
   expect([await open(), await doorOf('东门')]).toMatchObject([undefined, { today: 1, online: 1 }])
-  expect(JSON.stringify([await doorOf('东门'), await database.sql`select * from access_doors`])).not.toContain('pass-9')
+  expect(
+    JSON.stringify([await doorOf('东门'), await database.sql`select * from access_doors`]),
+  ).not.toContain('pass-9')
 })
 
 test('synchronising fetches every page once, and names the doors that gave nothing', async () => {
@@ -107,7 +152,13 @@ test('synchronising fetches every page once, and names the doors that gave nothi
     { minor: 21, time, serialNo: 2 },
     { minor: 9, time, serialNo: 3, cardNo: 'X', cardReaderNo: 2 },
   ]
-  await admin.must('POST /park/access/door/save', { ...DOOR, name: '西门', brand: 'dahua', ip: '127.0.0.1', port })
+  await admin.must('POST /park/access/door/save', {
+    ...DOOR,
+    name: '西门',
+    brand: 'dahua',
+    ip: '127.0.0.1',
+    port,
+  })
   const sync = () => admin.must('POST /park/access/sync', { provider: 'hikvision' })
   expect(await sync()).toEqual({ total: 2, failed: [expect.stringMatching(/^西门：设备在线，但/)] })
   expect([(await sync()).total, (await doorOf('西门')).online]).toEqual([0, 1])
@@ -122,18 +173,31 @@ test('attendance follows from the first entry and the last exit of each day', as
   await database.change(({ sql }) => sql`delete from access_persons`)
   // The 2nd of March 2026 is a Monday.
   setClock('2026-03-02 07:00')
-  for (const [name, card_no, person_type] of [['甲', 'A', '员工'], ['乙', 'B', '外包'], ['丙', 'C', '员工'], ['客', 'V', '访客']])
+  for (const [name, card_no, person_type] of [
+    ['甲', 'A', '员工'],
+    ['乙', 'B', '外包'],
+    ['丙', 'C', '员工'],
+    ['客', 'V', '访客'],
+  ])
     await addPerson({ name, card_no, person_type })
   const rule = { work_in: '8：30', work_out: '17:30', late_min: 10, enabled: 1 }
-  expect(await admin.call('POST /park/access/att/save', { ...rule, work_in: '25:00' })).toMatchObject({ ok: false })
+  expect(await admin.call('POST /park/access/att/save', { ...rule, work_in: '25:00' })).toMatchObject({
+    ok: false,
+  })
   await admin.must('POST /park/access/att/save', rule)
 
   setClock('2026-03-05 12:00')
   const passes = [
-    'A 02 08:40:59 in', 'A 02 12:00:00 out', 'A 02 13:00:00 in', 'A 02 17:40:59 out',
+    'A 02 08:40:59 in',
+    'A 02 12:00:00 out',
+    'A 02 13:00:00 in',
+    'A 02 17:40:59 out',
     'A 03 09:00:00 in',
-    'A 05 00:30:00 out', 'A 05 08:42:00 in',
-    'B 04 18:00:00 out', 'B 05 07:50:00 in', 'V 05 09:00:00 in',
+    'A 05 00:30:00 out',
+    'A 05 08:42:00 in',
+    'B 04 18:00:00 out',
+    'B 05 07:50:00 in',
+    'V 05 09:00:00 in',
   ]
   const items = passes.map((pass) => {
     const [card_no, day, time, direction] = pass.split(' ')

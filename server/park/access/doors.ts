@@ -1,5 +1,12 @@
 /** Doors and their controllers: the list, the day's figures, remote opening, and fetching a controller's records. */
-import { type AccessStats, type Door, DoorEdit, type DoorsApi, type Passage, Sync } from '../../../api/park/access/doors'
+import {
+  type AccessStats,
+  type Door,
+  DoorEdit,
+  type DoorsApi,
+  type Passage,
+  Sync,
+} from '../../../api/park/access/doors'
 import { accBrandName } from '../../../api/park/access/labels'
 import { ById } from '../../../api/park/fields'
 import { dayText, timeText } from '../../../api/times'
@@ -8,7 +15,12 @@ import { type Endpoints, Refusal, refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
 import { decipher, encipher } from '../../base/secrets'
 import { checkedName } from '../../org/people'
-import { type Controller, hikvisionPassages, openHikvisionDoor, reachController } from '../../outside/door-controllers'
+import {
+  type Controller,
+  hikvisionPassages,
+  openHikvisionDoor,
+  reachController,
+} from '../../outside/door-controllers'
 import { RUNS_PARK, SEES_PARK } from '../rights'
 import { type DoorAt, doorHeard, recordPassage, storePassage } from './passages'
 

@@ -3,7 +3,12 @@
  * doesn't decide in time, the gate is reminded that somebody waits.
  */
 import { USUAL_MINUTES } from '../../../api/park/access/labels'
-import { type Escalation, type EscalationApi, EscalationEdit, type Sent } from '../../../api/park/access/visitors'
+import {
+  type Escalation,
+  type EscalationApi,
+  EscalationEdit,
+  type Sent,
+} from '../../../api/park/access/visitors'
 import { DAY } from '../../../api/times'
 import { countAttempt } from '../../base/attempts'
 import type { Change, Sql } from '../../base/database'
@@ -101,19 +106,36 @@ async function escalate({ sql, after }: Change, visit: Waiting, now: number) {
   if (!visit.is_read && escalated < 2 && now >= visit.told_at + delay * MINUTE) {
     await sql`update visitors set escalated = escalated + 1 where company = ${company} and id = ${id}`
     after(async () => {
-      const sent = await outcomeOf(escalated ? tellGroup(visit, host, text) : textHost(visit, visit.host_phone, host, text))
+      const sent = await outcomeOf(
+        escalated ? tellGroup(visit, host, text) : textHost(visit, visit.host_phone, host, text),
+      )
       if (!sent.ok) console.warn(`企业 ${company} 的访客通知没有发出：${sent.msg}`)
     })
   }
   if (!visit.gate_reminded && now >= visit.due_at + visit.wait_remind_min * MINUTE) {
     await sql`update visitors set gate_reminded = 1 where company = ${company} and id = ${id}`
-    await tellGate(sql, visit, '⏳ 有访客在门外等待', `${visitText(visit)}\n${host}还没有确认接待，请电话联系`)
+    await tellGate(
+      sql,
+      visit,
+      '⏳ 有访客在门外等待',
+      `${visitText(visit)}\n${host}还没有确认接待，请电话联系`,
+    )
   }
 }
 
-async function textHost(rule: Partial<Escalation>, phone: string | null | undefined, name: string, content: string) {
+async function textHost(
+  rule: Partial<Escalation>,
+  phone: string | null | undefined,
+  name: string,
+  content: string,
+) {
   const own = { sign: rule.sms_sign || undefined, template: rule.sms_tpl || undefined }
-  await sendSms(phone || refuse('账号没有绑定手机号'), `【${own.sign ?? '岚峪'}】${name}，${content}。`, { name, content }, own)
+  await sendSms(
+    phone || refuse('账号没有绑定手机号'),
+    `【${own.sign ?? '岚峪'}】${name}，${content}。`,
+    { name, content },
+    own,
+  )
 }
 
 async function tellGroup({ wecom_webhook = '' }: Partial<Escalation>, name: string, content: string) {

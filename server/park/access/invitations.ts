@@ -8,7 +8,15 @@ import type { Database, Sql } from '../../base/database'
 import { type Endpoints, Refusal, refuse } from '../../base/endpoints'
 import { pruning } from '../../base/jobs'
 import { RUNS_PARK, SEES_PARK } from '../rights'
-import { ENTRIES, type Entries, formPage, type Invited, messagePage, PAGE_POLICY, passPage } from './public-pages'
+import {
+  ENTRIES,
+  type Entries,
+  formPage,
+  type Invited,
+  messagePage,
+  PAGE_POLICY,
+  passPage,
+} from './public-pages'
 import { addVisit, hostOf, type StoredVisit, tellHost } from './visits'
 
 export const invitationsTables = [
@@ -36,7 +44,9 @@ export const invitations: Endpoints<InvitationsApi> = {
   },
 }
 
-export const expiredVisitorInvitations = pruning((sql, now) => sql`delete from visitor_invitations where expires_at < ${now}`)
+export const expiredVisitorInvitations = pruning(
+  (sql, now) => sql`delete from visitor_invitations where expires_at < ${now}`,
+)
 
 export function serveVisitorPages(app: FastifyInstance, { sql, change }: Database) {
   const send = (reply: FastifyReply, page: string) =>
@@ -54,7 +64,10 @@ export function serveVisitorPages(app: FastifyInstance, { sql, change }: Databas
 
     pages.get<{ Params: { token: string } }>('/visit/:token', async ({ params }, reply) => {
       const invited = await invitationOf(sql, params.token)
-      return send(reply, formPage(invited, newToken(), { visit_at: timeText().slice(0, 16).replace(' ', 'T') }))
+      return send(
+        reply,
+        formPage(invited, newToken(), { visit_at: timeText().slice(0, 16).replace(' ', 'T') }),
+      )
     })
 
     pages.post<{ Params: { token: string }; Body?: URLSearchParams }>(
@@ -63,7 +76,9 @@ export function serveVisitorPages(app: FastifyInstance, { sql, change }: Databas
       async ({ params: { token }, body }, reply) => {
         // The form brings the secret of its own visit, so a form that is sent twice registers once.
         const receipt = /^[\w-]{43}$/.exec(body?.get('receipt') ?? '')?.[0] ?? newToken()
-        const entries = Object.fromEntries(ENTRIES.map(({ name }) => [name, body?.get(name)?.trim() ?? ''])) as Entries
+        const entries = Object.fromEntries(
+          ENTRIES.map(({ name }) => [name, body?.get(name)?.trim() ?? '']),
+        ) as Entries
         const again = await change(({ sql }) => register(sql, token, receipt, entries))
         return again ? send(reply.code(400), again) : reply.redirect(`/visit/pass/${receipt}`, 303)
       },
@@ -87,7 +102,14 @@ async function register(sql: Sql, token: string, receipt: string, entries: Entri
   if (problem) return formPage(invited, receipt, entries, problem)
   const { company, host, host_id } = invited
   const visit_at = entries.visit_at.replace('T', ' ').slice(0, 16) || undefined
-  const visit = await addVisit(sql, company, { ...entries, idcard: '', visit_at, host, host_id, receipt: hashOf(receipt) })
+  const visit = await addVisit(sql, company, {
+    ...entries,
+    idcard: '',
+    visit_at,
+    host,
+    host_id,
+    receipt: hashOf(receipt),
+  })
   await sql`update visitor_invitations set used = used + 1 where token = ${hashOf(token)}`
   await tellHost(sql, visit)
   return undefined
@@ -99,7 +121,8 @@ function problemOf(entries: Entries) {
     const fault = (name === 'name' || entries[name]) && nameFault(entries[name], label)
     if (fault) return fault
   }
-  if (entries.visit_at && !(instantOf(entries.visit_at) >= instantOf(dayText()))) return '来访时间请选择今天或以后'
+  if (entries.visit_at && !(instantOf(entries.visit_at) >= instantOf(dayText())))
+    return '来访时间请选择今天或以后'
   return undefined
 }
 

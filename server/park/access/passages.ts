@@ -39,7 +39,10 @@ export async function recordPassage(sql: Sql, door: DoorAt, told: Told) {
       and (card_no = ${card_no || null} or job_no = ${job_no || null})
     order by status desc, case when job_no = ${job_no || null} then 0 else 1 end, id desc limit 1`
   const stranger = { id: 0, name: '', dept: '', person_type: '', card_no: card_no || job_no }
-  return storePassage(sql, door, person ?? stranger, { ...told, result: person?.status ? told.result : 'deny' })
+  return storePassage(sql, door, person ?? stranger, {
+    ...told,
+    result: person?.status ? told.result : 'deny',
+  })
 }
 
 export async function storePassage(sql: Sql, door: DoorAt, who: Who, told: Told) {

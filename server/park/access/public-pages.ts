@@ -18,7 +18,12 @@ export interface Invited {
   note: string
 }
 
-export function formPage({ company_name, host, note }: Invited, receipt: string, entries: Partial<Entries>, problem = '') {
+export function formPage(
+  { company_name, host, note }: Invited,
+  receipt: string,
+  entries: Partial<Entries>,
+  problem = '',
+) {
   const fields = ENTRIES.map(({ name, label, type, most }) => {
     const [star, required] = name === 'name' ? [' *', 'required'] : ['', '']
     return markup`<label>${label}${star}<input name="${name}" type="${type}" maxlength="${most}" value="${entries[name] ?? ''}" ${required}></label>`
@@ -91,6 +96,10 @@ class Markup {
 /** Escapes every value that isn't markup itself. */
 function markup(strings: TemplateStringsArray, ...values: (string | number | Markup | Markup[])[]) {
   const textOf = (value: string | number | Markup) =>
-    value instanceof Markup ? value.text : String(value).replace(/[&<>"']/g, (mark) => `&#${mark.charCodeAt(0)};`)
-  return new Markup(String.raw({ raw: strings }, ...values.map((value) => [value].flat().map(textOf).join(''))))
+    value instanceof Markup
+      ? value.text
+      : String(value).replace(/[&<>"']/g, (mark) => `&#${mark.charCodeAt(0)};`)
+  return new Markup(
+    String.raw({ raw: strings }, ...values.map((value) => [value].flat().map(textOf).join(''))),
+  )
 }

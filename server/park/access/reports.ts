@@ -28,10 +28,14 @@ const eachPassage = itemsOf(
 )
 
 export function serveDoorReports(app: FastifyInstance, { sql, change }: Database) {
-  app.post<{ Body: Static<typeof Report> }>('/api/park/access/report', { schema: { body: Report } }, async (request) => {
-    const company = await gatewayCompany(sql, request)
-    return { ok: true, data: await change(({ sql }) => takeReport(sql, company, request.body)) }
-  })
+  app.post<{ Body: Static<typeof Report> }>(
+    '/api/park/access/report',
+    { schema: { body: Report } },
+    async (request) => {
+      const company = await gatewayCompany(sql, request)
+      return { ok: true, data: await change(({ sql }) => takeReport(sql, company, request.body)) }
+    },
+  )
 }
 
 async function takeReport(sql: Sql, company: number, report: Static<typeof Report>) {
@@ -75,7 +79,8 @@ export function serveTimeClocks(app: FastifyInstance, { sql, change }: Database)
 
     clocks.get('/iclock/cdata', async (request: Asked) => {
       const { code } = await hear(request)
-      const options = 'ATTLOGStamp=None ErrorDelay=60 Delay=60 TransInterval=1 TransFlag=1000000000 TimeZone=8 Realtime=1 Encrypt=0'
+      const options =
+        'ATTLOGStamp=None ErrorDelay=60 Delay=60 TransInterval=1 TransFlag=1000000000 TimeZone=8 Realtime=1 Encrypt=0'
       return [`GET OPTION FROM: ${code}`, ...options.split(' ')].join('\n')
     })
 
@@ -95,7 +100,13 @@ export function serveTimeClocks(app: FastifyInstance, { sql, change }: Database)
           if (!at || !number || number.length > 60) continue
           const direction = LEAVING.includes(state) ? 'out' : 'in'
           const who = { job_no: number, card_no: number }
-          await recordPassage(sql, door, { ...who, event: `clock ${number} ${at}`, at, direction, result: 'pass' })
+          await recordPassage(sql, door, {
+            ...who,
+            event: `clock ${number} ${at}`,
+            at,
+            direction,
+            result: 'pass',
+          })
         }
       })
       return `OK: ${lines.length}`

@@ -13,7 +13,8 @@ const outside = await standIn(({ url }, body) => {
 })
 
 const VISITOR = { phone: '', org: '晨光纸业', reason: '送样', host: '李小满', plate_no: '', idcard: '' }
-const visitorOf = async (name: string) => (await manager.must('GET /park/access/visitors')).find((each) => each.name === name)!
+const visitorOf = async (name: string) =>
+  (await manager.must('GET /park/access/visitors')).find((each) => each.name === name)!
 const verify = async (qr: string, gate = manager) => gate.call('POST /park/access/visitor/verify', { qr })
 
 async function register(name: string) {
@@ -23,10 +24,14 @@ async function register(name: string) {
 
 test('a visitor gets in once, and only after the host has agreed', async () => {
   for (const host of ['', '路人'])
-    expect(await manager.call('POST /park/access/visitor/save', { ...VISITOR, name: '王强', host })).toMatchObject({ ok: false })
+    expect(
+      await manager.call('POST /park/access/visitor/save', { ...VISITOR, name: '王强', host }),
+    ).toMatchObject({ ok: false })
   const { id, qr } = await register('王强')
   expect(qr).toMatch(/^[A-Z0-9]{8}$/)
-  expect(await staff.notices('visitor')).toMatchObject([{ content: expect.stringContaining('王强（晨光纸业）') }])
+  expect(await staff.notices('visitor')).toMatchObject([
+    { content: expect.stringContaining('王强（晨光纸业）') },
+  ])
   expect((await verify(qr)).msg).toContain('还没有确认')
   expect(await manager.call('POST /park/access/visitor/in', { id })).toMatchObject({ ok: false })
   expect(await admin.call('POST /park/access/visitor/approve', { id, pass: 1 })).toMatchObject({ ok: false })
@@ -35,7 +40,9 @@ test('a visitor gets in once, and only after the host has agreed', async () => {
   await staff.must('POST /park/access/visitor/approve', { id, pass: 1 })
   expect(await staff.call('POST /park/access/visitor/approve', { id, pass: 0 })).toMatchObject({ ok: false })
   expect(await manager.notices('visitor')).toMatchObject([{ title: '✅ 李小满同意接待，请放行' }])
-  expect(await manager.must('POST /park/access/visitor/save', { ...VISITOR, id, name: '王强', plate_no: '浙A1' })).toEqual({})
+  expect(
+    await manager.must('POST /park/access/visitor/save', { ...VISITOR, id, name: '王强', plate_no: '浙A1' }),
+  ).toEqual({})
   expect((await verify(qr, elsewhere)).msg).toBe('通行码无效')
   const checks = await Promise.all([verify(qr.toLowerCase()), verify(qr)])
   expect(checks.map(({ msg }) => msg).sort()).toEqual(['该访客已在厂内', undefined])
@@ -57,9 +64,18 @@ test('a refused or deleted visit opens nothing, and waiting visits come first fo
 })
 
 test('the public page escapes, keeps what was typed, registers a form once, and ends', async () => {
-  const { url, days } = await manager.must('POST /park/access/visitor/invite', { host: '李小满', note: '<b>三点</b>', days: 400 })
+  const { url, days } = await manager.must('POST /park/access/visitor/invite', {
+    host: '李小满',
+    note: '<b>三点</b>',
+    days: 400,
+  })
   const { body: form } = await app.inject(url)
-  expect([days, form.includes('<b>'), form.includes('<script'), form.length < 5000]).toEqual([30, false, false, true])
+  expect([days, form.includes('<b>'), form.includes('<script'), form.length < 5000]).toEqual([
+    30,
+    false,
+    false,
+    true,
+  ])
   const receipt = /name="receipt" value="(.+?)"/.exec(form)![1]!
   const send = (entries: Record<string, string>) =>
     app.inject({
@@ -69,7 +85,10 @@ test('the public page escapes, keeps what was typed, registers a form once, and 
       payload: String(new URLSearchParams(entries)),
     })
   expect((await send({ receipt, name: ' ', org: '"甲"' })).body).toMatch(/请填写姓名.*value="&#34;甲&#34;"/s)
-  const [first, second] = await Promise.all([send({ receipt, name: '<i>赵' }), send({ receipt, name: '<i>赵' })])
+  const [first, second] = await Promise.all([
+    send({ receipt, name: '<i>赵' }),
+    send({ receipt, name: '<i>赵' }),
+  ])
   expect(second.headers.location).toBe(first.headers.location)
   expect((await staff.must('GET /park/access/visitor/approve/list')).pending).toBe(1)
 
@@ -100,11 +119,25 @@ test('an unread notice is followed by one SMS, then by one robot message, and th
   vi.stubEnv('SMS_GATEWAY', `${outside.address}/sms`)
   vi.stubEnv('ROBOT_RELAY', outside.address)
   const wecom_webhook = 'https://qyapi.weixin.qq.com/cgi-bin/webhook/send?key=k'
-  const rule = { sms_after_min: '', wechat_after_min: '10', wait_remind_min: '0', sms_sign: '青禾', sms_tpl: 'SMS_1', wecom_webhook, enabled: 1 }
+  const rule = {
+    sms_after_min: '',
+    wechat_after_min: '10',
+    wait_remind_min: '0',
+    sms_sign: '青禾',
+    sms_tpl: 'SMS_1',
+    wecom_webhook,
+    enabled: 1,
+  }
   for (const wrong of [{ sms_after_min: '-1' }, { wecom_webhook: outside.address }])
-    expect(await admin.call('POST /park/access/notify/rule/save', { ...rule, ...wrong })).toMatchObject({ ok: false })
+    expect(await admin.call('POST /park/access/notify/rule/save', { ...rule, ...wrong })).toMatchObject({
+      ok: false,
+    })
   await admin.must('POST /park/access/notify/rule/save', rule)
-  expect(await admin.must('GET /park/access/notify/rule')).toMatchObject({ sms_after_min: 5, wait_remind_min: 0, wecom_webhook })
+  expect(await admin.must('GET /park/access/notify/rule')).toMatchObject({
+    sms_after_min: 5,
+    wait_remind_min: 0,
+    wecom_webhook,
+  })
 
   await register('已读')
   await staff.must('POST /notice/read', { all: 1 })
@@ -115,7 +148,9 @@ test('an unread notice is followed by one SMS, then by one robot message, and th
   expect(await database.sql`select id from visitors where escalated > 0`).toEqual([])
   await runTwiceAfter(6)
   const params = { name: '李小满', content: expect.stringContaining('未读') }
-  await expect.poll(() => heard).toMatchObject([{ to: '/sms', phone: '13800000003', sign: '青禾', template: 'SMS_1', params }])
+  await expect
+    .poll(() => heard)
+    .toMatchObject([{ to: '/sms', phone: '13800000003', sign: '青禾', template: 'SMS_1', params }])
   await runTwiceAfter(16)
   await runTwiceAfter(60)
   await expect.poll(() => heard.map(({ to }) => to)).toEqual(['/sms', '/cgi-bin/webhook/send?key=k'])

@@ -1,5 +1,12 @@
 /** The gate's register of visitors, and the host's decision without which nobody is let in. */
-import { Decision, PassCode, type Visit, type Visitor, VisitorEdit, type VisitorsApi } from '../../../api/park/access/visitors'
+import {
+  Decision,
+  PassCode,
+  type Visit,
+  type Visitor,
+  VisitorEdit,
+  type VisitorsApi,
+} from '../../../api/park/access/visitors'
 import { ById } from '../../../api/park/fields'
 import { timeText } from '../../../api/times'
 import { countAttempt } from '../../base/attempts'
@@ -31,7 +38,16 @@ export const visitors: Endpoints<VisitorsApi> = {
       const name = checkedName(body.name, '访客姓名')
       if (!id) {
         const host = await hostOf(sql, company, body)
-        const visit = await addVisit(sql, company, { name, phone, org, reason, plate_no, idcard, ...host, registered_by: user })
+        const visit = await addVisit(sql, company, {
+          name,
+          phone,
+          org,
+          reason,
+          plate_no,
+          idcard,
+          ...host,
+          registered_by: user,
+        })
         await tellHost(sql, visit)
         return { qr: visit.qr }
       }
@@ -61,7 +77,8 @@ export const visitors: Endpoints<VisitorsApi> = {
       await countAttempt(change, `pass code by ${user}`, { most: 120, minutes: 10 })
       const code = body.qr.normalize('NFKC').trim().toUpperCase()
       return change(async ({ sql }) => {
-        const [visit] = await sql<StoredVisit>`select * from visitors where company = ${company} and qr = ${code}`
+        const [visit] =
+          await sql<StoredVisit>`select * from visitors where company = ${company} and qr = ${code}`
         if (!visit) refuse('通行码无效')
         await letIn(sql, visit)
         const { name, org, host } = visit
@@ -95,12 +112,13 @@ export const visitors: Endpoints<VisitorsApi> = {
   'GET /park/access/visitor/approve/list': {
     right: 'member',
     async run({ sql, session }) {
-      const found = await sql<Visit & { pending: number }>`
-        select id, name, org, reason, visit_at, phone, plate_no, approve_status, approve_by, approve_at, approve_note,
-          count(*) filter (where approve_status = 0) over () as pending
+      const list = await sql<Visit>`
+        select id, name, org, reason, visit_at, phone, plate_no, approve_status, approve_by, approve_at, approve_note
         from visitors where company = ${session.company} and host_id = ${session.user}
         order by approve_status <> 0, id desc limit 200`
-      return { list: found.map(({ pending: _, ...visit }) => visit), pending: found[0]?.pending ?? 0 }
+      const [waiting] = await sql<{ count: number }>`select count(*) as count from visitors
+        where company = ${session.company} and host_id = ${session.user} and approve_status = 0`
+      return { list, pending: waiting!.count }
     },
   },
 

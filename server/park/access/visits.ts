@@ -64,7 +64,11 @@ function newPassCode() {
 }
 
 /** The member who is meant. Only a member can confirm a visit. */
-export async function hostOf(sql: Sql, company: number, { host, host_id }: { host: string; host_id?: number }) {
+export async function hostOf(
+  sql: Sql,
+  company: number,
+  { host, host_id }: { host: string; host_id?: number },
+) {
   if (!host_id && !host.trim()) refuse('请选择被访人')
   const within = { sql, session: { company } }
   const member = host_id ? await memberById(within, host_id) : await memberByName(within, host)
@@ -95,7 +99,13 @@ export async function tellGate(sql: Sql, visit: StoredVisit, title: string, text
     where m.company = ${company} and m.status = 1 and (m.user_id = ${registered_by} or r.perms like '%"park.edit"%')`
   const change = { sql, session: { company } }
   if (!gate.length) return notifyAdmins(change, title, text, 'visitor')
-  return notify(change, gate.map(({ id }) => id), title, text, 'visitor')
+  return notify(
+    change,
+    gate.map(({ id }) => id),
+    title,
+    text,
+    'visitor',
+  )
 }
 
 /** 王强（晨光纸业），事由：送样，来访时间：2026-12-26 15:00 */

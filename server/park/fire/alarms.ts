@@ -1,6 +1,12 @@
 /** Alarms. A device has at most one open alarm for each rule, however often it reports. */
 import { DEMO_COMPANY } from '../../../api/demo'
-import { type FireAlarm, type FireAlarmsApi, type FireDevice, type FireRule, Handling } from '../../../api/park/fire'
+import {
+  type FireAlarm,
+  type FireAlarmsApi,
+  type FireDevice,
+  type FireRule,
+  Handling,
+} from '../../../api/park/fire'
 import { OPS } from '../../../api/park/fire/labels'
 import { timeText } from '../../../api/times'
 import type { Sql } from '../../base/database'
@@ -36,7 +42,8 @@ export const alarms: Endpoints<FireAlarmsApi> = {
     right: RUNS_PARK,
     body: Handling,
     async run({ sql, session, body: { id, action } }) {
-      const [alarm] = await sql<FireAlarm>`select * from fire_alarms where company = ${session.company} and id = ${id}`
+      const [alarm] =
+        await sql<FireAlarm>`select * from fire_alarms where company = ${session.company} and id = ${id}`
       if (!alarm) refuse('告警不存在')
       if (alarm.status > 1) refuse(`该告警已由${alarm.handler}处理`)
       await sql`update fire_alarms set status = ${STATUS_AFTER[action]}, handler = ${session.name},
@@ -64,7 +71,13 @@ export const openAlarms: Waiting<'alarm'> = {
 export type Watched = Pick<FireDevice, 'id' | 'name' | 'type' | 'location' | 'unit' | 'demo'>
 
 /** Answers the new alarm, or nothing while the device's last one for this rule is still open. */
-export async function raiseAlarm(sql: Sql, company: number, device: Watched, rule: FireRule, reading: number) {
+export async function raiseAlarm(
+  sql: Sql,
+  company: number,
+  device: Watched,
+  rule: FireRule,
+  reading: number,
+) {
   const { name, location, unit } = device
   const detail = `${location && `${location} · `}当前值 ${reading}${unit} ${OPS[rule.op]} 阈值 ${rule.threshold}${unit}`
   const [alarm] = await sql<FireAlarm>`

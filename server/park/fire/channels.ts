@@ -1,6 +1,12 @@
 /** Who hears of an alarm: members in the application, and a group through its robot. */
 import { bareName } from '../../../api/names'
-import { type FireAlarm, type FireChannel, FireChannels, type FireChannelsApi, RobotTest } from '../../../api/park/fire'
+import {
+  type FireAlarm,
+  type FireChannel,
+  FireChannels,
+  type FireChannelsApi,
+  RobotTest,
+} from '../../../api/park/fire'
 import { countAttempt } from '../../base/attempts'
 import type { Change, Sql } from '../../base/database'
 import { type Endpoints, refuse } from '../../base/endpoints'
@@ -31,7 +37,9 @@ export const channels: Endpoints<FireChannelsApi> = {
       return (await channelsOf(sql, company)).map(({ channel, enabled, receivers, webhook }) => ({
         channel,
         enabled,
-        targets: among(members, receivers).map(({ name }) => name).join(','),
+        targets: among(members, receivers)
+          .map(({ name }) => name)
+          .join(','),
         webhook_url: shownSecret(webhook),
       }))
     },
@@ -46,7 +54,8 @@ export const channels: Endpoints<FireChannelsApi> = {
       for (const { channel, enabled, targets = '', webhook_url = '' } of items) {
         const webhook = channel === 'app' ? '' : webhook_url.trim()
         if (channel !== 'app') checkWebhook(channel, webhook)
-        const receivers = channel === 'app' ? idsOf(await activeMembers({ sql, session: { company } }), targets) : []
+        const receivers =
+          channel === 'app' ? idsOf(await activeMembers({ sql, session: { company } }), targets) : []
         await sql`insert into fire_channels (company, channel, enabled, receivers, webhook, saved_at)
           values (${company}, ${channel}, ${enabled}, ${JSON.stringify(receivers)}, ${encipher(webhook)}, ${Date.now()})
           on conflict (company, channel) do update set enabled = excluded.enabled, receivers = excluded.receivers,
@@ -61,7 +70,11 @@ export const channels: Endpoints<FireChannelsApi> = {
     body: RobotTest,
     async steps({ change, session, body }) {
       await countAttempt(change, `robot test by ${session.user}`, { most: 20, minutes: 10 })
-      await tellRobot(body.channel, body.webhook_url.trim(), `🔥 消防告警（测试）\n${session.name}发送的测试消息，无需处置`)
+      await tellRobot(
+        body.channel,
+        body.webhook_url.trim(),
+        `🔥 消防告警（测试）\n${session.name}发送的测试消息，无需处置`,
+      )
       return null
     },
   },
@@ -73,7 +86,8 @@ export const channels: Endpoints<FireChannelsApi> = {
  */
 export async function announce({ sql, after }: Change, company: number, alarms: FireAlarm[]) {
   const change = { sql, session: { company } }
-  const titleOf = ({ level, title }: FireAlarm) => `🔥 ${level === 'critical' ? '紧急' : ''}消防告警 · ${title}`
+  const titleOf = ({ level, title }: FireAlarm) =>
+    `🔥 ${level === 'critical' ? '紧急' : ''}消防告警 · ${title}`
   for (const { channel, enabled, receivers, webhook } of await channelsOf(sql, company)) {
     if (!enabled) continue
     if (channel === 'app') {
@@ -84,7 +98,9 @@ export async function announce({ sql, after }: Change, company: number, alarms: 
         else await notifyAdmins(change, titleOf(alarm), alarm.detail, 'fire')
       }
     } else {
-      const lines = alarms.slice(0, 5).map((alarm) => `${titleOf(alarm)}\n${alarm.detail}\n${alarm.created_at}`)
+      const lines = alarms
+        .slice(0, 5)
+        .map((alarm) => `${titleOf(alarm)}\n${alarm.detail}\n${alarm.created_at}`)
       if (alarms.length > lines.length) lines.push(`共 ${alarms.length} 条，请到「消防管理」查看`)
       after(() => tellRobot(channel, decipher(webhook), lines.join('\n\n')))
     }
@@ -106,7 +122,10 @@ function among(members: Person[], receivers: string) {
 
 /** A mistyped name is refused, since an alarm would reach nobody. Namesakes are all told. */
 function idsOf(members: Person[], targets: string) {
-  const names = targets.split(/[,，、]/).map(bareName).filter(Boolean)
+  const names = targets
+    .split(/[,，、]/)
+    .map(bareName)
+    .filter(Boolean)
   const unknown = names.find((name) => !members.some((member) => bareName(member.name) === name))
   if (unknown) refuse(`接收人「${unknown}」不是本企业的成员`)
   return members.filter(({ name }) => names.includes(bareName(name))).map(({ id }) => id)

@@ -44,7 +44,8 @@ export const commands: Endpoints<FireCommandsApi> = {
     body: FireCommand,
     async run({ sql, session, body: { id, action } }) {
       const { company } = session
-      const [device] = await sql<FireDevice>`select * from fire_devices where company = ${company} and id = ${id}`
+      const [device] =
+        await sql<FireDevice>`select * from fire_devices where company = ${company} and id = ${id}`
       if (!device) refuse('设备不存在')
       if (!device.ctrl) refuse('该设备不支持远程控制')
       if (!device.demo) await checkGateway(sql, company, device)
@@ -121,7 +122,10 @@ export const expireCommands: Job = {
       update fire_commands set is_open = 0, state = case when state = 'queued' then 'expired' else state end
       where is_open = 1 and expires_at <= ${now} returning *`
     for (const command of overdue) {
-      const why = command.state === 'expired' ? '网关没有拉取，指令已作废' : '网关已拉取但没有回执，请到现场确认设备状态'
+      const why =
+        command.state === 'expired'
+          ? '网关没有拉取，指令已作废'
+          : '网关已拉取但没有回执，请到现场确认设备状态'
       await tellSender(sql, command, why)
     }
   },

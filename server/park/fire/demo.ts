@@ -30,7 +30,15 @@ const RULES: FireRule[] = [
   { id: 1, name: '烟感浓度超限', dev_type: 'smoke', op: 'gt', threshold: 8, level: 'critical', enabled: 1 },
   { id: 2, name: '温度过高', dev_type: 'temp', op: 'gt', threshold: 57, level: 'critical', enabled: 1 },
   { id: 3, name: '燃气泄漏', dev_type: 'gas', op: 'gt', threshold: 25, level: 'critical', enabled: 1 },
-  { id: 4, name: '消火栓水压不足', dev_type: 'hydrant', op: 'lt', threshold: 0.25, level: 'warn', enabled: 1 },
+  {
+    id: 4,
+    name: '消火栓水压不足',
+    dev_type: 'hydrant',
+    op: 'lt',
+    threshold: 0.25,
+    level: 'warn',
+    enabled: 1,
+  },
   { id: 5, name: '水池水位过低', dev_type: 'water', op: 'lt', threshold: 1.8, level: 'warn', enabled: 1 },
 ]
 
@@ -68,7 +76,8 @@ async function fill(sql: Sql, company: number) {
         ${isSwitchable(type)}, ${reading}, ${battery}, ${reading !== null}, ${reading === null ? '' : timeText()}, 1)
       returning *`
     for (const rule of RULES)
-      if (reading !== null && isBroken(rule, type, reading)) await raiseAlarm(sql, company, device!, rule, reading)
+      if (reading !== null && isBroken(rule, type, reading))
+        await raiseAlarm(sql, company, device!, rule, reading)
   }
 }
 

@@ -37,7 +37,9 @@ export const devices: Endpoints<FireDevicesApi> = {
         from fire_devices where company = ${company} order by id`
       const [open] = await sql<{ count: number }>`
         select count(*) as count from fire_alarms where company = ${company} and status < 2`
-      return new Json(`{"list":${list.text},"typeNames":${JSON.stringify(TYPE_NAMES)},"pending":${open!.count}}`)
+      return new Json(
+        `{"list":${list.text},"typeNames":${JSON.stringify(TYPE_NAMES)},"pending":${open!.count}}`,
+      )
     },
   },
 
@@ -62,7 +64,11 @@ export const devices: Endpoints<FireDevicesApi> = {
     body: NewFireDevice,
     async run({ sql, session: { company }, body }) {
       const { type, location, protocol, unit } = body
-      const [name, code, gateway] = [checkedName(body.name, '设备名称'), body.code.trim(), body.gateway.trim()]
+      const [name, code, gateway] = [
+        checkedName(body.name, '设备名称'),
+        body.code.trim(),
+        body.gateway.trim(),
+      ]
       const [other] = await sql<{ name: string }>`
         select name from fire_devices where company = ${company} and code = ${code} and demo = 0`
       if (code && other) refuse(`设备编号 ${code} 已被「${other.name}」使用`)

@@ -15,16 +15,32 @@ const relay = await standIn(({ url }, body) => {
 vi.stubEnv('ROBOT_RELAY', relay.address)
 afterEach(() => void vi.useRealTimers())
 
-const deviceOf = async (code: string) => (await admin.must('GET /park/fire/list')).list.find((each) => each.code === code)!
+const deviceOf = async (code: string) =>
+  (await admin.must('GET /park/fire/list')).list.find((each) => each.code === code)!
 const report = (...items: unknown[]) => gateway('/fire/report', { items })
 
 async function addDevice(type: string, code: string, gateway = 'GW-A1') {
-  await admin.must('POST /park/fire/save', { name: code, type, code, location: '泵房', gateway, protocol: 'http', unit: 'm' })
+  await admin.must('POST /park/fire/save', {
+    name: code,
+    type,
+    code,
+    location: '泵房',
+    gateway,
+    protocol: 'http',
+    unit: 'm',
+  })
   return (await deviceOf(code)).id
 }
 
 function addRule(dev_type: string, op: string, threshold: number, enabled = 1) {
-  return admin.must('POST /park/fire/rule/save', { name: '越限', dev_type, op, threshold, level: 'critical', enabled })
+  return admin.must('POST /park/fire/rule/save', {
+    name: '越限',
+    dev_type,
+    op,
+    threshold,
+    level: 'critical',
+    enabled,
+  })
 }
 
 test('demonstration devices are marked, make no copies, and never feed the real figures, to-dos or notices', async () => {
@@ -33,12 +49,21 @@ test('demonstration devices are marked, make no copies, and never feed the real 
   await admin.must('POST /park/fire/demo')
   const { list, pending } = await admin.must('GET /park/fire/list')
   expect([list.length, list.every(({ demo }) => demo), pending]).toEqual([first.list.length, true, 2])
-  expect(await admin.must('GET /park/fire/stats')).toEqual({ total: 0, online: 0, pending: 0, critical: 0, alarming: 0 })
+  expect(await admin.must('GET /park/fire/stats')).toEqual({
+    total: 0,
+    online: 0,
+    pending: 0,
+    critical: 0,
+    alarming: 0,
+  })
   expect([(await admin.must('GET /todo/board')).total, await admin.notices('fire')]).toEqual([0, []])
   expect((await report({ code: 'SM-001', val1: 99 })).data.accepted).toBe(0)
 
   await admin.must('POST /park/fire/ctrl', { id: (await deviceOf('FN-001')).id, action: 'start' })
-  expect([(await deviceOf('FN-001')).ctrl_state, (await gateway('/fire/cmd/pull?gateway=GW-DEMO')).data]).toEqual(['on', []])
+  expect([
+    (await deviceOf('FN-001')).ctrl_state,
+    (await gateway('/fire/cmd/pull?gateway=GW-DEMO')).data,
+  ]).toEqual(['on', []])
   await admin.must('POST /park/fire/demo/clear')
   expect(await admin.must('GET /park/fire/list')).toMatchObject({ list: [], pending: 0 })
   expect(await elsewhere.must('GET /park/fire/stats')).toMatchObject({ total: 12, pending: 2, critical: 1 })
@@ -48,7 +73,9 @@ test('readings below the limit raise one alarm, which reaches people until someb
   await addDevice('water', 'WT-1')
   await addRule('water', 'lt', 1.8)
   await addRule('water', 'gt', 1, 0)
-  await admin.must('POST /park/fire/notify/save', { items: [{ channel: 'dingtalk', webhook_url: DINGTALK, enabled: 1 }] })
+  await admin.must('POST /park/fire/notify/save', {
+    items: [{ channel: 'dingtalk', webhook_url: DINGTALK, enabled: 1 }],
+  })
   expect(await deviceOf('WT-1')).toMatchObject({ online: 0, val1: null })
   await report({ code: 'WT-1', val1: 1.8, battery: 80 })
   expect(await admin.must('GET /park/fire/alarms')).toEqual([])
@@ -60,11 +87,20 @@ test('readings below the limit raise one alarm, which reaches people until someb
   expect(await deviceOf('WT-1')).toMatchObject({ online: 1, status: 2, val1: 1.6, battery: 80 })
   expect([(await admin.notices('fire')).length, await staff.notices('fire')]).toEqual([1, []])
   await expect.poll(() => robotHeard).toEqual([expect.stringMatching(/secret-token.*消防告警 · WT-1：越限/)])
-  expect((await manager.must('GET /todo/board')).groups).toMatchObject([{ type: 'alarm', items: [{ name: 'WT-1：越限' }] }])
+  expect((await manager.must('GET /todo/board')).groups).toMatchObject([
+    { type: 'alarm', items: [{ name: 'WT-1：越限' }] },
+  ])
 
-  const handle = (action: string) => manager.call('POST /park/fire/alarm/handle', { id: alarms[0]!.id, action })
+  const handle = (action: string) =>
+    manager.call('POST /park/fire/alarm/handle', { id: alarms[0]!.id, action })
   await handle('confirm')
-  expect(await admin.must('GET /park/fire/stats')).toEqual({ total: 1, online: 1, pending: 1, critical: 1, alarming: 1 })
+  expect(await admin.must('GET /park/fire/stats')).toEqual({
+    total: 1,
+    online: 1,
+    pending: 1,
+    critical: 1,
+    alarming: 1,
+  })
   await handle('resolve')
   expect(await handle('false')).toMatchObject({ ok: false, msg: '该告警已由陈国梁处理' })
   expect([(await deviceOf('WT-1')).status, (await manager.must('GET /todo/board')).total]).toEqual([1, 0])
@@ -75,7 +111,12 @@ test('readings below the limit raise one alarm, which reaches people until someb
 test('a bad item costs the others nothing, a missing reading is no 0, and silence means offline', async () => {
   await addDevice('hydrant', 'HY-1')
   await addRule('hydrant', 'lt', 0.2)
-  const { data } = await report(null, { code: 'HY-1', val1: 'x' }, { code: '??' }, { code: 'HY-1', val1: '0.40' })
+  const { data } = await report(
+    null,
+    { code: 'HY-1', val1: 'x' },
+    { code: '??' },
+    { code: 'HY-1', val1: '0.40' },
+  )
   expect([data.accepted, data.skipped.map(({ index }: { index: number }) => index)]).toEqual([1, [0, 1, 2]])
   await report({ code: 'HY-1', val1: '', fault: 1 })
   expect(await deviceOf('HY-1')).toMatchObject({ val1: 0.4, status: 3, online: 1 })
@@ -119,8 +160,10 @@ test('a fan runs only after the receipt of its own gateway', async () => {
 })
 
 test('a key is long, names one company, and opens nothing of another', async () => {
-  const save = (push_key: string) => elsewhere.call('POST /park/access/integration/save', { provider: 'http', push_key, enabled: 1 })
-  for (const key of ['short', 'a'.repeat(24), GATEWAY_KEY]) expect(await save(key)).toMatchObject({ ok: false })
+  const save = (push_key: string) =>
+    elsewhere.call('POST /park/access/integration/save', { provider: 'http', push_key, enabled: 1 })
+  for (const key of ['short', 'a'.repeat(24), GATEWAY_KEY])
+    expect(await save(key)).toMatchObject({ ok: false })
   const other = 'fedcba9876543210fedcba98'
   await save(other)
   await manager.must('POST /park/fire/ctrl', { id: (await deviceOf('FN-1')).id, action: 'start' })
@@ -138,13 +181,16 @@ test('a key is long, names one company, and opens nothing of another', async () 
       ['/fire/cmd/pull'],
     ] as const)
       expect((await gateway(path, body, key)).status, path).toBe(401)
-  const stored = await database.sql`select secret from gateway_keys union all select webhook from fire_channels`
+  const stored =
+    await database.sql`select secret from gateway_keys union all select webhook from fire_channels`
   expect(JSON.stringify(stored)).not.toMatch(new RegExp(`${GATEWAY_KEY}|secret-token`))
 })
 
 test('named receivers hear in place of the administrators, and a robot left out is switched off', async () => {
   const save = (...items: object[]) => admin.call('POST /park/fire/notify/save', { items })
-  expect(await save({ channel: 'app', enabled: 1, targets: '李小' })).toMatchObject({ msg: '接收人「李小」不是本企业的成员' })
+  expect(await save({ channel: 'app', enabled: 1, targets: '李小' })).toMatchObject({
+    msg: '接收人「李小」不是本企业的成员',
+  })
   await save({ channel: 'app', enabled: 1, targets: '李小满， 陈国梁' })
   await save({ channel: 'wecom', enabled: 1, webhook_url: WECOM })
   expect(await admin.must('GET /park/fire/notify')).toMatchObject([

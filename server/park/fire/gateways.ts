@@ -15,28 +15,44 @@ const Report = Type.Object({ items: Items })
 const Pull = Type.Object({ gateway: Type.Optional(Type.String({ maxLength: 60 })) })
 
 export function serveFireGateways(app: FastifyInstance, { sql, change }: Database) {
-  app.post<{ Body: Static<typeof Report> }>('/api/park/fire/report', { schema: { body: Report } }, async (request) => {
-    const company = await gatewayCompany(sql, request)
-    return { ok: true, data: await change((change) => takeReadings(change, company, request.body.items)) }
-  })
+  app.post<{ Body: Static<typeof Report> }>(
+    '/api/park/fire/report',
+    { schema: { body: Report } },
+    async (request) => {
+      const company = await gatewayCompany(sql, request)
+      return { ok: true, data: await change((change) => takeReadings(change, company, request.body.items)) }
+    },
+  )
 
   // A HEAD request would take the commands without showing them.
   const pulling = { schema: { querystring: Pull }, exposeHeadRoute: false }
   app.get<{ Querystring: Static<typeof Pull> }>('/api/park/fire/cmd/pull', pulling, async (request) => {
     const company = await gatewayCompany(sql, request)
-    return { ok: true, data: await change(({ sql }) => pullCommands(sql, company, request.query.gateway ?? '')) }
+    return {
+      ok: true,
+      data: await change(({ sql }) => pullCommands(sql, company, request.query.gateway ?? '')),
+    }
   })
 
-  app.post<{ Body: Static<typeof Receipt> }>('/api/park/fire/cmd/ack', { schema: { body: Receipt } }, async (request) => {
-    const company = await gatewayCompany(sql, request)
-    await change(({ sql }) => takeReceipt(sql, company, request.body))
-    return { ok: true, data: null }
-  })
+  app.post<{ Body: Static<typeof Receipt> }>(
+    '/api/park/fire/cmd/ack',
+    { schema: { body: Receipt } },
+    async (request) => {
+      const company = await gatewayCompany(sql, request)
+      await change(({ sql }) => takeReceipt(sql, company, request.body))
+      return { ok: true, data: null }
+    },
+  )
 }
 
 /** Gateways write numbers as numbers or as texts, and yes as 1 or true. */
 const Figure = Type.Optional(
-  Type.Union([Type.Number(), Type.String({ pattern: '^(-?\\d{1,15}(\\.\\d+)?)?$' }), Type.Boolean(), Type.Null()]),
+  Type.Union([
+    Type.Number(),
+    Type.String({ pattern: '^(-?\\d{1,15}(\\.\\d+)?)?$' }),
+    Type.Boolean(),
+    Type.Null(),
+  ]),
 )
 const eachReading = itemsOf(
   Type.Object({
@@ -64,7 +80,8 @@ async function takeReadings(change: Change, company: number, items: unknown[]) {
     if (!device) return `没有编号为 ${code} 的消防设备`
     if (reading === null) return undefined
     for (const rule of rules) {
-      const alarm = isBroken(rule, device.type, reading) && (await raiseAlarm(sql, company, device, rule, reading))
+      const alarm =
+        isBroken(rule, device.type, reading) && (await raiseAlarm(sql, company, device, rule, reading))
       if (alarm) raised.push(alarm)
     }
     return undefined

@@ -49,7 +49,11 @@ export function isBroken({ enabled, dev_type, op, threshold }: FireRule, type: s
   return enabled === 1 && dev_type === type && (op === 'gt' ? reading > threshold : reading < threshold)
 }
 
-export async function addRule(sql: Sql, company: number, { id, name, dev_type, op, threshold, level, enabled }: FireRule) {
+export async function addRule(
+  sql: Sql,
+  company: number,
+  { id, name, dev_type, op, threshold, level, enabled }: FireRule,
+) {
   await sql`insert into fire_rules (company, id, name, dev_type, op, threshold, level, enabled)
     values (${company}, ${id}, ${name}, ${dev_type}, ${op}, ${threshold}, ${level}, ${enabled})`
 }
