@@ -103,7 +103,12 @@ function monthView({ workdays, summary, list }: AttendanceMonth) {
   const count = (value: number, colour: Colour) =>
     html`<b class="park-hue ${value ? colour : 'gray'}">${value}</b>`
   return [
-    kpis(kpi('当月工作日', workdays), kpi('有打卡人数', summary.persons), kpi('迟到次数', summary.late), kpi('缺卡次数', summary.incomplete)),
+    kpis(
+      kpi('当月工作日', workdays),
+      kpi('有打卡人数', summary.persons),
+      kpi('迟到次数', summary.late),
+      kpi('缺卡次数', summary.incomplete),
+    ),
     list.length
       ? table(list, [
           ['姓名', ({ person_name }) => person_name],
