@@ -28,6 +28,7 @@ export async function vPark() {
     draw()
   }
   draw()
+  // The cameras' figures join these as `fill('cameras', apiGet('/park/cam/stats'))`.
   await Promise.all([fill('access', apiGet('/park/access/stats')), fill('fire', apiGet('/park/fire/stats'))])
 }
 
