@@ -1,3 +1,5 @@
+import type { AccessApi } from './access'
+import type { FireApi } from './fire'
 import type { StoreApi } from './store'
 
-export interface ParkApi extends StoreApi {}
+export interface ParkApi extends AccessApi, FireApi, StoreApi {}

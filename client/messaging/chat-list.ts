@@ -7,6 +7,7 @@ import { most99, tag } from '../kit/figures'
 import { callout, card, empty, page, type View } from '../kit/page'
 import { row, tapped, tiles } from '../kit/rows'
 import { toast } from '../kit/toast'
+import { loadVisApprove, visApproveHTML } from '../park/access/host'
 import { device } from '../shell/storage/device'
 import { buildNav } from '../shell/frame/frame'
 import { c, here, show } from '../shell/routing'
@@ -33,7 +34,7 @@ export async function vChatList() {
   await here(chatPersistInit())
   draw()
   void ask()
-  await here(loadSysNotices())
+  await here(Promise.all([loadSysNotices(), loadVisApprove()]))
   draw()
 }
 
@@ -46,7 +47,7 @@ function draw() {
       search(query, '搜索消息 / 文件', doSearch),
       query.trim()
         ? found(query.trim())
-        : [ways(), sysNoticeHTML(), html`<div class="chats">${chatListHTML()}</div>`],
+        : [ways(), visApproveHTML(), sysNoticeHTML(), html`<div class="chats">${chatListHTML()}</div>`],
     ),
   )
 }
