@@ -29,7 +29,8 @@ export async function vWms() {
     [WSTOCK, WAREHOUSES],
     apiGet('/wms/docs/today'),
     countOf('materials'),
-    countOf('vendors'), countOf('logiOrders'),
+    countOf('vendors'),
+    countOf('logiOrders'),
   )
   const isDemo = isDemoCo()
   const used = occupancy(

@@ -6,4 +6,6 @@ import { storeCosts, storeCostTables } from './costs'
 import { storeStock, storeStockTables } from './stock'
 
 export const store: Subsystem<StoreApi> = {
- endpoints: joined(storeCosts, storeStock), tables: { storeCosts: storeCostTables, storeStock: storeStockTables } }
+  endpoints: joined(storeCosts, storeStock),
+  tables: { storeCosts: storeCostTables, storeStock: storeStockTables },
+}
