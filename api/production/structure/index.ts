@@ -1,1 +1,3 @@
-export interface StructureApi {}
+import type { ProcessLogsApi } from './process-logs'
+
+export interface StructureApi extends ProcessLogsApi {}
