@@ -16,7 +16,7 @@ export const checkins: Endpoints<CheckinsApi> = {
   'GET /meet/session/checkins': {
     right: 'member',
     async run(asking) {
-      const row = await mustFindSession(asking, Number(asking.query.session_id))
+      const row = await mustFindSession(asking, Number(asking.query.session_id ?? 0))
       const is_host = row.host_id === asking.session.user
       const checkin_on = row.checkin_on === 1
       const door = (await doorsOf(asking)).find(({ id }) => id === row.door_id)

@@ -12,7 +12,7 @@ export const replies: Endpoints<RepliesApi> = {
     right: 'member',
     async run(asking) {
       const { sql, session } = asking
-      const row = await mustFindSession(asking, Number(asking.query.session_id))
+      const row = await mustFindSession(asking, Number(asking.query.session_id ?? 0))
       const attendees = await attendeesOf(sql, row)
       const me = attendees.find(({ id }) => id === session.user)
       const is_host = row.host_id === session.user

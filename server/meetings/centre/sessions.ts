@@ -83,7 +83,7 @@ export const sessions: Endpoints<SessionsApi> = {
   'GET /meet/session': {
     right: 'member',
     async run(asking) {
-      const row = await mustFindSession(asking, Number(asking.query.id))
+      const row = await mustFindSession(asking, Number(asking.query.id ?? 0))
       const attendees = (await attendeesOf(asking.sql, row)).map(({ id, name }) => ({ id, name }))
       return { ...whole(row, attendees), booking: await confirmedBooking(asking, row.booking_id) }
     },
