@@ -10,7 +10,7 @@ import { bookingReminders, bookings, bookingsTables, waitingBookings } from './c
 import { demoMeetings } from './centre/demo'
 import { replies } from './centre/replies'
 import { rooms, roomsTables } from './centre/rooms'
-import { sessions, sessionsTables } from './centre/sessions'
+import { comingMeetings, sessions, sessionsTables } from './centre/sessions'
 
 export const meetings: Subsystem<MeetingsApi> = {
   endpoints: joined(ice, rooms, bookings, sessions, replies, checkins),
@@ -23,5 +23,6 @@ export const meetings: Subsystem<MeetingsApi> = {
   demo: { meetings: demoMeetings },
   jobs: { bookingReminders, forgetOldCalls },
   waiting: [waitingBookings],
+  reminders: [comingMeetings],
   attach: serveSignalling,
 }

@@ -19,7 +19,11 @@ const database = await newDatabase()
 afterAll(() => database.drop())
 const extras = {
   settings: { DATABASE_URL: database.url, SECRET_KEY: 'shared-by-both-back-ends' },
-  flags: ['--use-fake-device-for-media-stream', '--use-fake-ui-for-media-stream', '--allow-loopback-in-peer-connection'],
+  flags: [
+    '--use-fake-device-for-media-stream',
+    '--use-fake-ui-for-media-stream',
+    '--allow-loopback-in-peer-connection',
+  ],
 }
 const [first, second] = [await openHouse(extras), await openHouse(extras)]
 
@@ -29,7 +33,11 @@ afterEach(async () => {
 })
 
 /** A signed-in device that can be called, and that remembers each track and connection of its page. */
-async function device(house: typeof first, who: keyof typeof PHONES | ((page: Page) => Promise<void>), size?: 'desktop') {
+async function device(
+  house: typeof first,
+  who: keyof typeof PHONES | ((page: Page) => Promise<void>),
+  size?: 'desktop',
+) {
   const page = await house.open({ size })
   pages.push(page)
   page.setDefaultTimeout(30_000)
@@ -72,7 +80,9 @@ async function ring(page: Page, name: string, kind: '语音' | '视频') {
 const arriving = (page: Page) =>
   page.evaluate(async () => {
     const kinds: string[] = []
-    for (const connection of window.connections.filter(({ connectionState }) => connectionState === 'connected')) {
+    for (const connection of window.connections.filter(
+      ({ connectionState }) => connectionState === 'connected',
+    )) {
       for (const report of (await connection.getStats()).values())
         if (report.type === 'inbound-rtp' && report.packetsReceived > 5) kinds.push(report.kind)
     }
@@ -122,7 +132,11 @@ test('a video call flows both ways, a third caller is told "busy", and hanging u
   await press(caller, '摄像头')
   await press(caller, '翻转')
   await expect
-    .poll(() => caller.evaluate(() => window.tracks.map((each) => `${each.kind} ${each.readyState} ${each.enabled}`)), patiently)
+    .poll(
+      () =>
+        caller.evaluate(() => window.tracks.map((each) => `${each.kind} ${each.readyState} ${each.enabled}`)),
+      patiently,
+    )
     .toEqual(['audio live false', 'video ended false', 'video live false'])
   expect(await arriving(phone)).toBe('audio video')
 
@@ -162,7 +176,11 @@ test('a call that is declined, given up, refused its microphone or left with the
 }, 180_000)
 
 test('four talk in a room, which one leaves and joins again', async () => {
-  const [host, ...others] = await Promise.all([device(first, 'admin'), device(second, 'manager'), device(first, 'staff')])
+  const [host, ...others] = await Promise.all([
+    device(first, 'admin'),
+    device(second, 'manager'),
+    device(first, 'staff'),
+  ])
   const records = await openDatabase({ url: database.url, folder: '' })
   await records.change(async ({ sql }) => {
     await sql`insert into users (id, phone, password, own_password, created_at)

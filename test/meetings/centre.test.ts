@@ -91,7 +91,9 @@ test('a room is booked and approved, a meeting linked, and an attendee replies, 
   await press(host, '发起会议')
   await sees(host, '会议已发起')
 
-  const attendee = await centreOf('staff')
+  const attendee = await house.open()
+  await signIn(attendee, 'staff', OTHER_COMPANY)
+  await press(attendee, '我的会议')
   await press(attendee, '新品评审会')
   await sees(attendee, '📍 你的座位：主席台')
   await press(attendee, '确认参会')

@@ -36,7 +36,9 @@ async function member(company = 9) {
 
 /** An open page of a user. Pages go to the two back ends in turn. */
 async function open(id: number, page = `page${pages}`) {
-  const socket = new WebSocket(`${backEnds[pages++ % 2]!.replace('http', 'ws')}/ws/call?token=${id}&page=${page}`)
+  const socket = new WebSocket(
+    `${backEnds[pages++ % 2]!.replace('http', 'ws')}/ws/call?token=${id}&page=${page}`,
+  )
   sockets.push(socket)
   const heard: News[] = []
   socket.on('message', (frame) => heard.push(JSON.parse(String(frame))))
@@ -60,7 +62,9 @@ test('only a session opens the socket, and its end closes it', async () => {
   await expect(open(5)).rejects.toThrow('401')
   const [talker, listener] = [await someone(), await someone()]
   const closed = [talker, listener].map(async ({ socket }) => (await once(socket, 'close'))[0])
-  await at.database.change(({ sql }) => sql`delete from sessions where user_id in (${talker.id}, ${listener.id})`)
+  await at.database.change(
+    ({ sql }) => sql`delete from sessions where user_id in (${talker.id}, ${listener.id})`,
+  )
   talker.send({ t: 'room-join', roomId: 'ABCD' })
   expect(await closed[0]).toBe(SIGNED_OUT)
   vi.advanceTimersByTime(BEAT)
@@ -69,12 +73,19 @@ test('only a session opens the socket, and its end closes it', async () => {
 
 test('long and many messages cross to another back end in order, under the name of who really sent them', async () => {
   const [a, b] = [await someone(), await someone()]
-  for (const frame of ['{', 'null', '{"t":"call","to":"x"}', `{"t":"taken","to":${b.id},"callId":"c"}`]) a.socket.send(frame)
+  for (const frame of ['{', 'null', '{"t":"call","to":"x"}', `{"t":"taken","to":${b.id},"callId":"c"}`])
+    a.socket.send(frame)
   const sdp = { type: 'offer', sdp: 'v'.repeat(20_000) }
   a.send({ t: 'call', mode: 'video', to: b.id, callId: 'c', from: 1, fromName: '老板' })
   a.send({ t: 'sdp', sdp, to: b.id, callId: 'c' })
   for (let cand = 0; cand < 30; cand++) a.send({ t: 'ice', cand, to: b.id, callId: 'c' })
-  expect(await b.next()).toEqual({ t: 'call', mode: 'video', callId: 'c', from: a.id, fromName: `同事${a.id}` })
+  expect(await b.next()).toEqual({
+    t: 'call',
+    mode: 'video',
+    callId: 'c',
+    from: a.id,
+    fromName: `同事${a.id}`,
+  })
   expect(await b.next()).toMatchObject({ sdp })
   for (let cand = 0; cand < 30; cand++) expect(await b.next()).toMatchObject({ cand })
 })
@@ -107,7 +118,15 @@ test('of seven who join at once six get a seat, and each pair has one who offers
   for (let count = 0; count < 7; count++) all.push(await someone())
   for (const { send } of all) send({ t: 'room-join', roomId: 'FULL' })
   const answers = await Promise.all(all.map(({ next }) => next()))
-  expect(answers.map((news) => (news.t === 'room-joined' ? news.members.length : news.t)).sort()).toEqual([0, 1, 2, 3, 4, 5, 'room-full'])
+  expect(answers.map((news) => (news.t === 'room-joined' ? news.members.length : news.t)).sort()).toEqual([
+    0,
+    1,
+    2,
+    3,
+    4,
+    5,
+    'room-full',
+  ])
 })
 
 async function pairIn(roomId: string) {
@@ -115,7 +134,12 @@ async function pairIn(roomId: string) {
   a.send({ t: 'room-join', roomId })
   await a.next()
   b.send({ t: 'room-join', roomId })
-  expect(await b.next()).toEqual({ t: 'room-joined', me: b.id, members: [{ uid: a.id, name: `同事${a.id}` }], max: 6 })
+  expect(await b.next()).toEqual({
+    t: 'room-joined',
+    me: b.id,
+    members: [{ uid: a.id, name: `同事${a.id}` }],
+    max: 6,
+  })
   expect(await a.next()).toMatchObject({ t: 'room-new', uid: b.id })
   return [a, b] as const
 }
@@ -137,7 +161,8 @@ test('a room belongs to one company and its members, and a user has one seat', a
 
 test('a seat waits for a page that connects again, but not for ever', async () => {
   const [a, b] = await pairIn('WAIT')
-  const lines = () => at.database.sql<{ seen_at: number }>`select seen_at from call_lines where user_id in (${a.id}, ${b.id})`
+  const lines = () =>
+    at.database.sql<{ seen_at: number }>`select seen_at from call_lines where user_id in (${a.id}, ${b.id})`
   const beat = async () => {
     vi.advanceTimersByTime(BEAT)
     while ((await lines()).some(({ seen_at }) => seen_at < Date.now())) await pause(10)
@@ -160,7 +185,13 @@ test('a seat waits for a page that connects again, but not for ever', async () =
 
 test('the TURN credential is the signed time and user, as TURN servers check it', () => {
   expect(iceServers({ TURN_HOST: 'turn.test' }, 3)).toEqual([])
-  const servers = iceServers({ STUN_HOSTS: 'a.test:1, b.test', TURN_HOST: 'turn.test', TURN_SECRET: 'secret' }, 3, 1e12)
-  expect(servers.map(({ urls }) => urls).join(' ')).toBe('stun:a.test:1 stun:b.test turn:turn.test?transport=udp turn:turn.test turn:turn.test?transport=tcp')
+  const servers = iceServers(
+    { STUN_HOSTS: 'a.test:1, b.test', TURN_HOST: 'turn.test', TURN_SECRET: 'secret' },
+    3,
+    1e12,
+  )
+  expect(servers.map(({ urls }) => urls).join(' ')).toBe(
+    'stun:a.test:1 stun:b.test turn:turn.test?transport=udp turn:turn.test turn:turn.test?transport=tcp',
+  )
   expect(servers[2]).toMatchObject({ username: '1000003600:3', credential: 'E7JA+XjbJQttHxWhzcqLf98FoSY=' })
 })

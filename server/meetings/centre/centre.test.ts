@@ -12,7 +12,10 @@ async function as(role: 'admin' | 'manager' | 'staff') {
   const token = await at.signIn(role, OTHER_COMPANY)
   const call = <Key extends string>(key: Key, body?: object) => at.call(key, { token, body })
   const told = async (about: string) =>
-    (await call('GET /notice/list')).data!.list.filter(({ content }) => content.includes(about)).map(({ title }) => title).toReversed()
+    (await call('GET /notice/list'))
+      .data!.list.filter(({ content }) => content.includes(about))
+      .map(({ title }) => title)
+      .toReversed()
   return Object.assign(call, { told })
 }
 const [admin, manager, staff] = [await as('admin'), await as('manager'), await as('staff')]
@@ -23,17 +26,51 @@ beforeEach(() => void setClock('08:30'))
 afterEach(() => void vi.useRealTimers())
 
 const ROOM = {
-  id: 0, name: '小会议室', location: '2F', capacity: 4, open_h: 7, close_h: 20, note: '', device_ids: [], admin_ids: [2],
-  need_approve: 0, remind_min: 15, seat_layout: meetSeatGen([], 1, 2), photos: [],
+  id: 0,
+  name: '小会议室',
+  location: '2F',
+  capacity: 4,
+  open_h: 7,
+  close_h: 20,
+  note: '',
+  device_ids: [],
+  admin_ids: [2],
+  need_approve: 0,
+  remind_min: 15,
+  seat_layout: meetSeatGen([], 1, 2),
+  photos: [],
 }
 const newRoom = async (edit = {}) => (await manager('POST /meet/room/save', { ...ROOM, ...edit })).data!.id
 const booking = (room_id: number, edit = {}) => ({
-  room_id, title: '例会', date: today, start: '10:00', end: '12:00', attendees: 3, dept: '', note: '', remind_min: 15, ...edit,
+  room_id,
+  title: '例会',
+  date: today,
+  start: '10:00',
+  end: '12:00',
+  attendees: 3,
+  dept: '',
+  note: '',
+  remind_min: 15,
+  ...edit,
 })
 const book = async (room: number, edit = {}) => (await staff('POST /meet/book', booking(room, edit))).data!.id
 const meeting = (edit = {}) => ({
-  id: 0, title: '周会', mtype: '例会', mform: 'offline', location: '', online_url: '', booking_id: 0, start_at: `${today} 10:00`,
-  end_at: `${today} 11:00`, attendees: [2], agenda: '', agenda_items: [], seat_mode: 'free', materials: [], note: '', ...edit,
+  id: 0,
+  title: '周会',
+  mtype: '例会',
+  mform: 'offline',
+  location: '',
+  online_url: '',
+  booking_id: 0,
+  start_at: `${today} 10:00`,
+  end_at: `${today} 11:00`,
+  attendees: [2],
+  agenda: '',
+  agenda_items: [],
+  seat_mode: 'free',
+  materials: [],
+  note: '',
+  ...edit,
 })
 const host = async (edit = {}) => (await staff('POST /meet/session/save', meeting(edit))).data!.id
 const read = async (id: number) => (await admin(`GET /meet/session?id=${id}` as 'GET /meet/session')).data!
@@ -56,29 +93,44 @@ test.each([
 
 test('of twelve bookings that are sent at once, one stands', async () => {
   const wanted = booking(await newRoom())
-  const replies = await Promise.all([admin, manager, staff].flatMap((who) => [1, 2, 3, 4].map(() => who('POST /meet/book', wanted))))
+  const replies = await Promise.all(
+    [admin, manager, staff].flatMap((who) => [1, 2, 3, 4].map(() => who('POST /meet/book', wanted))),
+  )
   expect(replies.filter(({ ok }) => ok)).toHaveLength(1)
 })
 
 test('only the room’s administrator decides, once; a refusal frees the hours', async () => {
   const room = await newRoom({ need_approve: 1 })
   const id = await book(room, { title: '评审', date: tomorrow })
-  const waiting = async () => (await manager('GET /todo/board')).data!.groups.find(({ type }) => type === 'booking')?.count
+  const waiting = async () =>
+    (await manager('GET /todo/board')).data!.groups.find(({ type }) => type === 'booking')?.count
   expect(await waiting()).toBe(1)
-  expect((await staff('GET /meet/bookings?mine=1')).data!.list.at(-1)).toMatchObject({ id, date: tomorrow, status: 0, can_approve: false })
+  expect((await staff('GET /meet/bookings?mine=1')).data!.list.at(-1)).toMatchObject({
+    id,
+    date: tomorrow,
+    status: 0,
+    can_approve: false,
+  })
   expect((await staff('POST /meet/session/save', meeting({ booking_id: id }))).ok).toBe(false)
-  for (const who of [staff, admin]) expect((await who('POST /meet/approve', { id, action: 'ok' })).ok).toBe(false)
+  for (const who of [staff, admin])
+    expect((await who('POST /meet/approve', { id, action: 'ok' })).ok).toBe(false)
   expect((await admin('POST /meet/cancel', { id })).ok).toBe(false)
   expect((await manager('POST /meet/approve', { id, action: 'no' })).ok).toBe(true)
   expect((await manager('POST /meet/approve', { id, action: 'ok' })).msg).toBe('该预约已处理或已取消')
   expect(await waiting()).toBeUndefined()
-  expect([await manager.told('评审'), await staff.told('评审')]).toEqual([['📝 会议室预约待审批'], ['❌ 会议室预约被拒绝']])
+  expect([await manager.told('评审'), await staff.told('评审')]).toEqual([
+    ['📝 会议室预约待审批'],
+    ['❌ 会议室预约被拒绝'],
+  ])
 
   // The room is deleted while another booking waits: that keeps its name, and a manager can still decide.
   const next = await book(room, { date: tomorrow })
   await manager('POST /meet/room/del', { id: room })
   expect((await admin('POST /meet/approve', { id: next, action: 'ok' })).ok).toBe(true)
-  expect((await staff('GET /meet/mybookings')).data!.list.at(-1)).toMatchObject({ id: next, room_name: '小会议室' })
+  expect((await staff('GET /meet/mybookings')).data!.list.at(-1)).toMatchObject({
+    id: next,
+    room_name: '小会议室',
+  })
 })
 
 test('a booking reminds once, unless it was cancelled', async () => {
@@ -95,9 +147,16 @@ test('a booking reminds once, unless it was cancelled', async () => {
 
 test('the room is its booker’s from ten minutes before the start to the end', async () => {
   const booking_id = await book(await newRoom())
-  const inUse = async (who = staff) => (await who('GET /meet/now')).data!.active.some((use) => use.booking_id === booking_id)
-  const command = async (who = staff) => (await who('POST /meet/ctrl', { booking_id, device_id: 1, action: { on: true } })).msg
-  for (const [time, lent] of [['09:49', false], ['12:00', false], ['11:59', true], ['09:50', true]] as const) {
+  const inUse = async (who = staff) =>
+    (await who('GET /meet/now')).data!.active.some((use) => use.booking_id === booking_id)
+  const command = async (who = staff) =>
+    (await who('POST /meet/ctrl', { booking_id, device_id: 1, action: { on: true } })).msg
+  for (const [time, lent] of [
+    ['09:49', false],
+    ['12:00', false],
+    ['11:59', true],
+    ['09:50', true],
+  ] as const) {
     setClock(time)
     expect(await inUse(), time).toBe(lent)
     expect(await command()).toMatch(lent ? '该设备不属于这个会议室' : '开始前 10 分钟')
@@ -108,17 +167,33 @@ test('the room is its booker’s from ten minutes before the start to the end', 
 test('a meeting links only its host’s booking, seats people on that room’s seats, and loses a cancelled link', async () => {
   const booking_id = await book(await newRoom())
   const attendees = [1, 2, 777].map((id) => ({ id, name: '假名' }))
-  const seated = (seats: object) => ({ booking_id, agenda_items: [{ title: '', start: '', end: '', attendees, seats }] })
-  const refusal = async (who: typeof staff, seats: object) => (await who('POST /meet/session/save', meeting(seated(seats)))).msg
+  const seated = (seats: object) => ({
+    booking_id,
+    agenda_items: [{ title: '', start: '', end: '', attendees, seats }],
+  })
+  const refusal = async (who: typeof staff, seats: object) =>
+    (await who('POST /meet/session/save', meeting(seated(seats)))).msg
   expect(await refusal(manager, {})).toBe('只能关联自己的会议室预约')
   expect(await refusal(staff, { 1: '1排1号', 2: '1排1号' })).toContain('排给了两个人')
   expect(await refusal(staff, { 1: '9排9号' })).toContain('已不可用')
-  const id = await host({ agenda: '旧议程' , booking_id })
-  expect((await manager('POST /meet/session/save', meeting({ id, ...seated({ 1: '1排1号', 3: '1排2号' }) }))).ok).toBe(true)
+  const id = await host({ agenda: '旧议程', booking_id })
+  expect(
+    (await manager('POST /meet/session/save', meeting({ id, ...seated({ 1: '1排1号', 3: '1排2号' }) }))).ok,
+  ).toBe(true)
   const { agenda_items, ...session } = await read(id)
   expect(session).toMatchObject({ host_id: 3, agenda: '旧议程', booking: { id: booking_id } })
   expect(agenda_items).toEqual([
-    { seq: 1, title: '', start: '', end: '', attendees: [{ id: 1, name: '岚峪' }, { id: 2, name: '陈国梁' }], seats: { 1: '1排1号' } },
+    {
+      seq: 1,
+      title: '',
+      start: '',
+      end: '',
+      attendees: [
+        { id: 1, name: '岚峪' },
+        { id: 2, name: '陈国梁' },
+      ],
+      seats: { 1: '1排1号' },
+    },
   ])
   await staff('POST /meet/cancel', { id: booking_id })
   expect((await read(id)).booking_id).toBe(0)
@@ -127,7 +202,11 @@ test('a meeting links only its host’s booking, seats people on that room’s s
 test('a worker can’t change a colleague’s meeting, and attendees hear of what concerns them', async () => {
   const own = { title: '盘点会', attendees: [2, 3] }
   const { id } = (await manager('POST /meet/session/save', meeting(own))).data!
-  for (const [path, body] of [['save', meeting({ id })], ['status', { id, status: 3 }], ['del', { id }]] as const)
+  for (const [path, body] of [
+    ['save', meeting({ id })],
+    ['status', { id, status: 3 }],
+    ['del', { id }],
+  ] as const)
     expect((await staff(`POST /meet/session/${path}`, body)).msg).toBe('只有会议发起人或主管可以操作')
   await manager('POST /meet/session/save', meeting({ ...own, id, note: '带表' }))
   await manager('POST /meet/session/save', meeting({ ...own, id, location: '仓库' }))
@@ -138,8 +217,11 @@ test('a worker can’t change a colleague’s meeting, and attendees hear of wha
 
 test('an invitee joins when the host agrees, and an editor that was open before doesn’t drop them', async () => {
   const session_id = await host()
-  const replies = async (who: typeof staff) => (await who(`GET /meet/session/replies?session_id=${session_id}` as 'GET /meet/session/replies')).data!
-  expect((await admin('POST /meet/session/reply', { session_id, status: 'ok', delegate_name: '' })).ok).toBe(false)
+  const replies = async (who: typeof staff) =>
+    (await who(`GET /meet/session/replies?session_id=${session_id}` as 'GET /meet/session/replies')).data!
+  expect((await admin('POST /meet/session/reply', { session_id, status: 'ok', delegate_name: '' })).ok).toBe(
+    false,
+  )
   await manager('POST /meet/session/reply', { session_id, status: 'delegate', delegate_name: ' 小王 ' })
   expect((await manager('POST /meet/session/invite', { session_id, user_ids: [1, 2, 3] })).ok).toBe(true)
   expect((await manager('POST /meet/session/invite', { session_id, user_ids: [1] })).ok).toBe(false)
@@ -148,7 +230,8 @@ test('an invitee joins when the host agrees, and an editor that was open before 
   expect(invites).toMatchObject([{ from_name: '陈国梁', to_name: '岚峪' }])
   const decision = { id: invites[0]!.id, action: 'ok' }
   const answers = []
-  for (const who of [manager, staff, staff]) answers.push((await who('POST /meet/session/invite/handle', decision)).ok)
+  for (const who of [manager, staff, staff])
+    answers.push((await who('POST /meet/session/invite/handle', decision)).ok)
   expect(answers).toEqual([false, true, false])
   await staff('POST /meet/session/save', meeting({ id: session_id, attendees: [2], attendees_before: [2] }))
   expect((await replies(staff)).stats).toEqual({ ok: 0, delegate: 1, none: 1 })
@@ -156,7 +239,8 @@ test('an invitee joins when the host agrees, and an editor that was open before 
 
 test('the check-in page works without a session while it is open, once for each attendee', async () => {
   const session_id = await host()
-  const state = async (who = staff) => (await who(`GET /meet/session/checkins?session_id=${session_id}` as 'GET /meet/session/checkins')).data!
+  const state = async (who = staff) =>
+    (await who(`GET /meet/session/checkins?session_id=${session_id}` as 'GET /meet/session/checkins')).data!
   expect((await manager('POST /meet/session/checkin/open', { session_id, on: 1 })).ok).toBe(false)
   expect((await state(manager)).list).toEqual([])
   await staff('POST /meet/session/checkin/open', { session_id, on: 1 })
@@ -172,18 +256,24 @@ test('the check-in page works without a session while it is open, once for each 
 })
 
 test('the list holds the twelve latest past meetings, and counts the others', async () => {
-  for (let day = 11; day < 25; day++) await host({ start_at: `2020-01-${day} 09:00`, end_at: '', attendees: [3, 1] })
+  for (let day = 11; day < 25; day++)
+    await host({ start_at: `2020-01-${day} 09:00`, end_at: '', attendees: [3, 1] })
   setClock('23:00')
   const coming = await host({ start_at: `${tomorrow} 09:00`, end_at: '' })
   const { list, older } = (await staff('GET /meet/sessions')).data!
-  const [all] = await at.database.sql<{ count: number }>`select count(*) as count from meet_sessions where company = 9`
+  const [all] = await at.database.sql<{
+    count: number
+  }>`select count(*) as count from meet_sessions where company = 9`
   expect([list.length, older, list.at(-1)!.id]).toEqual([13, all!.count - 13, coming])
   expect(list[0]!.attendees.map(({ id }) => id)).toEqual([3, 1])
 })
 
 test('a file of exactly 20 MB is stored, and one byte more is not', async () => {
   const upload = (size: number) =>
-    staff('POST /meet/file/upload', { name: '图纸.pdf', data: `data:application/pdf;base64,${Buffer.alloc(size).toString('base64')}` })
+    staff('POST /meet/file/upload', {
+      name: '图纸.pdf',
+      data: `data:application/pdf;base64,${Buffer.alloc(size).toString('base64')}`,
+    })
   expect((await upload(20_971_520)).data).toMatchObject({ name: '图纸.pdf', size: 20_971_520 })
   expect((await upload(20_971_521)).msg).toBe('文件不能超过 20MB')
 })

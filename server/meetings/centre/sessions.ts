@@ -9,10 +9,12 @@ import {
   type SessionsApi,
   StatusChange,
 } from '../../../api/meetings/sessions'
-import { instantOf } from '../../../api/times'
+import { dayText, instantOf } from '../../../api/times'
+import type { Reminder } from '../../../api/workbench/workbench'
 import { mayUse, newToken } from '../../base/caller'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
+import type { Teller } from '../../base/subsystem'
 import { notify } from '../../messaging/notices'
 import { activeMembers } from '../../org/people'
 import { confirmedBooking } from './bookings'
@@ -264,4 +266,17 @@ export async function tellAttendees(change: Asking, row: SessionRow, news: strin
 function whenAndWhere(row: SessionRow) {
   const { mform, location } = detailsOf(row)
   return `${row.start_at} · ${mform === 'online' ? '线上会议' : location || '地点待定'}`
+}
+
+/** A worker's workbench has no tile for the meeting centre, so this is their way to a meeting that they attend. */
+export const comingMeetings: Teller<Reminder> = {
+  right: 'member',
+  async tell(sql, { company, user, role }) {
+    if (role !== 'staff') return undefined
+    const rows = await sql<SessionRow>`select s.* from meet_sessions s
+      join meet_attendees a on a.company = s.company and a.session_id = s.id and a.user_id = ${user}
+      where s.company = ${company} and s.over_at >= ${dayText()} and s.status = 1 order by s.start_at limit 3`
+    const lines = rows.map((row) => `${detailsOf(row).title} · ${whenAndWhere(row)}`)
+    return lines.length ? { icon: '🏛', title: '我的会议', lines, view: 'meet' } : undefined
+  },
 }
