@@ -1,6 +1,7 @@
 import { afterAll, afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { meetSeatGen } from '../../../api/meetings/rules'
 import { dayText, instantOf } from '../../../api/times'
+import { runDueJobs } from '../../base/jobs'
 import { openTestApp, OTHER_COMPANY } from '../../testing/app'
 import { bookingReminders } from './bookings'
 
@@ -139,7 +140,7 @@ test('a booking reminds once, unless it was cancelled', async () => {
   await staff('POST /meet/cancel', { id: await book(await newRoom(), { title: '提醒乙' }) })
   const counts = []
   for (const time of ['09:44', '09:45', '09:46']) {
-    await at.database.change((change) => bookingReminders.run(change, instantOf(`${today} ${time}`)))
+    await runDueJobs(at.database, { bookingReminders }, instantOf(`${today} ${time}`))
     counts.push((await staff.told('提醒')).length)
   }
   expect(counts).toEqual([0, 1, 1])
