@@ -85,7 +85,7 @@ export async function vMeetVideo(roomId: string): Promise<void> {
   const own: Room = (room = { roomId, me: 0, peers: new Map(), servers: [], line: '正在加入…', timers: [] })
   passOver()
   leaving(mtLeave)
-  endings.add(mtLeave)
+  endings.add(goHome)
   mtRender(own)
   if (!isReady()) return say('通话服务未连接，请稍候重试')
 
@@ -102,6 +102,8 @@ export async function vMeetVideo(roomId: string): Promise<void> {
   mtRender(own)
 }
 
+const goHome = (): Promise<void> => show('vMeetHome')
+
 async function giveUp(reason: string) {
   await show('vChatList')
   await say(reason)
@@ -114,7 +116,7 @@ function mtLeave() {
   stopTracks(room.local)
   room.timers.forEach(clearInterval)
   room = undefined
-  endings.delete(mtLeave)
+  endings.delete(goHome)
 }
 
 hearers.room = (news) => {
@@ -151,7 +153,7 @@ function mtOnMsg(own: Room, news: RoomNews) {
       own.peers.delete(news.uid)
       if (news.uid !== own.me) return
       toast('你已在其他设备上加入会议')
-      return void show('vMeetHome')
+      return void goHome()
     case 'room-full':
       return void giveUp('会议已满（最多 6 人）')
   }
@@ -192,7 +194,7 @@ function mtRender(own: Room) {
       </div>`,
       html`<div class="voice-controls">
         ${trackSwitch('audio', own.local, () => mtRender(own))}
-        ${control('📵', '退出', () => show('vMeetHome'), 'end')}
+        ${control('📵', '退出', goHome, 'end')}
       </div>`,
     ),
   )
