@@ -5,6 +5,7 @@ import type { CallMode, CallNews, CallSignal } from '../../../api/meetings/calls
 import { type Layer, layer, say } from '../../kit/dialogs'
 import { toast } from '../../kit/toast'
 import { c, goBack, passOver } from '../../shell/routing'
+import { secTouchSession } from '../../shell/ways-in/lockout'
 import { control, elapsed, trackSwitch } from './controls'
 import { capture, iceServers, Peer, stopTracks } from './peers'
 import { endings, hearers, isReady, send, vcConnect } from './socket'
@@ -157,7 +158,11 @@ function follow(own: Call) {
   if (state === 'failed' || state === 'disconnected') return vcCleanup('连接中断')
   if (remote || state === 'connected') {
     own.connectedAt ??= Date.now()
-    own.timer ??= setInterval(() => panel?.redraw(), 1000)
+    own.timer ??= setInterval(() => {
+      // Talking counts as work: the session must not end for idleness during a long call.
+      secTouchSession()
+      panel?.redraw()
+    }, 1000)
   }
   panel?.redraw()
 }

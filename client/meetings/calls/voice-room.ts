@@ -7,6 +7,7 @@ import { card, page } from '../../kit/page'
 import { toast } from '../../kit/toast'
 import { c, leaving, passOver, show } from '../../shell/routing'
 import { state } from '../../shell/state'
+import { secTouchSession } from '../../shell/ways-in/lockout'
 import { control, elapsed, trackSwitch } from './controls'
 import { capture, iceServers, Peer, stopTracks } from './peers'
 import { endings, hearers, isReady, send } from './socket'
@@ -139,6 +140,8 @@ function mtOnMsg(own: Room, news: RoomNews) {
           .offer()
           .catch(() => {})
       const tick = () => {
+        // Listening to somebody counts as work, so the session doesn't end for idleness.
+        if (own.peers.size) secTouchSession()
         own.line = `通话中 ${elapsed(since)} · ${own.peers.size + 1} 人在会`
         mtRender(own)
       }
