@@ -196,8 +196,7 @@ function mtRender(own: Room) {
         ${members.map(([, { link, name }]) => tile(name, STATUS[link.state] ?? '等待', 'green'))}
       </div>`,
       html`<div class="voice-controls">
-        ${trackSwitch('audio', own.local, () => mtRender(own))}
-        ${control('📵', '退出', goHome, 'end')}
+        ${trackSwitch('audio', own.local, () => mtRender(own))} ${control('📵', '退出', goHome, 'end')}
       </div>`,
     ),
   )

@@ -1,4 +1,4 @@
-/** The demonstration company's rooms, with a meeting tomorrow and a booking that waits for approval. */
+/** The demonstration company's rooms, with two bookings and a meeting tomorrow. */
 import { DEMO_COMPANY, DEMO_PEOPLE } from '../../../api/demo'
 import { dayText } from '../../../api/times'
 import type { Caller } from '../../base/caller'
@@ -19,17 +19,17 @@ export async function demoMeetings({ sql }: Change) {
       perms: [] as string[],
     } as Caller,
   }))
-  const [first, hall] = await addSampleRooms(owner!)
-  if (!first || !hall) return
+  const [first, , small] = await addSampleRooms(owner!)
+  if (!first || !small) return
   const date = dayText(1)
   const common = { date, dept: '', note: '', remind_min: 0 }
   await book(worker!, {
     ...common,
-    room_id: hall,
+    room_id: small,
     title: '新员工安全培训',
     start: '14:00',
     end: '16:00',
-    attendees: 30,
+    attendees: 6,
   })
   const booking = await book(manager!, {
     ...common,
@@ -40,7 +40,7 @@ export async function demoMeetings({ sql }: Change) {
     attendees: 8,
   })
 
-  const attendees = DEMO_PEOPLE.map(({ id, name }) => ({ id, name }))
+  const attendees = DEMO_PEOPLE.filter(({ role }) => role !== 'staff').map(({ id, name }) => ({ id, name }))
   const seats = Object.fromEntries(attendees.map(({ id }, at) => [id, `1排${at + 1}号`]))
   await saveSession(manager!, {
     id: 0,
