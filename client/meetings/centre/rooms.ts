@@ -7,7 +7,7 @@ import { ask, askText, sheet } from '../../kit/dialogs'
 import { type Values, field, form } from '../../kit/form'
 import { card, empty } from '../../kit/page'
 import { toast } from '../../kit/toast'
-import { apiGet, apiPost, request } from '../../shell/rest'
+import { apiGet, apiPost } from '../../shell/rest'
 import { here } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { roleLabel } from '../../shell/session'
@@ -73,12 +73,9 @@ const roomFields = (room?: Room) => ({
 })
 
 async function meetRoomEdit(centre: Centre, room?: Room) {
-  const [office, members] = await Promise.all([
-    here(request('GET', '/home/devices')),
-    here(apiGet('/meet/users')),
-  ])
+  const [office, members] = await Promise.all([here(apiGet('/home/devices')), here(apiGet('/meet/users'))])
   if ([office, members].some((reply) => !reply.ok && reply.offline)) return toast('设备加载失败', false)
-  const devices = (office.data ?? []) as { id: number; name: string; room: string; type: string }[]
+  const devices = (office.data ?? []).filter(({ owner_id }) => !owner_id)
   const people = members.data?.users ?? []
 
   const editor = form(roomFields(room))

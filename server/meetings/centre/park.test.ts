@@ -1,10 +1,28 @@
-import { expect, test } from 'vitest'
-import { dayText } from '../../../api/times'
+import { afterEach, expect, test, vi } from 'vitest'
+import { dayText, instantOf } from '../../../api/times'
 import { storePassage } from '../../park/access/passages'
 import { COMPANY, shareTestApp } from '../../testing/app'
 
 const at = await shareTestApp()
+afterEach(() => void vi.useRealTimers())
 const date = dayText(1)
+
+test('the booker switches the sample room’s devices, and the smart office shows it', async () => {
+  vi.setSystemTime(instantOf(`${date} 09:10`))
+  const token = at.manager
+  const { booking_id, devices } = (await at.call('GET /meet/now', { token })).data!.active[0]!
+  const idOf = (type: string) => devices.find((device) => device.type === type)!.id
+  for (const [type, action] of [
+    ['light', { on: true }],
+    ['curtain', { pos: 100 }],
+  ] as const)
+    expect(
+      await at.call('POST /meet/ctrl', { token, body: { booking_id, device_id: idOf(type), action } }),
+    ).toMatchObject({ ok: true })
+  const office = (await at.call('GET /home/devices', { token })).data!
+  const stateOf = (type: string) => office.find(({ id }) => id === idOf(type))!.state
+  expect([stateOf('light').on, stateOf('curtain').pos]).toEqual([true, 0])
+})
 
 test('a pass at the linked door checks in, but not a refused one, a visitor’s or an early one', async () => {
   const token = at.manager

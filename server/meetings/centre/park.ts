@@ -5,20 +5,41 @@ import { instantOf, timeText } from '../../../api/times'
 import type { Database, Sql } from '../../base/database'
 import { refuse } from '../../base/endpoints'
 import { memberByName } from '../../org/people'
+import { controlDevice } from '../../park/office/control'
+import { devicesSeenBy, findDevice } from '../../park/office/devices'
 import type { Asking } from './people'
 
-/** The devices that a room can lend. The smart office isn't connected yet, so there are none. */
-export async function officeDevices(_asking: Asking): Promise<RoomDevice[]> {
-  return []
+/** The devices that a room can lend, with their last known state. Somebody's personal device is not among them. */
+export async function officeDevices({ sql, session }: Asking): Promise<RoomDevice[]> {
+  return (await devicesSeenBy(sql, session))
+    .filter(({ owner_id }) => !owner_id)
+    .map(({ id, name, type, online, state }) => ({
+      id,
+      name,
+      type,
+      online: online === 1,
+      state: JSON.parse(state),
+    }))
+}
+
+/** The ids of the simulated devices that belong into a sample room. */
+export async function sampleDevices({ sql, session }: Asking) {
+  return (await devicesSeenBy(sql, session))
+    .filter(({ protocol, room, type }) => protocol === 'demo' && room === '会议室' && type !== 'lock')
+    .map(({ id }) => id)
 }
 
 /** Sends a command to a device. It reaches outside, so it runs outside a transaction. */
 export async function switchDevice(
-  _asking: Asking & Pick<Database, 'change'>,
-  _id: number,
-  _action: DeviceCommand['action'],
-): Promise<void> {
-  refuse('智能办公设备暂未开放')
+  asking: Asking & Pick<Database, 'change'>,
+  id: number,
+  { on, temp, pos }: DeviceCommand['action'],
+) {
+  const find = async () => (await findDevice(asking.sql, asking.session.company, id)) ?? refuse('设备不存在')
+  if (on !== undefined) await controlDevice(asking, await find(), { action: on ? 'on' : 'off' })
+  if (temp !== undefined) await controlDevice(asking, await find(), { action: 'temp', value: temp })
+  // The meeting centre says how far a curtain is closed, the smart office how far it is open.
+  if (pos !== undefined) await controlDevice(asking, await find(), { action: 'pos', value: 100 - pos })
 }
 
 export function doorsOf({ sql, session }: Asking) {

@@ -6,7 +6,7 @@ import { type Endpoints, refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
 import { checkedName } from '../../org/people'
 import { keepFile } from '../../shell/files'
-import { officeDevices } from './park'
+import { officeDevices, sampleDevices } from './park'
 import { type Asking, named, peopleOf } from './people'
 
 export const roomsTables = [
@@ -153,7 +153,7 @@ export async function addSampleRooms(change: Asking) {
         open_h: 8,
         close_h: 20,
         remind_min: 15,
-        device_ids: [],
+        device_ids: sample.name === SAMPLES[0].name ? await sampleDevices(change) : [],
         admin_ids: [change.session.user],
         seat_layout: meetSeatGen([], rows, columns),
         photos: [],
