@@ -4,7 +4,7 @@ import { brotliCompressSync, gzipSync } from 'node:zlib'
 import { defineConfig, type Plugin } from 'vite'
 
 /** The client's pages; in development there is one more, which shows every piece of the kit. */
-const PAGES = ['index', 'local', 'admin', 'audit'].map((name) => `client/${name}.html`)
+const PAGES = ['index', 'local', 'admin', 'audit', 'checkin'].map((name) => `client/${name}.html`)
 
 export default defineConfig(({ command }) => ({
   root: 'client',

@@ -128,7 +128,8 @@ async function openDevice(
   context.on('console', (message) => {
     // What the back end refuses, or doesn't answer, is the screen's to tell; the browser notes it too.
     const told =
-      /\/api\/|version\.json/.test(message.location().url) || message.text().includes('net::ERR_CONNECTION')
+      /\/api\/|version\.json/.test(message.location().url) ||
+      /net::ERR_CONNECTION|\/ws\/call/.test(message.text())
     if (message.type() === 'error' && !told) faults.push(message.text())
   })
   const page = await context.newPage()

@@ -58,6 +58,7 @@ export const INNER_VIEWS = {
   storedev: 'vStoreDev',
   storecam: 'vStoreCam',
   tuyaguide: 'vTuyaGuide',
+  meet: 'vMeet',
 } satisfies Record<string, ScreenName>
 
 /** The screens of the five tabs. Going back ends at one of them. */

@@ -172,6 +172,11 @@ const KINDS: { [Type in keyof TodoItems]: Kind<TodoItems[Type]> } = {
     open: () => show('vPendingPage'),
     text: ({ name, dept, date }) => [name, dept, date],
   },
+  booking: {
+    colour: 'blue',
+    open: () => show('vMeet'),
+    text: ({ name, room, time, by }) => [name, room, time, by],
+  },
 }
 
 /** A kind that this client doesn't know yet. */
