@@ -24,6 +24,7 @@ const PARTS: readonly Part[] = [
   ['vPendingPage', '📝', '加入审批', '待审核的申请'],
   ['vDashboard', '🏠', '工作台布局', '图标、横幅与行业卡片'],
   ['vCompanySet', '🏭', '企业设置', '企业信息与 Logo'],
+  ['vReleases', '💬', '消息放行', '含敏感词的消息'],
   ['vAuditLog', '🛡️', '操作日志', '谁在何时做了什么'],
 ]
 

@@ -10,9 +10,8 @@ import { toast } from '../kit/toast'
 import { unsaved } from '../shell/storage/lists'
 import { avatar } from './avatar'
 import type { Chat } from './chats'
-import { resend } from './delivery'
 import { isOwn, type Attachment, type Message } from './messages'
-import { copyCode, msgMenu } from './sending'
+import { copyCode, msgMenu, sendAgain } from './sending'
 
 /** `before` is the message above it: the name is left out when the same person goes on writing. */
 export function bubble(chat: Chat, message: Message, before?: Message): TemplateResult {
@@ -52,7 +51,7 @@ export function dayText(ts: number, now = new Date()) {
 function stateOf(chat: Chat, message: Message) {
   const { refused, waits, readN, total = 0 } = message
   if (refused) {
-    return html`<span class="bad">❗ ${refused}</span> ${link('重新发送', () => resend(chat, message))}`
+    return html`<span class="bad">❗ ${refused}</span> ${link('重新发送', () => sendAgain(chat, message))}`
   }
   if (unsaved.has(message)) return html`<span class="bad">发送中，本机存储已满，送达前请不要关闭页面</span>`
   if (waits) return html`<span class="waits">发送中，联网后自动送达</span>`
@@ -124,7 +123,7 @@ function attachment(file: Attachment, openMenu: () => void) {
       <button aria-label="查看图片 ${name}" @click=${() => previewImg(address)}>
         <img src=${address} alt=${name} />
       </button>
-      <figcaption>${size} · 点击放大</figcaption>
+      <figcaption>${size} · 点击放大 ${link('更多', openMenu)}</figcaption>
     </figure>`
   }
   if (address && VIDEOS.includes(ext)) {
@@ -139,6 +138,7 @@ function attachment(file: Attachment, openMenu: () => void) {
         >
           1x
         </button>
+        ${link('更多', openMenu)}
       </figcaption>
     </figure>`
   }

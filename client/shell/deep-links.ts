@@ -46,6 +46,7 @@ const ONLY_LINKED: ScreenName[] = [
   'vPendingPage',
   'vCompanySet',
   'vAuditLog',
+  'vReleases',
   'vInvBatch',
   'vStoreCost',
   'vStoreStock',

@@ -77,9 +77,9 @@ function draw() {
       dashBanner(banners),
       state.role === 'admin' ? cockpit() : nothing,
       reminders(DASH.reminders),
-      isDemoCo() ? demoFigures() : figures.length ? card('经营概览', kpis(figures.map(figure))) : nothing,
       // Apart from each other: the user's own order belongs to the sections, not to the company's grid.
       keyed(!layout?.length, layout?.length ? companyGrid() : sections()),
+      isDemoCo() ? demoFigures() : figures.length ? card('经营概览', kpis(figures.map(figure))) : nothing,
       isDemoCo() ? demoCharts() : nothing,
       shortcuts(),
     ),
