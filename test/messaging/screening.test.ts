@@ -79,9 +79,9 @@ test('a deleted oldest message stays deleted, also on a device that gets the cha
   await openBackups(next)
   await press(next, '恢复')
   await Promise.all([next.waitForEvent('load'), press(next, '确定')])
+  const older = next.waitForResponse(/before=1&/)
   await chatWith(next, '何小川')
   await bubble(next, '第二句').waitFor()
-  const older = next.waitForResponse(/before=1&/)
   await next.locator('.log').dispatchEvent('scroll')
   await older
   expect(await next.locator('.bubble').allTextContents()).toEqual(['第二句'])
