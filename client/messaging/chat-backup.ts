@@ -30,7 +30,7 @@ export async function restoreChatTexts(texts: ChatTexts) {
     const list = await openMessages(id)
     for (const message of messages) list.push(message)
     if (!(await idbSave(id))) return false
-    if (own) own.next = chat.next
+    if (own) Object.assign(own, { next: chat.next, deleted: chat.deleted })
     else CHATS.push(chat)
   }
   return saveChats()
