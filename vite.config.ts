@@ -13,6 +13,9 @@ export default defineConfig(({ command }) => ({
     BACKEND_ORIGIN: JSON.stringify(process.env.BACKEND_ORIGIN ?? ''),
     // The map service whose marker page shows a position; without one, positions have no link.
     MAP_ORIGIN: JSON.stringify(process.env.MAP_ORIGIN ?? ''),
+    // The place that a form's location field takes when the device can't tell its position.
+    FALLBACK_ADDRESS: JSON.stringify(process.env.FALLBACK_ADDRESS ?? ''),
+    FALLBACK_COORDINATE: JSON.stringify(process.env.FALLBACK_COORDINATE ?? ''),
   },
   build: {
     outDir: '../dist/client',

@@ -35,7 +35,7 @@ export default defineConfig({
 
 function inBrowser(test: TestProjectInlineConfiguration['test']): TestProjectInlineConfiguration {
   return {
-    define: { BACKEND_ORIGIN: '""', MAP_ORIGIN: '""' },
+    define: { BACKEND_ORIGIN: '""', MAP_ORIGIN: '""', FALLBACK_ADDRESS: '""', FALLBACK_COORDINATE: '""' },
     // Known before the first test, which would start again for a library that is found later.
     optimizeDeps: { include: ['lit-html', 'lit-html/*.js', 'lit-html/directives/*.js', 'uqr', 'axe-core'] },
     test: {
