@@ -135,7 +135,6 @@ export function claimBlocks(claimed: () => number, redraw: () => void) {
 
   return {
     view: () => [noInv ? noInvoiceBlock() : invoiceBlock(), limitPanel()],
-    isWithoutInvoice: () => noInv,
     hasPhotos: () => photoCount > 0,
 
     /** The claim's part of the new document. When something is missing, the user is told and nothing comes back. */
