@@ -141,20 +141,9 @@ export const chats: Endpoints<ChatsApi> = {
   'POST /corp/msg': {
     right: { module: 'chat', edit: true },
     body: NewMessage,
-    async run({ sql, session, body, requestKey: once = `m${newId()}` }) {
-      const { company, user } = session
-      const { ckey, content, more } = body
-      await checkChat(sql, session, ckey)
-      const at = Date.now()
-      const id = await nextChange(sql, company, ckey, { last: content.slice(0, 200), user, at })
-      await sql`insert into chat_messages (company, ckey, id, change, user_id, at, content, more, once)
-        values (${company}, ${ckey}, ${id}, ${id}, ${user}, ${at}, ${content}, ${more ? JSON.stringify(more) : null}, ${once})`
-      // Who joined the company since has seen what was written before.
-      await sql`insert into chat_people (company, user_id, ckey, seen, cleared)
-        select company, user_id, ${ckey}, ${id - 1}, 0 from members
-        where company = ${company} and status = 1 and (${ckey} = 'all' or user_id in (${user}, ${peerOf(ckey, user)}))
-        on conflict (company, user_id, ckey) do nothing`
-      return { id, at }
+    async run({ sql, session, body, requestKey: once }) {
+      await checkChat(sql, session, body.ckey)
+      return addMessage(sql, session, body, once)
     },
   },
 
@@ -221,6 +210,34 @@ export const chats: Endpoints<ChatsApi> = {
       return { auditId: id }
     },
   },
+}
+
+/** Writes to a colleague in the caller's name, as part of an action. */
+export async function sendDirect(
+  { sql, session }: { sql: Sql; session: Caller },
+  to: number,
+  content: string,
+) {
+  const ckey = `dm:${Math.min(session.user, to)}-${Math.max(session.user, to)}`
+  if (to !== session.user) await addMessage(sql, session, { ckey, content })
+}
+
+async function addMessage(
+  sql: Sql,
+  { company, user }: Caller,
+  { ckey, content, more }: NewMessage,
+  once = `m${newId()}`,
+) {
+  const at = Date.now()
+  const id = await nextChange(sql, company, ckey, { last: content.slice(0, 200), user, at })
+  await sql`insert into chat_messages (company, ckey, id, change, user_id, at, content, more, once)
+    values (${company}, ${ckey}, ${id}, ${id}, ${user}, ${at}, ${content}, ${more ? JSON.stringify(more) : null}, ${once})`
+  // Who joined the company since has seen what was written before.
+  await sql`insert into chat_people (company, user_id, ckey, seen, cleared)
+    select company, user_id, ${ckey}, ${id - 1}, 0 from members
+    where company = ${company} and status = 1 and (${ckey} = 'all' or user_id in (${user}, ${peerOf(ckey, user)}))
+    on conflict (company, user_id, ckey) do nothing`
+  return { id, at }
 }
 
 /** `SENSITIVE_WORDS` lists them, with commas between. */

@@ -1,4 +1,5 @@
 /** An approval document, and what the screens read from it. All times are whole time texts, "YYYY-MM-DD HH:MM:SS". */
+import { HOUR, instantOf } from '../../times'
 import type { FlowNode, Who } from '../flows'
 import type { TemplateRules } from '../templates'
 
@@ -8,6 +9,8 @@ export interface ApprovalDocument {
   no: string
   /** The template's name. */
   type: string
+  /** The id of the template that it was filed from. */
+  template?: string
   /** The subsystem's kind of record, where one filed it: 'leave', 'ot', 'transfer', 'quote' and others. */
   source?: string
   st: Status
@@ -49,6 +52,8 @@ export interface ApprovalDocument {
   /** Who sees it without taking part. */
   viewers: Who[]
   urgeReadCount: number
+  /** The day of the last automatic reminder to its readers. */
+  autoUrgeAt?: string
 
   payProof?: PayProof
   paidAt?: string
@@ -66,6 +71,8 @@ export interface DocumentNode extends FlowNode {
   state?: 'open' | 'passed' | 'skipped' | 'rejected'
   /** When the node's present approvers got their turn. */
   since?: string
+  /** A decision here must have seen the document at this step, or later. */
+  fromStep?: number
   /** The user ids of those who have agreed. */
   agreed?: number[]
   /** An approver added it to this document. */
@@ -143,6 +150,40 @@ export const isMyTurn = (doc: Running, user: number) => turnOf(doc, user) >= 0
 export function nodeStatus({ st }: Pick<ApprovalDocument, 'st'>, { state }: DocumentNode) {
   if (state === 'open') return st === '待审批' ? '处理中' : st
   return state ? ({ passed: '已通过', skipped: '已跳过', rejected: '已驳回' } as const)[state] : '待审批'
+}
+
+/** The node whose people the approver at this position may name: the next one on the way, not one that runs beside it. */
+export function followingOf({ nodes }: Running, at: number) {
+  const isBeside = ({ lanes = [] }: DocumentNode) =>
+    lanes.some(({ group, col }) => nodes[at]!.lanes?.some((own) => own.group === group && own.col !== col))
+  return nodes.find((node, place) => place > at && !node.state && !node.added && !isBeside(node))
+}
+
+/** The labels of the values that the people of this node may change. A list of files is no text to be changed. */
+export function editableAt(
+  { files }: Pick<ApprovalDocument, 'files'>,
+  { editable = [], hidden, perms }: FlowNode,
+) {
+  return perms?.edit === false
+    ? []
+    : editable.filter((label) => !hidden?.includes(label) && !Object.hasOwn(files, label))
+}
+
+/** The kinds of records that have screens of their own, with the word for each. */
+export const TYPED = { leave: '请假', ot: '加班', transfer: '调岗', quote: '报价' }
+export type TypedKind = keyof typeof TYPED
+export const isTyped = (source = ''): source is TypedKind => Object.hasOwn(TYPED, source)
+
+/** The hours within which readers are to confirm an approved document. */
+export const READ_LIMIT = 24
+
+export function readOverdue({
+  st,
+  readers,
+  endedAt = '',
+}: Pick<ApprovalDocument, 'st' | 'readers' | 'endedAt'>) {
+  const isUnread = st === '已通过' && readers.some(({ readAt }) => !readAt)
+  return isUnread && Date.now() - instantOf(endedAt) > READ_LIMIT * HOUR
 }
 
 type Timed = Pick<ApprovalDocument, 'st' | 'hours' | 'limit'>

@@ -2,10 +2,11 @@
 import type { Dashboard, DashboardApi, Share } from '../../../api/approval/documents/dashboard'
 import { seesAllDocuments } from '../../../api/approval/templates'
 import { round, sum } from '../../../api/money'
+import { HOUR } from '../../../api/times'
 import type { Endpoints } from '../../base/endpoints'
 import type { Acting } from '../../base/lists'
 import { approvalRights } from '../forms/lists'
-import { documentOf, type DocumentRow, HOUR } from './store'
+import { documentOf, type DocumentRow } from './store'
 
 /** The most documents in each of the dashboard's lists. */
 const LISTED = 50
