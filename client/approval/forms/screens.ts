@@ -2,6 +2,7 @@ import type { Hooks } from '../../shell/hooks'
 
 export const screens = {
   vApprPerm: '审批编辑权限',
+  vApprSettings: '审批设置',
   vCondMgr: '条件审批设置',
   vFlowConfig: '审批设置',
   vTplManage: '审批模板管理',
