@@ -40,7 +40,9 @@ function inBrowser(test: TestProjectInlineConfiguration['test']): TestProjectInl
   return {
     define: { BACKEND_ORIGIN: '""', MAP_ORIGIN: '""', FALLBACK_ADDRESS: '""', FALLBACK_COORDINATE: '""' },
     // Known before the first test, which would start again for a library that is found later.
-    optimizeDeps: { include: ['lit-html', 'lit-html/*.js', 'lit-html/directives/*.js', 'uqr', 'axe-core', ...readers] },
+    optimizeDeps: {
+      include: ['lit-html', 'lit-html/*.js', 'lit-html/directives/*.js', 'uqr', 'axe-core', ...readers],
+    },
     test: {
       ...test,
       ...patience,

@@ -2,7 +2,7 @@
 import { utils, write } from '@e965/xlsx'
 import { strToU8, zipSync } from 'fflate'
 
-export const zipOf = (texts: Record<string, string>) =>
+const zipOf = (texts: Record<string, string>) =>
   zipSync(Object.fromEntries(Object.entries(texts).map(([name, text]) => [name, strToU8(text)])))
 
 const FORMATS = 'http://schemas.openxmlformats.org'
@@ -20,7 +20,8 @@ export function docxOf(text: string, address = 'https://example.com/') {
 
 export function workbookOf(sheets: Record<string, unknown[][]>, bookType: 'xlsx' | 'xls' = 'xlsx') {
   const book = utils.book_new()
-  for (const [name, rows] of Object.entries(sheets)) utils.book_append_sheet(book, utils.aoa_to_sheet(rows), name)
+  for (const [name, rows] of Object.entries(sheets))
+    utils.book_append_sheet(book, utils.aoa_to_sheet(rows), name)
   return new Uint8Array(write(book, { type: 'array', bookType }) as ArrayBuffer)
 }
 

@@ -10,13 +10,11 @@ import { barRow, fmt, kpi, kpis, tag } from '../../kit/figures'
 import { card, empty, page, type View } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { toast } from '../../kit/toast'
-import { loadLists } from '../../shell/mirrors'
 import { apiGet, apiPost } from '../../shell/rest'
 import { backTo, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
-import { service, together } from '../../shell/service'
+import { service } from '../../shell/service'
 import { state } from '../../shell/state'
-import { APPROVAL_PERM } from '../forms/records'
 import { apprTabBar } from '../forms/tab-bar'
 import { minuteOf } from './trace/log'
 
@@ -77,7 +75,8 @@ function volumes({ documents, pending, passed, rejected, hours, overdue, soon }:
 }
 
 function late({ soon, soonDocs, overdue, overdueDocs }: Dashboard, reload: () => Promise<void>) {
-  const line = ({ no, by, hours, limit }: Waiting) => `${no} ｜ ${by} ｜ 已提交 ${hours} 小时（时限 ${limit}h）`
+  const line = ({ no, by, hours, limit }: Waiting) =>
+    `${no} ｜ ${by} ｜ 已提交 ${hours} 小时（时限 ${limit}h）`
   const urge = (text: string, { no }: Waiting) => button(text, () => urgeDoc(no, reload), 'small main')
   const nearly = (doc: Waiting) =>
     row({
@@ -96,9 +95,21 @@ function late({ soon, soonDocs, overdue, overdueDocs }: Dashboard, reload: () =>
     })
   }
   return [
-    soon ? card('⚠️ 临近超时（剩余 ≤2 小时）', [rows(soonDocs, nearly), only(soonDocs, soon, '最紧急')]) : nothing,
-    overdue ? card('⏰ 超时待办（超时限）', [rows(overdueDocs, past), only(overdueDocs, overdue, '超时最久')]) : nothing,
+    soon
+      ? card('⚠️ 临近超时（剩余 ≤2 小时）', [rows(soonDocs, nearly), only(soonDocs, soon, '最紧急')])
+      : nothing,
+    overdue
+      ? card('⏰ 超时待办（超时限）', [rows(overdueDocs, past), only(overdueDocs, overdue, '超时最久')])
+      : nothing,
   ]
+}
+
+function urgeDoc(no: string, next: () => unknown) {
+  return saved(apiPost('/approval/urge', { no }), {
+    alert: true,
+    done: ({ count }) => `已催办\n单号：${no}\n已向当前审批人推送催办提醒\n累计催办 ${count} 次`,
+    next,
+  })
 }
 
 function diagnoses({ types, approvers, depts }: Dashboard) {

@@ -1,8 +1,11 @@
 export const screens = {
   vApprovalChat: '审批通知',
   vApprovalCenter: '审批中心',
-  vApprovalDash: '效率诊断',
-  vDocTrace: '单据追溯',
+  vApprovalDash: () => import('./dashboard'),
+  vDocDetail: '单据详情',
+  vDocTrace: () => import('./trace/trace'),
   vMyDocs: '我的申请',
-  vNewDoc: '发起审批',
+  vNewDoc: () => import('./filing/launcher'),
+  vNewDocForm: () => import('./filing/new-document'),
+  vApprHistory: () => import('./filing/history'),
 }

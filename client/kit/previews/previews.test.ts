@@ -1,5 +1,6 @@
+import { zipSync } from 'fflate'
 import { afterEach, expect, test } from 'vitest'
-import { docxOf, pptxOf, workbookOf, zipOf } from '../../testing/office-files'
+import { docxOf, pptxOf, workbookOf } from '../../testing/office-files'
 import { cleaned } from './office'
 import { previewFile, previewUrl } from './viewer'
 
@@ -9,11 +10,11 @@ const shown = () => expect.poll(() => body()?.textContent, { timeout: 40_000 })
 
 afterEach(() => document.querySelectorAll('dialog').forEach((each) => each.close()))
 
-/** An archive whose directory says that it unpacks to 2 GB. */
+/** An archive whose directory says that it unpacks to 200 MB. */
 function bomb() {
-  const bytes = zipOf({ 'word/document.xml': '' })
+  const bytes = zipSync({ 'word/document.xml': [new Uint8Array(1000), { level: 0 }] })
   const view = new DataView(bytes.buffer)
-  view.setUint32(view.getUint32(bytes.length - 6, true) + 24, 2 ** 31 - 1, true)
+  view.setUint32(view.getUint32(bytes.length - 6, true) + 24, 200 * 2 ** 20, true)
   return bytes
 }
 
@@ -21,12 +22,20 @@ const LONG = Array.from({ length: 600 }, (_, at) => [`行${at + 1}`])
 
 test.each<[string, Uint8Array | string, RegExp]>([
   ['合同.DOCX', docxOf('甲方 &lt;b&gt;'), /甲方 <b>/],
-  ['报价.xlsx', workbookOf({ 纸张: [['<i>铜版纸']], 空表: [], 油墨: [[35]] }), /纸张\s*<i>铜版纸.*空表.*油墨\s*35/s],
+  [
+    '报价.xlsx',
+    workbookOf({ 纸张: [['<i>铜版纸']], 空表: [], 油墨: [[35]] }),
+    /纸张\s*<i>铜版纸.*空表.*油墨\s*35/s,
+  ],
   ['旧表.xls', workbookOf({ 一月: [['工资']] }, 'xls'), /一月\s*工资/],
   ['长表.xlsx', workbookOf({ 流水: LONG }), /行500\s*表格较大/],
   ['号码.csv', '发票,25337000123456789012', /发票25337000123456789012/],
   ['国标.csv', new Uint8Array([0xb7, 0xa2, 0xc6, 0xb1, 0x2c, 0x31]), /发票1/],
-  ['汇报.pptx', pptxOf({ '010': '末页', 1: 'A &amp; B', 2: ' ' }), /1\s*A & B.*2\s*（无文本内容）.*3\s*末页/s],
+  [
+    '汇报.pptx',
+    pptxOf({ '010': '末页', 1: 'A &amp; B', 2: ' ' }),
+    /1\s*A & B.*2\s*（无文本内容）.*3\s*末页/s,
+  ],
   ['损坏.docx', 'no archive', /解析失败，请下载查看/],
   ['损坏.xlsx', workbookOf({ 表: [[1]] }).slice(0, 900), /解析失败，请下载查看/],
   ['损坏.pdf', 'no pages', /解析失败，请下载查看/],

@@ -61,7 +61,8 @@ async function volumes({ sql, session: { company } }: Acting, { filer, party }: 
     where company = ${company} and (by_id = ${filer} or ${filer ? 0 : 1} = 1) and (${party ? 0 : 1} = 1
       or id in (select doc from approval_parts where company = ${company} and user_id = ${party}))
     group by type, dept, st, by_id order by max(id) desc`
-  const total = (figure: 'count' | 'time' | 'overdue' | 'soon' | 'urged') => sum(groups, (each) => each[figure])
+  const total = (figure: 'count' | 'time' | 'overdue' | 'soon' | 'urged') =>
+    sum(groups, (each) => each[figure])
   const withStatus = (status: string) => sum(groups, ({ st, count }) => (st === status ? count : 0))
   const shares = (nameOf: (group: Volume) => string): Share[] => {
     const counts = new Map<string, number>()
@@ -101,11 +102,21 @@ async function handling({ sql, session: { company } }: Acting, { filer, party }:
       sum(people, ({ hours }) => hours),
       sum(people, ({ decisions }) => decisions),
     ),
-    approvers: people.map(({ name, count, passed, hours }) => ({ name, count, passed, hours: mean(hours, count) })),
+    approvers: people.map(({ name, count, passed, hours }) => ({
+      name,
+      count,
+      passed,
+      hours: mean(hours, count),
+    })),
   }
 }
 
-async function dueBetween({ sql, session: { company } }: Acting, { filer, party }: Scope, from: number, to: number) {
+async function dueBetween(
+  { sql, session: { company } }: Acting,
+  { filer, party }: Scope,
+  from: number,
+  to: number,
+) {
   const rows = await sql<DocumentRow>`
     select d.type, c.data from approval_documents d join approval_contents c on c.company = d.company and c.doc = d.id
     where d.company = ${company} and d.due_at >= ${from} and d.due_at < ${to}

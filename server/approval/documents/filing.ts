@@ -1,11 +1,11 @@
 /** Filing a form, and reading one document. */
 import { needTopApproval, reimbTip } from '../../../api/approval/claims'
-import { attachmentsFault, valuesFault } from '../../../api/approval/documents/checks'
+import { attachmentsFault, mayFile, valuesFault } from '../../../api/approval/documents/checks'
 import { type FilingApi, NewDocument } from '../../../api/approval/documents/filing'
 import { plainInvoiceNo } from '../../../api/approval/documents/invoices'
 import type { ApprovalDocument, Attachment } from '../../../api/approval/documents/record'
 import { flowOf, namesOf } from '../../../api/approval/flows'
-import { EMPTY, type Field, isClaim, type Template } from '../../../api/approval/templates'
+import { EMPTY, type Field, isClaim } from '../../../api/approval/templates'
 import { round } from '../../../api/money'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import type { Acting } from '../../base/lists'
@@ -25,7 +25,8 @@ export const filing: Endpoints<FilingApi> = {
       const { body } = change
       const template =
         (await FTEMPLATES.get(change, body.template)) ?? refuse('该单据模板不存在，可能已被删除')
-      await checkFiler(change, template)
+      if (!mayFile(template, (await memberById(change, change.session.user))!))
+        refuse('你不在该单据的发起范围内')
       const { fields } = template
       const files = await filesOf(change, fields, body.files)
       const vals = Object.fromEntries(fields.map((field) => [field.l, valueOf(field, body.vals, files)]))
@@ -121,17 +122,6 @@ export async function fileAgain(change: Acting, old: ApprovalDocument) {
     picks,
     resubmitOf: old.no,
   })
-}
-
-async function checkFiler(change: Acting, { filers }: Template) {
-  if (!filers) return
-  const { id, dept, pos } = (await memberById(change, change.session.user))!
-  if (
-    !filers.users.some((who) => who.id === id) &&
-    !filers.depts.includes(dept) &&
-    !filers.positions.includes(pos)
-  )
-    refuse('你不在该单据的发起范围内')
 }
 
 /** A field of files names the files that were stored, whatever the device says. */

@@ -143,10 +143,16 @@ export function claimBlocks(claimed: () => number, redraw: () => void) {
       const { imgs } = invoice.draft
       if (noInv && amt <= 0) return stop('请填写无票金额', '无票报销需填写实际无票金额。')
       if (noInv && !memo)
-        return stop('请填写情况说明', '无票报销必须说明为何无票、金额构成，以及是否有收据/转账记录等其他凭证。')
+        return stop(
+          '请填写情况说明',
+          '无票报销必须说明为何无票、金额构成，以及是否有收据/转账记录等其他凭证。',
+        )
       if (noInv) return { noInvoice: { reason, amt, memo } }
       if (!imgs.length)
-        return stop('缺少发票', '费用报销必须上传发票照片。\n如确实无发票，请点击「本单无发票，申请无票报销」走特批流程。')
+        return stop(
+          '缺少发票',
+          '费用报销必须上传发票照片。\n如确实无发票，请点击「本单无发票，申请无票报销」走特批流程。',
+        )
       if (!verified) return stop('发票未验真', '请先点击「🔍 发票验真」，验真通过后才能提交报销。')
       return { invoice: { ...verified, imgs } }
     },
@@ -182,7 +188,9 @@ function passed({ no, amt, date }: TypedInvoice, claimed: number) {
     `报销金额：¥${fmt(claimed)}`,
     '已核对号码格式与是否重复使用，未连接税务查验平台',
   ]
-  const verdict = covers ? tag('发票金额可覆盖本次报销', 'green') : tag('⚠ 发票金额低于报销金额，请核对', 'amber')
+  const verdict = covers
+    ? tag('发票金额可覆盖本次报销', 'green')
+    : tag('⚠ 发票金额低于报销金额，请核对', 'amber')
   return callout(html`<b>✓ 验真通过</b>${`\n${lines.join('\n')}\n`}${verdict}`, 'green')
 }
 

@@ -117,7 +117,10 @@ function controlOf(each: TemplateField, totalled: (total: string) => void): Look
 
 /** A field of the kit that holds one text. */
 function ofText({ kind, control }: Field<unknown>): Look {
-  return { kind, control: ({ text }, hold, id) => control(text, (next) => hold({ text: String(next ?? '') }), id) }
+  return {
+    kind,
+    control: ({ text }, hold, id) => control(text, (next) => hold({ text: String(next ?? '') }), id),
+  }
 }
 
 const list = (label: string, options: string[]): Look => ({
@@ -126,7 +129,8 @@ const list = (label: string, options: string[]): Look => ({
 })
 
 function manyOf({ control }: Field<string[]>): Control {
-  return ({ parts = [] }, hold, id) => control(parts, (next) => hold({ text: '', parts: next as string[] }), id)
+  return ({ parts = [] }, hold, id) =>
+    control(parts, (next) => hold({ text: '', parts: next as string[] }), id)
 }
 
 const day = field.date('')
@@ -163,7 +167,6 @@ function archiveControl(type: '客户' | '供应商'): Control {
         <input id=${id} readonly placeholder="点击选择${type}" .value=${text} @click=${choose} />
         <button type="button" class="btn small" @click=${choose}>选择${type}</button>
       </div>
-      <p class="note">${about || `从${type}档案中选择，自动带出联系人与电话`}</p>
-`
+      <p class="note">${about || `从${type}档案中选择，自动带出联系人与电话`}</p> `
   }
 }

@@ -50,6 +50,6 @@ export function tableText(rows: string[][]) {
   const lines = rows
     .map((cells) => cells.map((cell) => cell.trim()))
     .filter((cells) => cells.some(Boolean))
-    .map((cells) => cells.with(-1, `¥${plainFigure(cells.at(-1)!)}`).join(' '))
+    .map((cells) => [...cells.slice(0, -1), `¥${plainFigure(cells.at(-1)!)}`].join(' '))
   return lines.length ? `${lines.join(' ; ')} ｜ 合计 ¥${dtSumOf(rows)}` : ''
 }

@@ -19,7 +19,8 @@ export interface Entry {
 export type Control = (entry: Entry, hold: (next: Entry) => void, id: string) => View
 
 /** A figure as it was typed, in plain digits even when a Chinese keyboard made them wide. */
-export const plainFigure = (text: string) => text.normalize('NFKC').replaceAll('。', '.').replace(/[,\s]/g, '')
+export const plainFigure = (text: string) =>
+  text.normalize('NFKC').replaceAll('。', '.').replace(/[,\s]/g, '')
 
 /** What a typed figure counts; 0 when it is none. */
 export function figureOf(text = '') {

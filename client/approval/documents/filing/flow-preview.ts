@@ -17,14 +17,16 @@ export function flowPreview(flow: Flow | undefined, redraw: () => void) {
   }
 
   const line = (node: FlowNode, at: number) => {
-    const people = picked.has(at) ? namesOf(picked.get(at)!) : approverText(node)
+    const isNamed = (node.atype ?? 'member') === 'member'
+    const people = namesOf(picked.get(at) ?? (isNamed ? node.users : [])) || '提交时确定'
     const conds = node.conds?.length ? `（条件：${condsText(node.conds, node.logic)}）` : ''
     return html`<p>
       ${at + 1}. ${node.name} · ${node.mode} · ${people}${conds}
       ${node.atype === 'pick' ? link('选择审批人', () => pick(at)) : nothing}
     </p>`
   }
-  const informed = (label: string, people: Who[]) => (people.length ? html`<p>${label}${namesOf(people)}</p>` : nothing)
+  const informed = (label: string, people: Who[]) =>
+    people.length ? html`<p>${label}${namesOf(people)}</p>` : nothing
 
   return {
     view: () =>
@@ -38,6 +40,7 @@ export function flowPreview(flow: Flow | undefined, redraw: () => void) {
           }
         </div>`,
       ),
-    picks: (): NewDocument['picks'] => [...picked].map(([node, people]) => ({ node, users: people.map(({ id }) => id) })),
+    picks: (): NewDocument['picks'] =>
+      [...picked].map(([node, people]) => ({ node, users: people.map(({ id }) => id) })),
   }
 }

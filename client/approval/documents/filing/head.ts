@@ -3,6 +3,7 @@ import { html } from 'lit-html'
 import { chips } from '../../../kit/choices'
 import { menu } from '../../../kit/dialogs'
 import { copyText } from '../../../kit/links'
+import type { View } from '../../../kit/page'
 import { show } from '../../../shell/routing'
 
 /** The three small actions. `content` is the text that "⧉" copies. */
@@ -20,13 +21,15 @@ export function headTools(content: () => string) {
 }
 
 /** The chips that lead from the form of a template to the history and back. */
-export function formOrHistory(shown: 'form' | 'history', template?: string) {
+export function formOrHistory(shown: 'form' | 'history', template?: string): View {
   return chips(
     [
       ['form', '发起提交'],
       ['history', '历史记录'],
     ],
     shown,
-    (chosen) => chosen !== shown && (chosen === 'form' ? show('vNewDocForm', template) : show('vApprHistory', template)),
+    (chosen) =>
+      chosen !== shown &&
+      (chosen === 'form' ? show('vNewDocForm', template) : show('vApprHistory', template)),
   )
 }

@@ -2,7 +2,8 @@
 
 const ICONS = { 请假: '🏖', 报销: '💰', 报价: '📊', 加班: '⏰', 调岗: '🔄', 采购: '📦', 外出: '🚗' }
 
-export const ticon = (name: string) => Object.entries(ICONS).find(([word]) => name.includes(word))?.[1] ?? '📄'
+export const ticon = (name: string) =>
+  Object.entries(ICONS).find(([word]) => name.includes(word))?.[1] ?? '📄'
 
 export const CATEGORIES = [
   { name: '人事行政', words: /请假|加班|调岗|外出|出差/, tint: '#3b82f6' },

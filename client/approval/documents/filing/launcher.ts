@@ -1,13 +1,15 @@
 /** "发起审批": the templates by category. */
 import { html } from 'lit-html'
+import { mayFile } from '../../../../api/approval/documents/checks'
 import type { Template } from '../../../../api/approval/templates'
 import { chips } from '../../../kit/choices'
 import { card, empty, page } from '../../../kit/page'
 import { tiles } from '../../../kit/rows'
+import { myUser } from '../../../shell/company'
 import { ready } from '../../../shell/ready'
 import { backTo, c, show } from '../../../shell/routing'
 import { state } from '../../../shell/state'
-import { APPROVAL_PERM, FTEMPLATES, templatesInOrder } from '../../forms/records'
+import { FTEMPLATES, templatesInOrder } from '../../forms/records'
 import { apprTabBar } from '../../forms/tab-bar'
 import { CATEGORIES, categoryOf, ticon } from './kinds'
 import './filing.css'
@@ -16,12 +18,14 @@ let _newdocCat = '全部'
 
 export async function vNewDoc() {
   state.v = 'newdoc'
-  await ready([FTEMPLATES, APPROVAL_PERM])
+  await ready([FTEMPLATES])
   draw()
 }
 
 function draw() {
-  const shown = templatesInOrder().filter(({ name }) => ['全部', categoryOf(name).name].includes(_newdocCat))
+  const shown = templatesInOrder().filter(
+    (each) => mayFile(each, myUser()) && ['全部', categoryOf(each.name).name].includes(_newdocCat),
+  )
   c(
     page(
       { back: backTo('返回审批', 'vApprovalCenter'), title: '发起审批', sub: '选择审批类型发起' },
@@ -30,7 +34,9 @@ function draw() {
         _newdocCat,
         (name) => ((_newdocCat = name), draw()),
       ),
-      html`<div class="launcher">${card('', shown.length ? tiles(shown.map(tileOf)) : empty('暂无模板'))}</div>`,
+      html`<div class="launcher">
+        ${card('', shown.length ? tiles(shown.map(tileOf)) : empty('暂无模板'))}
+      </div>`,
       apprTabBar('发起审批'),
     ),
   )

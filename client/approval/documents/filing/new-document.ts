@@ -67,7 +67,9 @@ function openForm(template: Template, party?: ArchiveRecord) {
           tools: headTools(asText),
         },
         formOrHistory('form', template.id),
-        restored ? callout(html`已恢复${today(new Date(restored.at))} 的草稿 ${link('删除草稿', dropDraft)}`) : nothing,
+        restored
+          ? callout(html`已恢复${today(new Date(restored.at))} 的草稿 ${link('删除草稿', dropDraft)}`)
+          : nothing,
         card('', facts(['申请人', state.user], ['提交日期', today()])),
         card('', [own.view(), facts(['所在部门', myUser().dept])]),
         claim?.view() ?? nothing,
@@ -121,7 +123,11 @@ function filedText({ no, type, nodes, vals, noInv }: ApprovalDocument, isClaimed
     .map(({ name, users }) => namesOf(users) + (name === '总经理特批' ? `（${name}）` : ''))
   const lines = ['单据已提交', `单号：${no}`, `类型：${type}`, `审批链：${chain.join(' → ') || '直接归档'}`]
   if (noInv)
-    lines.push('', `⚠ 无票报销 ¥${fmt(Number(vals['无票金额']))}（${vals['无票原因']}）`, '需总经理特批通过后方可报销')
+    lines.push(
+      '',
+      `⚠ 无票报销 ¥${fmt(Number(vals['无票金额']))}（${vals['无票原因']}）`,
+      '需总经理特批通过后方可报销',
+    )
   else if (isClaimed) lines.push('', reimbTip(vals))
   return lines.join('\n')
 }

@@ -1,8 +1,8 @@
 import { render } from 'lit-html'
 import { afterEach, expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
+import { attachmentsFault } from '../../../../api/approval/documents/checks'
 import type { Field } from '../../../../api/approval/templates'
-import { checkAtt } from './file-chooser'
 import { templateForm } from './template-form'
 
 const field = (t: Field['t'], more: Partial<Field> = {}): Field => ({ l: t, t, req: false, ...more })
@@ -48,16 +48,31 @@ test('choices, ranges and places read back as texts', async () => {
   await form.submit(() => (isComplete = true))
   expect(isComplete).toBe(true)
   expect((await form.upload()).data).toEqual({
-    vals: { 下拉: '甲', 单选: '选项2', 多选: '红、蓝', 日期区间: '2026-03-05', 位置: '106.5 , 29.6', 说明文字: '' },
+    vals: {
+      下拉: '甲',
+      单选: '选项2',
+      多选: '红、蓝',
+      日期区间: '2026-03-05',
+      位置: '106.5 , 29.6',
+      说明文字: '',
+    },
     coords: { 位置: '106.5,29.6' },
     files: [],
   })
 })
 
 test('a draft gives back only what still fits the template', () => {
-  const before = templateForm([field('下拉', { opt: '甲/乙' }), field('数字', { l: '数量' }), field('多行文本')])
+  const before = templateForm([
+    field('下拉', { opt: '甲/乙' }),
+    field('数字', { l: '数量' }),
+    field('多行文本'),
+  ])
   for (const [at, text] of ['乙', '3', '事由'].entries()) before.set(at, { text })
-  const after = templateForm([field('多行文本'), field('下拉', { opt: '甲/丙' }), field('人员', { l: '数量' })])
+  const after = templateForm([
+    field('多行文本'),
+    field('下拉', { opt: '甲/丙' }),
+    field('人员', { l: '数量' }),
+  ])
   after.restore(JSON.parse(JSON.stringify(before.draft())))
   expect(after.values()).toEqual({ 多行文本: '事由', 下拉: '甲', 数量: '' })
 })
@@ -68,5 +83,5 @@ test.each<[string, number, string | undefined]>([
   ['说明 b.pdf', 1.25, '附件不符合要求\n格式不支持：说明\n超出大小上限（1MB）：b.pdf（1.3MB）'],
 ])('the attachments %s of %d MB', (names, megabytes, fault) => {
   const files = names.split(' ').map((name) => ({ name, size: megabytes * 2 ** 20 }))
-  expect(checkAtt(files, { acc: 'jpg, pdf', size: 1, max: 2 })).toBe(fault)
+  expect(attachmentsFault(field('附件', { acc: 'jpg, pdf', size: 1, max: 2 }), files)).toBe(fault)
 })

@@ -17,7 +17,10 @@ export type FormDraft = Record<string, Entry & { t: Field['t'] }>
 /** Make it once when the screen opens; it keeps what was entered however often the screen is drawn. */
 export function templateForm(fields: readonly Field[], changed?: () => unknown) {
   const writeAmounts = (text: string) => fields.forEach(({ t }, at) => t === '金额' && set(at, { text }))
-  const own = form(Object.fromEntries(fields.map((each, at) => [`fd${at}`, fieldCtrl(each, writeAmounts)])), changed)
+  const own = form(
+    Object.fromEntries(fields.map((each, at) => [`fd${at}`, fieldCtrl(each, writeAmounts)])),
+    changed,
+  )
   const set = (at: number, entry: Entry) => own.set({ [`fd${at}`]: entry })
   const entries = () => Object.values(own.draft).map((entry, at) => [fields[at]!, entry] as const)
   const values = () => Object.fromEntries(entries().map(([each, entry]) => [each.l, ctrlValue(each, entry)]))

@@ -14,10 +14,13 @@ const TITLE = BRAND + PRODUCT
 export async function printTrace(doc: ApprovalDocument) {
   // The print dialog takes the page as it stands, so the signatures must be there before.
   const loads = await Promise.allSettled(
-    doc.log.flatMap(({ sign }) => (sign ? Object.assign(new Image(), { src: pictureUrl(sign) }).decode() : [])),
+    doc.log.flatMap(({ sign }) =>
+      sign ? Object.assign(new Image(), { src: pictureUrl(sign) }).decode() : [],
+    ),
   )
   const isWhole = loads.every(({ status }) => status === 'fulfilled')
-  if (isWhole || (await ask('部分签名图片未能加载，仍要打印吗？'))) printPage(`${doc.no} 审批流水`, certificate(doc))
+  if (isWhole || (await ask('部分签名图片未能加载，仍要打印吗？')))
+    printPage(`${doc.no} 审批流水`, certificate(doc))
 }
 
 function certificate(doc: ApprovalDocument) {
@@ -25,7 +28,9 @@ function certificate(doc: ApprovalDocument) {
   const signed = log.filter(({ sign }) => sign)
   const code = docHash(doc)
   return html`<div class="certificate">
-    <div class="certificate-mark">${Array.from({ length: 24 }, () => html`<span>${TITLE} · 内部审批文件</span>`)}</div>
+    <div class="certificate-mark">
+      ${Array.from({ length: 24 }, () => html`<span>${TITLE} · 内部审批文件</span>`)}
+    </div>
     <h1>${type} · 审批流水</h1>
     <p>单号 ${no} ｜ 提交人 ${by} ｜ ${minuteOf(doc.at)} ｜ 状态 ${st}</p>
     <h2>单据信息</h2>
@@ -81,7 +86,9 @@ function certificate(doc: ApprovalDocument) {
 
 /** A transfer or an added signer is named as what it is: the person in its line hasn't approved anything by it. */
 function actionOf(entry: LogEntry) {
-  return entry.kind === 'decision' || entry.kind === 'auto' ? `审批${resultOf(entry)}` : entry.op || entry.node
+  return entry.kind === 'decision' || entry.kind === 'auto'
+    ? `审批${resultOf(entry)}`
+    : entry.op || entry.node
 }
 
 const signatureOf = ({ sign, user }: LogEntry) =>
@@ -95,11 +102,16 @@ const signatureFigure = (entry: LogEntry) =>
 
 /** Eight hexadecimal digits. They change with the document's status and with each entry of its log. */
 export function docHash({ no, type, by, log, st }: ApprovalDocument) {
-  return hashOf([no, type, by, log.length, st].join('|'), 5381, 33).toString(16).toUpperCase().padStart(8, '0')
+  return hashOf([no, type, by, log.length, st].join('|'), 5381, 33)
+    .toString(16)
+    .toUpperCase()
+    .padStart(8, '0')
 }
 
 function hashOf(text: string, start: number, factor: number) {
-  return text.split('').reduce((hash, letter) => (Math.imul(hash, factor) + letter.charCodeAt(0)) >>> 0, start)
+  return text
+    .split('')
+    .reduce((hash, letter) => (Math.imul(hash, factor) + letter.charCodeAt(0)) >>> 0, start)
 }
 
 /** A decoration that looks like a QR code and is the same for the same text. It encodes nothing. */

@@ -85,7 +85,13 @@ export function evidenceOf({ invoice, noInv, vals, attach, payProof: paid }: App
   return parts.length ? card('票据与凭证', html`<div class="evidence">${parts}</div>`) : nothing
 }
 
-const COLOURS: Record<string, Colour> = { 通过: 'green', 已通过: 'green', 驳回: 'red', 已驳回: 'red', 处理中: 'amber' }
+const COLOURS: Record<string, Colour> = {
+  通过: 'green',
+  已通过: 'green',
+  驳回: 'red',
+  已驳回: 'red',
+  处理中: 'amber',
+}
 
 function stepOf(entry: LogEntry, at: number) {
   const { node, user, op, hours, sign, signDev, mentions = [] } = entry
@@ -100,7 +106,9 @@ function stepOf(entry: LogEntry, at: number) {
   ]
   return {
     colour,
-    title: html`<span class="trace-line"><span>${at + 1}. ${node}</span>${tag(resultOf(entry), colour)}</span>`,
+    title: html`<span class="trace-line"
+      ><span>${at + 1}. ${node}</span>${tag(resultOf(entry), colour)}</span
+    >`,
     text: lines.filter(Boolean).map((line) => html`<span class="trace-text lines">${line}</span>`),
   }
 }
@@ -108,7 +116,9 @@ function stepOf(entry: LogEntry, at: number) {
 function nodeLine(doc: ApprovalDocument, node: DocumentNode, at: number) {
   const status = nodeStatus(doc, node)
   return html`<div class="trace-line trace-node">
-    <span>${at + 1}. ${node.name} · ${node.mode} · ${namesOf(node.users)}${node.conds?.length ? ' ⚡' : ''}</span>
+    <span
+      >${at + 1}. ${node.name} · ${node.mode} · ${namesOf(node.users)}${node.conds?.length ? ' ⚡' : ''}</span
+    >
     ${tag(status, COLOURS[status])}
   </div>`
 }
