@@ -1,5 +1,6 @@
 /** The message tab: notices, the chats, and a search through all that was said. */
 import { html, nothing } from 'lit-html'
+import { approvalChatItem, ccDocHTML, loadInbox } from '../approval/documents/centre/inbox'
 import { button, link } from '../kit/buttons'
 import { search } from '../kit/choices'
 import { type Layer, layer, menu } from '../kit/dialogs'
@@ -33,7 +34,7 @@ export async function vChatList() {
   await here(chatPersistInit())
   draw()
   void ask()
-  await here(loadSysNotices())
+  await here(Promise.all([loadSysNotices(), loadInbox()]))
   draw()
 }
 
@@ -46,7 +47,13 @@ function draw() {
       search(query, '搜索消息 / 文件', doSearch),
       query.trim()
         ? found(query.trim())
-        : [ways(), sysNoticeHTML(), html`<div class="chats">${chatListHTML()}</div>`],
+        : [
+            ways(),
+            sysNoticeHTML(),
+            ccDocHTML(draw),
+            approvalChatItem(),
+            html`<div class="chats">${chatListHTML()}</div>`,
+          ],
     ),
   )
 }

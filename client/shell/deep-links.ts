@@ -42,6 +42,7 @@ const ONLY_LINKED: ScreenName[] = [
   'vTplManage',
   'vCondMgr',
   'vApprPerm',
+  'vBatchApprove',
   'vPerm',
   'vInvitePage',
   'vPendingPage',

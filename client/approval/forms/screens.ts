@@ -7,7 +7,6 @@ export const screens = {
   vCondMgr: '条件审批设置',
   vFlowConfig: '审批设置',
   vTplManage: '审批模板管理',
-  vFlowInfo: '审批流详情',
 }
 
 export const hooks: Hooks = { bars: [async () => (await import('./business-lists')).bizLoadAll()] }
