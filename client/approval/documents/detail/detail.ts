@@ -2,16 +2,13 @@
 import { html, nothing } from 'lit-html'
 import { type ApprovalDocument, isMyTurn, type LogEntry } from '../../../../api/approval/documents/record'
 import { namesOf } from '../../../../api/approval/flows'
-import { button } from '../../../kit/buttons'
-import { ask } from '../../../kit/dialogs'
 import { face } from '../../../kit/face'
 import { tag } from '../../../kit/figures'
 import { callout, card, facts, page, type View } from '../../../kit/page'
 import { timeline } from '../../../kit/rows'
 import { ready } from '../../../shell/ready'
-import { apiGet, apiPost } from '../../../shell/rest'
-import { backTo, c, show } from '../../../shell/routing'
-import { saved } from '../../../shell/saving'
+import { apiGet } from '../../../shell/rest'
+import { backTo, c } from '../../../shell/routing'
 import { state } from '../../../shell/state'
 import { attListHTML } from '../attachments/attachments'
 import { copiedLines } from '../centre/inbox'
@@ -20,6 +17,7 @@ import { evidenceOf } from '../trace/trace'
 import { loadDocument, me, nodeLines, openNodes } from './document'
 import { decisionPanel } from './panel'
 import { confirmations } from './reading'
+import { resubmitButton } from './resubmit'
 
 export async function vDocDetail(no?: string) {
   if (!no) return
@@ -95,19 +93,6 @@ function historyStep({ kind, node, user, ok, op, at }: LogEntry) {
   } as const
 }
 
-function result({ no, st, byId, source }: ApprovalDocument) {
-  const mayRepeat = st === '已驳回' && byId === me() && !source
-  return [
-    card('', html`审批结果：${tag(st, st === '已通过' ? 'green' : 'red')}`),
-    mayRepeat ? button('✎ 修改并重新提交', () => resubmitDoc(no), 'main') : nothing,
-  ]
-}
-
-async function resubmitDoc(no: string) {
-  if (!(await ask('以原单据内容重新提交？\n将生成新单号，原单保留在记录中'))) return
-  await saved(apiPost('/approval/resubmit', { no }), {
-    alert: true,
-    done: (doc) => `已重新提交\n新单号：${doc.no}\n类型：${doc.type}\n原单号：${no}\n已进入审批流程`,
-    next: () => show('vApprovalCenter'),
-  })
+function result(doc: ApprovalDocument) {
+  return [card('', html`<p>审批结果：${tag(doc.st, doc.st === '已通过' ? 'green' : 'red')}</p>`), resubmitButton(doc)]
 }

@@ -14,6 +14,7 @@ import { attListHTML } from '../attachments/attachments'
 import { dayOf } from '../centre/items'
 import { evidenceOf } from '../trace/trace'
 import { line, loadDocument, me, nodeLines } from './document'
+import { resubmitButton } from './resubmit'
 
 export async function vDocView(no?: string) {
   if (!no) return
@@ -47,6 +48,7 @@ export async function vDocView(no?: string) {
         : nothing,
       isMyTurn(doc, me()) ? button('⚡ 去审批此单', () => show('vDocDetail', no), 'main') : nothing,
       ownPart(doc),
+      resubmitButton(doc),
     ),
   )
 }

@@ -22,6 +22,7 @@ import { apiGet } from '../../../shell/rest'
 import { backTo, c, show } from '../../../shell/routing'
 import { state } from '../../../shell/state'
 import { attListHTML } from '../attachments/attachments'
+import { resubmitButton } from '../detail/resubmit'
 import { printTrace } from './certificate'
 import { exportTrace, minuteOf, resultOf } from './log'
 import './trace.css'
@@ -62,6 +63,7 @@ export async function vDocTrace(no?: string) {
       ]),
       card('流程节点', nodes.length ? nodes.map((node, at) => nodeLine(doc, node, at)) : empty('未配置节点')),
       doc.st === '待审批' ? actions(button('去审批', decide)) : nothing,
+      resubmitButton(doc),
     ),
   )
 }
