@@ -106,11 +106,12 @@ test('a draft outlives the page, and attachments are filed, previewed and downlo
   await page.click('.preview [aria-label="关闭"]')
   await page.click('.attachments li:has-text("附表") button:text-is("预览")')
   // The page's two Chinese characters are painted only if the character map could be fetched.
-  const hasInk = (canvas: HTMLCanvasElement) =>
-    canvas
-      .getContext('2d')!
-      .getImageData(0, 0, canvas.width, canvas.height)
-      .data.some((value, at, all) => at % 4 === 0 && value < 99 && all[at + 3] === 255)
+  const hasInk = (canvas: HTMLCanvasElement) => {
+    const copy = new OffscreenCanvas(100, 100).getContext('2d')!
+    copy.drawImage(canvas, 0, 0, 100, 100)
+    const { data } = copy.getImageData(0, 0, 100, 100)
+    return data[0] === 255 && data.some((value) => value < 99)
+  }
   await expect.poll(() => page.locator('.pdf-pages canvas').evaluate(hasInk), { timeout: 30_000 }).toBe(true)
   const [download] = await Promise.all([page.waitForEvent('download'), page.click('text=⬇ 下载文件')])
   expect(new Uint8Array(readFileSync(await download.path()))).toEqual(pdfFile())

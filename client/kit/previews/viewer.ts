@@ -3,7 +3,6 @@ import { html, nothing } from 'lit-html'
 import { button } from '../buttons'
 import { layer, say } from '../dialogs'
 import { endingOf, isImgName } from '../file-kinds'
-import { saveLink } from '../files'
 import { pictureUrl } from '../links'
 import { failed, loading, type View } from '../page'
 import { previewImg } from '../pictures'
@@ -66,14 +65,19 @@ export function previewUrl(url: string | undefined, name = '') {
   const kind = readableAs(ending)
   const inBrowser = (text: string) =>
     html`<a class="btn small" href=${address} target="_blank" rel="noopener noreferrer">${text}</a>`
+  // A browser opens a file of another origin instead of saving it, and that must not replace the application.
+  const download = (text: string) =>
+    html`<a class="btn small" href=${address} download=${name} target="_blank" rel="noopener noreferrer"
+      >${text}</a
+    >`
   const waysOut = html`<div class="ways-out">
-    ${inBrowser('🌐 用浏览器打开')} ${button('⬇ 下载后用 WPS 打开', () => saveLink(name, address), 'small')}
+    ${inBrowser('🌐 用浏览器打开')} ${download('⬇ 下载后用 WPS 打开')}
   </div>`
   const pdfHelp = html`<div class="ways-out">
     <p class="note">若下方显示空白或乱码，请点右上角「⬇ 下载」后用 WPS 打开，或点下面按钮用浏览器打开</p>
     ${inBrowser('🌐 用浏览器打开 PDF')}
   </div>`
-  const tool = button('⬇ 下载', () => saveLink(name, address), 'small')
+  const tool = download('⬇ 下载')
   openViewer({ id: 'pvUrl', name, close: '✕', tool }, async (show, signal) => {
     if (!kind || kind === 'slides')
       return show([html`<p class="empty">该格式（.${ending}）暂不支持在线预览</p>`, waysOut])

@@ -58,8 +58,8 @@ test('documents, hours and late documents are counted from what happened', async
 })
 
 test('a manager who may not see all documents counts only those they take part in', async () => {
-  const vals = { 关联客户: '甲', 产品: '画册', 成本: '1', 实际报价: '2' }
-  await at.call('POST /approval/docs', { token: at.admin, body: { template: 'quote', vals } })
+  const vals = { 调岗员工: '甲', 原部门岗位: '乙', 调入部门岗位: '丙', 生效日期: '2026-03-05' }
+  await at.call('POST /approval/docs', { token: at.admin, body: { template: 'transfer', vals } })
   expect((await figures(at.manager)).documents).toBe(5)
   await at.database.change(async ({ sql }) => {
     const within = { sql, session: { company: COMPANY } }

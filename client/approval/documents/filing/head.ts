@@ -6,7 +6,7 @@ import { copyText } from '../../../kit/links'
 import type { View } from '../../../kit/page'
 import { show } from '../../../shell/routing'
 
-/** The three small actions. `content` is the text that "⧉" copies. */
+/** The three small actions. `content` is the text that the first of them copies. */
 export function headTools(content: () => string) {
   const copy = () => copyText(content(), '表单内容已复制')
   const share = () => copyText(new URL('local.html?fn=vNewDoc', location.href).href, '分享链接已生成')
@@ -15,7 +15,7 @@ export function headTools(content: () => string) {
       ['我的申请', () => show('vMyDocs')],
       ['审批中心', () => show('vApprovalCenter')],
     ])
-  return html`<button class="icon" aria-label="复制内容" @click=${copy}>⧉</button>
+  return html`<button class="icon" aria-label="复制内容" @click=${copy}>📋</button>
     <button class="icon" aria-label="复制分享链接" @click=${share}>↗</button>
     <button class="icon" aria-label="更多操作" @click=${more}>⋯</button>`
 }

@@ -71,7 +71,7 @@ function openForm(template: Template, party?: ArchiveRecord) {
           ? callout(html`已恢复${today(new Date(restored.at))} 的草稿 ${link('删除草稿', dropDraft)}`)
           : nothing,
         card('', facts(['申请人', state.user], ['提交日期', today()])),
-        card('', [own.view(), facts(['所在部门', myUser().dept])]),
+        card('', html`<div class="form">${own.view()} ${facts(['所在部门', myUser().dept])}</div>`),
         claim?.view() ?? nothing,
         flow.view(),
         actionBar(

@@ -57,7 +57,7 @@ function certificate(doc: ApprovalDocument) {
       ['动作', '操作人', '时间'],
       ['提交', by, minuteOf(doc.at)],
       ...urges.map((urge) => ['催办', urge.by, minuteOf(urge.at)]),
-      ...log.map((entry) => [actionOf(entry), entry.user, minuteOf(entry.at)]),
+      ...log.map((entry) => [...actionOf(entry), minuteOf(entry.at)]),
     ])}
     <h2>流程节点</h2>
     ${printTable([
@@ -84,11 +84,11 @@ function certificate(doc: ApprovalDocument) {
   </div>`
 }
 
-/** A transfer or an added signer is named as what it is: the person in its line hasn't approved anything by it. */
+/** What was done, and by whom. A transfer and an added signer are no approval by the person whom they name. */
 function actionOf(entry: LogEntry) {
-  return entry.kind === 'decision' || entry.kind === 'auto'
-    ? `审批${resultOf(entry)}`
-    : entry.op || entry.node
+  const { kind, node, user, op } = entry
+  if (kind === 'decision' || kind === 'auto') return [`审批${resultOf(entry)}`, user]
+  return [node, kind === 'transfer' || kind === 'signer' ? op : user]
 }
 
 const signatureOf = ({ sign, user }: LogEntry) =>
