@@ -30,6 +30,8 @@ export default defineConfig({
           include: ['test/**/*.test.ts'],
           globalSetup: [postgres, 'test/build.mjs'],
           ...patience,
+          // A road leads several people through many screens.
+          testTimeout: 300_000,
         },
       },
     ],

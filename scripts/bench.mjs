@@ -1,7 +1,7 @@
 /** Measures what the system is meant to hold, over real HTTP and in a real browser, beside what it should be. */
-import { execFile, fork } from 'node:child_process'
+import { execFile, execFileSync, fork } from 'node:child_process'
 import { once } from 'node:events'
-import { mkdtempSync, rmSync } from 'node:fs'
+import { mkdtempSync, readdirSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { promisify } from 'node:util'
@@ -14,54 +14,70 @@ needChromium()
 await build()
 const { build: bundle } = await import('vite')
 const { measurePages } = await import('./bench/pages.mjs')
-await bundle({
-  configFile: 'vite.server.config.ts',
-  logLevel: 'warn',
-  build: { ssr: 'scripts/bench/server.ts', outDir: 'dist/bench' },
-})
 
-const folder = mkdtempSync(join(tmpdir(), 'factory-bench-'))
-const server = fork('dist/bench/main.js', [folder, 'dist/client'])
-const [port] = await once(server, 'message')
-try {
-  const { card, workbench, redraw } = await measurePages(port, 5)
-  const read = { method: 'GET', token: 'read' }
-  const entry = { at: '2026-01-05 08:30', action: '报工', detail: '工单 GD-#：合格 480 件' }
-  const change = {
-    method: 'POST',
-    token: 'write',
-    path: '/audit/add',
-    body: JSON.stringify({ entries: [entry] }),
-  }
-  // In turns, so that whatever else the machine does weighs on all of them.
-  const rates = { memory: [], database: [], changes: [] }
-  for (let round = 0; round < 9; round++) {
-    rates.memory.push(await load({ ...read, path: '/from-memory' }))
-    rates.database.push(await load({ ...read, path: '/audit/list' }))
-    rates.changes.push(await load(change))
-  }
-  const [memory, database, changes] = Object.values(rates).map((each) => each.toSorted((a, b) => a - b)[4])
-
+// `npm run bench -- warehouse` measures only that subsystem; "base" is what they all stand on.
+const wanted = process.argv.slice(2)
+const isWanted = (name) => !wanted.length || wanted.includes(name)
+if (isWanted('base')) await measureBase()
+for (const file of readdirSync('scripts/bench')) {
+  if (!file.endsWith('.bench.ts') || !isWanted(file.split('.')[0])) continue
   console.log()
-  row('Script and style until the sign-in card', kilobytes(card.bytes), 'at most 60 kB')
-  row('Script and style until the workbench', kilobytes(workbench.bytes), 'at most 120 kB')
-  row('Time until the card, on a slow phone', seconds(card.time), 'at most 1.5 s')
-  row('Time until the workbench, on a slow phone', seconds(workbench.time), '')
-  row('Redraw of 1,000 rows', `${redraw.toFixed(1)} ms`, 'at most 16 ms')
-  row(
-    'Signed-in reads of 20 rows a second',
-    whole(database),
-    `at least 60 %: ${Math.round((database / memory) * 100)} %`,
-  )
-  row('  the same rows from memory', whole(memory), '')
-  row('Acknowledged changes a second', whole(changes), 'at least 10,000')
-} finally {
-  server.kill('SIGTERM')
-  await once(server, 'exit')
-  rmSync(folder, { recursive: true, force: true })
+  execFileSync(process.execPath, [await bundled(file)], { stdio: 'inherit' })
 }
 
-async function load(request) {
+async function bundled(file) {
+  await bundle({
+    configFile: 'vite.server.config.ts',
+    logLevel: 'warn',
+    build: { ssr: `scripts/bench/${file}`, outDir: 'dist/bench' },
+  })
+  return 'dist/bench/main.js'
+}
+
+async function measureBase() {
+  const folder = mkdtempSync(join(tmpdir(), 'factory-bench-'))
+  const server = fork(await bundled('server.ts'), [folder, 'dist/client'])
+  const [port] = await once(server, 'message')
+  try {
+    const { card, workbench, redraw } = await measurePages(port, 5)
+    const read = { method: 'GET', token: 'read' }
+    const entry = { at: '2026-01-05 08:30', action: '报工', detail: '工单 GD-#：合格 480 件' }
+    const change = {
+      method: 'POST',
+      token: 'write',
+      path: '/audit/add',
+      body: JSON.stringify({ entries: [entry] }),
+    }
+    // In turns, so that whatever else the machine does weighs on all of them.
+    const rates = { memory: [], database: [], changes: [] }
+    for (let round = 0; round < 9; round++) {
+      rates.memory.push(await load(port, { ...read, path: '/from-memory' }))
+      rates.database.push(await load(port, { ...read, path: '/audit/list' }))
+      rates.changes.push(await load(port, change))
+    }
+    const [memory, database, changes] = Object.values(rates).map((each) => each.toSorted((a, b) => a - b)[4])
+
+    console.log()
+    row('Script and style until the sign-in card', kilobytes(card.bytes), 'at most 40 kB')
+    row('Script and style until the workbench', kilobytes(workbench.bytes), 'at most 100 kB')
+    row('Time until the card, on a slow phone', seconds(card.time), 'at most 1.5 s')
+    row('Time until the workbench, on a slow phone', seconds(workbench.time), '')
+    row('Redraw of 1,000 rows', `${redraw.toFixed(1)} ms`, 'at most 16 ms')
+    row(
+      'Signed-in reads of 20 rows a second',
+      whole(database),
+      `at least 60 %: ${Math.round((database / memory) * 100)} %`,
+    )
+    row('  the same rows from memory', whole(memory), '')
+    row('Acknowledged changes a second', whole(changes), 'at least 10,000')
+  } finally {
+    server.kill('SIGTERM')
+    await once(server, 'exit')
+    rmSync(folder, { recursive: true, force: true })
+  }
+}
+
+async function load(port, request) {
   const options = JSON.stringify({ port, connections: 128, seconds: 1, ...request })
   const { stdout } = await promisify(execFile)(process.execPath, ['scripts/bench/load.mjs', options])
   return Number(stdout)

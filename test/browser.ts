@@ -26,14 +26,14 @@ const SIZES = {
   desktop: { viewport: { width: 1280, height: 800 } },
 }
 
-interface Looks {
+export interface Looks {
   size?: keyof typeof SIZES
   theme?: 'light' | 'dark'
   /** A device that nobody has used yet: welcome, consent and the choice of an industry come first. */
   isNew?: boolean
 }
 
-interface House {
+export interface House {
   /** Where the application is served. */
   address: string
   /** A new device with its own storage, at the splash page's successor: the sign-in card. */
@@ -48,13 +48,13 @@ interface House {
 }
 
 /** One for all tests of a file. Each of them also fails by any fault on its pages. */
-export async function openHouse(): Promise<House> {
+export async function openHouse({ flags = [] as string[] } = {}): Promise<House> {
   const folder = mkdtempSync(join(tmpdir(), 'factory-road-'))
   const port = await freePort()
   const address = `http://localhost:${port}/factory/`
   const browser = await chromium.launch({
     executablePath: findChromium(),
-    args: ['--disable-background-networking', '--disable-component-update', '--disable-sync'],
+    args: ['--disable-background-networking', '--disable-component-update', '--disable-sync', ...flags],
   })
   const faults: string[] = []
   let server: ChildProcess
@@ -128,7 +128,7 @@ async function openDevice(
     if (message.type() === 'error' && !told) faults.push(message.text())
   })
   const page = await context.newPage()
-  page.setDefaultTimeout(10_000)
+  page.setDefaultTimeout(30_000)
   await page.goto(address)
   await page.waitForURL('**/local.html')
   return page

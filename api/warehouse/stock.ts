@@ -93,10 +93,12 @@ export interface DocumentQuery {
   rel?: string
   /** The id of the last document that the device has. */
   before?: number
+  /** How many at most: 100 unless it is given, and never over 5,000. */
+  limit?: number
 }
 
 export interface DocumentPage {
-  /** At most 100, newest first. */
+  /** Newest first. */
   list: StockDocument[]
   total: number
 }

@@ -1,8 +1,8 @@
-export const screens = {
-  vCallLog: '通话记录',
-  vLive: '发起直播',
-  vLiveLog: '直播记录',
+import { joined } from '../../api/joined'
+import * as onDevice from './on-device/screens'
+
+export const screens = joined(onDevice.screens, {
+  vCallColleague: '通话',
   vMeet: '会议中心',
   vMeetHome: '多人会议',
-  vMeeting: '视频会议',
-}
+})

@@ -9,6 +9,7 @@ import { sheet } from '../kit/dialogs'
 import { typed } from '../kit/drawing'
 import { empty } from '../kit/page'
 import { tiles } from '../kit/rows'
+import { callColleague, peerOf, startCall } from '../meetings/chat-calls/start'
 import { c, here, leaving, show, showBottomBar } from '../shell/routing'
 import { state } from '../shell/state'
 import { bubble } from './bubbles'
@@ -104,6 +105,7 @@ function draw() {
             <h1>${chat.name}</h1>
             <p>${chat.type === '单聊' ? '单聊' : `${chat.members} 人`}</p>
           </div>
+          ${callButtons(chat)}
         </header>
         ${unread(chat, list)}
         <div
@@ -145,6 +147,15 @@ function draw() {
     ),
     window_,
   )
+}
+
+/** A colleague with an account can be rung. */
+function callButtons(chat: Chat) {
+  if (!peerOf(chat)) return nothing
+  return html`<span class="ring-up">
+    <button class="icon" aria-label="拨打语音通话" @click=${() => callColleague(chat, 'voice')}>📞</button>
+    <button class="icon" aria-label="拨打视频通话" @click=${() => callColleague(chat, 'video')}>📹</button>
+  </span>`
 }
 
 /** The newest of the user's messages that somebody hasn't read. */
@@ -214,6 +225,8 @@ export function toggleToolPanel(chat: Chat) {
         open: () => (panel.close(), act()),
       })
       return tiles([
+        tool('📞', '语音通话', () => startCall(chat.id, 'voice')),
+        tool('📹', '视频通话', () => startCall(chat.id, 'video')),
         tool('🖼', '图片', () => pickTool(chat, 'image')),
         tool('🎬', '视频', () => pickTool(chat, 'video')),
         tool('📎', '文件', () => pickTool(chat, 'file')),

@@ -42,7 +42,7 @@ beforeEach(async () => {
   openPage({
     vTodo: () => import('./to-dos'),
     vMine: async () => ({ vMine: draw('我的') }),
-    vMatHome: async () => ({ vMatHome: draw('物料库存') }),
+    vReplenish: async () => ({ vReplenish: draw('补货建议') }),
   })
 })
 
@@ -78,7 +78,7 @@ test('the board shows three of each kind, all in a sheet, and leads to where the
   await tap('查看全部')
   expect(shown()).toMatch(/库存（12）.*低于安全线的物料.*纸 5/)
   await tap('进入库存处理')
-  expect([shown().trim(), document.querySelector('dialog')]).toEqual(['物料库存', null])
+  expect([shown().trim(), document.querySelector('dialog')]).toEqual(['补货建议', null])
 })
 
 test('a board that arrives after the user has left draws nothing', async () => {

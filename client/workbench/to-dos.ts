@@ -144,7 +144,7 @@ const KINDS: { [Type in keyof TodoItems]: Kind<TodoItems[Type]> } = {
   },
   stock: {
     colour: 'red',
-    open: () => show('vMatHome'),
+    open: () => show('vReplenish'),
     text: ({ name, qty, unit, safe, loc }) => [
       name,
       `当前 ${qty}${unit} / 安全线 ${safe}`,

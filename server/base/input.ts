@@ -73,3 +73,8 @@ export function isBadValue(error: Error & { code?: unknown }) {
     REJECTED.test(String(error.code)) || (error instanceof RangeError && /time value/.test(error.message))
   )
 }
+
+/** How many rows a query's `limit` asks for, within bounds; `usual` when it names no number. */
+export function limitOf(asked: string | undefined, most: number, usual = most) {
+  return Math.min(most, Math.max(0, Math.trunc(Number(asked))) || usual)
+}

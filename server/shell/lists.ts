@@ -3,6 +3,7 @@ import type { ListChanges, ListsApi } from '../../api/lists'
 import { hashOf, mayUse } from '../base/caller'
 import { Json } from '../base/database'
 import { type Endpoints, refuse } from '../base/endpoints'
+import { limitOf } from '../base/input'
 import { type Acting, shownTo, type Source, sources } from '../base/lists'
 
 /** The most that one reply holds, so that one company's long list doesn't keep the others waiting. */
@@ -38,7 +39,7 @@ export const lists: Endpoints<ListsApi> = {
       if (!source.page) refuse('这份数据不能分段读取')
       if (!mayUse(reading.session, source.read)) refuse('没有权限，请联系管理员', 403)
       const show = shownTo(reading.session, source, await source.sight?.(reading))
-      const most = Math.min(MOST_ROWS, Math.max(0, Math.trunc(Number(newest))) || MOST_ROWS)
+      const most = limitOf(newest, MOST_ROWS)
       const step = Math.max(most + 1, source.visible ? 1000 : 0)
       const rows = []
       // Rows that the caller may not see are passed over, until the window is full or enough has been read.

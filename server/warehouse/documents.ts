@@ -10,6 +10,7 @@ import {
   type StockRow,
 } from '../../api/warehouse/stock'
 import { type Endpoints, refuse } from '../base/endpoints'
+import { limitOf } from '../base/input'
 import type { Acting } from '../base/lists'
 import { audit, notify } from '../messaging/notices'
 import { ownerOf } from '../org/people'
@@ -49,12 +50,13 @@ export const documents: Endpoints<DocumentsApi> = {
       const {
         sql,
         session: { company },
-        query: { wh = '', sku, touching = '', rel = '', before },
+        query: { wh = '', sku, touching = '', rel = '', before, limit },
       } = reading
       const below = Math.trunc(Number(before)) || Number.MAX_SAFE_INTEGER
+      const most = limitOf(limit, 5000, 100)
       if (sku !== undefined) {
         const rows = await sql<Columns>`
-          select * from stock_docs where company = ${company} and sku = ${sku} and id < ${below} order by id desc limit 100`
+          select * from stock_docs where company = ${company} and sku = ${sku} and id < ${below} order by id desc limit ${most}`
         const [all] =
           await sql<Total>`select count(*) as total from stock_docs where company = ${company} and sku = ${sku}`
         return { list: rows.map(documentOf), total: all!.total }
@@ -68,7 +70,7 @@ export const documents: Endpoints<DocumentsApi> = {
             and (${touching} = '' or replace(loc, ${place}, '') <> loc
               or sku in (select sku from stock where company = ${company} and wh = ${touching})))
         select *, (select count(*) from found) as total from stock_docs
-        where company = ${company} and id in (select id from found where id < ${below} order by id desc limit 100)
+        where company = ${company} and id in (select id from found where id < ${below} order by id desc limit ${most})
         order by id desc`
       return { list: rows.map(documentOf), total: rows[0]?.total ?? 0 }
     },

@@ -4,6 +4,7 @@ import { type LedgerApi, type PriceRight, PriceRightEdit } from '../../api/wareh
 import { isLow } from '../../api/warehouse/rules'
 import type { StockRow } from '../../api/warehouse/stock'
 import { type Endpoints, refuse } from '../base/endpoints'
+import { limitOf } from '../base/input'
 import type { Waiting } from '../base/subsystem'
 import { audit } from '../messaging/notices'
 import { MATERIALS } from './materials'
@@ -33,7 +34,7 @@ export const ledger: Endpoints<LedgerApi> = {
     right: 'member',
     async run(reading) {
       const { sql, session, query } = reading
-      const most = Math.min(200, Math.max(0, Math.trunc(Number(query.limit))) || 200)
+      const most = limitOf(query.limit, 200)
       const pattern = `%${(query.kw ?? '').trim().slice(0, 100).replace(/[!%_]/g, '!$&')}%`
       const rows = await sql<Omit<StockRow, 'demo'> & { demo: number }>`
         select * from stock where company = ${session.company}

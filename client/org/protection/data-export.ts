@@ -1,5 +1,7 @@
 /** The company's lists as files: all of them in one, or one for a spreadsheet program. */
 import { html } from 'lit-html'
+import type { Reply } from '../../../api/contract'
+import type { StockDocument } from '../../../api/warehouse/stock'
 import { button, link } from '../../kit/buttons'
 import { today, todayHM } from '../../kit/dates'
 import { say } from '../../kit/dialogs'
@@ -10,10 +12,16 @@ import { table } from '../../kit/table'
 import { logAudit } from '../../shell/audit'
 import { meName } from '../../shell/company'
 import { keep } from '../../shell/storage/lists'
+import { loadLists } from '../../shell/mirrors'
+import { ready } from '../../shell/ready'
 import { apiPost, settled } from '../../shell/rest'
 import { backTo, c } from '../../shell/routing'
 import { BRAND, state } from '../../shell/state'
 import { activeEmps, EMPLOYEES } from '../people/employees'
+import { loadEmployees } from '../people/choices'
+import { loadDocuments } from '../../warehouse/stock/pieces'
+import { MATERIALS } from '../../warehouse/materials/records'
+import { WSTOCK } from '../../warehouse/stock/records'
 
 type Row = Record<string, unknown>
 
@@ -23,6 +31,8 @@ interface Module {
   as: string
   /** The list; missing while its subsystem isn't built. */
   rows?: () => readonly object[]
+  /** Brings the list up to date. */
+  load?: () => Promise<Reply>
   /** What a line holds, in this order: fields, where needed with what stands for a missing one. */
   columns: (string | [field: string, missing: Cell] | ((row: Row) => Cell))[]
   /** The only fields that leave the system. */
@@ -35,18 +45,62 @@ const MODULES: Module[] = [
     name: '人员组织',
     as: 'employees',
     rows: () => EMPLOYEES,
+    load: loadEmployees,
     columns: [({ id, no }) => (id || no) as Cell, 'name', 'dept', 'pos'],
   },
   { name: '销售订单', as: 'orders', columns: ['id', 'cus', 'prod', 'qty', ['amount', 0], 'del', 'st'] },
   { name: '客户档案', as: 'customers', columns: ['id', 'n', 'lv', ['credit', 0], 'term'] },
   { name: '生产工单', as: 'workorders', columns: JOB, only: JOB },
-  { name: '库存明细', as: 'stock', columns: ['sku', 'name', 'qty', 'unit', 'min', ['wh', 'WH-01'], 'loc'] },
+  {
+    name: '库存明细',
+    as: 'stock',
+    rows: () => WSTOCK,
+    load: () => loadLists(WSTOCK),
+    columns: ['sku', 'name', 'qty', 'unit', 'min', ['wh', 'WH-01'], 'loc'],
+  },
   { name: '采购订单', as: 'purchases', columns: ['no', 'vendor', 'mat', 'qty', 'price', 'st'] },
-  { name: '原料档案', as: 'materials', columns: ['sku', 'name', 'cat', 'spec', 'unit', 'price', 'min'] },
+  {
+    name: '原料档案',
+    as: 'materials',
+    rows: () => MATERIALS,
+    load: () => loadLists(MATERIALS),
+    columns: ['sku', 'name', 'cat', 'spec', 'unit', 'price', 'min'],
+  },
   { name: '供应商报价', as: 'quotes', columns: ['id', 'vendor', 'mat', 'price', 'taxRate', 'valid'] },
   { name: '设备台账', as: 'devices', columns: ['id', 'name', 'model', 'line', 'st', 'next'] },
-  { name: '流水记录', as: 'docs', columns: ['no', 'kind', 'mat', 'qty', 'by', 'at'] },
+  {
+    name: '流水记录',
+    as: 'docs',
+    rows: () => documents,
+    load: loadAllDocuments,
+    columns: ['no', 'kind', 'mat', 'qty', 'by', 'at'],
+  },
 ]
+
+let documents: StockDocument[] = []
+
+async function loadAllDocuments() {
+  documents = []
+  for (const all: StockDocument[] = []; ;) {
+    const reply = await loadDocuments({ limit: 5000, before: all.at(-1)?.id ?? 0 })
+    all.push(...(reply.data?.list ?? []))
+    if (reply.ok && reply.data.list.length === 5000) continue
+    documents = all.toReversed()
+    return reply
+  }
+}
+
+/** The modules that the user may not read: they stay out of every export. */
+const closed = new Set<Module>()
+
+/** Fails only without a network, when an export would be incomplete without anybody knowing. */
+async function loadModule(module: Module): Promise<Reply> {
+  const reply = module.load && (await settled(module.load()))
+  if (reply?.ok === false && reply.offline) return reply
+  if (reply?.ok) closed.delete(module)
+  else closed.add(module)
+  return { ok: true, data: null }
+}
 
 interface Export {
   at: string
@@ -58,8 +112,9 @@ interface Export {
 /** What was exported on this device, newest first. */
 const EXPORTS = keep<Export>({ key: 'ly_exports_v1', cap: 20 })
 
-export function vBackup() {
+export async function vBackup() {
   state.v = 'bak'
+  await ready([], ...MODULES.map(loadModule))
   c(
     page(
       {
@@ -73,8 +128,12 @@ export function vBackup() {
         '按模块导出 CSV',
         table(MODULES, [
           ['模块', ({ name }) => name],
-          ['说明', ({ rows }) => (rows ? `${rows().length} 条记录` : tag('建设中'))],
-          ['操作', ({ name, rows }) => rows && link('导出 CSV', () => exportCSV(name))],
+          [
+            '说明',
+            (each) =>
+              closed.has(each) ? tag(each.rows ? '无权查看' : '建设中') : `${each.rows!().length} 条记录`,
+          ],
+          ['操作', (each) => (closed.has(each) ? '' : link('导出 CSV', () => exportCSV(each.name)))],
         ]),
       ),
       card(
@@ -117,7 +176,7 @@ export async function exportAll() {
   const text = JSON.stringify({ _meta: { app: BRAND, ver: 141, at }, ...Object.fromEntries(lists) }, null, 2)
   const file = `岚峪-数据备份-${today()}.json`
   saveFile(file, new Blob([text], { type: 'application/json' }))
-  const built = MODULES.filter(({ rows }) => rows).length
+  const built = MODULES.length - closed.size
   noteExport('全量导出', `${built} 个模块 ${size()} KB`)
   logAudit('导出全部数据', 'JSON 备份')
   tellAccountant()

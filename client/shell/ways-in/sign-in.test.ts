@@ -175,7 +175,7 @@ test('a company is left only once every save has been answered', async () => {
   void doSwitchCompany(9)
   await new Promise((go) => setTimeout(go, 120))
   arrive()
-  const order = () => sent.map(({ path }) => path).filter((path) => /store|switch/.test(path))
+  const order = () => sent.map(({ path }) => path).filter((path) => /read|switch/.test(path))
   await vi.waitFor(() => expect(order()).toContain('/api/auth/switch'))
   expect(order()).toEqual(['/api/notice/read', '/api/notice/read', '/api/auth/switch'])
 })

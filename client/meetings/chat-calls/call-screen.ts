@@ -1,0 +1,135 @@
+/** The screen of a chat call and of a meeting: a head, the tiles of who takes part, and the controls. */
+import { html, nothing } from 'lit-html'
+import { sheet } from '../../kit/dialogs'
+import { part } from '../../kit/drawing'
+import { face } from '../../kit/face'
+import type { View } from '../../kit/page'
+import { row, rows } from '../../kit/rows'
+import { toast } from '../../kit/toast'
+import { EMPLOYEES } from '../../org/people/employees'
+import { c, passOver, showBottomBar } from '../../shell/routing'
+import { ownVideo } from '../on-device/camera'
+import { fmtDur } from '../on-device/duration'
+import { ctrBtn } from '../on-device/pieces'
+import { isSimulated } from '../on-device/simulation'
+import type { Call } from './call'
+import { fakeFeed } from './fake-feed'
+import './call.css'
+
+const ME = '我'
+
+/** What differs between a chat call and a meeting. */
+interface Around {
+  title: string
+  /** Beside the clock. */
+  tools: View
+  /** A file that is shown in place of the tiles, which move into a strip. */
+  stage?: View
+  /** Between the tiles and the controls. */
+  below?: View
+  /** Before the control that hangs up. */
+  more?: View
+  invite(): unknown
+  hangup(): unknown
+}
+
+export function showCall(call: Call, around: () => Around) {
+  passOver()
+  c(part(() => screen(call, around()), call.parts))
+  showBottomBar(false)
+  call.draw()
+}
+
+function screen(call: Call, { title, tools, stage, below, more, invite, hangup }: Around) {
+  const { mode, muted, camOff, spk } = call
+  const flip = { id: 'flip', look: call.justFlipped ? 'flash' : '' } as const
+  return html`<main class="on-device night party" ?inert=${call.ended}>
+    <header>
+      <div>
+        <h1>${title}</h1>
+        <p id="callState" role="status">${call.status}</p>
+      </div>
+      <span id="callTimer" class="num" role="timer">${fmtDur(call.dur)}</span>
+      ${tools}
+    </header>
+    <div id="callGrid">${grid(call, stage)}</div>
+    ${below}
+    <footer>
+      ${ctrBtn(muted ? '🔇' : '🎙', '静音', () => call.toggleMute(), { id: 'mute', pressed: muted })}
+      ${
+        mode === 'video'
+          ? ctrBtn(camOff ? '🚫' : '📷', '关闭摄像头', () => call.toggleCam(), { id: 'cam', pressed: camOff })
+          : nothing
+      }
+      ${ctrBtn(spk ? '🔊' : '📱', '听筒', () => call.toggleSpk(), { id: 'spk', pressed: !spk })} ${more}
+      ${ctrBtn('📵', '挂断', hangup, { look: 'end' })}
+      ${
+        mode === 'video'
+          ? ctrBtn('🔄', '切换摄像头', () => call.flipCam(), flip)
+          : ctrBtn('➕', '邀请', invite, { id: 'add' })
+      }
+    </footer>
+  </main>`
+}
+
+function grid(call: Call, stage: View) {
+  const names = [ME, ...call.others(), ...call.guests]
+  const strip = (shown: string[], taps: boolean) =>
+    html`<div class="party-strip">${shown.map((name) => tile(call, name, { taps }))}</div>`
+  if (stage) return [stage, strip(names, false)]
+  const video = call.mode === 'video'
+  if (names.length === 1) {
+    if (!isSimulated()) return tile(call, ME)
+    return video ? html`<div id="localBox">${tile(call, ME)}</div>` : nothing
+  }
+  const focus = names.find((name) => name === call.focusName)
+  if (!focus)
+    return html`<div class="party-grid">${names.map((name) => tile(call, name, { taps: video }))}</div>`
+  const rest = names.filter((name) => name !== focus)
+  return [tile(call, focus, { taps: true, main: true }), strip(rest, true)]
+}
+
+function tile(call: Call, name: string, { taps = false, main = false } = {}) {
+  const mic = name === ME && call.muted ? '🔇' : '🎙'
+  const content = html`${picture(call, name)}
+    <span class="who">${name}${main ? ' · 主画面' : ''}</span>
+    <span class="mic">${main ? '点击还原' : mic}</span>
+    ${call.answered ? html`<span class="joined">已接通</span>` : nothing}`
+  return taps
+    ? html`<button class="party-tile" @click=${() => setFocus(call, name)}>${content}</button>`
+    : html`<div class="party-tile">${content}</div>`
+}
+
+function picture({ mode, capture: { stream }, camOff, noCam }: Call, name: string) {
+  const initial = html`<i class="initial">${face('', name)}</i>`
+  if (name !== ME) return mode === 'video' ? fakeFeed(name) : initial
+  if (stream?.getVideoTracks().length && !camOff) return ownVideo(stream)
+  const lacking = noCam && !stream ? `摄像头/麦克风\n不可用${isSimulated() ? '（演示）' : ''}` : ''
+  return [initial, html`<small class="lines">${camOff ? '摄像头已关闭' : lacking}</small>`]
+}
+
+function setFocus(call: Call, name: string) {
+  call.focusName = call.focusName === name ? undefined : name
+  call.draw()
+  if (call.focusName) toast(`已放大：${name}`)
+}
+
+/** Asks one more simulated person into a voice call. */
+export function addMember(call: Call) {
+  const doAddMember = (name: string) => {
+    call.guests.push(name)
+    call.sheet?.close()
+    call.draw()
+    toast(`已邀请 ${name} 加入`)
+  }
+  call.over(() =>
+    sheet('邀请加入通话', () => [
+      html`<p class="note">多人语音 / 视频通话</p>`,
+      rows(
+        EMPLOYEES.slice(0, 8).map(({ name }) =>
+          row({ icon: face('', name), title: name, end: '＋', open: () => doAddMember(name) }),
+        ),
+      ),
+    ]),
+  )
+}

@@ -1,0 +1,165 @@
+/** The demonstration's call from a chat. The callee's phone rings on this same device, so the user acts both ends. */
+import { html } from 'lit-html'
+import { layer } from '../../kit/dialogs'
+import { face } from '../../kit/face'
+import { render } from '../../kit/render'
+import { toast } from '../../kit/toast'
+import { type Chat, CHATS } from '../../messaging/chats'
+import { EMPLOYEES } from '../../org/people/employees'
+import { doNav, leaving, screenNow, show } from '../../shell/routing'
+import { BRAND, state } from '../../shell/state'
+import { logCall, type Mode } from '../history/logs'
+import { noteInChat } from '../on-device/chat-note'
+import { fmtDur } from '../on-device/duration'
+import { ctrBtn, pillBtn } from '../on-device/pieces'
+import { _call, Call } from './call'
+import { addMember, showCall } from './call-screen'
+import { answerTone, silence, startRing, stopRing } from './ring'
+
+const KINDS = { video: ['📹', '视频'], voice: ['📞', '语音'] } as const
+
+/** Places the call, or returns to it when it runs in the floating window. */
+export function vCall(chatId: string, mode: Mode) {
+  const running = _call instanceof ChatCall && _call.chatId === chatId && _call.mode === mode && _call
+  const chat = chatOf(chatId)
+  const call = running || (chat && new ChatCall(chat, mode))
+  if (!call) return doNav('msg')
+  if (running) call.removeFloat()
+  else call.dial()
+  state.v = 'call'
+  leaving(() => call.float || call.leave())
+  return showCall(call, () => ({
+    title: call.name + (call.group ? ' · 多人通话' : ''),
+    tools: html`<div class="party-tools">
+      ${pillBtn('最小化', () => call.minimize())} ${pillBtn('模拟对方挂断', () => call.endBy('对方已挂断'))}
+    </div>`,
+    invite: () => addMember(call),
+    hangup: () => call.hangup(),
+  }))
+}
+
+const chatOf = (chatId: string) => CHATS.find(({ id }) => id === chatId)
+
+class ChatCall extends Call {
+  readonly chatId: string
+  readonly name: string
+  readonly group: boolean
+  /** The floating window, while the call is minimised. */
+  float: HTMLElement | undefined
+  private icon = KINDS[this.mode][0]
+  private kind = `${KINDS[this.mode][1]}通话`
+
+  constructor({ id, name, type }: Chat, mode: Mode) {
+    super(mode)
+    this.chatId = id
+    this.name = name
+    this.group = type !== '单聊'
+  }
+
+  others() {
+    if (!this.group) return [this.name]
+    return EMPLOYEES.slice(0, this.chatId === 'all' ? 4 : 3).map(({ name }) => name)
+  }
+
+  dial() {
+    void this.begin()
+    this.status = '正在呼叫…'
+    this.timers.after(1600, () => this.vRing())
+  }
+
+  private vRing() {
+    const caller = this.group ? this.name : state.user || BRAND
+    const stopWaiting = this.timers.after(30_000, () => this.endBy('无人接听'))
+    const answer = () => {
+      stopWaiting()
+      this.sheet?.close()
+      answerTone()
+      this.answered = true
+      this.startClock()
+      this.setStatus(`${this.kind}中`)
+      toast('对方已接听')
+    }
+    const view = () =>
+      html`<div class="callee night">
+        <p>来电 · ${this.kind}</p>
+        <i class="initial">${face('', caller)}</i>
+        <h2>${caller}</h2>
+        <p>${caller === this.name ? '邀请你加入通话…' : `${this.name} 的来电`}</p>
+        <footer>
+          <label>${ctrBtn('📵', '拒绝', () => this.endBy('对方已拒绝'), { look: 'end' })}拒绝</label>
+          <label>${ctrBtn(this.icon, '接听', answer, { look: 'answer' })}接听</label>
+        </footer>
+      </div>`
+    this.over(() => layer(view, { as: 'full', firm: true, closed: stopRing }))
+    startRing()
+  }
+
+  /** The far end has declined, hung up, or never answered. The reason stands on the screen for a moment. */
+  endBy(reason: string) {
+    if (!this.stop()) return
+    this.setStatus(reason)
+    logCall(this, !this.answered)
+    const chat = chatOf(this.chatId)
+    if (chat && !this.answered) chat.unread++
+    if (chat) void noteInChat(chat, `${this.icon} ${this.kind} · ${reason}`, `📵 ${reason}（${this.kind}）`)
+    const stillShown = screenNow()
+    this.timers.after(1100, () => {
+      if (stillShown()) void this.toChat()
+      toast(reason)
+    })
+  }
+
+  leave() {
+    if (!this.stop()) return
+    logCall(this)
+    const [label, time] = [`${this.icon} ${this.kind}`, fmtDur(this.dur)]
+    const chat = chatOf(this.chatId)
+    if (chat) void noteInChat(chat, `${label} · ${time}`, `我：${label} ${time}`)
+    toast(`通话结束 · 时长 ${time}`)
+  }
+
+  hangup() {
+    this.leave()
+    return this.toChat()
+  }
+
+  override stop() {
+    this.removeFloat()
+    if (!this.ended) silence()
+    return super.stop()
+  }
+
+  /** The call goes on in a small window, over whatever screens the user opens. */
+  minimize() {
+    this.float = document.body.appendChild(document.createElement('aside'))
+    this.draw()
+    toast('通话已最小化，点悬浮窗恢复')
+    return this.toChat()
+  }
+
+  removeFloat() {
+    this.float?.remove()
+    this.float = undefined
+  }
+
+  override draw() {
+    super.draw()
+    if (!this.float) return
+    render(
+      html`<div class="call-float night">
+        <button title="恢复通话" @click=${() => show('vCall', this.chatId, this.mode)}>
+          <i class="initial">${face('', this.name)}</i>
+          <b>${this.name}</b><span class="num">${fmtDur(this.dur)}</span>
+        </button>
+        ${ctrBtn('📵', '挂断', () => this.hangup(), { look: 'end' })}
+      </div>`,
+      this.float,
+    )
+  }
+
+  private toChat() {
+    if (!chatOf(this.chatId)) return doNav('msg')
+    state.chat = this.chatId
+    return show('renderChat')
+  }
+}

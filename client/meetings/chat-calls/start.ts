@@ -1,0 +1,31 @@
+/** Where a call from a chat leads. */
+import { say } from '../../kit/dialogs'
+import { type Chat, CHATS, myId } from '../../messaging/chats'
+import { wayOf } from '../../messaging/delivery'
+import { show } from '../../shell/routing'
+import type { Mode } from '../history/logs'
+import { isSimulated } from '../on-device/simulation'
+
+/** The demonstration acts the call out. In a real company it rings the colleague; a group meets in a voice room. */
+export async function startCall(chatId: string, mode: Mode) {
+  const chat = CHATS.find(({ id }) => id === chatId)
+  if (!chat) return
+  if (isSimulated()) return show('vCall', chatId, mode)
+  return chat.type === '单聊' ? callColleague(chat, mode) : show('vMeetHome')
+}
+
+/** A real call to the other person of a chat of two. */
+export function callColleague(chat: Chat, mode: Mode) {
+  const peer = peerOf(chat)
+  if (peer) return show('vCallColleague', peer, chat.name, mode === 'video')
+  return say(wayOf(chat) === 'nobody' ? `${chat.name}还没有登录账号，无法通话` : '现在无法呼叫对方')
+}
+
+/** The user id of the other person, when the chat is one of two and that person has an account. */
+export function peerOf(chat: Chat) {
+  const pair = wayOf(chat) === 'carried' ? /^dm:(\d+)-(\d+)$/.exec(chat.ckey!) : null
+  return pair
+    ?.slice(1)
+    .map(Number)
+    .find((id) => id !== myId())
+}

@@ -1,0 +1,55 @@
+/** "直播记录": the streams that ended on this device. */
+import { html } from 'lit-html'
+import { sum } from '../../../api/money'
+import { button } from '../../kit/buttons'
+import { myConfirm } from '../../kit/dialogs'
+import { kpi, kpis, tag } from '../../kit/figures'
+import { empty, page } from '../../kit/page'
+import { row, rows } from '../../kit/rows'
+import { c, show } from '../../shell/routing'
+import { fmtDur } from '../on-device/duration'
+import { BACK_TO_MESSAGES, underMessages } from '../on-device/message-tab'
+import { remove } from '../on-device/records'
+import { figuresOf, LIVE_LOG, type LiveRecord } from './logs'
+import '../on-device/on-device.css'
+
+export function vLiveLog() {
+  underMessages('livelog')
+  draw()
+}
+
+function draw() {
+  const streams = LIVE_LOG.slice(0, 40)
+  const total = fmtDur(sum(streams, ({ dur }) => dur))
+  c(
+    page(
+      { back: BACK_TO_MESSAGES, title: '直播记录', sub: `${streams.length} 场 ｜ 累计 ${total}` },
+      html`<div class="three-figures">
+        ${kpis(
+          kpi('直播场次', streams.length, '场', '已结束'),
+          kpi('累计时长', total),
+          kpi('峰值观众', Math.max(0, ...streams.map(({ viewers = 0 }) => viewers)), '人', '历史最高'),
+        )}
+      </div>`,
+      button('＋ 发起新直播', () => show('vLive'), 'main'),
+      html`<div class="log-rows">
+        ${rows(streams, streamRow, empty('暂无直播记录', html`<p>点上方按钮发起第一场直播</p>`, '📺'))}
+      </div>`,
+    ),
+  )
+}
+
+function streamRow(stream: LiveRecord) {
+  const { title, viewers } = figuresOf(stream)
+  const delLiveLog = () =>
+    myConfirm('删除直播记录？', title, '确认删除', () => (remove(LIVE_LOG, stream), draw()))
+  return row({
+    title,
+    text: `${stream.at} ｜ 时长 ${fmtDur(stream.dur)} ｜ 观众 ${viewers} 人`,
+    mark: tag('已结束'),
+    buttons: [
+      button('▶ 查看回放', () => show('replayLive', stream.id), 'small'),
+      button('删除', delLiveLog, 'small danger'),
+    ],
+  })
+}

@@ -1,0 +1,163 @@
+/** The replay of a stream. No video was recorded: a clock runs, and the lines appear as they did. */
+import { html } from 'lit-html'
+import { actions, button } from '../../kit/buttons'
+import { chips } from '../../kit/choices'
+import { sheet } from '../../kit/dialogs'
+import { part, type Parts } from '../../kit/drawing'
+import { kpi, kpis } from '../../kit/figures'
+import { copyText } from '../../kit/links'
+import { callout, card, empty, facts, page } from '../../kit/page'
+import { c, leaving, show } from '../../shell/routing'
+import { fmtDur } from '../on-device/duration'
+import { underMessages } from '../on-device/message-tab'
+import { danmuBox } from '../on-device/pieces'
+import { Timers } from '../on-device/timers'
+import { livePoster } from './live-poster'
+import { figuresOf, LIVE_LOG, type LiveRecord } from './logs'
+import './replay.css'
+
+const SPEEDS = [1, 1.5, 2].map((speed) => [speed, `${speed}x`] as const)
+const EVENTS = { mic: ['连麦', 'green'], share: ['投屏', 'amber'] } as const
+
+export function replayLive(id: string) {
+  const stream = LIVE_LOG.find((each) => each.id === id)
+  if (!stream) return show('vLiveLog')
+  underMessages('livelog')
+  const { at, dur, dlog = [] } = stream
+  const { title, viewers, danmu, likes, mic, share, rate } = figuresOf(stream)
+  const { view, jump } = player(stream)
+  const lines = dlog.map(
+    ({ t, m }) => html`<button @click=${() => jump(t)}><span class="num">${fmtDur(t)}</span>${m}</button>`,
+  )
+  return c(
+    page(
+      { back: ['返回直播记录', () => show('vLiveLog')], title, sub: `回放 · ${at}` },
+      view,
+      html`<div class="three-figures">
+        ${kpis(kpi('直播时长', fmtDur(dur)), kpi('观众峰值', viewers, '人'), kpi('弹幕', danmu, '条'))}
+      </div>`,
+      card(
+        '',
+        facts(
+          ['点赞', `${likes} 个`],
+          ['连麦', `${mic} 次`],
+          ['投屏', `${share} 次`],
+          ['互动频率', `${rate} 条/分钟`],
+          ['状态', '已结束'],
+        ),
+      ),
+      card(
+        '弹幕时间轴',
+        lines.length ? html`<div class="replay-lines">${lines}</div>` : empty('本场无弹幕记录'),
+        `${lines.length} 条`,
+      ),
+      callout(
+        // prettier-ignore
+        html`💡 进度条上方 <i class="replay-dot green">●</i> 连麦 <i class="replay-dot amber">●</i> 投屏，点击可直接跳到对应时间点。接入云点播后此处将播放真实录像。`,
+      ),
+    ),
+  )
+}
+
+/** The moving parts: the stage with its clock, and the slider with its marks. */
+function player(stream: LiveRecord) {
+  const { dur, dlog = [], evlog = [] } = stream
+  const parts: Parts = new Set()
+  const timers = new Timers()
+  let cur = 0
+  let speed = 1
+  let playing = false
+  leaving(() => timers.stop())
+
+  const draw = () => parts.forEach((again) => again())
+  const seek = (second: number) => ((cur = second), draw())
+  const jump = (second: number) => (seek(second), play(true))
+
+  function play(on: boolean) {
+    playing = on
+    timers.stop()
+    if (on) timers.every(250, tick)
+    draw()
+  }
+
+  function tick() {
+    seek(Math.min(dur, cur + 0.25 * speed))
+    if (cur >= dur) play(false)
+  }
+
+  function mark({ t, k }: (typeof evlog)[number]) {
+    const [label, colour] = EVENTS[k]
+    return html`<button
+      class=${colour}
+      title="${label} ${fmtDur(t)}"
+      aria-label="${label} ${fmtDur(t)}"
+      .style=${`left: ${Math.min(100, (t / Math.max(1, dur)) * 100)}%`}
+      @click=${() => jump(t)}
+    ></button>`
+  }
+
+  const view = () => [
+    html`<div class="live-replay night">
+      <header>
+        <span class="pill">回放 ${fmtDur(dur)}</span>
+        <span class="pill num" role="timer">${fmtDur(cur)} / ${fmtDur(dur)}</span>
+      </header>
+      <button
+        class="round-control ${playing ? 'playing' : ''}"
+        aria-label=${playing ? '暂停' : '播放'}
+        @click=${() => play(!playing)}
+      >
+        ${playing ? '❚❚' : '▶'}
+      </button>
+      <small>演示回放（无录制视频）</small>
+      ${danmuBox(dlog.filter(({ t }) => cur - 14 < t && t <= cur).map(({ m }) => ({ text: m })))}
+    </div>`,
+    card(
+      '',
+      html`<div class="replay-marks">
+          ${['mic', 'share'].flatMap((kind) => evlog.filter(({ k }) => k === kind)).map(mark)}
+        </div>
+        <input
+          class="replay-slider"
+          type="range"
+          aria-label="回放进度"
+          max=${dur || 1}
+          .value=${String(Math.floor(cur))}
+          @input=${({ target }: Event) => seek(Math.min(dur, (target as HTMLInputElement).valueAsNumber))}
+        />
+        <div class="replay-tools">
+          ${chips(SPEEDS, speed, (chosen) => ((speed = chosen), draw()))}
+          <div class="buttons">
+            ${button('🖼 数据海报', () => livePoster(stream), 'small')}
+            ${button('⤓ 导出数据', () => rpExport(stream), 'small')}
+          </div>
+        </div>`,
+    ),
+  ]
+  return { view: part(view, parts), jump }
+}
+
+function rpExport({ title, at, dur, viewers, danmu, stats, evlog = [], dlog = [] }: LiveRecord) {
+  const data = {
+    标题: title,
+    开播时间: at,
+    时长秒: dur,
+    观众峰值: viewers,
+    弹幕数: danmu,
+    数据: stats ?? {},
+    关键事件: evlog.map(({ t, k, n = '' }) => ({ 秒: t, 类型: EVENTS[k][0], 对象: n })),
+    弹幕: dlog.map(({ t, m }) => ({ 秒: t, 内容: m })),
+  }
+  const text = JSON.stringify(data, null, 2)
+  sheet(
+    '回放数据（JSON）',
+    (box) => [
+      html`<textarea class="record-text data" readonly aria-label="回放数据" .value=${text}></textarea>`,
+      actions(
+        button('关闭', box.close),
+        button('复制', () => copyText(text, '已复制回放数据', '请长按手动复制'), 'main'),
+      ),
+    ],
+    { id: 'rpExport', as: 'box' },
+  )
+}

@@ -1,0 +1,119 @@
+/** "发起直播": the studio, and the report at the end of a stream. */
+import { html, nothing } from 'lit-html'
+import { actions, button } from '../../kit/buttons'
+import { layer } from '../../kit/dialogs'
+import { part } from '../../kit/drawing'
+import { callout, facts } from '../../kit/page'
+import { CHATS, chatPersistInit } from '../../messaging/chats'
+import { c, doNav, leaving, passOver, show, showBottomBar } from '../../shell/routing'
+import { state } from '../../shell/state'
+import { _call } from '../chat-calls/call'
+import { figuresOf, LIVE_LOG, type LiveRecord } from '../history/logs'
+import { ownVideo } from '../on-device/camera'
+import { noteInChat } from '../on-device/chat-note'
+import { fmtDur } from '../on-device/duration'
+import { ctrBtn, danmuBox, pillBtn, reportFigures, reportHead } from '../on-device/pieces'
+import { store } from '../on-device/records'
+import { isSimulated } from '../on-device/simulation'
+import { Live } from './live'
+import { livePickFile, shareLayer } from './sharing'
+import { micLink, openViewer } from './viewer'
+import './live.css'
+
+const ALONE = '直播间仅在本机运行，画面和声音不会发送给任何人'
+
+export function vLive() {
+  _call?.leave()
+  state.v = 'live'
+  passOver()
+  const live = new Live()
+  leaving(() => live.close())
+  c(part(() => studio(live), live.parts))
+  showBottomBar(false)
+}
+
+function studio(live: Live) {
+  const { on, sec, viewers, share } = live
+  const { stream } = live.capture
+  const picture = stream
+    ? ownVideo(stream)
+    : html`<div class="blank">
+        <span>📺</span><b>摄像头未开启</b>
+        <p>点「开启摄像头」预览直播画面</p>
+      </div>`
+  return html`<main class="on-device night studio" aria-label="直播间">
+    <div class="studio-stage">
+      ${share ? nothing : picture}
+      <header ?hidden=${!!share}>
+        <span class="pill red">${on ? '● 直播中' : '未开播'}</span>
+        ${isSimulated() ? html`<span class="pill">👁 ${sec < 5 ? 0 : viewers}</span>` : nothing}
+        <span class="pill num" role="timer">${fmtDur(sec)}</span>
+        <span class="fill"></span>
+        ${isSimulated() ? pillBtn('👁 观众视角', () => openViewer(live)) : nothing}
+        ${ctrBtn('✕', '关闭直播间', () => doNav('msg'), { look: 'small' })}
+      </header>
+      ${share ? shareLayer(live, share) : nothing} ${danmuBox(live.lines)} ${micLink(live)}
+    </div>
+    ${isSimulated() ? nothing : html`<p class="alone">${ALONE}</p>`}
+    <footer>
+      <input
+        class="search"
+        placeholder="直播标题，如：崖柏生桩露天养护答疑"
+        aria-label="直播标题"
+        @input=${({ target }: Event) => (live.title = (target as HTMLInputElement).value)}
+      />
+      <button class="btn ${on ? '' : 'go-live'}" @click=${() => (on ? endLive(live) : live.start())}>
+        ${on ? '结束直播' : '开始直播'}
+      </button>
+      ${ctrBtn('📷', '开启摄像头', () => live.openCamera(), { look: 'small' })}
+      ${ctrBtn('📁', '投屏', () => void livePickFile(live), { look: 'small' })}
+    </footer>
+  </main>`
+}
+
+async function endLive(live: Live) {
+  if (live.closed) return
+  live.close()
+  const stream = live.record()
+  LIVE_LOG.unshift(stream)
+  if (isSimulated()) void announce(stream)
+  const left = doNav('msg')
+  store(LIVE_LOG, '直播已结束，已生成回放记录')
+  await left
+  report(stream)
+}
+
+async function announce({ title, dur, viewers }: LiveRecord) {
+  await chatPersistInit()
+  const chat = CHATS.find(({ id }) => id === 'all')
+  const time = fmtDur(dur)
+  if (chat)
+    await noteInChat(chat, `📺 直播结束：${title}（${time}，${viewers} 人观看）`, `我：📺 直播 ${time}`)
+}
+
+function report(stream: LiveRecord) {
+  const { title, peak, likes, danmu, rate, mic, share } = figuresOf(stream)
+  const length = ['直播时长', fmtDur(stream.dur)] as const
+  const shares = ['投屏次数', `${share} 次`] as const
+  layer(
+    (box) => [
+      reportHead('🎉', '直播已结束', title),
+      isSimulated()
+        ? [
+            reportFigures(length, ['峰值观众', peak], ['点赞', likes, 'bad']),
+            facts(
+              ['弹幕条数', `${danmu} 条`],
+              ['互动频率', `${rate} 条/分钟`],
+              ['连麦次数', `${mic} 次`],
+              shares,
+            ),
+          ]
+        : [reportFigures(length, shares), callout(ALONE, 'gray')],
+      actions(
+        button('关闭', box.close),
+        button('看记录', () => (box.close(), show('vLiveLog')), 'main'),
+      ),
+    ],
+    { id: 'liveReport', as: 'box' },
+  )
+}

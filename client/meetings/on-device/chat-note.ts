@@ -1,0 +1,14 @@
+import { nowHM } from '../../kit/dates'
+import { updateBadge } from '../../messaging/badges'
+import { type Chat, chatsChanged, saveChats, touchChat } from '../../messaging/chats'
+import { idbSave, type Message, openMessages } from '../../messaging/messages'
+
+/** Notes a simulated call or stream in a chat. The note stays on this device: no colleague is sent it. */
+export async function noteInChat(chat: Chat, text: string, last: string) {
+  const message: Message = { n: '我', t: text, time: nowHM(), ts: Date.now() }
+  touchChat(chat, last)
+  ;(await openMessages(chat.id)).push(message)
+  chatsChanged()
+  updateBadge()
+  await Promise.all([idbSave(chat.id, message), saveChats()])
+}

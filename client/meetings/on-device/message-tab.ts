@@ -1,0 +1,10 @@
+import { doNav } from '../../shell/routing'
+import { state } from '../../shell/state'
+
+export const BACK_TO_MESSAGES = ['返回消息', () => doNav('msg')] as const
+
+/** Begins a screen that belongs to the message tab. */
+export function underMessages(key: string) {
+  state.v = key
+  state.tab = 'msg'
+}

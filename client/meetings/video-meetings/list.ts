@@ -1,0 +1,120 @@
+/** "视频会议": the meetings by when they take place. */
+import { html, nothing } from 'lit-html'
+import { button, link } from '../../kit/buttons'
+import { ymd } from '../../kit/dates'
+import { menu, sheet } from '../../kit/dialogs'
+import { kpi, kpis, tag } from '../../kit/figures'
+import { field, form } from '../../kit/form'
+import { groupBy } from '../../kit/groups'
+import { callout, card, empty, page } from '../../kit/page'
+import { row, rows } from '../../kit/rows'
+import { c, show } from '../../shell/routing'
+import { BACK_TO_MESSAGES, underMessages } from '../on-device/message-tab'
+import { remove, store } from '../on-device/records'
+import { isSimulated } from '../on-device/simulation'
+import { copyMeetCode, type Meeting, MEETINGS, startMeetReminder } from './meetings'
+import { groupOf, GROUPS, looseDate, looseTime, meetStatus } from './schedule'
+import { viewMeetSum } from './summary'
+import './meetings.css'
+
+const BY_STATE = {
+  live: { edge: 'green', start: '进入会议' },
+  wait: { edge: 'blue', start: '▶ 发起会议' },
+  done: { edge: '#cbd5e1', start: '重新发起' },
+} as const
+
+export function vMeeting() {
+  underMessages('meeting')
+  draw()
+  startMeetReminder()
+}
+
+function draw() {
+  const groups = groupBy(MEETINGS, (meeting) => groupOf(meeting))
+  const live = groups.get('🔴 进行中')?.length ?? 0
+  const group = (heading: (typeof GROUPS)[number]) => {
+    const meetings = groups.get(heading)
+    return meetings ? card(heading, rows(meetings, meetingRow), meetings.length) : nothing
+  }
+  c(
+    page(
+      { back: BACK_TO_MESSAGES, title: '视频会议', sub: `${MEETINGS.length} 场会议 ｜ 进行中 ${live}` },
+      html`<div class="three-figures">
+        ${kpis(
+          kpi('今日会议', MEETINGS.filter(({ date }) => date === ymd()).length, '场'),
+          kpi('进行中', live, '场'),
+          kpi('全部会议', MEETINGS.length, '场', '累计'),
+        )}
+      </div>`,
+      isSimulated()
+        ? nothing
+        : callout([
+            '视频会议仅在本机运行，用于当面开会时展示文件、记录纪要，不会连接或通知其他人。要和同事远程开会，请用 ',
+            link('多人会议 ›', () => show('vMeetHome')),
+          ]),
+      button('＋ 预约会议', () => show('vMeetNew'), 'main'),
+      MEETINGS.length
+        ? html`<div class="meeting-groups">${GROUPS.map(group)}</div>`
+        : card('', empty('暂无会议', html`<p>点上方按钮预约第一场会议</p>`, '📅')),
+    ),
+  )
+}
+
+function meetingRow(meeting: Meeting) {
+  const { title, date, time, dur, mode, members, code, note, sumAt } = meeting
+  const { key, label, colour } = meetStatus(meeting)
+  return row({
+    title,
+    mark: tag(label, colour),
+    edge: BY_STATE[key].edge,
+    text: [
+      `${date} ${time} ｜ ${dur} 分钟 ｜ ${mode === 'video' ? '📹 视频' : '📞 语音'}`,
+      `参与：${members.join('、') || '—'}`,
+      html`会议号
+        <b class="num">${code.slice(0, 3)} ${code.slice(3)}</b> ${link('复制', () => copyMeetCode(code))}`,
+      ...(note ? [html`<span class="remark">${note}</span>`] : []),
+    ],
+    buttons: [
+      button(BY_STATE[key].start, () => show('vMeetRoom', code), key === 'done' ? 'small' : 'small main'),
+      sumAt ? button('📝 纪要', () => viewMeetSum(meeting), 'small') : nothing,
+      button('✎ 编辑', () => vMeetEdit(meeting), 'small'),
+      button('删除', () => delMeeting(meeting), 'small danger'),
+    ],
+  })
+}
+
+/** A field left empty keeps what it had. */
+function vMeetEdit(meeting: Meeting) {
+  const edit = form({
+    title: field.text('主题', { value: meeting.title, required: '请填写会议主题' }),
+    date: field.text('日期', { value: meeting.date }),
+    time: field.text('时间', { value: meeting.time }),
+    dur: field.text('时长（分钟）', { value: String(meeting.dur) }),
+  })
+  sheet(
+    '编辑会议',
+    (box) =>
+      edit.view(
+        '保存',
+        (typed) => {
+          const date = looseDate(typed.date) || meeting.date
+          const time = looseTime(typed.time) || meeting.time
+          const dur = Number.parseInt(typed.dur, 10)
+          // A meeting that was moved reminds of its new start.
+          if (date !== meeting.date || time !== meeting.time) delete meeting.reminded
+          Object.assign(meeting, { title: typed.title, date, time, dur: dur > 0 ? dur : meeting.dur })
+          box.close()
+          store(MEETINGS, '会议已更新')
+          draw()
+        },
+        { beside: button('取消', box.close) },
+      ),
+    { id: 'meetEdit', as: 'box' },
+  )
+}
+
+function delMeeting(meeting: Meeting) {
+  menu(html`删除会议？<br />${meeting.title}`, [
+    ['确认删除', () => (remove(MEETINGS, meeting), draw()), 'danger'],
+  ])
+}

@@ -1,0 +1,150 @@
+/** The meeting room, with the host's menu and the meeting's chat. */
+import { html, nothing } from 'lit-html'
+import { button } from '../../kit/buttons'
+import { sheet } from '../../kit/dialogs'
+import { part } from '../../kit/drawing'
+import { face } from '../../kit/face'
+import { tag } from '../../kit/figures'
+import { empty } from '../../kit/page'
+import { row, rows } from '../../kit/rows'
+import { toast } from '../../kit/toast'
+import { EMPLOYEES } from '../../org/people/employees'
+import { meName } from '../../shell/company'
+import { leaving, show } from '../../shell/routing'
+import { state } from '../../shell/state'
+import { addMember, showCall } from '../chat-calls/call-screen'
+import { ctrBtn, sayField } from '../on-device/pieces'
+import { store } from '../on-device/records'
+import { anyOf, isSimulated } from '../on-device/simulation'
+import { copyMeetCode, MEETINGS } from './meetings'
+import { Room } from './room'
+import { meetShareScreen, shareStage } from './sharing'
+import './meetings.css'
+
+export function vMeetRoom(code: string) {
+  const meeting = MEETINGS.find((each) => each.code === code)
+  if (!meeting) return show('vMeeting')
+  const room = new Room(meeting)
+  room.enter()
+  state.v = 'meetroom'
+  leaving(() => room.leave())
+  return showCall(room, () => ({
+    title: meeting.title,
+    tools: ctrBtn('⋯', '会议管理', () => meetMenu(room), { look: 'small' }),
+    stage: room.share && shareStage(room, room.share),
+    below: [
+      room.captions.bar(),
+      isSimulated() ? nothing : html`<p class="alone">会议仅在本机运行，画面和声音不会发送给任何人</p>`,
+    ],
+    more: ctrBtn('🖥', '共享屏幕', () => meetShareScreen(room), { id: 'share' }),
+    invite: () => (isSimulated() ? addMember(room) : meetInvite(room)),
+    hangup: () => show('vMeeting'),
+  }))
+}
+
+function meetMenu(room: Room) {
+  const { title, members, code } = room.meeting
+  const entry = (icon: string, title: string, act: () => unknown) =>
+    row({ icon, title, open: () => (room.sheet?.close(), act()) })
+  room.over(() =>
+    sheet(`会议管理 · ${title}`, (self) => [
+      html`<div class="host-menu">
+        <p class="note">参会人 ${members.length} 人${isSimulated() ? '' : '（仅为纪要名单，未连线）'}</p>
+        ${members.length ? rows(members.map((name) => memberRow(room, name))) : nothing}
+        ${rows([
+          entry('➕', isSimulated() ? '邀请成员入会' : '添加到参会名单', () => meetInvite(room)),
+          entry('💬', '会议内聊天', () => meetChatOpen(room)),
+          entry('🎤', room.captions.on ? '关闭语音识别（实时字幕）' : '语音识别 · 实时转文字', () =>
+            room.captions.toggle(),
+          ),
+          entry('🖥', '共享屏幕', () => meetShareScreen(room)),
+          entry('🔗', `复制会议号 ${code}`, () => copyMeetCode(code)),
+        ])}
+      </div>`,
+      button('关闭', self.close),
+    ]),
+  )
+}
+
+function memberRow(room: Room, name: string) {
+  const muted = room.mutedMembers.has(name)
+  const meetMuteMember = () => {
+    room.mutedMembers[muted ? 'delete' : 'add'](name)
+    room.sheet?.redraw()
+    toast(`${name} ${muted ? '已取消静音' : '已静音'}`)
+  }
+  const meetKick = () =>
+    setMembers(
+      room,
+      room.meeting.members.filter((each) => each !== name),
+      `${name} 已移出会议`,
+    )
+  return row({
+    icon: face('', name),
+    title: name,
+    mark: muted ? tag('已静音', 'red') : nothing,
+    end: html`<span class="buttons">
+      ${isSimulated() ? button(muted ? '取消静音' : '静音', meetMuteMember, muted ? 'small' : 'small danger') : nothing}
+      ${button('移出', meetKick, 'small')}
+    </span>`,
+  })
+}
+
+function meetInvite(room: Room) {
+  const { members } = room.meeting
+  const candidates = new Set(
+    EMPLOYEES.map(({ name }) => name).filter((name) => name && !members.includes(name)),
+  )
+  const candidateRow = (name: string) => {
+    const [act, done] = isSimulated()
+      ? ['邀请', `已邀请 ${name} 入会`]
+      : ['添加', `${name} 已记入名单，对方不会收到通知`]
+    const doMeetInvite = () => setMembers(room, [...members, name], done)
+    return row({ icon: face('', name), title: name, end: button(act, doMeetInvite, 'small') })
+  }
+  room.over(() =>
+    sheet('邀请成员', (self) => [
+      html`<div>${rows([...candidates], candidateRow, '全部成员已在会中')}</div>`,
+      button('取消', self.close),
+    ]),
+  )
+}
+
+/** The change lasts beyond the meeting. */
+function setMembers(room: Room, members: string[], done: string) {
+  room.meeting.members = members
+  room.sheet?.close()
+  store(MEETINGS, done)
+  room.tell()
+}
+
+const REPLIES = [
+  '收到',
+  '夜班的人手我来安排',
+  '数据我今天发群里',
+  '同意，就这么办',
+  '设备点检我来跟进',
+  '这批订单 28 号前完成',
+  '明天再加开一台机',
+  '库存我明天上午盘点',
+]
+
+function meetChatOpen(room: Room) {
+  const meetChatSend = (text: string) => {
+    room.say({ n: meName(), m: text })
+    if (isSimulated()) room.timers.after(900, () => room.say({ n: room.speaker(0), m: anyOf(REPLIES) }))
+  }
+  const said = () =>
+    room.chat.length
+      ? room.chat.map(
+          ({ n, m }) =>
+            html`<p class=${n === meName() ? 'own' : ''}><small>${n}</small><span>${m}</span></p>`,
+        )
+      : empty('还没有消息', undefined, '💬')
+  room.over(() =>
+    sheet('会议聊天', () => [
+      html`<div class="meeting-chat" role="log" tabindex="0"><div>${part(said, room.parts)}</div></div>`,
+      sayField(meetChatSend),
+    ]),
+  )
+}

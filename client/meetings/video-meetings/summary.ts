@@ -1,0 +1,99 @@
+/** The summary of a meeting: its minutes to read, correct, copy, make a picture of, and take to-dos from. */
+import { html, nothing } from 'lit-html'
+import { actions, button, link } from '../../kit/buttons'
+import { ymdHM } from '../../kit/dates'
+import { type Layer, layer } from '../../kit/dialogs'
+import { $ } from '../../kit/dom'
+import { copyText } from '../../kit/links'
+import type { View } from '../../kit/page'
+import { toast } from '../../kit/toast'
+import { meName } from '../../shell/company'
+import { fmtDur } from '../on-device/duration'
+import { reportFigures, reportHead } from '../on-device/pieces'
+import { store } from '../on-device/records'
+import { MEET_SUM, type Meeting, MEETINGS, type Summary } from './meetings'
+import { type Said, smartMinutes } from './minutes'
+import { sumPoster } from './summary-poster'
+import { pushMeetTodos } from './to-dos'
+import './meetings.css'
+
+/** Makes, stores and shows the summary of a meeting that has just ended. */
+export function meetSummary(meeting: Meeting, dur: number, files: string[], chat: Said[]) {
+  const { title, date, time, members, code } = meeting
+  const held = { title, date, time, code, dur, members: [...members], files, chat }
+  const { text, todos } = smartMinutes(held, meName())
+  const at = ymdHM()
+  const summary: Summary = { ...held, txt: `${text}\n生成时间：${at}`, at }
+  MEET_SUM.unshift(summary)
+  MEET_SUM.save()
+  meeting.sumAt = at
+  MEETINGS.save()
+  showMinutes(meeting, summary, {
+    heading: '会议已结束',
+    figures: reportFigures(['时长', fmtDur(dur)], ['参会人', members.length], ['聊天', chat.length]),
+    copy: '复制',
+    more: (box) => button('加入待办', () => (box.close(), pushMeetTodos(title, todos)), 'main'),
+  })
+}
+
+/** Shows the newest summary of a meeting again. */
+export function viewMeetSum(meeting: Meeting) {
+  // Only the newest summaries are kept. What stands in for an older one is in no list, so a correction stores nothing.
+  const summary = MEET_SUM.find(({ code }) => code === meeting.code) ?? { txt: '（无纪要记录）' }
+  showMinutes(meeting, summary, { heading: '会议纪要', copy: '复制纪要' })
+}
+
+interface Around {
+  heading: string
+  figures?: View
+  /** The text of the button that copies. */
+  copy: string
+  more?: (box: Layer) => View
+}
+
+function showMinutes(meeting: Meeting, summary: { txt: string }, { heading, figures, copy, more }: Around) {
+  let editing = false
+  let unsaved = false
+  const textBox = () => $<HTMLTextAreaElement>('#meetSum textarea')!
+
+  function toggleSumEdit() {
+    editing = !editing
+    unsaved = true
+    box.redraw()
+    if (!editing) return
+    textBox().focus()
+    toast('可直接修改，改完点保存')
+  }
+
+  function saveSumEdit() {
+    summary.txt = textBox().value
+    editing = unsaved = false
+    box.redraw()
+    if (MEET_SUM.some((each) => each === summary)) store(MEET_SUM, '纪要已保存')
+    else toast('没有纪要记录，修改未保存', false)
+  }
+
+  const box = layer(
+    (self) => [
+      reportHead('📝', heading, meeting.title),
+      figures,
+      html`<textarea
+          class="record-text ${figures ? '' : 'tall'}"
+          aria-label="会议纪要"
+          ?readonly=${!editing}
+          .value=${summary.txt}
+        ></textarea>
+        <div class="minutes-tools">
+          ${link('✎ 编辑修正', toggleSumEdit)}
+          ${unsaved ? button('保存修改', saveSumEdit, 'small main') : nothing}
+          ${link('🖼 生成图片', () => sumPoster(meeting, summary.txt))}
+        </div>`,
+      actions(
+        html`<button class="btn" autofocus @click=${self.close}>关闭</button>`,
+        button(copy, () => copyText(summary.txt, '会议纪要已复制', '请长按文本手动复制')),
+        more?.(self),
+      ),
+    ],
+    { id: 'meetSum', as: 'box' },
+  )
+}

@@ -1,0 +1,78 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { enter } from '../testing/page'
+import { loadLists, mirror } from './mirrors'
+
+const STOCK = mirror('stock', { copy: 'ly_copy_v1' })
+const codes = () => STOCK.map(({ sku }) => sku)
+
+/** The requests that wait for their reply. */
+let asked: { address: string; reply(stock: unknown): void }[]
+beforeEach(() => {
+  enter()
+  asked = []
+  vi.spyOn(window, 'fetch').mockImplementation(
+    (address) =>
+      new Promise((done) =>
+        asked.push({
+          address: String(address),
+          reply: (stock) => done(Response.json({ ok: true, data: { stock } })),
+        }),
+      ),
+  )
+})
+afterEach(() => void vi.restoreAllMocks())
+
+const request = (at: number) => vi.waitFor(() => asked[at] ?? Promise.reject(new Error('not asked yet')))
+const changes = (cursor: string, rows: [number, string | null][], more = false) => ({
+  cursor,
+  more,
+  afresh: false,
+  rows: rows.map(([place, sku]) => [place, sku && { sku }]),
+})
+
+test('a list shows whole and in the order of creation, and an overtaken reply undoes nothing', async () => {
+  const [slow, quick] = [loadLists(STOCK), loadLists(STOCK)]
+  ;(await request(1)).reply(
+    changes(
+      '5',
+      [
+        [2, 'B'],
+        [3, 'C'],
+      ],
+      true,
+    ),
+  )
+  expect((await request(2)).address).toContain('stock=5')
+  expect(codes()).toEqual([])
+  asked[2]!.reply(
+    changes('7', [
+      [1, 'A'],
+      [3, null],
+    ]),
+  )
+  await quick
+  expect([codes(), STOCK.by('sku').has('A')]).toEqual([['A', 'B'], true])
+
+  asked[0]!.reply(changes('4', [[3, 'C']]))
+  ;(await request(3)).reply(undefined)
+  await slow
+  expect(codes()).toEqual(['A', 'B'])
+})
+
+test('the copy on the device serves its own user without a network, until the right is gone', async () => {
+  const load = async (stock: unknown) => {
+    const [loading, at] = [loadLists(STOCK), asked.length - 1]
+    ;(await request(at)).reply(stock)
+    return loading
+  }
+  const offline = (user: number) => {
+    enter({ user })
+    vi.mocked(fetch).mockRejectedValueOnce(new TypeError('offline'))
+    return loadLists(STOCK)
+  }
+  await load(changes('1', [[1, 'A']]))
+  expect(await offline(2)).toMatchObject({ ok: false, msg: '网络错误' })
+  expect([await offline(1), codes()]).toEqual([{ ok: true, data: { stale: true } }, ['A']])
+  expect([await load(false), codes()]).toMatchObject([{ ok: false }, []])
+  expect(await offline(1)).toMatchObject({ ok: false })
+})

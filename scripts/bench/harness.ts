@@ -1,0 +1,145 @@
+/**
+ * What a subsystem's measurements (`*.bench.ts`) stand on: the built system with one large company, and a browser in
+ * which its owner is signed in.
+ */
+import { execFile, spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { promisify } from 'node:util'
+import { chromium, type Page } from 'playwright-core'
+import { findCaller, hashOf } from '../../server/base/caller'
+import { openDatabase } from '../../server/base/database'
+import type { Acting } from '../../server/base/lists'
+import { ensureDemo } from '../../server/demo'
+import { tables } from '../../server/subsystems'
+import { findChromium } from '../chromium.mjs'
+
+interface Bench {
+  page: Page
+  /** Opens a link such as "go=wms" in the page. */
+  visit(link: string): Promise<unknown>
+  /** Milliseconds from a tap on the first button with that text until the page shows the selector and is painted. */
+  tap(text: string, selector: string): Promise<number>
+  /** One request as the large company's owner, or as another company's: its milliseconds and its reply. */
+  ask(
+    key: string,
+    options?: { body?: unknown; token?: 'large' | 'other' },
+  ): Promise<{ time: number; text: string }>
+  /** How often a second the request succeeds. `#` in the body becomes a number of its own. */
+  rate(key: string, body?: unknown): Promise<number>
+}
+
+/** `fill` gives the company its records, as its owner and in one change. */
+export async function bench(
+  fill: (change: Acting) => Promise<unknown>,
+  measure: (bench: Bench) => Promise<void>,
+) {
+  const folder = mkdtempSync(join(tmpdir(), 'factory-bench-'))
+  await prepare(folder, fill)
+  const server = spawn(process.execPath, ['dist/server/main.js'], {
+    env: { ...process.env, PORT: '0', DATA_DIR: folder, DATABASE_URL: '', DEMO_PASSWORD: 'bench' },
+    stdio: ['ignore', 'pipe', 'inherit'],
+  })
+  const port = Number(/localhost:(\d+)/.exec(String(await once(server.stdout, 'data')))![1])
+  const browser = await chromium.launch({
+    executablePath: findChromium(),
+    args: ['--disable-background-networking'],
+  })
+  try {
+    const page = await browser.newPage({ viewport: { width: 390, height: 844 }, locale: 'zh-CN' })
+    const stored = {
+      ly_token: 'large',
+      ly_welcome_ok: '1',
+      ly_privacy_ok: '1',
+      ly_industry: 'general',
+      ly_wiz_later: '1',
+    }
+    await page.addInitScript((stored) => void Object.assign(localStorage, stored), stored)
+    await measure({
+      page,
+      visit: (link) => page.goto(`http://127.0.0.1:${port}/factory/local.html?${link}`),
+      tap: (text, selector) => tap(page, text, selector),
+      ask: (key, options) => ask(port, key, options),
+      rate: (key, body) => rate(port, key, body),
+    })
+  } finally {
+    await browser.close()
+    server.kill('SIGTERM')
+    await once(server, 'exit')
+    rmSync(folder, { recursive: true, force: true })
+  }
+}
+
+export function row(name: string, value: string, aim = '') {
+  console.log(`${name.padEnd(44)}${value.padStart(10)}   ${aim}`)
+}
+
+export const milliseconds = (time: number) => `${time.toFixed(time < 20 ? 1 : 0)} ms`
+
+async function prepare(folder: string, fill: (change: Acting) => Promise<unknown>) {
+  const database = await openDatabase({ url: '', folder })
+  await database.migrate(tables)
+  await ensureDemo(database, 'bench')
+  await database.change(async (change) => {
+    for (const [token, company] of [
+      ['other', 8],
+      ['large', 9],
+    ] as const) {
+      await change.sql`insert into sessions (token, user_id, company, device_type, device_id, device_name, created_at, last_at)
+        values (${hashOf(token)}, 1, ${company}, 'pc', 'bench', '', ${Date.now()}, ${Date.now()})`
+    }
+    await fill({ ...change, session: (await findCaller(change.sql, 'Bearer large'))! })
+  })
+  await database.close()
+}
+
+async function tap(page: Page, text: string, selector: string) {
+  const button = page.locator('#content button', { hasText: text }).first()
+  return button.evaluate(async (button: HTMLElement, selector) => {
+    const before = document.querySelector('#content .page')
+    const frame = () => new Promise(requestAnimationFrame)
+    const since = performance.now()
+    button.click()
+    const isDrawn = () => !before?.isConnected && document.querySelector(`#content ${selector}`)
+    while (!isDrawn()) {
+      if (performance.now() - since > 30_000) throw new Error(`${selector} never showed`)
+      await frame()
+    }
+    await new Promise((painted) => setTimeout(painted))
+    return performance.now() - since
+  }, selector)
+}
+
+async function ask(port: number, key: string, { body, token = 'large' }: Parameters<Bench['ask']>[1] = {}) {
+  const [method, path] = key.split(' ')
+  const headers = { authorization: `Bearer ${token}`, 'content-type': 'application/json' }
+  const since = performance.now()
+  const response = await fetch(`http://127.0.0.1:${port}/api${path}`, {
+    method,
+    headers,
+    body: JSON.stringify(body),
+  })
+  const text = await response.text()
+  if (!text.startsWith('{"ok":true')) throw new Error(`${key}: ${text}`)
+  return { time: performance.now() - since, text }
+}
+
+async function rate(port: number, key: string, body: unknown) {
+  const [method, path] = key.split(' ')
+  const options = {
+    port,
+    token: 'large',
+    method,
+    path,
+    body: JSON.stringify(body),
+    connections: 128,
+    seconds: 3,
+  }
+  const { stdout } = await promisify(execFile)(process.execPath, [
+    'scripts/bench/load.mjs',
+    JSON.stringify(options),
+  ])
+  return Number(stdout)
+}

@@ -1,0 +1,117 @@
+/** The warehouse with 5,000 materials and 100,000 stock documents from the last twelve months. */
+import { DAY, timeText } from '../../api/times'
+import type { Acting } from '../../server/base/lists'
+import { MATERIALS } from '../../server/warehouse/materials'
+import { bookStock } from '../../server/warehouse/stock'
+import { bench, milliseconds, row } from './harness'
+
+const skuOf = (count: number) => `M-${count % 5000}`
+
+async function fill(change: Acting) {
+  for (let i = 0; i < 5000; i++) {
+    const held = {
+      name: `铜版纸 ${i}`,
+      cat: ['纸张', '油墨', '耗材', '包装', '其他'][i % 5]!,
+      unit: '卷',
+      min: i % 50 ? 20 : 5000,
+    }
+    await MATERIALS.put(change, {
+      ...held,
+      sku: skuOf(i),
+      spec: '787×1092mm',
+      vendor: '华林纸业',
+      price: 14.6,
+      shelf: 24,
+      std: '—',
+      use: '—',
+      loc: 'A-01',
+    })
+    await bookStock(change, [{ sku: skuOf(i), wh: 'WH-01', qty: 900, loc: `A-0${(i % 5) + 1}`, fresh: held }])
+  }
+  for (let i = 0; i < 100_000; i++) {
+    const at = timeText(Date.now() - (1 - i / 100_000) * 365 * DAY)
+    const kind = i % 2 ? '入库' : '出库'
+    await bookStock(change, [], {
+      kind,
+      mat: `铜版纸 ${i % 5000}`,
+      sku: skuOf(i),
+      qty: 3,
+      unit: '卷',
+      loc: 'A-01',
+      wh: 'WH-01',
+      rel: '采购入库',
+      at,
+      st: `已${kind}`,
+    })
+  }
+}
+
+/** A walk through every screen: the button that leads to it, and what it shows when it is drawn. */
+const WALK = [
+  ['WMS 仓储', '.wms-cells'],
+  ['库存台账', '.row'],
+  ['出入库管理', 'table'],
+  ['入库单', 'form'],
+  ['返回', 'table'],
+  ['返回', '.wms-cells'],
+  ['原料档案', 'table'],
+  ['类别管理', 'table'],
+  ['返回', 'table'],
+  ['详情', 'table'],
+  ['返回', 'table'],
+  ['返回', '.row'],
+  ...['跨仓调拨', '库存盘点', '周转分析', '补货建议'].flatMap((text) => [
+    [text, 'table'],
+    ['返回', '.row'],
+  ]),
+  ['原料仓', 'table'],
+  ['堆位图', '.wms-cells'],
+] as [text: string, selector: string][]
+
+await bench(fill, async ({ page, visit, tap, ask, rate }) => {
+  await visit('')
+  const times: [string, number][] = []
+  for (const [text, selector] of WALK) {
+    times.push([text, await tap(text, selector)])
+    // The ledger has no link that leads back.
+    if (text === '库存台账') await page.goBack()
+  }
+  const [first, ...later] = times
+  const [slowest, time] = later.toSorted((a, b) => b[1] - a[1])[0]!
+  row('Warehouse home, with its lists’ first load', milliseconds(first![1]), 'at most 300 ms')
+  row('The slowest other warehouse screen', milliseconds(time), `at most 300 ms: ${slowest}`)
+
+  const { cursor } = JSON.parse((await ask('GET /lists?stock=')).text).data.stock
+  row(
+    'An unchanged list of 5,000 rows',
+    `${(await ask(`GET /lists?stock=${cursor}`)).text.length} B`,
+    'under 1 kB, beside the headers',
+  )
+
+  const lines = Array.from({ length: 1000 }, (_, i) => ({ sku: skuOf(i), sys: 900, real: 890 }))
+  const heavy: [string, unknown?][] = [
+    ['GET /lists?stock=&materials='],
+    ['GET /lists/window?list=materials'],
+    ['GET /wms/docs?touching=WH-01&rel=入库'],
+    ['GET /wms/docs/month'],
+    ['GET /stock/summary'],
+    ['POST /wms/count/submit', { wh: 'WH-01', by: '', lines }],
+    ['POST /wms/count/approve', { no: 'PD-1100' }],
+  ]
+  let longest = 0
+  for (const [key, body] of heavy) {
+    const running = { isDone: false }
+    const done = ask(key, { body }).finally(() => (running.isDone = true))
+    while (!running.isDone)
+      longest = Math.max(longest, (await ask('POST /notice/read', { token: 'other', body: { all: 1 } })).time)
+    await done
+  }
+  row('Another company’s longest wait meanwhile', milliseconds(longest), 'under 200 ms')
+
+  const booking = { kind: '入库', sku: 'M-7', qty: 1, wh: 'WH-01', loc: 'A-01', rel: '采购单 #', by: '' }
+  row(
+    'Stock bookings a second',
+    (await rate('POST /wms/doc/book', booking)).toLocaleString('en'),
+    'at least 5,000',
+  )
+})

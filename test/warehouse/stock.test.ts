@@ -1,0 +1,97 @@
+import type { Page } from 'playwright-core'
+import { expect, test } from 'vitest'
+import { openHouse, signIn } from '../browser'
+import { newCompany } from '../company'
+
+const house = await openHouse()
+
+const tap = (page: Page, name: string) =>
+  page.locator('#content').getByRole('button', { name }).first().click()
+
+/** Reads the dialog that holds the text, and agrees to it. */
+async function agree(page: Page, text: string) {
+  const dialog = page.getByRole('dialog').filter({ hasText: text })
+  await dialog.getByRole('button', { name: /知道了|确定|好的/ }).click()
+}
+
+test('a new company gets from nothing to a material, an inbound and an approved count', async () => {
+  const owner = await newCompany(house)
+  const manager = await owner.hire('顾明', '中层')
+  const worker = await owner.hire('何小川', '员工')
+
+  const keeper = await manager.open('go=wms')
+  await tap(keeper, '＋ 新增原料')
+  await keeper.getByLabel('物料名称').fill('牛皮纸 <120g>')
+  await tap(keeper, '保存原料档案')
+  await agree(keeper, '原料档案已建立')
+  await keeper.getByRole('cell', { name: '🔒' }).waitFor()
+  await tap(keeper, '返回仓储')
+  await tap(keeper, '返回仓储管理')
+  await tap(keeper, '出入库管理')
+  await keeper.getByText('⚠ 低库存预警 1 项：牛皮纸 <120g>（剩 0卷）').waitFor()
+  await tap(keeper, '📥 入库单')
+  await keeper.getByLabel('物料').selectOption({ index: 1 })
+  await keeper.getByLabel('数量').fill('50')
+
+  // Without a network nothing is booked and nothing typed is lost.
+  await keeper.context().setOffline(true)
+  await tap(keeper, '提交单据')
+  await agree(keeper, '网络错误')
+  await keeper.context().setOffline(false)
+  await tap(keeper, '提交单据')
+  await agree(keeper, '当前库存 50 卷')
+  await keeper.getByRole('row', { name: /W-1000.*\+50 卷.*顾明/ }).waitFor()
+
+  await tap(keeper, '返回仓储管理')
+  await tap(keeper, '多仓库管理')
+  await tap(keeper, '库存盘点')
+  await keeper.getByLabel('实盘数量').fill('47')
+  await tap(keeper, '提交盘点单')
+  await agree(keeper, '牛皮纸 <120g> -3')
+  await agree(keeper, '已通知沈海棠审批')
+
+  const [desk, floor] = [await owner.open('go=wms', { size: 'desktop' }), await worker.open('go=wms')]
+  for (const page of [desk, floor]) {
+    await tap(page, '多仓库管理')
+    await tap(page, '库存盘点')
+    await page.getByText('待审批').waitFor()
+  }
+  expect(await floor.getByRole('button', { name: '通过' }).count()).toBe(0)
+  await tap(desk, '通过')
+  await agree(desk, '通过盘点单 PD-1100？')
+  await agree(desk, '已通过，库存已调整')
+  await desk.getByRole('cell', { name: '47 卷' }).waitFor()
+
+  const ledger = await worker.open('go=stock')
+  await ledger.getByText('🔒 隐藏').waitFor()
+  await owner.send('POST /stock/perm/set', { user_id: worker.id, see_price: 1 })
+  await tap(ledger, '搜索')
+  await ledger.locator('.row', { hasText: '¥9,400' }).waitFor()
+})
+
+test('goods are sent on one device, and of two who receive them one is told that they are there', async () => {
+  const [sender, receiver] = [await house.open(), await house.open()]
+  for (const [page, role] of [
+    [sender, 'manager'],
+    [receiver, 'admin'],
+  ] as const) {
+    await signIn(page, role)
+    await tap(page, 'WMS 仓储')
+    await tap(page, '多仓库管理')
+  }
+  await tap(sender, '跨仓调拨')
+  await sender.getByLabel('物料').selectOption({ label: '窗花 20cm（成品）（成品二仓 · 900 张）' })
+  await sender.getByLabel('调拨数量').fill('200')
+  await tap(sender, '提交调拨')
+  await agree(sender, '状态：运输中（在途 200 张）')
+
+  await tap(receiver, '跨仓调拨')
+  const receive = (page: Page) => page.locator('.row', { hasText: '窗花' }).getByRole('button').click()
+  await receive(receiver)
+  await receiver.getByText('已收货入库：窗花 20cm（成品） 200 张 → 成品仓/待分配').waitFor()
+  await receive(sender)
+  await sender.getByText('该调拨单已入库').waitFor()
+  await expect
+    .poll(() => sender.getByLabel('物料').innerText())
+    .toMatch(/成品二仓 · 700 张[^]*成品仓 · 200 张/)
+})
