@@ -5,7 +5,12 @@ import { send } from '../back-ends'
 import { openHouse, openTab, PASSWORD, PHONES, signIn } from '../browser'
 
 const house = await openHouse()
-const PHOTO = { name: '照片.png', mimeType: 'image/png', buffer: readFileSync('client/public/icons/icon-192.png') }
+const backEnd = { address: new URL(house.address).origin }
+const PHOTO = {
+  name: '照片.png',
+  mimeType: 'image/png',
+  buffer: readFileSync('client/public/icons/icon-192.png'),
+}
 
 const open = (page: Page, screen: string) => page.goto(`${house.address}local.html?fn=${screen}`)
 const tap = (page: Page, name: string) => page.getByRole('button', { name }).last().click()
@@ -18,14 +23,33 @@ async function device(role: keyof typeof PHONES, size?: 'desktop') {
 
 async function request(page: Page, key: string, body: object) {
   const token = await page.evaluate(() => localStorage.getItem('ly_token'))
-  const reply = await send({ address: new URL(house.address).origin }, key, token!, body)
+  const reply = await send(backEnd, key, token!, body)
   expect(reply).toMatchObject({ ok: true })
   return reply.data
 }
 
 /** A colleague who gets an account from the administrator, on a phone of their own. */
 async function colleague(admin: Page, name: string, phone: string) {
-  await request(admin, 'POST /account/save', { u: phone, n: name, r: '员工', st: '启用', ph: phone, dept: '财务部', password: PASSWORD })
+  const first = 'first-pass-1'
+  await request(admin, 'POST /account/save', {
+    u: phone,
+    n: name,
+    r: '员工',
+    st: '启用',
+    ph: phone,
+    dept: '财务部',
+    password: first,
+  })
+  const login = {
+    loginType: 'password',
+    account: phone,
+    password: first,
+    device_type: 'pc',
+    device_id: phone,
+    device_name: '',
+  }
+  const { token } = (await send(backEnd, 'POST /auth/login', '', login)).data
+  await send(backEnd, 'POST /auth/change-pwd', token, { oldPwd: first, newPwd: PASSWORD })
   const page = await house.open()
   await page.fill('#u', phone)
   await page.fill('#p', PASSWORD)
@@ -59,7 +83,11 @@ async function decide(page: Page, verdict: '✅ 通过' | '✖ 驳回', opinion 
   return told(page)
 }
 
-const [boss, supervisor, director] = [await device('admin', 'desktop'), await device('manager'), await device('staff')]
+const [boss, supervisor, director] = [
+  await device('admin', 'desktop'),
+  await device('manager'),
+  await device('staff'),
+]
 const accountant = await colleague(boss, '郑文静', '13900000011')
 const filer = await colleague(boss, '周建军', '13900000012')
 
@@ -132,7 +160,8 @@ test('a claim of 12,000 passes four people, with a rejection and an added signer
 
 test('a batch takes only what is shown, and a stale or offline device is told and loses nothing', async () => {
   const vals = { 加班日期: '2026-01-05', 加班时长: '2', 加班事由: '赶工' }
-  const file = async (page: Page) => (await request(page, 'POST /approval/docs', { template: 'overtime', vals })).no as string
+  const file = async (page: Page) =>
+    (await request(page, 'POST /approval/docs', { template: 'overtime', vals })).no as string
   const [own, other] = [await file(filer), await file(director), await file(director)]
 
   await open(supervisor, 'vApprovalCenter')

@@ -94,5 +94,8 @@ function historyStep({ kind, node, user, ok, op, at }: LogEntry) {
 }
 
 function result(doc: ApprovalDocument) {
-  return [card('', html`<p>审批结果：${tag(doc.st, doc.st === '已通过' ? 'green' : 'red')}</p>`), resubmitButton(doc)]
+  return [
+    card('', html`<p>审批结果：${tag(doc.st, doc.st === '已通过' ? 'green' : 'red')}</p>`),
+    resubmitButton(doc),
+  ]
 }

@@ -9,7 +9,6 @@ import {
   turnOf,
 } from '../../../../api/approval/documents/record'
 import { isPayout, namesOf } from '../../../../api/approval/flows'
-import { pushNotice } from '../../../messaging/notices'
 import { actionBar, button, link } from '../../../kit/buttons'
 import { askText, say } from '../../../kit/dialogs'
 import { $ } from '../../../kit/dom'
@@ -18,6 +17,7 @@ import { field, form } from '../../../kit/form'
 import { card, type View } from '../../../kit/page'
 import { signaturePad } from '../../../kit/signature'
 import { toast } from '../../../kit/toast'
+import { pushNotice } from '../../../messaging/notices'
 import { inIndustryWords } from '../../../shell/mirrors'
 import { apiPost } from '../../../shell/rest'
 import { doNav, here, redraw, show } from '../../../shell/routing'
@@ -95,7 +95,7 @@ export function decisionPanel(
       await saved(apiPost(path, { no, name }), {
         alert: true,
         done: done(name),
-        next: (doc) => draw(inIndustryWords(doc)),
+        next: (doc) => (isAsOpened(doc) ? draw(inIndustryWords(doc)) : redraw()),
       })
   }
   const transferDoc = () =>
@@ -152,9 +152,15 @@ export function decisionPanel(
     if (isDone) return
     // When somebody else was faster, the screen shows what they did. After any other refusal, what was typed stays.
     const fresh = await here(loadDocument(no))
-    if (!fresh.ok || fresh.data.step === current().step) return
+    if (!fresh.ok || isAsOpened(fresh.data)) return
     close?.()
     await redraw()
+  }
+
+  /** Whether the user's turn, and the values, are still those for which this panel was made. */
+  function isAsOpened(doc: ApprovalDocument) {
+    const now = doc.nodes[turnOf(doc, me())]
+    return now?.name === node.name && now.fromStep === node.fromStep
   }
 
   const asksOpinion = rules.commentMode !== 'none'

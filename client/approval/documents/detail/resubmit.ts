@@ -10,7 +10,9 @@ import { me } from './document'
 
 /** Only its filer gets the button. A subsystem's request is made anew on that subsystem's screen. */
 export function resubmitButton({ no, st, byId, source }: ApprovalDocument) {
-  return st === '已驳回' && byId === me() && !source ? button('✎ 修改并重新提交', () => resubmitDoc(no), 'main') : nothing
+  return st === '已驳回' && byId === me() && !source
+    ? button('✎ 修改并重新提交', () => resubmitDoc(no), 'main')
+    : nothing
 }
 
 async function resubmitDoc(no: string) {
