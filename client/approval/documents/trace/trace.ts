@@ -5,24 +5,20 @@ import {
   type DocumentNode,
   isMyTurn,
   type LogEntry,
-  nodeStatus,
 } from '../../../../api/approval/documents/record'
 import { namesOf } from '../../../../api/approval/flows'
 import { actions, button } from '../../../kit/buttons'
-import type { Colour } from '../../../kit/colours'
 import { fmt, kpi, kpis, tag } from '../../../kit/figures'
 import { pictureUrl } from '../../../kit/links'
 import { card, empty, facts, page } from '../../../kit/page'
 import { photoRow } from '../../../kit/pictures'
 import { timeline } from '../../../kit/rows'
-import { myUser } from '../../../shell/company'
-import { inIndustryWords } from '../../../shell/mirrors'
 import { ready } from '../../../shell/ready'
-import { apiGet } from '../../../shell/rest'
 import { backTo, c, show } from '../../../shell/routing'
 import { state } from '../../../shell/state'
 import { attListHTML } from '../attachments/attachments'
 import { resubmitButton } from '../detail/resubmit'
+import { loadDocument, me, nodeLines } from '../detail/document'
 import { printTrace } from './certificate'
 import { exportTrace, minuteOf, resultOf } from './log'
 import './trace.css'
@@ -30,8 +26,7 @@ import './trace.css'
 export async function vDocTrace(no?: string) {
   if (!no) return
   state.v = 'doctrace'
-  const [loaded] = await ready([], apiGet(`/approval/doc?no=${encodeURIComponent(no)}`))
-  const doc = inIndustryWords(loaded)
+  const [doc] = await ready([], loadDocument(no))
   const { log, nodes } = doc
   const decide = () => show('vDocDetail', no)
   c(
@@ -51,7 +46,7 @@ export async function vDocTrace(no?: string) {
       attListHTML(doc),
       evidenceOf(doc),
       actions(
-        isMyTurn(doc, myUser().id ?? -1) ? button('⚡ 去审批此单', decide, 'main') : nothing,
+        isMyTurn(doc, me()) ? button('⚡ 去审批此单', decide, 'main') : nothing,
         button('🗺 查看审批流程图', () => show('vFlowChartByType', doc.type)),
       ),
       card(`审批流水（共 ${log.length} 条）`, [
@@ -61,7 +56,7 @@ export async function vDocTrace(no?: string) {
         </div>`,
         log.length ? timeline(log.map(stepOf)) : empty('暂无审批记录，等待审批人处理'),
       ]),
-      card('流程节点', nodes.length ? nodes.map((node, at) => nodeLine(doc, node, at)) : empty('未配置节点')),
+      card('流程节点', nodes.length ? nodeLines(doc, nodeText) : empty('未配置节点')),
       doc.st === '待审批' ? actions(button('去审批', decide)) : nothing,
       resubmitButton(doc),
     ),
@@ -87,17 +82,14 @@ export function evidenceOf({ invoice, noInv, vals, attach, payProof: paid }: App
   return parts.length ? card('票据与凭证', html`<div class="evidence">${parts}</div>`) : nothing
 }
 
-const COLOURS: Record<string, Colour> = {
-  通过: 'green',
-  已通过: 'green',
-  驳回: 'red',
-  已驳回: 'red',
-  处理中: 'amber',
-}
+const nodeText = ({ name, mode, users, conds }: DocumentNode) =>
+  `${name} · ${mode} · ${namesOf(users)}${conds?.length ? ' ⚡' : ''}`
+
+const COLOURS = { 通过: 'green', 驳回: 'red', 撤回: 'gray' } as const
 
 function stepOf(entry: LogEntry, at: number) {
   const { node, user, op, hours, sign, signDev, mentions = [] } = entry
-  const colour = COLOURS[resultOf(entry)] ?? 'gray'
+  const colour = COLOURS[resultOf(entry)]
   const when = minuteOf(entry.at)
   const lines = [
     `${user} ｜ ${when}${hours === undefined ? '' : ` ｜ 耗时 ${hours}h`}`,
@@ -113,14 +105,4 @@ function stepOf(entry: LogEntry, at: number) {
     >`,
     text: lines.filter(Boolean).map((line) => html`<span class="trace-text lines">${line}</span>`),
   }
-}
-
-function nodeLine(doc: ApprovalDocument, node: DocumentNode, at: number) {
-  const status = nodeStatus(doc, node)
-  return html`<div class="trace-line trace-node">
-    <span
-      >${at + 1}. ${node.name} · ${node.mode} · ${namesOf(node.users)}${node.conds?.length ? ' ⚡' : ''}</span
-    >
-    ${tag(status, COLOURS[status])}
-  </div>`
 }
