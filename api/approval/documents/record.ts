@@ -58,8 +58,9 @@ export interface ApprovalDocument {
   payProof?: PayProof
   paidAt?: string
   paidBy?: string
-  /** The number of the rejected document that this one repeats. */
+  /** The number of the rejected document that this one repeats, and the entry by which that one was rejected. */
   resubmitOf?: string
+  rejection?: Pick<LogEntry, 'user' | 'op' | 'at'>
   /** Grows with each step. A decision sends it along, so that nobody decides what they haven't seen. */
   step: number
   /** Marks the fields of a demonstration document that a device puts into its industry's words. */

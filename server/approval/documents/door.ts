@@ -28,7 +28,16 @@ export interface Filing
     Partial<
       Pick<
         ApprovalDocument,
-        'source' | 'no' | 'dept' | 'coords' | 'files' | 'invoice' | 'attach' | 'resubmitOf' | 'demo'
+        | 'source'
+        | 'no'
+        | 'dept'
+        | 'coords'
+        | 'files'
+        | 'invoice'
+        | 'attach'
+        | 'resubmitOf'
+        | 'rejection'
+        | 'demo'
       >
     > {
   /** The id of a template. Its present name becomes the type, so a renamed template keeps serving. */

@@ -104,6 +104,7 @@ export async function fileAgain(change: Acting, old: ApprovalDocument) {
   const { template, type, dept, vals, coords, files, invoice, attach, demo } = old
   const no = await documentNumber(change)
   if (invoice) await moveInvoice(change, invoice.no, old.no, no)
+  const { user, op, at } = old.log.findLast(({ ok }) => !ok)!
   const picks = (flowOf(await FLOWS.all(change), type)?.nodes ?? []).map(({ name }, node) => {
     const chosen = old.nodes.find((each) => each.atype === 'pick' && each.name === name)
     return { node, users: chosen?.users.map(({ id }) => id) ?? [] }
@@ -121,6 +122,7 @@ export async function fileAgain(change: Acting, old: ApprovalDocument) {
     demo,
     picks,
     resubmitOf: old.no,
+    rejection: { user, op, at },
   })
 }
 

@@ -40,6 +40,9 @@ export async function vDocDetail(no?: string) {
           sub: `${no} · ${doc.by} · ${dayOf(doc.at)}`,
         },
         banner(doc),
+        doc.rejection
+          ? callout(`原单 ${doc.resubmitOf} 被 ${doc.rejection.user} 驳回：${doc.rejection.op}`, 'gray')
+          : nothing,
         card('📋 提交内容', facts(...Object.entries(doc.vals))),
         attListHTML(doc),
         evidenceOf(doc),

@@ -24,7 +24,7 @@ export async function printTrace(doc: ApprovalDocument) {
 }
 
 function certificate(doc: ApprovalDocument) {
-  const { no, type, by, st, vals, log, urges, nodes } = doc
+  const { no, type, by, st, vals, log, urges, nodes, resubmitOf, rejection } = doc
   const signed = log.filter(({ sign }) => sign)
   const code = docHash(doc)
   return html`<div class="certificate">
@@ -55,7 +55,10 @@ function certificate(doc: ApprovalDocument) {
     <h2>全程留痕</h2>
     ${printTable([
       ['动作', '操作人', '时间'],
-      ['提交', by, minuteOf(doc.at)],
+      ...(rejection
+        ? [[`驳回原单 ${resubmitOf}：${rejection.op}`, rejection.user, minuteOf(rejection.at)]]
+        : []),
+      [rejection ? '重新提交' : '提交', by, minuteOf(doc.at)],
       ...urges.map((urge) => ['催办', urge.by, minuteOf(urge.at)]),
       ...log.map((entry) => [...actionOf(entry), minuteOf(entry.at)]),
     ])}
