@@ -45,6 +45,8 @@ export interface Window {
 export interface ListsApi {
   /** `?stock=<cursor>&counts=`. A list that hasn't changed is left out of the reply, one without the right is false. */
   'GET /lists': { data: Record<string, ListChanges | false> }
+  /** `?list=`: how many rows the caller sees. */
+  'GET /lists/count': { data: number }
   /** `?list=` and the fields of a `Window`. The rows come newest first; `more` tells that there are older ones. */
   'GET /lists/window': { data: { rows: unknown[]; more: boolean } }
 }

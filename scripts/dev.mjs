@@ -36,6 +36,7 @@ const client = await createServer({
     strictPort: true,
     proxy: {
       '/api': `http://127.0.0.1:${backEndPort}`,
+      '/visit/': `http://127.0.0.1:${backEndPort}`,
       '/ws': { target: `ws://127.0.0.1:${backEndPort}`, ws: true },
     },
   },

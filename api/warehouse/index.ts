@@ -1,8 +1,18 @@
+import type { BatchesApi } from './batches'
 import type { CountsApi } from './counts'
 import type { LedgerApi } from './ledger'
+import type { LogisticsApi } from './logistics'
 import type { MaterialsApi } from './materials'
 import type { DocumentsApi, WarehousesApi } from './stock'
 import type { TransfersApi } from './transfers'
 
 export interface WarehouseApi
-  extends CountsApi, DocumentsApi, LedgerApi, MaterialsApi, TransfersApi, WarehousesApi {}
+  extends
+    BatchesApi,
+    CountsApi,
+    DocumentsApi,
+    LedgerApi,
+    LogisticsApi,
+    MaterialsApi,
+    TransfersApi,
+    WarehousesApi {}

@@ -1,6 +1,7 @@
 export const screens = {
   vDevices: '设备点检与故障',
   vEnergy: '能耗管理',
+  vEquipHome: '生产设备管理',
   vInspect: '日常巡检',
   vInspectLog: '巡检记录',
   vInspectPlan: '巡检计划',

@@ -1,6 +1,7 @@
 /** The kinds of fields that a form is made of. */
 import { html, nothing } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
+import { dropDown } from './drop-down'
 import { typed } from './drawing'
 import {
   type Draft,
@@ -67,11 +68,13 @@ interface Text extends Typed<string> {
   as?: 'text' | 'tel' | 'password' | 'email' | 'url'
   /** Most characters. */
   max?: number
+  /** Offered while the user types; any other text is taken too. */
+  suggest?: Choices<string>
 }
 
 /** A text without blanks at its ends; a password stays as it was typed. */
 function text(label: string, options: Text = {}): Field<string> {
-  const { hint = '', lines = 1, as = 'text', max } = options
+  const { hint = '', lines = 1, as = 'text', max, suggest } = options
   return make<string, string>(label, options, '请填写', {
     start: '',
     control: (held, hold, id) =>
@@ -84,7 +87,7 @@ function text(label: string, options: Text = {}): Field<string> {
             .value=${typed(held)}
             @input=${(event: Event) => hold(valueOf(event))}
           ></textarea>`
-        : input(as, held, hold, id, { hint, max }),
+        : input(as, held, hold, id, { hint, max, suggest }),
     read: (held) => (as === 'password' ? held : as === 'tel' ? plainPhone(held) : held.trim()),
   })
 }
@@ -95,6 +98,8 @@ interface Figure extends Typed<number> {
   /** The value has to be larger. */
   above?: number
   whole?: boolean
+  /** Passes over what is typed beside the digits, so that 18吨 is 18. */
+  withUnit?: boolean
 }
 
 /** The number in a typed text, or NaN. Digits typed with a Chinese keyboard count too. */
@@ -105,15 +110,16 @@ export function typedNumber(text: string) {
 function number(label: string, options: Figure & Required): Field<number, number | undefined>
 function number(label: string, options?: Figure): Field<number | undefined>
 function number(label: string, options: Figure = {}): Field<any, number | undefined> {
-  const { hint = '', min = -Infinity, max = Infinity, above = -Infinity, whole } = options
+  const { hint = '', min = -Infinity, max = Infinity, above = -Infinity, whole, withUnit } = options
+  const parse = (held: string) => typedNumber(withUnit ? held.replace(/[^\d０-９.．。]/g, '') || held : held)
   return make<number | undefined, string>(label, options as Options<number | undefined>, '请填写', {
     start: undefined,
     hold: (value) => String(value ?? ''),
     control: (held, hold, id) =>
       input('text', held, hold, id, { hint, keys: whole && min >= 0 ? 'numeric' : 'decimal' }),
-    read: (held) => (held.trim() && Number.isFinite(typedNumber(held)) ? typedNumber(held) : undefined),
+    read: (held) => (held.trim() && Number.isFinite(parse(held)) ? parse(held) : undefined),
     wrong(held) {
-      const value = typedNumber(held)
+      const value = parse(held)
       if (!Number.isFinite(value)) return `${label}请填数字`
       if (whole && !Number.isInteger(value)) return `${label}请填整数`
       if (value <= above) return `${label}要大于 ${above}`
@@ -181,26 +187,23 @@ function select<Key extends string | number>(
   choices: Choices<Key> | (() => Choices<Key>),
   options: Select<Key> = {},
 ): Field<any, Key | undefined> {
+  const { none = '请选择', required } = options
+  let query = ''
   return make<Key | undefined, Key | undefined>(label, options as Options<Key | undefined>, '请选择', {
     start: undefined,
     control(held, hold, id) {
       const list = listed(choices)
       if (held !== undefined && !list.some(([key]) => key === held)) list.push([held, held])
-      const { none = '请选择' } = options
-      const choose = (event: Event) => hold(list[Number(valueOf(event))]?.[0])
-      return html`<select id=${id} @change=${choose}>
-        ${
-          none === false || (options.required && held !== undefined)
-            ? nothing
-            : html`<option value="-1" .selected=${live(held === undefined)}>
-                ${typeof none === 'function' ? none() : none}
-              </option>`
-        }
-        ${list.map(
-          ([key, text], at) =>
-            html`<option value=${at} .selected=${live(key === held)}>${worded(text)}</option>`,
-        )}
-      </select>`
+      const asksFirst = none !== false && !(required && held !== undefined)
+      return dropDown({
+        id,
+        choices: list,
+        chosen: held,
+        choose: hold,
+        none: asksFirst && (typeof none === 'function' ? none() : none),
+        query,
+        find: (text) => ((query = text), hold(held)),
+      })
     },
   })
 }
@@ -418,6 +421,7 @@ interface Input {
   keys?: string
   max?: string | number
   min?: string
+  suggest?: Choices<string>
 }
 
 function input(
@@ -425,20 +429,21 @@ function input(
   held: string,
   hold: (next: string) => void,
   id: string,
-  { hint, keys, min, max }: Input,
+  { hint, keys, min, max, suggest }: Input,
 ) {
   const isText = typeof max === 'number'
   return html`<input
-    id=${id}
-    type=${as}
-    placeholder=${hint || nothing}
-    inputmode=${keys ?? nothing}
-    maxlength=${isText ? max : nothing}
-    min=${min || nothing}
-    max=${(!isText && max) || nothing}
-    .value=${typed(held)}
-    @input=${(event: Event) => hold(valueOf(event))}
-  />`
+      id=${id}
+      type=${as}
+      placeholder=${hint || nothing}
+      inputmode=${keys ?? nothing}
+      maxlength=${isText ? max : nothing}
+      min=${min || nothing}
+      max=${(!isText && max) || nothing}
+      list=${suggest ? `${id}-list` : nothing}
+      .value=${typed(held)}
+      @input=${(event: Event) => hold(valueOf(event))}
+    />${suggest ? html`<datalist id="${id}-list">${listed(suggest).map(([key, text]) => html`<option value=${key}>${text}</option>`)}</datalist>` : nothing}`
 }
 
 function chipBox<Key>(

@@ -132,3 +132,18 @@ test('a missing value is asked for without saying the label’s verb twice', () 
     field.select(label, ['甲'], { required: true }).problem(undefined, '')?.text
   expect(['员工', '选择员工'].map(asked)).toEqual(['请选择员工', '请选择员工'])
 })
+
+test('a very long list is searched, and keeps what was chosen', async () => {
+  const entry = form({
+    sku: field.select(
+      '物料',
+      Array.from({ length: 5000 }, (_, at) => [at, `纸 ${at}`] as const),
+    ),
+  })
+  render(entry.fields(), place)
+  await fill('在 5,000 项中搜索', '4321')
+  await page.getByLabelText('物料').selectOptions('纸 4321')
+  await fill('在 5,000 项中搜索', '17')
+  expect(entry.draft.sku).toBe(4321)
+  expect(place.querySelector('select')!.selectedOptions[0]!.text).toBe('纸 4321')
+})

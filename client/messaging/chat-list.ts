@@ -8,6 +8,7 @@ import { most99, tag } from '../kit/figures'
 import { callout, card, empty, page, type View } from '../kit/page'
 import { row, tapped, tiles } from '../kit/rows'
 import { toast } from '../kit/toast'
+import { loadVisApprove, visApproveHTML } from '../park/access/host'
 import { device } from '../shell/storage/device'
 import { buildNav } from '../shell/frame/frame'
 import { c, here, show } from '../shell/routing'
@@ -34,7 +35,7 @@ export async function vChatList() {
   await here(chatPersistInit())
   draw()
   void ask()
-  await here(Promise.all([loadSysNotices(), loadInbox()]))
+  await here(Promise.all([loadSysNotices(), loadVisApprove(), loadInbox()]))
   draw()
 }
 
@@ -49,6 +50,7 @@ function draw() {
         ? found(query.trim())
         : [
             ways(),
+            visApproveHTML(),
             sysNoticeHTML(),
             ccDocHTML(draw),
             approvalChatItem(),

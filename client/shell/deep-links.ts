@@ -48,6 +48,9 @@ const ONLY_LINKED: ScreenName[] = [
   'vPendingPage',
   'vCompanySet',
   'vAuditLog',
+  'vInvBatch',
+  'vStoreCost',
+  'vStoreStock',
 ]
 
 /** The only names that `fn` accepts. */

@@ -100,6 +100,7 @@ export function speakIndustry(industry = _LY_IND) {
 }
 
 let isSpeaking = false
+const LONGEST = 200
 /** Texts with a printing word that users may have typed: a page's title can be a customer's name. */
 const typedTexts = new Set<string>()
 addEventListener('change', ({ target }) => keepAsTyped((target as HTMLInputElement).value?.trim()), true)
@@ -108,7 +109,7 @@ addEventListener('change', ({ target }) => keepAsTyped((target as HTMLInputEleme
 export function keepAsTyped<T>(value: T, depth = 8): T {
   if (!isSpeaking || !depth || !value) return value
   if (typeof value === 'string') {
-    if (value.length <= 200 && KEYWORDS.test(value)) typedTexts.add(value)
+    if (value.length <= LONGEST && KEYWORDS.test(value)) typedTexts.add(value)
   } else if (Array.isArray(value) || Object.getPrototypeOf(value) === Object.prototype) {
     for (const each of Object.values(value)) keepAsTyped(each, depth - 1)
   }
@@ -116,17 +117,23 @@ export function keepAsTyped<T>(value: T, depth = 8): T {
 }
 
 function labelIn(industry: string, label: string): string {
-  let quoted = ''
-  for (const text of typedTexts) {
-    // Inside a longer label, a bare printing word is the system's own.
-    const isQuoted = text.length > 2 ? label.includes(text) : label === text
-    if (isQuoted && text.length > quoted.length) quoted = text
-  }
+  const quoted = quotedIn(label)
   if (!quoted) return _indT(label, industry)
   return label
     .split(quoted)
     .map((rest) => labelIn(industry, rest))
     .join(quoted)
+}
+
+/** The longest typed text within the label. Inside a longer label, a bare printing word is the system's own. */
+function quotedIn(label: string) {
+  if (typedTexts.has(label)) return label
+  for (let length = Math.min(label.length - 1, LONGEST); length > 2; length--) {
+    for (let from = 0; from + length <= label.length; from++) {
+      if (typedTexts.has(label.slice(from, from + length))) return label.slice(from, from + length)
+    }
+  }
+  return ''
 }
 
 /** Copies templates into the page, each in the industry's words. */

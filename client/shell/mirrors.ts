@@ -26,6 +26,9 @@ interface Held {
   indexes: Map<PropertyKey, Map<unknown, object>>
 }
 
+/** A copy holds only the newest rows: the device's storage is small, and unsent work needs room in it. */
+const COPIED = 300
+
 const mirrors = new Map<readonly object[], Held>()
 
 /** Declare each mirror once. With `copy`, the device keeps the rows under that key, to show them without a network. */
@@ -85,6 +88,11 @@ export async function windowOf<Name extends ListName>(list: Name, window: Window
   return reply as Reply<{ rows: Stored<Name>[]; more: boolean }>
 }
 
+/** How many rows a list has, for a screen that shows nothing else of it. */
+export function countOf(list: ListName) {
+  return apiGet(`/lists/count?list=${list}`)
+}
+
 /** Puts a demonstration row into the words of the device's industry. Any other row stays as it is. */
 export function inIndustryWords<Row extends Pick<Stamps, 'demo'>>(row: Row): Row {
   if (row.demo === true) return _indWalk(row)
@@ -106,7 +114,7 @@ function take(held: Held, { cursor, afresh, rows, more }: ListChanges<Stamps>) {
     held,
     [...held.rows].sort(([a], [b]) => a - b).map(([, row]) => row),
   )
-  if (held.copy) device.write(personalKey(held.copy), held.list)
+  if (held.copy) device.write(personalKey(held.copy), held.list.slice(-COPIED))
 }
 
 function hasOlderRows(held: Held) {

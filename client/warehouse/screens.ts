@@ -17,6 +17,11 @@ export const screens = {
   vMatNew: () => import('./materials/forms'),
   vMatEdit: () => import('./materials/forms'),
   vPriceTrend: () => import('./materials/price-trend'),
-  vLogiHome: '物流管理',
-  vFreightHome: '物流查询比对',
+  vLogiHome: () => import('./logistics/carriers'),
+  vLogiVendorNew: () => import('./logistics/carriers'),
+  vLogiOrderNew: () => import('./logistics/new-shipment'),
+  vLogiOrders: () => import('./logistics/shipments'),
+  vLogiOrderDetail: () => import('./logistics/shipments'),
+  vFreightHome: () => import('./logistics/freight'),
+  vInvBatch: () => import('./batches'),
 }

@@ -77,6 +77,8 @@ export interface Source extends Sights<any, any> {
   changes(reading: InCompany, since: number, most: number): Promise<Changed[]>
   /** The rows of a window whose place is below `before`, newest first. */
   page?(reading: InCompany, window: Window, before: number): Promise<Omit<Changed, 'version'>[]>
+  /** How many rows the caller sees. */
+  count?(reading: Acting): Promise<number>
   /** Stores the rows with which a company begins. */
   begin?(change: InCompany, owner: Owner): Promise<void>
 }
@@ -192,6 +194,7 @@ export function list<Name extends ListName, Sight = undefined>(
       select place, version, data from list_rows
       where company = ${session.company} and list = ${name} and version > ${since} order by version limit ${most}`,
     page: (reading, window, before) => pageOf(name, reading, window, before),
+    count: async (reading) => (options.visible ? (await self.shown(reading)).length : self.count(reading)),
     async begin(change, owner) {
       const demo = change.session.company === DEMO_COMPANY && options.demo?.()
       const rows = demo

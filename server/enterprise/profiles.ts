@@ -77,12 +77,7 @@ export const profiles: Endpoints<ProfilesApi> = {
       if (!hasSmsGateway()) refuse('未配置短信网关，短信没有发出')
       await countAttempt(change, `sms by ${session.user}`, { most: 20, minutes: 60 })
       await countAttempt(change, `sms to ${body.phone}`, { most: 5, minutes: 60 })
-      try {
-        await sendSms(body.phone, `【岚峪】测试短信，验证码 ${body.params.code}，无需操作。`, body.params)
-      } catch (error) {
-        console.error('短信未能发送', error)
-        refuse('短信发送失败，请稍后重试')
-      }
+      await sendSms(body.phone, `【岚峪】测试短信，验证码 ${body.params.code}，无需操作。`, body.params)
       return null
     },
   },

@@ -87,6 +87,8 @@ test('a long list comes in several replies, and windows cut a part out of it', a
   expect(await device(at.admin)()).toHaveLength(5202)
   expect(ids(await device(at.staff)())).toEqual([2, 100, 101, 102])
 
+  expect((await at.call('GET /lists/count?list=memos', { token: at.staff })).data).toBe(4)
+
   const window = async (query: string, token = at.admin) => {
     const { rows, more } = (await at.call(`GET /lists/window?list=memos&${query}`, { token })).data!
     return [ids(rows), more]

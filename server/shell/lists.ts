@@ -31,6 +31,15 @@ export const lists: Endpoints<ListsApi> = {
     },
   },
 
+  'GET /lists/count': {
+    right: 'member',
+    async run(reading) {
+      const source = sourceOf(reading.query.list ?? '')
+      if (!source.count) refuse('这份数据不能单独计数')
+      return mayUse(reading.session, source.read) ? source.count(reading) : 0
+    },
+  },
+
   'GET /lists/window': {
     right: 'member',
     async run(reading) {

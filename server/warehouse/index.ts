@@ -5,19 +5,32 @@ import type { WarehouseApi } from '../../api/warehouse'
 import { RAW_STORE } from '../../api/warehouse/rules'
 import type { Change } from '../base/database'
 import type { Subsystem } from '../base/subsystem'
+import { batches, batchTables, demoBatches } from './batches'
 import { counts } from './counts'
 import { demoDocuments, demoMaterials, demoStock } from './demo'
 import { documents } from './documents'
 import { ledger, lowStock } from './ledger'
+import { carriers } from './logistics/carriers'
+import { shipments } from './logistics/shipments'
 import { materials } from './materials'
 import { bookStock, documentNumber, stockTables } from './stock'
 import { transfers } from './transfers'
 import { warehouses } from './warehouses'
 
 export const warehouse: Subsystem<WarehouseApi> = {
-  endpoints: joined(warehouses, documents, transfers, counts, ledger, materials),
-  tables: { stock: stockTables },
-  demo: { stock: stockTheDemo },
+  endpoints: joined(
+    warehouses,
+    documents,
+    transfers,
+    counts,
+    ledger,
+    materials,
+    batches,
+    carriers,
+    shipments,
+  ),
+  tables: { stock: stockTables, batches: batchTables },
+  demo: { stock: stockTheDemo, batches: demoBatches },
   waiting: [lowStock],
 }
 

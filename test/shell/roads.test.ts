@@ -76,7 +76,7 @@ test('a device without room for anything keeps its user signed in, also in anoth
 
 test('a link opens its screen once the session is there, and what shows no counts asks for none', async () => {
   const page = await house.open()
-  await signIn(page, 'admin')
+  await signIn(page, 'admin', OTHER_COMPANY)
   await page.waitForLoadState('networkidle')
   const asked: string[] = []
   page.on('request', (request) => asked.push(new URL(request.url()).pathname))

@@ -1,4 +1,4 @@
-import fc from 'fast-check'
+import * as fc from 'fast-check'
 import { expect, test } from 'vitest'
 import type { Condition } from '../conditions'
 import type { FlowNode, Lane, Who } from '../flows'

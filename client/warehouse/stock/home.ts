@@ -11,6 +11,7 @@ import { callout, card, empty, page } from '../../kit/page'
 import { tiles } from '../../kit/rows'
 import { table } from '../../kit/table'
 import { _indWalk } from '../../shell/industry-words'
+import { countOf } from '../../shell/mirrors'
 import { ready } from '../../shell/ready'
 import { apiGet } from '../../shell/rest'
 import { c, show } from '../../shell/routing'
@@ -18,15 +19,19 @@ import { state } from '../../shell/state'
 import { isDemoCo } from '../../shell/storage/lists'
 import type { Colour } from '../../kit/colours'
 import type { PlainScreen } from '../../shell/routing'
-import { VENDORS } from '../../purchasing/vendors'
-import { MATERIALS } from '../materials/records'
 import { LOCATIONS } from './locations'
 import { wKindTag } from './pieces'
 import { WAREHOUSES, WSTOCK } from './records'
 
 export async function vWms() {
   state.v = 'wms'
-  const [today] = await ready([WSTOCK, WAREHOUSES, MATERIALS, VENDORS], apiGet('/wms/docs/today'))
+  const [today, materials, vendors, shipments] = await ready(
+    [WSTOCK, WAREHOUSES],
+    apiGet('/wms/docs/today'),
+    countOf('materials'),
+    countOf('vendors'),
+    countOf('logiOrders'),
+  )
   const isDemo = isDemoCo()
   const used = occupancy(
     sum(WSTOCK, ({ qty }) => qty),
@@ -36,7 +41,9 @@ export async function vWms() {
     page(
       { title: 'WMS 仓储管理', sub: '纸张 · 半成品 · 成品' },
       callout(
-        html`本页为库位示意图。真实库存数量与金额请进「库存台账」。${button('📦 库存台账', () => show('vStock'), 'small')}`,
+        html`<div class="wms-lead">
+          本页为库位示意图。真实库存数量与金额请进「库存台账」。${button('📦 库存台账', () => show('vStock'), 'small')}
+        </div>`,
       ),
       WSTOCK.length
         ? nothing
@@ -63,11 +70,11 @@ export async function vWms() {
         tiles([
           tile('🔁', '出入库管理', 'vWInOut', `${fmt(today.total)} 笔记录`),
           tile('🏢', '多仓库管理', 'vWarehouses', `${WAREHOUSES.length} 个仓库`),
-          tile('📋', '原料档案', 'vMaterials', `${fmt(MATERIALS.length)} 种物料`),
-          tile('🏭', '供应商档案', 'vVendors', `${VENDORS.length} 家`),
+          tile('📋', '原料档案', 'vMaterials', `${fmt(materials)} 种物料`),
+          tile('🏭', '供应商档案', 'vVendors', `${vendors} 家`),
           tile('📑', '采购订单', 'vPurchases', ''),
           tile(smart('⚖️'), '采购比价', 'vRfqHome', ''),
-          tile('🚚', '物流管理', 'vLogiHome', ''),
+          tile('🚚', '物流管理', 'vLogiHome', `${fmt(shipments)} 单发货`),
           tile(smart('🧭'), '物流查询比对', 'vFreightHome', '多家比价'),
         ]),
       ),

@@ -5,7 +5,7 @@ import type { Database, Sql } from '../../base/database'
 import { refuse } from '../../base/endpoints'
 import { pruning } from '../../base/jobs'
 import { hashPassword, passwordFits } from '../../base/passwords'
-import { sendSms } from '../../outside/sms'
+import { hasSmsGateway, sendSms } from '../../outside/sms'
 
 const LIFE = 5 * 60_000
 const PAUSE = 60_000
@@ -38,12 +38,13 @@ export async function sendCode({ change, address }: Asked, phone: string) {
     await sql`delete from sms_codes where phone = ${phone}`
     await sql`insert into sms_codes (phone, code, sent_at, expires_at) values (${phone}, ${hash}, ${now}, ${now + LIFE})`
   })
+  const text = `【岚峪】验证码 ${code}，5 分钟内有效，请勿告诉他人。`
+  if (!hasSmsGateway()) return console.log(`📱 ${phone}：${text}（未配置短信网关，仅在此显示）`)
   try {
-    await sendSms(phone, `【岚峪】验证码 ${code}，5 分钟内有效，请勿告诉他人。`, { code })
+    await sendSms(phone, text, { code })
   } catch (error) {
-    console.error('短信未能发送', error)
     await change(({ sql }) => sql`delete from sms_codes where phone = ${phone} and code = ${hash}`)
-    refuse('短信发送失败，请稍后重试')
+    throw error
   }
 }
 

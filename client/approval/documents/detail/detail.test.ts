@@ -3,7 +3,7 @@ import { page } from 'vitest/browser'
 import { start } from '../../../../api/approval/documents/engine'
 import { nodeOf } from '../../../../api/approval/flows'
 import { show } from '../../../shell/routing'
-import { answer, enter, openPage } from '../../../testing/page'
+import { answer, enter, openPage, refusal } from '../../../testing/page'
 import { screens } from '../screens'
 
 const AT = '2026-01-05 08:30:00'
@@ -82,4 +82,35 @@ test('who may not read the quotes gets the values of the document, and no button
   await show('vTodoDetail', 'Q-1')
   expect(shown()).toMatch(/实际报价60000单据编号Q-1.*当前节点：一级审批（陈国梁）/)
   expect(shown()).not.toContain('驳回')
+})
+
+test('an approver changes a field, names the next people and mentions somebody in one decision', async () => {
+  enter({ user: 2 })
+  const all = ['岚峪', '陈国梁', '李小满'].map((name, at) => ({ id: at + 1, name, dept: '生产部', pos: '' }))
+  const nodes = doc.nodes.with(0, { ...doc.nodes[0]!, editable: ['实际报价'], pickNext: true })
+  const sent = answer({
+    'GET /approval/doc': { ...doc, nodes },
+    'GET /approval/people': { all, next: [3] },
+    'POST /approval/decide': refusal('稍后再试'),
+  })
+  await show('vDocDetail', 'Q-1')
+  await page.getByLabelText('实际报价').fill('58000')
+  await page.getByRole('checkbox', { name: '李小满' }).click()
+  await page.getByLabelText('审批意见').fill('请复核')
+  await page.getByText('@ 提醒某人').click()
+  await page.getByRole('button', { name: '岚峪' }).click()
+  await page.getByText('确定@').click()
+  await page.getByText('知道了').click()
+  await page.getByText('✅ 通过').click()
+  await page.getByText('知道了').click()
+  const decision = {
+    no: 'Q-1',
+    step: 0,
+    ok: true,
+    op: '请复核 @岚峪',
+    vals: { 实际报价: '58000' },
+    next: [1, 3],
+  }
+  expect(sent).toContainEqual(['POST /approval/decide', decision])
+  await expect.element(page.getByLabelText('实际报价')).toHaveValue('58000')
 })

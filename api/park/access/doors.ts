@@ -1,0 +1,105 @@
+/** Doors, the people who may pass them, their passages, and the key that gateways report with. */
+import { type Static, Type } from '@sinclair/typebox'
+import { type ById, Flag, Id, oneOf, text } from '../fields'
+import { type Brand, BRANDS, PERSON_TYPES, WAYS } from './labels'
+
+export const DoorEdit = Type.Object({
+  id: Type.Optional(Id),
+  name: text('门禁点名称'),
+  code: text('设备编号'),
+  location: text('安装位置'),
+  brand: oneOf('品牌', Object.keys(BRANDS) as Brand[]),
+  way: oneOf('通行方式', WAYS),
+  ip: text('设备 IP', 200),
+  port: Type.Integer({ title: '端口', minimum: 1, maximum: 65535 }),
+  username: text('账号'),
+  /** Empty keeps the stored one. */
+  password: text('密码', 200),
+})
+export type DoorEdit = Static<typeof DoorEdit>
+
+export interface Door extends Omit<DoorEdit, 'password'> {
+  id: number
+  online: Flag
+  /** Passes today. */
+  today: number
+  demo: Flag
+}
+
+export const PersonEdit = Type.Object({
+  id: Type.Optional(Id),
+  name: text('姓名'),
+  dept: text('部门'),
+  job_no: text('工号'),
+  card_no: text('卡号'),
+  phone: text('手机号', 30),
+  person_type: oneOf('类型', PERSON_TYPES),
+  /** Whether the authorisation is valid. */
+  status: Flag,
+})
+export type PersonEdit = Static<typeof PersonEdit>
+
+export interface Person extends PersonEdit {
+  id: number
+  demo: Flag
+}
+
+export interface Passage {
+  /** YYYY-MM-DD HH:MM:SS */
+  at: string
+  person_name: string
+  person_type: string
+  dept: string
+  card_no: string
+  door_name: string
+  direction: 'in' | 'out'
+  result: 'pass' | 'deny'
+  demo: Flag
+}
+
+export interface AccessStats {
+  doors: number
+  online: number
+  today: number
+  inFactory: number
+  deny: number
+  /** Whether demonstration doors are counted in these figures. */
+  demo: Flag
+}
+
+export const Sync = Type.Object({ provider: text('品牌') })
+
+export const Integration = Type.Object({
+  provider: Type.Literal('http'),
+  /** Empty switches the gateways off. */
+  push_key: text('网关推送密钥', 128),
+  enabled: Flag,
+})
+export type Integration = Static<typeof Integration>
+
+export interface DoorsApi {
+  'GET /park/access/stats': { data: AccessStats }
+  'GET /park/access/doors': { data: Door[] }
+  /** The newest `limit` passages. */
+  'GET /park/access/logs': { data: Passage[] }
+  'POST /park/access/door/save': { body: DoorEdit; data: null }
+  'POST /park/access/door/open': { body: ById; data: null }
+  /** `failed` tells of each door whose controller gave no records, and why. */
+  'POST /park/access/sync': { body: Static<typeof Sync>; data: { total: number; failed: string[] } }
+}
+
+export interface PersonsApi {
+  'GET /park/access/persons': { data: Person[] }
+  'POST /park/access/person/save': { body: PersonEdit; data: null }
+  'POST /park/access/person/del': { body: ById; data: null }
+}
+
+export interface IntegrationApi {
+  'GET /park/access/integration': { data: Integration[] }
+  'POST /park/access/integration/save': { body: Integration; data: null }
+}
+
+export interface AccessDemoApi {
+  'POST /park/access/demo': { data: null }
+  'POST /park/access/demo/clear': { data: null }
+}

@@ -1,0 +1,104 @@
+/** Visits: registered at the gate or through an invitation, decided by the host, let in by the gate. */
+import { type Static, Type } from '@sinclair/typebox'
+import { type ById, Flag, Id, text } from '../fields'
+
+/** The member who is visited. The id tells apart members of the same name; without it, the name decides. */
+const host = { host: text('被访人'), host_id: Type.Optional(Id) }
+
+export const VisitorEdit = Type.Object({
+  id: Type.Optional(Id),
+  name: text('访客姓名'),
+  phone: text('手机号', 30),
+  org: text('来访单位'),
+  reason: text('来访事由', 200),
+  ...host,
+  plate_no: text('车牌号', 20),
+  idcard: text('身份证号', 30),
+})
+export type VisitorEdit = Static<typeof VisitorEdit>
+
+/** A visit as its host sees it. */
+export interface Visit {
+  id: number
+  name: string
+  org: string
+  reason: string
+  phone: string
+  plate_no: string
+  /** YYYY-MM-DD HH:MM */
+  visit_at: string
+  /** 0 waiting, 1 agreed, 2 refused. */
+  approve_status: number
+  approve_by: string
+  approve_at: string
+  approve_note: string
+}
+
+/** A visit as the gate sees it. */
+export interface Visitor extends Omit<VisitorEdit, 'id'>, Pick<Visit, 'id' | 'approve_status'> {
+  status: '预约' | '在厂' | '已离开'
+  in_time: string
+  out_time: string
+  /** The pass code. */
+  qr: string
+  demo: Flag
+}
+
+export const PassCode = Type.Object({ qr: text('通行码') })
+export const Decision = Type.Object({ id: Id, pass: Flag })
+
+export interface VisitorsApi {
+  'GET /park/access/visitors': { data: Visitor[] }
+  /** Only a registration answers a pass code. */
+  'POST /park/access/visitor/save': { body: VisitorEdit; data: { qr?: string } }
+  'POST /park/access/visitor/in': { body: ById; data: null }
+  'POST /park/access/visitor/out': { body: ById; data: null }
+  'POST /park/access/visitor/del': { body: ById; data: null }
+  'POST /park/access/visitor/verify': {
+    body: Static<typeof PassCode>
+    data: { msg: string; visitor: Pick<Visitor, 'name' | 'org' | 'host'> }
+  }
+  'GET /park/access/visitor/approve/list': { data: { list: Visit[]; pending: number } }
+  'POST /park/access/visitor/approve': { body: Static<typeof Decision>; data: null }
+}
+
+export const Invitation = Type.Object({
+  ...host,
+  note: text('来访说明', 200),
+  days: Type.Optional(Type.Integer({ title: '有效天数', minimum: 0, maximum: 9999 })),
+})
+
+export interface InvitationsApi {
+  /** `url` is a path on the back end. */
+  'POST /park/access/visitor/invite': { body: Static<typeof Invitation>; data: { url: string; days: number } }
+}
+
+/** The minutes travel as they were typed; an empty text stands for the usual number. */
+export const EscalationEdit = Type.Object({
+  sms_after_min: text('短信延时', 10),
+  wechat_after_min: text('微信延时', 10),
+  wait_remind_min: text('访客等待提醒', 10),
+  sms_sign: text('短信签名'),
+  sms_tpl: text('短信模板'),
+  wecom_webhook: text('Webhook 地址', 500),
+  enabled: Flag,
+})
+export type EscalationEdit = Static<typeof EscalationEdit>
+
+export interface Escalation extends Omit<EscalationEdit, `${string}_min`> {
+  sms_after_min: number
+  wechat_after_min: number
+  wait_remind_min: number
+}
+
+export interface Sent {
+  ok: boolean
+  msg: string
+}
+
+export interface EscalationApi {
+  /** What was never set is left out. */
+  'GET /park/access/notify/rule': { data: Partial<Escalation> }
+  'POST /park/access/notify/rule/save': { body: EscalationEdit; data: null }
+  'POST /park/access/notify/test': { data: { phone: string; sms: Sent; wecom: Sent } }
+}

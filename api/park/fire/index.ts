@@ -1,0 +1,124 @@
+/** Fire safety: devices that gateways report, rules over their readings, alarms, commands and who is told. */
+import { type Static, Type } from '@sinclair/typebox'
+import { type ById, Flag, Id, oneOf, text } from '../fields'
+import { FIRE_TYPES, type FireType, PROTOCOLS, RULE_TYPES } from './labels'
+
+export const NewFireDevice = Type.Object({
+  name: text('设备名称'),
+  type: oneOf('设备类型', Object.keys(FIRE_TYPES) as FireType[]),
+  code: text('设备编号'),
+  location: text('安装位置'),
+  gateway: text('网关编号'),
+  protocol: oneOf('协议', PROTOCOLS),
+  unit: text('单位', 20),
+})
+export type NewFireDevice = Static<typeof NewFireDevice>
+
+export interface FireDevice extends NewFireDevice {
+  id: number
+  val1: number | null
+  /** Null while the device has told none. */
+  battery: number | null
+  online: Flag
+  /** 1 normal, 2 has an open alarm, 3 reports a fault. */
+  status: number
+  ctrl: Flag
+  ctrl_state: 'on' | 'off'
+  /** Whether a command still waits for the gateway's receipt. */
+  awaited: Flag
+  last_report: string
+  demo: Flag
+}
+
+export interface FireList {
+  list: FireDevice[]
+  typeNames: Record<string, string>
+  /** Open alarms. */
+  pending: number
+}
+
+export interface FireDevicesApi {
+  'GET /park/fire/list': { data: FireList }
+  /** Outside the demonstration company, these figures leave demonstration devices out. */
+  'GET /park/fire/stats': {
+    data: { total: number; online: number; pending: number; critical: number; alarming: number }
+  }
+  'POST /park/fire/save': { body: NewFireDevice; data: null }
+}
+
+export interface FireDemoApi {
+  'POST /park/fire/demo': { data: null }
+  'POST /park/fire/demo/clear': { data: null }
+}
+
+export const FireCommand = Type.Object({ id: Id, action: oneOf('指令', ['start', 'stop']) })
+export type FireCommand = Static<typeof FireCommand>
+
+export interface FireCommandsApi {
+  /** Success means that the command waits for the gateway, not that the device has switched. */
+  'POST /park/fire/ctrl': { body: FireCommand; data: null }
+}
+
+export const FireRuleEdit = Type.Object({
+  id: Type.Optional(Id),
+  name: text('规则名称'),
+  dev_type: oneOf('设备类型', RULE_TYPES),
+  op: oneOf('条件', ['gt', 'lt']),
+  threshold: Type.Number({ title: '阈值', minimum: -1e9, maximum: 1e9 }),
+  level: oneOf('级别', ['warn', 'critical']),
+  enabled: Flag,
+})
+export type FireRule = Required<Static<typeof FireRuleEdit>>
+
+export interface FireRulesApi {
+  'GET /park/fire/rules': { data: { list: FireRule[] } }
+  'POST /park/fire/rule/save': { body: Static<typeof FireRuleEdit>; data: null }
+  'POST /park/fire/rule/del': { body: ById; data: null }
+}
+
+export interface FireAlarm {
+  id: number
+  level: string
+  /** 0 new, 1 confirmed, 2 resolved, 3 false. The first two are open. */
+  status: number
+  title: string
+  detail: string
+  created_at: string
+  handler: string
+  demo: Flag
+}
+
+export const Handling = Type.Object({ id: Id, action: oneOf('处理方式', ['confirm', 'resolve', 'false']) })
+export type Handling = Static<typeof Handling>
+
+export interface FireAlarmsApi {
+  'GET /park/fire/alarms': { data: FireAlarm[] }
+  'POST /park/fire/alarm/handle': { body: Handling; data: null }
+}
+
+export const FireChannel = Type.Object({
+  channel: oneOf('渠道', ['app', 'dingtalk', 'wecom']),
+  enabled: Flag,
+  /** For `app`: members' names with commas between. Empty means every administrator. */
+  targets: Type.Optional(text('接收人', 1000)),
+  /** For a robot. */
+  webhook_url: Type.Optional(text('Webhook 地址', 500)),
+})
+export type FireChannel = Static<typeof FireChannel>
+
+export const FireChannels = Type.Object({ items: Type.Array(FireChannel, { maxItems: 3 }) })
+export const RobotTest = Type.Object({
+  channel: oneOf('渠道', ['dingtalk', 'wecom']),
+  webhook_url: text('Webhook 地址', 500),
+})
+
+export interface FireChannelsApi {
+  /** The robot in use stands before the other one. */
+  'GET /park/fire/notify': { data: FireChannel[] }
+  /** With an `app` entry, the list is the whole setting. Without one, only the named robots change. */
+  'POST /park/fire/notify/save': { body: Static<typeof FireChannels>; data: null }
+  'POST /park/fire/notify/test': { body: Static<typeof RobotTest>; data: null }
+}
+
+export interface FireApi
+  extends FireDevicesApi, FireDemoApi, FireCommandsApi, FireRulesApi, FireAlarmsApi, FireChannelsApi {}

@@ -1,0 +1,70 @@
+import { type Static, Type } from '@sinclair/typebox'
+import type { Stamps } from '../lists'
+import { Figure, Filled, Positive, Text } from '../schemas'
+
+/** What is left of one receipt. In all these replies, prices and amounts reach only who may see prices. */
+export interface Batch extends Pick<Stamps, 'demo'> {
+  sku: string
+  mat_name: string
+  batch_no: string
+  qty: number
+  price?: number
+  amount?: number
+  loc: string
+  wh: string
+  expired: boolean
+  /** Expires within 30 days. */
+  expiring: boolean
+  /** The days left, when the batch has an expiry date. */
+  exp_days?: number
+}
+
+export interface BatchAlerts {
+  low_stock: ({ name: string; qty: number; safe_qty: number } & Pick<Stamps, 'demo'>)[]
+  expiring: Batch[]
+}
+
+export interface BatchMove {
+  sku: string
+  batch_no: string
+  /** Positive for a receipt, negative for an issue. */
+  qty: number
+  price?: number
+  /** The document that caused it, such as a work order. */
+  rel: string
+  by: string
+  at: string
+}
+
+export const BatchReceipt = Type.Object({
+  sku: Filled('物料 SKU'),
+  qty: Positive('数量'),
+  /** Without it, the material's reference price counts. */
+  price: Type.Optional(Figure('单价')),
+  /** Without it, the batch gets the next number. */
+  batch_no: Type.Optional(Text('批次号', 40)),
+  loc: Type.Optional(Text('库位', 40)),
+  prod_date: Type.Optional(Text('生产日期', 10)),
+  exp_date: Type.Optional(Text('有效期', 10)),
+})
+export type BatchReceipt = Static<typeof BatchReceipt>
+
+export const BatchIssue = Type.Object({ sku: Filled('物料 SKU'), qty: Positive('出库数量') })
+export type BatchIssue = Static<typeof BatchIssue>
+
+export interface Issued {
+  cost?: number
+  avg_price?: number
+  /** In the order in which they were consumed. */
+  used: { batch_no: string; qty: number; price?: number }[]
+}
+
+export interface BatchesApi {
+  /** The batches with stock left, oldest first. */
+  'GET /inv/batch': { data: { list: Batch[] } }
+  'GET /inv/alerts': { data: BatchAlerts }
+  /** The newest 200. */
+  'GET /inv/moves': { data: { list: BatchMove[] } }
+  'POST /inv/batch/in': { body: BatchReceipt; data: { batch_no: string } }
+  'POST /inv/batch/out': { body: BatchIssue; data: Issued }
+}

@@ -1,0 +1,128 @@
+import { type Static, Type } from '@sinclair/typebox'
+import { Figure, OneOf, Text } from '../../schemas'
+import {
+  LOGI_CARS,
+  LOGI_CONTRACT,
+  LOGI_COOP,
+  LOGI_INSUR,
+  LOGI_LIC,
+  LOGI_STEPS,
+  LOGI_TYPES,
+  type LogiStatus,
+} from './rules'
+
+declare module '../../lists' {
+  interface Lists {
+    carriers: Carrier
+    logiOrders: LogiOrder
+  }
+}
+
+/** Without an id, or with 0, it makes a new carrier. */
+export const CarrierEdit = Type.Object({
+  id: Type.Optional(Type.Integer()),
+  rev: Type.Optional(Type.Integer()),
+  name: Text('名称', 60),
+  type: OneOf('类型', LOGI_TYPES),
+  coop: OneOf('合作性质', LOGI_COOP),
+  tel: Text('联系电话', 40),
+  route: Text('常跑线路'),
+  plate: Text('车牌号', 20),
+  /** In tonnes; 0 when it isn't known. */
+  loadT: Figure('核定载重'),
+  carLen: Text('车长', 40),
+  cars: Type.Array(OneOf('车型', LOGI_CARS), { uniqueItems: true, title: '车型' }),
+  driver: Text('驾驶员姓名', 40),
+  licType: OneOf('准驾车型', ['', ...LOGI_LIC]),
+  driverId: Text('驾驶证号', 40),
+  licExp: Text('驾驶证有效期', 20),
+  /** The quote as free text, which `logiFeeOf` reads. */
+  price: Text('报价'),
+  pay: Text('结算方式', 40),
+  contract: OneOf('运输合同', LOGI_CONTRACT),
+  insur: OneOf('保险', ['', ...LOGI_INSUR]),
+  contractNo: Text('合同编号', 40),
+  contractExp: Text('合同到期日', 20),
+  note: Text('备注', 200),
+})
+export type CarrierEdit = Static<typeof CarrierEdit>
+
+export interface Carrier extends Omit<CarrierEdit, 'id' | 'rev' | 'driverId'> {
+  id: number
+  /** From 1 to 5. */
+  rate: number
+  /** Only for who may edit carriers. */
+  driverId?: string
+}
+
+export const NewLogiOrder = Type.Object({
+  vid: Type.Integer({ title: '物流商' }),
+  items: Type.Array(
+    Type.Object({
+      name: Text('品名', 60),
+      spec: Text('规格', 60),
+      vol: Figure('体积'),
+      wt: Figure('重量'),
+      qty: Figure('数量'),
+    }),
+    { maxItems: 100, title: '商品明细' },
+  ),
+  from: Text('出发城市', 40),
+  via: Text('途经城市', 40),
+  to: Text('到达城市', 40),
+  /** Empty when the sender was typed by hand. */
+  whId: Text('发货仓库', 20),
+  fromAddr: Text('发货详细地址', 200),
+  fromTel: Text('发货电话'),
+  toCo: Text('收货单位'),
+  toAddr: Text('收货地址', 200),
+  toTel: Text('收货电话', 40),
+  car: OneOf('车型', LOGI_CARS),
+  /** Without it, the carrier's quote decides. */
+  fee: Type.Optional(Figure('运费')),
+})
+export type NewLogiOrder = Static<typeof NewLogiOrder>
+
+/** A shipment. It holds the carrier's and the warehouse's names as they were, so it prints without their lists. */
+export interface LogiOrder extends NewLogiOrder {
+  id: number
+  no: string
+  vname: string
+  wh?: { name: string; loc: string }
+  cargo: string
+  weight: number
+  vol: number
+  pieces: number
+  fee: number
+  date: string
+  st: LogiStatus
+  trackingNo: string
+  /** The number of a linked sales order. */
+  soNo?: string
+  /** One entry for each step, oldest first. */
+  track: TrackEntry[]
+}
+
+export interface TrackEntry {
+  node: string
+  att: string
+  location: string
+  operator: string
+  remark: string
+}
+
+export const LogiStep = Type.Object({
+  id: Type.Integer(),
+  status: OneOf('状态', LOGI_STEPS),
+  /** An empty one keeps the stored number. */
+  trackingNo: Text('运单号', 60),
+})
+export type LogiStep = Static<typeof LogiStep>
+
+export interface LogisticsApi {
+  'POST /logi/vendor/save': { body: CarrierEdit; data: { id: number } }
+  'POST /logi/vendor/del': { body: { id: number }; data: null }
+  'POST /logi/order/save': { body: NewLogiOrder; data: { no: string } }
+  'POST /logi/order/status': { body: LogiStep; data: null }
+  'POST /logi/order/del': { body: { id: number }; data: null }
+}

@@ -1,0 +1,85 @@
+/** The doors with their controllers. */
+import { html } from 'lit-html'
+import type { Door } from '../../../api/park/access/doors'
+import { accBrandName, type Brand, BRANDS, WAYS } from '../../../api/park/access/labels'
+import { button } from '../../kit/buttons'
+import { say } from '../../kit/dialogs'
+import { tag } from '../../kit/figures'
+import { field, form } from '../../kit/form'
+import { empty } from '../../kit/page'
+import { row, rows } from '../../kit/rows'
+import { apiPost } from '../../shell/rest'
+import { saved } from '../../shell/saving'
+import { demoMark, dialog, type Reload, tools } from '../parts'
+
+export function doorsTab(doors: Door[], reload: Reload) {
+  const accDemo = () =>
+    saved(apiPost('/park/access/demo'), { done: '已生成演示数据', failed: '失败', next: reload })
+  return [
+    tools(
+      button('⟳ 从设备同步', () => accSync(reload), 'small'),
+      button('＋ 添加门禁点', () => accDoorAdd(reload), 'small main'),
+    ),
+    rows(
+      doors,
+      (door) => doorRow(door, reload),
+      empty('还没有门禁点', button('🧪 一键生成演示数据', accDemo, 'small', '生成中…'), '🚪'),
+    ),
+    html`<p class="note park-centre">支持海康 ISAPI / 中控 ZKTeco PUSH / 大华 / 通用 HTTP 网关</p>`,
+  ]
+}
+
+function doorRow(door: Door, reload: Reload) {
+  const { id, name, way, brand, ip, online, today } = door
+  const colour = online ? 'green' : 'red'
+  const accOpen = () =>
+    saved(apiPost('/park/access/door/open', { id }), { done: '开门指令已下发', failed: '下发失败' })
+  return row({
+    icon: html`<span class="park-tint ${colour}">🚪</span>`,
+    title: name,
+    mark: [tag(online ? '在线' : '离线', colour), demoMark(door)],
+    text: [way, accBrandName(brand), ip, `今日 ${today} 人次`].filter(Boolean).join(' · '),
+    buttons: [button('远程开门', accOpen, 'small'), button('编辑', () => accDoorAdd(reload, door), 'small')],
+  })
+}
+
+function accSync(reload: Reload) {
+  return saved(apiPost('/park/access/sync', { provider: 'hikvision' }), {
+    done: ({ total }) => `同步完成，新增 ${total} 条`,
+    failed: '同步失败',
+    async next({ failed }) {
+      await reload()
+      if (failed.length) await say(['以下门禁点没有同步：', ...failed].join('\n'))
+    },
+  })
+}
+
+function accDoorAdd(reload: Reload, door?: Door) {
+  const entries = form({
+    name: field.text('门禁点名称', { value: door?.name, required: true, hint: '如 厂区正门' }),
+    code: field.text('设备编号', { value: door?.code, hint: 'D1 / 设备序列号' }),
+    location: field.text('安装位置', { value: door?.location, hint: '如 厂区南侧' }),
+    brand: field.select('品牌', Object.entries(BRANDS) as [Brand, string][], {
+      value: door?.brand ?? 'generic',
+      required: true,
+    }),
+    way: field.select('通行方式', WAYS, { value: door?.way ?? '刷卡', required: true }),
+    ip: field.text('设备 IP（主动同步/远程开门用）', { value: door?.ip, hint: '192.168.1.64' }),
+    port: field.number('端口', { value: door?.port ?? 80, whole: true, min: 0, max: 65535 }),
+    username: field.text('账号', { value: door?.username, hint: 'admin' }),
+    password: field.text('密码', {
+      as: 'password',
+      hint: door ? '已配置，如需修改请重填' : '设备密码',
+      note: '海康：填设备 IP/账号密码后可主动同步通行记录并远程开门；中控 ZKTeco：设备「云服务/ADMS」填服务器地址即可自动推送；其他品牌：用通用 HTTP 网关上报。',
+    }),
+  })
+  dialog(door ? '✎ 编辑门禁点' : '＋ 添加门禁点', (box) =>
+    entries.view('保存', (values) =>
+      saved(apiPost('/park/access/door/save', { ...values, id: door?.id, port: values.port || 80 }), {
+        done: '已保存',
+        failed: '保存失败',
+        next: () => (box.close(), reload()),
+      }),
+    ),
+  )
+}

@@ -1,0 +1,91 @@
+/** The host decides about visits: on a card of the message tab, and on a screen that lists them all. */
+import { html, nothing } from 'lit-html'
+import type { Visit } from '../../../api/park/access/visitors'
+import { button, link } from '../../kit/buttons'
+import { ask } from '../../kit/dialogs'
+import { tag } from '../../kit/figures'
+import { card, empty, page, type View } from '../../kit/page'
+import { row, rows } from '../../kit/rows'
+import { apiGet, apiPost, settled } from '../../shell/rest'
+import { doNav, show } from '../../shell/routing'
+import { saved } from '../../shell/saving'
+import { service } from '../../shell/service'
+import { state } from '../../shell/state'
+
+let VIS_APPROVE: Visit[] = []
+let VIS_PENDING = 0
+
+/** After a failure, what was known stays. */
+export async function loadVisApprove() {
+  const reply = await settled(apiGet('/park/access/visitor/approve/list'))
+  if (reply.ok) ({ list: VIS_APPROVE, pending: VIS_PENDING } = reply.data)
+  return reply
+}
+
+/** The first three visits that wait; nothing while none does. */
+export function visApproveHTML(): View {
+  if (!VIS_PENDING) return nothing
+  const openAll = () => show('vVisitorApprove')
+  const waiting = VIS_APPROVE.filter(({ approve_status }) => approve_status === 0).slice(0, 3)
+  return card(
+    html`<span @click=${openAll}>🚪 待我确认接待 ${tag(VIS_PENDING, 'red')}</span>`,
+    rows(waiting, ({ id, name, org, reason, visit_at }) =>
+      row({
+        title: html`🚪 ${name} <small class="note">${org}</small>`,
+        text: `事由：${reason || '—'} ｜ 来访：${visit_at || '—'}`,
+        buttons: [
+          button('✓ 同意接待', () => visApproveDo(id, 1, openAll), 'small main'),
+          button('✕ 不接待', () => visApproveDo(id, 0, openAll), 'small danger'),
+        ],
+      }),
+    ),
+    link('查看全部 ›', openAll),
+  )
+}
+
+export function vVisitorApprove() {
+  state.v = 'visapprove'
+  state.tab = 'msg'
+  return service({
+    frame: (content) =>
+      page(
+        { back: ['返回消息', () => doNav('msg')], title: '🚪 待我确认接待', sub: `待确认 ${VIS_PENDING} 条` },
+        content,
+      ),
+    load: loadVisApprove,
+    content: ({ list }, { reload }) =>
+      rows(list, (visit) => visitRow(visit, reload), empty('暂无访客接待申请', undefined, '🚪')),
+  })
+}
+
+function visitRow(visit: Visit, reload: () => unknown) {
+  const { id, name, org, reason, visit_at, phone, plate_no, approve_status } = visit
+  const [word, colour] =
+    approve_status === 0
+      ? (['待确认', 'amber'] as const)
+      : approve_status === 1
+        ? (['已同意', 'green'] as const)
+        : (['已拒绝', 'red'] as const)
+  const decided = [visit.approve_by, visit.approve_at, visit.approve_note].filter(Boolean).join(' · ')
+  return row({
+    title: html`${name} <small class="note">${org}</small>`,
+    edge: colour,
+    end: tag(word, colour),
+    text: [
+      `事由：${reason || '—'}`,
+      [`来访时间：${visit_at || '—'}`, phone, plate_no].filter(Boolean).join(' ｜ '),
+      ...(approve_status ? [decided] : []),
+    ],
+    buttons: approve_status
+      ? undefined
+      : [
+          button('✓ 同意接待 · 通知门岗放行', () => visApproveDo(id, 1, reload), 'small main'),
+          button('✕ 不接待 · 拦截', () => visApproveDo(id, 0, reload), 'small danger'),
+        ],
+  })
+}
+
+async function visApproveDo(id: number, pass: 0 | 1, next: () => unknown) {
+  if (!(await ask(pass ? '确认接待该访客？门岗将收到放行通知' : '确定不接待？门岗将收到拦截通知'))) return
+  await saved(apiPost('/park/access/visitor/approve', { id, pass }), { done: '已处理', next })
+}

@@ -1,0 +1,51 @@
+/** Tells the installer how devices deliver their records, and keeps the gateways' key. */
+import { html } from 'lit-html'
+import { backendAddress } from '../../kit/backend'
+import { button } from '../../kit/buttons'
+import { field, form } from '../../kit/form'
+import { callout, card, type View } from '../../kit/page'
+import { randomId } from '../../kit/random'
+import { apiGet, apiPost } from '../../shell/rest'
+import { saved } from '../../shell/saving'
+import { type Reload, selfLoading } from '../parts'
+
+const EXAMPLE = { items: [{ door_code: 'D1', card_no: 'C1001', direction: 'in', result: 'pass' }] }
+
+export function integrationTab() {
+  return selfLoading(
+    () => apiGet('/park/access/integration'),
+    ([setting], reload) => card('🔌 对接方式', integration(setting?.push_key ?? '', reload)),
+  )
+}
+
+function integration(key: string, reload: Reload) {
+  const entries = form({
+    push_key: field.text('网关推送密钥（x-gw-key）', {
+      value: key,
+      note: '门禁网关和消防网关共用这个密钥；留空则停止接收上报',
+    }),
+  })
+  const accGenKey = () => entries.set({ push_key: randomId().slice(0, 24) })
+  const accSaveInt = ({ push_key }: { push_key: string }) =>
+    saved(apiPost('/park/access/integration/save', { provider: 'http', push_key, enabled: 1 }), {
+      done: '已保存',
+      failed: '保存失败',
+      next: reload,
+    })
+  return html`<div class="park-stack">
+    <p class="note">系统支持四种接入方式，按客户现有门禁情况选择：</p>
+    ${way('① 通用 HTTP 上报', '（推荐，兼容所有品牌网关）', [
+      html`上报地址：<code>${backendAddress('/api/park/access/report')}</code><br />`,
+      html`请求头：<code>x-gw-key: ${key || '（下方生成）'}</code><br />`,
+      html`body：<code>${JSON.stringify(EXAMPLE)}</code>`,
+    ])}
+    ${way('② 中控智慧 ZKTeco PUSH', '（主流考勤门禁一体机）', '设备「ADMS/云服务」服务器地址填本系统域名，端口 80，设备会自动 POST 打卡记录到 /iclock/cdata。')}
+    ${way('③ 海康 ISAPI 主动同步', '', '在「门禁设备」里把品牌设为海康、填设备 IP/账号/密码，点「从设备同步」即可拉取通行记录并远程开门。')}
+    ${way('④ 大华 / 宇视', '', '支持 HTTP API 连通性检测，记录字段按型号适配（需提供设备型号）。')}
+    ${entries.view('保存配置', accSaveInt, { beside: button('重新生成', accGenKey) })}
+  </div>`
+}
+
+function way(title: string, remark: string, text: View) {
+  return callout([html`<b>${title}</b>${remark}<br />`, text], 'gray')
+}

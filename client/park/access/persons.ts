@@ -1,0 +1,65 @@
+/** The people who may pass the doors. */
+import { html, nothing } from 'lit-html'
+import type { Person } from '../../../api/park/access/doors'
+import { PERSON_TYPES } from '../../../api/park/access/labels'
+import { button } from '../../kit/buttons'
+import { ask } from '../../kit/dialogs'
+import { tag } from '../../kit/figures'
+import { field, form } from '../../kit/form'
+import { card, empty } from '../../kit/page'
+import { table } from '../../kit/table'
+import { apiPost } from '../../shell/rest'
+import { saved } from '../../shell/saving'
+import { demoMark, dialog, type Reload, tools } from '../parts'
+
+export function personsTab(persons: Person[], reload: Reload) {
+  return [
+    tools(button('＋ 添加人员授权', () => accPerAdd(reload), 'small main')),
+    card(
+      '',
+      persons.length
+        ? table(
+            persons,
+            [
+              ['姓名', (person) => html`${person.name} ${demoMark(person)}`],
+              ['部门', ({ dept }) => dept],
+              ['卡号/工号', ({ card_no, job_no }) => card_no || job_no],
+              ['状态', ({ status }) => (status ? tag('有效', 'green') : tag('停用'))],
+            ],
+            { open: (person) => accPerAdd(reload, person) },
+          )
+        : empty('还没有授权人员', undefined, '🪪'),
+    ),
+  ]
+}
+
+function accPerAdd(reload: Reload, person?: Person) {
+  const entries = form({
+    name: field.text('姓名', { value: person?.name, required: true }),
+    dept: field.text('部门', { value: person?.dept }),
+    job_no: field.text('工号', { value: person?.job_no }),
+    card_no: field.text('卡号', { value: person?.card_no }),
+    phone: field.text('手机号', { value: person?.phone, as: 'tel' }),
+    person_type: field.select('类型', PERSON_TYPES, { value: person?.person_type ?? '员工', required: true }),
+    status: field.toggle('授权有效', { value: person?.status !== 0 }),
+  })
+  dialog(person ? '✎ 编辑授权' : '＋ 人员授权', (box) => {
+    const next = () => (box.close(), reload())
+    const accPerDel = async (id: number) =>
+      (await ask('确认删除该人员授权？')) &&
+      saved(apiPost('/park/access/person/del', { id }), { done: '已删除', failed: '失败', next })
+    return [
+      entries.view('保存', (values) =>
+        saved(
+          apiPost('/park/access/person/save', { ...values, id: person?.id, status: values.status ? 1 : 0 }),
+          {
+            done: '已保存',
+            failed: '保存失败',
+            next,
+          },
+        ),
+      ),
+      person ? button('删除授权', () => accPerDel(person.id), 'danger') : nothing,
+    ]
+  })
+}

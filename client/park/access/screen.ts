@@ -1,0 +1,104 @@
+/** Access control: today's figures, and six tabs. */
+import { html } from 'lit-html'
+import type { AccessStats, Passage } from '../../../api/park/access/doors'
+import { button } from '../../kit/buttons'
+import { tabs } from '../../kit/choices'
+import { kpi, tag } from '../../kit/figures'
+import { card, empty, page, type View } from '../../kit/page'
+import { table } from '../../kit/table'
+import { apiGet, apiPost } from '../../shell/rest'
+import { saved } from '../../shell/saving'
+import { service, together } from '../../shell/service'
+import { state } from '../../shell/state'
+import { demoMark, demoNotice, type Reload, shortTime, TO_PARK, tools } from '../parts'
+import { attendanceTab } from './attendance'
+import { doorsTab } from './doors'
+import { integrationTab } from './integration'
+import { personsTab } from './persons'
+import { visitorsTab } from './visitors'
+
+const TABS = [
+  ['rec', '通行记录'],
+  ['door', '门禁设备'],
+  ['att', '考勤打卡'],
+  ['per', '人员授权'],
+  ['vis', '访客管理'],
+  ['int', '对接设置'],
+] as const
+type Tab = (typeof TABS)[number][0]
+
+let _accTab: Tab = 'rec'
+
+export function vAccess() {
+  state.v = 'access'
+  return service({
+    frame: (content) =>
+      page(
+        { back: TO_PARK, title: '🚪 门禁通行', sub: '通行记录 · 门禁设备 · 人员授权 · 访客出入' },
+        content,
+      ),
+    load: () =>
+      together(
+        apiGet('/park/access/stats'),
+        apiGet('/park/access/doors'),
+        apiGet('/park/access/logs?limit=80'),
+        apiGet('/park/access/persons'),
+        apiGet('/park/access/visitors'),
+      ),
+    content([stats, doors, passages, persons, visitors], { redraw, reload }) {
+      const views: Record<Tab, () => View> = {
+        rec: () => passagesTab(passages, reload),
+        door: () => doorsTab(doors, reload),
+        att: attendanceTab,
+        per: () => personsTab(persons, reload),
+        vis: () => visitorsTab(visitors, reload),
+        int: integrationTab,
+      }
+      return [
+        figures(stats),
+        demoNotice(stats.demo === 1, '标有「演示」的记录是模拟的，不计入考勤。', () =>
+          saved(apiPost('/park/access/demo/clear'), { done: '已清除', next: reload }),
+        ),
+        tabs(TABS, _accTab, (tab) => ((_accTab = tab), redraw())),
+        views[_accTab](),
+      ]
+    },
+  })
+}
+
+function figures({ today, doors, online, inFactory, deny }: AccessStats) {
+  const cards = [
+    kpi('今日通行', today, '人次', `门禁点 ${doors} 个 · 在线 ${online}`),
+    kpi('在厂访客', inFactory, '人', '需关注离场', inFactory ? 'wn' : ''),
+    kpi('异常拒绝', deny, '次', '无权限 / 黑名单', deny ? 'wn' : ''),
+  ]
+  return html`<div class="park-beside">${cards}</div>`
+}
+
+function passagesTab(passages: Passage[], reload: Reload) {
+  return [
+    tools(button('↻ 刷新', reload, 'small')),
+    card(
+      '',
+      passages.length
+        ? table(passages, [
+            ['时间', ({ at }) => html`<span class="park-time">${shortTime(at)}</span>`],
+            ['人员', who],
+            ['门禁点', ({ door_name }) => door_name],
+            ['方向', ({ direction }) => tag(direction === 'out' ? '出' : '进', 'blue')],
+            ['结果', result],
+          ])
+        : empty('暂无通行记录', html`<p>设备上报或主动同步后会实时显示</p>`, '🚪'),
+    ),
+  ]
+}
+
+function who(passage: Passage) {
+  const { person_name, dept, card_no } = passage
+  return html`${person_name || '未知'} ${demoMark(passage)}<small class="park-sub">${dept || card_no}</small>`
+}
+
+function result({ result, person_type }: Passage) {
+  if (result === 'deny') return tag('拒绝', 'red')
+  return person_type === '访客' ? tag('访客', 'pur') : tag('通过', 'green')
+}

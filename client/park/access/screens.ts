@@ -1,0 +1,4 @@
+export const screens = {
+  vAccess: () => import('./screen'),
+  vVisitorApprove: () => import('./host'),
+}

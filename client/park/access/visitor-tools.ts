@@ -1,0 +1,83 @@
+/** The gate checks a pass code; a host makes a link through which visitors register themselves. */
+import { html, nothing } from 'lit-html'
+import type { Visitor } from '../../../api/park/access/visitors'
+import { backendAddress } from '../../kit/backend'
+import { actions, button } from '../../kit/buttons'
+import { field, form } from '../../kit/form'
+import { copyText } from '../../kit/links'
+import { callout, type View } from '../../kit/page'
+import { toast } from '../../kit/toast'
+import { myUser } from '../../shell/company'
+import { apiGet, apiPost, settled } from '../../shell/rest'
+import { here } from '../../shell/routing'
+import { dialog, type Reload } from '../parts'
+
+export function accVisVerify(reload: Reload) {
+  const entries = form({
+    qr: field.text('通行码', { required: '请输入通行码', hint: '输入访客通行码，如 K7M2XQ9A' }),
+  })
+  let verdict: View = nothing
+  const box = dialog('🔍 核验通行码', () => [
+    html`<div class="park-code">${entries.view('核验放行', verify)}</div>`,
+    verdict,
+  ])
+
+  async function verify(code: { qr: string }) {
+    // The last visitor's green box must not stand beside this one's code.
+    verdict = nothing
+    box.redraw()
+    const reply = await here(apiPost('/park/access/visitor/verify', code))
+    if (reply.ok) {
+      const { name, org, host } = reply.data.visitor
+      verdict = callout(
+        `✅ ${reply.data.msg}\n姓名：${name}\n单位：${org || '—'}\n被访：${host || '—'}`,
+        'green',
+      )
+      void reload()
+    } else verdict = callout(`❌ ${reply.msg || '核验失败'}`, 'red')
+    box.redraw()
+  }
+}
+
+export async function accVisInvite() {
+  const hosts = await loadHosts()
+  if (!hosts) return
+  const entries = form({
+    host_id: field.select('接待人', hosts.choices, { value: myUser().id, required: true }),
+    note: field.text('来访说明（可选）', { hint: '如：下午 3 点商务洽谈' }),
+    days: field.number('有效天数', { value: 3, whole: true, min: 0 }),
+  })
+  let result: View = nothing
+  dialog('💬 微信邀请访客', (box) => [
+    html`<p class="note">生成邀请链接后发给访客（微信/短信），访客打开即可自助登记，免注册。</p>`,
+    entries.view('生成邀请链接', async ({ host_id, note, days }) => {
+      const invitation = { host: hosts.nameOf(host_id), host_id, note, days: days || 3 }
+      const reply = await settled(apiPost('/park/access/visitor/invite', invitation))
+      result = reply.ok ? invitationView(reply.data) : callout(reply.msg || '生成失败', 'red')
+      box.redraw()
+    }),
+    result,
+  ])
+}
+
+function invitationView({ url, days }: { url: string; days: number }) {
+  const address = backendAddress(url)
+  return [
+    callout(html`✅ 邀请链接已生成（${days} 天有效）<br /><code>${address}</code>`, 'green'),
+    actions(
+      button('复制链接', () => copyText(address, '已复制', '复制以下链接')),
+      button('预览', () => void window.open(address, '_blank', 'noopener')),
+    ),
+  ]
+}
+
+/** The members who can be visited. The host of a visit that is edited stays a choice after leaving the company. */
+export async function loadHosts(visit?: Visitor) {
+  const reply = await here(apiGet('/member/list'))
+  if (!reply.ok) return void toast(reply.msg || '加载失败', false)
+  const members = reply.data.filter(({ id, status }) => status === 1 || id === visit?.host_id)
+  const choices = members.map(({ id, name, dept }) => [id, dept ? `${name} · ${dept}` : name] as const)
+  if (visit?.host_id && !members.some(({ id }) => id === visit.host_id))
+    choices.push([visit.host_id, visit.host])
+  return { choices, nameOf: (id: number) => members.find((member) => member.id === id)?.name ?? '' }
+}

@@ -1,0 +1,70 @@
+/** Who is told of an alarm: members in the application, and a group through its robot. */
+import { html } from 'lit-html'
+import type { FireChannel } from '../../../api/park/fire'
+import { button } from '../../kit/buttons'
+import { field, form } from '../../kit/form'
+import { toast } from '../../kit/toast'
+import { apiGet, apiPost, settled } from '../../shell/rest'
+import { here } from '../../shell/routing'
+import { saved } from '../../shell/saving'
+import { dialog } from '../parts'
+
+const ROBOTS = [
+  ['dingtalk', '钉钉机器人'],
+  ['wecom', '企业微信机器人'],
+] as const
+
+export async function fireNotifySet() {
+  const reply = await here(apiGet('/park/fire/notify'))
+  if (!reply.ok) return toast('获取通知配置失败', false)
+  const app = reply.data.find(({ channel }) => channel === 'app')
+  const robot = reply.data.find(({ channel }) => channel !== 'app')
+  const entries = form({
+    inApp: field.toggle('📱 站内通知', { value: app?.enabled === 1, note: '推送给管理员/安全员' }),
+    targets: field.text('接收人', {
+      value: app?.targets,
+      hint: '指定接收人（留空=全部管理员，多个用逗号隔开）',
+    }),
+    byRobot: field.toggle('🤖 机器人推送', { value: robot?.enabled === 1 }),
+    channel: field.select('渠道', ROBOTS, {
+      value: robot?.channel === 'wecom' ? 'wecom' : 'dingtalk',
+      required: true,
+    }),
+    webhook_url: field.text('Webhook 地址', {
+      value: robot?.webhook_url,
+      hint: 'https://oapi.dingtalk.com/robot/send?access_token=xxx',
+      note: '钉钉机器人的安全设置请用关键词「消防」，不支持加签',
+    }),
+  })
+
+  /** A test also stores the robot as switched on. */
+  async function fireNotifyTest() {
+    const { channel = 'dingtalk', webhook_url } = entries.draft
+    if (!webhook_url) return toast('请先填写 Webhook 地址', false)
+    void settled(apiPost('/park/fire/notify/save', { items: [{ channel, webhook_url, enabled: 1 }] }))
+    await saved(apiPost('/park/fire/notify/test', { channel, webhook_url }), {
+      done: '测试消息已发送，请查看群',
+      failed: '发送失败',
+    })
+  }
+
+  dialog('🔔 告警通知', (box) => [
+    html`<p class="note">火警触发时把告警主动推送到人/群，避免漏看。</p>`,
+    entries.view(
+      '保存通知配置',
+      ({ inApp, targets, byRobot, channel, webhook_url }) => {
+        const items: FireChannel[] = [{ channel: 'app', enabled: inApp ? 1 : 0, targets }]
+        if (byRobot && webhook_url) items.push({ channel, webhook_url, enabled: 1 })
+        return saved(apiPost('/park/fire/notify/save', { items }), {
+          done: '通知配置已保存',
+          failed: '保存失败',
+          next: box.close,
+        })
+      },
+      { beside: button('发送测试消息', fireNotifyTest, '', '模拟告警…') },
+    ),
+    html`<p class="note">
+      💡 短信 / AI 外呼通知需开通服务商通道（阿里云短信、腾讯云短信等），后续可在厂家后台统一配置后启用。
+    </p>`,
+  ])
+}

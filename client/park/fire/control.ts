@@ -1,0 +1,58 @@
+/** Starts and stops the equipment. A row changes when the gateway has confirmed, not when the command was sent. */
+import { html, nothing } from 'lit-html'
+import type { FireDevice } from '../../../api/park/fire'
+import { type FireType, runningText, TYPE_NAMES } from '../../../api/park/fire/labels'
+import { button } from '../../kit/buttons'
+import { tag } from '../../kit/figures'
+import { empty } from '../../kit/page'
+import { row, rows } from '../../kit/rows'
+import { apiPost } from '../../shell/rest'
+import { saved } from '../../shell/saving'
+import { demoMark, type Reload } from '../parts'
+
+const CONTROLS: Partial<Record<FireType, [icon: string, start: string, stop: string]>> = {
+  pump: ['🚒', '启动', '停止'],
+  fan: ['🌀', '启动', '停止'],
+  curtain: ['🚪', '打开', '关闭'],
+  broadcast: ['📢', '开启', '关闭'],
+  alarm: ['🚨', '开启', '关闭'],
+}
+
+export function controlTab(devices: FireDevice[], reload: Reload) {
+  const switchable = devices.filter(({ ctrl }) => ctrl)
+  return [
+    rows(
+      switchable,
+      (device) => controlRow(device, reload),
+      empty(
+        '暂无可控设备',
+        html`<p>添加消防泵 / 排烟风机 / 防火卷帘 / 广播 / 声光报警器后可远程控制</p>`,
+        '🎛',
+      ),
+    ),
+    switchable.length
+      ? html`<p class="note park-centre">指令通过网关下发：网关轮询 /api/park/fire/cmd/pull 拉取并回执</p>`
+      : nothing,
+  ]
+}
+
+function controlRow(device: FireDevice, reload: Reload) {
+  const { id, name, type, online, awaited } = device
+  const [icon, start, stop] = CONTROLS[type] ?? ['⚙️', '启动', '停止']
+  const runs = device.ctrl_state === 'on'
+  const colour = runs ? 'green' : 'gray'
+  const fireCtrl = () =>
+    saved(apiPost('/park/fire/ctrl', { id, action: runs ? 'stop' : 'start' }), {
+      done: '指令已下发',
+      failed: '下发失败',
+      next: reload,
+    })
+  return row({
+    icon: html`<span class="park-tint ${colour}">${icon}</span>`,
+    title: name,
+    mark: [awaited ? tag('等待网关回执', 'amber') : nothing, demoMark(device)],
+    text: html`${TYPE_NAMES[type]} · <span class="park-hue ${colour}">${runningText(device)}</span> ·
+      ${online ? '在线' : '离线'}`,
+    end: button(runs ? stop : start, fireCtrl, runs ? 'small' : 'small main'),
+  })
+}

@@ -1,0 +1,94 @@
+/** The overview of fire devices, one device's details, and the form for a new one. */
+import { html } from 'lit-html'
+import type { FireDevice } from '../../../api/park/fire'
+import {
+  FIRE_TYPES,
+  fireStatusOf,
+  type FireType,
+  fireValText,
+  PROTOCOLS,
+  runningText,
+  TYPE_NAMES,
+} from '../../../api/park/fire/labels'
+import { button } from '../../kit/buttons'
+import { sheet } from '../../kit/dialogs'
+import { field, form } from '../../kit/form'
+import { card, empty, facts } from '../../kit/page'
+import { apiPost } from '../../shell/rest'
+import { saved } from '../../shell/saving'
+import { demoMark, dialog, type Reload, tools } from '../parts'
+
+export function devicesTab(devices: FireDevice[], reload: Reload) {
+  const fireDemo = () =>
+    saved(apiPost('/park/fire/demo'), { done: '已生成/更新演示数据', failed: '失败', next: reload })
+  const first = html`<p>支持烟感 / 温感 / 燃气 / 消火栓 / 水池 / 泵 / 风机 / 卷帘 / 广播</p>
+    ${button('🧪 一键生成演示设备', fireDemo, 'small', '生成中…')}`
+  return [
+    tools(
+      button('🧪 模拟数据', fireDemo, 'small', '生成中…'),
+      button('＋ 添加设备', () => fireAdd(reload), 'small main'),
+    ),
+    devices.length
+      ? html`<div class="park-cards">${devices.map(deviceCard)}</div>
+          <p class="note park-centre">数据每 8 秒刷新 · 网关上报后实时更新</p>`
+      : card('', empty('还没有消防设备', first, '🧯')),
+  ]
+}
+
+function deviceCard(device: FireDevice) {
+  const { name, type, location, battery } = device
+  const { text, colour } = fireStatusOf(device)
+  const weak = battery !== null && battery < 30 ? ` · 电量${battery}%` : ''
+  return html`<button class="kpi park-card park-device ${colour}" @click=${() => fireDevDetail(device)}>
+    <label>${name}</label>
+    <strong class="park-hue">${fireValText(device)}</strong>
+    <p>${TYPE_NAMES[type]} · ${location || '未设位置'}</p>
+    <p><span class="park-hue">${text}${weak}</span> ${demoMark(device)}</p>
+  </button>`
+}
+
+function fireDevDetail(device: FireDevice) {
+  const { name, code, type, location, gateway, protocol, battery, last_report, ctrl } = device
+  const { text, colour } = fireStatusOf(device)
+  const coloured = (text: string) => html`<b class="park-hue ${colour}">${text}</b>`
+  sheet(html`🔥 ${name} ${demoMark(device)}`, () =>
+    facts(
+      ['设备编号', code],
+      ['类型', TYPE_NAMES[type]],
+      ['位置', location],
+      ['网关', `${gateway || '—'} · 协议：${protocol}`],
+      ['实时值', coloured(fireValText(device))],
+      ['状态', coloured(text)],
+      ['电量', battery === null ? '' : `${battery}%`],
+      ['最后上报', last_report],
+      ...(ctrl ? [['控制状态', runningText(device)] as const] : []),
+    ),
+  )
+}
+
+function fireAdd(reload: Reload) {
+  const types = Object.entries(FIRE_TYPES).map(([key, [, label]]) => [key as FireType, label] as const)
+  const protocols = PROTOCOLS.map((key) => [key, key.toUpperCase()] as const)
+  const entries = form({
+    name: field.text('设备名称', { required: true, hint: '如 1号车间烟感' }),
+    type: field.select('设备类型', types, { value: 'smoke', required: true }),
+    code: field.text('设备编号', { hint: 'SM-001' }),
+    location: field.text('安装位置', { hint: '如 1号车间/仓库' }),
+    gateway: field.text('网关编号', { hint: 'GW-A1' }),
+    protocol: field.select('协议', protocols, { value: 'http', required: true }),
+    unit: field.text('单位（可选）', {
+      hint: '% / ℃ / MPa / m',
+      note: html`网关通过 HTTP 上报实时数据：<br />POST /api/park/fire/report，header 带 x-gw-key，body 为
+        {items:[{code,val1,battery,online}]}<br />密钥在「门禁通行 → 对接设置」里生成`,
+    }),
+  })
+  dialog('＋ 添加消防设备', (box) =>
+    entries.view('保存', (values) =>
+      saved(apiPost('/park/fire/save', values), {
+        done: '已保存',
+        failed: '保存失败',
+        next: () => (box.close(), reload()),
+      }),
+    ),
+  )
+}

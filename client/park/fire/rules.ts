@@ -1,0 +1,88 @@
+/** The warning rules, by which readings become alarms. */
+import { html } from 'lit-html'
+import type { FireRule } from '../../../api/park/fire'
+import { LEVELS, OPS, RULE_TYPES, TYPE_NAMES } from '../../../api/park/fire/labels'
+import { button } from '../../kit/buttons'
+import { ask } from '../../kit/dialogs'
+import { tag } from '../../kit/figures'
+import { field, form } from '../../kit/form'
+import { empty } from '../../kit/page'
+import { row, rows } from '../../kit/rows'
+import { toast } from '../../kit/toast'
+import { apiGet, apiPost } from '../../shell/rest'
+import { here } from '../../shell/routing'
+import { saved } from '../../shell/saving'
+import { dialog, type Reload, selfLoading, tools } from '../parts'
+import { fireNotifySet } from './channels'
+
+export function rulesTab() {
+  return selfLoading(
+    () => apiGet('/park/fire/rules'),
+    ({ list }, reload) => [
+      tools(
+        button('🔔 告警通知', fireNotifySet, 'small'),
+        button('＋ 新增规则', () => fireRuleAdd(reload), 'small main'),
+      ),
+      rows(
+        list,
+        (rule) => ruleRow(rule, reload),
+        empty('还没有预警规则', html`<p>没有规则时，设备上报不会产生告警</p>`, '📏'),
+      ),
+    ],
+  )
+}
+
+function ruleRow({ id, name, dev_type, op, threshold, level, enabled }: FireRule, reload: Reload) {
+  const fireRuleDel = async () =>
+    (await ask('确认删除该规则？')) &&
+    saved(apiPost('/park/fire/rule/del', { id }), { done: '已删除', failed: '失败', next: reload })
+  return row({
+    title: name,
+    mark: enabled ? tag('启用', 'green') : tag('停用'),
+    text: html`${TYPE_NAMES[dev_type]} · 当前值 ${OPS[op]} ${threshold} ·
+      <span class="park-hue ${level === 'critical' ? 'red' : 'amber'}">${LEVELS[level]}</span>`,
+    buttons: [
+      button('编辑', () => editRule(id, reload), 'small'),
+      button('删除', fireRuleDel, 'small danger'),
+    ],
+  })
+}
+
+/** Edits the rule as it is now: a colleague may have changed it since the list was drawn. */
+async function editRule(id: number, reload: Reload) {
+  const reply = await here(apiGet('/park/fire/rules'))
+  if (!reply.ok) return toast(reply.msg || '加载失败', false)
+  const rule = reply.data.list.find((each) => each.id === id)
+  if (rule) return fireRuleAdd(reload, rule)
+  toast('该规则不存在，可能已被删除', false)
+  return reload()
+}
+
+function fireRuleAdd(reload: Reload, rule?: FireRule) {
+  const types = RULE_TYPES.map((key) => [key, TYPE_NAMES[key]] as const)
+  const levels = Object.entries(LEVELS) as [FireRule['level'], string][]
+  const ops = [
+    ['gt', '大于'],
+    ['lt', '小于'],
+  ] as const
+  const entries = form({
+    name: field.text('规则名称', { value: rule?.name, required: true, hint: '如 烟感浓度超限' }),
+    dev_type: field.select('设备类型', types, { value: rule?.dev_type ?? 'smoke', required: true }),
+    level: field.select('级别', levels, { value: rule?.level ?? 'warn', required: true }),
+    op: field.select('条件', ops, { value: rule?.op ?? 'gt', required: true }),
+    threshold: field.number('阈值', { value: rule?.threshold }),
+    enabled: field.toggle('启用该规则', { value: rule?.enabled !== 0 }),
+  })
+  dialog(rule ? '✎ 编辑规则' : '＋ 预警规则', (box) =>
+    entries.view('保存', ({ threshold = 0, enabled, ...values }) =>
+      saved(
+        apiPost('/park/fire/rule/save', { ...values, id: rule?.id, threshold, enabled: enabled ? 1 : 0 }),
+        {
+          done: '已保存',
+          failed: '保存失败',
+          next: () => (box.close(), reload()),
+        },
+      ),
+    ),
+  )
+}

@@ -1,0 +1,93 @@
+/** Fire safety: the figures, four tabs, and the refresh of the two that show the devices' state. */
+import type { FireDevice, FireList } from '../../../api/park/fire'
+import { tabs } from '../../kit/choices'
+import { kpi, kpis } from '../../kit/figures'
+import { page, type View } from '../../kit/page'
+import { apiGet, apiPost } from '../../shell/rest'
+import { leaving, newest } from '../../shell/routing'
+import { saved } from '../../shell/saving'
+import { service } from '../../shell/service'
+import { state } from '../../shell/state'
+import { demoNotice, TO_PARK } from '../parts'
+import { alarmsTab } from './alarms'
+import { controlTab } from './control'
+import { devicesTab } from './devices'
+import { rulesTab } from './rules'
+
+const TABS = [
+  ['dev', '设备总览'],
+  ['alm', '告警处置'],
+  ['ctrl', '控制中心'],
+  ['rule', '预警规则'],
+] as const
+type Tab = (typeof TABS)[number][0]
+
+const REFRESH = 8000
+
+let fireTab: Tab = 'dev'
+
+export function vParkFire() {
+  state.v = 'fire'
+  /** What the last refresh brought. The figures at the head stay those of the last full load. */
+  let refreshed: FireDevice[] | undefined
+  let timer: number | undefined
+  const stop = () => {
+    clearTimeout(timer)
+    timer = undefined
+  }
+  leaving(stop)
+
+  /** Each drawing of a tab that refreshes sets the next refresh going, and a failed refresh draws what it had. */
+  function refreshLater(redraw: () => void) {
+    stop()
+    const mine = (timer = window.setTimeout(async () => {
+      const reply = await newest('fire refresh', apiGet('/park/fire/list', AbortSignal.timeout(REFRESH)))
+      if (timer !== mine) return
+      refreshed = reply.data?.list ?? refreshed
+      redraw()
+    }, REFRESH))
+  }
+
+  return service({
+    frame: (content) =>
+      page(
+        { back: TO_PARK, title: '🔥 消防管理', sub: '设备台账 · 实时监测 · 预警联动 · 远程控制' },
+        content,
+      ),
+    load() {
+      stop()
+      refreshed = undefined
+      return apiGet('/park/fire/list')
+    },
+    content(loaded, { redraw, reload }) {
+      const devices = refreshed ?? loaded.list
+      const views: Record<Tab, () => View> = {
+        dev: () => devicesTab(devices, reload),
+        alm: alarmsTab,
+        ctrl: () => controlTab(devices, reload),
+        rule: rulesTab,
+      }
+      if (fireTab === 'dev' || fireTab === 'ctrl') refreshLater(redraw)
+      return [
+        figures(loaded),
+        demoNotice(
+          devices.some(({ demo }) => demo),
+          '标有「演示」的设备是模拟的，它们的告警不会通知任何人。',
+          () => saved(apiPost('/park/fire/demo/clear'), { done: '已清除', next: reload }),
+        ),
+        tabs(TABS, fireTab, (tab) => ((fireTab = tab), reload())),
+        views[fireTab](),
+      ]
+    },
+  })
+}
+
+function figures({ list, pending }: FireList) {
+  const alarming = list.filter(({ status }) => status === 2).length
+  return kpis(
+    kpi('消防设备', list.length, '台', '已接入'),
+    kpi('在线', list.filter(({ online }) => online).length, '台', '实时上报'),
+    kpi('告警中', alarming, '台', '需处置', alarming ? 'wn' : ''),
+    kpi('待处置', pending, '条', '预警工单', pending ? 'wn' : ''),
+  )
+}

@@ -1,0 +1,3 @@
+export const screens = {
+  vParkFire: () => import('./screen'),
+}

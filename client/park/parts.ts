@@ -1,0 +1,65 @@
+/** What the park's screens have in common. */
+import { html, nothing } from 'lit-html'
+import type { Reply } from '../../api/contract'
+import { link } from '../kit/buttons'
+import { type Layer, sheet } from '../kit/dialogs'
+import { type Parts, part } from '../kit/drawing'
+import { tag } from '../kit/figures'
+import { callout, failed, loading, type View } from '../kit/page'
+import { settled } from '../shell/rest'
+import { show } from '../shell/routing'
+import { isDemoCo } from '../shell/storage/lists'
+import './park.css'
+
+export const TO_PARK = ['返回园区', () => show('vPark')] as const
+
+export type Reload = () => Promise<void>
+
+/** Buttons at the top right of a tab. */
+export function tools(...buttons: View[]) {
+  return html`<div class="buttons park-tools">${buttons}</div>`
+}
+
+/** A form that only its close mark or a successful save closes, so that a stray tap loses nothing. */
+export function dialog(title: View, view: (box: Layer) => View) {
+  return sheet(title, (box) => html`<div class="park-stack">${view(box)}</div>`, {
+    id: 'parkDialog',
+    firm: true,
+  })
+}
+
+/** A tab or a dialog's body that asks for its own data, each time it is made. `content` runs once for each reply. */
+export function selfLoading<Data>(
+  load: () => Promise<Reply<Data>>,
+  content: (data: Data, reload: Reload) => View,
+) {
+  const parts: Parts = new Set()
+  let view: View = loading()
+  let asked = 0
+  async function reload() {
+    const mine = ++asked
+    const reply = await settled(load())
+    if (mine !== asked) return
+    view = reply.ok ? content(reply.data, reload) : failed(reply.msg || '加载失败', reload)
+    for (const draw of parts) draw()
+  }
+  void reload()
+  return part(() => view, parts)
+}
+
+/** Marks an invented record among a company's real ones. */
+export function demoMark({ demo }: { demo: number }) {
+  return demo && !isDemoCo() ? tag('演示') : nothing
+}
+
+/** Says that a screen holds invented records, and offers to remove them. */
+export function demoNotice(hasDemo: boolean, text: string, clear: () => unknown) {
+  if (!hasDemo) return nothing
+  return callout(
+    isDemoCo() ? '🧪 演示设备由系统模拟，不连接真实硬件' : html`🧪 ${text} ${link('清除演示数据', clear)}`,
+    'gray',
+  )
+}
+
+/** MM-DD HH:MM:SS of a whole time text. */
+export const shortTime = (time: string) => time.slice(5)

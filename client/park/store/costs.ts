@@ -1,0 +1,295 @@
+/** A shop's operating costs: the month at a glance, purchases, fixed expenses and the trend. */
+import { html, nothing } from 'lit-html'
+import type { Reply } from '../../../api/contract'
+import { round, sum } from '../../../api/money'
+import type { CostMonth, CostOverview, Expense, Purchase } from '../../../api/park/store'
+import { COST_KINDS, type CostKind, EXPENSE_KINDS, type ExpenseKind } from '../../../api/park/store/rules'
+import { actions, busy, button } from '../../kit/buttons'
+import { tabs } from '../../kit/choices'
+import type { Colour } from '../../kit/colours'
+import { ymd } from '../../kit/dates'
+import { ask, sheet } from '../../kit/dialogs'
+import { barRow, fmt, kpi, kpis, tag } from '../../kit/figures'
+import { field, form } from '../../kit/form'
+import { callout, card, empty, page, type View } from '../../kit/page'
+import { row, rows } from '../../kit/rows'
+import { toast } from '../../kit/toast'
+import { apiGet, apiPost } from '../../shell/rest'
+import { backTo, here } from '../../shell/routing'
+import { saved } from '../../shell/saving'
+import { service } from '../../shell/service'
+import { state } from '../../shell/state'
+import './store.css'
+
+const TABS = [
+  ['overview', '总览'],
+  ['purchase', '原料采购'],
+  ['expense', '固定支出'],
+  ['analysis', '成本分析'],
+] as const
+type Tab = (typeof TABS)[number][0]
+
+const COLOURS: Record<CostKind, Colour> = {
+  purchase: '#ef4444',
+  salary: '#f97316',
+  rent: '#eab308',
+  elec: '#3b82f6',
+  gas: '#8b5cf6',
+  water: '#06b6d4',
+  property: '#10b981',
+  other: '#94a3b8',
+}
+const ICONS: Record<ExpenseKind, string> = {
+  rent: '🏠',
+  water: '💧',
+  elec: '⚡',
+  gas: '🔥',
+  property: '🏢',
+  salary: '👥',
+  other: '📌',
+}
+
+// The screen opens again at the tab and the month that were chosen last.
+let _SC_TAB: Tab = 'overview'
+let _SC_MONTH = ''
+
+export function vStoreCost() {
+  state.v = 'storecost'
+  _SC_MONTH ||= ymd().slice(0, 7)
+  return scReload()
+}
+
+function scReload(tab = _SC_TAB): Promise<void> {
+  _SC_TAB = tab
+  const shown = <Data>(load: () => Promise<Reply<Data>>, content: (data: Data) => View) =>
+    service({ frame, load, content })
+  if (tab === 'overview') return shown(() => apiGet(`/store/cost/overview?month=${_SC_MONTH}`), overview)
+  if (tab === 'purchase') return shown(() => apiGet(`/store/cost/purchases?month=${_SC_MONTH}`), purchases)
+  if (tab === 'expense') return shown(() => apiGet(`/store/cost/expenses?month=${_SC_MONTH}`), expenses)
+  return shown(() => apiGet('/store/cost/trend'), trend)
+}
+
+function frame(content: View) {
+  const choose = ({ target }: Event) => {
+    const { value } = target as HTMLInputElement
+    if (!/^\d{4}-(0[1-9]|1[0-2])$/.test(value)) return
+    _SC_MONTH = value
+    void scReload()
+  }
+  return page(
+    { back: backTo('返回工作台', 'vDashboard'), title: '💰 经营成本', sub: '原料 · 房租 · 水电燃气 · 人工' },
+    html`<div class="store-tools">
+      <div class="field"><input type="month" aria-label="月份" .value=${_SC_MONTH} @change=${choose} /></div>
+      ${button('示例数据', scDemo)}
+    </div>`,
+    tabs(TABS, _SC_TAB, scReload),
+    content,
+  )
+}
+
+const yuan = (amount: number) => `¥${fmt(amount)}`
+
+function total(label: string, amount: number, add: View = nothing) {
+  return card(
+    '',
+    html`<div class="store-total">
+      <div><span class="note">${label}</span><strong>${yuan(amount)}</strong></div>
+      ${add}
+    </div>`,
+  )
+}
+
+function overview({ total: cost, revenue, gross, grossRate, unitCost, byCat }: CostOverview) {
+  const shares = (Object.keys(COST_KINDS) as CostKind[]).flatMap((kind) => {
+    const amount = byCat[kind]
+    if (!amount) return []
+    const share = cost > 0 ? round((amount / cost) * 100, 0) : 0
+    return barRow(COST_KINDS[kind], share, 100, COLOURS[kind], `${yuan(amount)} · ${share}%`)
+  })
+  return [
+    total('本月总成本', cost),
+    kpis(
+      kpi('营业额', yuan(revenue), '', '已完成的网店订单'),
+      kpi('毛利', `${gross < 0 ? '−' : ''}${yuan(round(Math.abs(gross), 0))}`, '', '', gross < 0 ? 'dn' : ''),
+      kpi('毛利率', revenue > 0 && Math.abs(grossRate) <= 999 ? `${grossRate}%` : '—'),
+      kpi('单均成本', yuan(round(unitCost, 0))),
+    ),
+    card('成本构成', shares.length ? html`<div class="store-shares">${shares}</div>` : empty('暂无数据')),
+    revenue > 0 && gross < 0
+      ? callout(
+          '⚠ 本月成本高于营业额\n固定支出（房租、人工）占大头时，单靠网店订单很难覆盖。建议：提高客单价、增加外卖渠道、或把固定支出摊到更多订单上。',
+          'amber',
+        )
+      : nothing,
+    actions(
+      button('＋ 记一笔采购', () => scReload('purchase'), 'main'),
+      button('＋ 记固定支出', () => scReload('expense')),
+    ),
+  ]
+}
+
+function purchases({ list }: { list: Purchase[] }) {
+  return [
+    total(
+      '本月采购合计',
+      sum(list, ({ amount }) => amount),
+      button('＋ 新增采购', () => scPurForm(), 'main'),
+    ),
+    rows(
+      list,
+      ({ id, item, qty, unit, price, amount, pdate, supplier }) =>
+        row({
+          title: html`${item} ${qty ? html`<small class="note">${qty}${unit} × ¥${price}</small>` : nothing}`,
+          text: supplier ? `${pdate} · ${supplier}` : pdate,
+          end: amountAndDelete(amount, item, () => scPurDel(id)),
+        }),
+      '本月还没有采购记录',
+    ),
+  ]
+}
+
+function expenses({ list }: { list: Expense[] }) {
+  return [
+    total(
+      '本月固定支出合计',
+      sum(list, ({ amount }) => amount),
+      button('＋ 新增', () => scExpForm(), 'main'),
+    ),
+    rows(
+      list,
+      ({ id, category, note, amount }) =>
+        row({
+          icon: ICONS[category],
+          title: COST_KINDS[category],
+          text: note,
+          end: amountAndDelete(amount, COST_KINDS[category], () => scExpDel(id)),
+        }),
+      empty('还没有记录固定支出', html`<p>房租、水电燃气、员工工资都在这里记</p>`),
+    ),
+  ]
+}
+
+function amountAndDelete(amount: number, name: string, remove: () => unknown) {
+  return html`<strong class="store-amount">${yuan(amount)}</strong>
+    <button
+      type="button"
+      class="store-delete"
+      aria-label="删除${name}"
+      @click=${(event: Event) => busy(event.currentTarget as HTMLElement, remove)}
+    >
+      ✕
+    </button>`
+}
+
+function trend({ list }: { list: CostMonth[] }) {
+  const scale = Math.max(1, ...list.flatMap(({ cost, revenue }) => [cost, revenue]))
+  const height = (amount: number, least: number) =>
+    `height: ${Math.max(least, round((amount / scale) * 100, 0))}%`
+  const groups = list.map(
+    ({ month, cost, revenue }) =>
+      html`<div>
+        <p><i class="red" .style=${height(cost, 4)}></i><i class="green" .style=${height(revenue, 2)}></i></p>
+        ${month.slice(5)}月
+      </div>`,
+  )
+  return [
+    card(
+      '近 6 个月成本趋势',
+      html`<div class="store-trend">${groups}</div>`,
+      html`${tag('成本', 'red')} ${tag('营业额', 'green')}`,
+    ),
+    card(
+      '明细',
+      rows(list.toReversed(), ({ month, cost, revenue, gross }) =>
+        row({
+          title: month,
+          text: `成本 ${yuan(cost)} · 营收 ${yuan(revenue)}`,
+          end: html`<strong class="store-hue ${gross < 0 ? 'red' : 'green'}"
+            >${gross < 0 ? '' : '+'}${fmt(gross)}</strong
+          >`,
+        }),
+      ),
+    ),
+  ]
+}
+
+function scPurForm() {
+  let factors = ''
+  const purchase = form(
+    {
+      item: field.text('原料名称', { hint: '如：五花肉', required: true, max: 60 }),
+      qty: field.number('数量', { min: 0 }),
+      unit: field.text('单位', { value: '斤', max: 10 }),
+      price: field.number('单价', { min: 0 }),
+      amount: field.number('金额（自动算，可改）'),
+      pdate: field.date('日期', { value: ymd() }),
+      supplier: field.text('供应商', { hint: '选填', max: 100 }),
+    },
+    // An amount that the user has overwritten stays until the quantity or the price changes.
+    ({ qty, price }) => {
+      if (factors === `${qty} ${price}`) return
+      factors = `${qty} ${price}`
+      if (qty && price) purchase.set({ amount: round(qty * price) })
+    },
+  )
+  sheet(
+    '新增采购',
+    (box) =>
+      purchase.view('保存', ({ qty = 0, price = 0, amount = 0, ...texts }) =>
+        saved(apiPost('/store/cost/purchase/save', { ...texts, qty, price, amount }), {
+          done: '已记录',
+          failed: '保存失败',
+          next: () => (box.close(), scReload()),
+        }),
+      ),
+    { id: 'store' },
+  )
+}
+
+function scExpForm() {
+  const kinds = EXPENSE_KINDS.map((kind) => [kind, `${ICONS[kind]} ${COST_KINDS[kind]}`] as const)
+  const expense = form({
+    category: field.one('类别', kinds, { value: 'rent', required: true }),
+    amount: field.number('金额', {
+      hint: '0.00',
+      required: true,
+      check: (amount) => !amount && '请填写金额',
+    }),
+    note: field.text('备注', { hint: '选填，如：12月房租', max: 200 }),
+  })
+  sheet(
+    '新增固定支出',
+    (box) =>
+      expense.view('保存', (values) =>
+        saved(apiPost('/store/cost/expense/save', { ...values, ymonth: _SC_MONTH }), {
+          done: '已记录',
+          failed: '保存失败',
+          next: () => (box.close(), scReload()),
+        }),
+      ),
+    { id: 'store' },
+  )
+}
+
+async function scPurDel(id: number) {
+  if (!(await ask('删除这条采购记录？'))) return
+  const done = ({ short }: { short: number }) =>
+    short ? `已删除，其中 ${short} 已出库，未能从库存扣回` : '已删除'
+  await here(saved(apiPost('/store/cost/purchase/del', { id }), { done, failed: '删除失败' }))
+  await scReload()
+}
+
+async function scExpDel(id: number) {
+  if (!(await ask('删除这条记录？'))) return
+  await here(saved(apiPost('/store/cost/expense/del', { id }), { done: '已删除', failed: '删除失败' }))
+  await scReload()
+}
+
+async function scDemo() {
+  if (!(await ask('生成一套演示成本数据？（本月采购 6 笔 + 固定支出 6 项）'))) return
+  await saved(apiPost('/store/cost/demo'), {
+    failed: '生成失败',
+    next: ({ skipped }) =>
+      skipped ? toast('已有数据，未重复生成', false) : (toast('已生成演示数据'), scReload()),
+  })
+}

@@ -1,0 +1,190 @@
+/** A shop's stock: its items with their warnings, and for each a receipt, an issue, a count and its log. */
+import { html, nothing } from 'lit-html'
+import { round } from '../../../api/money'
+import type { StoreItem, StoreMove } from '../../../api/park/store'
+import { isWarned } from '../../../api/park/store/rules'
+import { actionBar, button } from '../../kit/buttons'
+import { search } from '../../kit/choices'
+import { ask, sheet } from '../../kit/dialogs'
+import { fmt, kpi, kpis, tag } from '../../kit/figures'
+import { field, form } from '../../kit/form'
+import { empty, page, type View } from '../../kit/page'
+import { row, rows } from '../../kit/rows'
+import { toast } from '../../kit/toast'
+import { apiGet, apiPost } from '../../shell/rest'
+import { backTo, here } from '../../shell/routing'
+import { saved } from '../../shell/saving'
+import { service } from '../../shell/service'
+import { state } from '../../shell/state'
+import './store.css'
+
+// The filters stay when the screen is left.
+let _ST_KW = ''
+let _ST_ONLYWARN = false
+
+type Reload = () => Promise<void>
+
+export function vStoreStock() {
+  state.v = 'storestock'
+  return service({
+    frame: (content, { reload }) =>
+      page(
+        { back: backTo('返回工作台', 'vDashboard'), title: '📦 库存台账', sub: '原料 · 商品 · 预警' },
+        content,
+        actionBar(
+          button('＋ 新增品类', () => stForm(reload), 'main'),
+          button('从采购单生成', () => stFromPurchase(reload)),
+        ),
+      ),
+    load: () => apiGet('/store/stock/list'),
+    content: ({ kinds, warnCount, totalVal, list }, { redraw, reload }) => [
+      html`<div class="store-three">
+        ${kpis(kpi('品类', fmt(kinds)), kpi('预警', fmt(warnCount), '', '', warnCount ? 'dn' : ''), kpi('库存总值', `¥${fmt(totalVal)}`))}
+      </div>`,
+      html`<div class="store-tools">
+        ${search(_ST_KW, '搜索名称', (text) => ((_ST_KW = text), redraw()))}
+        <button
+          type="button"
+          class="btn"
+          aria-pressed=${_ST_ONLYWARN}
+          @click=${() => ((_ST_ONLYWARN = !_ST_ONLYWARN), redraw())}
+        >
+          ⚠ 预警
+        </button>
+      </div>`,
+      rows(
+        list.filter((item) => item.name.includes(_ST_KW.trim()) && (!_ST_ONLYWARN || isWarned(item))),
+        (item) => itemRow(item, reload),
+        empty(
+          kinds ? '没有匹配的品类' : '还没有库存品类',
+          html`<p>记一笔采购会自动入库，或点「从采购单生成」</p>`,
+        ),
+      ),
+    ],
+  })
+}
+
+function itemRow(item: StoreItem, reload: Reload) {
+  const { qty, unit, cost, warn_qty } = item
+  const value = round(qty * cost, 0)
+  const detail = [
+    `${qty}${unit}`,
+    cost && ` × ¥${round(cost)}`,
+    value && ` = ¥${value}`,
+    warn_qty && ` · 预警 ${warn_qty}${unit}`,
+  ]
+  return row({
+    title: item.name,
+    mark: isWarned(item) ? tag('缺', 'red') : nothing,
+    text: html`<span class="lines">${detail.filter(Boolean).join('')}</span>`,
+    open: () => stLogs(item),
+    buttons: [
+      button('入', () => stIn(item, reload), 'small'),
+      button('出', () => stOut(item, reload), 'small'),
+      button('盘', () => stCheck(item, reload), 'small'),
+    ],
+  })
+}
+
+/** A sheet with a line of text above its form. The form is given what follows a success. */
+function entrySheet(title: string, line: string, reload: Reload, view: (next: () => unknown) => View) {
+  sheet(title, (box) => [line && html`<p class="note">${line}</p>`, view(() => (box.close(), reload()))], {
+    id: 'store',
+  })
+}
+
+const quantity = (label: string) =>
+  field.number(label, { required: '请填写数量', min: 0, check: (qty) => !round(qty, 3) && '请填写数量' })
+
+function stForm(reload: Reload) {
+  const item = form({
+    name: field.text('名称', { hint: '如：五花肉 / 可乐', required: true, max: 60 }),
+    unit: field.text('单位', { value: '斤', max: 10 }),
+    warn_qty: field.number('预警线', { hint: '低于此数提醒', min: 0 }),
+  })
+  entrySheet('新增库存品类', '', reload, (next) =>
+    item.view('保存', ({ name, unit, warn_qty = 0 }) =>
+      saved(apiPost('/store/stock/save', { name, unit, warn_qty }), {
+        done: '已添加',
+        failed: '保存失败',
+        next,
+      }),
+    ),
+  )
+}
+
+function stIn({ name, unit }: StoreItem, reload: Reload) {
+  const receipt = form({
+    qty: quantity('数量'),
+    price: field.number('单价', { min: 0 }),
+    note: field.text('备注', { hint: '选填', max: 200 }),
+  })
+  entrySheet(`入库 · ${name}`, `单位：${unit}`, reload, (next) =>
+    receipt.view('确认入库', ({ qty, price = 0, note }) =>
+      saved(apiPost('/store/stock/in', { name, unit, qty, price, note }), {
+        done: '已入库',
+        failed: '入库失败',
+        next,
+      }),
+    ),
+  )
+}
+
+function stOut({ id, name, unit, qty }: StoreItem, reload: Reload) {
+  const issue = form({
+    qty: quantity('出库数量'),
+    note: field.text('用途', { hint: '如：今日备料 / 报损', max: 200 }),
+  })
+  entrySheet(`出库 · ${name}`, `现有 ${qty}${unit}`, reload, (next) =>
+    issue.view('确认出库', (values) =>
+      saved(apiPost('/store/stock/out', { id, ...values }), { done: '已出库', failed: '出库失败', next }),
+    ),
+  )
+}
+
+function stCheck({ id, name, qty }: StoreItem, reload: Reload) {
+  const count = form({
+    qty: field.number('实际数量', { value: qty, required: true, min: 0 }),
+    note: field.text('备注', { hint: '差异说明（选填）', max: 200 }),
+  })
+  const done = ({ diff }: { diff: number }) =>
+    diff ? `${diff > 0 ? '盘盈' : '盘亏'} ${Math.abs(diff)}` : '账实相符'
+  entrySheet(`盘点 · ${name}`, `账面 ${qty}，请填实际数量`, reload, (next) =>
+    count.view('确认盘点', (values) =>
+      saved(apiPost('/store/stock/check', { id, ...values }), { done, failed: '盘点失败', next }),
+    ),
+  )
+}
+
+async function stLogs({ id, name }: StoreItem) {
+  const reply = await here(apiGet(`/store/stock/logs?id=${id}`))
+  if (!reply.ok) return toast(reply.msg || '加载失败', false)
+  sheet(
+    `${name} · 流水`,
+    () =>
+      html`<div class="store-logs" tabindex="0">${rows(reply.data.list, moveRow, '还没有出入库记录')}</div>`,
+    { id: 'store' },
+  )
+}
+
+function moveRow({ ltype, qty, note, t, after_qty }: StoreMove) {
+  const [kind, colour] = (
+    { in: ['入库', 'green'], check: ['盘点', 'blue'], out: ['出库', 'amber'] } as const
+  )[ltype]
+  return row({
+    title: html`${tag(kind, colour)} ${note || (ltype === 'in' ? '采购' : '—')}`,
+    text: t,
+    end: html`<span
+      ><strong class="store-amount">${qty > 0 ? '+' : ''}${qty}</strong><br />${after_qty}</span
+    >`,
+  })
+}
+
+async function stFromPurchase(reload: Reload) {
+  if (!(await ask('把采购单里出现过的原料全部建进库存台账？已存在的会跳过。'))) return
+  await saved(apiPost('/store/stock/frompurchase'), {
+    done: ({ created }) => `新建 ${created} 个品类`,
+    failed: '生成失败',
+    next: reload,
+  })
+}

@@ -1,0 +1,148 @@
+/** Stock by batch: what lies where and until when, a receipt, and an issue from the oldest batches. */
+import { html, nothing } from 'lit-html'
+import { sum } from '../../api/money'
+import type { Batch, BatchAlerts, Issued } from '../../api/warehouse/batches'
+import { actions, button } from '../kit/buttons'
+import { sheet } from '../kit/dialogs'
+import { fmt, kpi, kpis, tag } from '../kit/figures'
+import { field, form } from '../kit/form'
+import { groupBy } from '../kit/groups'
+import { callout, page, type View } from '../kit/page'
+import { row, rows } from '../kit/rows'
+import { inIndustryWords, loadLists } from '../shell/mirrors'
+import { canSeeCost } from '../shell/prices'
+import { apiGet, apiPost } from '../shell/rest'
+import { backTo, here, screenNow } from '../shell/routing'
+import { saved } from '../shell/saving'
+import { service, together } from '../shell/service'
+import { state } from '../shell/state'
+import { MATERIALS } from './materials/records'
+import './warehouse.css'
+
+export function vInvBatch() {
+  state.v = 'invbatch'
+  return service({
+    frame: (content) =>
+      page(
+        { back: backTo('返回物料', 'vMatHome'), title: '📦 批次库存', sub: '批次 · 库位 · 效期 · 安全库存' },
+        content,
+      ),
+    load: () => together(apiGet('/inv/batch'), apiGet('/inv/alerts'), loadLists(MATERIALS)),
+    content: ([{ list }, alerts], { reload }) => [
+      figures(list, alerts),
+      actions(
+        button('+ 入库', () => ibInOpen(reload), 'main'),
+        button('出库', () => ibOutOpen(list, reload)),
+      ),
+      shortages(alerts),
+      rows([...groupBy(list, ({ sku }) => sku).values()], materialRow, '还没有批次，先入库'),
+    ],
+  })
+}
+
+function figures(list: Batch[], { low_stock, expiring }: BatchAlerts) {
+  return kpis(
+    kpi('批次数', fmt(list.length), '个'),
+    canSeeCost()
+      ? kpi('库存金额', `¥${fmt(sum(list, ({ amount = 0 }) => amount))}`, '', '按批次价')
+      : kpi('库存金额', '🔒 隐藏', '', '需授权查看'),
+    kpi('低库存', fmt(low_stock.length), '', '需补货', 'dn'),
+    kpi('临期', fmt(expiring.length), '', '30 天内', 'wn'),
+  )
+}
+
+function shortages({ low_stock }: BatchAlerts) {
+  if (!low_stock.length) return nothing
+  const lines = low_stock.slice(0, 6).map((each) => {
+    const { name, qty, safe_qty } = inIndustryWords({ ...each })
+    return html`<span class="wms-batch"><span>${name}</span><span>现 ${qty} / 安全 ${safe_qty}</span></span>`
+  })
+  return callout(html`<b>⚠ 低于安全库存</b>${lines}`, 'red')
+}
+
+function materialRow(batches: Batch[]) {
+  const { mat_name, sku } = inIndustryWords({ ...batches[0]! })
+  return row({
+    title: html`<span class="wms-batch"
+      ><span>${mat_name || sku} <small class="note">${sku}</small></span
+      >${fmt(sum(batches, ({ qty }) => qty))}</span
+    >`,
+    text: batches.map(
+      (batch) =>
+        html`<span class="wms-batch">
+          <code>${batch.batch_no}</code>
+          <span>${priced(batch)}</span>
+          <span>${batch.loc || batch.wh || '—'}</span>
+          ${batch.expired ? tag('已过期', 'red') : batch.expiring ? tag(`${batch.exp_days}天到期`, 'amber') : nothing}
+        </span>`,
+    ),
+  })
+}
+
+const priced = ({ qty, price }: { qty: number; price?: number }) =>
+  price === undefined ? `${qty}` : `${qty} × ¥${price}`
+
+function ibInOpen(reload: () => unknown) {
+  const required = '物料和数量必填'
+  const receipt = form({
+    sku: field.text('物料 SKU', {
+      hint: 'M001',
+      required,
+      max: 100,
+      suggest: MATERIALS.map(({ sku, name }) => [sku, name]),
+    }),
+    qty: field.number('数量', { required, above: 0 }),
+    price: field.number('单价', { min: 0, hint: '留空按参考单价' }),
+    batch_no: field.text('批次号（留空自动）', { max: 40 }),
+    loc: field.text('库位', { hint: 'A-01-03', max: 40 }),
+    prod_date: field.date('生产日期'),
+    exp_date: field.date('有效期至'),
+  })
+  sheet(
+    '入库',
+    (box) =>
+      receipt.view('确认入库', (values) =>
+        saved(apiPost('/inv/batch/in', values), {
+          done: ({ batch_no }) => `入库成功，批次 ${batch_no}`,
+          failed: '入库失败',
+          next: () => (box.close(), reload()),
+        }),
+      ),
+    { id: 'batch' },
+  )
+}
+
+function ibOutOpen(list: Batch[], reload: () => unknown) {
+  const required = '请填完整'
+  const suggest = [...new Map(list.map((batch) => [batch.sku, inIndustryWords({ ...batch }).mat_name]))]
+  const issue = form({
+    sku: field.text('物料 SKU', { required, max: 100, suggest }),
+    qty: field.number('出库数量', { required, above: 0 }),
+  })
+  let result: View = nothing
+  const box = sheet(
+    '出库（先进先出）',
+    () => [issue.view('确认出库', ibDoOut), html`<div role="status">${result}</div>`],
+    { id: 'batch' },
+  )
+
+  async function ibDoOut(values: { sku: string; qty: number }) {
+    const reply = await here(apiPost('/inv/batch/out', values))
+    result = reply.ok ? issued(reply.data) : callout(reply.msg || '出库失败', 'red')
+    box.redraw()
+    if (!reply.ok) return
+    // The button rests while the result is read, so that a second tap issues nothing more.
+    const stillShown = screenNow()
+    await new Promise((go) => setTimeout(go, 1500))
+    box.close()
+    if (stillShown()) await reload()
+  }
+}
+
+function issued({ cost, avg_price, used }: Issued) {
+  const value = cost === undefined ? '' : `，成本 ¥${fmt(cost)}（均价 ¥${avg_price}）`
+  return callout(
+    html`<b>出库成功${value}</b>${used.map((each) => `\n${each.batch_no} 扣 ${priced(each)}`)}`,
+    'green',
+  )
+}

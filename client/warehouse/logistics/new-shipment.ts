@@ -1,0 +1,186 @@
+/** The shipment form: addresses and goods, the carriers compared by their quotes, and the order with one of them. */
+import { html, nothing } from 'lit-html'
+import type { Carrier } from '../../../api/warehouse/logistics'
+import { routeOf } from '../../../api/warehouse/logistics/freight'
+import { LOGI_CARS, logiSum, offersFor } from '../../../api/warehouse/logistics/rules'
+import { button } from '../../kit/buttons'
+import { say } from '../../kit/dialogs'
+import { $ } from '../../kit/dom'
+import { fmt, tag } from '../../kit/figures'
+import { field, form } from '../../kit/form'
+import { callout, card, page, type View } from '../../kit/page'
+import { row, rows } from '../../kit/rows'
+import { loadLists } from '../../shell/mirrors'
+import { ready } from '../../shell/ready'
+import { apiGet, apiPost, settled } from '../../shell/rest'
+import { backTo, c, show } from '../../shell/routing'
+import { saved } from '../../shell/saving'
+import { state } from '../../shell/state'
+import { WAREHOUSES } from '../stock/records'
+import { dotted, heading, logiTypeTag, priceLine, sayTel, yuan } from './pieces'
+import { LOGI_VENDORS } from './records'
+
+/** With a carrier's id, that carrier is chosen already, so that it can be hired whatever its quote says. */
+export async function vLogiOrderNew(vid?: number) {
+  state.v = 'logio'
+  const [companyTel] = await ready([LOGI_VENDORS], senderDefaults())
+  const details = detailsForm(companyTel, () => (logiWhPick(), draw()))
+  let compared: View = nothing
+  const offered = LOGI_VENDORS.by('id').get(vid ?? 0)
+  let chosen = offered && choiceOf(offered)
+
+  let lastWarehouse: string | undefined
+  function logiWhPick() {
+    const { whId = '', fromAddr } = details.draft
+    if (whId === lastWarehouse) return
+    lastWarehouse = whId
+    const warehouse = WAREHOUSES.by('id').get(whId)
+    if (warehouse && !fromAddr) details.set({ fromAddr: `重庆市 · 厂区 ${warehouse.loc}` })
+  }
+
+  function logiCmp() {
+    const { from, to, items } = details.draft
+    compared = comparison(from, to, logiSum(items).weight, logiPick)
+    draw()
+  }
+
+  function logiPick(carrier: Carrier, fee: number) {
+    chosen = choiceOf(carrier, fee)
+    draw()
+    $('#logiConfirm')?.scrollIntoView({ behavior: 'smooth', block: 'center' })
+  }
+
+  const confirmation = ({ carrier, terms }: ReturnType<typeof choiceOf>) =>
+    html`<div id="logiConfirm">
+      ${card('确认下单', [
+        html`<p class="note">已选：<b>${carrier.name}</b></p>`,
+        terms.view('✅ 确认下单', ({ car, fee }) =>
+          details.submit(({ items: lines, fromTel, whId = '', ...typed }) => {
+            const items = lines
+              .filter(({ name }) => name)
+              .map(({ vol = 0, wt = 0, qty = 0, ...texts }) => ({ ...texts, vol, wt, qty }))
+            if (!items.length) return say('请至少填写一行商品明细')
+            const order = { ...typed, whId, fromTel: fromTel || companyTel, items, vid: carrier.id, car, fee }
+            return saved(apiPost('/logi/order/save', order), {
+              done: ({ no }) => `下单成功 · ${no}`,
+              failed: '下单失败',
+              next: () => show('vLogiOrders'),
+            })
+          }),
+        ),
+      ])}
+    </div>`
+
+  function draw() {
+    const { weight, vol, pieces } = logiSum(details.draft.items)
+    c(
+      page(
+        {
+          back: backTo('返回物流管理', 'vLogiHome'),
+          title: '📦 发货下单',
+          sub: '填地址货物 → 比价 → 一键下单',
+        },
+        LOGI_VENDORS.length
+          ? nothing
+          : callout(
+              html`还没有物流商，下单前请先录入
+              ${button('＋ 录入物流商', () => show('vLogiVendorNew'), 'small')}`,
+              'amber',
+            ),
+        html`<div class="two">
+          ${card('📤 发货单位', html`<div class="form">${details.fields('whId', 'fromAddr', 'fromTel')}</div>`)}
+          ${card('📥 收货单位', html`<div class="form">${details.fields('toCo', 'toAddr', 'toTel')}</div>`)}
+        </div>`,
+        card(
+          '',
+          html`<div class="form">
+            <div class="logi-across way">${details.fields('from', 'via', 'to')}</div>
+            ${details.fields('items')}
+            ${callout(`合计：重量 ${fmt(weight)} kg · 体积 ${fmt(vol)} m³ · 件数 ${fmt(pieces)}（自动汇总）`)}
+          </div>`,
+        ),
+        button('🔍 查询比价', logiCmp, 'main'),
+        compared,
+        chosen ? confirmation(chosen) : nothing,
+      ),
+    )
+  }
+  logiWhPick()
+  draw()
+}
+
+/** Loads the warehouses and answers the company's telephone. The form can be filled in without either. */
+async function senderDefaults() {
+  const [profile] = await Promise.all([settled(apiGet('/company/profile')), loadLists(WAREHOUSES)])
+  return { ok: true as const, data: profile.data?.contact_phone ?? '' }
+}
+
+function detailsForm(companyTel: string, changed: () => void) {
+  const places = [...WAREHOUSES.map(({ id, name }) => [id, name] as const), ['', '其他 / 手填'] as const]
+  const figure = (label: string) => field.number(label, { hint: label, min: 0, withUnit: true })
+  return form(
+    {
+      whId: field.select('发货仓库', places, { value: places[0]![0] }),
+      fromAddr: field.text('发货详细地址', { hint: '厂区东侧 A 区', max: 200 }),
+      fromTel: field.text('发货电话', { value: companyTel, hint: '公司电话', as: 'tel', max: 100 }),
+      toCo: field.text('收货单位', { hint: '成都xx印务', max: 100 }),
+      toAddr: field.text('收货地址', { hint: '青白江区xx物流园 3 号库', max: 200 }),
+      toTel: field.text('收货电话', { hint: '联系人电话', as: 'tel', max: 40 }),
+      from: field.text('出发城市', { value: '重庆', max: 40 }),
+      via: field.text('途经城市', { hint: '可不填', max: 40 }),
+      to: field.text('到达城市', { hint: '成都', max: 40 }),
+      items: field.rows(
+        '商品明细',
+        {
+          name: field.text('品名', { hint: '品名', max: 60 }),
+          spec: field.text('规格', { hint: '规格', max: 60 }),
+          vol: figure('体积m³'),
+          wt: figure('重量kg'),
+          qty: figure('数量'),
+        },
+        { add: '＋ 添加一行商品', note: '品名 / 规格 / 体积m³ / 重量kg / 数量' },
+      ),
+    },
+    changed,
+  )
+}
+
+function choiceOf(carrier: Carrier, fee?: number) {
+  const cars = carrier.cars.length ? carrier.cars : LOGI_CARS
+  const terms = form({
+    car: field.select('车型', cars, { value: cars[0], required: true }),
+    fee: field.number('运费（元）', { value: fee, hint: '留空按报价计算', min: 0, withUnit: true }),
+  })
+  return { carrier, terms }
+}
+
+function comparison(
+  from: string,
+  to: string,
+  kg: number,
+  pick: (carrier: Carrier, fee: number) => void,
+): View {
+  if (kg <= 0) return callout('请先填写重量', 'amber')
+  const offers = offersFor(LOGI_VENDORS, kg)
+  if (!offers.length) return callout('已录入物流商暂无可解析报价，请先在档案里填写报价', 'amber')
+  const route = routeOf(from, to)
+  return [
+    heading(`比价结果（${kg}kg 估算 · 按运费升序）`),
+    route ? html`<p class="note">线路 ${from} → ${to} · 约 ${route.km} km · 时效 ${route.days}</p>` : nothing,
+    rows(offers, ({ carrier, fee }, at) =>
+      row({
+        title: carrier.name,
+        mark: [at ? nothing : tag('最便宜', 'green'), logiTypeTag(carrier.type)],
+        edge: at ? undefined : 'green',
+        text: [
+          dotted(carrier.route, carrier.cars.join('/')),
+          priceLine(yuan(fee), dotted(carrier.price, carrier.pay), at ? 'blue' : 'green'),
+        ].filter(Boolean),
+        buttons: [
+          carrier.tel && button('📞 联系', () => sayTel(carrier.tel), 'small'),
+          button('选它下单', () => pick(carrier, fee), 'small main'),
+        ],
+      }),
+    ),
+  ]
+}

@@ -1,0 +1,26 @@
+/** What several of the logistics screens draw alike. */
+import { html } from 'lit-html'
+import { say } from '../../kit/dialogs'
+import { fmt, tag } from '../../kit/figures'
+import './logistics.css'
+
+export function logiTypeTag(type: string) {
+  return type === '个人' ? tag(type, 'amber') : type === '公司' ? tag(type, 'blue') : tag('物流商', 'pur')
+}
+
+/** The parts that are there, with a dot between them. */
+export const dotted = (...parts: unknown[]) => parts.filter(Boolean).join(' · ')
+
+export const yuan = (amount: number) => `¥${fmt(amount)}`
+
+/** A price that stands out, green when it is the cheapest, and a remark at the right. */
+export function priceLine(price: string, aside: unknown, colour: 'green' | 'blue' | 'gray' = 'blue') {
+  return html`<span class="logi-price ${colour}"><strong>${price}</strong><span>${aside}</span></span>`
+}
+
+/** A line of a row that may run over several lines, where a row would cut it. */
+export const whole = (text: string) => text && html`<span class="lines">${text}</span>`
+
+export const heading = (text: string) => html`<h2 class="logi-heading">${text}</h2>`
+
+export const sayTel = (tel: string) => say(`联系电话：${tel || '未填写'}`)

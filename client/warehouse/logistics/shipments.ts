@@ -1,0 +1,156 @@
+/** The shipments, the delivery note of one with its tracking, and the step to its next state. */
+import { html } from 'lit-html'
+import type { LogiOrder } from '../../../api/warehouse/logistics'
+import { nextStep } from '../../../api/warehouse/logistics/rules'
+import { actions, busy, button } from '../../kit/buttons'
+import { ask, askText } from '../../kit/dialogs'
+import { fmt, tag } from '../../kit/figures'
+import { card, page, type View } from '../../kit/page'
+import { printPage } from '../../kit/print'
+import { row, rows, timeline } from '../../kit/rows'
+import { table } from '../../kit/table'
+import { toast } from '../../kit/toast'
+import { myCompany } from '../../shell/company'
+import { ready } from '../../shell/ready'
+import { apiPost, settled } from '../../shell/rest'
+import { backTo, c, here, redraw, show } from '../../shell/routing'
+import { saved } from '../../shell/saving'
+import { state } from '../../shell/state'
+import { dotted, priceLine, whole, yuan } from './pieces'
+import { LOGI_ORDERS } from './records'
+
+const toList = () => show('vLogiOrders')
+
+export async function vLogiOrders() {
+  state.v = 'logio2'
+  await ready([LOGI_ORDERS])
+  c(
+    page(
+      {
+        back: backTo('返回物流管理', 'vLogiHome'),
+        title: '📦 发货单',
+        sub: `共 ${LOGI_ORDERS.length} 单 · 点卡片看单据`,
+      },
+      button('＋ 新建发货单', () => show('vLogiOrderNew'), 'main'),
+      rows(LOGI_ORDERS.toReversed(), shipmentRow, '暂无发货单，点上方新建'),
+    ),
+  )
+}
+
+function shipmentRow(order: LogiOrder) {
+  const { st, wh } = order
+  return row({
+    title: order.no,
+    mark: html`<button
+      type="button"
+      class="logi-step"
+      aria-label="推进状态（${st}）"
+      @click=${(event: Event) => busy(event.currentTarget as HTMLElement, () => logiAdv(order))}
+    >
+      ${tag(st, st === '待接单' ? 'amber' : st === '运输中' ? 'blue' : 'green')}
+    </button>`,
+    text: [
+      whole(`${order.cargo} · ${order.from} → ${order.to}`),
+      whole(dotted(wh && `📤 ${wh.name}`, order.vname, order.date)),
+      priceLine(yuan(order.fee), '查看单据 →'),
+    ],
+    open: () => show('vLogiOrderDetail', order.id),
+  })
+}
+
+export async function vLogiOrderDetail(id: number) {
+  state.v = 'logiod'
+  await ready([LOGI_ORDERS])
+  const order = LOGI_ORDERS.by('id').get(id)
+  if (!order) return toList()
+  const track = order.track.toReversed().map(({ node, att, location, operator, remark }, at) => ({
+    title: node,
+    text: html`${dotted(att, location, operator)}${remark && html`<br />${remark}`}`,
+    colour: at ? undefined : ('blue' as const),
+  }))
+  return c(
+    page(
+      { back: backTo('返回发货单', 'vLogiOrders'), title: '发货单详情', sub: '可打印 · 可签收' },
+      card('', deliveryNote(order)),
+      card('🚚 物流轨迹', timeline(track)),
+      actions(
+        button('🖨 打印发货单', () => printPage(`发货单 ${order.no}`, deliveryNote(order))),
+        button('删除', () => logiOrderDel(id), 'danger'),
+      ),
+      button(`推进状态（${order.st}）`, () => logiAdv(order), 'main'),
+    ),
+  )
+}
+
+function deliveryNote(order: LogiOrder) {
+  const { wh, from, via, to } = order
+  const company = myCompany().name
+  const pair = (label: string, value: View, span = 1) =>
+    html`<th scope="row">${label}</th>
+      <td colspan=${span}>${value || '—'}</td>`
+  const parties = [
+    [pair('发货仓库', wh && `${wh.name}${wh.loc && `（${wh.loc}）`}`), pair('状态', order.st)],
+    [pair('发货单位', company), pair('联系电话', order.fromTel)],
+    pair('发货地址', order.fromAddr || from, 3),
+    [pair('收货单位', order.toCo), pair('收货电话', order.toTel)],
+    pair('收货地址', order.toAddr || to, 3),
+    pair('运输线路', `${from}${via && `→（途经 ${via}）`}→${to}`, 3),
+    [pair('承运商', order.vname), pair('车型', order.car)],
+    [pair('运单号', order.trackingNo), pair('关联销售单', order.soNo)],
+  ]
+  return html`<article class="logi-note">
+    <header>
+      <p>${company}</p>
+      <h2>发 货 单</h2>
+    </header>
+    <p class="spread"><span>单号：${order.no}</span><span>发货日期：${order.date}</span></p>
+    <table class="parties">
+      <tbody>
+        ${parties.map(
+          (cells) =>
+            html`<tr>
+              ${cells}
+            </tr>`,
+        )}
+      </tbody>
+    </table>
+    <h3>商品明细</h3>
+    ${table(
+      order.items,
+      [
+        ['序号', (_, at) => at + 1],
+        ['品名', ({ name }) => name],
+        ['规格', ({ spec }) => spec || '—'],
+        ['体积(m³)', ({ vol }) => vol || '—', 'n'],
+        ['重量(kg)', ({ wt }) => wt || '—', 'n'],
+        ['数量', ({ qty }) => qty || '—', 'n'],
+      ],
+      { total: ['合计', '', '', order.vol, order.weight, order.pieces] },
+    )}
+    <p class="spread">
+      <b>运费合计：${yuan(order.fee)}</b><span>件数：${fmt(order.pieces)} 件</span
+      ><span>体积：${fmt(order.vol)} m³</span>
+    </p>
+    <p class="signs">
+      ${['制单人', '承运人', '签收人', '签收日期'].map((who) => html`<span>${who}：__________</span>`)}
+    </p>
+  </article>`
+}
+
+async function logiAdv({ id, st, trackingNo: known }: LogiOrder) {
+  const status = nextStep(st)
+  if (!status) return toast('该单已签收，流程结束', false)
+  const trackingNo = status === '运输中' ? await askText('请输入运单号（可留空）', known) : known
+  if (trackingNo === null) return
+  if (status === '已签收' && !(await ask('确认客户已签收？签收后不可撤销。'))) return
+  const request = settled(apiPost('/logi/order/status', { id, status, trackingNo }))
+  if (await here(saved(request, { done: `已更新为「${status}」` }))) return toList()
+  // After a refusal, show where the shipment stands: a colleague may have taken the step already.
+  const refusal = await request
+  if (!refusal.ok && !refusal.offline) await redraw()
+}
+
+async function logiOrderDel(id: number) {
+  if (!(await ask('确定删除该物流单？'))) return
+  await saved(apiPost('/logi/order/del', { id }), { done: '已删除', failed: '删除失败', next: toList })
+}

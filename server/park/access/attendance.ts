@@ -1,0 +1,168 @@
+/** Attendance, worked out from the passages each time it is asked for. A changed rule holds for past days too. */
+import { DEMO_COMPANY } from '../../../api/demo'
+import { round, sum } from '../../../api/money'
+import {
+  type AttendanceApi,
+  AttendanceRule,
+  type ClockRow,
+  type MonthRow,
+} from '../../../api/park/access/attendance'
+import { DAY, dayText, instantOf } from '../../../api/times'
+import type { Sql } from '../../base/database'
+import { type Endpoints, refuse } from '../../base/endpoints'
+import { RUNS_PARK, SEES_PARK } from '../rights'
+
+export const attendanceTables = [
+  `create table access_attendance_rules (
+    company bigint primary key, work_in text not null, work_out text not null, late_min bigint not null,
+    enabled bigint not null)`,
+]
+
+const USUAL_RULE: AttendanceRule = { work_in: '08:30', work_out: '17:30', late_min: 10, enabled: 1 }
+
+export const attendance: Endpoints<AttendanceApi> = {
+  'GET /park/access/att/list': {
+    right: SEES_PARK,
+    async run({ sql, session: { company } }) {
+      const [date, cfg] = [dayText(), await ruleOf(sql, company)]
+      const people = cfg.enabled ? await attendees(sql, company, date, dayText(1)) : []
+      const list = people.map((person) => clockRow(person, cfg))
+      const present = people.filter(({ days }) => days.length).length
+      const late = list.filter(({ status }) => status === '迟到').length
+      const stats = { total: people.length, present, late, absent: people.length - present }
+      return { date, cfg, stats, list: present ? list : [] }
+    },
+  },
+
+  'GET /park/access/att/month': {
+    right: SEES_PARK,
+    async run({ sql, session: { company }, query }) {
+      const month = query.month || dayText().slice(0, 7)
+      const first = instantOf(`${month}-01`) || refuse('月份请按 2026-12 的样子填写')
+      const rule = await ruleOf(sql, company)
+      if (!rule.enabled) refuse('门禁联动考勤未启用')
+      const workdays = workdaysOf(month, first)
+      const people = await attendees(sql, company, `${month}-01`, `${month}-32`)
+      const persons = people.filter(({ days }) => days.length).length
+      const list = persons ? people.map((person) => monthRow(person, rule, workdays)) : []
+      const total = (figure: 'days' | 'late' | 'incomplete') => sum(list, (row) => row[figure])
+      const summary = { persons, days: total('days'), late: total('late'), incomplete: total('incomplete') }
+      return { month, workdays: workdays.length, summary, list }
+    },
+  },
+
+  'POST /park/access/att/save': {
+    right: RUNS_PARK,
+    body: AttendanceRule,
+    async run({ sql, session, body }) {
+      const [start, end] = [clockTime(body.work_in, '上班时间'), clockTime(body.work_out, '下班时间')]
+      await sql`insert into access_attendance_rules (company, work_in, work_out, late_min, enabled)
+        values (${session.company}, ${start}, ${end}, ${body.late_min}, ${body.enabled})
+        on conflict (company) do update set work_in = excluded.work_in, work_out = excluded.work_out,
+          late_min = excluded.late_min, enabled = excluded.enabled`
+      return null
+    },
+  },
+}
+
+interface Day {
+  day: string
+  first_in: string | null
+  last_out: string | null
+}
+
+interface Attendee {
+  person_name: string
+  dept: string
+  /** The day from which the person is expected; nothing once the authorisation is disabled or deleted. */
+  since?: string
+  /** The days with a record. */
+  days: Day[]
+}
+
+/** Those who passed a door in that time, then those who were expected and didn't. Visitors are neither. */
+async function attendees(sql: Sql, company: number, from: string, before: string): Promise<Attendee[]> {
+  const withDemo = company === DEMO_COMPANY
+  const expected = await sql<{ id: number; person_name: string; dept: string; since: string }>`
+    select id, name as person_name, dept, since from access_persons
+    where company = ${company} and status = 1 and person_type <> '访客' and since < ${before} and demo <= ${withDemo}
+    order by id`
+  const days = await sql<Day & { id: number; person_name: string; dept: string }>`
+    select person_id as id, substr(at, 1, 10) as day, max(person_name) as person_name, max(dept) as dept,
+      min(at) filter (where direction = 'in') as first_in, max(at) filter (where direction = 'out') as last_out
+    from access_passages
+    where company = ${company} and at >= ${from} and at < ${before} and result = 'pass' and person_id > 0
+      and person_type <> '访客' and demo <= ${withDemo}
+    group by 1, 2 order by 1, 2`
+  const people = new Map<number, Attendee>(expected.map(({ id, ...person }) => [id, { ...person, days: [] }]))
+  for (const { id, person_name, dept, day, first_in, last_out } of days) {
+    if (!people.has(id)) people.set(id, { person_name, dept, days: [] })
+    // An exit before the day's first entry ends the day before.
+    const isOwn = !first_in || (last_out !== null && last_out >= first_in)
+    people.get(id)!.days.push({ day, first_in, last_out: isOwn ? last_out : null })
+  }
+  return [...people.values()].sort((a, b) => Number(!a.days.length) - Number(!b.days.length))
+}
+
+function clockRow({ person_name, dept, days: [today] }: Attendee, rule: AttendanceRule): ClockRow {
+  const late_min = today ? minutesLate(today, rule) : 0
+  const status = !today?.first_in ? '缺卡' : late_min ? '迟到' : '正常'
+  return {
+    person_name,
+    dept,
+    first_in: today?.first_in ?? '',
+    last_out: today?.last_out ?? '',
+    status,
+    late_min,
+  }
+}
+
+/** Today isn't over, so it is neither an absence nor a missing clock-out yet. */
+function monthRow(
+  { person_name, dept, since, days }: Attendee,
+  rule: AttendanceRule,
+  workdays: string[],
+): MonthRow {
+  const today = dayText()
+  const attended = new Set(days.map(({ day }) => day))
+  const whole = days.filter(({ first_in, last_out }) => first_in && last_out)
+  const hours = sum(whole, (day) => (instantOf(day.last_out!) - instantOf(day.first_in!)) / 3_600_000)
+  const times = (side: 'first_in' | 'last_out') =>
+    days.flatMap((day) => day[side]?.slice(11, 16) ?? []).sort()
+  return {
+    person_name,
+    dept,
+    days: days.length,
+    absent: since ? workdays.filter((day) => day >= since && day < today && !attended.has(day)).length : 0,
+    late: days.filter((day) => minutesLate(day, rule)).length,
+    incomplete: days.filter(({ day, first_in, last_out }) => !first_in || (!last_out && day < today)).length,
+    avg_hours: whole.length ? round(hours / whole.length, 1).toFixed(1) : '',
+    earliest: times('first_in')[0] ?? '',
+    latest: times('last_out').at(-1) ?? '',
+  }
+}
+
+/** Whole minutes after the start of work, once they are more than the rule allows; else 0. */
+function minutesLate({ day, first_in }: Day, { work_in, late_min }: AttendanceRule) {
+  const minutes = first_in ? Math.floor((instantOf(first_in) - instantOf(`${day} ${work_in}`)) / 60_000) : 0
+  return minutes > late_min ? minutes : 0
+}
+
+/** Mondays to Fridays. */
+function workdaysOf(month: string, first: number) {
+  return Array.from({ length: 31 }, (_, days) => dayText(0, first + days * DAY)).filter(
+    (day) => day.startsWith(month) && new Date(day).getUTCDay() % 6 !== 0,
+  )
+}
+
+async function ruleOf(sql: Sql, company: number) {
+  const [rule] = await sql<AttendanceRule>`
+    select work_in, work_out, late_min, enabled from access_attendance_rules where company = ${company}`
+  return rule ?? USUAL_RULE
+}
+
+/** Takes "8:30" and "08：30" as 08:30. */
+function clockTime(typed: string, label: string) {
+  const time = typed.normalize('NFKC').trim().padStart(5, '0')
+  return /^([01]\d|2[0-3]):[0-5]\d$/.test(time) ? time : refuse(`${label}请按 08:30 的样子填写`)
+}

@@ -1,0 +1,62 @@
+/** The one way into the access records, whichever device tells of a passage. */
+import type { Passage, Person } from '../../../api/park/access/doors'
+import type { Sql } from '../../base/database'
+import { newId } from '../../base/ids'
+
+export const passagesTables = [
+  `create table access_passages (
+    company bigint not null, id bigint not null, door_id bigint not null, door_name text not null, event text not null,
+    at text not null, person_id bigint not null, person_name text not null, person_type text not null,
+    dept text not null, card_no text not null, direction text not null, result text not null, demo bigint not null,
+    primary key (company, id), unique (company, door_id, event));
+  create index access_passages_by_time on access_passages (company, at, id)`,
+]
+
+export interface DoorAt {
+  company: number
+  id: number
+  name: string
+  demo: number
+}
+
+/** A passage as a device tells it. */
+export interface Told extends Pick<Passage, 'at' | 'direction' | 'result'> {
+  /** Names the passage at its door: one that is told again counts once. */
+  event?: string
+  card_no?: string
+  job_no?: string
+}
+
+type Who = Pick<Person, 'id' | 'name' | 'dept' | 'card_no'> & { person_type: string }
+
+/** Whoever has no valid authorisation is recorded as refused. Answers whether the passage was new. */
+export async function recordPassage(sql: Sql, door: DoorAt, told: Told) {
+  const { card_no = '', job_no = '' } = told
+  // Real doors know only real people, and demonstration doors only theirs.
+  const [person] = await sql<Who & { status: number }>`
+    select id, name, dept, card_no, person_type, status from access_persons
+    where company = ${door.company} and demo = ${door.demo}
+      and (card_no = ${card_no || null} or job_no = ${job_no || null})
+    order by status desc, case when job_no = ${job_no || null} then 0 else 1 end, id desc limit 1`
+  const stranger = { id: 0, name: '', dept: '', person_type: '', card_no: card_no || job_no }
+  return storePassage(sql, door, person ?? stranger, {
+    ...told,
+    result: person?.status ? told.result : 'deny',
+  })
+}
+
+export async function storePassage(sql: Sql, door: DoorAt, who: Who, told: Told) {
+  const id = newId()
+  const added = await sql`
+    insert into access_passages (company, id, door_id, door_name, event, at, person_id, person_name, person_type, dept,
+      card_no, direction, result, demo)
+    values (${door.company}, ${id}, ${door.id}, ${door.name}, ${told.event ?? `own ${id}`}, ${told.at}, ${who.id},
+      ${who.name}, ${who.person_type}, ${who.dept}, ${who.card_no}, ${told.direction}, ${told.result}, ${door.demo})
+    on conflict (company, door_id, event) do nothing returning id`
+  return added.length > 0
+}
+
+/** Notes that the door's controller has just been heard. */
+export async function doorHeard(sql: Sql, { company, id }: DoorAt) {
+  await sql`update access_doors set heard_at = ${Date.now()} where company = ${company} and id = ${id}`
+}

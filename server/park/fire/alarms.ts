@@ -1,0 +1,89 @@
+/** Alarms. A device has at most one open alarm for each rule, however often it reports. */
+import { DEMO_COMPANY } from '../../../api/demo'
+import {
+  type FireAlarm,
+  type FireAlarmsApi,
+  type FireDevice,
+  type FireRule,
+  Handling,
+} from '../../../api/park/fire'
+import { OPS } from '../../../api/park/fire/labels'
+import { timeText } from '../../../api/times'
+import type { Sql } from '../../base/database'
+import { type Endpoints, refuse } from '../../base/endpoints'
+import { newId } from '../../base/ids'
+import type { Waiting } from '../../base/subsystem'
+import { RUNS_PARK, SEES_PARK } from '../rights'
+
+export const alarmsTables = [
+  `create table fire_alarms (
+    company bigint not null, id bigint not null, device_id bigint not null, rule_id bigint not null,
+    level text not null, title text not null, detail text not null, created_at text not null,
+    status bigint not null default 0, handler text not null default '', handled_at text not null default '',
+    demo bigint not null, primary key (company, id));
+  create unique index fire_alarms_open on fire_alarms (company, device_id, rule_id) where status < 2`,
+]
+
+const STATUS_AFTER = { confirm: 1, resolve: 2, false: 3 }
+
+export const alarms: Endpoints<FireAlarmsApi> = {
+  /** The newest 200, and every open one. */
+  'GET /park/fire/alarms': {
+    right: SEES_PARK,
+    run: ({ json, session: { company } }) => json<FireAlarm>`
+      select id, level, status, title, detail, created_at, handler, demo from fire_alarms
+      where company = ${company} and id in (
+        select id from fire_alarms where company = ${company} and status < 2 union all
+        select id from (select id from fire_alarms where company = ${company} order by id desc limit 200) newest)
+      order by id desc`,
+  },
+
+  'POST /park/fire/alarm/handle': {
+    right: RUNS_PARK,
+    body: Handling,
+    async run({ sql, session, body: { id, action } }) {
+      const [alarm] =
+        await sql<FireAlarm>`select * from fire_alarms where company = ${session.company} and id = ${id}`
+      if (!alarm) refuse('告警不存在')
+      if (alarm.status > 1) refuse(`该告警已由${alarm.handler}处理`)
+      await sql`update fire_alarms set status = ${STATUS_AFTER[action]}, handler = ${session.name},
+        handled_at = ${timeText()} where company = ${session.company} and id = ${id}`
+      return null
+    },
+  },
+}
+
+export const openAlarms: Waiting<'alarm'> = {
+  type: 'alarm',
+  icon: '🔥',
+  name: '消防告警',
+  title: '消防设备触发了预警规则，请到现场核实后处置',
+  sub: '有消防告警等待处置',
+  right: RUNS_PARK,
+  async find(sql, { company }, most) {
+    const found = await sql<{ title: string; count: number }>`
+      select title, count(*) over () as count from fire_alarms
+      where company = ${company} and status < 2 and demo <= ${company === DEMO_COMPANY} order by id limit ${most}`
+    return { count: found[0]?.count ?? 0, items: found.map(({ title }) => ({ name: title })) }
+  },
+}
+
+export type Watched = Pick<FireDevice, 'id' | 'name' | 'type' | 'location' | 'unit' | 'demo'>
+
+/** Answers the new alarm, or nothing while the device's last one for this rule is still open. */
+export async function raiseAlarm(
+  sql: Sql,
+  company: number,
+  device: Watched,
+  rule: FireRule,
+  reading: number,
+) {
+  const { name, location, unit } = device
+  const detail = `${location && `${location} · `}当前值 ${reading}${unit} ${OPS[rule.op]} 阈值 ${rule.threshold}${unit}`
+  const [alarm] = await sql<FireAlarm>`
+    insert into fire_alarms (company, id, device_id, rule_id, level, title, detail, created_at, demo)
+    values (${company}, ${newId()}, ${device.id}, ${rule.id}, ${rule.level}, ${`${name}：${rule.name}`}, ${detail},
+      ${timeText()}, ${device.demo})
+    on conflict (company, device_id, rule_id) where status < 2 do nothing returning *`
+  return alarm
+}

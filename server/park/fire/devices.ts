@@ -1,0 +1,81 @@
+/** Fire devices as their gateways last told of them. */
+import { DEMO_COMPANY } from '../../../api/demo'
+import { type FireDevice, type FireDevicesApi, NewFireDevice } from '../../../api/park/fire'
+import { isSwitchable, TYPE_NAMES } from '../../../api/park/fire/labels'
+import { timeText } from '../../../api/times'
+import { Json } from '../../base/database'
+import { type Endpoints, refuse } from '../../base/endpoints'
+import { newId } from '../../base/ids'
+import { checkedName } from '../../org/people'
+import { RUNS_PARK, SEES_PARK } from '../rights'
+
+/** `online` is what the gateway said at `last_report`; it holds only until the silence has lasted too long. */
+export const devicesTables = [
+  `create table fire_devices (
+    company bigint not null, id bigint not null, name text not null, type text not null, code text not null,
+    location text not null, gateway text not null, protocol text not null, unit text not null, ctrl bigint not null,
+    val1 double precision, battery double precision, online bigint not null default 0, fault bigint not null default 0,
+    ctrl_state text not null default 'off', last_report text not null default '', demo bigint not null default 0,
+    primary key (company, id));
+  create index fire_devices_by_code on fire_devices (company, code)`,
+]
+
+/** A device whose last report is older than this time text is offline. */
+export const silentSince = () => timeText(Date.now() - 10 * 60_000)
+
+export const devices: Endpoints<FireDevicesApi> = {
+  'GET /park/fire/list': {
+    right: SEES_PARK,
+    async run({ sql, json, session: { company } }) {
+      const list = await json<FireDevice>`
+        select id, name, type, code, location, gateway, protocol, unit, val1, battery, ctrl, ctrl_state, last_report, demo,
+          case when online = 1 and (demo = 1 or last_report > ${silentSince()}) then 1 else 0 end as online,
+          case when id in (select device_id from fire_alarms where company = ${company} and status < 2) then 2
+            when fault = 1 then 3 else 1 end as status,
+          case when id in (select device_id from fire_commands where company = ${company} and is_open = 1) then 1
+            else 0 end as awaited
+        from fire_devices where company = ${company} order by id`
+      const [open] = await sql<{ count: number }>`
+        select count(*) as count from fire_alarms where company = ${company} and status < 2`
+      return new Json(
+        `{"list":${list.text},"typeNames":${JSON.stringify(TYPE_NAMES)},"pending":${open!.count}}`,
+      )
+    },
+  },
+
+  'GET /park/fire/stats': {
+    right: SEES_PARK,
+    async run({ sql, session: { company } }) {
+      const withDemo = company === DEMO_COMPANY
+      const [stats] = await sql<FireDevicesApi['GET /park/fire/stats']['data']>`
+        select * from (
+          select count(*) as total,
+            count(*) filter (where online = 1 and (demo = 1 or last_report > ${silentSince()})) as online
+          from fire_devices where company = ${company} and demo <= ${withDemo}) devices, (
+          select count(*) as pending, count(*) filter (where level = 'critical') as critical,
+            count(distinct device_id) as alarming
+          from fire_alarms where company = ${company} and status < 2 and demo <= ${withDemo}) alarms`
+      return stats!
+    },
+  },
+
+  'POST /park/fire/save': {
+    right: RUNS_PARK,
+    body: NewFireDevice,
+    async run({ sql, session: { company }, body }) {
+      const { type, location, protocol, unit } = body
+      const [name, code, gateway] = [
+        checkedName(body.name, '设备名称'),
+        body.code.trim(),
+        body.gateway.trim(),
+      ]
+      const [other] = await sql<{ name: string }>`
+        select name from fire_devices where company = ${company} and code = ${code} and demo = 0`
+      if (code && other) refuse(`设备编号 ${code} 已被「${other.name}」使用`)
+      await sql`insert into fire_devices (company, id, name, type, code, location, gateway, protocol, unit, ctrl)
+        values (${company}, ${newId()}, ${name}, ${type}, ${code}, ${location}, ${gateway}, ${protocol}, ${unit},
+          ${isSwitchable(type)})`
+      return null
+    },
+  },
+}

@@ -1,0 +1,91 @@
+/** What fire gateways send and fetch: readings, commands and receipts. docs/gateways.md describes it for installers. */
+import { type Static, Type } from '@sinclair/typebox'
+import type { FastifyInstance } from 'fastify'
+import type { FireAlarm } from '../../../api/park/fire'
+import { timeText } from '../../../api/times'
+import type { Change, Database } from '../../base/database'
+import { Items, itemsOf } from '../gateway-items'
+import { gatewayCompany } from '../gateway-key'
+import { raiseAlarm, type Watched } from './alarms'
+import { announce } from './channels'
+import { pullCommands, Receipt, takeReceipt } from './commands'
+import { isBroken, rulesOf } from './rules'
+
+const Report = Type.Object({ items: Items })
+const Pull = Type.Object({ gateway: Type.Optional(Type.String({ maxLength: 60 })) })
+
+export function serveFireGateways(app: FastifyInstance, { sql, change }: Database) {
+  app.post<{ Body: Static<typeof Report> }>(
+    '/api/park/fire/report',
+    { schema: { body: Report } },
+    async (request) => {
+      const company = await gatewayCompany(sql, request)
+      return { ok: true, data: await change((change) => takeReadings(change, company, request.body.items)) }
+    },
+  )
+
+  // A HEAD request would take the commands without showing them.
+  const pulling = { schema: { querystring: Pull }, exposeHeadRoute: false }
+  app.get<{ Querystring: Static<typeof Pull> }>('/api/park/fire/cmd/pull', pulling, async (request) => {
+    const company = await gatewayCompany(sql, request)
+    return {
+      ok: true,
+      data: await change(({ sql }) => pullCommands(sql, company, request.query.gateway ?? '')),
+    }
+  })
+
+  app.post<{ Body: Static<typeof Receipt> }>(
+    '/api/park/fire/cmd/ack',
+    { schema: { body: Receipt } },
+    async (request) => {
+      const company = await gatewayCompany(sql, request)
+      await change(({ sql }) => takeReceipt(sql, company, request.body))
+      return { ok: true, data: null }
+    },
+  )
+}
+
+/** Gateways write numbers as numbers or as texts, and yes as 1 or true. */
+const Figure = Type.Optional(
+  Type.Union([
+    Type.Number(),
+    Type.String({ pattern: '^(-?\\d{1,15}(\\.\\d+)?)?$' }),
+    Type.Boolean(),
+    Type.Null(),
+  ]),
+)
+const eachReading = itemsOf(
+  Type.Object({
+    code: Type.String({ minLength: 1, maxLength: 60 }),
+    val1: Figure,
+    battery: Figure,
+    online: Figure,
+    fault: Figure,
+  }),
+)
+
+const numberOf = (told: unknown) => (told === undefined || told === null || told === '' ? null : Number(told))
+
+/** A reading or a battery level that a report leaves out stays as it was. */
+async function takeReadings(change: Change, company: number, items: unknown[]) {
+  const { sql } = change
+  const [rules, now] = [await rulesOf(sql, company), timeText()]
+  const raised: FireAlarm[] = []
+  const outcome = await eachReading(items, async ({ code, val1, battery, online, fault }) => {
+    const reading = numberOf(val1)
+    const [device] = await sql<Watched>`
+      update fire_devices set val1 = coalesce(${reading}, val1), battery = coalesce(${numberOf(battery)}, battery),
+        online = ${numberOf(online) !== 0}, fault = ${Boolean(numberOf(fault))}, last_report = ${now}
+      where company = ${company} and code = ${code} and demo = 0 returning id, name, type, location, unit, demo`
+    if (!device) return `没有编号为 ${code} 的消防设备`
+    if (reading === null) return undefined
+    for (const rule of rules) {
+      const alarm =
+        isBroken(rule, device.type, reading) && (await raiseAlarm(sql, company, device, rule, reading))
+      if (alarm) raised.push(alarm)
+    }
+    return undefined
+  })
+  if (raised.length) await announce(change, company, raised)
+  return outcome
+}

@@ -1,0 +1,226 @@
+/** What a small shop's month costs, against what it takes in. */
+import { round, sum } from '../../../api/money'
+import {
+  ById,
+  type CostOverview,
+  type Expense,
+  NewExpense,
+  NewPurchase,
+  type Purchase,
+  type StoreCostsApi,
+} from '../../../api/park/store'
+import { COST_KINDS, type CostKind } from '../../../api/park/store/rules'
+import { dayText, instantOf } from '../../../api/times'
+import { type Endpoints, refuse } from '../../base/endpoints'
+import { newId } from '../../base/ids'
+import type { InCompany } from '../../base/lists'
+import { audit } from '../../messaging/notices'
+import { checkedName } from '../../org/people'
+import { bookStoreStock, itemNamed, takeBack } from './stock'
+
+export const storeCostTables = [
+  `create table store_purchases (
+    company bigint not null, id bigint not null, item text not null, qty double precision not null check (qty >= 0),
+    unit text not null, price double precision not null, amount double precision not null, pdate text not null,
+    ymonth text not null, supplier text not null, primary key (company, id));
+  create index store_purchases_by_month on store_purchases (company, ymonth);
+  create table store_expenses (
+    company bigint not null, id bigint not null, category text not null, amount double precision not null,
+    note text not null, ymonth text not null, primary key (company, id));
+  create index store_expenses_by_month on store_expenses (company, ymonth);
+  create table store_takings (
+    company bigint not null, sale text not null, ymonth text not null, amount double precision not null,
+    primary key (company, sale));
+  create index store_takings_by_month on store_takings (company, ymonth, amount)`,
+]
+
+/**
+ * Counts an order among the takings of a day's month, once however often it is told. Without `taken`, the order no
+ * longer counts. `sale` tells the order from all others of the company.
+ */
+export async function setTakings(
+  { sql, session }: InCompany,
+  sale: string,
+  taken?: { day: string; amount: number },
+) {
+  await sql`delete from store_takings where company = ${session.company} and sale = ${sale}`
+  if (!taken) return
+  await sql`insert into store_takings (company, sale, ymonth, amount)
+    values (${session.company}, ${sale}, ${taken.day.slice(0, 7)}, ${round(taken.amount)})`
+}
+
+const view = { module: 'store' } as const
+const edit = { module: 'store', edit: true } as const
+const GONE = '这条记录不存在，可能已被删除'
+
+export const storeCosts: Endpoints<StoreCostsApi> = {
+  'GET /store/cost/overview': { right: view, run: (reading) => overviewOf(reading, monthOf(reading.query)) },
+
+  'GET /store/cost/purchases': {
+    right: view,
+    run: async ({ sql, session, query }) => ({
+      list: await sql<Purchase>`select id, item, qty, unit, price, amount, pdate, supplier from store_purchases
+        where company = ${session.company} and ymonth = ${monthOf(query)} order by pdate desc, id desc`,
+    }),
+  },
+
+  'GET /store/cost/expenses': {
+    right: view,
+    run: async ({ sql, session, query }) => ({
+      list: await sql<Expense>`select id, category, amount, note from store_expenses
+        where company = ${session.company} and ymonth = ${monthOf(query)} order by id desc`,
+    }),
+  },
+
+  'GET /store/cost/trend': {
+    right: view,
+    async run(reading) {
+      const list = []
+      for (
+        let month = thisMonth();
+        list.length < 6;
+        month = dayText(-1, instantOf(`${month}-01`)).slice(0, 7)
+      ) {
+        const { total: cost, revenue, gross } = await overviewOf(reading, month)
+        list.unshift({ month, cost, revenue, gross })
+      }
+      return { list }
+    },
+  },
+
+  'POST /store/cost/purchase/save': {
+    right: edit,
+    body: NewPurchase,
+    async run(change) {
+      await addPurchase(change, change.body)
+      await audit(change, '记录门店采购', change.body.item)
+      return null
+    },
+  },
+
+  'POST /store/cost/purchase/del': {
+    right: edit,
+    body: ById,
+    async run(change) {
+      const { sql, session, body } = change
+      const [deleted] = await sql<Purchase>`
+        delete from store_purchases where company = ${session.company} and id = ${body.id} returning item, pdate`
+      if (!deleted) return refuse(GONE)
+      await audit(change, '删除门店采购', `${deleted.pdate} ${deleted.item}`)
+      return { short: await takeBack(change, body.id) }
+    },
+  },
+
+  'POST /store/cost/expense/save': {
+    right: edit,
+    body: NewExpense,
+    async run(change) {
+      await addExpense(change, change.body)
+      await audit(change, '记录固定支出', `${change.body.ymonth} ${COST_KINDS[change.body.category]}`)
+      return null
+    },
+  },
+
+  'POST /store/cost/expense/del': {
+    right: edit,
+    body: ById,
+    async run(change) {
+      const { sql, session, body } = change
+      const [deleted] = await sql<NewExpense>`
+        delete from store_expenses where company = ${session.company} and id = ${body.id} returning category, ymonth`
+      if (!deleted) return refuse(GONE)
+      await audit(change, '删除固定支出', `${deleted.ymonth} ${COST_KINDS[deleted.category]}`)
+      return null
+    },
+  },
+
+  'POST /store/cost/demo': {
+    right: edit,
+    async run(change) {
+      const { sql, session } = change
+      const [any] = await sql`select 1 as one from store_purchases where company = ${session.company}
+        union all select 1 from store_expenses where company = ${session.company} limit 1`
+      if (any) return { skipped: true }
+      for (const [item, qty, unit, price] of SAMPLE_PURCHASES) {
+        await addPurchase(change, {
+          item,
+          qty,
+          unit,
+          price,
+          amount: qty * price,
+          pdate: '',
+          supplier: '示例供应商',
+        })
+      }
+      for (const [category, amount] of SAMPLE_EXPENSES) {
+        await addExpense(change, { category, amount, note: '示例数据', ymonth: thisMonth() })
+      }
+      await audit(change, '生成演示成本数据', thisMonth())
+      return { skipped: false }
+    },
+  },
+}
+
+const SAMPLE_PURCHASES = [
+  ['五花肉', 40, '斤', 14.5],
+  ['鸡腿', 30, '斤', 9.8],
+  ['大米', 200, '斤', 2.6],
+  ['食用油', 4, '桶', 68],
+  ['时令蔬菜', 80, '斤', 3.2],
+  ['打包盒', 500, '个', 0.45],
+] as const
+const SAMPLE_EXPENSES = [
+  ['rent', 4500],
+  ['water', 120],
+  ['elec', 680],
+  ['gas', 420],
+  ['property', 200],
+  ['salary', 7600],
+] as const
+
+/** Records a purchase and stocks its quantity in. */
+async function addPurchase(change: InCompany, { price, amount, supplier, ...purchase }: NewPurchase) {
+  const item = checkedName(purchase.item, '原料名称')
+  const [id, qty, unit, pdate] = [
+    newId(),
+    round(purchase.qty, 3),
+    purchase.unit.trim(),
+    purchase.pdate || dayText(),
+  ]
+  if (Number.isNaN(instantOf(pdate))) refuse('日期不正确')
+  await change.sql`insert into store_purchases (company, id, item, qty, unit, price, amount, pdate, ymonth, supplier)
+    values (${change.session.company}, ${id}, ${item}, ${qty}, ${unit}, ${price}, ${round(amount)}, ${pdate},
+      ${pdate.slice(0, 7)}, ${supplier.trim()})`
+  if (!qty) return
+  const stocked = await itemNamed(change, item, unit)
+  await bookStoreStock(change, [
+    { id: stocked.id, qty, price: price || amount / qty, note: '', purchase: id },
+  ])
+}
+
+async function addExpense({ sql, session }: InCompany, { category, amount, note, ymonth }: NewExpense) {
+  await sql`insert into store_expenses (company, id, category, amount, note, ymonth)
+    values (${session.company}, ${newId()}, ${category}, ${round(amount) || refuse('请填写金额')}, ${note}, ${ymonth})`
+}
+
+async function overviewOf({ sql, session: { company } }: InCompany, month: string): Promise<CostOverview> {
+  const costs = await sql<{ category: CostKind; amount: number }>`
+    select 'purchase' as category, coalesce(sum(amount), 0) as amount from store_purchases
+      where company = ${company} and ymonth = ${month}
+    union all select category, sum(amount) from store_expenses where company = ${company} and ymonth = ${month} group by category`
+  const [taken] = await sql<{ orders: number; amount: number }>`
+    select count(*) as orders, coalesce(sum(amount), 0) as amount from store_takings where company = ${company} and ymonth = ${month}`
+  const [total, revenue] = [round(sum(costs, ({ amount }) => amount)), round(taken!.amount)]
+  const gross = round(revenue - total)
+  return {
+    total,
+    revenue,
+    gross,
+    grossRate: revenue > 0 ? round((gross / revenue) * 100, 1) : 0,
+    unitCost: taken!.orders ? round(total / taken!.orders) : 0,
+    byCat: Object.fromEntries(costs.map(({ category, amount }) => [category, round(amount)])),
+  }
+}
+
+const thisMonth = () => dayText().slice(0, 7)
+const monthOf = (query: { month?: string }) => query.month || thisMonth()

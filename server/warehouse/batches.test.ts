@@ -1,0 +1,86 @@
+import { expect, test } from 'vitest'
+import { dayText } from '../../api/times'
+import { OTHER_COMPANY, shareTestApp } from '../testing/app'
+
+const at = await shareTestApp()
+const token = await at.signIn('admin', OTHER_COMPANY)
+const receive = (body: object) => at.call('POST /inv/batch/in', { token, body })
+const issue = (sku: string, qty: number) => at.call('POST /inv/batch/out', { token, body: { sku, qty } })
+const held = async (sku: string) =>
+  (await at.call('GET /inv/batch', { token })).data!.list.filter((each) => each.sku === sku)
+
+async function newMaterial(name: string, min = 0) {
+  const body = {
+    name,
+    min,
+    price: 7,
+    cat: '耗材',
+    unit: '桶',
+    spec: '',
+    vendor: '',
+    shelf: 0,
+    use: '',
+    loc: '',
+    std: '',
+  }
+  return (await at.call('POST /mat/save', { token, body })).data!.sku
+}
+
+test('an issue takes the oldest batches at their own prices, or nothing at all', async () => {
+  const sku = await newMaterial('胶水')
+  await receive({ sku, qty: 0.1, price: 10, batch_no: 'Z' })
+  await receive({ sku, qty: 0.2, price: 20, batch_no: 'A' })
+  const { batch_no } = (await receive({ sku, qty: 5 })).data!
+  expect((await issue(sku, 5.301)).msg).toMatch('仅 5.3')
+  expect((await issue(sku, 1.3)).data).toEqual({
+    cost: 12,
+    avg_price: 9.2308,
+    used: [
+      { batch_no: 'Z', qty: 0.1, price: 10 },
+      { batch_no: 'A', qty: 0.2, price: 20 },
+      { batch_no, qty: 1, price: 7 },
+    ],
+  })
+  expect(await held(sku)).toMatchObject([{ batch_no, qty: 4, amount: 28 }])
+  const { list } = (await at.call('GET /inv/moves', { token })).data!
+  expect(list.map(({ qty }) => qty)).toEqual([-1, -0.2, -0.1, 5, 0.2, 0.1])
+})
+
+test('issues at the same time never take more than is there', async () => {
+  const sku = await newMaterial('油墨')
+  for (const qty of [2, 3]) await receive({ sku, qty })
+  const replies = await Promise.all(Array.from({ length: 12 }, () => issue(sku, 1)))
+  expect(replies.filter(({ ok }) => ok)).toHaveLength(5)
+  expect(await held(sku)).toEqual([])
+})
+
+test('the alerts name what is short and what expires within 30 days', async () => {
+  const [short, enough] = [await newMaterial('光油', 5), await newMaterial('酒精', 1)]
+  for (const days of [-1, 0, 30, 31]) await receive({ sku: short, qty: 1, exp_date: dayText(days) })
+  await receive({ sku: enough, qty: 1 })
+  const { low_stock, expiring } = (await at.call('GET /inv/alerts', { token })).data!
+  expect(low_stock).toEqual([{ name: '光油', qty: 4, safe_qty: 5 }])
+  expect(expiring.map(({ exp_days }) => exp_days)).toEqual([0, 30])
+  expect((await held(short)).map(({ expired }) => expired)).toEqual([true, false, false, false])
+})
+
+test.each([
+  [{ sku: 'M001' }, '没有这种物料：M001'],
+  [{ exp_date: '2026-02-30' }, '日期不正确'],
+  [{ prod_date: '2026-03-01', exp_date: '2026-02-01' }, '有效期不能早于生产日期'],
+])('a receipt with %j is refused', async (wrong, msg) => {
+  expect(
+    (await at.call('POST /inv/batch/in', { token: at.admin, body: { sku: 'P-001', qty: 1, ...wrong } })).msg,
+  ).toBe(msg)
+})
+
+test.each(['GET /inv/batch', 'GET /inv/alerts', 'GET /inv/moves', 'POST /inv/batch/out'])(
+  '%s tells prices only to who may see them',
+  async (key) => {
+    const answer = async (token: string) =>
+      JSON.stringify((await at.call(key, { token, body: { sku: 'P-001', qty: 1 } })).data)
+    expect(await answer(at.admin)).toMatch('price')
+    expect(await answer(at.staff)).toMatch('batch_no')
+    expect(await answer(at.staff)).not.toMatch(/price|cost|amount/)
+  },
+)

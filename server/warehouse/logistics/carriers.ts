@@ -1,0 +1,32 @@
+/** The drivers and firms that carry the company's goods. They are plain master data. */
+import { CarrierEdit, type Carrier, type LogisticsApi } from '../../../api/warehouse/logistics'
+import { holds } from '../../base/caller'
+import type { Endpoints } from '../../base/endpoints'
+import { list } from '../../base/lists'
+import { checkedName } from '../../org/people'
+import { deleting, saving } from '../../shell/plain-lists'
+import { demoCarriers } from './demo'
+
+export const LOGI_VENDORS = list('carriers', {
+  key: 'id',
+  read: { module: 'wms' },
+  // Only the form shows a driver's identity number.
+  hidden: (caller) => (holds(caller, 'wms.edit') ? [] : ['driverId']),
+  demo: demoCarriers,
+})
+
+const plain = {
+  right: { module: 'wms', edit: true },
+  what: '物流商',
+  told: ({ name }: Carrier) => name,
+} as const
+
+export const carriers: Endpoints<Pick<LogisticsApi, 'POST /logi/vendor/save' | 'POST /logi/vendor/del'>> = {
+  'POST /logi/vendor/save': saving(LOGI_VENDORS, {
+    ...plain,
+    body: CarrierEdit,
+    fresh: async (change) => ({ id: await LOGI_VENDORS.newKey(change, (count) => 1000 + count), rate: 4 }),
+    check: ({ name }) => checkedName(name, '名称'),
+  }),
+  'POST /logi/vendor/del': deleting(LOGI_VENDORS, plain),
+}
