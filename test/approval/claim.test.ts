@@ -111,7 +111,7 @@ test('a claim of 12,000 passes four people, with a rejection and an added signer
   await open(filer, 'vChatList')
   await filer.waitForSelector('.chat-row:has-text("【审批驳回】")')
   await filer.click('.row:has-text("审批通知") .opens')
-  await filer.click(`.row:has-text("${first}") .opens`)
+  await filer.click(`.row:has-text("我提交的"):has-text("${first}") .opens`)
   await tap(filer, '修改并重新提交')
   await tap(filer, '确定')
   const no = /新单号：(C-\d+)/.exec(await told(filer))![1]!

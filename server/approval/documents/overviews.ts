@@ -217,7 +217,18 @@ export function itemOf(doc: ApprovalDocument, user: number): ApprovalItem {
     ([label], place) => place < 3 || isFigure(label),
   )
   return {
-    ...{ no, type, source, st, by, dept, at, hours, limit, noInv, step, demo },
+    no,
+    type,
+    source,
+    st,
+    by,
+    dept,
+    at,
+    hours,
+    limit,
+    noInv,
+    step,
+    demo,
     vals: Object.fromEntries(
       vals.map(([label, value]) => [label, value.length > 80 ? `${value.slice(0, 80)}…` : value]),
     ),
