@@ -51,6 +51,8 @@ const ONLY_LINKED: ScreenName[] = [
   'vInvBatch',
   'vStoreCost',
   'vStoreStock',
+  'vStoreDev',
+  'vStoreCam',
 ]
 
 /** The only names that `fn` accepts. */
