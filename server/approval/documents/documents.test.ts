@@ -197,7 +197,7 @@ describe('deciding', () => {
       const set = (status: number) =>
         change.sql`update members set status = ${status} where company = ${OTHER_COMPANY} and user_id = ${chief.id}`
       await set(0)
-      await standingIn.run(change, Date.now())
+      await standingIn.run(change, Date.now(), at.database)
       await set(1)
     })
     expect((await decide(await get(`doc?no=${no}`, admin), admin)).data.st).toBe('已通过')
