@@ -3,7 +3,7 @@ import { html, nothing, type TemplateResult } from 'lit-html'
 import { link } from '../kit/buttons'
 import { tag } from '../kit/figures'
 import { dlFile, fileMeta, isImgName } from '../kit/file-kinds'
-import { safeUrl } from '../kit/links'
+import { mapLink, safeUrl } from '../kit/links'
 import type { View } from '../kit/page'
 import { previewImg } from '../kit/pictures'
 import { toast } from '../kit/toast'
@@ -96,8 +96,6 @@ export function hlAt(text: string, names: readonly string[] = []): View {
   return [...parts, plain]
 }
 
-declare const MAP_ORIGIN: string
-
 function place(loc: NonNullable<Message['loc']>) {
   if (typeof loc === 'string')
     return html`<div class="card-said">
@@ -105,11 +103,11 @@ function place(loc: NonNullable<Message['loc']>) {
       <p>${loc}</p>
     </div>`
   const [latitude, longitude] = loc
-  const map = `${MAP_ORIGIN}/marker?position=${longitude},${latitude}&name=${encodeURIComponent('我的位置')}`
+  const map = mapLink(`${longitude},${latitude}`, '我的位置')
   return html`<div class="card-said">
     <b>📍 我的位置</b>
     <p class="num">经度 ${longitude.toFixed(5)} · 纬度 ${latitude.toFixed(5)}</p>
-    ${MAP_ORIGIN ? html`<a href=${map} target="_blank" rel="noopener">🗺 打开地图</a>` : nothing}
+    ${map ? html`<a href=${map} target="_blank" rel="noopener">🗺 打开地图</a>` : nothing}
   </div>`
 }
 

@@ -14,6 +14,7 @@ import { type Caller, hashOf } from '../base/caller'
 import type { Sql } from '../base/database'
 import { type Endpoints, refuse } from '../base/endpoints'
 import { newId } from '../base/ids'
+import { memberById } from '../org/people'
 import { dropChatFile } from '../shell/files'
 
 export const chatsTables = [
@@ -212,13 +213,23 @@ export async function postMessage(
   const at = Date.now()
   const id = await nextChange(sql, company, ckey, { last: content.slice(0, 200), user, at })
   await sql`insert into chat_messages (company, ckey, id, change, user_id, at, content, more, once)
-        values (${company}, ${ckey}, ${id}, ${id}, ${user}, ${at}, ${content}, ${more ? JSON.stringify(more) : null}, ${once})`
+    values (${company}, ${ckey}, ${id}, ${id}, ${user}, ${at}, ${content}, ${more ? JSON.stringify(more) : null}, ${once})`
   // Who joined the company since has seen what was written before.
   await sql`insert into chat_people (company, user_id, ckey, seen, cleared)
-        select company, user_id, ${ckey}, ${id - 1}, 0 from members
-        where company = ${company} and status = 1 and (${ckey} = 'all' or user_id in (${user}, ${peerOf(ckey, user)}))
-        on conflict (company, user_id, ckey) do nothing`
+    select company, user_id, ${ckey}, ${id - 1}, 0 from members
+    where company = ${company} and status = 1 and (${ckey} = 'all' or user_id in (${user}, ${peerOf(ckey, user)}))
+    on conflict (company, user_id, ckey) do nothing`
   return { id, at }
+}
+
+/** Writes to a colleague in the caller's name, as part of an action. One who has left is passed over. */
+export async function sendDirect(
+  { sql, session }: { sql: Sql; session: Caller },
+  to: number,
+  content: string,
+) {
+  const ckey = `dm:${Math.min(session.user, to)}-${Math.max(session.user, to)}`
+  if (to !== session.user && (await memberById({ sql, session }, to))) await postMessage(sql, session, { ckey, content })
 }
 
 /** `SENSITIVE_WORDS` lists them, with commas between. */
