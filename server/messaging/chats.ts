@@ -229,7 +229,8 @@ export async function sendDirect(
   content: string,
 ) {
   const ckey = `dm:${Math.min(session.user, to)}-${Math.max(session.user, to)}`
-  if (to !== session.user && (await memberById({ sql, session }, to))) await postMessage(sql, session, { ckey, content })
+  if (to !== session.user && (await memberById({ sql, session }, to)))
+    await postMessage(sql, session, { ckey, content })
 }
 
 /** `SENSITIVE_WORDS` lists them, with commas between. */
