@@ -10,7 +10,7 @@ import { companyName, meName } from '../shell/company'
 import { isDemoCo } from '../shell/storage/lists'
 import { c, type PlainScreen, show } from '../shell/routing'
 import { state } from '../shell/state'
-import { inOwnOrder } from '../shell/frame/tile-order'
+import { fcApplyOrder, fcInitDrag, inOwnOrder } from './tile-order'
 import { dashBanner, dashBnStart } from './banners'
 import { reminders } from './briefing'
 import { DASH, drawUpToDate } from './dashboard'
@@ -84,6 +84,8 @@ function draw() {
       shortcuts(),
     ),
   )
+  fcApplyOrder()
+  fcInitDrag()
   dashBnStart(banners.length)
 }
 
