@@ -127,9 +127,9 @@ export function treeOf(nodes: readonly Pick<FlowNode, 'lanes'>[]): Step[] {
   return build([...nodes.keys()], 0)
 }
 
-/** The first flow whose type begins the name of a template or the type of a document. */
+/** The flow of exactly this template name or document type, else the first whose type begins it. */
 export function flowOf<Each extends Pick<Flow, 'type'>>(flows: readonly Each[], name: string) {
-  return flows.find(({ type }) => name.startsWith(type))
+  return flows.find(({ type }) => type === name) ?? flows.find(({ type }) => name.startsWith(type))
 }
 
 export const stopsAt = ({ kind }: Pick<FlowNode, 'kind'>) => kind === '审批' || kind === '处理'

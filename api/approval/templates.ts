@@ -1,6 +1,7 @@
 /** Form templates, and who may design them. */
 import type { ServerRole } from '../shell/session'
 import type { Who } from './flows'
+import type { TemplateSettings } from './forms/settings'
 
 declare module '../lists' {
   interface Lists {
@@ -22,6 +23,8 @@ export interface Template {
   filers?: { users: Who[]; depts: string[]; positions: string[] }
   /** Who sees every document that is filed from it, beside those who take part. */
   viewers?: Who[]
+  /** The free designer's settings as they were published. `adv`, `filers` and `viewers` are made from them. */
+  settings?: TemplateSettings
 }
 
 /** The ids of the templates with which every company begins. */

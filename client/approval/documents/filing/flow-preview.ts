@@ -7,7 +7,7 @@ import { link } from '../../../kit/buttons'
 import { card } from '../../../kit/page'
 import { openPeoplePicker } from './pickers'
 
-export function flowPreview(flow: Flow | undefined, redraw: () => void) {
+export function flowPreview(flow: Pick<Flow, 'nodes' | 'readers' | 'ccs'> | undefined, redraw: () => void) {
   const picked = new Map<number, Who[]>()
 
   async function pick(at: number) {
