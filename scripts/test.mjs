@@ -5,9 +5,14 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { install } from './build.mjs'
 import { needChromium } from './chromium.mjs'
+import { needProgram } from './programs.mjs'
 
 install()
 needChromium()
+needProgram('ffmpeg')
+needProgram('qpdf')
+needProgram('pdftoppm', 'poppler-utils')
+needProgram('zbarimg', 'zbar-tools')
 
 const checks = await Promise.all([
   check('Formatting', 'prettier/bin/prettier.cjs', '--check', '.'),

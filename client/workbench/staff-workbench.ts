@@ -45,8 +45,8 @@ function draw() {
       reminders(DASH.reminders),
       isDemo ? demoShift() : nothing,
       card('常用自助', grid(SELF_SERVICE)),
-      isDemo ? demoToDos() : toReport(),
       card('功能中心', grid(FUNCTIONS)),
+      isDemo ? demoToDos() : toReport(),
       isDemo ? [taskList('派给我的任务'), demoTasks()] : taskList('生产任务列表'),
     ),
   )

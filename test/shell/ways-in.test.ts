@@ -13,13 +13,14 @@ async function fillCode(page: Page, phone: string, field: string) {
   await page.fill(field, code)
 }
 
-test('a new device leads to the form for a company, in the industry just chosen', async () => {
+test('a new device leads to the form for a company, which tells what an industry sets up', async () => {
   const page = await house.open({ isNew: true })
   await page.getByRole('button', { name: '开始使用' }).click()
   await page.getByRole('button', { name: '同意并继续' }).click()
   await page.getByRole('button', { name: '食品加工' }).click()
   await page.getByRole('button', { name: '没有账号' }).click()
   await page.getByRole('button', { name: '开通自己的企业' }).click()
+  await page.selectOption('#cr_ind', 'food')
   await page.getByText('选「食品加工」会自动配好').waitFor()
 })
 
@@ -46,9 +47,7 @@ test('a newcomer opens a company on the phone, and signs a desktop in with it', 
   await phone.locator('#content').getByText('沈海棠').first().waitFor()
 
   const desktop = await house.open({ size: 'desktop' })
-  const asked = desktop.waitForResponse('**/api/qrlogin/new')
   await desktop.getByRole('button', { name: 'App 扫码登录' }).click()
-  const { ticket } = (await (await asked).json()).data
   await expect
     .poll(() =>
       desktop.getByAltText('扫码登录').evaluate((image) => (image as HTMLImageElement).naturalWidth),
@@ -56,8 +55,9 @@ test('a newcomer opens a company on the phone, and signs a desktop in with it', 
     .toBeGreaterThan(100)
 
   await phone.click('#scanBtn')
-  await phone.fill('#scanText', `LYPCLOGIN-${ticket}`)
-  await phone.getByRole('button', { name: '识别' }).click()
+  const chooser = phone.waitForEvent('filechooser')
+  await phone.getByRole('button', { name: '从相册选择二维码' }).click()
+  await (await chooser).setFiles({ name: 'screen.png', mimeType: 'image/png', buffer: await desktop.screenshot() })
   await phone.getByText('海棠“服饰”<有限公司').last().waitFor()
   await phone.getByRole('button', { name: '确认登录' }).click()
   await phone.getByText('电脑端已进入管理后台').waitFor()
