@@ -57,7 +57,9 @@ test('a newcomer opens a company on the phone, and signs a desktop in with it', 
   await phone.click('#scanBtn')
   const chooser = phone.waitForEvent('filechooser')
   await phone.getByRole('button', { name: '从相册选择二维码' }).click()
-  await (await chooser).setFiles({ name: 'screen.png', mimeType: 'image/png', buffer: await desktop.screenshot() })
+  await (
+    await chooser
+  ).setFiles({ name: 'screen.png', mimeType: 'image/png', buffer: await desktop.screenshot() })
   await phone.getByText('海棠“服饰”<有限公司').last().waitFor()
   await phone.getByRole('button', { name: '确认登录' }).click()
   await phone.getByText('电脑端已进入管理后台').waitFor()

@@ -173,7 +173,13 @@ export async function pickWithReport(
     picks.push({ ...pick, asked: input.qty })
     if (row && pick.qty && input.kind === '半成品') {
       const semi = { ...pick, sku: row.sku }
-      await logStepIssue(change, { report: no, step, by, semi, demo: demo && ['semi', 'fg', 'items', 'pickSemi'] })
+      await logStepIssue(change, {
+        report: no,
+        step,
+        by,
+        semi,
+        demo: demo && ['semi', 'fg', 'items', 'pickSemi'],
+      })
     }
   }
   const items = picks.filter(({ qty }) => qty).map(({ name, qty, unit, wh }) => ({ name, qty, unit, wh }))
