@@ -1,4 +1,5 @@
 import type { MaterialsApi } from '../../../api/production/materials'
 import type { Subsystem } from '../../base/subsystem'
+import { totalsTables } from './records'
 
-export const materials: Subsystem<MaterialsApi> = { endpoints: {} }
+export const materials: Subsystem<MaterialsApi> = { endpoints: {}, tables: { lineSideTotals: totalsTables } }
