@@ -1,10 +1,10 @@
 import { readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { brotliCompressSync, gzipSync } from 'node:zlib'
+import { brotliCompressSync, constants, gzipSync } from 'node:zlib'
 import { defineConfig, type Plugin } from 'vite'
 
 /** The client's pages; in development there is one more, which shows every piece of the kit. */
-const PAGES = ['index', 'local', 'admin', 'audit'].map((name) => `client/${name}.html`)
+const PAGES = ['index', 'local', 'admin', 'audit', 'checkin'].map((name) => `client/${name}.html`)
 
 export default defineConfig(({ command }) => ({
   root: 'client',
@@ -13,6 +13,9 @@ export default defineConfig(({ command }) => ({
     BACKEND_ORIGIN: JSON.stringify(process.env.BACKEND_ORIGIN ?? ''),
     // The map service whose marker page shows a position; without one, positions have no link.
     MAP_ORIGIN: JSON.stringify(process.env.MAP_ORIGIN ?? ''),
+    // The place that a form's location field takes when the device can't tell its position.
+    FALLBACK_ADDRESS: JSON.stringify(process.env.FALLBACK_ADDRESS ?? ''),
+    FALLBACK_COORDINATE: JSON.stringify(process.env.FALLBACK_COORDINATE ?? ''),
   },
   build: {
     outDir: '../dist/client',
@@ -62,7 +65,9 @@ function compress(): Plugin {
         if (!/\.(html|js|css|svg|json|webmanifest)$/.test(entry.name)) continue
         const path = join(entry.parentPath, entry.name)
         const bytes = readFileSync(path)
-        writeFileSync(`${path}.br`, brotliCompressSync(bytes))
+        // The best quality would add seconds to each build for the large readers of files, which few people load.
+        const params = { [constants.BROTLI_PARAM_QUALITY]: bytes.length > 300_000 ? 9 : 11 }
+        writeFileSync(`${path}.br`, brotliCompressSync(bytes, { params }))
         writeFileSync(`${path}.gz`, gzipSync(bytes, { level: 9 }))
       }
     },

@@ -7,6 +7,9 @@ const postgres = 'server/testing/postgres.ts'
 const patience = { testTimeout: 60_000, hookTimeout: 60_000 }
 const server = { include: ['server/**/*.test.ts'], ...patience }
 
+/** The libraries that the previews of files load. */
+const readers = ['dompurify', 'fflate', 'mammoth', '@e965/xlsx', 'pdfjs-dist/legacy/build/pdf{,.worker}.mjs']
+
 const speed = 'client/**/*.speed.test.ts'
 
 export default defineConfig({
@@ -37,9 +40,11 @@ export default defineConfig({
 
 function inBrowser(test: TestProjectInlineConfiguration['test']): TestProjectInlineConfiguration {
   return {
-    define: { BACKEND_ORIGIN: '""', MAP_ORIGIN: '""' },
+    define: { BACKEND_ORIGIN: '""', MAP_ORIGIN: '""', FALLBACK_ADDRESS: '""', FALLBACK_COORDINATE: '""' },
     // Known before the first test, which would start again for a library that is found later.
-    optimizeDeps: { include: ['lit-html', 'lit-html/*.js', 'lit-html/directives/*.js', 'uqr', 'axe-core'] },
+    optimizeDeps: {
+      include: ['lit-html', 'lit-html/*.js', 'lit-html/directives/*.js', 'uqr', 'axe-core', ...readers],
+    },
     test: {
       ...test,
       ...patience,

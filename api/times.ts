@@ -1,5 +1,6 @@
 /** Dates and times as the company has them, in UTC+8, whatever zone the back end runs in. */
 
+export const HOUR = 3_600_000
 export const DAY = 86_400_000
 
 /** YYYY-MM-DD HH:MM:SS. Records keep this whole text, and screens cut their piece out of it. */

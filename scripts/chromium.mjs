@@ -1,6 +1,6 @@
-import { execFileSync } from 'node:child_process'
 import { existsSync } from 'node:fs'
 import { delimiter, join } from 'node:path'
+import { installPackages } from './programs.mjs'
 
 /** The shell without windows comes first: it opens a page with a fraction of the work. */
 const NAMES = [
@@ -22,15 +22,7 @@ export function findChromium() {
 /** Installs Chromium where this process may do so; says what to install where it may not. */
 export function needChromium() {
   if (findChromium()) return
-  if (process.getuid?.() === 0 && existsSync('/usr/bin/apt-get')) {
-    console.log('Installing Chromium and its fonts…')
-    const options = {
-      stdio: ['ignore', 'ignore', 'inherit'],
-      env: { ...process.env, DEBIAN_FRONTEND: 'noninteractive' },
-    }
-    execFileSync('apt-get', ['update'], options)
-    execFileSync('apt-get', ['install', '--yes', '--no-install-recommends', ...PACKAGES], options)
-  }
+  installPackages('Chromium and its fonts', PACKAGES)
   if (findChromium()) return
   console.error(
     `The tests need Chromium with Chinese and emoji fonts. On Debian: sudo apt-get install ${PACKAGES.join(' ')}\n` +

@@ -5,9 +5,11 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { install } from './build.mjs'
 import { needChromium } from './chromium.mjs'
+import { needProgram } from './programs.mjs'
 
 install()
 needChromium()
+needProgram('ffmpeg')
 
 const checks = await Promise.all([
   check('Formatting', 'prettier/bin/prettier.cjs', '--check', '.'),

@@ -45,8 +45,9 @@ const others = [
   equipment,
   hr,
   finance,
-  meetings,
+  // Before the meetings: the demonstration's first meeting room binds the park's office devices.
   park,
+  meetings,
   commerce,
   enterprise,
 ] as const

@@ -49,7 +49,7 @@ export async function stop({ process: child }: BackEnd, signal: NodeJS.Signals) 
 }
 
 export async function send(
-  { address }: BackEnd,
+  { address }: Pick<BackEnd, 'address'>,
   key: string,
   token = '',
   body?: unknown,

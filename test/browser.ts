@@ -48,7 +48,10 @@ export interface House {
 }
 
 /** One for all tests of a file. Each of them also fails by any fault on its pages. */
-export async function openHouse({ flags = [] as string[] } = {}): Promise<House> {
+export async function openHouse({
+  flags = [] as string[],
+  settings = {} as NodeJS.ProcessEnv,
+} = {}): Promise<House> {
   const folder = mkdtempSync(join(tmpdir(), 'factory-road-'))
   const port = await freePort()
   const address = `http://localhost:${port}/factory/`
@@ -68,6 +71,7 @@ export async function openHouse({ flags = [] as string[] } = {}): Promise<House>
         DATA_DIR: folder,
         DEMO_PASSWORD: PASSWORD,
         DATABASE_URL: '',
+        ...settings,
       },
       stdio: ['ignore', 'pipe', 'inherit'],
     })
@@ -124,7 +128,8 @@ async function openDevice(
   context.on('console', (message) => {
     // What the back end refuses, or doesn't answer, is the screen's to tell; the browser notes it too.
     const told =
-      /\/api\/|version\.json/.test(message.location().url) || message.text().includes('net::ERR_CONNECTION')
+      /\/api\/|version\.json/.test(message.location().url) ||
+      /net::ERR_CONNECTION|\/ws\/call/.test(message.text())
     if (message.type() === 'error' && !told) faults.push(message.text())
   })
   const page = await context.newPage()

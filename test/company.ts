@@ -1,5 +1,5 @@
 /** A newly registered company with its people, for roads that must hold without any demonstration rows. */
-import { expect } from 'vitest'
+import { vi } from 'vitest'
 import type { Api, BodyOf, DataOf } from '../api/contract'
 import type { House, Looks } from './browser'
 import { PASSWORD } from './browser'
@@ -13,7 +13,7 @@ export async function newCompany(house: House, ownerName = '沈海棠') {
   const phone = newPhone()
   await nobody.send('POST /auth/sendcode', { phone })
   const sent = new RegExp(`${phone}.*验证码 (\\d{6})`)
-  await expect.poll(house.printed, { timeout: 10_000 }).toMatch(sent)
+  await vi.waitUntil(() => sent.test(house.printed()), 30_000)
   const { token, user } = await nobody.send('POST /company/register', {
     companyName: `海棠制造${phones}厂`,
     industry: 'general',

@@ -78,13 +78,6 @@ export interface CorpMessage {
   recalled?: true
 }
 
-export const Release = Type.Object({
-  content: Type.String({ minLength: 1, maxLength: 20_000 }),
-  kind: Type.Literal('chat'),
-  toId: Type.Integer(),
-})
-export type Release = Static<typeof Release>
-
 export interface ChatsApi {
   /**
    * `since=` names the `stamp` of the last reply: while nothing has changed, the answer is null, and while nobody has
@@ -113,6 +106,4 @@ export interface ChatsApi {
   'POST /corp/recall': { body: OneMessage; data: null }
   /** Empties the chat for the caller alone; it is listed again with the next message. */
   'POST /corp/clear': { body: OneChat; data: null }
-  'GET /sens/words': { data: { words: { word: string }[] } }
-  'POST /msg/force/request': { body: Release; data: { auditId: number } }
 }

@@ -4,6 +4,8 @@ export const StoredFile = Type.Object({
   /** A data address: `data:image/png;base64,…` */
   data: Type.String({ pattern: '^data:[\\w.+-]+/[\\w.+-]+(;[\\w=.+-]+)*;base64,', title: '文件' }),
   name: Type.Optional(Type.String({ maxLength: 200 })),
+  /** The file belongs to a chat message, and goes when that is recalled. */
+  chat: Type.Optional(Type.Literal(true)),
 })
 export type StoredFile = Static<typeof StoredFile>
 

@@ -8,10 +8,12 @@ export interface TodoItems {
   alarm: { name: string }
   /** People who apply to join the company. */
   join: { name: string; dept: string; date: string }
+  /** Bookings of a meeting room that wait for its administrator. */
+  booking: { name: string; room: string; by: string; time: string }
 }
 
 /** The order of the board's groups. */
-export const TODO_ORDER: (keyof TodoItems)[] = ['qc', 'stock', 'wo', 'appr', 'alarm', 'join']
+export const TODO_ORDER: (keyof TodoItems)[] = ['qc', 'stock', 'wo', 'appr', 'alarm', 'join', 'booking']
 
 export interface TodoGroup<Type extends keyof TodoItems = keyof TodoItems> {
   type: Type

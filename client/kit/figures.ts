@@ -23,13 +23,13 @@ export function tag(text: View, colour: Colour = 'gray'): TemplateResult {
   return html`<span class="tag ${hue(colour)}" .style=${hueStyle(colour)}>${text}</span>`
 }
 
-/** A figure card; the mark `wn` warns, `dn` means danger. */
+/** A figure card; the mark `ok` means that all is well, `wn` warns, `dn` means danger. */
 export function kpi(
   label: View,
   value: View,
   unit?: View,
   sub?: View,
-  mark?: 'wn' | 'dn' | '',
+  mark?: 'ok' | 'wn' | 'dn' | '',
 ): TemplateResult {
   return html`<div class="kpi ${mark ?? ''}">
     <label>${worded(label)}</label><strong>${value}${unit ? html`<small>${unit}</small>` : nothing}</strong>

@@ -26,7 +26,7 @@ export function fileMeta(name: string): Meta {
   return Object.hasOwn(METAS, ending) ? METAS[ending]! : OTHER
 }
 
-function endingOf(name: string) {
+export function endingOf(name: string) {
   return name.split('.').pop()!.toLowerCase()
 }
 

@@ -57,3 +57,11 @@ function copyByCommand(text: string) {
     before?.focus()
   }
 }
+
+declare const MAP_ORIGIN: string
+
+/** The map service's page for "longitude,latitude". Empty when the build names no map service. */
+export function mapLink(coordinate: string, name = '单据位置') {
+  const position = encodeURIComponent(coordinate).replace('%2C', ',')
+  return MAP_ORIGIN && `${MAP_ORIGIN}/marker?position=${position}&name=${encodeURIComponent(name)}`
+}

@@ -1,8 +1,7 @@
 import { joined } from '../../api/joined'
+import * as calls from './calls/screens'
+import * as centre from './centre/screens'
 import * as onDevice from './on-device/screens'
 
-export const screens = joined(onDevice.screens, {
-  vCallColleague: '通话',
-  vMeet: '会议中心',
-  vMeetHome: '多人会议',
-})
+export const screens = joined(calls.screens, centre.screens, onDevice.screens)
+export const hooks = calls.hooks

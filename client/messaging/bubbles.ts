@@ -3,16 +3,15 @@ import { html, nothing, type TemplateResult } from 'lit-html'
 import { link } from '../kit/buttons'
 import { tag } from '../kit/figures'
 import { dlFile, fileMeta, isImgName } from '../kit/file-kinds'
-import { safeUrl } from '../kit/links'
+import { mapLink, safeUrl } from '../kit/links'
 import type { View } from '../kit/page'
 import { previewImg } from '../kit/pictures'
 import { toast } from '../kit/toast'
 import { unsaved } from '../shell/storage/lists'
 import { avatar } from './avatar'
 import type { Chat } from './chats'
-import { resend } from './delivery'
 import { isOwn, type Attachment, type Message } from './messages'
-import { copyCode, msgMenu } from './sending'
+import { copyCode, msgMenu, sendAgain } from './sending'
 
 /** `before` is the message above it: the name is left out when the same person goes on writing. */
 export function bubble(chat: Chat, message: Message, before?: Message): TemplateResult {
@@ -52,7 +51,7 @@ export function dayText(ts: number, now = new Date()) {
 function stateOf(chat: Chat, message: Message) {
   const { refused, waits, readN, total = 0 } = message
   if (refused) {
-    return html`<span class="bad">❗ ${refused}</span> ${link('重新发送', () => resend(chat, message))}`
+    return html`<span class="bad">❗ ${refused}</span> ${link('重新发送', () => sendAgain(chat, message))}`
   }
   if (unsaved.has(message)) return html`<span class="bad">发送中，本机存储已满，送达前请不要关闭页面</span>`
   if (waits) return html`<span class="waits">发送中，联网后自动送达</span>`
@@ -97,8 +96,6 @@ export function hlAt(text: string, names: readonly string[] = []): View {
   return [...parts, plain]
 }
 
-declare const MAP_ORIGIN: string
-
 function place(loc: NonNullable<Message['loc']>) {
   if (typeof loc === 'string')
     return html`<div class="card-said">
@@ -106,11 +103,11 @@ function place(loc: NonNullable<Message['loc']>) {
       <p>${loc}</p>
     </div>`
   const [latitude, longitude] = loc
-  const map = `${MAP_ORIGIN}/marker?position=${longitude},${latitude}&name=${encodeURIComponent('我的位置')}`
+  const map = mapLink(`${longitude},${latitude}`, '我的位置')
   return html`<div class="card-said">
     <b>📍 我的位置</b>
     <p class="num">经度 ${longitude.toFixed(5)} · 纬度 ${latitude.toFixed(5)}</p>
-    ${MAP_ORIGIN ? html`<a href=${map} target="_blank" rel="noopener">🗺 打开地图</a>` : nothing}
+    ${map ? html`<a href=${map} target="_blank" rel="noopener">🗺 打开地图</a>` : nothing}
   </div>`
 }
 
@@ -124,7 +121,7 @@ function attachment(file: Attachment, openMenu: () => void) {
       <button aria-label="查看图片 ${name}" @click=${() => previewImg(address)}>
         <img src=${address} alt=${name} />
       </button>
-      <figcaption>${size} · 点击放大</figcaption>
+      <figcaption>${size} · 点击放大 ${link('更多', openMenu)}</figcaption>
     </figure>`
   }
   if (address && VIDEOS.includes(ext)) {
@@ -139,6 +136,7 @@ function attachment(file: Attachment, openMenu: () => void) {
         >
           1x
         </button>
+        ${link('更多', openMenu)}
       </figcaption>
     </figure>`
   }

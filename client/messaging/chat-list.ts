@@ -1,5 +1,6 @@
 /** The message tab: notices, the chats, and a search through all that was said. */
 import { html, nothing } from 'lit-html'
+import { approvalChatItem, ccDocHTML, loadInbox } from '../approval/documents/centre/inbox'
 import { button, link } from '../kit/buttons'
 import { search } from '../kit/choices'
 import { type Layer, layer, menu } from '../kit/dialogs'
@@ -34,7 +35,7 @@ export async function vChatList() {
   await here(chatPersistInit())
   draw()
   void ask()
-  await here(Promise.all([loadSysNotices(), loadVisApprove()]))
+  await here(Promise.all([loadSysNotices(), loadVisApprove(), loadInbox()]))
   draw()
 }
 
@@ -47,7 +48,14 @@ function draw() {
       search(query, '搜索消息 / 文件', doSearch),
       query.trim()
         ? found(query.trim())
-        : [ways(), visApproveHTML(), sysNoticeHTML(), html`<div class="chats">${chatListHTML()}</div>`],
+        : [
+            ways(),
+            visApproveHTML(),
+            sysNoticeHTML(),
+            ccDocHTML(draw),
+            approvalChatItem(),
+            html`<div class="chats">${chatListHTML()}</div>`,
+          ],
     ),
   )
 }

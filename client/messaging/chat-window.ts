@@ -163,10 +163,10 @@ function unread({ type, name }: Chat, list: Message[]) {
   const open = list.findLast(
     ({ readN, total, waits, refused }) => total && readN! < total && !waits && !refused,
   )
-  if (!open || type === '单聊') return nothing
+  if (!open) return nothing
   return html`<p class="hint">
     <span>📨 消息已发送 · 共 ${open.total} 人，仍有 ${open.total! - open.readN!} 人未读</span>
-    <small>发送给${name}（群）</small>
+    <small>${type === '单聊' ? '给对方发了消息' : `发送给${name}（群）`}</small>
   </p>`
 }
 

@@ -31,6 +31,8 @@ export interface Chat {
   next?: number
   /** A message waits for the network. */
   waiting?: boolean
+  /** The ids of messages that were deleted on this device: the back end still has them. */
+  deleted?: number[]
 }
 
 export const CHATS: Chat[] = []

@@ -146,7 +146,7 @@ async function upload({ name, blob }: Attachment, key: string): Promise<Reply<{ 
   const data = typed && (await dataAddress(typed))
   if (!data) return { ok: false, msg: '文件无法读取，可能已被移动或修改' }
   return inTime(
-    (signal) => postWithKey(key, '/files', { data, name: name.slice(0, 200) }, signal),
+    (signal) => postWithKey(key, '/files', { data, name: name.slice(0, 200), chat: true }, signal),
     data.length,
   )
 }

@@ -154,6 +154,7 @@ async function takeNew(chat: Chat, isRead: boolean): Promise<Reply> {
     const changed: Message[] = []
     const arrived: Message[] = []
     for (const given of msgs) {
+      if (chat.deleted?.includes(given.id)) continue
       const known = await findMessage(chat, given)
       if (known) {
         if (given.recalled) void dropContent(chat.id, known)
@@ -258,15 +259,21 @@ export async function takeOlder(chat: Chat): Promise<boolean> {
   const first = list.find(({ id }) => id)
   const { ckey } = chat
   if (!ckey || !first) return false
-  const reply = await inTime((signal) =>
-    apiGet(`/corp/msgs?ckey=${encodeURIComponent(ckey)}&before=${first.id}&seen=0`, signal),
-  )
-  if (!reply.ok || !reply.data.msgs.length) return false
-  const older = reply.data.msgs.map((given) => messageOf(given, chat))
-  list.unshift(...older)
-  markReaders(older, reply.data.readers)
-  await idbSave(chat.id, ...older)
-  return true
+  for (let before = first.id; ;) {
+    const reply = await inTime((signal) =>
+      apiGet(`/corp/msgs?ckey=${encodeURIComponent(ckey)}&before=${before}&seen=0`, signal),
+    )
+    if (!reply.ok || !reply.data.msgs.length) return false
+    before = reply.data.msgs[0]!.id
+    const older = reply.data.msgs
+      .filter(({ id }) => !chat.deleted?.includes(id))
+      .map((given) => messageOf(given, chat))
+    if (!older.length) continue
+    list.unshift(...older)
+    markReaders(older, reply.data.readers)
+    await idbSave(chat.id, ...older)
+    return true
+  }
 }
 
 /** Empties a chat for the user; false when it couldn't be, which is told. */

@@ -221,7 +221,7 @@ function arrange(list: Message[], shelf: Shelf) {
 }
 
 /** Contents lie in records of their own, and a page's addresses end with it. */
-function bare({ file, ...message }: Message): Message {
+export function bare({ file, ...message }: Message): Message {
   if (!file) return message as Message
   const { name, size, ext, kind, url } = file
   return { ...message, file: { name, size, ext, kind, url } } as Message
@@ -229,9 +229,9 @@ function bare({ file, ...message }: Message): Message {
 
 /** Nothing of what it said stays. */
 export function makeRecalled(message: Message) {
-  const { n, time, ts, id, once } = message
+  const { n, uid, time, ts, id, once } = message
   for (const field of Object.keys(message)) delete message[field as keyof Message]
-  Object.assign(message, { n, t: '', time, ts, id, once, recalled: true })
+  Object.assign(message, { n, uid, t: '', time, ts, id, once, recalled: true })
 }
 
 export async function dropContent(chat: string, { kept, once }: Message) {

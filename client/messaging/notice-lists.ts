@@ -37,6 +37,8 @@ const SUBJECTS: Partial<Record<string, Open>> = {
   fire: () => show('vParkFire'),
   leave: () => show('vLeave'),
   审批: approvals,
+  传阅: () => show('vApprovalChat'),
+  催阅: () => show('vApprovalChat'),
   submit: approvals,
   pass: approvals,
   reject: approvals,

@@ -6,6 +6,7 @@ export const screens = {
   vChatList: () => import('./chat-list'),
   vNoticeAll: () => import('./notice-lists'),
   vSysNotices: () => import('./notice-lists'),
+  vReleases: () => import('./releases'),
   vCorpChats: () => import('./colleagues'),
   vAnnList: '通知公告',
   vCommunity: '员工社区',

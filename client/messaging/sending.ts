@@ -1,4 +1,5 @@
 /** What the user does in a chat: texts, mentions, files, code, places, and taking a message back. */
+import { hitsIn } from '../../api/messaging/screening'
 import { ask as askUser, askText, menu, say, sheet } from '../kit/dialogs'
 import { dlFile, fmtSize } from '../kit/file-kinds'
 import { chooseFiles } from '../kit/files'
@@ -9,7 +10,7 @@ import { EMPLOYEES } from '../org/people/employees'
 import { inTime } from '../shell/connections'
 import { apiGet, apiPost, settled } from '../shell/rest'
 import { type Chat, chatsChanged, saveChats } from './chats'
-import { send } from './delivery'
+import { resend, send, wayOf } from './delivery'
 import { isOwn, dropContent, makeRecalled, type Message, MSGS } from './messages'
 import { keepWritten } from './written'
 
@@ -33,9 +34,16 @@ export async function sendMsg(chat: Chat) {
   chatsChanged()
   const hits = await sensCheck(text)
   if (!hits.length) return send(chat, { t: text, at: mentionsIn(text) })
-  if (await askForRelease(text, hits)) return
+  if (await askForRelease(chat, text, hits)) return
   setDraft(chat, [text, chat.draft].filter(Boolean).join('\n'))
   chatsChanged()
+}
+
+/** Tries a refused message again. One that the back end refused for a listed word is offered for release instead. */
+export async function sendAgain(chat: Chat, message: Message) {
+  const hits = await sensCheck(message.t)
+  if (!hits.length) resend(chat, message)
+  else if (await askForRelease(chat, message.t, hits)) await delMsg(chat, message)
 }
 
 function mentionsIn(text: string) {
@@ -53,7 +61,7 @@ let asking: Promise<void> | undefined
 export async function loadSensWords(): Promise<string[]> {
   if (performance.now() - _SENS_AT >= 60_000) {
     asking ??= askWords().finally(() => (asking = undefined))
-    // A slow network doesn't hold a message up.
+    // A slow network doesn't hold a message up: the back end screens it too.
     await Promise.race([asking, new Promise((go) => setTimeout(go, 300))])
   }
   return _SENS_WORDS
@@ -69,22 +77,25 @@ async function askWords() {
 
 /** The listed words that the text holds, at most eight. */
 export async function sensCheck(text: string) {
-  const said = text.toLowerCase()
-  return (await loadSensWords()).filter((word) => word && said.includes(word.toLowerCase())).slice(0, 8)
+  return hitsIn(text, await loadSensWords())
 }
 
 /** Whether the request to let the message pass has been made. */
-async function askForRelease(text: string, hits: string[]) {
+async function askForRelease(chat: Chat, text: string, hits: string[]) {
   const found = hits.join('、')
   const wants = await askUser(
     `⚠️ 内容含敏感词：${found}\n\n该消息不能直接发送。\n如需发送，需申请管理员放行，全程留痕。\n\n是否提交强制发送申请？`,
     '提交申请',
   )
   if (!wants) return false
-  const reply = await settled(apiPost('/msg/force/request', { content: text, kind: 'chat', toId: 0 }))
+  // Finds the key of a chat in which nothing has been written yet.
+  wayOf(chat)
+  const reply = await settled(
+    apiPost('/msg/force/request', { content: text, kind: 'chat', toId: 0, ckey: chat.ckey ?? '' }),
+  )
   await say(
     reply.ok
-      ? `✅ 已提交放行申请\n命中词：${found}\n申请编号：${reply.data.auditId}\n\n管理员已收到通知。`
+      ? `✅ 已提交放行申请\n命中词：${found}\n申请编号：${reply.data.auditId}\n\n管理员批准后将自动发送。`
       : reply.msg || '提交失败',
   )
   return reply.ok
@@ -197,6 +208,8 @@ export async function delMsg(chat: Chat, message: Message) {
   const list = MSGS[chat.id]!
   const at = list.indexOf(message)
   if (at >= 0) list.splice(at, 1)
+  if (message.id) chat.deleted = [...(chat.deleted ?? []), message.id]
+  void saveChats()
   await Promise.all([dropContent(chat.id, message), keepWritten(chat, message)])
   chatsChanged()
 }

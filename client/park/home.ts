@@ -12,7 +12,7 @@ import { demoMark } from './parts'
 
 /** Each is missing until its own reply has come. */
 interface Figures {
-  cameras?: { online: number; total: number; ai: number; alarms: number }
+  cameras?: DataOf<'GET /park/cam/stats'>
   access?: DataOf<'GET /park/access/stats'>
   fire?: DataOf<'GET /park/fire/stats'>
 }
@@ -28,8 +28,11 @@ export async function vPark() {
     draw()
   }
   draw()
-  // The cameras' figures join these as `fill('cameras', apiGet('/park/cam/stats'))`.
-  await Promise.all([fill('access', apiGet('/park/access/stats')), fill('fire', apiGet('/park/fire/stats'))])
+  await Promise.all([
+    fill('cameras', apiGet('/park/cam/stats')),
+    fill('access', apiGet('/park/access/stats')),
+    fill('fire', apiGet('/park/fire/stats')),
+  ])
 }
 
 function parkPage({ cameras, access, fire }: Figures) {

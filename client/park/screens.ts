@@ -1,11 +1,13 @@
 import { joined } from '../../api/joined'
 import { screens as access } from './access/screens'
+import { screens as cameras } from './cameras/screens'
 import { screens as fire } from './fire/screens'
+import { screens as office } from './office/screens'
 
-export const screens = joined(access, fire, {
-  vHome: '智能办公设备',
+export { hooks } from './office/screens'
+
+export const screens = joined(access, cameras, fire, office, {
   vPark: () => import('./home'),
-  vParkCam: '视频监控',
   vStoreCost: () => import('./store/costs'),
   vStoreStock: () => import('./store/stock'),
 })

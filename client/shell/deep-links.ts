@@ -38,9 +38,11 @@ const GO: Record<string, ScreenName | keyof typeof VIEWS | 'wk' | 'cost'> = {
 
 /** Further screens that a link may open. All of them open without an argument and change nothing by opening. */
 const ONLY_LINKED: ScreenName[] = [
+  'vNewDoc',
   'vTplManage',
   'vCondMgr',
   'vApprPerm',
+  'vBatchApprove',
   'vPerm',
   'vInvitePage',
   'vPendingPage',
@@ -61,9 +63,12 @@ const ONLY_LINKED: ScreenName[] = [
   'vLaborHours',
   'vFormula',
   'vWireLen',
+  'vReleases',
   'vInvBatch',
   'vStoreCost',
   'vStoreStock',
+  'vStoreDev',
+  'vStoreCam',
 ]
 
 /** The only names that `fn` accepts. */

@@ -182,8 +182,8 @@ test.each([
   ['staff', 'wk', 'vMytask', 'wk'],
   ['staff', 'mine', 'vMine', 'mine'],
   ['admin', 'addr', 'vNewChat', 'addr'],
-  ['admin', 'newchat', 'vNewChat', 'addr'],
-  ['admin', 'todo', 'vTodo', 'todo'],
+  ['admin', 'newchat', 'vNewChat', 'wk'],
+  ['admin', 'todo', 'vTodo', 'wk'],
   ['admin', 'quote', 'vQuote', 'wk'],
   // The record's number is emptied by navigating.
   ['admin', 'order', 'vDashboard', 'wk'],

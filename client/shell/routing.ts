@@ -201,16 +201,13 @@ export function showBottomBar(shown: boolean) {
   $('#bottom')!.hidden = !shown
 }
 
-/** The tabs' own views: going back to one shows its tab as chosen. */
-const TAB_VIEWS: Record<string, Tab> = { chatlist: 'msg', todo: 'todo', newchat: 'addr' }
-
 /** Opens a view by its key. */
 export function nav(key: string) {
   if (key === 'wk' || key === 'msg' || key === 'addr' || key === 'mine') return doNav(key)
   state.v = key
   state.order = ''
   $('#ptitle')!.textContent = ''
-  state.tab = TAB_VIEWS[key] ?? 'wk'
+  state.tab = 'wk'
   showBottomBar(true)
   table.buildBars()
   return openByKey()

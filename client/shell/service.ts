@@ -14,6 +14,8 @@ interface Shown {
 interface Screen<Data> {
   /** What stands there from the start: the page with its head, search box or tabs, around the content. */
   frame: (content: View, screen: Shown) => View
+  /** What stands there in place of "加载中…". */
+  waiting?: string
   load: () => Promise<Reply<Data>>
   /** What the reply becomes. */
   content: (data: Data, screen: Shown) => View
@@ -23,7 +25,7 @@ interface Screen<Data> {
  * A screen whose content comes from the back end: "加载中…" until the reply is there, its refusal with "重试". A reply
  * that comes after the user has left is dropped, and so is one that a newer request has overtaken.
  */
-export function service<Data>({ frame, load, content }: Screen<Data>): Promise<void> {
+export function service<Data>({ frame, waiting, load, content }: Screen<Data>): Promise<void> {
   let view: () => View
   const screen: Shown = {
     redraw: () => c(frame(view(), screen)),
@@ -34,7 +36,7 @@ export function service<Data>({ frame, load, content }: Screen<Data>): Promise<v
     },
   }
   const begin = () => {
-    view = loading
+    view = () => loading(waiting)
     screen.redraw()
     return screen.reload()
   }

@@ -1,10 +1,8 @@
-/** The working session: how it is stored, how it starts, how it moves to another company, and how it ends. */
-import { html, nothing } from 'lit-html'
+/** The working session: how it is stored, how it starts, and how it ends. */
 import type { Session } from '../../api/shell/session'
 import { nowHM, today } from '../kit/dates'
-import { ask, type Layer, layer, say } from '../kit/dialogs'
+import { ask, say } from '../kit/dialogs'
 import { $ } from '../kit/dom'
-import { tag } from '../kit/figures'
 import { toast } from '../kit/toast'
 import { logAudit, sendAudit } from './audit'
 import { myCompany } from './company'
@@ -26,7 +24,7 @@ import { wmRender, wmStart } from './frame/watermark'
 
 export let LY_CLOUD: Session | undefined
 
-function storeSession(session: Session) {
+export function storeSession(session: Session) {
   device.set('ly_token', session.token)
   device.write('ly_company', session.company ?? {})
   device.write('ly_user', session.user ?? {})
@@ -139,55 +137,7 @@ export async function oneAtATime(enter: () => Promise<unknown>) {
   await enter().finally(() => (entering = false))
 }
 
-export async function vSwitchCompany() {
-  const reply = await settled(apiGet('/auth/mycompanies'))
-  if (!reply.ok) return say(reply.msg || '获取失败')
-  const companies = reply.data
-  const current = String(myCompany().id)
-  layer(
-    (sheet) =>
-      html`<h2>切换企业</h2>
-        <p class="note">共 ${companies.length} 家，点选后立即切换</p>
-        <div class="rows">
-          ${companies.map((company) => {
-            const isCurrent = String(company.id) === current
-            const official = company.agentId > 0 ? '官方服务商' : company.officialTag
-            return html`<button
-              class="row ${isCurrent ? 'on' : ''}"
-              ?disabled=${isCurrent}
-              @click=${() => oneAtATime(() => doSwitchCompany(company.id, sheet))}
-            >
-              <span class="lead">${[...company.name][0] ?? '企'}</span>
-              <span class="main">
-                <b>${company.name}${company.officialTag ? tag(official, 'blue') : nothing}</b>
-                <p>
-                  ${roleLabel(company.role)}${isCurrent ? ' · 当前' : ''}
-                  ${company.verifyStatus === 2 ? tag('高级认证', 'green') : nothing}
-                  ${company.agentId > 0 ? tag('服务商', 'pur') : nothing}
-                </p>
-              </span>
-              <span class="end">${isCurrent ? '✓' : '›'}</span>
-            </button>`
-          })}
-        </div>
-        <button class="btn" @click=${sheet.close}>取消</button>`,
-    { id: 'swOv' },
-  )
-}
-
-export async function doSwitchCompany(companyId: number, sheet?: Layer) {
-  if (unsaved.size && !(await ask(`${UNSAVED}\n仍要切换企业吗？`))) return
-  await allSent()
-  const reply = await settled(apiPost('/auth/switch', { companyId }))
-  if (!reply.ok) return say(reply.msg || '切换失败')
-  stopSending()
-  sheet?.close()
-  storeSession(reply.data)
-  toast(`✅ 已切换到 ${reply.data.company?.name ?? ''}`)
-  setTimeout(() => location.reload(), 500)
-}
-
-const UNSAVED = '⚠ 有内容还没有保存（设备存储已满，或数据保险箱未解锁），离开后会丢失。'
+export const UNSAVED = '⚠ 有内容还没有保存（设备存储已满，或数据保险箱未解锁），离开后会丢失。'
 
 export async function doLogout() {
   const unfinished = [...(await runHooks('unfinished')), unsaved.size && UNSAVED]

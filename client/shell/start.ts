@@ -18,7 +18,6 @@ import { loginByAccount } from './ways-in/sign-in'
 import { initSwipeBack, initSystemBack, keepHistory } from './system-back'
 import { state } from './state'
 import { initTheme, toggleTheme } from './frame/theme'
-import { fcApplyOrder, fcInitDrag } from './frame/tile-order'
 import { drawWaysIn, type WayIn } from './ways-in/ways-in'
 
 interface Parts {
@@ -40,8 +39,6 @@ export async function start({ subsystems, waysIn }: Parts) {
     afterDraw() {
       keepHistory()
       followTab()
-      fcApplyOrder()
-      fcInitDrag()
       permFilterMenus()
       setClock()
       if (!isEmbedded()) void runHooks('afterDraw')

@@ -55,6 +55,10 @@ export const INNER_VIEWS = {
   breq: 'vBudgetReq',
   purchase: 'vPurchase',
   invledger: 'vInvoiceLedger',
+  storedev: 'vStoreDev',
+  storecam: 'vStoreCam',
+  tuyaguide: 'vTuyaGuide',
+  meet: 'vMeet',
 } satisfies Record<string, ScreenName>
 
 /** The screens of the five tabs. Going back ends at one of them. */

@@ -14,7 +14,9 @@ export function indCardsHTML(industry: IndustryHome | undefined): View {
     // Inside a template, a name that the company wrote stays out of the industry's words.
     return open ? { icon, label: industry!.ownCards ? html`${name}` : name, open } : []
   })
-  return shown.length ? card(html`${industry!.name || '行业'} · 专用`, tiles(shown)) : nothing
+  return shown.length
+    ? card(html`${industry!.name || '行业'} · 专用`, html`<div class="industry-cards">${tiles(shown)}</div>`)
+    : nothing
 }
 
 type Named<Act> = Act extends `${infer Name}()` ? Name : never

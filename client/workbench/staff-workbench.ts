@@ -44,8 +44,8 @@ function draw() {
       reminders(DASH.reminders),
       isDemo ? demoShift() : nothing,
       card('常用自助', grid(SELF_SERVICE)),
-      isDemo ? demoToDos() : nothing,
       card('功能中心', grid(FUNCTIONS)),
+      isDemo ? demoToDos() : nothing,
       isDemo ? demoTasks() : nothing,
     ),
   )

@@ -95,7 +95,7 @@ function itemRows({ type, sub }: TodoGroup, items: TodoGroup['items'], box?: Lay
   return rows(
     items.map((item) => {
       const { main, sub } = todoItemText(type, item)
-      return row({ title: main, text: sub, end: button('处理', settle, 'small') })
+      return row({ title: main, text: sub, end: button(box ? '去处理' : '处理', settle, 'small') })
     }),
   )
 }
@@ -140,12 +140,17 @@ const KINDS: { [Type in keyof TodoItems]: Kind<TodoItems[Type]> } = {
   qc: {
     colour: 'blue',
     open: () => show('vQCHome'),
-    text: ({ name, no, batch, qty, unit }) => [name || no, no, given('批次', batch), `${qty}${unit}`],
+    text: ({ name, no, batch, qty = '', unit = '' }) => [
+      name || no,
+      no,
+      given('批次', batch),
+      `${qty}${unit}`,
+    ],
   },
   stock: {
     colour: 'red',
     open: () => show('vReplenish'),
-    text: ({ name, qty, unit, safe, loc }) => [
+    text: ({ name, qty = '', unit = '', safe = '', loc }) => [
       name,
       `当前 ${qty}${unit} / 安全线 ${safe}`,
       given('库位', loc),
@@ -154,7 +159,7 @@ const KINDS: { [Type in keyof TodoItems]: Kind<TodoItems[Type]> } = {
   wo: {
     colour: 'pur',
     open: () => show('vWorkOrders'),
-    text: ({ no, name, qty, due, status }) => [
+    text: ({ no = '', name = '', qty = '', due, status }) => [
       `${no} · ${name}`,
       `数量 ${qty}`,
       given('交期', due),
@@ -164,13 +169,18 @@ const KINDS: { [Type in keyof TodoItems]: Kind<TodoItems[Type]> } = {
   appr: {
     colour: 'amber',
     open: () => show('vApprovalCenter'),
-    text: ({ type, by, no, dept, date }) => [`${type} · ${by}`, no, dept, date],
+    text: ({ type = '', by = '', no, dept, date }) => [`${type} · ${by}`, no, dept, date],
   },
   alarm: { colour: 'red', open: () => nav('park'), text: ({ name }) => [name] },
   join: {
     colour: 'green',
     open: () => show('vPendingPage'),
     text: ({ name, dept, date }) => [name, dept, date],
+  },
+  booking: {
+    colour: 'blue',
+    open: () => show('vMeet'),
+    text: ({ name, room, time, by }) => [name, room, time, by],
   },
 }
 

@@ -10,7 +10,7 @@ import { companyName, meName } from '../shell/company'
 import { isDemoCo } from '../shell/storage/lists'
 import { c, type PlainScreen, show } from '../shell/routing'
 import { state } from '../shell/state'
-import { inOwnOrder } from '../shell/frame/tile-order'
+import { fcApplyOrder, fcInitDrag, inOwnOrder } from './tile-order'
 import { dashBanner, dashBnStart } from './banners'
 import { reminders } from './briefing'
 import { DASH, drawUpToDate } from './dashboard'
@@ -77,13 +77,15 @@ function draw() {
       dashBanner(banners),
       state.role === 'admin' ? cockpit() : nothing,
       reminders(DASH.reminders),
-      isDemoCo() ? demoFigures() : figures.length ? card('经营概览', kpis(figures.map(figure))) : nothing,
       // Apart from each other: the user's own order belongs to the sections, not to the company's grid.
       keyed(!layout?.length, layout?.length ? companyGrid() : sections()),
+      isDemoCo() ? demoFigures() : figures.length ? card('经营概览', kpis(figures.map(figure))) : nothing,
       isDemoCo() ? demoCharts() : nothing,
       shortcuts(),
     ),
   )
+  fcApplyOrder()
+  fcInitDrag()
   dashBnStart(banners.length)
 }
 

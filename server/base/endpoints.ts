@@ -12,7 +12,7 @@ import { refuse } from './refusal'
 import { File, type Outcome, sendOutcome } from './replies'
 
 export { Refusal, refuse } from './refusal'
-export { File } from './replies'
+export { File, LiveFile } from './replies'
 
 /** Who may call: everyone, every member of the company, a role or above, the owner, or who may use a module. */
 export type Right =

@@ -5,7 +5,18 @@ export interface Job {
   /** Milliseconds between two rounds. */
   every: number
   /** Runs in one transaction, like an action. It looks for what is due by `now`, so a restart misses nothing. */
-  run(change: Change, now: number): Promise<void>
+  run(change: Change, now: number, database: Database): Promise<void>
+}
+
+/** A job that talks to devices or services. It runs outside the transaction and makes its changes itself. */
+export function outsideJob(every: number, work: (database: Database) => Promise<void>): Job {
+  let running: Promise<void> | undefined
+  return {
+    every,
+    // A round that takes too long isn't joined by the next one.
+    run: async ({ after }, _, database) =>
+      after(() => (running ??= work(database).finally(() => (running = undefined)))),
+  }
 }
 
 /** A job that deletes rows whose time is over. It runs only hourly, so readers still check the time themselves. */
@@ -32,14 +43,15 @@ export function startJobs(database: Database, jobs: Record<string, Job>) {
 }
 
 /** A job that fails changes nothing, is tried again at the next look, and doesn't keep the others from running. */
-export async function runDueJobs({ sql, change }: Database, jobs: Record<string, Job>, now: number) {
+export async function runDueJobs(database: Database, jobs: Record<string, Job>, now: number) {
+  const { sql, change } = database
   const rounds = await sql<{ name: string; ran_at: number }>`select name, ran_at from jobs`
   for (const [name, { every, run }] of Object.entries(jobs)) {
     if (rounds.some((last) => last.name === name && last.ran_at > now - every)) continue
     await change(async (change) => {
       const [mine] = await change.sql`insert into jobs (name, ran_at) values (${name}, ${now})
         on conflict (name) do update set ran_at = excluded.ran_at where jobs.ran_at <= ${now - every} returning name`
-      if (mine) await run(change, now)
+      if (mine) await run(change, now, database)
     }).catch((error) => console.error(`job ${name}`, error))
   }
 }

@@ -21,10 +21,14 @@ const ENCODINGS = [
   ['.gz', 'gzip'],
 ] as const
 
+/** The player reads a cloud camera's live stream straight from its cloud. */
+const CAMERA_CLOUDS =
+  'https://*.ys7.com:* https://*.lechange.cn:* https://*.lechange.com:* https://*.imou.com:*'
+
 export function servePages(app: FastifyInstance, folder: string, backendOrigin: string) {
   const policy = [
     `default-src 'self'`,
-    `connect-src 'self' ws: wss: ${backendOrigin}`,
+    `connect-src 'self' ws: wss: ${backendOrigin} ${CAMERA_CLOUDS}`,
     // Users name pictures and videos that lie elsewhere.
     `img-src 'self' data: blob: http: https:`,
     `media-src 'self' data: blob: http: https:`,

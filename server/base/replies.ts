@@ -20,6 +20,9 @@ export class File {
   ) {}
 }
 
+/** A file that is another one each time it is asked for, such as a camera's picture. Browsers don't keep it. */
+export class LiveFile extends File {}
+
 export function envelopeOf({ status, msg }: Refusal): Envelope {
   return { status, json: JSON.stringify({ ok: false, msg }) }
 }
@@ -48,7 +51,7 @@ function sendFile(reply: FastifyReply, file: File) {
   const bytes = Buffer.from(file.bytes)
   reply
     .header('accept-ranges', 'bytes')
-    .header('cache-control', 'private, max-age=31536000, immutable')
+    .header('cache-control', file instanceof LiveFile ? 'no-store' : 'private, max-age=31536000, immutable')
     .header(
       'content-disposition',
       `${shown ? 'inline' : 'attachment'}; filename*=UTF-8''${encodeURIComponent(file.name || 'file')}`,

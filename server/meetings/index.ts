@@ -1,4 +1,28 @@
+import { joined } from '../../api/joined'
 import type { MeetingsApi } from '../../api/meetings'
 import type { Subsystem } from '../base/subsystem'
+import { ice } from './calls/ice'
+import { forgetOldCalls } from './calls/one-to-one'
+import { serveSignalling } from './calls/socket'
+import { callsTables } from './calls/switchboard'
+import { checkins } from './centre/checkins'
+import { bookingReminders, bookings, bookingsTables, waitingBookings } from './centre/bookings'
+import { demoMeetings } from './centre/demo'
+import { replies } from './centre/replies'
+import { rooms, roomsTables } from './centre/rooms'
+import { comingMeetings, sessions, sessionsTables } from './centre/sessions'
 
-export const meetings: Subsystem<MeetingsApi> = { endpoints: {} }
+export const meetings: Subsystem<MeetingsApi> = {
+  endpoints: joined(ice, rooms, bookings, sessions, replies, checkins),
+  tables: {
+    calls: callsTables,
+    meetingRooms: roomsTables,
+    meetingBookings: bookingsTables,
+    meetingSessions: sessionsTables,
+  },
+  demo: { meetings: demoMeetings },
+  jobs: { bookingReminders, forgetOldCalls },
+  waiting: [waitingBookings],
+  reminders: [comingMeetings],
+  attach: serveSignalling,
+}

@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { COMPANY, shareTestApp, OTHER_COMPANY } from '../testing/app'
 
 const at = await shareTestApp()
@@ -129,9 +129,40 @@ test('the same two people have another chat in another company', async () => {
   expect(await listed(elsewhere, 'dm:1-2')).toBeUndefined()
 })
 
-test('a message that holds sensitive words is put before the administrators', async () => {
-  const body = { content: '底价是多少', kind: 'chat' as const, toId: 0 }
-  const { data } = await at.call('POST /msg/force/request', { token: staff, body })
+test('a listed word is refused; an administrator lets the message pass, once', async () => {
+  vi.stubEnv('SENSITIVE_WORDS', '底价,SECRET')
+  const said = { ckey: 'all', content: '底价是多少 secret' }
+  expect((await at.call('POST /corp/msg', { token: staff, body: said })).msg).toBe(
+    '内容含敏感词：底价、SECRET',
+  )
+  const { data } = await at.call('POST /msg/force/request', {
+    token: staff,
+    body: { ...said, kind: 'chat', toId: 0 },
+  })
   const notices = await at.call('GET /notice/list', { token: admin })
   expect(notices.data!.list[0]!.content).toContain(`编号 ${data!.auditId}`)
+
+  const decide = () =>
+    at.call('POST /msg/force/decide', { token: admin, body: { id: data!.auditId, pass: true } })
+  expect((await Promise.all([decide(), decide()])).filter(({ ok }) => ok)).toHaveLength(1)
+  const { msgs } = (await at.call('GET /corp/msgs?ckey=all', { token: admin })).data!
+  expect(msgs.filter(({ content }) => content === said.content)).toMatchObject([{ from_name: '李小满' }])
+  vi.unstubAllEnvs()
+})
+
+test('a recall deletes the file that was uploaded for the message, and no other that a message names', async () => {
+  async function afterRecall(uploader: string, chat?: true) {
+    const { url } = (
+      await at.call('POST /files', { token: uploader, body: { data: 'data:image/png;base64,AAAA', chat } })
+    ).data!
+    const file = { name: '图.png', size: '3 B', ext: 'png', kind: 'image', url }
+    const { id } = (
+      await at.call('POST /corp/msg', { token: staff, body: { ckey: 'all', content: '图', more: { file } } })
+    ).data!
+    await at.call('POST /corp/recall', { token: staff, body: { ckey: 'all', id } })
+    return (await at.call(`GET ${url.slice('/api'.length)}`)).status
+  }
+  expect([await afterRecall(staff, true), await afterRecall(staff), await afterRecall(admin, true)]).toEqual([
+    404, 200, 200,
+  ])
 })

@@ -4,16 +4,18 @@ import {
   type CorpChat,
   type CorpMember,
   type CorpMessage,
+  type MessageMore,
   NewMessage,
   OneChat,
   OneMessage,
-  Release,
 } from '../../api/messaging/chats'
+import { hitsIn } from '../../api/messaging/screening'
 import { type Caller, hashOf } from '../base/caller'
 import type { Sql } from '../base/database'
 import { type Endpoints, refuse } from '../base/endpoints'
 import { newId } from '../base/ids'
-import { notifyAdmins } from './notices'
+import { memberById } from '../org/people'
+import { dropChatFile } from '../shell/files'
 
 export const chatsTables = [
   // Each change of a chat takes the next number while the chat's row is locked, so a reader never skips a change.
@@ -33,6 +35,9 @@ export const chatsTables = [
     primary key (company, id))`,
   'create index chat_readers on chat_people (company, ckey)',
   'drop index chat_once',
+  `alter table release_requests add column ckey text not null default '';
+  alter table release_requests add column st text not null default '待审批';
+  alter table release_requests add column decided_by text not null default ''`,
 ]
 
 const PAGE = 100
@@ -141,20 +146,12 @@ export const chats: Endpoints<ChatsApi> = {
   'POST /corp/msg': {
     right: { module: 'chat', edit: true },
     body: NewMessage,
-    async run({ sql, session, body, requestKey: once = `m${newId()}` }) {
-      const { company, user } = session
-      const { ckey, content, more } = body
-      await checkChat(sql, session, ckey)
-      const at = Date.now()
-      const id = await nextChange(sql, company, ckey, { last: content.slice(0, 200), user, at })
-      await sql`insert into chat_messages (company, ckey, id, change, user_id, at, content, more, once)
-        values (${company}, ${ckey}, ${id}, ${id}, ${user}, ${at}, ${content}, ${more ? JSON.stringify(more) : null}, ${once})`
-      // Who joined the company since has seen what was written before.
-      await sql`insert into chat_people (company, user_id, ckey, seen, cleared)
-        select company, user_id, ${ckey}, ${id - 1}, 0 from members
-        where company = ${company} and status = 1 and (${ckey} = 'all' or user_id in (${user}, ${peerOf(ckey, user)}))
-        on conflict (company, user_id, ckey) do nothing`
-      return { id, at }
+    async run({ sql, session, body, requestKey }) {
+      const { content, more } = body
+      // A file or a piece of code is shown in place of the text.
+      const hits = more?.file || more?.code ? [] : hitsIn(content, sensitiveWords())
+      if (hits.length) refuse(`内容含敏感词：${hits.join('、')}`)
+      return postMessage(sql, session, body, requestKey)
     },
   },
 
@@ -163,9 +160,11 @@ export const chats: Endpoints<ChatsApi> = {
     body: OneMessage,
     async run({ sql, session, body: { ckey, id } }) {
       const { company, user } = session
-      const [own] = await sql`select id from chat_messages
+      const [own] = await sql<{ more: string | null }>`select more from chat_messages
         where company = ${company} and ckey = ${ckey} and id = ${id} and user_id = ${user}`
       if (!own) refuse('只能撤回自己发出的消息')
+      const { file } = JSON.parse(own.more ?? '{}') as MessageMore
+      if (file) await dropChatFile(sql, session, file.url)
       const [newest] = await sql<{ id: number }>`
         select max(id) as id from chat_messages where company = ${company} and ckey = ${ckey}`
       const change = await nextChange(
@@ -198,39 +197,50 @@ export const chats: Endpoints<ChatsApi> = {
       return null
     },
   },
+}
 
-  'GET /sens/words': {
-    right: 'member',
-    run: async () => ({ words: sensitiveWords().map((word) => ({ word })) }),
-  },
+type Writer = Pick<Caller, 'company' | 'user'>
 
-  'POST /msg/force/request': {
-    right: { module: 'chat', edit: true },
-    body: Release,
-    async run({ sql, session, body }) {
-      const { company, user, name } = session
-      const id = newId()
-      await sql`insert into release_requests (company, id, user_id, content, at)
-        values (${company}, ${id}, ${user}, ${body.content}, ${Date.now()})`
-      await notifyAdmins(
-        { sql, session: { company } },
-        '🛡 消息放行申请',
-        `${name} 申请发送含敏感词的消息（编号 ${id}）：${body.content.slice(0, 500)}`,
-        '消息',
-      )
-      return { auditId: id }
-    },
-  },
+/** Adds a message to a chat of the writer's. `once` lets the writer's device recognise it. */
+export async function postMessage(
+  sql: Sql,
+  writer: Writer,
+  { ckey, content, more }: NewMessage,
+  once = `m${newId()}`,
+) {
+  const { company, user } = writer
+  await checkChat(sql, writer, ckey)
+  const at = Date.now()
+  const id = await nextChange(sql, company, ckey, { last: content.slice(0, 200), user, at })
+  await sql`insert into chat_messages (company, ckey, id, change, user_id, at, content, more, once)
+    values (${company}, ${ckey}, ${id}, ${id}, ${user}, ${at}, ${content}, ${more ? JSON.stringify(more) : null}, ${once})`
+  // Who joined the company since has seen what was written before.
+  await sql`insert into chat_people (company, user_id, ckey, seen, cleared)
+    select company, user_id, ${ckey}, ${id - 1}, 0 from members
+    where company = ${company} and status = 1 and (${ckey} = 'all' or user_id in (${user}, ${peerOf(ckey, user)}))
+    on conflict (company, user_id, ckey) do nothing`
+  return { id, at }
+}
+
+/** Writes to a colleague in the caller's name, as part of an action. One who has left is passed over. */
+export async function sendDirect(
+  { sql, session }: { sql: Sql; session: Caller },
+  to: number,
+  content: string,
+) {
+  const ckey = `dm:${Math.min(session.user, to)}-${Math.max(session.user, to)}`
+  if (to !== session.user && (await memberById({ sql, session }, to)))
+    await postMessage(sql, session, { ckey, content })
 }
 
 /** `SENSITIVE_WORDS` lists them, with commas between. */
-function sensitiveWords() {
+export function sensitiveWords() {
   const words = (process.env.SENSITIVE_WORDS ?? '').split(/[,，]/)
   return words.map((word) => word.trim()).filter(Boolean)
 }
 
-const EVERYONE = '全员群'
-const GONE = '已离开的同事'
+export const EVERYONE = '全员群'
+export const GONE = '已离开的同事'
 
 interface ChatRow {
   ckey: string
@@ -260,7 +270,7 @@ function messageOf(row: MessageRow): CorpMessage {
 }
 
 /** The other person of a direct chat; 0 for a group, or for somebody else's chat. */
-function peerOf(ckey: string, user: number) {
+export function peerOf(ckey: string, user: number) {
   const [, first, second] = /^dm:(\d+)-(\d+)$/.exec(ckey) ?? []
   const [a, b] = [Number(first), Number(second)]
   if (!(a < b)) return 0
@@ -268,7 +278,7 @@ function peerOf(ckey: string, user: number) {
 }
 
 /** Refuses a chat with somebody who isn't a colleague, and one between others. */
-async function checkChat(sql: Sql, { company, user }: Caller, ckey: string) {
+export async function checkChat(sql: Sql, { company, user }: Writer, ckey: string) {
   if (ckey === 'all') return
   const [peer] = await sql`select user_id from members
     where company = ${company} and user_id = ${peerOf(ckey, user)} and status = 1`

@@ -10,6 +10,7 @@ import {
   PasswordChange,
   type RoleText,
 } from '../../api/org/accounts'
+import { passwordFault } from '../../api/org/passwords'
 import type { ServerRole } from '../../api/shell/session'
 import { countAttempt } from '../base/attempts'
 import { type Caller, mayGiveRole, mayManage } from '../base/caller'
@@ -77,7 +78,8 @@ export const accounts: Endpoints<AccountsApi> = {
       const role = roleOf(body.r)
       if (!mayGiveRole(session, role)) refuse('不能授予高于自己的权限')
       const password = body.password || process.env.INITIAL_PASSWORD || madeUpPassword()
-      if (password.length < 6) refuse('密码至少 6 位')
+      const fault = passwordFault(password)
+      if (fault) refuse(fault)
       const hash = await hashPassword(password)
       await change(async ({ sql }) => {
         const { u: account, ph: phone, dept } = trimmed(body)

@@ -77,7 +77,7 @@ export function checkedName(name: string, label?: string) {
   return fault ? refuse(fault) : name.trim()
 }
 
-function onlyOneNamed<Named extends { name: string }>(people: Named[], name: string) {
+export function onlyOneNamed<Named extends { name: string }>(people: Named[], name: string) {
   const bare = bareName(name)
   const named = bare ? people.filter((each) => bareName(each.name) === bare) : []
   // A title tells namesakes apart: 王伟（机长） is not 王伟（会计）.

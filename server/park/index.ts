@@ -3,10 +3,12 @@ import { joined } from '../../api/joined'
 import type { ParkApi } from '../../api/park'
 import type { Subsystem } from '../base/subsystem'
 import { access } from './access'
+import { cameras } from './cameras'
 import { fire } from './fire'
+import { office } from './office'
 import { store } from './store'
 
-const topics = [access, fire, store] as const
+const topics = [access, cameras, fire, office, store] as const
 
 export const park: Subsystem<ParkApi> = {
   endpoints: joined(...topics.map((each) => each.endpoints)),

@@ -23,6 +23,7 @@ export const firstTables = [
 export const filesTables = [
   `create table used_space (company bigint primary key, bytes bigint not null);
   insert into used_space (company, bytes) select company, sum(length(bytes)) from files group by company`,
+  `alter table files add column of_chat bigint not null default 0`,
 ]
 
 export const files: Endpoints<FilesApi> = {
@@ -57,8 +58,8 @@ export async function keepFile(
   const { type, bytes } = 'data' in file ? decode(file.data) : file
   await countSpace(sql, company, bytes.length)
   const id = newToken()
-  await sql`insert into files (id, company, user_id, type, name, bytes, created_at)
-    values (${id}, ${company}, ${user}, ${type}, ${file.name ?? ''}, ${bytes}, ${Date.now()})`
+  await sql`insert into files (id, company, user_id, type, name, bytes, created_at, of_chat)
+    values (${id}, ${company}, ${user}, ${type}, ${file.name ?? ''}, ${bytes}, ${Date.now()}, ${'chat' in file})`
   return `/api/files/${id}`
 }
 
@@ -68,6 +69,17 @@ export async function dropFile(sql: Sql, company: number, address: string) {
   const [gone] = await sql<{ size: number }>`
     delete from files where company = ${company} and id = ${id} returning length(bytes) as size`
   if (gone) await countSpace(sql, company, -gone.size)
+}
+
+/** Deletes a file that this user uploaded for a chat. A message may name any address, so no other file goes. */
+export async function dropChatFile(
+  sql: Sql,
+  { company, user }: Pick<Caller, 'company' | 'user'>,
+  address: string,
+) {
+  const [own] = await sql`select id from files
+    where id = ${address.replace('/api/files/', '')} and user_id = ${user} and of_chat = 1`
+  if (own) await dropFile(sql, company, address)
 }
 
 /**

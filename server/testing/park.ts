@@ -41,7 +41,7 @@ export async function sharePark() {
     gateway: (path: string, body?: object, key = GATEWAY_KEY) => asGateway(at, path, body, key),
     /** Runs a job as if so many minutes had passed. */
     runAfter: (minutes: number, job: Job) =>
-      at.database.change((change) => job.run(change, Date.now() + minutes * 60_000)),
+      at.database.change((change) => job.run(change, Date.now() + minutes * 60_000, at.database)),
   }
 }
 

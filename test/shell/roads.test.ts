@@ -82,7 +82,7 @@ test('a link opens its screen once the session is there, and what shows no count
   page.on('request', (request) => asked.push(new URL(request.url()).pathname))
   const counts = (of: RegExp) => asked.splice(0).filter((path) => of.test(path))
   await openTab(page, '待办')
-  await page.waitForSelector('#content:has-text("库存预警")')
+  await page.waitForSelector('#content:has-text("暂无待办")')
   expect(counts(/todo/)).toEqual(['/api/todo/board'])
   await openTab(page, '工作台')
   await page.waitForSelector('.tiles')

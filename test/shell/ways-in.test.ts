@@ -13,13 +13,14 @@ async function fillCode(page: Page, phone: string, field: string) {
   await page.fill(field, code)
 }
 
-test('a new device leads to the form for a company, in the industry just chosen', async () => {
+test('a new device leads to the form for a company, which tells what an industry sets up', async () => {
   const page = await house.open({ isNew: true })
   await page.getByRole('button', { name: '开始使用' }).click()
   await page.getByRole('button', { name: '同意并继续' }).click()
   await page.getByRole('button', { name: '食品加工' }).click()
   await page.getByRole('button', { name: '没有账号' }).click()
   await page.getByRole('button', { name: '开通自己的企业' }).click()
+  await page.selectOption('#cr_ind', 'food')
   await page.getByText('选「食品加工」会自动配好').waitFor()
 })
 

@@ -1,11 +1,21 @@
 import type { Hooks } from '../../shell/hooks'
 
 export const screens = {
-  vApprPerm: '审批编辑权限',
-  vCondMgr: '条件审批设置',
-  vFlowConfig: '审批设置',
-  vTplManage: '审批模板管理',
-  vFlowInfo: '审批流详情',
+  vApprSettings: () => import('./settings'),
+  vApprPerm: () => import('./edit-rights'),
+  vFlowConfig: () => import('./gallery'),
+  vTplManage: () => import('./templates/lists'),
+  vFTpl: () => import('./templates/lists'),
+  vFTplEdit: () => import('./templates/fields'),
+  vCondMgr: () => import('./classic/summaries'),
+  vFlowDesign: () => import('./classic/designer'),
+  vNodeEdit: () => import('./classic/node-editor'),
+  vFlowChartByType: () => import('./classic/chart'),
+  vFlowHistory: () => import('./classic/history'),
+  vFlowDiff: () => import('./classic/history'),
+  vFlowStats: () => import('./classic/statistics'),
+  vFreeDoc: () => import('./free/designer'),
+  vFreeFill: () => import('./free/filling'),
 }
 
 export const hooks: Hooks = { bars: [async () => (await import('./business-lists')).bizLoadAll()] }

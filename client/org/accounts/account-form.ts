@@ -2,6 +2,7 @@
 import { html } from 'lit-html'
 import { nameFault } from '../../../api/names'
 import type { NewAccount } from '../../../api/org/accounts'
+import { passwordFault } from '../../../api/org/passwords'
 import { actionBar, button } from '../../kit/buttons'
 import { ask, say } from '../../kit/dialogs'
 import { field, form } from '../../kit/form'
@@ -41,7 +42,10 @@ export function vAcctNew() {
       st: field.select('状态', ['启用', '禁用'], { value: '启用', required: true }),
       dept: field.text('所属部门', { hint: '如 生产部 / 销售部' }),
       ph: field.text('手机号', { as: 'tel', hint: '138xxxx' }),
-      password: field.text(`密码（${pwdRule()}）`, { hint: '初始密码，留空由系统生成' }),
+      password: field.text(`密码（${pwdRule()}）`, {
+        hint: '初始密码，留空由系统生成',
+        check: passwordFault,
+      }),
     },
     draw,
   )

@@ -1,4 +1,5 @@
 /** The rules for passwords, and the change of one's own. */
+import { SHORTEST_PASSWORD } from '../../../api/org/passwords'
 import { today } from '../../kit/dates'
 import { ask, say, sheet } from '../../kit/dialogs'
 import { field, form } from '../../kit/form'
@@ -22,7 +23,7 @@ export function secPwdScore(password = ''): number {
   return points.reduce((sum, [more, holds]) => (holds ? sum + more : sum), 0)
 }
 
-const leastLength = () => SEC.pwdMin || 8
+const leastLength = () => Math.max(SEC.pwdMin || 8, SHORTEST_PASSWORD)
 
 /** What the device's rules find wrong with a password. */
 export function secPwdCheck(password: string): string[] {

@@ -63,12 +63,10 @@ function draw() {
       {
         back: ['消息', () => show('vChatList')],
         title: '👥 通讯录',
-        tools: mayInvite()
-          ? html`<button class="btn small" @click=${() => show('vInvitePage')}>邀请</button>
-              <button class="btn small badged" @click=${() => show('vPendingPage')}>
-                待审核${waiting ? html`<i class="count">${waiting}</i>` : nothing}
-              </button>`
-          : undefined,
+        tools: html`<button class="btn small" @click=${() => show('vInvitePage')}>邀请</button>
+          <button class="btn small badged" @click=${() => show('vPendingPage')}>
+            待审核${waiting ? html`<i class="count">${waiting}</i>` : nothing}
+          </button>`,
       },
       actions(
         button('📷 扫码加好友', () => show('vScan')),

@@ -10,11 +10,13 @@ import { copyText } from '../../kit/links'
 import { card, empty, notes, page, type View } from '../../kit/page'
 import { isPhone } from '../../kit/phones'
 import { qrCanvas } from '../../kit/qr'
+import { ready } from '../../shell/ready'
 import { service } from '../../shell/service'
 import { apiGet, apiPost, settled } from '../../shell/rest'
 import { c, here, show } from '../../shell/routing'
 import { state } from '../../shell/state'
-import { DEPTS } from './departments'
+import { loadEmployees } from './choices'
+import { DEPTS, loadDepts } from './departments'
 import { EMPLOYEES } from './employees'
 import '../org.css'
 
@@ -34,8 +36,9 @@ function deptChoices(current = '') {
 
 const toAddressBook = ['返回', () => show('vNewChat')] as const
 
-export function vInvitePage() {
+export async function vInvitePage() {
   state.v = 'invite'
+  await ready([], loadEmployees(), loadDepts())
   const depts = deptChoices()
   const codeForm = form({
     dept: field.select('加入后归属部门', depts, { value: depts[0], required: true }),
@@ -118,8 +121,9 @@ async function daSubmit(person: DirectInvite) {
   return reply.ok
 }
 
-export function vPendingPage() {
+export async function vPendingPage() {
   state.v = 'pending'
+  await ready([], loadEmployees(), loadDepts())
   // What a manager has filled in for one applicant stays while another one is decided.
   const forms = new Map<number, ApplicantForm>()
   return service({

@@ -4,7 +4,7 @@ import type { Reply } from '../../../api/contract'
 import type { ServerDept } from '../../../api/org/people'
 import { button, link } from '../../kit/buttons'
 import { chips, search } from '../../kit/choices'
-import { ask, askText, menu, say } from '../../kit/dialogs'
+import { ask, askText, say } from '../../kit/dialogs'
 import { kpi, kpis, tag } from '../../kit/figures'
 import { field, form } from '../../kit/form'
 import { card, empty, failed, loading, notes, page, type View } from '../../kit/page'
@@ -132,17 +132,19 @@ async function delPost({ id = 0 }: Dept, old: string, redraw: () => void) {
   if (await ask(question)) await change(apiPost('/dept/post', { dept: id, old }), redraw)
 }
 
-function setParent(dept: Dept, redraw: () => void) {
-  const now = dept.parent ?? ''
-  const choice = (parent: string, text = parent) =>
-    [
-      parent === now ? `✓ ${text}` : text,
-      () => parent !== now && change(apiPost('/dept/save', { id: dept.id ?? 0, parent }), redraw),
-    ] as const
-  menu(`设置「${dept.n}」的上级部门`, [
-    choice('', TOP),
-    ...possibleParents(dept).map((parent) => choice(parent)),
-  ])
+async function setParent(dept: Dept, redraw: () => void) {
+  const possible = possibleParents(dept)
+  const answer = await askText(
+    `设置「${dept.n}」的上级部门
+可填：${[TOP, ...possible].join(' / ')}`,
+    dept.parent ?? '',
+  )
+  if (answer === null) return
+  const parent = [TOP, '无上级'].includes(answer.trim()) ? '' : answer.trim()
+  if (parent === dept.n) await say('不能把自己设为上级')
+  else if (parent && !DEPTS.some(({ n }) => n === parent)) await say(`部门不存在：${parent}`)
+  else if (parent && !possible.includes(parent)) await say('不能设自己的下级为上级（会形成循环）')
+  else await change(apiPost('/dept/save', { id: dept.id ?? 0, parent }), redraw)
 }
 
 function moveForm() {

@@ -11,6 +11,7 @@ import { fmtSize } from '../../kit/file-kinds'
 import { callout, card, empty, failed, loading, page } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { toast } from '../../kit/toast'
+import { readChatTexts, restoreChatTexts } from '../../messaging/chat-backup'
 import { companyKey, personalKey } from '../../shell/storage/device'
 import { apiGet, apiPost, settled } from '../../shell/rest'
 import { c, here, nav, newest } from '../../shell/routing'
@@ -38,7 +39,7 @@ function draw(reply?: List) {
         sub: '数据存到厂家服务器 · 换机不丢',
       },
       callout([
-        '· 备份内容：保存在本机的业务数据（工单、物料、合同、设置等）\n· 不含：聊天记录和其中的图片/视频文件\n· 服务器保留最近 ',
+        '· 备份内容：保存在本机的业务数据（工单、物料、合同、聊天文本、设置等）\n· 不含：聊天里的图片/视频文件（体积大）\n· 服务器保留最近 ',
         html`<b>10 份</b>`,
         '，超出自动清理最旧的',
       ]),
@@ -82,13 +83,17 @@ function isMine(key: string) {
   return at < 0 || [companyKey(''), personalKey('')].includes(key.slice(at))
 }
 
-export function bkCollect(): Entries {
-  return readEntries(isMine)
+/** Chats lie outside the device's entries, so they travel under a key of their own. */
+const chatsKey = () => personalKey('ly_chat_texts')
+
+export async function bkCollect(): Promise<Entries> {
+  const texts = await readChatTexts()
+  return { ...readEntries(isMine), ...(texts.length && { [chatsKey()]: JSON.stringify(texts) }) }
 }
 
 export async function bkNow() {
   await openVaultFor(isMine)
-  const entries = bkCollect()
+  const entries = await bkCollect()
   const count = Object.keys(entries).length
   if (!count) return toast('没有可备份的数据')
   toast(`正在打包上传（${count} 项数据）…`)
@@ -107,9 +112,12 @@ export async function bkRestore(id: number) {
   const reply = await settled(apiGet(`/backup/download?id=${id}`))
   if (!reply.ok) return toast(`读取失败：${reply.msg}`, false)
   try {
-    const count = await restore(restorable(JSON.parse(reply.data.data || '{}'), isMine))
+    const { [chatsKey()]: chats, ...entries } = restorable(JSON.parse(reply.data.data || '{}'), isMine)
+    const count = await restore(entries)
     if (count === undefined) return
-    toast(`✅ 已恢复 ${count} 项数据，正在重新加载…`)
+    if (chats && !(await restoreChatTexts(JSON.parse(chats))))
+      throw new Error('设备存储空间不足，聊天记录未能恢复')
+    toast(`✅ 已恢复 ${count + (chats ? 1 : 0)} 项数据，正在重新加载…`)
     setTimeout(() => location.reload(), 1500)
   } catch (error) {
     toast(`恢复失败：${(error as Error).message}`, false)

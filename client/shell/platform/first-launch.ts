@@ -3,7 +3,6 @@ import './first-launch.css'
 import { html } from 'lit-html'
 import { ask, type Layer, layer, say } from '../../kit/dialogs'
 import { $ } from '../../kit/dom'
-import { row, rows } from '../../kit/rows'
 import { companyKey, device } from '../storage/device'
 import { isDemoCo } from '../storage/lists'
 import { isNativeApp } from './native-app'
@@ -18,7 +17,7 @@ export function firstLaunch() {
 }
 
 function afterWelcome() {
-  if (!__showPrivacy()) __showIndWizard()
+  if (!__showPrivacy()) void __showIndWizard()
 }
 
 /** Not answered yet. A device that can't remember an answer isn't asked. */
@@ -119,8 +118,10 @@ export function __indName(key: string) {
   return industry ? (industry[3] ?? industry[1]) : key || '未设'
 }
 
-export function __showIndWizard() {
+export async function __showIndWizard() {
   if (!isOpen('ly_industry')) return
+  // The welcome before this draws no rows, so they stay out of the page's first load.
+  const { row, rows } = await import('../../kit/rows')
   layer(
     () =>
       html`<div class="box-body">
@@ -131,16 +132,12 @@ export function __showIndWizard() {
           >
         </p>
         <div id="indList">
-          ${rows(Object.entries(INDUSTRIES).map(([key, [icon, title, about]]) => __indCard(key, icon, title, about)))}
+          ${rows(Object.entries(INDUSTRIES).map(([key, [icon, title, about]]) => row({ icon, title, text: about, open: () => __pickInd(key) })))}
         </div>
         <p class="note"><small>可上下滑动查看更多行业 · 选择后可在「我的」里修改</small></p>
       </div>`,
     { id: 'indWrap', as: 'box', firm: true },
   )
-}
-
-export function __indCard(key: string, icon: string, title: string, about: string) {
-  return row({ icon, title, text: about, open: () => __pickInd(key) })
 }
 
 export function __pickInd(key: string) {

@@ -67,8 +67,6 @@ async function loadIndustries(form: Layer) {
   const reply = await settled(apiGet('/ind/list'))
   if (!reply.ok) return
   industries = reply.data.list
-  // Who has just told the device their industry isn't asked again; they may choose another.
-  setEntry('cr_ind', device.get('ly_industry') ?? '')
   form.redraw()
 }
 

@@ -6,7 +6,6 @@ import { busy, button } from '../../kit/buttons'
 import { ask, askText, type Layer, layer, say } from '../../kit/dialogs'
 import { $ } from '../../kit/dom'
 import { plainPhone } from '../../kit/phones'
-import { row, rows } from '../../kit/rows'
 import { toast } from '../../kit/toast'
 import { thisDevice } from '../platform/identity'
 import { localAccounts } from './local-accounts'
@@ -86,7 +85,9 @@ async function signInHere(login: string, password: string) {
 }
 
 /** The choice among the user's companies. Only a password sign-in has a password for the vault. */
-export function pickCompany({ ticket, companies }: ChoiceNeeded, password = '') {
+export async function pickCompany({ ticket, companies }: ChoiceNeeded, password = '') {
+  // The card itself draws no rows, so they stay out of the page's first load.
+  const { row, rows } = await import('../../kit/rows')
   layer(
     (sheet) =>
       html`<h2>选择进入的企业</h2>

@@ -1,4 +1,20 @@
+/** Approval documents. Other subsystems come in by `fileDocument` and `onStatus` (`door.ts`). */
 import type { ApprovalDocumentsApi } from '../../../api/approval/documents'
+import { joined } from '../../../api/joined'
 import type { Subsystem } from '../../base/subsystem'
+import { dashboard } from './dashboard'
+import { decisions, standingIn } from './decisions'
+import { demoClaim } from './demo'
+import { filing } from './filing'
+import { invoices, invoicesTables } from './invoices'
+import { overviews, waitingDocuments } from './overviews'
+import { reminders } from './reminders'
+import { documentsTables } from './store'
 
-export const approvalDocuments: Subsystem<ApprovalDocumentsApi> = { endpoints: {} }
+export const approvalDocuments: Subsystem<ApprovalDocumentsApi> = {
+  endpoints: joined(filing, decisions, reminders, overviews, invoices, dashboard),
+  tables: { approvalDocuments: documentsTables, usedInvoices: invoicesTables },
+  demo: { approvalDocuments: demoClaim },
+  jobs: { standingIn },
+  waiting: [waitingDocuments],
+}

@@ -1,4 +1,11 @@
 import type { ApprovalFormsApi } from '../../../api/approval/forms'
+import { joined } from '../../../api/joined'
 import type { Subsystem } from '../../base/subsystem'
+import { flows } from './flows'
+import { publishing } from './publishing'
+import { rights } from './rights'
+import { templates } from './templates'
 
-export const approvalForms: Subsystem<ApprovalFormsApi> = { endpoints: {} }
+export const approvalForms: Subsystem<ApprovalFormsApi> = {
+  endpoints: joined(templates, publishing, flows, rights),
+}

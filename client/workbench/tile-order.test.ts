@@ -1,7 +1,7 @@
 import { html, render } from 'lit-html'
 import { beforeEach, expect, test } from 'vitest'
 import { fcApplyOrder, fcInitDrag } from './tile-order'
-import { layOut } from '../../testing/page'
+import { layOut } from '../testing/page'
 
 let opened: string[]
 

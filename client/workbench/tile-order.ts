@@ -1,7 +1,7 @@
 /** The user's own order of the workbench's tiles: a long press on one picks it up. */
-import { $ } from '../../kit/dom'
-import { toast } from '../../kit/toast'
-import { device } from '../storage/device'
+import { $ } from '../kit/dom'
+import { toast } from '../kit/toast'
+import { device } from '../shell/storage/device'
 
 let _fcOrder = device.read<string[]>('ly_fc_order', [])
 

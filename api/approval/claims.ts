@@ -1,0 +1,79 @@
+/** Expense claims: their limits, and the chain of people who approve them. */
+import { type FlowNode, isPayout, nodeOf, type Who } from './flows'
+
+type Values = Record<string, string>
+
+export const REIMB_LIM: Record<string, number> = {
+  业务招待: 500,
+  办公用品: 1000,
+  差旅费: 2000,
+  交通费: 1000,
+  通讯费: 500,
+  其他: 500,
+}
+
+export const reimbLimit = (type = '') => (Object.hasOwn(REIMB_LIM, type) ? REIMB_LIM[type]! : 500)
+
+/** Whether a claim is above the limit of its kind of expense. */
+export function needTopApproval(vals: Values) {
+  return (Number(vals['报销金额']) || 0) > reimbLimit(vals['报销类型'])
+}
+
+export function claimAmount(vals: Values) {
+  return Number(vals['报销金额'] || vals['金额'] || vals['无票金额']) || 0
+}
+
+export function reimbTip(vals: Values) {
+  const [type, amount] = [vals['报销类型'] ?? '—', Number(vals['报销金额']) || 0]
+  const figures = `${type} 限额 ¥${reimbLimit(type).toLocaleString('zh-CN')}，本次 ¥${amount.toLocaleString('zh-CN')}`
+  return needTopApproval(vals) ? `⚠ ${figures} 超限 → 需总经理审批` : `✓ ${figures} 未超限 → 免总经理审批`
+}
+
+export function reimbRuleText(amount: number, noInvoice: boolean) {
+  if (noInvoice) return '无票报销 · 需总经理特批'
+  if (amount > 10_000) return '>¥1万 主管+厂长+总经理审批'
+  return amount > 500 ? '¥500-1万 主管+厂长审批' : '≤¥500 主管审批'
+}
+
+/** The nodes with which the flow of claims begins. Changing their people in a designer sets the approvers of the chain. */
+export function claimNodes(supervisor: Who, director: Who, accountant: Who, boss: Who) {
+  return [
+    nodeOf('主管审核', supervisor),
+    nodeOf('车间主任审核', director),
+    nodeOf('会计审核', accountant),
+    nodeOf('总经理审批', boss),
+    nodeOf('财务打款', accountant),
+  ]
+}
+
+/**
+ * The chain of one claim. The director is asked above 500 and the general manager above 10,000, unless their nodes have
+ * conditions of their own. A claim without an invoice always goes to the general manager. Other nodes run as drawn.
+ */
+export function reimbNodes(vals: Values, drawn: readonly FlowNode[], owner: Who): FlowNode[] {
+  const amount = claimAmount(vals)
+  const noInv = vals['无票报销'] === '是'
+  const nodes = drawn.length ? drawn : claimNodes(owner, owner, owner, owner)
+  const isPlain = (node: FlowNode) => !node.conds?.length && !node.lanes?.length
+  const chain = nodes.flatMap((node, from) => {
+    if (isPlain(node) && ['车间主任审核', '厂长审核'].includes(node.name))
+      return amount > 500 ? { from, node: { ...node, name: '厂长审核' } } : []
+    if (isPlain(node) && node.name === '总经理审批')
+      return noInv || amount > 10_000
+        ? { from, node: { ...node, name: noInv ? '总经理特批' : node.name } }
+        : []
+    return { from, node }
+  })
+  if (noInv && !chain.some(({ node }) => node.name === '总经理特批')) {
+    const payout = chain.findIndex(({ node }) => isPayout(node))
+    const boss = nodes.find(({ name }) => name.includes('总经理'))?.users[0] ?? owner
+    const from = chain[payout]?.from ?? nodes.length
+    chain.splice(payout < 0 ? chain.length : payout, 0, { from, node: nodeOf('总经理特批', boss) })
+  }
+  return chain.map(({ node }) => {
+    const target = node.branch?.target
+    return target === undefined
+      ? node
+      : { ...node, branch: { target: chain.findIndex(({ from }) => from >= target) } }
+  })
+}

@@ -1,0 +1,72 @@
+/** Whether a document meets the conditions of a node. */
+import { type Field, type Template, templateOf } from './templates'
+
+export const OPERATORS = ['>', '<', '=', '>=', '<=', '≠', '包含', '属于', '不属于'] as const
+export type Operator = (typeof OPERATORS)[number]
+export type Logic = 'and' | 'or'
+
+export interface Condition {
+  /** A field's label, or 提交人 (发起人), 提交部门 (发起人部门) or 发起人职务. */
+  field: string
+  op: Operator
+  val: number | string
+}
+
+/** What conditions can ask of a document. */
+export interface Facts {
+  by: string
+  dept: string
+  pos: string
+  vals: Record<string, string>
+}
+
+/** A list without any condition is met. */
+export function evalConds(doc: Facts, conds: readonly Condition[] = [], logic: Logic = 'and') {
+  const given = conds.filter(({ field }) => field)
+  const holds = ({ field, op, val }: Condition) => cmpVal(condValue(doc, field), op, val)
+  return !given.length || (logic === 'or' ? given.some(holds) : given.every(holds))
+}
+
+export function condValue({ by, dept, pos, vals }: Facts, field: string) {
+  if (field === '提交人' || field === '发起人') return by
+  if (field === '提交部门' || field === '发起人部门') return dept
+  if (field === '发起人职务') return pos
+  return Object.hasOwn(vals, field) ? vals[field] : undefined
+}
+
+/** Two numbers are compared as numbers. Texts are only ever equal or not, so "2,500" is not above 2000. */
+export function cmpVal(actual: string | number | undefined, op: Operator, target: string | number): boolean {
+  const [text, wanted] = [String(actual ?? ''), String(target)]
+  if (op === '包含') return text.includes(wanted)
+  // One choice of a multiple choice among the listed values is enough.
+  if (op === '属于') return partsOf(text).some((part) => partsOf(wanted).includes(part))
+  if (op === '不属于') return !cmpVal(actual, '属于', target)
+  const [a, b] = [Number(actual), Number(target)]
+  if (Number.isNaN(a) || Number.isNaN(b)) return op === '=' ? text === wanted : op === '≠' && text !== wanted
+  return { '>': a > b, '<': a < b, '=': a === b, '>=': a >= b, '<=': a <= b, '≠': a !== b }[op]
+}
+
+const partsOf = (text: string) =>
+  text
+    .split(/[、,，/]/)
+    .map((part) => part.trim())
+    .filter(Boolean)
+
+/** What somebody typed as a condition's value: a number where it reads as one. */
+export function typedValue(text: string) {
+  return text.trim() && Number.isFinite(Number(text)) ? Number(text) : text
+}
+
+/** "请假天数 > 3 且 提交部门 = 生产部" */
+export function condsText(conds: readonly Condition[] = [], logic: Logic = 'and') {
+  return conds.map(({ field, op, val }) => `${field} ${op} ${val}`).join(logic === 'or' ? ' 或 ' : ' 且 ')
+}
+
+/** The fields that the conditions of a flow may name. */
+export function tplFieldsOf(
+  templates: readonly Template[],
+  type: string,
+): { l: string; t: Field['t'] | '文本' }[] {
+  const own = templateOf(templates, type)?.fields ?? []
+  return [{ l: '提交人', t: '人员' }, { l: '提交部门', t: '文本' }, ...own.map(({ l, t }) => ({ l, t }))]
+}

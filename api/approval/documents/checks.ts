@@ -1,0 +1,54 @@
+/** What a filled-in form has to meet. The form and the back end refuse with the same words. */
+import { attachmentLimits, EMPTY, type Field, type Template } from '../templates'
+import type { Attachment } from './record'
+
+/** What is wrong with the first field that is wrong. */
+export function valuesFault(fields: readonly Field[], vals: Record<string, string>) {
+  for (const { l, t, req } of fields) {
+    const value = Object.hasOwn(vals, l) ? vals[l]!.trim() : ''
+    if (!value || value === EMPTY) {
+      if (req && t !== '说明文字') return `请填写必填项：${l}`
+    } else if ((t === '数字' || t === '金额') && !Number.isFinite(Number(value))) {
+      // "60,000" is no number to a condition, and would pass the approver of large amounts.
+      return `${l}请填数字`
+    }
+  }
+  return undefined
+}
+
+const MB = 1_048_576
+
+/** What is wrong with the files of an attachment field. One fault refuses them all. */
+export function attachmentsFault(field: Field, files: readonly Pick<Attachment, 'name' | 'size'>[]) {
+  const { acc, size, max } = attachmentLimits(field)
+  if (files.length > max) return `附件数量超出上限\n最多 ${max} 个文件，当前选择 ${files.length} 个`
+  const allowed = acc
+    .toLowerCase()
+    .split(',')
+    .map((each) => each.trim())
+  const foreign = files.filter(({ name }) => !allowed.includes(name.toLowerCase().split('.').at(-1)!))
+  const large = files
+    .filter((file) => !foreign.includes(file) && file.size > size * MB)
+    .map((file) => `${file.name}（${(file.size / MB).toFixed(1)}MB）`)
+  const faults = [
+    foreign.length && `格式不支持：${foreign.map(({ name }) => name).join('、')}`,
+    large.length && `超出大小上限（${size}MB）：${large.join('、')}`,
+  ].filter(Boolean)
+  return faults.length ? ['附件不符合要求', ...faults].join('\n') : undefined
+}
+
+/** Whether the person is among those who may file the template. */
+export function mayFile({ filers }: Pick<Template, 'filers'>, { id, dept = '', pos = '' }: Filer) {
+  return (
+    !filers ||
+    filers.users.some((who) => who.id === id) ||
+    filers.depts.includes(dept) ||
+    filers.positions.includes(pos)
+  )
+}
+
+interface Filer {
+  id?: number
+  dept?: string
+  pos?: string
+}

@@ -1,0 +1,67 @@
+import { type Static, Type } from '@sinclair/typebox'
+import { type ByNumber, Filled, OneOf, Positive, Text } from '../../schemas'
+import type { Candidate } from '../candidates'
+import { Picture } from './filing'
+import type { ApprovalDocument } from './record'
+
+const no = Filled('单号')
+/** The document's `step` as the device showed it. */
+const step = Type.Integer({ minimum: 0, title: '单据版本' })
+
+export const NewDecision = Type.Object({
+  no,
+  step,
+  ok: Type.Boolean({ title: '审批结果' }),
+  op: Text('审批意见', 1000),
+  vals: Type.Optional(
+    Type.Record(Type.String(), Text('修改内容', 10_000), { maxProperties: 200, title: '修改内容' }),
+  ),
+  /** The user ids of the following node's people. */
+  next: Type.Optional(Type.Array(Type.Integer(), { maxItems: 100, title: '下一级审批人' })),
+  sign: Type.Optional(
+    Type.Object({ picture: Picture('签名'), device: OneOf('签名设备', ['Android', 'iOS', 'PC']) }),
+  ),
+  proof: Type.Optional(
+    Type.Object({
+      amt: Positive('实付金额'),
+      date: Filled('打款日期', 10),
+      way: Filled('付款方式', 20),
+      serial: Text('付款流水号'),
+      imgs: Type.Array(Picture('打款凭证截图'), { minItems: 1, maxItems: 3, title: '打款凭证截图' }),
+    }),
+  ),
+})
+export type NewDecision = Static<typeof NewDecision>
+
+export const Batch = Type.Object({
+  docs: Type.Array(Type.Object({ no, step }), { maxItems: 500, title: '单据' }),
+  ok: Type.Boolean({ title: '审批结果' }),
+  op: Filled('审批意见', 1000),
+})
+export type Batch = Static<typeof Batch>
+
+export const Handover = Type.Object({ no, name: Filled('姓名', 50) })
+export type Handover = Static<typeof Handover>
+
+export interface DecisionsApi {
+  'POST /approval/decide': { body: NewDecision; data: ApprovalDocument }
+  /** A document that is no longer the caller's turn is left out; so is one at a payout node, which needs its proof. */
+  'POST /approval/batch': { body: Batch; data: { done: number; payouts: number; skipped: number } }
+  /** `?no=`. The people whom the caller may mention, and those whom they may name for the following node. */
+  'GET /approval/people': { data: { all: Candidate[]; next: number[] } }
+  'POST /approval/transfer': { body: Handover; data: ApprovalDocument }
+  'POST /approval/signer': { body: Handover; data: ApprovalDocument }
+  'POST /approval/withdraw': { body: ByNumber; data: null }
+  /** A withdrawn document enters its flow again. A rejected one stays, and a new one with its contents is filed. */
+  'POST /approval/resubmit': { body: ByNumber; data: ApprovalDocument }
+}
+
+export interface RemindersApi {
+  /** Answers how often the document has been urged. */
+  'POST /approval/urge': { body: ByNumber; data: { count: number } }
+  'POST /approval/read': { body: ByNumber; data: null }
+  /** Answers the names of the readers who were urged. */
+  'POST /approval/read/urge': { body: ByNumber; data: string[] }
+  /** Reminds the readers who are overdue, at most once a day for each document. */
+  'POST /approval/read/remind': { data: { count: number } }
+}

@@ -1,0 +1,339 @@
+/**
+ * The engine: a document, who acts and what they do go in, and the document's next state comes out. It changes nothing
+ * that it is given and knows no database. The back end runs it; a device never posts a state.
+ */
+import { round } from '../../money'
+import { DAY, HOUR, instantOf } from '../../times'
+import { claimAmount } from '../claims'
+import { evalConds } from '../conditions'
+import { type Group, isPayout, namesOf, type Step, stopsAt, treeOf, type Who } from '../flows'
+import { isClaim } from '../templates'
+import {
+  type ApprovalDocument,
+  type DocumentNode,
+  editableAt,
+  followingOf,
+  isTyped,
+  type LogEntry,
+  type PayProof,
+  turnOf,
+} from './record'
+
+type Doc = Omit<ApprovalDocument, 'hours'>
+
+export interface Decision extends Pick<LogEntry, 'ok' | 'op' | 'mentions' | 'sign' | 'signDev' | 'batch'> {
+  do: 'decide'
+  /** The document's step as the approver saw it. */
+  seen: number
+  /** New values of the node's editable fields. */
+  vals?: Record<string, string>
+  /** The people of the following node. */
+  next?: Who[]
+  proof?: Omit<PayProof, 'by'>
+}
+
+export type Action =
+  Decision | { do: 'transfer' | 'addSigner'; to: Who } | { do: 'withdraw' } | { do: 'resubmit' }
+
+/** The next state, or the reason why the action isn't possible. */
+export function act(before: Doc, actor: Who, action: Action, at: string): Doc | string {
+  const doc = structuredClone(before)
+  doc.step++
+  const refusal = apply({ doc, actor, at }, action)
+  if (refusal) return refusal
+  advance(doc, at)
+  return doc
+}
+
+/** Takes a new document to the first nodes at which it has to wait. The first node counts like any other. */
+export function start(filed: Doc): Doc {
+  const doc = structuredClone(filed)
+  doc.nodes = withParallelLanes(doc.nodes)
+  advance(doc, doc.startedAt)
+  return doc
+}
+
+/** Puts the owner in the place of approvers who have left the company, so that the document doesn't wait for ever. */
+export function standIn(before: Doc, gone: number, owner: Who, at: string): Doc {
+  const doc = structuredClone(before)
+  doc.step++
+  for (const node of doc.nodes.filter(({ state }) => state === 'open')) {
+    const left = node.users.find(({ id }) => id === gone)
+    if (!left) continue
+    replace(node, left, owner)
+    // The owner is asked again, even after agreeing in their own name.
+    node.agreed = node.agreed?.filter((id) => id !== owner.id)
+    const op = `${left.name} 已离开企业，审批转交给 ${owner.name}`
+    doc.log.push({ kind: 'transfer', node: '转交', user: owner.name, userId: 0, ok: true, op, at })
+  }
+  return doc
+}
+
+interface Turn {
+  doc: Doc
+  actor: Who
+  at: string
+}
+
+function apply(turn: Turn, action: Action): string | undefined {
+  if (action.do === 'withdraw') return withdraw(turn)
+  if (action.do === 'resubmit') return resubmit(turn)
+  const place = turnOf(turn.doc, turn.actor.id)
+  if (place < 0) return notYourTurn(turn.doc)
+  if (action.do === 'decide') return decide(turn, place, action)
+  return (action.do === 'transfer' ? transfer : addSigner)(turn, place, action.to)
+}
+
+function notYourTurn({ st, log }: Doc) {
+  if (st === '已撤回') return '该单据已撤回，无需处理'
+  const last = log.findLast(({ kind }) => kind === 'decision')
+  if (!last) return '当前不是由您审批'
+  return `该单据已由 ${last.user} ${last.ok ? '通过' : '驳回'}，${st === '待审批' ? '当前不是由您审批' : '无需再处理'}`
+}
+
+function decide(turn: Turn, place: number, decision: Decision) {
+  const { doc, actor, at } = turn
+  const { ok, op, seen, vals = {}, next = [], proof, mentions, sign, signDev, batch } = decision
+  const node = doc.nodes[place]!
+  if (seen < node.fromStep!) return '单据已有新的变动，请查看后再处理'
+  if (!ok && node.kind === '处理') return '办理节点不能驳回'
+  if (!ok && !op && !isTyped(doc.source)) return '驳回必须填写审批意见\n请说明驳回原因，便于提交人修改'
+  if (!op && doc.rules.commentMode === 'required') return '请填写审批意见'
+  const pays = ok && isPayout(node) && !node.agreed?.length
+  if (pays && !proof) return '请上传打款凭证截图'
+  const refusal = edit(turn, node, vals)
+  if (refusal) return refusal
+
+  const following = ok && node.pickNext && next.length ? followingOf(doc, place) : undefined
+  if (following) {
+    following.users = next
+    if (following.mode === '单人' && next.length > 1) following.mode = '多人会签'
+    note(turn, { kind: 'designation', node: '指定下一级审批人', op: namesOf(next) })
+  }
+  const times = { cum: hoursBetween(doc.startedAt, at), hours: hoursBetween(node.since!, at) }
+  const said = { ok, op: op || (ok ? '同意' : ''), mentions, sign, signDev, batch }
+  note(turn, { kind: 'decision', node: node.name, ...said, ...times })
+  if (!ok) return reject(doc, node, at)
+
+  if (pays) Object.assign(doc, { payProof: { ...proof, by: actor.name }, paidAt: at, paidBy: actor.name })
+  node.agreed = [...(node.agreed ?? []), actor.id]
+  if (isAgreed(node)) {
+    node.state = 'passed'
+    jump(doc, place)
+  } else if (node.mode === '依次审批') node.since = at
+  return undefined
+}
+
+function edit({ doc, actor, at }: Turn, node: DocumentNode, vals: Record<string, string>) {
+  const amountBefore = claimAmount(doc.vals)
+  for (const field of editableAt(doc, node)) {
+    const [from, to] = [doc.vals, vals].map((each) => (Object.hasOwn(each, field) ? each[field] : undefined))
+    if (!to?.trim() || to.trim() === from) continue
+    // A figure that became a text would no longer meet the conditions of later nodes.
+    if (Number.isFinite(Number(from)) && !Number.isFinite(Number(to))) return `${field}请填数字`
+    doc.vals[field] = to.trim()
+    doc.valsLog.push({ field, from, to: to.trim(), by: actor.name, at })
+    // Whoever else is deciding at this moment has to see the new value first.
+    for (const each of doc.nodes) if (each.state === 'open') each.fromStep = doc.step
+  }
+  const passesTier = [500, 10_000].some((tier) => amountBefore <= tier && claimAmount(doc.vals) > tier)
+  if (passesTier && isClaim({ id: doc.template ?? '', name: doc.type }))
+    return '调高后的金额需要更高一级审批，请驳回后由提交人重新提交'
+  return undefined
+}
+
+function transfer(turn: Turn, place: number, to: Who) {
+  const node = turn.doc.nodes[place]!
+  if (node.perms?.transfer === false) return '本节点不允许转交'
+  if (to.id === turn.actor.id) return '不能转交给自己'
+  if (node.mode === '多人或签') node.users = [to]
+  // Where all have to agree, only the acting person's part is handed over.
+  else if (node.users.some(({ id }) => id === to.id)) return `${to.name} 已是本节点的审批人`
+  else replace(node, turn.actor, to)
+  node.since = turn.at
+  return note(turn, {
+    kind: 'transfer',
+    node: '转交',
+    user: to.name,
+    op: `${turn.actor.name} 将审批转交给 ${to.name}`,
+  })
+}
+
+function addSigner(turn: Turn, place: number, to: Who) {
+  const { nodes } = turn.doc
+  const { perms, lanes } = nodes[place]!
+  if (perms?.addSign === false) return '本节点不允许加签'
+  if (nodes.filter(({ added }) => added).length >= 20) return '加签人数已达上限'
+  for (const { branch } of nodes) if (branch && branch.target > place) branch.target++
+  nodes.splice(place + 1, 0, {
+    name: `加签·${to.name}`,
+    kind: '审批',
+    mode: '多人或签',
+    users: [to],
+    lanes,
+    added: true,
+  })
+  return note(turn, { kind: 'signer', node: '加签', user: to.name, op: `${turn.actor.name} 加签 ${to.name}` })
+}
+
+function withdraw(turn: Turn) {
+  const { doc, actor, at } = turn
+  const { allowRevoke = true, revokeDays = Infinity } = doc.rules
+  if (doc.byId !== actor.id) return '只能撤回自己提交的单据'
+  if (doc.st !== '待审批' || doc.payProof)
+    return `该单据当前状态不可撤回（${doc.payProof ? '已打款' : doc.st}）`
+  if (!allowRevoke) return '该类单据不允许撤回'
+  if (instantOf(at) - instantOf(doc.startedAt) > revokeDays * DAY)
+    return `已超过可撤销期限（${revokeDays} 天）`
+  Object.assign(doc, { st: '已撤回', endedAt: at })
+  return note(turn, { kind: 'withdrawal', node: '撤回', op: '' })
+}
+
+function resubmit(turn: Turn) {
+  const { doc, actor, at } = turn
+  if (doc.byId !== actor.id) return '只能重新提交自己的单据'
+  if (doc.st !== '已撤回') return '仅已撤回的单据可重新提交'
+  Object.assign(doc, { st: '待审批', startedAt: at, endedAt: undefined })
+  doc.nodes.forEach(reset)
+  return note(turn, { kind: 'resubmission', node: '重新提交', op: '' })
+}
+
+/** Moves on wherever nobody is awaited, and approves the document when every node has been passed or skipped. */
+function advance(doc: Doc, at: string) {
+  if (doc.st === '待审批' && run(doc, treeOf(doc.nodes), at, []))
+    Object.assign(doc, { st: '已通过', endedAt: at })
+  const stop = ['rejected', 'open'].map((state) => doc.nodes.findIndex((node) => node.state === state))
+  doc.cur = stop.find((place) => place >= 0) ?? doc.nodes.length
+}
+
+/** Whether all these steps are behind the document. `before` holds those who agreed at the step before them. */
+function run(doc: Doc, steps: Step[], at: string, before: number[]): boolean {
+  return steps.every((step) => {
+    if (doc.st !== '待审批') return false
+    const isOver =
+      typeof step === 'number' ? runNode(doc, doc.nodes[step]!, at, before) : runGroup(doc, step, at, before)
+    const agreed = placesIn([step]).flatMap((place) => doc.nodes[place]!.agreed ?? [])
+    if (agreed.length) before = agreed
+    return isOver
+  })
+}
+
+function runGroup(doc: Doc, group: Group, at: string, before: number[]) {
+  const isNew = placesIn([group]).every((place) => !doc.nodes[place]!.state)
+  if (isNew && !group.parallel) chooseColumns(doc, group)
+  return group.columns.map((column) => run(doc, column, at, before)).every(Boolean)
+}
+
+/** Of the columns that have conditions, only the first one that holds is run. */
+function chooseColumns(doc: Doc, { columns }: Group) {
+  let isTaken = false
+  for (const column of columns) {
+    const head = column.flatMap((step) => (typeof step === 'number' ? doc.nodes[step]! : []))[0]
+    if (!head?.conds?.some(({ field }) => field)) continue
+    const holds = !isTaken && evalConds(doc, head.conds, head.logic)
+    // A head that rejects when its conditions fail does so when it is entered.
+    const rejects = !isTaken && !holds && head.elseAction === 'reject'
+    if (holds) isTaken = true
+    else if (!rejects) for (const place of placesIn(column)) doc.nodes[place]!.state = 'skipped'
+  }
+}
+
+function runNode(doc: Doc, node: DocumentNode, at: string, before: number[]) {
+  if (!node.state) enter(doc, node, at, before)
+  return node.state === 'passed' || node.state === 'skipped'
+}
+
+function enter(doc: Doc, node: DocumentNode, at: string, before: number[]) {
+  const byRule = (ok: boolean, op: string) => {
+    doc.log.push({ kind: 'auto', node: node.name, user: '系统', userId: 0, ok, op, at })
+    if (ok) node.state = 'passed'
+    else reject(doc, node, at)
+  }
+  if (!evalConds(doc, node.conds, node.logic))
+    return node.elseAction === 'reject'
+      ? byRule(false, '不满足条件，直接驳回')
+      : void (node.state = 'skipped')
+  const action = node.conds?.length ? node.action : undefined
+  if (action === 'reject') return byRule(false, '满足条件，直接驳回')
+  if (!stopsAt(node)) {
+    const list = node.kind === '传阅' ? doc.readers : doc.ccs
+    list.push(...node.users.filter((who) => !list.some(({ id }) => id === who.id)).map((who) => ({ ...who })))
+    return void (node.state = 'passed')
+  }
+  if (action === 'approve') return byRule(true, '满足条件，直接通过')
+  if (node.approveType === 'autoReject') return byRule(false, '自动拒绝')
+  if (node.approveType === 'autoPass') return byRule(true, '自动通过')
+  if (!node.users.length) return byRule(true, '审批人为空，自动通过')
+
+  // Paying, handling and an added signer's word are asked for even of somebody who has agreed before.
+  if (node.kind === '审批' && !isPayout(node) && !node.added) {
+    const { dedupSelf, dedupPrev } = doc.rules
+    const earlier = dedupSelf ? doc.nodes.flatMap(({ agreed = [] }) => agreed) : dedupPrev ? before : []
+    node.agreed = node.users.map(({ id }) => id).filter((id) => earlier.includes(id))
+    if (isAgreed(node)) return byRule(true, '审批人已同意过，自动通过')
+  }
+  return void Object.assign(node, { state: 'open', since: at, fromStep: doc.step })
+}
+
+/** A jump leads from the main line to the main line: to its target, or to the group in which the target stands. */
+function jump(doc: Doc, from: number) {
+  const { branch, bconds, blogic, lanes } = doc.nodes[from]!
+  if (!branch || !bconds?.length || lanes?.length || !evalConds(doc, bconds, blogic)) return
+  const line = treeOf(doc.nodes).map((step) => placesIn([step]))
+  const [here, there] = [from, branch.target].map((place) =>
+    line.findIndex((places) => places.includes(place)),
+  )
+  if (there! < 0) return
+  const nodesOf = (first: number, end: number) =>
+    line
+      .slice(first, end)
+      .flat()
+      .map((place) => doc.nodes[place]!)
+  if (there! <= here!) return nodesOf(there!, here! + 1).forEach(reset)
+  // A signer who was added to this node is still asked.
+  for (const node of nodesOf(here! + 1, there!)) if (!node.added || node.lanes?.length) node.state = 'skipped'
+}
+
+/** Nodes that run beside the node before them become the columns of a parallel group. */
+function withParallelLanes(nodes: DocumentNode[]): DocumentNode[] {
+  const isPlain = (node?: DocumentNode) => node !== undefined && !node.lanes?.length
+  const joins = (place: number) =>
+    isPlain(nodes[place]) && nodes[place]!.parallel && isPlain(nodes[place - 1])
+  let first = 0
+  return nodes.map((node, place) => {
+    if (!joins(place)) first = place
+    return joins(place) || joins(place + 1)
+      ? { ...node, lanes: [{ group: `beside ${first}`, col: place, parallel: true }] }
+      : node
+  })
+}
+
+function placesIn(steps: Step[]): number[] {
+  return steps.flatMap((step) => (typeof step === 'number' ? step : step.columns.flatMap(placesIn)))
+}
+
+function isAgreed({ mode, users, agreed = [] }: DocumentNode) {
+  return users[mode === '多人或签' ? 'some' : 'every'](({ id }) => agreed.includes(id))
+}
+
+function reject(doc: Doc, node: DocumentNode, at: string): undefined {
+  node.state = 'rejected'
+  Object.assign(doc, { st: '已驳回', endedAt: at })
+}
+
+function reset(node: DocumentNode) {
+  for (const key of ['state', 'since', 'fromStep', 'agreed'] as const) delete node[key]
+}
+
+function replace(node: DocumentNode, who: Who, by: Who) {
+  node.users = node.users.filter(({ id }) => id !== by.id).map((each) => (each.id === who.id ? by : each))
+}
+
+function note(
+  { doc, actor, at }: Turn,
+  entry: Pick<LogEntry, 'kind' | 'node' | 'op'> & Partial<LogEntry>,
+): undefined {
+  doc.log.push({ user: actor.name, userId: actor.id, ok: true, at, ...entry })
+}
+
+const hoursBetween = (from: string, to: string) => round((instantOf(to) - instantOf(from)) / HOUR, 1)

@@ -1,0 +1,194 @@
+/** An approval document, and what the screens read from it. All times are whole time texts, "YYYY-MM-DD HH:MM:SS". */
+import { HOUR, instantOf } from '../../times'
+import type { FlowNode, Who } from '../flows'
+import type { TemplateRules } from '../templates'
+
+export type Status = '待审批' | '已通过' | '已驳回' | '已撤回'
+
+export interface ApprovalDocument {
+  no: string
+  /** The template's name. */
+  type: string
+  /** The id of the template that it was filed from. */
+  template?: string
+  /** The subsystem's kind of record, where one filed it: 'leave', 'ot', 'transfer', 'quote' and others. */
+  source?: string
+  st: Status
+  /** Who filed it, with their department and post on that day. */
+  by: string
+  byId: number
+  dept: string
+  pos: string
+  /** When it was filed, when it last entered its flow, and when it was approved, rejected or withdrawn. */
+  at: string
+  startedAt: string
+  endedAt?: string
+  /** The hours from `startedAt` until its end or until now, with one decimal, and the flow's time limit. */
+  hours: number
+  limit: number
+
+  /** The values by label, in the order of the fields. */
+  vals: Record<string, string>
+  /** "longitude,latitude" by the label of a location field. */
+  coords: Record<string, string>
+  /** The files of attachment, picture and location fields, by label. */
+  files: Record<string, Attachment[]>
+  invoice?: Invoice
+  noInv: boolean
+  /** Addresses of further photos. */
+  attach: string[]
+
+  /** Its own copy of the flow's nodes. */
+  nodes: DocumentNode[]
+  /** The first node at which it waits or was stopped; the number of nodes once it is approved. */
+  cur: number
+  rules: Partial<TemplateRules>
+  log: LogEntry[]
+  valsLog: { field: string; from?: string; to: string; by: string; at: string }[]
+  urges: { by: string; at: string }[]
+
+  readers: (Who & { readAt?: string })[]
+  ccs: Who[]
+  /** Who sees it without taking part. */
+  viewers: Who[]
+  urgeReadCount: number
+  /** The day of the last automatic reminder to its readers. */
+  autoUrgeAt?: string
+
+  payProof?: PayProof
+  paidAt?: string
+  paidBy?: string
+  /** The number of the rejected document that this one repeats, and the entry by which that one was rejected. */
+  resubmitOf?: string
+  rejection?: Pick<LogEntry, 'user' | 'op' | 'at'>
+  /** Grows with each step. A decision sends it along, so that nobody decides what they haven't seen. */
+  step: number
+  /** Marks the fields of a demonstration document that a device puts into its industry's words. */
+  demo?: string[]
+}
+
+export interface DocumentNode extends FlowNode {
+  /** None while the document hasn't reached the node. */
+  state?: 'open' | 'passed' | 'skipped' | 'rejected'
+  /** When the node's present approvers got their turn. */
+  since?: string
+  /** A decision here must have seen the document at this step, or later. */
+  fromStep?: number
+  /** The user ids of those who have agreed. */
+  agreed?: number[]
+  /** An approver added it to this document. */
+  added?: true
+}
+
+export interface LogEntry {
+  /** `auto` is a node that passed or rejected by its own rule. */
+  kind: 'decision' | 'auto' | 'designation' | 'transfer' | 'signer' | 'withdrawal' | 'resubmission'
+  /** The node's name, or "转交", "加签", "指定下一级审批人", "撤回", "重新提交". */
+  node: string
+  /** Who acted; for a transfer and an added signer, who was named. */
+  user: string
+  /** Always who acted; 0 for the system. */
+  userId: number
+  ok: boolean
+  op: string
+  at: string
+  mentions?: Who[]
+  /** The document's hours at that moment, and the hours that this decision took. */
+  cum?: number
+  hours?: number
+  /** The address of the signature's picture, and the kind of device that it was written on. */
+  sign?: string
+  signDev?: 'Android' | 'iOS' | 'PC'
+  batch?: true
+}
+
+export interface Attachment {
+  name: string
+  url: string
+  type: string
+  /** In bytes. */
+  size: number
+}
+
+export interface Invoice {
+  no: string
+  amt: number
+  date: string
+  /** Addresses of its photos. */
+  imgs: string[]
+}
+
+export interface PayProof {
+  amt: number
+  date: string
+  way: string
+  serial: string
+  imgs: string[]
+  by: string
+}
+
+/** The people whose turn it is at this node. */
+export function awaitedAt({ state, mode, users, agreed = [] }: DocumentNode): Who[] {
+  const left = state === 'open' ? users.filter(({ id }) => !agreed.includes(id)) : []
+  return mode === '依次审批' ? left.slice(0, 1) : left
+}
+
+type Running = Pick<ApprovalDocument, 'st' | 'nodes'>
+
+/** Everyone whose turn it is. Parallel columns wait at several nodes at once. */
+export function awaited({ st, nodes }: Running) {
+  return st === '待审批' ? nodes.flatMap(awaitedAt) : []
+}
+
+/** The position of the node at which it is this user's turn, or -1. */
+export function turnOf({ st, nodes }: Running, user: number) {
+  return st === '待审批' ? nodes.findIndex((node) => awaitedAt(node).some(({ id }) => id === user)) : -1
+}
+
+export const isMyTurn = (doc: Running, user: number) => turnOf(doc, user) >= 0
+
+/** What a list of the nodes says beside this one. */
+export function nodeStatus({ st }: Pick<ApprovalDocument, 'st'>, { state }: DocumentNode) {
+  if (state === 'open') return st === '待审批' ? '处理中' : st
+  return state ? ({ passed: '已通过', skipped: '已跳过', rejected: '已驳回' } as const)[state] : '待审批'
+}
+
+/** The node whose people the approver at this position may name: the next one on the way, not one that runs beside it. */
+export function followingOf({ nodes }: Running, at: number) {
+  const isBeside = ({ lanes = [] }: DocumentNode) =>
+    lanes.some(({ group, col }) => nodes[at]!.lanes?.some((own) => own.group === group && own.col !== col))
+  return nodes.find((node, place) => place > at && !node.state && !node.added && !isBeside(node))
+}
+
+/** The labels of the values that the people of this node may change. A list of files is no text to be changed. */
+export function editableAt(
+  { files }: Pick<ApprovalDocument, 'files'>,
+  { editable = [], hidden, perms }: FlowNode,
+) {
+  return perms?.edit === false
+    ? []
+    : editable.filter((label) => !hidden?.includes(label) && !Object.hasOwn(files, label))
+}
+
+/** The kinds of records that have screens of their own, with the word for each. */
+export const TYPED = { leave: '请假', ot: '加班', transfer: '调岗', quote: '报价' }
+export type TypedKind = keyof typeof TYPED
+export const isTyped = (source = ''): source is TypedKind => Object.hasOwn(TYPED, source)
+
+/** The hours within which readers are to confirm an approved document. */
+export const READ_LIMIT = 24
+
+export function readOverdue({
+  st,
+  readers,
+  endedAt = '',
+}: Pick<ApprovalDocument, 'st' | 'readers' | 'endedAt'>) {
+  const isUnread = st === '已通过' && readers.some(({ readAt }) => !readAt)
+  return isUnread && Date.now() - instantOf(endedAt) > READ_LIMIT * HOUR
+}
+
+type Timed = Pick<ApprovalDocument, 'st' | 'hours' | 'limit'>
+
+export const isOverdue = ({ st, hours, limit }: Timed) => st === '待审批' && hours > limit
+export const leftHours = ({ hours, limit }: Timed) => Math.max(0, Math.round((limit - hours) * 10) / 10)
+export const isSoon = (doc: Timed) => doc.st === '待审批' && leftHours(doc) > 0 && leftHours(doc) <= 2

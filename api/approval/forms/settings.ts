@@ -1,0 +1,64 @@
+/** What the free designer's tabs "权限设置" and "高级" hold. */
+import type { Static } from '@sinclair/typebox'
+import { Figure, Filled, OneOf, Text } from '../../schemas'
+import { Exact, Flag, ListOf, People } from './parts'
+
+/** A department among `members` is named "🏢 " and its name, and has the id 0. */
+const PermissionGroup = Exact(
+  {
+    name: Filled('权限组名称', 40),
+    members: People('权限成员'),
+    scope: OneOf('管理范围', ['all', 'dept', 'sub', 'self', 'custom']),
+    perms: ListOf(OneOf('操作权限', ['view', 'export', 'del']), '操作权限', 3),
+  },
+  '权限组',
+)
+export type PermissionGroup = Static<typeof PermissionGroup>
+
+const Permissions = Exact(
+  {
+    /** Who may file. By `type`, `list` holds people, or the names of departments, posts or groups with the id 0. */
+    visible: Exact(
+      { type: OneOf('表单可见人员', ['all', 'dept', 'user', 'role', 'group']), list: People('表单可见人员') },
+      '表单可见人员',
+    ),
+    dataScope: Exact(
+      { type: OneOf('数据可见范围', ['participants', 'custom']), users: People('可查看的人员') },
+      '数据可见范围',
+    ),
+    groups: ListOf(PermissionGroup, '权限组', 10),
+    outsider: OneOf('权限组外人员查看权限', ['none', 'view']),
+  },
+  '权限设置',
+)
+export type Permissions = Static<typeof Permissions>
+
+const Advanced = Exact(
+  {
+    titleField: Text('标题字段', 40),
+    showDur: Flag('审批时长'),
+    showDurCard: Flag('审批时长'),
+    showDept: OneOf('部门信息', ['none', 'bottom', 'top']),
+    pdf: Flag('下载为 PDF'),
+    share: Flag('允许分享'),
+    ccTodo: Flag('待办显示'),
+    prioTodo: Flag('待办显示'),
+    allowRevoke: Flag('允许撤销'),
+    revokeDays: Figure('可撤销期限'),
+    allowModify: Flag('允许修改'),
+    modifyDays: Figure('可修改期限'),
+    modifyTimes: Figure('可修改次数'),
+    pickAfter: Flag('提交后指定审批人'),
+    sendChat: Flag('发送到聊天'),
+    forOthers: Flag('代他人提交'),
+    multiDept: OneOf('多部门选项', ['manual', 'auto']),
+    dedupSelf: Flag('审批人去重'),
+    dedupPrev: Flag('审批人去重'),
+    commentMode: OneOf('审批意见', ['optional', 'required', 'none']),
+  },
+  '高级设置',
+)
+export type Advanced = Static<typeof Advanced>
+
+export const TemplateSettings = Exact({ perm: Permissions, adv: Advanced }, '模板设置')
+export type TemplateSettings = Static<typeof TemplateSettings>

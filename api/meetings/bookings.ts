@@ -1,0 +1,58 @@
+import { type Static, Type } from '@sinclair/typebox'
+import { type ById, type Decision, Id, Reminder, text } from './fields'
+import type { DeviceCommand, RoomDevice } from './rooms'
+
+export const NewBooking = Type.Object({
+  room_id: Id,
+  title: text('会议主题', 100),
+  date: Type.String({ pattern: '^\\d{4}-\\d\\d-\\d\\d$', title: '日期' }),
+  start: Type.String({ pattern: '^([01]\\d|2[0-3]):[0-5]\\d$', title: '开始时间' }),
+  /** An empty end, or one that equals the start, books one hour. That is how a room's last hour is booked. */
+  end: Type.String({ pattern: '^(([01]\\d|2[0-3]):[0-5]\\d|24:00)?$', title: '结束时间' }),
+  attendees: Type.Integer({ minimum: 1, maximum: 10_000, title: '参会人数' }),
+  dept: text('部门', 50),
+  note: text('备注', 500),
+  /** Minutes before the start; 0 for no reminder. */
+  remind_min: Reminder,
+})
+export type NewBooking = Static<typeof NewBooking>
+
+export interface Booking {
+  id: number
+  room_id: number
+  /** A booking keeps its room's name and place when the room is deleted. */
+  room_name: string
+  room_loc: string
+  title: string
+  date: string
+  start: string
+  end: string
+  user_id: number
+  user_name: string
+  /** A head count. */
+  attendees: number
+  /** 0 waits for approval, 1 is confirmed. */
+  status: number
+  /** The caller may switch the room's devices now. */
+  can_ctrl: boolean
+  can_approve: boolean
+}
+
+export interface RoomInUse extends Pick<Booking, 'room_name' | 'title' | 'start' | 'end'> {
+  booking_id: number
+  devices: RoomDevice[]
+}
+
+export interface BookingsApi {
+  /** `?date=` asks for everybody's bookings of a day, `?mine=1` for the caller's from today on. */
+  'GET /meet/bookings': { data: { list: Booking[] } }
+  /** The caller's confirmed bookings from today on, to which a meeting can be linked. */
+  'GET /meet/mybookings': { data: { list: Booking[] } }
+  /** The bookings that wait for the caller's approval, the earliest first. */
+  'GET /meet/pending': { data: { list: Booking[] } }
+  'GET /meet/now': { data: { active: RoomInUse[] } }
+  'POST /meet/book': { body: NewBooking; data: { id: number; need_approve: boolean } }
+  'POST /meet/approve': { body: Static<typeof Decision>; data: null }
+  'POST /meet/cancel': { body: Static<typeof ById>; data: null }
+  'POST /meet/ctrl': { body: DeviceCommand; data: null }
+}

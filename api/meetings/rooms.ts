@@ -1,0 +1,68 @@
+import { type Static, Type } from '@sinclair/typebox'
+import { StoredFile } from '../shell/files'
+import { type ById, FileAddress, Flag, Id, Ids, Reminder, text } from './fields'
+import { MOST_PHOTOS, MOST_ROWS } from './rules'
+
+const Place = Type.Integer({ minimum: 1, maximum: MOST_ROWS, title: '座位' })
+
+/** Row 1 is nearest the screen. Seat plans know a seat by its label. `off` marks an aisle. */
+const Seat = Type.Object({ r: Place, c: Place, label: text('座位标注', 24), off: Flag })
+export type Seat = Static<typeof Seat>
+
+export const RoomEdit = Type.Object({
+  id: Id,
+  name: text('名称', 50),
+  location: text('位置', 100),
+  capacity: Type.Integer({ minimum: 1, maximum: 10_000, title: '容纳人数' }),
+  open_h: Type.Integer({ minimum: 0, maximum: 23, title: '开放起' }),
+  close_h: Type.Integer({ minimum: 1, maximum: 24, title: '开放止' }),
+  note: text('备注', 500),
+  device_ids: Ids,
+  admin_ids: Ids,
+  need_approve: Flag,
+  remind_min: Reminder,
+  seat_layout: Type.Array(Seat, { maxItems: MOST_ROWS ** 2, title: '座位' }),
+  photos: Type.Array(Type.Object({ url: FileAddress, name: text('文件名', 200) }), {
+    maxItems: MOST_PHOTOS,
+    title: '照片',
+  }),
+})
+export type RoomEdit = Static<typeof RoomEdit>
+
+export interface Room extends RoomEdit {
+  color: `#${string}`
+  devices: RoomDevice[]
+  admins: { name: string }[]
+}
+
+export interface RoomDevice {
+  id: number
+  name: string
+  /** `light`, `ac`, `projector`, `curtain` or `fan`; anything else is a plain switch. */
+  type: string
+  online: boolean
+  state?: { on?: boolean; temp?: number; bright?: number }
+}
+
+export const DeviceCommand = Type.Object({
+  booking_id: Id,
+  device_id: Id,
+  action: Type.Object({
+    on: Type.Optional(Type.Boolean()),
+    temp: Type.Optional(Type.Number({ minimum: 16, maximum: 30, title: '温度' })),
+    pos: Type.Optional(Type.Integer({ minimum: 0, maximum: 100, title: '窗帘位置' })),
+  }),
+})
+export type DeviceCommand = Static<typeof DeviceCommand>
+
+export const Upload = Type.Object({ name: text('文件名', 200), data: StoredFile.properties.data })
+
+export interface RoomsApi {
+  'GET /meet/rooms': { data: { rooms: Room[] } }
+  'POST /meet/room/save': { body: RoomEdit; data: { id: number } }
+  'POST /meet/room/del': { body: Static<typeof ById>; data: null }
+  /** Adds the sample rooms that the company doesn't have yet. */
+  'POST /meet/demo': { data: null }
+  /** Stores a room's photo or a meeting's material. */
+  'POST /meet/file/upload': { body: Static<typeof Upload>; data: { name: string; url: string; size: number } }
+}

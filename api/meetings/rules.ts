@@ -1,0 +1,116 @@
+/** The meeting centre's limits, and its rules about times and seats. */
+import { timeText } from '../times'
+import type { Seat } from './rooms'
+import type { AgendaItem, Session } from './sessions'
+
+export const MOST_PHOTOS = 12
+/** Of rows, and of seats in a row. */
+export const MOST_ROWS = 30
+export const MOST_AGENDA_ITEMS = 20
+export const MOST_FILE_BYTES = 20 * 1024 * 1024
+/** How many past meetings the list shows. */
+export const HISTORY = 12
+
+/** YYYY-MM-DD HH:MM in UTC+8. Such texts sort by time. */
+export const meetNowStr = (at = Date.now()) => timeText(at).slice(0, 16)
+
+export type SessionState = 'cancel' | 'done' | 'live' | 'over' | 'todo'
+
+/** A meeting without an end is over after the minute of its start. */
+export function meetSessState(
+  { status, start_at, end_at }: Pick<Session, 'status' | 'start_at' | 'end_at'>,
+  now = meetNowStr(),
+): SessionState {
+  if (status === 3) return 'cancel'
+  if (status === 2) return 'done'
+  const end = end_at || start_at
+  if (start_at <= now && end >= now) return 'live'
+  if (end && end < now) return 'done'
+  return start_at < now ? 'over' : 'todo'
+}
+
+/** Minutes since midnight of a time such as 9:40; NaN for any other text. */
+export function minutesOf(time: string) {
+  const [, hours, minutes] = /^(\d\d?):(\d\d)$/.exec(time) ?? []
+  return Number(hours) * 60 + Number(minutes)
+}
+
+const two = (value: number) => String(value).padStart(2, '0')
+export const clockText = (minutes: number) => `${two(Math.floor(minutes / 60))}:${two(minutes % 60)}`
+
+/** 23:50 plus 20 minutes is 00:10. A time that can't be read gives an empty text. */
+export function meetAgAddMin(time: string, minutes: number) {
+  const sum = minutesOf(time) + minutes
+  return Number.isNaN(sum) ? '' : clockText(sum >= 1440 ? sum - 1440 : sum)
+}
+
+/** Whether a booking takes the hour that begins at `hour` o'clock. It takes at least the hour of its start. */
+export function coversHour({ start, end }: { start: string; end: string }, hour: number) {
+  const first = parseInt(start)
+  return first <= hour && hour < Math.max(parseInt(end) || 0, first + 1)
+}
+
+/**
+ * Lays the agenda over a meeting that begins at the time of day `start` and lasts `span` minutes. Each item with
+ * readable times gets a segment, in percent of the meeting; `at` is the item's position in the list.
+ */
+export function agendaTimeline(items: Pick<AgendaItem, 'start' | 'end'>[], start: string, span: number) {
+  const timed = items
+    .map((item, at) => {
+      const from = minutesOf(item.start) - minutesOf(start)
+      const to = minutesOf(item.end) - minutesOf(start)
+      return { at, from, to: to < from ? to + 1440 : to }
+    })
+    .filter(({ from, to }) => !Number.isNaN(from + to))
+  const warnings: string[] = []
+  const inOrder = timed.toSorted((a, b) => a.from - b.from)
+  inOrder.forEach(({ at, from }, place) => {
+    const before = inOrder[place - 1]
+    if (before && from < before.to) warnings.push(`第${before.at + 1}项与第${at + 1}项时间重叠`)
+  })
+  for (const { at, from, to } of timed) {
+    if (from < 0) warnings.push(`第${at + 1}项开始时间早于会议开始`)
+    if (to > span) warnings.push(`第${at + 1}项结束时间晚于会议结束`)
+  }
+  const segments = timed.map(({ at, from, to }) => {
+    const left = Math.min(100, Math.max(0, (from * 100) / span))
+    return { at, left, width: Math.min(100 - left, Math.max(2.5, ((to - from) * 100) / span)) }
+  })
+  return { segments, warnings }
+}
+
+export const seatLabel = ({ r, c }: Pick<Seat, 'r' | 'c'>) => `${r}排${c}号`
+
+/** A full grid of seats, row by row. Places that `old` had keep their label and stay switched off. */
+export function meetSeatGen(old: Seat[], rows?: number, columns?: number): Seat[] {
+  const upTo = (count: number) =>
+    Array.from({ length: Math.min(MOST_ROWS, Math.max(1, count)) }, (_, at) => at + 1)
+  return upTo(rows || 4).flatMap((r) =>
+    upTo(columns || 6).map((c) => {
+      const known = old.find((seat) => seat.r === r && seat.c === c)
+      return { r, c, label: known?.label || seatLabel({ r, c }), off: known?.off ?? 0 }
+    }),
+  )
+}
+
+/** The seats that can be given, from the front row back. */
+export const usableSeats = (layout: Seat[]) =>
+  layout.filter(({ off }) => !off).toSorted((a, b) => a.r - b.r || a.c - b.c)
+
+/** Gives each participant without a seat the next free one, while there are any. Seats of one label count as one. */
+export function meetAgSeatAuto(
+  { attendees, seats }: Pick<AgendaItem, 'attendees' | 'seats'>,
+  layout: Seat[],
+) {
+  const labels = new Set(usableSeats(layout).map(({ label }) => label))
+  for (const label of Object.values(seats)) labels.delete(label)
+  const free = [...labels]
+  const plan = { ...seats }
+  for (const { id } of attendees) if (!plan[id] && free.length) plan[id] = free.shift()!
+  return plan
+}
+
+/** The seat plan without those who no longer take part. */
+export function seatsOfParticipants({ attendees, seats }: Pick<AgendaItem, 'attendees' | 'seats'>) {
+  return Object.fromEntries(attendees.filter(({ id }) => seats[id]).map(({ id }) => [id, seats[id]!]))
+}

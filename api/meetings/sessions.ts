@@ -1,0 +1,80 @@
+/** A session is a meeting as the meeting centre keeps it. */
+import { type Static, Type } from '@sinclair/typebox'
+import type { ServerRole } from '../shell/session'
+import type { Booking } from './bookings'
+import { type ById, FileAddress, Id, Ids, text } from './fields'
+import { MOST_AGENDA_ITEMS } from './rules'
+
+const AgendaItem = Type.Object({
+  /** The back end numbers the items from 1. */
+  seq: Type.Optional(Type.Integer()),
+  title: text('议程标题', 100),
+  /** Times of day as they were typed. */
+  start: text('议程开始时间', 20),
+  end: text('议程结束时间', 20),
+  attendees: Type.Array(Type.Object({ id: Id, name: text('姓名', 100) }), { maxItems: 2000 }),
+  /** Seat labels by user id. */
+  seats: Type.Record(Type.String(), text('座位', 24)),
+})
+export type AgendaItem = Static<typeof AgendaItem>
+
+const Material = Type.Object({
+  name: text('文件名', 200),
+  url: FileAddress,
+  size: Type.Integer({ minimum: 0 }),
+})
+export type Material = Static<typeof Material>
+
+export const SessionEdit = Type.Object({
+  id: Id,
+  title: text('会议主题', 100),
+  mtype: text('会议类型', 20),
+  mform: Type.Union([Type.Literal('offline'), Type.Literal('online'), Type.Literal('hybrid')]),
+  location: text('参会地点', 200),
+  online_url: text('线上会议链接', 1000),
+  /** 0 for none. */
+  booking_id: Id,
+  /** YYYY-MM-DD HH:MM in UTC+8. The end may be empty. */
+  start_at: text('开始时间', 16),
+  end_at: text('结束时间', 16),
+  attendees: Ids,
+  /** The attendees when the editor was opened. Someone who has joined since is kept. */
+  attendees_before: Type.Optional(Ids),
+  /** A free text beside the items. An empty one keeps what is stored. */
+  agenda: text('会议议程', 5000),
+  agenda_items: Type.Array(AgendaItem, { maxItems: MOST_AGENDA_ITEMS, title: '议程' }),
+  seat_mode: Type.Union([Type.Literal('free'), Type.Literal('seat')]),
+  materials: Type.Array(Material, { maxItems: 100, title: '会议材料' }),
+  note: text('备注', 1000),
+})
+export type SessionEdit = Static<typeof SessionEdit>
+
+/** 1 open, 2 ended, 3 cancelled. */
+const Status = Type.Union([Type.Literal(1), Type.Literal(2), Type.Literal(3)])
+export const StatusChange = Type.Object({ id: Id, status: Status })
+
+export interface Session extends Omit<SessionEdit, 'attendees' | 'attendees_before'> {
+  status: Static<typeof Status>
+  host_id: number
+  host_name: string
+  attendees: { id: number; name: string }[]
+}
+
+export interface Person {
+  id: number
+  name: string
+  dept: string
+  role: ServerRole
+  pos: string
+}
+
+export interface SessionsApi {
+  /** Every meeting that isn't over, and the latest of the others. `older` counts those left out. */
+  'GET /meet/sessions': { data: { list: Session[]; older: number; uid: number } }
+  /** `?id=` */
+  'GET /meet/session': { data: Session & { booking?: Booking } }
+  'GET /meet/users': { data: { users: Person[] } }
+  'POST /meet/session/save': { body: SessionEdit; data: { id: number } }
+  'POST /meet/session/status': { body: Static<typeof StatusChange>; data: null }
+  'POST /meet/session/del': { body: Static<typeof ById>; data: null }
+}

@@ -1,0 +1,257 @@
+/** Smart-office devices, which the store edition shows too: control, integrations, assets and work orders. */
+import { type Static, Type } from '@sinclair/typebox'
+import { type ById, Id, oneOf, text } from '../fields'
+import {
+  type Action,
+  ACTIONS,
+  type DeviceType,
+  type Mode,
+  type Protocol,
+  PROTOCOLS,
+  type TicketStatus,
+  TYPES,
+} from './catalogue'
+import type { Warranty } from './warranty'
+
+export interface DeviceState {
+  on?: boolean
+  bright?: number
+  /** Colour temperature in kelvin. */
+  ct?: number
+  keys?: { name: string; on: boolean }[]
+  speed?: number
+  /** A curtain's position: 100 is open. */
+  pos?: number
+  temp?: number
+  mode?: Mode
+  locked?: boolean
+  hum?: number
+  battery?: number
+  /** The last command went out, but the device didn't say that it obeyed. */
+  unconfirmed?: boolean
+}
+
+export interface OfficeDevice {
+  id: number
+  name: string
+  type: DeviceType
+  room: string
+  protocol: Protocol
+  /** Empty for people who may not edit devices. */
+  dev_id: string
+  online: boolean
+  /** 0 for a public device. */
+  owner_id: number
+  owner_name: string
+  claimable: 0 | 1
+  state: DeviceState
+}
+
+export interface Scene {
+  id: number
+  name: string
+  icon: string
+}
+
+export interface DeviceLog {
+  device_name: string
+  action: string
+  value: string
+  src: string
+  /** "ok", or what went wrong. */
+  result: string
+  created_at: string
+}
+
+export interface Asset extends Warranty {
+  id: number
+  name: string
+  room: string
+  location: string
+  buy_date: string
+  warranty_months: number
+  price: number
+  vendor: string
+  sn: string
+  remark: string
+}
+
+export interface Ledger {
+  stats: { total: number; totalValue: number; expiring: number; expired: number }
+  list: Asset[]
+}
+
+export interface Board {
+  rate: number
+  real: number
+  demo: number
+  online: number
+  offline: number
+  claimable: number
+  personal: number
+  total: number
+  byProto: Record<string, number>
+  byRoom: Record<string, number>
+  tickets: Record<TicketStatus, number>
+  assets: { expiring: number; expired: number; value: number }
+}
+
+export interface Ticket {
+  id: number
+  title: string
+  content: string
+  level: NewTicket['level']
+  status: TicketStatus
+  device_name: string
+  room: string
+  reporter_name: string
+  created_at: string
+  handle_note: string
+  handler: string
+}
+
+export interface Integrations {
+  tuya_appkey: string
+  tuya_secret_set: boolean
+  tuya_secret_mask: string
+  tuya_region: string
+  /** The address of Tuya's developer platform. */
+  tuya_console: string
+  hass_base: string
+  hass_token_set: boolean
+  mqtt_url: string
+  mqtt_user: string
+  mqtt_prefix: string
+  http_base: string
+  http_token_set: boolean
+}
+
+const IdOrNone = Type.Integer({ minimum: 0, maximum: Number.MAX_SAFE_INTEGER })
+
+export const Control = Type.Object({
+  id: Id,
+  action: oneOf<Action>('操作', ACTIONS),
+  value: Type.Optional(Type.Union([Type.Number(), text('数值', 20), Type.Boolean()], { title: '数值' })),
+  key: Type.Optional(Type.Integer({ minimum: 0, maximum: 99, title: '按键' })),
+})
+export type Control = Static<typeof Control>
+
+export const DeviceEdit = Type.Object({
+  /** 0 for a new device. */
+  id: IdOrNone,
+  name: text('设备名称', 40),
+  type: oneOf<DeviceType>(
+    '设备类型',
+    TYPES.map(({ key }) => key),
+  ),
+  room: text('区域', 20),
+  protocol: oneOf<Protocol>(
+    '接入协议',
+    PROTOCOLS.map(({ key }) => key),
+  ),
+  dev_id: text('设备 ID', 200),
+  /** Left out, the stored one stays. */
+  dp_map: Type.Optional(text('DP 映射', 2000)),
+  /** A new device becomes the caller's personal one. */
+  mine: Type.Optional(Type.Boolean()),
+})
+export type DeviceEdit = Static<typeof DeviceEdit>
+
+export const Claim = Type.Object({ code: Type.String({ minLength: 1, maxLength: 100, title: '绑定码' }) })
+
+export const IntegrationsEdit = Type.Partial(
+  Type.Object({
+    tuya_appkey: text('AppKey', 100),
+    tuya_secret: text('Secret', 200),
+    tuya_region: Type.String({ pattern: '^(cn|us|eu|in)$', title: '数据中心（cn / us / eu / in）' }),
+    hass_base: text('HA 地址', 200),
+    hass_token: text('长期令牌', 1000),
+    mqtt_url: text('Broker 地址', 200),
+    mqtt_user: text('用户名', 100),
+    mqtt_pass: text('密码', 200),
+    mqtt_prefix: text('主题前缀', 100),
+    http_base: text('网关地址', 200),
+    http_token: text('网关 Token', 1000),
+  }),
+)
+export type IntegrationsEdit = Static<typeof IntegrationsEdit>
+
+export const ProtocolTest = Type.Object({ protocol: oneOf('协议', ['tuya', 'hass', 'mqtt']) })
+export type ProtocolTest = Static<typeof ProtocolTest>
+
+/** Everything as it was typed; an empty text clears the value. */
+export const AssetEdit = Type.Object({
+  id: Id,
+  buy_date: text('购买日期', 10),
+  warranty_months: text('保修月数', 20),
+  price: text('单价', 20),
+  vendor: text('供应商', 60),
+  sn: text('序列号', 60),
+  location: text('安装位置', 60),
+  remark: text('备注', 200),
+})
+
+export const NewTicket = Type.Object({
+  device_id: IdOrNone,
+  title: text('故障描述', 100),
+  content: text('详细说明', 1000),
+  level: oneOf('紧急程度', ['低', '中', '高']),
+})
+export type NewTicket = Static<typeof NewTicket>
+
+export const TicketMove = Type.Object({
+  id: Id,
+  status: oneOf('状态', ['处理中', '已解决', '已关闭']),
+  note: text('说明', 500),
+})
+export type TicketMove = Static<typeof TicketMove>
+
+export interface DevicesApi {
+  'GET /home/devices': { data: OfficeDevice[] }
+  'GET /home/protocols': { data: { protocols: typeof PROTOCOLS; types: typeof TYPES } }
+  'POST /home/device/save': { body: DeviceEdit; data: ById }
+  'POST /home/device/del': { body: ById; data: null }
+  /** `url` is a bare path where the operator has named no origin. */
+  'POST /home/device/qr': {
+    body: ById
+    data: { name: string; owner_id: number; owner_name: string; url: string }
+  }
+  'POST /home/device/claim': { body: Static<typeof Claim>; data: { name: string } }
+  'POST /home/device/unclaim': { body: ById; data: null }
+}
+
+export interface ControlApi {
+  'POST /home/ctrl': { body: Control; data: { state: DeviceState; online: boolean; warn?: string } }
+  'GET /home/scenes': { data: Scene[] }
+  'POST /home/scene/run': { body: ById; data: { count: number; warn?: string } }
+  'GET /home/logs': { data: DeviceLog[] }
+}
+
+export interface DemoDevicesApi {
+  'POST /home/demo': { data: { created: number } }
+  'POST /home/store/demo': { data: { created: number } }
+}
+
+export interface IntegrationsApi {
+  'GET /home/config': { data: Integrations }
+  'POST /home/config/save': { body: IntegrationsEdit; data: null }
+  'POST /home/proto/test': { body: ProtocolTest; data: { ok: boolean; msg: string } }
+  'POST /home/tuya/sync': { data: { total: number; added: number } }
+  'GET /home/tuya/authcode': { data: { code: string; expire: number } }
+}
+
+export interface AssetsApi {
+  'GET /home/assets': { data: Ledger }
+  'POST /home/asset/save': { body: Static<typeof AssetEdit>; data: null }
+  'GET /home/board': { data: Board }
+}
+
+export interface TicketsApi {
+  'GET /home/tickets': { data: Ticket[] }
+  'GET /home/ticket/stats': { data: Record<TicketStatus, number> }
+  'POST /home/ticket/create': { body: NewTicket; data: null }
+  'POST /home/ticket/handle': { body: TicketMove; data: null }
+}
+
+export interface OfficeApi
+  extends DevicesApi, ControlApi, DemoDevicesApi, IntegrationsApi, AssetsApi, TicketsApi {}

@@ -1,0 +1,77 @@
+/** A document's attachments: their list, their download and their preview. */
+import { html, nothing } from 'lit-html'
+import type { ApprovalDocument, Attachment } from '../../../../api/approval/documents/record'
+import { link } from '../../../kit/buttons'
+import { say } from '../../../kit/dialogs'
+import { fileMeta } from '../../../kit/file-kinds'
+import { saveFile } from '../../../kit/files'
+import { pictureUrl } from '../../../kit/links'
+import { card, type View } from '../../../kit/page'
+import './attachments.css'
+
+type WithFiles = Pick<ApprovalDocument, 'vals' | 'files'>
+/** A value may name a file that was never uploaded. */
+type Listed = Attachment | { name: string; url?: undefined }
+
+const NAMES_A_FILE = /\.(jpe?g|png|gif|pdf|docx?|xlsx?|zip|txt)$/i
+
+/** The block "📎 附件", or nothing when the document has no attachment. */
+export function attListHTML(doc: WithFiles): View {
+  const files = attachmentsOf(doc)
+  if (!files.length) return nothing
+  const line = (file: Listed) =>
+    html`<li>
+      <span>${fileMeta(file.name)[0]} ${file.name}</span>
+      ${link('预览', () => previewAtt(file))} ${link('下载', () => downloadAtt(file))}
+    </li>`
+  return card(
+    '📎 附件',
+    html`<ul class="attachments">
+      ${files.map(line)}
+    </ul>`,
+    link('📦 打包下载', () => downloadAllAtt(doc)),
+  )
+}
+
+function attachmentsOf({ vals, files }: WithFiles): Listed[] {
+  return [...new Set([...Object.keys(vals), ...Object.keys(files)])].flatMap((label): Listed[] => {
+    if (Object.hasOwn(files, label) && files[label]!.length) return files[label]!
+    const value = vals[label] ?? ''
+    return NAMES_A_FILE.test(value) ? value.split('、').map((name) => ({ name })) : []
+  })
+}
+
+async function previewAtt(file: Listed) {
+  const { previewFile } = await import('../../../kit/previews/viewer')
+  previewFile({ ...file, source: file.url }, () => downloadAtt(file))
+}
+
+async function downloadAtt(file: Listed) {
+  if (!file.url) return say(`演示附件（未真实上传）\n${file.name}\n正式版可直接下载`)
+  const content = await contentOf(file.url)
+  if (!content) return say(`下载失败，请检查网络后重试\n${file.name}`)
+  saveFile(file.name, content)
+  return say(`已开始下载\n${file.name}`)
+}
+
+async function downloadAllAtt(doc: WithFiles) {
+  const all = attachmentsOf(doc)
+  const files = all.filter((file) => file.url !== undefined)
+  if (!files.length)
+    return say(`演示附件（未真实上传）\n共 ${all.length} 个文件\n${all.map(({ name }) => name).join('\n')}`)
+  const contents = await Promise.all(files.map(({ url }) => contentOf(url)))
+  if (contents.includes(undefined)) return say('下载失败，请检查网络后重试')
+  // Browsers drop downloads that start at the same moment.
+  files.forEach(({ name }, at) => setTimeout(() => saveFile(name, contents[at]!), at * 400))
+  return say(`开始打包下载 ${files.length} 个文件`)
+}
+
+/** Fetched first, because a link to a back end at another origin would open the file in place of the application. */
+async function contentOf(url: string) {
+  try {
+    const reply = await fetch(pictureUrl(url))
+    return reply.ok ? await reply.blob() : undefined
+  } catch {
+    return undefined
+  }
+}

@@ -1,0 +1,146 @@
+/** The approval centre: what waits for the user, what they have handled or filed, and what was copied to them. */
+import { html, nothing } from 'lit-html'
+import {
+  type ApprovalItem,
+  isFigure,
+  type Scope,
+  SCOPES,
+  type Sort,
+  SORTS,
+} from '../../../../api/approval/documents/overviews'
+import { isOverdue, isTyped } from '../../../../api/approval/documents/record'
+import { actions } from '../../../kit/buttons'
+import { chips, search, tabs } from '../../../kit/choices'
+import { kpi, kpis } from '../../../kit/figures'
+import { card, failed, page } from '../../../kit/page'
+import { row, rows } from '../../../kit/rows'
+import { ready } from '../../../shell/ready'
+import { apiGet, apiPost, settled } from '../../../shell/rest'
+import { c, doNav, leaving, newest, show } from '../../../shell/routing'
+import { state } from '../../../shell/state'
+import { onReload } from '../../../shell/storage/lists'
+import { apprTabBar } from '../../forms/tab-bar'
+import { ticon } from '../filing/kinds'
+import { batchButtons, selectAll, tickBox } from './batch'
+import { dayOf, loadItems, moreButton, noInvoiceTag, statusTag, valuesText } from './items'
+import './centre.css'
+
+const FIRST_VIEW = { scope: 'todo' as Scope, type: '', search: '', sort: '超时优先' as Sort }
+const view = { ...FIRST_VIEW }
+onReload(() => Object.assign(view, FIRST_VIEW))
+
+const filter = () => ({ ...view, search: view.search.trim() })
+
+export async function vApprovalCenter(scope?: Scope) {
+  state.v = 'appr'
+  state.tab = 'wk'
+  if (scope) Object.assign(view, { scope, type: '', search: '' })
+  let [centre, found] = await ready([], apiGet('/approval/centre'), loadItems(filter()))
+  if (centre.remind) void settled(apiPost('/approval/read/remind'))
+  /** What `found` was asked by. It lags behind `view` while a request is on its way. */
+  let asked = filter()
+  let failure = ''
+  let typing: ReturnType<typeof setTimeout>
+  leaving(() => clearTimeout(typing))
+
+  async function load() {
+    const wanted = filter()
+    const reply = await newest('approval items', loadItems(wanted))
+    failure = reply.ok ? '' : reply.msg || '加载失败'
+    if (reply.ok) [found, asked] = [reply.data, wanted]
+    draw()
+  }
+
+  function choose(change: Partial<typeof view>) {
+    Object.assign(view, change)
+    draw()
+    return load()
+  }
+
+  function find(text: string) {
+    view.search = text
+    clearTimeout(typing)
+    typing = setTimeout(load, 150)
+  }
+
+  function list() {
+    if (failure) return failed(failure, load)
+    const { 待审批 = 0, 已通过 = 0, 已驳回 = 0 } = found.byStatus
+    return [
+      asked.scope === 'todo' && found.list.length
+        ? card(
+            '',
+            html`<div class="appr-batch">
+              ${selectAll(found.list, draw)}${actions(...batchButtons(found.list, '张'))}
+            </div>`,
+          )
+        : nothing,
+      asked.scope === 'submit'
+        ? html`<div class="appr-counters">
+            ${kpis(kpi('待审核', 待审批), kpi('已通过', 已通过), kpi('已驳回', 已驳回))}
+          </div>`
+        : nothing,
+      rows(found.list, (item) => itemCard(item, asked.scope === 'todo', draw), '暂无审批单'),
+      moreButton(found, asked, draw),
+    ]
+  }
+
+  function draw() {
+    const scopes = Object.entries(SCOPES) as [Scope, string][]
+    const types = [...new Set([...centre.types, view.type])].filter(Boolean)
+    c(
+      page(
+        { back: ['返回工作台', () => doNav('wk')], title: '审批', sub: `共 ${found.count} 张` },
+        html`<div class="appr-scopes">
+          ${tabs(
+            scopes.map(
+              ([key, name]) => [key, html`<b class="num">${centre.counts[key]}</b>${name}`] as const,
+            ),
+            view.scope,
+            (scope) => choose({ scope }),
+          )}
+        </div>`,
+        html`<div class="appr-find">
+          ${search(view.search, '搜索单号 / 提交人 / 类型', find)}
+          <select
+            aria-label="排序"
+            @change=${(event: Event) => choose({ sort: (event.target as HTMLSelectElement).value as Sort })}
+          >
+            ${SORTS.map((sort) => html`<option ?selected=${sort === view.sort}>${sort}</option>`)}
+          </select>
+        </div>`,
+        chips([['', '全部'], ...types.map((type) => [type, html`${type}`] as const)], view.type, (type) =>
+          choose({ type }),
+        ),
+        list(),
+        apprTabBar('审批中心'),
+      ),
+    )
+  }
+  draw()
+}
+
+function itemCard(item: ApprovalItem, isToDo: boolean, draw: () => void) {
+  const { no, type, source, st, by, dept, at, hours } = item
+  const waited = isOverdue(item) ? html`<span class="bad">已超时 ${hours}h</span>` : `等待 ${hours}h`
+  return row({
+    icon: isToDo ? tickBox(item, draw) : ticon(type),
+    title: isToDo ? `${ticon(type)} ${type}` : type,
+    mark: [noInvoiceTag(item), statusTag(st)],
+    text: [
+      [by, dept, dayOf(at)].filter(Boolean).join(' · '),
+      todoSum(item),
+      html`<span class="appr-ends"
+        ><span>单号 ${no}</span><span>${st === '待审批' ? waited : st}</span></span
+      >`,
+    ].filter(Boolean),
+    edge: isOverdue(item) ? 'red' : undefined,
+    open: () => (isTyped(source) ? show('vTodoDetail', no) : show(isToDo ? 'vDocDetail' : 'vDocTrace', no)),
+  })
+}
+
+/** Three of the values, figures first. */
+function todoSum({ vals }: ApprovalItem) {
+  const values = Object.entries(vals).sort(([a], [b]) => Number(isFigure(b)) - Number(isFigure(a)))
+  return valuesText(values.slice(0, 3))
+}

@@ -1,0 +1,102 @@
+/** The conversation 审批通知: everything about documents that concerns the user. */
+import { html, nothing } from 'lit-html'
+import type { ApprovalItem, FeedItem } from '../../../../api/approval/documents/overviews'
+import { actionBar, actions, button } from '../../../kit/buttons'
+import type { Colour } from '../../../kit/colours'
+import { page } from '../../../kit/page'
+import { row, rows } from '../../../kit/rows'
+import { toast } from '../../../kit/toast'
+import { meName } from '../../../shell/company'
+import { buildNav } from '../../../shell/frame/frame'
+import { ready } from '../../../shell/ready'
+import { apiGet } from '../../../shell/rest'
+import { c, doNav, here, redraw, show } from '../../../shell/routing'
+import { saved } from '../../../shell/saving'
+import { state } from '../../../shell/state'
+import { leftOut, sendBatch } from './batch'
+import { dayOf, statusColour, statusTag, valuesText } from './items'
+
+const EDGES: Partial<Record<FeedItem['kind'], Colour>> = {
+  approve: 'amber',
+  read: 'blue',
+  cc: 'gray',
+  mention: 'pur',
+}
+
+export async function vApprovalChat() {
+  state.v = 'approvalchat'
+  state.tab = 'msg'
+  buildNav()
+  let [feed] = await ready([], apiGet('/approval/feed'))
+  /** The picked documents while batch mode is on. */
+  let picks: Set<ApprovalItem> | undefined
+
+  function toggleBatch() {
+    picks = picks ? undefined : new Set()
+    draw()
+  }
+
+  function pickBatch(doc: ApprovalItem) {
+    if (!picks!.delete(doc)) picks!.add(doc)
+    draw()
+  }
+
+  function batchAct(ok: boolean) {
+    if (!picks!.size) return toast('请先选择单据', false)
+    return saved(sendBatch([...picks!], ok, '批量处理'), {
+      done: (counts) => [`已${ok ? '通过' : '驳回'} ${counts.done} 单`, ...leftOut(counts)].join('；'),
+      next: redraw,
+    })
+  }
+
+  async function more() {
+    const reply = await here(apiGet(`/approval/feed?skip=${feed.next}`))
+    if (!reply.ok) return toast(reply.msg || '加载失败', false)
+    const known = new Set(feed.items.map(({ doc }) => doc.no))
+    feed = {
+      ...reply.data,
+      items: [...feed.items, ...reply.data.items.filter(({ doc }) => !known.has(doc.no))],
+    }
+    return draw()
+  }
+
+  function itemCard({ kind, title, desc, st, doc }: FeedItem) {
+    const mayPick = kind === 'approve' && doc.myTurn
+    return row({
+      title,
+      mark: statusTag(st),
+      text: [`${desc} ｜ ${dayOf(doc.at)}`, valuesText(Object.entries(doc.vals).slice(0, 2))],
+      edge: EDGES[kind] ?? statusColour(st),
+      end: picks ? undefined : '查看详情',
+      ticked: picks && mayPick ? picks.has(doc) : undefined,
+      open: picks ? (mayPick ? () => pickBatch(doc) : undefined) : () => show('vDocView', doc.no),
+    })
+  }
+
+  function draw() {
+    c(
+      page(
+        {
+          back: ['返回消息', () => doNav('msg')],
+          title: '📋 审批通知',
+          sub: `${feed.count} 条动态 ｜ 待审批 ${feed.pending}`,
+        },
+        actions(
+          button('📊 数据看板', () => show('vApprovalDash')),
+          button(picks ? '✕ 退出批量' : '☑ 批量处理', toggleBatch),
+        ),
+        html`<p class="note">当前身份：${meName()} · 审批/传阅/抄送动态自动汇总在此，点卡片查看详情</p>`,
+        rows(feed.items, itemCard, '暂无审批动态'),
+        feed.next ? button('加载更多', more) : nothing,
+        picks
+          ? actionBar(
+              html`<span class="appr-picked">已选 ${picks.size} 单</span>`,
+              button('批量驳回', () => batchAct(false), 'danger'),
+              button('批量通过', () => batchAct(true), 'main'),
+            )
+          : nothing,
+      ),
+    )
+  }
+  draw()
+}

@@ -1,0 +1,88 @@
+/** What the message tab shows of approvals: the conversation 审批通知, and the documents that were circulated or copied. */
+import { html, nothing } from 'lit-html'
+import type { Circulated, Inbox } from '../../../../api/approval/documents/overviews'
+import { namesOf } from '../../../../api/approval/flows'
+import { link } from '../../../kit/buttons'
+import { most99, tag } from '../../../kit/figures'
+import { fold } from '../../../kit/page'
+import { row, rows } from '../../../kit/rows'
+import { apiGet, settled } from '../../../shell/rest'
+import { show } from '../../../shell/routing'
+import { device } from '../../../shell/storage/device'
+import { onReload } from '../../../shell/storage/lists'
+import { dayOf, statusTag } from './items'
+import './centre.css'
+
+let inbox: Inbox | undefined
+onReload(() => (inbox = undefined))
+
+/** What was loaded before stays when the request fails. */
+export async function loadInbox() {
+  const reply = await settled(apiGet('/approval/inbox'))
+  if (reply.ok) inbox = reply.data
+}
+
+export function approvalChatItem() {
+  const { first = '', count = 0, badge = 0 } = inbox ?? {}
+  return rows([
+    row({
+      icon: '📋',
+      title: '审批通知',
+      mark: tag('系统', 'blue'),
+      text: count ? `${first} · ${count} 条动态` : inbox && '暂无审批动态',
+      end: html`刚刚 ${badge ? html`<i class="unread">${most99(badge)}</i>` : nothing}`,
+      open: () => show('vApprovalChat'),
+    }),
+  ])
+}
+
+/** `draw` draws the message tab again. */
+export function ccDocHTML(draw: () => void) {
+  if (!inbox?.mine.length && !inbox?.others.length) return nothing
+  const { mine, others, copied } = inbox
+  const isOpen = String(device.read('ly_foldcc', 0)) !== '1'
+  function toggleCc(open: boolean) {
+    if (open === isOpen) return
+    device.write('ly_foldcc', open ? 0 : 1)
+    draw()
+  }
+  return fold(
+    html`<span class="appr-ends"
+      ><span>📖 传阅/抄送我的单据 ${tag(copied.mine + copied.others)}</span
+      ><small class="note">${isOpen ? '收起' : '展开'}</small></span
+    >`,
+    [
+      mine.length ? rows(mine, (doc) => circulatedCard(doc, true)) : nothing,
+      copied.mine > mine.length
+        ? link(`查看全部 ${copied.mine} 张 ›`, () => show('vApprovalCenter', 'cc'))
+        : nothing,
+      others.length
+        ? [
+            html`<h3 class="appr-heading">其他传阅抄送记录</h3>`,
+            rows(others, (doc) => circulatedCard(doc, false)),
+          ]
+        : nothing,
+    ],
+    isOpen,
+    toggleCc,
+  )
+}
+
+function circulatedCard({ no, type, st, by, at, readers, ccs, isRead }: Circulated, isMine: boolean) {
+  return row({
+    title: type,
+    mark: [isMine ? tag(isRead === undefined ? '抄送' : '传阅', 'blue') : nothing, statusTag(st)],
+    text: [
+      `${no} ｜ ${by} ｜ ${dayOf(at)}`,
+      copiedLines({ readers, ccs }).join(' ｜ '),
+      ...(isRead === undefined ? [] : [isRead ? '✅ 我已阅' : '⏳ 待我确认阅读']),
+    ],
+    open: () => show('vDocView', no),
+  })
+}
+
+export function copiedLines({ readers, ccs }: Pick<Circulated, 'readers' | 'ccs'>) {
+  return [readers.length && `📖 传阅：${namesOf(readers)}`, ccs.length && `📨 抄送：${namesOf(ccs)}`].filter(
+    Boolean,
+  )
+}

@@ -1,0 +1,62 @@
+/** The user's own applications, to follow, withdraw and resubmit. */
+import { html } from 'lit-html'
+import type { ApprovalItem } from '../../../../api/approval/documents/overviews'
+import { isTyped } from '../../../../api/approval/documents/record'
+import { button } from '../../../kit/buttons'
+import { ask } from '../../../kit/dialogs'
+import { page } from '../../../kit/page'
+import { row, rows } from '../../../kit/rows'
+import { ready } from '../../../shell/ready'
+import { apiPost } from '../../../shell/rest'
+import { c, doNav, here, redraw, show } from '../../../shell/routing'
+import { saved } from '../../../shell/saving'
+import { dayOf, loadItems, moreButton, noInvoiceTag, statusTag } from './items'
+import './centre.css'
+
+export async function vMyDocs() {
+  const [found] = await ready([], loadItems({ scope: 'submit' }))
+  const draw = (): void =>
+    c(
+      page(
+        {
+          back: ['返回工作台', () => doNav('wk')],
+          title: '📄 我的申请',
+          sub: `${found.count} 张单据 · 我发起的`,
+        },
+        button('+ 发起新申请', () => show('vApprovalCenter'), 'main'),
+        html`<h2 class="appr-heading">我的单据</h2>`,
+        rows(found.list, application, '还没有单据，点上面按钮发起'),
+        moreButton(found, { scope: 'submit' }, draw),
+      ),
+    )
+  draw()
+}
+
+function application(item: ApprovalItem) {
+  const { no, type, source, st, at, dept, prog, logs } = item
+  const again = [
+    button('↻ 重新提交', () => resubmitMyDoc(item), 'small main'),
+    button('改内容重提', () => show('vApprovalCenter'), 'small'),
+  ]
+  return row({
+    title: type,
+    mark: [noInvoiceTag(item), statusTag(st === '待审批' ? '审批中' : st)],
+    text: [[no, dayOf(at), dept].filter(Boolean).join(' · '), `审批进度：${prog} · 流转记录 ${logs} 条`],
+    buttons:
+      st === '待审批' ? button('↩ 撤回申请', () => withdrawDoc(item), 'small') : st === '已撤回' && again,
+    open: () => show(isTyped(source) ? 'vTodoDetail' : 'vDocTrace', no),
+  })
+}
+
+/** The list is read again after a refusal too: an approver may have been faster. */
+async function withdrawDoc({ no, type }: ApprovalItem) {
+  if (!(await ask(`撤回《${type}》（${no}）？\n撤回后需重新提交，审批人会收到撤回提醒`))) return
+  await here(saved(apiPost('/approval/withdraw', { no }), { done: '已撤回，审批人已收到提醒' }))
+  await redraw()
+}
+
+async function resubmitMyDoc({ no, type }: ApprovalItem) {
+  if (!(await ask(`重新提交《${type}》（${no}）？\n将重新进入审批流程`))) return
+  await here(saved(apiPost('/approval/resubmit', { no }), { done: '已重新提交，审批人已收到通知' }))
+  await redraw()
+}

@@ -1,0 +1,119 @@
+import { beforeEach, expect, test } from 'vitest'
+import { page } from 'vitest/browser'
+import { start } from '../../../../api/approval/documents/engine'
+import { nodeOf } from '../../../../api/approval/flows'
+import { show } from '../../../shell/routing'
+import { answer, enter, openPage, refusal } from '../../../testing/page'
+import { screens } from '../screens'
+
+const AT = '2026-01-05 08:30:00'
+const QUOTE = {
+  no: 'Q-1',
+  cus: '瑞丰',
+  prod: '台历',
+  cost: 36_000,
+  sug: 50_000,
+  real: 60_000,
+  st: '待审批',
+  by: '吴晓燕',
+}
+
+const doc = {
+  hours: 1,
+  ...start({
+    no: 'Q-1',
+    type: '报价审批',
+    source: 'quote',
+    st: '待审批',
+    at: AT,
+    startedAt: AT,
+    limit: 24,
+    noInv: false,
+
+    by: '吴晓燕',
+    byId: 5,
+    dept: '',
+    pos: '',
+    cur: 0,
+    step: 0,
+    urgeReadCount: 0,
+    rules: {},
+    coords: {},
+    files: {},
+    attach: [],
+    log: [],
+    valsLog: [],
+    urges: [],
+    readers: [],
+    ccs: [],
+    viewers: [],
+    vals: { 实际报价: '60000' },
+    nodes: [
+      nodeOf('一级审批', { id: 2, name: '陈国梁' }),
+      nodeOf('二级审批', { id: 1, name: '岚峪' }, { conds: [{ field: '实际报价', op: '>', val: 50_000 }] }),
+    ],
+  }),
+}
+const shown = () => document.querySelector('#content')!.textContent.replace(/\s+/g, '')
+
+beforeEach(() => {
+  localStorage.clear()
+  openPage(screens)
+})
+
+test('the approver of a quote sees its row and its flow, and rejects there only with an opinion', async () => {
+  enter({ user: 2 })
+  const quotes = { cursor: '1', afresh: true, more: false, rows: [[1, QUOTE] as [number, object]] }
+  const sent = answer({ 'GET /approval/doc': doc, 'GET /lists': { quotes }, 'POST /approval/decide': doc })
+  await show('vFlowInfo', 'Q-1')
+  expect(shown()).toMatch(/毛利率40\.0%.*实际报价大于50000时加签岚峪本单已触发.*当前审批人：陈国梁→岚峪/)
+
+  await page.getByText('✖ 驳回').click()
+  await expect.element(page.getByText('驳回时请填写审批意见')).toBeVisible()
+  await page.getByText('知道了').click()
+  await page.getByLabelText('审批意见').fill('太低')
+  await page.getByText('✖ 驳回').click()
+  await expect.element(page.getByText('意见：太低')).toBeVisible()
+  expect(sent.filter(([key]) => key.startsWith('POST'))).toEqual([
+    ['POST /approval/decide', { no: 'Q-1', step: 0, ok: false, op: '太低' }],
+  ])
+})
+
+test('who may not read the quotes gets the values of the document, and no buttons before their turn', async () => {
+  enter({ user: 1 })
+  answer({ 'GET /approval/doc': doc, 'GET /lists': { quotes: false } })
+  await show('vTodoDetail', 'Q-1')
+  expect(shown()).toMatch(/实际报价60000单据编号Q-1.*当前节点：一级审批（陈国梁）/)
+  expect(shown()).not.toContain('驳回')
+})
+
+test('an approver changes a field, names the next people and mentions somebody in one decision', async () => {
+  enter({ user: 2 })
+  const all = ['岚峪', '陈国梁', '李小满'].map((name, at) => ({ id: at + 1, name, dept: '生产部', pos: '' }))
+  const nodes = doc.nodes.with(0, { ...doc.nodes[0]!, editable: ['实际报价'], pickNext: true })
+  const sent = answer({
+    'GET /approval/doc': { ...doc, nodes },
+    'GET /approval/people': { all, next: [3] },
+    'POST /approval/decide': refusal('稍后再试'),
+  })
+  await show('vDocDetail', 'Q-1')
+  await page.getByLabelText('实际报价').fill('58000')
+  await page.getByRole('checkbox', { name: '李小满' }).click()
+  await page.getByLabelText('审批意见').fill('请复核')
+  await page.getByText('@ 提醒某人').click()
+  await page.getByRole('button', { name: '岚峪' }).click()
+  await page.getByText('确定@').click()
+  await page.getByText('知道了').click()
+  await page.getByText('✅ 通过').click()
+  await page.getByText('知道了').click()
+  const decision = {
+    no: 'Q-1',
+    step: 0,
+    ok: true,
+    op: '请复核 @岚峪',
+    vals: { 实际报价: '58000' },
+    next: [1, 3],
+  }
+  expect(sent).toContainEqual(['POST /approval/decide', decision])
+  await expect.element(page.getByLabelText('实际报价')).toHaveValue('58000')
+})

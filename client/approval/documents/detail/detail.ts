@@ -1,0 +1,104 @@
+/** One document for its approvers: its values, its route and history, and the panel on which they decide. */
+import { html, nothing } from 'lit-html'
+import { type ApprovalDocument, isMyTurn, type LogEntry } from '../../../../api/approval/documents/record'
+import { namesOf } from '../../../../api/approval/flows'
+import { face } from '../../../kit/face'
+import { tag } from '../../../kit/figures'
+import { callout, card, facts, page, type View } from '../../../kit/page'
+import { timeline } from '../../../kit/rows'
+import { ready } from '../../../shell/ready'
+import { apiGet } from '../../../shell/rest'
+import { backTo, c } from '../../../shell/routing'
+import { state } from '../../../shell/state'
+import { attListHTML } from '../attachments/attachments'
+import { copiedLines } from '../centre/inbox'
+import { dayOf } from '../centre/items'
+import { evidenceOf } from '../trace/trace'
+import { loadDocument, me, nodeLines, openNodes } from './document'
+import { decisionPanel } from './panel'
+import { confirmations } from './reading'
+import { resubmitButton } from './resubmit'
+
+export async function vDocDetail(no?: string) {
+  if (!no) return
+  state.v = 'docdetail'
+  let [doc, people] = await ready(
+    [],
+    loadDocument(no),
+    apiGet(`/approval/people?no=${encodeURIComponent(no)}`),
+  )
+  // The panel outlives an added signer, so that the opinion and the signature stay.
+  const panel = isMyTurn(doc, me()) && decisionPanel(() => doc, people, draw)
+
+  function draw(changed = doc) {
+    doc = changed
+    c(
+      page(
+        {
+          back: backTo('返回审批', 'vApprovalCenter'),
+          title: html`${doc.type}`,
+          sub: `${no} · ${doc.by} · ${dayOf(doc.at)}`,
+        },
+        banner(doc),
+        doc.rejection
+          ? callout(`原单 ${doc.resubmitOf} 被 ${doc.rejection.user} 驳回：${doc.rejection.op}`, 'gray')
+          : nothing,
+        card('📋 提交内容', facts(...Object.entries(doc.vals))),
+        attListHTML(doc),
+        evidenceOf(doc),
+        card('审批流转', route(doc)),
+        confirmations(doc),
+        doc.log.length ? card('🕓 审批历史', timeline(doc.log.map(historyStep))) : nothing,
+        panel && isMyTurn(doc, me()) ? panel() : nothing,
+        doc.st === '待审批' ? nothing : result(doc),
+      ),
+    )
+  }
+  draw()
+}
+
+function banner(doc: ApprovalDocument) {
+  const { no, st, by, at, hours } = doc
+  const lines = (first: string, second: string) => html`<b class="appr-status">${first}</b>${second}`
+  if (st === '待审批') {
+    const current = openNodes(doc).map(({ name, names }) => `${name} · ${names}`)
+    return callout(lines('⏳ 审批中', `当前节点：${current.join('；')} ｜ 已等待 ${hours}h`), 'amber')
+  }
+  const word = { 已通过: '✅ 已通过', 已驳回: '❌ 已驳回', 已撤回: st }[st]
+  return callout(lines(word, `单号 ${no} ｜ ${by} ｜ ${dayOf(at)}`), st === '已通过' ? 'green' : 'red')
+}
+
+function route(doc: ApprovalDocument): View {
+  const circles = doc.nodes.map(
+    ({ state = '' }, at) => html`<i class=${state}>${state === 'passed' ? '✓' : at + 1}</i>`,
+  )
+  return [
+    circles.length
+      ? html`<div class="appr-route" aria-hidden="true">${circles}</div>`
+      : html`<p class="note">未配置审批节点</p>`,
+    nodeLines(
+      doc,
+      ({ name, mode, users, conds }) =>
+        `${name} · ${mode} · ${namesOf(users) || '—'}${conds?.length ? ' ⚡' : ''}`,
+    ),
+    copiedLines(doc).map((text) => html`<p class="note">${text}</p>`),
+  ]
+}
+
+function historyStep({ kind, node, user, ok, op, at }: LogEntry) {
+  const colour = kind === 'withdrawal' ? 'gray' : ok ? 'green' : 'red'
+  const verdict = kind === 'decision' || kind === 'auto' ? (ok ? '✓ 通过' : '✗ 驳回') : node
+  return {
+    colour,
+    title: html`<span class="appr-who"><i>${face(undefined, user)}</i>${user}${tag(verdict, colour)}</span>`,
+    text: html`${node} · ${dayOf(at)}
+    ${at.slice(11, 16)}${op ? html`<span class="appr-opinion lines">${op}</span>` : nothing}`,
+  } as const
+}
+
+function result(doc: ApprovalDocument) {
+  return [
+    card('', html`<p>审批结果：${tag(doc.st, doc.st === '已通过' ? 'green' : 'red')}</p>`),
+    resubmitButton(doc),
+  ]
+}

@@ -1,0 +1,50 @@
+/** The payout dialog: how much was paid, when and how, with screenshots as the proof. */
+import { html } from 'lit-html'
+import type { NewDecision } from '../../../../api/approval/documents/decisions'
+import type { ApprovalDocument } from '../../../../api/approval/documents/record'
+import { actions, button } from '../../../kit/buttons'
+import { ymd } from '../../../kit/dates'
+import { sheet } from '../../../kit/dialogs'
+import { fmt } from '../../../kit/figures'
+import { field, form } from '../../../kit/form'
+import { notes } from '../../../kit/page'
+import { toast } from '../../../kit/toast'
+
+/** The dialog stays open, with what was entered, until `pay` closes it. */
+export function docPayProof(
+  { no, by, vals, payProof }: ApprovalDocument,
+  pay: (proof: NewDecision['proof'], close: () => void) => unknown,
+) {
+  const due = Number(vals['报销金额'] || vals['金额']) || 0
+  const proof = form({
+    amt: field.number('实付金额', { value: payProof?.amt ?? due }),
+    date: field.date('打款日期', { value: ymd() }),
+    way: field.select('付款方式', ['银行转账', '网银支付', '现金', '微信/支付宝'], {
+      value: '银行转账',
+      none: false,
+    }),
+    serial: field.text('付款流水号（可选）', { hint: '如：2026 1127 0012 3456', max: 100 }),
+    imgs: field.photos('打款凭证截图', { required: true, max: 3, camera: true }),
+  })
+
+  function dpConfirm(close: () => void) {
+    const { amt = 0, date, way = '银行转账', serial, imgs } = proof.draft
+    if (!imgs.length) return toast('请上传打款凭证截图', false)
+    if (amt <= 0) return toast('请填写实付金额', false)
+    return pay({ amt, date: date || ymd(), way, serial, imgs }, close)
+  }
+
+  sheet(
+    '财务打款',
+    (box) =>
+      html`<div class="form">
+        <p class="note">${no} · ${by} ｜ 应打款 ¥${fmt(due)}</p>
+        ${proof.fields()} ${notes('打款凭证为付款依据，必传（1-3 张）', '确认后单据标记为已打款')}
+        ${actions(
+          button('取消', box.close),
+          button('确认打款', () => dpConfirm(box.close), 'main'),
+        )}
+      </div>`,
+    { id: 'payProof' },
+  )
+}

@@ -1,0 +1,105 @@
+/** A document for its readers and copy recipients, and the readers' confirmations. */
+import { html, nothing } from 'lit-html'
+import { type ApprovalDocument, isMyTurn, readOverdue } from '../../../../api/approval/documents/record'
+import { namesOf } from '../../../../api/approval/flows'
+import { actions, button } from '../../../kit/buttons'
+import { tag } from '../../../kit/figures'
+import { mapLink } from '../../../kit/links'
+import { callout, card, facts, page, type View } from '../../../kit/page'
+import { ready } from '../../../shell/ready'
+import { apiPost } from '../../../shell/rest'
+import { c, doNav, show } from '../../../shell/routing'
+import { saved } from '../../../shell/saving'
+import { attListHTML } from '../attachments/attachments'
+import { dayOf } from '../centre/items'
+import { evidenceOf } from '../trace/trace'
+import { line, loadDocument, me, nodeLines } from './document'
+import { resubmitButton } from './resubmit'
+
+export async function vDocView(no?: string) {
+  if (!no) return
+  const [doc] = await ready([], loadDocument(no))
+  const { type, vals, coords, nodes, readers } = doc
+  const value = (label: string, text: string) => {
+    const map = Object.hasOwn(coords, label) && mapLink(coords[label]!)
+    return map
+      ? html`${text} <a class="link" href=${map} target="_blank" rel="noopener">📍 地图查看</a>`
+      : text
+  }
+  c(
+    page(
+      { back: ['返回消息', () => doNav('msg')], title: html`${type}`, sub: `${no} · 抄送查看` },
+      confirmations(doc, html`<p class="note">未确认阅知的传阅人会在审批中心「待我处理」中显示</p>`),
+      card(
+        '单据内容',
+        facts(...Object.entries(vals).map(([label, text]) => [label, value(label, text)] as const)),
+      ),
+      attListHTML(doc),
+      evidenceOf(doc),
+      card(
+        '审批进度',
+        nodes.length ? nodeLines(doc, ({ name, users }) => `${name} · ${namesOf(users) || '—'}`) : '—',
+      ),
+      readers.length
+        ? card(
+            '传阅已阅情况',
+            readers.map(({ name, readAt }) => line(name, readAt ? '✅ 已阅' : '⏳ 未阅')),
+          )
+        : nothing,
+      isMyTurn(doc, me()) ? button('⚡ 去审批此单', () => show('vDocDetail', no), 'main') : nothing,
+      ownPart(doc),
+      resubmitButton(doc),
+    ),
+  )
+}
+
+function ownPart({ no, readers, ccs }: ApprovalDocument) {
+  const own = readers.find(({ id }) => id === me())
+  if (own)
+    return own.readAt
+      ? callout('✅ 你已于本单确认阅读', 'green')
+      : button('✅ 确认已阅', () => confirmRead(no), 'main')
+  return ccs.some(({ id }) => id === me()) ? callout('你是本单抄送人，仅知会，无需确认。') : nothing
+}
+
+/** The card 传阅确认. `hint` stands in it while somebody hasn't confirmed. */
+export function confirmations(doc: ApprovalDocument, hint: View = nothing) {
+  const { no, readers, urgeReadCount } = doc
+  if (!readers.length) return nothing
+  const unread = readers.filter(({ readAt }) => !readAt)
+  const isLate = readOverdue(doc)
+  const stateOf = (readAt?: string) =>
+    readAt
+      ? `✅ 已阅 · ${dayOf(readAt).slice(-2)} ${readAt.slice(11, 16)}`
+      : isLate
+        ? '⏰ 超时未阅'
+        : '⏳ 未阅'
+  const buttons = actions(
+    unread.some(({ id }) => id === me()) ? button('✅ 我已阅', () => confirmRead(no), 'main') : nothing,
+    button(`⏰ 催办未阅${urgeReadCount ? `（已催${urgeReadCount}次）` : ''}`, () => urgeRead(no)),
+  )
+  return card(
+    `传阅确认（${readers.length - unread.length}/${readers.length} 已阅）`,
+    [
+      readers.map(({ id, name, readAt }) => line(`${name}${id === me() ? '（我）' : ''}`, stateOf(readAt))),
+      unread.length ? html`<div class="form">${buttons}${hint}</div>` : nothing,
+    ],
+    isLate ? tag('⏰ 已超时', 'red') : undefined,
+  )
+}
+
+function confirmRead(no: string) {
+  return saved(apiPost('/approval/read', { no }), {
+    alert: true,
+    done: `已确认阅知：${no}`,
+    next: () => show('vDocDetail', no),
+  })
+}
+
+function urgeRead(no: string) {
+  return saved(apiPost('/approval/read/urge', { no }), {
+    alert: true,
+    done: (names) => `已催办 ${names.length} 人：${names.join('、')}`,
+    next: () => show('vDocDetail', no),
+  })
+}

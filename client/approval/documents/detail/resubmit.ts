@@ -1,0 +1,25 @@
+/** Filing the contents of a rejected document again. */
+import { nothing } from 'lit-html'
+import type { ApprovalDocument } from '../../../../api/approval/documents/record'
+import { button } from '../../../kit/buttons'
+import { ask } from '../../../kit/dialogs'
+import { apiPost } from '../../../shell/rest'
+import { show } from '../../../shell/routing'
+import { saved } from '../../../shell/saving'
+import { me } from './document'
+
+/** Only its filer gets the button. A subsystem's request is made anew on that subsystem's screen. */
+export function resubmitButton({ no, st, byId, source }: ApprovalDocument) {
+  return st === '已驳回' && byId === me() && !source
+    ? button('✎ 修改并重新提交', () => resubmitDoc(no), 'main')
+    : nothing
+}
+
+async function resubmitDoc(no: string) {
+  if (!(await ask('以原单据内容重新提交？\n将生成新单号，原单保留在记录中'))) return
+  await saved(apiPost('/approval/resubmit', { no }), {
+    alert: true,
+    done: (doc) => `已重新提交\n新单号：${doc.no}\n类型：${doc.type}\n原单号：${no}\n已进入审批流程`,
+    next: () => show('vApprovalCenter'),
+  })
+}

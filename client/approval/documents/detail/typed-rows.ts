@@ -1,0 +1,77 @@
+/** The rows of leave, overtime, transfers and quotes as their approvers read them. */
+import type { ApprovalDocument, TypedKind } from '../../../../api/approval/documents/record'
+import { LEAVES, OVERTIME, TRANSFERS } from '../../../hr/requests'
+import { fmt } from '../../../kit/figures'
+import { QUOTES } from '../../../sales/orders/quotes'
+import { loadLists } from '../../../shell/mirrors'
+
+/** A value with its label on the detail screen and on the flow screen. It isn't shown where its label is empty. */
+type Fact = [onDetail: string, onFlow: string, value: string | undefined]
+
+/** An approver who may not read the row itself gets the values of its document. */
+export async function typedFacts(kind: TypedKind, doc: ApprovalDocument, screen: 0 | 1) {
+  await loadLists({ leave: LEAVES, ot: OVERTIME, transfer: TRANSFERS, quote: QUOTES }[kind])
+  const found = FACTS[kind](doc.no)?.filter((fact) => fact[screen])
+  return found?.map((fact) => [fact[screen], fact[2]] as const) ?? Object.entries(doc.vals)
+}
+
+const yuan = (amount?: number) => (amount === undefined ? undefined : `¥${fmt(amount)}`)
+
+const FACTS: Record<TypedKind, (no: string) => Fact[] | undefined> = {
+  leave(no) {
+    const row = LEAVES.by('no').get(no)
+    return (
+      row && [
+        ['申请人', '申请人', row.name],
+        ['部门', '部门', row.dept],
+        ['请假类型', '请假类型', row.type],
+        ['请假时间', '起止日期', `${row.from} 至 ${row.to}`],
+        ['请假天数', '请假天数', `${row.days} 天`],
+        ['事由', '请假事由', row.reason],
+      ]
+    )
+  },
+  ot(no) {
+    const row = OVERTIME.by('no').get(no)
+    return (
+      row && [
+        ['申请人', '申请人', row.name],
+        ['部门', '部门', row.dept],
+        ['加班日期', '加班日期', row.date],
+        ['加班时长', '加班时长', `${row.hours} 小时`],
+        ['事由', '加班事由', row.reason],
+      ]
+    )
+  },
+  transfer(no) {
+    const row = TRANSFERS.by('no').get(no)
+    return (
+      row && [
+        ['员工', '调岗员工', row.name],
+        ['原岗位', '原部门岗位', row.from],
+        ['调入岗位', '调入部门岗位', row.to],
+        ['生效日期', '生效日期', row.date],
+        ['事由', '调岗原因', row.reason],
+        ['发起人', '', row.by],
+      ]
+    )
+  },
+  quote(no) {
+    const row = QUOTES.by('no').get(no)
+    return (
+      row && [
+        ['客户', '客户', row.cus],
+        ['产品', '产品', row.prod],
+        ['综合成本', '成本', yuan(row.cost)],
+        ['系统建议', '建议价', yuan(row.sug)],
+        ['实际报价', '实际报价', yuan(row.real)],
+        [
+          '毛利率',
+          '毛利率',
+          row.cost && row.real ? `${(((row.real - row.cost) / row.real) * 100).toFixed(1)}%` : undefined,
+        ],
+        ['提交人', '', row.by],
+      ]
+    )
+  },
+}

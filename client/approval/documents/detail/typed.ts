@@ -1,0 +1,222 @@
+/** The two screens of a leave, overtime, transfer or quote. Each such row has a document of its number, which decides it. */
+import { html, nothing } from 'lit-html'
+import { evalConds } from '../../../../api/approval/conditions'
+import {
+  type ApprovalDocument,
+  type DocumentNode,
+  isMyTurn,
+  isTyped,
+  nodeStatus,
+  TYPED,
+  type TypedKind,
+} from '../../../../api/approval/documents/record'
+import { namesOf, stopsAt } from '../../../../api/approval/flows'
+import { actions, button, link } from '../../../kit/buttons'
+import { say } from '../../../kit/dialogs'
+import { tag } from '../../../kit/figures'
+import { field, form } from '../../../kit/form'
+import { callout, card, facts, page } from '../../../kit/page'
+import { timeline } from '../../../kit/rows'
+import { ready } from '../../../shell/ready'
+import { apiPost } from '../../../shell/rest'
+import { c, doNav, here, redraw, show } from '../../../shell/routing'
+import { saved } from '../../../shell/saving'
+import { state } from '../../../shell/state'
+import { statusColour, statusTag } from '../centre/items'
+import { loadDocument, me, openNodes } from './document'
+import { typedFacts } from './typed-rows'
+
+const TITLES: Record<TypedKind, string> = {
+  leave: '请假申请',
+  ot: '加班申请',
+  transfer: '调岗申请',
+  quote: '报价审批',
+}
+
+export async function vTodoDetail(no?: string) {
+  if (!no) return
+  state.v = 'tododetail'
+  const [doc] = await ready([], loadDocument(no))
+  if (!isTyped(doc.source)) return show('vDocDetail', no)
+  const values = await here(typedFacts(doc.source, doc, 0))
+  const said = form({ op: field.text('审批意见（可选）', { hint: '同意 / 请补充材料…', max: 1000 }) })
+  async function todoAct(ok: boolean, { op } = said.draft) {
+    const done = `${no} ${ok ? '已通过' : '已驳回'}${op && `\n审批意见：${op}`}`
+    await ((await decide(doc, ok, op, done)) ? doNav('todo') : redraw())
+  }
+  const [first, ...later] = levelsOf(doc).map(({ users }) => `「${namesOf(users)}」`)
+  const onward =
+    later.map((names, at) => `，通过后流转至${names}${levelName(at + 1)}`).join('') || '，一级通过即生效'
+  const current =
+    doc.st === '待审批'
+      ? openNodes(doc)
+          .map(({ name, names }) => `${name}（${names}）`)
+          .join('、')
+      : '流程已结束'
+
+  return c(
+    page(
+      { back: ['返回待办', () => doNav('todo')], title: TITLES[doc.source], tools: statusTag(doc.st) },
+      card('', facts(...values, ['单据编号', no])),
+      card(
+        link('审批流程 ›', () => show('vFlowInfo', no)),
+        timeline([
+          filedStep(doc, '提交申请'),
+          ...levelsOf(doc).map((node) => levelStep(doc, node, node.name, '待处理', '审批意见')),
+        ]),
+      ),
+      callout(
+        `当前节点：${current}${first ? `\n审批规则：${TYPED[doc.source]} 单据由${first}一级审批${onward}` : ''}`,
+      ),
+      isMyTurn(doc, me())
+        ? card(
+            '',
+            html`<div class="form">
+              ${said.fields()}
+              ${actions(
+                button('通过', () => todoAct(true), 'main'),
+                button('驳回', () => todoAct(false), 'danger'),
+              )}
+              ${link('签名 / 转交 / 加签 ›', () => show('vDocDetail', no))}
+            </div>`,
+          )
+        : nothing,
+      doc.st === '待审批' ? nothing : callout('该单据已处理完成', 'gray'),
+    ),
+  )
+}
+
+export async function vFlowInfo(no?: string) {
+  if (!no) return
+  state.v = 'flowinfo'
+  const [doc] = await ready([], loadDocument(no))
+  if (!isTyped(doc.source)) return show('vDocDetail', no)
+  const values = await here(typedFacts(doc.source, doc, 1))
+  const levels = levelsOf(doc)
+  const said = form({ op: field.text('审批意见', { hint: '同意 / 不同意，请填写意见', max: 1000 }) })
+  async function doFlowApprove(ok: boolean, { op } = said.draft) {
+    if (!ok && !op) return say('驳回时请填写审批意见')
+    await decide(doc, ok, op, `审批完成\n${no}\n${ok ? '✅ 已通过' : '✖ 已驳回'}${op && `\n意见：${op}`}`)
+    return redraw()
+  }
+  const ahead = levels.filter(({ state }) => state !== 'passed').map(({ users }) => namesOf(users))
+  const number = (at: number) => (at < 20 ? String.fromCodePoint(0x2460 + at) : `${at + 1}.`)
+  const isApproved = doc.st === '已通过'
+
+  return c(
+    page(
+      { back: ['返回单据', () => show('vTodoDetail', no)], title: '审批流详情', sub: no },
+      card('申请详情', facts(...values)),
+      card('审批配置', settings(doc, doc.source)),
+      card(
+        '流转记录',
+        timeline([
+          filedStep(doc, '① 提交'),
+          ...levels.map((node, at) =>
+            levelStep(doc, node, `${number(at + 1)} ${node.name}`, '处理中', '意见'),
+          ),
+          {
+            title: html`${number(levels.length + 1)} 归档生效
+            ${isApproved ? tag('已完成', 'green') : tag('待完成')}`,
+            text: '自动归档至员工档案',
+            colour: isApproved ? 'green' : undefined,
+          },
+        ]),
+      ),
+      isMyTurn(doc, me())
+        ? card(
+            '审批操作',
+            html`<div class="form">
+              ${said.fields()}
+              ${actions(
+                button('✅ 通过', () => doFlowApprove(true), 'main'),
+                button('✖ 驳回', () => doFlowApprove(false), 'danger'),
+              )}
+              <p class="note">
+                当前审批人：${ahead.join(' → ')}${levels.length > 1 ? '' : '（一级通过即生效）'}
+              </p>
+            </div>`,
+            link('⚙️ 自定义审批人 ›', () => show('vFlowConfig')),
+          )
+        : nothing,
+      doc.st === '待审批' ? nothing : conclusion(doc),
+    ),
+  )
+}
+
+function decide({ no, step }: ApprovalDocument, ok: boolean, op: string, done: string) {
+  return here(saved(apiPost('/approval/decide', { no, step, ok, op }), { alert: true, done }))
+}
+
+/** The approval nodes that this document has met, or will meet as its values stand. */
+function levelsOf(doc: ApprovalDocument) {
+  return doc.nodes.filter(
+    (node) => stopsAt(node) && (node.state ? node.state !== 'skipped' : condHit(doc, node)),
+  )
+}
+
+const condHit = (doc: ApprovalDocument, { conds, logic }: DocumentNode) => evalConds(doc, conds, logic)
+const levelName = (at: number) => `${'一二三四五六七八九十'[at] ?? at + 1}级审批`
+
+function filedStep({ by, at }: ApprovalDocument, title: string) {
+  return {
+    title: html`${title} ${tag('已完成', 'green')}`,
+    text: `${by} · ${at.slice(0, 16)}`,
+    colour: 'green',
+  } as const
+}
+
+function levelStep(
+  doc: ApprovalDocument,
+  node: DocumentNode,
+  title: string,
+  waiting: string,
+  opinion: string,
+) {
+  const status = nodeStatus(doc, node)
+  const colour = node.state && statusColour(status)
+  const word = !node.state ? '未开始' : status === '处理中' ? waiting : status
+  // What was said before a withdrawal no longer counts.
+  const round = doc.log.slice(doc.log.findLastIndex(({ kind }) => kind === 'resubmission') + 1)
+  const decisions = round.filter((entry) => entry.node === node.name)
+  const lines = decisions.map(
+    ({ user, op, at }) => `${user} · ${at.slice(0, 16)}${op && `\n${opinion}：${op}`}`,
+  )
+  return {
+    title: html`${title} ${tag(word, colour)}`,
+    text: html`<span class="lines">${[`审批人：${namesOf(node.users)}`, ...lines].join('\n')}</span>`,
+    colour,
+  }
+}
+
+const OPERATOR_WORDS: Record<string, string> = { '>': '大于', '<': '小于', '=': '等于' }
+
+function settings(doc: ApprovalDocument, kind: TypedKind) {
+  const drawn = doc.nodes.filter(stopsAt)
+  const conditional = drawn.filter(({ conds }) => conds?.length)
+  const rule = (node: DocumentNode) => {
+    const conds = node.conds!.map(({ field, op, val }) => `${field} ${OPERATOR_WORDS[op] ?? op} ${val}`)
+    const hit = condHit(doc, node) ? tag('本单已触发', 'amber') : tag('本单未触发')
+    return html`${conds.join(node.logic === 'or' ? ' 或 ' : ' 且 ')} 时加签 ${namesOf(node.users)} ${hit}`
+  }
+  return facts(
+    ['单据类型', `${TYPED[kind]}申请`],
+    ['适用范围', '全部部门'],
+    ['一级审批人', namesOf(drawn[0]?.users ?? [])],
+    ['二级审批人', namesOf(drawn[1]?.users ?? [])],
+    ['审批方式', drawn.length > 1 ? '逐级审批' : '一级通过即生效'],
+    ...conditional.map((node) => ['条件审批', rule(node)] as const),
+    ['传阅人', namesOf(doc.readers)],
+    ['抄送人', namesOf(doc.ccs)],
+    ['单据状态', doc.st],
+  )
+}
+
+function conclusion({ st, log }: ApprovalDocument) {
+  const last =
+    st === '已撤回' ? undefined : log.findLast(({ kind }) => kind === 'decision' || kind === 'auto')
+  return card('审批结果', [
+    html`<p>审批结论：${tag(st, st === '已通过' ? 'green' : 'red')}</p>`,
+    last ? html`<p class="note">审批人：${last.user} ｜ 意见：${last.op || '—'}</p>` : nothing,
+  ])
+}

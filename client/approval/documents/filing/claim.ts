@@ -1,0 +1,207 @@
+/** What an expense claim adds to its form: the invoice with its check, or the reasons why there is none. */
+import { html, nothing } from 'lit-html'
+import { REIMB_LIM } from '../../../../api/approval/claims'
+import type { NewDocument } from '../../../../api/approval/documents/filing'
+import {
+  type InvoiceFault,
+  invoiceFault,
+  plainInvoiceNo,
+  type TypedInvoice,
+  usedFault,
+} from '../../../../api/approval/documents/invoices'
+import { round } from '../../../../api/money'
+import { dayText } from '../../../../api/times'
+import { button, link } from '../../../kit/buttons'
+import { myConfirm } from '../../../kit/dialogs'
+import { fmt, tag } from '../../../kit/figures'
+import { field, form } from '../../../kit/form'
+import { callout, card, notes, type View } from '../../../kit/page'
+import { apiGet, settled } from '../../../shell/rest'
+import { isDemoCo } from '../../../shell/storage/lists'
+
+const REASONS = [
+  '对方为个人/小商户，无法开票',
+  '发票遗失，已取得对方证明',
+  '紧急采购，票据后续补开',
+  '员工垫付，对方拒开发票',
+  '其他（请在备注说明）',
+]
+
+/** What was typed into the two blocks. Photos and a passed check don't go into a draft. */
+export interface ClaimDraft {
+  noInv: boolean
+  invoice: Partial<TypedInvoice>
+  without: { reason?: string; amt?: number; memo?: string }
+}
+
+/** `claimed` tells the amount of the form's own fields. `redraw` draws the screen again. */
+export function claimBlocks(claimed: () => number, redraw: () => void) {
+  let noInv = false
+  let verified: TypedInvoice | undefined
+  let result: View = nothing
+  let photoCount = 0
+  /** Counts the checks and recognitions. One that a newer one has overtaken changes nothing. */
+  let runs = 0
+
+  const invoice = form(
+    {
+      no: field.text('发票号码', { required: true, hint: '8 或 20 位', max: 40 }),
+      amt: field.number('发票金额', { required: true, hint: '0' }),
+      date: field.date('开票日期', { required: true, value: dayText() }),
+      imgs: field.photos('发票照片', { required: true, max: 5, camera: true }),
+    },
+    ({ imgs }) => {
+      if (imgs.length === photoCount) return
+      const isAdded = imgs.length > photoCount
+      photoCount = imgs.length
+      const isLatest = begin(nothing)
+      if (isAdded && isDemoCo()) void ocrFill(isLatest)
+    },
+  )
+  const without = form({
+    reason: field.select('无票原因', REASONS, { required: true, value: REASONS[0] }),
+    amt: field.number('无票金额', { required: true, hint: '0' }),
+    memo: field.text('情况说明（必填）', {
+      lines: 3,
+      max: 1000,
+      hint: '说明为何无票、金额构成、是否有其他凭证（如收据、转账记录）',
+    }),
+  })
+
+  function tell(view: View) {
+    result = view
+    redraw()
+  }
+
+  /** Takes back a passed check. The answer tells later whether this run is still the latest. */
+  function begin(meanwhile: View) {
+    const mine = ++runs
+    verified = undefined
+    tell(meanwhile)
+    return () => mine === runs
+  }
+
+  /** Nothing reads invoices. The demonstration company shows how that would look, with an invented one. */
+  async function ocrFill(isLatest: () => boolean) {
+    tell(callout('⏳ 正在识别发票信息（OCR）…'))
+    await new Promise((go) => setTimeout(go, 900))
+    if (!isLatest()) return
+    const read = { no: genInvNo(), amt: claimed() || round(200 + Math.random() * 1800), date: dayText() }
+    invoice.set(read)
+    const lines = [`发票号码：${read.no}`, `发票金额：¥${fmt(read.amt)}`, `开票日期：${read.date}`]
+    const source = '识别来源：发票照片 OCR ｜ 请核对无误后点击「发票验真」\n（演示企业：识别结果为模拟数据）'
+    tell(callout(['✓ 已自动识别发票信息', ...lines, source].join('\n')))
+  }
+
+  async function reimbVerify() {
+    const { no, amt = 0, date, imgs } = invoice.draft
+    const typed = { no: plainInvoiceNo(no), amt, date }
+    const isLatest = begin(callout('⏳ 正在核对发票…'))
+    const fault = imgs.length ? (invoiceFault(typed) ?? (await registerFault(typed.no))) : NO_PHOTO
+    if (!isLatest()) return
+    if (fault) return tell(callout(html`<b>✕ ${fault.title}</b>${`\n${fault.detail}`}`, 'red'))
+    verified = typed
+    tell(passed(typed, claimed()))
+  }
+
+  const toggleNoInv = () => {
+    noInv = !noInv
+    redraw()
+  }
+
+  const invoiceBlock = () =>
+    card(
+      html`<span class="must">发票上传与验真</span>`,
+      html`<div class="form">
+        ${invoice.fields()}
+        <div role="status" ?hidden=${result === nothing}>${result}</div>
+        ${button('🔍 发票验真', reimbVerify)}
+        ${notes('所有费用报销必须上传发票并通过验真', '同一张发票不能重复报销')}
+        ${link('本单无发票，申请无票报销', toggleNoInv)}
+      </div>`,
+      tag('必填', 'red'),
+    )
+
+  const noInvoiceBlock = () =>
+    card(
+      '无票报销申请',
+      html`<div class="form">
+        ${callout(NO_INVOICE_NOTICE, 'amber')} ${without.fields()}
+        ${notes('提交后自动增加「总经理特批」节点，特批通过才能进入财务审核', '无票报销记录会留档，作为税务与审计依据')}
+        ${link('← 返回有票报销', toggleNoInv)}
+      </div>`,
+      tag('需特批', 'amber'),
+    )
+
+  return {
+    view: () => [noInv ? noInvoiceBlock() : invoiceBlock(), limitPanel()],
+    hasPhotos: () => photoCount > 0,
+
+    /** The claim's part of the new document. When something is missing, the user is told and nothing comes back. */
+    complete(): Pick<NewDocument, 'invoice' | 'noInvoice'> | undefined {
+      const { reason = '', amt = 0, memo } = without.draft
+      const { imgs } = invoice.draft
+      if (noInv && amt <= 0) return stop('请填写无票金额', '无票报销需填写实际无票金额。')
+      if (noInv && !memo)
+        return stop(
+          '请填写情况说明',
+          '无票报销必须说明为何无票、金额构成，以及是否有收据/转账记录等其他凭证。',
+        )
+      if (noInv) return { noInvoice: { reason, amt, memo } }
+      if (!imgs.length)
+        return stop(
+          '缺少发票',
+          '费用报销必须上传发票照片。\n如确实无发票，请点击「本单无发票，申请无票报销」走特批流程。',
+        )
+      if (!verified) return stop('发票未验真', '请先点击「🔍 发票验真」，验真通过后才能提交报销。')
+      return { invoice: { ...verified, imgs } }
+    },
+
+    draft(): ClaimDraft {
+      const { no, amt, date } = invoice.draft
+      return { noInv, invoice: { no, amt, date }, without: without.draft }
+    },
+    restore(draft: ClaimDraft) {
+      noInv = draft.noInv
+      invoice.set(draft.invoice)
+      without.set(draft.without)
+    },
+  }
+}
+
+const NO_PHOTO = { title: '发票照片未上传', detail: '请先上传发票照片（1-5 张）再验真。' }
+const NO_INVOICE_NOTICE =
+  '无票报销必须经总经理特批后方可报销，未获批准不予付款。\n单笔无票金额建议不超过 ¥500，超额需说明必要性。'
+
+async function registerFault(no: string): Promise<InvoiceFault | undefined> {
+  const reply = await settled(apiGet(`/approval/invoice?no=${no}`))
+  if (!reply.ok) return { title: '验真未完成', detail: reply.msg || '网络错误' }
+  return reply.data.used === null ? undefined : usedFault(reply.data.used)
+}
+
+function passed({ no, amt, date }: TypedInvoice, claimed: number) {
+  const covers = round(amt + 0.01, 4) >= claimed
+  const lines = [
+    `发票号码：${no}`,
+    `开票日期：${date}`,
+    `发票金额：¥${fmt(amt)}`,
+    `报销金额：¥${fmt(claimed)}`,
+    '已核对号码格式与是否重复使用，未连接税务查验平台',
+  ]
+  const verdict = covers
+    ? tag('发票金额可覆盖本次报销', 'green')
+    : tag('⚠ 发票金额低于报销金额，请核对', 'amber')
+  return callout(html`<b>✓ 验真通过</b>${`\n${lines.join('\n')}\n`}${verdict}`, 'green')
+}
+
+function limitPanel() {
+  const limits = Object.entries(REIMB_LIM).map(([type, limit]) => `${type} ≤¥${limit}`)
+  return callout(`💡 限额规则：${limits.join(' ｜ ')}\n超限额自动增加「总经理审批」节点，未超限自动跳过`)
+}
+
+const stop = (title: string, text: string) => void myConfirm(title, text, '我知道了')
+
+function genInvNo() {
+  const group = () => 1000 + Math.floor(Math.random() * 9000)
+  return `2533 7000 ${group()} ${group()} ${group()}`
+}

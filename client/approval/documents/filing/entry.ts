@@ -1,0 +1,29 @@
+import type { View } from '../../../kit/page'
+
+/** What a control holds. All but the files goes into a draft. */
+export interface Entry {
+  /** What was typed or chosen. */
+  text: string
+  /** The chosen options of a multiple choice, or the two days of a range. */
+  parts?: string[]
+  /** The cells of a detail table. */
+  rows?: string[][]
+  files?: File[]
+  /** "longitude,latitude" of a location. */
+  coord?: string
+  /** What a picker shows beside its value: a person's department, a customer's address. */
+  about?: string
+}
+
+/** Draws a control. `hold` takes what the user has changed, and `id` is the control's element id. */
+export type Control = (entry: Entry, hold: (next: Entry) => void, id: string) => View
+
+/** A figure as it was typed, in plain digits even when a Chinese keyboard made them wide. */
+export const plainFigure = (text: string) =>
+  text.normalize('NFKC').replaceAll('。', '.').replace(/[,\s]/g, '')
+
+/** What a typed figure counts; 0 when it is none. */
+export function figureOf(text = '') {
+  const figure = Number(plainFigure(text))
+  return Number.isFinite(figure) ? figure : 0
+}

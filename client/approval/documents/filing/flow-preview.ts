@@ -1,0 +1,46 @@
+/** The flow that a new document will take, with the choice of approvers where a node leaves it to the filer. */
+import { html, nothing } from 'lit-html'
+import { condsText } from '../../../../api/approval/conditions'
+import type { NewDocument } from '../../../../api/approval/documents/filing'
+import { type Flow, type FlowNode, namesOf, type Who } from '../../../../api/approval/flows'
+import { link } from '../../../kit/buttons'
+import { card } from '../../../kit/page'
+import { openPeoplePicker } from './pickers'
+
+export function flowPreview(flow: Pick<Flow, 'nodes' | 'readers' | 'ccs'> | undefined, redraw: () => void) {
+  const picked = new Map<number, Who[]>()
+
+  async function pick(at: number) {
+    const people = await openPeoplePicker({ only: ({ userId }) => !!userId })
+    if (people.length) picked.set(at, people)
+    redraw()
+  }
+
+  const line = (node: FlowNode, at: number) => {
+    const isNamed = (node.atype ?? 'member') === 'member'
+    const people = namesOf(picked.get(at) ?? (isNamed ? node.users : [])) || '提交时确定'
+    const conds = node.conds?.length ? `（条件：${condsText(node.conds, node.logic)}）` : ''
+    return html`<p>
+      ${at + 1}. ${node.name} · ${node.mode} · ${people}${conds}
+      ${node.atype === 'pick' ? link('选择审批人', () => pick(at)) : nothing}
+    </p>`
+  }
+  const informed = (label: string, people: Who[]) =>
+    people.length ? html`<p>${label}${namesOf(people)}</p>` : nothing
+
+  return {
+    view: () =>
+      card(
+        '审批流程预览',
+        html`<div class="flow-preview">
+          ${
+            flow
+              ? [flow.nodes.map(line), informed('📖 传阅：', flow.readers), informed('📨 抄送：', flow.ccs)]
+              : html`<p>该类型未配置审批流程，提交后直接归档</p>`
+          }
+        </div>`,
+      ),
+    picks: (): NewDocument['picks'] =>
+      [...picked].map(([node, people]) => ({ node, users: people.map(({ id }) => id) })),
+  }
+}

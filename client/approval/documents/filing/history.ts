@@ -1,0 +1,88 @@
+/** "历史记录" beside the new-document form: the documents that the user has filed. */
+import { html, nothing } from 'lit-html'
+import type { ApprovalItem, ItemPage } from '../../../../api/approval/documents/overviews'
+import type { Status } from '../../../../api/approval/documents/record'
+import { button } from '../../../kit/buttons'
+import { chips, search } from '../../../kit/choices'
+import type { Colour } from '../../../kit/colours'
+import { face } from '../../../kit/face'
+import { tag } from '../../../kit/figures'
+import { page } from '../../../kit/page'
+import { row, rows } from '../../../kit/rows'
+import { toast } from '../../../kit/toast'
+import { inIndustryWords } from '../../../shell/mirrors'
+import { apiGet } from '../../../shell/rest'
+import { here, show } from '../../../shell/routing'
+import { service } from '../../../shell/service'
+import { state } from '../../../shell/state'
+import { formOrHistory, headTools } from './head'
+
+const FILTERS = [
+  ['', '全部'],
+  ['已通过', '已通过'],
+  ['待审批', '审批中'],
+  ['已驳回', '已驳回'],
+] as const
+
+let _histKw = ''
+let _histSt: (typeof FILTERS)[number][0] = ''
+
+/** `template` is the one whose form the way back leads to. */
+export function vApprHistory(template?: string): Promise<void> {
+  state.v = 'apprhist'
+  let found: ItemPage | undefined
+  const asText = () => found?.list.map(({ no, type, st }) => `${no} ${type} ${st}`).join('\n') ?? ''
+  return service({
+    frame: (content, { reload }) =>
+      page(
+        {
+          back: ['返回', () => show('vNewDocForm', template)],
+          title: '我提交的审批',
+          sub: found && `共 ${found.count} 条记录`,
+          tools: headTools(asText),
+        },
+        formOrHistory('history', template),
+        search(_histKw, '搜索标题、编号、正文内容', (text) => ((_histKw = text), reload())),
+        chips(FILTERS, _histSt, (status) => ((_histSt = status), reload())),
+        content,
+      ),
+    load: () => filed(0),
+    content(loaded, { redraw }) {
+      found = loaded
+      const showMore = async () => {
+        const reply = await here(filed(loaded.list.length))
+        if (!reply.ok) return toast(reply.msg || '加载失败', false)
+        const unseen = reply.data.list.filter(({ no }) => !loaded.list.some((shown) => shown.no === no))
+        Object.assign(loaded, reply.data, { list: [...loaded.list, ...unseen] })
+        redraw()
+      }
+      return [rows(loaded.list, cardOf, '暂无提交记录'), loaded.more ? button('加载更多', showMore) : nothing]
+    },
+  })
+}
+
+async function filed(skip: number) {
+  const query = new URLSearchParams({ scope: 'submit', st: _histSt, text: _histKw, skip: String(skip) })
+  const reply = await apiGet(`/approval/docs?${query}`)
+  reply.data?.list.forEach(inIndustryWords)
+  return reply
+}
+
+const WORDS: Record<Status, [word: string, colour: Colour]> = {
+  待审批: ['审批中', 'amber'],
+  已通过: ['审批通过', 'green'],
+  已驳回: ['已驳回', 'red'],
+  已撤回: ['已撤回', 'gray'],
+}
+
+function cardOf({ no, by, type, noInv, at, vals, st }: ApprovalItem) {
+  const values = Object.entries(vals).slice(0, 3)
+  return row({
+    icon: face(undefined, by || '?'),
+    title: `${by}提交的${type}`,
+    mark: noInv ? tag('无票待特批', 'amber') : nothing,
+    text: [...values.map((pair) => pair.join(':')), html`由 ${by} 提交 ${tag(...WORDS[st])}`],
+    end: at.slice(5, 10),
+    open: () => show('vDocTrace', no),
+  })
+}

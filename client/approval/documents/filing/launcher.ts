@@ -1,0 +1,49 @@
+/** "发起审批": the templates by category. */
+import { html } from 'lit-html'
+import { mayFile } from '../../../../api/approval/documents/checks'
+import type { Template } from '../../../../api/approval/templates'
+import { chips } from '../../../kit/choices'
+import { card, empty, page } from '../../../kit/page'
+import { tiles } from '../../../kit/rows'
+import { myUser } from '../../../shell/company'
+import { ready } from '../../../shell/ready'
+import { backTo, c, show } from '../../../shell/routing'
+import { state } from '../../../shell/state'
+import { FTEMPLATES, templatesInOrder } from '../../forms/records'
+import { apprTabBar } from '../../forms/tab-bar'
+import { CATEGORIES, categoryOf, ticon } from './kinds'
+import './filing.css'
+
+let _newdocCat = '全部'
+
+export async function vNewDoc() {
+  state.v = 'newdoc'
+  await ready([FTEMPLATES])
+  draw()
+}
+
+function draw() {
+  const shown = templatesInOrder().filter(
+    (each) => mayFile(each, myUser()) && ['全部', categoryOf(each.name).name].includes(_newdocCat),
+  )
+  c(
+    page(
+      { back: backTo('返回审批', 'vApprovalCenter'), title: '发起审批', sub: '选择审批类型发起' },
+      chips(
+        ['全部', ...CATEGORIES.map(({ name }) => name)].map((name) => [name, name] as const),
+        _newdocCat,
+        (name) => ((_newdocCat = name), draw()),
+      ),
+      html`<div class="launcher">
+        ${card('', shown.length ? tiles(shown.map(tileOf)) : empty('暂无模板'))}
+      </div>`,
+      apprTabBar('发起审批'),
+    ),
+  )
+}
+
+const tileOf = ({ id, name }: Template) => ({
+  icon: html`<i class="tint" .style=${`--tint: ${categoryOf(name).tint}`}>${ticon(name)}</i>`,
+  label: html`${name}`,
+  open: () => show('vNewDocForm', id),
+})

@@ -1,0 +1,133 @@
+/** The form of one template: filling it in, keeping a draft, and filing it. */
+import { html, nothing } from 'lit-html'
+import { claimAmount, needTopApproval, reimbTip } from '../../../../api/approval/claims'
+import type { ApprovalDocument } from '../../../../api/approval/documents/record'
+import { flowOf, namesOf } from '../../../../api/approval/flows'
+import { isClaim, type Template } from '../../../../api/approval/templates'
+import { actionBar, button, link } from '../../../kit/buttons'
+import { nowHM, today } from '../../../kit/dates'
+import { say } from '../../../kit/dialogs'
+import { fmt } from '../../../kit/figures'
+import { callout, card, empty, facts, page } from '../../../kit/page'
+import { toast } from '../../../kit/toast'
+import { myUser } from '../../../shell/company'
+import { ready } from '../../../shell/ready'
+import { apiPost, settled } from '../../../shell/rest'
+import { backTo, c, redraw, screenNow, show } from '../../../shell/routing'
+import { saved } from '../../../shell/saving'
+import { state } from '../../../shell/state'
+import { device, personalKey } from '../../../shell/storage/device'
+import { FLOWS, FTEMPLATES, templatesInOrder } from '../../forms/records'
+import { type ArchiveRecord, entryOf } from './archives'
+import { claimBlocks, type ClaimDraft } from './claim'
+import { flowPreview } from './flow-preview'
+import { formOrHistory, headTools } from './head'
+import { type FormDraft, templateForm } from './template-form'
+
+interface Draft {
+  at: number
+  fields: FormDraft
+  claim?: ClaimDraft
+}
+
+/** Opens the first template when none is named. `party` is chosen in its first customer or supplier field. */
+export async function vNewDocForm(id?: string, party?: ArchiveRecord) {
+  state.v = 'newdocform'
+  await ready([FTEMPLATES, FLOWS])
+  const template = id === undefined ? templatesInOrder()[0] : FTEMPLATES.by('id').get(id)
+  if (template) openForm(template, party)
+  else c(page({ back: backTo('返回', 'vNewDoc'), title: '发起审批' }, empty('模板不存在或已删除')))
+}
+
+function openForm(template: Template, party?: ArchiveRecord) {
+  const stillShown = screenNow()
+  const draftKey = personalKey(`draft_${template.id}`)
+  const restored = device.read<Draft | undefined>(draftKey, undefined)
+  let savedAt = restored?.at
+  const own = templateForm(template.fields)
+  const claim = isClaim(template) ? claimBlocks(() => claimAmount(own.values()), draw) : undefined
+  const flow = flowPreview(flowOf(FLOWS, template.name), draw)
+
+  if (restored) own.restore(restored.fields)
+  if (restored?.claim) claim?.restore(restored.claim)
+  const partyField = template.fields.findIndex(({ t }) => t === '客户' || t === '供应商')
+  if (party && partyField >= 0) own.set(partyField, entryOf(party))
+  draw()
+
+  function draw() {
+    if (!stillShown()) return
+    const asText = () =>
+      [template.name, ...Object.entries(own.values()).map((pair) => pair.join('：'))].join('\n')
+    c(
+      page(
+        {
+          back: backTo('返回', 'vNewDoc'),
+          title: html`${template.name}`,
+          sub: savedAt && `${nowHM(new Date(savedAt))} 已保存`,
+          tools: headTools(asText),
+        },
+        formOrHistory('form', template.id),
+        restored
+          ? callout(html`已恢复${today(new Date(restored.at))} 的草稿 ${link('删除草稿', dropDraft)}`)
+          : nothing,
+        card('', facts(['申请人', state.user], ['提交日期', today()])),
+        card('', html`<div class="form">${own.view()} ${facts(['所在部门', myUser().dept])}</div>`),
+        claim?.view() ?? nothing,
+        flow.view(),
+        actionBar(
+          button('💾 存草稿', saveDraft),
+          button('提交', () => own.submit(submitDoc), 'main', '提交中…'),
+        ),
+      ),
+    )
+  }
+
+  function saveDraft() {
+    const draft: Draft = { at: Date.now(), fields: own.draft(), claim: claim?.draft() }
+    if (device.write(draftKey, draft) !== 'kept') return toast('草稿未能保存：设备存储空间不足', false)
+    savedAt = draft.at
+    const leftOut = own.hasFiles() || claim?.hasPhotos() ? '，附件和照片需重新选择' : ''
+    toast(`草稿已保存（${nowHM()}）${leftOut}`)
+    draw()
+  }
+
+  function dropDraft() {
+    device.remove(draftKey)
+    return redraw()
+  }
+
+  async function submitDoc() {
+    const claimed = claim ? claim.complete() : {}
+    if (!claimed) return
+    const vals = own.values()
+    const proof = template.fields.find(({ t }) => t === '附件')
+    if (claim && needTopApproval(vals) && !(proof && vals[proof.l]))
+      return say(`超限额报销必须上传发票/凭证\n${reimbTip(vals)}\n\n请在「发票/凭证」处选择文件后再提交`)
+
+    const file = async () => {
+      const filled = await own.upload()
+      if (!filled.ok) return filled
+      const body = { template: template.id, ...filled.data, ...claimed, picks: flow.picks() }
+      const reply = await settled(apiPost('/approval/docs', body))
+      if (reply.ok) device.remove(draftKey)
+      return reply
+    }
+    await saved(file(), { alert: true, done: (doc) => filedText(doc, !!claim), next: () => show('vNewDoc') })
+  }
+}
+
+/** The chain is the one that the document really takes. */
+function filedText({ no, type, nodes, vals, noInv }: ApprovalDocument, isClaimed: boolean) {
+  const chain = nodes
+    .filter(({ state, users }) => state !== 'skipped' && users.length)
+    .map(({ name, users }) => namesOf(users) + (name === '总经理特批' ? `（${name}）` : ''))
+  const lines = ['单据已提交', `单号：${no}`, `类型：${type}`, `审批链：${chain.join(' → ') || '直接归档'}`]
+  if (noInv)
+    lines.push(
+      '',
+      `⚠ 无票报销 ¥${fmt(Number(vals['无票金额']))}（${vals['无票原因']}）`,
+      '需总经理特批通过后方可报销',
+    )
+  else if (isClaimed) lines.push('', reimbTip(vals))
+  return lines.join('\n')
+}

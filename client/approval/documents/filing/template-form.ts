@@ -1,0 +1,87 @@
+/** The fields of a template as a form. The new-document form and the free designer both fill in through it. */
+import { html } from 'lit-html'
+import type { Reply } from '../../../../api/contract'
+import type { NewDocument } from '../../../../api/approval/documents/filing'
+import type { Field } from '../../../../api/approval/templates'
+import { dataAddress } from '../../../kit/files'
+import { form } from '../../../kit/form'
+import { apiPost, settled } from '../../../shell/rest'
+import { ctrlValue, fieldCtrl, optionsOf } from './controls'
+import type { Entry } from './entry'
+
+export type Filled = Required<Pick<NewDocument, 'vals' | 'coords' | 'files'>>
+
+/** What was entered, by label, with the type of its field and without files. */
+export type FormDraft = Record<string, Entry & { t: Field['t'] }>
+
+/** Make it once when the screen opens; it keeps what was entered however often the screen is drawn. */
+export function templateForm(fields: readonly Field[], changed?: () => unknown) {
+  const writeAmounts = (text: string) => fields.forEach(({ t }, at) => t === '金额' && set(at, { text }))
+  const own = form(
+    Object.fromEntries(fields.map((each, at) => [`fd${at}`, fieldCtrl(each, writeAmounts)])),
+    changed,
+  )
+  const set = (at: number, entry: Entry) => own.set({ [`fd${at}`]: entry })
+  const entries = () => Object.values(own.draft).map((entry, at) => [fields[at]!, entry] as const)
+  const values = () => Object.fromEntries(entries().map(([each, entry]) => [each.l, ctrlValue(each, entry)]))
+
+  return {
+    view: () => html`<div class="form">${own.fields()}</div>`,
+    /** The text of each field by its label, as it stands now. */
+    values,
+    /** Tells the first required field that is empty, or runs `act`. A second call meanwhile does nothing. */
+    submit: own.submit,
+    /** Fills the field at this position. */
+    set,
+    reset: own.reset,
+    hasFiles: () => entries().some(([, { files }]) => files?.length),
+
+    /** Uploads the chosen files, and answers the form's part of a new document. */
+    async upload(): Promise<Reply<Filled>> {
+      const filled: Filled = { vals: values(), coords: {}, files: [] }
+      for (const [{ l: label }, { text, coord, files = [] }] of entries()) {
+        if (coord && text.trim()) filled.coords[label] = coord
+        for (const file of files) {
+          const reply = await uploadOnce(file)
+          if (!reply.ok) return { ...reply, msg: `附件「${file.name}」上传失败：${reply.msg}` }
+          filled.files.push({ field: label, url: reply.data.url })
+        }
+      }
+      return { ok: true, data: filled }
+    },
+
+    draft: (): FormDraft =>
+      Object.fromEntries(entries().map(([{ l, t }, entry]) => [l, { ...entry, t, files: undefined }])),
+
+    /** The template may have changed since the draft was saved. What no longer fits it is left out. */
+    restore(draft: FormDraft) {
+      fields.forEach((each, at) => {
+        const entry = Object.hasOwn(draft, each.l) ? draft[each.l]! : undefined
+        if (entry?.t === each.t && stillFits(each, entry)) set(at, entry)
+      })
+    },
+  }
+}
+
+export type TemplateForm = ReturnType<typeof templateForm>
+
+function stillFits(each: Field, { text, parts = [text], rows = [] }: Entry) {
+  if (['下拉', '单选', '多选'].includes(each.t)) return parts.every((part) => optionsOf(each).includes(part))
+  return rows.every((cells) => cells.length === (each.cols?.length || 3))
+}
+
+/** After a refusal or a lost connection, the next try sends only the files that haven't arrived. */
+const uploaded = new WeakMap<File, Reply<{ url: string }>>()
+
+/** The back end takes 30 MB in one request, and a file grows by a third on its way. */
+const LARGEST = 21 * 1_048_576
+
+async function uploadOnce(file: File): Promise<Reply<{ url: string }>> {
+  if (uploaded.has(file)) return uploaded.get(file)!
+  if (file.size > LARGEST) return { ok: false, msg: '文件超过 21MB' }
+  const data = await dataAddress(file)
+  if (!data) return { ok: false, msg: '读取失败' }
+  const reply = await settled(apiPost('/files', { data, name: file.name.slice(-200) }))
+  if (reply.ok) uploaded.set(file, reply)
+  return reply
+}

@@ -1,0 +1,24 @@
+/** A document's log in the words that the trace, its export and the certificate share. */
+import type { ApprovalDocument, LogEntry } from '../../../../api/approval/documents/record'
+import { namesOf } from '../../../../api/approval/flows'
+import { say } from '../../../kit/dialogs'
+import { saveCsv } from '../../../kit/files'
+
+/** A time text without its seconds. */
+export const minuteOf = (at: string) => at.slice(0, 16)
+
+export const resultOf = ({ kind, ok }: LogEntry) => (kind === 'withdrawal' ? '撤回' : ok ? '通过' : '驳回')
+
+export const LOG_HEADINGS = ['序号', '审批节点', '审批人', '结果', '审批意见', '时间', '耗时(h)']
+
+export function logCells(entry: LogEntry, at: number) {
+  return [at + 1, entry.node, entry.user, resultOf(entry), entry.op, minuteOf(entry.at), entry.hours ?? '']
+}
+
+export function exportTrace({ no, log }: ApprovalDocument) {
+  const name = `${no}_审批流水.csv`
+  const lines = log.map((entry, at) => [...logCells(entry, at), namesOf(entry.mentions ?? [])])
+  const none = ['—', '暂无审批记录', '', '', '', '', '', '']
+  saveCsv(name, [[...LOG_HEADINGS, '@提醒'], ...(log.length ? lines : [none])])
+  return say(`已导出 Excel（CSV）\n${name}`)
+}

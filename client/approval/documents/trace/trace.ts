@@ -1,0 +1,108 @@
+/** The trace: everything that a document holds and that happened to it, to be read only. */
+import { html, nothing } from 'lit-html'
+import {
+  type ApprovalDocument,
+  type DocumentNode,
+  isMyTurn,
+  type LogEntry,
+} from '../../../../api/approval/documents/record'
+import { namesOf } from '../../../../api/approval/flows'
+import { actions, button } from '../../../kit/buttons'
+import { fmt, kpi, kpis, tag } from '../../../kit/figures'
+import { pictureUrl } from '../../../kit/links'
+import { card, empty, facts, page } from '../../../kit/page'
+import { photoRow } from '../../../kit/pictures'
+import { timeline } from '../../../kit/rows'
+import { ready } from '../../../shell/ready'
+import { backTo, c, show } from '../../../shell/routing'
+import { state } from '../../../shell/state'
+import { attListHTML } from '../attachments/attachments'
+import { resubmitButton } from '../detail/resubmit'
+import { loadDocument, me, nodeLines } from '../detail/document'
+import { printTrace } from './certificate'
+import { exportTrace, minuteOf, resultOf } from './log'
+import './trace.css'
+
+export async function vDocTrace(no?: string) {
+  if (!no) return
+  state.v = 'doctrace'
+  const [doc] = await ready([], loadDocument(no))
+  const { log, nodes } = doc
+  const decide = () => show('vDocDetail', no)
+  c(
+    page(
+      { back: backTo('返回审批', 'vApprovalCenter'), title: html`${doc.type}`, sub: `${no} · ${doc.st}` },
+      html`<div class="trace-figures">
+        ${kpis(
+          kpi('审批记录', log.length, '条', '流水条数'),
+          kpi('审批进度', `${doc.cur}/${nodes.length}`, '节点', '已完成'),
+          kpi('已提交', `${doc.hours}h`, '', `时限 ${doc.limit}h`),
+        )}
+      </div>`,
+      card('单据信息', [
+        facts(...Object.entries(doc.vals)),
+        html`<p class="note">提交人 ${doc.by} ｜ ${minuteOf(doc.at)}</p>`,
+      ]),
+      attListHTML(doc),
+      evidenceOf(doc),
+      actions(
+        isMyTurn(doc, me()) ? button('⚡ 去审批此单', decide, 'main') : nothing,
+        button('🗺 查看审批流程图', () => show('vFlowChartByType', doc.type)),
+      ),
+      card(`审批流水（共 ${log.length} 条）`, [
+        html`<div class="buttons trace-exports">
+          ${button('📊 导出 Excel', () => exportTrace(doc), 'small')}
+          ${button('🖨 导出 PDF / 打印', () => printTrace(doc), 'small')}
+        </div>`,
+        log.length ? timeline(log.map(stepOf)) : empty('暂无审批记录，等待审批人处理'),
+      ]),
+      card('流程节点', nodes.length ? nodeLines(doc, nodeText) : empty('未配置节点')),
+      doc.st === '待审批' ? actions(button('去审批', decide)) : nothing,
+      resubmitButton(doc),
+    ),
+  )
+}
+
+/** The card "票据与凭证": the invoice, further photos and the proof of payment. */
+export function evidenceOf({ invoice, noInv, vals, attach, payProof: paid }: ApprovalDocument) {
+  const photos = (addresses: string[]) => photoRow(addresses.map(pictureUrl))
+  const parts = [
+    invoice &&
+      html`<p class="fine">✓ 发票 ${invoice.no} ｜ ¥${fmt(invoice.amt)} ｜ ${invoice.date} ｜ 验真通过</p>
+        ${photos(invoice.imgs)}`,
+    noInv && html`<p>无票报销 · ${vals['无票原因'] ?? ''}</p>`,
+    attach.length > 0 &&
+      html`<p>附件 ${attach.length} 张</p>
+        ${photos(attach)}`,
+    paid &&
+      html`<p class="fine">✓ 已打款 ¥${fmt(paid.amt)} ｜ ${paid.way} ｜ ${paid.date}</p>
+        <p>经办 ${paid.by}${paid.serial && ` ｜ 流水 ${paid.serial}`}</p>
+        ${photos(paid.imgs)}`,
+  ].filter(Boolean)
+  return parts.length ? card('票据与凭证', html`<div class="evidence">${parts}</div>`) : nothing
+}
+
+const nodeText = ({ name, mode, users, conds }: DocumentNode) =>
+  `${name} · ${mode} · ${namesOf(users)}${conds?.length ? ' ⚡' : ''}`
+
+const COLOURS = { 通过: 'green', 驳回: 'red', 撤回: 'gray' } as const
+
+function stepOf(entry: LogEntry, at: number) {
+  const { node, user, op, hours, sign, signDev, mentions = [] } = entry
+  const colour = COLOURS[resultOf(entry)]
+  const when = minuteOf(entry.at)
+  const lines = [
+    `${user} ｜ ${when}${hours === undefined ? '' : ` ｜ 耗时 ${hours}h`}`,
+    op && `意见：${op}`,
+    sign && `签名 ｜ ${when}${signDev ? ` ｜ ${signDev}` : ''}`,
+    sign && html`<img class="signed-by" src=${pictureUrl(sign)} alt="${user}的签名" />`,
+    mentions.length > 0 && `@ ${namesOf(mentions)}`,
+  ]
+  return {
+    colour,
+    title: html`<span class="trace-line"
+      ><span>${at + 1}. ${node}</span>${tag(resultOf(entry), colour)}</span
+    >`,
+    text: lines.filter(Boolean).map((line) => html`<span class="trace-text lines">${line}</span>`),
+  }
+}

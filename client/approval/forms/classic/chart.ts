@@ -1,0 +1,102 @@
+/** A saved flow as a chart, for everyone who files or follows a document. */
+import { html, nothing } from 'lit-html'
+import { type Flow, type FlowNode, flowOf, namesOf, type Step, treeOf } from '../../../../api/approval/flows'
+import { card, page, type View } from '../../../kit/page'
+import { ready } from '../../../shell/ready'
+import { c, goBack, show } from '../../../shell/routing'
+import { state } from '../../../shell/state'
+import { chipRow, hint, optionsOf } from '../controls'
+import { DESIGN_LISTS, guardFlow, turnAway } from '../designing'
+import { FORK } from '../pieces'
+import { FLOWS } from '../records'
+import { approverText, condText, joinedText, onlyEnters } from '../texts'
+import { hasDraft } from './draft'
+import { kindColour, nodeTags } from './node-tags'
+import './chart.css'
+
+let _flowLayout: 'v' | 'h' = 'v'
+
+/** The chart of the flow that serves this document type. Its back link leads to the screen that opened it. */
+export async function vFlowChartByType(typeName: string) {
+  await ready(DESIGN_LISTS)
+  const flow = flowOf(FLOWS, typeName)
+  if (!flow) return void (await turnAway('该单据类型暂无审批流程配置'))
+  state.v = 'flowchart'
+  draw(flow)
+}
+
+function draw(flow: Flow) {
+  const { type, nodes, limit, readers, ccs } = flow
+  const isWide = _flowLayout === 'h'
+  const isBroad = nodes.some(({ lanes = [] }) => lanes.length > 1 || lanes.some(({ col }) => col > 1))
+  const tap = (key: 'v' | 'h' | 'history') =>
+    key === 'history' ? show('vFlowHistory', type) : ((_flowLayout = key), draw(flow))
+  const arrow = html`<i aria-hidden="true">${isWide ? '→' : '↓'}</i>`
+  c(
+    page(
+      {
+        back: ['返回', goBack],
+        title: '🗺 流程图',
+        sub: html`${type} · ${nodes.length} 个节点 · 时限 ${limit}h`,
+      },
+      chipRow(
+        '视图',
+        optionsOf({ v: '↕ 纵向', h: '↔ 横向', history: '🕘 变更历史' }),
+        tap,
+        (key) => key === _flowLayout,
+      ),
+      html`<section class="card flow-chart ${isWide ? 'across' : ''}" tabindex="0" aria-label="流程图">
+        <div class="chart-line">
+          <span class="chart-end blue">📄 ${isWide ? '' : `${type} `}提交</span>
+          ${treeOf(nodes).map((step) => [arrow, stepView(flow, step, arrow)])} ${arrow}
+          <span class="chart-end green">✅ ${isWide ? '结束' : '流程结束 · 归档'}</span>
+        </div>
+      </section>`,
+      isWide || isBroad ? hint('← 左右滑动查看完整流程 →') : nothing,
+      hint('💡 点击任意节点可直接编辑'),
+      card(
+        '图例',
+        html`<div class="chart-legend">
+          <span class="chart-box blue">审批节点（实线）</span>
+          <span class="chart-box gray">传阅（虚线·需确认已阅）</span>
+          <span class="chart-box amber">抄送（虚线·仅知会）</span>
+          <span>⚡ 进入条件</span><span>🔀 分支跳转</span>
+        </div>`,
+      ),
+      readers.length || ccs.length
+        ? card('', [
+            readers.length ? hint(`📖 传阅人：${namesOf(readers)}`) : nothing,
+            ccs.length ? hint(`📨 抄送人：${namesOf(ccs)}`) : nothing,
+          ])
+        : nothing,
+    ),
+  )
+}
+
+function stepView(flow: Flow, step: Step, arrow: View): View {
+  if (typeof step === 'number') return nodeBox(flow.type, flow.nodes[step]!, step)
+  return html`<div class="chart-group">
+    ${step.columns.map(
+      (column, at) =>
+        html`<div class="chart-line">
+          <small>${step.parallel ? html`${FORK} 并行 ${at + 1}` : `条件${at + 1}`}</small>
+          ${column.map((each) => [arrow, stepView(flow, each, arrow)])}
+        </div>`,
+    )}
+  </div>`
+}
+
+function nodeBox(type: string, node: FlowNode, at: number) {
+  const { name, kind, conds, logic, branch, bconds, blogic, parallel, lanes } = node
+  // A draft's nodes may stand in another order than the chart's, so the user picks the node there.
+  const edit = async () =>
+    (await guardFlow()) && (hasDraft(type) ? show('vFlowDesign', type) : show('vNodeEdit', type, at))
+  const entry = onlyEnters(node) ? `进入${joinedText(conds, logic)}` : condText(node)
+  return html`<button type="button" class="chart-box ${kindColour(kind)}" @click=${edit}>
+    <b><span class="chart-number">${at + 1}</span>${name} ${nodeTags(node)}</b>
+    <span>👤 ${approverText(node)}</span>
+    ${parallel && !lanes?.length ? html`<span>${FORK} 与上一节点并行</span>` : nothing}
+    ${conds?.length ? html`<span>⚡ ${entry}</span>` : nothing}
+    ${branch ? html`<span>🔀 满足${joinedText(bconds, blogic)} → 跳到第 ${branch.target + 1} 个节点</span>` : nothing}
+  </button>`
+}

@@ -1,0 +1,324 @@
+/** The classic designer: one flow as a list of nodes. Every edit goes into a draft, which "保存流程" stores. */
+import { html, nothing } from 'lit-html'
+import { condsText } from '../../../../api/approval/conditions'
+import {
+  type FlowNode,
+  namesOf,
+  type NodeKind,
+  type NodeMode,
+  stopsAt,
+  type Who,
+} from '../../../../api/approval/flows'
+import type { FlowDesign } from '../../../../api/approval/forms/flows'
+import { templateOf } from '../../../../api/approval/templates'
+import { actionBar, button, link, moveButtons } from '../../../kit/buttons'
+import { ask, say } from '../../../kit/dialogs'
+import { typedNumber } from '../../../kit/fields'
+import { tag } from '../../../kit/figures'
+import { callout, card, empty, notes, page } from '../../../kit/page'
+import { loadDepts } from '../../../org/people/departments'
+import { logAudit } from '../../../shell/audit'
+import { apiPost } from '../../../shell/rest'
+import { c, redraw, show } from '../../../shell/routing'
+import {
+  captioned,
+  confirmSheet,
+  hint,
+  plain,
+  selectBox,
+  selectField,
+  stack,
+  textBox,
+  textField,
+} from '../controls'
+import { openDesign, saveDesign, TO_GALLERY } from '../designing'
+import { peopleChips, peopleField, stillActive, withPeople } from '../people'
+import { claimNotice } from '../pieces'
+import { FLOWS, FTEMPLATES } from '../records'
+import { approverText, condText, joinedText, laneText, onlyEnters, standInText } from '../texts'
+import { copyFlowPicker } from './copy'
+import { departmentChips } from './department-picks'
+import { AFTER_SAVING, designOf, dropDraft, hasDraft, keepDraft, keepNode } from './draft'
+import { KINDS, MODES, nodeTags } from './node-tags'
+
+/** The screen's draft, and what stands in its controls until a button takes it into the draft. */
+interface Editor {
+  design: FlowDesign
+  entered: ReturnType<typeof newNodeEntries> & { readers: Who[]; ccs: Who[]; limit: string }
+  enter(values: Partial<Editor['entered']>): void
+  /** The draft has changed. */
+  changed(): void
+}
+
+export async function vFlowDesign(type: string) {
+  void loadDepts()
+  if (!(await openDesign('flowdesign'))) return
+  const design = designOf(type)
+  if (!design) return c(page({ back: TO_GALLERY }, empty('该单据类型暂无审批流程配置')))
+  const editor: Editor = {
+    design,
+    entered: {
+      ...newNodeEntries(design),
+      readers: design.readers,
+      ccs: design.ccs,
+      limit: String(design.limit),
+    },
+    enter: (values) => (Object.assign(editor.entered, values), draw(editor)),
+    changed: () => (keepDraft(design), draw(editor)),
+  }
+  draw(editor)
+}
+
+function draw(editor: Editor) {
+  const { design } = editor
+  const { type, nodes } = design
+  c(
+    page(
+      { back: TO_GALLERY, title: html`${type} · 流程设计`, sub: `${nodes.length} 个审批节点` },
+      draftNotice(design),
+      linkedTemplate(type),
+      claimNotice(type),
+      readersAndCopies(editor),
+      card(
+        '审批节点（按顺序流转）',
+        nodes.length ? stack(nodes.map((node, at) => nodeCard(editor, node, at))) : empty('暂无节点，请添加'),
+        FLOWS.by('type').has(type)
+          ? html`<span class="links">
+              ${link('流程图', () => show('vFlowChartByType', type))}
+              ${link('统计', () => show('vFlowStats', type))} ${link('复制', () => copyFlowPicker(design))}
+            </span>`
+          : undefined,
+      ),
+      newNodeForm(editor),
+      timeLimit(editor),
+      html`<div class="two">
+        ${recipients(editor, 'readers', '📖 传阅人（需阅读确认，不参与审批）', '传阅人')}
+        ${recipients(editor, 'ccs', '📨 抄送人（仅知会，无需确认）', '抄送人')}
+      </div>`,
+      notes(
+        html`<b>单人</b>：指定 1 人审批`,
+        html`<b>多人会签</b>：所有审批人都同意才通过`,
+        html`<b>多人或签</b>：任一人同意即通过`,
+        html`<b>传阅</b>：审批完成后抄送，不参与审批流转`,
+        html`<b>条件</b>：如“请假天数 > 3”才需要本节点审批`,
+        html`<b>排序</b>：点 ↑ ↓ 调整节点顺序，或直接拖动卡片`,
+      ),
+      actionBar(button('保存流程', () => saveFlowNodes(editor), 'main')),
+    ),
+  )
+}
+
+function saveFlowNodes(editor: Editor) {
+  const { type, nodes } = editor.design
+  // The draft goes as soon as it is stored, also when the user has left the screen by then.
+  const request = apiPost('/approval/flow/save', editor.design).then(
+    (reply) => (reply.ok && dropDraft(type), reply),
+  )
+  return saveDesign(request, `流程已保存\n${type} ｜ ${nodes.length} 个节点`, (ok) =>
+    ok ? show('vFlowConfig') : draw(editor),
+  )
+}
+
+function draftNotice({ type, rev }: FlowDesign) {
+  const discard = async () => (await ask('放弃未保存的修改？', '放弃')) && (dropDraft(type), redraw())
+  if ((FLOWS.by('type').get(type)?.rev ?? 0) !== rev)
+    return callout(['此流程已被其他人修改，下面是修改前的内容 ', link('载入最新流程', discard)], 'red')
+  return hasDraft(type)
+    ? callout(['有未保存的修改，点「保存流程」后生效 ', link('放弃修改', discard)], 'amber')
+    : nothing
+}
+
+function linkedTemplate(type: string) {
+  const { name, fields } = templateOf(FTEMPLATES, type) ?? { name: `${type}单据`, fields: [] }
+  const labels = fields.slice(0, 4).map(({ l }) => l)
+  return card(
+    html`关联单据模板：${name}`,
+    hint(`${fields.length} 个字段 · ${labels.join('、')}${fields.length > 4 ? '…' : ''}`),
+    button('查看字段', () => show('vFTpl'), 'small'),
+  )
+}
+
+function readersAndCopies({ design, entered, enter, changed }: Editor) {
+  const chips = (key: 'readers' | 'ccs', caption: string) =>
+    captioned(
+      `${caption}${design[key].length ? '' : '暂无'}`,
+      peopleChips(caption, entered[key], (people) => enter({ [key]: people })),
+    )
+  const picks = (key: 'readers' | 'ccs', target: string) => {
+    const add = (people: Who[], remark?: string) => {
+      enter({ [key]: withPeople(entered[key], people) })
+      return remark && say(remark)
+    }
+    return [
+      departmentChips(`按部门整批加入 → ${target}`, false, add),
+      departmentChips(`按部门主管 → ${target}`, true, add),
+    ]
+  }
+  function saveFlowReaders() {
+    design.readers = stillActive(entered.readers)
+    design.ccs = stillActive(entered.ccs)
+    changed()
+    const [readers, ccs] = [design.readers, design.ccs].map((people) => namesOf(people) || '无')
+    logAudit('修改传阅抄送', `${design.type} · 传阅 ${readers} · 抄送 ${ccs}`)
+    return say(`已保存\n传阅：${readers}\n抄送：${ccs}${AFTER_SAVING}`)
+  }
+  return card(
+    '传阅与抄送（全流程级，不阻塞流转）',
+    stack(
+      chips('readers', '传阅人（审批完成后需确认已阅）：'),
+      chips('ccs', '抄送人（仅知会，无需处理）：'),
+      html`<div class="panel form one-line-chips">${picks('readers', '传阅')}${picks('ccs', '抄送')}</div>`,
+      button('保存传阅与抄送', saveFlowReaders),
+    ),
+  )
+}
+
+function recipients(
+  { design, entered, enter, changed }: Editor,
+  key: 'readers' | 'ccs',
+  title: string,
+  what: string,
+) {
+  function save() {
+    design[key] = stillActive(entered[key])
+    changed()
+    const names = namesOf(design[key]) || '无'
+    logAudit(`修改${what}`, `${design.type} · ${names}`)
+    return say(`${what}已保存\n${design.type} ｜ ${names}${AFTER_SAVING}`)
+  }
+  return card(
+    title,
+    stack(
+      peopleField(what, entered[key], (people) => enter({ [key]: people })),
+      hint(`已选：${namesOf(design[key]) || '未设置'}`),
+      button(`保存${what}`, save),
+    ),
+  )
+}
+
+/** The position of the card that is being dragged. */
+let dragged: number | undefined
+
+function nodeCard({ design, changed }: Editor, node: FlowNode, at: number) {
+  const { type, nodes } = design
+  const { name, branch, bconds, blogic } = node
+  const mark = (event: Event, look: string, on: boolean) =>
+    (event.currentTarget as HTMLElement).classList.toggle(look, on)
+  function dropNode(event: DragEvent) {
+    event.preventDefault()
+    mark(event, 'over', false)
+    if (dragged === undefined || dragged === at) return
+    nodes.splice(at, 0, ...nodes.splice(dragged, 1))
+    changed()
+  }
+  async function delNode() {
+    const lines = ['删除后该节点审批人不再参与流转', '已提交单据的审批记录保留']
+    if (!(await confirmSheet(`确定删除节点「${name}」？`, lines))) return
+    nodes.splice(at, 1)
+    changed()
+    await say(`已删除节点：${name}${AFTER_SAVING}`)
+  }
+  return html`<div
+    class="panel node-card"
+    draggable="true"
+    @dragstart=${(event: DragEvent) => ((dragged = at), event.dataTransfer?.setData('text/plain', name), mark(event, 'dragged', true))}
+    @dragover=${(event: DragEvent) => (event.preventDefault(), mark(event, 'over', true))}
+    @dragleave=${(event: DragEvent) => mark(event, 'over', false)}
+    @drop=${dropNode}
+    @dragend=${(event: DragEvent) => ((dragged = undefined), mark(event, 'dragged', false))}
+  >
+    <div class="panel-head">
+      <b>${at + 1}. ${name} <small>⠿ 可拖动</small></b>
+      ${moveButtons(nodes, at, name, changed)} ${link('编辑', () => show('vNodeEdit', type, at))}
+      ${link('删除', delNode)}
+    </div>
+    <p>
+      ${nodeTags(node)} ${laneText(node) ? tag(laneText(node), 'green') : nothing}
+      ${stopsAt(node) ? '审批人' : '接收人'}：${approverText(node)}
+    </p>
+    ${hint(entryText(node))} ${standInText(node) ? hint(standInText(node)) : nothing}
+    ${branch ? hint(`🔀 分支${joinedText(bconds, blogic)} → 跳到 第 ${branch.target + 1} 个节点`) : nothing}
+  </div>`
+}
+
+function entryText(node: FlowNode) {
+  const { conds, logic, kind } = node
+  if (!conds?.length) return kind === '传阅' ? '审批完成后抄送，需确认已阅' : '无条件（始终流转）'
+  return onlyEnters(node) ? `⚡ 条件：${condsText(conds, logic)} 时才进入本节点` : `⚡ ${condText(node)}`
+}
+
+const nextName = ({ nodes }: FlowDesign) => `第 ${nodes.length + 1} 级审批`
+
+function newNodeEntries(design: FlowDesign) {
+  return {
+    name: nextName(design),
+    kind: '审批' as NodeKind,
+    mode: '单人' as NodeMode,
+    users: [] as Who[],
+    field: '',
+    op: '>' as '>' | '<' | '=',
+    val: '',
+  }
+}
+
+function newNodeForm({ design, entered, enter }: Editor) {
+  function addNode() {
+    const { kind, mode, users, op } = entered
+    const [name, field, val] = [
+      entered.name.trim() || nextName(design),
+      entered.field.trim(),
+      entered.val.trim(),
+    ]
+    if (!users.length) return say('请至少选择 1 名审批人')
+    if (mode === '单人' && users.length > 1)
+      return say('单人审批只能选 1 人\n多人请选择「多人会签」或「多人或签」')
+    if (val && !Number.isFinite(typedNumber(val))) return say('阈值请填数字')
+    const conds = field && val ? [{ field, op, val: typedNumber(val) }] : undefined
+    keepNode(design, design.nodes.length, { name, kind, mode, users, conds })
+    enter({
+      ...newNodeEntries(design),
+      readers: withPeople(entered.readers, kind === '传阅' ? users : []),
+      ccs: withPeople(entered.ccs, kind === '抄送' ? users : []),
+    })
+    return say(`已添加节点：${name}\n${kind} ｜ ${mode} ｜ ${namesOf(users)}${AFTER_SAVING}`)
+  }
+  return card(
+    '添加审批节点',
+    stack(
+      textField('节点名称', entered.name, (name) => enter({ name })),
+      html`<div class="side-by-side">
+        ${selectField('节点类型', plain(KINDS), entered.kind, (kind) => enter({ kind }))}
+        ${selectField('选择模式', plain(MODES), entered.mode, (mode) => enter({ mode }))}
+      </div>`,
+      peopleField('审批人（可多选）', entered.users, (users) => enter({ users })),
+      captioned(
+        '条件（选填，填写后满足条件才进入本节点）',
+        html`<div class="condition-row">
+          ${textBox('条件字段', entered.field, (field) => enter({ field }), { hint: '字段，如 请假天数' })}
+          ${selectBox('比较', plain(['>', '<', '='] as const), entered.op, (op) => enter({ op }))}
+          ${textBox('阈值', entered.val, (val) => enter({ val }), { hint: '阈值，如 3', digits: true })}
+        </div>`,
+      ),
+      button('+ 添加节点', addNode),
+    ),
+  )
+}
+
+function timeLimit({ design, entered, enter, changed }: Editor) {
+  function saveLimit() {
+    const hours = typedNumber(entered.limit)
+    if (!(hours > 0)) return say('请输入大于 0 的时限')
+    design.limit = hours
+    changed()
+    logAudit('修改审批时限', `${design.type} · ${hours}h`)
+    return say(`审批时限已保存\n${design.type} ｜ ${hours} 小时${AFTER_SAVING}`)
+  }
+  return card(
+    '⏱ 审批时限',
+    stack(
+      textField('节点审批时限（小时）', entered.limit, (limit) => enter({ limit }), { digits: true }),
+      hint('超过时限未处理，单据在待办与看板中标红，可一键催办'),
+      button('保存时限', saveLimit),
+    ),
+  )
+}

@@ -1,0 +1,71 @@
+/** What somebody has changed in a flow and not saved yet. The device keeps it for that person, by the flow's type. */
+import { DEFAULT_LIMIT, type FlowNode, flowOf, nodeOf } from '../../../../api/approval/flows'
+import type { FlowDesign } from '../../../../api/approval/forms/flows'
+import { toast } from '../../../kit/toast'
+import { logAudit } from '../../../shell/audit'
+import { apiGet } from '../../../shell/rest'
+import { here, show } from '../../../shell/routing'
+import { device, personalKey } from '../../../shell/storage/device'
+import { onReload } from '../../../shell/storage/lists'
+import { keepOnDevice } from '../designing'
+import { withPeople } from '../people'
+import { FLOWS } from '../records'
+import { approverText } from '../texts'
+
+const KEY = 'ly_flowdrafts_v1'
+
+/** An alert about a change of the draft ends with this line. */
+export const AFTER_SAVING = '\n点「保存流程」后生效'
+
+const read = () => new Map(device.read<FlowDesign[]>(personalKey(KEY), []).map((each) => [each.type, each]))
+let drafts = read()
+onReload(() => (drafts = read()))
+
+export const hasDraft = (type: string) => drafts.has(type)
+
+/** The draft of that flow, else a copy of the flow as it is saved. */
+export function designOf(type: string): FlowDesign | undefined {
+  const flow = FLOWS.by('type').get(type)
+  if (drafts.has(type) || !flow) return drafts.get(type)
+  const { rev, nodes, readers, ccs, limit } = flow
+  return structuredClone({ type, rev, nodes, readers, ccs, limit })
+}
+
+export function keepDraft(design: FlowDesign) {
+  drafts.set(design.type, design)
+  keepOnDevice(KEY, [...drafts.values()])
+}
+
+export function dropDraft(type: string) {
+  drafts.delete(type)
+  keepOnDevice(KEY, [...drafts.values()])
+}
+
+/** Puts a new or changed node into the draft. The people of a 传阅 or 抄送 node join those of the whole flow. */
+export function keepNode(design: FlowDesign, at: number, node: FlowNode) {
+  const action = at < design.nodes.length ? '修改流程节点' : '新增流程节点'
+  design.nodes[at] = node
+  if (node.kind === '传阅') design.readers = withPeople(design.readers, node.users)
+  if (node.kind === '抄送') design.ccs = withPeople(design.ccs, node.users)
+  keepDraft(design)
+  logAudit(action, `${design.type} · ${node.name}（${node.kind}/${node.mode}：${approverText(node)}）`)
+}
+
+/** Opens the designer on the flow that serves a template, or on a new one in which the owner approves. */
+export async function gotoFlowForType(name: string) {
+  const type = flowOf(FLOWS, name)?.type ?? name
+  if (!designOf(type)) {
+    const owner = await here(apiGet('/approval/owner'))
+    if (!owner.ok) return toast(owner.msg || '加载失败', false)
+    keepDraft({
+      type,
+      rev: 0,
+      limit: DEFAULT_LIMIT,
+      readers: [],
+      ccs: [],
+      nodes: [nodeOf('一级审批', owner.data)],
+    })
+    logAudit('新建审批流程', `${name} · 默认一级审批`)
+  }
+  return show('vFlowDesign', type)
+}

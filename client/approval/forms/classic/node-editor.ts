@@ -1,0 +1,192 @@
+/** One node of the classic designer. What only the free designer sets, such as the node's column, stays as it is. */
+import { html, nothing } from 'lit-html'
+import { type Condition, OPERATORS, tplFieldsOf, typedValue } from '../../../../api/approval/conditions'
+import type { FlowNode, NextScope, Who } from '../../../../api/approval/flows'
+import { decidesItself } from '../../../../api/approval/forms/rules'
+import { templateOf } from '../../../../api/approval/templates'
+import { actionBar, button, link } from '../../../kit/buttons'
+import { say } from '../../../kit/dialogs'
+import { card, notes, page } from '../../../kit/page'
+import { loadDepts } from '../../../org/people/departments'
+import { c, formSaved, show } from '../../../shell/routing'
+import {
+  captioned,
+  chipRow,
+  hint,
+  LOGICS,
+  manyChips,
+  type Options,
+  plain,
+  selectBox,
+  selectField,
+  stack,
+  textBox,
+  textField,
+} from '../controls'
+import { openDesign } from '../designing'
+import { peopleField, stillActive, withPeople } from '../people'
+import { FTEMPLATES } from '../records'
+import { approverText } from '../texts'
+import { departmentChips } from './department-picks'
+import { AFTER_SAVING, designOf, keepNode } from './draft'
+import { KINDS, MODES } from './node-tags'
+
+const SCOPES: Options<NextScope> = [
+  ['all', '全部在职人员'],
+  ['dept', '仅本部门（与提交人同部门）'],
+  ['role_admin', '仅管理层（总经理/主管）'],
+  ['role_manager', '仅中层及以上'],
+]
+const CANVAS_SCOPES: Options<NextScope> = [
+  ['sub', '本部门及下级部门'],
+  ['list', '仅指定人员'],
+]
+const NO_TARGET = -1
+
+export async function vNodeEdit(type: string, at: number) {
+  void loadDepts()
+  if (!(await openDesign('flowdesign'))) return
+  const design = designOf(type)
+  const stored = design?.nodes[at]
+  if (!stored) return
+  const node = {
+    ...structuredClone(stored),
+    users: stillActive(stored.users),
+    conds: structuredClone(stored.conds ?? []),
+    bconds: structuredClone(stored.bconds ?? []),
+  }
+  const set = (values: Partial<FlowNode>) => (Object.assign(node, values), draw())
+  const isFoundLater = (stored.atype ?? 'member') !== 'member' || decidesItself(stored)
+
+  async function saveNodeEdit() {
+    const { mode, users } = node
+    if (!users.length && !isFoundLater) return say('请至少选择 1 名人员')
+    if (mode === '单人' && users.length > 1)
+      return say('单人模式只能选 1 人\n多人请选择「多人会签」或「多人或签」')
+    const bconds = collectConds(node.bconds)
+    const edited: FlowNode = {
+      ...node,
+      name: node.name.trim() || stored!.name,
+      atype: users.length ? undefined : node.atype,
+      conds: collectConds(node.conds),
+      bconds,
+      branch: bconds.length ? node.branch : null,
+    }
+    keepNode(design!, at, edited)
+    await say(
+      `节点已保存\n${edited.name} ｜ ${edited.kind} ｜ ${mode} ｜ ${approverText(edited)}${AFTER_SAVING}`,
+    )
+    formSaved()
+    return show('vFlowDesign', type)
+  }
+
+  function addPeople(people: Who[]) {
+    set({ users: withPeople(node.users, people) })
+    if (node.mode === '单人' && node.users.length > 1)
+      void say('当前为「单人」模式，已选多人\n请把选择模式改为「多人会签」或「多人或签」')
+  }
+
+  const conditions = (key: 'conds' | 'bconds', logic: 'logic' | 'blogic') =>
+    html`<div class="field">
+      <div class="in-line">
+        ${selectBox('条件关系', LOGICS, node[logic] ?? 'and', (chosen) => set({ [logic]: chosen }))}
+        ${link('+ 添加条件', () => set({ [key]: [...node[key], { field: '', op: '>', val: '' }] }))}
+      </div>
+      ${node[key].map((row) => conditionRow(type, row, draw, () => set({ [key]: node[key].filter((each) => each !== row) })))}
+    </div>`
+
+  const labels = templateOf(FTEMPLATES, type)?.fields.map(({ l }) => l) ?? []
+  const targets = design.nodes.map(({ name }, position) => [position, `${position + 1}. ${name}`] as const)
+  const scopes = [...SCOPES, ...CANVAS_SCOPES.filter(([key]) => key === stored.nextScope)]
+  if (node.branch && node.branch.target >= targets.length) node.branch = null
+
+  const draw = (): void =>
+    c(
+      page(
+        {
+          back: ['返回流程设计', () => show('vFlowDesign', type)],
+          title: '编辑节点',
+          sub: html`${type} · 第 ${at + 1} 个节点`,
+        },
+        card(
+          '',
+          stack(
+            textField('节点名称', node.name, (name) => set({ name })),
+            html`<div class="side-by-side">
+              ${selectField('节点类型', plain(KINDS), node.kind, (kind) => set({ kind }))}
+              ${selectField('选择模式', plain(MODES), node.mode, (mode) => set({ mode }))}
+            </div>`,
+            isFoundLater ? hint(`当前由「${approverText(stored)}」处理，可以不选人员`) : nothing,
+            peopleField(
+              '节点人员（可多选，单选模式限 1 人）',
+              node.users,
+              (users) => set({ users }),
+              html`<div class="panel form one-line-chips">
+                ${departmentChips('按部门快选（点一下全选该部门人员）', false, addPeople)}
+                ${departmentChips('按主管快选（只加该部门主管/经理）', true, addPeople)}
+              </div>`,
+            ),
+            captioned(
+              '审批人可修改的字段（选填，勾选后该节点审批时可改）',
+              manyChips('可修改的字段', plain(labels), node.editable ?? [], (editable) =>
+                set({ editable, hidden: node.hidden?.filter((label) => !editable.includes(label)) }),
+              ),
+            ),
+          ),
+        ),
+        card(
+          '下一级审批人',
+          stack(
+            chipRow(
+              '下一级审批人',
+              plain(['允许本节点审批人指定下一级审批人']),
+              () => set({ pickNext: !node.pickNext }),
+              () => !!node.pickNext,
+            ),
+            selectField('可选范围（指定下一级时的候选人）', scopes, node.nextScope ?? 'all', (nextScope) =>
+              set({ nextScope }),
+            ),
+          ),
+        ),
+        card('进入条件（选填：满足才进入本节点）', conditions('conds', 'logic')),
+        card(
+          '分支跳转（选填：满足则跳到指定节点）',
+          stack(
+            conditions('bconds', 'blogic'),
+            selectField(
+              '跳到节点',
+              [[NO_TARGET, '— 选择目标节点 —'], ...targets],
+              node.branch?.target ?? NO_TARGET,
+              (target) => set({ branch: target === NO_TARGET ? null : { target } }),
+            ),
+          ),
+        ),
+        notes(
+          html`<b>审批</b>：参与审批流转，需通过才进入下一节点`,
+          html`<b>传阅</b>：审批完成后发送，需确认已阅`,
+          html`<b>抄送</b>：审批完成后发送，仅知会`,
+          html`<b>单人</b>：1 人处理 ｜ <b>会签</b>：全部同意 ｜ <b>或签</b>：任一人同意`,
+        ),
+        actionBar(button('保存节点', saveNodeEdit, 'main')),
+      ),
+    )
+  draw()
+}
+
+function conditionRow(type: string, row: Condition, draw: () => void, remove: () => void) {
+  const set = (values: Partial<Condition>) => (Object.assign(row, values), draw())
+  const fields = tplFieldsOf(FTEMPLATES, type).map(({ l, t }) => [l, `${l}（${t}）`] as const)
+  return html`<div class="condition-row">
+    ${selectBox('条件字段', [['', '— 选择单据字段 —'], ...fields], row.field, (field) => set({ field }))}
+    ${selectBox('比较', plain(OPERATORS.slice(0, 6)), row.op, (op) => set({ op }))}
+    ${textBox('值', String(row.val), (val) => set({ val }), { hint: '值' })}
+    <button class="icon" aria-label="删除条件" @click=${remove}>×</button>
+  </div>`
+}
+
+/** Rows without a field or a value are left out. */
+function collectConds(rows: readonly Condition[]) {
+  return rows
+    .filter(({ field, val }) => field && val !== '')
+    .map((row) => ({ ...row, val: typedValue(String(row.val)) }))
+}

@@ -1,0 +1,14 @@
+/** The kinds and modes that the classic designer offers, and how it and the chart mark them. */
+import { html } from 'lit-html'
+import { type FlowNode, type NodeKind, type NodeMode, stopsAt } from '../../../../api/approval/flows'
+import { tag } from '../../../kit/figures'
+
+export const KINDS: NodeKind[] = ['审批', '传阅', '抄送']
+export const MODES: NodeMode[] = ['单人', '多人会签', '多人或签']
+
+export const kindColour = (kind: NodeKind) =>
+  stopsAt({ kind }) ? 'blue' : kind === '传阅' ? 'gray' : 'amber'
+
+export function nodeTags({ kind, mode }: FlowNode) {
+  return html`${tag(kind, kindColour(kind))} ${tag(mode, mode === '单人' ? 'blue' : 'amber')}`
+}

@@ -1,0 +1,96 @@
+/** Each flow's record of its conditional approval. It is a summary for readers: documents go by the nodes. */
+import { html } from 'lit-html'
+import type { Flow } from '../../../../api/approval/flows'
+import { actions, button, link } from '../../../kit/buttons'
+import { say } from '../../../kit/dialogs'
+import { typedNumber } from '../../../kit/fields'
+import { callout, card, page } from '../../../kit/page'
+import { toast } from '../../../kit/toast'
+import { EMPLOYEES } from '../../../org/people/employees'
+import { apiGet, apiPost } from '../../../shell/rest'
+import { c, here, show } from '../../../shell/routing'
+import { confirmSheet, hint, plain, selectField, stack, textField } from '../controls'
+import { openDesign, saveDesign, TO_GALLERY } from '../designing'
+import { FLOWS } from '../records'
+
+type Summary = NonNullable<Flow['cond']>
+
+const FIRST = new Map([
+  ['请假', { field: '请假天数', val: 3 }],
+  ['加班', { field: '加班时长', val: 4 }],
+  ['报价', { field: '实际报价', val: 50_000 }],
+])
+
+export async function vCondMgr() {
+  if (!(await openDesign('cond'))) return
+  /** What was entered and not saved yet, by the flow's type. */
+  const entered = new Map<string, Summary>()
+
+  async function addCond(type: string) {
+    const owner = await here(apiGet('/approval/owner'))
+    if (!owner.ok) return toast(owner.msg || '加载失败', false)
+    entered.set(type, {
+      ...(FIRST.get(type) ?? { field: '金额', val: 50_000 }),
+      op: '>',
+      l2: owner.data.name,
+    })
+    return draw()
+  }
+
+  async function delCond(type: string, rev: number) {
+    const question = `确定取消「${type}」的条件审批？`
+    if (!(await confirmSheet(question, ['取消后该单据仅按固定审批人流转'], '确认取消', '返回'))) return
+    const request = apiPost('/approval/flow/conds', { flows: [{ type, rev, cond: null }] })
+    await saveDesign(request, `已取消条件审批：${type}`, (ok) => (ok && entered.delete(type), draw()))
+  }
+
+  function saveCond() {
+    const flows = FLOWS.filter(({ type }) => entered.has(type)).map(({ type, rev, cond: stored }) => {
+      const { field, val, ...rest } = entered.get(type)!
+      const number = val === stored?.val ? val : typedNumber(String(val))
+      return { type, rev, cond: { ...rest, field: field.trim() || stored?.field || '金额', val: number } }
+    })
+    const wrong = flows.find(({ cond }) => Number.isNaN(cond.val))
+    if (wrong) return say(`「${wrong.type}」的阈值请填数字`)
+    const request = apiPost('/approval/flow/conds', { flows })
+    return saveDesign(request, '条件审批设置已保存', (ok) => (ok && entered.clear(), draw()))
+  }
+
+  function panel({ type, rev, cond: stored }: (typeof FLOWS)[number]) {
+    const cond = entered.get(type) ?? stored
+    const toNodes = link('流程设计 ›', () => show('vFlowDesign', type))
+    if (!cond) {
+      const add = button('+ 添加条件审批', () => addCond(type), 'small')
+      return card(html`${type}`, stack(hint('当前无条件审批（仅按固定审批人流转）'), add), toNodes)
+    }
+    const set = (values: Partial<Summary>) => (entered.set(type, { ...cond, ...values }), draw())
+    const names = [...new Set(EMPLOYEES.map(({ name }) => name))]
+    const body = stack(
+      html`<div class="side-by-side">
+        ${textField('判断字段', cond.field, (field) => set({ field }))}
+        ${selectField('条件', plain<Summary['op']>(['>', '<', '=']), cond.op, (op) => set({ op }))}
+        ${textField('阈值', String(cond.val), (val) => set({ val }), { digits: true })}
+        ${selectField('加签审批人', plain(names), cond.l2, (l2) => set({ l2 }))}
+      </div>`,
+      button('取消条件', () => delCond(type, rev), 'small danger'),
+    )
+    return card(html`${type}`, body, toNodes)
+  }
+
+  const draw = (): void =>
+    c(
+      page(
+        { back: TO_GALLERY, title: '条件审批设置', sub: '满足条件自动加签上级' },
+        callout(
+          '这里保存的是条件审批的说明。单据实际按流程节点的进入条件流转，要改变流转请到「流程设计」修改节点',
+          'amber',
+        ),
+        html`<div class="two">${FLOWS.map(panel)}</div>`,
+        actions(button('保存条件设置', saveCond, 'main')),
+        hint(
+          '示例：报价「实际报价 > 50000」自动加签总经理；请假「请假天数 > 3」加签总经理。满足条件时在固定审批后追加一级审批。',
+        ),
+      ),
+    )
+  draw()
+}

@@ -1,0 +1,62 @@
+/** How every screen of the designers opens, and how it saves. */
+import type { Reply } from '../../../api/contract'
+import { say } from '../../kit/dialogs'
+import { $ } from '../../kit/dom'
+import { toast } from '../../kit/toast'
+import { loadEmployees } from '../../org/people/choices'
+import { loadLists } from '../../shell/mirrors'
+import { ready } from '../../shell/ready'
+import { settled } from '../../shell/rest'
+import { goBack, screenNow, show } from '../../shell/routing'
+import { saved } from '../../shell/saving'
+import { state } from '../../shell/state'
+import { device, personalKey } from '../../shell/storage/device'
+import { APPROVAL_PERM, FLOWS, FTEMPLATES, isFlowAdmin } from './records'
+import './forms.css'
+
+export const DESIGN_LISTS = [FTEMPLATES, FLOWS, APPROVAL_PERM]
+
+export const TO_GALLERY = ['返回审批设置', () => show('vFlowConfig')] as const
+
+/** Loads what the designers draw from and takes the screen's key. False when the user may not design, and was told so. */
+export async function openDesign(key: string) {
+  await ready(DESIGN_LISTS, loadEmployees())
+  if (!(await guardFlow())) return false
+  state.v = key
+  return true
+}
+
+export async function guardFlow() {
+  return isFlowAdmin() || turnAway('权限不足\n审批流程与单据模板的编辑仅限管理层管理员操作')
+}
+
+/** Tells why a screen doesn't open. The user stays on the screen before it, also where "加载中…" has replaced that. */
+export async function turnAway(reason: string) {
+  await say(reason)
+  if ($('#content .spinner')) await goBack()
+  return false
+}
+
+/**
+ * Waits for a request and tells how it went by an alert. The lists are loaded anew either way: a refusal often means
+ * that a colleague has changed them. `next` hears whether it succeeded, if the user is still there.
+ */
+export async function saveDesign<Data>(
+  request: Promise<Reply<Data>>,
+  done: string | ((data: Data) => string),
+  next: (ok: boolean) => unknown,
+) {
+  const stillShown = screenNow()
+  const loaded = settled(request).then(async (reply) => (await loadLists(...DESIGN_LISTS), reply))
+  const ok = await saved(loaded, { done, alert: true, failed: '保存失败' })
+  if (stillShown()) await next(ok)
+}
+
+let isKept = true
+
+/** Keeps a draft over a reload of the page. The user is told once when the device stops taking it. */
+export function keepOnDevice(key: string, draft: unknown) {
+  const wasKept = isKept
+  isKept = device.write(personalKey(key), draft) === 'kept'
+  if (wasKept && !isKept) toast('本机存储已满，草稿在关闭页面后会丢失', false)
+}

@@ -1,0 +1,89 @@
+/** Who may design templates and flows, and which roles see every document. */
+import { html } from 'lit-html'
+import { namesOf } from '../../../api/approval/flows'
+import { actions, button } from '../../kit/buttons'
+import { say } from '../../kit/dialogs'
+import { tag } from '../../kit/figures'
+import { card, notes, page } from '../../kit/page'
+import { loadEmployees } from '../../org/people/choices'
+import { meName } from '../../shell/company'
+import { ready } from '../../shell/ready'
+import { apiPost } from '../../shell/rest'
+import { c, show } from '../../shell/routing'
+import { type Role, ROLE_NAME, roleName, state } from '../../shell/state'
+import { hint, manyChips, optionsOf, stack } from './controls'
+import { saveDesign, TO_GALLERY, turnAway } from './designing'
+import { activePeople, addressBookLink, peopleChips, stillActive } from './people'
+import { APPROVAL_PERM, isFlowAdmin } from './records'
+
+export async function vApprPerm() {
+  if (state.role !== 'admin') return void (await turnAway('权限不足\n仅管理层管理员可修改编辑权限'))
+  state.v = 'apprperm'
+  await ready([APPROVAL_PERM], loadEmployees())
+  const stored = APPROVAL_PERM[0]!
+  const rights = {
+    roles: stored.roles as Role[],
+    users: stillActive(stored.users),
+    viewRoles: stored.viewRoles as Role[],
+    rev: stored.rev,
+  }
+  const set = (values: Partial<typeof rights>) => (Object.assign(rights, values), draw())
+  const roleChips = (name: string, key: 'roles' | 'viewRoles') =>
+    manyChips(name, optionsOf(ROLE_NAME), rights[key], (roles) => set({ [key]: roles }))
+
+  function saveApprPerm() {
+    const { roles, users } = rights
+    if (!roles.length && !users.length) return say('至少授权 1 个角色或 1 个人')
+    const done = `编辑权限已保存\n角色：${roles.map(roleName).join('、') || '无'}\n人员：${namesOf(users) || '无'}`
+    return saveDesign(apiPost('/approval/rights', rights), done, async (ok) => {
+      if (ok) await show('vFlowConfig')
+      // The page shows what now holds: a colleague's newer rights, or those that keep the user out of the gallery.
+      if (state.v === 'apprperm' && APPROVAL_PERM[0]?.rev !== stored.rev) await show('vApprPerm')
+    })
+  }
+
+  const draw = (): void =>
+    c(
+      page(
+        { back: TO_GALLERY, title: '编辑权限设置', sub: '谁能编辑审批流程与单据模板' },
+        card(
+          '按角色授权',
+          stack(
+            roleChips('按角色授权', 'roles'),
+            hint('勾选的角色可编辑审批流程、单据模板、传阅抄送、时限等配置'),
+          ),
+        ),
+        card(
+          '按人员授权（叠加，优先生效）',
+          stack(
+            peopleChips(
+              '按人员授权',
+              rights.users,
+              (users) => set({ users }),
+              activePeople().filter(({ id }) => id),
+            ),
+            hint(`已选：${namesOf(stored.users) || '未单独授权'}`),
+          ),
+          addressBookLink(rights.users, (users) => set({ users }), { only: ({ userId }) => !!userId }),
+        ),
+        card(
+          '审批单查看范围',
+          stack(
+            hint('勾选的角色可查看全部审批单；未勾选的角色只能查看本人提交的审批单'),
+            roleChips('审批单查看范围', 'viewRoles'),
+          ),
+        ),
+        button('保存权限', saveApprPerm, 'main'),
+        actions(
+          button('📜 查看操作日志', () => show('vAuditLog')),
+          button('💾 数据导出与备份', () => show('vBackup')),
+        ),
+        notes(
+          `当前身份：${roleName(state.role)} ${meName()}`,
+          html`我是否可编辑：${isFlowAdmin() ? tag('是', 'green') : tag('否', 'red')}`,
+          '未授权人员只能提交单据、查看审批进度与流水',
+        ),
+      ),
+    )
+  draw()
+}

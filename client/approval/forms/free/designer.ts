@@ -1,0 +1,57 @@
+/** The free designer: a template's form, flow and settings in one place. */
+import { html } from 'lit-html'
+import { actionBar, button } from '../../../kit/buttons'
+import { tabs } from '../../../kit/choices'
+import { page } from '../../../kit/page'
+import { loadEmployees } from '../../../org/people/choices'
+import { loadDepts } from '../../../org/people/departments'
+import { c, show } from '../../../shell/routing'
+import { state } from '../../../shell/state'
+import { optionsOf } from '../controls'
+import { advancedTab } from './advanced'
+import { flowTab } from './canvas'
+import { drawWith, FREE_DOC } from './draft'
+import { previewFreeDoc } from './filling'
+import { formTab } from './form-tab'
+import { permissionsTab } from './permissions'
+import { saveFreeAsTpl } from './publishing'
+import './designer.css'
+
+const TABS = { form: '📝 表单设计', flow: '🔀 流程设计', perm: '🔒 权限设置', adv: '⚙️ 高级' }
+const VIEWS = { form: formTab, flow: flowTab, perm: permissionsTab, adv: advancedTab }
+
+let _designTab: keyof typeof TABS = 'form'
+
+/** The draft lies on the device, so the designer opens at once, also without a network. */
+export function vFreeDoc() {
+  state.v = 'freedoc'
+  // People and departments are only drawn in sheets, which open later.
+  void Promise.all([loadEmployees(), loadDepts()])
+  drawWith(draw)
+  draw()
+}
+
+function showTab(tab: keyof typeof TABS) {
+  _designTab = tab
+  draw()
+}
+
+function draw() {
+  const { name, fields, nodes } = FREE_DOC
+  c(
+    page(
+      {
+        back: ['返回审批设置', () => show('vFlowConfig', true)],
+        title: html`${name || '新建审批模板'}`,
+        sub: `${fields.length} 个控件 · ${nodes.length} 个审批节点`,
+      },
+      html`<div class="design-tabs">${tabs(optionsOf(TABS), _designTab, showTab)}</div>`,
+      VIEWS[_designTab](),
+      actionBar(
+        button('👁 预览', previewFreeDoc),
+        button('🚀 发布', () => saveFreeAsTpl(() => showTab('flow')), 'main'),
+        button('下一步 ›', () => show('vFreeFill')),
+      ),
+    ),
+  )
+}

@@ -1,0 +1,122 @@
+/** The free designer's one draft. The device keeps it for its author, so it outlives the page. */
+import { DEFAULT_LIMIT, type FlowNode } from '../../../../api/approval/flows'
+import type { Advanced, Permissions, TemplateSettings } from '../../../../api/approval/forms/settings'
+import type { Field } from '../../../../api/approval/templates'
+import type { Stored } from '../../../../api/lists'
+import { state } from '../../../shell/state'
+import { device, personalKey } from '../../../shell/storage/device'
+import { onReload } from '../../../shell/storage/lists'
+import { keepOnDevice } from '../designing'
+
+export interface Draft extends TemplateSettings {
+  name: string
+  fields: Field[]
+  nodes: FlowNode[]
+  limit: number
+  /** The template and the flow as they were when the draft was opened from them, or last published. */
+  base?: { name: string; templateRev: number; flowRev: number }
+  isChanged?: boolean
+}
+
+const KEY = 'ly_freedoc_v1'
+
+const FIRST_PERMISSIONS: Permissions = {
+  visible: { type: 'all', list: [] },
+  dataScope: { type: 'participants', users: [] },
+  groups: [
+    {
+      name: '默认权限组',
+      members: [{ id: 0, name: '所有审批管理员' }],
+      scope: 'all',
+      perms: ['view', 'export', 'del'],
+    },
+  ],
+  outsider: 'none',
+}
+
+const FIRST_ADVANCED: Advanced = {
+  titleField: '',
+  showDur: true,
+  showDurCard: false,
+  showDept: 'none',
+  pdf: false,
+  share: true,
+  ccTodo: false,
+  prioTodo: false,
+  allowRevoke: true,
+  revokeDays: 180,
+  allowModify: false,
+  modifyDays: 30,
+  modifyTimes: 1,
+  pickAfter: false,
+  sendChat: true,
+  forOthers: false,
+  multiDept: 'manual',
+  dedupSelf: false,
+  dedupPrev: false,
+  commentMode: 'optional',
+}
+
+const read = () => device.read<Draft>(personalKey(KEY), emptyDraft())
+
+export let FREE_DOC = read()
+onReload(() => (FREE_DOC = read()))
+
+export function emptyDraft(name = ''): Draft {
+  return structuredClone({
+    name,
+    fields: [],
+    nodes: [],
+    limit: DEFAULT_LIMIT,
+    perm: FIRST_PERMISSIONS,
+    adv: FIRST_ADVANCED,
+  })
+}
+
+export function draftOf({ name, fields, settings, rev }: Stored<'templates'>, flow?: Stored<'flows'>): Draft {
+  const { nodes = [], limit = DEFAULT_LIMIT, rev: flowRev = 0 } = flow ?? {}
+  return structuredClone({
+    ...emptyDraft(name),
+    ...settings,
+    fields,
+    nodes,
+    limit,
+    base: { name, templateRev: rev, flowRev },
+  })
+}
+
+export function useDraft(draft: Draft) {
+  FREE_DOC = draft
+  keepOnDevice(KEY, draft)
+}
+
+export const isUnpublished = () => FREE_DOC.isChanged === true
+
+let drawer: (() => void) | undefined
+
+/** The designer names how it is drawn: its tabs can't import it, as it imports them. */
+export const drawWith = (draw: () => void) => void (drawer = draw)
+
+export function drawDesigner() {
+  if (state.v === 'freedoc') drawer?.()
+}
+
+/** Every edit of the draft goes through here. */
+export function change(edit?: () => unknown) {
+  edit?.()
+  FREE_DOC.isChanged = true
+  useDraft(FREE_DOC)
+  drawDesigner()
+}
+
+/** Whatever names a field follows it when it is renamed. */
+export function relabel(from: string, to: string) {
+  const renamed = (label: string) => (label === from ? to : label)
+  for (const node of FREE_DOC.nodes) {
+    for (const condition of [...(node.conds ?? []), ...(node.bconds ?? [])])
+      condition.field = renamed(condition.field)
+    node.editable &&= node.editable.map(renamed)
+    node.hidden &&= node.hidden.map(renamed)
+  }
+  FREE_DOC.adv.titleField = renamed(FREE_DOC.adv.titleField)
+}

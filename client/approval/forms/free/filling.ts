@@ -1,0 +1,121 @@
+/** The draft as its filers will see it: the preview, and filing a first document straight from the designer. */
+import { html, nothing } from 'lit-html'
+import type { ApprovalDocument } from '../../../../api/approval/documents/record'
+import { type FlowNode, flowOf, namesOf, nodeOf } from '../../../../api/approval/flows'
+import { actionBar, button } from '../../../kit/buttons'
+import { say, sheet } from '../../../kit/dialogs'
+import { tag } from '../../../kit/figures'
+import { card, page } from '../../../kit/page'
+import { timeline } from '../../../kit/rows'
+import { apiGet, apiPost, settled } from '../../../shell/rest'
+import { c, here, screenNow, show } from '../../../shell/routing'
+import { saved } from '../../../shell/saving'
+import { state } from '../../../shell/state'
+import { flowPreview } from '../../documents/filing/flow-preview'
+import { templateForm } from '../../documents/filing/template-form'
+import { captioned, hint } from '../controls'
+import { turnAway } from '../designing'
+import { FLOWS, FTEMPLATES } from '../records'
+import { approverText, condText, laneText } from '../texts'
+import { emptyDraft, FREE_DOC, isUnpublished, useDraft } from './draft'
+import { KIND_LABELS } from './flow-edits'
+import { MODE_LABELS } from './node-looks'
+import { draftFault, loadDesigns, publish } from './publishing'
+
+/** The flow of a draft without nodes: the owner approves. Nothing without a network. */
+async function defaultNodes() {
+  const owner = await settled(apiGet('/approval/owner'))
+  return owner.ok ? [nodeOf('一级审批', owner.data)] : undefined
+}
+
+export async function previewFreeDoc() {
+  const { name, fields } = FREE_DOC
+  if (!fields.length) return say('还没有控件，先添加再预览')
+  const nodes = FREE_DOC.nodes.length ? FREE_DOC.nodes : ((await here(defaultNodes())) ?? [])
+  const own = templateForm(fields)
+  const title = html`${name || '未命名模板'}${hint(`表单预览 · ${fields.length} 个控件 · ${nodes.length} 个节点`)}`
+  sheet(
+    title,
+    (box) => [
+      own.view(),
+      captioned('审批流程', timeline(nodes.map(previewStep))),
+      button('关闭预览', box.close),
+    ],
+    { id: 'freePreview' },
+  )
+}
+
+function previewStep(node: FlowNode, at: number) {
+  const [lane, condition] = [laneText(node), condText(node)]
+  const who = `${KIND_LABELS[node.kind]} · ${MODE_LABELS[node.mode]} · ${approverText(node) || '—'}`
+  return {
+    title: html`${at + 1}. ${node.name} ${lane ? tag(lane, 'green') : nothing}`,
+    text: html`<span class="lines">${who}${condition && `\n⚡ ${condition}`}</span>`,
+    colour: 'blue' as const,
+  }
+}
+
+export async function vFreeFill() {
+  const draft = FREE_DOC
+  const { fields, nodes } = draft
+  const name = draft.name.trim()
+  const fault = !name ? '请填写单据名称' : fields.length ? draftFault() : '请至少添加 1 个字段'
+  if (fault) return void (await turnAway(fault))
+  state.v = 'freefill'
+  const stillShown = screenNow()
+  const own = templateForm(fields)
+  const flow = flowPreview({ nodes, readers: [], ccs: [] }, () => stillShown() && draw())
+
+  /** The document takes the form and the flow that the user sees, so these are published first unless they already are. */
+  async function templateId() {
+    if (!(await loadDesigns())) return undefined
+    const [template, serving] = [FTEMPLATES.by('name').get(name), flowOf(FLOWS, name)]
+    const isPublished =
+      !isUnpublished() && template?.rev === draft.base?.templateRev && serving?.rev === draft.base?.flowRev
+    if (template && serving && isPublished) return template.id
+    const keepsOtherFlow = serving && draft.base?.name !== name
+    const drawn = nodes.length || keepsOtherFlow ? nodes : await defaultNodes()
+    if (!drawn) return void (await say('网络错误\n草稿已保留'))
+    draft.nodes = drawn
+    return publish(drawn)
+  }
+
+  async function submitFreeDoc() {
+    const template = await templateId()
+    if (!template) return
+    const file = async () => {
+      const filled = await own.upload()
+      if (!filled.ok) return filled
+      const reply = await settled(
+        apiPost('/approval/docs', { template, ...filled.data, picks: flow.picks() }),
+      )
+      if (reply.ok && FREE_DOC === draft) useDraft(emptyDraft())
+      return reply
+    }
+    await saved(file(), { alert: true, done: filedText, next: () => show('vNewDoc') })
+  }
+
+  const draw = (): void =>
+    c(
+      page(
+        {
+          back: ['返回设计', () => show('vFreeDoc')],
+          title: html`${name}`,
+          sub: `${fields.length} 个字段 · 自由单据`,
+        },
+        card('', own.view()),
+        nodes.length
+          ? flow.view()
+          : hint('提交后自动生成审批流程（一级审批·总经理），可到「审批设置」继续细化节点与传阅抄送。'),
+        actionBar(button('提交单据', () => own.submit(submitFreeDoc), 'main', '提交中…')),
+      ),
+    )
+  draw()
+}
+
+function filedText({ no, type, nodes, limit }: ApprovalDocument) {
+  const chain = nodes
+    .filter(({ state }) => state !== 'skipped')
+    .map(({ name, users }) => `${name}（${namesOf(users)}）`)
+  return `单据已提交\n单号：${no}\n类型：${type}\n审批链：${chain.join(' → ') || '直接归档'}\n时限：${limit}h`
+}

@@ -1,0 +1,139 @@
+/**
+ * What the canvas can do to a flow, apart from any drawing. Each edit answers new nodes and leaves the given ones as
+ * they are. A column is named by its lanes, and the main line by none.
+ */
+import { type FlowNode, type Lane, type NodeKind, type Step, treeOf } from '../../../../api/approval/flows'
+
+type Nodes = readonly FlowNode[]
+
+export interface Insertion {
+  nodes: FlowNode[]
+  /** The position of the first new node. */
+  at: number
+}
+
+export const KIND_LABELS: Record<NodeKind, string> = {
+  审批: '审批人',
+  抄送: '抄送人',
+  处理: '处理人',
+  传阅: '传阅人',
+}
+
+/** A node after that position; -1 puts it first. */
+export function addNodeAt(nodes: Nodes, after: number, kind: NodeKind, lanes: Lane[]) {
+  return inserted(nodes, after, [{ ...newNode(KIND_LABELS[kind], lanes), kind }])
+}
+
+/** Two columns after that position. A parallel group takes in the node before it, when that stands in the same list. */
+export function addGroup(nodes: Nodes, after: number, parallel: boolean, lanes: Lane[]) {
+  const before = nodes[after]
+  const merges = parallel && before !== undefined && isOwn(before, lanes)
+  const [first, second] = newColumns(nodes, parallel, lanes)
+  if (!merges) return { ...inserted(nodes, after, [first, second]), merges }
+  // The engine follows a jump only from the main line.
+  const { branch: _jump, bconds: _itsConditions, parallel: _beside, ...taken } = before
+  return { ...inserted(nodes.with(after, { ...taken, lanes: first.lanes }), after, [second]), merges }
+}
+
+/** One more column for the group that stands in that list. */
+export function addBranchCol(nodes: Nodes, group: string, lanes: Lane[]) {
+  const laneOf = (node: FlowNode) => node.lanes?.[lanes.length]
+  const members = nodes.filter((node) => laneOf(node)?.group === group)
+  const col = Math.max(...members.map((node) => laneOf(node)!.col)) + 1
+  const head = columnHead({ ...laneOf(members[0]!)!, col }, lanes)
+  return inserted(nodes, nodes.indexOf(members.at(-1)!), [head])
+}
+
+/** A node like the column's last own one, without its people and its conditions. */
+export function addToBranch(nodes: Nodes, lanes: Lane[]) {
+  const after = endOf(nodes, lanes)
+  const { kind, mode, atype, emptyAction, approveType, editable, hidden, perms } = structuredClone(
+    nodes[after]!,
+  )
+  const like = { kind, mode, atype, emptyAction, approveType, editable, hidden, perms }
+  return inserted(nodes, after, [{ ...newNode('新增节点', lanes), ...like }])
+}
+
+export function addGroupInBranch(nodes: Nodes, parallel: boolean, lanes: Lane[]) {
+  return inserted(nodes, endOf(nodes, lanes), newColumns(nodes, parallel, lanes))
+}
+
+/**
+ * The nodes without that one, or the reason why it has to stay. The head of a condition column hands the column's
+ * condition on to the next own node, as the rest of the column would otherwise run for every document.
+ */
+export function withoutNode(nodes: Nodes, at: number): FlowNode[] | string {
+  const { lanes = [], conds, logic, action, elseAction } = nodes[at]!
+  const own = [...nodes.keys()].filter((each) => isOwn(nodes[each]!, lanes))
+  const others = [...nodes.keys()].filter((each) => each !== at)
+  const carriesColumn = lanes.at(-1)?.parallel === false && own[0] === at && conds?.length
+  if (!carriesColumn || !others.some((each) => isInside(nodes[each]!, lanes))) return tidied(nodes, others)
+  const heir = own[1]
+  if (heir === undefined || nodes[heir]!.conds?.length)
+    return '这个节点带着本路的条件，请先删除本路的其他节点'
+  return tidied(nodes.with(heir, { ...nodes[heir]!, conds, logic, action, elseAction }), others)
+}
+
+function newNode(name: string, lanes: Lane[]): FlowNode {
+  return { name, kind: '审批', mode: '依次审批', users: [], atype: 'member', emptyAction: 'auto', lanes }
+}
+
+function columnHead(lane: Lane, lanes: Lane[]) {
+  return newNode(`${lane.parallel ? '并行节点' : '条件分支'}${lane.col + 1}`, [...lanes, lane])
+}
+
+function newColumns(nodes: Nodes, parallel: boolean, lanes: Lane[]) {
+  const taken = new Set(nodes.flatMap((node) => node.lanes ?? []).map(({ group }) => group))
+  let count = taken.size
+  while (taken.has(`g${count}`)) count++
+  const head = (col: number) => columnHead({ group: `g${count}`, col, parallel }, lanes)
+  return [head(0), head(1)] as const
+}
+
+const isInside = ({ lanes: own = [] }: FlowNode, lanes: Lane[]) =>
+  lanes.every(({ group, col }, depth) => own[depth]?.group === group && own[depth].col === col)
+
+const isOwn = (node: FlowNode, lanes: Lane[]) =>
+  (node.lanes?.length ?? 0) === lanes.length && isInside(node, lanes)
+
+/** The column's last own node; in a column that only holds groups, its last node. */
+function endOf(nodes: Nodes, lanes: Lane[]) {
+  const own = nodes.findLastIndex((node) => isOwn(node, lanes))
+  return own < 0 ? nodes.findLastIndex((node) => isInside(node, lanes)) : own
+}
+
+function inserted(nodes: Nodes, after: number, added: Nodes): Insertion {
+  const all = [...nodes, ...added]
+  const order = [...nodes.keys()].toSpliced(after + 1, 0, ...added.map((_, at) => nodes.length + at))
+  const places = placed(all, order)
+  return { nodes: withJumps(all, places), at: places.findIndex(({ from }) => from === nodes.length) }
+}
+
+const tidied = (nodes: Nodes, order: number[]) => withJumps(nodes, placed(nodes, order))
+
+interface Place {
+  /** The node's position before the edit. */
+  from: number
+  lanes: Lane[]
+}
+
+/** Puts those nodes in the order of the drawing and numbers the columns anew. One column alone isn't parallel to any. */
+function placed(nodes: Nodes, order: number[]): Place[] {
+  const walk = (steps: Step[], lanes: Lane[]): Place[] =>
+    steps.flatMap((step) => {
+      if (typeof step === 'number') return { from: order[step]!, lanes }
+      const { id: group, parallel, columns } = step
+      if (parallel && columns.length === 1) return walk(columns[0]!, lanes)
+      return columns.flatMap((column, col) => walk(column, [...lanes, { group, col, parallel }]))
+    })
+  return walk(treeOf(order.map((from) => nodes[from]!)), [])
+}
+
+/** A jump stays with its target, and goes when the target goes. */
+function withJumps(nodes: Nodes, places: Place[]): FlowNode[] {
+  return places.map(({ from, lanes }) => {
+    const { branch, ...node } = nodes[from]!
+    const target = branch ? places.findIndex((place) => place.from === branch.target) : -1
+    return { ...node, lanes: lanes.length ? lanes : undefined, ...(target >= 0 && { branch: { target } }) }
+  })
+}

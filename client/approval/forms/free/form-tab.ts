@@ -1,0 +1,157 @@
+/** The designer's tab "表单设计": the palette of controls, the form's fields, and the editor of one field. */
+import { html, nothing } from 'lit-html'
+import type { Field, FieldType } from '../../../../api/approval/templates'
+import { actions, button, link, moveButtons } from '../../../kit/buttons'
+import { askText, say, sheet } from '../../../kit/dialogs'
+import { card, empty } from '../../../kit/page'
+import { rows } from '../../../kit/rows'
+import { toast } from '../../../kit/toast'
+import { device } from '../../../shell/storage/device'
+import { captioned, hint, stack, textBox, textField } from '../controls'
+import { change, drawDesigner, FREE_DOC, relabel } from './draft'
+import { isChoice, optionsOfField } from './fields'
+
+const PALETTE = {
+  单行文本: '📝',
+  多行文本: '📄',
+  数字: '🔢',
+  金额: '💰',
+  单选: '🔘',
+  多选: '☑️',
+  下拉: '📋',
+  日期: '📅',
+  日期区间: '📆',
+  图片: '🖼️',
+  附件: '📎',
+  人员: '👤',
+  部门: '🏢',
+  位置: '📍',
+  说明文字: 'ℹ️',
+}
+const ICONS: Record<string, string> = { ...PALETTE, 明细: '📊', 客户: '🏬', 供应商: '🏭', 订单: '🧾' }
+const FOLDED_OPTIONS = 3
+
+let _feCollapsed = false
+
+export function formTab() {
+  const { name, fields } = FREE_DOC
+  const folded = device.get('ly_ctrlside') === '1'
+  const toggleCtrlSide = () => (device.set('ly_ctrlside', folded ? '0' : '1'), drawDesigner())
+  return html`<div class="form-design ${folded ? 'folded' : ''}">
+    <section class="card palette">
+      <button type="button" title="折叠/展开" aria-expanded=${!folded} @click=${toggleCtrlSide}>
+        <b>控件库</b>${folded ? '»' : '«'}
+      </button>
+      <div>
+        ${Object.entries(PALETTE).map(
+          ([type, icon]) =>
+            html`<button
+              type="button"
+              title=${type}
+              aria-label=${type}
+              @click=${() => freeAddCtrl(type as FieldType)}
+            >
+              <span>${icon}</span><small>${type}</small>
+            </button>`,
+        )}
+      </div>
+    </section>
+    <div class="form">
+      ${card(
+        '',
+        captioned(
+          html`<span class="must">模板名称</span>`,
+          textBox('模板名称', name, (text) => change(() => (FREE_DOC.name = text)), {
+            hint: '如 采购申请单',
+          }),
+        ),
+      )}
+      ${card(`表单内容 · ${fields.length}`, rows(fields, fieldRow, empty('还没有控件，从左侧控件库点击添加')))}
+    </div>
+  </div>`
+}
+
+function fieldRow(field: Field, at: number) {
+  const { fields } = FREE_DOC
+  const { l, t, req, opt } = field
+  const remove = () => change(() => fields.splice(at, 1))
+  return html`<div class="row field-row">
+    <span class="lead">${ICONS[t] ?? '▪'}</span>
+    <div class="main">
+      <b class=${req ? 'must' : ''}>${l}</b>
+      <p>${t}${opt ? ` · ${isChoice(field) ? optionsOfField(field).join(' / ') : opt}` : ''}</p>
+    </div>
+    ${moveButtons(fields, at, l, change)}
+    <button class="icon" title="编辑" aria-label="编辑${l}" @click=${() => freeEditField(field)}>✎</button>
+    <button class="icon" title="删除" aria-label="删除${l}" @click=${remove}>✕</button>
+  </div>`
+}
+
+async function freeAddCtrl(t: FieldType) {
+  const l = (await askText(`「${t}」字段名称：`))?.trim()
+  if (!l) return
+  if (FREE_DOC.fields.some((field) => field.l === l)) return say('字段已存在')
+  let opt = ''
+  if (isChoice({ t })) {
+    const typed = (await askText('选项（用 / 分隔）', '选项1/选项2')) ?? ''
+    opt = optionsOfField({ opt: typed }).join('/') || '选项1/选项2'
+  }
+  if (t === '说明文字') opt = (await askText('说明内容', '请阅读以下说明后再提交'))?.trim() ?? ''
+  change(() => FREE_DOC.fields.push({ l, t, req: t !== '说明文字', opt }))
+}
+
+function freeEditField(field: Field) {
+  let { l: label, opt: note = '' } = field
+  const options = optionsOfField(field)
+  if (!options.length) options.push('选项1', '选项2')
+
+  sheet(`编辑字段 · ${field.t}`, (box) => {
+    const feSave = () => {
+      const l = label.trim()
+      if (!l) return say('请填写字段名称')
+      if (FREE_DOC.fields.some((other) => other !== field && other.l === l)) return say('字段已存在')
+      const opt = isChoice(field) ? optionsOfField({ opt: options.join('/') }).join('/') : note
+      if (isChoice(field) && !opt) return say('请至少填写 1 个选项')
+      box.close()
+      return change(() => {
+        relabel(field.l, l)
+        Object.assign(field, { l, opt })
+      })
+    }
+    return stack(
+      textField('字段名称', label, (text) => (label = text)),
+      isChoice(field) ? optionList(options, box.redraw) : nothing,
+      field.t === '说明文字' ? textField('说明内容', note, (text) => (note = text), { lines: 4 }) : nothing,
+      actions(button('取消', box.close), button('保存', feSave, 'main')),
+    )
+  })
+}
+
+function optionList(options: string[], redraw: () => void) {
+  const shown = _feCollapsed ? options.slice(0, FOLDED_OPTIONS) : options
+  const feAddOpt = () => {
+    options.push(`选项${options.length + 1}`)
+    _feCollapsed = false
+    redraw()
+  }
+  const feDelOpt = (at: number) => {
+    if (options.length === 1) return toast('至少保留 1 个选项', false)
+    options.splice(at, 1)
+    redraw()
+  }
+  return captioned(
+    `选项（${options.length}）`,
+    [
+      shown.map(
+        (option, at) =>
+          html`<div class="in-line">
+            <span>${at + 1}</span>${textBox(`选项 ${at + 1}`, option, (text) => (options[at] = text))}
+            <button class="icon" aria-label="删除选项 ${at + 1}" @click=${() => feDelOpt(at)}>✕</button>
+          </div>`,
+      ),
+      shown.length < options.length ? hint(`还有 ${options.length - shown.length} 个选项已折叠`) : nothing,
+      button('＋ 添加选项', feAddOpt, 'small'),
+    ],
+    link(_feCollapsed ? '展开全部 ▾' : '折叠 ▴', () => ((_feCollapsed = !_feCollapsed), redraw())),
+  )
+}

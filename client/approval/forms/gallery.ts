@@ -1,0 +1,96 @@
+/** Every template by category. From here the free designer opens. */
+import { html, nothing } from 'lit-html'
+import { flowOf } from '../../../api/approval/flows'
+import type { Stored } from '../../../api/lists'
+import { button, link } from '../../kit/buttons'
+import { search } from '../../kit/choices'
+import { ask, askText, say } from '../../kit/dialogs'
+import { groupBy } from '../../kit/groups'
+import { callout, card, page } from '../../kit/page'
+import { ready } from '../../shell/ready'
+import { c, doNav, show } from '../../shell/routing'
+import { state } from '../../shell/state'
+import { ticon } from '../documents/filing/kinds'
+import { DESIGN_LISTS, guardFlow, turnAway } from './designing'
+import { draftOf, emptyDraft, FREE_DOC, isUnpublished, useDraft } from './free/draft'
+import { FLOWS, FTEMPLATES, isFlowAdmin, templatesInOrder } from './records'
+
+/** A name belongs to the first category whose words it contains. */
+const CATEGORIES = [
+  { title: '人事行政', words: /请假|加班|调岗|外出|出差|入职|离职|转正|调薪|补卡/, colour: '#3b82f6' },
+  { title: '财务报销', words: /报销|付款|采购|借款|费用|差旅/, colour: '#10b981' },
+  { title: '业务审批', words: /报价|合同|用印|盖章|客户|订单|发货/, colour: '#f59e0b' },
+  { title: '其他', words: /^/, colour: '#8b5cf6' },
+]
+
+let _tplQ = ''
+
+/** With `guardSkip`, an administrator without edit rights may still look. */
+export async function vFlowConfig(guardSkip = false) {
+  await ready(DESIGN_LISTS)
+  if (state.role !== 'admin' && !isFlowAdmin())
+    return void (await turnAway('权限不足\n审批设计（表单设计 + 流程设计）仅限管理员使用'))
+  if (!guardSkip && !(await guardFlow())) return
+  state.v = 'flow'
+  draw()
+}
+
+function draw() {
+  const found = groupBy(
+    templatesInOrder().filter(({ name }) => name.includes(_tplQ.trim())),
+    ({ name }) => CATEGORIES.find(({ words }) => words.test(name)),
+  )
+  c(
+    page(
+      {
+        back: ['返回', () => doNav('mine')],
+        title: '审批设置',
+        sub: '模板管理 + 表单设计 + 审批流程',
+        tools: button('+ 新建模板', vTplNew, 'small main'),
+      },
+      search(_tplQ, '搜索审批模板', (text) => ((_tplQ = text), draw())),
+      isUnpublished()
+        ? callout([`「${draftName()}」有未发布的草稿 `, link('继续编辑 ›', () => show('vFreeDoc'))], 'amber')
+        : nothing,
+      CATEGORIES.filter((category) => found.has(category)).map((category) =>
+        card(
+          `${category.title} · ${found.get(category)!.length}`,
+          html`<div class="template-grid" .style=${`--own: ${category.colour}`}>
+            ${found.get(category)!.map(templateCard)}
+          </div>`,
+        ),
+      ),
+      button('📄 发起审批（按模板提交）', () => show('vNewDoc')),
+    ),
+  )
+}
+
+function templateCard(template: Stored<'templates'>) {
+  const { name, fields } = template
+  return html`<button type="button" @click=${() => vTplDesign(template)}>
+    <span class="lead own-hue">${ticon(name)}</span>
+    <b>${name}</b>
+    <small>${fields.length} 控件 · ${flowOf(FLOWS, name)?.nodes.length ?? 0} 节点</small>
+  </button>`
+}
+
+async function vTplNew() {
+  const name = (await askText('新建审批模板\n请输入模板名称：'))?.trim()
+  if (!name) return
+  if (FTEMPLATES.some((template) => template.name === name)) return say(`已存在同名模板：${name}`)
+  if (!(await mayReplaceDraft())) return
+  useDraft(emptyDraft(name))
+  await show('vFreeDoc')
+}
+
+async function vTplDesign(template: Stored<'templates'>) {
+  if (!(await mayReplaceDraft())) return
+  useDraft(draftOf(template, flowOf(FLOWS, template.name)))
+  await show('vFreeDoc')
+}
+
+const draftName = () => FREE_DOC.name.trim() || '未命名模板'
+
+function mayReplaceDraft() {
+  return !isUnpublished() || ask(`「${draftName()}」的草稿还没有发布\n继续会放弃这份草稿`, '放弃草稿')
+}

@@ -1,0 +1,53 @@
+/** The administrator's menu of everything around approvals. */
+import { html } from 'lit-html'
+import { say } from '../../kit/dialogs'
+import { card, page } from '../../kit/page'
+import { row, rows } from '../../kit/rows'
+import { toast } from '../../kit/toast'
+import { c, show } from '../../shell/routing'
+import { state } from '../../shell/state'
+import { isDemoCo } from '../../shell/storage/lists'
+import { switchRow } from './controls'
+import { apprTabBar } from './tab-bar'
+import './forms.css'
+
+let _apprNotif = true
+
+export function vApprSettings() {
+  if (state.role !== 'admin') {
+    toast('⚠️ 仅管理员可访问审批设置', false)
+    return show('vApprovalCenter')
+  }
+  state.v = 'apprset'
+  const entry = (icon: string, title: string, open: () => unknown) => row({ icon, title, open })
+  const information = (icon: string, title: string, sample: string) =>
+    entry(icon, title, () => say(`${title}\n${isDemoCo() ? `${sample}（演示）` : '这项功能暂未开放'}`))
+  const notifications = switchRow('启用通知', _apprNotif, (on) => {
+    _apprNotif = on
+    void vApprSettings()
+  })
+  return c(
+    page(
+      { back: ['返回审批', () => show('vApprovalCenter')], title: '设置', sub: '审批管理与更多' },
+      card(
+        '审批管理',
+        rows([
+          entry('➕', '创建审批表单', () => show('vFreeDoc')),
+          entry('⚙️', '管理审批表单', () => show('vFlowConfig', true)),
+          entry('🗂', '客户档案', () => show('vEntityAdmin', 'customer', 'appr')),
+          information('📤', '导出报表', '已生成近30天审批统计报表'),
+          information('👥', '设置代理人', '出差/休假期间可将审批委托他人'),
+        ]),
+      ),
+      card(
+        '更多',
+        rows([
+          html`<div class="row with-switch"><span class="lead">🔔</span>${notifications}</div>`,
+          information('🤖', 'OA审批助手设置', '提醒频率、自动催办等'),
+          information('💬', '意见反馈', '感谢反馈，我们会尽快处理'),
+        ]),
+      ),
+      apprTabBar('设置'),
+    ),
+  )
+}

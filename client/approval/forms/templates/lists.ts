@@ -1,0 +1,133 @@
+/** The two lists of templates: the manager with export and import, and the list that leads to the fields. */
+import { html, nothing } from 'lit-html'
+import { flowOf } from '../../../../api/approval/flows'
+import type { Template } from '../../../../api/approval/templates'
+import { actions, button, link } from '../../../kit/buttons'
+import { ask, askText, say } from '../../../kit/dialogs'
+import { field, form } from '../../../kit/form'
+import { card, notes, page } from '../../../kit/page'
+import { apiPost } from '../../../shell/rest'
+import { c, show } from '../../../shell/routing'
+import { confirmSheet, hint, stack } from '../controls'
+import { openDesign, saveDesign, TO_GALLERY } from '../designing'
+import { FLOWS, FTEMPLATES, templatesInOrder } from '../records'
+import { exportTpls, importTpls } from './transfer'
+
+export async function vTplManage() {
+  if (!(await openDesign('tplmanage'))) return
+  const pasted = form({ json: field.text('模板 JSON', { lines: 5, hint: '粘贴模板 JSON（导出的内容）' }) })
+  let isImporting = false
+  const imported = (ok: boolean) => {
+    if (ok) pasted.reset()
+    isImporting = !ok
+    draw()
+  }
+
+  const templateCard = (template: Template) => {
+    const { id, name, fields } = template
+    const flow = flowOf(FLOWS, name)
+    const rename = () => renameTpl(template, { question: '重命名模板：', taken: '已存在同名模板' }, draw)
+    const remove = async () =>
+      (await ask(`删除模板「${name}」？\n已有单据与流程配置不受影响`)) &&
+      saveDesign(apiPost('/approval/template/delete', { id }), `已删除模板：${name}`, draw)
+    return card(
+      html`${name}`,
+      stack(
+        hint(fields.map(({ l }) => l).join('、')),
+        html`<div class="buttons">
+          ${button('✏️ 编辑字段', () => show('vFTplEdit', id), 'small')} ${button('🏷 改名', rename, 'small')}
+          ${button('🗑 删除', remove, 'small danger')}
+        </div>`,
+      ),
+      `${fields.length} 字段 ｜ ${flow ? `${flow.nodes.length} 节点` : '无流程'}`,
+    )
+  }
+
+  const draw = (): void =>
+    c(
+      page(
+        { back: TO_GALLERY, title: '📚 模板管理', sub: `${FTEMPLATES.length} 个单据模板` },
+        html`<div class="two">${templatesInOrder().map(templateCard)}</div>`,
+        card(
+          '备份与迁移',
+          stack(
+            actions(
+              button('📤 导出模板', exportTpls),
+              button('📥 导入模板', () => ((isImporting = !isImporting), draw())),
+            ),
+            isImporting ? pasted.view('确认导入', ({ json }) => importTpls(json, imported)) : nothing,
+          ),
+        ),
+        notes(
+          '删除模板不会删除已有单据与流程配置',
+          '改名为同步更新关联流程与历史单据类型',
+          '导出内容含字段与审批节点，可迁移到其他设备',
+        ),
+      ),
+    )
+  draw()
+}
+
+export async function vFTpl() {
+  if (await openDesign('ftpl')) drawList()
+}
+
+function drawList() {
+  c(
+    page(
+      { back: TO_GALLERY, title: '审批单模板', sub: '自定义单据字段 · 控件类型' },
+      html`<div class="two">${templatesInOrder().map(listCard)}</div>`,
+      button('+ 新增单据类型', addFTplType, 'main'),
+      hint(
+        '* 表示必填。字段设计决定审批单提交/审批时展示的表单项与控件类型（单行文本、多行文本、数字、日期、下拉、金额、人员、附件）。',
+      ),
+    ),
+  )
+}
+
+function listCard(template: Template) {
+  const { id, name, fields } = template
+  const words = {
+    question: '新的单据名称（如 请假单 / 加班单 / 报价单）',
+    taken: '名称已存在',
+    after: '\n关联审批流程与历史单据已同步',
+  }
+  const remove = async () =>
+    (await confirmSheet(`确定删除单据类型「${name}」？`, [
+      `含 ${fields.length} 个字段配置`,
+      '已提交的审批单不受影响',
+    ])) && saveDesign(apiPost('/approval/template/delete', { id }), `已删除单据类型：${name}`, drawList)
+  return card(
+    html`${name}`,
+    stack(
+      hint(fields.map(({ l, t, req }) => `${l}(${t}${req ? '*' : ''})`).join(' · ')),
+      button('设计字段', () => show('vFTplEdit', id), 'small'),
+    ),
+    html`<span class="links">
+      ${fields.length} 个字段 ${link('重命名', () => renameTpl(template, words, drawList))}
+      ${link('删除', remove)}
+    </span>`,
+  )
+}
+
+async function addFTplType() {
+  const name = (await askText('新单据类型名称（如 采购申请）'))?.trim()
+  if (name) await saveDesign(apiPost('/approval/template/add', { name }), `已新增单据类型：${name}`, drawList)
+}
+
+interface Words {
+  question: string
+  taken: string
+  after?: string
+}
+
+async function renameTpl(
+  { id, name: oldName }: Template,
+  { question, taken, after = '' }: Words,
+  draw: () => void,
+) {
+  const name = (await askText(question, oldName))?.trim()
+  if (!name || name === oldName) return
+  if (FTEMPLATES.some((other) => other.name === name)) return say(taken)
+  await saveDesign(apiPost('/approval/template/rename', { id, name }), `已重命名为：${name}${after}`, draw)
+}

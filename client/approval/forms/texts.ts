@@ -1,0 +1,42 @@
+/** How the designers and the chart word a node. */
+import { condsText } from '../../../api/approval/conditions'
+import { type FlowNode, namesOf, stopsAt } from '../../../api/approval/flows'
+import { APPROVER_TYPES, decidesItself } from '../../../api/approval/forms/rules'
+
+/** Whom the node asks; empty while nobody is chosen. */
+export function approverText(node: FlowNode) {
+  const { atype = 'member', approveType, users } = node
+  if (decidesItself(node)) return approveType === 'autoPass' ? '自动通过' : '自动拒绝'
+  if (atype === 'member') return namesOf(users)
+  return atype === 'deptHead' ? '发起人部门主管' : APPROVER_TYPES[atype]
+}
+
+/** What happens at this node that its people alone don't tell; empty when there is nothing to warn of. */
+export function standInText(node: FlowNode) {
+  const { atype = 'member', users, emptyAction } = node
+  if (!stopsAt(node) || decidesItself(node) || atype === 'self' || atype === 'pick') return ''
+  if (atype !== 'member') return `找不到审批人时${emptyAction === 'auto' ? '自动通过' : '转交管理员'}`
+  const outsiders = namesOf(users.filter(({ id }) => !id))
+  return outsiders && `${outsiders} 开通账号前由主管理员代审`
+}
+
+/** "当 请假天数 > 3 → 进入本节点"; empty without a condition. */
+export function condText({ conds, logic, action = 'enter', elseAction }: FlowNode) {
+  if (!conds?.length) return ''
+  const then = { enter: '进入本节点', approve: '直接通过', reject: '直接驳回' }[action]
+  return `当 ${condsText(conds, logic)} → ${then}${elseAction === 'reject' ? '；否则 直接驳回' : ''}`
+}
+
+/** Whether a met condition only enters the node and an unmet one only skips it, as the classic designer has it. */
+export const onlyEnters = ({ action = 'enter', elseAction = 'skip' }: FlowNode) =>
+  action === 'enter' && elseAction === 'skip'
+
+/** "（且）：金额 > 5000 且 提交部门 = 生产部" */
+export const joinedText = (conds: FlowNode['conds'], logic: FlowNode['logic']) =>
+  `（${logic === 'or' ? '或' : '且'}）：${condsText(conds, logic)}`
+
+/** Where the node stands apart from the main line: "条件2 › 并行 1". */
+export function laneText({ lanes = [], parallel }: FlowNode) {
+  if (!lanes.length) return parallel ? '与上一节点并行' : ''
+  return lanes.map((lane) => (lane.parallel ? `并行 ${lane.col + 1}` : `条件${lane.col + 1}`)).join(' › ')
+}

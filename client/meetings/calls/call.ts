@@ -1,0 +1,233 @@
+/** A voice or video call with one colleague. Its panel lies over whatever screen is open. */
+import { html, nothing } from 'lit-html'
+import { guard } from 'lit-html/directives/guard.js'
+import type { CallMode, CallNews, CallSignal } from '../../../api/meetings/calls'
+import { type Layer, layer, say } from '../../kit/dialogs'
+import { toast } from '../../kit/toast'
+import { c, goBack, passOver } from '../../shell/routing'
+import { secTouchSession } from '../../shell/ways-in/lockout'
+import { control, elapsed, trackSwitch } from './controls'
+import { capture, iceServers, Peer, stopTracks } from './peers'
+import { endings, hearers, isReady, send, vcConnect } from './socket'
+
+export { vcConnect }
+
+interface Call {
+  callId: string
+  /** The other party's user id. */
+  peer: number
+  peerName: string
+  mode: CallMode
+  stage: 'calling' | 'ringing' | 'talking'
+  stream?: MediaStream
+  link?: Peer
+  /** The other side's offer and candidates, while this side still waits for its capture. */
+  early: Parameters<Peer['take']>[0][]
+  connectedAt?: number
+  timer?: ReturnType<typeof setInterval>
+}
+
+let call: Call | undefined
+let panel: Layer | undefined
+/** The camera that was chosen last is the next call's too. */
+let facing: 'user' | 'environment' = 'user'
+
+/** The way in for other subsystems. It goes straight back to their screen, so that the panel lies over that. */
+export async function vCallColleague(userId: number, name: string, video: boolean) {
+  passOver()
+  c(nothing)
+  await goBack()
+  await vcStart(userId, name, video ? 'video' : 'audio')
+}
+
+export async function vcStart(peer: number, name: string, mode: CallMode) {
+  if (!isReady()) {
+    vcConnect()
+    return say('正在连接通话服务，请稍候重试')
+  }
+  if (call) return say('当前已有通话')
+  begin({
+    callId: `c${Date.now()}_${peer}_${peer}`,
+    peer,
+    peerName: name || '同事',
+    mode,
+    stage: 'calling',
+    early: [],
+  })
+  vcSend({ t: 'call', mode })
+}
+
+function begin(next: Call) {
+  call = next
+  endings.add(vcHangup)
+  panel = layer(() => panelOf(next), { id: 'vcPanel', as: 'full', firm: true })
+}
+
+function vcSend(signal: CallSignal) {
+  if (call) send({ ...signal, to: call.peer, callId: call.callId })
+}
+
+const ENDED = { reject: '对方已拒绝', busy: '对方正在通话中', offline: '对方不在线', hangup: '对方已挂断' }
+
+hearers.call = (news) => {
+  if (news.t === 'call') return ring(news)
+  if (call && !belongsTo(call, news)) return
+  switch (news.t) {
+    case 'accept':
+      return call?.stage === 'calling' && vcStartMedia(call, true)
+    case 'sdp':
+    case 'ice':
+      return call?.link ? call.link.take(news) : call?.early.push(news)
+    case 'taken':
+      return vcCleanup()
+    default:
+      return news.t in ENDED && vcCleanup(ENDED[news.t])
+  }
+}
+
+/** A third colleague's message must not end the call, nor reach its connection. */
+function belongsTo({ callId, peer }: Call, news: Partial<CallNews>) {
+  return (news.callId ?? callId) === callId && (news.from ?? peer) === peer
+}
+
+function ring({ from, fromName, callId, mode }: CallNews & { mode: CallMode }) {
+  if (call) return send({ t: 'busy', to: from, callId })
+  begin({
+    callId,
+    peer: from,
+    peerName: fromName || '同事',
+    mode: mode === 'video' ? 'video' : 'audio',
+    stage: 'ringing',
+    early: [],
+  })
+  // A browser lets a page vibrate only after the user has touched it.
+  if (navigator.userActivation?.hasBeenActive ?? true) navigator.vibrate?.([300, 200, 300, 200, 300])
+}
+
+function vcAccept(own: Call) {
+  if (own.stage !== 'ringing') return
+  vcSend({ t: 'accept', mode: own.mode })
+  void vcStartMedia(own, false)
+}
+
+function vcReject() {
+  vcSend({ t: 'reject' })
+  vcCleanup()
+}
+
+function vcHangup(reason?: string) {
+  vcSend({ t: 'hangup' })
+  vcCleanup(reason)
+}
+
+const camera = (facingMode: string) => ({
+  facingMode,
+  width: { ideal: 1280 },
+  height: { ideal: 720 },
+  frameRate: { ideal: 24 },
+})
+
+async function vcStartMedia(own: Call, isCaller: boolean) {
+  const isVideo = own.mode === 'video'
+  own.stage = 'talking'
+  panel?.redraw()
+  const asked = iceServers()
+  const stream = await capture({ audio: true, video: isVideo && camera(facing) })
+  // The call may have ended while the user was asked for the permission.
+  if (call !== own) return stopTracks(stream)
+  if (!stream) return vcHangup(isVideo ? '无法访问摄像头/麦克风，请允许权限' : '无法访问麦克风，请允许权限')
+  own.stream = stream
+  panel?.redraw()
+  const servers = await asked
+  if (call !== own) return
+  try {
+    const link = (own.link = new Peer(servers, stream, {
+      describe: (sdp) => call === own && vcSend({ t: 'sdp', sdp }),
+      propose: (cand) => vcSend({ t: 'ice', cand }),
+      changed: () => follow(own),
+    }))
+    for (const signal of own.early.splice(0)) void link.take(signal)
+    if (isCaller) await link.offer()
+  } catch {
+    if (call === own) vcHangup('无法建立连接')
+  }
+}
+
+function follow(own: Call) {
+  const { state, remote } = own.link!
+  if (state === 'failed' || state === 'disconnected') return vcCleanup('连接中断')
+  if (remote || state === 'connected') {
+    own.connectedAt ??= Date.now()
+    own.timer ??= setInterval(() => {
+      // Talking counts as work: the session must not end for idleness during a long call.
+      secTouchSession()
+      panel?.redraw()
+    }, 1000)
+  }
+  panel?.redraw()
+}
+
+async function vcSwitchCam(own: Call) {
+  const { stream, link } = own
+  if (!stream || !link) return
+  const next = facing === 'environment' ? 'user' : 'environment'
+  const other = await capture({ video: camera(next) })
+  if (!other || call !== own) return stopTracks(other)
+  const [old, track] = [stream.getVideoTracks()[0]!, other.getVideoTracks()[0]!]
+  // A camera that the user has switched off stays off.
+  track.enabled = old.enabled
+  old.stop()
+  own.stream = new MediaStream([...stream.getAudioTracks(), track])
+  facing = next
+  panel?.redraw()
+  await link.sendVideo(track)
+}
+
+function vcCleanup(reason?: string) {
+  clearInterval(call?.timer)
+  call?.link?.close()
+  stopTracks(call?.stream)
+  panel?.close()
+  call = panel = undefined
+  endings.delete(vcHangup)
+  if (reason) toast(reason)
+}
+
+function panelOf(own: Call) {
+  const { stage, mode, peerName, stream, link, connectedAt } = own
+  const isVideo = mode === 'video'
+  const showsVideo = isVideo && stage === 'talking'
+  const line = {
+    calling: isVideo ? '视频呼叫中…' : '正在呼叫…',
+    ringing: isVideo ? '邀请你视频通话…' : '邀请你语音通话…',
+    talking: connectedAt ? '通话中' : '接通中…',
+  }[stage]
+  const sign = stage === 'talking' ? '🎙' : isVideo ? '📹' : '📞'
+  // The panel takes the focus itself: a key meant for the screen below must not decline the call.
+  return html`<div class="real-call ${showsVideo ? 'with-video' : ''}" tabindex="-1" autofocus>
+    ${showsVideo ? [video('far', link?.remote), video('near', stream)] : nothing}
+    <div class="party">
+      ${showsVideo ? nothing : html`<span class="sign" aria-hidden="true">${sign}</span>`}
+      <h2>${peerName}</h2>
+      <p role="status">${line}</p>
+      ${connectedAt ? html`<time class="num">${elapsed(connectedAt)}</time>` : nothing}
+    </div>
+    <div class="voice-controls">${controlsOf(own)}</div>
+  </div>`
+}
+
+function controlsOf(own: Call) {
+  if (own.stage === 'ringing')
+    return html`${control('📵', '拒绝', vcReject, 'end')}${control('📞', '接听', () => vcAccept(own), 'answer')}`
+  const end = control('📵', '挂断', vcHangup, 'end')
+  if (own.stage === 'calling') return end
+  const redraw = () => panel?.redraw()
+  const forVideo = [trackSwitch('video', own.stream, redraw), control('🔄', '翻转', () => vcSwitchCam(own))]
+  return [trackSwitch('audio', own.stream, redraw), own.mode === 'video' ? forVideo : nothing, end]
+}
+
+/** Muted, because the connection plays the sound by itself. A stream that is set again would start anew. */
+function video(place: string, stream?: MediaStream) {
+  const source = guard([stream], () => stream ?? null)
+  return html`<video class=${place} autoplay playsinline .muted=${true} .srcObject=${source}></video>`
+}

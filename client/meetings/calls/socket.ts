@@ -1,0 +1,67 @@
+/** The page's one socket for calls and voice rooms. It connects again by itself for as long as the session lasts. */
+import { type CallNews, type News, type RoomNews, type Sent, SIGNED_OUT } from '../../../api/meetings/calls'
+import { backend } from '../../kit/backend'
+import { randomId } from '../../kit/random'
+import { hasEnded, lyToken } from '../../shell/rest'
+
+/** Tells this page from the user's other devices and windows. */
+const PAGE = randomId()
+
+let socket: WebSocket | undefined
+let ready = false
+let retry: ReturnType<typeof setTimeout> | undefined
+
+/** Who hears of calls, and who of voice rooms. */
+export const hearers: { call?: (news: CallNews) => void; room?: (news: RoomNews) => void } = {}
+
+/** What ends with the session or the page: a call, a seat in a room. */
+export const endings = new Set<() => void>()
+const endAll = () => endings.forEach((end) => end())
+addEventListener('pagehide', endAll)
+
+export const isReady = () => ready
+
+export function vcConnect() {
+  const address = vcWsUrl()
+  if (socket || !address || hasEnded()) return
+  clearTimeout(retry)
+  try {
+    socket = new WebSocket(address)
+  } catch {
+    retry = setTimeout(vcConnect, 6000)
+    return
+  }
+  socket.addEventListener('message', ({ data }) => vcOnMsg(parse(data)))
+  socket.addEventListener('close', ({ code }) => {
+    socket = undefined
+    ready = false
+    if (code === SIGNED_OUT) endAll()
+    else retry = setTimeout(vcConnect, 4000)
+  })
+}
+
+function vcWsUrl() {
+  const token = lyToken()
+  if (!token) return ''
+  return new URL(backend(`/ws/call?token=${token}&page=${PAGE}`), location.href).href.replace(/^http/, 'ws')
+}
+
+/** While the socket is down, the message is lost. */
+export function send(message: Sent) {
+  if (socket?.readyState === WebSocket.OPEN) socket.send(JSON.stringify(message))
+}
+
+function vcOnMsg(news?: News) {
+  if (typeof news?.t !== 'string') return
+  if (news.t === 'ready') ready = true
+  else if (news.t.startsWith('room-')) hearers.room?.(news as RoomNews)
+  else hearers.call?.(news as CallNews)
+}
+
+function parse(frame: string): News | undefined {
+  try {
+    return JSON.parse(frame)
+  } catch {
+    return undefined
+  }
+}

@@ -1,0 +1,210 @@
+/** "多人会议": up to six colleagues talk in a room that they find by its code. Each is connected to every other. */
+import { html } from 'lit-html'
+import { type IceServer, ROOM_SEATS, type RoomNews } from '../../../api/meetings/calls'
+import { button } from '../../kit/buttons'
+import { say } from '../../kit/dialogs'
+import { card, page } from '../../kit/page'
+import { toast } from '../../kit/toast'
+import { c, leaving, passOver, show } from '../../shell/routing'
+import { state } from '../../shell/state'
+import { secTouchSession } from '../../shell/ways-in/lockout'
+import { control, elapsed, trackSwitch } from './controls'
+import { capture, iceServers, Peer, stopTracks } from './peers'
+import { endings, hearers, isReady, send } from './socket'
+
+export function vMeetHome() {
+  state.v = 'voicehome'
+  const join = (event: SubmitEvent) => {
+    event.preventDefault()
+    return mtJoinByCode(new FormData(event.target as HTMLFormElement).get('code') as string)
+  }
+  const steps = [
+    '发起会议后，把房间号发给同事',
+    '同事输入房间号即可加入',
+    '支持 6 人同时说话',
+    '建议戴耳机，避免回声',
+  ]
+  c(
+    page(
+      { back: ['返回', () => show('vChatList')], title: '多人会议' },
+      card(
+        '',
+        html`<div class="form">
+          <p class="note">最多 6 人同时语音，无需加好友</p>
+          ${button('＋ 发起新会议', mtCreate, 'main')}
+          <form class="voice-join" @submit=${join}>
+            <input
+              class="search"
+              name="code"
+              maxlength="8"
+              placeholder="输入房间号加入"
+              aria-label="房间号"
+              autocomplete="off"
+              autocapitalize="characters"
+            />
+            <button class="btn">加入</button>
+          </form>
+        </div>`,
+      ),
+      card(
+        '使用说明',
+        steps.map((step, at) => html`<p class="note">${at + 1}. ${step}</p>`),
+      ),
+    ),
+  )
+}
+
+/** Without I, O, 0 and 1, which look alike. */
+const ALPHABET = 'ABCDEFGHJKLMNPQRSTUVWXYZ23456789'
+
+function mtCreate() {
+  const code = Array.from(crypto.getRandomValues(new Uint8Array(6)), (byte) => ALPHABET[byte % 32])
+  return show('vMeetVideo', code.join(''))
+}
+
+function mtJoinByCode(typed: string) {
+  const code = typed.trim().toUpperCase()
+  return code.length < 4 ? say('请输入正确的房间号') : show('vMeetVideo', code)
+}
+
+interface Room {
+  roomId: string
+  /** 0 until the back end has admitted the user. */
+  me: number
+  peers: Map<number, { link: Peer; name: string }>
+  local?: MediaStream
+  servers: IceServer[]
+  line: string
+  timers: ReturnType<typeof setInterval>[]
+}
+
+let room: Room | undefined
+
+/** The user is in the room for as long as this screen is shown. */
+export async function vMeetVideo(roomId: string): Promise<void> {
+  state.v = 'voiceroom'
+  const own: Room = (room = { roomId, me: 0, peers: new Map(), servers: [], line: '正在加入…', timers: [] })
+  passOver()
+  leaving(mtLeave)
+  endings.add(goHome)
+  mtRender(own)
+  if (!isReady()) return say('通话服务未连接，请稍候重试')
+
+  const asked = iceServers()
+  const local = await capture({ audio: true })
+  if (room !== own) return stopTracks(local)
+  if (!local) return giveUp('无法访问麦克风，请允许权限')
+  own.local = local
+  own.servers = await asked
+  if (room !== own) return
+  // Someone who joins much later needs a TURN credential that still holds.
+  own.timers.push(setInterval(async () => (own.servers = await iceServers()), 20 * 60_000))
+  send({ t: 'room-join', roomId })
+  mtRender(own)
+}
+
+const goHome = (): Promise<void> => show('vMeetHome')
+
+async function giveUp(reason: string) {
+  await show('vChatList')
+  await say(reason)
+}
+
+function mtLeave() {
+  if (!room) return
+  send({ t: 'room-leave' })
+  for (const { link } of room.peers.values()) link.close()
+  stopTracks(room.local)
+  room.timers.forEach(clearInterval)
+  room = undefined
+  endings.delete(goHome)
+}
+
+hearers.room = (news) => {
+  const own = room
+  // Until the admission, whatever else arrives was meant for a room that the user has left.
+  if (!own?.local || !(own.me || news.t === 'room-joined' || news.t === 'room-full')) return
+  mtOnMsg(own, news)
+  mtRender(own)
+}
+
+/** Who joins makes an offer to each member, and they answer. */
+function mtOnMsg(own: Room, news: RoomNews) {
+  switch (news.t) {
+    case 'room-joined': {
+      const since = Date.now()
+      own.me = news.me
+      own.line = `已加入 · 上限 ${news.max ?? ROOM_SEATS} 人`
+      for (const { uid, name } of news.members)
+        mtPc(own, uid, name)
+          .offer()
+          .catch(() => {})
+      const tick = () => {
+        // Listening to somebody counts as work, so the session doesn't end for idleness.
+        if (own.peers.size) secTouchSession()
+        own.line = `通话中 ${elapsed(since)} · ${own.peers.size + 1} 人在会`
+        mtRender(own)
+      }
+      return void own.timers.push(setInterval(tick, 1000))
+    }
+    case 'room-sdp':
+      return void mtPc(own, news.from, news.fromName).take(news)
+    case 'room-ice':
+      return void own.peers.get(news.from)?.link.take(news)
+    case 'room-left':
+      own.peers.get(news.uid)?.link.close()
+      own.peers.delete(news.uid)
+      if (news.uid !== own.me) return
+      toast('你已在其他设备上加入会议')
+      return void goHome()
+    case 'room-full':
+      return void giveUp('会议已满（最多 6 人）')
+  }
+}
+
+/** The connection to a member, which is made when there is none. */
+function mtPc(own: Room, to: number, name = '同事') {
+  const known = own.peers.get(to)
+  if (known) return known.link
+  const link = new Peer(own.servers, own.local!, {
+    describe: (sdp) => send({ t: 'room-sdp', to, sdp }),
+    propose: (cand) => send({ t: 'room-ice', to, cand }),
+    changed: () => mtRender(own),
+  })
+  own.peers.set(to, { link, name })
+  return link
+}
+
+const STATUS: Partial<Record<RTCPeerConnectionState, string>> = { connected: '已连接', connecting: '连接中' }
+
+function mtRender(own: Room) {
+  if (room !== own) return
+  const members = [...own.peers].sort(([a], [b]) => a - b)
+  c(
+    page(
+      { back: ['退出', () => show('vChatList')], title: `会议 ${own.roomId}` },
+      card(
+        '',
+        html`<div class="voice-code">
+          <p class="note">房间号</p>
+          <strong>${own.roomId}</strong>
+          <p class="note num">${own.line}</p>
+        </div>`,
+      ),
+      html`<div class="voice-members">
+        ${tile(`我（${state.user}）`, '自己', 'blue')}
+        ${members.map(([, { link, name }]) => tile(name, STATUS[link.state] ?? '等待', 'green'))}
+      </div>`,
+      html`<div class="voice-controls">
+        ${trackSwitch('audio', own.local, () => mtRender(own))} ${control('📵', '退出', goHome, 'end')}
+      </div>`,
+    ),
+  )
+}
+
+function tile(name: string, status: string, colour: string) {
+  return html`<div class="card">
+    <span class=${colour}>${[...name][0] ?? '?'}</span><b>${name}</b>
+    <p class="note">${status}</p>
+  </div>`
+}

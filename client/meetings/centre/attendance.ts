@@ -1,0 +1,196 @@
+/**
+ * The replies and the check-in in a meeting's sheet. Each block loads by itself and answers the function that draws
+ * it. A load that fails leaves the block as it was.
+ */
+import { html, nothing } from 'lit-html'
+import type { Checkins, Door, Replies } from '../../../api/meetings/attendance'
+import type { Session } from '../../../api/meetings/sessions'
+import { backend } from '../../kit/backend'
+import { actionBar, actions, button } from '../../kit/buttons'
+import { askText, layer, sheet } from '../../kit/dialogs'
+import { tag } from '../../kit/figures'
+import { field, form } from '../../kit/form'
+import { qrCanvas } from '../../kit/qr'
+import { toast } from '../../kit/toast'
+import { apiGet, apiPost, settled } from '../../shell/rest'
+import { here } from '../../shell/routing'
+import { saved } from '../../shell/saving'
+import { roleLabel } from '../../shell/session'
+import { block, dotted, line, note, success, ticks, warning } from './pieces'
+
+/** `reopen` shows the meeting anew, after an invitation has changed its attendees. */
+export function replyBlock(session: Session, me: number, redraw: () => void, reopen: () => unknown) {
+  let replies: Replies | undefined
+  const meetReplyLoad = async () => {
+    replies = (await here(apiGet(`/meet/session/replies?session_id=${session.id}`))).data ?? replies
+    redraw()
+  }
+  void meetReplyLoad()
+  return () => {
+    if (replies?.is_host) return hostsView(replies, reopen)
+    return replies?.me_in ? ownReply(session, me, replies, meetReplyLoad) : nothing
+  }
+}
+
+function hostsView({ stats, list, invites }: Replies, reopen: () => unknown) {
+  const chip = ({ name, status, delegate_name }: Replies['list'][number]) => {
+    if (status === 'ok') return tag(`${name} · 已确认`, 'green')
+    return status === 'delegate' ? tag(`${name} · 代会·${delegate_name}`, 'amber') : tag(`${name} · 待回复`)
+  }
+  const meetInvHandle = (id: number, action: 'ok' | 'no', done: string) =>
+    saved(apiPost('/meet/session/invite/handle', { id, action }), { done, next: reopen })
+  const invitation = ({ id, from_name, to_name }: Replies['invites'][number]) =>
+    line(
+      `${from_name} 邀请 ${to_name}`,
+      html`<span class="buttons">
+        ${button('通过', () => meetInvHandle(id, 'ok', '已通过'), 'small main')}
+        ${button('拒绝', () => meetInvHandle(id, 'no', '已拒绝'), 'small danger')}
+      </span>`,
+    )
+  return block(`参会回执（已确认 ${stats.ok} · 代会 ${stats.delegate} · 待回复 ${stats.none}）`, [
+    html`<div class="buttons">${list.map(chip)}</div>`,
+    invites.length
+      ? html`<div class="meet-banner amber">
+          <b>🙋 待我确认的邀请（${invites.length}）</b>${invites.map(invitation)}
+        </div>`
+      : nothing,
+  ])
+}
+
+function ownReply(session: Session, me: number, { my_status, my_delegate }: Replies, reload: () => unknown) {
+  const meetReply = (status: 'ok' | 'delegate', delegate_name = '') =>
+    saved(apiPost('/meet/session/reply', { session_id: session.id, status, delegate_name }), {
+      done: status === 'ok' ? '已确认参会' : '已提交代会信息',
+      failed: '提交失败',
+      next: reload,
+    })
+  const meetReplyDelegate = async () => {
+    const name = (await askText('请输入代会人姓名'))?.trim()
+    if (name) await meetReply('delegate', name)
+  }
+  return block('我的回执', [
+    my_status === 'ok' ? success('✅ 已确认参会') : nothing,
+    my_status === 'delegate' ? warning(`🔄 已安排 ${my_delegate} 代会`) : nothing,
+    html`<div class="buttons meet-reply ${my_status === 'ok' ? 'green' : 'amber'}">
+      ${button('✓ 确认参会', () => meetReply('ok'), my_status === 'ok' ? 'small main' : 'small')}
+      ${button('🔄 找人代会', meetReplyDelegate, my_status === 'delegate' ? 'small main' : 'small')}
+      ${button('＋ 邀请他人', () => meetInvitePick(session, me, reload), 'small')}
+    </div>`,
+  ])
+}
+
+async function meetInvitePick(
+  { id: session_id, host_id, attendees }: Session,
+  me: number,
+  sent: () => unknown,
+) {
+  const reply = await here(apiGet('/meet/users'))
+  if (!reply.ok) return toast(reply.msg || '加载失败', false)
+  const present = [me, host_id, ...attendees.map(({ id }) => id)]
+  const offered = reply.data.users.filter(({ id }) => !present.includes(id))
+  const chosen = new Set<number>()
+  const meetInviteSend = () => {
+    if (!chosen.size) return toast('请选择要邀请的人', false)
+    return saved(apiPost('/meet/session/invite', { session_id, user_ids: [...chosen] }), {
+      done: '已发送邀请，等待发起人确认',
+      failed: '邀请失败',
+      next: () => (box.close(), sent()),
+    })
+  }
+  const box = sheet(
+    '邀请他人参会',
+    ({ redraw }) => [
+      note('邀请需发起人确认，通过后对方才会加入会议'),
+      ticks(offered, chosen, ({ pos, role }) => pos || roleLabel(role), redraw, note('没有可邀请的人')),
+      actionBar(button('发送邀请', meetInviteSend, 'main')),
+    ],
+    { id: 'meetInvite' },
+  )
+}
+
+export function checkinBlock(session_id: number, redraw: () => void) {
+  let checkins: Checkins | undefined
+  let doors: Door[] = []
+
+  const choices = () => [
+    [0, '不关联（仅扫码）'] as const,
+    ...doors.map(({ id, name, location }) => [id, dotted(name, location)] as const),
+  ]
+  const linked = form(
+    {
+      door_id: field.select('人脸签到（关联门禁，刷卡/刷脸自动签到）', choices, { required: true, value: 0 }),
+    },
+    ({ door_id = 0 }) => door_id !== checkins?.door_id && meetCheckinDoor(door_id),
+  )
+
+  async function meetCheckinLoad() {
+    const [state, known] = await Promise.all([
+      here(apiGet(`/meet/session/checkins?session_id=${session_id}`)),
+      settled(apiGet('/meet/doors')),
+    ])
+    checkins = state.data ?? checkins
+    doors = known.data?.list ?? doors
+    if (checkins) linked.set({ door_id: checkins.door_id })
+    redraw()
+  }
+
+  /** The list is loaded again after a refusal too, so that it shows the door that is really linked. */
+  async function meetCheckinDoor(door_id: number): Promise<void> {
+    await saved(apiPost('/meet/session/door', { session_id, door_id }), {
+      done: '已保存',
+      failed: '保存失败',
+    })
+    await meetCheckinLoad()
+  }
+
+  const meetCheckinToggle = (on: 0 | 1) =>
+    saved(apiPost('/meet/session/checkin/open', { session_id, on }), {
+      done: on ? '已开启签到' : '已关闭签到',
+      next: meetCheckinLoad,
+    })
+
+  const hostsControls = ({ checkin_on, url, door_name }: Checkins) => [
+    checkin_on
+      ? actions(
+          button('关闭扫码签到', () => meetCheckinToggle(0), 'danger'),
+          button('显示签到二维码', () => meetQrShow(url)),
+        )
+      : button('开启扫码签到', () => meetCheckinToggle(1), 'main'),
+    linked.fields(),
+    door_name ? success(`✓ 已关联「${door_name}」，参会人刷门禁通过时自动签到`) : nothing,
+  ]
+
+  void meetCheckinLoad()
+  return () => {
+    if (!checkins?.is_host && !checkins?.checkin_on) return nothing
+    const { is_host, stats, list } = checkins
+    return block(`签到（实到 ${stats.done} / ${stats.total}）`, [
+      is_host ? hostsControls(checkins) : nothing,
+      list.map(({ name, done, at, way }) =>
+        line(name, done ? success(`✓ ${at} ${way === 'face' ? '门禁' : '扫码'}`) : note('未签到')),
+      ),
+    ])
+  }
+}
+
+function meetQrShow(path: string) {
+  if (!path) return toast('请先开启扫码签到', false)
+  const address = new URL(backend(path), location.href).href
+  layer(
+    (box) =>
+      html`<div class="box-body meet-qr">
+        <h2>会议签到</h2>
+        ${note('参会人用手机扫一扫，点自己名字签到')} ${qrOf(address)} ${note(address)}
+        ${actions(button('关闭', box.close))}
+      </div>`,
+    { id: 'meetQr', as: 'box' },
+  )
+}
+
+function qrOf(address: string) {
+  try {
+    return qrCanvas(address, 220)
+  } catch {
+    return warning('二维码生成失败，请复制上方链接')
+  }
+}

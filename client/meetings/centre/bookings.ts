@@ -1,0 +1,162 @@
+/** The tabs "预约会议室" and "我的预约", and the sheet in which a room is booked. */
+import { html, nothing } from 'lit-html'
+import type { Booking } from '../../../api/meetings/bookings'
+import type { Room } from '../../../api/meetings/rooms'
+import { clockText, coversHour, meetNowStr, usableSeats } from '../../../api/meetings/rules'
+import { button } from '../../kit/buttons'
+import { ask, sheet } from '../../kit/dialogs'
+import { tag } from '../../kit/figures'
+import { field, form } from '../../kit/form'
+import { groupBy } from '../../kit/groups'
+import { card, empty } from '../../kit/page'
+import { row, rows } from '../../kit/rows'
+import { todoBadgeSync } from '../../messaging/badges'
+import { apiPost } from '../../shell/rest'
+import { saved } from '../../shell/saving'
+import { meetCtrlPanel } from './devices'
+import { thumbnails } from './photos'
+import { type Centre, dotted, line, names, note } from './pieces'
+import { meetDemo } from './rooms'
+
+export function meetRenderBook(centre: Centre) {
+  if (!centre.rooms.length) {
+    const next = [
+      note('去「会议室管理」添加，或点下面生成演示数据'),
+      button('生成演示会议室', () => meetDemo(centre)),
+    ]
+    return card('', empty('还没有会议室', next, '🏛'))
+  }
+  return [
+    line(html`<b>${centre.date} 占用情况</b>`, note('灰=空闲 红=已约')),
+    html`<div class="two">${centre.rooms.map((room) => roomCard(centre, room))}</div>`,
+  ]
+}
+
+function roomCard(centre: Centre, room: Room) {
+  const { name, location, capacity, devices, open_h, close_h, seat_layout, admins } = room
+  const books = centre.books.filter(({ room_id }) => room_id === room.id)
+  const last = seat_layout.at(-1)
+  const booked = ({ start, end, title, user_name }: Booking) =>
+    line(`${start}-${end} ${title}`, note(user_name))
+  return html`<section class="card meet-room coloured" .style=${`--room: ${room.color}`}>
+    ${line(html`<b>${name}</b>`, note(`${open_h}:00-${close_h}:00`))}
+    ${note(dotted(location, `${capacity} 人`, `${devices.length} 台设备`))}
+    ${room.note ? note(room.note) : nothing} ${thumbnails(room.photos, { most: 8 })}
+    ${last ? note(`🪑 ${last.r} 排 × ${last.c} 列，${usableSeats(seat_layout).length} 个座位可用`) : nothing}
+    ${admins.length ? note(dotted(`管理员 ${names(admins)}`, room.need_approve === 1 && '需审批')) : nothing}
+    ${meetHourBlocks(room, books)} ${books.length ? books.slice(0, 3).map(booked) : note('今天全天空闲')}
+    ${button('预约这个会议室', () => meetBook(centre, room), 'main')}
+  </section>`
+}
+
+const hoursOf = ({ open_h, close_h }: Room) =>
+  Array.from({ length: close_h - open_h }, (_, at) => open_h + at)
+
+function meetHourBlocks(room: Room, books: Booking[]) {
+  const { open_h, close_h } = room
+  const hourBlock = (hour: number) => {
+    const taken = books.findLast((booking) => coversHour(booking, hour))
+    const hint = taken ? `${taken.title} ${taken.start}-${taken.end}` : `${hour}:00`
+    return html`<i class=${taken ? 'taken' : ''} title=${hint}></i>`
+  }
+  const marks = [open_h, Math.round((open_h + close_h) / 2), close_h]
+  return html`<div class="meet-hours">${hoursOf(room).map(hourBlock)}</div>
+    <div class="meet-line note num">${marks.map((hour) => html`<span>${hour}:00</span>`)}</div>`
+}
+
+function meetBook(centre: Centre, room: Room) {
+  const hours = hoursOf(room).map((hour) => clockText(hour * 60))
+  const usual = [0, 5, 10, 15, 30, 60]
+  const reminders = usual.includes(room.remind_min) ? usual : [room.remind_min, ...usual]
+  const booking = form({
+    title: field.text('会议主题', { required: '请填会议主题', hint: '如：生产周例会', max: 100 }),
+    date: field.date('日期', { required: true, value: centre.date }),
+    start: field.select('开始', hours, { required: true, value: hours[0] }),
+    end: field.select('结束', hours, { value: hours[1], note: '不选结束时间，即预约 1 小时' }),
+    attendees: field.number('参会人数', { value: Math.min(room.capacity, 8), whole: true, min: 0 }),
+    dept: field.text('部门', { hint: '选填', max: 50 }),
+    remind_min: field.select(
+      '提醒我',
+      reminders.map((minutes) => [minutes, minutes ? `提前 ${minutes} 分钟` : '不提醒'] as const),
+      { required: true, value: room.remind_min },
+    ),
+    note: field.text('备注', { hint: '选填', max: 500 }),
+  })
+  sheet(
+    `预约 ${room.name}`,
+    (box) => [
+      html`<div class="coloured" .style=${`--room: ${room.color}`}>
+        ${booking.view('确认预约', ({ end = '', attendees, ...values }) =>
+          saved(apiPost('/meet/book', { ...values, room_id: room.id, end, attendees: attendees || 1 }), {
+            done: ({ need_approve }) => (need_approve ? '已提交，等待管理员审批' : '预约成功'),
+            failed: '预约失败',
+            next: () => (box.close(), changed(centre)),
+          }),
+        )}
+      </div>`,
+      note(html`预约成功后，开始前 10 分钟至结束期间<br />你会获得该会议室设备的临时开关权限`),
+    ],
+    { id: 'meetBook' },
+  )
+}
+
+/** Today's bookings, then those of each later day that has some. */
+export function meetRenderMine(centre: Centre) {
+  const days = new Map<string, Booking[]>([[centre.date, []], ...groupBy(centre.mine, ({ date }) => date)])
+  const none = empty('今天还没有预约', note('去「预约会议室」创建'))
+  return [...days].map(([date, books]) =>
+    card(
+      `${date} 的预约（${books.length}）`,
+      rows(
+        books.map((booking) => bookingRow(centre, booking)),
+        none,
+      ),
+    ),
+  )
+}
+
+function bookingRow(centre: Centre, booking: Booking) {
+  const { id, title, room_name, date, start, end, attendees, user_name } = booking
+  const about = dotted(room_name || '会议室', `${start}-${end}`, `${attendees} 人`, user_name)
+  const cancel = button('取消预约', () => meetCancel(centre, id), 'small')
+  if (booking.status === 0) {
+    return row({
+      title,
+      edge: 'gray',
+      mark: tag('待审批', 'amber'),
+      text: [about, '等待会议室管理员审批，通过后才能使用并控制设备'],
+      buttons: [booking.can_approve ? approvalButtons(centre, id) : nothing, cancel],
+    })
+  }
+  if (booking.can_ctrl) {
+    const buttons = button('🎛 控制设备（临时权限已开启）', () => meetCtrlPanel(centre, id), 'small main')
+    return row({ title, edge: 'green', mark: tag('进行中', 'green'), text: about, buttons })
+  }
+  if (`${date} ${end}` <= meetNowStr()) return row({ title, edge: 'gray', mark: tag('已结束'), text: about })
+  const text = [about, '设备控制权限在预约开始前 10 分钟自动开启，结束后关闭']
+  return row({ title, edge: 'gray', mark: tag('未开始'), text, buttons: cancel })
+}
+
+export function approvalButtons(centre: Centre, id: number) {
+  const meetApprove = (action: 'ok' | 'no', done: string) =>
+    saved(apiPost('/meet/approve', { id, action }), { done, next: () => changed(centre) })
+  return [
+    button('同意', () => meetApprove('ok', '已通过'), 'small main'),
+    button('拒绝', () => meetApprove('no', '已拒绝'), 'small danger'),
+  ]
+}
+
+async function meetCancel(centre: Centre, id: number) {
+  if (!(await ask('确认取消这条预约？\n取消后会通知该会议室管理员'))) return
+  await saved(apiPost('/meet/cancel', { id }), {
+    done: '已取消',
+    failed: '取消失败',
+    next: () => changed(centre),
+  })
+}
+
+/** A booking that waits for approval is counted on the to-do tab too. */
+function changed(centre: Centre) {
+  void todoBadgeSync()
+  return centre.reload()
+}

@@ -1,0 +1,98 @@
+/** The meeting centre's screen: its lists, the banner of what needs the user now, and the four tabs. */
+import { html, nothing } from 'lit-html'
+import type { Booking, RoomInUse } from '../../../api/meetings/bookings'
+import { dayText } from '../../../api/times'
+import { button } from '../../kit/buttons'
+import { tabs } from '../../kit/choices'
+import { tag } from '../../kit/figures'
+import { page, type View } from '../../kit/page'
+import { row, rows } from '../../kit/rows'
+import { apiGet } from '../../shell/rest'
+import { doNav } from '../../shell/routing'
+import { service, together } from '../../shell/service'
+import { state } from '../../shell/state'
+import { approvalButtons, meetRenderBook, meetRenderMine } from './bookings'
+import { meetCtrlPanel } from './devices'
+import { type Centre, dotted, note } from './pieces'
+import { meetRenderMgr } from './rooms'
+import { meetRenderSessions } from './sessions'
+
+const TABS = [
+  [meetRenderSessions, '📅 会议'],
+  [meetRenderBook, '预约会议室'],
+  [meetRenderMine, '我的预约'],
+  [meetRenderMgr, '会议室管理'],
+] as const
+
+export function vMeet() {
+  state.v = 'meet'
+  const date = dayText()
+  let tab: (centre: Centre) => View = meetRenderSessions
+  let banner: View = nothing
+  return service({
+    frame: (content, { redraw }) =>
+      page(
+        {
+          back: ['返回工作台', () => doNav('wk')],
+          title: '🏛 会议中心',
+          sub: '发起会议 · 预约会议室 · 设备临时控制',
+        },
+        banner,
+        tabs<typeof tab>(TABS, tab, (chosen) => {
+          tab = chosen
+          redraw()
+        }),
+        content,
+      ),
+    load: () =>
+      together(
+        apiGet('/meet/rooms'),
+        apiGet(`/meet/bookings?date=${date}`),
+        apiGet('/meet/bookings?mine=1'),
+        apiGet('/meet/now'),
+        apiGet('/meet/sessions'),
+        apiGet('/meet/pending'),
+      ),
+    content([{ rooms }, books, mine, { active }, { list, older, uid }, pending], { reload }) {
+      const centre: Centre = {
+        date,
+        uid,
+        rooms,
+        books: books.list,
+        mine: mine.list,
+        inUse: active,
+        pending: pending.list,
+        sessions: list,
+        older,
+        reload,
+      }
+      banner = [active.map((use) => inUseCard(centre, use)), pendingCard(centre)]
+      return tab(centre)
+    },
+  })
+}
+
+function inUseCard(centre: Centre, { booking_id, room_name, title, start, end, devices }: RoomInUse) {
+  return html`<section class="meet-banner green">
+    <small>你正在使用</small>
+    <b>${room_name} · ${title}</b>
+    ${note(`${start} - ${end} · 设备临时控制已开启`)}
+    ${button(`控制会议室设备（${devices.length}）`, () => meetCtrlPanel(centre, booking_id), 'main')}
+  </section>`
+}
+
+function pendingCard(centre: Centre) {
+  const { pending } = centre
+  if (!pending.length) return nothing
+  const waiting = ({ id, title, room_name, date, start, end, user_name, attendees }: Booking) =>
+    row({
+      title,
+      text: dotted(room_name, `${date} ${start}-${end}`, user_name, `${attendees}人`),
+      buttons: approvalButtons(centre, id),
+    })
+  return html`<section class="meet-banner amber">
+    <b>📝 待我审批（${pending.length}） ${tag('管理员权限', 'amber')}</b>
+    ${rows(pending.slice(0, 3).map(waiting))}
+    ${pending.length > 3 ? note(`还有 ${pending.length - 3} 条待审批`) : nothing}
+  </section>`
+}

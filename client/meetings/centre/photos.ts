@@ -1,0 +1,58 @@
+/** A room's photos: thumbnails, the big view, and adding some. */
+import { html, nothing } from 'lit-html'
+import type { Room } from '../../../api/meetings/rooms'
+import { MOST_PHOTOS } from '../../../api/meetings/rules'
+import { layer } from '../../kit/dialogs'
+import { chooseFiles } from '../../kit/files'
+import { pictureUrl } from '../../kit/links'
+import { toast } from '../../kit/toast'
+import { upload } from './pieces'
+
+type Photos = Room['photos']
+
+/** The first `most` photos and the number of the others. With `remove`, each has a "×". */
+export function thumbnails(
+  photos: Photos,
+  { most = MOST_PHOTOS, remove }: { most?: number; remove?: (at: number) => void },
+) {
+  if (!photos.length) return nothing
+  const thumbnail = ({ url }: Photos[number], at: number) =>
+    html`<div class="photo">
+      <button type="button" aria-label="查看照片 ${at + 1}" @click=${() => meetPhotoBig(photos, at)}>
+        <img src=${pictureUrl(url)} alt="" loading="lazy" />
+      </button>
+      ${remove ? html`<button type="button" class="off" aria-label="删除照片 ${at + 1}" @click=${() => remove(at)}>×</button>` : nothing}
+    </div>`
+  return html`<div class="photos">
+    ${photos.slice(0, most).map(thumbnail)}
+    ${photos.length > most ? html`<span class="photo meet-more">+${photos.length - most}</span>` : nothing}
+  </div>`
+}
+
+function meetPhotoBig(photos: Photos, at: number) {
+  const { url, name } = photos[at]!
+  layer(
+    (self) =>
+      html`<div class="meet-photo" @click=${({ target }: Event) => target instanceof Image || self.close()}>
+        <img src=${pictureUrl(url)} alt=${name} />
+        <span class="num">${at + 1} / ${photos.length}</span>
+        <button type="button" class="btn">关闭</button>
+      </div>`,
+    { id: 'meetPhoto', as: 'full' },
+  )
+}
+
+/** Lets the user choose photos, and adds each to the list when it has been stored. */
+export async function meetRoomPhotoUp(photos: Photos, added: () => void) {
+  const files = await chooseFiles({ accept: 'image/*', many: true })
+  if (!files.length) return
+  if (photos.length >= MOST_PHOTOS) return toast('最多 12 张', false)
+  toast('上传中...')
+  const add = async (file: File) => {
+    if (file.size > 8 * 1024 * 1024) return toast(`${file.name} 超过 8MB，已跳过`, false)
+    const stored = await upload(file)
+    if (stored) photos.push({ url: stored.url, name: stored.name })
+    added()
+  }
+  await Promise.all(files.slice(0, MOST_PHOTOS - photos.length).map(add))
+}

@@ -1,0 +1,103 @@
+/** What the tabs and sheets of the meeting centre share. */
+import { html, nothing } from 'lit-html'
+import type { Booking, RoomInUse } from '../../../api/meetings/bookings'
+import type { Room, Seat } from '../../../api/meetings/rooms'
+import type { Session } from '../../../api/meetings/sessions'
+import { dataAddress } from '../../kit/files'
+import { groupBy } from '../../kit/groups'
+import type { View } from '../../kit/page'
+import { row, rows } from '../../kit/rows'
+import { toast } from '../../kit/toast'
+import { apiPost, settled } from '../../shell/rest'
+import './centre.css'
+
+/** The lists of the last load. Every change is one request, followed by `reload`. */
+export interface Centre {
+  /** Today in UTC+8, as it was when the screen opened. */
+  date: string
+  uid: number
+  rooms: Room[]
+  /** Everybody's bookings of that day. */
+  books: Booking[]
+  /** The user's bookings from that day on. */
+  mine: Booking[]
+  inUse: RoomInUse[]
+  pending: Booking[]
+  sessions: Session[]
+  /** How many past meetings `sessions` leaves out. */
+  older: number
+  reload(): Promise<void>
+}
+
+/** A part of a sheet under a small heading; `more` stands at the heading's right. */
+export function block(title: View, body: View, more: View = nothing) {
+  return html`<section class="meet-block">
+    <div class="meet-line">
+      <h3>${title}</h3>
+      ${more}
+    </div>
+    ${body}
+  </section>`
+}
+
+/** Something at the left and something at the right of one line. */
+export const line = (left: View, right: View) =>
+  html`<div class="meet-line"><span>${left}</span>${right}</div>`
+
+export const note = (text: View) => html`<p class="note">${text}</p>`
+export const warning = (text: View) => html`<p class="note meet-hue amber">${text}</p>`
+export const success = (text: View) => html`<p class="note meet-hue green">${text}</p>`
+
+export const names = (people: { name: string }[]) => people.map(({ name }) => name).join('、')
+
+/** Parts of a line with " · " between them. Empty ones are left out. */
+export const dotted = (...parts: (string | false | undefined)[]) => parts.filter(Boolean).join(' · ')
+
+/** A scrolling list of people or devices. A tap adds the id to `chosen` or takes it out. */
+export function ticks<Item extends { id: number; name: string }>(
+  items: Item[],
+  chosen: Set<number>,
+  about: (item: Item) => string,
+  redraw: () => void,
+  none: View,
+) {
+  const tick = (item: Item) =>
+    row({
+      title: item.name,
+      text: about(item),
+      ticked: chosen.has(item.id),
+      open() {
+        if (!chosen.delete(item.id)) chosen.add(item.id)
+        redraw()
+      },
+    })
+  return items.length ? html`<div class="meet-ticks">${rows(items, tick)}</div>` : none
+}
+
+/** Seats as the room has them, the first row at the top. The seats are in order of row and column. */
+export function seatGrid(seats: Seat[], draw: (seat: Seat) => View) {
+  return html`<div class="meet-seats">
+    <div>
+      <p>屏幕 / 主持人方向</p>
+      ${[...groupBy(seats, ({ r }) => r).values()].map((each) => html`<div>${each.map(draw)}</div>`)}
+    </div>
+  </div>`
+}
+
+/** Stores a file on the back end. What goes wrong is told, and then nothing comes back. */
+export async function upload(file: File) {
+  const data = await dataAddress(file)
+  if (!data) return void toast('读取文件失败', false)
+  const reply = await settled(apiPost('/meet/file/upload', { name: file.name.slice(-200), data }))
+  if (!reply.ok) toast((!reply.offline && reply.msg) || '上传失败', false)
+  return reply.data
+}
+
+export function meetFmtSize(bytes = 0) {
+  if (bytes < 1024) return `${bytes}B`
+  return bytes < 1048576 ? `${Math.round(bytes / 1024)}KB` : `${(bytes / 1048576).toFixed(1)}MB`
+}
+
+export function removeButton(name: string, remove: () => unknown) {
+  return html`<button type="button" class="icon" aria-label="删除${name}" @click=${remove}>×</button>`
+}

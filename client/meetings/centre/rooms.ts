@@ -1,0 +1,181 @@
+/** The tab "会议室管理", and the editor of a room with its seats, photos, devices and administrators. */
+import { html, nothing } from 'lit-html'
+import type { Room, Seat } from '../../../api/meetings/rooms'
+import { meetSeatGen, seatLabel, usableSeats } from '../../../api/meetings/rules'
+import { actionBar, actions, button, link } from '../../kit/buttons'
+import { ask, askText, sheet } from '../../kit/dialogs'
+import { type Values, field, form } from '../../kit/form'
+import { card, empty } from '../../kit/page'
+import { toast } from '../../kit/toast'
+import { apiGet, apiPost } from '../../shell/rest'
+import { here } from '../../shell/routing'
+import { saved } from '../../shell/saving'
+import { roleLabel } from '../../shell/session'
+import { meetRoomPhotoUp, thumbnails } from './photos'
+import { block, type Centre, dotted, line, names, note, seatGrid, ticks, warning } from './pieces'
+
+export function meetRenderMgr(centre: Centre) {
+  return [
+    actions(
+      button('＋ 新增会议室', () => meetRoomEdit(centre), 'main'),
+      button('演示数据', () => meetDemo(centre)),
+    ),
+    centre.rooms.length
+      ? html`<div class="two">${centre.rooms.map((room) => roomCard(centre, room))}</div>`
+      : card('', empty('还没有会议室', nothing, '🏛')),
+  ]
+}
+
+function roomCard(centre: Centre, room: Room) {
+  const { name, location, capacity, open_h, close_h, devices, admins, remind_min, seat_layout } = room
+  const tools = html`<span class="buttons">
+    ${link('编辑', () => meetRoomEdit(centre, room))}${link('删除', () => meetRoomDel(centre, room.id))}
+  </span>`
+  return html`<section class="card meet-room">
+    ${line(html`<b>${name}</b>`, tools)}
+    ${note(dotted(location, `${capacity} 人`, `${open_h}:00-${close_h}:00`))}
+    ${devices.length ? note(`绑定设备：${names(devices)}`) : warning('未绑定设备（预约后无法控制空调/灯/投影）')}
+    ${admins.length ? note(`管理员：${names(admins)}`) : warning('未设管理员（预约/取消不会通知任何人）')}
+    ${room.need_approve ? warning('✓ 预约需管理员审批') : note('预约直接生效，无需审批')}
+    ${note(remind_min ? `⏰ 默认会前 ${remind_min} 分钟提醒` : '⏰ 默认不提醒')}
+    ${thumbnails(room.photos, { most: 6 })}
+    ${seat_layout.length ? note(`🪑 座位：${usableSeats(seat_layout).length} 个可用（共 ${seat_layout.length} 个位）`) : nothing}
+  </section>`
+}
+
+export function meetDemo(centre: Centre) {
+  return saved(apiPost('/meet/demo'), { done: '已生成演示会议室', failed: '生成失败', next: centre.reload })
+}
+
+async function meetRoomDel(centre: Centre, id: number) {
+  if (!(await ask('删除这个会议室？相关预约不会删除'))) return
+  await saved(apiPost('/meet/room/del', { id }), { done: '已删除', failed: '删除失败', next: centre.reload })
+}
+
+const roomFields = (room?: Room) => ({
+  name: field.text('名称', { value: room?.name, required: '请填名称', hint: '如：一号会议室', max: 50 }),
+  location: field.text('位置', { value: room?.location, hint: '办公楼 3F', max: 100 }),
+  capacity: field.number('容纳人数', { value: room?.capacity ?? 10, whole: true }),
+  open_h: field.number('开放起', { value: room?.open_h ?? 8, whole: true }),
+  close_h: field.number('开放止', { value: room?.close_h ?? 20, whole: true }),
+  remind_min: field.number('默认提醒（分钟）', {
+    value: room?.remind_min ?? 15,
+    whole: true,
+    note: '0 = 不提醒，预约时可改',
+  }),
+  rows: field.number('排数', { value: room?.seat_layout.at(-1)?.r ?? 4, hint: '排数' }),
+  columns: field.number('每排座位', { value: room?.seat_layout.at(-1)?.c ?? 6, hint: '每排座位' }),
+  note: field.text('备注', { value: room?.note, hint: '选填', max: 500 }),
+  need_approve: field.toggle('预约需要管理员审批', {
+    value: room?.need_approve === 1,
+    note: '开启后，预约先进入待审批，管理员同意才能使用',
+  }),
+})
+
+async function meetRoomEdit(centre: Centre, room?: Room) {
+  const [office, members] = await Promise.all([here(apiGet('/home/devices')), here(apiGet('/meet/users'))])
+  if ([office, members].some((reply) => !reply.ok && reply.offline)) return toast('设备加载失败', false)
+  const devices = (office.data ?? []).filter(({ owner_id }) => !owner_id)
+  const people = members.data?.users ?? []
+
+  const editor = form(roomFields(room))
+  const deviceIds = new Set(room?.device_ids)
+  const adminIds = new Set(room?.admin_ids)
+  const photos = [...(room?.photos ?? [])]
+  let seats = structuredClone(room?.seat_layout ?? [])
+
+  const meetRoomSave = (values: Values<ReturnType<typeof roomFields>>) =>
+    saved(
+      apiPost('/meet/room/save', {
+        id: room?.id ?? 0,
+        name: values.name,
+        location: values.location,
+        capacity: values.capacity || 10,
+        open_h: values.open_h || 8,
+        close_h: values.close_h || 20,
+        note: values.note,
+        device_ids: [...deviceIds],
+        admin_ids: [...adminIds],
+        need_approve: values.need_approve ? 1 : 0,
+        remind_min: Math.min(120, Math.max(0, values.remind_min ?? 15)),
+        seat_layout: seats,
+        photos,
+      }),
+      { done: '已保存', failed: '保存失败', next: () => (box.close(), centre.reload()) },
+    )
+
+  const build = () => {
+    seats = meetSeatGen(seats, editor.draft.rows, editor.draft.columns)
+    box.redraw()
+  }
+  const removePhoto = (at: number) => {
+    photos.splice(at, 1)
+    box.redraw()
+  }
+
+  const box = sheet(
+    `${room ? '编辑' : '新增'}会议室`,
+    ({ redraw }) => [
+      editor.fields('name', 'location'),
+      html`<div class="meet-fields">${editor.fields('capacity', 'open_h', 'close_h')}</div>`,
+      editor.fields('remind_min'),
+      block('座位布局（排×列，点座位可禁用/启用，双击改标注）', [
+        html`<div class="meet-fields">${editor.fields('rows', 'columns')}${button('生成', build)}</div>`,
+        seats.length
+          ? seatGrid(seats, (seat) => seatButton(seat, redraw))
+          : note('未设置座位，填排数/列数后点「生成」'),
+        note('蓝色=可用，灰色=过道/不可用；双击可改坐位标注（如“主席台”）'),
+      ]),
+      editor.fields('note'),
+      block('会议室照片（可多张，最多 12 张）', [
+        photos.length ? thumbnails(photos, { remove: removePhoto }) : note('还没有照片，点下方「上传照片」'),
+        button('📷 上传照片', () => meetRoomPhotoUp(photos, redraw)),
+      ]),
+      block(
+        '绑定设备（预约后可临时控制）',
+        ticks(
+          devices,
+          deviceIds,
+          ({ room, type }) => dotted(room, type),
+          redraw,
+          warning('还没有智能设备，先去「智能办公」添加'),
+        ),
+      ),
+      editor.fields('need_approve'),
+      block(
+        '会议室管理员（预约/取消会通知他们）',
+        ticks(
+          people,
+          adminIds,
+          ({ role, pos }) => dotted(roleLabel(role), pos),
+          redraw,
+          note('没有可选人员'),
+        ),
+      ),
+      actionBar(button('保存', () => editor.submit(meetRoomSave), 'main')),
+    ],
+    { id: 'meetRoom' },
+  )
+}
+
+/** A double tap is two taps as well, so it leaves the seat switched as it was. */
+function seatButton(seat: Seat, redraw: () => void) {
+  const meetSeatToggle = () => {
+    seat.off = seat.off ? 0 : 1
+    redraw()
+  }
+  const meetSeatRename = async () => {
+    const answer = await askText('修改座位标注（如：主席台）', seat.label)
+    if (answer !== null) seat.label = [...answer.trim()].slice(0, 24).join('') || seatLabel(seat)
+    redraw()
+  }
+  return html`<button
+    type="button"
+    class=${seat.off ? 'gray' : 'blue'}
+    aria-pressed=${!seat.off}
+    @click=${meetSeatToggle}
+    @dblclick=${meetSeatRename}
+  >
+    ${seat.label}
+  </button>`
+}

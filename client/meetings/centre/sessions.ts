@@ -1,0 +1,175 @@
+/** The tab "会议", and the sheet that shows one meeting. */
+import { html, nothing } from 'lit-html'
+import { HISTORY, meetSessState, type SessionState } from '../../../api/meetings/rules'
+import type { AgendaItem, Material, Session } from '../../../api/meetings/sessions'
+import { backend } from '../../kit/backend'
+import { actions, button, link } from '../../kit/buttons'
+import type { Colour } from '../../kit/colours'
+import { ask, type Layer, sheet } from '../../kit/dialogs'
+import { tag } from '../../kit/figures'
+import { callout, card, empty } from '../../kit/page'
+import { row, rows } from '../../kit/rows'
+import { toast } from '../../kit/toast'
+import { apiGet, apiPost } from '../../shell/rest'
+import { here } from '../../shell/routing'
+import { saved } from '../../shell/saving'
+import { checkinBlock, replyBlock } from './attendance'
+import { meetSessionEdit } from './editor'
+import { block, type Centre, meetFmtSize, names, note } from './pieces'
+
+const STATES: Record<SessionState, [label: string, colour: Colour]> = {
+  cancel: ['已取消', '#94a3b8'],
+  done: ['已结束', '#64748b'],
+  live: ['进行中', '#059669'],
+  over: ['待结束', '#b45309'],
+  todo: ['未开始', '#2563eb'],
+}
+
+const stateTag = (session: Session) => tag(...STATES[meetSessState(session)])
+const placeOf = ({ mform, location }: Session) => (mform === 'online' ? '线上会议' : location || '地点待定')
+
+export function meetRenderSessions(centre: Centre) {
+  // The back end sends them in the order of their starts.
+  const those = (...states: SessionState[]) =>
+    centre.sessions.filter((each) => states.includes(meetSessState(each)))
+  const [running, coming, past] = [those('live', 'over'), those('todo'), those('done', 'cancel').toReversed()]
+  const group = (title: string, list: Session[]) =>
+    list.length ? card(title, rows(list.map((session) => sessionRow(centre, session)))) : nothing
+  return [
+    button('＋ 发起会议', () => meetSessionEdit(centre), 'main'),
+    group('进行中 / 待结束', running),
+    group('即将开始', coming),
+    running.length || coming.length
+      ? nothing
+      : card('', empty('还没有进行中的会议', note('点上面「＋ 发起会议」开始'), '📅')),
+    group(`历史会议（${past.length + centre.older}）`, past.slice(0, HISTORY)),
+  ]
+}
+
+function sessionRow(centre: Centre, session: Session) {
+  const { id, title, start_at, end_at, attendees, materials, mtype } = session
+  const facts = [
+    `📍 ${placeOf(session)}`,
+    `👥 ${attendees.length} 人`,
+    materials.length && `📎 ${materials.length} 个材料`,
+    mtype,
+  ]
+  return row({
+    title,
+    mark: stateTag(session),
+    text: [
+      end_at ? `${start_at} ~ ${end_at.slice(11)}` : start_at,
+      html`<span class="meet-facts"
+        >${facts.filter(Boolean).map((fact) => html`<span>${fact}</span>`)}</span
+      >`,
+    ],
+    open: () => meetSessionView(centre, id),
+  })
+}
+
+async function meetSessionView(centre: Centre, id: number): Promise<void> {
+  const reply = await here(apiGet(`/meet/session?id=${id}`))
+  if (!reply.ok) return toast((!reply.offline && reply.msg) || '加载失败', false)
+  const session = reply.data
+  const { title, mtype, mform, start_at, end_at, host_name, online_url, attendees, agenda, materials } =
+    session
+  const reopen = () => Promise.all([meetSessionView(centre, id), centre.reload()])
+  const replies = replyBlock(session, centre.uid, () => box.redraw(), reopen)
+  const checkins = checkinBlock(id, () => box.redraw())
+  const box = sheet(
+    html`${title} ${stateTag(session)} <small class="note">${mtype}</small>`,
+    (self) => [
+      callout(
+        [
+          `🕒 ${start_at} ~ ${end_at || '未设置'}`,
+          `📍 ${placeOf(session)}${mform === 'hybrid' ? '（线上+线下）' : ''}`,
+          `👤 发起人：${host_name}`,
+        ].join('\n'),
+        'gray',
+      ),
+      mform !== 'offline' && online_url
+        ? block(
+            '会议链接',
+            link(online_url, () => meetOpenUrl(online_url)),
+          )
+        : nothing,
+      attendees.length
+        ? block(
+            `参会人（${attendees.length}）`,
+            html`<div class="buttons">${attendees.map(({ name }) => tag(name, 'blue'))}</div>`,
+          )
+        : nothing,
+      replies(),
+      checkins(),
+      agendaBlock(session, centre.uid),
+      agenda ? block('会议议程', html`<p class="lines">${agenda}</p>`) : nothing,
+      materials.length ? block(`会议材料（${materials.length}）`, rows(materials.map(materialRow))) : nothing,
+      session.note ? block('备注', html`<p class="lines">${session.note}</p>`) : nothing,
+      sessionActions(centre, session, self, reopen),
+    ],
+    { id: 'meetSession' },
+  )
+}
+
+function agendaBlock({ agenda_items: items, seat_mode }: Session, me: number) {
+  if (!items.length) return nothing
+  const itemView = ({ seq, title, start, end, attendees, seats }: AgendaItem) => {
+    const holder = (id: string) => attendees.find((each) => each.id === Number(id))?.name ?? `#${id}`
+    const given = Object.entries(seats).sort(([a], [b]) => Number(a) - Number(b))
+    return html`<div class="meet-item">
+      <b
+        >${seq}. ${title}
+        ${start ? html`<small class="note">${end ? `${start} ~ ${end}` : start}</small>` : nothing}</b
+      >
+      ${attendees.length ? note(`参与（${attendees.length}）：${names(attendees)}`) : nothing}
+      ${given.length ? note(`座位：${given.map(([id, label]) => `${label}（${holder(id)}）`).join('、')}`) : nothing}
+      ${seats[me] ? tag(`📍 你的座位：${seats[me]}`, 'green') : nothing}
+    </div>`
+  }
+  return block(
+    `会议议程（${items.length} 项） · ${seat_mode === 'seat' ? '按座位号' : '自由入座'}`,
+    items.map(itemView),
+  )
+}
+
+function materialRow({ name, url, size }: Material) {
+  return row({
+    icon: '📎',
+    title: name,
+    end: meetFmtSize(size),
+    open: () => meetOpenUrl(new URL(backend(url), location.href).href),
+  })
+}
+
+/** Opens a web address or another app's link that a colleague typed. One that would run as a script is refused. */
+function meetOpenUrl(typed: string) {
+  try {
+    // Without its "https://", an address would be taken for a page of this system.
+    const { protocol, href } = new URL(
+      /^[\w-]+(\.[\w-]+)+(:\d+)?([/?#]|$)/.test(typed) ? `https://${typed}` : typed,
+    )
+    if (!['javascript:', 'data:', 'vbscript:'].includes(protocol))
+      return void open(href, '_blank', 'noopener,noreferrer')
+  } catch {
+    // It is no address at all.
+  }
+  toast('无法打开链接', false)
+}
+
+function sessionActions(centre: Centre, { id, status }: Session, box: Layer, reopen: () => unknown) {
+  const next = () => (box.close(), centre.reload())
+  const meetSessStatus = (text: string, to: Session['status'], done: string) =>
+    button(text, () => saved(apiPost('/meet/session/status', { id, status: to }), { done, next }))
+  const meetSessDel = async () =>
+    (await ask('删除后不可恢复，确认删除？')) &&
+    saved(apiPost('/meet/session/del', { id }), { done: '已删除', failed: '删除失败', next })
+  return [
+    actions(
+      button('编辑', () => meetSessionEdit(centre, id, reopen), 'main'),
+      status === 1 ? meetSessStatus('结束会议', 2, '已结束') : nothing,
+      status === 3 ? nothing : meetSessStatus('取消', 3, '已取消'),
+      status === 1 ? nothing : meetSessStatus('恢复', 1, '已恢复'),
+    ),
+    html`<div class="meet-delete">${link('删除会议', meetSessDel)}</div>`,
+  ]
+}

@@ -1,0 +1,37 @@
+/** The chats' texts, out of the device and back into it. The contents of files stay behind. */
+import { type Chat, chatPersistInit, CHATS, saveChats } from './chats'
+import { bare, idbDelete, idbLoadAll, idbSave, type Message, MSGS, openMessages } from './messages'
+
+export type ChatTexts = { chat: Chat; messages: Message[] }[]
+
+export async function readChatTexts(): Promise<ChatTexts> {
+  await chatPersistInit()
+  await idbLoadAll(CHATS.map(({ id }) => id))
+  return CHATS.map((chat) => ({
+    chat: { ...chat, waiting: undefined },
+    // What is still on its way would be sent again from the other device.
+    messages: (MSGS[chat.id] ?? [])
+      .filter(({ waits }) => !waits)
+      .map((message) => ({ ...bare(message), kept: undefined })),
+  })).filter(({ messages }) => messages.length)
+}
+
+/**
+ * Puts each chat back as it was; what colleagues have written or recalled since follows from the back end. A chat in
+ * which something waits to be sent is left alone. False when the device had no room.
+ */
+export async function restoreChatTexts(texts: ChatTexts) {
+  await chatPersistInit()
+  for (const { chat, messages } of texts) {
+    const own = CHATS.find(({ id, ckey }) => id === chat.id || (ckey && ckey === chat.ckey))
+    if (own?.waiting) continue
+    const { id } = own ?? chat
+    await idbDelete(id)
+    const list = await openMessages(id)
+    for (const message of messages) list.push(message)
+    if (!(await idbSave(id))) return false
+    if (own) Object.assign(own, { next: chat.next, deleted: chat.deleted })
+    else CHATS.push(chat)
+  }
+  return saveChats()
+}

@@ -1,0 +1,72 @@
+import type { Camera } from '../../../api/park/cameras'
+import { sheet } from '../../kit/dialogs'
+import { field, form } from '../../kit/form'
+import { notes } from '../../kit/page'
+import { apiPost } from '../../shell/rest'
+import { saved } from '../../shell/saving'
+
+const BRANDS = [
+  ['hikvision', '海康威视'],
+  ['dahua', '大华'],
+  ['uniview', '宇视'],
+  ['onvif', '通用ONVIF'],
+] as const
+const WAYS = [
+  ['direct', '局域网直连（ISAPI / RTSP）'],
+  ['ezviz', '萤石云（海康，跨网络）'],
+  ['lechange', '乐橙云（大华，跨网络）'],
+] as const
+
+/** The form for a new camera, or for one that is there. */
+export function camAdd(camera: Camera | undefined, reload: () => unknown) {
+  const inCloud = (): boolean => edit.draft.access_type !== 'direct'
+  const edit = form({
+    name: field.text('设备名称', { required: true, value: camera?.name, hint: '如 东门-入口' }),
+    brand: field.select('品牌', BRANDS, {
+      required: true,
+      value: !camera || camera.brand === 'other' ? 'hikvision' : camera.brand,
+    }),
+    access_type: field.select('接入方式', WAYS, { required: true, value: camera?.access_type ?? 'direct' }),
+    device_serial: field.text('云平台设备序列号', {
+      value: camera?.device_serial,
+      hint: '如 C12345678',
+      when: inCloud,
+    }),
+    ip: field.text('设备 IP', { required: true, value: camera?.ip, hint: '192.168.1.64' }),
+    port: field.number('端口', { value: camera?.port || 80, whole: true, min: 1, max: 65535 }),
+    username: field.text('账号', { value: camera?.username || 'admin' }),
+    password: field.text('密码', {
+      as: 'password',
+      hint: camera?.has_password ? '已配置，如需修改请重新填写' : '',
+    }),
+    channel: field.number('通道号', { value: camera?.channel ?? 1, whole: true, min: 1 }),
+    location: field.text('安装位置', { value: camera?.location, hint: '如 东门/仓库' }),
+    rtsp_url: field.text('RTSP 地址（选填，留空自动按品牌生成）', {
+      value: camera?.rtsp_url,
+      hint: 'rtsp://...',
+    }),
+    ai: field.toggle('开启智能分析（移动侦测）', { value: camera?.ai_enabled !== 0 }),
+  })
+  const hint = () =>
+    notes(
+      '支持海康 ISAPI 抓图、大华/宇视 snapshot、通用 RTSP 抽帧；开启智能分析后系统每分钟巡检并在有移动时告警。',
+    )
+  sheet(
+    camera ? '✎ 编辑设备' : '＋ 添加摄像头',
+    (box) =>
+      edit.view(
+        '保存',
+        ({ ai, port = 80, channel = 1, ...values }) =>
+          saved(
+            apiPost('/park/cam/save', { ...values, id: camera?.id, port, channel, ai_enabled: ai ? 1 : 0 }),
+            {
+              done: '已保存',
+              failed: '保存失败',
+              next: () => (box.close(), reload()),
+            },
+          ),
+        { live: hint },
+      ),
+    { as: 'box', firm: true },
+  )
+}

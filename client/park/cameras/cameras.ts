@@ -1,0 +1,180 @@
+/** 视频监控: the live grid, the camera records and the alarms. */
+import './cameras.css'
+import { html, nothing } from 'lit-html'
+import { keyed } from 'lit-html/directives/keyed.js'
+import type { Camera, CameraAlarm } from '../../../api/park/cameras'
+import { BRANDS } from '../../../api/park/cameras/catalogue'
+import { button } from '../../kit/buttons'
+import { tabs } from '../../kit/choices'
+import { ask } from '../../kit/dialogs'
+import { kpi, kpis, tag } from '../../kit/figures'
+import { pictureUrl } from '../../kit/links'
+import { card, empty, page } from '../../kit/page'
+import { previewImg } from '../../kit/pictures'
+import { row, rows } from '../../kit/rows'
+import { toast } from '../../kit/toast'
+import { apiGet, apiPost } from '../../shell/rest'
+import { backTo, leaving, screenNow } from '../../shell/routing'
+import { saved } from '../../shell/saving'
+import { service, together } from '../../shell/service'
+import { state } from '../../shell/state'
+import { camBig } from './big-view'
+import { camAdd } from './camera-form'
+import { camCloud } from './clouds'
+import { refreshStills } from './stills'
+
+type Tab = 'live' | 'dev' | 'alm'
+type Reload = () => Promise<void>
+
+let camTab: Tab = 'live'
+
+export function vParkCam() {
+  state.v = 'parkcam'
+  const stillShown = screenNow()
+  /** The list whose pictures are being refreshed. */
+  let watched: Camera[] | undefined
+  let stop: (() => void) | undefined
+  leaving(() => stop?.())
+
+  function watch(list: Camera[], redraw: () => void) {
+    stop?.()
+    if (!stillShown()) return
+    stop = refreshStills(
+      () => document.querySelectorAll('.cam-tile img'),
+      2000,
+      (image, ok) => {
+        if (!ok) image.classList.add('faded')
+        // A camera that was just added counts as offline until its first picture.
+        const camera = list.find(({ id }) => String(id) === image.dataset.camera)
+        if (!camera || camera.online === ok) return
+        camera.online = ok
+        redraw()
+      },
+    )
+  }
+
+  return service({
+    frame: (content) =>
+      page(
+        {
+          back: backTo('返回园区', 'vPark'),
+          title: '📹 视频监控',
+          sub: '实时画面 · 设备接入 · 智能分析 · 告警',
+        },
+        content,
+      ),
+    load: () => together(apiGet('/park/cam/list'), apiGet('/park/cam/alarms')),
+    content([{ list, unhandled }, alarms], { reload, redraw }) {
+      // The pictures are on the page once this drawing has ended.
+      if (watched !== list) queueMicrotask(() => watch(list, redraw))
+      watched = list
+      const choose = (tab: Tab) => ((camTab = tab), redraw(), reload())
+      return [
+        kpis(
+          kpi('设备总数', list.length, '台', '已接入'),
+          kpi('在线', list.filter(({ online }) => online).length, '台', '抓图正常'),
+          kpi('智能分析', list.filter(({ ai_enabled }) => ai_enabled).length, '台', '移动侦测/AI'),
+          kpi('未处理告警', unhandled, '条', '需处理', unhandled ? 'wn' : ''),
+        ),
+        tabs<Tab>(
+          [
+            ['live', '实时画面'],
+            ['dev', '设备管理'],
+            ['alm', '告警记录'],
+          ],
+          camTab,
+          choose,
+        ),
+        camTab === 'live'
+          ? liveTab(list, reload)
+          : camTab === 'dev'
+            ? deviceTab(list, reload)
+            : alarmTab(alarms, reload),
+      ]
+    },
+  })
+}
+
+const addButton = (reload: Reload, text = '＋ 添加设备') =>
+  button(text, () => camAdd(undefined, reload), 'small main')
+
+function liveTab(list: Camera[], reload: Reload) {
+  const none = empty(
+    html`<b>还没有接入摄像头</b>
+      <p>支持海康 / 大华 / 宇视 / 通用 ONVIF 设备</p>`,
+    addButton(reload, '＋ 添加第一台设备'),
+    '📹',
+  )
+  return html`<div class="buttons cam-tools">${addButton(reload)}</div>
+    ${
+      list.length
+        ? html`${keyed(list, html`<div class="cam-grid">${list.map(tile)}</div>`)}
+            <p class="note cam-foot">画面每 2 秒刷新一次 · 点击画面查看大图与云台</p>`
+        : card('', none)
+    }`
+}
+
+function tile(camera: Camera) {
+  const { id, name, brand, ip, online, ai_enabled } = camera
+  return html`<button class="cam-tile" @click=${() => camBig(camera)}>
+    <span class="cam-picture">
+      <img data-camera=${id} alt="" />
+      <i class=${online ? 'online' : ''}>${online ? '在线' : '离线'}</i>
+      ${ai_enabled ? html`<i class="ai">AI</i>` : nothing}
+    </span>
+    <b>${name}</b><small>${BRANDS[brand]} · ${ip}</small>
+  </button>`
+}
+
+function deviceTab(list: Camera[], reload: Reload) {
+  const cameraRow = (camera: Camera) =>
+    row({
+      icon: '📹',
+      title: camera.name,
+      mark: tag(BRANDS[camera.brand]),
+      text: `${camera.ip}:${camera.port} · 通道${camera.channel}${camera.location && ` · ${camera.location}`}`,
+      buttons: [
+        button('测试', () => camTest(camera, reload), 'small', '测试中…'),
+        button('编辑', () => camAdd(camera, reload), 'small'),
+        button('删除', () => camDel(camera, reload), 'small danger'),
+      ],
+    })
+  return html`<div class="buttons cam-tools">
+      ${button('☁ 云平台设置', () => camCloud(reload), 'small')}${addButton(reload)}
+    </div>
+    ${rows(list, cameraRow, '暂无设备，点击上方添加')}`
+}
+
+function camTest({ id }: Camera, reload: Reload) {
+  return saved(apiPost('/park/cam/test', { id }), {
+    failed: '测试失败',
+    next({ snapshot, rtsp, msg }) {
+      const passed = (snapshot ? '✅ 抓图正常 ' : '') + (rtsp ? '✅ 视频流正常 ' : '')
+      toast(passed || `❌ ${msg}`, passed !== '')
+      return reload()
+    },
+  })
+}
+
+async function camDel({ id }: Camera, reload: Reload) {
+  if (await ask('确认删除该摄像头？'))
+    await saved(apiPost('/park/cam/del', { id }), { done: '已删除', failed: '删除失败', next: reload })
+}
+
+function alarmTab(alarms: CameraAlarm[], reload: Reload) {
+  const camHandle = (id: number) =>
+    saved(apiPost('/park/cam/alarm/handle', { id }), { done: '已处理', failed: '失败', next: reload })
+  const thumbnail = (address: string) =>
+    html`<button aria-label="查看告警画面" @click=${() => previewImg(address)}>
+      <img src=${address} alt="" loading="lazy" />
+    </button>`
+  const alarmRow = ({ id, level, snapshot, title, detail, created_at, status }: CameraAlarm) =>
+    row({
+      edge: level === 'critical' ? 'red' : level === 'warn' ? 'amber' : 'blue',
+      icon: snapshot && thumbnail(pictureUrl(snapshot)),
+      title,
+      text: [detail, created_at],
+      end: status ? tag('已处理', 'green') : button('处理', () => camHandle(id), 'small'),
+    })
+  return html`<div class="cam-alarms">${rows(alarms, alarmRow, '暂无告警记录')}</div>`
+}

@@ -1,0 +1,4 @@
+export const screens = {
+  vParkCam: () => import('./cameras'),
+  vStoreCam: () => import('./store-cameras'),
+}

@@ -1,0 +1,35 @@
+/** The store edition's list of cameras, which are watched and managed on the park's camera screen. */
+import { html } from 'lit-html'
+import type { Camera } from '../../../api/park/cameras'
+import { button } from '../../kit/buttons'
+import { empty, page } from '../../kit/page'
+import { row, rows } from '../../kit/rows'
+import { apiGet } from '../../shell/rest'
+import { backTo, show } from '../../shell/routing'
+import { service } from '../../shell/service'
+import { state } from '../../shell/state'
+
+export function vStoreCam() {
+  state.v = 'storecam'
+  const manage = () => show('vParkCam')
+  const cameraRow = ({ name, location, online }: Camera) =>
+    row({
+      icon: '📹',
+      title: name,
+      text: [location, online ? '在线' : '离线'].filter(Boolean).join(' · '),
+      end: '管理',
+      open: manage,
+    })
+  const none = empty(
+    html`<b>还没有接摄像头</b>
+      <p>支持萤石云、TP-LINK、小米、海康<br />家里店里都能装，手机随时看</p>`,
+    button('去添加摄像头', manage, 'main'),
+    '📹',
+  )
+  return service({
+    frame: (content) =>
+      page({ back: backTo('返回工作台', 'vStoreDash'), title: '📹 店铺监控', sub: '手机随时看店' }, content),
+    load: () => apiGet('/park/cam/list'),
+    content: ({ list }) => rows(list, cameraRow, none),
+  })
+}

@@ -1,0 +1,143 @@
+/** The tabs 台账 and 看板 of the smart-office screen. */
+import { html, nothing } from 'lit-html'
+import type { Asset, Board, Ledger } from '../../../api/park/office'
+import { actions, button, link } from '../../kit/buttons'
+import type { Colour } from '../../kit/colours'
+import { sheet } from '../../kit/dialogs'
+import { barRow, fmt, kpi, kpis, progress, tag } from '../../kit/figures'
+import { field, form } from '../../kit/form'
+import { callout, card, empty, type View } from '../../kit/page'
+import { table } from '../../kit/table'
+import { apiPost } from '../../shell/rest'
+import { saved } from '../../shell/saving'
+
+const WARRANTY_COLOURS = { 保修中: 'green', 即将到期: 'amber', 已过保: 'red', 未登记: 'gray' } as const
+
+const PROTOCOL_NAMES: Record<string, string> = {
+  tuya: '涂鸦云',
+  ewelink: '易微联',
+  hass: 'Home Assistant',
+  mqtt: 'MQTT',
+  modbus_tcp: 'Modbus',
+  http_gw: 'HTTP网关',
+  demo: '演示',
+}
+
+export function homeAssetBody({ stats, list }: Ledger, reload: () => unknown) {
+  const { total, totalValue, expiring, expired } = stats
+  const warning = `⚠ ${expired ? `${expired} 台已过保 ` : ''}${expiring ? `${expiring} 台 30 天内到期 ` : ''}— 建议尽快续保或更换`
+  const ledger = table(list, [
+    [
+      '设备',
+      ({ name, room, location }) =>
+        html`${name}
+          <p class="note">${room}${location && ` · ${location}`}</p>`,
+    ],
+    ['购买', ({ buy_date }) => buy_date],
+    ['保修', warrantyCell],
+    ['价格', ({ price }) => (price > 0 ? `¥${fmt(price)}` : '—'), 'n'],
+    ['操作', (asset) => link('编辑', () => homeAssetEdit(asset, reload))],
+  ])
+  return html`<div class="office-figures">
+      ${kpis(kpi('在册设备', total, '', '台'), kpi('设备总值', `¥${fmt(totalValue)}`, '', '已登记金额'), kpi('临期 / 过保', `${expiring} / ${expired}`, '', '需关注'))}
+    </div>
+    ${expiring || expired ? callout(warning, 'amber') : nothing}
+    ${list.length ? card(`设备台账（${list.length}）`, html`<div class="office-ledger">${ledger}</div>`) : card('', empty('还没有设备，先去「📱 设备」添加'))}`
+}
+
+function warrantyCell({ warranty_status, warranty_end, days_left }: Asset) {
+  const left = days_left !== null && days_left >= 0 ? `（剩${days_left}天）` : ''
+  return html`${tag(warranty_status, WARRANTY_COLOURS[warranty_status])}
+  ${warranty_end ? html`<p class="note">至 ${warranty_end}${left}</p>` : nothing}`
+}
+
+function homeAssetEdit(asset: Asset, reload: () => unknown) {
+  const edit = form({
+    buy_date: field.date('购买日期', { value: asset.buy_date }),
+    warranty_months: field.number('保修月数', {
+      value: asset.warranty_months || undefined,
+      hint: '12',
+      whole: true,
+      min: 0,
+    }),
+    price: field.number('单价（元）', { value: asset.price || undefined, hint: '0', min: 0 }),
+    vendor: field.text('供应商', { value: asset.vendor, hint: '如：办公商行' }),
+    sn: field.text('序列号 / SN', { value: asset.sn, hint: '设备序列号' }),
+    location: field.text('安装位置', { value: asset.location, hint: '如：3楼东侧办公室' }),
+    remark: field.text('备注', { value: asset.remark, hint: '其他信息' }),
+  })
+  const homeAssetSave = () =>
+    edit.submit(({ warranty_months = '', price = '', ...texts }) =>
+      saved(
+        apiPost('/home/asset/save', {
+          ...texts,
+          id: asset.id,
+          warranty_months: String(warranty_months),
+          price: String(price),
+        }),
+        {
+          done: '台账已保存',
+          failed: '保存失败',
+          next: () => (box.close(), reload()),
+        },
+      ),
+    )
+  const box = sheet(
+    `📋 台账登记 · ${asset.name}`,
+    () =>
+      html`<div class="form">
+        <div class="office-pair">${edit.fields('buy_date', 'warranty_months', 'price', 'vendor')}</div>
+        ${edit.fields('sn', 'location', 'remark')}
+        <p class="note">保修到期日按「购买日期 + 保修月数」自动计算，到期前 30 天在台账里标黄提醒。</p>
+        ${actions(button('保存', homeAssetSave, 'main'))}
+      </div>`,
+    { as: 'box', firm: true },
+  )
+}
+
+export function homeBoardBody(board: Board, goTo: (tab: 'asset' | 'ticket') => unknown) {
+  const { rate, real, demo, total, tickets, assets } = board
+  const protocols = Object.entries(board.byProto).map(([key, count]) =>
+    barRow(
+      PROTOCOL_NAMES[key] ?? key,
+      count,
+      total,
+      key === 'demo' ? 'gray' : 'blue',
+      `${count} 台 · ${Math.round((count * 100) / total)}%`,
+    ),
+  )
+  const rooms = Object.entries(board.byRoom).sort(([, a], [, b]) => b - a)
+  return html`${card('真实设备接入率', [
+      html`<div class="office-rate">
+        <strong>${rate}%</strong>
+        <p class="note">已接入 ${real} 台<br />演示/未配 ${demo} 台</p>
+      </div>`,
+      progress(rate),
+    ])}
+    <div class="office-figures">
+      ${kpis(
+        kpi('在线', board.online, '', `离线 ${board.offline}`, 'ok'),
+        kpi('待认领', board.claimable, '', '已发绑定码', 'wn'),
+        kpi('个人设备', board.personal, '', '员工自有'),
+      )}
+    </div>
+    ${card('按接入协议', protocols.length ? html`<div class="office-bars">${protocols}</div>` : empty('暂无数据'))}
+    ${card('按区域', html`<div class="office-counts">${rooms.map(([room, count]) => counted(room, count))}</div>`)}
+    ${card(
+      '工单与保修',
+      html`<div class="office-counts">
+        ${counted('待处理工单', tickets.待处理, 'red', () => goTo('ticket'))}
+        ${counted('处理中', tickets.处理中, 'amber')} ${counted('已解决', tickets.已解决, 'green')}
+        ${counted('临期保修', assets.expiring, 'amber', () => goTo('asset'))}
+        ${counted('已过保', assets.expired, 'red', () => goTo('asset'))}
+        ${counted('设备总值', `¥${fmt(assets.value)}`)}
+      </div>`,
+    )}`
+}
+
+function counted(label: string, value: View, colour: Colour | '' = '', open?: () => unknown) {
+  const inside = html`<strong>${value}</strong>${label}`
+  return open
+    ? html`<button class=${colour} @click=${open}>${inside}</button>`
+    : html`<div class=${colour}>${inside}</div>`
+}

@@ -1,0 +1,119 @@
+/** The card of one office device, with the controls of its type. */
+import { html, nothing } from 'lit-html'
+import type { OfficeDevice } from '../../../api/park/office'
+import { type Mode, MODES } from '../../../api/park/office/catalogue'
+import { actions, button, link } from '../../kit/buttons'
+import { chips } from '../../kit/choices'
+import { tag } from '../../kit/figures'
+import type { View } from '../../kit/page'
+import { toast } from '../../kit/toast'
+import { screenNow } from '../../shell/routing'
+import { homeQr } from './binding'
+import { homeCtrl, homeProtoName, powerSwitch, type Send, slider } from './controls'
+import { homeAdd, homeDel, homeUnclaim } from './device-form'
+
+export function homeCard(device: OfficeDevice, { redraw, reload }: { redraw(): void; reload(): unknown }) {
+  const { name, room, protocol, online, owner_id, owner_name, claimable, state } = device
+  const send: Send = async (order) => {
+    const stillShown = screenNow()
+    const warn = await homeCtrl(device, order, '操作失败')
+    if (warn) toast(`⚠ ${warn}`)
+    if (stillShown()) redraw()
+  }
+  const [corner, section] = controlsOf(device, send)
+  return html`<section class="card device ${state.on ? 'on' : ''}">
+    <header>
+      <div>
+        <b>${name}</b> ${owner_id ? tag('我的', 'blue') : claimable ? tag('待认领', 'amber') : nothing}
+        ${state.unconfirmed ? tag('未确认', 'amber') : nothing}
+        <p class="note">
+          ${[room, homeProtoName(protocol), !online && '离线', owner_name].filter(Boolean).join(' · ')}
+        </p>
+      </div>
+      ${corner}
+    </header>
+    ${section}
+    <footer>
+      ${link('编辑', () => homeAdd(device, reload))} ${link('🔗 绑定码', () => homeQr(device, reload))}
+      ${owner_id ? link('解绑', () => homeUnclaim(device, reload)) : nothing}
+      ${link('删除', () => homeDel(device, reload))}
+    </footer>
+  </section>`
+}
+
+const TONES = [
+  [2700, '暖光'],
+  [4500, '自然'],
+  [6500, '冷光'],
+] as const
+const SPEEDS = [
+  [1, '低'],
+  [2, '中'],
+  [3, '高'],
+] as const
+
+function controlsOf(device: OfficeDevice, send: Send): [corner?: View, section?: View] {
+  const { on, bright, ct = 0, keys = [], speed = 1, pos = 0, temp, mode, locked, hum } = device.state
+  const power = powerSwitch(device, send)
+  switch (device.type) {
+    case 'light': {
+      const tone = TONES.find(([kelvin]) => Math.abs(kelvin - ct) < 400)?.[0]
+      const section = html`<div class="dial">
+          亮度 ${slider('亮度', 'bright', bright ?? 80, send)}<output>${bright ?? 0}%</output>
+        </div>
+        ${chips<number | undefined>(TONES, tone, (value) => send({ action: 'ct', value }))}`
+      return [power, on ? section : nothing]
+    }
+    case 'multi_switch':
+      return [
+        `${keys.length} 键`,
+        html`<div class="keys">
+          ${keys.map(({ name, on }, key) => button(html`<span>${on ? '💡' : '○'}</span>${name}`, () => send({ action: 'key', key }), on ? 'main' : ''))}
+        </div>`,
+      ]
+    case 'socket':
+    case 'projector':
+      return [power, html`<p class="power">${on ? '● 通电中' : '○ 已断电'}</p>`]
+    case 'switch':
+      return [power, html`<p class="power">${on ? '● 已开启' : '○ 已关闭'}</p>`]
+    case 'fan':
+      return [power, on ? chips<number>(SPEEDS, speed, (value) => send({ action: 'speed', value })) : nothing]
+    case 'curtain':
+      return [
+        `${pos}%`,
+        html`<div class="dial">${slider('开合', 'pos', pos, send)}</div>
+          ${actions(
+            button('全开', () => send({ action: 'pos', value: 100 }), 'small'),
+            button('停止', () => send({ action: 'stop' }), 'small'),
+            button('全关', () => send({ action: 'pos', value: 0 }), 'small'),
+          )}`,
+      ]
+    case 'ac': {
+      const set = temp ?? 26
+      const section = html`<div class="readings">
+          ${button('−', () => send({ action: 'temp', value: Math.max(16, set - 1) }))}<strong>${set}°</strong>
+          ${button('＋', () => send({ action: 'temp', value: Math.min(30, set + 1) }))}
+        </div>
+        ${chips(Object.entries(MODES) as [Mode, string][], mode, (value) => send({ action: 'mode', value }))}`
+      return [power, on ? section : nothing]
+    }
+    case 'lock':
+      return [
+        '门锁',
+        actions(
+          button('🔒 上锁', () => send({ action: 'lock', value: true }), locked ? 'main' : ''),
+          button('🔓 开锁', () => send({ action: 'lock', value: false }), locked ? '' : 'main'),
+        ),
+      ]
+    case 'sensor':
+      return [
+        '传感器',
+        html`<div class="readings">
+          <p><strong>${temp ?? '—'}°</strong>温度</p>
+          <p><strong>${hum ?? '—'}%</strong>湿度</p>
+        </div>`,
+      ]
+    default:
+      return []
+  }
+}

@@ -1,0 +1,25 @@
+/** Where a device's binding code leads: the device becomes the personal one of whoever is signed in. */
+import { html } from 'lit-html'
+import { button } from '../../kit/buttons'
+import { card, empty, page } from '../../kit/page'
+import { apiPost } from '../../shell/rest'
+import { doNav, passOver, show } from '../../shell/routing'
+import { service } from '../../shell/service'
+import { state } from '../../shell/state'
+
+export function vDeviceClaim(code: string) {
+  state.v = 'claim'
+  passOver()
+  return service({
+    frame: (content) =>
+      page({ back: ['返回工作台', () => doNav('wk')], title: '🔗 绑定设备' }, card('', content)),
+    load: () => apiPost('/home/device/claim', { code }),
+    content: ({ name }) =>
+      empty(
+        html`<b>${name}</b>
+          <p>已绑定到「我的设备」</p>`,
+        button('查看我的设备', () => show('vHome', 'mine'), 'main'),
+        '✅',
+      ),
+  })
+}

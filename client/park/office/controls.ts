@@ -1,0 +1,65 @@
+/** What the office's and the store's cards operate a device with. Nothing changes before the back end has answered. */
+import { html } from 'lit-html'
+import { live } from 'lit-html/directives/live.js'
+import type { Control, OfficeDevice } from '../../../api/park/office'
+import { busy } from '../../kit/buttons'
+import { toast } from '../../kit/toast'
+import { apiPost, settled } from '../../shell/rest'
+
+export type Order = Omit<Control, 'id'>
+export type Send = (order: Order) => Promise<void>
+
+const PROTOCOL_LABELS: Record<string, string> = {
+  tuya: '涂鸦',
+  ewelink: '易微联',
+  hass: 'HA',
+  mqtt: 'MQTT',
+  modbus_tcp: 'Modbus',
+  http_gw: 'HTTP网关',
+  demo: '演示',
+}
+
+export const homeProtoName = (key: string) => PROTOCOL_LABELS[key || 'demo'] ?? key
+
+/** Sends the order and takes the answered state into the record. Answers the back end's warning, if there is one. */
+export async function homeCtrl(device: OfficeDevice, order: Order, failed: string) {
+  const reply = await settled(apiPost('/home/ctrl', { id: device.id, ...order }))
+  if (!reply.ok) return void toast(reply.msg || failed, false)
+  const { warn, ...now } = reply.data
+  Object.assign(device, now)
+  return warn
+}
+
+export function powerSwitch({ name, state }: OfficeDevice, send: Send) {
+  const flip = (event: Event) => {
+    event.preventDefault()
+    void busy(event.currentTarget as HTMLElement, () => send({ action: state.on ? 'off' : 'on' }))
+  }
+  return html`<input
+    type="checkbox"
+    role="switch"
+    class="switch"
+    aria-label=${name}
+    .checked=${live(state.on === true)}
+    @click=${flip}
+  />`
+}
+
+/** Sends its value on release. The next drawing puts it back where the device didn't follow. */
+export function slider(
+  label: string,
+  action: 'bright' | 'pos',
+  value: number,
+  send: Send,
+  moving?: (input: HTMLInputElement) => void,
+) {
+  return html`<input
+    type="range"
+    aria-label=${label}
+    min=${action === 'bright' ? 1 : 0}
+    max="100"
+    .value=${live(String(value))}
+    @input=${(event: Event) => moving?.(event.target as HTMLInputElement)}
+    @change=${(event: Event) => send({ action, value: (event.target as HTMLInputElement).value })}
+  />`
+}

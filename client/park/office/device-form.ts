@@ -1,0 +1,109 @@
+/** Adding, editing, deleting and unbinding an office device. */
+import { html, nothing } from 'lit-html'
+import type { OfficeDevice } from '../../../api/park/office'
+import { type Protocol, PROTOCOLS, TYPES } from '../../../api/park/office/catalogue'
+import { actions, button } from '../../kit/buttons'
+import { ask, sheet } from '../../kit/dialogs'
+import { field, form } from '../../kit/form'
+import { callout } from '../../kit/page'
+import { apiPost } from '../../shell/rest'
+import { saved } from '../../shell/saving'
+
+const ADDRESS_HINTS: Record<Protocol, string> = {
+  tuya: '涂鸦 device_id（可在涂鸦 IoT 平台或同步后查看）',
+  ewelink: '设备局域网 IP，如 192.168.1.50（需开 DIY 模式）',
+  hass: 'HA 实体 ID，如 switch.office_lamp',
+  mqtt: '设备标识，将发布到 {前缀}/{ID}/set',
+  modbus_tcp: 'ip:port/从站/寄存器，如 192.168.1.60:502/1/0',
+  http_gw: '网关内设备编号',
+  demo: '无需填写',
+}
+
+/** `mine` makes a new device the user's personal one. */
+export function homeAdd(device: OfficeDevice | undefined, reload: () => unknown, mine = false) {
+  let protocol = device?.protocol ?? 'demo'
+  const what = form(
+    {
+      name: field.text('设备名称', { value: device?.name, hint: '如：我的台灯 / 办公区三键面板' }),
+      type: field.select(
+        '设备类型',
+        TYPES.map(({ key, name }) => [key, name] as const),
+        { required: true, value: device?.type ?? 'switch' },
+      ),
+      room: field.text('区域', { value: device?.room || '办公室', hint: '办公室/车间/会议室' }),
+      protocol: field.select(
+        '接入协议',
+        PROTOCOLS.map(({ key, name }) => [key, name] as const),
+        { required: true, value: protocol },
+      ),
+    },
+    (draft) => {
+      if (!draft.protocol || draft.protocol === protocol) return
+      // The address gets the new protocol's hint; what was typed stays.
+      protocol = draft.protocol
+      where = whereForm(where.draft)
+      box.redraw()
+    },
+  )
+  const whereForm = ({ dev_id, dp_map }: { dev_id?: string; dp_map?: string }) =>
+    form({
+      dev_id: field.text('设备 ID / 地址', { value: dev_id, hint: ADDRESS_HINTS[protocol] }),
+      dp_map: field.text('DP 映射（可选，JSON）', {
+        value: dp_map,
+        hint: '{"onoff":"switch_1","bright":"bright_value"}',
+        check: (text) => !isJson(text) && 'DP 映射不是合法 JSON',
+      }),
+    })
+  let where = whereForm({ dev_id: device?.dev_id })
+
+  const homeSave = () =>
+    what.submit((values) =>
+      where.submit(({ dev_id, dp_map }) =>
+        saved(
+          apiPost('/home/device/save', {
+            ...values,
+            id: device?.id ?? 0,
+            dev_id,
+            dp_map: dp_map || undefined,
+            mine,
+          }),
+          {
+            done: '已保存',
+            failed: '保存失败',
+            next: () => (box.close(), reload()),
+          },
+        ),
+      ),
+    )
+
+  const box = sheet(
+    device ? '✎ 编辑设备' : '＋ 添加设备',
+    () =>
+      html`<div class="form">
+        ${what.fields()}
+        <p class="note">${PROTOCOLS.find(({ key }) => key === protocol)?.how}</p>
+        ${where.fields()} ${mine ? callout('该设备将绑定为你的个人设备，仅你和管理员可见') : nothing}
+        ${actions(button('保存', homeSave, 'main'))}
+      </div>`,
+    { as: 'box', firm: true },
+  )
+}
+
+export async function homeDel({ id }: OfficeDevice, reload: () => unknown) {
+  if (await ask('删除该设备？'))
+    await saved(apiPost('/home/device/del', { id }), { done: '已删除', failed: '删除失败', next: reload })
+}
+
+export async function homeUnclaim({ id }: OfficeDevice, reload: () => unknown) {
+  if (await ask('解绑后该设备回到公共设备，确定吗？'))
+    await saved(apiPost('/home/device/unclaim', { id }), { done: '已解绑', failed: '解绑失败', next: reload })
+}
+
+function isJson(text: string) {
+  try {
+    JSON.parse(text)
+    return true
+  } catch {
+    return false
+  }
+}

@@ -1,0 +1,100 @@
+/** 接入设置: the company's Tuya project, Home Assistant server, MQTT broker and HTTP gateway. */
+import { html, nothing } from 'lit-html'
+import type { Integrations, ProtocolTest } from '../../../api/park/office'
+import { PROTOCOLS } from '../../../api/park/office/catalogue'
+import { button } from '../../kit/buttons'
+import { sheet } from '../../kit/dialogs'
+import { field, form } from '../../kit/form'
+import { callout, facts, type View } from '../../kit/page'
+import { toast } from '../../kit/toast'
+import { apiGet, apiPost } from '../../shell/rest'
+import { here } from '../../shell/routing'
+import { saved } from '../../shell/saving'
+import { homeProtoTest, homeTuyaSync, outcomeView, tuyaAuthCode, tuyaSecretHint } from './connecting'
+
+export async function homeCfgSet(reload: () => unknown) {
+  const reply = await here(apiGet('/home/config'))
+  // An empty form that could be saved would wipe the stored addresses.
+  if (!reply.ok) return toast(reply.msg || '加载失败', false)
+  const settings = settingsForm(reply.data)
+  const below: Record<'code' | 'result', View> = { code: nothing, result: nothing }
+
+  function tell(place: keyof typeof below, view: View) {
+    below[place] = view
+    box.redraw()
+    document.querySelector('.office-settings')?.lastElementChild?.scrollIntoView({ block: 'nearest' })
+  }
+
+  const homeCfgSave = () =>
+    settings.submit((values) =>
+      saved(apiPost('/home/config/save', { ...values, tuya_region: values.tuya_region || 'cn' }), {
+        done: '设置已保存',
+        failed: '保存失败',
+      }),
+    )
+
+  async function test(protocol: ProtocolTest['protocol']) {
+    tell('result', callout('测试中…', 'gray'))
+    tell('result', outcomeView(await homeProtoTest(protocol)))
+  }
+
+  async function sync() {
+    tell('result', callout('同步中…', 'gray'))
+    const outcome = await homeTuyaSync((msg) => msg || '同步失败')
+    tell('result', outcomeView(outcome))
+    if (outcome.ok) await reload()
+  }
+
+  const box = sheet(
+    '⚙ 智能办公设备 · 接入设置',
+    () =>
+      html`<div class="form office-settings">
+        <h3>支持的协议</h3>
+        ${facts(...PROTOCOLS.map(({ name, scope }) => [name, scope] as const))}
+        <h3>涂鸦云</h3>
+        ${settings.fields('tuya_appkey', 'tuya_secret', 'tuya_region')}
+        <h3>Home Assistant（可桥接米家/绿米/华为/博联）</h3>
+        ${settings.fields('hass_base', 'hass_token')}
+        <h3>MQTT（Zigbee/蓝牙网关、ESPHome、Tasmota）</h3>
+        ${settings.fields('mqtt_url')}
+        <div class="office-pair">${settings.fields('mqtt_user', 'mqtt_pass')}</div>
+        ${settings.fields('mqtt_prefix')}
+        <h3>HTTP 网关（485 / Zigbee 网关 / ESP32）</h3>
+        ${settings.fields('http_base', 'http_token')}
+        <div class="buttons">
+          ${button('保存', homeCfgSave, 'main')} ${button('测涂鸦', () => test('tuya'))}
+          ${button('测 HA', () => test('hass'))} ${button('测 MQTT', () => test('mqtt'))}
+          ${button('同步涂鸦', sync)}
+          ${button('授权二维码', () => tuyaAuthCode((view) => tell('code', view)))}
+        </div>
+        ${below.code} ${below.result}
+      </div>`,
+    { firm: true },
+  )
+}
+
+function settingsForm(stored: Integrations) {
+  const secret = (label: string, hint: string) => field.text(label, { as: 'password', hint })
+  const KEPT = '已配置，留空不改'
+  return form({
+    tuya_appkey: field.text('AppKey', { value: stored.tuya_appkey, hint: '涂鸦 IoT 平台 → 项目' }),
+    tuya_secret: secret('Secret', tuyaSecretHint(stored, 'App Secret')),
+    tuya_region: field.text('数据中心', { value: stored.tuya_region, hint: 'cn / us / eu / in' }),
+    hass_base: field.text('HA 地址', { value: stored.hass_base, hint: '如：http://192.168.1.10:8123' }),
+    hass_token: secret('长期令牌', stored.hass_token_set ? KEPT : 'HA → 个人资料 → 长期访问令牌'),
+    mqtt_url: field.text('Broker 地址', { value: stored.mqtt_url, hint: '如：mqtt://192.168.1.10:1883' }),
+    mqtt_user: field.text('用户名', { value: stored.mqtt_user, hint: '可选' }),
+    mqtt_pass: secret('密码', '留空不改'),
+    mqtt_prefix: field.text('主题前缀', {
+      value: stored.mqtt_prefix,
+      hint: '如：home',
+      note: '下发到 {前缀}/{设备ID}/set',
+    }),
+    http_base: field.text('网关地址', {
+      value: stored.http_base,
+      hint: '如：http://192.168.1.20:8080',
+      note: '设备端需实现 POST /devices/{id}/cmd',
+    }),
+    http_token: secret('网关 Token', stored.http_token_set ? KEPT : '可选'),
+  })
+}

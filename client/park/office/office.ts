@@ -1,0 +1,171 @@
+/** 智能办公设备: the devices with their scenes, and the tabs for assets, the board and work orders. */
+import './office.css'
+import { html, nothing } from 'lit-html'
+import { repeat } from 'lit-html/directives/repeat.js'
+import type { Reply } from '../../../api/contract'
+import type { OfficeDevice, Scene } from '../../../api/park/office'
+import { button, link } from '../../kit/buttons'
+import { chips, tabs } from '../../kit/choices'
+import { kpi, kpis } from '../../kit/figures'
+import { card, empty, failed, loading, page, type View } from '../../kit/page'
+import { row, rows, tiles } from '../../kit/rows'
+import { toast } from '../../kit/toast'
+import { apiGet, apiPost } from '../../shell/rest'
+import { doNav, newest } from '../../shell/routing'
+import { saved } from '../../shell/saving'
+import { service, together } from '../../shell/service'
+import { state } from '../../shell/state'
+import { homeAssetBody, homeBoardBody } from './assets'
+import { homeCard } from './cards'
+import { homeAdd } from './device-form'
+import { homeCfgSet } from './integrations'
+import { homeLogs } from './log'
+import { homeTicketBody } from './tickets'
+
+type Tab = 'dev' | 'asset' | 'board' | 'ticket'
+type Scope = 'all' | 'mine'
+type Shown = { redraw(): void; reload(): Promise<void> }
+
+const ALL_ROOMS = '全部'
+const TABS = [
+  ['dev', '📱 设备'],
+  ['asset', '📋 台账'],
+  ['board', '📊 看板'],
+  ['ticket', '🔧 工单'],
+] as const
+const LOADING = { asset: '加载设备台账…', board: '加载看板…', ticket: '加载工单…' }
+
+let HOME_TAB: Tab = 'dev'
+let HOME_SCOPE: Scope = 'all'
+let HOME_ROOM = ALL_ROOMS
+
+/** With a scope it opens on those devices; otherwise it opens as it was left. */
+export function vHome(scope?: Scope) {
+  state.v = 'home'
+  if (scope) [HOME_TAB, HOME_SCOPE, HOME_ROOM] = ['dev', scope, ALL_ROOMS]
+  let screen: Shown
+  /** Draws the open tab, unless that is the devices'. */
+  let tabBody: (devices: OfficeDevice[]) => View = () => nothing
+
+  async function homeTabGo(tab: Tab) {
+    HOME_TAB = tab
+    if (tab !== 'dev') tabBody = () => loading(LOADING[tab])
+    screen.redraw()
+    await loadTab()
+  }
+
+  async function loadTab() {
+    if (HOME_TAB === 'asset') await fill(apiGet('/home/assets'), (ledger) => homeAssetBody(ledger, loadTab))
+    else if (HOME_TAB === 'board')
+      await fill(apiGet('/home/board'), (board) => homeBoardBody(board, homeTabGo))
+    else if (HOME_TAB === 'ticket') {
+      const both = together(apiGet('/home/tickets?status=all'), apiGet('/home/ticket/stats'))
+      await fill(both, ([tickets, counts], devices) => homeTicketBody(tickets, counts, devices, loadTab))
+    }
+  }
+
+  async function fill<Data>(
+    request: Promise<Reply<Data>>,
+    draw: (data: Data, devices: OfficeDevice[]) => View,
+  ) {
+    const reply = await newest('office tab', request)
+    tabBody = (devices) =>
+      reply.ok ? draw(reply.data, devices) : failed(reply.msg || '加载失败', () => homeTabGo(HOME_TAB))
+    screen.redraw()
+  }
+
+  const opened = service({
+    frame(content, shown) {
+      screen = shown
+      const sub = '照明 · 面板 · 窗帘 · 空调 · 插座 · 台账 · 工单'
+      return page({ back: ['返回工作台', () => doNav('wk')], title: '🏢 智能办公设备', sub }, content)
+    },
+    waiting: '正在读取设备…',
+    load: () => together(apiGet(`/home/devices?scope=${HOME_SCOPE}`), apiGet('/home/scenes')),
+    content: ([devices, scenes]) =>
+      html`<div class="office-figures">
+          ${kpis(
+            kpi('设备总数', devices.length, '', '全部在册'),
+            kpi('开启中', devices.filter(({ state }) => state.on).length, '', '正在运行', 'ok'),
+            kpi('我的设备', countBound(devices), '', '个人专属'),
+          )}
+        </div>
+        ${tabs(TABS, HOME_TAB, homeTabGo)}
+        ${HOME_TAB === 'dev' ? homeDevBody(devices, scenes, screen) : tabBody(devices)}`,
+  })
+  return Promise.all([opened, homeTabGo(HOME_TAB)])
+}
+
+const countBound = (devices: OfficeDevice[]) => devices.filter(({ owner_id }) => owner_id > 0).length
+
+function homeDevBody(devices: OfficeDevice[], scenes: Scene[], screen: Shown) {
+  const { reload, redraw } = screen
+  const rooms = [...new Set([ALL_ROOMS, ...devices.map(({ room }) => room)])]
+  const listed = devices.filter(({ room }) => HOME_ROOM === ALL_ROOMS || room === HOME_ROOM)
+  const scopes = [
+    ['all', '全部设备'],
+    ['mine', `我的设备（${countBound(devices)}）`],
+  ] as const
+  return html`<div class="office-tools">
+      ${chips(scopes, HOME_SCOPE, (scope) => ((HOME_SCOPE = scope), reload()))}
+      <div class="buttons">
+        ${button('⚙ 接入设置', () => homeCfgSet(reload), 'small')}
+        ${button('＋ 添加设备', () => homeAdd(undefined, reload, HOME_SCOPE === 'mine'), 'small main')}
+        ${button('📋 日志', homeLogs, 'small')}
+      </div>
+    </div>
+    ${rows([
+      row({
+        icon: '📖',
+        title: '配置向导与知识库',
+        text: '不知道怎么接？选设备看步骤，常见问题一次说清',
+        open: () => void open('/factory/home-guide.html', '_blank', 'noopener'),
+      }),
+    ])}
+    ${scenes.length ? card('场景', tiles(scenes.map(({ id, name, icon }) => ({ icon: icon || '🏢', label: name, open: () => homeRunScene(id, reload) })))) : nothing}
+    ${
+      devices.length
+        ? html`${chips(
+              rooms.map((room) => [room, room] as const),
+              HOME_ROOM,
+              (room) => ((HOME_ROOM = room), redraw()),
+            )}
+            <h2 class="office-title">${HOME_ROOM}（${listed.length}）</h2>
+            <div class="devices">
+              ${repeat(
+                listed,
+                ({ id }) => id,
+                (device) => homeCard(device, screen),
+              )}
+            </div>`
+        : card('', noDevices(reload))
+    }`
+}
+
+function noDevices(reload: () => unknown) {
+  if (HOME_SCOPE === 'mine')
+    return empty(
+      html`<b>你还没有个人设备</b>
+        <p>点「＋ 添加设备」绑定自己的台灯、插座等</p>`,
+      undefined,
+      '💡',
+    )
+  const homeDemo = () =>
+    saved(apiPost('/home/demo'), { done: '已生成演示设备', failed: '生成失败', next: reload })
+  return empty(
+    html`<b>还没有智能办公设备</b>
+      <p>点「＋ 添加设备」或「⚙ 接入设置」对接涂鸦云 / Home Assistant / MQTT</p>`,
+    link('🧪 生成演示设备', homeDemo),
+    '💡',
+  )
+}
+
+function homeRunScene(id: number, reload: () => unknown) {
+  return saved(apiPost('/home/scene/run', { id }), {
+    failed: '执行失败',
+    next: ({ count, warn }) => (
+      toast(`场景已执行（${count} 个设备）${warn ? `，${warn}` : ''}`, !warn),
+      reload()
+    ),
+  })
+}

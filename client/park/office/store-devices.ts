@@ -1,0 +1,178 @@
+/** 店面设备: the store edition's simpler cards for the same devices as the smart-office screen's. */
+import './office.css'
+import { html, nothing } from 'lit-html'
+import { live } from 'lit-html/directives/live.js'
+import { repeat } from 'lit-html/directives/repeat.js'
+import type { OfficeDevice } from '../../../api/park/office'
+import { actions, button, link } from '../../kit/buttons'
+import { chips } from '../../kit/choices'
+import { sheet } from '../../kit/dialogs'
+import { tag } from '../../kit/figures'
+import { callout, card, empty, page } from '../../kit/page'
+import { row, rows } from '../../kit/rows'
+import { toast } from '../../kit/toast'
+import { apiGet, apiPost } from '../../shell/rest'
+import { backTo, screenNow, show } from '../../shell/routing'
+import { saved } from '../../shell/saving'
+import { service } from '../../shell/service'
+import { state } from '../../shell/state'
+import { homeCtrl, powerSwitch, type Send, slider } from './controls'
+
+const ICONS: Record<string, string> = {
+  light: '💡',
+  ac: '❄️',
+  socket: '🔌',
+  switch: '🔘',
+  multi_switch: '🎛️',
+  curtain: '🪟',
+  fan: '🌀',
+  sensor: '📡',
+  camera: '📹',
+}
+
+let _SD_ROOM = ''
+
+export function vStoreDev() {
+  state.v = 'storedev'
+  return service({
+    frame: (content) =>
+      page(
+        { back: backTo('返回工作台', 'vStoreDash'), title: '🏪 店面设备', sub: '灯光 · 空调 · 开关 · 门磁' },
+        rows([
+          row({
+            icon: '🔌',
+            title: '对接真实设备',
+            text: '涂鸦云：灯/空调/开关/插座 一键同步',
+            open: () => show('vTuyaGuide'),
+          }),
+        ]),
+        content,
+      ),
+    load: () => apiGet('/home/devices'),
+    content: (devices, { redraw, reload }) =>
+      devices.length ? sdRenderDev(devices, redraw) : noDevices(reload),
+  })
+}
+
+function sdRenderDev(devices: OfficeDevice[], redraw: () => void) {
+  const running = devices.filter(({ state }) => state.on).length
+  const rooms = [...new Set(devices.map(({ room }) => room))]
+  const current = rooms.includes(_SD_ROOM) ? _SD_ROOM : rooms[0]!
+  const inRoom = (name: string) => devices.filter(({ room }) => room === name)
+  return html`<section class="card readings">
+      <p><strong>${running}</strong>正在运行</p>
+      <p><strong>${devices.length - running}</strong>已关闭</p>
+      <p><strong>${devices.filter(({ online }) => online).length}</strong>在线</p>
+      ${button('＋ 添加', sdAddGuide, 'small main')}
+    </section>
+    ${chips(
+      rooms.map((room) => [room, `${room} ${inRoom(room).length}`] as const),
+      current,
+      (room) => ((_SD_ROOM = room), redraw()),
+    )}
+    <div class="devices">
+      ${repeat(
+        inRoom(current),
+        ({ id }) => id,
+        (device) => sdCard(device, redraw),
+      )}
+    </div>`
+}
+
+function sdCard(device: OfficeDevice, redraw: () => void) {
+  const { name, type, room, online, protocol, state } = device
+  const send: Send = async (order) => {
+    const stillShown = screenNow()
+    const warn = await homeCtrl(device, order, '控制失败')
+    if (warn && order.value !== undefined) toast(warn, false)
+    if (stillShown()) redraw()
+  }
+  const corner = () => {
+    if (type === 'camera') return link('查看 ›', () => show('vStoreCam'))
+    if (type === 'sensor') return state.battery === undefined ? nothing : `${state.battery}%`
+    return powerSwitch(device, send)
+  }
+  return html`<section class="card device ${state.on ? 'on' : ''}">
+    <header>
+      <span class="lead">${ICONS[type] ?? '📦'}</span>
+      <div>
+        <b>${name}</b> ${state.unconfirmed ? tag('未确认', 'amber') : nothing}
+        <p class="note">${room} · ${online ? '在线' : '离线'}${protocol === 'demo' ? ' · 演示' : ''}</p>
+      </div>
+      ${corner()}
+    </header>
+    ${state.on ? settingOf(device, send) : nothing}
+  </section>`
+}
+
+function settingOf(
+  { type, state: { temp = 26, mode = 'cool', bright = 80, speed = 1 } }: OfficeDevice,
+  send: Send,
+) {
+  if (type === 'ac')
+    return html`<div class="dial">
+      温度 ${button('−', () => send({ action: 'temp', value: temp - 1 }), 'small')}<output>${temp}°C</output>
+      ${button('+', () => send({ action: 'temp', value: temp + 1 }), 'small')}<i></i>
+      ${button(mode === 'cool' ? '制冷' : '制热', () => send({ action: 'mode', value: mode === 'cool' ? 'heat' : 'cool' }), 'small')}
+    </div>`
+  if (type === 'light') {
+    const follow = (input: HTMLInputElement) => (input.nextElementSibling!.textContent = `${input.value}%`)
+    return html`<div class="dial">
+      亮度 ${slider('亮度', 'bright', bright, send, follow)}<output
+        .textContent=${live(`${bright}%`)}
+      ></output>
+    </div>`
+  }
+  if (type !== 'fan') return nothing
+  const speeds = [1, 2, 3].map((each) => [each, `${each}档`] as const)
+  return html`<div class="dial">
+    风速 ${chips(speeds, speed, (value) => send({ action: 'speed', value }))}
+  </div>`
+}
+
+function noDevices(reload: () => unknown) {
+  const sdDemo = () =>
+    saved(apiPost('/home/store/demo'), {
+      done: ({ created }) => `已生成 ${created} 台演示设备`,
+      failed: '生成失败',
+      next: reload,
+    })
+  return card(
+    '',
+    empty(
+      html`<b>还没有接入设备</b>
+        <p>智能灯、空调伴侣、开关插座接进来<br />手机就能一键开关</p>`,
+      html`<div class="buttons">
+        ${button('先看演示', sdDemo, '', '生成演示设备…')}${button('接入设备', sdAddGuide, 'main')}
+      </div>`,
+      '💡',
+    ),
+  )
+}
+
+function sdAddGuide() {
+  sheet(
+    '接入店面设备',
+    ({ close }) =>
+      html`<div class="form office-advice">
+        <p class="note">按设备的品牌选择接入方式。购买前先问卖家一句：支持涂鸦或米家吗？</p>
+        ${card('💡 智能灯 / 开关 / 插座', [
+          html`<p>买涂鸦或米家生态的设备，先用手机 App 配好网，再同步到系统里。</p>`,
+          actions(button('去同步设备', () => (close(), show('vHome')))),
+        ])}
+        ${card('❄️ 空调', [
+          html`<p>两种办法：插一个空调伴侣（涂鸦或米家，约 200 元），或者用红外万能遥控器（博联）。</p>`,
+          callout('老空调也能控，不用换机器', 'green'),
+        ])}
+        ${card('📹 摄像头', [
+          html`<p>
+            萤石（海康）、TP-LINK、小米的摄像头都可以，后两种需开启 RTSP 或
+            ONVIF。萤石云跨网络也能连，不需要固定 IP。
+          </p>`,
+          actions(button('配置摄像头', () => (close(), show('vStoreCam')))),
+        ])}
+        ${card('🚪 门磁 / 人体感应', html`<p>涂鸦门磁约 30 元，贴在门上就能用。开门记录在涂鸦 App 里查看，配上摄像头还能看到是谁来了。</p>`)}
+      </div>`,
+    { id: 'sdGuide' },
+  )
+}

@@ -1,0 +1,120 @@
+/** The tab 工单 of the smart-office screen: reporting a fault, and handling the reports. */
+import { html, nothing } from 'lit-html'
+import type { OfficeDevice, Ticket, TicketMove } from '../../../api/park/office'
+import { TICKET_MOVES, type TicketStatus } from '../../../api/park/office/catalogue'
+import { button } from '../../kit/buttons'
+import { askText, sheet } from '../../kit/dialogs'
+import { kpi, kpis, tag } from '../../kit/figures'
+import { field, form } from '../../kit/form'
+import { card, empty } from '../../kit/page'
+import { row, rows } from '../../kit/rows'
+import { apiPost } from '../../shell/rest'
+import { saved } from '../../shell/saving'
+
+const STATUS_COLOURS = { 待处理: 'red', 处理中: 'amber', 已解决: 'green', 已关闭: 'gray' } as const
+const LEVEL_COLOURS = { 高: 'red', 中: 'amber', 低: 'gray' } as const
+const MOVE_LABELS = { 处理中: '接单处理', 已解决: '标记已解决', 已关闭: '关闭' }
+
+export function homeTicketBody(
+  tickets: Ticket[],
+  counts: Record<TicketStatus, number>,
+  devices: OfficeDevice[],
+  reload: () => unknown,
+) {
+  return html`<div class="office-figures">
+      ${kpis(
+        kpi('待处理', counts.待处理, '', '待响应', 'dn'),
+        kpi('处理中', counts.处理中, '', '进行中', 'wn'),
+        kpi('已解决', counts.已解决, '', '已完成', 'ok'),
+      )}
+    </div>
+    ${button('＋ 我要报修', () => homeTicketNew(devices, reload), 'main')}
+    <div class="office-tickets">
+      ${
+        tickets.length
+          ? card(
+              `工单列表（${tickets.length}）`,
+              rows(tickets, (ticket) => ticketRow(ticket, reload)),
+            )
+          : card(
+              '',
+              empty(
+                html`<b>暂无工单</b>
+                  <p>设备出问题点「＋ 我要报修」</p>`,
+              ),
+            )
+      }
+    </div>`
+}
+
+function ticketRow(ticket: Ticket, reload: () => unknown) {
+  const {
+    id,
+    title,
+    content,
+    level,
+    status,
+    device_name,
+    room,
+    reporter_name,
+    created_at,
+    handle_note,
+    handler,
+  } = ticket
+  const moves: readonly TicketMove['status'][] = TICKET_MOVES[status]
+  return row({
+    edge: STATUS_COLOURS[status],
+    title,
+    text: [
+      [device_name, room, reporter_name, created_at.slice(0, 16)].filter(Boolean).join(' · '),
+      content,
+      handle_note &&
+        html`<span class="callout green">处理：${handle_note}${handler ? ` — ${handler}` : nothing}</span>`,
+    ].filter(Boolean),
+    end: [tag(status, STATUS_COLOURS[status]), tag(`${level}级`, LEVEL_COLOURS[level])],
+    buttons: moves.length
+      ? moves.map((next) => button(MOVE_LABELS[next], () => homeTicketHandle(id, next, reload), 'small'))
+      : undefined,
+  })
+}
+
+function homeTicketNew(devices: OfficeDevice[], reload: () => unknown) {
+  const choices = devices.map(({ id, name, room }): [number, string] => [id, `${name}（${room}）`])
+  const levels = [
+    ['低', '低 — 不影响使用'],
+    ['中', '中 — 影响正常使用'],
+    ['高', '高 — 完全无法使用'],
+  ] as const
+  const report = form({
+    device_id: field.select<number>('故障设备', [[0, '不指定设备'], ...choices], {
+      required: true,
+      value: 0,
+    }),
+    title: field.text('故障描述', { required: true, hint: '如：面板第二个键按了没反应' }),
+    content: field.text('详细说明（可选）', { lines: 3, hint: '什么现象、什么时候开始、试过什么' }),
+    level: field.select('紧急程度', levels, { required: true, value: '中' }),
+  })
+  sheet(
+    '🔧 设备报修',
+    (box) =>
+      report.view('提交报修', (values) =>
+        saved(apiPost('/home/ticket/create', values), {
+          done: '已提交，等待处理',
+          failed: '提交失败',
+          next: () => (box.close(), reload()),
+        }),
+      ),
+    { as: 'box', firm: true },
+  )
+}
+
+async function homeTicketHandle(id: number, status: TicketMove['status'], reload: () => unknown) {
+  const note = await askText(
+    status === '已解决' ? '处理说明（如：更换面板模块，已恢复正常）' : '备注（可选）',
+  )
+  if (note !== null)
+    await saved(apiPost('/home/ticket/handle', { id, status, note }), {
+      done: `已更新为「${status}」`,
+      next: reload,
+    })
+}

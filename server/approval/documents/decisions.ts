@@ -1,0 +1,224 @@
+/** What approvers and filers do with a document. The engine decides; these endpoints store its result and tell people. */
+import { nextCandidates } from '../../../api/approval/candidates'
+import { Batch, type DecisionsApi, Handover, NewDecision } from '../../../api/approval/documents/decisions'
+import { act, type Action, type Decision, standIn } from '../../../api/approval/documents/engine'
+import { type ApprovalDocument, awaited, followingOf, turnOf } from '../../../api/approval/documents/record'
+import { isPayout, type Who } from '../../../api/approval/flows'
+import { round } from '../../../api/money'
+import { bareName } from '../../../api/names'
+import { ByNumber } from '../../../api/schemas'
+import { instantOf, timeText } from '../../../api/times'
+import { type Endpoints, refuse } from '../../base/endpoints'
+import type { Job } from '../../base/jobs'
+import type { Acting } from '../../base/lists'
+import { sendDirect } from '../../messaging/chats'
+import { audit, notify } from '../../messaging/notices'
+import { activeMembers, memberById, memberByName, ownerOf } from '../../org/people'
+import { departmentTree, whoOf } from './approvers'
+import { keep } from './door'
+import { fileAgain, keepPictures } from './filing'
+import { findDocument, saveDocument, seenDocument, shownTo } from './store'
+
+export const decisions: Endpoints<DecisionsApi> = {
+  'POST /approval/decide': {
+    right: 'member',
+    body: NewDecision,
+    limit: 14_000_000,
+    async run(change) {
+      const { no, step: seen, ok, op, vals, next = [], sign, proof } = change.body
+      const doc = await seenDocument(change, no)
+      const { all, next: allowed } = await peopleAround(change, doc)
+      const following = followingOf(doc, Math.max(0, turnOf(doc, change.session.user)))
+      const isTheirs = (id: number) => following?.users.some((who) => who.id === id)
+      // Who stands at the following node already may stay there, whatever the scope.
+      const named = all.filter(({ id }) => next.includes(id) && (allowed.includes(id) || isTheirs(id)))
+      const mentions = mentionsIn(op, all)
+      const decision: Decision = {
+        do: 'decide',
+        seen,
+        ok,
+        op: op.trim(),
+        vals,
+        mentions,
+        next: named.map(whoOf),
+      }
+      if (sign)
+        Object.assign(decision, {
+          sign: (await keepPictures(change, [sign.picture]))[0],
+          signDev: sign.device,
+        })
+      if (proof) {
+        const { amt, date, way, serial, imgs } = proof
+        if (!instantOf(date)) refuse('请填写打款日期')
+        decision.proof = {
+          amt: round(amt) || refuse('请填写实付金额'),
+          date,
+          way,
+          serial,
+          imgs: await keepPictures(change, imgs),
+        }
+      }
+
+      const after = await carryOut(change, doc, decision)
+      if (named.length < new Set(next).size) refuse('所选的下一级审批人不在可选范围内')
+      const { name } = change.session
+      if (after.log.slice(doc.log.length).some(({ kind }) => kind === 'designation')) {
+        const added = idsOf(named).filter((id) => !isTheirs(id))
+        await notify(
+          change,
+          added,
+          `📌 您被指定为「${doc.type}」下一级审批人`,
+          `单号 ${no} · 指定人 ${name}`,
+          '审批',
+        )
+      }
+      await notify(change, idsOf(mentions), `💬 ${name} 在《${doc.type}》${no} 中@了你`, op.trim(), '审批')
+      return shownTo(change.session.user, after)
+    },
+  },
+
+  'POST /approval/batch': {
+    right: 'member',
+    body: Batch,
+    async run(change) {
+      const { docs, ok } = change.body
+      const op = change.body.op.trim() || refuse('驳回需填写原因')
+      const counts = { done: 0, payouts: 0, skipped: 0 }
+      for (const [no, seen] of new Map(docs.map(({ no, step }) => [no, step]))) {
+        const doc = await findDocument(change, no)
+        const node = doc?.nodes[turnOf(doc, change.session.user)]
+        const decision: Decision = { do: 'decide', seen, ok, op, batch: true }
+        if (doc && typeof act(doc, actorOf(change), decision, timeText()) !== 'string') {
+          await carryOut(change, doc, decision)
+          counts.done++
+        } else counts[ok && node && isPayout(node) ? 'payouts' : 'skipped']++
+      }
+      return counts
+    },
+  },
+
+  'GET /approval/people': {
+    right: 'member',
+    run: async (request) => peopleAround(request, await seenDocument(request, request.query.no ?? '')),
+  },
+
+  'POST /approval/transfer': {
+    right: 'member',
+    body: Handover,
+    run: (change) => handOver(change, change.body, 'transfer'),
+  },
+  'POST /approval/signer': {
+    right: 'member',
+    body: Handover,
+    run: (change) => handOver(change, change.body, 'addSigner'),
+  },
+
+  'POST /approval/withdraw': {
+    right: 'member',
+    body: ByNumber,
+    async run(change) {
+      const doc = await seenDocument(change, change.body.no)
+      await carryOut(change, doc, { do: 'withdraw' })
+      await notify(
+        change,
+        idsOf(awaited(doc)),
+        `↩ ${doc.by} 撤回了《${doc.type}》`,
+        `单号 ${doc.no} 已撤回，无需处理`,
+        '审批',
+      )
+      await audit(change, '撤回单据', `${doc.type} ${doc.no}`)
+      return null
+    },
+  },
+
+  'POST /approval/resubmit': {
+    right: 'member',
+    body: ByNumber,
+    async run(change) {
+      const old = await seenDocument(change, change.body.no)
+      if (old.st === '已驳回') {
+        const doc = await fileAgain(change, old)
+        await audit(change, '修改重提', `${doc.no} ← ${old.no}`)
+        return doc
+      }
+      const doc = await carryOut(change, old, { do: 'resubmit' })
+      await notify(
+        change,
+        idsOf(awaited(doc)),
+        `🔁 ${doc.type} 重新提交待审批`,
+        `单号 ${doc.no} · 提交人 ${doc.by}`,
+        '审批',
+      )
+      await audit(change, '重新提交单据', `${doc.type} ${doc.no}`)
+      return doc
+    },
+  },
+}
+
+/** Hands the turns of people who have left or were disabled to the company's owner. */
+export const standingIn: Job = {
+  every: 600_000,
+  async run({ sql }, now) {
+    const stuck = await sql<{ company: number; no: string; gone: number }>`
+      select d.company, d.no, p.user_id as gone from approval_documents d
+      join approval_parts p on p.company = d.company and p.doc = d.id and p.part = 'turn'
+      where d.due_at is not null and not exists (
+        select 1 from members m where m.company = p.company and m.user_id = p.user_id and m.status = 1)
+      limit 200`
+    for (const { company, no, gone } of stuck) {
+      const within = { sql, session: { company } }
+      const owner = whoOf(await ownerOf(within))
+      await saveDocument(within, standIn((await findDocument(within, no))!, gone, owner, timeText(now)))
+    }
+  },
+}
+
+async function carryOut(change: Acting, before: ApprovalDocument, action: Action) {
+  const { hours: _, ...stored } = before
+  const after = act(stored, actorOf(change), action, timeText())
+  if (typeof after === 'string') return refuse(after)
+  const doc = await keep(change, after, before.st)
+  if (doc.st === '已驳回') await tellRejection(change, doc)
+  return doc
+}
+
+async function tellRejection(change: Acting, { no, type, by, byId, log }: ApprovalDocument) {
+  const { user, userId, op } = log.at(-1)!
+  const text = `【审批驳回】${no} ${type}\n驳回人：${user}\n原因：${op || '—'}\n请修改后重新提交`
+  if (userId && (await memberById(change, byId))) await sendDirect(change, byId, text)
+  await notify(change, byId, `${user} 驳回《${type}》${no}`, `原因：${op || '—'}`, 'reject')
+  await audit(change, '驳回并通知提交人', `${no} → ${by}`)
+}
+
+async function handOver(change: Acting, { no, name }: Handover, how: 'transfer' | 'addSigner') {
+  const doc = await seenDocument(change, no)
+  const to =
+    (await memberByName(change, name.trim())) ??
+    refuse(`没有找到可以审批的同事「${name.trim()}」\n请填写有账号的在职同事的完整姓名`)
+  return shownTo(change.session.user, await carryOut(change, doc, { do: how, to: whoOf(to) }))
+}
+
+async function peopleAround(at: Acting, doc: ApprovalDocument) {
+  const all = (await activeMembers(at)).map(({ id, name, dept, pos }) => ({ id, name, dept, pos }))
+  const node = doc.nodes[turnOf(doc, at.session.user)]
+  return {
+    all,
+    next: node?.pickNext ? idsOf(nextCandidates(all, node, doc.dept, await departmentTree(at))) : [],
+  }
+}
+
+/** After each "@", the colleague with the longest name that stands there: Chinese goes on without a blank. */
+function mentionsIn(opinion: string, people: Who[]) {
+  const found = opinion
+    .split('@')
+    .slice(1)
+    .flatMap((rest) => {
+      const fitting = people.filter(({ name }) => bareName(name) && rest.startsWith(bareName(name)))
+      const longest = Math.max(...fitting.map(({ name }) => bareName(name).length))
+      return fitting.filter(({ name }) => bareName(name).length === longest)
+    })
+  return [...new Set(found)].map(whoOf)
+}
+
+const actorOf = ({ session }: Acting): Who => ({ id: session.user, name: session.name })
+const idsOf = (people: Who[]) => people.map(({ id }) => id)

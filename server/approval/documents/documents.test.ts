@@ -1,0 +1,279 @@
+import { describe, expect, test, vi } from 'vitest'
+import type { ApprovalDocument } from '../../../api/approval/documents/record'
+import { type Flow, type FlowNode, nodeOf } from '../../../api/approval/flows'
+import type { Field, Template } from '../../../api/approval/templates'
+import { DEMO_PEOPLE } from '../../../api/demo'
+import { DAY, dayText, HOUR, timeText } from '../../../api/times'
+import { findCaller } from '../../base/caller'
+import { refuse } from '../../base/endpoints'
+import type { Acting } from '../../base/lists'
+import { OTHER_COMPANY, shareTestApp } from '../../testing/app'
+import { FLOWS, FTEMPLATES } from '../forms/lists'
+import { standingIn } from './decisions'
+import { fileDocument, onStatus } from './door'
+
+const at = await shareTestApp()
+const [boss, chief, worker] = [DEMO_PEOPLE[0]!, DEMO_PEOPLE[1]!, DEMO_PEOPLE[2]!]
+const [admin, manager, staff] = [
+  await at.signIn('admin', OTHER_COMPANY),
+  await at.signIn('manager', OTHER_COMPANY),
+  await at.signIn('staff', OTHER_COMPANY),
+]
+const PICTURE = 'data:image/png;base64,AAAA'
+const AMOUNT: Field = { l: '金额', t: '金额', req: true }
+
+function as<Result>(token: string, work: (change: Acting) => Promise<Result>) {
+  return at.database.change(async ({ sql }) =>
+    work({ sql, session: (await findCaller(sql, `Bearer ${token}`))! }),
+  )
+}
+
+let drawn = 0
+/** A template with its flow. Answers its id, which is also its name. */
+async function draw(nodes: FlowNode[], flow: Partial<Flow> = {}, template: Partial<Template> = {}) {
+  const id = `单据${++drawn}号`
+  await as(admin, async (change) => {
+    await FTEMPLATES.put(change, { id, name: id, order: 0, fields: [AMOUNT], ...template })
+    await FLOWS.put(change, { id, type: id, cond: null, limit: 24, readers: [], ccs: [], nodes, ...flow })
+  })
+  return id
+}
+
+const post = (path: string, token: string, body?: object) =>
+  at.call(`POST /approval/${path}` as string, { token, body })
+const get = async (path: string, token: string) =>
+  (await at.call(`GET /approval/${path}` as string, { token })).data
+
+async function file(template: string, token = staff, more: object = {}): Promise<ApprovalDocument> {
+  const reply = await post('docs', token, { template, vals: { 金额: '100' }, ...more })
+  expect(reply).toMatchObject({ ok: true })
+  return reply.data
+}
+
+const decide = ({ no, step }: ApprovalDocument, token: string, more: object = {}) =>
+  post('decide', token, { no, step, ok: true, op: '', ...more })
+
+async function notices(token: string, no: string) {
+  const { list } = (await at.call('GET /notice/list', { token })).data!
+  return list.filter(({ title, content }) => (title + content).includes(no)).map(({ title }) => title)
+}
+
+describe('filing', () => {
+  test('in a new company the owner approves, and the back end stamps the document', async () => {
+    const vals = {
+      请假类型: '事假',
+      开始日期: dayText(),
+      结束日期: dayText(),
+      请假天数: '4',
+      请假事由: '回家',
+      无票报销: '是',
+    }
+    const doc = await file('leave', staff, { vals, st: '已通过', by: '岚峪' })
+    expect(doc).toMatchObject({
+      type: '请假申请',
+      st: '待审批',
+      by: '李小满',
+      dept: '后道车间',
+      noInv: false,
+    })
+    expect(doc.nodes.map(({ users }) => users[0]!.id)).toEqual([boss.id, boss.id])
+    const { groups } = (await at.call('GET /todo/board', { token: admin })).data!
+    expect(groups).toContainEqual(
+      expect.objectContaining({ type: 'appr', items: [expect.objectContaining({ no: doc.no })] }),
+    )
+    expect(await get(`doc?no=${doc.no}`, at.staff)).not.toMatchObject({ type: '请假申请' })
+  })
+
+  test.each([
+    [{ vals: { 金额: ' ' } }, '请填写必填项：金额'],
+    [{ vals: { 金额: '60,000' } }, '金额请填数字'],
+    [{ files: [{ field: '合同', url: '/api/files/guessed' }] }, '没有上传成功'],
+    [{ template: 'gone' }, '模板不存在'],
+  ])('refuses %o', async (body, reason) => {
+    const template = await draw([], {}, { fields: [AMOUNT, { l: '合同', t: '附件', req: false }] })
+    expect((await post('docs', staff, { template, vals: { 金额: '1' }, ...body })).msg).toContain(reason)
+  })
+
+  test('people are found by their type, and the owner stands in for one without an account', async () => {
+    await as(
+      admin,
+      ({ sql }) => sql`insert into departments (company, id, name, parent, posts, heads) values
+      (${OTHER_COMPANY}, 1, '后道车间', '生产部', '[]', '["李小满"]'), (${OTHER_COMPANY}, 2, '生产部', '', '[]', '["陈国梁"]')`,
+    )
+    const types = ['deptHead', 'deptHead2', 'self', 'pick', 'pick'] as const
+    const nodes = types.map((atype) => nodeOf(atype, boss, { atype, users: [], emptyAction: 'auto' }))
+    const template = await draw([
+      ...nodes,
+      nodeOf('会计', { id: 0, name: '郑文静' }, { emptyAction: 'auto' }),
+    ])
+    const doc = await file(template, staff, { picks: [{ node: 3, users: [chief.id] }] })
+    expect(doc.nodes.map(({ users }) => users[0]?.name)).toEqual([
+      '陈国梁',
+      '李小满',
+      '李小满',
+      '陈国梁',
+      '岚峪',
+      '岚峪',
+    ])
+  })
+})
+
+describe('deciding', () => {
+  test('of two approvers who act at once, one is told', async () => {
+    const doc = await file(await draw([nodeOf('审批', boss, { mode: '多人或签', users: [boss, chief] })]))
+    const replies = await Promise.all([decide(doc, admin), decide(doc, manager, { ok: false, op: '不行' })])
+    expect(replies.filter(({ ok }) => ok)).toHaveLength(1)
+    expect(replies.find(({ ok }) => !ok)!.msg).toMatch(/该单据已由 .+ (通过|驳回)/)
+    expect((await get(`doc?no=${doc.no}`, staff)).log).toHaveLength(1)
+  })
+
+  test('a worker sees a document only by taking part, and not its hidden fields', async () => {
+    const doc = await file(
+      await draw([nodeOf('审批', boss), nodeOf('核对', worker, { hidden: ['金额'] })]),
+      manager,
+    )
+    expect(await decide(doc, staff)).toMatchObject({ ok: false, msg: '单据不存在' })
+    await decide(doc, admin, { op: '请@李小满核对' })
+    expect((await get(`doc?no=${doc.no}`, staff)).vals).toEqual({})
+    expect((await get(`docs?scope=todo&search=${doc.no}`, staff)).list[0].vals).toEqual({})
+    expect(await notices(staff, doc.no)).toEqual([expect.stringContaining('@了你')])
+  })
+
+  test('a transfer, a signer and named approvers change this document alone', async () => {
+    const template = await draw([
+      nodeOf('一级', boss, { pickNext: true, nextScope: 'role_admin' }),
+      nodeOf('二级', boss),
+    ])
+    const [doc, other] = [await file(template), await file(template)]
+    expect((await post('transfer', admin, { no: doc.no, name: '陈' })).ok).toBe(false)
+    await post('signer', admin, { no: doc.no, name: '李小满' })
+    await post('transfer', admin, { no: doc.no, name: '陈国梁' })
+    expect((await decide(doc, manager, { next: [worker.id] })).msg).toContain('不在可选范围内')
+    const { data } = await decide(doc, manager, { next: [chief.id] })
+    expect(data.nodes.map(({ users }: FlowNode) => users[0]!.name)).toEqual(['陈国梁', '李小满', '陈国梁'])
+    expect(await notices(manager, doc.no)).toEqual([`📌 您被指定为「${template}」下一级审批人`])
+    expect((await get(`doc?no=${other.no}`, staff)).nodes).toEqual(other.nodes)
+  })
+
+  test('a rejected claim takes its invoice along once, and is paid only with a proof', async () => {
+    const vals = {
+      报销类型: '差旅费',
+      费用发生日期: dayText(),
+      费用明细: '打车 ¥80',
+      报销金额: '80',
+      收款方式: '现金',
+    }
+    const invoice = { no: '1234 5678', amt: 80, date: dayText(), imgs: [PICTURE] }
+    const rejected = await file('claim', staff, { vals, invoice })
+    await decide(rejected, admin, { ok: false, op: '补充说明' })
+    const { msgs } = (await at.call('GET /corp/msgs?ckey=dm:1-3', { token: staff })).data!
+    expect(msgs.at(-1)!.content).toBe(
+      `【审批驳回】${rejected.no} 费用报销\n驳回人：岚峪\n原因：补充说明\n请修改后重新提交`,
+    )
+
+    expect((await post('resubmit', admin, rejected)).ok).toBe(false)
+    let doc = (await post('resubmit', staff, rejected)).data
+    expect(doc).toMatchObject({ resubmitOf: rejected.no, invoice: rejected.invoice, log: [] })
+    expect((await post('resubmit', staff, rejected)).msg).toContain(doc.no)
+
+    for (const _ of ['主管审核', '会计审核']) doc = (await decide(doc, admin)).data
+    const docs = [doc, rejected].map(({ no, step }) => ({ no, step }))
+    expect((await post('batch', admin, { docs, ok: true, op: '批量通过' })).data).toEqual({
+      done: 0,
+      payouts: 1,
+      skipped: 1,
+    })
+    const proof = { amt: 12.346, date: dayText(), way: '现金', serial: '', imgs: [PICTURE] }
+    expect((await decide(doc, admin, { proof })).data).toMatchObject({
+      st: '已通过',
+      paidBy: '岚峪',
+      payProof: { amt: 12.35 },
+    })
+  })
+
+  test('the owner gets the turn of somebody who has left', async () => {
+    const { no } = await file(await draw([nodeOf('审批', chief)]))
+    await at.database.change(async (change) => {
+      const set = (status: number) =>
+        change.sql`update members set status = ${status} where company = ${OTHER_COMPANY} and user_id = ${chief.id}`
+      await set(0)
+      await standingIn.run(change, Date.now(), at.database)
+      await set(1)
+    })
+    expect((await decide(await get(`doc?no=${no}`, admin), admin)).data.st).toBe('已通过')
+  })
+})
+
+test('a subsystem files by a renamed template, hears of every status, and can undo a step', async () => {
+  const heard: string[] = []
+  onStatus('test', async (_, { st, log }) =>
+    log.at(-1)!.op === '余额不足' ? refuse('余额不足') : heard.push(st),
+  )
+  const template = await draw([nodeOf('审批', chief)], { type: '改名之后' }, { name: '改名之后' })
+  const { no } = await as(staff, (change) =>
+    fileDocument(change, { source: 'test', no: 'L-7', template, type: '请假', vals: {} }),
+  )
+  await post('withdraw', staff, { no })
+  const doc = (await post('resubmit', staff, { no })).data
+  expect(await decide(doc, manager, { op: '余额不足' })).toMatchObject({ ok: false })
+  await decide(doc, manager)
+  expect(heard).toEqual(['已撤回', '待审批', '已通过'])
+  expect(await notices(manager, no)).toEqual(['🔁 改名之后 重新提交待审批', '↩ 李小满 撤回了《改名之后》'])
+
+  const withoutFlow = await as(staff, (change) =>
+    fileDocument(change, { source: 'test', type: '没有流程', vals: {} }),
+  )
+  expect(withoutFlow).toMatchObject({ st: '待审批', nodes: [{ users: [{ id: boss.id }] }] })
+})
+
+test('readers are told, reminded once a day, and confirm only for themselves', async () => {
+  const doc = await file(await draw([nodeOf('审批', boss)], { readers: [worker] }), manager)
+  await decide(doc, admin)
+  const reminded = async () => (await post('read/remind', admin)).data.count
+  const before = await get('inbox', staff)
+  expect(before.mine[0]).toMatchObject({ no: doc.no, isRead: false })
+  expect(await reminded()).toBe(0)
+  const later = vi.spyOn(Date, 'now').mockReturnValue(Date.now() + DAY + HOUR)
+  expect([(await get('centre', admin)).remind, await reminded(), await reminded()]).toEqual([true, 1, 0])
+  later.mockRestore()
+  expect(await notices(staff, doc.no)).toEqual([
+    expect.stringContaining('传阅超时提醒'),
+    expect.stringContaining('请您确认已阅'),
+  ])
+
+  expect((await post('read', manager, doc)).ok).toBe(false)
+  await post('read', staff, doc)
+  expect((await get('inbox', staff)).badge).toBe(before.badge - 1)
+  expect((await post('read/urge', manager, doc)).msg).toBe('传阅人均已确认已阅，无需催办')
+})
+
+test('the centre filters, sorts, counts and pages, and the feed counts what it lists', async () => {
+  const type = await draw([nodeOf('审批', chief)], { ccs: [worker] })
+  const numbers: string[] = []
+  await as(staff, async (change) => {
+    for (let made = 0; made < 53; made++) {
+      const filed = timeText(Date.now() - (made === 1 ? 30 : made === 2 ? 20 : 1) * HOUR)
+      numbers.push((await fileDocument(change, { type, vals: { 事由: `第${made}笔` } }, filed)).no)
+    }
+  })
+  const found = async (query: string, token = manager) => await get(`docs?type=${type}&${query}`, token)
+  const firstTwo = async (sort: string) =>
+    (await found(`sort=${sort}`)).list.slice(0, 2).map(({ no }: ApprovalDocument) => numbers.indexOf(no))
+  expect([await firstTwo('超时优先'), await firstTwo('等待时长'), await firstTwo('最新')]).toEqual([
+    [1, 52],
+    [1, 2],
+    [52, 51],
+  ])
+  expect(await found('skip=50')).toMatchObject({ count: 53, more: false, list: { length: 3 } })
+  expect((await found(`search=${numbers[7]!.toLowerCase()}`)).count).toBe(1)
+  expect((await found('search=%25')).count).toBe(0)
+  expect((await found('scope=submit&text=第7笔', staff)).count).toBe(1)
+
+  const docs = numbers.slice(0, 2).map((no) => ({ no, step: 0 }))
+  await post('batch', manager, { docs, ok: false, op: '@李小满 重复' })
+  expect((await found('scope=submit', staff)).byStatus).toEqual({ 待审批: 51, 已驳回: 2 })
+  expect((await found('scope=done')).count).toBe(2)
+  const pages = [await get('feed', staff)]
+  while (pages.at(-1).next) pages.push(await get(`feed?skip=${pages.at(-1).next}`, staff))
+  expect(pages.flatMap(({ items }) => items)).toHaveLength(pages[0].count)
+})

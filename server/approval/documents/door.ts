@@ -1,0 +1,139 @@
+/**
+ * The one way into the approval flows, for the filing form and for other subsystems:
+ *
+ *     onStatus('leave', async (change, { no, st }) => {
+ *       await LEAVES.put(change, { ...(await LEAVES.get(change, no))!, st })
+ *     })
+ *
+ *     await LEAVES.put(change, leave)
+ *     await fileDocument(change, { source: 'leave', no: leave.no, template: 'leave', type: '请假', vals })
+ */
+import { reimbNodes } from '../../../api/approval/claims'
+import { start } from '../../../api/approval/documents/engine'
+import type { ApprovalDocument } from '../../../api/approval/documents/record'
+import { DEFAULT_LIMIT, flowOf, nodeOf } from '../../../api/approval/flows'
+import { isClaim } from '../../../api/approval/templates'
+import { timeText } from '../../../api/times'
+import { refuse } from '../../base/endpoints'
+import type { Acting } from '../../base/lists'
+import { nextCount } from '../../base/numbers'
+import { notify } from '../../messaging/notices'
+import { FLOWS, FTEMPLATES } from '../forms/lists'
+import { type Picks, peopleFor } from './approvers'
+import { findDocument, saveDocument, type Stored, withHours } from './store'
+
+export interface Filing
+  extends
+    Pick<ApprovalDocument, 'vals'>,
+    Partial<
+      Pick<
+        ApprovalDocument,
+        | 'source'
+        | 'no'
+        | 'dept'
+        | 'coords'
+        | 'files'
+        | 'invoice'
+        | 'attach'
+        | 'resubmitOf'
+        | 'rejection'
+        | 'demo'
+      >
+    > {
+  /** The id of a template. Its present name becomes the type, so a renamed template keeps serving. */
+  template?: string
+  /** The type when there is no such template. The flow is found by the type. */
+  type: string
+  picks?: Picks
+}
+
+/**
+ * Files a document as the caller. It may be approved at once, when no node applies to it, so a subsystem stores its own
+ * row first. Without `no`, it gets the next "C-" number.
+ */
+export async function fileDocument(
+  change: Acting,
+  filing: Filing,
+  at = timeText(),
+): Promise<ApprovalDocument> {
+  const { picks, no = await documentNumber(change), ...given } = filing
+  if (await findDocument(change, no)) refuse(`单号 ${no} 已存在`)
+  const template = filing.template ? await FTEMPLATES.get(change, filing.template) : undefined
+  const type = template?.name ?? filing.type
+  const flow = flowOf(await FLOWS.all(change), type)
+  const people = await peopleFor(change, { ...filing, fields: template?.fields ?? [] })
+
+  const drawn = await people.atNodes(flow?.nodes ?? [], picks)
+  const nodes = isClaim({ id: filing.template ?? '', name: type })
+    ? reimbNodes(filing.vals, drawn, people.owner)
+    : // A form without a flow is archived at once, but a subsystem's request always needs somebody's consent.
+      drawn.length || !filing.source
+      ? drawn
+      : [nodeOf('一级审批', people.owner)]
+
+  const doc = start({
+    coords: {},
+    files: {},
+    attach: [],
+    ...given,
+    no,
+    type,
+    st: '待审批',
+    by: change.session.name,
+    byId: change.session.user,
+    dept: people.dept,
+    pos: people.pos,
+    at,
+    startedAt: at,
+    limit: flow?.limit || DEFAULT_LIMIT,
+    noInv: filing.vals['无票报销'] === '是',
+    nodes,
+    cur: 0,
+    rules: template?.adv ?? {},
+    log: [],
+    valsLog: [],
+    urges: [],
+    readers: people.present(flow?.readers),
+    ccs: people.present(flow?.ccs),
+    viewers: people.present(template?.viewers),
+    urgeReadCount: 0,
+    step: 0,
+  })
+  return keep(change, doc, '待审批')
+}
+
+/** "C-1001" and on. */
+export async function documentNumber(change: Acting) {
+  return `C-${await nextCount(change, 'approvalDocuments', 1001)}`
+}
+
+type Listener = (change: Acting, doc: ApprovalDocument) => Promise<unknown>
+const listeners = new Map<string, Listener>()
+
+/**
+ * Tells a subsystem when one of its documents is approved, rejected, withdrawn, or pending again after a withdrawal.
+ * The listener runs in the transaction of that step, as the person who took it; its refusal undoes the step.
+ */
+export function onStatus(source: string, listener: Listener) {
+  if (listeners.has(source)) throw new Error(`"${source}" is entered twice`)
+  listeners.set(source, listener)
+}
+
+/** Stores a document after a step, and tells its readers and its subsystem when the step changed its status. */
+export async function keep(change: Acting, stored: Stored, statusBefore: Stored['st']) {
+  await saveDocument(change, stored)
+  const doc = withHours(stored)
+  if (doc.st === statusBefore) return doc
+  if (doc.st === '已通过') {
+    const unread = doc.readers.filter(({ readAt }) => !readAt).map(({ id }) => id)
+    await notify(
+      change,
+      unread,
+      `📖 传阅：《${doc.type}》${doc.no} 请您确认已阅`,
+      '点击单据查看并点「我已阅」',
+      '传阅',
+    )
+  }
+  if (doc.source) await listeners.get(doc.source)?.(change, doc)
+  return doc
+}

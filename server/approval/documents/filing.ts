@@ -1,0 +1,154 @@
+/** Filing a form, and reading one document. */
+import { needTopApproval, reimbTip } from '../../../api/approval/claims'
+import { attachmentsFault, mayFile, valuesFault } from '../../../api/approval/documents/checks'
+import { type FilingApi, NewDocument } from '../../../api/approval/documents/filing'
+import { plainInvoiceNo } from '../../../api/approval/documents/invoices'
+import type { ApprovalDocument, Attachment } from '../../../api/approval/documents/record'
+import { flowOf, namesOf } from '../../../api/approval/flows'
+import { EMPTY, type Field, isClaim } from '../../../api/approval/templates'
+import { round } from '../../../api/money'
+import { type Endpoints, refuse } from '../../base/endpoints'
+import type { Acting } from '../../base/lists'
+import { memberById } from '../../org/people'
+import { keepFile } from '../../shell/files'
+import { FLOWS, FTEMPLATES } from '../forms/lists'
+import { documentNumber, fileDocument } from './door'
+import { moveInvoice, useInvoice } from './invoices'
+import { seenDocument, shownTo } from './store'
+
+export const filing: Endpoints<FilingApi> = {
+  'POST /approval/docs': {
+    right: 'member',
+    body: NewDocument,
+    limit: 16_000_000,
+    async run(change) {
+      const { body } = change
+      const template =
+        (await FTEMPLATES.get(change, body.template)) ?? refuse('该单据模板不存在，可能已被删除')
+      if (!mayFile(template, (await memberById(change, change.session.user))!))
+        refuse('你不在该单据的发起范围内')
+      const { fields } = template
+      const files = await filesOf(change, fields, body.files)
+      const vals = Object.fromEntries(fields.map((field) => [field.l, valueOf(field, body.vals, files)]))
+      const fault = valuesFault(fields, vals)
+      if (fault) refuse(fault)
+      const coords = Object.entries(body.coords ?? {}).filter(
+        ([label, point]) =>
+          fields.some(({ l, t }) => l === label && t === '位置') && /^-?[\d.]+,-?[\d.]+$/.test(point),
+      )
+
+      const no = await documentNumber(change)
+      const claim = isClaim(template) ? await claimOf(change, no, body) : undefined
+      const proof = fields.find(({ t }) => t === '附件')
+      if (claim && needTopApproval(vals) && !(proof && files[proof.l]))
+        refuse(`超限额报销必须上传发票/凭证\n${reimbTip(vals)}\n\n请在「发票/凭证」处选择文件后再提交`)
+      return fileDocument(change, {
+        no,
+        template: template.id,
+        type: template.name,
+        vals: { ...vals, ...claim?.vals },
+        coords: Object.fromEntries(coords),
+        files,
+        invoice: claim?.invoice,
+        picks: body.picks,
+      })
+    },
+  },
+
+  'GET /approval/doc': {
+    right: 'member',
+    run: async (request) =>
+      shownTo(request.session.user, await seenDocument(request, request.query.no ?? '')),
+  },
+}
+
+/** Checks a claim's invoice and enters it in the register. Answers what the claim's document gains. */
+export async function claimOf(
+  change: Acting,
+  no: string,
+  { invoice, noInvoice }: Pick<NewDocument, 'invoice' | 'noInvoice'>,
+): Promise<Pick<ApprovalDocument, 'vals' | 'invoice'>> {
+  if (noInvoice) {
+    const memo = noInvoice.memo.trim() || refuse('请填写情况说明')
+    return {
+      vals: {
+        无票报销: '是',
+        无票原因: noInvoice.reason,
+        无票金额: String(round(noInvoice.amt)),
+        无票说明: memo,
+      },
+    }
+  }
+  if (!invoice) return refuse('费用报销必须上传发票照片。')
+  const checked = { no: plainInvoiceNo(invoice.no), amt: round(invoice.amt), date: invoice.date }
+  await useInvoice(change, { ...checked, used: no, sup: change.session.name })
+  return {
+    vals: { 发票号码: checked.no, 发票金额: String(checked.amt), 发票验真: '验真通过' },
+    invoice: { ...checked, imgs: await keepPictures(change, invoice.imgs) },
+  }
+}
+
+/** Stores data addresses as files, and answers their addresses. */
+export async function keepPictures({ sql, session }: Acting, pictures: string[]) {
+  const addresses: string[] = []
+  for (const data of pictures) addresses.push(await keepFile(sql, session, { data }))
+  return addresses
+}
+
+/** Files the contents of a rejected document anew, on its flow as it is drawn now. */
+export async function fileAgain(change: Acting, old: ApprovalDocument) {
+  if (old.byId !== change.session.user) refuse('只能重新提交自己的单据')
+  // A subsystem's record has the number of its document, so only that subsystem can make a new one.
+  if (old.source) refuse('该单据请回到原业务页面重新发起')
+  if (old.payProof) refuse('该单据已打款，不能重新提交')
+  const { template, type, dept, vals, coords, files, invoice, attach, demo } = old
+  const no = await documentNumber(change)
+  if (invoice) await moveInvoice(change, invoice.no, old.no, no)
+  const { user, op, at } = old.log.findLast(({ ok }) => !ok)!
+  const picks = (flowOf(await FLOWS.all(change), type)?.nodes ?? []).map(({ name }, node) => {
+    const chosen = old.nodes.find((each) => each.atype === 'pick' && each.name === name)
+    return { node, users: chosen?.users.map(({ id }) => id) ?? [] }
+  })
+  return fileDocument(change, {
+    no,
+    template,
+    type,
+    dept,
+    vals,
+    coords,
+    files,
+    invoice,
+    attach,
+    demo,
+    picks,
+    resubmitOf: old.no,
+    rejection: { user, op, at },
+  })
+}
+
+/** A field of files names the files that were stored, whatever the device says. */
+function valueOf({ l, t }: Field, vals: Record<string, string>, files: Record<string, Attachment[]>) {
+  if (t === '附件' || t === '图片') return (Object.hasOwn(files, l) && namesOf(files[l]!)) || EMPTY
+  return (t !== '说明文字' && Object.hasOwn(vals, l) && vals[l]!.trim()) || EMPTY
+}
+
+/** Only files that the filer has uploaded can be attached. Their names and sizes are read from the store. */
+async function filesOf({ sql, session }: Acting, fields: Field[], given: NewDocument['files'] = []) {
+  const byField: [string, Attachment[]][] = []
+  for (const field of fields.filter(({ t }) => ['附件', '图片', '位置'].includes(t))) {
+    const files: Attachment[] = []
+    for (const { url } of given.filter((each) => each.field === field.l)) {
+      const id = url.replace('/api/files/', '')
+      const [file] = await sql<Omit<Attachment, 'url'>>`select name, type, length(bytes) as size from files
+        where id = ${id} and company = ${session.company} and user_id = ${session.user}`
+      files.push({
+        ...(file ?? refuse(`「${field.l}」的文件没有上传成功，请重新选择`)),
+        url: `/api/files/${id}`,
+      })
+    }
+    const fault = field.t === '附件' && attachmentsFault(field, files)
+    if (fault) refuse(fault)
+    if (files.length) byField.push([field.l, files])
+  }
+  return Object.fromEntries(byField)
+}

@@ -1,0 +1,53 @@
+import { expect, test } from 'vitest'
+import { dayText } from '../../../api/times'
+import { OTHER_COMPANY, shareTestApp } from '../../testing/app'
+
+const at = await shareTestApp()
+
+function claim(token: string, no: string, date = dayText()) {
+  const vals = {
+    报销类型: '差旅费',
+    费用发生日期: date,
+    费用明细: '打车 ¥80',
+    报销金额: '80',
+    收款方式: '现金',
+  }
+  const invoice = { no, amt: 80, date, imgs: ['data:image/png;base64,AAAA'] }
+  return at.call('POST /approval/docs', { token, body: { template: 'claim', vals, invoice } })
+}
+const usedBy = async (no: string, token = at.admin) =>
+  (await at.call(`GET /approval/invoice?no=${encodeURIComponent(no)}`, { token })).data!.used
+
+test('of several people who claim one invoice at once, one gets it', async () => {
+  const replies = await Promise.all([
+    claim(at.staff, '11112222'),
+    claim(at.manager, '1111 2222'),
+    claim(at.admin, '11112222\n'),
+  ])
+  const [winner, ...others] = replies.toSorted((a, b) => Number(b.ok) - Number(a.ok))
+  const msg = `发票已被使用\n该发票号已用于 ${winner!.data!.no}，不能重复报销。`
+  expect(others).toMatchObject([{ msg }, { msg }])
+  expect(await usedBy('1111 2222')).toBe(winner!.data!.no)
+  expect(await usedBy('11112222', await at.signIn('admin', OTHER_COMPANY))).toBeNull()
+})
+
+test('the back end checks an invoice itself, and a refused claim leaves it free', async () => {
+  expect((await claim(at.staff, '3333')).msg).toMatch(/^发票号码格式错误/)
+  expect((await claim(at.staff, '33334444', dayText(1))).msg).toMatch(/^开票日期异常/)
+  expect(await usedBy('33334444')).toBeNull()
+})
+
+test('an invoice stays used after a withdrawal and a rejection, and follows one resubmission only', async () => {
+  const { no } = (await claim(at.staff, '55556666')).data!
+  const act = (action: string) => at.call(`POST /approval/${action}`, { token: at.staff, body: { no } })
+  expect(await act('withdraw')).toMatchObject({ ok: true })
+  expect(await usedBy('55556666')).toBe(no)
+  const { step } = (await act('resubmit')).data
+  const body = { no, step, ok: false, op: '事由不清' }
+  expect(await at.call('POST /approval/decide', { token: at.manager, body })).toMatchObject({ ok: true })
+  expect((await claim(at.staff, '55556666')).msg).toContain(no)
+
+  const again = (await act('resubmit')).data
+  expect(await usedBy('55556666')).toBe(again.no)
+  expect((await act('resubmit')).msg).toContain(again.no)
+})

@@ -1,0 +1,270 @@
+/** The lists of documents: the centre, the feed, the message tab's part, and the to-do board's group. */
+import {
+  type ApprovalItem,
+  type Circulated,
+  type FeedItem,
+  isFigure,
+  type OverviewsApi,
+  type Scope,
+  SORTS,
+  SYNONYMS,
+} from '../../../api/approval/documents/overviews'
+import { type ApprovalDocument, isMyTurn, type Status, turnOf } from '../../../api/approval/documents/record'
+import { seesAllDocuments } from '../../../api/approval/templates'
+import { sum } from '../../../api/money'
+import { dayText } from '../../../api/times'
+import type { Endpoints } from '../../base/endpoints'
+import type { Acting } from '../../base/lists'
+import type { Waiting } from '../../base/subsystem'
+import { approvalRights } from '../forms/lists'
+import { documentOf, type DocumentRow, type Part, shownTo } from './store'
+
+const PAGE = 50
+const PARTS = new Map<string, Part>([
+  ['todo', 'turn'],
+  ['done', 'done'],
+  ['submit', 'filed'],
+  ['cc', 'copied'],
+])
+
+export const overviews: Endpoints<OverviewsApi> = {
+  'GET /approval/docs': {
+    right: 'member',
+    async run(request) {
+      const {
+        sql,
+        session: { company, user },
+        query,
+      } = request
+      const { type = '', st = '', search = '' } = query
+      const part = PARTS.get(query.scope ?? '') ?? 'turn'
+      // Only the filer is sure to see every value.
+      const text = (part === 'filed' && query.text) || ''
+      const prefix = Object.hasOwn(SYNONYMS, type) ? SYNONYMS[type]! : type
+      const [sort, skip, now] = [
+        SORTS.findIndex((each) => each === query.sort),
+        skipOf(query.skip),
+        Date.now(),
+      ]
+      // `replace` tells whether a text occurs, in the same way on both engines and without wildcards.
+      const rows = await sql<{ id: number; st: Status; place: number; alike: number }>`
+        select id, st, place, alike from (
+          select d.id, d.st, count(*) over (partition by d.st) as alike, min(d.id) over (partition by d.st) as first,
+            row_number() over (order by case
+              when ${sort} = 0 and d.due_at < ${now} then 1
+              when ${sort} = 1 then coalesce(d.ended_at, ${now}) - d.started_at else 0 end desc, d.id desc) as place
+          from approval_parts p cross join approval_documents d
+          where p.company = ${company} and p.user_id = ${user} and p.part = ${part} and d.company = p.company and d.id = p.doc
+            and substr(d.type, 1, length(${prefix})) = ${prefix} and (${st} = '' or d.st = ${st})
+            and (${search} = '' or replace(lower(d.no), ${search.toLowerCase()}, '') <> lower(d.no)
+              or replace(d.by_name, ${search}, '') <> d.by_name or replace(d.type, ${search}, '') <> d.type)
+            and (${text} = '' or replace(d.type || d.no, ${text}, '') <> d.type || d.no or exists (
+              select 1 from approval_contents c
+              where c.company = d.company and c.doc = d.id and replace(c.vals, ${text}, '') <> c.vals))) found
+        where id = first or (place > ${skip} and place <= ${skip + PAGE}) order by place`
+      // Beside the page, one row of each status was read for its count.
+      const byStatus = Object.fromEntries(rows.map((row) => [row.st, row.alike]))
+      const count = sum(Object.values(byStatus))
+      const docs = await documentsOf(
+        request,
+        rows.filter(({ place }) => place > skip && place <= skip + PAGE),
+      )
+      return { list: docs.map((doc) => itemOf(doc, user)), count, byStatus, more: skip + PAGE < count }
+    },
+  },
+
+  'GET /approval/centre': {
+    right: 'member',
+    async run(request) {
+      const { sql, session } = request
+      const { company, user } = session
+      const parts = await partCounts(request)
+      const types = seesAllDocuments(await approvalRights(request), session)
+        ? await sql<{ type: string }>`
+            select type from approval_documents where company = ${company} group by type order by max(id) desc`
+        : await sql<{ type: string }>`
+            select type from approval_documents
+            where company = ${company} and id in (select doc from approval_parts where company = ${company} and user_id = ${user})
+            group by type order by max(id) desc`
+      const [due] =
+        await sql`select id from approval_documents where company = ${company} and remind_at < ${Date.now()} limit 1`
+      const chipOf = ({ type }: { type: string }) =>
+        Object.keys(SYNONYMS).find((chip) => SYNONYMS[chip] === type) ?? type
+      const counts = Object.fromEntries([...PARTS].map(([scope, part]) => [scope, parts(part)]))
+      return {
+        counts: counts as Record<Scope, number>,
+        types: [...new Set(types.map(chipOf))],
+        remind: due !== undefined,
+      }
+    },
+  },
+
+  'GET /approval/feed': {
+    right: 'member',
+    run: async (request) => feedOf(request, await partCounts(request), skipOf(request.query.skip), PAGE),
+  },
+
+  'GET /approval/inbox': {
+    right: 'member',
+    async run(request) {
+      const { sql, session } = request
+      const { company, user } = session
+      const parts = await partCounts(request)
+      const { items, count, pending, badge } = await feedOf(request, parts, 0, 1)
+      const mine = await sql<{ id: number }>`select doc as id from approval_parts
+        where company = ${company} and user_id = ${user} and part = 'copied' order by doc desc limit 5`
+      const [all] = seesAllDocuments(await approvalRights(request), session)
+        ? await sql<{
+            count: number
+          }>`select count(*) as count from approval_documents where company = ${company} and copied = 1`
+        : []
+      const copied = { mine: parts('copied'), others: all ? all.count - parts('copied') : 0 }
+      const others = await sql<{ id: number }>`select id from approval_documents d
+        where company = ${company} and copied = 1 and not exists (select 1 from approval_parts p
+          where p.company = d.company and p.user_id = ${user} and p.part = 'copied' and p.doc = d.id)
+        order by id desc limit ${Math.min(3, copied.others)}`
+      const cards = async (rows: { id: number }[]) =>
+        (await documentsOf(request, rows)).map((doc) => circulatedOf(doc, user))
+      return {
+        first: items[0]?.title ?? '',
+        count,
+        pending,
+        badge,
+        mine: await cards(mine),
+        others: await cards(others),
+        copied,
+      }
+    },
+  },
+}
+
+export const waitingDocuments: Waiting<'appr'> = {
+  type: 'appr',
+  icon: '✅',
+  name: '待我审批',
+  title: '同事提交的单据等你处理',
+  sub: '到审批中心处理',
+  right: 'member',
+  async find(sql, { company, user }, most) {
+    const rows = await sql<{
+      type: string
+      by: string
+      no: string
+      dept: string
+      since: number
+      count: number
+    }>`
+      select d.type, d.by_name as "by", d.no, d.dept, d.started_at as since, (select count(*) from approval_parts
+        where company = ${company} and user_id = ${user} and part = 'turn') as count
+      from approval_parts p join approval_documents d on d.company = p.company and d.id = p.doc
+      where p.company = ${company} and p.user_id = ${user} and p.part = 'turn' order by p.doc limit ${most}`
+    const items = rows.map(({ type, by, no, dept, since }) => ({
+      type,
+      by,
+      no,
+      dept,
+      date: dayText(0, since).slice(5),
+    }))
+    return { count: rows[0]?.count ?? 0, items }
+  },
+}
+
+async function feedOf(at: Acting, parts: (part: Part) => number, skip: number, most: number) {
+  const {
+    sql,
+    session: { company, user },
+  } = at
+  const onBehalf = (await approvalRights(at)).onBehalf === user
+  const [waiting] = await sql<{ everyone: number; own: number }>`
+    select count(*) as everyone, count(case when by_id = ${user} then 1 end) as own
+    from approval_documents where company = ${company} and due_at is not null`
+  const rows = await sql<{ id: number }>`
+    select doc as id from approval_parts
+    where company = ${company} and user_id = ${user} and part in ('turn', 'unread', 'cc', 'mentioned', 'filed')
+    union select id from approval_documents where company = ${company} and due_at is not null and ${onBehalf} = 1
+    order by id desc limit ${most + 1} offset ${skip}`
+  const toApprove = onBehalf ? waiting!.everyone : parts('turn')
+  const badge = toApprove + parts('unread') + parts('mentioned')
+  return {
+    items: (await documentsOf(at, rows.slice(0, most))).flatMap((doc) => feedItems(doc, user, onBehalf)),
+    next: rows.length > most ? skip + most : undefined,
+    count: badge + parts('cc') + parts('filed'),
+    pending: toApprove + waiting!.own,
+    badge,
+  }
+}
+
+function feedItems(whole: ApprovalDocument, user: number, onBehalf: boolean): FeedItem[] {
+  const { no, type, st, by, byId, nodes, cur, readers, ccs, log } = whole
+  const doc = itemOf(whole, user)
+  const items: FeedItem[] = []
+  const add = (kind: FeedItem['kind'], title: string, desc: string, st: string) =>
+    items.push({ kind, title: `${title}：${type}`, desc, st, doc })
+  const node = nodes[turnOf(whole, user)] ?? (onBehalf && st === '待审批' && nodes[cur])
+  if (node) add('approve', '待你审批', `${node.name} · ${no}`, '待审批')
+  if (readers.some(({ id, readAt }) => id === user && !readAt))
+    add('read', '传阅待确认', `${no} ｜ ${by}`, '待阅读')
+  if (st !== '待审批' && ccs.some(({ id }) => id === user)) add('cc', '抄送知会', `${no} ｜ ${st}`, '已抄送')
+  for (const entry of log.filter(({ mentions }) => mentions?.some(({ id }) => id === user)))
+    add('mention', '@你', `${entry.user} 在审批意见中@了你：${entry.op}`, '待查看')
+  if (byId === user) add('mine', '我提交的', `${no} ｜ ${st}`, st)
+  return items
+}
+
+export function itemOf(doc: ApprovalDocument, user: number): ApprovalItem {
+  const { no, type, source, st, by, dept, at, hours, limit, noInv, step, demo, nodes, cur, log } = doc
+  const vals = Object.entries(shownTo(user, doc).vals).filter(
+    ([label], place) => place < 3 || isFigure(label),
+  )
+  return {
+    no,
+    type,
+    source,
+    st,
+    by,
+    dept,
+    at,
+    hours,
+    limit,
+    noInv,
+    step,
+    demo,
+    vals: Object.fromEntries(
+      vals.map(([label, value]) => [label, value.length > 80 ? `${value.slice(0, 80)}…` : value]),
+    ),
+    prog: nodes.length ? `${cur}/${nodes.length}` : '—',
+    logs: log.length,
+    myTurn: isMyTurn(doc, user),
+  }
+}
+
+function circulatedOf(doc: ApprovalDocument, user: number): Circulated {
+  const reader = doc.readers.find(({ id }) => id === user)
+  return {
+    ...itemOf(doc, user),
+    readers: doc.readers,
+    ccs: doc.ccs,
+    isRead: reader && Boolean(reader.readAt),
+  }
+}
+
+/** In how many documents the caller has each part. */
+async function partCounts({ sql, session }: Acting) {
+  const rows = await sql<{ part: Part; count: number }>`
+    select part, cast(sum(times) as bigint) as count from approval_parts
+    where company = ${session.company} and user_id = ${session.user} group by part`
+  return (part: Part) => rows.find((row) => row.part === part)?.count ?? 0
+}
+
+async function documentsOf({ sql, session }: Acting, rows: { id: number }[]) {
+  const found = await Promise.all(
+    rows.map(
+      ({ id }) => sql<DocumentRow>`
+        select d.type, c.data from approval_documents d join approval_contents c on c.company = d.company and c.doc = d.id
+        where d.company = ${session.company} and d.id = ${id}`,
+    ),
+  )
+  return found.flat().map(documentOf)
+}
+
+const skipOf = (text = '') => Math.min(1e9, Math.max(0, Math.trunc(Number(text)) || 0))

@@ -1,0 +1,149 @@
+/** Where documents are kept. They grow for ever, so whatever is filtered, counted or summed has a column. */
+import { type ApprovalDocument, awaited, READ_LIMIT } from '../../../api/approval/documents/record'
+import { seesAllDocuments } from '../../../api/approval/templates'
+import { round } from '../../../api/money'
+import { dayText, HOUR, instantOf } from '../../../api/times'
+import { refuse } from '../../base/endpoints'
+import { newId } from '../../base/ids'
+import type { Acting, InCompany } from '../../base/lists'
+import { approvalRights } from '../forms/lists'
+
+export const documentsTables = [
+  // `due_at` is null unless the document is pending, and `remind_at` unless readers have yet to confirm it. `copied` is 1
+  // when it has readers or copy recipients. `approval_steps` holds the log's entries, for statistics.
+  `create table approval_documents (
+    company bigint not null, id bigint not null, no text not null, type text not null, st text not null,
+    by_id bigint not null, by_name text not null, dept text not null, started_at bigint not null, ended_at bigint,
+    due_at bigint, remind_at bigint, urges bigint not null, copied bigint not null,
+    primary key (company, id), unique (company, no));
+  create index approval_documents_by_type on approval_documents (company, type, id);
+  create index approval_documents_pending on approval_documents (company, due_at) where due_at is not null;
+  create index approval_documents_unread on approval_documents (company, remind_at) where remind_at is not null;
+  create index approval_documents_copied on approval_documents (company, id) where copied = 1;
+  create table approval_contents (
+    company bigint not null, doc bigint not null, vals text not null, data text not null, primary key (company, doc));
+  create table approval_parts (
+    company bigint not null, user_id bigint not null, part text not null, doc bigint not null, times bigint not null,
+    primary key (company, user_id, part, doc));
+  create index approval_parts_by_doc on approval_parts (company, doc, user_id);
+  create table approval_steps (
+    company bigint not null, doc bigint not null, place bigint not null, kind text not null, node text not null,
+    user_id bigint not null, user_name text not null, ok bigint not null, hours double precision not null,
+    primary key (company, doc, place))`,
+]
+
+/** What a person has to do with a document. Any part lets them see it. */
+export type Part = 'filed' | 'turn' | 'done' | 'copied' | 'cc' | 'unread' | 'mentioned' | 'sees'
+
+/** A document as it is changed. Its hours are reckoned whenever it is read. */
+export type Stored = Omit<ApprovalDocument, 'hours'>
+
+/** The document, whoever may see it. */
+export async function findDocument({ sql, session }: InCompany, no: string) {
+  const [row] = await sql<DocumentRow>`
+    select d.type, c.data from approval_documents d join approval_contents c on c.company = d.company and c.doc = d.id
+    where d.company = ${session.company} and d.no = ${no}`
+  return row && documentOf(row)
+}
+
+/** The document, if the caller takes part in it or may see all. To anyone else it doesn't exist. */
+export async function seenDocument(at: Acting, no: string) {
+  const doc = (await findDocument(at, no)) ?? refuse('单据不存在')
+  if (partsOf(doc).some(({ user }) => user === at.session.user)) return doc
+  const rights = await approvalRights(at)
+  const standsIn = rights.onBehalf === at.session.user && doc.st === '待审批'
+  return standsIn || seesAllDocuments(rights, at.session) ? doc : refuse('单据不存在')
+}
+
+export interface DocumentRow {
+  type: string
+  data: string
+}
+
+/** The type is taken from its column, which follows a renamed template. */
+export function documentOf({ type, data }: DocumentRow): ApprovalDocument {
+  return withHours({ ...JSON.parse(data), type })
+}
+
+export function withHours(doc: Stored): ApprovalDocument {
+  const end = doc.endedAt ? instantOf(doc.endedAt) : Date.now()
+  return { ...doc, hours: round((end - instantOf(doc.startedAt)) / HOUR, 1) }
+}
+
+/** Adds the document, or replaces the one of its number. */
+export async function saveDocument({ sql, session: { company } }: InCompany, doc: Stored) {
+  const started = instantOf(doc.startedAt)
+  const due = doc.st === '待审批' ? Math.round(started + doc.limit * HOUR) : null
+  const [row] = await sql<{ id: number }>`
+    insert into approval_documents (company, id, no, type, st, by_id, by_name, dept, started_at, ended_at, due_at,
+      remind_at, urges, copied)
+    values (${company}, ${newId()}, ${doc.no}, ${doc.type}, ${doc.st}, ${doc.byId}, ${doc.by}, ${doc.dept}, ${started},
+      ${doc.endedAt ? instantOf(doc.endedAt) : null}, ${due}, ${reminderTime(doc)}, ${doc.urges.length},
+      ${Math.sign(doc.readers.length + doc.ccs.length)})
+    on conflict (company, no) do update set st = excluded.st, started_at = excluded.started_at,
+      ended_at = excluded.ended_at, due_at = excluded.due_at, remind_at = excluded.remind_at,
+      urges = excluded.urges, copied = excluded.copied
+    returning id`
+  const { id } = row!
+  await sql`insert into approval_contents (company, doc, vals, data)
+    values (${company}, ${id}, ${JSON.stringify(doc.vals)}, ${JSON.stringify(doc)})
+    on conflict (company, doc) do update set vals = excluded.vals, data = excluded.data`
+
+  await sql`delete from approval_parts where company = ${company} and doc = ${id}`
+  for (const { user, part, times } of partsOf(doc)) {
+    await sql`insert into approval_parts (company, user_id, part, doc, times) values (${company}, ${user}, ${part}, ${id}, ${times})`
+  }
+
+  const [kept] = await sql<{ count: number }>`
+    select count(*) as count from approval_steps where company = ${company} and doc = ${id}`
+  for (const [place, { kind, node, userId, user, ok, hours = 0 }] of [...doc.log.entries()].slice(
+    kept!.count,
+  )) {
+    await sql`insert into approval_steps (company, doc, place, kind, node, user_id, user_name, ok, hours)
+      values (${company}, ${id}, ${place}, ${kind}, ${node}, ${userId}, ${user}, ${ok ? 1 : 0}, ${hours})`
+  }
+}
+
+export async function renameDocuments({ sql, session }: InCompany, from: string, to: string) {
+  await sql`update approval_documents set type = ${to} where company = ${session.company} and type = ${from}`
+}
+
+/** Readers are reminded once their time is over, and then once a day. */
+function reminderTime({ st, readers, endedAt, autoUrgeAt }: Stored) {
+  if (st !== '已通过' || readers.every(({ readAt }) => readAt)) return null
+  return autoUrgeAt ? instantOf(dayText(1, instantOf(autoUrgeAt))) : instantOf(endedAt!) + READ_LIMIT * HOUR
+}
+
+/** The document as it goes to this user: without the fields that are hidden at every node of theirs. */
+export function shownTo(user: number, doc: ApprovalDocument): ApprovalDocument {
+  const own = user === doc.byId ? [] : doc.nodes.filter(({ users }) => users.some(({ id }) => id === user))
+  const hidden = own[0]?.hidden?.filter((label) => own.every((node) => node.hidden?.includes(label)))
+  if (!hidden?.length) return doc
+  const without = <Value>(all: Record<string, Value>) =>
+    Object.fromEntries(Object.entries(all).filter(([label]) => !hidden.includes(label)))
+  const valsLog = doc.valsLog.filter(({ field }) => !hidden.includes(field))
+  return { ...doc, vals: without(doc.vals), coords: without(doc.coords), files: without(doc.files), valsLog }
+}
+
+function partsOf(doc: Stored) {
+  const ids = (people: { id: number }[]) => people.map(({ id }) => id)
+  const parts: Record<Part, number[]> = {
+    filed: [doc.byId],
+    turn: ids(awaited(doc)),
+    done: doc.log.map(({ userId }) => userId).filter((user) => user !== doc.byId),
+    copied: ids([...doc.readers, ...doc.ccs]),
+    cc: doc.st === '待审批' ? [] : ids(doc.ccs),
+    unread: ids(doc.readers.filter(({ readAt }) => !readAt)),
+    mentioned: ids(doc.log.flatMap(({ mentions = [] }) => mentions)),
+    sees: ids([
+      ...doc.viewers,
+      ...doc.nodes.filter(({ state }) => state && state !== 'skipped').flatMap(({ users }) => users),
+    ]),
+  }
+  return Object.entries(parts).flatMap(([part, users]) =>
+    [...new Set(users)].filter(Boolean).map((user) => {
+      const times = part === 'mentioned' ? users.filter((each) => each === user).length : 1
+      return { user, part, times }
+    }),
+  )
+}

@@ -1,0 +1,141 @@
+/** Saving flows, whichever designer drew them, with their history and their statistics. */
+import type { Flow } from '../../../api/approval/flows'
+import {
+  FlowCopy,
+  FlowDesign,
+  type FlowsApi,
+  type FlowStats,
+  Summaries,
+} from '../../../api/approval/forms/flows'
+import { flowFault, summaryOf } from '../../../api/approval/forms/rules'
+import { type Field, templateOf } from '../../../api/approval/templates'
+import { timeText } from '../../../api/times'
+import { type Endpoints, refuse } from '../../base/endpoints'
+import { newId } from '../../base/ids'
+import { type Acting, type InCompany, list } from '../../base/lists'
+import { audit } from '../../messaging/notices'
+import { checkedName, ownerOf } from '../../org/people'
+import { FLOWS, FTEMPLATES } from './lists'
+import { guardFlow, peopleCheck } from './rights'
+
+const MOST_SNAPSHOTS = 40
+
+export const FLOW_HISTORY = list('flowHistory', { key: 'id', read: 'member', of: ({ flow }) => flow })
+
+export const flows: Endpoints<FlowsApi> = {
+  'POST /approval/flow/save': {
+    right: 'member',
+    body: FlowDesign,
+    async run(change) {
+      await guardFlow(change)
+      const type = checkedName(change.body.type, '单据名称')
+      const before = await unchangedFlow(change, { type, rev: change.body.rev })
+      const flow = await putFlow(change, before ?? newFlow(type), change.body, await fieldsOf(change, type))
+      await snapFlow(change, flow)
+      await audit(change, '保存审批流程', `${type} · ${flow.nodes.length} 个节点`)
+      return null
+    },
+  },
+
+  'POST /approval/flow/copy': {
+    right: 'member',
+    body: FlowCopy,
+    async run(change) {
+      await guardFlow(change)
+      const { from, to } = change.body
+      if (!to.length) refuse('请选择目标单据')
+      for (const seen of to) {
+        const target = (await unchangedFlow(change, seen)) ?? refuse('审批流程不存在')
+        await putFlow(change, target, change.body, await fieldsOf(change, target.type))
+      }
+      await audit(change, '复制审批流程', `${from} → ${to.map(({ type }) => type).join('、')}`)
+      return null
+    },
+  },
+
+  'POST /approval/flow/conds': {
+    right: 'member',
+    body: Summaries,
+    async run(change) {
+      await guardFlow(change)
+      for (const seen of change.body.flows) {
+        const flow = (await unchangedFlow(change, seen)) ?? refuse('审批流程不存在')
+        await FLOWS.put(change, { ...flow, cond: seen.cond })
+      }
+      return null
+    },
+  },
+
+  'GET /approval/flow/stats': {
+    right: 'member',
+    async run(reading) {
+      await guardFlow(reading)
+      return statistics(reading, reading.query.type || refuse('审批流程不存在'))
+    },
+  },
+
+  'GET /approval/owner': {
+    right: 'member',
+    async run(reading) {
+      const { id, name } = await ownerOf(reading)
+      return { id, name }
+    },
+  },
+}
+
+export type Design = Pick<Flow, 'nodes' | 'readers' | 'ccs' | 'limit'>
+
+export const newFlow = (type: string) => ({ id: `f${newId()}`, type })
+
+/** The one way by which a design becomes a flow. It refuses a design that wouldn't run as it is drawn. */
+export async function putFlow(
+  change: InCompany,
+  { id, type }: Pick<Flow, 'id' | 'type'>,
+  design: Design,
+  fields: readonly Field[] | undefined,
+) {
+  const checked = await peopleCheck(change)
+  const nodes = design.nodes.map((node) => ({
+    ...node,
+    name: checkedName(node.name, '节点名称'),
+    users: (node.atype ?? 'member') === 'member' ? checked(node.users) : [],
+    nextUsers: node.nextUsers && checked(node.nextUsers),
+  }))
+  const fault = flowFault(nodes, fields)
+  if (fault) refuse(`「${type}」的流程无法按设计流转\n${fault}`)
+  const [readers, ccs] = [checked(design.readers), checked(design.ccs)]
+  return FLOWS.put(change, { id, type, cond: summaryOf(nodes), limit: design.limit, readers, ccs, nodes })
+}
+
+export async function snapFlow(change: Acting, { id: flow, nodes, readers, ccs, limit }: Flow) {
+  const made = { id: newId(), at: timeText(), by: change.session.name }
+  await FLOW_HISTORY.put(change, { ...made, flow, nodes, readers, ccs, limit })
+  for (const { id } of (await FLOW_HISTORY.all(change)).slice(0, -MOST_SNAPSHOTS))
+    await FLOW_HISTORY.remove(change, id)
+}
+
+/** The flow of that type, or none where the sender saw none. Refuses when the sender has seen another state. */
+async function unchangedFlow(change: InCompany, { type, rev }: { type: string; rev: number }) {
+  const flow = (await FLOWS.all(change)).find((each) => each.type === type)
+  if ((flow?.rev ?? 0) !== rev) refuse(`「${type}」的流程刚被其他人修改过，请载入最新流程后再保存`)
+  return flow
+}
+
+async function fieldsOf(at: InCompany, type: string) {
+  return templateOf(await FTEMPLATES.all(at), type)?.fields
+}
+
+async function statistics({ sql, session: { company } }: InCompany, type: string): Promise<FlowStats> {
+  const [length, now] = [Array.from(type).length, Date.now()]
+  const [counts] = await sql<Pick<FlowStats, 'documents' | 'pending' | 'overdue'>>`
+    select count(*) as documents, count(due_at) as pending, count(case when due_at < ${now} then 1 end) as overdue
+    from approval_documents where company = ${company} and substr(type, 1, ${length}) = ${type}`
+  const overdue = await sql<{ no: string }>`select no from approval_documents
+    where company = ${company} and due_at < ${now} and substr(type, 1, ${length}) = ${type} order by due_at limit 50`
+  const nodes = await sql<FlowStats['nodes'][number]>`
+    select s.node as name, count(*) as count, count(case when s.ok = 1 then 1 end) as pass,
+      sum(s.hours) as sum, max(s.hours) as max
+    from approval_documents d join approval_steps s on s.company = d.company and s.doc = d.id
+    where d.company = ${company} and substr(d.type, 1, ${length}) = ${type} and s.kind = 'decision' group by s.node`
+  return { ...counts!, overdueNumbers: overdue.map(({ no }) => no), nodes }
+}

@@ -1,0 +1,264 @@
+import { describe, expect, test } from 'vitest'
+import { awaited } from '../../../api/approval/documents/record'
+import { type FlowNode, flowOf, nodeOf } from '../../../api/approval/flows'
+import type { TemplateSettings } from '../../../api/approval/forms/settings'
+import type { Field } from '../../../api/approval/templates'
+import { DEMO_PEOPLE } from '../../../api/demo'
+import type { ListName, Stored } from '../../../api/lists'
+import { OTHER_COMPANY, shareTestApp } from '../../testing/app'
+
+const at = await shareTestApp()
+const [boss, supervisor, worker] = DEMO_PEOPLE.map(({ id, name }) => ({ id, name })) as FlowNode['users']
+
+const AMOUNT: Field = { l: '金额', t: '金额', req: true }
+const ABOVE: Partial<FlowNode> = { conds: [{ field: '金额', op: '>', val: 50_000 }] }
+const SETTINGS: TemplateSettings = {
+  perm: {
+    visible: { type: 'all', list: [] },
+    dataScope: { type: 'participants', users: [] },
+    groups: [],
+    outsider: 'none',
+  },
+  adv: {
+    titleField: '',
+    showDur: true,
+    showDurCard: false,
+    showDept: 'none',
+    pdf: false,
+    share: true,
+    ccTodo: false,
+    prioTodo: false,
+    allowRevoke: true,
+    revokeDays: 180,
+    allowModify: false,
+    modifyDays: 30,
+    modifyTimes: 1,
+    pickAfter: false,
+    sendChat: true,
+    forOthers: false,
+    multiDept: 'manual',
+    dedupSelf: false,
+    dedupPrev: false,
+    commentMode: 'optional',
+  },
+}
+
+const post = (path: string, body: unknown, token = at.admin) =>
+  at.call(`POST /approval/${path}` as string, { token, body })
+
+async function rowsOf<Name extends ListName>(list: Name, token = at.admin) {
+  const { data } = await at.call(`GET /lists/window?list=${list}` as string, { token })
+  return (data.rows as Stored<Name>[]).toReversed()
+}
+const templateNamed = async (name: string) => (await rowsOf('templates')).find((each) => each.name === name)!
+const flowFor = async (name: string) => flowOf(await rowsOf('flows'), name)!
+
+/** Publishes over whatever stands there now. */
+async function publish(name: string, more: object = {}) {
+  const revs = {
+    templateRev: (await templateNamed(name))?.rev ?? 0,
+    flowRev: (await flowFor(name))?.rev ?? 0,
+  }
+  const nodes = [nodeOf('主管', supervisor!), nodeOf('总经理', boss!, ABOVE)]
+  return post('template/publish', {
+    name,
+    fields: [AMOUNT],
+    nodes,
+    limit: 24,
+    settings: SETTINGS,
+    ...revs,
+    ...more,
+  })
+}
+
+const file = async (name: string, amount = '100', token = at.staff) =>
+  post('docs', { template: (await templateNamed(name)).id, vals: { 金额: amount } }, token)
+
+describe('publishing', () => {
+  test('over a template replaces its flow, and keeps its id, its readers, its columns and its attachment limits', async () => {
+    const [template, flow] = [await templateNamed('报价审批'), await flowFor('报价审批')]
+    const fields: Field[] = [
+      AMOUNT,
+      { l: '明细', t: '明细', req: false, cols: ['品名', '金额'] },
+      { l: '图纸', t: '附件', req: false, acc: 'pdf', size: 3, max: 10 },
+    ]
+    expect(await publish('报价审批', { fields })).toMatchObject({ ok: true, data: { id: template.id } })
+    expect(await templateNamed('报价审批')).toMatchObject({ fields, order: 7 })
+    expect(await flowFor('报价审批')).toMatchObject({
+      id: flow.id,
+      readers: flow.readers,
+      nodes: [{ name: '主管' }, { name: '总经理' }],
+    })
+  })
+
+  test('a template whose name begins with the type of another’s flow gives it a flow of its own', async () => {
+    const before = await flowFor('请假申请')
+    await publish('请假销假')
+    expect(await flowFor('请假申请')).toEqual(before)
+    expect((await file('请假销假')).data.nodes).toMatchObject([{ name: '主管' }, { name: '总经理' }])
+  })
+
+  test.each<[Partial<FlowNode>, string]>([
+    [{ users: [] }, '节点「关卡」：还没有选择人员'],
+    [{ users: [boss!, worker!] }, '单人模式只能选 1 人'],
+    [{ users: [{ id: 4711, name: '外人' }] }, '外人 已不是本企业的在职成员'],
+    [{ atype: 'connector' }, '暂不支持「从连接器获取」'],
+    [{ atype: 'formDept' }, '表单里没有部门控件'],
+    [{ conds: [{ field: '总额', op: '>', val: 1 }] }, '字段「总额」不在表单中'],
+    [{ conds: [{ field: '金额', op: '>', val: '50,000' }] }, '只能和数字比较'],
+    [{ conds: [{ field: '发起人', op: '=', val: '' }] }, '还没有填写值'],
+    [{ bconds: ABOVE.conds, branch: { target: 1 } }, '目标节点已不存在'],
+    [
+      { bconds: ABOVE.conds, branch: { target: 0 }, lanes: [{ group: 'g', col: 0, parallel: true }] },
+      '不能再跳转',
+    ],
+  ])('refuses a node with %j and stores nothing', async (fault, message) => {
+    const reply = await publish('走不通', { nodes: [nodeOf('关卡', boss!, fault)] })
+    expect(reply.msg).toContain(message)
+    expect(await templateNamed('走不通')).toBeUndefined()
+  })
+
+  test('puts into force who may file and who sees every document', async () => {
+    const perm: TemplateSettings['perm'] = {
+      ...SETTINGS.perm,
+      visible: { type: 'group', list: [{ id: 0, name: '主管们' }] },
+      groups: [{ name: '主管们', members: [supervisor!], scope: 'all', perms: [] }],
+      dataScope: { type: 'custom', users: [worker!] },
+    }
+    await publish('用车', { settings: { ...SETTINGS, perm } })
+    expect((await file('用车')).ok).toBe(false)
+    const { data } = await file('用车', '1', at.manager)
+    expect((await at.call(`GET /approval/doc?no=${data.no}` as string, { token: at.staff })).ok).toBe(true)
+  })
+})
+
+describe('two administrators', () => {
+  test('who save one flow at once: one is told, and the other’s flow stands', async () => {
+    const flow = await flowFor('调岗')
+    const replies = await Promise.all([5, 6].map((limit) => post('flow/save', { ...flow, limit })))
+    expect(replies.map(({ msg }) => msg).filter(Boolean)).toEqual([
+      expect.stringContaining('刚被其他人修改过'),
+    ])
+    expect((await flowFor('调岗')).limit).toBe(replies[0]!.ok ? 5 : 6)
+  })
+
+  test('who add fields at once keep both, and a draft from before is not published over them', async () => {
+    const { id, ...revs } = (await publish('领料')).data
+    await Promise.all(['甲', '乙'].map((l) => post('field/add', { id, field: { ...AMOUNT, l } })))
+    expect((await publish('领料', revs)).msg).toContain('刚被其他人修改过')
+    expect((await templateNamed('领料')).fields.map(({ l }) => l).sort()).toEqual(['乙', '甲', '金额'])
+  })
+})
+
+test('a field that a condition names can be dropped in no way', async () => {
+  const { id } = (await publish('付款')).data
+  const fields = [{ ...AMOUNT, l: '总额' }]
+  const entry = { name: '付款', fields, nodes: [], readers: [], ccs: [], limit: 24 }
+  for (const reply of [
+    await post('field/delete', { id, label: '金额' }),
+    await post('template/import', { templates: [entry] }),
+    await publish('付款', { fields, nodes: undefined }),
+  ])
+    expect(reply.msg).toContain('字段「金额」是流程节点「总经理」的条件')
+})
+
+test('a renamed template keeps its documents and its approvers, and so does one that shared its flow', async () => {
+  const { id } = (await publish('借款')).data
+  await publish('借款续期', { nodes: undefined })
+  const { no } = (await file('借款')).data
+  expect((await post('template/rename', { id, name: '预支' })).ok).toBe(true)
+  expect((await at.call(`GET /approval/doc?no=${no}` as string, { token: at.staff })).data.type).toBe('预支')
+  for (const name of ['预支', '借款续期']) expect(awaited((await file(name)).data)).toEqual([supervisor])
+})
+
+test('an import finds people by name, and one faulty entry leaves everything as it was', async () => {
+  const entry = (name: string, users: string[]) => ({
+    name,
+    fields: [AMOUNT],
+    nodes: [{ ...nodeOf('审核', boss!), mode: '多人会签', users: users.map((name) => ({ id: 0, name })) }],
+    readers: [],
+    ccs: [],
+    limit: 24,
+  })
+  const good = entry('外协', [supervisor!.name, '无账号'])
+  expect((await post('template/import', { templates: [good, entry('空节点', [])] })).ok).toBe(false)
+  expect((await post('template/import', { templates: [good, good] })).data).toEqual({ added: 1, updated: 1 })
+  expect((await flowFor('外协')).nodes[0]!.users).toEqual([supervisor, { id: 0, name: '无账号' }])
+})
+
+test('a flow is copied to all of its targets or, when one lacks a field of its conditions, to none', async () => {
+  const [source, archive, overtime] = [
+    await flowFor('请假申请'),
+    await flowFor('档案调出'),
+    await flowFor('加班'),
+  ]
+  const copy = (...to: object[]) => post('flow/copy', { ...source, from: source.type, to })
+  expect((await copy(archive, overtime)).msg).toContain('「加班」的流程无法按设计流转')
+  expect((await copy(archive)).ok).toBe(true)
+  expect(await flowFor('档案调出')).toMatchObject({
+    id: archive.id,
+    nodes: source.nodes,
+    readers: source.readers,
+  })
+})
+
+test('the history keeps the newest 40 saves', async () => {
+  for (let limit = 1; limit <= 41; limit++) await post('flow/save', { ...(await flowFor('加班')), limit })
+  const history = await rowsOf('flowHistory', at.staff)
+  expect(history).toHaveLength(40)
+  expect(history[0]).toMatchObject({ flow: 'overtime', limit: 2, by: boss!.name })
+})
+
+test('the statistics count the decisions of the flow’s documents by node', async () => {
+  await publish('用印')
+  for (const [amount, ok] of [
+    ['60000', true],
+    ['10', true],
+    ['10', false],
+  ] as const) {
+    const { no, step } = (await file('用印', amount)).data
+    await post('decide', { no, step, ok, op: '意见' }, at.manager)
+  }
+  const stats = (token: string) =>
+    at.call(`GET /approval/flow/stats?type=${encodeURIComponent('用印')}` as string, { token })
+  expect((await stats(at.admin)).data).toEqual({
+    documents: 3,
+    pending: 1,
+    overdue: 0,
+    overdueNumbers: [],
+    nodes: [{ name: '主管', count: 3, pass: 2, sum: 0, max: 0 }],
+  })
+  expect((await stats(await at.signIn('admin', OTHER_COMPANY))).data).toMatchObject({
+    documents: 0,
+    nodes: [],
+  })
+  expect((await stats(at.staff)).status).toBe(403)
+})
+
+test('only those whom the rights name may design, and only an administrator changes the rights', async () => {
+  const { id, ...revs } = (await publish('外出')).data
+  const flow = await flowFor('外出')
+  const requests = {
+    'template/add': { name: '私设' },
+    'template/rename': { id, name: '私改' },
+    'template/delete': { id },
+    'field/add': { id, field: AMOUNT },
+    'field/delete': { id, label: '金额' },
+    'template/import': { templates: [] },
+    'template/publish': { name: '外出', fields: [AMOUNT], limit: 1, settings: SETTINGS, ...revs },
+    'flow/save': flow,
+    'flow/copy': { ...flow, from: '外出', to: [flow] },
+    'flow/conds': { flows: [flow] },
+  }
+  for (const [path, body] of Object.entries(requests))
+    expect((await post(path, body, at.manager)).status, path).toBe(403)
+
+  const [before] = await rowsOf('approvalRights')
+  const rights = { roles: [], users: [worker], viewRoles: [], rev: before!.rev }
+  expect((await post('rights', { ...rights, users: [] })).msg).toBe('至少授权 1 个角色或 1 个人')
+  expect((await post('rights', rights)).ok).toBe(true)
+  expect((await post('rights', rights)).msg).toContain('刚被其他人修改过')
+  expect((await post('rights', rights, at.staff)).status).toBe(403)
+  expect((await post('flow/save', flow)).status).toBe(403)
+  expect((await post('flow/save', flow, at.staff)).ok).toBe(true)
+})

@@ -1,0 +1,134 @@
+/** Templates that arrive whole, with their flows: from the free designer, and from a file. */
+import { type Flow, flowOf, type Who } from '../../../api/approval/flows'
+import { DEPT_MARK, ownFlowOf } from '../../../api/approval/forms/rules'
+import type { Permissions, TemplateSettings } from '../../../api/approval/forms/settings'
+import {
+  Import,
+  type ImportedTemplate,
+  Publication,
+  type TemplatesApi,
+} from '../../../api/approval/forms/templates'
+import type { Template } from '../../../api/approval/templates'
+import { type Endpoints, refuse } from '../../base/endpoints'
+import type { InCompany } from '../../base/lists'
+import { audit } from '../../messaging/notices'
+import { activeMembers, checkedName, onlyOneNamed } from '../../org/people'
+import { type Design, newFlow, putFlow, snapFlow } from './flows'
+import { FLOWS, FTEMPLATES } from './lists'
+import { guardFlow, peopleCheck } from './rights'
+import { checkedFields, checkFlowKeepsItsFields, lastPlace, newTemplate } from './templates'
+
+export const publishing: Endpoints<Pick<TemplatesApi, `POST /approval/template/${'publish' | 'import'}`>> = {
+  'POST /approval/template/publish': {
+    right: 'member',
+    body: Publication,
+    async run(change) {
+      await guardFlow(change)
+      const { nodes, limit, settings, templateRev, flowRev } = change.body
+      const name = checkedName(change.body.name, '单据名称')
+      const fields = checkedFields(change.body.fields)
+      if (!fields.length) refuse('请至少添加 1 个字段')
+      const [all, flows] = [await FTEMPLATES.all(change), await FLOWS.all(change)]
+      const before = all.find((each) => each.name === name)
+      let flow = flowOf(flows, name)
+      if ((before?.rev ?? 0) !== templateRev || (flow?.rev ?? 0) !== flowRev)
+        refuse(`「${name}」刚被其他人修改过，草稿已保留，请重新发布`)
+
+      if (nodes) {
+        const own = ownFlowOf(flows, all, name)
+        // The canvas doesn't show the readers and copy recipients of the whole flow, so they stay.
+        const kept = await stillHere(change, before || own ? flow : undefined)
+        flow = await putFlow(change, own ?? newFlow(name), { ...kept, nodes, limit }, fields)
+        await snapFlow(change, flow)
+      } else if (before) await checkFlowKeepsItsFields(change, before, fields)
+
+      const template = await FTEMPLATES.put(change, {
+        ...(before ?? newTemplate(all, name, fields)),
+        order: lastPlace(all),
+        fields,
+        ...(await inForce(change, settings)),
+      })
+      const counts = `${fields.length} 字段${nodes?.length ? ` · ${nodes.length} 节点` : ''}`
+      await audit(change, '存为单据模板', `${name} · ${counts}`)
+      return { id: template.id, templateRev: template.rev, flowRev: flow?.rev ?? 0 }
+    },
+  },
+
+  'POST /approval/template/import': {
+    right: 'member',
+    body: Import,
+    async run(change) {
+      await guardFlow(change)
+      const counts = { added: 0, updated: 0 }
+      for (const entry of change.body.templates) counts[await importOne(change, entry)]++
+      await audit(change, '导入单据模板', `新增 ${counts.added} 个，更新 ${counts.updated} 个`)
+      return counts
+    },
+  },
+}
+
+async function importOne(change: InCompany, entry: ImportedTemplate) {
+  const name = checkedName(entry.name, '单据名称')
+  const fields = checkedFields(entry.fields)
+  const all = await FTEMPLATES.all(change)
+  const before = all.find((each) => each.name === name)
+  if (entry.nodes.length) {
+    const own = ownFlowOf(await FLOWS.all(change), all, name)
+    await putFlow(change, own ?? newFlow(name), await withMembers(change, entry), fields)
+  } else if (before) await checkFlowKeepsItsFields(change, before, fields)
+  await FTEMPLATES.put(change, before ? { ...before, fields } : newTemplate(all, name, fields))
+  return before ? 'updated' : 'added'
+}
+
+/** Finds the people of an imported flow by their names. Whoever isn't a member stays as somebody without an account. */
+async function withMembers(at: InCompany, { nodes, readers, ccs, limit }: Design): Promise<Design> {
+  const members = await activeMembers(at)
+  const found = (people: Who[]) =>
+    people.map(({ name }) => ({ id: onlyOneNamed(members, name)?.id ?? 0, name }))
+  return {
+    nodes: nodes.map((node) => ({
+      ...node,
+      users: found(node.users),
+      nextUsers: node.nextUsers && found(node.nextUsers),
+    })),
+    readers: found(readers),
+    ccs: found(ccs),
+    limit,
+  }
+}
+
+async function stillHere(at: InCompany, flow: Flow | undefined) {
+  const members = new Set((await activeMembers(at)).map(({ id }) => id))
+  const here = (people: Who[] = []) => people.filter(({ id }) => !id || members.has(id))
+  return { readers: here(flow?.readers), ccs: here(flow?.ccs) }
+}
+
+/** The designer's settings, and what filing and the engine go by. */
+async function inForce(at: InCompany, settings: TemplateSettings) {
+  const checked = await peopleCheck(at)
+  const { allowRevoke, revokeDays, dedupSelf, dedupPrev, commentMode } = settings.adv
+  const { dataScope } = settings.perm
+  const filers = filersOf(settings.perm)
+  return {
+    settings,
+    adv: { allowRevoke, revokeDays, dedupSelf, dedupPrev, commentMode },
+    filers: filers && { ...filers, users: checked(filers.users) },
+    viewers: dataScope.type === 'custom' ? checked(dataScope.users) : undefined,
+  }
+}
+
+function filersOf({ visible: { type, list }, groups }: Permissions): Template['filers'] {
+  if (type === 'all' || !list.length) return undefined
+  const names = list.map(({ name }) => name)
+  const nobody = { users: [], depts: [], positions: [] }
+  if (type === 'user') return { ...nobody, users: list }
+  if (type === 'dept') return { ...nobody, depts: names }
+  if (type === 'role') return { ...nobody, positions: names }
+  const members = groups.filter(({ name }) => names.includes(name)).flatMap((group) => group.members)
+  const depts = members.filter(({ name }) => name.startsWith(DEPT_MARK))
+  return {
+    ...nobody,
+    users: members.filter((member) => !depts.includes(member)),
+    depts: depts.map(({ name }) => name.slice(DEPT_MARK.length)),
+  }
+}

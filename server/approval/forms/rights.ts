@@ -1,0 +1,51 @@
+/** Who may design templates and flows, and who sees every document. */
+import { namesOf, type Who } from '../../../api/approval/flows'
+import { NewRights, type TemplatesApi } from '../../../api/approval/forms/templates'
+import { mayDesign } from '../../../api/approval/templates'
+import type { ServerRole } from '../../../api/shell/session'
+import { type Endpoints, refuse } from '../../base/endpoints'
+import type { Acting, InCompany } from '../../base/lists'
+import { audit } from '../../messaging/notices'
+import { activeMembers } from '../../org/people'
+import { APPROVAL_PERM, approvalRights } from './lists'
+
+const ROLE_NAMES: Record<string, string> = { admin: '管理层', manager: '中层', staff: '员工' }
+
+export const rights: Endpoints<Pick<TemplatesApi, 'POST /approval/rights'>> = {
+  'POST /approval/rights': {
+    right: { role: 'admin' },
+    body: NewRights,
+    async run(change) {
+      const { roles, viewRoles, rev } = change.body
+      const users = (await peopleCheck(change))(change.body.users)
+      if (!roles.length && !users.length) refuse('至少授权 1 个角色或 1 个人')
+      const outsider = users.find(({ id }) => !id)
+      if (outsider) refuse(`${outsider.name} 还没有账号，不能授权`)
+      const before = await APPROVAL_PERM.unchanged(change, 'rights', rev)
+      await APPROVAL_PERM.put(change, { id: 'rights', onBehalf: before.onBehalf, roles, users, viewRoles })
+      const named = (keys: ServerRole[]) => keys.map((key) => ROLE_NAMES[key]).join('、') || '无'
+      const detail = `角色：${named(roles)} ｜ 人员：${namesOf(users) || '无'} ｜ 可看全部：${named(viewRoles)}`
+      await audit(change, '修改编辑权限', detail)
+      return null
+    },
+  },
+}
+
+/** Every action of the designers begins with this: the company itself says who may design. */
+export async function guardFlow(at: Acting) {
+  if (!mayDesign(await approvalRights(at), at.session))
+    refuse('权限不足\n审批流程与单据模板的编辑仅限管理层管理员操作', 403)
+}
+
+/**
+ * Answers a function that makes people ready to be stored: each once, and members under the name that the company
+ * knows them by. It refuses a user id that isn't an active member's.
+ */
+export async function peopleCheck(at: InCompany) {
+  const members = new Map((await activeMembers(at)).map(({ id, name }) => [id, { id, name }]))
+  const checked = ({ id, name }: Who) =>
+    id ? (members.get(id) ?? refuse(`${name} 已不是本企业的在职成员，请改选其他人`)) : { id, name }
+  return (people: readonly Who[]) => [
+    ...new Map(people.map((who) => [who.id || who.name, checked(who)])).values(),
+  ]
+}

@@ -1,0 +1,135 @@
+/** Changing templates one step at a time. Each step starts from the stored template, so two editors don't undo each other. */
+import { flowOf } from '../../../api/approval/flows'
+import {
+  ByField,
+  ByTemplate,
+  NewField,
+  NewTemplate,
+  Renaming,
+  type TemplatesApi,
+} from '../../../api/approval/forms/templates'
+import type { Field, Template } from '../../../api/approval/templates'
+import { type Endpoints, refuse } from '../../base/endpoints'
+import { newId } from '../../base/ids'
+import type { Acting, InCompany } from '../../base/lists'
+import { audit } from '../../messaging/notices'
+import { checkedName } from '../../org/people'
+import { renameDocuments } from '../documents/store'
+import { newFlow } from './flows'
+import { FLOWS, FTEMPLATES } from './lists'
+import { guardFlow } from './rights'
+
+const MOST_TEMPLATES = 500
+const MOST_FIELDS = 100
+
+type Steps = `POST /approval/${`template/${'add' | 'rename' | 'delete'}` | `field/${'add' | 'delete'}`}`
+
+export const templates: Endpoints<Pick<TemplatesApi, Steps>> = {
+  'POST /approval/template/add': {
+    right: 'member',
+    body: NewTemplate,
+    async run(change) {
+      await guardFlow(change)
+      const name = checkedName(change.body.name, '单据名称')
+      const all = await FTEMPLATES.all(change)
+      if (all.some((each) => each.name === name)) refuse('该类型已存在')
+      await FTEMPLATES.put(change, newTemplate(all, name, [{ l: '申请事由', t: '多行文本', req: true }]))
+      return null
+    },
+  },
+
+  'POST /approval/template/rename': {
+    right: 'member',
+    body: Renaming,
+    async run(change) {
+      const template = await editable(change, change.body.id)
+      const name = checkedName(change.body.name, '单据名称')
+      const all = await FTEMPLATES.all(change)
+      if (all.some((each) => each.name === name)) refuse('已存在同名模板')
+      await moveFlow(change, all, template, name)
+      await FTEMPLATES.put(change, { ...template, name })
+      await renameDocuments(change, template.name, name)
+      await audit(change, '重命名模板', `${template.name} → ${name}`)
+      return null
+    },
+  },
+
+  'POST /approval/template/delete': {
+    right: 'member',
+    body: ByTemplate,
+    async run(change) {
+      const { id, name } = await editable(change, change.body.id)
+      await FTEMPLATES.remove(change, id)
+      await audit(change, '删除单据模板', name)
+      return null
+    },
+  },
+
+  'POST /approval/field/add': {
+    right: 'member',
+    body: NewField,
+    async run(change) {
+      const template = await editable(change, change.body.id)
+      const { field } = change.body
+      if (template.fields.length >= MOST_FIELDS) refuse(`一个模板最多 ${MOST_FIELDS} 个字段`)
+      await FTEMPLATES.put(change, { ...template, fields: checkedFields([...template.fields, field]) })
+      await audit(change, '新增单据字段', `${template.name} · ${field.l}（${field.t}）`)
+      return null
+    },
+  },
+
+  'POST /approval/field/delete': {
+    right: 'member',
+    body: ByField,
+    async run(change) {
+      const template = await editable(change, change.body.id)
+      const fields = template.fields.filter(({ l }) => l !== change.body.label)
+      if (fields.length === template.fields.length) refuse('字段不存在，可能已被删除')
+      await checkFlowKeepsItsFields(change, template, fields)
+      await FTEMPLATES.put(change, { ...template, fields })
+      return null
+    },
+  },
+}
+
+async function editable(change: Acting, id: string) {
+  await guardFlow(change)
+  return (await FTEMPLATES.get(change, id)) ?? refuse('模板不存在，可能已被删除')
+}
+
+/** A template that stands behind all others. */
+export function newTemplate(all: readonly Template[], name: string, fields: Field[]): Template {
+  if (all.length >= MOST_TEMPLATES) refuse(`最多 ${MOST_TEMPLATES} 个模板`)
+  return { id: `t${newId()}`, name, order: lastPlace(all), fields }
+}
+
+export const lastPlace = (all: readonly Template[]) => Math.max(-1, ...all.map(({ order }) => order)) + 1
+
+/** A document keeps its values by label, so two fields of one label would lose one of them. */
+export function checkedFields(given: readonly Field[]) {
+  const fields = given.map((field) => ({ ...field, l: checkedName(field.l, '字段名称') }))
+  const twice = fields.find(({ l }, at) => fields.findIndex((other) => other.l === l) < at)
+  return twice ? refuse(`字段已存在：${twice.l}`) : fields
+}
+
+/** Refuses to drop a field by which the template's flow chooses its way: documents would pass that node by. */
+export async function checkFlowKeepsItsFields(at: InCompany, template: Template, kept: readonly Field[]) {
+  const before = template.fields
+  const isDropped = (label: string) =>
+    before.some(({ l }) => l === label) && !kept.some(({ l }) => l === label)
+  for (const { name, conds = [], bconds = [], branch } of flowOf(await FLOWS.all(at), template.name)?.nodes ??
+    []) {
+    const used = [...conds, ...(branch ? bconds : [])].find(({ field }) => isDropped(field))
+    if (used) refuse(`字段「${used.field}」是流程节点「${name}」的条件\n请先修改审批流程`)
+  }
+}
+
+/** The template keeps its approvers under its new name, and so does every other template that shares its flow. */
+async function moveFlow(change: InCompany, all: Template[], { id, name: oldName }: Template, type: string) {
+  const flows = await FLOWS.all(change)
+  const flow = flowOf(flows, oldName)
+  if (!flow || flow.type === type) return
+  if (flows.some((other) => other.type === type)) refuse('已有同名的审批流程，请换一个名称')
+  const isShared = all.some((other) => other.id !== id && flowOf(flows, other.name) === flow)
+  await FLOWS.put(change, { ...flow, ...(isShared ? newFlow(type) : { type }) })
+}

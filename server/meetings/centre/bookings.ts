@@ -1,0 +1,302 @@
+/** Bookings of meeting rooms: making, approving and cancelling one, its reminder, and the devices that it lends. */
+import { type Booking, type BookingsApi, NewBooking } from '../../../api/meetings/bookings'
+import { ById, Decision } from '../../../api/meetings/fields'
+import { DeviceCommand } from '../../../api/meetings/rooms'
+import { clockText, meetNowStr, minutesOf } from '../../../api/meetings/rules'
+import { dayText, instantOf } from '../../../api/times'
+import { mayUse } from '../../base/caller'
+import { type Endpoints, refuse } from '../../base/endpoints'
+import { newId } from '../../base/ids'
+import type { Job } from '../../base/jobs'
+import type { Waiting } from '../../base/subsystem'
+import { notify } from '../../messaging/notices'
+import { officeDevices, switchDevice } from './park'
+import type { Asking } from './people'
+import { findRoom, KEEPS_ROOMS } from './rooms'
+
+export const bookingsTables = [
+  `create table meet_bookings (
+    company bigint not null, id bigint not null, room_id bigint not null, room_name text not null,
+    room_loc text not null, user_id bigint not null, user_name text not null, title text not null, day text not null,
+    starts text not null, ends text not null, attendees bigint not null, dept text not null, note text not null,
+    status bigint not null, remind_at bigint, primary key (company, id));
+  create index meet_bookings_by_day on meet_bookings (company, day);
+  create index meet_bookings_to_remind on meet_bookings (remind_at) where remind_at is not null`,
+]
+
+const [WAITING, CONFIRMED, REFUSED, CANCELLED] = [0, 1, 2, 3]
+const MINUTE = 60_000
+
+interface Row extends Omit<Booking, 'date' | 'start' | 'end' | 'can_ctrl' | 'can_approve'> {
+  company: number
+  day: string
+  starts: string
+  ends: string
+}
+
+export const bookings: Endpoints<BookingsApi> = {
+  'GET /meet/bookings': {
+    right: 'member',
+    async run(asking) {
+      const { sql, session, query } = asking
+      const rows = query.mine
+        ? await ownRows(asking)
+        : await sql<Row>`select * from meet_bookings
+            where company = ${session.company} and day = ${String(query.date ?? dayText())} and status <= ${CONFIRMED}
+            order by starts, id`
+      return { list: await shown(asking, rows) }
+    },
+  },
+
+  'GET /meet/mybookings': {
+    right: 'member',
+    async run(asking) {
+      const rows = (await ownRows(asking)).filter(({ status }) => status === CONFIRMED)
+      return { list: await shown(asking, rows) }
+    },
+  },
+
+  'GET /meet/pending': { right: 'member', run: async (asking) => ({ list: await pendingFor(asking) }) },
+
+  'GET /meet/now': {
+    right: 'member',
+    async run(asking) {
+      const active = []
+      for (const row of await ownRows(asking)) {
+        if (!isRunning(row)) continue
+        const { id, room_name, title, starts, ends } = row
+        active.push({
+          booking_id: id,
+          room_name,
+          title,
+          start: starts,
+          end: ends,
+          devices: await devicesOf(asking, row),
+        })
+      }
+      return { active }
+    },
+  },
+
+  'POST /meet/book': {
+    right: 'member',
+    body: NewBooking,
+    async run(change) {
+      const row = await book(change, change.body)
+      const waits = row.status === WAITING
+      await tellAdmins(change, row, waits ? '📝 会议室预约待审批' : '📅 会议室有新预约')
+      return { id: row.id, need_approve: waits }
+    },
+  },
+
+  'POST /meet/approve': {
+    right: 'member',
+    body: Decision,
+    async run(change) {
+      const row = await mustFind(change, change.body.id)
+      if (!(await administered(change))(row)) refuse('只有该会议室的管理员可以审批')
+      if (row.status !== WAITING) refuse('该预约已处理或已取消')
+      const agreed = change.body.action === 'ok'
+      await setStatus(change, row, agreed ? CONFIRMED : REFUSED)
+      await notify(
+        change,
+        row.user_id,
+        agreed ? '✅ 会议室预约已通过' : '❌ 会议室预约被拒绝',
+        describe(row),
+        '会议',
+      )
+      return null
+    },
+  },
+
+  'POST /meet/cancel': {
+    right: 'member',
+    body: ById,
+    async run(change) {
+      const { sql, session } = change
+      const row = await mustFind(change, change.body.id)
+      const isOwn = row.user_id === session.user
+      if (!isOwn && !(await administered(change))(row)) refuse('只有预约人或会议室管理员可以取消')
+      if (row.status > CONFIRMED) refuse('该预约已取消或已被拒绝')
+      await setStatus(change, row, CANCELLED)
+      await sql`update meet_sessions set booking_id = 0 where company = ${session.company} and booking_id = ${row.id}`
+      await tellAdmins(change, row, '🚫 会议室预约已取消')
+      if (!isOwn)
+        await notify(change, row.user_id, `🚫 ${session.name}取消了你的会议室预约`, describe(row), '会议')
+      return null
+    },
+  },
+
+  'POST /meet/ctrl': {
+    right: 'member',
+    body: DeviceCommand,
+    async steps(asking) {
+      const { booking_id, device_id, action } = asking.body
+      const row = await mustFind(asking, booking_id)
+      if (row.user_id !== asking.session.user) refuse('只有预约人可以控制会议室设备')
+      if (!isRunning(row)) refuse('设备控制权限在预约开始前 10 分钟自动开启，结束后关闭')
+      if (!(await devicesOf(asking, row)).some(({ id }) => id === device_id)) refuse('该设备不属于这个会议室')
+      await switchDevice(asking, device_id, action)
+      return null
+    },
+  },
+}
+
+/** Changes run as if they were alone, so of two bookings that are sent at once the second sees the first. */
+export async function book(change: Asking, booking: NewBooking, now = Date.now()) {
+  const { sql, session } = change
+  const { date, start, attendees, dept, note, remind_min } = booking
+  const room = (await findRoom(change, booking.room_id)) ?? refuse('会议室不存在或已删除')
+  const title = booking.title.trim() || refuse('请填会议主题')
+  const end = booking.end && booking.end !== start ? booking.end : clockText(minutesOf(start) + 60)
+  const begins = instantOf(`${date} ${start}`) || refuse('日期格式不正确')
+  if (end < start) refuse('结束时间不能早于开始时间')
+  if (minutesOf(start) < room.open_h * 60 || minutesOf(end) > room.close_h * 60)
+    refuse(`该会议室的开放时间是 ${room.open_h}:00-${room.close_h}:00`)
+  // The hour that is running can still be booked.
+  if (begins + 60 * MINUTE <= now || `${date} ${end}` <= meetNowStr(now)) refuse('不能预约已经过去的时间')
+  const [other] = await sql<Row>`select * from meet_bookings
+    where company = ${session.company} and day = ${date} and room_id = ${room.id} and status <= ${CONFIRMED}
+      and starts < ${end} and ends > ${start} order by starts`
+  if (other) refuse(`${other.starts}-${other.ends} 已被${other.user_name}预约`)
+  const [row] =
+    await sql<Row>`insert into meet_bookings (company, id, room_id, room_name, room_loc, user_id, user_name,
+      title, day, starts, ends, attendees, dept, note, status, remind_at)
+    values (${session.company}, ${newId()}, ${room.id}, ${room.name}, ${room.location}, ${session.user}, ${session.name},
+      ${title}, ${date}, ${start}, ${end}, ${attendees}, ${dept}, ${note}, ${room.need_approve ? WAITING : CONFIRMED},
+      ${remind_min && begins > now ? begins - remind_min * MINUTE : null})
+    returning *`
+  return row!
+}
+
+/** A booking that is approved late is reminded of then. One that is over by now is not. */
+export const bookingReminders: Job = {
+  every: 30_000,
+  async run({ sql }, now) {
+    const today = dayText(0, now)
+    const due = await sql<Row>`update meet_bookings set remind_at = null
+      where remind_at <= ${now} and (status <> ${WAITING} or day < ${today}) returning *`
+    for (const row of due) {
+      if (row.status === CONFIRMED && !isOver(row, now))
+        await notify({ sql, session: row }, row.user_id, '⏰ 会议即将开始', describe(row), '会议')
+    }
+  },
+}
+
+export const waitingBookings: Waiting<'booking'> = {
+  type: 'booking',
+  icon: '🏛',
+  name: '会议室预约',
+  title: '同事预约了你管理的会议室，同意后才能使用',
+  sub: '有会议室预约等待审批',
+  right: 'member',
+  async find(sql, session, most) {
+    const all = await pendingFor({ sql, session })
+    const items = all.slice(0, most).map(({ title, room_name, user_name, date, start, end }) => ({
+      name: title,
+      room: room_name,
+      by: user_name,
+      time: `${date} ${start}-${end}`,
+    }))
+    return { count: all.length, items }
+  },
+}
+
+/** A booking that holds its room, as the caller sees it. */
+export async function confirmedBooking(asking: Asking, id: number) {
+  const row = await find(asking, id)
+  return row?.status === CONFIRMED ? (await shown(asking, [row]))[0] : undefined
+}
+
+async function pendingFor(asking: Asking) {
+  const rows = await asking.sql<Row>`select * from meet_bookings
+    where company = ${asking.session.company} and day >= ${dayText()} and status = ${WAITING} order by day, starts, id`
+  return (await shown(asking, rows)).filter(({ can_approve }) => can_approve)
+}
+
+async function shown(asking: Asking, rows: Row[]): Promise<Booking[]> {
+  const administers = rows.some(({ status }) => status === WAITING) ? await administered(asking) : () => false
+  return rows.map((row) => {
+    const { id, room_id, room_name, room_loc, title, user_id, user_name, attendees, status } = row
+    return {
+      id,
+      room_id,
+      room_name,
+      room_loc,
+      title,
+      date: row.day,
+      start: row.starts,
+      end: row.ends,
+      user_id,
+      user_name,
+      attendees,
+      status,
+      can_ctrl: user_id === asking.session.user && isRunning(row),
+      can_approve: status === WAITING && administers(row),
+    }
+  })
+}
+
+/**
+ * Tells whether the caller administers a booking's room. Whoever keeps the rooms stands in for a room without an
+ * administrator, whose bookings would otherwise wait for ever.
+ */
+async function administered({ sql, session }: Asking) {
+  const admins = await sql<{ room: number; user_id: number }>`
+    select a.room, a.user_id from meet_room_admins a
+    join members m on m.company = a.company and m.user_id = a.user_id and m.status = 1
+    where a.company = ${session.company}`
+  return ({ room_id }: Row) => {
+    const own = admins.filter(({ room }) => room === room_id)
+    return own.length ? own.some(({ user_id }) => user_id === session.user) : mayUse(session, KEEPS_ROOMS)
+  }
+}
+
+async function tellAdmins(change: Asking, row: Row, title: string) {
+  const { company, user } = change.session
+  const admins = await change.sql<{ id: number }>`
+    select user_id as id from meet_room_admins where company = ${company} and room = ${row.room_id} and user_id <> ${user}`
+  await notify(
+    change,
+    admins.map(({ id }) => id),
+    title,
+    `${row.user_name}：${describe(row)}`,
+    '会议',
+  )
+}
+
+const describe = ({ title, room_name, day, starts, ends }: Row) =>
+  `${title} · ${room_name} · ${day} ${starts}-${ends}`
+
+const isOver = ({ day, ends }: Row, now: number) => `${day} ${ends}` <= meetNowStr(now)
+
+/** A confirmed booking lends the room's devices from ten minutes before its start to its end. */
+function isRunning(row: Row, now = Date.now()) {
+  return (
+    row.status === CONFIRMED &&
+    instantOf(`${row.day} ${row.starts}`) - 10 * MINUTE <= now &&
+    !isOver(row, now)
+  )
+}
+
+async function devicesOf(asking: Asking, { room_id }: Row) {
+  const room = await findRoom(asking, room_id)
+  return (await officeDevices(asking)).filter(({ id }) => room?.device_ids.includes(id))
+}
+
+function ownRows({ sql, session }: Asking) {
+  return sql<Row>`select * from meet_bookings
+    where company = ${session.company} and day >= ${dayText()} and user_id = ${session.user} and status <= ${CONFIRMED}
+    order by day, starts, id`
+}
+
+async function find({ sql, session }: Asking, id: number) {
+  const [row] = await sql<Row>`select * from meet_bookings where company = ${session.company} and id = ${id}`
+  return row
+}
+
+const mustFind = async (asking: Asking, id: number) => (await find(asking, id)) ?? refuse('预约不存在')
+
+async function setStatus({ sql }: Asking, { company, id }: Row, status: number) {
+  await sql`update meet_bookings set status = ${status} where company = ${company} and id = ${id}`
+}

@@ -1,0 +1,280 @@
+import { afterAll, afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { meetSeatGen } from '../../../api/meetings/rules'
+import { dayText, instantOf } from '../../../api/times'
+import { runDueJobs } from '../../base/jobs'
+import { openTestApp, OTHER_COMPANY } from '../../testing/app'
+import { bookingReminders } from './bookings'
+
+const at = await openTestApp()
+afterAll(() => at.close())
+
+/** Requests as one of the people of a company that has no demonstration rows. */
+async function as(role: 'admin' | 'manager' | 'staff') {
+  const token = await at.signIn(role, OTHER_COMPANY)
+  const call = <Key extends string>(key: Key, body?: object) => at.call(key, { token, body })
+  const told = async (about: string) =>
+    (await call('GET /notice/list'))
+      .data!.list.filter(({ content }) => content.includes(about))
+      .map(({ title }) => title)
+      .toReversed()
+  return Object.assign(call, { told })
+}
+const [admin, manager, staff] = [await as('admin'), await as('manager'), await as('staff')]
+
+const [today, tomorrow] = [dayText(1), dayText(2)]
+const setClock = (time: string) => vi.setSystemTime(instantOf(`${today} ${time}`))
+beforeEach(() => void setClock('08:30'))
+afterEach(() => void vi.useRealTimers())
+
+const ROOM = {
+  id: 0,
+  name: '小会议室',
+  location: '2F',
+  capacity: 4,
+  open_h: 7,
+  close_h: 20,
+  note: '',
+  device_ids: [],
+  admin_ids: [2],
+  need_approve: 0,
+  remind_min: 15,
+  seat_layout: meetSeatGen([], 1, 2),
+  photos: [],
+}
+const newRoom = async (edit = {}) => (await manager('POST /meet/room/save', { ...ROOM, ...edit })).data!.id
+const booking = (room_id: number, edit = {}) => ({
+  room_id,
+  title: '例会',
+  date: today,
+  start: '10:00',
+  end: '12:00',
+  attendees: 3,
+  dept: '',
+  note: '',
+  remind_min: 15,
+  ...edit,
+})
+const book = async (room: number, edit = {}) => (await staff('POST /meet/book', booking(room, edit))).data!.id
+const meeting = (edit = {}) => ({
+  id: 0,
+  title: '周会',
+  mtype: '例会',
+  mform: 'offline',
+  location: '',
+  online_url: '',
+  booking_id: 0,
+  start_at: `${today} 10:00`,
+  end_at: `${today} 11:00`,
+  attendees: [2],
+  agenda: '',
+  agenda_items: [],
+  seat_mode: 'free',
+  materials: [],
+  note: '',
+  ...edit,
+})
+const host = async (edit = {}) => (await staff('POST /meet/session/save', meeting(edit))).data!.id
+const read = async (id: number) => (await admin(`GET /meet/session?id=${id}` as 'GET /meet/session')).data!
+
+test.each([
+  ['11:00', '13:00', '10:00-12:00 已被李小满预约'],
+  ['09:00', '13:00', '10:00-12:00 已被李小满预约'],
+  ['10:00', '', '10:00-12:00 已被李小满预约'],
+  ['12:00', '13:00', undefined],
+  ['08:00', '10:00', undefined],
+  ['19:00', '19:00', undefined],
+  ['07:00', '09:00', '不能预约已经过去的时间'],
+  ['15:00', '14:00', '结束时间不能早于开始时间'],
+  ['20:00', '', '该会议室的开放时间是 7:00-20:00'],
+])('at 08:30, beside a waiting booking of 10 to 12: %s to "%s" is told %s', async (start, end, msg) => {
+  const room = await newRoom({ need_approve: 1, admin_ids: [1] })
+  await book(room)
+  expect((await admin('POST /meet/book', booking(room, { start, end }))).msg).toBe(msg)
+})
+
+test('of twelve bookings that are sent at once, one stands', async () => {
+  const wanted = booking(await newRoom())
+  const replies = await Promise.all(
+    [admin, manager, staff].flatMap((who) => [1, 2, 3, 4].map(() => who('POST /meet/book', wanted))),
+  )
+  expect(replies.filter(({ ok }) => ok)).toHaveLength(1)
+})
+
+test('only the room’s administrator decides, once; a refusal frees the hours', async () => {
+  const room = await newRoom({ need_approve: 1 })
+  const id = await book(room, { title: '评审', date: tomorrow })
+  const waiting = async () =>
+    (await manager('GET /todo/board')).data!.groups.find(({ type }) => type === 'booking')?.count
+  expect(await waiting()).toBe(1)
+  expect((await staff('GET /meet/bookings?mine=1')).data!.list.at(-1)).toMatchObject({
+    id,
+    date: tomorrow,
+    status: 0,
+    can_approve: false,
+  })
+  expect((await staff('POST /meet/session/save', meeting({ booking_id: id }))).ok).toBe(false)
+  for (const who of [staff, admin])
+    expect((await who('POST /meet/approve', { id, action: 'ok' })).ok).toBe(false)
+  expect((await admin('POST /meet/cancel', { id })).ok).toBe(false)
+  expect((await manager('POST /meet/approve', { id, action: 'no' })).ok).toBe(true)
+  expect((await manager('POST /meet/approve', { id, action: 'ok' })).msg).toBe('该预约已处理或已取消')
+  expect(await waiting()).toBeUndefined()
+  expect([await manager.told('评审'), await staff.told('评审')]).toEqual([
+    ['📝 会议室预约待审批'],
+    ['❌ 会议室预约被拒绝'],
+  ])
+
+  // The room is deleted while another booking waits: that keeps its name, and a manager can still decide.
+  const next = await book(room, { date: tomorrow })
+  await manager('POST /meet/room/del', { id: room })
+  expect((await admin('POST /meet/approve', { id: next, action: 'ok' })).ok).toBe(true)
+  expect((await staff('GET /meet/mybookings')).data!.list.at(-1)).toMatchObject({
+    id: next,
+    room_name: '小会议室',
+  })
+})
+
+test('a booking reminds once, unless it was cancelled', async () => {
+  const room = await newRoom()
+  await book(room, { title: '提醒甲' })
+  await staff('POST /meet/cancel', { id: await book(await newRoom(), { title: '提醒乙' }) })
+  const counts = []
+  for (const time of ['09:44', '09:45', '09:46']) {
+    await runDueJobs(at.database, { bookingReminders }, instantOf(`${today} ${time}`))
+    counts.push((await staff.told('提醒')).length)
+  }
+  expect(counts).toEqual([0, 1, 1])
+})
+
+test('the room is its booker’s from ten minutes before the start to the end', async () => {
+  const booking_id = await book(await newRoom())
+  const inUse = async (who = staff) =>
+    (await who('GET /meet/now')).data!.active.some((use) => use.booking_id === booking_id)
+  const command = async (who = staff) =>
+    (await who('POST /meet/ctrl', { booking_id, device_id: 1, action: { on: true } })).msg
+  for (const [time, lent] of [
+    ['09:49', false],
+    ['12:00', false],
+    ['11:59', true],
+    ['09:50', true],
+  ] as const) {
+    setClock(time)
+    expect(await inUse(), time).toBe(lent)
+    expect(await command()).toMatch(lent ? '该设备不属于这个会议室' : '开始前 10 分钟')
+  }
+  expect([await inUse(admin), await command(admin)]).toEqual([false, '只有预约人可以控制会议室设备'])
+})
+
+test('a meeting links only its host’s booking, seats people on that room’s seats, and loses a cancelled link', async () => {
+  const booking_id = await book(await newRoom())
+  const attendees = [1, 2, 777].map((id) => ({ id, name: '假名' }))
+  const seated = (seats: object) => ({
+    booking_id,
+    agenda_items: [{ title: '', start: '', end: '', attendees, seats }],
+  })
+  const refusal = async (who: typeof staff, seats: object) =>
+    (await who('POST /meet/session/save', meeting(seated(seats)))).msg
+  expect(await refusal(manager, {})).toBe('只能关联自己的会议室预约')
+  expect(await refusal(staff, { 1: '1排1号', 2: '1排1号' })).toContain('排给了两个人')
+  expect(await refusal(staff, { 1: '9排9号' })).toContain('已不可用')
+  const id = await host({ agenda: '旧议程', booking_id })
+  expect(
+    (await manager('POST /meet/session/save', meeting({ id, ...seated({ 1: '1排1号', 3: '1排2号' }) }))).ok,
+  ).toBe(true)
+  const { agenda_items, ...session } = await read(id)
+  expect(session).toMatchObject({ host_id: 3, agenda: '旧议程', booking: { id: booking_id } })
+  expect(agenda_items).toEqual([
+    {
+      seq: 1,
+      title: '',
+      start: '',
+      end: '',
+      attendees: [
+        { id: 1, name: '岚峪' },
+        { id: 2, name: '陈国梁' },
+      ],
+      seats: { 1: '1排1号' },
+    },
+  ])
+  await staff('POST /meet/cancel', { id: booking_id })
+  expect((await read(id)).booking_id).toBe(0)
+})
+
+test('a worker can’t change a colleague’s meeting, and attendees hear of what concerns them', async () => {
+  const own = { title: '盘点会', attendees: [2, 3] }
+  const { id } = (await manager('POST /meet/session/save', meeting(own))).data!
+  for (const [path, body] of [
+    ['save', meeting({ id })],
+    ['status', { id, status: 3 }],
+    ['del', { id }],
+  ] as const)
+    expect((await staff(`POST /meet/session/${path}`, body)).msg).toBe('只有会议发起人或主管可以操作')
+  await manager('POST /meet/session/save', meeting({ ...own, id, note: '带表' }))
+  await manager('POST /meet/session/save', meeting({ ...own, id, location: '仓库' }))
+  await manager('POST /meet/session/status', { id, status: 3 })
+  expect(await staff.told('盘点会')).toEqual(['📅 邀请你参加会议', '📅 会议有变更', '🚫 会议已取消'])
+  expect(await manager.told('盘点会')).toEqual([])
+})
+
+test('an invitee joins when the host agrees, and an editor that was open before doesn’t drop them', async () => {
+  const session_id = await host()
+  const replies = async (who: typeof staff) =>
+    (await who(`GET /meet/session/replies?session_id=${session_id}` as 'GET /meet/session/replies')).data!
+  expect((await admin('POST /meet/session/reply', { session_id, status: 'ok', delegate_name: '' })).ok).toBe(
+    false,
+  )
+  await manager('POST /meet/session/reply', { session_id, status: 'delegate', delegate_name: ' 小王 ' })
+  expect((await manager('POST /meet/session/invite', { session_id, user_ids: [1, 2, 3] })).ok).toBe(true)
+  expect((await manager('POST /meet/session/invite', { session_id, user_ids: [1] })).ok).toBe(false)
+  expect(await replies(manager)).toMatchObject({ my_delegate: '小王', list: [], invites: [] })
+  const { invites } = await replies(staff)
+  expect(invites).toMatchObject([{ from_name: '陈国梁', to_name: '岚峪' }])
+  const decision = { id: invites[0]!.id, action: 'ok' }
+  const answers = []
+  for (const who of [manager, staff, staff])
+    answers.push((await who('POST /meet/session/invite/handle', decision)).ok)
+  expect(answers).toEqual([false, true, false])
+  await staff('POST /meet/session/save', meeting({ id: session_id, attendees: [2], attendees_before: [2] }))
+  expect((await replies(staff)).stats).toEqual({ ok: 0, delegate: 1, none: 1 })
+})
+
+test('the check-in page works without a session while it is open, once for each attendee', async () => {
+  const session_id = await host()
+  const state = async (who = staff) =>
+    (await who(`GET /meet/session/checkins?session_id=${session_id}` as 'GET /meet/session/checkins')).data!
+  expect((await manager('POST /meet/session/checkin/open', { session_id, on: 1 })).ok).toBe(false)
+  expect((await state(manager)).list).toEqual([])
+  await staff('POST /meet/session/checkin/open', { session_id, on: 1 })
+  expect(await state(manager)).toMatchObject({ url: '', stats: { done: 0, total: 1 } })
+  const page = `POST /meet/checkin/${(await state()).url.split('#')[1]}`
+  const tap = async (id: number) => (await at.call(page, { body: { id } })).msg
+  expect([await tap(1), await tap(2)]).toEqual(['你不在参会名单中', undefined])
+  setClock('09:00')
+  await tap(2)
+  expect((await state()).list).toEqual([{ name: '陈国梁', done: true, at: '08:30', way: 'scan' }])
+  await staff('POST /meet/session/checkin/open', { session_id, on: 0 })
+  expect(await tap(2)).toBe('签到未开启或已关闭')
+})
+
+test('the list holds the twelve latest past meetings, and counts the others', async () => {
+  for (let day = 11; day < 25; day++)
+    await host({ start_at: `2020-01-${day} 09:00`, end_at: '', attendees: [3, 1] })
+  setClock('23:00')
+  const coming = await host({ start_at: `${tomorrow} 09:00`, end_at: '' })
+  const { list, older } = (await staff('GET /meet/sessions')).data!
+  const [all] = await at.database.sql<{
+    count: number
+  }>`select count(*) as count from meet_sessions where company = 9`
+  expect([list.length, older, list.at(-1)!.id]).toEqual([13, all!.count - 13, coming])
+  expect(list[0]!.attendees.map(({ id }) => id)).toEqual([3, 1])
+})
+
+test('a file of exactly 20 MB is stored, and one byte more is not', async () => {
+  const upload = (size: number) =>
+    staff('POST /meet/file/upload', {
+      name: '图纸.pdf',
+      data: `data:application/pdf;base64,${Buffer.alloc(size).toString('base64')}`,
+    })
+  expect((await upload(20_971_520)).data).toMatchObject({ name: '图纸.pdf', size: 20_971_520 })
+  expect((await upload(20_971_521)).msg).toBe('文件不能超过 20MB')
+})

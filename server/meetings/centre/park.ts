@@ -1,0 +1,65 @@
+/** All that the meeting centre needs of the smart park: office devices for its rooms, doors for its check-in. */
+import type { Door } from '../../../api/meetings/attendance'
+import type { DeviceCommand, RoomDevice } from '../../../api/meetings/rooms'
+import { instantOf, timeText } from '../../../api/times'
+import type { Database, Sql } from '../../base/database'
+import { refuse } from '../../base/endpoints'
+import { memberByName } from '../../org/people'
+import { controlDevice } from '../../park/office/control'
+import { devicesSeenBy, findDevice } from '../../park/office/devices'
+import type { Asking } from './people'
+
+/** The devices that a room can lend, with their last known state. Somebody's personal device is not among them. */
+export async function officeDevices({ sql, session }: Asking): Promise<RoomDevice[]> {
+  return (await devicesSeenBy(sql, session))
+    .filter(({ owner_id }) => !owner_id)
+    .map(({ id, name, type, online, state }) => ({
+      id,
+      name,
+      type,
+      online: online === 1,
+      state: JSON.parse(state),
+    }))
+}
+
+/** The ids of the simulated devices that belong into a sample room. */
+export async function sampleDevices({ sql, session }: Asking) {
+  return (await devicesSeenBy(sql, session))
+    .filter(({ protocol, room, type }) => protocol === 'demo' && room === '会议室' && type !== 'lock')
+    .map(({ id }) => id)
+}
+
+/** Sends a command to a device. It reaches outside, so it runs outside a transaction. */
+export async function switchDevice(
+  asking: Asking & Pick<Database, 'change'>,
+  id: number,
+  { on, temp, pos }: DeviceCommand['action'],
+) {
+  const find = async () => (await findDevice(asking.sql, asking.session.company, id)) ?? refuse('设备不存在')
+  if (on !== undefined) await controlDevice(asking, await find(), { action: on ? 'on' : 'off' })
+  if (temp !== undefined) await controlDevice(asking, await find(), { action: 'temp', value: temp })
+  // The meeting centre says how far a curtain is closed, the smart office how far it is open.
+  if (pos !== undefined) await controlDevice(asking, await find(), { action: 'pos', value: 100 - pos })
+}
+
+export function doorsOf({ sql, session }: Asking) {
+  return sql<Door>`select id, name, location from access_doors where company = ${session.company} order by id`
+}
+
+/**
+ * When each member was first let through a door between two instants, by user id. Access control knows people by
+ * name, so two members of one name check in by the QR code.
+ */
+export async function firstPasses(sql: Sql, company: number, door: number, from: number, to: number) {
+  const passes = await sql<{ name: string; at: string }>`
+    select person_name as name, min(at) as at from access_passages
+    where company = ${company} and at >= ${timeText(from)} and at <= ${timeText(to)} and door_id = ${door}
+      and result = 'pass' and person_id <> 0 and person_type <> '访客'
+    group by person_name`
+  const first = new Map<number, number>()
+  for (const { name, at } of passes) {
+    const member = await memberByName({ sql, session: { company } }, name)
+    if (member) first.set(member.id, instantOf(at))
+  }
+  return first
+}

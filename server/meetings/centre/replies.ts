@@ -1,0 +1,99 @@
+/** Attendees' replies, and the invitations that they make for the host to decide. */
+import { Invitation, NewReply, type Replies, type RepliesApi } from '../../../api/meetings/attendance'
+import { Decision } from '../../../api/meetings/fields'
+import { type Endpoints, refuse } from '../../base/endpoints'
+import { newId } from '../../base/ids'
+import { notify } from '../../messaging/notices'
+import { type Asking, named, peopleOf } from './people'
+import { addAttendee, attendeesOf, detailsOf, mustFindSession, mustHost, tellAttendees } from './sessions'
+
+export const replies: Endpoints<RepliesApi> = {
+  'GET /meet/session/replies': {
+    right: 'member',
+    async run(asking) {
+      const { sql, session } = asking
+      const row = await mustFindSession(asking, Number(asking.query.session_id ?? 0))
+      const attendees = await attendeesOf(sql, row)
+      const me = attendees.find(({ id }) => id === session.user)
+      const is_host = row.host_id === session.user
+      const list = is_host
+        ? attendees.map(({ name, reply, delegate_name }) => ({ name, status: reply, delegate_name }))
+        : []
+      const stats = { ok: 0, delegate: 0, none: 0 }
+      for (const { status } of list) stats[status]++
+      const invites = is_host
+        ? await sql<
+            Replies['invites'][number]
+          >`select i.id, f.name as from_name, t.name as to_name from meet_invites i
+            join members f on f.company = i.company and f.user_id = i.from_id
+            join members t on t.company = i.company and t.user_id = i.to_id and t.status = 1
+            where i.company = ${row.company} and i.session_id = ${row.id} order by i.id`
+        : []
+      return {
+        is_host,
+        stats,
+        list,
+        invites,
+        me_in: me !== undefined,
+        my_status: me?.reply ?? 'none',
+        my_delegate: me?.delegate_name ?? '',
+      }
+    },
+  },
+
+  'POST /meet/session/reply': {
+    right: 'member',
+    body: NewReply,
+    async run(change) {
+      const { sql, session, body } = change
+      const { row } = await mustAttend(change, body.session_id)
+      const delegate = body.status === 'ok' ? '' : body.delegate_name.trim() || refuse('请输入代会人姓名')
+      await sql`update meet_attendees set reply = ${body.status}, delegate_name = ${delegate}
+        where company = ${row.company} and session_id = ${row.id} and user_id = ${session.user}`
+      return null
+    },
+  },
+
+  'POST /meet/session/invite': {
+    right: 'member',
+    body: Invitation,
+    async run(change) {
+      const { sql, session, body } = change
+      const { row, attendees } = await mustAttend(change, body.session_id)
+      const invited = []
+      for (const { id, name } of named(await peopleOf(change), body.user_ids)) {
+        if (id === row.host_id || attendees.includes(id)) continue
+        const [isNew] = await sql`insert into meet_invites (company, id, session_id, from_id, to_id)
+          values (${row.company}, ${newId()}, ${row.id}, ${session.user}, ${id})
+          on conflict (company, session_id, to_id) do nothing returning id`
+        if (isNew) invited.push(name)
+      }
+      if (!invited.length) refuse('所选的人已在会议中，或已有邀请等待发起人确认')
+      const news = `${session.name} 邀请 ${invited.join('、')} 参加「${detailsOf(row).title}」`
+      await notify(change, row.host_id, '🙋 参会邀请待确认', news, '会议')
+      return null
+    },
+  },
+
+  'POST /meet/session/invite/handle': {
+    right: 'member',
+    body: Decision,
+    async run(change) {
+      const { sql, session, body } = change
+      const [invite] = await sql<{ session_id: number; to_id: number }>`
+        delete from meet_invites where company = ${session.company} and id = ${body.id} returning session_id, to_id`
+      if (!invite) refuse('该邀请已处理')
+      const row = await mustHost(change, invite.session_id)
+      if (body.action === 'no') return null
+      await addAttendee(change, row, invite.to_id)
+      await tellAttendees(change, row, '📅 邀请你参加会议', [invite.to_id])
+      return null
+    },
+  },
+}
+
+async function mustAttend(asking: Asking, id: number) {
+  const row = await mustFindSession(asking, id)
+  const attendees = (await attendeesOf(asking.sql, row)).map(({ id }) => id)
+  return attendees.includes(asking.session.user) ? { row, attendees } : refuse('你不是该会议的参会人')
+}

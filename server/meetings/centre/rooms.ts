@@ -1,0 +1,164 @@
+/** Meeting rooms, and the files of the meeting centre. */
+import { ById } from '../../../api/meetings/fields'
+import { type Room, RoomEdit, type RoomsApi, Upload } from '../../../api/meetings/rooms'
+import { meetSeatGen, MOST_FILE_BYTES, seatLabel } from '../../../api/meetings/rules'
+import { type Endpoints, refuse } from '../../base/endpoints'
+import { newId } from '../../base/ids'
+import { checkedName } from '../../org/people'
+import { keepFile } from '../../shell/files'
+import { officeDevices, sampleDevices } from './park'
+import { type Asking, named, peopleOf } from './people'
+
+export const roomsTables = [
+  `create table meet_rooms (company bigint not null, id bigint not null, data text not null, primary key (company, id));
+  create table meet_room_admins (
+    company bigint not null, room bigint not null, user_id bigint not null, primary key (company, room, user_id))`,
+]
+
+/** Who keeps the rooms: managers, and members whose role has the right to the smart office. */
+export const KEEPS_ROOMS = { module: 'office', edit: true } as const
+
+const COLOURS = ['#3b82f6', '#059669', '#8b5cf6', '#d97706', '#0891b2', '#db2777'] as const
+
+type StoredRoom = Omit<Room, 'devices' | 'admins' | 'admin_ids'>
+
+export const rooms: Endpoints<RoomsApi> = {
+  'GET /meet/rooms': {
+    right: 'member',
+    async run(asking) {
+      const devices = await officeDevices(asking)
+      const admins = await asking.sql<{ room: number; id: number; name: string }>`
+        select a.room, a.user_id as id, m.name from meet_room_admins a
+        join members m on m.company = a.company and m.user_id = a.user_id and m.status = 1
+        where a.company = ${asking.session.company} order by a.user_id`
+      const whole = (room: StoredRoom): Room => {
+        const own = admins.filter((admin) => admin.room === room.id)
+        return {
+          ...room,
+          devices: devices.filter(({ id }) => room.device_ids.includes(id)),
+          admins: own.map(({ name }) => ({ name })),
+          admin_ids: own.map(({ id }) => id),
+        }
+      }
+      return { rooms: (await roomsOf(asking)).map(whole) }
+    },
+  },
+
+  'POST /meet/room/save': {
+    right: KEEPS_ROOMS,
+    body: RoomEdit,
+    run: async (change) => ({ id: await saveRoom(change, change.body) }),
+  },
+
+  'POST /meet/room/del': {
+    right: KEEPS_ROOMS,
+    body: ById,
+    async run({ sql, session: { company }, body: { id } }) {
+      const [gone] = await sql`delete from meet_rooms where company = ${company} and id = ${id} returning id`
+      if (!gone) refuse('会议室不存在或已删除')
+      await sql`delete from meet_room_admins where company = ${company} and room = ${id}`
+      return null
+    },
+  },
+
+  'POST /meet/demo': {
+    right: KEEPS_ROOMS,
+    async run(change) {
+      if (!(await addSampleRooms(change)).length) refuse('演示会议室已经生成过了')
+      return null
+    },
+  },
+
+  'POST /meet/file/upload': {
+    right: 'member',
+    body: Upload,
+    limit: 28_100_000,
+    async run({ sql, session, body }) {
+      const size = Buffer.byteLength(body.data.slice(body.data.indexOf(',') + 1), 'base64')
+      if (size > MOST_FILE_BYTES) refuse('文件不能超过 20MB')
+      return { name: body.name, size, url: await keepFile(sql, session, body) }
+    },
+  },
+}
+
+async function roomsOf({ sql, session }: Asking) {
+  const rows = await sql<{
+    data: string
+  }>`select data from meet_rooms where company = ${session.company} order by id`
+  return rows.map(({ data }): StoredRoom => JSON.parse(data))
+}
+
+export async function findRoom({ sql, session }: Asking, id: number): Promise<StoredRoom | undefined> {
+  const [row] = await sql<{ data: string }>`
+    select data from meet_rooms where company = ${session.company} and id = ${id}`
+  return row && JSON.parse(row.data)
+}
+
+async function saveRoom(change: Asking, edit: RoomEdit) {
+  const { sql } = change
+  const { company } = change.session
+  const { location, capacity, open_h, close_h, note, need_approve, remind_min } = edit
+  const name = checkedName(edit.name.trim() || refuse('请填名称'), '名称')
+  if (open_h >= close_h) refuse('开放止必须晚于开放起')
+  const before = edit.id ? ((await findRoom(change, edit.id)) ?? refuse('会议室不存在或已删除')) : undefined
+  const devices = await officeDevices(change)
+  const id = before?.id ?? newId()
+  const room: StoredRoom = {
+    id,
+    name,
+    location,
+    capacity,
+    open_h,
+    close_h,
+    note,
+    need_approve,
+    remind_min,
+    color: before?.color ?? COLOURS[(await roomsOf(change)).length % COLOURS.length]!,
+    device_ids: devices.map(({ id }) => id).filter((id) => edit.device_ids.includes(id)),
+    seat_layout: edit.seat_layout.map(({ r, c, label, off }) => ({
+      r,
+      c,
+      label: label || seatLabel({ r, c }),
+      off,
+    })),
+    photos: edit.photos.map(({ url, name }) => ({ url, name })),
+  }
+  await sql`insert into meet_rooms (company, id, data) values (${company}, ${id}, ${JSON.stringify(room)})
+    on conflict (company, id) do update set data = excluded.data`
+  await sql`update meet_bookings set room_name = ${name}, room_loc = ${location}
+    where company = ${company} and room_id = ${id}`
+  await sql`delete from meet_room_admins where company = ${company} and room = ${id}`
+  for (const admin of named(await peopleOf(change), edit.admin_ids))
+    await sql`insert into meet_room_admins (company, room, user_id) values (${company}, ${id}, ${admin.id})`
+  return id
+}
+
+const SAMPLES = [
+  { name: '一号会议室', location: '办公楼 3F', rows: 2, columns: 6, need_approve: 0, note: '有投影和白板' },
+  { name: '多功能厅', location: '办公楼 1F', rows: 5, columns: 8, need_approve: 1, note: '培训、全员大会' },
+  { name: '洽谈室', location: '办公楼 2F', rows: 2, columns: 3, need_approve: 0, note: '接待客户优先' },
+] as const
+
+/** Adds the sample rooms that are missing, with the caller as their administrator, and answers their ids. */
+export async function addSampleRooms(change: Asking) {
+  const known = await roomsOf(change)
+  const ids = []
+  for (const { rows, columns, ...sample } of SAMPLES) {
+    if (known.some(({ name }) => name === sample.name)) continue
+    ids.push(
+      await saveRoom(change, {
+        ...sample,
+        id: 0,
+        capacity: rows * columns,
+        open_h: 8,
+        close_h: 20,
+        remind_min: 15,
+        device_ids: sample.name === SAMPLES[0].name ? await sampleDevices(change) : [],
+        admin_ids: [change.session.user],
+        seat_layout: meetSeatGen([], rows, columns),
+        photos: [],
+      }),
+    )
+  }
+  return ids
+}

@@ -1,0 +1,282 @@
+/** Meetings, with their attendees, agendas, seat plans and materials. */
+import { ById } from '../../../api/meetings/fields'
+import { HISTORY, meetNowStr, seatsOfParticipants, usableSeats } from '../../../api/meetings/rules'
+import {
+  type AgendaItem,
+  type Person,
+  type Session,
+  SessionEdit,
+  type SessionsApi,
+  StatusChange,
+} from '../../../api/meetings/sessions'
+import { dayText, instantOf } from '../../../api/times'
+import type { Reminder } from '../../../api/workbench/workbench'
+import { mayUse, newToken } from '../../base/caller'
+import { type Endpoints, refuse } from '../../base/endpoints'
+import { newId } from '../../base/ids'
+import type { Teller } from '../../base/subsystem'
+import { notify } from '../../messaging/notices'
+import { activeMembers } from '../../org/people'
+import { confirmedBooking } from './bookings'
+import { type Asking, named, peopleOf } from './people'
+import { findRoom } from './rooms'
+
+export const sessionsTables = [
+  `create table meet_sessions (
+    company bigint not null, id bigint not null, host_id bigint not null, host_name text not null,
+    status bigint not null, start_at text not null, over_at text not null, booking_id bigint not null,
+    data text not null, checkin_token text not null unique, checkin_on bigint not null default 0,
+    door_id bigint not null default 0, primary key (company, id));
+  create index meet_sessions_by_end on meet_sessions (company, over_at);
+  create index meet_sessions_by_start on meet_sessions (company, start_at);
+  create table meet_attendees (
+    company bigint not null, session_id bigint not null, user_id bigint not null, place bigint not null,
+    reply text not null default 'none', delegate_name text not null default '', scanned_at bigint not null default 0,
+    primary key (company, session_id, user_id));
+  create table meet_invites (
+    company bigint not null, id bigint not null, session_id bigint not null, from_id bigint not null,
+    to_id bigint not null, primary key (company, id), unique (company, session_id, to_id))`,
+]
+
+export interface SessionRow extends Pick<
+  Session,
+  'id' | 'host_id' | 'host_name' | 'status' | 'start_at' | 'booking_id'
+> {
+  company: number
+  /** The end, or the start of a meeting without one. */
+  over_at: string
+  data: string
+  checkin_token: string
+  checkin_on: number
+  door_id: number
+}
+
+/** What the `data` column holds. */
+type Details = Omit<Session, keyof SessionRow | 'attendees'>
+export const detailsOf = ({ data }: SessionRow): Details => JSON.parse(data)
+
+export const sessions: Endpoints<SessionsApi> = {
+  'GET /meet/sessions': {
+    right: 'member',
+    async run(asking) {
+      const { sql, session } = asking
+      const { company } = session
+      const now = meetNowStr()
+      const rows = await sql<SessionRow & { attendee_ids: string | null }>`
+        select s.*, (select string_agg(cast(user_id as text), ',' order by place) from meet_attendees a
+          where a.company = s.company and a.session_id = s.id) as attendee_ids
+        from (
+          select * from meet_sessions where company = ${company} and over_at >= ${now} and status = 1
+          union all select * from (
+            select * from meet_sessions where company = ${company} and (over_at < ${now} or status <> 1)
+            order by start_at desc limit ${HISTORY}) past
+        ) s order by start_at, id`
+      const [all] = await sql<{
+        count: number
+      }>`select count(*) as count from meet_sessions where company = ${company}`
+      const people = await peopleOf(asking)
+      const list = rows.map((row) =>
+        whole(row, named(people, row.attendee_ids?.split(',').map(Number) ?? [])),
+      )
+      return { list, older: all!.count - list.length, uid: session.user }
+    },
+  },
+
+  'GET /meet/session': {
+    right: 'member',
+    async run(asking) {
+      const row = await mustFindSession(asking, Number(asking.query.id ?? 0))
+      const attendees = (await attendeesOf(asking.sql, row)).map(({ id, name }) => ({ id, name }))
+      return { ...whole(row, attendees), booking: await confirmedBooking(asking, row.booking_id) }
+    },
+  },
+
+  'GET /meet/users': {
+    right: 'member',
+    run: async (asking) => ({ users: await activeMembers(asking) }),
+  },
+
+  'POST /meet/session/save': {
+    right: 'member',
+    body: SessionEdit,
+    async run(change) {
+      const before = change.body.id ? await mustManage(change, change.body.id) : undefined
+      const { row, added, kept } = await saveSession(change, change.body, before)
+      await tellAttendees(change, row, '📅 邀请你参加会议', added)
+      if (before && whenAndWhere(before) !== whenAndWhere(row))
+        await tellAttendees(change, row, '📅 会议有变更', kept)
+      return { id: row.id }
+    },
+  },
+
+  'POST /meet/session/status': {
+    right: 'member',
+    body: StatusChange,
+    async run(change) {
+      const { id, status } = change.body
+      const row = await mustManage(change, id)
+      await change.sql`update meet_sessions set status = ${status} where company = ${row.company} and id = ${id}`
+      if (status === 3 && row.status === 1) await tellAttendees(change, row, '🚫 会议已取消')
+      if (status === 1 && row.status === 3) await tellAttendees(change, row, '📅 会议已恢复')
+      return null
+    },
+  },
+
+  'POST /meet/session/del': {
+    right: 'member',
+    body: ById,
+    async run(change) {
+      const { sql } = change
+      const row = await mustManage(change, change.body.id)
+      const { company, id } = row
+      if (row.status === 1) await tellAttendees(change, row, '🚫 会议已取消')
+      await sql`delete from meet_sessions where company = ${company} and id = ${id}`
+      await sql`delete from meet_attendees where company = ${company} and session_id = ${id}`
+      await sql`delete from meet_invites where company = ${company} and session_id = ${id}`
+      return null
+    },
+  },
+}
+
+/** Stores a meeting, and answers it with the ids of its new attendees and of those who stay. */
+export async function saveSession(change: Asking, edit: SessionEdit, before?: SessionRow) {
+  const { sql, session } = change
+  const { mtype, mform, location, online_url, start_at, end_at, booking_id, seat_mode, note } = edit
+  const title = edit.title.trim() || refuse('请填会议主题')
+  if (!isMinute(start_at)) refuse('请选开始时间')
+  if (end_at && !isMinute(end_at)) refuse('结束时间格式不正确')
+  if (end_at && end_at < start_at) refuse('结束时间不能早于开始时间')
+  const seats = await seatsOfBooking(change, booking_id, before)
+  const people = await peopleOf(change)
+  const details: Details = {
+    title,
+    mtype,
+    mform,
+    location,
+    online_url,
+    end_at,
+    seat_mode,
+    note,
+    agenda: edit.agenda || (before ? detailsOf(before).agenda : ''),
+    agenda_items: edit.agenda_items.map((item, at) => checkedItem(item, at + 1, people, seats)),
+    materials: edit.materials.map(({ name, url, size }) => ({ name, url, size })),
+  }
+  const [saved] = await sql<SessionRow>`insert into meet_sessions
+      (company, id, host_id, host_name, status, start_at, over_at, booking_id, data, checkin_token)
+    values (${session.company}, ${before?.id ?? newId()}, ${session.user}, ${session.name}, 1, ${start_at},
+      ${end_at || start_at}, ${booking_id}, ${JSON.stringify(details)}, ${newToken()})
+    on conflict (company, id) do update set start_at = excluded.start_at, over_at = excluded.over_at,
+      booking_id = excluded.booking_id, data = excluded.data
+    returning *`
+  const row = saved!
+
+  const present = (await attendeesOf(sql, row)).map(({ id }) => id)
+  const wanted = named(people, edit.attendees).map(({ id }) => id)
+  const dropped = (edit.attendees_before ?? present).filter((id) => !wanted.includes(id))
+  for (const id of dropped)
+    await sql`delete from meet_attendees where company = ${row.company} and session_id = ${row.id} and user_id = ${id}`
+  const added = wanted.filter((id) => !present.includes(id))
+  for (const id of added) await addAttendee(change, row, id)
+  return { row, added, kept: present.filter((id) => !dropped.includes(id)) }
+}
+
+const isMinute = (text: string) => text[10] === ' ' && !Number.isNaN(instantOf(text))
+
+/** The labels of the usable seats in a linked booking's room. A new link has to be to a booking of the caller's. */
+async function seatsOfBooking(change: Asking, id: number, before?: SessionRow) {
+  if (!id) return []
+  const booking = (await confirmedBooking(change, id)) ?? refuse('关联的预约已取消或还未通过审批')
+  if (id !== before?.booking_id && booking.user_id !== change.session.user) refuse('只能关联自己的会议室预约')
+  const room = await findRoom(change, booking.room_id)
+  return usableSeats(room?.seat_layout ?? []).map(({ label }) => label)
+}
+
+function checkedItem(
+  item: AgendaItem,
+  seq: number,
+  people: Map<number, Person>,
+  usable: string[],
+): AgendaItem {
+  const attendees = named(
+    people,
+    item.attendees.map(({ id }) => id),
+  )
+  const seats = seatsOfParticipants({ attendees, seats: item.seats })
+  Object.values(seats).forEach((label, at, all) => {
+    if (all.indexOf(label) < at) refuse(`第${seq}项议程的座位「${label}」排给了两个人`)
+    if (usable.length && !usable.includes(label))
+      refuse(`第${seq}项议程的座位「${label}」已不可用，请重新排座`)
+  })
+  return { seq, title: item.title, start: item.start, end: item.end, attendees, seats }
+}
+
+function whole(row: SessionRow, attendees: Session['attendees']): Session {
+  const { id, host_id, host_name, status, start_at, booking_id } = row
+  return { ...detailsOf(row), id, host_id, host_name, status, start_at, booking_id, attendees }
+}
+
+export async function mustFindSession({ sql, session }: Asking, id: number) {
+  const [row] =
+    await sql<SessionRow>`select * from meet_sessions where company = ${session.company} and id = ${id}`
+  return row ?? refuse('会议不存在或已删除')
+}
+
+export async function mustHost(asking: Asking, id: number) {
+  const row = await mustFindSession(asking, id)
+  return row.host_id === asking.session.user ? row : refuse('只有会议发起人可以操作')
+}
+
+async function mustManage(asking: Asking, id: number) {
+  const row = await mustFindSession(asking, id)
+  const may = row.host_id === asking.session.user || mayUse(asking.session, { role: 'manager' })
+  return may ? row : refuse('只有会议发起人或主管可以操作')
+}
+
+interface Attendee {
+  id: number
+  name: string
+  reply: 'ok' | 'delegate' | 'none'
+  delegate_name: string
+  /** 0 until the attendee has checked in by the QR code. */
+  scanned_at: number
+}
+
+/** In the order in which they were added, without those who have left the company. */
+export function attendeesOf(sql: Asking['sql'], { company, id }: SessionRow) {
+  return sql<Attendee>`select a.user_id as id, m.name, a.reply, a.delegate_name, a.scanned_at from meet_attendees a
+    join members m on m.company = a.company and m.user_id = a.user_id and m.status = 1
+    where a.company = ${company} and a.session_id = ${id} order by a.place`
+}
+
+/** An invitation that waited for this person is settled by it. */
+export async function addAttendee({ sql }: Asking, { company, id }: SessionRow, user: number) {
+  await sql`insert into meet_attendees (company, session_id, user_id, place)
+    values (${company}, ${id}, ${user}, ${newId()}) on conflict (company, session_id, user_id) do nothing`
+  await sql`delete from meet_invites where company = ${company} and session_id = ${id} and to_id = ${user}`
+}
+
+/** Tells some attendees, or all of them, but never the caller. Nobody is told of a meeting that is over. */
+export async function tellAttendees(change: Asking, row: SessionRow, news: string, ids?: number[]) {
+  if (row.over_at < meetNowStr()) return
+  const told = ids ?? (await attendeesOf(change.sql, row)).map(({ id }) => id)
+  const others = told.filter((id) => id !== change.session.user)
+  await notify(change, others, news, `${detailsOf(row).title} · ${whenAndWhere(row)}`, '会议')
+}
+
+function whenAndWhere(row: SessionRow) {
+  const { mform, location } = detailsOf(row)
+  return `${row.start_at} · ${mform === 'online' ? '线上会议' : location || '地点待定'}`
+}
+
+/** A worker's workbench has no tile for the meeting centre, so this is their way to a meeting that they attend. */
+export const comingMeetings: Teller<Reminder> = {
+  right: 'member',
+  async tell(sql, { company, user, role }) {
+    if (role !== 'staff') return undefined
+    const rows = await sql<SessionRow>`select s.* from meet_sessions s
+      join meet_attendees a on a.company = s.company and a.session_id = s.id and a.user_id = ${user}
+      where s.company = ${company} and s.over_at >= ${dayText()} and s.status = 1 order by s.start_at limit 3`
+    const lines = rows.map((row) => `${detailsOf(row).title} · ${whenAndWhere(row)}`)
+    return lines.length ? { icon: '🏛', title: '我的会议', lines, view: 'meet' } : undefined
+  },
+}

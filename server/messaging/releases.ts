@@ -1,0 +1,92 @@
+/** A message with a listed word goes out only when an administrator lets it pass. */
+import { NewRelease, type Release, ReleaseDecision, type ReleasesApi } from '../../api/messaging/releases'
+import { hitsIn } from '../../api/messaging/screening'
+import { timeText } from '../../api/times'
+import { type Endpoints, refuse } from '../base/endpoints'
+import { newId } from '../base/ids'
+import { activeMembers, memberById } from '../org/people'
+import { checkChat, EVERYONE, GONE, peerOf, postMessage, sensitiveWords } from './chats'
+import { audit, notify, notifyAdmins } from './notices'
+
+interface Row extends Pick<Release, 'id' | 'content' | 'st'> {
+  user_id: number
+  ckey: string
+  at: number
+  decided_by: string
+}
+
+export const releases: Endpoints<ReleasesApi> = {
+  'GET /sens/words': {
+    right: 'member',
+    run: async () => ({ words: sensitiveWords().map((word) => ({ word })) }),
+  },
+
+  'POST /msg/force/request': {
+    right: { module: 'chat', edit: true },
+    body: NewRelease,
+    async run(change) {
+      const {
+        sql,
+        session,
+        body: { content, ckey },
+      } = change
+      await checkChat(sql, session, ckey)
+      const id = newId()
+      await sql`insert into release_requests (company, id, user_id, content, at, ckey)
+        values (${session.company}, ${id}, ${session.user}, ${content}, ${Date.now()}, ${ckey})`
+      const text = `${session.name} 申请发送含敏感词的消息（编号 ${id}），请到「管理后台 → 消息放行」处理`
+      await notifyAdmins(change, '🛡 消息放行申请', text, '消息')
+      return { auditId: id }
+    },
+  },
+
+  'GET /msg/force/list': {
+    right: { role: 'admin' },
+    async run(reading) {
+      const names = new Map((await activeMembers(reading)).map(({ id, name }) => [id, name]))
+      const rows =
+        await reading.sql<Row>`select * from release_requests where company = ${reading.session.company}
+        order by st <> '待审批', id desc limit 200`
+      return rows.map(({ id, user_id, ckey, content, at, st, decided_by }) => ({
+        id,
+        by: names.get(user_id) ?? GONE,
+        to: ckey === 'all' ? EVERYONE : (names.get(peerOf(ckey, user_id)) ?? GONE),
+        content,
+        hits: hitsIn(content, sensitiveWords()),
+        at: timeText(at),
+        st,
+        decidedBy: decided_by,
+      }))
+    },
+  },
+
+  'POST /msg/force/decide': {
+    right: { role: 'admin' },
+    body: ReleaseDecision,
+    async run(change) {
+      const {
+        sql,
+        session: { company, name },
+        body: { id, pass },
+      } = change
+      const st = pass ? '已放行' : '已驳回'
+      const [request] = await sql<Row>`update release_requests set st = ${st}, decided_by = ${name}
+        where company = ${company} and id = ${id} and st = '待审批' returning user_id, ckey, content`
+      if (!request) refuse('这条申请已被处理')
+      const { user_id: user, ckey, content } = request
+      if (pass) {
+        if (!(await memberById(change, user))) refuse('申请人已离开企业，只能驳回')
+        await postMessage(sql, { company, user }, { ckey, content })
+      }
+      await audit(change, pass ? '放行消息' : '驳回消息放行', `编号 ${id}`)
+      await notify(
+        change,
+        user,
+        pass ? '✅ 消息已放行并发送' : '❌ 消息放行申请被驳回',
+        content.slice(0, 100),
+        '消息',
+      )
+      return null
+    },
+  },
+}

@@ -1,0 +1,63 @@
+/** What every way of reaching an office device has in common. The guide page tells installers what goes over the wire. */
+import type { DeviceState, IntegrationsEdit } from '../../../api/park/office'
+import { type DeviceType, type Mode, MODES } from '../../../api/park/office/catalogue'
+import { Refusal, refuse } from '../../base/endpoints'
+
+/** A company's integration settings, with the secrets in the clear. */
+export type Settings = Required<IntegrationsEdit>
+
+export interface Target {
+  type: DeviceType
+  dev_id: string
+  /** The device's own names for our functions: `onoff`, `bright`, `key1`, … */
+  codes: Record<string, string | number | undefined>
+}
+
+export type Command =
+  | { fn: 'onoff' | 'lock'; value: boolean }
+  | { fn: 'key'; value: boolean; key: number }
+  | { fn: 'bright' | 'ct' | 'speed' | 'pos' | 'temp'; value: number }
+  | { fn: 'mode'; value: Mode }
+  | { fn: 'stop'; value?: undefined }
+
+/** What a device tells of itself. Its keys are known by their position alone. */
+export type Reading = Omit<DeviceState, 'keys'> & { keys?: (boolean | undefined)[] }
+
+export interface Driver {
+  /** Refuses an address that can't be one of this protocol. */
+  check?(dev_id: string): unknown
+  /** Answers when the device has obeyed, and refuses when it hasn't. 'unconfirmed' means that nobody can tell. */
+  send(target: Target, command: Command, settings: Settings): Promise<Reading | 'unconfirmed' | void>
+  /** The present state; nothing when the device has none to tell. Refuses when it can't be reached. */
+  read?(target: Target, settings: Settings): Promise<Reading | undefined>
+}
+
+/** A command that the protocol has no words for. It says nothing about whether the device is online. */
+export class Unsupported extends Refusal {
+  constructor(msg = '该接入方式不支持这项操作') {
+    super(msg, 200)
+  }
+}
+
+/** The name under which a DP map knows the command. Keys count from 1 there, as on a panel. */
+export const functionOf = (command: Command) => (command.fn === 'key' ? `key${command.key + 1}` : command.fn)
+
+export async function jsonOf(response: Response, who: string): Promise<any> {
+  return (
+    (await response.json().catch(() => undefined)) ??
+    refuse(`${who}的回复无法识别（HTTP ${response.status}）`)
+  )
+}
+
+/** Takes from a peer's message only the fields that we know, and only values of their kind. */
+export function readingOf(told: Record<string, unknown> | null | undefined): Reading {
+  const reading: Reading = {}
+  for (const name of ['bright', 'ct', 'speed', 'pos', 'temp', 'hum', 'battery'] as const)
+    if (Number.isFinite(told?.[name])) reading[name] = told![name] as number
+  for (const name of ['on', 'locked'] as const)
+    if (typeof told?.[name] === 'boolean') reading[name] = told[name]
+  if (typeof told?.mode === 'string' && Object.hasOwn(MODES, told.mode)) reading.mode = told.mode as Mode
+  if (Array.isArray(told?.keys))
+    reading.keys = told.keys.slice(0, 12).map((on) => (typeof on === 'boolean' ? on : undefined))
+  return reading
+}

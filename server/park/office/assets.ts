@@ -1,0 +1,104 @@
+/** Devices as assets, with purchase and warranty, and the board that sums the register up. */
+import { sum, toCents, toYuan } from '../../../api/money'
+import { AssetEdit, type AssetsApi, type Ledger } from '../../../api/park/office'
+import { warrantyOf } from '../../../api/park/office/warranty'
+import { dayText, instantOf } from '../../../api/times'
+import { type Endpoints, refuse } from '../../base/endpoints'
+import { type DeviceRow, deviceSeenBy, devicesSeenBy, MANAGE } from './devices'
+import { storedSettings } from './settings'
+import { countTickets } from './tickets'
+
+export const assets: Endpoints<AssetsApi> = {
+  'GET /home/assets': {
+    right: { module: 'office' },
+    run: async ({ sql, session }) => ledgerOf(await devicesSeenBy(sql, session)),
+  },
+
+  'POST /home/asset/save': {
+    right: MANAGE,
+    body: AssetEdit,
+    async run({ sql, session, body }) {
+      const { id } = await deviceSeenBy(sql, session, body.id)
+      const [bought, months, price] = [body.buy_date.trim(), body.warranty_months.trim(), body.price.trim()]
+      if (bought && !(/^(19|20)/.test(bought) && instantOf(bought)))
+        refuse('购买日期请按 2026-01-15 的样子填写')
+      if (!/^\d{0,3}$/.test(months)) refuse('保修月数请填 0 到 999 的整数')
+      if (!/^(\d{1,9}(\.\d+)?)?$/.test(price)) refuse('单价请填不小于 0 的数字')
+      await sql`update office_devices set buy_date = ${bought}, warranty_months = ${Number(months)},
+          price_cents = ${toCents(Number(price))}, vendor = ${body.vendor.trim()}, sn = ${body.sn.trim()},
+          location = ${body.location.trim()}, remark = ${body.remark.trim()}
+        where company = ${session.company} and id = ${id}`
+      return null
+    },
+  },
+
+  'GET /home/board': {
+    right: { module: 'office' },
+    async run({ sql, session }) {
+      const devices = await devicesSeenBy(sql, session)
+      const { tuya_secret, hass_token, mqtt_url, http_base } = await storedSettings(sql, session.company)
+      const isSetUp = {
+        tuya: tuya_secret,
+        hass: hass_token,
+        mqtt: mqtt_url,
+        http_gw: http_base,
+        ewelink: true,
+        modbus_tcp: true,
+        demo: false,
+      }
+      const count = (fits: (device: DeviceRow) => unknown) => devices.filter(fits).length
+      const [total, real, online] = [
+        devices.length,
+        count(({ protocol }) => isSetUp[protocol]),
+        count(({ online }) => online),
+      ]
+      const { expiring, expired, totalValue } = ledgerOf(devices).stats
+      return {
+        total,
+        real,
+        demo: total - real,
+        rate: total && Math.round((real * 100) / total),
+        online,
+        offline: total - online,
+        claimable: count(({ claimable }) => claimable),
+        personal: count(({ owner_id }) => owner_id),
+        byProto: tally(devices.map(({ protocol }) => protocol)),
+        byRoom: tally(devices.map(({ room }) => room)),
+        tickets: await countTickets(sql, session),
+        assets: { expiring, expired, value: totalValue },
+      }
+    },
+  },
+}
+
+function ledgerOf(devices: DeviceRow[]): Ledger {
+  const today = dayText()
+  const list = devices.map(
+    ({ id, name, room, location, buy_date, warranty_months, price_cents, vendor, sn, remark }) => ({
+      id,
+      name,
+      room,
+      location,
+      buy_date,
+      warranty_months,
+      vendor,
+      sn,
+      remark,
+      price: toYuan(price_cents),
+      ...warrantyOf(buy_date, warranty_months, today),
+    }),
+  )
+  const { 即将到期: expiring = 0, 已过保: expired = 0 } = tally(
+    list.map(({ warranty_status }) => warranty_status),
+  )
+  return {
+    list,
+    stats: { total: list.length, totalValue: sum(list, ({ price }) => price), expiring, expired },
+  }
+}
+
+function tally(names: string[]) {
+  const counts = new Map<string, number>()
+  for (const name of names) counts.set(name, (counts.get(name) ?? 0) + 1)
+  return Object.fromEntries(counts)
+}

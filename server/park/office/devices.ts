@@ -1,0 +1,211 @@
+/** The register of office devices, and whose they are. A personal device is seen only by its owner and administrators. */
+import {
+  Claim,
+  DeviceEdit,
+  type DevicesApi,
+  type DeviceState,
+  type OfficeDevice,
+} from '../../../api/park/office'
+import { ById } from '../../../api/park/fields'
+import { type DeviceType, PROTOCOLS, TYPES } from '../../../api/park/office/catalogue'
+import { type Caller, mayUse, newToken } from '../../base/caller'
+import type { Sql } from '../../base/database'
+import { type Endpoints, refuse } from '../../base/endpoints'
+import { newId } from '../../base/ids'
+import { audit } from '../../messaging/notices'
+import { DRIVERS } from '../../outside/office'
+
+export const devicesTables = [
+  `create table office_devices (
+    company bigint not null, id bigint not null, name text not null, type text not null default 'switch',
+    room text not null, protocol text not null default 'demo', dev_id text not null, dp_map text not null default '',
+    state text not null default '{}', online bigint not null default 0,
+    owner_id bigint not null default 0, claim_code text not null default '', claimable bigint not null default 0,
+    buy_date text not null default '', warranty_months bigint not null default 0, price_cents bigint not null default 0,
+    vendor text not null default '', sn text not null default '', location text not null default '',
+    remark text not null default '', primary key (company, id))`,
+]
+
+export const MANAGE = { module: 'office', edit: true } as const
+
+export interface DeviceRow extends Omit<OfficeDevice, 'state' | 'online'> {
+  company: number
+  state: string
+  online: number
+  dp_map: string
+  claim_code: string
+  buy_date: string
+  warranty_months: number
+  price_cents: number
+  vendor: string
+  sn: string
+  location: string
+  remark: string
+}
+
+export const devices: Endpoints<DevicesApi> = {
+  'GET /home/devices': {
+    right: 'member',
+    async run({ sql, session, query }) {
+      const rows = await devicesSeenBy(sql, session)
+      const manages = mayUse(session, MANAGE)
+      return rows
+        .filter(({ owner_id }) => query.scope !== 'mine' || owner_id === session.user)
+        .map(
+          ({ id, name, type, room, protocol, dev_id, online, owner_id, owner_name, claimable, state }) => ({
+            id,
+            name,
+            type,
+            room,
+            protocol,
+            owner_id,
+            owner_name,
+            claimable,
+            dev_id: manages ? dev_id : '',
+            online: online === 1,
+            state: JSON.parse(state),
+          }),
+        )
+    },
+  },
+
+  'GET /home/protocols': { right: 'member', run: async () => ({ protocols: PROTOCOLS, types: TYPES }) },
+
+  // Whoever types a device's address can operate whatever lies there, so personal devices need the right too.
+  'POST /home/device/save': {
+    right: MANAGE,
+    body: DeviceEdit,
+    async run({ sql, session, body }) {
+      const { id, type, protocol, dp_map } = body
+      const old = id ? await deviceSeenBy(sql, session, id) : undefined
+      const [name, room, dev_id] = [
+        body.name.trim() || '设备',
+        body.room.trim() || '办公室',
+        body.dev_id.trim(),
+      ]
+      if (protocol !== 'demo' && !dev_id) refuse('请填写设备 ID / 地址')
+      DRIVERS[protocol].check?.(dev_id)
+      if (dp_map) codesOf(dp_map)
+      await audit({ sql, session }, old ? '修改智能设备' : '添加智能设备', name)
+      if (!old) {
+        const owner_id = body.mine ? session.user : 0
+        return {
+          id: await addDevice(sql, session.company, { name, type, room, protocol, dev_id, dp_map, owner_id }),
+        }
+      }
+      // What was known of the old address says nothing about a new one.
+      const same = old.type === type && old.protocol === protocol && old.dev_id === dev_id
+      await sql`update office_devices set name = ${name}, type = ${type}, room = ${room}, protocol = ${protocol},
+          dev_id = ${dev_id}, dp_map = ${dp_map ?? old.dp_map}, online = ${same ? old.online : protocol === 'demo'},
+          state = ${same ? old.state : JSON.stringify(firstState(type))}
+        where company = ${session.company} and id = ${id}`
+      return { id }
+    },
+  },
+
+  'POST /home/device/del': {
+    right: MANAGE,
+    body: ById,
+    async run({ sql, session, body }) {
+      const { id, name } = await deviceSeenBy(sql, session, body.id)
+      await sql`delete from office_devices where company = ${session.company} and id = ${id}`
+      await audit({ sql, session }, '删除智能设备', name)
+      return null
+    },
+  },
+
+  'POST /home/device/qr': {
+    right: MANAGE,
+    body: ById,
+    async run({ sql, session, body }) {
+      const { id, name, owner_id, owner_name, claim_code } = await deviceSeenBy(sql, session, body.id)
+      // A device keeps its code, as a label with it may have been printed.
+      const code = claim_code || newToken().slice(0, 24)
+      await sql`update office_devices set claim_code = ${code}, claimable = ${!owner_id}
+        where company = ${session.company} and id = ${id}`
+      return { name, owner_id, owner_name, url: `${process.env.BACKEND_ORIGIN ?? ''}/factory/?claim=${code}` }
+    },
+  },
+
+  'POST /home/device/claim': {
+    right: 'member',
+    body: Claim,
+    async run({ sql, session, body }) {
+      const [device] = await sql<DeviceRow>`
+        select id, name, owner_id, claimable from office_devices where company = ${session.company} and claim_code = ${body.code}`
+      if (!device) refuse('绑定码无效，或该设备不属于当前企业')
+      if (device.owner_id === session.user) return { name: device.name }
+      if (device.owner_id) refuse('该设备已被其他同事绑定')
+      if (!device.claimable) refuse('绑定码已失效，请让管理员重新打开「绑定码」')
+      await sql`update office_devices set owner_id = ${session.user}, claimable = 0
+        where company = ${session.company} and id = ${device.id}`
+      await audit({ sql, session }, '认领智能设备', device.name)
+      return { name: device.name }
+    },
+  },
+
+  'POST /home/device/unclaim': {
+    right: 'member',
+    body: ById,
+    async run({ sql, session, body }) {
+      const { id, name, owner_id } = await deviceSeenBy(sql, session, body.id)
+      if (!owner_id) refuse('该设备未绑定')
+      await sql`update office_devices set owner_id = 0, claimable = 0 where company = ${session.company} and id = ${id}`
+      await audit({ sql, session }, '解绑智能设备', name)
+      return null
+    },
+  },
+}
+
+export const seesAll = (caller: Caller) => mayUse(caller, { role: 'admin' })
+
+export function devicesSeenBy(sql: Sql, caller: Caller) {
+  return sql<DeviceRow>`
+    select d.*, coalesce(m.name, '') as owner_name from office_devices d
+    left join members m on m.company = d.company and m.user_id = d.owner_id
+    where d.company = ${caller.company} and (d.owner_id in (0, ${caller.user}) or ${seesAll(caller)} = 1) order by d.id`
+}
+
+export async function deviceSeenBy(sql: Sql, caller: Caller, id: number) {
+  const device = await findDevice(sql, caller.company, id)
+  return device && ([0, caller.user].includes(device.owner_id) || seesAll(caller))
+    ? device
+    : refuse('设备不存在')
+}
+
+export async function findDevice(sql: Sql, company: number, id: number) {
+  const [device] = await sql<DeviceRow>`
+    select d.*, coalesce(m.name, '') as owner_name from office_devices d
+    left join members m on m.company = d.company and m.user_id = d.owner_id
+    where d.company = ${company} and d.id = ${id}`
+  return device
+}
+
+type NewDevice = Pick<DeviceRow, 'name' | 'type' | 'room' | 'protocol' | 'dev_id'> &
+  Partial<Pick<DeviceRow, 'dp_map' | 'owner_id'>> & { state?: DeviceState }
+
+/** A real device counts as offline until it has answered. */
+export async function addDevice(sql: Sql, company: number, device: NewDevice) {
+  const { name, type, room, protocol, dev_id, dp_map = '', owner_id = 0, state = firstState(type) } = device
+  const id = newId()
+  await sql`insert into office_devices (company, id, name, type, room, protocol, dev_id, dp_map, owner_id, state, online)
+    values (${company}, ${id}, ${name}, ${type}, ${room}, ${protocol}, ${dev_id}, ${dp_map}, ${owner_id},
+      ${JSON.stringify(state)}, ${protocol === 'demo'})`
+  return id
+}
+
+export const panelKey = (at: number, on = false) => ({ name: `键${at + 1}`, on })
+
+function firstState(type: DeviceType): DeviceState {
+  return type === 'multi_switch' ? { keys: [0, 1, 2].map((at) => panelKey(at)) } : {}
+}
+
+/** Reads a DP map. Any JSON is one; only an object's texts and numbers mean something. */
+export function codesOf(dp_map: string): Record<string, string | number> {
+  try {
+    const entries = Object.entries<any>(JSON.parse(dp_map || '{}') ?? {})
+    return Object.fromEntries(entries.filter(([, code]) => ['string', 'number'].includes(typeof code)))
+  } catch {
+    return refuse('DP 映射不是合法 JSON')
+  }
+}

@@ -1,0 +1,151 @@
+import { expect, test } from 'vitest'
+import { dayText } from '../../../api/times'
+import { OTHER_COMPANY, shareTestApp } from '../../testing/app'
+
+const at = await shareTestApp()
+const post = <Path extends string>(token: string, path: Path, body?: object) =>
+  at.call(`POST /home/${path}` as const, { token, body })
+const devices = async (token: string, scope = 'all') =>
+  (await at.call(`GET /home/devices?scope=${scope}`, { token })).data!
+const named = async (name: string) => (await devices(at.admin)).find((device) => device.name === name)!
+
+test.each([
+  ['办公区顶灯', { action: 'bright', value: '35' }, { on: true, bright: 35, ct: 4500 }],
+  ['办公室空调', { action: 'temp', value: 15 }, { temp: 16 }],
+  ['办公室空调', { action: 'mode', value: 'dry' }, { mode: 'dry' }],
+  [
+    '办公区三键面板',
+    { action: 'key', key: 2 },
+    { keys: [{ on: true }, { on: false }, { name: '茶水间', on: true }] },
+  ],
+  ['办公区三键面板', { action: 'off' }, { on: false, keys: [{ on: false }, { on: false }, { on: false }] }],
+  ['会议室窗帘', { action: 'off' }, { on: false, pos: 0 }],
+  ['会议室门锁', { action: 'lock', value: false }, { locked: false }],
+  ['会议室门锁', { action: 'on' }, '门锁请到「智能办公设备」里上锁或开锁'],
+  ['办公区顶灯', { action: 'bright', value: '' }, '数值格式不正确'],
+  ['办公室空调', { action: 'mode', value: 'turbo' }, '没有这种模式'],
+  ['办公区三键面板', { action: 'key', key: 3 }, '没有这个按键'],
+  ['车间温湿度', { action: 'on' }, '该设备不支持这项操作'],
+])('%s takes %j', async (name, order, outcome) => {
+  const before = await named(name)
+  const reply = await post(at.manager, 'ctrl', { id: before.id, ...order })
+  const isRefusal = typeof outcome === 'string'
+  expect(reply).toMatchObject(
+    isRefusal ? { msg: outcome } : { data: { state: outcome, warn: '演示设备，未控制真实设备' } },
+  )
+  expect((await named(name)).state).toEqual(isRefusal ? before.state : reply.data!.state)
+})
+
+test('two people press two keys of a panel at once, and both count', async () => {
+  const { id } = await named('办公区三键面板')
+  await post(at.admin, 'ctrl', { id, action: 'off' })
+  await Promise.all([
+    post(at.admin, 'ctrl', { id, action: 'key', key: 0 }),
+    post(at.manager, 'ctrl', { id, action: 'key', key: 1 }),
+  ])
+  expect((await named('办公区三键面板')).state.keys!.map(({ on }) => on)).toEqual([true, true, false])
+})
+
+test('a label makes a device personal: only its owner and administrators see and operate it, until it is unbound', async () => {
+  const { id } = await named('饮水机插座')
+  const off = { id, action: 'off' }
+  expect((await post(at.staff, 'ctrl', off)).msg).toContain('没有控制公共设备的权限')
+  const { url } = (await post(at.manager, 'device/qr', { id })).data!
+  const code = url.split('claim=')[1]
+  expect(await named('饮水机插座')).toMatchObject({ claimable: 1 })
+  expect((await post(await at.signIn('staff', OTHER_COMPANY), 'device/claim', { code })).ok).toBe(false)
+
+  expect((await post(at.staff, 'device/claim', { code })).ok).toBe(true)
+  expect((await post(at.manager, 'device/claim', { code })).msg).toBe('该设备已被其他同事绑定')
+  expect(await devices(at.staff, 'mine')).toMatchObject([{ id, owner_name: '李小满', claimable: 0 }])
+  expect((await post(at.staff, 'ctrl', off)).ok).toBe(true)
+  for (const path of ['ctrl', 'device/del', 'device/unclaim', 'device/qr'])
+    expect((await post(at.manager, path, off)).msg).toBe('设备不存在')
+  for (const path of ['devices', 'logs', 'assets'])
+    expect(JSON.stringify(await at.call(`GET /home/${path}`, { token: at.manager }))).not.toContain('饮水机')
+
+  const [morning] = (await at.call('GET /home/scenes', { token: at.admin })).data!
+  expect((await post(at.admin, 'scene/run', morning)).data).toEqual({ count: 2 })
+  expect((await named('饮水机插座')).state.on).toBe(false)
+
+  await post(at.staff, 'device/unclaim', { id })
+  expect((await post(at.staff, 'device/claim', { code })).msg).toContain('已失效')
+  expect((await post(at.manager, 'device/qr', { id })).data!.url).toBe(url)
+})
+
+test('a new company begins empty; its ledger and board count what it adds', async () => {
+  const token = await at.signIn('admin', OTHER_COMPANY)
+  const board = async () => (await at.call('GET /home/board', { token })).data!
+  expect(await board()).toMatchObject({ total: 0, rate: 0, byProto: {}, tickets: { 待处理: 0 } })
+  expect([(await post(token, 'store/demo')).data, (await post(token, 'store/demo')).data]).toEqual([
+    { created: 8 },
+    { created: 0 },
+  ])
+  const device = {
+    id: 0,
+    name: ' ',
+    type: 'switch',
+    room: '',
+    dev_id: '10.0.0.9/1/0',
+    protocol: 'modbus_tcp',
+  }
+  const { id } = (await post(token, 'device/save', { ...device, mine: true })).data!
+  await post(token, 'device/save', { ...device, protocol: 'mqtt' })
+  expect(await devices(token, 'mine')).toMatchObject([{ id, name: '设备', room: '办公室', online: false }])
+
+  const asset = {
+    id,
+    buy_date: dayText(-20),
+    warranty_months: '1',
+    price: '19.99',
+    vendor: '',
+    sn: '',
+    location: '',
+    remark: '',
+  }
+  for (const wrong of [
+    { buy_date: '2026-02-30' },
+    { warranty_months: '1.5' },
+    { price: '-1' },
+    { price: '十' },
+  ])
+    expect((await post(token, 'asset/save', { ...asset, ...wrong })).ok).toBe(false)
+  await post(token, 'asset/save', asset)
+  // The MQTT device has no broker yet, so it isn't connected.
+  expect(await board()).toMatchObject({
+    total: 10,
+    real: 1,
+    rate: 10,
+    offline: 2,
+    personal: 1,
+    assets: { expiring: 1, expired: 0, value: 19.99 },
+  })
+})
+
+test('a worker reports a fault and follows it; somebody else settles it, once', async () => {
+  const report = { device_id: (await named('会议室灯')).id, title: '闪烁', content: '', level: '高' }
+  expect((await post(at.staff, 'ticket/create', { ...report, title: '  ' })).msg).toBe('请填写故障描述')
+  await post(at.manager, 'ticket/create', { ...report, title: '别人的' })
+  await post(at.staff, 'ticket/create', report)
+  const list = async () => (await at.call('GET /home/tickets?status=all', { token: at.staff })).data!
+  expect((await list()).map(({ title }) => title)).toEqual(['闪烁', '排风扇高速档有异响'])
+  const { id } = (await list())[0]!
+  const move = (token: string, status: string, note = '') =>
+    post(token, 'ticket/handle', { id, status, note })
+  expect((await move(at.staff, '已解决')).ok).toBe(false)
+  await move(at.manager, '处理中', '已订配件')
+  await move(at.admin, '已解决')
+  expect((await move(at.manager, '已关闭')).msg).toBe('该工单状态为「已解决」，不能改为「已关闭」')
+  expect((await list())[0]).toMatchObject({
+    status: '已解决',
+    room: '会议室',
+    handle_note: '已订配件',
+    handler: '岚峪',
+  })
+  expect((await at.call('GET /home/ticket/stats', { token: at.admin })).data).toEqual({
+    待处理: 2,
+    处理中: 0,
+    已解决: 1,
+    已关闭: 0,
+  })
+})

@@ -1,0 +1,76 @@
+/** Work orders for office devices. Everyone may report a fault and follow their own reports. */
+import { NewTicket, type Ticket, TicketMove, type TicketsApi } from '../../../api/park/office'
+import { TICKET_MOVES, type TicketStatus } from '../../../api/park/office/catalogue'
+import { timeText } from '../../../api/times'
+import { type Caller, mayUse } from '../../base/caller'
+import type { Sql } from '../../base/database'
+import { type Endpoints, refuse } from '../../base/endpoints'
+import { newId } from '../../base/ids'
+import { deviceSeenBy, MANAGE } from './devices'
+
+export const ticketsTables = [
+  `create table office_tickets (
+    company bigint not null, id bigint not null, title text not null, content text not null, level text not null,
+    status text not null default '待处理', device_name text not null, room text not null,
+    reporter_id bigint not null, reporter_name text not null, created_at text not null,
+    handle_note text not null default '', handler_id bigint not null default 0, handler text not null default '',
+    primary key (company, id))`,
+]
+
+const seesAll = (caller: Caller) => mayUse(caller, { module: 'office' })
+
+export const tickets: Endpoints<TicketsApi> = {
+  // Every open order, and of the finished ones those among the newest 200.
+  'GET /home/tickets': {
+    right: 'member',
+    run: ({ sql, session, query: { status = 'all' } }) => sql<Ticket>`
+      select id, title, content, level, status, device_name, room, reporter_name, created_at, handle_note, handler
+      from (select *, row_number() over (order by id desc) as place from office_tickets
+        where company = ${session.company} and (reporter_id = ${session.user} or ${seesAll(session)} = 1)
+          and ${status} in ('all', status)) seen
+      where place <= 200 or status in ('待处理', '处理中') order by id desc`,
+  },
+
+  'GET /home/ticket/stats': { right: 'member', run: ({ sql, session }) => countTickets(sql, session) },
+
+  'POST /home/ticket/create': {
+    right: 'member',
+    body: NewTicket,
+    async run({ sql, session, body }) {
+      const title = body.title.trim() || refuse('请填写故障描述')
+      const { name, room } = body.device_id
+        ? await deviceSeenBy(sql, session, body.device_id)
+        : { name: '', room: '' }
+      await sql`insert into office_tickets (company, id, title, content, level, device_name, room, reporter_id, reporter_name, created_at)
+        values (${session.company}, ${newId()}, ${title}, ${body.content.trim()}, ${body.level}, ${name}, ${room},
+          ${session.user}, ${session.name}, ${timeText()})`
+      return null
+    },
+  },
+
+  'POST /home/ticket/handle': {
+    right: 'member',
+    body: TicketMove,
+    async run({ sql, session, body: { id, status, note } }) {
+      const [ticket] = await sql<Ticket & { reporter_id: number }>`
+        select status, handle_note, reporter_id from office_tickets where company = ${session.company} and id = ${id}`
+      if (!ticket) refuse('工单不存在')
+      const withdraws = ticket.reporter_id === session.user && status === '已关闭'
+      if (!withdraws && !mayUse(session, MANAGE)) refuse('没有处理工单的权限，请联系管理员')
+      if (!TICKET_MOVES[ticket.status].some((next) => next === status))
+        refuse(`该工单状态为「${ticket.status}」，不能改为「${status}」`)
+      await sql`update office_tickets set status = ${status}, handle_note = ${note.trim() || ticket.handle_note},
+        handler_id = ${session.user}, handler = ${session.name} where company = ${session.company} and id = ${id}`
+      return null
+    },
+  },
+}
+
+export async function countTickets(sql: Sql, caller: Caller) {
+  const counts = { 待处理: 0, 处理中: 0, 已解决: 0, 已关闭: 0 }
+  const rows = await sql<{ status: TicketStatus; count: number }>`
+    select status, count(*) as count from office_tickets
+    where company = ${caller.company} and (reporter_id = ${caller.user} or ${seesAll(caller)} = 1) group by status`
+  for (const { status, count } of rows) counts[status] = count
+  return counts
+}
