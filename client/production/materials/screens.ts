@@ -1,5 +1,6 @@
 export const screens = {
-  vShelfLife: '保质期预警',
+  vLotExpiry: '保质期预警',
   vBOM: 'BOM 配方',
   vCostStruct: '原料成本结构分析',
+  vLineMap: '产线模拟图',
 }
