@@ -117,14 +117,14 @@ export const stepDispatches: Endpoints<StepDispatchesApi> = {
               qty,
               done,
               unit,
-              demo: copiedFrom(order, 'prod', 'step', 'machine'),
+              demo: order.demo && ['prod', 'step', 'machine'],
             }
           }),
       )
       for (const order of await unfinishedOf(reading, workerId(id))) {
         const { no, stepName: step, line: machine, qty, reported: done, unit } = order
         const prod = (await ROUTINGS.get(reading, order.rt))?.prod ?? order.rt
-        const demo = copiedFrom(order, 'prod', 'step')
+        const demo = order.demo && ['prod', 'step']
         tasks.push({ no, prod, step, machine, qty, done, unit, code: codeOf(order), demo })
       }
       return tasks

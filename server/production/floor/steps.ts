@@ -35,8 +35,10 @@ export async function stepWithInputs(
   return { ...found, inputs: inputs.filter(({ qty }) => qty > 0) }
 }
 
-/** Marks the fields that a record copies from a demonstration row, so that devices show both in the same words. */
-export const copiedFrom = ({ demo }: Pick<Stamps, 'demo'>, ...fields: string[]) => (demo ? fields : undefined)
+/** Marks the fields that a record copies from demonstration steps, so that devices show both in the same words. */
+export function copiedFrom({ demo }: Stamps, ...fields: string[]) {
+  return demo === true || demo?.includes('steps') ? fields : undefined
+}
 
 export const workerId = (user: number) => `u${user}`
 
