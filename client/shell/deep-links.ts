@@ -48,6 +48,8 @@ const ONLY_LINKED: ScreenName[] = [
   'vPendingPage',
   'vCompanySet',
   'vAuditLog',
+  'vEnergyLegacy',
+  'vEnergyAlert',
   'vReleases',
   'vInvBatch',
   'vStoreCost',
