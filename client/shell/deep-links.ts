@@ -63,6 +63,8 @@ const ONLY_LINKED: ScreenName[] = [
   'vLaborHours',
   'vFormula',
   'vWireLen',
+  'vEnergyLegacy',
+  'vEnergyAlert',
   'vReleases',
   'vInvBatch',
   'vStoreCost',

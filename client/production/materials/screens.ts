@@ -1,5 +1,16 @@
 export const screens = {
-  vShelfLife: '保质期预警',
+  vLineTotal: '能耗与人工',
+  vDowntime: '停机记录',
+  vMatAudit: '用料核对',
+  vMatTime: '开机时长与用料',
+  vMatPick: '耗材领用',
+  vMatCost: '原料消耗核算',
+  vMatAlert: '缺料预警',
+  vStepAction: '工序状态',
+  vLineMap: '产线模拟图',
+  vPickBOM: '按 BOM 领料',
+  vLineWork: '线边仓作业',
+  vLotExpiry: '保质期预警',
   vBOM: 'BOM 配方',
   vCostStruct: '原料成本结构分析',
 }

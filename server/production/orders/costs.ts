@@ -30,8 +30,8 @@ export const costs: Endpoints<CostsApi> = {
     async run(reading) {
       needPriceRight(reading)
       const all = await WORKORDERS.all(reading)
-      const sharing = Map.groupBy(all, ({ order }) => order)
-      const picks = Map.groupBy(await PICKS.all(reading), ({ wo }) => wo)
+      const sharing = grouped(all, 'order')
+      const picks = grouped(await PICKS.all(reading), 'wo')
       const amounts = new Map((await ORDERS.all(reading)).map(({ id, amount = 0 }) => [id, amount]))
       const priceOf = await prices(reading)
       return all.toReversed().map((workOrder) => {
@@ -81,4 +81,10 @@ async function prices(reading: InCompany) {
     if (quotes.length) known.set(mat, Math.min(...quotes.map(({ p }) => p)))
   }
   return (name: string) => known.get(name) ?? (isDemo ? DEMO_PRICE : undefined)
+}
+
+function grouped<Row, Field extends keyof Row>(rows: Row[], field: Field) {
+  const groups = new Map<Row[Field], Row[]>(rows.map((row) => [row[field], []]))
+  for (const row of rows) groups.get(row[field])!.push(row)
+  return groups
 }

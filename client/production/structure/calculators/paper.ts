@@ -9,11 +9,10 @@ import { row, rows } from '../../../kit/rows'
 import { toast } from '../../../kit/toast'
 import { c, doNav, show } from '../../../shell/routing'
 import { state } from '../../../shell/state'
-import { MAT_INV } from '../../orders/schedule/stores'
+import { MAT_INV } from '../../orders/schedule/records'
+import type { LocalMaterial } from '../../orders/schedule/types'
 import { sideBySide, stack } from '../pieces'
 import { resultPanel } from './result'
-
-type Stocked = (typeof MAT_INV)[number]
 
 export function vPaperCalc() {
   state.v = 'papercalc'
@@ -38,7 +37,7 @@ export function vPaperCalc() {
   )
   const papers = MAT_INV.filter(({ cat }) => cat.includes('纸'))
 
-  function pcUse(stocked: Stocked) {
+  function pcUse(stocked: LocalMaterial) {
     const found = paperOf({ ...stocked, unit: stocked.unit || '令' })
     paper.set(found)
     toast(`已带入 ${stocked.name}${found.price ? `（折算 ¥${found.price}/吨）` : ''}`)
@@ -70,7 +69,7 @@ export function vPaperCalc() {
   draw()
 }
 
-function paperRow({ name, spec, price, unit: given, stock, warn }: Stocked, use: () => unknown) {
+function paperRow({ name, spec, price, unit: given, stock, warn }: LocalMaterial, use: () => unknown) {
   const unit = given || '令'
   const isLow = stock <= warn
   return row({

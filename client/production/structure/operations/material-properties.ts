@@ -6,7 +6,7 @@ import { empty } from '../../../kit/page'
 import { toast } from '../../../kit/toast'
 import { apiGet } from '../../../shell/rest'
 import { here } from '../../../shell/routing'
-import { MAT_INV } from '../../orders/schedule/stores'
+import { MAT_INV, matSave } from '../../orders/schedule/records'
 import { note, sideBySide, stack, subheading } from '../pieces'
 
 export async function vIndProps(industry: string) {
@@ -25,7 +25,7 @@ export async function vIndProps(industry: string) {
         const filled = Object.entries(typed.draft).filter(([, text]) => text)
         material.ext = { ...material.ext, ...Object.fromEntries(filled) }
       }
-      if (!MAT_INV.save()) return
+      if (!matSave()) return
       box.close()
       toast('已保存到物料档案')
     }
