@@ -7,7 +7,6 @@ export const screens = {
   vMatCost: '原料消耗核算',
   vMatAlert: '缺料预警',
   vStepAction: '工序状态',
-  vLineMap: '产线模拟图',
   vPickBOM: '按 BOM 领料',
   vLineWork: '线边仓作业',
   vLotExpiry: '保质期预警',
