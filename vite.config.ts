@@ -62,7 +62,7 @@ function compress(): Plugin {
     apply: 'build',
     writeBundle({ dir }) {
       for (const entry of readdirSync(dir!, { recursive: true, withFileTypes: true })) {
-        if (!/\.(html|js|css|svg|json|webmanifest)$/.test(entry.name)) continue
+        if (!/\.(html|js|css|svg|json|wasm|webmanifest)$/.test(entry.name)) continue
         const path = join(entry.parentPath, entry.name)
         const bytes = readFileSync(path)
         // The best quality would add seconds to each build for the large readers of files, which few people load.

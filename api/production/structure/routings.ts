@@ -1,4 +1,6 @@
 /** A routing is the process plan of one product: its steps, and what each consumes, yields and pays. */
+import { type Static, Type } from '@sinclair/typebox'
+import { Figure, Filled, OneOf, Positive, Text } from '../../schemas'
 import type { Energy, MaterialKind } from '../../warehouse/material-rules'
 
 declare module '../../lists' {
@@ -69,4 +71,57 @@ export interface StepInput {
   qty: number
   unit: string
   basis: 'batch' | 'hour'
+}
+
+const Input = Type.Object({
+  sku: Text('物料编码'),
+  kind: OneOf('物料类型', ['原料', '半成品', '辅料']),
+  name: Filled('物料名'),
+  qty: Figure('耗材数量'),
+  unit: Filled('耗材单位', 20),
+  basis: OneOf('耗材计量', ['batch', 'hour']),
+})
+
+const Step = Type.Object({
+  name: Text('工序名', 40),
+  outKind: OneOf('工序类型', ['none', 'semi', 'finished']),
+  outName: Text('产出名称'),
+  outSku: Text('产出编码'),
+  outQty: Figure('产出数量'),
+  outUnit: Text('产出单位', 20),
+  yield: Type.Number({ minimum: 0, maximum: 1000, title: '良率' }),
+  mode: OneOf('计价方式', ['计件', '计时']),
+  rate: Figure('单价/时薪'),
+  stdH: Figure('标准工时'),
+  speed: Figure('产能'),
+  speedUnit: Filled('产能单位', 20),
+  workMode: OneOf('作业方式', ['自动', '人工', '人工+自动']),
+  energy: Type.Optional(
+    Type.Object({
+      type: Filled('能耗类型', 20),
+      rate: Positive('每小时耗量'),
+      price: Type.Optional(Figure('能耗单价')),
+      unit: Type.Optional(Text('能耗单位', 20)),
+    }),
+  ),
+  motor: Type.Optional(Type.Object({ kw: Positive('电机功率'), n: Positive('电机台数') })),
+  fan: Type.Optional(Type.Object({ flow: Figure('风机风量') })),
+  labor: Type.Optional(Type.Object({ n: Positive('定员人数') })),
+  maxWorkers: Type.Integer({ minimum: 1, maximum: 10_000, title: '在岗上限' }),
+  ins: Type.Array(Input, { maxItems: 100, title: '耗材清单' }),
+})
+
+/** A new routing, or with `code` and `rev` one that replaces what the editor was opened with. */
+export const RoutingForm = Type.Object({
+  code: Type.Optional(Text('工艺编号')),
+  rev: Type.Optional(Type.Integer()),
+  prod: Text('产品名称'),
+  base: Positive('基准数量'),
+  unit: Filled('单位', 20),
+  steps: Type.Array(Step, { maxItems: 100, title: '工序' }),
+})
+export type RoutingForm = Static<typeof RoutingForm>
+
+export interface RoutingsApi {
+  'POST /route/save': { body: RoutingForm; data: { code: string } }
 }

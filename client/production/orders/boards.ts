@@ -19,6 +19,7 @@ import { c, leaving, newest, show } from '../../shell/routing'
 import { together } from '../../shell/service'
 import { BRAND, state } from '../../shell/state'
 import { isDemoCo } from '../../shell/storage/lists'
+import { putOffIdleEnd } from '../../shell/ways-in/lockout'
 import { WSTOCK } from '../../warehouse/stock/records'
 import { LINES } from '../structure/records'
 import { type Equipment, loadEquipment } from './neighbours'
@@ -43,19 +44,25 @@ export async function vBoard() {
   ] as const
   const panels = exceptions
     .filter(([, found]) => found.length)
-    .map(([title, found, colour]) => callout(html`<b>${title}</b><br />${found.map(({ name }) => name).join('、')}`, colour))
+    .map(([title, found, colour]) =>
+      callout(html`<b>${title}</b><br />${found.map(({ name }) => name).join('、')}`, colour),
+    )
   c(
     page(
       { title: '📺 全厂生产看板', sub: `实时汇总 · ${todayHM()}` },
       kpis(
-        output ? kpi('今日产量', output, _indT('万印'), '产线合计') : kpi('今日产量', '—', '', '产线没有产量记录'),
+        output
+          ? kpi('今日产量', output, _indT('万印'), '产线合计')
+          : kpi('今日产量', '—', '', '产线没有产量记录'),
         kpi('在产工单', fmt(counts.生产中), '', '生产中'),
         kpi('待开工', fmt(counts.待开工), '', '已派工'),
         kpi('已完工', fmt(counts.已完工), '', '待入库/已入库'),
       ),
       kpis(
         kpi('运行产线', `${running}/${LINES.length}`, '', '产线状态', running < LINES.length ? 'wn' : ''),
-        equipment ? kpi('设备故障', faulty.length, '', '故障+维修中', faulty.length ? 'dn' : '') : kpi('设备故障', '—', '', '设备台账建设中'),
+        equipment
+          ? kpi('设备故障', faulty.length, '', '故障+维修中', faulty.length ? 'dn' : '')
+          : kpi('设备故障', '—', '', '设备台账建设中'),
         kpi('未结订单', fmt(counts.openOrders), '', '在制/待交付'),
         kpi('低库存', fmt(low.length), '', '低于安全线', low.length ? 'wn' : ''),
       ),
@@ -67,7 +74,11 @@ export async function vBoard() {
           [
             ['产线', ({ name }) => name],
             ['状态', lineTag],
-            ['利用率', ({ util }) => toned(`${util}%`, util >= 80 ? 'green' : util >= 50 ? 'blue' : 'gray'), 'n'],
+            [
+              '利用率',
+              ({ util }) => toned(`${util}%`, util >= 80 ? 'green' : util >= 50 ? 'blue' : 'gray'),
+              'n',
+            ],
             ['今日产出', outputOf, 'n'],
             ['当前工单', ({ wo }) => wo],
           ],
@@ -86,7 +97,9 @@ export async function vBoard() {
 
 function progressBar(workOrder: WorkOrder) {
   const percent = percentDone(workOrder)
-  return html`<div class="wo-item wo-bars">${barRow(shortName(workOrder), percent, 100, barColour(workOrder), `${percent}%`)}</div>`
+  return html`<div class="wo-item wo-bars">
+    ${barRow(shortName(workOrder), percent, 100, barColour(workOrder), `${percent}%`)}
+  </div>`
 }
 
 export async function vBoardTV() {
@@ -108,6 +121,7 @@ export async function vBoardTV() {
   }
   const timer = setInterval(tick, TICK)
   leaving(() => clearInterval(timer))
+  leaving(putOffIdleEnd())
 
   // The bars are hidden by a rule that looks for this board, so they are back as soon as anything else is drawn.
   function draw() {
@@ -133,7 +147,8 @@ export async function vBoardTV() {
           kpi('设备故障', equipment ? faulty.length : '—', '', '', faulty.length ? 'dn' : ''),
         )}
         <div class="wo-panels">
-          ${panel('产线状态', LINES.map(tvLine), '暂无产线')} ${panel('工单进度', workOrders.map(tvProgress), '暂无工单')}
+          ${panel('产线状态', LINES.map(tvLine), '暂无产线')}
+          ${panel('工单进度', workOrders.map(tvProgress), '暂无工单')}
           ${panel('异常提醒', [...exceptions.slice(0, ON_TV), ...(exceptions.length > ON_TV ? [`… 共 ${exceptions.length} 项`] : [])], '✅ 全部正常')}
         </div>
       </main>`,
@@ -143,11 +158,16 @@ export async function vBoardTV() {
 }
 
 function panel(title: string, lines: View[], none: string) {
-  return card(title, (lines.length ? lines : [none]).map((line) => html`<div class="wo-tv-line">${line}</div>`))
+  return card(
+    title,
+    (lines.length ? lines : [none]).map((line) => html`<div class="wo-tv-line">${line}</div>`),
+  )
 }
 
 const tvLine = (line: Line) =>
-  html`<p class="wo-spread"><b>${line.name}</b>${lineTag(line)}<span>${line.util}%</span><span>${outputOf(line)}</span></p>`
+  html`<p class="wo-spread">
+    <b>${line.name}</b>${lineTag(line)}<span>${line.util}%</span><span>${outputOf(line)}</span>
+  </p>`
 
 function tvProgress(workOrder: WorkOrder) {
   const percent = percentDone(workOrder)

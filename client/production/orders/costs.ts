@@ -29,7 +29,11 @@ const DEMO_SALE_PRICE = 1.2
 const UNPRICED = '部分物料没有报价，原料档案里也没有单价，未计入材料成本'
 
 const lock = () =>
-  locked('成本数据仅管理层可见', '材料成本、人工费率、机台费率、毛利属于敏感数据。', '需要查看请联系管理员开通「金额权限」。')
+  locked(
+    '成本数据仅管理层可见',
+    '材料成本、人工费率、机台费率、毛利属于敏感数据。',
+    '需要查看请联系管理员开通「金额权限」。',
+  )
 
 export async function vWoCost(woNo: string) {
   const back = ['返回工序', () => show('vWoOps', woNo)] as const
@@ -37,7 +41,11 @@ export async function vWoCost(woNo: string) {
     const [workOrder] = await ready([], loadWorkOrder(woNo))
     return c(page({ back, title: '成本核算', sub: titleLine(workOrder) }, lock()))
   }
-  const [workOrder, material] = await ready([], loadWorkOrder(woNo), apiGet(`/prod/wo/cost?${new URLSearchParams({ no: woNo })}`))
+  const [workOrder, material] = await ready(
+    [],
+    loadWorkOrder(woNo),
+    apiGet(`/prod/wo/cost?${new URLSearchParams({ no: woNo })}`),
+  )
   material.detail.forEach(inIndustryWords)
   const { qty, unit, price = isDemoCo() ? DEMO_SALE_PRICE : undefined } = workOrder
   const operations = woOpCost(workOrder)
@@ -65,7 +73,10 @@ export async function vWoCost(woNo: string) {
           ['总成本', yuan(cost)],
           ['单位成本', `${unitCost}/${unit}`],
           ['参考售价', price === undefined ? '订单未给出' : `¥${price}/${unit}`],
-          ['预计毛利', price === undefined ? '' : toned(`${yuan(profit)}（${share}%）`, profit >= 0 ? 'green' : 'red')],
+          [
+            '预计毛利',
+            price === undefined ? '' : toned(`${yuan(profit)}（${share}%）`, profit >= 0 ? 'green' : 'red'),
+          ],
         ),
       ),
     ),
@@ -178,7 +189,11 @@ type Earned = Margin & ReturnType<typeof marginOf>
 
 export async function vProfit() {
   state.v = 'pro'
-  const head = { back: toList('返回生产工单'), title: '📊 销售毛利分析', sub: '订单收入 vs 工单成本 · 毛利与利润率' }
+  const head = {
+    back: toList('返回生产工单'),
+    title: '📊 销售毛利分析',
+    sub: '订单收入 vs 工单成本 · 毛利与利润率',
+  }
   if (!canSeeCost()) return c(page(head, lock()))
   const [margins] = await ready([], inWords(apiGet('/prod/wo/margins')))
   const all = margins.map((each): Earned => ({ ...each, ...marginOf(each), prod: firstWord(each.prod) }))
@@ -193,7 +208,13 @@ export async function vProfit() {
       kpis(
         kpi('订单收入', yuan(revenue / 10_000), '万元', '关联工单分摊'),
         kpi('总成本', yuan(total.cost / 10_000), '万元', '材料+工序'),
-        kpi('毛利润', yuan(total.profit / 10_000), '万元', `${total.rate}% 平均毛利率`, total.profit < 0 ? 'dn' : ''),
+        kpi(
+          '毛利润',
+          yuan(total.profit / 10_000),
+          '万元',
+          `${total.rate}% 平均毛利率`,
+          total.profit < 0 ? 'dn' : '',
+        ),
         kpi('低毛利工单', fmt(low.length), '单', '毛利 <15%', low.length ? 'dn' : ''),
       ),
       all.some(({ unpriced }) => unpriced) ? callout(UNPRICED, 'amber') : nothing,
@@ -208,14 +229,27 @@ export async function vProfit() {
             ['材料成本', ({ material }) => yuan(material), 'n'],
             ['工序成本', ({ operations }) => yuan(operations), 'n'],
             ['毛利', ({ profit }) => toned(yuan(profit), profit >= 0 ? 'green' : 'red'), 'n'],
-            ['毛利率', ({ rate }) => toned(`${rate}%`, rate < 15 ? 'red' : rate < 30 ? 'amber' : 'green'), 'n'],
+            [
+              '毛利率',
+              ({ rate }) => toned(`${rate}%`, rate < 15 ? 'red' : rate < 30 ? 'amber' : 'green'),
+              'n',
+            ],
           ],
-          { none: '暂无工单', total: ['合计', '', '', '', `总成本 ${yuan(total.cost)}`, yuan(total.profit), `${total.rate}%`] },
+          {
+            none: '暂无工单',
+            total: ['合计', '', '', '', `总成本 ${yuan(total.cost)}`, yuan(total.profit), `${total.rate}%`],
+          },
         ),
       ),
-      card('收入与成本对比', rows(all, (each) => comparison(each, largest), '暂无工单')),
+      card(
+        '收入与成本对比',
+        rows(all, (each) => comparison(each, largest), '暂无工单'),
+      ),
       low.length ? card('低毛利预警', rows(low, lowMargin)) : nothing,
-      notes('收入按工单关联订单金额分摊；成本 = 材料成本 + 工序工时成本', '毛利率 <15% 低 / 15%-30% 中 / >30% 良好'),
+      notes(
+        '收入按工单关联订单金额分摊；成本 = 材料成本 + 工序工时成本',
+        '毛利率 <15% 低 / 15%-30% 中 / >30% 良好',
+      ),
     ),
   )
 }
@@ -225,12 +259,16 @@ function comparison({ no, prod, revenue, cost, profit, rate }: Earned, largest: 
   const colour = profit >= 0 ? 'green' : 'red'
   return html`<div class="wo-item">
     <p class="wo-spread"><b>${no} ${prod}</b>${toned(`${rate}% 毛利`, rate < 15 ? 'red' : 'green')}</p>
-    <div class="wo-margin"><i class="blue" .style=${width(revenue)}></i><i class=${colour} .style=${width(cost)}></i></div>
+    <div class="wo-margin">
+      <i class="blue" .style=${width(revenue)}></i><i class=${colour} .style=${width(cost)}></i>
+    </div>
     <p class="note">${toned('■', 'blue')}收入 ${yuan(revenue)} ${toned('■', colour)}成本 ${yuan(cost)}</p>
   </div>`
 }
 
 function lowMargin({ no, prod, rate, revenue, cost }: Earned) {
   const warning = `⚠ ${no} ${prod}：毛利率仅 ${rate}%（收入 ${yuan(revenue)}，成本 ${yuan(cost)}）`
-  return html`<div class="wo-item">${callout(`${warning}\n建议：核查报价、降低用料损耗或与客户重议价`, 'red')}</div>`
+  return html`<div class="wo-item">
+    ${callout(`${warning}\n建议：核查报价、降低用料损耗或与客户重议价`, 'red')}
+  </div>`
 }

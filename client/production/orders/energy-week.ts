@@ -62,11 +62,26 @@ export function energyAlerts({ day, byLine }: Week) {
   const alerts: { level: '高' | '中'; title: string; detail: string; advice: string }[] = []
   if (today.ele > exact(mean * 1.05)) {
     const detail = `今日 ${fmt(today.ele)} kWh，均值 ${fmt(round(mean, 0))} kWh（${withSign(deviation)}%）`
-    alerts.push({ level: '高', title: '今日用电超 7 日均值', detail, advice: '核查空压机待机耗电、烘干设备是否超时运行' })
+    alerts.push({
+      level: '高',
+      title: '今日用电超 7 日均值',
+      detail,
+      advice: '核查空压机待机耗电、烘干设备是否超时运行',
+    })
   }
   if (today.water > exact(meanOf('water') * 1.1))
-    alerts.push({ level: '中', title: '用水偏高', detail: `今日 ${today.water} 吨`, advice: '检查管路渗漏与清洗用水' })
+    alerts.push({
+      level: '中',
+      title: '用水偏高',
+      detail: `今日 ${today.water} 吨`,
+      advice: '检查管路渗漏与清洗用水',
+    })
   for (const { line, share } of byLine.filter((each) => each.share > 35))
-    alerts.push({ level: '中', title: `${line} 用电占比偏高`, detail: `占比 ${share}%`, advice: '该产线为主要耗能单元，建议错峰生产' })
+    alerts.push({
+      level: '中',
+      title: `${line} 用电占比偏高`,
+      detail: `占比 ${share}%`,
+      advice: '该产线为主要耗能单元，建议错峰生产',
+    })
   return { today, mean: round(mean, 0), deviation, alerts }
 }

@@ -19,15 +19,28 @@ const MEASURES = [
 ] as const
 
 const noFigures = () =>
-  card('', empty('本页只有演示企业的示例数据，本企业的能耗请看能耗看板', button('能耗看板', () => show('vEnergy'), 'small')))
+  card(
+    '',
+    empty(
+      '本页只有演示企业的示例数据，本企业的能耗请看能耗看板',
+      button('能耗看板', () => show('vEnergy'), 'small'),
+    ),
+  )
 
 export function vEnergyAlert() {
-  const head = { back: backTo('返回能耗', 'vEnergy'), title: '🔔 能耗告警与节能建议', sub: '异常识别 · 可执行节能措施' }
+  const head = {
+    back: backTo('返回能耗', 'vEnergy'),
+    title: '🔔 能耗告警与节能建议',
+    sub: '异常识别 · 可执行节能措施',
+  }
   if (!isDemoCo()) return c(page(head, noFigures()))
   const { today, mean, deviation, alerts } = energyAlerts(ENERGY)
   const panels = alerts.map(({ level, title, detail, advice }) => {
     const colour = level === '高' ? 'red' : 'amber'
-    return callout([html`<b>⚠ ${_indT(title)}</b> `, tag(level, colour), `\n${detail}\n建议：${advice}`], colour)
+    return callout(
+      [html`<b>⚠ ${_indT(title)}</b> `, tag(level, colour), `\n${detail}\n建议：${advice}`],
+      colour,
+    )
   })
   return c(
     page(
@@ -38,7 +51,12 @@ export function vEnergyAlert() {
         kpi('偏离均值', withSign(deviation), '%', '用电波动', Math.abs(deviation) > 5 ? 'wn' : ''),
         kpi('预计可省', '¥3,880', '/月', '节能措施合计'),
       ),
-      card('当前告警', html`<div class="wo-stack">${alerts.length ? panels : callout('✅ 当前能耗正常，无异常告警', 'green')}</div>`),
+      card(
+        '当前告警',
+        html`<div class="wo-stack">
+          ${alerts.length ? panels : callout('✅ 当前能耗正常，无异常告警', 'green')}
+        </div>`,
+      ),
       card(
         '节能建议',
         table(MEASURES, [
@@ -47,13 +65,20 @@ export function vEnergyAlert() {
           ['预计节省', ([, , saving]) => saving],
         ]),
       ),
-      notes('告警规则：用电超 7 日均值 5% / 用水超 10% / 单产线占比超 35%', '节能措施按投入产出排序，建议先做空压机群控与错峰用电'),
+      notes(
+        '告警规则：用电超 7 日均值 5% / 用水超 10% / 单产线占比超 35%',
+        '节能措施按投入产出排序，建议先做空压机群控与错峰用电',
+      ),
     ),
   )
 }
 
 export function vEnergyLegacy() {
-  const head = { back: backTo('返回看板', 'vBoard'), title: '⚡ 能耗管理', sub: '电 / 水 / 气 · 单位产值能耗' }
+  const head = {
+    back: backTo('返回看板', 'vBoard'),
+    title: '⚡ 能耗管理',
+    sub: '电 / 水 / 气 · 单位产值能耗',
+  }
   if (!isDemoCo()) return c(page(head, noFigures()))
   const { day, price, byLine } = ENERGY
   const today = day.at(-1)!
@@ -72,8 +97,14 @@ export function vEnergyLegacy() {
       callout(`单位产值能耗：${perPrint(today)} / 印（今日产量 ${today.out} 万印）`),
       button('🔔 能耗告警与节能建议', () => show('vEnergyAlert')),
       html`<div class="two">
-        ${card('近 7 日用电趋势（kWh）', day.map(({ d, ele }) => barRow(d, ele, highest, ele > 4600 ? 'red' : 'blue')))}
-        ${card('用电分项（按产线）', byLine.map(({ line, share }) => barRow(line, share, 40, 'blue', `${share}%`)))}
+        ${card(
+          '近 7 日用电趋势（kWh）',
+          day.map(({ d, ele }) => barRow(d, ele, highest, ele > 4600 ? 'red' : 'blue')),
+        )}
+        ${card(
+          '用电分项（按产线）',
+          byLine.map(({ line, share }) => barRow(line, share, 40, 'blue', `${share}%`)),
+        )}
       </div>`,
       card(
         '明细',
@@ -87,7 +118,10 @@ export function vEnergyLegacy() {
           ['单位能耗', perPrint, 'n'],
         ]),
       ),
-      notes(`电价 ¥${price.ele}/kWh　水价 ¥${price.water}/吨　气价 ¥${price.gas}/m³`, '用电超过 4,600 kWh 的日期标红，建议核查空压机与烘干设备'),
+      notes(
+        `电价 ¥${price.ele}/kWh　水价 ¥${price.water}/吨　气价 ¥${price.gas}/m³`,
+        '用电超过 4,600 kWh 的日期标红，建议核查空压机与烘干设备',
+      ),
     ),
   )
 }

@@ -39,7 +39,10 @@ export async function vWorkOrders() {
         title: '🏭 生产工单',
         sub: '派工 → 领料 → 生产 → 成品入库',
         // A dispatch begins at the sales order's own page. While there is none, it begins here.
-        tools: state.role === 'admin' && !isBuilt('openOrder') ? button('📋 派工', chooseOrder, 'small main') : nothing,
+        tools:
+          state.role === 'admin' && !isBuilt('openOrder')
+            ? button('📋 派工', chooseOrder, 'small main')
+            : nothing,
       },
       entries([['🏭', '线边仓作业', '录入半成品产出 · 成品组装入库', 'vLineWork']]),
       kpis(
@@ -70,7 +73,11 @@ function workOrderTable(workOrders: WorkOrder[]) {
       ['工单', ({ no }) => no],
       ['订单/产品', ({ order, prod }) => named(order, prod)],
       ['计划量', amount, 'n'],
-      ['已完成', (each) => named(toned(fmt(each.done), each.done >= each.qty && 'green'), `${percentDone(each)}%`), 'n'],
+      [
+        '已完成',
+        (each) => named(toned(fmt(each.done), each.done >= each.qty && 'green'), `${percentDone(each)}%`),
+        'n',
+      ],
       ['机台/班组', ({ machine, team }) => named(machine, team)],
       ['交期', ({ due }) => shortDate(due)],
       ['状态', statusTag],
@@ -97,7 +104,13 @@ function pickTable(picks: MaterialPick[]) {
     [
       ['单号', ({ no }) => no],
       ['工单', ({ wo }) => wo],
-      ['物料', ({ items }) => html`<span class="wo-wraps">${items.map(({ name, qty, unit }) => `${name} ${qty}${unit}`).join('、')}</span>`],
+      [
+        '物料',
+        ({ items }) =>
+          html`<span class="wo-wraps"
+            >${items.map(({ name, qty, unit }) => `${name} ${qty}${unit}`).join('、')}</span
+          >`,
+      ],
       ['数量', ({ items }) => sum(items, ({ qty }) => qty), 'n'],
       ['领料人', ({ by }) => by],
       ['时间', ({ at }) => shortTime(at)],

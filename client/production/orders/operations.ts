@@ -31,7 +31,11 @@ export async function vWoOps(woNo: string) {
   const next = form({
     name: firstOf('工序名称', inOwnWords(OP_TPL)),
     machine: firstOf('机台', [...machineChoices(), ['—', '—']]),
-    owner: field.select('负责人', people.map(({ name }, at) => [at, name] as const), { value: people.length ? 0 : undefined, required: true }),
+    owner: field.select(
+      '负责人',
+      people.map(({ name }, at) => [at, name] as const),
+      { value: people.length ? 0 : undefined, required: true },
+    ),
     qty: quantityField('计划数量', '请输入计划数量', { value: workOrder.qty }),
   })
 
@@ -80,7 +84,9 @@ function route({ no, ops }: WorkOrder, act: Act) {
       ? html`<span class="note">完成</span>`
       : links(
           op.st === '待开始' ? link('开工', () => opStart(no, op, act)) : nothing,
-          op.st === '进行中' ? [link('报工', () => opReport2(no, op, act)), link('完工', () => opDone(no, op, act))] : nothing,
+          op.st === '进行中'
+            ? [link('报工', () => opReport2(no, op, act)), link('完工', () => opDone(no, op, act))]
+            : nothing,
           link('删', () => opDel(no, op, act)),
         )
   return table(
@@ -129,7 +135,8 @@ async function opReport2(no: string, { id, qty: planned, done }: Operation, act:
 }
 
 async function opDone(no: string, { id, seq, name, qty, done }: Operation, act: Act) {
-  if (done < qty && !(await ask(`第 ${seq} 道「${name}」仅完成 ${fmt(done)} / ${fmt(qty)}\n确认提前完工？`))) return
+  if (done < qty && !(await ask(`第 ${seq} 道「${name}」仅完成 ${fmt(done)} / ${fmt(qty)}\n确认提前完工？`)))
+    return
   await act(apiPost('/prod/op/done', { no, id }), (now) => {
     const op = opOf(now, id)
     const next = now.ops[op.seq]

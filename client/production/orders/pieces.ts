@@ -74,10 +74,16 @@ export function inOwnWords(words: readonly string[]) {
 }
 
 export const machineChoices = () =>
-  ownOr(LINES.flatMap(({ machines }) => machines), ['#01 胶印', '#02 烫金', '#03 模切', '#04 装订'])
+  ownOr(
+    LINES.flatMap(({ machines }) => machines),
+    ['#01 胶印', '#02 烫金', '#03 模切', '#04 装订'],
+  )
 
 export const teamChoices = () =>
-  ownOr(LINES.map(({ team }) => team), ['印刷一班', '印刷二班', '烫金班', '模切班', '装订班'])
+  ownOr(
+    LINES.map(({ team }) => team),
+    ['印刷一班', '印刷二班', '烫金班', '模切班', '装订班'],
+  )
 
 /** A real company chooses among what its lines name, as soon as they name any. */
 function ownOr(named: string[], usual: string[]) {

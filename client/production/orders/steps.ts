@@ -1,6 +1,12 @@
 /** The forms of a work order's way: dispatch, pick, report and receipt. */
 import { html } from 'lit-html'
-import { goodsName, percentDone, quantityOf, shortDate, takesGoods } from '../../../api/production/orders/rules'
+import {
+  goodsName,
+  percentDone,
+  quantityOf,
+  shortDate,
+  takesGoods,
+} from '../../../api/production/orders/rules'
 import type { Dispatch, NewPick, NewReceipt, WorkOrder } from '../../../api/production/orders/work-orders'
 import { button } from '../../kit/buttons'
 import { ymd } from '../../kit/dates'
@@ -46,7 +52,10 @@ export async function vDispatch(orderId: string) {
         sub: named,
       },
       card('', facts(['订单 / 产品', named])),
-      card('', plan.view('确认派工 · 生成工单', (values) => vDispatchSave({ order: orderId, ...values }))),
+      card(
+        '',
+        plan.view('确认派工 · 生成工单', (values) => vDispatchSave({ order: orderId, ...values })),
+      ),
     ),
   )
 }
@@ -61,12 +70,17 @@ function vDispatchSave(dispatch: Dispatch) {
 
 export async function vPickNew(woNo: string) {
   const [workOrder] = await ready([WSTOCK, WAREHOUSES], loadWorkOrder(woNo), loadEmployees())
-  const choices = WSTOCK.map((row) => [keyOf(row), `${row.name}（${whOf(row.wh).name} · 现 ${row.qty} ${row.unit}）`] as const)
+  const choices = WSTOCK.map(
+    (row) => [keyOf(row), `${row.name}（${whOf(row.wh).name} · 现 ${row.qty} ${row.unit}）`] as const,
+  )
   const material = form(
     { key: field.select('领用物料', choices, { none: '— 选择物料 —', required: '请选择物料' }) },
     () => draw(),
   )
-  const rest = form({ qty: quantityField('领用数量', '请输入领用数量', { value: 1 }), by: handlerField('领料人') })
+  const rest = form({
+    qty: quantityField('领用数量', '请输入领用数量', { value: 1 }),
+    by: handlerField('领料人'),
+  })
   const submit = () =>
     material.submit(({ key }) => rest.submit((values) => pkSubmit(key, { no: woNo, ...values })))
   const draw = (): void =>
@@ -110,8 +124,17 @@ export async function vWoReport(woNo: string) {
   c(
     page(
       { back: toList(), title: '✍ 生产报工', sub: titleLine(workOrder) },
-      card('', facts(['计划数量', amount(workOrder)], ['已完成', `${fmt(done)} ${unit}（${percentDone(workOrder)}%）`])),
-      card('', output.view('提交报工', ({ qty }) => rqSubmit(woNo, qty))),
+      card(
+        '',
+        facts(
+          ['计划数量', amount(workOrder)],
+          ['已完成', `${fmt(done)} ${unit}（${percentDone(workOrder)}%）`],
+        ),
+      ),
+      card(
+        '',
+        output.view('提交报工', ({ qty }) => rqSubmit(woNo, qty)),
+      ),
     ),
   )
 }
@@ -137,7 +160,10 @@ export async function vFinishIn(woNo: string) {
     page(
       { back: toList(), title: '📥 成品入库', sub: titleLine(workOrder) },
       card('', facts(['完工数量', `${fmt(workOrder.done)} ${workOrder.unit}`])),
-      card('', receipt.view('确认入库', (values) => fiSubmit(workOrder, { no: woNo, ...values }))),
+      card(
+        '',
+        receipt.view('确认入库', (values) => fiSubmit(workOrder, { no: woNo, ...values })),
+      ),
     ),
   )
 }

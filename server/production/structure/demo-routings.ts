@@ -40,9 +40,12 @@ function goods(sku: string) {
   return { sku, name, unit }
 }
 
+/** Packed goods that wait for their check come from the step before, like any semi-finished material. */
+const kindOf = (sku: string) => (sku.startsWith('F-') ? '半成品' : matKind(goods(sku).name))
+
 function takes(quantities: Record<string, number>) {
   const ins = Object.entries(quantities).map(([sku, qty]): StepInput => {
-    return { ...goods(sku), kind: matKind(goods(sku).name), qty, basis: 'batch' }
+    return { ...goods(sku), kind: kindOf(sku), qty, basis: 'batch' }
   })
   return { ins }
 }

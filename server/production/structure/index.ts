@@ -1,17 +1,35 @@
-/** Routings, workshops, lines and the process log. */
+/** Routings and their reports, workshops and lines, the factory tree and the library of operations. */
 import { DEMO_COMPANY, DEMO_PEOPLE, DEMO_STAFF } from '../../../api/demo'
+import { joined } from '../../../api/joined'
 import type { StructureApi } from '../../../api/production/structure'
 import { dayText } from '../../../api/times'
 import type { Change } from '../../base/database'
 import type { Subsystem } from '../../base/subsystem'
-import '../orders/records'
 import { demoRoutings } from './demo-routings'
-import { logProcess, processLogs, processTables } from './process-logs'
-import './records'
+import { factories, factoryTables } from './factories'
+import { lineDispatches } from './line-dispatches'
+import { lineSetup } from './line-setup'
+import { lines } from './lines'
+import { operationBoards } from './operation-boards'
+import { operationLibrary } from './operation-library'
+import { platePlans } from './plate-plans'
+import { logProcess, processTables } from './process-logs'
+import { processReports } from './process-reports'
+import { routings } from './routings'
 
 export const structure: Subsystem<StructureApi> = {
-  endpoints: processLogs,
-  tables: { processLogs: processTables },
+  endpoints: joined(
+    routings,
+    processReports,
+    lineSetup,
+    lines,
+    lineDispatches,
+    factories,
+    operationLibrary,
+    operationBoards,
+    platePlans,
+  ),
+  tables: { processLogs: processTables, factories: factoryTables },
   demo: { processLogs: reportForTheDemo },
 }
 

@@ -1,11 +1,12 @@
 /** The process log. Whoever reports work at a step does it by `logProcess`. */
+import type { Stamps } from '../../../api/lists'
 import { round, toCents, toYuan } from '../../../api/money'
-import type { ProcessLog, ProcessLogsApi, StepWages } from '../../../api/production/structure/process-logs'
+import type { ProcessLog, StepWages } from '../../../api/production/structure/process-logs'
 import { goodOutput, rtWage, stepUnit, workedWage } from '../../../api/production/structure/routing-rules'
 import type { Routing, RoutingStep } from '../../../api/production/structure/routings'
 import { dayText } from '../../../api/times'
 import type { Caller } from '../../base/caller'
-import { type Endpoints, refuse } from '../../base/endpoints'
+import { refuse } from '../../base/endpoints'
 import { type InCompany, list } from '../../base/lists'
 import { monthly } from '../../base/numbers'
 
@@ -41,7 +42,7 @@ export interface ProcessReport {
 /** Logs a report under the next number, with the wage and the good output that follow from the step. It moves no stock. */
 export async function logProcess(
   change: Reporter,
-  routing: Routing,
+  routing: Routing & Partial<Stamps>,
   step: RoutingStep,
   { qty, by, wo, hours }: ProcessReport,
   stamps: { date?: string; demo?: true } = {},
@@ -62,6 +63,7 @@ export async function logProcess(
     date: dayText(),
     by: by || '—',
     filedBy: change.session.user,
+    demo: routing.demo && ['step'],
     ...stamps,
   })
   await change.sql`insert into process_totals (company, rt, seq, step, person, demo, reports, qty, cents, unit, newest)
@@ -78,8 +80,4 @@ export async function wagesByStep({ sql, session }: InCompany): Promise<StepWage
   const rows = await sql<{ rt: string; seq: number; cents: number }>`
     select rt, seq, sum(cents) as cents from process_totals where company = ${session.company} group by rt, seq`
   return rows.map(({ rt, seq, cents }) => ({ rt, seq, wage: round(toYuan(cents)) }))
-}
-
-export const processLogs: Endpoints<ProcessLogsApi> = {
-  'GET /proc/wages': { right: { module: 'mes' }, run: wagesByStep },
 }

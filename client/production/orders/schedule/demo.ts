@@ -38,7 +38,18 @@ export function demoOrders(): ProdOrder[] {
   return WORK[industry].map(([product, dev, line], at) => {
     const { due, created, ...state } = STATES[at]!
     const code = `WO-2411-00${at + 1}`
-    return { no: at + 1, code, product, dev, line, ...state, due: day(due), created: day(created), note: '', mat: '' }
+    return {
+      no: at + 1,
+      code,
+      product,
+      dev,
+      line,
+      ...state,
+      due: day(due),
+      created: day(created),
+      note: '',
+      mat: '',
+    }
   })
 }
 

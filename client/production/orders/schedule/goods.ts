@@ -19,7 +19,11 @@ export function vFinHome() {
     { back: backTo('返回', 'vMes'), title: '📦 成品库存', sub: '成品入库 · 出库 · 来源工单' },
     kpis(kpi('成品品种', FIN.length), kpi('成品总量', totalOf(FIN))),
     card(`成品清单（${FIN.length}）`, goodsList(FIN, '出库', finOut, '暂无成品，生产工单报工完成后自动入库')),
-    notes('生产排程工单「完成报工」后，合格成品自动入此库存', '关联物料的工单，报工自动从物料库存扣减对应原料', '数据本地保存（ly_fin_v1）'),
+    notes(
+      '生产排程工单「完成报工」后，合格成品自动入此库存',
+      '关联物料的工单，报工自动从物料库存扣减对应原料',
+      '数据本地保存（ly_fin_v1）',
+    ),
   )
 }
 
@@ -30,7 +34,11 @@ export function vSemiHome() {
     { back: backTo('返回', 'vMes'), title: '🧩 半成品 / 线边仓', sub: '中间工序在制 · 待组装成品' },
     kpis(kpi('半成品品种', SEMI.length), kpi('在制总量', totalOf(SEMI))),
     card(`半成品清单（${SEMI.length}）`, goodsList(SEMI, '🔧 组装为成品', semiAssemble, none)),
-    notes('多工序生产中，中间工序（印刷/烫金/模切…）产出的半成品入此线边仓', '最后组装工序消耗半成品 → 生成成品入成品仓', '数据本地保存（ly_semi_v1）'),
+    notes(
+      '多工序生产中，中间工序（印刷/烫金/模切…）产出的半成品入此线边仓',
+      '最后组装工序消耗半成品 → 生成成品入成品仓',
+      '数据本地保存（ly_semi_v1）',
+    ),
   )
 }
 

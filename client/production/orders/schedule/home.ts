@@ -31,7 +31,11 @@ export function vSchedHome() {
 }
 
 function schedOrderList() {
-  return card(`全部工单（${PROD_ORDERS.length}）`, rows(PROD_ORDERS, schedCard, '暂无工单'), button('＋ 新建工单', () => vSchedNew(vSchedHome), 'small main'))
+  return card(
+    `全部工单（${PROD_ORDERS.length}）`,
+    rows(PROD_ORDERS, schedCard, '暂无工单'),
+    button('＋ 新建工单', () => vSchedNew(vSchedHome), 'small main'),
+  )
 }
 
 function schedCard(order: ProdOrder) {
@@ -40,10 +44,17 @@ function schedCard(order: ProdOrder) {
   return row({
     title: product,
     mark: tag(st, schedStColor(st)),
-    text: [`${code} · 交期 ${due}`, progress(schedPct(order), 100, schedStColor(st)), `${fmt(done)} / ${fmt(qty)}`, about.join(' · ')],
+    text: [
+      `${code} · 交期 ${due}`,
+      progress(schedPct(order), 100, schedStColor(st)),
+      `${fmt(done)} / ${fmt(qty)}`,
+      about.join(' · '),
+    ],
     buttons: [
       nextStep(order),
-      st === '排产中' ? nothing : button(`转为${NEXT_STATUS[st] ?? '生产中'}`, () => schedAdv(order, vSchedHome), 'small'),
+      st === '排产中'
+        ? nothing
+        : button(`转为${NEXT_STATUS[st] ?? '生产中'}`, () => schedAdv(order, vSchedHome), 'small'),
       button('删除', () => schedDel(order, vSchedHome), 'small danger'),
     ],
   })
@@ -62,10 +73,17 @@ function schedBoard() {
     row({
       title: order.product,
       text: `${order.code} · 交期 ${order.due}`,
-      end: html`<div class="wo-short">${progress(schedPct(order), 100, schedStColor(order.st))}${schedPct(order)}%</div>`,
+      end: html`<div class="wo-short">
+        ${progress(schedPct(order), 100, schedStColor(order.st))}${schedPct(order)}%
+      </div>`,
     })
-  const panels = byDevice().map(([dev, orders]) => card(html`🖥 ${dev}`, rows(orders, line), `${orders.length} 个工单`))
-  return [html`<h2 class="wo-heading">排产看板（按设备）</h2>`, panels.length ? panels : card('', empty('暂无排产'))]
+  const panels = byDevice().map(([dev, orders]) =>
+    card(html`🖥 ${dev}`, rows(orders, line), `${orders.length} 个工单`),
+  )
+  return [
+    html`<h2 class="wo-heading">排产看板（按设备）</h2>`,
+    panels.length ? panels : card('', empty('暂无排产')),
+  ]
 }
 
 function schedStat() {
@@ -86,7 +104,14 @@ function schedStat() {
     ),
     delayed.length ? card(`⚠ 延期工单（${delayed.length}）`, rows(delayed, late)) : nothing,
     card('设备负荷', loads.length ? html`<div class="wo-bars">${loads}</div>` : empty('暂无数据')),
-    card('说明', notes('整体完成率按「已完成数量 ÷ 工单总数量」计算', '设备负荷显示各设备承接工单数与累计产出进度', '生产排程数据本地保存（ly_prod_v1）')),
+    card(
+      '说明',
+      notes(
+        '整体完成率按「已完成数量 ÷ 工单总数量」计算',
+        '设备负荷显示各设备承接工单数与累计产出进度',
+        '生产排程数据本地保存（ly_prod_v1）',
+      ),
+    ),
   ]
 }
 

@@ -48,7 +48,11 @@ function draw() {
       kpi('库存预警', toned(low, low ? 'red' : 'green')),
       kpi('近 20 条流水', MAT_LOG.length),
     ),
-    card('物料清单', rows(MAT_INV, materialCard, '暂无物料'), button('＋ 新增物料', vMatInvNew, 'small main')),
+    card(
+      '物料清单',
+      rows(MAT_INV, materialCard, '暂无物料'),
+      button('＋ 新增物料', vMatInvNew, 'small main'),
+    ),
     card('库存流水', rows(MAT_LOG.slice(0, 20), movementRow, '暂无流水')),
   )
 }
@@ -82,7 +86,10 @@ function movementRow({ type, name, qty, unit, time }: Movement) {
 function vMatInvNew() {
   const entry = form({
     name: field.text('物料名称 *', { hint: _indT('如 铜版纸 157g'), max: 60 }),
-    cat: firstOf('分类', CATEGORIES.map((name) => [_indT(name), _indT(name)])),
+    cat: firstOf(
+      '分类',
+      CATEGORIES.map((name) => [_indT(name), _indT(name)]),
+    ),
     unit: field.text('单位', { value: '令', hint: '令/kg/张', max: 20 }),
     stock: field.number('期初库存', { hint: '0' }),
     warn: field.number('预警值 ≤', { hint: '0' }),
@@ -102,7 +109,8 @@ function vMatInvNew() {
 }
 
 function vMatIO(material: LocalMaterial, type: Movement['type']) {
-  const [sign, way, purpose] = type === 'in' ? (['＋', '入库', '入库'] as const) : (['−', '出库', '领用'] as const)
+  const [sign, way, purpose] =
+    type === 'in' ? (['＋', '入库', '入库'] as const) : (['−', '出库', '领用'] as const)
   const entry = form({
     qty: field.number(`数量（当前 ${material.stock} ${material.unit}）`, { hint: '数量' }),
     note: field.text('用途/来源说明', { hint: '如 供应商到货 / 生产领用', max: 200 }),

@@ -8,7 +8,18 @@ import { here } from '../../../shell/routing'
 import { loadEquipment } from '../neighbours'
 import { firstOf } from '../pieces'
 import { told } from './pieces'
-import { FIN, finPush, MAT_INV, matSave, moveMaterial, nextNo, PROD_ORDERS, saveAll, SEMI, semiPush } from './records'
+import {
+  FIN,
+  finPush,
+  MAT_INV,
+  matSave,
+  moveMaterial,
+  nextNo,
+  PROD_ORDERS,
+  saveAll,
+  SEMI,
+  semiPush,
+} from './records'
 import type { ProdOrder, ScheduleStatus } from './types'
 
 type Changed = () => void
@@ -31,10 +42,20 @@ export async function vSchedNew(changed: Changed) {
     product: field.text('产品名称 *', { hint: _indT('如 精装画册 A4'), max: 60 }),
     qty: field.number('数量 *', { hint: '如 20000' }),
     due: field.text('交期 *', { hint: '如 12-10', max: 40 }),
-    dev: firstOf('关联设备', devices.length ? devices.map(({ id, name }) => [id, `${id} ${name}`]) : plain([_indT('EQ-01 印刷机')])),
+    dev: firstOf(
+      '关联设备',
+      devices.length ? devices.map(({ id, name }) => [id, `${id} ${name}`]) : plain([_indT('EQ-01 印刷机')]),
+    ),
     line: firstOf('工序类型', plain(OPERATIONS.map((name) => _indT(name)))),
-    mat: field.select('关联物料（报工自动扣库存）', MAT_INV.map(({ name }) => name), { none: '不关联' }),
-    outputType: field.select('产出类型（半成品入线边仓 / 成品入成品仓）', ['成品', '半成品', '纯消耗'], { value: '成品', none: false }),
+    mat: field.select(
+      '关联物料（报工自动扣库存）',
+      MAT_INV.map(({ name }) => name),
+      { none: '不关联' },
+    ),
+    outputType: field.select('产出类型（半成品入线边仓 / 成品入成品仓）', ['成品', '半成品', '纯消耗'], {
+      value: '成品',
+      none: false,
+    }),
     note: field.text('备注', { hint: '客户/交期要求等', max: 200 }),
   })
   sheet('＋ 新建生产工单', (box) =>
@@ -69,7 +90,10 @@ export async function schedDel(order: ProdOrder, changed: Changed) {
 }
 
 export function vSchedReason(order: ProdOrder, changed: Changed) {
-  const entry = form({ reason: firstOf('主要原因', plain(REASONS)), more: field.text('补充说明', { hint: '可选', max: 200 }) })
+  const entry = form({
+    reason: firstOf('主要原因', plain(REASONS)),
+    more: field.text('补充说明', { hint: '可选', max: 200 }),
+  })
   sheet(`⚠ 延期原因 · ${order.product}`, (box) =>
     entry.view('保存原因', ({ reason, more }) => {
       order.delayReason = more ? `${reason} · ${more}` : reason
@@ -92,7 +116,10 @@ export function schedReport(order: ProdOrder, changed: Changed) {
 }
 
 /** Books an order's new total: what it adds is consumed and posted, whole or not at all. */
-export function schedReportSave(order: ProdOrder, total: number): { refusal: string } | { isKept: boolean; consumed: boolean } {
+export function schedReportSave(
+  order: ProdOrder,
+  total: number,
+): { refusal: string } | { isKept: boolean; consumed: boolean } {
   const added = total - order.done
   if (added < 0) return { refusal: '数量不能小于已报工' }
   const material = added && order.mat ? MAT_INV.find(({ name }) => name === order.mat) : undefined

@@ -11,7 +11,11 @@ import { isLocked } from './records'
 /** Draws a page. While the vault is locked its lists only look empty, so the way to open it stands in their place. */
 export function drawUnlocked(head: Parameters<typeof page>[0], ...parts: View[]) {
   const unlock = async () => (await askUnlock('输入密码解锁数据保险箱')) && redraw()
-  c(isLocked() ? page(head, locked('这些数据在数据保险箱中', button('解锁', unlock, 'small main'))) : page(head, ...parts))
+  c(
+    isLocked()
+      ? page(head, locked('这些数据在数据保险箱中', button('解锁', unlock, 'small main')))
+      : page(head, ...parts),
+  )
 }
 
 /** Says that it is done only when the device has stored it. Otherwise the storage has told why not. */

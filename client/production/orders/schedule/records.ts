@@ -20,20 +20,32 @@ export const SEMI = keep<Goods>({ key: 'ly_semi_v1' })
 export const isLocked = () => device.isLocked(companyKey('ly_prod_v1'))
 
 /** Stores every one of the lists, and tells whether the device took them all. */
-export const saveAll = (...lists: KeptList<any>[]) => lists.map((list) => list.save()).every((kept) => kept === 'kept')
+export const saveAll = (...lists: KeptList<any>[]) =>
+  lists.map((list) => list.save()).every((kept) => kept === 'kept')
 
 export const matSave = () => saveAll(MAT_INV, MAT_LOG)
 
-export const nextNo = (list: readonly { no: number }[]) => list.reduce((most, { no }) => Math.max(most, no), 0) + 1
+export const nextNo = (list: readonly { no: number }[]) =>
+  list.reduce((most, { no }) => Math.max(most, no), 0) + 1
 
 /** Changes a material's stock and logs the movement. The caller has checked the quantity, and saves. */
 export function moveMaterial(material: LocalMaterial, type: Movement['type'], qty: number, note: string) {
   material.stock += type === 'in' ? qty : -qty
-  MAT_LOG.unshift({ no: nextNo(MAT_LOG), name: material.name, unit: material.unit, qty, type, note, time: today() })
+  MAT_LOG.unshift({
+    no: nextNo(MAT_LOG),
+    name: material.name,
+    unit: material.unit,
+    qty,
+    type,
+    note,
+    time: today(),
+  })
 }
 
-export const finPush = (product: string, code: string, qty: number) => push(FIN, product || '未命名产品', code, qty)
-export const semiPush = (product: string, code: string, qty: number) => push(SEMI, product || '未命名半成品', code, qty)
+export const finPush = (product: string, code: string, qty: number) =>
+  push(FIN, product || '未命名产品', code, qty)
+export const semiPush = (product: string, code: string, qty: number) =>
+  push(SEMI, product || '未命名半成品', code, qty)
 
 function push(store: KeptList<Goods>, name: string, code: string, qty: number) {
   const held = store.find((row) => row.name === name && row.code === code)
