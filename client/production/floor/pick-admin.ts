@@ -81,5 +81,6 @@ async function pkIssue(no: string) {
     `已发料：${no}${priced ? '' : '，领料已发出（未匹配到单价，未自动记账）'}`
   await here(saved(request, { done }))
   // After a refusal too: another storekeeper may have issued it, or the stock has moved.
-  if (!(await here(request)).offline) await redraw()
+  const reply = await here(request)
+  if (reply.ok || !reply.offline) await redraw()
 }

@@ -50,7 +50,7 @@ export async function vReport(filledIn?: number) {
   const lists = ownAndWaiting<Report>(
     (query) => inOwnWords(apiGet(`/prodreport/list?${query}`)),
     { title: '今日报工', none: '今天还没报工', draw: ownRow },
-    { title: '待确认报工', none: '没有待确认的报工', draw: (report) => waitingRow(report, lists.load) },
+    { title: '待确认报工', none: '没有待确认的报工', draw: (report): View => waitingRow(report, lists.load) },
   )
 
   const choices = all.map(
