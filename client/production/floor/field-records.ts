@@ -7,7 +7,7 @@ import { button } from '../../kit/buttons'
 import { chips } from '../../kit/choices'
 import { fmt } from '../../kit/figures'
 import { field, form } from '../../kit/form'
-import { callout, card, page } from '../../kit/page'
+import { callout, card, page, type View } from '../../kit/page'
 import { row } from '../../kit/rows'
 import { toast } from '../../kit/toast'
 import { loadLists } from '../../shell/mirrors'
@@ -39,7 +39,11 @@ export async function vFieldOps(asked = '') {
   const lists = ownAndWaiting<FieldRecord>(
     (query) => apiGet(`/ops/list?${query}`),
     { title: '我的今日记录', none: '今天还没有记录', draw: ownRow },
-    { title: '待处理（领料/出入库）', none: '没有待处理', draw: (record) => waitingRow(record, lists.load) },
+    {
+      title: '待处理（领料/出入库）',
+      none: '没有待处理',
+      draw: (record): View => waitingRow(record, lists.load),
+    },
   )
   const opsSave: Save = (record, clear) =>
     saved(apiPost('/ops/save', record), {

@@ -14,7 +14,8 @@ import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { shortTime } from '../../warehouse/stock/pieces'
 import { WSTOCK } from '../../warehouse/stock/records'
-import { heading, listed, pickTag, quantity, stack, stockCell, wrapping } from './pieces'
+import { heading, stack } from '../structure/pieces'
+import { listed, pickTag, quantity, stockCell, wrapping } from './pieces'
 
 export async function vPickAdmin() {
   state.v = 'pickadmin'
@@ -81,5 +82,6 @@ async function pkIssue(no: string) {
     `已发料：${no}${priced ? '' : '，领料已发出（未匹配到单价，未自动记账）'}`
   await here(saved(request, { done }))
   // After a refusal too: another storekeeper may have issued it, or the stock has moved.
-  if (!(await here(request)).offline) await redraw()
+  const reply = await here(request)
+  if (reply.ok || !reply.offline) await redraw()
 }

@@ -19,7 +19,8 @@ import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { WORKORDERS } from '../orders/records'
 import { ownAndWaiting } from './own-and-waiting'
-import { decidedTag, decisionButtons, heading, inOwnWords } from './pieces'
+import { heading } from '../structure/pieces'
+import { decidedTag, decisionButtons, inOwnWords } from './pieces'
 
 interface Job {
   order: WorkOrder
@@ -50,7 +51,7 @@ export async function vReport(filledIn?: number) {
   const lists = ownAndWaiting<Report>(
     (query) => inOwnWords(apiGet(`/prodreport/list?${query}`)),
     { title: '今日报工', none: '今天还没报工', draw: ownRow },
-    { title: '待确认报工', none: '没有待确认的报工', draw: (report) => waitingRow(report, lists.load) },
+    { title: '待确认报工', none: '没有待确认的报工', draw: (report): View => waitingRow(report, lists.load) },
   )
 
   const choices = all.map(

@@ -25,7 +25,7 @@ import { WAREHOUSES, WSTOCK } from './records'
 
 export async function vWms() {
   state.v = 'wms'
-  const [today, materials, vendors, shipments] = await ready(
+  const [today, materials, vendors, picks, shipments] = await ready(
     [WSTOCK, WAREHOUSES],
     apiGet('/wms/docs/today'),
     countOf('materials'),

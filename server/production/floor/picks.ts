@@ -1,4 +1,5 @@
 /** Material for a step: asked for and issued whole, or taken from the stock with a quick report. */
+import type { Stamps } from '../../../api/lists'
 import { round, sum } from '../../../api/money'
 import {
   NewPickRequest,
@@ -21,6 +22,7 @@ import { audit, notify } from '../../messaging/notices'
 import { MATERIALS } from '../../warehouse/materials'
 import { bookStock, stockNamed } from '../../warehouse/stock'
 import { keeperOf, warehouseOf } from '../../warehouse/warehouses'
+import { logStepIssue } from '../materials/records'
 import { copiedFrom, floorNumber, stepWithInputs, workerOf } from './steps'
 
 export const PICK_LOGS = list('pickLogs', { key: 'no', read: { module: 'mes' }, at: ({ date }) => date })
@@ -159,7 +161,7 @@ async function linesToIssue(change: InCompany, items: PickLine[]) {
 /** Takes what a report has used up, as far as the stock holds it, and answers what was really taken. */
 export async function pickWithReport(
   change: Acting,
-  { no, rt, step, by, date }: ProcessLog,
+  { no, rt, step, by, date, demo }: ProcessLog & Pick<Stamps, 'demo'>,
   inputs: StepInput[],
 ) {
   const picks = []
@@ -169,6 +171,16 @@ export async function pickWithReport(
     const [booked] = await bookStock(change, lines)
     const pick = { ...lineOf(input), qty: Math.abs(booked?.moved ?? 0), wh: row?.wh ?? storeOf(input) }
     picks.push({ ...pick, asked: input.qty })
+    if (row && pick.qty && input.kind === '半成品') {
+      const semi = { ...pick, sku: row.sku }
+      await logStepIssue(change, {
+        report: no,
+        step,
+        by,
+        semi,
+        demo: demo && ['semi', 'fg', 'items', 'pickSemi'],
+      })
+    }
   }
   const items = picks.filter(({ qty }) => qty).map(({ name, qty, unit, wh }) => ({ name, qty, unit, wh }))
   if (items.length) await PICK_LOGS.put(change, { no, rt, step, by, date, items })
