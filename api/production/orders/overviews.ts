@@ -30,6 +30,8 @@ export interface Batch extends Pick<Stamps, 'demo'> {
 export interface Origin {
   order?: Pick<SalesOrder, 'id' | 'prod' | 'cus' | 'del' | 'st'> & Pick<Stamps, 'demo'>
   batches: Batch[]
+  /** The code of the recipe that fits its product. */
+  recipe?: string
 }
 
 export interface OverviewsApi {

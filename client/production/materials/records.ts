@@ -1,4 +1,4 @@
-/** The states of the lines' steps, and the lists of assembly, as this page sees them. */
+/** The states of the lines' steps, and the lists of recipes and assembly, as this page sees them. */
 import { type RunState, stepKey } from '../../../api/production/materials/line-rules'
 import type { Colour } from '../../kit/colours'
 import { mirror } from '../../shell/mirrors'
@@ -16,6 +16,7 @@ declare module '../../shell/state' {
 }
 
 export const STEP_RUN_STATE = mirror('stepStates')
+export const BOMS = mirror('recipes')
 export const ASM_BOM = mirror('assemblyRegister')
 export const ASM_ROUTINGS = mirror('assemblyRoutings')
 

@@ -19,6 +19,7 @@ import { c, leaving, newest, show } from '../../shell/routing'
 import { together } from '../../shell/service'
 import { BRAND, state } from '../../shell/state'
 import { isDemoCo } from '../../shell/storage/lists'
+import { putOffIdleEnd } from '../../shell/ways-in/lockout'
 import { WSTOCK } from '../../warehouse/stock/records'
 import { LINES } from '../structure/records'
 import { type Equipment, loadEquipment } from './neighbours'
@@ -120,6 +121,7 @@ export async function vBoardTV() {
   }
   const timer = setInterval(tick, TICK)
   leaving(() => clearInterval(timer))
+  leaving(putOffIdleEnd())
 
   // The bars are hidden by a rule that looks for this board, so they are back as soon as anything else is drawn.
   function draw() {

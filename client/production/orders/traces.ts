@@ -28,6 +28,7 @@ declare module '../../shell/state' {
 }
 
 const loadNames = () => inWords(apiGet('/prod/wo/names'))
+const loadOrigin = (no: string) => apiGet(`/prod/wo/origin?${new URLSearchParams({ no })}`)
 const tight = ({ qty, unit }: { qty: number; unit: string }) => `${fmt(qty)}${unit}`
 
 function chooser(
@@ -73,8 +74,8 @@ async function fullChain(no: string) {
       windowOf('semiLogs', { of: no }),
       windowOf('assemblies', { of: no }),
     )
-  const [shipped] = await ready([], loadShipments(workOrder.order))
-  const { st, due, cus = '—', rt = '—' } = workOrder
+  const [shipped, { recipe }] = await ready([], loadShipments(workOrder.order), loadOrigin(no))
+  const { st, due, cus = '—', rt = recipe ?? '—' } = workOrder
   const found = { 领料: picks, 报工: reports, 半成品: outputs, 组装: assemblies, 发货: shipped ?? [] }
   const marks = Object.entries(found).map(([name, records]) => `${name} ${records.length ? '✓' : '—'}`)
   return [
@@ -139,7 +140,7 @@ export async function vQTrace(woNo?: string) {
   const [workOrder, { order, batches }] = await ready(
     [],
     loadWorkOrder(no),
-    apiGet(`/prod/wo/origin?${new URLSearchParams({ no })}`),
+    loadOrigin(no),
   )
   if (order) inIndustryWords(order)
   batches.forEach(inIndustryWords)

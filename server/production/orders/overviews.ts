@@ -1,6 +1,7 @@
 /** What lists, boards, traces and the to-do board read of the work orders. */
 import { DEMO_COMPANY } from '../../../api/demo'
 import { round, sum } from '../../../api/money'
+import { matchBOM } from '../../../api/production/materials/recipe-rules'
 import type { OverviewsApi } from '../../../api/production/orders/overviews'
 import { shortDate } from '../../../api/production/orders/rules'
 import type { WorkOrder } from '../../../api/production/orders/work-orders'
@@ -8,6 +9,7 @@ import type { Endpoints } from '../../base/endpoints'
 import { limitOf } from '../../base/input'
 import type { Waiting } from '../../base/subsystem'
 import { ORDERS } from '../../sales/orders/orders'
+import { BOMS } from '../materials/records'
 import { LINES } from '../structure/records'
 import { incomingInspections } from './from-purchasing'
 import { forCaller, PICKS, unfinishedWorkOrders, workOrderOf, WORKORDERS } from './records'
@@ -62,9 +64,10 @@ export const overviews: Endpoints<OverviewsApi> = {
           return { name, qty, unit, at, vendor: found?.vendor, rate, demo: demo && ['name'] }
         }),
       )
-      if (!order) return { batches }
+      const recipe = matchBOM(await BOMS.all(reading), workOrder.prod)?.code
+      if (!order) return { batches, recipe }
       const { id, prod, cus, del, st, demo } = order
-      return { order: { id, prod, cus, del, st, demo }, batches }
+      return { order: { id, prod, cus, del, st, demo }, batches, recipe }
     },
   },
 
