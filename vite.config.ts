@@ -67,7 +67,8 @@ function compress(): Plugin {
         const bytes = readFileSync(path)
         // The best quality would add seconds to each build for the large readers of files, which few people load.
         const params = { [constants.BROTLI_PARAM_QUALITY]: bytes.length > 300_000 ? 9 : 11 }
-        writeFileSync(`${path}.br`, brotliCompressSync(bytes, { params }))
+        // Brotli would take seconds for the scanner's decoder.
+        if (!entry.name.endsWith('.wasm')) writeFileSync(`${path}.br`, brotliCompressSync(bytes, { params }))
         writeFileSync(`${path}.gz`, gzipSync(bytes, { level: 9 }))
       }
     },

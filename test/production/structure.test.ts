@@ -150,7 +150,12 @@ test('the tree, the library and the calculators open cold by their links', async
   await sees(page, '总用纸：180 张')
   expect(await page.getByLabel('加放%').inputValue()).toBe('0')
 
+  // On a slow network the sheet still rises over the workbench.
+  await page.route('**/sheets-*.js', (route) =>
+    page.waitForSelector('#content > .empty').then(() => route.continue()),
+  )
   await page.goto(`${house.address}local.html?fn=vScrap`)
   await answer(page, '水口料核算', '开始计算')
   await sees(page, '¥0.2791')
+  await page.waitForSelector('#content .page')
 })

@@ -14,7 +14,8 @@ import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { shortTime } from '../../warehouse/stock/pieces'
 import { WSTOCK } from '../../warehouse/stock/records'
-import { heading, listed, pickTag, quantity, stack, stockCell, wrapping } from './pieces'
+import { heading, stack } from '../structure/pieces'
+import { listed, pickTag, quantity, stockCell, wrapping } from './pieces'
 
 export async function vPickAdmin() {
   state.v = 'pickadmin'

@@ -11,7 +11,6 @@ import { type Colour, hue } from '../../kit/colours'
 import { fmt, tag } from '../../kit/figures'
 import type { View } from '../../kit/page'
 import { toast } from '../../kit/toast'
-import { worded } from '../../kit/words'
 import { inIndustryWords } from '../../shell/mirrors'
 import { here } from '../../shell/routing'
 import './floor.css'
@@ -36,8 +35,6 @@ export function listed(
   return lines.map((line) => `${'name' in line ? line.name : line.item} ${quantity(line)}`).join('、')
 }
 
-export const heading = (text: string) => html`<h2 class="floor-heading">${worded(text)}</h2>`
-export const stack = (...parts: View[]) => html`<div class="floor-stack">${parts}</div>`
 export const coloured = (text: View, colour: Colour) => html`<b class="floor-hue ${hue(colour)}">${text}</b>`
 /** A text that wraps within its table cell. */
 export const wrapping = (text: View) => html`<span class="floor-name">${text}</span>`

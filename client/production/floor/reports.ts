@@ -19,7 +19,8 @@ import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { WORKORDERS } from '../orders/records'
 import { ownAndWaiting } from './own-and-waiting'
-import { decidedTag, decisionButtons, heading, inOwnWords } from './pieces'
+import { heading } from '../structure/pieces'
+import { decidedTag, decisionButtons, inOwnWords } from './pieces'
 
 interface Job {
   order: WorkOrder

@@ -12,12 +12,12 @@ import { apiPost } from '../../shell/rest'
 import { backTo, c, redraw, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
+import { forPlanners, isPlanner } from '../structure/pieces'
 import { ROUTINGS, rtOf } from '../structure/records'
 import { quantity, stepTitle } from './pieces'
 import { DISPATCH, loadWorkers, workerChoices, WORKERS } from './records'
 
 const COLOURS = { 待开工: 'amber', 进行中: 'blue', 已完成: 'green' } as const
-const isPlanner = () => state.role !== 'staff'
 
 export async function vStepDispatch() {
   state.v = 'stepdispatch'
@@ -32,7 +32,7 @@ export async function vStepDispatch() {
         kpi('工资合计', `¥${fmt(round(sum(DISPATCH, ({ wage }) => wage)))}`, '', '派工预算'),
         kpi('涉及人数', people.size, '人', '去重'),
       ),
-      isPlanner() ? button('＋ 新建派工单', () => show('vStepDispatchNew'), 'main') : nothing,
+      forPlanners(button('＋ 新建派工单', () => show('vStepDispatchNew'), 'main')),
       rows(DISPATCH.toReversed(), orderRow, '暂无派工单'),
     ),
   )

@@ -9,11 +9,13 @@ import { Decision } from '../../../api/production/floor/reports'
 import { servingRow } from '../../../api/production/floor/rules'
 import { dayText, timeText } from '../../../api/times'
 import { RAW_STORE } from '../../../api/warehouse/rules'
+import type { Reminder } from '../../../api/workbench/workbench'
 import { mayUse } from '../../base/caller'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
 import { limitOf } from '../../base/input'
 import type { Acting } from '../../base/lists'
+import type { Teller } from '../../base/subsystem'
 import { audit, notify } from '../../messaging/notices'
 import { MATERIALS } from '../../warehouse/materials'
 import { bookStock, documentNumber, stockNamed, wStockOf } from '../../warehouse/stock'
@@ -141,4 +143,16 @@ async function bookGoods(
 async function newCode(change: Acting): Promise<string> {
   const code = await documentNumber(change, 'XC')
   return (await wStockOf(change, code)) ? newCode(change) : code
+}
+
+/** Tells managers on the workbench, which is their way to the records. */
+export const waitingFieldRecords: Teller<Reminder> = {
+  right: { role: 'manager' },
+  async tell(sql, { company }) {
+    const [waiting] = await sql<{ count: number }>`
+      select count(*) as count from field_records where company = ${company} and is_waiting = 1`
+    return waiting!.count
+      ? { icon: '📦', title: `${waiting!.count} 条领料/出入库待处理`, lines: [], view: 'fieldops' }
+      : undefined
+  },
 }

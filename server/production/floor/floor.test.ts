@@ -44,7 +44,7 @@ async function newStep(step: Partial<Step> = {}) {
     workMode: '人工',
     maxWorkers: 1,
   }
-  const steps = [{ name: '注塑', ...output, ...work, ins: [], ...step }]
+  const steps = [{ name: '注塑', ...output, ...work, ins: [input('料')], ...step }]
   const { code: rt } = (await post('/route/save', { prod: '外壳', base: 1000, unit: '个', steps }, at.admin))
     .data
   const { rev } = (await inside((change) => ROUTINGS.get(change, rt)))!

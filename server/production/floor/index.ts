@@ -6,9 +6,9 @@ import type { Change } from '../../base/database'
 import type { Subsystem } from '../../base/subsystem'
 import { demoPickRequests } from './demo'
 import { duty } from './duty'
-import { fieldRecords, fieldTables } from './field-records'
+import { fieldRecords, fieldTables, waitingFieldRecords } from './field-records'
 import { addPickRequest, picks, pickTables } from './picks'
-import { reports, reportTables } from './reports'
+import { reports, reportTables, waitingReports } from './reports'
 import { shifts, shiftTables } from './shifts'
 import { stepDispatches } from './step-dispatches'
 
@@ -16,6 +16,7 @@ export const floor: Subsystem<FloorApi> = {
   endpoints: joined(duty, shifts, picks, stepDispatches, reports, fieldRecords),
   tables: { shifts: shiftTables, pickRequests: pickTables, reports: reportTables, fieldRecords: fieldTables },
   demo: { pickRequests: requestForTheDemo },
+  reminders: [waitingReports, waitingFieldRecords],
 }
 
 async function requestForTheDemo({ sql }: Change) {

@@ -2,10 +2,12 @@
 import { Decision, NewReport, type Report, type ReportsApi } from '../../../api/production/floor/reports'
 import type { Operation, WorkOrder } from '../../../api/production/orders/work-orders'
 import { dayText, timeText } from '../../../api/times'
+import type { Reminder } from '../../../api/workbench/workbench'
 import { mayUse } from '../../base/caller'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
 import { limitOf } from '../../base/input'
+import type { Teller } from '../../base/subsystem'
 import { audit, notify } from '../../messaging/notices'
 import { countReport } from '../orders/progress'
 import { workOrderOf } from '../orders/records'
@@ -92,4 +94,16 @@ export function reportOf(row: ReportColumns): Report {
   const { id, user_name, wo_no, op_seq, op_name, machine, good_qty, bad_qty, remark, wd, hm, status } = row
   const demo = row.demo ? ['op_name', 'machine'] : undefined
   return { id, user_name, wo_no, op_seq, op_name, machine, good_qty, bad_qty, remark, wd, hm, status, demo }
+}
+
+/** Tells managers on the workbench, which is their way to the reports. */
+export const waitingReports: Teller<Reminder> = {
+  right: { role: 'manager' },
+  async tell(sql, { company }) {
+    const [waiting] = await sql<{ count: number }>`
+      select count(*) as count from prod_reports where company = ${company} and status = '待确认'`
+    return waiting!.count
+      ? { icon: '✍️', title: `${waiting!.count} 条报工待确认`, lines: [], view: 'report' }
+      : undefined
+  },
 }

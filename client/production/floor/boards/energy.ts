@@ -10,7 +10,8 @@ import { ready } from '../../../shell/ready'
 import { apiGet } from '../../../shell/rest'
 import { backTo, c } from '../../../shell/routing'
 import { state } from '../../../shell/state'
-import { clockOf, heading, inOwnWords, older, quantity, stack, yuan } from '../pieces'
+import { heading, stack } from '../../structure/pieces'
+import { clockOf, inOwnWords, older, quantity, yuan } from '../pieces'
 
 export async function vEnergyBoard() {
   state.v = 'energyboard'

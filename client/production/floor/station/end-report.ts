@@ -16,9 +16,10 @@ import { c, formSaved, show } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
 import { state } from '../../../shell/state'
 import { ROUTINGS } from '../../structure/records'
-import { clockOf, coloured, listed, quantity, stack, wrapping } from '../pieces'
+import { gone, stack } from '../../structure/pieces'
+import { clockOf, coloured, listed, quantity, wrapping } from '../pieces'
 import { loadWorkers, type Station, stepAt, WORKERS } from '../records'
-import { backToStep, quantities, sentFrom, stepIsGone } from './station'
+import { backToStep, quantities, sentFrom } from './station'
 
 const NATURES = { finished: '产出成品', semi: '产出半成品', none: '纯消耗（不产出）' }
 
@@ -31,7 +32,7 @@ export async function vStepEndReport(code: string, worker: string) {
   )
   const station = stepAt(code)
   const shift = open.list.findLast((each) => each.worker === worker)
-  return station ? drawReport(station, worker, shift, open.now) : stepIsGone()
+  return station ? drawReport(station, worker, shift, open.now) : gone('工序')
 }
 
 function drawReport(station: Station, worker: string, shift: Shift | undefined, now: string) {

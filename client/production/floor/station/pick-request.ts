@@ -13,16 +13,17 @@ import { state } from '../../../shell/state'
 import { shortTime } from '../../../warehouse/stock/pieces'
 import { WSTOCK } from '../../../warehouse/stock/records'
 import { ROUTINGS } from '../../structure/records'
+import { gone } from '../../structure/pieces'
 import { inOwnWords, listed, older, pickTag, quantity, stockCell, wrapping } from '../pieces'
 import { loadWorkers, stepAt } from '../records'
-import { backToStep, quantities, sentFrom, stepIsGone, stockOf, workerField } from './station'
+import { backToStep, quantities, sentFrom, stockOf, workerField } from './station'
 
 export async function vStepPick(code: string) {
   state.v = 'steppick'
   const path = `/floor/picks?code=${encodeURIComponent(code)}` as const
   const [requests] = await ready([ROUTINGS, WSTOCK], inOwnWords(apiGet(path)), loadWorkers())
   const station = stepAt(code)
-  if (!station) return stepIsGone()
+  if (!station) return gone('工序')
   const { routing, step } = station
   const who = form({ worker: workerField('领料人') })
   const asked = quantities(

@@ -16,9 +16,10 @@ import { saved } from '../../../shell/saving'
 import { state } from '../../../shell/state'
 import { WSTOCK } from '../../../warehouse/stock/records'
 import { ROUTINGS } from '../../structure/records'
-import { quantity, stack, wrapping } from '../pieces'
+import { gone, stack } from '../../structure/pieces'
+import { quantity, wrapping } from '../pieces'
 import { loadWorkers, ONDUTY, onDutyList, type Station, stepAt, WORKERS } from '../records'
-import { atDevice, backToStep, devId, devOnDuty, stepIsGone, stockOf } from './station'
+import { atDevice, backToStep, devId, devOnDuty, stockOf } from './station'
 
 /** Why the check doesn't open for this worker; nothing when it does. */
 export function startRefusal({ step, code }: Station, worker: string) {
@@ -36,7 +37,7 @@ export async function vStepStartCheck(code: string, worker: string) {
   state.v = 'startcheck'
   await ready([ROUTINGS, ONDUTY, WSTOCK], loadWorkers())
   const station = stepAt(code)
-  if (!station) return stepIsGone()
+  if (!station) return gone('工序')
   const refusal = startRefusal(station, worker)
   if (!refusal) return drawCheck(station, worker)
   toast(refusal, false)

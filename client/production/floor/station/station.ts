@@ -5,18 +5,12 @@ import type { StepInput } from '../../../../api/production/structure/routings'
 import { typed } from '../../../kit/drawing'
 import { typedNumber } from '../../../kit/fields'
 import { field } from '../../../kit/form'
-import { failed, page } from '../../../kit/page'
 import { toast } from '../../../kit/toast'
-import { c, goBack, show } from '../../../shell/routing'
+import { show } from '../../../shell/routing'
 import { device } from '../../../shell/storage/device'
 import { onReload } from '../../../shell/storage/lists'
 import { WSTOCK } from '../../../warehouse/stock/records'
 import { ONDUTY, type Station, workerChoices, WORKERS } from '../records'
-
-/** For a page whose step has been removed since the way to it was drawn. */
-export function stepIsGone() {
-  c(page({ back: ['返回', goBack] }, failed('工序不存在')))
-}
 
 export const backToStep = (code: string) => ['返回扫码页', () => show('vStepScan', code)] as const
 

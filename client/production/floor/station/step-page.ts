@@ -15,11 +15,11 @@ import { saved } from '../../../shell/saving'
 import { state } from '../../../shell/state'
 import { WSTOCK } from '../../../warehouse/stock/records'
 import { ROUTINGS } from '../../structure/records'
+import { gone } from '../../structure/pieces'
 import { capacityOf, clockOf, partTimeTag, quantity, rateOf } from '../pieces'
 import { DISPATCH, loadWorkers, ONDUTY, onDutyList, type Station, stepAt } from '../records'
 import { quickReport } from './quick-report'
 import { startRefusal } from './start-check'
-import { stepIsGone } from './station'
 
 export async function vStepScan(text: string) {
   if (!parseStepCode(text)) return toast('二维码无效', false)
@@ -29,7 +29,7 @@ export async function vStepScan(text: string) {
   state.v = 'stepscan'
   await ready([ROUTINGS, ONDUTY, WSTOCK, DISPATCH], loadWorkers())
   const station = stepAt(text)
-  return station ? drawStep(station) : stepIsGone()
+  return station ? drawStep(station) : gone('工序')
 }
 
 function drawStep(station: Station) {

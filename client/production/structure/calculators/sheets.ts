@@ -5,8 +5,10 @@ import { calcImposition } from '../../../../api/production/structure/paper-calcu
 import * as trades from '../../../../api/production/structure/trade-calculators'
 import { button } from '../../../kit/buttons'
 import { sheet } from '../../../kit/dialogs'
+import { $ } from '../../../kit/dom'
 import { field, form } from '../../../kit/form'
 import { toast } from '../../../kit/toast'
+import { goBack } from '../../../shell/routing'
 import { note, sideBySide } from '../pieces'
 import { resultPanel } from './result'
 
@@ -21,7 +23,9 @@ export const vLaborHours = () => calcSheet(trades.calcLaborHours)
 export const vFormula = () => calcSheet(trades.calcFormula)
 export const vWireLen = () => calcSheet(trades.calcWireLen)
 
-function calcSheet(calculator: Calculator<any>) {
+async function calcSheet(calculator: Calculator<any>) {
+  // When this module was slow to load, "加载中…" has taken the place of the screen that the sheet should rise over.
+  if (!$('#content .page')) await goBack()
   const fields = Object.entries(calculator.inputs).map(
     ([key, [label, value, unit]]) =>
       [key, field.number(unit ? `${label}（${unit}）` : label, { value })] as const,
@@ -34,7 +38,7 @@ function calcSheet(calculator: Calculator<any>) {
       if (typeof answer === 'string') return toast(answer, false)
       result = answer
       box.redraw()
-      document.querySelector('#calcSheet > :last-child')?.scrollIntoView({ block: 'nearest' })
+      $('#calcSheet > :last-child')?.scrollIntoView({ block: 'nearest' })
     })
   const box = sheet(
     calculator.title,

@@ -124,7 +124,7 @@ export async function vDpReport(no: string) {
   const report = form({
     seq: field.select('工序', choices, { value: steps[0]!.seq, required: true }),
     qty: quantity('本次完成数量', '请填写完成数量'),
-    by: field.text('报工人', { value: members.includes(meName()) ? meName() : members[0], max: 40 }),
+    by: field.text('报工人', { value: members[0], max: 40 }),
   })
   const back = () => show('vLineDispatchDetail', lineId)
   const dprSave = report.view('提交报工', (values) => {

@@ -66,7 +66,7 @@ export async function vStepCfg(id: string) {
     const steps = rows.map(({ draft }) => ({ ...draft, speed: draft.speed ?? 0 })).filter(({ name }) => name)
     const slowest = bottleneckOf(steps)
     const entry = (row: StepRow, at: number) =>
-      html`<div class="line" role="group" aria-label="第 ${at + 1} 道">
+      html`<div class="line plant-three" role="group" aria-label="第 ${at + 1} 道">
         ${row.fields()}
         <button
           class="off"

@@ -78,7 +78,7 @@ function stepPanel(routing: Routing, step: RoutingStep) {
 function output(step: RoutingStep) {
   if (step.outKind === 'none')
     return callout(
-      html`<b>不产出物料</b>（仅加工/上色）<br />只消耗材料，不产生新的半成品或成品，不计入库存`,
+      [html`<b>不产出物料</b>`, '（仅加工/上色）\n只消耗材料，不产生新的半成品或成品，不计入库存'],
       'amber',
     )
   return tags(

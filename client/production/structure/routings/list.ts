@@ -1,5 +1,4 @@
 /** The home of the routings, with the latest reports. */
-import { html } from 'lit-html'
 import { round, sum } from '../../../../api/money'
 import { rtWage, STANDARD_UNITS } from '../../../../api/production/structure/routing-rules'
 import type { Routing } from '../../../../api/production/structure/routings'
@@ -32,11 +31,7 @@ export async function vRouting() {
         button('📄 批量导出工序二维码', () => show('vQrBatch')),
         button('🏭 工序在岗看板', () => show('vStepBoard')),
       ),
-      callout(
-        html`按
-          <b>1 万</b>
-          为基准配置每道工序：领什么料、产出什么半成品、良率多少，以及<b>计件单价</b>或<b>计时工资率</b>。`,
-      ),
+      callout('以 1 万为基准配置每道工序：领什么料、产出什么半成品、良率多少，以及计件单价或计时工资率。'),
       rows(ROUTINGS, routingRow, '还没有工艺路线'),
       forPlanners(button('＋ 新建工艺路线', () => show('vRtEdit'), 'main')),
       card(`工序报工记录（${count}）`, table(latest.rows, logColumns('完成数'), { none: '暂无报工' })),

@@ -65,7 +65,8 @@ export function rtStepCard(number: number, before?: RoutingStep): StepCard {
           ? subheading('产出物料（必填）')
           : callout('纯消耗工序：只填下面②耗材，不产生半成品、不进库存（如多色印刷逐色上色）', 'amber'),
       ),
-      sideBySide(step.fields('outName', 'outQty', 'outUnit')),
+      step.fields('outName'),
+      sideBySide(step.fields('outQty', 'outUnit')),
       step.fields('ins'),
       note('纯消耗工序只填本条；产出半成品/成品的工序，本条填上一道半成品 + 本道新增耗材'),
       note(html`<b>每小时</b> = 按机器/产线每小时实际耗量计（如油墨 1.2 桶/小时），系统按产能折算单件成本`),
