@@ -65,7 +65,7 @@ export async function vStepAction(lineId: string, at: number) {
 
   const label = stepLabel(step, at)
   const records = DOWNTIME.filter((each) => each.line === fed.line.name && each.step === label).toReversed()
-  const draw = () =>
+  const draw = (): void =>
     c(
       page(
         {

@@ -11,7 +11,7 @@ import {
 import type { Recipe } from '../../../api/production/materials/recipes'
 import { RAW_STORE } from '../../../api/warehouse/rules'
 import { button } from '../../kit/buttons'
-import { ask } from '../../kit/dialogs'
+import { ask, say } from '../../kit/dialogs'
 import { fmt, kpi, kpis } from '../../kit/figures'
 import { field, form } from '../../kit/form'
 import { callout, card, empty, notes, page } from '../../kit/page'
@@ -125,14 +125,12 @@ function bomCalc(recipe: Recipe, qty: number) {
 const rawRow = (sku: string) => stockByKey(`${sku}@${RAW_STORE}`)
 
 export async function vPickBOM(no: string) {
+  const reply = await here(apiGet(`/bom/match?${new URLSearchParams({ no })}`))
+  if (reply.data && !reply.data.recipe) return say('该产品未配置 BOM 配方\n请先在 原料档案 → BOM 配方 中建立')
   state.v = 'wo'
-  const [match] = await ready([WSTOCK], apiGet(`/bom/match?${new URLSearchParams({ no })}`))
+  const [match] = await ready([WSTOCK], Promise.resolve(reply))
   const head = { back: toList(), title: '📦 按 BOM 领料' }
-  if (!match) return c(page(head, card('', empty('工单不存在'))))
-  if (!match.recipe) {
-    const advice = button('改为手工单项领料', () => show('vPickNew', no))
-    return c(page(head, card('', empty('该产品未配置 BOM 配方', advice))))
-  }
+  if (!match?.recipe) return c(page(head, card('', empty('工单不存在'))))
 
   const [order, recipe] = [inIndustryWords(match.workOrder), inIndustryWords(match.recipe)]
   const needs = pickNeeds(recipe, order.qty, (sku) => rawRow(sku)?.qty ?? 0)
