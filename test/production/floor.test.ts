@@ -1,8 +1,9 @@
 import { execFileSync } from 'node:child_process'
-import { copyFileSync, mkdtempSync, readdirSync, rmSync } from 'node:fs'
+import { copyFileSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
+import { renderSVG } from 'uqr'
 import { afterAll, expect, test } from 'vitest'
 import { openHouse, signIn } from '../browser'
 import { newCompany } from '../company'
@@ -45,6 +46,12 @@ async function download(page: Page, button: string) {
   const path = join(folder, file.suggestedFilename())
   await file.saveAs(path)
   return path
+}
+
+async function choosePhoto(page: Page, photo: string) {
+  const chooser = page.waitForEvent('filechooser')
+  await page.getByRole('button', { name: '从相册选择二维码' }).click()
+  await (await chooser).setFiles(photo)
 }
 
 /** Checks the document, and draws its pages as pictures. */
@@ -154,6 +161,7 @@ test('a new company gets from nothing to printed codes, a scanned check-in and a
   await tap(phone, '📤 下工上报')
   await phone.getByLabel('产出数量').fill('5000')
   await phone.getByLabel('电 用量').fill('100')
+  await sees(phone, '能耗合计 ¥82')
   await tap(phone, '提交下工上报')
   await agree(phone, '合计 ¥82')
   await sees(phone, '在岗状态 0/1 · 兼管 1 人')
@@ -191,11 +199,6 @@ test('the batch has its cards in the order of ticking, and the scanner reads pho
   expect(codesIn(await download(page, '下载图片'))).toEqual([couplets[0]])
   expect(codesIn(await download(page, '下载全部')).sort()).toEqual(couplets)
 
-  async function choose(photo: string) {
-    const chooser = page.waitForEvent('filechooser')
-    await page.getByRole('button', { name: '从相册选择二维码' }).click()
-    await (await chooser).setFiles(photo)
-  }
   const filtered = (filter: string) => {
     const photo = join(folder, `${filter}.png`)
     run('ffmpeg', '-i', cards[1]!, '-vf', filter, photo)
@@ -203,12 +206,50 @@ test('the batch has its cards in the order of ticking, and the scanner reads pho
   }
   await page.click('#scanBtn')
   await sees(page, '当前环境无法直接调用摄像头')
-  await choose(pdf)
+  await choosePhoto(page, pdf)
   await agree(page, '图片读取失败')
-  await choose(filtered('boxblur=40'))
+  await choosePhoto(page, filtered('boxblur=40'))
   await agree(page, '未识别到二维码')
-  await choose(filtered('negate'))
+  await choosePhoto(page, filtered('negate'))
   await sees(page, '✓ 已识别工序码 RTS-RT-FZ35-2')
+  await page.context().close()
+}, 120_000)
+
+test('the scanner tells codes apart, and never leaves the camera on', async () => {
+  const page = await house.open()
+  await signIn(page, 'staff')
+  await page.evaluate(() => {
+    const streams: MediaStream[] = []
+    const blank = () => document.createElement('canvas').captureStream()
+    navigator.mediaDevices.getUserMedia = async () => (streams.push(blank()), streams.at(-1)!)
+    const tracks = () => streams.flatMap((stream) => stream.getTracks())
+    Object.assign(window, { cameras: () => [...new Set(tracks().map(({ readyState }) => readyState))] })
+  })
+
+  await page.context().route('**/*.wasm', (route) => route.fulfill({ body: '' }))
+  await page.click('#scanBtn')
+  await agree(page, '扫码组件加载失败，请重启应用')
+  await page.context().unroute('**/*.wasm')
+  house.faults()
+
+  for (const [text, answer] of [
+    [' HTTP://例子.test ', '二维码内容如下'],
+    ['https://example.test/?a=<b>', '该二维码包含一个网址'],
+    ['RTS-没有序号', '二维码无效'],
+    ['RTS-RT-CL28-9', '工序不存在'],
+    ['RTS-DEV-7', '设备报修'],
+  ] as const) {
+    const photo = join(folder, 'code.svg')
+    writeFileSync(photo, renderSVG(text, { border: 4 }).replace('<svg', '<svg width="400" height="400"'))
+    await page.click('#scanBtn')
+    await choosePhoto(page, photo)
+    await sees(page, answer)
+    if (await page.isVisible('#scanConfirm')) {
+      expect(await page.innerText('#scanConfirm dd')).toBe(text.trim())
+      await page.click('#scanConfirm button')
+    }
+  }
+  expect(await page.evaluate('cameras()')).toEqual(['ended'])
   await page.context().close()
 }, 120_000)
 

@@ -40,7 +40,7 @@ export async function vShiftLedger() {
           kpi('涉及工序', totals.steps, '道', '去重'),
           kpi('上工人数', totals.workers, '人', '去重'),
         ),
-        html`<div class="floor-tools wide">
+        html`<div class="floor-ways">
           ${button('⚡ 能耗看板（电 / 风 / 热 自动核算）', () => show('vEnergyBoard'))}
           ${button('⏰ 在岗超时提醒（未下工检查）', () => show('vStepOvertime'))}
         </div>`,

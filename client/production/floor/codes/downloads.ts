@@ -26,8 +26,12 @@ export function downloads() {
 
   function offerPng(address: string, name: string, tip: View) {
     const save = () => {
-      saveLink(name, address)
-      toast(`已保存：${name}`)
+      try {
+        saveLink(name, address)
+        toast(`已保存：${name}`)
+      } catch {
+        toast('请长按图片保存到相册', false)
+      }
     }
     save()
     showResult(

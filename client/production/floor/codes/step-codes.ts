@@ -6,10 +6,10 @@ import { button } from '../../../kit/buttons'
 import { callout, card, page } from '../../../kit/page'
 import { printPage } from '../../../kit/print'
 import { qrCanvas } from '../../../kit/qr'
-import { toast } from '../../../kit/toast'
 import { ready } from '../../../shell/ready'
 import { c, show } from '../../../shell/routing'
 import { state } from '../../../shell/state'
+import { gone } from '../../structure/pieces'
 import { ROUTINGS, rtOf } from '../../structure/records'
 import { capacityOf, rateOf, stepTitle } from '../pieces'
 import { downloads } from './downloads'
@@ -18,7 +18,7 @@ export async function vStepQR(rtCode: string, index: number) {
   await ready([ROUTINGS])
   const routing = rtOf(rtCode)
   const step = routing?.steps[index]
-  if (!routing || !step) return toast(routing ? '工序不存在' : '工艺不存在', false)
+  if (!routing || !step) return gone(routing ? '工序' : '工艺')
   state.v = 'stepqr'
   const code = stepCode(rtCode, step.seq)
   const files = downloads()
@@ -46,7 +46,7 @@ export async function vStepQR(rtCode: string, index: number) {
         ${button('⬇ 下载图片', () => files.dlStepQR(routing, step))}
         ${button('📋 全部工序码', () => show('vStepQRAll', rtCode))}
       </div>`,
-      html`<div class="floor-tools wide">
+      html`<div class="floor-ways">
         ${button('🖼 下载全部（一页图）', () => files.dlStepQRAll(routing))}
         ${button('📄 导出 PDF（每页一张 A4）', () => files.dlStepQRPdf(routing))}
         ${button('🔍 模拟扫码报工', () => show('vStepScan', code), 'main')}
@@ -59,7 +59,7 @@ export async function vStepQR(rtCode: string, index: number) {
 export async function vStepQRAll(rtCode: string) {
   await ready([ROUTINGS])
   const routing = rtOf(rtCode)
-  if (!routing) return
+  if (!routing) return gone('工艺')
   state.v = 'stepqrall'
   const files = downloads()
   const codes = () =>
@@ -82,7 +82,7 @@ export async function vStepQRAll(rtCode: string) {
       },
       callout('· 打印后贴到每台设备/工位\n· 员工用手机扫一下就能报工，不用登录找菜单'),
       codes(),
-      html`<div class="floor-tools wide">
+      html`<div class="floor-ways">
         ${button('⬇ 下载一页图（PNG）', () => files.dlStepQRAll(routing))}
         ${button('打印全部', () => printPage(`${routing.prod} · 工序二维码`, codes()))}
         ${button('📄 导出 PDF（每页一张 A4）', () => files.dlStepQRPdf(routing), 'main')}

@@ -1,4 +1,9 @@
-import { show } from '../../../shell/routing'
+import { parseStepCode } from '../../../../api/production/floor/rules'
+import { toast } from '../../../kit/toast'
+import { loadLists } from '../../../shell/mirrors'
+import { here, show } from '../../../shell/routing'
+import { ROUTINGS } from '../../structure/records'
+import { stepAt } from '../records'
 import { vScanConfirm, vScanConfirmClose } from './sheets'
 
 const DEVICE = 'RTS-DEV-'
@@ -7,7 +12,7 @@ const DESKTOP = 'LYPCLOGIN-'
 /** Opens what a scanned text stands for. */
 export async function vScanRoute(text: string) {
   if (text.startsWith(DEVICE)) return show('vDevFix', text.slice(DEVICE.length))
-  if (text.startsWith('RTS-')) return show('vStepScan', text)
+  if (text.startsWith('RTS-')) return openStep(text)
   if (text.startsWith('LYJOIN-')) return show('vJoinInvite', text)
   if (text.startsWith('LYUID-')) return show('vFriendAdd', text)
   if (text.startsWith(DESKTOP)) {
@@ -22,6 +27,17 @@ export async function vScanRoute(text: string) {
     rows: [['内容', text]],
     btns: [{ t: '关闭', fn: vScanConfirmClose }],
   })
+}
+
+/** A code that leads nowhere leaves the screen as it is. */
+async function openStep(text: string) {
+  if (!parseStepCode(text)) return toast('二维码无效', false)
+  if (!stepAt(text)) {
+    const loaded = await here(loadLists(ROUTINGS))
+    if (!loaded.ok) return toast(loaded.msg || '加载失败', false)
+    if (!stepAt(text)) return toast(loaded.data.stale ? '网络错误' : '工序不存在', false)
+  }
+  return show('vStepScan', text)
 }
 
 function vScanLink(address: string) {

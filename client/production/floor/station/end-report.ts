@@ -40,7 +40,7 @@ function drawReport(station: Station, worker: string, shift: Shift | undefined, 
   const name = shift?.by ?? WORKERS.find(({ id }) => id === worker)?.name ?? '—'
   const kind = stepOutKind(step)
   const hours = shift ? hoursBetween(shift.in, now) : 0
-  const energy = stEnergyAuto(step, hours)
+  const computed = stEnergyAuto(step, hours)?.rows ?? []
   const output = form({
     outQty: field.number(`产出数量 ${stepUnit(routing, step)}`, { hint: '0' }),
     bad: field.number('不良/废品数（可选）', { min: 0 }),
@@ -51,9 +51,10 @@ function drawReport(station: Station, worker: string, shift: Shift | undefined, 
     ({ qty }) => qty,
   )
   const used = quantities(
-    energy?.rows ?? [],
+    computed,
     ({ item }) => `${item} 用量`,
     ({ qty }) => qty,
+    draw,
   )
 
   const erSubmit = () =>
@@ -85,37 +86,41 @@ function drawReport(station: Station, worker: string, shift: Shift | undefined, 
     table(rows, [
       ['项目', ({ item }) => item],
       ['设备参数', ({ spec }) => wrapping(spec)],
-      ['用量', (row) => html`${used.field(row)} ${row.unit}`],
+      ['用量', ({ unit }, at) => html`${used.field(computed[at]!)} ${unit}`],
       ['单价', ({ price }) => price && `¥${price}`, 'n'],
       ['金额', ({ cost }) => (cost ? `¥${cost}` : '—'), 'n'],
     ])
 
-  c(
-    page(
-      { back: backToStep(code), title: '下工上报', sub: `${routing.prod} · ${step.name} · ${name}` },
-      callout(
-        `· 上工时间 ${shift ? clockOf(shift.in) : '—'} ｜ 下工时间 ${clockOf(now)}\n· 工序性质 ${NATURES[kind]}`,
+  function draw() {
+    const energy = stEnergyAuto(step, hours, used.values())
+    c(
+      page(
+        { back: backToStep(code), title: '下工上报', sub: `${routing.prod} · ${step.name} · ${name}` },
+        callout(
+          `· 上工时间 ${shift ? clockOf(shift.in) : '—'} ｜ 下工时间 ${clockOf(now)}\n· 工序性质 ${NATURES[kind]}`,
+        ),
+        shift ? nothing : callout(`${name} 在本工序没有未下工的记录，这里填写的内容不会记入台账`, 'amber'),
+        kind === 'none'
+          ? card('① 物料消耗（纯消耗工序，只报消耗）', consumption('无耗材（仅能耗工序）'))
+          : [
+              card('① 产品产出', html`<div class="form floor-pair">${output.fields()}</div>`),
+              card('② 物料消耗（实际用掉多少）', consumption('无耗材')),
+            ],
+        energy
+          ? card(
+              `${kind === 'none' ? '②' : '③'} 能耗（按在岗 ${hours} 小时自动计算）`,
+              stack(
+                energyTable(energy.rows),
+                html`<div>能耗合计 <b>¥${energy.cost}</b></div>`,
+                html`<p class="note">按设备额定功率×负载率×在岗时长自动算，可手工修正实际用量</p>`,
+              ),
+            )
+          : nothing,
+        button('提交下工上报', erSubmit, 'main'),
       ),
-      shift ? nothing : callout(`${name} 在本工序没有未下工的记录，这里填写的内容不会记入台账`, 'amber'),
-      kind === 'none'
-        ? card('① 物料消耗（纯消耗工序，只报消耗）', consumption('无耗材（仅能耗工序）'))
-        : [
-            card('① 产品产出', html`<div class="form floor-pair">${output.fields()}</div>`),
-            card('② 物料消耗（实际用掉多少）', consumption('无耗材')),
-          ],
-      energy
-        ? card(
-            `${kind === 'none' ? '②' : '③'} 能耗（按在岗 ${hours} 小时自动计算）`,
-            stack(
-              energyTable(energy.rows),
-              html`<div>能耗合计 <b>¥${energy.cost}</b></div>`,
-              html`<p class="note">按设备额定功率×负载率×在岗时长自动算，可手工修正实际用量</p>`,
-            ),
-          )
-        : nothing,
-      button('提交下工上报', erSubmit, 'main'),
-    ),
-  )
+    )
+  }
+  draw()
 }
 
 function receipt({ routing, step }: Station, name: string, ended: EndedShift) {

@@ -48,9 +48,11 @@ export function quantities<Line>(
   lines: readonly Line[],
   label: (line: Line) => string,
   suggest: (line: Line) => number,
+  changed?: () => void,
 ) {
   const entered = new Map<Line, string>()
   const textOf = (line: Line) => entered.get(line) ?? String(suggest(line))
+  const values = () => lines.map((line) => Math.max(0, typedNumber(textOf(line)) || 0))
   return {
     field: (line: Line) =>
       html`<input
@@ -58,14 +60,19 @@ export function quantities<Line>(
         inputmode="decimal"
         aria-label=${label(line)}
         .value=${typed(textOf(line))}
-        @input=${(event: Event) => entered.set(line, (event.target as HTMLInputElement).value)}
+        @input=${(event: Event) => {
+          entered.set(line, (event.target as HTMLInputElement).value)
+          changed?.()
+        }}
       />`,
 
-    /** Blank and negative count as 0. A text that is no number is told, and then nothing comes back. */
+    /** Blank, negative and what is no number count as 0. */
+    values,
+
+    /** As `values`, but a text that is no number is told, and then nothing comes back. */
     read() {
       const wrong = lines.find((line) => !Number.isFinite(typedNumber(textOf(line))))
-      if (wrong) return void toast(`${label(wrong)}请填数字`, false)
-      return lines.map((line) => Math.max(0, typedNumber(textOf(line))))
+      return wrong ? void toast(`${label(wrong)}请填数字`, false) : values()
     },
   }
 }

@@ -1,15 +1,17 @@
 /** Where a scanned step code leads: who is on duty, the ways to material and reports, and the quick report. */
 import { html, nothing } from 'lit-html'
-import { crewOf, parseStepCode } from '../../../../api/production/floor/rules'
+import type { Reply } from '../../../../api/contract'
+import { crewOf } from '../../../../api/production/floor/rules'
+import type { StepDispatch } from '../../../../api/production/floor/step-dispatches'
 import { timeText } from '../../../../api/times'
 import { actions, button } from '../../../kit/buttons'
 import { fmt } from '../../../kit/figures'
 import { callout, card, notes, page } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
 import { toast } from '../../../kit/toast'
-import { loadLists } from '../../../shell/mirrors'
+import { loadLists, windowOf } from '../../../shell/mirrors'
 import { ready } from '../../../shell/ready'
-import { apiPost } from '../../../shell/rest'
+import { apiPost, settled } from '../../../shell/rest'
 import { c, here, show } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
 import { state } from '../../../shell/state'
@@ -17,22 +19,24 @@ import { WSTOCK } from '../../../warehouse/stock/records'
 import { ROUTINGS } from '../../structure/records'
 import { gone } from '../../structure/pieces'
 import { capacityOf, clockOf, partTimeTag, quantity, rateOf } from '../pieces'
-import { DISPATCH, loadWorkers, ONDUTY, onDutyList, type Station, stepAt } from '../records'
+import { loadWorkers, ONDUTY, onDutyList, type Station, stepAt } from '../records'
 import { quickReport } from './quick-report'
 import { startRefusal } from './start-check'
 
-export async function vStepScan(text: string) {
-  if (!parseStepCode(text)) return toast('二维码无效', false)
-  // A code that leads nowhere leaves the screen as it is, so nothing is drawn until the step is known.
-  const loaded = stepAt(text) ? undefined : await here(loadLists(ROUTINGS))
-  if (loaded?.ok && !loaded.data.stale && !stepAt(text)) return toast('工序不存在', false)
+export async function vStepScan(code: string) {
   state.v = 'stepscan'
-  await ready([ROUTINGS, ONDUTY, WSTOCK, DISPATCH], loadWorkers())
-  const station = stepAt(text)
-  return station ? drawStep(station) : gone('工序')
+  const [orders] = await ready([ROUTINGS, ONDUTY, WSTOCK], unfinishedDispatches(), loadWorkers())
+  const station = stepAt(code)
+  return station ? drawStep(station, orders) : gone('工序')
 }
 
-function drawStep(station: Station) {
+/** The page opens without them too, where there is no network. */
+async function unfinishedDispatches(): Promise<Reply<StepDispatch[]>> {
+  const reply = await settled(windowOf('stepDispatches', { of: '未完成' }))
+  return { ok: true, data: reply.data?.rows ?? [] }
+}
+
+function drawStep(station: Station, orders: StepDispatch[]) {
   const { routing, step, code } = station
   const report = quickReport(station, draw)
 
@@ -69,7 +73,7 @@ function drawStep(station: Station) {
           button('📤 下工上报', () => show('vStepEndReport', code, report.worker())),
         ),
         button('📋 工序作业台账（在岗 / 上工 / 领料）', () => show('vShiftLedger')),
-        dispatches(station),
+        dispatches(station, orders),
         report.view(),
         notes(`报工后自动算工资（${step.mode} ${rateOf(step)}）`, '与派工单自动匹配'),
       ),
@@ -100,10 +104,8 @@ function dutyPanel({ step, code }: Station, ...buttons: unknown[]) {
 }
 
 /** The unfinished dispatches of the step. Their workers' reports count on them. */
-function dispatches({ routing, step }: Station) {
-  const open = DISPATCH.filter(
-    (order) => order.rt === routing.code && order.step === step.seq - 1 && order.st !== '已完成',
-  )
+function dispatches({ routing, step }: Station, orders: StepDispatch[]) {
+  const open = orders.filter((order) => order.rt === routing.code && order.step === step.seq - 1)
   if (!open.length) return nothing
   return card(
     '本工序派工单',
