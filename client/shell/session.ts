@@ -65,15 +65,20 @@ export function doLoginAs(name: string, role: Role, account?: Account) {
   guarded(wmStart)
   void runHooks('early')
   buildNav()
-  void render()
+  void afterFirstView(render())
   guarded(wmRender)
   guarded(initPWA)
-  void runHooks('late')
-  if (!isEmbedded()) void runHooks('bars')
   // Who comes back with a stored session has just been asked for.
   if (!state.me) guarded(refreshCompany)
   setTimeout(() => guarded(checkWizard), 900)
-  setTimeout(loadTabs, 900)
+}
+
+/** What the first view doesn't need waits for it, so that the two don't share a slow line; but not for ever. */
+async function afterFirstView(drawn: Promise<void>) {
+  await Promise.race([guarded(() => drawn), new Promise((go) => setTimeout(go, 3000))])
+  void runHooks('late')
+  if (!isEmbedded()) void runHooks('bars')
+  setTimeout(loadTabs, 500)
 }
 
 /** Loads the user's profile and the company's record as they now stand. */
