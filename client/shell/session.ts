@@ -13,6 +13,7 @@ import { initPWA } from './platform/install'
 import { reloadLists, unsaved } from './storage/lists'
 import { localAccounts } from './ways-in/local-accounts'
 import { secOnLoginOK, secStartSessWatch } from './ways-in/lockout'
+import { endAll } from './endings'
 import { guarded, runHooks } from './hooks'
 import { isEmbedded } from './pages'
 import { permLoadMine } from './frame/permissions'
@@ -162,7 +163,9 @@ async function endIdleSession() {
 /** `why` is told once the session has ended: nobody who finds the device alone goes on in it. */
 export async function endSession(why = '') {
   asking = true
-  // First of all: other windows hear who ended the session before the back end refuses them.
+  // The page may stand for long under `why`: no camera stays on behind it.
+  endAll()
+  // Other windows hear who ended the session before the back end refuses them.
   device.release('ly_token')
   if (state.auth) logAudit('退出登录', `账号 ${state.auth.u}`)
   await allSent()

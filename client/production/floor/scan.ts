@@ -1,6 +1,7 @@
 /** The scanner: reads a code by the camera where the browser can, else from its text, and opens what it stands for. */
 import { html } from 'lit-html'
 import { $ } from '../../kit/dom'
+import { capture, stopTracks } from '../../kit/media'
 import { loading, page, type View } from '../../kit/page'
 import { c, goBack, here, leaving, passOver, show } from '../../shell/routing'
 import { state } from '../../shell/state'
@@ -59,20 +60,13 @@ function canScan() {
 async function openCamera() {
   let left = false
   let stream: MediaStream | undefined
-  const stop = () => stream?.getTracks().forEach((track) => track.stop())
   leaving(() => {
     left = true
-    stop()
+    stopTracks(stream)
   })
-  try {
-    stream = await navigator.mediaDevices.getUserMedia({
-      video: { facingMode: 'environment', width: 1280, height: 720 },
-    })
-  } catch {
-    return undefined
-  }
+  stream = await capture({ video: { facingMode: 'environment', width: 1280, height: 720 } })
   // Granted only after the user had gone.
-  if (left) stop()
+  if (left) stopTracks(stream)
   return stream
 }
 
