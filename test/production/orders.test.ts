@@ -5,7 +5,8 @@ import { newCompany } from '../company'
 
 const house = await openHouse()
 
-const tap = (page: Page, name: string) => page.locator('#content').getByRole('button', { name }).first().click()
+const tap = (page: Page, name: string) =>
+  page.locator('#content').getByRole('button', { name }).first().click()
 const tapInRow = (page: Page, text: string | RegExp, name: string) =>
   page.getByRole('row', { name: text }).getByRole('button', { name, exact: true }).click()
 const sees = (page: Page, text: string | RegExp) => page.locator('#content').getByText(text).first().waitFor()
@@ -91,7 +92,13 @@ test('a work order runs from its dispatch to one receipt, on three devices, and 
   await tap(office, '返回工序')
   await tap(office, '返回工单')
   await tap(office, '质量追溯')
-  for (const step of ['百家福连锁超市', '1.印刷(进行中)', '铜版纸 250g 20卷', /W-\d+ · 成品·礼盒春联套装 5,000套 · C-01/]) await sees(office, step)
+  for (const step of [
+    '百家福连锁超市',
+    '1.印刷(进行中)',
+    '铜版纸 250g 20卷',
+    /W-\d+ · 成品·礼盒春联套装 5,000套 · C-01/,
+  ])
+    await sees(office, step)
   await office.goto(`${house.address}local.html?go=mes`)
   await tap(office, '全链路追溯')
   await sees(office, '领料 ✓ ｜ 报工 —')

@@ -13,7 +13,7 @@ import { c, redraw } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { toned } from '../orders/pieces'
-import { fixed, headed, money, toLineWork } from './pieces'
+import { fixed, headed, money, nameCell, toLineWork } from './pieces'
 import { ASM_ROUTINGS } from './records'
 
 export async function vAsmReport() {
@@ -51,7 +51,7 @@ export async function vAsmReport() {
           newest.map(inIndustryWords),
           [
             ['单号', ({ no }) => no],
-            ['成品', ({ name }) => name],
+            ['成品', nameCell],
             ['数量', (each) => `${fmt(each.qty)} 件`, 'n'],
             ['工时', ({ hours }) => `${hours} h`, 'n'],
             ['工资', (each) => money(each.wage), 'n'],

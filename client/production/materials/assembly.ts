@@ -27,11 +27,11 @@ import { c, here, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { kindTag } from '../../warehouse/materials/records'
-import { amount, named } from '../../warehouse/stock/pieces'
+import { amount } from '../../warehouse/stock/pieces'
 import { FG_WH, keyOf, stockByKey, WAREHOUSES, whOf, WSTOCK } from '../../warehouse/stock/records'
 import { firstOf, quantityField, toned } from '../orders/pieces'
 import { semiChoices, tellBooked } from './line-side'
-import { fixed, goodsChoices, headed, money, noRegister, stacked, toLineWork } from './pieces'
+import { fixed, goodsChoices, headed, money, nameCell, noRegister, stacked, toLineWork } from './pieces'
 import { ASM_BOM, ASM_ROUTINGS } from './records'
 
 function storeField() {
@@ -109,7 +109,7 @@ function needsTable(title: string, needs: PartNeed[]) {
     <h3>${title}</h3>
     ${table(needs, [
       ['类型', ({ name }) => kindTag(matKind(name))],
-      ['物料', ({ name }) => named(name, '')],
+      ['物料', nameCell],
       ['单件', ({ per, unit }) => `${per}${unit}`, 'n'],
       ['需求', ({ need }) => need, 'n'],
       ['库存', ({ stock }) => stock, 'n'],

@@ -10,9 +10,8 @@ import { ready } from '../../shell/ready'
 import { c } from '../../shell/routing'
 import { state } from '../../shell/state'
 import { MATERIALS } from '../../warehouse/materials/records'
-import { named } from '../../warehouse/stock/pieces'
 import { toned } from '../orders/pieces'
-import { costsLocked, fixed, masterPrice, money, noRecipes, toMaster } from './pieces'
+import { costsLocked, fixed, masterPrice, money, nameCell, noRecipes, toMaster } from './pieces'
 import { BOMS } from './records'
 
 type Share = ReturnType<typeof costStructure>['materials'][number]
@@ -54,9 +53,9 @@ export async function vCostStruct() {
       card(
         '优化建议',
         table(materials, [
-          ['原料', ({ name }) => name],
+          ['原料', nameCell],
           ['占比', (each) => toned(shareText(each), isLarge(each) && 'red'), 'n'],
-          ['建议', ({ share }) => named(costAdvice(share), '')],
+          ['建议', ({ share }) => nameCell({ name: costAdvice(share) })],
         ]),
       ),
       notes('成本按各 BOM 用量 × (1+损耗率) × 最新采购价累计', '重点关注占比 >30% 的原料，优先做降本'),

@@ -87,9 +87,9 @@ export async function vStepAction(lineId: string, at: number) {
         card(
           '状态切换',
           actions(
-            button('▶ 开机运行', () => setStepState('运行')),
-            button('⏸ 待机', () => setStepState('待机')),
-            button('⛔ 异常停机', () => setStepState('异常'), 'danger'),
+            button('▶ 开机运行', () => setStepState('运行'), 'small'),
+            button('⏸ 待机', () => setStepState('待机'), 'small'),
+            button('⛔ 异常停机', () => setStepState('异常'), 'small danger'),
           ),
         ),
         card('登记停机', stop.view('保存停机记录', dtSave)),

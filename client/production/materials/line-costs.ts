@@ -26,7 +26,7 @@ import { state } from '../../shell/state'
 import { kindTag } from '../../warehouse/materials/records'
 import { named } from '../../warehouse/stock/pieces'
 import { chosenLine, loadFedLines, shiftField, shiftHours, showNoLine, toMap } from './lines'
-import { costsLocked, headed, money } from './pieces'
+import { costsLocked, headed, money, nameCell } from './pieces'
 
 export async function vLineTotal(lineId?: string) {
   state.v = 'linetotal'
@@ -176,7 +176,7 @@ function usageTable(uses: UsageCost[]) {
     [
       ['工序', ({ label }) => label],
       ['类型', ({ kind }) => kindTag(kind)],
-      ['物料', ({ name }) => name],
+      ['物料', nameCell],
       ['单耗/万件', ({ per10k, unit }) => `${fmt(per10k)} ${unit}`, 'n'],
       ['每小时', ({ perH, unit }) => `${fmt(perH)} ${unit}`, 'n'],
       ['每班8h', ({ perShift }) => perShift, 'n'],

@@ -125,14 +125,16 @@ function stationCard(lineId: string, station: Station) {
   const actual = st === '运行' ? simulatedSpeed(speed, at) : 0
   const energy = stepEnergy(station)
   return html`<button class="mat-station ${RUN_COLOURS[st]}" @click=${() => show('vStepAction', lineId, at)}>
-    <span class="top"><i>${at + 1}</i>${stateDot(st)}</span>
+    <span class="mat-place"><i>${at + 1}</i>${stateDot(st)}</span>
     <strong>${name}</strong>
     <span>标称 ${fmt(speed)} ${unit}</span>
     ${isDemoCo() ? html`<span>实际 ${fmt(actual)}</span>${progress(actual, speed, RUN_COLOURS[st])}` : html`<span>实际 —</span>`}
     ${uses.length ? html`<small>耗料/时：</small>` : nothing}
     ${uses.map((use) => html`<span>${kindTag(use.kind)} ${shortName(use.name)} ${fmt(use.perH)}${use.unit}</span>`)}
     ${energy ? html`<span>能耗/时：${energyText(station)} ¥${fmt(energy.costH)}/小时</span>` : nothing}
-    <span class="end">${{ none: '仅加工·不产出', finished: '→ 成品', semi: '→ 半成品' }[outKind]}</span>
+    <span class="mat-output"
+      >${{ none: '仅加工·不产出', finished: '→ 成品', semi: '→ 半成品' }[outKind]}</span
+    >
     <small>${{ 运行: '设备运转中', 异常: '停机待修', 待机: '未开机' }[st]}</small>
   </button>`
 }

@@ -23,7 +23,7 @@ import { WAREHOUSES, whOf, WSTOCK } from '../../warehouse/stock/records'
 import { quantityField, titleLine, toned } from '../orders/pieces'
 import { WORKORDERS } from '../orders/records'
 import { ROUTINGS } from '../structure/records'
-import { figures, loose, plus, stacked, toLineWork, tools } from './pieces'
+import { figures, loose, nameCell, plus, stacked, toLineWork, tools } from './pieces'
 
 const held = () => sum(semiOfLine(WSTOCK), ({ qty }) => qty)
 
@@ -97,7 +97,7 @@ function outputTable(outputs: SemiOutput[]) {
     outputs,
     [
       ['单号', ({ no }) => no],
-      ['半成品', ({ name }) => named(name, '')],
+      ['半成品', nameCell],
       ['数量', amount, 'n'],
       ['日期', ({ date }) => date.slice(5)],
     ],
@@ -233,7 +233,7 @@ export async function vSemiLedger() {
           [
             ['日期', ({ date }) => date.slice(5)],
             ['单号', ({ no }) => no],
-            ['半成品', ({ name }) => name],
+            ['半成品', nameCell],
             [
               '增减',
               ({ type, qty, unit }) => toned(`${plus(qty)} ${unit}`, type === 'in' ? 'green' : 'red'),

@@ -17,7 +17,7 @@ import { state } from '../../shell/state'
 import { MATERIALS } from '../../warehouse/materials/records'
 import { amount } from '../../warehouse/stock/pieces'
 import { toned } from '../orders/pieces'
-import { headed, masterPrice, money, priced, toMaster } from './pieces'
+import { acting, headed, masterPrice, money, nameCell, priced, toMaster } from './pieces'
 
 const LOTS = mirror('lots')
 
@@ -62,20 +62,22 @@ export async function vLotExpiry() {
         : nothing,
       card(
         '批次明细',
-        table(
-          LOTS,
-          [
-            ['批次', ({ no }) => no],
-            ['物料', ({ name }) => name],
-            ['数量', amount, 'n'],
-            ['入库', (lot) => lot.in],
-            ['保质期', ({ shelf }) => `${shelf} 月`, 'n'],
-            ['剩余', remaining, 'n'],
-            ['库位', ({ loc }) => loc],
-            ['状态', ({ st }) => tag(st, st === '正常' ? 'green' : st === '临期' ? 'amber' : 'red')],
-            ['操作', ({ no, st }) => (st === '正常' ? '' : link('处置', () => show('vLotDeal', no)))],
-          ],
-          { none: '暂无批次：系统尚不能登记带保质期的原料批次' },
+        acting(
+          table(
+            LOTS,
+            [
+              ['批次', ({ no }) => no],
+              ['物料', nameCell],
+              ['数量', amount, 'n'],
+              ['入库', (lot) => lot.in],
+              ['保质期', ({ shelf }) => `${shelf} 月`, 'n'],
+              ['剩余', remaining, 'n'],
+              ['库位', ({ loc }) => loc],
+              ['状态', ({ st }) => tag(st, st === '正常' ? 'green' : st === '临期' ? 'amber' : 'red')],
+              ['操作', ({ no, st }) => (st === '正常' ? '' : link('处置', () => show('vLotDeal', no)))],
+            ],
+            { none: '暂无批次：系统尚不能登记带保质期的原料批次' },
+          ),
         ),
       ),
       notes('剩余 ≤30 天标为临期，<0 天为过期', '临期建议优先投产，过期须退货或报废'),

@@ -23,7 +23,7 @@ import { c, here, redraw, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { MATERIALS } from '../../warehouse/materials/records'
-import { amount, named } from '../../warehouse/stock/pieces'
+import { amount } from '../../warehouse/stock/pieces'
 import { stockByKey, wStockOf, WSTOCK } from '../../warehouse/stock/records'
 import { firstOf, toList } from '../orders/pieces'
 import {
@@ -33,6 +33,7 @@ import {
   loose,
   masterPrice,
   money,
+  nameCell,
   noRecipes,
   priced,
   stacked,
@@ -91,7 +92,7 @@ function recipeCard(recipe: Recipe) {
       `材料成本 ${wholeYuan(cost)} · 单位 ${priced(money(cost / base, 3))}/${unit}`,
     ),
     table(items, [
-      ['物料', ({ name }) => named(name, '')],
+      ['物料', nameCell],
       ['用量', amount, 'n'],
       ['损耗率', ({ loss }) => `${loss}%`, 'n'],
       ['实耗', (item) => `${fixed(withLoss(item), 2)} ${item.unit}`, 'n'],
@@ -111,7 +112,7 @@ function bomCalc(recipe: Recipe, qty: number) {
     ${table(
       needs,
       [
-        ['物料', ({ name }) => named(name, '')],
+        ['物料', nameCell],
         ['需用量', ({ need, unit }) => `${fixed(need, 1)} ${unit}`, 'n'],
         ['现有库存', ({ stock, unit }) => `${fmt(stock)} ${unit}`, 'n'],
         ['缺口', ({ need, stock }) => lacking(round(need - stock, 6), 1), 'n'],
@@ -147,7 +148,7 @@ export async function vPickBOM(no: string) {
       card(
         '需料清单（含损耗）',
         table(needs, [
-          ['物料', ({ name }) => named(name, '')],
+          ['物料', nameCell],
           ['库位', ({ sku }) => (rawRow(sku) ? `原料仓 ${rawRow(sku)!.loc}` : '原料仓无货')],
           ['需用量', ({ need, unit }) => `${fmt(need)} ${unit}`, 'n'],
           ['现有', ({ stock, unit }) => `${fmt(stock)} ${unit}`, 'n'],

@@ -26,7 +26,7 @@ import { kindTag } from '../../warehouse/materials/records'
 import { amount, named, shortTime } from '../../warehouse/stock/pieces'
 import { redrawInPlace, toned } from '../orders/pieces'
 import { chosenLine, loadFedLines, showNoLine, toMap } from './lines'
-import { headed, lacking, runningOrNot, stacked, toMes } from './pieces'
+import { acting, headed, lacking, nameCell, runningOrNot, stacked, toMes } from './pieces'
 import { STEP_RUN_STATE, stepState } from './records'
 
 const hoursLeft = (hours: number, text = `${fmt(hours)} h`) =>
@@ -73,7 +73,7 @@ export async function vMatPick() {
           '最短物料',
         ),
       ),
-      card('线边仓耗材库存', pickTable(rows)),
+      card('线边仓耗材库存', acting(pickTable(rows))),
       short.length
         ? [callout(advice, 'amber'), button('📥 一键补领全部', matPickAll, 'main')]
         : callout('✓ 线边仓耗材均可支撑 8 小时以上', 'green'),
@@ -167,7 +167,7 @@ function detailTable(detail: Demand['detail']) {
   return table(detail, [
     ['产线/工序', ({ line, step }) => named(line, step)],
     ['类型', ({ kind }) => kindTag(kind)],
-    ['物料', ({ name }) => name],
+    ['物料', nameCell],
     ['每小时', hourly, 'n'],
     ['本单需求', ({ need, unit }) => `${fmt(need)} ${unit}`, 'n'],
   ])
@@ -232,7 +232,7 @@ export async function vMatRate(lineId?: string) {
           [
             ['工序', ({ label, at }) => named(label, runningOrNot(stepState(id, at)))],
             ['类型', ({ kind }) => kindTag(kind)],
-            ['物料', ({ name }) => name],
+            ['物料', nameCell],
             ['每小时', hourly, 'n'],
             ['现有库存', ({ stock, unit, wh }) => named(`${fmt(stock)} ${unit}`, wh), 'n'],
             ['可支撑', ({ hours }) => hoursLeft(hours, hours ? `${fmt(hours)} 小时` : '库存为 0'), 'n'],

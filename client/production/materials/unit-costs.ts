@@ -15,9 +15,19 @@ import { apiGet, apiPost } from '../../shell/rest'
 import { c } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
-import { named } from '../../warehouse/stock/pieces'
 import { redrawInPlace, toned } from '../orders/pieces'
-import { costsLocked, fixed, headed, loose, marks, money, noRegister, stacked, toLineWork } from './pieces'
+import {
+  costsLocked,
+  fixed,
+  headed,
+  loose,
+  marks,
+  money,
+  nameCell,
+  noRegister,
+  stacked,
+  toLineWork,
+} from './pieces'
 
 export async function vSemiCost() {
   state.v = 'semicost'
@@ -155,7 +165,7 @@ function partsTable(kind: string, lines: CostLine[], cost: number) {
   return table(
     lines,
     [
-      [kind, ({ name }) => named(name, '')],
+      [kind, nameCell],
       ['用量', ({ per, unit }) => `${per} ${unit}`, 'n'],
       ['单价', ({ price }) => money(price, 3), 'n'],
       ['小计', ({ total }) => money(total, 4), 'n'],

@@ -18,7 +18,7 @@ import { state } from '../../shell/state'
 import { named } from '../../warehouse/stock/pieces'
 import { toned } from '../orders/pieces'
 import { LINES } from '../structure/records'
-import { headed, plus, stacked, toMes } from './pieces'
+import { headed, nameCell, plus, stacked, toMes } from './pieces'
 import { loadWeights } from './usage'
 
 const MAT_AUDIT = mirror('usageAudits')
@@ -68,7 +68,7 @@ function details(checks: Check[]) {
     [
       ['日期', ({ date }) => date.slice(5)],
       ['产线/工序', ({ line, step }) => named(line, step)],
-      ['耗材', ({ name }) => name],
+      ['耗材', nameCell],
       ['开机', ({ runH }) => `${runH}h`, 'n'],
       ['标准', ({ stdQty, unit }) => `${fmt(stdQty)}${unit}`, 'n'],
       ['实称', ({ actQty, unit }) => `${fmt(actQty)}${unit}`, 'n'],

@@ -3,7 +3,7 @@ import { html, nothing } from 'lit-html'
 import { round } from '../../../api/money'
 import { shiftUsage } from '../../../api/production/materials/demand-rules'
 import type { FedLine, Weighed } from '../../../api/production/materials/lines'
-import { button } from '../../kit/buttons'
+import { actions, button } from '../../kit/buttons'
 import { fmt, kpi, kpis } from '../../kit/figures'
 import { field, form } from '../../kit/form'
 import { callout, card, empty, notes, page } from '../../kit/page'
@@ -18,7 +18,7 @@ import { kindTag } from '../../warehouse/materials/records'
 import { named } from '../../warehouse/stock/pieces'
 import { toned } from '../orders/pieces'
 import { chosenLine, loadFedLines, shiftField, shiftHours, showNoLine, toMap } from './lines'
-import { fixed, headed, runningOrNot, tools } from './pieces'
+import { fixed, headed, runningOrNot } from './pieces'
 import { STEP_RUN_STATE, stepState } from './records'
 
 export async function vMatTime(lineId?: string) {
@@ -38,11 +38,11 @@ export async function vMatTime(lineId?: string) {
         ),
         hoursField(),
         ...weighedShift(fed, shiftHours()),
-        tools(
+        actions(
           button('🧴 去领料', () => show('vMatPick'), 'main'),
           button('💰 成本核算', () => show('vMatCost', id)),
-          button('⚖️ 维护物料重量规格', () => show('vMatSpecEdit')),
         ),
+        button('⚖️ 维护物料重量规格', () => show('vMatSpecEdit')),
       ),
     )
   draw()

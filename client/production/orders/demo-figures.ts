@@ -5,7 +5,6 @@ import { barRow, kpi, kpis, tag } from '../../kit/figures'
 import { callout, card, empty } from '../../kit/page'
 import { table } from '../../kit/table'
 import { _indT } from '../../shell/industry-words'
-import { industryOperations } from './neighbours'
 
 const MACHINES = [
   { code: '#01', name: '胶印', use: 94, colour: 'green' },
@@ -37,14 +36,14 @@ export function mesMachines(dept: string) {
   return /印刷|生产/.test(dept) ? ['#01', '#02'] : MACHINES.map(({ code }) => code)
 }
 
-/** Narrowed to a department's machines when one is given. */
-export function demoFigures(dept?: string) {
+/** The machines bear the names of the industry's operations. With a department, only its own are shown. */
+export function demoFigures(operations: string[], dept?: string) {
   const codes: string[] = mesMachines(dept ?? '')
   const own = <Row extends { code: string }>(all: readonly Row[]) =>
     all.filter(({ code }) => codes.includes(code))
   const schedule = own(SCHEDULE)
   const bars = own(MACHINES).map((machine) => {
-    const name = industryOperations()[MACHINES.indexOf(machine)] ?? machine.name
+    const name = operations[MACHINES.indexOf(machine)] ?? machine.name
     return barRow(`${machine.code} ${name}`, machine.use, 100, machine.colour, `${machine.use}%`)
   })
   const alerts = own(BATCHES).map(({ colour, title, detail }) =>
@@ -68,7 +67,7 @@ export function demoFigures(dept?: string) {
       : callout(`🔒 数据权限：仅显示【${dept}】机台与工单（${codes.join(' / ')}）`),
     kpis(...cards, kpi('停机时长', 1.6, 'h', '比昨日 -40%')),
     html`<div class="two">
-      ${card('设备利用率', bars)}
+      ${card('设备利用率', bars.length ? bars : empty('本部门暂无在产机台'))}
       ${card(
         '今日排产',
         table(

@@ -26,11 +26,12 @@ import { loadWorkOrders } from './records'
 import { FIN, MAT_INV, PROD_ORDERS, SEMI } from './schedule/records'
 
 export async function vMes() {
-  const [counts, running, checks] = await ready(
+  const [counts, running, checks, industry] = await ready(
     [LINES, ROUTINGS, STEP_RUN_STATE],
     apiGet('/prod/wo/counts'),
     loadWorkOrders(10, '生产中'),
     countQualityRecords(),
+    apiGet('/ind/my'),
   )
   const leads = state.role !== 'staff'
   const draw = (): void =>
@@ -59,7 +60,7 @@ export async function vMes() {
         linePanel(draw),
         tools(),
         isDemoCo()
-          ? demoFigures(state.role === 'admin' ? undefined : (myUser().dept ?? ''))
+          ? demoFigures(industry.ops, state.role === 'admin' ? undefined : (myUser().dept ?? ''))
           : ownFigures(counts, running),
       ),
     )

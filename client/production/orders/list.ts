@@ -19,7 +19,7 @@ import { LINES } from '../structure/records'
 import { entries, links, reach, statusTag, toned } from './pieces'
 import { loadWorkOrders } from './records'
 
-const [ordersReach, picksReach] = [reach(), reach()]
+const [ordersReach, picksReach] = [reach(), reach(20)]
 /** A window holds no more. */
 const MOST_PICKS = 5000
 

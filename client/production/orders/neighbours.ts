@@ -29,6 +29,3 @@ export interface Shipment {
 
 /** What was shipped for a sales order, newest first. */
 export const loadShipments: (order: string) => Promise<Reply<Shipment[] | undefined>> = none
-
-/** The operations that the industry's workbench lists, in their order. */
-export const industryOperations = (): string[] => []

@@ -45,9 +45,9 @@ export function entries(list: readonly (Entry | false)[], narrow = false) {
 }
 
 /** How much of a long list a screen asks for: its newest rows, until the user wants ten times as many. */
-export function reach() {
+export function reach(newest = 200) {
   const self = {
-    newest: 200,
+    newest,
     /** The button for that, while older rows exist. */
     more(text: string, hasOlder: boolean) {
       return hasOlder ? button(text, () => ((self.newest *= 10), redrawInPlace())) : nothing

@@ -137,11 +137,7 @@ export async function vQTrace(woNo?: string) {
   const no = (names.find((each) => each.no === woNo) ?? names[0])?.no
   const head = { back: toList(), title: '🔎 质量追溯', sub: '订单 → 工单 → 工序 → 原料批次 → 入库' }
   if (!no) return c(page(head, card('', empty('无工单'))))
-  const [workOrder, { order, batches }] = await ready(
-    [],
-    loadWorkOrder(no),
-    loadOrigin(no),
-  )
+  const [workOrder, { order, batches }] = await ready([], loadWorkOrder(no), loadOrigin(no))
   if (order) inIndustryWords(order)
   batches.forEach(inIndustryWords)
   const { ops, receipt, machine, st } = workOrder

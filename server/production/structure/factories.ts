@@ -64,7 +64,7 @@ export const factories: Endpoints<FactoriesApi> = {
   'GET /fac/cost': {
     right: reads,
     async run(reading) {
-      const line = await nodeOf(reading, 'line', Number(reading.query.line_id))
+      const line = await nodeOf(reading, 'line', Number(reading.query.line_id ?? 0))
       const price = await kwhPriceOf(reading)
       const ops = operationsOf(await childrenOf(reading, line.id))
       const total = (part: keyof UnitCost) =>

@@ -13,9 +13,24 @@ beforeEach(() => {
 
 test.each<[string, Partial<ProdOrder>, number, object]>([
   ['less than was reported', {}, 5000, { refusal: '数量不能小于已报工', done: 8000, stock: 1000, fin: [] }],
-  ['one more than the material allows', {}, 9001, { refusal: expect.stringMatching('剩 1000'), done: 8000, stock: 1000, fin: [] }],
-  ['all that the material allows', {}, 9000, { done: 9000, st: '生产中', stock: 0, moves: 1, fin: [1000], semi: [] }],
-  ['semi-finished output', { outputType: '半成品', qty: 8500 }, 9000, { st: '已完成', fin: [], semi: [1000] }],
+  [
+    'one more than the material allows',
+    {},
+    9001,
+    { refusal: expect.stringMatching('剩 1000'), done: 8000, stock: 1000, fin: [] },
+  ],
+  [
+    'all that the material allows',
+    {},
+    9000,
+    { done: 9000, st: '生产中', stock: 0, moves: 1, fin: [1000], semi: [] },
+  ],
+  [
+    'semi-finished output',
+    { outputType: '半成品', qty: 8500 },
+    9000,
+    { st: '已完成', fin: [], semi: [1000] },
+  ],
   ['mere consumption', { outputType: '纯消耗' }, 8400, { stock: 600, fin: [], semi: [] }],
   ['the same total again', { qty: 8000 }, 8000, { st: '已完成', stock: 1000, moves: 0, fin: [] }],
   ['a material that is gone', { mat: '旧料' }, 9500, { stock: 1000, moves: 0, fin: [1500] }],
@@ -25,7 +40,14 @@ test.each<[string, Partial<ProdOrder>, number, object]>([
   const answer = schedReportSave(Object.assign(PROD_ORDERS[0]!, { mat: MAT_INV[0]!.name }, order), total)
   reloadLists()
   const [fin, semi] = [FIN, SEMI].map((store) => store.map(({ qty }) => qty))
-  expect({ ...answer, ...PROD_ORDERS[0], stock: MAT_INV[0]!.stock, moves: MAT_LOG.length, fin, semi }).toMatchObject(stored)
+  expect({
+    ...answer,
+    ...PROD_ORDERS[0],
+    stock: MAT_INV[0]!.stock,
+    moves: MAT_LOG.length,
+    fin,
+    semi,
+  }).toMatchObject(stored)
 })
 
 test('an emptied schedule begins again with the demonstration, and a real company without it', () => {
