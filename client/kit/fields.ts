@@ -66,6 +66,8 @@ interface Text extends Typed<string> {
   /** More than one makes a text area. */
   lines?: number
   as?: 'text' | 'tel' | 'password' | 'email' | 'url'
+  /** A phone shows its keypad of digits. */
+  keys?: 'numeric'
   /** Most characters. */
   max?: number
   /** Offered while the user types; any other text is taken too. */
@@ -74,7 +76,7 @@ interface Text extends Typed<string> {
 
 /** A text without blanks at its ends; a password stays as it was typed. */
 function text(label: string, options: Text = {}): Field<string> {
-  const { hint = '', lines = 1, as = 'text', max, suggest } = options
+  const { hint = '', lines = 1, as = 'text', keys, max, suggest } = options
   return make<string, string>(label, options, '请填写', {
     start: '',
     control: (held, hold, id) =>
@@ -87,7 +89,7 @@ function text(label: string, options: Text = {}): Field<string> {
             .value=${typed(held)}
             @input=${(event: Event) => hold(valueOf(event))}
           ></textarea>`
-        : input(as, held, hold, id, { hint, max, suggest }),
+        : input(as, held, hold, id, { hint, keys, max, suggest }),
     read: (held) => (as === 'password' ? held : as === 'tel' ? plainPhone(held) : held.trim()),
   })
 }

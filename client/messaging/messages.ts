@@ -106,8 +106,8 @@ async function openShelf(chat: string) {
   const range = (await read(keyOf(chat))) as Partial<Shelf> | undefined
   const { first = 0, last = -1 } = range ?? {}
   const shelf: Shelf = { first, last, oldest: last + 1, counts: new Map() }
-  MSGS[chat] ??= []
-  while (shelf.oldest > shelf.first && MSGS[chat].length < RECORD) await takeOlder(chat, shelf)
+  const list = (MSGS[chat] ??= [])
+  while (shelf.oldest > shelf.first && list.length < RECORD) await takeOlder(chat, shelf)
   return shelf
 }
 
@@ -117,19 +117,21 @@ function read(key: string) {
 }
 
 async function takeOlder(chat: string, shelf: Shelf) {
+  // A new session may drop this list while the device reads.
+  const list = MSGS[chat] ?? []
   const record = shelf.oldest - 1
   const stored = await read(keyOf(chat, record))
   shelf.oldest = record
   // A damaged record stays as it is, and the others are read.
   if (!Array.isArray(stored)) return
   // Two windows of one browser may each have stored a message in another record.
-  const later = new Set(MSGS[chat]!.flatMap(({ id, once }) => [id, once]))
+  const later = new Set(list.flatMap(({ id, once }) => [id, once]))
   const messages = (stored as Message[]).filter(
     ({ id, once }) => ![id, once].some((mark) => mark && later.has(mark)),
   )
   for (const message of messages) recordOf.set(message, record)
   shelf.counts.set(record, messages.length)
-  MSGS[chat]!.unshift(...messages)
+  list.unshift(...messages)
   contents = Promise.all([contents, ...messages.map((message) => restoreContent(chat, message))])
 }
 
@@ -146,7 +148,7 @@ function inTurn<T>(chat: string, work: (shelf: Shelf) => Promise<T>): Promise<T>
 /** Loads the newest messages of a chat. */
 export async function openMessages(chat: string): Promise<Message[]> {
   await shelfOf(chat)
-  return MSGS[chat]!
+  return (MSGS[chat] ??= [])
 }
 
 /** Loads some more from before; false when the device has no more. */

@@ -13,6 +13,7 @@ import { initPWA } from './platform/install'
 import { reloadLists, unsaved } from './storage/lists'
 import { localAccounts } from './ways-in/local-accounts'
 import { secOnLoginOK, secStartSessWatch } from './ways-in/lockout'
+import { endAll } from './endings'
 import { guarded, runHooks } from './hooks'
 import { isEmbedded } from './pages'
 import { permLoadMine } from './frame/permissions'
@@ -65,15 +66,20 @@ export function doLoginAs(name: string, role: Role, account?: Account) {
   guarded(wmStart)
   void runHooks('early')
   buildNav()
-  void render()
+  void afterFirstView(render())
   guarded(wmRender)
   guarded(initPWA)
-  void runHooks('late')
-  if (!isEmbedded()) void runHooks('bars')
   // Who comes back with a stored session has just been asked for.
   if (!state.me) guarded(refreshCompany)
   setTimeout(() => guarded(checkWizard), 900)
-  setTimeout(loadTabs, 900)
+}
+
+/** What the first view doesn't need waits for it, so that the two don't share a slow line; but not for ever. */
+async function afterFirstView(drawn: Promise<void>) {
+  await Promise.race([guarded(() => drawn), new Promise((go) => setTimeout(go, 3000))])
+  void runHooks('late')
+  if (!isEmbedded()) void runHooks('bars')
+  setTimeout(loadTabs, 500)
 }
 
 /** Loads the user's profile and the company's record as they now stand. */
@@ -157,7 +163,9 @@ async function endIdleSession() {
 /** `why` is told once the session has ended: nobody who finds the device alone goes on in it. */
 export async function endSession(why = '') {
   asking = true
-  // First of all: other windows hear who ended the session before the back end refuses them.
+  // The page may stand for long under `why`: no camera stays on behind it.
+  endAll()
+  // Other windows hear who ended the session before the back end refuses them.
   device.release('ly_token')
   if (state.auth) logAudit('退出登录', `账号 ${state.auth.u}`)
   await allSent()

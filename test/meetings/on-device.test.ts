@@ -71,11 +71,27 @@ async function stream(page: Page) {
 }
 
 type Step = string | ((page: Page) => Promise<unknown>)
+async function go(page: Page, steps: Step[]) {
+  for (const step of steps) await (typeof step === 'string' ? tap(page, step) : step(page))
+}
 const back: Step = (page) => page.evaluate(() => history.back())
 /** As a tap on a notification does, which needs no bar in sight. */
 const elsewhere: Step = (page) => page.locator('#mineBtn').dispatchEvent('click')
 const shares: Step = (page) => share(page, '投屏')
 const rings: Step = (page) => page.waitForSelector('.callee')
+/** The page then stands under its message until somebody comes. */
+const idles: Step = async (page) => {
+  const message = page.getByText('已自动退出登录')
+  await expect
+    .poll(
+      async () => {
+        await page.evaluate(() => localStorage.setItem('ly_sess_at', '1'))
+        return message.count()
+      },
+      { timeout: 60_000 },
+    )
+    .toBe(1)
+}
 const studioInstead: Step = async (page) => {
   await openTab(page, '消息')
   await tile(page, '发起直播')
@@ -108,17 +124,26 @@ const WAYS: [what: string, begin: Step[], leave: Step[]][] = [
 test.each(WAYS)('nothing stays live when %s', async (_, begin, leave) => {
   const page = await atMessages()
   const device = await watchDevice(page)
-  const go = async (steps: Step[]) => {
-    for (const step of steps) await (typeof step === 'string' ? tap(page, step) : step(page))
-  }
-  await go(begin)
+  await go(page, begin)
   await expect
     .poll(device.live, { timeout: 10_000 })
     .toEqual(expect.arrayContaining(['audio track', 'video track', expect.stringMatching(/^timer/)]))
-  await go(leave)
+  await go(page, leave)
   await expect.poll(device.live, { timeout: 10_000 }).toEqual([])
   expect(await page.locator('.party, .callee, .call-float, #liveViewer, dialog.sheet').count()).toBe(0)
   await page.context().close()
+})
+
+test('nothing stays live behind the message of an idle sign-out', async () => {
+  const leftAlone = async (begin: Step[]) => {
+    const page = await atMessages()
+    const device = await watchDevice(page)
+    await go(page, begin)
+    await go(page, [idles])
+    await expect.poll(device.live, { timeout: 10_000 }).toEqual([])
+    await page.context().close()
+  }
+  await Promise.all([[talk, '最小化'], [meetWithEverything], [stream]].map(leftAlone))
 })
 
 test('a camera that is allowed only after the call has ended is stopped at once', async () => {
@@ -138,6 +163,8 @@ test('a real company meets on the device alone: its words become minutes and a t
   await seesOwnPicture(page)
   await page.getByText('会议仅在本机运行').waitFor()
   expect(await page.locator('.party-tile').count()).toBe(1)
+  // The clock draws the screen each second, and the picture must run on through that.
+  await page.waitForFunction(() => document.querySelector('video')!.currentTime > 2.5)
   await tap(page, '会议管理')
   await tap(page, '会议内聊天')
   await page.getByLabel('说点什么').fill('陈国梁明天盘点')
@@ -161,4 +188,16 @@ test('a real company meets on the device alone: its words become minutes and a t
   await tile(page, '通话')
   await page.getByTitle('再次呼叫').click()
   await page.getByText('会话不存在').waitFor()
+})
+
+test('a meeting whose page is closed keeps its minutes', async () => {
+  const page = await atMessages(OTHER_COMPANY)
+  await go(page, [meet, '会议管理', '会议内聊天'])
+  await page.getByLabel('说点什么').fill('陈国梁明天盘点')
+  await page.keyboard.press('Enter')
+  await page.reload()
+  await openTab(page, '消息')
+  await tile(page, '视频会议')
+  await tap(page, '📝 纪要')
+  expect(await page.getByLabel('会议纪要').inputValue()).toContain('陈国梁明天盘点')
 })

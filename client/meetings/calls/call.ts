@@ -1,14 +1,16 @@
 /** A voice or video call with one colleague. Its panel lies over whatever screen is open. */
 import { html, nothing } from 'lit-html'
-import { guard } from 'lit-html/directives/guard.js'
 import type { CallMode, CallNews, CallSignal } from '../../../api/meetings/calls'
 import { type Layer, layer, say } from '../../kit/dialogs'
+import { capture, stopTracks, video } from '../../kit/media'
 import { toast } from '../../kit/toast'
-import { c, goBack, passOver } from '../../shell/routing'
+import { endings } from '../../shell/endings'
 import { secTouchSession } from '../../shell/ways-in/lockout'
-import { control, elapsed, trackSwitch } from './controls'
-import { capture, iceServers, Peer, stopTracks } from './peers'
-import { endings, hearers, isReady, send, vcConnect } from './socket'
+import { fmtDur } from '../duration'
+import { Timers } from '../timers'
+import { control, trackSwitch } from './controls'
+import { iceServers, Peer } from './peers'
+import { hearers, isReady, send, vcConnect } from './socket'
 
 export { vcConnect }
 
@@ -23,22 +25,15 @@ interface Call {
   link?: Peer
   /** The other side's offer and candidates, while this side still waits for its capture. */
   early: Parameters<Peer['take']>[0][]
-  connectedAt?: number
-  timer?: ReturnType<typeof setInterval>
+  /** Seconds since the call was connected; missing until then. */
+  sec?: number
 }
 
 let call: Call | undefined
 let panel: Layer | undefined
+const timers = new Timers()
 /** The camera that was chosen last is the next call's too. */
 let facing: 'user' | 'environment' = 'user'
-
-/** The way in for other subsystems. It goes straight back to their screen, so that the panel lies over that. */
-export async function vCallColleague(userId: number, name: string, video: boolean) {
-  passOver()
-  c(nothing)
-  await goBack()
-  await vcStart(userId, name, video ? 'video' : 'audio')
-}
 
 export async function vcStart(peer: number, name: string, mode: CallMode) {
   if (!isReady()) {
@@ -156,13 +151,14 @@ async function vcStartMedia(own: Call, isCaller: boolean) {
 function follow(own: Call) {
   const { state, remote } = own.link!
   if (state === 'failed' || state === 'disconnected') return vcCleanup('连接中断')
-  if (remote || state === 'connected') {
-    own.connectedAt ??= Date.now()
-    own.timer ??= setInterval(() => {
+  if (own.sec === undefined && (remote || state === 'connected')) {
+    own.sec = 0
+    timers.seconds((seconds) => {
+      own.sec = seconds
       // Talking counts as work: the session must not end for idleness during a long call.
       secTouchSession()
       panel?.redraw()
-    }, 1000)
+    })
   }
   panel?.redraw()
 }
@@ -184,7 +180,7 @@ async function vcSwitchCam(own: Call) {
 }
 
 function vcCleanup(reason?: string) {
-  clearInterval(call?.timer)
+  timers.stop()
   call?.link?.close()
   stopTracks(call?.stream)
   panel?.close()
@@ -194,23 +190,23 @@ function vcCleanup(reason?: string) {
 }
 
 function panelOf(own: Call) {
-  const { stage, mode, peerName, stream, link, connectedAt } = own
+  const { stage, mode, peerName, stream, link, sec } = own
   const isVideo = mode === 'video'
   const showsVideo = isVideo && stage === 'talking'
   const line = {
     calling: isVideo ? '视频呼叫中…' : '正在呼叫…',
     ringing: isVideo ? '邀请你视频通话…' : '邀请你语音通话…',
-    talking: connectedAt ? '通话中' : '接通中…',
+    talking: sec === undefined ? '接通中…' : '通话中',
   }[stage]
   const sign = stage === 'talking' ? '🎙' : isVideo ? '📹' : '📞'
   // The panel takes the focus itself: a key meant for the screen below must not decline the call.
   return html`<div class="real-call ${showsVideo ? 'with-video' : ''}" tabindex="-1" autofocus>
-    ${showsVideo ? [video('far', link?.remote), video('near', stream)] : nothing}
-    <div class="party">
+    ${showsVideo ? [video(link?.remote, 'far'), video(stream, 'near')] : nothing}
+    <div class="peer">
       ${showsVideo ? nothing : html`<span class="sign" aria-hidden="true">${sign}</span>`}
       <h2>${peerName}</h2>
       <p role="status">${line}</p>
-      ${connectedAt ? html`<time class="num">${elapsed(connectedAt)}</time>` : nothing}
+      ${sec === undefined ? nothing : html`<time class="num">${fmtDur(sec)}</time>`}
     </div>
     <div class="voice-controls">${controlsOf(own)}</div>
   </div>`
@@ -224,10 +220,4 @@ function controlsOf(own: Call) {
   const redraw = () => panel?.redraw()
   const forVideo = [trackSwitch('video', own.stream, redraw), control('🔄', '翻转', () => vcSwitchCam(own))]
   return [trackSwitch('audio', own.stream, redraw), own.mode === 'video' ? forVideo : nothing, end]
-}
-
-/** Muted, because the connection plays the sound by itself. A stream that is set again would start anew. */
-function video(place: string, stream?: MediaStream) {
-  const source = guard([stream], () => stream ?? null)
-  return html`<video class=${place} autoplay playsinline .muted=${true} .srcObject=${source}></video>`
 }

@@ -1,4 +1,4 @@
-/** The round controls and the clock of calls and voice rooms. */
+/** The round controls of calls and voice rooms. */
 import { html, nothing } from 'lit-html'
 import { busy } from '../../kit/buttons'
 import './calls.css'
@@ -33,10 +33,4 @@ export function trackSwitch(kind: 'audio' | 'video', stream: MediaStream | undef
     redraw()
   }
   return track?.enabled === false ? control(off, label, flip, 'off') : control(on, label, flip)
-}
-
-/** Minutes and seconds since then: 61:00 after 61 minutes. */
-export function elapsed(since: number) {
-  const seconds = Math.round((Date.now() - since) / 1000)
-  return [Math.floor(seconds / 60), seconds % 60].map((part) => String(part).padStart(2, '0')).join(':')
 }

@@ -1,19 +1,6 @@
-/** What calls and voice rooms share: the capture, and a connection to one other device. */
+/** What calls and voice rooms share: a connection to one other device. */
 import type { Candidate, Description, IceServer } from '../../../api/meetings/calls'
 import { apiGet, settled } from '../../shell/rest'
-
-/** Nothing when the user refuses, or the device has no microphone or camera for this page. */
-export async function capture(wanted: MediaStreamConstraints) {
-  try {
-    return await navigator.mediaDevices.getUserMedia(wanted)
-  } catch {
-    return undefined
-  }
-}
-
-export function stopTracks(stream?: MediaStream) {
-  for (const track of stream?.getTracks() ?? []) track.stop()
-}
 
 /** Without an answer there are none, and devices in one network still reach each other. */
 export async function iceServers() {

@@ -1,7 +1,6 @@
 import type { Hooks } from '../../shell/hooks'
 
 export const screens = {
-  vCallColleague: () => import('./call'),
   vMeetHome: () => import('./voice-room'),
   vMeetVideo: () => import('./voice-room'),
 }

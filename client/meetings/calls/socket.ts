@@ -2,6 +2,7 @@
 import { type CallNews, type News, type RoomNews, type Sent, SIGNED_OUT } from '../../../api/meetings/calls'
 import { backend } from '../../kit/backend'
 import { randomId } from '../../kit/random'
+import { endAll } from '../../shell/endings'
 import { hasEnded, lyToken } from '../../shell/rest'
 
 /** Tells this page from the user's other devices and windows. */
@@ -13,11 +14,6 @@ let retry: ReturnType<typeof setTimeout> | undefined
 
 /** Who hears of calls, and who of voice rooms. */
 export const hearers: { call?: (news: CallNews) => void; room?: (news: RoomNews) => void } = {}
-
-/** What ends with the session or the page: a call, a seat in a room. */
-export const endings = new Set<() => void>()
-const endAll = () => endings.forEach((end) => end())
-addEventListener('pagehide', endAll)
 
 export const isReady = () => ready
 

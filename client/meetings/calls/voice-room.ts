@@ -3,14 +3,18 @@ import { html } from 'lit-html'
 import { type IceServer, ROOM_SEATS, type RoomNews } from '../../../api/meetings/calls'
 import { button } from '../../kit/buttons'
 import { say } from '../../kit/dialogs'
+import { capture, stopTracks } from '../../kit/media'
 import { card, page } from '../../kit/page'
 import { toast } from '../../kit/toast'
+import { endings } from '../../shell/endings'
 import { c, leaving, passOver, show } from '../../shell/routing'
 import { state } from '../../shell/state'
 import { secTouchSession } from '../../shell/ways-in/lockout'
-import { control, elapsed, trackSwitch } from './controls'
-import { capture, iceServers, Peer, stopTracks } from './peers'
-import { endings, hearers, isReady, send } from './socket'
+import { fmtDur } from '../duration'
+import { Timers } from '../timers'
+import { control, trackSwitch } from './controls'
+import { iceServers, Peer } from './peers'
+import { hearers, isReady, send } from './socket'
 
 export function vMeetHome() {
   state.v = 'voicehome'
@@ -75,15 +79,15 @@ interface Room {
   local?: MediaStream
   servers: IceServer[]
   line: string
-  timers: ReturnType<typeof setInterval>[]
 }
 
 let room: Room | undefined
+const timers = new Timers()
 
 /** The user is in the room for as long as this screen is shown. */
 export async function vMeetVideo(roomId: string): Promise<void> {
   state.v = 'voiceroom'
-  const own: Room = (room = { roomId, me: 0, peers: new Map(), servers: [], line: '正在加入…', timers: [] })
+  const own: Room = (room = { roomId, me: 0, peers: new Map(), servers: [], line: '正在加入…' })
   passOver()
   leaving(mtLeave)
   endings.add(goHome)
@@ -98,7 +102,7 @@ export async function vMeetVideo(roomId: string): Promise<void> {
   own.servers = await asked
   if (room !== own) return
   // Someone who joins much later needs a TURN credential that still holds.
-  own.timers.push(setInterval(async () => (own.servers = await iceServers()), 20 * 60_000))
+  timers.every(20 * 60_000, async () => (own.servers = await iceServers()))
   send({ t: 'room-join', roomId })
   mtRender(own)
 }
@@ -115,7 +119,7 @@ function mtLeave() {
   send({ t: 'room-leave' })
   for (const { link } of room.peers.values()) link.close()
   stopTracks(room.local)
-  room.timers.forEach(clearInterval)
+  timers.stop()
   room = undefined
   endings.delete(goHome)
 }
@@ -132,20 +136,19 @@ hearers.room = (news) => {
 function mtOnMsg(own: Room, news: RoomNews) {
   switch (news.t) {
     case 'room-joined': {
-      const since = Date.now()
       own.me = news.me
       own.line = `已加入 · 上限 ${news.max ?? ROOM_SEATS} 人`
       for (const { uid, name } of news.members)
         mtPc(own, uid, name)
           .offer()
           .catch(() => {})
-      const tick = () => {
+      const tick = (seconds: number) => {
         // Listening to somebody counts as work, so the session doesn't end for idleness.
         if (own.peers.size) secTouchSession()
-        own.line = `通话中 ${elapsed(since)} · ${own.peers.size + 1} 人在会`
+        own.line = `通话中 ${fmtDur(seconds)} · ${own.peers.size + 1} 人在会`
         mtRender(own)
       }
-      return void own.timers.push(setInterval(tick, 1000))
+      return void timers.seconds(tick)
     }
     case 'room-sdp':
       return void mtPc(own, news.from, news.fromName).take(news)

@@ -3,13 +3,13 @@ import { html, nothing } from 'lit-html'
 import { sheet } from '../../kit/dialogs'
 import { part } from '../../kit/drawing'
 import { face } from '../../kit/face'
+import { video } from '../../kit/media'
 import type { View } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { toast } from '../../kit/toast'
 import { EMPLOYEES } from '../../org/people/employees'
 import { c, passOver, showBottomBar } from '../../shell/routing'
-import { ownVideo } from '../on-device/camera'
-import { fmtDur } from '../on-device/duration'
+import { fmtDur } from '../duration'
 import { ctrBtn } from '../on-device/pieces'
 import { isSimulated } from '../on-device/simulation'
 import type { Call } from './call'
@@ -30,7 +30,6 @@ interface Around {
   /** Before the control that hangs up. */
   more?: View
   invite(): unknown
-  hangup(): unknown
 }
 
 export function showCall(call: Call, around: () => Around) {
@@ -40,7 +39,7 @@ export function showCall(call: Call, around: () => Around) {
   call.draw()
 }
 
-function screen(call: Call, { title, tools, stage, below, more, invite, hangup }: Around) {
+function screen(call: Call, { title, tools, stage, below, more, invite }: Around) {
   const { mode, muted, camOff, spk } = call
   const flip = { id: 'flip', look: call.justFlipped ? 'flash' : '' } as const
   return html`<main class="on-device night party" ?inert=${call.ended}>
@@ -62,7 +61,7 @@ function screen(call: Call, { title, tools, stage, below, more, invite, hangup }
           : nothing
       }
       ${ctrBtn(spk ? '🔊' : '📱', '听筒', () => call.toggleSpk(), { id: 'spk', pressed: !spk })} ${more}
-      ${ctrBtn('📵', '挂断', hangup, { look: 'end' })}
+      ${ctrBtn('📵', '挂断', () => call.hangup(), { look: 'end' })}
       ${
         mode === 'video'
           ? ctrBtn('🔄', '切换摄像头', () => call.flipCam(), flip)
@@ -77,14 +76,14 @@ function grid(call: Call, stage: View) {
   const strip = (shown: string[], taps: boolean) =>
     html`<div class="party-strip">${shown.map((name) => tile(call, name, { taps }))}</div>`
   if (stage) return [stage, strip(names, false)]
-  const video = call.mode === 'video'
+  const isVideo = call.mode === 'video'
   if (names.length === 1) {
     if (!isSimulated()) return tile(call, ME)
-    return video ? html`<div id="localBox">${tile(call, ME)}</div>` : nothing
+    return isVideo ? html`<div id="localBox">${tile(call, ME)}</div>` : nothing
   }
   const focus = names.find((name) => name === call.focusName)
   if (!focus)
-    return html`<div class="party-grid">${names.map((name) => tile(call, name, { taps: video }))}</div>`
+    return html`<div class="party-grid">${names.map((name) => tile(call, name, { taps: isVideo }))}</div>`
   const rest = names.filter((name) => name !== focus)
   return [tile(call, focus, { taps: true, main: true }), strip(rest, true)]
 }
@@ -103,7 +102,7 @@ function tile(call: Call, name: string, { taps = false, main = false } = {}) {
 function picture({ mode, capture: { stream }, camOff, noCam }: Call, name: string) {
   const initial = html`<i class="initial">${face('', name)}</i>`
   if (name !== ME) return mode === 'video' ? fakeFeed(name) : initial
-  if (stream?.getVideoTracks().length && !camOff) return ownVideo(stream)
+  if (stream?.getVideoTracks().length && !camOff) return video(stream)
   const lacking = noCam && !stream ? `摄像头/麦克风\n不可用${isSimulated() ? '（演示）' : ''}` : ''
   return [initial, html`<small class="lines">${camOff ? '摄像头已关闭' : lacking}</small>`]
 }

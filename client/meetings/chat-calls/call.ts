@@ -2,10 +2,11 @@
 import type { Layer } from '../../kit/dialogs'
 import type { Parts } from '../../kit/drawing'
 import { toast } from '../../kit/toast'
+import { endings } from '../../shell/endings'
 import type { Mode } from '../history/logs'
 import { type CameraChoice, Capture } from '../on-device/camera'
 import { release, type Share } from '../on-device/shared-files'
-import { Timers } from '../on-device/timers'
+import { Timers } from '../timers'
 import { attachFakeFeeds, stopFakeFeeds } from './fake-feed'
 
 /** The next call begins with the camera that the last one used. */
@@ -13,6 +14,8 @@ const camera: CameraChoice = { facing: 'user', index: 0 }
 
 /** One at a time. */
 export let _call: Call | undefined
+
+endings.add(() => _call?.hangup())
 
 export abstract class Call {
   abstract readonly chatId: string
@@ -51,6 +54,9 @@ export abstract class Call {
 
   /** Ends and records the call without leading anywhere: the user is on the way to something else. */
   abstract leave(): void
+
+  /** Ends the call and leads to where the user came from. */
+  abstract hangup(): unknown
 
   /** Takes the place of a call that still runs, and opens camera and microphone. */
   async begin() {

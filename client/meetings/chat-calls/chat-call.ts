@@ -10,7 +10,7 @@ import { doNav, leaving, screenNow, show } from '../../shell/routing'
 import { BRAND, state } from '../../shell/state'
 import { logCall, type Mode } from '../history/logs'
 import { noteInChat } from '../on-device/chat-note'
-import { fmtDur } from '../on-device/duration'
+import { fmtDur } from '../duration'
 import { ctrBtn, pillBtn } from '../on-device/pieces'
 import { _call, Call } from './call'
 import { addMember, showCall } from './call-screen'
@@ -34,7 +34,6 @@ export function vCall(chatId: string, mode: Mode) {
       ${pillBtn('最小化', () => call.minimize())} ${pillBtn('模拟对方挂断', () => call.endBy('对方已挂断'))}
     </div>`,
     invite: () => addMember(call),
-    hangup: () => call.hangup(),
   }))
 }
 

@@ -3,6 +3,7 @@ import { say } from '../../kit/dialogs'
 import { type Chat, CHATS, myId } from '../../messaging/chats'
 import { wayOf } from '../../messaging/delivery'
 import { show } from '../../shell/routing'
+import { vcStart } from '../calls/call'
 import type { Mode } from '../history/logs'
 import { isSimulated } from '../on-device/simulation'
 
@@ -17,7 +18,7 @@ export async function startCall(chatId: string, mode: Mode) {
 /** A real call to the other person of a chat of two. */
 export function callColleague(chat: Chat, mode: Mode) {
   const peer = peerOf(chat)
-  if (peer) return show('vCallColleague', peer, chat.name, mode === 'video')
+  if (peer) return vcStart(peer, chat.name, mode === 'video' ? 'video' : 'audio')
   return say(wayOf(chat) === 'nobody' ? `${chat.name}还没有登录账号，无法通话` : '现在无法呼叫对方')
 }
 

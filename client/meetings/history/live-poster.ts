@@ -1,7 +1,7 @@
 /** "直播战报": the figures of a stream as a picture. */
 import { companyName } from '../../shell/company'
 import { BRAND } from '../../shell/state'
-import { fmtDur } from '../on-device/duration'
+import { fmtDur } from '../duration'
 import { Poster } from '../on-device/poster'
 import { isSimulated } from '../on-device/simulation'
 import { figuresOf, type LiveRecord } from './logs'

@@ -10,7 +10,7 @@ import { type CameraChoice, Capture } from '../on-device/camera'
 import type { Danmu } from '../on-device/pieces'
 import { release, type Share } from '../on-device/shared-files'
 import { anyOf, isSimulated } from '../on-device/simulation'
-import { Timers } from '../on-device/timers'
+import { Timers } from '../timers'
 
 const AUDIENCE_LINES = [
   '山里人家：新桩多久浇一次水？',
@@ -71,7 +71,10 @@ export class Live {
       if (isSimulated()) this.actAudience()
       this.draw()
     })
-    this.pushDanmu('系统：直播已开始，欢迎来到直播间')
+    const greeting = '系统：直播已开始，欢迎来到直播间'
+    // Without an audience, a counted line would show as interaction in the replay and on the poster.
+    if (isSimulated()) this.pushDanmu(greeting)
+    else this.notice({ text: greeting })
     toast('直播已开始')
   }
 

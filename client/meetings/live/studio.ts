@@ -3,15 +3,16 @@ import { html, nothing } from 'lit-html'
 import { actions, button } from '../../kit/buttons'
 import { layer } from '../../kit/dialogs'
 import { part } from '../../kit/drawing'
+import { video } from '../../kit/media'
 import { callout, facts } from '../../kit/page'
 import { CHATS, chatPersistInit } from '../../messaging/chats'
+import { endings } from '../../shell/endings'
 import { c, doNav, leaving, passOver, show, showBottomBar } from '../../shell/routing'
 import { state } from '../../shell/state'
 import { _call } from '../chat-calls/call'
 import { figuresOf, LIVE_LOG, type LiveRecord } from '../history/logs'
-import { ownVideo } from '../on-device/camera'
 import { noteInChat } from '../on-device/chat-note'
-import { fmtDur } from '../on-device/duration'
+import { fmtDur } from '../duration'
 import { ctrBtn, danmuBox, pillBtn, reportFigures, reportHead } from '../on-device/pieces'
 import { store } from '../on-device/records'
 import { isSimulated } from '../on-device/simulation'
@@ -27,16 +28,22 @@ export function vLive() {
   state.v = 'live'
   passOver()
   const live = new Live()
-  leaving(() => live.close())
+  endings.add(closeLive)
+  leaving(() => {
+    live.close()
+    endings.delete(closeLive)
+  })
   c(part(() => studio(live), live.parts))
   showBottomBar(false)
 }
+
+const closeLive = () => doNav('msg')
 
 function studio(live: Live) {
   const { on, sec, viewers, share } = live
   const { stream } = live.capture
   const picture = stream
-    ? ownVideo(stream)
+    ? video(stream)
     : html`<div class="blank">
         <span>📺</span><b>摄像头未开启</b>
         <p>点「开启摄像头」预览直播画面</p>
@@ -50,7 +57,7 @@ function studio(live: Live) {
         <span class="pill num" role="timer">${fmtDur(sec)}</span>
         <span class="fill"></span>
         ${isSimulated() ? pillBtn('👁 观众视角', () => openViewer(live)) : nothing}
-        ${ctrBtn('✕', '关闭直播间', () => doNav('msg'), { look: 'small' })}
+        ${ctrBtn('✕', '关闭直播间', closeLive, { look: 'small' })}
       </header>
       ${share ? shareLayer(live, share) : nothing} ${danmuBox(live.lines)} ${micLink(live)}
     </div>

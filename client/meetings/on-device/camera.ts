@@ -1,5 +1,5 @@
 /** The device's camera and microphone, held by one call or studio. */
-import { html } from 'lit-html'
+import { capture, stopTracks } from '../../kit/media'
 import { toast } from '../../kit/toast'
 
 /** Which camera the user chose last: by the side it faces, or by its place in the device's list. */
@@ -44,17 +44,16 @@ export class Capture {
   /** For good: a stream that the user allows only afterwards is stopped as it arrives. */
   close() {
     this.closed = true
-    stop(this.stream)
+    stopTracks(this.stream)
     this.stream = undefined
   }
 
   private async take(video: MediaTrackConstraints | false): Promise<boolean | undefined> {
     if (this.closed) return undefined
-    // A page on a plain http address has no `mediaDevices`.
-    const stream = await navigator.mediaDevices?.getUserMedia({ video, audio: true }).catch(() => undefined)
-    if (this.closed) return void stop(stream)
+    const stream = await capture({ video, audio: true })
+    if (this.closed) return void stopTracks(stream)
     if (!stream) return false
-    stop(this.stream)
+    stopTracks(this.stream)
     this.stream = stream
     this.changed()
     return true
@@ -64,13 +63,4 @@ export class Capture {
     if (!this.closed) toast(text, ok)
     return ok
   }
-}
-
-function stop(stream: MediaStream | undefined) {
-  for (const track of stream?.getTracks() ?? []) track.stop()
-}
-
-/** The user's own picture, without sound. */
-export function ownVideo(stream: MediaStream) {
-  return html`<video autoplay playsinline .muted=${true} .srcObject=${stream}></video>`
 }

@@ -117,11 +117,12 @@ test.each([
 })
 
 test('in a real company a chat of two rings the colleague, and a group goes to the voice rooms', async () => {
-  const vCallColleague = vi.fn()
-  openPage({ vCallColleague: async () => ({ vCallColleague }), vMeetHome: '多人会议', vChatList: '消息' })
+  openPage({ vMeetHome: '多人会议', vChatList: '消息' })
   enter({ user: 7 })
-  await startCall(directChat('小钱', 3).id, 'video')
-  expect(vCallColleague.mock.calls).toEqual([[3, '小钱', true]])
+  void startCall(directChat('小钱', 3).id, 'video')
+  // This page has no socket; the roads ring for real.
+  expect(text('dialog')).toContain('正在连接通话服务')
+  await tap('知道了')
   await startCall(companyChat().id, 'voice')
   expect(text('#content')).toContain('多人会议')
 })
@@ -265,7 +266,7 @@ test('a real company streams to nobody', async () => {
   await pass(30_000)
   expect(text('.studio')).toMatch(/^[^👁]*仅在本机运行/u)
   await tap('结束直播')
-  expect(LIVE_LOG[0]).toMatchObject({ dur: 30, viewers: 0, danmu: 1, stats: { peak: 0 } })
+  expect(LIVE_LOG[0]).toMatchObject({ dur: 30, viewers: 0, danmu: 0, stats: { peak: 0 } })
 })
 
 test('an approval becomes a reminder once', async () => {

@@ -28,8 +28,8 @@ export function vMeetNew() {
   const { date, time } = nextQuarter()
   const booking = form({
     title: field.text('会议主题', { required: '请填写会议主题', hint: '如 春联订单生产协调会' }),
-    date: field.text('日期（YYYY-MM-DD）', { value: date, hint: '2026-11-27' }),
-    time: field.text('开始时间（HH:MM）', { value: time, hint: '14:30' }),
+    date: field.text('日期（YYYY-MM-DD）', { value: date, hint: '2026-11-27', keys: 'numeric' }),
+    time: field.text('开始时间（HH:MM）', { value: time, hint: '14:30', keys: 'numeric' }),
     dur: field.one('时长', LENGTHS, { value: 30, required: true }),
     mode: field.one('会议类型', MODES, { value: 'video', required: true }),
     members: field.custom<string[]>('参会人', [], picked, {

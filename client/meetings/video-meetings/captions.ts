@@ -2,8 +2,9 @@
 import { html, nothing } from 'lit-html'
 import { toast } from '../../kit/toast'
 import { device } from '../../shell/storage/device'
+import { secTouchSession } from '../../shell/ways-in/lockout'
 import { isSimulated } from '../on-device/simulation'
-import { Timers } from '../on-device/timers'
+import { Timers } from '../timers'
 import type { Said } from './minutes'
 
 /** What the demonstration's members say where the device recognises no speech: whose turn it is, and the words. */
@@ -110,6 +111,8 @@ export class Captions {
   private hear(result: SpeechRecognitionResult | undefined) {
     const text = result?.[0]?.transcript.trim()
     if (!text || this.meeting.muted) return
+    // Nobody touches a device that takes the minutes, and its session must not end for idleness.
+    secTouchSession()
     this.interim = result!.isFinal ? '' : text
     // Some recognisers tell a finished sentence again.
     const isNew = !this.lines.slice(-6).some(({ n, m }) => n === '我' && m === text)

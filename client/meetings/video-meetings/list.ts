@@ -49,8 +49,8 @@ function draw() {
       isSimulated()
         ? nothing
         : callout([
-            '视频会议仅在本机运行，用于当面开会时展示文件、记录纪要，不会连接或通知其他人。要和同事远程开会，请用 ',
-            link('多人会议 ›', () => show('vMeetHome')),
+            html`<p>视频会议仅在本机运行，用于当面开会时展示文件、记录纪要，不会连接或通知其他人。</p>`,
+            link('和同事远程开会，请用多人会议 ›', () => show('vMeetHome')),
           ]),
       button('＋ 预约会议', () => show('vMeetNew'), 'main'),
       MEETINGS.length
@@ -89,7 +89,7 @@ function vMeetEdit(meeting: Meeting) {
     title: field.text('主题', { value: meeting.title, required: '请填写会议主题' }),
     date: field.text('日期', { value: meeting.date }),
     time: field.text('时间', { value: meeting.time }),
-    dur: field.text('时长（分钟）', { value: String(meeting.dur) }),
+    dur: field.text('时长（分钟）', { value: String(meeting.dur), keys: 'numeric' }),
   })
   sheet(
     '编辑会议',

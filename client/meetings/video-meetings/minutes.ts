@@ -1,6 +1,6 @@
 /** The minutes of a meeting: what was said is sorted by keywords into questions, decisions and to-dos. */
 import { groupBy } from '../../kit/groups'
-import { fmtDur } from '../on-device/duration'
+import { fmtDur } from '../duration'
 
 /** A line of the meeting's chat. */
 export interface Said {

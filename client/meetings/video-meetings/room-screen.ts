@@ -34,13 +34,16 @@ export function vMeetRoom(code: string) {
     stage: room.share && shareStage(room, room.share),
     below: [
       room.captions.bar(),
-      isSimulated() ? nothing : html`<p class="alone">会议仅在本机运行，画面和声音不会发送给任何人</p>`,
+      isSimulated() ? nothing : html`<p class="alone">会议仅在本机运行，${whoHears(room)}</p>`,
     ],
     more: ctrBtn('🖥', '共享屏幕', () => meetShareScreen(room), { id: 'share' }),
     invite: () => (isSimulated() ? addMember(room) : meetInvite(room)),
-    hangup: () => show('vMeeting'),
   }))
 }
+
+/** Most browsers recognise speech on their maker's servers. */
+const whoHears = ({ captions }: Room) =>
+  captions.on ? '声音会交给浏览器的语音识别服务' : '画面和声音不会发送给任何人'
 
 function meetMenu(room: Room) {
   const { title, members, code } = room.meeting

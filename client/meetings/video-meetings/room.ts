@@ -1,8 +1,9 @@
 /** A meeting while it runs. In a real company the user is alone in it; the demonstration acts the members out. */
 import { toast } from '../../kit/toast'
+import { show } from '../../shell/routing'
 import { Call } from '../chat-calls/call'
 import { logCall } from '../history/logs'
-import { fmtDur } from '../on-device/duration'
+import { fmtDur } from '../duration'
 import { isSimulated } from '../on-device/simulation'
 import { Captions } from './captions'
 import type { Meeting } from './meetings'
@@ -58,6 +59,10 @@ export class Room extends Call {
   say(line: Said) {
     this.chat.push(line)
     this.draw()
+  }
+
+  hangup() {
+    return show('vMeeting')
   }
 
   /** The minutes are made however the room is left. */

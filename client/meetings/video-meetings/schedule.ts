@@ -62,8 +62,8 @@ export function looseDate(typed: string) {
   return /^\d{4}-\d\d?-\d\d?$/.test(date) ? padded(date) : date
 }
 
-/** 9:5 → 09:05; the colon of a Chinese keyboard counts too. */
+/** 9:5 → 09:05 */
 export function looseTime(typed: string) {
   const time = typed.trim()
-  return /^\d\d?[:：]\d\d?$/.test(time) ? padded(time.replace('：', ':')) : time
+  return /^\d\d?:\d\d?$/.test(time) ? padded(time) : time
 }

@@ -12,8 +12,10 @@ export async function openSqlite(folder: string): Promise<Database> {
   writer.pragma('journal_mode = WAL')
   writer.pragma('synchronous = FULL') // an acknowledged change outlives a power cut
   writer.pragma('foreign_keys = ON')
+  writer.pragma('temp_store = MEMORY') // what a savepoint may have to undo needs no file
   const reader = new Sqlite(file)
   reader.pragma('query_only = ON')
+  reader.pragma('temp_store = MEMORY') // a query that sorts or joins a few rows is many times faster so
 
   const read = sqliteRows(reader)
   const readJson = sqliteRows(reader, (text) => reader.prepare(asJson(reader, text)))

@@ -265,6 +265,11 @@ async function tellAdmins(change: Asking, row: Row, title: string) {
   )
 }
 
+/** One line for each of the caller's bookings that isn't over. */
+export async function comingBookings(asking: Asking) {
+  return (await ownRows(asking)).filter((row) => !isOver(row, Date.now())).map(describe)
+}
+
 const describe = ({ title, room_name, day, starts, ends }: Row) =>
   `${title} · ${room_name} · ${day} ${starts}-${ends}`
 

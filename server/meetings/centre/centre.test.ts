@@ -278,3 +278,17 @@ test('a file of exactly 20 MB is stored, and one byte more is not', async () => 
   expect((await upload(20_971_520)).data).toMatchObject({ name: '图纸.pdf', size: 20_971_520 })
   expect((await upload(20_971_521)).msg).toBe('文件不能超过 20MB')
 })
+
+test('a worker, who has no tile for the centre, finds the way back to an own booking and an own meeting', async () => {
+  const date = dayText(40)
+  vi.setSystemTime(instantOf(`${date} 08:00`))
+  const worker = await as('staff')
+  const told = async () =>
+    (await worker('GET /dashboard/cfg')).data!.reminders.find(({ title }) => title === '我的会议')?.lines
+  expect(await told()).toBeUndefined()
+  const room = (await (await as('manager'))('POST /meet/room/save', ROOM)).data!.id
+  await worker('POST /meet/book', booking(room, { date }))
+  expect(await told()).toEqual([`例会 · 小会议室 · ${date} 10:00-12:00`])
+  await worker('POST /meet/session/save', meeting({ start_at: `${date} 10:00`, end_at: '' }))
+  expect(await told()).toEqual([`周会 · ${date} 10:00 · 地点待定`])
+})

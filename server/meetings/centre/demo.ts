@@ -8,7 +8,7 @@ import { addSampleRooms } from './rooms'
 import { saveSession } from './sessions'
 
 export async function demoMeetings({ sql }: Change) {
-  const [owner, manager, worker] = DEMO_PEOPLE.map(({ id, name, role }) => ({
+  const [owner, manager] = DEMO_PEOPLE.map(({ id, name, role }) => ({
     sql,
     session: {
       company: DEMO_COMPANY,
@@ -23,7 +23,7 @@ export async function demoMeetings({ sql }: Change) {
   if (!first || !small) return
   const date = dayText(1)
   const common = { date, dept: '', note: '', remind_min: 0 }
-  await book(worker!, {
+  await book(owner!, {
     ...common,
     room_id: small,
     title: '新员工安全培训',

@@ -17,7 +17,7 @@ import { newId } from '../../base/ids'
 import type { Teller } from '../../base/subsystem'
 import { notify } from '../../messaging/notices'
 import { activeMembers } from '../../org/people'
-import { confirmedBooking } from './bookings'
+import { comingBookings, confirmedBooking } from './bookings'
 import { type Asking, named, peopleOf } from './people'
 import { findRoom } from './rooms'
 
@@ -268,15 +268,19 @@ function whenAndWhere(row: SessionRow) {
   return `${row.start_at} · ${mform === 'online' ? '线上会议' : location || '地点待定'}`
 }
 
-/** A worker's workbench has no tile for the meeting centre, so this is their way to a meeting that they attend. */
+/** A worker's workbench has no tile for the meeting centre, so this is the way to their meetings and bookings. */
 export const comingMeetings: Teller<Reminder> = {
   right: 'member',
-  async tell(sql, { company, user, role }) {
+  async tell(sql, session) {
+    const { company, user, role } = session
     if (role !== 'staff') return undefined
-    const rows = await sql<SessionRow>`select s.* from meet_sessions s
-      join meet_attendees a on a.company = s.company and a.session_id = s.id and a.user_id = ${user}
-      where s.company = ${company} and s.over_at >= ${dayText()} and s.status = 1 order by s.start_at limit 3`
-    const lines = rows.map((row) => `${detailsOf(row).title} · ${whenAndWhere(row)}`)
+    const rows = await sql<SessionRow>`select * from meet_sessions s
+      where company = ${company} and over_at >= ${dayText()} and status = 1 and (host_id = ${user} or exists (
+        select 1 from meet_attendees a where a.company = s.company and a.session_id = s.id and a.user_id = ${user}))
+      order by start_at limit 3`
+    const lines = rows.length
+      ? rows.map((row) => `${detailsOf(row).title} · ${whenAndWhere(row)}`)
+      : (await comingBookings({ sql, session })).slice(0, 3)
     return lines.length ? { icon: '🏛', title: '我的会议', lines, view: 'meet' } : undefined
   },
 }
