@@ -31,7 +31,7 @@ export function toReport(): View {
         icon: '✍️',
         title: '今日待报工',
         mark: count ? tag(`${count} 个`, 'amber') : nothing,
-        text: '请及时提交，以免影响工时统计',
+        text: count ? '请及时提交，以免影响工时统计' : '今天没有分配给你的工序',
         open: () => nav('report'),
       }),
     ]),
@@ -42,10 +42,10 @@ export function taskList(title: string): View {
   return tasks?.length ? card(title, rows(tasks, taskRow)) : nothing
 }
 
-function taskRow({ no, prod, step, machine, qty, done, unit, code }: Task) {
+function taskRow({ no, prod, step, machine, qty, done, unit, code, isStarted }: Task) {
   return row({
     title: no,
-    mark: done ? tag('进行中', 'green') : tag('待开工', 'amber'),
+    mark: isStarted ? tag('进行中', 'green') : tag('待开工', 'amber'),
     text: [
       `${prod} · ${step}`,
       `${_indT('机台')}：${machine || '—'} ｜ 计划 ${fmt(qty)} ${unit} ｜ 已完成 ${fmt(done)} ${unit}`,

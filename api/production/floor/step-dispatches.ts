@@ -56,6 +56,7 @@ export interface Task extends Pick<Stamps, 'demo'> {
   qty: number
   done: number
   unit: string
+  isStarted: boolean
   code?: string
 }
 

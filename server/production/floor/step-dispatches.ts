@@ -107,7 +107,7 @@ export const stepDispatches: Endpoints<StepDispatchesApi> = {
       const tasks: Task[] = (await unfinishedWorkOrders(reading)).flatMap((order) =>
         order.ops
           .filter((op) => isOpenFor(op, { id, name }))
-          .map(({ name: step, machine, qty, done }) => {
+          .map(({ name: step, machine, qty, done, st }) => {
             const { no, prod, unit } = order
             return {
               no,
@@ -117,6 +117,7 @@ export const stepDispatches: Endpoints<StepDispatchesApi> = {
               qty,
               done,
               unit,
+              isStarted: st === '进行中' || done > 0,
               demo: order.demo && ['prod', 'step', 'machine'],
             }
           }),
@@ -125,7 +126,18 @@ export const stepDispatches: Endpoints<StepDispatchesApi> = {
         const { no, stepName: step, line: machine, qty, reported: done, unit } = order
         const prod = (await ROUTINGS.get(reading, order.rt))?.prod ?? order.rt
         const demo = order.demo && ['prod', 'step']
-        tasks.push({ no, prod, step, machine, qty, done, unit, code: codeOf(order), demo })
+        tasks.push({
+          no,
+          prod,
+          step,
+          machine,
+          qty,
+          done,
+          unit,
+          isStarted: order.st === '进行中' || done > 0,
+          code: codeOf(order),
+          demo,
+        })
       }
       return tasks
     },
