@@ -62,12 +62,13 @@ function compress(): Plugin {
     apply: 'build',
     writeBundle({ dir }) {
       for (const entry of readdirSync(dir!, { recursive: true, withFileTypes: true })) {
-        if (!/\.(html|js|css|svg|json|webmanifest)$/.test(entry.name)) continue
+        if (!/\.(html|js|css|svg|json|wasm|webmanifest)$/.test(entry.name)) continue
         const path = join(entry.parentPath, entry.name)
         const bytes = readFileSync(path)
         // The best quality would add seconds to each build for the large readers of files, which few people load.
         const params = { [constants.BROTLI_PARAM_QUALITY]: bytes.length > 300_000 ? 9 : 11 }
-        writeFileSync(`${path}.br`, brotliCompressSync(bytes, { params }))
+        // Brotli would take seconds for the scanner's decoder.
+        if (!entry.name.endsWith('.wasm')) writeFileSync(`${path}.br`, brotliCompressSync(bytes, { params }))
         writeFileSync(`${path}.gz`, gzipSync(bytes, { level: 9 }))
       }
     },

@@ -2,12 +2,12 @@
 import { execFileSync, spawnSync } from 'node:child_process'
 import { existsSync } from 'node:fs'
 
-/** Installs the Debian package of the program's name where this process may do so; says what to install where it may not. */
-export function needProgram(name) {
+/** Installs the program's Debian package where this process may do so; says what to install where it may not. */
+export function needProgram(name, debian = name) {
   const isThere = () => !spawnSync(name, ['-version']).error
-  if (!isThere()) installPackages(name, [name])
+  if (!isThere()) installPackages(name, [debian])
   if (isThere()) return
-  console.error(`The tests need ${name}. On Debian: sudo apt-get install ${name}`)
+  console.error(`The tests need ${name}. On Debian: sudo apt-get install ${debian}`)
   process.exit(1)
 }
 

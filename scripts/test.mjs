@@ -10,6 +10,9 @@ import { needProgram } from './programs.mjs'
 install()
 needChromium()
 needProgram('ffmpeg')
+needProgram('qpdf')
+needProgram('pdftoppm', 'poppler-utils')
+needProgram('zbarimg', 'zbar-tools')
 
 const checks = await Promise.all([
   check('Formatting', 'prettier/bin/prettier.cjs', '--check', '.'),

@@ -1,4 +1,5 @@
 export const screens = {
+  vDevFix: '设备报修',
   vDevices: '设备点检与故障',
   vEnergy: '能耗管理',
   vEquipHome: '生产设备管理',

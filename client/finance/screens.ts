@@ -1,4 +1,5 @@
 export const screens = {
+  vCostSheet: '成本核算',
   vBudgetDetail: '预算明细',
   vBudgetReq: '预算申请',
   vCost: '费控中心',

@@ -71,7 +71,7 @@ interface Text extends Typed<string> {
   /** Most characters. */
   max?: number
   /** Offered while the user types; any other text is taken too. */
-  suggest?: Choices<string>
+  suggest?: Choices<string> | (() => Choices<string>)
 }
 
 /** A text without blanks at its ends; a password stays as it was typed. */
@@ -423,7 +423,7 @@ interface Input {
   keys?: string
   max?: string | number
   min?: string
-  suggest?: Choices<string>
+  suggest?: Text['suggest']
 }
 
 function input(

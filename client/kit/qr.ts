@@ -54,7 +54,7 @@ interface Captions {
   sub?: string
 }
 
-const SANS = `-apple-system, 'PingFang SC', 'Microsoft YaHei', 'Noto Sans CJK SC', sans-serif`
+export const SANS = `-apple-system, 'PingFang SC', 'Microsoft YaHei', 'Noto Sans CJK SC', sans-serif`
 
 /** A QR code with its captions as a PNG, to download or to print. */
 export function qrPngDataUrl(text: string, { cell = 12, title, code, sub }: Captions = {}): string {

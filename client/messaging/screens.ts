@@ -10,6 +10,7 @@ export const screens = {
   vCorpChats: () => import('./colleagues'),
   vAnnList: '通知公告',
   vCommunity: '员工社区',
+  vFriendAdd: '添加好友',
   vFriendList: '我的好友',
   vMembers: '群成员',
   vMyQr: '我的二维码',

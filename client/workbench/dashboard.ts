@@ -28,10 +28,10 @@ export async function dashLoadCfg() {
 }
 
 /** Draws a workbench as last known, then as it now is; again when its user comes back to a page left open overnight. */
-export function drawUpToDate(draw: () => void) {
+export function drawUpToDate(draw: () => void, loadMore?: () => Promise<void>) {
   const look = async () => {
     draw()
-    await here(dashLoadCfg())
+    await here(Promise.all([dashLoadCfg(), loadMore?.()]))
     draw()
   }
   const comeBack = () => void (document.hidden || look())

@@ -9,6 +9,7 @@ import { state } from '../shell/state'
 import { reminders } from './briefing'
 import { DASH, drawUpToDate } from './dashboard'
 import { demoShift, demoTasks, demoToDos } from './demo'
+import { loadTasks, taskList, toReport } from './tasks'
 import './workbench.css'
 
 type Tile = [icon: string, label: string, screen: PlainScreen]
@@ -33,7 +34,7 @@ const FUNCTIONS: Tile[] = [
 
 export function vMytask() {
   state.v = 'mytask'
-  return drawUpToDate(draw)
+  return drawUpToDate(draw, loadTasks)
 }
 
 function draw() {
@@ -45,8 +46,8 @@ function draw() {
       isDemo ? demoShift() : nothing,
       card('常用自助', grid(SELF_SERVICE)),
       card('功能中心', grid(FUNCTIONS)),
-      isDemo ? demoToDos() : nothing,
-      isDemo ? demoTasks() : nothing,
+      isDemo ? demoToDos() : toReport(),
+      isDemo ? [taskList('派给我的任务'), demoTasks()] : taskList('生产任务列表'),
     ),
   )
 }

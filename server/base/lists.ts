@@ -114,7 +114,8 @@ export interface List<Row> {
   all(at: InCompany, window?: Window): Promise<(Row & Stamps)[]>
   /** As `all`, but only the rows and fields that the caller may see: for replies. */
   shown(at: Acting, window?: Window): Promise<(Row & Stamps)[]>
-  count(at: InCompany): Promise<number>
+  /** How many rows there are, or how many belong to `of`. */
+  count(at: InCompany, of?: Key): Promise<number>
   /** Adds the row, or replaces the one of its key. */
   put(change: InCompany, row: Row & Partial<Stamps>): Promise<Row & Stamps>
   remove(change: InCompany, key: Key): Promise<void>
@@ -156,9 +157,13 @@ export function list<Name extends ListName, Sight = undefined>(
       return (await self.all(at, window)).flatMap((row) => show(row) ?? [])
     },
 
-    async count({ sql, session }) {
-      const [rows] = await sql<{ count: number }>`
-        select count(*) as count from list_rows where company = ${session.company} and list = ${name} and data is not null`
+    async count({ sql, session: { company } }, of) {
+      const [rows] = await (of === undefined
+        ? sql<{ count: number }>`
+          select count(*) as count from list_rows where company = ${company} and list = ${name} and data is not null`
+        : sql<{ count: number }>`
+          select count(*) as count from list_rows
+          where company = ${company} and list = ${name} and ref = ${String(of)} and data is not null`)
       return rows!.count
     },
 

@@ -162,6 +162,16 @@ export async function stockRows({ sql, session }: InCompany, wh = '') {
   return rows.map(rowOf)
 }
 
+/** The rows that have this name or this code, oldest first. */
+export async function stockNamed(
+  { sql, session }: InCompany,
+  { name, sku = '' }: { name: string; sku?: string },
+) {
+  const rows = await sql<Columns>`
+    select * from stock where company = ${session.company} and (name = ${name} or sku = ${sku}) order by place`
+  return rows.map(rowOf)
+}
+
 function rowOf({ sku, name, cat, unit, qty, min, wh, loc, upd, demo }: Columns): StockRow {
   return { sku, name, cat, unit, qty, min, wh, loc, upd, demo: demo === 1 || undefined }
 }

@@ -47,9 +47,7 @@ test('a newcomer opens a company on the phone, and signs a desktop in with it', 
   await phone.locator('#content').getByText('沈海棠').first().waitFor()
 
   const desktop = await house.open({ size: 'desktop' })
-  const asked = desktop.waitForResponse('**/api/qrlogin/new')
   await desktop.getByRole('button', { name: 'App 扫码登录' }).click()
-  const { ticket } = (await (await asked).json()).data
   await expect
     .poll(() =>
       desktop.getByAltText('扫码登录').evaluate((image) => (image as HTMLImageElement).naturalWidth),
@@ -57,8 +55,11 @@ test('a newcomer opens a company on the phone, and signs a desktop in with it', 
     .toBeGreaterThan(100)
 
   await phone.click('#scanBtn')
-  await phone.fill('#scanText', `LYPCLOGIN-${ticket}`)
-  await phone.getByRole('button', { name: '识别' }).click()
+  const chooser = phone.waitForEvent('filechooser')
+  await phone.getByRole('button', { name: '从相册选择二维码' }).click()
+  await (
+    await chooser
+  ).setFiles({ name: 'screen.png', mimeType: 'image/png', buffer: await desktop.screenshot() })
   await phone.getByText('海棠“服饰”<有限公司').last().waitFor()
   await phone.getByRole('button', { name: '确认登录' }).click()
   await phone.getByText('电脑端已进入管理后台').waitFor()

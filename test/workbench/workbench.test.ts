@@ -59,6 +59,6 @@ test('invented figures stay in the demonstration company', async () => {
   await real.getByText('企业成员').waitFor()
   expect(await real.locator('.kpi').allInnerTexts()).toEqual([expect.stringContaining('3人')])
   const realWorker = await enter('staff', 'phone', OTHER_COMPANY)
-  await realWorker.getByText('扫一扫').waitFor()
-  expect(await realWorker.locator('.kpi, .row').count()).toBe(0)
+  await realWorker.getByText('今天没有分配给你的工序').waitFor()
+  expect(await realWorker.locator('.kpi, .row').count()).toBe(1)
 })

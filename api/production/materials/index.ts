@@ -1,1 +1,16 @@
-export interface MaterialsApi {}
+import type { AssemblyRoutingsApi } from './assembly-routings'
+import type { CostsApi } from './costs'
+import type { LineSideApi } from './line-side'
+import type { ConsumablesApi, RunningApi, UsageApi } from './lines'
+import type { LotsApi, RecipesApi } from './recipes'
+
+export interface MaterialsApi
+  extends
+    RunningApi,
+    UsageApi,
+    ConsumablesApi,
+    LineSideApi,
+    AssemblyRoutingsApi,
+    CostsApi,
+    RecipesApi,
+    LotsApi {}

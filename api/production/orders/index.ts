@@ -1,1 +1,5 @@
-export interface WorkOrdersApi {}
+import type { CostsApi } from './costs'
+import type { OverviewsApi } from './overviews'
+import type { OperationsApi, StepsApi } from './work-orders'
+
+export interface WorkOrdersApi extends CostsApi, OperationsApi, OverviewsApi, StepsApi {}

@@ -5,7 +5,7 @@ import {
   vScanConfirmClose,
   vScanDone,
   vScanSwitchAcc,
-} from '../../production/floor/scan-sheets'
+} from '../../production/floor/scanner/sheets'
 import { myCompany } from '../../shell/company'
 import { apiPost, settled } from '../../shell/rest'
 import { state } from '../../shell/state'

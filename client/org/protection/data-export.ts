@@ -19,6 +19,8 @@ import { backTo, c } from '../../shell/routing'
 import { BRAND, state } from '../../shell/state'
 import { activeEmps, EMPLOYEES } from '../people/employees'
 import { loadEmployees } from '../people/choices'
+import { WORKORDERS } from '../../production/orders/records'
+import { ORDERS } from '../../sales/orders/orders'
 import { loadDocuments } from '../../warehouse/stock/pieces'
 import { MATERIALS } from '../../warehouse/materials/records'
 import { WSTOCK } from '../../warehouse/stock/records'
@@ -48,9 +50,22 @@ const MODULES: Module[] = [
     load: loadEmployees,
     columns: [({ id, no }) => (id || no) as Cell, 'name', 'dept', 'pos'],
   },
-  { name: '销售订单', as: 'orders', columns: ['id', 'cus', 'prod', 'qty', ['amount', 0], 'del', 'st'] },
+  {
+    name: '销售订单',
+    as: 'orders',
+    rows: () => ORDERS,
+    load: () => loadLists(ORDERS),
+    columns: ['id', 'cus', 'prod', 'qty', ['amount', 0], 'del', 'st'],
+  },
   { name: '客户档案', as: 'customers', columns: ['id', 'n', 'lv', ['credit', 0], 'term'] },
-  { name: '生产工单', as: 'workorders', columns: JOB, only: JOB },
+  {
+    name: '生产工单',
+    as: 'workorders',
+    rows: () => WORKORDERS,
+    load: () => loadLists(WORKORDERS),
+    columns: JOB,
+    only: JOB,
+  },
   {
     name: '库存明细',
     as: 'stock',

@@ -1,8 +1,32 @@
+const steps = () => import('./steps')
+const costs = () => import('./costs')
+const traces = () => import('./traces')
+const boards = () => import('./boards')
+const energy = () => import('./energy')
+const goods = () => import('./schedule/goods')
+
 export const screens = {
-  vFinHome: '成品库存',
-  vMatHome: '物料库存',
-  vMes: 'MES 生产执行',
-  vSchedHome: '生产排程',
-  vSemiHome: '半成品仓',
-  vWorkOrders: '生产工单',
+  vMes: () => import('./home'),
+  vWorkOrders: () => import('./list'),
+  vDispatch: steps,
+  vPickNew: steps,
+  vWoReport: steps,
+  vFinishIn: steps,
+  vWoOps: () => import('./operations'),
+  vWoCost: costs,
+  vOpHour: costs,
+  vHourWarn: costs,
+  vProfit: costs,
+  vTrace: traces,
+  vQTrace: traces,
+  vBoard: boards,
+  vBoardTV: boards,
+  vGantt: () => import('./gantt'),
+  vEnergyAlert: energy,
+  vEnergyLegacy: energy,
+
+  vSchedHome: () => import('./schedule/home'),
+  vMatHome: () => import('./schedule/materials'),
+  vFinHome: goods,
+  vSemiHome: goods,
 }

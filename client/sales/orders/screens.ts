@@ -1,4 +1,5 @@
 export const screens = {
+  vMRP: 'MRP 物料需求',
   openOrder: '订单详情',
   vChain: '业务全链路',
   vErp: 'ERP 业务管理',

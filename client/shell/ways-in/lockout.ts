@@ -48,6 +48,20 @@ function touched() {
 }
 
 let watch: ReturnType<typeof setInterval> | undefined
+let endIfIdle = () => {}
+let isPutOff = false
+
+/**
+ * For a screen that is only watched, such as a board on the wall: an idle session doesn't end under it, but as soon as
+ * the answer is called. So whoever leaves that screen later has to sign in.
+ */
+export function putOffIdleEnd() {
+  isPutOff = true
+  return () => {
+    isPutOff = false
+    endIfIdle()
+  }
+}
 
 /** Calls `end` once nobody has touched the page for as long as the settings allow. */
 export function secStartSessWatch(end: () => void) {
@@ -56,9 +70,10 @@ export function secStartSessWatch(end: () => void) {
   for (const event of ['click', 'keydown', 'touchstart', 'scroll']) {
     addEventListener(event, touched, { passive: true, capture: true })
   }
-  watch = setInterval(() => {
-    if (!isIdle()) return
+  endIfIdle = () => {
+    if (isPutOff || !isIdle()) return
     device.remove('ly_sess_at')
     end()
-  }, 30_000)
+  }
+  watch = setInterval(endIfIdle, 30_000)
 }

@@ -39,7 +39,7 @@ export async function vMaterials() {
       ),
       html`<div class="wms-tools">
         ${button('＋ 新增原料', () => show('vMatNew'), 'main')} ${button('🏷 类别管理', () => show('vMatCat'))}
-        ${button('⏳ 保质期预警', () => show('vShelfLife'))} ${button('🧩 BOM 配方', () => show('vBOM'))}
+        ${button('⏳ 保质期预警', () => show('vLotExpiry'))} ${button('🧩 BOM 配方', () => show('vBOM'))}
         ${button('📈 原料价格波动趋势', () => show('vPriceTrend'))}
         ${button('🧮 原料成本结构分析', () => show('vCostStruct'))}
       </div>`,

@@ -25,11 +25,12 @@ import { WAREHOUSES, WSTOCK } from './records'
 
 export async function vWms() {
   state.v = 'wms'
-  const [today, materials, vendors, shipments] = await ready(
+  const [today, materials, vendors, picks, shipments] = await ready(
     [WSTOCK, WAREHOUSES],
     apiGet('/wms/docs/today'),
     countOf('materials'),
     countOf('vendors'),
+    apiGet('/floor/picks/counts'),
     countOf('logiOrders'),
   )
   const isDemo = isDemoCo()
@@ -64,7 +65,7 @@ export async function vWms() {
           : kpi('库位占用', Math.min(100, used), '%', '库存数量 / 仓库容量'),
         kpi('低库存', fmt(WSTOCK.filter(isLow).length), '项', '需补货', 'wn'),
       ),
-      button('📦 领料单', () => show('vPickAdmin')),
+      button(`📦 领料单（${picks.waiting} 单待发料）`, () => show('vPickAdmin')),
       card(
         '',
         tiles([

@@ -1,4 +1,14 @@
+/** Work orders from their dispatch to the goods' receipt, with their costs and overviews. */
+import { joined } from '../../../api/joined'
 import type { WorkOrdersApi } from '../../../api/production/orders'
 import type { Subsystem } from '../../base/subsystem'
+import { costs } from './costs'
+import { operations } from './operations'
+import { openWorkOrders, overviews } from './overviews'
+import { goodsCodeTables, steps } from './steps'
 
-export const workOrders: Subsystem<WorkOrdersApi> = { endpoints: {} }
+export const workOrders: Subsystem<WorkOrdersApi> = {
+  endpoints: joined(steps, operations, overviews, costs),
+  tables: { goodsCodes: goodsCodeTables },
+  waiting: [openWorkOrders],
+}

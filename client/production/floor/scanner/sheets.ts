@@ -1,9 +1,10 @@
 /** What the scanner asks and answers after it has read a code. */
 import { html, nothing } from 'lit-html'
-import { actions, button } from '../../kit/buttons'
-import { type Layer, layer } from '../../kit/dialogs'
-import type { View } from '../../kit/page'
-import { toast } from '../../kit/toast'
+import { actions, button } from '../../../kit/buttons'
+import { type Layer, layer } from '../../../kit/dialogs'
+import type { View } from '../../../kit/page'
+import { toast } from '../../../kit/toast'
+import './scan.css'
 
 interface Confirmation {
   icon?: string

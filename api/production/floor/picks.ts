@@ -1,0 +1,72 @@
+/** A worker asks for a step's materials, and the storekeeper issues them. */
+import { type Static, Type } from '@sinclair/typebox'
+import type { Stamps } from '../../lists'
+import type { ByNumber } from '../../schemas'
+import { withInputs } from './steps'
+
+declare module '../../lists' {
+  interface Lists {
+    pickLogs: PickLog
+  }
+}
+
+export interface PickLine {
+  name: string
+  qty: number
+  unit: string
+  wh: string
+}
+
+export interface PickRequest extends Pick<Stamps, 'demo'> {
+  id: number
+  no: string
+  /** The step's code. */
+  code: string
+  rt: string
+  step: string
+  worker: string
+  by: string
+  at: string
+  st: '待发料' | '已发料'
+  items: PickLine[]
+  issuedAt?: string
+}
+
+/** What has left the stock for a step, by an issued request or with a quick report. */
+export interface PickLog {
+  /** The number of the request or of the report. */
+  no: string
+  rt: string
+  step: string
+  by: string
+  date: string
+  items: PickLine[]
+  src?: '扫码领料'
+}
+
+export const NewPickRequest = Type.Object(withInputs)
+export type NewPickRequest = Static<typeof NewPickRequest>
+
+export interface PickCounts {
+  waiting: number
+  issued: number
+  materials: number
+  workers: number
+}
+
+/** Newest first. */
+export interface PickPage {
+  list: PickRequest[]
+  more: boolean
+}
+
+export interface PicksApi {
+  'POST /floor/pick/request': { body: NewPickRequest; data: { no: string } }
+  /** `priced` tells whether the materials' master knows a price for any of the lines. */
+  'POST /floor/pick/issue': { body: ByNumber; data: { priced: boolean } }
+  /** `?code=` names one step; `?before=` is the id of the last request that the device has. */
+  'GET /floor/picks': { data: PickPage }
+  'GET /floor/picks/counts': { data: PickCounts }
+  /** For the storekeeper: all that wait, and the ten newest of those that were issued. */
+  'GET /floor/picks/store': { data: { waiting: PickRequest[]; issued: PickRequest[] } }
+}

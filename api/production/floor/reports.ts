@@ -1,0 +1,36 @@
+/** A worker reports pieces on an operation of a work order, and a manager confirms them. */
+import { type Static, Type } from '@sinclair/typebox'
+import type { Stamps } from '../../lists'
+import { Figure, Filled, OneOf, Text } from '../../schemas'
+
+export const NewReport = Type.Object({
+  wo_no: Filled('工单号'),
+  /** 0 when only the operation's name is known. */
+  op_seq: Type.Integer({ minimum: 0, maximum: 10_000, title: '工序号' }),
+  op_name: Text('工序'),
+  machine: Type.Optional(Text('机台')),
+  good_qty: Figure('完成数量'),
+  bad_qty: Figure('不良数'),
+  remark: Text('备注', 200),
+})
+export type NewReport = Static<typeof NewReport>
+
+export interface Report extends Required<NewReport>, Pick<Stamps, 'demo'> {
+  id: number
+  user_name: string
+  /** The day and the time of day. */
+  wd: string
+  hm: string
+  status: '待确认' | '已确认' | '已驳回'
+}
+
+/** A manager's word on something that waits. */
+export const Decision = Type.Object({ id: Type.Integer(), action: OneOf('操作', ['pass', 'reject']) })
+export type Decision = Static<typeof Decision>
+
+export interface ReportsApi {
+  'POST /prodreport/save': { body: NewReport; data: null }
+  /** `?pending=1`: those that wait for the caller, oldest first. Otherwise the caller's own of today, newest first. */
+  'GET /prodreport/list': { data: { list: Report[] } }
+  'POST /prodreport/confirm': { body: Decision; data: null }
+}

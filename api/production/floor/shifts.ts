@@ -1,0 +1,152 @@
+/** Who is on duty at which step, and the shifts from check-in to report. */
+import { type Static, Type } from '@sinclair/typebox'
+import type { Stamps } from '../../lists'
+import { Figure, Filled, OneOf } from '../../schemas'
+import type { MaterialKind } from '../../warehouse/material-rules'
+import type { ProcessLog } from '../structure/process-logs'
+import type { PickLine } from './picks'
+import { AtStep, withInputs, type Worker } from './steps'
+
+declare module '../../lists' {
+  interface Lists {
+    onDuty: Duty
+  }
+}
+
+/** Full-time takes one of the step's places; part-time takes none. */
+export type DutyMode = '专职' | '兼管'
+
+export interface Duty {
+  key: string
+  /** The step's code. */
+  code: string
+  worker: string
+  name: string
+  mode: DutyMode
+  /** The instant of the check-in. */
+  ts: number
+  /** The device that checked in. */
+  dev: string
+}
+
+export interface Shift extends Pick<Stamps, 'demo'> {
+  id: number
+  code: string
+  rt: string
+  /** The step's name and number as they were at the check-in. */
+  step: string
+  seq: number
+  worker: string
+  by: string
+  mode: DutyMode
+  /** The answers of the start check. */
+  env: boolean[]
+  st: '在岗' | '已下工'
+  /** Whole time texts. */
+  in: string
+  out?: string
+  /** None at a step without output. */
+  outQty?: number
+  bad?: number
+  consume: Consumption[]
+  energy?: ShiftEnergy
+  hours?: number
+}
+
+export interface Consumption {
+  name: string
+  qty: number
+  unit: string
+  kind: MaterialKind
+}
+
+export interface ShiftEnergy {
+  rows: EnergyRow[]
+  cost: number
+  hours: number
+}
+
+export interface EnergyRow {
+  /** "电", "风", or another type of energy. */
+  item: string
+  /** The equipment's figures. */
+  spec: string
+  qty: number
+  unit: string
+  price?: number
+  cost: number
+}
+
+export const CheckIn = Type.Object({
+  ...AtStep.properties,
+  mode: OneOf('在岗方式', ['专职', '兼管']),
+  env: Type.Array(Type.Boolean(), { maxItems: 5, title: '环境检查' }),
+  dev: Filled('设备编号', 40),
+})
+export type CheckIn = Static<typeof CheckIn>
+
+export const EndReport = Type.Object({
+  ...withInputs,
+  outQty: Figure('产出数量'),
+  bad: Figure('不良数'),
+  /** What was really used, in the order of the step's energy rows. */
+  energy: Type.Array(Figure('能耗用量'), { maxItems: 3, title: '能耗' }),
+})
+export type EndReport = Static<typeof EndReport>
+
+/** `in` is missing when the worker had no open shift, so that nothing was recorded. */
+export type EndedShift = Partial<Pick<Shift, 'in'>> &
+  Pick<Shift, 'outQty' | 'bad' | 'consume' | 'energy' | 'demo'> & { out: string; hours: number }
+
+export const QuickReport = Type.Object({ ...withInputs, qty: Figure('完成数量'), hours: Figure('实际工时') })
+export type QuickReport = Static<typeof QuickReport>
+
+export interface QuickReported extends Pick<Stamps, 'demo'> {
+  log: ProcessLog
+  /** `qty` is what the stock gave, `asked` what the worker entered. */
+  picks: (PickLine & { asked: number })[]
+  /** The number of the step dispatch on which the report has counted. */
+  dispatch?: string
+}
+
+/** Newest first. */
+export interface ShiftPage {
+  list: Shift[]
+  more: boolean
+}
+
+export interface LedgerTotals {
+  today: number
+  closed: number
+  outQty: number
+  energyCost: number
+  steps: number
+  workers: number
+}
+
+/** The closed shifts with energy of one step name, or of one worker. */
+export interface EnergySum extends Pick<Stamps, 'demo'> {
+  name: string
+  shifts: number
+  hours: number
+  kwh: number
+  air: number
+  cost: number
+}
+
+export interface ShiftsApi {
+  /** The caller comes first. */
+  'GET /floor/workers': { data: Worker[] }
+  'POST /floor/check-in': { body: CheckIn; data: { name: string; taken: number; limit: number } }
+  /** Frees the place and leaves the shift open. */
+  'POST /floor/check-out': { body: AtStep; data: { name: string } }
+  'POST /floor/end-report': { body: EndReport; data: EndedShift }
+  'POST /floor/quick-report': { body: QuickReport; data: QuickReported }
+  /** The shifts that no report has closed, oldest first, and the back end's time. `?code=` names one step. */
+  'GET /floor/shifts/open': { data: { list: Shift[]; now: string } }
+  /** `?before=` is the id of the last shift that the device has; `?energy=1` asks only for those with energy. */
+  'GET /floor/shifts': { data: ShiftPage }
+  'GET /floor/ledger': { data: LedgerTotals }
+  /** The dearest first. */
+  'GET /floor/energy': { data: { bySteps: EnergySum[]; byWorkers: EnergySum[] } }
+}

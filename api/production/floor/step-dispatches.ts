@@ -1,0 +1,70 @@
+/** A planner hands a quantity of one step to some workers. */
+import { type Static, Type } from '@sinclair/typebox'
+import type { Stamps } from '../../lists'
+import { type ByNumber, Figure, Text } from '../../schemas'
+import type { PayMode, WorkMode } from '../structure/routings'
+import type { Worker } from './steps'
+
+declare module '../../lists' {
+  interface Lists {
+    /** For `windowOf`, `of` is "未完成" or "已完成". */
+    stepDispatches: StepDispatch
+  }
+}
+
+export interface StepDispatch {
+  no: string
+  rt: string
+  /** The step's position, from 0. Its name and pay are those of the day of the dispatch. */
+  step: number
+  stepName: string
+  mode: PayMode
+  rate: number
+  workMode: WorkMode
+  line: string
+  qty: number
+  unit: string
+  /** What its workers have reported at the step's page. */
+  reported: number
+  members: Worker[]
+  /** Planned hours and wage. */
+  hours: number
+  wage: number
+  date: string
+  /** The planned start, as YYYY-MM-DD HH:MM. */
+  plan: string
+  st: '待开工' | '进行中' | '已完成'
+  by: string
+}
+
+export const NewStepDispatch = Type.Object({
+  rt: Text('工艺路线'),
+  step: Type.Optional(Type.Integer({ minimum: 0, maximum: 1000, title: '工序' })),
+  qty: Figure('派工数量'),
+  hours: Figure('计划工时'),
+  plan: Text('计划开工时间', 20),
+  members: Type.Array(Text('人员', 40), { maxItems: 200, title: '人员' }),
+})
+export type NewStepDispatch = Static<typeof NewStepDispatch>
+
+/** An unfinished operation of a work order, or a step dispatch, which has its step's `code`. */
+export interface Task extends Pick<Stamps, 'demo'> {
+  no: string
+  prod: string
+  step: string
+  machine: string
+  qty: number
+  done: number
+  unit: string
+  isStarted: boolean
+  code?: string
+}
+
+export interface StepDispatchesApi {
+  'POST /floor/dispatch/save': { body: NewStepDispatch; data: { no: string } }
+  /** What its workers haven't reported themselves goes into the process log. */
+  'POST /floor/dispatch/done': { body: ByNumber; data: null }
+  'POST /floor/dispatch/withdraw': { body: ByNumber; data: null }
+  /** What has been given to the caller. */
+  'GET /floor/tasks': { data: Task[] }
+}

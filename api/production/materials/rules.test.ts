@@ -1,0 +1,144 @@
+import { expect, test } from 'vitest'
+import type { StockRow } from '../../warehouse/stock'
+import type { AssemblyRouting, Part } from './assembly-routings'
+import { asmRtEnergy, asmRtMats, assemblyNeeds, assemblyWage, readParts } from './assembly-rules'
+import { auditDiff, matDemand, matPickRows, shiftUsage } from './demand-rules'
+import { downMinutes, inputRates, shiftTotals, simulatedSpeed } from './line-rules'
+import type { FedLine, Use } from './lines'
+
+test.each([
+  ['08:20', '09:10', 50],
+  ['23:30', '00:20', 50],
+  ['8：20', '24:00', 940],
+  ['09:10', '09:10', 0],
+  ['早上', '09:10', 0],
+  ['08:20', '25:00', 0],
+])('downtime from %s to %s is %d minutes', (from, to, min) => expect(downMinutes(from, to)).toBe(min))
+
+test.each([
+  [12, 'batch', 12_000, 14.4, 12],
+  [1, 'batch', 0, 0, 1],
+  [3, 'hour', 12_000, 3, 2.5],
+  [3, 'hour', 0, 3, 0],
+] as const)('%d for each %s at a speed of %d', (qty, basis, speed, perH, per10k) => {
+  expect(inputRates({ qty, basis }, 10_000, speed)).toEqual({ perH, per10k })
+})
+
+test('the simulated speed repeats every ten steps', () => {
+  expect([0, 1, 2, 3, 10].map((at) => simulatedSpeed(1000, at))).toEqual([880, 950, 920, 890, 880])
+})
+
+function fed(name: string, left: number | undefined, speed: number, ...uses: Partial<Use>[]) {
+  const paper = {
+    mat: '纸',
+    name: '纸',
+    unit: '卷',
+    kind: '原料',
+    perH: 14.4,
+    stock: 300,
+    lineStock: 300,
+    kg: 25,
+  }
+  const cur = left === undefined ? undefined : { qty: 50_000, done: 50_000 - left }
+  const feeds = [{ uses: uses.map((use) => ({ ...paper, ...use })) }]
+  return { line: { name, cur, steps: [{ name: '印', speed }] }, feeds } as FedLine
+}
+
+test('demand comes from unfinished jobs with a speed, and is merged by material', () => {
+  const idle = [fed('闲', undefined, 100, {}), fed('完', 0, 100, {}), fed('停', 100, 0, {})]
+  const { detail, merged } = matDemand([
+    fed('甲', 20_000, 12_000, {}),
+    ...idle,
+    fed('乙', 10_000, 1000, { perH: 30 }),
+  ])
+  expect(detail).toMatchObject([
+    { hoursLeft: 1.7, need: 24.5, gap: 0, runOut: 20.8 },
+    { hoursLeft: 10, need: 300, gap: 0, runOut: 10 },
+  ])
+  expect(merged).toMatchObject([{ need: 324.5, gap: 24.5, runOut: 10, lines: ['甲', '乙'] }])
+})
+
+test.each([
+  [[14.4, 30], 300, 6.8, 56],
+  [[1.1, 2.2], 26.4, 8, 0],
+  [[0], 5, 0, 0],
+  [[2.7], 0, 0, 22],
+])('uses of %j an hour with %d at the line last %d hours and want %d', (rates, lineStock, hours, suggest) => {
+  const lines = rates.map((perH) => fed('甲', 1, 1, { perH, lineStock }, { mat: '坯', kind: '半成品' }))
+  expect(matPickRows([...lines, fed('闲', undefined, 1, {})])).toMatchObject([
+    { hours, suggest, lines: ['甲'] },
+  ])
+})
+
+test('a shift is weighed without semi-finished goods, and a day stays 16 hours', () => {
+  const usage = shiftUsage(fed('甲', 1, 1, { lineStock: 100 }, { kind: '半成品' }), 10)
+  expect(usage).toMatchObject({ rows: [{ useH: 144, left: -44 }], kgH: 360, kgShift: 3600, kgDay: 5760 })
+})
+
+test.each([
+  [9.6, 10.1, { diff: 0.5, rate: 5.2, kg: 10 }],
+  [2.6, 2.5, { diff: -0.1, rate: -3.8, kg: -2 }],
+  [0, 1, { diff: 1, rate: 0, kg: 20 }],
+])('a standard of %d weighed as %d', (stdQty, actQty, difference) => {
+  expect(auditDiff({ stdQty, actQty }, 20)).toEqual(difference)
+})
+
+test('a shift costs its electricity and labour over the output of the slowest step', () => {
+  const steps = [
+    { name: '', unit: '', speed: 12_000, motor: { kw: 22, n: 2 }, labor: { n: 2 } },
+    { name: '', unit: '', speed: 0, motor: { kw: 7.5, n: 0 }, labor: { n: 1 } },
+  ]
+  const costs = {
+    kwh: 350.2,
+    powerCost: 287.16,
+    laborCost: 768,
+    output: 96_000,
+    powerUnit: 0.003,
+    laborUnit: 0.008,
+  }
+  expect(shiftTotals({ steps }, 8)).toMatchObject(costs)
+  expect(shiftTotals({ steps: steps.slice(1) }, 8)).toMatchObject({ output: 0, powerUnit: 0, laborUnit: 0 })
+})
+
+const routing = (speed: number, ...steps: object[]) => ({ speed, steps }) as AssemblyRouting
+
+test('typed parts are merged by material and unit', () => {
+  const steps = [{ mats: readParts('袋，0.1\n\n 盒,1,个 ') }, { mats: readParts('袋,0.2,个\n袋,1,包') }]
+  expect(asmRtMats(routing(1, ...steps)).map(({ name, per, unit }) => name + per + unit)).toEqual([
+    '袋0.3个',
+    '盒1个',
+    '袋1包',
+  ])
+})
+
+test('energy without a price costs what its kind does, and only electricity counts as kWh', () => {
+  const steps = [
+    { energy: { type: '电', rate: 10, price: 0 } },
+    { energy: { type: '蒸汽', rate: 5, price: 1 } },
+  ]
+  expect(asmRtEnergy(routing(1, ...steps))).toMatchObject({ kwh: 10, costH: 13.2 })
+})
+
+test.each([
+  ['计件', 3, { wage: 300, quota: 192, efficiency: 125 }],
+  ['计时', 3, { wage: 1.2, quota: 192 }],
+  ['计时', 0, { wage: 0.4, crew: 1 }],
+] as const)('the wage by %s of a crew of %d', (mode, n, wage) => {
+  expect(
+    assemblyWage(routing(600, { labor: { n } }), { qty: 1500, hours: 2, mode, rate: 0.2 }),
+  ).toMatchObject(wage)
+})
+
+test('parts that draw on one row are short together, and a row in another warehouse does not count', () => {
+  const stock = [
+    { sku: 'P', name: '包装袋', wh: 'WH-01', qty: 150 },
+    { sku: 'S', name: '半成品·坯', wh: 'WH-01', qty: 900 },
+  ] as StockRow[]
+  const parts: Part[] = readParts('包装袋,1,个\n包装袋,1,只\n半成品·坯,1,个')
+  expect(assemblyNeeds(parts, stock, 100)).toMatchObject([
+    { ok: false, short: 50 },
+    { ok: false, short: 50 },
+    { ok: false, okWh: false, stock: 900 },
+  ])
+  expect(assemblyNeeds(parts, stock, 75).map(({ ok }) => ok)).toEqual([true, true, false])
+})

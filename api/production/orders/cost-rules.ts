@@ -1,0 +1,58 @@
+/** The cost of a work order's material and operations, its overruns and its margin. */
+import { round, sum } from '../../money'
+import type { Margin, MaterialCost, Overrun } from './costs'
+import type { MaterialPick, Operation, Rates, WorkOrder } from './work-orders'
+
+export const DEFAULT_RATES: Rates = { laborRate: 45, machRate: 60 }
+
+type Rated = Pick<WorkOrder, 'rates'>
+
+export const ratesOf = ({ rates }: Rated, { id }: Pick<Operation, 'id'>) => rates?.[id] ?? DEFAULT_RATES
+
+function costOfHours(workOrder: Rated, op: Operation, hours: number) {
+  const { laborRate, machRate } = ratesOf(workOrder, op)
+  return round(hours * (laborRate + machRate), 6)
+}
+
+/** By the actual hours, and by the standard ones until those are known. */
+export const opCost = (workOrder: Rated, op: Operation) => costOfHours(workOrder, op, op.actH || op.stdH || 0)
+
+export const woOpCost = (workOrder: Pick<WorkOrder, 'ops' | 'rates'>) =>
+  sum(workOrder.ops, (op) => opCost(workOrder, op))
+
+export function woMatCost(
+  picks: readonly Pick<MaterialPick, 'items'>[],
+  priceOf: (name: string) => number | undefined,
+): MaterialCost {
+  const detail = picks
+    .flatMap(({ items }) => items)
+    .map(({ name, qty, unit }) => {
+      const price = priceOf(name)
+      return { name, qty, unit, price, amount: round(qty * (price ?? 0), 6) }
+    })
+  return { cost: sum(detail, ({ amount }) => amount), detail }
+}
+
+export function overrunsOf(workOrder: Pick<WorkOrder, 'no' | 'ops' | 'rates'>): Overrun[] {
+  return workOrder.ops.flatMap((op) => {
+    const { seq, name, owner, stdH = 0, actH = 0 } = op
+    if (stdH <= 0 || actH <= stdH) return []
+    const over = round(actH - stdH, 6)
+    const percent = round((over / stdH) * 100, 0)
+    const level = percent >= 30 ? '高' : percent >= 15 ? '中' : '低'
+    const extra = costOfHours(workOrder, op, over)
+    return { no: workOrder.no, seq, name, owner, stdH, actH, over, percent, level, extra }
+  })
+}
+
+/** `rate` is a percentage with one decimal, and 0 without a revenue. */
+export function marginOf({
+  revenue,
+  material,
+  operations,
+}: Pick<Margin, 'revenue' | 'material' | 'operations'>) {
+  const cost = round(material + operations, 6)
+  const profit = round(revenue - cost, 6)
+  const rate = revenue ? round((profit / revenue) * 100, 1) : 0
+  return { cost, profit, rate, isLow: revenue > 0 && rate < 15 }
+}

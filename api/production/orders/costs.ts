@@ -1,0 +1,53 @@
+/** What work orders cost and earn. The back end reckons it, so that prices stay with those who may see them. */
+import type { Stamps } from '../../lists'
+
+export interface PricedItem extends Pick<Stamps, 'demo'> {
+  name: string
+  qty: number
+  unit: string
+  /** None for a material whose price no record tells; it then adds nothing to the cost. */
+  price?: number
+  amount: number
+}
+
+export interface MaterialCost {
+  cost: number
+  detail: PricedItem[]
+}
+
+/** An operation that took longer than its standard. */
+export interface Overrun extends Pick<Stamps, 'demo'> {
+  no: string
+  seq: number
+  name: string
+  owner: string
+  stdH: number
+  actH: number
+  over: number
+  percent: number
+  level: '高' | '中' | '低'
+  /** What the extra hours cost. Only for those who may see prices. */
+  extra?: number
+}
+
+export interface Margin extends Pick<Stamps, 'demo'> {
+  no: string
+  prod: string
+  /** Empty when the sales order is gone. */
+  order: string
+  /** The work order's share of its sales order's amount. */
+  revenue: number
+  material: number
+  operations: number
+  /** Some of its material has no price, so the cost is too low. */
+  unpriced: boolean
+}
+
+export interface CostsApi {
+  /** `?no=`. Needs the price right. */
+  'GET /prod/wo/cost': { data: MaterialCost }
+  /** Newest first. Needs the price right. */
+  'GET /prod/wo/margins': { data: Margin[] }
+  /** The highest percentage first. */
+  'GET /prod/wo/overruns': { data: Overrun[] }
+}

@@ -1,0 +1,48 @@
+/** What lists, boards and traces read of the work orders. A company may have too many to send them all each time. */
+import type { Stamps, Stored } from '../../lists'
+import type { SalesOrder } from '../../sales/orders/orders'
+import type { WorkOrder } from './work-orders'
+
+export interface Counts extends Record<WorkOrder['st'], number> {
+  total: number
+  /** Sales orders that are not completed. */
+  openOrders: number
+}
+
+/** The work order that occupies a line. */
+export interface Occupancy {
+  lineId: string
+  workOrder: Stored<'workOrders'>
+}
+
+/** One picked item, with what its incoming inspection found, if it had one. */
+export interface Batch extends Pick<Stamps, 'demo'> {
+  name: string
+  qty: number
+  unit: string
+  at: string
+  vendor?: string
+  /** The percentage that passed. */
+  rate?: number
+}
+
+/** Where a work order and its materials came from. */
+export interface Origin {
+  order?: Pick<SalesOrder, 'id' | 'prod' | 'cus' | 'del' | 'st'> & Pick<Stamps, 'demo'>
+  batches: Batch[]
+  /** The code of the recipe that fits its product. */
+  recipe?: string
+}
+
+export interface OverviewsApi {
+  /** Newest first. `?newest=` limits how many, and `?st=` picks those of one status. */
+  'GET /prod/wos': { data: Stored<'workOrders'>[] }
+  /** `?no=` */
+  'GET /prod/wo': { data: Stored<'workOrders'> }
+  'GET /prod/wo/counts': { data: Counts }
+  /** Every work order's number and product, newest first. */
+  'GET /prod/wo/names': { data: Pick<Stored<'workOrders'>, 'no' | 'prod' | 'demo'>[] }
+  /** `?no=` */
+  'GET /prod/wo/origin': { data: Origin }
+  'GET /prod/gantt': { data: Occupancy[] }
+}

@@ -1,0 +1,71 @@
+import { expect, test } from 'vitest'
+import { marginOf, opCost, overrunsOf, woMatCost } from './cost-rules'
+import { barOf, quantityOf, unitPrice, wholeDate } from './rules'
+import type { Operation } from './work-orders'
+
+test.each([
+  ['8 万张', 8, '万张'],
+  ['1.5 万副', 15_000, '副'],
+  ['0.07万', 700, '件'],
+  ['12,000 个', 12_000, '个'],
+  ['2.5 吨', 2.5, '吨'],
+  ['', undefined, '件'],
+])('the quantity "%s" presets %s %s', (text, qty, unit) => {
+  expect(quantityOf(text)).toEqual({ qty, unit })
+})
+
+test.each([
+  ['8 万张', '万张', 12_000],
+  ['8 万张', '张', 1.2],
+  ['80000 张', '万张', 12_000],
+  ['8 万张', '箱', undefined],
+  ['若干', '若干', undefined],
+])('96,000 yuan for "%s" make one %s cost %s', (qty, unit, price) => {
+  expect(unitPrice({ qty, amount: 96_000 }, unit)).toBe(price)
+})
+
+test.each([
+  ['1-5', '2027-01-05'],
+  ['12-20', '2026-12-20'],
+  ['02-30', '02-30'],
+  ['春节前', '春节前'],
+])('the due date "%s", typed in December, is %s', (typed, date) => {
+  expect(wholeDate(typed, '2026-12-26')).toBe(date)
+})
+
+test.each([
+  ['2026-11-25', '2026-12-02', 0, 7],
+  ['2026-11-28', '2026-11-30', 2, 3],
+  ['2026-11-28', '2026-11-20', 2, 1],
+  ['2026-11-27', '春节前', 1, 1],
+  ['2026-11-26', '2027-01-01', 0, 37],
+])('a bar from %s to %s begins in column %s and covers %s days', (plan, due, start, days) => {
+  expect(barOf({ plan, due }, '2026-11-26')).toEqual({ start, days })
+})
+
+const op = (hours: Partial<Operation>) => ({ id: 1, seq: 1, name: '印刷', ...hours }) as Operation
+
+test.each([
+  [10, 13, [{ over: 3, percent: 30, level: '高', extra: 315 }]],
+  [10, 11.5, [{ over: 1.5, percent: 15, level: '中', extra: 157.5 }]],
+  [10, 11, [{ percent: 10, level: '低' }]],
+  [10, 10, []],
+  [0, 40, []],
+])('%s standard hours against %s actual ones', (stdH, actH, found) => {
+  expect(overrunsOf({ no: 'WO-1', ops: [op({ stdH, actH })] })).toMatchObject(found)
+})
+
+test('actual hours replace the standard ones, and material without a price adds nothing', () => {
+  expect(opCost({}, op({ stdH: 10 }))).toBe(1050)
+  expect(opCost({ rates: { 1: { laborRate: 30, machRate: 0.1 } } }, op({ stdH: 10, actH: 3 }))).toBe(90.3)
+  const items = ['纸', '墨'].map((name) => ({ name, qty: 3, unit: '卷' }))
+  expect(woMatCost([{ items }, { items }], (name) => (name === '纸' ? 0.1 : undefined)).cost).toBe(0.6)
+})
+
+test.each([
+  [1000, 850, 15, false],
+  [1000, 851, 14.9, true],
+  [0, 500, 0, false],
+])('a revenue of %s at a cost of %s is a margin of %s', (revenue, material, rate, isLow) => {
+  expect(marginOf({ revenue, material, operations: 0 })).toMatchObject({ rate, isLow })
+})

@@ -1,0 +1,63 @@
+/** What follows from a work order: its presets, its progress, and its place on the time axis. */
+import { exact, round } from '../../money'
+import { DAY, instantOf } from '../../times'
+import type { WorkOrder } from './work-orders'
+
+export const OP_TPL = ['印刷', '烫金', '模切', '装订', '质检', '包装']
+
+type Counted = { done: number; qty: number }
+
+/** A whole percentage, not capped. A plan below 1 counts as 1. */
+export const percentDone = ({ done, qty }: Counted) => round((done / Math.max(qty, 1)) * 100, 0)
+
+/** What is done after a report: never more than the plan. */
+export const doneAfter = ({ done, qty }: Counted, reported: number) =>
+  Math.min(round(done + reported, 6), qty)
+
+export const firstWord = (product: string) => product.trim().split(/\s/)[0]!
+
+export const goodsName = ({ prod }: Pick<WorkOrder, 'prod'>) => `成品·${firstWord(prod)}`
+
+export const takesGoods = ({ type }: { type: string }) => type === '成品' || type === '车间'
+
+/**
+ * The number and the unit of a sales order's quantity text. "20 万副" counts in 万副, but "1.5 万副" is 15,000 副, so
+ * that a plan is a whole number.
+ */
+export function quantityOf(text: string): { qty?: number; unit: string } {
+  const [number] = /\d[\d,]*(?:\.\d+)?/.exec(text) ?? []
+  const unit = text.replace(number ?? '', '').trim()
+  const qty = number ? Number(number.replaceAll(',', '')) : undefined
+  if (qty && !Number.isInteger(qty) && unit.startsWith('万'))
+    return { qty: exact(qty * 10_000), unit: unit.slice(1).trim() || '件' }
+  return { qty, unit: unit || '件' }
+}
+
+/** What one unit sells for, where the work order counts in the sales order's unit, with or without 万. */
+export function unitPrice({ qty: text, amount }: { qty: string; amount?: number }, unit: string) {
+  const ordered = quantityOf(text)
+  const scale =
+    unit === ordered.unit ? 1 : ordered.unit === `万${unit}` ? 1e4 : unit === `万${ordered.unit}` && 1e-4
+  return amount && ordered.qty && scale ? round(amount / (ordered.qty * scale), 4) : undefined
+}
+
+/** A typed "MM-DD" gets the year that puts it nearest to `near`. Any other text stays as it is. */
+export function wholeDate(typed: string, near: string) {
+  const [, month, day] = /^(\d\d?)-(\d\d?)$/.exec(typed) ?? []
+  if (!month || !day) return typed
+  const distance = (date: string) => Math.abs(instantOf(date) - instantOf(near))
+  const dates = [0, 1, -1].map(
+    (years) => `${Number(near.slice(0, 4)) + years}-${month.padStart(2, '0')}-${day.padStart(2, '0')}`,
+  )
+  return dates.filter(instantOf).toSorted((a, b) => distance(a) - distance(b))[0] ?? typed
+}
+
+/** "12-26" of a whole date; a due date that was typed in words stays. */
+export const shortDate = (text: string) => (instantOf(text) ? text.slice(5, 10) : text)
+
+/** The days that a bar covers, counted from the axis's first day. Without a due date it covers one. */
+export function barOf({ plan, due }: Pick<WorkOrder, 'plan' | 'due'>, firstDay: string) {
+  const column = (day: string) => Math.max(Math.floor((instantOf(day) - instantOf(firstDay)) / DAY) || 0, 0)
+  const start = column(plan)
+  return { start, days: Math.max(column(due) + 1 - start, 1) }
+}

@@ -1,0 +1,170 @@
+/** A work order is dispatched from a sales order, runs through its operations, and ends with the goods' receipt. */
+import { type Static, Type } from '@sinclair/typebox'
+import type { Stored } from '../../lists'
+import { Figure, Filled, OneOf, Text } from '../../schemas'
+
+declare module '../../lists' {
+  interface Lists {
+    /** For `windowOf`, `of` is the status and `during` goes by the time of the dispatch. */
+    workOrders: WorkOrder
+    /** Read by `windowOf`: `of` is the work order's number. */
+    picks: MaterialPick
+  }
+}
+
+export interface WorkOrder {
+  no: string
+  /** The id of the sales order that it serves. */
+  order: string
+  cus?: string
+  /** Its first word names the finished good. */
+  prod: string
+  /** The code of its routing. */
+  rt?: string
+  qty: number
+  /** Never above `qty`. */
+  done: number
+  unit: string
+  machine: string
+  team: string
+  /** The planned start, as YYYY-MM-DD. */
+  plan: string
+  /** YYYY-MM-DD, or whatever the dispatcher typed. */
+  due: string
+  st: '待开工' | '生产中' | '已完工'
+  /** Material has been picked. */
+  matDone: boolean
+  /** The finished goods have been received. */
+  inDone: boolean
+  /** The stock document by which they were. */
+  receipt?: Receipt
+  ops: Operation[]
+  /** When it was dispatched. */
+  at: string
+  /** The sale price of a unit. Only for those who may see prices. */
+  price?: number
+  /** Yuan for an hour, by the operation's id. Only for those who may see prices. */
+  rates?: Record<number, Rates>
+}
+
+export interface Operation {
+  /** Unique in its work order. Unlike `seq`, it stays when another operation is removed. */
+  id: number
+  seq: number
+  name: string
+  machine: string
+  /** Who is responsible, with the user id when they have an account. */
+  owner: string
+  ownerId?: number
+  qty: number
+  /** Never above `qty`. */
+  done: number
+  st: '待开始' | '进行中' | '已完成'
+  stdH?: number
+  actH?: number
+}
+
+export interface Rates {
+  laborRate: number
+  machRate: number
+}
+
+export interface Receipt {
+  no: string
+  sku: string
+  mat: string
+  qty: number
+  unit: string
+  loc: string
+}
+
+/** Material that was taken from stock for a work order. A pick is never changed. */
+export interface MaterialPick {
+  no: string
+  wo: string
+  /** `from` names the warehouse that an item left for the line-side store; a manual pick has none. */
+  items: { name: string; qty: number; unit: string; from?: string }[]
+  by: string
+  at: string
+  st: '已领料'
+}
+
+const no = Filled('工单号')
+/** The actions refuse 0 in words of their own. */
+const qty = Figure('数量')
+
+export const Dispatch = Type.Object({
+  order: Filled('订单'),
+  qty,
+  unit: Text('单位', 20),
+  machine: Text('机台', 40),
+  team: Text('班组', 40),
+  plan: Text('计划开工', 10),
+  due: Text('交期', 40),
+})
+export type Dispatch = Static<typeof Dispatch>
+
+export const NewPick = Type.Object({ no, sku: Text('物料'), wh: Text('仓库'), qty, by: Text('领料人', 40) })
+export type NewPick = Static<typeof NewPick>
+
+export const Output = Type.Object({ no, qty })
+export type Output = Static<typeof Output>
+
+export const NewReceipt = Type.Object({
+  no,
+  qty,
+  wh: Filled('入库仓库'),
+  loc: Text('库位', 40),
+  quality: OneOf('质检结果', ['合格', '让步接收', '不合格']),
+})
+export type NewReceipt = Static<typeof NewReceipt>
+
+export const NewOperation = Type.Object({
+  no,
+  name: Filled('工序名称', 40),
+  machine: Text('机台', 40),
+  owner: Filled('负责人', 40),
+  /** The owner's user id, which tells namesakes apart. */
+  ownerId: Type.Optional(Type.Integer({ minimum: 0, title: '负责人' })),
+  qty,
+})
+export type NewOperation = Static<typeof NewOperation>
+
+const id = Type.Integer({ minimum: 0, title: '工序' })
+
+export const ByOperation = Type.Object({ no, id })
+export type ByOperation = Static<typeof ByOperation>
+
+export const OperationOutput = Type.Object({ no, id, qty })
+export type OperationOutput = Static<typeof OperationOutput>
+
+const signed = (title: string) => Type.Number({ minimum: -1e6, maximum: 1e6, title })
+
+export const OperationHours = Type.Object({
+  no,
+  id,
+  stdH: signed('标准工时'),
+  actH: signed('实际工时'),
+  laborRate: signed('人工费率'),
+  machRate: signed('机时费率'),
+})
+export type OperationHours = Static<typeof OperationHours>
+
+/** The work order as it stands after the action, with what colleagues have done meanwhile. */
+type Changed = Stored<'workOrders'>
+
+export interface StepsApi {
+  'POST /prod/wo/save': { body: Dispatch; data: Changed }
+  'POST /prod/wo/pick': { body: NewPick; data: { left: number } }
+  'POST /prod/wo/report': { body: Output; data: Changed }
+  'POST /prod/wo/receive': { body: NewReceipt; data: Receipt }
+}
+
+export interface OperationsApi {
+  'POST /prod/op/add': { body: NewOperation; data: Changed }
+  'POST /prod/op/del': { body: ByOperation; data: Changed }
+  'POST /prod/op/start': { body: ByOperation; data: Changed }
+  'POST /prod/op/report': { body: OperationOutput; data: Changed }
+  'POST /prod/op/done': { body: ByOperation; data: Changed }
+  'POST /prod/op/hours': { body: OperationHours; data: Changed }
+}

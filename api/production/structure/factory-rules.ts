@@ -1,0 +1,15 @@
+/** What an operation of the factory tree costs. */
+import type { FactoryOperation, UnitCost } from './factories'
+
+/** Yuan for a kWh until the company sets its own price. */
+export const DEFAULT_KWH_PRICE = 0.85
+
+/** Unrounded. An operation without an output quantity is costed as if it made one unit. */
+export function facOpCost(op: FactoryOperation, kwhPrice: number): UnitCost {
+  const output = op.mat_out_qty || 1
+  const mat = (op.mat_in_qty * op.mat_price) / output
+  const en = (op.energy_kwh * kwhPrice) / output
+  const lab = (op.man_hours * op.man_rate) / output
+  const loss = ((mat + en + lab) * op.loss_rate) / 100
+  return { mat, en, lab, loss, unit: mat + en + lab + loss }
+}

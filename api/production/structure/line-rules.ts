@@ -1,0 +1,18 @@
+/** A line's capacity, and how far a dispatch has got. */
+import { exact, round, sum } from '../../money'
+import type { Line, LineDispatch, LineStep } from './lines'
+
+/** The first of the slowest steps that have a speed. Units are not compared. */
+export function bottleneckOf(steps: readonly LineStep[]): LineStep | undefined {
+  return steps.filter(({ speed }) => speed > 0).toSorted((a, b) => a.speed - b.speed)[0]
+}
+
+/** What the line makes in so many hours; 0 hours count as a shift of 8. */
+export function lineCap({ steps }: Pick<Line, 'steps'>, hours = 8) {
+  return exact((bottleneckOf(steps)?.speed ?? 0) * (hours || 8))
+}
+
+/** The mean of what the steps have finished, each counted up to its plan. */
+export function dispatchProgress({ steps }: Pick<LineDispatch, 'steps'>) {
+  return round(sum(steps, ({ done, plan }) => Math.min(done, plan)) / steps.length)
+}

@@ -1,0 +1,27 @@
+/** The board of one operation: what waits for it, and what was reported. */
+import type { Stamps } from '../../lists'
+import type { Report } from '../floor/reports'
+
+export interface WaitingOrder extends Pick<Stamps, 'demo'> {
+  wo_no: string
+  product: string
+  qty: number
+  due: string
+  /** The operation's number in this work order. */
+  op_seq: number
+  /** A percentage. */
+  progress: number
+  rep_good: number
+  rep_bad: number
+}
+
+export interface OperationBoard {
+  today: { cnt: number; good: number; bad: number }
+  orders: WaitingOrder[]
+  recent: Report[]
+}
+
+export interface OperationBoardsApi {
+  /** `?op=烫金` */
+  'GET /prod/op/board': { data: OperationBoard }
+}

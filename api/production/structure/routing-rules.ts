@@ -1,0 +1,56 @@
+/** What follows from a routing's steps: wages, good output, and what a step produces. */
+import { round } from '../../money'
+import type { LineStep } from './lines'
+import type { OutKind, Routing, RoutingStep } from './routings'
+
+/** Standard hours, and every figure labelled 万件, are stated for so many units. */
+export const STANDARD_UNITS = 10_000
+/** Yuan for an hour worked at a time-paid step that has no rate. */
+export const DEFAULT_HOURLY_RATE = 32
+
+type Pay = Pick<RoutingStep, 'mode' | 'rate' | 'stdH'>
+
+export function standardHours({ stdH }: Pick<Pay, 'stdH'>, qty: number) {
+  return round((stdH * qty) / STANDARD_UNITS)
+}
+
+/** The wage for a quantity. Time pay goes by the standard hours, which are rounded first. */
+export function rtWage(step: Pay, qty: number) {
+  return round((step.mode === '计件' ? qty : standardHours(step, qty)) * step.rate)
+}
+
+/** The wage when the hours that were really worked are known. */
+export function workedWage({ mode, rate }: Pay, qty: number, hours: number) {
+  return round(mode === '计件' ? qty * rate : hours * (rate || DEFAULT_HOURLY_RATE))
+}
+
+export function goodOutput(step: Pick<RoutingStep, 'yield'>, qty: number) {
+  return round((qty * step.yield) / 100, 1)
+}
+
+/** The unit in which a step's work is counted. */
+export function stepUnit(routing: Pick<Routing, 'unit'>, step: Pick<RoutingStep, 'outUnit'>) {
+  return step.outUnit || routing.unit || '件'
+}
+
+export function stepOutKind({ outKind, outName }: { outKind?: OutKind; outName?: string }): OutKind {
+  if (outKind) return outKind
+  if (!outName) return 'none'
+  return outName.includes('成品') && !outName.includes('半成品') ? 'finished' : 'semi'
+}
+
+/** A line's step produces what it says itself, or else what the first routing step of its name does. */
+export function lineStepOutKind(routings: readonly Routing[], step: Pick<LineStep, 'name' | 'outKind'>) {
+  const namesake = () => routings.flatMap(({ steps }) => steps).find(({ name }) => name === step.name)
+  return step.outKind ?? namesake()?.outKind ?? 'none'
+}
+
+export function workModeTip(mode: string) {
+  if (mode === '自动') return '全自动：只需设备，不占人工（定员可填 0）'
+  if (mode === '人工') return '纯人工：不耗设备电，全靠人做（装机可填 0）'
+  return '人机配合：设备 + 人同时投入，定员与装机都计成本'
+}
+
+export function lineOfRt(routing: Pick<Routing, 'lineId'> | undefined) {
+  return routing?.lineId ?? '—'
+}

@@ -1,0 +1,127 @@
+/** A routing is the process plan of one product: its steps, and what each consumes, yields and pays. */
+import { type Static, Type } from '@sinclair/typebox'
+import { Figure, Filled, OneOf, Positive, Text } from '../../schemas'
+import type { Energy, MaterialKind } from '../../warehouse/material-rules'
+
+declare module '../../lists' {
+  interface Lists {
+    routings: Routing
+  }
+}
+
+export interface Routing {
+  code: string
+  prod: string
+  unit: string
+  /** The batch for which the steps' inputs and outputs are stated; above 0. */
+  base: number
+  steps: RoutingStep[]
+  /** The line that it runs on. Only demonstration routings name one. */
+  lineId?: string
+}
+
+/** What comes out of a step: nothing, as of one colour of a print; a semi-finished material; or the product. */
+export type OutKind = 'none' | 'semi' | 'finished'
+export type PayMode = '计件' | '计时'
+export type WorkMode = '自动' | '人工' | '人工+自动'
+
+/** What a step of a routing or of a line needs while it runs. */
+export interface Equipment {
+  energy?: Energy
+  /** The power of one motor, and how many there are. */
+  motor?: { kw: number; n: number }
+  /** Cubic metres an hour; 0 counts as no fan. */
+  fan?: { flow: number }
+  /** The crew. */
+  labor?: { n: number }
+}
+
+export interface RoutingStep extends Equipment {
+  /** The position, from 1. Printed codes name a step by it. */
+  seq: number
+  name: string
+  outKind: OutKind
+  /** The four fields of the output are empty, or 0, for a step of kind none. */
+  outName: string
+  outSku: string
+  outQty: number
+  outUnit: string
+  /** The percentage of the completed quantity that is good output. */
+  yield: number
+  mode: PayMode
+  /** Yuan for a piece, or for an hour. */
+  rate: number
+  /** The hours that 10,000 units take, whatever the routing's base. */
+  stdH: number
+  /** Units in an hour; 0 when not set. */
+  speed: number
+  speedUnit: string
+  workMode: WorkMode
+  /** How many people may be checked in at once. */
+  maxWorkers: number
+  ins: StepInput[]
+}
+
+export interface StepInput {
+  /** Empty for an input that was typed into the editor: stock and prices are then found by the name. */
+  sku: string
+  kind: MaterialKind
+  name: string
+  /** For one base batch, or for an hour of running. */
+  qty: number
+  unit: string
+  basis: 'batch' | 'hour'
+}
+
+const Input = Type.Object({
+  sku: Text('物料编码'),
+  kind: OneOf('物料类型', ['原料', '半成品', '辅料']),
+  name: Filled('物料名'),
+  qty: Figure('耗材数量'),
+  unit: Filled('耗材单位', 20),
+  basis: OneOf('耗材计量', ['batch', 'hour']),
+})
+
+const Step = Type.Object({
+  name: Text('工序名', 40),
+  outKind: OneOf('工序类型', ['none', 'semi', 'finished']),
+  outName: Text('产出名称'),
+  outSku: Text('产出编码'),
+  outQty: Figure('产出数量'),
+  outUnit: Text('产出单位', 20),
+  yield: Type.Number({ minimum: 0, maximum: 1000, title: '良率' }),
+  mode: OneOf('计价方式', ['计件', '计时']),
+  rate: Figure('单价/时薪'),
+  stdH: Figure('标准工时'),
+  speed: Figure('产能'),
+  speedUnit: Filled('产能单位', 20),
+  workMode: OneOf('作业方式', ['自动', '人工', '人工+自动']),
+  energy: Type.Optional(
+    Type.Object({
+      type: Filled('能耗类型', 20),
+      rate: Positive('每小时耗量'),
+      price: Type.Optional(Figure('能耗单价')),
+      unit: Type.Optional(Text('能耗单位', 20)),
+    }),
+  ),
+  motor: Type.Optional(Type.Object({ kw: Positive('电机功率'), n: Positive('电机台数') })),
+  fan: Type.Optional(Type.Object({ flow: Figure('风机风量') })),
+  labor: Type.Optional(Type.Object({ n: Positive('定员人数') })),
+  maxWorkers: Type.Integer({ minimum: 1, maximum: 10_000, title: '在岗上限' }),
+  ins: Type.Array(Input, { maxItems: 100, title: '耗材清单' }),
+})
+
+/** A new routing, or with `code` and `rev` one that replaces what the editor was opened with. */
+export const RoutingForm = Type.Object({
+  code: Type.Optional(Text('工艺编号')),
+  rev: Type.Optional(Type.Integer()),
+  prod: Text('产品名称'),
+  base: Positive('基准数量'),
+  unit: Filled('单位', 20),
+  steps: Type.Array(Step, { maxItems: 100, title: '工序' }),
+})
+export type RoutingForm = Static<typeof RoutingForm>
+
+export interface RoutingsApi {
+  'POST /route/save': { body: RoutingForm; data: { code: string } }
+}

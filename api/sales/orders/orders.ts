@@ -1,0 +1,31 @@
+declare module '../../lists' {
+  interface Lists {
+    orders: SalesOrder
+  }
+}
+
+/** What a customer has ordered. Production dispatches its work orders from it. */
+export interface SalesOrder {
+  id: string
+  /** The customer's name. */
+  cus: string
+  prod: string
+  /** Number and unit together: "20 万副". */
+  qty: string
+  size: string
+  paper: string
+  /** The process steps, joined by " / ". */
+  proc: string
+  /** Yuan. Only for those who may see prices. */
+  amount?: number
+  /** The day of delivery, as YYYY-MM-DD. */
+  del: string
+  st: '待报价' | '待审核' | '待排产' | '待备料' | '生产中' | '已完成'
+  /** The colour of the status chip. */
+  stc: 'amber' | 'blue' | 'green' | 'pur'
+  /** How far production has got, from 0 to 100. */
+  pg: number
+  note: string
+  /** Oldest first. A step's time is YYYY-MM-DD HH:MM, "进行中" while it runs, and empty while it lies ahead. */
+  tl: [step: string, time: string, state: 'done' | 'cur' | ''][]
+}

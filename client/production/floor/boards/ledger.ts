@@ -1,0 +1,82 @@
+/** The ledger of shifts and material requests. */
+import { html } from 'lit-html'
+import type { Shift } from '../../../../api/production/floor/shifts'
+import { button } from '../../../kit/buttons'
+import { fmt, kpi, kpis, tag } from '../../../kit/figures'
+import { card, page } from '../../../kit/page'
+import { row, rows } from '../../../kit/rows'
+import { table } from '../../../kit/table'
+import { ready } from '../../../shell/ready'
+import { apiGet } from '../../../shell/rest'
+import { c, goBack, show } from '../../../shell/routing'
+import { state } from '../../../shell/state'
+import { ROUTINGS } from '../../structure/records'
+import { clockOf, inOwnWords, listed, older, partTimeTag, pickTag, yuan } from '../pieces'
+import { ONDUTY, stepAt } from '../records'
+
+export async function vShiftLedger() {
+  state.v = 'shiftledger'
+  const [totals, counts, shifts, requests] = await ready(
+    [ROUTINGS, ONDUTY],
+    apiGet('/floor/ledger'),
+    apiGet('/floor/picks/counts'),
+    inOwnWords(apiGet('/floor/shifts')),
+    inOwnWords(apiGet('/floor/picks')),
+  )
+  const draw = (): void =>
+    c(
+      page(
+        { back: ['返回', goBack], title: '工序作业台账', sub: '上工 · 下工 · 产出 · 领料' },
+        kpis(
+          kpi('当前在岗', ONDUTY.filter(({ code }) => stepAt(code)).length, '人', '实时'),
+          kpi('今日上工', fmt(totals.today), '人次', '累计'),
+          kpi('已下工', fmt(totals.closed), '人次', '完成'),
+          kpi('累计产出', fmt(totals.outQty), '件', '下工上报'),
+        ),
+        kpis(
+          kpi('领料单', fmt(counts.waiting + counts.issued), '单', '全部'),
+          kpi('待发料', fmt(counts.waiting), '单', '需仓管处理', counts.waiting ? 'wn' : ''),
+          kpi('能耗成本', yuan(totals.energyCost), '元', '自动计算'),
+          kpi('涉及工序', totals.steps, '道', '去重'),
+          kpi('上工人数', totals.workers, '人', '去重'),
+        ),
+        html`<div class="floor-ways">
+          ${button('⚡ 能耗看板（电 / 风 / 热 自动核算）', () => show('vEnergyBoard'))}
+          ${button('⏰ 在岗超时提醒（未下工检查）', () => show('vStepOvertime'))}
+        </div>`,
+        card('上工 / 下工记录', rows(shifts.list, shiftRow, '还没有上工记录，扫码上工后会显示在这里')),
+        older(shifts, (before) => apiGet(`/floor/shifts?before=${before}`), draw),
+        card(
+          '领料单汇总',
+          table(requests.list, [
+            ['单号', ({ no }) => no],
+            ['工序', ({ step }) => step],
+            ['领料人', ({ by }) => by],
+            ['物料', ({ items }) => listed(items)],
+            ['状态', pickTag],
+          ]),
+        ),
+        older(requests, (before) => apiGet(`/floor/picks?before=${before}`), draw),
+      ),
+    )
+  draw()
+}
+
+function shiftRow(shift: Shift) {
+  const { step, by, mode, code, seq, st, out, outQty, bad, consume, energy, hours } = shift
+  const colour = st === '在岗' ? 'green' : 'gray'
+  return row({
+    title: `${step} · ${by}`,
+    mark: partTimeTag(mode),
+    end: tag(st, colour),
+    edge: colour,
+    text: [
+      `${code} · 第 ${seq} 道 · ${shift.in.slice(0, 10)}`,
+      `上工 ${clockOf(shift.in)} → ${out ? `下工 ${clockOf(out)}` : '在岗中'}`,
+      outQty && `产出 ${fmt(outQty)}${bad ? `（不良 ${bad}）` : ''}`,
+      consume.length && `消耗 ${listed(consume)}`,
+      energy && `能耗 ${listed(energy.rows)} · ¥${energy.cost}（${energy.hours}h）`,
+      hours && `在岗时长 ${hours} 小时`,
+    ].filter(Boolean),
+  })
+}

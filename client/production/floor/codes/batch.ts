@@ -1,0 +1,75 @@
+/** One PDF with the step codes of several routings. */
+import { actionBar, actions, button } from '../../../kit/buttons'
+import { fmt, kpi, kpis } from '../../../kit/figures'
+import { page } from '../../../kit/page'
+import { row, rows } from '../../../kit/rows'
+import { ready } from '../../../shell/ready'
+import { backTo, c } from '../../../shell/routing'
+import { state } from '../../../shell/state'
+import { onReload } from '../../../shell/storage/lists'
+import { ROUTINGS, rtOf } from '../../structure/records'
+import { downloads, pagesOf } from './downloads'
+
+/** Whether each routing is ticked, in the order in which they were first touched: the PDF has that order. */
+const QR_BATCH_SEL = new Map<string, boolean>()
+onReload(() => QR_BATCH_SEL.clear())
+
+export async function vQrBatch() {
+  state.v = 'qrbatch'
+  await ready([ROUTINGS])
+  const files = downloads()
+  const tick = (routings: readonly { code: string }[], ticked: boolean) => {
+    for (const { code } of routings) QR_BATCH_SEL.set(code, ticked)
+    draw()
+  }
+
+  function draw() {
+    const chosen = [...QR_BATCH_SEL].flatMap(([code, ticked]) => (ticked && rtOf(code)) || [])
+    const pages = pagesOf(chosen)
+    const exporting = button(
+      `📄 导出 PDF（${chosen.length} 条工艺 · ${pages} 页）`,
+      () => files.dlQrBatchPdf(chosen),
+      chosen.length ? 'main' : '',
+    )
+    c(
+      page(
+        {
+          back: backTo('返回工艺路线', 'vRouting'),
+          title: '📄 批量导出工序码',
+          sub: '勾选工艺 → 打包成一个 PDF',
+        },
+        kpis(
+          kpi('工艺总数', ROUTINGS.length, '条', '可选'),
+          kpi('工序总数', pagesOf(ROUTINGS), '道', '全部'),
+          kpi('已选工艺', chosen.length, '条'),
+          kpi('PDF 页数', pages, '页', 'A4'),
+        ),
+        actions(
+          button('全选', () => tick(ROUTINGS, true)),
+          button('清空', () => tick(ROUTINGS, false)),
+        ),
+        rows(
+          ROUTINGS,
+          (routing) => {
+            const { code, prod, steps, base, unit } = routing
+            const ticked = QR_BATCH_SEL.get(code) ?? false
+            return row({
+              title: prod,
+              text: [
+                `${code} · ${steps.length} 道工序 · 基准 ${fmt(base)} ${unit}`,
+                steps.map(({ seq, name }) => `${seq}.${name}`).join(' → '),
+              ],
+              ticked,
+              edge: ticked ? '#4338ca' : undefined,
+              open: () => tick([routing], !ticked),
+            })
+          },
+          '还没有工艺路线',
+        ),
+        files.panel(),
+        actionBar(exporting),
+      ),
+    )
+  }
+  draw()
+}

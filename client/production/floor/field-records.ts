@@ -1,0 +1,170 @@
+/** Field operations: asking for material, noting goods in and out, and the day's work log. */
+import { html } from 'lit-html'
+import type { FieldKind, FieldRecord, NewFieldRecord } from '../../../api/production/floor/field-records'
+import type { Decision } from '../../../api/production/floor/reports'
+import { RAW_STORE } from '../../../api/warehouse/rules'
+import { button } from '../../kit/buttons'
+import { chips } from '../../kit/choices'
+import { fmt } from '../../kit/figures'
+import { field, form } from '../../kit/form'
+import { callout, card, page, type View } from '../../kit/page'
+import { row } from '../../kit/rows'
+import { toast } from '../../kit/toast'
+import { loadLists } from '../../shell/mirrors'
+import { apiGet, apiPost } from '../../shell/rest'
+import { c, here, nav, show } from '../../shell/routing'
+import { saved } from '../../shell/saving'
+import { state } from '../../shell/state'
+import { WSTOCK } from '../../warehouse/stock/records'
+import { ownAndWaiting } from './own-and-waiting'
+import { decidedTag, decisionButtons } from './pieces'
+
+const KINDS = {
+  pick: { title: '📦 领料申请', send: '提交领料申请', note: '用途 / 工单号', label: '📦 领料' },
+  in: { title: '📥 入库登记', send: '登记入库', note: '来源 / 送货单号', label: '📥 入库' },
+  out: { title: '📤 出库登记', send: '登记出库', note: '领用部门 / 单号', label: '📤 出库' },
+  log: { title: '📝 工作日志', send: '记录今天的工作', note: '', label: '📝 日志' },
+} satisfies Record<FieldKind, object>
+
+/** The kind that was last shown. */
+let _opsKind: FieldKind = 'pick'
+
+/** The assistant also names two kinds that have screens of their own. */
+export async function vFieldOps(asked = '') {
+  if (asked === 'report' || asked === 'leave') return nav(asked)
+  state.v = 'fieldops'
+  if (Object.hasOwn(KINDS, asked)) _opsKind = asked as FieldKind
+  const kind = _opsKind
+
+  const lists = ownAndWaiting<FieldRecord>(
+    (query) => apiGet(`/ops/list?${query}`),
+    { title: '我的今日记录', none: '今天还没有记录', draw: ownRow },
+    {
+      title: '待处理（领料/出入库）',
+      none: '没有待处理',
+      draw: (record): View => waitingRow(record, lists.load),
+    },
+  )
+  const opsSave: Save = (record, clear) =>
+    saved(apiPost('/ops/save', record), {
+      done: kind === 'log' ? '已记录' : '已提交，等主管处理',
+      failed: '提交失败',
+      next: () => (clear(), lists.load()),
+    })
+  const ways = [
+    ...Object.entries(KINDS).map(([key, { title }]) => [key, title] as const),
+    ['report', '✍️ 生产报工'] as const,
+  ]
+  const entry = kind === 'log' ? logForm(opsSave) : goodsForm(kind, opsSave)
+
+  const draw = () =>
+    c(
+      page(
+        { title: '现场作业', sub: '领料 · 入库 · 出库 · 工作日志，说一句话也能办' },
+        callout('💡 对 AI 助手说「我要领原材料」「今天干了什么」也能直接到这里'),
+        chips<string>(ways, kind, (way) => show('vFieldOps', way)),
+        card(KINDS[kind].title, entry()),
+        lists.view(),
+      ),
+    )
+  draw()
+  void lists.load()
+  // The stock only gives suggestions, so the form doesn't wait for it.
+  if (kind !== 'log') void here(loadLists(WSTOCK)).then(draw)
+}
+
+type Save = (record: NewFieldRecord, clear: () => void) => Promise<unknown>
+
+function logForm(save: Save) {
+  const log = form({
+    note: field.text('今天做了什么', {
+      lines: 4,
+      max: 1000,
+      hint: '今天做了什么？例如：上午领了2卷铜版纸，下午完成印刷5万张，机器换卷1次',
+    }),
+    hours: field.number('工时', { hint: '工时(小时)', min: 0 }),
+  })
+  return () =>
+    log.view(KINDS.log.send, ({ note, hours = 0 }) =>
+      note ? save({ kind: 'log', note, hours }, log.reset) : toast('请填写今天做了什么', false),
+    )
+}
+
+function goodsForm(kind: FieldKind, save: Save) {
+  const stocked = (name: string) => WSTOCK.by('name').get(name)
+  let named = ''
+  const goods = form(
+    {
+      mat_name: field.text('物料名称', {
+        hint: '物料名称，如 铜版纸 250g（可从下拉选）',
+        max: 100,
+        suggest: () =>
+          WSTOCK.map(({ name, sku, qty, unit }) => [name, `${sku} 库存 ${fmt(qty)}${unit}`] as const),
+      }),
+      qty: field.number('数量', { hint: '数量', min: 0 }),
+      unit: field.text('单位', { value: '卷', max: 20 }),
+      wh: field.text('仓库', { value: RAW_STORE, max: 40 }),
+      price: field.number('单价', {
+        hint: '单价（元，选填）',
+        note: '填了自动算金额',
+        min: 0,
+        when: () => kind !== 'pick',
+      }),
+      note: field.text('备注', { hint: `${KINDS[kind].note}（选填）`, max: 200 }),
+    },
+    // A material from the stock brings its own unit, since the booking counts in that one.
+    ({ mat_name }) => {
+      if (mat_name === named) return
+      named = mat_name
+      const unit = stocked(mat_name)?.unit
+      if (unit) goods.set({ unit })
+    },
+  )
+  const send = () =>
+    goods.submit((values) => {
+      if (!values.mat_name) return toast('请填写物料名称', false)
+      if (!values.qty) return toast('请填写数量', false)
+      return save({ kind, ...values, sku: stocked(values.mat_name)?.sku }, () =>
+        goods.set({ mat_name: '', qty: undefined, price: undefined, note: '' }),
+      )
+    })
+  return () =>
+    html`<div class="form">
+      ${goods.fields('mat_name')}
+      <div class="floor-pair">${goods.fields('qty', 'unit', 'wh', 'price')}</div>
+      ${goods.fields('note')} ${button(KINDS[kind].send, send, 'main')}
+    </div>`
+}
+
+/** The amount, or the lock in its place for who may not see it. */
+function amountOf({ amount }: FieldRecord, lock: string) {
+  return amount === undefined ? lock : amount > 0 && `¥${fmt(amount)}`
+}
+
+const line = (...parts: unknown[]) => parts.filter(Boolean).join(' · ')
+
+function ownRow(record: FieldRecord) {
+  const { kind, mat_name, qty, unit, note, hm, hours, status } = record
+  const isLog = kind === 'log'
+  return row({
+    title: `${KINDS[kind].label} · ${isLog ? note : `${mat_name} ${fmt(qty)} ${unit}`}`,
+    text: isLog ? line(hm, hours && `${hours}h`) : line(hm, note, amountOf(record, '🔒 金额隐藏')),
+    end: decidedTag(status),
+  })
+}
+
+function waitingRow(record: FieldRecord, decided: () => unknown) {
+  const { id, user_name, kind, mat_name, qty, unit, wd, hm, note } = record
+  async function opsHandle(action: Decision['action']) {
+    await here(
+      saved(apiPost('/ops/handle', { id, action }), { done: action === 'pass' ? '已处理' : '已驳回' }),
+    )
+    // After a refusal too: another manager may have decided first.
+    await decided()
+  }
+  return row({
+    title: `${user_name} · ${KINDS[kind].label} · ${mat_name} ${fmt(qty)}${unit}`,
+    text: line(`${wd} ${hm}`, note, amountOf(record, '🔒')),
+    buttons: decisionButtons('处理', opsHandle),
+  })
+}

@@ -1,0 +1,45 @@
+/** The two lists under a worker's form: their own records of the day, and those that wait for a manager. */
+import type { Reply } from '../../../api/contract'
+import { type Parts, part } from '../../kit/drawing'
+import { card, failed, loading, type View } from '../../kit/page'
+import { rows } from '../../kit/rows'
+import { newest } from '../../shell/routing'
+import { state } from '../../shell/state'
+
+interface Section<Row> {
+  title: string
+  none: string
+  draw: (row: Row) => View
+}
+
+/** The lists load and draw by themselves, so the form above them works whatever becomes of them. */
+export function ownAndWaiting<Row>(
+  request: (query: string) => Promise<Reply<{ list: Row[] }>>,
+  own: Section<Row>,
+  waiting: Section<Row>,
+) {
+  const sections = [section('mine', own), ...(state.role === 'staff' ? [] : [section('pending', waiting)])]
+
+  function section(which: 'mine' | 'pending', { title, none, draw }: Section<Row>) {
+    const parts: Parts = new Set()
+    let content: View = loading()
+    async function load() {
+      const reply = await newest(which, request(`${which}=1&limit=30`))
+      content = reply.ok ? rows(reply.data.list, draw, none) : failed(reply.msg || '加载失败', load)
+      for (const redraw of parts) redraw()
+    }
+    return {
+      load,
+      view: () =>
+        card(
+          title,
+          part(() => content, parts),
+        ),
+    }
+  }
+
+  return {
+    view: () => sections.map(({ view }) => view()),
+    load: () => Promise.all(sections.map(({ load }) => load())),
+  }
+}

@@ -1,0 +1,87 @@
+/** The storekeeper's view of the material requests from the shop floor. */
+import { html } from 'lit-html'
+import type { PickRequest } from '../../../api/production/floor/picks'
+import { servingRow, storeName } from '../../../api/production/floor/rules'
+import { button } from '../../kit/buttons'
+import { fmt, kpi, kpis } from '../../kit/figures'
+import { callout, card, page } from '../../kit/page'
+import { table } from '../../kit/table'
+import { inIndustryWords } from '../../shell/mirrors'
+import { ready } from '../../shell/ready'
+import { apiGet, apiPost } from '../../shell/rest'
+import { backTo, c, here, redraw } from '../../shell/routing'
+import { saved } from '../../shell/saving'
+import { state } from '../../shell/state'
+import { shortTime } from '../../warehouse/stock/pieces'
+import { WSTOCK } from '../../warehouse/stock/records'
+import { heading, stack } from '../structure/pieces'
+import { listed, pickTag, quantity, stockCell, wrapping } from './pieces'
+
+export async function vPickAdmin() {
+  state.v = 'pickadmin'
+  const [{ waiting, issued }, counts] = await ready(
+    [WSTOCK],
+    apiGet('/floor/picks/store'),
+    apiGet('/floor/picks/counts'),
+  )
+  for (const request of [...waiting, ...issued]) inIndustryWords(request)
+  c(
+    page(
+      {
+        back: backTo('返回 WMS 仓储', 'vWms'),
+        title: '📦 领料单（仓管）',
+        sub: '员工扫码领料 → 仓管确认发料',
+      },
+      kpis(
+        kpi('待发料', fmt(waiting.length), '单', '需处理', waiting.length ? 'wn' : ''),
+        kpi('已发料', fmt(counts.issued), '单', '累计'),
+        kpi('涉及物料', counts.materials, '种', '去重'),
+        kpi('领料人', counts.workers, '人', '去重'),
+      ),
+      waiting.length
+        ? [heading(`待发料（${waiting.length}）`), waiting.map(waitingCard)]
+        : callout('✓ 没有待发料的领料单', 'green'),
+      card(
+        `已发料（${counts.issued}）`,
+        table(
+          issued,
+          [
+            ['单号', ({ no }) => no],
+            ['工序', ({ step }) => step],
+            ['领料人', ({ by }) => by],
+            ['物料', ({ items }) => listed(items)],
+          ],
+          { none: '暂无' },
+        ),
+      ),
+    ),
+  )
+}
+
+function waitingCard(request: PickRequest) {
+  const { no, step, rt, by, at, items } = request
+  return card(
+    html`${step}`,
+    stack(
+      html`<p class="note">${no} · ${rt} · ${by} · ${shortTime(at)}</p>`,
+      table(items, [
+        ['物料', ({ name }) => wrapping(name)],
+        ['数量', quantity, 'n'],
+        ['仓库', ({ wh }) => storeName(wh)],
+        ['库存', (line) => stockCell(servingRow(WSTOCK, line, line.wh)?.qty ?? 0, line), 'n'],
+      ]),
+      button('✓ 确认发料并扣库存', () => pkIssue(no), 'main'),
+    ),
+    pickTag(request),
+  )
+}
+
+async function pkIssue(no: string) {
+  const request = apiPost('/floor/pick/issue', { no })
+  const done = ({ priced }: { priced: boolean }) =>
+    `已发料：${no}${priced ? '' : '，领料已发出（未匹配到单价，未自动记账）'}`
+  await here(saved(request, { done }))
+  // After a refusal too: another storekeeper may have issued it, or the stock has moved.
+  const reply = await here(request)
+  if (reply.ok || !reply.offline) await redraw()
+}

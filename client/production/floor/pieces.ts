@@ -1,0 +1,87 @@
+/** What several of the shop floor's screens draw alike. */
+import { html, nothing } from 'lit-html'
+import type { Reply } from '../../../api/contract'
+import type { Stamps } from '../../../api/lists'
+import type { PickRequest } from '../../../api/production/floor/picks'
+import type { Decision } from '../../../api/production/floor/reports'
+import type { DutyMode } from '../../../api/production/floor/shifts'
+import type { RoutingStep } from '../../../api/production/structure/routings'
+import { button } from '../../kit/buttons'
+import { type Colour, hue } from '../../kit/colours'
+import { fmt, tag } from '../../kit/figures'
+import type { View } from '../../kit/page'
+import { toast } from '../../kit/toast'
+import { inIndustryWords } from '../../shell/mirrors'
+import { here } from '../../shell/routing'
+import './floor.css'
+
+export const stepTitle = ({ seq, name }: RoutingStep) => `${seq}. ${name}`
+
+export function capacityOf({ speed, speedUnit }: RoutingStep) {
+  return speed ? `${fmt(speed)} ${speedUnit || '张/小时'}` : undefined
+}
+
+export const rateOf = ({ mode, rate }: RoutingStep) => `¥${rate}/${mode === '计件' ? '件' : '小时'}`
+export const yuan = (amount: number) => `¥${amount.toFixed(2)}`
+
+/** HH:MM of a whole time text. */
+export const clockOf = (time: string) => time.slice(11, 16)
+
+export const quantity = ({ qty, unit }: { qty: number; unit: string }) => fmt(qty) + unit
+
+export function listed(
+  lines: readonly ({ qty: number; unit: string } & ({ name: string } | { item: string }))[],
+) {
+  return lines.map((line) => `${'name' in line ? line.name : line.item} ${quantity(line)}`).join('、')
+}
+
+export const coloured = (text: View, colour: Colour) => html`<b class="floor-hue ${hue(colour)}">${text}</b>`
+/** A text that wraps within its table cell. */
+export const wrapping = (text: View) => html`<span class="floor-name">${text}</span>`
+
+/** What the stock holds, in red when that is less than is needed. */
+export function stockCell(held: number, { qty, unit }: { qty: number; unit: string }) {
+  return coloured(quantity({ qty: held, unit }), held < qty ? 'red' : 'green')
+}
+
+export const partTimeTag = (mode: DutyMode) => (mode === '兼管' ? tag('兼管', 'amber') : nothing)
+export const pickTag = ({ st }: PickRequest) => tag(st, st === '已发料' ? 'green' : 'amber')
+
+/** The status of a report or a field record. */
+export function decidedTag(status: string) {
+  return tag(status, status === '已驳回' ? 'red' : status.startsWith('已') ? 'green' : 'amber')
+}
+
+export function decisionButtons(pass: string, decide: (action: Decision['action']) => unknown) {
+  return [button('驳回', () => decide('reject'), 'small'), button(pass, () => decide('pass'), 'small main')]
+}
+
+/** Puts the demonstration texts of a reply's `list` into the device's industry words. */
+export async function inOwnWords<Data extends { list: Pick<Stamps, 'demo'>[] }>(
+  request: Promise<Reply<Data>>,
+) {
+  const reply = await request
+  if (reply.ok) reply.data.list.forEach(inIndustryWords)
+  return reply
+}
+
+interface Page {
+  list: ({ id: number } & Pick<Stamps, 'demo'>)[]
+  more: boolean
+}
+
+/** A button that adds older records to those that are shown, while there are any. */
+export function older<Shown extends Page>(
+  shown: Shown,
+  load: (before: number) => Promise<Reply<Shown>>,
+  draw: () => unknown,
+) {
+  if (!shown.more) return nothing
+  return button('查看更早的记录', async () => {
+    const reply = await here(inOwnWords(load(shown.list.at(-1)!.id)))
+    if (!reply.ok) return toast(reply.msg || '加载失败', false)
+    shown.list.push(...reply.data.list)
+    shown.more = reply.data.more
+    return draw()
+  })
+}

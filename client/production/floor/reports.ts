@@ -1,0 +1,171 @@
+/** Production reporting: pieces done on an operation of a work order, and a manager's confirmation. */
+import { html, nothing } from 'lit-html'
+import type { Decision, Report } from '../../../api/production/floor/reports'
+import { isOpenFor } from '../../../api/production/floor/rules'
+import type { Operation, WorkOrder } from '../../../api/production/orders/work-orders'
+import { button } from '../../kit/buttons'
+import { chips } from '../../kit/choices'
+import { $ } from '../../kit/dom'
+import { fmt } from '../../kit/figures'
+import { field, form } from '../../kit/form'
+import { callout, card, page, type View } from '../../kit/page'
+import { row } from '../../kit/rows'
+import { toast } from '../../kit/toast'
+import { meName, myUser } from '../../shell/company'
+import { ready } from '../../shell/ready'
+import { apiGet, apiPost } from '../../shell/rest'
+import { c, here, show } from '../../shell/routing'
+import { saved } from '../../shell/saving'
+import { state } from '../../shell/state'
+import { WORKORDERS } from '../orders/records'
+import { ownAndWaiting } from './own-and-waiting'
+import { heading } from '../structure/pieces'
+import { decidedTag, decisionButtons, inOwnWords } from './pieces'
+
+interface Job {
+  order: WorkOrder
+  op: Operation
+}
+
+const WAYS = [
+  ['stock', '📦 库存台账'],
+  ['pick', '📦 领料'],
+  ['in', '📥 入库'],
+  ['out', '📤 出库'],
+  ['log', '📝 工作日志'],
+] as const
+
+/** Opens the screen with the quantity in its first form. */
+export async function vReportQty(qty: number) {
+  await vReport(qty)
+  $('.floor-filled')?.scrollIntoView({ block: 'center' })
+}
+
+export async function vReport(filledIn?: number) {
+  state.v = 'report'
+  await ready([WORKORDERS])
+  const all = WORKORDERS.toReversed().flatMap((order) => order.ops.map((op): Job => ({ order, op })))
+  const me = { id: myUser().id, name: meName() }
+  const mine = all.filter(({ op }) => isOpenFor(op, me))
+
+  const lists = ownAndWaiting<Report>(
+    (query) => inOwnWords(apiGet(`/prodreport/list?${query}`)),
+    { title: '今日报工', none: '今天还没报工', draw: ownRow },
+    { title: '待确认报工', none: '没有待确认的报工', draw: (report): View => waitingRow(report, lists.load) },
+  )
+
+  const choices = all.map(
+    ({ order, op }, at) => [at, `${order.no} · ${order.prod} · ${op.seq}.${op.name}`] as const,
+  )
+  const other = form({
+    job: field.select('工序', choices, all.length ? { value: 0, none: false } : { none: '暂无工序' }),
+    remark: field.text('备注', { hint: '备注（选填，如换卷/调色）', max: 200 }),
+  })
+  const chosen = () => ({ job: all[other.draft.job ?? -1], remark: other.draft.remark })
+
+  c(
+    page(
+      { title: '生产报工', sub: '选工序 · 填数量 · 一键提交' },
+      chips<(typeof WAYS)[number][0] | ''>(WAYS, '', (way) =>
+        way === 'stock' ? show('vStock') : show('vFieldOps', way),
+      ),
+      callout('💡 也可以直接对 AI 助手说「我今天生产了 100 个」，会自动帮你打开并填好数量'),
+      mine.length
+        ? heading(`我的工序（${mine.length}）`)
+        : callout('今天没有分配给你的工序，可用下方「其他工序」手动报工', 'gray'),
+      mine.map((job, at) => {
+        const { no, prod, qty, unit } = job.order
+        const { seq, name, machine } = job.op
+        const about = html`<p class="note">${seq}. ${name} · ${machine || '—'} · 计划 ${fmt(qty)} ${unit}</p>`
+        const entry = { above: about, unit: unit || '件', filledIn: at ? undefined : filledIn }
+        return card(
+          html`${no} · ${prod}`,
+          entryForm(entry, () => ({ job, remark: '' }), lists.load),
+        )
+      }),
+      card(
+        '其他工序（手动选）',
+        entryForm(
+          {
+            above: other.fields('job'),
+            below: other.fields('remark'),
+            filledIn: mine.length ? undefined : filledIn,
+          },
+          chosen,
+          lists.load,
+        ),
+      ),
+      lists.view(),
+    ),
+  )
+  void lists.load()
+}
+
+interface Entry {
+  above: View
+  below?: View
+  unit?: string
+  filledIn?: number
+}
+
+/** The two quantities with their button. They stay in their fields until the back end has the report. */
+function entryForm(
+  { above, below, unit, filledIn }: Entry,
+  target: () => { job?: Job; remark: string },
+  sent: () => unknown,
+) {
+  const counts = form({
+    good: field.number(unit ? `本次完成（${unit}）` : '本次完成', {
+      hint: '本次完成',
+      min: 0,
+      value: filledIn,
+    }),
+    bad: field.number('不良', { hint: '不良', min: 0 }),
+  })
+  const rptPost = () =>
+    counts.submit(({ good: good_qty = 0, bad: bad_qty = 0 }) => {
+      const { job, remark } = target()
+      if (!job) return toast('请选择工序', false)
+      if (!good_qty && !bad_qty) return toast('请填写完成数量', false)
+      const { seq: op_seq, name: op_name, machine } = job.op
+      const report = { wo_no: job.order.no, op_seq, op_name, machine, good_qty, bad_qty, remark }
+      return saved(apiPost('/prodreport/save', report), {
+        done: '已提交，等主管确认',
+        failed: '提交失败',
+        next: () => (counts.set({ good: undefined, bad: undefined }), sent()),
+      })
+    })
+  return html`<div class="form">
+    ${above}
+    <div class="floor-pair ${filledIn ? 'floor-filled' : ''}">${counts.fields()}</div>
+    ${below ?? nothing} ${button('提交', rptPost, 'main')}
+  </div>`
+}
+
+function ownRow({ wo_no, op_name, hm, machine, good_qty, bad_qty, status }: Report) {
+  return row({
+    title: `${wo_no} · ${op_name}`,
+    text: `${hm} · ${machine || '—'}`,
+    end: html`<b>${fmt(good_qty)}</b> ${bad_qty ? `不良 ${fmt(bad_qty)}` : ''} ${decidedTag(status)}`,
+  })
+}
+
+function waitingRow(
+  { id, user_name, wo_no, op_name, wd, hm, good_qty, bad_qty }: Report,
+  decided: () => unknown,
+) {
+  async function rptConfirm(action: Decision['action']) {
+    await here(
+      saved(apiPost('/prodreport/confirm', { id, action }), {
+        done: action === 'pass' ? '已确认' : '已驳回',
+      }),
+    )
+    // After a refusal too: another manager may have decided first.
+    await decided()
+  }
+  return row({
+    title: `${user_name} · ${wo_no} · ${op_name}`,
+    text: `${wd} ${hm} · 完成 ${fmt(good_qty)}${bad_qty ? ` / 不良 ${fmt(bad_qty)}` : ''}`,
+    buttons: decisionButtons('确认', rptConfirm),
+  })
+}

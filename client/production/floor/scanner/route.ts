@@ -1,0 +1,61 @@
+import { parseStepCode } from '../../../../api/production/floor/rules'
+import { toast } from '../../../kit/toast'
+import { loadLists } from '../../../shell/mirrors'
+import { here, show } from '../../../shell/routing'
+import { ROUTINGS } from '../../structure/records'
+import { stepAt } from '../records'
+import { vScanConfirm, vScanConfirmClose } from './sheets'
+
+const DEVICE = 'RTS-DEV-'
+const DESKTOP = 'LYPCLOGIN-'
+
+/** Opens what a scanned text stands for. */
+export async function vScanRoute(text: string) {
+  if (text.startsWith(DEVICE)) return show('vDevFix', text.slice(DEVICE.length))
+  if (text.startsWith('RTS-')) return openStep(text)
+  if (text.startsWith('LYJOIN-')) return show('vJoinInvite', text)
+  if (text.startsWith('LYUID-')) return show('vFriendAdd', text)
+  if (text.startsWith(DESKTOP)) {
+    const { vPcLoginScan } = await import('../../../org/accounts/desktop-confirmation')
+    return vPcLoginScan(text.slice(DESKTOP.length))
+  }
+  if (/^https?:\/\//.test(text)) return vScanLink(text)
+  vScanConfirm({
+    icon: '🔎',
+    title: '识别结果',
+    sub: '二维码内容如下',
+    rows: [['内容', text]],
+    btns: [{ t: '关闭', fn: vScanConfirmClose }],
+  })
+}
+
+/** A code that leads nowhere leaves the screen as it is. */
+async function openStep(text: string) {
+  if (!parseStepCode(text)) return toast('二维码无效', false)
+  if (!stepAt(text)) {
+    const loaded = await here(loadLists(ROUTINGS))
+    if (!loaded.ok) return toast(loaded.msg || '加载失败', false)
+    if (!stepAt(text)) return toast(loaded.data.stale ? '网络错误' : '工序不存在', false)
+  }
+  return show('vStepScan', text)
+}
+
+function vScanLink(address: string) {
+  const open = () => {
+    vScanConfirmClose()
+    // With "noopener", a refused window could not be told from an opened one.
+    const opened = window.open(address, '_blank')
+    if (opened) opened.opener = null
+    else location.assign(address)
+  }
+  vScanConfirm({
+    icon: '🔗',
+    title: '识别到链接',
+    sub: '该二维码包含一个网址',
+    rows: [['网址', address]],
+    btns: [
+      { t: '取消', fn: vScanConfirmClose },
+      { t: '打开', fn: open, pri: true },
+    ],
+  })
+}

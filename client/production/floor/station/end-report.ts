@@ -1,0 +1,141 @@
+/** The report that ends a shift: its output, its consumption, and the energy of its hours. */
+import { html, nothing } from 'lit-html'
+import { hoursBetween, stEnergyAuto } from '../../../../api/production/floor/rules'
+import type { EndedShift, EnergyRow, Shift } from '../../../../api/production/floor/shifts'
+import { stepOutKind, stepUnit } from '../../../../api/production/structure/routing-rules'
+import { button } from '../../../kit/buttons'
+import { myConfirm } from '../../../kit/dialogs'
+import { fmt } from '../../../kit/figures'
+import { field, form } from '../../../kit/form'
+import { callout, card, page } from '../../../kit/page'
+import { table } from '../../../kit/table'
+import { inIndustryWords } from '../../../shell/mirrors'
+import { ready } from '../../../shell/ready'
+import { apiGet, apiPost } from '../../../shell/rest'
+import { c, formSaved, show } from '../../../shell/routing'
+import { saved } from '../../../shell/saving'
+import { state } from '../../../shell/state'
+import { ROUTINGS } from '../../structure/records'
+import { gone, stack } from '../../structure/pieces'
+import { clockOf, coloured, listed, quantity, wrapping } from '../pieces'
+import { loadWorkers, type Station, stepAt, WORKERS } from '../records'
+import { backToStep, quantities, sentFrom } from './station'
+
+const NATURES = { finished: '产出成品', semi: '产出半成品', none: '纯消耗（不产出）' }
+
+export async function vStepEndReport(code: string, worker: string) {
+  state.v = 'endreport'
+  const [open] = await ready(
+    [ROUTINGS],
+    apiGet(`/floor/shifts/open?code=${encodeURIComponent(code)}`),
+    loadWorkers(),
+  )
+  const station = stepAt(code)
+  const shift = open.list.findLast((each) => each.worker === worker)
+  return station ? drawReport(station, worker, shift, open.now) : gone('工序')
+}
+
+function drawReport(station: Station, worker: string, shift: Shift | undefined, now: string) {
+  const { routing, step, code } = station
+  const name = shift?.by ?? WORKERS.find(({ id }) => id === worker)?.name ?? '—'
+  const kind = stepOutKind(step)
+  const hours = shift ? hoursBetween(shift.in, now) : 0
+  const computed = stEnergyAuto(step, hours)?.rows ?? []
+  const output = form({
+    outQty: field.number(`产出数量 ${stepUnit(routing, step)}`, { hint: '0' }),
+    bad: field.number('不良/废品数（可选）', { min: 0 }),
+  })
+  const consumed = quantities(
+    step.ins,
+    (input) => `${input.name} 实际消耗`,
+    ({ qty }) => qty,
+  )
+  const used = quantities(
+    computed,
+    ({ item }) => `${item} 用量`,
+    ({ qty }) => qty,
+    draw,
+  )
+
+  const erSubmit = () =>
+    output.submit(({ outQty = 0, bad = 0 }) => {
+      const inputs = consumed.read()
+      const energy = inputs && used.read()
+      if (!inputs || !energy) return undefined
+      const report = { ...sentFrom(station), worker, outQty: Math.max(0, outQty), bad, inputs, energy }
+      return saved(apiPost('/floor/end-report', report), {
+        done: `${name} 已下班，工位释放`,
+        async next(ended) {
+          formSaved()
+          await show('vStepScan', code)
+          myConfirm('下工完成', receipt(station, name, inIndustryWords(ended)))
+        },
+      })
+    })
+
+  const consumption = (none: string) =>
+    step.ins.length
+      ? table(step.ins, [
+          ['物料', (input) => wrapping(input.name)],
+          ['标准用量', quantity, 'n'],
+          ['实际消耗', consumed.field],
+        ])
+      : html`<p class="note">${none}</p>`
+
+  const energyTable = (rows: EnergyRow[]) =>
+    table(rows, [
+      ['项目', ({ item }) => item],
+      ['设备参数', ({ spec }) => wrapping(spec)],
+      ['用量', ({ unit }, at) => html`${used.field(computed[at]!)} ${unit}`],
+      ['单价', ({ price }) => price && `¥${price}`, 'n'],
+      ['金额', ({ cost }) => (cost ? `¥${cost}` : '—'), 'n'],
+    ])
+
+  function draw() {
+    const energy = stEnergyAuto(step, hours, used.values())
+    c(
+      page(
+        { back: backToStep(code), title: '下工上报', sub: `${routing.prod} · ${step.name} · ${name}` },
+        callout(
+          `· 上工时间 ${shift ? clockOf(shift.in) : '—'} ｜ 下工时间 ${clockOf(now)}\n· 工序性质 ${NATURES[kind]}`,
+        ),
+        shift ? nothing : callout(`${name} 在本工序没有未下工的记录，这里填写的内容不会记入台账`, 'amber'),
+        kind === 'none'
+          ? card('① 物料消耗（纯消耗工序，只报消耗）', consumption('无耗材（仅能耗工序）'))
+          : [
+              card('① 产品产出', html`<div class="form floor-pair">${output.fields()}</div>`),
+              card('② 物料消耗（实际用掉多少）', consumption('无耗材')),
+            ],
+        energy
+          ? card(
+              `${kind === 'none' ? '②' : '③'} 能耗（按在岗 ${hours} 小时自动计算）`,
+              stack(
+                energyTable(energy.rows),
+                html`<div>能耗合计 <b>¥${energy.cost}</b></div>`,
+                html`<p class="note">按设备额定功率×负载率×在岗时长自动算，可手工修正实际用量</p>`,
+              ),
+            )
+          : nothing,
+        button('提交下工上报', erSubmit, 'main'),
+      ),
+    )
+  }
+  draw()
+}
+
+function receipt({ routing, step }: Station, name: string, ended: EndedShift) {
+  const { outQty, bad, consume, energy } = ended
+  return [
+    html`<b>${step.name}</b>`,
+    ` · ${name}\n上工 ${ended.in ? clockOf(ended.in) : '—'} → 下工 ${clockOf(ended.out)}\n`,
+    outQty === undefined
+      ? '纯消耗工序，无产出'
+      : ['产出 ', html`<b>${fmt(outQty) + stepUnit(routing, step)}</b>`, bad ? `（不良 ${bad}）` : ''],
+    '\n物料消耗：',
+    consume.length ? consume.map((line) => `\n· ${listed([line])}`) : '无',
+    energy
+      ? [`\n能耗：${listed(energy.rows)} 合计 `, html`<b>¥${energy.cost}</b>`, `（在岗 ${energy.hours} h）`]
+      : nothing,
+    ended.in ? nothing : ['\n', coloured('没有未下工的记录，以上内容未记入台账', 'amber')],
+  ]
+}

@@ -1,0 +1,77 @@
+/** A worker asks the store for a step's materials. */
+import { html } from 'lit-html'
+import { storeName, storeOf } from '../../../../api/production/floor/rules'
+import { form } from '../../../kit/form'
+import { callout, card, page } from '../../../kit/page'
+import { row, rows } from '../../../kit/rows'
+import { table } from '../../../kit/table'
+import { ready } from '../../../shell/ready'
+import { apiGet, apiPost } from '../../../shell/rest'
+import { c, redraw } from '../../../shell/routing'
+import { saved } from '../../../shell/saving'
+import { state } from '../../../shell/state'
+import { shortTime } from '../../../warehouse/stock/pieces'
+import { WSTOCK } from '../../../warehouse/stock/records'
+import { ROUTINGS } from '../../structure/records'
+import { gone } from '../../structure/pieces'
+import { inOwnWords, listed, older, pickTag, quantity, stockCell, wrapping } from '../pieces'
+import { loadWorkers, stepAt } from '../records'
+import { backToStep, quantities, sentFrom, stockOf, workerField } from './station'
+
+export async function vStepPick(code: string) {
+  state.v = 'steppick'
+  const path = `/floor/picks?code=${encodeURIComponent(code)}` as const
+  const [requests] = await ready([ROUTINGS, WSTOCK], inOwnWords(apiGet(path)), loadWorkers())
+  const station = stepAt(code)
+  if (!station) return gone('工序')
+  const { routing, step } = station
+  const who = form({ worker: workerField('领料人') })
+  const asked = quantities(
+    step.ins,
+    ({ name }) => `${name} 本次领用`,
+    ({ qty }) => qty,
+  )
+
+  function pkStepSubmit({ worker }: { worker: string }) {
+    const inputs = asked.read()
+    if (!inputs) return undefined
+    return saved(apiPost('/floor/pick/request', { ...sentFrom(station!), worker, inputs }), {
+      done: ({ no }) => `领料单已提交：${no}（已推给仓库管理员）`,
+      next: redraw,
+    })
+  }
+
+  const materials = () =>
+    table(step.ins, [
+      ['物料', ({ name }) => wrapping(name)],
+      ['标准用量', quantity, 'n'],
+      ['本次领用', (input) => html`${asked.field(input)} ${input.unit}`],
+      ['仓库', (input) => storeName(storeOf(input))],
+      ['库存', (input) => stockCell(stockOf(input), input), 'n'],
+    ])
+
+  const draw = (): void =>
+    c(
+      page(
+        { back: backToStep(code), title: '扫码领料', sub: `${routing.prod} · ${step.name}` },
+        callout('· 上工、中途、下工都能领料\n· 提交后领料单直接推到仓库管理员，仓管确认发料后自动扣库存'),
+        step.ins.length ? card('要领什么', materials()) : callout('本工序无耗材', 'gray'),
+        card('', who.view('提交领料单（推给仓管）', pkStepSubmit)),
+        card(
+          '我的领料单',
+          rows(
+            requests.list,
+            (each) =>
+              row({
+                title: each.no,
+                mark: pickTag(each),
+                text: [`${shortTime(each.at)} · ${each.by}`, listed(each.items)],
+              }),
+            '暂无领料单',
+          ),
+        ),
+        older(requests, (before) => apiGet(`${path}&before=${before}`), draw),
+      ),
+    )
+  draw()
+}

@@ -1,0 +1,121 @@
+/** The quick report on a step's page: a quantity and hours, with the materials that they have used up. */
+import { html, nothing } from 'lit-html'
+import { round } from '../../../../api/money'
+import { neededOf, storeName, storeOf } from '../../../../api/production/floor/rules'
+import type { QuickReported } from '../../../../api/production/floor/shifts'
+import { stepUnit } from '../../../../api/production/structure/routing-rules'
+import type { RoutingStep, StepInput } from '../../../../api/production/structure/routings'
+import { button } from '../../../kit/buttons'
+import { myConfirm } from '../../../kit/dialogs'
+import { fmt } from '../../../kit/figures'
+import { field, form } from '../../../kit/form'
+import { callout, card } from '../../../kit/page'
+import { table } from '../../../kit/table'
+import { toast } from '../../../kit/toast'
+import { inIndustryWords } from '../../../shell/mirrors'
+import { apiPost } from '../../../shell/rest'
+import { show } from '../../../shell/routing'
+import { saved } from '../../../shell/saving'
+import { kindTag } from '../../../warehouse/materials/records'
+import { stack } from '../../structure/pieces'
+import { coloured, quantity, stockCell, wrapping } from '../pieces'
+import type { Station } from '../records'
+import { atDevice, quantities, sentFrom, stockOf, workerField } from './station'
+
+/** `changed` draws the page again. */
+export function quickReport(station: Station, changed: () => void) {
+  const { routing, step } = station
+  const work = form(
+    {
+      qty: field.number(`完成数量 ${stepUnit(routing, step)}`, { hint: '0' }),
+      hours: field.number('实际工时 h', { hint: '0', min: 0 }),
+      worker: workerField('报工人'),
+    },
+    ({ worker }) => {
+      atDevice.worker = worker
+      changed()
+    },
+  )
+  const needed = (input: StepInput) => neededOf(input, routing.base, work.draft)
+  const picked = quantities(
+    step.ins,
+    ({ name }) => `${name} 实领`,
+    (input) => needed(input) ?? input.qty,
+  )
+
+  const scSubmit = () =>
+    work.submit(({ qty = 0, hours = 0, worker }) => {
+      if (qty <= 0) return toast('请填写完成数量', false)
+      const inputs = picked.read()
+      if (!inputs) return undefined
+      return saved(apiPost('/floor/quick-report', { ...sentFrom(station), worker, qty, hours, inputs }), {
+        async next(reported) {
+          await show('vRoutingDetail', routing.code)
+          myConfirm('报工成功', receipt(step, inIndustryWords(reported)))
+        },
+      })
+    })
+
+  function summary() {
+    const { qty = 0, hours = 0 } = work.draft
+    const count = step.ins.length
+    return callout(
+      [
+        `· 完成 ${fmt(qty)} ｜ 工时 ${hours} h`,
+        `· 效率 ${qty && hours ? `${round(qty / hours, 0)}/小时` : '—'}`,
+        `· 领料 ${count} 项${count ? '（提交时从线边仓/原料仓扣减）' : ''}`,
+        '提交后生成报工记录 + 领料单',
+      ].join('\n'),
+      'gray',
+    )
+  }
+
+  function materials() {
+    if (!step.ins.length) return html`<p class="note">本工序无耗材（纯能耗工序）</p>`
+    const standard = ({ qty, basis }: StepInput) => (basis === 'hour' ? `${qty}/h` : qty)
+    return table(step.ins, [
+      ['类型', ({ kind }) => kindTag(kind)],
+      ['物料', ({ name }) => wrapping(name)],
+      ['应领', (input) => needed(input) ?? standard(input), 'n'],
+      ['实领', picked.field],
+      ['库存', (input) => stockCell(stockOf(input), { ...input, qty: needed(input) ?? input.qty }), 'n'],
+      ['来源', (input) => storeName(storeOf(input))],
+    ])
+  }
+
+  return {
+    /** The id of who is chosen under "报工人". */
+    worker: () => work.draft.worker ?? '',
+    view: () => [
+      card(
+        '',
+        html`<div class="form">
+          <div class="floor-pair">${work.fields('qty', 'hours')}</div>
+          ${work.fields('worker')} ${summary()}
+        </div>`,
+      ),
+      card(
+        '领料登记（本工序要用的料）',
+        stack(html`<p class="note">按报工数量自动算应领量，可改实领数；提交时自动扣仓</p>`, materials()),
+      ),
+      button('提交报工并领料', scSubmit, 'main'),
+    ],
+  }
+}
+
+function receipt(step: RoutingStep, { log, picks, dispatch }: QuickReported) {
+  const taken = picks.filter(({ qty }) => qty)
+  const short = picks.filter(({ qty, asked }) => qty < asked)
+  return [
+    `单号：${log.no}\n`,
+    html`<b>${step.name}</b>`,
+    ` 完成 ${quantity(log)}\n工资 `,
+    html`<b>¥${fmt(log.wage)}</b>`,
+    `\n报工人 ${log.by}`,
+    dispatch ? `\n已计入派工单 ${dispatch}` : nothing,
+    taken.length ? ['\n', html`<b>已领料：</b>`] : nothing,
+    taken.map((pick) => `\n· ${pick.name} ${quantity(pick)}（${storeName(pick.wh)}）`),
+    short.length ? ['\n', coloured('库存不足，未扣足：', 'red')] : nothing,
+    short.map(({ name, qty, asked, unit }) => `\n· ${name} 缺 ${quantity({ qty: asked - qty, unit })}`),
+  ]
+}

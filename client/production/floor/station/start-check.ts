@@ -1,0 +1,109 @@
+/** The check before a check-in. The work place must be in order; missing material only warns. */
+import { html, nothing } from 'lit-html'
+import { crewOf, START_CHECKS, stepMaxW } from '../../../../api/production/floor/rules'
+import type { DutyMode } from '../../../../api/production/floor/shifts'
+import type { StepInput } from '../../../../api/production/structure/routings'
+import { button } from '../../../kit/buttons'
+import { tag } from '../../../kit/figures'
+import { callout, card, page } from '../../../kit/page'
+import { row, rows } from '../../../kit/rows'
+import { table } from '../../../kit/table'
+import { toast } from '../../../kit/toast'
+import { ready } from '../../../shell/ready'
+import { apiPost } from '../../../shell/rest'
+import { c, formSaved, show } from '../../../shell/routing'
+import { saved } from '../../../shell/saving'
+import { state } from '../../../shell/state'
+import { WSTOCK } from '../../../warehouse/stock/records'
+import { ROUTINGS } from '../../structure/records'
+import { gone, stack } from '../../structure/pieces'
+import { quantity, wrapping } from '../pieces'
+import { loadWorkers, ONDUTY, onDutyList, type Station, stepAt, WORKERS } from '../records'
+import { atDevice, backToStep, devId, devOnDuty, stockOf } from './station'
+
+/** Why the check doesn't open for this worker; nothing when it does. */
+export function startRefusal({ step, code }: Station, worker: string) {
+  const name = nameOf(worker)
+  const duties = onDutyList(code)
+  const { taken, limit, names, isFull } = crewOf(step, duties)
+  if (!name) return '请选择报工人'
+  if (duties.some((duty) => duty.worker === worker)) return `${name} 已在本工序在岗`
+  return isFull ? `本工序已满员（${taken}/${limit}）：${names}，需等其下班后接班` : undefined
+}
+
+const nameOf = (worker: string) => WORKERS.find(({ id }) => id === worker)?.name
+
+export async function vStepStartCheck(code: string, worker: string) {
+  state.v = 'startcheck'
+  await ready([ROUTINGS, ONDUTY, WSTOCK], loadWorkers())
+  const station = stepAt(code)
+  if (!station) return gone('工序')
+  const refusal = startRefusal(station, worker)
+  if (!refusal) return drawCheck(station, worker)
+  toast(refusal, false)
+  return show('vStepScan', code)
+}
+
+function drawCheck({ routing, step, code }: Station, worker: string) {
+  atDevice.worker = worker
+  const env = START_CHECKS.map(() => true)
+  let mode: DutyMode = '专职'
+  const isCovered = step.ins.every((input) => stockOf(input) >= input.qty)
+
+  const scInConfirm = () =>
+    saved(apiPost('/floor/check-in', { code, worker, mode, env, dev: devId() }), {
+      done: ({ name, taken, limit }) =>
+        `${name} ${mode}上工成功（${mode === '兼管' ? '兼管不占名额' : `${taken}/${limit}`}）`,
+      next: () => (formSaved(), show('vStepScan', code)),
+    })
+  const check = (title: string, at: number) =>
+    row({ title, ticked: env[at], open: () => ((env[at] = !env[at]), draw()) })
+  const way = (each: DutyMode, title: string, text: string) =>
+    row({ title, text, ticked: mode === each, open: () => ((mode = each), draw()) })
+
+  function draw() {
+    c(
+      page(
+        {
+          back: backToStep(code),
+          title: '开工检查',
+          sub: `${routing.prod} · ${step.name} · ${nameOf(worker)}`,
+        },
+        card('① 岗位环境检查', rows(START_CHECKS, check)),
+        card(
+          '② 在岗方式',
+          stack(
+            rows([
+              way('专职', '专职在岗', `只干这一道，占本工序名额（${stepMaxW(step)} 人）`),
+              way('兼管', '兼管（加料 / 巡检 / 看机）', '保留原有工位，同时兼看这道工序，不占名额、不限人数'),
+            ]),
+            deviceWarning(code),
+          ),
+        ),
+        card('③ 线边库物资齐套检查', materials(step.ins)),
+        isCovered
+          ? callout('✓ 环境与物料检查通过，可以开工', 'green')
+          : callout('⚠ 物料不足，请先补料再开工', 'red'),
+        button('确认检查 · 上工打卡', scInConfirm, isCovered ? 'main' : ''),
+      ),
+    )
+  }
+  draw()
+}
+
+function deviceWarning(code: string) {
+  const duty = devOnDuty()
+  if (!duty || duty.code === code) return nothing
+  const where = `本机已在「${stepAt(duty.code)?.step.name ?? duty.code}」在岗（${duty.name}）`
+  return callout(`${where}\n· 选「专职」→ 需先回原工位下班\n· 选「兼管」→ 两个工位同时保留`, 'amber')
+}
+
+function materials(inputs: StepInput[]) {
+  if (!inputs.length) return html`<p class="note">本工序无耗材（纯能耗工序），无需领料</p>`
+  return table(inputs, [
+    ['物料', ({ name }) => wrapping(name)],
+    ['需用', quantity, 'n'],
+    ['线边库/仓', (input) => quantity({ ...input, qty: stockOf(input) }), 'n'],
+    ['状态', (input) => (stockOf(input) >= input.qty ? tag('齐备', 'green') : tag('不足', 'red'))],
+  ])
+}

@@ -1,0 +1,78 @@
+/** What the pages of one step share: the step, the device, the worker at it, and quantities typed into a table. */
+import { html } from 'lit-html'
+import { inCheckInOrder, servingRow, storeOf } from '../../../../api/production/floor/rules'
+import type { StepInput } from '../../../../api/production/structure/routings'
+import { typed } from '../../../kit/drawing'
+import { typedNumber } from '../../../kit/fields'
+import { field } from '../../../kit/form'
+import { toast } from '../../../kit/toast'
+import { show } from '../../../shell/routing'
+import { device } from '../../../shell/storage/device'
+import { onReload } from '../../../shell/storage/lists'
+import { WSTOCK } from '../../../warehouse/stock/records'
+import { ONDUTY, type Station, workerChoices, WORKERS } from '../records'
+
+export const backToStep = (code: string) => ['返回扫码页', () => show('vStepScan', code)] as const
+
+/** What every form of a step sends along. */
+export const sentFrom = ({ code, routing }: Station) => ({ code, rev: routing.rev })
+
+export const stockOf = (input: StepInput) => servingRow(WSTOCK, input, storeOf(input))?.qty ?? 0
+
+export function devId() {
+  const known = device.get('wdev_id')
+  if (known) return known
+  const random = [...crypto.getRandomValues(new Uint32Array(8))].map((n) => (n % 36).toString(36))
+  const id = `DEV-${random.join('').toUpperCase()}`
+  return device.set('wdev_id', id) === 'kept' ? id : 'DEV-LOCAL'
+}
+
+/** The oldest check-in from this device that hasn't ended. */
+export function devOnDuty() {
+  const id = devId()
+  return inCheckInOrder(ONDUTY).find(({ dev }) => dev === id)
+}
+
+/** The worker who was last chosen on this device. Several workers may share one. */
+export const atDevice: { worker?: string } = {}
+onReload(() => delete atDevice.worker)
+
+/** A choice among the company's people that begins with the worker at the device, or else with the user. */
+export function workerField(label: string) {
+  const first = WORKERS.find(({ id }) => id === atDevice.worker) ?? WORKERS[0]
+  return field.select(label, workerChoices(), { value: first?.id, required: true })
+}
+
+/** A column of quantity fields. Each shows what `suggest` gives for its line, until the user types into it. */
+export function quantities<Line>(
+  lines: readonly Line[],
+  label: (line: Line) => string,
+  suggest: (line: Line) => number,
+  changed?: () => void,
+) {
+  const entered = new Map<Line, string>()
+  const textOf = (line: Line) => entered.get(line) ?? String(suggest(line))
+  const values = () => lines.map((line) => Math.max(0, typedNumber(textOf(line)) || 0))
+  return {
+    field: (line: Line) =>
+      html`<input
+        class="floor-qty"
+        inputmode="decimal"
+        aria-label=${label(line)}
+        .value=${typed(textOf(line))}
+        @input=${(event: Event) => {
+          entered.set(line, (event.target as HTMLInputElement).value)
+          changed?.()
+        }}
+      />`,
+
+    /** Blank, negative and what is no number count as 0. */
+    values,
+
+    /** As `values`, but a text that is no number is told, and then nothing comes back. */
+    read() {
+      const wrong = lines.find((line) => !Number.isFinite(typedNumber(textOf(line))))
+      return wrong ? void toast(`${label(wrong)}请填数字`, false) : values()
+    },
+  }
+}

@@ -1,0 +1,120 @@
+/** Where a scanned step code leads: who is on duty, the ways to material and reports, and the quick report. */
+import { html, nothing } from 'lit-html'
+import type { Reply } from '../../../../api/contract'
+import { crewOf } from '../../../../api/production/floor/rules'
+import type { StepDispatch } from '../../../../api/production/floor/step-dispatches'
+import { timeText } from '../../../../api/times'
+import { actions, button } from '../../../kit/buttons'
+import { fmt } from '../../../kit/figures'
+import { callout, card, notes, page } from '../../../kit/page'
+import { row, rows } from '../../../kit/rows'
+import { toast } from '../../../kit/toast'
+import { loadLists, windowOf } from '../../../shell/mirrors'
+import { ready } from '../../../shell/ready'
+import { apiPost, settled } from '../../../shell/rest'
+import { c, here, show } from '../../../shell/routing'
+import { saved } from '../../../shell/saving'
+import { state } from '../../../shell/state'
+import { WSTOCK } from '../../../warehouse/stock/records'
+import { ROUTINGS } from '../../structure/records'
+import { gone } from '../../structure/pieces'
+import { capacityOf, clockOf, partTimeTag, quantity, rateOf } from '../pieces'
+import { loadWorkers, ONDUTY, onDutyList, type Station, stepAt } from '../records'
+import { quickReport } from './quick-report'
+import { startRefusal } from './start-check'
+
+export async function vStepScan(code: string) {
+  state.v = 'stepscan'
+  const [orders] = await ready([ROUTINGS, ONDUTY, WSTOCK], unfinishedDispatches(), loadWorkers())
+  const station = stepAt(code)
+  return station ? drawStep(station, orders) : gone('工序')
+}
+
+/** The page opens without them too, where there is no network. */
+async function unfinishedDispatches(): Promise<Reply<StepDispatch[]>> {
+  const reply = await settled(windowOf('stepDispatches', { of: '未完成' }))
+  return { ok: true, data: reply.data?.rows ?? [] }
+}
+
+function drawStep(station: Station, orders: StepDispatch[]) {
+  const { routing, step, code } = station
+  const report = quickReport(station, draw)
+
+  /** Others check in and out from their own devices. What has been typed here stays. */
+  async function lookAgain() {
+    await here(loadLists(ONDUTY))
+    draw()
+  }
+
+  async function scIn() {
+    await lookAgain()
+    const refusal = startRefusal(station, report.worker())
+    return refusal ? toast(refusal, false) : show('vStepStartCheck', code, report.worker())
+  }
+
+  async function scOut() {
+    const request = apiPost('/floor/check-out', { code, worker: report.worker() })
+    await here(saved(request, { done: ({ name }) => `${name} 已下班，工位释放` }))
+    await lookAgain()
+  }
+
+  function draw() {
+    c(
+      page(
+        {
+          back: ['返回', () => show('vRoutingDetail', routing.code)],
+          title: '扫码报工',
+          sub: `${routing.prod} · ${step.name}`,
+        },
+        callout(html`✓ 已识别工序码 <b>${code}</b><br />${about(station)}`, 'green'),
+        dutyPanel(station, button('▶ 上工打卡', scIn, 'main'), button('■ 下班打卡', scOut)),
+        actions(
+          button('📦 扫码领料', () => show('vStepPick', code)),
+          button('📤 下工上报', () => show('vStepEndReport', code, report.worker())),
+        ),
+        button('📋 工序作业台账（在岗 / 上工 / 领料）', () => show('vShiftLedger')),
+        dispatches(station, orders),
+        report.view(),
+        notes(`报工后自动算工资（${step.mode} ${rateOf(step)}）`, '与派工单自动匹配'),
+      ),
+    )
+  }
+  draw()
+}
+
+function about({ step }: Station) {
+  return `${step.name} · 第 ${step.seq} 道 · ${step.workMode} · 产能 ${capacityOf(step) ?? '—'}`
+}
+
+function dutyPanel({ step, code }: Station, ...buttons: unknown[]) {
+  const duties = onDutyList(code)
+  const { taken, limit, partTime, isFull } = crewOf(step, duties)
+  const lines = duties.map(
+    ({ name, ts, mode, worker }) =>
+      html`<div class="floor-person">
+        <span>· ${name} ${clockOf(timeText(ts))} 上工 ${partTimeTag(mode)}</span>
+        ${button('下班', () => show('vStepEndReport', code, worker), 'small')}
+      </div>`,
+  )
+  return html`<section class="card floor-duty ${isFull ? 'red' : 'blue'}">
+    <h2>在岗状态 ${taken}/${limit}${partTime ? ` · 兼管 ${partTime} 人` : ''}${isFull ? ' · 已满员' : ''}</h2>
+    ${lines.length ? lines : html`<p class="note">· 当前无人上工</p>`} ${actions(buttons)}
+    ${isFull ? html`<p class="note">本工序只需 ${limit} 人，需等上面的人下班后才能接班</p>` : nothing}
+  </section>`
+}
+
+/** The unfinished dispatches of the step. Their workers' reports count on them. */
+function dispatches({ routing, step }: Station, orders: StepDispatch[]) {
+  const open = orders.filter((order) => order.rt === routing.code && order.step === step.seq - 1)
+  if (!open.length) return nothing
+  return card(
+    '本工序派工单',
+    rows(open, (order) =>
+      row({
+        title: order.no,
+        text: `派给：${order.members.map(({ name }) => name).join('、')}`,
+        end: `已报 ${fmt(order.reported)} / ${quantity(order)}`,
+      }),
+    ),
+  )
+}

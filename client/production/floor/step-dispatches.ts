@@ -1,0 +1,134 @@
+/** Step dispatches: a planner hands a step's work to people, and confirms or withdraws it. */
+import { html, nothing } from 'lit-html'
+import { round, sum } from '../../../api/money'
+import type { StepDispatch } from '../../../api/production/floor/step-dispatches'
+import { button } from '../../kit/buttons'
+import { fmt, kpi, kpis, tag } from '../../kit/figures'
+import { field, form } from '../../kit/form'
+import { card, locked, notes, page } from '../../kit/page'
+import { row, rows } from '../../kit/rows'
+import { ready } from '../../shell/ready'
+import { apiPost } from '../../shell/rest'
+import { backTo, c, redraw, show } from '../../shell/routing'
+import { saved } from '../../shell/saving'
+import { state } from '../../shell/state'
+import { forPlanners, isPlanner } from '../structure/pieces'
+import { ROUTINGS, rtOf } from '../structure/records'
+import { quantity, stepTitle } from './pieces'
+import { DISPATCH, loadWorkers, workerChoices, WORKERS } from './records'
+
+const COLOURS = { 待开工: 'amber', 进行中: 'blue', 已完成: 'green' } as const
+
+export async function vStepDispatch() {
+  state.v = 'stepdispatch'
+  await ready([DISPATCH])
+  const people = new Set(DISPATCH.flatMap(({ members }) => members.map(({ id }) => id)))
+  c(
+    page(
+      { back: backTo('返回工艺路线', 'vRouting'), title: '👷 工序派工', sub: '人工/人机工序 → 派人干活' },
+      kpis(
+        kpi('派工单', fmt(DISPATCH.length), '单', '累计'),
+        kpi('未完成', fmt(DISPATCH.filter(({ st }) => st !== '已完成').length), '单', '待开工+进行中'),
+        kpi('工资合计', `¥${fmt(round(sum(DISPATCH, ({ wage }) => wage)))}`, '', '派工预算'),
+        kpi('涉及人数', people.size, '人', '去重'),
+      ),
+      forPlanners(button('＋ 新建派工单', () => show('vStepDispatchNew'), 'main')),
+      rows(DISPATCH.toReversed(), orderRow, '暂无派工单'),
+    ),
+  )
+}
+
+function orderRow(order: StepDispatch) {
+  const { no, stepName, rt, line, st, hours, wage, members, plan, by, reported, unit } = order
+  const dpStepDone = () =>
+    saved(apiPost('/floor/dispatch/done', { no }), { done: `已完工：${no}`, next: redraw })
+  const dpStepDel = () => saved(apiPost('/floor/dispatch/withdraw', { no }), { done: '已撤销', next: redraw })
+  return row({
+    title: stepName,
+    mark: tag(st, COLOURS[st]),
+    text: [
+      `${no} · ${rt} · ${line}`,
+      html`数量 <b>${quantity(order)}</b> ｜ 工时 <b>${hours}h</b> ｜ 工资 <b>¥${fmt(wage)}</b>`,
+      `派给：${members.map(({ name }) => name).join('、')}`,
+      `计划开工 ${plan} · 派工人 ${by}`,
+      ...(reported ? [`已扫码报工 ${quantity({ qty: reported, unit })}`] : []),
+    ],
+    buttons: isPlanner() && [
+      st === '已完成' ? nothing : button('✓ 完工确认', dpStepDone, 'small main'),
+      button('撤销派工', dpStepDel, 'small danger'),
+    ],
+  })
+}
+
+/** The routing that was last chosen in the form. */
+let dpRt = ''
+
+export async function vStepDispatchNew() {
+  state.v = 'stepdispatchnew'
+  const head = {
+    back: backTo('返回派工', 'vStepDispatch'),
+    title: '新建派工单',
+    sub: '选工序 · 选人 · 定数量',
+  }
+  if (!isPlanner()) return c(page(head, locked('派工由主管安排')))
+  await ready([ROUTINGS], loadWorkers())
+  dpRt = (rtOf(dpRt) ?? ROUTINGS[0])?.code ?? ''
+
+  const manned = () =>
+    (rtOf(dpRt)?.steps ?? [])
+      .filter(({ workMode }) => workMode !== '自动')
+      .map((step) => {
+        const crew = step.labor ? ` · ${step.labor.n}人` : ''
+        return [step.seq - 1, `${stepTitle(step)}（${step.workMode}${crew}）`] as const
+      })
+  const routings = ROUTINGS.map(({ code, prod }) => [code, `${code} · ${prod}`] as const)
+  const order = form(
+    {
+      rt: field.select('工艺路线', routings, {
+        value: dpRt || undefined,
+        none: dpRt ? false : '还没有工艺路线',
+      }),
+      step: field.select('派哪道工序（自动工序无需派人）', manned, {
+        value: manned()[0]?.[0],
+        none: () => (manned().length ? '请选择' : '该工艺无人工工序'),
+      }),
+      qty: field.number('派工数量', { hint: '0' }),
+      hours: field.number('计划工时 h', { hint: '0', min: 0 }),
+      plan: field.moment('计划开工时间'),
+      members: field.many('派给谁（可多选）', workerChoices),
+    },
+    ({ rt = '' }) => {
+      if (rt === dpRt) return
+      dpRt = rt
+      order.set({ step: manned()[0]?.[0], members: [] })
+    },
+  )
+
+  const picked = ({ members }: { members: string[] }) => {
+    const names = WORKERS.filter(({ id }) => members.includes(id)).map(({ name }) => name)
+    return names.length ? html`<p class="note">已选 ${names.length} 人：${names.join('、')}</p>` : nothing
+  }
+  const fields = order.view(
+    '下发派工单',
+    ({ step, qty = 0, hours = 0, plan, members }) =>
+      saved(
+        apiPost('/floor/dispatch/save', { rt: dpRt, step, qty: Math.max(0, qty), hours, plan, members }),
+        {
+          done: ({ no }) => `派工单已下发：${no}`,
+          next: () => show('vStepDispatch'),
+        },
+      ),
+    { live: picked },
+  )
+  return c(
+    page(
+      head,
+      card('', fields),
+      notes(
+        '只有「人工」和「人工+自动」工序需要派工',
+        '派工后工人在手机上能看到自己的活',
+        '完工确认后自动生成报工记录',
+      ),
+    ),
+  )
+}

@@ -1,0 +1,44 @@
+/** What the screens of one line begin with. */
+import { SHIFT_HOURS } from '../../../api/production/materials/line-rules'
+import type { FedLine } from '../../../api/production/materials/lines'
+import { field, form } from '../../kit/form'
+import { card, empty, page } from '../../kit/page'
+import { inIndustryWords } from '../../shell/mirrors'
+import { apiGet } from '../../shell/rest'
+import { c, show } from '../../shell/routing'
+import { state } from '../../shell/state'
+import { loose, toMes } from './pieces'
+
+/** Every line with what its steps use. */
+export async function loadFedLines() {
+  const reply = await apiGet('/mat/lines')
+  for (const { line, feeds } of reply.data ?? []) {
+    for (const row of [line, ...feeds, ...feeds.flatMap(({ uses }) => uses)]) inIndustryWords(row)
+  }
+  return reply
+}
+
+/** The given line, else the one last shown, else the first. */
+export function chosenLine(lines: readonly FedLine[], id = state.mapLine) {
+  return id ? lines.find(({ line }) => line.id === id) : lines[0]
+}
+
+export function showNoLine(title: string) {
+  c(page({ back: toMes(), title }, card('', empty('暂无产线'))))
+}
+
+export const toMap = (id: string) => ['返回产线模拟图', () => show('vLineMap', id)] as const
+
+export const shiftHours = () => state.runH ?? SHIFT_HOURS
+
+/** The field for the length of the shift. */
+export function shiftField(changed: () => void) {
+  const shift = form(
+    { hours: field.number('本班开机时长（小时）', { value: shiftHours() }) },
+    ({ hours = 0 }) => {
+      state.runH = hours > 0 ? hours : SHIFT_HOURS
+      changed()
+    },
+  )
+  return () => card('', loose(shift.fields()))
+}

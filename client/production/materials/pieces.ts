@@ -1,0 +1,80 @@
+/** What several screens of the material side draw alike. */
+import { html } from 'lit-html'
+import { round } from '../../../api/money'
+import type { RunState } from '../../../api/production/materials/line-rules'
+import { fmt } from '../../kit/figures'
+import { card, empty, locked, type View } from '../../kit/page'
+import { backTo } from '../../shell/routing'
+import { canSeeCost } from '../../shell/prices'
+import { MATERIALS } from '../../warehouse/materials/records'
+import { toned } from '../orders/pieces'
+import { ASM_BOM, RUN_COLOURS } from './records'
+import '../../warehouse/warehouse.css'
+import './materials.css'
+
+export const toMes = () => backTo('返回 MES 生产', 'vMes')
+export const toLineWork = () => backTo('返回线边仓作业', 'vLineWork')
+export const toMaster = () => backTo('返回原料档案', 'vMaterials')
+
+/** With exactly so many decimals. */
+export function fixed(value: number, digits: number) {
+  return round(value, digits).toLocaleString('zh-CN', {
+    minimumFractionDigits: digits,
+    maximumFractionDigits: digits,
+  })
+}
+
+export const money = (yuan: number, digits = 2) => `¥${fixed(yuan, digits)}`
+
+/** With a "+" before what is above 0. */
+export const plus = (value: number) => `${value > 0 ? '+' : ''}${fmt(value)}`
+
+/** The price of a material in the master, and a figure that follows from such prices: hidden without the right. */
+export const masterPrice = (sku: string) => MATERIALS.by('sku').get(sku)?.price ?? 0
+export const priced = (figure: string) => (canSeeCost() ? figure : '🔒')
+
+export const costsLocked = (...lines: string[]) =>
+  locked('成本数据仅管理层可见', ...lines, '需要查看请联系管理员开通「金额权限」。')
+
+export const goodsChoices = () => ASM_BOM.map(({ sku, name }) => [sku, `${sku} · ${name}`] as const)
+
+export const noRegister = () =>
+  card('', empty('暂无可组装的成品：系统尚不能登记成品的组装用料。组装入库请用「成品组装入库」。'))
+
+export const noRecipes = () => card('', empty('暂无 BOM 配方：系统尚不能建立配方。'))
+
+export const stateDot = (st: RunState) => html`<b class="mat-state ${RUN_COLOURS[st]}">● ${st}</b>`
+
+/** A step's state in small print: only running stands out. */
+export const runningOrNot = (st: RunState) => toned(st, st === '运行' && 'green')
+
+export function lacking(gap: number, digits = 2) {
+  return gap > 0 ? toned(`缺 ${fmt(round(gap, digits))}`, 'red') : toned('充足', 'green')
+}
+
+/** A heading and its lines, for a callout. */
+export const headed = (title: View, ...lines: View[]) =>
+  html`<div class="mat-lines"><b>${title}</b>${lines.map((line) => html`<p>${line}</p>`)}</div>`
+
+/** Lines one below the other. */
+export const stacked = (...lines: View[]) =>
+  html`<div class="mat-lines">${lines.map((line) => html`<p>${line}</p>`)}</div>`
+
+/** A cell that wraps, so that the figures beside it stay in sight. */
+export const nameCell = ({ name }: { name: string }) => html`<span class="wms-name">${name}</span>`
+
+/** Around a table whose last column holds buttons. */
+export const acting = (table: View) => html`<div class="mat-acting">${table}</div>`
+
+/** Chips that wrap. */
+export const marks = (...chips: View[]) => html`<span class="mat-marks">${chips}</span>`
+
+/** Buttons in two columns, or in one line where there is room. */
+export const tools = (...buttons: View[]) => html`<div class="wms-tools">${buttons}</div>`
+
+/** Figures side by side within a card. */
+export const figures = (...pairs: (readonly [label: string, value: View])[]) =>
+  html`<div class="mat-figures">${pairs.map(([label, value]) => html`<p><b>${value}</b>${label}</p>`)}</div>`
+
+/** Fields that stand without a button of their own. */
+export const loose = (fields: View) => html`<div class="form">${fields}</div>`

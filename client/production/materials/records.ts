@@ -1,0 +1,28 @@
+/** The states of the lines' steps, and the lists of recipes and assembly, as this page sees them. */
+import { type RunState, stepKey } from '../../../api/production/materials/line-rules'
+import type { Colour } from '../../kit/colours'
+import { mirror } from '../../shell/mirrors'
+
+declare module '../../shell/state' {
+  interface State {
+    /** The id of the line that the map and its screens show. */
+    mapLine?: string
+    /** The hours of a shift, as the user has set them. */
+    runH?: number
+    /** The good and the selling price on the cost card. */
+    fgSel?: string
+    fgPrice?: number
+  }
+}
+
+export const STEP_RUN_STATE = mirror('stepStates')
+export const BOMS = mirror('recipes')
+export const ASM_BOM = mirror('assemblyRegister')
+export const ASM_ROUTINGS = mirror('assemblyRoutings')
+
+export const RUN_COLOURS: Record<RunState, Colour> = { 运行: 'green', 待机: 'gray', 异常: 'red' }
+
+/** `at` counts the line's steps from 0. */
+export function stepState(lineId: string, at: number): RunState {
+  return STEP_RUN_STATE.by('key').get(stepKey(lineId, at))?.st ?? '待机'
+}

@@ -1,0 +1,150 @@
+/** Production's home: the ways into all its screens, one line's steps, and the day's figures. */
+import { html, nothing } from 'lit-html'
+import type { Counts } from '../../../api/production/orders/overviews'
+import { percentDone } from '../../../api/production/orders/rules'
+import type { WorkOrder } from '../../../api/production/orders/work-orders'
+import { lineCap } from '../../../api/production/structure/line-rules'
+import type { Line } from '../../../api/production/structure/lines'
+import { lineStepOutKind } from '../../../api/production/structure/routing-rules'
+import { button, link } from '../../kit/buttons'
+import { chips } from '../../kit/choices'
+import { fmt, kpi, kpis } from '../../kit/figures'
+import { card, empty, page } from '../../kit/page'
+import { table } from '../../kit/table'
+import { myUser } from '../../shell/company'
+import { ready } from '../../shell/ready'
+import { apiGet } from '../../shell/rest'
+import { c, show } from '../../shell/routing'
+import { state } from '../../shell/state'
+import { isDemoCo } from '../../shell/storage/lists'
+import { RUN_COLOURS, STEP_RUN_STATE, stepState } from '../materials/records'
+import { lineOf, LINES, ROUTINGS } from '../structure/records'
+import { demoFigures } from './demo-figures'
+import { countQualityRecords } from './neighbours'
+import { entries, statusTag, toned } from './pieces'
+import { loadWorkOrders } from './records'
+import { FIN, MAT_INV, PROD_ORDERS, SEMI } from './schedule/records'
+
+export async function vMes() {
+  const [counts, running, checks, industry] = await ready(
+    [LINES, ROUTINGS, STEP_RUN_STATE],
+    apiGet('/prod/wo/counts'),
+    loadWorkOrders(10, '生产中'),
+    countQualityRecords(),
+    apiGet('/ind/my'),
+  )
+  const leads = state.role !== 'staff'
+  const draw = (): void =>
+    c(
+      page(
+        { title: 'MES 生产执行', sub: '工单 → 报工 → 追溯' },
+        entries([
+          ['🏭', '工厂 / 车间 / 产线', '四级架构 · 工序投入产出 · 成本核算', 'vFactories'],
+          ['🏭', '生产工单管理', `派工 · 领料 · 报工 · 成品入库 · ${counts.total} 单`, 'vWorkOrders'],
+          leads && [
+            '📋',
+            '生产排程',
+            `工单 · 排产看板 · 产能统计 · ${PROD_ORDERS.length} 工单`,
+            'vSchedHome',
+          ],
+          leads && ['📦', '物料库存', `原料管理 · 入出库 · 库存预警 · ${MAT_INV.length} 种`, 'vMatHome'],
+          leads && [
+            '🔍',
+            '生产质检',
+            `批次 · 合格率 · 返工${checks === undefined ? '' : ` · ${checks} 条`}`,
+            'vQCHome',
+          ],
+          leads && ['📦', '成品库存', `成品入库 · 出库 · ${FIN.length} 种`, 'vFinHome'],
+          leads && ['🧩', '半成品仓', `线边在制 · 待组装 · ${SEMI.length} 种`, 'vSemiHome'],
+        ]),
+        linePanel(draw),
+        tools(),
+        isDemoCo()
+          ? demoFigures(industry.ops, state.role === 'admin' ? undefined : (myUser().dept ?? ''))
+          : ownFigures(counts, running),
+      ),
+    )
+  draw()
+}
+
+function tools() {
+  return entries(
+    [
+      ['⚙️', '工艺路线', '工序 · 投入产出 · 计件计时', 'vRouting'],
+      ['🏭', '生产线派工', '哪条线 · 做什么 · 谁在做', 'vLineDispatch'],
+      state.role === 'admin' && ['⚙️', '车间产线配置', '车间 · 产线 · 工序速度', 'vLineSetup'],
+      ['🔍', '全链路追溯', '工单 → 领料 → 工序 → 发货', 'vTrace'],
+      ['⚠️', '缺料预警', '断料时间 · 补料建议', 'vMatAlert'],
+      ['📋', '报工汇总', '按工序 · 按人 · 工资', 'vProcLogs'],
+      ['💰', '原料消耗核算', '单耗 · 消耗速度 · 成本', 'vMatCost'],
+      ['🧴', '耗材领用', '原料仓 → 线边仓', 'vMatPick'],
+      ['⏱', '开机时长与用料', '按小时 · 按重量核算', 'vMatTime'],
+      ['⚖️', '用料核对', '标准 vs 实称 · 超耗', 'vMatAudit'],
+      ['⛔', '停机记录', '原因 · 时长 · 影响', 'vDowntime'],
+      ['🔌', '能耗与人工', '功率 · 风量 · 人工', 'vLineTotal'],
+    ],
+    true,
+  )
+}
+
+function linePanel(draw: () => void) {
+  const id = state.mapLine ?? LINES[0]?.id ?? ''
+  const line = lineOf(id)
+  const choices = LINES.map((each) => [each.id, html`${each.name}`] as const)
+  const setUp = state.role === 'admin' ? button('车间产线配置', () => show('vLineSetup'), 'small') : nothing
+  return card(
+    '🗺 产线模拟图',
+    html`<div class="wo-stack">
+      <p class="note">工序 · 流速 · 开机状态</p>
+      ${LINES.length ? chips(choices, id, (chosen) => ((state.mapLine = chosen), draw())) : empty('暂无产线', setUp)}
+      ${line ? strip(line) : nothing}
+    </div>`,
+    link('全屏 ›', () => show('vLineMap')),
+  )
+}
+
+function strip(line: Line) {
+  const states = line.steps.map((_, at) => stepState(line.id, at))
+  const count = (wanted: string) => states.filter((st) => st === wanted).length
+  const boxes = line.steps.map((step, at) => {
+    const st = states[at]!
+    const output = { none: '仅加工', semi: '→ 半成品', finished: '→ 成品' }[lineStepOutKind(ROUTINGS, step)]
+    return html`${at ? '→' : nothing}
+      <button class=${RUN_COLOURS[st]} @click=${() => show('vStepAction', line.id, at)}>
+        <span class="wo-toned">● ${st}</span><strong>${at + 1}.${step.name}</strong>
+        <span>${fmt(step.speed)} ${step.unit.replace('/小时', '')}/h</span><span>${output}</span>
+      </button>`
+  })
+  return html`<div class="scroll wo-strip">${boxes}</div>
+    <p class="wo-links note">
+      ${toned(`● 运行 ${count('运行')}`, 'green')}${toned(`● 异常 ${count('异常')}`, 'red')}
+      <span>产能 ${fmt(lineCap(line, 8))}/8h</span>
+    </p>`
+}
+
+/** A real company's figures are those of its work orders. */
+function ownFigures(counts: Counts, running: WorkOrder[]) {
+  const current = ({ ops }: WorkOrder) => ops.find(({ st }) => st === '进行中')
+  return [
+    kpis(
+      kpi('在产工单', fmt(counts.生产中), '单', '生产中'),
+      kpi('待开工', fmt(counts.待开工), '单', '已派工未领料'),
+      kpi('已完工', fmt(counts.已完工), '单', '待入库/已入库'),
+    ),
+    card(
+      '今日排产',
+      table(
+        running,
+        [
+          ['工单', ({ no }) => no],
+          ['工序', (each) => current(each)?.name],
+          ['机台', (each) => current(each)?.machine ?? each.machine],
+          ['进度', (each) => `${percentDone(each)}%`, 'n'],
+          ['状态', statusTag],
+        ],
+        { none: '暂无在产工单', open: ({ no }) => show('vWoOps', no) },
+      ),
+      link('全部 ›', () => show('vWorkOrders')),
+    ),
+  ]
+}

@@ -1,0 +1,130 @@
+/** The list of work orders: the hub from which each of them is moved on. */
+import { html, nothing } from 'lit-html'
+import { sum } from '../../../api/money'
+import { percentDone, shortDate } from '../../../api/production/orders/rules'
+import type { MaterialPick, WorkOrder } from '../../../api/production/orders/work-orders'
+import { button, link } from '../../kit/buttons'
+import { menu, say } from '../../kit/dialogs'
+import { fmt, kpi, kpis } from '../../kit/figures'
+import { card, page } from '../../kit/page'
+import { table } from '../../kit/table'
+import { ORDERS } from '../../sales/orders/orders'
+import { loadLists, windowOf } from '../../shell/mirrors'
+import { ready } from '../../shell/ready'
+import { apiGet } from '../../shell/rest'
+import { backTo, c, here, isBuilt, show } from '../../shell/routing'
+import { state } from '../../shell/state'
+import { amount, named, shortTime } from '../../warehouse/stock/pieces'
+import { LINES } from '../structure/records'
+import { entries, links, reach, statusTag, toned } from './pieces'
+import { loadWorkOrders } from './records'
+
+const [ordersReach, picksReach] = [reach(), reach(20)]
+/** A window holds no more. */
+const MOST_PICKS = 5000
+
+export async function vWorkOrders() {
+  state.v = 'wo'
+  const [workOrders, counts, picks] = await ready(
+    [LINES],
+    loadWorkOrders(ordersReach.newest),
+    apiGet('/prod/wo/counts'),
+    windowOf('picks', { newest: picksReach.newest }),
+  )
+  const running = LINES.filter(({ st }) => st === '运行').length
+  c(
+    page(
+      {
+        back: isBuilt('vErp') ? backTo('返回 ERP', 'vErp') : backTo('返回 MES 生产', 'vMes'),
+        title: '🏭 生产工单',
+        sub: '派工 → 领料 → 生产 → 成品入库',
+        // A dispatch begins at the sales order's own page. While there is none, it begins here.
+        tools:
+          state.role === 'admin' && !isBuilt('openOrder')
+            ? button('📋 派工', chooseOrder, 'small main')
+            : nothing,
+      },
+      entries([['🏭', '线边仓作业', '录入半成品产出 · 成品组装入库', 'vLineWork']]),
+      kpis(
+        kpi('待开工', fmt(counts.待开工), '单', '已派工未领料'),
+        kpi('生产中', fmt(counts.生产中), '单', '在产工单'),
+        kpi('已完工', fmt(counts.已完工), '单', '待入库/已入库'),
+        kpi('工单总数', fmt(counts.total), '单', '本月累计'),
+      ),
+      entries([
+        ['📊', '销售毛利分析', '订单收入 vs 工单成本', 'vProfit'],
+        ['🔎', '质量追溯', '订单 → 工单 → 工序 → 原料批次 → 入库', 'vQTrace'],
+        ['📺', '全厂生产看板', '产量 · 工单 · 产线 · 异常一屏总览', 'vBoard'],
+        ['⏱', '工时异常预警', '实际工时超出标准的工序', 'vHourWarn'],
+        ['🏗', '生产流水线', `${LINES.length} 条产线 · ${running} 条运行中 · 产能与利用率`, 'vLines'],
+      ]),
+      card('工单列表', html`<div class="wo-acts">${workOrderTable(workOrders)}</div>`),
+      ordersReach.more('查看更早的工单', workOrders.length < counts.total),
+      card('领料记录', pickTable(picks.rows)),
+      picksReach.more('查看更早的领料', picks.more && picks.rows.length < MOST_PICKS),
+    ),
+  )
+}
+
+function workOrderTable(workOrders: WorkOrder[]) {
+  return table(
+    workOrders,
+    [
+      ['工单', ({ no }) => no],
+      ['订单/产品', ({ order, prod }) => named(order, prod)],
+      ['计划量', amount, 'n'],
+      [
+        '已完成',
+        (each) => named(toned(fmt(each.done), each.done >= each.qty && 'green'), `${percentDone(each)}%`),
+        'n',
+      ],
+      ['机台/班组', ({ machine, team }) => named(machine, team)],
+      ['交期', ({ due }) => shortDate(due)],
+      ['状态', statusTag],
+      ['操作', nextSteps],
+    ],
+    { none: '暂无工单，管理员从销售订单派工后显示在这里' },
+  )
+}
+
+function nextSteps({ no, st, matDone, inDone }: WorkOrder) {
+  return links(
+    link('工序', () => show('vWoOps', no)),
+    link('成本', () => show('vWoCost', no)),
+    matDone ? nothing : link('领料', () => show('vPickNew', no)),
+    matDone && st !== '已完工' ? link('报工', () => show('vWoReport', no)) : nothing,
+    st === '已完工' && !inDone ? link('成品入库', () => show('vFinishIn', no)) : nothing,
+    inDone ? html`<span class="note">已入库</span>` : nothing,
+  )
+}
+
+function pickTable(picks: MaterialPick[]) {
+  return table(
+    picks,
+    [
+      ['单号', ({ no }) => no],
+      ['工单', ({ wo }) => wo],
+      [
+        '物料',
+        ({ items }) =>
+          html`<span class="wo-wraps"
+            >${items.map(({ name, qty, unit }) => `${name} ${qty}${unit}`).join('、')}</span
+          >`,
+      ],
+      ['数量', ({ items }) => sum(items, ({ qty }) => qty), 'n'],
+      ['领料人', ({ by }) => by],
+      ['时间', ({ at }) => shortTime(at)],
+    ],
+    { none: '暂无领料' },
+  )
+}
+
+async function chooseOrder() {
+  const reply = await here(loadLists(ORDERS))
+  if (!reply.ok) return say(reply.msg || '加载失败')
+  if (!ORDERS.length) return say('暂无销售订单\n销售订单的录入还在建设中')
+  return menu(
+    '选择要派工的销售订单',
+    ORDERS.toReversed().map(({ id, prod }) => [`${id} · ${prod}`, () => show('vDispatch', id)]),
+  )
+}

@@ -1,0 +1,149 @@
+/** A work order's operations: set up, started, reported and finished one after another. */
+import { html, nothing } from 'lit-html'
+import type { Reply } from '../../../api/contract'
+import type { Stored } from '../../../api/lists'
+import { OP_TPL, percentDone } from '../../../api/production/orders/rules'
+import type { NewOperation, Operation, WorkOrder } from '../../../api/production/orders/work-orders'
+import { link } from '../../kit/buttons'
+import { ask, askText, say } from '../../kit/dialogs'
+import { typedNumber } from '../../kit/fields'
+import { fmt, kpi, kpis, tag } from '../../kit/figures'
+import { field, form } from '../../kit/form'
+import { card, notes, page } from '../../kit/page'
+import { table } from '../../kit/table'
+import { loadEmployees } from '../../org/people/choices'
+import { activeEmps } from '../../org/people/employees'
+import { ready } from '../../shell/ready'
+import { apiPost } from '../../shell/rest'
+import { c, here } from '../../shell/routing'
+import { named } from '../../warehouse/stock/pieces'
+import { LINES } from '../structure/records'
+import { firstOf, inOwnWords, links, machineChoices, quantityField, titleLine, toList, toned } from './pieces'
+import { inWords, loadWorkOrder } from './records'
+
+type Request = Promise<Reply<Stored<'workOrders'>>>
+/** Sends an action, draws the work order as it then stands, and tells the user how it went. */
+type Act = (request: Request, told?: (now: WorkOrder) => string) => Promise<void>
+
+export async function vWoOps(woNo: string) {
+  let [workOrder] = await ready([LINES], loadWorkOrder(woNo), loadEmployees())
+  const people = activeEmps()
+  const next = form({
+    name: firstOf('工序名称', inOwnWords(OP_TPL)),
+    machine: firstOf('机台', [...machineChoices(), ['—', '—']]),
+    owner: field.select(
+      '负责人',
+      people.map(({ name }, at) => [at, name] as const),
+      { value: people.length ? 0 : undefined, required: true },
+    ),
+    qty: quantityField('计划数量', '请输入计划数量', { value: workOrder.qty }),
+  })
+
+  const act: Act = async (request, told) => {
+    const reply = await here(inWords(request))
+    // A refusal often means that a colleague was quicker: the page then shows what they did.
+    const now = reply.ok || reply.offline ? reply : await here(loadWorkOrder(woNo))
+    if (now.ok && now.data.rev >= workOrder.rev) workOrder = now.data
+    draw()
+    if (!reply.ok) await say(reply.msg || '操作失败')
+    else if (told) await say(told(reply.data))
+  }
+
+  const draw = (): void =>
+    c(
+      page(
+        { back: toList(), title: '⚙ 工单工序', sub: titleLine(workOrder) },
+        figures(workOrder.ops),
+        card('工艺路线', html`<div class="wo-acts">${route(workOrder, act)}</div>`),
+        card(
+          '添加工序',
+          next.view('＋ 添加工序', ({ owner, ...values }) => {
+            const { name, userId } = people[owner]!
+            return opAdd({ no: woNo, ...values, owner: name, ownerId: userId ?? undefined }, act)
+          }),
+        ),
+        notes('工序按顺序流转：前道完工后道才能开工', '全部工序完工后工单可报完工并成品入库'),
+      ),
+    )
+  draw()
+}
+
+function figures(ops: Operation[]) {
+  const done = ops.filter(({ st }) => st === '已完成').length
+  return kpis(
+    kpi('工序总数', ops.length, '道', '工艺路线'),
+    kpi('已完成', done, '道', '完成工序数'),
+    kpi('当前工序', ops.find(({ st }) => st === '进行中')?.name ?? '—', '', '进行中'),
+    kpi('工序进度', percentDone({ done, qty: ops.length }), '%', '按工序数计'),
+  )
+}
+
+function route({ no, ops }: WorkOrder, act: Act) {
+  const actions = (op: Operation) =>
+    op.st === '已完成'
+      ? html`<span class="note">完成</span>`
+      : links(
+          op.st === '待开始' ? link('开工', () => opStart(no, op, act)) : nothing,
+          op.st === '进行中'
+            ? [link('报工', () => opReport2(no, op, act)), link('完工', () => opDone(no, op, act))]
+            : nothing,
+          link('删', () => opDel(no, op, act)),
+        )
+  return table(
+    ops,
+    [
+      ['序', ({ seq, st }) => html`<span class=${st === '进行中' ? 'wo-running' : ''}>${seq}</span>`],
+      ['工序', ({ name }) => name],
+      ['机台', ({ machine }) => machine],
+      ['负责人', ({ owner }) => owner],
+      ['计划/完成', ({ qty, done }) => named(fmt(qty), toned(fmt(done), done >= qty && 'green')), 'n'],
+      ['状态', ({ st }) => tag(st, st === '已完成' ? 'green' : st === '进行中' ? 'blue' : 'gray')],
+      ['操作', actions],
+    ],
+    { none: '尚未设置工序' },
+  )
+}
+
+function opAdd(operation: NewOperation, act: Act) {
+  return act(apiPost('/prod/op/add', operation), ({ ops }) => {
+    const { seq, name, machine, owner } = ops.at(-1)!
+    return `已添加工序\n第 ${seq} 道：${name}\n机台：${machine}\n负责人：${owner}`
+  })
+}
+
+async function opDel(no: string, { id, seq }: Operation, act: Act) {
+  if (await ask(`删除第 ${seq} 道工序？`)) await act(apiPost('/prod/op/del', { no, id }))
+}
+
+function opStart(no: string, { id }: Operation, act: Act) {
+  return act(apiPost('/prod/op/start', { no, id }), (now) => {
+    const { seq, name, owner } = opOf(now, id)
+    return `工序已开工\n第 ${seq} 道：${name}\n负责人：${owner}`
+  })
+}
+
+async function opReport2(no: string, { id, qty: planned, done }: Operation, act: Act) {
+  const answer = await askText(`本次完成数量（计划 ${planned}，已完成 ${done}）`)
+  if (answer === null) return
+  const qty = typedNumber(answer)
+  if (!(Number.isFinite(qty) && qty > 0)) return say('请输入有效数量')
+  return act(apiPost('/prod/op/report', { no, id, qty }), (now) => {
+    const op = opOf(now, id)
+    const hint = op.done >= op.qty ? '\n\n已达计划量，可点「完工」' : ''
+    return `报工成功\n${op.name} 本次 ${fmt(qty)}\n累计 ${fmt(op.done)} / ${fmt(op.qty)}（${percentDone(op)}%）${hint}`
+  })
+}
+
+async function opDone(no: string, { id, seq, name, qty, done }: Operation, act: Act) {
+  if (done < qty && !(await ask(`第 ${seq} 道「${name}」仅完成 ${fmt(done)} / ${fmt(qty)}\n确认提前完工？`)))
+    return
+  await act(apiPost('/prod/op/done', { no, id }), (now) => {
+    const op = opOf(now, id)
+    const next = now.ops[op.seq]
+    const isAll = now.ops.every(({ st }) => st === '已完成')
+    const ahead = isAll ? '🎉 全部工序已完成，工单可成品入库' : next ? `下一道：${next.name}` : ''
+    return `工序完工\n第 ${op.seq} 道：${op.name}\n\n${ahead}`.trimEnd()
+  })
+}
+
+const opOf = ({ ops }: WorkOrder, id: number) => ops.find((op) => op.id === id)!

@@ -1,0 +1,97 @@
+/** What several screens of the work orders draw alike. */
+import { html, nothing } from 'lit-html'
+import { round } from '../../../api/money'
+import type { WorkOrder } from '../../../api/production/orders/work-orders'
+import { button } from '../../kit/buttons'
+import type { Colour } from '../../kit/colours'
+import { fmt, tag } from '../../kit/figures'
+import { field } from '../../kit/form'
+import type { View } from '../../kit/page'
+import { row, rows } from '../../kit/rows'
+import { _indT } from '../../shell/industry-words'
+import { backTo, redraw, show, type PlainScreen } from '../../shell/routing'
+import { isDemoCo } from '../../shell/storage/lists'
+import { LINES } from '../structure/records'
+import './orders.css'
+
+export const toList = (text = '返回工单') => backTo(text, 'vWorkOrders')
+
+export const titleLine = ({ no, prod }: WorkOrder) => `${no} · ${prod}`
+
+export function statusTag({ st }: Pick<WorkOrder, 'st'>) {
+  return tag(st, st === '已完工' ? 'green' : st === '生产中' ? 'blue' : 'amber')
+}
+
+/** A figure in a colour; without one it looks like the text around it. */
+export function toned(text: View, colour?: Exclude<Colour, `#${string}`> | false) {
+  return colour ? html`<b class="wo-toned ${colour}">${text}</b>` : text
+}
+
+/** In whole yuan. */
+export const yuan = (amount: number) => `¥${fmt(round(amount, 0))}`
+
+export const links = (...list: View[]) => html`<p class="wo-links">${list}</p>`
+
+export type Entry = readonly [icon: string, title: string, text: string, screen: PlainScreen]
+
+/** Ways into other screens, side by side where there is room. */
+export function entries(list: readonly (Entry | false)[], narrow = false) {
+  const cards = list
+    .filter((entry) => entry !== false)
+    .map(([icon, title, text, screen]) =>
+      rows([row({ icon, title: _indT(title), text: _indT(text), open: () => show(screen as 'vMes') })]),
+    )
+  return html`<div class="wo-entries ${narrow ? 'narrow' : ''}">${cards}</div>`
+}
+
+/** How much of a long list a screen asks for: its newest rows, until the user wants ten times as many. */
+export function reach(newest = 200) {
+  const self = {
+    newest,
+    /** The button for that, while older rows exist. */
+    more(text: string, hasOlder: boolean) {
+      return hasOlder ? button(text, () => ((self.newest *= 10), redrawInPlace())) : nothing
+    },
+  }
+  return self
+}
+
+/** Loads and draws the screen again, and leaves the user where they were on it. */
+export async function redrawInPlace() {
+  const scrolled = scrollY
+  await redraw()
+  scrollTo(0, scrolled)
+}
+
+/** A choice that begins with its first entry. */
+export function firstOf(label: string, choices: readonly (readonly [key: string, text: string])[]) {
+  return field.select(label, choices, { value: choices[0]?.[0], required: true })
+}
+
+/** The system's own words as choices. Demonstration rows keep the printing words, and every device puts them its way. */
+export function inOwnWords(words: readonly string[]) {
+  return words.map((word) => [isDemoCo() ? word : _indT(word), _indT(word)] as const)
+}
+
+export const machineChoices = () =>
+  ownOr(
+    LINES.flatMap(({ machines }) => machines),
+    ['#01 胶印', '#02 烫金', '#03 模切', '#04 装订'],
+  )
+
+export const teamChoices = () =>
+  ownOr(
+    LINES.map(({ team }) => team),
+    ['印刷一班', '印刷二班', '烫金班', '模切班', '装订班'],
+  )
+
+/** A real company chooses among what its lines name, as soon as they name any. */
+function ownOr(named: string[], usual: string[]) {
+  const own = isDemoCo() ? [] : [...new Set(named)].filter((name) => name && name !== '—')
+  return own.length ? own.map((name) => [name, name] as const) : inOwnWords(usual)
+}
+
+/** A quantity above 0; `refusal` is what the user reads otherwise. */
+export function quantityField(label: string, refusal: string, options: { value?: number; hint?: string }) {
+  return field.number(label, { ...options, required: refusal, check: (qty) => qty <= 0 && refusal })
+}

@@ -1,0 +1,75 @@
+/** What the schedule's orders have made: finished goods, and semi-finished ones that wait to be assembled. */
+import { html } from 'lit-html'
+import { sum } from '../../../../api/money'
+import { button } from '../../../kit/buttons'
+import { askText } from '../../../kit/dialogs'
+import { fmt, kpi, kpis } from '../../../kit/figures'
+import { card, empty, notes, type View } from '../../../kit/page'
+import { row, rows } from '../../../kit/rows'
+import { toast } from '../../../kit/toast'
+import { backTo } from '../../../shell/routing'
+import { state } from '../../../shell/state'
+import { askQuantity, drawUnlocked, told } from './pieces'
+import { FIN, finPush, SEMI, takeOut } from './records'
+import type { Goods } from './types'
+
+export function vFinHome() {
+  state.v = 'fin'
+  drawUnlocked(
+    { back: backTo('返回', 'vMes'), title: '📦 成品库存', sub: '成品入库 · 出库 · 来源工单' },
+    kpis(kpi('成品品种', FIN.length), kpi('成品总量', totalOf(FIN))),
+    card(`成品清单（${FIN.length}）`, goodsList(FIN, '出库', finOut, '暂无成品，生产工单报工完成后自动入库')),
+    notes(
+      '生产排程工单「完成报工」后，合格成品自动入此库存',
+      '关联物料的工单，报工自动从物料库存扣减对应原料',
+      '数据本地保存（ly_fin_v1）',
+    ),
+  )
+}
+
+export function vSemiHome() {
+  state.v = 'semi'
+  const none = empty('暂无半成品', html`<p class="note">工单产出类型为「半成品」时，报工后入此线边仓</p>`)
+  drawUnlocked(
+    { back: backTo('返回', 'vMes'), title: '🧩 半成品 / 线边仓', sub: '中间工序在制 · 待组装成品' },
+    kpis(kpi('半成品品种', SEMI.length), kpi('在制总量', totalOf(SEMI))),
+    card(`半成品清单（${SEMI.length}）`, goodsList(SEMI, '🔧 组装为成品', semiAssemble, none)),
+    notes(
+      '多工序生产中，中间工序（印刷/烫金/模切…）产出的半成品入此线边仓',
+      '最后组装工序消耗半成品 → 生成成品入成品仓',
+      '数据本地保存（ly_semi_v1）',
+    ),
+  )
+}
+
+const totalOf = (store: Goods[]) => fmt(sum(store, ({ qty }) => qty))
+
+function goodsList(store: Goods[], action: string, act: (goods: Goods) => unknown, none: View) {
+  const line = (goods: Goods) =>
+    row({
+      title: goods.name,
+      text: `${goods.code ? `来源工单 ${goods.code} · ` : ''}入库 ${goods.time}`,
+      end: `${fmt(goods.qty)} 件`,
+      buttons: button(action, () => act(goods), 'small'),
+    })
+  return rows(store.toReversed(), line, none)
+}
+
+async function finOut(goods: Goods) {
+  const qty = await askQuantity(`出库数量（当前 ${goods.qty}）：`, goods)
+  if (!qty) return
+  if (FIN.includes(goods)) told(takeOut(FIN, goods, qty), '已出库')
+  else toast('未找到成品', false)
+  vFinHome()
+}
+
+async function semiAssemble(goods: Goods) {
+  const qty = await askQuantity(`消耗半成品数量（当前 ${goods.qty}）：`, goods, String(goods.qty))
+  const name = qty && (await askText('组装成品名称：', goods.name))?.trim()
+  if (!qty || !name) return
+  if (SEMI.includes(goods)) {
+    const kept = [takeOut(SEMI, goods, qty), finPush(name, '组装', qty)]
+    told(kept.every(Boolean), `已组装成品 ${qty} 件`)
+  } else toast('未找到半成品', false)
+  vSemiHome()
+}

@@ -1,0 +1,139 @@
+/** The schedule's own stock of materials. */
+import { html } from 'lit-html'
+import { sum } from '../../../../api/money'
+import { button } from '../../../kit/buttons'
+import { askText, sheet } from '../../../kit/dialogs'
+import { typedNumber } from '../../../kit/fields'
+import { fmt, kpi, kpis, tag } from '../../../kit/figures'
+import { field, form } from '../../../kit/form'
+import { card } from '../../../kit/page'
+import { row, rows } from '../../../kit/rows'
+import { toast } from '../../../kit/toast'
+import { VENDORS } from '../../../purchasing/vendors'
+import { _indT } from '../../../shell/industry-words'
+import { loadLists } from '../../../shell/mirrors'
+import { backTo, here } from '../../../shell/routing'
+import { state } from '../../../shell/state'
+import { entries, firstOf, toned } from '../pieces'
+import { drawUnlocked, told } from './pieces'
+import { MAT_INV, MAT_LOG, matSave, moveMaterial, nextNo } from './records'
+import type { LocalMaterial, Movement } from './types'
+
+const CATEGORIES = ['纸张', '油墨', '辅料', '板材', '其他']
+
+let hasVendors = false
+
+export async function vMatHome() {
+  state.v = 'mat'
+  // The stock is on the device, so it shows at once, also without a network; the suppliers' names follow.
+  draw()
+  hasVendors = (await here(loadLists(VENDORS))).ok
+  draw()
+}
+
+const isLow = ({ stock, warn }: LocalMaterial) => stock <= warn
+
+function draw() {
+  const low = MAT_INV.filter(isLow).length
+  drawUnlocked(
+    { back: backTo('返回', 'vMes'), title: '📦 物料库存', sub: '原料 · 纸张 · 油墨 · 辅料' },
+    entries([
+      ['📋', '批次库存', '批次 · 库位 · 效期', 'vInvBatch'],
+      ['🧮', '成本核算', 'BOM · 材料 · 人工', 'vCostSheet'],
+      ['🎯', 'MRP', '算料 · 采购', 'vMRP'],
+    ]),
+    kpis(
+      kpi('物料种类', MAT_INV.length),
+      kpi('库存总值', `¥${fmt(sum(MAT_INV, ({ stock, price }) => stock * price))}`),
+      kpi('库存预警', toned(low, low ? 'red' : 'green')),
+      kpi('近 20 条流水', MAT_LOG.length),
+    ),
+    card(
+      '物料清单',
+      rows(MAT_INV, materialCard, '暂无物料'),
+      button('＋ 新增物料', vMatInvNew, 'small main'),
+    ),
+    card('库存流水', rows(MAT_LOG.slice(0, 20), movementRow, '暂无流水')),
+  )
+}
+
+function materialCard(material: LocalMaterial) {
+  const { name, cat, spec, price, unit, stock, warn, note } = material
+  const suppliers = VENDORS.filter(({ mats }) => mats.includes(name)).map((vendor) => vendor.name)
+  return row({
+    title: name,
+    mark: isLow(material) ? tag('⚠ 预警', 'red') : tag('正常', 'green'),
+    text: [
+      spec ? `${cat} · ${spec}` : cat,
+      html`库存 ${toned(fmt(stock), isLow(material) && 'red')} ${unit}（预警 ≤${warn}）`,
+      `供应：${suppliers.join('、') || (hasVendors ? '未关联供应商' : '—')}`,
+      ...(note ? [`备注 ${note}`] : []),
+    ],
+    end: `¥${price}/${unit}`,
+    buttons: [
+      button('＋ 入库', () => vMatIO(material, 'in'), 'small'),
+      button('− 出库', () => vMatIO(material, 'out'), 'small'),
+      button('编辑', () => vMatWarnEdit(material), 'small'),
+    ],
+  })
+}
+
+function movementRow({ type, name, qty, unit, time }: Movement) {
+  const [sign, way] = type === 'in' ? ['🟢', '入库'] : ['🔵', '出库']
+  return row({ title: `${sign} ${name} · ${way} ${qty} ${unit}`, end: time })
+}
+
+function vMatInvNew() {
+  const entry = form({
+    name: field.text('物料名称 *', { hint: _indT('如 铜版纸 157g'), max: 60 }),
+    cat: firstOf(
+      '分类',
+      CATEGORIES.map((name) => [_indT(name), _indT(name)]),
+    ),
+    unit: field.text('单位', { value: '令', hint: '令/kg/张', max: 20 }),
+    stock: field.number('期初库存', { hint: '0' }),
+    warn: field.number('预警值 ≤', { hint: '0' }),
+    price: field.number('单价(元)', { hint: '0' }),
+    note: field.text('规格 / 备注', { hint: '如 787×1092 或 用途说明', max: 200 }),
+  })
+  sheet('＋ 新增物料', (box) =>
+    entry.view('新增', ({ name, cat, unit, stock = 0, warn = 0, price = 0, note }) => {
+      if (!name) return toast('请填写物料名称', false)
+      const figures = { stock: Math.trunc(stock), warn: Math.trunc(warn), price: Math.trunc(price) }
+      MAT_INV.push({ no: nextNo(MAT_INV), name, cat, unit: unit || '个', ...figures, spec: '', note })
+      box.close()
+      told(matSave(), '已新增')
+      return draw()
+    }),
+  )
+}
+
+function vMatIO(material: LocalMaterial, type: Movement['type']) {
+  const [sign, way, purpose] =
+    type === 'in' ? (['＋', '入库', '入库'] as const) : (['−', '出库', '领用'] as const)
+  const entry = form({
+    qty: field.number(`数量（当前 ${material.stock} ${material.unit}）`, { hint: '数量' }),
+    note: field.text('用途/来源说明', { hint: '如 供应商到货 / 生产领用', max: 200 }),
+  })
+  sheet(`${sign} ${way} · ${material.name}`, (box) =>
+    entry.view(`确认${way}`, (values) => {
+      const qty = Math.trunc(values.qty ?? 0)
+      if (qty <= 0) return toast('请输入数量', false)
+      if (type === 'out' && qty > material.stock) return toast('出库数量超过库存', false)
+      moveMaterial(material, type, qty, values.note || purpose)
+      box.close()
+      told(matSave(), `${way}成功`)
+      return draw()
+    }),
+  )
+}
+
+async function vMatWarnEdit(material: LocalMaterial) {
+  const answer = await here(askText('修改预警值(≤):', String(material.warn)))
+  if (!answer?.trim()) return
+  const warn = Math.trunc(typedNumber(answer))
+  if (!Number.isFinite(warn)) return toast('预警值请填数字', false)
+  material.warn = warn
+  matSave()
+  return draw()
+}

@@ -1,0 +1,144 @@
+/** What a planner does to the schedule's orders. Each of these redraws by `changed`. */
+import { ask, type Layer, sheet } from '../../../kit/dialogs'
+import { today, ymd } from '../../../kit/dates'
+import { field, form } from '../../../kit/form'
+import { toast } from '../../../kit/toast'
+import { _indT } from '../../../shell/industry-words'
+import { here } from '../../../shell/routing'
+import { loadEquipment } from '../neighbours'
+import { firstOf } from '../pieces'
+import { told } from './pieces'
+import {
+  FIN,
+  finPush,
+  MAT_INV,
+  matSave,
+  moveMaterial,
+  nextNo,
+  PROD_ORDERS,
+  saveAll,
+  SEMI,
+  semiPush,
+} from './records'
+import type { ProdOrder, ScheduleStatus } from './types'
+
+type Changed = () => void
+
+const OPERATIONS = ['印刷', '烫金', '模切', '装订', '裁切', '烘干']
+const REASONS = ['原料缺料', '设备故障', '人员不足', '客户改单', '质量返工', '产能冲突', '其他']
+
+export const NEXT_STATUS: Record<ScheduleStatus, ScheduleStatus> = {
+  排产中: '生产中',
+  生产中: '已完成',
+  已完成: '已延期',
+  已延期: '生产中',
+}
+
+const plain = (texts: string[]) => texts.map((text) => [text, text] as const)
+
+export async function vSchedNew(changed: Changed) {
+  const devices = (await here(loadEquipment())).data?.devices ?? []
+  const entry = form({
+    product: field.text('产品名称 *', { hint: _indT('如 精装画册 A4'), max: 60 }),
+    qty: field.number('数量 *', { hint: '如 20000' }),
+    due: field.text('交期 *', { hint: '如 12-10', max: 40 }),
+    dev: firstOf(
+      '关联设备',
+      devices.length ? devices.map(({ id, name }) => [id, `${id} ${name}`]) : plain([_indT('EQ-01 印刷机')]),
+    ),
+    line: firstOf('工序类型', plain(OPERATIONS.map((name) => _indT(name)))),
+    mat: field.select(
+      '关联物料（报工自动扣库存）',
+      MAT_INV.map(({ name }) => name),
+      { none: '不关联' },
+    ),
+    outputType: field.select('产出类型（半成品入线边仓 / 成品入成品仓）', ['成品', '半成品', '纯消耗'], {
+      value: '成品',
+      none: false,
+    }),
+    note: field.text('备注', { hint: '客户/交期要求等', max: 200 }),
+  })
+  sheet('＋ 新建生产工单', (box) =>
+    entry.view('创建工单', ({ qty, mat = '', ...values }) => {
+      if (!values.product || qty === undefined || !values.due) return toast('请填写产品、数量、交期', false)
+      return finish(box, changed, schedCreate({ ...values, qty: Math.trunc(qty), mat }), '工单已创建')
+    }),
+  )
+}
+
+export function schedCreate(entered: Omit<ProdOrder, 'no' | 'code' | 'done' | 'st' | 'created'>) {
+  const codeOf = (no: number) => `WO-${ymd().slice(2, 7).replace('-', '')}-${String(no).padStart(3, '0')}`
+  // The goods of a deleted order keep its code, and must not pass for the new order's.
+  const inUse = new Set([...FIN, ...SEMI].map(({ code }) => code))
+  let no = nextNo(PROD_ORDERS)
+  while (inUse.has(codeOf(no))) no++
+  PROD_ORDERS.unshift({ ...entered, no, code: codeOf(no), done: 0, st: '排产中', created: today() })
+  return saveAll(PROD_ORDERS)
+}
+
+export function schedAdv(order: ProdOrder, changed: Changed) {
+  order.st = NEXT_STATUS[order.st] ?? '生产中'
+  PROD_ORDERS.save()
+  changed()
+}
+
+export async function schedDel(order: ProdOrder, changed: Changed) {
+  if (!(await ask('确认删除该工单？')) || !PROD_ORDERS.includes(order)) return
+  PROD_ORDERS.splice(PROD_ORDERS.indexOf(order), 1)
+  PROD_ORDERS.save()
+  changed()
+}
+
+export function vSchedReason(order: ProdOrder, changed: Changed) {
+  const entry = form({
+    reason: firstOf('主要原因', plain(REASONS)),
+    more: field.text('补充说明', { hint: '可选', max: 200 }),
+  })
+  sheet(`⚠ 延期原因 · ${order.product}`, (box) =>
+    entry.view('保存原因', ({ reason, more }) => {
+      order.delayReason = more ? `${reason} · ${more}` : reason
+      finish(box, changed, saveAll(PROD_ORDERS), '延期原因已保存')
+    }),
+  )
+}
+
+export function schedReport(order: ProdOrder, changed: Changed) {
+  const label = `${order.outputType === '纯消耗' ? '消耗数量' : '已完成数量'}（总 ${order.qty}）`
+  const entry = form({ total: field.number(label, { value: order.done, hint: '输入已完成数量' }) })
+  sheet(`✔ 完成报工 · ${order.product}`, (box) =>
+    entry.view('保存报工', ({ total }) => {
+      if (total === undefined) return toast('请输入数量', false)
+      const booked = schedReportSave(order, Math.max(Math.trunc(total), 0))
+      if ('refusal' in booked) return toast(booked.refusal, false)
+      return finish(box, changed, booked.isKept, booked.consumed ? '报工已保存 · 已扣物料' : '报工已保存')
+    }),
+  )
+}
+
+/** Books an order's new total: what it adds is consumed and posted, whole or not at all. */
+export function schedReportSave(
+  order: ProdOrder,
+  total: number,
+): { refusal: string } | { isKept: boolean; consumed: boolean } {
+  const added = total - order.done
+  if (added < 0) return { refusal: '数量不能小于已报工' }
+  const material = added && order.mat ? MAT_INV.find(({ name }) => name === order.mat) : undefined
+  if (material && material.stock < added)
+    return { refusal: `物料 ${material.name} 库存不足（剩 ${material.stock} ${material.unit}）` }
+
+  Object.assign(order, { done: total, preDone: total, st: total >= order.qty ? '已完成' : order.st })
+  const kept = [saveAll(PROD_ORDERS)]
+  if (material) {
+    moveMaterial(material, 'out', added, `工单 ${order.code} 报工领料`)
+    kept.push(matSave())
+  }
+  const post = order.outputType === '半成品' ? semiPush : finPush
+  if (added && order.outputType !== '纯消耗') kept.push(post(order.product, order.code, added))
+  return { isKept: kept.every(Boolean), consumed: material !== undefined }
+}
+
+function finish(box: Layer, changed: Changed, isKept: boolean, text: string) {
+  box.close()
+  told(isKept, text)
+  changed()
+}

@@ -1,0 +1,34 @@
+/** What the schedule and its stores have in common on the screen. */
+import { button } from '../../../kit/buttons'
+import { askText } from '../../../kit/dialogs'
+import { typedNumber } from '../../../kit/fields'
+import { locked, page, type View } from '../../../kit/page'
+import { toast } from '../../../kit/toast'
+import { c, redraw } from '../../../shell/routing'
+import { askUnlock } from '../../../shell/storage/unlock'
+import { isLocked } from './records'
+
+/** Draws a page. While the vault is locked its lists only look empty, so the way to open it stands in their place. */
+export function drawUnlocked(head: Parameters<typeof page>[0], ...parts: View[]) {
+  const unlock = async () => (await askUnlock('输入密码解锁数据保险箱')) && redraw()
+  c(
+    isLocked()
+      ? page(head, locked('这些数据在数据保险箱中', button('解锁', unlock, 'small main')))
+      : page(head, ...parts),
+  )
+}
+
+/** Says that it is done only when the device has stored it. Otherwise the storage has told why not. */
+export function told(isKept: boolean, text: string) {
+  if (isKept) toast(text)
+}
+
+/** Asks how many of `held` to take; nothing when the user cancels or asks for what can't be. */
+export async function askQuantity(question: string, held: { qty: number }, preset = '') {
+  const answer = await askText(question, preset)
+  if (!answer?.trim()) return undefined
+  const qty = Math.trunc(typedNumber(answer))
+  if (qty > 0 && qty <= held.qty) return qty
+  toast('数量无效或超出库存', false)
+  return undefined
+}

@@ -1,0 +1,178 @@
+/** The forms of a work order's way: dispatch, pick, report and receipt. */
+import { html } from 'lit-html'
+import {
+  goodsName,
+  percentDone,
+  quantityOf,
+  shortDate,
+  takesGoods,
+} from '../../../api/production/orders/rules'
+import type { Dispatch, NewPick, NewReceipt, WorkOrder } from '../../../api/production/orders/work-orders'
+import { button } from '../../kit/buttons'
+import { ymd } from '../../kit/dates'
+import { say } from '../../kit/dialogs'
+import { fmt } from '../../kit/figures'
+import { field, form } from '../../kit/form'
+import { card, facts, locked, notes, page } from '../../kit/page'
+import { handlerField, loadEmployees } from '../../org/people/choices'
+import { ORDERS } from '../../sales/orders/orders'
+import { ready } from '../../shell/ready'
+import { apiPost } from '../../shell/rest'
+import { c, isBuilt, show } from '../../shell/routing'
+import { saved } from '../../shell/saving'
+import { state } from '../../shell/state'
+import { amount } from '../../warehouse/stock/pieces'
+import { keyOf, stockByKey, warehouseChoices, WAREHOUSES, whOf, WSTOCK } from '../../warehouse/stock/records'
+import { LINES } from '../structure/records'
+import { firstOf, machineChoices, quantityField, teamChoices, titleLine, toList } from './pieces'
+import { inWords, loadWorkOrder } from './records'
+
+const thenList = { alert: true, next: () => show('vWorkOrders') }
+
+export async function vDispatch(orderId: string) {
+  if (state.role !== 'admin') return c(page({ back: toList() }, locked('只有管理层可以派工')))
+  await ready([ORDERS, LINES])
+  const order = ORDERS.by('id').get(orderId)
+  if (!order) return say('订单不存在')
+  const { qty = 10_000, unit } = quantityOf(order.qty)
+  const named = `${order.id} · ${order.prod}`
+  const plan = form({
+    qty: quantityField('计划生产数量', '请输入计划生产数量', { value: qty }),
+    unit: field.text('单位', { value: unit, max: 20 }),
+    machine: firstOf('机台', machineChoices()),
+    team: firstOf('班组', teamChoices()),
+    plan: field.date('计划开工', { value: ymd() }),
+    due: field.text('交期', { value: shortDate(order.del), max: 40 }),
+  })
+  return c(
+    page(
+      {
+        back: isBuilt('openOrder') ? ['返回订单详情', () => show('openOrder', orderId)] : toList(),
+        title: '📋 派工安排生产',
+        sub: named,
+      },
+      card('', facts(['订单 / 产品', named])),
+      card(
+        '',
+        plan.view('确认派工 · 生成工单', (values) => vDispatchSave({ order: orderId, ...values })),
+      ),
+    ),
+  )
+}
+
+function vDispatchSave(dispatch: Dispatch) {
+  return saved(inWords(apiPost('/prod/wo/save', dispatch)), {
+    ...thenList,
+    done: ({ no, prod, qty, machine, team }) =>
+      `派工成功\n工单：${no}\n产品：${prod}\n计划：${fmt(qty)}\n机台：${machine}\n班组：${team}\n\n下一步：生产领料`,
+  })
+}
+
+export async function vPickNew(woNo: string) {
+  const [workOrder] = await ready([WSTOCK, WAREHOUSES], loadWorkOrder(woNo), loadEmployees())
+  const choices = WSTOCK.map(
+    (row) => [keyOf(row), `${row.name}（${whOf(row.wh).name} · 现 ${row.qty} ${row.unit}）`] as const,
+  )
+  const material = form(
+    { key: field.select('领用物料', choices, { none: '— 选择物料 —', required: '请选择物料' }) },
+    () => draw(),
+  )
+  const rest = form({
+    qty: quantityField('领用数量', '请输入领用数量', { value: 1 }),
+    by: handlerField('领料人'),
+  })
+  const submit = () =>
+    material.submit(({ key }) => rest.submit((values) => pkSubmit(key, { no: woNo, ...values })))
+  const draw = (): void =>
+    c(
+      page(
+        { back: toList(), title: '📦 生产领料', sub: titleLine(workOrder) },
+        card(
+          '',
+          html`<div class="form">
+            ${material.fields()} ${facts(['当前库存', pkShow(material.draft.key)])} ${rest.fields()}
+            ${button('确认领料 · 扣减库存', submit, 'main')}
+          </div>`,
+        ),
+        button('🧩 按 BOM 自动带出需料', () => show('vPickBOM', woNo)),
+        button('🏭 线边仓作业（半成品产出 / 成品组装入库）', () => show('vLineWork')),
+        notes('领料自动扣减原料仓库存并生成领料单', '领料完成后工单状态变为「生产中」'),
+      ),
+    )
+  draw()
+}
+
+function pkShow(key?: string) {
+  const row = stockByKey(key)
+  if (!row) return '选择物料后显示'
+  return `${row.name}：${whOf(row.wh).name} 现有 ${row.qty} ${row.unit}（安全线 ${row.min}）`
+}
+
+function pkSubmit(key: string, pick: Omit<NewPick, 'sku' | 'wh'>) {
+  const row = stockByKey(key)
+  if (!row) return say('物料不存在')
+  return saved(apiPost('/prod/wo/pick', { ...pick, sku: row.sku, wh: row.wh }), {
+    ...thenList,
+    done: ({ left }) => `领料成功\n${row.name} ${pick.qty} ${row.unit}\n库存剩余 ${left}\n工单状态：生产中`,
+  })
+}
+
+export async function vWoReport(woNo: string) {
+  const [workOrder] = await ready([], loadWorkOrder(woNo))
+  const { done, unit } = workOrder
+  const output = form({ qty: quantityField('本次完成数量', '请输入完成数量', { hint: '如 20000' }) })
+  c(
+    page(
+      { back: toList(), title: '✍ 生产报工', sub: titleLine(workOrder) },
+      card(
+        '',
+        facts(
+          ['计划数量', amount(workOrder)],
+          ['已完成', `${fmt(done)} ${unit}（${percentDone(workOrder)}%）`],
+        ),
+      ),
+      card(
+        '',
+        output.view('提交报工', ({ qty }) => rqSubmit(woNo, qty)),
+      ),
+    ),
+  )
+}
+
+function rqSubmit(no: string, qty: number) {
+  return saved(apiPost('/prod/wo/report', { no, qty }), {
+    ...thenList,
+    done: (now) =>
+      `报工成功\n本次 ${fmt(qty)} ${now.unit}\n累计 ${fmt(now.done)} / ${fmt(now.qty)}（${percentDone(now)}%）` +
+      (now.st === '已完工' ? '\n\n✅ 工单已完工，可进行成品入库' : ''),
+  })
+}
+
+export async function vFinishIn(woNo: string) {
+  const [workOrder] = await ready([WAREHOUSES], loadWorkOrder(woNo))
+  const receipt = form({
+    qty: quantityField('入库数量', '请输入入库数量', { value: workOrder.done }),
+    wh: firstOf('入库仓库', warehouseChoices(WAREHOUSES.filter(takesGoods))),
+    loc: field.text('库位 / 堆位', { value: 'C-01', max: 40 }),
+    quality: field.select('质检结果', ['合格', '让步接收', '不合格'], { value: '合格', required: true }),
+  })
+  c(
+    page(
+      { back: toList(), title: '📥 成品入库', sub: titleLine(workOrder) },
+      card('', facts(['完工数量', `${fmt(workOrder.done)} ${workOrder.unit}`])),
+      card(
+        '',
+        receipt.view('确认入库', (values) => fiSubmit(workOrder, { no: woNo, ...values })),
+      ),
+    ),
+  )
+}
+
+function fiSubmit(workOrder: WorkOrder, receipt: NewReceipt) {
+  return saved(apiPost('/prod/wo/receive', receipt), {
+    ...thenList,
+    done: ({ qty, unit, loc }) =>
+      `成品入库成功\n${goodsName(workOrder)} ${qty} ${unit}\n入库：${whOf(receipt.wh).name} ${loc}\n` +
+      `质检：${receipt.quality}\n\n工单已完成，订单进度更新`,
+  })
+}

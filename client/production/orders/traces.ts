@@ -1,0 +1,220 @@
+/** One work order followed through the records about it: its material and output, or where both came from. */
+import { html } from 'lit-html'
+import type { Batch } from '../../../api/production/orders/overviews'
+import { shortDate } from '../../../api/production/orders/rules'
+import { shortName } from '../../../api/purchasing/vendors'
+import { fmt } from '../../kit/figures'
+import { field, form } from '../../kit/form'
+import { callout, card, empty, notes, page, type View } from '../../kit/page'
+import { row, rows, timeline } from '../../kit/rows'
+import { table } from '../../kit/table'
+import { _indT } from '../../shell/industry-words'
+import { inIndustryWords, windowOf } from '../../shell/mirrors'
+import { ready } from '../../shell/ready'
+import { apiGet } from '../../shell/rest'
+import { backTo, c, redraw, show } from '../../shell/routing'
+import { state } from '../../shell/state'
+import { amount, shortTime } from '../../warehouse/stock/pieces'
+import { WAREHOUSES, whOf } from '../../warehouse/stock/records'
+import { loadShipments } from './neighbours'
+import { titleLine, toList } from './pieces'
+import { inWords, loadWorkOrder } from './records'
+
+declare module '../../shell/state' {
+  interface State {
+    /** The number of the work order that the full-chain trace shows. */
+    traceWo?: string
+  }
+}
+
+const loadNames = () => inWords(apiGet('/prod/wo/names'))
+const loadOrigin = (no: string) => apiGet(`/prod/wo/origin?${new URLSearchParams({ no })}`)
+const tight = ({ qty, unit }: { qty: number; unit: string }) => `${fmt(qty)}${unit}`
+
+function chooser(
+  choices: (readonly [no: string, text: string])[],
+  chosen: string,
+  choose: (no: string) => unknown,
+) {
+  const choice = form(
+    { no: field.select('选择工单', choices, { value: chosen || undefined, none: false }) },
+    ({ no }) => no && no !== chosen && choose(no),
+  )
+  return card('', html`<div class="form">${choice.fields()}</div>`)
+}
+
+export async function vTrace() {
+  const [names] = await ready([WAREHOUSES], loadNames())
+  const no = (names.find((each) => each.no === state.traceWo) ?? names[0])?.no ?? ''
+  const chain = no ? await fullChain(no) : card('', empty('暂无工单'))
+  c(
+    page(
+      {
+        back: backTo('返回 MES 生产', 'vMes'),
+        title: '🔍 全链路追溯',
+        sub: '工单 → 领料 → 工序 → 半成品 → 成品 → 发货',
+      },
+      chooser(
+        names.map((each) => [each.no, `${each.no} · ${each.prod}`]),
+        no,
+        (chosen) => ((state.traceWo = chosen), redraw()),
+      ),
+      chain,
+    ),
+  )
+}
+
+async function fullChain(no: string) {
+  const [workOrder, { rows: picks }, { rows: reports }, { rows: outputs }, { rows: assemblies }] =
+    await ready(
+      [],
+      loadWorkOrder(no),
+      windowOf('picks', { of: no }),
+      windowOf('procLogs', { of: no }),
+      windowOf('semiLogs', { of: no }),
+      windowOf('assemblies', { of: no }),
+    )
+  const [shipped, { recipe }] = await ready([], loadShipments(workOrder.order), loadOrigin(no))
+  const { st, due, cus = '—', rt = recipe ?? '—' } = workOrder
+  const found = { 领料: picks, 报工: reports, 半成品: outputs, 组装: assemblies, 发货: shipped ?? [] }
+  const marks = Object.entries(found).map(([name, records]) => `${name} ${records.length ? '✓' : '—'}`)
+  return [
+    rows([
+      row({
+        title: titleLine(workOrder),
+        text: [
+          `数量 ${amount(workOrder)} ｜ 状态 ${st} ｜ 交期 ${shortDate(due) || '—'}`,
+          `客户 ${cus} ｜ 工艺 ${rt}`,
+        ],
+      }),
+    ]),
+    section('① 领料', picks, '暂无领料记录', (pick) => [
+      `${pick.no} ｜ ${shortTime(pick.at)}`,
+      ...pick.items.map((item) => `${item.name} ${tight(item)}${item.from ? `（${item.from}→线边仓）` : ''}`),
+    ]),
+    card(
+      `② 工序报工（${reports.length}）`,
+      table(
+        reports,
+        [
+          ['工序', ({ seq, step }) => `${seq}.${step}`],
+          ['完成', amount, 'n'],
+          ['工资', ({ wage }) => `¥${fmt(wage)}`, 'n'],
+          ['人', ({ by }) => by],
+        ],
+        { none: '暂无报工' },
+      ),
+    ),
+    section('③ 半成品产出', outputs, '暂无半成品产出', (output) => [
+      `${output.no} ｜ ${output.name} +${amount(output)}`,
+      `${output.date} ${output.by}${output.note && ` ｜ ${output.note}`}`,
+    ]),
+    section('④ 成品组装入库', assemblies, '暂无组装记录', (each) => [
+      `${each.no} ｜ ${tight(each.semi)} → ${tight(each.fg)} ${each.fg.name}`,
+      `${each.date} ｜ 入库 ${whOf(each.toWh).name} ｜ ${each.st}`,
+    ]),
+    section('⑤ 销售发货', shipped ?? [], shipped ? '暂无发货' : '暂无发货（销售发货建设中）', (each) => [
+      `${each.no} ｜ ${each.cus} ｜ ${each.qty}`,
+      `${each.at} ｜ 出货 ${each.wh ?? '—'} ${each.loc ?? ''}`,
+    ]),
+    callout(`链路完整性：${marks.join(' ｜ ')}`),
+  ]
+}
+
+function section<Row>(title: string, records: Row[], none: string, lines: (record: Row) => string[]) {
+  const draw = (record: Row) => {
+    const [first, ...text] = lines(record)
+    return row({ title: first, text })
+  }
+  return card(
+    `${title}（${records.length}）`,
+    records.length ? rows(records, draw) : html`<p class="note">${none}</p>`,
+  )
+}
+
+export async function vQTrace(woNo?: string) {
+  const [names] = await ready([], loadNames())
+  const no = (names.find((each) => each.no === woNo) ?? names[0])?.no
+  const head = { back: toList(), title: '🔎 质量追溯', sub: '订单 → 工单 → 工序 → 原料批次 → 入库' }
+  if (!no) return c(page(head, card('', empty('无工单'))))
+  const [workOrder, { order, batches }] = await ready([], loadWorkOrder(no), loadOrigin(no))
+  if (order) inIndustryWords(order)
+  batches.forEach(inIndustryWords)
+  const { ops, receipt, machine, st } = workOrder
+  const rateOf = ({ rate }: Batch) => (rate === undefined ? '—' : `${rate}%`)
+  const listed = (text: (batch: Batch) => string) => batches.map(text).join('、')
+  const step = (title: string, main: View, none: string, below: View) => ({
+    title,
+    text: html`<span class="wo-main">${main || none}</span><br />${below}`,
+    colour: main ? ('blue' as const) : undefined,
+  })
+  return c(
+    page(
+      head,
+      chooser(
+        names.map((each) => [each.no, each.no]),
+        no,
+        (chosen) => show('vQTrace', chosen),
+      ),
+      card(
+        '追溯链路',
+        timeline([
+          step(
+            '① 销售订单',
+            order && `${order.id} · ${order.prod} · ${order.cus} · 交期 ${shortDate(order.del)}`,
+            '—',
+            order?.st ?? '—',
+          ),
+          step(
+            '② 生产工单',
+            `${titleLine(workOrder)} · 计划 ${tight(workOrder)} · ${_indT('机台')} ${machine}`,
+            '',
+            `状态 ${st}`,
+          ),
+          step(
+            '③ 工序流转',
+            ops.map((op) => `${op.seq}.${op.name}(${op.st})`).join(' → '),
+            '未设置',
+            `共 ${ops.length} 道`,
+          ),
+          step(
+            '④ 原料批次',
+            listed(({ name, qty, unit }) => `${name} ${qty}${unit}`),
+            '尚未领料',
+            batches[0]?.vendor ?? '—',
+          ),
+          step(
+            '⑤ 来料质检',
+            listed((batch) => `${batch.name} 合格率 ${rateOf(batch)}`),
+            '—',
+            '按批次检验',
+          ),
+          step(
+            '⑥ 成品入库',
+            receipt && `${receipt.no} · ${receipt.mat} ${tight(receipt)} · ${receipt.loc}`,
+            '尚未入库',
+            receipt ? '已入库' : '待入库',
+          ),
+        ]),
+      ),
+      card(
+        '原料批次明细',
+        table(
+          batches,
+          [
+            ['物料', ({ name }) => name],
+            ['领用', ({ qty, unit }) => `${qty} ${unit}`, 'n'],
+            ['供应商', ({ vendor }) => vendor && shortName(vendor)],
+            ['来料合格率', rateOf, 'n'],
+            ['领料时间', ({ at }) => shortTime(at)],
+          ],
+          { none: '暂无领料记录' },
+        ),
+      ),
+      notes(
+        '追溯链完整覆盖：客户订单 → 生产工单 → 工序 → 原料批次 → 来料质检 → 成品入库',
+        '出现质量投诉时，可据此定位到具体供应商批次与工序责任人',
+      ),
+    ),
+  )
+}

@@ -1,0 +1,154 @@
+/** Ganging several orders on one press sheet. What was entered stays until the page is loaded anew. */
+import { html, nothing } from 'lit-html'
+import { repeat } from 'lit-html/directives/repeat.js'
+import { gangUp } from '../../../../api/production/structure/imposition'
+import type { GangOrder, GangResult, PlatePlan } from '../../../../api/production/structure/plate-plans'
+import { actions, button, link } from '../../../kit/buttons'
+import { chips } from '../../../kit/choices'
+import { ask, askText, say } from '../../../kit/dialogs'
+import { fmt } from '../../../kit/figures'
+import { field, form } from '../../../kit/form'
+import { callout, card, page, type View } from '../../../kit/page'
+import { row, rows } from '../../../kit/rows'
+import { table } from '../../../kit/table'
+import { apiGet, apiPost } from '../../../shell/rest'
+import { doNav } from '../../../shell/routing'
+import { saved } from '../../../shell/saving'
+import { service } from '../../../shell/service'
+import { state } from '../../../shell/state'
+import { heading, note, sideBySide, stack } from '../pieces'
+
+const PRESETS = [
+  ['787×1092', '正度 787×1092'],
+  ['889×1194', '大度 889×1194'],
+] as const
+
+let draw = () => {}
+const pressSheet = form(
+  {
+    w: field.number('宽', { value: 787 }),
+    h: field.number('高', { value: 1092 }),
+    add: field.number('加放%', { value: 3 }),
+  },
+  () => draw(),
+)
+let orders = [
+  orderForm({ name: '订单A', w: 210, h: 297, qty: 1000 }),
+  orderForm({ name: '订单B', w: 210, h: 297, qty: 800 }),
+]
+let result: GangResult | undefined
+
+function orderForm({ name, w, h, qty }: GangOrder) {
+  return form({
+    name: field.text('名称', { value: name, max: 100 }),
+    qty: field.number('数量', { value: qty }),
+    w: field.number('宽mm', { value: w }),
+    h: field.number('高mm', { value: h }),
+  })
+}
+
+const enteredOrders = () => orders.map(({ draft: { name, w = 0, h = 0, qty = 0 } }) => ({ name, w, h, qty }))
+
+export function vPlate() {
+  state.v = 'plate'
+  return service({
+    frame(history, { redraw, reload }) {
+      draw = redraw
+      return page(
+        { back: ['返回工作台', () => doNav('wk')], title: '🧩 合版拼版', sub: '多订单拼大版，省纸省版费' },
+        card('大版规格', sheetFields()),
+        card('订单明细（成品尺寸 mm）', orderFields()),
+        actions(
+          button('计算拼版', plCalc, 'main'),
+          button('保存方案', () => plSave(reload)),
+        ),
+        result ? card('📊 拼版结果', resultOf(result)) : nothing,
+        heading('历史方案'),
+        history,
+      )
+    },
+    load: () => apiGet('/plate/plans'),
+    content: (plans, { reload }) => rows(plans, (plan) => planRow(plan, reload), '暂无历史方案'),
+  })
+}
+
+function sheetFields() {
+  const choose = (size: string) => {
+    const [w, h] = size.split('×').map(Number)
+    pressSheet.set({ w, h })
+  }
+  const { w, h } = pressSheet.draft
+  return stack(chips<string>(PRESETS, `${w}×${h}`, choose), sideBySide(pressSheet.fields()))
+}
+
+function orderFields() {
+  const add = () => {
+    orders.push(
+      orderForm({ name: `订单${String.fromCodePoint(65 + (orders.length % 26))}`, w: 210, h: 297, qty: 500 }),
+    )
+    draw()
+  }
+  const entry = (order: (typeof orders)[number], at: number) =>
+    html`<div class="line" role="group" aria-label="第 ${at + 1} 行">
+      ${order.fields()}
+      <button class="off" aria-label="删除第 ${at + 1} 行" @click=${() => (orders.splice(at, 1), draw())}>
+        ×
+      </button>
+    </div>`
+  return stack(
+    repeat(orders, (order) => order, entry),
+    link('+ 添加订单', add),
+  )
+}
+
+async function plCalc() {
+  // Each form tells of a field that holds no number.
+  let checked = 0
+  for (const [at, each] of [pressSheet, ...orders].entries())
+    if (checked === at) await each.submit(() => checked++)
+  if (checked <= orders.length) return
+  const { w = 0, h = 0, add = 0 } = pressSheet.draft
+  result = gangUp({ w, h, add }, enteredOrders())
+  draw()
+}
+
+function resultOf({ items, sheet_w, sheet_h, add, total, single, save }: GangResult): View {
+  return stack(
+    table(items, [
+      ['订单', ({ name }) => name],
+      ['成品', ({ w, h }) => `${w}×${h}`],
+      ['数量', ({ qty }) => qty, 'n'],
+      ['N拼', ({ nup }) => html`<b class="plant-hue blue">${nup}</b>`, 'n'],
+      ['用纸', ({ sheets }) => sheets, 'n'],
+    ]),
+    note(
+      `大版：${sheet_w}×${sheet_h} mm · 加放 ${add}%\n总用纸：${fmt(total)} 张（不拼版需 ${fmt(single)} 张）`,
+    ),
+    callout(html`<b>省纸 ${save}%</b>`, 'green'),
+  )
+}
+
+async function plSave(next: () => unknown) {
+  if (!result) return say('请先计算')
+  const name = await askText('方案名称', `拼版方案 ${new Date().toLocaleDateString()}`)
+  if (name === null) return undefined
+  const plan = { name, sheet_w: result.sheet_w, sheet_h: result.sheet_h, orders: enteredOrders(), result }
+  return saved(apiPost('/plate/plans', plan), { alert: true, done: '已保存', failed: '保存失败', next })
+}
+
+function planRow(plan: PlatePlan, next: () => unknown) {
+  const plDel = async () =>
+    (await ask('删除该方案？')) && saved(apiPost('/plate/plans/del', { id: plan.id }), { next })
+  return row({
+    title: plan.name || '未命名',
+    text: `${plan.sheet_w}×${plan.sheet_h} · ${plan.orders.length} 个订单 · 省纸 ${plan.result.save}%`,
+    end: html`<button class="icon" aria-label="删除方案" @click=${plDel}>×</button>`,
+    open: () => plLoad(plan),
+  })
+}
+
+function plLoad(plan: PlatePlan) {
+  orders = plan.orders.map(orderForm)
+  result = plan.result
+  pressSheet.set({ w: plan.sheet_w, h: plan.sheet_h, add: plan.result.add })
+}

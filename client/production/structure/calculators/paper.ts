@@ -1,0 +1,84 @@
+/** The paper calculator, which reckons while the user types. */
+import { html } from 'lit-html'
+import { orderFigures, paperOf, sheetFigures } from '../../../../api/production/structure/paper-calculators'
+import { button, link } from '../../../kit/buttons'
+import { fmt, tag } from '../../../kit/figures'
+import { field, form } from '../../../kit/form'
+import { card, empty, page } from '../../../kit/page'
+import { row, rows } from '../../../kit/rows'
+import { toast } from '../../../kit/toast'
+import { c, doNav, show } from '../../../shell/routing'
+import { state } from '../../../shell/state'
+import { MAT_INV } from '../../orders/schedule/records'
+import type { LocalMaterial } from '../../orders/schedule/types'
+import { sideBySide, stack } from '../pieces'
+import { resultPanel } from './result'
+
+export function vPaperCalc() {
+  state.v = 'papercalc'
+  const figure = (label: string, value: number) => field.number(label, { value })
+  const paper = form(
+    {
+      gsm: figure('克重 g/m²', 157),
+      price: figure('纸价 元/吨', 6800),
+      sl: figure('大纸长 mm', 1092),
+      sw: figure('大纸宽 mm', 787),
+    },
+    () => draw(),
+  )
+  const order = form(
+    {
+      fl: figure('成品长 mm', 285),
+      fw: figure('成品宽 mm', 210),
+      qty: figure('份数', 10_000),
+      add: figure('加放率 %', 3),
+    },
+    () => draw(),
+  )
+  const papers = MAT_INV.filter(({ cat }) => cat.includes('纸'))
+
+  function pcUse(stocked: LocalMaterial) {
+    const found = paperOf({ ...stocked, unit: stocked.unit || '令' })
+    paper.set(found)
+    toast(`已带入 ${stocked.name}${found.price ? `（折算 ¥${found.price}/吨）` : ''}`)
+  }
+
+  const draw = (): void =>
+    c(
+      page(
+        {
+          back: ['返回工作台', () => doNav('wk')],
+          title: '📐 纸张核算',
+          sub: '克重换算 · 用纸量 · 成本估算',
+        },
+        html`<div class="two">
+          ${card('① 单张纸重与单价', stack(sideBySide(paper.fields()), resultPanel(sheetFigures(paper.draft))))}
+          ${card('② 用纸量与纸费', stack(sideBySide(order.fields()), resultPanel(orderFigures(paper.draft, order.draft))))}
+        </div>`,
+        card(
+          '③ 当前纸张库存',
+          rows(
+            papers,
+            (each) => paperRow(each, () => pcUse(each)),
+            empty(html`<b>还没有纸张类物料</b>到「物料库存」里添加，这里会自动列出`),
+          ),
+          link('全部物料库存 ›', () => show('vMatHome')),
+        ),
+      ),
+    )
+  draw()
+}
+
+function paperRow({ name, spec, price, unit: given, stock, warn }: LocalMaterial, use: () => unknown) {
+  const unit = given || '令'
+  const isLow = stock <= warn
+  return row({
+    title: name,
+    mark: [
+      tag(`${fmt(stock)} ${unit}`, isLow ? 'red' : 'blue'),
+      isLow ? tag('低于安全库存', 'red') : tag(`安全线 ${warn}`),
+    ],
+    text: `${spec || '-'} · ¥${price}/${unit}`,
+    end: button('用它算', use, 'small'),
+  })
+}

@@ -1,0 +1,134 @@
+/** Which line makes what, with whom, and how far it has got. */
+import { html } from 'lit-html'
+import { sum } from '../../../../api/money'
+import type { Line, LineDispatch } from '../../../../api/production/structure/lines'
+import { dayText } from '../../../../api/times'
+import { button } from '../../../kit/buttons'
+import { fmt, kpi, kpis, progress, tag } from '../../../kit/figures'
+import { card, page } from '../../../kit/page'
+import { row, rows } from '../../../kit/rows'
+import { table } from '../../../kit/table'
+import { ready } from '../../../shell/ready'
+import { backTo, c, show } from '../../../shell/routing'
+import { isDemoCo } from '../../../shell/storage/lists'
+import { forPlanners, gone, heading, pair, tags, twoLines } from '../pieces'
+import { DISPATCHES, lineOf, LINES } from '../records'
+
+const isToday = ({ date }: LineDispatch) => date === dayText()
+const planned = (dispatches: LineDispatch[]) => fmt(sum(dispatches, ({ qty }) => qty))
+const statusOf = ({ cur, st }: Line) => (cur ? '生产中' : st)
+const statusTag = (st: string) => tag(st, st === '生产中' ? 'green' : 'gray')
+
+export async function vLineDispatch() {
+  await ready([LINES, DISPATCHES])
+  const today = DISPATCHES.filter(isToday)
+  const running = LINES.filter(({ st }) => st === '运行')
+  c(
+    page(
+      {
+        back: backTo('返回 MES 生产', 'vMes'),
+        title: '🏭 生产线派工',
+        sub: '哪条线做什么 · 派什么工 · 谁在生产',
+      },
+      kpis(
+        kpi('生产线', LINES.length, '条', `在产 ${running.length} 条`),
+        kpi(
+          '在产人数',
+          sum(LINES, ({ members }) => members.length),
+          '人',
+          isDemoCo() ? '四线合计' : '各线合计',
+        ),
+        kpi('今日派工', today.length, '单', '含跨日未完工'),
+        kpi('今日计划', planned(today), '件', '按派工数量'),
+      ),
+      rows(LINES, lineRow, '还没有生产线，请管理员先在「车间产线配置」里新增'),
+      forPlanners(button('＋ 新建派工单', () => show('vDispatchNew'), 'main')),
+      card(
+        `派工单（${DISPATCHES.length}）`,
+        table(
+          DISPATCHES.slice(-8).toReversed(),
+          [
+            ['派工单', ({ no, date, shift }) => twoLines(no, `${date.slice(5)} ${shift}`)],
+            ['生产线', ({ line }) => line],
+            ['产品/数量', ({ prod, qty, unit }) => twoLines(prod, `${fmt(qty)} ${unit}`)],
+            ['工序', ({ steps }) => steps.map(({ name }) => name).join('→')],
+            ['人员', ({ members }) => `${members.length} 人`, 'n'],
+            ['状态', ({ st }) => statusTag(st)],
+          ],
+          { none: '暂无派工' },
+        ),
+      ),
+    ),
+  )
+}
+
+function lineRow(line: Line) {
+  const { id, name, type, cap, leader, steps, members, cur } = line
+  return row({
+    title: [name, type].filter(Boolean).join(' · '),
+    mark: statusTag(statusOf(line)),
+    text: [
+      `${id} ｜ 产能 ${cap} ｜ 负责人 ${leader}`,
+      tags(
+        steps.map((step) => tag(step.name, 'blue')),
+        tag(`${members.length} 人`),
+      ),
+      cur ? [`${cur.prod} ｜ ${fmt(cur.done)}/${fmt(cur.qty)}`, bar(cur.done, cur.qty)] : '当前空闲，可派工',
+    ],
+    edge: cur ? 'green' : 'gray',
+    open: () => show('vLineDispatchDetail', id),
+  })
+}
+
+const bar = (done: number, plan: number) => progress(done, plan, done >= plan ? 'green' : 'blue')
+
+export async function vLineDispatchDetail(id: string) {
+  await ready([LINES, DISPATCHES])
+  const line = lineOf(id)
+  if (!line) return gone('产线')
+  const { name, type, cap, leader, steps, members } = line
+  const own = DISPATCHES.filter(({ lineId }) => lineId === id).toReversed()
+  const stepTags = steps.map((step) =>
+    tag(step.speed ? `${step.name} ${fmt(step.speed)} ${step.unit}` : step.name, 'blue'),
+  )
+  const memberTags = members.map((member) =>
+    member === leader ? tag(`${member} · 负责人`, 'green') : tag(member),
+  )
+  c(
+    page(
+      {
+        back: backTo('返回生产线', 'vLineDispatch'),
+        title: html`${name}`,
+        sub: html`${[id, type, `产能 ${cap}`].filter(Boolean).join(' · ')}`,
+      },
+      kpis(
+        kpi('状态', statusOf(line)),
+        kpi('今日派工', planned(own.filter(isToday))),
+        kpi('在岗人数', members.length, '人'),
+      ),
+      html`<div class="two">
+        ${card('本线可做工序', steps.length ? tags(stepTags) : '—')}${card(`本线人员（${members.length}）`, tags(memberTags))}
+      </div>`,
+      heading(`派工记录（${own.length}）`),
+      rows(own, dispatchRow, '暂无派工'),
+      forPlanners(button('＋ 给本线派工', () => show('vDispatchNew', id), 'main')),
+    ),
+  )
+}
+
+function dispatchRow({ no, st, prod, qty, unit, date, shift, by, note, steps, members }: LineDispatch) {
+  return row({
+    title: no,
+    mark: statusTag(st),
+    text: [
+      `${prod} ｜ ${fmt(qty)} ${unit}`,
+      `${date} ${shift} ｜ 派工 ${by} ｜ ${note}`,
+      ...steps.map(({ seq, name, done, plan }) => [
+        pair(`${seq}. ${name}`, `${fmt(done)}/${fmt(plan)}`),
+        bar(done, plan),
+      ]),
+      `人员：${members.join('、')}`,
+    ],
+    buttons: st === '已完工' ? undefined : button('📋 工序报工', () => show('vDpReport', no), 'small main'),
+  })
+}

@@ -1,0 +1,144 @@
+/** Making a dispatch, and reporting its steps. */
+import { html } from 'lit-html'
+import type { LineDispatch } from '../../../../api/production/structure/lines'
+import type { RoutingStep } from '../../../../api/production/structure/routings'
+import { button } from '../../../kit/buttons'
+import { say } from '../../../kit/dialogs'
+import { fmt } from '../../../kit/figures'
+import { field, form } from '../../../kit/form'
+import { card, page } from '../../../kit/page'
+import { row, rows } from '../../../kit/rows'
+import { meName } from '../../../shell/company'
+import { inIndustryWords } from '../../../shell/mirrors'
+import { ready } from '../../../shell/ready'
+import { apiPost } from '../../../shell/rest'
+import { backTo, c, show } from '../../../shell/routing'
+import { saved } from '../../../shell/saving'
+import { gone, money, sideBySide, stack } from '../pieces'
+import { DISPATCHES, lineOf, LINES, ROUTINGS, rtOf } from '../records'
+
+const quantity = (label: string, missing: string) =>
+  field.number(label, { hint: '0', required: missing, check: (qty) => qty <= 0 && missing })
+
+export async function vDispatchNew(preset?: string) {
+  await ready([LINES, ROUTINGS])
+  const lines = LINES.map(
+    ({ id, name, type, members }) => [id, `${name}（${type && `${type} · `}${members.length}人）`] as const,
+  )
+  const products = ROUTINGS.map(
+    ({ code, prod, steps }) => [code, `${prod}（${steps.length} 道工序）`] as const,
+  )
+  const order = form(
+    {
+      lineId: field.select('生产线', lines, {
+        value: preset ?? LINES[0]?.id,
+        none: lines.length ? false : '暂无生产线',
+      }),
+      rt: field.select('生产产品', products, {
+        value: ROUTINGS[0]?.code,
+        none: products.length ? false : '暂无工艺路线',
+      }),
+      qty: quantity('派工数量', '请填写派工数量'),
+      shift: field.select('班次', ['白班', '夜班', '加班'], { value: '白班', none: false }),
+      by: field.text('派工人', { value: meName(), max: 40 }),
+      note: field.text('备注', { hint: '如 旺季急单', max: 200 }),
+    },
+    () => draw(),
+  )
+  const steps = () => rtOf(order.draft.rt ?? '')?.steps ?? []
+  const members = () => lineOf(order.draft.lineId ?? '')?.members ?? []
+
+  // Everything is ticked at first, also after another line or product is chosen.
+  const unticked = new Set<unknown>()
+  const memberKey = (name: string) => `${order.draft.lineId} ${name}`
+  const tick = (key: unknown) => ({
+    ticked: !unticked.has(key),
+    open() {
+      if (!unticked.delete(key)) unticked.add(key)
+      draw()
+    },
+  })
+
+  const dpSave = () =>
+    order.submit(({ lineId = '', rt = '', shift = '白班', ...rest }) => {
+      const chosen = {
+        steps: steps().flatMap((step) => (unticked.has(step) ? [] : step.seq)),
+        members: members().filter((name) => !unticked.has(memberKey(name))),
+      }
+      return saved(apiPost('/line/dispatch', { lineId, rt, shift, ...rest, ...chosen }), {
+        next(dispatch) {
+          void say(dispatched(inIndustryWords(dispatch)))
+          return show('vLineDispatchDetail', lineId)
+        },
+      })
+    })
+
+  const stepRow = (step: RoutingStep) =>
+    row({ title: `${step.seq}. ${step.name}`, text: termsOf(step), ...tick(step) })
+  const draw = (): void =>
+    c(
+      page(
+        {
+          back: backTo('返回生产线', 'vLineDispatch'),
+          title: '＋ 新建派工单',
+          sub: '选线 · 选产品 · 定工序 · 点人',
+        },
+        card('', stack(order.fields('lineId', 'rt'), sideBySide(order.fields('qty', 'shift', 'by', 'note')))),
+        html`<div class="two">
+          ${card(`本单工序（${steps().length} 道）`, rows(steps(), stepRow, '请先新增工艺路线'))}
+          ${card(
+            `参与人员（本线 ${members().length} 人）`,
+            rows(members(), (name) => row({ title: name, ...tick(memberKey(name)) }), '请先新增生产线'),
+          )}
+        </div>`,
+        button('确认派工', dpSave, 'main'),
+      ),
+    )
+  draw()
+}
+
+function termsOf({ outKind, outName, outUnit, mode, rate, yield: good }: RoutingStep) {
+  const makes = outKind === 'none' ? '仅加工不产出' : `产出 ${outName}`
+  return `${makes} ｜ 良率 ${good}% ｜ ${mode} ¥${rate}/${mode === '计件' ? outUnit || '件' : '时'}`
+}
+
+function dispatched({ no, line, prod, qty, unit, steps, members }: LineDispatch) {
+  const lines = [
+    `单号：${no}`,
+    `${line} · ${prod}`,
+    `数量 ${fmt(qty)} ${unit}`,
+    `工序：${steps.map(({ name }) => name).join(' → ')}`,
+    `人员 ${members.length} 人：${members.join('、')}`,
+  ]
+  return [html`<b>派工成功</b>`, `\n${lines.join('\n')}`]
+}
+
+export async function vDpReport(no: string) {
+  await ready([DISPATCHES])
+  const dispatch = DISPATCHES.by('no').get(no)
+  if (!dispatch) return gone('派工单')
+  const { lineId, line, prod, steps, members } = dispatch
+  const choices = steps.map(
+    ({ seq, name, done, plan }) => [seq, `${seq}. ${name}（已完 ${fmt(done)}/${fmt(plan)}）`] as const,
+  )
+  const report = form({
+    seq: field.select('工序', choices, { value: steps[0]!.seq, required: true }),
+    qty: quantity('本次完成数量', '请填写完成数量'),
+    by: field.text('报工人', { value: members[0], max: 40 }),
+  })
+  const back = () => show('vLineDispatchDetail', lineId)
+  const dprSave = report.view('提交报工', (values) => {
+    const { name } = steps.find(({ seq }) => seq === values.seq)!
+    return saved(apiPost('/line/dispatch/report', { no, ...values }), {
+      done: ({ log }) =>
+        log ? `报工 ${name} +${fmt(log.qty)} ｜ 工资 ${money(log.wage)}（${log.mode}）` : '报工已记录',
+      next: back,
+    })
+  })
+  c(
+    page(
+      { back: ['返回生产线', back], title: '📋 工序报工', sub: html`${no} · ${line} · ${prod}` },
+      card('', dprSave),
+    ),
+  )
+}

@@ -1,0 +1,168 @@
+/** The lines as they run: status, load, and the work order of each. */
+import { html, nothing } from 'lit-html'
+import { round, sum } from '../../../../api/money'
+import type { Operation } from '../../../../api/production/orders/work-orders'
+import type { Line } from '../../../../api/production/structure/lines'
+import { actions, button } from '../../../kit/buttons'
+import type { Colour } from '../../../kit/colours'
+import { askText, say } from '../../../kit/dialogs'
+import { typedNumber } from '../../../kit/fields'
+import { barRow, fmt, kpi, kpis, tag } from '../../../kit/figures'
+import { card, facts, page } from '../../../kit/page'
+import { row, rows } from '../../../kit/rows'
+import { table } from '../../../kit/table'
+import { inIndustryWords } from '../../../shell/mirrors'
+import { ready } from '../../../shell/ready'
+import { apiGet, apiPost } from '../../../shell/rest'
+import { backTo, c, here, redraw, show } from '../../../shell/routing'
+import { saved } from '../../../shell/saving'
+import { state } from '../../../shell/state'
+import { gone, heading, stack } from '../pieces'
+import { lineOf, LINES } from '../records'
+
+const STATUS_COLOURS: Record<string, Colour> = {
+  运行: 'green',
+  待机: 'gray',
+  停机维护: 'amber',
+  已完成: 'green',
+  进行中: 'blue',
+}
+
+export async function vLines() {
+  state.v = 'line'
+  await ready([LINES])
+  c(
+    page(
+      {
+        back: backTo('返回生产工单', 'vWorkOrders'),
+        title: '🏗 生产流水线',
+        sub: '产线 · 机台 · 产能 · 利用率',
+      },
+      kpis(
+        kpi('产线总数', LINES.length, '条', '含待机与维护'),
+        kpi('运行中', LINES.filter(({ st }) => st === '运行').length, '条', '正在生产'),
+        kpi('日产能', fmt(sum(LINES, ({ cap }) => cap)), '万印', '合计理论产能'),
+        kpi(
+          '今日产出',
+          round(
+            sum(LINES, ({ out }) => out),
+            1,
+          ).toFixed(1),
+          '万印',
+          '实际完成量',
+        ),
+      ),
+      heading('产线列表'),
+      rows([
+        row({
+          icon: '🏭',
+          title: '生产线派工看板',
+          text: '哪条线做什么 · 今日派工 · 人员工序',
+          open: () => show('vLineDispatch'),
+        }),
+      ]),
+      rows(LINES, lineRow, '还没有生产线'),
+      actions(
+        button('＋ 新增产线', () => show('vLineNew'), 'main'),
+        button('📅 排程甘特图', () => show('vGantt')),
+      ),
+      button('🔧 设备点检与故障', () => show('vDevices')),
+    ),
+  )
+}
+
+function lineRow({ id, name, type, leader, team, machines, st, util, cap, unit, out, wo }: Line) {
+  return row({
+    title: name,
+    mark: [tag([id, type].filter(Boolean).join(' · ')), tag(st, STATUS_COLOURS[st])],
+    text: [
+      `👤 ${[leader, team].filter(Boolean).join(' · ')} ｜ 🖨 ${machines.join(' / ') || '—'}`,
+      barRow('利用率', util, 100, util >= 80 ? 'green' : util >= 50 ? 'blue' : 'gray', `${util}%`),
+      `产能 ${cap} ${unit} ｜ 今日产出 ${out} 万 ｜ 工单 ${wo}`,
+    ],
+    open: () => show('vLineDetail', id),
+  })
+}
+
+export async function vLineDetail(id: string) {
+  state.v = 'line'
+  const [running] = await ready([LINES], apiGet(`/line/work-order?id=${encodeURIComponent(id)}`))
+  const line = lineOf(id)
+  if (!line) return gone('产线')
+  const order = running && inIndustryWords(running)
+  const { name, type, leader, team, machines, st, util, cap, unit, out, wo } = line
+  c(
+    page(
+      {
+        back: backTo('返回产线', 'vLines'),
+        title: html`${name}`,
+        sub: html`${[id, type && `${type}线`, team].filter(Boolean).join(' · ')}`,
+      },
+      kpis(
+        kpi('状态', st, '', '设备运行状态'),
+        kpi('利用率', util, '%', '当前负荷', util < 80 ? 'wn' : ''),
+        kpi('日产能', cap, unit.replace('/日', ''), '理论产能'),
+        kpi('今日产出', out, '万', '实际完成'),
+      ),
+      card(
+        '产线信息',
+        facts(
+          ['产线编号', id],
+          ['产线名称', name],
+          ['产线类型', type && `${type}线`],
+          ['班组长', team ? `${leader}（${team}）` : leader],
+          ['配置机台', machines.join('、')],
+          ['日产能', `${cap} ${unit}`],
+          ['当前工单', order ? `${wo} · ${order.prod}` : wo],
+        ),
+      ),
+      order ? card('当前工单工序', operations(order.ops)) : nothing,
+      card(
+        '产线操作',
+        stack(
+          actions(
+            button(st === '运行' ? '⏸ 停机' : '▶ 启动', () => lineToggleOne(line)),
+            button('📋 分配工单', () => lineAssign(line), 'main'),
+          ),
+          button('✏ 编辑产线', () => show('vLineEdit', id)),
+        ),
+      ),
+    ),
+  )
+}
+
+function operations(ops: Operation[]) {
+  return table(ops, [
+    ['序', ({ seq }) => seq],
+    ['工序', ({ name }) => name],
+    ['机台', ({ machine }) => machine],
+    ['负责人', ({ owner }) => owner],
+    ['进度', ({ done, qty }) => `${round((done / Math.max(qty, 1)) * 100, 0)}%`, 'n'],
+    ['状态', ({ st }) => tag(st, STATUS_COLOURS[st])],
+  ])
+}
+
+function lineToggleOne({ id, name, st }: Line) {
+  return saved(apiPost('/line/switch', { id, run: st !== '运行' }), {
+    alert: true,
+    done: (now) => `${name} 状态：${now.st}`,
+    next: redraw,
+  })
+}
+
+async function lineAssign({ id, name }: Line) {
+  const reply = await here(apiGet('/proc/work-orders'))
+  if (!reply.ok) return say(reply.msg || '加载失败')
+  const open = reply.data.filter(({ st }) => st !== '已完工').map(inIndustryWords)
+  if (!open.length) return say('暂无待分配工单\n请先在 ERP 派工生成工单')
+  const listed = open.map(({ no, prod }, at) => `${at + 1}. ${no} · ${prod}`)
+  const answer = await askText(`选择工单编号（输入序号）\n\n${listed.join('\n')}`)
+  if (answer === null) return undefined
+  const chosen = open[typedNumber(answer) - 1]
+  if (!chosen) return say('序号无效')
+  return saved(apiPost('/line/assign', { id, wo: chosen.no }), {
+    alert: true,
+    done: `已分配\n产线：${name}\n工单：${chosen.no}\n产品：${chosen.prod}`,
+    next: redraw,
+  })
+}

@@ -1,0 +1,147 @@
+/** Where an administrator sets up workshops and lines. */
+import { html } from 'lit-html'
+import { sum } from '../../../../api/money'
+import { lineCap } from '../../../../api/production/structure/line-rules'
+import type { Line, Workshop } from '../../../../api/production/structure/lines'
+import { actions, button } from '../../../kit/buttons'
+import { myConfirm } from '../../../kit/dialogs'
+import { fmt, tag } from '../../../kit/figures'
+import { field, form } from '../../../kit/form'
+import { callout, card, page } from '../../../kit/page'
+import { row, rows } from '../../../kit/rows'
+import { toast } from '../../../kit/toast'
+import { ready } from '../../../shell/ready'
+import { apiPost } from '../../../shell/rest'
+import { backTo, c, redraw, show } from '../../../shell/routing'
+import { saved } from '../../../shell/saving'
+import { gone, heading, pair, tags } from '../pieces'
+import { lineOf, LINES, WORKSHOPS, wsOf } from '../records'
+
+export async function vLineSetup() {
+  await ready([WORKSHOPS, LINES])
+  c(
+    page(
+      { back: backTo('返回 MES 生产', 'vMes'), title: '车间产线配置', sub: '车间 · 产线 · 工序 · 生产速度' },
+      callout(
+        '车间、产线、工序都可以增删改；每道工序可设生产速度（张/小时、副/小时 …），产线产能 = 瓶颈工序速度 × 工作小时。',
+      ),
+      heading(`车间（${WORKSHOPS.length}）`),
+      rows(WORKSHOPS, workshopRow, '还没有车间'),
+      actions(
+        button('＋ 新增车间', () => show('vWsEdit')),
+        button('查看产线模拟图', () => show('vLineMap')),
+      ),
+      heading(`生产线（${LINES.length}）`),
+      rows(LINES, lineRow, '还没有生产线'),
+      button('＋ 新增生产线', () => show('vLnEdit'), 'main'),
+    ),
+  )
+}
+
+const linesIn = (workshop: string) => LINES.filter(({ wsId }) => wsId === workshop)
+
+function workshopRow({ id, name, mgr, area, note }: Workshop) {
+  const lines = linesIn(id)
+  return row({
+    title: name,
+    text: [
+      [id, `负责人 ${mgr}`, `${area}㎡`, note].filter(Boolean).join(' ｜ '),
+      tags(
+        tag(`产线 ${lines.length} 条`, 'blue'),
+        tag(`日产能 ${fmt(sum(lines, (line) => lineCap(line)))}`, 'green'),
+        tag(lines.map((line) => line.name).join('、') || '暂无产线'),
+      ),
+    ],
+    buttons: [
+      button('编辑', () => show('vWsEdit', id), 'small'),
+      button('删', () => wsDel(id), 'small danger'),
+    ],
+  })
+}
+
+function lineRow(line: Line) {
+  const { id, name, wsId, type, leader, steps, members } = line
+  return row({
+    title: name,
+    text: [
+      [id, wsOf(wsId)?.name ?? '—', type, `负责人 ${leader}`].filter(Boolean).join(' ｜ '),
+      ...steps.map((step, at) =>
+        pair(`${at + 1}. ${step.name}`, step.speed ? `${fmt(step.speed)} ${step.unit}` : '未设速度'),
+      ),
+      tags(tag(`日产能 ${fmt(lineCap(line))}（瓶颈工序×8h）`, 'green'), tag(`${members.length} 人`)),
+    ],
+    buttons: [
+      button('配置工序', () => show('vStepCfg', id), 'small main'),
+      button('模拟图', () => show('vLineMap', id), 'small'),
+      button('编辑', () => show('vLnEdit', id), 'small'),
+      button('删', () => lnDel(line), 'small danger'),
+    ],
+  })
+}
+
+function wsDel(id: string) {
+  const { length } = linesIn(id)
+  if (length) return toast(`该车间下还有 ${length} 条产线，请先移走`, false)
+  myConfirm('确认删除车间？', '删除后不可恢复', '删除', () =>
+    saved(apiPost('/workshop/del', { id }), { done: '车间已删除', next: redraw }),
+  )
+}
+
+function lnDel({ id, cur }: Line) {
+  if (cur) return toast('该产线在产中，不能删除', false)
+  myConfirm('确认删除生产线？', '删除后不可恢复', '删除', () =>
+    saved(apiPost('/line/del', { id }), { done: '产线已删除', next: redraw }),
+  )
+}
+
+const next = () => show('vLineSetup')
+
+export async function vWsEdit(id = '') {
+  await ready([WORKSHOPS])
+  const before = wsOf(id)
+  if (id && !before) return gone('车间')
+  const workshop = form({
+    name: field.text('车间名称', { value: before?.name, required: true, max: 40 }),
+    mgr: field.text('负责人', { value: before?.mgr, max: 40 }),
+    area: field.number('面积（㎡）', { value: before?.area, min: 0 }),
+    note: field.text('说明', { value: before?.note, hint: '如 胶印 · 数码印刷', max: 200 }),
+  })
+  const wsSave = workshop.view('保存', ({ area = 0, ...texts }) =>
+    saved(apiPost('/workshop/save', { id, area, ...texts }), {
+      done: id ? '车间已更新' : '车间已新增',
+      next,
+    }),
+  )
+  c(
+    page(
+      { back: ['返回配置', next], title: id ? '编辑车间' : '新增车间', sub: '车间基础信息' },
+      card('', wsSave),
+    ),
+  )
+}
+
+export async function vLnEdit(id = '') {
+  await ready([WORKSHOPS, LINES])
+  const before = lineOf(id)
+  if (id && !before) return gone('产线')
+  const workshops = WORKSHOPS.map((each) => [each.id, html`${each.name}`] as const)
+  const line = form({
+    name: field.text('产线名称', { value: before?.name, hint: '如 五号数码线', required: true, max: 40 }),
+    wsId: field.select('所属车间', workshops, { value: before?.wsId ?? WORKSHOPS[0]?.id }),
+    type: field.text('产线类型', { value: before?.type, hint: '如 印刷 / 烫金 / 模切', max: 40 }),
+    leader: field.text('负责人', { value: before?.leader, max: 40 }),
+    members: field.text('人员（逗号分隔）', { value: before?.members.join(','), hint: '如 张三,李四' }),
+  })
+  const lnSave = line.view('保存', ({ wsId = '', members, ...texts }) =>
+    saved(apiPost('/line/save', { id, wsId, ...texts, members: members.split(/[,，\s]+/).filter(Boolean) }), {
+      done: id ? '产线已更新' : '产线已新增',
+      next,
+    }),
+  )
+  c(
+    page(
+      { back: ['返回配置', next], title: id ? '编辑生产线' : '新增生产线', sub: '所属车间 · 类型 · 负责人' },
+      card('', lnSave),
+    ),
+  )
+}

@@ -1,0 +1,104 @@
+/** A line's steps and their speeds. Adding and removing a step act on the line at once. */
+import { html } from 'lit-html'
+import { repeat } from 'lit-html/directives/repeat.js'
+import { bottleneckOf, lineCap } from '../../../../api/production/structure/line-rules'
+import type { LineStep } from '../../../../api/production/structure/lines'
+import { busy, button } from '../../../kit/buttons'
+import { fmt } from '../../../kit/figures'
+import { field, form } from '../../../kit/form'
+import { callout, card, notes, page } from '../../../kit/page'
+import { toast } from '../../../kit/toast'
+import { ready } from '../../../shell/ready'
+import { apiPost } from '../../../shell/rest'
+import { c, show } from '../../../shell/routing'
+import { saved } from '../../../shell/saving'
+import { gone, stack } from '../pieces'
+import { lineOf, LINES, WORKSHOPS, wsOf } from '../records'
+
+export async function vStepCfg(id: string) {
+  await ready([WORKSHOPS, LINES])
+  const line = lineOf(id)
+  if (!line) return gone('产线')
+  const rows = line.steps.map(stepRow)
+  const fresh = form({
+    name: field.text('新增工序', { hint: '新增工序名，如 压纹', max: 40, required: '请填写工序名' }),
+  })
+
+  const stepAdd = ({ name }: { name: string }) =>
+    saved(apiPost('/line/step/add', { id, name }), {
+      next() {
+        rows.push(stepRow({ name, speed: 0, unit: '件/小时' }))
+        fresh.reset()
+        draw()
+      },
+    })
+
+  function stepDel(removed: StepRow) {
+    if (rows.length <= 1) return toast('至少保留一道工序', false)
+    return saved(apiPost('/line/step/del', { id, at: rows.indexOf(removed), of: rows.length }), {
+      next: () => (rows.splice(rows.indexOf(removed), 1), draw()),
+    })
+  }
+
+  async function stepSave() {
+    const checked: LineStep[] = []
+    for (const [at, row] of rows.entries()) {
+      await row.submit(({ speed = 0, ...texts }) => checked.push({ speed, ...texts }))
+      if (!checked[at]) return
+    }
+    await saved(apiPost('/line/steps', { id, rows: checked }), {
+      done: ({ steps, capacity }) => `已保存：${steps} 道工序，8 小时产能 ${fmt(capacity)}`,
+      next: () => show('vLineSetup'),
+    })
+  }
+
+  function stepRow({ name, speed, unit }: LineStep) {
+    const fields = {
+      name: field.text('工序名', { value: name, max: 40 }),
+      speed: field.number('速度', { value: speed || undefined, min: 0 }),
+      unit: field.text('单位', { value: unit, max: 20 }),
+    }
+    return form(fields, (): void => draw())
+  }
+  type StepRow = ReturnType<typeof stepRow>
+
+  function draw(): void {
+    const steps = rows.map(({ draft }) => ({ ...draft, speed: draft.speed ?? 0 })).filter(({ name }) => name)
+    const slowest = bottleneckOf(steps)
+    const entry = (row: StepRow, at: number) =>
+      html`<div class="line plant-three" role="group" aria-label="第 ${at + 1} 道">
+        ${row.fields()}
+        <button
+          class="off"
+          aria-label="删除第 ${at + 1} 道"
+          @click=${(event: Event) => busy(event.currentTarget as HTMLElement, () => stepDel(row))}
+        >
+          ✕
+        </button>
+      </div>`
+    c(
+      page(
+        {
+          back: ['返回配置', () => show('vLineSetup')],
+          title: html`${line!.name} · 工序与速度`,
+          sub: html`${id} · ${wsOf(line!.wsId)?.name ?? '—'}`,
+        },
+        callout('按工序顺序填写速度；产线产能 = 最慢工序（瓶颈）× 有效工时。'),
+        card(
+          '',
+          stack(
+            repeat(rows, (row) => row, entry),
+            fresh.fields(),
+            button('＋ 加工序', () => fresh.submit(stepAdd)),
+          ),
+        ),
+        notes(
+          html`当前瓶颈：${slowest ? `${slowest.name} ${fmt(slowest.speed)} ${slowest.unit}` : '未设置速度'}`,
+          `8 小时产能：${fmt(lineCap({ steps }))}`,
+        ),
+        button('保存工序与速度', stepSave, 'main'),
+      ),
+    )
+  }
+  draw()
+}

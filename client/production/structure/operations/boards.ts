@@ -1,0 +1,157 @@
+/** The boards of hot-foil stamping and die cutting, from which an operator reports with the machine's settings. */
+import { html, nothing } from 'lit-html'
+import { round } from '../../../../api/money'
+import type { Report } from '../../../../api/production/floor/reports'
+import type { OperationBoard, WaitingOrder } from '../../../../api/production/structure/operation-boards'
+import { button } from '../../../kit/buttons'
+import { sheet } from '../../../kit/dialogs'
+import { fmt, kpi, kpis, progress, tag } from '../../../kit/figures'
+import { field, form } from '../../../kit/form'
+import { page, type View } from '../../../kit/page'
+import { row, rows } from '../../../kit/rows'
+import { toast } from '../../../kit/toast'
+import { inIndustryWords } from '../../../shell/mirrors'
+import { apiGet, apiPost } from '../../../shell/rest'
+import { doNav } from '../../../shell/routing'
+import { saved } from '../../../shell/saving'
+import { service } from '../../../shell/service'
+import { state } from '../../../shell/state'
+import { heading, note, sideBySide, subheading, twoLines } from '../pieces'
+
+interface Kind {
+  word: string
+  title: string
+  sub: string
+  sheetTitle: string
+  /** A new form of the machine's settings, which hands over what the report's remark says of them. */
+  settings(): { view: View; submit(act: (told: (string | 0)[]) => unknown): Promise<void> }
+}
+
+const FOIL: Kind = {
+  word: '烫金',
+  title: '🔥 烫金报工',
+  sub: '温度 · 压力 · 车速 · 金箔消耗',
+  sheetTitle: '🔥 烫金报工',
+  settings() {
+    const typed = form({
+      heat: field.number('温度 ℃', { value: 180 }),
+      pressure: field.number('压力 MPa', { value: 0.4 }),
+      speed: field.number('车速 m/min', { value: 25 }),
+      foil: field.number('金箔用量 ㎡', { value: 0, min: 0 }),
+    })
+    return {
+      view: [subheading('工艺参数（可选）'), sideBySide(typed.fields())],
+      submit: (act) =>
+        typed.submit(({ heat = '-', pressure = '-', speed = '-', foil = 0 }) =>
+          act([`温度${heat}℃`, `压力${pressure}MPa`, `车速${speed}m/min`, foil && `金箔${foil}㎡`]),
+        ),
+    }
+  },
+}
+
+const DIE: Kind = {
+  word: '模切',
+  title: '📦 模切追踪',
+  sub: '批次进度 · 刀模寿命 · 废品率',
+  sheetTitle: '📦 模切报工',
+  settings() {
+    const typed = form({
+      die: field.text('刀模编号', { value: 'DM-01' }),
+      strokes: field.number('模切次数', { value: 0, min: 0 }),
+    })
+    return {
+      view: [subheading('模切参数（可选）'), sideBySide(typed.fields())],
+      submit: (act) =>
+        typed.submit(({ die, strokes = 0 }) => act([die && `刀模${die}`, strokes && `模切${strokes}次`])),
+    }
+  },
+}
+
+export const vGoldReport = () => opBoardOpen('goldreport', FOIL)
+export const vDieCutTrack = () => opBoardOpen('diecut', DIE)
+
+function opBoardOpen(key: string, kind: Kind) {
+  state.v = key
+  const { word, title, sub } = kind
+  return service({
+    frame: (content) => page({ back: ['返回工作台', () => doNav('wk')], title, sub }, content),
+    load: () => apiGet(`/prod/op/board?op=${encodeURIComponent(word)}`),
+    content: ({ today, orders, recent }, { reload }) => [
+      figures(today),
+      heading(`待${word}工单（${orders.length}）`),
+      rows(
+        orders,
+        (order) => orderRow(order, () => opBoardReport(kind, order, reload)),
+        `当前没有待${word}的工单`,
+      ),
+      heading('最近报工记录'),
+      rows(recent.map(inIndustryWords), reportRow, `还没有${word}报工记录`),
+    ],
+  })
+}
+
+function figures({ cnt, good, bad }: OperationBoard['today']) {
+  const all = good + bad
+  return kpis(
+    kpi('今日报工', cnt, '笔'),
+    kpi('良品', fmt(good), '件'),
+    kpi('不良', fmt(bad), '件', '', bad ? 'dn' : ''),
+    all ? kpi('合格率', round((good / all) * 100, 1).toFixed(1), '%') : kpi('合格率', '—', '', '暂无数据'),
+  )
+}
+
+function orderRow(order: WaitingOrder, report: () => unknown) {
+  const { wo_no, product, qty, due, rep_good, rep_bad, progress: percent } = inIndustryWords(order)
+  return row({
+    title: wo_no,
+    mark: rep_bad ? tag(`不良 ${fmt(rep_bad)} 件`, 'red') : nothing,
+    text: [
+      `${product || '-'} · 计划 ${fmt(qty)} 件${due && ` · 交期 ${due}`}`,
+      [progress(percent), `${fmt(rep_good)}/${fmt(qty)}（${percent}%）`],
+    ],
+    end: button('报工', report, 'small main'),
+  })
+}
+
+function reportRow({ wo_no, op_name, user_name, wd, hm, remark, good_qty, bad_qty, status }: Report) {
+  const colour = status === '已确认' ? 'green' : status === '已驳回' ? 'red' : 'amber'
+  return row({
+    title: `${wo_no} · ${op_name}`,
+    text: [user_name, `${wd} ${hm}`, remark.slice(0, 24)].filter(Boolean).join(' · '),
+    end: twoLines(
+      html`<b>${fmt(good_qty)}</b>`,
+      bad_qty ? tag(`不良 ${fmt(bad_qty)}`, 'red') : tag(status, colour),
+    ),
+  })
+}
+
+function opBoardReport(kind: Kind, { wo_no, qty, op_seq }: WaitingOrder, reload: () => unknown) {
+  const settings = kind.settings()
+  const report = form({
+    good: field.number('良品数', { value: qty, min: 0 }),
+    bad: field.number('不良数', { value: 0, min: 0 }),
+    remark: field.text('备注', { hint: '选填' }),
+  })
+  sheet(kind.sheetTitle, (box) => {
+    const opBoardSubmit = () =>
+      report.submit(({ good = 0, bad = 0, remark: typed }) => {
+        if (good + bad <= 0) return toast('请填写完成数量', false)
+        return settings.submit((told) => {
+          const remark = [...told, typed].filter(Boolean).join(' · ').slice(0, 200)
+          const body = { wo_no, op_seq, op_name: kind.word, good_qty: good, bad_qty: bad, remark }
+          return saved(apiPost('/prodreport/save', body), {
+            done: `${kind.word}报工已提交，待确认`,
+            failed: '提交失败',
+            next: () => (box.close(), reload()),
+          })
+        })
+      })
+    return [
+      note(`${wo_no} · 计划 ${fmt(qty)} 件`),
+      sideBySide(report.fields('good', 'bad')),
+      settings.view,
+      report.fields('remark'),
+      button('提交报工', opBoardSubmit, 'main'),
+    ]
+  })
+}

@@ -1,0 +1,161 @@
+/** The factory tree, and what a line's operations cost. */
+import { html, nothing } from 'lit-html'
+import { round, sum } from '../../../../api/money'
+import type {
+  Factory,
+  FactoryLine,
+  FactoryWorkshop,
+  Level,
+  LineCosts,
+} from '../../../../api/production/structure/factories'
+import { DEFAULT_KWH_PRICE, facOpCost } from '../../../../api/production/structure/factory-rules'
+import { actions, button, link } from '../../../kit/buttons'
+import { ask, askText } from '../../../kit/dialogs'
+import { typedNumber } from '../../../kit/fields'
+import { card, empty, page } from '../../../kit/page'
+import { row, rows } from '../../../kit/rows'
+import { ready } from '../../../shell/ready'
+import { apiGet, apiPost } from '../../../shell/rest'
+import { backTo, c, redraw, show } from '../../../shell/routing'
+import { saved } from '../../../shell/saving'
+import { state } from '../../../shell/state'
+import { cells, forPlanners, isPlanner, note, pair, stack, tags } from '../pieces'
+import { facForm, facOpEdit, facOpNew, toTree } from './factory-forms'
+import { offerIndustries } from './industries'
+
+export async function vFactories() {
+  state.v = 'factories'
+  const [{ factories, energy_price: price }] = await ready([], apiGet('/fac/tree'))
+  c(
+    page(
+      {
+        back: backTo('返回 MES 生产', 'vMes'),
+        title: '🏭 工厂与产线',
+        sub: `${factories.length} 个厂区 · 电价 ¥${price}/kWh`,
+      },
+      forPlanners(
+        actions(
+          button('＋ 添加工厂', () => facForm({ level: 'factory' }), 'main'),
+          button('⚡ 设电价', () => facEP(price)),
+        ),
+      ),
+      factories.length
+        ? factories.map((factory) => factoryCard(factory, price))
+        : card('', empty(html`<b>还没有工厂</b>先添加工厂，再往下建车间 · 产线 · 工序`, undefined, '🏭')),
+    ),
+  )
+}
+
+function factoryCard(factory: Factory, price: number) {
+  const { id, name, addr, workshops } = factory
+  const operations = sum(
+    workshops.flatMap(({ lines }) => lines),
+    ({ ops }) => ops.length,
+  )
+  return card(
+    html`${name}`,
+    stack(
+      note(html`${workshops.length} 车间 · ${operations} 工序${addr && ` · ${addr}`}`),
+      workshops.map((workshop) => workshopBranch(workshop, price)),
+      forPlanners(link('＋ 添加车间', () => facForm({ level: 'workshop', factory_id: id }))),
+    ),
+    changers('factory', factory),
+  )
+}
+
+function workshopBranch(workshop: FactoryWorkshop, price: number) {
+  const { id, name, lines } = workshop
+  return html`<div class="plant-stack plant-branch">
+    ${pair(html`<b>${name}</b>`, changers('workshop', workshop))}
+    ${lines.length ? rows(lines, (line) => lineRow(line, price)) : nothing}
+    ${forPlanners(link('＋ 添加产线', () => facForm({ level: 'line', workshop_id: id })))}
+  </div>`
+}
+
+function lineRow({ id, name, ops }: FactoryLine, price: number) {
+  const cost = ops.reduce((total, op) => total + facOpCost(op, price).unit, 0)
+  return row({
+    title: name,
+    text: `${ops.length} 道工序${ops.length ? ` · 单件 ¥${round(cost).toFixed(2)}` : ''}`,
+    open: () => show('vLineOps', id, name),
+  })
+}
+
+function changers(level: 'factory' | 'workshop', node: Factory | FactoryWorkshop) {
+  return forPlanners(
+    tags(
+      button('改', () => facForm({ level, id: node.id }, node), 'small'),
+      button('删', () => facDel(level, node.id), 'small danger'),
+    ),
+  )
+}
+
+async function facDel(level: Level, id: number) {
+  if (!(await ask('确定删除？下级内容会一并删除'))) return
+  await saved(apiPost('/fac/del', { level, id }), { done: '已删除', failed: '删除失败', next: toTree })
+}
+
+async function facEP(now: number) {
+  const answer = await askText('电价（元/kWh）', String(now))
+  if (answer === null) return
+  const price = typedNumber(answer) || DEFAULT_KWH_PRICE
+  await saved(apiPost('/fac/energy', { price }), { done: '已保存', failed: '保存失败', next: redraw })
+}
+
+export async function vLineOps(lineId: number, name = '产线') {
+  state.v = 'lineops'
+  const [{ ops, total, energy_price: price }] = await ready([], apiGet(`/fac/cost?line_id=${lineId}`))
+  const facApplyOp = () =>
+    offerIndustries({
+      title: '选行业，生成该产线的工序',
+      apply: (code) => apiPost('/fac/op/apply', { line_id: lineId, code }),
+      next: redraw,
+    })
+  const summary = stack(
+    cells(
+      ['材料', `¥${total.mat}`],
+      ['能耗', `¥${total.en}`],
+      ['人工', `¥${total.lab}`],
+      ['损耗', `¥${total.loss}`],
+    ),
+    html`<b>单件总成本 ¥${total.unit}</b>`,
+  )
+  c(
+    page(
+      {
+        back: backTo('返回工厂', 'vFactories'),
+        title: html`➡️ ${name}`,
+        sub: `${ops.length} 道工序 · 电价 ¥${price}/kWh`,
+      },
+      forPlanners(
+        actions(
+          button('＋ 工序', () => facOpNew(lineId), 'main'),
+          button('📦 套行业', facApplyOp),
+        ),
+      ),
+      ops.length ? card('成本汇总（每件）', summary) : nothing,
+      rows(ops, operationRow, empty(html`<b>还没有工序</b>点「套行业」按行业一键生成，或手动添加`)),
+    ),
+  )
+}
+
+function operationRow(op: LineCosts['ops'][number]) {
+  const input = op.mat_in ? `${op.mat_in} ${op.mat_in_qty}${op.mat_in_unit} @¥${op.mat_price}` : '—'
+  const buttons = [
+    button('编辑', () => facOpEdit(op), 'small'),
+    button('删', () => facDel('op', op.id), 'small danger'),
+  ]
+  return row({
+    icon: op.seq,
+    title: op.name,
+    text: [
+      ...(op.equip ? [`设备：${op.equip}`] : []),
+      `投入：${input}`,
+      `产出：${op.mat_out && `${op.mat_out} `}${op.mat_out_qty}${op.mat_out_unit}`,
+      `损耗 ${op.loss_rate}% · 能耗 ${op.energy_kwh}kWh · 人工 ${op.man_hours}h@¥${op.man_rate}`,
+      `材料¥${op.c_mat} 能耗¥${op.c_energy} 人工¥${op.c_labor} 损耗¥${op.c_loss}`,
+    ],
+    end: html`<b class="plant-hue blue">¥${op.c_unit}</b>`,
+    buttons: isPlanner() ? buttons : undefined,
+  })
+}

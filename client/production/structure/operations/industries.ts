@@ -1,0 +1,44 @@
+/** Choosing an industry, whose standard operations are then filled in. */
+import type { Reply } from '../../../../api/contract'
+import type { Industry } from '../../../../api/shell/industries'
+import { button } from '../../../kit/buttons'
+import { sheet } from '../../../kit/dialogs'
+import type { View } from '../../../kit/page'
+import { row, rows } from '../../../kit/rows'
+import { toast } from '../../../kit/toast'
+import { apiGet } from '../../../shell/rest'
+import { here } from '../../../shell/routing'
+import { saved } from '../../../shell/saving'
+
+interface Offer {
+  title: string
+  warning?: View
+  /** What stands at the right of an industry's name. */
+  beside?: (industry: Industry) => string
+  apply(code: string): Promise<Reply<{ count: number }>>
+  next(): unknown
+}
+
+export async function offerIndustries({ title, warning, beside, apply, next }: Offer) {
+  const reply = await here(apiGet('/ind/list'))
+  if (!reply.ok) return toast('加载失败', false)
+  sheet(title, (box) => {
+    const choose = ({ code }: Industry) => {
+      box.close()
+      return saved(apply(code), { done: ({ count }) => `已生成 ${count} 道工序`, failed: '套用失败', next })
+    }
+    return [
+      warning,
+      rows(reply.data.list, (each) =>
+        row({ title: each.name, end: beside?.(each), open: () => choose(each) }),
+      ),
+      button('取消', box.close),
+    ]
+  })
+}
+
+/** The industry's word for an operation and its examples; none when they can't be loaded. */
+export async function industryLabels() {
+  const reply = await here(apiGet('/ind/my'))
+  return { ...reply.data?.labels }
+}

@@ -1,0 +1,137 @@
+/** The company's standard operations and their wages. */
+import { html } from 'lit-html'
+import type { StandardOperation, WageType } from '../../../../api/production/structure/operation-library'
+import { actions, button } from '../../../kit/buttons'
+import { sheet } from '../../../kit/dialogs'
+import { field, form } from '../../../kit/form'
+import { callout, empty, page } from '../../../kit/page'
+import { row, rows } from '../../../kit/rows'
+import { toast } from '../../../kit/toast'
+import { ready } from '../../../shell/ready'
+import { apiGet, apiPost } from '../../../shell/rest'
+import { backTo, c, here, redraw } from '../../../shell/routing'
+import { saved } from '../../../shell/saving'
+import { state } from '../../../shell/state'
+import { forPlanners, note, sideBySide } from '../pieces'
+import { industryLabels, offerIndustries } from './industries'
+import { vIndProps } from './material-properties'
+
+const PAY: Record<WageType, string> = { piece: '计件', hourly: '计时', mixed: '混合' }
+
+export async function vIndRouting() {
+  state.v = 'indrouting'
+  const [{ list, industry }] = await ready([], apiGet('/routing/list'))
+  c(
+    page(
+      {
+        back: backTo('返回 MES 生产', 'vMes'),
+        title: '行业标准工序',
+        sub: `${list.length} 道 · 行业：${industry || '未设置'} · 用于计件工资核算`,
+      },
+      forPlanners([
+        actions(
+          button('＋ 添加工序', () => operationDialog(), 'main'),
+          button('📦 套用行业模板', rtApplyInd),
+        ),
+        actions(
+          button('💰 批量设工价', rtWageBatch),
+          button('🏷 物料属性', () => vIndProps(industry)),
+        ),
+      ]),
+      rows(list, operationRow, empty(html`<b>还没有标准工序</b>点「套用行业模板」按行业一键生成`)),
+    ),
+  )
+}
+
+function operationRow({ id, seq, name, wage_type, wage, unit }: StandardOperation) {
+  return row({
+    icon: seq,
+    title: name,
+    text: `${PAY[wage_type]} · ${wage > 0 ? `¥${wage}/${unit}` : '未设工价'}`,
+    end: forPlanners(button('改', () => rtEdit(id), 'small')),
+  })
+}
+
+/** A dialog opens with the library as it is now: a colleague may have set a wage since the page was drawn. */
+async function currentLibrary() {
+  const reply = await here(apiGet('/routing/list'))
+  if (!reply.ok) toast('加载失败', false)
+  return reply.data?.list
+}
+
+async function rtEdit(id: number) {
+  const operation = (await currentLibrary())?.find((each) => each.id === id)
+  if (operation) await operationDialog(operation)
+}
+
+async function operationDialog(before?: StandardOperation) {
+  const { op_example = '印刷 / 注塑 / 车缝' } = await industryLabels()
+  const modes = Object.entries(PAY) as [WageType, string][]
+  const operation = form({
+    name: field.text('工序名称', {
+      value: before?.name,
+      hint: `如：${op_example}`,
+      required: '请填工序名称',
+      max: 40,
+    }),
+    wage_type: field.select('计薪方式', modes, { value: before?.wage_type ?? 'piece', required: true }),
+    unit: field.text('单位', { value: before?.unit ?? '件', max: 20 }),
+    wage: field.number('工价（元/单位，可后填）', { value: before?.wage ?? 0, min: 0 }),
+  })
+  sheet(
+    '添加工序',
+    (box) =>
+      operation.view(
+        '保存',
+        ({ wage = 0, ...rest }) =>
+          saved(apiPost('/routing/save', { id: before?.id, wage, ...rest }), {
+            done: '已保存',
+            failed: '保存失败',
+            next: () => (box.close(), redraw()),
+          }),
+        { beside: button('取消', box.close) },
+      ),
+    { as: 'box' },
+  )
+}
+
+function rtApplyInd() {
+  return offerIndustries({
+    title: '选一个行业，自动生成标准工序',
+    warning: callout('⚠ 会覆盖当前工序列表', 'amber'),
+    beside: ({ units }) => units,
+    apply: (code) => apiPost('/routing/apply', { code }),
+    next: redraw,
+  })
+}
+
+async function rtWageBatch() {
+  const list = await currentLibrary()
+  if (!list) return
+  if (!list.length) return toast('还没有工序', false)
+  const wageField = ({ name, unit, wage }: StandardOperation) =>
+    field.number(`${name}/${unit}`, { value: wage || undefined, hint: '0.00', min: 0 })
+  const wages = form(Object.fromEntries(list.map((each) => [`wage${each.id}`, wageField(each)])))
+  sheet('批量设置工价', (box) => {
+    const rtWageSave = (typed: Record<string, number | undefined>) => {
+      const items = list.flatMap(({ id, wage_type }) => {
+        const wage = typed[`wage${id}`]
+        return wage === undefined ? [] : { id, wage, wage_type }
+      })
+      if (!items.length) return toast('没填工价', false)
+      return saved(apiPost('/routing/wage/batch', { items }), {
+        done: `已保存 ${items.length} 道`,
+        failed: '保存失败',
+        next: () => (box.close(), redraw()),
+      })
+    }
+    return [
+      note('填好点底部保存，一次改完'),
+      sideBySide(wages.fields()),
+      actions(
+        button('取消', box.close),
+        button('保存全部', () => wages.submit(rtWageSave), 'main'),
+      ),
+    ]
+  })
+}

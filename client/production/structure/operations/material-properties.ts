@@ -1,0 +1,38 @@
+/** Recording what the industry finds worth knowing of each material in the device's own material stock. */
+import { button } from '../../../kit/buttons'
+import { sheet } from '../../../kit/dialogs'
+import { field, form } from '../../../kit/form'
+import { empty } from '../../../kit/page'
+import { toast } from '../../../kit/toast'
+import { apiGet } from '../../../shell/rest'
+import { here } from '../../../shell/routing'
+import { MAT_INV, matSave } from '../../orders/schedule/records'
+import { note, sideBySide, stack, subheading } from '../pieces'
+
+export async function vIndProps(industry: string) {
+  const reply = await here(apiGet(`/ind/detail?code=${encodeURIComponent(industry)}`))
+  if (!reply.ok) return toast('加载失败', false)
+  const names = (reply.data.fields ?? '').split(',').filter(Boolean)
+  const entries = MAT_INV.slice(0, 20).map((material) => {
+    const fields = names.map(
+      (name) => [name, field.text(name, { value: material.ext?.[name], hint: name, max: 100 })] as const,
+    )
+    return { material, typed: form(Object.fromEntries(fields)) }
+  })
+  sheet(`${reply.data.name ?? '行业'} · 物料属性`, (box) => {
+    function vIndPropsSave() {
+      for (const { material, typed } of entries) {
+        const filled = Object.entries(typed.draft).filter(([, text]) => text)
+        material.ext = { ...material.ext, ...Object.fromEntries(filled) }
+      }
+      if (!matSave()) return
+      box.close()
+      toast('已保存到物料档案')
+    }
+    return [
+      note(`该行业建议记录的物料属性：${names.join('、') || '无'}`),
+      entries.map(({ material, typed }) => stack(subheading(material.name), sideBySide(typed.fields()))),
+      entries.length ? button('保存', vIndPropsSave, 'main') : empty('还没有物料，请先到「物料库存」里添加'),
+    ]
+  })
+}

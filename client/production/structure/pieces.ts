@@ -1,0 +1,39 @@
+/** What several screens of routings and lines draw alike. */
+import { html, nothing } from 'lit-html'
+import { fmt } from '../../kit/figures'
+import { empty, page, type View } from '../../kit/page'
+import { worded } from '../../kit/words'
+import { c, goBack } from '../../shell/routing'
+import { state } from '../../shell/state'
+import './structure.css'
+
+/** Whoever sets rates, routings and dispatches. Workers only report. */
+export const isPlanner = () => state.role !== 'staff'
+export const forPlanners = (view: View) => (isPlanner() ? view : nothing)
+
+export const stack = (...parts: View[]) => html`<div class="plant-stack">${parts}</div>`
+export const sideBySide = (fields: View) => html`<div class="plant-fields">${fields}</div>`
+export const tags = (...list: View[]) => html`<span class="plant-tags">${list}</span>`
+export const heading = (text: string) => html`<h2 class="plant-heading">${worded(text)}</h2>`
+export const subheading = (text: string) => html`<h3>${text}</h3>`
+export const note = (text: View) => html`<p class="note lines">${worded(text)}</p>`
+export const pair = (left: View, right: View) =>
+  html`<span class="plant-pair"><span>${left}</span><span>${right}</span></span>`
+
+/** A table's cell of two lines. */
+export const twoLines = (first: View, second: View) =>
+  html`${first}<small class="plant-under">${second}</small>`
+
+/** A few small figures in one strip. */
+export function cells(...list: (readonly [label: string, value: View])[]) {
+  return html`<span class="plant-cells"
+    >${list.map(([label, value]) => html`<span>${label}<b>${value}</b></span>`)}</span
+  >`
+}
+
+export const money = (yuan: number) => `¥${fmt(yuan)}`
+
+/** For a record that was deleted while the way to it was still on the screen. */
+export function gone(what: string) {
+  c(page({ back: ['返回', goBack] }, empty(`${what}不存在，可能已被删除`)))
+}

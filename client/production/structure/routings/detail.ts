@@ -1,0 +1,122 @@
+/** One routing, step by step. */
+import { html, nothing } from 'lit-html'
+import { round } from '../../../../api/money'
+import { rtWage, STANDARD_UNITS, stepUnit } from '../../../../api/production/structure/routing-rules'
+import type { Routing, RoutingStep } from '../../../../api/production/structure/routings'
+import { stepEnergy } from '../../../../api/warehouse/material-rules'
+import { actionBar, actions, button } from '../../../kit/buttons'
+import { fmt, tag } from '../../../kit/figures'
+import { groupBy } from '../../../kit/groups'
+import { callout, card, notes, page } from '../../../kit/page'
+import { table } from '../../../kit/table'
+import { ready } from '../../../shell/ready'
+import { backTo, c, show } from '../../../shell/routing'
+import { kindTag } from '../../../warehouse/materials/records'
+import { cells, forPlanners, gone, money, note, stack, subheading, tags } from '../pieces'
+import { ROUTINGS, rtOf } from '../records'
+import { routingFacts } from './pieces'
+
+export async function vRoutingDetail(code: string) {
+  await ready([ROUTINGS])
+  const routing = rtOf(code)
+  if (!routing) return gone('工艺')
+  c(
+    page(
+      { back: backTo('返回工艺路线', 'vRouting'), title: html`${routing.prod}`, sub: routingFacts(routing) },
+      routing.steps.map((step, at) => {
+        const next = routing.steps[at + 1]
+        return [
+          stepPanel(routing, step),
+          next ? html`<p class="plant-next">↓ 转入工序 ${next.seq} · ${next.name}</p>` : nothing,
+        ]
+      }),
+      notes(
+        '每道工序产出 = 上道产出 × 本道良率',
+        '计件：工资 = 完成数量 × 单价 ｜ 计时：工资 = 标准工时 × 工资率',
+        '末道工序产出即成品数量，入库成品仓',
+      ),
+      actionBar(
+        button('📋 按工序报工', () => show('vProcReport', code), 'main'),
+        forPlanners(button('✏️ 编辑工艺', () => show('vRtEdit', code))),
+      ),
+    ),
+  )
+}
+
+function stepPanel(routing: Routing, step: RoutingStep) {
+  const { seq, name, mode, ins } = step
+  const kinds = [...groupBy(ins, ({ kind }) => kind)].map(([kind, { length }]) => `${kind} ${length} 项`)
+  return card(
+    html`工序 ${seq} · ${name}`,
+    html`<div class="two">
+      ${stack(
+        subheading('投入用料'),
+        table(
+          ins,
+          [
+            ['类型', ({ kind }) => kindTag(kind)],
+            ['物料', (input) => input.name],
+            ['用量', ({ qty }) => qty, 'n'],
+            ['单位', ({ unit, basis }) => (basis === 'hour' ? `${unit}/小时` : unit)],
+          ],
+          { none: '—' },
+        ),
+        note(`其中：${kinds.join(' · ') || '—'}`),
+        subheading('产出'),
+        output(step),
+        actions(
+          button('🔳 工序二维码', () => show('vStepQR', routing.code, seq - 1), 'small'),
+          button('🔍 扫码报工', () => show('vStepScan', `RTS-${routing.code}-${seq}`), 'small'),
+        ),
+      )}
+      ${stack(running(step), subheading('计价'), pay(routing, step))}
+    </div>`,
+    tag(mode, mode === '计件' ? 'green' : 'amber'),
+  )
+}
+
+function output(step: RoutingStep) {
+  if (step.outKind === 'none')
+    return callout(
+      [html`<b>不产出物料</b>`, '（仅加工/上色）\n只消耗材料，不产生新的半成品或成品，不计入库存'],
+      'amber',
+    )
+  return tags(
+    step.outKind === 'finished' ? tag('成品', 'green') : tag('半成品', 'pur'),
+    html`<b>${step.outName}</b><span>${fmt(step.outQty)} ${step.outUnit} ｜ 良率 ${step.yield}%</span>`,
+  )
+}
+
+/** Capacity, equipment and energy, each only where the step has some. */
+function running(step: RoutingStep) {
+  const { speed, speedUnit, workMode, motor, fan, labor } = step
+  const energy = stepEnergy(step)
+  const section = (title: string, ...lines: (string | 0 | undefined)[]) =>
+    lines.some(Boolean) ? [subheading(title), note(lines.filter(Boolean).join('\n'))] : nothing
+  return [
+    section('产能与作业方式', speed && `· 产能 ${fmt(speed)} ${speedUnit}`, `· 作业方式 ${workMode}`),
+    section(
+      '设备与人工',
+      motor && `· 电机 ${motor.kw} kW × ${motor.n} 台 = ${round(motor.kw * motor.n, 1)} kW`,
+      fan?.flow && `· 风机风量 ${fmt(fan.flow)} m³/h`,
+      labor && `· 定员 ${labor.n} 人`,
+    ),
+    section(
+      '能耗',
+      energy && `${energy.type} ${energy.rate} ${energy.unit} ｜ 单价 ¥${energy.price}`,
+      energy && `每小时能耗成本 ${money(energy.costH)}`,
+    ),
+  ]
+}
+
+function pay(routing: Routing, step: RoutingStep) {
+  const { rate, stdH } = step
+  const wage = money(rtWage(step, STANDARD_UNITS))
+  return step.mode === '计件'
+    ? cells(
+        ['单价', `¥${rate}/${stepUnit(routing, step)}`],
+        ['基准工费', money(rtWage(step, routing.base))],
+        ['万件', wage],
+      )
+    : cells(['工资率', `¥${rate}/小时`], ['标准工时', `${round(stdH, 1) || stdH} 小时`], ['万件', wage])
+}

@@ -1,0 +1,90 @@
+/** The editor of a routing: one card for each step. */
+import { html } from 'lit-html'
+import { repeat } from 'lit-html/directives/repeat.js'
+import { routingFault, stepOfDraft } from '../../../../api/production/structure/routing-drafts'
+import type { RoutingForm } from '../../../../api/production/structure/routings'
+import { button } from '../../../kit/buttons'
+import { ask } from '../../../kit/dialogs'
+import { field, form } from '../../../kit/form'
+import { card, locked, page } from '../../../kit/page'
+import { toast } from '../../../kit/toast'
+import { ready } from '../../../shell/ready'
+import { apiPost } from '../../../shell/rest'
+import { backTo, c, show } from '../../../shell/routing'
+import { saved } from '../../../shell/saving'
+import { gone, heading, isPlanner, sideBySide, stack } from '../pieces'
+import { ROUTINGS, rtOf } from '../records'
+import { rtStepCard, type StepCard } from './step-card'
+
+export const vRoutingNew = () => vRtEdit()
+
+export async function vRtEdit(code = '') {
+  await ready([ROUTINGS])
+  const before = rtOf(code)
+  if (code && !before) return gone('工艺')
+  const head = {
+    back: backTo('返回工艺路线', 'vRouting'),
+    title: before ? '编辑工艺路线' : '新增工艺路线',
+    sub: '产品 · 基准 · 工序 · 投入产出 · 计价',
+  }
+  if (!isPlanner()) return c(page(head, locked('工艺路线与工价由主管配置')))
+
+  const product = form({
+    prod: field.text('产品名称', { value: before?.prod, hint: '如 烫金窗花 20cm', required: true, max: 100 }),
+    base: field.number('基准数量', { value: before?.base ?? 10_000, above: 0 }),
+    unit: field.text('单位', { value: before?.unit ?? '副', max: 20 }),
+  })
+  let cards = (before?.steps ?? []).map((step, at) => rtStepCard(at + 1, step))
+
+  function rtAddStep() {
+    cards.push(rtStepCard((cards.at(-1)?.number ?? 0) + 1))
+    draw()
+  }
+
+  function rtDelStep(removed: StepCard) {
+    cards = cards.filter((each) => each !== removed)
+    draw()
+  }
+
+  const rtSaveRoute = () =>
+    product.submit(async ({ prod, base = 10_000, unit: typedUnit }) => {
+      const unit = typedUnit || '副'
+      const steps: RoutingForm['steps'] = []
+      for (const each of cards) {
+        const draft = await each.checked()
+        if (!draft) return
+        steps.push(stepOfDraft(draft, unit, each.before))
+      }
+      const fault = routingFault({ prod, steps })
+      if (fault) return toast(fault, false)
+      const moved = (before?.steps ?? []).flatMap((old, at) =>
+        cards[at] && cards[at].before !== old ? `工序 ${old.seq}：${old.name} → ${steps[at]!.name}` : [],
+      )
+      if (moved.length && !(await ask(renumbered(moved), '仍要保存'))) return
+      await saved(apiPost('/route/save', { code, rev: before?.rev, prod, base, unit, steps }), {
+        done: (made) => (before ? '工艺路线已更新' : `工艺路线已新增：${made.code}`),
+        next: () => show('vRouting'),
+      })
+    })
+
+  const draw = (): void =>
+    c(
+      page(
+        head,
+        card('', stack(product.fields('prod'), sideBySide(product.fields('base', 'unit')))),
+        heading(`工序配置（${before?.steps.length ?? 0}）`),
+        html`${repeat(
+          cards,
+          (each) => each,
+          (each) => each.view(() => rtDelStep(each)),
+        )}`,
+        button('＋ 增加工序', rtAddStep),
+        button('保存工艺路线', rtSaveRoute, 'main'),
+      ),
+    )
+  draw()
+}
+
+function renumbered(moved: string[]) {
+  return `工序序号有变化，已打印的工序二维码将指向别的工序：\n${moved.join('\n')}\n\n保存后请重新打印并更换二维码。`
+}

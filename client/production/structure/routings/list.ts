@@ -1,0 +1,62 @@
+/** The home of the routings, with the latest reports. */
+import { round, sum } from '../../../../api/money'
+import { rtWage, STANDARD_UNITS } from '../../../../api/production/structure/routing-rules'
+import type { Routing } from '../../../../api/production/structure/routings'
+import { actions, button } from '../../../kit/buttons'
+import { fmt, tag } from '../../../kit/figures'
+import { callout, card, page } from '../../../kit/page'
+import { row, rows } from '../../../kit/rows'
+import { table } from '../../../kit/table'
+import { countOf, windowOf } from '../../../shell/mirrors'
+import { ready } from '../../../shell/ready'
+import { backTo, c, show } from '../../../shell/routing'
+import { cells, forPlanners, money, tags } from '../pieces'
+import { ROUTINGS } from '../records'
+import { logColumns, routingFacts } from './pieces'
+
+export async function vRouting() {
+  const [latest, count] = await ready([ROUTINGS], windowOf('procLogs', { newest: 8 }), countOf('procLogs'))
+  c(
+    page(
+      {
+        back: backTo('返回 MES 生产', 'vMes'),
+        title: '⚙️ 工艺路线',
+        sub: '每道工序的投入 · 产出 · 计价方式',
+      },
+      actions(
+        button('👷 工序派工', () => show('vStepDispatch')),
+        forPlanners(button('＋ 新增工艺路线', () => show('vRoutingNew'))),
+      ),
+      actions(
+        button('📄 批量导出工序二维码', () => show('vQrBatch')),
+        button('🏭 工序在岗看板', () => show('vStepBoard')),
+      ),
+      callout('以 1 万为基准配置每道工序：领什么料、产出什么半成品、良率多少，以及计件单价或计时工资率。'),
+      rows(ROUTINGS, routingRow, '还没有工艺路线'),
+      forPlanners(button('＋ 新建工艺路线', () => show('vRtEdit'), 'main')),
+      card(`工序报工记录（${count}）`, table(latest.rows, logColumns('完成数'), { none: '暂无报工' })),
+    ),
+  )
+}
+
+function routingRow(routing: Routing) {
+  const { code, prod, base, steps } = routing
+  const last = steps.findLast(({ outKind }) => outKind !== 'none') ?? steps.at(-1)!
+  const total = round(last.outQty, 0)
+  const chips = steps.map(({ seq, name, outKind }) =>
+    outKind === 'none' ? tag(`${seq}.${name}（仅加工）`, 'amber') : tag(`${seq}.${name}`, 'blue'),
+  )
+  return row({
+    title: prod,
+    text: [
+      routingFacts(routing),
+      tags(chips),
+      cells(
+        ['投入→产出', `${fmt(base)} → ${fmt(total)} ${last.outUnit}`],
+        ['综合良率', `${round((total / base) * 100, 1).toFixed(1)}%`],
+        ['万件工费', money(sum(steps, (step) => rtWage(step, STANDARD_UNITS)))],
+      ),
+    ],
+    open: () => show('vRoutingDetail', code),
+  })
+}

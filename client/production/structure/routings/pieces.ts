@@ -1,0 +1,30 @@
+/** What the routings' screens draw alike. */
+import { html, nothing } from 'lit-html'
+import type { ProcessLog } from '../../../../api/production/structure/process-logs'
+import type { Routing } from '../../../../api/production/structure/routings'
+import { fmt } from '../../../kit/figures'
+import type { View } from '../../../kit/page'
+import { money } from '../pieces'
+import { rtOf } from '../records'
+
+export function routingFacts({ code, steps, base, unit }: Routing) {
+  return `${code} · ${steps.length} 道工序 · 基准 ${fmt(base)} ${unit}`
+}
+
+export function logColumns(
+  quantity: string,
+): [heading: string, cell: (log: ProcessLog) => View, align?: 'n'][] {
+  return [
+    ['单号', ({ no }) => no],
+    ['工序', ({ seq, step }) => `${seq}.${step}`],
+    [quantity, ({ qty, unit }) => `${fmt(qty)} ${unit}`, 'n'],
+    ['计价', pricing],
+    ['工资', ({ wage }) => money(wage), 'n'],
+  ]
+}
+
+function pricing({ rt, seq, mode, rate }: ProcessLog) {
+  const makesNothing = rtOf(rt)?.steps[seq - 1]?.outKind === 'none'
+  return html`${mode}
+  ¥${rate}${mode === '计件' ? '' : '/时'}${makesNothing ? html`<small class="plant-under amber">仅加工</small>` : nothing}`
+}

@@ -1,0 +1,153 @@
+/** Reporting a routing's step, and the summary of all reports. */
+import { html, nothing } from 'lit-html'
+import { round } from '../../../../api/money'
+import type { Consumed, ProcessLog } from '../../../../api/production/structure/process-logs'
+import {
+  goodOutput,
+  rtWage,
+  standardHours,
+  stepUnit,
+} from '../../../../api/production/structure/routing-rules'
+import type { Routing, RoutingStep } from '../../../../api/production/structure/routings'
+import { say } from '../../../kit/dialogs'
+import { fmt, kpi, kpis } from '../../../kit/figures'
+import { field, form } from '../../../kit/form'
+import { callout, card, page } from '../../../kit/page'
+import { table } from '../../../kit/table'
+import { meName } from '../../../shell/company'
+import { _indT } from '../../../shell/industry-words'
+import { inIndustryWords, windowOf } from '../../../shell/mirrors'
+import { ready } from '../../../shell/ready'
+import { apiGet, apiPost } from '../../../shell/rest'
+import { backTo, c, show } from '../../../shell/routing'
+import { saved } from '../../../shell/saving'
+import { gone, money } from '../pieces'
+import { ROUTINGS, rtOf } from '../records'
+import { logColumns } from './pieces'
+
+export async function vProcReport(code: string) {
+  const [orders] = await ready([ROUTINGS], apiGet('/proc/work-orders'))
+  const routing = rtOf(code)
+  if (!routing) return gone('工艺')
+  const steps = routing.steps.map(({ seq, name, mode }) => [seq, html`${seq}. ${name}（${mode}）`] as const)
+  const choices = orders.map(inIndustryWords).map(({ no, prod }) => [no, `${no} · ${prod}`] as const)
+  const report = form({
+    seq: field.select('工序', steps, { value: 1, required: true }),
+    qty: field.number('完成数量', {
+      hint: '0',
+      required: true,
+      check: (qty) => qty <= 0 && '请填写完成数量',
+    }),
+    wo: field.select('关联工单', choices, { value: orders[0]?.no, none: '—' }),
+    by: field.text('报工人', { value: meName(), max: 40 }),
+  })
+  const prSave = ({ seq, qty, wo = '', by }: { seq: number; qty: number; wo?: string; by: string }) =>
+    saved(apiPost('/proc/report', { rt: code, seq, qty, wo, by }), {
+      next({ log, consumed }) {
+        const used = routing.demo ? consumed.map((each) => ({ ...each, name: _indT(each.name) })) : consumed
+        void say(receipt(routing.steps[seq - 1]!, log, used))
+        return show('vRouting')
+      },
+    })
+  c(
+    page(
+      {
+        back: ['返回工序', () => show('vRoutingDetail', code)],
+        title: '📋 工序报工',
+        sub: html`${routing.prod} · 逐道录入完成数量`,
+      },
+      card(
+        '',
+        report.view('提交报工', prSave, {
+          live: ({ seq = 1, qty }) => prHint(routing, routing.steps[seq - 1]!, qty),
+        }),
+      ),
+    ),
+  )
+}
+
+function prHint(routing: Routing, step: RoutingStep, qty = 0) {
+  if (qty <= 0) return callout('填写数量后计算工资与产出')
+  const { name, mode, rate, ins } = step
+  const done = `完成 ${fmt(qty)} ${stepUnit(routing, step)}`
+  const reckoned =
+    mode === '计件'
+      ? `工资 = ${fmt(qty)} × ¥${rate}`
+      : `工时 ≈ ${standardHours(step, qty).toFixed(2)} 小时 × ¥${rate}/时`
+  const wage = [`${reckoned} = `, html`<b class="plant-hue green">${money(rtWage(step, qty))}</b>`]
+  const named = ['本工序 ', html`<b>${name}</b>`, `（${mode}）`]
+  if (step.outKind !== 'none')
+    return callout([
+      named,
+      `\n${done} ｜ 良率 ${step.yield}% → 产出 ${fmt(goodOutput(step, qty))} ${step.outUnit}\n`,
+      wage,
+    ])
+  const used = ins.map(
+    (input) => `${input.name} ${round((input.qty * qty) / routing.base).toFixed(2)} ${input.unit}`,
+  )
+  const uses = used.length ? `消耗：${used.join('、')}\n` : ''
+  return callout(
+    [named, '· ', html`<b>不产出物料</b>`, `\n${done}（仅加工/上色，不产生半成品）\n${uses}`, wage],
+    'amber',
+  )
+}
+
+function receipt({ name, outKind }: RoutingStep, log: ProcessLog, consumed: Consumed[]) {
+  const { no, seq, qty, unit, out = 0, wage, mode } = log
+  const taken = consumed.filter((each) => each.taken).map((each) => `${each.name} ${each.taken}${each.unit}`)
+  const short = consumed
+    .filter((each) => each.taken < each.used)
+    .map((each) => `${each.name} ${round(each.used - each.taken)}${each.unit}`)
+  const warning = (text: string) => html`<span class="plant-hue amber">${`${text}\n`}</span>`
+  const makesNothing = outKind === 'none'
+  return [
+    html`<b>${makesNothing ? '报工成功（仅加工）' : '报工成功'}</b>`,
+    `\n单号：${no}\n工序 ${seq} · ${name}\n完成 ${fmt(qty)} ${unit}`,
+    makesNothing ? ['\n', warning('本工序不产出物料，不计入半成品库存')] : ` → 产出 ${fmt(out)} ${unit}\n`,
+    taken.length ? `已扣线边仓：${taken.join('、')}\n` : nothing,
+    short.length ? warning(`线边仓不足，未扣：${short.join('、')}`) : nothing,
+    `工资 ${money(wage)}（${mode}）`,
+  ]
+}
+
+export async function vProcLogs() {
+  const [{ all, today, steps, people }, latest] = await ready(
+    [ROUTINGS],
+    apiGet('/proc/summary'),
+    windowOf('procLogs', { newest: 15 }),
+  )
+  const byStep = table(
+    steps.map(inIndustryWords),
+    [
+      ['工序', ({ seq, step }) => `${seq}.${step}`],
+      ['完成数量', ({ qty, unit }) => `${fmt(qty)} ${unit}`, 'n'],
+      ['工资合计', ({ wage }) => money(wage), 'n'],
+    ],
+    { none: '暂无报工' },
+  )
+  const byPerson = table(
+    people,
+    [
+      ['报工人', ({ by }) => by],
+      ['笔数', ({ reports }) => `${fmt(reports)} 笔`, 'n'],
+      ['工资合计', ({ wage }) => money(wage), 'n'],
+    ],
+    { none: '暂无' },
+  )
+  c(
+    page(
+      { back: backTo('返回 MES 生产', 'vMes'), title: '📋 工序报工汇总', sub: '按工序 · 按人 · 工资核算' },
+      kpis(
+        kpi('报工笔数', fmt(all.reports), '笔', `今日 ${today.reports} 笔`),
+        kpi('累计工资', money(all.wage), '', '含计件与计时'),
+        kpi('今日工资', money(today.wage), '', '按报工日期'),
+        kpi('参与人数', people.length, '人', '报工人数'),
+      ),
+      html`<div class="two">${card('按工序汇总', byStep)}${card('按人汇总', byPerson)}</div>`,
+      card(
+        `报工明细（${all.reports}）`,
+        table(latest.rows, [...logColumns('数量'), ['人', ({ by }) => by]], { none: '暂无' }),
+      ),
+    ),
+  )
+}

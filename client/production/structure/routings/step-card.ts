@@ -1,0 +1,156 @@
+/** The card on which one step of a routing is entered. */
+import { html } from 'lit-html'
+import { estimatedKwh, inputLines, type StepDraft } from '../../../../api/production/structure/routing-drafts'
+import { workModeTip } from '../../../../api/production/structure/routing-rules'
+import type { RoutingStep } from '../../../../api/production/structure/routings'
+import { ENERGY_PRICE } from '../../../../api/warehouse/material-rules'
+import { button } from '../../../kit/buttons'
+import { chips } from '../../../kit/choices'
+import { part, type Parts } from '../../../kit/drawing'
+import { field, form } from '../../../kit/form'
+import { callout, card, type View } from '../../../kit/page'
+import { toast } from '../../../kit/toast'
+import { note, sideBySide, stack, subheading } from '../pieces'
+
+export interface StepCard {
+  /** The number in its title, which stays when another card is removed. */
+  number: number
+  /** The step that it was opened with. */
+  before?: RoutingStep
+  view(remove: () => unknown): View
+  /** What was entered; nothing when a field is wrong, which the user is then told. */
+  checked(): Promise<StepDraft | undefined>
+}
+
+const OUT_KINDS = [
+  ['none', '纯消耗（只耗材料，不产出）'],
+  ['semi', '产出半成品'],
+  ['finished', '产出成品'],
+] as const
+const OUT_CHIPS = [
+  ['none', '纯消耗'],
+  ['semi', '产半成品'],
+  ['finished', '产成品'],
+] as const
+const ENERGY_TYPES = [
+  ['电', '耗电'],
+  ['天然气', '耗天然气'],
+  ['蒸汽', '耗蒸汽'],
+  ['压缩空气', '耗压缩空气'],
+] as const
+const SPEED_UNITS = ['张/小时', '副/小时', '件/小时', '个/小时', '本/小时', '米/小时']
+const INPUT_SAMPLE =
+  '原料,大红联纸 128g,12,卷,每批\n辅料,胶带,1.2,卷,每小时\n半成品,半成品·春联坯,9800,副,每批'
+
+export function rtStepCard(number: number, before?: RoutingStep): StepCard {
+  const parts: Parts = new Set()
+  const hasOutput = (): boolean => step.draft.outKind !== 'none'
+  const step = form(fieldsOf(before, hasOutput), () => parts.forEach((draw) => draw()))
+  const following = (view: () => View) => part(view, parts)
+
+  function rsAutoEnergy() {
+    const { kw, motors } = step.draft
+    if (!kw) return toast('请先填电机功率', false)
+    const kwh = estimatedKwh(kw, motors || 1)
+    step.set({ energyType: '电', energyRate: kwh, energyPrice: ENERGY_PRICE.电 })
+    toast(`已按 ${kw}kW×${motors || 1}台×85% = ${kwh} kWh/小时 填入`)
+  }
+
+  const materials = () =>
+    stack(
+      sideBySide(step.fields('name', 'yield')),
+      step.fields('outKind'),
+      following(() =>
+        hasOutput()
+          ? subheading('产出物料（必填）')
+          : callout('纯消耗工序：只填下面②耗材，不产生半成品、不进库存（如多色印刷逐色上色）', 'amber'),
+      ),
+      step.fields('outName'),
+      sideBySide(step.fields('outQty', 'outUnit')),
+      step.fields('ins'),
+      note('纯消耗工序只填本条；产出半成品/成品的工序，本条填上一道半成品 + 本道新增耗材'),
+      note(html`<b>每小时</b> = 按机器/产线每小时实际耗量计（如油墨 1.2 桶/小时），系统按产能折算单件成本`),
+      subheading('③ 能耗（可选 · 烘干/烤版等纯耗能工序）'),
+      sideBySide(step.fields('energyType', 'energyRate', 'energyPrice')),
+      html`<div class="plant-tags">
+        ${button('⚡ 按电机功率估算耗电', rsAutoEnergy, 'small')}${note('功率×台数×负载率85%')}
+      </div>`,
+      note(
+        '单位：电 kWh/小时 · 气 m³/小时 · 蒸汽 kg/小时；单价默认 电 0.82 元 · 气 3.2 元 · 蒸汽 0.18 元/kg',
+      ),
+    )
+
+  const work = () =>
+    stack(
+      step.fields('workMode'),
+      following(() => note(workModeTip(step.draft.workMode!))),
+      subheading('④ 产能（本工序每小时能做多少）'),
+      sideBySide(step.fields('speed', 'speedUnit')),
+      following(() => chips(OUT_CHIPS, step.draft.outKind, (outKind) => step.set({ outKind }))),
+      note('产能决定整线瓶颈与单件成本分摊；留空按标准工时折算'),
+      subheading('⑤ 设备与人工'),
+      sideBySide(step.fields('kw', 'motors', 'flow', 'crew', 'maxWorkers')),
+      callout('在岗上限 = 该工序同时最多几个人扫码上工（满员后其他人扫码会被拦，需等下班接班）', 'amber'),
+      note('装机功率 × 台数 = 该工序总功率；风量用于通风/烘干核算；定员用于人工工时'),
+      subheading('⑥ 计价'),
+      sideBySide(step.fields('mode', 'rate', 'stdH')),
+    )
+
+  return {
+    number,
+    before,
+    view: (remove) =>
+      card(
+        `工序 ${number}`,
+        html`<div class="two">${materials()}${work()}</div>`,
+        button('删除', remove, 'small danger'),
+      ),
+    async checked() {
+      let draft: StepDraft | undefined
+      await step.submit((values) => {
+        const { outKind = 'none', mode = '计件', speedUnit = '张/小时', energyType = '' } = values
+        draft = { ...values, outKind, mode, speedUnit, energyType }
+      })
+      return draft
+    },
+  }
+}
+
+function fieldsOf(step: Partial<RoutingStep> = {}, when: () => boolean) {
+  const figure = (label: string, value?: number, hint?: string) =>
+    field.number(label, { value: value || undefined, hint, min: 0 })
+  return {
+    name: field.text('工序名', { value: step.name, hint: '工序名 如 印刷', max: 40 }),
+    yield: figure('良率%', step.yield || 100),
+    outKind: field.select('① 工序类型（是否产生半成品）', OUT_KINDS, {
+      value: step.outKind ?? 'none',
+      none: false,
+    }),
+    outName: field.text('产出名称', { value: step.outName, max: 100, when }),
+    outQty: field.number('产出数量', { value: step.outQty || undefined, hint: '数量', when }),
+    outUnit: field.text('产出单位', { value: step.outUnit, hint: '单位', max: 20, when }),
+    ins: field.text('② 耗材清单（辅材 · 半成品 · 原料）', {
+      value: inputLines(step.ins ?? []),
+      lines: 4,
+      hint: INPUT_SAMPLE,
+      note: '格式：类型,物料名,数量,单位,每批/每小时（留空=每批）',
+    }),
+    energyType: field.select<string>('能耗类型', ENERGY_TYPES, { value: step.energy?.type, none: '无能耗' }),
+    energyRate: figure('每小时耗量', step.energy?.rate),
+    energyPrice: figure('能耗单价', step.energy?.price, '单价'),
+    workMode: field.one('④ 作业方式', ['自动', '人工', '人工+自动'], {
+      value: step.workMode ?? '人工+自动',
+      required: true,
+    }),
+    speed: figure('每小时产能', step.speed, '如 12000'),
+    speedUnit: field.select('产能单位', SPEED_UNITS, { value: step.speedUnit ?? '张/小时', none: false }),
+    kw: figure('电机功率 kW', step.motor?.kw, '如 45'),
+    motors: figure('电机台数', step.motor?.n, '如 2'),
+    flow: figure('风机风量 m³/h', step.fan?.flow, '如 3000'),
+    crew: figure('定员人数', step.labor?.n, '如 2'),
+    maxWorkers: field.number('在岗上限', { value: step.maxWorkers ?? 1, hint: '如 1', min: 0, whole: true }),
+    mode: field.select('计价方式', ['计件', '计时'], { value: step.mode ?? '计件', none: false }),
+    rate: figure('单价/时薪', step.rate),
+    stdH: figure('标准工时', step.stdH),
+  }
+}

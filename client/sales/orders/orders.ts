@@ -1,0 +1,3 @@
+import { mirror } from '../../shell/mirrors'
+
+export const ORDERS = mirror('orders')

@@ -1,0 +1,55 @@
+/** What production has given to the user: operations of work orders, and step dispatches. */
+import { nothing } from 'lit-html'
+import type { Task } from '../../api/production/floor/step-dispatches'
+import { button } from '../kit/buttons'
+import { fmt, tag } from '../kit/figures'
+import { card, type View } from '../kit/page'
+import { row, rows } from '../kit/rows'
+import { _indT } from '../shell/industry-words'
+import { inIndustryWords } from '../shell/mirrors'
+import { apiGet, settled } from '../shell/rest'
+import { nav, show } from '../shell/routing'
+import { onReload } from '../shell/storage/lists'
+
+/** Nothing for somebody who has no part in production. */
+let tasks: Task[] | undefined
+onReload(() => (tasks = undefined))
+
+/** Without an answer, what was known stays. */
+export async function loadTasks() {
+  const reply = await settled(apiGet('/floor/tasks'))
+  if (reply.ok || !reply.offline) tasks = reply.data?.map(inIndustryWords)
+}
+
+export function toReport(): View {
+  if (!tasks) return nothing
+  const count = tasks.filter(({ code }) => !code).length
+  return card(
+    '我的待办',
+    rows([
+      row({
+        icon: '✍️',
+        title: '今日待报工',
+        mark: count ? tag(`${count} 个`, 'amber') : nothing,
+        text: count ? '请及时提交，以免影响工时统计' : '今天没有分配给你的工序',
+        open: () => nav('report'),
+      }),
+    ]),
+  )
+}
+
+export function taskList(title: string): View {
+  return tasks?.length ? card(title, rows(tasks, taskRow)) : nothing
+}
+
+function taskRow({ no, prod, step, machine, qty, done, unit, code, isStarted }: Task) {
+  return row({
+    title: no,
+    mark: isStarted ? tag('进行中', 'green') : tag('待开工', 'amber'),
+    text: [
+      `${prod} · ${step}`,
+      `${_indT('机台')}：${machine || '—'} ｜ 计划 ${fmt(qty)} ${unit} ｜ 已完成 ${fmt(done)} ${unit}`,
+    ],
+    buttons: button('去报工', () => (code ? show('vStepScan', code) : nav('report')), 'small'),
+  })
+}

@@ -1,0 +1,148 @@
+/** Checking in at a step and out of it, and the two reports from there. Whoever holds the device names the worker. */
+import {
+  crewOf,
+  hoursBetween,
+  inCheckInOrder,
+  START_CHECKS,
+  stEnergyAuto,
+} from '../../../api/production/floor/rules'
+import { CheckIn, EndReport, QuickReport, type ShiftsApi } from '../../../api/production/floor/shifts'
+import { AtStep, type Worker } from '../../../api/production/floor/steps'
+import { stepOutKind } from '../../../api/production/structure/routing-rules'
+import { timeText } from '../../../api/times'
+import { type Endpoints, refuse } from '../../base/endpoints'
+import { newId } from '../../base/ids'
+import { type Acting, list } from '../../base/lists'
+import { audit } from '../../messaging/notices'
+import { logProcess } from '../structure/process-logs'
+import { pickWithReport } from './picks'
+import { keepShift, openShifts, type shifts } from './shifts'
+import { countOnDispatch } from './step-dispatches'
+import { copiedFrom, findStep, stepOf, stepWithInputs, workerId, workerOf, workersOf } from './steps'
+
+export const ONDUTY = list('onDuty', { key: 'key', read: { module: 'mes' } })
+
+const dutyKey = (code: string, worker: string) => `${code} ${worker}`
+
+export const duty: Endpoints<Omit<ShiftsApi, keyof typeof shifts>> = {
+  'GET /floor/workers': {
+    right: { module: 'mes' },
+    async run(reading) {
+      const isCaller = ({ id }: Worker) => Number(id === workerId(reading.session.user))
+      return (await workersOf(reading)).sort((a, b) => isCaller(b) - isCaller(a))
+    },
+  },
+
+  'POST /floor/check-in': {
+    right: { module: 'mes', edit: true },
+    body: CheckIn,
+    async run(change) {
+      const { mode, env, dev } = change.body
+      const { routing, step, code } = await stepOf(change, change.body.code)
+      const { id: worker, name } = await workerOf(change, change.body.worker)
+      if (!START_CHECKS.every((_, at) => env[at])) refuse('环境检查未全部通过，不能开工')
+
+      const duties = inCheckInOrder(await ONDUTY.all(change))
+      const atStep = duties.filter((duty) => duty.code === code)
+      const { taken: before, limit, names, isFull } = crewOf(step, atStep)
+      if (atStep.some((duty) => duty.worker === worker)) refuse(`${name} 已在本工序在岗`)
+      if (mode === '专职') {
+        if (isFull) refuse(`本工序专职已满（${before}/${limit}）：${names}，可改选「兼管」同时看这台`)
+        const first = duties.find((duty) => duty.dev === dev)
+        // Nobody can check out of a step that has been removed, so such a step keeps nobody from another one.
+        const other = first?.worker === worker && (await findStep(change, first.code))
+        if (other) refuse(`本机已在「${other.step.name}」在岗（${name}），专职需先下班；要看多台请选「兼管」`)
+      }
+
+      const ts = Date.now()
+      await ONDUTY.put(change, { key: dutyKey(code, worker), code, worker, name, mode, ts, dev })
+      await keepShift(change, {
+        id: newId(),
+        code,
+        rt: routing.code,
+        step: step.name,
+        seq: step.seq,
+        worker,
+        by: name,
+        mode,
+        env,
+        st: '在岗',
+        in: timeText(ts),
+        consume: [],
+        demo: copiedFrom(routing, 'step', 'consume'),
+      })
+      const taken = before + Number(mode === '专职')
+      await audit(change, '上工打卡', `${code} ${name} ${mode} 在岗 ${taken}/${limit} 设备${dev.slice(-4)}`)
+      return { name, taken, limit }
+    },
+  },
+
+  'POST /floor/check-out': {
+    right: { module: 'mes', edit: true },
+    body: AtStep,
+    async run(change) {
+      const { code, worker } = change.body
+      const { name } =
+        (await ONDUTY.get(change, dutyKey(code, worker))) ??
+        refuse(`${(await workerOf(change, worker)).name} 当前不在岗`)
+      await ondutyOut(change, code, { id: worker, name })
+      return { name }
+    },
+  },
+
+  'POST /floor/end-report': {
+    right: { module: 'mes', edit: true },
+    body: EndReport,
+    async run(change) {
+      const { body } = change
+      const { routing, step, code, inputs } = await stepWithInputs(change, body)
+      const hasOutput = stepOutKind(step) !== 'none'
+      if (hasOutput && !body.outQty) refuse('请填写产出数量')
+      const shift = (await openShifts(change, code)).findLast(({ worker }) => worker === body.worker)
+      // The shift of somebody who has left the company meanwhile can still be closed.
+      const worker = shift ? { id: shift.worker, name: shift.by } : await workerOf(change, body.worker)
+
+      const out = timeText()
+      const hours = shift ? hoursBetween(shift.in, out) : 0
+      const report = {
+        out,
+        hours,
+        outQty: hasOutput ? body.outQty : undefined,
+        bad: hasOutput ? body.bad : 0,
+        consume: inputs.map(({ name, qty, unit, kind }) => ({ name, qty, unit, kind })),
+        energy: stEnergyAuto(step, hours, body.energy),
+      }
+      if (shift) await keepShift(change, { ...shift, ...report, st: '已下工' })
+      await ondutyOut(change, code, worker)
+      const result = hasOutput ? `产出${body.outQty}` : `消耗${inputs.length}项`
+      await audit(change, '下工上报', `${routing.prod} ${step.name} ${worker.name} ${result}`)
+      return { ...report, in: shift?.in, demo: copiedFrom(routing, 'consume') }
+    },
+  },
+
+  'POST /floor/quick-report': {
+    right: { module: 'mes', edit: true },
+    body: QuickReport,
+    async run(change) {
+      const { qty, hours } = change.body
+      const { routing, step, code, inputs } = await stepWithInputs(change, change.body)
+      if (!qty) refuse('请填写完成数量')
+      const worker = await workerOf(change, change.body.worker)
+      if (!(await ONDUTY.get(change, dutyKey(code, worker.id))))
+        refuse(`${worker.name} 未在本工序上工，请先点「上工打卡」`)
+
+      const log = await logProcess(change, routing, step, { qty, hours, by: worker.name })
+      const picks = await pickWithReport(change, log, inputs)
+      const dispatch = await countOnDispatch(change, code, worker, qty)
+      const taken = picks.filter((pick) => pick.qty).length
+      const done = `${routing.prod} ${step.name} ${qty}件 ¥${log.wage}`
+      await audit(change, '扫码报工', taken ? `${done} 领料${taken}项` : done)
+      return { log, picks, dispatch, demo: copiedFrom(routing, 'picks') }
+    },
+  },
+}
+
+async function ondutyOut(change: Acting, code: string, { id, name }: Worker) {
+  await ONDUTY.remove(change, dutyKey(code, id))
+  await audit(change, '下班打卡', `${code} ${name}`)
+}

@@ -1,0 +1,158 @@
+/** Requests, goods in and out, and work logs from the floor. A manager's handling books the goods. */
+import { round } from '../../../api/money'
+import {
+  type FieldRecord,
+  type FieldRecordsApi,
+  NewFieldRecord,
+} from '../../../api/production/floor/field-records'
+import { Decision } from '../../../api/production/floor/reports'
+import { servingRow } from '../../../api/production/floor/rules'
+import { dayText, timeText } from '../../../api/times'
+import { RAW_STORE } from '../../../api/warehouse/rules'
+import type { Reminder } from '../../../api/workbench/workbench'
+import { mayUse } from '../../base/caller'
+import { type Endpoints, refuse } from '../../base/endpoints'
+import { newId } from '../../base/ids'
+import { limitOf } from '../../base/input'
+import type { Acting } from '../../base/lists'
+import type { Teller } from '../../base/subsystem'
+import { audit, notify } from '../../messaging/notices'
+import { MATERIALS } from '../../warehouse/materials'
+import { bookStock, documentNumber, stockNamed, wStockOf } from '../../warehouse/stock'
+import { WAREHOUSES } from '../../warehouse/warehouses'
+
+export const fieldTables = [
+  `create table field_records (
+    company bigint not null, id bigint not null, user_id bigint not null, wd text not null, is_waiting bigint not null,
+    data text not null, primary key (company, id));
+  create index field_records_by_day on field_records (company, wd, user_id);
+  create index field_records_that_wait on field_records (company, id) where is_waiting = 1`,
+]
+
+const NAMES = { pick: '领料申请', in: '入库登记', out: '出库登记', log: '工作日志' }
+
+export const fieldRecords: Endpoints<FieldRecordsApi> = {
+  'POST /ops/save': {
+    right: { module: 'mes', edit: true },
+    body: NewFieldRecord,
+    async run(change) {
+      const { sql, session, body } = change
+      const now = timeText()
+      const note = body.note?.trim() ?? ''
+      if (body.kind === 'log' && !note) refuse('请填写今天做了什么')
+      const record: FieldRecord = {
+        id: newId(),
+        kind: body.kind,
+        user_name: session.name,
+        wd: now.slice(0, 10),
+        hm: now.slice(11, 16),
+        note,
+        ...(body.kind === 'log'
+          ? { mat_name: '', sku: '', qty: 0, unit: '', wh: '', hours: body.hours ?? 0, status: '已记录' }
+          : { ...(await goodsOf(change, body)), hours: 0, status: '待处理' }),
+      }
+      await sql`insert into field_records (company, id, user_id, wd, is_waiting, data)
+        values (${session.company}, ${record.id}, ${session.user}, ${record.wd}, ${record.status === '待处理'},
+          ${JSON.stringify(record)})`
+      return null
+    },
+  },
+
+  'GET /ops/list': {
+    right: { module: 'mes' },
+    async run({ sql, session, query }) {
+      const most = limitOf(query.limit, 200, 30)
+      if (query.pending && !mayUse(session, { role: 'manager' })) return { list: [] }
+      const rows = await (query.pending
+        ? sql<{ data: string }>`select data from field_records
+            where company = ${session.company} and is_waiting = 1 order by id limit ${most}`
+        : sql<{ data: string }>`select data from field_records
+            where company = ${session.company} and wd = ${dayText()} and user_id = ${session.user}
+            order by id desc limit ${most}`)
+      const list = rows.map(({ data }): FieldRecord => JSON.parse(data))
+      if (!session.seesPrices) for (const record of list) delete record.amount
+      return { list }
+    },
+  },
+
+  'POST /ops/handle': {
+    right: { role: 'manager' },
+    body: Decision,
+    async run(change) {
+      const { sql, session, body } = change
+      const [row] = await sql<{ user_id: number; data: string }>`
+        select user_id, data from field_records where company = ${session.company} and id = ${body.id}`
+      if (!row) refuse('记录不存在')
+      const record: FieldRecord = JSON.parse(row.data)
+      if (record.status !== '待处理') refuse(`这条记录${record.status}，不能重复处理`)
+      const passes = body.action === 'pass'
+      if (passes) await bookGoods(change, record)
+      await sql`update field_records
+        set is_waiting = 0, data = ${JSON.stringify({ ...record, status: passes ? '已完成' : '已驳回' })}
+        where company = ${session.company} and id = ${body.id}`
+      const [name, what] = [NAMES[record.kind], `${record.mat_name} ${record.qty}${record.unit}`]
+      await audit(change, (passes ? '处理' : '驳回') + name, `${record.user_name} ${what}`)
+      if (!passes) await notify(change, row.user_id, `❌ ${name}被驳回`, what, '仓储')
+      return null
+    },
+  },
+}
+
+/** The goods of a new record, with their amount: a request's by the master's price, any other's by the typed one. */
+async function goodsOf(
+  change: Acting,
+  { kind, mat_name = '', sku, qty, unit = '', wh = '', price }: NewFieldRecord,
+) {
+  const name = mat_name.trim() || refuse('请填写物料名称')
+  if (!qty) refuse('请填写数量')
+  const place = wh.trim() || RAW_STORE
+  const warehouse =
+    (await WAREHOUSES.all(change)).find(({ id, name }) => id === place.toUpperCase() || name === place) ??
+    refuse('仓库不存在')
+  const row = servingRow(await stockNamed(change, { name, sku }), { name, sku }, warehouse.id)
+  const each = kind === 'pick' ? row && (await MATERIALS.get(change, row.sku))?.price : price
+  const amount = round(qty * (each ?? 0))
+  return { mat_name: name, sku: row?.sku ?? '', qty, unit: unit.trim(), wh: warehouse.id, amount }
+}
+
+async function bookGoods(
+  change: Acting,
+  { kind, mat_name: name, sku, qty, unit, wh, note, user_name }: FieldRecord,
+) {
+  const known = servingRow(await stockNamed(change, { name, sku }), { name, sku }, wh)
+  if (!known && kind !== 'in') refuse(`库存里没有「${name}」`)
+  if (known && unit && unit !== known.unit)
+    refuse(`「${name}」的库存单位是「${known.unit}」，与登记的「${unit}」不一致`)
+  const goods = known ?? { sku: await newCode(change), name, unit }
+  const loc = known?.wh === wh ? known.loc : '待分配'
+  await bookStock(change, [{ sku: goods.sku, wh, qty: kind === 'in' ? qty : -qty, fresh: goods }], {
+    kind: kind === 'in' ? '入库' : '出库',
+    mat: goods.name,
+    sku: goods.sku,
+    qty,
+    unit: goods.unit,
+    loc,
+    wh,
+    by: user_name,
+    rel: note ? `${NAMES[kind]}：${note}` : NAMES[kind],
+    st: '已完成',
+  })
+}
+
+/** A code for goods that come in and that the stock has never held. */
+async function newCode(change: Acting): Promise<string> {
+  const code = await documentNumber(change, 'XC')
+  return (await wStockOf(change, code)) ? newCode(change) : code
+}
+
+/** Tells managers on the workbench, which is their way to the records. */
+export const waitingFieldRecords: Teller<Reminder> = {
+  right: { role: 'manager' },
+  async tell(sql, { company }) {
+    const [waiting] = await sql<{ count: number }>`
+      select count(*) as count from field_records where company = ${company} and is_waiting = 1`
+    return waiting!.count
+      ? { icon: '📦', title: `${waiting!.count} 条领料/出入库待处理`, lines: [], view: 'fieldops' }
+      : undefined
+  },
+}

@@ -1,0 +1,317 @@
+import { describe, expect, test } from 'vitest'
+import type { RoutingForm } from '../../../api/production/structure/routings'
+import { timeText } from '../../../api/times'
+import type { Acting } from '../../base/lists'
+import { COMPANY, OTHER_COMPANY, shareTestApp } from '../../testing/app'
+import { bookStock, stockNamed } from '../../warehouse/stock'
+import { ASMS } from '../materials/records'
+import { WORKORDERS } from '../orders/records'
+import { PROC_LOGS } from '../structure/process-logs'
+import { ROUTINGS } from '../structure/records'
+import { keepShift, openShifts } from './shifts'
+import { DISPATCH } from './step-dispatches'
+
+const at = await shareTestApp()
+const [OWNER, MANAGER, WORKER] = ['u1', 'u2', 'u3']
+
+const inside = <T>(work: (change: Acting) => Promise<T>) =>
+  at.database.change(({ sql }) =>
+    work({ sql, session: { company: COMPANY, user: 1, name: '岚峪' } } as Acting),
+  )
+
+const post = (path: string, body: unknown, token = at.staff) =>
+  at.call(`POST ${path}` as string, { token, body })
+const get = async (path: string, token = at.staff) => (await at.call(`GET ${path}` as string, { token })).data
+
+type Step = RoutingForm['steps'][number]
+
+/** A routing of one step, and what its forms send along. */
+async function newStep(step: Partial<Step> = {}) {
+  const output = {
+    outKind: 'semi',
+    outName: '半成品·壳',
+    outSku: '',
+    outQty: 1000,
+    outUnit: '个',
+    yield: 100,
+  }
+  const work = {
+    mode: '计件',
+    rate: 0.02,
+    stdH: 0,
+    speed: 0,
+    speedUnit: '个/小时',
+    workMode: '人工',
+    maxWorkers: 1,
+  }
+  const steps = [{ name: '注塑', ...output, ...work, ins: [input('料')], ...step }]
+  const { code: rt } = (await post('/route/save', { prod: '外壳', base: 1000, unit: '个', steps }, at.admin))
+    .data
+  const { rev } = (await inside((change) => ROUTINGS.get(change, rt)))!
+  return { rt, code: `RTS-${rt}-1`, rev, worker: WORKER, inputs: [] as number[] }
+}
+
+let devices = 0
+const checkIn = (code: string, worker: string, more = {}) =>
+  post('/floor/check-in', {
+    code,
+    worker,
+    mode: '专职',
+    env: Array(5).fill(true),
+    dev: `DEV-${++devices}`,
+    ...more,
+  })
+
+const input = (name: string, kind: '原料' | '半成品' = '原料') =>
+  ({ sku: '', kind, name, qty: 26, unit: 'kg', basis: 'batch' }) as const
+const stock = (name: string, qty: number, wh = 'WH-01') =>
+  inside((change) => bookStock(change, [{ sku: `T-${name}`, wh, qty, fresh: { name, unit: 'kg' } }]))
+const held = async (name: string) =>
+  (await inside((change) => stockNamed(change, { name }))).map(({ qty }) => qty)
+const logsOf = async (rt: string) =>
+  (await inside((change) => PROC_LOGS.all(change))).filter((log) => log.rt === rt)
+
+describe('duty', () => {
+  test('of two workers who race for the last place, one wins; the other can still watch the machine', async () => {
+    const { code } = await newStep()
+    const replies = await Promise.all([checkIn(code, WORKER), checkIn(code, MANAGER)])
+    expect(replies.filter(({ ok }) => ok)).toHaveLength(1)
+    const [winner, name, loser] = replies[0].ok ? [WORKER, '李小满', MANAGER] : [MANAGER, '陈国梁', WORKER]
+    expect(replies.find(({ ok }) => !ok)!.msg).toBe(
+      `本工序专职已满（1/1）：${name}，可改选「兼管」同时看这台`,
+    )
+    // Another spelling of the code is no way around the limit.
+    expect((await checkIn(code.replace(/1$/, '01'), loser)).ok).toBe(false)
+    expect((await checkIn(code, winner, { mode: '兼管' })).msg).toBe(`${name} 已在本工序在岗`)
+    expect((await checkIn(code, loser, { mode: '兼管' })).data).toMatchObject({ taken: 1, limit: 1 })
+
+    await post('/floor/check-out', { code, worker: winner })
+    expect((await post('/floor/check-out', { code, worker: winner })).msg).toBe(`${name} 当前不在岗`)
+    expect((await checkIn(code, OWNER)).ok).toBe(true)
+    expect((await get(`/floor/shifts/open?code=${code}`)).list).toHaveLength(3)
+  })
+
+  test('one device keeps its own worker, and nobody else, from a second full-time place', async () => {
+    const [first, second, dev] = [await newStep(), await newStep(), { dev: 'DEV-SHARED' }]
+    await checkIn(first.code, WORKER, dev)
+    expect((await checkIn(second.code, WORKER, dev)).msg).toBe(
+      '本机已在「注塑」在岗（李小满），专职需先下班；要看多台请选「兼管」',
+    )
+    expect((await checkIn(second.code, WORKER, { ...dev, mode: '兼管' })).ok).toBe(true)
+    expect((await checkIn(second.code, MANAGER, dev)).ok).toBe(true)
+  })
+
+  test.each([
+    [{ env: [true, true, false, true, true] }, '环境检查未全部通过，不能开工'],
+    [{ env: [] }, '环境检查未全部通过，不能开工'],
+    [{ worker: 'u999' }, '请选择报工人'],
+    [{ code: 'RTS-RT-CL28-9' }, '工序不存在'],
+  ])('a check-in with %j is refused', async (wrong, msg) => {
+    expect((await checkIn('RTS-RT-CL28-1', WORKER, wrong)).msg).toBe(msg)
+  })
+
+  test('a shift of 25 hours is closed once, with its corrected energy, and the boards add it up', async () => {
+    const step = await newStep({
+      name: '烘烤',
+      motor: { kw: 22, n: 2 },
+      fan: { flow: 2400 },
+      ins: [input('树脂')],
+    })
+    await checkIn(step.code, WORKER)
+    await inside(async (change) => {
+      const [shift] = await openShifts(change, step.code)
+      await keepShift(change, { ...shift!, in: timeText(Date.now() - 25 * 3_600_000) })
+    })
+    const report = { ...step, inputs: [20], outQty: 900, bad: 4, energy: [900] }
+    expect((await post('/floor/end-report', { ...report, outQty: 0 })).msg).toBe('请填写产出数量')
+    expect((await post('/floor/end-report', { ...report, rev: step.rev - 1 })).msg).toContain('刚被修改过')
+    const { data } = await post('/floor/end-report', report)
+    expect(data).toMatchObject({ consume: [{ name: '树脂', qty: 20 }], energy: { cost: 738 } })
+    expect(data.hours).toBeCloseTo(25, 1)
+    expect((await post('/floor/end-report', report)).data.in).toBeUndefined()
+
+    expect(await get('/floor/ledger')).toMatchObject({ closed: 1, outQty: 900, energyCost: 738 })
+    expect(await get('/floor/energy')).toMatchObject({
+      bySteps: [{ name: '烘烤', shifts: 1, kwh: 900, air: data.hours * 2400, cost: 738 }],
+      byWorkers: [{ name: '李小满', hours: data.hours }],
+    })
+    expect((await get('/floor/shifts?energy=1')).list).toMatchObject([{ st: '已下工', outQty: 900, bad: 4 }])
+    expect((await checkIn(step.code, MANAGER)).ok).toBe(true)
+  })
+})
+
+describe('material', () => {
+  const issue = (no: string, token = at.manager) => post('/floor/pick/issue', { no }, token)
+
+  test('two storekeepers issue one request for 26 of 40 kg, and 14 remain', async () => {
+    await stock('色母', 40)
+    const step = await newStep({ ins: [input('色母'), input('不要的')] })
+    expect((await post('/floor/pick/request', { ...step, inputs: [0, 0] })).msg).toBe('请填写领用数量')
+    const { no } = (await post('/floor/pick/request', { ...step, inputs: [26, 0] })).data
+    expect(no).toMatch(/^PL-\d{6}-003$/)
+    expect((await issue(no, at.staff)).status).toBe(403)
+    expect((await issue(no, await at.signIn('admin', OTHER_COMPANY))).msg).toBe('领料单不存在')
+
+    const replies = await Promise.all([issue(no), issue(no, at.admin)])
+    expect(replies.filter(({ ok }) => ok)).toMatchObject([{ data: { priced: false } }])
+    expect(await held('色母')).toEqual([14])
+    expect(await get('/floor/picks/counts')).toEqual({ waiting: 1, issued: 2, materials: 4, workers: 1 })
+  })
+
+  test('a request is issued whole or not at all, and lines on one row count together', async () => {
+    await stock('胶水', 40)
+    await stock('螺丝', 26, 'WH-02')
+    const step = await newStep({ ins: ['螺丝', '胶水', '胶水', '没有的'].map((name) => input(name)) })
+    const request = async (inputs: number[]) =>
+      (await post('/floor/pick/request', { ...step, inputs })).data.no
+    expect((await issue(await request([26, 26, 26, 1]))).msg).toBe('库存不足：胶水、没有的')
+    expect([await held('螺丝'), await held('胶水')]).toEqual([[26], [40]])
+    expect((await issue(await request([26, 26, 14, 0]))).ok).toBe(true)
+    expect([await held('螺丝'), await held('胶水')]).toEqual([[0], [0]])
+  })
+
+  test('a quick report pays by the step, and tells what the stock really gave', async () => {
+    await stock('半成品·底', 100)
+    await stock('半成品·底', 10, 'WH-05')
+    const step = await newStep({
+      mode: '计时',
+      rate: 0,
+      ins: [input('半成品·底', '半成品'), input('没有的')],
+    })
+    const report = { ...step, qty: 500, hours: 3, inputs: [26, 2], rate: 99, wage: 999 }
+    expect((await post('/floor/quick-report', report)).msg).toBe('李小满 未在本工序上工，请先点「上工打卡」')
+    await checkIn(step.code, WORKER, { mode: '兼管' })
+    const { log, picks } = (await post('/floor/quick-report', report)).data
+    expect(log).toMatchObject({ wage: 96, by: '李小满' })
+    expect(picks).toMatchObject([
+      { qty: 10, asked: 26, wh: 'WH-05' },
+      { qty: 0, asked: 2 },
+    ])
+    expect(await held('半成品·底')).toEqual([100, 0])
+    const [issued] = await inside((change) => ASMS.all(change, { newest: 1 }))
+    expect(issued).toMatchObject({ no: `PK-${log.no}`, st: '工序领用', semi: { qty: 10 } })
+  })
+})
+
+describe('step dispatches', () => {
+  const order = { step: 0, qty: 1000, hours: 3.5, plan: '', members: [WORKER, MANAGER] }
+  const dispatch = (body: object, token = at.manager) =>
+    post('/floor/dispatch/save', { ...order, ...body }, token)
+
+  test('reports of 600 and 300 sent at once both count, and the completion pays only the rest', async () => {
+    const step = await newStep()
+    expect((await dispatch(step, at.staff)).status).toBe(403)
+    const { no } = (await dispatch(step)).data
+    await checkIn(step.code, WORKER)
+    await checkIn(step.code, MANAGER, { mode: '兼管' })
+    await Promise.all([
+      post('/floor/quick-report', { ...step, qty: 600, hours: 0 }),
+      post('/floor/quick-report', { ...step, qty: 300, hours: 0, worker: MANAGER }, at.manager),
+    ])
+    expect(await get('/floor/tasks')).toContainEqual(
+      expect.objectContaining({ no, done: 900, code: step.code }),
+    )
+
+    const done = await Promise.all(
+      [at.admin, at.manager].map((token) => post('/floor/dispatch/done', { no }, token)),
+    )
+    expect(done.filter(({ ok }) => ok)).toHaveLength(1)
+    expect((await logsOf(step.rt)).map(({ by, qty, wage }) => `${by} ${qty} ${wage}`).sort()).toEqual([
+      '李小满 50 1',
+      '李小满 600 12',
+      '陈国梁 300 6',
+      '陈国梁 50 1',
+    ])
+  })
+
+  test('time pay is planned and paid for each worker, and a withdrawn number is not given again', async () => {
+    const step = await newStep({ mode: '计时', rate: 32 })
+    const { no } = (await dispatch(step)).data
+    expect(await inside((change) => DISPATCH.get(change, no))).toMatchObject({ wage: 224, by: '陈国梁' })
+    await post('/floor/dispatch/done', { no }, at.manager)
+    expect((await logsOf(step.rt)).map(({ wage }) => wage)).toEqual([112, 112])
+    await post('/floor/dispatch/withdraw', { no }, at.manager)
+    expect((await dispatch(step)).data.no > no).toBe(true)
+  })
+
+  test.each([
+    [{ rt: '无' }, '工艺不存在'],
+    [{ step: 9, qty: 0 }, '请选择工序'],
+    [{ qty: 0, members: [] }, '请填写派工数量'],
+    [{ members: [] }, '请至少选一个人'],
+  ])('%j is refused', async (wrong, msg) =>
+    expect((await dispatch({ rt: 'RT-CL28', ...wrong })).msg).toBe(msg),
+  )
+})
+
+test('reports count on their work order when they are confirmed, each once', async () => {
+  const printing = async () => (await inside((change) => WORKORDERS.get(change, 'WO-2201')))!.ops[0]!
+  const { name: op_name, done: before } = await printing()
+  const report = (good_qty: number, more = {}) =>
+    post('/prodreport/save', {
+      wo_no: 'WO-2201',
+      op_seq: 1,
+      op_name,
+      good_qty,
+      bad_qty: 0,
+      remark: '',
+      ...more,
+    })
+  expect((await report(0)).msg).toBe('请填写完成数量')
+  expect((await report(1, { wo_no: 'WO-0' })).msg).toBe('工单不存在')
+  await Promise.all([report(600), report(300)])
+  await report(0, { bad_qty: 7 })
+  await report(50)
+  expect((await printing()).done).toBe(before)
+  expect((await get('/prodreport/list?pending=1')).list).toEqual([])
+
+  const waiting: { id: number; good_qty: number }[] = (await get('/prodreport/list?pending=1', at.manager))
+    .list
+  const decide = ({ id, good_qty }: (typeof waiting)[number], token: string) =>
+    post('/prodreport/confirm', { id, action: good_qty === 50 ? 'reject' : 'pass' }, token)
+  expect((await decide(waiting[0]!, at.staff)).status).toBe(403)
+  const replies = await Promise.all(
+    waiting.flatMap((each) => [decide(each, at.manager), decide(each, at.admin)]),
+  )
+  expect(replies.filter(({ ok }) => ok)).toHaveLength(4)
+  expect((await printing()).done).toBe(before + 900)
+  expect((await get('/prodreport/list?mine=1')).list).toMatchObject(
+    ['已驳回', '已确认', '已确认', '已确认'].map((status) => ({ status })),
+  )
+  expect((await get('/prodreport/list?mine=1', at.manager)).list).toEqual([])
+})
+
+describe('field records', () => {
+  async function note(record: object) {
+    const saved = await post('/ops/save', { mat_name: '垫片', unit: 'kg', wh: 'WH-01', ...record })
+    return saved.ok ? (await get('/ops/list?mine=1')).list[0] : saved.msg
+  }
+  const handle = ({ id }: { id: number }, action = 'pass', token = at.manager) =>
+    post('/ops/handle', { id, action }, token)
+
+  test('a handled record books its stock once; one that can’t be served goes on waiting', async () => {
+    const arrival = await note({ kind: 'in', qty: 40, price: 2.5 })
+    expect(arrival).not.toHaveProperty('amount')
+    expect((await get('/ops/list?pending=1', at.admin)).list).toMatchObject([
+      { amount: 100, user_name: '李小满' },
+    ])
+    expect((await handle(arrival, 'pass', at.staff)).status).toBe(403)
+    await Promise.all([handle(arrival), handle(arrival, 'pass', at.admin)])
+    expect(await held('垫片')).toEqual([40])
+
+    await handle(await note({ kind: 'pick', qty: 26 }))
+    const tooMuch = await note({ kind: 'out', qty: 26 })
+    expect((await handle(tooMuch)).msg).toBe('库存不足：垫片 仅 14 kg')
+    expect((await handle(await note({ kind: 'out', qty: 1, unit: '吨' }))).msg).toContain('库存单位是「kg」')
+    expect((await handle(tooMuch, 'reject')).ok).toBe(true)
+    expect(await held('垫片')).toEqual([14])
+  })
+
+  test.each([
+    [{ kind: 'log', note: ' ' }, '请填写今天做了什么'],
+    [{ kind: 'log', note: '换模', hours: 1.5 }, expect.objectContaining({ status: '已记录', hours: 1.5 })],
+    [{ kind: 'pick', mat_name: ' ', qty: 1 }, '请填写物料名称'],
+    [{ kind: 'pick', qty: 0 }, '请填写数量'],
+    [{ kind: 'in', qty: 1, wh: 'WH-99' }, '仓库不存在'],
+  ])('%j', async (record, result) => expect(await note(record)).toEqual(result))
+})

@@ -1,0 +1,197 @@
+/** Material for a step: asked for and issued whole, or taken from the stock with a quick report. */
+import type { Stamps } from '../../../api/lists'
+import { round, sum } from '../../../api/money'
+import {
+  NewPickRequest,
+  type PickLine,
+  type PickRequest,
+  type PicksApi,
+} from '../../../api/production/floor/picks'
+import { servingRow, storeOf } from '../../../api/production/floor/rules'
+import type { ProcessLog } from '../../../api/production/structure/process-logs'
+import type { StepInput } from '../../../api/production/structure/routings'
+import { ByNumber } from '../../../api/schemas'
+import { dayText, timeText } from '../../../api/times'
+import { matPrice } from '../../../api/warehouse/material-rules'
+import { RAW_STORE } from '../../../api/warehouse/rules'
+import { type Endpoints, refuse } from '../../base/endpoints'
+import { newId } from '../../base/ids'
+import { type Acting, type InCompany, list } from '../../base/lists'
+import { nextCount } from '../../base/numbers'
+import { audit, notify } from '../../messaging/notices'
+import { MATERIALS } from '../../warehouse/materials'
+import { bookStock, stockNamed } from '../../warehouse/stock'
+import { keeperOf, warehouseOf } from '../../warehouse/warehouses'
+import { logStepIssue } from '../materials/records'
+import { copiedFrom, floorNumber, stepWithInputs, workerOf } from './steps'
+
+export const PICK_LOGS = list('pickLogs', { key: 'no', read: { module: 'mes' }, at: ({ date }) => date })
+
+export const pickTables = [
+  `create table pick_requests (
+    company bigint not null, id bigint not null, no text not null, code text not null, worker text not null,
+    is_waiting bigint not null, data text not null, primary key (company, id));
+  create unique index pick_requests_by_number on pick_requests (company, no);
+  create index pick_requests_by_step on pick_requests (company, code, id);
+  create index pick_requests_by_status on pick_requests (company, is_waiting, id, worker);
+  create table pick_materials (company bigint not null, name text not null, primary key (company, name))`,
+]
+
+const PAGE = 50
+
+export const picks: Endpoints<PicksApi> = {
+  'POST /floor/pick/request': {
+    right: { module: 'mes', edit: true },
+    body: NewPickRequest,
+    async run(change) {
+      const { routing, step, code, inputs } = await stepWithInputs(change, change.body)
+      const { id: worker, name: by } = await workerOf(change, change.body.worker, '请选择领料人')
+      if (!inputs.length) refuse('请填写领用数量')
+      const { no } = await addPickRequest(change, {
+        code,
+        rt: routing.code,
+        step: step.name,
+        worker,
+        by,
+        at: timeText(),
+        st: '待发料',
+        items: inputs.map(lineOf),
+        demo: copiedFrom(routing, 'step', 'items'),
+      })
+      const keeper = await keeperOf(change, await warehouseOf(change, RAW_STORE))
+      await audit(change, '扫码领料', `${routing.prod} ${step.name} ${by} 领${inputs.length}项 → 仓管`)
+      await notify(change, keeper.id, '📦 领料单待发料', `${no} · ${step.name} · ${by}`, '仓储')
+      return { no }
+    },
+  },
+
+  'POST /floor/pick/issue': {
+    right: { module: 'wms', edit: true },
+    body: ByNumber,
+    async run(change) {
+      const { sql, session, body } = change
+      const [stored] = await sql<Stored>`
+        select data from pick_requests where company = ${session.company} and no = ${body.no}`
+      const request = requestOf(stored ?? refuse('领料单不存在'))
+      const { no, rt, step, by, items } = request
+      if (request.st !== '待发料') refuse(`领料单 ${no} 已发料，不能重复发料`)
+
+      await bookStock(change, await linesToIssue(change, items))
+      const issued: PickRequest = { ...request, st: '已发料', issuedAt: timeText() }
+      await sql`update pick_requests set is_waiting = 0, data = ${JSON.stringify(issued)}
+        where company = ${session.company} and no = ${no}`
+      await PICK_LOGS.put(change, { no, rt, step, by, date: dayText(), items, src: '扫码领料' })
+      await audit(change, '仓管发料', `${no} ${step} ${by}`)
+
+      const materials = await MATERIALS.all(change)
+      const amount = round(sum(items, ({ name, qty }) => qty * matPrice(materials, name)))
+      if (amount > 0) await postIssueVoucher(change, { amount, summary: `领料 ${no} ${step}` })
+      return { priced: amount > 0 }
+    },
+  },
+
+  'GET /floor/picks': {
+    right: { module: 'mes' },
+    async run({ sql, session: { company }, query }) {
+      const before = Number(query.before ?? Number.MAX_SAFE_INTEGER)
+      const rows = await (query.code
+        ? sql<Stored>`select data from pick_requests
+            where company = ${company} and code = ${query.code} and id < ${before} order by id desc limit ${PAGE + 1}`
+        : sql<Stored>`select data from pick_requests
+            where company = ${company} and id < ${before} order by id desc limit ${PAGE + 1}`)
+      return { list: rows.slice(0, PAGE).map(requestOf), more: rows.length > PAGE }
+    },
+  },
+
+  // The shop floor's ledger and the warehouse's home both show these figures.
+  'GET /floor/picks/counts': {
+    right: 'member',
+    async run({ sql, session: { company } }) {
+      const [requests] = await sql<{ waiting: number; issued: number; workers: number }>`
+        select count(case when is_waiting = 1 then 1 end) as waiting, count(case when is_waiting = 0 then 1 end) as issued,
+          count(distinct worker) as workers
+        from pick_requests where company = ${company}`
+      const [names] = await sql<{ materials: number }>`
+        select count(*) as materials from pick_materials where company = ${company}`
+      return { ...requests!, ...names! }
+    },
+  },
+
+  'GET /floor/picks/store': {
+    right: { module: 'wms' },
+    async run({ sql, session: { company } }) {
+      const waiting = await sql<Stored>`
+        select data from pick_requests where company = ${company} and is_waiting = 1 order by id desc`
+      const issued = await sql<Stored>`
+        select data from pick_requests where company = ${company} and is_waiting = 0 order by id desc limit 10`
+      return { waiting: waiting.map(requestOf), issued: issued.map(requestOf) }
+    },
+  },
+}
+
+/** The place where an issue's value goes into the ledger. There is no ledger yet, so no voucher is made or announced. */
+async function postIssueVoucher(_change: Acting, _issue: { amount: number; summary: string }) {}
+
+export async function addPickRequest(change: InCompany, draft: Omit<PickRequest, 'id' | 'no'>) {
+  const { sql, session } = change
+  const request = { id: newId(), no: floorNumber('PL')(await nextCount(change, 'pickRequests')), ...draft }
+  await sql`insert into pick_requests (company, id, no, code, worker, is_waiting, data)
+    values (${session.company}, ${request.id}, ${request.no}, ${draft.code}, ${draft.worker}, ${draft.st === '待发料'},
+      ${JSON.stringify(request)})`
+  for (const { name } of draft.items)
+    await sql`insert into pick_materials (company, name) values (${session.company}, ${name}) on conflict do nothing`
+  return request
+}
+
+/** Refuses with the names of all that are short. Lines that draw on one row count together. */
+async function linesToIssue(change: InCompany, items: PickLine[]) {
+  const lines: { name: string; sku: string; wh: string; qty: number; held: number }[] = []
+  for (const { name, qty, wh } of items) {
+    const row = servingRow(await stockNamed(change, { name }), { name }, wh)
+    lines.push({ name, sku: row?.sku ?? '', wh: row?.wh ?? wh, qty: -qty, held: row?.qty ?? 0 })
+  }
+  const short = lines.filter(({ sku, wh, held }) => {
+    const onRow = lines.filter((line) => line.sku === sku && line.wh === wh)
+    return held + sum(onRow, ({ qty }) => qty) < 0
+  })
+  if (short.length) refuse(`库存不足：${[...new Set(short.map(({ name }) => name))].join('、')}`)
+  return lines
+}
+
+/** Takes what a report has used up, as far as the stock holds it, and answers what was really taken. */
+export async function pickWithReport(
+  change: Acting,
+  { no, rt, step, by, date, demo }: ProcessLog & Pick<Stamps, 'demo'>,
+  inputs: StepInput[],
+) {
+  const picks = []
+  for (const input of inputs) {
+    const row = servingRow(await stockNamed(change, input), input, storeOf(input))
+    const lines = row ? [{ sku: row.sku, wh: row.wh, qty: -input.qty, short: 'takeAll' as const }] : []
+    const [booked] = await bookStock(change, lines)
+    const pick = { ...lineOf(input), qty: Math.abs(booked?.moved ?? 0), wh: row?.wh ?? storeOf(input) }
+    picks.push({ ...pick, asked: input.qty })
+    if (row && pick.qty && input.kind === '半成品') {
+      const semi = { ...pick, sku: row.sku }
+      await logStepIssue(change, {
+        report: no,
+        step,
+        by,
+        semi,
+        demo: demo && ['semi', 'fg', 'items', 'pickSemi'],
+      })
+    }
+  }
+  const items = picks.filter(({ qty }) => qty).map(({ name, qty, unit, wh }) => ({ name, qty, unit, wh }))
+  if (items.length) await PICK_LOGS.put(change, { no, rt, step, by, date, items })
+  return picks
+}
+
+export function lineOf(input: StepInput): PickLine {
+  return { name: input.name, qty: input.qty, unit: input.unit, wh: storeOf(input) }
+}
+
+interface Stored {
+  data: string
+}
+const requestOf = ({ data }: Stored): PickRequest => JSON.parse(data)

@@ -1,0 +1,109 @@
+/** Reports on the operations of work orders. Only a confirmed one counts on its work order. */
+import { Decision, NewReport, type Report, type ReportsApi } from '../../../api/production/floor/reports'
+import type { Operation, WorkOrder } from '../../../api/production/orders/work-orders'
+import { dayText, timeText } from '../../../api/times'
+import type { Reminder } from '../../../api/workbench/workbench'
+import { mayUse } from '../../base/caller'
+import { type Endpoints, refuse } from '../../base/endpoints'
+import { newId } from '../../base/ids'
+import { limitOf } from '../../base/input'
+import type { Teller } from '../../base/subsystem'
+import { audit, notify } from '../../messaging/notices'
+import { countReport } from '../orders/progress'
+import { workOrderOf } from '../orders/records'
+
+export const reportTables = [
+  `create table prod_reports (
+    company bigint not null, id bigint not null, user_id bigint not null, user_name text not null, wo_no text not null,
+    op_seq bigint not null, op_name text not null, machine text not null,
+    good_qty double precision not null check (good_qty >= 0), bad_qty double precision not null check (bad_qty >= 0),
+    remark text not null, wd text not null, hm text not null, status text not null, demo bigint not null,
+    primary key (company, id));
+  create index prod_reports_by_day on prod_reports (company, wd, user_id);
+  create index prod_reports_by_order on prod_reports (company, wo_no);
+  create index prod_reports_that_wait on prod_reports (company, id) where status = '待确认'`,
+]
+
+export type ReportColumns = Omit<Report, 'demo'> & { user_id: number; demo: number }
+
+export const reports: Endpoints<ReportsApi> = {
+  'POST /prodreport/save': {
+    right: { module: 'mes', edit: true },
+    body: NewReport,
+    async run(change) {
+      const { sql, session, body } = change
+      if (!body.good_qty && !body.bad_qty) refuse('请填写完成数量')
+      const order = await workOrderOf(change, body.wo_no)
+      const op = operationOf(order, body)
+      const now = timeText()
+      await sql`insert into prod_reports (company, id, user_id, user_name, wo_no, op_seq, op_name, machine,
+          good_qty, bad_qty, remark, wd, hm, status, demo)
+        values (${session.company}, ${newId()}, ${session.user}, ${session.name}, ${order.no}, ${op.seq},
+          ${op.name}, ${op.machine}, ${body.good_qty}, ${body.bad_qty}, ${body.remark.trim()}, ${now.slice(0, 10)},
+          ${now.slice(11, 16)}, '待确认', ${Boolean(order.demo)})`
+      return null
+    },
+  },
+
+  'GET /prodreport/list': {
+    right: { module: 'mes' },
+    async run({ sql, session, query }) {
+      const most = limitOf(query.limit, 200, 30)
+      if (query.pending && !mayUse(session, { role: 'manager' })) return { list: [] }
+      const rows = await (query.pending
+        ? sql<ReportColumns>`select * from prod_reports
+            where company = ${session.company} and status = '待确认' order by id limit ${most}`
+        : sql<ReportColumns>`select * from prod_reports
+            where company = ${session.company} and wd = ${dayText()} and user_id = ${session.user}
+            order by id desc limit ${most}`)
+      return { list: rows.map(reportOf) }
+    },
+  },
+
+  'POST /prodreport/confirm': {
+    right: { role: 'manager' },
+    body: Decision,
+    async run(change) {
+      const { sql, session, body } = change
+      const [report] = await sql<ReportColumns>`
+        select * from prod_reports where company = ${session.company} and id = ${body.id}`
+      if (!report) refuse('报工记录不存在')
+      if (report.status !== '待确认') refuse(`这条报工${report.status}，不能重复处理`)
+      const status = body.action === 'pass' ? '已确认' : '已驳回'
+      await sql`update prod_reports set status = ${status} where company = ${session.company} and id = ${body.id}`
+      const counts = body.action === 'pass' && report.good_qty > 0
+      if (counts && !(await countReport(change, report))) refuse('这道工序已不在工单中，只能驳回')
+      const what = `${report.wo_no} ${report.op_name} 完成 ${report.good_qty}`
+      await audit(change, body.action === 'pass' ? '确认报工' : '驳回报工', `${report.user_name} ${what}`)
+      if (body.action === 'reject') await notify(change, report.user_id, '❌ 报工被驳回', what, '生产')
+      return null
+    },
+  },
+}
+
+/** The operation that a report means. A work order without operations is reported on as a whole. */
+function operationOf({ ops }: WorkOrder, { op_seq: seq, op_name: name, machine = '' }: NewReport) {
+  if (!ops.length || (!seq && !name)) return { seq: 0, name, machine }
+  const named = ops.filter((op) => name && op.name.includes(name))
+  const isNumbered = (op: Operation) => op.seq === seq
+  // The name decides where the operations have been numbered anew since the page was drawn.
+  return named.find(isNumbered) ?? named[0] ?? ops.find(isNumbered) ?? refuse('工序不存在')
+}
+
+export function reportOf(row: ReportColumns): Report {
+  const { id, user_name, wo_no, op_seq, op_name, machine, good_qty, bad_qty, remark, wd, hm, status } = row
+  const demo = row.demo ? ['op_name', 'machine'] : undefined
+  return { id, user_name, wo_no, op_seq, op_name, machine, good_qty, bad_qty, remark, wd, hm, status, demo }
+}
+
+/** Tells managers on the workbench, which is their way to the reports. */
+export const waitingReports: Teller<Reminder> = {
+  right: { role: 'manager' },
+  async tell(sql, { company }) {
+    const [waiting] = await sql<{ count: number }>`
+      select count(*) as count from prod_reports where company = ${company} and status = '待确认'`
+    return waiting!.count
+      ? { icon: '✍️', title: `${waiting!.count} 条报工待确认`, lines: [], view: 'report' }
+      : undefined
+  },
+}

@@ -1,0 +1,103 @@
+/** The shift records, and what the ledger and the energy board add up from them. */
+import { round } from '../../../api/money'
+import type { EnergySum, LedgerTotals, Shift, ShiftsApi } from '../../../api/production/floor/shifts'
+import { dayText, timeText } from '../../../api/times'
+import type { Endpoints } from '../../base/endpoints'
+import type { InCompany } from '../../base/lists'
+
+export const shiftTables = [
+  `create table shifts (
+    company bigint not null, id bigint not null, code text not null, step text not null, worker text not null,
+    name text not null, day text not null, is_open bigint not null, has_energy bigint not null, demo bigint not null,
+    out_qty double precision not null, hours double precision not null, kwh double precision not null,
+    air double precision not null, cost double precision not null, data text not null, primary key (company, id));
+  create index shifts_that_are_open on shifts (company, code, worker) where is_open = 1`,
+]
+
+export async function keepShift({ sql, session }: InCompany, shift: Shift) {
+  const { id, code, step, worker, by, st, outQty = 0, hours = 0, energy, demo } = shift
+  const used = (item: string) => energy?.rows.find((row) => row.item === item)?.qty ?? 0
+  await sql`insert into shifts
+      (company, id, code, step, worker, name, day, is_open, has_energy, demo, out_qty, hours, kwh, air, cost, data)
+    values (${session.company}, ${id}, ${code}, ${step}, ${worker}, ${by}, ${shift.in.slice(0, 10)}, ${st === '在岗'},
+      ${Boolean(energy)}, ${Boolean(demo)}, ${outQty}, ${hours}, ${used('电')}, ${used('风')}, ${energy?.cost ?? 0},
+      ${JSON.stringify(shift)})
+    on conflict (company, id) do update set
+      is_open = excluded.is_open, has_energy = excluded.has_energy, out_qty = excluded.out_qty, hours = excluded.hours,
+      kwh = excluded.kwh, air = excluded.air, cost = excluded.cost, data = excluded.data`
+}
+
+/** The open shifts of one step, or of all, oldest first. */
+export async function openShifts({ sql, session }: InCompany, code = '') {
+  const rows = await sql<{ data: string }>`
+    select data from shifts where company = ${session.company} and is_open = 1 and (code = ${code} or ${code} = '')`
+  return rows.map(shiftOf).sort((a, b) => a.id - b.id)
+}
+
+const shiftOf = ({ data }: { data: string }): Shift => JSON.parse(data)
+
+const PAGE = 50
+
+export const shifts: Endpoints<
+  Pick<ShiftsApi, `GET /floor/${'shifts' | 'shifts/open' | 'ledger' | 'energy'}`>
+> = {
+  'GET /floor/shifts/open': {
+    right: { module: 'mes' },
+    run: async (reading) => ({ list: await openShifts(reading, reading.query.code), now: timeText() }),
+  },
+
+  'GET /floor/shifts': {
+    right: { module: 'mes' },
+    async run({ sql, session, query }) {
+      const rows = await sql<{ data: string }>`
+        select data from shifts
+        where company = ${session.company} and id < ${Number(query.before ?? Number.MAX_SAFE_INTEGER)}
+          and has_energy >= ${query.energy === '1'}
+        order by id desc limit ${PAGE + 1}`
+      return { list: rows.slice(0, PAGE).map(shiftOf), more: rows.length > PAGE }
+    },
+  },
+
+  'GET /floor/ledger': {
+    right: { module: 'mes' },
+    async run({ sql, session }) {
+      const [totals] = await sql<LedgerTotals>`
+        select count(case when day = ${dayText()} then 1 end) as today, count(case when is_open = 0 then 1 end) as closed,
+          coalesce(sum(out_qty), 0) as "outQty", coalesce(sum(cost), 0) as "energyCost",
+          count(distinct step) as steps, count(distinct worker) as workers
+        from shifts where company = ${session.company}`
+      return { ...totals!, outQty: round(totals!.outQty, 3), energyCost: round(totals!.energyCost) }
+    },
+  },
+
+  'GET /floor/energy': {
+    right: { module: 'mes' },
+    async run({ sql, session }) {
+      const bySteps = await sql<Summed>`
+        select step as name, max(demo) as demo, count(*) as shifts, sum(hours) as hours, sum(kwh) as kwh,
+          sum(air) as air, sum(cost) as cost
+        from shifts where company = ${session.company} and has_energy = 1 group by step order by max(id) desc`
+      const byWorkers = await sql<Summed>`
+        select max(name) as name, 0 as demo, count(*) as shifts, sum(hours) as hours, sum(kwh) as kwh,
+          sum(air) as air, sum(cost) as cost
+        from shifts where company = ${session.company} and has_energy = 1 group by worker order by max(id) desc`
+      return { bySteps: dearestFirst(bySteps), byWorkers: dearestFirst(byWorkers) }
+    },
+  },
+}
+
+type Summed = Omit<EnergySum, 'demo'> & { demo: number }
+
+function dearestFirst(groups: Summed[]): EnergySum[] {
+  return groups
+    .map(({ name, demo, shifts, hours, kwh, air, cost }) => ({
+      name,
+      demo: demo ? ['name'] : undefined,
+      shifts,
+      hours: round(hours),
+      kwh: round(kwh, 1),
+      air: round(air),
+      cost: round(cost),
+    }))
+    .sort((a, b) => b.cost - a.cost)
+}

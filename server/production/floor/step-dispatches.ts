@@ -1,0 +1,186 @@
+/** Step dispatches. Their workers' own reports count on them, and the completion logs only what is left. */
+import { round } from '../../../api/money'
+import { bareName } from '../../../api/names'
+import { isOpenFor, plannedWage, stepCode } from '../../../api/production/floor/rules'
+import {
+  NewStepDispatch,
+  type StepDispatch,
+  type StepDispatchesApi,
+  type Task,
+} from '../../../api/production/floor/step-dispatches'
+import type { Worker } from '../../../api/production/floor/steps'
+import { lineOfRt, stepUnit } from '../../../api/production/structure/routing-rules'
+import { ByNumber } from '../../../api/schemas'
+import { dayText, instantOf } from '../../../api/times'
+import { type Endpoints, refuse } from '../../base/endpoints'
+import { type Acting, list } from '../../base/lists'
+import { audit } from '../../messaging/notices'
+import { unfinishedWorkOrders } from '../orders/records'
+import { logProcess } from '../structure/process-logs'
+import { ROUTINGS } from '../structure/records'
+import { demoStepDispatches } from './demo'
+import { copiedFrom, floorNumber, workerId, workersOf } from './steps'
+
+export const DISPATCH = list('stepDispatches', {
+  key: 'no',
+  read: { module: 'mes' },
+  of: ({ st }) => (st === '已完成' ? st : '未完成'),
+  demo: demoStepDispatches,
+})
+
+export const stepDispatches: Endpoints<StepDispatchesApi> = {
+  'POST /floor/dispatch/save': {
+    right: { role: 'manager' },
+    body: NewStepDispatch,
+    async run(change) {
+      const { rt, step: index = -1, qty, hours } = change.body
+      const routing = (await ROUTINGS.get(change, rt)) ?? refuse('工艺不存在')
+      const step = routing.steps[index]
+      if (!step || step.workMode === '自动') refuse('请选择工序')
+      if (!qty) refuse('请填写派工数量')
+      const workers = await workersOf(change)
+      const members = [...new Set(change.body.members)].map(
+        (id) => workers.find((worker) => worker.id === id) ?? refuse('所选人员已不在本企业，请重新选择'),
+      )
+      if (!members.length) refuse('请至少选一个人')
+      const plan = change.body.plan.replace('T', ' ') || `${dayText()} 08:00`
+      if (!instantOf(plan)) refuse('计划开工时间不正确')
+
+      const { no } = await DISPATCH.put(change, {
+        no: await DISPATCH.newKey(change, floorNumber('DP')),
+        rt,
+        step: index,
+        stepName: step.name,
+        mode: step.mode,
+        rate: step.rate,
+        workMode: step.workMode,
+        line: lineOfRt(routing),
+        qty,
+        unit: stepUnit(routing, step),
+        reported: 0,
+        members,
+        hours,
+        wage: plannedWage(step, qty, hours, members.length),
+        date: dayText(),
+        plan,
+        st: '待开工',
+        by: bareName(change.session.name),
+        demo: copiedFrom(routing, 'stepName'),
+      })
+      await audit(
+        change,
+        '工序派工',
+        `${step.name} 派给 ${members.map(({ name }) => name).join('、')} ${qty}件`,
+      )
+      return { no }
+    },
+  },
+
+  'POST /floor/dispatch/done': {
+    right: { role: 'manager' },
+    body: ByNumber,
+    async run(change) {
+      const order = (await DISPATCH.get(change, change.body.no)) ?? refuse('派工单不存在')
+      if (order.st === '已完成') refuse(`派工单 ${order.no} 已完工`)
+      await logTheRest(change, order)
+      await DISPATCH.put(change, { ...order, st: '已完成' })
+      await audit(change, '派工完工', `${order.no} ${order.stepName}`)
+      return null
+    },
+  },
+
+  'POST /floor/dispatch/withdraw': {
+    right: { role: 'manager' },
+    body: ByNumber,
+    async run(change) {
+      const { no } = (await DISPATCH.get(change, change.body.no)) ?? refuse('派工单不存在')
+      await DISPATCH.remove(change, no)
+      await audit(change, '撤销派工', no)
+      return null
+    },
+  },
+
+  'GET /floor/tasks': {
+    right: { module: 'mes' },
+    async run(reading) {
+      const { user: id, name } = reading.session
+      const tasks: Task[] = (await unfinishedWorkOrders(reading)).flatMap((order) =>
+        order.ops
+          .filter((op) => isOpenFor(op, { id, name }))
+          .map(({ name: step, machine, qty, done, st }) => {
+            const { no, prod, unit } = order
+            return {
+              no,
+              prod,
+              step,
+              machine,
+              qty,
+              done,
+              unit,
+              isStarted: st === '进行中' || done > 0,
+              demo: order.demo && ['prod', 'step', 'machine'],
+            }
+          }),
+      )
+      for (const order of await unfinishedOf(reading, workerId(id))) {
+        const { no, stepName: step, line: machine, qty, reported: done, unit } = order
+        const prod = (await ROUTINGS.get(reading, order.rt))?.prod ?? order.rt
+        const demo = order.demo && ['prod', 'step']
+        tasks.push({
+          no,
+          prod,
+          step,
+          machine,
+          qty,
+          done,
+          unit,
+          isStarted: order.st === '进行中' || done > 0,
+          code: codeOf(order),
+          demo,
+        })
+      }
+      return tasks
+    },
+  },
+}
+
+/** Counts a worker's report on their oldest unfinished dispatches at the step, and answers the first one's number. */
+export async function countOnDispatch(change: Acting, code: string, worker: Worker, qty: number) {
+  const orders = (await unfinishedOf(change, worker.id)).filter((order) => codeOf(order) === code)
+  let left = qty
+  let first: string | undefined
+  for (const order of orders) {
+    const counted = Math.min(left, round(order.qty - order.reported, 6))
+    if (counted <= 0) continue
+    await DISPATCH.put(change, { ...order, reported: round(order.reported + counted, 6) })
+    left = round(left - counted, 6)
+    first ??= order.no
+  }
+  return first
+}
+
+async function unfinishedOf(reading: Acting, worker: string) {
+  const orders = await DISPATCH.all(reading, { of: '未完成' })
+  return orders.filter(({ members }) => members.some(({ id }) => id === worker))
+}
+
+const codeOf = ({ rt, step }: StepDispatch) => stepCode(rt, step + 1)
+
+/** Logs what nobody has reported, shared evenly by the workers and at the pay that was promised. */
+async function logTheRest(change: Acting, order: StepDispatch) {
+  const { no, stepName: name, mode, rate, unit, members } = order
+  let left = round(order.qty - order.reported, 6)
+  if (!left) return
+  const routing = await ROUTINGS.get(change, order.rt)
+  const steps = routing?.steps ?? []
+  // The routing may have been rearranged since the dispatch.
+  const step = [steps[order.step], ...steps].find((each) => each?.name === name) ?? steps[order.step]
+  if (!routing || !step) refuse('这道工序已从工艺中删除，请撤销派工')
+  const hours = (order.hours * left) / order.qty
+  for (const [at, member] of members.entries()) {
+    const qty = Math.min(left, round(left / (members.length - at), at === members.length - 1 ? 6 : 2))
+    const promised = { ...step, name, mode, rate, outUnit: unit }
+    if (qty) await logProcess(change, routing, promised, { qty, hours, by: member.name, wo: no })
+    left = round(left - qty, 6)
+  }
+}

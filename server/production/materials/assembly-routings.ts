@@ -1,0 +1,109 @@
+/** The editor's save of an assembly routing, and the reports of assembly work. */
+import type { Stamps } from '../../../api/lists'
+import {
+  type AssemblyReport,
+  type AssemblyRoutingsApi,
+  type AssemblyStep,
+  NewReport,
+  RoutingEntry,
+  type StepEntry,
+} from '../../../api/production/materials/assembly-routings'
+import { ASM_ENERGY, asmRtEnergy, assemblyWage } from '../../../api/production/materials/assembly-rules'
+import { dayText, timeText } from '../../../api/times'
+import { type Endpoints, refuse } from '../../base/endpoints'
+import { type InCompany, list } from '../../base/lists'
+import { nextCount, padded } from '../../base/numbers'
+import { audit } from '../../messaging/notices'
+import { addToTotals, ASM_BOM, ASM_ROUTINGS, edit, read, totalOf } from './records'
+
+const ASM_LOGS = list('assemblyReports', { key: 'no', read, at: ({ date }) => date })
+
+export const assemblyRoutings: Endpoints<AssemblyRoutingsApi> = {
+  'POST /asm/routing/save': {
+    right: edit,
+    body: RoutingEntry,
+    async run(change) {
+      const { code, rev, speed, base } = change.body
+      const steps = change.body.steps.map(stepOf)
+      if (speed <= 0) refuse('请填写组装速度')
+      const { sku: prod, name, demo } = (await ASM_BOM.get(change, change.body.prod)) ?? refuse('请选择成品')
+      if (code) await ASM_ROUTINGS.unchanged(change, code, rev)
+      const routing = await ASM_ROUTINGS.put(change, {
+        code: code || (await ASM_ROUTINGS.newKey(change, (count) => `AR-${padded(count)}`)),
+        prod,
+        name,
+        base: base || 100,
+        speed,
+        steps,
+        demo: demo && ['name'],
+      })
+      await audit(change, '组装工艺配置', `${name} ${steps.length}道工序`)
+      return { code: routing.code }
+    },
+  },
+
+  'GET /asm/reports': {
+    right: read,
+    run: async (reading) => ({
+      count: await ASM_LOGS.count(reading),
+      qty: await totalOf(reading, 'reportedPieces'),
+      wage: await totalOf(reading, 'reportedWages'),
+      newest: (await ASM_LOGS.all(reading, { newest: 200 })).toReversed(),
+    }),
+  },
+
+  'POST /asm/report': {
+    right: edit,
+    body: NewReport,
+    async run(change) {
+      const { art, qty, hours, mode, rate } = change.body
+      const routing = (await ASM_ROUTINGS.get(change, art)) ?? refuse('请选择组装工艺')
+      if (qty <= 0) refuse('请填写组装数量')
+      if (rate <= 0) refuse('请填写单价/时薪')
+      const { wage, crew } = assemblyWage(routing, change.body)
+      const month = `ARJ-${dayText().slice(0, 7).replace('-', '')}`
+      const no = `${month}-${padded(await nextCount(change, month))}`
+      await logReport(change, {
+        no,
+        art,
+        fg: routing.prod,
+        name: routing.name,
+        qty,
+        mode,
+        rate,
+        wage,
+        hours,
+        labor: crew,
+        energy: asmRtEnergy(routing).costH,
+        date: dayText(),
+        by: change.session.name,
+        filedBy: change.session.user,
+        st: '已审核',
+        at: timeText(),
+        demo: routing.demo && ['name'],
+      })
+      await audit(change, '组装报工', `${routing.name} ${qty}件，工资 ¥${wage.toFixed(2)}`)
+      return { no, wage }
+    },
+  },
+}
+
+export async function logReport(change: InCompany, report: AssemblyReport & Pick<Stamps, 'demo'>) {
+  await ASM_LOGS.put(change, report)
+  await addToTotals(change, { reportedPieces: report.qty, reportedWages: report.wage })
+}
+
+function stepOf(entry: StepEntry, at: number): AssemblyStep {
+  const { crew, workMode, energy: type, rate, price, kw, motors, flow, desc } = entry
+  return {
+    seq: at + 1,
+    name: entry.name.trim() || refuse(`第 ${at + 1} 道工序缺名称`),
+    mats: entry.mats.map(({ sku, name, per, unit }) => ({ sku, name, per, unit })),
+    workMode,
+    desc,
+    labor: crew ? { n: crew } : undefined,
+    energy: type && rate ? { type, rate, unit: ASM_ENERGY[type], price } : undefined,
+    motor: kw ? { kw, n: motors || 1 } : undefined,
+    fan: flow ? { flow } : undefined,
+  }
+}

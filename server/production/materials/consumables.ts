@@ -1,0 +1,97 @@
+/** Keeps the line-side store stocked for a shift, and asks for what the running jobs lack. */
+import {
+  matDemand,
+  matPickRows,
+  type PickRow,
+  runsShort,
+} from '../../../api/production/materials/demand-rules'
+import { ByMaterial, type ConsumablesApi } from '../../../api/production/materials/lines'
+import { timeText } from '../../../api/times'
+import { LINE_STORE, RAW_STORE } from '../../../api/warehouse/rules'
+import type { StockRow } from '../../../api/warehouse/stock'
+import { type Endpoints, refuse } from '../../base/endpoints'
+import { type Acting, list } from '../../base/lists'
+import { monthly } from '../../base/numbers'
+import { audit } from '../../messaging/notices'
+import { bookStock, stockAt, stockRows } from '../../warehouse/stock'
+import { byName, fedLines } from './feeds'
+import { edit, read } from './records'
+
+const MATPICKS = list('consumablePicks', { key: 'no', read, at: ({ at }) => at })
+
+export const consumables: Endpoints<ConsumablesApi> = {
+  'POST /mat/pick': {
+    right: edit,
+    body: ByMaterial,
+    async run(change) {
+      const { mat, unit } = change.body
+      const row = matPickRows(await fedLines(change)).find((each) => each.mat === mat && each.unit === unit)
+      if (!row?.suggest) return refuse('线边仓库存充足，无需领料')
+      const rowsNamed = byName(await stockRows(change))
+      const source = rowsNamed(mat, RAW_STORE) ?? refuse(`原料仓无此物料：${mat}`)
+      if (source.qty < row.suggest) refuse(`原料仓库存不足（现有 ${source.qty}${unit}）`)
+      await moveToLine(change, row, source, rowsNamed(mat, LINE_STORE))
+      await logPick(change, [{ row, source }])
+      await audit(change, '耗材领用', `${mat} ${row.suggest}${unit} 原料仓→线边仓`)
+      return { qty: row.suggest }
+    },
+  },
+
+  'POST /mat/pick-all': {
+    right: edit,
+    async run(change) {
+      const wanted = matPickRows(await fedLines(change)).filter((row) => runsShort(row) && row.suggest)
+      if (!wanted.length) refuse('无需补领')
+      const rowsNamed = byName(await stockRows(change))
+      const moved = []
+      for (const row of wanted) {
+        // One material may be wanted in two units, so its row is read anew.
+        const source = await stockAt(change, rowsNamed(row.mat, RAW_STORE)?.sku ?? '', RAW_STORE)
+        if (!source || source.qty < row.suggest) continue
+        await moveToLine(change, row, source, rowsNamed(row.mat, LINE_STORE))
+        moved.push({ row, source })
+      }
+      if (moved.length) {
+        await logPick(change, moved)
+        await audit(change, '耗材批量领用', `${moved.length} 种`)
+      }
+      return { moved: moved.length, skipped: wanted.length - moved.length }
+    },
+  },
+
+  'POST /mat/shortage': {
+    right: edit,
+    async run(change) {
+      const lacking = matDemand(await fedLines(change)).merged.filter(
+        ({ kind, gap }) => kind === '原料' && gap,
+      )
+      if (!lacking.length) refuse('无原料缺口')
+      await audit(
+        change,
+        '缺料采购申请',
+        lacking.map(({ name, gap, unit }) => `${name} ${gap} ${unit}`).join('、'),
+      )
+      return lacking.map(({ name, gap, unit, demo }) => ({ name, qty: gap, unit, demo }))
+    },
+  },
+}
+
+async function moveToLine(change: Acting, { suggest, unit }: PickRow, source: StockRow, atLine?: StockRow) {
+  const { sku, name, cat, min, demo } = source
+  const target = atLine ?? (await stockAt(change, sku, LINE_STORE))
+  const fresh = { name, unit, cat: cat || '耗材', min, demo }
+  await bookStock(change, [
+    { sku, wh: RAW_STORE, qty: -suggest },
+    { sku: target?.sku ?? sku, wh: LINE_STORE, qty: suggest, loc: target?.loc ?? 'L-05', fresh },
+  ])
+}
+
+async function logPick(change: Acting, moved: { row: PickRow; source: StockRow }[]) {
+  await MATPICKS.put(change, {
+    no: await MATPICKS.newKey(change, monthly('MP')),
+    items: moved.map(({ row }) => ({ name: row.mat, qty: row.suggest, unit: row.unit })),
+    at: timeText(),
+    by: change.session.name,
+    demo: moved.some(({ source }) => source.demo) ? ['items'] : undefined,
+  })
+}

@@ -1,0 +1,90 @@
+/** What work orders cost and earn. */
+import { DEMO_COMPANY } from '../../../api/demo'
+import { overrunsOf, woMatCost, woOpCost } from '../../../api/production/orders/cost-rules'
+import type { CostsApi } from '../../../api/production/orders/costs'
+import { type Endpoints, refuse } from '../../base/endpoints'
+import type { Acting, InCompany } from '../../base/lists'
+import { ORDERS } from '../../sales/orders/orders'
+import { MATERIALS } from '../../warehouse/materials'
+import { priceBook } from './from-purchasing'
+import { PICKS, workOrderOf, WORKORDERS } from './records'
+
+const read = { module: 'mes' } as const
+/** What the demonstration company pays for a material that nobody has quoted. */
+const DEMO_PRICE = 80
+
+export const costs: Endpoints<CostsApi> = {
+  'GET /prod/wo/cost': {
+    right: read,
+    async run(reading) {
+      needPriceRight(reading)
+      const { no, demo } = await workOrderOf(reading, reading.query.no)
+      const picks = await PICKS.all(reading, { of: no })
+      const { cost, detail } = woMatCost(picks.toReversed(), await prices(reading))
+      return { cost, detail: detail.map((item) => ({ ...item, demo: demo && ['name'] })) }
+    },
+  },
+
+  'GET /prod/wo/margins': {
+    right: read,
+    async run(reading) {
+      needPriceRight(reading)
+      const all = await WORKORDERS.all(reading)
+      const sharing = grouped(all, 'order')
+      const picks = grouped(await PICKS.all(reading), 'wo')
+      const amounts = new Map((await ORDERS.all(reading)).map(({ id, amount = 0 }) => [id, amount]))
+      const priceOf = await prices(reading)
+      return all.toReversed().map((workOrder) => {
+        const { no, prod, order, demo } = workOrder
+        const { cost, detail } = woMatCost(picks.get(no) ?? [], priceOf)
+        return {
+          no,
+          prod,
+          order: amounts.has(order) ? order : '',
+          revenue: (amounts.get(order) ?? 0) / sharing.get(order)!.length,
+          material: cost,
+          operations: woOpCost(workOrder),
+          unpriced: detail.some(({ price }) => price === undefined),
+          demo: demo && ['prod'],
+        }
+      })
+    },
+  },
+
+  'GET /prod/wo/overruns': {
+    right: read,
+    async run(reading) {
+      const found = (await WORKORDERS.all(reading)).toReversed().flatMap((workOrder) =>
+        overrunsOf(workOrder).map((overrun) => ({
+          ...overrun,
+          extra: reading.session.seesPrices ? overrun.extra : undefined,
+          demo: workOrder.demo && ['name'],
+        })),
+      )
+      return found.toSorted((a, b) => b.percent - a.percent)
+    },
+  },
+}
+
+export function needPriceRight({ session }: Acting) {
+  if (!session.seesPrices) refuse('成本数据仅管理层可见', 403)
+}
+
+/** Finds a material's price by its name: the lowest quote, and in a real company the material master's after that. */
+async function prices(reading: InCompany) {
+  const isDemo = reading.session.company === DEMO_COMPANY
+  const known = new Map<string, number>()
+  for (const { name, price } of isDemo ? [] : await MATERIALS.all(reading)) {
+    if (price && !known.has(name)) known.set(name, price)
+  }
+  for (const { mat, quotes } of await priceBook(reading)) {
+    if (quotes.length) known.set(mat, Math.min(...quotes.map(({ p }) => p)))
+  }
+  return (name: string) => known.get(name) ?? (isDemo ? DEMO_PRICE : undefined)
+}
+
+function grouped<Row, Field extends keyof Row>(rows: Row[], field: Field) {
+  const groups = new Map<Row[Field], Row[]>(rows.map((row) => [row[field], []]))
+  for (const row of rows) groups.get(row[field])!.push(row)
+  return groups
+}

@@ -1,0 +1,165 @@
+/** A work order's operations, which run strictly one after another. */
+import { DEFAULT_RATES } from '../../../api/production/orders/cost-rules'
+import { doneAfter } from '../../../api/production/orders/rules'
+import {
+  ByOperation,
+  NewOperation,
+  type Operation,
+  OperationHours,
+  OperationOutput,
+  type OperationsApi,
+  type WorkOrder,
+} from '../../../api/production/orders/work-orders'
+import { type Endpoints, refuse } from '../../base/endpoints'
+import type { Acting } from '../../base/lists'
+import { nextCount } from '../../base/numbers'
+import { audit, notify } from '../../messaging/notices'
+import { checkedName, memberById, memberByName } from '../../org/people'
+import { needPriceRight } from './costs'
+import { started } from './progress'
+import { forCaller, workOrderOf, WORKORDERS } from './records'
+
+const edit = { module: 'mes', edit: true } as const
+/** The operations of the demonstration rows have the ids below this one. */
+const FIRST_ID = 101
+const MOST_OPERATIONS = 100
+
+export const operations: Endpoints<OperationsApi> = {
+  'POST /prod/op/add': {
+    right: edit,
+    body: NewOperation,
+    async run(change) {
+      const { no, name, machine, owner, ownerId, qty } = change.body
+      const workOrder = await workOrderOf(change, no)
+      if (qty <= 0) refuse('请输入计划数量')
+      if (workOrder.ops.length >= MOST_OPERATIONS) refuse(`一张工单最多 ${MOST_OPERATIONS} 道工序`)
+      const member = ownerId ? await memberById(change, ownerId) : await memberByName(change, owner)
+      const op: Operation = {
+        id: await nextCount(change, 'operations', FIRST_ID),
+        seq: workOrder.ops.length + 1,
+        name: checkedName(name, '工序名称'),
+        machine: machine || '—',
+        owner: member?.name ?? checkedName(owner, '负责人'),
+        ownerId: member?.id,
+        qty,
+        done: 0,
+        st: '待开始',
+      }
+      workOrder.ops.push(op)
+      await audit(change, '添加工序', `${reference(workOrder, op)} ${op.name}`)
+      return save(change, workOrder)
+    },
+  },
+
+  'POST /prod/op/del': {
+    right: edit,
+    body: ByOperation,
+    async run(change) {
+      const { workOrder, op } = await operationOf(change, change.body)
+      if (op.st === '已完成') refuse('该工序已完工，不能删除')
+      const ops = workOrder.ops
+        .filter((other) => other !== op)
+        .map((other, at) => ({ ...other, seq: at + 1 }))
+      delete workOrder.rates?.[op.id]
+      await audit(change, '删除工序', reference(workOrder, op))
+      return save(change, { ...workOrder, ops })
+    },
+  },
+
+  'POST /prod/op/start': {
+    right: edit,
+    body: ByOperation,
+    async run(change) {
+      const { workOrder, op } = await operationOf(change, change.body)
+      const before = workOrder.ops[op.seq - 2]
+      if (op.st === '已完成') refuse('该工序已完工')
+      if (before && before.st !== '已完成')
+        refuse(`前道工序「${before.name}」未完工\n请先完成第 ${before.seq} 道工序`)
+      if (workOrder.ops.some(({ st }) => st === '进行中'))
+        refuse('已有工序在进行中\n同一工单同时只能有一道工序在产')
+      op.st = '进行中'
+      const named = `${reference(workOrder, op)} ${op.name}`
+      await audit(change, '工序开工', named)
+      await notify(
+        change,
+        op.ownerId ?? [],
+        '⚙ 工序开工',
+        `${named} · ${op.qty.toLocaleString('zh-CN')}`,
+        '生产',
+      )
+      return save(change, started(workOrder))
+    },
+  },
+
+  'POST /prod/op/report': {
+    right: edit,
+    body: OperationOutput,
+    async run(change) {
+      const { qty } = change.body
+      const { workOrder, op } = await runningOperationOf(change, change.body)
+      if (qty <= 0) refuse('请输入有效数量')
+      op.done = doneAfter(op, qty)
+      await audit(change, '工序报工', `${reference(workOrder, op)} +${qty}`)
+      return save(change, workOrder)
+    },
+  },
+
+  'POST /prod/op/done': {
+    right: edit,
+    body: ByOperation,
+    async run(change) {
+      const { workOrder, op } = await runningOperationOf(change, change.body)
+      const { ops, qty } = workOrder
+      op.st = '已完成'
+      if (ops.every(({ st }) => st === '已完成')) {
+        workOrder.st = '已完工'
+        // An operation that nobody reported on tells nothing, so the plan stands in.
+        workOrder.done = Math.min(qty, ...ops.map(({ done }) => done)) || qty
+      }
+      const named = `${reference(workOrder, op)} ${op.name}`
+      const next = ops[op.seq]
+      await audit(change, '工序完工', named)
+      await notify(
+        change,
+        op.ownerId ?? [],
+        '✅ 工序完工',
+        next ? `${named}，下一道：${next.name}` : named,
+        '生产',
+      )
+      return save(change, workOrder)
+    },
+  },
+
+  'POST /prod/op/hours': {
+    right: edit,
+    body: OperationHours,
+    async run(change) {
+      needPriceRight(change)
+      const { stdH, actH, laborRate, machRate } = change.body
+      const { workOrder, op } = await operationOf(change, change.body)
+      Object.assign(op, { stdH, actH })
+      const rates = {
+        laborRate: laborRate || DEFAULT_RATES.laborRate,
+        machRate: machRate || DEFAULT_RATES.machRate,
+      }
+      await audit(change, '设置工序工时', `${reference(workOrder, op)} 实际${actH}h`)
+      return save(change, { ...workOrder, rates: { ...workOrder.rates, [op.id]: rates } })
+    },
+  },
+}
+
+async function operationOf(change: Acting, { no, id }: ByOperation) {
+  const workOrder = await workOrderOf(change, no)
+  return { workOrder, op: workOrder.ops.find((op) => op.id === id) ?? refuse('该工序已被删除') }
+}
+
+async function runningOperationOf(change: Acting, named: ByOperation) {
+  const found = await operationOf(change, named)
+  if (found.op.st !== '进行中') refuse(found.op.st === '已完成' ? '该工序已完工' : '该工序尚未开工')
+  return found
+}
+
+const reference = ({ no }: WorkOrder, { seq }: Operation) => `${no} 第${seq}道`
+
+const save = async (change: Acting, workOrder: WorkOrder) =>
+  forCaller(change, await WORKORDERS.put(change, workOrder))

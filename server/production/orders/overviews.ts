@@ -1,0 +1,113 @@
+/** What lists, boards, traces and the to-do board read of the work orders. */
+import { DEMO_COMPANY } from '../../../api/demo'
+import { round, sum } from '../../../api/money'
+import { matchBOM } from '../../../api/production/materials/recipe-rules'
+import type { OverviewsApi } from '../../../api/production/orders/overviews'
+import { shortDate } from '../../../api/production/orders/rules'
+import type { WorkOrder } from '../../../api/production/orders/work-orders'
+import type { Endpoints } from '../../base/endpoints'
+import { limitOf } from '../../base/input'
+import type { Waiting } from '../../base/subsystem'
+import { ORDERS } from '../../sales/orders/orders'
+import { BOMS } from '../materials/records'
+import { LINES } from '../structure/records'
+import { incomingInspections } from './from-purchasing'
+import { forCaller, PICKS, unfinishedWorkOrders, workOrderOf, WORKORDERS } from './records'
+
+const read = { module: 'mes' } as const
+
+export const overviews: Endpoints<OverviewsApi> = {
+  'GET /prod/wos': {
+    right: read,
+    async run(reading) {
+      const { st, newest } = reading.query
+      const window = { of: st, newest: limitOf(newest, Number.MAX_SAFE_INTEGER) }
+      return (await WORKORDERS.shown(reading, window)).toReversed()
+    },
+  },
+
+  'GET /prod/wo': {
+    right: read,
+    run: async (reading) => forCaller(reading, await workOrderOf(reading, reading.query.no)),
+  },
+
+  'GET /prod/wo/counts': {
+    right: read,
+    async run(reading) {
+      const counts = {
+        待开工: await WORKORDERS.count(reading, '待开工'),
+        生产中: await WORKORDERS.count(reading, '生产中'),
+        已完工: await WORKORDERS.count(reading, '已完工'),
+      }
+      const openOrders = (await ORDERS.count(reading)) - (await ORDERS.count(reading, '已完成'))
+      return { ...counts, total: sum(Object.values(counts)), openOrders }
+    },
+  },
+
+  'GET /prod/wo/names': {
+    right: read,
+    run: async (reading) =>
+      (await WORKORDERS.all(reading)).toReversed().map(({ no, prod, demo }) => ({ no, prod, demo })),
+  },
+
+  'GET /prod/wo/origin': {
+    right: read,
+    async run(reading) {
+      const workOrder = await workOrderOf(reading, reading.query.no)
+      const order = await ORDERS.get(reading, workOrder.order)
+      const inspections = await incomingInspections(reading)
+      const picks = await PICKS.all(reading, { of: workOrder.no })
+      const batches = picks.toReversed().flatMap(({ items, at, demo }) =>
+        items.map(({ name, qty, unit }) => {
+          const found = inspections.find(({ mat }) => mat === name)
+          const rate = found && round((found.good / found.total) * 100, 0)
+          return { name, qty, unit, at, vendor: found?.vendor, rate, demo: demo && ['name'] }
+        }),
+      )
+      const recipe = matchBOM(await BOMS.all(reading), workOrder.prod)?.code
+      if (!order) return { batches, recipe }
+      const { id, prod, cus, del, st, demo } = order
+      return { order: { id, prod, cus, del, st, demo }, batches, recipe }
+    },
+  },
+
+  'GET /prod/gantt': {
+    right: read,
+    async run(reading) {
+      // The demonstration deals its work orders out to the lines that have none, so that the chart is full.
+      const spare = reading.session.company === DEMO_COMPANY ? await unfinishedWorkOrders(reading) : []
+      const occupied = []
+      for (const [at, line] of (await LINES.all(reading)).entries()) {
+        const own = await WORKORDERS.get(reading, line.wo)
+        const workOrder = own && own.st !== '已完工' ? own : spare[at % spare.length]
+        if (workOrder) occupied.push({ lineId: line.id, workOrder: forCaller(reading, workOrder) })
+      }
+      return occupied
+    },
+  },
+}
+
+export const openWorkOrders: Waiting<'wo'> = {
+  type: 'wo',
+  icon: '🏭',
+  name: '生产工单',
+  title: '已派工、尚未完工的工单',
+  sub: '有工单尚未完工',
+  right: { module: 'mes', edit: true },
+  async find(sql, { company, role }, most) {
+    // Workers hear of their own operations by notices; the company's work orders are their supervisors' matter.
+    if (role === 'staff') return { count: 0, items: [] }
+    const rows = await sql<{ data: string; count: number }>`
+      with unfinished as (
+        select place from list_rows where company = ${company} and list = 'workOrders' and ref in ('待开工', '生产中'))
+      select data, (select count(*) from unfinished) as count from list_rows
+      where company = ${company} and list = 'workOrders'
+        and place in (select place from unfinished order by place + 0 limit ${most})
+      order by place`
+    const items = rows.map(({ data }) => {
+      const { no, prod, qty, due, st }: WorkOrder = JSON.parse(data)
+      return { no, name: prod, qty, due: shortDate(due), status: st === '待开工' ? 0 : 1 }
+    })
+    return { count: rows[0]?.count ?? 0, items }
+  },
+}

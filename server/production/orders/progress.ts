@@ -1,0 +1,71 @@
+/** How the rest of production moves a work order on, within an action of its own. */
+import { doneAfter } from '../../../api/production/orders/rules'
+import type { MaterialPick, Operation, WorkOrder } from '../../../api/production/orders/work-orders'
+import { timeText } from '../../../api/times'
+import type { Acting, InCompany } from '../../base/lists'
+import { PICKS, workOrderOf, WORKORDERS } from './records'
+
+/**
+ * Records a pick under the next number, and marks the work order as picked and started. The caller moves the stock by
+ * `bookStock` and writes the audit entry.
+ */
+export async function bookPick(
+  change: Acting,
+  no: string,
+  items: MaterialPick['items'],
+  by = change.session.name,
+) {
+  const workOrder = await workOrderOf(change, no)
+  await WORKORDERS.put(change, { ...started(workOrder), matDone: true })
+  return PICKS.put(change, {
+    no: await PICKS.newKey(change, (count) => `PL-${1101 + count}`),
+    wo: no,
+    items,
+    by,
+    at: timeText(),
+    st: '已领料',
+    demo: workOrder.demo && ['items'],
+  })
+}
+
+export interface ConfirmedReport {
+  wo_no: string
+  /** 0 when the reporter didn't know it. */
+  op_seq: number
+  op_name: string
+  good_qty: number
+}
+
+/**
+ * Counts a confirmed report's good pieces on its operation. What has passed the last operation is done for the work
+ * order too. A report counts on the work order itself when it names no operation, or the work order has none. Answers
+ * whether anything was there to count it on.
+ */
+export async function countReport(change: InCompany, { wo_no, op_seq, op_name, good_qty }: ConfirmedReport) {
+  const workOrder = await WORKORDERS.get(change, wo_no)
+  if (!workOrder || !(good_qty > 0)) return false
+  const { ops } = workOrder
+  // Operations may have been renumbered since the report was filed, so the name goes first. A device shows the names
+  // of a demonstration row in its industry's words, which leaves only the number.
+  const namesakes = ops.filter(({ name }) => name === op_name)
+  const isNumbered = ({ seq }: Operation) => seq === op_seq
+  const op =
+    namesakes.find(isNumbered) ??
+    namesakes[0] ??
+    (workOrder.demo || !op_name ? ops.find(isNumbered) : undefined)
+  if (!op && ops.length && (op_seq || op_name)) return false
+
+  if (op) op.done = doneAfter(op, good_qty)
+  const done = !op ? doneAfter(workOrder, good_qty) : op === ops.at(-1) ? Math.min(op.done, workOrder.qty) : 0
+  await WORKORDERS.put(change, withDone(started(workOrder), Math.max(done, workOrder.done)))
+  return true
+}
+
+export function started<Row extends WorkOrder>(workOrder: Row): Row {
+  return workOrder.st === '待开工' ? { ...workOrder, st: '生产中' } : workOrder
+}
+
+/** A work order that has reached its plan is finished. */
+export function withDone<Row extends WorkOrder>(workOrder: Row, done: number): Row {
+  return { ...workOrder, done, st: done >= workOrder.qty ? '已完工' : workOrder.st }
+}

@@ -1,0 +1,194 @@
+/** A work order's way: dispatch, pick, report and receipt. */
+import { exact } from '../../../api/money'
+import { bareName } from '../../../api/names'
+import {
+  doneAfter,
+  goodsName,
+  shortDate,
+  takesGoods,
+  unitPrice,
+  wholeDate,
+} from '../../../api/production/orders/rules'
+import {
+  Dispatch,
+  NewPick,
+  NewReceipt,
+  Output,
+  type StepsApi,
+  type WorkOrder,
+} from '../../../api/production/orders/work-orders'
+import { dayText, instantOf, timeText } from '../../../api/times'
+import { type Endpoints, refuse } from '../../base/endpoints'
+import type { InCompany } from '../../base/lists'
+import { audit, notify } from '../../messaging/notices'
+import { activeMembers } from '../../org/people'
+import { ORDERS } from '../../sales/orders/orders'
+import { bookStock, documentNumber, stockAt, wStockOf } from '../../warehouse/stock'
+import { keeperOf, warehouseOf } from '../../warehouse/warehouses'
+import { LINES } from '../structure/records'
+import { bookPick, withDone } from './progress'
+import { forCaller, workOrderOf, WORKORDERS } from './records'
+
+export const goodsCodeTables = [
+  `create table goods_codes (
+    company bigint not null, sku text not null, prod text not null, unit text not null, primary key (company, sku))`,
+]
+
+const edit = { module: 'mes', edit: true } as const
+
+export const steps: Endpoints<StepsApi> = {
+  'POST /prod/wo/save': {
+    right: { role: 'admin' },
+    body: Dispatch,
+    async run(change) {
+      const { qty, machine, team } = change.body
+      const order = (await ORDERS.get(change, change.body.order)) ?? refuse('订单不存在')
+      if (qty <= 0) refuse('请输入计划生产数量')
+      const plan = change.body.plan || dayText()
+      if (!instantOf(plan)) refuse('计划开工不是有效的日期')
+      const unit = change.body.unit.trim() || '件'
+      const workOrder = await WORKORDERS.put(change, {
+        no: await WORKORDERS.newKey(change, (count) => `WO-${2202 + count}`),
+        order: order.id,
+        cus: order.cus,
+        prod: order.prod,
+        qty,
+        done: 0,
+        unit,
+        machine: machine || '—',
+        team: team || '—',
+        plan,
+        due: wholeDate(change.body.due.trim(), instantOf(order.del) ? order.del : plan) || order.del,
+        st: '待开工',
+        matDone: false,
+        inDone: false,
+        ops: [],
+        at: timeText(),
+        price: unitPrice(order, unit),
+        demo: order.demo,
+      })
+      const { no, prod, due } = workOrder
+      await ORDERS.put(change, { ...order, st: '生产中', stc: 'blue' })
+      await audit(change, '派工', `${no} ${order.id}`)
+      const told = `${no} · ${prod} ${qty.toLocaleString('zh-CN')} · 交期 ${shortDate(due)}`
+      await notify(change, await membersOfTeam(change, team), '🏭 新工单派工', told, '生产')
+      return forCaller(change, workOrder)
+    },
+  },
+
+  'POST /prod/wo/pick': {
+    right: edit,
+    body: NewPick,
+    async run(change) {
+      const { no, sku, wh, qty, by } = change.body
+      await workOrderOf(change, no)
+      if (!sku) refuse('请选择物料')
+      if (qty <= 0) refuse('请输入领用数量')
+      const { name, unit, loc } = (await stockAt(change, sku, wh)) ?? refuse('物料不存在')
+      const pick = await bookPick(change, no, [{ name, qty, unit }], by || undefined)
+      const [booked] = await bookStock(
+        change,
+        [{ sku, wh, qty: -qty, short: (held) => `领用数量超出库存\n当前仅 ${held} ${unit}` }],
+        {
+          no: pick.no,
+          kind: '出库',
+          mat: name,
+          sku,
+          qty,
+          unit,
+          loc,
+          wh,
+          by,
+          rel: `${no} 生产领料`,
+          st: '已出库',
+        },
+      )
+      // A pick by hand also takes up a finished work order again.
+      await WORKORDERS.put(change, { ...(await workOrderOf(change, no)), st: '生产中' })
+      await audit(change, '生产领料', `${no} ${name} ${qty}`)
+      return { left: booked!.row!.qty }
+    },
+  },
+
+  'POST /prod/wo/report': {
+    right: edit,
+    body: Output,
+    async run(change) {
+      const { no, qty } = change.body
+      const workOrder = await workOrderOf(change, no)
+      if (qty <= 0) refuse('请输入完成数量')
+      if (workOrder.st === '已完工') refuse('该工单已完工，不能再报工')
+      if (!workOrder.matDone) refuse('该工单尚未领料，请先领料')
+      await audit(change, '报工', `${no} +${qty}`)
+      return forCaller(change, await WORKORDERS.put(change, withDone(workOrder, doneAfter(workOrder, qty))))
+    },
+  },
+
+  'POST /prod/wo/receive': {
+    right: edit,
+    body: NewReceipt,
+    async run(change) {
+      const { no, qty, wh, quality } = change.body
+      const workOrder = await workOrderOf(change, no)
+      if (workOrder.inDone) refuse('该工单已入库，不能重复入库')
+      if (workOrder.st !== '已完工') refuse('该工单尚未完工，不能入库')
+      if (qty <= 0) refuse('请输入入库数量')
+      if (quality === '不合格') refuse('质检不合格，不能入库\n请走返工或报废流程')
+      const warehouse = await warehouseOf(change, wh)
+      if (!takesGoods(warehouse)) refuse('成品只能入成品仓或车间仓')
+
+      const { unit } = workOrder
+      const [sku, mat, loc] = [
+        await goodsCode(change, workOrder),
+        goodsName(workOrder),
+        change.body.loc.trim() || 'C-01',
+      ]
+      const receipt = { no: await documentNumber(change), sku, mat, qty, unit, loc }
+      const fresh = { name: mat, unit, cat: '成品', min: Math.ceil(exact(qty * 0.2)), demo: workOrder.demo }
+      await bookStock(change, [{ sku, wh, qty, loc, fresh }], {
+        ...receipt,
+        kind: '入库',
+        wh,
+        rel: `${no} 完工入库`,
+        st: '已入库',
+      })
+      await WORKORDERS.put(change, { ...workOrder, inDone: true, receipt })
+      await advanceOrder(change, workOrder.order)
+      await audit(change, '成品入库', `${no} ${qty} ${unit}`)
+      const keeper = await keeperOf(change, warehouse)
+      await notify(change, keeper.id, '📥 成品已入库', `${mat} ${qty} ${unit} → ${warehouse.name}`, '仓储')
+      return receipt
+    },
+  },
+}
+
+/** The user ids of a team: the people of the lines that it runs, and of a department that bears its name. */
+async function membersOfTeam(change: InCompany, team: string) {
+  if (!team || team === '—') return []
+  const lines = (await LINES.all(change)).filter((line) => line.team === team)
+  const names = new Set(lines.flatMap(({ leader, members }) => [leader, ...members]).map(bareName))
+  const people = await activeMembers(change)
+  return people.filter(({ name, dept }) => dept === team || names.has(bareName(name))).map(({ id }) => id)
+}
+
+/** "FG-" and the end of the sales order's id. When another product has that code, "-2", "-3" and so on follow it. */
+async function goodsCode(change: InCompany, { order, prod, unit }: WorkOrder) {
+  const { sql, session } = change
+  for (let count = 1; ; count++) {
+    const sku = `FG-${order.slice(-4)}${count > 1 ? `-${count}` : ''}`
+    const [holder] = await sql<{ prod: string; unit: string }>`
+      select prod, unit from goods_codes where company = ${session.company} and sku = ${sku}`
+    if (holder?.prod === prod && holder.unit === unit) return sku
+    if (holder || (await wStockOf(change, sku))) continue
+    await sql`insert into goods_codes (company, sku, prod, unit) values (${session.company}, ${sku}, ${prod}, ${unit})`
+    return sku
+  }
+}
+
+/** Each receipt is a quarter of its sales order. */
+async function advanceOrder(change: InCompany, id: string) {
+  const order = await ORDERS.get(change, id)
+  if (!order) return
+  const pg = Math.min(order.pg + 25, 100)
+  await ORDERS.put(change, pg < 100 ? { ...order, pg } : { ...order, pg, st: '已完成', stc: 'green' })
+}

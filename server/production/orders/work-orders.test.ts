@@ -1,0 +1,209 @@
+import { expect, test } from 'vitest'
+import type { SalesOrder } from '../../../api/sales/orders/orders'
+import { dayText } from '../../../api/times'
+import { demoOrders, ORDERS } from '../../sales/orders/orders'
+import { COMPANY, OTHER_COMPANY, shareTestApp } from '../../testing/app'
+import { MATERIALS } from '../../warehouse/materials'
+import { bookStock, stockAt } from '../../warehouse/stock'
+import { type ConfirmedReport, countReport } from './progress'
+
+const at = await shareTestApp()
+const reading = { sql: at.database.sql, session: { company: COMPANY } }
+const post = (path: string, body: object, token = at.staff) => at.call(`POST /prod/${path}`, { token, body })
+const get = async (path: string, token = at.admin): Promise<any> =>
+  (await at.call(`GET ${path}`, { token })).data
+
+/** Dispatches a new sales order, or once more one that is there. */
+async function dispatch(
+  order: Partial<SalesOrder> & { id: string },
+  qty: number,
+  company = COMPANY,
+  token = at.admin,
+) {
+  await at.database.change(async ({ sql }) => {
+    const change = { sql, session: { company } }
+    if (!(await ORDERS.get(change, order.id))) await ORDERS.put(change, { ...demoOrders()[1]!, ...order })
+  })
+  const body = { order: order.id, qty, unit: '副', machine: '#01 胶印', team: '后道车间', plan: '', due: '' }
+  return (await post('wo/save', body, token)).data.no as string
+}
+
+async function addOperations(no: string, qty: number, ...names: string[]) {
+  const ids: number[] = []
+  for (const name of names)
+    ids.push((await post('op/add', { no, name, machine: '', owner: '李小满', qty })).data.ops.at(-1).id)
+  return ids
+}
+
+const pick = (no: string, qty: number, sku = 'P-020', token = at.staff) =>
+  post('wo/pick', { no, sku, wh: 'WH-01', qty, by: '' }, token)
+const receive = (no: string, qty: number, more = {}, token = at.staff) =>
+  post('wo/receive', { no, qty, wh: 'WH-02', loc: '', quality: '合格', ...more }, token)
+const messages = (replies: { msg?: string }[]) => replies.map(({ msg }) => msg).sort()
+
+test('two workers report and both submit the receipt: the goods arrive once', async () => {
+  const no = await dispatch({ id: 'A-0001' }, 5000)
+  expect(await get(`/prod/wo?no=${no}`)).toMatchObject({
+    no: 'WO-2205',
+    plan: dayText(),
+    due: dayText(9),
+    price: 1.625,
+  })
+  expect((await post('wo/report', { no, qty: 1 })).msg).toBe('该工单尚未领料，请先领料')
+  expect((await pick(no, 87, 'P-001')).msg).toBe('领用数量超出库存\n当前仅 86 卷')
+  expect((await pick(no, 20, 'P-001')).data).toEqual({ left: 66 })
+  expect((await receive(no, 5000)).msg).toBe('该工单尚未完工，不能入库')
+
+  await Promise.all([post('wo/report', { no, qty: 3000 }), post('wo/report', { no, qty: 2500 }, at.manager)])
+  expect(await get(`/prod/wo?no=${no}`)).toMatchObject({ done: 5000, st: '已完工' })
+  expect((await receive(no, 5000, { quality: '不合格' })).msg).toBe(
+    '质检不合格，不能入库\n请走返工或报废流程',
+  )
+  expect((await receive(no, 5000, { wh: 'WH-01' })).ok).toBe(false)
+  expect(messages(await Promise.all([receive(no, 5000), receive(no, 5000, {}, at.manager)]))).toEqual([
+    '该工单已入库，不能重复入库',
+    undefined,
+  ])
+
+  expect(await stockAt(reading, 'FG-0001', 'WH-02')).toMatchObject({
+    name: '成品·大红春联',
+    qty: 5000,
+    min: 1000,
+    loc: 'C-01',
+  })
+  expect(await ORDERS.get(reading, 'A-0001')).toMatchObject({ pg: 25, st: '生产中', stc: 'blue' })
+  expect((await get(`/wms/docs?rel=${no}`)).list).toMatchObject([
+    { kind: '入库', qty: 5000 },
+    { kind: '出库', qty: 20, no: 'PL-1104' },
+  ])
+  const notices = (await get('/notice/list', at.staff)).list.map(({ title }: { title: string }) => title)
+  expect(notices).toEqual(['📥 成品已入库', '🏭 新工单派工'])
+})
+
+test('work orders of one product share a code for their goods, and another product gets its own', async () => {
+  const codes = []
+  for (const order of [{ id: 'A-7777', pg: 60 }, { id: 'B-7777', prod: '大红春联 35cm' }, { id: 'A-7777' }]) {
+    const no = await dispatch(order, 10)
+    await pick(no, 1)
+    await post('wo/report', { no, qty: 10 })
+    codes.push((await receive(no, 10)).data.sku)
+  }
+  expect(codes).toEqual(['FG-7777', 'FG-7777-2', 'FG-7777'])
+  expect(await ORDERS.get(reading, 'A-7777')).toMatchObject({ pg: 100, st: '已完成', stc: 'green' })
+})
+
+test('operations run in order, and a stale device never hits the one that moved up', async () => {
+  const no = await dispatch({ id: 'A-0002' }, 1000)
+  const [first, removed, last] = await addOperations(no, 1000, '印刷', '烫金', '包装')
+  const act = (action: string, id?: number, qty?: number) => post(`op/${action}`, { no, id, qty })
+  expect((await act('report', first, 5)).msg).toBe('该工序尚未开工')
+  expect((await act('start', first)).data.st).toBe('生产中')
+  expect((await act('start', removed)).msg).toBe('前道工序「印刷」未完工\n请先完成第 1 道工序')
+  expect((await act('start', first)).msg).toMatch('已有工序在进行中')
+  await Promise.all([act('report', first, 800), act('report', first, 500)])
+  await act('done', first)
+  expect((await act('del', first)).msg).toBe('该工序已完工，不能删除')
+  expect((await act('del', removed)).data).toMatchObject({
+    done: 0,
+    ops: [{ done: 1000 }, { seq: 2, name: '包装' }],
+  })
+  expect((await act('start', removed)).msg).toBe('该工序已被删除')
+  await act('start', last)
+  await act('report', last, 800)
+  expect((await act('done', last)).data).toMatchObject({ st: '已完工', done: 800 })
+
+  await pick(no, 1)
+  expect((await get(`/prod/wo?no=${no}`)).st).toBe('生产中')
+})
+
+test.each<[string, Partial<ConfirmedReport>, number[], number]>([
+  ['an early operation', { op_seq: 1, op_name: '印刷' }, [60, 0], 0],
+  ['the last operation, under a number that it had before', { op_seq: 3, op_name: '包装' }, [0, 60], 60],
+  ['an operation that was removed', { op_seq: 2, op_name: '烫金' }, [0, 0], 0],
+  ['no operation', { good_qty: 140 }, [0, 0], 100],
+])('a confirmed report on %s', async (_, report, ops, done) => {
+  const no = await dispatch({ id: 'A-0003' }, 100)
+  await addOperations(no, 100, '印刷', '包装')
+  await at.database.change(({ sql }) =>
+    countReport({ ...reading, sql }, { wo_no: no, op_seq: 0, op_name: '', good_qty: 60, ...report }),
+  )
+  expect(await get(`/prod/wo?no=${no}`)).toMatchObject({ done, ops: ops.map((each) => ({ done: each })) })
+})
+
+test('prices, rates and margins stay with those who may see them', async () => {
+  const order = { id: 'A-0004', amount: 96_000 }
+  const [no] = [await dispatch(order, 10), await dispatch(order, 10), await dispatch(order, 10)]
+  const [id] = await addOperations(no, 10, '印刷')
+  await pick(no, 2)
+  const hours = { no, id, stdH: 10, actH: 13, laborRate: 0, machRate: 55 }
+  expect((await post('op/hours', hours, at.manager)).status).toBe(403)
+  await post('op/hours', hours, at.admin)
+  expect(await get('/prod/wo/margins')).toContainEqual(
+    expect.objectContaining({ no, revenue: 32_000, material: 160, operations: 1300 }),
+  )
+  expect((await get('/prod/wo/overruns'))[0]).toMatchObject({ no, percent: 30, extra: 300 })
+
+  for (const path of [`/prod/wo/cost?no=${no}`, '/prod/wo/margins'])
+    expect((await at.call(`GET ${path}`, { token: at.manager })).status).toBe(403)
+  const paths = [
+    `/prod/wo?no=${no}`,
+    `/prod/wo/origin?no=${no}`,
+    '/prod/wos',
+    '/prod/wo/overruns',
+    '/prod/gantt',
+    '/lists?orders=&workOrders=',
+  ]
+  const seen = [
+    (await post('op/start', { no, id })).data,
+    ...(await Promise.all(paths.map((path) => get(path, at.manager)))),
+  ]
+  expect(seen).not.toContain(undefined)
+  expect(JSON.stringify(seen)).not.toMatch(/"(price|rates|extra|amount)"/)
+})
+
+test('a real company counts from WO-2203, pays the price of its material master, and finds its to-dos', async () => {
+  const token = await at.signIn('admin', OTHER_COMPANY)
+  await at.database.change(async ({ sql }) => {
+    const change = { sql, session: { company: OTHER_COMPANY, user: 1, name: '岚峪' } }
+    const known = (await MATERIALS.get(reading, 'P-001'))!
+    await MATERIALS.put(change, { ...known, demo: undefined })
+    await bookStock(
+      change,
+      [known.name, '废纸'].map((name, count) => ({
+        sku: `M-${count}`,
+        wh: 'WH-01',
+        qty: 9,
+        fresh: { name },
+      })),
+    )
+  })
+  const [first, second] = [
+    await dispatch({ id: 'A-1' }, 5, OTHER_COMPANY, token),
+    await dispatch({ id: 'A-1' }, 7, OTHER_COMPANY, token),
+  ]
+  await pick(first, 2, 'M-0', token)
+  await pick(first, 2, 'M-1', token)
+  const { cost, detail } = await get(`/prod/wo/cost?no=${first}`, token)
+  expect([cost, detail[0].price, detail[1].price]).toEqual([1360, undefined, 680])
+  expect((await pick('WO-2201', 1, 'M-0', token)).msg).toBe('工单不存在')
+
+  const waiting = async (who: string) =>
+    (await get('/todo/board', who)).groups.find(({ type }: { type: string }) => type === 'wo')
+  expect(await waiting(token)).toMatchObject({
+    count: 2,
+    items: [
+      { no: 'WO-2203', status: 1 },
+      { no: second, status: 0 },
+    ],
+  })
+  expect(await waiting(at.staff)).toBeUndefined()
+  await post('wo/report', { no: first, qty: 5 }, token)
+  expect((await waiting(token)).count).toBe(1)
+  expect(await get('/prod/wo/counts', token)).toEqual({
+    待开工: 1,
+    生产中: 0,
+    已完工: 1,
+    total: 2,
+    openOrders: 1,
+  })
+})

@@ -1,0 +1,206 @@
+/** The factory tree. Every node is a row that names its parent; the factories' parent is 0. */
+import { round } from '../../../api/money'
+import {
+  ByNode,
+  EnergyPrice,
+  type FactoriesApi,
+  type Factory,
+  type FactoryOperation,
+  type Level,
+  LineTemplate,
+  NodeForm,
+  type UnitCost,
+} from '../../../api/production/structure/factories'
+import { DEFAULT_KWH_PRICE, facOpCost } from '../../../api/production/structure/factory-rules'
+import { type Endpoints, refuse } from '../../base/endpoints'
+import { newId } from '../../base/ids'
+import { groupBy } from '../../base/groups'
+import type { InCompany } from '../../base/lists'
+import { audit } from '../../messaging/notices'
+import { checkedName } from '../../org/people'
+import { industryOf } from './operation-library'
+
+export const factoryTables = [
+  `create table factory_nodes (
+    company bigint not null, id bigint not null, level text not null, parent bigint not null, data text not null,
+    primary key (company, id));
+  create index factory_nodes_by_parent on factory_nodes (company, parent, id);
+  create table energy_prices (company bigint primary key, price double precision not null)`,
+]
+
+const LEVELS = {
+  factory: { word: '工厂', parent: undefined },
+  workshop: { word: '车间', parent: 'factory' },
+  line: { word: '产线', parent: 'workshop' },
+  op: { word: '工序', parent: 'line' },
+} as const
+
+interface Node {
+  id: number
+  parent: number
+  data: string
+}
+
+const reads = { module: 'mes' } as const
+const sets = { role: 'manager' } as const
+
+export const factories: Endpoints<FactoriesApi> = {
+  'GET /fac/tree': {
+    right: reads,
+    async run(reading) {
+      const nodes = await reading.sql<Node>`
+        select id, parent, data from factory_nodes where company = ${reading.session.company} order by id`
+      const below = groupBy(nodes, ({ parent }) => parent)
+      const grown = (parent: number, [branch, ...deeper]: string[]): object[] => {
+        const children = below.get(parent) ?? []
+        if (!branch) return operationsOf(children)
+        return children.map(({ id, data }) => ({ id, ...JSON.parse(data), [branch]: grown(id, deeper) }))
+      }
+      const factories = grown(0, ['workshops', 'lines', 'ops']) as Factory[]
+      return { energy_price: await kwhPriceOf(reading), factories }
+    },
+  },
+
+  'GET /fac/cost': {
+    right: reads,
+    async run(reading) {
+      const line = await nodeOf(reading, 'line', Number(reading.query.line_id ?? 0))
+      const price = await kwhPriceOf(reading)
+      const ops = operationsOf(await childrenOf(reading, line.id))
+      const total = (part: keyof UnitCost) =>
+        round(ops.reduce((all, op) => all + facOpCost(op, price)[part], 0))
+      return {
+        energy_price: price,
+        ops: ops.map((op) => {
+          const { mat, en, lab, loss, unit } = facOpCost(op, price)
+          return {
+            ...op,
+            c_mat: round(mat),
+            c_energy: round(en),
+            c_labor: round(lab),
+            c_loss: round(loss),
+            c_unit: round(unit),
+          }
+        }),
+        total: {
+          mat: total('mat'),
+          en: total('en'),
+          lab: total('lab'),
+          loss: total('loss'),
+          unit: total('unit'),
+        },
+      }
+    },
+  },
+
+  'POST /fac/save': {
+    right: sets,
+    body: NodeForm,
+    async run(change) {
+      const { sql, session, body } = change
+      const { word, parent } = LEVELS[body.level]
+      const fields = fieldsOf(body)
+      if (body.id) {
+        await nodeOf(change, body.level, body.id)
+        await sql`update factory_nodes set data = ${JSON.stringify(fields)} where company = ${session.company} and id = ${body.id}`
+      } else {
+        const under = parent ? (await nodeOf(change, parent, body[`${parent}_id`] ?? 0)).id : 0
+        await addNode(change, body.level, under, fields)
+      }
+      await audit(change, `${body.id ? '编辑' : '添加'}${word}`, fields.name)
+      return null
+    },
+  },
+
+  'POST /fac/del': {
+    right: sets,
+    body: ByNode,
+    async run(change) {
+      const { level, id } = change.body
+      const { data } = await nodeOf(change, level, id)
+      await removeBranch(change, id)
+      await audit(change, `删除${LEVELS[level].word}`, JSON.parse(data).name)
+      return null
+    },
+  },
+
+  'POST /fac/energy': {
+    right: sets,
+    body: EnergyPrice,
+    async run(change) {
+      await change.sql`insert into energy_prices (company, price) values (${change.session.company}, ${change.body.price})
+        on conflict (company) do update set price = excluded.price`
+      await audit(change, '设置电价', `¥${change.body.price}/kWh`)
+      return null
+    },
+  },
+
+  'POST /fac/op/apply': {
+    right: sets,
+    body: LineTemplate,
+    async run(change) {
+      const line = await nodeOf(change, 'line', change.body.line_id)
+      const { op_names } = industryOf(change.body.code)
+      for (const name of op_names) await addNode(change, 'op', line.id, fieldsOf({ level: 'op', name }))
+      return { count: op_names.length }
+    },
+  },
+}
+
+/** Yuan for a kWh. */
+export async function kwhPriceOf({ sql, session }: InCompany) {
+  const [row] = await sql<{
+    price: number
+  }>`select price from energy_prices where company = ${session.company}`
+  return row?.price ?? DEFAULT_KWH_PRICE
+}
+
+function fieldsOf(form: NodeForm) {
+  const name = form.name.trim() ? checkedName(form.name, '名称') : refuse('请填名称')
+  const {
+    addr = '',
+    remark = '',
+    equip = '',
+    mat_in = '',
+    mat_in_unit = '',
+    mat_out = '',
+    mat_out_unit = '',
+  } = form
+  if (form.level === 'factory') return { name, addr, remark }
+  if (form.level !== 'op') return { name, remark }
+  const figures = (
+    ['mat_in_qty', 'mat_price', 'mat_out_qty', 'loss_rate', 'energy_kwh', 'man_hours', 'man_rate'] as const
+  ).map((field) => {
+    const value = Number(form[field] ?? '')
+    return [
+      field,
+      value >= 0 && value <= 1e9 ? value : refuse(`${NodeForm.properties[field].title}请填不小于 0 的数字`),
+    ]
+  })
+  return { name, equip, mat_in, mat_in_unit, mat_out, mat_out_unit, ...Object.fromEntries(figures) }
+}
+
+function operationsOf(nodes: Node[]): FactoryOperation[] {
+  return nodes.map(({ id, data }, at) => ({ id, seq: at + 1, ...JSON.parse(data) }))
+}
+
+async function nodeOf({ sql, session }: InCompany, level: Level, id: number) {
+  const [node] = await sql<Node>`
+    select id, parent, data from factory_nodes where company = ${session.company} and id = ${id} and level = ${level}`
+  return node ?? refuse(`${LEVELS[level].word}不存在，可能已被删除`)
+}
+
+function childrenOf({ sql, session }: InCompany, parent: number) {
+  return sql<Node>`
+    select id, parent, data from factory_nodes where company = ${session.company} and parent = ${parent} order by id`
+}
+
+async function addNode({ sql, session }: InCompany, level: Level, parent: number, fields: object) {
+  await sql`insert into factory_nodes (company, id, level, parent, data)
+    values (${session.company}, ${newId()}, ${level}, ${parent}, ${JSON.stringify(fields)})`
+}
+
+async function removeBranch(change: InCompany, id: number) {
+  for (const child of await childrenOf(change, id)) await removeBranch(change, child.id)
+  await change.sql`delete from factory_nodes where company = ${change.session.company} and id = ${id}`
+}

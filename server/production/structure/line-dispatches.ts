@@ -1,0 +1,99 @@
+/** Dispatching a product to a line, and reporting its steps. A line's `cur` follows its newest dispatch. */
+import { sum } from '../../../api/money'
+import { dispatchProgress } from '../../../api/production/structure/line-rules'
+import {
+  DispatchReport,
+  type LineDispatch,
+  type LineDispatchesApi,
+  NewDispatch,
+} from '../../../api/production/structure/lines'
+import { dayText } from '../../../api/times'
+import { type Endpoints, refuse } from '../../base/endpoints'
+import type { InCompany } from '../../base/lists'
+import { monthly } from '../../base/numbers'
+import { audit } from '../../messaging/notices'
+import { edited, isDemoText } from './demo-marks'
+import { lineOf, tellLeader } from './lines'
+import { logProcess } from './process-logs'
+import { DISPATCHES, LINES, ROUTINGS } from './records'
+
+export const lineDispatches: Endpoints<LineDispatchesApi> = {
+  'POST /line/dispatch': {
+    right: { role: 'manager' },
+    body: NewDispatch,
+    async run(change) {
+      const { lineId, rt, qty, shift, by, note } = change.body
+      if (qty <= 0) refuse('请填写派工数量')
+      if (!change.body.steps.length) refuse('请至少选择一个工序')
+      if (!change.body.members.length) refuse('请至少选择一名参与人员')
+      const line = await lineOf(change, lineId)
+      const routing = (await ROUTINGS.get(change, rt)) ?? refuse('工艺不存在')
+      const steps = [...new Set(change.body.steps)]
+        .toSorted((a, b) => a - b)
+        .map((seq) => ({
+          seq,
+          name: routing.steps[seq - 1]?.name ?? refuse('工序不存在'),
+          plan: qty,
+          done: 0,
+        }))
+      const members = [...new Set(change.body.members)]
+      const stranger = members.find((name) => !line.members.includes(name))
+      if (stranger) refuse(`${stranger} 不在本线人员中`)
+
+      const { prod, unit } = routing
+      const demo = [...(routing.demo ? ['prod', 'steps'] : []), ...(isDemoText(line, 'name') ? ['line'] : [])]
+      const dispatch = await DISPATCHES.put(change, {
+        no: await DISPATCHES.newKey(change, monthly('DP')),
+        lineId,
+        line: line.name,
+        rt,
+        prod,
+        unit,
+        qty,
+        steps,
+        members,
+        date: dayText(),
+        shift,
+        st: '生产中',
+        by: by || '—',
+        note: note || '—',
+        demo: demo.length ? demo : undefined,
+      })
+      const cur = { prod, qty, done: 0, dp: dispatch.no }
+      await LINES.put(change, routing.demo ? { ...line, cur } : edited(line, { cur }))
+      await audit(change, '派工', `${line.name} ${prod} ${qty}${unit}`)
+      const told = `${line.name} ${prod} ${qty.toLocaleString('zh-CN')}${unit}（${steps.length} 道工序）`
+      await tellLeader(change, line, '🏭 新派工单', told)
+      return dispatch
+    },
+  },
+
+  // A dispatch that a colleague's report has just finished still takes this one: the work was done, and is paid.
+  'POST /line/dispatch/report': {
+    right: { module: 'mes', edit: true },
+    body: DispatchReport,
+    async run(change) {
+      const { no, seq, qty, by } = change.body
+      if (qty <= 0) refuse('请填写完成数量')
+      const dispatch = (await DISPATCHES.get(change, no)) ?? refuse('派工单不存在')
+      const reported = dispatch.steps.find((step) => step.seq === seq) ?? refuse('工序不存在')
+      reported.done = sum([reported.done, qty])
+      if (dispatch.steps.every(({ done, plan }) => done >= plan)) dispatch.st = '已完工'
+      await DISPATCHES.put(change, dispatch)
+      await followOnLine(change, dispatch)
+
+      const routing = await ROUTINGS.get(change, dispatch.rt)
+      const step = routing?.steps[seq - 1]
+      const log = step && (await logProcess(change, routing, step, { qty, by: by.trim(), wo: no }))
+      await audit(change, '工序报工', `${dispatch.line} ${reported.name} +${qty}`)
+      return { log }
+    },
+  },
+}
+
+async function followOnLine(change: InCompany, dispatch: LineDispatch) {
+  const line = await LINES.get(change, dispatch.lineId)
+  if (line?.cur?.dp !== dispatch.no) return
+  const cur = dispatch.st === '已完工' ? undefined : { ...line.cur, done: dispatchProgress(dispatch) }
+  await LINES.put(change, { ...line, cur })
+}

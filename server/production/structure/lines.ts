@@ -1,0 +1,136 @@
+/** Running the lines: adding one, starting and stopping it, and giving it a work order. */
+import {
+  Assignment,
+  type Line,
+  LineEdit,
+  type LinesApi,
+  LineSwitch,
+  NewLine,
+} from '../../../api/production/structure/lines'
+import { type Endpoints, refuse } from '../../base/endpoints'
+import type { InCompany } from '../../base/lists'
+import { padded } from '../../base/numbers'
+import { audit, notify } from '../../messaging/notices'
+import { checkedName, memberByName } from '../../org/people'
+import { WORKORDERS } from '../orders/records'
+import { edited } from './demo-marks'
+import { LINES } from './records'
+
+export const FIRST_WORKSHOP = 'WS-01'
+const right = { module: 'mes', edit: true } as const
+
+export const lines: Endpoints<LinesApi> = {
+  'POST /line/new': {
+    right,
+    body: NewLine,
+    async run(change) {
+      const { name, type, machines, team, cap } = change.body
+      if (!name.trim()) refuse('请输入产线名称')
+      if (cap <= 0) refuse('请输入日产能')
+      const leader = change.body.leader || '—'
+      const line = await addLine(change, {
+        name: checkedName(name, '产线名称'),
+        type,
+        wsId: FIRST_WORKSHOP,
+        leader,
+        members: [leader],
+        machines,
+        team,
+        cap,
+        unit: '万印/日',
+      })
+      await audit(change, '新增产线', `${line.id} ${line.name}`)
+      return line
+    },
+  },
+
+  'POST /line/edit': {
+    right,
+    body: LineEdit,
+    async run(change) {
+      const { id, name, machines, leader, cap } = change.body
+      const line = await lineOf(change, id)
+      const renamed = name.trim() ? { name: checkedName(name, '产线名称') } : {}
+      await LINES.put(
+        change,
+        edited(line, { ...renamed, machines, leader: leader || '—', cap: cap || line.cap }),
+      )
+      await audit(change, '编辑产线', id)
+      return null
+    },
+  },
+
+  // The request says which way to switch, so that two people who both stop a line don't start it again.
+  'POST /line/switch': {
+    right,
+    body: LineSwitch,
+    async run(change) {
+      const { id, run } = change.body
+      const line = await lineOf(change, id)
+      if (run === (line.st === '运行')) return { st: line.st }
+      const { st } = await LINES.put(change, { ...line, st: run ? '运行' : '停机维护', util: run ? 60 : 0 })
+      await audit(change, '产线状态', `${id} ${st}`)
+      return { st }
+    },
+  },
+
+  'POST /line/assign': {
+    right,
+    body: Assignment,
+    async run(change) {
+      const line = await lineOf(change, change.body.id)
+      const order = (await WORKORDERS.get(change, change.body.wo)) ?? refuse('工单不存在')
+      if (order.st === '已完工') refuse('该工单已完工')
+      if (order.st === '待开工') await WORKORDERS.put(change, { ...order, st: '生产中' })
+      const util = line.st === '运行' ? line.util : line.util || 55
+      await LINES.put(change, { ...line, wo: order.no, st: '运行', util })
+      await audit(change, '分配工单', `${line.id} → ${order.no}`)
+      await tellLeader(
+        change,
+        line,
+        '📋 产线已分配工单',
+        `${line.id} ${line.name} → ${order.no} ${order.prod}`,
+      )
+      return null
+    },
+  },
+
+  'GET /line/work-order': {
+    right: { module: 'mes' },
+    async run(reading) {
+      const line = await LINES.get(reading, reading.query.id ?? '')
+      const order = line && (await WORKORDERS.get(reading, line.wo))
+      return order ? { prod: order.prod, ops: order.ops, demo: order.demo && ['prod', 'ops'] } : null
+    },
+  },
+}
+
+export async function lineOf(reading: InCompany, id: string) {
+  return (await LINES.get(reading, id)) ?? refuse('产线不存在')
+}
+
+/** A new line is idle and has no steps. */
+export async function addLine(
+  change: InCompany,
+  values: Pick<Line, 'name' | 'type' | 'wsId' | 'leader' | 'members'> & Partial<Line>,
+) {
+  return LINES.put(change, {
+    id: await LINES.newKey(change, (count) => `L-${padded(count, 2)}`),
+    machines: [],
+    team: '',
+    cap: 0,
+    unit: '件/日',
+    st: '待机',
+    util: 0,
+    out: 0,
+    wo: '—',
+    steps: [],
+    ...values,
+  })
+}
+
+/** A leader without an account is told nothing. */
+export async function tellLeader(change: InCompany, { leader }: Line, title: string, text: string) {
+  const member = await memberByName(change, leader)
+  if (member) await notify(change, member.id, title, text, '生产')
+}

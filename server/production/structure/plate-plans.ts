@@ -1,0 +1,33 @@
+/** The company's saved plans for ganging orders on one press sheet. */
+import { ByPlan, NewPlatePlan, type PlatePlansApi } from '../../../api/production/structure/plate-plans'
+import type { Endpoints } from '../../base/endpoints'
+import { newId } from '../../base/ids'
+import { list } from '../../base/lists'
+import { declared } from '../../shell/plain-lists'
+
+const PLATE_PLANS = list('platePlans', { key: 'id', read: 'member' })
+
+export const platePlans: Endpoints<PlatePlansApi> = {
+  'GET /plate/plans': {
+    right: 'member',
+    run: async (reading) => (await PLATE_PLANS.all(reading, { newest: 200 })).toReversed(),
+  },
+
+  'POST /plate/plans': {
+    right: 'member',
+    body: NewPlatePlan,
+    async run(change) {
+      await PLATE_PLANS.put(change, { id: newId(), ...declared(NewPlatePlan, change.body) })
+      return null
+    },
+  },
+
+  'POST /plate/plans/del': {
+    right: 'member',
+    body: ByPlan,
+    async run(change) {
+      await PLATE_PLANS.remove(change, change.body.id)
+      return null
+    },
+  },
+}

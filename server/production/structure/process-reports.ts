@@ -1,0 +1,100 @@
+/** Reporting a routing's step, and what all reports add up to. */
+import { round, sum, toYuan } from '../../../api/money'
+import {
+  type Consumed,
+  type ProcessLogsApi,
+  type ProcessSummary,
+  StepReport,
+} from '../../../api/production/structure/process-logs'
+import type { Routing, RoutingStep } from '../../../api/production/structure/routings'
+import { dayText } from '../../../api/times'
+import { LINE_STORE } from '../../../api/warehouse/rules'
+import { type Endpoints, refuse } from '../../base/endpoints'
+import { groupBy } from '../../base/groups'
+import type { Acting, InCompany } from '../../base/lists'
+import { audit } from '../../messaging/notices'
+import { bookStock, stockRows } from '../../warehouse/stock'
+import { unfinishedWorkOrders, WORKORDERS } from '../orders/records'
+import { logProcess, PROC_LOGS, wagesByStep } from './process-logs'
+import { ROUTINGS } from './records'
+
+export const processReports: Endpoints<ProcessLogsApi> = {
+  'POST /proc/report': {
+    right: { module: 'mes', edit: true },
+    body: StepReport,
+    async run(change) {
+      const { rt, seq, qty, wo, by } = change.body
+      const routing = (await ROUTINGS.get(change, rt)) ?? refuse('工艺不存在')
+      const step = routing.steps[seq - 1] ?? refuse('工序不存在')
+      if (wo && !(await WORKORDERS.get(change, wo))) refuse('工单不存在')
+      const log = await logProcess(change, routing, step, { qty, wo, by: by.trim() })
+      const consumed = await consume(change, routing, step, qty)
+      if (consumed.length) await audit(change, '耗材消耗', consumed.map(toldOf).join('、'))
+      await audit(change, '工序报工', `${step.name} ${qty}${log.unit} 工资 ¥${log.wage}`)
+      return { log, consumed }
+    },
+  },
+
+  'GET /proc/summary': { right: { module: 'mes' }, run: summary },
+  'GET /proc/wages': { right: { module: 'mes' }, run: wagesByStep },
+
+  'GET /proc/work-orders': {
+    right: { module: 'mes' },
+    async run(reading) {
+      const latest = (await WORKORDERS.all(reading, { newest: 200 })).toReversed()
+      const listed = new Set(latest.map(({ no }) => no))
+      const older = (await unfinishedWorkOrders(reading)).filter(({ no }) => !listed.has(no))
+      return [...latest, ...older].map(({ no, prod, st, demo }) => ({ no, prod, st, demo: demo && ['prod'] }))
+    },
+  },
+}
+
+/** Takes a step's consumables off the line-side store. They have been used up already, so a short row ends at 0. */
+async function consume(change: Acting, { base }: Routing, { ins }: RoutingStep, qty: number) {
+  const held = await stockRows(change, LINE_STORE)
+  const consumed: Consumed[] = []
+  for (const { sku, name, unit, kind, qty: forBase } of ins) {
+    const used = round((forBase * qty) / base)
+    if (kind === '半成品' || used <= 0) continue
+    const row = held.find((each) => each.name === name) ?? held.find((each) => each.sku === sku)
+    const lines = row ? [{ sku: row.sku, wh: LINE_STORE, qty: -used, short: 'takeAll' as const }] : []
+    const [booked] = await bookStock(change, lines)
+    consumed.push({ name, unit, used, taken: Math.abs(booked?.moved ?? 0) })
+  }
+  return consumed
+}
+
+function toldOf({ name, unit, used, taken }: Consumed) {
+  return `${name} ${used}${unit}${taken < used ? `（线边仓实扣 ${taken}${unit}）` : ''}`
+}
+
+interface Total {
+  seq: number
+  step: string
+  person: string
+  demo: number
+  reports: number
+  qty: number
+  cents: number
+  unit: string
+}
+
+async function summary(reading: InCompany): Promise<ProcessSummary> {
+  const totals = await reading.sql<Total>`select seq, step, person, demo, reports, qty, cents, unit
+    from process_totals where company = ${reading.session.company} order by newest desc`
+  const today = await PROC_LOGS.all(reading, { during: dayText() })
+  const reported = (rows: Total[]) => ({
+    reports: sum(rows, ({ reports }) => reports),
+    wage: toYuan(sum(rows, ({ cents }) => cents)),
+  })
+  return {
+    all: reported(totals),
+    today: { reports: today.length, wage: sum(today, ({ wage }) => wage) },
+    steps: [...groupBy(totals, ({ seq, step }) => `${seq}.${step}`).values()].map((rows) => {
+      const { seq, step, unit } = rows[0]!
+      const demo = rows.every((row) => row.demo) || undefined
+      return { seq, step, unit, demo, qty: sum(rows, ({ qty }) => qty), wage: reported(rows).wage }
+    }),
+    people: [...groupBy(totals, ({ person }) => person)].map(([by, rows]) => ({ by, ...reported(rows) })),
+  }
+}

@@ -1,0 +1,213 @@
+import { expect, test } from 'vitest'
+import { COMPANY, OTHER_COMPANY, shareTestApp } from '../../testing/app'
+import { stockAt } from '../../warehouse/stock'
+import { WORKORDERS } from '../orders/records'
+import { PROC_LOGS } from './process-logs'
+import { DISPATCHES, LINES, ROUTINGS, WORKSHOPS } from './records'
+
+const at = await shareTestApp()
+const plant = { sql: at.database.sql, session: { company: COMPANY } }
+const post = (path: string, body: object, token = at.manager) => at.call(`POST ${path}`, { token, body })
+const get = async (path: string, token = at.manager) => (await at.call(`GET ${path}`, { token })).data
+const lineOf = async (id: string) => (await LINES.get(plant, id))!
+const newestNotice = async () => (await get('/notice/list')).list[0]
+
+test('a supervisor saves routings, a worker does not, and a stale editor is refused', async () => {
+  const couplets = (await ROUTINGS.get(plant, 'RT-CL28'))!
+  const [printing, cutting] = couplets.steps
+  const steps = [
+    { ...cutting, outSku: '', outName: '半成品·福字坯（已烫金）', stray: 1 },
+    { ...printing, outKind: 'none' },
+  ]
+  const fresh = { prod: ' 窗花 ', unit: '张', base: 5000, steps }
+  expect((await post('/route/save', fresh, at.staff)).status).toBe(403)
+  expect((await post('/route/save', { ...fresh, base: 0 })).ok).toBe(false)
+  expect((await post('/route/save', fresh)).data).toEqual({ code: 'RT-04' })
+  const made = (await ROUTINGS.get(plant, 'RT-04'))!
+  expect(made).toMatchObject({
+    prod: '窗花',
+    steps: [
+      { seq: 1, outSku: 'S-002' },
+      { seq: 2, outSku: '', outQty: 0 },
+    ],
+  })
+  expect(made.steps[0]).not.toHaveProperty('stray')
+
+  expect((await post('/route/save', couplets)).ok).toBe(true)
+  expect(await ROUTINGS.get(plant, 'RT-CL28')).toMatchObject({ steps: couplets.steps, lineId: 'L-01' })
+  expect((await post('/route/save', couplets)).msg).toContain('刚被其他人修改过')
+})
+
+test('a report pays by the routing, takes what the line-side store holds, and tells what it lacked', async () => {
+  const report = (rt: string, seq: number, qty: number, more = {}) =>
+    post('/proc/report', { rt, seq, qty, wo: 'WO-2201', by: '李小满', wage: 999, ...more }, at.staff)
+  expect((await report('RT-CL28', 1, 0)).msg).toBe('请填写完成数量')
+  expect((await report('RT-CL28', 1, 5, { wo: 'WO-1' })).msg).toBe('工单不存在')
+
+  const { log, consumed } = (await report('RT-CL28', 3, 50_000)).data
+  expect(log).toMatchObject({ no: expect.stringMatching(/^PR-\d{4}-004$/), wage: 1500, out: 48_500 })
+  expect(consumed).toEqual([{ name: '烫金箔 金色', unit: '卷', used: 15, taken: 14 }])
+  expect((await stockAt(plant, 'P-012', 'WH-05'))!.qty).toBe(0)
+  expect((await report('RT-3C28', 2, 10_000)).data.consumed).toMatchObject([{ used: 1.2, taken: 0 }])
+
+  const { all, today, steps, people } = await get('/proc/summary')
+  expect([all, today]).toEqual([
+    { reports: 5, wage: 2188.66 },
+    { reports: 2, wage: 1580 },
+  ])
+  expect(steps.slice(0, 2)).toMatchObject([{ step: '印刷黄' }, { step: '烫金', qty: 59_702, wage: 1791.06 }])
+  expect(people[0]).toEqual({ by: '李小满', reports: 3, wage: 1697.6 })
+})
+
+test('reports sent at once both count, and the last one frees the line', async () => {
+  const order = {
+    lineId: 'L-01',
+    rt: 'RT-FZ35',
+    qty: 1000,
+    steps: [2, 1],
+    members: ['李小满'],
+    shift: '夜班',
+    by: '',
+    note: '',
+  }
+  expect((await post('/line/dispatch', order, at.staff)).status).toBe(403)
+  expect((await post('/line/dispatch', { ...order, members: ['外人'] })).msg).toContain('不在本线')
+  const [earlier] = await DISPATCHES.all(plant)
+  const { no } = (await post('/line/dispatch', order)).data
+  expect(no).toMatch(/^DP-\d{4}-003$/)
+  expect(await newestNotice()).toMatchObject({
+    title: '🏭 新派工单',
+    content: '一号胶印线 烫金福字 35cm 1,000张（2 道工序）',
+  })
+
+  const report = (seq: number, qty: number, token = at.staff, dispatch = no) =>
+    post('/line/dispatch/report', { no: dispatch, seq, qty, by: '李小满' }, token)
+  await Promise.all([report(1, 600), report(1, 300, at.manager)])
+  expect((await lineOf('L-01')).cur).toMatchObject({ dp: no, done: 450 })
+  await report(1, 300)
+  await report(2, 400)
+  // The dispatch that the line held before finishes without touching it.
+  await report(1, 25_000, at.staff, earlier!.no)
+  expect((await DISPATCHES.get(plant, earlier!.no))!.st).toBe('已完工')
+  expect((await lineOf('L-01')).cur!.done).toBe(700)
+  expect((await post('/line/del', { id: 'L-01' }, at.admin)).msg).toBe('该产线在产中，不能删除')
+
+  await report(2, 700)
+  expect(await DISPATCHES.get(plant, no)).toMatchObject({
+    st: '已完工',
+    steps: [{ done: 1200 }, { done: 1100 }],
+  })
+  expect((await lineOf('L-01')).cur).toBeUndefined()
+  expect((await PROC_LOGS.all(plant, { of: no })).map(({ wage }) => wage).toSorted((a, b) => a - b)).toEqual([
+    5.4, 5.4, 10.8, 14, 24.5,
+  ])
+})
+
+test('workshops and lines keep unique ids, and a step keeps its equipment', async () => {
+  const admin = (path: string, body: object) => post(path, body, at.admin)
+  const workshop = { id: '', name: '数码车间', mgr: '', area: 0, note: '' }
+  expect((await post('/workshop/save', workshop)).status).toBe(403)
+  expect((await admin('/workshop/del', { id: 'WS-03' })).msg).toBe('该车间下还有 1 条产线，请先移走')
+  await admin('/line/del', { id: 'L-03' })
+  await admin('/workshop/del', { id: 'WS-03' })
+  await admin('/workshop/save', workshop)
+  expect((await WORKSHOPS.all(plant)).map(({ id }) => id)).toEqual(['WS-01', 'WS-02', 'WS-04', 'WS-05'])
+  await admin('/line/save', {
+    id: '',
+    name: '数码线',
+    wsId: 'WS-05',
+    type: '',
+    leader: '陈国梁',
+    members: [],
+  })
+  expect(await lineOf('L-06')).toMatchObject({ members: ['陈国梁'], st: '待机', steps: [] })
+
+  const rows = ['印刷', '', '烘干'].map((name) => ({ name, speed: 12_000, unit: '' }))
+  expect((await admin('/line/steps', { id: 'L-01', rows })).data).toEqual({ steps: 2, capacity: 96_000 })
+  const line = await lineOf('L-01')
+  expect(line).toMatchObject({
+    cap: 9.6,
+    unit: '万件/日',
+    steps: [{ motor: { kw: 22 } }, { energy: { rate: 45 } }],
+  })
+  expect([line.demo, line.demo]).toEqual([
+    expect.arrayContaining(['name']),
+    expect.not.arrayContaining(['steps']),
+  ])
+  expect((await admin('/line/step/del', { id: 'L-01', at: 1, of: 3 })).msg).toContain('刚被其他人修改过')
+  expect((await admin('/line/step/del', { id: 'L-02', at: 0, of: 1 })).msg).toBe('至少保留一道工序')
+})
+
+test('an assigned work order starts, and so does its line', async () => {
+  await post('/line/assign', { id: 'L-04', wo: 'WO-2201' })
+  expect(await lineOf('L-04')).toMatchObject({ st: '运行', util: 35, wo: 'WO-2201' })
+  expect((await WORKORDERS.get(plant, 'WO-2201'))!.st).toBe('生产中')
+  await Promise.all(
+    [at.manager, at.staff].map((token) => post('/line/switch', { id: 'L-05', run: false }, token)),
+  )
+  expect(await lineOf('L-05')).toMatchObject({ st: '停机维护', util: 0 })
+  await post('/line/assign', { id: 'L-05', wo: 'WO-2202' }, at.staff)
+  expect((await lineOf('L-05')).util).toBe(55)
+  expect((await newestNotice()).title).toBe('📋 产线已分配工单')
+})
+
+test('the factory tree reckons unit costs, and a deletion takes everything below', async () => {
+  const tree = async () => (await get('/fac/tree')).factories
+  await post('/fac/save', { level: 'factory', name: '一厂' })
+  const factory_id = (await tree())[0].id
+  expect((await post('/fac/save', { level: 'line', name: '线', workshop_id: factory_id })).msg).toContain(
+    '车间不存在',
+  )
+  await post('/fac/save', { level: 'workshop', name: '车间', factory_id })
+  await post('/fac/save', { level: 'line', name: '线', workshop_id: (await tree())[0].workshops[0].id })
+  const line_id = (await tree())[0].workshops[0].lines[0].id
+  const figures = {
+    mat_in_qty: '2',
+    mat_price: '5',
+    energy_kwh: '1',
+    man_hours: '0.5',
+    man_rate: '30',
+    loss_rate: '10',
+    mat_out_qty: '4',
+  }
+  const op = { level: 'op', name: '开料', line_id, ...figures }
+  expect((await post('/fac/save', { ...op, mat_price: '五' })).msg).toContain('材料单价')
+  await post('/fac/save', op)
+  expect((await post('/fac/op/apply', { line_id, code: 'general' })).data).toEqual({ count: 5 })
+  const { ops, total } = await get(`/fac/cost?line_id=${line_id}`)
+  expect(total).toEqual({ mat: 2.5, en: 0.21, lab: 3.75, loss: 0.65, unit: 7.11 })
+  expect(ops.slice(0, 2)).toMatchObject([
+    { seq: 1, c_unit: 7.11 },
+    { seq: 2, name: '下料', c_unit: 0 },
+  ])
+  await post('/fac/energy', { price: 4.85 })
+  expect((await get(`/fac/cost?line_id=${line_id}`)).total.unit).toBe(8.21)
+
+  const stranger = await at.signIn('admin', OTHER_COMPANY)
+  expect((await post('/fac/del', { level: 'factory', id: factory_id }, stranger)).ok).toBe(false)
+  await post('/fac/del', { level: 'factory', id: factory_id })
+  expect(await plant.sql`select id from factory_nodes`).toEqual([])
+})
+
+test('a batch of wages is saved whole or not at all', async () => {
+  await post('/routing/apply', { code: 'general' })
+  await post('/routing/save', { name: '巡检', wage_type: 'hourly', unit: '', wage: 25 })
+  const last = async () => (await get('/routing/list')).list.at(-1)
+  const item = { id: (await last()).id, wage: 28, wage_type: 'hourly' }
+  expect((await post('/routing/wage/batch', { items: [item, { ...item, id: 1 }] })).ok).toBe(false)
+  expect(await last()).toMatchObject({ seq: 6, wage: 25, unit: '件' })
+  await post('/routing/wage/batch', { items: [item] })
+  expect(await last()).toMatchObject(item)
+})
+
+test('an operation’s board counts its reports, but not the rejected ones', async () => {
+  const board = () => get(`/prod/op/board?op=${encodeURIComponent('模切')}`)
+  const report = { wo_no: 'WO-2201', op_seq: 2, op_name: '模切', bad_qty: 5, remark: '' }
+  for (const good_qty of [9500, 700]) await post('/prodreport/save', { ...report, good_qty }, at.staff)
+  await post('/prodreport/confirm', { id: (await board()).recent[0].id, action: 'reject' })
+  expect(await board()).toMatchObject({
+    today: { cnt: 1, good: 9500, bad: 5 },
+    orders: [{ wo_no: 'WO-2201', op_seq: 2, rep_good: 9500, progress: 19 }],
+    recent: [{ status: '已驳回' }, { status: '待确认' }],
+  })
+})

@@ -1,0 +1,72 @@
+/** The sales orders. */
+import { DEMO_CUSTOMERS } from '../../../api/demo'
+import type { SalesOrder } from '../../../api/sales/orders/orders'
+import { dayText } from '../../../api/times'
+import { list } from '../../base/lists'
+
+export const ORDERS = list('orders', {
+  key: 'id',
+  read: { module: 'erp' },
+  hidden: ({ seesPrices }) => (seesPrices ? [] : ['amount']),
+  of: ({ st }) => st,
+  demo: demoOrders,
+})
+
+const STEPS = ['接单', '报价', '备料', '排产', '生产', '发货']
+
+/** Oldest first: one in production, and one each waiting for its schedule, its material and its quote. */
+export function demoOrders(): SalesOrder[] {
+  const all = [
+    [1, '烫金福字 35cm', '8 万张', '350×350mm', '金卡纸 200g', '印刷 / 烫金 / 包装', 96_000, -8, 6, 4],
+    [
+      0,
+      '大红春联 28cm×100cm',
+      '20 万副',
+      '280×1000mm',
+      '大红联纸 128g',
+      '印刷 / 模切 / 包装',
+      325_000,
+      -6,
+      9,
+      3,
+    ],
+    [
+      2,
+      '礼盒春联套装 40cm',
+      '1.5 万套',
+      '400×300mm',
+      '铜版纸 250g',
+      '印刷 / 烫金 / 装订',
+      186_000,
+      -4,
+      14,
+      2,
+    ],
+    [3, '窗花 20cm', '30 万张', '200×200mm', '大红联纸 128g', '印刷 / 模切', 126_000, -1, 20, 1],
+  ] as const
+  const states = [
+    { st: '生产中', stc: 'green', pg: 40, note: '烫金面积大，注意套准' },
+    { st: '待排产', stc: 'blue', pg: 0, note: '分两批交货' },
+    { st: '待备料', stc: 'pur', pg: 0, note: '礼盒内衬另行采购' },
+    { st: '待报价', stc: 'amber', pg: 0, note: '客户要求先打样' },
+  ] as const
+  return all.map(([customer, prod, qty, size, paper, proc, amount, ordered, due, reached], at) => ({
+    id: `A${dayText(ordered).replaceAll('-', '')}0${at + 1}`,
+    cus: DEMO_CUSTOMERS[customer],
+    prod,
+    qty,
+    size,
+    paper,
+    proc,
+    amount,
+    del: dayText(due),
+    ...states[at]!,
+    tl: STEPS.map((step, place) =>
+      place < reached
+        ? [step, `${dayText(ordered + place)} 09:30`, 'done']
+        : place === reached
+          ? [step, '进行中', 'cur']
+          : [step, '', ''],
+    ),
+  }))
+}
