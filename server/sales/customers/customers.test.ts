@@ -27,7 +27,7 @@ async function editInArchive(id: string, token: string, fields: object) {
 async function salesperson() {
   const token = await at.signIn('staff', OTHER_COMPANY)
   await at.database.change(async ({ sql }) => {
-    await sql`insert into roles (company, id, name, perms) values (${OTHER_COMPANY}, 77, '销售', '["crm.edit"]')`
+    await sql`insert into roles (company, id, name, note, perms) values (${OTHER_COMPANY}, 77, '销售', '', '["crm.edit"]')`
     await sql`update members set role = 'staff', role_id = 77 where company = ${OTHER_COMPANY} and user_id = ${STAFF}`
   })
   return token

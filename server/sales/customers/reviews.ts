@@ -66,7 +66,7 @@ export const reviews: Endpoints<ReviewsApi> = {
   'GET /ctrreview/get': {
     right: 'member',
     async run(at) {
-      const { review, versions } = await versionOf(at, Number(at.query.id), 'view')
+      const { review, versions } = await versionOf(at, Number(at.query.id ?? 0), 'view')
       return { ...review, versions: versions.map(briefly), may_act: mayDecide(at.session, review) }
     },
   },
