@@ -44,7 +44,7 @@ const AIM = 'within 300 ms'
 
 await bench(fill, async ({ page, visit, tap, ask }) => {
   for (const path of [
-    '/crm/customer/list',
+    '/crm/customer/list?most=300',
     '/crm/customer/list?kw=9876',
     '/crm/dashboard',
     '/archive/directory?kind=customer',
@@ -63,8 +63,9 @@ await bench(fill, async ({ page, visit, tap, ask }) => {
       box.value = text
       box.dispatchEvent(new InputEvent('input'))
       box.form?.requestSubmit()
+      const isFound = () => document.querySelector('#content .row')?.textContent?.includes(text)
       do await new Promise(requestAnimationFrame)
-      while (!document.querySelector('#content .row')?.textContent?.includes(text))
+      while (!isFound())
       return performance.now() - since
     }, text)
 

@@ -14,11 +14,6 @@ const [seller, helper, third] = [
   await boss.hire('路远', '员工'),
 ]
 
-/** The topmost dialog, or else the screen. */
-const front = async (page: Page) =>
-  (await page.locator('dialog[open]').count())
-    ? page.locator('dialog[open]').last()
-    : page.locator('#content')
 const tap = (page: Page, name: string | RegExp) => page.getByRole('button', { name }).last().click()
 const sees = (page: Page, text: string | RegExp) => page.getByText(text).first().waitFor()
 const figure = (page: Page, label: string) =>
@@ -54,7 +49,7 @@ test('a lead becomes a customer whom only its team sees', { timeout: 180_000 }, 
   await fill(office, { 协议单价: '3.5' })
   await tap(office, '保存')
   await sees(office, '¥3.5')
-  expect(await (await front(office)).innerText()).toContain('二两装')
+  expect(await office.locator('#cdMask').innerText()).toContain('二两装')
 
   await tap(office, '编辑')
   await fill(office, { 信用额度: '20000', 负责人: '许诺', '协同人（逗号分隔）': '何川' })
@@ -184,4 +179,68 @@ test('the register on the device outlives the page', async () => {
   await page.goto(`${house.address}local.html?fn=vContractHome`)
   await sees(page, '↺ 重开')
   expect(await figure(page, '合同总额')).toBe('¥12')
+})
+
+test(
+  'a supplier is added with a picture and a product, and offered in a purchase form',
+  { timeout: 120_000 },
+  async () => {
+    const page = await leader.open('fn=vEntityAdmin')
+    await tap(page, '供应商 ›')
+    await tap(page, '＋ 新增供应商')
+    for (const [question, answer] of Object.entries({
+      请输入名称: '竹海纸业',
+      联系人姓名: '江帆',
+      联系电话: '',
+      地址: '',
+      供应类别: '纸张',
+    })) {
+      await page.getByLabel(new RegExp(`${question}.*：`)).fill(answer)
+      await tap(page, '确定')
+    }
+    await tap(page, '竹海纸业')
+    const choosing = page.waitForEvent('filechooser')
+    await tap(page, '点击更换头像')
+    await (await choosing).setFiles({ name: 'a.png', mimeType: 'image/png', buffer: await page.screenshot() })
+    await told(page, '头像已更新')
+    const picture = page.locator('.party-picture img')
+    await expect
+      .poll(() => picture.evaluate((img: HTMLImageElement) => img.naturalHeight), { timeout: 20_000 })
+      .toBe(160)
+
+    await tap(page, '＋ 添加产品')
+    await fill(page, { 产品名称: '竹浆纸', '采购单价（元）': '0', 交期: '3 天' })
+    await tap(page, '保存产品')
+    await told(page, '单价需大于 0')
+    await fill(page, { '采购单价（元）': '6800' })
+    await tap(page, '保存产品')
+    await told(page, '产品已添加：竹浆纸')
+    await tap(page, '✏️ 编辑')
+    await fill(page, { 税号: '91330000', 负责人: '方立' })
+    await tap(page, '保存修改')
+    await told(page, '已保存')
+    await sees(page, '91330000')
+    await sees(page, '3 天')
+    await page.close()
+
+    const worker = await third.open('fn=vEntityAdmin')
+    await tap(worker, '发起审批')
+    await tap(worker, '原材料采购')
+    await tap(worker, /供应商/)
+    await tap(worker, '竹海纸业')
+    await sees(worker, '✅ 已关联：竹海纸业')
+  },
+)
+
+test('an opportunity is won, and shows in the funnel', async () => {
+  const page = await leader.open('go=crm')
+  await page.locator('.tab', { hasText: '商机' }).click()
+  await tap(page, '+ 新建商机')
+  await fill(page, { 商机名称: '年度画册', 金额: '8000' })
+  await tap(page, '保存')
+  await tap(page, '→赢单')
+  await sees(page, '赢单 (1)')
+  await tap(page, '漏斗')
+  await sees(page, '赢单率 100%（1胜/0负）')
+  expect(await figure(page, '本月赢单')).toBe('¥8,000')
 })

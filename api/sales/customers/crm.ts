@@ -59,6 +59,13 @@ export interface CrmRow extends CrmCustomer {
   order_count: number
 }
 
+/** The figures count every customer that was found, also where the list holds only the newest. */
+export interface CustomerList {
+  list: CrmRow[]
+  count: number
+  credit: { limit: number; used: number; over: number }
+}
+
 export interface CrmDetail {
   customer: CrmCustomer
   sales_total: number
@@ -129,8 +136,8 @@ export const CrmFollow = Type.Object({
 
 export interface CrmApi {
   'GET /crm/dashboard': { data: CrmDashboard }
-  /** `?kw=` finds by name, contact or telephone. Newest first. */
-  'GET /crm/customer/list': { data: { list: CrmRow[] } }
+  /** `?kw=` finds by name, contact or telephone. Newest first; `?most=` sends only so many. */
+  'GET /crm/customer/list': { data: CustomerList }
   /** `?id=` */
   'GET /crm/customer/detail': { data: CrmDetail }
   'POST /crm/customer/save': { body: CustomerEdit; data: { id: number } }

@@ -133,7 +133,9 @@ test('a review passes its own flow node by node, is returned, and comes again as
   const again = { case_key, name: '', text: TEXT, advice: [] }
   expect((await send('POST /ctrreview/save', manager, again)).msg).toContain('审核期间不可再修改')
   expect((await decide(manager, id)).msg).toBe('你不是当前节点的审批人')
-  expect((await send('GET /dashboard/cfg', staff)).data!.reminders.map(({ title }) => title)).toContain('1 份合同待你审核')
+  expect((await send('GET /dashboard/cfg', staff)).data!.reminders.map(({ title }) => title)).toContain(
+    '1 份合同待你审核',
+  )
   await decide(staff, id, 'pass', 0)
   expect((await decide(admin, id, 'pass', 0)).msg).toContain('已经审核过了')
   await decide(manager, id, 'reject', 1)

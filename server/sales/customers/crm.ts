@@ -1,6 +1,6 @@
 /** The CRM's customers. They are the archive's records, and the same people see them. */
 import type { Stamps } from '../../../api/lists'
-import { round } from '../../../api/money'
+import { round, sum } from '../../../api/money'
 import { ById } from '../../../api/sales/customers/archive'
 import {
   type CrmApi,
@@ -62,7 +62,16 @@ export const crm: Endpoints<CrmApi> = {
       const opps = groupBy(await OPPORTUNITIES.all(at), ({ customer_id }) => customer_id)
       const today = dayText()
       const found = (await CUSTOMERS.shown(at)).filter(matches).toReversed()
-      return { list: found.map((each) => crmRow(each, opps.get(each.rid) ?? [], today)) }
+      const sent = found.slice(0, Number(at.query.most) || undefined)
+      return {
+        list: sent.map((each) => crmRow(each, opps.get(each.rid) ?? [], today)),
+        count: found.length,
+        credit: {
+          limit: sum(found, ({ credit }) => credit),
+          used: sum(found, cusDue),
+          over: found.filter(isOver).length,
+        },
+      }
     },
   },
 
@@ -171,6 +180,8 @@ export function firstTeam({ role, name, user }: Caller): Team {
   return mayAssign(role) ? NO_TEAM : { ...NO_TEAM, owner: name, ownerId: user }
 }
 
+const isOver = (customer: Customer) => cusDue(customer) > customer.credit
+
 const needsFollow = ({ nextFollow }: Customer, today: string) => nextFollow !== '' && nextFollow <= today
 
 function crmCustomer(customer: Customer & Stamps): CrmCustomer {
@@ -199,14 +210,13 @@ function crmCustomer(customer: Customer & Stamps): CrmCustomer {
 
 function crmRow(customer: Customer & Stamps, opps: Opportunity[], today: string): CrmRow {
   const used = cusDue(customer)
-  // Spreading 10,000 rows takes several times as long as adding to them.
   return Object.assign(crmCustomer(customer), {
     need_follow: needsFollow(customer, today),
     opp_count: opps.length,
     opp_amount: amountOf(opps),
     ar_balance: used,
     used,
-    over: used > customer.credit,
+    over: isOver(customer),
     available: round(customer.credit - used),
     sales_total: customer.amt,
     received_total: customer.back,

@@ -132,6 +132,15 @@ test('the CRM and the archive each keep what only the other shows', async () => 
   expect(other.msg).toContain('该产品不存在')
 })
 
+test('the credit totals count every customer, also where only the newest are sent', async () => {
+  const { list, count, credit } = (await send('GET /crm/customer/list?kw=1390000010&most=2', admin)).data!
+  expect([list.map(({ id }) => id), count, credit]).toEqual([
+    [5, 4],
+    5,
+    { limit: 1_230_000, used: 670_000, over: 1 },
+  ])
+})
+
 test.each([
   [{ name: ' ' }, '请填写客户名称'],
   [{ credit_limit: '两万' }, '信用额度请填'],
@@ -191,4 +200,19 @@ test('a lead becomes a customer once, is followed up and won; deleting the custo
     won_amount: before.won_amount + 800,
   })
   expect(JSON.stringify(await send('GET /lists?customerContacts=', admin))).not.toContain('顾青')
+})
+
+test('a supplier lists the purchase documents that name it, for those who may see them', async () => {
+  const vals = {
+    采购类别: '油墨',
+    关联供应商: '彩源油墨（何志强）',
+    采购明细: '红墨 / 2 / 50',
+    采购总金额: '100',
+    采购事由: '补货',
+  }
+  const filed = await send('POST /approval/docs', admin, { template: 'purchase', vals })
+  expect(filed.msg).toBeUndefined()
+  const numbers = async (id: string, token: string) => (await fileOf(id, token)).documents.map(({ no }) => no)
+  expect(await numbers('S003', admin)).toContain(filed.data!.no)
+  expect([...(await numbers('S002', admin)), ...(await numbers('S003', staff))]).not.toContain(filed.data!.no)
 })

@@ -24,7 +24,7 @@ export const CONTRACTS = keep<Registered>({ key: 'ly_ctr_v1', demo: demoContract
 
 /** Days until the month and day in the text, in this year; 99 for a text without them. */
 export function ctrDue(text: string, now = new Date()) {
-  const [, month, day] = /(?<!\d)(\d\d)-(\d\d)/.exec(text) ?? []
+  const [, month, day] = /\b(\d\d)-(\d\d)/.exec(text) ?? []
   if (!month) return 99
   return Math.round(
     (new Date(now.getFullYear(), Number(month) - 1, Number(day)).getTime() - now.getTime()) / DAY,

@@ -1,7 +1,7 @@
 /** Each customer's credit limit against what is outstanding: the CRM's tab, and the credit files, which edit it too. */
 import { html } from 'lit-html'
-import { round, sum } from '../../../../api/money'
-import type { CrmRow } from '../../../../api/sales/customers/crm'
+import { round } from '../../../../api/money'
+import type { CrmRow, CustomerList } from '../../../../api/sales/customers/crm'
 import { percent } from '../../../../api/sales/customers/crm-rules'
 import { button } from '../../../kit/buttons'
 import { fmt, kpi, kpis, progress, tag } from '../../../kit/figures'
@@ -13,17 +13,14 @@ import { service } from '../../../shell/service'
 import { state } from '../../../shell/state'
 import { dotted, spread, tinted, yuan } from '../pieces'
 import { crmSaveOpen } from './customer-sheet'
-import { deleteAfter, loadCustomers, type Reload } from './pieces'
+import { customerPages, deleteAfter, type Reload } from './pieces'
 
-export function creditTab({ list }: { list: CrmRow[] }) {
-  const limit = sum(list, ({ credit_limit }) => credit_limit)
-  const used = sum(list, ({ used }) => used)
-  const over = list.filter(({ over }) => over).length
+export function creditTab({ list, count, credit: { limit, used, over } }: CustomerList) {
   const about = ({ level, credit_days, owner }: CrmRow) =>
     dotted(`${level || 'B'} 级`, `账期 ${credit_days} 天`, owner)
   return [
     kpis(
-      kpi('授信总额', yuan(limit), '', `${list.length} 家客户`),
+      kpi('授信总额', yuan(limit), '', `${count} 家客户`),
       kpi('已占用', yuan(used), '', `占用率 ${percent(used, limit)}%`, 'wn'),
       kpi('可用额度', yuan(round(limit - used)), '', '剩余', 'ok'),
       kpi('超额客户', over, '', '需催收', over ? 'dn' : 'ok'),
@@ -35,13 +32,15 @@ export function creditTab({ list }: { list: CrmRow[] }) {
 
 export function vCrmCustomers() {
   state.v = 'crmcus'
+  const customers = customerPages()
   return service({
     frame: (content) =>
       page({ back: backTo('返回应收', 'vAR'), title: '👥 客户信用', sub: '档案 · 额度 · 占用' }, content),
-    load: () => loadCustomers(),
-    content: ({ list }, { reload }) => [
+    load: () => customers.load(),
+    content: (found, { reload }) => [
       button('+ 新增客户', () => crmSaveOpen(undefined, reload), 'main'),
-      rows(list, (customer) => fileRow(customer, reload), '还没有客户档案'),
+      rows(found.list, (customer) => fileRow(customer, reload), '还没有客户档案'),
+      customers.more(found, reload),
     ],
   })
 }

@@ -17,7 +17,7 @@ import { crmCustEdit } from './customer-sheet'
 import { crmCustDetail } from './detail'
 import { leadsTab } from './leads'
 import { funnelTab, opportunitiesTab } from './opportunities'
-import { levelColour, loadCustomers, type Reload } from './pieces'
+import { customerPages, levelColour, type Reload } from './pieces'
 
 const TABS = [
   ['cust', '客户'],
@@ -34,6 +34,7 @@ let tab: Tab = 'cust'
 export function vCRM(wanted?: Tab) {
   state.v = 'crm2'
   tab = wanted ?? tab
+  const customers = customerPages()
   let query = ''
   let known: CrmDashboard | undefined
 
@@ -51,7 +52,10 @@ export function vCRM(wanted?: Tab) {
   function loadTab() {
     switch (tab) {
       case 'cust':
-        return drawn(loadCustomers(query), ({ list }, reload) => customerRows(list, query, reload))
+        return drawn(customers.load(query), (found, reload) => [
+          customerRows(found.list, query, reload),
+          customers.more(found, reload),
+        ])
       case 'lead':
         return drawn(apiGet('/crm/lead/list'), leadsTab)
       case 'opp':
@@ -59,7 +63,7 @@ export function vCRM(wanted?: Tab) {
       case 'funnel':
         return drawn(apiGet('/crm/funnel'), funnelTab)
       case 'credit':
-        return drawn(loadCustomers(), creditTab)
+        return drawn(customers.load(), (found, reload) => [creditTab(found), customers.more(found, reload)])
     }
   }
 

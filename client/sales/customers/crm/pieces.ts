@@ -1,5 +1,8 @@
 /** What the CRM's tabs and sheets share. */
+import { nothing } from 'lit-html'
 import type { Reply } from '../../../../api/contract'
+import type { CustomerList } from '../../../../api/sales/customers/crm'
+import { button } from '../../../kit/buttons'
 import type { Colour } from '../../../kit/colours'
 import { ask, type Layer } from '../../../kit/dialogs'
 import { inIndustryWords } from '../../../shell/mirrors'
@@ -12,10 +15,22 @@ export type Reload = () => unknown
 const LEVEL_COLOURS: Record<string, Colour> = { A: 'green', B: 'blue', C: 'amber' }
 export const levelColour = (level: string) => LEVEL_COLOURS[level || 'B'] ?? 'gray'
 
-export async function loadCustomers(kw = '') {
-  const reply = await apiGet(`/crm/customer/list?kw=${encodeURIComponent(kw)}`)
-  reply.data?.list.forEach(inIndustryWords)
-  return reply
+const PAGE = 300
+
+/** One screen's list of customers. It begins with the newest, and grows when the user asks for more. */
+export function customerPages() {
+  let most = PAGE
+  return {
+    async load(kw = '') {
+      const reply = await apiGet(`/crm/customer/list?kw=${encodeURIComponent(kw)}&most=${most}`)
+      reply.data?.list.forEach(inIndustryWords)
+      return reply
+    },
+    more({ list, count }: CustomerList, reload: Reload) {
+      if (list.length === count) return nothing
+      return button(`加载更多（已显示 ${list.length} / ${count}）`, () => ((most *= 2), reload()))
+    },
+  }
 }
 
 /** How a sheet ends: it says so, closes, and the screen loads again. */
