@@ -64,6 +64,8 @@ export interface Reminder {
   title: string
   lines: string[]
   view: string
+  /** What stands at its end in place of "去查看". */
+  end?: string
 }
 
 export interface Figure {

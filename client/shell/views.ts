@@ -50,6 +50,8 @@ export const VIEWS = {
 export const INNER_VIEWS = {
   quote: 'vQuote',
   cus: 'openCustomers',
+  ctrdue: 'vContractsDue',
+  ctrrevlist: 'vCtrReviewList',
   cost: 'vCost',
   items: 'vItems',
   breq: 'vBudgetReq',

@@ -8,12 +8,12 @@ import { nav } from '../shell/routing'
 export function reminders(list: readonly Reminder[]): View {
   if (!list.length) return nothing
   return rows(
-    list.map(({ icon, title, lines, view }) =>
+    list.map(({ icon, title, lines, view, end = '去查看' }) =>
       row({
         icon,
         title,
         text: lines.map((line) => `· ${line}`),
-        end: '去查看',
+        end,
         edge: 'amber',
         open: () => nav(view),
       }),

@@ -20,6 +20,7 @@ import { BRAND, state } from '../../shell/state'
 import { activeEmps, EMPLOYEES } from '../people/employees'
 import { loadEmployees } from '../people/choices'
 import { WORKORDERS } from '../../production/orders/records'
+import { CUSTOMERS } from '../../sales/customers/records'
 import { ORDERS } from '../../sales/orders/orders'
 import { loadDocuments } from '../../warehouse/stock/pieces'
 import { MATERIALS } from '../../warehouse/materials/records'
@@ -57,7 +58,13 @@ const MODULES: Module[] = [
     load: () => loadLists(ORDERS),
     columns: ['id', 'cus', 'prod', 'qty', ['amount', 0], 'del', 'st'],
   },
-  { name: '客户档案', as: 'customers', columns: ['id', 'n', 'lv', ['credit', 0], 'term'] },
+  {
+    name: '客户档案',
+    as: 'customers',
+    rows: () => CUSTOMERS,
+    load: () => loadLists(CUSTOMERS),
+    columns: ['id', 'n', 'lv', ['credit', 0], 'term'],
+  },
   {
     name: '生产工单',
     as: 'workorders',

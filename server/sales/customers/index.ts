@@ -1,4 +1,16 @@
+/** Customers and suppliers, their contracts, and the CRM. */
+import { joined } from '../../../api/joined'
 import type { CustomersApi } from '../../../api/sales/customers'
 import type { Subsystem } from '../../base/subsystem'
+import { archive } from './archive'
+import { contracts, contractsDue } from './contracts'
+import { crm } from './crm'
+import { nodes } from './nodes'
+import { pipeline } from './pipeline'
+import { reviews, reviewsTables, reviewsWaiting } from './reviews'
 
-export const customers: Subsystem<CustomersApi> = { endpoints: {} }
+export const customers: Subsystem<CustomersApi> = {
+  endpoints: joined(archive, contracts, nodes, reviews, crm, pipeline),
+  tables: { contractReviews: reviewsTables },
+  reminders: [contractsDue, reviewsWaiting],
+}

@@ -1,13 +1,12 @@
 /** The records of other subsystems that a form chooses from: customers, suppliers and sales orders. */
 import { html, nothing } from 'lit-html'
-import { DEMO_CUSTOMERS, DEMO_SUPPLIERS } from '../../../../api/demo'
+import type { Reply } from '../../../../api/contract'
 import { search } from '../../../kit/choices'
 import { type Layer, sheet } from '../../../kit/dialogs'
 import { tag } from '../../../kit/figures'
-import { loading } from '../../../kit/page'
+import { failed, loading } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
-import { _indWalk } from '../../../shell/industry-words'
-import { isDemoCo } from '../../../shell/storage/lists'
+import { loadDirectory } from '../../../sales/customers/records'
 import type { Entry } from './entry'
 import './pickers.css'
 
@@ -23,12 +22,6 @@ export interface ArchiveRecord {
   term?: string
 }
 
-/** The one place where the picker gets its records. Until the archive is built, only the demonstration has any. */
-async function archiveRecords(kind: ArchiveKind): Promise<readonly ArchiveRecord[]> {
-  const names = isDemoCo() ? { 客户: DEMO_CUSTOMERS, 供应商: DEMO_SUPPLIERS }[kind] : []
-  return _indWalk(names.map((name) => ({ name })))
-}
-
 /** The one place where an order field gets its choices, each as "number · customer". Sales orders aren't built yet. */
 export function orderChoices(): string[] {
   return []
@@ -37,7 +30,7 @@ export function orderChoices(): string[] {
 /** What the field holds once a record is chosen; undefined when the dialog was only closed. */
 export function pickEntity(kind: ArchiveKind) {
   return new Promise<Entry | undefined>((done) => {
-    let records: readonly ArchiveRecord[] | undefined
+    let reply: Reply<ArchiveRecord[]> | undefined
     let chosen: Entry | undefined
     let query = ''
     const matches = ({ name, contact, tel, tag, addr }: ArchiveRecord) =>
@@ -52,17 +45,25 @@ export function pickEntity(kind: ArchiveKind) {
           box.close()
         },
       })
+    function list() {
+      if (!reply) return loading()
+      return reply.ok
+        ? rows(reply.data.filter(matches), draw, '没有匹配的档案')
+        : failed(reply.msg || '加载失败', load)
+    }
+    async function load() {
+      reply = await loadDirectory(kind === '客户' ? 'customer' : 'supplier')
+      box.redraw()
+    }
     const box: Layer = sheet(
       `选择${kind}`,
       (self) => [
         search(query, '搜索名称 / 联系人 / 电话 / 地址', (text) => ((query = text), self.redraw())),
-        html`<div class="picker-list">
-          ${records ? rows(records.filter(matches), draw, '没有匹配的档案') : loading()}
-        </div>`,
+        html`<div class="picker-list">${list()}</div>`,
       ],
       { id: 'archivePicker', as: 'box', closed: () => done(chosen) },
     )
-    void archiveRecords(kind).then((loaded) => ((records = loaded), box.redraw()))
+    void load()
   })
 }
 

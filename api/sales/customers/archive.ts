@@ -1,0 +1,164 @@
+/** The archive: what hangs on a customer or supplier, and the actions on it. */
+import { type Static, Type } from '@sinclair/typebox'
+import type { Stamps, Stored } from '../../lists'
+import { Figure, Filled, Text } from '../../schemas'
+import type { Party } from './parties'
+import type { ArchiveTotals } from './party-rules'
+import type { Dealings, LinkedDocument } from './trade'
+
+declare module '../../lists' {
+  interface Lists {
+    partyVisits: Visit
+    customerFollows: Follow
+    partyProducts: Product
+  }
+}
+
+interface OfParty {
+  id: number
+  /** The id of the customer or supplier. */
+  party: string
+}
+
+export interface Visit extends OfParty {
+  at: string
+  by: string
+  type: string
+  txt: string
+}
+
+/** The archive and the CRM write into the same history; only the CRM asks for the way and the next day. */
+export interface Follow extends OfParty {
+  at: string
+  by: string
+  txt: string
+  way: string
+  next: string
+}
+
+/** What a customer buys at an agreed price, or what a supplier sells. */
+export interface Product extends OfParty {
+  name: string
+  spec: string
+  unit: string
+  price: number
+  /** The smallest order, such as "500 套". */
+  moq: string
+  /** A customer's product has a remark, a supplier's a lead time. */
+  note?: string
+  lead?: string
+}
+
+/** A record with all that hangs on it. Histories and contracts come newest first. */
+export interface PartyFile extends Pick<Dealings, 'orders' | 'receipts'> {
+  party: Party & Stamps
+  visits: Stored<'partyVisits'>[]
+  follows: Stored<'customerFollows'>[]
+  products: Stored<'partyProducts'>[]
+  contracts: Stored<'contracts'>[]
+  documents: LinkedDocument[]
+}
+
+/** A record as pickers offer it. Of a customer that the caller may not open, there are only name and tag. */
+export interface Listed extends Pick<Stamps, 'demo'> {
+  id: string
+  name: string
+  tag: string
+  contact?: string
+  tel?: string
+  addr?: string
+  term?: string
+}
+
+export const PartyId = Filled('档案编号', 20)
+export const Id = Type.Integer({ minimum: 0 })
+export const ById = Type.Object({ id: Id })
+export type ById = Static<typeof ById>
+
+const Basics = {
+  name: Text('名称'),
+  contact: Text('联系人', 50),
+  tel: Text('联系电话', 40),
+  addr: Text('地址', 200),
+  /** A customer's type, or a supplier's category. */
+  tag: Text('类别', 40),
+}
+
+export const NewParty = Type.Object({
+  kind: Type.Union([Type.Literal('customer'), Type.Literal('supplier')]),
+  ...Basics,
+})
+
+/** Of the optional fields, a customer takes `lv`, `term`, `st` and `credit`, and a supplier `tax`. */
+export const PartyEdit = Type.Object({
+  id: PartyId,
+  rev: Type.Integer(),
+  ...Basics,
+  /** Only a manager's `owner` and `collabs` count. */
+  owner: Text('负责人', 50),
+  collabs: Text('协同人', 1000),
+  lv: Type.Optional(Text('等级', 20)),
+  term: Type.Optional(Text('账期', 40)),
+  st: Type.Optional(Text('状态', 20)),
+  credit: Type.Optional(Figure('信用额度')),
+  tax: Type.Optional(Text('税号', 40)),
+})
+
+/** People by user id. */
+export const Assignment = Type.Object({
+  id: PartyId,
+  owner: Id,
+  collabs: Type.Array(Id, { maxItems: 100, title: '协同人' }),
+})
+
+export const NewAvatar = Type.Object({
+  id: PartyId,
+  data: Type.String({ pattern: '^data:image/(png|jpeg);base64,', maxLength: 200_000, title: '头像' }),
+})
+
+export const NewVisit = Type.Object({
+  party: PartyId,
+  type: Filled('拜访方式', 20),
+  /** YYYY-MM-DDTHH:MM, or empty for now. */
+  at: Text('拜访时间', 20),
+  by: Text('拜访人', 50),
+  txt: Text('拜访内容', 2000),
+})
+
+export const NewFollow = Type.Object({ party: PartyId, txt: Text('跟进内容', 2000) })
+
+export const ProductFields = {
+  name: Text('产品名称'),
+  spec: Text('规格'),
+  unit: Text('单位', 20),
+  moq: Text('起订量', 40),
+}
+
+export const ProductEdit = Type.Object({
+  /** 0 for a new product. */
+  id: Id,
+  party: PartyId,
+  ...ProductFields,
+  price: Type.Number({ maximum: 1e9, title: '单价' }),
+  /** The remark, or the lead time. */
+  extra: Text('备注', 200),
+})
+
+export interface ArchiveApi {
+  /** `?kind=`. Counts every record, also those that the caller may not open. */
+  'GET /archive/totals': { data: ArchiveTotals }
+  /** `?kind=`. Every record, for pickers. */
+  'GET /archive/directory': { data: Listed[] }
+  /** `?id=`. Null when there is no such record; only its owner's name when the caller may not open it. */
+  'GET /archive/detail': { data: PartyFile | { lockedBy: string } | null }
+  /** Who may be made owner or collaborator. */
+  'GET /archive/people': { data: { id: number; name: string; dept: string }[] }
+  'POST /archive/add': { body: Static<typeof NewParty>; data: { id: string } }
+  'POST /archive/save': { body: Static<typeof PartyEdit>; data: null }
+  'POST /archive/assign': { body: Static<typeof Assignment>; data: { owner: string; collabs: string[] } }
+  'POST /archive/avatar': { body: Static<typeof NewAvatar>; data: null }
+  'POST /archive/visit': { body: Static<typeof NewVisit>; data: null }
+  'POST /archive/follow': { body: Static<typeof NewFollow>; data: null }
+  'POST /archive/product/save': { body: Static<typeof ProductEdit>; data: null }
+  'POST /archive/product/del': { body: ById; data: null }
+}

@@ -1,0 +1,66 @@
+/** A contract's dates and numbers. The forms, the ledger, the hub and the workbench all reckon with these. */
+import { DAY, dayText, instantOf } from '../../times'
+import type { Contract } from './contracts'
+import { kindOf } from './party-rules'
+
+export const CONTRACT_STATES = ['履行中', '已到期', '已续签'] as const
+
+export const NODE_KINDS = { deliver: '交付', pay: '付款', accept: '验收', renew: '续签', other: '其他' }
+export type NodeKind = keyof typeof NODE_KINDS
+
+export const isSale = ({ party }: Pick<Contract, 'party'>) => kindOf(party) === 'customer'
+export const kindWord = (contract: Pick<Contract, 'party'>) => (isSale(contract) ? '销售' : '供应')
+
+/** Whole days from today to that day; NaN for a text that is no date, which is neither due soon nor expired. */
+export function daysLeft(day = '', today = dayText()) {
+  return Math.ceil((instantOf(day) - instantOf(today)) / DAY)
+}
+
+export const DUE_DAYS = 30
+export const isDueSoon = (left: number) => left >= 0 && left <= DUE_DAYS
+export const isExpired = (left: number) => left < 0
+
+export const isDay = (text: string) => text.length === 10 && !Number.isNaN(instantOf(text))
+
+/** The same day a year later; 29 February becomes 1 March. */
+export function yearLater(day: string) {
+  const later = new Date(day)
+  later.setUTCFullYear(later.getUTCFullYear() + 1)
+  return later.toISOString().slice(0, 10)
+}
+
+/** What a renewal changes of a contract. */
+export function renewalOf({ no, name, to }: Pick<Contract, 'no' | 'name' | 'to'>, today = dayText()) {
+  const from = isDay(to) ? dayText(1, instantOf(to)) : today
+  return {
+    no: `${no}-R`,
+    name: `${name.replace(/（续签）$/, '')}（续签）`,
+    from,
+    to: yearLater(from),
+    sign: today,
+  }
+}
+
+/** Counts on from the party's own contracts to the first number that nobody in the company has. */
+export function proposedNumber(
+  party: string,
+  all: readonly Pick<Contract, 'party' | 'no'>[],
+  today = dayText(),
+) {
+  const taken = new Set(all.map(({ no }) => no))
+  const prefix = `${isSale({ party }) ? 'XS' : 'HT'}-${today.slice(0, 4)}-`
+  for (let count = all.filter((each) => each.party === party).length + 1; ; count++) {
+    const no = prefix + String(count).padStart(3, '0')
+    if (!taken.has(no)) return no
+  }
+}
+
+/** The first thing that is wrong with a contract's terms, as a text for the user. */
+export function contractFault({ no, name, amount, from, to, sign }: Omit<Contract, 'id' | 'party' | 'st'>) {
+  if (!no) return '请填写合同编号'
+  if (!name) return '请填写合同名称'
+  if (amount <= 0) return '合同金额需大于 0'
+  if (!isDay(from) || !isDay(to)) return '请填写生效与到期日期'
+  if (from > to) return '到期日期不能早于生效日期'
+  return isDay(sign) ? undefined : '签订日期不正确'
+}

@@ -1,0 +1,125 @@
+/** Sales and supply contracts, and their fulfilment nodes. */
+import { type Static, Type } from '@sinclair/typebox'
+import type { Stored } from '../../lists'
+import { Figure, Filled, OneOf, Text } from '../../schemas'
+import { type ById, Id, PartyId } from './archive'
+import { CONTRACT_STATES, NODE_KINDS, type NodeKind } from './contract-rules'
+import type { LinkedDocument } from './trade'
+
+declare module '../../lists' {
+  interface Lists {
+    contracts: Contract
+    contractNodes: ContractNode
+  }
+}
+
+/** A sales contract when its party is a customer, else a supply contract. */
+export interface Contract {
+  id: number
+  party: string
+  /** No two contracts of one party have the same number. */
+  no: string
+  name: string
+  from: string
+  to: string
+  amount: number
+  /** Never follows from the dates: only a renewal or an edit changes it. */
+  st: (typeof CONTRACT_STATES)[number]
+  sign: string
+  term?: string
+}
+
+export type ListedContract = Stored<'contracts'> & {
+  partyName: string
+  /** The party's sales orders or purchase orders. */
+  linked: number
+}
+
+export interface ContractFile {
+  contract: Stored<'contracts'> & { partyName: string }
+  /** The party's own terms of payment. */
+  partyTerm: string
+  /** The customer's orders that the caller may see; without the price right they have no sum. */
+  ordered: { count: number; amount?: number }
+  documents: LinkedDocument[]
+}
+
+const Terms = {
+  party: PartyId,
+  no: Text('合同编号', 60),
+  name: Text('合同名称', 120),
+  amount: Type.Number({ maximum: 1e12, title: '合同金额' }),
+  from: Text('生效日期', 10),
+  to: Text('到期日期', 10),
+  sign: Text('签订日期', 10),
+  term: Text('结算方式', 40),
+}
+
+export const NewContract = Type.Object({
+  ...Terms,
+  /** The number is the proposed one. Where a colleague has taken it meanwhile, the next free one is given. */
+  proposed: Type.Optional(Type.Boolean()),
+})
+export type NewContract = Static<typeof NewContract>
+
+export const ContractEdit = Type.Object({
+  ...Terms,
+  id: Id,
+  rev: Type.Integer(),
+  st: OneOf('状态', CONTRACT_STATES),
+})
+
+export interface ContractsApi {
+  /** The contracts that the caller may see: sales before supply, party by party, each party's newest first. */
+  'GET /contract/list': { data: ListedContract[] }
+  /** `?party=&no=`. Null when there is none that the caller may see. */
+  'GET /contract/detail': { data: ContractFile | null }
+  /** `?party=`. What the form of a new contract begins with. */
+  'GET /contract/proposal': { data: { no: string; partyName: string; term: string } }
+  'POST /contract/add': { body: NewContract; data: { no: string } }
+  'POST /contract/save': { body: Static<typeof ContractEdit>; data: { no: string } }
+  'POST /contract/renew': { body: ById; data: { no: string } }
+}
+
+/** A dated step of a contract. It hangs on the contract's number. */
+export interface ContractNode {
+  id: number
+  cno: string
+  kind: NodeKind
+  name: string
+  dueDate: string
+  amount: number
+  owner: string
+  status: '待完成' | '已完成'
+}
+
+export type DatedNode = Stored<'contractNodes'> & { left: number; flag: 'overdue' | 'soon' | '' }
+
+export interface NodeSummary {
+  n: number
+  done: number
+  overdue: number
+  /** The open node that is due first; empty when there is none. */
+  next: string
+  nextDate: string
+}
+
+export const NewNode = Type.Object({
+  cno: Filled('合同编号', 60),
+  kind: OneOf('节点类型', Object.keys(NODE_KINDS) as NodeKind[]),
+  name: Text('节点名称'),
+  dueDate: Text('日期', 10),
+  amount: Figure('关联金额'),
+  owner: Text('负责人', 50),
+})
+export const NodeDone = Type.Object({ id: Id, done: Type.Boolean() })
+export const ContractNumbers = Type.Object({ nos: Type.Array(Text('合同编号', 60), { maxItems: 50_000 }) })
+
+export interface NodesApi {
+  /** `?cno=`. By due date. */
+  'GET /ctr/node/list': { data: DatedNode[] }
+  'POST /ctr/node/summary': { body: Static<typeof ContractNumbers>; data: Record<string, NodeSummary> }
+  'POST /ctr/node/save': { body: Static<typeof NewNode>; data: null }
+  'POST /ctr/node/done': { body: Static<typeof NodeDone>; data: null }
+  'POST /ctr/node/del': { body: ById; data: null }
+}

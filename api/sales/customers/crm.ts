@@ -1,0 +1,147 @@
+/** The CRM's view of the customers. It has its own field names for the one record of `parties.ts`. */
+import { type Static, Type } from '@sinclair/typebox'
+import type { Stamps, Stored } from '../../lists'
+import { OneOf, Text } from '../../schemas'
+import { type ById, Id, ProductFields } from './archive'
+import { FOLLOW_WAYS, type FollowWay } from './crm-rules'
+import type { Dealings } from './trade'
+
+declare module '../../lists' {
+  interface Lists {
+    customerContacts: Contact
+  }
+}
+
+export interface Contact {
+  id: number
+  party: string
+  name: string
+  title: string
+  is_primary: boolean
+  phone: string
+}
+
+export interface CrmCustomer extends Pick<Stamps, 'demo'> {
+  id: number
+  name: string
+  short_name: string
+  contact: string
+  phone: string
+  /** A to D, or empty. */
+  level: string
+  industry: string
+  source: string
+  owner: string
+  /** Names with commas between. */
+  collabs: string
+  cus_type: string
+  /** 1 in business, 0 paused. */
+  status: 0 | 1
+  credit_limit: number
+  credit_days: number
+  next_follow: string
+  taxno: string
+  addr: string
+  remark: string
+}
+
+export interface CrmRow extends CrmCustomer {
+  need_follow: boolean
+  opp_count: number
+  opp_amount: number
+  ar_balance: number
+  /** The credit that unpaid receivables take up. */
+  used: number
+  over: boolean
+  available: number
+  sales_total: number
+  received_total: number
+  order_count: number
+}
+
+/** The figures count every customer that was found, also where the list holds only the newest. */
+export interface CustomerList {
+  list: CrmRow[]
+  count: number
+  credit: { limit: number; used: number; over: number }
+}
+
+export interface CrmDetail {
+  customer: CrmCustomer
+  sales_total: number
+  order_count: number
+  ar: { received: number; balance: number }
+  orders: Dealings['chainOrders']
+  payments: Dealings['receivables']
+  contacts: Contact[]
+  products: Stored<'partyProducts'>[]
+  opps: Stored<'opportunities'>[]
+  contracts: ({ no: string; title: string; amount: number; sign_date: string } & Pick<Stamps, 'demo'>)[]
+  /** Newest first. */
+  follows: { at: string; type: string; owner: string; content: string; next_date: string }[]
+}
+
+export interface CrmDashboard {
+  customers: number
+  customers_new: number
+  /** Those that are neither won nor lost. */
+  opps: number
+  opps_amount: number
+  /** Won in this month. */
+  won_count: number
+  won_amount: number
+  /** Customers whose next follow-up is today or overdue. */
+  follow_todo: number
+}
+
+/** A number, or the text of one. */
+export const Typed = (title: string) => Type.Union([Type.Number(), Type.String({ maxLength: 20 })], { title })
+
+/** Only the fields that are sent change. `owner` and `collabs` count only from a manager. */
+export const CustomerEdit = Type.Object({
+  /** 0 for a new customer. */
+  id: Id,
+  ...Type.Partial(
+    Type.Object({
+      name: Text('客户名称'),
+      short_name: Text('简称', 40),
+      contact: Text('联系人', 50),
+      phone: Text('电话', 40),
+      level: OneOf('等级', ['A', 'B', 'C', 'D']),
+      industry: Text('行业', 40),
+      source: Text('来源', 40),
+      owner: Text('负责人', 50),
+      collabs: Text('协同人', 1000),
+      cus_type: Text('客户类型', 40),
+      status: Typed('状态'),
+      credit_limit: Typed('信用额度'),
+      credit_days: Typed('账期'),
+      next_follow: Text('下次跟进日', 10),
+      taxno: Text('税号', 40),
+      addr: Text('地址', 200),
+      remark: Text('备注', 500),
+    }),
+  ).properties,
+})
+export type CustomerEdit = Static<typeof CustomerEdit>
+
+export const CrmProduct = Type.Object({ id: Id, customer_id: Id, ...ProductFields, price: Typed('协议单价') })
+
+export const CrmFollow = Type.Object({
+  customer_id: Id,
+  type: OneOf('方式', Object.keys(FOLLOW_WAYS) as FollowWay[]),
+  content: Text('跟进内容', 2000),
+  next_date: Text('下次跟进日', 10),
+})
+
+export interface CrmApi {
+  'GET /crm/dashboard': { data: CrmDashboard }
+  /** `?kw=` finds by name, contact or telephone. Newest first; `?most=` sends only so many. */
+  'GET /crm/customer/list': { data: CustomerList }
+  /** `?id=` */
+  'GET /crm/customer/detail': { data: CrmDetail }
+  'POST /crm/customer/save': { body: CustomerEdit; data: { id: number } }
+  'POST /crm/customer/del': { body: ById; data: null }
+  'POST /crm/product/save': { body: Static<typeof CrmProduct>; data: null }
+  'POST /crm/follow/save': { body: Static<typeof CrmFollow>; data: null }
+}

@@ -1,0 +1,69 @@
+/** Customers and suppliers. A customer is one record, whether the archive, the CRM or the ERP screens show it. */
+
+declare module '../../lists' {
+  interface Lists {
+    customers: Customer
+    suppliers: Supplier
+  }
+}
+
+export type PartyKind = 'customer' | 'supplier'
+export type Party = Customer | Supplier
+
+/** Who is in charge of a record. The ids decide who sees it; a name without an account has the id 0. */
+export interface Team {
+  /** Empty while the record is unassigned. */
+  owner: string
+  ownerId: number
+  collabs: string[]
+  /** In the order of `collabs`. */
+  collabIds: number[]
+}
+
+interface Archived extends Team {
+  id: string
+  contact: string
+  addr: string
+  tax: string
+  /** The address of the record's picture. */
+  avatar?: string
+  /** The time of the visit that was entered last. */
+  visitedAt?: string
+}
+
+/** Its `id` is "C-" and `rid` in at least three digits. */
+export interface Customer extends Archived {
+  /** The number by which the CRM's requests name the customer. */
+  rid: number
+  n: string
+  short: string
+  type: string
+  industry: string
+  source: string
+  /** Such as "A 级". */
+  lv: string
+  ph: string
+  /** The credit limit in yuan. */
+  credit: number
+  /** The terms of payment, such as "月结 30 天" or "现款". */
+  term: string
+  /** "合作中", "暂停" or "已终止". */
+  st: string
+  note: string
+  /** The day of the next follow-up, or empty. */
+  nextFollow: string
+  createdAt: string
+  /** Sales, receipts and the number of orders so far. No form changes them. */
+  amt: number
+  back: number
+  cnt: number
+  /** What the receivables say is outstanding, where they are kept. */
+  realDue?: number
+}
+
+/** Its `id` is "S" and at least three digits. The supplier master `VENDORS` is another list. */
+export interface Supplier extends Archived {
+  name: string
+  tel: string
+  cat: string
+}

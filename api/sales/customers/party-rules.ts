@@ -1,0 +1,52 @@
+/** What both sides read from a customer or supplier, and who sees one. */
+import { round } from '../../money'
+import type { Customer, Party, PartyKind, Team } from './parties'
+
+export const kindOf = (id: string): PartyKind => (id.startsWith('C') ? 'customer' : 'supplier')
+export const isCustomer = (party: Party): party is Customer => 'n' in party
+export const customerId = (rid: number) => `C-${String(rid).padStart(3, '0')}`
+
+export const entName = (party: Party) => (isCustomer(party) ? party.n : party.name)
+export const entTel = (party: Party) => (isCustomer(party) ? party.ph : party.tel)
+export const entTag = (party: Party) =>
+  isCustomer(party) ? party.type || party.industry || party.lv : party.cat
+
+/** Administrators and managers see every record, and only they say who else does. */
+export const mayAssign = (role: string) => role === 'admin' || role === 'manager'
+
+export function isOnTeam({ ownerId, collabIds }: Team, user: number) {
+  return user > 0 && (ownerId === user || collabIds.includes(user))
+}
+
+export function entVisible(team: Team, { user, role }: { user: number; role: string }) {
+  return mayAssign(role) || isOnTeam(team, user)
+}
+
+/** What the customer still has to pay. */
+export function cusDue({ realDue, amt, back }: Customer) {
+  return realDue ?? Math.max(0, round(amt - back))
+}
+
+export const USUAL_TERM = '月结 30 天'
+
+/** The days that the terms of payment allow: 60 for "月结 60 天", none for "现款". */
+export function daysOfTerm(term: string) {
+  return Number(/\d+/.exec(term || USUAL_TERM)?.[0] ?? 0)
+}
+
+export const termOfDays = (days: number) => (days ? `月结 ${days} 天` : '现款')
+
+/** The figures at the head of an archive list, and the categories that its suppliers have. */
+export function archiveTotals(parties: readonly Party[]) {
+  const customers = parties.filter(isCustomer)
+  const cats = parties.flatMap((party) => (isCustomer(party) ? [] : party.cat || []))
+  return {
+    all: parties.length,
+    active: customers.filter(({ st }) => st === '合作中').length,
+    paused: customers.filter(({ st }) => st === '暂停').length,
+    levelA: customers.filter(({ lv }) => lv.includes('A')).length,
+    cats: [...new Set(cats)],
+    paper: cats.filter((cat) => cat === '纸张').length,
+  }
+}
+export type ArchiveTotals = ReturnType<typeof archiveTotals>

@@ -1,0 +1,83 @@
+/** Leads, opportunities and the funnel. */
+import { type Static, Type } from '@sinclair/typebox'
+import type { Stored } from '../../lists'
+import { OneOf, Text } from '../../schemas'
+import { type ById, Id } from './archive'
+import { Typed } from './crm'
+import { type Funnel, type Stage, STAGE_KEYS } from './crm-rules'
+
+declare module '../../lists' {
+  interface Lists {
+    leads: Lead
+    opportunities: Opportunity
+  }
+}
+
+export const LeadEdit = Type.Object({
+  /** 0 for a new lead. */
+  id: Id,
+  name: Text('线索名称'),
+  contact: Text('联系人', 50),
+  phone: Text('电话', 40),
+  source: Text('来源', 40),
+  industry: Text('行业', 40),
+  remark: Text('备注', 500),
+})
+
+export interface Lead extends Static<typeof LeadEdit> {
+  /** 1 once it has become a customer. */
+  status: 0 | 1
+}
+
+export interface Opportunity {
+  id: number
+  title: string
+  /** 0 when it is tied to no customer. */
+  customer_id: number
+  customer_name: string
+  amount: number
+  stage: Stage
+  expect_date: string
+  remark: string
+  /** In percent; it follows from the stage. */
+  win_rate: number
+  /** Who entered it. */
+  owner: string
+  owner_id: number
+  /** The day on which it was won, or empty. */
+  won_on: string
+}
+
+export const OpportunityEdit = Type.Object({
+  /** 0 for a new opportunity. */
+  id: Id,
+  title: Text('商机名称'),
+  customer_id: Id,
+  amount: Typed('金额'),
+  stage: OneOf('阶段', STAGE_KEYS),
+  expect_date: Text('预计成交日', 10),
+  remark: Text('备注', 500),
+})
+
+export const StageMove = Type.Object({ id: Id, stage: OneOf('阶段', STAGE_KEYS) })
+
+type Opportunities = Stored<'opportunities'>[]
+
+export interface Pipeline {
+  groups: Record<Stage, { list: Opportunities; count: number; amount: number }>
+  list: Opportunities
+}
+
+export interface PipelineApi {
+  /** Open and converted ones, newest first. */
+  'GET /crm/lead/list': { data: { list: Stored<'leads'>[] } }
+  'POST /crm/lead/save': { body: Static<typeof LeadEdit>; data: { id: number } }
+  /** Answers the new customer's id. */
+  'POST /crm/lead/convert': { body: ById; data: { id: number } }
+  'POST /crm/lead/del': { body: ById; data: null }
+  'GET /crm/opp/list': { data: Pipeline }
+  'POST /crm/opp/save': { body: Static<typeof OpportunityEdit>; data: { id: number } }
+  'POST /crm/opp/stage': { body: Static<typeof StageMove>; data: null }
+  'POST /crm/opp/del': { body: ById; data: null }
+  'GET /crm/funnel': { data: Funnel }
+}

@@ -1,0 +1,28 @@
+/** What other subsystems keep about a customer or supplier, as the archive, the contracts and the CRM show it. */
+import type { Stored } from '../../lists'
+
+export interface Dealings {
+  /** The orders of the ERP screens. */
+  orders: Stored<'orders'>[]
+  receipts: { no: string; amount: number; at: string; way: string; by: string; note: string }[]
+  /** The orders of the sales chain. `status` counts from 0 "待生产" to 4 "已关闭". */
+  chainOrders: { order_no: string; od: string; item_count: number; status: number; amount: number }[]
+  /** `bd` is the day of the bill, `dd` the day on which it is due. */
+  receivables: {
+    order_no: string
+    invoice_no: string
+    bd: string
+    dd: string
+    amount: number
+    received: number
+  }[]
+}
+
+/** An approval document about a purchase that names the supplier. */
+export interface LinkedDocument {
+  no: string
+  type: string
+  st: string
+  by: string
+  date: string
+}

@@ -1,0 +1,55 @@
+/** The archive is reached from two sides. `from` says from which, and so where its screens lead back to. */
+import { nothing } from 'lit-html'
+import type { PartyFile } from '../../../../api/sales/customers/archive'
+import { kindOf } from '../../../../api/sales/customers/party-rules'
+import { apprTabBar } from '../../../approval/forms/tab-bar'
+import { locked, page } from '../../../kit/page'
+import { inIndustryWords } from '../../../shell/mirrors'
+import { ready } from '../../../shell/ready'
+import { apiGet } from '../../../shell/rest'
+import { c, isBuilt, show } from '../../../shell/routing'
+import { state } from '../../../shell/state'
+import { KIND_WORD } from '../pieces'
+
+/** The ERP pages, the approval settings, the contract ledger or the contracts hub. The archive treats the last three alike. */
+export type From = 'erp' | 'appr' | 'contracts' | 'costctr'
+
+/** Sets the view key. A form names its record, as a customer's forms belong to the ERP's customer pages. */
+export function enterArchive(from: From, formOf = '') {
+  state.v = from !== 'erp' ? 'apprset' : kindOf(formOf) === 'customer' ? 'cus' : 'erp'
+}
+
+/** The last part of every archive page. */
+export const foot = (from: From) => (from === 'erp' ? nothing : apprTabBar('设置'))
+
+/** Opens the record's page, to which its forms return. */
+export function showRecord(id: string, from: From): Promise<void> {
+  const kind = kindOf(id)
+  return from === 'erp' && kind === 'customer' && isBuilt('vCustomerDetail')
+    ? show('vCustomerDetail', id)
+    : show('vEntityDetail', kind, id, from)
+}
+
+export const backToRecord = (id: string, from: From) =>
+  [`返回${KIND_WORD[kindOf(id)]}档案`, () => showRecord(id, from)] as const
+
+/** The record with all that hangs on it. Where it is gone or closed to the user, the screen says so and nothing comes back. */
+export async function openFile(id: string, from: From): Promise<PartyFile | undefined> {
+  const [file] = await ready([], apiGet(`/archive/detail?id=${encodeURIComponent(id)}`))
+  const showList = () => show('vEntityAdmin', kindOf(id), from)
+  if (!file) return void (await showList())
+  if ('lockedBy' in file) {
+    const whose = `该档案由 ${file.lockedBy || '其他员工'} 负责`
+    c(
+      page(
+        { back: ['返回', showList] },
+        locked('无查看权限', whose, '如需查看请联系负责人或管理层添加协同'),
+        foot(from),
+      ),
+    )
+    return undefined
+  }
+  const { party, visits, follows, products, contracts, orders } = file
+  for (const row of [party, ...visits, ...follows, ...products, ...contracts, ...orders]) inIndustryWords(row)
+  return file
+}

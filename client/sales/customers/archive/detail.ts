@@ -1,0 +1,141 @@
+/** One customer or supplier, with all that hangs on it. */
+import { html, nothing } from 'lit-html'
+import type { PartyFile } from '../../../../api/sales/customers/archive'
+import type { Customer, Party, PartyKind } from '../../../../api/sales/customers/parties'
+import { cusDue, entName, entTag, entTel, isCustomer } from '../../../../api/sales/customers/party-rules'
+import { FTEMPLATES } from '../../../approval/forms/records'
+import { actions, button } from '../../../kit/buttons'
+import { say } from '../../../kit/dialogs'
+import { face } from '../../../kit/face'
+import { kpi, kpis, tag } from '../../../kit/figures'
+import { card, facts, page } from '../../../kit/page'
+import { choosePicture } from '../../../kit/pictures'
+import { row, rows } from '../../../kit/rows'
+import { loadLists } from '../../../shell/mirrors'
+import { apiPost } from '../../../shell/rest'
+import { c, here, redraw, show } from '../../../shell/routing'
+import { saved } from '../../../shell/saving'
+import { contractsSection } from '../contracts/pieces'
+import { dialAddress, documentsSection, KIND_WORD, section, tinted, wan, yuan } from '../pieces'
+import { enterArchive, foot, type From, openFile } from './context'
+import { ownerFact } from './owners'
+import { productsSection } from './products'
+import { followsSection, visitsSection } from './visits'
+
+export async function vEntityDetail(kind: PartyKind, id: string, from: From = 'appr') {
+  enterArchive(from)
+  const file = await openFile(id, from)
+  if (!file) return
+  const { party } = file
+  const customer = isCustomer(party) && party
+  c(
+    page(
+      { back: [`返回${KIND_WORD[kind]}档案`, () => show('vEntityAdmin', kind, from)] },
+      head(party),
+      customer ? figures(customer) : nothing,
+      card(
+        '基本信息',
+        facts(
+          ownerFact(party),
+          ['👤 联系人', party.contact],
+          ['📞 电话', entTel(party)],
+          ['📍 地址', party.addr],
+          isCustomer(party) ? ['💳 账期', party.term] : ['🏷 类别', party.cat],
+          ['🧾 税号', party.tax],
+        ),
+      ),
+      contractsSection(file, from),
+      productsSection(file, from),
+      ordersSection(file),
+      receiptsSection(file),
+      documentsSection(file.documents),
+      visitsSection(file, from),
+      customer ? followsSection(file) : nothing,
+      customer && customer.note ? card('备注', html`<p class="lines">${customer.note}</p>`) : nothing,
+      actions(
+        button('📞 拨打', () => entityCall(entTel(party))),
+        button('✏️ 编辑', () => show('entityEdit', kind, id, from)),
+        button('＋ 发起审批', () => entityNewDoc(party), 'main'),
+      ),
+      foot(from),
+    ),
+  )
+}
+
+function head(party: Party) {
+  const [sign, colour] = isCustomer(party) ? ['🏢', 'blue'] : ['🚚', 'green']
+  const { lv = '', st = '' } = isCustomer(party) ? party : {}
+  return html`<section class="card party-head">
+    <button
+      class="party-picture ${colour}"
+      title="点击更换头像"
+      aria-label="点击更换头像"
+      @click=${() => entAvatarPick(party.id)}
+    >
+      ${party.avatar ? face(party.avatar, entName(party)) : sign}<small>📷</small>
+    </button>
+    <div>
+      <h2>${entName(party)}</h2>
+      ${entTag(party) && entTag(party) !== lv ? tag(entTag(party), 'blue') : nothing}
+      ${lv ? tag(lv, 'amber') : nothing} ${st ? tag(st, st === '合作中' ? 'green' : 'red') : nothing}
+    </div>
+  </section>`
+}
+
+function figures(customer: Customer) {
+  return kpis(
+    kpi('累计成交', `¥${wan(customer.amt)}`),
+    kpi('未回款', `¥${wan(cusDue(customer))}`, '', '', 'wn'),
+    kpi('订单数', customer.cnt, '单'),
+    kpi('信用额度', `¥${wan(customer.credit, 0)}`),
+  )
+}
+
+function ordersSection({ orders }: PartyFile) {
+  if (!orders.length) return nothing
+  return card(
+    `关联订单（${orders.length}）`,
+    rows(orders.slice(0, 5), ({ id, st, stc, prod, qty, amount, del }) =>
+      row({
+        title: id,
+        mark: tag(st, stc),
+        text: [
+          [prod, qty, ...(amount === undefined ? [] : [yuan(amount)])].join(' ｜ '),
+          `交期 ${del || '—'}`,
+        ],
+      }),
+    ),
+  )
+}
+
+function receiptsSection({ receipts }: PartyFile) {
+  return section('回款记录', receipts, ({ amount, at, no, way, by, note }) =>
+    row({
+      title: tinted(yuan(amount), 'green'),
+      end: at,
+      text: [`${no} ｜ ${way} ｜ ${by}`, note].filter(Boolean),
+    }),
+  )
+}
+
+async function entAvatarPick(id: string) {
+  const data = await choosePicture({ square: 160, quality: 0.85 })
+  if (data && (await saved(apiPost('/archive/avatar', { id, data }), { alert: true, next: redraw })))
+    await say('头像已更新')
+}
+
+async function entityCall(phone: string) {
+  if (/\d/.test(phone)) location.href = dialAddress(phone)
+  else await say('该档案未填写电话')
+}
+
+/** Opens a quote's or a purchase's approval form with the record filled in. */
+async function entityNewDoc(party: Party) {
+  const wanted = isCustomer(party) ? '报价审批' : '原材料采购'
+  const loaded = await here(loadLists(FTEMPLATES))
+  const template = FTEMPLATES.find(({ name }) => name === wanted)
+  if (!template) return say(loaded.msg || `未找到「${wanted}」模板`)
+  const { contact, addr } = party
+  const term = isCustomer(party) ? party.term : ''
+  await show('vNewDocForm', template.id, { name: entName(party), contact, tel: entTel(party), addr, term })
+}

@@ -1,0 +1,144 @@
+/** The archive's list of customers or of suppliers. */
+import { html, nothing } from 'lit-html'
+import type { Party, PartyKind } from '../../../../api/sales/customers/parties'
+import {
+  type ArchiveTotals,
+  archiveTotals,
+  entName,
+  entTag,
+  entTel,
+  isCustomer,
+  isOnTeam,
+  mayAssign,
+} from '../../../../api/sales/customers/party-rules'
+import { button, link } from '../../../kit/buttons'
+import { chips, search } from '../../../kit/choices'
+import { askText } from '../../../kit/dialogs'
+import { face } from '../../../kit/face'
+import { kpi, kpis, tag } from '../../../kit/figures'
+import { callout, page } from '../../../kit/page'
+import { plainPhone } from '../../../kit/phones'
+import { row, rows } from '../../../kit/rows'
+import { myUser } from '../../../shell/company'
+import { _indWalk } from '../../../shell/industry-words'
+import { ready } from '../../../shell/ready'
+import { apiGet, apiPost } from '../../../shell/rest'
+import { backTo, c, redraw, show } from '../../../shell/routing'
+import { saved } from '../../../shell/saving'
+import { state } from '../../../shell/state'
+import { KIND_WORD, named, spread } from '../pieces'
+import { entList } from '../records'
+import { enterArchive, foot, type From } from './context'
+
+/** The filter outlives the screen, until the list of the other kind is opened. */
+let filter = '全部'
+let filteredKind: PartyKind | undefined
+
+export async function vEntityAdmin(kind: PartyKind = 'customer', from: From = 'appr') {
+  enterArchive(from)
+  if (kind !== filteredKind) [filter, filteredKind] = ['全部', kind]
+  const records = entList(kind)
+  // A manager has every record, so the list opens without a network too.
+  const counting = mayAssign(state.role) ? [] : [apiGet(`/archive/totals?kind=${kind}`)]
+  const [totals = archiveTotals(records)] = await ready([records], ...counting)
+  const ofCustomers = kind === 'customer'
+  const other = ofCustomers ? 'supplier' : 'customer'
+  const cats = counting.length ? _indWalk(totals.cats) : totals.cats
+  const filters = ['全部', '我负责的', ...(ofCustomers ? ['合作中', '暂停', 'A 级', 'B 级', 'C 级'] : cats)]
+  if (!filters.includes(filter)) filter = '全部'
+  let query = ''
+
+  function draw() {
+    c(
+      page(
+        {
+          back: backFrom(from),
+          title: ofCustomers ? '🗂 客户档案' : '🚚 供应商档案',
+          sub: `共 ${totals.all} 条`,
+          tools: link(`${KIND_WORD[other]} ›`, () => show('vEntityAdmin', other, from)),
+        },
+        records.length < totals.all
+          ? callout(
+              html`<span
+                >🔐 当前账号仅可查看有权限的 <b>${records.length}</b> / ${totals.all}
+                条档案（负责人或协同人可见）</span
+              >`,
+              'amber',
+            )
+          : nothing,
+        figures(kind, totals),
+        chips(named(filters), filter, (key) => (([filter, query] = [key, '']), draw())),
+        search(query, '搜索名称 / 联系人 / 电话 / 地址', (text) => ((query = text), draw())),
+        button(`＋ 新增${KIND_WORD[kind]}`, () => entityAdd(kind), 'main'),
+        rows(found(records, query), (party) => partyRow(party, kind, from), '暂无档案'),
+        foot(from),
+      ),
+    )
+  }
+  draw()
+}
+
+/** Only administrators have the approval settings. */
+function backFrom(from: From) {
+  if (from === 'erp') return backTo('返回 ERP', 'vErp')
+  return state.role === 'admin' ? backTo('返回设置', 'vApprSettings') : backTo('返回', 'vApprovalCenter')
+}
+
+function figures(kind: PartyKind, { all, active, paused, levelA, cats, paper }: ArchiveTotals) {
+  return kind === 'customer'
+    ? kpis(kpi('总客户', all), kpi('合作中', active), kpi('暂停', paused), kpi('A 级', levelA))
+    : kpis(kpi('总供应商', all), kpi('类别数', cats.length), kpi('纸张类', paper))
+}
+
+function found(records: readonly Party[], query: string) {
+  const wanted = query.trim().toLowerCase()
+  const me = myUser().id ?? 0
+  const fits = (party: Party) => {
+    if (filter === '全部') return true
+    if (filter === '我负责的') return isOnTeam(party, me)
+    return isCustomer(party) ? [party.st, party.lv, party.type].includes(filter) : party.cat === filter
+  }
+  const textOf = (party: Party) => entName(party) + party.contact + entTel(party) + party.addr + entTag(party)
+  return records.filter((party) => fits(party) && (!wanted || textOf(party).toLowerCase().includes(wanted)))
+}
+
+function partyRow(party: Party, kind: PartyKind, from: From) {
+  const { id, avatar, contact, addr, owner, collabs, visitedAt } = party
+  return row({
+    icon: avatar && face(avatar, entName(party)),
+    title: entName(party),
+    mark: tag(entTag(party) || '—', 'blue'),
+    text: [
+      `👤 ${contact || '—'} ｜ 📞 ${entTel(party) || '—'}`,
+      `📍 ${addr || '—'}`,
+      spread(
+        `👤 ${owner || '未分配'}${collabs.length ? ` +${collabs.length}` : ''}`,
+        visitedAt ? `最近拜访 ${visitedAt.slice(5, 10)}` : '暂无拜访',
+      ),
+    ],
+    open: () => show('vEntityDetail', kind, id, from),
+  })
+}
+
+async function entityAdd(kind: PartyKind) {
+  const answers: string[] = []
+  for (const question of [
+    `新增${KIND_WORD[kind]}\n请输入名称：`,
+    '联系人姓名：',
+    '联系电话：',
+    '地址：',
+    kind === 'customer'
+      ? '客户类型（批发商/商超/经销商/零售商）：'
+      : '供应类别（纸张/油墨/版材/设备配件/物流）：',
+  ]) {
+    const answer = (await askText(question))?.trim()
+    if (answer === undefined || (!answer && !answers.length)) return
+    answers.push(answer)
+  }
+  const [name = '', contact = '', tel = '', addr = '', tag = ''] = answers
+  await saved(apiPost('/archive/add', { kind, name, contact, tel: plainPhone(tel), addr, tag }), {
+    done: mayAssign(state.role) ? undefined : '已新增，管理层分配给你之后才能查看',
+    alert: true,
+    next: redraw,
+  })
+}

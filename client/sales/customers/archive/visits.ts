@@ -1,0 +1,85 @@
+/** A record's visits, and a customer's follow-ups. */
+import { html } from 'lit-html'
+import type { PartyFile } from '../../../../api/sales/customers/archive'
+import { entName } from '../../../../api/sales/customers/party-rules'
+import { timeText } from '../../../../api/times'
+import { link } from '../../../kit/buttons'
+import { askText } from '../../../kit/dialogs'
+import { tag } from '../../../kit/figures'
+import { field, form } from '../../../kit/form'
+import { card, page } from '../../../kit/page'
+import { row } from '../../../kit/rows'
+import { meName } from '../../../shell/company'
+import { apiPost } from '../../../shell/rest'
+import { c, redraw, show } from '../../../shell/routing'
+import { saved } from '../../../shell/saving'
+import { section } from '../pieces'
+import { backToRecord, enterArchive, foot, type From, openFile, showRecord } from './context'
+
+const WAYS = ['上门拜访', '电话沟通', '微信', '会议', '其他']
+
+export function visitsSection({ party, visits }: PartyFile, from: From) {
+  return section(
+    '拜访记录',
+    visits,
+    ({ type, by, at, txt }) =>
+      row({
+        title: by,
+        mark: tag(type, 'blue'),
+        end: at.slice(5, 16),
+        text: html`<span class="lines">${txt}</span>`,
+      }),
+    '暂无拜访记录',
+    link('＋ 添加拜访', () => show('vVisitNew', party.id, from)),
+  )
+}
+
+export async function vVisitNew(id: string, from: From = 'erp') {
+  enterArchive(from, id)
+  const file = await openFile(id, from)
+  if (!file) return
+  const visit = form({
+    type: field.one('拜访方式', WAYS, { value: WAYS[0], required: true }),
+    at: field.moment('拜访时间', { value: timeText().slice(0, 16).replace(' ', 'T') }),
+    by: field.text('拜访人', { value: meName(), hint: meName(), max: 50 }),
+    txt: field.text('拜访内容', {
+      required: true,
+      hint: '沟通事项、客户反馈、达成结论…',
+      lines: 3,
+      max: 2000,
+    }),
+  })
+  c(
+    page(
+      { back: backToRecord(id, from), title: '＋ 添加拜访记录', sub: html`${entName(file.party)}` },
+      card(
+        '',
+        visit.view('保存拜访记录', (values) =>
+          saved(apiPost('/archive/visit', { party: id, ...values }), {
+            done: '拜访记录已保存',
+            alert: true,
+            next: () => showRecord(id, from),
+          }),
+        ),
+      ),
+      foot(from),
+    ),
+  )
+}
+
+export function followsSection({ party, follows }: PartyFile) {
+  return section(
+    '跟进记录',
+    follows,
+    ({ by, at, txt }) => row({ title: by, end: at.slice(5, 16).replace(/^0/, ''), text: txt }),
+    '暂无跟进记录',
+    link('＋ 添加跟进', () => followAdd(party.id)),
+  )
+}
+
+/** After a refusal the question comes back with what was typed. */
+async function followAdd(party: string, typed = ''): Promise<void> {
+  const txt = (await askText('添加跟进记录\n请输入跟进内容：', typed))?.trim()
+  if (txt && !(await saved(apiPost('/archive/follow', { party, txt }), { alert: true, next: redraw })))
+    await followAdd(party, txt)
+}

@@ -1,0 +1,163 @@
+/** Checks a contract's text, keeps each round as a version, and submits the last one for review. */
+import { html, nothing } from 'lit-html'
+import {
+  type Advice,
+  type CheckResult,
+  ctrCheck,
+  LEAST_LENGTH,
+  scoreBand,
+  TOO_SHORT,
+} from '../../../../api/sales/customers/contract-check'
+import type { ReviewVersion } from '../../../../api/sales/customers/reviews'
+import { actions, button, link } from '../../../kit/buttons'
+import { ask } from '../../../kit/dialogs'
+import { $ } from '../../../kit/dom'
+import { progress } from '../../../kit/figures'
+import { chooseFiles } from '../../../kit/files'
+import { field, form } from '../../../kit/form'
+import { callout, card, notes, page } from '../../../kit/page'
+import { row, rows } from '../../../kit/rows'
+import { toast } from '../../../kit/toast'
+import { apiGet, apiPost } from '../../../shell/rest'
+import { c, here, show } from '../../../shell/routing'
+import { saved } from '../../../shell/saving'
+import { state } from '../../../shell/state'
+import { spread } from '../pieces'
+import { elementsCard, scoreCard, versionRows } from './review-pieces'
+
+/** A check's result, with the text that went through it: saving keeps that text, whatever was typed since. */
+interface Round extends CheckResult {
+  text: string
+}
+
+/** With a key, the page goes on with that case. */
+export async function vCtrReview(key = '') {
+  state.v = 'ctrrev'
+  let case_key = key
+  let history: ReviewVersion[] = []
+  let fileName = ''
+  let round: Round | undefined
+  const entry = form(
+    { text: field.text('合同正文', { lines: 10, hint: '把合同全文粘贴到这里，整改后重新粘贴再审查…' }) },
+    draw,
+  )
+
+  function draw() {
+    c(
+      page(
+        {
+          back: ['返回 合同管理', () => show('vContractsHub')],
+          title: '🔍 合同审查',
+          sub: case_key
+            ? `审查单 ${case_key} · 支持多轮整改后再提交`
+            : '上传或粘贴合同文本，自动检测要素完整性与合规风险',
+        },
+        history.length ? card(`本单审查轮次（${history.length} 轮）`, versionRows(history)) : nothing,
+        card(
+          '📄 上传合同文件',
+          html`<div class="stacked">
+            ${link('点击选择文件（.txt 直接解析，Word/PDF 请复制正文粘贴）', ctrPickFile)}
+            ${fileName ? html`<p class="note">已选择：${fileName}</p>` : nothing}
+          </div>`,
+        ),
+        card(
+          '✍️ 合同正文',
+          html`<div class="form review-text">
+            ${entry.fields()}
+            ${spread(
+              `${entry.draft.text.length} 字`,
+              link('审查记录 ›', () => show('vCtrReviewList')),
+            )}
+          </div>`,
+        ),
+        button('🔍 开始审查', ctrRun, 'main'),
+        round ? result(round) : nothing,
+      ),
+    )
+  }
+
+  function result(shown: Round) {
+    const { score, items, advice, passN, total, riskN } = shown
+    const { colour, verdict } = scoreBand(score)
+    return html`<div class="stacked" id="ctrResult">
+      ${scoreCard(score, `本轮审查得分 · ${verdict}`, `要素 ${passN}/${total} 项通过 · 风险提示 ${riskN} 条`, progress(score, 100, colour))}
+      ${elementsCard(items)}
+      ${
+        advice.length
+          ? card(`整改建议（${advice.length}）· 勾选采纳，最终以客户意见为准`, rows(advice, adviceRow))
+          : callout('✅ 未发现明显缺失，合同要素齐全', 'green')
+      }
+      ${actions(
+        button('💾 保存本轮', () => ctrSaveDraft(shown)),
+        button('✅ 确认无风险 · 提交', () => ctrConfirmSubmit(shown), 'main'),
+      )}
+      ${actions(button('🔄 重新审查本轮', ctrRun), button('📝 修改文本', ctrReset))}
+      ${notes('整改完成后点「确认无风险·提交」，按管理员配置的流程审核', '不确认则可反复粘贴修改、多轮审查，历史轮次全部留档')}
+    </div>`
+  }
+
+  function adviceRow(advice: Advice) {
+    const toggle = () => ((advice.on = !advice.on), draw())
+    return row({
+      title: advice.t,
+      edge: advice.level === 'must' ? 'red' : 'amber',
+      ticked: advice.on,
+      open: toggle,
+    })
+  }
+
+  async function ctrPickFile() {
+    const [file] = await chooseFiles({ accept: '.txt,.md,text/plain' })
+    if (!file) return
+    const text = await file.text()
+    fileName = file.name
+    entry.set({ text })
+  }
+
+  function ctrRun() {
+    const { text } = entry.draft
+    if (text.length < LEAST_LENGTH) return toast(TOO_SHORT, false)
+    round = { ...ctrCheck(text), text }
+    draw()
+    $('#ctrResult')?.scrollIntoView({ behavior: 'smooth' })
+  }
+
+  function ctrReset() {
+    round = undefined
+    draw()
+    $('.review-text textarea')?.focus()
+  }
+
+  /** Answers the new version's id, unless it was refused. */
+  async function ctrSaveDraft({ text, advice }: Round) {
+    const name = fileName.replace(/\.[^.]*$/, '')
+    const reply = await here(
+      apiPost('/ctrreview/save', { case_key, name, text, advice: advice.filter(({ on }) => on) }),
+    )
+    if (!reply.ok) return void toast(reply.msg || '保存失败', false)
+    case_key = reply.data.case_key
+    toast(`已保存第 ${reply.data.version} 轮`)
+    await ctrHistoryLoad()
+    return reply.data.id
+  }
+
+  async function ctrConfirmSubmit(shown: Round) {
+    if (!(await ask('确认本合同已整改完成、无风险？\n提交后将进入审核流程，审核期间不可再修改。'))) return
+    const id = await ctrSaveDraft(shown)
+    if (!id) return
+    await saved(apiPost('/ctrreview/confirm', { id, note: '客户确认无风险' }), {
+      done: ({ steps }) => (steps ? `已提交，共 ${steps} 级审核` : '已提交，流程完成'),
+      failed: '提交失败',
+      next: () => show('vCtrReviewList'),
+    })
+  }
+
+  async function ctrHistoryLoad() {
+    const reply = await here(apiGet(`/ctrreview/case?key=${encodeURIComponent(case_key)}`))
+    history = reply.data?.versions ?? history
+    draw()
+  }
+
+  draw()
+  if (case_key) await ctrHistoryLoad()
+}

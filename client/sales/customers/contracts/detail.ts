@@ -1,0 +1,118 @@
+/** The page of one sales or supply contract. */
+import { html, nothing } from 'lit-html'
+import { daysLeft, isExpired, isSale, renewalOf } from '../../../../api/sales/customers/contract-rules'
+import type { Contract, ContractFile } from '../../../../api/sales/customers/contracts'
+import { percent } from '../../../../api/sales/customers/crm-rules'
+import { actions, button } from '../../../kit/buttons'
+import { ask, say } from '../../../kit/dialogs'
+import { kpi, kpis, progress } from '../../../kit/figures'
+import { card, facts, page, type View } from '../../../kit/page'
+import { myCompany } from '../../../shell/company'
+import { apiGet, apiPost } from '../../../shell/rest'
+import { here, show } from '../../../shell/routing'
+import { saved } from '../../../shell/saving'
+import { service } from '../../../shell/service'
+import { state } from '../../../shell/state'
+import { backToRecord, enterArchive, foot, type From, showRecord } from '../archive/context'
+import { documentsSection, spread, wan, yuan } from '../pieces'
+import { loadNodes, nodeList } from './nodes'
+import { openContract, showContract, stateTag, termText } from './pieces'
+
+export async function vCusContractDetail(party: string, no: string, from: From = 'erp') {
+  state.v = 'erp'
+  await showDetail(party, no, from)
+}
+
+export async function vContractDetail(party: string, no: string, from: From = 'erp') {
+  enterArchive(from)
+  await showDetail(party, no, from)
+}
+
+async function showDetail(party: string, no: string, from: From) {
+  const file = await openContract(party, no, from)
+  if (!file) return
+  await service({
+    frame: (nodes) => contractPage(file, nodes, from),
+    load: () => loadNodes(no),
+    content: (nodes, { reload }) => nodeList(no, nodes, reload),
+  })
+}
+
+function contractPage(file: ContractFile, nodes: View, from: From) {
+  const { contract, partyTerm, documents } = file
+  const { party, partyName, no, name, st, amount, to, sign, term } = contract
+  const sale = isSale(contract)
+  const left = daysLeft(to)
+  const back = backOf(party, from)
+  return page(
+    { back, title: html`${name}`, sub: html`合同编号 ${no}`, tools: stateTag(st) },
+    kpis(
+      kpi('合同金额', `¥${wan(amount)}`),
+      kpi('剩余有效期', isExpired(left) ? '已到期' : `${left} 天`, '', '', left < 30 ? 'dn' : ''),
+      sale ? nothing : kpi('关联采购单', documents.length),
+    ),
+    card(
+      '合同信息',
+      facts(
+        ['甲方', sale ? partyName : myCompany().name],
+        ['乙方', sale ? myCompany().name : partyName],
+        ['合同金额', yuan(amount)],
+        ['有效期', termText(contract)],
+        ['签订日期', sign],
+        ['结算方式', term || partyTerm],
+      ),
+    ),
+    sale ? card('执行进度', ordersProgress(file)) : nothing,
+    card('履约节点（交付 / 付款 / 验收）', nodes),
+    card('主要条款', html`<p class="lines note">${clauses(sale, partyTerm).join('\n')}</p>`),
+    documentsSection(documents),
+    actions(
+      button('🔄 续签', () => contractRenew(contract, from), 'main'),
+      button('✏️ 编辑', () => show('vContractEdit', party, no, from)),
+      button('返回', sale ? back[1] : () => showRecord(party, from)),
+    ),
+    sale ? nothing : foot(from),
+  )
+}
+
+function backOf(party: string, from: From): readonly [string, () => Promise<void>] {
+  if (from === 'contracts') return ['返回合同台账', () => show('vContracts')]
+  if (from === 'costctr') return ['返回合同管理', () => show('vContractsHub')]
+  return backToRecord(party, from)
+}
+
+function ordersProgress({ contract, ordered: { count, amount } }: ContractFile) {
+  if (amount === undefined) return html`<p class="note">${count} 张订单；订单金额需价格权限才能查看</p>`
+  const done = Math.min(100, percent(amount, contract.amount))
+  return [
+    spread(`已下单 ¥${wan(amount)}`, `合同额 ¥${wan(contract.amount)}`),
+    progress(done),
+    html`<p class="note">执行 ${done}%${count ? `（${count} 张订单）` : ''}</p>`,
+  ]
+}
+
+function clauses(sale: boolean, term: string) {
+  return [
+    sale
+      ? '1. 乙方按甲方订单要求保质保量交付，交期以订单约定为准；'
+      : '1. 乙方按甲方订单要求保质保量供货，交期以采购单约定为准；',
+    `2. 货到验收合格后，按「${term}」结算；`,
+    sale
+      ? '3. 甲方逾期付款的，按日万分之五计付违约金；'
+      : '3. 出现质量问题的，乙方须在 48 小时内响应并免费更换；',
+    '4. 合同期满前 30 天双方协商是否续签。',
+  ]
+}
+
+async function contractRenew(contract: Contract, from: From) {
+  const { id, party, name, amount } = contract
+  const renewal = renewalOf(contract)
+  const renewed = await here(apiGet(`/contract/detail?${new URLSearchParams({ party, no: renewal.no })}`))
+  if (renewed.data) return say(`该合同已续签过（${renewal.no}）`)
+  if (!(await ask(`确认续签「${name}」？\n新合同有效期：${termText(renewal)}\n金额：${yuan(amount)}`))) return
+  await saved(apiPost('/contract/renew', { id }), {
+    done: ({ no }) => `已生成续签合同：${no}`,
+    alert: true,
+    next: ({ no }) => showContract({ party, no }, from),
+  })
+}

@@ -1,0 +1,163 @@
+/** Sales, purchase and labour contracts on one screen. */
+import { html, nothing } from 'lit-html'
+import { sum } from '../../../../api/money'
+import type { Employee } from '../../../../api/org/people'
+import { isDueSoon, isExpired, isSale } from '../../../../api/sales/customers/contract-rules'
+import type { ListedContract, NodeSummary } from '../../../../api/sales/customers/contracts'
+import type { PartyKind } from '../../../../api/sales/customers/parties'
+import { button } from '../../../kit/buttons'
+import { search, tabs } from '../../../kit/choices'
+import { say, sheet } from '../../../kit/dialogs'
+import { kpi, kpis } from '../../../kit/figures'
+import { callout, card, notes, page, type View } from '../../../kit/page'
+import { row, rows } from '../../../kit/rows'
+import { loadEmployees } from '../../../org/people/choices'
+import { EMPLOYEES } from '../../../org/people/employees'
+import { inIndustryWords } from '../../../shell/mirrors'
+import { ready } from '../../../shell/ready'
+import { apiGet, apiPost } from '../../../shell/rest'
+import { backTo, c, here, show } from '../../../shell/routing'
+import { state } from '../../../shell/state'
+import { dotted, KIND_WORD, spread, tinted, yuan } from '../pieces'
+import { loadDirectory } from '../records'
+import { TEAL } from './nodes'
+import { byDaysLeft, showContract, termText } from './pieces'
+
+const TABS = {
+  sale: { title: '销售合同', behind: '点开可看关联订单' },
+  buy: { title: '采购合同', behind: '点开可看关联采购单' },
+  labor: { title: '劳动合同', behind: '点开可看员工档案' },
+}
+type Tab = keyof typeof TABS
+let tab: Tab = 'sale'
+
+export async function vContractsHub() {
+  state.v = 'costctr'
+  const [listed] = await ready([], apiGet('/contract/list'), loadEmployees())
+  const trade = byDaysLeft(listed.map(inIndustryWords))
+  const own = { sale: trade.filter(isSale), buy: trade.filter((each) => !isSale(each)) }
+  const labour = byDaysLeft(EMPLOYEES.map((employee) => ({ ...employee, to: employee.ce })))
+  const labourDue = labour.filter(({ left }) => isDueSoon(left)).length
+  const due = trade.filter(({ left }) => isDueSoon(left)).length + labourDue
+  const expired = labour.filter(({ left }) => isExpired(left)).map(({ name }) => name)
+  const total = (of: 'sale' | 'buy') => yuan(sum(own[of], ({ amount }) => amount))
+  const choose = (key: Tab) => ((tab = key), draw())
+  let summaries: Record<string, NodeSummary> = {}
+
+  function draw() {
+    const { title, behind } = TABS[tab]
+    c(
+      page(
+        {
+          back: backTo('返回 费控中心', 'vCost'),
+          title: '📑 合同管理',
+          sub: '销售↔ERP 订单 · 采购↔仓库采购 · 劳动↔员工档案',
+        },
+        kpis(
+          tappable(kpi('销售合同', own.sale.length, '份', total('sale')), () => choose('sale')),
+          tappable(kpi('采购合同', own.buy.length, '份', total('buy')), () => choose('buy')),
+          tappable(kpi('劳动合同', labour.length, '份', `在职 ${labour.length} 人`), () => choose('labor')),
+          tappable(kpi('30天内到期', due, '份', `含劳动 ${labourDue}`, due ? 'dn' : 'ok'), () =>
+            say(`即将到期：${due} 份`),
+          ),
+        ),
+        expired.length
+          ? callout(
+              `⚠ ${expired.length} 份劳动合同已过期\n${expired.slice(0, 3).join('、')}${expired.length > 3 ? ' 等' : ''}`,
+              'red',
+            )
+          : nothing,
+        tabs(
+          (Object.keys(TABS) as Tab[]).map((key) => [key, TABS[key].title]),
+          tab,
+          choose,
+        ),
+        html`<div class="buttons">
+          ${tab === 'labor' ? nothing : button('＋ 新建', () => hubNew(tab === 'sale' ? 'customer' : 'supplier'), 'small main')}
+          ${button('🔍 合同审查', () => show('vCtrReview'), 'small')}
+        </div>`,
+        tab === 'labor'
+          ? card(`${title}（${labour.length}）`, rows(labour, labourRow, '暂无合同'), behind)
+          : card(
+              `${title}（${own[tab].length}） · 合计 ${total(tab)}`,
+              rows(own[tab], (each) => contractRow(each, summaries[each.no]), '暂无合同'),
+              behind,
+            ),
+        notes(
+          '销售合同与 ERP 客户档案、订单联动，同一份数据不重复录入',
+          '采购合同与仓库采购单联动，点开可直接查看到货进度',
+          '劳动合同与智能人事员工档案同步',
+          '合同审查支持要素检测、合规风险提示，可配置法务/领导两级审核，到期提醒自动汇总',
+        ),
+      ),
+    )
+  }
+  draw()
+  if (!trade.length) return
+  const reply = await here(apiPost('/ctr/node/summary', { nos: [...new Set(trade.map(({ no }) => no))] }))
+  summaries = reply.data ?? {}
+  draw()
+}
+
+/** The tabs below the figures do the same for the keyboard. */
+const tappable = (figure: View, act: () => unknown) =>
+  html`<div class="tappable" @click=${act}>${figure}</div>`
+
+const colourOf = (left: number) => (isExpired(left) ? 'gray' : isDueSoon(left) ? 'red' : 'green')
+
+function contractRow(contract: ListedContract & { left: number }, summary?: NodeSummary) {
+  const { no, name, partyName, amount, linked, left } = contract
+  const sale = isSale(contract)
+  const status = isExpired(left) ? '已到期' : isDueSoon(left) ? `剩 ${left} 天` : '履行中'
+  const behind = linked ? `${sale ? '订单' : '采购单'} ${linked} 条` : sale ? '客户档案' : '供应商档案'
+  return row({
+    edge: sale ? 'blue' : 'pur',
+    title: name,
+    text: [
+      `${no} · ${partyName}`,
+      spread(html`<b>${yuan(amount)}</b>`, tinted(status, colourOf(left))),
+      spread(`📅 ${termText(contract)}`, behind),
+      // The line keeps its room until the summary is there, so that nothing moves under a finger.
+      summary ? summaryLine(summary) : '\u00a0',
+    ],
+    open: () => showContract(contract, 'costctr'),
+  })
+}
+
+function summaryLine({ n, done, overdue, next, nextDate }: NodeSummary) {
+  if (!n) return '尚未设置履约节点 · 点开合同可添加'
+  const text = dotted(
+    `✅ 履约节点 ${done}/${n}`,
+    overdue > 0 && `逾期 ${overdue}`,
+    next && `下一节点 ${next}（${nextDate}）`,
+  )
+  return tinted(text, overdue ? 'red' : done === n ? 'green' : TEAL)
+}
+
+function labourRow({ no, name, dept, pos, cno, cs, ce, cst, left }: Employee & { left: number }) {
+  return row({
+    edge: 'amber',
+    title: dotted(name, dept, pos),
+    text: [
+      spread(cno || '—', tinted(cst || (isExpired(left) ? '已过期' : '生效'), colourOf(left))),
+      spread(`📅 ${termText({ from: cs, to: ce })}`, '员工档案'),
+    ],
+    open: () => show('openEmp', no),
+  })
+}
+
+async function hubNew(kind: PartyKind) {
+  const reply = await here(loadDirectory(kind))
+  if (!reply.ok) return say(reply.msg)
+  let query = ''
+  sheet(`选择${KIND_WORD[kind]}`, (box) => [
+    html`<p class="note">选定后进入合同录入</p>`,
+    reply.data.length > 20 ? search(query, '搜索名称', (text) => ((query = text), box.redraw())) : nothing,
+    rows(
+      reply.data.filter(({ name }) => name.includes(query)),
+      ({ id, name }) =>
+        row({ title: name, end: id, open: () => (box.close(), show('vContractNew', id, 'erp')) }),
+      query ? '没有匹配的档案' : `暂无${KIND_WORD[kind]}，请先在 ERP 中新建`,
+    ),
+  ])
+}

@@ -1,0 +1,76 @@
+/** A contract's fulfilment nodes, on its page. */
+import { html } from 'lit-html'
+import { NODE_KINDS, type NodeKind } from '../../../../api/sales/customers/contract-rules'
+import type { DatedNode } from '../../../../api/sales/customers/contracts'
+import { button } from '../../../kit/buttons'
+import type { Colour } from '../../../kit/colours'
+import { ask, sheet } from '../../../kit/dialogs'
+import { tag } from '../../../kit/figures'
+import { field, form } from '../../../kit/form'
+import { row, rows } from '../../../kit/rows'
+import { apiGet, apiPost } from '../../../shell/rest'
+import { saved } from '../../../shell/saving'
+import { dotted, tinted, yuan } from '../pieces'
+
+export const TEAL = '#0d9488'
+
+export const loadNodes = (cno: string) => apiGet(`/ctr/node/list?cno=${encodeURIComponent(cno)}`)
+
+export function nodeList(cno: string, nodes: DatedNode[], reload: () => unknown) {
+  return html`<div class="stacked">
+    ${rows(nodes, (node) => nodeRow(node, reload), '还没有履约节点，点下方添加交付/付款/验收节点')}
+    ${button('＋ 添加节点', () => addCtrNode(cno, reload))}
+  </div>`
+}
+
+function nodeRow(
+  { id, kind, name, dueDate, amount, owner, status, flag, left }: DatedNode,
+  next: () => unknown,
+) {
+  const done = status === '已完成'
+  const colour: Colour = flag === 'overdue' ? 'red' : flag === 'soon' ? 'amber' : done ? 'green' : TEAL
+  const due = left < 0 ? `逾期 ${-left} 天` : left ? `${left} 天后到期` : '今天到期'
+  const remove = async () =>
+    (await ask('删除该节点？')) && saved(apiPost('/ctr/node/del', { id }), { alert: true, next })
+  return row({
+    title: done ? html`<s>${name}</s>` : name,
+    mark: tag(NODE_KINDS[kind], colour),
+    text: dotted(`📅 ${dueDate}`, amount > 0 && yuan(amount), owner),
+    end: tinted(done ? '已完成' : due, colour),
+    edge: colour,
+    buttons: [
+      button(
+        done ? '↺ 重开' : '✔ 完成',
+        () => saved(apiPost('/ctr/node/done', { id, done: !done }), { alert: true, next }),
+        'small',
+      ),
+      button('删除', remove, 'small danger'),
+    ],
+  })
+}
+
+function addCtrNode(cno: string, reload: () => unknown) {
+  const kinds = Object.entries(NODE_KINDS).map(
+    ([kind, label]) => [kind as NodeKind, kind === 'other' ? label : `${label}节点`] as const,
+  )
+  const node = form({
+    kind: field.select('类型', kinds, { value: 'deliver', required: true }),
+    name: field.text('节点名称', {
+      hint: '节点名称，如：首批交付 5 万副',
+      required: '请填节点名称',
+      max: 100,
+    }),
+    dueDate: field.date('日期', { required: '请选日期' }),
+    amount: field.number('金额', { hint: '关联金额（可选）', min: 0 }),
+    owner: field.text('负责人', { hint: '负责人（可选）', max: 50 }),
+  })
+  sheet('添加履约节点', (box) =>
+    node.view('保存', ({ amount = 0, ...values }) =>
+      saved(apiPost('/ctr/node/save', { cno, amount, ...values }), {
+        failed: '保存失败',
+        alert: true,
+        next: () => (box.close(), reload()),
+      }),
+    ),
+  )
+}

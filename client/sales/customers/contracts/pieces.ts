@@ -1,0 +1,55 @@
+/** What the screens of contracts share. */
+import type { PartyFile } from '../../../../api/sales/customers/archive'
+import { daysLeft, isSale, kindWord } from '../../../../api/sales/customers/contract-rules'
+import type { Contract } from '../../../../api/sales/customers/contracts'
+import { link } from '../../../kit/buttons'
+import { tag } from '../../../kit/figures'
+import { row } from '../../../kit/rows'
+import { inIndustryWords } from '../../../shell/mirrors'
+import { ready } from '../../../shell/ready'
+import { apiGet } from '../../../shell/rest'
+import { show } from '../../../shell/routing'
+import { type From, showRecord } from '../archive/context'
+import { section, yuan } from '../pieces'
+
+export const stateTag = (st: string) => tag(st, st === '履行中' ? 'green' : 'gray')
+
+export const termText = ({ from, to }: { from?: string; to?: string }) => `${from || '—'} ~ ${to || '—'}`
+
+export function showContract({ party, no }: Pick<Contract, 'party' | 'no'>, from: From): Promise<void> {
+  return isSale({ party })
+    ? show('vCusContractDetail', party, no, from)
+    : show('vContractDetail', party, no, from)
+}
+
+/** The contracts on a customer's or supplier's page. */
+export function contractsSection({ party: { id: party }, contracts }: PartyFile, from: From) {
+  const title = `${kindWord({ party })}合同`
+  return section(
+    title,
+    contracts,
+    (contract) =>
+      row({
+        title: contract.no,
+        mark: stateTag(contract.st),
+        text: [contract.name, `📅 ${termText(contract)} ｜ ${yuan(contract.amount)}`],
+        open: () => showContract(contract, from),
+      }),
+    `暂无${title}`,
+    link('＋ 添加合同', () => show('vContractNew', party, from)),
+  )
+}
+
+/** Gives each its days left, and sorts by them. Those without an end date come last. */
+export function byDaysLeft<Dated extends { to?: string }>(all: readonly Dated[]) {
+  const rank = (left: number) => (Number.isNaN(left) ? Number.MAX_SAFE_INTEGER : left)
+  return all.map((each) => ({ ...each, left: daysLeft(each.to) })).sort((a, b) => rank(a.left) - rank(b.left))
+}
+
+/** One contract with what its page shows. Where it is gone, the party's page opens and nothing comes back. */
+export async function openContract(party: string, no: string, from: From) {
+  const [file] = await ready([], apiGet(`/contract/detail?${new URLSearchParams({ party, no })}`))
+  if (file) inIndustryWords(file.contract)
+  else await showRecord(party, from)
+  return file
+}

@@ -1,0 +1,111 @@
+/** The screen of the device's own register of contracts. */
+import { sum } from '../../../../api/money'
+import { isDueSoon } from '../../../../api/sales/customers/contract-rules'
+import { button } from '../../../kit/buttons'
+import { todayShort, ymd } from '../../../kit/dates'
+import { ask, sheet } from '../../../kit/dialogs'
+import { kpi, kpis, tag } from '../../../kit/figures'
+import { field, form } from '../../../kit/form'
+import { card, page } from '../../../kit/page'
+import { row, rows } from '../../../kit/rows'
+import { toast } from '../../../kit/toast'
+import { c, nav } from '../../../shell/routing'
+import { state } from '../../../shell/state'
+import { dotted, spread, yuan } from '../pieces'
+import { CONTRACTS, ctrDue, REGISTER_TYPES, type Registered } from './register-rows'
+
+export function vContractHome() {
+  state.v = 'ctr'
+  const running = CONTRACTS.filter(({ st }) => st === '执行中')
+  const due = running.filter(({ due }) => isDueSoon(ctrDue(due))).length
+  c(
+    page(
+      { back: ['返回', () => nav('mine')], title: '📄 合同管理', sub: '客户 · 金额 · 到期' },
+      kpis(
+        kpi('合同总数', CONTRACTS.length),
+        kpi('合同总额', yuan(sum(CONTRACTS, ({ amt }) => amt))),
+        kpi('执行中', running.length),
+        due
+          ? kpi('临期(≤30天)', due, '', '', 'dn')
+          : kpi('已到期', CONTRACTS.filter(({ st }) => st === '已到期').length),
+      ),
+      card(
+        '合同清单',
+        rows(CONTRACTS, contractRow, '暂无合同'),
+        button('＋ 新增合同', vContractNewDlg, 'small main'),
+      ),
+    ),
+  )
+}
+
+function contractRow(contract: Registered) {
+  const { name, code, cus, type, amt, sign, due, st, note } = contract
+  return row({
+    title: name,
+    mark: stateTag(contract),
+    text: [
+      dotted(code, cus, type),
+      spread(yuan(amt), `签 ${sign} ～ 到期 ${due}`),
+      ...(note ? [`备注 ${note}`] : []),
+    ],
+    buttons: [
+      button({ 执行中: '✔ 完成', 已完成: '↺ 重开', 已到期: '▶ 开启' }[st], () => ctrCycle(contract), 'small'),
+      button('删除', () => ctrDel(contract), 'small danger'),
+    ],
+  })
+}
+
+function stateTag({ st, due }: Registered) {
+  if (st !== '执行中') return tag(st, st === '已到期' ? 'red' : 'green')
+  return ctrDue(due) <= 30 ? tag('⚠ 临期', 'red') : tag(st, 'blue')
+}
+
+/** True when the device has taken the list; where it hasn't, saving has told the user. */
+function ctrSave() {
+  const kept = CONTRACTS.save()
+  vContractHome()
+  return kept === 'kept'
+}
+
+function ctrCycle(contract: Registered) {
+  contract.st = contract.st === '执行中' ? '已完成' : '执行中'
+  ctrSave()
+}
+
+async function ctrDel({ no }: Registered) {
+  if (!(await ask('删除该合同？'))) return
+  const at = CONTRACTS.findIndex((each) => each.no === no)
+  if (at >= 0) CONTRACTS.splice(at, 1)
+  ctrSave()
+}
+
+function vContractNewDlg() {
+  const entry = form({
+    name: field.text('合同名称', { hint: '如 春联印刷合同', required: '请填合同名称', max: 100 }),
+    cus: field.text('客户', { hint: '客户名称', max: 100 }),
+    type: field.select('类型', REGISTER_TYPES, { value: REGISTER_TYPES[0], required: true }),
+    amt: field.number('金额(元)', { hint: '0', min: 0 }),
+    sign: field.text('签订日', { hint: '11-10', max: 20 }),
+    due: field.text('到期日', { hint: '12-20', max: 20 }),
+    note: field.text('备注', { hint: '可选', max: 200 }),
+  })
+  sheet(
+    '＋ 新增合同',
+    (box) =>
+      entry.view('新增', ({ cus, amt = 0, sign, due, ...typed }) => {
+        CONTRACTS.unshift({
+          ...typed,
+          no: Math.max(0, ...CONTRACTS.map(({ no }) => no)) + 1,
+          code: `HT-${ymd().replaceAll('-', '')}-${String(CONTRACTS.length + 1).padStart(3, '0')}`,
+          cus: cus || '-',
+          amt: Math.trunc(amt),
+          sign: sign || todayShort(),
+          due: due || '暂无',
+          st: '执行中',
+        })
+        box.close()
+        if (ctrSave()) toast('已新增')
+      }),
+    { as: 'box' },
+  )
+}

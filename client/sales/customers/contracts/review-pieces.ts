@@ -1,0 +1,42 @@
+/** What the check and the review's record both show. */
+import { html, nothing } from 'lit-html'
+import { type CheckResult, scoreBand } from '../../../../api/sales/customers/contract-check'
+import type { ReviewVersion } from '../../../../api/sales/customers/reviews'
+import { tag } from '../../../kit/figures'
+import { card, type View } from '../../../kit/page'
+import { row, rows } from '../../../kit/rows'
+import { tinted } from '../pieces'
+
+export const STATUS_COLOURS = { 已完成: 'green', 已退回: 'red', 草稿: 'gray', 待审核: 'amber' } as const
+
+export const minuteOf = (time: string) => time.slice(0, 16)
+
+export const scoreText = (score: number) => tinted(`${score} 分`, scoreBand(score).colour)
+
+export function scoreCard(score: number, title: string, line: string, below: View = nothing) {
+  return html`<section class="card">
+    <b class="review-score">${tinted(score, scoreBand(score).colour)}</b>
+    <div><b>${title}</b></div>
+    <p class="note">${line}</p>
+    ${below}
+  </section>`
+}
+
+export function elementsCard(items: CheckResult['items']) {
+  return card(
+    '要素检查',
+    html`<div class="review-elements">
+      ${items.map(({ k, ok }) => html`<span>${ok ? `✅ ${k}` : tinted(`❌ ${k} 需补充`, 'red')}</span>`)}
+    </div>`,
+  )
+}
+
+export function versionRows(versions: ReviewVersion[]) {
+  return rows(versions, ({ version, created_at, score, status }) =>
+    row({
+      title: `第 ${version} 轮 · ${minuteOf(created_at)}`,
+      mark: tag(status, STATUS_COLOURS[status]),
+      end: scoreText(score),
+    }),
+  )
+}

@@ -1,0 +1,108 @@
+/** The records of contract reviews, and deciding one. */
+import { html, nothing } from 'lit-html'
+import type { ListedReview, Review } from '../../../../api/sales/customers/reviews'
+import { actions, button } from '../../../kit/buttons'
+import { tag } from '../../../kit/figures'
+import { field, form } from '../../../kit/form'
+import { callout, card, notes, page } from '../../../kit/page'
+import { row, rows, timeline } from '../../../kit/rows'
+import { ready } from '../../../shell/ready'
+import { apiGet, apiPost } from '../../../shell/rest'
+import { c, redraw, show } from '../../../shell/routing'
+import { saved } from '../../../shell/saving'
+import { service } from '../../../shell/service'
+import { state } from '../../../shell/state'
+import { tinted } from '../pieces'
+import { elementsCard, minuteOf, scoreCard, scoreText, STATUS_COLOURS, versionRows } from './review-pieces'
+
+export function vCtrReviewList() {
+  state.v = 'ctrrevlist'
+  return service({
+    frame: (content) =>
+      page(
+        {
+          back: ['返回 合同管理', () => show('vContractsHub')],
+          title: '📋 审查记录',
+          sub: '多轮审查留档 · 法务/领导审核进度',
+        },
+        actions(
+          button('＋ 新建合同审查', () => show('vCtrReview'), 'main'),
+          state.role === 'admin' ? button('⚙️ 流程配置', () => show('vCtrFlowSet')) : nothing,
+        ),
+        content,
+      ),
+    load: () => apiGet('/ctrreview/list'),
+    content: ({ list }) => rows(list, reviewRow, '暂无审查记录'),
+  })
+}
+
+function reviewRow({ id, name, submitter, created_at, rounds, score, status, flow, cur_step }: ListedReview) {
+  const colour = STATUS_COLOURS[status]
+  return row({
+    title: name,
+    mark: tag(status === '待审核' ? `待${flow[cur_step]!.name}审核` : status, colour),
+    text: `${submitter} · ${minuteOf(created_at)} · 共 ${rounds} 轮`,
+    end: scoreText(score),
+    edge: colour,
+    open: () => show('vCtrReviewDetail', id),
+  })
+}
+
+export async function vCtrReviewDetail(id: number) {
+  state.v = 'ctrrevdetail'
+  const [review] = await ready([], apiGet(`/ctrreview/get?id=${id}`))
+  const { name, case_key, version, versions, created_at, score, status, text_len, items, advice } = review
+  const found = items.filter(({ ok }) => ok).length
+  const waiting = status === '待审核' && review.flow[review.cur_step]
+  c(
+    page(
+      {
+        back: ['返回 审查记录', () => show('vCtrReviewList')],
+        title: html`${name}`,
+        sub: `${case_key} · 第 ${version} 轮 · ${minuteOf(created_at)}`,
+      },
+      scoreCard(score, `当前状态：${status}`, `正文 ${text_len} 字 · 要素通过 ${found}/${items.length}`),
+      versions.length > 1 ? card('审查轮次', versionRows(versions)) : nothing,
+      elementsCard(items),
+      advice.length
+        ? card(`采纳的整改意见（${advice.length}）`, notes(...advice.map(({ t }) => t)))
+        : nothing,
+      card('审核流转', [
+        steps(review),
+        review.flow.length ? nothing : html`<p class="note">未进入审批流程</p>`,
+      ]),
+      waiting
+        ? review.may_act
+          ? card(waiting.title, decision(review))
+          : callout(`当前节点审批人：${waiting.name}`)
+        : nothing,
+      status === '已退回' ? button('📝 修改后重新提交', () => show('vCtrReview', case_key), 'main') : nothing,
+    ),
+  )
+}
+
+function steps({ submitter, created_at, status, flow, steps }: Review) {
+  if (status === '草稿') return nothing
+  return timeline([
+    { title: `📤 客户确认提交 · ${submitter} · ${minuteOf(created_at)}`, colour: 'blue' },
+    ...flow.map(({ title, name }, at) => {
+      const taken = steps.find(({ step }) => step === at)
+      if (!taken) return { title: html`⏳ ${title} ${tinted(`待 ${name} 审核`, 'amber')}` }
+      const [mark, colour] = taken.act === 'pass' ? (['✅', 'green'] as const) : (['❌', 'red'] as const)
+      const text = taken.opinion && `意见：${taken.opinion}`
+      return { title: `${mark} ${title} · ${taken.by} ${minuteOf(taken.at)}`, text, colour }
+    }),
+  ])
+}
+
+function decision({ id, cur_step: step }: Review) {
+  const entry = form({ opinion: field.text('审核意见', { hint: '审核意见（选填）', lines: 2, max: 500 }) })
+  const ctrStep = (action: 'pass' | 'reject', { opinion }: { opinion: string }) =>
+    saved(apiPost('/ctrreview/step', { id, step, action, opinion }), {
+      done: action === 'pass' ? '已通过' : '已退回',
+      next: redraw,
+    })
+  return entry.view('通过', (values) => ctrStep('pass', values), {
+    beside: button('退回修改', () => entry.submit((values) => ctrStep('reject', values)), 'danger'),
+  })
+}

@@ -1,0 +1,77 @@
+/** Each customer's credit limit against what is outstanding: the CRM's tab, and the credit files, which edit it too. */
+import { html } from 'lit-html'
+import { round } from '../../../../api/money'
+import type { CrmRow, CustomerList } from '../../../../api/sales/customers/crm'
+import { percent } from '../../../../api/sales/customers/crm-rules'
+import { button } from '../../../kit/buttons'
+import { fmt, kpi, kpis, progress, tag } from '../../../kit/figures'
+import { callout, page, type View } from '../../../kit/page'
+import { row, rows } from '../../../kit/rows'
+import { apiPost } from '../../../shell/rest'
+import { backTo } from '../../../shell/routing'
+import { service } from '../../../shell/service'
+import { state } from '../../../shell/state'
+import { dotted, spread, tinted, yuan } from '../pieces'
+import { crmSaveOpen } from './customer-sheet'
+import { customerPages, deleteAfter, type Reload } from './pieces'
+
+export function creditTab({ list, count, credit: { limit, used, over } }: CustomerList) {
+  const about = ({ level, credit_days, owner }: CrmRow) =>
+    dotted(`${level || 'B'} 级`, `账期 ${credit_days} 天`, owner)
+  return [
+    kpis(
+      kpi('授信总额', yuan(limit), '', `${count} 家客户`),
+      kpi('已占用', yuan(used), '', `占用率 ${percent(used, limit)}%`, 'wn'),
+      kpi('可用额度', yuan(round(limit - used)), '', '剩余', 'ok'),
+      kpi('超额客户', over, '', '需催收', over ? 'dn' : 'ok'),
+    ),
+    callout('额度占用 = 该客户未收完的应收账款（fin_receivables）。超过额度会在下单时拦截。'),
+    rows(list, (customer) => creditRow(customer, about(customer), fmt), '还没有客户'),
+  ]
+}
+
+export function vCrmCustomers() {
+  state.v = 'crmcus'
+  const customers = customerPages()
+  return service({
+    frame: (content) =>
+      page({ back: backTo('返回应收', 'vAR'), title: '👥 客户信用', sub: '档案 · 额度 · 占用' }, content),
+    load: () => customers.load(),
+    content: (found, { reload }) => [
+      button('+ 新增客户', () => crmSaveOpen(undefined, reload), 'main'),
+      rows(found.list, (customer) => fileRow(customer, reload), '还没有客户档案'),
+      customers.more(found, reload),
+    ],
+  })
+}
+
+function fileRow(customer: CrmRow, reload: Reload) {
+  const { id, contact, phone, level } = customer
+  return creditRow(customer, dotted(contact, phone, `${level || 'B'} 级`), yuan, [
+    button('编辑', () => crmSaveOpen(customer, reload), 'small'),
+    button(
+      '删除',
+      () => deleteAfter('删除该客户？', () => apiPost('/crm/customer/del', { id }), reload),
+      'small danger',
+    ),
+  ])
+}
+
+function creditRow(customer: CrmRow, about: string, money: (amount: number) => string, buttons?: View) {
+  const { name, credit_limit, used, available, over } = customer
+  const share = percent(used, credit_limit)
+  return row({
+    title: name,
+    mark: over ? tag('超额', 'red') : tag('正常', 'green'),
+    text: [
+      about,
+      spread(
+        `额度 ${money(credit_limit)}`,
+        html`占用 ${tinted(money(used), 'amber')}`,
+        html`可用 ${tinted(money(available), available > 0 ? 'green' : 'red')}`,
+      ),
+      progress(share, 100, over ? 'red' : share > 80 ? 'amber' : 'green'),
+    ],
+    buttons,
+  })
+}

@@ -1,0 +1,96 @@
+/** The sheets that create or edit a customer: the CRM's with all fields, and the credit files' with a few. */
+import { html, nothing } from 'lit-html'
+import type { CrmCustomer, CustomerEdit } from '../../../../api/sales/customers/crm'
+import { mayAssign } from '../../../../api/sales/customers/party-rules'
+import { button } from '../../../kit/buttons'
+import { sheet } from '../../../kit/dialogs'
+import { field, form } from '../../../kit/form'
+import { facts } from '../../../kit/page'
+import { apiPost } from '../../../shell/rest'
+import { state } from '../../../shell/state'
+import { deleteAfter, type Reload, savedIn } from './pieces'
+
+const LEVELS = ['A', 'B', 'C', 'D'].map((level) => [level, `${level} 级`] as const)
+const TYPES = ['批发商', '经销商', '商超', '零售商', '终端', '其他']
+
+function customerFields(held: Partial<CrmCustomer> = {}) {
+  const assigns = () => mayAssign(state.role)
+  return {
+    name: field.text('客户名称', { value: held.name, required: true, max: 100 }),
+    short_name: field.text('简称', { value: held.short_name, max: 40 }),
+    contact: field.text('联系人', { value: held.contact, max: 50 }),
+    phone: field.text('电话', { value: held.phone, as: 'tel', max: 40 }),
+    level: field.select('等级', LEVELS, { value: held.level || 'A', none: false }),
+    industry: field.text('行业', { value: held.industry, hint: '印刷/包装', max: 40 }),
+    source: field.text('来源', { value: held.source, hint: '转介绍/展会', max: 40 }),
+    owner: field.text('负责人', { value: held.owner, max: 50, when: assigns }),
+    credit_limit: field.number('信用额度', { value: held.credit_limit ?? 0, min: 0 }),
+    credit_days: field.number('账期(天)', { value: held.credit_days ?? 30, min: 0, whole: true }),
+    cus_type: field.select('客户类型', TYPES, { value: held.cus_type || undefined, none: '（未填）' }),
+    status: field.select(
+      '状态',
+      [
+        [1, '合作中'],
+        [0, '暂停'],
+      ],
+      { value: held.status ?? 1, none: false },
+    ),
+    collabs: field.text('协同人（逗号分隔）', { value: held.collabs, hint: '张三,李四', when: assigns }),
+    next_follow: field.date('下次跟进日', { value: held.next_follow }),
+    taxno: field.text('税号', { value: held.taxno, max: 40 }),
+    addr: field.text('地址', { value: held.addr, max: 200 }),
+    remark: field.text('备注', { value: held.remark, max: 500 }),
+  }
+}
+
+/** Sends only what the user has changed, so that a colleague's change of another field stays. */
+function saveCustomer(held: CrmCustomer | undefined, values: Record<string, string | number | undefined>) {
+  const changed = Object.entries(values)
+    .map(([name, value = '']) => [name, value] as const)
+    .filter(([name, value]) => value !== held?.[name as keyof CrmCustomer])
+  return apiPost('/crm/customer/save', { ...Object.fromEntries(changed), id: held?.id ?? 0 } as CustomerEdit)
+}
+
+export function crmCustEdit(held: CrmCustomer | undefined, reload: Reload) {
+  const customer = form(customerFields(held))
+  const remove = (id: number, next: Reload) =>
+    deleteAfter(
+      '删除客户会同时删除其联系人和跟进记录，确定？',
+      () => apiPost('/crm/customer/del', { id }),
+      next,
+    )
+  sheet(
+    held ? '编辑客户' : '新增客户',
+    (box) =>
+      html`<div class="paired">
+        ${customer.view('保存', (values) => savedIn(box, saveCustomer(held, values), reload), {
+          live: () =>
+            held && !mayAssign(state.role)
+              ? facts(['负责人', held.owner], ['协同人', held.collabs])
+              : nothing,
+          beside: held
+            ? button('删除客户', () => remove(held.id, () => (box.close(), reload())), 'danger')
+            : nothing,
+        })}
+      </div>`,
+    { id: 'ccMask' },
+  )
+}
+
+export function crmSaveOpen(held: CrmCustomer | undefined, reload: Reload) {
+  const { name, contact, phone, taxno, credit_limit, credit_days, level } = customerFields(held)
+  const customer = form({
+    name,
+    contact,
+    phone,
+    taxno,
+    credit_limit,
+    credit_days: { ...credit_days, label: '账期（天）' },
+    level,
+  })
+  sheet(
+    held ? '编辑客户' : '新增客户',
+    (box) => customer.view('保存', (values) => savedIn(box, saveCustomer(held, values), reload)),
+    { id: 'crmMask' },
+  )
+}

@@ -1,0 +1,202 @@
+/** The sheet with everything about one customer, and the two small sheets that open from it. */
+import { html, nothing } from 'lit-html'
+import { round } from '../../../../api/money'
+import type { Product } from '../../../../api/sales/customers/archive'
+import type { CrmDetail } from '../../../../api/sales/customers/crm'
+import { CRM_STAGES, FOLLOW_WAYS, type FollowWay, percent } from '../../../../api/sales/customers/crm-rules'
+import { button, link } from '../../../kit/buttons'
+import { sheet } from '../../../kit/dialogs'
+import { fmt, kpi, kpis, progress, tag } from '../../../kit/figures'
+import { field, form } from '../../../kit/form'
+import { card, facts } from '../../../kit/page'
+import { row } from '../../../kit/rows'
+import { toast } from '../../../kit/toast'
+import { inIndustryWords } from '../../../shell/mirrors'
+import { apiGet, apiPost } from '../../../shell/rest'
+import { here } from '../../../shell/routing'
+import { dialAddress, dotted, priceText, section, spread, tinted } from '../pieces'
+import { crmCustEdit } from './customer-sheet'
+import { crmOppOpen } from './opportunities'
+import { levelColour, type Reload, savedIn } from './pieces'
+
+const ORDER_STATES = ['待生产', '生产中', '已完工', '已发货', '已关闭']
+
+export async function crmCustDetail(id: number, reload: Reload) {
+  const first = await loadDetail(id)
+  if (!first) return
+  let detail = first
+  async function changed() {
+    reload()
+    detail = (await loadDetail(id)) ?? detail
+    box.redraw()
+  }
+  const box = sheet(
+    html`${detail.customer.name}`,
+    (self) =>
+      html`<div class="stacked">
+        ${head(detail)}
+        <div class="buttons">
+          ${button('+ 写跟进', () => crmFollowOpen(id, changed), 'small main')}
+          ${button('+ 建商机', () => crmOppOpen(undefined, changed, id), 'small')}
+          ${button('+ 产品', () => crmCusProductEdit(id, changed), 'small')}
+          ${button('编辑', () => (self.close(), crmCustEdit(detail.customer, reload)), 'small')}
+        </div>
+        ${basics(detail)} ${products(detail, changed)} ${business(detail)} ${follows(detail)}
+      </div>`,
+    { id: 'cdMask' },
+  )
+}
+
+async function loadDetail(id: number) {
+  const { data, msg } = await here(apiGet(`/crm/customer/detail?id=${id}`))
+  if (!data) return void toast(msg || '加载失败', false)
+  for (const each of [data.customer, ...data.products, ...data.opps, ...data.contracts]) inIndustryWords(each)
+  return data
+}
+
+function head({ customer, sales_total, order_count, ar, opps }: CrmDetail) {
+  const { level, status, cus_type, industry, credit_days, owner, collabs, credit_limit } = customer
+  const free = round(credit_limit - ar.balance)
+  return html`<div>
+      ${tag(`${level || 'B'} 级`, levelColour(level))} ${status ? tag('合作中', 'green') : tag('暂停', 'red')}
+      <p class="note">
+        ${dotted(cus_type || industry, `账期 ${credit_days} 天`, `负责人 ${owner || '未分配'}`, collabs && `协同 ${collabs}`)}
+      </p>
+    </div>
+    ${kpis(
+      kpi('累计销售', fmt(sales_total)),
+      kpi('已回款', fmt(ar.received)),
+      kpi('应收未收', fmt(ar.balance)),
+      kpi('订单/商机', `${order_count}/${opps.length}`),
+    )}
+    <div>
+      ${spread(`信用额度 ${fmt(credit_limit)}`, `占用 ${fmt(ar.balance)}`, html`可用 ${tinted(fmt(free), free > 0 ? 'green' : 'red')}`)}
+      ${progress(percent(ar.balance, credit_limit), 100, free < 0 ? 'red' : 'green')}
+    </div>`
+}
+
+function basics({ customer: { contact, phone, addr, taxno, remark }, contacts }: CrmDetail) {
+  return [
+    card(
+      '基本信息',
+      facts(
+        ['联系人', contact],
+        ['电话', phone && html`${phone} <a href=${dialAddress(phone)} aria-label="拨打 ${phone}">📞</a>`],
+        ['地址', addr],
+        ['税号', taxno],
+        ...(remark ? [['备注', remark] as const] : []),
+      ),
+    ),
+    section('联系人', contacts, ({ name, title, is_primary, phone }) =>
+      row({ title: dotted(name, title), mark: is_primary ? tag('主', 'blue') : nothing, end: phone }),
+    ),
+  ]
+}
+
+function products({ customer: { id }, products }: CrmDetail, changed: Reload) {
+  return section(
+    '销售产品',
+    products,
+    (product) =>
+      row({
+        title: product.name,
+        text: dotted(product.spec, product.moq && `起订 ${product.moq}`),
+        end: html`${priceText(product)} ${link('改', () => crmCusProductEdit(id, changed, product))}`,
+      }),
+    '暂无协议产品',
+    link('＋ 添加', () => crmCusProductEdit(id, changed)),
+  )
+}
+
+function business({ opps, contracts, orders, payments }: CrmDetail) {
+  return [
+    section('商机', opps, ({ title, stage, win_rate, expect_date, amount }) => {
+      const { name, colour } = CRM_STAGES[stage]
+      const text = html`${tinted(name, colour)} ·
+      ${dotted(`赢率 ${win_rate}%`, expect_date && `预计 ${expect_date}`)}`
+      return row({ title, text, end: fmt(amount) })
+    }),
+    section('销售合同', contracts, ({ no, title, amount, sign_date }) =>
+      row({ title: no, text: dotted(title, sign_date && `签订 ${sign_date}`), end: fmt(amount) }),
+    ),
+    section(
+      '销售订单',
+      orders,
+      ({ order_no, od, item_count, status, amount }) =>
+        row({
+          title: order_no,
+          text: dotted(od, `${item_count} 项`, ORDER_STATES[status]),
+          end: fmt(amount),
+        }),
+      '暂无订单',
+    ),
+    section(
+      '回款 / 应收',
+      payments,
+      ({ order_no, invoice_no, bd, dd, amount, received }) =>
+        row({
+          title: order_no || invoice_no,
+          text: `账单 ${bd} · 到期 ${dd} · ${received >= amount ? '已结清' : '未结清'}`,
+          end: tinted(`${fmt(received)} / ${fmt(amount)}`, received >= amount ? 'green' : 'red'),
+        }),
+      '暂无回款记录',
+    ),
+  ]
+}
+
+function follows({ follows }: CrmDetail) {
+  return section(
+    '跟进记录',
+    follows,
+    ({ at, type, owner, content, next_date }) =>
+      row({
+        title: dotted(at.slice(0, 16), FOLLOW_WAYS[type as FollowWay]?.[1] ?? '跟进', owner),
+        text: [html`<span class="lines">${content}</span>`, ...(next_date ? [`下次跟进 ${next_date}`] : [])],
+      }),
+    '暂无跟进',
+  )
+}
+
+function crmCusProductEdit(customer_id: number, changed: Reload, held?: Product) {
+  const product = form({
+    name: field.text('品名', { value: held?.name, required: '请填品名', max: 100 }),
+    spec: field.text('规格', { value: held?.spec, max: 100 }),
+    unit: field.text('单位', { value: held?.unit, hint: '套/张/个', max: 20 }),
+    price: field.number('协议单价', { value: held?.price, min: 0 }),
+    moq: field.text('起订量', { value: held?.moq, max: 40 }),
+  })
+  sheet(
+    held ? '编辑产品' : '添加协议产品',
+    (box) =>
+      product.view('保存', ({ price = 0, ...values }) =>
+        savedIn(
+          box,
+          apiPost('/crm/product/save', { id: held?.id ?? 0, customer_id, price, ...values }),
+          changed,
+        ),
+      ),
+    { id: 'cpMask' },
+  )
+}
+
+function crmFollowOpen(customer_id: number, changed: Reload) {
+  const ways = Object.entries(FOLLOW_WAYS).map(([way, [label]]) => [way as FollowWay, label] as const)
+  const follow = form({
+    type: field.select('方式', ways, { value: 'visit', required: true }),
+    content: field.text('内容', {
+      hint: '沟通了什么，客户什么态度，下一步',
+      required: '请填写跟进内容',
+      lines: 3,
+      max: 2000,
+    }),
+    next_date: field.date('下次跟进日'),
+  })
+  sheet(
+    '写跟进',
+    (box) =>
+      follow.view('保存', (values) =>
+        savedIn(box, apiPost('/crm/follow/save', { customer_id, ...values }), changed, '已记录'),
+      ),
+    { id: 'cfMask' },
+  )
+}

@@ -1,0 +1,138 @@
+/** The CRM: its five tabs, and the first of them, the customers. */
+import { html, nothing } from 'lit-html'
+import type { Reply } from '../../../../api/contract'
+import type { CrmDashboard, CrmRow } from '../../../../api/sales/customers/crm'
+import { button } from '../../../kit/buttons'
+import { search, tabs } from '../../../kit/choices'
+import { fmt, kpi, kpis, tag } from '../../../kit/figures'
+import { loading, page, type View } from '../../../kit/page'
+import { row, rows } from '../../../kit/rows'
+import { apiGet } from '../../../shell/rest'
+import { nav } from '../../../shell/routing'
+import { service, together } from '../../../shell/service'
+import { state } from '../../../shell/state'
+import { dotted, spread, tinted, yuan } from '../pieces'
+import { creditTab } from './credit'
+import { crmCustEdit } from './customer-sheet'
+import { crmCustDetail } from './detail'
+import { leadsTab } from './leads'
+import { funnelTab, opportunitiesTab } from './opportunities'
+import { customerPages, levelColour, type Reload } from './pieces'
+
+const TABS = [
+  ['cust', '客户'],
+  ['lead', '线索'],
+  ['opp', '商机'],
+  ['funnel', '漏斗'],
+  ['credit', '信用'],
+] as const
+type Tab = (typeof TABS)[number][0]
+
+/** It outlives the screen. */
+let tab: Tab = 'cust'
+
+export function vCRM(wanted?: Tab) {
+  state.v = 'crm2'
+  tab = wanted ?? tab
+  const customers = customerPages()
+  let query = ''
+  let known: CrmDashboard | undefined
+
+  async function load() {
+    const asked = tab
+    const figures = known
+      ? Promise.resolve<Reply<CrmDashboard>>({ ok: true, data: known })
+      : apiGet('/crm/dashboard')
+    const reply = await together(figures, loadTab())
+    known = reply.data?.[0]
+    return reply.ok ? { ...reply, data: [asked, ...reply.data] as const } : reply
+  }
+
+  /** Answers how to draw the tab with what it has asked for. */
+  function loadTab() {
+    switch (tab) {
+      case 'cust':
+        return drawn(customers.load(query), (found, reload) => [
+          customerRows(found.list, query, reload),
+          customers.more(found, reload),
+        ])
+      case 'lead':
+        return drawn(apiGet('/crm/lead/list'), leadsTab)
+      case 'opp':
+        return drawn(apiGet('/crm/opp/list'), opportunitiesTab)
+      case 'funnel':
+        return drawn(apiGet('/crm/funnel'), funnelTab)
+      case 'credit':
+        return drawn(customers.load(), (found, reload) => [creditTab(found), customers.more(found, reload)])
+    }
+  }
+
+  return service({
+    frame: (content, { redraw, reload }) =>
+      page(
+        {
+          back: ['返回工作台', () => nav('wk')],
+          title: '👥 客户管理',
+          sub: '线索 · 客户 · 商机 · 跟进 · 漏斗',
+        },
+        tabs(TABS, tab, (key) => (([tab, query] = [key, '']), redraw(), reload())),
+        content,
+      ),
+    load,
+    content([loaded, figures, draw], { reload }) {
+      // Only a change makes the figures stale; another tab or a search doesn't.
+      const changed = () => ((known = undefined), reload())
+      return [
+        tab === 'credit' ? nothing : crmKpi(figures),
+        tab === 'cust'
+          ? html`<form class="crm-search" @submit=${(event: Event) => (event.preventDefault(), reload())}>
+              ${search(query, '搜索客户/联系人/电话', (text) => (query = text) || reload())}
+              <button class="btn">搜索</button>
+              ${button('+ 新增', () => crmCustEdit(undefined, changed), 'main')}
+            </form>`
+          : nothing,
+        loaded === tab ? draw(changed) : loading(),
+      ]
+    },
+  })
+}
+
+async function drawn<Data>(
+  request: Promise<Reply<Data>>,
+  draw: (data: Data, reload: Reload) => View,
+): Promise<Reply<(reload: Reload) => View>> {
+  const reply = await request
+  return reply.ok ? { ok: true, data: (reload) => draw(reply.data, reload) } : reply
+}
+
+function crmKpi(figures: CrmDashboard) {
+  return kpis(
+    kpi('客户总数', fmt(figures.customers), '', `本月 +${figures.customers_new}`),
+    kpi('跟进中商机', yuan(figures.opps_amount), '', `${figures.opps} 个`),
+    kpi('本月赢单', yuan(figures.won_amount), '', `${figures.won_count} 单`, 'ok'),
+    kpi('待跟进', figures.follow_todo, '', '今天到期', figures.follow_todo ? 'dn' : 'ok'),
+  )
+}
+
+function customerRows(list: CrmRow[], query: string, reload: Reload) {
+  const draw = (each: CrmRow) =>
+    row({
+      title: each.name,
+      mark: [
+        tag(each.level || 'B', levelColour(each.level)),
+        each.need_follow ? tag('待跟进', 'red') : nothing,
+      ],
+      edge: each.need_follow ? 'red' : undefined,
+      text: [
+        dotted(each.contact, each.phone, each.industry),
+        spread(
+          `商机 ${each.opp_count}`,
+          `商机额 ${fmt(each.opp_amount)}`,
+          html`应收 ${tinted(fmt(each.ar_balance), each.ar_balance > 0 ? 'red' : 'green')}`,
+          each.next_follow && `下次 ${each.next_follow}`,
+        ),
+      ],
+      open: () => crmCustDetail(each.id, reload),
+    })
+  return rows(list, draw, query ? '没有匹配的客户' : '还没有客户，点「+ 新增」建档案')
+}

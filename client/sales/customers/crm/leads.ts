@@ -1,0 +1,61 @@
+/** The CRM's leads: prospects that aren't customers yet. */
+import { html, nothing } from 'lit-html'
+import type { Stored } from '../../../../api/lists'
+import type { Lead } from '../../../../api/sales/customers/pipeline'
+import { button } from '../../../kit/buttons'
+import { ask, sheet } from '../../../kit/dialogs'
+import { tag } from '../../../kit/figures'
+import { field, form } from '../../../kit/form'
+import { card } from '../../../kit/page'
+import { row, rows } from '../../../kit/rows'
+import { apiPost } from '../../../shell/rest'
+import { saved } from '../../../shell/saving'
+import { dotted } from '../pieces'
+import { deleteAfter, type Reload, savedIn } from './pieces'
+
+export function leadsTab({ list }: { list: Stored<'leads'>[] }, reload: Reload) {
+  return card(
+    `待转化 ${list.filter(({ status }) => !status).length}`,
+    rows(list, (lead) => leadRow(lead, reload), '还没有线索'),
+    button('+ 新增线索', () => crmLeadEdit(undefined, reload), 'small main'),
+  )
+}
+
+function leadRow(lead: Lead, reload: Reload) {
+  const { id, name, contact, phone, source, status } = lead
+  const remove = () => deleteAfter('删除该线索？', () => apiPost('/crm/lead/del', { id }), reload)
+  return row({
+    title: status ? html`<span class="faded">${name}</span>` : name,
+    mark: status ? tag('已转化', 'green') : tag('待跟进', 'amber'),
+    text: dotted(contact, phone, source),
+    buttons: [
+      status ? nothing : button('转为客户', () => crmLeadConvert(id, reload), 'small main'),
+      button('编辑', () => crmLeadEdit(lead, reload), 'small'),
+      button('删除', remove, 'small danger'),
+    ],
+  })
+}
+
+async function crmLeadConvert(id: number, next: Reload) {
+  if (await ask('转为正式客户？会同时创建联系人。'))
+    await saved(apiPost('/crm/lead/convert', { id }), { done: '已转为客户', failed: '转化失败', next })
+}
+
+function crmLeadEdit(held: Lead | undefined, reload: Reload) {
+  const lead = form({
+    name: field.text('线索名称', { value: held?.name, hint: '公司名或项目名', required: true, max: 100 }),
+    contact: field.text('联系人', { value: held?.contact, max: 50 }),
+    phone: field.text('电话', { value: held?.phone, as: 'tel', max: 40 }),
+    source: field.text('来源', { value: held?.source, hint: '转介绍/展会/电话', max: 40 }),
+    industry: field.text('行业', { value: held?.industry, max: 40 }),
+    remark: field.text('备注', { value: held?.remark, max: 500 }),
+  })
+  sheet(
+    held ? '编辑线索' : '新增线索',
+    (box) =>
+      lead.view('保存', (values) =>
+        savedIn(box, apiPost('/crm/lead/save', { id: held?.id ?? 0, ...values }), reload),
+      ),
+    { id: 'clMask' },
+  )
+}

@@ -1,0 +1,115 @@
+/** The CRM's opportunities by stage, and the funnel that they make. */
+import { html, nothing } from 'lit-html'
+import { CRM_STAGES, type Funnel, type Stage, STAGE_KEYS } from '../../../../api/sales/customers/crm-rules'
+import type { Opportunity, Pipeline } from '../../../../api/sales/customers/pipeline'
+import { button } from '../../../kit/buttons'
+import { hue, hueStyle } from '../../../kit/colours'
+import { sheet } from '../../../kit/dialogs'
+import { fmt } from '../../../kit/figures'
+import { field, form } from '../../../kit/form'
+import { card, empty } from '../../../kit/page'
+import { row, rows } from '../../../kit/rows'
+import { toast } from '../../../kit/toast'
+import { inIndustryWords, loadLists } from '../../../shell/mirrors'
+import { apiPost } from '../../../shell/rest'
+import { here } from '../../../shell/routing'
+import { saved } from '../../../shell/saving'
+import { dotted, spread, tinted } from '../pieces'
+import { CUSTOMERS } from '../records'
+import { deleteAfter, type Reload, savedIn } from './pieces'
+
+export function opportunitiesTab({ groups, list }: Pipeline, reload: Reload) {
+  return [
+    button('+ 新建商机', () => crmOppOpen(undefined, reload), 'main'),
+    list.length ? nothing : card('', empty('还没有商机')),
+    STAGE_KEYS.filter((stage) => groups[stage].count).map((stage) => {
+      const { name, colour } = CRM_STAGES[stage]
+      const { list, count, amount } = groups[stage]
+      const draw = (opp: (typeof list)[number]) => opportunityRow(inIndustryWords({ ...opp }), reload)
+      return card(tinted(`${name} (${count})`, colour), rows(list, draw), fmt(amount))
+    }),
+  ]
+}
+
+function opportunityRow(opp: Opportunity, next: Reload) {
+  const { id, title, customer_name, expect_date, amount, win_rate } = opp
+  const crmOppStage = (stage: Stage) =>
+    saved(apiPost('/crm/opp/stage', { id, stage }), { done: '已推进', next })
+  return row({
+    title,
+    text: [
+      dotted(customer_name, expect_date && `预计 ${expect_date}`),
+      spread(html`<b>${fmt(amount)}</b>`, `赢率 ${win_rate}%`),
+    ],
+    buttons: STAGE_KEYS.filter((stage) => stage !== opp.stage)
+      .slice(0, 4)
+      .map((stage) => button(`→${CRM_STAGES[stage].name}`, () => crmOppStage(stage), 'small')),
+    open: () => crmOppOpen(opp, next),
+  })
+}
+
+/** A new opportunity may begin with a customer. */
+export async function crmOppOpen(
+  held: Opportunity | undefined,
+  reload: Reload,
+  customer = held?.customer_id,
+) {
+  const loaded = await here(loadLists(CUSTOMERS))
+  if (!loaded.ok) return toast(loaded.msg || '加载失败', false)
+  const customers = CUSTOMERS.toReversed().map(({ rid, n }) => [rid, n] as const)
+  // A colleague may have tied it to a customer whom the user doesn't see.
+  if (held?.customer_id && !CUSTOMERS.by('rid').has(held.customer_id))
+    customers.unshift([held.customer_id, held.customer_name])
+  const stages = STAGE_KEYS.map((stage) => [stage, CRM_STAGES[stage].name] as const)
+  const opp = form({
+    title: field.text('商机名称', {
+      value: held?.title,
+      hint: '如：2026年度画册印刷',
+      required: true,
+      max: 100,
+    }),
+    customer_id: field.select('客户', customers, { value: customer || undefined, none: '（不关联）' }),
+    amount: field.number('金额', { value: held?.amount, min: 0 }),
+    stage: field.select('阶段', stages, { value: held?.stage ?? 'contact', required: true }),
+    expect_date: field.date('预计成交日', { value: held?.expect_date }),
+    remark: field.text('备注', { value: held?.remark, max: 500 }),
+  })
+  const id = held?.id ?? 0
+  const remove = (next: Reload) => deleteAfter('删除该商机？', () => apiPost('/crm/opp/del', { id }), next)
+  sheet(
+    held ? '编辑商机' : '新建商机',
+    (box) =>
+      opp.view(
+        '保存',
+        ({ customer_id = 0, amount = 0, ...values }) =>
+          savedIn(box, apiPost('/crm/opp/save', { id, customer_id, amount, ...values }), reload),
+        { beside: held ? button('删除', () => remove(() => (box.close(), reload())), 'danger') : nothing },
+      ),
+    { id: 'coMask' },
+  )
+}
+
+export function funnelTab({ funnel, conversion, won, lose, weighted_amount, rank }: Funnel) {
+  const place = ({ owner, amount, count }: Funnel['rank'][number], at: number) =>
+    row({ icon: ['🥇', '🥈', '🥉'][at] ?? at + 1, title: owner, end: `${fmt(amount)} · ${count}单` })
+  return [
+    card(
+      '销售漏斗',
+      html`<div class="stacked">
+        ${funnel.map(stageBar)} ${spread('加权预计成交', html`<b>${fmt(weighted_amount)}</b>`)}
+      </div>`,
+      `赢单率 ${conversion}%（${won}胜/${lose}负）`,
+    ),
+    rank.length ? card('业绩排行（赢单）', rows(rank, place)) : nothing,
+  ]
+}
+
+function stageBar({ stage, name, count, rate, amount, pct, weighted }: Funnel['funnel'][number]) {
+  const { colour } = CRM_STAGES[stage]
+  return html`<div>
+    ${spread(`${name} (${count}个 · ${rate}%)`, fmt(amount))}
+    <div class="funnel-bar ${hue(colour)}" .style=${`${hueStyle(colour)}; --share: ${Math.max(3, pct)}%`}>
+      ${pct > 18 ? fmt(weighted) : nothing}
+    </div>
+  </div>`
+}

@@ -1,0 +1,43 @@
+/** What the CRM's tabs and sheets share. */
+import { nothing } from 'lit-html'
+import type { Reply } from '../../../../api/contract'
+import type { CustomerList } from '../../../../api/sales/customers/crm'
+import { button } from '../../../kit/buttons'
+import type { Colour } from '../../../kit/colours'
+import { ask, type Layer } from '../../../kit/dialogs'
+import { inIndustryWords } from '../../../shell/mirrors'
+import { apiGet } from '../../../shell/rest'
+import { saved } from '../../../shell/saving'
+
+/** Asks the back end again for what the screen shows, after a change. */
+export type Reload = () => unknown
+
+const LEVEL_COLOURS: Record<string, Colour> = { A: 'green', B: 'blue', C: 'amber' }
+export const levelColour = (level: string) => LEVEL_COLOURS[level || 'B'] ?? 'gray'
+
+const PAGE = 300
+
+/** One screen's list of customers. It begins with the newest, and grows when the user asks for more. */
+export function customerPages() {
+  let most = PAGE
+  return {
+    async load(kw = '') {
+      const reply = await apiGet(`/crm/customer/list?kw=${encodeURIComponent(kw)}&most=${most}`)
+      reply.data?.list.forEach(inIndustryWords)
+      return reply
+    },
+    more({ list, count }: CustomerList, reload: Reload) {
+      if (list.length === count) return nothing
+      return button(`加载更多（已显示 ${list.length} / ${count}）`, () => ((most *= 2), reload()))
+    },
+  }
+}
+
+/** How a sheet ends: it says so, closes, and the screen loads again. */
+export function savedIn(box: Layer, request: Promise<Reply>, reload: Reload, done = '已保存') {
+  return saved(request, { done, failed: '保存失败', next: () => (box.close(), reload()) })
+}
+
+export async function deleteAfter(question: string, send: () => Promise<Reply>, next: Reload) {
+  if (await ask(question)) await saved(send(), { done: '已删除', failed: '删除失败', next })
+}

@@ -1,0 +1,18 @@
+/** The customers and suppliers that the user may see: as a manager all of them, else as owner or collaborator. */
+import type { Stamps } from '../../../api/lists'
+import type { Party, PartyKind } from '../../../api/sales/customers/parties'
+import { inIndustryWords, type Mirror, mirror } from '../../shell/mirrors'
+import { apiGet, settled } from '../../shell/rest'
+
+export const CUSTOMERS = mirror('customers', { copy: 'ly_cust_v1' })
+export const SUPPLIERS = mirror('suppliers', { copy: 'ly_supp_v1' })
+
+export const entList = (kind: PartyKind) =>
+  (kind === 'customer' ? CUSTOMERS : SUPPLIERS) as unknown as Mirror<Party & Stamps>
+
+/** Every record of the kind, for a picker: also those that the user may not open. */
+export async function loadDirectory(kind: PartyKind) {
+  const reply = await settled(apiGet(`/archive/directory?kind=${kind}`))
+  reply.data?.forEach(inIndustryWords)
+  return reply
+}

@@ -1,0 +1,22 @@
+/** Finds documents for the record that they name, such as a supplier. */
+import { seesAllDocuments } from '../../../api/approval/templates'
+import type { Acting } from '../../base/lists'
+import { approvalRights } from '../forms/lists'
+import { documentOf, type DocumentRow, shownTo } from './store'
+
+/** The documents whose type holds `kind` and whose values hold `text`, as far as the caller may see. Newest first. */
+export async function documentsNaming(at: Acting, kind: string, text: string) {
+  const { company, user } = at.session
+  const seesAll = Number(seesAllDocuments(await approvalRights(at), at.session))
+  // Values are stored as JSON, in which a quote or a backslash is written otherwise.
+  const written = JSON.stringify(text).slice(1, -1)
+  const rows = await at.sql<DocumentRow>`
+    select d.type, c.data from approval_documents d join approval_contents c on c.company = d.company and c.doc = d.id
+    where d.company = ${company} and replace(d.type, ${kind}, '') <> d.type and replace(c.vals, ${written}, '') <> c.vals
+      and (${seesAll} = 1 or d.id in (select doc from approval_parts where company = ${company} and user_id = ${user}))
+    order by d.id desc`
+  return rows
+    .map((row) => shownTo(user, documentOf(row)))
+    .filter(({ vals }) => JSON.stringify(vals).includes(written))
+    .map(({ no, type, st, by, at }) => ({ no, type, st, by, date: at.slice(0, 10) }))
+}

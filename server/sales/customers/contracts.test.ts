@@ -1,0 +1,157 @@
+import { expect, test } from 'vitest'
+import { dayText } from '../../../api/times'
+import { shareTestApp } from '../../testing/app'
+
+const at = await shareTestApp()
+const { admin, manager, staff } = at
+const send = <Key extends string>(key: Key, token: string, body?: unknown) => at.call(key, { token, body })
+
+// The worker is on the team of C-003 and C-004 only.
+const TERMS = {
+  party: 'C-003',
+  no: 'T-1',
+  name: '供货',
+  amount: 100,
+  from: dayText(),
+  to: dayText(),
+  sign: '',
+  term: '',
+}
+const add = (fields: object, token = manager) => send('POST /contract/add', token, { ...TERMS, ...fields })
+const contractOf = async (party: string, no: string) =>
+  (await send(`GET /contract/detail?party=${party}&no=${no}`, admin)).data!.contract
+const addNode = (cno: string, name: string, days: number, token = manager) =>
+  send('POST /ctr/node/save', token, { cno, kind: 'pay', name, dueDate: dayText(days), amount: 0, owner: '' })
+
+test.each([
+  [{ no: ' ', name: '' }, '请填写合同编号'],
+  [{ name: '', amount: 0 }, '请填写合同名称'],
+  [{ amount: -5 }, '合同金额需大于 0'],
+  [{ to: '2026-02-30' }, '请填写生效与到期日期'],
+  [{ to: dayText(-1) }, '到期日期不能早于生效日期'],
+])('a contract with %o is refused', async (fields, msg) => {
+  expect((await add(fields)).msg).toBe(msg)
+})
+
+test('two forms that were offered the same number get two numbers', async () => {
+  const { no } = (await send('GET /contract/proposal?party=C-001', manager)).data!
+  const first = await add({ party: 'C-001', no, proposed: true })
+  const second = await add({ party: 'C-002', no, proposed: true })
+  expect([first.data!.no === no, second.ok, second.data!.no === no]).toEqual([true, true, false])
+  expect((await add({ party: 'C-001', no })).msg).toBe(`合同编号「${no}」已存在`)
+})
+
+test('nodes are counted, follow a new number, and stay closed to who copies the number', async () => {
+  await add({ party: 'C-002', no: 'N-1' })
+  for (const [name, days] of [
+    ['尾款', 30],
+    ['首款', -5],
+    ['二期', 7],
+  ] as const)
+    await addNode('N-1', name, days)
+  const contract = await contractOf('C-002', 'N-1')
+  await send('POST /contract/save', manager, { ...contract, no: 'N-2' })
+  expect((await send('POST /contract/save', manager, contract)).msg).toContain('刚被其他人修改过')
+  const nodes = (await send('GET /ctr/node/list?cno=N-2', manager)).data!
+  expect(nodes.map(({ left, flag }) => `${left} ${flag}`)).toEqual(['-5 overdue', '7 soon', '30 '])
+  await send('POST /ctr/node/done', manager, { id: nodes[1]!.id, done: true })
+  expect((await send('POST /ctr/node/summary', manager, { nos: ['N-1', 'N-2'] })).data).toMatchObject({
+    'N-1': { n: 0 },
+    'N-2': { n: 3, done: 1, overdue: 1, next: '首款' },
+  })
+
+  expect((await add({ no: 'N-2' }, staff)).ok).toBe(true)
+  expect((await send('POST /ctr/node/summary', staff, { nos: ['N-2'] })).data).toMatchObject({
+    'N-2': { n: 0 },
+  })
+  const listed = (await send('GET /contract/list', staff)).data!
+  expect(new Set(listed.map(({ party }) => party))).toEqual(new Set(['C-003', 'C-004', 'S003']))
+  for (const refused of [
+    await send('GET /ctr/node/list?cno=N-2', staff),
+    await send('POST /ctr/node/del', staff, { id: nodes[0]!.id }),
+    await send('POST /contract/renew', staff, { id: contract.id }),
+    await add({ party: 'C-002' }, staff),
+  ])
+    expect(refused.ok).toBe(false)
+})
+
+test('a contract is renewed once, and the reminder counts by the dates alone', async () => {
+  const due = async () =>
+    parseInt(
+      (await send('GET /dashboard/cfg', manager)).data!.reminders.find(({ view }) => view === 'ctrdue')!
+        .title,
+    )
+  const before = await due()
+  for (const days of [0, 30, 31]) await add({ no: `D-${days}`, to: dayText(days), term: '现款' })
+  const { id } = await contractOf('C-003', 'D-30')
+  const twice = await Promise.all([1, 2].map(() => send('POST /contract/renew', staff, { id })))
+  expect(twice.flatMap(({ msg }) => msg ?? [])).toEqual(['该合同已续签过（D-30-R）'])
+  expect((await contractOf('C-003', 'D-30')).st).toBe('已续签')
+  expect(await contractOf('C-003', 'D-30-R')).toMatchObject({ from: dayText(31), st: '履行中', amount: 100 })
+  expect(await due()).toBe(before + 2)
+})
+
+const TEXT = `采购合同 甲方 乙方 违约金 35.5% ${'正文'.repeat(25)}`
+
+async function fileReview(token: string, case_key = '') {
+  const claimed = { score: 100, advice: [{ t: '伪造的意见' }] }
+  const saved = await send('POST /ctrreview/save', token, { case_key, name: '', text: TEXT, ...claimed })
+  return {
+    ...saved.data!,
+    steps: (await send('POST /ctrreview/confirm', token, { id: saved.data!.id, note: '' })).data!.steps,
+  }
+}
+const setFlow = (legal: number | undefined, leaders: number[], token = admin) =>
+  send('POST /ctrreview/flow', token, {
+    legal_enabled: Number(legal !== undefined),
+    legal_user_id: legal ?? 0,
+    leader_levels: leaders.length,
+    leader_users: leaders.map((id) => ({ id })),
+  })
+const decide = (token: string, id: number, action = 'pass', step?: number) =>
+  send('POST /ctrreview/step', token, { id, action, opinion: '意见', step })
+const reviewOf = async (id: number, token = admin) => (await send(`GET /ctrreview/get?id=${id}`, token)).data
+
+test('without a flow a review is complete at once, with the score that the back end found', async () => {
+  const { id, steps } = await fileReview(manager)
+  expect([steps, await reviewOf(id)]).toMatchObject([
+    0,
+    { status: '已完成', score: 25, advice: [], name: '合同文本' },
+  ])
+  expect(await reviewOf(id, staff)).toBeFalsy()
+  expect((await send('GET /ctrreview/list', staff)).data!.list).toEqual([])
+})
+
+test('a review passes its own flow node by node, is returned, and comes again as a new version', async () => {
+  expect((await setFlow(3, [2], manager)).status).toBe(403)
+  expect((await setFlow(3, [2, 0])).msg).toBe('请为每一级指定审批人')
+  expect((await setFlow(999, [])).msg).toContain('不是本企业')
+  await setFlow(3, [2])
+  const { id, case_key } = await fileReview(manager)
+  await setFlow(0, [])
+
+  const again = { case_key, name: '', text: TEXT, advice: [] }
+  expect((await send('POST /ctrreview/save', manager, again)).msg).toContain('审核期间不可再修改')
+  expect((await decide(manager, id)).msg).toBe('你不是当前节点的审批人')
+  expect((await send('GET /dashboard/cfg', staff)).data!.reminders.map(({ title }) => title)).toContain(
+    '1 份合同待你审核',
+  )
+  await decide(staff, id, 'pass', 0)
+  expect((await decide(admin, id, 'pass', 0)).msg).toContain('已经审核过了')
+  await decide(manager, id, 'reject', 1)
+  expect(await reviewOf(id, staff)).toMatchObject({
+    status: '已退回',
+    steps: [{ by: '李小满' }, { act: 'reject' }],
+  })
+  expect((await send('POST /ctrreview/confirm', manager, { id, note: '' })).ok).toBe(false)
+
+  // The legal review now has no approver, so only an administrator decides.
+  const second = await fileReview(manager, case_key)
+  expect([(await decide(manager, second.id)).ok, (await decide(staff, second.id)).ok]).toEqual([false, false])
+  await decide(admin, second.id)
+  expect((await send('GET /ctrreview/list', manager)).data!.list[0]).toMatchObject({
+    case_key,
+    rounds: 2,
+    status: '已完成',
+  })
+})

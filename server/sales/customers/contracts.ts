@@ -1,0 +1,187 @@
+/** Sales and supply contracts. Who works in ERP or finance has all of them; anyone else those of their own records. */
+import { sum } from '../../../api/money'
+import { ById } from '../../../api/sales/customers/archive'
+import {
+  contractFault,
+  daysLeft,
+  DUE_DAYS,
+  isDueSoon,
+  kindWord,
+  proposedNumber,
+  renewalOf,
+} from '../../../api/sales/customers/contract-rules'
+import { ContractEdit, type ContractsApi, NewContract } from '../../../api/sales/customers/contracts'
+import type { Party } from '../../../api/sales/customers/parties'
+import {
+  entName,
+  entVisible,
+  isCustomer,
+  mayAssign,
+  USUAL_TERM,
+} from '../../../api/sales/customers/party-rules'
+import { dayText } from '../../../api/times'
+import type { Reminder } from '../../../api/workbench/workbench'
+import { type Caller, holds } from '../../base/caller'
+import { type Endpoints, refuse } from '../../base/endpoints'
+import { groupBy } from '../../base/groups'
+import type { Acting, InCompany } from '../../base/lists'
+import type { Teller } from '../../base/subsystem'
+import { audit } from '../../messaging/notices'
+import { CUSTOMERS, listOf, SUPPLIERS } from './parties'
+import { addRow, CONTRACTS, newestFirst, NODES } from './records'
+import { dealingsOf, linkedOrderCounts, purchaseDocuments } from './trade'
+
+export type Access = 'view' | 'edit'
+
+export function hasAllContracts(caller: Caller, access: Access) {
+  return mayAssign(caller.role) || holds(caller, `erp.${access}`) || holds(caller, `fin.${access}`)
+}
+
+const hasContractsOf = (caller: Caller, party: Party, access: Access) =>
+  hasAllContracts(caller, access) || entVisible(party, caller)
+
+/** The party, if the caller may see or change its contracts. */
+export async function contractParty(at: Acting, id: string, access: Access) {
+  const party = await listOf(id).get(at, id)
+  return party && hasContractsOf(at.session, party, access) ? party : undefined
+}
+
+export const contracts: Endpoints<ContractsApi> = {
+  'GET /contract/list': {
+    right: 'member',
+    async run(at) {
+      const byParty = groupBy(await newestFirst(at, CONTRACTS), ({ party }) => party)
+      const linkedTo = await linkedOrderCounts(at)
+      return [...(await CUSTOMERS.all(at)), ...(await SUPPLIERS.all(at))].flatMap((party) => {
+        const own = byParty.get(party.id)
+        if (!own || !hasContractsOf(at.session, party, 'view')) return []
+        const about = { partyName: entName(party), linked: linkedTo(party) }
+        return own.map((contract) => ({ ...contract, ...about }))
+      })
+    },
+  },
+
+  'GET /contract/detail': {
+    right: 'member',
+    async run(at) {
+      const party = await contractParty(at, at.query.party ?? '', 'view')
+      const contract = party && (await numbered(at, party.id, at.query.no))
+      if (!contract) return null
+      const orders = isCustomer(party) ? (await dealingsOf(at, party)).orders : []
+      const hasAmounts = orders.every(({ amount }) => amount !== undefined)
+      return {
+        contract: { ...contract, partyName: entName(party) },
+        partyTerm: termOf(party),
+        ordered: {
+          count: orders.length,
+          amount: hasAmounts ? sum(orders, ({ amount }) => amount!) : undefined,
+        },
+        documents: isCustomer(party) ? [] : await purchaseDocuments(at, party),
+      }
+    },
+  },
+
+  'GET /contract/proposal': {
+    right: 'member',
+    async run(at) {
+      const party = (await contractParty(at, at.query.party ?? '', 'edit')) ?? refuse(NO_PARTY)
+      const no = proposedNumber(party.id, await CONTRACTS.all(at))
+      return { no, partyName: entName(party), term: termOf(party) }
+    },
+  },
+
+  'POST /contract/add': {
+    right: 'member',
+    body: NewContract,
+    async run(change) {
+      const party = (await contractParty(change, change.body.party, 'edit')) ?? refuse(NO_PARTY)
+      const terms = checkedTerms(change.body)
+      if (change.body.proposed) {
+        const all = await CONTRACTS.all(change)
+        if (all.some(({ no }) => no === terms.no)) terms.no = proposedNumber(party.id, all)
+      }
+      if (await numbered(change, party.id, terms.no)) refuse(`合同编号「${terms.no}」已存在`)
+      await addRow(change, CONTRACTS, { ...terms, party: party.id, st: '履行中' })
+      await audit(change, '添加合同', `${terms.no} ${entName(party)} ¥${terms.amount}`)
+      return { no: terms.no }
+    },
+  },
+
+  'POST /contract/save': {
+    right: 'member',
+    body: ContractEdit,
+    async run(change) {
+      const { id, rev, st } = change.body
+      await ownContract(change, id)
+      const before = await CONTRACTS.unchanged(change, id, rev)
+      const terms = checkedTerms(change.body)
+      const isRenumbered = terms.no !== before.no
+      if (isRenumbered && (await numbered(change, before.party, terms.no)))
+        refuse(`合同编号「${terms.no}」已存在`)
+      await CONTRACTS.put(change, { ...before, ...terms, st, demo: undefined })
+      if (isRenumbered) await takeNodesAlong(change, before.no, terms.no)
+      await audit(change, '编辑合同', `${terms.no} ${st} ¥${terms.amount}`)
+      return { no: terms.no }
+    },
+  },
+
+  'POST /contract/renew': {
+    right: 'member',
+    body: ById,
+    async run(change) {
+      const old = await ownContract(change, change.body.id)
+      const renewal = renewalOf(old)
+      if (await numbered(change, old.party, renewal.no)) refuse(`该合同已续签过（${renewal.no}）`)
+      await CONTRACTS.put(change, { ...old, st: '已续签' })
+      await addRow(change, CONTRACTS, { ...renewal, party: old.party, amount: old.amount, st: '履行中' })
+      await audit(change, '续签合同', `${old.no} → ${renewal.no}`)
+      return { no: renewal.no }
+    },
+  },
+}
+
+/** Counts as the ledger's "30 天内到期" does: by the dates alone. */
+export const contractsDue: Teller<Reminder> = {
+  right: { role: 'manager' },
+  async tell(sql, session) {
+    const months = new Set([0, DUE_DAYS / 2, DUE_DAYS].map((days) => dayText(days).slice(0, 7)))
+    const ending = await Promise.all([...months].map((during) => CONTRACTS.all({ sql, session }, { during })))
+    const due = ending
+      .flat()
+      .filter(({ to }) => isDueSoon(daysLeft(to)))
+      .sort((a, b) => a.to.localeCompare(b.to))
+    if (!due.length) return undefined
+    return {
+      icon: '📑',
+      title: `${due.length} 份合同 30 天内到期`,
+      lines: due.slice(0, 3).map((each) => `[${kindWord(each)}] ${each.name}（${each.to}）`),
+      view: 'ctrdue',
+      end: '去处理',
+    }
+  },
+}
+
+const NO_PARTY = '档案不存在，或无权管理它的合同'
+
+const termOf = (party: Party) => (isCustomer(party) && party.term) || USUAL_TERM
+
+async function numbered(at: InCompany, party: string, no?: string) {
+  return (await CONTRACTS.all(at, { of: party })).find((each) => each.no === no)
+}
+
+async function ownContract(change: Acting, id: number) {
+  const contract = await CONTRACTS.get(change, id)
+  return contract && (await contractParty(change, contract.party, 'edit')) ? contract : refuse('未找到合同')
+}
+
+function checkedTerms({ no, name, amount, from, to, sign, term }: NewContract) {
+  const terms = { no: no.trim(), name: name.trim(), amount, from, to, sign: sign || from, term: term.trim() }
+  const fault = contractFault(terms)
+  return fault ? refuse(fault) : terms
+}
+
+/** Nodes hang on the number, so they follow a new one, unless another contract still has the old one. */
+async function takeNodesAlong(change: InCompany, old: string, cno: string) {
+  if ((await CONTRACTS.all(change)).some(({ no }) => no === old)) return
+  for (const node of await NODES.all(change, { of: old })) await NODES.put(change, { ...node, cno })
+}

@@ -1,0 +1,257 @@
+/** The CRM's customers. They are the archive's records, and the same people see them. */
+import type { Stamps } from '../../../api/lists'
+import { round, sum } from '../../../api/money'
+import { ById } from '../../../api/sales/customers/archive'
+import {
+  type CrmApi,
+  type CrmCustomer,
+  CrmFollow,
+  CrmProduct,
+  type CrmRow,
+  CustomerEdit,
+} from '../../../api/sales/customers/crm'
+import { amountOf, isOpen } from '../../../api/sales/customers/crm-rules'
+import type { Customer, Team } from '../../../api/sales/customers/parties'
+import { cusDue, daysOfTerm, mayAssign, termOfDays } from '../../../api/sales/customers/party-rules'
+import type { Opportunity } from '../../../api/sales/customers/pipeline'
+import { dayText } from '../../../api/times'
+import type { Caller } from '../../base/caller'
+import { type Endpoints, refuse } from '../../base/endpoints'
+import { groupBy } from '../../base/groups'
+import type { Acting, List } from '../../base/lists'
+import { audit } from '../../messaging/notices'
+import { checkedName } from '../../org/people'
+import { dropFile } from '../../shell/files'
+import { addFollow, saveProduct } from './archive'
+import { addCustomer, CUSTOMERS, NO_TEAM, seenCustomer, typedTeam } from './parties'
+import { CONTACTS, CONTRACTS, FOLLOWS, newestFirst, OPPORTUNITIES, PRODUCTS, VISITS } from './records'
+import { dealingsOf } from './trade'
+import { typedDay, typedFigure } from './typed'
+
+export const READ = { module: 'crm' } as const
+export const EDIT = { module: 'crm', edit: true } as const
+
+export const crm: Endpoints<CrmApi> = {
+  'GET /crm/dashboard': {
+    right: READ,
+    async run(at) {
+      const today = dayText()
+      const month = today.slice(0, 7)
+      const customers = await CUSTOMERS.shown(at)
+      const opps = await OPPORTUNITIES.all(at)
+      const open = opps.filter(isOpen)
+      const won = opps.filter(({ won_on }) => won_on.startsWith(month))
+      return {
+        customers: customers.length,
+        customers_new: customers.filter(({ createdAt }) => createdAt.startsWith(month)).length,
+        opps: open.length,
+        opps_amount: amountOf(open),
+        won_count: won.length,
+        won_amount: amountOf(won),
+        follow_todo: customers.filter((each) => needsFollow(each, today)).length,
+      }
+    },
+  },
+
+  'GET /crm/customer/list': {
+    right: READ,
+    async run(at) {
+      const kw = at.query.kw?.trim().toLowerCase()
+      const matches = ({ n, short, contact, ph }: Customer) =>
+        !kw || `${n}\n${short}\n${contact}\n${ph}`.toLowerCase().includes(kw)
+      const opps = groupBy(await OPPORTUNITIES.all(at), ({ customer_id }) => customer_id)
+      const today = dayText()
+      const found = (await CUSTOMERS.shown(at)).filter(matches).toReversed()
+      const sent = found.slice(0, Number(at.query.most) || undefined)
+      return {
+        list: sent.map((each) => crmRow(each, opps.get(each.rid) ?? [], today)),
+        count: found.length,
+        credit: {
+          limit: sum(found, ({ credit }) => credit),
+          used: sum(found, cusDue),
+          over: found.filter(isOver).length,
+        },
+      }
+    },
+  },
+
+  'GET /crm/customer/detail': {
+    right: READ,
+    async run(at) {
+      const customer = await seenCustomer(at, Number(at.query.id))
+      const { id, rid, amt, back, cnt } = customer
+      const { chainOrders, receivables } = await dealingsOf(at, customer)
+      return {
+        customer: crmCustomer(customer),
+        sales_total: amt,
+        order_count: cnt,
+        ar: { received: back, balance: cusDue(customer) },
+        orders: chainOrders,
+        payments: receivables,
+        contacts: await CONTACTS.all(at, { of: id }),
+        products: await PRODUCTS.all(at, { of: id }),
+        opps: await newestFirst(at, OPPORTUNITIES, rid),
+        contracts: (await newestFirst(at, CONTRACTS, id)).map(({ no, name, amount, sign, demo }) => {
+          return { no, title: name, amount, sign_date: sign, demo }
+        }),
+        follows: (await newestFirst(at, FOLLOWS, id)).map(({ at, way, by, txt, next }) => {
+          return { at, type: way, owner: by, content: txt, next_date: next }
+        }),
+      }
+    },
+  },
+
+  'POST /crm/customer/save': {
+    right: EDIT,
+    body: CustomerEdit,
+    async run(change) {
+      const { id, name = '' } = change.body
+      const before = id
+        ? await seenCustomer(change, id)
+        : await addCustomer(change, { n: name, ...firstTeam(change.session) })
+      const after = await CUSTOMERS.put(change, await edited(change, before, change.body))
+      if (after.n !== before.n) {
+        for (const opp of await OPPORTUNITIES.all(change, { of: after.rid }))
+          await OPPORTUNITIES.put(change, { ...opp, customer_name: after.n })
+      }
+      await audit(change, id ? '编辑客户' : '新增客户', `${after.id} ${after.n} 额度 ¥${after.credit}`)
+      return { id: after.rid }
+    },
+  },
+
+  'POST /crm/customer/del': {
+    right: EDIT,
+    body: ById,
+    async run(change) {
+      const customer = await seenCustomer(change, change.body.id)
+      const { id, rid, avatar } = customer
+      const business = [
+        await CONTRACTS.all(change, { of: id }),
+        ...Object.values(await dealingsOf(change, customer)),
+      ]
+      if (customer.cnt || cusDue(customer) || business.flat().length)
+        refuse('该客户有合同、订单或应收，不能删除；可把状态改为「暂停」')
+      for (const rows of [CONTACTS, FOLLOWS, VISITS, PRODUCTS] as List<any>[])
+        for (const row of await rows.all(change, { of: id })) await rows.remove(change, row.id)
+      for (const opp of await OPPORTUNITIES.all(change, { of: rid }))
+        await OPPORTUNITIES.put(change, { ...opp, customer_id: 0 })
+      if (avatar) await dropFile(change.sql, change.session.company, avatar)
+      await CUSTOMERS.remove(change, id)
+      await audit(change, '删除客户', `${id} ${customer.n}`)
+      return null
+    },
+  },
+
+  'POST /crm/product/save': {
+    right: EDIT,
+    body: CrmProduct,
+    async run(change) {
+      const { id, customer_id, spec, unit, moq } = change.body
+      const { id: party } = await seenCustomer(change, customer_id)
+      const name = checkedName(change.body.name.trim() || refuse('请填品名'), '品名')
+      await saveProduct(change, {
+        id,
+        party,
+        name,
+        spec,
+        unit,
+        moq,
+        price: typedFigure(change.body.price, '协议单价'),
+      })
+      return null
+    },
+  },
+
+  'POST /crm/follow/save': {
+    right: EDIT,
+    body: CrmFollow,
+    async run(change) {
+      const { customer_id, type, content, next_date } = change.body
+      const customer = await seenCustomer(change, customer_id)
+      await addFollow(change, customer.id, content, type, typedDay(next_date, '下次跟进日'))
+      if (next_date) await CUSTOMERS.put(change, { ...customer, nextFollow: next_date })
+      return null
+    },
+  },
+}
+
+/** A salesperson can't name an owner, and would lose sight of an unassigned customer: so it begins as theirs. */
+export function firstTeam({ role, name, user }: Caller): Team {
+  return mayAssign(role) ? NO_TEAM : { ...NO_TEAM, owner: name, ownerId: user }
+}
+
+const isOver = (customer: Customer) => cusDue(customer) > customer.credit
+
+const needsFollow = ({ nextFollow }: Customer, today: string) => nextFollow !== '' && nextFollow <= today
+
+function crmCustomer(customer: Customer & Stamps): CrmCustomer {
+  return {
+    id: customer.rid,
+    name: customer.n,
+    short_name: customer.short,
+    contact: customer.contact,
+    phone: customer.ph,
+    level: /[A-D]/.exec(customer.lv)?.[0] ?? '',
+    industry: customer.industry,
+    source: customer.source,
+    owner: customer.owner,
+    collabs: customer.collabs.join(),
+    cus_type: customer.type,
+    status: customer.st === '合作中' ? 1 : 0,
+    credit_limit: customer.credit,
+    credit_days: daysOfTerm(customer.term),
+    next_follow: customer.nextFollow,
+    taxno: customer.tax,
+    addr: customer.addr,
+    remark: customer.note,
+    demo: customer.demo,
+  }
+}
+
+function crmRow(customer: Customer & Stamps, opps: Opportunity[], today: string): CrmRow {
+  const used = cusDue(customer)
+  return Object.assign(crmCustomer(customer), {
+    need_follow: needsFollow(customer, today),
+    opp_count: opps.length,
+    opp_amount: amountOf(opps),
+    ar_balance: used,
+    used,
+    over: isOver(customer),
+    available: round(customer.credit - used),
+    sales_total: customer.amt,
+    received_total: customer.back,
+    order_count: customer.cnt,
+  })
+}
+
+/**
+ * The record after a CRM save. The CRM shows level, status and terms more coarsely than the archive keeps them
+ * ("已终止" as paused, "货到付款" as 0 days), so each stays as it is unless the user chose another.
+ */
+async function edited(change: Acting, before: Customer & Stamps, sent: CustomerEdit) {
+  const was = crmCustomer(before)
+  const now = { ...was, ...sent }
+  const days = typedFigure(now.credit_days, '账期', 30)
+  if (!Number.isInteger(days)) refuse('账期请填整数')
+  const isActive = Boolean(Number(now.status))
+  return {
+    ...before,
+    ...(mayAssign(change.session.role) ? await typedTeam(change, before, now.owner, now.collabs) : {}),
+    n: checkedName(now.name, '客户名称'),
+    short: now.short_name,
+    contact: now.contact,
+    ph: now.phone,
+    industry: now.industry,
+    source: now.source,
+    type: now.cus_type,
+    credit: typedFigure(now.credit_limit, '信用额度'),
+    nextFollow: typedDay(now.next_follow, '下次跟进日'),
+    tax: now.taxno,
+    addr: now.addr,
+    note: now.remark,
+    lv: now.level === was.level ? before.lv : `${now.level} 级`,
+    term: days === was.credit_days ? before.term : termOfDays(days),
+    st: isActive === Boolean(was.status) ? before.st : isActive ? '合作中' : '暂停',
+    demo: now.name === was.name ? before.demo : undefined,
+  }
+}

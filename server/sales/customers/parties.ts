@@ -1,0 +1,87 @@
+/** The company's customers and suppliers. Owner, collaborators and managers see a record; nobody else does. */
+import type { Stamps } from '../../../api/lists'
+import { bareName } from '../../../api/names'
+import type { Customer, Party, Team } from '../../../api/sales/customers/parties'
+import { customerId, entVisible, kindOf } from '../../../api/sales/customers/party-rules'
+import { timeText } from '../../../api/times'
+import { refuse } from '../../base/endpoints'
+import { type Acting, type InCompany, type List, list } from '../../base/lists'
+import { activeMembers, checkedName, memberByName } from '../../org/people'
+import { demoCustomers, demoSuppliers } from './demo-parties'
+
+export const CUSTOMERS = list('customers', {
+  key: 'id',
+  read: 'member',
+  visible: entVisible,
+  demo: demoCustomers,
+})
+
+export const SUPPLIERS = list('suppliers', {
+  key: 'id',
+  read: 'member',
+  visible: entVisible,
+  demo: demoSuppliers,
+})
+
+export const NO_TEAM: Team = { owner: '', ownerId: 0, collabs: [], collabIds: [] }
+
+/** The list that holds the record of this id. */
+export const listOf = (id: string) => (kindOf(id) === 'customer' ? CUSTOMERS : SUPPLIERS) as List<Party>
+
+/** Whatever reads or changes a record, or what hangs on it, begins with this. */
+export async function seenParty(at: Acting, id: string): Promise<Party & Stamps> {
+  return (await listOf(id).seen(at, id)) ?? refuse('档案不存在，或无查看权限')
+}
+
+export const seenCustomer = (at: Acting, rid: number) =>
+  seenParty(at, customerId(rid)) as Promise<Customer & Stamps>
+
+/** Every way of making a customer ends here. What `fields` leaves out is empty, and nobody is in charge. */
+export async function addCustomer(change: InCompany, fields: Pick<Customer, 'n'> & Partial<Customer>) {
+  const id = await CUSTOMERS.newKey(change, customerId)
+  return CUSTOMERS.put(change, {
+    ...NO_TEAM,
+    short: '',
+    type: '',
+    industry: '',
+    source: '',
+    lv: 'B 级',
+    contact: '',
+    ph: '',
+    addr: '',
+    tax: '',
+    credit: 0,
+    term: '月结 30 天',
+    st: '合作中',
+    note: '',
+    nextFollow: '',
+    amt: 0,
+    back: 0,
+    cnt: 0,
+    ...fields,
+    id,
+    rid: Number(id.slice(2)),
+    n: checkedName(fields.n, '客户名称'),
+    createdAt: timeText(),
+  })
+}
+
+/** The team that a form names. Whoever was on it keeps their id, also after a namesake has joined the company. */
+export async function typedTeam(change: InCompany, before: Team, owner: string, collabs: string) {
+  const known = new Map(before.collabs.map((name, at) => [name, before.collabIds[at]]))
+  known.set(before.owner, before.ownerId)
+  async function idOf(name: string) {
+    const id = known.get(name) || (await memberByName(change, checkedName(name)))?.id
+    if (!id && (await activeMembers(change)).some((each) => bareName(each.name) === bareName(name)))
+      refuse(`有多位成员叫「${name}」，请在档案里用「分配」选择`)
+    return id ?? 0
+  }
+  const team: Team = { ...NO_TEAM, owner: owner.trim(), collabIds: [] }
+  if (team.owner) team.ownerId = await idOf(team.owner)
+  // An unchanged text is not taken apart again: it may hold namesakes, or a name with a blank.
+  if (collabs === before.collabs.join())
+    return { ...team, collabs: before.collabs, collabIds: before.collabIds }
+  team.collabs = [...new Set(collabs.split(/[,，、\s]+/).filter(Boolean))]
+  for (const name of team.collabs) team.collabIds.push(await idOf(name))
+  return team
+}

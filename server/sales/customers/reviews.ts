@@ -1,0 +1,265 @@
+/** Contract reviews. Anyone may file one; a case is seen by those who take part in it and those who have all contracts. */
+import { ctrCheck, LEAST_LENGTH, TOO_SHORT } from '../../../api/sales/customers/contract-check'
+import {
+  Confirmation,
+  Decision,
+  FlowEdit,
+  NewVersion,
+  type Review,
+  type ReviewFlow,
+  type ReviewsApi,
+} from '../../../api/sales/customers/reviews'
+import { timeText } from '../../../api/times'
+import type { Reminder } from '../../../api/workbench/workbench'
+import type { Caller } from '../../base/caller'
+import { type Endpoints, refuse } from '../../base/endpoints'
+import { groupBy } from '../../base/groups'
+import { type Acting, type InCompany, list } from '../../base/lists'
+import { monthly, nextCount } from '../../base/numbers'
+import type { Teller } from '../../base/subsystem'
+import { audit, notify, notifyAdmins } from '../../messaging/notices'
+import { activeMembers, memberById } from '../../org/people'
+import { countSpace } from '../../shell/files'
+import { type Access, hasAllContracts } from './contracts'
+
+/** `waits_for` is the approver whose turn it is, 0 for the administrators, and null while the review waits for nobody. */
+export const reviewsTables = [
+  `create table contract_reviews (
+    company bigint not null, id bigint not null, case_key text not null, waits_for bigint, data text not null,
+    wording text not null, primary key (company, id));
+  create index contract_reviews_by_case on contract_reviews (company, case_key, id);
+  create index contract_reviews_waiting on contract_reviews (company, waits_for) where waits_for is not null`,
+]
+
+const FLOW = list('reviewFlow', { key: 'key', read: { role: 'admin' } })
+
+const NO_FLOW: ReviewFlow = {
+  legal_enabled: 0,
+  legal_user_id: 0,
+  legal_user_name: '',
+  leader_levels: 0,
+  leader_users: [],
+}
+
+export const reviews: Endpoints<ReviewsApi> = {
+  'GET /ctrreview/list': {
+    right: 'member',
+    async run({ sql, session }) {
+      const rows =
+        await sql<Row>`select data from contract_reviews where company = ${session.company} order by id desc`
+      const cases = [...groupBy(rows.map(reviewOf), ({ case_key }) => case_key).values()]
+      const list = cases
+        .filter((versions) => hasCase(session, versions, 'view'))
+        .map((versions) => {
+          const { items: _items, advice: _advice, steps: _steps, ...newest } = versions[0]!
+          return { ...newest, rounds: versions.length }
+        })
+      return { list }
+    },
+  },
+
+  'GET /ctrreview/case': {
+    right: 'member',
+    run: async (at) => ({ versions: (await caseOf(at, at.query.key ?? '', 'view')).map(briefly) }),
+  },
+
+  'GET /ctrreview/get': {
+    right: 'member',
+    async run(at) {
+      const { review, versions } = await versionOf(at, Number(at.query.id ?? 0), 'view')
+      return { ...review, versions: versions.map(briefly), may_act: mayDecide(at.session, review) }
+    },
+  },
+
+  'GET /ctrreview/flow': {
+    right: { role: 'admin' },
+    run: async (at) => ({
+      flow: (await FLOW.get(at, 'flow')) ?? NO_FLOW,
+      members: (await activeMembers(at)).map(({ id, name, dept }) => ({ id, name, dept })),
+    }),
+  },
+
+  'POST /ctrreview/flow': {
+    right: { role: 'admin' },
+    body: FlowEdit,
+    async run(change) {
+      const { legal_enabled, legal_user_id, leader_levels } = change.body
+      const approver = async (id: number) => ({
+        id,
+        name: (await memberById(change, id))?.name ?? refuse('审批人不是本企业的在职成员'),
+      })
+      const leader_users = []
+      for (let level = 0; level < leader_levels; level++)
+        leader_users.push(
+          await approver(change.body.leader_users[level]?.id || refuse('请为每一级指定审批人')),
+        )
+      const legal = legal_enabled && legal_user_id ? await approver(legal_user_id) : { id: 0, name: '' }
+      await FLOW.put(change, {
+        key: 'flow',
+        legal_enabled,
+        legal_user_id: legal.id,
+        legal_user_name: legal.name,
+        leader_levels,
+        leader_users,
+      })
+      await audit(
+        change,
+        '配置合同审核流程',
+        `法务${legal_enabled ? '开启' : '关闭'}，领导 ${leader_levels} 级`,
+      )
+      return null
+    },
+  },
+
+  'POST /ctrreview/save': {
+    right: 'member',
+    body: NewVersion,
+    async run(change) {
+      const { sql, session, body } = change
+      const text = body.text.trim()
+      if (text.length < LEAST_LENGTH) refuse(TOO_SHORT)
+      const before = body.case_key ? await caseOf(change, body.case_key, 'edit') : []
+      if (before.some(({ status }) => status === '待审核')) refuse('该合同正在审核，审核期间不可再修改')
+      const { score, items, advice } = ctrCheck(text)
+      const review: Review = {
+        id: await nextCount(change, 'contract reviews'),
+        case_key: body.case_key || monthly('SC')(await nextCount(change, 'contract review cases')),
+        name: before[0]?.name ?? (body.name.trim() || '合同文本'),
+        version: before.length + 1,
+        created_at: timeText(),
+        submitter: session.name,
+        submitter_id: session.user,
+        score,
+        status: '草稿',
+        text_len: text.length,
+        items,
+        advice: advice.filter(({ t }) => body.advice.some((adopted) => adopted.t === t)),
+        flow: [],
+        cur_step: 0,
+        steps: [],
+      }
+      const { id, case_key, name, version } = review
+      await countSpace(sql, session.company, Buffer.byteLength(text))
+      await sql`insert into contract_reviews (company, id, case_key, data, wording)
+        values (${session.company}, ${id}, ${case_key}, ${JSON.stringify(review)}, ${text})`
+      return { id, case_key, name, version }
+    },
+  },
+
+  'POST /ctrreview/confirm': {
+    right: 'member',
+    body: Confirmation,
+    async run(change) {
+      const { review, versions } = await versionOf(change, change.body.id, 'edit')
+      if (review.status !== '草稿') refuse(`该轮审查状态为「${review.status}」，不能再提交`)
+      if (review.version < versions.length) refuse('该合同已有更新的一轮，请提交最新的一轮')
+      const flow = nodesOf((await FLOW.get(change, 'flow')) ?? NO_FLOW)
+      await moveOn(change, { ...review, flow, status: flow.length ? '待审核' : '已完成' })
+      await audit(change, '提交合同审查', `${titleOf(review)} ${change.body.note}`)
+      return { steps: flow.length }
+    },
+  },
+
+  'POST /ctrreview/step': {
+    right: 'member',
+    body: Decision,
+    async run(change) {
+      const { session, body } = change
+      const { review } = await versionOf(change, body.id, 'view')
+      const { status, cur_step: step, flow } = review
+      if (status !== '待审核') refuse(`该审查状态为「${status}」，无需审核`)
+      if ((body.step ?? step) !== step) refuse('这个节点已经审核过了，请刷新后再看')
+      if (!mayDecide(session, review)) refuse('你不是当前节点的审批人')
+      const decision = {
+        act: body.action,
+        step,
+        by: session.name,
+        at: timeText(),
+        opinion: body.opinion.trim(),
+      }
+      const decided = { ...review, steps: [...review.steps, decision] }
+      if (body.action === 'reject') decided.status = '已退回'
+      else if (step + 1 === flow.length) decided.status = '已完成'
+      else decided.cur_step++
+      await moveOn(change, decided)
+      await audit(change, body.action === 'pass' ? '通过合同审查' : '退回合同审查', titleOf(review))
+      return null
+    },
+  },
+}
+
+/** An approver may have no other way to the reviews than this reminder. */
+export const reviewsWaiting: Teller<Reminder> = {
+  right: 'member',
+  async tell(sql, { company, user, role }) {
+    const rows = await sql<Row>`select data from contract_reviews
+      where company = ${company} and waits_for is not null and waits_for in (${user}, ${role === 'admin' ? 0 : user})
+      order by id`
+    if (!rows.length) return undefined
+    const lines = rows.slice(0, 3).map((row) => titleOf(reviewOf(row)))
+    return { icon: '🔍', title: `${rows.length} 份合同待你审核`, lines, view: 'ctrrevlist', end: '去处理' }
+  },
+}
+
+interface Row {
+  data: string
+}
+const reviewOf = ({ data }: Row): Review => JSON.parse(data)
+const briefly = ({ version, created_at, score, status }: Review) => ({ version, created_at, score, status })
+const titleOf = ({ name, case_key }: Review) => `${name}（${case_key}）`
+
+/** Approvers read a case; only who has filed a version of it goes on with it. */
+function hasCase(caller: Caller, versions: Review[], access: Access) {
+  const takesPart = ({ submitter_id, flow }: Review) =>
+    submitter_id === caller.user || (access === 'view' && flow.some(({ uid }) => uid === caller.user))
+  return hasAllContracts(caller, access) || versions.some(takesPart)
+}
+
+/** The case's versions, oldest first. */
+async function caseOf({ sql, session }: Acting, key: string, access: Access) {
+  const rows = await sql<Row>`
+    select data from contract_reviews where company = ${session.company} and case_key = ${key} order by id`
+  const versions = rows.map(reviewOf)
+  return versions.length && hasCase(session, versions, access) ? versions : refuse('审查单不存在，或没有权限')
+}
+
+async function versionOf(at: Acting, id: number, access: Access) {
+  const [row] = await at.sql<{ case_key: string }>`
+    select case_key from contract_reviews where company = ${at.session.company} and id = ${id}`
+  const versions = await caseOf(at, row?.case_key ?? '', access)
+  return { review: versions.find((each) => each.id === id)!, versions }
+}
+
+/** An administrator may stand in at any node, and is the only one at a node without an approver. */
+function mayDecide({ user, role }: Caller, { status, flow, cur_step }: Review) {
+  return status === '待审核' && (role === 'admin' || flow[cur_step]!.uid === user)
+}
+
+function nodesOf({
+  legal_enabled,
+  legal_user_id,
+  legal_user_name,
+  leader_users,
+}: ReviewFlow): Review['flow'] {
+  return [
+    ...(legal_enabled ? [{ title: '法务审核', name: legal_user_name || '管理员', uid: legal_user_id }] : []),
+    ...leader_users.map(({ id, name }, at) => ({ title: `第 ${at + 1} 级领导审核`, name, uid: id })),
+  ]
+}
+
+/** Stores the review's new state, and tells whose turn it is or, at the end, who filed it. */
+async function moveOn(change: InCompany, review: Review) {
+  const node = review.status === '待审核' ? review.flow[review.cur_step] : undefined
+  // The turn of an approver who has left the company falls to the administrators.
+  const turn = node ? ((await memberById(change, node.uid))?.id ?? 0) : null
+  await change.sql`update contract_reviews set data = ${JSON.stringify(review)}, waits_for = ${turn}
+    where company = ${change.session.company} and id = ${review.id}`
+  const decision = review.steps.at(-1)
+  if (node) {
+    const told = ['🔍 合同待审核', `${titleOf(review)} · ${node.title}`, '审批'] as const
+    await (turn ? notify(change, turn, ...told) : notifyAdmins(change, ...told))
+  } else if (decision) {
+    const title = decision.act === 'pass' ? '✅ 合同审查已通过' : '❌ 合同审查被退回'
+    await notify(change, review.submitter_id, title, `${titleOf(review)} ${decision.opinion}`.trim(), '审批')
+  }
+}

@@ -1,0 +1,32 @@
+/**
+ * The one place where the archive, the contracts and the CRM read what other subsystems keep about a customer or
+ * supplier. Receipts, the sales chain, receivables and purchase orders aren't built yet, so their lists are empty here.
+ * Their totals stand on the customer's record (`amt`, `back`, `cnt`, `realDue`), where the action that changes one
+ * has to put it: credit, lists and the archive's figures read nothing else.
+ */
+import type { Customer, Party, Supplier } from '../../../api/sales/customers/parties'
+import { isCustomer } from '../../../api/sales/customers/party-rules'
+import type { Dealings } from '../../../api/sales/customers/trade'
+import { sum } from '../../../api/money'
+import { documentsNaming } from '../../approval/documents/mentions'
+import { groupBy } from '../../base/groups'
+import type { Acting } from '../../base/lists'
+import { ORDERS } from '../orders/orders'
+
+/** For a caller who may see the customer. Orders name their customer by name. */
+export async function dealingsOf(at: Acting, customer: Customer): Promise<Dealings> {
+  const orders = (await ORDERS.shown(at)).filter(({ cus }) => cus === customer.n).toReversed()
+  return { orders, receipts: [], chainOrders: [], receivables: [] }
+}
+
+/** Answers how many sales orders a customer has, its branches' included, or how many purchase orders a supplier. */
+export async function linkedOrderCounts(at: Acting) {
+  const byCustomer = [...groupBy(await ORDERS.all(at), ({ cus }) => cus)]
+  return (party: Party) => {
+    if (!isCustomer(party)) return 0
+    const stem = party.n.split(' · ')[0]!
+    return sum(byCustomer.flatMap(([name, orders]) => (name.startsWith(stem) ? orders.length : [])))
+  }
+}
+
+export const purchaseDocuments = (at: Acting, { name }: Supplier) => documentsNaming(at, '采购', name)
