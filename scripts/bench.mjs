@@ -49,13 +49,16 @@ async function measureBase() {
       body: JSON.stringify({ entries: [entry] }),
     }
     // In turns, so that whatever else the machine does weighs on all of them.
-    const rates = { memory: [], database: [], changes: [] }
+    const rates = { memory: [], database: [], log: [], changes: [] }
     for (let round = 0; round < 9; round++) {
       rates.memory.push(await load(port, { ...read, path: '/from-memory' }))
-      rates.database.push(await load(port, { ...read, path: '/audit/list' }))
+      rates.database.push(await load(port, { ...read, path: '/from-database' }))
+      rates.log.push(await load(port, { ...read, path: '/audit/list' }))
       rates.changes.push(await load(port, change))
     }
-    const [memory, database, changes] = Object.values(rates).map((each) => each.toSorted((a, b) => a - b)[4])
+    const [memory, database, log, changes] = Object.values(rates).map(
+      (each) => each.toSorted((a, b) => a - b)[4],
+    )
 
     console.log()
     row('Script and style until the sign-in card', kilobytes(card.bytes), 'at most 40 kB')
@@ -69,6 +72,7 @@ async function measureBase() {
       `at least 60 %: ${Math.round((database / memory) * 100)} %`,
     )
     row('  the same rows from memory', whole(memory), '')
+    row('  the same rows as the audit log ranks them', whole(log), '')
     row('Acknowledged changes a second', whole(changes), 'at least 10,000')
   } finally {
     server.kill('SIGTERM')

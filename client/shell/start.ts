@@ -61,7 +61,9 @@ export async function start({ subsystems, waysIn }: Parts) {
   const entering = lyToken() !== ''
   document.documentElement.classList.toggle('entering', entering)
   // The card needs no subsystem, so they load while the user types. A failure is met when a screen is opened.
-  setTimeout(() => subsystems().catch(() => {}), entering ? 0 : 300)
+  const loadAhead = () => void subsystems().catch(() => {})
+  if (entering) loadAhead()
+  else $('#login')!.addEventListener('input', loadAhead, { once: true })
   if (entering) await tryAutoLogin()
   document.documentElement.classList.remove('entering')
   // After a sign-out, the app's badge would still count the previous user's messages.

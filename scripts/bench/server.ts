@@ -1,9 +1,10 @@
-/** The back end as it is, on a database of its own, with one more route: the same rows from memory. */
+/** The back end as it is, on a database of its own, with two more routes: a plain read, and its rows from memory. */
 import { buildApp } from '../../server/app'
 import { hashOf } from '../../server/base/caller'
-import { openDatabase } from '../../server/base/database'
+import { type Database, openDatabase } from '../../server/base/database'
+import type { Acting } from '../../server/base/lists'
 import { ensureDemo } from '../../server/demo'
-import { tables } from '../../server/subsystems'
+import { endpoints, tables } from '../../server/subsystems'
 
 const [folder = '', pages = ''] = process.argv.slice(2)
 const database = await openDatabase({ url: '', folder })
@@ -24,10 +25,18 @@ await database.change(async ({ sql }) => {
   }
 })
 
+Object.assign(endpoints, {
+  'GET /from-database': {
+    right: 'member',
+    run: ({ json, session }: Acting & Pick<Database, 'json'>) => json`
+      select at, name as "by", action, detail from audit_log where company = ${session.company} order by id desc limit 1000`,
+  },
+})
 const app = buildApp(database, { pages })
 let data: unknown
 app.get('/api/from-memory', async () => ({ ok: true, data }))
-data = (await app.inject({ url: '/api/audit/list', headers: { authorization: 'Bearer read' } })).json().data
+data = (await app.inject({ url: '/api/from-database', headers: { authorization: 'Bearer read' } })).json()
+  .data
 await app.listen({ port: 0, host: '127.0.0.1' })
 process.send!((app.server.address() as { port: number }).port)
 
