@@ -39,6 +39,8 @@ test('a visitor registers on the public page, the host confirms on another devic
   await openTab(host, '消息')
   // The notice leads a host without the park's right to the visit, not to the park.
   await tap(host, '有访客等待你确认接待')
+  await host.getByText('全部标为已读').waitFor()
+  await tap(host, '有访客等待你确认接待')
   await host.getByText('待确认 1 条').waitFor()
   await tap(host, '返回消息')
   await host.locator('.card', { hasText: '🚪 待我确认接待' }).getByText('王 <b>强').waitFor()
