@@ -42,6 +42,11 @@ export function kpis(...cards: View[]): TemplateResult {
   return html`<div class="kpis">${cards}</div>`
 }
 
+/** Three short figures that stay in one line on a phone too. */
+export function kpisInLine(...cards: View[]): TemplateResult {
+  return html`<div class="kpis-line">${cards}</div>`
+}
+
 /** The whole percentage that `value` has of `max`, between `least` and 100. */
 function share(value: number, max: number, least = 0) {
   return Math.min(100, Math.max(least, Math.round((value / max) * 100) || 0))

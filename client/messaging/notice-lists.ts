@@ -7,6 +7,7 @@ import { nowHM } from '../kit/dates'
 import { tag } from '../kit/figures'
 import { card, empty, page, type View } from '../kit/page'
 import { row, rows } from '../kit/rows'
+import { permCan } from '../shell/frame/permissions'
 import { saved } from '../shell/saving'
 import { service } from '../shell/service'
 import { apiPost, settled } from '../shell/rest'
@@ -30,10 +31,12 @@ const SYS_ICON: Partial<Record<string, string>> = { visitor: '🚪', fire: '🔥
 type Open = () => unknown
 
 const approvals = () => show('vApprovalCenter')
+const seesPark = () => (state.perms?.length ? permCan('park') : state.role !== 'staff')
 
 /** Opens what a notice of that kind speaks of. A notice of any other kind is only read. */
 const SUBJECTS: Partial<Record<string, Open>> = {
-  visitor: () => show('vPark'),
+  // A host who may not see the park would find nothing there but refusals.
+  visitor: () => show(seesPark() ? 'vPark' : 'vVisitorApprove'),
   fire: () => show('vParkFire'),
   leave: () => show('vLeave'),
   审批: approvals,

@@ -17,4 +17,5 @@ export const park: Subsystem<ParkApi> = {
   jobs: joined(...topics.map((each) => each.jobs ?? {})),
   attach: (app, database) => topics.forEach((each) => each.attach?.(app, database)),
   waiting: topics.flatMap((each) => each.waiting ?? []),
+  reminders: topics.flatMap((each) => each.reminders ?? []),
 }

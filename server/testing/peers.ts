@@ -120,6 +120,15 @@ export async function openRtsp(password: string) {
   return { port: await listen(server), viewers }
 }
 
+/** An RTSP server that sends everybody on to another address. Answers its port. */
+export function openRtspDetour(address: string) {
+  const server = createServer((socket) => {
+    socket.on('error', () => {})
+    socket.on('data', () => socket.write(`RTSP/1.0 302 Moved\r\nCSeq: 1\r\nLocation: ${address}\r\n\r\n`))
+  })
+  return listen(server)
+}
+
 /** A port on which nobody listens. */
 export async function closedPort() {
   const probe = createServer().listen(0, '127.0.0.1')

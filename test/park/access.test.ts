@@ -1,24 +1,25 @@
 import { readFileSync } from 'node:fs'
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { openHouse, openTab, OTHER_COMPANY, signIn } from '../browser'
+import { openHouse, openTab } from '../browser'
+import { newCompany } from '../company'
 
 const house = await openHouse()
+const owner = await newCompany(house)
 const tap = (page: Page, name: string) => page.getByRole('button', { name }).last().click()
 
 async function openAccess(tab: string) {
-  const page = await house.open({ size: 'desktop' })
-  await signIn(page, 'admin', OTHER_COMPANY)
-  await page.goto(`${house.address}local.html?go=park`)
+  const page = await owner.open('go=park', { size: 'desktop' })
   await tap(page, '🚪 门禁通行')
   await tap(page, tab)
   return page
 }
 
 test('a visitor registers on the public page, the host confirms on another device, and the gate lets the visitor in', async () => {
+  const worker = await owner.hire('李小满', '员工')
   const gate = await openAccess('访客管理')
   await tap(gate, '微信邀请')
-  await gate.getByLabel('接待人').selectOption({ label: '李小满 · 后道车间' })
+  await gate.getByLabel('接待人').selectOption({ label: '李小满 · 总经办' })
   await tap(gate, '生成邀请链接')
   const link = await gate.locator('dialog code').innerText()
   await tap(gate, '关闭')
@@ -34,9 +35,14 @@ test('a visitor registers on the public page, the host confirms on another devic
   await tap(visitor, '提交登记')
   await visitor.getByText('等待 李小满 确认接待').waitFor()
 
-  const host = await house.open()
-  await signIn(host, 'staff', OTHER_COMPANY)
+  const host = await worker.open()
   await openTab(host, '消息')
+  // The notice leads a host without the park's right to the visit, not to the park.
+  await tap(host, '有访客等待你确认接待')
+  await host.getByText('全部标为已读').waitFor()
+  await tap(host, '有访客等待你确认接待')
+  await host.getByText('待确认 1 条').waitFor()
+  await tap(host, '返回消息')
   await host.locator('.card', { hasText: '🚪 待我确认接待' }).getByText('王 <b>强').waitFor()
   await tap(host, '✓ 同意接待')
   await tap(host, '确定')

@@ -1,14 +1,14 @@
 import { expect, test } from 'vitest'
-import { openHouse, openTab, OTHER_COMPANY, signIn } from '../browser'
+import { openHouse, openTab } from '../browser'
+import { newCompany } from '../company'
 
 const house = await openHouse()
 const KEY = '0123456789abcdef01234567'
 
 test('a gateway raises one alarm that reaches people, and a fan runs only after its receipt', async () => {
-  const page = await house.open()
+  const { token, open } = await newCompany(house)
+  const page = await open()
   await page.clock.install()
-  await signIn(page, 'admin', OTHER_COMPANY)
-  const token = await page.evaluate(() => localStorage.getItem('ly_token'))
   async function send(path: string, body?: object) {
     const headers = { 'x-gw-key': KEY, authorization: `Bearer ${token}`, 'content-type': 'application/json' }
     const asked = { headers, ...(body && { method: 'POST', body: JSON.stringify(body) }) }
@@ -74,7 +74,7 @@ test('a gateway raises one alarm that reaches people, and a fan runs only after 
   await tap('消防联动')
   await tap('告警处置')
   await page.getByRole('button', { name: '处置', exact: true }).click()
-  await page.locator('.row', { hasText: /已处置.*岚峪/s }).waitFor()
+  await page.locator('.row', { hasText: /已处置.*沈海棠/s }).waitFor()
   await tap('返回园区')
   await page.getByRole('button', { name: /消防联动.*正常/ }).waitFor()
 })

@@ -1,7 +1,8 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { closedPort, openBroker, openModbus, standIn } from '../../server/testing/peers'
-import { COMPANY, openHouse, OTHER_COMPANY, PASSWORD, PHONES, signIn } from '../browser'
+import { COMPANY, openHouse, PASSWORD, PHONES, signIn } from '../browser'
+import { newCompany } from '../company'
 
 const tuyaPort = await closedPort()
 const house = await openHouse({
@@ -27,8 +28,7 @@ async function addDevice(page: Page, name: string, protocol: string, address: st
 test('in a new company, a switch in the page arrives at an MQTT subscriber and in a Modbus register', async () => {
   const registers = [0]
   const [broker, slave] = [await openBroker(), await openModbus(registers)]
-  const page = await house.open({ size: 'desktop' })
-  await signIn(page, 'admin', OTHER_COMPANY)
+  const page = await (await newCompany(house)).open('', { size: 'desktop' })
   await press(page, '智能办公')
   await sees(page, '还没有智能办公设备')
 
@@ -83,6 +83,11 @@ test('a worker follows a label, signs in, owns the device and reports its fault;
   // Scanning again, now with a session, leads to the same place.
   await worker.goto(link)
   await press(worker, '查看我的设备')
+
+  // Without the label, the workbench leads there.
+  await press(worker, '返回工作台')
+  await worker.click('.row:has-text("我的设备"):has-text("饮水机插座")')
+  await worker.waitForSelector(cardOf('饮水机插座'))
 
   await press(worker, '工单')
   await press(worker, '我要报修')

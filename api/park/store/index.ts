@@ -1,13 +1,11 @@
 /** The store edition's operating costs and its stock. Amounts are yuan; quantities have up to three decimals. */
 import { type Static, Type } from '@sinclair/typebox'
 import { Figure, OneOf, Positive, Text } from '../../schemas'
+import type { ById } from '../fields'
 import { type CostKind, EXPENSE_KINDS } from './rules'
 
 /** A refund is a negative amount. */
 const Amount = Type.Number({ minimum: -1e9, maximum: 1e9, title: '金额' })
-
-export const ById = Type.Object({ id: Type.Integer() })
-export type ById = Static<typeof ById>
 
 export const NewPurchase = Type.Object({
   item: Text('原料名称', 60),

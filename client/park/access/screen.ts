@@ -3,7 +3,7 @@ import { html } from 'lit-html'
 import type { AccessStats, Passage } from '../../../api/park/access/doors'
 import { button } from '../../kit/buttons'
 import { tabs } from '../../kit/choices'
-import { kpi, tag } from '../../kit/figures'
+import { kpi, kpisInLine, tag } from '../../kit/figures'
 import { card, empty, page, type View } from '../../kit/page'
 import { table } from '../../kit/table'
 import { apiGet, apiPost } from '../../shell/rest'
@@ -67,12 +67,11 @@ export function vAccess() {
 }
 
 function figures({ today, doors, online, inFactory, deny }: AccessStats) {
-  const cards = [
+  return kpisInLine(
     kpi('今日通行', today, '人次', `门禁点 ${doors} 个 · 在线 ${online}`),
     kpi('在厂访客', inFactory, '人', '需关注离场', inFactory ? 'wn' : ''),
     kpi('异常拒绝', deny, '次', '无权限 / 黑名单', deny ? 'wn' : ''),
-  ]
-  return html`<div class="park-beside">${cards}</div>`
+  )
 }
 
 function passagesTab(passages: Passage[], reload: Reload) {

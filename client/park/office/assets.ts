@@ -4,7 +4,7 @@ import type { Asset, Board, Ledger } from '../../../api/park/office'
 import { actions, button, link } from '../../kit/buttons'
 import type { Colour } from '../../kit/colours'
 import { sheet } from '../../kit/dialogs'
-import { barRow, fmt, kpi, kpis, progress, tag } from '../../kit/figures'
+import { barRow, fmt, kpi, kpisInLine, progress, tag } from '../../kit/figures'
 import { field, form } from '../../kit/form'
 import { callout, card, empty, type View } from '../../kit/page'
 import { table } from '../../kit/table'
@@ -38,11 +38,9 @@ export function homeAssetBody({ stats, list }: Ledger, reload: () => unknown) {
     ['价格', ({ price }) => (price > 0 ? `¥${fmt(price)}` : '—'), 'n'],
     ['操作', (asset) => link('编辑', () => homeAssetEdit(asset, reload))],
   ])
-  return html`<div class="office-figures">
-      ${kpis(kpi('在册设备', total, '', '台'), kpi('设备总值', `¥${fmt(totalValue)}`, '', '已登记金额'), kpi('临期 / 过保', `${expiring} / ${expired}`, '', '需关注'))}
-    </div>
-    ${expiring || expired ? callout(warning, 'amber') : nothing}
-    ${list.length ? card(`设备台账（${list.length}）`, html`<div class="office-ledger">${ledger}</div>`) : card('', empty('还没有设备，先去「📱 设备」添加'))}`
+  return html`${kpisInLine(kpi('在册设备', total, '', '台'), kpi('设备总值', `¥${fmt(totalValue)}`, '', '已登记金额'), kpi('临期 / 过保', `${expiring} / ${expired}`, '', '需关注'))}
+  ${expiring || expired ? callout(warning, 'amber') : nothing}
+  ${list.length ? card(`设备台账（${list.length}）`, html`<div class="office-ledger">${ledger}</div>`) : card('', empty('还没有设备，先去「📱 设备」添加'))}`
 }
 
 function warrantyCell({ warranty_status, warranty_end, days_left }: Asset) {
@@ -108,31 +106,29 @@ export function homeBoardBody(board: Board, goTo: (tab: 'asset' | 'ticket') => u
   )
   const rooms = Object.entries(board.byRoom).sort(([, a], [, b]) => b - a)
   return html`${card('真实设备接入率', [
-      html`<div class="office-rate">
-        <strong>${rate}%</strong>
-        <p class="note">已接入 ${real} 台<br />演示/未配 ${demo} 台</p>
-      </div>`,
-      progress(rate),
-    ])}
-    <div class="office-figures">
-      ${kpis(
-        kpi('在线', board.online, '', `离线 ${board.offline}`, 'ok'),
-        kpi('待认领', board.claimable, '', '已发绑定码', 'wn'),
-        kpi('个人设备', board.personal, '', '员工自有'),
-      )}
-    </div>
-    ${card('按接入协议', protocols.length ? html`<div class="office-bars">${protocols}</div>` : empty('暂无数据'))}
-    ${card('按区域', html`<div class="office-counts">${rooms.map(([room, count]) => counted(room, count))}</div>`)}
-    ${card(
-      '工单与保修',
-      html`<div class="office-counts">
-        ${counted('待处理工单', tickets.待处理, 'red', () => goTo('ticket'))}
-        ${counted('处理中', tickets.处理中, 'amber')} ${counted('已解决', tickets.已解决, 'green')}
-        ${counted('临期保修', assets.expiring, 'amber', () => goTo('asset'))}
-        ${counted('已过保', assets.expired, 'red', () => goTo('asset'))}
-        ${counted('设备总值', `¥${fmt(assets.value)}`)}
-      </div>`,
-    )}`
+    html`<div class="office-rate">
+      <strong>${rate}%</strong>
+      <p class="note">已接入 ${real} 台<br />演示/未配 ${demo} 台</p>
+    </div>`,
+    progress(rate),
+  ])}
+  ${kpisInLine(
+    kpi('在线', board.online, '', `离线 ${board.offline}`, 'ok'),
+    kpi('待认领', board.claimable, '', '已发绑定码', 'wn'),
+    kpi('个人设备', board.personal, '', '员工自有'),
+  )}
+  ${card('按接入协议', protocols.length ? html`<div class="office-bars">${protocols}</div>` : empty('暂无数据'))}
+  ${card('按区域', html`<div class="office-counts">${rooms.map(([room, count]) => counted(room, count))}</div>`)}
+  ${card(
+    '工单与保修',
+    html`<div class="office-counts">
+      ${counted('待处理工单', tickets.待处理, 'red', () => goTo('ticket'))}
+      ${counted('处理中', tickets.处理中, 'amber')} ${counted('已解决', tickets.已解决, 'green')}
+      ${counted('临期保修', assets.expiring, 'amber', () => goTo('asset'))}
+      ${counted('已过保', assets.expired, 'red', () => goTo('asset'))}
+      ${counted('设备总值', `¥${fmt(assets.value)}`)}
+    </div>`,
+  )}`
 }
 
 function counted(label: string, value: View, colour: Colour | '' = '', open?: () => unknown) {

@@ -6,7 +6,7 @@ import type { Reply } from '../../../api/contract'
 import type { OfficeDevice, Scene } from '../../../api/park/office'
 import { button, link } from '../../kit/buttons'
 import { chips, tabs } from '../../kit/choices'
-import { kpi, kpis } from '../../kit/figures'
+import { kpi, kpisInLine } from '../../kit/figures'
 import { card, empty, failed, loading, page, type View } from '../../kit/page'
 import { row, rows, tiles } from '../../kit/rows'
 import { toast } from '../../kit/toast'
@@ -83,15 +83,13 @@ export function vHome(scope?: Scope) {
     waiting: '正在读取设备…',
     load: () => together(apiGet(`/home/devices?scope=${HOME_SCOPE}`), apiGet('/home/scenes')),
     content: ([devices, scenes]) =>
-      html`<div class="office-figures">
-          ${kpis(
-            kpi('设备总数', devices.length, '', '全部在册'),
-            kpi('开启中', devices.filter(({ state }) => state.on).length, '', '正在运行', 'ok'),
-            kpi('我的设备', countBound(devices), '', '个人专属'),
-          )}
-        </div>
-        ${tabs(TABS, HOME_TAB, homeTabGo)}
-        ${HOME_TAB === 'dev' ? homeDevBody(devices, scenes, screen) : tabBody(devices)}`,
+      html`${kpisInLine(
+        kpi('设备总数', devices.length, '', '全部在册'),
+        kpi('开启中', devices.filter(({ state }) => state.on).length, '', '正在运行', 'ok'),
+        kpi('我的设备', countBound(devices), '', '个人专属'),
+      )}
+      ${tabs(TABS, HOME_TAB, homeTabGo)}
+      ${HOME_TAB === 'dev' ? homeDevBody(devices, scenes, screen) : tabBody(devices)}`,
   })
   return Promise.all([opened, homeTabGo(HOME_TAB)])
 }

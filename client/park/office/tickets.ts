@@ -4,7 +4,7 @@ import type { OfficeDevice, Ticket, TicketMove } from '../../../api/park/office'
 import { TICKET_MOVES, type TicketStatus } from '../../../api/park/office/catalogue'
 import { button } from '../../kit/buttons'
 import { askText, sheet } from '../../kit/dialogs'
-import { kpi, kpis, tag } from '../../kit/figures'
+import { kpi, kpisInLine, tag } from '../../kit/figures'
 import { field, form } from '../../kit/form'
 import { card, empty } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
@@ -21,13 +21,11 @@ export function homeTicketBody(
   devices: OfficeDevice[],
   reload: () => unknown,
 ) {
-  return html`<div class="office-figures">
-      ${kpis(
-        kpi('待处理', counts.待处理, '', '待响应', 'dn'),
-        kpi('处理中', counts.处理中, '', '进行中', 'wn'),
-        kpi('已解决', counts.已解决, '', '已完成', 'ok'),
-      )}
-    </div>
+  return html`${kpisInLine(
+      kpi('待处理', counts.待处理, '', '待响应', 'dn'),
+      kpi('处理中', counts.处理中, '', '进行中', 'wn'),
+      kpi('已解决', counts.已解决, '', '已完成', 'ok'),
+    )}
     ${button('＋ 我要报修', () => homeTicketNew(devices, reload), 'main')}
     <div class="office-tickets">
       ${

@@ -6,7 +6,7 @@ import { isWarned } from '../../../api/park/store/rules'
 import { actionBar, button } from '../../kit/buttons'
 import { search } from '../../kit/choices'
 import { ask, sheet } from '../../kit/dialogs'
-import { fmt, kpi, kpis, tag } from '../../kit/figures'
+import { fmt, kpi, kpisInLine, tag } from '../../kit/figures'
 import { field, form } from '../../kit/form'
 import { empty, page, type View } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
@@ -38,9 +38,11 @@ export function vStoreStock() {
       ),
     load: () => apiGet('/store/stock/list'),
     content: ({ kinds, warnCount, totalVal, list }, { redraw, reload }) => [
-      html`<div class="store-three">
-        ${kpis(kpi('品类', fmt(kinds)), kpi('预警', fmt(warnCount), '', '', warnCount ? 'dn' : ''), kpi('库存总值', `¥${fmt(totalVal)}`))}
-      </div>`,
+      kpisInLine(
+        kpi('品类', fmt(kinds)),
+        kpi('预警', fmt(warnCount), '', '', warnCount ? 'dn' : ''),
+        kpi('库存总值', `¥${fmt(totalVal)}`),
+      ),
       html`<div class="store-tools">
         ${search(_ST_KW, '搜索名称', (text) => ((_ST_KW = text), redraw()))}
         <button

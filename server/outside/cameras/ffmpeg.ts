@@ -1,5 +1,5 @@
 /** Everything that ffmpeg does for cameras. It is started without a shell, and what it prints is never shown or logged: that holds passwords. */
-import { spawn } from 'node:child_process'
+import { type ChildProcess, spawn } from 'node:child_process'
 import { isIPv6 } from 'node:net'
 import { Refusal, refuse } from '../../base/endpoints'
 import { allowedAddress } from '../addresses'
@@ -41,12 +41,14 @@ export function startHls(input: string[], folder: string) {
   const output =
     '-t 21600 -an -vf scale=2*trunc(min(1280\\,iw)/2):-2 -r 15 -c:v libx264 -preset ultrafast -tune zerolatency -pix_fmt yuv420p -g 15 ' +
     '-f hls -hls_time 1 -hls_list_size 6 -hls_flags delete_segments+temp_file -hls_segment_filename %d.ts index.m3u8'
-  return spawn(program(), ['-nostdin', ...input, ...words(output)], { cwd: folder, stdio: 'ignore' })
+  const child = start([...input, ...words(output)], folder)
+  child.stdin.end()
+  child.stdout.resume()
+  return child
 }
 
 export const notInstalled = () => new Refusal('服务器未安装 ffmpeg，无法处理视频', 200)
 
-const program = () => process.env.FFMPEG || 'ffmpeg'
 export const words = (text: string) => text.split(' ')
 
 function convert(picture: Buffer, output: string) {
@@ -56,7 +58,7 @@ function convert(picture: Buffer, output: string) {
 
 function run(options: string[], failure: string, input?: Buffer) {
   return new Promise<Buffer>((done, fail) => {
-    const child = spawn(program(), options, { stdio: ['pipe', 'pipe', 'ignore'] })
+    const child = start(options)
     const timer = setTimeout(() => child.kill('SIGKILL'), 12_000)
     const parts: Buffer[] = []
     child.stdout.on('data', (part) => parts.push(part))
@@ -64,8 +66,26 @@ function run(options: string[], failure: string, input?: Buffer) {
     child.on('error', () => fail(notInstalled()))
     child.on('close', (code) => {
       clearTimeout(timer)
-      if (code === 0 && parts.length) done(Buffer.concat(parts))
+      if (code === 0 && parts.length && !redirected.has(child)) done(Buffer.concat(parts))
       else fail(new Refusal(failure, 200))
     })
   })
+}
+
+const redirected = new WeakSet<ChildProcess>()
+
+/**
+ * A camera may redirect ffmpeg to an address that nobody has checked, and no option forbids that. So ffmpeg is ended as
+ * soon as it says so: it may have knocked there, but no picture from there is used.
+ */
+function start(options: string[], cwd?: string) {
+  const child = spawn(process.env.FFMPEG || 'ffmpeg', ['-nostdin', '-nostats', ...options], { cwd })
+  let printed = ''
+  child.stderr.on('data', (part) => {
+    printed = printed.slice(-20) + part
+    if (!printed.includes('Redirecting to')) return
+    redirected.add(child)
+    child.kill('SIGKILL')
+  })
+  return child
 }

@@ -60,6 +60,9 @@ async function takeReport(sql: Sql, company: number, report: Static<typeof Repor
 /** The states with which a clock marks leaving: end of work, of the time before a break, of overtime. */
 const LEAVING = ['1', '2', '5']
 
+/** A clock may send years of punches in one request. They are stored in portions, so that other changes get their turn. */
+const PUNCHES_AT_ONCE = 500
+
 /** ZKTeco's push protocol. A clock names itself by its serial number alone, and understands plain text. */
 export function serveTimeClocks(app: FastifyInstance, { sql, change }: Database) {
   type Asked = FastifyRequest<{ Querystring: { SN?: string; table?: string }; Body?: string }>
@@ -93,25 +96,23 @@ export function serveTimeClocks(app: FastifyInstance, { sql, change }: Database)
       const door = await hear(request)
       if (request.query.table !== 'ATTLOG') return 'OK'
       const lines = (request.body ?? '').split(/\r?\n/).filter(Boolean)
-      await change(async ({ sql }) => {
-        for (const line of lines) {
-          const [number = '', time = '', state = ''] = line.split('\t')
-          const at = pastTime(time)
-          if (!at || !number || number.length > 60) continue
-          const direction = LEAVING.includes(state) ? 'out' : 'in'
-          const who = { job_no: number, card_no: number }
-          await recordPassage(sql, door, {
-            ...who,
-            event: `clock ${number} ${at}`,
-            at,
-            direction,
-            result: 'pass',
-          })
-        }
-      })
+      for (let from = 0; from < lines.length; from += PUNCHES_AT_ONCE)
+        await change(({ sql }) => takePunches(sql, door, lines.slice(from, from + PUNCHES_AT_ONCE)))
       return `OK: ${lines.length}`
     })
   })
+}
+
+/** Each line holds a user number, a time and a state. A punch that is sent again counts once. */
+async function takePunches(sql: Sql, door: DoorAt, lines: string[]) {
+  for (const line of lines) {
+    const [number = '', time = '', state = ''] = line.split('\t')
+    const at = pastTime(time)
+    if (!at || !number || number.length > 60) continue
+    const direction = LEAVING.includes(state) ? 'out' : 'in'
+    const who = { job_no: number, card_no: number }
+    await recordPassage(sql, door, { ...who, event: `clock ${number} ${at}`, at, direction, result: 'pass' })
+  }
 }
 
 /** A device's time as a time text. Its clock may be an hour fast; any later time, or no time at all, gives nothing. */

@@ -3,7 +3,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { DAY } from '../../../api/times'
 import { runDueJobs } from '../../base/jobs'
 import { OTHER_COMPANY, shareTestApp } from '../../testing/app'
-import { type Asked, closedPort, jpeg, openRtsp, standIn, Status } from '../../testing/peers'
+import { type Asked, closedPort, jpeg, openRtsp, openRtspDetour, standIn, Status } from '../../testing/peers'
 import { cameras } from '.'
 import { patrol } from './alarms'
 import { motionBetween } from './motion'
@@ -125,6 +125,14 @@ test('an RTSP stream gives stills, and one shared HLS stream that ends with the 
   await post('del', { id })
   await expect.poll(() => viewers.size, { timeout: 20_000 }).toBe(0)
   expect((await at.app.inject(url)).statusCode).toBe(404)
+})
+
+test('a camera that redirects to an unchecked address gives no picture', async () => {
+  const { port } = await openRtsp('inner')
+  const detour = await openRtspDetour(`rtsp://admin:inner@127.0.0.1:${port}/live`)
+  const id = await add({ brand: 'onvif', rtsp_url: `rtsp://127.0.0.1:${detour}/live` })
+  expect((await post('test', { id })).data).toMatchObject({ snapshot: false, rtsp: false })
+  expect((await post('stream', { id, action: 'start' })).msg).toBe('视频流无法连接')
 })
 
 test('a stream that cannot start says why', async () => {

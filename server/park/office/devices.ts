@@ -8,10 +8,12 @@ import {
 } from '../../../api/park/office'
 import { ById } from '../../../api/park/fields'
 import { type DeviceType, PROTOCOLS, TYPES } from '../../../api/park/office/catalogue'
+import type { Reminder } from '../../../api/workbench/workbench'
 import { type Caller, mayUse, newToken } from '../../base/caller'
 import type { Sql } from '../../base/database'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
+import type { Teller } from '../../base/subsystem'
 import { audit } from '../../messaging/notices'
 import { DRIVERS } from '../../outside/office'
 
@@ -154,6 +156,18 @@ export const devices: Endpoints<DevicesApi> = {
       await audit({ sql, session }, '解绑智能设备', name)
       return null
     },
+  },
+}
+
+/** A worker's workbench has no tile for the smart office, so this is the way to the devices that they have claimed. */
+export const ownDevices: Teller<Reminder> = {
+  right: 'member',
+  async tell(sql, caller) {
+    if (caller.role !== 'staff' && mayUse(caller, { module: 'office' })) return undefined
+    const own = await sql<DeviceRow>`select name, room from office_devices
+      where company = ${caller.company} and owner_id = ${caller.user} order by id limit 3`
+    const lines = own.map(({ name, room }) => `${name} · ${room}`)
+    return lines.length ? { icon: '💡', title: '我的设备', lines, view: 'home' } : undefined
   },
 }
 

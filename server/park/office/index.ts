@@ -5,7 +5,7 @@ import type { Subsystem } from '../../base/subsystem'
 import { assets } from './assets'
 import { control, controlTables, dropOldLogs } from './control'
 import { demoDevices, fillDemoOffice } from './demo'
-import { devices, devicesTables } from './devices'
+import { devices, devicesTables, ownDevices } from './devices'
 import { integrations, refreshDevices } from './integrations'
 import { settingsTables } from './settings'
 import { tickets, ticketsTables } from './tickets'
@@ -20,4 +20,5 @@ export const office: Subsystem<OfficeApi> = {
   },
   demo: { office: fillDemoOffice },
   jobs: { officeReadings: outsideJob(5 * 60_000, refreshDevices), officeLogs: pruning(dropOldLogs) },
+  reminders: [ownDevices],
 }

@@ -1,7 +1,7 @@
 /** What a small shop's month costs, against what it takes in. */
 import { round, sum } from '../../../api/money'
+import { ById } from '../../../api/park/fields'
 import {
-  ById,
   type CostOverview,
   type Expense,
   NewExpense,
