@@ -1,6 +1,6 @@
-/** Opens the screen that the page's address names: `?go=erp`, `?fn=vAccount`, with `embed=1` without the frame. */
+/** The screens that a link may open. */
 import { toast } from '../kit/toast'
-import { embed, nav, type ScreenName, show } from './routing'
+import { nav, type ScreenName } from './routing'
 import { NEED_A_RECORD, VIEWS } from './views'
 
 /** A key opens a view, or a screen by its name. */
@@ -87,34 +87,7 @@ export const LINKED_SCREENS = new Set<string>([
   ...ONLY_LINKED,
 ])
 
-export function parseQuery(query: string): Record<string, string> {
-  const values: Record<string, string> = {}
-  for (const part of query.replace(/^\?/, '').split('&')) {
-    const [key, value = ''] = part.split('=')
-    if (key) values[key] = decodeURIComponent(value)
-  }
-  return values
-}
-
-/** Gives the page the embedded look at once; what it answers opens the screen, when the session has started. */
-export function readDeepLink(query: string): (() => Promise<void>) | undefined {
-  let values: Record<string, string>
-  try {
-    values = parseQuery(query)
-  } catch {
-    return undefined
-  }
-  const { go = '', fn = '' } = values
-  if (!go && !fn) return undefined
-  const embedded = values.embed === '1'
-  document.documentElement.classList.toggle('embedded', embedded)
-  return async () => {
-    history.replaceState(history.state, '', embedded ? '/factory/?embed=1' : '/factory/')
-    await openTarget(go, fn, embedded ? embed : show)
-  }
-}
-
-async function openTarget(go: string, fn: string, open: (name: 'vAccount') => Promise<void>) {
+export async function openTarget(go: string, fn: string, open: (name: 'vAccount') => Promise<void>) {
   if (LINKED_SCREENS.has(fn)) return open(fn as 'vAccount')
   const target = Object.hasOwn(GO, go) ? GO[go]! : Object.hasOwn(VIEWS, go) ? go : undefined
   if (!target) return toast('该应用暂未开放独立设置页，可在工作台进入')

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { companyName } from './company'
-import { LINKED_SCREENS, parseQuery } from './deep-links'
+import { LINKED_SCREENS } from './deep-links'
+import { parseQuery } from './page-address'
 import { avatarLetter } from './frame/frame'
 import { lyDevName, lyDevType } from './platform/identity'
 import { roleOf2 } from './state'

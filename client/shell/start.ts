@@ -1,7 +1,7 @@
 /** What happens from the opening of the page to the first screen. */
 import { $ } from '../kit/dom'
 import { device } from './storage/device'
-import { readDeepLink } from './deep-links'
+import { readDeepLink } from './page-address'
 import { buildNav, followTab, setClock } from './frame/frame'
 import { bioOn } from './platform/identity'
 import { speakIndustry } from './industry-words'

@@ -3,7 +3,7 @@ import { html, nothing } from 'lit-html'
 import { sum } from '../../../api/money'
 import { chips } from '../../kit/choices'
 import { say } from '../../kit/dialogs'
-import { kpi, kpis, tag } from '../../kit/figures'
+import { kpi, kpisInLine, tag } from '../../kit/figures'
 import { empty, notes, page } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { CHATS, chatPersistInit } from '../../messaging/chats'
@@ -41,13 +41,11 @@ function draw() {
   c(
     page(
       { back: BACK_TO_MESSAGES, title: '通话记录', sub: `${count} 条 ｜ 通话时长 ${total}` },
-      html`<div class="three-figures">
-        ${kpis(
-          kpi('通话次数', count, '次', `含未接 ${count - talked.length}`),
-          kpi('视频通话', video, '次', `语音 ${count - video}`),
-          kpi('通话时长', total, '', '未接不计'),
-        )}
-      </div>`,
+      kpisInLine(
+        kpi('通话次数', count, '次', `含未接 ${count - talked.length}`),
+        kpi('视频通话', video, '次', `语音 ${count - video}`),
+        kpi('通话时长', total, '', '未接不计'),
+      ),
       chips(FILTERS, _callFilter, (filter) => ((_callFilter = filter), draw())),
       html`<div class="log-rows">
         ${rows(shown, callRow, empty('暂无记录', html`<p>在聊天窗口点 📞 或 📹 发起通话</p>`, '📞'))}

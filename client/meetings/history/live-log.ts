@@ -3,7 +3,7 @@ import { html } from 'lit-html'
 import { sum } from '../../../api/money'
 import { button } from '../../kit/buttons'
 import { myConfirm } from '../../kit/dialogs'
-import { kpi, kpis, tag } from '../../kit/figures'
+import { kpi, kpisInLine, tag } from '../../kit/figures'
 import { empty, page } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { c, show } from '../../shell/routing'
@@ -24,13 +24,11 @@ function draw() {
   c(
     page(
       { back: BACK_TO_MESSAGES, title: '直播记录', sub: `${streams.length} 场 ｜ 累计 ${total}` },
-      html`<div class="three-figures">
-        ${kpis(
-          kpi('直播场次', streams.length, '场', '已结束'),
-          kpi('累计时长', total),
-          kpi('峰值观众', Math.max(0, ...streams.map(({ viewers = 0 }) => viewers)), '人', '历史最高'),
-        )}
-      </div>`,
+      kpisInLine(
+        kpi('直播场次', streams.length, '场', '已结束'),
+        kpi('累计时长', total),
+        kpi('峰值观众', Math.max(0, ...streams.map(({ viewers = 0 }) => viewers)), '人', '历史最高'),
+      ),
       button('＋ 发起新直播', () => show('vLive'), 'main'),
       html`<div class="log-rows">
         ${rows(streams, streamRow, empty('暂无直播记录', html`<p>点上方按钮发起第一场直播</p>`, '📺'))}

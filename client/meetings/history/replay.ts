@@ -4,7 +4,7 @@ import { actions, button } from '../../kit/buttons'
 import { chips } from '../../kit/choices'
 import { sheet } from '../../kit/dialogs'
 import { part, type Parts } from '../../kit/drawing'
-import { kpi, kpis } from '../../kit/figures'
+import { kpi, kpisInLine } from '../../kit/figures'
 import { copyText } from '../../kit/links'
 import { callout, card, empty, facts, page } from '../../kit/page'
 import { c, leaving, show } from '../../shell/routing'
@@ -33,9 +33,7 @@ export function replayLive(id: string) {
     page(
       { back: ['返回直播记录', () => show('vLiveLog')], title, sub: `回放 · ${at}` },
       view,
-      html`<div class="three-figures">
-        ${kpis(kpi('直播时长', fmtDur(dur)), kpi('观众峰值', viewers, '人'), kpi('弹幕', danmu, '条'))}
-      </div>`,
+      kpisInLine(kpi('直播时长', fmtDur(dur)), kpi('观众峰值', viewers, '人'), kpi('弹幕', danmu, '条')),
       card(
         '',
         facts(

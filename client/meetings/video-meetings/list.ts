@@ -3,7 +3,7 @@ import { html, nothing } from 'lit-html'
 import { button, link } from '../../kit/buttons'
 import { ymd } from '../../kit/dates'
 import { menu, sheet } from '../../kit/dialogs'
-import { kpi, kpis, tag } from '../../kit/figures'
+import { kpi, kpisInLine, tag } from '../../kit/figures'
 import { field, form } from '../../kit/form'
 import { groupBy } from '../../kit/groups'
 import { callout, card, empty, page } from '../../kit/page'
@@ -39,13 +39,11 @@ function draw() {
   c(
     page(
       { back: BACK_TO_MESSAGES, title: '视频会议', sub: `${MEETINGS.length} 场会议 ｜ 进行中 ${live}` },
-      html`<div class="three-figures">
-        ${kpis(
-          kpi('今日会议', MEETINGS.filter(({ date }) => date === ymd()).length, '场'),
-          kpi('进行中', live, '场'),
-          kpi('全部会议', MEETINGS.length, '场', '累计'),
-        )}
-      </div>`,
+      kpisInLine(
+        kpi('今日会议', MEETINGS.filter(({ date }) => date === ymd()).length, '场'),
+        kpi('进行中', live, '场'),
+        kpi('全部会议', MEETINGS.length, '场', '累计'),
+      ),
       isSimulated()
         ? nothing
         : callout([

@@ -1,0 +1,30 @@
+/** Reads the page's address: `?go=erp` or `?fn=vAccount` name a screen, and `embed=1` leaves the frame out. */
+import { embed, show } from './routing'
+
+export function parseQuery(query: string): Record<string, string> {
+  const values: Record<string, string> = {}
+  for (const part of query.replace(/^\?/, '').split('&')) {
+    const [key, value = ''] = part.split('=')
+    if (key) values[key] = decodeURIComponent(value)
+  }
+  return values
+}
+
+/** Gives the page the embedded look at once; what it answers opens the screen, when the session has started. */
+export function readDeepLink(query: string): (() => Promise<void>) | undefined {
+  let values: Record<string, string>
+  try {
+    values = parseQuery(query)
+  } catch {
+    return undefined
+  }
+  const { go = '', fn = '' } = values
+  if (!go && !fn) return undefined
+  const embedded = values.embed === '1'
+  document.documentElement.classList.toggle('embedded', embedded)
+  return async () => {
+    history.replaceState(history.state, '', embedded ? '/factory/?embed=1' : '/factory/')
+    const { openTarget } = await import('./deep-links')
+    await openTarget(go, fn, embedded ? embed : show)
+  }
+}
