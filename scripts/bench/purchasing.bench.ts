@@ -26,7 +26,11 @@ async function fill(change: Acting) {
 await bench(fill, async ({ visit, tap, ask }) => {
   await visit('go=wms')
   await tap('采购订单', 'table')
-  row('Purchase hub with 10,000 orders, first opening', milliseconds(await tap('采购付款', '.row')), 'at most 300 ms')
+  row(
+    'Purchase hub with 10,000 orders, first opening',
+    milliseconds(await tap('采购付款', '.row')),
+    'at most 300 ms',
+  )
   row('One order', milliseconds(await tap('PO-', '.steps')), 'at most 300 ms')
   row('The hub again', milliseconds(await tap('返回采购付款', '.pur-add')), 'at most 300 ms')
   row('All suppliers’ statement', milliseconds(await tap('供应商对账', '.pur-shares')), 'at most 300 ms')

@@ -6,10 +6,12 @@ const PHOTO = Buffer.from(
   'base64',
 )
 
-export const tap = (page: Page, name: string) => page.locator('#content').getByRole('button', { name }).first().click()
+export const tap = (page: Page, name: string) =>
+  page.locator('#content').getByRole('button', { name }).first().click()
 
 /** Taps a button of the sheet that is open. */
-export const press = (page: Page, name: string) => page.getByRole('dialog').getByRole('button', { name }).click()
+export const press = (page: Page, name: string) =>
+  page.getByRole('dialog').getByRole('button', { name }).click()
 
 export const sees = (page: Page, text: string) => page.getByText(text).first().waitFor()
 

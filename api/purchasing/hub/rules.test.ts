@@ -18,8 +18,16 @@ function file(shipped: number, ok: number, bad = 0) {
 }
 
 test.each([
-  ['rejected goods stay in transit', file(100, 98, 2), { payable: 107.8, transitQty: 2, transitAmt: 2.2, unshipped: 10 }],
-  ['goods that came unannounced need no shipping', file(0, 30), { payable: 33, transitQty: 0, unshipped: 80 }],
+  [
+    'rejected goods stay in transit',
+    file(100, 98, 2),
+    { payable: 107.8, transitQty: 2, transitAmt: 2.2, unshipped: 10 },
+  ],
+  [
+    'goods that came unannounced need no shipping',
+    file(0, 30),
+    { payable: 33, transitQty: 0, unshipped: 80 },
+  ],
   ['one full line is not a full order', file(100, 100), { amount: 160, isFull: false }],
 ])('%s', (_, given, figures) => {
   expect(poFigures(given)).toMatchObject(figures)
@@ -43,7 +51,10 @@ test.each([
   [counts(70.9, 0), undefined],
   [counts(0.9, 0), '请填写验收数量'],
   [{ photos: { delivery: ['x'], receipt: [] } }, '请上传收货现场照片'],
-  [{ signs: { delivery: signed, receiver: { name: '王', img: '' }, reviewer: { name: ' ', img: '' } } }, '请验收人签名'],
+  [
+    { signs: { delivery: signed, receiver: { name: '王', img: '' }, reviewer: { name: ' ', img: '' } } },
+    '请验收人签名',
+  ],
   [{ bin: '' }, '请选择入库仓位'],
 ])('receiving %j: %s', (changed, fault) => {
   const photos = { delivery: ['x'], receipt: ['x'] }
@@ -60,7 +71,13 @@ test.each([
   [{ amt: 999.99 }, undefined],
   [{ amt: 999.98 }, '发票金额不足'],
 ])('an invoice with %j for 1,000: %s', (changed, title) => {
-  const invoice = { no: '1'.repeat(20), date: dayText(), amt: 1000, img: ['x'], ...changed } as PurchaseInvoice
+  const invoice = {
+    no: '1'.repeat(20),
+    date: dayText(),
+    amt: 1000,
+    img: ['x'],
+    ...changed,
+  } as PurchaseInvoice
   expect(purchaseInvoiceFault(invoice, 1000)?.title).toBe(title)
 })
 

@@ -36,9 +36,16 @@ test.each([
 })
 
 test('quotations expire by their date, and only current ones set the lowest price', () => {
-  expect([-1, 0, 7, 8].map((days) => quoStatus({ valid: dayText(days) })).join()).toBe('已过期,即将到期,即将到期,有效')
+  expect([-1, 0, 7, 8].map((days) => quoStatus({ valid: dayText(days) })).join()).toBe(
+    '已过期,即将到期,即将到期,有效',
+  )
   const quoted = (sku: string, price: number, days: number) => ({ sku, price, valid: dayText(days) })
-  const current = currentQuotations([quoted('A', 300, -1), quoted('A', 420.1, 9), quoted('A', 435.3, 9), quoted('B', 5, 9)])
+  const current = currentQuotations([
+    quoted('A', 300, -1),
+    quoted('A', 420.1, 9),
+    quoted('A', 435.3, 9),
+    quoted('B', 5, 9),
+  ])
   expect(standing(420.1, current.get('A'))).toEqual({ isLowest: true, above: 0 })
   expect(standing(435.3, current.get('A'))).toEqual({ isLowest: false, above: 15.2 })
   expect(standing(5, current.get('B'))).toEqual({ isLowest: false, above: 0 })

@@ -21,12 +21,14 @@ import { noteCard, orderCard, paymentCard, prepaymentCard, receiptCard } from '.
 import { newPO } from './new-order'
 import { hubHead, hubLock, three } from './pieces'
 import { prepayForm } from './prepayments'
-import { hub, PREPAYS, type Tab, TABS } from './records'
+import { hub, PREPAYS, showHub, type Tab, TABS } from './records'
 
 const PAGE = 30
 
-export async function vPurchase() {
+export async function vPurchase(tab?: Tab) {
   if (!canSeeCost()) return hubLock()
+  // The tab is chosen once: going back to the hub later shows the tab that the user left.
+  if (tab) return showHub(tab)
   if (hub.tab === '供应商对账') return show('vSupAccount')
   state.v = 'purchase'
   const [totals, first] = await ready([PREPAYS], apiGet('/pur/hub'), loadTab(hub.tab, PAGE))

@@ -16,7 +16,7 @@ export type Tab = (typeof TABS)[number]
 /** The hub opens on the tab that it showed last. */
 export const hub = { tab: '采购单' as Tab }
 
-export function showHub(tab: Tab) {
+export function showHub(tab: Tab): Promise<void> {
   hub.tab = tab
   return show('vPurchase')
 }

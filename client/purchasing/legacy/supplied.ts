@@ -1,6 +1,7 @@
 /** The materials that a supplier can be said to deliver. */
 import { sum } from '../../../api/money'
 import { groupBy } from '../../kit/groups'
+import { MAT_INV } from '../../production/orders/schedule/records'
 import { WSTOCK } from '../../warehouse/stock/records'
 
 interface Supplied {
@@ -10,9 +11,6 @@ interface Supplied {
   unit: string
   warn: number
 }
-
-/** The production schedule's material store on this device. */
-const MAT_INV: readonly Supplied[] = []
 
 /** By name: those of the schedule's store, then those that only the warehouse holds. Needs `WSTOCK`. */
 export function suppliedMaterials() {

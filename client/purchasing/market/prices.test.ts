@@ -5,7 +5,11 @@ import { MARKET_SRC } from './tables'
 test('a material finds its commodity and the span of its sources', () => {
   expect(mktMatch('双胶纸')).toBeUndefined()
   expect(entriesOf(MARKET_SRC, 'constructor')).toEqual([])
-  expect(rangeOf(entriesOf(MARKET_SRC, '铜版纸 157g'))).toMatchObject({ low: 4200, high: 4722, lowest: { p: '行业资讯' } })
+  expect(rangeOf(entriesOf(MARKET_SRC, '铜版纸 157g'))).toMatchObject({
+    low: 4200,
+    high: 4722,
+    lowest: { p: '行业资讯' },
+  })
   expect(['弱势维稳', '平稳', '先跌后涨'].map(trendOf)).toEqual(['falling', 'level', 'rising'])
 })
 

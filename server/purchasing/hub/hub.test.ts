@@ -6,7 +6,8 @@ import { stockRows } from '../../warehouse/stock'
 const at = await shareTestApp()
 const PICTURE = 'data:image/png;base64,AAAA'
 const post = (path: string, body: object, token = at.admin) => at.call(`POST ${path}`, { token, body })
-const get = async (path: string, token = at.admin): Promise<any> => (await at.call(`GET ${path}`, { token })).data
+const get = async (path: string, token = at.admin): Promise<any> =>
+  (await at.call(`GET ${path}`, { token })).data
 await post('/stock/perm/set', { user_id: 2, see_price: 1 })
 
 /** Two people send the same at once. Exactly one of them succeeds. */
@@ -34,10 +35,20 @@ function request(po: string, amt: number, no: string) {
 }
 
 const transfer = { date: '', way: '银行转账', serial: '', proof: [PICTURE] }
-const prepayment = (sup: string, amt: number) => ({ ...transfer, sup, known: 0, po: '', amt, budgetItem: '', memo: '' })
+const prepayment = (sup: string, amt: number) => ({
+  ...transfer,
+  sup,
+  known: 0,
+  po: '',
+  amt,
+  budgetItem: '',
+  memo: '',
+})
 const accountOf = async (sup: string) => (await get(`/pur/statement?sup=${encodeURIComponent(sup)}`)).account
 const stocked = async (name: string) =>
-  (await stockRows({ sql: at.database.sql, session: { company: COMPANY } })).filter((row) => row.name === name)
+  (await stockRows({ sql: at.database.sql, session: { company: COMPANY } })).filter(
+    (row) => row.name === name,
+  )
 
 test('the demonstration company’s totals follow from its records', async () => {
   expect(await get('/pur/hub')).toEqual({
@@ -56,23 +67,47 @@ test('the demonstration company’s totals follow from its records', async () =>
 test('every step from the order to the payment counts once when two people send it', async () => {
   const po = await order('S003', '哑膜', 350, 14.6)
   expect(po).toMatch(/^PO-\d{4}-004$/)
-  await byBoth('/pur/po/ship', { po, known: 0, date: '', eta: '', carrier: '', tracking: '', quantities: [110] })
+  await byBoth('/pur/po/ship', {
+    po,
+    known: 0,
+    date: '',
+    eta: '',
+    carrier: '',
+    tracking: '',
+    quantities: [110],
+  })
   await byBoth('/pur/po/receive', receipt(po, 95))
   await byBoth('/pur/po/receive', receipt(po, 95, 30, 1))
   expect(await stocked('哑膜')).toMatchObject([{ qty: 190, loc: 'A-02', cat: '采购入库', unit: '个' }])
 
   await byBoth('/pur/prepay/save', prepayment('彩源油墨', 900))
-  expect((await post('/pur/pay/request', request(po, 1387, '10000001'))).msg).toContain('可付金额已变为 ¥2,774')
-  const rivals = await Promise.all(['10000001', '10000002'].map((no) => post('/pur/pay/request', request(po, 2774, no))))
+  expect((await post('/pur/pay/request', request(po, 1387, '10000001'))).msg).toContain(
+    '可付金额已变为 ¥2,774',
+  )
+  const rivals = await Promise.all(
+    ['10000001', '10000002'].map((no) => post('/pur/pay/request', request(po, 2774, no))),
+  )
   expect(rivals.filter(({ ok }) => ok)).toHaveLength(1)
   const { no, invoice } = rivals.find(({ ok }) => ok)!.data
 
   await byBoth('/pur/pay/offset', { no, offset: 0, amt: 400 })
   await byBoth('/pur/pay/offset', { no, offset: 400, amt: 500 })
-  expect((await post('/pur/pay/confirm', { ...transfer, no, offset: 0, cash: 2774 })).msg).toContain('刚被冲抵')
-  expect((await post('/pur/pay/confirm', { ...transfer, no, offset: 900, cash: 2774 })).msg).toContain('超过应付 ¥1,874')
-  expect(await byBoth('/pur/pay/confirm', { ...transfer, no, offset: 900, cash: 1874 })).toMatchObject({ amt: 2774 })
-  expect(await accountOf('彩源油墨')).toMatchObject({ amt: 5110, recv: 2774, paid: 2774, payable: 0, preBal: 0 })
+  expect((await post('/pur/pay/confirm', { ...transfer, no, offset: 0, cash: 2774 })).msg).toContain(
+    '刚被冲抵',
+  )
+  expect((await post('/pur/pay/confirm', { ...transfer, no, offset: 900, cash: 2774 })).msg).toContain(
+    '超过应付 ¥1,874',
+  )
+  expect(await byBoth('/pur/pay/confirm', { ...transfer, no, offset: 900, cash: 1874 })).toMatchObject({
+    amt: 2774,
+  })
+  expect(await accountOf('彩源油墨')).toMatchObject({
+    amt: 5110,
+    recv: 2774,
+    paid: 2774,
+    payable: 0,
+    preBal: 0,
+  })
 
   await post('/pur/po/receive', receipt(po, 160, 0, 2))
   expect((await post('/pur/pay/request', request(po, 2336, invoice.no))).msg).toContain(`已用于付款单 ${no}`)
@@ -91,14 +126,18 @@ test('paying less opens the difference again, and a prepayment may settle a paym
 
   await post('/pur/po/receive', receipt(po, 100, 0, 1))
   const first = (await post('/pur/pay/request', request(po, 1000, '20000001'))).data
-  expect((await post('/pur/pay/confirm', { ...transfer, no: first.no, offset: 0, cash: 0 })).msg).toBe('请填写实付金额')
+  expect((await post('/pur/pay/confirm', { ...transfer, no: first.no, offset: 0, cash: 0 })).msg).toBe(
+    '请填写实付金额',
+  )
   await post('/pur/pay/confirm', { ...transfer, no: first.no, offset: 0, cash: 900 })
   expect(await accountOf('恒泰包装')).toMatchObject({ payable: 100 })
 
   const { no } = (await post('/pur/pay/request', request(po, 100, '20000002'))).data
   await post('/pur/prepay/save', prepayment('恒泰包装', 250))
   await post('/pur/pay/offset', { no, offset: 0, amt: 100 })
-  expect((await post('/pur/pay/confirm', { ...transfer, no, offset: 100, cash: 0 })).data).toMatchObject({ amt: 100 })
+  expect((await post('/pur/pay/confirm', { ...transfer, no, offset: 100, cash: 0 })).data).toMatchObject({
+    amt: 100,
+  })
   expect(await accountOf('恒泰包装')).toMatchObject({ paid: 1000, payable: 0, preBal: 150 })
 })
 
@@ -108,7 +147,16 @@ test('no price reaches who lacks the price right, and no record another company'
   for (const path of reads) {
     expect((await at.call(`GET /pur/${path}?no=${po}`, { token: at.staff })).status, path).toBe(403)
   }
-  const texts = { date: '', eta: '', carrier: '', tracking: '', unit: '', contractNo: '', payTerm: '', terms: '' }
+  const texts = {
+    date: '',
+    eta: '',
+    carrier: '',
+    tracking: '',
+    unit: '',
+    contractNo: '',
+    payTerm: '',
+    terms: '',
+  }
   const changes = {
     'po/save': { ...texts, supId: 'S001', name: '纸', qty: 1, price: 1, expectDate: dayText() },
     'po/ship': { ...texts, po, known: 0, quantities: [1] },
@@ -125,7 +173,8 @@ test('no price reaches who lacks the price right, and no record another company'
   for (const [path, body] of Object.entries(changes)) {
     expect((await post(`/pur/${path}`, body, at.staff)).status, path).toBe(403)
   }
-  const lists = 'purchases vendors supplierQuotations priceBook goodsReceipts inboundNotes supplierPayments prepayments'
+  const lists =
+    'purchases vendors supplierQuotations priceBook goodsReceipts inboundNotes supplierPayments prepayments'
   const mirrored = JSON.stringify(await get(`/lists?${lists.replaceAll(' ', '=&')}=`, at.staff))
   expect(mirrored).toContain('PO-3301')
   expect(mirrored).not.toMatch(/"(price|amt|paid|p|photos)"/)

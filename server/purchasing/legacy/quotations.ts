@@ -1,10 +1,15 @@
 /** What suppliers have quoted. */
-import { NewQuotation, type QuotationsApi } from '../../../api/purchasing/legacy/quotations'
-import { currentQuotations, withTax } from '../../../api/purchasing/legacy/rules'
+import { DEMO_COMPANY } from '../../../api/demo'
+import {
+  NewQuotation,
+  type PriceBookEntry,
+  type QuotationsApi,
+} from '../../../api/purchasing/legacy/quotations'
+import { currentQuotations, priceBookOf, withTax } from '../../../api/purchasing/legacy/rules'
 import { shortName } from '../../../api/purchasing/vendors'
 import { dayText } from '../../../api/times'
 import { type Endpoints, refuse } from '../../base/endpoints'
-import { list } from '../../base/lists'
+import { type InCompany, list } from '../../base/lists'
 import { audit, notify } from '../../messaging/notices'
 import { ownerOf } from '../../org/people'
 import { MATERIALS } from '../../warehouse/materials'
@@ -19,8 +24,12 @@ export const QNOTES = list('supplierQuotations', {
   demo: demoQuotations,
 })
 
-/** Only the demonstration company has rows here. A real company's book is `priceBookOf` its quotations. */
-export const PRICE_BOOK = list('priceBook', { ...PRICED, key: 'mat', demo: demoPriceBook })
+const PRICE_BOOK = list('priceBook', { ...PRICED, key: 'mat', demo: demoPriceBook })
+
+/** The demonstration company has a fixed book. A real company's follows from its current quotations. */
+export async function priceBook(at: InCompany): Promise<PriceBookEntry[]> {
+  return at.session.company === DEMO_COMPANY ? PRICE_BOOK.all(at) : priceBookOf(await QNOTES.all(at))
+}
 
 export const quotations: Endpoints<QuotationsApi> = {
   'POST /pur/quotation/save': {
