@@ -4,7 +4,7 @@ import { round } from '../../money'
 import { dayText } from '../../times'
 import { exceeds, yuan } from '../amounts'
 import { SIGNERS } from './choices'
-import { type Line, poFigures } from './figures'
+import { isStocked, type Line, poFigures } from './figures'
 import type {
   NewOrder,
   NewPrepayment,
@@ -61,11 +61,12 @@ export function receiptFault(lines: readonly Line[], { counts, photos, signs, wh
   return bin.trim() ? undefined : '请选择入库仓位'
 }
 
-/** Why an order can't be paid yet. Every receipt that accepts something has its inbound note. */
+/** Why an order can't be paid yet. */
 export function gateFault({ receipts }: OrderFile) {
   if (!receipts.length) return '尚无验收单，无法生成付款单'
-  const isStocked = receipts.some(({ lines }) => lines.some(({ ok }) => ok > 0))
-  return isStocked ? undefined : '尚无入库单，请先完成入库（收货时选择仓库仓位会自动生成入库单）'
+  return receipts.some(isStocked)
+    ? undefined
+    : '尚无入库单，请先完成入库（收货时选择仓库仓位会自动生成入库单）'
 }
 
 /** `need` is the open amount, and `used` the document that the register names for the invoice. */

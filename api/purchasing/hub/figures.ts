@@ -2,7 +2,7 @@
 import { round, sum } from '../../money'
 import { DAY, instantOf } from '../../times'
 import { exceeds, rest } from '../amounts'
-import type { Figures, OrderFile, Prepayment } from './records'
+import type { Figures, OrderFile, Prepayment, Receipt } from './records'
 
 /** The order's lines, each with what was shipped and accepted of it. */
 export function poLines({ order, receipts }: Pick<OrderFile, 'order' | 'receipts'>) {
@@ -36,6 +36,9 @@ export function poFigures(file: OrderFile): Figures {
     unshipped: sum(lines, ({ toShip, toReceive }) => Math.min(toShip, toReceive)),
   }
 }
+
+/** A receipt that accepts anything has an inbound note. */
+export const isStocked = ({ lines }: Receipt) => lines.some(({ ok }) => ok > 0)
 
 /** What a new payment order would be for. */
 export const openAmount = ({ payable, paid }: Figures) => round(rest(payable, paid))

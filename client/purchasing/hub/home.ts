@@ -49,7 +49,7 @@ export async function vPurchase(tab?: Tab) {
         { ...hubHead(), sub: '采购单 · 验收单 · 付款单 三单匹配' },
         figures(totals),
         transitPanel(totals.transit),
-        tabs(labels, hub.tab, open),
+        html`<div class="pur-tabs">${tabs(labels, hub.tab, open)}</div>`,
         list(),
         more ? button('查看更早的记录', () => open(hub.tab, most * 3)) : nothing,
         html`<button

@@ -1,11 +1,12 @@
 import { orderFault } from '../../../api/purchasing/hub/checks'
 import { dayText } from '../../../api/times'
-import { button } from '../../kit/buttons'
+import { button, link } from '../../kit/buttons'
 import type { Layer } from '../../kit/dialogs'
 import { field, form } from '../../kit/form'
 import { callout, facts } from '../../kit/page'
 import { _indT } from '../../shell/industry-words'
 import { apiGet, apiPost } from '../../shell/rest'
+import { show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { formSheet, sendUnless, sideBySide } from './pieces'
 import { fetched, showHub } from './records'
@@ -19,7 +20,10 @@ export async function newPO() {
       suppliers.map(({ id, name }) => [id, name] as const),
       suppliers.length
         ? { value: suppliers[0]!.id, none: false }
-        : { none: '暂无供应商', note: '这里列出客户与供应商档案中的供应商，与仓储的供应商名录不是同一份' },
+        : {
+            none: '暂无供应商',
+            note: link('先到档案中添加供应商 ›', () => (box.close(), show('vEntityAdmin', 'supplier'))),
+          },
     ),
     name: field.text('物料名称', { hint: _indT('如：铜版纸 250g'), max: 100 }),
     qty: field.number('数量', { hint: '0' }),
@@ -31,7 +35,7 @@ export async function newPO() {
     terms: field.text('合同条款', { hint: '如：验收合格后按月结算，质保 6 个月', max: 500 }),
   })
 
-  function savePO(box: Layer) {
+  function savePO() {
     const { supId = '', qty = 0, price = 0, ...texts } = entry.draft
     const order = { ...texts, supId, qty, price }
     return sendUnless(orderFault(order), entry, () =>
@@ -42,7 +46,7 @@ export async function newPO() {
     )
   }
 
-  formSheet(
+  const box: Layer = formSheet(
     '新建采购单',
     () => [
       entry.fields('supId', 'name'),
@@ -54,6 +58,6 @@ export async function newPO() {
       sideBySide(entry.fields('contractNo', 'payTerm')),
       entry.fields('terms'),
     ],
-    (box) => button('提交采购', () => savePO(box), 'main'),
+    () => button('提交采购', savePO, 'main'),
   )
 }

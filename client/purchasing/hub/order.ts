@@ -82,10 +82,10 @@ function section(title: string, list: View[], none: string) {
 function supplierFacts({ order, supplier }: OrderDetail) {
   const { name = order.sup, contact, tel, addr, cat, tax } = supplier ?? {}
   const dial = tel && html`<a class="link" href="tel:${tel.replace(/[^\d+]/g, '')}">📞 拨打</a>`
-  return [
+  return stack(
     pair(html`<b>${name}</b>`, dial),
     facts(['联系人', contact], ['联系电话', tel], ['地址', addr], ['供应品类', cat], ['税号', tax]),
-  ]
+  )
 }
 
 function contractFacts({ contract: { no, signDate, price, payTerm, terms } }: Order, amount: number) {

@@ -3,7 +3,7 @@ import { html, nothing } from 'lit-html'
 import { SIGNERS } from '../../../api/purchasing/hub/choices'
 import type { Receipt } from '../../../api/purchasing/hub/records'
 import { actions, button } from '../../kit/buttons'
-import { type Layer, sheet } from '../../kit/dialogs'
+import { sheet } from '../../kit/dialogs'
 import type { Fields } from '../../kit/fieldset'
 import { field, type Form } from '../../kit/form'
 import { pictureUrl } from '../../kit/links'
@@ -21,10 +21,10 @@ export function hubLock() {
 }
 
 /** One of the hub's forms. Opening another replaces it. `buttons` stand after "取消". */
-export function formSheet(title: string, body: () => View, buttons: (box: Layer) => View) {
+export function formSheet(title: string, body: () => View, buttons: () => View) {
   return sheet(
     title,
-    (box) => html`<div class="form">${body()}${actions(button('取消', box.close), buttons(box))}</div>`,
+    (box) => html`<div class="form pur-form">${body()}${actions(button('取消', box.close), buttons())}</div>`,
     { id: 'purchaseForm' },
   )
 }

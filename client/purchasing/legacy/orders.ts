@@ -19,7 +19,7 @@ import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { amount } from '../../warehouse/stock/pieces'
 import { WAREHOUSES, wStockOf, WSTOCK } from '../../warehouse/stock/records'
-import { below, lockPanel, monthDay, named, pair, strong, tinted, tools } from '../pieces'
+import { below, lockPanel, monthDay, named, pair, strong, tinted, tools, withActions } from '../pieces'
 import { VENDORS } from '../vendors'
 import { PURCHASES, RETURNS } from './records'
 
@@ -49,8 +49,8 @@ export async function vPurchases() {
         button('📄 供应商报价单', () => show('vQuotation')),
         button('💳 采购付款', () => show('vPurchase')),
       ),
-      card('采购单列表', orderTable()),
-      RETURNS.length ? card('退货单', returnTable()) : nothing,
+      card('采购单列表', withActions(orderTable())),
+      RETURNS.length ? card('退货单', withActions(returnTable())) : nothing,
     ),
   )
 }

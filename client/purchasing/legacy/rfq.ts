@@ -15,7 +15,7 @@ import { backTo, c, formSaved, here, redraw, show } from '../../shell/routing'
 import { state } from '../../shell/state'
 import { WSTOCK } from '../../warehouse/stock/records'
 import { mktMatch } from '../market/prices'
-import { below, dotted, monthDay, named, strong, tools } from '../pieces'
+import { below, dotted, monthDay, named, strong, tools, withActions } from '../pieces'
 import { VENDORS } from '../vendors'
 import { averageSaving, type Quote, type Rfq, rfqHigh, rfqLow, RFQS } from './rfq-records'
 
@@ -91,7 +91,7 @@ export async function vRfqDetail(id: string) {
         facts(['询价单号', id], ['需求数量', `${qty} ${unit}`], ['需求日期', monthDay(need)], ['规格', spec]),
       ),
       quotes.length
-        ? [card('报价对比（按单价升序）', quoteTable(rfq)), conclusion(rfq), marketPanel(rfq)]
+        ? [card('报价对比（按单价升序）', withActions(quoteTable(rfq))), conclusion(rfq), marketPanel(rfq)]
         : card('', empty('还没有报价，点击下方按钮录入')),
       tools(
         button('＋ 录入供应商报价', () => vQuoteNew(rfq), 'main'),

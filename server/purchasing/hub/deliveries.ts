@@ -127,12 +127,15 @@ async function takeIntoStock(change: Acting, { whId: wh, bin: loc, lines }: Inbo
   }
 }
 
-/** The code after the count of stock rows, or the next one that neither the stock nor the material master has. */
+/**
+ * The code after the count of stock rows, or the next one that is free. It always begins with a 0, so that a material
+ * that is entered later never gets the same one.
+ */
 async function freeCode(change: Acting) {
   const rows = await stockRows(change)
   const taken = new Set(rows.map(({ sku }) => sku))
   for (let count = rows.length + 1; ; count++) {
-    const sku = `P-${padded(count)}`
+    const sku = `P-0${padded(count, 2)}`
     if (!taken.has(sku) && !(await MATERIALS.get(change, sku))) return sku
   }
 }

@@ -7,11 +7,10 @@ import { dayText } from '../../../api/times'
 import type { Endpoints } from '../../base/endpoints'
 import type { InCompany } from '../../base/lists'
 import { needPrices } from '../requests'
-import { GRNS, INBS, PAYS, PREPAYS } from './records'
+import { PAYS, PREPAYS } from './records'
 
 type Own = 'GET /pur/hub' | 'GET /pur/accounts' | 'GET /pur/statement'
-type Sums = HubTotals['transit'] &
-  Pick<HubTotals, 'orders' | 'awaiting' | 'payableOrders' | 'paid' | 'accepted'>
+type Sums = HubTotals['transit'] & Omit<HubTotals, 'transit'>
 
 export const overviews: Endpoints<Pick<HubApi, Own>> = {
   'GET /pur/hub': {
@@ -26,16 +25,11 @@ export const overviews: Endpoints<Pick<HubApi, Own>> = {
           coalesce(sum(transit_qty), 0) as qty, coalesce(sum(transit_amt), 0) as amt,
           count(*) filter (where transit_qty > 0) as count,
           count(*) filter (where transit_qty > 0 and late_after < ${dayText()}) as overdue,
-          coalesce(sum(unshipped), 0) as unshipped
+          coalesce(sum(unshipped), 0) as unshipped, coalesce(cast(sum(receipts) as bigint), 0) as receipts,
+          coalesce(cast(sum(notes) as bigint), 0) as notes, coalesce(cast(sum(payments) as bigint), 0) as payments
         from hub_orders where company = ${reading.session.company}`
       const { qty, amt, count, overdue, unshipped, ...orders } = tidied(sums!)
-      return {
-        ...orders,
-        receipts: await GRNS.count(reading),
-        notes: await INBS.count(reading),
-        payments: await PAYS.count(reading),
-        transit: { qty, amt, count, overdue, unshipped },
-      }
+      return { ...orders, transit: { qty, amt, count, overdue, unshipped } }
     },
   },
 

@@ -4,7 +4,7 @@
  */
 import { DEMO_COMPANY } from '../../../api/demo'
 import { sum } from '../../../api/money'
-import { poFigures } from '../../../api/purchasing/hub/figures'
+import { isStocked, poFigures } from '../../../api/purchasing/hub/figures'
 import type { Order, OrderFile } from '../../../api/purchasing/hub/records'
 import { useInvoice } from '../../approval/documents/invoices'
 import type { Change } from '../../base/database'
@@ -21,8 +21,8 @@ export const hubTables = [
     date text not null, expect_date text not null, late_after text not null, is_full bigint not null,
     amount double precision not null, payable double precision not null, paid double precision not null,
     accepted double precision not null, transit_qty double precision not null,
-    transit_amt double precision not null, unshipped double precision not null, data text not null,
-    primary key (company, no));
+    transit_amt double precision not null, unshipped double precision not null, receipts bigint not null,
+    notes bigint not null, payments bigint not null, data text not null, primary key (company, no));
   create index hub_orders_by_place on hub_orders (company, place);
   create index hub_orders_by_supplier on hub_orders (company, sup, place)`,
 ]
@@ -64,17 +64,19 @@ export async function saveOrder({ sql, session }: InCompany, file: OrderFile) {
   const { order, receipts } = file
   const { amount, payable, paid, isFull, transitQty, transitAmt, unshipped } = poFigures(file)
   const accepted = sum(receipts, ({ lines }) => sum(lines, ({ ok }) => ok))
+  const notes = receipts.filter(isStocked).length
   // Goods in transit are late once the first day that anybody promised has passed.
   const [lateAfter = ''] = [order.expectDate, ...order.shipments.map(({ eta }) => eta)].filter(Boolean).sort()
   await sql`insert into hub_orders (company, no, place, sup, st, date, expect_date, late_after, is_full, amount,
-      payable, paid, accepted, transit_qty, transit_amt, unshipped, data)
+      payable, paid, accepted, transit_qty, transit_amt, unshipped, receipts, notes, payments, data)
     values (${session.company}, ${order.no}, ${newId()}, ${order.sup}, ${order.st}, ${order.date},
       ${order.expectDate}, ${lateAfter}, ${isFull}, ${amount}, ${payable}, ${paid}, ${accepted}, ${transitQty},
-      ${transitAmt}, ${unshipped}, ${JSON.stringify(order)})
+      ${transitAmt}, ${unshipped}, ${receipts.length}, ${notes}, ${file.payments.length}, ${JSON.stringify(order)})
     on conflict (company, no) do update set
       st = excluded.st, late_after = excluded.late_after, is_full = excluded.is_full, payable = excluded.payable,
       paid = excluded.paid, accepted = excluded.accepted, transit_qty = excluded.transit_qty,
-      transit_amt = excluded.transit_amt, unshipped = excluded.unshipped, data = excluded.data`
+      transit_amt = excluded.transit_amt, unshipped = excluded.unshipped, receipts = excluded.receipts,
+      notes = excluded.notes, payments = excluded.payments, data = excluded.data`
 }
 
 export async function countOrders({ sql, session }: InCompany) {

@@ -8,7 +8,7 @@ import { type Endpoints, refuse } from '../../base/endpoints'
 import { type Acting, list } from '../../base/lists'
 import { audit, notify } from '../../messaging/notices'
 import { ownerOf } from '../../org/people'
-import { bookStock, stockAt, stockRows, wStockOf } from '../../warehouse/stock'
+import { bookStock, stockAt, stockRows } from '../../warehouse/stock'
 import { needPrices, refuseFor } from '../requests'
 import { demoInspections } from './demo'
 import { PURCHASES } from './orders'
@@ -41,7 +41,7 @@ export const arrivals: Endpoints<Pick<OrdersApi, 'POST /pur/receipt/create' | 'P
 
       if (good > 0) {
         const loc = change.body.loc.trim() || USUAL_PLACE
-        await bookStock(change, [{ sku, wh, qty: good, loc, fresh: await freshRow(change, line) }], {
+        await bookStock(change, [{ sku, wh, qty: good, loc, fresh: freshRow(line) }], {
           kind: '入库',
           mat,
           sku,
@@ -89,7 +89,7 @@ export const arrivals: Endpoints<Pick<OrdersApi, 'POST /pur/receipt/create' | 'P
           (await stockAt(change, sentBack.sku, RAW_STORE))
         const { sku = sentBack.sku, loc = USUAL_PLACE } = held ?? {}
         const booked = { sku, wh: RAW_STORE, qty, loc }
-        await bookStock(change, [{ ...booked, fresh: await freshRow(change, sentBack) }], {
+        await bookStock(change, [{ ...booked, fresh: freshRow(sentBack) }], {
           ...booked,
           kind: '入库',
           mat,
@@ -119,7 +119,10 @@ async function sendBack(
   return no
 }
 
-/** For a warehouse that doesn't hold the material yet. It keeps the category that it has elsewhere. */
-async function freshRow(change: Acting, { sku, mat, unit }: Pick<Purchase, 'sku' | 'mat' | 'unit'>) {
-  return { name: mat, unit, cat: (await wStockOf(change, sku))?.cat ?? '纸张', min: 20 }
-}
+/** For a warehouse that doesn't hold the material yet. */
+const freshRow = ({ mat, unit }: Pick<Purchase, 'mat' | 'unit'>) => ({
+  name: mat,
+  unit,
+  cat: '纸张',
+  min: 20,
+})
