@@ -15,6 +15,7 @@ import { keepFile } from '../../shell/files'
 import { PRICED } from '../requests'
 import { demoFiles, demoInvoices, demoNotes, demoPayments, demoPrepayments, demoReceipts } from './demo'
 
+/** The second index holds every figure, so that totals never read the orders themselves. */
 export const hubTables = [
   `create table hub_orders (
     company bigint not null, no text not null, place bigint not null, sup text not null, st text not null,
@@ -24,7 +25,8 @@ export const hubTables = [
     transit_amt double precision not null, unshipped double precision not null, receipts bigint not null,
     notes bigint not null, payments bigint not null, data text not null, primary key (company, no));
   create index hub_orders_by_place on hub_orders (company, place);
-  create index hub_orders_by_supplier on hub_orders (company, sup, place)`,
+  create index hub_orders_by_supplier on hub_orders (company, sup, place, late_after, is_full, amount, payable, paid,
+    accepted, transit_qty, transit_amt, unshipped, receipts, notes, payments)`,
 ]
 
 /** Receipts and inbound notes are found by their order, payments and prepayments by their supplier's name. */
