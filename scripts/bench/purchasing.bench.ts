@@ -5,9 +5,14 @@ import { demoFiles, demoNotes, demoPrepayments } from '../../server/purchasing/h
 import { GRNS, INBS, PAYS, PREPAYS, saveOrder } from '../../server/purchasing/hub/records'
 import { bench, milliseconds, row } from './harness'
 
+/** The demonstration's records hold their pictures. A company's own hold the addresses of files. */
+function asStored<Records>(records: Records): Records {
+  return JSON.parse(JSON.stringify(records).replace(/data:image[^"]+/g, `/api/files/${'x'.repeat(43)}`))
+}
+
 async function fill(change: Acting) {
-  const samples = demoFiles()
-  const [note, prepayment] = [demoNotes()[0]!, demoPrepayments()[0]!]
+  const samples = asStored(demoFiles())
+  const [note, prepayment] = [demoNotes()[0]!, asStored(demoPrepayments()[0]!)]
   for (let count = 1; count <= 10_000; count++) {
     const sample = samples[count % 10 < 8 ? 0 : 1 + (count % 2)]!
     const numbered = (prefix: string) => ({ no: monthly(prefix)(count), demo: undefined })
