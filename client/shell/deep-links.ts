@@ -74,6 +74,8 @@ const ONLY_LINKED: ScreenName[] = [
   'vCtrReview',
   'vCtrReviewList',
   'vCrmCustomers',
+  'vQuotation',
+  'vPurchase',
   'vStoreCost',
   'vStoreStock',
   'vStoreDev',

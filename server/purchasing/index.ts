@@ -1,5 +1,30 @@
+/** Suppliers, the warehouse's purchase orders, the hub from an order to its payment, and market news. */
+import { joined } from '../../api/joined'
 import type { PurchasingApi } from '../../api/purchasing'
 import type { Subsystem } from '../base/subsystem'
-import './vendors'
+import { deliveries } from './hub/deliveries'
+import { hubOrders } from './hub/orders'
+import { overviews } from './hub/overviews'
+import { payments } from './hub/payments'
+import { fillTheDemo, hubTables } from './hub/records'
+import { arrivals } from './legacy/arrivals'
+import { orders } from './legacy/orders'
+import { quotations } from './legacy/quotations'
+import { market } from './market'
+import { vendors } from './vendors'
 
-export const purchasing: Subsystem<PurchasingApi> = { endpoints: {} }
+export const purchasing: Subsystem<PurchasingApi> = {
+  endpoints: joined(
+    vendors,
+    orders,
+    arrivals,
+    quotations,
+    hubOrders,
+    deliveries,
+    payments,
+    overviews,
+    market,
+  ),
+  tables: { purchaseHub: hubTables },
+  demo: { purchaseHub: fillTheDemo },
+}

@@ -1,8 +1,13 @@
 /** The supplier master. */
 import { DEMO_SUPPLIERS } from '../../api/demo'
 import type { Vendor } from '../../api/purchasing/vendors'
+import { NewVendor, VendorEdit, type VendorsApi } from '../../api/purchasing/vendor-forms'
+import type { Endpoints } from '../base/endpoints'
 import { list } from '../base/lists'
 import { padded } from '../base/numbers'
+import { audit } from '../messaging/notices'
+import { checkedName } from '../org/people'
+import { needPrices } from './requests'
 
 export const VENDORS = list('vendors', {
   key: 'id',
@@ -10,6 +15,52 @@ export const VENDORS = list('vendors', {
   hidden: ({ seesPrices }) => (seesPrices ? [] : ['amt', 'paid']),
   demo: demoVendors,
 })
+
+export const vendors: Endpoints<VendorsApi> = {
+  'POST /pur/vendor/save': {
+    right: { module: 'wms' },
+    body: NewVendor,
+    async run(change) {
+      needPrices(change)
+      const { name, cat, contact, phone, addr, term, mats, wsku } = change.body
+      const vendor = await VENDORS.put(change, {
+        id: await VENDORS.newKey(change, (count) => `S-${padded(count)}`),
+        name: checkedName(name, '供应商名称'),
+        cat: cat.trim() || '其他',
+        contact: contact.trim() || '—',
+        phone: phone.trim(),
+        addr: addr.trim(),
+        credit: 'B',
+        term: term.trim() || '月结 30 天',
+        st: '合作中',
+        amt: 0,
+        paid: 0,
+        star: 3,
+        orders: 0,
+        note: '',
+        mats,
+        wsku,
+      })
+      await audit(change, '新增供应商', vendor.name)
+      return vendor
+    },
+  },
+
+  'POST /pur/vendor/edit': {
+    right: { module: 'wms' },
+    body: VendorEdit,
+    async run(change) {
+      needPrices(change)
+      const { id, rev, st, mats, wsku } = change.body
+      const vendor = { ...(await VENDORS.unchanged(change, id, rev)), st, mats, wsku, demo: undefined }
+      for (const text of ['name', 'cat', 'contact', 'phone', 'addr', 'term', 'note'] as const) {
+        vendor[text] = change.body[text].trim() || vendor[text]
+      }
+      await audit(change, '编辑供应商', checkedName(vendor.name, '供应商名称'))
+      return VENDORS.put(change, vendor)
+    },
+  },
+}
 
 function demoVendors(): Vendor[] {
   const all = [

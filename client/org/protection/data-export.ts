@@ -22,6 +22,7 @@ import { loadEmployees } from '../people/choices'
 import { WORKORDERS } from '../../production/orders/records'
 import { CUSTOMERS } from '../../sales/customers/records'
 import { ORDERS } from '../../sales/orders/orders'
+import { PURCHASES, QNOTES } from '../../purchasing/legacy/records'
 import { loadDocuments } from '../../warehouse/stock/pieces'
 import { MATERIALS } from '../../warehouse/materials/records'
 import { WSTOCK } from '../../warehouse/stock/records'
@@ -80,7 +81,13 @@ const MODULES: Module[] = [
     load: () => loadLists(WSTOCK),
     columns: ['sku', 'name', 'qty', 'unit', 'min', ['wh', 'WH-01'], 'loc'],
   },
-  { name: '采购订单', as: 'purchases', columns: ['no', 'vendor', 'mat', 'qty', 'price', 'st'] },
+  {
+    name: '采购订单',
+    as: 'purchases',
+    rows: () => PURCHASES,
+    load: () => loadLists(PURCHASES),
+    columns: ['no', 'vendor', 'mat', 'qty', 'price', 'st'],
+  },
   {
     name: '原料档案',
     as: 'materials',
@@ -88,7 +95,13 @@ const MODULES: Module[] = [
     load: () => loadLists(MATERIALS),
     columns: ['sku', 'name', 'cat', 'spec', 'unit', 'price', 'min'],
   },
-  { name: '供应商报价', as: 'quotes', columns: ['id', 'vendor', 'mat', 'price', 'taxRate', 'valid'] },
+  {
+    name: '供应商报价',
+    as: 'quotes',
+    rows: () => QNOTES,
+    load: () => loadLists(QNOTES),
+    columns: ['id', 'vendor', 'mat', 'price', 'taxRate', 'valid'],
+  },
   { name: '设备台账', as: 'devices', columns: ['id', 'name', 'model', 'line', 'st', 'next'] },
   {
     name: '流水记录',

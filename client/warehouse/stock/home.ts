@@ -10,6 +10,7 @@ import { groupBy } from '../../kit/groups'
 import { callout, card, empty, page } from '../../kit/page'
 import { tiles } from '../../kit/rows'
 import { table } from '../../kit/table'
+import { RFQS } from '../../purchasing/legacy/rfq-records'
 import { _indWalk } from '../../shell/industry-words'
 import { countOf } from '../../shell/mirrors'
 import { ready } from '../../shell/ready'
@@ -25,12 +26,13 @@ import { WAREHOUSES, WSTOCK } from './records'
 
 export async function vWms() {
   state.v = 'wms'
-  const [today, materials, vendors, picks, shipments] = await ready(
+  const [today, materials, vendors, picks, purchases, shipments] = await ready(
     [WSTOCK, WAREHOUSES],
     apiGet('/wms/docs/today'),
     countOf('materials'),
     countOf('vendors'),
     apiGet('/floor/picks/counts'),
+    countOf('purchases'),
     countOf('logiOrders'),
   )
   const isDemo = isDemoCo()
@@ -73,8 +75,8 @@ export async function vWms() {
           tile('🏢', '多仓库管理', 'vWarehouses', `${WAREHOUSES.length} 个仓库`),
           tile('📋', '原料档案', 'vMaterials', `${fmt(materials)} 种物料`),
           tile('🏭', '供应商档案', 'vVendors', `${vendors} 家`),
-          tile('📑', '采购订单', 'vPurchases', ''),
-          tile(smart('⚖️'), '采购比价', 'vRfqHome', ''),
+          tile('📑', '采购订单', 'vPurchases', `${fmt(purchases)} 单`),
+          tile(smart('⚖️'), '采购比价', 'vRfqHome', `${RFQS.length} 单询价`),
           tile('🚚', '物流管理', 'vLogiHome', `${fmt(shipments)} 单发货`),
           tile(smart('🧭'), '物流查询比对', 'vFreightHome', '多家比价'),
         ]),

@@ -1,0 +1,127 @@
+/** What the hub refuses. A form tells it before it sends, and the back end decides by the same words. */
+import { type InvoiceFault, invoiceFault, plainInvoiceNo } from '../../approval/documents/invoices'
+import { round } from '../../money'
+import { dayText } from '../../times'
+import { exceeds, yuan } from '../amounts'
+import { SIGNERS } from './choices'
+import { isStocked, type Line, poFigures } from './figures'
+import type {
+  NewOrder,
+  NewPrepayment,
+  NewReceipt,
+  OrderFile,
+  Payment,
+  PaymentProof,
+  PurchaseInvoice,
+} from './records'
+
+export function orderFault({ name, qty, price, expectDate }: NewOrder) {
+  if (!name.trim()) return '请填写物料名称'
+  if (!(qty > 0)) return '请填写数量'
+  if (!(price > 0)) return '请填写单价'
+  if (!expectDate) return '请选择预计到货时间'
+  return expectDate < dayText() ? '预计到货时间不能早于今天' : undefined
+}
+
+/** Of several lines that fail, the last one is told. */
+export function shipmentFault(lines: readonly Line[], quantities: readonly number[]) {
+  const faults = lines.map(({ name, toShip }, at) => {
+    const qty = quantities[at] ?? 0
+    return qty < 0 ? '数量不能为负' : qty > toShip && `${name} 发货数超过待发数量（待发 ${toShip}）`
+  })
+  const isEmpty = !lines.some((_, at) => quantities[at])
+  return faults.findLast(Boolean) || (isEmpty ? '请填写本次发货数量' : undefined)
+}
+
+/** The order's lines with what a receipt counts of each, in whole numbers. */
+export function countedLines(lines: readonly Line[], counts: NewReceipt['counts']) {
+  return lines.map((line, at) => {
+    const { ok = 0, bad = 0 } = counts[at] ?? {}
+    return { ...line, ok: Math.trunc(ok), bad: Math.trunc(bad) }
+  })
+}
+
+export function receiptFault(lines: readonly Line[], { counts, photos, signs, whId, bin }: NewReceipt) {
+  const counted = countedLines(lines, counts)
+  const faults = counted.map(({ name, toReceive, ok, bad }) => {
+    if (ok < 0 || bad < 0) return '数量不能为负'
+    if (ok > toReceive) return `${name} 合格数超过待收数量（待收 ${toReceive}）`
+    return ok + bad > toReceive && `${name} 合格+不良合计超过待收数量（待收 ${toReceive}）`
+  })
+  const last = faults.findLast(Boolean)
+  if (last) return last
+  if (!counted.some(({ ok, bad }) => ok || bad)) return '请填写验收数量'
+  if (!photos.delivery.length) return '请上传供应商送货单原件照片'
+  if (!photos.receipt.length) return '请上传收货现场照片'
+  for (const [signer, who] of SIGNERS) {
+    if (!signs[signer].name.trim()) return `请填写${who}姓名`
+    if (!signs[signer].img) return `请${who}签名`
+  }
+  if (!whId) return '请选择收货仓库'
+  return bin.trim() ? undefined : '请选择入库仓位'
+}
+
+/** Why an order can't be paid yet. */
+export function gateFault({ receipts }: OrderFile) {
+  if (!receipts.length) return '尚无验收单，无法生成付款单'
+  return receipts.some(isStocked)
+    ? undefined
+    : '尚无入库单，请先完成入库（收货时选择仓库仓位会自动生成入库单）'
+}
+
+/** `need` is the open amount, and `used` the document that the register names for the invoice. */
+export function purchaseInvoiceFault(
+  invoice: PurchaseInvoice,
+  need: number,
+  used?: string | null,
+): InvoiceFault | undefined {
+  const { img, date, amt } = invoice
+  if (!img.length) return { title: '发票照片未上传', detail: '请上传对方开具的发票照片（1-3 张）后再验真。' }
+  const fault = invoiceFault(invoice)
+  if (fault) {
+    const details: Record<string, string> = {
+      发票号码格式错误: `发票号码应为 8 位（旧版）或 20 位（全电发票）数字。\n当前输入：${plainInvoiceNo(invoice.no) || '空'}`,
+      开票日期异常: `开票日期 ${date} 晚于今天，无法验真。`,
+    }
+    return { ...fault, detail: details[fault.title] ?? fault.detail }
+  }
+  if (used) return usedInvoice(used)
+  if (!exceeds(need, amt)) return undefined
+  const detail = `本次应付 ${yuan(need)}，发票金额仅 ${yuan(amt)}，差额 ${yuan(need - amt)}。\n请补充发票或调整付款金额。`
+  return { title: '发票金额不足', detail }
+}
+
+export function usedInvoice(used: string): InvoiceFault {
+  return { title: '发票已被使用', detail: `该发票号已用于付款单 ${used}，同一张发票不能重复报销。` }
+}
+
+export function prepaymentFault({ sup, amt, proof }: NewPrepayment) {
+  if (!sup) return '请选择供应商'
+  if (!(round(amt) > 0)) return '请填写预付金额'
+  return proof.length ? undefined : '请上传打款凭证截图（银行回单/转账截图）'
+}
+
+/** The cash that a payment order takes. */
+export const cashOf = ({ amt, offset }: Pick<Payment, 'amt' | 'offset'>) => round(amt - offset)
+
+export function offsetFault(payment: Pick<Payment, 'amt' | 'offset'>, balance: number, amount: number) {
+  if (!(round(amount) > 0)) return '请输入冲抵金额'
+  if (balance <= 0 || exceeds(amount, balance)) return `冲抵金额超过预付款余额 ${yuan(balance)}`
+  return exceeds(amount, cashOf(payment)) ? '冲抵金额超过付款单金额' : undefined
+}
+
+/** A payment order that prepayments cover wholly is confirmed with no cash. */
+export function proofFault(payment: Payment, { proof, cash }: Pick<PaymentProof, 'proof' | 'cash'>) {
+  if (!proof.length) return '请上传付款成功截图'
+  const isCovered = payment.offset > 0 && !exceeds(cashOf(payment), 0)
+  return round(cash) > 0 || (cash === 0 && isCovered) ? undefined : '请填写实付金额'
+}
+
+/** More than a payment order asks for may be paid, but not what an offset or another payment order covers already. */
+export function doublePaymentFault(file: OrderFile, payment: Payment, cash: number) {
+  const { payable, paid } = poFigures(file)
+  const covered = round(paid - cashOf(payment))
+  const most = Math.max(cashOf(payment), round(payable - covered))
+  if (covered <= 0 || !exceeds(cash, most)) return undefined
+  return `实付金额超过应付 ${yuan(most)}：其余 ${yuan(covered)} 已由预付款冲抵或在其他付款单中`
+}

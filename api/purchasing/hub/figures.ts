@@ -1,0 +1,71 @@
+/** What follows from an order, its receipts and its payments. Only accepted goods count as received. */
+import { round, sum } from '../../money'
+import { DAY, instantOf } from '../../times'
+import { exceeds, rest } from '../amounts'
+import type { Figures, OrderFile, Prepayment, Receipt } from './records'
+
+/** The order's lines, each with what was shipped and accepted of it. */
+export function poLines({ order, receipts }: Pick<OrderFile, 'order' | 'receipts'>) {
+  const sent = order.shipments.flatMap(({ items }) => items)
+  const counted = receipts.flatMap(({ lines }) => lines)
+  return order.items.map((line) => {
+    const shipped = sum(sent, ({ name, qty }) => (name === line.name ? qty : 0))
+    const received = sum(counted, ({ name, ok }) => (name === line.name ? ok : 0))
+    return {
+      ...line,
+      shipped,
+      received,
+      inTransit: rest(shipped, received),
+      toShip: rest(line.qty, shipped),
+      toReceive: rest(line.qty, received),
+    }
+  })
+}
+export type Line = ReturnType<typeof poLines>[number]
+
+export function poFigures(file: OrderFile): Figures {
+  const lines = poLines(file)
+  return {
+    amount: sum(lines, ({ qty, price }) => qty * price),
+    payable: sum(lines, ({ received, price }) => received * price),
+    paid: sum(file.payments, ({ amt }) => amt),
+    isFull: lines.every(({ toReceive }) => !toReceive),
+    transitQty: sum(lines, ({ inTransit }) => inTransit),
+    transitAmt: sum(lines, ({ inTransit, price }) => inTransit * price),
+    // Goods that arrived without a registered shipment need no shipping any more.
+    unshipped: sum(lines, ({ toShip, toReceive }) => Math.min(toShip, toReceive)),
+  }
+}
+
+/** A receipt that accepts anything has an inbound note. */
+export const isStocked = ({ lines }: Receipt) => lines.some(({ ok }) => ok > 0)
+
+/** What a new payment order would be for. */
+export const openAmount = ({ payable, paid }: Figures) => round(rest(payable, paid))
+
+/** Whole days from one date to another; negative when `to` is earlier. */
+export const daysBetween = (from: string, to: string) => Math.round((instantOf(to) - instantOf(from)) / DAY)
+
+type Prepaid = Pick<Prepayment, 'amt' | 'used'>
+
+export const balanceOf = ({ amt, used }: Prepaid) => round(amt - used)
+export const prepaidBal = (prepayments: readonly Prepaid[]) => sum(prepayments, balanceOf)
+
+export function prepaidSt(prepayment: Prepaid) {
+  if (!exceeds(balanceOf(prepayment), 0)) return '已冲抵完'
+  return prepayment.used > 0 ? '部分冲抵' : '未冲抵'
+}
+
+/** Draws an amount from the prepayments in their order. Answers those that it changed, as they stand afterwards. */
+export function drawOn<Each extends Prepaid>(prepayments: readonly Each[], amount: number) {
+  const changed: Each[] = []
+  let left = amount
+  for (const each of prepayments) {
+    if (left <= 0) break
+    if (!exceeds(balanceOf(each), 0)) continue
+    const taken = Math.min(balanceOf(each), left)
+    changed.push({ ...each, used: round(each.used + taken) })
+    left = round(left - taken)
+  }
+  return changed
+}

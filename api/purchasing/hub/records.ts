@@ -1,0 +1,300 @@
+/** The purchase hub: an order, and what follows it up to its payment. Pictures are addresses of stored files. */
+import { type Static, Type } from '@sinclair/typebox'
+import type { Stamps } from '../../lists'
+import { Filled, OneOf, Text } from '../../schemas'
+import { Drawn, Photos, Signed } from '../fields'
+import { INVOICE_TYPES, PAY_WAYS, PREPAY_WAYS } from './choices'
+
+declare module '../../lists' {
+  interface Lists {
+    goodsReceipts: Receipt
+    inboundNotes: InboundNote
+    supplierPayments: Payment
+    prepayments: Prepayment
+  }
+}
+
+/** The hub tells suppliers apart by name, so a demonstration row names the fields that may be reworded. */
+type Reworded = Pick<Stamps, 'demo'>
+
+export interface Order extends Reworded {
+  no: string
+  supId: string
+  sup: string
+  date: string
+  createdAt: string
+  expectDate: string
+  by: string
+  st: '待验收' | '部分验收' | '已验收'
+  /** Their names differ. */
+  items: { name: string; qty: number; unit: string; price: number }[]
+  /** Oldest first. */
+  shipments: Shipment[]
+  contract: { no: string; signDate: string; price: number; payTerm: string; terms: string }
+  /** The numbers of its payment orders, newest first. */
+  pays: string[]
+}
+
+export interface Shipment {
+  no: string
+  date: string
+  carrier: string
+  tracking: string
+  eta: string
+  by: string
+  items: { name: string; qty: number }[]
+}
+
+export type Signer = 'delivery' | 'receiver' | 'reviewer'
+
+export interface Receipt extends Reworded {
+  no: string
+  po: string
+  /** The order's, for telling whether the goods were late. */
+  expectDate: string
+  date: string
+  by: string
+  lines: { name: string; qty: number; ok: number; bad: number }[]
+  whId: string
+  wh: string
+  bin: string
+  photos: { delivery: string[]; receipt: string[] }
+  signs: Record<Signer, { name: string; img: string }>
+}
+
+export interface InboundNote extends Reworded {
+  no: string
+  po: string
+  sup: string
+  grn: string
+  date: string
+  by: string
+  whId: string
+  wh: string
+  bin: string
+  lines: { name: string; qty: number; unit: string; price?: number }[]
+}
+
+export interface Payment extends Reworded {
+  no: string
+  po: string
+  sup: string
+  date: string
+  planDate: string
+  /** What the payment order settles: the cash and the offset together. */
+  amt: number
+  st: '待付款' | '已付款'
+  by: string
+  grns: string[]
+  budgetItem: string
+  memo: string
+  invoice: PurchaseInvoice & { status: '验真通过' }
+  offset: number
+  offsetAt?: string
+  paidDate?: string
+  paidWay?: string
+  paidBy?: string
+  serial?: string
+  proof?: string[]
+}
+
+/** Its state follows from `amt` and `used`: see `prepaidSt`. */
+export interface Prepayment extends Reworded {
+  no: string
+  sup: string
+  /** Only shown: an offset draws on any of the supplier's prepayments. */
+  po: string
+  date: string
+  amt: number
+  used: number
+  way: string
+  budgetItem?: string
+  by: string
+  memo: string
+  serial: string
+  proof: string[]
+  paidAt?: string
+}
+
+/** An order with all that its figures follow from. Receipts and payments are newest first. */
+export interface OrderFile {
+  order: Order
+  receipts: Receipt[]
+  payments: Payment[]
+}
+
+export interface OrderDetail extends OrderFile {
+  notes: InboundNote[]
+  /** From the archive, while it holds the supplier. */
+  supplier?: { name: string; contact: string; tel: string; addr: string; cat: string; tax: string }
+}
+
+export interface Figures {
+  amount: number
+  /** The value of what was accepted. */
+  payable: number
+  /** The amounts of all payment orders, whether their money has gone out or not. */
+  paid: number
+  isFull: boolean
+  transitQty: number
+  transitAmt: number
+  unshipped: number
+}
+
+export interface HubTotals {
+  orders: number
+  awaiting: number
+  payableOrders: number
+  paid: number
+  receipts: number
+  accepted: number
+  notes: number
+  payments: number
+  transit: { qty: number; amt: number; count: number; overdue: number; unshipped: number }
+}
+
+/** One supplier's line of the statement. */
+export interface Account {
+  sup: string
+  n: number
+  amt: number
+  recv: number
+  paid: number
+  transit: number
+  preBal: number
+  payable: number
+}
+
+export type StatementOrder = Pick<Order, 'no' | 'st' | 'date' | 'expectDate'> &
+  Pick<Figures, 'amount' | 'payable' | 'paid'>
+
+const Day = (title: string) => Text(title, 10)
+
+/**
+ * How many such records the form knew. When somebody else has added one since, the request is refused, so that a
+ * delivery or a transfer that two people enter counts once.
+ */
+const Known = Type.Integer({ minimum: 0 })
+
+export const NewOrder = Type.Object({
+  supId: Text('供应商'),
+  name: Text('物料名称'),
+  qty: Signed('数量'),
+  unit: Text('单位', 20),
+  price: Signed('单价'),
+  expectDate: Day('预计到货时间'),
+  contractNo: Text('合同号', 40),
+  payTerm: Text('付款方式', 40),
+  terms: Text('合同条款', 500),
+})
+export type NewOrder = Static<typeof NewOrder>
+
+export const NewShipment = Type.Object({
+  po: Filled('采购单'),
+  known: Known,
+  date: Day('发货日期'),
+  eta: Day('预计到达'),
+  carrier: Text('承运方', 40),
+  tracking: Text('运单号', 60),
+  /** One for each of the order's lines. */
+  quantities: Type.Array(Signed('本次发货数量'), { maxItems: 100 }),
+})
+export type NewShipment = Static<typeof NewShipment>
+
+const Sign = (who: string) => Type.Object({ name: Text(`${who}姓名`, 40), img: Drawn(`${who}签名`) })
+
+export const NewReceipt = Type.Object({
+  po: Filled('采购单'),
+  known: Known,
+  date: Day('收货时间'),
+  whId: Text('收货仓库'),
+  bin: Text('入库仓位', 40),
+  /** One for each of the order's lines. */
+  counts: Type.Array(Type.Object({ ok: Signed('合格数'), bad: Signed('不良数') }), { maxItems: 100 }),
+  photos: Type.Object({ delivery: Photos('供应商送货单原件'), receipt: Photos('收货现场照片') }),
+  signs: Type.Object({ delivery: Sign('送货人'), receiver: Sign('验收人'), reviewer: Sign('复核人') }),
+})
+export type NewReceipt = Static<typeof NewReceipt>
+
+const PurchaseInvoice = Type.Object({
+  type: OneOf('发票类型', INVOICE_TYPES),
+  code: Text('发票代码'),
+  no: Text('发票号码', 60),
+  date: Day('开票日期'),
+  amt: Signed('发票金额'),
+  img: Photos('发票照片'),
+})
+export type PurchaseInvoice = Static<typeof PurchaseInvoice>
+
+export const NewPayment = Type.Object({
+  po: Filled('采购单'),
+  /** The open amount as the form showed it. */
+  amt: Type.Number(),
+  planDate: Day('计划付款日期'),
+  budgetItem: Text('预算科目', 40),
+  memo: Text('付款说明', 200),
+  invoice: PurchaseInvoice,
+})
+export type NewPayment = Static<typeof NewPayment>
+
+export const PaymentProof = Type.Object({
+  no: Filled('付款单'),
+  /** The offset as the form showed it. */
+  offset: Type.Number(),
+  cash: Signed('实付金额'),
+  date: Day('付款日期'),
+  way: OneOf('付款方式', PAY_WAYS),
+  serial: Text('付款流水号', 60),
+  proof: Photos('打款凭证'),
+})
+export type PaymentProof = Static<typeof PaymentProof>
+
+export const NewPrepayment = Type.Object({
+  sup: Text('供应商'),
+  known: Known,
+  po: Text('关联采购单'),
+  amt: Signed('预付金额'),
+  date: Day('付款日期'),
+  way: OneOf('付款方式', PREPAY_WAYS),
+  budgetItem: Text('预算科目', 40),
+  serial: Text('付款流水号', 60),
+  memo: Text('预付说明', 200),
+  proof: Photos('打款凭证截图'),
+})
+export type NewPrepayment = Static<typeof NewPrepayment>
+
+export const Offset = Type.Object({
+  no: Filled('付款单'),
+  /** The offset as the form showed it. */
+  offset: Type.Number(),
+  amt: Signed('本次冲抵金额'),
+})
+export type Offset = Static<typeof Offset>
+
+export interface HubApi {
+  'GET /pur/hub': { data: HubTotals }
+  /** `?newest=` so many. */
+  'GET /pur/po/list': { data: { rows: (Order & Figures)[]; more: boolean } }
+  /** `?no=`; null when there is no such order. */
+  'GET /pur/po/detail': { data: OrderDetail | null }
+  /** Every order's number and supplier, newest first. */
+  'GET /pur/po/numbers': { data: { no: string; sup: string }[] }
+  /** The archive's suppliers, to choose from. */
+  'GET /pur/po/suppliers': { data: { id: string; name: string }[] }
+  'POST /pur/po/save': { body: NewOrder; data: { no: string } }
+  'POST /pur/po/ship': { body: NewShipment; data: Shipment }
+  'POST /pur/po/receive': { body: NewReceipt; data: { no: string; isStocked: boolean; isFull: boolean } }
+  /** `?no=`; null when there is no such note. */
+  'GET /pur/inbound': { data: InboundNote | null }
+  /** `?no=` */
+  'GET /pur/pay': { data: Payment }
+  'POST /pur/pay/request': { body: NewPayment; data: Payment }
+  'POST /pur/pay/offset': { body: Offset; data: Payment }
+  'POST /pur/pay/confirm': { body: PaymentProof; data: Payment }
+  'POST /pur/prepay/save': { body: NewPrepayment; data: Prepayment }
+  'GET /pur/accounts': { data: Account[] }
+  /** `?sup=`. The lists are newest first. */
+  'GET /pur/statement': {
+    data: { account: Account; orders: StatementOrder[]; prepayments: Prepayment[]; payments: Payment[] }
+  }
+}

@@ -1,0 +1,109 @@
+/** The warehouse's own purchase orders, their inspections and returns. The hub's orders are other records. */
+import { type Static, Type } from '@sinclair/typebox'
+import { Filled, OneOf, Text } from '../../schemas'
+import { Signed } from '../fields'
+import { REASONS, RETURN_WAYS } from './rules'
+
+declare module '../../lists' {
+  interface Lists {
+    purchases: Purchase
+    purchaseReturns: PurchaseReturn
+    arrivalInspections: Inspection
+  }
+}
+
+/** One line of an order. The form makes orders of one line; the lines of a longer one share `no` and `oid`. */
+export interface Purchase {
+  iid: number
+  oid: number
+  no: string
+  /** The supplier's id, and its name at the time of the order. */
+  vid: string
+  vendor: string
+  mat: string
+  sku: string
+  qty: number
+  unit: string
+  /** Only for who may see prices. */
+  price?: number
+  at: string
+  due: string
+  st: '待审批' | '已下单' | '部分到货' | '已入库' | '已驳回'
+  wh: string
+  /** What has arrived, accepted or not. */
+  got: number
+  /** The buyer, who hears of a rejection. */
+  byId: number
+}
+
+export type ReturnWay = keyof typeof RETURN_WAYS
+
+export interface PurchaseReturn {
+  no: string
+  po: string
+  vendor: string
+  mat: string
+  sku: string
+  qty: number
+  unit: string
+  why: string
+  at: string
+  st: '待退货' | '已完成'
+  way?: ReturnWay
+}
+
+export interface Inspection {
+  no: string
+  po: string
+  vendor: string
+  mat: string
+  total: number
+  good: number
+  at: string
+}
+
+export const NewPurchase = Type.Object({
+  supplier_id: Text('供应商'),
+  expect_date: Text('交期', 10),
+  wh: Filled('入库仓库'),
+  items: Type.Array(Type.Object({ sku: Filled('物料'), qty: Signed('数量'), price: Signed('单价') }), {
+    minItems: 1,
+    maxItems: 1,
+    title: '物料',
+  }),
+})
+export type NewPurchase = Static<typeof NewPurchase>
+
+export const Decision = Type.Object({
+  /** The order's `oid`. */
+  id: Type.Integer(),
+  /** 1 places the order, 4 rejects it. */
+  status: Type.Union([Type.Literal(1), Type.Literal(4)]),
+  reason: Type.Optional(Text('驳回原因', 200)),
+})
+export type Decision = Static<typeof Decision>
+
+export const Arrival = Type.Object({
+  iid: Type.Integer(),
+  /** What had arrived when the form was opened. */
+  got: Type.Number(),
+  total: Signed('本次到货总数'),
+  good: Signed('合格数量'),
+  why: OneOf('不合格原因', REASONS),
+  wh: Filled('入库仓库'),
+  loc: Text('库位', 40),
+})
+export type Arrival = Static<typeof Arrival>
+
+export const ReturnClosing = Type.Object({
+  no: Filled('退货单'),
+  way: OneOf('处理方式', Object.keys(RETURN_WAYS) as ReturnWay[]),
+})
+export type ReturnClosing = Static<typeof ReturnClosing>
+
+export interface OrdersApi {
+  'POST /pur/order/save': { body: NewPurchase; data: { id: number; no: string; due: string; waits: boolean } }
+  'POST /pur/order/status': { body: Decision; data: null }
+  'POST /pur/receipt/create': { body: Arrival; data: { st: Purchase['st']; returnNo?: string } }
+  'POST /pur/return/close': { body: ReturnClosing; data: null }
+}

@@ -1,0 +1,165 @@
+/** The cards of the hub's tabs. */
+import { html, nothing } from 'lit-html'
+import { exceeds, yuan } from '../../../api/purchasing/amounts'
+import { cashOf } from '../../../api/purchasing/hub/checks'
+import { balanceOf, daysBetween, prepaidBal, prepaidSt } from '../../../api/purchasing/hub/figures'
+import type {
+  Figures,
+  InboundNote,
+  Order,
+  Payment,
+  Prepayment,
+  Receipt,
+} from '../../../api/purchasing/hub/records'
+import { dayText } from '../../../api/times'
+import { button } from '../../kit/buttons'
+import { fmt, tag } from '../../kit/figures'
+import { row } from '../../kit/rows'
+import { show } from '../../shell/routing'
+import { barred, pair, tinted } from '../pieces'
+import { grnForm, shipForm } from './deliveries'
+import { genPay, payProofForm } from './payments'
+import { signatures, three, thumbnails } from './pieces'
+import { prepayOffsetForm } from './prepayments'
+import { prepaidOf } from './records'
+
+export function orderCard(order: Order & Figures) {
+  const { no, sup, createdAt, by, items, amount, payable, paid, isFull } = order
+  const isOpen = exceeds(payable, paid)
+  const [label, colour] =
+    paid > 0 && !isOpen
+      ? (['已付款', 'green'] as const)
+      : isFull
+        ? (['已验收', 'blue'] as const)
+        : (['部分验收', 'amber'] as const)
+  return row({
+    title: `${no} · ${sup}`,
+    mark: tag(label, colour),
+    edge: colour,
+    text: [
+      barred(`下单 ${createdAt}`, by, `${items.length} 项物料`),
+      deliveryLine(order),
+      whereabouts(order),
+      barred(`采购 ${yuan(amount)}`, `已验收 ${yuan(payable)}`, `已付 ${yuan(paid)}`),
+    ],
+    open: () => show('vPoDetail', no),
+    buttons: [
+      button('🚚 登记发货', () => shipForm(no), 'small'),
+      button('📥 录入验收', () => grnForm(no), 'small'),
+      html`<span class=${isOpen ? 'pur-pays' : ''}
+        >${button('💳 生成付款单', () => genPay(no), 'small')}</span
+      >`,
+    ],
+  })
+}
+
+function deliveryLine({ date, expectDate, isFull }: Order & Figures) {
+  const dates = `下单 ${date} ｜ 预计到货 ${expectDate}`
+  if (isFull) return dates
+  const days = daysBetween(dayText(), expectDate)
+  if (days < 0) return tinted(`${dates}（逾期 ${-days} 天） ⚠`, 'red')
+  return tinted(`${dates}（${days ? `还有 ${days} 天` : '今天到货'}）`, 'blue')
+}
+
+function whereabouts({ transitQty, transitAmt, unshipped }: Figures) {
+  if (transitQty > 0) return tag(`🚚 在途 ${fmt(transitQty)} ｜ ${yuan(transitAmt)}`, 'pur')
+  return unshipped > 0 ? tag(`📦 待发货 ${fmt(unshipped)}`, 'amber') : tag('✓ 已全部到货', 'green')
+}
+
+export function receiptCard(receipt: Receipt) {
+  const { no, po, date, by, expectDate, lines, photos } = receipt
+  const late = daysBetween(expectDate, date)
+  return row({
+    title: no,
+    mark: tag('已验收', 'green'),
+    text: [
+      barred(`关联 ${po}`, `收货时间 ${date}`, `验收人 ${by}`),
+      late > 0
+        ? tinted(`⚠ 晚于预计到货 ${expectDate} 共 ${late} 天`, 'amber')
+        : tinted(`✓ 按期到货（预计 ${expectDate}）`, 'green'),
+      ...lines.map(({ name, qty, ok, bad }) =>
+        pair(name, [`收 ${fmt(qty)} ｜ 合格 ${fmt(ok)}`, defective(bad)]),
+      ),
+      thumbnails([...photos.delivery, ...photos.receipt]),
+      `送货单 ${photos.delivery.length} 张 ｜ 收货照片 ${photos.receipt.length} 张`,
+      signatures(receipt),
+    ],
+  })
+}
+
+export const defective = (bad: number) => (bad ? tinted(` ｜ 不良 ${fmt(bad)}`, 'red') : nothing)
+
+export function stockedLines({ lines }: InboundNote) {
+  return lines.map(({ name, qty, unit }) => pair(name, `入库 ${fmt(qty)} ${unit}`))
+}
+
+export function noteCard(note: InboundNote) {
+  const { no, po, grn, date, by, wh, bin, whId } = note
+  return row({
+    title: no,
+    mark: tag('已入库', 'green'),
+    text: [
+      barred(`采购单 ${po}`, `验收单 ${grn}`, date, `经办 ${by}`),
+      pair(tag(`📦 ${wh} / ${bin} 仓位`, 'blue'), `仓库编号 ${whId}`),
+      ...stockedLines(note),
+    ],
+    open: () => show('vInbDetail', no),
+  })
+}
+
+export function paymentCard(payment: Payment) {
+  const { no, po, sup, amt, st, grns, invoice, planDate, budgetItem, date, by, memo, offset, proof } = payment
+  const isPaid = st === '已付款'
+  const days = daysBetween(dayText(), planDate)
+  const isLate = !isPaid && days < 0
+  const colour = isPaid ? 'green' : isLate ? 'red' : 'amber'
+  const left = isPaid ? '（已完成）' : isLate ? ` ｜ ⚠ 逾期 ${-days} 天` : ` ｜ 剩 ${days} 天`
+  const plan = `计划付款 ${planDate}${left} ｜ 科目 ${budgetItem}`
+  const { paidDate, paidWay, paidBy, serial } = payment
+  return row({
+    title: `${no} · ${yuan(amt)}`,
+    mark: tag(isLate ? '已逾期' : st, colour),
+    edge: colour,
+    text: [
+      `关联 ${po} ｜ 依据 ${grns.join('、')}`,
+      tinted(barred(`✓ 发票 ${invoice.no}`, yuan(invoice.amt), invoice.status), 'green'),
+      isLate ? tinted(plan, 'red') : plan,
+      barred(`制单 ${date}`, by, memo),
+      ...(offset ? [tag(`预付款冲抵 ${yuan(offset)} ｜ 实付 ${yuan(cashOf(payment))}`, 'blue')] : []),
+      ...(proof
+        ? [
+            barred(`付款 ${paidDate}`, paidWay, `经办 ${paidBy}`, serial && `流水 ${serial}`),
+            thumbnails(proof),
+            `打款凭证 ${proof.length} 张`,
+          ]
+        : []),
+    ],
+    buttons: !isPaid && [
+      button(
+        `💳 预付款冲抵（可用 ${yuan(prepaidBal(prepaidOf(sup)))}）`,
+        () => prepayOffsetForm(no),
+        'small',
+      ),
+      button('📎 上传打款凭证', () => payProofForm(no), 'small main'),
+    ],
+  })
+}
+
+export function prepaymentCard(prepayment: Prepayment) {
+  const { no, sup, po, date, way, amt, used, memo, serial, proof, paidAt } = prepayment
+  const balance = balanceOf(prepayment)
+  const colour = exceeds(balance, 0) ? 'blue' : 'gray'
+  return row({
+    title: no,
+    mark: tag(prepaidSt(prepayment), colour),
+    edge: colour,
+    text: [
+      barred(sup, po, date, way),
+      three(['预付', yuan(amt)], ['已冲抵', yuan(used)], ['余额', tinted(yuan(balance), colour)]),
+      memo && `说明：${memo}`,
+      serial && `流水号 ${serial}`,
+      tinted(barred(`✓ 打款凭证 ${proof.length} 张`, paidAt), 'green'),
+      thumbnails(proof),
+    ].filter(Boolean),
+  })
+}

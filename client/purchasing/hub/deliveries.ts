@@ -1,0 +1,178 @@
+/** The forms for a supplier's shipment and for the receipt of goods. */
+import { html } from 'lit-html'
+import { sum } from '../../../api/money'
+import { receiptFault, shipmentFault } from '../../../api/purchasing/hub/checks'
+import { poLines } from '../../../api/purchasing/hub/figures'
+import type { NewReceipt, Signer } from '../../../api/purchasing/hub/records'
+import { dayText } from '../../../api/times'
+import { RAW_STORE } from '../../../api/warehouse/rules'
+import { button } from '../../kit/buttons'
+import { fmt } from '../../kit/figures'
+import { field, form } from '../../kit/form'
+import { callout, facts, notes } from '../../kit/page'
+import { meName } from '../../shell/company'
+import { loadLists } from '../../shell/mirrors'
+import { apiPost } from '../../shell/rest'
+import { show } from '../../shell/routing'
+import { WAREHOUSES, whOf, whStock, WSTOCK } from '../../warehouse/stock/records'
+import { barred, dotted, hint, savedOrRefreshed } from '../pieces'
+import { block, evidence, formSheet, sendUnless, sideBySide } from './pieces'
+import { fetched, loadOrder, refreshOrder } from './records'
+
+/** One number field for each of the order's lines, named by a word and the line's place: `ok0`, `ok1`. */
+function perLine<Word extends string>(word: Word, label: string, values: number[], hint = label) {
+  const fields = values.map((value, at) => [`${word}${at}`, field.number(label, { value, hint })])
+  return Object.fromEntries(fields) as Record<`${Word}${number}`, ReturnType<typeof field.number>>
+}
+
+export async function shipForm(no: string) {
+  const file = await fetched(loadOrder(no))
+  if (!file) return
+  const head = {
+    date: field.date('发货日期', { value: dayText() }),
+    eta: field.date('预计到达', { value: dayText(3) }),
+    carrier: field.text('承运方', { hint: '如：顺达物流 / 供应商自送', max: 40 }),
+    tracking: field.text('运单号', { hint: '如：SD88120451', max: 60 }),
+  }
+  const left = poLines(file).map(({ toShip }) => toShip)
+  const entry = form(Object.assign(head, perLine('qty', '本次发货数量', left)))
+
+  const saveShip = () => {
+    const { draft } = entry
+    const { date, eta, carrier, tracking } = draft
+    const quantities = left.map((_, at) => draft[`qty${at}`] ?? 0)
+    const known = file.order.shipments.length
+    return sendUnless(shipmentFault(poLines(file), quantities), entry, () =>
+      savedOrRefreshed(
+        apiPost('/pur/po/ship', { po: no, known, date, eta, carrier, tracking, quantities }),
+        {
+          done: (shipment) => `发货已登记 ${shipment.no}，在途 ${fmt(sum(quantities))}`,
+          next: () => (box.close(), show('vPoDetail', no)),
+        },
+        () => refreshOrder(file).then(box.redraw),
+      ),
+    )
+  }
+
+  const box = formSheet(
+    '供应商发货登记',
+    () => [
+      hint(dotted(no, file.order.sup)),
+      sideBySide(entry.fields('date', 'eta', 'carrier', 'tracking')),
+      poLines(file).map(({ name, qty, unit, shipped, toShip }, at) =>
+        block(
+          html`<b>${name}</b>`,
+          hint(barred(`订购 ${fmt(qty)} ${unit}`, `已发 ${fmt(shipped)}`, `待发 ${fmt(toShip)}`)),
+          entry.fields(`qty${at}`),
+        ),
+      ),
+      notes('登记后该数量进入「在途货物」，到货验收后自动从在途扣减', '发货数量不能超过待发数量'),
+    ],
+    () => button('确认发货', saveShip, 'main'),
+  )
+}
+
+/** The places that a warehouse uses, or three to begin with. */
+function binsOf(wh = RAW_STORE) {
+  const used = [...new Set(whStock(wh).map(({ loc }) => loc))]
+  return used.length ? used : ['A-01', 'A-02', 'A-03']
+}
+
+export async function grnForm(no: string) {
+  const [file, lists] = await Promise.all([fetched(loadOrder(no)), fetched(loadLists(WSTOCK, WAREHOUSES))])
+  if (!file || !lists) return
+  let wh: string | undefined = RAW_STORE
+  const head = {
+    date: field.date('收货时间', { value: dayText() }),
+    whId: field.select(
+      '收货仓库',
+      WAREHOUSES.map(({ id, name, type }) => [id, `${name}（${type}）`] as const),
+      { value: wh, required: true },
+    ),
+    bin: field.select('入库仓位', () => binsOf(wh).map((bin) => [bin, `${bin} 仓位`] as const), {
+      value: binsOf(wh)[0],
+      required: true,
+    }),
+    deliveryPhotos: evidence('供应商送货单原件'),
+    receiptPhotos: evidence('收货现场照片'),
+    deliveryName: field.text('送货人', { hint: '请输入送货人姓名', max: 40 }),
+    deliverySign: field.signature('送货人签名'),
+    receiverName: field.text('验收人', { hint: '验收人', value: meName(), max: 40 }),
+    receiverSign: field.signature('收货 / 验收人签名'),
+    reviewerName: field.text('复核人', { hint: '请输入复核人姓名', max: 40 }),
+    reviewerSign: field.signature('复核人签名'),
+  }
+  const open = poLines(file).map(({ toReceive }) => toReceive)
+  const none = open.map(() => 0)
+  const entry = form(
+    Object.assign(head, perLine('ok', '本次合格数', open), perLine('bad', '不良数', none)),
+    ({ whId }) => {
+      if (whId === wh) return box.redraw()
+      wh = whId
+      entry.set({ bin: binsOf(wh)[0] })
+    },
+  )
+
+  const saveGRN = () => {
+    const { draft } = entry
+    const { date, whId = '', bin = '' } = draft
+    const sign = (signer: Signer) => ({ name: draft[`${signer}Name`], img: draft[`${signer}Sign`] })
+    const receipt: NewReceipt = {
+      po: no,
+      known: file.receipts.length,
+      date,
+      whId,
+      bin,
+      counts: open.map((_, at) => ({ ok: draft[`ok${at}`] ?? 0, bad: draft[`bad${at}`] ?? 0 })),
+      photos: { delivery: draft.deliveryPhotos, receipt: draft.receiptPhotos },
+      signs: { delivery: sign('delivery'), receiver: sign('receiver'), reviewer: sign('reviewer') },
+    }
+    return sendUnless(receiptFault(poLines(file), receipt), entry, () =>
+      savedOrRefreshed(
+        apiPost('/pur/po/receive', receipt),
+        {
+          done: ({ isStocked, isFull }) =>
+            `验收单已生成${isStocked ? `，已自动入库 ${whOf(whId).name}/${bin}` : ''}（${isFull ? '已全部验收' : '部分验收'}）`,
+          next: () => (box.close(), show('vPoDetail', no)),
+        },
+        () => refreshOrder(file).then(box.redraw),
+      ),
+    )
+  }
+
+  const stockHint = (): string => {
+    const { whId, bin } = entry.draft
+    return whId && bin
+      ? `合格数量将自动入库：${whOf(whId).name} / ${bin}，并生成入库单`
+      : '请选择收货仓库与仓位'
+  }
+
+  const box = formSheet(
+    '录入验收单',
+    () => [
+      hint(dotted(no, file.order.sup)),
+      entry.fields('date'),
+      facts(['预计到货', file.order.expectDate]),
+      sideBySide(entry.fields('whId', 'bin')),
+      callout(html`${stockHint()}`, 'green'),
+      poLines(file).map(({ name, qty, unit, received, toReceive }, at) =>
+        block(
+          html`<b>${name}</b>`,
+          hint(barred(`订购 ${fmt(qty)} ${unit}`, `已验收 ${fmt(received)}`, `待收 ${fmt(toReceive)}`)),
+          sideBySide(entry.fields(`ok${at}`, `bad${at}`)),
+        ),
+      ),
+      entry.fields('deliveryPhotos', 'receiptPhotos'),
+      html`<b class="must">手写签名（三方签字）</b>`,
+      block(entry.fields('deliveryName', 'deliverySign')),
+      block(entry.fields('receiverName', 'receiverSign')),
+      block(entry.fields('reviewerName', 'reviewerSign')),
+      notes(
+        '合格数不能超过待收数量',
+        '不良数单独记录，不参与付款计算',
+        '送货单与收货照片为验收凭证，必传（各 1-3 张）',
+      ),
+    ],
+    () => button('确认验收', saveGRN, 'main'),
+  )
+}

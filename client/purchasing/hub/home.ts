@@ -1,0 +1,134 @@
+/** The hub's home: totals over all orders, the goods in transit, and the newest records of one kind. */
+import { html, nothing } from 'lit-html'
+import type { Reply } from '../../../api/contract'
+import { yuan } from '../../../api/purchasing/amounts'
+import { prepaidBal } from '../../../api/purchasing/hub/figures'
+import type { HubTotals } from '../../../api/purchasing/hub/records'
+import { button, busy } from '../../kit/buttons'
+import { tabs } from '../../kit/choices'
+import { fmt, kpi, kpis } from '../../kit/figures'
+import { card, empty, page, type View } from '../../kit/page'
+import { rows } from '../../kit/rows'
+import { inIndustryWords, windowOf } from '../../shell/mirrors'
+import { canSeeCost } from '../../shell/prices'
+import { ready } from '../../shell/ready'
+import { apiGet } from '../../shell/rest'
+import { c, newest, show } from '../../shell/routing'
+import { state } from '../../shell/state'
+import { toast } from '../../kit/toast'
+import { hint, pair, stack, strong, tinted } from '../pieces'
+import { noteCard, orderCard, paymentCard, prepaymentCard, receiptCard } from './cards'
+import { newPO } from './new-order'
+import { hubHead, hubLock, three } from './pieces'
+import { prepayForm } from './prepayments'
+import { hub, PREPAYS, showHub, type Tab, TABS } from './records'
+
+const PAGE = 30
+
+export async function vPurchase(tab?: Tab) {
+  if (!canSeeCost()) return hubLock()
+  // The tab is chosen once: going back to the hub later shows the tab that the user left.
+  if (tab) return showHub(tab)
+  if (hub.tab === '供应商对账') return show('vSupAccount')
+  state.v = 'purchase'
+  const [totals, first] = await ready([PREPAYS], apiGet('/pur/hub'), loadTab(hub.tab, PAGE))
+
+  async function open(tab: Tab, most = PAGE) {
+    if (tab === '供应商对账') return show('vSupAccount')
+    const reply = await newest('hub tab', loadTab(tab, most))
+    if (!reply.ok) return toast(reply.msg || '加载失败', false)
+    hub.tab = tab
+    return draw(reply.data, most)
+  }
+
+  const counts: Partial<Record<Tab, number>> = { 入库单: totals.notes, 预付款: PREPAYS.length }
+  const labels = TABS.map((tab) => [tab, counts[tab] ? `${tab} ${counts[tab]}` : tab] as const)
+  const draw = ({ list, more }: Cards, most: number): void =>
+    c(
+      page(
+        { ...hubHead(), sub: '采购单 · 验收单 · 付款单 三单匹配' },
+        figures(totals),
+        transitPanel(totals.transit),
+        html`<div class="pur-tabs">${tabs(labels, hub.tab, open)}</div>`,
+        list(),
+        more ? button('查看更早的记录', () => open(hub.tab, most * 3)) : nothing,
+        html`<button
+          class="pur-add"
+          aria-label="新建采购单"
+          @click=${(event: Event) => busy(event.currentTarget as HTMLElement, newPO)}
+        >
+          ＋
+        </button>`,
+      ),
+    )
+  draw(first, PAGE)
+}
+
+interface Cards {
+  list(): View
+  /** There are older records than these. */
+  more: boolean
+}
+
+async function loadTab(tab: Tab, most: number): Promise<Reply<Cards>> {
+  const window = { newest: most }
+  if (tab === '验收单') return cards(await windowOf('goodsReceipts', window), receiptCard, '暂无验收单')
+  if (tab === '付款单') return cards(await windowOf('supplierPayments', window), paymentCard, '暂无付款单')
+  if (tab === '预付款') return { ok: true, data: { list: prepayments, more: false } }
+  if (tab === '入库单') {
+    const none = empty('暂无入库单', hint('收货时选择仓库仓位，会自动生成入库单'))
+    return cards(await windowOf('inboundNotes', window), noteCard, none)
+  }
+  const orders = await apiGet(`/pur/po/list?newest=${most}`)
+  orders.data?.rows.forEach(inIndustryWords)
+  return cards(orders, orderCard, '暂无采购单，点右下角「＋」新建')
+}
+
+function cards<Row>(
+  reply: Reply<{ rows: Row[]; more: boolean }>,
+  draw: (row: Row) => View,
+  none: View,
+): Reply<Cards> {
+  return reply.ok
+    ? { ok: true, data: { list: () => rows(reply.data.rows, draw, none), more: reply.data.more } }
+    : reply
+}
+
+function prepayments() {
+  return [
+    card(
+      '',
+      stack(
+        pair('预付款余额合计', strong(yuan(prepaidBal(PREPAYS)), 'blue')),
+        hint(`共 ${PREPAYS.length} 笔预付款，可在付款时冲抵货款`),
+        button('＋ 登记预付款', () => prepayForm(), 'main'),
+      ),
+    ),
+    PREPAYS.length ? rows(PREPAYS.toReversed(), prepaymentCard) : nothing,
+  ]
+}
+
+function figures({ orders, awaiting, receipts, accepted, payableOrders, paid, payments }: HubTotals) {
+  return kpis(
+    kpi('采购单', fmt(orders), '', `待验收 ${fmt(awaiting)} 单`),
+    kpi('验收单', fmt(receipts), '', `累计验收 ${fmt(accepted)}`),
+    kpi('可付款', fmt(payableOrders), '', `已付 ${yuan(paid)}`, 'wn'),
+    kpi('付款单', fmt(payments), '', `合计 ${yuan(paid)}`),
+  )
+}
+
+function transitPanel({ qty, amt, count, overdue, unshipped }: HubTotals['transit']) {
+  return card(
+    '🚚 在途货物',
+    stack(
+      three(
+        ['在途数量', fmt(qty)],
+        ['在途金额', yuan(amt)],
+        ['逾期未到', tinted(`${overdue} 单`, overdue ? 'red' : 'green')],
+      ),
+      hint(unshipped > 0 && `📦 另有待发货 ${fmt(unshipped)}（供应商尚未发出，不计入在途）`),
+      hint('在途 = 已发货数量 − 已到货验收数量（路上未到货的部分）'),
+    ),
+    [`${count} 张采购单在途`, overdue ? tinted(` · ${overdue} 单逾期`, 'red') : nothing],
+  )
+}

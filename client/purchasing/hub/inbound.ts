@@ -1,0 +1,115 @@
+/** An inbound note, on the screen and on paper. */
+import { html, nothing } from 'lit-html'
+import { sum } from '../../../api/money'
+import { yuan } from '../../../api/purchasing/amounts'
+import type { InboundNote } from '../../../api/purchasing/hub/records'
+import { actions, button, link } from '../../kit/buttons'
+import { fmt, tag } from '../../kit/figures'
+import { card, facts, notes, page } from '../../kit/page'
+import { printPage, printTable } from '../../kit/print'
+import { table } from '../../kit/table'
+import { toast } from '../../kit/toast'
+import { myCompany } from '../../shell/company'
+import { inIndustryWords } from '../../shell/mirrors'
+import { canSeeCost } from '../../shell/prices'
+import { ready } from '../../shell/ready'
+import { apiGet } from '../../shell/rest'
+import { c, show } from '../../shell/routing'
+import { below, hint, named, pair, stack, strong } from '../pieces'
+import { hubLock } from './pieces'
+
+type Line = InboundNote['lines'][number]
+
+const priceOf = ({ price }: Line) => (price ? yuan(price) : '—')
+const valueOf = ({ qty, price }: Line) => (price ? yuan(qty * price) : '—')
+
+export async function vInbDetail(no: string) {
+  if (!canSeeCost()) return hubLock()
+  const [note] = await ready([], apiGet(`/pur/inbound?no=${encodeURIComponent(no)}`))
+  if (!note) return toast('入库单不存在', false)
+  const { po, grn, sup, date, by, wh, whId, bin, lines } = inIndustryWords(note)
+  const value = sum(lines, ({ qty, price = 0 }) => qty * price)
+  const toOrder = () => show('vPoDetail', po)
+  c(
+    page(
+      { back: ['返回采购单', toOrder], title: `入库单 ${no}`, sub: `${date} · ${by} 经办` },
+      card(
+        '',
+        stack(
+          pair(html`<b>📦 ${wh} / ${bin} 仓位</b>`, tag('已入库', 'green')),
+          hint(`仓库编号 ${whId} ｜ 入库数量合计 ${fmt(sum(lines, ({ qty }) => qty))}`),
+        ),
+      ),
+      card(
+        '单据关联',
+        facts(
+          ['采购单', link(`${po} ›`, toOrder)],
+          ['验收单', grn],
+          ['供应商', sup],
+          ['收货时间', date],
+          ['验收人', by],
+          ['入库时间', date],
+        ),
+      ),
+      card(
+        `入库明细（${lines.length} 项）`,
+        table(lines, [
+          ['物料', ({ name }) => named(name)],
+          ['入库数量', ({ qty, unit }) => `${fmt(qty)} ${unit}`, 'n'],
+          ['单价', priceOf, 'n'],
+          ['金额', valueOf, 'n'],
+        ]),
+      ),
+      value ? card('', pair('入库金额合计', strong(yuan(value), 'blue'))) : nothing,
+      actions(
+        button('🖨 打印入库单', () => printInb(note)),
+        button('📊 查看库存', () => show('vWhDetail', whId)),
+      ),
+      notes(
+        '入库数量 = 验收合格数量，不良品不入库',
+        '入库后库存自动增加，库位为所选仓位',
+        '付款凭验收单 + 本入库单',
+      ),
+    ),
+  )
+}
+
+function printInb({ no, po, grn, sup, date, by, wh, bin, lines }: InboundNote) {
+  const { name, shortName } = myCompany()
+  const heads = [
+    ['供应商', sup || '—', '采购单号', po],
+    ['收货仓库', wh, '入库仓位', bin],
+    ['验收单号', grn, '经办人', by],
+  ]
+  printPage(
+    `入库单-${no}`,
+    html`<div class="pur-paper">
+      <header>
+        ${pair(html`<b>${shortName || name}</b>${below(name)}`, html`入库单号：${no}<br />入库日期：${date}`)}
+      </header>
+      <h2>材 料 入 库 单</h2>
+      <table>
+        ${heads.map(
+          (cells) =>
+            html`<tr>
+              ${cells.map((cell, at) => (at % 2 ? html`<td>${cell}</td>` : html`<th>${cell}</th>`))}
+            </tr>`,
+        )}
+      </table>
+      ${printTable([
+        ['序号', '物料名称', '入库数量', '单位', '单价', '金额'],
+        ...lines.map((line, at) => [
+          at + 1,
+          line.name,
+          fmt(line.qty),
+          line.unit,
+          priceOf(line),
+          valueOf(line),
+        ]),
+      ])}
+      <p class="pur-pair">
+        <span>仓库管理员：____________</span><span>收货人：${by}</span><span>复核：____________</span>
+      </p>
+    </div>`,
+  )
+}

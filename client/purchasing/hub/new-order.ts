@@ -1,0 +1,63 @@
+import { orderFault } from '../../../api/purchasing/hub/checks'
+import { dayText } from '../../../api/times'
+import { button, link } from '../../kit/buttons'
+import type { Layer } from '../../kit/dialogs'
+import { field, form } from '../../kit/form'
+import { callout, facts } from '../../kit/page'
+import { _indT } from '../../shell/industry-words'
+import { apiGet, apiPost } from '../../shell/rest'
+import { show } from '../../shell/routing'
+import { saved } from '../../shell/saving'
+import { formSheet, sendUnless, sideBySide } from './pieces'
+import { fetched, showHub } from './records'
+
+export async function newPO() {
+  const suppliers = await fetched(apiGet('/pur/po/suppliers'))
+  if (!suppliers) return
+  const entry = form({
+    supId: field.select(
+      '供应商',
+      suppliers.map(({ id, name }) => [id, name] as const),
+      suppliers.length
+        ? { value: suppliers[0]!.id, none: false }
+        : {
+            none: '暂无供应商',
+            note: link('先到档案中添加供应商 ›', () => (box.close(), show('vEntityAdmin', 'supplier'))),
+          },
+    ),
+    name: field.text('物料名称', { hint: _indT('如：铜版纸 250g'), max: 100 }),
+    qty: field.number('数量', { hint: '0' }),
+    unit: field.text('单位', { value: '令', max: 20 }),
+    price: field.number('单价', { hint: '0' }),
+    expectDate: field.date('预计到货时间', { value: dayText(7), required: true }),
+    contractNo: field.text('合同号', { hint: `HT-${dayText().slice(0, 4)}-0xx`, max: 40 }),
+    payTerm: field.text('付款方式', { value: '月结 30 天', max: 40 }),
+    terms: field.text('合同条款', { hint: '如：验收合格后按月结算，质保 6 个月', max: 500 }),
+  })
+
+  function savePO() {
+    const { supId = '', qty = 0, price = 0, ...texts } = entry.draft
+    const order = { ...texts, supId, qty, price }
+    return sendUnless(orderFault(order), entry, () =>
+      saved(apiPost('/pur/po/save', order), {
+        done: ({ no }) => `采购单已创建 ${no}`,
+        next: () => (box.close(), showHub('采购单')),
+      }),
+    )
+  }
+
+  const box: Layer = formSheet(
+    '新建采购单',
+    () => [
+      entry.fields('supId', 'name'),
+      sideBySide(entry.fields('qty', 'unit')),
+      entry.fields('price'),
+      facts(['下单时间', dayText()]),
+      entry.fields('expectDate'),
+      callout('📦 下单后系统按「订购数量 − 已验收数量」自动计算在途货物'),
+      sideBySide(entry.fields('contractNo', 'payTerm')),
+      entry.fields('terms'),
+    ],
+    () => button('提交采购', savePO, 'main'),
+  )
+}

@@ -1,0 +1,192 @@
+/** One order with all that hangs on it. */
+import { html, nothing } from 'lit-html'
+import { sum } from '../../../api/money'
+import { exceeds, yuan } from '../../../api/purchasing/amounts'
+import { daysBetween, type Line, poFigures, poLines } from '../../../api/purchasing/hub/figures'
+import type { Order, OrderDetail, Payment, Receipt, Shipment } from '../../../api/purchasing/hub/records'
+import { dayText } from '../../../api/times'
+import { actionBar, button } from '../../kit/buttons'
+import { fmt, tag } from '../../kit/figures'
+import { card, facts, notes, page, type View } from '../../kit/page'
+import { row, rows, timeline } from '../../kit/rows'
+import { toast } from '../../kit/toast'
+import { canSeeCost } from '../../shell/prices'
+import { ready } from '../../shell/ready'
+import { c, show } from '../../shell/routing'
+import { state } from '../../shell/state'
+import { barred, below, hint, pair, stack, strong, tinted } from '../pieces'
+import { defective, stockedLines } from './cards'
+import { grnForm } from './deliveries'
+import { genPay } from './payments'
+import { hubLock, signatures, thumbnails } from './pieces'
+import { loadOrder } from './records'
+
+export async function vPoDetail(no: string) {
+  if (!canSeeCost()) return hubLock()
+  const [file] = await ready([], loadOrder(no))
+  if (!file) return toast('单据不存在', false)
+  state.v = 'podetail'
+  const { order, receipts, payments } = file
+  const { amount, payable, paid, isFull, transitAmt } = poFigures(file)
+  const lines = poLines(file)
+  const summary = facts(
+    ['采购日期', order.date],
+    ['采购人', order.by],
+    ['采购金额', yuan(amount)],
+    ['已验收金额', strong(yuan(payable), 'blue')],
+    ['已付款', strong(yuan(paid), 'green')],
+  )
+  const inbound = file.notes.map((note) =>
+    row({
+      title: note.no,
+      end: `${note.wh} / ${note.bin}`,
+      text: [barred(note.date, note.by, `关联 ${note.grn}`), ...stockedLines(note)],
+      open: () => show('vInbDetail', note.no),
+    }),
+  )
+  const paymentRows = payments.map(({ no, amt, date, by, st }) =>
+    row({ title: no, end: strong(yuan(amt), 'green'), text: barred(date, by, st) }),
+  )
+  c(
+    page(
+      { back: ['返回采购付款', () => show('vPurchase')], title: no, sub: html`${order.sup}` },
+      html`<div class="two">
+        ${card('', summary)} ${card('供应商资料', supplierFacts(file))}
+        ${card('采购合同', contractFacts(order, amount))} ${card('时间节点', history(file, isFull))}
+      </div>`,
+      card('采购明细', stack(lines.map(orderedLine))),
+      inTransit(lines, transitAmt),
+      section('验收单', receipts.map(receiptRow), '尚未验收'),
+      section('入库单', inbound, '尚未入库'),
+      section('付款单', paymentRows, '尚未生成付款单'),
+      card(
+        '三单匹配规则',
+        notes(
+          '付款金额 = 验收合格数量 × 单价，未验收部分不付款',
+          '验收合格数不能超过采购数量',
+          '付款单必须关联采购单与验收单，全程可追溯',
+        ),
+      ),
+      actionBar(
+        button('📥 录入验收', () => grnForm(no)),
+        button('💳 生成付款单', () => genPay(no), 'main'),
+      ),
+    ),
+  )
+}
+
+function section(title: string, list: View[], none: string) {
+  return card(`${title}（${list.length}）`, list.length ? rows(list) : hint(none))
+}
+
+function supplierFacts({ order, supplier }: OrderDetail) {
+  const { name = order.sup, contact, tel, addr, cat, tax } = supplier ?? {}
+  const dial = tel && html`<a class="link" href="tel:${tel.replace(/[^\d+]/g, '')}">📞 拨打</a>`
+  return stack(
+    pair(html`<b>${name}</b>`, dial),
+    facts(['联系人', contact], ['联系电话', tel], ['地址', addr], ['供应品类', cat], ['税号', tax]),
+  )
+}
+
+function contractFacts({ contract: { no, signDate, price, payTerm, terms } }: Order, amount: number) {
+  return stack(
+    pair(html`<b>${no}</b>`, tag('已签订', 'green')),
+    facts(['签订日期', signDate], ['合同金额', yuan(price)], ['付款方式', payTerm]),
+    hint(`合同条款：${terms}`),
+    exceeds(Math.abs(price - amount), 0)
+      ? tinted(`⚠ 合同金额 ${yuan(price)} 与采购明细合计 ${yuan(amount)} 不一致`, 'amber')
+      : tinted('✓ 合同金额与采购明细一致', 'green'),
+  )
+}
+
+type Step = Parameters<typeof timeline>[0][number]
+
+/** The steps stand by their kind, not by their date. */
+function history({ order, receipts, notes, payments }: OrderDetail, isFull: boolean) {
+  const { createdAt, by, expectDate, shipments } = order
+  const overdue = isFull ? 0 : daysBetween(expectDate, dayText())
+  return timeline([
+    { title: '下单时间', text: barred(createdAt, by), colour: 'blue' },
+    overdue > 0
+      ? { title: '预计到货', text: tinted(`${expectDate} ⚠ 已逾期 ${overdue} 天`, 'red'), colour: 'red' }
+      : { title: '预计到货', text: expectDate, colour: 'blue' },
+    ...(receipts.length ? receipts.map(receiptStep) : [{ title: '待收货' }]),
+    ...shipments.map(shipmentStep),
+    ...notes.map(({ no, date, wh, bin, lines }): Step => {
+      return {
+        title: `入库 ${no}`,
+        text: barred(date, `${wh} / ${bin}`, `入库 ${total(lines)}`),
+        colour: 'green',
+      }
+    }),
+    ...(payments.length ? payments.map(paymentStep) : [{ title: '待付款' }]),
+  ])
+}
+
+const total = (lines: { qty: number }[]) => fmt(sum(lines, ({ qty }) => qty))
+
+function receiptStep({ no, date, by, lines, expectDate }: Receipt): Step {
+  const late = daysBetween(expectDate, date)
+  const text = barred(date, by, `合格 ${fmt(sum(lines, ({ ok }) => ok))}`)
+  const lateness = late > 0 ? tinted(`（晚于预计 ${late} 天）`, 'amber') : nothing
+  return { title: `收货验收 ${no}`, text: [text, lateness], colour: 'green' }
+}
+
+function shipmentStep({ no, date, carrier, tracking, items, eta }: Shipment): Step {
+  const text = barred(
+    date,
+    carrier,
+    tracking !== '—' && `运单 ${tracking}`,
+    `发 ${total(items)}`,
+    eta && `预计到达 ${eta}`,
+  )
+  return { title: `供应商发货 ${no}`, text, colour: 'pur' }
+}
+
+function paymentStep({ no, planDate, amt, st, paidDate, invoice, proof }: Payment): Step {
+  return {
+    title: `付款 ${no}`,
+    text: [
+      `${barred(`计划 ${planDate}`, yuan(amt), st)}${paidDate ? `（实付 ${paidDate}）` : ''}`,
+      below(`发票 ${invoice.no} ${yuan(invoice.amt)} ✓验真`),
+      thumbnails(proof),
+    ],
+    colour: st === '已付款' ? 'green' : 'blue',
+  }
+}
+
+function orderedLine({ name, price, unit, qty, received, toReceive }: Line) {
+  const accepted = `已验收 ${fmt(received)} ${unit}`
+  return html`<div>
+    ${pair(html`<b>${name}</b>`, `${yuan(price)}/${unit}`)}
+    ${pair(`订购 ${fmt(qty)} ${unit}`, toReceive ? tinted(accepted, 'amber') : tinted(`${accepted} ✓`, 'green'))}
+  </div>`
+}
+
+function inTransit(lines: Line[], value: number) {
+  const underway = lines.filter((line) => line.inTransit > 0)
+  if (!underway.length) return nothing
+  return card(
+    `在途货物（${underway.length} 项）`,
+    stack(
+      hint('🚚 供应商已发货，尚未到货验收'),
+      underway.map(({ name, inTransit, unit, shipped, received }) =>
+        pair(name, barred(`在途 ${fmt(inTransit)} ${unit}`, `已发 ${fmt(shipped)}`, `已收 ${fmt(received)}`)),
+      ),
+      pair('在途金额', strong(yuan(value), 'pur')),
+    ),
+  )
+}
+
+function receiptRow(receipt: Receipt) {
+  const { no, date, by, lines, photos } = receipt
+  return row({
+    title: no,
+    text: [
+      barred(date, by),
+      ...lines.map(({ name, ok, bad }) => pair(name, [`合格 ${fmt(ok)}`, defective(bad)])),
+      thumbnails([...photos.delivery, ...photos.receipt]),
+      signatures(receipt),
+    ],
+  })
+}

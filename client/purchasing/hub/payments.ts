@@ -1,0 +1,128 @@
+/** From the request for a payment to the proof that the money has gone out. */
+import { html, nothing } from 'lit-html'
+import { exceeds, yuan } from '../../../api/purchasing/amounts'
+import { cashOf, gateFault, proofFault } from '../../../api/purchasing/hub/checks'
+import { PAY_WAYS, USUAL_BUDGET_ITEM } from '../../../api/purchasing/hub/choices'
+import { openAmount, poFigures } from '../../../api/purchasing/hub/figures'
+import type { OrderDetail, PurchaseInvoice } from '../../../api/purchasing/hub/records'
+import { dayText } from '../../../api/times'
+import { button } from '../../kit/buttons'
+import { myConfirm } from '../../kit/dialogs'
+import { field, form } from '../../kit/form'
+import { callout, facts, notes } from '../../kit/page'
+import { toast } from '../../kit/toast'
+import { apiGet, apiPost } from '../../shell/rest'
+import { here, redraw } from '../../shell/routing'
+import { dotted, hint, savedOrRefreshed, strong } from '../pieces'
+import { budgetItems } from './budgets'
+import { invoiceForm } from './invoice'
+import { evidence, formSheet, sendUnless, serialField, sideBySide } from './pieces'
+import { fetched, loadOrder, refreshOrder, showHub } from './records'
+
+export async function genPay(no: string) {
+  const file = await fetched(loadOrder(no))
+  if (!file) return undefined
+  const fault = gateFault(file)
+  if (fault) return toast(fault, false)
+  const { payable, paid } = poFigures(file)
+  if (exceeds(payable, paid)) return invoiceForm(file, (invoice) => payForm(file, invoice))
+  const text = `该采购单已验收金额 ${yuan(payable)}，已付 ${yuan(paid)}。\n没有新的可付款额度。\n\n如需付款请先录入新的验收单。`
+  return myConfirm('无可付金额', text, '我知道了')
+}
+
+async function payForm(file: OrderDetail, invoice: PurchaseInvoice) {
+  const [items] = await Promise.all([budgetItems(), refreshOrder(file)])
+  const entry = form({
+    planDate: field.date('计划付款日期', { value: dayText(7) }),
+    budgetItem: field.select('预算科目', items, { value: items[0], none: false }),
+    memo: field.text('付款说明（可选）', { hint: '如：到货验收合格，按期付款', max: 200 }),
+  })
+  const savePayPo = () =>
+    entry.submit(({ budgetItem = USUAL_BUDGET_ITEM, ...others }) => {
+      const request = { ...others, budgetItem, po: file.order.no, amt: openAmount(poFigures(file)), invoice }
+      return savedOrRefreshed(
+        apiPost('/pur/pay/request', request),
+        {
+          done: ({ amt, planDate }) => `付款单已生成 ${yuan(amt)}，计划 ${planDate} 付款`,
+          next: () => (box.close(), showHub('付款单')),
+        },
+        () => refreshOrder(file).then(box.redraw),
+      )
+    })
+
+  const summary = (figures = poFigures(file)) =>
+    facts(
+      ['验收单', file.receipts.map(({ no }) => no).join('、')],
+      ['已验收金额', yuan(figures.payable)],
+      ['已付', yuan(figures.paid)],
+      ['本次付款', strong(yuan(openAmount(figures)), 'blue')],
+    )
+  const carried = `\n发票号码 ${invoice.no}\n发票金额 ${yuan(invoice.amt)}\n开票日期 ${invoice.date}`
+  const box = formSheet(
+    '生成付款单',
+    () => [
+      hint(dotted(file.order.no, file.order.sup)),
+      callout(html`<b>✓ 发票验真通过</b>${carried}`, 'green'),
+      summary(),
+      sideBySide(entry.fields('planDate', 'budgetItem')),
+      entry.fields('memo'),
+      notes('付款金额 = 验收合格数量 × 单价，未验收部分不付款', '计划付款日到期未付，付款单列表标红提醒'),
+    ],
+    () => button('确认生成', savePayPo, 'main'),
+  )
+}
+
+export const loadPayment = (no: string) => apiGet(`/pur/pay?no=${encodeURIComponent(no)}`)
+
+export async function payProofForm(no: string) {
+  const payment = await fetched(loadPayment(no))
+  if (!payment) return
+  if (payment.st === '已付款') {
+    await redraw()
+    const text = `该付款单已于 ${payment.paidDate} 完成付款 ${yuan(payment.amt)}。\n如需补传凭证请联系财务在后台处理。`
+    return myConfirm('已完成付款', text, '我知道了')
+  }
+  const cashLeft = () => Math.max(0, cashOf(payment))
+  const entry = form({
+    cash: field.number('实付金额', { value: cashLeft() }),
+    date: field.date('付款日期', { value: dayText() }),
+    way: field.select('付款方式', PAY_WAYS, { value: '银行转账', none: false }),
+    serial: serialField(),
+    proof: evidence('付款成功截图 / 打款凭证'),
+  })
+
+  const refresh = async () => {
+    const { offset } = payment
+    Object.assign(payment, (await here(loadPayment(no))).data)
+    if (payment.offset !== offset) entry.set({ cash: cashLeft() })
+    box.redraw()
+  }
+  const savePayProof = () => {
+    const { cash = 0, way = '银行转账', ...others } = entry.draft
+    const proof = { ...others, no, offset: payment.offset, cash, way }
+    return sendUnless(proofFault(payment, proof), entry, () =>
+      savedOrRefreshed(
+        apiPost('/pur/pay/confirm', proof),
+        { done: `已确认付款 ${yuan(cash)}，凭证已归档`, next: () => (box.close(), showHub('付款单')) },
+        refresh,
+      ),
+    )
+  }
+
+  const box = formSheet(
+    '上传打款凭证',
+    () => [
+      hint(`${no} · 关联 ${payment.po}`),
+      facts(
+        ['应付金额', yuan(payment.amt)],
+        ['计划付款日', payment.planDate],
+        ['预算科目', payment.budgetItem],
+      ),
+      payment.offset ? callout(`预付款冲抵 ${yuan(payment.offset)} ｜ 实付 ${yuan(cashLeft())}`) : nothing,
+      sideBySide(entry.fields('cash', 'date')),
+      entry.fields('way', 'serial', 'proof'),
+      notes('凭证为财务付款依据，必传（1-3 张）', '上传后付款单标记为已付款，不可撤销'),
+    ],
+    () => button('确认已付款', savePayProof, 'main'),
+  )
+}

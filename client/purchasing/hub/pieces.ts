@@ -1,0 +1,70 @@
+/** What the hub's screens and sheets share. */
+import { html, nothing } from 'lit-html'
+import { SIGNERS } from '../../../api/purchasing/hub/choices'
+import type { Receipt } from '../../../api/purchasing/hub/records'
+import { actions, button } from '../../kit/buttons'
+import { sheet } from '../../kit/dialogs'
+import type { Fields } from '../../kit/fieldset'
+import { field, type Form } from '../../kit/form'
+import { pictureUrl } from '../../kit/links'
+import type { View } from '../../kit/page'
+import { photoRow, previewImg } from '../../kit/pictures'
+import { toast } from '../../kit/toast'
+import { backTo } from '../../shell/routing'
+import { lockPanel } from '../pieces'
+
+export const hubHead = () => ({ back: backTo('返回费控中心', 'vCost'), title: '采购付款管理' })
+
+export function hubLock() {
+  const head = { ...hubHead(), sub: '采购单 · 验收单 · 付款单' }
+  lockPanel(head, '付款数据仅管理层可见', '采购金额与付款记录属于敏感数据。')
+}
+
+/** One of the hub's forms. Opening another replaces it. `buttons` stand after "取消". */
+export function formSheet(title: string, body: () => View, buttons: () => View) {
+  return sheet(
+    title,
+    (box) => html`<div class="form pur-form">${body()}${actions(button('取消', box.close), buttons())}</div>`,
+    { id: 'purchaseForm' },
+  )
+}
+
+export const sideBySide = (fields: View) => html`<div class="pur-side">${fields}</div>`
+export const block = (...parts: View[]) => html`<div class="pur-block">${parts}</div>`
+
+export function evidence(label: string, note?: string) {
+  return field.photos(label, { required: true, max: 3, camera: true, note })
+}
+
+export const serialField = () =>
+  field.text('付款流水号（可选）', { hint: '如：2026 1127 0012 3456', max: 60 })
+
+/** Three figures side by side. */
+export function three(...figures: [label: string, value: View][]) {
+  return html`<div class="pur-three">
+    ${figures.map(([label, value]) => html`<div><b>${value}</b>${label}</div>`)}
+  </div>`
+}
+
+export function thumbnails(pictures: readonly string[] = []) {
+  return pictures.length ? photoRow(pictures.map(pictureUrl)) : nothing
+}
+
+export function signatures({ signs }: Receipt) {
+  return html`<div class="pur-three">
+    ${SIGNERS.map(([signer, who]) => {
+      const address = pictureUrl(signs[signer].img)
+      return html`<button type="button" @click=${() => previewImg(address)}>
+        <img src=${address} alt="" loading="lazy" />${who} ${signs[signer].name}
+      </button>`
+    })}
+  </div>`
+}
+
+/**
+ * Sends a form of the hub. Its rule speaks first, in its own order and words; the form then refuses what only it can
+ * see, such as a text in a number field.
+ */
+export function sendUnless<F extends Fields>(fault: string | undefined, entry: Form<F>, send: () => unknown) {
+  return fault ? toast(fault, false) : entry.submit(send)
+}

@@ -1,0 +1,100 @@
+/** Money paid ahead to a supplier, and its offset against a payment order. */
+import { yuan } from '../../../api/purchasing/amounts'
+import { cashOf, offsetFault, prepaymentFault } from '../../../api/purchasing/hub/checks'
+import { PREPAY_WAYS, USUAL_BUDGET_ITEM } from '../../../api/purchasing/hub/choices'
+import { prepaidBal } from '../../../api/purchasing/hub/figures'
+import { dayText } from '../../../api/times'
+import { button } from '../../kit/buttons'
+import { field, form } from '../../kit/form'
+import { facts, notes } from '../../kit/page'
+import { loadLists } from '../../shell/mirrors'
+import { apiGet, apiPost } from '../../shell/rest'
+import { here } from '../../shell/routing'
+import { dotted, hint, savedOrRefreshed, strong } from '../pieces'
+import { loadPayment } from './payments'
+import { evidence, formSheet, sendUnless, serialField, sideBySide } from './pieces'
+import { fetched, prepaidOf, PREPAYS, showHub } from './records'
+
+/** Opens over the hub, which has loaded `PREPAYS`: the request names how many of them the user could see there. */
+export async function prepayForm(chosenSup?: string, chosenPo?: string) {
+  const orders = await fetched(apiGet('/pur/po/numbers'))
+  if (!orders) return
+  const suppliers = [...new Set(orders.map(({ sup }) => sup))].filter(Boolean)
+  const entry = form({
+    sup: field.select('供应商', suppliers, { value: chosenSup ?? suppliers[0], required: true }),
+    po: field.select(
+      '关联采购单（可选）',
+      orders.map(({ no, sup }) => [no, dotted(no, sup)] as const),
+      { value: chosenPo, none: '— 不关联 —' },
+    ),
+    amt: field.number('预付金额', { hint: '0.00', required: true }),
+    date: field.date('付款日期', { value: dayText() }),
+    way: field.select('付款方式', PREPAY_WAYS, { value: '银行转账', none: false }),
+    budgetItem: field.select('预算科目', [USUAL_BUDGET_ITEM, '设备维修', '办公费用'], {
+      value: USUAL_BUDGET_ITEM,
+      none: false,
+    }),
+    serial: serialField(),
+    memo: field.text('预付说明', { hint: '如：合同约定预付 40%', max: 200 }),
+    proof: evidence('打款凭证截图', '预付款为资金支出，必须上传银行回单/转账截图（1-3 张）'),
+  })
+
+  const savePrepay = () => {
+    const { sup = '', po = '', amt = 0, way = '银行转账', budgetItem = '', ...others } = entry.draft
+    const prepayment = { ...others, sup, known: prepaidOf(sup).length, po, amt, way, budgetItem }
+    return sendUnless(prepaymentFault(prepayment), entry, () =>
+      savedOrRefreshed(
+        apiPost('/pur/prepay/save', prepayment),
+        { done: `预付款已登记 ${yuan(amt)}（${sup}）`, next: () => (box.close(), showHub('预付款')) },
+        () => loadLists(PREPAYS),
+      ),
+    )
+  }
+
+  const box = formSheet(
+    '登记供应商预付款',
+    () => [
+      hint('预付款可在后续付款时冲抵货款'),
+      entry.fields('sup', 'po'),
+      sideBySide(entry.fields('amt', 'date', 'way', 'budgetItem')),
+      entry.fields('serial', 'memo', 'proof'),
+    ],
+    () => button('确认预付', savePrepay, 'main'),
+  )
+}
+
+export async function prepayOffsetForm(no: string) {
+  const load = () => Promise.all([here(loadPayment(no)), loadLists(PREPAYS)]).then(([reply]) => reply)
+  const payment = await fetched(load())
+  if (!payment) return
+  const balance = () => prepaidBal(prepaidOf(payment.sup))
+  const entry = form({
+    amt: field.number('本次冲抵金额', { value: Math.max(0, Math.min(balance(), cashOf(payment))) }),
+  })
+
+  const doOffset = () => {
+    const { amt = 0 } = entry.draft
+    return sendUnless(offsetFault(payment, balance(), amt), entry, () =>
+      savedOrRefreshed(
+        apiPost('/pur/pay/offset', { no, offset: payment.offset, amt }),
+        {
+          done: (after) => `已冲抵 ${yuan(amt)}，实付 ${yuan(cashOf(after))}`,
+          next: () => (box.close(), showHub('付款单')),
+        },
+        async () => (Object.assign(payment, (await load()).data), box.redraw()),
+      ),
+    )
+  }
+
+  const box = formSheet(
+    '预付款冲抵货款',
+    () => [
+      hint(dotted(no, payment.sup || '—')),
+      facts(['付款单金额', yuan(payment.amt)], ['该供应商可用预付款余额', strong(yuan(balance()), 'blue')]),
+      hint(payment.offset > 0 && `已冲抵 ${yuan(payment.offset)}`),
+      entry.fields(),
+      notes('冲抵金额不能超过预付款余额，也不能超过付款单金额', '冲抵后实付金额 = 付款单金额 − 冲抵金额'),
+    ],
+    () => button('确认冲抵', doOffset, 'main'),
+  )
+}

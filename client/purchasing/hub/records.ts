@@ -1,0 +1,40 @@
+/** The hub's records as this page reads them, and the tab that it shows. */
+import type { Reply } from '../../../api/contract'
+import type { OrderDetail } from '../../../api/purchasing/hub/records'
+import { toast } from '../../kit/toast'
+import { inIndustryWords, mirror } from '../../shell/mirrors'
+import { apiGet } from '../../shell/rest'
+import { here, show } from '../../shell/routing'
+
+export const PREPAYS = mirror('prepayments')
+
+export const prepaidOf = (sup: string) => PREPAYS.filter((each) => each.sup === sup)
+
+export const TABS = ['采购单', '验收单', '入库单', '付款单', '预付款', '供应商对账'] as const
+export type Tab = (typeof TABS)[number]
+
+/** The hub opens on the tab that it showed last. */
+export const hub = { tab: '采购单' as Tab }
+
+export function showHub(tab: Tab): Promise<void> {
+  hub.tab = tab
+  return show('vPurchase')
+}
+
+export async function loadOrder(no: string) {
+  const reply = await apiGet(`/pur/po/detail?no=${encodeURIComponent(no)}`)
+  if (reply.data) [reply.data.order, ...reply.data.receipts, ...reply.data.notes].forEach(inIndustryWords)
+  return reply
+}
+
+/** What a form opens with. When it can't be had, the user is told and nothing comes back. */
+export async function fetched<Data>(request: Promise<Reply<Data>>) {
+  const reply = await here(request)
+  if (!reply.ok || !reply.data) toast(reply.msg || (reply.ok ? '单据不存在' : '加载失败'), false)
+  return reply.data ?? undefined
+}
+
+/** Brings the order behind an open form up to date, in place. */
+export async function refreshOrder(file: OrderDetail) {
+  Object.assign(file, (await here(loadOrder(file.order.no))).data)
+}

@@ -1,0 +1,124 @@
+/** What each supplier has delivered, was paid and is still owed. */
+import { html, nothing } from 'lit-html'
+import { sum } from '../../../api/money'
+import { exceeds, rest, wan, yuan } from '../../../api/purchasing/amounts'
+import { balanceOf } from '../../../api/purchasing/hub/figures'
+import type { Account, Payment, Prepayment, StatementOrder } from '../../../api/purchasing/hub/records'
+import { kpi, kpis, tag } from '../../kit/figures'
+import { card, facts, page } from '../../kit/page'
+import { row, rows } from '../../kit/rows'
+import { canSeeCost } from '../../shell/prices'
+import { ready } from '../../shell/ready'
+import { apiGet } from '../../shell/rest'
+import { c, show } from '../../shell/routing'
+import { barred, hint, strong } from '../pieces'
+import { hubLock } from './pieces'
+import { hub, showHub } from './records'
+
+const NAMELESS = '未指定供应商'
+
+export async function vSupAccount() {
+  if (!canSeeCost()) return hubLock()
+  hub.tab = '供应商对账'
+  const [accounts] = await ready([], apiGet('/pur/accounts'))
+  const total = (figure: Exclude<keyof Account, 'sup'>) => sum(accounts, (account) => account[figure])
+  const net = sum([total('payable'), -total('preBal')])
+  c(
+    page(
+      {
+        back: ['返回采购付款', () => showHub('采购单')],
+        title: '供应商往来对账',
+        sub: `${accounts.length} 家供应商 · 应付/预付/在途汇总`,
+      },
+      kpis(
+        kpi('应付未付', wan(total('payable'), 2), '万元', '已验收未付款'),
+        kpi('预付款余额', wan(total('preBal'), 2), '万元', '可冲抵货款'),
+        kpi('在途金额', wan(total('transit'), 2), '万元', '已发货未到货'),
+        kpi('累计付款', wan(total('paid'), 2), '万元', '历史已付'),
+      ),
+      card(
+        '',
+        facts(
+          ['采购总额', yuan(total('amt'))],
+          ['已验收金额', yuan(total('recv'))],
+          ['净应付（应付−预付余额）', strong(yuan(net), net > 0 ? 'red' : 'green')],
+        ),
+      ),
+      card('按供应商明细', rows(accounts, accountRow, '暂无供应商往来')),
+    ),
+  )
+}
+
+function accountRow({ sup, n, amt, recv, paid, transit, preBal, payable }: Account) {
+  const share = (part: number) => `--share: ${recv ? Math.min(100, (part / recv) * 100) : 0}%`
+  return row({
+    title: sup || NAMELESS,
+    end: `${n} 单`,
+    text: [
+      html`${tag(`采购 ${yuan(amt)}`)} ${tag(`已验收 ${yuan(recv)}`, 'blue')}
+      ${tag(`应付 ${yuan(payable)}`, payable ? 'red' : 'green')}
+      ${exceeds(preBal, 0) ? tag(`预付余额 ${yuan(preBal)}`, 'green') : nothing}
+      ${exceeds(transit, 0) ? tag(`在途 ${yuan(transit)}`, 'pur') : nothing}`,
+      html`<span class="pur-shares">
+        <i class="green" .style=${share(paid)}></i><i class="amber" .style=${share(payable)}></i>
+      </span>`,
+      `已付 ${yuan(paid)} ｜ 未付 ${yuan(payable)}`,
+    ],
+    open: () => show('vSupDetail', sup),
+  })
+}
+
+export async function vSupDetail(sup: string) {
+  if (!canSeeCost()) return hubLock()
+  const [{ account, orders, prepayments, payments }] = await ready(
+    [],
+    apiGet(`/pur/statement?sup=${encodeURIComponent(sup)}`),
+  )
+  c(
+    page(
+      {
+        back: ['返回对账', () => show('vSupAccount')],
+        title: html`${sup || NAMELESS}`,
+        sub: `往来明细 · ${orders.length} 张采购单`,
+      },
+      kpis(
+        kpi('应付未付', wan(account.payable, 2), '万元', '待付款'),
+        kpi('预付余额', wan(account.preBal, 2), '万元', '可冲抵'),
+        kpi('在途', wan(account.transit, 2), '万元', '未到货'),
+      ),
+      card(`采购单（${orders.length}）`, rows(orders, orderRow, hint('无采购单'))),
+      card(`预付款（${prepayments.length}）`, rows(prepayments, prepaymentRow, hint('无预付款'))),
+      card(`付款单（${payments.length}）`, rows(payments, paymentRow, hint('无付款单'))),
+    ),
+  )
+}
+
+function orderRow({ no, st, date, expectDate, amount, payable, paid }: StatementOrder) {
+  return row({
+    title: no,
+    end: st,
+    text: [
+      barred(`下单 ${date}`, `预计到货 ${expectDate}`, `金额 ${yuan(amount)}`),
+      barred(`已验收 ${yuan(payable)}`, `已付 ${yuan(paid)}`, `未付 ${yuan(rest(payable, paid))}`),
+    ],
+    open: () => show('vPoDetail', no),
+  })
+}
+
+function prepaymentRow(prepayment: Prepayment) {
+  const { no, date, amt, used } = prepayment
+  const balance = balanceOf(prepayment)
+  return row({
+    title: no,
+    end: strong(`余额 ${yuan(balance)}`, exceeds(balance, 0) ? 'blue' : 'gray'),
+    text: barred(date, `预付 ${yuan(amt)}`, `已冲抵 ${yuan(used)}`),
+  })
+}
+
+function paymentRow({ no, amt, st, po, planDate, offset }: Payment) {
+  return row({
+    title: no,
+    end: strong(yuan(amt), st === '已付款' ? 'green' : 'amber'),
+    text: barred(po, `计划 ${planDate}`, st, offset && `冲抵 ${yuan(offset)}`),
+  })
+}

@@ -1,0 +1,162 @@
+/** Suppliers side by side: by the quality of their goods, by price, and by rating. */
+import { html, nothing } from 'lit-html'
+import { round, sum } from '../../../api/money'
+import type { PriceBookEntry } from '../../../api/purchasing/legacy/quotations'
+import {
+  type Level,
+  passRate,
+  qualityRanking,
+  rating,
+  type Scores,
+  totalOf,
+} from '../../../api/purchasing/legacy/rules'
+import { shortName } from '../../../api/purchasing/vendors'
+import { DEMO_SUPPLIERS } from '../../../api/demo'
+import { button } from '../../kit/buttons'
+import { barRow, fmt, kpi, kpis, tag } from '../../kit/figures'
+import { callout, card, empty, notes, page } from '../../kit/page'
+import { table } from '../../kit/table'
+import { _indT } from '../../shell/industry-words'
+import { ready } from '../../shell/ready'
+import { backTo, c, show } from '../../shell/routing'
+import { state } from '../../shell/state'
+import { isDemoCo } from '../../shell/storage/lists'
+import { monthDay, named, strong, tinted } from '../pieces'
+import { VENDORS } from '../vendors'
+import { PRICE_BOOK, priceBook, QCLOG, QNOTES, RETURNS } from './records'
+
+const back = () => backTo('返回采购订单', 'vPurchases')
+const colourOf = (figure: number, green: number, blue: number) =>
+  figure >= green ? 'green' : figure >= blue ? 'blue' : 'red'
+const levelTag = (level: Level) =>
+  tag(level, level.startsWith('A') ? 'green' : level === 'B' ? 'blue' : 'red')
+
+export async function vQCTrend() {
+  state.v = 'po'
+  await ready([QCLOG, RETURNS])
+  const log = QCLOG.toReversed()
+  const ranking = qualityRanking(log)
+  const all = totalOf(log)
+  const rated = (rate: number) => strong(`${rate}%`, colourOf(rate, 97, 95))
+  const bars = ranking.map(({ name, rate }) => barRow(name, rate, 100, colourOf(rate, 99, 95), `${rate}%`))
+  c(
+    page(
+      { back: back(), title: '📊 来料质量趋势', sub: '按供应商统计合格率与批次' },
+      kpis(
+        kpi('质检批次', fmt(log.length), '批', '累计来料检验'),
+        kpi('整体合格率', passRate(all), '%', '加权平均'),
+        kpi('不合格总数', fmt(all.bad), '单位', '已生成退货单'),
+        kpi('退货单', RETURNS.length, '单', `含待处理 ${RETURNS.filter(({ st }) => st !== '已完成').length}`),
+      ),
+      card('供应商合格率排名', bars.length ? bars : empty('还没有到货质检记录')),
+      card(
+        '明细',
+        table(ranking, [
+          ['供应商', ({ name }) => name],
+          ['批次', ({ batches }) => batches, 'n'],
+          ['来料总数', ({ total }) => total, 'n'],
+          ['合格数', ({ good }) => good, 'n'],
+          ['不合格', ({ bad }) => bad || '—', 'n'],
+          ['合格率', ({ rate }) => rated(rate), 'n'],
+          ['等级', ({ level }) => levelTag(level)],
+        ]),
+      ),
+      card(
+        '最近质检记录',
+        table(log.slice(0, 8), [
+          ['批次', ({ no }) => no],
+          ['采购单', ({ po }) => po],
+          ['供应商', ({ vendor }) => shortName(vendor)],
+          ['物料', ({ mat }) => named(mat)],
+          ['来料', ({ total }) => total, 'n'],
+          ['合格', ({ good }) => good, 'n'],
+          ['合格率', (entry) => rated(passRate(entry)), 'n'],
+          ['日期', ({ at }) => monthDay(at)],
+        ]),
+      ),
+      notes('等级：A+ ≥ 99% · A ≥ 97% · B ≥ 95% · C ≥ 90% · D < 90%', '连续两批 D 级建议暂停下单并要求整改'),
+    ),
+  )
+}
+
+export async function vPriceCompare() {
+  state.v = 'po'
+  await ready([PRICE_BOOK, QNOTES])
+  const book = priceBook()
+  const none = empty(
+    '还没有有效的供应商报价',
+    button('＋ 录入报价单', () => show('vQuoNew'), 'main'),
+  )
+  c(
+    page(
+      { back: back(), title: '⚖ 供应商比价', sub: '同物料多供应商报价对比 · 自动推荐' },
+      book.length ? book.map((entry) => card(html`${entry.mat}`, offers(entry))) : card('', none),
+      notes('推荐规则：单价最低优先，交期与质量作为参考', '若低价供应商质量等级低，可综合考虑后选择'),
+    ),
+  )
+}
+
+function offers({ unit, quotes }: PriceBookEntry) {
+  const sorted = quotes.toSorted((a, b) => a.p - b.p)
+  const lowest = sorted[0]?.p ?? 0
+  const dearer = (p: number) => `+¥${round(p - lowest, 6)}（${round(((p - lowest) / lowest) * 100, 0)}%）`
+  return table(sorted, [
+    ['供应商', ({ v }, at) => named(at ? v : html`${v} ${tag('推荐', 'green')}`, !at)],
+    [`报价（/${unit}）`, ({ p }, at) => (at ? `¥${p}` : strong(`¥${p}`, 'green')), 'n'],
+    ['交期', ({ lead }) => lead && `${lead} 天`],
+    ['质量', ({ q }) => q && `${q} 级`],
+    ['对比', ({ p }) => (p === lowest ? tinted('最低价', 'green') : tinted(dearer(p), 'red'))],
+  ])
+}
+
+/** The scores of the demonstration's suppliers, in their order. Nothing measures anybody else. */
+const DEMO_SCORES: Scores[] = [
+  [96, 98, 88, 92],
+  [92, 96, 82, 88],
+  [85, 90, 90, 80],
+  [88, 85, 92, 85],
+  [68, 80, 86, 62],
+]
+
+function scoresOf(name: string): Scores {
+  const at = isDemoCo() ? DEMO_SUPPLIERS.findIndex((each) => each === name || _indT(each) === name) : -1
+  return DEMO_SCORES[at] ?? [80, 80, 80, 80]
+}
+
+export async function vVendorRating() {
+  state.v = 'po'
+  await ready([VENDORS])
+  const rated = VENDORS.map(({ name }) => {
+    const scores = scoresOf(name)
+    return { name: shortName(name), scores, ...rating(scores) }
+  }).sort((a, b) => b.score - a.score)
+  const count = (...levels: Level[]) => rated.filter(({ level }) => levels.includes(level)).length
+  const bars = rated.map(({ name, score }) => barRow(name, score, 100, colourOf(score, 85, 75)))
+  c(
+    page(
+      { back: back(), title: '⭐ 供应商评级', sub: '准时率 30% · 质量 30% · 价格 20% · 服务 20%' },
+      isDemoCo()
+        ? nothing
+        : callout('各项均为默认分 80，不是按实际表现评出的；实际合格率见「质量趋势」', 'amber'),
+      kpis(
+        kpi('A 级以上', count('A+', 'A'), '家', '优秀供应商'),
+        kpi('平均得分', round(sum(rated, ({ score }) => score) / rated.length, 0), '分', '综合表现'),
+        kpi('待改进', count('C', 'D'), '家', '需约谈', 'wn'),
+        kpi('合作供应商', VENDORS.filter(({ st }) => st === '合作中').length, '家', '在合作'),
+      ),
+      card(
+        '评级明细',
+        table(rated, [
+          ['供应商', ({ name }) => name],
+          ['准时率', ({ scores }) => `${scores[0]}%`, 'n'],
+          ['质量', ({ scores }) => scores[1], 'n'],
+          ['价格', ({ scores }) => scores[2], 'n'],
+          ['服务', ({ scores }) => scores[3], 'n'],
+          ['综合', ({ score }) => strong(score, colourOf(score, 85, 75)), 'n'],
+          ['等级', ({ level }) => levelTag(level)],
+        ]),
+      ),
+      card('得分对比', bars.length ? bars : empty('还没有供应商')),
+    ),
+  )
+}

@@ -1,0 +1,216 @@
+/** Requests for quotation: several suppliers' prices for one material, and the award. */
+import { html, nothing } from 'lit-html'
+import { round, sum } from '../../../api/money'
+import { yuan } from '../../../api/purchasing/amounts'
+import { button, link } from '../../kit/buttons'
+import { say, sheet } from '../../kit/dialogs'
+import { fmt, kpi, kpis, tag } from '../../kit/figures'
+import { field, form } from '../../kit/form'
+import { callout, card, empty, facts, notes, page } from '../../kit/page'
+import { row, rows } from '../../kit/rows'
+import { table } from '../../kit/table'
+import { logAudit } from '../../shell/audit'
+import { loadLists } from '../../shell/mirrors'
+import { backTo, c, formSaved, here, redraw, show } from '../../shell/routing'
+import { state } from '../../shell/state'
+import { WSTOCK } from '../../warehouse/stock/records'
+import { mktMatch } from '../market/prices'
+import { below, dotted, monthDay, named, strong, tools, withActions } from '../pieces'
+import { VENDORS } from '../vendors'
+import { averageSaving, type Quote, type Rfq, rfqHigh, rfqLow, RFQS } from './rfq-records'
+
+/** The requests are on the device, so their screens also open when the company's lists can't be loaded. */
+async function begin(...lists: (readonly object[])[]) {
+  state.v = 'rfq'
+  await here(loadLists(...lists))
+}
+
+const rfqVendorName = (vid: string) => VENDORS.by('id').get(vid)?.name ?? vid
+const stateTag = ({ st }: Rfq) => tag(st, st === '已定标' ? 'green' : 'amber')
+const back = () => backTo('返回采购比价', 'vRfqHome')
+
+export async function vRfqHome() {
+  await begin(VENDORS)
+  const awarded = RFQS.filter(({ st }) => st === '已定标').length
+  c(
+    page(
+      {
+        back: backTo('返回仓储管理', 'vWms'),
+        title: '💱 采购比价',
+        sub: '同一物料 · 多家报价 · 横向对比定标',
+      },
+      kpis(
+        kpi('询价单', RFQS.length, '单', `询价中 ${RFQS.length - awarded} 单`),
+        kpi(
+          '报价条数',
+          sum(RFQS, ({ quotes }) => quotes.length),
+          '条',
+          '多家供应商比价',
+        ),
+        kpi('已定标', awarded, '单', '已选定供应商'),
+        kpi('平均降本', averageSaving(RFQS), '%', '对比最高报价'),
+      ),
+      tools(
+        button('＋ 新建询价单', () => show('vRfqNew'), 'main'),
+        button('📈 市场行情', () => show('vMarketHome')),
+      ),
+      rows(RFQS, rfqCard, '暂无询价单'),
+      notes('询价单只保存在这台设备上'),
+    ),
+  )
+}
+
+function rfqCard(rfq: Rfq) {
+  const { id, mat, qty, unit, need, spec, quotes, win } = rfq
+  const low = rfqLow(rfq)
+  return row({
+    title: mat,
+    mark: stateTag(rfq),
+    text: [
+      dotted(id, `数量 ${qty} ${unit}`, `需求日 ${monthDay(need) || '—'}`, spec),
+      dotted(
+        `报价 ${quotes.length} 家`,
+        `最低 ${low === null ? '—' : `¥${low}`}`,
+        win && `中标 ${rfqVendorName(win)}`,
+      ),
+    ],
+    open: () => show('vRfqDetail', id),
+  })
+}
+
+export async function vRfqDetail(id: string) {
+  await begin(VENDORS)
+  const rfq = RFQS.find((each) => each.id === id)
+  if (!rfq) return
+  const { mat, qty, unit, need, spec, quotes, st } = rfq
+  c(
+    page(
+      { back: back(), title: html`💱 ${mat} ${stateTag(rfq)}` },
+      card(
+        '',
+        facts(['询价单号', id], ['需求数量', `${qty} ${unit}`], ['需求日期', monthDay(need)], ['规格', spec]),
+      ),
+      quotes.length
+        ? [card('报价对比（按单价升序）', withActions(quoteTable(rfq))), conclusion(rfq), marketPanel(rfq)]
+        : card('', empty('还没有报价，点击下方按钮录入')),
+      tools(
+        button('＋ 录入供应商报价', () => vQuoteNew(rfq), 'main'),
+        st === '已定标' ? button('重新询价', () => change(id, OPEN)) : nothing,
+      ),
+    ),
+  )
+}
+
+const OPEN = { st: '询价中', win: '' } as const
+
+/** Finds the request anew: storing the list may have replaced its rows by another window's. */
+function change(id: string, changed: Partial<Rfq>) {
+  Object.assign(RFQS.find((each) => each.id === id) ?? {}, changed)
+  RFQS.save()
+  return redraw()
+}
+
+function quoteTable(rfq: Rfq) {
+  const supplier = ({ vid, note }: Quote, at: number) =>
+    named(
+      html`${rfqVendorName(vid)} ${at ? nothing : tag('最低', 'green')}
+      ${vid === rfq.win ? tag('中标', 'blue') : nothing} ${note ? below(note) : nothing}`,
+      !at,
+    )
+  const actions = (quote: Quote) =>
+    html`<span class="pur-links">
+      ${rfq.win ? nothing : link('选定', () => rfqWin(rfq, quote))}
+      ${link('删除', () => rfqDelQuote(rfq, quote))}
+    </span>`
+  return table(
+    rfq.quotes.toSorted((a, b) => a.price - b.price),
+    [
+      ['供应商', supplier],
+      ['单价', ({ price }, at) => (at ? html`<b>¥${price}</b>` : strong(`¥${price}`, 'green')), 'n'],
+      ['总价', ({ price }) => yuan(price * rfq.qty), 'n'],
+      ['起订', ({ moq }) => `${moq} ${rfq.unit}`, 'n'],
+      ['交期', ({ lead }) => `${lead} 天`, 'n'],
+      ['账期', ({ term }) => term],
+      ['操作', actions],
+    ],
+  )
+}
+
+function conclusion(rfq: Rfq) {
+  if (rfq.quotes.length < 2) return nothing
+  const [low, high] = [rfqLow(rfq)!, rfqHigh(rfq)!]
+  const gap = round(high - low, 6)
+  const spread = `¥${round(gap).toFixed(2)}（${round((gap / high) * 100, 1).toFixed(1)}%）`
+  const saving = `按 ${rfq.qty} ${rfq.unit} 计，最多可省 ${yuan(gap * rfq.qty)}`
+  return callout(html`${`比价结论：最低 ¥${low} / 最高 ¥${high}，价差 ${spread}；${saving}`}`, 'green')
+}
+
+function marketPanel(rfq: Rfq) {
+  const entry = mktMatch(rfq.mat)
+  if (!entry) return nothing
+  const { lo, hi, unit, date, trend } = entry
+  const range = `📈 市场参考价：¥${fmt(lo)} ~ ¥${fmt(hi)} 元/${unit}（${date} · ${trend}）`
+  const caution = unit === rfq.unit ? '' : ' · 计量单位不同，仅供参考'
+  return callout([`${range}${caution}\n`, link('查看市场行情 →', () => show('vMarketHome', rfq.mat))])
+}
+
+async function rfqWin({ id, mat, qty, unit }: Rfq, { vid, price }: Quote) {
+  const vendor = rfqVendorName(vid)
+  await change(id, { st: '已定标', win: vid })
+  logAudit('询价定标', `${mat} → ${vendor} ¥${price}`)
+  await say(`已定标：${vendor}\n单价 ¥${price} × ${qty} ${unit} = ${yuan(price * qty)}`)
+}
+
+function rfqDelQuote({ id, quotes, win }: Rfq, { vid }: Quote) {
+  return change(id, { quotes: quotes.filter((quote) => quote.vid !== vid), ...(vid === win && OPEN) })
+}
+
+function vQuoteNew({ id, qty, unit, quotes }: Rfq) {
+  const entry = form({
+    vid: field.select(
+      '供应商',
+      VENDORS.map((vendor) => [vendor.id, vendor.name] as const),
+      { value: VENDORS[0]?.id, required: true, none: '暂无供应商档案' },
+    ),
+    price: field.number(`单价（元/${unit}）`),
+    moq: field.number(`起订量（${unit}）`, { value: qty, min: 0 }),
+    lead: field.number('交期（天）', { value: 3, min: 0 }),
+    term: field.text('账期', { value: '月结 30 天', max: 40 }),
+    note: field.text('备注（含运/预付等）', { max: 100 }),
+  })
+  sheet('＋ 录入报价', (box) =>
+    entry.view('保存报价', ({ vid, price = 0, moq, lead = 0, term, note }) => {
+      if (!(price > 0)) return say('请输入有效单价')
+      if (quotes.some((quote) => quote.vid === vid)) return say('该供应商已报价，请先删除原报价再录入')
+      box.close()
+      return change(id, { quotes: [...quotes, { vid, price, moq: moq || qty, lead, term, note }] })
+    }),
+  )
+}
+
+export async function vRfqNew() {
+  await begin(WSTOCK)
+  const names = [...new Set(WSTOCK.map(({ name }) => name))]
+  const entry = form({
+    mat: field.select('采购物料', names, { value: names[0], required: '请选择物料', none: '暂无库存物料' }),
+    spec: field.text('规格（选填）', { hint: '如 787×1092', max: 60 }),
+    qty: field.number('数量', { value: 100 }),
+    unit: field.text('单位', { value: '卷', max: 20 }),
+    need: field.date('需求日期'),
+  })
+  const view = entry.view('创建询价单', ({ qty = 0, unit, ...others }) => {
+    if (!(qty > 0)) return say('请输入有效数量')
+    const id = freeId()
+    RFQS.unshift({ id, ...others, qty, unit: unit || '件', ...OPEN, quotes: [] })
+    RFQS.save()
+    formSaved()
+    return show('vRfqDetail', id)
+  })
+  c(page({ back: back(), title: '＋ 新建询价单', sub: '选物料 · 定数量 · 邀多家报价' }, card('', view)))
+}
+
+/** The clock's last six digits come round every seventeen minutes. */
+function freeId(time = Date.now()): string {
+  const id = `RFQ-${String(time).slice(-6)}`
+  return RFQS.some((each) => each.id === id) ? freeId(time + 1) : id
+}

@@ -1,0 +1,195 @@
+/** The supplier master: its cards, and one supplier's page. */
+import { html, nothing } from 'lit-html'
+import { sum } from '../../../api/money'
+import { rest, wan, yuan } from '../../../api/purchasing/amounts'
+import { amountOf } from '../../../api/purchasing/legacy/rules'
+import type { Vendor } from '../../../api/purchasing/vendors'
+import { dayText } from '../../../api/times'
+import type { DocumentPage } from '../../../api/warehouse/stock'
+import { button, link } from '../../kit/buttons'
+import { chips, search } from '../../kit/choices'
+import { say } from '../../kit/dialogs'
+import { fmt, kpi, kpis, tag } from '../../kit/figures'
+import { card, facts, notes, page } from '../../kit/page'
+import { row, rows } from '../../kit/rows'
+import { table } from '../../kit/table'
+import { canSeeCost } from '../../shell/prices'
+import { ready } from '../../shell/ready'
+import { backTo, c, show } from '../../shell/routing'
+import { state } from '../../shell/state'
+import { isDemoCo } from '../../shell/storage/lists'
+import { amount, loadDocuments, olderDocuments, shortTime, wKindTag } from '../../warehouse/stock/pieces'
+import { WSTOCK } from '../../warehouse/stock/records'
+import { dotted, hint, lockPanel, named, pair, stack, strong, tinted } from '../pieces'
+import { VENDORS } from '../vendors'
+import { PURCHASES } from './records'
+import { suppliedMaterials } from './supplied'
+
+function lock() {
+  const head = { back: backTo('返回仓储管理', 'vWms'), title: '供应商', sub: '合作供应商名录' }
+  lockPanel(head, '供应商数据仅管理层可见', '供应商名录与结算信息属于敏感数据。')
+}
+
+export async function vVendors() {
+  if (!canSeeCost()) return lock()
+  state.v = 'vendors'
+  await ready([VENDORS, PURCHASES])
+  const month = dayText().slice(0, 7)
+  const placed = PURCHASES.filter(({ at, st }) => at.startsWith(month) && st !== '待审批' && st !== '已驳回')
+  const count = (fits: (vendor: Vendor) => boolean) => VENDORS.filter(fits).length
+  const figures = kpis(
+    kpi('供应商总数', VENDORS.length, '家', `合作中 ${count(({ st }) => st === '合作中')} 家`),
+    kpi('累计采购', wan(sum(VENDORS, ({ amt = 0 }) => amt)), '万元', `本月新增 ${wan(amountOf(placed))} 万`),
+    kpi('待付款', wan(sum(VENDORS, ({ amt = 0, paid = 0 }) => amt - paid)), '万元', '账期内结算', 'wn'),
+    kpi(
+      '高信用',
+      count(({ credit }) => credit === 'A'),
+      '家',
+      '信用等级 A',
+    ),
+  )
+  const cats = [...new Set(['全部', ...VENDORS.map(({ cat }) => cat)])].map((cat) => [cat, cat] as const)
+  let [query, chosen] = ['', '全部']
+
+  function fits({ cat, name, contact, phone }: Vendor) {
+    const text = query.trim().toLowerCase()
+    const isFound = [name, contact, phone].some((each) => each.toLowerCase().includes(text))
+    return isFound && (chosen === '全部' || cat === chosen)
+  }
+
+  const draw = (): void =>
+    c(
+      page(
+        {
+          back: backTo('返回仓储管理', 'vWms'),
+          title: '🏭 供应商档案',
+          sub: `${VENDORS.length} 家供应商 · 采购对账`,
+        },
+        figures,
+        search(query, '搜索供应商 / 联系人 / 手机号', (text) => ((query = text), draw())),
+        button('＋ 新增供应商', () => show('vVendorNew'), 'main'),
+        chips(cats, chosen, (cat) => ((chosen = cat), draw())),
+        rows(VENDORS.filter(fits), vendorCard, '未找到符合条件的供应商'),
+        owedNote(),
+      ),
+    )
+  draw()
+}
+
+function vendorCard(vendor: Vendor) {
+  const { id, name, cat, contact, phone, term, amt = 0, paid = 0, mats } = vendor
+  const owed = strong(yuan(rest(amt, paid)), amt > paid ? 'red' : 'green')
+  return row({
+    title: name,
+    mark: stateTag(vendor),
+    text: [
+      dotted(id, cat, `${contact} ${phone}`),
+      pair(html`信用 ${grade(vendor)} · 账期 ${term}`, stars(vendor)),
+      html`累计 ${yuan(amt)} · 待付 ${owed}`,
+      html`供应 ${mats.length ? mats.map((mat) => html`${tag(mat, 'blue')} `) : '未关联'}`,
+    ],
+    open: () => show('vVendorDetail', id),
+  })
+}
+
+export async function vVendorDetail(id: string) {
+  if (!canSeeCost()) return lock()
+  state.v = 'vendors'
+  await ready([VENDORS, WSTOCK])
+  const vendor = VENDORS.by('id').get(id)
+  if (!vendor) return
+  const query = { rel: vendor.name, limit: 1000 }
+  const [documents] = await ready([], loadDocuments(query))
+  const { name, cat, term, contact, phone, addr, note, amt = 0, paid = 0, orders } = vendor
+  const owed = rest(amt, paid)
+
+  const draw = (): void =>
+    c(
+      page(
+        { back: backTo('返回供应商档案', 'vVendors'), title: html`🏭 ${name} ${stateTag(vendor)}` },
+        html`<div class="two">
+          ${card('', facts(['编码', id], ['类别', cat], ['账期', term], ['信用等级', grade(vendor)]))}
+          ${card(
+            '基本信息',
+            facts(
+              ['联系人', contact],
+              ['联系电话', phone && html`${phone} ${dial(phone)}`],
+              ['地址', addr],
+              ['评级', stars(vendor)],
+              ['备注', note],
+            ),
+          )}
+        </div>`,
+        card('供应物料', supplies(vendor)),
+        card(
+          '采购与账务',
+          kpis(
+            kpi('累计采购额', wan(amt), '万元', `${orders} 笔订单`),
+            kpi('累计已付', wan(paid), '万元', '账期结算'),
+            kpi('待付款', wan(owed), '万元', owed ? '待结算' : '已结清', 'wn'),
+            kpi(
+              '本月入库',
+              documents.list.filter(({ kind }) => kind === '入库').length,
+              '笔',
+              '最近入库记录',
+            ),
+          ),
+        ),
+        card('采购记录', [documentTable(documents), olderDocuments(documents, query, draw)]),
+        button('编辑供应商', () => show('vVendorEdit', id), 'main'),
+        owedNote(),
+      ),
+    )
+  draw()
+}
+
+function supplies({ mats }: Vendor) {
+  if (!mats.length) return hint('未关联供应物料，可在编辑中添加')
+  const known = suppliedMaterials()
+  return stack(
+    mats.map((name) => {
+      const held = known.get(name)
+      if (!held) return pair(name, tinted('未建库存档案', 'gray'))
+      const isLow = held.stock <= held.warn
+      const level = `库存 ${fmt(held.stock)}${held.unit}${isLow ? ' ⚠ 预警' : ''}`
+      return pair(`${name} ${held.spec ?? ''}`, tinted(level, isLow ? 'red' : 'green'))
+    }),
+  )
+}
+
+function documentTable({ list }: DocumentPage) {
+  return table(
+    list,
+    [
+      ['单号', ({ no }) => no],
+      ['类型', ({ kind }) => wKindTag(kind)],
+      ['物料', ({ mat }) => named(mat)],
+      ['数量', (document) => `${document.kind === '出库' ? '-' : ''}${amount(document)}`, 'n'],
+      ['时间', ({ at }) => shortTime(at)],
+    ],
+    { none: '暂无关联单据' },
+  )
+}
+
+/** The demonstration's numbers are masked, so nothing is dialled there. */
+function dial(phone: string) {
+  return isDemoCo()
+    ? link('📞 拨打', () => say(`拨打 ${phone}（演示）`))
+    : html`<a class="link" href="tel:${phone.replace(/[^\d+]/g, '')}">📞 拨打</a>`
+}
+
+function owedNote() {
+  return isDemoCo()
+    ? nothing
+    : notes('累计采购按已下单的采购订单统计；采购订单不登记付款，待付款未扣除已付金额')
+}
+
+const stateTag = ({ st }: Vendor) => tag(st, st === '合作中' ? 'green' : 'gray')
+const grade = ({ credit }: Vendor) =>
+  strong(`${credit}级`, credit === 'A' ? 'green' : credit === 'B' ? 'amber' : 'red')
+
+function stars({ star }: Vendor) {
+  return html`<span role="img" aria-label="${star} 星"
+    >${tinted('★'.repeat(star), 'amber')}${tinted('☆'.repeat(5 - star), 'gray')}</span
+  >`
+}

@@ -1,0 +1,216 @@
+/** Market prices: the reference commodities, one commodity's comparison, and news about anything else. */
+import { html, nothing } from 'lit-html'
+import { yuan } from '../../../api/purchasing/amounts'
+import { button, link } from '../../kit/buttons'
+import { chips } from '../../kit/choices'
+import type { Colour } from '../../kit/colours'
+import { say } from '../../kit/dialogs'
+import { fmt, kpi, kpis, tag } from '../../kit/figures'
+import { field, form } from '../../kit/form'
+import { callout, card, empty, page } from '../../kit/page'
+import { row, rows } from '../../kit/rows'
+import { table } from '../../kit/table'
+import { loadLists } from '../../shell/mirrors'
+import { backTo, c, here, show } from '../../shell/routing'
+import { state } from '../../shell/state'
+import { isDemoCo } from '../../shell/storage/lists'
+import { WSTOCK } from '../../warehouse/stock/records'
+import { hint, named, pair, stack, strong, tinted } from '../pieces'
+import { mktMini, trendChart } from './charts'
+import { newsBox, outsideLink } from './news'
+import { byPeriod, entriesOf, marketBase, mktMatch, type Period, rangeOf, trendOf } from './prices'
+import { FUTURES, type Maker, MARKET_HIST, MARKET_SRC, MARKET_VENDORS, type Reference } from './tables'
+
+const back = () => backTo('返回市场行情', 'vMarketHome')
+const referenceOnly = () =>
+  callout('以下价格为系统内置的参考数据（截至 2026-12-05），不是实时行情，下单前请向供应商询价', 'amber')
+
+export async function vMarketHome(presel?: string) {
+  state.v = 'mkt'
+  await here(loadLists(WSTOCK))
+  const names = [...new Set(WSTOCK.map(({ name }) => name))]
+  let picked: string | undefined = presel && names.includes(presel) ? presel : names[0]
+  const note = `可输入任意商品名查询${isDemoCo() ? '；行情每日 08:00 自动更新' : ''}`
+  const entry = form(
+    {
+      text: field.text('商品名称', {
+        hint: '输入商品名查询',
+        value: presel ?? names[0],
+        suggest: names,
+        max: 100,
+        note,
+      }),
+      quick: field.select('快选', names, { value: picked, none: false, when: () => names.length > 0 }),
+    },
+    ({ quick }) => {
+      if (quick === picked) return
+      picked = quick
+      entry.set({ text: quick })
+    },
+  )
+  c(
+    page(
+      { back: backTo('返回采购比价', 'vRfqHome'), title: '📈 市场行情', sub: '全网参考价 · 走势 · 来源对比' },
+      card(
+        '',
+        entry.view('🔍 查询', ({ text }) => mktSearchCustom(text)),
+      ),
+      referenceOnly(),
+      card('市场参考价', rows(marketBase(), referenceRow)),
+    ),
+  )
+}
+
+function mktSearchCustom(text: string) {
+  if (!text) return say('请输入商品名称')
+  const entry = mktMatch(text)
+  return entry ? show('vMarketDetail', entry.kw) : show('vMarketCustom', text)
+}
+
+function referenceRow({ kw, trend, lo, hi, unit, date, src, hist = [lo, hi] }: Reference) {
+  return row({
+    title: kw,
+    mark: mktTrendTag(trend),
+    text: [
+      html`${strong(`${yuan(lo)} ~ ${yuan(hi)}`, 'blue')} 元/${unit}`,
+      pair(`${date} · ${src}`, mktMini(hist)),
+    ],
+    open: () => show('vMarketDetail', kw),
+  })
+}
+
+function mktTrendTag(text: string) {
+  const [sign, colour] = ({ rising: ['▲', 'green'], falling: ['▼', 'red'], level: ['—', 'gray'] } as const)[
+    trendOf(text)
+  ]
+  return tag(`${sign} ${text}`, colour)
+}
+
+export function vMarketCustom(kw: string) {
+  state.v = 'mkt'
+  const news = newsBox(kw, () =>
+    c(
+      page(
+        { back: back(), title: html`🔍 ${kw}`, sub: '自定义商品查询 · 联网行情资讯' },
+        callout(
+          '该商品暂无内置基准价，以下为联网抓取的最新行情资讯；如需长期跟踪，可告诉我加入行情基准库',
+          'amber',
+        ),
+        card('联网资讯', news.view),
+        button('🔍 刷新资讯', news.ask),
+      ),
+    ),
+  )
+  void news.ask()
+}
+
+export function vMarketDetail(text: string) {
+  state.v = 'mkt'
+  const { kw = text, unit = '吨', trend = '—', date = '—', src = '—' } = mktMatch(text) ?? {}
+  const quotes = entriesOf(MARKET_SRC, text)
+  const makers = isDemoCo() ? entriesOf(MARKET_VENDORS, text) : []
+  const { low, high, lowest } = rangeOf(quotes)
+  const words = (value: string) => html`<span class="pur-words">${value}</span>`
+  let period: Period = 'd'
+  const news = newsBox(kw, draw)
+
+  function draw() {
+    c(
+      page(
+        { back: back(), title: html`📈 ${kw} 行情对比`, sub: '各平台报价 · 期货 · 实时资讯' },
+        referenceOnly(),
+        kpis(
+          kpi('市场区间', words(`${yuan(low)}~${fmt(high)}`), `元/${unit}`, `综合 ${quotes.length} 个来源`),
+          kpi('最低报价', words(lowest?.p ?? '—')),
+          kpi('价格走势', words(trend), '', `${date} · ${src}`),
+          kpi('来源数量', quotes.length, '个', '含批发平台'),
+        ),
+        card(
+          '价格走势（历史）',
+          history(kw, unit, period, (chosen) => ((period = chosen), draw())),
+        ),
+        card(
+          '各来源报价对比',
+          table(
+            quotes,
+            [
+              ['平台/来源', ({ p, url }) => html`${p} ${outsideLink('原文', url)}`],
+              ['报价', ({ price, unit }) => `¥${price} ${unit}`, 'n'],
+              ['规格', ({ spec }) => named(spec)],
+              ['日期', (quote) => quote.date],
+            ],
+            { none: '暂无来源报价' },
+          ),
+        ),
+        makers.length ? card('推荐厂家（价格区间内 · 可直接联系）', rows(makers, makerRow)) : nothing,
+        text.includes('纸') ? card('上游期货参考', futures()) : nothing,
+        card('实时资讯', news.view),
+        button('🔍 刷新最新资讯', news.ask),
+      ),
+    )
+  }
+  void news.ask()
+}
+
+const PERIOD_NAMES = [
+  ['d', '按日'],
+  ['w', '按周'],
+  ['m', '按月'],
+  ['y', '按年'],
+] as const
+
+function history(kw: string, unit: string, period: Period, choose: (period: Period) => unknown) {
+  const points = entriesOf(MARKET_HIST, kw)
+  // Only the demonstration speaks of a daily collection: none takes place.
+  const isDemo = isDemoCo()
+  const changed = (change: string) =>
+    tinted(change, change.startsWith('+') ? 'red' : change.startsWith('-') ? 'green' : 'gray')
+  return stack(
+    trendChart(points, unit, isDemo),
+    chips<Period>(PERIOD_NAMES, period, choose),
+    points.length
+      ? table(byPeriod(points, period), [
+          ['周期', ({ label }) => label],
+          ['价格区间', ({ low, high }) => `${yuan(low)}~${fmt(high)}`, 'n'],
+          ['均价', ({ average }) => html`<b>${yuan(average)}</b>`, 'n'],
+          ['涨跌', ({ change }) => changed(change), 'n'],
+          ['来源', ({ sources }) => sources],
+        ])
+      : empty('该周期暂无历史数据', hint(isDemo && '行情每日 08:00 自动采集，数据按日积累')),
+    hint(
+      `单位：元/${unit}；涨跌对比上一周期均价。${isDemo ? '行情每日 08:00 自动采集，趋势数据按日积累' : ''}`,
+    ),
+  )
+}
+
+const TAGS: Record<string, Colour> = {
+  已合作: 'green',
+  低价: 'amber',
+  推荐: 'amber',
+  本地: 'blue',
+  高端: 'pur',
+  特种: 'pur',
+}
+
+function makerRow({ name, area, price, unit, contact, tag: mark, src }: Maker) {
+  return row({
+    title: name,
+    mark: mark ? tag(mark, TAGS[mark]) : nothing,
+    text: [
+      `${area} · 来源 ${src}`,
+      pair(
+        strong(`¥${price} ${unit}`, mark === '已合作' ? 'blue' : 'green'),
+        link(`📞 ${contact}`, () => say(`联系方式：${contact}`)),
+      ),
+    ],
+  })
+}
+
+function futures() {
+  const { name, src, date, price, unit, chg } = FUTURES
+  return stack(
+    pair(html`<b>${name}</b>`, html`<b>${yuan(price)} ${unit}</b>`),
+    pair(tinted(`${src} · ${date}`, 'gray'), tinted(chg, 'green')),
+    hint('纸浆期货是纸张的原料成本先行指标，期货上涨通常 1-2 个月后传导至成品纸价'),
+  )
+}

@@ -1,0 +1,54 @@
+/** News about a commodity, from the market service. */
+import { html, nothing } from 'lit-html'
+import type { NewsItem } from '../../../api/purchasing/market/news'
+import { button, link } from '../../kit/buttons'
+import { tag } from '../../kit/figures'
+import { empty, loading, type View } from '../../kit/page'
+import { row, rows } from '../../kit/rows'
+import { apiPost } from '../../shell/rest'
+import { newest } from '../../shell/routing'
+import { isDemoCo } from '../../shell/storage/lists'
+import { hint, pair, stack, strong, tinted } from '../pieces'
+import { splitPrices } from './prices'
+
+/** A part of a screen that holds the news. `ask` fetches them, and draws the screen while it waits and afterwards. */
+export function newsBox(kw: string, draw: () => void) {
+  const box = { view: nothing as View, ask }
+
+  async function ask() {
+    box.view = loading(`正在获取「${kw}」最新行情…`)
+    draw()
+    const reply = await newest('market news', apiPost('/market', { kw, samples: isDemoCo() }, false))
+    const { list = [], updated } = reply
+    if (!reply.ok) box.view = failure(reply.offline ? '' : reply.msg)
+    else if (!list.length) box.view = empty('未找到相关资讯')
+    else {
+      const head = `共 ${list.length} 条 · ${updated ? `更新于 ${updated}` : '实时获取'}`
+      box.view = stack(pair(tinted(head, 'gray'), link('↻ 刷新', ask)), rows(list, newsRow))
+    }
+    draw()
+  }
+
+  const failure = (msg = '') =>
+    stack(
+      tinted(`资讯获取失败：${msg || '网络不可用'}`, 'red'),
+      hint('可换个关键词重试，或参考其他商品行情'),
+      html`<div>${button('↻ 重试', ask, 'small')}</div>`,
+    )
+  return box
+}
+
+function newsRow({ title, src, url, content }: NewsItem) {
+  return row({
+    title: html`${/\d\s*元/.test(content) ? tag('含报价', 'red') : nothing} ${title}`,
+    text: [pair(src, outsideLink('查看原文 →', url)), hlPrice(content)],
+  })
+}
+
+const hlPrice = (text: string) =>
+  html`${splitPrices(text).map((piece, at) => (at % 2 ? strong(piece, 'red') : piece))}`
+
+export function outsideLink(text: string, address: string) {
+  if (!/^https?:\/\//i.test(address)) return nothing
+  return html`<a class="link" href=${address} target="_blank" rel="noopener noreferrer">${text}</a>`
+}

@@ -1,0 +1,32 @@
+import { expect, test } from 'vitest'
+import { byPeriod, entriesOf, mktMatch, rangeOf, splitPrices, trendOf } from './prices'
+import { MARKET_SRC } from './tables'
+
+test('a material finds its commodity and the span of its sources', () => {
+  expect(mktMatch('双胶纸')).toBeUndefined()
+  expect(entriesOf(MARKET_SRC, 'constructor')).toEqual([])
+  expect(rangeOf(entriesOf(MARKET_SRC, '铜版纸 157g'))).toMatchObject({
+    low: 4200,
+    high: 4722,
+    lowest: { p: '行业资讯' },
+  })
+  expect(['弱势维稳', '平稳', '先跌后涨'].map(trendOf)).toEqual(['falling', 'level', 'rising'])
+})
+
+test.each([
+  ['报 4,200 ~ 4,600 元/吨，略降', ['4,200 ~ 4,600 元/吨']],
+  ['涨 5元，现价 22.5元/kg；另 80元', ['22.5元/kg', '80元']],
+])('the prices in %s', (text, prices) => {
+  expect(splitPrices(text).filter((_, at) => at % 2)).toEqual(prices)
+})
+
+test('a week ends on Sunday, and each period is compared with the one before', () => {
+  const point = (d: string, mid: number) => ({ d, lo: mid - 100, hi: mid + 100, src: d.slice(-2) })
+  const points = [point('2026-12-07', 4100), point('2026-12-06', 4000), point('2026-12-14', 4100)]
+  expect(byPeriod(points, 'w').map(({ label, change }) => `${label} ${change}`)).toEqual([
+    '周 11/30~12/06 —',
+    '周 12/07~12/13 +2.50%',
+    '周 12/14~12/20 持平',
+  ])
+  expect(byPeriod(points, 'm')).toMatchObject([{ low: 3900, high: 4200, average: 4067, sources: '06/07/14' }])
+})

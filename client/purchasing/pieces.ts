@@ -1,0 +1,60 @@
+/** What several of purchasing's screens draw and do alike. */
+import { html, nothing } from 'lit-html'
+import type { Reply } from '../../api/contract'
+import type { Colour } from '../kit/colours'
+import { locked, page, type View } from '../kit/page'
+import { settled } from '../shell/rest'
+import { c } from '../shell/routing'
+import { saved } from '../shell/saving'
+import './purchasing.css'
+
+type Hue = Exclude<Colour, `#${string}`>
+
+export const tinted = (text: View, colour: Hue) => html`<span class="pur-hue ${colour}">${text}</span>`
+export const strong = (text: View, colour: Hue) => html`<b class="pur-hue ${colour}">${text}</b>`
+
+/** A small line under a cell's text. */
+export const below = (text: View, colour: Hue = 'gray') =>
+  html`<small class="pur-small ${colour}">${text}</small>`
+
+/** A cell's text that may wrap. The best offer's highlights its line of the table. */
+export function named(text: View, isBest = false) {
+  return html`<span class="pur-name ${isBest ? 'pur-best' : ''}">${text}</span>`
+}
+
+/** One line with a text at each end. */
+export const pair = (left: View, right: View) =>
+  html`<span class="pur-pair"><span>${left}</span><span>${right}</span></span>`
+
+/** For a table whose last column holds actions: on a phone it stays in sight while the others scroll. */
+export const withActions = (table: View) => html`<div class="pur-acts">${table}</div>`
+
+export const stack = (...parts: View[]) => html`<div class="pur-stack">${parts}</div>`
+export const tools = (...buttons: View[]) => html`<div class="pur-tools">${buttons}</div>`
+export const hint = (text: View) => (text ? html`<p class="note">${text}</p>` : nothing)
+
+/** Joins the pieces that are there. */
+export const dotted = (...pieces: unknown[]) => pieces.filter(Boolean).join(' · ')
+export const barred = (...pieces: unknown[]) => pieces.filter(Boolean).join(' ｜ ')
+
+/** MM-DD of a date. */
+export const monthDay = (date: string) => date.slice(5, 10)
+
+/** Stands in place of a screen for who lacks the price right. */
+export function lockPanel(head: Parameters<typeof page>[0], text: string, why: string) {
+  c(page(head, locked(text, why, '需要查看请联系管理员开通「金额权限」。')))
+}
+
+/**
+ * As `saved`, for a form that names what it has seen of a record. After a refusal, `refresh` brings that up to date, so
+ * that the user can check and send again. After no answer nothing changes: the same request is then known as a repeat.
+ */
+export async function savedOrRefreshed<Data>(
+  request: Promise<Reply<Data>>,
+  saying: Parameters<typeof saved<Data>>[1],
+  refresh: () => unknown,
+) {
+  await saved(request, saying)
+  const reply = await settled(request)
+  if (!reply.ok && !reply.offline) await refresh()
+}

@@ -1,0 +1,141 @@
+/** Shipments and receipts. A receipt, its inbound note and the stock change are one action. */
+import { countedLines, receiptFault, shipmentFault } from '../../../api/purchasing/hub/checks'
+import { SIGNERS } from '../../../api/purchasing/hub/choices'
+import { poFigures, poLines } from '../../../api/purchasing/hub/figures'
+import {
+  type HubApi,
+  type InboundNote,
+  NewReceipt,
+  NewShipment,
+  type Receipt,
+} from '../../../api/purchasing/hub/records'
+import { dayText } from '../../../api/times'
+import { type Endpoints, refuse } from '../../base/endpoints'
+import type { Acting } from '../../base/lists'
+import { monthly, padded } from '../../base/numbers'
+import { keepFile } from '../../shell/files'
+import { MATERIALS } from '../../warehouse/materials'
+import { bookStock, stockRows } from '../../warehouse/stock'
+import { warehouseOf } from '../../warehouse/warehouses'
+import { needPrices, refuseFor, typedDay } from '../requests'
+import { countOrders, fileOf, GRNS, INBS, keepPictures, saveOrder, WITH_PICTURES } from './records'
+
+type Own = 'POST /pur/po/ship' | 'POST /pur/po/receive' | 'GET /pur/inbound'
+
+export const deliveries: Endpoints<Pick<HubApi, Own>> = {
+  'POST /pur/po/ship': {
+    right: 'member',
+    body: NewShipment,
+    async run(change) {
+      needPrices(change)
+      const { po, known, date, eta, carrier, tracking, quantities } = change.body
+      const file = await fileOf(change, po)
+      const { shipments, items } = file.order
+      refuseFor(shipmentFault(poLines(file), quantities))
+      if (known !== shipments.length) refuse('该采购单刚登记过发货，请核对已发数量后再提交')
+      const shipment = {
+        no: monthly('SH')(shipments.length + 1 + (await countOrders(change))),
+        date: typedDay(date, '发货日期', dayText()),
+        carrier: carrier.trim() || '供应商自送',
+        tracking: tracking.trim() || '—',
+        eta: typedDay(eta, '预计到达'),
+        by: change.session.name,
+        items: items.map(({ name }, at) => ({ name, qty: quantities[at] ?? 0 })).filter(({ qty }) => qty),
+      }
+      shipments.push(shipment)
+      await saveOrder(change, file)
+      return shipment
+    },
+  },
+
+  'POST /pur/po/receive': {
+    right: 'member',
+    body: NewReceipt,
+    limit: WITH_PICTURES,
+    async run(change) {
+      needPrices(change)
+      const { po, known, whId, counts, photos } = change.body
+      const file = await fileOf(change, po)
+      const { order, receipts } = file
+      refuseFor(receiptFault(poLines(file), change.body))
+      if (known !== receipts.length) refuse('该采购单刚录入过验收单，请核对已验收数量后再提交')
+
+      const counted = countedLines(poLines(file), counts).filter(({ ok, bad }) => ok || bad)
+      const head = {
+        po,
+        date: typedDay(change.body.date, '收货时间', dayText()),
+        by: change.session.name,
+        whId,
+        wh: (await warehouseOf(change, whId)).name,
+        bin: change.body.bin.trim(),
+        demo: order.demo && ['lines'],
+      }
+      const receipt = await GRNS.put(change, {
+        ...head,
+        no: await GRNS.newKey(change, monthly('GRN')),
+        expectDate: order.expectDate,
+        lines: counted.map(({ name, ok, bad }) => ({ name, qty: ok + bad, ok, bad })),
+        photos: {
+          delivery: await keepPictures(change, photos.delivery),
+          receipt: await keepPictures(change, photos.receipt),
+        },
+        signs: await keepSigns(change, change.body.signs),
+      })
+
+      const lines = counted
+        .filter(({ ok }) => ok)
+        .map(({ name, ok, unit, price }) => ({ name, qty: ok, unit, price }))
+      if (lines.length) {
+        const no = await INBS.newKey(change, monthly('INB'))
+        await takeIntoStock(
+          change,
+          await INBS.put(change, { ...head, no, sup: order.sup, grn: receipt.no, lines }),
+        )
+      }
+      receipts.unshift(receipt)
+      const { isFull } = poFigures(file)
+      order.st = isFull ? '已验收' : '部分验收'
+      await saveOrder(change, file)
+      return { no: receipt.no, isStocked: lines.length > 0, isFull }
+    },
+  },
+
+  'GET /pur/inbound': {
+    right: 'member',
+    async run(reading) {
+      needPrices(reading)
+      return (await INBS.get(reading, reading.query.no ?? '')) ?? null
+    },
+  },
+}
+
+async function keepSigns({ sql, session }: Acting, drawn: NewReceipt['signs']) {
+  const signs = {} as Receipt['signs']
+  for (const [signer] of SIGNERS) {
+    const { name, img } = drawn[signer]
+    signs[signer] = { name: name.trim(), img: await keepFile(sql, session, { data: img }) }
+  }
+  return signs
+}
+
+/** The inbound note is the document of this movement, so the warehouse's log gets none. Rows are found by name. */
+async function takeIntoStock(change: Acting, { whId: wh, bin: loc, lines }: InboundNote) {
+  for (const { name, qty, unit } of lines) {
+    const sku =
+      (await stockRows(change, wh)).find((row) => row.name === name)?.sku ?? (await freeCode(change))
+    await bookStock(change, [{ sku, wh, qty, loc, fresh: { name, unit, cat: '采购入库', min: 0 } }])
+  }
+}
+
+/**
+ * The code after the count of stock rows, or the next one that is free. It always begins with a 0, so that a material
+ * that is entered later never gets the same one.
+ */
+async function freeCode(change: Acting) {
+  const rows = await stockRows(change)
+  const taken = new Set(rows.map(({ sku }) => sku))
+  for (let count = rows.length + 1; ; count++) {
+    const sku = `P-0${padded(count, 2)}`
+    if (!taken.has(sku) && !(await MATERIALS.get(change, sku))) return sku
+  }
+}

@@ -1,0 +1,185 @@
+import { expect, test } from 'vitest'
+import { dayText } from '../../../api/times'
+import { COMPANY, OTHER_COMPANY, shareTestApp } from '../../testing/app'
+import { stockRows } from '../../warehouse/stock'
+
+const at = await shareTestApp()
+const PICTURE = 'data:image/png;base64,AAAA'
+const post = (path: string, body: object, token = at.admin) => at.call(`POST ${path}`, { token, body })
+const get = async (path: string, token = at.admin): Promise<any> =>
+  (await at.call(`GET ${path}`, { token })).data
+await post('/stock/perm/set', { user_id: 2, see_price: 1 })
+
+/** Two people send the same at once. Exactly one of them succeeds. */
+async function byBoth(path: string, body: object) {
+  const replies = await Promise.all([at.admin, at.manager].map((token) => post(path, body, token)))
+  expect(replies.map(({ ok }) => ok).sort(), replies[0]!.msg).toEqual([false, true])
+  return replies.find(({ ok }) => ok)!.data
+}
+
+async function order(supId: string, name: string, qty: number, price: number): Promise<string> {
+  const texts = { unit: '', contractNo: '', payTerm: '', terms: '' }
+  return (await post('/pur/po/save', { supId, name, qty, price, expectDate: dayText(), ...texts })).data.no
+}
+
+function receipt(po: string, ok: number, bad = 0, known = 0) {
+  const signed = { name: '王', img: PICTURE }
+  const signs = { delivery: signed, receiver: signed, reviewer: signed }
+  const photos = { delivery: [PICTURE], receipt: [PICTURE] }
+  return { po, known, date: '', whId: 'WH-01', bin: 'A-02', counts: [{ ok, bad }], photos, signs }
+}
+
+function request(po: string, amt: number, no: string) {
+  const invoice = { type: '电子发票', code: '', no, date: dayText(), amt, img: [PICTURE] }
+  return { po, amt, planDate: '', budgetItem: '', memo: '', invoice }
+}
+
+const transfer = { date: '', way: '银行转账', serial: '', proof: [PICTURE] }
+const prepayment = (sup: string, amt: number) => ({
+  ...transfer,
+  sup,
+  known: 0,
+  po: '',
+  amt,
+  budgetItem: '',
+  memo: '',
+})
+const accountOf = async (sup: string) => (await get(`/pur/statement?sup=${encodeURIComponent(sup)}`)).account
+const stocked = async (name: string) =>
+  (await stockRows({ sql: at.database.sql, session: { company: COMPANY } })).filter(
+    (row) => row.name === name,
+  )
+
+test('the demonstration company’s totals follow from its records', async () => {
+  expect(await get('/pur/hub')).toEqual({
+    orders: 3,
+    awaiting: 3,
+    payableOrders: 1,
+    paid: 45_504,
+    receipts: 2,
+    accepted: 38_318,
+    notes: 2,
+    payments: 1,
+    transit: { qty: 342, amt: 26_156, count: 2, overdue: 1, unshipped: 120 },
+  })
+})
+
+test('every step from the order to the payment counts once when two people send it', async () => {
+  const po = await order('S003', '哑膜', 350, 14.6)
+  expect(po).toMatch(/^PO-\d{4}-004$/)
+  await byBoth('/pur/po/ship', {
+    po,
+    known: 0,
+    date: '',
+    eta: '',
+    carrier: '',
+    tracking: '',
+    quantities: [110],
+  })
+  await byBoth('/pur/po/receive', receipt(po, 95))
+  await byBoth('/pur/po/receive', receipt(po, 95, 30, 1))
+  expect(await stocked('哑膜')).toMatchObject([{ qty: 190, loc: 'A-02', cat: '采购入库', unit: '个' }])
+
+  await byBoth('/pur/prepay/save', prepayment('彩源油墨', 900))
+  expect((await post('/pur/pay/request', request(po, 1387, '10000001'))).msg).toContain(
+    '可付金额已变为 ¥2,774',
+  )
+  const rivals = await Promise.all(
+    ['10000001', '10000002'].map((no) => post('/pur/pay/request', request(po, 2774, no))),
+  )
+  expect(rivals.filter(({ ok }) => ok)).toHaveLength(1)
+  const { no, invoice } = rivals.find(({ ok }) => ok)!.data
+
+  await byBoth('/pur/pay/offset', { no, offset: 0, amt: 400 })
+  await byBoth('/pur/pay/offset', { no, offset: 400, amt: 500 })
+  expect((await post('/pur/pay/confirm', { ...transfer, no, offset: 0, cash: 2774 })).msg).toContain(
+    '刚被冲抵',
+  )
+  expect((await post('/pur/pay/confirm', { ...transfer, no, offset: 900, cash: 2774 })).msg).toContain(
+    '超过应付 ¥1,874',
+  )
+  expect(await byBoth('/pur/pay/confirm', { ...transfer, no, offset: 900, cash: 1874 })).toMatchObject({
+    amt: 2774,
+  })
+  expect(await accountOf('彩源油墨')).toMatchObject({
+    amt: 5110,
+    recv: 2774,
+    paid: 2774,
+    payable: 0,
+    preBal: 0,
+  })
+
+  await post('/pur/po/receive', receipt(po, 160, 0, 2))
+  expect((await post('/pur/pay/request', request(po, 2336, invoice.no))).msg).toContain(`已用于付款单 ${no}`)
+  expect(await get(`/approval/invoice?no=${invoice.no}`, at.staff)).toEqual({ used: no })
+  const { order: stored, receipts } = await get(`/pur/po/detail?no=${po}`)
+  expect(stored.st).toBe('已验收')
+  expect((await at.app.inject(receipts[0].signs.reviewer.img)).headers['content-type']).toBe('image/png')
+})
+
+test('paying less opens the difference again, and a prepayment may settle a payment order wholly', async () => {
+  const po = await order('S004', '纸箱', 100, 10)
+  expect((await post('/pur/pay/request', request(po, 0, '20000001'))).msg).toBe('尚无验收单，无法生成付款单')
+  expect((await post('/pur/po/receive', receipt(po, 0, 5))).data).toMatchObject({ isStocked: false })
+  expect((await post('/pur/pay/request', request(po, 0, '20000001'))).msg).toContain('尚无入库单')
+  expect(await stocked('纸箱')).toEqual([])
+
+  await post('/pur/po/receive', receipt(po, 100, 0, 1))
+  const first = (await post('/pur/pay/request', request(po, 1000, '20000001'))).data
+  expect((await post('/pur/pay/confirm', { ...transfer, no: first.no, offset: 0, cash: 0 })).msg).toBe(
+    '请填写实付金额',
+  )
+  await post('/pur/pay/confirm', { ...transfer, no: first.no, offset: 0, cash: 900 })
+  expect(await accountOf('恒泰包装')).toMatchObject({ payable: 100 })
+
+  const { no } = (await post('/pur/pay/request', request(po, 100, '20000002'))).data
+  await post('/pur/prepay/save', prepayment('恒泰包装', 250))
+  await post('/pur/pay/offset', { no, offset: 0, amt: 100 })
+  expect((await post('/pur/pay/confirm', { ...transfer, no, offset: 100, cash: 0 })).data).toMatchObject({
+    amt: 100,
+  })
+  expect(await accountOf('恒泰包装')).toMatchObject({ paid: 1000, payable: 0, preBal: 150 })
+})
+
+test('no price reaches who lacks the price right, and no record another company', async () => {
+  const { no: po } = (await get('/pur/po/list')).rows[0]
+  const reads = 'hub po/list po/detail po/numbers po/suppliers inbound pay accounts statement'.split(' ')
+  for (const path of reads) {
+    expect((await at.call(`GET /pur/${path}?no=${po}`, { token: at.staff })).status, path).toBe(403)
+  }
+  const texts = {
+    date: '',
+    eta: '',
+    carrier: '',
+    tracking: '',
+    unit: '',
+    contractNo: '',
+    payTerm: '',
+    terms: '',
+  }
+  const changes = {
+    'po/save': { ...texts, supId: 'S001', name: '纸', qty: 1, price: 1, expectDate: dayText() },
+    'po/ship': { ...texts, po, known: 0, quantities: [1] },
+    'po/receive': receipt(po, 1),
+    'pay/request': request(po, 1, '30000001'),
+    'pay/offset': { no: 'x', offset: 0, amt: 1 },
+    'pay/confirm': { ...transfer, no: 'x', offset: 0, cash: 1 },
+    'prepay/save': prepayment('恒泰包装', 1),
+    'return/close': { no: 'x', way: '换货' },
+    'receipt/create': { iid: 3, got: 0, total: 1, good: 1, why: '—', wh: 'WH-01', loc: '' },
+    'quotation/save': { vid: 'S-001', sku: 'P-001', price: 1, taxRate: 0, valid: '' },
+    'vendor/save': { name: '甲', cat: '', contact: '', phone: '', addr: '', term: '', mats: [], wsku: [] },
+  }
+  for (const [path, body] of Object.entries(changes)) {
+    expect((await post(`/pur/${path}`, body, at.staff)).status, path).toBe(403)
+  }
+  const lists =
+    'purchases vendors supplierQuotations priceBook goodsReceipts inboundNotes supplierPayments prepayments'
+  const mirrored = JSON.stringify(await get(`/lists?${lists.replaceAll(' ', '=&')}=`, at.staff))
+  expect(mirrored).toContain('PO-3301')
+  expect(mirrored).not.toMatch(/"(price|amt|paid|p|photos)"/)
+
+  const stranger = await at.signIn('admin', OTHER_COMPANY)
+  expect(await get(`/pur/po/detail?no=${po}`, stranger)).toBeNull()
+  expect((await post('/pur/po/receive', receipt(po, 1), stranger)).msg).toBe('单据不存在')
+})

@@ -1,0 +1,108 @@
+/** Raising an order of the hub, and reading orders. */
+import { round } from '../../../api/money'
+import { orderFault } from '../../../api/purchasing/hub/checks'
+import { type Figures, type HubApi, NewOrder, type Order } from '../../../api/purchasing/hub/records'
+import { dayText, timeText } from '../../../api/times'
+import { type Endpoints, refuse } from '../../base/endpoints'
+import { limitOf } from '../../base/input'
+import type { InCompany } from '../../base/lists'
+import { monthly, nextCount, padded } from '../../base/numbers'
+import { checkedName } from '../../org/people'
+import { SUPPLIERS } from '../../sales/customers/parties'
+import { needPrices, refuseFor, typedDay } from '../requests'
+import { countOrders, fileOf, INBS, poById, saveOrder } from './records'
+
+type Own = Extract<keyof HubApi, `GET /pur/po/${string}` | 'POST /pur/po/save'>
+
+export const hubOrders: Endpoints<Pick<HubApi, Own>> = {
+  'POST /pur/po/save': {
+    right: 'member',
+    body: NewOrder,
+    async run(change) {
+      needPrices(change)
+      const { supId, qty, price, unit, contractNo, payTerm, terms } = change.body
+      const expectDate = typedDay(change.body.expectDate, '预计到货时间')
+      refuseFor(orderFault(change.body))
+      const supplier = await SUPPLIERS.get(change, supId)
+      // Only a company without any supplier in its archive orders from nobody.
+      if (!supplier && (supId || (await SUPPLIERS.count(change)))) refuse('请选择供应商')
+      const count = await nextCount(change, 'hub orders', async () => (await countOrders(change)) + 1)
+      const date = dayText()
+      const order: Order = {
+        no: monthly('PO')(count),
+        supId,
+        sup: supplier?.name ?? '',
+        date,
+        createdAt: timeText().slice(0, 16),
+        expectDate,
+        by: change.session.name,
+        st: '待验收',
+        items: [{ name: checkedName(change.body.name, '物料名称'), qty, unit: unit.trim() || '个', price }],
+        shipments: [],
+        contract: {
+          no: contractNo.trim() || `HT-${date.slice(0, 4)}-${padded(count - 1, 2)}`,
+          signDate: date,
+          price: round(qty * price),
+          payTerm: payTerm.trim() || '月结 30 天',
+          terms: terms.trim() || '验收合格后按合同约定付款',
+        },
+        pays: [],
+      }
+      await saveOrder(change, { order, receipts: [], payments: [] })
+      return { no: order.no }
+    },
+  },
+
+  'GET /pur/po/list': {
+    right: 'member',
+    async run(reading) {
+      needPrices(reading)
+      const most = limitOf(reading.query.newest, 20_000, 50)
+      const found = await reading.sql<Omit<Figures, 'isFull'> & { isFull: number; data: string }>`
+        select amount, payable, paid, is_full as "isFull", transit_qty as "transitQty",
+          transit_amt as "transitAmt", unshipped, data
+        from hub_orders where company = ${reading.session.company} order by place desc limit ${most + 1}`
+      const rows = found
+        .slice(0, most)
+        .map(({ data, isFull, ...figures }) => ({ ...JSON.parse(data), ...figures, isFull: isFull === 1 }))
+      return { rows, more: found.length > most }
+    },
+  },
+
+  'GET /pur/po/detail': {
+    right: 'member',
+    async run(reading) {
+      needPrices(reading)
+      const order = await poById(reading, reading.query.no ?? '')
+      if (!order) return null
+      const notes = (await INBS.all(reading, { of: order.no })).toReversed()
+      return { ...(await fileOf(reading, order.no)), notes, supplier: await supOf(reading, order) }
+    },
+  },
+
+  'GET /pur/po/numbers': {
+    right: 'member',
+    async run(reading) {
+      needPrices(reading)
+      return reading.json<{ no: string; sup: string }>`
+        select no, sup from hub_orders where company = ${reading.session.company} order by place desc`
+    },
+  },
+
+  'GET /pur/po/suppliers': {
+    right: 'member',
+    async run(reading) {
+      needPrices(reading)
+      return (await SUPPLIERS.all(reading)).map(({ id, name }) => ({ id, name }))
+    },
+  },
+}
+
+/** Who works with an order sees how to reach its supplier, also without being on that record's team. */
+async function supOf(reading: InCompany, { supId, sup }: Order) {
+  const found =
+    (await SUPPLIERS.get(reading, supId)) ?? (await SUPPLIERS.all(reading)).find(({ name }) => name === sup)
+  if (!found) return undefined
+  const { name, contact, tel, addr, cat, tax } = found
+  return { name, contact, tel, addr, cat, tax }
+}

@@ -1,0 +1,96 @@
+/** Totals over all orders: the head of the hub, and the suppliers' statements. */
+import { round } from '../../../api/money'
+import { rest } from '../../../api/purchasing/amounts'
+import { balanceOf } from '../../../api/purchasing/hub/figures'
+import type { Account, HubApi, HubTotals, StatementOrder } from '../../../api/purchasing/hub/records'
+import { dayText } from '../../../api/times'
+import type { Endpoints } from '../../base/endpoints'
+import type { InCompany } from '../../base/lists'
+import { needPrices } from '../requests'
+import { PAYS, PREPAYS } from './records'
+
+type Own = 'GET /pur/hub' | 'GET /pur/accounts' | 'GET /pur/statement'
+type Sums = HubTotals['transit'] & Omit<HubTotals, 'transit'>
+
+export const overviews: Endpoints<Pick<HubApi, Own>> = {
+  'GET /pur/hub': {
+    right: 'member',
+    async run(reading) {
+      needPrices(reading)
+      // The half millionth beyond one fen takes up the error of binary fractions.
+      const [sums] = await reading.sql<Sums>`
+        select count(*) as orders, count(*) filter (where is_full = 0) as awaiting,
+          count(*) filter (where payable - paid > 0.0100005) as "payableOrders",
+          coalesce(sum(paid), 0) as paid, coalesce(sum(accepted), 0) as accepted,
+          coalesce(sum(transit_qty), 0) as qty, coalesce(sum(transit_amt), 0) as amt,
+          count(*) filter (where transit_qty > 0) as count,
+          count(*) filter (where transit_qty > 0 and late_after < ${dayText()}) as overdue,
+          coalesce(sum(unshipped), 0) as unshipped, coalesce(cast(sum(receipts) as bigint), 0) as receipts,
+          coalesce(cast(sum(notes) as bigint), 0) as notes, coalesce(cast(sum(payments) as bigint), 0) as payments
+        from hub_orders where company = ${reading.session.company}`
+      const { qty, amt, count, overdue, unshipped, ...orders } = tidied(sums!)
+      return { ...orders, transit: { qty, amt, count, overdue, unshipped } }
+    },
+  },
+
+  'GET /pur/accounts': {
+    right: 'member',
+    async run(reading) {
+      needPrices(reading)
+      return accounts(reading)
+    },
+  },
+
+  'GET /pur/statement': {
+    right: 'member',
+    async run(reading) {
+      needPrices(reading)
+      const { sup = '' } = reading.query
+      const orders = await reading.sql<StatementOrder>`
+        select no, st, date, expect_date as "expectDate", amount, payable, paid from hub_orders
+        where company = ${reading.session.company} and sup = ${sup} order by place desc`
+      return {
+        account: (await accounts(reading)).find((each) => each.sup === sup) ?? blank(sup),
+        orders,
+        prepayments: (await PREPAYS.all(reading, { of: sup })).toReversed(),
+        payments: (await PAYS.all(reading, { of: sup })).toReversed(),
+      }
+    },
+  },
+}
+
+/** The supplier of the newest order comes first. A payment order's amount holds its offset, so that counts once. */
+async function accounts(reading: InCompany) {
+  const sums = await reading.sql<Omit<Account, 'preBal' | 'payable'>>`
+    select sup, count(*) as n, sum(amount) as amt, sum(payable) as recv, sum(paid) as paid, sum(transit_amt) as transit
+    from hub_orders where company = ${reading.session.company} group by sup order by max(place) desc`
+  const bySupplier = new Map<string, Account>()
+  for (const row of sums.map(tidied)) {
+    bySupplier.set(row.sup, { ...row, preBal: 0, payable: round(rest(row.recv, row.paid)) })
+  }
+  for (const prepayment of (await PREPAYS.all(reading)).toReversed()) {
+    const account = bySupplier.get(prepayment.sup) ?? blank(prepayment.sup)
+    bySupplier.set(account.sup, { ...account, preBal: round(account.preBal + balanceOf(prepayment)) })
+  }
+  return [...bySupplier.values()]
+}
+
+const blank = (sup: string): Account => ({
+  sup,
+  n: 0,
+  amt: 0,
+  recv: 0,
+  paid: 0,
+  transit: 0,
+  preBal: 0,
+  payable: 0,
+})
+
+/** The database adds binary fractions; this drops their error from a row's sums. */
+function tidied<Row extends object>(row: Row) {
+  const entries = Object.entries(row).map(([name, value]) => [
+    name,
+    typeof value === 'number' ? round(value, 4) : value,
+  ])
+  return Object.fromEntries(entries) as Row
+}

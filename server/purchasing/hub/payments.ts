@@ -1,0 +1,170 @@
+/** Payment orders, prepayments and offsets. Each step works out again what is open, whatever the device showed. */
+import { plainInvoiceNo } from '../../../api/approval/documents/invoices'
+import { round } from '../../../api/money'
+import { exceeds, yuan } from '../../../api/purchasing/amounts'
+import {
+  doublePaymentFault,
+  gateFault,
+  offsetFault,
+  prepaymentFault,
+  proofFault,
+  purchaseInvoiceFault,
+  usedInvoice,
+} from '../../../api/purchasing/hub/checks'
+import { USUAL_BUDGET_ITEM } from '../../../api/purchasing/hub/choices'
+import { drawOn, openAmount, poFigures, prepaidBal } from '../../../api/purchasing/hub/figures'
+import {
+  type HubApi,
+  NewPayment,
+  NewPrepayment,
+  Offset,
+  PaymentProof,
+} from '../../../api/purchasing/hub/records'
+import { dayText, timeText } from '../../../api/times'
+import { invoiceUse, useInvoice } from '../../approval/documents/invoices'
+import { type Endpoints, refuse } from '../../base/endpoints'
+import type { InCompany } from '../../base/lists'
+import { monthly } from '../../base/numbers'
+import { needPrices, refuseFor, typedDay } from '../requests'
+import { fileOf, keepPictures, PAYS, poById, PREPAYS, saveOrder, WITH_PICTURES } from './records'
+
+type Own = Extract<keyof HubApi, `${string} /pur/${'pay' | 'prepay'}${string}`>
+
+export const payments: Endpoints<Pick<HubApi, Own>> = {
+  'GET /pur/pay': {
+    right: 'member',
+    async run(reading) {
+      needPrices(reading)
+      return paymentOf(reading, reading.query.no ?? '')
+    },
+  },
+
+  'POST /pur/pay/request': {
+    right: 'member',
+    body: NewPayment,
+    limit: WITH_PICTURES,
+    async run(change) {
+      needPrices(change)
+      const { po, planDate, budgetItem, memo, invoice: typed } = change.body
+      const file = await fileOf(change, po)
+      refuseFor(gateFault(file))
+      const figures = poFigures(file)
+      const amt = openAmount(figures)
+      if (!exceeds(figures.payable, figures.paid)) refuse('无可付金额：已验收的金额都已生成付款单')
+      if (amt !== change.body.amt) refuse(`可付金额已变为 ${yuan(amt)}，请核对后再提交`)
+      const fault = purchaseInvoiceFault(typed, amt, await invoiceUse(change, typed.no))
+      if (fault) refuse(`${fault.title}\n${fault.detail}`)
+
+      const no = await PAYS.newKey(change, monthly('PAY'))
+      const { sup } = file.order
+      const { type, code, date } = typed
+      const invoice = { type, code: code.trim(), no: plainInvoiceNo(typed.no), date, amt: round(typed.amt) }
+      await useInvoice(change, { ...invoice, sup, used: no }, usedInvoice)
+      const payment = await PAYS.put(change, {
+        no,
+        po,
+        sup,
+        date: dayText(),
+        planDate: typedDay(planDate, '计划付款日期', dayText()),
+        amt,
+        st: '待付款',
+        by: change.session.name,
+        grns: file.receipts.map((receipt) => receipt.no),
+        budgetItem: budgetItem.trim() || USUAL_BUDGET_ITEM,
+        memo: memo.trim(),
+        invoice: { ...invoice, img: await keepPictures(change, typed.img), status: '验真通过' },
+        offset: 0,
+      })
+      file.order.pays.unshift(no)
+      file.payments.unshift(payment)
+      await saveOrder(change, file)
+      return payment
+    },
+  },
+
+  'POST /pur/pay/offset': {
+    right: 'member',
+    body: Offset,
+    async run(change) {
+      needPrices(change)
+      const payment = await unpaid(change, change.body)
+      const newestFirst = (await PREPAYS.all(change, { of: payment.sup })).toReversed()
+      refuseFor(offsetFault(payment, prepaidBal(newestFirst), change.body.amt))
+      const amt = round(change.body.amt)
+      for (const drawn of drawOn(newestFirst, amt)) await PREPAYS.put(change, drawn)
+      return PAYS.put(change, { ...payment, offset: round(payment.offset + amt), offsetAt: dayText() })
+    },
+  },
+
+  'POST /pur/pay/confirm': {
+    right: 'member',
+    body: PaymentProof,
+    limit: WITH_PICTURES,
+    async run(change) {
+      needPrices(change)
+      const { cash, date, way, serial, proof } = change.body
+      const payment = await unpaid(change, change.body)
+      refuseFor(proofFault(payment, change.body))
+      refuseFor(doublePaymentFault(await fileOf(change, payment.po), payment, cash))
+      const paid = await PAYS.put(change, {
+        ...payment,
+        amt: round(cash + payment.offset),
+        st: '已付款',
+        paidDate: typedDay(date, '付款日期', dayText()),
+        paidWay: way,
+        serial: serial.trim(),
+        proof: await keepPictures(change, proof),
+        paidBy: change.session.name,
+      })
+      await saveOrder(change, await fileOf(change, payment.po))
+      return paid
+    },
+  },
+
+  'POST /pur/prepay/save': {
+    right: 'member',
+    body: NewPrepayment,
+    limit: WITH_PICTURES,
+    async run(change) {
+      needPrices(change)
+      const { sup, known, po, amt, date, way, budgetItem, serial, memo, proof } = change.body
+      refuseFor(prepaymentFault(change.body))
+      const [ordered] = await change.sql`
+        select no from hub_orders where company = ${change.session.company} and sup = ${sup} limit 1`
+      if (!ordered) refuse('请选择供应商')
+      if (po && !(await poById(change, po))) refuse('单据不存在')
+      const earlier = await PREPAYS.all(change, { of: sup })
+      const last = earlier.at(-1)
+      if (last && known !== earlier.length) {
+        refuse(`${last.by}刚为该供应商登记了预付款 ${yuan(last.amt)}，请确认不是同一笔后再提交`)
+      }
+      return PREPAYS.put(change, {
+        no: await PREPAYS.newKey(change, monthly('PRE')),
+        sup,
+        po,
+        date: typedDay(date, '付款日期', dayText()),
+        amt: round(amt),
+        used: 0,
+        way,
+        budgetItem: budgetItem.trim() || USUAL_BUDGET_ITEM,
+        by: change.session.name,
+        memo: memo.trim(),
+        serial: serial.trim(),
+        proof: await keepPictures(change, proof),
+        paidAt: timeText().slice(0, 16),
+      })
+    },
+  },
+}
+
+async function paymentOf(at: InCompany, no: string) {
+  return (await PAYS.get(at, no)) ?? refuse('付款单不存在')
+}
+
+/** The payment order, if it still stands as the form showed it. */
+async function unpaid(at: InCompany, { no, offset }: Pick<Offset, 'no' | 'offset'>) {
+  const payment = await paymentOf(at, no)
+  if (payment.st === '已付款') refuse(`该付款单已于 ${payment.paidDate} 完成付款 ${yuan(payment.amt)}。`)
+  if (payment.offset !== offset) refuse(`该付款单刚被冲抵（累计 ${yuan(payment.offset)}），请核对后再提交`)
+  return payment
+}

@@ -1,0 +1,101 @@
+/**
+ * Where the hub's records are kept. An order's row also holds its figures, so that totals over all orders are one
+ * query. Every action ends with `saveOrder`, which works them out again from the order's receipts and payments.
+ */
+import { DEMO_COMPANY } from '../../../api/demo'
+import { sum } from '../../../api/money'
+import { isStocked, poFigures } from '../../../api/purchasing/hub/figures'
+import type { Order, OrderFile } from '../../../api/purchasing/hub/records'
+import { useInvoice } from '../../approval/documents/invoices'
+import type { Change } from '../../base/database'
+import { refuse } from '../../base/endpoints'
+import { newId } from '../../base/ids'
+import { type Acting, type InCompany, list } from '../../base/lists'
+import { keepFile } from '../../shell/files'
+import { PRICED } from '../requests'
+import { demoFiles, demoInvoices, demoNotes, demoPayments, demoPrepayments, demoReceipts } from './demo'
+
+/** The second index holds every figure, so that totals never read the orders themselves. */
+export const hubTables = [
+  `create table hub_orders (
+    company bigint not null, no text not null, place bigint not null, sup text not null, st text not null,
+    date text not null, expect_date text not null, late_after text not null, is_full bigint not null,
+    amount double precision not null, payable double precision not null, paid double precision not null,
+    accepted double precision not null, transit_qty double precision not null,
+    transit_amt double precision not null, unshipped double precision not null, receipts bigint not null,
+    notes bigint not null, payments bigint not null, data text not null, primary key (company, no));
+  create index hub_orders_by_place on hub_orders (company, place);
+  create index hub_orders_by_supplier on hub_orders (company, sup, place, late_after, is_full, amount, payable, paid,
+    accepted, transit_qty, transit_amt, unshipped, receipts, notes, payments)`,
+]
+
+/** Receipts and inbound notes are found by their order, payments and prepayments by their supplier's name. */
+export const GRNS = list('goodsReceipts', { ...PRICED, key: 'no', of: ({ po }) => po, demo: demoReceipts })
+export const INBS = list('inboundNotes', { ...PRICED, key: 'no', of: ({ po }) => po, demo: demoNotes })
+export const PAYS = list('supplierPayments', {
+  ...PRICED,
+  key: 'no',
+  of: ({ sup }) => sup,
+  at: ({ date }) => date,
+  demo: demoPayments,
+})
+export const PREPAYS = list('prepayments', {
+  ...PRICED,
+  key: 'no',
+  of: ({ sup }) => sup,
+  demo: demoPrepayments,
+})
+
+/** The largest body of a request with photos and signatures. */
+export const WITH_PICTURES = 8_000_000
+
+export async function poById({ sql, session }: InCompany, no: string): Promise<Order | undefined> {
+  const [row] = await sql<{ data: string }>`
+    select data from hub_orders where company = ${session.company} and no = ${no}`
+  return row && JSON.parse(row.data)
+}
+
+export async function fileOf(at: InCompany, no: string): Promise<OrderFile> {
+  const order = (await poById(at, no)) ?? refuse('单据不存在')
+  const payments = []
+  for (const each of order.pays) payments.push((await PAYS.get(at, each))!)
+  return { order, receipts: (await GRNS.all(at, { of: no })).toReversed(), payments }
+}
+
+export async function saveOrder({ sql, session }: InCompany, file: OrderFile) {
+  const { order, receipts } = file
+  const { amount, payable, paid, isFull, transitQty, transitAmt, unshipped } = poFigures(file)
+  const accepted = sum(receipts, ({ lines }) => sum(lines, ({ ok }) => ok))
+  const notes = receipts.filter(isStocked).length
+  // Goods in transit are late once the first day that anybody promised has passed.
+  const [lateAfter = ''] = [order.expectDate, ...order.shipments.map(({ eta }) => eta)].filter(Boolean).sort()
+  await sql`insert into hub_orders (company, no, place, sup, st, date, expect_date, late_after, is_full, amount,
+      payable, paid, accepted, transit_qty, transit_amt, unshipped, receipts, notes, payments, data)
+    values (${session.company}, ${order.no}, ${newId()}, ${order.sup}, ${order.st}, ${order.date},
+      ${order.expectDate}, ${lateAfter}, ${isFull}, ${amount}, ${payable}, ${paid}, ${accepted}, ${transitQty},
+      ${transitAmt}, ${unshipped}, ${receipts.length}, ${notes}, ${file.payments.length}, ${JSON.stringify(order)})
+    on conflict (company, no) do update set
+      st = excluded.st, late_after = excluded.late_after, is_full = excluded.is_full, payable = excluded.payable,
+      paid = excluded.paid, accepted = excluded.accepted, transit_qty = excluded.transit_qty,
+      transit_amt = excluded.transit_amt, unshipped = excluded.unshipped, receipts = excluded.receipts,
+      notes = excluded.notes, payments = excluded.payments, data = excluded.data`
+}
+
+export async function countOrders({ sql, session }: InCompany) {
+  const [all] = await sql<{ count: number }>`
+    select count(*) as count from hub_orders where company = ${session.company}`
+  return all!.count
+}
+
+/** Stores pictures that came as data addresses, and answers where they are found. */
+export async function keepPictures({ sql, session }: Acting, pictures: readonly string[]) {
+  const addresses = []
+  for (const data of pictures) addresses.push(await keepFile(sql, session, { data }))
+  return addresses
+}
+
+export async function fillTheDemo({ sql }: Change) {
+  const change = { sql, session: { company: DEMO_COMPANY } }
+  for (const file of demoFiles()) await saveOrder(change, file)
+  for (const invoice of demoInvoices()) await useInvoice(change, invoice)
+}

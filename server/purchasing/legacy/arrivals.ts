@@ -1,0 +1,128 @@
+/** The inspection of arriving goods: the accepted part goes into stock, the rest becomes a return. */
+import { round } from '../../../api/money'
+import { Arrival, type OrdersApi, type Purchase, ReturnClosing } from '../../../api/purchasing/legacy/orders'
+import { arrivalFault, rejectRate } from '../../../api/purchasing/legacy/rules'
+import { dayText } from '../../../api/times'
+import { RAW_STORE } from '../../../api/warehouse/rules'
+import { type Endpoints, refuse } from '../../base/endpoints'
+import { type Acting, list } from '../../base/lists'
+import { audit, notify } from '../../messaging/notices'
+import { ownerOf } from '../../org/people'
+import { bookStock, stockAt, stockRows } from '../../warehouse/stock'
+import { needPrices, refuseFor } from '../requests'
+import { demoInspections } from './demo'
+import { PURCHASES } from './orders'
+
+export const RETURNS = list('purchaseReturns', { key: 'no', read: { module: 'wms' } })
+
+/** `{ of: name }` finds a material's inspections. They hold no prices, and production traces its materials by them. */
+export const QCLOG = list('arrivalInspections', {
+  key: 'no',
+  of: ({ mat }) => mat,
+  read: 'member',
+  demo: demoInspections,
+})
+
+const USUAL_PLACE = 'A-05'
+
+export const arrivals: Endpoints<Pick<OrdersApi, 'POST /pur/receipt/create' | 'POST /pur/return/close'>> = {
+  'POST /pur/receipt/create': {
+    right: { module: 'wms' },
+    body: Arrival,
+    async run(change) {
+      needPrices(change)
+      const { iid, total, good, why, wh } = change.body
+      const line = (await PURCHASES.get(change, iid)) ?? refuse('采购单不存在')
+      const { no: po, vendor, mat, sku, unit } = line
+      if (line.st !== '已下单' && line.st !== '部分到货') refuse(`该采购单状态为「${line.st}」，不可质检`)
+      if (line.got !== change.body.got)
+        refuse(`该采购单刚登记过到货（已到 ${line.got} ${unit}），请核对后再提交`)
+      refuseFor(arrivalFault(change.body))
+
+      if (good > 0) {
+        const loc = change.body.loc.trim() || USUAL_PLACE
+        await bookStock(change, [{ sku, wh, qty: good, loc, fresh: freshRow(line) }], {
+          kind: '入库',
+          mat,
+          sku,
+          qty: good,
+          unit,
+          loc,
+          wh,
+          rel: `${po} 质检合格入库`,
+          st: '已入库',
+        })
+      }
+      const bad = round(total - good, 6)
+      const returnNo = bad > 0 ? await sendBack(change, line, bad, why) : undefined
+      const no = await QCLOG.newKey(change, (count) => `QC-${1125 + count}`)
+      await QCLOG.put(change, { no, po, vendor, mat, total, good, at: dayText() })
+      const got = round(line.got + total, 6)
+      const { st } = await PURCHASES.put(change, {
+        ...line,
+        got,
+        st: got >= line.qty ? '已入库' : '部分到货',
+      })
+
+      const rate = rejectRate(change.body)
+      if (rate > 10) {
+        const { id } = await ownerOf(change)
+        await notify(change, id, '⚠ 来料不合格率偏高', `${po} 不合格率 ${rate}%（${why}）`, '质检')
+      }
+      await audit(change, '到货质检', `${po} 合格${good} 不合格${bad}`)
+      return { st, returnNo }
+    },
+  },
+
+  'POST /pur/return/close': {
+    right: { module: 'wms' },
+    body: ReturnClosing,
+    async run(change) {
+      needPrices(change)
+      const { no, way } = change.body
+      const sentBack = (await RETURNS.get(change, no)) ?? refuse('退货单不存在')
+      if (sentBack.st === '已完成') refuse('该退货单已处理完成')
+      if (way === '让步接收') {
+        const { mat, qty, unit } = sentBack
+        const held =
+          (await stockRows(change, RAW_STORE)).find(({ name }) => name === mat) ??
+          (await stockAt(change, sentBack.sku, RAW_STORE))
+        const { sku = sentBack.sku, loc = USUAL_PLACE } = held ?? {}
+        const booked = { sku, wh: RAW_STORE, qty, loc }
+        await bookStock(change, [{ ...booked, fresh: freshRow(sentBack) }], {
+          ...booked,
+          kind: '入库',
+          mat,
+          unit,
+          rel: `${no} 让步接收入库`,
+          st: '已入库',
+        })
+      }
+      await RETURNS.put(change, { ...sentBack, st: '已完成', way })
+      await audit(change, '处理退货单', `${no} ${way}`)
+      return null
+    },
+  },
+}
+
+async function sendBack(
+  change: Acting,
+  { no: po, vendor, mat, sku, unit }: Purchase,
+  qty: number,
+  why: string,
+) {
+  const no = await RETURNS.newKey(change, (count) => `RT-${1099 + count}`)
+  const goods = { no, mat, sku, qty, unit, st: '待退货' } as const
+  await RETURNS.put(change, { ...goods, po, vendor, why, at: dayText() })
+  await bookStock(change, [], { ...goods, kind: '退货', loc: '—', rel: `${po} 质检不合格退货（${why}）` })
+  await audit(change, '质检不合格', `${po} ${qty}${unit} ${why}`)
+  return no
+}
+
+/** For a warehouse that doesn't hold the material yet. */
+const freshRow = ({ mat, unit }: Pick<Purchase, 'mat' | 'unit'>) => ({
+  name: mat,
+  unit,
+  cat: '纸张',
+  min: 20,
+})

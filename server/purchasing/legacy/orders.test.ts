@@ -1,0 +1,107 @@
+import { expect, test } from 'vitest'
+import { dayText } from '../../../api/times'
+import { findCaller } from '../../base/caller'
+import { COMPANY, shareTestApp } from '../../testing/app'
+import { stockAt } from '../../warehouse/stock'
+import { VENDORS } from '../vendors'
+import { PURCHASES, raisePurchase } from './orders'
+
+const at = await shareTestApp()
+const within = { sql: at.database.sql, session: { company: COMPANY } }
+const post = (path: string, body: object, token = at.admin) => at.call(`POST ${path}`, { token, body })
+const notices = async (token: string) =>
+  (await at.call('GET /notice/list', { token })).data!.list.map(({ title }) => title)
+const linesOf = (oid: number) => PURCHASES.all(within, { of: oid })
+
+async function order(qty: number, price: number, token = at.manager) {
+  const items = [{ sku: 'P-001', qty, price }]
+  return post('/pur/order/save', { supplier_id: 'S-002', expect_date: '', wh: 'WH-03', items }, token)
+}
+
+test('an order above the limit waits for a manager, and is decided once', async () => {
+  expect((await order(125, 400)).data).toMatchObject({ no: 'PO-3305', waits: false, due: dayText() })
+  expect((await order(1, 0)).msg).toBe('请填写有效数量与单价')
+  expect((await order(1, 1, at.staff)).status).toBe(403)
+  const { id, waits } = (await order(126, 400)).data
+  expect(waits).toBe(true)
+  expect(await notices(at.admin)).toEqual(['📑 采购单待审批'])
+
+  const arrival = {
+    iid: (await linesOf(id))[0]!.iid,
+    got: 0,
+    total: 1,
+    good: 1,
+    why: '—',
+    wh: 'WH-01',
+    loc: '',
+  }
+  expect((await post('/pur/receipt/create', arrival)).msg).toBe('该采购单状态为「待审批」，不可质检')
+  await post('/stock/perm/set', { user_id: 3, see_price: 1 })
+  expect((await post('/pur/order/status', { id, status: 1 }, at.staff)).status).toBe(403)
+  expect((await post('/pur/order/status', { id, status: 4, reason: ' ' })).msg).toBe('驳回必须填写原因')
+
+  const twice = await Promise.all([1, 1].map((status) => post('/pur/order/status', { id, status })))
+  expect(twice.map(({ msg }) => msg).sort()).toEqual(['该采购单状态为「已下单」，不可审批', undefined])
+  expect(await VENDORS.get(within, 'S-002')).toMatchObject({ amt: 96_000 + 50_000 + 50_400, orders: 10 })
+  expect(await notices(at.manager)).toEqual(['✅ 采购单已审批'])
+})
+
+test('the limit holds for all lines of an order together, and so does its rejection', async () => {
+  const lines = ['P-001', 'P-002'].map((sku) => ({ sku, mat: sku, unit: '卷', qty: 100, price: 300 }))
+  const { id, waits } = await at.database.change(async ({ sql }) =>
+    raisePurchase({ sql, session: (await findCaller(sql, `Bearer ${at.manager}`))! }, { lines }),
+  )
+  expect(waits).toBe(true)
+  await post('/pur/order/status', { id, status: 4, reason: '太贵' })
+  expect((await linesOf(id)).map(({ st }) => st)).toEqual(['已驳回', '已驳回'])
+})
+
+test('an inspection stocks what is good once, and a concession stocks the rest once', async () => {
+  const { id } = (await order(500, 10)).data
+  const arrival = {
+    iid: (await linesOf(id))[0]!.iid,
+    got: 0,
+    total: 200,
+    good: 179,
+    why: '规格不符',
+    wh: 'WH-03',
+    loc: '',
+  }
+  expect((await post('/pur/receipt/create', { ...arrival, good: -1 })).msg).toBe('合格数量不能为负')
+  expect((await post('/pur/receipt/create', { ...arrival, why: '—' })).msg).toBe(
+    '存在不合格品，请选择不合格原因',
+  )
+
+  const twice = await Promise.all([arrival, arrival].map((body) => post('/pur/receipt/create', body)))
+  expect(twice.flatMap(({ data }) => data ?? [])).toEqual([{ st: '部分到货', returnNo: 'RT-1100' }])
+  expect(await stockAt(within, 'P-001', 'WH-03')).toMatchObject({ qty: 179, min: 20, loc: 'A-05' })
+  expect(await notices(at.admin)).toContain('⚠ 来料不合格率偏高')
+
+  await Promise.all([1, 2].map(() => post('/pur/return/close', { no: 'RT-1100', way: '让步接收' })))
+  expect(await stockAt(within, 'P-001', 'WH-01')).toMatchObject({ qty: 86 + 21, loc: 'A-01' })
+  const more = { ...arrival, got: 200, total: 310, good: 310 }
+  expect((await post('/pur/receipt/create', more)).data).toEqual({ st: '已入库' })
+})
+
+test('a supplier keeps the texts that an edit leaves empty, and a quotation is compared with the current ones', async () => {
+  const blank = { cat: '', contact: '', phone: '', addr: '', term: '', mats: [], wsku: [] }
+  const { data: vendor } = await post('/pur/vendor/save', { ...blank, name: ' 远山纸业 ' })
+  expect(vendor).toMatchObject({
+    id: 'S-006',
+    name: '远山纸业',
+    cat: '其他',
+    contact: '—',
+    term: '月结 30 天',
+  })
+  const edit = { ...blank, id: vendor.id, rev: vendor.rev, name: '', note: '', st: '暂停' }
+  expect((await post('/pur/vendor/edit', edit)).data).toMatchObject({ name: '远山纸业', st: '暂停' })
+  expect((await post('/pur/vendor/edit', edit)).msg).toContain('刚被其他人修改过')
+
+  const quoted = { vid: vendor.id, sku: 'P-001', price: 430, taxRate: 13, valid: '' }
+  expect((await post('/pur/quotation/save', quoted)).data).toMatchObject({
+    quotation: { id: 'Q-3311' },
+    lowest: 420,
+  })
+  // The only other quotation of this material, at 260, has expired.
+  expect((await post('/pur/quotation/save', { ...quoted, sku: 'P-012' })).data.lowest).toBe(430)
+})

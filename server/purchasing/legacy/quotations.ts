@@ -1,0 +1,64 @@
+/** What suppliers have quoted. */
+import { DEMO_COMPANY } from '../../../api/demo'
+import {
+  NewQuotation,
+  type PriceBookEntry,
+  type QuotationsApi,
+} from '../../../api/purchasing/legacy/quotations'
+import { currentQuotations, priceBookOf, withTax } from '../../../api/purchasing/legacy/rules'
+import { shortName } from '../../../api/purchasing/vendors'
+import { dayText } from '../../../api/times'
+import { type Endpoints, refuse } from '../../base/endpoints'
+import { type InCompany, list } from '../../base/lists'
+import { audit, notify } from '../../messaging/notices'
+import { ownerOf } from '../../org/people'
+import { MATERIALS } from '../../warehouse/materials'
+import { needPrices, PRICED, typedDay } from '../requests'
+import { VENDORS } from '../vendors'
+import { demoPriceBook, demoQuotations } from './demo'
+
+export const QNOTES = list('supplierQuotations', {
+  ...PRICED,
+  key: 'id',
+  of: ({ sku }) => sku,
+  demo: demoQuotations,
+})
+
+const PRICE_BOOK = list('priceBook', { ...PRICED, key: 'mat', demo: demoPriceBook })
+
+/** The demonstration company has a fixed book. A real company's follows from its current quotations. */
+export async function priceBook(at: InCompany): Promise<PriceBookEntry[]> {
+  return at.session.company === DEMO_COMPANY ? PRICE_BOOK.all(at) : priceBookOf(await QNOTES.all(at))
+}
+
+export const quotations: Endpoints<QuotationsApi> = {
+  'POST /pur/quotation/save': {
+    right: { module: 'wms' },
+    body: NewQuotation,
+    async run(change) {
+      needPrices(change)
+      const { vid, sku, price, taxRate, valid } = change.body
+      if (!(price > 0)) refuse('请输入报价')
+      const vendor = (await VENDORS.get(change, vid)) ?? refuse('供应商不存在')
+      const { name: mat, unit } = (await MATERIALS.get(change, sku)) ?? refuse('没有这种物料')
+      const others = currentQuotations(await QNOTES.all(change, { of: sku })).get(sku) ?? []
+      const quotation = await QNOTES.put(change, {
+        id: await QNOTES.newKey(change, (count) => `Q-${3305 + count}`),
+        vendor: vendor.name,
+        mat,
+        sku,
+        unit,
+        price,
+        taxRate,
+        taxIn: withTax(price, taxRate),
+        valid: typedDay(valid, '有效期', dayText(30)),
+        quoteDate: dayText(),
+      })
+      const told = `${shortName(vendor.name)} ${mat} ¥${price}`
+      await audit(change, '录入报价', told)
+      const { id } = await ownerOf(change)
+      await notify(change, id, '📄 新报价单', `${told}（含税 ¥${quotation.taxIn}）`, '采购')
+      return { quotation, lowest: Math.min(price, ...others.map((each) => each.price)) }
+    },
+  },
+}
