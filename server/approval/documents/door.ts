@@ -95,7 +95,7 @@ export async function fileDocument(
     urges: [],
     readers: people.present(flow?.readers),
     ccs: people.present(flow?.ccs),
-    viewers: people.present(template?.viewers),
+    viewers: await people.viewersOf(template),
     urgeReadCount: 0,
     step: 0,
   })
