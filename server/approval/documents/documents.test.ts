@@ -320,6 +320,15 @@ test('a subsystem files by a renamed template, hears of every status, and can un
   expect(withoutFlow).toMatchObject({ st: '待审批', nodes: [{ users: [{ id: boss.id }] }] })
 })
 
+test('a subsystem’s request that lacks the value of a condition goes to that node’s people', async () => {
+  const type = await draw([nodeOf('总经理', chief, { conds: [{ field: '天数', op: '>', val: 3 }] })])
+  const doc = await as(staff, (change) =>
+    fileDocument(change, { source: 'other', type, vals: { 请假天数: '9' } }),
+  )
+  expect(doc).toMatchObject({ st: '待审批', nodes: [{ state: 'open' }] })
+  await decide(doc, manager)
+})
+
 test('readers are told, reminded once a day, and confirm only for themselves', async () => {
   const doc = await file(await draw([nodeOf('审批', boss)], { readers: [worker] }), manager)
   await decide(doc, admin)
