@@ -1,4 +1,5 @@
 /** Whether a document meets the conditions of a node. */
+import type { FlowNode, Who } from './flows'
 import { type Field, type Template, templateOf } from './templates'
 
 export const OPERATORS = ['>', '<', '=', '>=', '<=', '≠', '包含', '属于', '不属于'] as const
@@ -10,11 +11,23 @@ export interface Condition {
   field: string
   op: Operator
   val: number | string
+  /** The members whom a condition on the filer names, so that nobody gets past it by changing their nickname. */
+  people?: Who[]
 }
+
+export const namesFiler = ({ field }: Pick<Condition, 'field'>) => field === '提交人' || field === '发起人'
+export const needsFigure = ({ op }: Condition) => ['>', '<', '>=', '<='].includes(op)
+
+/** The conditions by which a node is entered, and those by which it jumps. */
+export const conditionsOf = ({ conds = [], bconds = [], branch }: FlowNode) => [
+  ...conds,
+  ...(branch ? bconds : []),
+]
 
 /** What conditions can ask of a document. */
 export interface Facts {
   by: string
+  byId?: number
   dept: string
   pos: string
   vals: Record<string, string>
@@ -23,12 +36,18 @@ export interface Facts {
 /** A list without any condition is met. */
 export function evalConds(doc: Facts, conds: readonly Condition[] = [], logic: Logic = 'and') {
   const given = conds.filter(({ field }) => field)
-  const holds = ({ field, op, val }: Condition) => cmpVal(condValue(doc, field), op, val)
+  const holds = (each: Condition) =>
+    cmpVal(namesFiler(each) ? filerIn(each, doc) : condValue(doc, each.field), each.op, each.val)
   return !given.length || (logic === 'or' ? given.some(holds) : given.every(holds))
 }
 
+/** The filer's name as the condition knows it. Somebody who has only taken one of its names is nobody. */
+function filerIn({ people = [] }: Condition, { by, byId }: Facts) {
+  return people.find(({ id }) => id === byId)?.name ?? (people.some(({ name }) => name === by) ? '' : by)
+}
+
 export function condValue({ by, dept, pos, vals }: Facts, field: string) {
-  if (field === '提交人' || field === '发起人') return by
+  if (namesFiler({ field })) return by
   if (field === '提交部门' || field === '发起人部门') return dept
   if (field === '发起人职务') return pos
   return Object.hasOwn(vals, field) ? vals[field] : undefined
@@ -46,7 +65,8 @@ export function cmpVal(actual: string | number | undefined, op: Operator, target
   return { '>': a > b, '<': a < b, '=': a === b, '>=': a >= b, '<=': a <= b, '≠': a !== b }[op]
 }
 
-const partsOf = (text: string) =>
+/** The single values of a multiple choice, or of a condition's list. */
+export const partsOf = (text: string) =>
   text
     .split(/[、,，/]/)
     .map((part) => part.trim())

@@ -54,6 +54,8 @@ export interface FlowNode {
   users: Who[]
   /** How the people are found when a document is filed; `users` without it. */
   atype?: ApproverType
+  /** For the type `role`: everyone who holds one of these posts. */
+  posts?: string[]
   /** When nobody is found: pass, or ask the company's owner, which is also what happens without it. */
   emptyAction?: 'auto' | 'admin'
   approveType?: 'manual' | 'autoPass' | 'autoReject'

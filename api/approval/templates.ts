@@ -79,6 +79,22 @@ export interface TemplateRules {
 /** What a document keeps for a field that was left empty. */
 export const EMPTY = '—'
 
+export const isChoice = ({ t }: Pick<Field, 't'>) => t === '单选' || t === '多选' || t === '下拉'
+
+/** The options that were entered for a field, without blanks around them. */
+export function optionsOfField({ opt = '' }: Pick<Field, 'opt'>) {
+  return opt
+    .split('/')
+    .map((option) => option.trim())
+    .filter(Boolean)
+}
+
+/** What a filer can choose from. Chips without options get two. */
+export function choicesOf(field: Field) {
+  const options = optionsOfField(field)
+  return options.length || field.t === '下拉' ? options : ['选项1', '选项2']
+}
+
 export function attachmentLimits({ acc, size, max }: Field) {
   return { acc: acc || 'jpg,png,pdf,doc,docx,xls,xlsx', size: size || 10, max: max || 5 }
 }

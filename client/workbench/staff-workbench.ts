@@ -4,6 +4,7 @@ import { today } from '../kit/dates'
 import { card, page } from '../kit/page'
 import { tiles } from '../kit/rows'
 import { isDemoCo } from '../shell/storage/lists'
+import { apiGet, settled } from '../shell/rest'
 import { c, type PlainScreen, show } from '../shell/routing'
 import { state } from '../shell/state'
 import { reminders } from './briefing'
@@ -34,10 +35,18 @@ const FUNCTIONS: Tile[] = [
 
 export function vMytask() {
   state.v = 'mytask'
-  return drawUpToDate(draw, loadTasks)
+  let toApprove = 0
+  async function loadMore() {
+    const [board] = await Promise.all([settled(apiGet('/todo/board?brief=1')), loadTasks()])
+    if (board.ok) toApprove = board.data.groups.find(({ type }) => type === 'appr')?.count ?? 0
+  }
+  return drawUpToDate(() => draw({ vApprovalCenter: toApprove }), loadMore)
 }
 
-function draw() {
+/** What waits behind a tile, by the screen that it opens. */
+type Counts = Partial<Record<PlainScreen, number>>
+
+function draw(counts: Counts) {
   const isDemo = isDemoCo()
   c(
     page(
@@ -45,13 +54,15 @@ function draw() {
       reminders(DASH.reminders),
       isDemo ? demoShift() : nothing,
       card('常用自助', grid(SELF_SERVICE)),
-      card('功能中心', grid(FUNCTIONS)),
+      card('功能中心', grid(FUNCTIONS, counts)),
       isDemo ? demoToDos() : toReport(),
       isDemo ? [taskList('派给我的任务'), demoTasks()] : taskList('生产任务列表'),
     ),
   )
 }
 
-function grid(list: Tile[]) {
-  return tiles(list.map(([icon, label, screen]) => ({ icon, label, open: () => show(screen) })))
+function grid(list: Tile[], counts: Counts = {}) {
+  return tiles(
+    list.map(([icon, label, screen]) => ({ icon, label, count: counts[screen], open: () => show(screen) })),
+  )
 }

@@ -154,7 +154,7 @@ test('a claim of 12,000 passes four people, with a rejection and an added signer
   const certificate = (await filer.textContent('.certificate'))!.replace(/\s+/g, '')
   expect(certificate).toMatch(new RegExp(`驳回原单${first}：请注明行程陈国梁.*重新提交周建军`))
   expect(certificate).toMatch(
-    /陈国梁加签郑文静.*主管审核陈国梁通过行程已核实.*加签·郑文静郑文静通过.*厂长审核李小满通过.*会计审核郑文静通过.*总经理审批岚峪通过.*财务打款郑文静通过.*手写签名（1个）/,
+    /郑文静加签陈国梁加签郑文静.*主管审核陈国梁通过行程已核实.*加签·郑文静郑文静通过.*厂长审核李小满通过.*会计审核郑文静通过.*总经理审批岚峪通过.*财务打款郑文静通过.*手写签名（1个）/,
   )
 }, 180_000)
 

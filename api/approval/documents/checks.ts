@@ -1,19 +1,38 @@
 /** What a filled-in form has to meet. The form and the back end refuse with the same words. */
-import { attachmentLimits, EMPTY, type Field, type Template } from '../templates'
+import { type Condition, needsFigure } from '../conditions'
+import { attachmentLimits, choicesOf, EMPTY, type Field, isChoice, type Template } from '../templates'
 import type { Attachment } from './record'
 
-/** What is wrong with the first field that is wrong. */
-export function valuesFault(fields: readonly Field[], vals: Record<string, string>) {
-  for (const { l, t, req } of fields) {
+/**
+ * What is wrong with the first field that is wrong. A figure such as "60,000", or a choice that the form doesn't offer,
+ * meets none of the flow's `conditions`, and would pass their approvers by.
+ */
+export function valuesFault(
+  fields: readonly Field[],
+  vals: Record<string, string>,
+  conditions: readonly Condition[],
+) {
+  for (const field of fields) {
+    const { l, t, req } = field
+    const isFigure =
+      t === '数字' ||
+      t === '金额' ||
+      (!isChoice(field) && conditions.some((each) => each.field === l && needsFigure(each)))
     const value = Object.hasOwn(vals, l) ? vals[l]!.trim() : ''
     if (!value || value === EMPTY) {
       if (req && t !== '说明文字') return `请填写必填项：${l}`
-    } else if ((t === '数字' || t === '金额') && !Number.isFinite(Number(value))) {
-      // "60,000" is no number to a condition, and would pass the approver of large amounts.
-      return `${l}请填数字`
-    }
+    } else if (isFigure && !Number.isFinite(Number(value))) return `${l}请填数字`
+    else if (isChoice(field) && !isOffered(field, value)) return `「${l}」没有选项「${value}」，请重新选择`
   }
   return undefined
+}
+
+function isOffered(field: Field, value: string) {
+  const choices = choicesOf(field)
+  if (field.t !== '多选') return choices.includes(value)
+  // An option may itself hold the mark that joins the chosen ones.
+  const parts = choices.flatMap((choice) => choice.split('、'))
+  return value.split('、').every((part) => parts.includes(part))
 }
 
 const MB = 1_048_576

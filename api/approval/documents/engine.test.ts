@@ -125,6 +125,30 @@ test('a jump backwards asks again', () => {
   expect(story(does(doc, 1, pass(doc, { vals: { 金额: '40' } })))).toBe('2 已通过')
 })
 
+test.each<[string, FlowNode[]]>([
+  ['a skipped node', [node([2], { conds: above(500) })]],
+  [
+    'a node that passed by its rule',
+    [node([2], { conds: [{ field: '金额', op: '<', val: 500 }], action: 'approve', elseAction: 'reject' })],
+  ],
+  ['a rule that rejects', [node([2], { conds: above(500), action: 'reject' })]],
+  [
+    'a jump',
+    [node([3], { bconds: [{ field: '金额', op: '<', val: 500 }], branch: { target: 2 } }), node([2])],
+  ],
+  [
+    'another column',
+    [node([2], { lanes: lane(0), conds: above(500) }), node([3], { lanes: lane(1), conds: above(5) })],
+  ],
+])('an approver can’t raise an amount behind %s', (_, earlier) => {
+  let doc = file([...earlier, node([1], { editable: ['金额'] }), node([4], { conds: above(300) })])
+  if (turn(doc)[0] === 3) doc = does(doc, 3, pass(doc))
+  const raised = { vals: { 金额: '900' } }
+  expect(act(doc, who(1), pass(doc, raised), AT)).toContain('需要经过「节点2」')
+  expect(does(doc, 1, pass(doc, { ...raised, ok: false, op: '改大' })).vals).toEqual(raised.vals)
+  expect(story(does(doc, 1, pass(doc, { vals: { 金额: '400' } })))).toBe('4 已通过')
+})
+
 test('a transfer or a departure hands over only the own part of a countersigning', () => {
   const doc = file([node([1, 2], { mode: '多人会签' })])
   expect(story(does(doc, 1, { do: 'transfer', to: who(7) }))).toBe('7+2 2 已通过')

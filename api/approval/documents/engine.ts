@@ -13,6 +13,7 @@ import {
   type DocumentNode,
   editableAt,
   followingOf,
+  hiddenAt,
   isTyped,
   type LogEntry,
   type PayProof,
@@ -101,7 +102,8 @@ function decide(turn: Turn, place: number, decision: Decision) {
   if (!op && doc.rules.commentMode === 'required') return '请填写审批意见'
   const pays = ok && isPayout(node) && !node.agreed?.length
   if (pays && !proof) return '请上传打款凭证截图'
-  const refusal = edit(turn, node, vals)
+  const before = { ...doc.vals }
+  const refusal = edit(turn, node, vals) ?? (ok ? dodges(doc, before) : undefined)
   if (refusal) return refusal
 
   const following = ok && node.pickNext && next.length ? followingOf(doc, place) : undefined
@@ -125,7 +127,6 @@ function decide(turn: Turn, place: number, decision: Decision) {
 }
 
 function edit({ doc, actor, at }: Turn, node: DocumentNode, vals: Record<string, string>) {
-  const amountBefore = claimAmount(doc.vals)
   for (const field of editableAt(doc, node)) {
     const [from, to] = [doc.vals, vals].map((each) => (Object.hasOwn(each, field) ? each[field] : undefined))
     if (!to?.trim() || to.trim() === from) continue
@@ -136,10 +137,35 @@ function edit({ doc, actor, at }: Turn, node: DocumentNode, vals: Record<string,
     // Whoever else is deciding at this moment has to see the new value first.
     for (const each of doc.nodes) if (each.state === 'open') each.fromStep = doc.step
   }
-  const passesTier = [500, 10_000].some((tier) => amountBefore <= tier && claimAmount(doc.vals) > tier)
+  return undefined
+}
+
+/** Why an approver's changes can't stand: with the new values, the document needed a node that it has gone past. */
+function dodges(doc: Doc, before: Doc['vals']) {
+  if (Object.entries(doc.vals).every(([label, value]) => value === before[label])) return undefined
+  const passesTier = [500, 10_000].some((tier) => claimAmount(before) <= tier && claimAmount(doc.vals) > tier)
   if (passesTier && isClaim({ id: doc.template ?? '', name: doc.type }))
     return '调高后的金额需要更高一级审批，请驳回后由提交人重新提交'
-  return undefined
+  const missed = stopsOf(doc)
+    .map((place) => doc.nodes[place]!)
+    .find(({ state, agreed }) => state === 'skipped' || (state === 'passed' && !agreed?.length))
+  return missed && `修改后的内容需要经过「${missed.name}」，请驳回后由提交人重新提交`
+}
+
+/** The positions at which the document would wait or be rejected, if it were filed with the values that it has now. */
+function stopsOf(doc: Doc) {
+  const trial: Doc = structuredClone({ ...doc, rules: {}, log: [] })
+  for (const [place, node] of trial.nodes.entries()) {
+    reset(node)
+    if (node.branch && node.branch.target <= place) node.branch = null
+  }
+  const stops: number[] = []
+  for (advance(trial, doc.at); trial.st === '待审批'; advance(trial, doc.at)) {
+    stops.push(trial.cur)
+    trial.nodes[trial.cur]!.state = 'passed'
+    jump(trial, trial.cur)
+  }
+  return trial.st === '已通过' ? stops : [...stops, trial.cur]
 }
 
 function transfer(turn: Turn, place: number, to: Who) {
@@ -151,6 +177,7 @@ function transfer(turn: Turn, place: number, to: Who) {
   else if (node.users.some(({ id }) => id === to.id)) return `${to.name} 已是本节点的审批人`
   else replace(node, turn.actor, to)
   node.since = turn.at
+  node.former = [...(node.former ?? []), turn.actor.id]
   return note(turn, {
     kind: 'transfer',
     node: '转交',
@@ -170,6 +197,7 @@ function addSigner(turn: Turn, place: number, to: Who) {
     kind: '审批',
     mode: '多人或签',
     users: [to],
+    hidden: hiddenAt(turn.doc, nodes[place]!),
     lanes,
     added: true,
   })

@@ -49,7 +49,7 @@ export interface ApprovalDocument {
 
   readers: (Who & { readAt?: string })[]
   ccs: Who[]
-  /** Who sees it without taking part. */
+  /** Who sees it without taking part. The centre lists it among what was copied to them. */
   viewers: Who[]
   urgeReadCount: number
   /** The day of the last automatic reminder to its readers. */
@@ -76,6 +76,8 @@ export interface DocumentNode extends FlowNode {
   fromStep?: number
   /** The user ids of those who have agreed. */
   agreed?: number[]
+  /** The user ids of those who have handed the node to somebody else. */
+  former?: number[]
   /** An approver added it to this document. */
   added?: true
 }
@@ -92,7 +94,8 @@ export interface LogEntry {
   ok: boolean
   op: string
   at: string
-  mentions?: Who[]
+  /** `hidden` holds the labels that the approver didn't see, and so can't show to whom they mention. */
+  mentions?: (Who & { hidden?: string[] })[]
   /** The document's hours at that moment, and the hours that this decision took. */
   cum?: number
   hours?: number
@@ -160,12 +163,17 @@ export function followingOf({ nodes }: Running, at: number) {
   return nodes.find((node, place) => place > at && !node.state && !node.added && !isBeside(node))
 }
 
+/** The labels of the values that the people of this node don't see. */
+export function hiddenAt({ vals }: Pick<ApprovalDocument, 'vals'>, { hidden = [], perms }: FlowNode) {
+  return perms?.view === false ? Object.keys(vals) : hidden
+}
+
 /** The labels of the values that the people of this node may change. A list of files is no text to be changed. */
 export function editableAt(
   { files }: Pick<ApprovalDocument, 'files'>,
   { editable = [], hidden, perms }: FlowNode,
 ) {
-  return perms?.edit === false
+  return [perms?.view, perms?.edit, perms?.fill].includes(false)
     ? []
     : editable.filter((label) => !hidden?.includes(label) && !Object.hasOwn(files, label))
 }

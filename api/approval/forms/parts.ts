@@ -27,6 +27,7 @@ export const CONDITION = {
   field: Label,
   op: OneOf('条件', OPERATORS),
   val: Type.Union([Type.Number(), Type.String({ maxLength: 200 })], { title: '条件的值' }),
+  people: Optional(People('条件里的人员')),
 }
 const Conditions = ListOf(Exact(CONDITION, '条件'), '条件', 20)
 const Logic = OneOf('条件关系', ['and', 'or'])
@@ -57,6 +58,7 @@ const Node = Exact(
     mode: OneOf('审批方式', ['单人', '多人会签', '多人或签', '依次审批']),
     users: People('节点人员'),
     atype: Optional(OneOf('审批人类型', Object.keys(APPROVER_TYPES))),
+    posts: Optional(ListOf(Filled('角色', 60), '角色', 100)),
     emptyAction: Optional(OneOf('审批人为空时', ['auto', 'admin'])),
     approveType: Optional(OneOf('审批类型', ['manual', 'autoPass', 'autoReject'])),
     conds: Optional(Conditions),

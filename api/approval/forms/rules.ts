@@ -1,5 +1,5 @@
 /** What makes a design sound. The designers mark faults with these rules, and the back end refuses by them. */
-import type { Condition } from '../conditions'
+import { type Condition, conditionsOf, needsFigure } from '../conditions'
 import { type ApproverType, type Flow, type FlowNode, flowOf, namesOf, stopsAt } from '../flows'
 import { type Field, FTYPES, type Template } from '../templates'
 
@@ -41,8 +41,12 @@ export function flowFault(nodes: readonly FlowNode[], fields?: Form) {
 }
 
 export function nodeFault(node: FlowNode, fields?: Form) {
-  const conditions = [...(node.conds ?? []), ...((node.branch && node.bconds) || [])]
-  return approverFault(node, fields) ?? conditions.map((each) => conditionFault(each, fields)).find(Boolean)
+  return (
+    approverFault(node, fields) ??
+    conditionsOf(node)
+      .map((each) => conditionFault(each, fields))
+      .find(Boolean)
+  )
 }
 
 /** A document jumps when somebody approves it on the main line, and at no other moment. */
@@ -61,20 +65,24 @@ function approverFault(node: FlowNode, fields?: Form) {
   if (decidesItself(node)) return undefined
   if (atype === 'member' && !users.length) return '还没有选择人员'
   if (atype === 'member' && mode === '单人' && users.length > 1) return '单人模式只能选 1 人'
-  if (atype === 'role' || atype === 'connector')
-    return `暂不支持「${APPROVER_TYPES[atype]}」，请改选其他审批人`
+  if (atype === 'role' && !node.posts?.length) return '还没有选择角色'
   if (atype === 'formDept' && lacks('部门')) return '表单里没有部门控件'
   if (atype === 'formPerson' && lacks('人员')) return '表单里没有人员控件'
   return undefined
 }
 
+const MAY_HOLD_FIGURE: Field['t'][] = ['数字', '金额', '单行文本', '多行文本', '下拉', '单选']
+
 /** Each of these conditions would never hold, and every document would pass the node's approvers by. */
-function conditionFault({ field, op, val }: Condition, fields?: Form) {
-  if (fields && !FILER_FIELDS.includes(field) && !fields.some(({ l }) => l === field))
-    return `条件里的字段「${field}」不在表单中`
+function conditionFault(condition: Condition, fields?: Form) {
+  const { field, op, val } = condition
+  const type = fields?.find(({ l }) => l === field)?.t
+  if (fields && !FILER_FIELDS.includes(field) && !type) return `条件里的字段「${field}」不在表单中`
   if (!String(val).trim()) return `条件「${field}」还没有填写值`
-  if (['>', '<', '>=', '<='].includes(op) && Number.isNaN(Number(val)))
-    return `条件「${field} ${op} ${val}」只能和数字比较，请不要带单位或逗号`
+  if (!needsFigure(condition)) return undefined
+  if (Number.isNaN(Number(val))) return `条件「${field} ${op} ${val}」只能和数字比较，请不要带单位或逗号`
+  if (FILER_FIELDS.includes(field) || (type && !MAY_HOLD_FIGURE.includes(type)))
+    return `「${field}」不是数字，不能比较大小`
   return undefined
 }
 

@@ -17,6 +17,8 @@ export const activePeople = () => activeEmps().map(whoOf)
 /** The departments of the active employees, in the order of their first members. */
 export const activeDepts = () => [...new Set(activeEmps().map(({ dept }) => dept))].filter(Boolean)
 
+export const activePosts = () => [...new Set(activeEmps().map(({ pos }) => pos))].filter(Boolean)
+
 /** Those of the people who are active employees, with the account and the name that they have today. */
 export function stillActive(people: readonly Who[]) {
   const active = activePeople()

@@ -8,6 +8,7 @@ export function approverText(node: FlowNode) {
   const { atype = 'member', approveType, users } = node
   if (decidesItself(node)) return approveType === 'autoPass' ? '自动通过' : '自动拒绝'
   if (atype === 'member') return namesOf(users)
+  if (atype === 'role' && node.posts?.length) return `角色：${node.posts.join('、')}`
   return atype === 'deptHead' ? '发起人部门主管' : APPROVER_TYPES[atype]
 }
 
@@ -15,6 +16,7 @@ export function approverText(node: FlowNode) {
 export function standInText(node: FlowNode) {
   const { atype = 'member', users, emptyAction } = node
   if (!stopsAt(node) || decidesItself(node) || atype === 'self' || atype === 'pick') return ''
+  if (atype === 'connector') return '没有连接器，由主管理员代审'
   if (atype !== 'member') return `找不到审批人时${emptyAction === 'auto' ? '自动通过' : '转交管理员'}`
   const outsiders = namesOf(users.filter(({ id }) => !id))
   return outsiders && `${outsiders} 开通账号前由主管理员代审`

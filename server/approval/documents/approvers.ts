@@ -1,43 +1,78 @@
 /** Finds the people of a flow's nodes for one document, at the moment at which it is filed. */
 import { type FlowNode, isPayout, stopsAt, type Who } from '../../../api/approval/flows'
-import { EMPTY, type Field } from '../../../api/approval/templates'
-import { bareName } from '../../../api/names'
-import type { Placed } from '../../../api/org/departments'
+import { DEPT_MARK } from '../../../api/approval/forms/rules'
+import { EMPTY, type Field, type Template } from '../../../api/approval/templates'
+import { isBelow, type Placed } from '../../../api/org/departments'
+import { refuse } from '../../base/endpoints'
 import type { Acting, InCompany } from '../../base/lists'
-import { activeMembers, headsOf, ownerOf } from '../../org/people'
+import { employeesOf } from '../../org/employees'
+import { activeMembers, headsOf, onlyOneNamed, ownerOf } from '../../org/people'
 
 /** The user ids that the filer chose, by the node's position in the flow. */
 export type Picks = { node: number; users: number[] }[]
 
+/** Stands for somebody who would be asked, but can't sign in. */
+const NO_ACCOUNT: Who = { id: 0, name: '' }
+
 export const whoOf = ({ id, name }: Who): Who => ({ id, name })
 
 export function departmentTree({ sql, session }: InCompany) {
-  return sql<Placed>`select name, parent from departments where company = ${session.company}`
+  return sql<
+    Placed & { heads: string }
+  >`select name, parent, heads from departments where company = ${session.company}`
+}
+
+/**
+ * The employees, and the members with the department and the post of their employee record. The designers offer those,
+ * and a move in the organisation chart changes only the record. `posts` also holds what pickers call a member who has
+ * no record.
+ */
+export async function staffOf(at: InCompany) {
+  const records = (await employeesOf(at.sql, at.session.company)).filter(({ st }) => st !== '离职')
+  const byUser = new Map(records.map((record) => [record.userId, record]))
+  const members = (await activeMembers(at)).map((member) => {
+    const record = byUser.get(member.id)
+    const posts = record ? [record.pos] : [member.pos, member.role === 'admin' ? '管理员' : '员工']
+    return { ...member, dept: record?.dept || member.dept, pos: posts.find(Boolean) ?? '', posts }
+  })
+  return { records, members }
 }
 
 export async function peopleFor(
   change: Acting,
   form: { dept?: string; vals: Record<string, string>; fields: Field[] },
 ) {
-  const members = await activeMembers(change)
+  const { records, members } = await staffOf(change)
   const owner = whoOf(await ownerOf(change))
   const filer = { id: change.session.user, name: change.session.name }
-  const dept = form.dept || change.session.dept
+  const own = members.find(({ id }) => id === filer.id)
+  const dept = form.dept || own?.dept || change.session.dept
 
-  /** An employee who had no account when the flow was drawn may have one now. */
+  /**
+   * An employee who had no account when the flow was drawn may have one now. The filer is never found by name: people
+   * choose their own nicknames.
+   */
   function memberOf({ id, name }: Who) {
-    const found = members.filter((member) =>
-      id ? member.id === id : bareName(member.name) === bareName(name),
-    )
-    return found.length === 1 ? found[0] : undefined
+    const found = id ? members.find((member) => member.id === id) : onlyOneNamed(members, name)
+    return id || found?.id !== filer.id ? found : undefined
   }
   const distinct = (people: Who[]) => [...new Map(people.map((who) => [who.id, whoOf(who)])).values()]
   const present = (people: Who[] = []) => distinct(people.flatMap((who) => memberOf(who) ?? []))
-  const headOf = async (name: string) => (await headsOf(change, name)).slice(0, 1)
   const valueOf = (type: Field['t']) =>
     form.fields.flatMap(({ l, t }) =>
       t === type && form.vals[l] && form.vals[l] !== EMPTY ? form.vals[l] : [],
     )[0]
+
+  /** A head who has no account is still a head, for whom the owner stands in. */
+  async function headOf(name: string): Promise<Who[]> {
+    const [head] = await headsOf(change, name)
+    if (head) return [head]
+    const row = (await departmentTree(change)).find((each) => each.name === name)
+    const [listed = records.find((record) => record.dept === name && record.isHead)?.name] = JSON.parse(
+      row?.heads ?? '[]',
+    )
+    return listed ? [NO_ACCOUNT] : []
+  }
 
   /** The heads of the filer's department and of those above it, without the filer. */
   async function superiors() {
@@ -49,14 +84,28 @@ export async function peopleFor(
     return heads.filter(({ id }) => id !== filer.id)
   }
 
-  async function named({ atype = 'member', users }: FlowNode, picked: number[]): Promise<Who[]> {
+  function holdersOf(posts: string[]) {
+    const holders = members.filter((member) => member.posts.some((post) => posts.includes(post)))
+    return !holders.length && records.some(({ pos }) => posts.includes(pos)) ? [NO_ACCOUNT] : holders
+  }
+
+  async function named(
+    { name, atype = 'member', users, posts = [] }: FlowNode,
+    picked: number[],
+  ): Promise<Who[]> {
     const [formDept, formPerson] = [valueOf('部门'), valueOf('人员')]
     switch (atype) {
       case 'self':
         return [filer]
-      // A filer can't get past a node by choosing nobody.
+      // A filer can't get past a node by choosing nobody, or themselves.
       case 'pick':
+        if (picked.includes(filer.id) && filer.id !== owner.id) refuse(`「${name}」不能选自己作为审批人`)
         return picked.length ? picked.map((id) => ({ id, name: '' })) : [owner]
+      case 'role':
+        return holdersOf(posts)
+      // No connector names anybody, and the node mustn't pass as an empty one.
+      case 'connector':
+        return [NO_ACCOUNT]
       case 'deptHead':
         return (await superiors()).slice(0, 1)
       case 'multiHead':
@@ -66,7 +115,7 @@ export async function peopleFor(
       case 'formDept':
         return formDept ? headOf(formDept) : []
       case 'formPerson':
-        return formPerson ? [{ id: 0, name: formPerson }] : []
+        return formPerson ? [onlyOneNamed(members, formPerson) ?? { id: 0, name: formPerson }] : []
       default:
         return users
     }
@@ -84,5 +133,20 @@ export async function peopleFor(
     return filled
   }
 
-  return { owner, dept, pos: members.find(({ id }) => id === filer.id)?.pos ?? '', present, atNodes }
+  /** Those who see all documents of the template, and the members of its permission groups whose range holds this one. */
+  async function viewersOf({ viewers = [], settings }: Partial<Template> = {}) {
+    const groups = settings?.perm.groups.filter(({ perms }) => perms.includes('view')) ?? []
+    const tree = groups.some(({ scope }) => scope === 'sub') ? await departmentTree(change) : []
+    const overseers = groups.flatMap(({ members: entries, scope }) =>
+      members.filter((member) => {
+        const isIn = entries.some(({ id, name }) => id === member.id || name === DEPT_MARK + member.dept)
+        const isOwn = dept !== '' && member.dept === dept
+        const isUnder = isOwn || isBelow(tree, dept, member.dept)
+        return isIn && { all: true, dept: isOwn, sub: isUnder, self: false, custom: false }[scope]
+      }),
+    )
+    return present([...viewers, ...overseers]).filter(({ id }) => id !== filer.id)
+  }
+
+  return { owner, dept, pos: own?.pos ?? '', present, atNodes, viewersOf }
 }

@@ -4,6 +4,7 @@ import { Batch, type DecisionsApi, Handover, NewDecision } from '../../../api/ap
 import { act, type Action, type Decision, standIn } from '../../../api/approval/documents/engine'
 import { type ApprovalDocument, awaited, followingOf, turnOf } from '../../../api/approval/documents/record'
 import { isPayout, type Who } from '../../../api/approval/flows'
+import { seesAllDocuments } from '../../../api/approval/templates'
 import { round } from '../../../api/money'
 import { bareName } from '../../../api/names'
 import { ByNumber } from '../../../api/schemas'
@@ -13,11 +14,12 @@ import type { Job } from '../../base/jobs'
 import type { Acting } from '../../base/lists'
 import { sendDirect } from '../../messaging/chats'
 import { audit, notify } from '../../messaging/notices'
-import { activeMembers, memberById, memberByName, ownerOf } from '../../org/people'
-import { departmentTree, whoOf } from './approvers'
+import { activeMembers, memberById, memberByName, ownerOf, type Person } from '../../org/people'
+import { approvalRights } from '../forms/lists'
+import { departmentTree, staffOf, whoOf } from './approvers'
 import { keep } from './door'
 import { fileAgain, keepPictures } from './filing'
-import { findDocument, saveDocument, seenDocument, shownTo } from './store'
+import { findDocument, hiddenFrom, saveDocument, seenDocument, shownTo } from './store'
 
 export const decisions: Endpoints<DecisionsApi> = {
   'POST /approval/decide': {
@@ -32,7 +34,7 @@ export const decisions: Endpoints<DecisionsApi> = {
       const isTheirs = (id: number) => following?.users.some((who) => who.id === id)
       // Who stands at the following node already may stay there, whatever the scope.
       const named = all.filter(({ id }) => next.includes(id) && (allowed.includes(id) || isTheirs(id)))
-      const mentions = mentionsIn(op, all)
+      const mentions = await mentioned(change, doc, op)
       const decision: Decision = {
         do: 'decide',
         seen,
@@ -199,7 +201,7 @@ async function handOver(change: Acting, { no, name }: Handover, how: 'transfer' 
 }
 
 async function peopleAround(at: Acting, doc: ApprovalDocument) {
-  const all = (await activeMembers(at)).map(({ id, name, dept, pos }) => ({ id, name, dept, pos }))
+  const all = (await staffOf(at)).members.map(({ id, name, dept, pos }) => ({ id, name, dept, pos }))
   const node = doc.nodes[turnOf(doc, at.session.user)]
   return {
     all,
@@ -207,8 +209,17 @@ async function peopleAround(at: Acting, doc: ApprovalDocument) {
   }
 }
 
+/** A mention opens the document to a colleague, but no further than it is open to the approver. */
+async function mentioned(at: Acting, doc: ApprovalDocument, opinion: string) {
+  if (!opinion.includes('@')) return []
+  const [hidden, rights] = [hiddenFrom(at.session.user, doc), await approvalRights(at)]
+  return mentionsIn(opinion, await activeMembers(at)).map(({ id, name, role }) =>
+    hidden.length && !seesAllDocuments(rights, { user: id, role }) ? { id, name, hidden } : { id, name },
+  )
+}
+
 /** After each "@", the colleague with the longest name that stands there: Chinese goes on without a blank. */
-function mentionsIn(opinion: string, people: Who[]) {
+function mentionsIn(opinion: string, people: Person[]) {
   const found = opinion
     .split('@')
     .slice(1)
@@ -217,7 +228,7 @@ function mentionsIn(opinion: string, people: Who[]) {
       const longest = Math.max(...fitting.map(({ name }) => bareName(name).length))
       return fitting.filter(({ name }) => bareName(name).length === longest)
     })
-  return [...new Set(found)].map(whoOf)
+  return [...new Set(found)]
 }
 
 const actorOf = ({ session }: Acting): Who => ({ id: session.user, name: session.name })

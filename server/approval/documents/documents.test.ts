@@ -89,8 +89,23 @@ describe('filing', () => {
     [{ vals: { 金额: '60,000' } }, '金额请填数字'],
     [{ files: [{ field: '合同', url: '/api/files/guessed' }] }, '没有上传成功'],
     [{ template: 'gone' }, '模板不存在'],
+    [{ vals: { 金额: '1', 类别: '设备。' } }, '没有选项「设备。」'],
+    [{ vals: { 金额: '1', 用途: '自用、转卖' } }, '没有选项'],
+    [{ vals: { 金额: '1', 承担部门: '无此部门' } }, '部门「无此部门」不存在'],
+    [{ vals: { 金额: '1', 数量: '六万' } }, '数量请填数字'],
+    [{ picks: [{ node: 0, users: [worker.id] }] }, '不能选自己'],
   ])('refuses %o', async (body, reason) => {
-    const template = await draw([], {}, { fields: [AMOUNT, { l: '合同', t: '附件', req: false }] })
+    const may = (l: string, t: Field['t'], opt = ''): Field => ({ l, t, opt, req: false })
+    const fields = [
+      AMOUNT,
+      may('合同', '附件'),
+      may('类别', '下拉', '纸张/设备'),
+      may('用途', '多选', '自用/出租'),
+      may('承担部门', '部门'),
+      may('数量', '单行文本'),
+    ]
+    const node = nodeOf('审批', boss, { atype: 'pick', conds: [{ field: '数量', op: '>', val: 9 }] })
+    const template = await draw([node], {}, { fields })
     expect((await post('docs', staff, { template, vals: { 金额: '1' }, ...body })).msg).toContain(reason)
   })
 
@@ -115,6 +130,85 @@ describe('filing', () => {
       '岚峪',
       '岚峪',
     ])
+  })
+})
+
+test('flows go by the employee record, and a head or a post without an account isn’t an empty node', async () => {
+  const record = { no: 'E1', name: worker.name, dept: '外协部', pos: '跟单员', userId: worker.id }
+  const head = { no: 'E2', name: '没有账号', dept: '外协部', pos: '外协主管', isHead: true }
+  for (const body of [record, head]) await at.call('POST /hr/emp/save', { token: admin, body })
+  const conds = [
+    { field: '发起人部门', op: '=' as const, val: '外协部' },
+    { field: '发起人职务', op: '=' as const, val: '跟单员' },
+  ]
+  const template = await draw(
+    [
+      nodeOf('条件', chief, { conds }),
+      nodeOf('主管', chief, { atype: 'deptHead', emptyAction: 'auto' }),
+      nodeOf('角色', chief, { atype: 'role', posts: ['外协主管'], emptyAction: 'auto' }),
+    ],
+    {},
+    { filers: { users: [], depts: [], positions: ['跟单员'] } },
+  )
+  const doc = await file(template)
+  await as(admin, ({ sql }) => sql`delete from employees where company = ${OTHER_COMPANY}`)
+  expect(doc.nodes).toMatchObject([
+    { state: 'open' },
+    { users: [{ id: boss.id }] },
+    { users: [{ id: boss.id }] },
+  ])
+})
+
+test('a role asks the holders of its posts, a connector the owner, and a bare name never the filer', async () => {
+  await as(
+    admin,
+    ({ sql }) =>
+      sql`update members set pos = '生产主管' where company = ${OTHER_COMPANY} and user_id = ${chief.id}`,
+  )
+  const template = await draw([
+    nodeOf('角色', boss, { atype: 'role', posts: ['生产主管'], emptyAction: 'auto' }),
+    nodeOf('连接器', chief, { atype: 'connector', emptyAction: 'auto' }),
+    nodeOf('同名', { id: 0, name: worker.name }),
+  ])
+  expect((await file(template)).nodes.map(({ users }) => users.map(({ id }) => id))).toEqual([
+    [chief.id],
+    [boss.id],
+    [boss.id],
+  ])
+})
+
+test('a rejected document isn’t filed again past a condition on a field that it lacks', async () => {
+  const id = await draw([nodeOf('审批', boss)])
+  const doc = await file(id)
+  await decide(doc, admin, { ok: false, op: '不行' })
+  await as(admin, async (change) => {
+    const nodes = [nodeOf('审批', boss, { conds: [{ field: '总价', op: '>', val: 1 }] })]
+    await FTEMPLATES.put(change, { id, name: id, order: 0, fields: [{ ...AMOUNT, l: '总价' }] })
+    await FLOWS.put(change, { ...(await FLOWS.get(change, id))!, nodes })
+  })
+  expect((await post('resubmit', staff, doc)).msg).toContain('请填写必填项：总价')
+})
+
+describe('hidden fields stay hidden', () => {
+  const seen = async ({ no }: ApprovalDocument) => (await get(`doc?no=${no}`, staff)).vals
+
+  test.each([
+    ['transfer', '岚峪'],
+    ['signer', '李小满'],
+  ])('after a %s to %s', async (path, name) => {
+    const doc = await file(await draw([nodeOf('核对', worker, { hidden: ['金额'] })]), manager)
+    expect((await post(path, staff, { no: doc.no, name })).data.vals).toEqual({})
+    if (path === 'signer') await decide(doc, staff)
+    expect(await seen(doc)).toEqual({})
+  })
+
+  test('from whom the approver mentions, at a node that may not view, and behind a skipped node', async () => {
+    const blind = { perms: { view: false } }
+    const mentioned = await file(await draw([nodeOf('核对', boss, blind)]), manager)
+    await decide(mentioned, admin, { op: '@李小满' })
+    const skipped = nodeOf('大额', worker, { conds: [{ field: '金额', op: '>', val: 999 }] })
+    const behind = await file(await draw([skipped, nodeOf('核对', worker, blind)]), manager)
+    expect([await seen(mentioned), await seen(behind)]).toEqual([{}, {}])
   })
 })
 
@@ -224,6 +318,15 @@ test('a subsystem files by a renamed template, hears of every status, and can un
     fileDocument(change, { source: 'test', type: '没有流程', vals: {} }),
   )
   expect(withoutFlow).toMatchObject({ st: '待审批', nodes: [{ users: [{ id: boss.id }] }] })
+})
+
+test('a subsystem’s request that lacks the value of a condition goes to that node’s people', async () => {
+  const type = await draw([nodeOf('总经理', chief, { conds: [{ field: '天数', op: '>', val: 3 }] })])
+  const doc = await as(staff, (change) =>
+    fileDocument(change, { source: 'other', type, vals: { 请假天数: '9' } }),
+  )
+  expect(doc).toMatchObject({ st: '待审批', nodes: [{ state: 'open' }] })
+  await decide(doc, manager)
 })
 
 test('readers are told, reminded once a day, and confirm only for themselves', async () => {

@@ -9,9 +9,10 @@
  *     await fileDocument(change, { source: 'leave', no: leave.no, template: 'leave', type: '请假', vals })
  */
 import { reimbNodes } from '../../../api/approval/claims'
+import { type Condition, condValue } from '../../../api/approval/conditions'
 import { start } from '../../../api/approval/documents/engine'
 import type { ApprovalDocument } from '../../../api/approval/documents/record'
-import { DEFAULT_LIMIT, flowOf, nodeOf } from '../../../api/approval/flows'
+import { DEFAULT_LIMIT, type FlowNode, flowOf, nodeOf } from '../../../api/approval/flows'
 import { isClaim } from '../../../api/approval/templates'
 import { timeText } from '../../../api/times'
 import { refuse } from '../../base/endpoints'
@@ -63,7 +64,8 @@ export async function fileDocument(
   const flow = flowOf(await FLOWS.all(change), type)
   const people = await peopleFor(change, { ...filing, fields: template?.fields ?? [] })
 
-  const drawn = await people.atNodes(flow?.nodes ?? [], picks)
+  const route = flow?.nodes.map((node) => (filing.source ? answerable(node, filing.vals) : node))
+  const drawn = await people.atNodes(route ?? [], picks)
   const nodes = isClaim({ id: filing.template ?? '', name: type })
     ? reimbNodes(filing.vals, drawn, people.owner)
     : // A form without a flow is archived at once, but a subsystem's request always needs somebody's consent.
@@ -95,11 +97,23 @@ export async function fileDocument(
     urges: [],
     readers: people.present(flow?.readers),
     ccs: people.present(flow?.ccs),
-    viewers: people.present(template?.viewers),
+    viewers: await people.viewersOf(template),
     urgeReadCount: 0,
     step: 0,
   })
   return keep(change, doc, '待审批')
+}
+
+/**
+ * A subsystem files under labels of its own, which don't follow a field that was renamed or added in a designer. Where
+ * a condition asks for a value that the request doesn't bring, the node's people decide in place of the condition.
+ */
+function answerable(node: FlowNode, vals: Filing['vals']): FlowNode {
+  const isUnknown = ({ field }: Condition) =>
+    condValue({ by: '', dept: '', pos: '', vals }, field) === undefined
+  const branch = node.bconds?.some(isUnknown) ? null : node.branch
+  if (!node.conds?.some(isUnknown)) return { ...node, branch }
+  return { ...node, branch, conds: [], approveType: 'manual', emptyAction: 'admin' }
 }
 
 /** "C-1001" and on. */

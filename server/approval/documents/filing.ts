@@ -1,17 +1,18 @@
 /** Filing a form, and reading one document. */
 import { needTopApproval, reimbTip } from '../../../api/approval/claims'
+import { type Condition, conditionsOf } from '../../../api/approval/conditions'
 import { attachmentsFault, mayFile, valuesFault } from '../../../api/approval/documents/checks'
 import { type FilingApi, NewDocument } from '../../../api/approval/documents/filing'
 import { plainInvoiceNo } from '../../../api/approval/documents/invoices'
 import type { ApprovalDocument, Attachment } from '../../../api/approval/documents/record'
 import { flowOf, namesOf } from '../../../api/approval/flows'
-import { EMPTY, type Field, isClaim } from '../../../api/approval/templates'
+import { EMPTY, type Field, isClaim, type Template } from '../../../api/approval/templates'
 import { round } from '../../../api/money'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import type { Acting } from '../../base/lists'
-import { memberById } from '../../org/people'
 import { keepFile } from '../../shell/files'
 import { FLOWS, FTEMPLATES } from '../forms/lists'
+import { departmentTree, staffOf } from './approvers'
 import { documentNumber, fileDocument } from './door'
 import { moveInvoice, useInvoice } from './invoices'
 import { seenDocument, shownTo } from './store'
@@ -23,14 +24,11 @@ export const filing: Endpoints<FilingApi> = {
     limit: 16_000_000,
     async run(change) {
       const { body } = change
-      const template =
-        (await FTEMPLATES.get(change, body.template)) ?? refuse('该单据模板不存在，可能已被删除')
-      if (!mayFile(template, (await memberById(change, change.session.user))!))
-        refuse('你不在该单据的发起范围内')
+      const template = await openTemplate(change, body.template)
       const { fields } = template
       const files = await filesOf(change, fields, body.files)
       const vals = Object.fromEntries(fields.map((field) => [field.l, valueOf(field, body.vals, files)]))
-      const fault = valuesFault(fields, vals)
+      const fault = await formFault(change, fields, vals, await conditionsFor(change, template))
       if (fault) refuse(fault)
       const coords = Object.entries(body.coords ?? {}).filter(
         ([label, point]) =>
@@ -60,6 +58,27 @@ export const filing: Endpoints<FilingApi> = {
     run: async (request) =>
       shownTo(request.session.user, await seenDocument(request, request.query.no ?? '')),
   },
+}
+
+async function openTemplate(at: Acting, id: string) {
+  const template = (await FTEMPLATES.get(at, id)) ?? refuse('该单据模板不存在，可能已被删除')
+  if (!template.filers) return template
+  const own = (await staffOf(at)).members.find(({ id }) => id === at.session.user)!
+  return own.posts.some((pos) => mayFile(template, { ...own, pos }))
+    ? template
+    : refuse('你不在该单据的发起范围内')
+}
+
+async function conditionsFor(at: Acting, { name }: Template) {
+  return flowOf(await FLOWS.all(at), name)?.nodes.flatMap(conditionsOf) ?? []
+}
+
+/** A department that doesn't exist has no head, so the node that asks its head would find nobody. */
+async function formFault(at: Acting, fields: Field[], vals: Record<string, string>, conditions: Condition[]) {
+  const named = fields.flatMap(({ l, t }) => (t === '部门' && vals[l] && vals[l] !== EMPTY ? vals[l] : []))
+  const depts = named.length ? await departmentTree(at) : []
+  const unknown = named.find((name) => !depts.some((dept) => dept.name === name))
+  return valuesFault(fields, vals, conditions) ?? (unknown && `部门「${unknown}」不存在，请重新选择`)
 }
 
 /** Checks a claim's invoice and enters it in the register. Answers what the claim's document gains. */
@@ -102,12 +121,22 @@ export async function fileAgain(change: Acting, old: ApprovalDocument) {
   if (old.source) refuse('该单据请回到原业务页面重新发起')
   if (old.payProof) refuse('该单据已打款，不能重新提交')
   const { template, type, dept, vals, coords, files, invoice, attach, demo } = old
+  if (template) {
+    // The form may have gained a field by which the flow now chooses its way.
+    const now = await openTemplate(change, template)
+    const conditions = await conditionsFor(change, now)
+    const deciding = now.fields.filter(
+      ({ l, t }) => t === '部门' || t === '人员' || conditions.some(({ field }) => field === l),
+    )
+    const fault = await formFault(change, deciding, vals, conditions)
+    if (fault) refuse(`原单的内容已不符合现在的表单，请重新发起\n${fault}`)
+  }
   const no = await documentNumber(change)
   if (invoice) await moveInvoice(change, invoice.no, old.no, no)
   const { user, op, at } = old.log.findLast(({ ok }) => !ok)!
   const picks = (flowOf(await FLOWS.all(change), type)?.nodes ?? []).map(({ name }, node) => {
     const chosen = old.nodes.find((each) => each.atype === 'pick' && each.name === name)
-    return { node, users: chosen?.users.map(({ id }) => id) ?? [] }
+    return { node, users: chosen?.users.map(({ id }) => id).filter((id) => id !== old.byId) ?? [] }
   })
   return fileDocument(change, {
     no,
@@ -132,7 +161,10 @@ function valueOf({ l, t }: Field, vals: Record<string, string>, files: Record<st
   return (t !== '说明文字' && Object.hasOwn(vals, l) && vals[l]!.trim()) || EMPTY
 }
 
-/** Only files that the filer has uploaded can be attached. Their names and sizes are read from the store. */
+/**
+ * Only files that the filer has uploaded can be attached. Their names and sizes are read from the store.
+ * A chat's file won't do: it goes when its message is recalled.
+ */
 async function filesOf({ sql, session }: Acting, fields: Field[], given: NewDocument['files'] = []) {
   const byField: [string, Attachment[]][] = []
   for (const field of fields.filter(({ t }) => ['附件', '图片', '位置'].includes(t))) {
@@ -140,7 +172,7 @@ async function filesOf({ sql, session }: Acting, fields: Field[], given: NewDocu
     for (const { url } of given.filter((each) => each.field === field.l)) {
       const id = url.replace('/api/files/', '')
       const [file] = await sql<Omit<Attachment, 'url'>>`select name, type, length(bytes) as size from files
-        where id = ${id} and company = ${session.company} and user_id = ${session.user}`
+        where id = ${id} and company = ${session.company} and user_id = ${session.user} and of_chat = 0`
       files.push({
         ...(file ?? refuse(`「${field.l}」的文件没有上传成功，请重新选择`)),
         url: `/api/files/${id}`,

@@ -1,5 +1,11 @@
 /** Where documents are kept. They grow for ever, so whatever is filtered, counted or summed has a column. */
-import { type ApprovalDocument, awaited, READ_LIMIT } from '../../../api/approval/documents/record'
+import {
+  type ApprovalDocument,
+  awaited,
+  type DocumentNode,
+  hiddenAt,
+  READ_LIMIT,
+} from '../../../api/approval/documents/record'
 import { seesAllDocuments } from '../../../api/approval/templates'
 import { round } from '../../../api/money'
 import { dayText, HOUR, instantOf } from '../../../api/times'
@@ -10,7 +16,7 @@ import { approvalRights } from '../forms/lists'
 
 export const documentsTables = [
   // `due_at` is null unless the document is pending, and `remind_at` unless readers have yet to confirm it. `copied` is 1
-  // when it has readers or copy recipients. `approval_steps` holds the log's entries, for statistics.
+  // when it has readers, copy recipients or viewers. `approval_steps` holds the log's entries, for statistics.
   `create table approval_documents (
     company bigint not null, id bigint not null, no text not null, type text not null, st text not null,
     by_id bigint not null, by_name text not null, dept text not null, started_at bigint not null, ended_at bigint,
@@ -79,7 +85,7 @@ export async function saveDocument({ sql, session: { company } }: InCompany, doc
       remind_at, urges, copied)
     values (${company}, ${newId()}, ${doc.no}, ${doc.type}, ${doc.st}, ${doc.byId}, ${doc.by}, ${doc.dept}, ${started},
       ${doc.endedAt ? instantOf(doc.endedAt) : null}, ${due}, ${reminderTime(doc)}, ${doc.urges.length},
-      ${Math.sign(doc.readers.length + doc.ccs.length)})
+      ${Math.sign(doc.readers.length + doc.ccs.length + doc.viewers.length)})
     on conflict (company, no) do update set st = excluded.st, started_at = excluded.started_at,
       ended_at = excluded.ended_at, due_at = excluded.due_at, remind_at = excluded.remind_at,
       urges = excluded.urges, copied = excluded.copied
@@ -114,15 +120,41 @@ function reminderTime({ st, readers, endedAt, autoUrgeAt }: Stored) {
   return autoUrgeAt ? instantOf(dayText(1, instantOf(autoUrgeAt))) : instantOf(endedAt!) + READ_LIMIT * HOUR
 }
 
-/** The document as it goes to this user: without the fields that are hidden at every node of theirs. */
+const isReached = ({ state }: DocumentNode) => state !== undefined && state !== 'skipped'
+
+/** The labels that are hidden at every node by which the user has come to the document, or else by every mention. */
+export function hiddenFrom(user: number, doc: ApprovalDocument): string[] {
+  if (user === doc.byId) return []
+  const isUser = ({ id }: { id: number }) => id === user
+  const own = doc.nodes.filter(({ users, former }) => users.some(isUser) || former?.includes(user))
+  const nodes = own.some(isReached) ? own.filter(isReached) : own
+  const isCopied = [...doc.readers, ...doc.ccs, ...doc.viewers].some(isUser)
+  const mentions =
+    isCopied || own.some(isReached) ? [] : doc.log.flatMap(({ mentions = [] }) => mentions.filter(isUser))
+  const [first = [], ...others] = mentions.some(({ hidden }) => hidden)
+    ? mentions.map(({ hidden = [] }) => hidden)
+    : nodes.map((node) => hiddenAt(doc, node))
+  return first.filter((label) => others.every((hidden) => hidden.includes(label)))
+}
+
+/** The document as it goes to this user. */
 export function shownTo(user: number, doc: ApprovalDocument): ApprovalDocument {
-  const own = user === doc.byId ? [] : doc.nodes.filter(({ users }) => users.some(({ id }) => id === user))
-  const hidden = own[0]?.hidden?.filter((label) => own.every((node) => node.hidden?.includes(label)))
-  if (!hidden?.length) return doc
+  const labels = hiddenFrom(user, doc)
+  if (!labels.length) return doc
+  // An invoice and a proof of payment would tell a hidden amount.
+  const hidesAmount = labels.some((label) => label.includes('金额'))
+  const hidden = hidesAmount ? [...labels, '发票金额', '无票金额'] : labels
   const without = <Value>(all: Record<string, Value>) =>
     Object.fromEntries(Object.entries(all).filter(([label]) => !hidden.includes(label)))
   const valsLog = doc.valsLog.filter(({ field }) => !hidden.includes(field))
-  return { ...doc, vals: without(doc.vals), coords: without(doc.coords), files: without(doc.files), valsLog }
+  return {
+    ...doc,
+    ...(hidesAmount && { invoice: undefined, payProof: undefined, attach: [] }),
+    vals: without(doc.vals),
+    coords: without(doc.coords),
+    files: without(doc.files),
+    valsLog,
+  }
 }
 
 function partsOf(doc: Stored) {
@@ -131,14 +163,11 @@ function partsOf(doc: Stored) {
     filed: [doc.byId],
     turn: ids(awaited(doc)),
     done: doc.log.map(({ userId }) => userId).filter((user) => user !== doc.byId),
-    copied: ids([...doc.readers, ...doc.ccs]),
+    copied: ids([...doc.readers, ...doc.ccs, ...doc.viewers]),
     cc: doc.st === '待审批' ? [] : ids(doc.ccs),
     unread: ids(doc.readers.filter(({ readAt }) => !readAt)),
     mentioned: ids(doc.log.flatMap(({ mentions = [] }) => mentions)),
-    sees: ids([
-      ...doc.viewers,
-      ...doc.nodes.filter(({ state }) => state && state !== 'skipped').flatMap(({ users }) => users),
-    ]),
+    sees: ids(doc.nodes.filter(isReached).flatMap(({ users }) => users)),
   }
   return Object.entries(parts).flatMap(([part, users]) =>
     [...new Set(users)].filter(Boolean).map((user) => {

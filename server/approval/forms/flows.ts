@@ -1,4 +1,5 @@
 /** Saving flows, whichever designer drew them, with their history and their statistics. */
+import { type Condition, namesFiler, partsOf } from '../../../api/approval/conditions'
 import type { Flow } from '../../../api/approval/flows'
 import {
   FlowCopy,
@@ -14,7 +15,7 @@ import { type Endpoints, refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
 import { type Acting, type InCompany, list } from '../../base/lists'
 import { audit } from '../../messaging/notices'
-import { checkedName, ownerOf } from '../../org/people'
+import { activeMembers, checkedName, onlyOneNamed, ownerOf, type Person } from '../../org/people'
 import { FLOWS, FTEMPLATES } from './lists'
 import { guardFlow, peopleCheck } from './rights'
 
@@ -95,8 +96,11 @@ export async function putFlow(
   fields: readonly Field[] | undefined,
 ) {
   const checked = await peopleCheck(change)
+  const members = await activeMembers(change)
   const nodes = design.nodes.map((node) => ({
     ...node,
+    conds: node.conds?.map((each) => withPeople(each, members)),
+    bconds: node.bconds?.map((each) => withPeople(each, members)),
     name: checkedName(node.name, '节点名称'),
     users: (node.atype ?? 'member') === 'member' ? checked(node.users) : [],
     nextUsers: node.nextUsers && checked(node.nextUsers),
@@ -105,6 +109,16 @@ export async function putFlow(
   if (fault) refuse(`「${type}」的流程无法按设计流转\n${fault}`)
   const [readers, ccs] = [checked(design.readers), checked(design.ccs)]
   return FLOWS.put(change, { id, type, cond: summaryOf(nodes), limit: design.limit, readers, ccs, nodes })
+}
+
+/** Notes whom a condition on the filer names. Somebody who has changed their name since the last saving stays meant. */
+function withPeople({ people = [], ...condition }: Condition, members: Person[]): Condition {
+  if (!namesFiler(condition)) return condition
+  const named = partsOf(String(condition.val)).flatMap((name) => {
+    const id = (onlyOneNamed(members, name) ?? people.find((who) => who.name === name))?.id
+    return id ? { id, name } : []
+  })
+  return { ...condition, people: named }
 }
 
 export async function snapFlow(change: Acting, { id: flow, nodes, readers, ccs, limit }: Flow) {

@@ -102,7 +102,8 @@ describe('publishing', () => {
     [{ users: [] }, '节点「关卡」：还没有选择人员'],
     [{ users: [boss!, worker!] }, '单人模式只能选 1 人'],
     [{ users: [{ id: 4711, name: '外人' }] }, '外人 已不是本企业的在职成员'],
-    [{ atype: 'connector' }, '暂不支持「从连接器获取」'],
+    [{ atype: 'role' }, '还没有选择角色'],
+    [{ conds: [{ field: '发起人部门', op: '>', val: 1 }] }, '不能比较大小'],
     [{ atype: 'formDept' }, '表单里没有部门控件'],
     [{ conds: [{ field: '总额', op: '>', val: 1 }] }, '字段「总额」不在表单中'],
     [{ conds: [{ field: '金额', op: '>', val: '50,000' }] }, '只能和数字比较'],
@@ -117,6 +118,44 @@ describe('publishing', () => {
     expect(reply.msg).toContain(message)
     expect(await templateNamed('走不通')).toBeUndefined()
   })
+
+  test('a condition on the filer holds whatever nickname they take, also after the next saving', async () => {
+    const conds = [{ field: '发起人', op: '=' as const, val: worker!.name }]
+    await publish('借支', { nodes: [nodeOf('总经理', boss!, { conds })] })
+    const rename = (name: string) =>
+      at.database.change(({ sql }) => sql`update members set name = ${name} where user_id = ${worker!.id}`)
+    await rename('小满子')
+    const saving = await post('flow/save', await flowFor('借支'))
+    const [own, other] = [await file('借支'), await file('借支', '1', at.manager)]
+    await rename(worker!.name)
+    expect([saving.ok, own.data.st, other.data.st]).toEqual([true, '待审批', '已通过'])
+  })
+
+  test('the control from which a node takes its people can’t be deleted', async () => {
+    const fields = [AMOUNT, { l: '承担部门', t: '部门', req: true }]
+    const { id } = (
+      await publish('分摊', { fields, nodes: [nodeOf('负责人', boss!, { atype: 'formDept' })] })
+    ).data
+    expect((await post('field/delete', { id, label: '承担部门' })).msg).toContain('表单里没有部门控件')
+  })
+
+  test.each([
+    ['all', ['view'], 1],
+    ['all', ['export'], 0],
+    ['dept', ['view'], 0],
+  ])(
+    'a permission group of the range %s with %j finds %i of another department’s documents',
+    async (scope, perms, count) => {
+      const name = `组${scope}${perms}`
+      const perm = { ...SETTINGS.perm, groups: [{ name: '稽核', members: [worker], scope, perms }] }
+      await publish(name, { settings: { ...SETTINGS, perm } })
+      await file(name, '1', at.admin)
+      const { data } = await at.call(`GET /approval/docs?scope=cc&type=${name}` as string, {
+        token: at.staff,
+      })
+      expect(data.count).toBe(count)
+    },
+  )
 
   test('puts into force who may file and who sees every document', async () => {
     const perm: TemplateSettings['perm'] = {

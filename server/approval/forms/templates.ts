@@ -1,5 +1,7 @@
 /** Changing templates one step at a time. Each step starts from the stored template, so two editors don't undo each other. */
+import { conditionsOf } from '../../../api/approval/conditions'
 import { flowOf } from '../../../api/approval/flows'
+import { nodeFault } from '../../../api/approval/forms/rules'
 import {
   ByField,
   ByTemplate,
@@ -112,15 +114,16 @@ export function checkedFields(given: readonly Field[]) {
   return twice ? refuse(`字段已存在：${twice.l}`) : fields
 }
 
-/** Refuses to drop a field by which the template's flow chooses its way: documents would pass that node by. */
+/** Refuses to drop a field by which the template's flow chooses its way or its people: documents would pass that node by. */
 export async function checkFlowKeepsItsFields(at: InCompany, template: Template, kept: readonly Field[]) {
   const before = template.fields
   const isDropped = (label: string) =>
     before.some(({ l }) => l === label) && !kept.some(({ l }) => l === label)
-  for (const { name, conds = [], bconds = [], branch } of flowOf(await FLOWS.all(at), template.name)?.nodes ??
-    []) {
-    const used = [...conds, ...(branch ? bconds : [])].find(({ field }) => isDropped(field))
-    if (used) refuse(`字段「${used.field}」是流程节点「${name}」的条件\n请先修改审批流程`)
+  for (const node of flowOf(await FLOWS.all(at), template.name)?.nodes ?? []) {
+    const used = conditionsOf(node).find(({ field }) => isDropped(field))
+    if (used) refuse(`字段「${used.field}」是流程节点「${node.name}」的条件\n请先修改审批流程`)
+    const fault = !nodeFault(node, before) && nodeFault(node, kept)
+    if (fault) refuse(`流程节点「${node.name}」：${fault}\n请先修改审批流程`)
   }
 }
 

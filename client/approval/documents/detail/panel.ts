@@ -9,6 +9,7 @@ import {
   turnOf,
 } from '../../../../api/approval/documents/record'
 import { isPayout, namesOf } from '../../../../api/approval/flows'
+import { round } from '../../../../api/money'
 import { actionBar, button, link } from '../../../kit/buttons'
 import { askText, say } from '../../../kit/dialogs'
 import { $ } from '../../../kit/dom'
@@ -143,7 +144,7 @@ export function decisionPanel(
       alert: true,
       done: outcome,
       next(doc) {
-        if (proof) toast(`已打款 ¥${fmt(doc.payProof!.amt)}，凭证已归档`)
+        if (proof) toast(`已打款 ¥${fmt(round(proof.amt))}，凭证已归档`)
         if (!ok) pushNotice(`${doc.log.at(-1)!.user} 驳回《${type}》${no}，已通知提交人 ${doc.by}`, 'reject')
         return doNav('todo')
       },

@@ -35,7 +35,7 @@ export async function vDocView(no?: string) {
         facts(...Object.entries(vals).map(([label, text]) => [label, value(label, text)] as const)),
       ),
       attListHTML(doc),
-      evidenceOf(doc),
+      evidenceOf(doc, true),
       card(
         '审批进度',
         nodes.length ? nodeLines(doc, ({ name, users }) => `${name} · ${namesOf(users) || '—'}`) : '—',

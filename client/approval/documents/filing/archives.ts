@@ -1,5 +1,6 @@
 /** The records of other subsystems that a form chooses from: customers, suppliers and sales orders. */
 import { html, nothing } from 'lit-html'
+import type { Field } from '../../../../api/approval/templates'
 import type { Reply } from '../../../../api/contract'
 import { search } from '../../../kit/choices'
 import { type Layer, sheet } from '../../../kit/dialogs'
@@ -7,6 +8,8 @@ import { tag } from '../../../kit/figures'
 import { failed, loading } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
 import { loadDirectory } from '../../../sales/customers/records'
+import { ORDERS } from '../../../sales/orders/orders'
+import { loadLists } from '../../../shell/mirrors'
 import type { Entry } from './entry'
 import './pickers.css'
 
@@ -22,9 +25,11 @@ export interface ArchiveRecord {
   term?: string
 }
 
-/** The one place where an order field gets its choices, each as "number · customer". Sales orders aren't built yet. */
-export function orderChoices(): string[] {
-  return []
+export const orderChoices = () => ORDERS.map(({ id, cus }) => `${id} · ${cus}`)
+
+/** Loads the orders for a form that offers them. Without the right to read them or a network, it opens all the same. */
+export async function loadOrdersFor(fields: readonly Field[]) {
+  if (fields.some(({ t }) => t === '订单')) await loadLists(ORDERS)
 }
 
 /** What the field holds once a record is chosen; undefined when the dialog was only closed. */

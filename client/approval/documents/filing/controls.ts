@@ -1,6 +1,6 @@
 /** The control of each type of field, and the text that a document keeps of it. */
 import { html } from 'lit-html'
-import type { Field as TemplateField } from '../../../../api/approval/templates'
+import { choicesOf, type Field as TemplateField } from '../../../../api/approval/templates'
 import { ymd } from '../../../kit/dates'
 import type { Field } from '../../../kit/fieldset'
 import { field } from '../../../kit/form'
@@ -56,11 +56,6 @@ export function ctrlValue({ t: type }: TemplateField, { text, parts = [], rows =
   }
 }
 
-export function optionsOf({ t: type, opt = '' }: TemplateField) {
-  const options = opt.split('/').filter(Boolean)
-  return options.length || type === '下拉' ? options : ['选项1', '选项2']
-}
-
 interface Look extends Pick<Field<Entry>, 'kind' | 'note'> {
   control: Control
   start?: string
@@ -79,13 +74,13 @@ function controlOf(each: TemplateField, totalled: (total: string) => void): Look
     case '金额':
       return ofText(field.number(label, { hint: '请输入金额' }))
     case '下拉':
-      return list(label, optionsOf(each))
+      return list(label, choicesOf(each))
     case '订单':
       return { ...list(label, [NO_ORDER, ...orderChoices()]), note: '选择订单后，该笔费用计入订单成本核算' }
     case '单选':
-      return ofText(field.one(label, optionsOf(each), { required: true }))
+      return ofText(field.one(label, choicesOf(each), { required: true }))
     case '多选':
-      return { kind: 'group', control: manyOf(field.many(label, optionsOf(each))) }
+      return { kind: 'group', control: manyOf(field.many(label, choicesOf(each))) }
     case '日期区间':
       return { kind: 'group', control: dayRange }
     case '人员':

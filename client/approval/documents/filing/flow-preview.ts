@@ -5,20 +5,22 @@ import type { NewDocument } from '../../../../api/approval/documents/filing'
 import { type Flow, type FlowNode, namesOf, type Who } from '../../../../api/approval/flows'
 import { link } from '../../../kit/buttons'
 import { card } from '../../../kit/page'
+import { myUser } from '../../../shell/company'
+import { approverText } from '../../forms/texts'
 import { openPeoplePicker } from './pickers'
 
 export function flowPreview(flow: Pick<Flow, 'nodes' | 'readers' | 'ccs'> | undefined, redraw: () => void) {
   const picked = new Map<number, Who[]>()
 
   async function pick(at: number) {
-    const people = await openPeoplePicker({ only: ({ userId }) => !!userId })
+    const people = await openPeoplePicker({ only: ({ userId }) => !!userId && userId !== myUser().id })
     if (people.length) picked.set(at, people)
     redraw()
   }
 
   const line = (node: FlowNode, at: number) => {
-    const isNamed = (node.atype ?? 'member') === 'member'
-    const people = namesOf(picked.get(at) ?? (isNamed ? node.users : [])) || '提交时确定'
+    const people =
+      namesOf(picked.get(at) ?? []) || (node.atype === 'pick' ? '未选择时由主管理员审批' : approverText(node))
     const conds = node.conds?.length ? `（条件：${condsText(node.conds, node.logic)}）` : ''
     return html`<p>
       ${at + 1}. ${node.name} · ${node.mode} · ${people}${conds}

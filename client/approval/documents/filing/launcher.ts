@@ -5,12 +5,13 @@ import type { Template } from '../../../../api/approval/templates'
 import { chips } from '../../../kit/choices'
 import { card, empty, page } from '../../../kit/page'
 import { tiles } from '../../../kit/rows'
-import { myUser } from '../../../shell/company'
 import { ready } from '../../../shell/ready'
+import { loadEmployees } from '../../../org/people/choices'
 import { backTo, c, show } from '../../../shell/routing'
 import { state } from '../../../shell/state'
 import { FTEMPLATES, templatesInOrder } from '../../forms/records'
 import { apprTabBar } from '../../forms/tab-bar'
+import { myPlace } from './pickers'
 import { CATEGORIES, categoryOf, ticon } from './kinds'
 import './filing.css'
 
@@ -19,12 +20,13 @@ let _newdocCat = '全部'
 export async function vNewDoc() {
   state.v = 'newdoc'
   await ready([FTEMPLATES])
+  if (FTEMPLATES.some(({ filers }) => filers)) await ready([], loadEmployees())
   draw()
 }
 
 function draw() {
   const shown = templatesInOrder().filter(
-    (each) => mayFile(each, myUser()) && ['全部', categoryOf(each.name).name].includes(_newdocCat),
+    (each) => mayFile(each, myPlace()) && ['全部', categoryOf(each.name).name].includes(_newdocCat),
   )
   c(
     page(

@@ -10,18 +10,18 @@ import { say } from '../../../kit/dialogs'
 import { fmt } from '../../../kit/figures'
 import { callout, card, empty, facts, page } from '../../../kit/page'
 import { toast } from '../../../kit/toast'
-import { myUser } from '../../../shell/company'
 import { ready } from '../../../shell/ready'
 import { apiPost, settled } from '../../../shell/rest'
-import { backTo, c, redraw, screenNow, show } from '../../../shell/routing'
+import { backTo, c, here, redraw, screenNow, show } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
 import { state } from '../../../shell/state'
 import { device, personalKey } from '../../../shell/storage/device'
 import { FLOWS, FTEMPLATES, templatesInOrder } from '../../forms/records'
-import { type ArchiveRecord, entryOf } from './archives'
+import { type ArchiveRecord, entryOf, loadOrdersFor } from './archives'
 import { claimBlocks, type ClaimDraft } from './claim'
 import { flowPreview } from './flow-preview'
 import { formOrHistory, headTools } from './head'
+import { myPlace } from './pickers'
 import { type FormDraft, templateForm } from './template-form'
 
 interface Draft {
@@ -35,6 +35,7 @@ export async function vNewDocForm(id?: string, party?: ArchiveRecord) {
   state.v = 'newdocform'
   await ready([FTEMPLATES, FLOWS])
   const template = id === undefined ? templatesInOrder()[0] : FTEMPLATES.by('id').get(id)
+  await here(loadOrdersFor(template?.fields ?? []))
   if (template) openForm(template, party)
   else c(page({ back: backTo('返回', 'vNewDoc'), title: '发起审批' }, empty('模板不存在或已删除')))
 }
@@ -71,7 +72,7 @@ function openForm(template: Template, party?: ArchiveRecord) {
           ? callout(html`已恢复${today(new Date(restored.at))} 的草稿 ${link('删除草稿', dropDraft)}`)
           : nothing,
         card('', facts(['申请人', state.user], ['提交日期', today()])),
-        card('', html`<div class="form">${own.view()} ${facts(['所在部门', myUser().dept])}</div>`),
+        card('', html`<div class="form">${own.view()} ${facts(['所在部门', myPlace().dept])}</div>`),
         claim?.view() ?? nothing,
         flow.view(),
         actionBar(

@@ -9,13 +9,21 @@ import { empty, type View } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
 import { toast } from '../../../kit/toast'
 import { DEPTS, loadDepts } from '../../../org/people/departments'
-import { activeEmps, bootEmps, type Employee } from '../../../org/people/employees'
+import { activeEmps, type Employee, syncEmployees } from '../../../org/people/employees'
+import { myUser } from '../../../shell/company'
 import './pickers.css'
 
 /** A person by user id. An employee without an account has the id 0. */
 export interface Picked {
   id: number
   name: string
+}
+
+/** The user with the department and the post by which flows go: those of the employee record, where there is one. */
+export function myPlace() {
+  const { id, ...account } = myUser()
+  const { dept, pos } = activeEmps().find(({ userId }) => id && userId === id) ?? account
+  return { id, dept, pos }
 }
 
 interface Among {
@@ -25,7 +33,7 @@ interface Among {
 
 /** One person with their department; null after "清空", and undefined when the sheet was only closed. */
 export function pickPerson({ only = () => true }: Among = {}) {
-  return pickOne('👤 选择人员', bootEmps(), () =>
+  return pickOne('👤 选择人员', syncEmployees(), () =>
     activeEmps()
       .filter(only)
       .map((each) => ({
@@ -100,7 +108,7 @@ export function openPeoplePicker({ only = () => true }: Among = {}): Promise<Pic
       ],
       { id: 'peoplePicker', closed: () => done(chosen) },
     )
-    void bootEmps().then(box.redraw)
+    void syncEmployees().then(box.redraw)
   })
 }
 

@@ -2,11 +2,11 @@
 import { html } from 'lit-html'
 import type { Reply } from '../../../../api/contract'
 import type { NewDocument } from '../../../../api/approval/documents/filing'
-import type { Field } from '../../../../api/approval/templates'
+import { choicesOf, type Field, isChoice } from '../../../../api/approval/templates'
 import { dataAddress } from '../../../kit/files'
 import { form } from '../../../kit/form'
 import { apiPost, settled } from '../../../shell/rest'
-import { ctrlValue, fieldCtrl, optionsOf } from './controls'
+import { ctrlValue, fieldCtrl } from './controls'
 import type { Entry } from './entry'
 
 export type Filled = Required<Pick<NewDocument, 'vals' | 'coords' | 'files'>>
@@ -66,7 +66,7 @@ export function templateForm(fields: readonly Field[], changed?: () => unknown) 
 export type TemplateForm = ReturnType<typeof templateForm>
 
 function stillFits(each: Field, { text, parts = [text], rows = [] }: Entry) {
-  if (['下拉', '单选', '多选'].includes(each.t)) return parts.every((part) => optionsOf(each).includes(part))
+  if (isChoice(each)) return parts.every((part) => choicesOf(each).includes(part))
   return rows.every((cells) => cells.length === (each.cols?.length || 3))
 }
 

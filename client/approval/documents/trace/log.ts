@@ -7,7 +7,11 @@ import { saveCsv } from '../../../kit/files'
 /** A time text without its seconds. */
 export const minuteOf = (at: string) => at.slice(0, 16)
 
-export const resultOf = ({ kind, ok }: LogEntry) => (kind === 'withdrawal' ? '撤回' : ok ? '通过' : '驳回')
+/** A transfer or an added signer isn't called 通过: the person whom its entry names has decided nothing yet. */
+export function resultOf({ kind, node, ok }: LogEntry) {
+  if (kind === 'decision' || kind === 'auto') return ok ? '通过' : '驳回'
+  return kind === 'designation' ? '指定' : node
+}
 
 export const LOG_HEADINGS = ['序号', '审批节点', '审批人', '结果', '审批意见', '时间', '耗时(h)']
 

@@ -8,9 +8,10 @@ import {
 } from '../../../../api/approval/documents/record'
 import { namesOf } from '../../../../api/approval/flows'
 import { actions, button } from '../../../kit/buttons'
+import type { Colour } from '../../../kit/colours'
 import { fmt, kpi, kpis, tag } from '../../../kit/figures'
 import { pictureUrl } from '../../../kit/links'
-import { card, empty, facts, page } from '../../../kit/page'
+import { card, empty, facts, page, type View } from '../../../kit/page'
 import { photoRow } from '../../../kit/pictures'
 import { timeline } from '../../../kit/rows'
 import { ready } from '../../../shell/ready'
@@ -32,7 +33,7 @@ export async function vDocTrace(no?: string) {
   c(
     page(
       { back: backTo('返回审批', 'vApprovalCenter'), title: html`${doc.type}`, sub: `${no} · ${doc.st}` },
-      html`<div class="trace-figures">
+      html`<div class="appr-counters">
         ${kpis(
           kpi('审批记录', log.length, '条', '流水条数'),
           kpi('审批进度', `${doc.cur}/${nodes.length}`, '节点', '已完成'),
@@ -63,33 +64,44 @@ export async function vDocTrace(no?: string) {
   )
 }
 
-/** The card "票据与凭证": the invoice, further photos and the proof of payment. */
-export function evidenceOf({ invoice, noInv, vals, attach, payProof: paid }: ApprovalDocument) {
+/** The invoice, further photos and the proof of payment. The reading view gives the payment a card of its own. */
+export function evidenceOf(
+  { invoice, noInv, vals, attach, payProof: paid }: ApprovalDocument,
+  isReading = false,
+) {
   const photos = (addresses: string[]) => photoRow(addresses.map(pictureUrl))
-  const parts = [
+  const receipts = [
     invoice &&
       html`<p class="fine">✓ 发票 ${invoice.no} ｜ ¥${fmt(invoice.amt)} ｜ ${invoice.date} ｜ 验真通过</p>
         ${photos(invoice.imgs)}`,
     noInv && html`<p>无票报销 · ${vals['无票原因'] ?? ''}</p>`,
     attach.length > 0 &&
-      html`<p>附件 ${attach.length} 张</p>
+      html`<p>
+          ${isReading ? `附件材料 ${attach.length} 张（付款截图/商品照片）` : `附件 ${attach.length} 张`}
+        </p>
         ${photos(attach)}`,
+  ].filter(Boolean)
+  const payment = [
     paid &&
       html`<p class="fine">✓ 已打款 ¥${fmt(paid.amt)} ｜ ${paid.way} ｜ ${paid.date}</p>
         <p>经办 ${paid.by}${paid.serial && ` ｜ 流水 ${paid.serial}`}</p>
         ${photos(paid.imgs)}`,
   ].filter(Boolean)
-  return parts.length ? card('票据与凭证', html`<div class="evidence">${parts}</div>`) : nothing
+  const block = (title: string, parts: View[]) =>
+    parts.length ? card(title, html`<div class="evidence">${parts}</div>`) : nothing
+  return isReading
+    ? [block('票据与附件', receipts), block('打款凭证', payment)]
+    : block('票据与凭证', [...receipts, ...payment])
 }
 
 const nodeText = ({ name, mode, users, conds }: DocumentNode) =>
   `${name} · ${mode} · ${namesOf(users)}${conds?.length ? ' ⚡' : ''}`
 
-const COLOURS = { 通过: 'green', 驳回: 'red', 撤回: 'gray' } as const
+const COLOURS: Partial<Record<string, Colour>> = { 通过: 'green', 驳回: 'red' }
 
 function stepOf(entry: LogEntry, at: number) {
   const { node, user, op, hours, sign, signDev, mentions = [] } = entry
-  const colour = COLOURS[resultOf(entry)]
+  const colour = COLOURS[resultOf(entry)] ?? 'gray'
   const when = minuteOf(entry.at)
   const lines = [
     `${user} ｜ ${when}${hours === undefined ? '' : ` ｜ 耗时 ${hours}h`}`,

@@ -2,11 +2,11 @@
 import { html, nothing } from 'lit-html'
 import type { Condition, Operator } from '../../../../api/approval/conditions'
 import type { FlowNode } from '../../../../api/approval/flows'
+import { isChoice, optionsOfField } from '../../../../api/approval/templates'
 import { button } from '../../../kit/buttons'
 import { hint, LOGICS, type Options, optionsOf, plain, selectBox, selectField, textBox } from '../controls'
 import { activeDepts, activePeople } from '../people'
 import { FREE_DOC } from './draft'
-import { isChoice, optionsOfField } from './fields'
 
 const OPERATORS: Options<Operator> = [
   ...plain(['=', '≠', '>', '<'] as const),

@@ -47,10 +47,10 @@ export function addBranchCol(nodes: Nodes, group: string, lanes: Lane[]) {
 /** A node like the column's last own one, without its people and its conditions. */
 export function addToBranch(nodes: Nodes, lanes: Lane[]) {
   const after = endOf(nodes, lanes)
-  const { kind, mode, atype, emptyAction, approveType, editable, hidden, perms } = structuredClone(
+  const { kind, mode, atype, posts, emptyAction, approveType, editable, hidden, perms } = structuredClone(
     nodes[after]!,
   )
-  const like = { kind, mode, atype, emptyAction, approveType, editable, hidden, perms }
+  const like = { kind, mode, atype, posts, emptyAction, approveType, editable, hidden, perms }
   return inserted(nodes, after, [{ ...newNode('新增节点', lanes), ...like }])
 }
 

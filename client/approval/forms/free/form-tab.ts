@@ -1,6 +1,6 @@
 /** The designer's tab "表单设计": the palette of controls, the form's fields, and the editor of one field. */
 import { html, nothing } from 'lit-html'
-import type { Field, FieldType } from '../../../../api/approval/templates'
+import { type Field, type FieldType, isChoice, optionsOfField } from '../../../../api/approval/templates'
 import { actions, button, link, moveButtons } from '../../../kit/buttons'
 import { askText, say, sheet } from '../../../kit/dialogs'
 import { card, empty } from '../../../kit/page'
@@ -9,7 +9,6 @@ import { toast } from '../../../kit/toast'
 import { device } from '../../../shell/storage/device'
 import { captioned, hint, stack, textBox, textField } from '../controls'
 import { change, drawDesigner, FREE_DOC, relabel } from './draft'
-import { isChoice, optionsOfField } from './fields'
 
 const PALETTE = {
   单行文本: '📝',

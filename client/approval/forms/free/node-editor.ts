@@ -20,9 +20,11 @@ import {
   captioned,
   chosenChips,
   hint,
+  manyChips,
   numberBox,
   type Options,
   optionsOf,
+  plain,
   radios,
   selectBox,
   selectField,
@@ -30,7 +32,7 @@ import {
   switchRow,
   textField,
 } from '../controls'
-import { named, peopleSheet } from '../people'
+import { activePosts, named, peopleSheet } from '../people'
 import { conditionSection } from './conditions'
 import { change, FREE_DOC } from './draft'
 import { KIND_LABELS } from './flow-edits'
@@ -147,7 +149,7 @@ function kindTiles({ kind: chosen }: FlowNode, set: Change) {
   </div>`
 }
 
-function approverTab({ atype = 'member', users, mode }: FlowNode, set: Change) {
+function approverTab({ atype = 'member', users, posts = [], mode }: FlowNode, set: Change) {
   const column = ([title, types]: [string, ApproverType[]]) =>
     html`<div>
       ${hint(title)}
@@ -163,9 +165,12 @@ function approverTab({ atype = 'member', users, mode }: FlowNode, set: Change) {
       `已选审批人（${users.length}）`,
       peopleChoice('+ 从通讯录选择', '选择审批人', users, (users) => set({ users })),
     ),
-    pick: captioned('自选设置', hint('发起人提交时，从全公司选择一个或多个审批人')),
-    role: callout('暂不支持按角色指定审批人，这样的流程不能发布', 'amber'),
-    connector: callout('暂不支持从连接器获取审批人，这样的流程不能发布', 'amber'),
+    pick: captioned('自选设置', hint('发起人提交时，从全公司选择一个或多个审批人（不能选自己）')),
+    role: captioned('角色（担任这些职务的在职成员）', [
+      manyChips('角色', plain([...new Set([...activePosts(), ...posts])]), posts, (posts) => set({ posts })),
+      activePosts().length ? nothing : hint('还没有员工填写职务，请先到员工档案里设置'),
+    ]),
+    connector: callout('本系统没有连接器，这个节点由主管理员代审', 'amber'),
   }
   return stack(
     captioned(
@@ -216,7 +221,7 @@ function rightsTab({ kind, editable = [], hidden = [], perms }: FlowNode, set: C
         ${may.map((key) => switchRow(OPERATIONS[key], perms?.[key] ?? true, (on) => set({ perms: { ...perms, [key]: on } })))}
         ${never.map((key) => switchRow(OPERATIONS[key], false, () => {}, true))}
       </div>`,
-      hint('关闭「编辑」「转交」「加签」后审批时不能再用；其余几项暂不影响单据'),
+      hint('关闭「查看」「填写」「编辑」「转交」「加签」后本节点不能再用；其余几项不影响单据'),
     ]),
   )
 }

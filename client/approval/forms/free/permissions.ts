@@ -1,4 +1,4 @@
-/** The designer's tab "权限设置". Publishing puts into force who may file and who sees every document. */
+/** The designer's tab "权限设置". Publishing puts into force who may file and who sees the documents. */
 import { html, nothing } from 'lit-html'
 import { DEPT_MARK } from '../../../../api/approval/forms/rules'
 import type { PermissionGroup, Permissions } from '../../../../api/approval/forms/settings'
@@ -8,7 +8,6 @@ import { tag } from '../../../kit/figures'
 import { callout, card, facts } from '../../../kit/page'
 import { toast } from '../../../kit/toast'
 import { DEPTS } from '../../../org/people/departments'
-import { activeEmps } from '../../../org/people/employees'
 import {
   captioned,
   chosenChips,
@@ -20,7 +19,7 @@ import {
   stack,
   textField,
 } from '../controls'
-import { activeDepts, activePeople, named, peopleSheet } from '../people'
+import { activeDepts, activePeople, activePosts, named, peopleSheet } from '../people'
 import { change, FREE_DOC } from './draft'
 
 const MOST_GROUPS = 10
@@ -36,7 +35,7 @@ export function permissionsTab() {
   const outsiders = optionsOf({ none: '不可查看', view: '可查看' })
   return [
     callout(
-      '发布后生效的是「表单可见人员」和「表单数据可见范围」；权限组的管理范围、操作权限和组外查看权限只随模板保存，暂不影响单据',
+      '对发布后提交的单据生效。可看全部的人员和有「查看」权限的组员，在审批中心「抄送我的」里看到单据；「自定义范围」「导出」「删除」和组外查看权限只随模板保存，不影响单据',
       'amber',
     ),
     card('表单可见人员（谁能发起这个审批）', whoStarts(perm)),
@@ -70,7 +69,7 @@ function whoStarts({ visible, groups }: Permissions) {
   const [what, title, entries] = {
     dept: ['部门', '选择可见部门', entriesOf(DEPTS.map(({ n }) => n))] as const,
     user: ['人员', '选择可见人员', activePeople()] as const,
-    role: ['角色', '选择可见角色', entriesOf(activeEmps().map(({ pos }) => pos))] as const,
+    role: ['角色', '选择可见角色', entriesOf(activePosts())] as const,
     group: ['权限组', '选择权限组', entriesOf(groups.map(({ name }) => name))] as const,
   }[visible.type]
   const pick = () =>
