@@ -72,6 +72,13 @@ test('half an emoji is replaced, and what could not be stored or read again is r
   expect(JSON.stringify(await at.call('GET /hr/emps', { token }))).toContain('👷工人\uFFFD')
 })
 
+test('a name that every object has is refused as a key, and is a word like any other in a message', async () => {
+  const send = (ckey: string, content: string) =>
+    at.call('POST /corp/msg', { token, body: { ckey, content } })
+  expect(await send('constructor', '早')).toMatchObject({ status: 400 })
+  expect(await send('dm:1-2', 'constructor')).toMatchObject({ ok: true })
+})
+
 test('a large reply is compressed for a client that takes it, and a small one never', async () => {
   const items = Array.from({ length: 100 }, (_, i) => ({ ...employee, no: `Z${i}`, name: `工人${i}` }))
   await at.call('POST /hr/emp/bulk', { token, body: { items } })

@@ -7,6 +7,7 @@ import { face } from '../kit/face'
 import { tag } from '../kit/figures'
 import { card, type View } from '../kit/page'
 import { tapped } from '../kit/rows'
+import { shownName } from '../org/people/departments'
 import { openEmployee } from '../org/people/employees'
 import { myEmp } from '../org/people/myself'
 import { isIsvOwner, myCompany, myUser } from '../shell/company'
@@ -66,7 +67,7 @@ export function meHeadHtml(): View {
           <p>ID ${id} · ${phone || '未绑定手机'}${realnameName ? ` · 实名：${realnameName}` : ''}</p>
           <p>
             <b>${company.name || '未加入企业'}</b>
-            ${company.name ? ` · ${roleLabel(role || 'admin')}${dept ? ` · ${dept}` : ''}` : nothing}
+            ${company.name ? ` · ${roleLabel(role || 'admin')}${dept ? ` · ${shownName(dept)}` : ''}` : nothing}
           </p>
         </div>
       </div>

@@ -59,6 +59,15 @@ test('a list shows whole and in the order of creation, and an overtaken reply un
   expect(codes()).toEqual(['A', 'B'])
 })
 
+test('a reply to the previous user’s load is not taken for the next one’s', async () => {
+  const loading = loadLists(STOCK)
+  enter({ user: 3 })
+  ;(await request(0)).reply(changes('1', [[1, 'A']]))
+  ;(await request(1)).reply(changes('1', [[2, 'B']]))
+  await loading
+  expect(codes()).toEqual(['B'])
+})
+
 test('the copy on the device serves its own user without a network, until the right is gone', async () => {
   const load = async (stock: unknown) => {
     const [loading, at] = [loadLists(STOCK), asked.length - 1]

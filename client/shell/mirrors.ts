@@ -4,10 +4,10 @@
  */
 import type { Reply } from '../../api/contract'
 import type { ListChanges, ListName, Stamps, Stored, Window } from '../../api/lists'
-import { _indWalk } from './industry-words'
+import { _indWalk, keepAsTyped } from './industry-words'
 import { apiGet, settled } from './rest'
 import { device, personalKey } from './storage/device'
-import { onReload, refill } from './storage/lists'
+import { onReload } from './storage/lists'
 
 /** The rows in the order of their creation. It is one array for the life of the page, refilled in place. */
 export interface Mirror<Row = object> extends ReadonlyArray<Readonly<Row>> {
@@ -49,7 +49,12 @@ export function mirror<Name extends ListName>(
   return Object.defineProperty(held.list, 'by', { value: (field: string) => indexOf(held, field) }) as never
 }
 
-onReload(() => mirrors.forEach(forget))
+/** Counts the sessions of this page, so that a reply to the previous user's load is never taken for this one's. */
+let session = 0
+onReload(() => {
+  session++
+  mirrors.forEach(forget)
+})
 
 /**
  * Brings mirrors up to date, all in one request. Without a network it still succeeds when the page or the device has
@@ -62,13 +67,14 @@ export async function loadLists(
   let isRefused = false
   for (let waiting = all; waiting.length;) {
     const asked = Object.fromEntries(waiting.map(({ name, cursor }) => [name, cursor]))
+    const askedIn = session
     const reply = await settled(apiGet(`/lists?${new URLSearchParams(asked)}`))
     if (!reply.ok)
       return reply.offline && all.every(hasOlderRows) ? { ok: true, data: { stale: true } } : reply
     waiting = waiting.filter((held) => {
       const changes = reply.data[held.name]
       // Another load was answered first. This reply may be the older one, so the list is asked for again.
-      if (held.cursor !== asked[held.name]) return true
+      if (held.cursor !== asked[held.name] || session !== askedIn) return true
       if (changes === false) {
         isRefused = true
         forget(held)
@@ -105,7 +111,7 @@ function take(held: Held, { cursor, afresh, rows, more }: ListChanges<Stamps>) {
   held.cursor = cursor
   if (afresh) held.rows.clear()
   for (const [place, row] of rows) {
-    if (row) held.rows.set(place, inIndustryWords(row))
+    if (row) held.rows.set(place, keepAsTyped(inIndustryWords(row)))
     else held.rows.delete(place)
   }
   // Screens never see half of a list.
@@ -119,12 +125,13 @@ function take(held: Held, { cursor, afresh, rows, more }: ListChanges<Stamps>) {
 
 function hasOlderRows(held: Held) {
   const copy = !held.isLoaded && held.copy && device.read<unknown>(personalKey(held.copy), undefined)
-  if (Array.isArray(copy)) show(held, copy)
+  if (Array.isArray(copy)) show(held, keepAsTyped(copy))
   return held.isLoaded
 }
 
 function show(held: Held, rows: object[]) {
-  refill(held.list, rows)
+  held.list.length = 0
+  for (const row of rows) held.list.push(row)
   held.indexes.clear()
   held.isLoaded = true
 }

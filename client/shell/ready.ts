@@ -3,7 +3,7 @@ import { failed, loading, page } from '../kit/page'
 import { toast } from '../kit/toast'
 import { keepAsTyped } from './industry-words'
 import { loadLists } from './mirrors'
-import { settled } from './rest'
+import { rightsFollowed, settled } from './rest'
 import { c, goBack, redraw, screenNow } from './routing'
 
 type DataOf<Request> = Request extends Promise<Reply<infer Data>> ? Data : never
@@ -24,6 +24,8 @@ export async function ready<const Requests extends readonly Promise<Reply>[]>(
   const show = (content: unknown) => stillShown() && c(page({ back: ['返回', goBack] }, content))
   const waiting = setTimeout(() => show(loading()), 200)
   const [loaded, ...replies] = await Promise.all([loadLists(...lists), ...requests.map(settled)])
+  // Rows that came with or without their prices must meet a page that knows of the new right.
+  await rightsFollowed()
   clearTimeout(waiting)
   const refusal = [loaded, ...replies].find((reply) => !reply.ok)
   if (refusal) show(failed(refusal.msg || '加载失败', redraw))

@@ -168,7 +168,8 @@ export function onRefused(hear: typeof refused) {
 }
 
 let rights: string | null = null
-let rightsChanged = () => {}
+let rightsChanged = async () => {}
+let following: Promise<void> | undefined
 
 /** Hears when the user's rights have changed: a reply's header says so, or a request was forbidden. */
 export function onRightsChanged(hear: typeof rightsChanged) {
@@ -178,7 +179,12 @@ export function onRightsChanged(hear: typeof rightsChanged) {
 function followRights({ status, headers }: Response) {
   const before = rights
   rights = headers.get('x-rights') ?? before
-  if (status === 403 || (before && rights !== before)) rightsChanged()
+  if (status === 403 || (before && rights !== before)) following = rightsChanged()
+}
+
+/** Waits until the page knows the rights that the replies so far have told of. */
+export function rightsFollowed() {
+  return following
 }
 
 /** Turns a request without an answer into a reply that says so. */

@@ -18,13 +18,15 @@ export function followRights() {
   document.addEventListener('visibilitychange', () => document.hidden || refreshRights())
 }
 
-let asking = false
+let asking: Promise<void> | undefined
 
-async function refreshRights() {
-  if (!state.auth?.cloud || asking) return
-  asking = true
+function refreshRights() {
+  return (asking ??= askForRights().finally(() => (asking = undefined)))
+}
+
+async function askForRights() {
+  if (!state.auth?.cloud) return
   const [reply] = await Promise.all([settled(apiGet('/me')), permLoadMine()])
-  asking = false
   if (!reply.ok) return
   takeProfile(reply.data)
   const { role } = reply.data.user

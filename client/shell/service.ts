@@ -1,5 +1,5 @@
 import type { Reply } from '../../api/contract'
-import { settled } from './rest'
+import { rightsFollowed, settled } from './rest'
 import { c, newest } from './routing'
 import { state } from './state'
 import { failed, loading, type View } from '../kit/page'
@@ -30,7 +30,7 @@ export function service<Data>({ frame, waiting, load, content }: Screen<Data>): 
   const screen: Shown = {
     redraw: () => c(frame(view(), screen)),
     async reload() {
-      const reply = await newest(`service ${state.v}`, load())
+      const reply = await newest(`service ${state.v}`, load().finally(rightsFollowed))
       view = () => (reply.ok ? content(reply.data, screen) : failed(reply.msg || '加载失败', begin))
       screen.redraw()
     },

@@ -110,7 +110,7 @@ export function serveEndpoints(app: FastifyInstance, database: Database, endpoin
           ? []
           : (request, reply) => admit(request, reply, database, endpoint.right),
       preValidation(request, _, next) {
-        checkInput(request)
+        checkInput(request, endpoint.body)
         next()
       },
       handler: async (request, reply) => sendOutcome(reply, await serve(request, database, endpoint, method)),

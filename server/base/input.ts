@@ -2,6 +2,7 @@
  * Input that no endpoint could use is refused here, so that no endpoint has to think of it. It is stopped at three
  * points: when the request arrives, when a number goes into a query, and when the database rejects a value.
  */
+import type { TSchema } from '@sinclair/typebox'
 import type { FastifyRequest } from 'fastify'
 import type { Value } from './database'
 import { refuse } from './refusal'
@@ -12,36 +13,39 @@ const DEEPEST = 100
 export const BAD_VALUE = '数值或内容不正确，请检查后重试'
 
 /** Checks the path, the query and the body, before the body's schema does. */
-export function checkInput(request: FastifyRequest) {
+export function checkInput(request: FastifyRequest, schema?: TSchema) {
   for (const texts of [request.params, request.query] as Record<string, unknown>[])
     for (const name in texts) {
       if (Array.isArray(texts[name])) refuse('请求格式有误：参数重复', 400)
       texts[name] = checked(texts[name], 0)
     }
-  request.body = checked(request.body, 0)
+  request.body = checked(request.body, 0, schema)
 }
 
-function checked(value: unknown, depth: number): unknown {
-  if (typeof value === 'string') return checkedText(value)
+function checked(value: unknown, depth: number, schema?: TSchema): unknown {
+  if (typeof value === 'string') return checkedText(value, schema?.maxLength >= PROSE)
   if (typeof value === 'number' && !isUsable(value)) refuse('数字过大，无法保存', 400)
   if (typeof value !== 'object' || value === null) return value
   if (depth >= DEEPEST) refuse('内容层级过深，无法保存', 400)
-  if (Array.isArray(value)) return value.map((each) => checked(each, depth + 1))
+  if (Array.isArray(value)) return value.map((each) => checked(each, depth + 1, schema?.items))
   const fields = value as Record<string, unknown>
   for (const name in fields) {
     if (checkedText(name) !== name) refuse('请求格式有误', 400)
-    fields[name] = checked(fields[name], depth + 1)
+    fields[name] = checked(fields[name], depth + 1, schema?.properties?.[name])
   }
   return fields
 }
 
 const BUILT_IN = new Set(Object.getOwnPropertyNames(Object.prototype))
 
-function checkedText(text: string) {
+/** A field that takes this many characters holds prose, such as a chat message, and is never a key to look up. */
+const PROSE = 1000
+
+function checkedText(text: string, isProse = false) {
   // PostgreSQL can't store this character.
   if (text.includes('\0')) refuse('内容含有不可见字符，请重新输入', 400)
   // `PRICES[text]` would find "constructor" or "__proto__" in every object.
-  if (text.length <= 20 && BUILT_IN.has(text)) refuse(`不能使用「${text}」，请换一个写法`, 400)
+  if (!isProse && text.length <= 20 && BUILT_IN.has(text)) refuse(`不能使用「${text}」，请换一个写法`, 400)
   // A device that shortens a text may cut an emoji in half. The half becomes "�", and the rest is kept.
   return text.replace(/\p{Surrogate}/gu, '\uFFFD')
 }

@@ -110,6 +110,8 @@ export interface List<Row> {
   seen(at: Acting, key: Key): Promise<(Row & Stamps) | undefined>
   /** The row that a form was opened with. Refuses when it is gone, or when somebody has changed it since. */
   unchanged(at: Acting, key: Key, rev: number | undefined): Promise<Row & Stamps>
+  /** The fields of the row that the caller may not see. */
+  hiddenFrom(caller: Caller, row: Row): readonly (keyof Row)[]
   /** All rows, or those of a window, oldest first, whoever may see them. */
   all(at: InCompany, window?: Window): Promise<(Row & Stamps)[]>
   /** As `all`, but only the rows and fields that the caller may see: for replies. */
@@ -146,6 +148,8 @@ export function list<Name extends ListName, Sight = undefined>(
       const row = (await self.seen(at, key)) ?? refuse('这条记录不存在，可能已被删除')
       return row.rev === rev ? row : refuse('这条记录刚被其他人修改过，请重新打开后再保存')
     },
+
+    hiddenFrom: (caller, row) => options.hidden?.(caller, row) ?? [],
 
     async all(at, window = {}) {
       const rows = await pageOf(name, at, window, EVERYTHING)

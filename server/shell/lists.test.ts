@@ -1,5 +1,5 @@
 import { Type } from '@sinclair/typebox'
-import { describe, expect, test } from 'vitest'
+import { describe, expect, test, vi } from 'vitest'
 import type { ListChanges } from '../../api/lists'
 import { findCaller } from '../base/caller'
 import { type Acting, list, type List, sources } from '../base/lists'
@@ -11,6 +11,7 @@ interface Memo {
   user: number
   day: string
   price?: number
+  note?: string
 }
 
 /** Workers see their own rows, and prices need the price right. */
@@ -110,6 +111,7 @@ test('plain master data: a stale or foreign edit is refused, stray fields are dr
       id: Type.Optional(Type.Integer()),
       rev: Type.Optional(Type.Integer()),
       day: Type.String(),
+      price: Type.Optional(Type.Number()),
     }),
     fresh: async (change) => ({ id: await MEMOS.newKey(change, Number), user: change.session.user }),
   })
@@ -124,7 +126,43 @@ test('plain master data: a stale or foreign edit is refused, stray fields are dr
   ])
 
   await change((change) => deleting(MEMOS, plain).run({ ...change, body: { id: 1 } }), token)
-  expect(await save({ day: 'third' })).toEqual({ id: 2 })
+  expect(await save({ day: 'third', price: 7 })).toEqual({ id: 2 })
+
+  const manager = await at.signIn('manager', OTHER_COMPANY)
+  await save({ id: 2, rev: 4, day: 'by who sees no price', price: 0 }, manager)
+  expect(await change((change) => MEMOS.get(change, 2), token)).toMatchObject({ price: 7, rev: 5 })
+})
+
+test('devices that load while rows are written, handed over and deleted end with exactly their rows', async () => {
+  const [own, boss] = [device(at.staff), device(at.admin)]
+  const writing = Array.from({ length: 4 }, async (_, writer) => {
+    for (let i = 0; i < 30; i++) {
+      const id = 100 + ((i * 7 + writer * 3) % 20)
+      if (i % 4) await put({ id, user: (i + writer) % 2 ? WORKER : 1, day: `${writer}-${i}` })
+      else await change((change) => MEMOS.remove(change, id))
+    }
+  })
+  const written = { isDone: false }
+  const done = Promise.all(writing).finally(() => (written.isDone = true))
+  while (!written.isDone) await Promise.all([own(), boss(), new Promise(setImmediate)])
+  await done
+  expect(await own()).toEqual(await change((change) => MEMOS.shown(change), at.staff))
+  expect(await boss()).toEqual(await change((change) => MEMOS.shown(change)))
+})
+
+test('of very large rows, a reply reads only a few more than it holds', async () => {
+  const note = 'x'.repeat(50_000)
+  const token = stranger
+  await change(async (change) => {
+    for (let id = 100; id < 500; id++) await MEMOS.put(change, { id, user: 1, day: '2024', note })
+  }, token)
+  const reads = vi.spyOn(sources.get('memos')!, 'changes')
+  const first = (await at.call('GET /lists?memos=', { token })).data!.memos as ListChanges
+  expect((await Promise.all(reads.mock.results.map(({ value }) => value))).flat().length).toBeLessThan(110)
+  expect([first.more, (await device(token)()).length]).toEqual([true, 401])
+  const { rows, more } = (await at.call('GET /lists/window?list=memos', { token })).data!
+  expect([rows.length < 400, more]).toEqual([true, true])
+  await at.database.change(({ sql }) => sql`delete from list_rows where list = 'memos'`)
 })
 
 describe('every list', async () => {

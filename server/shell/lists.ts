@@ -9,6 +9,14 @@ import { type Acting, shownTo, type Source, sources } from '../base/lists'
 /** The most that one reply holds, so that one company's long list doesn't keep the others waiting. */
 const MOST_ROWS = 5000
 const MOST_TEXT = 4_000_000
+/** So many rows are read first. Their size tells how many more fit in. */
+const FIRST_STEP = 100
+
+/** What may still be read for a reply. */
+interface Room {
+  rows: number
+  text: number
+}
 
 export const lists: Endpoints<ListsApi> = {
   'GET /lists': {
@@ -49,15 +57,18 @@ export const lists: Endpoints<ListsApi> = {
       if (!mayUse(reading.session, source.read)) refuse('没有权限，请联系管理员', 403)
       const show = shownTo(reading.session, source, await source.sight?.(reading))
       const most = limitOf(newest, MOST_ROWS)
-      const step = Math.max(most + 1, source.visible ? 1000 : 0)
       const rows = []
+      let before = Number.MAX_SAFE_INTEGER
+      let step = source.visible ? FIRST_STEP : Math.min(FIRST_STEP, most + 1)
       // Rows that the caller may not see are passed over, until the window is full or enough has been read.
-      for (let before = Number.MAX_SAFE_INTEGER, read = 0; read < 4 * MOST_ROWS; read += step) {
+      for (const room = { rows: 4 * MOST_ROWS, text: 4 * MOST_TEXT }; hasRoom(room);) {
         const page = await source.page(reading, { of, during, newest: step }, before)
         rows.push(...page.flatMap(({ data }) => show(JSON.parse(data!)) ?? []))
         if (rows.length > most || page.length < step)
           return { rows: rows.slice(0, most), more: rows.length > most }
         before = page.at(-1)!.place
+        step = nextStep(page, room)
+        if (!source.visible) step = Math.min(step, most + 1 - rows.length)
       }
       return { rows, more: true }
     },
@@ -69,13 +80,7 @@ function sourceOf(name: string) {
 }
 
 /** The JSON text of a list's `ListChanges`, or nothing when the device is up to date. It takes from `room`. */
-async function changesOf(
-  source: Source,
-  reading: Acting,
-  cursor: string,
-  version: number,
-  room: { rows: number; text: number },
-) {
+async function changesOf(source: Source, reading: Acting, cursor: string, version: number, room: Room) {
   const { session } = reading
   const sight = await source.sight?.(reading)
   // A cursor holds the version that the device has, and a mark of everything that decided what it was shown.
@@ -86,19 +91,40 @@ async function changesOf(
   let since = afresh ? 0 : Number(had)
   if (!afresh && since === version) return undefined
 
-  const changed = await source.changes(reading, since, room.rows + 1)
   const show = shownTo(session, source, sight)
-  const rows = []
-  let taken = 0
-  for (const { place, version, data } of changed) {
-    if (room.rows <= 0 || room.text <= 0) break
-    const text = data && (source.visible || source.hidden) ? JSON.stringify(show(JSON.parse(data))) : data
-    if (text || !afresh) rows.push(`[${place},${text ?? null}]`)
-    room.rows--
-    room.text -= data?.length ?? 0
-    since = version
-    taken++
+  const textOf = (data: string) => {
+    if (!source.visible && !source.hidden) return data
+    const row = JSON.parse(data)
+    const shown = show(row)
+    return shown === row ? data : JSON.stringify(shown)
   }
-  const head: Omit<ListChanges, 'rows'> = { cursor: `${since}.${mark}`, afresh, more: taken < changed.length }
+  const rows = []
+  let more = since < version
+  for (let step = FIRST_STEP; hasRoom(room);) {
+    const changed = await source.changes(reading, since, step + 1)
+    more = changed.length > step
+    if (more) changed.pop()
+    for (const { place, version: changedAt, data } of changed) {
+      const text = data && textOf(data)
+      // A device that begins afresh needn't hear of rows that are gone, unless one went while this reply was written.
+      if (text || !afresh || changedAt > version) rows.push(`[${place},${text ?? null}]`)
+      since = changedAt
+    }
+    step = nextStep(changed, room)
+    if (!more) break
+  }
+  // The last versions may have no row, as when a key was removed that never was there.
+  if (!more) since = Math.max(since, version)
+  const head: Omit<ListChanges, 'rows'> = { cursor: `${since}.${mark}`, afresh, more }
   return `${JSON.stringify(head).slice(0, -1)},"rows":[${rows.join()}]}`
+}
+
+const hasRoom = ({ rows, text }: Room) => rows > 0 && text > 0
+
+/** Takes the rows that were read from the room, and answers how many more of their size fit in. */
+function nextStep(read: readonly { data: string | null }[], room: Room) {
+  const text = read.reduce((length, { data }) => length + (data?.length ?? 0), 0)
+  room.rows -= read.length
+  room.text -= text
+  return Math.min(room.rows, MOST_ROWS, Math.ceil((room.text * read.length) / (text || 1)) || 1)
 }

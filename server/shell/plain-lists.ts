@@ -36,6 +36,9 @@ export function saving<Row, Body extends TObject>(
     async run(change: Acting & { body: Static<Body> }) {
       const { [list.key]: key, rev, ...fields } = declared(body, change.body) as Record<PropertyKey, any>
       const before = key ? await list.unchanged(change, key, rev) : await fresh(change)
+      // A form can't show a hidden field, so its empty value doesn't mean that the user has cleared it.
+      for (const field of key ? list.hiddenFrom(change.session, before as Row) : [])
+        if (!Reflect.get(fields, field)) Reflect.deleteProperty(fields, field)
       // The row now holds what a user typed, which is never put into other words.
       const row = { ...before, ...fields, demo: undefined } as Row & Partial<Stamps>
       await check?.(row, change)

@@ -7,7 +7,7 @@ import { list } from '../base/lists'
 import { padded } from '../base/numbers'
 import { audit } from '../messaging/notices'
 import { demoMaterials, demoWeights } from './demo'
-import { bookStock } from './stock'
+import { bookStock, followMaster } from './stock'
 
 /** `{ of: name }` finds a material by its name. */
 export const MATERIALS = list('materials', {
@@ -53,7 +53,7 @@ export const materials: Endpoints<MaterialsApi> = {
     async run(change) {
       const { body, session } = change
       const before = await MATERIALS.unchanged(change, body.sku, body.rev)
-      const { name } = await MATERIALS.put(change, {
+      const edited = await MATERIALS.put(change, {
         ...before,
         name: body.name.trim() || before.name,
         spec: body.spec.trim() || before.spec,
@@ -65,8 +65,9 @@ export const materials: Endpoints<MaterialsApi> = {
         shelf: body.shelf || before.shelf,
         demo: before.demo && ['cat'],
       })
+      await followMaster(change, body.sku, before, edited)
       await audit(change, '编辑原料档案', body.sku)
-      return { name }
+      return { name: edited.name }
     },
   },
 }

@@ -152,6 +152,13 @@ test('a real company begins with three warehouses and no stock, and keeps its pr
   expect((await post('/mat/edit', edit, manager)).data).toEqual({ name: '牛皮纸' })
   expect((await post('/mat/edit', edit, owner)).msg).toContain('刚被其他人修改过')
   expect((await seenBy(owner))[0].value).toBe(2774)
+
+  // A corrected name and a new safety stock reach the stock, and the devices that mirror it.
+  const { cursor } = (await at.call('GET /lists?stock=', { token: manager })).data!.stock as ListChanges
+  await post('/mat/edit', { ...edit, rev: rev + 1, name: '白牛皮纸', min: 200 }, manager)
+  expect((await at.call(`GET /lists?stock=${cursor}`, { token: manager })).data).toMatchObject({
+    stock: { rows: [[1, { name: '白牛皮纸', min: 200, qty: 190 }]] },
+  })
 })
 
 test('today and this month count by the date, not the whole log', async () => {

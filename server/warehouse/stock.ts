@@ -127,6 +127,25 @@ async function freshRow(change: InCompany, { sku, wh, fresh }: StockLine): Promi
   }
 }
 
+/**
+ * Passes an edit of the master on to a code's rows, which nothing else could ever rename or give another safety line.
+ * A row that was given a name or a line of its own keeps it.
+ */
+export async function followMaster(change: InCompany, sku: string, before: Described, now: Described) {
+  const { sql, session } = change
+  const rows = await sql<Columns>`select * from stock where company = ${session.company} and sku = ${sku}`
+  for (const row of rows) {
+    // The demonstration's recipes name its rows, and its devices may send that name back in other words.
+    const name = row.name === before.name && !row.demo ? now.name : row.name
+    const min = row.min === before.min ? now.min : row.min
+    if (name === row.name && min === row.min) continue
+    await sql`update stock set name = ${name}, min = ${min}, version = ${await nextVersion(change, 'stock')}
+      where company = ${session.company} and sku = ${sku} and wh = ${row.wh}`
+  }
+}
+
+type Described = Pick<StockRow, 'name' | 'min'>
+
 async function logDocument(change: Booker, document: NewDocument, ofDemoRow: boolean) {
   const { sql, session } = change
   const { kind, mat, sku, qty, unit, loc, wh = '', by, rel, at = timeText(), st } = document

@@ -108,3 +108,19 @@ test('a department gets a new name, a head and a person, and a colleague sees it
   await other.locator('.row', { hasText: '郑文静' }).waitFor()
   expect(await other.locator('.row').count()).toBe(2)
 })
+
+test('another industry’s device shows the demonstration’s departments in its words, and saves their own names', async () => {
+  const page = await house.open()
+  await signIn(page, 'admin')
+  await page.addInitScript(() => localStorage.setItem('ly_industry', 'electron'))
+  await page.reload()
+  await openTab(page, '通讯录')
+  await page.getByText('组装车间').first().waitFor()
+  expect(await page.innerText('#content')).not.toMatch(/后道车间|机长|装订工/)
+
+  await page.goto(`${house.address}local.html?fn=vInvitePage`)
+  await page.getByLabel('加入后归属部门').selectOption({ label: '组装车间' })
+  const sent = page.waitForRequest('**/company/invite/create')
+  await page.getByRole('button', { name: '生成邀请二维码' }).click()
+  expect((await sent).postDataJSON()).toMatchObject({ deptName: '后道车间' })
+})

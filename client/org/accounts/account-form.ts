@@ -12,7 +12,7 @@ import { apiPost, settled } from '../../shell/rest'
 import { c, here, show } from '../../shell/routing'
 import { state } from '../../shell/state'
 import './accounts.css'
-import { DEPTS, loadDepts } from '../people/departments'
+import { deptOptions, DEPTS, loadDepts } from '../people/departments'
 import { activeEmps, bootEmps } from '../people/employees'
 import { pwdRule, secPwdCheck, secPwdScore } from './passwords'
 
@@ -119,7 +119,7 @@ export async function vAccAdd() {
       hint: '11 位手机号',
       check: (ph) => !isPhone(ph) && '手机号格式不正确',
     }),
-    dept: field.select('所属部门', () => DEPTS.map((dept) => dept.n)),
+    dept: field.select('所属部门', () => deptOptions(DEPTS.map((dept) => dept.n))),
     r: field.one('账号角色', ['管理层', '中层', '员工'], { value: '员工', required: true }),
   })
 

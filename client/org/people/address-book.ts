@@ -14,7 +14,7 @@ import { keep } from '../../shell/storage/lists'
 import { apiGet } from '../../shell/rest'
 import { c, here, leaving, show } from '../../shell/routing'
 import { state } from '../../shell/state'
-import { deptHeadsOf } from './departments'
+import { deptHeadsOf, placeOf, shownName } from './departments'
 import { type Employee, EMPLOYEES, openEmployee, telOf } from './employees'
 import { _cloudMembers, loadMembers } from './members'
 import '../org.css'
@@ -103,13 +103,17 @@ function employeeLines(wanted: string) {
 }
 
 function findMembers(members: readonly Member[], wanted: string) {
-  return members.filter(({ name, dept, phone }) => `${name}${dept}${phone}`.toLowerCase().includes(wanted))
+  return members.filter(({ name, dept, phone }) =>
+    `${name}${shownName(dept)}${phone}`.toLowerCase().includes(wanted),
+  )
 }
 
 function findEmployees(employees: readonly Employee[], wanted: string) {
   return employees.filter((employee) => {
     const { name, dept, pos, ph } = employee
-    return `${name}${dept}${pos}${ph ?? ''}${telOf(employee)}`.toLowerCase().includes(wanted)
+    return `${name}${shownName(dept)}${shownName(pos)}${ph ?? ''}${telOf(employee)}`
+      .toLowerCase()
+      .includes(wanted)
   })
 }
 
@@ -135,7 +139,7 @@ function groupLines<Person extends { dept: string }>(
     const name = () => {
       const heads = headsOf?.(dept) ?? []
       return html`<button aria-expanded=${!isFolded} @click=${() => toggleDept(dept)}>
-          <i>${isFolded ? '▸' : '▾'}</i> ${dept}（${members.length}）
+          <i>${isFolded ? '▸' : '▾'}</i> ${shownName(dept)}（${members.length}）
         </button>
         ${heads.length ? html`<small>主管：${heads.join('、')}</small>` : nothing}`
     }
@@ -153,7 +157,7 @@ function cloudRow({ id, name, dept, phone, status }: Member) {
   return row({
     icon: [...name][0] ?? '-',
     title: name || '-',
-    mark: [dept ? tag(dept) : nothing, status === 0 ? tag('已停用', 'red') : nothing],
+    mark: [dept ? tag(shownName(dept)) : nothing, status === 0 ? tag('已停用', 'red') : nothing],
     text: phone ? `📱 ${phone}` : '无手机号',
     end: phone ? callLink(phone, name) : nothing,
     open: () => show('vMemberDetail', id),
@@ -167,8 +171,8 @@ function localRow(employee: Employee) {
   return row({
     icon: face(avatar, name),
     title: name,
-    mark: tag(pos),
-    text: html`${dept} · ${pos} ${tags.map(tagChip)}`,
+    mark: tag(shownName(pos)),
+    text: html`${placeOf({ dept, pos })} ${tags.map(tagChip)}`,
     end: html`${number ? callLink(number, name, maskTel(number)) : nothing}
       <button
         class="star"

@@ -2,7 +2,8 @@
 import { DEMO_DEPTS, isBelow } from '../../../api/org/departments'
 import type { Reply } from '../../../api/contract'
 import type { ServerDept } from '../../../api/org/people'
-import { firstRows, onReload, refill } from '../../shell/storage/lists'
+import { _indT } from '../../shell/industry-words'
+import { firstRows, isDemoCo, onReload, refill } from '../../shell/storage/lists'
 import { apiGet, settled } from '../../shell/rest'
 import { activeEmps } from './employees'
 
@@ -28,6 +29,26 @@ function firstDepts() {
 }
 firstDepts()
 onReload(firstDepts)
+
+const DEMO_NAMES = new Set(DEMO_DEPTS.flatMap(([name, , , ...posts]) => [name, ...posts]))
+
+/**
+ * A department or a post as a screen shows it: the demonstration's own in the words of the device's industry. The
+ * stored name is a key, so requests send that one.
+ */
+export function shownName(name: string) {
+  return DEMO_NAMES.has(name) && isDemoCo() ? _indT(name) : name
+}
+
+/** "印刷车间 · 机长" */
+export function placeOf({ dept, pos }: { dept: string; pos: string }) {
+  return `${shownName(dept)} · ${shownName(pos)}`
+}
+
+/** Departments as the choices of a form's field. */
+export function deptOptions(names: readonly string[]) {
+  return names.map((name) => [name, shownName(name)] as const)
+}
 
 export async function loadDepts() {
   const reply = await settled(apiGet('/dept/list'))

@@ -4,6 +4,7 @@ import { say } from '../../kit/dialogs'
 import { card, page } from '../../kit/page'
 import { c } from '../../shell/routing'
 import { changeEmployee, type Employee, EMPLOYEES, openEmployee } from './employees'
+import { placeOf, shownName } from './departments'
 
 const PRESETS = ['部门主管', '班组长', '审批人', '安全员', '设备管理员', '财务', '销售', '操作工', '质检']
 
@@ -17,14 +18,18 @@ export function vEmpTags(no: string) {
       value: tags.filter((tag) => !PRESETS.includes(tag)).join('、'),
       hint: '如 夜班负责人、叉车证',
     }),
-    isHead: field.toggle(`设为 ${dept} 部门主管`, {
+    isHead: field.toggle(`设为 ${shownName(dept)} 部门主管`, {
       value: isHead,
       note: '设为部门主管后，流程里「按部门主管选人」会优先选中该员工',
     }),
   })
   c(
     page(
-      { back: ['返回档案', () => openEmployee(no)], title: '标签与角色', sub: `${name} · ${dept} · ${pos}` },
+      {
+        back: ['返回档案', () => openEmployee(no)],
+        title: '标签与角色',
+        sub: `${name} · ${placeOf({ dept, pos })}`,
+      },
       card(
         '',
         edit.view('保存', ({ preset, own, isHead }) => saveEmpTags(employee, joinTags(preset, own), isHead)),
@@ -42,6 +47,6 @@ async function saveEmpTags(employee: Employee, tags: string[], isHead: boolean) 
   if (!(await changeEmployee(employee, { tags, isHead }))) return
   const { no, dept } = employee
   const list = tags.join('、') || '无'
-  await say(`已保存\n标签：${list}${isHead ? `\n角色：${dept} 部门主管` : ''}`)
+  await say(`已保存\n标签：${list}${isHead ? `\n角色：${shownName(dept)} 部门主管` : ''}`)
   return openEmployee(no)
 }

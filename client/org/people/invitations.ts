@@ -16,7 +16,7 @@ import { apiGet, apiPost, settled } from '../../shell/rest'
 import { c, here, show } from '../../shell/routing'
 import { state } from '../../shell/state'
 import { loadEmployees } from './choices'
-import { DEPTS, loadDepts } from './departments'
+import { DEPTS, loadDepts, deptOptions } from './departments'
 import { EMPLOYEES } from './employees'
 import '../org.css'
 
@@ -41,7 +41,7 @@ export async function vInvitePage() {
   await ready([], loadEmployees(), loadDepts())
   const depts = deptChoices()
   const codeForm = form({
-    dept: field.select('加入后归属部门', depts, { value: depts[0], required: true }),
+    dept: field.select('加入后归属部门', deptOptions(depts), { value: depts[0], required: true }),
     days: field.select(
       '邀请有效期',
       [
@@ -59,7 +59,7 @@ export async function vInvitePage() {
       required: '请填写手机号',
       check: (phone) => !isPhone(phone) && '手机号格式不正确，应为 11 位数字',
     }),
-    deptName: field.select('部门', depts, { value: depts[0], required: true }),
+    deptName: field.select('部门', deptOptions(depts), { value: depts[0], required: true }),
     pos: field.text('职务', { hint: '选填，如：机长 / 生产主管', max: 50 }),
     role: field.select('角色', ROLES, { value: 'staff', required: true }),
   })
@@ -142,7 +142,7 @@ function applicantForm({ name, phone, dept_name, pos, role }: Applicant) {
   return form({
     name: field.text('姓名', { value: name, required: true, max: 50, check: (name) => nameFault(name) }),
     phone: field.text('手机号（登录账号）', { value: phone, as: 'tel', hint: '11 位手机号', required: true }),
-    deptName: field.select('部门', depts, { value: dept_name || depts[0], required: true }),
+    deptName: field.select('部门', deptOptions(depts), { value: dept_name || depts[0], required: true }),
     pos: field.text('职务', { value: pos, hint: '如：机长 / 生产主管 / 印刷工', max: 50 }),
     role: field.select('系统角色', ROLES, { value: role || 'staff', required: true }),
   })

@@ -14,6 +14,7 @@ import { c, here, show } from '../../shell/routing'
 import { roleLabel } from '../../shell/session'
 import { state } from '../../shell/state'
 import { sayNotSaved } from './employees'
+import { shownName } from './departments'
 import '../org.css'
 
 /** As last loaded; null when the back end gave none, so that the address book shows the employees. */
@@ -44,11 +45,11 @@ export function vMemberDetail(id: number) {
         html`<div class="portrait">
             <span class="face">${[...name][0] ?? '-'}</span>
             <h1>${name || '-'}</h1>
-            <p>${[dept || '未分组', pos].filter(Boolean).join(' · ')}</p>
+            <p>${[dept || '未分组', pos].filter(Boolean).map(shownName).join(' · ')}</p>
           </div>
           ${facts(
             ['姓名', name],
-            ['部门', dept],
+            ['部门', shownName(dept)],
             ['手机号', phone || '未填写'],
             ['账号', account],
             ['角色', roleLabel(role || 'staff')],
@@ -76,12 +77,12 @@ export async function vMemberEdit(id: number) {
   const member = find(id)
   if (!member) return show('vNewChat')
   state.v = 'memedit'
-  const now = member.dept || '未分组'
+  const now = shownName(member.dept) || '未分组'
   let depts: ServerDept[] | undefined
   const deptChoices = () => {
     if (!depts) return [[SAME, now]] as const
     const isListed = !member.dept || depts.some((dept) => dept.name === member.dept)
-    const list = depts.map((dept) => [dept.id, dept.name] as const)
+    const list = depts.map((dept) => [dept.id, shownName(dept.name)] as const)
     return [...(isListed ? [] : [[SAME, now] as const]), [0, '未分组'] as const, ...list]
   }
   const edit = form({

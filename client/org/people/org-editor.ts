@@ -11,7 +11,17 @@ import { card, empty, failed, loading, notes, page, type View } from '../../kit/
 import { apiPost, settled } from '../../shell/rest'
 import { backTo, c, here, show } from '../../shell/routing'
 import { state } from '../../shell/state'
-import { type Dept, DEPTS, loadDepts, possibleParents, takeDepts, TOP } from './departments'
+import {
+  type Dept,
+  DEPTS,
+  loadDepts,
+  possibleParents,
+  takeDepts,
+  TOP,
+  deptOptions,
+  placeOf,
+  shownName,
+} from './departments'
 import { activeEmps, changeEmployee, type Employee, EMPLOYEES, sayNotSaved } from './employees'
 import { branch, level } from './org-chart'
 import '../org.css'
@@ -59,7 +69,9 @@ function deptPanel(dept: Dept, redraw: () => void) {
   const heads = dept.head ?? []
   return html`<section class="card dept ${dept.parent ? 'nested' : ''}" .style=${level(dept)}>
     <h2>
-      ${branch(dept)}${dept.n}<span class="more">${dept.parent ? `上级：${dept.parent}` : '顶级'}</span>
+      ${branch(dept)}${shownName(dept.n)}<span class="more"
+        >${dept.parent ? `上级：${shownName(dept.parent)}` : '顶级'}</span
+      >
     </h2>
     <div class="tags">
       ${dept.p.length ? dept.p.map((post) => postChip(dept, post, redraw)) : html`<span class="note">暂无岗位</span>`}
@@ -79,7 +91,7 @@ function deptPanel(dept: Dept, redraw: () => void) {
 
 function postChip(dept: Dept, post: string, redraw: () => void) {
   return html`<span class="tag gray post">
-    <button title="改名" @click=${() => renamePost(dept, post, redraw)}>${post} ✎</button>
+    <button title="改名" @click=${() => renamePost(dept, post, redraw)}>${shownName(post)} ✎</button>
     <button aria-label="删除岗位${post}" @click=${() => delPost(dept, post, redraw)}>×</button>
   </span>`
 }
@@ -105,7 +117,7 @@ async function addDept(redraw: () => void) {
 }
 
 async function delDept({ id = 0, n }: Dept, redraw: () => void) {
-  if (await ask(`确定删除部门「${n}」？`)) await change(apiPost('/dept/del', { id }), redraw)
+  if (await ask(`确定删除部门「${shownName(n)}」？`)) await change(apiPost('/dept/del', { id }), redraw)
 }
 
 async function renameDept({ id = 0, n }: Dept, redraw: () => void) {
@@ -151,10 +163,13 @@ function moveForm() {
   return form({
     no: field.select(
       '选择员工',
-      () => activeEmps().map(({ no, name, dept, pos }) => [no, `${name}（当前：${dept} · ${pos}）`] as const),
+      () =>
+        activeEmps().map(
+          ({ no, name, dept, pos }) => [no, `${name}（当前：${placeOf({ dept, pos })}）`] as const,
+        ),
       { required: true },
     ),
-    dept: field.select('调入部门', () => DEPTS.map((dept) => dept.n), { required: true }),
+    dept: field.select('调入部门', () => deptOptions(DEPTS.map((dept) => dept.n)), { required: true }),
     pos: field.text('调入岗位', { hint: '如 副机长', required: '请填写调入岗位', max: 50 }),
   })
 }
@@ -166,7 +181,7 @@ async function moveEmp(
 ) {
   const employee = EMPLOYEES.find((each) => each.no === no)
   if (!employee || !(await changeEmployee(employee, { dept, pos }))) return
-  await say(`${employee.name} 已调整至 ${dept} · ${pos}`)
+  await say(`${employee.name} 已调整至 ${placeOf({ dept, pos })}`)
   move.reset()
   redraw()
 }
@@ -195,7 +210,7 @@ export function vDeptHeadSet(dept: Dept, scope: Scope = 'dept') {
       () =>
         inSight().map(({ name, dept, pos }) => [
           name,
-          html`${name} <small>${scope === 'all' ? `${dept} · ` : ''}${pos}</small>`,
+          html`${name} <small>${scope === 'all' ? placeOf({ dept, pos }) : shownName(pos)}</small>`,
         ]),
       { value: people.map((each) => each.name).filter((name) => dept.head?.includes(name)) },
     ),
@@ -210,7 +225,7 @@ export function vDeptHeadSet(dept: Dept, scope: Scope = 'dept') {
         {
           back: ['返回组织架构管理', () => show('vOrgMgr')],
           title: '设置部门主管',
-          sub: `${dept.n} · ${members.length} 名成员`,
+          sub: `${shownName(dept.n)} · ${members.length} 名成员`,
         },
         html`<p class="note">可指定 1 名正主管，也可多选设正副主管（第一个为正主管）</p>`,
         chips<Scope>(

@@ -118,7 +118,7 @@ export async function vMatCat() {
 
 export async function vMatDetail(sku: string) {
   state.v = 'mat'
-  const [documents] = await ready([MATERIALS, WSTOCK, WAREHOUSES], loadDocuments({ sku }))
+  const [documents] = await ready([MATERIALS, WSTOCK, WAREHOUSES], loadDocuments({ sku, limit: 8 }))
   const back = backTo('返回原料档案', 'vMaterials')
   const material = MATERIALS.by('sku').get(sku)
   if (!material) return c(page({ back }, empty('没有这种物料')))
@@ -167,7 +167,7 @@ export async function vMatDetail(sku: string) {
       card(
         '出入库记录',
         table(
-          documents.list.slice(0, 8),
+          documents.list,
           [
             ['单号', ({ no }) => no],
             ['类型', ({ kind }) => tag(kind, kind === '入库' ? 'green' : 'blue')],

@@ -11,7 +11,7 @@ import { callout, card, empty, page } from '../../kit/page'
 import { tiles } from '../../kit/rows'
 import { table } from '../../kit/table'
 import { RFQS } from '../../purchasing/legacy/rfq-records'
-import { _indWalk } from '../../shell/industry-words'
+import { _indT, _indWalk } from '../../shell/industry-words'
 import { countOf } from '../../shell/mirrors'
 import { ready } from '../../shell/ready'
 import { apiGet } from '../../shell/rest'
@@ -42,7 +42,7 @@ export async function vWms() {
   )
   c(
     page(
-      { title: 'WMS 仓储管理', sub: '纸张 · 半成品 · 成品' },
+      { title: 'WMS 仓储管理', sub: _indT('纸张 · 半成品 · 成品') },
       callout(
         html`<div class="wms-lead">
           本页为库位示意图。真实库存数量与金额请进「库存台账」。${button('📦 库存台账', () => show('vStock'), 'small')}
