@@ -40,13 +40,6 @@ export function demoCharts(): View {
   </div>`
 }
 
-export function demoShift(): View {
-  return html`<button class="shift blue" @click=${() => show('vMyRoster')}>
-    <span><small>📅 今日排班 · ${today()}</small><b>早班</b><small>班组：装订组（演示数据）</small></span>
-    <small>查看我的排班 ›</small>
-  </button>`
-}
-
 export function demoToDos(): View {
   return card(
     '我的待办',
