@@ -1,6 +1,5 @@
 /** Figures and tasks of the demonstration company. Nobody counted them, so no other company sees them. */
 import { html } from 'lit-html'
-import { today } from '../kit/dates'
 import { card, type View } from '../kit/page'
 import { barRow, kpi, kpis, tag } from '../kit/figures'
 import { row, rows } from '../kit/rows'

@@ -1,5 +1,4 @@
 /** The first screen of an employee on the shop floor. */
-import { nothing } from 'lit-html'
 import { loadTodaysShift, shiftCard } from '../hr/todays-shift'
 import { today } from '../kit/dates'
 import { card, page } from '../kit/page'

@@ -78,7 +78,7 @@ export async function demoAttendance({ sql }: Change) {
   const change = { sql, session: { company: DEMO_COMPANY } }
   const onLeave = demoLeaves()[0]!
   await markLeave(change, onLeave.emp, [onLeave.from], onLeave.type)
-  for (const day of daysFrom(dayText(-35), 36).filter(isWorkDay)) {
+  for (const day of daysFrom(dayText(-35), 36).filter((day) => isWorkDay(day) || day === dayText())) {
     for (const { no, name } of demoEmployees()) {
       const isToday = day === dayText()
       if (

@@ -36,7 +36,7 @@ export async function vAssess() {
   const valid = validRecords().filter(isOfThisMonth)
   const voided = ASSESS.filter(isOfThisMonth).length - valid.length
   const filters = (Object.keys(FILTERS) as Filter[]).map((name) => [name, name] as const)
-  const draw = () =>
+  const draw = (): void =>
     c(
       page(
         { back: backToHr(), title: '员工考核', sub: '考核单 · 自动生成奖惩记录' },

@@ -93,7 +93,7 @@ export async function vFieldPunch() {
     return html`位置：${loc}${isCoord(loc.replace(/\s/g, '')) ? onMap(loc) : '（无坐标）'}`
   }
 
-  const draw = () =>
+  const draw = (): void =>
     c(
       page(
         {

@@ -34,7 +34,7 @@ export async function vAttStat() {
   const more = day.late - day.lateYesterday
   let type = '全部'
 
-  const draw = () =>
+  const draw = (): void =>
     c(
       page(
         { back: backTo('返回', 'vMine'), title: '考勤统计', sub: all ? today() : `${today()} · ${dept}` },

@@ -33,7 +33,7 @@ import { saveEmployees } from './import'
 
 const FACE_COLOURS = ['#1d4ed8', '#0f766e', '#6d28d9', '#b45309', '#be185d', '#0369a1', '#4d7c0f']
 
-export async function openEmp(no = state.emp) {
+export async function openEmp(no = state.emp): Promise<void> {
   state.v = 'emp'
   await ready([], loadEmployees())
   const employee = EMPLOYEES.find((each) => each.no === no)

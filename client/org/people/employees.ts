@@ -80,7 +80,7 @@ export async function changeEmployee(employee: Employee, change: Partial<Employe
   return isSaved
 }
 
-export function openEmployee(no: string) {
+export function openEmployee(no: string): Promise<void> {
   state.emp = no
   return show('openEmp', no)
 }
