@@ -164,11 +164,15 @@ test('assessments reach the assessed person and nobody beside them', async () =>
 
 test('only a department whose calculation passed is paid, and a confirmed slip is final', async () => {
   await at.database.change(async ({ sql }) => {
+    for (const [id, status] of ['已确认', '待确认'].entries())
+      await sql`insert into prod_reports (company, id, user_id, user_name, wo_no, op_seq, op_name, machine, good_qty,
+          bad_qty, remark, wd, hm, status, demo)
+        values (${OTHER_COMPANY}, ${id}, 3, '', 'WO-1', 1, '', '', 10000, 5, '', ${dayText()}, '', ${status}, 0)`
     for (const date of [dayText(), dayText(-40)])
       await PROC_LOGS.put({ sql, session: { company: OTHER_COMPANY } }, {
         no: date,
         by: '李小满',
-        qty: 50_000,
+        qty: 40_000,
         date,
       } as ProcessLog)
   })
