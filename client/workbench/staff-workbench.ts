@@ -37,7 +37,11 @@ export function vMytask() {
   state.v = 'mytask'
   let toApprove = 0
   async function loadMore() {
-    const [board] = await Promise.all([settled(apiGet('/todo/board?brief=1')), loadTasks(), loadTodaysShift()])
+    const [board] = await Promise.all([
+      settled(apiGet('/todo/board?brief=1')),
+      loadTasks(),
+      loadTodaysShift(),
+    ])
     if (board.ok) toApprove = board.data.groups.find(({ type }) => type === 'appr')?.count ?? 0
   }
   return drawUpToDate(() => draw({ vApprovalCenter: toApprove }), loadMore)
