@@ -1,21 +1,27 @@
+import { type Static, Type } from '@sinclair/typebox'
+import { type ByNumber, Filled, OneOf, Text } from '../schemas'
+import { FILE_KINDS, LEAVE_TYPES, type QuotaKey, TRANSFER_KINDS } from './choices'
+
 declare module '../lists' {
   interface Lists {
     leaves: Leave
     overtime: Overtime
     transfers: Transfer
-    assess: Assessment
-    abnormal: Anomaly
+    leaveQuota: Totals & { id: 'quota' }
+    otExchanges: { id: number; emp: string; days: number; at: string }
+    archives: LentFile
   }
 }
 
 /** A record about one person. */
 export interface Personal {
-  /** The person's user id; 0 for an employee without an account. */
-  user: number
+  /** The employee number. */
+  emp: string
   name: string
+  dept: string
 }
 
-/** What somebody asks for, and a supervisor decides. */
+/** What somebody asks for, and a supervisor decides. Its approval document has the same number. */
 interface Request extends Personal {
   no: string
   reason: string
@@ -23,15 +29,13 @@ interface Request extends Personal {
 }
 
 export interface Leave extends Request {
-  dept: string
-  type: '事假' | '病假' | '年假' | '调休'
+  type: (typeof LEAVE_TYPES)[number]
   from: string
   to: string
   days: number
 }
 
 export interface Overtime extends Request {
-  dept: string
   date: string
   hours: number
 }
@@ -41,26 +45,85 @@ export interface Transfer extends Request {
   from: string
   to: string
   date: string
+  kind: (typeof TRANSFER_KINDS)[number]
   by: string
 }
 
-export interface Assessment extends Personal {
-  id: string
-  dept: string
-  type: string
-  item: string
-  score: number
-  result: string
-  date: string
-  by: string
-  note: string
+/** A paper file that was lent out of the office. */
+export interface LentFile {
+  no: string
+  name: string
+  file: string
+  use: string
+  out: string
+  /** The day on which it is expected back. */
+  due: string
+  /** The day on which it came back, or "—". */
+  back: string
+  st: '调出中' | '已归还'
 }
 
-/** Something irregular in a day's attendance. */
-export interface Anomaly extends Personal {
-  id: string
-  dept: string
-  type: '迟到' | '缺卡' | '早退' | '请假'
-  detail: string
-  done: boolean
+/** What one person has: days of leave of each kind, and hours of overtime that aren't exchanged yet. */
+export interface Balance {
+  quota: Record<QuotaKey, { total: number; used: number }>
+  credit: number
+}
+
+export const NewLeave = Type.Object({
+  type: OneOf('请假类型', LEAVE_TYPES),
+  from: Text('开始日期', 10),
+  to: Text('结束日期', 10),
+  reason: Text('请假事由', 500),
+})
+
+export const NewOvertime = Type.Object({
+  date: Text('加班日期', 10),
+  hours: Type.Number({ minimum: -1000, maximum: 1000, title: '加班时长' }),
+  reason: Text('加班事由', 500),
+})
+
+export const NewTransfer = Type.Object({
+  emp: Filled('员工', 20),
+  dept: Text('调入部门', 50),
+  pos: Text('调入岗位', 50),
+  date: Text('生效日期', 10),
+  kind: OneOf('调岗类型', TRANSFER_KINDS),
+  reason: Text('调岗原因', 500),
+})
+
+export const Verdict = Type.Object({ no: Filled('单号'), ok: Type.Boolean({ title: '审批结果' }) })
+export type Verdict = Static<typeof Verdict>
+
+const Days = Type.Integer({ minimum: 0, maximum: 366, title: '年度总额' })
+export const Totals = Type.Object({ annual: Days, personal: Days, sick: Days, comp: Days })
+export type Totals = Static<typeof Totals>
+
+export const Exchange = Type.Object({ days: Type.Integer({ minimum: 1, maximum: 10_000, title: '天数' }) })
+
+export const NewLoan = Type.Object({
+  emp: Filled('员工', 20),
+  file: OneOf('档案类型', FILE_KINDS),
+  out: Text('调出日期', 10),
+  due: Text('预计归还', 10),
+  use: Text('用途', 200),
+})
+
+/** The request's state after a decision: still 待审批 where its flow has a further level. */
+interface Deciding {
+  body: Verdict
+  data: { st: Request['st'] }
+}
+
+export interface RequestsApi {
+  'GET /hr/balance': { data: Balance }
+  'POST /hr/leave/submit': { body: Static<typeof NewLeave>; data: Leave }
+  'POST /hr/leave/decide': Deciding
+  'POST /hr/leave/quota': { body: Totals; data: null }
+  'POST /hr/ot/submit': { body: Static<typeof NewOvertime>; data: Overtime }
+  'POST /hr/ot/decide': Deciding
+  'POST /hr/ot/exchange': { body: Static<typeof Exchange>; data: Balance }
+  'POST /hr/transfer/submit': { body: Static<typeof NewTransfer>; data: Transfer }
+  'POST /hr/transfer/decide': Deciding
+  'POST /hr/archive/lend': { body: Static<typeof NewLoan>; data: LentFile }
+  'POST /hr/archive/return': { body: ByNumber; data: null }
 }

@@ -31,6 +31,8 @@ export type EmployeeList = Static<typeof EmployeeList>
 export interface EmployeesApi {
   'GET /hr/emps': { data: Employee[] }
   'POST /hr/emp/save': { body: Employee; data: { id: number; userId?: number } }
+  /** Gives every member who has no record yet one of their own. */
+  'POST /hr/emp/enrol': { data: null }
   /** Adds those whose number isn't kept yet. */
   'POST /hr/emp/bulk': { body: EmployeeList; data: null }
 }

@@ -8,6 +8,7 @@ import { tag } from '../kit/figures'
 import { card, type View } from '../kit/page'
 import { tapped } from '../kit/rows'
 import { shownName } from '../org/people/departments'
+import { loadTodaysShift, myRosterToday } from '../hr/todays-shift'
 import { openEmployee } from '../org/people/employees'
 import { myEmp } from '../org/people/myself'
 import { isIsvOwner, myCompany, myUser } from '../shell/company'
@@ -30,7 +31,7 @@ export async function vMine() {
   buildNav()
   draw()
   const security = await here(import('../org/protection/security-centre').catch(() => undefined))
-  const [counts] = await here(Promise.all([security?.loadAdmins(), loadProfile()]))
+  const [counts] = await here(Promise.all([security?.loadAdmins(), loadProfile(), loadTodaysShift()]))
   told = { waiting: counts?.waiting, score: security?.secScore().sc }
   draw()
 }
@@ -119,7 +120,7 @@ function groups(): [title: string, ...rows: (Entry | false)[]][] {
     ],
     [
       '排班',
-      entry('📅', '我的排班', 'vMyRoster'),
+      entry('📅', '我的排班', 'vMyRoster', myRosterToday()),
       entry('🗓', isStaff ? '本部门排班表' : '车间排班表', 'vRosterHome'),
     ],
     ['管理', !isStaff && entry('⚙️', '管理后台', openAdmin, isAdmin ? '组织·权限·应用·配置' : '组织架构')],

@@ -48,6 +48,7 @@ const ONLY_LINKED: ScreenName[] = [
   'vPendingPage',
   'vCompanySet',
   'vAuditLog',
+  'vHrRisk',
   'vFactories',
   'vIndRouting',
   'vGoldReport',

@@ -1,6 +1,5 @@
 /** Figures and tasks of the demonstration company. Nobody counted them, so no other company sees them. */
 import { html } from 'lit-html'
-import { today } from '../kit/dates'
 import { card, type View } from '../kit/page'
 import { barRow, kpi, kpis, tag } from '../kit/figures'
 import { row, rows } from '../kit/rows'
@@ -38,13 +37,6 @@ export function demoCharts(): View {
       '演示数据',
     )}
   </div>`
-}
-
-export function demoShift(): View {
-  return html`<button class="shift blue" @click=${() => show('vMyRoster')}>
-    <span><small>📅 今日排班 · ${today()}</small><b>早班</b><small>班组：装订组（演示数据）</small></span>
-    <small>查看我的排班 ›</small>
-  </button>`
 }
 
 export function demoToDos(): View {

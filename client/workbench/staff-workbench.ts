@@ -1,5 +1,5 @@
 /** The first screen of an employee on the shop floor. */
-import { nothing } from 'lit-html'
+import { loadTodaysShift, shiftCard } from '../hr/todays-shift'
 import { today } from '../kit/dates'
 import { card, page } from '../kit/page'
 import { tiles } from '../kit/rows'
@@ -9,7 +9,7 @@ import { c, type PlainScreen, show } from '../shell/routing'
 import { state } from '../shell/state'
 import { reminders } from './briefing'
 import { DASH, drawUpToDate } from './dashboard'
-import { demoShift, demoTasks, demoToDos } from './demo'
+import { demoTasks, demoToDos } from './demo'
 import { loadTasks, taskList, toReport } from './tasks'
 import './workbench.css'
 
@@ -37,7 +37,11 @@ export function vMytask() {
   state.v = 'mytask'
   let toApprove = 0
   async function loadMore() {
-    const [board] = await Promise.all([settled(apiGet('/todo/board?brief=1')), loadTasks()])
+    const [board] = await Promise.all([
+      settled(apiGet('/todo/board?brief=1')),
+      loadTasks(),
+      loadTodaysShift(),
+    ])
     if (board.ok) toApprove = board.data.groups.find(({ type }) => type === 'appr')?.count ?? 0
   }
   return drawUpToDate(() => draw({ vApprovalCenter: toApprove }), loadMore)
@@ -52,7 +56,7 @@ function draw(counts: Counts) {
     page(
       { title: '工作台', sub: `${today()} · ${state.user}` },
       reminders(DASH.reminders),
-      isDemo ? demoShift() : nothing,
+      shiftCard(),
       card('常用自助', grid(SELF_SERVICE)),
       card('功能中心', grid(FUNCTIONS, counts)),
       isDemo ? demoToDos() : toReport(),

@@ -1,5 +1,32 @@
+/** Human resources: dossiers, attendance, requests, assessments, the roster and pay. */
 import type { HrApi } from '../../api/hr'
+import { joined } from '../../api/joined'
 import type { Subsystem } from '../base/subsystem'
-import './requests'
+import { assessments } from './assessments'
+import { attendance } from './attendance'
+import { daysTables } from './days'
+import { demoAttendance } from './demo'
+import { dossiers } from './dossiers'
+import { calculations } from './pay/calculations'
+import { payments } from './pay/payments'
+import { payslipsTables } from './pay/payslips'
+import { punchRequests } from './punch-requests'
+import { requests } from './requests'
+import { roster } from './roster'
+import { statistics } from './statistics'
 
-export const hr: Subsystem<HrApi> = { endpoints: {} }
+export const hr: Subsystem<HrApi> = {
+  endpoints: joined(
+    dossiers,
+    attendance,
+    punchRequests,
+    statistics,
+    requests,
+    assessments,
+    roster,
+    calculations,
+    payments,
+  ),
+  tables: { attendance: daysTables, payslips: payslipsTables },
+  demo: { attendance: demoAttendance },
+}

@@ -1,9 +1,14 @@
 /** The employee records. */
+import { DEMO_COMPANY } from '../../api/demo'
+import { demoEmployees } from '../../api/org/demo-employees'
+import { inScope, nextEmpNo, type Scope } from '../../api/org/employee-rules'
 import { Employee, EmployeeList, type EmployeesApi } from '../../api/org/people'
+import { dayText } from '../../api/times'
 import { mayUse } from '../base/caller'
 import type { Sql } from '../base/database'
 import { type Endpoints, refuse } from '../base/endpoints'
 import { newId } from '../base/ids'
+import type { Acting, InCompany } from '../base/lists'
 import { audit } from '../messaging/notices'
 import { logOrg } from './log'
 import { checkedName } from './people'
@@ -19,10 +24,21 @@ export const employeesTables = [
 export const employees: Endpoints<EmployeesApi> = {
   'GET /hr/emps': {
     right: 'member',
-    async run({ sql, session }) {
-      const people = await employeesOf(sql, session.company)
-      if (mayUse(session, { module: 'hr' })) return people
-      return people.map((employee) => (employee.userId === session.user ? employee : card(employee)))
+    async run(reading) {
+      const scope = await scopeOf(reading)
+      const people = await employeesOf(reading.sql, reading.session.company)
+      return people.map((employee) => {
+        if (scope.all || employee.no === scope.no) return employee
+        return inScope(scope, employee) ? { ...employee, salary: undefined } : card(employee)
+      })
+    },
+  },
+
+  'POST /hr/emp/enrol': {
+    right: 'member',
+    async run(change) {
+      await enrolMembers(change)
+      return null
     },
   },
 
@@ -35,13 +51,22 @@ export const employees: Endpoints<EmployeesApi> = {
       const [old] = await sql<{ id: number; data: string }>`
         select id, data from employees where company = ${company} and no = ${body.no}`
       const before: Employee | undefined = old && JSON.parse(old.data)
+      const scope = await scopeOf(change)
       // Fields that weren't sent stay as they are.
       const after = { ...before, ...body }
+      if (!scope.all) {
+        if (before && !inScope(scope, before)) refuse('只能修改本部门员工的档案')
+        if (before && body.no === scope.no && after.dept !== before.dept) refuse('自己的部门请联系管理层调整')
+        after.salary = before?.salary
+      }
       if (after.name !== before?.name) after.name = checkedName(after.name)
       const id = old?.id ?? (await addEmployee(sql, company, after))
       if (before) {
         if (!isSamePerson(before, body)) refuse(`工号 ${body.no} 已属于${before.name}，请换一个工号`)
         await keepEmployee(sql, company, after)
+        if (placeOf(before) !== placeOf(after))
+          await sql`update members set dept = ${after.dept}, pos = ${after.pos} where company = ${company}
+            and user_id = (select user_id from employees where company = ${company} and no = ${after.no})`
         await logOrg(sql, session, '员工', '修改', after.name, changeText(before, after))
         if (tagsText(before) !== tagsText(after))
           await audit(change, '修改员工标签', `${after.name} · ${tagsText(after)}`)
@@ -55,7 +80,7 @@ export const employees: Endpoints<EmployeesApi> = {
   },
 
   'POST /hr/emp/bulk': {
-    right: { module: 'hr', edit: true },
+    right: { role: 'admin' },
     body: EmployeeList,
     limit: 8_000_000,
     async run({ sql, session, body }) {
@@ -88,6 +113,62 @@ export async function employeesOf(sql: Sql, company: number): Promise<Employee[]
   return rows.map(({ data, user_id }) => ({ ...JSON.parse(data), userId: user_id ?? undefined }))
 }
 
+/** The caller's own record. */
+export async function ownRecord({ sql, session }: Acting): Promise<Employee | undefined> {
+  const [row] = await sql<{ data: string }>`
+    select data from employees where company = ${session.company} and user_id = ${session.user}`
+  return row && { ...JSON.parse(row.data), userId: session.user }
+}
+
+/** Whose records the caller keeps: an administrator everybody's, others with the right those of their own department. */
+export async function scopeOf(at: Acting): Promise<Scope> {
+  const { no = '', dept = at.session.dept } = (await ownRecord(at)) ?? {}
+  const keepsRecords = mayUse(at.session, { module: 'hr' })
+  return { no, all: keepsRecords && at.session.role === 'admin', dept: keepsRecords ? dept : undefined }
+}
+
+/**
+ * Gives every member without a record one, so that employees and members are one list. A device asks for this when it
+ * misses a member, and so does every action that needs the records to be complete.
+ */
+export async function enrolMembers({ sql, session: { company } }: InCompany) {
+  const newcomers = () => sql<{
+    userId: number
+    name: string
+    dept: string
+    pos: string
+    role: string
+    ph: string
+  }>`
+    select m.user_id as "userId", m.name, m.dept, m.pos, m.role, coalesce(u.phone, '') as ph
+    from members m join users u on u.id = m.user_id
+    where m.company = ${company} and m.status = 1
+      and not exists (select no from employees e where e.company = m.company and e.user_id = m.user_id)
+    order by m.user_id`
+  if (!(await newcomers()).length) return
+  const numbers = await sql<{ no: string }>`select no from employees where company = ${company}`
+  if (company === DEMO_COMPANY && !numbers.length) {
+    for (const employee of demoEmployees()) {
+      await addEmployee(sql, company, employee)
+      numbers.push(employee)
+    }
+  }
+  await linkRecords(sql, company)
+  let no = nextEmpNo(numbers)
+  for (const { role, dept, pos, ...member } of await newcomers()) {
+    const post = { dept: dept || '未分组', pos: pos || (role === 'admin' ? '管理员' : '员工') }
+    await addEmployee(sql, company, {
+      no,
+      ...member,
+      ...post,
+      tags: ['扫码加入'],
+      join: dayText(),
+      salary: 0,
+    })
+    no = nextEmpNo([{ no }])
+  }
+}
+
 export async function keepEmployee(sql: Sql, company: number, { userId, ...record }: Employee) {
   await sql`update employees set data = ${JSON.stringify(record)} where company = ${company} and no = ${record.no}`
   if (userId) await linkRecord(sql, company, record.no, userId)
@@ -118,6 +199,6 @@ const tagsText = ({ tags = [], isHead }: Employee) =>
   `${tags.join('、') || '无'}${isHead ? ' · 部门主管' : ''}`
 
 /** What every colleague may see; pay, contract and identity are for those who keep the records. */
-function card({ no, name, dept, pos, tags, isHead, ph, st, avatar, userId }: Employee): Employee {
-  return { no, name, dept, pos, tags, isHead, ph, st, avatar, userId }
+function card({ no, name, dept, pos, tags, isHead, join, ph, st, avatar, userId }: Employee): Employee {
+  return { no, name, dept, pos, tags, isHead, join, ph, st, avatar, userId }
 }

@@ -48,6 +48,10 @@ export const members: Endpoints<MembersApi> = {
       await sql`update members set dept = ${dept}, role = ${body.role}, status = ${body.status}
         where company = ${company} and user_id = ${id}`
       await linkRecords(sql, company)
+      if (dept !== old.dept) {
+        const record = (await employeesOf(sql, company)).find(({ userId }) => userId === id)
+        if (record) await keepEmployee(sql, company, { ...record, dept: dept || '未分组' })
+      }
       if (!body.status) await endMembership(sql, company, id)
       await logOrg(sql, session, '员工', '修改成员', name, changeText(old, { ...body, name, dept }))
       return null

@@ -11,7 +11,7 @@ const toast = (page: Page, text: string) => page.waitForSelector(`.toast:has-tex
 test.each([
   ['admin', 'desktop', '客户管理'],
   ['manager', 'phone', '客户管理'],
-  ['staff', 'phone', '考勤打卡'],
+  ['staff', 'phone', '审批'],
 ] as const)('%s works at a %s: signs in, opens every tab, goes back, signs out', async (role, size, tile) => {
   const page = await house.open({ size })
   await signIn(page, role)
@@ -92,7 +92,7 @@ test('a link opens its screen once the session is there, and what shows no count
   await page.waitForSelector('#content:has-text("智能人事")')
   expect([await page.isVisible('.top'), new URL(page.url()).search]).toEqual([false, '?embed=1'])
   await page.waitForLoadState('networkidle')
-  expect(counts(/corp|notice|todo/)).toEqual([])
+  expect(counts(/^\/api\/.*(corp|notice|todo)/)).toEqual([])
 })
 
 test('while the server is away, screens say so and keep what was typed; then they go on', async () => {

@@ -1,7 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { device } from '../../shell/storage/device'
 import { reloadLists } from '../../shell/storage/lists'
-import { activeEmps, empsReload, EMPLOYEES, syncEmployees, telOf } from './employees'
+import { empsReload, EMPLOYEES, syncEmployees } from './employees'
 
 let replies: Record<string, unknown>
 let sent: string[]
@@ -27,46 +27,30 @@ function enter(id: number | string, name = '') {
 const person = { no: 'E200', name: '王芳', dept: '财务部', pos: '会计' }
 
 test.each([
-  ['a real company', 9, '', [], 0, false],
-  ['a real company', 9, '', [person], 1, false],
-  ['a real company', 9, '', undefined, 0, false],
-  ['the demonstration company', '8', '', [], 8, true],
-  ['a company named so', 12, '青禾演示', [], 8, true],
-  ['the demonstration company', 8, '', [person], 1, false],
-  ['the demonstration company', 8, '', undefined, 8, false],
-])('%s (%s%s) with the records %o has %i people', async (_, id, name, records, count, uploads) => {
+  ['a real company', 9, '', [], 0],
+  ['a real company', 9, '', [person], 1],
+  ['a real company', 9, '', undefined, 0],
+  ['the demonstration company', '8', '', [], 8],
+  ['a company named so', 12, '青禾演示', [], 8],
+  ['the demonstration company', 8, '', [person], 1],
+  ['the demonstration company', 8, '', undefined, 8],
+])('%s (%s%s) with the records %o has %i people', async (_, id, name, records, count) => {
   enter(id, name)
   const list = EMPLOYEES
   replies['/api/hr/emps'] = records
   await empsReload()
   expect([EMPLOYEES.length, list === EMPLOYEES]).toEqual([count, true])
-  expect(sent.includes('/api/hr/emp/bulk')).toBe(uploads)
 })
 
-test('members without a record join once, with free numbers that stay theirs', async () => {
+test.each([
+  [[1], false],
+  [[1, 2], true],
+])('with the members %o, the back end is asked for missing records: %s', async (ids, asks) => {
   enter(9)
-  replies['/api/hr/emps'] = [
-    { ...person, userId: 1 },
-    { ...person, no: 'E201', name: '已走', st: '离职', userId: 4 },
-  ]
-  replies['/api/company/employees'] = ['小芳', '新人', '新人', '已走'].map((name, at) => ({
-    id: at + 1,
-    name,
-    dept_name: '',
-    role: 'staff',
-    phone: '13900000000',
-  }))
-  for (let session = 0; session < 2; session++) {
-    enter(9)
-    await syncEmployees()
-    expect(EMPLOYEES.map(({ no, name, userId }) => no + name + userId)).toEqual([
-      'E200王芳1',
-      'E201已走4',
-      'E202新人2',
-      'E203新人3',
-    ])
-  }
-  expect(activeEmps().map(telOf)).toEqual(['', '13900000000', '13900000000'])
+  replies['/api/hr/emps'] = [{ ...person, userId: 1 }]
+  replies['/api/company/employees'] = ids.map((id) => ({ id }))
+  await syncEmployees()
+  expect(sent.includes('/api/hr/emp/enrol')).toBe(asks)
   enter(10)
   expect(EMPLOYEES).toEqual([])
 })

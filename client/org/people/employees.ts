@@ -1,14 +1,13 @@
 /** The company's people: the one list that every picker, chart and document works with. */
 import type { Reply } from '../../../api/contract'
+import { demoEmployees } from '../../../api/org/demo-employees'
 import type { Employee } from '../../../api/org/people'
-import { ymd } from '../../kit/dates'
 import { say } from '../../kit/dialogs'
 import { companyKey, device, onUnlock } from '../../shell/storage/device'
 import { firstRows, isDemoCo, onReload, refill } from '../../shell/storage/lists'
 import { apiGet, apiPost, lyToken, settled } from '../../shell/rest'
 import { show } from '../../shell/routing'
 import { state } from '../../shell/state'
-import { demoEmployees } from './demo-employees'
 
 export type { Employee }
 
@@ -16,27 +15,17 @@ export type { Employee }
 export const EMPLOYEES: Employee[] = []
 
 export let _empsLoaded = false
-/** The rows came from the back end, which has said whose each one is. */
-let areLinked = false
 /** The saves sent so far. */
 let saving: Promise<unknown> = Promise.resolve()
 
 function firstEmployees() {
-  const people = firstRows({ demo: demoEmployees }, { asWritten: true })
-  for (const member of joinedMembers())
-    if (!people.some(({ name, userId }) => !userId && name === member.name)) people.push(member)
-  refill(EMPLOYEES, people)
+  refill(EMPLOYEES, firstRows({ demo: demoEmployees }, { asWritten: true }))
   restoreAvatars()
-  _empsLoaded = areLinked = false
+  _empsLoaded = false
 }
 firstEmployees()
 onReload(firstEmployees)
 onUnlock(restoreAvatars)
-
-/** Members without a record, as this device has numbered them. */
-function joinedMembers() {
-  return device.read<Employee[]>(companyKey('ly_emp_sync'), [])
-}
 
 function restoreAvatars() {
   for (const { no, avatar } of device.read<Pick<Employee, 'no' | 'avatar'>[]>(companyKey('ly_emps_v1'), [])) {
@@ -50,18 +39,15 @@ export function activeEmps() {
   return EMPLOYEES.filter((employee) => employee.st !== '离职')
 }
 
-/** Loads the records from the back end. The demonstration company's first load stores its people there. */
+/** Loads the records from the back end. The demonstration's people stay until the back end has stored them. */
 export async function empsReload(done?: () => void): Promise<void> {
   await saving
   const before = saving
   const reply = await settled(apiGet('/hr/emps'))
   // What was saved meanwhile may be missing in this reply.
   if (reply.ok && saving !== before) return empsReload(done)
-  if (reply.ok && Array.isArray(reply.data)) {
-    areLinked = reply.data.length > 0 || !isDemoCo()
-    if (areLinked) refill(EMPLOYEES, reply.data)
-    else if (EMPLOYEES.length) void settled(apiPost('/hr/emp/bulk', { items: EMPLOYEES }))
-  }
+  if (reply.ok && Array.isArray(reply.data) && (reply.data.length || !isDemoCo()))
+    refill(EMPLOYEES, reply.data)
   _empsLoaded = true
   done?.()
 }
@@ -88,71 +74,24 @@ export function sayNotSaved({ offline, msg }: Extract<Reply, { ok: false }>) {
 /** Changes some fields of a record, on the page only once they are saved; what a colleague changed elsewhere stays. */
 export async function changeEmployee(employee: Employee, change: Partial<Employee>) {
   const { no, name, dept, pos } = employee
-  const isNew = joinedMembers().some((member) => member.no === no && member.name === name)
   let isSaved = false
-  await empSaveApi(
-    { ...(isNew ? employee : { no, name, dept, pos }), ...change },
-    (saved) => (isSaved = saved),
-  )
+  await empSaveApi({ no, name, dept, pos, ...change }, (saved) => (isSaved = saved))
   if (isSaved) Object.assign(employee, change)
   return isSaved
 }
 
-export function openEmployee(no: string) {
+export function openEmployee(no: string): Promise<void> {
   state.emp = no
-  return show('openEmp')
+  return show('openEmp', no)
 }
 
-/**
- * Adds the members of the company who have no record yet. The records come first: a member who has one isn't added,
- * and nobody gets a number that a colleague holds.
- */
+/** Makes sure that every member is in the list: the back end gives those who have no record yet one. */
 export async function syncEmployees() {
   if (!lyToken()) return
   const [reply] = await Promise.all([settled(apiGet('/company/employees')), bootEmps()])
-  if (!reply.ok || !reply.data?.length) return
-  const joined = joinedMembers()
-  const before = JSON.stringify(joined)
-  for (const { id: userId, name, dept_name, role, phone } of reply.data) {
-    if (EMPLOYEES.some((employee) => employee.userId === userId)) continue
-    const isNamed = (row: Employee) => !row.userId && row.name === name
-    // The demonstration's rows aren't linked until the back end has stored them; meanwhile the name has to do.
-    const unlinked = areLinked ? undefined : EMPLOYEES.find(isNamed)
-    if (unlinked) {
-      unlinked.userId = userId
-      continue
-    }
-    let member = joined.find((each) => each.userId === userId) ?? joined.find(isNamed)
-    if (!member) {
-      member = {
-        no: '',
-        name,
-        dept: dept_name || '未分组',
-        pos: role === 'admin' ? '管理员' : '员工',
-        tags: ['扫码加入'],
-        join: ymd(),
-        ph: phone || '',
-        id: '',
-        cno: '',
-        cs: '',
-        ce: '',
-        cst: '',
-        emg: '',
-        salary: 0,
-      }
-      joined.push(member)
-    }
-    Object.assign(member, { userId, name })
-    if (!member.no || EMPLOYEES.some(({ no }) => no === member.no)) member.no = nextNumber()
-    EMPLOYEES.push(member)
-  }
-  if (JSON.stringify(joined) !== before) device.write(companyKey('ly_emp_sync'), joined)
-}
-
-/** "E" and one more than the highest number in use. */
-export function nextNumber() {
-  const highest = Math.max(0, ...EMPLOYEES.map(({ no }) => Number.parseInt(no.slice(1), 10) || 0))
-  return `E${String(highest + 1).padStart(3, '0')}`
+  const known = new Set(EMPLOYEES.map(({ userId }) => userId))
+  if (!reply.ok || !reply.data?.some(({ id }) => !known.has(id))) return
+  if ((await settled(apiPost('/hr/emp/enrol'))).ok) await empsReload()
 }
 
 /** The number to dial: the employee's own. Only the demonstration people's masked ones are made up. */

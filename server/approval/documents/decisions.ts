@@ -175,7 +175,7 @@ export const standingIn: Job = {
   },
 }
 
-async function carryOut(change: Acting, before: ApprovalDocument, action: Action) {
+export async function carryOut(change: Acting, before: ApprovalDocument, action: Action) {
   const { hours: _, ...stored } = before
   const after = act(stored, actorOf(change), action, timeText())
   if (typeof after === 'string') return refuse(after)

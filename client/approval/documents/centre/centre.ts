@@ -9,6 +9,7 @@ import {
   SORTS,
 } from '../../../../api/approval/documents/overviews'
 import { isOverdue, isTyped } from '../../../../api/approval/documents/record'
+import { waitingPunches } from '../../../hr/attendance/waiting-punches'
 import { actions } from '../../../kit/buttons'
 import { chips, search, tabs } from '../../../kit/choices'
 import { kpi, kpis } from '../../../kit/figures'
@@ -35,7 +36,12 @@ export async function vApprovalCenter(scope?: Scope) {
   state.v = 'appr'
   state.tab = 'wk'
   if (scope) Object.assign(view, { scope, type: '', search: '' })
-  let [centre, found] = await ready([], apiGet('/approval/centre'), loadItems(filter()))
+  let [centre, found, punches] = await ready(
+    [],
+    apiGet('/approval/centre'),
+    loadItems(filter()),
+    apiGet('/att/field/waiting'),
+  )
   if (centre.remind) void settled(apiPost('/approval/read/remind'))
   /** What `found` was asked by. It lags behind `view` while a request is on its way. */
   let asked = filter()
@@ -112,6 +118,7 @@ export async function vApprovalCenter(scope?: Scope) {
         chips([['', '全部'], ...types.map((type) => [type, html`${type}`] as const)], view.type, (type) =>
           choose({ type }),
         ),
+        waitingPunches(punches),
         list(),
         apprTabBar('审批中心'),
       ),

@@ -1,5 +1,5 @@
-import type { Employee } from '../../../api/org/people'
-import { ymd } from '../../kit/dates'
+import { dayText } from '../times'
+import type { Employee } from './people'
 
 type Seed = [
   no: string,
@@ -28,8 +28,6 @@ const SEEDS: Seed[] = [
 /** The demonstration company's people. */
 export const demoEmployees = () =>
   SEEDS.map(([no, name, dept, pos, join, salary, cst], at): Employee => {
-    const today = new Date()
-    const end = today.getDate() + DAYS_LEFT[cst]
     return {
       no,
       name,
@@ -41,8 +39,8 @@ export const demoEmployees = () =>
       ph: `13${8 - (at % 3)}****${String(1207 + at * 731).padStart(4, '0')}`,
       id: `3702**********${String(1013 + at * 97)}`,
       cno: `HT-${join.slice(0, 4)}-${no.slice(1)}`,
-      cs: ymd(new Date(today.getFullYear() - 3, today.getMonth(), end + 1)),
-      ce: ymd(new Date(today.getFullYear(), today.getMonth(), end)),
+      cs: dayText(DAYS_LEFT[cst] - 3 * 365),
+      ce: dayText(DAYS_LEFT[cst]),
       cst,
       salary,
       emg: `家属 139****${String(2046 + at * 313)}`,

@@ -1,0 +1,101 @@
+import { type Static, Type } from '@sinclair/typebox'
+import { Picture } from '../approval/documents/filing'
+import { type ByNumber, Filled, OneOf, Text } from '../schemas'
+import { CYCLES } from './choices'
+import type { Personal } from './requests'
+
+declare module '../lists' {
+  interface Lists {
+    assess: Assessment
+    assessTypes: AssessType
+  }
+}
+
+export const Position = Type.Object({
+  lat: Text('纬度', 20),
+  lng: Text('经度', 20),
+  addr: Text('位置', 200),
+  at: Text('定位时间', 20),
+  /** The plant's position, taken because the device couldn't tell its own. */
+  mock: Type.Optional(Type.Boolean()),
+  acc: Type.Optional(Type.Number({ minimum: 0, maximum: 1e8, title: '精度' })),
+})
+export type Position = Static<typeof Position>
+
+export interface Assessment extends Personal {
+  id: string
+  type: string
+  item: string
+  /** Negative for a penalty. */
+  score: number
+  result: '奖励' | '处罚'
+  date: string
+  by: string
+  byId: number
+  note: string
+  /** Addresses. */
+  imgs: string[]
+  loc?: Position
+  st?: '已作废'
+}
+
+const Score = (title: string) => Type.Integer({ minimum: -10_000, maximum: 10_000, title })
+const rule = { name: Text('规则名称', 50), score: Score('分值'), note: Text('说明', 500) }
+const Rule = Type.Object(rule)
+export type Rule = Static<typeof Rule>
+
+const Meta = Type.Object({
+  /** A department, or 全部. */
+  dept: Filled('适用部门', 50),
+  cycle: OneOf('考核周期', CYCLES),
+  base: Score('基础分'),
+  note: Text('说明', 500),
+})
+
+export interface AssessType {
+  id: number
+  name: string
+  /** Types are shown by this. A renamed one moves to the end. */
+  order: number
+  rules: Rule[]
+  meta?: Static<typeof Meta>
+}
+
+const TypeId = Type.Integer({ minimum: 0, title: '考核类型' })
+const rev = Type.Optional(Type.Integer())
+const Place = Type.Integer({ minimum: 0, maximum: 1000, title: '规则' })
+
+export const NewAssessment = Type.Object({
+  emps: Type.Array(Filled('员工', 20), { maxItems: 500, title: '被考核员工' }),
+  type: TypeId,
+  item: Text('考核事项', 200),
+  result: OneOf('考核结果', ['奖励', '处罚']),
+  points: Type.Number({ minimum: 0, maximum: 10_000, title: '分值' }),
+  date: Text('考核日期', 10),
+  note: Text('说明', 500),
+  imgs: Type.Array(Picture('现场照片'), { maxItems: 6, title: '现场照片' }),
+  loc: Type.Optional(Position),
+})
+
+/** `id` is 0 for a new type, and only a new one takes `rules`. */
+export const TypeEdit = Type.Object({
+  id: TypeId,
+  rev,
+  name: Text('类型名称', 50),
+  meta: Meta,
+  rules: Type.Array(Rule, { maxItems: 50, title: '初始规则' }),
+})
+export const TypeGone = Type.Object({ id: TypeId })
+
+/** A rule is known by its place in its type, as the type stood at `rev`. */
+export const RuleAt = Type.Object({ type: TypeId, rev, at: Place })
+export const RuleEdit = Type.Object({ type: TypeId, ...rule, old: Type.Optional(RuleAt) })
+
+export interface AssessmentsApi {
+  'POST /hr/assess/add': { body: Static<typeof NewAssessment>; data: Assessment[] }
+  'POST /hr/assess/void': { body: ByNumber; data: null }
+  'POST /hr/assess/type/save': { body: Static<typeof TypeEdit>; data: null }
+  'POST /hr/assess/type/del': { body: Static<typeof TypeGone>; data: null }
+  'POST /hr/assess/rule/save': { body: Static<typeof RuleEdit>; data: null }
+  'POST /hr/assess/rule/del': { body: Static<typeof RuleAt>; data: null }
+}

@@ -1,0 +1,83 @@
+/** How punches are judged: the fence, the shift that a moment belongs to, lateness and leaving early. */
+import { DAY, dayText, instantOf, timeText } from '../times'
+import type { Hours } from './attendance'
+
+/** The demonstration plant. */
+export const FACTORY_COORD = '120.38264,36.06708'
+
+export const isCoord = (text: string) => /^-?\d+(\.\d+)?,-?\d+(\.\d+)?$/.test(text)
+
+/** The metres between two places given as "longitude,latitude", or -1 when one of them is none. */
+export function distM(a: string, b: string) {
+  const [lng1, lat1, lng2, lat2] = [a, b]
+    .flatMap((text) => [0, 1].map((at) => Number.parseFloat(text.split(',')[at] ?? '')))
+    .map((degrees) => (degrees * Math.PI) / 180) as [number, number, number, number]
+  const half =
+    Math.sin((lat2 - lat1) / 2) ** 2 + Math.cos(lat1) * Math.cos(lat2) * Math.sin((lng2 - lng1) / 2) ** 2
+  const metres = 2 * 6_371_000 * Math.asin(Math.sqrt(half))
+  return Number.isNaN(metres) ? -1 : metres
+}
+
+export function toMin(hm = '') {
+  const [hours = 0, minutes = 0] = hm.split(':').map(Number)
+  return hours * 60 + minutes
+}
+
+/**
+ * The day of the shift that this moment belongs to, and the minutes since that day began. A night shift keeps its
+ * day until halfway between its end and the next one's start.
+ */
+export function shiftAt(hours: Pick<Hours, 'in' | 'out'>, at = Date.now()) {
+  const [start, end, now] = [hours.in, hours.out, timeText(at).slice(11)].map(toMin) as [
+    number,
+    number,
+    number,
+  ]
+  const beganYesterday = end < start && now < (start + end) / 2
+  const minutes = beganYesterday ? now + 1440 : now
+  return {
+    day: dayText(beganYesterday ? -1 : 0, at),
+    sinceStart: minutes - start,
+    untilEnd: (end < start ? end + 1440 : end) - minutes,
+  }
+}
+
+export function judgeIn(hours: Hours, at: number) {
+  const lateness = shiftAt(hours, at).sinceStart - hours.flex
+  if (lateness <= 0) return { st: '正常', lines: ['✅ 准时打卡'] }
+  if (lateness >= hours.absent)
+    return { st: '旷工', lines: [`🚫 超 ${hours.absent} 分钟未打卡，按旷工处理`, hours.absentPen] }
+  if (lateness >= hours.late)
+    return { st: '迟到', lines: [`⚠️ 迟到 ${lateness} 分钟（标准 ${hours.late} 分钟）`, hours.latePen] }
+  return { st: '正常', lines: [`✅ 弹性范围内（${lateness} 分钟），不记迟到`] }
+}
+
+export function judgeOut(hours: Hours, at: number) {
+  const { untilEnd } = shiftAt(hours, at)
+  return untilEnd > hours.flex
+    ? { st: '早退', lines: [`⚠️ 早退 ${untilEnd} 分钟`] }
+    : { st: '正常', lines: [] }
+}
+
+/** Calendar days with both ends. */
+export const daysBetween = (from: string, to: string) =>
+  Math.round((instantOf(to) - instantOf(from)) / DAY) + 1
+
+export const daysFrom = (first: string, count: number) =>
+  Array.from({ length: count }, (_, later) => dayText(later, instantOf(first)))
+
+/** Monday to Friday. */
+export const isWorkDay = (day: string) => new Date(day).getUTCDay() % 6 !== 0
+
+/** The working days of a month up to today. */
+export function workDaysOf(month: string, today = dayText()) {
+  return daysFrom(`${month}-01`, 31).filter((day) => day.startsWith(month) && day <= today && isWorkDay(day))
+    .length
+}
+
+export const thisMonth = () => dayText().slice(0, 7)
+
+export function monthBefore(month: string, months = 1) {
+  const [year, number] = month.split('-').map(Number)
+  return new Date(Date.UTC(year!, number! - 1 - months)).toISOString().slice(0, 7)
+}

@@ -1,0 +1,25 @@
+/** What the forms offer and the back end accepts. */
+export const CONTRACT_STATES = ['试用', '生效', '30天内到期', '已过期'] as const
+export const LEAVE_TYPES = ['事假', '病假', '年假', '调休'] as const
+export const TRANSFER_KINDS = ['平级调动', '晋升', '降级'] as const
+export const FILE_KINDS = ['员工档案（纸质全套）', '劳动合同原件', '身份证复印件', '学历证书复印件'] as const
+export const FIELD_TYPES = ['客户拜访', '外出采购', '设备外修', '送货', '其他'] as const
+export const PUNCH_KINDS = ['上班打卡', '下班打卡'] as const
+export const FIX_PERIODS = ['上班卡', '下班卡', '上下班卡'] as const
+export const CYCLES = ['月度', '季度', '年度'] as const
+export const ROSTER_CLASS = ['早班', '中班', '晚班', '休息'] as const
+
+/** The leave quotas in the order of the screens. */
+export const QUOTAS = { annual: '年假', personal: '事假', sick: '病假', comp: '调休' } as const
+export type QuotaKey = keyof typeof QUOTAS
+export const QUOTA_KEYS = Object.keys(QUOTAS) as QuotaKey[]
+export const HOURS_A_DAY = 8
+
+/** The crew of somebody who isn't on the roster yet, by department. */
+export const CREW_OF_DEPT = new Map([
+  ['印刷车间', '印刷组'],
+  ['装订车间', '装订组'],
+  ['包装车间', '包装组'],
+  ['生产一部', '印刷组'],
+  ['生产二部', '装订组'],
+])

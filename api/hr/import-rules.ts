@@ -1,0 +1,56 @@
+/** Reads the pasted or uploaded table of new employees. */
+import { nameFault } from '../names'
+import type { Employee } from '../org/people'
+import { dayText } from '../times'
+
+export const FIRST_SALARY = 6000
+export const digitsOf = (phone = '') => phone.replace(/\D/g, '')
+
+/** Two entries are taken for one person when name and the last four digits of the phone agree. */
+export const personKey = ({ name, ph }: Pick<Employee, 'name' | 'ph'>) => `${name} ${digitsOf(ph).slice(-4)}`
+
+export function parseImport(
+  text: string,
+  employees: readonly Employee[],
+  depts: readonly { n: string; p: string[] }[],
+) {
+  const known = new Set(employees.map(personKey))
+  const lines = text.split(/\r?\n/).filter((line) => line.trim())
+  if (/姓名|name/i.test(lines[0] ?? '')) lines.shift()
+  return lines.flatMap((line) => {
+    const [name = '', ph = '', dept = '', pos = '', join = '', salary = ''] = line
+      .split(/[,\t，]/)
+      .map((cell) => cell.trim())
+    if (!name && !ph) return []
+    const found = depts.find(({ n }) => n === dept)
+    return {
+      name,
+      ph,
+      dept: dept || '生产部',
+      pos: pos || found?.p[0] || '员工',
+      join: join ? wholeDate(join) : dayText(),
+      salary: Number(salary) || FIRST_SALARY,
+      err: rowFault(name, ph, known) || (Number(salary) < 0 ? '工资不能为负数' : ''),
+      deptWarn: dept !== '' && !found,
+    }
+  })
+}
+export type ImportRow = ReturnType<typeof parseImport>[number]
+
+function rowFault(name: string, ph: string, known: Set<string>) {
+  if (!name) return '姓名缺失'
+  if (!ph) return '手机号缺失'
+  if (digitsOf(ph).length !== 11) return '手机号需 11 位'
+  return known.has(personKey({ name, ph })) ? '疑似重复（同名同尾号）' : nameFault(name)
+}
+
+/** A spreadsheet program saves 2026-03-05 as 2026/3/5. */
+function wholeDate(text: string) {
+  const parts = /^(\d{4})[/.-](\d\d?)[/.-](\d\d?)$/.exec(text)
+  return (
+    parts
+      ?.slice(1)
+      .map((part) => part.padStart(2, '0'))
+      .join('-') ?? text
+  )
+}

@@ -1,0 +1,137 @@
+/** How pay is reckoned. Figures that the rules give are whole yuan. */
+import { round, sum } from '../money'
+import type { Calculation } from './payroll'
+
+export const ALL_DEPTS = '全部部门'
+/** Yuan for a piece, whatever the product. */
+export const PIECE_RATE = 0.12
+const STANDARD_DAYS = 21.75
+const TAX_FREE = 5000
+
+/** A payslip's figures in the order of its form. */
+export const FIGURES = {
+  base: '基本工资',
+  ot: '加班费',
+  perf: '绩效奖金',
+  bonus: '其他奖励',
+  ins: '社保',
+  fund: '公积金',
+  tax: '个税',
+  deduct: '其他扣款',
+}
+export type FigureKey = keyof typeof FIGURES
+export type Figures = Record<FigureKey, number>
+export const FIGURE_KEYS = Object.keys(FIGURES) as FigureKey[]
+
+const yuan = (amount: number) => round(amount, 0)
+const grouping = new Intl.NumberFormat('zh-CN')
+export const money = (amount: number) => `¥${grouping.format(amount)}`
+
+export function payCalc({ base, ot, perf, bonus, ins, fund, tax, deduct }: Figures) {
+  const [gross, cut] = [round(base + ot + perf + bonus), round(ins + fund + tax + deduct)]
+  return { gross, cut, net: round(gross - cut) }
+}
+
+export function payTotals(slips: readonly Figures[]) {
+  const each = slips.map(payCalc)
+  const [gross, cut] = [sum(each, ({ gross }) => gross), sum(each, ({ cut }) => cut)]
+  return { gross, cut, net: round(gross - cut) }
+}
+
+export const ofDept = <Row extends { dept: string }>(rows: readonly Row[], dept: string) =>
+  rows.filter((row) => dept === ALL_DEPTS || row.dept === dept)
+
+export const payMonthCN = (month: string) => `${month.slice(0, 4)}年${Number(month.slice(5)) || 0}月`
+
+const overtimePay = (salary: number, hours: number) => yuan((salary / STANDARD_DAYS / 8) * 1.5 * hours)
+
+/** Insurance and fund on `insured`, and a flat 3 % of tax on what is left of the income. */
+function withheld(income: number, insured: number) {
+  const [ins, fund] = [yuan(insured * 0.105), yuan(insured * 0.07)]
+  return { ins, fund, tax: yuan(Math.max(0, (income - ins - fund - TAX_FREE) * 0.03)) }
+}
+
+/** A payslip's first figures. */
+export function calcPay(salary: number, otH: number): Figures {
+  const [base, ot, perf] = [yuan(salary), overtimePay(salary, otH), yuan(salary * 0.1)]
+  return { base, ot, perf, bonus: 0, deduct: 0, ...withheld(base + ot + perf, salary) }
+}
+
+export const wageTypeOf = (pos: string) =>
+  /操作工|模切|机长|包装|印刷工|普工|装订|烫金/.test(pos) ? '计件' : '计时'
+
+/** What somebody did in a month. */
+export interface Work {
+  days: number
+  otH: number
+  leaveH: number
+  qty: number
+}
+
+export interface AutoPay extends Work {
+  wt: '计件' | '计时'
+  amount: number
+  detail: string
+}
+
+export function autoPayFor(pos: string, salary: number, { days, otH, leaveH, qty }: Work): AutoPay {
+  if (wageTypeOf(pos) === '计件') {
+    const detail = `完成 ${grouping.format(qty)} 件 × ¥${PIECE_RATE}/件`
+    return { wt: '计件', amount: yuan(qty * PIECE_RATE), detail, days: 0, otH: 0, leaveH: 0, qty }
+  }
+  const dayPay = salary / STANDARD_DAYS
+  const amount = yuan(dayPay * days + overtimePay(salary, otH) - yuan((dayPay / 8) * leaveH))
+  const detail = `出勤 ${days} 天 × 日薪 ${money(yuan(dayPay))} + 加班 ${otH}h + 请假扣 ${leaveH}h`
+  return { wt: '计时', amount, detail, days, otH, leaveH, qty: 0 }
+}
+
+/** A slip's figures after the automatic calculation. Time pay never falls below the salary and its 10 %. */
+export function calculated({ bonus, deduct }: Figures, salary: number, { wt, amount }: AutoPay): Figures {
+  const [base, perf] = [yuan(salary), yuan(salary * 0.1)]
+  const earned =
+    wt === '计件'
+      ? { base: amount, ot: 0, perf: 0, bonus: 0, deduct: 0 }
+      : { base, ot: Math.max(0, amount - base - perf), perf, bonus, deduct }
+  const gross = earned.base + earned.ot + earned.perf + earned.bonus
+  return { ...earned, ...withheld(gross, gross) }
+}
+
+const BRACKETS = [
+  [36_000, 0.03, 0],
+  [144_000, 0.1, 2520],
+  [300_000, 0.2, 16_920],
+  [420_000, 0.25, 31_920],
+  [660_000, 0.3, 52_920],
+  [960_000, 0.35, 85_920],
+  [Infinity, 0.45, 181_920],
+] as const
+
+/** The tax on a year's taxable income so far. */
+export function cumTax(income: number) {
+  const [, rate, quickDeduction] = BRACKETS.find(([limit]) => income <= limit)!
+  return Math.max(0, round(income * rate - quickDeduction, 6))
+}
+
+/**
+ * What is withheld in the year's month of this number. `earlier` are the person's paid slips of the year; each month
+ * without one is taken to have been like this one, and to lie before them.
+ */
+export function taxByCumulative(slip: Figures, month: number, earlier: readonly Figures[] = []) {
+  const taxable = (each: Figures) => payCalc(each).gross - each.ins - each.fund - TAX_FREE
+  const assumed = taxable(slip) * (month - 1 - earlier.length)
+  const due = cumTax(assumed + sum(earlier, taxable) + taxable(slip))
+  return yuan(Math.max(0, due - cumTax(assumed) - sum(earlier, ({ tax }) => tax)))
+}
+
+/** The calculation that speaks for a month: a passed one, else the newest. `calcs` are newest first. */
+export function salaryDocState<Calc extends Calculation>(calcs: readonly Calc[]) {
+  const doc = calcs.find(({ st }) => st === '已通过') ?? calcs[0]
+  if (!doc) return { st: '未核算', colour: 'amber', doc } as const
+  if (doc.st === '已通过') return { st: '核算已通过', colour: 'green', doc } as const
+  return doc.st === '已驳回'
+    ? ({ st: '核算被驳回', colour: 'red', doc } as const)
+    : ({ st: '核算审批中', colour: 'blue', doc } as const)
+}
+
+export const calcsFor = <Calc extends Calculation>(calcs: readonly Calc[], dept: string) =>
+  calcs.filter((calc) => [calc.dept, dept].includes(ALL_DEPTS) || calc.dept === dept)

@@ -1,0 +1,130 @@
+import { type Static, Type } from '@sinclair/typebox'
+import type { Status } from '../approval/documents/record'
+import { Filled, OneOf, Text } from '../schemas'
+import type { AutoPay, FigureKey, Figures } from './pay-rules'
+
+declare module '../lists' {
+  interface Lists {
+    salaryCalcs: Calculation & { emps: string[] }
+    payLog: PayChange
+  }
+}
+
+export interface Payslip extends Figures {
+  /** The employee number. */
+  no: string
+  name: string
+  dept: string
+  pos: string
+  month: string
+  st: '待发放' | '已发放' | '已确认'
+  paidAt: string
+  confirmAt: string
+  note: string
+  /** Grows with each change; 0 while the slip holds its first figures. */
+  rev: number
+}
+
+/** A department's pay as it was submitted for approval. Its document has the same number. */
+export interface Calculation {
+  no: string
+  month: string
+  dept: string
+  by: string
+  st: Status
+}
+
+export interface PaySheet {
+  month: string
+  /** The months that can be chosen, newest first. */
+  months: string[]
+  /** `payable` tells that a passed calculation covers the slip. */
+  slips: (Payslip & { payable: boolean })[]
+  /** Newest first, each with how far its document has come and why it was rejected. */
+  calcs: (Calculation & { cur: number; nodes: number; op: string })[]
+  hasFlow: boolean
+}
+
+export interface PayChange {
+  id: number
+  no: string
+  month: string
+  at: string
+  by: string
+  changes: { k: FigureKey; from: number; to: number }[]
+}
+
+export interface MyPay {
+  month: string
+  months: string[]
+  /** Its figures are told once it is paid. */
+  slip?: Payslip
+  isWaiting: boolean
+  /** The last three paid months up to this one, oldest first. */
+  recent: { month: string; net: number }[]
+}
+
+const month = Filled('月份', 7)
+/** A department, or 全部部门. */
+const dept = Filled('部门', 50)
+const no = Filled('工号', 20)
+const Yuan = (title: string) => Type.Number({ minimum: -1e8, maximum: 1e8, title })
+
+export const OfMonth = Type.Object({ month })
+export const OfDept = Type.Object({ month, dept })
+export const OfSlip = Type.Object({ month, no })
+/** `net` is the sum that the user saw when agreeing. */
+export const Payment = Type.Object({ month, no: Type.Optional(no), net: Type.Number({ title: '实发' }) })
+export const Receipt = Type.Object({ month, net: Type.Number({ title: '实发' }) })
+export const Submission = Type.Object({ month, dept, note: Text('核算说明', 500) })
+export const SlipEdit = Type.Object({
+  month,
+  no,
+  rev: Type.Integer(),
+  base: Yuan('基本工资'),
+  ot: Yuan('加班费'),
+  perf: Yuan('绩效奖金'),
+  bonus: Yuan('其他奖励'),
+  ins: Yuan('社保'),
+  fund: Yuan('公积金'),
+  tax: Yuan('个税'),
+  deduct: Yuan('其他扣款'),
+  note: Text('备注', 200),
+})
+export const Adjustment = Type.Object({
+  month,
+  dept,
+  field: OneOf('调整类型', ['bonus', 'deduct']),
+  amount: Yuan('金额'),
+  note: Text('备注', 200),
+})
+
+interface Counted {
+  count: number
+}
+
+/** Each GET takes `?month=`, and means this month without it. */
+export interface PayrollApi {
+  'GET /hr/pay/sheet': { data: PaySheet }
+  /** What attendance and reported work come to, by employee number. */
+  'GET /hr/pay/basis': { data: (AutoPay & { no: string })[] }
+  /** `?no=` */
+  'GET /hr/pay/slip': { data: Payslip }
+  /** `?no=`: the changes of all months, newest first. */
+  'GET /hr/pay/log': { data: { name: string; dept: string; entries: PayChange[] } }
+  'GET /hr/pay/mine': { data: MyPay }
+  /** Adds the flow of salary calculations where it is missing. */
+  'POST /hr/pay/flow': { data: null }
+  'POST /hr/pay/auto': { body: Static<typeof OfDept>; data: Counted }
+  'POST /hr/pay/submit': {
+    body: Static<typeof Submission>
+    data: Counted & { no: string; dept: string; gross: number; cut: number; net: number; chain: string[] }
+  }
+  'POST /hr/pay/tax': { body: Static<typeof OfMonth>; data: Counted & { change: number } }
+  'POST /hr/pay/edit': { body: Static<typeof SlipEdit>; data: { net: number } }
+  'POST /hr/pay/batch': { body: Static<typeof Adjustment>; data: Counted }
+  /** Pays one slip, or without `no` all that are payable. */
+  'POST /hr/pay/pay': { body: Static<typeof Payment>; data: Counted }
+  'POST /hr/pay/revoke': { body: Static<typeof OfSlip>; data: null }
+  'POST /hr/pay/confirm': { body: Static<typeof Receipt>; data: null }
+}

@@ -1,0 +1,19 @@
+/** The rules of employee records that both sides apply. */
+
+/** Whose records somebody may see in full. */
+export interface Scope {
+  /** Their own employee number; empty while they have no record. */
+  no: string
+  all: boolean
+  /** The department whose records they keep, if they keep any. */
+  dept?: string
+}
+
+/** Whether they keep this person's records. A worker's own record is theirs to see, but not theirs to keep. */
+export const inScope = (scope: Scope, { dept }: { dept: string }) => scope.all || dept === scope.dept
+
+/** "E" and one more than the highest number in use. */
+export function nextEmpNo(employees: readonly { no: string }[]) {
+  const highest = employees.reduce((most, { no }) => Math.max(most, Number.parseInt(no.slice(1), 10) || 0), 0)
+  return `E${String(highest + 1).padStart(3, '0')}`
+}

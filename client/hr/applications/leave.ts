@@ -1,0 +1,153 @@
+/** Asking for leave, deciding on it, and the company's quotas. */
+import { html } from 'lit-html'
+import { LEAVE_TYPES, QUOTA_KEYS, type QuotaKey, QUOTAS } from '../../../api/hr/choices'
+import type { Leave } from '../../../api/hr/requests'
+import { sum } from '../../../api/money'
+import { dayText } from '../../../api/times'
+import { actions, button } from '../../kit/buttons'
+import { today } from '../../kit/dates'
+import { kpi, kpis, tag } from '../../kit/figures'
+import { field, form } from '../../kit/form'
+import { groupBy } from '../../kit/groups'
+import { callout, card, page } from '../../kit/page'
+import { row, rows } from '../../kit/rows'
+import { table } from '../../kit/table'
+import { loadEmployees } from '../../org/people/choices'
+import { myEmp } from '../../org/people/myself'
+import { mirror } from '../../shell/mirrors'
+import { ready } from '../../shell/ready'
+import { apiGet, apiPost } from '../../shell/rest'
+import { backTo, c, redraw, show } from '../../shell/routing'
+import { saved } from '../../shell/saving'
+import { state } from '../../shell/state'
+import { backToHr, coloured, outcome, stateTag, verdictButtons, waitingTag } from '../pieces'
+import { LEAVES } from '../requests'
+
+const LEAVEQUOTA = mirror('leaveQuota')
+const COLOURS = { annual: 'blue', personal: 'amber', sick: 'green', comp: 'pur' } as const
+
+export async function vLeave() {
+  state.v = 'leave'
+  const [{ quota }] = await ready([LEAVES], apiGet('/hr/balance'), loadEmployees())
+  const { no: own } = myEmp()
+  const day = (label: string) => field.date(label, { value: dayText(1), required: '请选择请假起止日期' })
+  const entry = form({
+    type: field.one('请假类型', LEAVE_TYPES, { value: '事假', required: true }),
+    from: day('开始日期'),
+    to: day('结束日期'),
+    reason: field.text('请假事由', { hint: '请填写请假原因', max: 500 }),
+  })
+  function quotaCard(key: QuotaKey) {
+    const { total, used } = quota[key]
+    return kpi(
+      QUOTAS[key],
+      coloured(Math.max(total - used, 0), COLOURS[key]),
+      '天',
+      `共 ${total} 天 · 已用 ${used}`,
+    )
+  }
+  const ownRow = ({ type, days, st, from, to, reason, no }: Leave) =>
+    row({
+      title: `${type} · ${days} 天`,
+      mark: stateTag(st),
+      text: [`${from} 至 ${to} ｜ ${reason}`, `单号 ${no}`],
+    })
+  c(
+    page(
+      { title: '请假申请', sub: `${today()} · ${state.user}` },
+      card('我的假期额度', kpis(...QUOTA_KEYS.map(quotaCard))),
+      card(
+        '',
+        entry.view('提交申请', (values) =>
+          saved(apiPost('/hr/leave/submit', values), {
+            alert: true,
+            done: ({ no, type, days }) => `请假申请已提交\n单号：${no}\n类型：${type}  ${days} 天\n等待审批`,
+            next: redraw,
+          }),
+        ),
+      ),
+      card(
+        '我的请假记录',
+        rows(LEAVES.filter(({ emp }) => emp === own).toReversed(), ownRow, '暂无请假记录'),
+      ),
+    ),
+  )
+}
+
+export async function vLeaveApprove() {
+  state.v = 'leaveappr'
+  await ready([LEAVES])
+  const all = LEAVES.toReversed()
+  const waiting = (leaves: Leave[]) => leaves.filter(({ st }) => st === '待审批').length
+  c(
+    page(
+      { back: backToHr(), title: '请假审批', tools: waitingTag(all) },
+      actions(button('⚖️ 假期额度设置', () => show('vQuotaMgr'))),
+      card(
+        '请假按人汇总',
+        table(
+          [...groupBy(all, ({ emp }) => emp).values()],
+          [
+            ['姓名', ([first]) => first!.name],
+            ['部门', ([first]) => first!.dept],
+            ['次数', ({ length }) => length, 'n'],
+            ['总天数', (leaves) => `${sum(leaves, ({ days }) => days)} 天`, 'n'],
+            ['待审批', (leaves) => (waiting(leaves) ? tag(`${waiting(leaves)} 单`, 'amber') : '')],
+          ],
+        ),
+      ),
+      rows(all, leaveRow, '暂无请假申请'),
+    ),
+  )
+}
+
+function leaveRow(leave: Leave) {
+  const { no, name, dept, st, type, from, to, days, reason } = leave
+  const approveL = (ok: boolean) =>
+    saved(apiPost('/hr/leave/decide', { no, ok }), {
+      alert: true,
+      done: ({ st }) => outcome(`${name} 的请假单`, st),
+      next: redraw,
+    })
+  return row({
+    title: `${name} · ${dept}`,
+    mark: stateTag(st),
+    text: [`${type}　${from} 至 ${to}　共 ${days} 天`, `事由：${reason}`, `单号 ${no}`],
+    buttons: verdictButtons(leave, approveL),
+  })
+}
+
+export async function vQuotaMgr() {
+  state.v = 'quota'
+  await ready([LEAVEQUOTA])
+  const total = (key: QuotaKey) =>
+    field.number(`${QUOTAS[key]} · 年度总额（天）`, {
+      value: LEAVEQUOTA[0]?.[key],
+      min: 0,
+      max: 366,
+      whole: true,
+    })
+  const edit = form({
+    annual: total('annual'),
+    personal: total('personal'),
+    sick: total('sick'),
+    comp: total('comp'),
+  })
+  const saveQuota = ({ annual = 0, personal = 0, sick = 0, comp = 0 }) =>
+    saved(apiPost('/hr/leave/quota', { annual, personal, sick, comp }), {
+      alert: true,
+      done: '假期额度已保存',
+      next: redraw,
+    })
+  const told = html`额度设置后员工在「请假申请」页实时看到剩余天数；提交请假时若超出剩余额度将提示。<br />已使用天数按各人的请假单统计。`
+  c(
+    page(
+      {
+        back: backTo('返回请假审批', 'vLeaveApprove'),
+        title: '假期额度设置',
+        sub: '年假 · 事假 · 病假 · 调休',
+      },
+      card('', edit.view('保存额度', saveQuota, { live: () => callout(told) })),
+    ),
+  )
+}

@@ -1,0 +1,62 @@
+/** The register of paper files that were lent out of the office. */
+import { FILE_KINDS } from '../../../api/hr/choices'
+import { dayText } from '../../../api/times'
+import { link } from '../../kit/buttons'
+import { tag } from '../../kit/figures'
+import { field, form } from '../../kit/form'
+import { card, page } from '../../kit/page'
+import { table } from '../../kit/table'
+import { loadEmployees } from '../../org/people/choices'
+import { mirror } from '../../shell/mirrors'
+import { ready } from '../../shell/ready'
+import { apiPost } from '../../shell/rest'
+import { c, redraw } from '../../shell/routing'
+import { saved } from '../../shell/saving'
+import { state } from '../../shell/state'
+import { backToHr, employeeField, over, waitingTag } from '../pieces'
+
+const ARCHIVES = mirror('archives')
+
+export async function vArchive() {
+  state.v = 'archive'
+  await ready([ARCHIVES], loadEmployees())
+  const entry = form({
+    emp: employeeField(({ name, dept }) => `${name}（${dept}）`),
+    file: field.select('档案类型', FILE_KINDS, { value: FILE_KINDS[0], required: true }),
+    out: field.date('调出日期', { value: dayText() }),
+    due: field.date('预计归还', { value: dayText(2) }),
+    use: field.text('用途', { hint: '如 社保办理 / 外部审核', max: 200 }),
+  })
+  const returnA = (no: string) =>
+    saved(apiPost('/hr/archive/return', { no }), { alert: true, done: '档案已归还登记', next: redraw })
+  c(
+    page(
+      { back: backToHr(), title: '档案调出', tools: waitingTag(ARCHIVES, '调出中', '份调出中') },
+      card(
+        '',
+        entry.view('提交调出申请', (values) =>
+          saved(apiPost('/hr/archive/lend', values), {
+            alert: true,
+            done: ({ no, name, file }) => `档案调出已登记\n单号：${no}\n${name} · ${file}`,
+            next: redraw,
+          }),
+        ),
+      ),
+      card(
+        '调出记录',
+        table(ARCHIVES.toReversed(), [
+          ['单号', ({ no }) => no],
+          ['员工 / 档案', ({ name, file }) => over(name, file)],
+          ['用途', ({ use }) => use],
+          ['调出', ({ out }) => out],
+          ['归还', ({ back, due, st }) => (st === '调出中' && due ? over(back, `预计 ${due}`) : back)],
+          [
+            '状态',
+            ({ no, st }) =>
+              st === '调出中' ? link('调出中·点此归还', () => returnA(no)) : tag('已归还', 'green'),
+          ],
+        ]),
+      ),
+    ),
+  )
+}

@@ -1,0 +1,101 @@
+/** Overtime: workers ask for it and exchange it for days off, supervisors decide. */
+import { HOURS_A_DAY } from '../../../api/hr/choices'
+import type { Overtime } from '../../../api/hr/requests'
+import { round } from '../../../api/money'
+import { dayText } from '../../../api/times'
+import { button } from '../../kit/buttons'
+import { menu, say } from '../../kit/dialogs'
+import { field, form } from '../../kit/form'
+import { card, page } from '../../kit/page'
+import { row, rows } from '../../kit/rows'
+import { ready } from '../../shell/ready'
+import { apiGet, apiPost } from '../../shell/rest'
+import { c, redraw } from '../../shell/routing'
+import { saved } from '../../shell/saving'
+import { state } from '../../shell/state'
+import { figure, keepsRecords, note, outcome, over, stateTag, verdictButtons } from '../pieces'
+import { OVERTIME } from '../requests'
+
+export async function vOvertime() {
+  state.v = 'ot'
+  const [{ credit }] = await ready([OVERTIME], apiGet('/hr/balance'))
+  const decides = keepsRecords()
+  c(
+    page(
+      { title: '加班申请', sub: decides ? '审批加班单' : '提交加班 · 查看记录' },
+      decides && state.role !== 'staff' ? [] : [creditCard(credit), requestForm()],
+      card(
+        decides ? '待审批加班单' : '我的加班记录',
+        rows(OVERTIME.toReversed(), overtimeRow, '暂无加班记录'),
+      ),
+    ),
+  )
+}
+
+function creditCard(credit: number) {
+  const inDays = note(`≈ ${round(credit / HOURS_A_DAY, 1).toFixed(1)} 天（8 小时 = 1 天）`)
+  return card(
+    '',
+    figure(
+      '可兑换调休',
+      `${credit} 小时`,
+      inDays,
+      button('兑换调休', () => exchangeOt(credit), 'small'),
+    ),
+  )
+}
+
+function requestForm() {
+  const entry = form({
+    date: field.date('加班日期', { value: dayText() }),
+    hours: field.number('加班时长（小时）', { hint: '如 3', required: '请填写加班时长' }),
+    reason: field.text('加班事由', { hint: '如 旺季赶单', max: 500 }),
+  })
+  return card(
+    '',
+    entry.view('提交加班申请', (values) =>
+      saved(apiPost('/hr/ot/submit', values), {
+        alert: true,
+        done: ({ no, date, hours }) => `加班申请已提交\n单号：${no}\n${date}　${hours} 小时`,
+        next: redraw,
+      }),
+    ),
+  )
+}
+
+function overtimeRow(request: Overtime) {
+  const { no, name, dept, st, date, hours, reason } = request
+  const approveO = (ok: boolean) =>
+    saved(apiPost('/hr/ot/decide', { no, ok }), {
+      alert: true,
+      done: ({ st }) =>
+        outcome(`${name} 加班单`, st) + (st === '已通过' ? `，可兑换调休 +${hours} 小时` : ''),
+      next: redraw,
+    })
+  return row({
+    title: `${name} · ${dept}`,
+    mark: stateTag(st),
+    text: [`${date}　${hours} 小时`, reason, `单号 ${no}`],
+    buttons: verdictButtons(request, approveO),
+  })
+}
+
+function exchangeOt(credit: number) {
+  const days = Math.floor(credit / HOURS_A_DAY)
+  if (!days) return say(`可兑换调休不足\n当前 ${credit} 小时，至少 8 小时（1 天）才可兑换`)
+  const hours = days * HOURS_A_DAY
+  const doExchange = () =>
+    saved(apiPost('/hr/ot/exchange', { days }), {
+      alert: true,
+      done: ({ quota, credit }) =>
+        `已兑换 ${days} 天调休\n当前调休额度：${quota.comp.total} 天\n剩余可兑换：${credit} 小时`,
+      next: redraw,
+    })
+  return menu(
+    over(
+      `将 ${hours} 小时加班兑换为 ${days} 天调休？`,
+      `兑换后计入调休额度，剩余 ${round(credit - hours)} 小时`,
+    ),
+    [[`确认兑换 ${days} 天`, doExchange]],
+  )
+}

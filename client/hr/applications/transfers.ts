@@ -1,0 +1,66 @@
+/** Requests to move an employee to another post. */
+import { TRANSFER_KINDS } from '../../../api/hr/choices'
+import type { Transfer } from '../../../api/hr/requests'
+import { dayText } from '../../../api/times'
+import { tag } from '../../kit/figures'
+import { field, form } from '../../kit/form'
+import { card, page } from '../../kit/page'
+import { row, rows } from '../../kit/rows'
+import { loadEmployees } from '../../org/people/choices'
+import { DEPTS } from '../../org/people/departments'
+import { ready } from '../../shell/ready'
+import { apiPost } from '../../shell/rest'
+import { c, redraw } from '../../shell/routing'
+import { saved } from '../../shell/saving'
+import { state } from '../../shell/state'
+import { backToHr, employeeField, outcome, stateTag, verdictButtons, waitingTag } from '../pieces'
+import { TRANSFERS } from '../requests'
+
+export async function vTransfer(emp?: string) {
+  state.v = 'transfer'
+  await ready([TRANSFERS], loadEmployees())
+  const required = '请填写调入部门和岗位'
+  const entry = form({
+    emp: employeeField(({ name, dept, pos }) => `${name}（${dept} · ${pos}）`, emp),
+    dept: field.text('调入部门', {
+      hint: '如 印刷车间',
+      max: 50,
+      required,
+      suggest: DEPTS.map(({ n }) => n),
+    }),
+    pos: field.text('调入岗位', { hint: '如 副机长', max: 50, required }),
+    date: field.date('生效日期', { value: dayText(7) }),
+    kind: field.one('调岗类型', TRANSFER_KINDS, { value: '平级调动', required: true }),
+    reason: field.text('调岗原因', { hint: '请填写调岗原因', max: 500 }),
+  })
+  const told = ({ no, name, from, to }: Transfer) =>
+    `调岗申请已提交\n单号：${no}\n${name}：${`${from} → ${to}`.replaceAll(' · ', '·')}\n等待审批`
+  c(
+    page(
+      { back: backToHr(), title: '调岗申请', tools: waitingTag(TRANSFERS) },
+      card(
+        '',
+        entry.view('提交调岗申请', (values) =>
+          saved(apiPost('/hr/transfer/submit', values), { alert: true, done: told, next: redraw }),
+        ),
+      ),
+      card('调岗记录', rows(TRANSFERS.toReversed(), transferRow, '暂无调岗记录')),
+    ),
+  )
+}
+
+function transferRow(transfer: Transfer) {
+  const { no, name, st, kind, from, to, date, reason, by } = transfer
+  const approveT = (ok: boolean) =>
+    saved(apiPost('/hr/transfer/decide', { no, ok }), {
+      alert: true,
+      done: ({ st }) => outcome(`${name} 调岗单`, st),
+      next: redraw,
+    })
+  return row({
+    title: name,
+    mark: [stateTag(st), tag(kind)],
+    text: [`${from} → ${to}`, `生效 ${date} ｜ ${reason}`, `单号 ${no} · 发起人 ${by}`],
+    buttons: verdictButtons(transfer, approveT),
+  })
+}

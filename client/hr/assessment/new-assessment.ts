@@ -1,0 +1,213 @@
+/** Assessing one employee, or several alike. */
+import { html, nothing } from 'lit-html'
+import type { Assessment, AssessType, Position } from '../../../api/hr/assessments'
+import { dayText, timeText } from '../../../api/times'
+import { actionBar, actions, button } from '../../kit/buttons'
+import { chips } from '../../kit/choices'
+import { say } from '../../kit/dialogs'
+import { field, form } from '../../kit/form'
+import { callout, card, empty, facts, page } from '../../kit/page'
+import { row, rows } from '../../kit/rows'
+import { loadEmployees } from '../../org/people/choices'
+import { activeEmps } from '../../org/people/employees'
+import { ready } from '../../shell/ready'
+import { apiPost } from '../../shell/rest'
+import { c, here, show } from '../../shell/routing'
+import { saved } from '../../shell/saving'
+import { state } from '../../shell/state'
+import { employeesOf, peopleField } from '../people-picker'
+import { buttons, coloured, figure, note, signed } from '../pieces'
+import { locate, plant } from '../position'
+import {
+  ASSESS,
+  backToList,
+  isOfThisMonth,
+  KRULES,
+  points,
+  scoreOf,
+  typesInOrder,
+  validRecords,
+} from './records'
+
+export async function vAssessNew() {
+  state.v = 'assessnew'
+  await ready([ASSESS, KRULES], loadEmployees())
+  const head = { back: backToList(), title: '新增考核单', sub: '保存后自动生成奖惩记录' }
+  const types = typesInOrder()
+  if (!types.length)
+    return c(
+      page(
+        head,
+        empty(
+          '还没有考核类型',
+          button('去添加', () => show('vKRules'), 'small'),
+        ),
+      ),
+    )
+  let loc: Position | undefined
+  let isMany = false
+
+  const entry = form(
+    {
+      type: field.one(
+        '考核类型',
+        types.map(({ id, name }) => [id, html`${name}`] as const),
+        { value: types[0]!.id, required: true },
+      ),
+      mode: field.one('选择方式', ['单选', '多选'], {
+        value: '单选',
+        required: true,
+        note: '多选可批量考核',
+      }),
+      emps: peopleField(
+        '被考核员工',
+        activeEmps()
+          .slice(0, 1)
+          .map(({ no }) => no),
+        { required: '请从通讯录选择被考核员工', isMany: () => isMany },
+      ),
+      item: field.text('考核事项', { hint: '如 设备防护罩未复位', max: 200, required: true }),
+      result: field.one(
+        '考核结果',
+        [
+          ['处罚', '处罚（扣分）'],
+          ['奖励', '奖励（加分）'],
+        ],
+        { value: '处罚', required: true },
+      ),
+      points: field.number('分值（正数）', { value: 5 }),
+      date: field.date('考核日期', { value: dayText() }),
+      note: field.text('说明', { hint: '如 巡检发现，已限期整改', max: 500 }),
+      imgs: field.photos('现场照片', { max: 6 }),
+    },
+    ({ mode, emps }): void => {
+      isMany = mode === '多选'
+      if (!isMany && emps.length > 1) entry.set({ emps: emps.slice(0, 1) })
+      else draw()
+    },
+  )
+
+  async function assessLocate() {
+    // The browser's own time limit doesn't run while it asks for permission.
+    const found = await here(
+      Promise.race([locate(3500), new Promise<undefined>((done) => setTimeout(done, 4000))]),
+    )
+    const [lng = '', lat = ''] = (found?.coord ?? plant().coord).split(',')
+    if (!lat) return say('定位不可用，请开启定位权限后重试')
+    const at = timeText().slice(5, 16)
+    loc = found
+      ? { lat, lng, at, addr: `经纬度 ${lat}, ${lng}`, acc: found.accuracy }
+      : { lat, lng, at, addr: plant().address, mock: true }
+    draw()
+  }
+
+  const saveAssess = () =>
+    entry.submit(({ points = 0, ...values }) =>
+      saved(apiPost('/hr/assess/add', { ...values, points: Math.abs(points), loc }), {
+        done: ({ length }) => (length > 1 ? `已保存 ${length} 张考核单` : '考核单已保存'),
+        next: (records) => show('showAssessSaved', records),
+      }),
+    )
+
+  function draw() {
+    const { draft } = entry
+    const type = types.find(({ id }) => id === draft.type)!
+    const score = Math.abs(draft.points ?? 0) * (draft.result === '奖励' ? 1 : -1) || 0
+    const rules = type.rules.map((rule) => [rule, html`${rule.name}（${signed(rule.score)}）`] as const)
+    c(
+      page(
+        head,
+        card(
+          '',
+          html`<div class="form">
+            ${entry.fields('type')}${note(summaryOf(type))}${entry.fields('mode', 'emps')}${scoreLine(type, draft.emps)}
+          </div>`,
+        ),
+        card(
+          '常用规则（点选自动填入）',
+          chips(
+            rules,
+            type.rules.find(({ name }) => name === draft.item),
+            (rule) =>
+              entry.set({
+                item: rule!.name,
+                points: Math.abs(rule!.score),
+                result: rule!.score > 0 ? '奖励' : '处罚',
+              }),
+          ),
+        ),
+        card(
+          '',
+          html`<div class="form">
+            ${entry.fields('item', 'result', 'points', 'date', 'note', 'imgs')}
+            ${buttons(button('📍 获取定位', assessLocate, 'small', '定位中…'))}
+            ${note(loc ? located(loc) : '未定位')}
+          </div>`,
+        ),
+        callout('考核单保存后，将自动写入该员工档案的「奖惩记录」，并计入月度考核得分。'),
+        callout(`本次考核：${signed(score)} 分（${draft.result}）`, score > 0 ? 'green' : 'red'),
+        actionBar(button('保存考核单', saveAssess, 'main')),
+      ),
+    )
+  }
+  draw()
+}
+
+function summaryOf({ meta, rules }: AssessType) {
+  return `📌 ${meta?.dept ?? '全部部门'} · ${meta?.cycle ?? '月度'} · 基础分 ${meta?.base ?? 100} · ${rules.length} 条规则`
+}
+
+const located = ({ mock, addr, lat, lng, acc }: Position) =>
+  mock ? `📍 未能定位，使用默认位置：${addr}（${lat}, ${lng}）` : `📍 已定位：${lat}, ${lng}（精度 ${acc}m）`
+
+/** Where the chosen people stand before this assessment. */
+function scoreLine({ meta }: AssessType, emps: string[]) {
+  const { base = 100, dept = '全部' } = meta ?? {}
+  const valid = validRecords()
+  const people = employeesOf(emps).map((employee) => {
+    const theirs = valid.filter(({ emp }) => emp === employee.no)
+    return { ...employee, count: theirs.length, score: scoreOf(theirs.filter(isOfThisMonth)) }
+  })
+  if (people.length < 2) {
+    return people.map(({ score, count }) =>
+      note(
+        html`本月得分 ${coloured(base + score, score >= 0 ? 'green' : 'red')} / ${base}（累计
+        ${score >= 0 ? '+' : ''}${score}）· 历史 ${count} 条`,
+      ),
+    )
+  }
+  const strangers = people.filter((each) => dept !== '全部' && each.dept !== dept).map(({ name }) => name)
+  return [
+    note(
+      `共 ${people.length} 人 · 本月得分：${people.map(({ name, score }) => `${name} ${base + score}`).join(' ／ ')}`,
+    ),
+    strangers.length
+      ? callout(html`⚠️ ${strangers.join('、')} 不属于「${dept}」，仍可考核但请确认`, 'amber')
+      : nothing,
+  ]
+}
+
+export function showAssessSaved(records: Assessment[]) {
+  state.v = 'assesssaved'
+  const { type, date, item, result, score } = records[0]!
+  c(
+    page(
+      { back: backToList(), title: '考核单已保存' },
+      card('', figure('', score > 0 ? '🎉' : '✅', note(`共 ${records.length} 张 ｜ ${type} ｜ ${date}`))),
+      card('', [
+        facts(
+          ['考核事项', item],
+          ['考核结果', coloured(`${result} ${signed(score)} 分`, score > 0 ? 'green' : 'red')],
+        ),
+        rows(records, ({ name, dept, id }) =>
+          row({ title: name, text: `${dept} ｜ ${id}`, end: points(score, '') }),
+        ),
+      ]),
+      callout('✓ 已写入员工档案「奖惩记录」\n✓ 已计入员工本月考核得分\n✓ 已推送消息通知被考核人', 'green'),
+      actions(
+        button('再录一张', () => show('vAssessNew')),
+        button('查看考核记录', () => show('vAssess'), 'main'),
+      ),
+    ),
+  )
+}

@@ -1,0 +1,29 @@
+/** The assessments that the user may see, and the types from which new ones are filled. */
+import type { Assessment } from '../../../api/hr/assessments'
+import { thisMonth } from '../../../api/hr/attendance-rules'
+import { sum } from '../../../api/money'
+import { mirror } from '../../shell/mirrors'
+import { backTo } from '../../shell/routing'
+import { coloured, signed } from '../pieces'
+
+export const ASSESS = mirror('assess')
+export const KRULES = mirror('assessTypes')
+
+export const typesInOrder = () => KRULES.toSorted((a, b) => a.order - b.order)
+
+/** Newest first, without the voided ones. */
+export const validRecords = (): Assessment[] => ASSESS.filter(({ st }) => !st).toReversed()
+export const isOfThisMonth = ({ date }: Assessment) => date.startsWith(thisMonth())
+
+export const scoreOf = (records: readonly Assessment[]) => sum(records, ({ score }) => score)
+export const countOf = (records: readonly Assessment[], result: string) =>
+  records.filter((each) => each.result === result).length
+
+/** One record's score. */
+export const points = (score: number, unit = ' 分') =>
+  coloured(signed(score) + unit, score > 0 ? 'green' : 'red')
+/** A sum of scores, where 0 is good. */
+export const total = (score: number, unit = '') =>
+  coloured(signed(score) + unit, score >= 0 ? 'green' : 'red')
+
+export const backToList = () => backTo('返回考核', 'vAssess')

@@ -1,0 +1,216 @@
+/** Punching away from the plant, and the head's confirmation. */
+import { html, nothing } from 'lit-html'
+import { isCoord } from '../../../api/hr/attendance-rules'
+import { FIELD_TYPES, PUNCH_KINDS } from '../../../api/hr/choices'
+import type { FieldPunch } from '../../../api/hr/punch-requests'
+import { actionBar, actions, button } from '../../kit/buttons'
+import { today } from '../../kit/dates'
+import { askText, say } from '../../kit/dialogs'
+import { kpi, kpis } from '../../kit/figures'
+import { chooseFiles } from '../../kit/files'
+import { field, form } from '../../kit/form'
+import { groupBy } from '../../kit/groups'
+import { pictureUrl } from '../../kit/links'
+import { callout, card, facts, page } from '../../kit/page'
+import { photoRow, scalePicture } from '../../kit/pictures'
+import { row, rows } from '../../kit/rows'
+import { ready } from '../../shell/ready'
+import { apiGet, apiPost } from '../../shell/rest'
+import { backTo, c, here, nav } from '../../shell/routing'
+import { saved } from '../../shell/saving'
+import { state } from '../../shell/state'
+import { buttons, coloured, note, stack, stateTag } from '../pieces'
+import { locate, onMap, plant } from '../position'
+
+export async function vFieldPunch() {
+  state.v = 'fieldpunch'
+  const [group] = await ready([], apiGet('/att/rule'))
+  /** What the device said of its position, while the field holds that place. */
+  let found = { loc: '', source: '', unlocated: false }
+  let photo: { photo: string; picture: string } | undefined
+  const entry = form(
+    {
+      reason: field.text('事由', {
+        hint: '如 客户现场送货 / 外出采购 / 设备外修',
+        max: 500,
+        required: '请填写外勤事由',
+      }),
+      type: field.select('外勤类型', FIELD_TYPES, { value: '客户拜访', required: true }),
+      kind: field.one('打卡类型', PUNCH_KINDS, { value: '上班打卡', required: true }),
+      loc: field.text('位置', { hint: '点击下方获取当前位置', max: 200, required: '请先获取或填写位置' }),
+    },
+    () => draw(),
+  )
+
+  async function fpGetLoc() {
+    const position = await here(locate(5000))
+    const loc = position?.coord ?? plant().coord
+    if (!loc) return say('定位不可用，请开启定位权限，或手动填写位置')
+    found = {
+      loc,
+      unlocated: !position,
+      source: position ? 'GPS' : navigator.geolocation ? '定位不可用，使用厂区坐标' : '设备不支持定位',
+    }
+    entry.set({ loc })
+  }
+
+  async function fpManualLoc() {
+    const typed = await askText('输入位置\n可填地址，或「经度,纬度」')
+    if (typed !== null) entry.set({ loc: typed.trim() })
+  }
+
+  async function fpPickPhoto() {
+    const [file] = await chooseFiles({ accept: 'image/*', camera: true })
+    if (!file) return
+    const picture = await here(scalePicture(file))
+    if (!picture) return say('这张照片无法读取，请重新拍摄')
+    photo = { photo: file.name.slice(-200), picture }
+    draw()
+  }
+
+  const submitFieldPunch = () =>
+    entry.submit((values) =>
+      photo
+        ? saved(
+            apiPost('/att/field/submit', {
+              ...values,
+              ...photo,
+              unlocated: found.unlocated && found.loc === values.loc,
+            }),
+            {
+              alert: true,
+              done: ({ no, hm, reason, type, loc, photo }) =>
+                `外勤打卡已提交，等待主管确认\n单号：${no}\n时间：${hm}\n事由：${reason}（${type}）\n位置：${loc}\n照片：${photo}\n\n⚠️ 主管确认后才计入考勤`,
+              next: () => nav('att'),
+            },
+          )
+        : say('请拍照上传现场照片'),
+    )
+
+  function tip(loc: string) {
+    if (!loc) return '未获取位置'
+    if (loc === found.loc) return html`当前位置：${loc}${onMap(loc)}（${found.source}）`
+    return html`位置：${loc}${isCoord(loc.replace(/\s/g, '')) ? onMap(loc) : '（无坐标）'}`
+  }
+
+  const draw = (): void =>
+    c(
+      page(
+        {
+          back: backTo('返回考勤打卡', 'vAtt'),
+          title: '🛵 外勤打卡',
+          sub: `${today()} · ${state.user} · ${group.name}`,
+        },
+        callout('外勤打卡需上传当前位置与现场照片，提交后同步给部门主管确认'),
+        card('外勤事由', html`<div class="form">${entry.fields('reason', 'type', 'kind')}</div>`),
+        card(
+          '位置信息',
+          html`<div class="form">
+            ${entry.fields('loc')}
+            ${buttons(button('📍 定位', fpGetLoc, 'small', '定位中…'), button('✎ 手动', fpManualLoc, 'small'))}
+            ${note(tip(entry.draft.loc))}
+          </div>`,
+        ),
+        card(
+          '现场照片',
+          stack(
+            buttons(button('📷 拍照上传', fpPickPhoto, 'small')),
+            photo ? [photoRow([photo.picture]), coloured(`已上传：${photo.photo}`, 'green')] : note('未上传'),
+          ),
+        ),
+        actionBar(button('提交外勤打卡', submitFieldPunch, 'main')),
+      ),
+    )
+  draw()
+}
+
+export async function vFieldStats() {
+  state.v = 'fieldstats'
+  const [mine] = await ready([], apiGet('/att/field/mine'))
+  const count = (st: string) => mine.filter((punch) => punch.st === st).length
+  const punchRow = ({ type, kind, st, date, hm, no, approver, reason, loc, photo }: FieldPunch) =>
+    row({
+      title: `${type} · ${kind}`,
+      mark: stateTag(st),
+      text: [
+        `${date.slice(5)} ${hm} ｜ ${no} ｜ 确认人 ${approver}`,
+        `事由：${reason}`,
+        `位置：${loc} ｜ 照片：${photo}`,
+      ],
+    })
+  c(
+    page(
+      {
+        back: backTo('返回考勤打卡', 'vAtt'),
+        title: '🛵 外勤打卡统计',
+        sub: `${state.user} · 共 ${mine.length} 次`,
+      },
+      kpis(
+        kpi('已通过', count('已通过'), '次', '计入考勤'),
+        kpi('待确认', count('待确认'), '次', '等待主管'),
+        kpi('已驳回', count('已驳回'), '次', '不计入'),
+      ),
+      card(
+        '按类型',
+        rows(
+          [...groupBy(mine, ({ type }) => type)],
+          ([type, { length }]) => row({ title: type, end: `${length} 次` }),
+          '暂无记录',
+        ),
+      ),
+      card('明细', rows(mine, punchRow, '暂无外勤打卡记录')),
+    ),
+  )
+}
+
+export async function vFieldConfirm(no: string) {
+  state.v = 'fieldconfirm'
+  const [punch] = await ready([], apiGet(`/att/field/one?no=${encodeURIComponent(no)}`))
+  const { name, dept, date, hm, kind, type, reason, loc, photo, photoUrl, st, anomaly, approver } = punch
+  const said = form({
+    op: field.text('确认意见（驳回必填）', { hint: '如 情况属实 / 事由不清，请补充', max: 500 }),
+  })
+  const doFieldConfirm = (ok: boolean) =>
+    saved(apiPost('/att/field/decide', { no, ok, op: said.draft.op }), {
+      alert: true,
+      done: `${ok ? '已通过，计入考勤' : '已驳回'}\n${no} · ${name} ${hm}`,
+      next: () => nav('appr'),
+    })
+  const decision = html`<div class="form">
+    ${said.fields()}
+    ${actions(
+      button('✅ 通过，计入考勤', () => doFieldConfirm(true), 'main'),
+      button('驳回', () => doFieldConfirm(false), 'danger'),
+    )}
+  </div>`
+  c(
+    page(
+      {
+        back: backTo('返回审批中心', 'vApprovalCenter'),
+        title: '🛵 外勤打卡确认',
+        sub: `${no} · ${name} · ${dept}`,
+      },
+      card('', [
+        facts(
+          ['提交人', `${name}（${dept}）`],
+          ['打卡时间', `${date.slice(5)} ${hm}`],
+          ['打卡类型', kind],
+          ['外勤类型', type],
+          ['事由', reason],
+          ['位置', html`${loc}${onMap(loc)}`],
+          ['现场照片', `📷 ${photo}`],
+          ['当前状态', stateTag(st)],
+        ),
+        photoUrl ? photoRow([pictureUrl(photoUrl)]) : nothing,
+      ]),
+      anomaly.length
+        ? callout(`⚠️ 异常提示：${anomaly.join(' ｜ ')}\n请核实外勤真实性后再决定是否通过`, 'red')
+        : nothing,
+      st !== '待确认'
+        ? callout(`该记录已处理（${st}），确认人 ${approver}`, 'gray')
+        : punch.mayConfirm
+          ? card('确认操作', decision)
+          : nothing,
+    ),
+  )
+}

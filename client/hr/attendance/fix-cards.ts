@@ -1,0 +1,76 @@
+/** Fix cards: asking to have a missed punch counted. */
+import { FIX_PERIODS } from '../../../api/hr/choices'
+import type { FixCard } from '../../../api/hr/punch-requests'
+import { dayText } from '../../../api/times'
+import { field, form } from '../../kit/form'
+import { card, page } from '../../kit/page'
+import { row, rows } from '../../kit/rows'
+import { loadEmployees } from '../../org/people/choices'
+import { myEmp } from '../../org/people/myself'
+import { mirror } from '../../shell/mirrors'
+import { ready } from '../../shell/ready'
+import { apiPost } from '../../shell/rest'
+import { backTo, c, redraw } from '../../shell/routing'
+import { saved } from '../../shell/saving'
+import { state } from '../../shell/state'
+import { stateTag, verdictButtons } from '../pieces'
+
+export const FIXCARDS = mirror('fixCards')
+export const waitingFixCards = () => FIXCARDS.filter(({ st }) => st === '待审批').length
+
+export async function vFixCard() {
+  state.v = 'fixcard'
+  await ready([FIXCARDS], loadEmployees())
+  const { no } = myEmp()
+  const mine = FIXCARDS.filter(({ emp }) => emp === no).toReversed()
+  const entry = form({
+    date: field.date('补卡日期', { value: dayText(), max: dayText() }),
+    period: field.one('补卡时段', FIX_PERIODS, { value: '上班卡', required: true }),
+    reason: field.text('补卡原因', { hint: '如 忘记打卡 / 手机没电', max: 500, required: true }),
+  })
+  const ownRow = ({ date, period, st, reason, id }: FixCard) =>
+    row({ title: `${date} · ${period}`, mark: stateTag(st), text: `原因：${reason} ｜ 单号 ${id}` })
+  c(
+    page(
+      { back: backTo('返回考勤', 'vAtt'), title: '补卡申请', sub: '漏打卡申诉 · 需审批' },
+      card(
+        '',
+        entry.view('提交补卡申请', (values) =>
+          saved(apiPost('/att/fix/submit', values), {
+            alert: true,
+            done: ({ id }) => `补卡申请已提交\n单号 ${id}\n等待审批`,
+            next: redraw,
+          }),
+        ),
+      ),
+      card(`我的补卡记录（${mine.length}）`, rows(mine, ownRow, '暂无补卡记录')),
+    ),
+  )
+}
+
+export async function vFixApprove() {
+  state.v = 'fixappr'
+  await ready([FIXCARDS])
+  c(
+    page(
+      { back: backTo('返回考勤统计', 'vAttStat'), title: '补卡审批', sub: `待审批 ${waitingFixCards()} 单` },
+      rows(FIXCARDS.toReversed(), cardRow, '暂无补卡记录'),
+    ),
+  )
+}
+
+function cardRow(fix: FixCard) {
+  const { id, name, dept, st, date, period, reason } = fix
+  const doFix = (ok: boolean) =>
+    saved(apiPost('/att/fix/decide', { no: id, ok }), {
+      alert: true,
+      done: `${ok ? '已通过' : '已驳回'}：${name} ${date}`,
+      next: redraw,
+    })
+  return row({
+    title: `${name} · ${dept}`,
+    mark: stateTag(st),
+    text: [`${date} ｜ 补${period} ｜ 原因：${reason}`, `单号 ${id}`],
+    buttons: verdictButtons(fix, doFix),
+  })
+}

@@ -1,0 +1,177 @@
+/** Attendance groups: who punches when and where. */
+import { html, nothing } from 'lit-html'
+import type { AttGroup } from '../../../api/hr/attendance'
+import { isCoord } from '../../../api/hr/attendance-rules'
+import { actionBar, actions, button } from '../../kit/buttons'
+import { askText, say } from '../../kit/dialogs'
+import { field, form } from '../../kit/form'
+import { callout, card, page } from '../../kit/page'
+import { loadEmployees } from '../../org/people/choices'
+import { activeEmps, EMPLOYEES } from '../../org/people/employees'
+import { mirror } from '../../shell/mirrors'
+import { ready } from '../../shell/ready'
+import { apiPost } from '../../shell/rest'
+import { backTo, c, here, redraw, show } from '../../shell/routing'
+import { saved } from '../../shell/saving'
+import { state } from '../../shell/state'
+import { peopleField } from '../people-picker'
+import { backToHr, buttons, note, stack } from '../pieces'
+import { locate, onMap, plant } from '../position'
+
+const ATTGROUPS = mirror('attGroups')
+
+const NEW_GROUP = {
+  id: 0,
+  rev: 0,
+  name: '',
+  in: '08:30',
+  out: '17:30',
+  rest: '12:00-13:00',
+  flex: 0,
+  place: '厂区大门',
+  range: 200,
+  coord: '',
+  users: [] as string[],
+  late: 5,
+  latePen: '每次扣 20 元',
+  absent: 60,
+  absentPen: '旷工 1 天扣 3 日工资',
+}
+
+export async function vAttGroup() {
+  state.v = 'attgroup'
+  await ready([ATTGROUPS], loadEmployees())
+  c(
+    page(
+      { back: backToHr(), title: '考勤组设置', sub: '时间 · 地点 · 人员 · 迟到/旷工标准' },
+      callout('📍 每个考勤组可单独标注打卡位置（地图坐标 + 有效范围），员工打卡时按此校验'),
+      html`<div class="two">${ATTGROUPS.map(groupCard)}</div>`,
+      actions(button('+ 新增考勤组', () => show('vAttGroupEdit'), 'main')),
+    ),
+  )
+}
+
+function groupCard(group: AttGroup, at: number) {
+  const { id, name, rest, flex, place, range, users, late, latePen, absent, absentPen, on } = group
+  const names = users.slice(0, 3).map((emp) => EMPLOYEES.find(({ no }) => no === emp)?.name ?? emp)
+  const toggleAttGroup = () => saved(apiPost('/att/group/switch', { id, on: !on }), { next: redraw })
+  const lines = [
+    `🕐 考勤时间：${group.in} - ${group.out}（午休 ${rest}${flex ? `，弹性 ${flex} 分钟` : ''}）`,
+    `📍 考勤地点：${place}（范围 ${range} 米）`,
+    `👥 考勤人员：${users.length} 人${users.length ? ` · ${names.join('、')}` : ''}${users.length > 3 ? ' 等' : ''}`,
+    `⚠️ 迟到：超 ${late} 分钟 · ${latePen}`,
+    `🚫 旷工：超 ${absent} 分钟未打卡 · ${absentPen}`,
+  ]
+  return card(
+    html`${name}`,
+    stack(
+      html`<p class="lines">${lines.join('\n')}</p>`,
+      at ? nothing : note('不在任何考勤组的员工按本组打卡'),
+      buttons(button('编辑规则', () => show('vAttGroupEdit', id), 'small')),
+    ),
+    button(on ? '已启用' : '已停用', toggleAttGroup, on ? 'small main' : 'small'),
+  )
+}
+
+export async function vAttGroupEdit(id?: number) {
+  state.v = 'attgroupedit'
+  await ready([ATTGROUPS], loadEmployees())
+  const group = ATTGROUPS.find((each) => each.id === id) ?? NEW_GROUP
+  const working = new Set(activeEmps().map(({ no }) => no))
+  const minutes = (label: string, value: number) => field.number(label, { value, min: 0, max: 1440 })
+  /** Where the coordinate came from, while the field holds that one. */
+  let marked = { coord: '', source: '' }
+  const edit = form(
+    {
+      name: field.text('考勤组名称', { value: group.name, hint: '如 车间早班', max: 50, required: true }),
+      in: field.time('上班时间', { value: group.in, required: true }),
+      out: field.time('下班时间', { value: group.out, required: true }),
+      rest: field.text('午休时间', { value: group.rest, max: 50 }),
+      flex: minutes('弹性打卡（分钟）', group.flex),
+      place: field.text('打卡地点名称', { value: group.place, hint: '如 厂区大门 / 3 号车间', max: 50 }),
+      range: field.number('有效范围（米）', { value: group.range, min: 0 }),
+      coord: field.text('📍 打卡点坐标（员工打卡需在此范围内）', {
+        value: group.coord,
+        hint: '经度,纬度',
+        max: 60,
+      }),
+      late: minutes('迟到判定（超 N 分钟）', group.late),
+      latePen: field.text('迟到处罚', { value: group.latePen, max: 100 }),
+      absent: minutes('旷工判定（超 N 分钟未打卡）', group.absent),
+      absentPen: field.text('旷工处罚', { value: group.absentPen, max: 100 }),
+      users: peopleField(
+        '考勤人员',
+        group.users.filter((no) => working.has(no)),
+        {
+          required: '请至少选择 1 名考勤人员',
+          note: '勾选后该组人员按上述时间与地点打卡',
+        },
+      ),
+    },
+    () => draw(),
+  )
+
+  async function markAttLoc() {
+    const found = await here(locate(4000))
+    const coord = found?.coord ?? plant().coord
+    if (!coord) return say('定位不可用，请开启定位权限，或手动填写坐标')
+    marked = {
+      coord,
+      source: found
+        ? 'GPS 实时定位'
+        : `${navigator.geolocation ? '定位不可用' : '设备不支持定位'}，已用厂区默认坐标`,
+    }
+    edit.set({ coord })
+  }
+
+  async function manualAttLoc() {
+    const typed = await askText(
+      `输入打卡点坐标（经度,纬度）\n例：${plant().coord || '120.38264,36.06708'}`,
+      edit.draft.coord,
+    )
+    if (typed === null) return
+    const coord = typed.replace(/\s/g, '')
+    if (coord && !isCoord(coord)) return say('格式应为「经度,纬度」')
+    edit.set({ coord })
+  }
+
+  const saveAttGroup = () =>
+    edit.submit(({ flex = 0, range = 0, late = 0, absent = 0, ...values }) =>
+      saved(
+        apiPost('/att/group/save', { id: group.id, rev: group.rev, ...values, flex, range, late, absent }),
+        {
+          alert: true,
+          done: ({ name, users, place, coord, range, ...hours }) =>
+            `考勤组已保存\n${name}\n时间 ${hours.in}-${hours.out} ｜ 人员 ${users.length} 人\n打卡点：${place}${coord ? `（${coord}）范围 ${range} 米` : '（未标注坐标）'}`,
+          next: () => show('vAttGroup'),
+        },
+      ),
+    )
+
+  function draw() {
+    const { coord } = edit.draft
+    const section = (title: string, ...parts: unknown[]) =>
+      card(title, html`<div class="form">${parts}</div>`)
+    c(
+      page(
+        { back: backTo('返回考勤组', 'vAttGroup'), title: group.id ? '编辑考勤组' : '新增考勤组' },
+        section('', edit.fields('name')),
+        section('考勤时间', edit.fields('in', 'out', 'rest', 'flex')),
+        section(
+          '考勤地点（打卡位置）',
+          edit.fields('place', 'range', 'coord'),
+          buttons(button('📍 标注', markAttLoc, 'small', '定位中…'), button('✎ 手动', manualAttLoc, 'small')),
+          note(
+            coord
+              ? html`当前：${coord}${onMap(coord)}${marked.coord === coord ? `（${marked.source}）` : ''}`
+              : '未标注，员工打卡将不做位置校验',
+          ),
+        ),
+        section('迟到 / 旷工标准', edit.fields('late', 'latePen', 'absent', 'absentPen')),
+        section('', edit.fields('users')),
+        actionBar(button('保存考勤组', saveAttGroup, 'main')),
+      ),
+    )
+  }
+  draw()
+}

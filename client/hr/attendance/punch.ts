@@ -1,0 +1,135 @@
+/** The punch screen. */
+import { html, nothing } from 'lit-html'
+import type { Hours, MyAttendance } from '../../../api/hr/attendance'
+import type { FieldPunch } from '../../../api/hr/punch-requests'
+import { actions, button, link } from '../../kit/buttons'
+import { today } from '../../kit/dates'
+import { say } from '../../kit/dialogs'
+import { kpi, kpis, tag } from '../../kit/figures'
+import { callout, card, facts, page } from '../../kit/page'
+import { row, rows } from '../../kit/rows'
+import { table } from '../../kit/table'
+import { ready } from '../../shell/ready'
+import { apiGet, apiPost } from '../../shell/rest'
+import { c, here, redraw, show } from '../../shell/routing'
+import { saved } from '../../shell/saving'
+import { state } from '../../shell/state'
+import { figure, note, stack, stateTag } from '../pieces'
+import { locate, onMap } from '../position'
+
+const LATE_WARNING = 3
+
+export async function vAtt() {
+  state.v = 'att'
+  const [mine, inField] = await ready([], apiGet('/att/mine'), apiGet('/att/field/mine'))
+  const { group, month, log } = mine
+  const isWarned = month.late >= LATE_WARNING
+  c(
+    page(
+      { title: '考勤打卡', sub: `${today()} · ${state.user}` },
+      html`<div class="two">${groupCard(group)}${punchCard(mine)}</div>`,
+      card(
+        '本月统计',
+        stack(
+          isWarned
+            ? callout(
+                html`⚠️ 迟到预警 ${tag(`本月 ${month.late} 次`, 'red')}<br />已达预警线（≥3
+                  次），请留意考勤，将影响月度绩效`,
+                'red',
+              )
+            : nothing,
+          kpis(
+            kpi('出勤', month.days, '天', `应出勤 ${month.expected} 天`),
+            kpi(
+              '迟到',
+              month.late,
+              '次',
+              `本月 ${month.late} 次${isWarned ? ' · 已达预警' : ''}`,
+              month.late ? 'wn' : '',
+            ),
+            kpi('加班', month.otH, 'h', '已通过审批'),
+            kpi('请假', month.leave, '天', '已通过审批'),
+            kpi('外勤', inField.filter(({ st }) => st === '已通过').length, '次', '已通过确认'),
+          ),
+        ),
+      ),
+      actions(
+        button('🛵 外勤打卡', () => show('vFieldPunch')),
+        button('🩹 补卡申请', () => show('vFixCard')),
+      ),
+      callout(
+        `⚠️ 需在打卡点 ${group.range} 米范围内才能打卡；不在范围内请用「外勤打卡」，需上传位置与现场照片，主管确认后才计入考勤`,
+        'amber',
+      ),
+      inField.length ? fieldCard(inField) : nothing,
+      card(
+        '打卡记录',
+        table(
+          log,
+          [
+            ['日期', ({ day }) => day.slice(5)],
+            ['上班', (line) => line.in],
+            ['下班', ({ out }) => out],
+            ['状态', ({ st }) => tag(st, st === '正常' ? 'green' : st === '迟到' ? 'amber' : 'blue')],
+          ],
+          { none: '暂无打卡记录' },
+        ),
+      ),
+    ),
+  )
+}
+
+function groupCard({ name, flex, place, range, coord, late, absent, ...hours }: Hours) {
+  return card(
+    html`我的考勤组：${name}`,
+    stack(
+      html`<p>🕐 ${hours.in}-${hours.out}（弹性 ${flex} 分钟）　📍 ${place} · ${range} 米</p>`,
+      html`<p>🗺 ${coord ? html`打卡点：${coord}${onMap(coord)}` : '该考勤组未标注打卡点'}</p>`,
+      html`<p>⚠️ 超 ${late} 分钟算迟到 · 超 ${absent} 分钟未打卡算旷工</p>`,
+    ),
+  )
+}
+
+function punchCard({ group, in: came, out: went }: MyAttendance) {
+  const isAtWork = came !== '' && !went
+  const { coord, place, range } = group
+  return card('', [
+    figure(
+      '当前状态',
+      went ? '已下班' : came ? '已上班' : '未打卡',
+      button(
+        isAtWork ? '下班打卡' : '上班打卡',
+        () => punch(group, isAtWork),
+        'main',
+        coord && '定位校验中…',
+      ),
+      note(coord ? `📍 打卡范围：${place}（${range} 米内）` : `打卡地点：${place}（未标注坐标，不校验位置）`),
+    ),
+    facts(['上班打卡', came], ['下班打卡', went]),
+  ])
+}
+
+async function punch(group: Hours, out: boolean) {
+  const coord = group.coord && (await here(locate(6000, true)))?.coord
+  if (coord === undefined)
+    return say(
+      '❌ 无法获取当前位置，不能打卡\n请开启手机定位权限后重试\n或使用下方「🛵 外勤打卡」（需上传位置与现场照片）',
+    )
+  // A refusal is followed by a redraw too: the shift may have turned, or another device may have punched.
+  await here(saved(apiPost('/att/punch', { out, coord }), { alert: true, done: (lines) => lines.join('\n') }))
+  if (navigator.onLine) await redraw()
+}
+
+function fieldCard(punches: FieldPunch[]) {
+  const waiting = punches.filter(({ st }) => st === '待确认').length
+  return card(
+    '我的外勤打卡',
+    [
+      rows(punches.slice(0, 3), ({ date, hm, type, st }) =>
+        row({ title: `${date.slice(5)} ${hm} · ${type}`, end: stateTag(st) }),
+      ),
+      waiting ? note(`⏳ ${waiting} 条待主管确认，确认后才计入考勤`) : nothing,
+    ],
+    link('统计 ›', () => show('vFieldStats')),
+  )
+}

@@ -1,0 +1,129 @@
+/** The day's attendance, and the month's report. */
+import { html } from 'lit-html'
+import { monthBefore, thisMonth } from '../../../api/hr/attendance-rules'
+import type { Anomaly, DayStatistics } from '../../../api/hr/statistics'
+import { actions, button } from '../../kit/buttons'
+import { chips } from '../../kit/choices'
+import type { Colour } from '../../kit/colours'
+import { today } from '../../kit/dates'
+import { menu, say } from '../../kit/dialogs'
+import { barRow, columns, kpi, kpis, tag } from '../../kit/figures'
+import { card, page } from '../../kit/page'
+import { table } from '../../kit/table'
+import { loadEmployees } from '../../org/people/choices'
+import { ready } from '../../shell/ready'
+import { apiGet } from '../../shell/rest'
+import { backTo, c, here, show } from '../../shell/routing'
+import { state } from '../../shell/state'
+import { saveTable } from '../people/import'
+import { asChips, coloured, distinct, myScope, over, scopeNotice, stack } from '../pieces'
+import { FIXCARDS, waitingFixCards } from './fix-cards'
+
+const TYPE_COLOURS: Record<string, Colour> = { 迟到: 'amber', 请假: 'blue', 缺卡: 'red' }
+const rateOf = ({ came, expected }: { came: number; expected: number }) =>
+  Math.round((came / Math.max(expected, 1)) * 100)
+
+export async function vAttStat() {
+  state.v = 'attstat'
+  await ready([], loadEmployees())
+  const [day] = await ready([FIXCARDS], apiGet('/att/stats'))
+  const { all, dept } = myScope()
+  const kinds = distinct(['事假', '病假', ...day.leave]).map(
+    (kind) => `${kind} ${day.leave.filter((each) => each === kind).length}`,
+  )
+  const more = day.late - day.lateYesterday
+  let type = '全部'
+
+  const draw = (): void =>
+    c(
+      page(
+        { back: backTo('返回', 'vMine'), title: '考勤统计', sub: all ? today() : `${today()} · ${dept}` },
+        scopeNotice((dept) => `仅显示【${dept}】考勤数据（${day.expected} 人）`),
+        kpis(
+          kpi('应到', day.expected, '人', all ? '在职全员（不含离职）' : `${dept}在职`),
+          kpi('实到', day.came, '人', `到岗率 ${rateOf(day)}%`),
+          kpi('迟到', day.late, '人', `较昨日 ${more < 0 ? more : `+${more}`}`, 'wn'),
+          kpi('请假', day.leave.length, '人', kinds.join(' · ')),
+        ),
+        card('按考勤组统计', groupTable(day.groups)),
+        actions(
+          button(`🩹 补卡审批 ${waitingFixCards()} 单`, () => show('vFixApprove')),
+          button('📤 导出考勤月报', chooseMonth),
+        ),
+        card(
+          '部门到岗率',
+          day.depts.map((each) =>
+            barRow(html`${each.name.slice(0, 4)}`, rateOf(each), 100, 'blue', `${rateOf(each)}%`),
+          ),
+        ),
+        card(
+          `今日异常名单（${distinct(day.abnormal.map(({ emp }) => emp)).length} 人）`,
+          stack(
+            chips(
+              asChips(['全部', '迟到', '缺卡', '早退', '请假']),
+              type,
+              (chosen) => ((type = chosen), draw()),
+            ),
+            anomalyTable(day.abnormal.filter((each) => type === '全部' || each.type === type)),
+          ),
+        ),
+        card('近 7 日出勤趋势', columns(day.trend.map(({ day, came }) => [day.slice(5), came]))),
+      ),
+    )
+  draw()
+}
+
+function groupTable(groups: DayStatistics['groups']) {
+  const rated = (rate: number) => coloured(`${rate}%`, rate >= 95 ? 'green' : rate >= 85 ? 'amber' : 'red')
+  return table(groups, [
+    ['考勤组', ({ name, on }) => (on ? name : `${name}（停用）`)],
+    ['时间', (group) => `${group.in}-${group.out}`],
+    ['应到', ({ expected }) => expected, 'n'],
+    ['实到', ({ came }) => came, 'n'],
+    ['到岗率', (group) => (group.expected ? rated(rateOf(group)) : ''), 'n'],
+  ])
+}
+
+function anomalyTable(anomalies: Anomaly[]) {
+  return table(
+    anomalies,
+    [
+      ['姓名 / 部门', ({ name, dept }) => over(name, dept)],
+      ['异常类型', ({ type }) => tag(type, TYPE_COLOURS[type] ?? 'pur')],
+      ['详情', ({ detail }) => detail],
+      ['处理', ({ done }) => (done ? coloured('已处理', 'green') : '待处理')],
+    ],
+    { none: '暂无异常' },
+  )
+}
+
+/** A month's report is mostly wanted once the month is over. */
+function chooseMonth() {
+  const months = [0, 1, 2].map((back) => monthBefore(thisMonth(), back))
+  menu(
+    '导出考勤月报',
+    months.map((month) => [month, () => exportAttMonth(month)]),
+  )
+}
+
+async function exportAttMonth(month: string) {
+  const reply = await here(apiGet(`/att/month?month=${month}`))
+  if (!reply.ok) return say(`导出失败：${reply.msg}`)
+  const { expected, people } = reply.data
+  const file = `考勤月报_${month}.csv`
+  saveTable(file, [
+    ['姓名', '部门', '应出勤', '实出勤', '迟到', '早退', '旷工', '请假', '加班(h)'],
+    ...people.map(({ name, dept, days, late, early, absent, leave, otH }) => [
+      name,
+      dept,
+      expected,
+      days,
+      late,
+      early,
+      absent,
+      leave,
+      otH,
+    ]),
+  ])
+  return say(`考勤月报已导出\n文件：${file}\n含 ${people.length} 名在职员工`)
+}

@@ -1,0 +1,21 @@
+/** The approval centre's block of field punches that wait for the user. */
+import { html, nothing } from 'lit-html'
+import type { FieldPunch } from '../../../api/hr/punch-requests'
+import { tag } from '../../kit/figures'
+import { card } from '../../kit/page'
+import { row, rows } from '../../kit/rows'
+import { show } from '../../shell/routing'
+
+export function waitingPunches(punches: readonly FieldPunch[]) {
+  return punches.length ? card(`🛵 外勤打卡待确认（${punches.length}）`, rows(punches, punchRow)) : nothing
+}
+
+function punchRow({ no, type, name, date, hm, kind, reason, loc, photo, anomaly }: FieldPunch) {
+  const hints = anomaly.length ? [html`<span class="bad">⚠️ ${anomaly.join(' ｜ ')}</span>`] : []
+  return row({
+    title: `${type} · ${name}`,
+    mark: tag('待确认', 'amber'),
+    text: [`${no} ｜ ${date.slice(5)} ${hm} ｜ ${kind}`, reason, `📍 ${loc} ｜ 📷 ${photo}`, ...hints],
+    open: () => show('vFieldConfirm', no),
+  })
+}

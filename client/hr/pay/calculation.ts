@@ -1,0 +1,163 @@
+/** A department's salary calculation, and the attendance and reports behind it. */
+import { html } from 'lit-html'
+import {
+  ALL_DEPTS,
+  calcsFor,
+  money,
+  ofDept,
+  payCalc,
+  payMonthCN,
+  PIECE_RATE,
+  salaryDocState,
+} from '../../../api/hr/pay-rules'
+import { sum } from '../../../api/money'
+import { actions, button, link } from '../../kit/buttons'
+import { chips } from '../../kit/choices'
+import { myConfirm } from '../../kit/dialogs'
+import { fmt, kpi, kpis, tag } from '../../kit/figures'
+import { field, form } from '../../kit/form'
+import { callout, card, notes, page } from '../../kit/page'
+import { table } from '../../kit/table'
+import { ready } from '../../shell/ready'
+import { apiGet, apiPost, settled } from '../../shell/rest'
+import { backTo, c, show } from '../../shell/routing'
+import { saved } from '../../shell/saving'
+import { state } from '../../shell/state'
+import { onReload } from '../../shell/storage/lists'
+import { coloured, distinct, over } from '../pieces'
+import { loadSheet, payrollMonth, tenThousands, totals } from './month'
+import { exportPay } from './sheet'
+
+const CHAIN = '部门经理核实 → 财务核准 → 总经理签批 → 会计记账 → 财务打款'
+
+let dept = ALL_DEPTS
+onReload(() => (dept = ALL_DEPTS))
+
+async function loadCalculation() {
+  const [sheet, basis] = await ready([], loadSheet(), apiGet(`/hr/pay/basis?month=${payrollMonth()}`))
+  // With the flow there, an administrator can name its people before the first calculation is submitted.
+  if (!sheet.hasFlow) void settled(apiPost('/hr/pay/flow'))
+  const autoOf = new Map(basis.map((auto) => [auto.no, auto]))
+  const people = sheet.slips.flatMap((slip) =>
+    autoOf.has(slip.no) ? { ...slip, auto: autoOf.get(slip.no)! } : [],
+  )
+  if (!people.some((each) => each.dept === dept)) dept = ALL_DEPTS
+  return { sheet, people }
+}
+type Person = Awaited<ReturnType<typeof loadCalculation>>['people'][number]
+
+const subtitle = (count: number) => html`发放月份 ${payMonthCN(payrollMonth())} · ${dept} · ${count} 人`
+const WHO = [
+  ['姓名 / 岗位', ({ name, pos }: Person) => over(name, pos || '—')],
+  ['工种', ({ auto }: Person) => tag(auto.wt, auto.wt === '计件' ? 'amber' : 'pur')],
+] as const
+const AMOUNT = ['自动核算', ({ auto }: Person) => money(auto.amount), 'n'] as const
+
+export async function vSalaryCalc() {
+  state.v = 'salarycalc'
+  const { sheet, people } = await loadCalculation()
+  const depts = distinct([ALL_DEPTS, ...people.map((each) => each.dept)]).map(
+    (each) => [each, html`${each}`] as const,
+  )
+  const said = form({
+    note: field.text('核算说明（提交后进入审批）', {
+      hint: '如：11月含旺季补贴与加班费，考勤已核对',
+      max: 500,
+    }),
+  })
+
+  function draw() {
+    const shown = ofDept(people, dept)
+    const { st, colour, doc } = salaryDocState(calcsFor(sheet.calcs, dept))
+    c(
+      page(
+        { back: backTo('返回工资发放', 'vSalary'), title: '部门工资核算', sub: subtitle(shown.length) },
+        callout(`当前状态：${st}${doc ? `（${doc.no}）` : ''}\n主管提报 → ${CHAIN}`, colour),
+        card(
+          '选择核算部门',
+          chips(depts, dept, (chosen) => ((dept = chosen), draw())),
+        ),
+        actions(
+          button('🧮 按考勤与工单自动核算', autoCalcPayroll),
+          button('📋 考勤与工单数据', () => show('vAttendBoard')),
+        ),
+        card(
+          '员工工资核算（计时按考勤 / 计件按工单）',
+          table(
+            shown,
+            [
+              ...WHO,
+              ['核算依据', ({ auto }) => auto.detail],
+              AMOUNT,
+              ['应发', (slip) => money(payCalc(slip).gross), 'n'],
+              ['操作', ({ no }) => link('核算', () => show('vPayEdit', no))],
+            ],
+            { none: '该部门暂无员工' },
+          ),
+        ),
+        card('', totals(shown, '实发合计')),
+        card(
+          '',
+          said.view('📤 提交工资核算', submitSalaryCalc, {
+            beside: button('📥 导出工资表', () => exportPay(sheet)),
+          }),
+        ),
+        notes(
+          '主管核算本部门员工工资，可逐个调整应发/扣款',
+          `提交后生成「工资核算单」，审批链：${CHAIN}`,
+          '核算通过后，工资页「一键发放」才可执行',
+        ),
+      ),
+    )
+  }
+  draw()
+}
+
+function autoCalcPayroll() {
+  return saved(apiPost('/hr/pay/auto', { month: payrollMonth(), dept }), {
+    done: ({ count }) => `已按考勤与工单自动核算 ${count} 人工资`,
+    next: () => show('vSalaryCalc'),
+  })
+}
+
+function submitSalaryCalc({ note }: { note: string }) {
+  return saved(apiPost('/hr/pay/submit', { month: payrollMonth(), dept, note }), {
+    async next({ no, dept, count, gross, cut, net, chain }) {
+      await show('vSalary')
+      const lines = `单号：${no}\n部门：${dept} ｜ ${count} 人\n应发 ${money(gross)} ｜ 扣缴 ${money(cut)} ｜ 实发 ${money(net)}\n\n审批链：${chain.join(' → ')}\n`
+      myConfirm(
+        '工资核算单已提交',
+        html`<span class="lines">${lines}</span>${coloured('核算通过后方可执行工资发放', 'gray')}`,
+      )
+    },
+  })
+}
+
+export async function vAttendBoard() {
+  state.v = 'attendboard'
+  const { people } = await loadCalculation()
+  const shown = ofDept(people, dept)
+  const total = (key: 'days' | 'otH' | 'qty' | 'amount') => sum(shown, ({ auto }) => auto[key])
+  const basis = ({ auto: { wt, qty, days, otH, leaveH } }: Person) =>
+    wt === '计件'
+      ? over(`完成 ${fmt(qty)} 件`, `单价 ¥${PIECE_RATE}/件`)
+      : over(`出勤 ${days} 天`, `加班 ${otH}h ｜ 请假 ${leaveH}h`)
+  c(
+    page(
+      { back: backTo('返回核算', 'vSalaryCalc'), title: '考勤与工单数据', sub: subtitle(shown.length) },
+      kpis(
+        kpi('出勤合计', total('days'), '天', '计时工种累计'),
+        kpi('加班合计', total('otH'), '小时', '按 1.5 倍计'),
+        kpi('计件完成', tenThousands(total('qty')), '万件', '计件工种累计'),
+        kpi('自动核算', tenThousands(total('amount'), 2), '万元', '合计参考'),
+      ),
+      card('数据来源', table(shown, [...WHO, ['核算依据', basis], AMOUNT])),
+      notes(
+        '计时工种：按考勤出勤天数 × 日薪（月薪 ÷ 21.75）+ 加班 1.5 倍 − 请假扣减',
+        `计件工种：按工单完成件数 × 计件单价（当前 ¥${PIECE_RATE}/件，可按工序配置）`,
+        '数据自动取自考勤表与生产工单，主管核对无误后提交核算单走审批',
+      ),
+      actions(button('🧮 按此数据自动核算', autoCalcPayroll, 'main')),
+    ),
+  )
+}

@@ -1,0 +1,154 @@
+/** Correcting one payslip or a department's, and the log of corrections. */
+import { html } from 'lit-html'
+import {
+  ALL_DEPTS,
+  FIGURE_KEYS,
+  type FigureKey,
+  FIGURES,
+  type Figures,
+  money,
+  ofDept,
+} from '../../../api/hr/pay-rules'
+import type { PayChange, Payslip } from '../../../api/hr/payroll'
+import { round } from '../../../api/money'
+import { actions, button } from '../../kit/buttons'
+import { ask, say } from '../../kit/dialogs'
+import { fmt } from '../../kit/figures'
+import { field, form } from '../../kit/form'
+import { callout, card, empty, facts, notes, page } from '../../kit/page'
+import { row, rows } from '../../kit/rows'
+import { ready } from '../../shell/ready'
+import { apiGet, apiPost } from '../../shell/rest'
+import { backTo, c, show } from '../../shell/routing'
+import { saved } from '../../shell/saving'
+import { state } from '../../shell/state'
+import { coloured, distinct, note } from '../pieces'
+import { loadSheet, payrollMonth, totals } from './month'
+import { printPayslip } from './payslip'
+
+const back = () => backTo('返回工资管理', 'vSalary')
+const toSheet = () => show('vSalary')
+const labelOf = (key: FigureKey) =>
+  key === 'ins' || key === 'fund' ? `${FIGURES[key]}（个人）` : FIGURES[key]
+const forEachFigure = <Value>(valueOf: (key: FigureKey) => Value) =>
+  Object.fromEntries(FIGURE_KEYS.map((key) => [key, valueOf(key)])) as Record<FigureKey, Value>
+
+export async function vPayEdit(no: string) {
+  state.v = 'payedit'
+  const [slip] = await ready([], apiGet(`/hr/pay/slip?month=${payrollMonth()}&no=${encodeURIComponent(no)}`))
+  c(
+    page(
+      { back: back(), title: '编辑工资条', sub: html`${slip.name} · ${slip.dept} · ${slip.month}` },
+      slip.st === '已确认' ? confirmedSlip(slip) : card('', slipForm(slip)),
+      actions(
+        button('🖨 打印 / 存 PDF', () => printPayslip(slip)),
+        button('📜 调薪记录', () => show('vPayLog', no)),
+      ),
+    ),
+  )
+}
+
+function confirmedSlip(slip: Payslip) {
+  return [
+    callout('该工资条已由员工确认签收，不可再修改', 'green'),
+    card(
+      '',
+      facts(...FIGURE_KEYS.map((key) => [labelOf(key), money(slip[key])] as const), [
+        '备注（员工可见）',
+        slip.note,
+      ]),
+    ),
+    card('', totals([slip], '实发工资')),
+  ]
+}
+
+function slipForm(slip: Payslip) {
+  const { month, no, rev } = slip
+  const edit = form({
+    ...forEachFigure((key) => field.number(labelOf(key), { value: slip[key] })),
+    note: field.text('备注（员工可见）', { value: slip.note, hint: '如：含旺季补贴 500 元', max: 200 }),
+  })
+  const figures = (typed: Partial<Figures>) => forEachFigure((key) => typed[key] ?? 0)
+  return edit.view(
+    '保存',
+    (values) =>
+      saved(apiPost('/hr/pay/edit', { month, no, rev, ...figures(values), note: values.note }), {
+        alert: true,
+        done: ({ net }) => `已保存\n实发：${money(net)}`,
+        next: toSheet,
+      }),
+    { live: (draft) => totals([figures(draft)], '实发工资') },
+  )
+}
+
+export async function vPayLog(no: string) {
+  state.v = 'paylog'
+  const [{ name, dept, entries }] = await ready([], apiGet(`/hr/pay/log?no=${encodeURIComponent(no)}`))
+  const entryRow = ({ month, at, by, changes }: PayChange) =>
+    row({
+      title: month,
+      text: [
+        `${at} · 操作人 ${by}`,
+        ...changes.map(
+          ({ k, from, to }) =>
+            html`${FIGURES[k]} ${money(from)} → ${coloured(money(to), to > from ? 'green' : 'red')}`,
+        ),
+      ],
+    })
+  c(
+    page(
+      { back: back(), title: '调薪记录', sub: html`${name} · ${dept} · ${entries.length} 条` },
+      rows(entries, entryRow, empty('暂无调薪记录', note('修改工资条后会自动留痕'))),
+    ),
+  )
+}
+
+export async function vPayBatch() {
+  state.v = 'paybatch'
+  const [{ month, slips }] = await ready([], loadSheet())
+  const batch = form({
+    dept: field.select('选择部门', distinct([ALL_DEPTS, ...slips.map(({ dept }) => dept)]), {
+      value: ALL_DEPTS,
+      required: true,
+    }),
+    field: field.select(
+      '调整类型',
+      [
+        ['bonus', '其他奖励（加）'],
+        ['deduct', '其他扣款（减）'],
+      ],
+      { value: 'bonus', required: true },
+    ),
+    amount: field.number('金额（元/人）', { value: 500 }),
+    note: field.text('备注（员工可见）', { value: `${Number(month.slice(5))} 月旺季补贴`, max: 200 }),
+  })
+  c(
+    page(
+      { back: back(), title: '部门批量调整', sub: '统一加补贴 / 扣款' },
+      card(
+        '',
+        batch.view('批量应用', async ({ amount = 0, ...values }) => {
+          const { length } = ofDept(slips, values.dept).filter(({ st }) => st !== '已确认')
+          if (!length) return say('没有可调整的工资条')
+          const all = round(amount * length * (values.field === 'bonus' ? 1 : -1))
+          if (
+            !(await ask(
+              `给 ${length} 人${values.field === 'bonus' ? '加' : '扣'} ${amount} 元？\n合计 ${all > 0 ? '+' : ''}${fmt(all)} 元`,
+            ))
+          )
+            return
+          await saved(apiPost('/hr/pay/batch', { month, amount, ...values }), {
+            alert: true,
+            done: ({ count }) => `已调整 ${count} 人`,
+            next: toSheet,
+          })
+        }),
+      ),
+      notes(
+        '已确认签收的工资条不会被修改',
+        '金额填正数即可，扣款自动从实发中减',
+        '应用后可再次调整或撤回（重新批量填相同金额的负数）',
+      ),
+    ),
+  )
+}

@@ -1,0 +1,39 @@
+/** The month that the payroll screens are about, and what they share. */
+import { thisMonth } from '../../../api/hr/attendance-rules'
+import { type Figures, money, payMonthCN, payTotals } from '../../../api/hr/pay-rules'
+import type { Payslip } from '../../../api/hr/payroll'
+import { chips } from '../../kit/choices'
+import { tag } from '../../kit/figures'
+import { facts } from '../../kit/page'
+import { apiGet } from '../../shell/rest'
+import { onReload } from '../../shell/storage/lists'
+import { coloured } from '../pieces'
+
+let chosen = ''
+onReload(() => (chosen = ''))
+
+export const payrollMonth = () => chosen || thisMonth()
+export const chooseMonth = (month: string) => (chosen = month)
+
+export const loadSheet = () => apiGet(`/hr/pay/sheet?month=${payrollMonth()}`)
+
+export const monthChips = (months: string[], month: string, choose: (month: string) => unknown) =>
+  chips(
+    months.map((each) => [each, payMonthCN(each)] as const),
+    month,
+    choose,
+  )
+
+export const payStTag = (st: Payslip['st']) =>
+  tag(st, st === '已确认' ? 'green' : st === '已发放' ? 'blue' : 'amber')
+export const minus = (amount: number) => `-${money(amount)}`
+export const tenThousands = (amount: number, digits = 1) => (amount / 10_000).toFixed(digits)
+
+export function totals(slips: readonly Figures[], netLabel: string) {
+  const { gross, cut, net } = payTotals(slips)
+  return facts(
+    ['应发合计', money(gross)],
+    ['扣缴合计', coloured(minus(cut), 'red')],
+    [netLabel, coloured(money(net), 'blue')],
+  )
+}

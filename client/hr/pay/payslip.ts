@@ -1,0 +1,129 @@
+/** The user's own payslip, and the printed form of any. */
+import { html, nothing } from 'lit-html'
+import { money, payCalc, payMonthCN } from '../../../api/hr/pay-rules'
+import type { MyPay, Payslip } from '../../../api/hr/payroll'
+import { timeText } from '../../../api/times'
+import { actions, button } from '../../kit/buttons'
+import { ask } from '../../kit/dialogs'
+import { barRow } from '../../kit/figures'
+import { callout, card, empty, facts, page, type View } from '../../kit/page'
+import { printPage } from '../../kit/print'
+import { loadEmployees } from '../../org/people/choices'
+import { logAudit } from '../../shell/audit'
+import { companyName, myCompany } from '../../shell/company'
+import { ready } from '../../shell/ready'
+import { apiGet, apiPost } from '../../shell/rest'
+import { c, show } from '../../shell/routing'
+import { saved } from '../../shell/saving'
+import { state } from '../../shell/state'
+import { coloured, figure } from '../pieces'
+import { minus, monthChips, payStTag } from './month'
+
+export async function vMyPayslip(wanted = '') {
+  state.v = 'salary'
+  await ready([], loadEmployees())
+  const [{ month, months, slip, isWaiting, recent }] = await ready([], apiGet(`/hr/pay/mine?month=${wanted}`))
+  const st = slip?.st ?? (isWaiting ? '待发放' : undefined)
+  const none = isWaiting
+    ? callout('⏳ 本月工资尚未发放，发放后可在本页确认签收', 'amber')
+    : empty('本月没有你的工资条')
+  c(
+    page(
+      {
+        title: '我的工资条',
+        sub: html`发放月份 ${payMonthCN(month)}${st ? html` · ${payStTag(st)}` : nothing}`,
+      },
+      months.length > 1 ? monthChips(months, month, (month) => show('vMyPayslip', month)) : nothing,
+      slip ? paidSlip(slip) : none,
+      recent.length ? card('近 3 个月', trend(recent)) : nothing,
+    ),
+  )
+}
+
+function paidSlip(slip: Payslip) {
+  const { month, st, paidAt, confirmAt, note } = slip
+  return [
+    card('', [facts(...linesOf(slip, '个税')), figure('实发工资', money(payCalc(slip).net))]),
+    st === '已确认'
+      ? callout(`✅ 已于 ${confirmAt} 确认签收`, 'green')
+      : actions(
+          button(
+            `✅ 确认签收（${paidAt.slice(0, 16)} 已发放）`,
+            () => confirmPay(month, payCalc(slip).net),
+            'main',
+          ),
+        ),
+    note ? callout(html`备注：${note}`, 'gray') : nothing,
+    actions(button('🖨 打印 / 保存 PDF（带公章）', () => printPayslip(slip))),
+  ]
+}
+
+function linesOf(slip: Payslip, taxLabel: string) {
+  const { month, name, no, dept, pos, base, ot, perf, bonus, ins, fund, tax, deduct } = slip
+  const less = (amount: number) => html`<span class="bad">${minus(amount)}</span>`
+  const lines: [string, View][] = [
+    ['发放月份', `${payMonthCN(month)}（${month}）`],
+    ['姓名 / 工号', `${name} / ${no}`],
+    ['部门 / 岗位', `${dept} / ${pos}`],
+    ['基本工资', money(base)],
+    ['加班费', money(ot)],
+    ['绩效奖金', money(perf)],
+    ['其他奖励', bonus && coloured(`+${money(bonus)}`, 'green')],
+    ['应发合计', html`<b>${money(payCalc(slip).gross)}</b>`],
+    ['社保（个人）', less(ins)],
+    ['公积金（个人）', less(fund)],
+    [taxLabel, less(tax)],
+    ['其他扣款', deduct && less(deduct)],
+  ]
+  return lines.filter(([, value]) => value)
+}
+
+function trend(recent: MyPay['recent']) {
+  const most = Math.max(12_000, ...recent.map(({ net }) => net))
+  return recent.map(({ month, net }, at) =>
+    barRow(`${Number(month.slice(5))}月`, net, most, at < recent.length - 1 ? '#93c5fd' : 'blue'),
+  )
+}
+
+async function confirmPay(month: string, net: number) {
+  if (await ask(`确认签收 ${month} 工资条？\n实发 ${money(net)}`))
+    await saved(apiPost('/hr/pay/confirm', { month, net }), {
+      alert: true,
+      done: '已确认签收',
+      next: () => show('vMyPayslip', month),
+    })
+}
+
+export function printPayslip(slip: Payslip) {
+  const { name, month, note, st, paidAt } = slip
+  const company = myCompany().name || companyName()
+  printPage(
+    `工资条-${name}-${month}`,
+    html`<div class="hr-slip">
+      <header>
+        <div><b>${companyName()}</b><br />${company}</div>
+        <div>发放月份：${payMonthCN(month)}<br />生成时间：${timeText()}</div>
+      </header>
+      <h2>员 工 工 资 条</h2>
+      <table>
+        ${linesOf(slip, '个人所得税').map(
+          ([label, value]) =>
+            html`<tr>
+              <td>${label}</td>
+              <td>${value}</td>
+            </tr>`,
+        )}
+      </table>
+      <p class="net">实发工资（税后） <b>${money(payCalc(slip).net)}</b></p>
+      ${note ? html`<p>备注：${note}</p>` : nothing}
+      <footer>
+        <small>
+          本工资条由系统自动生成，仅限本人查阅。<br />如有疑问请于发放后 7 日内向行政人事部提出复核。<br />
+          状态：${st}${paidAt && ` · 发放于 ${paidAt}`}
+        </small>
+        <div class="seal">${company}<br />人事专用章</div>
+      </footer>
+    </div>`,
+  )
+  logAudit('打印工资条', `${name} ${month}`)
+}

@@ -1,0 +1,200 @@
+/** The pay sheet: every slip of the month, and paying them. */
+import { html, nothing } from 'lit-html'
+import {
+  ALL_DEPTS,
+  calcsFor,
+  money,
+  payCalc,
+  payMonthCN,
+  payTotals,
+  salaryDocState,
+} from '../../../api/hr/pay-rules'
+import type { PaySheet, Payslip } from '../../../api/hr/payroll'
+import { button, link } from '../../kit/buttons'
+import { ask, myConfirm, say } from '../../kit/dialogs'
+import { fmt, kpi, kpis } from '../../kit/figures'
+import { saveCsv } from '../../kit/files'
+import { callout, card, notes, page } from '../../kit/page'
+import { table } from '../../kit/table'
+import { loadEmployees } from '../../org/people/choices'
+import { logAudit } from '../../shell/audit'
+import { ready } from '../../shell/ready'
+import { apiPost } from '../../shell/rest'
+import { backTo, c, redraw, show } from '../../shell/routing'
+import { saved } from '../../shell/saving'
+import { state } from '../../shell/state'
+import { buttons, coloured, keepsRecords, over, scopeNotice } from '../pieces'
+import { chooseMonth, loadSheet, minus, monthChips, payStTag, tenThousands } from './month'
+import { printPayslip, vMyPayslip } from './payslip'
+
+type Slip = PaySheet['slips'][number]
+
+export async function vSalary() {
+  if (!keepsRecords()) return vMyPayslip()
+  state.v = 'salary'
+  await ready([], loadEmployees())
+  const [sheet] = await ready([], loadSheet())
+  const { month, months, slips } = sheet
+  const { gross, cut, net } = payTotals(slips)
+  const count = (st: Slip['st']) => slips.filter((slip) => slip.st === st).length
+  c(
+    page(
+      {
+        back: backTo('返回费控中心', 'vCost'),
+        title: '工资发放',
+        sub: `发放月份 ${payMonthCN(month)} · ${slips.length} 人`,
+        tools: link('我的工资条 ›', () => show('vMyPayslip')),
+      },
+      monthChips(months, month, (month) => (chooseMonth(month), redraw())),
+      scopeNotice((dept) => `仅显示【${dept}】工资数据`),
+      callout('✓ 工资发放无需发票\n依据工资表、考勤与个税计算结果直接发放，不进入发票验真流程。', 'green'),
+      calculationPanels(sheet),
+      kpis(
+        kpi('应发总额', tenThousands(gross), '万元', `${slips.length} 人明细`),
+        kpi('扣缴合计', tenThousands(cut), '万元', '五险一金+个税+扣款', 'wn'),
+        kpi('实发总额', tenThousands(net), '万元', `待发 ${count('待发放')} 人`),
+        kpi('已确认', count('已确认'), '人', `已发未签 ${count('已发放')} 人`),
+      ),
+      buttons(
+        button(`📤 一键发放（${count('待发放')} 人）`, () => payAll(sheet), 'small main'),
+        button('📥 导出', () => exportPay(sheet), 'small'),
+        button('👥 部门批量调整', () => show('vPayBatch'), 'small'),
+        button('🧮 重算个税', () => recalcTaxAll(month), 'small'),
+        button('✍ 部门工资核算 / 提交核算', () => show('vSalaryCalc'), 'small'),
+      ),
+      card(
+        '工资明细（可编辑）',
+        table(slips, [
+          ['姓名 / 部门', ({ name, dept }) => over(name, dept)],
+          ['发放月份', ({ month }) => payMonthCN(month)],
+          ['应发', (slip) => money(payCalc(slip).gross), 'n'],
+          ['扣缴', (slip) => html`<span class="bad">${minus(payCalc(slip).cut)}</span>`, 'n'],
+          ['实发', (slip) => html`<b>${money(payCalc(slip).net)}</b>`, 'n'],
+          ['状态', ({ st }) => payStTag(st)],
+          ['操作', (slip) => slipActions(sheet, slip)],
+        ]),
+      ),
+      notes(
+        '编辑可改基本工资/加班/绩效/奖励/扣款/社保公积金/个税，实发自动重算',
+        '发放后员工端可看到并「确认签收」；已发放未签收可撤回',
+        '已确认的工资条不可再改（防止争议）',
+      ),
+    ),
+  )
+}
+
+/** One panel for each department that was submitted: its newest calculation. */
+function calculationPanels({ calcs }: PaySheet) {
+  if (!calcs.length)
+    return callout('📋 本月工资核算：未核算\n主管需先核算本部门员工工资，提交后走审批，通过才能发放', 'amber')
+  const newest = calcs.filter((calc) => calc === calcs.find(({ dept }) => dept === calc.dept))
+  return newest.map((calc) => {
+    const { no, dept, by, cur, nodes, op } = calc
+    const { st, colour } = salaryDocState([calc])
+    const verdict = {
+      核算已通过: '✓ 核算已通过，可执行发放',
+      核算被驳回: `✖ 被驳回：${op || '请修改后重新提交'}`,
+    }[st as string]
+    const trace = link('查看 ›', () => show('vDocTrace', no))
+    const lines = [
+      `📋 本月工资核算：${st}（${dept}）\n${no} · ${by} 提交 · 进度 ${cur}/${nodes} `,
+      trace,
+      `\n${verdict ?? '⏳ 审批中，通过后方可发放'}`,
+    ]
+    return callout(lines, colour)
+  })
+}
+
+function slipActions(sheet: PaySheet, slip: Slip) {
+  const { no, st } = slip
+  const last = {
+    待发放: link('发放', () => payOne(sheet, slip)),
+    已发放: link('撤回', () => payRevoke(slip)),
+    已确认: undefined,
+  }[st]
+  return html`${link('编辑', () => show('vPayEdit', no))} · ${link('记录', () => show('vPayLog', no))} ·
+  ${link('PDF', () => printPayslip(slip))}${last ? html` · ${last}` : nothing}`
+}
+
+function cannotPay({ calcs }: PaySheet, dept: string) {
+  // A passed calculation that doesn't cover the slip says nothing about it.
+  const { st } = salaryDocState(calcsFor(calcs, dept).filter(({ st }) => st !== '已通过'))
+  myConfirm(
+    '暂不能发放',
+    html`本月工资核算状态：${st}<br />${coloured('请先由主管完成部门工资核算并提交审批，核算通过后才能发放。', 'gray')}`,
+  )
+}
+
+async function payAll(sheet: PaySheet) {
+  const waiting = sheet.slips.filter(({ st }) => st === '待发放')
+  const payable = waiting.filter((slip) => slip.payable)
+  if (!waiting.length && sheet.slips.length) return say('没有待发放的工资条')
+  if (!payable.length) return cannotPay(sheet, ALL_DEPTS)
+  const { net } = payTotals(payable)
+  const left = waiting.length - payable.length
+  const question = `一键发放 ${payable.length} 人的工资条？\n合计实发 ${money(net)}${left ? `\n另有 ${left} 人的核算尚未通过，本次不发放` : ''}`
+  if (!(await ask(question))) return
+  await saved(apiPost('/hr/pay/pay', { month: sheet.month, net }), {
+    alert: true,
+    done: ({ count }) => `已发放 ${count} 人，员工将收到通知`,
+    next: redraw,
+  })
+}
+
+async function payOne(sheet: PaySheet, slip: Slip) {
+  if (!slip.payable) return cannotPay(sheet, slip.dept)
+  const { month, no, name } = slip
+  const { net } = payCalc(slip)
+  if (await ask(`确认发放 ${name} 的工资条？\n实发 ${money(net)}`))
+    await saved(apiPost('/hr/pay/pay', { month, no, net }), {
+      alert: true,
+      done: `已发放给 ${name}`,
+      next: redraw,
+    })
+}
+
+async function payRevoke({ month, no, name }: Payslip) {
+  if (await ask(`撤回 ${name} 的工资条？\n撤回后员工端将不可见`))
+    await saved(apiPost('/hr/pay/revoke', { month, no }), { alert: true, done: '已撤回', next: redraw })
+}
+
+async function recalcTaxAll(month: string) {
+  if (!(await ask('按累计预扣法重算本月个税？\n将覆盖当前个税值（已确认的工资条不受影响）'))) return
+  await saved(apiPost('/hr/pay/tax', { month }), {
+    alert: true,
+    done: ({ count, change }) =>
+      `已重算 ${count} 人个税\n合计变动 ${change >= 0 ? '+' : ''}${fmt(change)} 元`,
+    next: redraw,
+  })
+}
+
+export function exportPay({ month, slips }: PaySheet) {
+  const file = `工资表-${month}.csv`
+  const lines = slips.map((slip) => {
+    const { no, name, dept, base, ot, perf, bonus, ins, fund, tax, deduct, st, paidAt, confirmAt } = slip
+    const { gross, net } = payCalc(slip)
+    return [
+      no,
+      name,
+      dept,
+      base,
+      ot,
+      perf,
+      bonus,
+      gross,
+      ins,
+      fund,
+      tax,
+      deduct,
+      net,
+      st,
+      paidAt || '—',
+      confirmAt || '—',
+    ]
+  })
+  const headings =
+    '工号 姓名 部门 基本工资 加班费 绩效 奖励 应发 社保 公积金 个税 其他扣款 实发 状态 发放时间 签收时间'
+  saveCsv(file, [headings.split(' '), ...lines], { lineEnd: '\n' })
+  logAudit('导出报表', file)
+  return say(`已导出：${file}`)
+}

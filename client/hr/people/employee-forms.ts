@@ -1,0 +1,183 @@
+/** Adding an employee, and editing a dossier. */
+import { CONTRACT_STATES } from '../../../api/hr/choices'
+import { digitsOf } from '../../../api/hr/import-rules'
+import { inScope, nextEmpNo } from '../../../api/org/employee-rules'
+import { dayText } from '../../../api/times'
+import { say } from '../../kit/dialogs'
+import { field, form } from '../../kit/form'
+import { callout, card, facts, locked, page } from '../../kit/page'
+import { DEPTS, loadDepts } from '../../org/people/departments'
+import {
+  changeEmployee,
+  type Employee,
+  EMPLOYEES,
+  empsReload,
+  openEmployee,
+} from '../../org/people/employees'
+import { ready } from '../../shell/ready'
+import { apiPost } from '../../shell/rest'
+import { c, formSaved, here, nav } from '../../shell/routing'
+import { saved } from '../../shell/saving'
+import { state } from '../../shell/state'
+import { backToHr, freshEmployees, myScope } from '../pieces'
+
+const postsOf = (dept?: string) => DEPTS.find(({ n }) => n === dept)?.p ?? []
+const emergencyField = (value = '') =>
+  field.text('紧急联系人', { value, hint: '如 王芳 139****0000', max: 100 })
+
+function phoneField(digits: number, fault: string, value = '') {
+  const check = (typed: string) => digitsOf(typed).length < digits && fault
+  return field.text('手机号', { value, as: 'tel', hint: '11 位手机号', max: 30, required: fault, check })
+}
+
+/** The fields of department and post. A form hands its changes to `follow`, so that the post fits the department. */
+function placeFields(dept?: string, pos = postsOf(dept)[0]) {
+  return {
+    fields: {
+      dept: field.select(
+        '部门',
+        DEPTS.map(({ n }) => n),
+        { value: dept, required: true },
+      ),
+      pos: field.select('岗位', () => postsOf(dept), { value: pos }),
+    },
+    follow(chosen: string | undefined, set: (values: { pos?: string }) => void) {
+      if (chosen === dept) return
+      dept = chosen
+      set({ pos: postsOf(dept)[0] })
+    },
+  }
+}
+
+export async function vEmpNew() {
+  state.v = 'empnew'
+  await ready([], freshEmployees(), loadDepts())
+  let no = nextEmpNo(EMPLOYEES)
+  const place = placeFields(DEPTS[0]?.n)
+  const entry = form(
+    {
+      name: field.text('姓名', { hint: '请输入姓名', max: 50, required: true }),
+      ph: phoneField(11, '请填写 11 位手机号'),
+      ...place.fields,
+      join: field.date('入职日期', { value: dayText() }),
+      cst: field.select('合同状态', CONTRACT_STATES, { value: '试用', required: true }),
+      emg: emergencyField(),
+    },
+    ({ dept }): void => place.follow(dept, entry.set),
+  )
+
+  const draw = () =>
+    c(
+      page(
+        { back: backToHr(), title: '新增员工', sub: `工号 ${no}（自动生成）` },
+        card(
+          '',
+          entry.view(
+            '保存并添加',
+            async ({ pos = '', ...values }) => {
+              const done = `已新增员工\n${no} ｜ ${values.name} ｜ ${values.dept} · ${pos}`
+              if (
+                await saved(apiPost('/hr/emp/add', { no, pos, ...values }), {
+                  alert: true,
+                  done,
+                  next: () => nav('hr'),
+                })
+              )
+                return
+              // Somebody else may have taken the number. The next try gets a new one, and keeps what was typed.
+              await here(empsReload())
+              no = nextEmpNo(EMPLOYEES)
+              draw()
+            },
+            { live: () => callout('新增后自动进入人员列表与通讯录，可到「人员账户」为其开通登录账号。') },
+          ),
+        ),
+      ),
+    )
+  draw()
+}
+
+export async function vEmpEdit(no: string) {
+  state.v = 'empedit'
+  await ready([], freshEmployees(), loadDepts())
+  const employee = EMPLOYEES.find((each) => each.no === no)
+  const head = { back: ['返回档案', () => openEmployee(no)] as const, sub: no }
+  if (employee && inScope(myScope(), employee))
+    c(page({ ...head, title: '编辑档案' }, card('', fullForm(employee))))
+  else if (employee && no === myScope().no) c(page({ ...head, title: '编辑我的信息' }, ownForm(employee)))
+  else c(page(head, locked('只能修改本部门员工的档案')))
+}
+
+function fullForm(employee: Employee) {
+  const { no, name, ph, join, cno, cst, cs, ce, emg, salary } = employee
+  const place = placeFields(employee.dept, employee.pos)
+  const edit = form(
+    {
+      name: field.text('姓名', { value: name, max: 50, required: true }),
+      ph: phoneField(7, '请填写有效手机号', ph),
+      join: field.date('入职日期', { value: join }),
+      ...place.fields,
+      cno: field.text('合同编号', { value: cno, max: 50 }),
+      cst: field.select<string>('合同状态', ['生效', '30天内到期', '已过期', '试用'], {
+        value: cst || undefined,
+      }),
+      cs: field.date('合同开始', { value: cs }),
+      ce: field.date('合同结束', { value: ce }),
+      salary: field.number('月薪（元）', { value: salary, min: 0, max: 1e8, when: () => myScope().all }),
+      emg: emergencyField(emg),
+    },
+    ({ dept }): void => place.follow(dept, edit.set),
+  )
+  return edit.view(
+    '保存档案',
+    async ({ pos = '', cst = '', ...values }) => {
+      if (!(await changeEmployee(employee, { ...values, pos, cst }))) return
+      if (values.name !== name) await renameFavourite(name, values.name)
+      await here(say(`档案已保存\n${values.name} ｜ ${values.dept} · ${pos}\n手机：${values.ph}`))
+      formSaved()
+      await openEmployee(no)
+    },
+    { live: () => callout(`提示：工号 ${no} 不可修改；姓名、部门、岗位保存后同步到通讯录与考勤统计。`) },
+  )
+}
+
+function ownForm(employee: Employee) {
+  const { no, name, dept, pos, join, cno, cst, cs, ce } = employee
+  const edit = form({ ph: phoneField(7, '请填写有效手机号', employee.ph), emg: emergencyField(employee.emg) })
+  return [
+    callout('你可以修改自己的手机号、紧急联系人等基础信息；姓名、部门、岗位、合同信息如需变更请联系管理层。'),
+    card(
+      '',
+      facts(
+        ['姓名', name],
+        ['入职日期', join],
+        ['部门', dept],
+        ['岗位', pos],
+        ['合同编号', cno],
+        ['合同状态', cst],
+        ['合同开始', cs],
+        ['合同结束', ce],
+      ),
+    ),
+    card(
+      '',
+      edit.view('保存档案', ({ ph, emg }) =>
+        saved(apiPost('/hr/emp/own', { emg }), {
+          alert: true,
+          done:
+            ph === employee.ph
+              ? '我的信息已保存'
+              : '手机号需通过「更换手机号」验证后才能修改\n其余信息已保存',
+          next: () => ((employee.emg = emg), openEmployee(no)),
+        }),
+      ),
+    ),
+  ]
+}
+
+async function renameFavourite(from: string, to: string) {
+  const { FAVS } = await import('../../org/people/address-book')
+  if (!FAVS.includes(from)) return
+  FAVS[FAVS.indexOf(from)] = to
+  FAVS.save()
+}

@@ -1,0 +1,197 @@
+/** The home of human resources, and the list of risks behind its cards. */
+import { html, nothing } from 'lit-html'
+import { thisMonth, monthBefore } from '../../../api/hr/attendance-rules'
+import type { Risk, Risks } from '../../../api/hr/statistics'
+import { button } from '../../kit/buttons'
+import { chips } from '../../kit/choices'
+import type { Colour } from '../../kit/colours'
+import { kpi, kpis, tag } from '../../kit/figures'
+import { groupBy } from '../../kit/groups'
+import { callout, card, page } from '../../kit/page'
+import { row, rows, tapped } from '../../kit/rows'
+import { table } from '../../kit/table'
+import { type Employee, openEmployee } from '../../org/people/employees'
+import { ready } from '../../shell/ready'
+import { apiGet } from '../../shell/rest'
+import { c, here, type PlainScreen, show } from '../../shell/routing'
+import { state } from '../../shell/state'
+import { onReload } from '../../shell/storage/lists'
+import {
+  backToHr,
+  buttons,
+  cstTag,
+  freshEmployees,
+  hrEmps,
+  myScope,
+  over,
+  scopeNotice,
+  stack,
+} from '../pieces'
+import { empExport } from './import'
+
+let chosenDept = '全部'
+onReload(() => (chosenDept = '全部'))
+
+type Entry = [title: string, line: string, screen: PlainScreen, colour?: Colour]
+
+export async function vHr() {
+  state.v = 'hr'
+  const [counts] = await ready([], apiGet('/hr/counts'), freshEmployees())
+  const people = hrEmps()
+  const employed = people.filter(({ st }) => st !== '离职').length
+  const inState = (cst: string) => people.filter((each) => each.cst === cst).length
+  const joinedIn = (month: string) => people.filter(({ join }) => join?.startsWith(month)).length
+  const more = joinedIn(thisMonth()) - joinedIn(monthBefore(thisMonth()))
+  const depts = groupBy(people, ({ dept }) => dept)
+  let risks: Risks | undefined
+
+  function draw() {
+    c(
+      page(
+        { title: '智能人事', sub: '档案 · 劳动合同 · 岗位' },
+        scopeNotice((dept) => `当前仅显示【${dept}】人员（${employed} 人），其他部门数据不可见`),
+        kpis(
+          kpi('在职员工', employed, '人', `含试用期 ${inState('试用')} 人`),
+          kpi('本月新入职', joinedIn(thisMonth()), '人', `较上月 ${more < 0 ? more : `+${more}`}`),
+          kpi('合同即将到期', inState('30天内到期'), '人', '30 天内需续签', 'wn'),
+          kpi('合同已过期', inState('已过期'), '人', '需立即处理', 'dn'),
+        ),
+        card('风险预警', entries(riskCards(risks))),
+        card(
+          '管理入口',
+          entries([
+            ['⏰ 考勤统计', '今日到岗 · 部门出勤', 'vAttStat'],
+            ['📝 请假审批', `待批 ${counts.leaves} 单`, 'vLeaveApprove'],
+            ['🔄 调岗申请', `待批 ${counts.transfers} 单`, 'vTransfer'],
+            ['⏱ 考勤组设置', `${counts.groups} 个考勤组 · 时间/地点/标准`, 'vAttGroup'],
+            ['📊 员工考核', `本月 ${counts.assess} 单 · 奖惩自动生成`, 'vAssess'],
+            ['📁 档案调出', `调出中 ${counts.archives} 份`, 'vArchive'],
+            ['🏢 组织架构', '公司 · 部门 · 岗位', 'vOrg'],
+            ['🏗 架构管理', '增删部门 / 岗位', 'vOrgMgr'],
+            ['🔑 人员账户', '账号 · 角色 · 状态', 'vAccount'],
+            ['🌙 加班审批', `待批 ${counts.overtime} 单`, 'vOvertime'],
+            ['💰 工资管理', '本月待发放', 'vSalary'],
+          ]),
+        ),
+        card(
+          '合同到期提醒',
+          rows(
+            people.filter(({ cst }) => cst && cst !== '生效'),
+            reminder,
+            '暂无需要续签的合同',
+          ),
+        ),
+        card(
+          '按部门查看',
+          chips(
+            [
+              ['全部', '全部'],
+              ...[...depts].map(([dept, { length }]) => [dept, html`${dept}（${length}）`] as const),
+            ],
+            chosenDept,
+            (dept) => {
+              chosenDept = dept
+              draw()
+            },
+          ),
+        ),
+        card(
+          '员工档案（点击查看）',
+          stack(tools(), employeeTable(chosenDept === '全部' ? people : (depts.get(chosenDept) ?? []))),
+        ),
+      ),
+    )
+  }
+  draw()
+  void here(apiGet('/hr/risk')).then((reply) => ((risks = reply.data), draw()))
+}
+
+function entries(list: Entry[]) {
+  return html`<div class="hr-entries">
+    ${list.map(([title, line, screen, colour = '']) => html`<button class=${colour} @click=${tapped(() => show(screen))}>${over(title, line)}</button>`)}
+  </div>`
+}
+
+const LEVELS: Record<Risk['level'], [name: string, holds: string, colour: Colour]> = {
+  high: ['高危', '合同过期 / 30 天内到期', 'red'],
+  mid: ['关注', '应到未到 / 试用超期', 'amber'],
+  low: ['提示', '合同未登记 / 迟到 / 未打下班卡', 'blue'],
+}
+const levels = Object.keys(LEVELS) as Risk['level'][]
+
+function riskCards(risks?: Risks): Entry[] {
+  const { came, headcount, onDuty, absent, total } = risks?.summary ?? {}
+  const [title, line] = !risks
+    ? ['出勤 —', '今日在岗情况']
+    : risks.isWorkDay
+      ? [`出勤 ${came}/${headcount}`, `在岗 ${onDuty} 人 · 应到未到 ${absent} 人`]
+      : ['今日休息', `在职 ${headcount} 人 · 共 ${total} 项风险`]
+  const cards = levels.map((level): Entry => {
+    const [name, holds, colour] = LEVELS[level]
+    return [`${name} ${risks?.summary[level] ?? '—'}`, holds, 'vHrRisk', colour]
+  })
+  return [...cards, [title, line, 'vHrRisk', 'green']]
+}
+
+export async function vHrRisk() {
+  state.v = 'hrrisk'
+  const [{ list = [], summary }] = await ready([], apiGet('/hr/risk?list=1'), freshEmployees())
+  c(
+    page(
+      {
+        back: backToHr(),
+        title: '人事风险预警',
+        sub: `在职 ${summary.headcount} 人 · 共 ${summary.total} 项风险`,
+      },
+      levels.map((level) => {
+        const [name, holds, edge] = LEVELS[level]
+        const riskRow = ({ emp, name, dept, text }: Risk) =>
+          row({ title: `${name} · ${dept}`, text, edge, open: () => openEmployee(emp) })
+        return card(
+          `${name} ${summary[level]}`,
+          rows(
+            list.filter((risk) => risk.level === level),
+            riskRow,
+            '暂无此类风险',
+          ),
+          holds,
+        )
+      }),
+    ),
+  )
+}
+
+function reminder({ no, name, dept, pos, cst, cno, ce }: Employee) {
+  return row({
+    title: `${name}（${dept} · ${pos}）`,
+    mark: cstTag(cst),
+    text: `合同 ${cno || '—'} ｜ 到期日 ${ce || '—'} ｜ ${cst === '已过期' ? '已过期，须尽快续签' : '请于到期前完成续签'}`,
+    edge: cst === '已过期' ? 'red' : 'amber',
+    open: () => openEmployee(no),
+  })
+}
+
+function tools() {
+  if (!myScope().all) return callout('👀 当前为只读视图，员工档案的增删改需管理层权限', 'gray')
+  return buttons(
+    button('➕ 新增员工', () => show('vEmpNew'), 'small main'),
+    button('📥 批量导入', () => show('vEmpImport'), 'small'),
+    button('📤 导出档案', empExport, 'small'),
+  )
+}
+
+function employeeTable(people: Employee[]) {
+  const dimmed = ({ st }: Employee, text: string) =>
+    html`<span class=${st === '离职' ? 'hr-hue gray' : nothing}>${text}</span>`
+  return table(
+    people,
+    [
+      ['工号', (each) => dimmed(each, each.no)],
+      ['姓名 / 部门', (each) => over(dimmed(each, each.name), each.dept)],
+      ['岗位', (each) => dimmed(each, each.pos)],
+      ['状态', ({ st }) => (st === '离职' ? tag('离职') : tag('在职', 'green'))],
+      ['合同', ({ cst }) => cstTag(cst)],
+    ],
+    { open: ({ no }) => openEmployee(no), none: '暂无员工' },
+  )
+}

@@ -1,0 +1,137 @@
+/** Many employees at once: in from a table, and out into one. */
+import { html, nothing } from 'lit-html'
+import { type ImportRow, parseImport } from '../../../api/hr/import-rules'
+import { dayText } from '../../../api/times'
+import { actions, button } from '../../kit/buttons'
+import { say } from '../../kit/dialogs'
+import { kpi, kpis, tag } from '../../kit/figures'
+import { type Cell, chooseFiles, saveCsv } from '../../kit/files'
+import { field, form } from '../../kit/form'
+import { card, locked, page } from '../../kit/page'
+import { table } from '../../kit/table'
+import { DEPTS, loadDepts } from '../../org/people/departments'
+import { type Employee, EMPLOYEES } from '../../org/people/employees'
+import { ready } from '../../shell/ready'
+import { apiPost } from '../../shell/rest'
+import { c, here, nav } from '../../shell/routing'
+import { saved } from '../../shell/saving'
+import { state } from '../../shell/state'
+import { backToHr, buttons, freshEmployees, myScope, note, over, stack } from '../pieces'
+
+const HEADINGS = ['姓名', '手机号', '部门', '岗位', '入职日期', '基本工资']
+const examples = () => [
+  ['王建国', '13800001111', '印刷车间', '机长', dayText(), 7000],
+  ['刘春梅', '13800002222', '后道车间', '模切工', dayText(), 6500],
+]
+
+/** The form of all of this subsystem's files but the pay sheet. */
+export const saveTable = (name: string, lines: Cell[][]) =>
+  saveCsv(name, lines, { quotes: 'needed', lineEnd: '\n' })
+
+export async function vEmpImport() {
+  state.v = 'empimport'
+  await ready([], freshEmployees(), loadDepts())
+  if (!myScope().all) return c(page({ back: backToHr() }, locked('员工档案的增删改需管理层权限')))
+  let parsed: ImportRow[] | undefined
+  const pasted = form({
+    text: field.text(`字段顺序：${HEADINGS}`, {
+      lines: 8,
+      hint: `${HEADINGS}\n${examples()[0]}`,
+      note: '每行一人，逗号/制表符分隔；首行为表头会自动跳过；后两项可留空',
+    }),
+  })
+
+  function empParse() {
+    if (!pasted.draft.text) return say('请先粘贴或上传数据')
+    parsed = parseImport(pasted.draft.text, EMPLOYEES, DEPTS)
+    return draw()
+  }
+
+  async function empReadFile() {
+    const [file] = await chooseFiles({ accept: '.csv,.txt,text/csv' })
+    if (!file) return
+    pasted.set({ text: textOf(await here(file.arrayBuffer())) })
+    await empParse()
+  }
+
+  const draw = () =>
+    c(
+      page(
+        { back: backToHr(), title: '批量导入员工', sub: '粘贴表格 或 上传 CSV' },
+        buttons(
+          button('⬇ 下载模板', empTpl, 'small'),
+          button('📂 上传 CSV', empReadFile, 'small'),
+          button('⬆ 导出全部', empExport, 'small'),
+        ),
+        card('', pasted.view('解析并预览', empParse)),
+        parsed ? preview(parsed) : nothing,
+      ),
+    )
+  draw()
+}
+
+/** Spreadsheet programs on Chinese systems save a CSV file in their own encoding. */
+function textOf(bytes: ArrayBuffer) {
+  try {
+    return new TextDecoder('utf-8', { fatal: true }).decode(bytes)
+  } catch {
+    return new TextDecoder('gb18030').decode(bytes)
+  }
+}
+
+function preview(parsed: ImportRow[]) {
+  const good = parsed.filter(({ err }) => !err)
+  const empDoImport = () =>
+    saved(apiPost('/hr/emp/import', { rows: good }), {
+      alert: true,
+      done: ({ count }) => `导入完成\n成功 ${count} 人`,
+      next: () => (void loadDepts(), nav('hr')),
+    })
+  return [
+    kpis(
+      kpi('解析行数', parsed.length),
+      kpi('可导入', good.length),
+      kpi('有问题', parsed.length - good.length),
+    ),
+    card(
+      '预览',
+      stack(
+        table(parsed, [
+          ['#', (_, at) => at + 1],
+          ['姓名', ({ name }) => name],
+          ['手机号', ({ ph }) => ph],
+          [
+            '部门/岗位',
+            ({ dept, pos, deptWarn }) => over(`${dept} · ${pos}`, deptWarn ? '部门不存在，将新建' : ''),
+          ],
+          ['校验', ({ err }) => (err ? tag(err, 'red') : tag('可导入', 'green'))],
+        ]),
+        actions(
+          good.length
+            ? button(`确认导入 ${good.length} 人`, empDoImport, 'main')
+            : html`<button class="btn main" disabled>确认导入 0 人</button>`,
+        ),
+        note('工号自动生成；有问题的行将被跳过'),
+      ),
+    ),
+  ]
+}
+
+function empTpl() {
+  saveTable('员工导入模板.csv', [HEADINGS, ...examples(), []])
+  return say(`模板已下载\n请按「${HEADINGS}」填写`)
+}
+
+export const empExport = () => saveEmployees(EMPLOYEES, `员工档案-${dayText()}.csv`)
+
+export function saveEmployees(people: Employee[], file: string) {
+  saveTable(file, [
+    '工号 姓名 部门 岗位 入职日期 手机号 身份证号 合同编号 合同起始 合同到期 合同状态 基本工资 紧急联系人 在职状态'.split(
+      ' ',
+    ),
+    ...people.map(({ no, name, dept, pos, join, ph, id, cno, cs, ce, cst, salary, emg, st = '在职' }) => {
+      return [no, name, dept, pos, join, ph, id, cno, cs, ce, cst, salary, emg, st]
+    }),
+  ])
+  return say(`已导出 ${people.length} 名员工\n文件：${file}`)
+}

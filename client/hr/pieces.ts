@@ -1,0 +1,89 @@
+/** What several of this subsystem's screens are made of. */
+import { html, nothing } from 'lit-html'
+import type { Reply } from '../../api/contract'
+import { inScope, type Scope } from '../../api/org/employee-rules'
+import { button } from '../kit/buttons'
+import { type Colour, hue, hueStyle } from '../kit/colours'
+import { tag } from '../kit/figures'
+import { field } from '../kit/form'
+import { callout, type View } from '../kit/page'
+import { activeEmps, type Employee, EMPLOYEES, empsReload, syncEmployees } from '../org/people/employees'
+import { myEmp } from '../org/people/myself'
+import { permCan } from '../shell/frame/permissions'
+import { backTo } from '../shell/routing'
+import { state } from '../shell/state'
+import './hr.css'
+
+export const backToHr = () => backTo('返回智能人事', 'vHr')
+
+/** Whether the user keeps personnel records. A worker does only through a role of the company's own. */
+export function keepsRecords() {
+  return state.role === 'staff' ? Boolean(state.perms?.length) && permCan('hr') : permCan('hr')
+}
+
+/** As the back end reckons it. Here it only decides what is drawn. */
+export function myScope(): Scope {
+  const { no = '', dept = '' } = myEmp()
+  return { no, all: keepsRecords() && state.role === 'admin', dept: keepsRecords() ? dept : undefined }
+}
+
+export function hrEmps() {
+  const scope = myScope()
+  return EMPLOYEES.filter((employee) => inScope(scope, employee))
+}
+
+/** For `ready`: the records as they stand now, with every member among them. */
+export async function freshEmployees(): Promise<Reply<null>> {
+  await empsReload()
+  await syncEmployees()
+  return { ok: true, data: null }
+}
+
+export function employeeField(text: (employee: Employee) => string, first?: string) {
+  const people = activeEmps().map((employee) => [employee.no, text(employee)] as const)
+  return field.select('选择员工', people, { value: first ?? people[0]?.[0], required: true })
+}
+
+export const distinct = <T>(values: readonly T[]) => [...new Set(values)]
+export const signed = (value: number) => (value > 0 ? `+${value}` : String(value))
+export const asChips = (texts: readonly string[]) => texts.map((text) => [text, text] as const)
+
+export const coloured = (text: View, colour: Colour) =>
+  html`<b class="hr-hue ${hue(colour)}" .style=${hueStyle(colour)}>${text}</b>`
+
+/** A text with a smaller one beneath it, for a table's cell. */
+export const over = (text: View, small: View) => html`${text}<small class="hr-small">${small}</small>`
+
+export const stack = (...parts: View[]) => html`<div class="hr-stack">${parts}</div>`
+export const buttons = (...each: View[]) => html`<div class="buttons">${each}</div>`
+export const note = (text: View) => html`<p class="note">${text}</p>`
+
+export function figure(label: View, value: View, ...below: View[]) {
+  return html`<div class="hr-figure">${label}<b>${value}</b>${below}</div>`
+}
+
+export const stateTag = (st: string) =>
+  tag(st, st.startsWith('待') ? 'amber' : st === '已通过' ? 'green' : 'red')
+export const cstTag = (cst?: string) =>
+  cst ? tag(cst, cst === '生效' ? 'green' : cst === '30天内到期' ? 'amber' : 'red') : tag('未登记')
+
+export function waitingTag(rows: readonly { st: string }[], st = '待审批', words = '单待审批') {
+  const count = rows.filter((row) => row.st === st).length
+  return count ? tag(`${count} ${words}`, 'amber') : nothing
+}
+
+/** "通过" and "驳回" under a request that waits. */
+export function verdictButtons({ st }: { st: string }, decide: (ok: boolean) => unknown) {
+  if (st !== '待审批' || !keepsRecords()) return undefined
+  return [
+    button('通过', () => decide(true), 'small main'),
+    button('驳回', () => decide(false), 'small danger'),
+  ]
+}
+
+/** How a decision on a request is told. Its flow may have a further level. */
+export const outcome = (what: string, st: string) =>
+  `${what} ${st === '待审批' ? '本级已通过，等待下一级审批' : st}`
+
+export const scopeNotice = (text: (dept: string) => string) =>
+  myScope().all ? nothing : callout(`🔒 数据权限：${text(myScope().dept ?? '')}`, 'amber')

@@ -1,0 +1,38 @@
+/** Where the device is. */
+import { html, nothing } from 'lit-html'
+import { FACTORY_COORD, isCoord } from '../../api/hr/attendance-rules'
+import { mapLink } from '../kit/links'
+import { isDemoCo } from '../shell/storage/lists'
+
+declare const FALLBACK_ADDRESS: string
+declare const FALLBACK_COORDINATE: string
+
+/** The position as "longitude,latitude" with its accuracy in metres, or nothing when the device can't tell it in time. */
+export function locate(timeout: number, enableHighAccuracy = false) {
+  return new Promise<{ coord: string; accuracy: number } | undefined>((done) => {
+    if (!navigator.geolocation) return done(undefined)
+    navigator.geolocation.getCurrentPosition(
+      ({ coords: { longitude, latitude, accuracy } }) =>
+        done({ coord: `${longitude.toFixed(5)},${latitude.toFixed(5)}`, accuracy: Math.round(accuracy) }),
+      () => done(undefined),
+      { timeout, enableHighAccuracy },
+    )
+  })
+}
+
+/** The place that stands in for a missing position. A real company has one only where the build names it. */
+export function plant() {
+  return {
+    coord: FALLBACK_COORDINATE || (isDemoCo() ? FACTORY_COORD : ''),
+    address: FALLBACK_ADDRESS || '厂区',
+  }
+}
+
+/** " · 地图查看", where the text is a coordinate and the build names a map service. */
+export function onMap(text: string) {
+  const coord = text.replace(/\s/g, '')
+  const address = isCoord(coord) && mapLink(coord, '打卡位置')
+  return address
+    ? html` · <a class="link" href=${address} target="_blank" rel="noopener">地图查看</a>`
+    : nothing
+}

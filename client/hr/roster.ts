@@ -1,0 +1,146 @@
+/** The shift roster, and the user's own shifts. */
+import { html, nothing } from 'lit-html'
+import { CREW_OF_DEPT, ROSTER_CLASS } from '../../api/hr/choices'
+import type { Shift } from '../../api/hr/roster'
+import { dayText } from '../../api/times'
+import { button } from '../kit/buttons'
+import { today } from '../kit/dates'
+import { ask, sheet } from '../kit/dialogs'
+import { kpi, kpis, tag } from '../kit/figures'
+import { field, form } from '../kit/form'
+import { card, empty, page } from '../kit/page'
+import { row, rows } from '../kit/rows'
+import { loadEmployees } from '../org/people/choices'
+import { activeEmps } from '../org/people/employees'
+import { myEmp } from '../org/people/myself'
+import { _LY_IND } from '../shell/industry-words'
+import { inIndustryWords } from '../shell/mirrors'
+import { ready } from '../shell/ready'
+import { apiGet, apiPost } from '../shell/rest'
+import { backTo, c, redraw } from '../shell/routing'
+import { saved } from '../shell/saving'
+import { state } from '../shell/state'
+import { onReload } from '../shell/storage/lists'
+import { coloured, distinct, figure, keepsRecords, note } from './pieces'
+import { rosterCol } from './todays-shift'
+
+const ROSTER_BZ = () =>
+  _LY_IND === 'print' ? ['印刷组', '装订组', '包装组'] : ['一车间', '二车间', '三车间']
+
+let filter: { date?: string; bz?: string } = {}
+onReload(() => (filter = {}))
+
+async function loadRoster(): Promise<Shift[]> {
+  const [shifts] = await ready([], apiGet('/hr/shifts'), loadEmployees())
+  return shifts.map((shift) => inIndustryWords<Shift & { demo?: true }>(shift))
+}
+
+export async function vRosterHome() {
+  state.v = 'roster'
+  const shifts = await loadRoster()
+  const plans = keepsRecords()
+  const dates = distinct(shifts.map(({ date }) => date)).map((date) => [date, dayName(date)] as const)
+  const crews = distinct([...(plans ? ROSTER_BZ() : []), ...shifts.map(({ bz }) => bz)])
+  const usual = CREW_OF_DEPT.get(myEmp().dept ?? '')
+  const choice = form(
+    {
+      date: field.select('日期', dates, { value: filter.date, none: '全部日期' }),
+      bz: field.select('班组', crews.length || !usual ? crews : [usual], {
+        value: filter.bz,
+        none: '全部班组',
+      }),
+    },
+    (chosen) => ((filter = chosen), draw()),
+  )
+  const shiftRow = (shift: Shift) =>
+    row({
+      title: `${shift.who} · ${shift.bz}`,
+      mark: classTag(shift),
+      text: dayName(shift.date),
+      end:
+        plans && html`<button class="icon" aria-label="删除排班" @click=${() => rosterDel(shift)}>✕</button>`,
+    })
+
+  function draw() {
+    const shown = shifts.filter(({ date, bz }) => (filter.date ?? date) === date && (filter.bz ?? bz) === bz)
+    c(
+      page(
+        {
+          back: backTo('返回', 'vMine'),
+          title: plans ? '🗓 车间排班表' : '🗓 本部门排班表',
+          sub: plans ? '班组 · 人员 · 班次' : '仅显示你所在班组',
+        },
+        card('', html`<div class="form">${choice.fields()}</div>`),
+        card(
+          `排班明细（${shown.length}）`,
+          rows(shown, shiftRow, '无排班记录'),
+          plans && button('＋ 排班', vRosterNew, 'small main'),
+        ),
+      ),
+    )
+  }
+  draw()
+}
+
+function vRosterNew() {
+  const entry = form({
+    date: field.date('日期', { value: dayText(), required: '请填日期' }),
+    bz: field.select('班组', ROSTER_BZ(), { value: ROSTER_BZ()[0], required: true }),
+    cls: field.select('班次', ROSTER_CLASS, { value: '早班', required: true }),
+    who: field.text('人员姓名', {
+      hint: '如 王建国',
+      required: '请填人员',
+      max: 50,
+      suggest: activeEmps().map(({ name }) => name),
+    }),
+  })
+  sheet(
+    '＋ 新增排班',
+    (box) =>
+      entry.view('保存排班', (shift) =>
+        saved(apiPost('/hr/shift/save', shift), { done: '已排班', next: () => (box.close(), redraw()) }),
+      ),
+    { as: 'box' },
+  )
+}
+
+async function rosterDel({ id }: Shift) {
+  if (await ask('删除该排班？')) await saved(apiPost('/hr/shift/del', { id }), { next: redraw })
+}
+
+export async function vMyRoster() {
+  state.v = 'myroster'
+  const mine = (await loadRoster())
+    .filter(({ emp }) => emp === myEmp().no)
+    .sort((a, b) => a.date.localeCompare(b.date))
+  const now = mine.find(({ date }) => date === dayText())
+  c(
+    page(
+      { back: backTo('返回', 'vMine'), title: '📅 我的排班', sub: `${state.user} · 共 ${mine.length} 条` },
+      card(
+        '',
+        figure(
+          `今日排班 · ${today()}`,
+          coloured(now?.cls ?? '今日无排班', rosterCol(now?.cls)),
+          now ? note(`班组：${now.bz}`) : nothing,
+        ),
+      ),
+      kpis(
+        ...ROSTER_CLASS.map((cls) =>
+          kpi(cls, coloured(mine.filter((shift) => shift.cls === cls).length, rosterCol(cls))),
+        ),
+      ),
+      card(
+        '排班明细',
+        rows(
+          mine,
+          (shift) => row({ title: dayName(shift.date), text: shift.bz, end: classTag(shift) }),
+          empty('暂无你的排班记录', note('请联系主管安排排班')),
+        ),
+      ),
+    ),
+  )
+}
+
+const dayName = (date: string) => today(new Date(`${date}T12:00`))
+const classTag = ({ cls }: Shift) => tag(cls, rosterCol(cls))

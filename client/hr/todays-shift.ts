@@ -1,0 +1,35 @@
+/** The user's shift of today, for the screens that show it beside other things. */
+import { html } from 'lit-html'
+import type { Shift } from '../../api/hr/roster'
+import type { Colour } from '../kit/colours'
+import { today } from '../kit/dates'
+import { inIndustryWords } from '../shell/mirrors'
+import { apiGet, settled } from '../shell/rest'
+import { show } from '../shell/routing'
+import { onReload } from '../shell/storage/lists'
+
+/** Undefined until the back end has told. */
+let shift: Shift | null | undefined
+onReload(() => (shift = undefined))
+
+export async function loadTodaysShift() {
+  const reply = await settled(apiGet('/hr/shift/today'))
+  if (reply.ok) shift = reply.data && inIndustryWords<Shift & { demo?: true }>(reply.data)
+}
+
+const COLOURS: Record<string, Colour> = { 早班: 'blue', 中班: 'amber', 晚班: 'pur' }
+export const rosterCol = (cls = '') => COLOURS[cls] ?? 'gray'
+
+export const myRosterToday = () => (shift ? `今日 ${shift.cls}` : '')
+
+export function shiftCard() {
+  const [cls, crew] = shift
+    ? [shift.cls, `班组：${shift.bz}`]
+    : shift === null
+      ? ['无排班', '今天休息']
+      : ['—', '\u00a0']
+  return html`<button class="shift ${rosterCol(cls)}" @click=${() => show('vMyRoster')}>
+    <span><small>📅 今日排班 · ${today()}</small><b>${cls}</b><small>${crew}</small></span>
+    <small>查看我的排班 ›</small>
+  </button>`
+}

@@ -1,0 +1,176 @@
+/** Assessments, and the types and rules from which they are filled. */
+import {
+  type Assessment,
+  type AssessmentsApi,
+  type AssessType,
+  NewAssessment,
+  type Rule,
+  RuleAt,
+  RuleEdit,
+  TypeEdit,
+  TypeGone,
+} from '../../api/hr/assessments'
+import { round } from '../../api/money'
+import { inScope } from '../../api/org/employee-rules'
+import { ByNumber } from '../../api/schemas'
+import { keepPictures } from '../approval/documents/filing'
+import { type Endpoints, refuse } from '../base/endpoints'
+import { list } from '../base/lists'
+import { monthly } from '../base/numbers'
+import { notify } from '../messaging/notices'
+import { scopeOf } from '../org/employees'
+import { checkedDay, EDIT, employeeByNo, personOf, READ } from './staff'
+
+export const ASSESS = list('assess', {
+  key: 'id',
+  read: 'member',
+  sight: scopeOf,
+  visible: (row, { user }, scope) => row.emp === scope.no || row.byId === user || inScope(scope, row),
+  of: ({ emp }) => emp,
+  at: ({ date }) => date,
+})
+
+const KRULES = list('assessTypes', { key: 'id', read: READ, initial: firstTypes })
+
+export const assessments: Endpoints<AssessmentsApi> = {
+  'POST /hr/assess/add': {
+    right: EDIT,
+    body: NewAssessment,
+    limit: 20_000_000,
+    async run(change) {
+      const { body, session } = change
+      const people = []
+      for (const no of new Set(body.emps)) people.push((await employeeByNo(change, no)) ?? [])
+      if (!people.flat().length) refuse('请从通讯录选择被考核员工')
+      const { name: type } = (await KRULES.get(change, body.type)) ?? refuse('请选择考核类型')
+      const { loc, result } = body
+      const shared = {
+        type,
+        item: body.item.trim() || refuse('请填写考核事项'),
+        score: round(result === '处罚' ? -body.points : body.points),
+        result,
+        date: checkedDay(body.date, '考核日期'),
+        by: session.name,
+        byId: session.user,
+        note: body.note.trim(),
+        imgs: await keepPictures(change, body.imgs),
+        loc: loc && { lat: loc.lat, lng: loc.lng, addr: loc.addr, at: loc.at, mock: loc.mock, acc: loc.acc },
+      }
+      const records: Assessment[] = []
+      for (const employee of people.flat()) {
+        records.push({ id: await ASSESS.newKey(change, monthly('K')), ...personOf(employee), ...shared })
+        const title = `【考核】${employee.name} · ${type}：${shared.item}`
+        const text = `${shared.score > 0 ? '+' : ''}${shared.score} 分（${result}，考核人 ${session.name}）`
+        await notify(change, employee.userId ?? [], title, text, 'assess')
+      }
+      // Screens show the newest row first, and the first person chosen is to stand on top.
+      for (const record of records.toReversed()) await ASSESS.put(change, record)
+      return records
+    },
+  },
+
+  'POST /hr/assess/void': {
+    right: EDIT,
+    body: ByNumber,
+    async run(change) {
+      const record = (await ASSESS.seen(change, change.body.no)) ?? refuse('考核单不存在')
+      await ASSESS.put(change, { ...record, st: '已作废' })
+      return null
+    },
+  },
+
+  'POST /hr/assess/type/save': {
+    right: EDIT,
+    body: TypeEdit,
+    async run(change) {
+      const { id, rev, meta: given, rules } = change.body
+      const name = change.body.name.trim() || refuse('请填写类型名称')
+      const all = await KRULES.all(change)
+      if (all.some((type) => type.name === name && type.id !== id))
+        refuse(id ? '该类型名称已存在' : '该类型已存在')
+      const meta = { dept: given.dept, cycle: given.cycle, base: given.base || 100, note: given.note }
+      const last = Math.max(0, ...all.map(({ order }) => order)) + 1
+      if (id) {
+        const old = await KRULES.unchanged(change, id, rev)
+        await KRULES.put(change, { ...old, name, meta, order: name === old.name ? old.order : last })
+      } else
+        await KRULES.put(change, {
+          id: await KRULES.newKey(change, Number),
+          name,
+          meta,
+          order: last,
+          rules: rules.map(checkedRule),
+        })
+      return null
+    },
+  },
+
+  'POST /hr/assess/type/del': {
+    right: EDIT,
+    body: TypeGone,
+    async run(change) {
+      await KRULES.remove(change, change.body.id)
+      return null
+    },
+  },
+
+  'POST /hr/assess/rule/save': {
+    right: EDIT,
+    body: RuleEdit,
+    async run(change) {
+      const { old } = change.body
+      const rule = checkedRule(change.body)
+      const type = (await KRULES.get(change, change.body.type)) ?? refuse('该考核类型已被删除')
+      if (!old && type.rules.some(({ name }) => name === rule.name)) refuse('该类型下已存在同名规则')
+      const from = old && (await KRULES.unchanged(change, old.type, old.rev))
+      if (from && !from.rules[old.at]) refuse('该规则已被删除')
+      const stays = from?.id === type.id
+      if (from && !stays) await KRULES.put(change, { ...from, rules: from.rules.toSpliced(old.at, 1) })
+      await KRULES.put(change, {
+        ...type,
+        rules: stays ? type.rules.with(old!.at, rule) : [...type.rules, rule],
+      })
+      return null
+    },
+  },
+
+  'POST /hr/assess/rule/del': {
+    right: EDIT,
+    body: RuleAt,
+    async run(change) {
+      const type = await KRULES.unchanged(change, change.body.type, change.body.rev)
+      await KRULES.put(change, { ...type, rules: type.rules.toSpliced(change.body.at, 1) })
+      return null
+    },
+  },
+}
+
+function checkedRule({ name, score, note }: Rule): Rule {
+  return {
+    name: name.trim() || refuse('请填写规则名称'),
+    score: score || refuse('请输入非 0 的整数分值'),
+    note,
+  }
+}
+
+function firstTypes(): AssessType[] {
+  const types = {
+    巡检考核: {
+      设备防护罩未复位: -5,
+      消防通道堵塞: -10,
+      油墨存放不合规: -5,
+      巡检未按时提交: -8,
+      巡检记录完整规范: 5,
+    },
+    日常考核: { 迟到: -2, 早退: -3, 未按时报工: -5, 工作台脏乱: -3, 全勤无异常: 5 },
+    安全考核: { 未戴防护用品: -10, 违规操作设备: -15, 危险品乱放: -10, 安全隐患主动上报: 8 },
+    质量考核: { 产品批量返工: -10, 客户质量投诉: -15, 零差错完成批次: 10 },
+    纪律考核: { 旷工: -20, 上班玩手机: -5, 不服从工作安排: -10, 月内零违纪: 5 },
+  }
+  return Object.entries(types).map(([name, rules], at) => ({
+    id: at + 1,
+    name,
+    order: at + 1,
+    rules: Object.entries(rules).map(([name, score]) => ({ name, score, note: '' })),
+  }))
+}

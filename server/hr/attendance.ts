@@ -1,0 +1,154 @@
+/** Punching. The back end's clock and its own reckoning of the distance decide; a device only tells where it is. */
+import {
+  type AttendanceApi,
+  GroupEdit,
+  GroupSwitch,
+  type Hours,
+  Punch,
+  type PunchLine,
+} from '../../api/hr/attendance'
+import {
+  distM,
+  isCoord,
+  judgeIn,
+  judgeOut,
+  shiftAt,
+  thisMonth,
+  workDaysOf,
+} from '../../api/hr/attendance-rules'
+import { dayText, timeText } from '../../api/times'
+import { type Endpoints, refuse } from '../base/endpoints'
+import type { InCompany } from '../base/lists'
+import { employeesOf, ownRecord } from '../org/employees'
+import { clockIn, clockOut, type Day, daysOf } from './days'
+import { ATTGROUPS, groupsOf } from './groups'
+import { FIELD_PUNCHES } from './punch-requests'
+import { EDIT, isWorking, myself } from './staff'
+import { tallyOf } from './tallies'
+
+/** The punch screen lists so many days. */
+const LOGGED_DAYS = 62
+
+export const attendance: Endpoints<AttendanceApi> = {
+  'GET /att/rule': {
+    right: 'member',
+    async run(reading) {
+      const group = (await groupsOf(reading))((await ownRecord(reading))?.no)
+      const { name, late, flex, range } = group
+      return {
+        name,
+        rule: { work_start: group.in, work_end: group.out, late_min: late, early_min: flex, radius_m: range },
+      }
+    },
+  },
+
+  'GET /att/mine': {
+    right: 'member',
+    async run(reading) {
+      const emp = (await ownRecord(reading))?.no ?? ''
+      const { users: _, ...group } = (await groupsOf(reading))(emp)
+      const days = await daysOf(reading, emp, dayText(-LOGGED_DAYS), dayText())
+      const now = days.find(({ day }) => day === shiftAt(group).day)
+      return {
+        group,
+        in: now?.came ?? '',
+        out: now?.went ?? '',
+        month: { ...(await tallyOf(reading, emp, thisMonth())), expected: workDaysOf(thisMonth()) },
+        log: await logOf(reading, emp, days),
+      }
+    },
+  },
+
+  'POST /att/punch': {
+    right: 'member',
+    body: Punch,
+    async run(change) {
+      const { no: emp } = await myself(change)
+      const group = (await groupsOf(change))(emp)
+      const whereabouts = insideFence(group, change.body.coord)
+      const now = Date.now()
+      const [{ day }, hm] = [shiftAt(group, now), timeText(now).slice(11, 16)]
+      const [before] = await daysOf(change, emp, day, day)
+      if (before?.went) refuse('今日已完成上下班打卡')
+      if (before?.came && !change.body.out) refuse(`已于 ${before.came} 打过上班卡`)
+      if (!before?.came && change.body.out) refuse('本班次还没有打上班卡')
+
+      const { st, lines } = (change.body.out ? judgeOut : judgeIn)(group, now)
+      await (change.body.out ? clockOut : clockIn)(change, emp, day, hm, st)
+      const head = change.body.out
+        ? ['下班打卡成功', `时间：${hm}`, `考勤组：${group.name}`]
+        : ['上班打卡成功', `时间：${hm}`, `考勤组：${group.name}（${group.in} 上班）`]
+      return [...head, ...whereabouts, ...lines].filter(Boolean)
+    },
+  },
+
+  'POST /att/group/save': {
+    right: EDIT,
+    body: GroupEdit,
+    async run(change) {
+      const { body } = change
+      const { rest, flex, place, latePen, absentPen } = body
+      const name = body.name.trim() || refuse('请填写考勤组名称')
+      const working = new Set(
+        (await employeesOf(change.sql, change.session.company)).filter(isWorking).map(({ no }) => no),
+      )
+      const users = [...new Set(body.users)].filter((no) => working.has(no))
+      if (!users.length) refuse('请至少选择 1 名考勤人员')
+      if (![body.in, body.out].every((hm) => /^([01]\d|2[0-3]):[0-5]\d$/.test(hm)))
+        refuse('请填写上班时间和下班时间')
+      const coord = body.coord.replace(/\s/g, '')
+      if (coord && !isCoord(coord)) refuse('格式应为「经度,纬度」')
+      const id = body.id
+        ? (await ATTGROUPS.unchanged(change, body.id, body.rev)).id
+        : await ATTGROUPS.newKey(change, Number)
+      const limits = { range: body.range || 100, late: body.late || 5, absent: body.absent || 60 }
+      const hours = { in: body.in, out: body.out, rest, flex, place, coord, latePen, absentPen, ...limits }
+      return ATTGROUPS.put(change, { id, name, ...hours, users, on: true })
+    },
+  },
+
+  'POST /att/group/switch': {
+    right: EDIT,
+    body: GroupSwitch,
+    async run(change) {
+      const group = (await ATTGROUPS.get(change, change.body.id)) ?? refuse('考勤组不存在')
+      await ATTGROUPS.put(change, { ...group, on: change.body.on })
+      return null
+    },
+  },
+}
+
+/** Refuses a position outside the group's fence. Answers the line that tells the distance, where one was checked. */
+function insideFence({ coord, place, range }: Hours, position: string) {
+  if (!coord) return []
+  const metres = distM(position, coord)
+  if (metres >= 0 && metres <= range) return [`📍 距打卡点 ${Math.round(metres)} 米（范围内）`]
+  return refuse(
+    [
+      '❌ 不在打卡范围内，无法打卡\n',
+      `打卡点：${place}`,
+      `允许范围：${range} 米`,
+      `当前位置距打卡点：${metres < 0 ? '未知' : `${Math.round(metres)} 米`}\n`,
+      '请到打卡点范围内打卡，或使用下方「🛵 外勤打卡」',
+    ].join('\n'),
+  )
+}
+
+/** A line for each punch and each passed field punch. */
+async function logOf(at: InCompany, emp: string, days: Day[]): Promise<PunchLine[]> {
+  const inField = (await FIELD_PUNCHES.all(at, { of: emp, newest: 200 }))
+    .filter(({ st }) => st === '已通过')
+    .toReversed()
+  return days.flatMap(({ day, came, came_st, went, went_st }) => [
+    ...inField
+      .filter((punch) => punch.day === day)
+      .map(({ kind, hm, type }) => ({
+        day,
+        in: kind === '上班打卡' ? hm : '',
+        out: kind === '下班打卡' ? hm : '',
+        st: `外勤·${type}`,
+      })),
+    ...(went ? [{ day, in: came, out: went, st: went_st }] : []),
+    ...(came ? [{ day, in: came, out: '', st: came_st }] : []),
+  ])
+}

@@ -1,0 +1,126 @@
+/** New employees, the import, and what a dossier shows beside the record. The records themselves are in `org/`. */
+import { thisMonth } from '../../api/hr/attendance-rules'
+import { type DossiersApi, Import, NewEmployee, OwnEdit } from '../../api/hr/dossiers'
+import { digitsOf, FIRST_SALARY, personKey } from '../../api/hr/import-rules'
+import { inScope, nextEmpNo } from '../../api/org/employee-rules'
+import type { Employee } from '../../api/org/people'
+import { dayText } from '../../api/times'
+import { type Endpoints, refuse } from '../base/endpoints'
+import { addDepartment, departmentsOf } from '../org/departments'
+import { addEmployee, employeesOf, keepEmployee, scopeOf } from '../org/employees'
+import { logOrg } from '../org/log'
+import { checkedName } from '../org/people'
+import { linkRecords } from '../org/record-links'
+import { ASSESS } from './assessments'
+import { ATTGROUPS } from './groups'
+import { ARCHIVES, balanceOf, LEAVES, OVERTIME, TRANSFERS } from './requests'
+import { employeeByNo, myself, READ } from './staff'
+import { tallyOf } from './tallies'
+
+export const dossiers: Endpoints<DossiersApi> = {
+  'POST /hr/emp/add': {
+    right: { role: 'admin' },
+    body: NewEmployee,
+    async run(change) {
+      const { sql, session, body } = change
+      const employee = { ...newRecord(body.no, body, FIRST_SALARY), cst: body.cst, emg: body.emg }
+      if (await employeeByNo(change, body.no)) refuse('工号已存在')
+      await addEmployee(sql, session.company, employee)
+      await linkRecords(sql, session.company)
+      await logOrg(sql, session, '员工', '新增', employee.name, `${body.no} · ${body.dept} ${body.pos}`)
+      return null
+    },
+  },
+
+  'POST /hr/emp/import': {
+    right: { role: 'admin' },
+    body: Import,
+    limit: 4_000_000,
+    async run({ sql, session, body }) {
+      const { company } = session
+      const before = await employeesOf(sql, company)
+      const known = new Set(before.map(personKey))
+      const depts = new Set((await departmentsOf(sql, company)).map(({ name }) => name))
+      const rows = body.rows.filter((row) => !known.has(personKey(row)))
+      let no = nextEmpNo(before)
+      for (const row of rows) {
+        if (!depts.has(row.dept))
+          await addDepartment(sql, company, {
+            name: checkedName(row.dept, '部门名称'),
+            parent: '',
+            posts: [row.pos],
+            heads: [],
+          })
+        depts.add(row.dept)
+        await addEmployee(sql, company, newRecord(no, row, row.salary))
+        no = nextEmpNo([{ no }])
+      }
+      await linkRecords(sql, company)
+      if (rows.length) await logOrg(sql, session, '员工', '批量新增', `${rows.length} 人`)
+      return { count: rows.length }
+    },
+  },
+
+  'POST /hr/emp/own': {
+    right: 'member',
+    body: OwnEdit,
+    async run(change) {
+      await keepEmployee(change.sql, change.session.company, {
+        ...(await myself(change)),
+        emg: change.body.emg,
+      })
+      return null
+    },
+  },
+
+  'GET /hr/dossier': {
+    right: READ,
+    async run(reading) {
+      const employee = await employeeByNo(reading, reading.query.no ?? '')
+      if (!employee || !inScope(await scopeOf(reading), employee)) return refuse('只能查看本部门员工的档案')
+      return {
+        month: await tallyOf(reading, employee.no, thisMonth()),
+        annual: (await balanceOf(reading, employee.no)).quota.annual,
+        lastLeave: (await LEAVES.all(reading, { of: employee.no })).findLast(({ st }) => st === '已通过'),
+      }
+    },
+  },
+
+  'GET /hr/counts': {
+    right: READ,
+    async run(reading) {
+      const count = (rows: { st: string }[], st = '待审批') => rows.filter((row) => row.st === st).length
+      return {
+        leaves: count(await LEAVES.all(reading)),
+        transfers: count(await TRANSFERS.all(reading)),
+        overtime: count(await OVERTIME.all(reading)),
+        archives: count(await ARCHIVES.all(reading), '调出中'),
+        groups: await ATTGROUPS.count(reading),
+        assess: (await ASSESS.shown(reading, { during: thisMonth() })).length,
+      }
+    },
+  },
+}
+
+type Newcomer = Required<Pick<Employee, 'name' | 'ph' | 'dept' | 'pos' | 'join'>>
+
+/** The contract runs until the end of the third year from now. */
+function newRecord(no: string, { name, ph, dept, pos, join }: Newcomer, salary: number): Employee {
+  const year = Number(dayText().slice(0, 4))
+  const checked = checkedName(name)
+  if (digitsOf(ph).length < 11) refuse('请填写 11 位手机号')
+  const contract = { cno: `HT-${year}-${no.slice(1)}`, cs: join, ce: `${year + 3}-12-31`, cst: '试用' }
+  return {
+    no,
+    name: checked,
+    dept,
+    pos,
+    join,
+    ph: ph.replace(/[\s-]/g, ''),
+    id: '',
+    ...contract,
+    salary,
+    emg: '',
+    st: '在职',
+  }
+}

@@ -1,0 +1,24 @@
+/** Attendance groups: when and where their members punch. */
+import type { AttGroup } from '../../api/hr/attendance'
+import { type InCompany, list } from '../base/lists'
+import { demoGroups, OFFICE_HOURS } from './demo'
+import { READ } from './staff'
+
+export const ATTGROUPS = list('attGroups', {
+  key: 'id',
+  read: READ,
+  initial: () => [OFFICE_HOURS],
+  demo: demoGroups,
+})
+
+/** Answers a function that tells an employee's group: the first enabled one that lists them, else the very first. */
+export async function groupsOf(at: InCompany) {
+  const all: AttGroup[] = await ATTGROUPS.all(at)
+  const listed = new Map(
+    all
+      .filter(({ on }) => on)
+      .toReversed()
+      .flatMap((group) => group.users.map((emp) => [emp, group] as const)),
+  )
+  return (emp = '') => listed.get(emp) ?? all[0] ?? OFFICE_HOURS
+}

@@ -1,0 +1,198 @@
+import { afterEach, expect, test, vi } from 'vitest'
+import type { ProcessLog } from '../../api/production/structure/process-logs'
+import { thisMonth } from '../../api/hr/attendance-rules'
+import { payCalc } from '../../api/hr/pay-rules'
+import { dayText, instantOf } from '../../api/times'
+import { PROC_LOGS } from '../production/structure/process-logs'
+import { OTHER_COMPANY, shareTestApp } from '../testing/app'
+import { OFFICE_HOURS } from './demo'
+
+const at = await shareTestApp()
+afterEach(() => vi.useRealTimers())
+
+async function person(role: 'admin' | 'manager' | 'staff') {
+  const token = await at.signIn(role, OTHER_COMPANY)
+  const call = <Key extends string>(key: Key, body?: unknown) => at.call(key, { token, body })
+  async function must<Key extends string>(key: Key, body?: unknown) {
+    const reply = await call(key, body)
+    expect(reply, key).toMatchObject({ ok: true })
+    return reply.data!
+  }
+  return { call, must }
+}
+// Once enrolled, they are E001 of 总经办, E002 of 生产部 and E003, a piece worker of 后道车间.
+const [boss, head, worker] = [await person('admin'), await person('manager'), await person('staff')]
+const month = thisMonth()
+const PICTURE = 'data:image/png;base64,AAAA'
+
+test('every member gets one record, of which others see only what is theirs to see', async () => {
+  await worker.must('POST /hr/emp/enrol', {})
+  await head.must('POST /hr/emp/enrol', {})
+  const row = {
+    name: '新人',
+    ph: '13700000001',
+    dept: '生产部',
+    pos: '计划员',
+    join: '2020-01-01',
+    salary: 8700,
+  }
+  expect(await boss.must('POST /hr/emp/import', { rows: [row] })).toEqual({ count: 1 })
+  expect(await boss.must('POST /hr/emp/import', { rows: [row] })).toEqual({ count: 0 })
+  const seen = async (by: typeof boss) =>
+    (await by.call('GET /hr/emps')).data!.map(({ no, cno, salary }) => [no, Boolean(cno), salary]).at(-1)
+  expect([await seen(boss), await seen(head), await seen(worker)]).toEqual([
+    ['E004', true, 8700],
+    ['E004', true, undefined],
+    ['E004', false, undefined],
+  ])
+  const resigned = { no: 'E003', name: '李小满', dept: '生产部', pos: '', st: '离职' }
+  expect((await head.call('POST /hr/emp/save', resigned)).msg).toBe('只能修改本部门员工的档案')
+  expect((await head.call('GET /hr/dossier?no=E003')).ok).toBe(false)
+})
+
+test('a night shift is punched inside the fence, once, across midnight', async () => {
+  const night = {
+    ...OFFICE_HOURS,
+    id: 0,
+    name: '夜班',
+    in: '20:00',
+    out: '05:00',
+    flex: 0,
+    coord: '120,36',
+    users: ['E003'],
+  }
+  expect((await boss.call('POST /att/group/save', { ...night, coord: '定位中…' })).ok).toBe(false)
+  await boss.must('POST /att/group/save', night)
+  const [first, second] = [dayText(-2), dayText(-1)]
+  async function punch(time: string, out: boolean, coord = '120.001,36') {
+    vi.useFakeTimers({ toFake: ['Date'], now: instantOf(time) })
+    const { data, msg } = await worker.call('POST /att/punch', { out, coord })
+    return data?.at(-1) ?? msg
+  }
+  expect(await punch(`${first} 19:55`, false, '120.01,36')).toContain('距打卡点：900 米')
+  expect(await punch(`${first} 19:55`, false)).toBe('✅ 准时打卡')
+  expect(await punch(`${first} 19:55`, false)).toBe('已于 19:55 打过上班卡')
+  expect(await punch(`${second} 04:50`, true)).toBe('⚠️ 早退 10 分钟')
+  expect(await punch(`${second} 05:10`, true)).toBe('今日已完成上下班打卡')
+  expect(await punch(`${second} 19:00`, false)).toBe('✅ 准时打卡')
+  vi.useRealTimers()
+  expect((await worker.must('GET /att/mine')).log[1]).toEqual({
+    day: first,
+    in: '19:55',
+    out: '04:50',
+    st: '早退',
+  })
+})
+
+test('a field punch counts once somebody else has confirmed it', async () => {
+  const punch = {
+    reason: '送货',
+    type: '送货',
+    kind: '上班打卡',
+    loc: '客户仓库',
+    unlocated: false,
+    photo: 'a.png',
+    picture: PICTURE,
+  }
+  const { no, anomaly } = await head.must('POST /att/field/submit', punch)
+  expect(anomaly).toEqual(['位置无坐标'])
+  for (const who of [head, worker])
+    expect((await who.call('POST /att/field/decide', { no, ok: true, op: '' })).ok).toBe(false)
+  expect(await boss.must('GET /att/field/waiting')).toHaveLength(1)
+  await boss.must('POST /att/field/decide', { no, ok: true, op: '' })
+  expect(await boss.must('GET /att/field/waiting')).toEqual([])
+  expect((await head.must('GET /att/mine')).month.days).toBe(1)
+  expect((await head.must('GET /att/month')).people).toMatchObject([
+    { emp: 'E002', days: 1 },
+    { emp: 'E004', days: 0 },
+  ])
+})
+
+test('leave is each person’s own, comes back with a withdrawal or rejection, and follows its document', async () => {
+  const ask = (days: number) =>
+    worker.call('POST /hr/leave/submit', {
+      type: '事假',
+      from: `${month}-01`,
+      to: `${month}-0${days}`,
+      reason: '',
+    })
+  const used = async (who = worker) => (await who.must('GET /hr/balance')).quota.personal.used
+  const first = (await ask(4)).data!.no
+  expect([await used(), await used(head), (await ask(2)).msg]).toEqual([
+    4,
+    0,
+    expect.stringContaining('事假 剩余 1 天'),
+  ])
+  await worker.must('POST /approval/withdraw', { no: first })
+  const second = (await ask(4)).data!.no
+  expect((await worker.call('POST /approval/resubmit', { no: first })).msg).toContain('额度不足')
+  // Above three days the flow has a second level, which the head can't take as well.
+  expect(await head.must('POST /hr/leave/decide', { no: second, ok: true })).toEqual({ st: '待审批' })
+  expect((await head.call('POST /hr/leave/decide', { no: second, ok: true })).msg).toContain('正在等待 岚峪')
+  await boss.must('POST /approval/decide', { no: second, step: 1, ok: false, op: '' })
+  expect(await used()).toBe(0)
+})
+
+test('passed overtime is credited once, and exchanged once', async () => {
+  const { no } = await worker.must('POST /hr/ot/submit', { date: dayText(), hours: 9, reason: '' })
+  for (let tap = 0; tap < 3; tap++) await boss.call('POST /hr/ot/decide', { no, ok: true })
+  expect(await worker.must('POST /hr/ot/exchange', { days: 1 })).toMatchObject({
+    credit: 1,
+    quota: { comp: { total: 1 } },
+  })
+  expect((await worker.call('POST /hr/ot/exchange', { days: 1 })).ok).toBe(false)
+})
+
+test('assessments reach the assessed person and nobody beside them', async () => {
+  const body = {
+    emps: ['E003', 'E004'],
+    type: 1,
+    item: '迟到',
+    result: '处罚',
+    points: 2.5,
+    date: dayText(),
+    note: '',
+    imgs: [],
+  }
+  await boss.must('POST /hr/assess/add', body)
+  const seen = async (by: typeof boss) => (await by.must('GET /lists/window?list=assess')).rows
+  expect([await seen(worker), await seen(head)]).toMatchObject([
+    [{ emp: 'E003', score: -2.5 }],
+    [{ emp: 'E004' }],
+  ])
+})
+
+test('only a department whose calculation passed is paid, and a confirmed slip is final', async () => {
+  await at.database.change(async ({ sql }) => {
+    for (const [id, status] of ['已确认', '待确认'].entries())
+      await sql`insert into prod_reports (company, id, user_id, user_name, wo_no, op_seq, op_name, machine, good_qty,
+          bad_qty, remark, wd, hm, status, demo)
+        values (${OTHER_COMPANY}, ${id}, 3, '', 'WO-1', 1, '', '', 10000, 5, '', ${dayText()}, '', ${status}, 0)`
+    for (const date of [dayText(), dayText(-40)])
+      await PROC_LOGS.put({ sql, session: { company: OTHER_COMPANY } }, {
+        no: date,
+        by: '李小满',
+        qty: 40_000,
+        date,
+      } as ProcessLog)
+  })
+  await boss.must('POST /hr/pay/auto', { month, dept: '全部部门' })
+  const slip = await boss.must('GET /hr/pay/slip?no=E003')
+  const { net } = payCalc(slip)
+  expect([slip.base, (await head.call('GET /hr/pay/slip?no=E003')).ok]).toEqual([6000, false])
+  const filing = { month, dept: '后道车间', note: '' }
+  const { no } = await boss.must('POST /hr/pay/submit', filing)
+  expect((await boss.call('POST /hr/pay/submit', filing)).msg).toBe(`该部门本月核算单正在审批中：${no}`)
+  const proof = { amt: net, date: dayText(), way: '转账', serial: '', imgs: [PICTURE] }
+  for (let step = 0; step < 5; step++) {
+    expect((await boss.call('POST /hr/pay/pay', { month, net })).msg).toContain('暂不能发放')
+    await boss.must('POST /approval/decide', { no, step, ok: true, op: '', proof })
+  }
+  expect(await worker.must('GET /hr/pay/mine')).not.toHaveProperty('slip')
+  expect((await boss.call('POST /hr/pay/pay', { month, no: 'E004', net })).msg).toContain('暂不能发放')
+  expect(await boss.must('POST /hr/pay/pay', { month, net })).toEqual({ count: 1 })
+  await worker.must('POST /hr/pay/confirm', { month, net })
+  expect((await boss.call('POST /hr/pay/edit', slip)).msg).toBe('已确认的工资条不可修改')
+  expect((await boss.call('POST /hr/pay/revoke', { month, no: 'E003' })).ok).toBe(false)
+  expect(await boss.must('POST /hr/pay/tax', { month })).toMatchObject({ count: 3 })
+})

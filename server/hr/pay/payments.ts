@@ -1,0 +1,125 @@
+/** The pay sheet, paying, and each employee's own payslip. */
+import { thisMonth } from '../../../api/hr/attendance-rules'
+import { calcsFor, ALL_DEPTS, money, payCalc, payTotals } from '../../../api/hr/pay-rules'
+import { OfSlip, Payment, type PayrollApi, type PaySheet, Receipt } from '../../../api/hr/payroll'
+import { timeText } from '../../../api/times'
+import { findDocument } from '../../approval/documents/store'
+import { type Endpoints, refuse } from '../../base/endpoints'
+import type { InCompany } from '../../base/lists'
+import { audit, notify } from '../../messaging/notices'
+import { ownRecord, scopeOf } from '../../org/employees'
+import { checkedMonth, EDIT, READ } from '../staff'
+import { CALCULATIONS, type CalculationsApi, hasSalaryFlow } from './calculations'
+import { isOnPayroll, keepSlip, newestFirst, paidSlipsOf, payrollMonths, payrollOf, slipOf } from './payslips'
+
+export const payments: Endpoints<Omit<PayrollApi, keyof CalculationsApi>> = {
+  'GET /hr/pay/sheet': {
+    right: READ,
+    async run(reading) {
+      const month = checkedMonth(reading.query.month)
+      const scope = await scopeOf(reading)
+      const all = await CALCULATIONS.all(reading, { during: month })
+      const calcs: PaySheet['calcs'] = []
+      for (const { no, dept, by, st } of calcsFor(all, scope.all ? ALL_DEPTS : scope.dept!)) {
+        const { cur, nodes, log } = (await findDocument(reading, no))!
+        calcs.unshift({
+          no,
+          month,
+          dept,
+          by,
+          st,
+          cur,
+          nodes: nodes.length,
+          op: log.findLast(({ ok }) => !ok)?.op ?? '',
+        })
+      }
+      const approved = await approvedIn(reading, month)
+      const { slips } = await payrollOf(reading, month)
+      return {
+        month,
+        months: await payrollMonths(reading),
+        slips: slips.map((slip) => ({ ...slip, payable: approved.has(slip.no) })),
+        calcs,
+        hasFlow: await hasSalaryFlow(reading),
+      }
+    },
+  },
+
+  'POST /hr/pay/pay': {
+    right: EDIT,
+    body: Payment,
+    async run(change) {
+      const { month, no, net } = change.body
+      const { slips, employees } = await payrollOf(change, month)
+      const approved = await approvedIn(change, month)
+      const payable = slips.filter((slip) => approved.has(slip.no) && (no === undefined || slip.no === no))
+      if (!payable.length) refuse('暂不能发放\n请先由主管完成部门工资核算并提交审批，核算通过后才能发放。')
+      const waiting = payable.filter(({ st }) => st === '待发放')
+      if (!waiting.length)
+        refuse(no ? `该员工工资条状态为「${payable[0]!.st}」，无需发放` : '没有待发放的工资条')
+      if (payTotals(waiting).net !== net) refuse('工资条刚有变动，请核对后再发放')
+      const paidAt = timeText()
+      for (const slip of waiting) {
+        await keepSlip(change, { ...slip, st: '已发放', paidAt })
+        const text = `实发 ${money(payCalc(slip).net)}，请查收并确认`
+        await notify(change, employees.get(slip.no)!.userId ?? [], `💰 ${month} 工资条已发放`, text, '工资')
+      }
+      if (no) await audit(change, '发放工资条', `${waiting[0]!.name} ${money(net)}`)
+      else await audit(change, '批量发放工资', `${waiting.length} 人`)
+      return { count: waiting.length }
+    },
+  },
+
+  'POST /hr/pay/revoke': {
+    right: EDIT,
+    body: OfSlip,
+    async run(change) {
+      const slip = await slipOf(change, change.body.month, change.body.no)
+      if (slip.st !== '已发放') refuse('仅「已发放未签收」可撤回')
+      await keepSlip(change, { ...slip, st: '待发放', paidAt: '' })
+      await audit(change, '撤回工资条', slip.name)
+      return null
+    },
+  },
+
+  'GET /hr/pay/mine': {
+    right: 'member',
+    async run(reading) {
+      const own = await ownRecord(reading)
+      const paid = own ? await paidSlipsOf(reading, own.no) : []
+      // A slip that waits for its receipt comes first, also when the month has turned since.
+      const month = checkedMonth(reading.query.month || paid.findLast(({ st }) => st === '已发放')?.month)
+      const slip = paid.find((each) => each.month === month)
+      return {
+        month,
+        months: newestFirst([thisMonth(), ...paid.map((each) => each.month)]),
+        slip,
+        isWaiting: !slip && own !== undefined && isOnPayroll(own, month),
+        recent: paid
+          .filter((each) => each.month <= month)
+          .slice(-3)
+          .map((each) => ({ month: each.month, net: payCalc(each).net })),
+      }
+    },
+  },
+
+  'POST /hr/pay/confirm': {
+    right: 'member',
+    body: Receipt,
+    async run(change) {
+      const own = await ownRecord(change)
+      const slip = own && (await paidSlipsOf(change, own.no)).find(({ month }) => month === change.body.month)
+      if (slip?.st !== '已发放') return refuse('当前状态不可签收')
+      if (payCalc(slip).net !== change.body.net) refuse('工资条刚有变动，请核对后再签收')
+      await keepSlip(change, { ...slip, st: '已确认', confirmAt: timeText() })
+      await audit(change, '确认签收工资条', slip.name)
+      return null
+    },
+  },
+}
+
+/** The employee numbers that the month's passed calculations cover. */
+async function approvedIn(at: InCompany, month: string) {
+  const calculations = await CALCULATIONS.all(at, { during: month })
+  return new Set(calculations.flatMap(({ st, emps }) => (st === '已通过' ? emps : [])))
+}

@@ -1,0 +1,100 @@
+/**
+ * Where payslips are kept. A slip is stored by the first action that touches it; until then it is made afresh from the
+ * employee's record, so a newcomer has one at once.
+ */
+import { DEMO_COMPANY } from '../../../api/demo'
+import { monthBefore, thisMonth } from '../../../api/hr/attendance-rules'
+import { calcPay } from '../../../api/hr/pay-rules'
+import type { Payslip } from '../../../api/hr/payroll'
+import { inScope } from '../../../api/org/employee-rules'
+import type { Employee } from '../../../api/org/people'
+import { instantOf } from '../../../api/times'
+import { refuse } from '../../base/endpoints'
+import type { Acting, InCompany } from '../../base/lists'
+import { employeesOf, scopeOf } from '../../org/employees'
+import { DEMO_OVERTIME } from '../demo'
+import { checkedMonth, isWorking } from '../staff'
+import { overtimeOf } from '../tallies'
+
+export const payslipsTables = [
+  `create table payslips (
+    company bigint not null, month text not null, emp text not null, st text not null, data text not null,
+    primary key (company, month, emp));
+  create index payslips_by_person on payslips (company, emp, month)`,
+]
+
+/** The months in which slips are still made: this one, and the last, whose pay goes out in this one. */
+const openMonths = () => [thisMonth(), monthBefore(thisMonth())]
+
+export function isOnPayroll(employee: Employee, month: string) {
+  const { join = '' } = employee
+  return openMonths().includes(month) && isWorking(employee) && !(instantOf(join) && join.slice(0, 7) > month)
+}
+
+/** A month's slips of the people whose records the caller keeps, in the order of the employees, and those people. */
+export async function payrollOf(at: Acting, month: string) {
+  const { sql, session } = at
+  const rows = await sql<{ emp: string; data: string }>`
+    select emp, data from payslips where company = ${session.company} and month = ${checkedMonth(month)}`
+  const stored = new Map(rows.map(({ emp, data }) => [emp, data]))
+  const employees = await employeesOf(sql, session.company)
+  const hoursOf = session.company === DEMO_COMPANY ? () => DEMO_OVERTIME : await overtimeOf(at, month)
+  const scope = await scopeOf(at)
+  const slips = employees.flatMap((employee): Payslip | [] => {
+    const { no, name, dept, pos, salary = 0 } = employee
+    if (stored.has(no)) return JSON.parse(stored.get(no)!)
+    if (!isOnPayroll(employee, month)) return []
+    return {
+      no,
+      name,
+      dept,
+      pos,
+      month,
+      ...calcPay(salary, hoursOf(no)),
+      st: '待发放',
+      paidAt: '',
+      confirmAt: '',
+      note: '',
+      rev: 0,
+    }
+  })
+  return {
+    slips: slips.filter((slip) => inScope(scope, slip)),
+    employees: new Map(employees.map((each) => [each.no, each])),
+  }
+}
+
+export async function slipOf(at: Acting, month: string, no: string) {
+  return (await payrollOf(at, month)).slips.find((slip) => slip.no === no) ?? refuse('工资条不存在')
+}
+
+export async function keepSlip({ sql, session }: InCompany, slip: Payslip) {
+  await sql`insert into payslips (company, month, emp, st, data)
+    values (${session.company}, ${slip.month}, ${slip.no}, ${slip.st}, ${JSON.stringify({ ...slip, rev: slip.rev + 1 })})
+    on conflict (company, month, emp) do update set st = excluded.st, data = excluded.data`
+}
+
+/** One person's paid slips, oldest first. */
+export async function paidSlipsOf({ sql, session }: InCompany, emp: string): Promise<Payslip[]> {
+  const rows = await sql<{ data: string }>`
+    select data from payslips where company = ${session.company} and emp = ${emp} and st <> '待发放' order by month`
+  return rows.map(({ data }) => JSON.parse(data))
+}
+
+/** Everybody's paid slips of the year's months before this one, by employee number. */
+export async function paidEarlierInYear({ sql, session }: InCompany, month: string) {
+  const rows = await sql<{ emp: string; data: string }>`select emp, data from payslips
+    where company = ${session.company} and month >= ${`${month.slice(0, 4)}-01`} and month < ${month} and st <> '待发放'`
+  const slips = new Map<string, Payslip[]>()
+  for (const { emp, data } of rows) slips.set(emp, [...(slips.get(emp) ?? []), JSON.parse(data)])
+  return slips
+}
+
+export async function payrollMonths({ sql, session }: InCompany) {
+  const rows = await sql<{
+    month: string
+  }>`select distinct month from payslips where company = ${session.company}`
+  return newestFirst([...openMonths(), ...rows.map(({ month }) => month)])
+}
+
+export const newestFirst = (months: string[]) => [...new Set(months)].sort().toReversed()

@@ -1,0 +1,32 @@
+/** The one place where pay meets production. */
+import { sum } from '../../../api/money'
+import { bareName } from '../../../api/names'
+import type { Employee } from '../../../api/org/people'
+import type { InCompany } from '../../base/lists'
+import { onlyOneNamed } from '../../org/people'
+import { PROC_LOGS } from '../../production/structure/process-logs'
+
+/** The pieces that each employee reported in the month, by employee number. */
+export async function piecesOf(at: InCompany, month: string, employees: Employee[]) {
+  const pieces = new Map<string, number>()
+  const add = (worker: Employee | undefined, qty: number) =>
+    worker && pieces.set(worker.no, sum([pieces.get(worker.no) ?? 0, qty]))
+
+  // A process report names its worker. Among namesakes it goes to the one who sent it, and otherwise to nobody.
+  const byName = new Map<string, Employee[]>()
+  for (const each of employees)
+    byName.set(bareName(each.name), [...(byName.get(bareName(each.name)) ?? []), each])
+  for (const { by, filedBy, qty } of await PROC_LOGS.all(at, { during: month })) {
+    const named = byName.get(bareName(by)) ?? []
+    add(onlyOneNamed(named, by) ?? named.find(({ userId }) => userId === filedBy), qty)
+  }
+
+  // Reports on work orders aren't in that log. Their good pieces count once a supervisor has confirmed them.
+  const confirmed = await at.sql<{ user_id: number; qty: number }>`
+    select user_id, sum(good_qty) as qty from prod_reports
+    where company = ${at.session.company} and wd >= ${`${month}-01`} and wd <= ${`${month}-31`} and status = '已确认'
+    group by user_id`
+  const byUser = new Map(employees.map((each) => [each.userId, each]))
+  for (const { user_id, qty } of confirmed) add(byUser.get(user_id), qty)
+  return pieces
+}

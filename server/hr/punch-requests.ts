@@ -1,0 +1,184 @@
+/** Field punches and fix cards. Each counts as attendance once it is passed. */
+import { seesAllDocuments } from '../../api/approval/templates'
+import { distM, isCoord, shiftAt } from '../../api/hr/attendance-rules'
+import {
+  type FieldPunch,
+  FieldVerdict,
+  NewFieldPunch,
+  NewFixCard,
+  type PunchRequestsApi,
+} from '../../api/hr/punch-requests'
+import { Verdict } from '../../api/hr/requests'
+import { dayText, timeText } from '../../api/times'
+import { approvalRights } from '../approval/forms/lists'
+import { type Endpoints, refuse } from '../base/endpoints'
+import { type Acting, list } from '../base/lists'
+import { monthly } from '../base/numbers'
+import { audit, notify } from '../messaging/notices'
+import { ownRecord } from '../org/employees'
+import { headsOf, ownerOf } from '../org/people'
+import { keepFile } from '../shell/files'
+import { vouch } from './days'
+import { demoFieldPunches, demoFixCards } from './demo'
+import { groupsOf } from './groups'
+import { checkedDay, EDIT, employeeByNo, myself, PERSONAL, personOf } from './staff'
+
+export const FIELD_PUNCHES = list('fieldPunches', {
+  key: 'no',
+  ...PERSONAL,
+  // Those that wait sort apart from the decided ones, so that the approval centre finds them by the index.
+  at: ({ st, date }) => (st === '待确认' ? `waiting ${date}` : date),
+  demo: demoFieldPunches,
+})
+export const FIXCARDS = list('fixCards', { key: 'id', ...PERSONAL, demo: demoFixCards })
+
+export const punchRequests: Endpoints<PunchRequestsApi> = {
+  'POST /att/field/submit': {
+    right: 'member',
+    body: NewFieldPunch,
+    limit: 4_000_000,
+    async run(change) {
+      const { sql, session, body } = change
+      const reason = body.reason.trim() || refuse('请填写外勤事由')
+      const loc = body.loc.trim() || refuse('请先获取或填写位置')
+      const own = await myself(change)
+      const group = (await groupsOf(change))(own.no)
+      const head =
+        (await headsOf(change, own.dept)).find(({ id }) => id !== session.user) ?? (await ownerOf(change))
+      const [date, hm] = [dayText(), timeText().slice(11, 16)]
+      const others = (await FIELD_PUNCHES.all(change, { of: own.no, newest: 200 })).filter(
+        (each) => each.date === date,
+      )
+      const punch = await FIELD_PUNCHES.put(change, {
+        no: await FIELD_PUNCHES.newKey(change, (count) => `W-${1000 + count}`),
+        ...personOf(own),
+        date,
+        hm,
+        day: shiftAt(group).day,
+        kind: body.kind,
+        type: body.type,
+        reason,
+        loc,
+        photo: body.photo,
+        photoUrl: await keepFile(sql, session, { data: body.picture }),
+        st: '待确认',
+        approver: head.name,
+        approverId: head.id,
+        at: '—',
+        anomaly: fieldAnomaly(loc, body.unlocated, group.coord, others.length),
+      })
+      await notify(
+        change,
+        head.id,
+        `🛵 ${own.name} 提交外勤打卡待确认`,
+        `单号 ${punch.no} · ${reason} · ${hm}`,
+        '外勤',
+      )
+      return punch
+    },
+  },
+
+  'GET /att/field/mine': {
+    right: 'member',
+    async run(reading) {
+      const own = await ownRecord(reading)
+      return own ? (await FIELD_PUNCHES.all(reading, { of: own.no })).toReversed() : []
+    },
+  },
+
+  'GET /att/field/waiting': {
+    right: 'member',
+    async run(reading) {
+      const waiting = await FIELD_PUNCHES.all(reading, { during: 'waiting' })
+      return waiting.length ? waiting.filter(await confirmerIn(reading)).toReversed() : []
+    },
+  },
+
+  'GET /att/field/one': {
+    right: 'member',
+    async run(reading) {
+      const no = reading.query.no ?? ''
+      const punch = await FIELD_PUNCHES.get(reading, no)
+      const mayConfirm = punch !== undefined && (await confirmerIn(reading))(punch)
+      if (!punch || !(mayConfirm || (await FIELD_PUNCHES.seen(reading, no)))) return refuse('外勤记录不存在')
+      return { ...punch, mayConfirm }
+    },
+  },
+
+  'POST /att/field/decide': {
+    right: 'member',
+    body: FieldVerdict,
+    async run(change) {
+      const { no, ok } = change.body
+      const punch = await FIELD_PUNCHES.get(change, no)
+      if (!punch || !(await confirmerIn(change))(punch)) return refuse('这条外勤记录不是由你确认')
+      if (punch.st !== '待确认') refuse(`该记录已处理（${punch.st}），确认人 ${punch.approver}`)
+      const op = change.body.op.trim()
+      if (!ok && !op) refuse('驳回请填写原因')
+      const { name: approver, user: approverId } = change.session
+      await FIELD_PUNCHES.put(change, {
+        ...punch,
+        st: ok ? '已通过' : '已驳回',
+        approver,
+        approverId,
+        at: timeText(),
+      })
+      const to = (await employeeByNo(change, punch.emp))?.userId ?? []
+      if (ok) {
+        await vouch(change, punch.emp, punch.day, punch.kind === '上班打卡', punch.kind === '下班打卡')
+        await notify(change, to, `✅ 外勤打卡已通过：${no}`, '已计入考勤', 'pass')
+      } else await notify(change, to, `❌ 外勤打卡被驳回：${no}`, `原因：${op}`, 'reject')
+      await audit(change, ok ? '通过外勤打卡' : '驳回外勤打卡', `${no} · ${punch.name}`)
+      return null
+    },
+  },
+
+  'POST /att/fix/submit': {
+    right: 'member',
+    body: NewFixCard,
+    async run(change) {
+      const reason = change.body.reason.trim() || refuse('请填写补卡原因')
+      const date = checkedDay(change.body.date, '补卡日期')
+      if (date > dayText()) refuse('补卡日期不能晚于今天')
+      const person = personOf(await myself(change))
+      const id = await FIXCARDS.newKey(change, monthly('BK'))
+      return FIXCARDS.put(change, { id, ...person, date, period: change.body.period, reason, st: '待审批' })
+    },
+  },
+
+  'POST /att/fix/decide': {
+    right: EDIT,
+    body: Verdict,
+    async run(change) {
+      const { no, ok } = change.body
+      const card = (await FIXCARDS.get(change, no)) ?? refuse('补卡申请不存在')
+      if (card.st !== '待审批') refuse(`该申请${card.st}，无需再处理`)
+      if (change.session.role !== 'admin' && card.emp === (await ownRecord(change))?.no)
+        refuse('不能审批自己的申请')
+      await FIXCARDS.put(change, { ...card, st: ok ? '已通过' : '已驳回' })
+      if (ok && card.date)
+        await vouch(change, card.emp, card.date, card.period !== '下班卡', card.period !== '上班卡')
+      return null
+    },
+  },
+}
+
+/** The hints by which the head judges a field punch. `others` counts the person's earlier ones of the day. */
+export function fieldAnomaly(loc: string, unlocated: boolean, plant: string, others: number) {
+  const metres = isCoord(loc) ? distM(loc, plant) : -1
+  return [
+    unlocated && '未能定位，位置为厂区默认坐标',
+    !isCoord(loc) && '位置无坐标',
+    metres > 5000 && `距厂区 ${Math.round(metres / 1000)} km`,
+    others >= 2 && `当日外勤 ${others + 1} 次`,
+  ].filter((hint) => hint !== false)
+}
+
+/** The named head confirms, and so does whoever sees all documents; but only an administrator confirms their own. */
+async function confirmerIn(at: Acting) {
+  const { user, role } = at.session
+  const seesAll = seesAllDocuments(await approvalRights(at), at.session)
+  const own = (await ownRecord(at))?.no
+  return ({ approverId, emp }: FieldPunch) =>
+    approverId === user || (seesAll && (role === 'admin' || emp !== own))
+}

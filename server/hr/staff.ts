@@ -1,0 +1,53 @@
+/** Whom a request is about, and the checks that all of this subsystem's requests share. */
+import { thisMonth } from '../../api/hr/attendance-rules'
+import type { Personal } from '../../api/hr/requests'
+import { inScope, type Scope } from '../../api/org/employee-rules'
+import type { Employee } from '../../api/org/people'
+import { instantOf } from '../../api/times'
+import type { Caller } from '../base/caller'
+import { refuse } from '../base/endpoints'
+import type { Acting, InCompany } from '../base/lists'
+import { employeesOf, enrolMembers, ownRecord, scopeOf } from '../org/employees'
+
+export const READ = { module: 'hr' } as const
+export const EDIT = { module: 'hr', edit: true } as const
+
+/** For a list in which workers see their own rows, and whoever keeps personnel records sees all. */
+export const PERSONAL = {
+  read: 'member',
+  sight: scopeOf,
+  visible: ({ emp }: Personal, _: Caller, scope: Scope) => scope.dept !== undefined || emp === scope.no,
+  of: ({ emp }: Personal) => emp,
+} as const
+
+export const personOf = ({ no, name, dept }: Employee): Personal => ({ emp: no, name, dept })
+export const isWorking = ({ st }: Employee) => st !== '离职'
+
+/** The caller's record, for something that only an employee can do. A new member gets theirs here. */
+export async function myself(change: Acting) {
+  const own = (await ownRecord(change)) ?? (await enrolMembers(change), await ownRecord(change))
+  return own && isWorking(own) ? own : refuse('你已办理离职，无法进行此操作')
+}
+
+export async function employeeByNo({ sql, session }: InCompany, no: string): Promise<Employee | undefined> {
+  const [row] = await sql<{ data: string; user_id: number | null }>`
+    select data, user_id from employees where company = ${session.company} and no = ${no}`
+  return row && { ...JSON.parse(row.data), userId: row.user_id ?? undefined }
+}
+
+/** The people whose records the caller keeps, without those who have left. */
+export async function workingInScope(at: Acting) {
+  const scope = await scopeOf(at)
+  return (await employeesOf(at.sql, at.session.company)).filter(
+    (each) => isWorking(each) && inScope(scope, each),
+  )
+}
+
+/** A day as YYYY-MM-DD, or an empty text. */
+export function checkedDay(day: string, label: string) {
+  return !day || instantOf(day) ? day : refuse(`${label}格式不正确`)
+}
+
+export function checkedMonth(month = thisMonth()) {
+  return /^20\d\d-(0[1-9]|1[0-2])$/.test(month) ? month : refuse('月份格式不正确')
+}

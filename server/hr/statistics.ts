@@ -1,0 +1,171 @@
+/** The day's attendance, the month's report and the risks, over the people whose records the caller keeps. */
+import type { AttGroup } from '../../api/hr/attendance'
+import { daysBetween, daysFrom, isWorkDay, shiftAt, workDaysOf } from '../../api/hr/attendance-rules'
+import type { Anomaly, Risk, StatisticsApi } from '../../api/hr/statistics'
+import type { Employee } from '../../api/org/people'
+import { dayText } from '../../api/times'
+import type { Endpoints } from '../base/endpoints'
+import type { Acting } from '../base/lists'
+import { type Day, everybodysDays, hasCome } from './days'
+import { ATTGROUPS, groupsOf } from './groups'
+import { ROSTER } from './roster'
+import { checkedMonth, personOf, READ, workingInScope } from './staff'
+import { talliesOf } from './tallies'
+
+/** The law allows no longer probation. */
+const PROBATION_DAYS = 183
+
+export const statistics: Endpoints<StatisticsApi> = {
+  'GET /att/stats': {
+    right: READ,
+    async run(reading) {
+      const week = daysFrom(dayText(-6), 7)
+      const { people, days } = await presenceOf(reading, week[0]!)
+      const presence = (name: string, some: Present[]) => ({
+        name,
+        expected: some.length,
+        came: some.filter(({ day }) => hasCome(day)).length,
+      })
+      const isLate = (day?: Day) => day?.came_st === '迟到' && !day.vouched_in
+      const groups = (await ATTGROUPS.all(reading)).map(({ id, name, in: start, out, on }) => {
+        return {
+          ...presence(
+            name,
+            people.filter(({ group }) => group.id === id),
+          ),
+          in: start,
+          out,
+          on,
+        }
+      })
+      const depts = [...new Set(people.map(({ employee }) => employee.dept))]
+      return {
+        ...presence('', people),
+        late: people.filter(({ day }) => isLate(day)).length,
+        lateYesterday: days.filter((each) => each.day === week[5] && isLate(each)).length,
+        leave: people.flatMap(({ day }) => day?.on_leave || []),
+        groups: groups.filter(({ expected }) => expected || reading.session.role === 'admin'),
+        depts: depts.map((dept) =>
+          presence(
+            dept,
+            people.filter(({ employee }) => employee.dept === dept),
+          ),
+        ),
+        abnormal: people.flatMap(anomaliesOf),
+        trend: week.map((day) => ({
+          day,
+          came: days.filter((each) => each.day === day && hasCome(each)).length,
+        })),
+      }
+    },
+  },
+
+  'GET /att/month': {
+    right: READ,
+    async run(reading) {
+      const month = checkedMonth(reading.query.month)
+      const tallyOf = await talliesOf(reading, month)
+      const people = (await workingInScope(reading)).map((each) => ({
+        ...personOf(each),
+        ...tallyOf(each.no),
+      }))
+      return { month, expected: workDaysOf(month), people }
+    },
+  },
+
+  'GET /hr/risk': {
+    right: READ,
+    async run(reading) {
+      const { people } = await presenceOf(reading, dayText(-1))
+      const list = people.flatMap(risksOf)
+      const count = (level: Risk['level']) => list.filter((risk) => risk.level === level).length
+      const here = people.filter(({ day }) => hasCome(day))
+      return {
+        isWorkDay: here.length > 0 || people.some(({ isExpected }) => isExpected),
+        summary: {
+          high: count('high'),
+          mid: count('mid'),
+          low: count('low'),
+          total: list.length,
+          headcount: people.length,
+          came: here.length,
+          onDuty: here.filter(({ day }) => !day!.went && !day!.vouched_out).length,
+          absent: people.filter(isMissing).length,
+        },
+        list: reading.query.list ? list : undefined,
+      }
+    },
+  },
+}
+
+/** Where somebody stands in the shift that runs now. */
+interface Present {
+  employee: Employee
+  group: AttGroup
+  shift: ReturnType<typeof shiftAt>
+  day?: Day
+  /** The roster decides; without an entry, Monday to Friday are working days. */
+  isExpected: boolean
+}
+
+async function presenceOf(reading: Acting, from: string) {
+  const employees = await workingInScope(reading)
+  const numbers = new Set(employees.map(({ no }) => no))
+  const days = (await everybodysDays(reading, from, dayText())).filter(({ emp }) => numbers.has(emp))
+  const yesterday = dayText(-1)
+  const recent = new Map(
+    days.filter(({ day }) => day >= yesterday).map((each) => [each.day + each.emp, each]),
+  )
+  const planned = [
+    ...(await ROSTER.all(reading, { during: yesterday })),
+    ...(await ROSTER.all(reading, { during: dayText() })),
+  ]
+  const classes = new Map(planned.map(({ date, emp, cls }) => [date + emp, cls]))
+  const groupOf = await groupsOf(reading)
+  const people = employees.map((employee): Present => {
+    const group = groupOf(employee.no)
+    const shift = shiftAt(group)
+    const cls = classes.get(shift.day + employee.no)
+    const day = recent.get(shift.day + employee.no)
+    return { employee, group, shift, day, isExpected: cls ? cls !== '休息' : isWorkDay(shift.day) }
+  })
+  return { people, days }
+}
+
+const isMissing = ({ isExpected, day, shift, group }: Present) =>
+  isExpected && !hasCome(day) && !day?.on_leave && shift.sinceStart > group.flex
+
+/** An hour after the shift's end. */
+const forgotToLeave = ({ day, shift }: Present) =>
+  Boolean(day?.came && !day.went && !day.vouched_out && shift.untilEnd < -60)
+
+function anomaliesOf(present: Present): Anomaly[] {
+  const { employee, group, day } = present
+  const found: Anomaly[] = []
+  const add = (type: Anomaly['type'], detail: string, done: unknown = false) =>
+    found.push({ ...personOf(employee), type, detail, done: Boolean(done) })
+  if (day?.on_leave) add('请假', day.on_leave, true)
+  if (day?.came_st === '迟到' || day?.came_st === '旷工')
+    add(day.came_st, `${day.came} 打卡（${group.in} 上班）`, day.vouched_in)
+  if (day?.went_st === '早退') add('早退', `${day.went} 打卡（${group.out} 下班）`, day.vouched_out)
+  if (isMissing(present)) add('缺卡', '未打上班卡')
+  if (forgotToLeave(present)) add('缺卡', '未打下班卡')
+  return found
+}
+
+function risksOf(present: Present): Risk[] {
+  const { employee, day } = present
+  const { ce = '', cst, cno, join = '' } = employee
+  const found: Risk[] = []
+  const add = (level: Risk['level'], text: string) => found.push({ ...personOf(employee), level, text })
+  const daysLeft = daysBetween(dayText(), ce) - 1
+  if (cst === '已过期' || daysLeft < 0) add('high', `合同过期${ce && `（${ce}）`}`)
+  else if (cst === '30天内到期' || daysLeft <= 30) add('high', `合同 30 天内到期${ce && `（${ce}）`}`)
+  if (isMissing(present)) add('mid', '应到未到')
+  if (cst === '试用' && daysBetween(join, dayText()) > PROBATION_DAYS) add('mid', `试用超期（${join} 入职）`)
+  if (!cno) add('low', '合同未登记')
+  if ((day?.came_st === '迟到' || day?.came_st === '旷工') && !day.vouched_in)
+    add('low', `迟到（${day.came} 打卡）`)
+  if (forgotToLeave(present)) add('low', '未打下班卡')
+  return found
+}
