@@ -20,9 +20,9 @@ function answer(page: Page, text: string, name = '知道了') {
   return page.getByRole('dialog').filter({ hasText: text }).getByRole('button', { name }).click()
 }
 
-test('a new company gets from nothing to a routing, a dispatch and a worker’s paid report', async () => {
+test('a new company gets from nothing to a routing, a dispatch and a foreman’s report', async () => {
   const owner = await newCompany(house)
-  const worker = await owner.hire('何小川', '员工')
+  const foreman = await owner.hire('何小川', '中层')
 
   const planner = await owner.open('go=mes', { size: 'desktop' })
   await tap(planner, '车间产线配置')
@@ -69,7 +69,7 @@ test('a new company gets from nothing to a routing, a dispatch and a worker’s 
   await tap(planner, '确认派工')
   await answer(planner, '工序：下料\n人员 1 人：何小川')
 
-  const phone = await worker.open('go=mes')
+  const phone = await foreman.open('go=mes')
   await tap(phone, '生产线派工')
   await tap(phone, '装配线 <A>')
   await tap(phone, '📋 工序报工')
