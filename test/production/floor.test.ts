@@ -250,6 +250,11 @@ test('the scanner tells codes apart, and never leaves the camera on', async () =
     }
   }
   expect(await page.evaluate('cameras()')).toEqual(['ended'])
+
+  await page.click('#scanBtn')
+  await expect.poll(() => page.evaluate('cameras()')).toContain('live')
+  await page.evaluate(() => dispatchEvent(new Event('pagehide')))
+  expect(await page.evaluate('cameras()')).toEqual(['ended'])
   await page.context().close()
 }, 120_000)
 

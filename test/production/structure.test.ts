@@ -150,6 +150,11 @@ test('the tree, the library and the calculators open cold by their links', async
   await sees(page, '总用纸：180 张')
   expect(await page.getByLabel('加放%').inputValue()).toBe('0')
 
+  await page.goto(`${house.address}local.html`)
+  await tap(page, '首件确认')
+  await answer(page, '首件确认', '开始计算')
+  await sees(page, '✅ 合格')
+
   // On a slow network the sheet still rises over the workbench.
   await page.route('**/sheets-*.js', (route) =>
     page.waitForSelector('#content > .empty').then(() => route.continue()),
