@@ -34,7 +34,9 @@ export async function countOnLineDispatch(change: InCompany, log: ProcessLog) {
   const hasWorker = ({ members }: { members: string[] }) => members.some((name) => isBy(log, name))
   for (const { cur } of (await LINES.all(change)).filter(hasWorker)) {
     const dispatch = cur && (await DISPATCHES.get(change, cur.dp))
-    const step = dispatch?.steps.find(({ name, seq }) => seq === log.seq && name === log.step)
+    // The routing may have been rearranged since the dispatch, so the name decides.
+    const named = dispatch?.steps.filter(({ name }) => name === log.step) ?? []
+    const step = named.find(({ seq }) => seq === log.seq) ?? named[0]
     if (!dispatch || !step || dispatch.rt !== log.rt || !hasWorker(dispatch)) continue
     await advance(change, dispatch, step, log.qty)
     return dispatch.no
