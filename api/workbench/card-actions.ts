@@ -20,6 +20,30 @@ export const ACT_OPTS = [
   [`nav('erp')`, 'ERP 业务'],
 ] as const
 
+/** Calculators and boards that only some industries need. Their default cards open them; the editor doesn't offer them. */
+export const TOOL_CARDS = {
+  'vImposition()': '🧩 拼版计算器',
+  'vPlate()': '🗂️ 合版拼版',
+  'vPaperCalc()': '📐 纸张核算',
+  'vGoldReport()': '🔥 烫金报工',
+  'vDieCutTrack()': '📦 模切追踪',
+  'vScrap()': '♻️ 水口料核算',
+  'vCutPlan()': '✂️ 裁床排料',
+  'vMoldLife()': '🔩 模具寿命',
+  'vFirstPiece()': '📏 首件确认',
+  'vShelfLife()': '⏳ 效期预警',
+  'vBoardOpt()': '🪚 板材开料',
+  'vLaborHours()': '⏱️ 工时核算',
+  'vFormula()': '🧪 配料单计算',
+  'vWireLen()': '🔌 线束线长',
+}
+
+export type CardAction = (typeof ACT_OPTS)[number][0] | keyof typeof TOOL_CARDS
+
+export function isCardAction(act: string): act is CardAction {
+  return ACT_OPTS.some(([text]) => text === act) || Object.hasOwn(TOOL_CARDS, act)
+}
+
 /** The key in `nav('att')`, which opens any view by its key. */
 export function navKey(act: string): string | undefined {
   return /^nav\('(\w+)'\)$/.exec(act)?.[1]

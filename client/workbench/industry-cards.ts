@@ -1,6 +1,6 @@
 /** The ways that a company of this industry uses most, at the head of the workbench. */
 import { html, nothing } from 'lit-html'
-import { ACT_OPTS, navKey } from '../../api/workbench/card-actions'
+import { type CardAction, isCardAction, navKey } from '../../api/workbench/card-actions'
 import type { IndustryHome } from '../../api/workbench/workbench'
 import { card, type View } from '../kit/page'
 import { tiles } from '../kit/rows'
@@ -25,6 +25,5 @@ type Named<Act> = Act extends `${infer Name}()` ? Name : never
 export function opening(act: string): (() => unknown) | undefined {
   const key = navKey(act)
   if (key) return Object.hasOwn(VIEWS, key) ? () => nav(key) : undefined
-  const allowed = ACT_OPTS.find(([text]) => text === act)
-  return allowed && (() => show(allowed[0].slice(0, -2) as Named<(typeof ACT_OPTS)[number][0]>))
+  return isCardAction(act) ? () => show(act.slice(0, -2) as Named<CardAction>) : undefined
 }

@@ -1,5 +1,5 @@
 /** The workbench: what the company has set up for it, and what its records tell each person. */
-import { ACT_OPTS, navKey } from '../../api/workbench/card-actions'
+import { isCardAction, navKey } from '../../api/workbench/card-actions'
 import {
   type Banner,
   type Card,
@@ -144,7 +144,7 @@ async function keepCards(sql: Sql, company: number, cards: Card[]) {
 }
 
 function mayOpen(act: string) {
-  return ACT_OPTS.some(([allowed]) => allowed === act) || navKey(act) !== undefined
+  return isCardAction(act) || navKey(act) !== undefined
 }
 
 const MEGABYTES = 12

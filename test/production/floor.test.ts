@@ -250,6 +250,11 @@ test('the scanner tells codes apart, and never leaves the camera on', async () =
     }
   }
   expect(await page.evaluate('cameras()')).toEqual(['ended'])
+
+  await page.click('#scanBtn')
+  await expect.poll(() => page.evaluate('cameras()')).toContain('live')
+  await page.evaluate(() => dispatchEvent(new Event('pagehide')))
+  expect(await page.evaluate('cameras()')).toEqual(['ended'])
   await page.context().close()
 }, 120_000)
 
@@ -259,10 +264,9 @@ test('a worker’s report and request reach the manager, who decides on them', a
   await tap(worker, '今日待报工')
   const quantity = worker.getByPlaceholder('本次完成').first()
   await quantity.fill('600')
-  await worker.context().setOffline(true)
+  await worker.route('**/prodreport/save', (route) => route.abort(), { times: 1 })
   await tap(worker, '提交')
   await sees(worker, '网络错误')
-  await worker.context().setOffline(false)
   await tap(worker, '提交')
   await sees(worker, '待确认')
   expect(await quantity.inputValue()).toBe('')

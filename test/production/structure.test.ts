@@ -20,9 +20,9 @@ function answer(page: Page, text: string, name = '知道了') {
   return page.getByRole('dialog').filter({ hasText: text }).getByRole('button', { name }).click()
 }
 
-test('a new company gets from nothing to a routing, a dispatch and a worker’s paid report', async () => {
+test('a new company gets from nothing to a routing, a dispatch and a foreman’s report', async () => {
   const owner = await newCompany(house)
-  const worker = await owner.hire('何小川', '员工')
+  const foreman = await owner.hire('何小川', '中层')
 
   const planner = await owner.open('go=mes', { size: 'desktop' })
   await tap(planner, '车间产线配置')
@@ -69,7 +69,7 @@ test('a new company gets from nothing to a routing, a dispatch and a worker’s 
   await tap(planner, '确认派工')
   await answer(planner, '工序：下料\n人员 1 人：何小川')
 
-  const phone = await worker.open('go=mes')
+  const phone = await foreman.open('go=mes')
   await tap(phone, '生产线派工')
   await tap(phone, '装配线 <A>')
   await tap(phone, '📋 工序报工')
@@ -149,6 +149,11 @@ test('the tree, the library and the calculators open cold by their links', async
   await tap(page, '拼版方案')
   await sees(page, '总用纸：180 张')
   expect(await page.getByLabel('加放%').inputValue()).toBe('0')
+
+  await page.goto(`${house.address}local.html`)
+  await tap(page, '首件确认')
+  await answer(page, '首件确认', '开始计算')
+  await sees(page, '✅ 合格')
 
   // On a slow network the sheet still rises over the workbench.
   await page.route('**/sheets-*.js', (route) =>

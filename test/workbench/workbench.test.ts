@@ -21,7 +21,7 @@ test('an administrator sets the workbench up on the phone, and a colleague finds
   await editor.getByRole('button', { name: '行业卡片' }).click()
   await editor.getByRole('textbox', { name: '名称' }).first().fill('夜班 <b>排程</b>')
   await editor.getByRole('button', { name: '保存' }).click()
-  await admin.getByText('已保存 4 张').waitFor()
+  await admin.getByText('已保存 8 张').waitFor()
   await editor.getByRole('button', { name: '企业风采' }).click()
   await editor.getByRole('textbox').fill(`${house.address}icons/icon-512.png`)
   await editor.getByRole('button', { name: '添加' }).click()

@@ -11,6 +11,8 @@ declare module '../../lists' {
 }
 
 export interface PickLine {
+  /** Only where the step's input has one. */
+  sku?: string
   name: string
   qty: number
   unit: string

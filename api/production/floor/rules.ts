@@ -7,8 +7,9 @@ import { LINE_STORE, RAW_STORE } from '../../warehouse/rules'
 import type { StockRow } from '../../warehouse/stock'
 import type { Operation } from '../orders/work-orders'
 import { workedWage } from '../structure/routing-rules'
-import type { Equipment, RoutingStep, StepInput } from '../structure/routings'
+import type { Equipment, Routing, RoutingStep, StepInput } from '../structure/routings'
 import type { Duty, EnergyRow, ShiftEnergy } from './shifts'
+import type { StepDispatch } from './step-dispatches'
 
 /** The text of a step's QR code. `seq` counts from 1. */
 export const stepCode = (rtCode: string, seq: number) => `RTS-${rtCode}-${seq}`
@@ -105,6 +106,14 @@ export function stEnergyAuto({ motor, fan, energy }: Equipment, hours: number, u
     return { ...row, qty, cost: round(qty * (row.price ?? 0)) }
   })
   return { rows: priced, cost: round(sum(priced, ({ cost }) => cost)), hours } satisfies ShiftEnergy
+}
+
+/** The step of a dispatch. Its name finds it in a rearranged routing, its position after it was renamed. */
+export function dispatchedStep(
+  { steps }: Routing,
+  { step, stepName }: StepDispatch,
+): RoutingStep | undefined {
+  return [steps[step], ...steps].find((each) => each?.name === stepName) ?? steps[step]
 }
 
 /** Piece pay is shared by the workers; time pay is due to each of them. */

@@ -105,7 +105,7 @@ export interface QuickReported extends Pick<Stamps, 'demo'> {
   log: ProcessLog
   /** `qty` is what the stock gave, `asked` what the worker entered. */
   picks: (PickLine & { asked: number })[]
-  /** The number of the step dispatch on which the report has counted. */
+  /** The number of the dispatch on which the report has counted. */
   dispatch?: string
 }
 

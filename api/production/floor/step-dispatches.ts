@@ -24,7 +24,7 @@ export interface StepDispatch {
   line: string
   qty: number
   unit: string
-  /** What its workers have reported at the step's page. */
+  /** What has been reported for its workers at the step. */
   reported: number
   members: Worker[]
   /** Planned hours and wage. */
@@ -62,7 +62,7 @@ export interface Task extends Pick<Stamps, 'demo'> {
 
 export interface StepDispatchesApi {
   'POST /floor/dispatch/save': { body: NewStepDispatch; data: { no: string } }
-  /** What its workers haven't reported themselves goes into the process log. */
+  /** What hasn't been reported for its workers goes into the process log. */
   'POST /floor/dispatch/done': { body: ByNumber; data: null }
   'POST /floor/dispatch/withdraw': { body: ByNumber; data: null }
   /** What has been given to the caller. */

@@ -31,6 +31,8 @@ export interface ProcessLog {
   date: string
   /** Whose work it was. */
   by: string
+  /** That worker's id, which tells namesakes apart. None where a supervisor typed the name. */
+  worker?: string
   /** The user who sent the report. */
   filedBy: number
 }

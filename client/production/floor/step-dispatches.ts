@@ -51,7 +51,7 @@ function orderRow(order: StepDispatch) {
       html`数量 <b>${quantity(order)}</b> ｜ 工时 <b>${hours}h</b> ｜ 工资 <b>¥${fmt(wage)}</b>`,
       `派给：${members.map(({ name }) => name).join('、')}`,
       `计划开工 ${plan} · 派工人 ${by}`,
-      ...(reported ? [`已扫码报工 ${quantity({ qty: reported, unit })}`] : []),
+      ...(reported ? [`已报工 ${quantity({ qty: reported, unit })}`] : []),
     ],
     buttons: isPlanner() && [
       st === '已完成' ? nothing : button('✓ 完工确认', dpStepDone, 'small main'),

@@ -7,7 +7,7 @@ import { c, goBack } from '../../shell/routing'
 import { state } from '../../shell/state'
 import './structure.css'
 
-/** Whoever sets rates, routings and dispatches. Workers only report. */
+/** Whoever sets rates, routings and dispatches, and reports for others. Workers report from their step. */
 export const isPlanner = () => state.role !== 'staff'
 export const forPlanners = (view: View) => (isPlanner() ? view : nothing)
 

@@ -5,24 +5,23 @@ import {
   inCheckInOrder,
   START_CHECKS,
   stEnergyAuto,
+  stepCode,
 } from '../../../api/production/floor/rules'
 import { CheckIn, EndReport, QuickReport, type ShiftsApi } from '../../../api/production/floor/shifts'
 import { AtStep, type Worker } from '../../../api/production/floor/steps'
 import { stepOutKind } from '../../../api/production/structure/routing-rules'
+import type { RoutingStep } from '../../../api/production/structure/routings'
 import { timeText } from '../../../api/times'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
-import { type Acting, list } from '../../base/lists'
+import type { Acting } from '../../base/lists'
 import { audit } from '../../messaging/notices'
 import { logProcess } from '../structure/process-logs'
 import { pickWithReport } from './picks'
+import { countOnLineDispatch, countOnStepDispatches } from './progress'
+import { dutyKey, ONDUTY } from './records'
 import { keepShift, openShifts, type shifts } from './shifts'
-import { countOnDispatch } from './step-dispatches'
 import { copiedFrom, findStep, stepOf, stepWithInputs, workerId, workerOf, workersOf } from './steps'
-
-export const ONDUTY = list('onDuty', { key: 'key', read: { module: 'mes' } })
-
-const dutyKey = (code: string, worker: string) => `${code} ${worker}`
 
 export const duty: Endpoints<Omit<ShiftsApi, keyof typeof shifts>> = {
   'GET /floor/workers': {
@@ -49,7 +48,6 @@ export const duty: Endpoints<Omit<ShiftsApi, keyof typeof shifts>> = {
       if (mode === '专职') {
         if (isFull) refuse(`本工序专职已满（${before}/${limit}）：${names}，可改选「兼管」同时看这台`)
         const first = duties.find((duty) => duty.dev === dev)
-        // Nobody can check out of a step that has been removed, so such a step keeps nobody from another one.
         const other = first?.worker === worker && (await findStep(change, first.code))
         if (other) refuse(`本机已在「${other.step.name}」在岗（${name}），专职需先下班；要看多台请选「兼管」`)
       }
@@ -131,15 +129,28 @@ export const duty: Endpoints<Omit<ShiftsApi, keyof typeof shifts>> = {
       if (!(await ONDUTY.get(change, dutyKey(code, worker.id))))
         refuse(`${worker.name} 未在本工序上工，请先点「上工打卡」`)
 
-      const log = await logProcess(change, routing, step, { qty, hours, by: worker.name })
+      const log = await logProcess(change, routing, step, { qty, hours, by: worker.name, worker: worker.id })
       const picks = await pickWithReport(change, log, inputs)
-      const dispatch = await countOnDispatch(change, code, worker, qty)
+      const ofStep = await countOnStepDispatches(change, routing, log)
+      const ofLine = await countOnLineDispatch(change, log)
       const taken = picks.filter((pick) => pick.qty).length
       const done = `${routing.prod} ${step.name} ${qty}件 ¥${log.wage}`
       await audit(change, '扫码报工', taken ? `${done} 领料${taken}项` : done)
-      return { log, picks, dispatch, demo: copiedFrom(routing, 'picks') }
+      return { log, picks, dispatch: ofStep ?? ofLine, demo: copiedFrom(routing, 'picks') }
     },
   },
+}
+
+/** Ends duty at the step numbers that a routing has lost: no page is left from which anybody could report or check out. */
+export async function endDutyAt(change: Acting, rt: string, lost: RoutingStep[]) {
+  const out = timeText()
+  for (const { seq } of lost) {
+    const code = stepCode(rt, seq)
+    for (const shift of await openShifts(change, code)) {
+      await keepShift(change, { ...shift, st: '已下工', out, hours: hoursBetween(shift.in, out) })
+      await ondutyOut(change, code, { id: shift.worker, name: shift.by })
+    }
+  }
 }
 
 async function ondutyOut(change: Acting, code: string, { id, name }: Worker) {

@@ -7,9 +7,9 @@ import { bookStock, stockNamed } from '../../warehouse/stock'
 import { ASMS } from '../materials/records'
 import { WORKORDERS } from '../orders/records'
 import { PROC_LOGS } from '../structure/process-logs'
-import { ROUTINGS } from '../structure/records'
+import { DISPATCHES, ROUTINGS } from '../structure/records'
+import { DISPATCH, ONDUTY } from './records'
 import { keepShift, openShifts } from './shifts'
-import { DISPATCH } from './step-dispatches'
 
 const at = await shareTestApp()
 const [OWNER, MANAGER, WORKER] = ['u1', 'u2', 'u3']
@@ -140,6 +140,15 @@ describe('duty', () => {
   })
 })
 
+test('duty ends at a step that its routing loses', async () => {
+  const routing = (await inside((change) => ROUTINGS.get(change, 'RT-FZ35')))!
+  const [kept, lost] = ['RTS-RT-FZ35-2', 'RTS-RT-FZ35-3']
+  for (const code of [kept, lost]) await checkIn(code, WORKER)
+  await post('/route/save', { ...routing, steps: routing.steps.slice(0, 2) }, at.manager)
+  for (const open of [(await get('/floor/shifts/open')).list, await inside((change) => ONDUTY.all(change))])
+    expect(open.filter(({ code }: { code: string }) => code.includes('FZ35'))).toMatchObject([{ code: kept }])
+})
+
 describe('material', () => {
   const issue = (no: string, token = at.manager) => post('/floor/pick/issue', { no }, token)
 
@@ -168,6 +177,13 @@ describe('material', () => {
     expect([await held('螺丝'), await held('胶水')]).toEqual([[26], [40]])
     expect((await issue(await request([26, 26, 14, 0]))).ok).toBe(true)
     expect([await held('螺丝'), await held('胶水')]).toEqual([[0], [0]])
+  })
+
+  test('an input that has a code is issued under whatever name the routing gives it', async () => {
+    await stock('铜版纸 90g', 40)
+    const step = await newStep({ ins: [{ ...input('冷轧钢板 90g'), sku: 'T-铜版纸 90g' }] })
+    await issue((await post('/floor/pick/request', { ...step, inputs: [26] })).data.no)
+    expect(await held('铜版纸 90g')).toEqual([14])
   })
 
   test('a quick report pays by the step, and tells what the stock really gave', async () => {
@@ -212,6 +228,8 @@ describe('step dispatches', () => {
       expect.objectContaining({ no, done: 900, code: step.code }),
     )
 
+    expect((await post('/floor/dispatch/done', { no }, at.manager)).msg).toContain('李小满 还在本工序在岗')
+    for (const worker of order.members) await post('/floor/check-out', { code: step.code, worker })
     const done = await Promise.all(
       [at.admin, at.manager].map((token) => post('/floor/dispatch/done', { no }, token)),
     )
@@ -222,6 +240,36 @@ describe('step dispatches', () => {
       '陈国梁 300 6',
       '陈国梁 50 1',
     ])
+  })
+
+  test('pieces are paid once, whichever way they are reported and wherever their step has moved', async () => {
+    const { rt } = await newStep()
+    const { no } = (await dispatch({ rt, members: [WORKER] })).data
+    const routing = (await inside((change) => ROUTINGS.get(change, rt)))!
+    const steps = [{ ...routing.steps[0], name: '烘料' }, routing.steps[0]]
+    await post('/route/save', { ...routing, steps }, at.manager)
+    const toLine = { lineId: 'L-01', rt, qty: 1000, steps: [2], shift: '白班', by: '', note: '' }
+    const ofLine = (await post('/line/dispatch', { ...toLine, members: ['李小满'] }, at.manager)).data.no
+
+    const { rev } = (await inside((change) => ROUTINGS.get(change, rt)))!
+    const station = { code: `RTS-${rt}-2`, worker: WORKER }
+    await checkIn(station.code, WORKER)
+    await post('/floor/quick-report', { ...station, rev, inputs: [], qty: 400, hours: 0 })
+    await post('/floor/check-out', station)
+    for (const [path, report] of [
+      ['/proc/report', { rt, seq: 2, qty: 300, wo: '', by: '李小满' }],
+      ['/line/dispatch/report', { no: ofLine, seq: 2, qty: 200, by: '李小满' }],
+    ] as const) {
+      expect((await post(path, report)).status).toBe(403)
+      await post(path, report, at.manager)
+    }
+    await post('/floor/dispatch/done', { no }, at.manager)
+
+    expect((await logsOf(rt)).map(({ qty }) => qty)).toEqual([400, 300, 200, 100])
+    expect(await inside((change) => DISPATCHES.get(change, ofLine))).toMatchObject({
+      st: '已完工',
+      steps: [{ done: 1000 }],
+    })
   })
 
   test('time pay is planned and paid for each worker, and a withdrawn number is not given again', async () => {

@@ -146,8 +146,9 @@ export async function addPickRequest(change: InCompany, draft: Omit<PickRequest,
 /** Refuses with the names of all that are short. Lines that draw on one row count together. */
 async function linesToIssue(change: InCompany, items: PickLine[]) {
   const lines: { name: string; sku: string; wh: string; qty: number; held: number }[] = []
-  for (const { name, qty, wh } of items) {
-    const row = servingRow(await stockNamed(change, { name }), { name }, wh)
+  for (const item of items) {
+    const { name, qty, wh } = item
+    const row = servingRow(await stockNamed(change, item), item, wh)
     lines.push({ name, sku: row?.sku ?? '', wh: row?.wh ?? wh, qty: -qty, held: row?.qty ?? 0 })
   }
   const short = lines.filter(({ sku, wh, held }) => {
@@ -187,8 +188,14 @@ export async function pickWithReport(
   return picks
 }
 
-export function lineOf(input: StepInput): PickLine {
-  return { name: input.name, qty: input.qty, unit: input.unit, wh: storeOf(input) }
+function lineOf(input: StepInput): PickLine {
+  return {
+    sku: input.sku || undefined,
+    name: input.name,
+    qty: input.qty,
+    unit: input.unit,
+    wh: storeOf(input),
+  }
 }
 
 interface Stored {

@@ -1,4 +1,5 @@
 /** Reports on the operations of work orders. Only a confirmed one counts on its work order. */
+import type { Stamps } from '../../../api/lists'
 import { Decision, NewReport, type Report, type ReportsApi } from '../../../api/production/floor/reports'
 import type { Operation, WorkOrder } from '../../../api/production/orders/work-orders'
 import { dayText, timeText } from '../../../api/times'
@@ -82,9 +83,13 @@ export const reports: Endpoints<ReportsApi> = {
 }
 
 /** The operation that a report means. A work order without operations is reported on as a whole. */
-function operationOf({ ops }: WorkOrder, { op_seq: seq, op_name: name, machine = '' }: NewReport) {
+function operationOf(
+  { ops, demo }: WorkOrder & Pick<Stamps, 'demo'>,
+  { op_seq: seq, op_name: name, machine = '' }: NewReport,
+) {
   if (!ops.length || (!seq && !name)) return { seq: 0, name, machine }
-  const named = ops.filter((op) => name && op.name.includes(name))
+  // A device shows a demonstration order in its industry's words, so there only the number can be trusted.
+  const named = ops.filter((op) => name && !(demo && seq) && op.name.includes(name))
   const isNumbered = (op: Operation) => op.seq === seq
   // The name decides where the operations have been numbered anew since the page was drawn.
   return named.find(isNumbered) ?? named[0] ?? ops.find(isNumbered) ?? refuse('工序不存在')

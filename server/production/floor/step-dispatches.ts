@@ -1,32 +1,25 @@
-/** Step dispatches. Their workers' own reports count on them, and the completion logs only what is left. */
+/** Step dispatches. Their workers' reports count on them, and the completion logs only what is left. */
 import { round } from '../../../api/money'
 import { bareName } from '../../../api/names'
-import { isOpenFor, plannedWage, stepCode } from '../../../api/production/floor/rules'
+import { dispatchedStep, isOpenFor, plannedWage, stepCode } from '../../../api/production/floor/rules'
 import {
   NewStepDispatch,
   type StepDispatch,
   type StepDispatchesApi,
   type Task,
 } from '../../../api/production/floor/step-dispatches'
-import type { Worker } from '../../../api/production/floor/steps'
 import { lineOfRt, stepUnit } from '../../../api/production/structure/routing-rules'
 import { ByNumber } from '../../../api/schemas'
 import { dayText, instantOf } from '../../../api/times'
 import { type Endpoints, refuse } from '../../base/endpoints'
-import { type Acting, list } from '../../base/lists'
+import type { Acting } from '../../base/lists'
 import { audit } from '../../messaging/notices'
 import { unfinishedWorkOrders } from '../orders/records'
 import { logProcess } from '../structure/process-logs'
 import { ROUTINGS } from '../structure/records'
-import { demoStepDispatches } from './demo'
+import { countOnLineDispatch } from './progress'
+import { DISPATCH, dutyKey, ONDUTY } from './records'
 import { copiedFrom, floorNumber, workerId, workersOf } from './steps'
-
-export const DISPATCH = list('stepDispatches', {
-  key: 'no',
-  read: { module: 'mes' },
-  of: ({ st }) => (st === '已完成' ? st : '未完成'),
-  demo: demoStepDispatches,
-})
 
 export const stepDispatches: Endpoints<StepDispatchesApi> = {
   'POST /floor/dispatch/save': {
@@ -124,18 +117,19 @@ export const stepDispatches: Endpoints<StepDispatchesApi> = {
       )
       for (const order of await unfinishedOf(reading, workerId(id))) {
         const { no, stepName: step, line: machine, qty, reported: done, unit } = order
-        const prod = (await ROUTINGS.get(reading, order.rt))?.prod ?? order.rt
+        const routing = await ROUTINGS.get(reading, order.rt)
+        const now = routing && dispatchedStep(routing, order)
         const demo = order.demo && ['prod', 'step']
         tasks.push({
           no,
-          prod,
+          prod: routing?.prod ?? order.rt,
           step,
           machine,
           qty,
           done,
           unit,
           isStarted: order.st === '进行中' || done > 0,
-          code: codeOf(order),
+          code: stepCode(order.rt, now?.seq ?? order.step + 1),
           demo,
         })
       }
@@ -144,27 +138,10 @@ export const stepDispatches: Endpoints<StepDispatchesApi> = {
   },
 }
 
-/** Counts a worker's report on their oldest unfinished dispatches at the step, and answers the first one's number. */
-export async function countOnDispatch(change: Acting, code: string, worker: Worker, qty: number) {
-  const orders = (await unfinishedOf(change, worker.id)).filter((order) => codeOf(order) === code)
-  let left = qty
-  let first: string | undefined
-  for (const order of orders) {
-    const counted = Math.min(left, round(order.qty - order.reported, 6))
-    if (counted <= 0) continue
-    await DISPATCH.put(change, { ...order, reported: round(order.reported + counted, 6) })
-    left = round(left - counted, 6)
-    first ??= order.no
-  }
-  return first
-}
-
 async function unfinishedOf(reading: Acting, worker: string) {
   const orders = await DISPATCH.all(reading, { of: '未完成' })
   return orders.filter(({ members }) => members.some(({ id }) => id === worker))
 }
-
-const codeOf = ({ rt, step }: StepDispatch) => stepCode(rt, step + 1)
 
 /** Logs what nobody has reported, shared evenly by the workers and at the pay that was promised. */
 async function logTheRest(change: Acting, order: StepDispatch) {
@@ -172,15 +149,19 @@ async function logTheRest(change: Acting, order: StepDispatch) {
   let left = round(order.qty - order.reported, 6)
   if (!left) return
   const routing = await ROUTINGS.get(change, order.rt)
-  const steps = routing?.steps ?? []
-  // The routing may have been rearranged since the dispatch.
-  const step = [steps[order.step], ...steps].find((each) => each?.name === name) ?? steps[order.step]
+  const step = routing && dispatchedStep(routing, order)
   if (!routing || !step) refuse('这道工序已从工艺中删除，请撤销派工')
+  // Whoever is still on duty may yet report these pieces, which would pay them twice.
+  for (const { id, name } of members)
+    if (await ONDUTY.get(change, dutyKey(stepCode(routing.code, step.seq), id)))
+      refuse(`${name} 还在本工序在岗，请等其报完工、下班后再确认完工`)
+  const promised = { ...step, name, mode, rate, outUnit: unit }
   const hours = (order.hours * left) / order.qty
   for (const [at, member] of members.entries()) {
     const qty = Math.min(left, round(left / (members.length - at), at === members.length - 1 ? 6 : 2))
-    const promised = { ...step, name, mode, rate, outUnit: unit }
-    if (qty) await logProcess(change, routing, promised, { qty, hours, by: member.name, wo: no })
+    if (!qty) continue
+    const report = { qty, hours, by: member.name, worker: member.id, wo: no }
+    await countOnLineDispatch(change, await logProcess(change, routing, promised, report))
     left = round(left - qty, 6)
   }
 }

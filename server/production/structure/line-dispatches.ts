@@ -1,17 +1,10 @@
 /** Dispatching a product to a line, and reporting its steps. A line's `cur` follows its newest dispatch. */
-import { sum } from '../../../api/money'
-import { dispatchProgress } from '../../../api/production/structure/line-rules'
-import {
-  DispatchReport,
-  type LineDispatch,
-  type LineDispatchesApi,
-  NewDispatch,
-} from '../../../api/production/structure/lines'
+import { DispatchReport, type LineDispatchesApi, NewDispatch } from '../../../api/production/structure/lines'
 import { dayText } from '../../../api/times'
 import { type Endpoints, refuse } from '../../base/endpoints'
-import type { InCompany } from '../../base/lists'
 import { monthly } from '../../base/numbers'
 import { audit } from '../../messaging/notices'
+import { advance, countOnStepDispatches } from '../floor/progress'
 import { edited, isDemoText } from './demo-marks'
 import { lineOf, tellLeader } from './lines'
 import { logProcess } from './process-logs'
@@ -70,30 +63,21 @@ export const lineDispatches: Endpoints<LineDispatchesApi> = {
 
   // A dispatch that a colleague's report has just finished still takes this one: the work was done, and is paid.
   'POST /line/dispatch/report': {
-    right: { module: 'mes', edit: true },
+    right: { role: 'manager' },
     body: DispatchReport,
     async run(change) {
       const { no, seq, qty, by } = change.body
       if (qty <= 0) refuse('请填写完成数量')
       const dispatch = (await DISPATCHES.get(change, no)) ?? refuse('派工单不存在')
       const reported = dispatch.steps.find((step) => step.seq === seq) ?? refuse('工序不存在')
-      reported.done = sum([reported.done, qty])
-      if (dispatch.steps.every(({ done, plan }) => done >= plan)) dispatch.st = '已完工'
-      await DISPATCHES.put(change, dispatch)
-      await followOnLine(change, dispatch)
+      await advance(change, dispatch, reported, qty)
 
       const routing = await ROUTINGS.get(change, dispatch.rt)
       const step = routing?.steps[seq - 1]
       const log = step && (await logProcess(change, routing, step, { qty, by: by.trim(), wo: no }))
+      if (log) await countOnStepDispatches(change, routing, log)
       await audit(change, '工序报工', `${dispatch.line} ${reported.name} +${qty}`)
       return { log }
     },
   },
-}
-
-async function followOnLine(change: InCompany, dispatch: LineDispatch) {
-  const line = await LINES.get(change, dispatch.lineId)
-  if (line?.cur?.dp !== dispatch.no) return
-  const cur = dispatch.st === '已完工' ? undefined : { ...line.cur, done: dispatchProgress(dispatch) }
-  await LINES.put(change, { ...line, cur })
 }

@@ -33,6 +33,7 @@ export interface ProcessReport {
   qty: number
   /** Whose work it was. */
   by: string
+  worker?: string
   /** The number of a work order or of a line dispatch. */
   wo?: string
   /** The hours really worked. Without them, time pay goes by the step's standard hours. */
@@ -44,7 +45,7 @@ export async function logProcess(
   change: Reporter,
   routing: Routing & Partial<Stamps>,
   step: RoutingStep,
-  { qty, by, wo, hours }: ProcessReport,
+  { qty, by, worker, wo, hours }: ProcessReport,
   stamps: { date?: string; demo?: true } = {},
 ): Promise<ProcessLog> {
   if (!(qty > 0)) refuse('请填写完成数量')
@@ -62,6 +63,7 @@ export async function logProcess(
     out: goodOutput(step, qty),
     date: dayText(),
     by: by || '—',
+    worker,
     filedBy: change.session.user,
     demo: routing.demo && ['step'],
     ...stamps,

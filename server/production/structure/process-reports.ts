@@ -14,13 +14,15 @@ import { groupBy } from '../../base/groups'
 import type { Acting, InCompany } from '../../base/lists'
 import { audit } from '../../messaging/notices'
 import { bookStock, stockRows } from '../../warehouse/stock'
+import { countOnLineDispatch, countOnStepDispatches } from '../floor/progress'
 import { unfinishedWorkOrders, WORKORDERS } from '../orders/records'
 import { logProcess, PROC_LOGS, wagesByStep } from './process-logs'
 import { ROUTINGS } from './records'
 
 export const processReports: Endpoints<ProcessLogsApi> = {
+  // It pays whoever is named, so it is a supervisor's. Workers report from the step at which they are on duty.
   'POST /proc/report': {
-    right: { module: 'mes', edit: true },
+    right: { role: 'manager' },
     body: StepReport,
     async run(change) {
       const { rt, seq, qty, wo, by } = change.body
@@ -28,6 +30,8 @@ export const processReports: Endpoints<ProcessLogsApi> = {
       const step = routing.steps[seq - 1] ?? refuse('工序不存在')
       if (wo && !(await WORKORDERS.get(change, wo))) refuse('工单不存在')
       const log = await logProcess(change, routing, step, { qty, wo, by: by.trim() })
+      await countOnStepDispatches(change, routing, log)
+      await countOnLineDispatch(change, log)
       const consumed = await consume(change, routing, step, qty)
       if (consumed.length) await audit(change, '耗材消耗', consumed.map(toldOf).join('、'))
       await audit(change, '工序报工', `${step.name} ${qty}${log.unit} 工资 ¥${log.wage}`)

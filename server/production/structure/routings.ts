@@ -7,6 +7,7 @@ import { padded } from '../../base/numbers'
 import { audit } from '../../messaging/notices'
 import { checkedName } from '../../org/people'
 import { declared } from '../../shell/plain-lists'
+import { endDutyAt } from '../floor/duty'
 import { ASM_BOM, SEMI_COST } from '../materials/records'
 import { ROUTINGS } from './records'
 
@@ -35,6 +36,7 @@ export const routings: Endpoints<RoutingsApi> = {
         lineId: before?.lineId,
         steps,
       })
+      if (before) await endDutyAt(change, code, before.steps.slice(steps.length))
       await audit(change, '工艺路线配置', `${prod} ${steps.length}道工序`)
       return { code }
     },

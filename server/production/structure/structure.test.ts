@@ -40,7 +40,7 @@ test('a supervisor saves routings, a worker does not, and a stale editor is refu
 
 test('a report pays by the routing, takes what the line-side store holds, and tells what it lacked', async () => {
   const report = (rt: string, seq: number, qty: number, more = {}) =>
-    post('/proc/report', { rt, seq, qty, wo: 'WO-2201', by: '李小满', wage: 999, ...more }, at.staff)
+    post('/proc/report', { rt, seq, qty, wo: 'WO-2201', by: '李小满', wage: 999, ...more })
   expect((await report('RT-CL28', 1, 0)).msg).toBe('请填写完成数量')
   expect((await report('RT-CL28', 1, 5, { wo: 'WO-1' })).msg).toBe('工单不存在')
 
@@ -80,14 +80,14 @@ test('reports sent at once both count, and the last one frees the line', async (
     content: '一号胶印线 烫金福字 35cm 1,000张（2 道工序）',
   })
 
-  const report = (seq: number, qty: number, token = at.staff, dispatch = no) =>
+  const report = (seq: number, qty: number, token = at.admin, dispatch = no) =>
     post('/line/dispatch/report', { no: dispatch, seq, qty, by: '李小满' }, token)
   await Promise.all([report(1, 600), report(1, 300, at.manager)])
   expect((await lineOf('L-01')).cur).toMatchObject({ dp: no, done: 450 })
   await report(1, 300)
   await report(2, 400)
   // The dispatch that the line held before finishes without touching it.
-  await report(1, 25_000, at.staff, earlier!.no)
+  await report(1, 25_000, at.admin, earlier!.no)
   expect((await DISPATCHES.get(plant, earlier!.no))!.st).toBe('已完工')
   expect((await lineOf('L-01')).cur!.done).toBe(700)
   expect((await post('/line/del', { id: 'L-01' }, at.admin)).msg).toBe('该产线在产中，不能删除')

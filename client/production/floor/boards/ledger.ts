@@ -10,14 +10,13 @@ import { ready } from '../../../shell/ready'
 import { apiGet } from '../../../shell/rest'
 import { c, goBack, show } from '../../../shell/routing'
 import { state } from '../../../shell/state'
-import { ROUTINGS } from '../../structure/records'
 import { clockOf, inOwnWords, listed, older, partTimeTag, pickTag, yuan } from '../pieces'
-import { ONDUTY, stepAt } from '../records'
+import { ONDUTY } from '../records'
 
 export async function vShiftLedger() {
   state.v = 'shiftledger'
   const [totals, counts, shifts, requests] = await ready(
-    [ROUTINGS, ONDUTY],
+    [ONDUTY],
     apiGet('/floor/ledger'),
     apiGet('/floor/picks/counts'),
     inOwnWords(apiGet('/floor/shifts')),
@@ -28,7 +27,7 @@ export async function vShiftLedger() {
       page(
         { back: ['返回', goBack], title: '工序作业台账', sub: '上工 · 下工 · 产出 · 领料' },
         kpis(
-          kpi('当前在岗', ONDUTY.filter(({ code }) => stepAt(code)).length, '人', '实时'),
+          kpi('当前在岗', ONDUTY.length, '人', '实时'),
           kpi('今日上工', fmt(totals.today), '人次', '累计'),
           kpi('已下工', fmt(totals.closed), '人次', '完成'),
           kpi('累计产出', fmt(totals.outQty), '件', '下工上报'),

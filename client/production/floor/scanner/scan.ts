@@ -4,6 +4,8 @@ import { button } from '../../../kit/buttons'
 import { layer, say } from '../../../kit/dialogs'
 import { $ } from '../../../kit/dom'
 import { chooseFiles } from '../../../kit/files'
+import { capture, stopTracks } from '../../../kit/media'
+import { endings } from '../../../shell/endings'
 import { leaving } from '../../../shell/routing'
 import { type Decoder, openDecoder } from './decoder'
 import { vScanRoute } from './route'
@@ -17,7 +19,8 @@ export function vScan() {
   const stop = () => {
     isOpen = false
     decoder.close()
-    if (typeof camera === 'object') for (const track of camera.getTracks()) track.stop()
+    endings.delete(scanner.close)
+    if (typeof camera === 'object') stopTracks(camera)
   }
   const found = (text: string) => {
     if (!text || !isOpen) return
@@ -43,9 +46,10 @@ export function vScan() {
     { id: 'scanner', as: 'full', closed: stop },
   )
   leaving(scanner.close)
+  endings.add(scanner.close)
 
   async function startCamera() {
-    camera = await openCamera()
+    camera = (await capture({ video: { facingMode: 'environment', width: 1280, height: 720 } })) ?? 'none'
     // The user may have closed the scanner before the camera was granted.
     if (!isOpen) return stop()
     if (camera === 'none') return scanner.redraw()
@@ -62,17 +66,6 @@ export function vScan() {
 
   void startCamera()
   void awaitDecoder()
-}
-
-async function openCamera() {
-  try {
-    // An address that isn't secure has no `mediaDevices` at all.
-    return await navigator.mediaDevices.getUserMedia({
-      video: { facingMode: 'environment', width: 1280, height: 720 },
-    })
-  } catch {
-    return 'none'
-  }
 }
 
 /** Decodes one frame at a time, until one holds a code or the video has gone. */

@@ -4,7 +4,7 @@ import { hoursBetween, stEnergyAuto } from '../../../../api/production/floor/rul
 import type { EndedShift, EnergyRow, Shift } from '../../../../api/production/floor/shifts'
 import { stepOutKind, stepUnit } from '../../../../api/production/structure/routing-rules'
 import { button } from '../../../kit/buttons'
-import { myConfirm } from '../../../kit/dialogs'
+import { say } from '../../../kit/dialogs'
 import { fmt } from '../../../kit/figures'
 import { field, form } from '../../../kit/form'
 import { callout, card, page } from '../../../kit/page'
@@ -68,7 +68,7 @@ function drawReport(station: Station, worker: string, shift: Shift | undefined, 
         async next(ended) {
           formSaved()
           await show('vStepScan', code)
-          myConfirm('下工完成', receipt(station, name, inIndustryWords(ended)))
+          void say(receipt(station, name, inIndustryWords(ended)))
         },
       })
     })
@@ -126,6 +126,8 @@ function drawReport(station: Station, worker: string, shift: Shift | undefined, 
 function receipt({ routing, step }: Station, name: string, ended: EndedShift) {
   const { outQty, bad, consume, energy } = ended
   return [
+    html`<b>下工完成</b>`,
+    '\n',
     html`<b>${step.name}</b>`,
     ` · ${name}\n上工 ${ended.in ? clockOf(ended.in) : '—'} → 下工 ${clockOf(ended.out)}\n`,
     outQty === undefined

@@ -6,7 +6,7 @@ import type { QuickReported } from '../../../../api/production/floor/shifts'
 import { stepUnit } from '../../../../api/production/structure/routing-rules'
 import type { RoutingStep, StepInput } from '../../../../api/production/structure/routings'
 import { button } from '../../../kit/buttons'
-import { myConfirm } from '../../../kit/dialogs'
+import { say } from '../../../kit/dialogs'
 import { fmt } from '../../../kit/figures'
 import { field, form } from '../../../kit/form'
 import { callout, card } from '../../../kit/page'
@@ -51,7 +51,7 @@ export function quickReport(station: Station, changed: () => void) {
       return saved(apiPost('/floor/quick-report', { ...sentFrom(station), worker, qty, hours, inputs }), {
         async next(reported) {
           await show('vRoutingDetail', routing.code)
-          myConfirm('报工成功', receipt(step, inIndustryWords(reported)))
+          void say(receipt(step, inIndustryWords(reported)))
         },
       })
     })
@@ -107,7 +107,8 @@ function receipt(step: RoutingStep, { log, picks, dispatch }: QuickReported) {
   const taken = picks.filter(({ qty }) => qty)
   const short = picks.filter(({ qty, asked }) => qty < asked)
   return [
-    `单号：${log.no}\n`,
+    html`<b>报工成功</b>`,
+    `\n单号：${log.no}\n`,
     html`<b>${step.name}</b>`,
     ` 完成 ${quantity(log)}\n工资 `,
     html`<b>¥${fmt(log.wage)}</b>`,

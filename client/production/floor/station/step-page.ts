@@ -1,7 +1,7 @@
 /** Where a scanned step code leads: who is on duty, the ways to material and reports, and the quick report. */
 import { html, nothing } from 'lit-html'
 import type { Reply } from '../../../../api/contract'
-import { crewOf } from '../../../../api/production/floor/rules'
+import { crewOf, dispatchedStep } from '../../../../api/production/floor/rules'
 import type { StepDispatch } from '../../../../api/production/floor/step-dispatches'
 import { timeText } from '../../../../api/times'
 import { actions, button } from '../../../kit/buttons'
@@ -105,7 +105,7 @@ function dutyPanel({ step, code }: Station, ...buttons: unknown[]) {
 
 /** The unfinished dispatches of the step. Their workers' reports count on them. */
 function dispatches({ routing, step }: Station, orders: StepDispatch[]) {
-  const open = orders.filter((order) => order.rt === routing.code && order.step === step.seq - 1)
+  const open = orders.filter((order) => order.rt === routing.code && dispatchedStep(routing, order) === step)
   if (!open.length) return nothing
   return card(
     '本工序派工单',

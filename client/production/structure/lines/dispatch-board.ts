@@ -4,14 +4,14 @@ import { sum } from '../../../../api/money'
 import type { Line, LineDispatch } from '../../../../api/production/structure/lines'
 import { dayText } from '../../../../api/times'
 import { button } from '../../../kit/buttons'
-import { fmt, kpi, kpis, progress, tag } from '../../../kit/figures'
+import { fmt, kpi, kpis, kpisInLine, progress, tag } from '../../../kit/figures'
 import { card, page } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
 import { table } from '../../../kit/table'
 import { ready } from '../../../shell/ready'
 import { backTo, c, show } from '../../../shell/routing'
 import { isDemoCo } from '../../../shell/storage/lists'
-import { forPlanners, gone, heading, pair, tags, twoLines } from '../pieces'
+import { forPlanners, gone, heading, isPlanner, pair, tags, twoLines } from '../pieces'
 import { DISPATCHES, lineOf, LINES } from '../records'
 
 const isToday = ({ date }: LineDispatch) => date === dayText()
@@ -101,7 +101,7 @@ export async function vLineDispatchDetail(id: string) {
         title: html`${name}`,
         sub: html`${[id, type, `产能 ${cap}`].filter(Boolean).join(' · ')}`,
       },
-      kpis(
+      kpisInLine(
         kpi('状态', statusOf(line)),
         kpi('今日派工', planned(own.filter(isToday))),
         kpi('在岗人数', members.length, '人'),
@@ -129,6 +129,7 @@ function dispatchRow({ no, st, prod, qty, unit, date, shift, by, note, steps, me
       ]),
       `人员：${members.join('、')}`,
     ],
-    buttons: st === '已完工' ? undefined : button('📋 工序报工', () => show('vDpReport', no), 'small main'),
+    buttons:
+      isPlanner() && st !== '已完工' && button('📋 工序报工', () => show('vDpReport', no), 'small main'),
   })
 }

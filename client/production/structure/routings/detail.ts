@@ -1,6 +1,7 @@
 /** One routing, step by step. */
 import { html, nothing } from 'lit-html'
 import { round } from '../../../../api/money'
+import { stepCode } from '../../../../api/production/floor/rules'
 import { rtWage, STANDARD_UNITS, stepUnit } from '../../../../api/production/structure/routing-rules'
 import type { Routing, RoutingStep } from '../../../../api/production/structure/routings'
 import { stepEnergy } from '../../../../api/warehouse/material-rules'
@@ -35,9 +36,11 @@ export async function vRoutingDetail(code: string) {
         '计件：工资 = 完成数量 × 单价 ｜ 计时：工资 = 标准工时 × 工资率',
         '末道工序产出即成品数量，入库成品仓',
       ),
-      actionBar(
-        button('📋 按工序报工', () => show('vProcReport', code), 'main'),
-        forPlanners(button('✏️ 编辑工艺', () => show('vRtEdit', code))),
+      forPlanners(
+        actionBar(
+          button('📋 按工序报工', () => show('vProcReport', code), 'main'),
+          button('✏️ 编辑工艺', () => show('vRtEdit', code)),
+        ),
       ),
     ),
   )
@@ -66,7 +69,7 @@ function stepPanel(routing: Routing, step: RoutingStep) {
         output(step),
         actions(
           button('🔳 工序二维码', () => show('vStepQR', routing.code, seq - 1), 'small'),
-          button('🔍 扫码报工', () => show('vStepScan', `RTS-${routing.code}-${seq}`), 'small'),
+          button('🔍 扫码报工', () => show('vStepScan', stepCode(routing.code, seq)), 'small'),
         ),
       )}
       ${stack(running(step), subheading('计价'), pay(routing, step))}

@@ -1,0 +1,14 @@
+/** Who is on duty, and what has been dispatched to people at a step. */
+import { list } from '../../base/lists'
+import { demoStepDispatches } from './demo'
+
+export const ONDUTY = list('onDuty', { key: 'key', read: { module: 'mes' } })
+
+export const dutyKey = (code: string, worker: string) => `${code} ${worker}`
+
+export const DISPATCH = list('stepDispatches', {
+  key: 'no',
+  read: { module: 'mes' },
+  of: ({ st }) => (st === '已完成' ? st : '未完成'),
+  demo: demoStepDispatches,
+})
