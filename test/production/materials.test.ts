@@ -208,3 +208,19 @@ test('a supervisor records downtime over midnight, a weight, assembly work and a
   await agree(page, '库存已扣减')
   await page.getByRole('row', { name: /LT-2405.*0 桶.*已处置/ }).waitFor()
 })
+
+test('a raw material that the running jobs lack leads to the purchase orders', async () => {
+  const page = await atProduction('admin')
+  await page.request.post(new URL('/api/prod/wo/pick', house.address).href, {
+    headers: { authorization: `Bearer ${await page.evaluate(() => localStorage.getItem('ly_token'))}` },
+    data: { no: 'WO-2202', sku: 'P-003', wh: 'WH-05', qty: 300, by: '' },
+  })
+  await tap(page, '缺料预警')
+  await tap(page, '生成原料采购申请')
+  await page
+    .getByRole('dialog')
+    .filter({ hasText: '大红联纸 128g' })
+    .getByRole('button', { name: '去采购' })
+    .click()
+  await page.locator('.pur-tabs .on', { hasText: '采购单' }).waitFor()
+})
