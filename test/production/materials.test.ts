@@ -211,10 +211,12 @@ test('a supervisor records downtime over midnight, a weight, assembly work and a
 
 test('a raw material that the running jobs lack leads to the purchase orders', async () => {
   const page = await atProduction('admin')
-  await page.request.post(new URL('/api/prod/wo/pick', house.address).href, {
-    headers: { authorization: `Bearer ${await page.evaluate(() => localStorage.getItem('ly_token'))}` },
-    data: { no: 'WO-2202', sku: 'P-003', wh: 'WH-05', qty: 300, by: '' },
-  })
+  // All the paper at the first line is picked away, however much the other roads have left there.
+  const api = (path: string) => new URL(`/api${path}`, house.address).href
+  const headers = { authorization: `Bearer ${await page.evaluate(() => localStorage.getItem('ly_token'))}` }
+  const { data: lines } = await (await page.request.get(api('/mat/lines'), { headers })).json()
+  const data = { no: 'WO-2202', sku: 'P-003', wh: 'WH-05', qty: lines[0].feeds[0].uses[0].lineStock, by: '' }
+  await page.request.post(api('/prod/wo/pick'), { headers, data })
   await tap(page, '缺料预警')
   await tap(page, '生成原料采购申请')
   await page
