@@ -156,6 +156,8 @@ let declined = false
 
 async function endIdleSession() {
   if (!state.user) return
+  // Signing out takes a moment, in which nobody may go on working.
+  $('#app')!.inert = true
   logAudit('会话超时', `超过 ${SEC.sessMin} 分钟无操作，自动退出`)
   await endSession(`已超过 ${SEC.sessMin} 分钟无操作，为保障安全已自动退出登录`)
 }

@@ -208,3 +208,21 @@ test('a supervisor records downtime over midnight, a weight, assembly work and a
   await agree(page, '库存已扣减')
   await page.getByRole('row', { name: /LT-2405.*0 桶.*已处置/ }).waitFor()
 })
+
+test('a raw material that the running jobs lack leads to the purchase orders', async () => {
+  const page = await atProduction('admin')
+  // All the paper at the first line is picked away, however much the other roads have left there.
+  const api = (path: string) => new URL(`/api${path}`, house.address).href
+  const headers = { authorization: `Bearer ${await page.evaluate(() => localStorage.getItem('ly_token'))}` }
+  const { data: lines } = await (await page.request.get(api('/mat/lines'), { headers })).json()
+  const data = { no: 'WO-2202', sku: 'P-003', wh: 'WH-05', qty: lines[0].feeds[0].uses[0].lineStock, by: '' }
+  await page.request.post(api('/prod/wo/pick'), { headers, data })
+  await tap(page, '缺料预警')
+  await tap(page, '生成原料采购申请')
+  await page
+    .getByRole('dialog')
+    .filter({ hasText: '大红联纸 128g' })
+    .getByRole('button', { name: '去采购' })
+    .click()
+  await page.locator('.pur-tabs .on', { hasText: '采购单' }).waitFor()
+})

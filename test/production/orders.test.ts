@@ -88,7 +88,7 @@ test('a work order runs from its dispatch to one receipt, on three devices, and 
   await office.getByLabel('实际工时').fill('12')
   await tap(office, '保存')
   await agree(office, '工序成本 ¥1,260')
-  await sees(office, '¥59,140（95%）')
+  await sees(office, '¥52,580（85%）')
   await tap(office, '返回工序')
   await tap(office, '返回工单')
   await tap(office, '质量追溯')
@@ -96,6 +96,7 @@ test('a work order runs from its dispatch to one receipt, on three devices, and 
     '百家福连锁超市',
     '1.印刷(进行中)',
     '铜版纸 250g 20卷',
+    '铜版纸 250g 合格率 99%',
     /W-\d+ · 成品·礼盒春联套装 5,000套 · C-01/,
   ])
     await sees(office, step)
@@ -104,13 +105,18 @@ test('a work order runs from its dispatch to one receipt, on three devices, and 
   await sees(office, '领料 ✓ ｜ 报工 —')
   await office.getByLabel('选择工单').selectOption({ label: 'WO-2201 · 大红春联 28cm' })
   await sees(office, '领料 ✓ ｜ 报工 ✓')
+  await office.getByLabel('选择工单').selectOption({ label: 'WO-2202 · 烫金福字 35cm' })
+  for (const step of [/SP-\d+-002 ｜ .* \+1,300/, /ASM-\d+-001 ｜ 500/, '半成品 ✓ ｜ 组装 ✓'])
+    await sees(office, step)
 })
 
 test('the wall screen goes on without a network, doesn’t grow, and gives the bars back', async () => {
   const page = await atProduction('manager', 'desktop')
+  // The page starts anew, so that all its timers run by this clock.
+  await page.clock.install()
+  await page.goto(`${house.address}local.html?go=mes`)
   await tap(page, '生产工单管理')
   await tap(page, '全厂生产看板')
-  await page.clock.install()
   await tap(page, '大屏模式')
   await page.locator('#side').waitFor({ state: 'hidden' })
   const elements = () => page.locator('#content *').count()
@@ -138,9 +144,19 @@ test('the wall screen goes on without a network, doesn’t grow, and gives the b
   await tap(page, '全厂生产看板')
   await tap(page, '大屏模式')
   await page.locator('#side').waitFor({ state: 'hidden' })
+  // Passers-by touch it, which is nobody's work.
+  for (let touches = 0; touches < 2; touches++) {
+    await page.clock.fastForward('20:00')
+    await page.getByText('产线状态').click()
+  }
+  const otherWindow = await page.context().newPage()
+  await otherWindow.goto(`${house.address}local.html`)
+  await otherWindow.locator('#loginBtn').waitFor()
+  await otherWindow.close()
+  const answered = page.waitForResponse((response) => response.url().includes('/prod/wos') && response.ok())
   await page.clock.fastForward('24:00:00')
+  await answered
   await sees(page, '产线状态')
-  expect(await page.evaluate(() => localStorage.getItem('ly_token'))).not.toBeNull()
   await tap(page, '退出大屏')
   await page.getByText('为保障安全已自动退出登录').waitFor()
 })

@@ -10,8 +10,8 @@ import { ready } from '../../shell/ready'
 import { c } from '../../shell/routing'
 import { state } from '../../shell/state'
 import { MATERIALS } from '../../warehouse/materials/records'
-import { toned } from '../orders/pieces'
-import { costsLocked, fixed, masterPrice, money, nameCell, noRecipes, toMaster } from './pieces'
+import { costsLocked, toned } from '../orders/pieces'
+import { fixed, masterPrice, money, nameCell, noRecipes, toMaster } from './pieces'
 import { BOMS } from './records'
 
 type Share = ReturnType<typeof costStructure>['materials'][number]

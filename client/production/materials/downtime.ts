@@ -11,7 +11,7 @@ import {
 import type { Downtime } from '../../../api/production/materials/lines'
 import { actions, button } from '../../kit/buttons'
 import { nowHM } from '../../kit/dates'
-import { barRow, fmt, kpi, kpis } from '../../kit/figures'
+import { barRow, fmt, kpi, kpis, kpisInLine } from '../../kit/figures'
 import { field, form } from '../../kit/form'
 import { card, facts, notes, page } from '../../kit/page'
 import { table } from '../../kit/table'
@@ -24,7 +24,7 @@ import { state } from '../../shell/state'
 import { named } from '../../warehouse/stock/pieces'
 import { redrawInPlace } from '../orders/pieces'
 import { chosenLine, loadFedLines, showNoLine, toMap } from './lines'
-import { figures, stateDot, toMes } from './pieces'
+import { stateDot, toMes } from './pieces'
 import { STEP_RUN_STATE, stepState } from './records'
 
 const DOWNTIME = mirror('downtime')
@@ -73,17 +73,18 @@ export async function vStepAction(lineId: string, at: number) {
           title: html`${at + 1}. ${step.name}`,
           sub: `${fed.line.name} · 工序状态与停机记录`,
         },
-        card('', [
+        card(
+          '',
           facts(
             ['当前状态', stateDot(stepState(lineId, at))],
             ['标称速度', `${fmt(step.speed)} ${step.unit}`],
           ),
-          figures(
-            ['累计停机', `${fmt(minutesOf(records))} 分钟`],
-            ['停机次数', `${records.length} 次`],
-            ['产出类型', { none: '仅加工', finished: '成品', semi: '半成品' }[fed.feeds[at]!.outKind]],
-          ),
-        ]),
+        ),
+        kpisInLine(
+          kpi('累计停机', fmt(minutesOf(records)), '分钟'),
+          kpi('停机次数', records.length, '次'),
+          kpi('产出类型', { none: '仅加工', finished: '成品', semi: '半成品' }[fed.feeds[at]!.outKind]),
+        ),
         card(
           '状态切换',
           actions(
@@ -124,7 +125,7 @@ export async function vDowntime() {
           none: '暂无停机记录',
         }),
       ),
-      notes('在产线模拟图点工序卡片即可登记停机', '停机时长计入设备利用率，影响 OEE'),
+      notes('在产线模拟图点工序卡片即可登记停机', '停机时长只在本页统计，不计入设备利用率和 OEE'),
     ),
   )
 }

@@ -25,8 +25,9 @@ import { c, show } from '../../shell/routing'
 import { state } from '../../shell/state'
 import { kindTag } from '../../warehouse/materials/records'
 import { named } from '../../warehouse/stock/pieces'
+import { costsLocked } from '../orders/pieces'
 import { chosenLine, loadFedLines, shiftField, shiftHours, showNoLine, toMap } from './lines'
-import { costsLocked, headed, money, nameCell } from './pieces'
+import { headed, money, nameCell } from './pieces'
 
 export async function vLineTotal(lineId?: string) {
   state.v = 'linetotal'

@@ -3,11 +3,12 @@ import { html, nothing } from 'lit-html'
 import { sum } from '../../../api/money'
 import { semiOfLine } from '../../../api/production/materials/assembly-rules'
 import type { Assembly, NewOutput, SemiOutput } from '../../../api/production/materials/line-side'
+import type { WorkOrder } from '../../../api/production/orders/work-orders'
 import { stepOutKind } from '../../../api/production/structure/routing-rules'
 import { isLow } from '../../../api/warehouse/rules'
 import { actions, button } from '../../kit/buttons'
 import { myConfirm } from '../../kit/dialogs'
-import { fmt, kpi, kpis, tag } from '../../kit/figures'
+import { fmt, kpi, kpis, kpisInLine, tag } from '../../kit/figures'
 import { field, form } from '../../kit/form'
 import { callout, card, notes, page, type View } from '../../kit/page'
 import { table } from '../../kit/table'
@@ -20,10 +21,10 @@ import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { amount, named } from '../../warehouse/stock/pieces'
 import { WAREHOUSES, whOf, WSTOCK } from '../../warehouse/stock/records'
-import { quantityField, titleLine, toned } from '../orders/pieces'
-import { WORKORDERS } from '../orders/records'
+import { quantityField, reach, titleLine, toned } from '../orders/pieces'
+import { loadWorkOrders } from '../orders/records'
 import { ROUTINGS } from '../structure/records'
-import { figures, loose, nameCell, plus, stacked, toLineWork, tools } from './pieces'
+import { loose, nameCell, plus, stacked, toLineWork, tools } from './pieces'
 
 const held = () => sum(semiOfLine(WSTOCK), ({ qty }) => qty)
 
@@ -52,10 +53,11 @@ export async function vLineWork() {
         title: '🏭 线边仓作业',
         sub: '半成品产出录入 · 成品组装入库',
       },
-      card(
-        '线边仓半成品',
-        figures(['半成品总量', fmt(held())], ['今日产出', fmt(today)], ['已组装入库', fmt(assembled)]),
-        `${semis.length} 种在库`,
+      html`<h2 class="mat-heading">线边仓半成品 · ${semis.length} 种在库</h2>`,
+      kpisInLine(
+        kpi('半成品总量', fmt(held())),
+        kpi('今日产出', fmt(today)),
+        kpi('已组装入库', fmt(assembled)),
       ),
       actions(
         enter(),
@@ -119,23 +121,26 @@ function assemblyTable(assemblies: Assembly[]) {
 }
 
 /** Each step that puts something out, for each work order. An order without a routing of its own takes the first. */
-function producingSteps() {
-  return WORKORDERS.toReversed().flatMap((order) => {
+function producingSteps(workOrders: WorkOrder[]) {
+  return workOrders.flatMap((order) => {
     const steps = (ROUTINGS.by('prod').get(order.prod) ?? ROUTINGS[0])?.steps ?? []
     return steps.filter((step) => stepOutKind(step) !== 'none').map((step) => ({ order, step }))
   })
 }
 
+const ordersReach = reach()
+
 export async function vSemiIn() {
   state.v = 'semiin'
-  await ready([WSTOCK, WORKORDERS, ROUTINGS])
-  const steps = producingSteps()
+  const [workOrders] = await ready([WSTOCK, ROUTINGS], loadWorkOrders(ordersReach.newest))
+  const older = ordersReach.more('列出更早的工单', workOrders.length === ordersReach.newest)
+  const steps = producingSteps(workOrders)
   const stepChoices = steps.map(
     ({ order, step }, at) =>
       [at, `${titleLine(order)} → ${step.seq}.${step.name}（${step.outName}）`] as const,
   )
   const semis = [...semiChoices(), ['', '＋ 其他半成品（手工填写）'] as const]
-  const orders = WORKORDERS.toReversed().map((order) => [order.no, titleLine(order)] as const)
+  const orders = workOrders.map((order) => [order.no, titleLine(order)] as const)
   const usualNote = (at: number) => (steps[at] ? `${steps[at].step.name}工序产出` : '')
   const isOther = (): boolean => !output.draft.sku
 
@@ -179,7 +184,7 @@ export async function vSemiIn() {
     c(
       page(
         { back: toLineWork(), title: '📝 录入半成品产出', sub: '线边仓主管填报 · 产出即入线边仓' },
-        card('', loose([source.fields(), spStepHint(), entry])),
+        card('', loose([source.fields(), older, spStepHint(), entry])),
       ),
     )
   draw()

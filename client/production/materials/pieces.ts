@@ -3,7 +3,7 @@ import { html } from 'lit-html'
 import { round } from '../../../api/money'
 import type { RunState } from '../../../api/production/materials/line-rules'
 import { fmt } from '../../kit/figures'
-import { card, empty, locked, type View } from '../../kit/page'
+import { card, empty, type View } from '../../kit/page'
 import { backTo } from '../../shell/routing'
 import { canSeeCost } from '../../shell/prices'
 import { MATERIALS } from '../../warehouse/materials/records'
@@ -32,9 +32,6 @@ export const plus = (value: number) => `${value > 0 ? '+' : ''}${fmt(value)}`
 /** The price of a material in the master, and a figure that follows from such prices: hidden without the right. */
 export const masterPrice = (sku: string) => MATERIALS.by('sku').get(sku)?.price ?? 0
 export const priced = (figure: string) => (canSeeCost() ? figure : '🔒')
-
-export const costsLocked = (...lines: string[]) =>
-  locked('成本数据仅管理层可见', ...lines, '需要查看请联系管理员开通「金额权限」。')
 
 export const goodsChoices = () => ASM_BOM.map(({ sku, name }) => [sku, `${sku} · ${name}`] as const)
 
@@ -71,10 +68,6 @@ export const marks = (...chips: View[]) => html`<span class="mat-marks">${chips}
 
 /** Buttons in two columns, or in one line where there is room. */
 export const tools = (...buttons: View[]) => html`<div class="wms-tools">${buttons}</div>`
-
-/** Figures side by side within a card. */
-export const figures = (...pairs: (readonly [label: string, value: View])[]) =>
-  html`<div class="mat-figures">${pairs.map(([label, value]) => html`<p><b>${value}</b>${label}</p>`)}</div>`
 
 /** Fields that stand without a button of their own. */
 export const loose = (fields: View) => html`<div class="form">${fields}</div>`

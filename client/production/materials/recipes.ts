@@ -127,7 +127,8 @@ const rawRow = (sku: string) => stockByKey(`${sku}@${RAW_STORE}`)
 
 export async function vPickBOM(no: string) {
   const reply = await here(apiGet(`/bom/match?${new URLSearchParams({ no })}`))
-  if (reply.data && !reply.data.recipe) return say('该产品未配置 BOM 配方\n请先在 原料档案 → BOM 配方 中建立')
+  if (reply.data && !reply.data.recipe)
+    return say('该产品未配置 BOM 配方\n系统尚不能建立配方，请在本页逐项领料')
   state.v = 'wo'
   const [match] = await ready([WSTOCK], Promise.resolve(reply))
   const head = { back: toList(), title: '📦 按 BOM 领料' }

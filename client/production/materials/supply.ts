@@ -192,18 +192,12 @@ function matToPO() {
   return saved(apiPost('/mat/shortage'), {
     next(wanted) {
       const lines = wanted.map(inIndustryWords).map((each) => html`· ${each.name} <b>${amount(each)}</b>`)
-      myConfirm(
-        '已生成采购申请草稿',
-        stacked(...lines, '可到「采购付款」创建正式采购单'),
-        '去采购',
-        openPurchaseOrders,
+      myConfirm('已生成采购申请草稿', stacked(...lines, '可到「采购付款」创建正式采购单'), '去采购', () =>
+        show('vPurchase', '采购单'),
       )
     },
   })
 }
-
-/** The purchase page, at its tab of purchase orders. */
-const openPurchaseOrders = () => show('vPurchase', '采购单')
 
 export async function vMatRate(lineId?: string) {
   state.v = 'matrate'

@@ -15,19 +15,8 @@ import { apiGet, apiPost } from '../../shell/rest'
 import { c } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
-import { redrawInPlace, toned } from '../orders/pieces'
-import {
-  costsLocked,
-  fixed,
-  headed,
-  loose,
-  marks,
-  money,
-  nameCell,
-  noRegister,
-  stacked,
-  toLineWork,
-} from './pieces'
+import { costsLocked, redrawInPlace, toned } from '../orders/pieces'
+import { fixed, headed, loose, marks, money, nameCell, noRegister, stacked, toLineWork } from './pieces'
 
 export async function vSemiCost() {
   state.v = 'semicost'

@@ -9,7 +9,7 @@ import { link } from '../../kit/buttons'
 import { say } from '../../kit/dialogs'
 import { fmt, kpi, kpis, tag } from '../../kit/figures'
 import { field, form } from '../../kit/form'
-import { callout, card, facts, locked, notes, page } from '../../kit/page'
+import { callout, card, facts, notes, page } from '../../kit/page'
 import { rows } from '../../kit/rows'
 import { table } from '../../kit/table'
 import { inIndustryWords } from '../../shell/mirrors'
@@ -21,19 +21,14 @@ import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { isDemoCo } from '../../shell/storage/lists'
 import { amount, named } from '../../warehouse/stock/pieces'
-import { titleLine, toList, toned, yuan } from './pieces'
+import { costsLocked, titleLine, toList, toned, yuan } from './pieces'
 import { inWords, loadWorkOrder } from './records'
 
 /** What a unit sells for in the demonstration company when its work order doesn't tell. */
 const DEMO_SALE_PRICE = 1.2
 const UNPRICED = '部分物料没有报价，原料档案里也没有单价，未计入材料成本'
 
-const lock = () =>
-  locked(
-    '成本数据仅管理层可见',
-    '材料成本、人工费率、机台费率、毛利属于敏感数据。',
-    '需要查看请联系管理员开通「金额权限」。',
-  )
+const lock = () => costsLocked('材料成本、人工费率、机台费率、毛利属于敏感数据。')
 
 export async function vWoCost(woNo: string) {
   const back = ['返回工序', () => show('vWoOps', woNo)] as const

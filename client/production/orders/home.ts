@@ -8,7 +8,7 @@ import type { Line } from '../../../api/production/structure/lines'
 import { lineStepOutKind } from '../../../api/production/structure/routing-rules'
 import { button, link } from '../../kit/buttons'
 import { chips } from '../../kit/choices'
-import { fmt, kpi, kpis } from '../../kit/figures'
+import { fmt, kpi, kpisInLine } from '../../kit/figures'
 import { card, empty, page } from '../../kit/page'
 import { table } from '../../kit/table'
 import { myUser } from '../../shell/company'
@@ -126,7 +126,7 @@ function strip(line: Line) {
 function ownFigures(counts: Counts, running: WorkOrder[]) {
   const current = ({ ops }: WorkOrder) => ops.find(({ st }) => st === '进行中')
   return [
-    kpis(
+    kpisInLine(
       kpi('在产工单', fmt(counts.生产中), '单', '生产中'),
       kpi('待开工', fmt(counts.待开工), '单', '已派工未领料'),
       kpi('已完工', fmt(counts.已完工), '单', '待入库/已入库'),

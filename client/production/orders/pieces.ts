@@ -6,7 +6,7 @@ import { button } from '../../kit/buttons'
 import type { Colour } from '../../kit/colours'
 import { fmt, tag } from '../../kit/figures'
 import { field } from '../../kit/form'
-import type { View } from '../../kit/page'
+import { locked, type View } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { _indT } from '../../shell/industry-words'
 import { backTo, redraw, show, type PlainScreen } from '../../shell/routing'
@@ -29,6 +29,9 @@ export function toned(text: View, colour?: Exclude<Colour, `#${string}`> | false
 
 /** In whole yuan. */
 export const yuan = (amount: number) => `¥${fmt(round(amount, 0))}`
+
+export const costsLocked = (...lines: string[]) =>
+  locked('成本数据仅管理层可见', ...lines, '需要查看请联系管理员开通「金额权限」。')
 
 export const links = (...list: View[]) => html`<p class="wo-links">${list}</p>`
 

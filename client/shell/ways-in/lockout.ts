@@ -42,23 +42,24 @@ function isIdle() {
   return SEC.sessMin > 0 && last > 0 && Date.now() - last > SEC.sessMin * 60_000
 }
 
-/** A device that slept runs no timers: the touch that wakes it must not pass for work. */
-function touched() {
-  if (!isIdle()) secTouchSession()
-}
-
 let watch: ReturnType<typeof setInterval> | undefined
 let endIfIdle = () => {}
 let isPutOff = false
 
+/** Neither the touch that wakes a sleeping device nor a passer-by's touch of a board passes for work. */
+function touched() {
+  if (!isPutOff && !isIdle()) secTouchSession()
+}
+
 /**
- * For a screen that is only watched, such as a board on the wall: an idle session doesn't end under it, but as soon as
- * the answer is called. So whoever leaves that screen later has to sign in.
+ * For a screen that is only watched, such as a board on the wall. The screen goes on when the idle time is over, but
+ * whoever then leaves it, reloads it or opens another window has to sign in. Call the result when the screen is left.
  */
 export function putOffIdleEnd() {
   isPutOff = true
   return () => {
     isPutOff = false
+    touched()
     endIfIdle()
   }
 }
@@ -70,8 +71,16 @@ export function secStartSessWatch(end: () => void) {
   for (const event of ['click', 'keydown', 'touchstart', 'scroll']) {
     addEventListener(event, touched, { passive: true, capture: true })
   }
+  // Once the time is over, work in another window doesn't bring this page's session back.
+  let isOver = false
   endIfIdle = () => {
-    if (isPutOff || !isIdle()) return
+    if (!isOver && isIdle()) {
+      isOver = true
+      // From now on only this page holds the session.
+      if (isPutOff) device.release('ly_token')
+    }
+    if (!isOver || isPutOff) return
+    isOver = false
     device.remove('ly_sess_at')
     end()
   }

@@ -23,6 +23,7 @@ import { type Endpoints, refuse } from '../../base/endpoints'
 import type { Acting, InCompany } from '../../base/lists'
 import { monthly, nextCount, padded } from '../../base/numbers'
 import { audit } from '../../messaging/notices'
+import { checkedName } from '../../org/people'
 import { bookStock, stockAt, stockRows, wStockOf } from '../../warehouse/stock'
 import { warehouseOf } from '../../warehouse/warehouses'
 import { workOrderOf } from '../orders/records'
@@ -90,7 +91,7 @@ export const lineSide: Endpoints<LineSideApi> = {
         qty: body.qty,
         unit,
         date: dayText(),
-        by: body.by.trim() || '—',
+        by: body.by.trim() ? checkedName(body.by, '录入人') : '—',
         filedBy: session.user,
         note: body.note.trim() || '生产产出',
         demo: demo && ['name'],
@@ -201,8 +202,8 @@ async function newAssembly(change: Acting, toWh: string) {
 
 /** The line-side row of a good that was typed in. A new good gets a row, and a place in the register of costs. */
 async function semiNamed(change: Acting, typed: NewOutput) {
-  const name = typed.name.trim()
-  if (!name) return undefined
+  if (!typed.name.trim()) return undefined
+  const name = checkedName(typed.name, '半成品名称')
   const held = semiOfLine(await stockRows(change, LINE_STORE)).find((row) => row.name === name)
   if (held) return held
   const [known] = await SEMI_COST.all(change, { of: name })

@@ -17,6 +17,7 @@ export const lots: Endpoints<LotsApi> = {
     async run(change) {
       const { no, way } = change.body
       const lot = (await LOTS.get(change, no)) ?? refuse('批次不存在')
+      if (lot.st === '正常') refuse('该批次状态正常，无需处置')
       const { sku, name, qty, unit, wh, loc } = lot
       const leaves = way === '退货' || way === '报废'
       let taken = 0

@@ -166,6 +166,7 @@ test('adopted costs reach the cost card, and a good without a routing keeps its 
 test('a scrapped batch leaves the warehouse where it lies, once', async () => {
   const [raw, atLine] = [(await held('P-009', 'WH-01'))!, await held('P-009', 'WH-05')]
   expect((await post('/lot/dispose', { no: 'LT-2403', way: '报废' })).status).toBe(403)
+  expect((await post('/lot/dispose', { no: 'LT-2401', way: '报废' }, at.admin)).ok).toBe(false)
   await twice('/lot/dispose', { no: 'LT-2403', way: '报废' })
   expect([await held('P-009', 'WH-01'), await held('P-009', 'WH-05')]).toEqual([raw - 6, atLine])
   await setStock('P-021', 'WH-01', 3)

@@ -3,10 +3,11 @@ import { DEMO_COMPANY } from '../../../api/demo'
 import { overrunsOf, woMatCost, woOpCost } from '../../../api/production/orders/cost-rules'
 import type { CostsApi } from '../../../api/production/orders/costs'
 import { type Endpoints, refuse } from '../../base/endpoints'
+import { groupBy } from '../../base/groups'
 import type { Acting, InCompany } from '../../base/lists'
+import { priceBook } from '../../purchasing/legacy/quotations'
 import { ORDERS } from '../../sales/orders/orders'
 import { MATERIALS } from '../../warehouse/materials'
-import { priceBook } from './from-purchasing'
 import { PICKS, workOrderOf, WORKORDERS } from './records'
 
 const read = { module: 'mes' } as const
@@ -30,8 +31,8 @@ export const costs: Endpoints<CostsApi> = {
     async run(reading) {
       needPriceRight(reading)
       const all = await WORKORDERS.all(reading)
-      const sharing = grouped(all, 'order')
-      const picks = grouped(await PICKS.all(reading), 'wo')
+      const sharing = groupBy(all, ({ order }) => order)
+      const picks = groupBy(await PICKS.all(reading), ({ wo }) => wo)
       const amounts = new Map((await ORDERS.all(reading)).map(({ id, amount = 0 }) => [id, amount]))
       const priceOf = await prices(reading)
       return all.toReversed().map((workOrder) => {
@@ -81,10 +82,4 @@ async function prices(reading: InCompany) {
     if (quotes.length) known.set(mat, Math.min(...quotes.map(({ p }) => p)))
   }
   return (name: string) => known.get(name) ?? (isDemo ? DEMO_PRICE : undefined)
-}
-
-function grouped<Row, Field extends keyof Row>(rows: Row[], field: Field) {
-  const groups = new Map<Row[Field], Row[]>(rows.map((row) => [row[field], []]))
-  for (const row of rows) groups.get(row[field])!.push(row)
-  return groups
 }

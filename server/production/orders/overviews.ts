@@ -2,16 +2,17 @@
 import { DEMO_COMPANY } from '../../../api/demo'
 import { round, sum } from '../../../api/money'
 import { matchBOM } from '../../../api/production/materials/recipe-rules'
-import type { OverviewsApi } from '../../../api/production/orders/overviews'
+import type { Batch, OverviewsApi } from '../../../api/production/orders/overviews'
 import { shortDate } from '../../../api/production/orders/rules'
 import type { WorkOrder } from '../../../api/production/orders/work-orders'
 import type { Endpoints } from '../../base/endpoints'
 import { limitOf } from '../../base/input'
+import type { InCompany } from '../../base/lists'
 import type { Waiting } from '../../base/subsystem'
+import { QCLOG } from '../../purchasing/legacy/arrivals'
 import { ORDERS } from '../../sales/orders/orders'
 import { BOMS } from '../materials/records'
 import { LINES } from '../structure/records'
-import { incomingInspections } from './from-purchasing'
 import { forCaller, PICKS, unfinishedWorkOrders, workOrderOf, WORKORDERS } from './records'
 
 const read = { module: 'mes' } as const
@@ -55,15 +56,7 @@ export const overviews: Endpoints<OverviewsApi> = {
     async run(reading) {
       const workOrder = await workOrderOf(reading, reading.query.no)
       const order = await ORDERS.get(reading, workOrder.order)
-      const inspections = await incomingInspections(reading)
-      const picks = await PICKS.all(reading, { of: workOrder.no })
-      const batches = picks.toReversed().flatMap(({ items, at, demo }) =>
-        items.map(({ name, qty, unit }) => {
-          const found = inspections.find(({ mat }) => mat === name)
-          const rate = found && round((found.good / found.total) * 100, 0)
-          return { name, qty, unit, at, vendor: found?.vendor, rate, demo: demo && ['name'] }
-        }),
-      )
+      const batches = await batchesOf(reading, workOrder.no)
       const recipe = matchBOM(await BOMS.all(reading), workOrder.prod)?.code
       if (!order) return { batches, recipe }
       const { id, prod, cus, del, st, demo } = order
@@ -85,6 +78,19 @@ export const overviews: Endpoints<OverviewsApi> = {
       return occupied
     },
   },
+}
+
+/** What was picked for a work order, newest first, each item with the newest incoming inspection of its material. */
+async function batchesOf(reading: InCompany, no: string) {
+  const batches: Batch[] = []
+  for (const { items, at, demo } of (await PICKS.all(reading, { of: no })).toReversed()) {
+    for (const { name, qty, unit } of items) {
+      const [found] = await QCLOG.all(reading, { of: name, newest: 1 })
+      const rate = found && round((found.good / found.total) * 100, 0)
+      batches.push({ name, qty, unit, at, vendor: found?.vendor, rate, demo: demo && ['name', 'vendor'] })
+    }
+  }
+  return batches
 }
 
 export const openWorkOrders: Waiting<'wo'> = {

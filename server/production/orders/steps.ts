@@ -21,7 +21,7 @@ import { dayText, instantOf, timeText } from '../../../api/times'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import type { InCompany } from '../../base/lists'
 import { audit, notify } from '../../messaging/notices'
-import { activeMembers } from '../../org/people'
+import { activeMembers, checkedName } from '../../org/people'
 import { ORDERS } from '../../sales/orders/orders'
 import { bookStock, documentNumber, stockAt, wStockOf } from '../../warehouse/stock'
 import { keeperOf, warehouseOf } from '../../warehouse/warehouses'
@@ -80,12 +80,13 @@ export const steps: Endpoints<StepsApi> = {
     right: edit,
     body: NewPick,
     async run(change) {
-      const { no, sku, wh, qty, by } = change.body
+      const { no, sku, wh, qty } = change.body
+      const by = change.body.by ? checkedName(change.body.by, '领料人') : change.session.name
       await workOrderOf(change, no)
       if (!sku) refuse('请选择物料')
       if (qty <= 0) refuse('请输入领用数量')
       const { name, unit, loc } = (await stockAt(change, sku, wh)) ?? refuse('物料不存在')
-      const pick = await bookPick(change, no, [{ name, qty, unit }], by || undefined)
+      const pick = await bookPick(change, no, [{ name, qty, unit }], by)
       const [booked] = await bookStock(
         change,
         [{ sku, wh, qty: -qty, short: (held) => `领用数量超出库存\n当前仅 ${held} ${unit}` }],

@@ -1,6 +1,10 @@
 import { expect, test } from 'vitest'
+import type { Batch } from '../../../api/production/orders/overviews'
 import type { SalesOrder } from '../../../api/sales/orders/orders'
 import { dayText } from '../../../api/times'
+import { QCLOG } from '../../purchasing/legacy/arrivals'
+import { demoInspections, demoQuotations } from '../../purchasing/legacy/demo'
+import { QNOTES } from '../../purchasing/legacy/quotations'
 import { demoOrders, ORDERS } from '../../sales/orders/orders'
 import { COMPANY, OTHER_COMPANY, shareTestApp } from '../../testing/app'
 import { MATERIALS } from '../../warehouse/materials'
@@ -161,7 +165,7 @@ test('prices, rates and margins stay with those who may see them', async () => {
   expect(JSON.stringify(seen)).not.toMatch(/"(price|rates|extra|amount)"/)
 })
 
-test('a real company counts from WO-2203, pays the price of its material master, and finds its to-dos', async () => {
+test('a real company counts from WO-2203, pays quoted or master prices, and finds its to-dos', async () => {
   const token = await at.signIn('admin', OTHER_COMPANY)
   await at.database.change(async ({ sql }) => {
     const change = { sql, session: { company: OTHER_COMPANY, user: 1, name: '岚峪' } }
@@ -186,6 +190,30 @@ test('a real company counts from WO-2203, pays the price of its material master,
   const { cost, detail } = await get(`/prod/wo/cost?no=${first}`, token)
   expect([cost, detail[0].price, detail[1].price]).toEqual([1360, undefined, 680])
   expect((await pick('WO-2201', 1, 'M-0', token)).msg).toBe('工单不存在')
+
+  // The lowest quote that still holds goes before the master's price, and the newest inspection names the supplier.
+  const { name: mat } = detail[1]
+  await at.database.change(async ({ sql }) => {
+    const change = { sql, session: { company: OTHER_COMPANY } }
+    const [quotation, inspection] = [demoQuotations()[0]!, demoInspections()[0]!]
+    for (const [price, days] of [
+      [600, 9],
+      [500, 0],
+      [100, -1],
+    ] as const)
+      await QNOTES.put(change, { ...quotation, id: `Q-${price}`, mat, price, valid: dayText(days) })
+    for (const [vendor, good] of [
+      ['甲纸业', 200],
+      ['乙纸业', 150],
+    ] as const)
+      await QCLOG.put(change, { ...inspection, no: `QC-${good}`, mat, vendor, total: 200, good })
+  })
+  expect((await get(`/prod/wo/cost?no=${first}`, token)).cost).toBe(1000)
+  const { batches } = await get(`/prod/wo/origin?no=${first}`, token)
+  expect(batches.map(({ vendor, rate }: Batch) => [vendor, rate])).toEqual([
+    [undefined, undefined],
+    ['乙纸业', 75],
+  ])
 
   const waiting = async (who: string) =>
     (await get('/todo/board', who)).groups.find(({ type }: { type: string }) => type === 'wo')
