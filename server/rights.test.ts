@@ -1,7 +1,7 @@
 /** Keeps docs/rights.md true: who may call what, at a glance and in every review. `npx vitest run rights -u` rewrites it. */
 import { expect, test } from 'vitest'
 import { SERVER_ROLES } from '../api/shell/session'
-import { type Caller, mayUse, ROLE_PERMS } from './base/caller'
+import { type Caller, mayUse, permissionsFor, ROLE_PERMS } from './base/caller'
 import type { AnyEndpoint, Right } from './base/endpoints'
 import { sources } from './base/lists'
 import { endpoints } from './subsystems'
@@ -16,6 +16,7 @@ const HEAD = `# Who may call what
 Rights bind on the back end. This table is made from its endpoints (\`npx vitest run rights -u\` after a change).
 A member to whom the company has given a role of its own has that role's permissions instead of those of the
 columns; what an endpoint needs stands at the right. Some endpoints look closer, at the row that is asked for.
+"prices" marks a role whose members may only once they have been given the price right; administrators always have it.
 
 \`\`\`
 `
@@ -32,13 +33,18 @@ test('the table of roles and endpoints is up to date', async () => {
     .map(({ what, right }) =>
       line(
         what,
-        CALLERS.map((caller) => mayUse(caller as Caller, right)),
+        CALLERS.map((caller) => mark(caller as Caller, right)),
         needed(right),
       ),
     )
   const text = `${HEAD}${line('', ['staff', 'manager', 'admin', 'owner'], 'needs')}\n${lines.join('\n')}\n\`\`\`\n`
   await expect(text).toMatchFileSnapshot('../docs/rights.md')
 })
+
+function mark(caller: Caller, right: Right) {
+  if (mayUse({ ...caller, seesPrices: caller.role === 'admin' }, right)) return true
+  return mayUse({ ...caller, seesPrices: true }, right) && 'prices'
+}
 
 /** Columns of a fixed width: a new endpoint changes one line. */
 function line(what: string, marks: (string | boolean)[], needs: string) {
@@ -49,5 +55,6 @@ function line(what: string, marks: (string | boolean)[], needs: string) {
 function needed(right: Right) {
   if (right === 'everyone') return 'no session'
   if (typeof right === 'string') return right
-  return 'role' in right ? `role ${right.role}` : `${right.module}.${right.edit ? 'edit' : 'view'}`
+  const who = 'role' in right ? `role ${right.role}` : permissionsFor(right).join(' or ')
+  return right.prices ? `${who}, and prices` : who
 }

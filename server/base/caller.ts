@@ -66,10 +66,20 @@ export async function findCaller(sql: Sql, authorization: string): Promise<Calle
 }
 
 export function mayUse(caller: Caller, right: Right): boolean {
-  if (right === 'everyone' || right === 'member' || caller.owner) return true
+  if (needsPrices(right) && !caller.seesPrices) return false
+  if (right === 'everyone' || right === 'member' || right === 'prices' || caller.owner) return true
   if (right === 'owner') return false
   if ('role' in right) return caller.role === 'admin' || caller.role === right.role
-  return holds(caller, `${right.module}.${right.edit ? 'edit' : 'view'}`)
+  return permissionsFor(right).some((permission) => holds(caller, permission))
+}
+
+export function needsPrices(right: Right) {
+  return typeof right === 'string' ? right === 'prices' : right.prices === true
+}
+
+/** Any one of these gives a module's right. */
+export function permissionsFor({ module, edit }: Extract<Right, { module: unknown }>) {
+  return [module].flat().map((each): Permission => `${each}.${edit ? 'edit' : 'view'}`)
 }
 
 /** Who may change something may see it too. */

@@ -5,7 +5,7 @@ import type { Api, BesideOf, BodyOf, DataOf, Method } from '../../api/contract'
 import type { Module } from '../../api/modules'
 import type { ServerRole } from '../../api/shell/session'
 import { type Change, type Database, Json } from './database'
-import { type Caller, findCaller, mayUse } from './caller'
+import { type Caller, findCaller, mayUse, needsPrices } from './caller'
 import { checkingNumbers, checkInput } from './input'
 import { changeOnce, keyedOf, stepsOnce } from './once'
 import { refuse } from './refusal'
@@ -14,9 +14,17 @@ import { File, type Outcome, sendOutcome } from './replies'
 export { Refusal, refuse } from './refusal'
 export { File, LiveFile } from './replies'
 
-/** Who may call: everyone, every member of the company, a role or above, the owner, or who may use a module. */
+/**
+ * Who may call: everyone, every member of the company, the owner, who has the price right, a role or above, or who may
+ * use a module (one of them, where several are named). `prices: true` asks for the price right as well.
+ */
 export type Right =
-  'everyone' | 'member' | 'owner' | { role: Exclude<ServerRole, 'staff'> } | { module: Module; edit?: true }
+  | 'everyone'
+  | 'member'
+  | 'owner'
+  | 'prices'
+  | { role: Exclude<ServerRole, 'staff'>; prices?: true }
+  | { module: Module | readonly Module[]; edit?: true; prices?: true }
 
 type Open<Key extends string> = Key extends keyof Api
   ? Api[Key] extends { open: true }
@@ -178,6 +186,7 @@ async function admit(
   if (!caller) return refuse('登录已失效，请重新登录', 401)
   // This header tells an open page when its user's rights have changed.
   reply.header('x-rights', caller.rights)
+  if (needsPrices(right) && !caller.seesPrices) refuse('没有权限，请联系管理员开通「金额权限」', 403)
   if (!mayUse(caller, right)) refuse('没有权限，请联系管理员', 403)
   request.caller = caller
 }

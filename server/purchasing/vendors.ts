@@ -1,5 +1,6 @@
 /** The supplier master. */
 import { DEMO_SUPPLIERS } from '../../api/demo'
+import { BUYING } from '../../api/purchasing/duties'
 import type { Vendor } from '../../api/purchasing/vendors'
 import { NewVendor, VendorEdit, type VendorsApi } from '../../api/purchasing/vendor-forms'
 import type { Endpoints } from '../base/endpoints'
@@ -7,7 +8,6 @@ import { list } from '../base/lists'
 import { padded } from '../base/numbers'
 import { audit } from '../messaging/notices'
 import { checkedName } from '../org/people'
-import { needPrices } from './requests'
 
 export const VENDORS = list('vendors', {
   key: 'id',
@@ -18,10 +18,9 @@ export const VENDORS = list('vendors', {
 
 export const vendors: Endpoints<VendorsApi> = {
   'POST /pur/vendor/save': {
-    right: { module: 'wms' },
+    right: BUYING,
     body: NewVendor,
     async run(change) {
-      needPrices(change)
       const { name, cat, contact, phone, addr, term, mats, wsku } = change.body
       const vendor = await VENDORS.put(change, {
         id: await VENDORS.newKey(change, (count) => `S-${padded(count)}`),
@@ -47,10 +46,9 @@ export const vendors: Endpoints<VendorsApi> = {
   },
 
   'POST /pur/vendor/edit': {
-    right: { module: 'wms' },
+    right: BUYING,
     body: VendorEdit,
     async run(change) {
-      needPrices(change)
       const { id, rev, st, mats, wsku } = change.body
       const vendor = { ...(await VENDORS.unchanged(change, id, rev)), st, mats, wsku, demo: undefined }
       for (const text of ['name', 'cat', 'contact', 'phone', 'addr', 'term', 'note'] as const) {

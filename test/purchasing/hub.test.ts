@@ -3,7 +3,7 @@ import { expect, test } from 'vitest'
 import { dayText } from '../../api/times'
 import { openHouse } from '../browser'
 import { newCompany } from '../company'
-import { addPhotos, press, sees, tap } from './steps'
+import { addPhotos, entrust, press, sees, tap } from './steps'
 
 const house = await openHouse()
 const INVOICE = '25330000000000000777'
@@ -45,8 +45,8 @@ test(
     const locked = await hub(keeper)
     await sees(locked, '付款数据仅管理层可见')
     await locked.close()
-    for (const { id } of [buyer, keeper])
-      await owner.send('POST /stock/perm/set', { user_id: id, see_price: 1 })
+    await owner.send('POST /stock/perm/set', { user_id: buyer.id, see_price: 1 })
+    await entrust(owner, keeper, '仓管', ['wms.edit', 'appr.edit'])
 
     const desk = await owner.open('fn=vPurchase', { size: 'desktop' })
     await tap(desk, '新建采购单')
@@ -75,6 +75,8 @@ test(
     await press(phone, '确认验收')
     await sees(phone, '已验收 190 ｜ 待收 160')
     await press(phone, '取消')
+    await tap(dock, '生成付款单')
+    await sees(dock, '「费控与财务」的编辑权限')
     await tap(dock, 'INB-')
     await sees(dock, '¥2,774')
     await tap(dock, '查看库存')

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { openHouse } from '../browser'
 import { newCompany } from '../company'
-import { agree, press, sees, tap } from './steps'
+import { agree, entrust, press, sees, tap } from './steps'
 
 const house = await openHouse()
 
@@ -11,7 +11,7 @@ test(
   async () => {
     const owner = await newCompany(house)
     const buyer = await owner.hire('何小川', '员工')
-    await owner.send('POST /stock/perm/set', { user_id: buyer.id, see_price: 1 })
+    await entrust(owner, buyer, '采购', ['erp.edit', 'wms.view'])
     const texts = { cat: '纸张', unit: '卷', spec: '', vendor: '', std: '', use: '', loc: '' }
     await owner.send('POST /mat/save', { ...texts, name: '铜版纸 157g', price: 400, min: 10, shelf: 12 })
 

@@ -62,7 +62,7 @@ export function drawOn<Each extends Prepaid>(prepayments: readonly Each[], amoun
   let left = amount
   for (const each of prepayments) {
     if (left <= 0) break
-    if (!exceeds(balanceOf(each), 0)) continue
+    if (balanceOf(each) <= 0) continue
     const taken = Math.min(balanceOf(each), left)
     changed.push({ ...each, used: round(each.used + taken) })
     left = round(left - taken)

@@ -150,6 +150,7 @@ export interface HubTotals {
   accepted: number
   notes: number
   payments: number
+  prepayments: number
   transit: { qty: number; amt: number; count: number; overdue: number; unshipped: number }
 }
 
@@ -171,12 +172,13 @@ export type StatementOrder = Pick<Order, 'no' | 'st' | 'date' | 'expectDate'> &
 const Day = (title: string) => Text(title, 10)
 
 /**
- * How many such records the form knew. When somebody else has added one since, the request is refused, so that a
- * delivery or a transfer that two people enter counts once.
+ * How many such records the form knew. When somebody else has added one since, the request is refused, so that an
+ * order, a delivery or a transfer that two people enter counts once.
  */
 const Known = Type.Integer({ minimum: 0 })
 
 export const NewOrder = Type.Object({
+  known: Known,
   supId: Text('供应商'),
   name: Text('物料名称'),
   qty: Signed('数量'),

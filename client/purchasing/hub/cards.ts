@@ -16,7 +16,7 @@ import { button } from '../../kit/buttons'
 import { fmt, tag } from '../../kit/figures'
 import { row } from '../../kit/rows'
 import { show } from '../../shell/routing'
-import { barred, pair, tinted } from '../pieces'
+import { barred, dotted, pair, tinted } from '../pieces'
 import { grnForm, shipForm } from './deliveries'
 import { genPay, payProofForm } from './payments'
 import { signatures, three, thumbnails } from './pieces'
@@ -33,7 +33,7 @@ export function orderCard(order: Order & Figures) {
         ? (['已验收', 'blue'] as const)
         : (['部分验收', 'amber'] as const)
   return row({
-    title: `${no} · ${sup}`,
+    title: dotted(no, sup),
     mark: tag(label, colour),
     edge: colour,
     text: [

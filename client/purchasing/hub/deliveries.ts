@@ -1,6 +1,7 @@
 /** The forms for a supplier's shipment and for the receipt of goods. */
 import { html } from 'lit-html'
 import { sum } from '../../../api/money'
+import { BUYING } from '../../../api/purchasing/duties'
 import { receiptFault, shipmentFault } from '../../../api/purchasing/hub/checks'
 import { poLines } from '../../../api/purchasing/hub/figures'
 import type { NewReceipt, Signer } from '../../../api/purchasing/hub/records'
@@ -15,7 +16,7 @@ import { loadLists } from '../../shell/mirrors'
 import { apiPost } from '../../shell/rest'
 import { show } from '../../shell/routing'
 import { WAREHOUSES, whOf, whStock, WSTOCK } from '../../warehouse/stock/records'
-import { barred, dotted, hint, savedOrRefreshed } from '../pieces'
+import { barred, dotted, hint, isBarred, savedOrRefreshed } from '../pieces'
 import { block, evidence, formSheet, sendUnless, sideBySide } from './pieces'
 import { fetched, loadOrder, refreshOrder } from './records'
 
@@ -26,6 +27,7 @@ function perLine<Word extends string>(word: Word, label: string, values: number[
 }
 
 export async function shipForm(no: string) {
+  if (isBarred(BUYING)) return
   const file = await fetched(loadOrder(no))
   if (!file) return
   const head = {
@@ -79,6 +81,7 @@ function binsOf(wh = RAW_STORE) {
 }
 
 export async function grnForm(no: string) {
+  if (isBarred(BUYING)) return
   const [file, lists] = await Promise.all([fetched(loadOrder(no)), fetched(loadLists(WSTOCK, WAREHOUSES))])
   if (!file || !lists) return
   let wh: string | undefined = RAW_STORE

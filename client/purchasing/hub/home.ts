@@ -9,11 +9,12 @@ import { tabs } from '../../kit/choices'
 import { fmt, kpi, kpis } from '../../kit/figures'
 import { card, empty, page, type View } from '../../kit/page'
 import { rows } from '../../kit/rows'
-import { inIndustryWords, windowOf } from '../../shell/mirrors'
+import { inIndustryWords, loadLists, windowOf } from '../../shell/mirrors'
 import { canSeeCost } from '../../shell/prices'
 import { ready } from '../../shell/ready'
 import { apiGet } from '../../shell/rest'
 import { c, newest, show } from '../../shell/routing'
+import { together } from '../../shell/service'
 import { state } from '../../shell/state'
 import { toast } from '../../kit/toast'
 import { hint, pair, stack, strong, tinted } from '../pieces'
@@ -31,37 +32,40 @@ export async function vPurchase(tab?: Tab) {
   if (tab) return showHub(tab)
   if (hub.tab === '供应商对账') return show('vSupAccount')
   state.v = 'purchase'
-  const [totals, first] = await ready([PREPAYS], apiGet('/pur/hub'), loadTab(hub.tab, PAGE))
-
-  async function open(tab: Tab, most = PAGE) {
-    if (tab === '供应商对账') return show('vSupAccount')
-    const reply = await newest('hub tab', loadTab(tab, most))
-    if (!reply.ok) return toast(reply.msg || '加载失败', false)
-    hub.tab = tab
-    return draw(reply.data, most)
-  }
-
-  const counts: Partial<Record<Tab, number>> = { 入库单: totals.notes, 预付款: PREPAYS.length }
-  const labels = TABS.map((tab) => [tab, counts[tab] ? `${tab} ${counts[tab]}` : tab] as const)
-  const draw = ({ list, more }: Cards, most: number): void =>
-    c(
-      page(
-        { ...hubHead(), sub: '采购单 · 验收单 · 付款单 三单匹配' },
-        figures(totals),
-        transitPanel(totals.transit),
-        html`<div class="pur-tabs">${tabs(labels, hub.tab, open)}</div>`,
-        list(),
-        more ? button('查看更早的记录', () => open(hub.tab, most * 3)) : nothing,
-        html`<button
-          class="pur-add"
-          aria-label="新建采购单"
-          @click=${(event: Event) => busy(event.currentTarget as HTMLElement, newPO)}
-        >
-          ＋
-        </button>`,
-      ),
-    )
+  const [first] = await ready([], loadHub(hub.tab, PAGE))
   draw(first, PAGE)
+}
+
+const loadHub = (tab: Tab, most: number) => together(apiGet('/pur/hub'), loadTab(tab, most))
+
+async function open(tab: Tab, most = PAGE) {
+  if (tab === '供应商对账') return show('vSupAccount')
+  const reply = await newest('hub tab', loadHub(tab, most))
+  if (!reply.ok) return toast(reply.msg || '加载失败', false)
+  hub.tab = tab
+  return draw(reply.data, most)
+}
+
+function draw([totals, { list, more }]: readonly [HubTotals, Cards], most: number): void {
+  const counts: Partial<Record<Tab, number>> = { 入库单: totals.notes, 预付款: totals.prepayments }
+  const labels = TABS.map((tab) => [tab, counts[tab] ? `${tab} ${counts[tab]}` : tab] as const)
+  c(
+    page(
+      { ...hubHead(), sub: '采购单 · 验收单 · 付款单 三单匹配' },
+      figures(totals),
+      transitPanel(totals.transit),
+      html`<div class="pur-tabs">${tabs(labels, hub.tab, open)}</div>`,
+      list(),
+      more ? button('查看更早的记录', () => open(hub.tab, most * 3)) : nothing,
+      html`<button
+        class="pur-add"
+        aria-label="新建采购单"
+        @click=${(event: Event) => busy(event.currentTarget as HTMLElement, () => newPO(totals.orders))}
+      >
+        ＋
+      </button>`,
+    ),
+  )
 }
 
 interface Cards {
@@ -73,8 +77,14 @@ interface Cards {
 async function loadTab(tab: Tab, most: number): Promise<Reply<Cards>> {
   const window = { newest: most }
   if (tab === '验收单') return cards(await windowOf('goodsReceipts', window), receiptCard, '暂无验收单')
-  if (tab === '付款单') return cards(await windowOf('supplierPayments', window), paymentCard, '暂无付款单')
-  if (tab === '预付款') return { ok: true, data: { list: prepayments, more: false } }
+  if (tab === '付款单') {
+    const [payments, prepaid] = await Promise.all([windowOf('supplierPayments', window), loadLists(PREPAYS)])
+    return prepaid.ok ? cards(payments, paymentCard, '暂无付款单') : prepaid
+  }
+  if (tab === '预付款') {
+    const prepaid = await loadLists(PREPAYS)
+    return prepaid.ok ? { ok: true, data: { list: prepayments, more: false } } : prepaid
+  }
   if (tab === '入库单') {
     const none = empty('暂无入库单', hint('收货时选择仓库仓位，会自动生成入库单'))
     return cards(await windowOf('inboundNotes', window), noteCard, none)

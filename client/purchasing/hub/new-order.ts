@@ -1,3 +1,4 @@
+import { BUYING } from '../../../api/purchasing/duties'
 import { orderFault } from '../../../api/purchasing/hub/checks'
 import { dayText } from '../../../api/times'
 import { button, link } from '../../kit/buttons'
@@ -5,13 +6,15 @@ import type { Layer } from '../../kit/dialogs'
 import { field, form } from '../../kit/form'
 import { callout, facts } from '../../kit/page'
 import { _indT } from '../../shell/industry-words'
-import { apiGet, apiPost } from '../../shell/rest'
+import { apiGet, apiPost, settled } from '../../shell/rest'
 import { show } from '../../shell/routing'
-import { saved } from '../../shell/saving'
+import { isBarred, savedOrRefreshed } from '../pieces'
 import { formSheet, sendUnless, sideBySide } from './pieces'
 import { fetched, showHub } from './records'
 
-export async function newPO() {
+/** `known` is the number of orders that the hub shows. */
+export async function newPO(known: number) {
+  if (isBarred(BUYING)) return
   const suppliers = await fetched(apiGet('/pur/po/suppliers'))
   if (!suppliers) return
   const entry = form({
@@ -37,12 +40,16 @@ export async function newPO() {
 
   function savePO() {
     const { supId = '', qty = 0, price = 0, ...texts } = entry.draft
-    const order = { ...texts, supId, qty, price }
+    const order = { ...texts, known, supId, qty, price }
     return sendUnless(orderFault(order), entry, () =>
-      saved(apiPost('/pur/po/save', order), {
-        done: ({ no }) => `采购单已创建 ${no}`,
-        next: () => (box.close(), showHub('采购单')),
-      }),
+      savedOrRefreshed(
+        apiPost('/pur/po/save', order),
+        {
+          done: ({ no }) => `采购单已创建 ${no}`,
+          next: () => (box.close(), showHub('采购单')),
+        },
+        async () => (known = (await settled(apiGet('/pur/hub'))).data?.orders ?? known),
+      ),
     )
   }
 

@@ -3,12 +3,19 @@ import { html, nothing } from 'lit-html'
 import { sum } from '../../../api/money'
 import { exceeds, yuan } from '../../../api/purchasing/amounts'
 import { daysBetween, type Line, poFigures, poLines } from '../../../api/purchasing/hub/figures'
-import type { Order, OrderDetail, Payment, Receipt, Shipment } from '../../../api/purchasing/hub/records'
+import type {
+  InboundNote,
+  Order,
+  OrderDetail,
+  Payment,
+  Receipt,
+  Shipment,
+} from '../../../api/purchasing/hub/records'
 import { dayText } from '../../../api/times'
 import { actionBar, button } from '../../kit/buttons'
 import { fmt, tag } from '../../kit/figures'
-import { card, facts, notes, page, type View } from '../../kit/page'
-import { row, rows, timeline } from '../../kit/rows'
+import { card, facts, notes, page } from '../../kit/page'
+import { row, timeline } from '../../kit/rows'
 import { toast } from '../../kit/toast'
 import { canSeeCost } from '../../shell/prices'
 import { ready } from '../../shell/ready'
@@ -18,7 +25,7 @@ import { barred, below, hint, pair, stack, strong, tinted } from '../pieces'
 import { defective, stockedLines } from './cards'
 import { grnForm } from './deliveries'
 import { genPay } from './payments'
-import { hubLock, signatures, thumbnails } from './pieces'
+import { hubLock, section, signatures, thumbnails } from './pieces'
 import { loadOrder } from './records'
 
 export async function vPoDetail(no: string) {
@@ -36,17 +43,6 @@ export async function vPoDetail(no: string) {
     ['已验收金额', strong(yuan(payable), 'blue')],
     ['已付款', strong(yuan(paid), 'green')],
   )
-  const inbound = file.notes.map((note) =>
-    row({
-      title: note.no,
-      end: `${note.wh} / ${note.bin}`,
-      text: [barred(note.date, note.by, `关联 ${note.grn}`), ...stockedLines(note)],
-      open: () => show('vInbDetail', note.no),
-    }),
-  )
-  const paymentRows = payments.map(({ no, amt, date, by, st }) =>
-    row({ title: no, end: strong(yuan(amt), 'green'), text: barred(date, by, st) }),
-  )
   c(
     page(
       { back: ['返回采购付款', () => show('vPurchase')], title: no, sub: html`${order.sup}` },
@@ -56,9 +52,9 @@ export async function vPoDetail(no: string) {
       </div>`,
       card('采购明细', stack(lines.map(orderedLine))),
       inTransit(lines, transitAmt),
-      section('验收单', receipts.map(receiptRow), '尚未验收'),
-      section('入库单', inbound, '尚未入库'),
-      section('付款单', paymentRows, '尚未生成付款单'),
+      section('验收单', receipts, receiptRow, '尚未验收'),
+      section('入库单', file.notes, noteRow, '尚未入库'),
+      section('付款单', payments, paymentRow, '尚未生成付款单'),
       card(
         '三单匹配规则',
         notes(
@@ -73,10 +69,6 @@ export async function vPoDetail(no: string) {
       ),
     ),
   )
-}
-
-function section(title: string, list: View[], none: string) {
-  return card(`${title}（${list.length}）`, list.length ? rows(list) : hint(none))
 }
 
 function supplierFacts({ order, supplier }: OrderDetail) {
@@ -189,4 +181,17 @@ function receiptRow(receipt: Receipt) {
       signatures(receipt),
     ],
   })
+}
+
+function noteRow(note: InboundNote) {
+  return row({
+    title: note.no,
+    end: `${note.wh} / ${note.bin}`,
+    text: [barred(note.date, note.by, `关联 ${note.grn}`), ...stockedLines(note)],
+    open: () => show('vInbDetail', note.no),
+  })
+}
+
+function paymentRow({ no, amt, date, by, st }: Payment) {
+  return row({ title: no, end: strong(yuan(amt), 'green'), text: barred(date, by, st) })
 }

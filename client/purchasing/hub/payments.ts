@@ -1,6 +1,7 @@
 /** From the request for a payment to the proof that the money has gone out. */
 import { html, nothing } from 'lit-html'
 import { exceeds, yuan } from '../../../api/purchasing/amounts'
+import { PAYING, REQUESTING } from '../../../api/purchasing/duties'
 import { cashOf, gateFault, proofFault } from '../../../api/purchasing/hub/checks'
 import { PAY_WAYS, USUAL_BUDGET_ITEM } from '../../../api/purchasing/hub/choices'
 import { openAmount, poFigures } from '../../../api/purchasing/hub/figures'
@@ -13,13 +14,14 @@ import { callout, facts, notes } from '../../kit/page'
 import { toast } from '../../kit/toast'
 import { apiGet, apiPost } from '../../shell/rest'
 import { here, redraw } from '../../shell/routing'
-import { dotted, hint, savedOrRefreshed, strong } from '../pieces'
+import { dotted, hint, isBarred, savedOrRefreshed, strong } from '../pieces'
 import { budgetItems } from './budgets'
 import { invoiceForm } from './invoice'
 import { evidence, formSheet, sendUnless, serialField, sideBySide } from './pieces'
 import { fetched, loadOrder, refreshOrder, showHub } from './records'
 
 export async function genPay(no: string) {
+  if (isBarred(REQUESTING)) return undefined
   const file = await fetched(loadOrder(no))
   if (!file) return undefined
   const fault = gateFault(file)
@@ -75,6 +77,7 @@ async function payForm(file: OrderDetail, invoice: PurchaseInvoice) {
 export const loadPayment = (no: string) => apiGet(`/pur/pay?no=${encodeURIComponent(no)}`)
 
 export async function payProofForm(no: string) {
+  if (isBarred(PAYING)) return
   const payment = await fetched(loadPayment(no))
   if (!payment) return
   if (payment.st === '已付款') {

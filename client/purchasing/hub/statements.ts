@@ -11,8 +11,8 @@ import { canSeeCost } from '../../shell/prices'
 import { ready } from '../../shell/ready'
 import { apiGet } from '../../shell/rest'
 import { c, show } from '../../shell/routing'
-import { barred, hint, strong } from '../pieces'
-import { hubLock } from './pieces'
+import { barred, strong } from '../pieces'
+import { hubLock, section } from './pieces'
 import { hub, showHub } from './records'
 
 const NAMELESS = '未指定供应商'
@@ -86,9 +86,9 @@ export async function vSupDetail(sup: string) {
         kpi('预付余额', wan(account.preBal, 2), '万元', '可冲抵'),
         kpi('在途', wan(account.transit, 2), '万元', '未到货'),
       ),
-      card(`采购单（${orders.length}）`, rows(orders, orderRow, hint('无采购单'))),
-      card(`预付款（${prepayments.length}）`, rows(prepayments, prepaymentRow, hint('无预付款'))),
-      card(`付款单（${payments.length}）`, rows(payments, paymentRow, hint('无付款单'))),
+      section('采购单', orders, orderRow, '无采购单'),
+      section('预付款', prepayments, prepaymentRow, '无预付款'),
+      section('付款单', payments, paymentRow, '无付款单'),
     ),
   )
 }

@@ -10,7 +10,7 @@ export const QCLOG = mirror('arrivalInspections')
 export const QNOTES = mirror('supplierQuotations')
 export const PRICE_BOOK = mirror('priceBook')
 
-/** Needs `PRICE_BOOK` and `QNOTES`. It is empty for who lacks the price right. */
+/** Needs `PRICE_BOOK` and `QNOTES`, and so the price right. */
 export function priceBook(): readonly PriceBookEntry[] {
   return isDemoCo() ? PRICE_BOOK : priceBookOf(QNOTES)
 }

@@ -14,11 +14,11 @@ export async function demoClaim({ sql }: Change) {
   const vals = {
     报销类型: '其他',
     费用发生日期: dayText(-2),
-    报销金额: '380',
-    收款方式: '工资卡',
+    报销金额: '180',
+    收款方式: '现金',
     无票报销: '是',
     无票原因: '对方为个人/小商户，无法开票',
-    无票金额: '380',
+    无票金额: '180',
     无票说明: '临时请个人搬运到货的原料，有微信转账记录',
   }
   const hoursAgo = (hours: number) => timeText(Date.now() - hours * HOUR)

@@ -1,4 +1,5 @@
 /** Shipments and receipts. A receipt, its inbound note and the stock change are one action. */
+import { BUYING } from '../../../api/purchasing/duties'
 import { countedLines, receiptFault, shipmentFault } from '../../../api/purchasing/hub/checks'
 import { SIGNERS } from '../../../api/purchasing/hub/choices'
 import { poFigures, poLines } from '../../../api/purchasing/hub/figures'
@@ -15,19 +16,18 @@ import type { Acting } from '../../base/lists'
 import { monthly, padded } from '../../base/numbers'
 import { keepFile } from '../../shell/files'
 import { MATERIALS } from '../../warehouse/materials'
-import { bookStock, stockRows } from '../../warehouse/stock'
+import { bookStock, stockNamed, stockRows } from '../../warehouse/stock'
 import { warehouseOf } from '../../warehouse/warehouses'
-import { needPrices, refuseFor, typedDay } from '../requests'
+import { refuseFor, typedDay } from '../requests'
 import { countOrders, fileOf, GRNS, INBS, keepPictures, saveOrder, WITH_PICTURES } from './records'
 
 type Own = 'POST /pur/po/ship' | 'POST /pur/po/receive' | 'GET /pur/inbound'
 
 export const deliveries: Endpoints<Pick<HubApi, Own>> = {
   'POST /pur/po/ship': {
-    right: 'member',
+    right: BUYING,
     body: NewShipment,
     async run(change) {
-      needPrices(change)
       const { po, known, date, eta, carrier, tracking, quantities } = change.body
       const file = await fileOf(change, po)
       const { shipments, items } = file.order
@@ -49,11 +49,10 @@ export const deliveries: Endpoints<Pick<HubApi, Own>> = {
   },
 
   'POST /pur/po/receive': {
-    right: 'member',
+    right: BUYING,
     body: NewReceipt,
     limit: WITH_PICTURES,
     async run(change) {
-      needPrices(change)
       const { po, known, whId, counts, photos } = change.body
       const file = await fileOf(change, po)
       const { order, receipts } = file
@@ -101,9 +100,8 @@ export const deliveries: Endpoints<Pick<HubApi, Own>> = {
   },
 
   'GET /pur/inbound': {
-    right: 'member',
+    right: 'prices',
     async run(reading) {
-      needPrices(reading)
       return (await INBS.get(reading, reading.query.no ?? '')) ?? null
     },
   },
@@ -122,7 +120,7 @@ async function keepSigns({ sql, session }: Acting, drawn: NewReceipt['signs']) {
 async function takeIntoStock(change: Acting, { whId: wh, bin: loc, lines }: InboundNote) {
   for (const { name, qty, unit } of lines) {
     const sku =
-      (await stockRows(change, wh)).find((row) => row.name === name)?.sku ?? (await freeCode(change))
+      (await stockNamed(change, { name })).find((row) => row.wh === wh)?.sku ?? (await freeCode(change))
     await bookStock(change, [{ sku, wh, qty, loc, fresh: { name, unit, cat: '采购入库', min: 0 } }])
   }
 }

@@ -17,9 +17,13 @@ async function byBoth(path: string, body: object) {
   return replies.find(({ ok }) => ok)!.data
 }
 
-async function order(supId: string, name: string, qty: number, price: number): Promise<string> {
+async function newOrder(supId: string, name: string, qty: number, price: number) {
   const texts = { unit: '', contractNo: '', payTerm: '', terms: '' }
-  return (await post('/pur/po/save', { supId, name, qty, price, expectDate: dayText(), ...texts })).data.no
+  return { known: (await get('/pur/hub')).orders, supId, name, qty, price, expectDate: dayText(), ...texts }
+}
+
+async function order(...goods: Parameters<typeof newOrder>): Promise<string> {
+  return (await post('/pur/po/save', await newOrder(...goods))).data.no
 }
 
 function receipt(po: string, ok: number, bad = 0, known = 0) {
@@ -60,12 +64,13 @@ test('the demonstration company’s totals follow from its records', async () =>
     accepted: 38_318,
     notes: 2,
     payments: 1,
+    prepayments: 2,
     transit: { qty: 342, amt: 26_156, count: 2, overdue: 1, unshipped: 120 },
   })
 })
 
 test('every step from the order to the payment counts once when two people send it', async () => {
-  const po = await order('S003', '哑膜', 350, 14.6)
+  const { no: po } = await byBoth('/pur/po/save', await newOrder('S003', '哑膜', 350, 14.6))
   expect(po).toMatch(/^PO-\d{4}-004$/)
   await byBoth('/pur/po/ship', {
     po,
@@ -141,37 +146,62 @@ test('paying less opens the difference again, and a prepayment may settle a paym
   expect(await accountOf('恒泰包装')).toMatchObject({ paid: 1000, payable: 0, preBal: 150 })
 })
 
+test('a crowd stocks a delivery, spends a prepayment and pays a debt only once', async () => {
+  const crowd = async (path: string, bodies: object[]) => {
+    const replies = await Promise.all([...bodies, ...bodies, ...bodies].map((body) => post(path, body)))
+    expect(replies.filter(({ status }) => status >= 500)).toEqual([])
+    return replies.filter(({ ok }) => ok).map(({ data }) => data)
+  }
+  const { id } = (
+    await post('/archive/add', {
+      kind: 'supplier',
+      name: '众人纸业',
+      contact: '',
+      tel: '',
+      addr: '',
+      tag: '',
+    })
+  ).data
+  // The same order again is taken from who has seen the first.
+  const orders: string[] = []
+  for (let count = 0; count < 4; count++) orders.push(await order(id, '灰板', 100, 10))
+
+  expect(
+    await crowd(
+      '/pur/po/receive',
+      orders.map((po) => receipt(po, 30)),
+    ),
+  ).toHaveLength(4)
+  expect(await stocked('灰板')).toMatchObject([{ qty: 120 }])
+
+  const [first] = await crowd(
+    '/pur/pay/request',
+    orders.map((po) => request(po, 300, '40000000')),
+  )
+  const invoices = orders.flatMap((po, at) => [1, 2].map((other) => request(po, 300, `400000${other}${at}`)))
+  const payments = [first, ...(await crowd('/pur/pay/request', invoices))]
+  expect(payments.map(({ po }) => po).sort()).toEqual(orders)
+
+  await post('/pur/prepay/save', prepayment('众人纸业', 300.01))
+  const offsets = (amt: number) => payments.map(({ no }) => ({ no, offset: 0, amt }))
+  expect(await crowd('/pur/pay/offset', offsets(300))).toHaveLength(1)
+  // One fen is left, and two are within the tolerance.
+  expect(await crowd('/pur/pay/offset', offsets(0.02))).toHaveLength(1)
+
+  const proofs = []
+  for (const { no } of payments) {
+    const { offset } = await get(`/pur/pay?no=${no}`)
+    proofs.push({ ...transfer, no, offset, cash: 300 - offset })
+  }
+  expect(await crowd('/pur/pay/confirm', proofs)).toHaveLength(4)
+  expect(await accountOf('众人纸业')).toMatchObject({ recv: 1200, paid: 1200, payable: 0, preBal: 0 })
+})
+
 test('no price reaches who lacks the price right, and no record another company', async () => {
   const { no: po } = (await get('/pur/po/list')).rows[0]
   const reads = 'hub po/list po/detail po/numbers po/suppliers inbound pay accounts statement'.split(' ')
   for (const path of reads) {
     expect((await at.call(`GET /pur/${path}?no=${po}`, { token: at.staff })).status, path).toBe(403)
-  }
-  const texts = {
-    date: '',
-    eta: '',
-    carrier: '',
-    tracking: '',
-    unit: '',
-    contractNo: '',
-    payTerm: '',
-    terms: '',
-  }
-  const changes = {
-    'po/save': { ...texts, supId: 'S001', name: '纸', qty: 1, price: 1, expectDate: dayText() },
-    'po/ship': { ...texts, po, known: 0, quantities: [1] },
-    'po/receive': receipt(po, 1),
-    'pay/request': request(po, 1, '30000001'),
-    'pay/offset': { no: 'x', offset: 0, amt: 1 },
-    'pay/confirm': { ...transfer, no: 'x', offset: 0, cash: 1 },
-    'prepay/save': prepayment('恒泰包装', 1),
-    'return/close': { no: 'x', way: '换货' },
-    'receipt/create': { iid: 3, got: 0, total: 1, good: 1, why: '—', wh: 'WH-01', loc: '' },
-    'quotation/save': { vid: 'S-001', sku: 'P-001', price: 1, taxRate: 0, valid: '' },
-    'vendor/save': { name: '甲', cat: '', contact: '', phone: '', addr: '', term: '', mats: [], wsku: [] },
-  }
-  for (const [path, body] of Object.entries(changes)) {
-    expect((await post(`/pur/${path}`, body, at.staff)).status, path).toBe(403)
   }
   const lists =
     'purchases vendors supplierQuotations priceBook goodsReceipts inboundNotes supplierPayments prepayments'
@@ -183,3 +213,26 @@ test('no price reaches who lacks the price right, and no record another company'
   expect(await get(`/pur/po/detail?no=${po}`, stranger)).toBeNull()
   expect((await post('/pur/po/receive', receipt(po, 1), stranger)).msg).toBe('单据不存在')
 })
+
+test.each([
+  ['an onlooker', ['wms.view', 'erp.view', 'fin.view'], []],
+  ['a storekeeper', ['wms.edit'], ['po/save', 'po/receive', 'vendor/save']],
+  ['a buyer', ['erp.edit', 'wms.view'], ['po/save', 'po/receive', 'vendor/save', 'pay/request']],
+  ['a cashier', ['fin.edit'], ['pay/request', 'pay/offset', 'pay/confirm', 'prepay/save']],
+])(
+  '%s with the price right reads the hub, and changes only what the role may',
+  async (name, perms, allowed) => {
+    await post('/perm/role/save', { id: 0, name, perms, note: '' })
+    const { id } = (await get('/perm/roles')).find((role: { name: string }) => role.name === name)
+    await post('/perm/assign', { uid: 3, roleId: id })
+    const paths = 'po/save po/receive vendor/save pay/request pay/offset pay/confirm prepay/save'.split(' ')
+    const admitted = async (see_price: number) => {
+      await post('/stock/perm/set', { user_id: 3, see_price })
+      const replies = await Promise.all(paths.map((path) => post(`/pur/${path}`, {}, at.staff)))
+      return paths.filter((_, at) => replies[at]!.status !== 403)
+    }
+    expect(await admitted(0)).toEqual([])
+    expect(await admitted(1)).toEqual(allowed)
+    expect(await get('/pur/hub', at.staff)).toHaveProperty('orders')
+  },
+)

@@ -1,5 +1,6 @@
 /** Raising an order of the hub, and reading orders. */
 import { round } from '../../../api/money'
+import { BUYING } from '../../../api/purchasing/duties'
 import { orderFault } from '../../../api/purchasing/hub/checks'
 import { type Figures, type HubApi, NewOrder, type Order } from '../../../api/purchasing/hub/records'
 import { dayText, timeText } from '../../../api/times'
@@ -9,24 +10,25 @@ import type { InCompany } from '../../base/lists'
 import { monthly, nextCount, padded } from '../../base/numbers'
 import { checkedName } from '../../org/people'
 import { SUPPLIERS } from '../../sales/customers/parties'
-import { needPrices, refuseFor, typedDay } from '../requests'
+import { refuseFor, typedDay } from '../requests'
 import { countOrders, fileOf, INBS, poById, saveOrder } from './records'
 
 type Own = Extract<keyof HubApi, `GET /pur/po/${string}` | 'POST /pur/po/save'>
 
 export const hubOrders: Endpoints<Pick<HubApi, Own>> = {
   'POST /pur/po/save': {
-    right: 'member',
+    right: BUYING,
     body: NewOrder,
     async run(change) {
-      needPrices(change)
       const { supId, qty, price, unit, contractNo, payTerm, terms } = change.body
       const expectDate = typedDay(change.body.expectDate, '预计到货时间')
       refuseFor(orderFault(change.body))
       const supplier = await SUPPLIERS.get(change, supId)
       // Only a company without any supplier in its archive orders from nobody.
       if (!supplier && (supId || (await SUPPLIERS.count(change)))) refuse('请选择供应商')
-      const count = await nextCount(change, 'hub orders', async () => (await countOrders(change)) + 1)
+      const before = await countOrders(change)
+      await refuseTwin(change, change.body, before)
+      const count = await nextCount(change, 'hub orders', before + 1)
       const date = dayText()
       const order: Order = {
         no: monthly('PO')(count),
@@ -54,9 +56,8 @@ export const hubOrders: Endpoints<Pick<HubApi, Own>> = {
   },
 
   'GET /pur/po/list': {
-    right: 'member',
+    right: 'prices',
     async run(reading) {
-      needPrices(reading)
       const most = limitOf(reading.query.newest, 20_000, 50)
       const found = await reading.sql<Omit<Figures, 'isFull'> & { isFull: number; data: string }>`
         select amount, payable, paid, is_full as "isFull", transit_qty as "transitQty",
@@ -70,9 +71,8 @@ export const hubOrders: Endpoints<Pick<HubApi, Own>> = {
   },
 
   'GET /pur/po/detail': {
-    right: 'member',
+    right: 'prices',
     async run(reading) {
-      needPrices(reading)
       const order = await poById(reading, reading.query.no ?? '')
       if (!order) return null
       const notes = (await INBS.all(reading, { of: order.no })).toReversed()
@@ -81,21 +81,38 @@ export const hubOrders: Endpoints<Pick<HubApi, Own>> = {
   },
 
   'GET /pur/po/numbers': {
-    right: 'member',
+    right: 'prices',
     async run(reading) {
-      needPrices(reading)
       return reading.json<{ no: string; sup: string }>`
         select no, sup from hub_orders where company = ${reading.session.company} order by place desc`
     },
   },
 
   'GET /pur/po/suppliers': {
-    right: 'member',
+    right: 'prices',
     async run(reading) {
-      needPrices(reading)
       return (await SUPPLIERS.all(reading)).map(({ id, name }) => ({ id, name }))
     },
   },
+}
+
+/** Refuses an order like one that was raised since the form's user last saw the hub. */
+async function refuseTwin(
+  { sql, session }: InCompany,
+  { known, supId, name, qty, price }: NewOrder,
+  count: number,
+) {
+  const unseen = await sql<{ data: string }>`
+    select data from hub_orders where company = ${session.company}
+    order by place desc limit ${Math.min(Math.max(0, count - known), 100)}`
+  for (const { data } of unseen) {
+    const other: Order = JSON.parse(data)
+    const isAlike = other.items.some(
+      (line) => line.name === name.trim() && line.qty === qty && line.price === price,
+    )
+    if (isAlike && other.supId === supId)
+      refuse(`${other.by}刚提交了相同的采购单 ${other.no}，请确认不是同一笔后再提交`)
+  }
 }
 
 /** Who works with an order sees how to reach its supplier, also without being on that record's team. */

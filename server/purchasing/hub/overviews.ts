@@ -6,17 +6,15 @@ import type { Account, HubApi, HubTotals, StatementOrder } from '../../../api/pu
 import { dayText } from '../../../api/times'
 import type { Endpoints } from '../../base/endpoints'
 import type { InCompany } from '../../base/lists'
-import { needPrices } from '../requests'
 import { PAYS, PREPAYS } from './records'
 
 type Own = 'GET /pur/hub' | 'GET /pur/accounts' | 'GET /pur/statement'
-type Sums = HubTotals['transit'] & Omit<HubTotals, 'transit'>
+type Sums = HubTotals['transit'] & Omit<HubTotals, 'transit' | 'prepayments'>
 
 export const overviews: Endpoints<Pick<HubApi, Own>> = {
   'GET /pur/hub': {
-    right: 'member',
+    right: 'prices',
     async run(reading) {
-      needPrices(reading)
       // The half millionth beyond one fen takes up the error of binary fractions.
       const [sums] = await reading.sql<Sums>`
         select count(*) as orders, count(*) filter (where is_full = 0) as awaiting,
@@ -29,22 +27,22 @@ export const overviews: Endpoints<Pick<HubApi, Own>> = {
           coalesce(cast(sum(notes) as bigint), 0) as notes, coalesce(cast(sum(payments) as bigint), 0) as payments
         from hub_orders where company = ${reading.session.company}`
       const { qty, amt, count, overdue, unshipped, ...orders } = tidied(sums!)
-      return { ...orders, transit: { qty, amt, count, overdue, unshipped } }
+      return {
+        ...orders,
+        prepayments: await PREPAYS.count(reading),
+        transit: { qty, amt, count, overdue, unshipped },
+      }
     },
   },
 
   'GET /pur/accounts': {
-    right: 'member',
-    async run(reading) {
-      needPrices(reading)
-      return accounts(reading)
-    },
+    right: 'prices',
+    run: accounts,
   },
 
   'GET /pur/statement': {
-    right: 'member',
+    right: 'prices',
     async run(reading) {
-      needPrices(reading)
       const { sup = '' } = reading.query
       const orders = await reading.sql<StatementOrder>`
         select no, st, date, expect_date as "expectDate", amount, payable, paid from hub_orders

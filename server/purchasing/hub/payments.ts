@@ -2,6 +2,7 @@
 import { plainInvoiceNo } from '../../../api/approval/documents/invoices'
 import { round } from '../../../api/money'
 import { exceeds, yuan } from '../../../api/purchasing/amounts'
+import { PAYING, REQUESTING } from '../../../api/purchasing/duties'
 import {
   doublePaymentFault,
   gateFault,
@@ -25,26 +26,22 @@ import { invoiceUse, useInvoice } from '../../approval/documents/invoices'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import type { InCompany } from '../../base/lists'
 import { monthly } from '../../base/numbers'
-import { needPrices, refuseFor, typedDay } from '../requests'
+import { refuseFor, typedDay } from '../requests'
 import { fileOf, keepPictures, PAYS, poById, PREPAYS, saveOrder, WITH_PICTURES } from './records'
 
 type Own = Extract<keyof HubApi, `${string} /pur/${'pay' | 'prepay'}${string}`>
 
 export const payments: Endpoints<Pick<HubApi, Own>> = {
   'GET /pur/pay': {
-    right: 'member',
-    async run(reading) {
-      needPrices(reading)
-      return paymentOf(reading, reading.query.no ?? '')
-    },
+    right: 'prices',
+    run: (reading) => paymentOf(reading, reading.query.no ?? ''),
   },
 
   'POST /pur/pay/request': {
-    right: 'member',
+    right: REQUESTING,
     body: NewPayment,
     limit: WITH_PICTURES,
     async run(change) {
-      needPrices(change)
       const { po, planDate, budgetItem, memo, invoice: typed } = change.body
       const file = await fileOf(change, po)
       refuseFor(gateFault(file))
@@ -83,10 +80,9 @@ export const payments: Endpoints<Pick<HubApi, Own>> = {
   },
 
   'POST /pur/pay/offset': {
-    right: 'member',
+    right: PAYING,
     body: Offset,
     async run(change) {
-      needPrices(change)
       const payment = await unpaid(change, change.body)
       const newestFirst = (await PREPAYS.all(change, { of: payment.sup })).toReversed()
       refuseFor(offsetFault(payment, prepaidBal(newestFirst), change.body.amt))
@@ -97,11 +93,10 @@ export const payments: Endpoints<Pick<HubApi, Own>> = {
   },
 
   'POST /pur/pay/confirm': {
-    right: 'member',
+    right: PAYING,
     body: PaymentProof,
     limit: WITH_PICTURES,
     async run(change) {
-      needPrices(change)
       const { cash, date, way, serial, proof } = change.body
       const payment = await unpaid(change, change.body)
       refuseFor(proofFault(payment, change.body))
@@ -122,11 +117,10 @@ export const payments: Endpoints<Pick<HubApi, Own>> = {
   },
 
   'POST /pur/prepay/save': {
-    right: 'member',
+    right: PAYING,
     body: NewPrepayment,
     limit: WITH_PICTURES,
     async run(change) {
-      needPrices(change)
       const { sup, known, po, amt, date, way, budgetItem, serial, memo, proof } = change.body
       refuseFor(prepaymentFault(change.body))
       const [ordered] = await change.sql`

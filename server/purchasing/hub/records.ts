@@ -12,7 +12,6 @@ import { refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
 import { type Acting, type InCompany, list } from '../../base/lists'
 import { keepFile } from '../../shell/files'
-import { PRICED } from '../requests'
 import { demoFiles, demoInvoices, demoNotes, demoPayments, demoPrepayments, demoReceipts } from './demo'
 
 /** The second index holds every figure, so that totals never read the orders themselves. */
@@ -30,17 +29,22 @@ export const hubTables = [
 ]
 
 /** Receipts and inbound notes are found by their order, payments and prepayments by their supplier's name. */
-export const GRNS = list('goodsReceipts', { ...PRICED, key: 'no', of: ({ po }) => po, demo: demoReceipts })
-export const INBS = list('inboundNotes', { ...PRICED, key: 'no', of: ({ po }) => po, demo: demoNotes })
+export const GRNS = list('goodsReceipts', {
+  read: 'prices',
+  key: 'no',
+  of: ({ po }) => po,
+  demo: demoReceipts,
+})
+export const INBS = list('inboundNotes', { read: 'prices', key: 'no', of: ({ po }) => po, demo: demoNotes })
 export const PAYS = list('supplierPayments', {
-  ...PRICED,
+  read: 'prices',
   key: 'no',
   of: ({ sup }) => sup,
   at: ({ date }) => date,
   demo: demoPayments,
 })
 export const PREPAYS = list('prepayments', {
-  ...PRICED,
+  read: 'prices',
   key: 'no',
   of: ({ sup }) => sup,
   demo: demoPrepayments,

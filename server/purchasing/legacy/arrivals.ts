@@ -1,5 +1,6 @@
 /** The inspection of arriving goods: the accepted part goes into stock, the rest becomes a return. */
 import { round } from '../../../api/money'
+import { BUYING } from '../../../api/purchasing/duties'
 import { Arrival, type OrdersApi, type Purchase, ReturnClosing } from '../../../api/purchasing/legacy/orders'
 import { arrivalFault, rejectRate } from '../../../api/purchasing/legacy/rules'
 import { dayText } from '../../../api/times'
@@ -9,11 +10,11 @@ import { type Acting, list } from '../../base/lists'
 import { audit, notify } from '../../messaging/notices'
 import { ownerOf } from '../../org/people'
 import { bookStock, stockAt, stockRows } from '../../warehouse/stock'
-import { needPrices, refuseFor } from '../requests'
+import { refuseFor } from '../requests'
 import { demoInspections } from './demo'
 import { PURCHASES } from './orders'
 
-export const RETURNS = list('purchaseReturns', { key: 'no', read: { module: 'wms' } })
+export const RETURNS = list('purchaseReturns', { key: 'no', read: { module: 'wms', prices: true } })
 
 /** `{ of: name }` finds a material's inspections. They hold no prices, and production traces its materials by them. */
 export const QCLOG = list('arrivalInspections', {
@@ -27,10 +28,9 @@ const USUAL_PLACE = 'A-05'
 
 export const arrivals: Endpoints<Pick<OrdersApi, 'POST /pur/receipt/create' | 'POST /pur/return/close'>> = {
   'POST /pur/receipt/create': {
-    right: { module: 'wms' },
+    right: BUYING,
     body: Arrival,
     async run(change) {
-      needPrices(change)
       const { iid, total, good, why, wh } = change.body
       const line = (await PURCHASES.get(change, iid)) ?? refuse('采购单不存在')
       const { no: po, vendor, mat, sku, unit } = line
@@ -75,10 +75,9 @@ export const arrivals: Endpoints<Pick<OrdersApi, 'POST /pur/receipt/create' | 'P
   },
 
   'POST /pur/return/close': {
-    right: { module: 'wms' },
+    right: BUYING,
     body: ReturnClosing,
     async run(change) {
-      needPrices(change)
       const { no, way } = change.body
       const sentBack = (await RETURNS.get(change, no)) ?? refuse('退货单不存在')
       if (sentBack.st === '已完成') refuse('该退货单已处理完成')

@@ -1,6 +1,8 @@
 import { expect, test } from 'vitest'
 import { dayText } from '../../../api/times'
 import { findCaller } from '../../base/caller'
+import { SUPPLIERS } from '../../sales/customers/parties'
+import { linkedOrderCounts } from '../../sales/customers/trade'
 import { COMPANY, shareTestApp } from '../../testing/app'
 import { stockAt } from '../../warehouse/stock'
 import { VENDORS } from '../vendors'
@@ -17,6 +19,14 @@ async function order(qty: number, price: number, token = at.manager) {
   const items = [{ sku: 'P-001', qty, price }]
   return post('/pur/order/save', { supplier_id: 'S-002', expect_date: '', wh: 'WH-03', items }, token)
 }
+
+test('a supplier of the archive is linked to the orders that bear its name', async () => {
+  const session = (await findCaller(within.sql, `Bearer ${at.admin}`))!
+  const linkedTo = await linkedOrderCounts({ ...within, session })
+  const supplier = (await SUPPLIERS.get(within, 'S001'))!
+  const names = ['华林纸业·总部', '华林纸业 济南', '远山纸业', '·']
+  expect(names.map((name) => linkedTo({ ...supplier, name }))).toEqual([1, 1, 0, 0])
+})
 
 test('an order above the limit waits for a manager, and is decided once', async () => {
   expect((await order(125, 400)).data).toMatchObject({ no: 'PO-3305', waits: false, due: dayText() })

@@ -1,12 +1,12 @@
 /** The warehouse's purchase orders, and the approval of those above the limit. */
 import { round } from '../../../api/money'
 import { yuan } from '../../../api/purchasing/amounts'
+import { BUYING } from '../../../api/purchasing/duties'
 import { Decision, NewPurchase, type OrdersApi, type Purchase } from '../../../api/purchasing/legacy/orders'
 import { amountOf, PO_LIMIT } from '../../../api/purchasing/legacy/rules'
 import { shortName } from '../../../api/purchasing/vendors'
 import { dayText } from '../../../api/times'
 import { RAW_STORE } from '../../../api/warehouse/rules'
-import { mayUse } from '../../base/caller'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { type Acting, type InCompany, list } from '../../base/lists'
 import { nextCount } from '../../base/numbers'
@@ -14,7 +14,7 @@ import { audit, notify } from '../../messaging/notices'
 import { ownerOf } from '../../org/people'
 import { wStockOf } from '../../warehouse/stock'
 import { warehouseOf } from '../../warehouse/warehouses'
-import { needPrices, typedDay } from '../requests'
+import { typedDay } from '../requests'
 import { VENDORS } from '../vendors'
 import { demoPurchases } from './demo'
 
@@ -29,11 +29,10 @@ export const PURCHASES = list('purchases', {
 
 export const orders: Endpoints<Pick<OrdersApi, 'POST /pur/order/save' | 'POST /pur/order/status'>> = {
   'POST /pur/order/save': {
-    right: { module: 'wms' },
+    // A storekeeper orders from a material's page, also without seeing the prices of other orders.
+    right: { module: BUYING.module, edit: true },
     body: NewPurchase,
     async run(change) {
-      // A storekeeper orders from a material's page without seeing the prices of other orders.
-      if (!mayUse(change.session, { module: 'wms', edit: true })) needPrices(change)
       const { supplier_id: vid, expect_date, wh, items } = change.body
       const lines = []
       for (const { sku, qty, price } of items) {
@@ -46,10 +45,9 @@ export const orders: Endpoints<Pick<OrdersApi, 'POST /pur/order/save' | 'POST /p
   },
 
   'POST /pur/order/status': {
-    right: { role: 'manager' },
+    right: { role: 'manager', prices: true },
     body: Decision,
     async run(change) {
-      needPrices(change)
       const { id, status, reason = '' } = change.body
       const lines = await PURCHASES.all(change, { of: id })
       const { no, st, byId } = lines[0] ?? refuse('采购单不存在')

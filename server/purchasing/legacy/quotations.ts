@@ -1,5 +1,6 @@
 /** What suppliers have quoted. */
 import { DEMO_COMPANY } from '../../../api/demo'
+import { BUYING } from '../../../api/purchasing/duties'
 import {
   NewQuotation,
   type PriceBookEntry,
@@ -13,18 +14,18 @@ import { type InCompany, list } from '../../base/lists'
 import { audit, notify } from '../../messaging/notices'
 import { ownerOf } from '../../org/people'
 import { MATERIALS } from '../../warehouse/materials'
-import { needPrices, PRICED, typedDay } from '../requests'
+import { typedDay } from '../requests'
 import { VENDORS } from '../vendors'
 import { demoPriceBook, demoQuotations } from './demo'
 
 export const QNOTES = list('supplierQuotations', {
-  ...PRICED,
+  read: 'prices',
   key: 'id',
   of: ({ sku }) => sku,
   demo: demoQuotations,
 })
 
-const PRICE_BOOK = list('priceBook', { ...PRICED, key: 'mat', demo: demoPriceBook })
+const PRICE_BOOK = list('priceBook', { read: 'prices', key: 'mat', demo: demoPriceBook })
 
 /** The demonstration company has a fixed book. A real company's follows from its current quotations. */
 export async function priceBook(at: InCompany): Promise<PriceBookEntry[]> {
@@ -33,10 +34,9 @@ export async function priceBook(at: InCompany): Promise<PriceBookEntry[]> {
 
 export const quotations: Endpoints<QuotationsApi> = {
   'POST /pur/quotation/save': {
-    right: { module: 'wms' },
+    right: BUYING,
     body: NewQuotation,
     async run(change) {
-      needPrices(change)
       const { vid, sku, price, taxRate, valid } = change.body
       if (!(price > 0)) refuse('请输入报价')
       const vendor = (await VENDORS.get(change, vid)) ?? refuse('供应商不存在')

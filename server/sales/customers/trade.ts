@@ -11,6 +11,7 @@ import { sum } from '../../../api/money'
 import { documentsNaming } from '../../approval/documents/mentions'
 import { groupBy } from '../../base/groups'
 import type { Acting } from '../../base/lists'
+import { PURCHASES } from '../../purchasing/legacy/orders'
 import { ORDERS } from '../orders/orders'
 
 /** For a caller who may see the customer. Orders name their customer by name. */
@@ -22,8 +23,13 @@ export async function dealingsOf(at: Acting, customer: Customer): Promise<Dealin
 /** Answers how many sales orders a customer has, its branches' included, or how many purchase orders a supplier. */
 export async function linkedOrderCounts(at: Acting) {
   const byCustomer = [...groupBy(await ORDERS.all(at), ({ cus }) => cus)]
+  const purchases = new Map((await PURCHASES.all(at)).map(({ no, vendor }) => [no, vendor]))
+  const byVendor = [...groupBy([...purchases.values()], (vendor) => vendor)]
   return (party: Party) => {
-    if (!isCustomer(party)) return 0
+    if (!isCustomer(party)) {
+      const [stem] = party.name.split(/[ ·]/)
+      return sum(byVendor, ([name, orders]) => (stem && name.includes(stem) ? orders.length : 0))
+    }
     const stem = party.n.split(' · ')[0]!
     return sum(byCustomer.flatMap(([name, orders]) => (name.startsWith(stem) ? orders.length : [])))
   }

@@ -1,0 +1,12 @@
+/** Who may change what in purchasing: the right to edit one of the named modules, together with the price right. */
+
+/** Buyers and storekeepers keep suppliers and orders, and take goods in. */
+export const BUYING = { module: ['erp', 'wms'], edit: true, prices: true } as const
+
+/** A buyer or the finance office brings the invoice and asks for a payment. */
+export const REQUESTING = { module: ['erp', 'fin'], edit: true, prices: true } as const
+
+/** Only the finance office says that money has gone out. */
+export const PAYING = { module: ['fin'], edit: true, prices: true } as const
+
+export type Duty = typeof BUYING | typeof REQUESTING | typeof PAYING
