@@ -9,6 +9,7 @@ import { isCustomer } from '../../../api/sales/customers/party-rules'
 import type { Dealings } from '../../../api/sales/customers/trade'
 import { sum } from '../../../api/money'
 import { documentsNaming } from '../../approval/documents/mentions'
+import { PURCHASES } from '../../purchasing/legacy/orders'
 import { groupBy } from '../../base/groups'
 import type { Acting } from '../../base/lists'
 import { ORDERS } from '../orders/orders'
@@ -22,8 +23,14 @@ export async function dealingsOf(at: Acting, customer: Customer): Promise<Dealin
 /** Answers how many sales orders a customer has, its branches' included, or how many purchase orders a supplier. */
 export async function linkedOrderCounts(at: Acting) {
   const byCustomer = [...groupBy(await ORDERS.all(at), ({ cus }) => cus)]
+  const byVendor = [...groupBy(await PURCHASES.all(at), ({ vendor }) => vendor)]
+  function purchasesFrom({ name }: Supplier) {
+    const stem = name.split(/[ ·]/)[0] || name
+    const lines = byVendor.flatMap(([vendor, lines]) => (vendor.includes(stem) ? lines : []))
+    return new Set(lines.map(({ oid }) => oid)).size
+  }
   return (party: Party) => {
-    if (!isCustomer(party)) return 0
+    if (!isCustomer(party)) return purchasesFrom(party)
     const stem = party.n.split(' · ')[0]!
     return sum(byCustomer.flatMap(([name, orders]) => (name.startsWith(stem) ? orders.length : [])))
   }
