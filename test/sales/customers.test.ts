@@ -244,3 +244,29 @@ test('an opportunity is won, and shows in the funnel', async () => {
   await sees(page, '赢单率 100%（1胜/0负）')
   expect(await figure(page, '本月赢单')).toBe('¥8,000')
 })
+
+test('without a network the lists stay, and nothing typed is lost', async () => {
+  const page = await leader.open('go=crm')
+  await sees(page, '北岸茶业')
+  await page.route('**/api/**', (route) => route.abort())
+  await tap(page, '搜索')
+  await sees(page, '网络错误，显示的是此前的数据')
+  await sees(page, '北岸茶业')
+  await page.unroute('**/api/**')
+
+  await page.goto(`${house.address}local.html?fn=vEntityAdmin`)
+  await tap(page, '＋ 新增客户')
+  await page.route('**/api/**', (route) => route.abort())
+  const questions = ['请输入名称', '联系人姓名', '联系电话', '地址', '客户类型']
+  for (const question of questions) {
+    await page.getByLabel(new RegExp(`${question}.*：`)).fill(question === '请输入名称' ? '西岭文具' : '')
+    await tap(page, '确定')
+  }
+  await told(page, '网络错误')
+  await page.unroute('**/api/**')
+  for (const question of questions) {
+    await page.getByLabel(new RegExp(`${question}.*：`)).waitFor()
+    await tap(page, '确定')
+  }
+  await page.locator('.row', { hasText: '西岭文具' }).waitFor()
+})

@@ -81,9 +81,10 @@ export interface ContractsApi {
   'POST /contract/renew': { body: ById; data: { no: string } }
 }
 
-/** A dated step of a contract. It hangs on the contract's number. */
+/** A dated step of a contract. It is listed by the contract's number, for who has the contracts of its party. */
 export interface ContractNode {
   id: number
+  party: string
   cno: string
   kind: NodeKind
   name: string
@@ -106,6 +107,8 @@ export interface NodeSummary {
 
 export const NewNode = Type.Object({
   cno: Filled('合同编号', 60),
+  /** Says which contract is meant, where two parties have one of this number. */
+  party: Type.Optional(PartyId),
   kind: OneOf('节点类型', Object.keys(NODE_KINDS) as NodeKind[]),
   name: Text('节点名称'),
   dueDate: Text('日期', 10),

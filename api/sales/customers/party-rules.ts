@@ -9,7 +9,7 @@ export const customerId = (rid: number) => `C-${String(rid).padStart(3, '0')}`
 export const entName = (party: Party) => (isCustomer(party) ? party.n : party.name)
 export const entTel = (party: Party) => (isCustomer(party) ? party.ph : party.tel)
 export const entTag = (party: Party) =>
-  isCustomer(party) ? party.type || party.industry || party.lv : party.cat
+  isCustomer(party) ? party.type || party.industry || '其他' : party.cat
 
 /** Administrators and managers see every record, and only they say who else does. */
 export const mayAssign = (role: string) => role === 'admin' || role === 'manager'

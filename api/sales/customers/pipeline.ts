@@ -27,6 +27,8 @@ export const LeadEdit = Type.Object({
 export interface Lead extends Static<typeof LeadEdit> {
   /** 1 once it has become a customer. */
   status: 0 | 1
+  /** The customer that it has become. */
+  customer_id?: number
 }
 
 export interface Opportunity {
@@ -34,6 +36,7 @@ export interface Opportunity {
   title: string
   /** 0 when it is tied to no customer. */
   customer_id: number
+  /** The name when it was tied, or when the customer was deleted. Replies give the present one. */
   customer_name: string
   amount: number
   stage: Stage

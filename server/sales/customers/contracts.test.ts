@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import type { Vendor } from '../../../api/purchasing/vendors'
 import { dayText } from '../../../api/times'
 import { shareTestApp } from '../../testing/app'
 
@@ -67,12 +68,38 @@ test('nodes are counted, follow a new number, and stay closed to who copies the 
   const listed = (await send('GET /contract/list', staff)).data!
   expect(new Set(listed.map(({ party }) => party))).toEqual(new Set(['C-003', 'C-004', 'S003']))
   for (const refused of [
-    await send('GET /ctr/node/list?cno=N-2', staff),
+    await send('POST /ctr/node/done', staff, { id: nodes[0]!.id, done: true }),
     await send('POST /ctr/node/del', staff, { id: nodes[0]!.id }),
     await send('POST /contract/renew', staff, { id: contract.id }),
     await add({ party: 'C-002' }, staff),
   ])
     expect(refused.ok).toBe(false)
+
+  // The worker has nodes of their own under the copied number, and inherits none when the other contract gives it up.
+  const namesUnder = async (cno: string, token: string) =>
+    (await send(`GET /ctr/node/list?cno=${cno}`, token)).data!.map(({ name }) => name)
+  await addNode('N-2', '自己的', 1, staff)
+  expect(await namesUnder('N-2', staff)).toEqual(['自己的'])
+  await send('POST /contract/save', manager, { ...(await contractOf('C-002', 'N-2')), no: 'N-3' })
+  expect(await namesUnder('N-2', staff)).toEqual(['自己的'])
+  expect(await namesUnder('N-3', manager)).toEqual(['首款', '二期', '尾款'])
+  expect((await send('GET /ctr/node/list?cno=N-3', staff)).ok).toBe(false)
+})
+
+test("a supply contract counts its supplier's purchase orders", async () => {
+  const linked = async () =>
+    (await send('GET /contract/list', admin)).data!.find(({ party }) => party === 'S003')!.linked
+  const before = await linked()
+  const vendors = (await send('GET /lists/window?list=vendors', admin)).data!.rows as Vendor[]
+  const { id } = vendors.find(({ name }) => name.startsWith('彩源油墨'))!
+  const order = {
+    supplier_id: id,
+    expect_date: dayText(3),
+    wh: 'WH-01',
+    items: [{ sku: 'P-001', qty: 1, price: 1 }],
+  }
+  expect((await send('POST /pur/order/save', admin, order)).msg).toBeUndefined()
+  expect(await linked()).toBe(before + 1)
 })
 
 test('a contract is renewed once, and the reminder counts by the dates alone', async () => {

@@ -10,7 +10,12 @@ import {
   proposedNumber,
   renewalOf,
 } from '../../../api/sales/customers/contract-rules'
-import { ContractEdit, type ContractsApi, NewContract } from '../../../api/sales/customers/contracts'
+import {
+  type Contract,
+  ContractEdit,
+  type ContractsApi,
+  NewContract,
+} from '../../../api/sales/customers/contracts'
 import type { Party } from '../../../api/sales/customers/parties'
 import {
   entName,
@@ -119,7 +124,7 @@ export const contracts: Endpoints<ContractsApi> = {
       if (isRenumbered && (await numbered(change, before.party, terms.no)))
         refuse(`合同编号「${terms.no}」已存在`)
       await CONTRACTS.put(change, { ...before, ...terms, st, demo: undefined })
-      if (isRenumbered) await takeNodesAlong(change, before.no, terms.no)
+      if (isRenumbered) await takeNodesAlong(change, before, terms.no)
       await audit(change, '编辑合同', `${terms.no} ${st} ¥${terms.amount}`)
       return { no: terms.no }
     },
@@ -180,8 +185,8 @@ function checkedTerms({ no, name, amount, from, to, sign, term }: NewContract) {
   return fault ? refuse(fault) : terms
 }
 
-/** Nodes hang on the number, so they follow a new one, unless another contract still has the old one. */
-async function takeNodesAlong(change: InCompany, old: string, cno: string) {
-  if ((await CONTRACTS.all(change)).some(({ no }) => no === old)) return
-  for (const node of await NODES.all(change, { of: old })) await NODES.put(change, { ...node, cno })
+/** Nodes are listed by their contract's number, so they follow a new one. */
+async function takeNodesAlong(change: InCompany, { party, no }: Contract, cno: string) {
+  for (const node of await NODES.all(change, { of: no }))
+    if (node.party === party) await NODES.put(change, { ...node, cno })
 }

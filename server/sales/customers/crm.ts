@@ -38,7 +38,7 @@ export const crm: Endpoints<CrmApi> = {
       const today = dayText()
       const month = today.slice(0, 7)
       const customers = await CUSTOMERS.shown(at)
-      const opps = await OPPORTUNITIES.all(at)
+      const opps = await OPPORTUNITIES.shown(at)
       const open = opps.filter(isOpen)
       const won = opps.filter(({ won_on }) => won_on.startsWith(month))
       return {
@@ -110,10 +110,6 @@ export const crm: Endpoints<CrmApi> = {
         ? await seenCustomer(change, id)
         : await addCustomer(change, { n: name, ...firstTeam(change.session) })
       const after = await CUSTOMERS.put(change, await edited(change, before, change.body))
-      if (after.n !== before.n) {
-        for (const opp of await OPPORTUNITIES.all(change, { of: after.rid }))
-          await OPPORTUNITIES.put(change, { ...opp, customer_name: after.n })
-      }
       await audit(change, id ? '编辑客户' : '新增客户', `${after.id} ${after.n} 额度 ¥${after.credit}`)
       return { id: after.rid }
     },
@@ -134,7 +130,7 @@ export const crm: Endpoints<CrmApi> = {
       for (const rows of [CONTACTS, FOLLOWS, VISITS, PRODUCTS] as List<any>[])
         for (const row of await rows.all(change, { of: id })) await rows.remove(change, row.id)
       for (const opp of await OPPORTUNITIES.all(change, { of: rid }))
-        await OPPORTUNITIES.put(change, { ...opp, customer_id: 0 })
+        await OPPORTUNITIES.put(change, { ...opp, customer_id: 0, customer_name: customer.n })
       if (avatar) await dropFile(change.sql, change.session.company, avatar)
       await CUSTOMERS.remove(change, id)
       await audit(change, '删除客户', `${id} ${customer.n}`)

@@ -27,7 +27,8 @@ async function editInArchive(id: string, token: string, fields: object) {
 async function salesperson() {
   const token = await at.signIn('staff', OTHER_COMPANY)
   await at.database.change(async ({ sql }) => {
-    await sql`insert into roles (company, id, name, note, perms) values (${OTHER_COMPANY}, 77, '销售', '', '["crm.edit"]')`
+    await sql`insert into roles (company, id, name, note, perms) values (${OTHER_COMPANY}, 77, '销售', '', '["crm.edit"]')
+      on conflict do nothing`
     await sql`update members set role = 'staff', role_id = 77 where company = ${OTHER_COMPANY} and user_id = ${STAFF}`
   })
   return token
@@ -97,6 +98,63 @@ test('in the CRM, a salesperson sees only their own customers and names no owner
     await send('POST /crm/opp/save', seller, opp),
   ])
     expect(refused.msg).toBe('档案不存在，或无查看权限')
+})
+
+test("a customer's lead and opportunities go with it when it is handed over", async () => {
+  const [boss, seller] = [await at.signIn('admin', OTHER_COMPANY), await salesperson()]
+  const lead = { name: '密林茶业', contact: '', phone: '13955556666', source: '', industry: '', remark: '' }
+  const leadId = (await send('POST /crm/lead/save', seller, { id: 0, ...lead })).data!.id
+  const rid = (await send('POST /crm/lead/convert', seller, { id: leadId })).data!.id
+  const opp = {
+    title: '密林礼盒',
+    customer_id: rid,
+    amount: 77_700,
+    stage: 'win',
+    expect_date: '',
+    remark: '',
+  }
+  const oppId = (await send('POST /crm/opp/save', seller, { id: 0, ...opp })).data!.id
+  const telling = async () => {
+    const paths = []
+    for (const path of [
+      '/crm/lead/list',
+      '/crm/opp/list',
+      '/crm/funnel',
+      '/crm/dashboard',
+      '/crm/customer/list',
+      '/lists?leads=',
+      '/lists?opportunities=',
+      `/lists/window?list=opportunities&of=${rid}`,
+    ])
+      if (/密林|13955556666|77700/.test(JSON.stringify(await send(`GET ${path}`, seller)))) paths.push(path)
+    return paths
+  }
+  expect(await telling()).toHaveLength(8)
+
+  const id = `C-${String(rid).padStart(3, '0')}`
+  const { rev } = (await fileOf(id, boss)).party
+  const edit = {
+    id,
+    rev,
+    name: '密林茶庄',
+    contact: '',
+    tel: '',
+    addr: '',
+    tag: '',
+    owner: '岚峪',
+    collabs: '',
+  }
+  await send('POST /archive/save', boss, edit)
+  expect(await telling()).toEqual([])
+  for (const refused of [
+    await send('POST /crm/lead/save', seller, { id: leadId, ...lead }),
+    await send('POST /crm/lead/del', seller, { id: leadId }),
+    await send('POST /crm/opp/save', seller, { id: oppId, ...opp, customer_id: 0 }),
+    await send('POST /crm/opp/stage', seller, { id: oppId, stage: 'lose' }),
+    await send('POST /crm/opp/del', seller, { id: oppId }),
+  ])
+    expect(refused.ok).toBe(false)
+  expect((await send('GET /crm/opp/list', boss)).data!.list).toMatchObject([{ customer_name: '密林茶庄' }])
 })
 
 test('the CRM and the archive each keep what only the other shows', async () => {

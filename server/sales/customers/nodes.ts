@@ -25,8 +25,8 @@ export const nodes: Endpoints<NodesApi> = {
     right: 'member',
     async run(at) {
       const { cno = '' } = at.query
-      await checkNumber(at, cno, 'view')
-      return dated(await NODES.all(at, { of: cno }))
+      await contractNumbered(at, 'view', cno)
+      return dated(await openTo(at, 'view', await NODES.all(at, { of: cno })))
     },
   },
 
@@ -35,14 +35,8 @@ export const nodes: Endpoints<NodesApi> = {
     body: ContractNumbers,
     // It only reads, so it doesn't hold the database as a change would.
     async steps(at) {
-      const isOpenTo = await numbersOpenTo(at, 'view')
-      const byNumber = groupBy(dated(await NODES.all(at)), ({ cno }) => cno)
-      const summaries = []
-      for (const no of at.body.nos) {
-        const own = byNumber.get(no)
-        summaries.push([no, summaryOf(own && (await isOpenTo(no)) ? own : [])] as const)
-      }
-      return Object.fromEntries(summaries)
+      const byNumber = groupBy(dated(await openTo(at, 'view', await NODES.all(at))), ({ cno }) => cno)
+      return Object.fromEntries(at.body.nos.map((no) => [no, summaryOf(byNumber.get(no) ?? [])]))
     },
   },
 
@@ -51,10 +45,10 @@ export const nodes: Endpoints<NodesApi> = {
     body: NewNode,
     async run(change) {
       const { cno, kind, dueDate, amount, owner } = change.body
-      await checkNumber(change, cno, 'edit')
+      const { party } = await contractNumbered(change, 'edit', cno, change.body.party)
       const name = change.body.name.trim() || refuse('请填节点名称')
       if (!isDay(dueDate)) refuse('请选日期')
-      await addRow(change, NODES, { cno, kind, name, dueDate, amount, owner, status: '待完成' })
+      await addRow(change, NODES, { party, cno, kind, name, dueDate, amount, owner, status: '待完成' })
       await audit(change, '添加履约节点', `${cno} ${name}`)
       return null
     },
@@ -84,26 +78,25 @@ export const nodes: Endpoints<NodesApi> = {
   },
 }
 
-/** Typing another party's number into one's own contract opens nothing: every contract of the number must be the caller's. */
-async function numbersOpenTo(at: Acting, access: Access) {
-  const byNumber = groupBy(await CONTRACTS.all(at), ({ no }) => no)
-  return async (no: string) => {
-    if (!hasAllContracts(at.session, access))
-      for (const { party } of byNumber.get(no) ?? [])
-        if (!(await contractParty(at, party, access))) return false
-    return byNumber.has(no)
-  }
+const NO_CONTRACT = '未找到合同，或无权管理它的履约节点'
+
+/** The contracts or nodes that are the caller's. Typing another party's number into one's own contract opens nothing. */
+async function openTo<Row extends { party: string }>(at: Acting, access: Access, rows: Row[]) {
+  if (hasAllContracts(at.session, access)) return rows
+  const open = new Set<string>()
+  for (const party of new Set(rows.map(({ party }) => party)))
+    if (await contractParty(at, party, access)) open.add(party)
+  return rows.filter(({ party }) => open.has(party))
 }
 
-async function checkNumber(at: Acting, cno: string, access: Access) {
-  const isOpenTo = await numbersOpenTo(at, access)
-  if (!(await isOpenTo(cno))) refuse('未找到合同，或无权管理它的履约节点')
+async function contractNumbered(at: Acting, access: Access, cno: string, party?: string) {
+  const numbered = (await CONTRACTS.all(at, { of: party })).filter(({ no }) => no === cno)
+  return (await openTo(at, access, numbered))[0] ?? refuse(NO_CONTRACT)
 }
 
 async function ownNode(change: Acting, id: number) {
   const node = (await NODES.get(change, id)) ?? refuse('该节点不存在，可能已被删除')
-  await checkNumber(change, node.cno, 'edit')
-  return node
+  return (await contractParty(change, node.party, 'edit')) ? node : refuse(NO_CONTRACT)
 }
 
 function dated(all: Stored<'contractNodes'>[]): DatedNode[] {

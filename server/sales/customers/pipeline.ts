@@ -17,17 +17,17 @@ import {
 } from '../../../api/sales/customers/pipeline'
 import { dayText } from '../../../api/times'
 import { type Endpoints, refuse } from '../../base/endpoints'
-import type { Acting, InCompany } from '../../base/lists'
+import type { Acting } from '../../base/lists'
 import { audit } from '../../messaging/notices'
 import { checkedName } from '../../org/people'
 import { declared, deleting } from '../../shell/plain-lists'
 import { EDIT, firstTeam, READ } from './crm'
-import { addCustomer, seenCustomer } from './parties'
-import { addRow, CONTACTS, LEADS, newestFirst, OPPORTUNITIES } from './records'
+import { addCustomer, CUSTOMERS, seenCustomer } from './parties'
+import { addRow, CONTACTS, LEADS, OPPORTUNITIES } from './records'
 import { typedDay, typedFigure } from './typed'
 
 export const pipeline: Endpoints<PipelineApi> = {
-  'GET /crm/lead/list': { right: READ, run: async (at) => ({ list: await newestFirst(at, LEADS) }) },
+  'GET /crm/lead/list': { right: READ, run: async (at) => ({ list: (await LEADS.shown(at)).toReversed() }) },
 
   'POST /crm/lead/save': {
     right: EDIT,
@@ -35,7 +35,7 @@ export const pipeline: Endpoints<PipelineApi> = {
     async run(change) {
       const typed = { ...declared(LeadEdit, change.body), name: checkedName(change.body.name, '线索名称') }
       const { id } = typed.id
-        ? await LEADS.put(change, { ...typed, status: (await leadOf(change, typed.id)).status })
+        ? await LEADS.put(change, { ...(await leadOf(change, typed.id)), ...typed, demo: undefined })
         : await addRow(change, LEADS, { ...typed, status: 0 })
       await audit(change, typed.id ? '编辑线索' : '新增线索', typed.name)
       return { id }
@@ -52,7 +52,7 @@ export const pipeline: Endpoints<PipelineApi> = {
       const known = { n: name, contact, ph: phone, source, industry, note: remark }
       const { id, rid } = await addCustomer(change, { ...known, ...firstTeam(change.session) })
       await addRow(change, CONTACTS, { party: id, name: contact || name, title: '', is_primary: true, phone })
-      await LEADS.put(change, { ...lead, status: 1 })
+      await LEADS.put(change, { ...lead, status: 1, customer_id: rid })
       await audit(change, '线索转为客户', `${id} ${name}`)
       return { id: rid }
     },
@@ -63,7 +63,10 @@ export const pipeline: Endpoints<PipelineApi> = {
   'GET /crm/opp/list': {
     right: READ,
     async run(at) {
-      const list = await newestFirst(at, OPPORTUNITIES)
+      const names = new Map((await CUSTOMERS.all(at)).map(({ rid, n }) => [rid, n]))
+      const list = (await OPPORTUNITIES.shown(at))
+        .map((each) => ({ ...each, customer_name: names.get(each.customer_id) ?? each.customer_name }))
+        .toReversed()
       const groups = STAGE_KEYS.map((stage) => {
         const own = list.filter((each) => each.stage === stage)
         return [stage, { list: own, count: own.length, amount: amountOf(own) }]
@@ -109,14 +112,14 @@ export const pipeline: Endpoints<PipelineApi> = {
 
   'POST /crm/opp/del': deleting(OPPORTUNITIES, { right: EDIT, what: '商机', told: ({ title }) => title }),
 
-  'GET /crm/funnel': { right: READ, run: async (at) => funnelOf(await OPPORTUNITIES.all(at)) },
+  'GET /crm/funnel': { right: READ, run: async (at) => funnelOf(await OPPORTUNITIES.shown(at)) },
 }
 
-const leadOf = async (at: InCompany, id: number) =>
-  (await LEADS.get(at, id)) ?? refuse('线索不存在，可能已被删除')
+const leadOf = async (at: Acting, id: number) =>
+  (await LEADS.seen(at, id)) ?? refuse('线索不存在，或无查看权限')
 
-const opportunityOf = async (at: InCompany, id: number) =>
-  (await OPPORTUNITIES.get(at, id)) ?? refuse('商机不存在，可能已被删除')
+const opportunityOf = async (at: Acting, id: number) =>
+  (await OPPORTUNITIES.seen(at, id)) ?? refuse('商机不存在，或无查看权限')
 
 /** What follows from a stage. An opportunity that stays won keeps the day on which it was. */
 function atStage(stage: Stage, before?: Opportunity) {

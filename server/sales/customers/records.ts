@@ -2,7 +2,8 @@
  * What hangs on a customer or supplier. Only managers, who see every record, may read these lists whole; everyone else
  * gets the rows of one record from an endpoint that has found the record by `seenParty`.
  */
-import { type InCompany, type List, list } from '../../base/lists'
+import { mayAssign } from '../../../api/sales/customers/party-rules'
+import { type Acting, type InCompany, type List, list } from '../../base/lists'
 import {
   demoContracts,
   demoFollows,
@@ -12,6 +13,7 @@ import {
   demoProducts,
   demoVisits,
 } from './demo'
+import { CUSTOMERS } from './parties'
 
 const ofParty = { key: 'id', read: { role: 'manager' }, of: ({ party }: { party: string }) => party } as const
 
@@ -24,10 +26,24 @@ export const CONTACTS = list('customerContacts', ofParty)
 export const CONTRACTS = list('contracts', { ...ofParty, at: ({ to }) => to, demo: demoContracts })
 export const NODES = list('contractNodes', { ...ofParty, of: ({ cno }) => cno, demo: demoNodes })
 
-export const LEADS = list('leads', { key: 'id', read: { module: 'crm' }, demo: demoLeads })
-export const OPPORTUNITIES = list('opportunities', {
+/** The numbers of the customers that a caller sees; null for a manager, who sees all. */
+type Seen = Record<number, true> | null
+
+/** A lead or opportunity is open to all who work in the CRM until it has a customer, and then to who sees that customer. */
+const inPipeline = {
   key: 'id',
   read: { module: 'crm' },
+  async sight(at: Acting): Promise<Seen> {
+    if (mayAssign(at.session.role)) return null
+    return Object.fromEntries((await CUSTOMERS.shown(at)).map(({ rid }) => [rid, true] as const))
+  },
+  visible: ({ customer_id }: { customer_id?: number }, _: unknown, seen: Seen) =>
+    !customer_id || !seen || customer_id in seen,
+} as const
+
+export const LEADS = list('leads', { ...inPipeline, demo: demoLeads })
+export const OPPORTUNITIES = list('opportunities', {
+  ...inPipeline,
   of: ({ customer_id }) => customer_id,
   demo: demoOpportunities,
 })

@@ -9,6 +9,7 @@ import { isCustomer } from '../../../api/sales/customers/party-rules'
 import type { Dealings } from '../../../api/sales/customers/trade'
 import { sum } from '../../../api/money'
 import { documentsNaming } from '../../approval/documents/mentions'
+import { PURCHASES } from '../../purchasing/legacy/orders'
 import { groupBy } from '../../base/groups'
 import type { Acting } from '../../base/lists'
 import { PURCHASES } from '../../purchasing/legacy/orders'
@@ -30,6 +31,14 @@ export async function linkedOrderCounts(at: Acting) {
       const [stem] = party.name.split(/[ ·]/)
       return sum(byVendor, ([name, orders]) => (stem && name.includes(stem) ? orders.length : 0))
     }
+  const byVendor = [...groupBy(await PURCHASES.all(at), ({ vendor }) => vendor)]
+  function purchasesFrom({ name }: Supplier) {
+    const stem = name.split(/[ ·]/)[0] || name
+    const lines = byVendor.flatMap(([vendor, lines]) => (vendor.includes(stem) ? lines : []))
+    return new Set(lines.map(({ oid }) => oid)).size
+  }
+  return (party: Party) => {
+    if (!isCustomer(party)) return purchasesFrom(party)
     const stem = party.n.split(' · ')[0]!
     return sum(byCustomer.flatMap(([name, orders]) => (name.startsWith(stem) ? orders.length : [])))
   }

@@ -76,8 +76,8 @@ function head(party: Party) {
     </button>
     <div>
       <h2>${entName(party)}</h2>
-      ${entTag(party) && entTag(party) !== lv ? tag(entTag(party), 'blue') : nothing}
-      ${lv ? tag(lv, 'amber') : nothing} ${st ? tag(st, st === '合作中' ? 'green' : 'red') : nothing}
+      ${entTag(party) ? tag(entTag(party), 'blue') : nothing} ${lv ? tag(lv, 'amber') : nothing}
+      ${st ? tag(st, st === '合作中' ? 'green' : 'red') : nothing}
     </div>
   </section>`
 }

@@ -15,7 +15,7 @@ import { button, link } from '../../../kit/buttons'
 import { chips, search } from '../../../kit/choices'
 import { askText } from '../../../kit/dialogs'
 import { face } from '../../../kit/face'
-import { kpi, kpis, tag } from '../../../kit/figures'
+import { kpi, kpis, kpisInLine, tag } from '../../../kit/figures'
 import { callout, page } from '../../../kit/page'
 import { plainPhone } from '../../../kit/phones'
 import { row, rows } from '../../../kit/rows'
@@ -87,7 +87,7 @@ function backFrom(from: From) {
 function figures(kind: PartyKind, { all, active, paused, levelA, cats, paper }: ArchiveTotals) {
   return kind === 'customer'
     ? kpis(kpi('总客户', all), kpi('合作中', active), kpi('暂停', paused), kpi('A 级', levelA))
-    : kpis(kpi('总供应商', all), kpi('类别数', cats.length), kpi('纸张类', paper))
+    : kpisInLine(kpi('总供应商', all), kpi('类别数', cats.length), kpi('纸张类', paper))
 }
 
 function found(records: readonly Party[], query: string) {
@@ -120,7 +120,8 @@ function partyRow(party: Party, kind: PartyKind, from: From) {
   })
 }
 
-async function entityAdd(kind: PartyKind) {
+/** After a failure the questions come back with what was typed. */
+async function entityAdd(kind: PartyKind, typed: string[] = []): Promise<void> {
   const answers: string[] = []
   for (const question of [
     `新增${KIND_WORD[kind]}\n请输入名称：`,
@@ -131,14 +132,18 @@ async function entityAdd(kind: PartyKind) {
       ? '客户类型（批发商/商超/经销商/零售商）：'
       : '供应类别（纸张/油墨/版材/设备配件/物流）：',
   ]) {
-    const answer = (await askText(question))?.trim()
+    const answer = (await askText(question, typed[answers.length]))?.trim()
     if (answer === undefined || (!answer && !answers.length)) return
     answers.push(answer)
   }
   const [name = '', contact = '', tel = '', addr = '', tag = ''] = answers
-  await saved(apiPost('/archive/add', { kind, name, contact, tel: plainPhone(tel), addr, tag }), {
-    done: mayAssign(state.role) ? undefined : '已新增，管理层分配给你之后才能查看',
-    alert: true,
-    next: redraw,
-  })
+  const isAdded = await saved(
+    apiPost('/archive/add', { kind, name, contact, tel: plainPhone(tel), addr, tag }),
+    {
+      done: mayAssign(state.role) ? undefined : '已新增，管理层分配给你之后才能查看',
+      alert: true,
+      next: redraw,
+    },
+  )
+  if (!isAdded) await entityAdd(kind, answers)
 }

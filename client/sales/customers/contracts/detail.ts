@@ -5,7 +5,7 @@ import type { Contract, ContractFile } from '../../../../api/sales/customers/con
 import { percent } from '../../../../api/sales/customers/crm-rules'
 import { actions, button } from '../../../kit/buttons'
 import { ask, say } from '../../../kit/dialogs'
-import { kpi, kpis, progress } from '../../../kit/figures'
+import { kpi, kpis, kpisInLine, progress } from '../../../kit/figures'
 import { card, facts, page, type View } from '../../../kit/page'
 import { myCompany } from '../../../shell/company'
 import { apiGet, apiPost } from '../../../shell/rest'
@@ -34,7 +34,7 @@ async function showDetail(party: string, no: string, from: From) {
   await service({
     frame: (nodes) => contractPage(file, nodes, from),
     load: () => loadNodes(no),
-    content: (nodes, { reload }) => nodeList(no, nodes, reload),
+    content: (nodes, { reload }) => nodeList(file.contract, nodes, reload),
   })
 }
 
@@ -46,7 +46,7 @@ function contractPage(file: ContractFile, nodes: View, from: From) {
   const back = backOf(party, from)
   return page(
     { back, title: html`${name}`, sub: html`合同编号 ${no}`, tools: stateTag(st) },
-    kpis(
+    (sale ? kpis : kpisInLine)(
       kpi('合同金额', `¥${wan(amount)}`),
       kpi('剩余有效期', isExpired(left) ? '已到期' : `${left} 天`, '', '', left < 30 ? 'dn' : ''),
       sale ? nothing : kpi('关联采购单', documents.length),

@@ -1,7 +1,7 @@
 /** A contract's fulfilment nodes, on its page. */
 import { html } from 'lit-html'
 import { NODE_KINDS, type NodeKind } from '../../../../api/sales/customers/contract-rules'
-import type { DatedNode } from '../../../../api/sales/customers/contracts'
+import type { Contract, DatedNode } from '../../../../api/sales/customers/contracts'
 import { button } from '../../../kit/buttons'
 import type { Colour } from '../../../kit/colours'
 import { ask, sheet } from '../../../kit/dialogs'
@@ -16,10 +16,10 @@ export const TEAL = '#0d9488'
 
 export const loadNodes = (cno: string) => apiGet(`/ctr/node/list?cno=${encodeURIComponent(cno)}`)
 
-export function nodeList(cno: string, nodes: DatedNode[], reload: () => unknown) {
+export function nodeList(contract: Contract, nodes: DatedNode[], reload: () => unknown) {
   return html`<div class="stacked">
     ${rows(nodes, (node) => nodeRow(node, reload), '还没有履约节点，点下方添加交付/付款/验收节点')}
-    ${button('＋ 添加节点', () => addCtrNode(cno, reload))}
+    ${button('＋ 添加节点', () => addCtrNode(contract, reload))}
   </div>`
 }
 
@@ -49,7 +49,7 @@ function nodeRow(
   })
 }
 
-function addCtrNode(cno: string, reload: () => unknown) {
+function addCtrNode({ party, no: cno }: Contract, reload: () => unknown) {
   const kinds = Object.entries(NODE_KINDS).map(
     ([kind, label]) => [kind as NodeKind, kind === 'other' ? label : `${label}节点`] as const,
   )
@@ -66,7 +66,7 @@ function addCtrNode(cno: string, reload: () => unknown) {
   })
   sheet('添加履约节点', (box) =>
     node.view('保存', ({ amount = 0, ...values }) =>
-      saved(apiPost('/ctr/node/save', { cno, amount, ...values }), {
+      saved(apiPost('/ctr/node/save', { party, cno, amount, ...values }), {
         failed: '保存失败',
         alert: true,
         next: () => (box.close(), reload()),

@@ -7,6 +7,7 @@ import { search, tabs } from '../../../kit/choices'
 import { fmt, kpi, kpis, tag } from '../../../kit/figures'
 import { loading, page, type View } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
+import { toast } from '../../../kit/toast'
 import { apiGet } from '../../../shell/rest'
 import { nav } from '../../../shell/routing'
 import { service, together } from '../../../shell/service'
@@ -37,6 +38,7 @@ export function vCRM(wanted?: Tab) {
   const customers = customerPages()
   let query = ''
   let known: CrmDashboard | undefined
+  let shown: readonly [Tab, CrmDashboard, (reload: Reload) => View] | undefined
 
   async function load() {
     const asked = tab
@@ -45,7 +47,10 @@ export function vCRM(wanted?: Tab) {
       : apiGet('/crm/dashboard')
     const reply = await together(figures, loadTab())
     known = reply.data?.[0]
-    return reply.ok ? { ...reply, data: [asked, ...reply.data] as const } : reply
+    if (reply.ok) return { ...reply, data: (shown = [asked, ...reply.data] as const) }
+    if (!reply.offline || shown?.[0] !== asked) return reply
+    toast('网络错误，显示的是此前的数据', false)
+    return { ok: true as const, data: shown }
   }
 
   /** Answers how to draw the tab with what it has asked for. */

@@ -57,9 +57,6 @@ export async function crmOppOpen(
   const loaded = await here(loadLists(CUSTOMERS))
   if (!loaded.ok) return toast(loaded.msg || '加载失败', false)
   const customers = CUSTOMERS.toReversed().map(({ rid, n }) => [rid, n] as const)
-  // A colleague may have tied it to a customer whom the user doesn't see.
-  if (held?.customer_id && !CUSTOMERS.by('rid').has(held.customer_id))
-    customers.unshift([held.customer_id, held.customer_name])
   const stages = STAGE_KEYS.map((stage) => [stage, CRM_STAGES[stage].name] as const)
   const opp = form({
     title: field.text('商机名称', {
