@@ -17,7 +17,10 @@ export interface Receivable {
   overdue_days: number
 }
 
-export type ReceivableSums = Record<'total' | 'received' | 'bal' | 'overdue' | 'overdue_cnt' | 'count', number>
+export type ReceivableSums = Record<
+  'total' | 'received' | 'bal' | 'overdue' | 'overdue_cnt' | 'count',
+  number
+>
 
 /** A number, or the text of one as it was typed. */
 const Typed = (title: string) => Type.Union([Type.Number(), Type.String({ maxLength: 30 })], { title })

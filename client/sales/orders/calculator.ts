@@ -23,7 +23,9 @@ const INCOMPLETE = '请输入完整参数'
 export function vQuote() {
   state.v = 'quote'
   let result: View = loading()
-  const sizes = Object.entries(SHEETS).map(([name, { pw, ph }]) => [name, `${pw} × ${ph}（${name}）`] as const)
+  const sizes = Object.entries(SHEETS).map(
+    ([name, { pw, ph }]) => [name, `${pw} × ${ph}（${name}）`] as const,
+  )
   const inputs = form(
     {
       w: field.number('成品宽度 (mm)', { value: 280, min: 0 }),
@@ -92,17 +94,25 @@ async function resultOf(job: Job | undefined, typed: number | undefined) {
   const params = data ? undefined : await qpEnsure()
   const price = data ?? (params && priceOf(job, params))
   if (!price)
-    return callout('⚠ 无法连接报价服务，且本机尚未缓存计价参数\n请联网登录一次后再使用（首次需在线获取计价参数）', 'red')
+    return callout(
+      '⚠ 无法连接报价服务，且本机尚未缓存计价参数\n请联网登录一次后再使用（首次需在线获取计价参数）',
+      'red',
+    )
   const real = typed ?? price.quote
   return html`<p class="note">
-      报价单 · ${new Date().toLocaleDateString('zh-CN')}${data ? nothing : html` · ${tinted('离线估算', 'amber')}`}
+      报价单 ·
+      ${new Date().toLocaleDateString('zh-CN')}${data ? nothing : html` · ${tinted('离线估算', 'amber')}`}
     </p>
     <div class="sales-price">实际报价<strong>${yuan(round(real, 0))}</strong></div>
     ${facts(['折合单价', `¥${round(real / job.n, 4).toFixed(4)} / 份`], ...costs(price, real))}`
 }
 
 function costs(price: Price | Pick<Price, 'quote'>, real: number): [string, View][] {
-  if (!canSeeCost()) return [['成本明细', '仅管理层可见'], ['计价方式', '按实际报价执行']]
+  if (!canSeeCost())
+    return [
+      ['成本明细', '仅管理层可见'],
+      ['计价方式', '按实际报价执行'],
+    ]
   if (!('open' in price)) return [['成本明细', '暂无权限']]
   const { open, sheets, paperCost, printCost, procCost, procs, total, quote } = price
   const profit = `${yuan(round(real - total, 0))}（${marginText(real, total)}）`

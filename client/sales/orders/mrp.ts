@@ -35,8 +35,15 @@ export function vMRP() {
   return service({
     frame: (content, { reload }) =>
       page(
-        { back: backTo('返回', 'vMes'), title: '🎯 物料需求计划', sub: '销售订单 → BOM 展开 → 净需求 → 采购建议' },
-        actions(button('📥 从销售订单推算', () => mrpFromSo(reload), 'main', '正在推算…'), button('刷新', reload)),
+        {
+          back: backTo('返回', 'vMes'),
+          title: '🎯 物料需求计划',
+          sub: '销售订单 → BOM 展开 → 净需求 → 采购建议',
+        },
+        actions(
+          button('📥 从销售订单推算', () => mrpFromSo(reload), 'main', '正在推算…'),
+          button('刷新', reload),
+        ),
         content,
       ),
     load: () => apiGet('/mrp/list'),
@@ -45,7 +52,12 @@ export function vMRP() {
       return [
         actions(button('+ 新建生产计划', () => mrpPlanOpen(redraw))),
         calculation ? calculated(calculation, redraw, reload) : nothing,
-        list.length ? card('历史计划', rows(list, (plan) => planRow(plan, reload))) : nothing,
+        list.length
+          ? card(
+              '历史计划',
+              rows(list, (plan) => planRow(plan, reload)),
+            )
+          : nothing,
       ]
     },
   })
@@ -70,7 +82,11 @@ function calculated({ rows: materials, need_amount, plan }: Calculation, redraw:
       table(materials, [
         ['物料', ({ mat_name, sku, safe_qty }) => over(mat_name, `${sku} · 安全 ${safe_qty}`)],
         ['毛需求', ({ gross_qty }) => gross_qty, 'n'],
-        ['库存', ({ stock_qty, gross_qty }) => tinted(fmt(stock_qty), stock_qty < gross_qty ? 'red' : 'green'), 'n'],
+        [
+          '库存',
+          ({ stock_qty, gross_qty }) => tinted(fmt(stock_qty), stock_qty < gross_qty ? 'red' : 'green'),
+          'n',
+        ],
         ['净需求', ({ net_qty }) => tinted(fmt(net_qty), net_qty > 0 ? 'red' : 'gray'), 'n'],
         ['建议采购', (each) => suggestion(each), 'n'],
       ]),
@@ -119,7 +135,10 @@ function mrpPlanOpen(redraw: Reload) {
 }
 
 function mrpFromSo(reload: Reload) {
-  return saved(apiPost('/mrp/from-so', {}), { failed: '推算失败', next: (plan) => shortageSheet(plan, reload) })
+  return saved(apiPost('/mrp/from-so', {}), {
+    failed: '推算失败',
+    next: (plan) => shortageSheet(plan, reload),
+  })
 }
 
 function shortageSheet(plan: DataOf<'POST /mrp/from-so'>, reload: Reload) {
@@ -133,21 +152,43 @@ function shortageSheet(plan: DataOf<'POST /mrp/from-so'>, reload: Reload) {
     })
   sheet('物料需求推算', (box) => [
     html`<p class="note">${plan_no} · ${so_count} 张销售订单</p>`,
-    card('', facts(...items.map(({ product_name, qty }) => [html`${product_name || '—'}`, `×${fmt(qty)}`] as const))),
+    card(
+      '',
+      facts(...items.map(({ product_name, qty }) => [html`${product_name || '—'}`, `×${fmt(qty)}`] as const)),
+    ),
     miss.length ? callout(html`缺 BOM：${miss.join('、')}`, 'red') : nothing,
     card(
       `缺料清单（${short.length} 项 · 建议采购 ${yuan(need_amount)}）`,
-      rows(short, shortageRow, miss.length && !plan.rows.length ? '没有 BOM，无法推算用料' : '库存充足，无需采购'),
+      rows(
+        short,
+        shortageRow,
+        miss.length && !plan.rows.length ? '没有 BOM，无法推算用料' : '库存充足，无需采购',
+      ),
     ),
-    short.length ? actions(button(`一键生成采购单（${short.length} 项）`, () => mrpToPo(box), 'main')) : nothing,
+    short.length
+      ? actions(button(`一键生成采购单（${short.length} 项）`, () => mrpToPo(box), 'main'))
+      : nothing,
   ])
 }
 
-function shortageRow({ mat_name, unit, gross_qty, stock_qty, in_transit, safe_qty, net_qty, suggest_qty, amount }: MaterialRow) {
+function shortageRow({
+  mat_name,
+  unit,
+  gross_qty,
+  stock_qty,
+  in_transit,
+  safe_qty,
+  net_qty,
+  suggest_qty,
+  amount,
+}: MaterialRow) {
   const transit = in_transit ? ` − 在途 ${in_transit}` : ''
   return row({
     title: mat_name,
-    text: [`毛需求 ${gross_qty} − 库存 ${stock_qty}${transit} + 安全 ${safe_qty} = 净需求 ${net_qty}`, `预估金额 ${yuan(amount)}`],
+    text: [
+      `毛需求 ${gross_qty} − 库存 ${stock_qty}${transit} + 安全 ${safe_qty} = 净需求 ${net_qty}`,
+      `预估金额 ${yuan(amount)}`,
+    ],
     end: tinted(`采购 ${suggest_qty} ${unit}`, 'red'),
   })
 }
@@ -156,9 +197,12 @@ async function mrpDetail(id: number, reload: Reload) {
   const detail = await loaded(apiGet(`/mrp/detail?id=${id}`))
   if (!detail) return
   async function mrpDel(box: Layer) {
-    if (await ask('删除该计划？')) await saved(apiPost('/mrp/del', { id }), { done: '已删除', next: () => (box.close(), reload()) })
+    if (await ask('删除该计划？'))
+      await saved(apiPost('/mrp/del', { id }), { done: '已删除', next: () => (box.close(), reload()) })
   }
-  const products = rows(detail.items, ({ product_name, qty, due_date }) => row({ title: product_name || '—', end: `${qty} · ${due_date || '—'}` }))
+  const products = rows(detail.items, ({ product_name, qty, due_date }) =>
+    row({ title: product_name || '—', end: `${qty} · ${due_date || '—'}` }),
+  )
   const materials = rows(detail.rows, (each) =>
     row({
       title: each.mat_name,

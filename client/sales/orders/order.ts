@@ -67,7 +67,11 @@ function spentOn(order: SalesOrder, expenses: OrderExpense[]) {
       ],
       { total: ['合计', '', '', yuan(total), ''] },
     ),
-    spread(`其中已通过：${yuan(approved)}`, `审批中/驳回：${yuan(total - approved)}`, `订单金额：${money(order.amount)}`),
+    spread(
+      `其中已通过：${yuan(approved)}`,
+      `审批中/驳回：${yuan(total - approved)}`,
+      `订单金额：${money(order.amount)}`,
+    ),
   ]
 }
 

@@ -29,7 +29,8 @@ export const monthDay = (day: string) => day.slice(5, 10) || '—'
 export const firstWord = (name: string) => name.split(' ')[0]!
 
 /** A text with a smaller one below it. */
-export const over = (text: View, below: View) => html`<span class="sales-over">${text}<small>${below}</small></span>`
+export const over = (text: View, below: View) =>
+  html`<span class="sales-over">${text}<small>${below}</small></span>`
 
 export const orderTag = ({ st, stc }: SalesOrder) => tag(st, stc)
 
@@ -37,8 +38,12 @@ export const toHub = (text = '返回成品销售') => [text, () => show('vSales'
 export const toCustomers = (text = '返回客户档案') => [text, () => show('openCustomers')] as const
 
 /** Ways into other screens, each with a line about it. */
-export const entries = (...all: (readonly [icon: string, title: string, text: string, open: () => unknown])[]) =>
-  html`<div class="sales-entries">${rows(all, ([icon, title, text, open]) => row({ icon, title, text, open }))}</div>`
+export const entries = (
+  ...all: (readonly [icon: string, title: string, text: string, open: () => unknown])[]
+) =>
+  html`<div class="sales-entries">
+    ${rows(all, ([icon, title, text, open]) => row({ icon, title, text, open }))}
+  </div>`
 
 export const NO_ORDERS = '暂无订单，在「业务全链路」新建销售订单'
 
@@ -48,7 +53,9 @@ export function orderTable(orders: readonly SalesOrder[], withCustomer = true) {
     orders,
     [
       ['订单号', ({ id }) => id],
-      withCustomer ? ['客户 / 产品', ({ cus, prod }) => over(marketOf(cus) || '—', prod)] : ['产品', ({ prod }) => prod],
+      withCustomer
+        ? ['客户 / 产品', ({ cus, prod }) => over(marketOf(cus) || '—', prod)]
+        : ['产品', ({ prod }) => prod],
       ['金额', ({ amount }) => money(amount), 'n'],
       ['交期', ({ del }) => monthDay(del)],
       ['状态', orderTag],

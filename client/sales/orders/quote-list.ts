@@ -23,7 +23,11 @@ export async function vQuoteList() {
   const waiting = QUOTES.filter(({ st }) => st === '待审批').length
   c(
     page(
-      { back: backTo('返回 ERP', 'vErp'), title: '报价审批', tools: waiting ? tag(`${waiting} 单待审批`, 'amber') : nothing },
+      {
+        back: backTo('返回 ERP', 'vErp'),
+        title: '报价审批',
+        tools: waiting ? tag(`${waiting} 单待审批`, 'amber') : nothing,
+      },
       rows(QUOTES.toReversed(), quoteRow, '暂无报价'),
       state.role === 'admin' ? nothing : callout('审批权限仅管理层拥有，当前为查看模式。', 'gray'),
     ),
@@ -33,7 +37,10 @@ export async function vQuoteList() {
 function quoteRow({ no, st, cus, prod, real, cost, by, demo }: Stored<'quotes'>) {
   const isAdmin = state.role === 'admin'
   const margin = isAdmin && cost !== undefined && `成本 ${yuan(cost)} · 毛利 ${marginText(real, cost)}`
-  const decisions = [button('通过', () => approveQ(no, true), 'small main'), button('驳回', () => approveQ(no, false), 'small danger')]
+  const decisions = [
+    button('通过', () => approveQ(no, true), 'small main'),
+    button('驳回', () => approveQ(no, false), 'small danger'),
+  ]
   return row({
     title: no,
     mark: tag(st, st === '待审批' ? 'amber' : st === '已通过' ? 'green' : 'red'),

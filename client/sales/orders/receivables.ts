@@ -25,7 +25,10 @@ export function vAR() {
   state.v = 'ar'
   return service({
     frame: (content) =>
-      page({ back: backTo('返回费控中心', 'vCost'), title: '💰 应收账款', sub: '账龄分析 · 信用额度 · 回款' }, content),
+      page(
+        { back: backTo('返回费控中心', 'vCost'), title: '💰 应收账款', sub: '账龄分析 · 信用额度 · 回款' },
+        content,
+      ),
     load: () => together(apiGet('/ar/list'), apiGet('/ar/aging')),
     content: ([{ list, sum }, { buckets }], { reload }) => [
       kpis(
@@ -34,16 +37,26 @@ export function vAR() {
         kpi('逾期金额', yuan(sum.overdue), '', `${sum.overdue_cnt} 笔`, sum.overdue ? 'dn' : ''),
         kpi('回款率', `${percent(sum.received, sum.total)}%`, '', '已收/总额'),
       ),
-      actions(button('+ 应收单', () => arSaveOpen(reload), 'main'), button('客户信用', () => show('vCRM', 'credit'))),
+      actions(
+        button('+ 应收单', () => arSaveOpen(reload), 'main'),
+        button('客户信用', () => show('vCRM', 'credit')),
+      ),
       card('账龄分布', buckets.map(bucketBar)),
-      list.length ? card('应收明细', rows(list, (each) => receivableRow(each, reload))) : nothing,
+      list.length
+        ? card(
+            '应收明细',
+            rows(list, (each) => receivableRow(each, reload)),
+          )
+        : nothing,
     ],
   })
 }
 
 function bucketBar({ name, cnt, amt, pct }: DataOf<'GET /ar/aging'>['buckets'][number], at: number) {
   const colour = BUCKET_COLOURS[at] ?? 'gray'
-  return html`<div>${spread(`${name} (${cnt})`, tinted(yuan(amt), colour))}${progress(pct, 100, colour)}</div>`
+  return html`<div>
+    ${spread(`${name} (${cnt})`, tinted(yuan(amt), colour))}${progress(pct, 100, colour)}
+  </div>`
 }
 
 function receivableRow(receivable: Receivable, reload: Reload) {
@@ -51,7 +64,9 @@ function receivableRow(receivable: Receivable, reload: Reload) {
   return row({
     title: customer || '—',
     text: `${order_no} · 到期 ${due_date || '—'}`,
-    end: overdue ? tinted(over(html`<b>${yuan(bal)}</b>`, `逾期 ${overdue_days} 天`), 'red') : over(html`<b>${yuan(bal)}</b>`, bal ? '' : '已结清'),
+    end: overdue
+      ? tinted(over(html`<b>${yuan(bal)}</b>`, `逾期 ${overdue_days} 天`), 'red')
+      : over(html`<b>${yuan(bal)}</b>`, bal ? '' : '已结清'),
     buttons: [
       bal ? button('收款', () => arReceive(receivable, reload), 'small main') : nothing,
       button('编辑', () => arSaveOpen(reload, receivable), 'small'),

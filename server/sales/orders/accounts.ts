@@ -58,7 +58,13 @@ export const accounts: Endpoints<Pick<DeskApi, Own>> = {
         note: body.note.trim(),
       }
       const { id, n } = before
-        ? await CUSTOMERS.put(change, { ...before, ...fields, lv: body.lv ?? before.lv, st: body.st ?? before.st, demo: undefined })
+        ? await CUSTOMERS.put(change, {
+            ...before,
+            ...fields,
+            lv: body.lv ?? before.lv,
+            st: body.st ?? before.st,
+            demo: undefined,
+          })
         : await addCustomer(change, fields)
       await audit(change, before ? '编辑客户' : '新增客户', n)
       return { id, n }

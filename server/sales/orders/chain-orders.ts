@@ -2,7 +2,14 @@
 import { round, sum } from '../../../api/money'
 import { cusDue, customerId, daysOfTerm, USUAL_TERM } from '../../../api/sales/customers/party-rules'
 import {
-  ByOrder, type ChainOrder, type ChainOrdersApi, type ChainWorkOrder, NewOrder, type OrderLine, type OrderSummary, type WorkOrderSummary,
+  ByOrder,
+  type ChainOrder,
+  type ChainOrdersApi,
+  type ChainWorkOrder,
+  NewOrder,
+  type OrderLine,
+  type OrderSummary,
+  type WorkOrderSummary,
 } from '../../../api/sales/orders/chain'
 import type { SalesOrder } from '../../../api/sales/orders/orders'
 import { creditCheck, needOf, SO_ST, yuan } from '../../../api/sales/orders/rules'
@@ -84,11 +91,25 @@ export const chainOrders: Endpoints<ChainOrdersApi> = {
         const bill = bills.get(line.product_code) ?? []
         const id = await CHAIN_WORK.newKey(change, Number)
         await CHAIN_WORK.put(change, {
-          id, wo_no: monthly('MO')(id), order_id: order.id, item,
+          id,
+          wo_no: monthly('MO')(id),
+          order_id: order.id,
+          item,
           product_name: productOf(line) || bill[0]?.product_name || '—',
           customer_name: order.customer_name,
-          ps: dayText(), pe: order.dd, line_name: '', qty: line.qty, done_qty: 0, status: 0, issued: false,
-          mats: bill.map((each) => ({ sku: each.sku, mat_name: each.mat_name, need_qty: needOf(each, line.qty), issued_qty: 0 })),
+          ps: dayText(),
+          pe: order.dd,
+          line_name: '',
+          qty: line.qty,
+          done_qty: 0,
+          status: 0,
+          issued: false,
+          mats: bill.map((each) => ({
+            sku: each.sku,
+            mat_name: each.mat_name,
+            need_qty: needOf(each, line.qty),
+            issued_qty: 0,
+          })),
           reports: [],
         })
       }
@@ -112,13 +133,27 @@ export const chainOrders: Endpoints<ChainOrdersApi> = {
       const { id: whId, name: wh } = await warehouseOf(change, GOODS_STORE)
       for (const [item, { sku, name, unit, qty }] of goods.entries()) {
         await addShipment(change, {
-          party, cus, order: order_no, item: name, qty: `${qty} ${unit}`, qtyN: qty, sku, whId, wh,
-          amount: items[item]!.amount, st: '已发货', carrier: '—',
+          party,
+          cus,
+          order: order_no,
+          item: name,
+          qty: `${qty} ${unit}`,
+          qtyN: qty,
+          sku,
+          whId,
+          wh,
+          amount: items[item]!.amount,
+          st: '已发货',
+          carrier: '—',
         })
       }
       const due_date = dayText(Math.min(daysOfTerm(customer?.term ?? USUAL_TERM), 3650))
       await raiseReceivable(change, { party, customer: cus, order_no, due_date }, amount)
-      await storeOrder(change, { ...order, status: 3, items: items.map((line) => ({ ...line, delivered_qty: line.qty })) })
+      await storeOrder(change, {
+        ...order,
+        status: 3,
+        items: items.map((line) => ({ ...line, delivered_qty: line.qty })),
+      })
       await audit(change, '订单发货', `${order_no} ${cus} ${yuan(amount)}`)
       return { amount }
     },
@@ -160,7 +195,10 @@ export async function storeOrder(change: InCompany, order: ChainOrder) {
     party: order.party || undefined,
     prod: items.map(productOf).join('、') || '—',
     qty: `${ordered} ${items[0]!.unit}`,
-    size: '', paper: '', proc: '', note: '',
+    size: '',
+    paper: '',
+    proc: '',
+    note: '',
     amount: order.amount,
     del: order.dd,
     st: status === 0 ? '待排产' : status < 3 ? '生产中' : '已完成',
@@ -170,7 +208,17 @@ export async function storeOrder(change: InCompany, order: ChainOrder) {
   })
 }
 
-export function orderSummary({ id, order_no, party, customer_name, od, dd, amount, status, items }: ChainOrder): OrderSummary {
+export function orderSummary({
+  id,
+  order_no,
+  party,
+  customer_name,
+  od,
+  dd,
+  amount,
+  status,
+  items,
+}: ChainOrder): OrderSummary {
   return { id, order_no, party, customer_name, od, dd, amount, status, item_count: items.length }
 }
 

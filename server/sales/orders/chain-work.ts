@@ -50,7 +50,11 @@ export const chainWork: Endpoints<ChainWorkApi> = {
       if (work.issued) refuse('该工单已领过料')
       if (work.status > 1) refuse(`该工单状态为「${WO_ST[work.status]}」，不可领料`)
       if (!work.mats.length) refuse('该产品没有 BOM，无料可领')
-      const wanted = work.mats.map(({ sku, mat_name, need_qty }) => ({ sku, name: mat_name || sku, qty: need_qty }))
+      const wanted = work.mats.map(({ sku, mat_name, need_qty }) => ({
+        sku,
+        name: mat_name || sku,
+        qty: need_qty,
+      }))
       await takeGoods(change, wanted, RAW_STORE, `工单领料 ${work.wo_no}`)
       const mats = work.mats.map((need) => ({ ...need, issued_qty: need.need_qty }))
       await CHAIN_WORK.put(change, { ...work, mats, issued: true, status: 1 })
@@ -70,15 +74,32 @@ export const chainWork: Endpoints<ChainWorkApi> = {
       const { sku, name, unit } = goodsOf(order, work.item)
       const [wh, rel] = [GOODS_STORE, `完工入库 ${work.wo_no}`]
       await bookStock(change, [{ sku, wh, qty, fresh: { name, unit, cat: '成品' } }], {
-        kind: '入库', mat: name, sku, qty, unit, loc: '—', wh, rel, st: '已入库',
+        kind: '入库',
+        mat: name,
+        sku,
+        qty,
+        unit,
+        loc: '—',
+        wh,
+        rel,
+        st: '已入库',
       })
       const batch_no = await receiveBatch(change, { sku, name, qty, wh, prod_date: dayText(), rel })
 
       const done_qty = round(work.done_qty + qty, 4)
       const report = { wd: dayText(), op_name: '完工入库', good_qty: qty, bad_qty: change.body.bad_qty }
-      await CHAIN_WORK.put(change, { ...work, done_qty, status: done_qty < work.qty ? 1 : 2, reports: [...work.reports, report] })
+      await CHAIN_WORK.put(change, {
+        ...work,
+        done_qty,
+        status: done_qty < work.qty ? 1 : 2,
+        reports: [...work.reports, report],
+      })
       const items = order.items.with(work.item, { ...order.items[work.item]!, produced_qty: done_qty })
-      await storeOrder(change, { ...order, items, status: items.every((line) => line.produced_qty >= line.qty) ? 2 : 1 })
+      await storeOrder(change, {
+        ...order,
+        items,
+        status: items.every((line) => line.produced_qty >= line.qty) ? 2 : 1,
+      })
       await audit(change, '工单完工', `${work.wo_no} ${qty} ${batch_no}`)
       return { batch_no }
     },

@@ -29,7 +29,16 @@ export function demoQuotes(): Quote[] {
   ] as const
   return all.map(([customer, prod, cost, real, st], at) => {
     const cus = DEMO_CUSTOMERS[customer]
-    return { no: monthly('Q')(at + 1), cus, prod, cost, sug: round(cost * 1.35), real, st, by: DEMO_STAFF.sales }
+    return {
+      no: monthly('Q')(at + 1),
+      cus,
+      prod,
+      cost,
+      sug: round(cost * 1.35),
+      real,
+      st,
+      by: DEMO_STAFF.sales,
+    }
   })
 }
 
@@ -72,7 +81,10 @@ export const demoInvoices = () =>
 export async function demoReceivables({ sql }: Change) {
   for (const customer of demoCustomers().filter(cusDue)) {
     const { id: party, rid, n, term } = customer
-    for (const [share, age] of [[0.4, 20 + 30 * rid], [0.6, 3 * rid]] as const) {
+    for (const [share, age] of [
+      [0.4, 20 + 30 * rid],
+      [0.6, 3 * rid],
+    ] as const) {
       await sql`insert into receivables
         (company, id, party, customer, amount, received, receipted, order_no, invoice_no, bill_date, due_date)
         values (${DEMO_COMPANY}, ${newId()}, ${party}, ${n}, ${toCents(cusDue(customer) * share)}, 0, 0,

@@ -20,7 +20,10 @@ interface Wanted {
 /** Takes the goods from the warehouse `first`, then from the others, or refuses the whole action with all that is short. */
 export async function takeGoods(change: Acting, wanted: readonly Wanted[], first: string, rel: string) {
   const stock = await stockByCode(change)
-  const totals = [...groupBy(wanted, ({ sku }) => sku).values()].map((lines) => ({ ...lines[0]!, qty: heldIn(lines) }))
+  const totals = [...groupBy(wanted, ({ sku }) => sku).values()].map((lines) => ({
+    ...lines[0]!,
+    qty: heldIn(lines),
+  }))
   const short = totals.flatMap(({ sku, name, qty }) => {
     const held = heldIn(stock.get(sku))
     return held < qty ? `${name} 需 ${qty}，现有 ${held}` : []
@@ -34,7 +37,17 @@ export async function takeGoods(change: Acting, wanted: readonly Wanted[], first
       const qty = Math.min(held, missing)
       if (!qty) continue
       missing = round(missing - qty, 6)
-      await bookStock(change, [{ sku, wh, qty: -qty }], { kind: '出库', mat: name, sku, qty, unit, loc, wh, rel, st: '已出库' })
+      await bookStock(change, [{ sku, wh, qty: -qty }], {
+        kind: '出库',
+        mat: name,
+        sku,
+        qty,
+        unit,
+        loc,
+        wh,
+        rel,
+        st: '已出库',
+      })
     }
   }
   await drawBatches(change, totals, rel)

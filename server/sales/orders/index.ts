@@ -1,5 +1,5 @@
+import { joined } from '../../../api/joined'
 import type { SalesOrdersApi } from '../../../api/sales/orders'
-import { joined } from '../../base/endpoints'
 import type { Subsystem } from '../../base/subsystem'
 import { accounts } from './accounts'
 import { chainOrders } from './chain-orders'
@@ -15,7 +15,19 @@ import { receivables, receivableTables } from './receivables'
 import { shipments } from './shipments'
 
 export const salesOrders: Subsystem<SalesOrdersApi> = {
-  endpoints: joined(overviews, quotes, accounts, shipments, payments, invoices, chainOrders, chainWork, receivables, productBills, mrp),
+  endpoints: joined(
+    overviews,
+    quotes,
+    accounts,
+    shipments,
+    payments,
+    invoices,
+    chainOrders,
+    chainWork,
+    receivables,
+    productBills,
+    mrp,
+  ),
   tables: { receivables: receivableTables, materialPlans: planTables },
   demo: { receivables: demoReceivables },
 }

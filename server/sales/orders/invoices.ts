@@ -20,8 +20,15 @@ export const invoices: Endpoints<Pick<DeskApi, `POST /sales/invoice/${'save' | '
       await citedOrder(change, customer, order)
       const invoice = await INVX.put(change, {
         id: await INVX.newKey(change, (count) => `IV-${1101 + count}`),
-        party, cus: customer.n, order, amt, taxRate, ...taxOf(amt, taxRate),
-        title: title.trim() || customer.n, at: dayText(), st: '待开票',
+        party,
+        cus: customer.n,
+        order,
+        amt,
+        taxRate,
+        ...taxOf(amt, taxRate),
+        title: title.trim() || customer.n,
+        at: dayText(),
+        st: '待开票',
       })
       const { id, cus, total } = invoice
       await audit(change, '开票申请', `${id} ${cus} ${yuan(total)}`)

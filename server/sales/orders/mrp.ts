@@ -4,7 +4,15 @@ import { round, sum } from '../../../api/money'
 import type { Purchase } from '../../../api/purchasing/legacy/orders'
 import { ById } from '../../../api/sales/customers/archive'
 import {
-  ByPlan, Demand, type MaterialRow, type NamedLine, NewPlan, type Plan, type PlanLine, type PlansApi, type Reckoning,
+  ByPlan,
+  Demand,
+  type MaterialRow,
+  type NamedLine,
+  NewPlan,
+  type Plan,
+  type PlanLine,
+  type PlansApi,
+  type Reckoning,
 } from '../../../api/sales/orders/mrp'
 import { needOf } from '../../../api/sales/orders/rules'
 import { timeText } from '../../../api/times'
@@ -151,8 +159,15 @@ async function reckon(
     const safe_qty = safe ? (known?.min ?? 0) : 0
     const net_qty = Math.max(0, round(gross_qty - stock_qty - in_transit + safe_qty, 4))
     return {
-      sku, mat_name: known?.name || name || sku, unit: known?.unit ?? '',
-      gross_qty, stock_qty, in_transit, safe_qty, net_qty, suggest_qty: net_qty,
+      sku,
+      mat_name: known?.name || name || sku,
+      unit: known?.unit ?? '',
+      gross_qty,
+      stock_qty,
+      in_transit,
+      safe_qty,
+      net_qty,
+      suggest_qty: net_qty,
       amount: round(net_qty * (material?.price ?? 0)),
     }
   })
@@ -160,13 +175,17 @@ async function reckon(
     ...line,
     product_name: line.product_name || bills.get(line.product_code)?.[0]?.product_name || line.product_code,
   }))
-  const miss = items.filter(({ product_code }) => !bills.has(product_code)).map((line) => line.product_name || '—')
+  const miss = items
+    .filter(({ product_code }) => !bills.has(product_code))
+    .map((line) => line.product_name || '—')
   return { items, rows, safe, need_amount: sum(rows, ({ amount }) => amount), miss: [...new Set(miss)] }
 }
 
 /** The products still to be made for the sales orders. A work order that has its materials needs no more. */
 async function openDemand(at: InCompany) {
-  const supplied = new Set((await openWork(at)).flatMap(({ issued, order_id, item }) => (issued ? `${order_id} ${item}` : [])))
+  const supplied = new Set(
+    (await openWork(at)).flatMap(({ issued, order_id, item }) => (issued ? `${order_id} ${item}` : [])),
+  )
   const wanted = (await CHAIN_ORDERS.all(at)).flatMap(({ id, dd, status, items }) =>
     items.flatMap(({ product_code, product_name, qty, produced_qty }, item) =>
       status < 2 && qty > produced_qty && !supplied.has(`${id} ${item}`)
@@ -188,9 +207,14 @@ export const stillToCome = ({ st, qty, got }: Purchase) => (st === '已驳回' ?
 
 const isShort = ({ suggest_qty }: MaterialRow) => suggest_qty > 0
 
-const materialsByCode = async (at: InCompany) => new Map((await MATERIALS.all(at)).map((each) => [each.sku, each]))
+const materialsByCode = async (at: InCompany) =>
+  new Map((await MATERIALS.all(at)).map((each) => [each.sku, each]))
 
-async function keepPlan(change: Acting, title: string, { items, rows, safe, need_amount }: Reckoning & Reckoned) {
+async function keepPlan(
+  change: Acting,
+  title: string,
+  { items, rows, safe, need_amount }: Reckoning & Reckoned,
+) {
   const id = await nextCount(change, 'material plans')
   const [plan_no, at, need_count] = [monthly('MRP')(id), timeText(), rows.filter(isShort).length]
   await change.sql`insert into material_plans (company, id, plan_no, title, at, need_count, need_amount, po_no, data)

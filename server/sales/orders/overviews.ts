@@ -41,14 +41,24 @@ export const overviews: Endpoints<OrdersApi & Pick<ChainApi, 'GET /chain/overvie
     async run(at) {
       const { order = '' } = at.query
       return (await documentsHolding(at, '费用报销', order))
-        .filter(({ type, vals }) => type.startsWith('费用报销') && String(vals['关联订单/项目']).split(' ')[0] === order)
-        .map(({ no, by, st, vals }) => ({ no, by, st, kind: String(vals['报销类型'] || '—'), amount: Number(vals['报销金额']) || 0 }))
+        .filter(
+          ({ type, vals }) =>
+            type.startsWith('费用报销') && String(vals['关联订单/项目']).split(' ')[0] === order,
+        )
+        .map(({ no, by, st, vals }) => ({
+          no,
+          by,
+          st,
+          kind: String(vals['报销类型'] || '—'),
+          amount: Number(vals['报销金额']) || 0,
+        }))
     },
   },
 
   'GET /sales/order-choices': {
     right: 'member',
-    run: async (at) => (await ORDERS.all(at, { newest: 500 })).toReversed().map(({ id, cus }) => `${id} · ${cus || '—'}`),
+    run: async (at) =>
+      (await ORDERS.all(at, { newest: 500 })).toReversed().map(({ id, cus }) => `${id} · ${cus || '—'}`),
   },
 
   'GET /chain/overview': {

@@ -36,7 +36,9 @@ export const productBills: Endpoints<Pick<MrpApi, 'POST /cost/bom/save'>> = {
     body: BillLine,
     async run(change) {
       const line = declared(BillLine, change.body)
-      const held = (await PRODUCT_BILLS.all(change, { of: line.product_code })).find(({ sku }) => sku === line.sku)
+      const held = (await PRODUCT_BILLS.all(change, { of: line.product_code })).find(
+        ({ sku }) => sku === line.sku,
+      )
       const id = held?.id ?? (await PRODUCT_BILLS.newKey(change, Number))
       await PRODUCT_BILLS.put(change, { ...line, id })
       await audit(change, '保存 BOM', `${line.product_code} ${line.sku} ${line.qty}`)

@@ -3,7 +3,13 @@ import { round, sum, toCents, toYuan } from '../../../api/money'
 import { ById } from '../../../api/sales/customers/archive'
 import { percent } from '../../../api/sales/customers/crm-rules'
 import type { Payment } from '../../../api/sales/orders/desk'
-import { Receipt, type Receivable, ReceivableEdit, type ReceivablesApi, type ReceivableSums } from '../../../api/sales/orders/receivables'
+import {
+  Receipt,
+  type Receivable,
+  ReceivableEdit,
+  type ReceivablesApi,
+  type ReceivableSums,
+} from '../../../api/sales/orders/receivables'
 import { type Bands, yuan } from '../../../api/sales/orders/rules'
 import { DAY, dayText, instantOf } from '../../../api/times'
 import { type Endpoints, refuse } from '../../base/endpoints'
@@ -69,7 +75,12 @@ export const receivables: Endpoints<ReceivablesApi> = {
       const buckets = BUCKETS.map((bucket) => {
         const own = bucketOf.get(bucket) ?? []
         const cents = sum(own, ({ bal }) => bal)
-        return { name: bucket[0], cnt: sum(own, ({ cnt }) => cnt), amt: toYuan(cents), pct: percent(cents, whole) }
+        return {
+          name: bucket[0],
+          cnt: sum(own, ({ cnt }) => cnt),
+          amt: toYuan(cents),
+          pct: percent(cents, whole),
+        }
       })
       return { buckets }
     },
@@ -86,13 +97,17 @@ export const receivables: Endpoints<ReceivablesApi> = {
       const typed = toCents(typedFigure(body.received, '已收'))
       // A receipt may have been booked while the editor was open, so only the user's change counts.
       const now = before?.received ?? 0
-      const opened = before && body.received_before !== undefined ? toCents(body.received_before) : Math.min(typed, now)
+      const opened =
+        before && body.received_before !== undefined ? toCents(body.received_before) : Math.min(typed, now)
       const received = Math.max(0, now + typed - opened)
       if (received > amount) refuse(`已收（${yuan(toYuan(received))}）不能大于应收金额`)
       const party = (before?.customer === customer && before.party) || (await partyNamed(change, customer))
       const bill = {
         id: before?.id ?? newId(),
-        party, customer, amount, received,
+        party,
+        customer,
+        amount,
+        received,
         receipted: before?.receipted ?? 0,
         order_no: body.order_no.trim(),
         invoice_no: body.invoice_no.trim(),
@@ -126,20 +141,32 @@ export const receivables: Endpoints<ReceivablesApi> = {
       const amount = round(typedFigure(change.body.amount, '收款金额')) || refuse('收款金额要大于 0')
       if (amount > bal) refuse(`收款金额不能大于应收余额 ${yuan(bal)}`)
       const note = `应收收款 ${bill.order_no}`.trim()
-      await bookPayment(change, { party: bill.party, cus: bill.customer, amount, at: dayText(), way: '—', note }, [bill])
+      await bookPayment(
+        change,
+        { party: bill.party, cus: bill.customer, amount, at: dayText(), way: '—', note },
+        [bill],
+      )
       return { status: amount === bal ? 2 : 1 }
     },
   },
 }
 
 /** Records a payment, and settles the bills with it in their order. What is left over stays as an advance. */
-export async function bookPayment(change: Acting, payment: Omit<Payment, 'no' | 'by' | 'advance'>, bills: Bill[]) {
+export async function bookPayment(
+  change: Acting,
+  payment: Omit<Payment, 'no' | 'by' | 'advance'>,
+  bills: Bill[],
+) {
   let left = toCents(payment.amount)
   for (const bill of bills) {
     const part = Math.min(left, bill.amount - bill.received)
     if (!part) break
     left -= part
-    await replaceBill(change, bill, { ...bill, received: bill.received + part, receipted: bill.receipted + part })
+    await replaceBill(change, bill, {
+      ...bill,
+      received: bill.received + part,
+      receipted: bill.receipted + part,
+    })
   }
   await addToTotals(change, payment.party, { back: payment.amount })
   await audit(change, '登记回款', `${payment.cus} ${yuan(payment.amount)}`)
@@ -160,7 +187,15 @@ export async function raiseReceivable(
     if (part) await PAYMENTS.put(change, { ...payment, advance: round(payment.advance - toYuan(part)) })
     received += part
   }
-  const bill = { ...sale, id: newId(), amount, received, receipted: received, invoice_no: '', bill_date: dayText() }
+  const bill = {
+    ...sale,
+    id: newId(),
+    amount,
+    received,
+    receipted: received,
+    invoice_no: '',
+    bill_date: dayText(),
+  }
   await replaceBill(change, undefined, bill)
 }
 
@@ -201,7 +236,8 @@ export function openReceivables({ sql, session }: InCompany, party: string) {
 
 /** Newest first. */
 export async function receivablesOf({ sql, session }: InCompany, party: string) {
-  const bills = await sql<Bill>`select * from receivables where company = ${session.company} and party = ${party} order by id desc`
+  const bills =
+    await sql<Bill>`select * from receivables where company = ${session.company} and party = ${party} order by id desc`
   return bills.map(shown)
 }
 
@@ -213,7 +249,13 @@ export async function receivableSums({ sql, session }: InCompany): Promise<Recei
       count(*) filter (where received < amount and due_date <> '' and due_date < ${today}) as overdue_cnt
     from receivables where company = ${session.company}`
   const { total, received, overdue } = sums!
-  return { ...sums!, total: toYuan(total), received: toYuan(received), bal: toYuan(total - received), overdue: toYuan(overdue) }
+  return {
+    ...sums!,
+    total: toYuan(total),
+    received: toYuan(received),
+    bal: toYuan(total - received),
+    overdue: toYuan(overdue),
+  }
 }
 
 /** For each customer: its open balances by the days since their billing, and its longest delay. */
@@ -239,8 +281,27 @@ const daysPast = (day: string) => (day ? Math.max(0, Math.floor((Date.now() - in
 
 const told = ({ customer, order_no, amount }: Bill) => `${customer} ${order_no} ${yuan(toYuan(amount))}`
 
-function shown({ id, customer, amount, received, order_no, invoice_no, bill_date, due_date }: Bill): Receivable {
+function shown({
+  id,
+  customer,
+  amount,
+  received,
+  order_no,
+  invoice_no,
+  bill_date,
+  due_date,
+}: Bill): Receivable {
   const overdue_days = received < amount ? daysPast(due_date) : 0
   const amounts = { amount: toYuan(amount), received: toYuan(received), bal: toYuan(amount - received) }
-  return { id, customer, ...amounts, order_no, invoice_no, bill_date, due_date, overdue: overdue_days > 0, overdue_days }
+  return {
+    id,
+    customer,
+    ...amounts,
+    order_no,
+    invoice_no,
+    bill_date,
+    due_date,
+    overdue: overdue_days > 0,
+    overdue_days,
+  }
 }

@@ -13,7 +13,12 @@ export const ERP_EDIT = { module: 'erp', edit: true } as const
 export const CHAIN = { module: 'chain' } as const
 export const CHAIN_EDIT = { module: 'chain', edit: true } as const
 
-export const SHIPMENTS = list('shipments', { key: 'no', read: ERP, of: ({ order }) => order, demo: demoShipments })
+export const SHIPMENTS = list('shipments', {
+  key: 'no',
+  read: ERP,
+  of: ({ order }) => order,
+  demo: demoShipments,
+})
 export const PAYMENTS = list('payments', {
   key: 'no',
   read: ERP,

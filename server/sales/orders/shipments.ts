@@ -42,16 +42,39 @@ export const shipments: Endpoints<Pick<DeskApi, 'GET /sales/shipped' | 'POST /sa
 
       const [cus, wh] = [customer.n, warehouse.name]
       const { no } = await addShipment(change, {
-        party, cus, order: body.order, item: order?.prod ?? '—', qty, qtyN, sku, amount, whId, wh, loc, st,
+        party,
+        cus,
+        order: body.order,
+        item: order?.prod ?? '—',
+        qty,
+        qtyN,
+        sku,
+        amount,
+        whId,
+        wh,
+        loc,
+        st,
         carrier: body.carrier.trim() || '—',
       })
       const rel = `销售发货 ${no} · ${cus}`
       await bookStock(change, [{ sku, wh: whId, qty: -qtyN }], {
         no: monthly('OUT')(await nextCount(change, 'sales issues')),
-        kind: '出库', mat: name, sku, qty: qtyN, unit, loc: `${wh} ${loc}`, wh: whId, rel, st: '已出库',
+        kind: '出库',
+        mat: name,
+        sku,
+        qty: qtyN,
+        unit,
+        loc: `${wh} ${loc}`,
+        wh: whId,
+        rel,
+        st: '已出库',
       })
       await drawBatches(change, [{ sku, qty: qtyN }], rel)
-      await audit(change, '销售出库', `${cus} ${name} ${qtyN}${unit} 从 ${wh}${overLimit ? '（超额发货）' : ''}`)
+      await audit(
+        change,
+        '销售出库',
+        `${cus} ${name} ${qtyN}${unit} 从 ${wh}${overLimit ? '（超额发货）' : ''}`,
+      )
       return { no, name, unit, wh, left: round(held - qtyN, 6) }
     },
   },

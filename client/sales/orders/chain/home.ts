@@ -23,7 +23,11 @@ export function vChain(): Promise<void> {
   state.v = 'chain'
   const frame = (content: View) =>
     page(
-      { back: ['返回工作台', () => nav('wk')], title: '🔗 业务全链路', sub: '销售订单 · 生产工单 · 排产 · 总览' },
+      {
+        back: ['返回工作台', () => nav('wk')],
+        title: '🔗 业务全链路',
+        sub: '销售订单 · 生产工单 · 排产 · 总览',
+      },
       tabs(TABS, tab, chTab),
       content,
     )
@@ -35,7 +39,11 @@ export function vChain(): Promise<void> {
         content: ({ list }, { reload }) => orderTab(list, reload, () => chTab('wo')),
       })
     case 'wo':
-      return service({ frame, load: () => apiGet('/wo/list'), content: ({ list }, { reload }) => workTab(list, reload) })
+      return service({
+        frame,
+        load: () => apiGet('/wo/list'),
+        content: ({ list }, { reload }) => workTab(list, reload),
+      })
     case 'board':
       return service({ frame, load: () => apiGet('/wo/board'), content: boardTab })
     case 'ov':

@@ -26,11 +26,16 @@ export function orderTab(orders: OrderSummary[], reload: Reload, showWork: Reloa
       end: over(html`<b>${fmt(amount)}</b>`, tinted(SO_ST[status], SO_COLOR[status] ?? 'gray')),
       buttons: [
         button('详情', () => chSoDetail(id), 'small'),
-        status < 2 ? button('转生产', () => chSoToWo(id, showWork), status ? 'small' : 'small main') : nothing,
+        status < 2
+          ? button('转生产', () => chSoToWo(id, showWork), status ? 'small' : 'small main')
+          : nothing,
         status === 2 ? button('发货', () => chSoDeliver(id, reload), 'small main') : nothing,
       ],
     })
-  return [actions(button('+ 新建销售订单', () => chSoNew(reload), 'main')), rows(orders, draw, '还没有销售订单')]
+  return [
+    actions(button('+ 新建销售订单', () => chSoNew(reload), 'main')),
+    rows(orders, draw, '还没有销售订单'),
+  ]
 }
 
 async function chSoNew(reload: Reload) {
@@ -51,7 +56,11 @@ async function chSoNew(reload: Reload) {
     entry.view('保存', ({ customer_id, order_date, deliver_date, ...line }) => {
       const customer_name = new Map(customers).get(customer_id) ?? ''
       const order = { customer_id, customer_name, order_date, deliver_date, items: [{ ...line, unit: '本' }] }
-      return saved(apiPost('/so/save', order), { done: '已创建', failed: '保存失败', next: () => (box.close(), reload()) })
+      return saved(apiPost('/so/save', order), {
+        done: '已创建',
+        failed: '保存失败',
+        next: () => (box.close(), reload()),
+      })
     }),
   )
 }
@@ -60,12 +69,14 @@ async function chSoDetail(id: number) {
   const detail = await loaded(apiGet(`/so/detail?id=${id}`))
   if (!detail) return
   const { order, items, wos } = detail
-  const lines = rows(items, ({ product_name, product_code, produced_qty, delivered_qty, amount, qty, price }) =>
-    row({
-      title: product_name || '—',
-      text: `${product_code} · 产${produced_qty} / 发${delivered_qty}`,
-      end: over(html`<b>${fmt(amount)}</b>`, `${qty} × ${price}`),
-    }),
+  const lines = rows(
+    items,
+    ({ product_name, product_code, produced_qty, delivered_qty, amount, qty, price }) =>
+      row({
+        title: product_name || '—',
+        text: `${product_code} · 产${produced_qty} / 发${delivered_qty}`,
+        end: over(html`<b>${fmt(amount)}</b>`, `${qty} × ${price}`),
+      }),
   )
   const work = rows(wos, ({ wo_no, status, ps, pe, done_qty, qty }) =>
     row({ title: wo_no, text: `${WO_ST[status]} · ${ps}~${pe}`, end: `${done_qty} / ${qty}` }),
@@ -79,10 +90,18 @@ async function chSoDetail(id: number) {
 
 async function chSoToWo(order_id: number, next: Reload) {
   if (await ask('按订单明细生成生产工单？会自动展开 BOM 用料。'))
-    await saved(apiPost('/so/to-wo', { order_id }), { done: ({ created }) => `已生成 ${created} 个工单`, failed: '失败', next })
+    await saved(apiPost('/so/to-wo', { order_id }), {
+      done: ({ created }) => `已生成 ${created} 个工单`,
+      failed: '失败',
+      next,
+    })
 }
 
 async function chSoDeliver(order_id: number, next: Reload) {
   if (await ask('确认发货？会自动扣减成品库存并生成应收账款。'))
-    await saved(apiPost('/so/deliver', { order_id }), { done: ({ amount }) => `已发货 ${fmt(amount)}，应收已生成`, failed: '失败', next })
+    await saved(apiPost('/so/deliver', { order_id }), {
+      done: ({ amount }) => `已发货 ${fmt(amount)}，应收已生成`,
+      failed: '失败',
+      next,
+    })
 }

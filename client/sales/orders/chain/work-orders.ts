@@ -19,11 +19,26 @@ import { loaded, over, type Reload } from '../pieces'
 const WO_COLOR = ['#94a3b8', '#3b82f6', '#16a34a', '#64748b'] as const
 
 export function workTab(all: WorkOrderSummary[], reload: Reload) {
-  function draw({ id, product_name, wo_no, customer_name, ps, pe, line_name, qty, done_qty, status }: WorkOrderSummary) {
+  function draw({
+    id,
+    product_name,
+    wo_no,
+    customer_name,
+    ps,
+    pe,
+    line_name,
+    qty,
+    done_qty,
+    status,
+  }: WorkOrderSummary) {
     const colour = WO_COLOR[status] ?? 'gray'
     return row({
       title: product_name,
-      text: [`${wo_no} · ${customer_name}`, `${ps} ~ ${pe} · ${line_name || '未排产'}`, progress(done_qty, qty, colour)],
+      text: [
+        `${wo_no} · ${customer_name}`,
+        `${ps} ~ ${pe} · ${line_name || '未排产'}`,
+        progress(done_qty, qty, colour),
+      ],
       end: over(html`<b>${done_qty}/${qty}</b>`, tinted(WO_ST[status], colour)),
       buttons: [
         button('详情', () => chWoDetail(id), 'small'),
@@ -42,7 +57,11 @@ export function workTab(all: WorkOrderSummary[], reload: Reload) {
 }
 
 function chWoIssue(wo_id: number, next: Reload) {
-  return saved(apiPost('/wo/issue', { wo_id }), { done: ({ issued }) => `已领料 ${issued} 项，库存已扣减`, failed: '领料失败', next })
+  return saved(apiPost('/wo/issue', { wo_id }), {
+    done: ({ issued }) => `已领料 ${issued} 项，库存已扣减`,
+    failed: '领料失败',
+    next,
+  })
 }
 
 async function chWoFinish(wo_id: number, next: Reload) {
@@ -92,7 +111,11 @@ export function boardTab({ total, groups }: DataOf<'GET /wo/board'>) {
     callout(html`在产工单 <b>${total}</b> 个，按产线分组`),
     groups.length ? nothing : empty('暂无在产工单'),
     groups.map(({ line_name, list }) =>
-      card(html`${line_name}`, list.length ? rows(list, draw) : html`<p class="note">空闲</p>`, `${list.length} 单`),
+      card(
+        html`${line_name}`,
+        list.length ? rows(list, draw) : html`<p class="note">空闲</p>`,
+        `${list.length} 单`,
+      ),
     ),
   ]
 }

@@ -23,12 +23,16 @@ export async function vCustomerDetail(id: string) {
   state.v = 'cus'
   const file = await openFile(id, 'erp')
   if (!file || !isCustomer(file.party)) return
-  const [{ orders, shipments, shipped }] = await ready([], apiGet(`/sales/customer?id=${encodeURIComponent(id)}`))
+  const [{ orders, shipments, shipped }] = await ready(
+    [],
+    apiGet(`/sales/customer?id=${encodeURIComponent(id)}`),
+  )
   const customer = file.party
   const { n, type, term, credit, contact, ph, addr, note, amt, back, cnt } = customer
   const due = cusDue(customer)
   const use = shareOf(due, credit)
-  const phone = html`${ph || '—'} ${/\d/.test(ph) ? html`<a class="link" href=${dialAddress(ph)}>📞 拨打</a>` : nothing}`
+  const phone = html`${ph || '—'}
+  ${/\d/.test(ph) ? html`<a class="link" href=${dialAddress(ph)}>📞 拨打</a>` : nothing}`
   c(
     page(
       { back: toCustomers(), title: html`🏬 ${n}`, sub: customerTags(customer) },

@@ -47,12 +47,21 @@ function customerFields(held?: Customer) {
   const text = (label: string, value: string | undefined, max: number, note?: string) =>
     field.text(label, { value, max, note, hint: `请输入${label}` })
   return {
-    n: field.text('客户名称', { value: held?.n, hint: '请输入客户名称', required: !held && '请填写客户名称', max: 100 }),
+    n: field.text('客户名称', {
+      value: held?.n,
+      hint: '请输入客户名称',
+      required: !held && '请填写客户名称',
+      max: 100,
+    }),
     type: text(held ? '类型' : '客户类型', held?.type, 40, '批发商/经销商/商超/零售商/终端'),
     contact: text('联系人', held?.contact, 50),
     ph: text(held ? '电话' : '联系电话', held?.ph, 40),
     addr: text('地址', held?.addr, 200),
-    credit: field.number(held ? '信用额度' : '信用额度（元）', { value: held?.credit, hint: '请输入信用额度（元）', min: 0 }),
+    credit: field.number(held ? '信用额度' : '信用额度（元）', {
+      value: held?.credit,
+      hint: '请输入信用额度（元）',
+      min: 0,
+    }),
     term: text('账期', held?.term, 40, '月结 30 天 / 月结 60 天 / 现款'),
     note: field.text('备注', { value: held?.note, hint: '选填', max: 500 }),
   }

@@ -25,8 +25,9 @@ export async function openCustomers() {
   await ready([CUSTOMERS])
   const { data: accounts } = await here(loading)
   let query = ''
-  const matches = ({ n, contact, ph }: Customer) => `${n}\n${contact}\n${ph}`.toLowerCase().includes(query.trim().toLowerCase())
-  const draw = () =>
+  const matches = ({ n, contact, ph }: Customer) =>
+    `${n}\n${contact}\n${ph}`.toLowerCase().includes(query.trim().toLowerCase())
+  const draw = (): void =>
     c(
       page(
         {
@@ -51,18 +52,27 @@ export async function openCustomers() {
 }
 
 function figures(accounts: Account[]) {
-  const [amt, back, due] = (['amt', 'back', 'due'] as const).map((field) => sum(accounts, (each) => each[field]))
+  const [amt, back, due] = (['amt', 'back', 'due'] as const).map((field) =>
+    sum(accounts, (each) => each[field]),
+  )
   const count = (st: string) => accounts.filter((each) => each.st === st).length
   return kpis(
     kpi('客户总数', accounts.length, '家', `合作中 ${count('合作中')} 家`),
     kpi('累计销售', inWan(amt!), '万元', '含在产订单'),
     kpi('已回款', inWan(back!), '万元', `回款率 ${shareOf(back!, amt!)}%`),
-    kpi('应收未收', inWan(due!), '万元', count('暂停') ? `${count('暂停')} 家异常` : '全部正常', due ? 'wn' : ''),
+    kpi(
+      '应收未收',
+      inWan(due!),
+      '万元',
+      count('暂停') ? `${count('暂停')} 家异常` : '全部正常',
+      due ? 'wn' : '',
+    ),
   )
 }
 
 export const customerTags = ({ lv, st }: Customer) =>
-  html`${tag(lv, lv === 'A 级' ? 'green' : lv === 'B 级' ? 'blue' : 'gray')} ${tag(st, st === '合作中' ? 'green' : 'red')}`
+  html`${tag(lv, lv === 'A 级' ? 'green' : lv === 'B 级' ? 'blue' : 'gray')}
+  ${tag(st, st === '合作中' ? 'green' : 'red')}`
 
 export const creditColour = (use: number) => (use > 80 ? 'red' : use > 50 ? 'amber' : 'blue')
 
@@ -80,7 +90,12 @@ function customerRow(customer: Customer) {
         `👤 ${owner || '未分配'}${collabs.length ? ` +${collabs.length}` : ''}`,
         visitedAt ? `最近拜访 ${monthDay(visitedAt)}` : '暂无拜访',
       ),
-      spread(`累计 ${yuan(amt)}`, `已回 ${yuan(back)}`, due ? tinted(`应收 ${yuan(due)}`, 'red') : '应收 ¥0', `账期 ${term}`),
+      spread(
+        `累计 ${yuan(amt)}`,
+        `已回 ${yuan(back)}`,
+        due ? tinted(`应收 ${yuan(due)}`, 'red') : '应收 ¥0',
+        `账期 ${term}`,
+      ),
       spread(`回款率 ${shareOf(back, amt)}%`, use > 80 ? tinted(used, use > 100 ? 'red' : 'amber') : used),
       progress(use, 100, creditColour(use)),
     ],

@@ -35,7 +35,10 @@ export async function vAging() {
         kpi('31-90 天', inWan(totals[1] + totals[2]), '万元', '需跟进催收', 'wn'),
         kpi('90 天以上', inWan(totals[3]), '万元', totals[3] ? '高风险' : '无', 'dn'),
       ),
-      card('账龄分布', BANDS.map(([name, , colour], at) => barRow(name, totals[at]!, due || 1, colour))),
+      card(
+        '账龄分布',
+        BANDS.map(([name, , colour], at) => barRow(name, totals[at]!, due || 1, colour)),
+      ),
       card(
         '按客户明细',
         table(
@@ -43,9 +46,15 @@ export async function vAging() {
           [
             ['客户', ({ n, term }) => over(marketOf(n), term)],
             ['应收', (each) => yuan(each.due), 'n'],
-            ...BANDS.map(([, heading], at) => [heading, ({ bands }: Account) => bandCell(bands[at]!, at), 'n'] as const),
+            ...BANDS.map(
+              ([, heading], at) => [heading, ({ bands }: Account) => bandCell(bands[at]!, at), 'n'] as const,
+            ),
           ],
-          { open: ({ id }) => show('vCustomerDetail', id), total: ['合计', yuan(due), ...totals.map(bandCell)], none: '暂无客户' },
+          {
+            open: ({ id }) => show('vCustomerDetail', id),
+            total: ['合计', yuan(due), ...totals.map(bandCell)],
+            none: '暂无客户',
+          },
         ),
       ),
       notes(
@@ -56,4 +65,5 @@ export async function vAging() {
   )
 }
 
-const bandCell = (amount: number, band: number) => (!amount ? '—' : band === 3 ? tinted(yuan(amount), 'red') : yuan(amount))
+const bandCell = (amount: number, band: number) =>
+  !amount ? '—' : band === 3 ? tinted(yuan(amount), 'red') : yuan(amount)

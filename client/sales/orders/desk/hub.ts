@@ -31,9 +31,10 @@ export async function vSales() {
         kpi('应收未收', inWan(sum(accounts, ({ due }) => due)), '万元', '需跟进催收', 'wn'),
       ),
       html`<div class="buttons">
-        ${button('💵 登记回款', () => show('vPayNew'), 'main')} ${button('📦 新建发货单', () => show('vShipNew'))}
-        ${button('📅 账龄分析', () => show('vAging'))} ${button('📊 销售业绩', () => show('vSalesPerf'))}
-        ${button('🧾 发票管理', () => show('vInvoices'))} ${button('📑 季度对账', () => show('vRecon'))}
+        ${button('💵 登记回款', () => show('vPayNew'), 'main')}
+        ${button('📦 新建发货单', () => show('vShipNew'))} ${button('📅 账龄分析', () => show('vAging'))}
+        ${button('📊 销售业绩', () => show('vSalesPerf'))} ${button('🧾 发票管理', () => show('vInvoices'))}
+        ${button('📑 季度对账', () => show('vRecon'))}
       </div>`,
       card('销售订单', orderTable(ORDERS.toReversed())),
       card(`发货记录（${SHIPMENTS.length}）`, shipmentTable()),

@@ -81,12 +81,20 @@ function nextStep(invoice: Invoice) {
 async function invIssue({ id, title, total }: Invoice) {
   const told = `${title}\n价税合计 ${whole(total)}`
   if (await ask(`确认开具发票 ${id}？\n${told}`))
-    await saved(apiPost('/sales/invoice/issue', { id }), { alert: true, done: `发票已开具\n${id}\n${told}`, next: redraw })
+    await saved(apiPost('/sales/invoice/issue', { id }), {
+      alert: true,
+      done: `发票已开具\n${id}\n${told}`,
+      next: redraw,
+    })
 }
 
 async function invRed({ id }: Invoice) {
   if (await ask(`红冲发票 ${id}？\n将作废该发票，需重新开具`))
-    await saved(apiPost('/sales/invoice/reverse', { id }), { alert: true, done: `已红冲\n${id}\n状态：已红冲`, next: redraw })
+    await saved(apiPost('/sales/invoice/reverse', { id }), {
+      alert: true,
+      done: `已红冲\n${id}\n状态：已红冲`,
+      next: redraw,
+    })
 }
 
 export async function vInvNew() {
@@ -97,10 +105,14 @@ export async function vInvNew() {
   const entry = form(
     {
       party: customerField(accounts),
-      order: field.select('订单', () => orders().map(({ id, prod, amount }) => [id, `${id} · ${prod} ${money(amount)}`] as const), {
-        value: orders()[0]?.id,
-        none: '不关联订单',
-      }),
+      order: field.select(
+        '订单',
+        () => orders().map(({ id, prod, amount }) => [id, `${id} · ${prod} ${money(amount)}`] as const),
+        {
+          value: orders()[0]?.id,
+          none: '不关联订单',
+        },
+      ),
       amt: field.number('不含税金额（元）', { required: '请输入金额', above: 0 }),
       taxRate: field.number('税率(%)', { value: 13, min: 0, max: 100 }),
       title: field.text('发票抬头', { max: 100 }),

@@ -17,7 +17,11 @@ export async function vPayNew(party?: string) {
   const [accounts] = await ready([], loadAccounts())
   const entry = form({
     party: customerField(accounts, party),
-    amount: field.number('回款金额（元）', { hint: '请输入金额', required: NO_AMOUNT, check: (amount) => amount <= 0 && NO_AMOUNT }),
+    amount: field.number('回款金额（元）', {
+      hint: '请输入金额',
+      required: NO_AMOUNT,
+      check: (amount) => amount <= 0 && NO_AMOUNT,
+    }),
     way: field.select('回款方式', PAY_WAYS, { value: '银行转账', required: true }),
     at: field.date('日期', { value: ymd() }),
     note: field.text('说明', { hint: '如 订单 A2026112401 首款 30%', max: 200 }),

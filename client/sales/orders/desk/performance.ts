@@ -30,11 +30,19 @@ export async function vSalesPerf() {
         kpi('销售总额', inWan(sales), '万元', `${ORDERS.length} 笔订单`),
         kpi('已回款', inWan(received), '万元', `回款率 ${sales ? rate : 0}%`),
         kpi('平均单值', inWan(sales / (ORDERS.length || 1)), '万元', '单笔均值'),
-        isDemoCo() ? kpi('目标完成', Math.min(rate + 18, 100), '%', '月目标 120 万') : kpi('目标完成', '—', '', '未设月目标'),
+        isDemoCo()
+          ? kpi('目标完成', Math.min(rate + 18, 100), '%', '月目标 120 万')
+          : kpi('目标完成', '—', '', '未设月目标'),
       ),
       html`<div class="two">
-        ${card('客户销售额 TOP', ranking(({ cus }) => marketOf(cus) || '—', 'blue'))}
-        ${card('产品销售结构', ranking(({ prod }) => firstWord(prod), 'pur'))}
+        ${card(
+          '客户销售额 TOP',
+          ranking(({ cus }) => marketOf(cus) || '—', 'blue'),
+        )}
+        ${card(
+          '产品销售结构',
+          ranking(({ prod }) => firstWord(prod), 'pur'),
+        )}
       </div>`,
       card(
         '订单明细（按金额）',
@@ -50,14 +58,20 @@ export async function vSalesPerf() {
           { open: ({ id }) => show('openOrder', id), none: NO_ORDERS },
         ),
       ),
-      actions(button('📅 账龄分析', () => show('vAging')), button('💰 回销售管理', () => show('vSales'))),
+      actions(
+        button('📅 账龄分析', () => show('vAging')),
+        button('💰 回销售管理', () => show('vSales')),
+      ),
     ),
   )
 }
 
 function ranking(nameOf: (order: SalesOrder) => string, colour: Colour) {
   const totals = new Map<string, number>()
-  for (const order of ORDERS) totals.set(nameOf(order), (totals.get(nameOf(order)) ?? 0) + (order.amount ?? 0))
+  for (const order of ORDERS)
+    totals.set(nameOf(order), (totals.get(nameOf(order)) ?? 0) + (order.amount ?? 0))
   const ranked = [...totals].sort(([, a], [, b]) => b - a).slice(0, MOST_BARS)
-  return ranked.length ? ranked.map(([name, amount]) => barRow(html`${name}`, amount, ranked[0]![1], colour)) : empty('暂无订单')
+  return ranked.length
+    ? ranked.map(([name, amount]) => barRow(html`${name}`, amount, ranked[0]![1], colour))
+    : empty('暂无订单')
 }

@@ -33,12 +33,22 @@ export async function vRecon() {
   const late = lines.filter(({ st }) => st === '逾期 ⚠')
   c(
     page(
-      { back: toHub(), title: `📑 季度对账单（${quarter()} · ${new Date().getFullYear()}）`, sub: '订单 · 回款 · 应收 · 逾期' },
+      {
+        back: toHub(),
+        title: `📑 季度对账单（${quarter()} · ${new Date().getFullYear()}）`,
+        sub: '订单 · 回款 · 应收 · 逾期',
+      },
       kpis(
         kpi('订单总额', wholeWan(total('ordered')), '万元', `截至 ${quarter()} 累计`),
         kpi('已回款', wholeWan(total('back')), '万元', total('ordered') ? `${rate}% 回款率` : ''),
         kpi('应收余额', wholeWan(total('balance')), '万元', '待回收'),
-        kpi('有应收客户', lines.filter(({ balance }) => balance).length, '家', `其中逾期 ${late.length} 家`, 'wn'),
+        kpi(
+          '有应收客户',
+          lines.filter(({ balance }) => balance).length,
+          '家',
+          `其中逾期 ${late.length} 家`,
+          'wn',
+        ),
       ),
       card(
         '客户对账明细',
@@ -53,11 +63,28 @@ export async function vRecon() {
             ['回款率', (line) => `${line.rate}%`, 'n'],
             ['状态', ({ st }) => tag(st, COLOURS[st])],
           ],
-          { total: ['合计', '', yuan(total('ordered')), yuan(total('back')), yuan(total('balance')), `${rate}%`, ''], none: '暂无客户' },
+          {
+            total: [
+              '合计',
+              '',
+              yuan(total('ordered')),
+              yuan(total('back')),
+              yuan(total('balance')),
+              `${rate}%`,
+              '',
+            ],
+            none: '暂无客户',
+          },
         ),
       ),
-      card('逾期应收提醒', late.length ? rows(late, reminder) : callout('✅ 所有客户回款正常，无逾期应收', 'green')),
-      actions(button('⬇ 导出对账单', () => exportRecon(lines)), button('💵 登记回款', () => show('vPayNew'), 'main')),
+      card(
+        '逾期应收提醒',
+        late.length ? rows(late, reminder) : callout('✅ 所有客户回款正常，无逾期应收', 'green'),
+      ),
+      actions(
+        button('⬇ 导出对账单', () => exportRecon(lines)),
+        button('💵 登记回款', () => show('vPayNew'), 'main'),
+      ),
     ),
   )
 }
@@ -65,7 +92,8 @@ export async function vRecon() {
 function linesOf(accounts: Account[]) {
   // An order names its customer by id, or else by name.
   const ordered = new Map<string, number>()
-  for (const { party, cus, amount = 0 } of ORDERS) ordered.set(party ?? cus, (ordered.get(party ?? cus) ?? 0) + amount)
+  for (const { party, cus, amount = 0 } of ORDERS)
+    ordered.set(party ?? cus, (ordered.get(party ?? cus) ?? 0) + amount)
   return accounts.map((account): Line => {
     const amount = round((ordered.get(account.id) ?? 0) + (ordered.get(account.n) ?? 0))
     return { ...account, ...reconciled(amount, account.back, account.lateDays) }
@@ -73,13 +101,23 @@ function linesOf(accounts: Account[]) {
 }
 
 const reminder = ({ n, balance, rate, days }: Line) =>
-  row({ title: `${firstWord(n)} · 应收 ${yuan(balance)}`, text: tinted(`回款仅 ${rate}%，建议催收（已逾期约 ${days} 天）`, 'red') })
+  row({
+    title: `${firstWord(n)} · 应收 ${yuan(balance)}`,
+    text: tinted(`回款仅 ${rate}%，建议催收（已逾期约 ${days} 天）`, 'red'),
+  })
 
 async function exportRecon(lines: Line[]) {
   const cells = [
     [`${quarter()} ${new Date().getFullYear()} 季度对账单`],
     ['客户', '账期', '订单额', '已回款', '应收余额', '回款率'],
-    ...lines.map(({ n, term, ordered, back, balance, rate }) => [firstWord(n), term, ordered, back, balance, `${rate}%`]),
+    ...lines.map(({ n, term, ordered, back, balance, rate }) => [
+      firstWord(n),
+      term,
+      ordered,
+      back,
+      balance,
+      `${rate}%`,
+    ]),
   ]
   logAudit('导出季度对账单', quarter())
   const text = `${csvText(cells, { quotes: 'needed', lineEnd: '\n' })}\n`
