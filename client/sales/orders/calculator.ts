@@ -52,7 +52,7 @@ export function vQuote() {
   }
 
   async function calcQuote(): Promise<void> {
-    ;[result] = await newest('quote', Promise.all([resultOf(jobNow(), inputs.draft.real)]))
+    result = await newest('quote', resultOf(jobNow(), inputs.draft.real))
     draw()
   }
 

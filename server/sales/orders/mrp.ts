@@ -113,7 +113,7 @@ export const mrp: Endpoints<PlansApi> = {
   'GET /mrp/detail': {
     right: READ,
     async run(at) {
-      const { plan, items, rows } = await planOf(at, Number(at.query.id))
+      const { plan, items, rows } = await planOf(at, Number(at.query.id ?? 0))
       return { plan, items, rows }
     },
   },
