@@ -32,9 +32,9 @@ async function atProduction(role: 'admin' | 'manager' | 'staff', size: 'phone' |
 
 test('a work order runs from its dispatch to one receipt, on three devices, and its trace shows the steps', async () => {
   const office = await atProduction('admin', 'desktop')
-  await tap(office, '生产工单管理')
-  await tap(office, '📋 派工')
-  await office.getByRole('button', { name: '礼盒春联套装' }).click()
+  await office.goto(`${house.address}local.html?go=erp`)
+  await office.getByRole('row', { name: '礼盒春联套装' }).click()
+  await tap(office, '📋 派工安排生产')
   expect(await office.getByLabel('计划生产数量').inputValue()).toBe('15000')
   await office.getByLabel('计划生产数量').fill('5000')
   await tap(office, '确认派工')

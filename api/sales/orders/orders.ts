@@ -9,6 +9,8 @@ export interface SalesOrder {
   id: string
   /** The customer's name. */
   cus: string
+  /** The customer's id, where the order was placed for a record. It holds over a change of name. */
+  party?: string
   prod: string
   /** Number and unit together: "20 万副". */
   qty: string
@@ -16,7 +18,7 @@ export interface SalesOrder {
   paper: string
   /** The process steps, joined by " / ". */
   proc: string
-  /** Yuan. Only for those who may see prices. */
+  /** Yuan. Only for those who may see prices or use the ERP screens. */
   amount?: number
   /** The day of delivery, as YYYY-MM-DD. */
   del: string
@@ -28,4 +30,24 @@ export interface SalesOrder {
   note: string
   /** Oldest first. A step's time is YYYY-MM-DD HH:MM, "进行中" while it runs, and empty while it lies ahead. */
   tl: [step: string, time: string, state: 'done' | 'cur' | ''][]
+}
+
+/** A reimbursement that names the order. */
+export interface OrderExpense {
+  no: string
+  by: string
+  kind: string
+  amount: number
+  st: string
+}
+
+export interface OrdersApi {
+  /** The figures at the head of the ERP's home; amounts in yuan. */
+  'GET /sales/home': {
+    data: { ordered: number; received: number; unaudited: number; inTransit: number; waitingQuotes: number }
+  }
+  /** `?order=`. Those whose documents the caller may see. */
+  'GET /sales/expenses': { data: OrderExpense[] }
+  /** What a form's order field offers, newest first, each as "number · customer". */
+  'GET /sales/order-choices': { data: string[] }
 }

@@ -1,3 +1,7 @@
+import { type Static, Type } from '@sinclair/typebox'
+import { Figure, OneOf, Positive } from '../../schemas'
+import { type Price, PROCESSES, type QuoteParams } from './quote-rules'
+
 declare module '../../lists' {
   interface Lists {
     quotes: Quote
@@ -15,4 +19,25 @@ export interface Quote {
   real: number
   st: '待审批' | '已通过' | '已驳回' | '已撤回'
   by: string
+}
+
+export const PrintJob = Type.Object({
+  w: Positive('成品宽度'),
+  h: Positive('成品高度'),
+  n: Positive('数量'),
+  pw: Positive('纸张宽度'),
+  ph: Positive('纸张高度'),
+  g: Positive('克重'),
+  price: Figure('纸价'),
+  procs: Type.Array(OneOf('后道工艺', Object.keys(PROCESSES)), { maxItems: 4, title: '后道工艺' }),
+})
+
+/** The job is priced again by the back end, so a device can't name the cost. */
+export const NewQuote = Type.Object({ job: PrintJob, real: Figure('实际报价') })
+
+export interface QuotesApi {
+  'GET /quote/params': { data: QuoteParams }
+  /** Who may not see prices gets only the suggested one. */
+  'POST /quote/calc': { body: Static<typeof PrintJob>; data: Price | Pick<Price, 'quote'> }
+  'POST /quote/save': { body: Static<typeof NewQuote>; data: { no: string; real: number } }
 }

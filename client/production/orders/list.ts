@@ -3,16 +3,14 @@ import { html, nothing } from 'lit-html'
 import { sum } from '../../../api/money'
 import { percentDone, shortDate } from '../../../api/production/orders/rules'
 import type { MaterialPick, WorkOrder } from '../../../api/production/orders/work-orders'
-import { button, link } from '../../kit/buttons'
-import { menu, say } from '../../kit/dialogs'
+import { link } from '../../kit/buttons'
 import { fmt, kpi, kpis } from '../../kit/figures'
 import { card, page } from '../../kit/page'
 import { table } from '../../kit/table'
-import { ORDERS } from '../../sales/orders/orders'
-import { loadLists, windowOf } from '../../shell/mirrors'
+import { windowOf } from '../../shell/mirrors'
 import { ready } from '../../shell/ready'
 import { apiGet } from '../../shell/rest'
-import { backTo, c, here, isBuilt, show } from '../../shell/routing'
+import { backTo, c, show } from '../../shell/routing'
 import { state } from '../../shell/state'
 import { amount, named, shortTime } from '../../warehouse/stock/pieces'
 import { LINES } from '../structure/records'
@@ -35,14 +33,9 @@ export async function vWorkOrders() {
   c(
     page(
       {
-        back: isBuilt('vErp') ? backTo('返回 ERP', 'vErp') : backTo('返回 MES 生产', 'vMes'),
+        back: backTo('返回 ERP', 'vErp'),
         title: '🏭 生产工单',
         sub: '派工 → 领料 → 生产 → 成品入库',
-        // A dispatch begins at the sales order's own page. While there is none, it begins here.
-        tools:
-          state.role === 'admin' && !isBuilt('openOrder')
-            ? button('📋 派工', chooseOrder, 'small main')
-            : nothing,
       },
       entries([['🏭', '线边仓作业', '录入半成品产出 · 成品组装入库', 'vLineWork']]),
       kpis(
@@ -116,15 +109,5 @@ function pickTable(picks: MaterialPick[]) {
       ['时间', ({ at }) => shortTime(at)],
     ],
     { none: '暂无领料' },
-  )
-}
-
-async function chooseOrder() {
-  const reply = await here(loadLists(ORDERS))
-  if (!reply.ok) return say(reply.msg || '加载失败')
-  if (!ORDERS.length) return say('暂无销售订单\n销售订单的录入还在建设中')
-  return menu(
-    '选择要派工的销售订单',
-    ORDERS.toReversed().map(({ id, prod }) => [`${id} · ${prod}`, () => show('vDispatch', id)]),
   )
 }

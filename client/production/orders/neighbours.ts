@@ -17,15 +17,3 @@ export const loadEquipment: () => Promise<Reply<Equipment | undefined>> = none
 
 /** How many records the production's quality log has. */
 export const countQualityRecords: () => Promise<Reply<number | undefined>> = none
-
-export interface Shipment {
-  no: string
-  cus: string
-  qty: string
-  at: string
-  wh?: string
-  loc?: string
-}
-
-/** What was shipped for a sales order, newest first. */
-export const loadShipments: (order: string) => Promise<Reply<Shipment[] | undefined>> = none

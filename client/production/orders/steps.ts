@@ -18,7 +18,7 @@ import { handlerField, loadEmployees } from '../../org/people/choices'
 import { ORDERS } from '../../sales/orders/orders'
 import { ready } from '../../shell/ready'
 import { apiPost } from '../../shell/rest'
-import { c, isBuilt, show } from '../../shell/routing'
+import { c, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { amount } from '../../warehouse/stock/pieces'
@@ -47,7 +47,7 @@ export async function vDispatch(orderId: string) {
   return c(
     page(
       {
-        back: isBuilt('openOrder') ? ['返回订单详情', () => show('openOrder', orderId)] : toList(),
+        back: ['返回订单详情', () => show('openOrder', orderId)],
         title: '📋 派工安排生产',
         sub: named,
       },

@@ -16,7 +16,6 @@ import { backTo, c, redraw, show } from '../../shell/routing'
 import { state } from '../../shell/state'
 import { amount, shortTime } from '../../warehouse/stock/pieces'
 import { WAREHOUSES, whOf } from '../../warehouse/stock/records'
-import { loadShipments } from './neighbours'
 import { titleLine, toList } from './pieces'
 import { inWords, loadWorkOrder } from './records'
 
@@ -74,9 +73,13 @@ async function fullChain(no: string) {
       windowOf('semiLogs', { of: no }),
       windowOf('assemblies', { of: no }),
     )
-  const [shipped, { recipe }] = await ready([], loadShipments(workOrder.order), loadOrigin(no))
+  const [shipped, { recipe }] = await ready(
+    [],
+    apiGet(`/sales/shipped?order=${encodeURIComponent(workOrder.order)}`),
+    loadOrigin(no),
+  )
   const { st, due, cus = '—', rt = recipe ?? '—' } = workOrder
-  const found = { 领料: picks, 报工: reports, 半成品: outputs, 组装: assemblies, 发货: shipped ?? [] }
+  const found = { 领料: picks, 报工: reports, 半成品: outputs, 组装: assemblies, 发货: shipped }
   const marks = Object.entries(found).map(([name, records]) => `${name} ${records.length ? '✓' : '—'}`)
   return [
     rows([
@@ -113,7 +116,7 @@ async function fullChain(no: string) {
       `${each.no} ｜ ${tight(each.semi)} → ${tight(each.fg)} ${each.fg.name}`,
       `${each.date} ｜ 入库 ${whOf(each.toWh).name} ｜ ${each.st}`,
     ]),
-    section('⑤ 销售发货', shipped ?? [], shipped ? '暂无发货' : '暂无发货（销售发货建设中）', (each) => [
+    section('⑤ 销售发货', shipped, '暂无发货', (each) => [
       `${each.no} ｜ ${each.cus} ｜ ${each.qty}`,
       `${each.at} ｜ 出货 ${each.wh ?? '—'} ${each.loc ?? ''}`,
     ]),

@@ -19,5 +19,4 @@ export const screens = {
   vCtrFlowSet: () => import('./contracts/review-flow'),
   vCRM: () => import('./crm/home'),
   vCrmCustomers: () => import('./crm/credit'),
-  openCustomers: '客户管理',
 }

@@ -1,10 +1,25 @@
+import type { Hooks } from '../../shell/hooks'
+
 export const screens = {
-  vMRP: 'MRP 物料需求',
-  openOrder: '订单详情',
-  vAR: '应收账款',
-  vChain: '业务全链路',
-  vCustomerDetail: '客户详情',
-  vErp: 'ERP 业务管理',
-  vQuote: '报价计算',
-  vQuoteList: '报价审批',
+  vErp: () => import('./home'),
+  openOrder: () => import('./order'),
+  vQuote: () => import('./calculator'),
+  vQuoteList: () => import('./quote-list'),
+  openCustomers: () => import('./customers/list'),
+  vCustomerDetail: () => import('./customers/detail'),
+  vCustomerNew: () => import('./customers/forms'),
+  vCustomerEdit: () => import('./customers/forms'),
+  vSales: () => import('./desk/hub'),
+  vShipNew: () => import('./desk/shipment'),
+  vPayNew: () => import('./desk/payment'),
+  vAging: () => import('./desk/ageing'),
+  vSalesPerf: () => import('./desk/performance'),
+  vInvoices: () => import('./desk/invoices'),
+  vInvNew: () => import('./desk/invoices'),
+  vRecon: () => import('./desk/reconciliation'),
+  vChain: () => import('./chain/home'),
+  vAR: () => import('./receivables'),
+  vMRP: () => import('./mrp'),
 }
+
+export const hooks: Hooks = { bars: [async () => (await import('./quote-params')).qpEnsure()] }

@@ -5,7 +5,7 @@ import { approvalRights } from '../forms/lists'
 import { documentOf, type DocumentRow, shownTo } from './store'
 
 /** The documents whose type holds `kind` and whose values hold `text`, as far as the caller may see. Newest first. */
-export async function documentsNaming(at: Acting, kind: string, text: string) {
+export async function documentsHolding(at: Acting, kind: string, text: string) {
   const { company, user } = at.session
   const seesAll = Number(seesAllDocuments(await approvalRights(at), at.session))
   // Values are stored as JSON, in which a quote or a backslash is written otherwise.
@@ -18,5 +18,10 @@ export async function documentsNaming(at: Acting, kind: string, text: string) {
   return rows
     .map((row) => shownTo(user, documentOf(row)))
     .filter(({ vals }) => JSON.stringify(vals).includes(written))
-    .map(({ no, type, st, by, at }) => ({ no, type, st, by, date: at.slice(0, 10) }))
+}
+
+/** Those documents as the lines of a list. */
+export async function documentsNaming(acting: Acting, kind: string, text: string) {
+  const found = await documentsHolding(acting, kind, text)
+  return found.map(({ no, type, st, by, at }) => ({ no, type, st, by, date: at.slice(0, 10) }))
 }

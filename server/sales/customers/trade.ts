@@ -1,24 +1,34 @@
 /**
  * The one place where the archive, the contracts and the CRM read what other subsystems keep about a customer or
- * supplier. Receipts, the sales chain, receivables and purchase orders aren't built yet, so their lists are empty here.
- * Their totals stand on the customer's record (`amt`, `back`, `cnt`, `realDue`), where the action that changes one
+ * supplier. A customer's totals stand on the customer's record (`amt`, `back`, `cnt`, `realDue`), where the action that changes one
  * has to put it: credit, lists and the archive's figures read nothing else.
  */
 import type { Customer, Party, Supplier } from '../../../api/sales/customers/parties'
 import { isCustomer } from '../../../api/sales/customers/party-rules'
 import type { Dealings } from '../../../api/sales/customers/trade'
+import { belongsTo } from '../../../api/sales/orders/rules'
 import { sum } from '../../../api/money'
 import { documentsNaming } from '../../approval/documents/mentions'
 import { PURCHASES } from '../../purchasing/legacy/orders'
 import { groupBy } from '../../base/groups'
 import type { Acting } from '../../base/lists'
 import { PURCHASES } from '../../purchasing/legacy/orders'
+import { orderSummary } from '../orders/chain-orders'
 import { ORDERS } from '../orders/orders'
+import { receivablesOf } from '../orders/receivables'
+import { CHAIN_ORDERS, PAYMENTS } from '../orders/records'
 
-/** For a caller who may see the customer. Orders name their customer by name. */
+/** For a caller who may see the customer. */
 export async function dealingsOf(at: Acting, customer: Customer): Promise<Dealings> {
-  const orders = (await ORDERS.shown(at)).filter(({ cus }) => cus === customer.n).toReversed()
-  return { orders, receipts: [], chainOrders: [], receivables: [] }
+  const orders = (await ORDERS.shown(at)).filter((order) => belongsTo(customer, order)).toReversed()
+  const own = { of: customer.id }
+  const receivables = await receivablesOf(at, customer.id)
+  return {
+    orders,
+    receipts: (await PAYMENTS.all(at, own)).toReversed(),
+    chainOrders: (await CHAIN_ORDERS.all(at, own)).toReversed().map(orderSummary),
+    receivables: receivables.map((each) => ({ ...each, bd: each.bill_date, dd: each.due_date })),
+  }
 }
 
 /** Answers how many sales orders a customer has, its branches' included, or how many purchase orders a supplier. */

@@ -1,6 +1,33 @@
+import { joined } from '../../../api/joined'
 import type { SalesOrdersApi } from '../../../api/sales/orders'
 import type { Subsystem } from '../../base/subsystem'
-import './orders'
-import './quotes'
+import { accounts } from './accounts'
+import { chainOrders } from './chain-orders'
+import { chainWork } from './chain-work'
+import { demoReceivables } from './demo'
+import { invoices } from './invoices'
+import { mrp, planTables } from './mrp'
+import { overviews } from './overviews'
+import { payments } from './payments'
+import { productBills } from './product-bills'
+import { quotes } from './quotes'
+import { receivables, receivableTables } from './receivables'
+import { shipments } from './shipments'
 
-export const salesOrders: Subsystem<SalesOrdersApi> = { endpoints: {} }
+export const salesOrders: Subsystem<SalesOrdersApi> = {
+  endpoints: joined(
+    overviews,
+    quotes,
+    accounts,
+    shipments,
+    payments,
+    invoices,
+    chainOrders,
+    chainWork,
+    receivables,
+    productBills,
+    mrp,
+  ),
+  tables: { receivables: receivableTables, materialPlans: planTables },
+  demo: { receivables: demoReceivables },
+}

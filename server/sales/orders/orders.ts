@@ -1,13 +1,14 @@
-/** The sales orders. */
+/** The sales orders as the ERP screens and production have them. Every order of the chain gets a row here. */
 import { DEMO_CUSTOMERS } from '../../../api/demo'
 import type { SalesOrder } from '../../../api/sales/orders/orders'
 import { dayText } from '../../../api/times'
+import { mayUse } from '../../base/caller'
 import { list } from '../../base/lists'
 
 export const ORDERS = list('orders', {
   key: 'id',
   read: { module: 'erp' },
-  hidden: ({ seesPrices }) => (seesPrices ? [] : ['amount']),
+  hidden: (caller) => (caller.seesPrices || mayUse(caller, { module: 'erp' }) ? [] : ['amount']),
   of: ({ st }) => st,
   demo: demoOrders,
 })

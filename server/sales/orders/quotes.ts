@@ -1,7 +1,62 @@
+/** The quote calculator. A submitted quote is decided by the approval document of its number. */
+import { round } from '../../../api/money'
+import { priceOf, PROCESSES, type QuoteParams } from '../../../api/sales/orders/quote-rules'
+import { NewQuote, PrintJob, type Quote, type QuotesApi } from '../../../api/sales/orders/quotes'
+import { yuan } from '../../../api/sales/orders/rules'
+import { fileDocument, onStatus } from '../../approval/documents/door'
+import type { Endpoints } from '../../base/endpoints'
 import { list } from '../../base/lists'
+import { audit } from '../../messaging/notices'
+import { demoQuotes } from './demo'
+import { ERP_EDIT } from './records'
 
 export const QUOTES = list('quotes', {
   key: 'no',
   read: { module: 'erp' },
   hidden: ({ seesPrices }) => (seesPrices ? [] : ['cost']),
+  of: ({ st }) => st,
+  demo: demoQuotes,
+})
+
+const PARAMS: QuoteParams = {
+  lossRate: 0.08,
+  printUnit: 0.12,
+  proc: { jin: 0.15, mo: 0.05, fu: 0.08, zhe: 0.02 },
+  procName: PROCESSES,
+  margin: 1.35,
+}
+
+export const quotes: Endpoints<QuotesApi> = {
+  'GET /quote/params': { right: 'member', run: async () => PARAMS },
+
+  'POST /quote/calc': {
+    right: 'member',
+    body: PrintJob,
+    async steps({ body, session }) {
+      const price = priceOf(body, PARAMS)
+      return session.seesPrices ? price : { quote: price.quote }
+    },
+  },
+
+  'POST /quote/save': {
+    right: ERP_EDIT,
+    body: NewQuote,
+    async run(change) {
+      const { total: cost, quote: sug } = priceOf(change.body.job, PARAMS)
+      const real = round(change.body.real, 0)
+      const no = await QUOTES.newKey(change, (count) => `Q-${1000 + count}`)
+      const [cus, prod] = ['新报价客户', '按算料参数']
+      await QUOTES.put(change, { no, cus, prod, cost, sug, real, st: '待审批', by: change.session.name })
+      // The applicant reads the document too, so the cost stays in the quote, where the price right guards it.
+      const vals = { 关联客户: cus, 产品: prod, 实际报价: String(real) }
+      await fileDocument(change, { source: 'quote', no, template: 'quote', type: '报价', vals })
+      await audit(change, '提交报价', `${no} ${yuan(real)}`)
+      return { no, real }
+    },
+  },
+}
+
+onStatus('quote', async (change, { no, st }) => {
+  const quote = await QUOTES.get(change, no)
+  if (quote) await QUOTES.put(change, { ...quote, st: st as Quote['st'] })
 })

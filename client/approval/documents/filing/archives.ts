@@ -8,8 +8,7 @@ import { tag } from '../../../kit/figures'
 import { failed, loading } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
 import { loadDirectory } from '../../../sales/customers/records'
-import { ORDERS } from '../../../sales/orders/orders'
-import { loadLists } from '../../../shell/mirrors'
+import { apiGet, settled } from '../../../shell/rest'
 import type { Entry } from './entry'
 import './pickers.css'
 
@@ -25,11 +24,14 @@ export interface ArchiveRecord {
   term?: string
 }
 
-export const orderChoices = () => ORDERS.map(({ id, cus }) => `${id} · ${cus}`)
+let orders: string[] = []
 
-/** Loads the orders for a form that offers them. Without the right to read them or a network, it opens all the same. */
+export const orderChoices = () => orders
+
+/** Loads the orders for a form that offers them. Without a network, it opens all the same. */
 export async function loadOrdersFor(fields: readonly Field[]) {
-  if (fields.some(({ t }) => t === '订单')) await loadLists(ORDERS)
+  if (fields.some(({ t }) => t === '订单'))
+    orders = (await settled(apiGet('/sales/order-choices'))).data ?? []
 }
 
 /** What the field holds once a record is chosen; undefined when the dialog was only closed. */

@@ -7,7 +7,7 @@ import { locked, page } from '../../../kit/page'
 import { inIndustryWords } from '../../../shell/mirrors'
 import { ready } from '../../../shell/ready'
 import { apiGet } from '../../../shell/rest'
-import { c, isBuilt, show } from '../../../shell/routing'
+import { c, show } from '../../../shell/routing'
 import { state } from '../../../shell/state'
 import { KIND_WORD } from '../pieces'
 
@@ -25,7 +25,7 @@ export const foot = (from: From) => (from === 'erp' ? nothing : apprTabBar('шо╛ч
 /** Opens the record's page, to which its forms return. */
 export function showRecord(id: string, from: From): Promise<void> {
   const kind = kindOf(id)
-  return from === 'erp' && kind === 'customer' && isBuilt('vCustomerDetail')
+  return from === 'erp' && kind === 'customer'
     ? show('vCustomerDetail', id)
     : show('vEntityDetail', kind, id, from)
 }

@@ -4,6 +4,7 @@ import { round } from '../../../../api/money'
 import type { Product } from '../../../../api/sales/customers/archive'
 import type { CrmDetail } from '../../../../api/sales/customers/crm'
 import { CRM_STAGES, FOLLOW_WAYS, type FollowWay, percent } from '../../../../api/sales/customers/crm-rules'
+import { SO_ST } from '../../../../api/sales/orders/rules'
 import { button, link } from '../../../kit/buttons'
 import { sheet } from '../../../kit/dialogs'
 import { fmt, kpi, kpis, progress, tag } from '../../../kit/figures'
@@ -18,8 +19,6 @@ import { dialAddress, dotted, priceText, section, spread, tinted } from '../piec
 import { crmCustEdit } from './customer-sheet'
 import { crmOppOpen } from './opportunities'
 import { levelColour, type Reload, savedIn } from './pieces'
-
-const ORDER_STATES = ['待生产', '生产中', '已完工', '已发货', '已关闭']
 
 export async function crmCustDetail(id: number, reload: Reload) {
   const first = await loadDetail(id)
@@ -125,7 +124,7 @@ function business({ opps, contracts, orders, payments }: CrmDetail) {
       ({ order_no, od, item_count, status, amount }) =>
         row({
           title: order_no,
-          text: dotted(od, `${item_count} 项`, ORDER_STATES[status]),
+          text: dotted(od, `${item_count} 项`, SO_ST[status]),
           end: fmt(amount),
         }),
       '暂无订单',

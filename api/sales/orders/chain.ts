@@ -1,0 +1,127 @@
+/** The business chain: a sales order, its work orders, and its delivery. */
+import { type Static, Type } from '@sinclair/typebox'
+import { Figure, Text } from '../../schemas'
+import { Id } from '../customers/archive'
+
+declare module '../../lists' {
+  interface Lists {
+    chainOrders: ChainOrder
+    chainWorkOrders: ChainWorkOrder
+  }
+}
+
+export interface ChainOrder {
+  id: number
+  order_no: string
+  /** The customer's id, or empty. */
+  party: string
+  customer_name: string
+  /** The days of the order and of its delivery; the second may be empty. */
+  od: string
+  dd: string
+  amount: number
+  /** A place in `SO_ST`. */
+  status: number
+  items: OrderLine[]
+}
+
+export interface OrderLine {
+  product_code: string
+  product_name: string
+  unit: string
+  qty: number
+  price: number
+  amount: number
+  produced_qty: number
+  delivered_qty: number
+}
+
+export interface WorkOrderSummary {
+  id: number
+  wo_no: string
+  product_name: string
+  customer_name: string
+  /** The planned start and end. */
+  ps: string
+  pe: string
+  /** Empty while it isn't scheduled on a line. */
+  line_name: string
+  qty: number
+  done_qty: number
+  /** A place in `WO_ST`. */
+  status: number
+}
+
+export interface ChainWorkOrder extends WorkOrderSummary {
+  order_id: number
+  /** Its line's place among the order's `items`. */
+  item: number
+  issued: boolean
+  mats: Need[]
+  reports: { wd: string; op_name: string; good_qty: number; bad_qty: number }[]
+}
+
+interface Need {
+  sku: string
+  mat_name: string
+  need_qty: number
+  issued_qty: number
+}
+
+export type OrderSummary = Omit<ChainOrder, 'items'> & { item_count: number }
+
+export interface Trade {
+  open_orders: number
+  open_amount: number
+  month_amount: number
+}
+
+export interface ChainOverview {
+  purchase: Trade
+  stock: { sku_count: number; value: number; low_stock: number }
+  production: { open_wo: number; late_wo: number }
+  sales: Trade
+  finance: { ar_balance: number; ap_balance: number }
+}
+
+export const NewOrder = Type.Object({
+  customer_id: Id,
+  customer_name: Text('客户'),
+  order_date: Text('下单日', 10),
+  deliver_date: Text('交货日', 10),
+  items: Type.Array(
+    Type.Object({
+      product_code: Text('产品编码', 40),
+      product_name: Text('产品名称'),
+      unit: Text('单位', 20),
+      qty: Figure('数量'),
+      price: Figure('单价'),
+    }),
+    { minItems: 1, maxItems: 50, title: '产品明细' },
+  ),
+})
+export const ByOrder = Type.Object({ order_id: Id })
+export const ByWorkOrder = Type.Object({ wo_id: Id })
+export const Finish = Type.Object({ wo_id: Id, good_qty: Figure('完工数量'), bad_qty: Figure('不良数量') })
+
+export interface ChainOrdersApi {
+  'GET /so/list': { data: { list: OrderSummary[] } }
+  'GET /so/detail': { data: { order: OrderSummary; items: OrderLine[]; wos: WorkOrderSummary[] } }
+  'POST /so/save': { body: Static<typeof NewOrder>; data: { id: number; order_no: string } }
+  'POST /so/to-wo': { body: Static<typeof ByOrder>; data: { created: number } }
+  'POST /so/deliver': { body: Static<typeof ByOrder>; data: { amount: number } }
+}
+
+export interface ChainWorkApi {
+  'GET /wo/list': { data: { list: WorkOrderSummary[] } }
+  'GET /wo/detail': {
+    data: { wo: WorkOrderSummary; mats: (Need & { stock: number })[]; reports: ChainWorkOrder['reports'] }
+  }
+  'GET /wo/board': { data: { total: number; groups: { line_name: string; list: WorkOrderSummary[] }[] } }
+  'POST /wo/issue': { body: Static<typeof ByWorkOrder>; data: { issued: number } }
+  'POST /wo/finish': { body: Static<typeof Finish>; data: { batch_no: string } }
+}
+
+export interface ChainApi extends ChainOrdersApi, ChainWorkApi {
+  'GET /chain/overview': { data: ChainOverview }
+}

@@ -1,0 +1,148 @@
+/** The sales desk: customers' accounts, shipments, receipts and invoices. */
+import { type Static, Type } from '@sinclair/typebox'
+import type { Stamps, Stored } from '../../lists'
+import { Figure, Filled, OneOf, Text } from '../../schemas'
+import type { Customer } from '../customers/parties'
+import { type Bands, PAY_WAYS } from './rules'
+
+declare module '../../lists' {
+  interface Lists {
+    shipments: Shipment
+    payments: Payment
+    salesInvoices: Invoice
+  }
+}
+
+interface OfCustomer {
+  /** The customer's id, or empty when the name belongs to no record. */
+  party: string
+  /** The customer's name at that time. */
+  cus: string
+  /** YYYY-MM-DD. */
+  at: string
+}
+
+export interface Shipment extends OfCustomer {
+  no: string
+  order: string
+  item: string
+  /** As it is shown: "8 万副". */
+  qty: string
+  amount: number
+  st: '待发货' | '已发货'
+  carrier: string
+  /** What left the stock, and from where. */
+  qtyN?: number
+  sku?: string
+  whId?: string
+  wh?: string
+  loc?: string
+}
+
+export interface Payment extends OfCustomer {
+  no: string
+  amount: number
+  /** The part that no receivable has taken yet. The customer's next delivery uses it up. */
+  advance: number
+  way: string
+  by: string
+  note: string
+}
+
+export interface Invoice extends OfCustomer {
+  id: string
+  order: string
+  /** Before tax. */
+  amt: number
+  taxRate: number
+  tax: number
+  total: number
+  title: string
+  st: '待开票' | '已开票' | '已红冲'
+}
+
+/** A customer's figures, whoever may open its record. */
+export interface Account
+  extends Pick<Customer, 'id' | 'n' | 'term' | 'st' | 'tax' | 'amt' | 'back'>, Pick<Stamps, 'demo'> {
+  due: number
+  bands: Bands
+  /** How long the oldest open receivable has been overdue. The demonstration estimates it instead. */
+  lateDays?: number
+}
+
+const Party = Text('客户', 20)
+/** The user has said yes to the `question` that the first try was answered with. */
+const confirmed = Type.Optional(Type.Boolean())
+/** Nothing was saved: the user has to agree first. */
+export interface Question {
+  question: string
+}
+
+/** With `id` and `rev` it edits a customer. */
+export const CustomerForm = Type.Object({
+  id: Type.Optional(Party),
+  rev: Type.Optional(Type.Integer()),
+  n: Text('客户名称'),
+  type: Text('客户类型', 40),
+  contact: Text('联系人', 50),
+  ph: Text('联系电话', 40),
+  addr: Text('地址', 200),
+  credit: Figure('信用额度'),
+  term: Text('账期', 40),
+  note: Text('备注', 500),
+  lv: Type.Optional(Filled('等级', 20)),
+  st: Type.Optional(OneOf('状态', ['合作中', '暂停', '已终止'])),
+})
+
+export const NewShipment = Type.Object({
+  party: Party,
+  order: Text('关联订单', 40),
+  sku: Filled('发货物料'),
+  whId: Filled('发货仓库', 20),
+  loc: Text('出库仓位', 40),
+  qtyN: Figure('出库数量'),
+  qty: Text('发货数量', 40),
+  amount: Figure('金额'),
+  carrier: Text('物流单号'),
+  st: OneOf('状态', ['待发货', '已发货']),
+  confirmed,
+})
+
+export const NewPayment = Type.Object({
+  party: Party,
+  amount: Figure('回款金额'),
+  way: OneOf('回款方式', PAY_WAYS),
+  at: Text('日期', 10),
+  note: Text('说明', 200),
+  confirmed,
+})
+
+export const NewInvoice = Type.Object({
+  party: Party,
+  order: Text('订单', 40),
+  amt: Figure('不含税金额'),
+  taxRate: Type.Number({ minimum: 0, maximum: 100, title: '税率' }),
+  title: Text('发票抬头'),
+})
+
+export const ByInvoice = Type.Object({ id: Filled('票号', 20) })
+
+export interface DeskApi {
+  'GET /sales/accounts': { data: Account[] }
+  /** `?id=`. What the ERP shows of a customer beside its file. */
+  'GET /sales/customer': { data: { orders: Stored<'orders'>[]; shipments: number; shipped: number } }
+  'POST /bizdata/customer/save': { body: Static<typeof CustomerForm>; data: { id: string; n: string } }
+  /** `?order=`. For production's trace, so without amounts. Newest first. */
+  'GET /sales/shipped': { data: Pick<Shipment, 'no' | 'cus' | 'qty' | 'at' | 'wh' | 'loc'>[] }
+  'POST /sales/shipment/save': {
+    body: Static<typeof NewShipment>
+    data: Question | { no: string; name: string; unit: string; wh: string; left: number }
+  }
+  'POST /sales/payment/save': {
+    body: Static<typeof NewPayment>
+    data: Question | { no: string; cus: string; due: number }
+  }
+  'POST /sales/invoice/save': { body: Static<typeof NewInvoice>; data: Invoice }
+  'POST /sales/invoice/issue': { body: Static<typeof ByInvoice>; data: null }
+  'POST /sales/invoice/reverse': { body: Static<typeof ByInvoice>; data: null }
+}

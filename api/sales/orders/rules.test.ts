@@ -1,0 +1,71 @@
+import { expect, test } from 'vitest'
+import { marginText, priceOf } from './quote-rules'
+import { creditCheck, cusAging, cusOrders, planLinesOf, reconciled } from './rules'
+
+const job = { w: 90, h: 170, n: 500_000, pw: 889, ph: 1194, g: 120, price: 6200, procs: [] }
+
+test.each([
+  [{}, { open: 65, sheets: 8308, paperCost: 6561 }],
+  [{ w: 280, h: 1000, pw: 787, ph: 1092 }, { open: 2 }],
+  [
+    { w: 2000, h: 2000, n: 225 },
+    { open: 1, sheets: 243 },
+  ],
+  [
+    { n: 1000, price: 0, procs: ['jin', 'zhe'] },
+    { procCost: 150, procs: ['烫金'], total: 150, quote: 203 },
+  ],
+])('the price of a job with %j', (changed, price) => {
+  const params = { lossRate: 0.08, proc: { jin: 0.15 }, procName: { jin: '烫金' }, margin: 1.35 }
+  expect(priceOf({ ...job, ...changed }, params)).toMatchObject(price)
+})
+
+test('a margin shows a loss, and a price of 0 has none', () => {
+  expect([marginText(800, 1000), marginText(0, 1000)]).toEqual(['-25.0%', '—'])
+})
+
+test('the credit limit may be reached but not passed', () => {
+  expect(creditCheck({ n: '甲', credit: 0.3 }, 0.1, 0.2)).toBeUndefined()
+  expect(creditCheck({ n: '甲', credit: 5000 }, 3000, 2000.01)).toContain('累计将达：¥5,000.01')
+})
+
+test("a customer's orders are found by its id, or else by its market", () => {
+  const orders = [
+    { cus: '义乌市场' },
+    { cus: '旧名', party: 'C-001' },
+    { cus: '义乌市场 · 李记', party: 'C-002' },
+  ]
+  expect(cusOrders({ id: 'C-001', n: '义乌市场 · 王记' }, orders)).toEqual(orders.slice(0, 2))
+})
+
+test.each([
+  ['C-005', 48_000, [28_800, 10_560, 8640, 0]],
+  ['C-003', 145_000, [58_000, 31_900, 26_100, 29_000]],
+])("the demonstration's ageing of %s", (id, due, bands) => expect(cusAging(id, due)).toEqual(bands))
+
+test.each([
+  [100, 55, undefined, { st: '逾期 ⚠', days: 8 }],
+  [100, 55, 0, { st: '正常' }],
+  [100, 90, 12, { st: '逾期 ⚠', days: 12 }],
+  [0, 50, undefined, { st: '已结清', rate: 0 }],
+])('orders of %d with %d paid, %s days late', (ordered, back, late, line) => {
+  expect(reconciled(ordered, back, late)).toMatchObject(line)
+})
+
+test.each([
+  [
+    'P1\t500\t2026-12-20\r\n\nP2,200',
+    [
+      ['P1', 500, '2026-12-20'],
+      ['P2', 200, null],
+    ],
+  ],
+  [
+    'P1  5\nP2,many',
+    [
+      ['P1', 5, null],
+      ['P2', 0, null],
+    ],
+  ],
+  ['P1 5\nP1 | 5\nP1\t\t5\nP1,  5', []],
+])('the plan %j', (text, lines) => expect(planLinesOf(text).map(Object.values)).toEqual(lines))

@@ -1,0 +1,86 @@
+/** The rules of orders, credit, ageing, invoices and material needs. */
+import { round } from '../../money'
+import type { SalesOrder } from './orders'
+
+/** The names of the chain's states, by their codes. */
+export const SO_ST = ['待生产', '生产中', '已完工', '已发货', '已关闭']
+export const WO_ST = ['待产', '生产中', '已完工', '已关闭']
+
+export const PAY_WAYS = ['银行转账', '承兑汇票', '现金', '微信/支付宝'] as const
+
+export const yuan = (amount: number) => `¥${round(amount).toLocaleString('zh-CN')}`
+
+/** "义乌市场 · 王记" is a shop of "义乌市场". */
+export const marketOf = (name: string) => name.split('·')[0]!.trim()
+
+/** When the order was taken. */
+export const orderedAt = ({ tl }: SalesOrder) => tl[0]?.[1] ?? ''
+
+type Named = { id: string; n: string }
+type OfCustomer = Pick<SalesOrder, 'cus' | 'party'>
+
+export const belongsTo = ({ id, n }: Named, { party, cus }: OfCustomer) => (party ? party === id : cus === n)
+
+/** The customer's orders, and those that only name its market. */
+export function cusOrders<Order extends OfCustomer>(customer: Named, orders: readonly Order[]) {
+  const market = customer.n.split(' · ')[0]!
+  return orders.filter(({ party, cus }) => (party ? party === customer.id : cus.startsWith(market)))
+}
+
+/** Why the amount would take the customer over its credit limit. Reaching the limit exactly passes. */
+export function creditCheck({ n, credit }: { n: string; credit: number }, due: number, amount: number) {
+  const after = round(due + amount)
+  if (after <= credit) return undefined
+  return [
+    '⚠ 信用额度超限',
+    `客户：${n}`,
+    `当前应收：${yuan(due)}`,
+    `本单金额：${yuan(amount)}`,
+    `累计将达：${yuan(after)}`,
+    `信用额度：${yuan(credit)}`,
+    '',
+    '需管理层特批，或先催收再下单',
+  ].join('\n')
+}
+
+/** A whole percentage; a whole below 1 counts as 1. */
+export const shareOf = (part: number, whole: number) => round((part / Math.max(whole, 1)) * 100, 0)
+
+/** What has been owed for up to 30, 60 and 90 days, and for longer. */
+export type Bands = [number, number, number, number]
+
+/** The demonstration's ageing: fixed shares, chosen by the customer's id. */
+export function cusAging(id: string, due: number): Bands {
+  const key = Number(id.replace(/\D/g, '')) || 1
+  const [first, second, third] = [0.4 + 0.1 * (key % 3), 0.22, 0.18].map((share) => round(due * share, 0))
+  return [first!, second!, third!, Math.max(0, round(due - first! - second! - third!))]
+}
+
+/** A customer's line of the reconciliation. Without `lateDays`, the delay is estimated from how much has been paid. */
+export function reconciled(ordered: number, back: number, lateDays?: number) {
+  const balance = Math.max(0, round(ordered - back))
+  const rate = ordered ? round((back / ordered) * 100, 0) : 0
+  const isLate = lateDays === undefined ? rate < 70 : lateDays > 0
+  const st = !balance ? '已结清' : isLate ? '逾期 ⚠' : '正常'
+  return { ordered, balance, rate, days: lateDays ?? round(Math.max(0, 30 - rate * 0.4), 0), st } as const
+}
+
+export function taxOf(amt: number, taxRate: number) {
+  const tax = round((amt * taxRate) / 100, 6)
+  return { tax, total: round(amt + tax, 6) }
+}
+
+/** What so many products need of one material of their bill, with its loss. */
+export const needOf = ({ qty, loss_pct }: { qty: number; loss_pct: number }, products: number) =>
+  round(products * qty * (1 + loss_pct / 100), 4)
+
+/** A typed or pasted production plan: code, quantity and due date, parted by a tab, a comma or several blanks. */
+export function planLinesOf(text: string) {
+  return text.split(/\r?\n/).flatMap((line) => {
+    const [product_code, qty, due] = line
+      .trim()
+      .split(/\t|,|\s{2,}/)
+      .map((each) => each.trim())
+    return product_code && qty ? { product_code, qty: Number(qty) || 0, due_date: due || null } : []
+  })
+}

@@ -1,0 +1,129 @@
+/** The quote calculator. The back end prices the job; without it, the device estimates from its copy of the coefficients. */
+import { html, nothing } from 'lit-html'
+import { round } from '../../../api/money'
+import { type Job, marginText, type Price, priceOf, PROCESSES } from '../../../api/sales/orders/quote-rules'
+import { yuan } from '../../../api/sales/orders/rules'
+import { actions, button } from '../../kit/buttons'
+import { say } from '../../kit/dialogs'
+import { fmt } from '../../kit/figures'
+import { field, form } from '../../kit/form'
+import { callout, card, facts, loading, notes, page, type View } from '../../kit/page'
+import { canSeeCost } from '../../shell/prices'
+import { apiPost, settled } from '../../shell/rest'
+import { backTo, c, newest } from '../../shell/routing'
+import { saved } from '../../shell/saving'
+import { state } from '../../shell/state'
+import { tinted } from '../customers/pieces'
+import { qpEnsure } from './quote-params'
+import './sales.css'
+
+const SHEETS = { 正度: { pw: 787, ph: 1092 }, 大度: { pw: 889, ph: 1194 } }
+const INCOMPLETE = '请输入完整参数'
+
+export function vQuote() {
+  state.v = 'quote'
+  let result: View = loading()
+  const sizes = Object.entries(SHEETS).map(
+    ([name, { pw, ph }]) => [name, `${pw} × ${ph}（${name}）`] as const,
+  )
+  const inputs = form(
+    {
+      w: field.number('成品宽度 (mm)', { value: 280, min: 0 }),
+      h: field.number('成品高度 (mm)', { value: 1000, min: 0 }),
+      n: field.number('数量（份）', { value: 200_000, min: 0 }),
+      sheet: field.select('纸张规格', sizes, { value: '大度', none: false }),
+      g: field.number('克重 (g/m²)', { value: 128, min: 0 }),
+      price: field.number('纸价 (元/吨)', { value: 6200, min: 0 }),
+      procs: field.many('后道工艺', Object.entries(PROCESSES)),
+      real: field.number('实际报价（人工填写 · 留空按建议价）', {
+        hint: '输入实际报价金额（元）',
+        required: '请先填写实际报价金额，再确认',
+        min: 0,
+      }),
+    },
+    () => calcQuote(),
+  )
+
+  function jobNow(): Job | undefined {
+    const { w = 0, h = 0, n = 0, g = 0, price = 0, sheet, procs } = inputs.draft
+    if (Math.min(w, h, n, g) <= 0 || price < 0) return undefined
+    const chosen = Object.keys(PROCESSES).filter((key) => procs.includes(key))
+    return { w, h, n, g, price, procs: chosen, ...SHEETS[sheet as keyof typeof SHEETS] }
+  }
+
+  async function calcQuote(): Promise<void> {
+    result = await newest('quote', resultOf(jobNow(), inputs.draft.real))
+    draw()
+  }
+
+  function confirmQuote({ real }: { real: number }) {
+    const job = jobNow()
+    if (!job) return say(INCOMPLETE)
+    return saved(apiPost('/quote/save', { job, real }), {
+      alert: true,
+      done: ({ no, real }) => `报价已提交审批\n单号：${no}\n实际报价：${yuan(real)}\n等待管理层审批`,
+    })
+  }
+
+  const draw = () =>
+    c(
+      page(
+        { back: backTo('返回', 'vErp'), title: '智能报价 · 拼版算料', sub: '输入参数，自动算料出价' },
+        html`<div class="two">
+          ${card('', html`<div class="form">${inputs.fields()}</div>`)}
+          ${card('', [result, actions(button('确认报价', () => inputs.submit(confirmQuote), 'main'))])}
+        </div>`,
+        card(
+          '算料说明',
+          notes(
+            '开数按大版最优排布自动计算（含旋转）',
+            '用纸量含 8% 印刷损耗',
+            '报价 = 综合成本 × 1.35（毛利 35%）',
+            '成本与建议价仅管理层可见；实际报价由业务人员手动填写并确认',
+          ),
+        ),
+      ),
+    )
+  draw()
+  return calcQuote()
+}
+
+async function resultOf(job: Job | undefined, typed: number | undefined) {
+  if (!job) return callout(INCOMPLETE, 'amber')
+  const { data } = await settled(apiPost('/quote/calc', job))
+  const params = data ? undefined : await qpEnsure()
+  const price = data ?? (params && priceOf(job, params))
+  if (!price)
+    return callout(
+      '⚠ 无法连接报价服务，且本机尚未缓存计价参数\n请联网登录一次后再使用（首次需在线获取计价参数）',
+      'red',
+    )
+  const real = typed ?? price.quote
+  return html`<p class="note">
+      报价单 ·
+      ${new Date().toLocaleDateString('zh-CN')}${data ? nothing : html` · ${tinted('离线估算', 'amber')}`}
+    </p>
+    <div class="sales-price">实际报价<strong>${yuan(round(real, 0))}</strong></div>
+    ${facts(['折合单价', `¥${round(real / job.n, 4).toFixed(4)} / 份`], ...costs(price, real))}`
+}
+
+function costs(price: Price | Pick<Price, 'quote'>, real: number): [string, View][] {
+  if (!canSeeCost())
+    return [
+      ['成本明细', '仅管理层可见'],
+      ['计价方式', '按实际报价执行'],
+    ]
+  if (!('open' in price)) return [['成本明细', '暂无权限']]
+  const { open, sheets, paperCost, printCost, procCost, procs, total, quote } = price
+  const profit = `${yuan(round(real - total, 0))}（${marginText(real, total)}）`
+  return [
+    ['开数（每张大纸可开）', `${open} 开`],
+    ['用纸量', `${fmt(sheets)} 张`],
+    ['纸张成本', yuan(paperCost)],
+    ['印刷费', yuan(printCost)],
+    [procs.length ? `工艺费（${procs.join(' / ')}）` : '工艺费', yuan(procCost)],
+    ['综合成本价', html`<b>${tinted(yuan(total), 'red')}</b>`],
+    ['系统建议报价', yuan(quote)],
+    ['实际报价毛利', tinted(profit, real < total ? 'red' : 'green')],
+  ]
+}

@@ -1,0 +1,57 @@
+/** The business chain: four tabs over the back end's orders and work orders. */
+import { tabs } from '../../../kit/choices'
+import { page, type View } from '../../../kit/page'
+import { apiGet } from '../../../shell/rest'
+import { nav, redraw } from '../../../shell/routing'
+import { service } from '../../../shell/service'
+import { state } from '../../../shell/state'
+import { orderTab } from './orders'
+import { overviewTab } from './overview'
+import { boardTab, workTab } from './work-orders'
+
+const TABS = [
+  ['so', '销售订单'],
+  ['wo', '生产工单'],
+  ['board', '排产看板'],
+  ['ov', '全链路'],
+] as const
+type Tab = (typeof TABS)[number][0]
+
+let tab: Tab = 'so'
+
+export function vChain(): Promise<void> {
+  state.v = 'chain'
+  const frame = (content: View) =>
+    page(
+      {
+        back: ['返回工作台', () => nav('wk')],
+        title: '🔗 业务全链路',
+        sub: '销售订单 · 生产工单 · 排产 · 总览',
+      },
+      tabs(TABS, tab, chTab),
+      content,
+    )
+  switch (tab) {
+    case 'so':
+      return service({
+        frame,
+        load: () => apiGet('/so/list'),
+        content: ({ list }, { reload }) => orderTab(list, reload, () => chTab('wo')),
+      })
+    case 'wo':
+      return service({
+        frame,
+        load: () => apiGet('/wo/list'),
+        content: ({ list }, { reload }) => workTab(list, reload),
+      })
+    case 'board':
+      return service({ frame, load: () => apiGet('/wo/board'), content: boardTab })
+    case 'ov':
+      return service({ frame, load: () => apiGet('/chain/overview'), content: overviewTab })
+  }
+}
+
+function chTab(key: Tab) {
+  tab = key
+  return redraw()
+}

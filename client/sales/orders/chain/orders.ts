@@ -1,0 +1,107 @@
+/** The chain's sales orders. */
+import { html, nothing } from 'lit-html'
+import type { OrderSummary } from '../../../../api/sales/orders/chain'
+import { SO_ST, WO_ST } from '../../../../api/sales/orders/rules'
+import { actions, button } from '../../../kit/buttons'
+import { ymd } from '../../../kit/dates'
+import { ask, sheet } from '../../../kit/dialogs'
+import { fmt } from '../../../kit/figures'
+import { field, form } from '../../../kit/form'
+import { card } from '../../../kit/page'
+import { row, rows } from '../../../kit/rows'
+import { apiGet, apiPost } from '../../../shell/rest'
+import { saved } from '../../../shell/saving'
+import { tinted } from '../../customers/pieces'
+import { loadDirectory } from '../../customers/records'
+import { loaded, over, type Reload } from '../pieces'
+
+const SO_COLOR = ['#94a3b8', '#3b82f6', '#8b5cf6', '#16a34a', '#64748b'] as const
+const INCOMPLETE = '请填写数量和单价'
+
+export function orderTab(orders: OrderSummary[], reload: Reload, showWork: Reload) {
+  const draw = ({ id, customer_name, order_no, dd, item_count, amount, status }: OrderSummary) =>
+    row({
+      title: customer_name || '—',
+      text: `${order_no} · 交期 ${dd || '—'} · ${item_count} 项`,
+      end: over(html`<b>${fmt(amount)}</b>`, tinted(SO_ST[status], SO_COLOR[status] ?? 'gray')),
+      buttons: [
+        button('详情', () => chSoDetail(id), 'small'),
+        status < 2
+          ? button('转生产', () => chSoToWo(id, showWork), status ? 'small' : 'small main')
+          : nothing,
+        status === 2 ? button('发货', () => chSoDeliver(id, reload), 'small main') : nothing,
+      ],
+    })
+  return [
+    actions(button('+ 新建销售订单', () => chSoNew(reload), 'main')),
+    rows(orders, draw, '还没有销售订单'),
+  ]
+}
+
+async function chSoNew(reload: Reload) {
+  const listed = await loaded(loadDirectory('customer'))
+  if (!listed) return
+  const customers = listed.map(({ id, name }) => [Number(id.slice(2)), name] as const)
+  const choices = customers.length ? customers : [[0, '（先到客户管理建客户）'] as const]
+  const entry = form({
+    customer_id: field.select('客户', choices, { value: choices[0]![0], required: true }),
+    order_date: field.date('下单日', { value: ymd() }),
+    deliver_date: field.date('交货日'),
+    product_name: field.text('产品名称', { max: 100 }),
+    qty: field.number('数量', { required: INCOMPLETE, above: 0 }),
+    price: field.number('单价', { required: INCOMPLETE, above: 0 }),
+    product_code: field.text('产品编码（可选）', { note: '产品编码填 P001 可自动展开 BOM 用料', max: 40 }),
+  })
+  sheet('新建销售订单', (box) =>
+    entry.view('保存', ({ customer_id, order_date, deliver_date, ...line }) => {
+      const customer_name = new Map(customers).get(customer_id) ?? ''
+      const order = { customer_id, customer_name, order_date, deliver_date, items: [{ ...line, unit: '本' }] }
+      return saved(apiPost('/so/save', order), {
+        done: '已创建',
+        failed: '保存失败',
+        next: () => (box.close(), reload()),
+      })
+    }),
+  )
+}
+
+async function chSoDetail(id: number) {
+  const detail = await loaded(apiGet(`/so/detail?id=${id}`))
+  if (!detail) return
+  const { order, items, wos } = detail
+  const lines = rows(
+    items,
+    ({ product_name, product_code, produced_qty, delivered_qty, amount, qty, price }) =>
+      row({
+        title: product_name || '—',
+        text: `${product_code} · 产${produced_qty} / 发${delivered_qty}`,
+        end: over(html`<b>${fmt(amount)}</b>`, `${qty} × ${price}`),
+      }),
+  )
+  const work = rows(wos, ({ wo_no, status, ps, pe, done_qty, qty }) =>
+    row({ title: wo_no, text: `${WO_ST[status]} · ${ps}~${pe}`, end: `${done_qty} / ${qty}` }),
+  )
+  sheet(html`${order.customer_name || '—'}`, () => [
+    html`<p class="note">${order.order_no} · ${SO_ST[order.status]}</p>`,
+    card('产品明细', lines),
+    wos.length ? card('关联工单', work) : nothing,
+  ])
+}
+
+async function chSoToWo(order_id: number, next: Reload) {
+  if (await ask('按订单明细生成生产工单？会自动展开 BOM 用料。'))
+    await saved(apiPost('/so/to-wo', { order_id }), {
+      done: ({ created }) => `已生成 ${created} 个工单`,
+      failed: '失败',
+      next,
+    })
+}
+
+async function chSoDeliver(order_id: number, next: Reload) {
+  if (await ask('确认发货？会自动扣减成品库存并生成应收账款。'))
+    await saved(apiPost('/so/deliver', { order_id }), {
+      done: ({ amount }) => `已发货 ${fmt(amount)}，应收已生成`,
+      failed: '失败',
+      next,
+    })
+}

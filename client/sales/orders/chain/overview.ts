@@ -1,0 +1,42 @@
+/** The whole chain in figures, from purchasing to finance. */
+import { html } from 'lit-html'
+import type { ChainOverview } from '../../../../api/sales/orders/chain'
+import { fmt } from '../../../kit/figures'
+import { card, facts } from '../../../kit/page'
+import { tinted } from '../../customers/pieces'
+
+export function overviewTab({ purchase, stock, production, sales, finance }: ChainOverview) {
+  const panel = (title: string, sub: string, ...figures: Parameters<typeof facts>) =>
+    card(title, [html`<p class="note">${sub}</p>`, facts(...figures)])
+  const alarm = (count: number, unit: string) => tinted(`${count} ${unit}`, count ? 'red' : 'green')
+  return html`<div class="two">
+    ${panel(
+      '📥 采购',
+      '供应商下单 → 到货入库',
+      ['在途采购单', `${purchase.open_orders} 单`],
+      ['在途金额', fmt(purchase.open_amount)],
+      ['本月采购', tinted(fmt(purchase.month_amount), 'blue')],
+    )}
+    ${panel(
+      '📦 库存',
+      '原料 · 批次 · 安全库存',
+      ['物料种类', `${stock.sku_count} 种`],
+      ['库存金额', fmt(stock.value)],
+      ['低于安全库存', alarm(stock.low_stock, '项')],
+    )}
+    ${panel('🏭 生产', '工单 · 领料 · 完工入库', ['在产工单', `${production.open_wo} 个`], ['逾期工单', alarm(production.late_wo, '个')])}
+    ${panel(
+      '💰 销售',
+      '订单 → 生产 → 发货',
+      ['在途订单', `${sales.open_orders} 单`],
+      ['在途金额', fmt(sales.open_amount)],
+      ['本月销售', tinted(fmt(sales.month_amount), 'green')],
+    )}
+    ${panel(
+      '📊 财务',
+      '应收 · 应付',
+      ['应收账款', tinted(fmt(finance.ar_balance), 'red')],
+      ['应付账款', tinted(fmt(finance.ap_balance), 'amber')],
+    )}
+  </div>`
+}

@@ -1,0 +1,121 @@
+/** The chain's work orders, as a list and by production line. */
+import { html, nothing } from 'lit-html'
+import type { DataOf } from '../../../../api/contract'
+import { round } from '../../../../api/money'
+import type { WorkOrderSummary } from '../../../../api/sales/orders/chain'
+import { WO_ST } from '../../../../api/sales/orders/rules'
+import { button } from '../../../kit/buttons'
+import { askText, sheet } from '../../../kit/dialogs'
+import { typedNumber } from '../../../kit/fields'
+import { kpi, kpis, progress } from '../../../kit/figures'
+import { callout, card, empty } from '../../../kit/page'
+import { row, rows } from '../../../kit/rows'
+import { toast } from '../../../kit/toast'
+import { apiGet, apiPost } from '../../../shell/rest'
+import { saved } from '../../../shell/saving'
+import { tinted } from '../../customers/pieces'
+import { loaded, over, type Reload } from '../pieces'
+
+const WO_COLOR = ['#94a3b8', '#3b82f6', '#16a34a', '#64748b'] as const
+
+export function workTab(all: WorkOrderSummary[], reload: Reload) {
+  function draw({
+    id,
+    product_name,
+    wo_no,
+    customer_name,
+    ps,
+    pe,
+    line_name,
+    qty,
+    done_qty,
+    status,
+  }: WorkOrderSummary) {
+    const colour = WO_COLOR[status] ?? 'gray'
+    return row({
+      title: product_name,
+      text: [
+        `${wo_no} · ${customer_name}`,
+        `${ps} ~ ${pe} · ${line_name || '未排产'}`,
+        progress(done_qty, qty, colour),
+      ],
+      end: over(html`<b>${done_qty}/${qty}</b>`, tinted(WO_ST[status], colour)),
+      buttons: [
+        button('详情', () => chWoDetail(id), 'small'),
+        status === 0 ? button('领料', () => chWoIssue(id, reload), 'small main') : nothing,
+        status < 2 ? button('完工', () => chWoFinish(id, reload), status ? 'small main' : 'small') : nothing,
+      ],
+    })
+  }
+  return [
+    kpis(
+      kpi('在产工单', all.filter(({ status }) => status < 2).length),
+      kpi('已完工', all.filter(({ status }) => status === 2).length),
+    ),
+    rows(all, draw, empty('还没有生产工单', html`<p class="note">去销售订单点「转生产」自动生成</p>`)),
+  ]
+}
+
+function chWoIssue(wo_id: number, next: Reload) {
+  return saved(apiPost('/wo/issue', { wo_id }), {
+    done: ({ issued }) => `已领料 ${issued} 项，库存已扣减`,
+    failed: '领料失败',
+    next,
+  })
+}
+
+async function chWoFinish(wo_id: number, next: Reload) {
+  const typed = await askText('完工数量（合格品）：')
+  if (typed === null) return
+  const good_qty = typedNumber(typed)
+  if (!(good_qty > 0)) return toast('数量无效', false)
+  await saved(apiPost('/wo/finish', { wo_id, good_qty, bad_qty: 0 }), {
+    done: ({ batch_no }) => `完工入库 ${good_qty}，批次 ${batch_no}`,
+    failed: '失败',
+    next,
+  })
+}
+
+async function chWoDetail(id: number) {
+  const detail = await loaded(apiGet(`/wo/detail?id=${id}`))
+  if (!detail) return
+  const { wo, mats, reports } = detail
+  const needs = mats.map(({ mat_name, sku, need_qty, issued_qty, stock }) => {
+    const isCovered = stock >= round(need_qty - issued_qty, 6)
+    return row({
+      title: mat_name || sku,
+      text: sku,
+      end: over(`需 ${need_qty} / 领 ${issued_qty}`, tinted(`库存 ${stock}`, isCovered ? 'green' : 'red')),
+      edge: isCovered ? undefined : 'red',
+    })
+  })
+  const reported = rows(reports, ({ wd, op_name, good_qty, bad_qty }) =>
+    row({ title: `${wd} · ${op_name}`, text: `合格 ${good_qty} / 不良 ${bad_qty}` }),
+  )
+  sheet(html`${wo.product_name}`, () => [
+    html`<p class="note">${wo.wo_no} · ${WO_ST[wo.status]}</p>`,
+    card('物料需求', rows(needs, '该产品没有 BOM')),
+    reports.length ? card('报工记录', reported) : nothing,
+  ])
+}
+
+export function boardTab({ total, groups }: DataOf<'GET /wo/board'>) {
+  const draw = ({ product_name, wo_no, customer_name, done_qty, qty, pe, status }: WorkOrderSummary) =>
+    row({
+      title: product_name,
+      text: `${wo_no} · ${customer_name}`,
+      end: over(`${done_qty}/${qty}`, pe),
+      edge: status === 1 ? 'blue' : 'gray',
+    })
+  return [
+    callout(html`在产工单 <b>${total}</b> 个，按产线分组`),
+    groups.length ? nothing : empty('暂无在产工单'),
+    groups.map(({ line_name, list }) =>
+      card(
+        html`${line_name}`,
+        list.length ? rows(list, draw) : html`<p class="note">空闲</p>`,
+        `${list.length} 单`,
+      ),
+    ),
+  ]
+}

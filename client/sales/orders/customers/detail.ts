@@ -1,0 +1,73 @@
+/** One customer with its account, its file, its orders and its receipts. */
+import { html, nothing } from 'lit-html'
+import { cusDue, isCustomer } from '../../../../api/sales/customers/party-rules'
+import { shareOf, yuan } from '../../../../api/sales/orders/rules'
+import { actions, button } from '../../../kit/buttons'
+import { kpi, kpis } from '../../../kit/figures'
+import { card, facts, page } from '../../../kit/page'
+import { inIndustryWords } from '../../../shell/mirrors'
+import { ready } from '../../../shell/ready'
+import { apiGet } from '../../../shell/rest'
+import { c, show } from '../../../shell/routing'
+import { state } from '../../../shell/state'
+import { openFile } from '../../customers/archive/context'
+import { ownerFact } from '../../customers/archive/owners'
+import { productsSection } from '../../customers/archive/products'
+import { visitsSection } from '../../customers/archive/visits'
+import { contractsSection } from '../../customers/contracts/pieces'
+import { dialAddress, tinted } from '../../customers/pieces'
+import { inWan, orderTable, paymentTable, toCustomers } from '../pieces'
+import { creditColour, customerTags } from './list'
+
+export async function vCustomerDetail(id: string) {
+  state.v = 'cus'
+  const file = await openFile(id, 'erp')
+  if (!file || !isCustomer(file.party)) return
+  const [{ orders, shipments, shipped }] = await ready(
+    [],
+    apiGet(`/sales/customer?id=${encodeURIComponent(id)}`),
+  )
+  const customer = file.party
+  const { n, type, term, credit, contact, ph, addr, note, amt, back, cnt } = customer
+  const due = cusDue(customer)
+  const use = shareOf(due, credit)
+  const phone = html`${ph || '—'}
+  ${/\d/.test(ph) ? html`<a class="link" href=${dialAddress(ph)}>📞 拨打</a>` : nothing}`
+  c(
+    page(
+      { back: toCustomers(), title: html`🏬 ${n}`, sub: customerTags(customer) },
+      html`<div class="two">
+        ${card(
+          '',
+          facts(
+            ownerFact(customer),
+            ['🔐 可见范围', '负责人 + 协同人 + 管理层'],
+            ['客户编码', id],
+            ['类型', type],
+            ['账期', term],
+            ['信用额度', use > 50 ? tinted(yuan(credit), creditColour(use)) : yuan(credit)],
+          ),
+        )}
+        ${card('基本信息', facts(['联系人', contact], ['联系电话', phone], ['地址', addr], ['备注', note]))}
+      </div>`,
+      card(
+        '账务概况',
+        kpis(
+          kpi('累计销售', inWan(amt), '万元', `${cnt} 笔订单`),
+          kpi('已回款', inWan(back), '万元', `回款率 ${shareOf(back, amt)}%`),
+          kpi('应收未收', inWan(due), '万元', `信用占用 ${use}%`, due ? 'wn' : ''),
+          kpi('发货单', shipments, '笔', `已发 ${shipped} 笔`),
+        ),
+      ),
+      visitsSection(file, 'erp'),
+      contractsSection(file, 'erp'),
+      productsSection(file, 'erp'),
+      card(`销售订单（${orders.length}）`, orderTable(orders.map(inIndustryWords), false)),
+      card(`回款记录（${file.receipts.length}）`, paymentTable(file.receipts, false)),
+      actions(
+        button('💵 登记回款', () => show('vPayNew', id), 'main'),
+        button('编辑', () => show('vCustomerEdit', id)),
+      ),
+    ),
+  )
+}

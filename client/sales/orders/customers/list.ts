@@ -1,0 +1,104 @@
+/** The customers from the sales side: what each has bought, paid and still owes. */
+import { html, nothing } from 'lit-html'
+import { sum } from '../../../../api/money'
+import type { Customer } from '../../../../api/sales/customers/parties'
+import { cusDue } from '../../../../api/sales/customers/party-rules'
+import type { Account } from '../../../../api/sales/orders/desk'
+import { shareOf, yuan } from '../../../../api/sales/orders/rules'
+import { button } from '../../../kit/buttons'
+import { search } from '../../../kit/choices'
+import { kpi, kpis, progress, tag } from '../../../kit/figures'
+import { card, page } from '../../../kit/page'
+import { row, rows } from '../../../kit/rows'
+import { ready } from '../../../shell/ready'
+import { backTo, c, here, show } from '../../../shell/routing'
+import { state } from '../../../shell/state'
+import { dotted, spread, tinted } from '../../customers/pieces'
+import { CUSTOMERS } from '../../customers/records'
+import { entries, inWan, monthDay } from '../pieces'
+import { loadAccounts } from '../records'
+
+export async function openCustomers() {
+  state.v = 'cus'
+  // Whoever may not use the ERP gets no totals, but still sees their own customers.
+  const loading = loadAccounts()
+  await ready([CUSTOMERS])
+  const { data: accounts } = await here(loading)
+  let query = ''
+  const matches = ({ n, contact, ph }: Customer) =>
+    `${n}\n${contact}\n${ph}`.toLowerCase().includes(query.trim().toLowerCase())
+  const draw = (): void =>
+    c(
+      page(
+        {
+          back: backTo('返回', 'vErp'),
+          title: '👥 客户档案',
+          sub: `${(accounts ?? CUSTOMERS).length} 家客户 · 信用 · 账期 · 回款`,
+          tools: button('＋ 新增客户', () => show('vCustomerNew'), 'small main'),
+        },
+        accounts ? figures(accounts) : nothing,
+        search(query, '搜索客户 / 联系人 / 电话', (text) => ((query = text), draw())),
+        card(
+          '销售管理',
+          entries(
+            ['💰', '成品销售', '订单 · 发货 · 回款', () => show('vSales')],
+            ['💵', '回款登记', '登记到账并更新客户应收', () => show('vPayNew')],
+          ),
+        ),
+        card('客户列表', rows(CUSTOMERS.filter(matches), customerRow, '未找到符合条件的客户')),
+      ),
+    )
+  draw()
+}
+
+function figures(accounts: Account[]) {
+  const [amt, back, due] = (['amt', 'back', 'due'] as const).map((field) =>
+    sum(accounts, (each) => each[field]),
+  )
+  const count = (st: string) => accounts.filter((each) => each.st === st).length
+  return kpis(
+    kpi('客户总数', accounts.length, '家', `合作中 ${count('合作中')} 家`),
+    kpi('累计销售', inWan(amt!), '万元', '含在产订单'),
+    kpi('已回款', inWan(back!), '万元', `回款率 ${shareOf(back!, amt!)}%`),
+    kpi(
+      '应收未收',
+      inWan(due!),
+      '万元',
+      count('暂停') ? `${count('暂停')} 家异常` : '全部正常',
+      due ? 'wn' : '',
+    ),
+  )
+}
+
+export const customerTags = ({ lv, st }: Customer) =>
+  html`${tag(lv, lv === 'A 级' ? 'green' : lv === 'B 级' ? 'blue' : 'gray')}
+  ${tag(st, st === '合作中' ? 'green' : 'red')}`
+
+export const creditColour = (use: number) => (use > 80 ? 'red' : use > 50 ? 'amber' : 'blue')
+
+function customerRow(customer: Customer) {
+  const { id, n, type, contact, ph, owner, collabs, visitedAt, amt, back, term, credit } = customer
+  const due = cusDue(customer)
+  const use = shareOf(due, credit)
+  const used = `信用占用 ${use}%（额度 ${yuan(credit)}）${use > 100 ? ' ⚠超限' : ''}`
+  return row({
+    title: n,
+    mark: customerTags(customer),
+    text: [
+      dotted(id, type, `${contact} ${ph}`.trim()),
+      spread(
+        `👤 ${owner || '未分配'}${collabs.length ? ` +${collabs.length}` : ''}`,
+        visitedAt ? `最近拜访 ${monthDay(visitedAt)}` : '暂无拜访',
+      ),
+      spread(
+        `累计 ${yuan(amt)}`,
+        `已回 ${yuan(back)}`,
+        due ? tinted(`应收 ${yuan(due)}`, 'red') : '应收 ¥0',
+        `账期 ${term}`,
+      ),
+      spread(`回款率 ${shareOf(back, amt)}%`, use > 80 ? tinted(used, use > 100 ? 'red' : 'amber') : used),
+      progress(use, 100, creditColour(use)),
+    ],
+    open: () => show('vCustomerDetail', id),
+  })
+}

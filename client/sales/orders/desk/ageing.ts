@@ -1,0 +1,69 @@
+/** What each customer owes, by its age. */
+import { sum } from '../../../../api/money'
+import type { Account } from '../../../../api/sales/orders/desk'
+import { type Bands, marketOf, yuan } from '../../../../api/sales/orders/rules'
+import { today } from '../../../kit/dates'
+import { barRow, kpi, kpis } from '../../../kit/figures'
+import { card, notes, page } from '../../../kit/page'
+import { table } from '../../../kit/table'
+import { ready } from '../../../shell/ready'
+import { c, show } from '../../../shell/routing'
+import { state } from '../../../shell/state'
+import { isDemoCo } from '../../../shell/storage/lists'
+import { tinted } from '../../customers/pieces'
+import { inWan, over, toHub } from '../pieces'
+import { loadAccounts } from '../records'
+
+const BANDS = [
+  ['0-30 天', '0-30', 'green'],
+  ['31-60 天', '31-60', 'blue'],
+  ['61-90 天', '61-90', 'amber'],
+  ['90 天以上', '90+', 'red'],
+] as const
+
+export async function vAging() {
+  state.v = 'cus'
+  const [accounts] = await ready([], loadAccounts())
+  const totals = BANDS.map((_, at) => sum(accounts, ({ bands }) => bands[at]!)) as Bands
+  const due = sum(accounts, (each) => each.due)
+  c(
+    page(
+      { back: toHub(), title: '📅 应收账款账龄', sub: `${today()} · 按未收天数分档` },
+      kpis(
+        kpi('应收总额', inWan(due), '万元', `${accounts.length} 家客户`),
+        kpi('30 天内', inWan(totals[0]), '万元', '正常账期'),
+        kpi('31-90 天', inWan(totals[1] + totals[2]), '万元', '需跟进催收', 'wn'),
+        kpi('90 天以上', inWan(totals[3]), '万元', totals[3] ? '高风险' : '无', 'dn'),
+      ),
+      card(
+        '账龄分布',
+        BANDS.map(([name, , colour], at) => barRow(name, totals[at]!, due || 1, colour)),
+      ),
+      card(
+        '按客户明细',
+        table(
+          accounts.toSorted((a, b) => b.due - a.due),
+          [
+            ['客户', ({ n, term }) => over(marketOf(n), term)],
+            ['应收', (each) => yuan(each.due), 'n'],
+            ...BANDS.map(
+              ([, heading], at) => [heading, ({ bands }: Account) => bandCell(bands[at]!, at), 'n'] as const,
+            ),
+          ],
+          {
+            open: ({ id }) => show('vCustomerDetail', id),
+            total: ['合计', yuan(due), ...totals.map(bandCell)],
+            none: '暂无客户',
+          },
+        ),
+      ),
+      notes(
+        '90 天以上标红，建议暂停新单并催收',
+        isDemoCo() ? '账龄按未收金额的账期天数推算，接财务系统后取实际账期' : '账龄按各笔应收的开单日计算',
+      ),
+    ),
+  )
+}
+
+const bandCell = (amount: number, band: number) =>
+  !amount ? '—' : band === 3 ? tinted(yuan(amount), 'red') : yuan(amount)

@@ -1,0 +1,144 @@
+/** Sales invoices and the request for one. */
+import { html, nothing } from 'lit-html'
+import { round, sum } from '../../../../api/money'
+import type { Invoice } from '../../../../api/sales/orders/desk'
+import { cusOrders, taxOf, yuan } from '../../../../api/sales/orders/rules'
+import { button, link } from '../../../kit/buttons'
+import { ask } from '../../../kit/dialogs'
+import { kpi, kpis, tag } from '../../../kit/figures'
+import { field, form } from '../../../kit/form'
+import { card, facts, page } from '../../../kit/page'
+import { table } from '../../../kit/table'
+import { ready } from '../../../shell/ready'
+import { apiPost } from '../../../shell/rest'
+import { c, redraw, show } from '../../../shell/routing'
+import { saved } from '../../../shell/saving'
+import { state } from '../../../shell/state'
+import { ORDERS } from '../orders'
+import { customerField, firstWord, money, toHub } from '../pieces'
+import { INVX, loadAccounts } from '../records'
+
+const whole = (amount: number) => yuan(round(amount, 0))
+
+export async function vInvoices() {
+  state.v = 'inv'
+  const [accounts] = await ready([INVX], loadAccounts())
+  const issued = INVX.filter(({ st }) => st === '已开票')
+  c(
+    page(
+      {
+        back: toHub(),
+        title: '🧾 发票管理',
+        sub: '开票 · 税率 · 客户抬头',
+        tools: button('＋ 新增开票', () => show('vInvNew'), 'small main'),
+      },
+      kpis(
+        kpi('发票总数', INVX.length, '张', '含待开票'),
+        kpi('已开票', issued.length, '张', '开票完成'),
+        kpi('待开票', INVX.filter(({ st }) => st === '待开票').length, '张', '尽快开票', 'wn'),
+        kpi('开票金额', whole(sum(issued, ({ total }) => total)), '', '含税累计'),
+      ),
+      card(
+        '开票列表',
+        table(
+          INVX.toReversed(),
+          [
+            ['票号', ({ id }) => id],
+            ['客户', ({ cus }) => firstWord(cus)],
+            ['订单', ({ order }) => order || '—'],
+            ['不含税', ({ amt }) => whole(amt), 'n'],
+            ['税率', ({ taxRate }) => `${taxRate}%`, 'n'],
+            ['税额', ({ tax }) => whole(tax), 'n'],
+            ['含税价税合计', ({ total }) => html`<b>${whole(total)}</b>`, 'n'],
+            ['状态', ({ st }) => tag(st, st === '已开票' ? 'green' : 'amber')],
+            ['操作', nextStep],
+          ],
+          { none: '暂无发票' },
+        ),
+      ),
+      card(
+        '客户开票抬头',
+        table(
+          accounts.slice(0, 8),
+          [
+            ['客户', ({ n }) => firstWord(n)],
+            ['发票抬头', ({ n }) => n],
+            ['税号', ({ tax }) => tax || '—'],
+            ['开户行账号', () => '—'],
+          ],
+          { none: '暂无客户' },
+        ),
+      ),
+    ),
+  )
+}
+
+function nextStep(invoice: Invoice) {
+  if (invoice.st === '待开票') return link('开票', () => invIssue(invoice))
+  return invoice.st === '已开票' ? link('红冲', () => invRed(invoice)) : nothing
+}
+
+async function invIssue({ id, title, total }: Invoice) {
+  const told = `${title}\n价税合计 ${whole(total)}`
+  if (await ask(`确认开具发票 ${id}？\n${told}`))
+    await saved(apiPost('/sales/invoice/issue', { id }), {
+      alert: true,
+      done: `发票已开具\n${id}\n${told}`,
+      next: redraw,
+    })
+}
+
+async function invRed({ id }: Invoice) {
+  if (await ask(`红冲发票 ${id}？\n将作废该发票，需重新开具`))
+    await saved(apiPost('/sales/invoice/reverse', { id }), {
+      alert: true,
+      done: `已红冲\n${id}\n状态：已红冲`,
+      next: redraw,
+    })
+}
+
+export async function vInvNew() {
+  state.v = 'inv'
+  const [accounts] = await ready([ORDERS], loadAccounts())
+  let customer = accounts[0]
+  const orders = () => (customer ? cusOrders(customer, ORDERS).toReversed() : [])
+  const entry = form(
+    {
+      party: customerField(accounts),
+      order: field.select(
+        '订单',
+        () => orders().map(({ id, prod, amount }) => [id, `${id} · ${prod} ${money(amount)}`] as const),
+        {
+          value: orders()[0]?.id,
+          none: '不关联订单',
+        },
+      ),
+      amt: field.number('不含税金额（元）', { required: '请输入金额', above: 0 }),
+      taxRate: field.number('税率(%)', { value: 13, min: 0, max: 100 }),
+      title: field.text('发票抬头', { max: 100 }),
+    },
+    ({ party }) => {
+      if (party === customer?.id) return
+      customer = accounts.find(({ id }) => id === party)
+      entry.set({ order: orders()[0]?.id })
+    },
+  )
+  const showList = () => show('vInvoices')
+  const view = entry.view(
+    '保存开票申请',
+    ({ order = '', taxRate = 0, ...values }) =>
+      saved(apiPost('/sales/invoice/save', { ...values, order, taxRate }), {
+        alert: true,
+        done: ({ id, cus, amt, tax, total }) =>
+          `开票申请已提交\n${id}\n${firstWord(cus)}\n不含税 ${yuan(amt)}\n税额 ${yuan(tax)}\n价税合计 ${yuan(total)}`,
+        next: showList,
+      }),
+    {
+      live({ amt = 0, taxRate = 0 }) {
+        const { tax, total } = taxOf(amt, taxRate)
+        return facts(['税额', yuan(tax)], ['价税合计', yuan(total)])
+      },
+    },
+  )
+  c(page({ back: ['返回发票', showList], title: '新增开票', sub: '录入开票信息自动算税' }, card('', view)))
+}

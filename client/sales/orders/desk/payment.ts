@@ -1,0 +1,37 @@
+/** Registering what a customer has paid. */
+import { PAY_WAYS, yuan } from '../../../../api/sales/orders/rules'
+import { ymd } from '../../../kit/dates'
+import { field, form } from '../../../kit/form'
+import { card, page } from '../../../kit/page'
+import { ready } from '../../../shell/ready'
+import { apiPost } from '../../../shell/rest'
+import { c, show } from '../../../shell/routing'
+import { state } from '../../../shell/state'
+import { customerField, savedAfterAsking, toCustomers } from '../pieces'
+import { loadAccounts } from '../records'
+
+const NO_AMOUNT = '请输入有效回款金额'
+
+export async function vPayNew(party?: string) {
+  state.v = 'cus'
+  const [accounts] = await ready([], loadAccounts())
+  const entry = form({
+    party: customerField(accounts, party),
+    amount: field.number('回款金额（元）', {
+      hint: '请输入金额',
+      required: NO_AMOUNT,
+      check: (amount) => amount <= 0 && NO_AMOUNT,
+    }),
+    way: field.select('回款方式', PAY_WAYS, { value: '银行转账', required: true }),
+    at: field.date('日期', { value: ymd() }),
+    note: field.text('说明', { hint: '如 订单 A2026112401 首款 30%', max: 200 }),
+  })
+  const view = entry.view('确认登记', (payment) =>
+    savedAfterAsking((confirmed) => apiPost('/sales/payment/save', { ...payment, confirmed }), {
+      alert: true,
+      done: ({ cus, due }) => `已登记回款 ${yuan(payment.amount)}\n${cus}\n当前应收 ${yuan(due)}`,
+      next: () => show('vSales'),
+    }),
+  )
+  c(page({ back: toCustomers('返回'), title: '💵 回款登记', sub: '登记到账并更新客户应收' }, card('', view)))
+}

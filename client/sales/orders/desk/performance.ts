@@ -1,0 +1,77 @@
+/** Orders and receipts in total, and the largest customers, products and orders. */
+import { html } from 'lit-html'
+import type { SalesOrder } from '../../../../api/sales/orders/orders'
+import { marketOf, shareOf } from '../../../../api/sales/orders/rules'
+import { actions, button } from '../../../kit/buttons'
+import type { Colour } from '../../../kit/colours'
+import { ymd } from '../../../kit/dates'
+import { barRow, kpi, kpis } from '../../../kit/figures'
+import { card, empty, page } from '../../../kit/page'
+import { table } from '../../../kit/table'
+import { ready } from '../../../shell/ready'
+import { c, show } from '../../../shell/routing'
+import { state } from '../../../shell/state'
+import { isDemoCo } from '../../../shell/storage/lists'
+import { ORDERS } from '../orders'
+import { amountOf, firstWord, inWan, money, NO_ORDERS, orderTag, toHub } from '../pieces'
+import { PAYMENTS } from '../records'
+
+const MOST_BARS = 30
+
+export async function vSalesPerf() {
+  state.v = 'cus'
+  await ready([ORDERS, PAYMENTS])
+  const [sales, received] = [amountOf(ORDERS), amountOf(PAYMENTS)]
+  const rate = shareOf(received, sales)
+  c(
+    page(
+      { back: toHub(), title: '📊 销售业绩', sub: `${ymd().slice(0, 7)} · 订单 / 回款 / 结构` },
+      kpis(
+        kpi('销售总额', inWan(sales), '万元', `${ORDERS.length} 笔订单`),
+        kpi('已回款', inWan(received), '万元', `回款率 ${sales ? rate : 0}%`),
+        kpi('平均单值', inWan(sales / (ORDERS.length || 1)), '万元', '单笔均值'),
+        isDemoCo()
+          ? kpi('目标完成', Math.min(rate + 18, 100), '%', '月目标 120 万')
+          : kpi('目标完成', '—', '', '未设月目标'),
+      ),
+      html`<div class="two">
+        ${card(
+          '客户销售额 TOP',
+          ranking(({ cus }) => marketOf(cus) || '—', 'blue'),
+        )}
+        ${card(
+          '产品销售结构',
+          ranking(({ prod }) => firstWord(prod), 'pur'),
+        )}
+      </div>`,
+      card(
+        '订单明细（按金额）',
+        table(
+          ORDERS.toSorted(({ amount: a = 0 }, { amount: b = 0 }) => b - a),
+          [
+            ['订单号', ({ id }) => id],
+            ['客户', ({ cus }) => marketOf(cus)],
+            ['金额', ({ amount }) => money(amount), 'n'],
+            ['占比', ({ amount = 0 }) => `${shareOf(amount, sales)}%`, 'n'],
+            ['状态', orderTag],
+          ],
+          { open: ({ id }) => show('openOrder', id), none: NO_ORDERS },
+        ),
+      ),
+      actions(
+        button('📅 账龄分析', () => show('vAging')),
+        button('💰 回销售管理', () => show('vSales')),
+      ),
+    ),
+  )
+}
+
+function ranking(nameOf: (order: SalesOrder) => string, colour: Colour) {
+  const totals = new Map<string, number>()
+  for (const order of ORDERS)
+    totals.set(nameOf(order), (totals.get(nameOf(order)) ?? 0) + (order.amount ?? 0))
+  const ranked = [...totals].sort(([, a], [, b]) => b - a).slice(0, MOST_BARS)
+  return ranked.length
+    ? ranked.map(([name, amount]) => barRow(html`${name}`, amount, ranked[0]![1], colour))
+    : empty('暂无订单')
+}

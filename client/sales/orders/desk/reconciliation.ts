@@ -1,0 +1,125 @@
+/** Each customer's orders against what it has paid, up to this quarter. */
+import { round, sum } from '../../../../api/money'
+import type { Account } from '../../../../api/sales/orders/desk'
+import { reconciled, yuan } from '../../../../api/sales/orders/rules'
+import { actions, button } from '../../../kit/buttons'
+import { fmt, kpi, kpis, tag } from '../../../kit/figures'
+import { csvText } from '../../../kit/files'
+import { copyText } from '../../../kit/links'
+import { callout, card, page } from '../../../kit/page'
+import { row, rows } from '../../../kit/rows'
+import { table } from '../../../kit/table'
+import { logAudit } from '../../../shell/audit'
+import { ready } from '../../../shell/ready'
+import { c, show } from '../../../shell/routing'
+import { state } from '../../../shell/state'
+import { tinted } from '../../customers/pieces'
+import { ORDERS } from '../orders'
+import { firstWord, toHub } from '../pieces'
+import { loadAccounts } from '../records'
+
+type Line = Account & ReturnType<typeof reconciled>
+
+const COLOURS = { 已结清: 'green', 正常: 'blue', '逾期 ⚠': 'red' } as const
+const quarter = () => `Q${Math.floor(new Date().getMonth() / 3) + 1}`
+const wholeWan = (amount: number) => `¥${fmt(round(amount / 10_000, 0))}`
+
+export async function vRecon() {
+  state.v = 'rec'
+  const [accounts] = await ready([ORDERS], loadAccounts())
+  const lines = linesOf(accounts)
+  const total = (field: 'ordered' | 'back' | 'balance') => sum(lines, (line) => line[field])
+  const { rate } = reconciled(total('ordered'), total('back'))
+  const late = lines.filter(({ st }) => st === '逾期 ⚠')
+  c(
+    page(
+      {
+        back: toHub(),
+        title: `📑 季度对账单（${quarter()} · ${new Date().getFullYear()}）`,
+        sub: '订单 · 回款 · 应收 · 逾期',
+      },
+      kpis(
+        kpi('订单总额', wholeWan(total('ordered')), '万元', `截至 ${quarter()} 累计`),
+        kpi('已回款', wholeWan(total('back')), '万元', total('ordered') ? `${rate}% 回款率` : ''),
+        kpi('应收余额', wholeWan(total('balance')), '万元', '待回收'),
+        kpi(
+          '有应收客户',
+          lines.filter(({ balance }) => balance).length,
+          '家',
+          `其中逾期 ${late.length} 家`,
+          'wn',
+        ),
+      ),
+      card(
+        '客户对账明细',
+        table(
+          lines,
+          [
+            ['客户', ({ n }) => firstWord(n)],
+            ['账期', ({ term }) => term || '—'],
+            ['订单额', ({ ordered }) => yuan(ordered), 'n'],
+            ['已回款', ({ back }) => tinted(yuan(back), 'green'), 'n'],
+            ['应收余额', ({ balance }) => tinted(yuan(balance), balance ? 'red' : 'green'), 'n'],
+            ['回款率', (line) => `${line.rate}%`, 'n'],
+            ['状态', ({ st }) => tag(st, COLOURS[st])],
+          ],
+          {
+            total: [
+              '合计',
+              '',
+              yuan(total('ordered')),
+              yuan(total('back')),
+              yuan(total('balance')),
+              `${rate}%`,
+              '',
+            ],
+            none: '暂无客户',
+          },
+        ),
+      ),
+      card(
+        '逾期应收提醒',
+        late.length ? rows(late, reminder) : callout('✅ 所有客户回款正常，无逾期应收', 'green'),
+      ),
+      actions(
+        button('⬇ 导出对账单', () => exportRecon(lines)),
+        button('💵 登记回款', () => show('vPayNew'), 'main'),
+      ),
+    ),
+  )
+}
+
+function linesOf(accounts: Account[]) {
+  // An order names its customer by id, or else by name.
+  const ordered = new Map<string, number>()
+  for (const { party, cus, amount = 0 } of ORDERS)
+    ordered.set(party ?? cus, (ordered.get(party ?? cus) ?? 0) + amount)
+  return accounts.map((account): Line => {
+    const amount = round((ordered.get(account.id) ?? 0) + (ordered.get(account.n) ?? 0))
+    return { ...account, ...reconciled(amount, account.back, account.lateDays) }
+  })
+}
+
+const reminder = ({ n, balance, rate, days }: Line) =>
+  row({
+    title: `${firstWord(n)} · 应收 ${yuan(balance)}`,
+    text: tinted(`回款仅 ${rate}%，建议催收（已逾期约 ${days} 天）`, 'red'),
+  })
+
+async function exportRecon(lines: Line[]) {
+  const cells = [
+    [`${quarter()} ${new Date().getFullYear()} 季度对账单`],
+    ['客户', '账期', '订单额', '已回款', '应收余额', '回款率'],
+    ...lines.map(({ n, term, ordered, back, balance, rate }) => [
+      firstWord(n),
+      term,
+      ordered,
+      back,
+      balance,
+      `${rate}%`,
+    ]),
+  ]
+  logAudit('导出季度对账单', quarter())
+  const text = `${csvText(cells, { quotes: 'needed', lineEnd: '\n' })}\n`
+  await copyText(text, `对账单已复制，含 ${lines.length} 家客户对账数据`)
+}

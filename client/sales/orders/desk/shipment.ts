@@ -1,0 +1,125 @@
+/** A shipment out of a finished-goods warehouse. */
+import { round } from '../../../../api/money'
+import { cusOrders } from '../../../../api/sales/orders/rules'
+import { type Draft, field, form } from '../../../kit/form'
+import { callout, card, notes, page } from '../../../kit/page'
+import { ready } from '../../../shell/ready'
+import { apiPost } from '../../../shell/rest'
+import { c, show } from '../../../shell/routing'
+import { state } from '../../../shell/state'
+import {
+  FG_WH,
+  fgStock,
+  keyOf,
+  stockByKey,
+  WAREHOUSES,
+  whOf,
+  whStock,
+  WSTOCK,
+} from '../../../warehouse/stock/records'
+import { ORDERS } from '../orders'
+import { customerField, savedAfterAsking, toHub } from '../pieces'
+import { loadAccounts } from '../records'
+
+export async function vShipNew() {
+  state.v = 'cus'
+  const [accounts] = await ready([ORDERS, WSTOCK, WAREHOUSES], loadAccounts())
+  const ordersOf = (party?: string) =>
+    accounts.flatMap((each) => (each.id === party ? cusOrders(each, ORDERS).toReversed() : []))
+  const heldIn = (wh = '') => whStock(wh).filter(({ qty }) => qty > 0)
+  /** What the lists of orders and of locations were last filled for. */
+  let chosen: { party?: string; goods?: string; whId?: string } = {
+    party: accounts[0]?.id,
+    whId: FG_WH()[0]?.id,
+  }
+
+  const fields = {
+    party: customerField(accounts),
+    order: field.select(
+      '关联订单',
+      () => ordersOf(chosen.party).map(({ id, prod }) => [id, `${id} · ${prod}`] as const),
+      {
+        value: ordersOf(chosen.party)[0]?.id,
+        none: '不关联订单',
+      },
+    ),
+    goods: field.select(
+      '发货物料',
+      fgStock().map(
+        (row) => [keyOf(row), `${row.name}（${whOf(row.wh).name} · ${row.qty} ${row.unit}）`] as const,
+      ),
+      { required: '请选择发货物料', none: '— 选择成品/物料 —' },
+    ),
+    whId: field.select(
+      '发货仓库',
+      FG_WH().map(({ id, name }) => [id, name] as const),
+      { value: chosen.whId, required: true },
+    ),
+    loc: field.select(
+      '出库仓位',
+      () =>
+        heldIn(chosen.whId).map(
+          ({ loc, name, qty, unit }) => [loc, `${loc}（${name} ${qty} ${unit}）`] as const,
+        ),
+      {
+        value: heldIn(chosen.whId)[0]?.loc,
+        none: () => (heldIn(chosen.whId).length ? '请选择' : '该仓无库存'),
+      },
+    ),
+    qtyN: field.number('出库数量', { required: '请填写出库数量', above: 0 }),
+    qty: field.text('发货数量（展示）', { hint: '如 8 万副', required: '请填写发货数量', max: 40 }),
+    amount: field.number('金额（元）', { min: 0 }),
+    carrier: field.text('物流单号', { hint: '如 顺达物流 SD88201', max: 100 }),
+    st: field.select('状态', ['待发货', '已发货'], { value: '待发货', required: true }),
+  }
+  const entry = form(fields, (draft) => followChoices(draft))
+
+  /** Another customer brings its own orders, other goods their warehouse, and another warehouse its locations. */
+  function followChoices({ party, goods, whId }: Draft<typeof fields>) {
+    const before = chosen
+    const picked = goods === before.goods ? undefined : stockByKey(goods)
+    chosen = { party, goods, whId: picked?.wh ?? whId }
+    if (party !== before.party) entry.set({ order: ordersOf(party)[0]?.id })
+    else if (picked) entry.set({ whId: picked.wh, loc: picked.loc })
+    else if (whId !== before.whId) entry.set({ loc: heldIn(whId)[0]?.loc })
+  }
+
+  const view = entry.view(
+    '确认发货并出库',
+    ({ goods, order = '', loc = '', amount = 0, ...values }) => {
+      const shipment = { ...values, order, loc, amount, sku: stockByKey(goods)?.sku ?? '' }
+      return savedAfterAsking((confirmed) => apiPost('/sales/shipment/save', { ...shipment, confirmed }), {
+        done: ({ name, unit, wh, left }) =>
+          `已发货：${name} ${values.qtyN} ${unit} 从 ${wh}/${loc} 出库，剩余 ${left}`,
+        next: () => show('vSales'),
+      })
+    },
+    { live: stockHint },
+  )
+  c(
+    page(
+      { back: toHub('返回销售管理'), title: '📦 新建发货单', sub: '选仓出库 · 发货即扣减库存' },
+      card('', view),
+      notes(
+        `销售只能从成品仓出货（${FG_WH()
+          .map(({ name }) => name)
+          .join(' / ')}）`,
+        '发货即从所选仓库扣减库存，库存不足不允许发货',
+        '出库记录进入仓储台账，可按仓库查询',
+      ),
+    ),
+  )
+}
+
+function stockHint({ goods, whId, qtyN }: { goods?: string; whId?: string; qtyN?: number }) {
+  const sku = stockByKey(goods)?.sku
+  if (!sku) return callout('选择物料后显示可用库存', 'gray')
+  const row = WSTOCK.find((each) => each.sku === sku && each.wh === whId)
+  if (!row) return callout('该仓无此物料库存', 'amber')
+  const left = round(row.qty - (qtyN ?? 0), 6)
+  const after = qtyN ? ` ｜ 出库后剩余 ${left} ${row.unit}` : ''
+  return callout(
+    `${row.name}：${whOf(row.wh).name} 库位 ${row.loc} 现有 ${row.qty} ${row.unit}${after}`,
+    left < 0 ? 'red' : 'blue',
+  )
+}

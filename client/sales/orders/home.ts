@@ -1,0 +1,54 @@
+/** The landing page of the sales side. */
+import { html } from 'lit-html'
+import type { DataOf } from '../../../api/contract'
+import { shareOf } from '../../../api/sales/orders/rules'
+import { kpi, kpis } from '../../kit/figures'
+import { card, page } from '../../kit/page'
+import { ready } from '../../shell/ready'
+import { apiGet } from '../../shell/rest'
+import { c, show } from '../../shell/routing'
+import { state } from '../../shell/state'
+import { isDemoCo } from '../../shell/storage/lists'
+import { tinted } from '../customers/pieces'
+import { ORDERS } from './orders'
+import { entries, inWan, orderTable } from './pieces'
+
+export async function vErp() {
+  state.v = 'erp'
+  const [totals] = await ready([ORDERS], apiGet('/sales/home'))
+  c(
+    page(
+      { title: 'ERP 业务管理', sub: '接单 → 报价 → 排产 → 出货' },
+      isDemoCo() ? demoFigures() : figures(totals),
+      card(
+        '功能入口',
+        entries(
+          ['🧮', '智能报价', '拼版算料 · 实时出价', () => show('vQuote')],
+          ['👥', '客户档案', '档案 · 信用 · 回款', () => show('openCustomers')],
+          ['📑', '合同台账', '销售 · 供应 · 到期', () => show('vContracts')],
+          ['💰', '成品销售', '订单 · 发货 · 回款', () => show('vSales')],
+          ['✅', '报价审批', `待审批 ${totals.waitingQuotes} 单`, () => show('vQuoteList')],
+        ),
+      ),
+      card('订单列表（点击查看详情）', orderTable(ORDERS.toReversed())),
+    ),
+  )
+}
+
+function figures({ ordered, unaudited, received, inTransit }: DataOf<'GET /sales/home'>) {
+  return kpis(
+    kpi('本月订单额', inWan(ordered), '万元'),
+    kpi('待审核订单', unaudited, '单', '', unaudited ? 'wn' : ''),
+    kpi('本月回款', inWan(received), '万元', ordered ? `回款率 ${shareOf(received, ordered)}%` : ''),
+    kpi('在途采购', inWan(inTransit), '万元'),
+  )
+}
+
+function demoFigures() {
+  return kpis(
+    kpi('本月订单额', 486, '万元', html`同比 ${tinted('+26%', 'green')}`),
+    kpi('待审核订单', 12, '单', '3 单需改价', 'wn'),
+    kpi('本月回款', 312, '万元', '回款率 64%'),
+    kpi('在途采购', 96, '万元', '纸卷 84 万'),
+  )
+}

@@ -1,0 +1,220 @@
+/** Material requirements: reckoned from the sales orders, or from a typed plan. */
+import { html, nothing } from 'lit-html'
+import type { DataOf } from '../../../api/contract'
+import type { MaterialRow, Plan, PlanLine, Reckoning } from '../../../api/sales/orders/mrp'
+import { planLinesOf, yuan } from '../../../api/sales/orders/rules'
+import { actions, button } from '../../kit/buttons'
+import { ask, type Layer, sheet } from '../../kit/dialogs'
+import { fmt, kpi, kpis } from '../../kit/figures'
+import { field, form } from '../../kit/form'
+import { callout, card, facts, page } from '../../kit/page'
+import { row, rows } from '../../kit/rows'
+import { table } from '../../kit/table'
+import { toast } from '../../kit/toast'
+import { apiGet, apiPost } from '../../shell/rest'
+import { backTo } from '../../shell/routing'
+import { saved } from '../../shell/saving'
+import { service } from '../../shell/service'
+import { state } from '../../shell/state'
+import { companyKey } from '../../shell/storage/device'
+import { tinted } from '../customers/pieces'
+import { loaded, over, type Reload } from './pieces'
+
+interface Calculation extends Reckoning {
+  plan: { title: string; items: PlanLine[]; include_safe: boolean }
+}
+
+/** Each company's calculation that isn't saved yet. It outlives leaving the screen. */
+const unsaved = new Map<string, Calculation>()
+const thisCompany = () => companyKey('mrp')
+
+const isShort = ({ suggest_qty }: MaterialRow) => suggest_qty > 0
+
+export function vMRP() {
+  state.v = 'mrp'
+  return service({
+    frame: (content, { reload }) =>
+      page(
+        {
+          back: backTo('返回', 'vMes'),
+          title: '🎯 物料需求计划',
+          sub: '销售订单 → BOM 展开 → 净需求 → 采购建议',
+        },
+        actions(
+          button('📥 从销售订单推算', () => mrpFromSo(reload), 'main', '正在推算…'),
+          button('刷新', reload),
+        ),
+        content,
+      ),
+    load: () => apiGet('/mrp/list'),
+    content({ list }, { redraw, reload }) {
+      const calculation = unsaved.get(thisCompany())
+      return [
+        actions(button('+ 新建生产计划', () => mrpPlanOpen(redraw))),
+        calculation ? calculated(calculation, redraw, reload) : nothing,
+        list.length
+          ? card(
+              '历史计划',
+              rows(list, (plan) => planRow(plan, reload)),
+            )
+          : nothing,
+      ]
+    },
+  })
+}
+
+function calculated({ rows: materials, need_amount, plan }: Calculation, redraw: Reload, reload: Reload) {
+  const clear = () => (unsaved.delete(thisCompany()), redraw())
+  const mrpSave = () =>
+    saved(apiPost('/mrp/save', plan), {
+      done: (kept) => `已保存 ${kept.plan_no}，需采购 ${kept.need_count} 项 ${yuan(kept.need_amount)}`,
+      failed: '保存失败',
+      next: () => (clear(), reload()),
+    })
+  return [
+    kpis(
+      kpi('物料项', materials.length, '种'),
+      kpi('需采购', materials.filter(isShort).length, '种'),
+      kpi('采购金额', yuan(need_amount), '', '估算'),
+    ),
+    card(
+      '',
+      table(materials, [
+        ['物料', ({ mat_name, sku, safe_qty }) => over(mat_name, `${sku} · 安全 ${safe_qty}`)],
+        ['毛需求', ({ gross_qty }) => gross_qty, 'n'],
+        [
+          '库存',
+          ({ stock_qty, gross_qty }) => tinted(fmt(stock_qty), stock_qty < gross_qty ? 'red' : 'green'),
+          'n',
+        ],
+        ['净需求', ({ net_qty }) => tinted(fmt(net_qty), net_qty > 0 ? 'red' : 'gray'), 'n'],
+        ['建议采购', (each) => suggestion(each), 'n'],
+      ]),
+    ),
+    actions(button('保存计划', mrpSave, 'main'), button('清空', clear)),
+  ]
+}
+
+const suggestion = (material: MaterialRow, word = '') =>
+  isShort(material) ? tinted(`${word}${fmt(material.suggest_qty)}`, 'red') : tinted('✓', 'green')
+
+function planRow({ id, title, plan_no, at, need_count, need_amount }: Plan, reload: Reload) {
+  return row({
+    title,
+    text: `${plan_no} · ${at.slice(0, 16)}`,
+    end: over(tinted(`${need_count} 项`, 'red'), yuan(need_amount)),
+    open: () => mrpDetail(id, reload),
+  })
+}
+
+function mrpPlanOpen(redraw: Reload) {
+  const entry = form({
+    title: field.text('计划名称', { value: `${new Date().getMonth() + 1}月生产计划`, max: 100 }),
+    text: field.text('生产计划', {
+      lines: 6,
+      hint: 'P001\t500\t2026-12-20\nP002\t200',
+      note: '每行一个产品：产品编码 | 数量 | 交期（可选），用逗号或 Tab 分隔',
+    }),
+    include_safe: field.toggle('考虑安全库存（净需求 = 毛需求 − 库存 + 安全库存）', { value: true }),
+  })
+  const box: Layer = sheet('新建生产计划', () =>
+    entry.view('开始运算', ({ title, text, include_safe }) => {
+      const items = planLinesOf(text)
+      if (!items.length) return toast('请填写生产计划', false)
+      return saved(apiPost('/mrp/calc', { items, include_safe }), {
+        failed: '运算失败',
+        next(reckoning) {
+          unsaved.set(thisCompany(), { ...reckoning, plan: { title, items, include_safe } })
+          box.close()
+          if (reckoning.miss.length) toast(`缺少 BOM：${reckoning.miss.join('、')}`, false)
+          redraw()
+        },
+      })
+    }),
+  )
+}
+
+function mrpFromSo(reload: Reload) {
+  return saved(apiPost('/mrp/from-so', {}), {
+    failed: '推算失败',
+    next: (plan) => shortageSheet(plan, reload),
+  })
+}
+
+function shortageSheet(plan: DataOf<'POST /mrp/from-so'>, reload: Reload) {
+  const { plan_id, plan_no, so_count, items, miss, need_amount } = plan
+  const short = plan.rows.filter(isShort)
+  const mrpToPo = (box: Layer) =>
+    saved(apiPost('/mrp/to-po', { plan_id }), {
+      done: ({ po_no, waits }) => `已生成采购单 ${po_no}${waits ? '，超过限额，待审批' : ''}`,
+      failed: '生成失败',
+      next: () => (box.close(), reload()),
+    })
+  sheet('物料需求推算', (box) => [
+    html`<p class="note">${plan_no} · ${so_count} 张销售订单</p>`,
+    card(
+      '',
+      facts(...items.map(({ product_name, qty }) => [html`${product_name || '—'}`, `×${fmt(qty)}`] as const)),
+    ),
+    miss.length ? callout(html`缺 BOM：${miss.join('、')}`, 'red') : nothing,
+    card(
+      `缺料清单（${short.length} 项 · 建议采购 ${yuan(need_amount)}）`,
+      rows(
+        short,
+        shortageRow,
+        miss.length && !plan.rows.length ? '没有 BOM，无法推算用料' : '库存充足，无需采购',
+      ),
+    ),
+    short.length
+      ? actions(button(`一键生成采购单（${short.length} 项）`, () => mrpToPo(box), 'main'))
+      : nothing,
+  ])
+}
+
+function shortageRow({
+  mat_name,
+  unit,
+  gross_qty,
+  stock_qty,
+  in_transit,
+  safe_qty,
+  net_qty,
+  suggest_qty,
+  amount,
+}: MaterialRow) {
+  const transit = in_transit ? ` − 在途 ${in_transit}` : ''
+  return row({
+    title: mat_name,
+    text: [
+      `毛需求 ${gross_qty} − 库存 ${stock_qty}${transit} + 安全 ${safe_qty} = 净需求 ${net_qty}`,
+      `预估金额 ${yuan(amount)}`,
+    ],
+    end: tinted(`采购 ${suggest_qty} ${unit}`, 'red'),
+  })
+}
+
+async function mrpDetail(id: number, reload: Reload) {
+  const detail = await loaded(apiGet(`/mrp/detail?id=${id}`))
+  if (!detail) return
+  async function mrpDel(box: Layer) {
+    if (await ask('删除该计划？'))
+      await saved(apiPost('/mrp/del', { id }), { done: '已删除', next: () => (box.close(), reload()) })
+  }
+  const products = rows(detail.items, ({ product_name, qty, due_date }) =>
+    row({ title: product_name || '—', end: `${qty} · ${due_date || '—'}` }),
+  )
+  const materials = rows(detail.rows, (each) =>
+    row({
+      title: each.mat_name,
+      text: `毛${each.gross_qty} · 存${each.stock_qty}`,
+      end: suggestion(each, '采'),
+      edge: isShort(each) ? 'amber' : undefined,
+    }),
+  )
+  sheet(html`${detail.plan.title}`, (box) => [
+    html`<p class="note">${detail.plan.plan_no}</p>`,
+    card('生产计划', products),
+    card('物料需求', materials),
+    actions(button('删除计划', () => mrpDel(box), 'danger')),
+  ])
+}

@@ -1,0 +1,88 @@
+/** One sales order: its product, its progress, and what was spent on it. */
+import { html, nothing } from 'lit-html'
+import type { OrderExpense, SalesOrder } from '../../../api/sales/orders/orders'
+import { yuan } from '../../../api/sales/orders/rules'
+import { statusTag } from '../../approval/documents/centre/items'
+import { button } from '../../kit/buttons'
+import { say } from '../../kit/dialogs'
+import { barRow } from '../../kit/figures'
+import { card, empty, facts, page } from '../../kit/page'
+import { timeline } from '../../kit/rows'
+import { table } from '../../kit/table'
+import { ready } from '../../shell/ready'
+import { apiGet } from '../../shell/rest'
+import { backTo, c, show } from '../../shell/routing'
+import { state } from '../../shell/state'
+import { isDemoCo } from '../../shell/storage/lists'
+import { spread } from '../customers/pieces'
+import { ORDERS } from './orders'
+import { amountOf, money, monthDay, orderTag } from './pieces'
+
+const STEP_COLOURS = { done: 'green', cur: 'blue', '': undefined } as const
+
+export async function openOrder(id: string) {
+  state.v = 'order'
+  state.order = id
+  const [expenses] = await ready([ORDERS], apiGet(`/sales/expenses?order=${encodeURIComponent(id)}`))
+  const back = backTo('返回订单列表', 'vErp')
+  const order = ORDERS.by('id').get(id)
+  if (!order) return c(page({ back, title: '订单详情' }, empty('订单不存在')))
+  const { del, cus, amount, prod, qty, size, paper, proc, pg, tl, note } = order
+  const steps = tl.map(([title, time, reached]) => {
+    return { title, text: time.replace(/^\d{4}-/, ''), colour: STEP_COLOURS[reached] }
+  })
+  return c(
+    page(
+      { back, title: '订单详情', tools: orderTag(order) },
+      html`<div class="two">
+        ${card('', facts(['订单号', id], ['交期', monthDay(del)], ['客户', cus], ['订单金额', money(amount)]))}
+        ${card('产品与工艺', facts(['产品', prod], ['数量', qty], ['成品尺寸', size], ['用纸', paper], ['工艺', proc]))}
+      </div>`,
+      card(`生产进度 ${pg}%`, [barRow('总进度', pg, 100, 'blue', `${pg}%`), timeline(steps)]),
+      card('该订单已报销费用（成本核算）', spentOn(order, expenses)),
+      card('备注', html`<p class="lines">${note || '—'}</p>`),
+      state.role === 'staff'
+        ? card('提示', html`<p class="note">当前角色无订单审核权限，仅可查看。</p>`)
+        : card('订单操作', orderActions(id)),
+    ),
+  )
+}
+
+function spentOn(order: SalesOrder, expenses: OrderExpense[]) {
+  if (!expenses.length) {
+    const hint = html`<p class="note">费用报销时在「关联订单/项目」选择本订单后，会自动统计到这里</p>`
+    return empty('该订单暂无关联费用报销', hint)
+  }
+  const total = amountOf(expenses)
+  const approved = amountOf(expenses.filter(({ st }) => st === '已通过' || st === '已确认'))
+  return [
+    table(
+      expenses,
+      [
+        ['单号', ({ no }) => no],
+        ['报销人', ({ by }) => by],
+        ['类型', ({ kind }) => kind],
+        ['金额', ({ amount }) => html`<b>${yuan(amount)}</b>`, 'n'],
+        ['状态', ({ st }) => statusTag(st)],
+      ],
+      { total: ['合计', '', '', yuan(total), ''] },
+    ),
+    spread(
+      `其中已通过：${yuan(approved)}`,
+      `审批中/驳回：${yuan(total - approved)}`,
+      `订单金额：${money(order.amount)}`,
+    ),
+  ]
+}
+
+function orderActions(id: string) {
+  // An order has no review of its own, so only the demonstration shows these two.
+  const review = [
+    button('审核通过', () => say('演示：已通过审核')),
+    button('驳回改价', () => say('演示：已驳回，退回销售改价')),
+  ]
+  return html`<div class="buttons">
+    ${isDemoCo() ? review : nothing} ${button('重新报价', () => show('vQuote'))}
+    ${state.role === 'admin' ? button('📋 派工安排生产', () => show('vDispatch', id), 'main') : nothing}
+  </div>`
+}

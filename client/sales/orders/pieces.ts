@@ -1,0 +1,111 @@
+/** What several sales screens draw or ask. */
+import { html } from 'lit-html'
+import type { Reply } from '../../../api/contract'
+import { round, sum } from '../../../api/money'
+import type { Account, Payment, Question } from '../../../api/sales/orders/desk'
+import type { SalesOrder } from '../../../api/sales/orders/orders'
+import { marketOf, yuan } from '../../../api/sales/orders/rules'
+import { ask } from '../../kit/dialogs'
+import { tag } from '../../kit/figures'
+import { field } from '../../kit/form'
+import type { View } from '../../kit/page'
+import { row, rows } from '../../kit/rows'
+import { table } from '../../kit/table'
+import { toast } from '../../kit/toast'
+import { here, show } from '../../shell/routing'
+import { saved } from '../../shell/saving'
+import './sales.css'
+
+/** In units of 10,000 to one decimal, for a figure card in "万元". */
+export const inWan = (amount: number) => round(amount / 10_000, 1).toFixed(1)
+
+export const amountOf = (records: readonly { amount?: number }[]) => sum(records, ({ amount = 0 }) => amount)
+
+export const money = (amount?: number) => (amount === undefined ? '—' : yuan(amount))
+
+/** "12-26" of a whole date. */
+export const monthDay = (day: string) => day.slice(5, 10) || '—'
+
+export const firstWord = (name: string) => name.split(' ')[0]!
+
+/** A text with a smaller one below it. */
+export const over = (text: View, below: View) =>
+  html`<span class="sales-over">${text}<small>${below}</small></span>`
+
+export const orderTag = ({ st, stc }: SalesOrder) => tag(st, stc)
+
+export const toHub = (text = '返回成品销售') => [text, () => show('vSales')] as const
+export const toCustomers = (text = '返回客户档案') => [text, () => show('openCustomers')] as const
+
+/** Ways into other screens, each with a line about it. */
+export const entries = (
+  ...all: (readonly [icon: string, title: string, text: string, open: () => unknown])[]
+) =>
+  html`<div class="sales-entries">
+    ${rows(all, ([icon, title, text, open]) => row({ icon, title, text, open }))}
+  </div>`
+
+export const NO_ORDERS = '暂无订单，在「业务全链路」新建销售订单'
+
+/** Without `withCustomer`, for one customer's own page. */
+export function orderTable(orders: readonly SalesOrder[], withCustomer = true) {
+  return table(
+    orders,
+    [
+      ['订单号', ({ id }) => id],
+      withCustomer
+        ? ['客户 / 产品', ({ cus, prod }) => over(marketOf(cus) || '—', prod)]
+        : ['产品', ({ prod }) => prod],
+      ['金额', ({ amount }) => money(amount), 'n'],
+      ['交期', ({ del }) => monthDay(del)],
+      ['状态', orderTag],
+    ],
+    { open: ({ id }) => show('openOrder', id), none: withCustomer ? NO_ORDERS : '暂无订单' },
+  )
+}
+
+type Paid = Pick<Payment, 'no' | 'amount' | 'way' | 'at' | 'note'> & { cus?: string }
+
+export function paymentTable(payments: readonly Paid[], withCustomer = true) {
+  const customer = ['客户', ({ cus }: Paid) => cus] as const
+  return table(
+    payments,
+    [
+      ['单号', ({ no }) => no],
+      ...(withCustomer ? [customer] : []),
+      ['金额', ({ amount }) => yuan(amount), 'n'],
+      ['方式', ({ way }) => way],
+      [withCustomer ? '日期' : '时间', ({ at }) => monthDay(at)],
+      ['说明', ({ note }) => note],
+    ],
+    { none: '暂无回款' },
+  )
+}
+
+export function customerField(accounts: readonly Account[], chosen = accounts[0]?.id) {
+  const choices = accounts.map(({ id, n }) => [id, n] as const)
+  return field.select('客户', choices, { value: chosen, required: accounts.length ? true : '请先新增客户' })
+}
+
+/** Saves as `saved` does. Where the back end has a question first, the user is asked, and a yes sends it again. */
+export async function savedAfterAsking<Data extends object>(
+  send: (confirmed: boolean) => Promise<Reply<Data | Question>>,
+  saying: Parameters<typeof saved<Exclude<Data, Question>>>[1],
+) {
+  let request = send(false)
+  const { data } = await here(request)
+  if (data && 'question' in data) {
+    if (!(await ask(data.question))) return
+    request = send(true)
+  }
+  await saved(request as Promise<Reply<Exclude<Data, Question>>>, saying)
+}
+
+export type Reload = () => unknown
+
+/** The data for a sheet that is about to open. After a refusal, a toast tells the reason and nothing comes back. */
+export async function loaded<Data>(request: Promise<Reply<Data>>) {
+  const reply = await here(request)
+  if (!reply.ok) toast(reply.msg || '加载失败', false)
+  return reply.data
+}

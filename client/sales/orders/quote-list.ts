@@ -1,0 +1,63 @@
+/** The submitted quotes. A decision here is the user's step in the quote's approval flow. */
+import { nothing } from 'lit-html'
+import type { Stored } from '../../../api/lists'
+import { marginText } from '../../../api/sales/orders/quote-rules'
+import { yuan } from '../../../api/sales/orders/rules'
+import { loadDocument } from '../../approval/documents/detail/document'
+import { button } from '../../kit/buttons'
+import { askText, say } from '../../kit/dialogs'
+import { tag } from '../../kit/figures'
+import { callout, page } from '../../kit/page'
+import { row, rows } from '../../kit/rows'
+import { ready } from '../../shell/ready'
+import { apiPost } from '../../shell/rest'
+import { backTo, c, here, redraw, show } from '../../shell/routing'
+import { saved } from '../../shell/saving'
+import { state } from '../../shell/state'
+import { dotted } from '../customers/pieces'
+import { QUOTES } from './quotes'
+
+export async function vQuoteList() {
+  state.v = 'quotelist'
+  await ready([QUOTES])
+  const waiting = QUOTES.filter(({ st }) => st === '待审批').length
+  c(
+    page(
+      {
+        back: backTo('返回 ERP', 'vErp'),
+        title: '报价审批',
+        tools: waiting ? tag(`${waiting} 单待审批`, 'amber') : nothing,
+      },
+      rows(QUOTES.toReversed(), quoteRow, '暂无报价'),
+      state.role === 'admin' ? nothing : callout('审批权限仅管理层拥有，当前为查看模式。', 'gray'),
+    ),
+  )
+}
+
+function quoteRow({ no, st, cus, prod, real, cost, by, demo }: Stored<'quotes'>) {
+  const isAdmin = state.role === 'admin'
+  const margin = isAdmin && cost !== undefined && `成本 ${yuan(cost)} · 毛利 ${marginText(real, cost)}`
+  const decisions = [
+    button('通过', () => approveQ(no, true), 'small main'),
+    button('驳回', () => approveQ(no, false), 'small danger'),
+  ]
+  return row({
+    title: no,
+    mark: tag(st, st === '待审批' ? 'amber' : st === '已通过' ? 'green' : 'red'),
+    text: [`${cus} · ${prod}`, dotted(`实际报价 ${yuan(real)}`, margin), `提交人：${by}`],
+    buttons: isAdmin && st === '待审批' ? decisions : undefined,
+    open: demo ? undefined : () => show('vDocTrace', no),
+  })
+}
+
+async function approveQ(no: string, ok: boolean) {
+  const op = ok ? '同意' : await askText('驳回原因')
+  if (op === null) return
+  const doc = await here(loadDocument(no))
+  if (!doc.ok) return say(doc.msg || '加载失败')
+  await saved(apiPost('/approval/decide', { no, step: doc.data.step, ok, op }), {
+    alert: true,
+    done: ({ st }) => `报价单 ${no} ${st === '待审批' ? '已同意，等待后续审批' : st}`,
+    next: redraw,
+  })
+}

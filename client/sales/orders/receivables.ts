@@ -1,0 +1,112 @@
+/** What customers owe: totals, ageing, and the most urgent receivables. */
+import { html, nothing } from 'lit-html'
+import type { DataOf } from '../../../api/contract'
+import { percent } from '../../../api/sales/customers/crm-rules'
+import type { Receivable } from '../../../api/sales/orders/receivables'
+import { yuan } from '../../../api/sales/orders/rules'
+import { actions, button } from '../../kit/buttons'
+import { ask, askText, sheet } from '../../kit/dialogs'
+import { typedNumber } from '../../kit/fields'
+import { kpi, kpis, progress } from '../../kit/figures'
+import { field, form } from '../../kit/form'
+import { card, page } from '../../kit/page'
+import { row, rows } from '../../kit/rows'
+import { apiGet, apiPost } from '../../shell/rest'
+import { backTo, show } from '../../shell/routing'
+import { saved } from '../../shell/saving'
+import { service, together } from '../../shell/service'
+import { state } from '../../shell/state'
+import { spread, tinted } from '../customers/pieces'
+import { over, type Reload } from './pieces'
+
+const BUCKET_COLOURS = ['#16a34a', '#d97706', '#f59e0b', '#f97316', '#ea580c', '#dc2626'] as const
+
+export function vAR() {
+  state.v = 'ar'
+  return service({
+    frame: (content) =>
+      page(
+        { back: backTo('返回费控中心', 'vCost'), title: '💰 应收账款', sub: '账龄分析 · 信用额度 · 回款' },
+        content,
+      ),
+    load: () => together(apiGet('/ar/list'), apiGet('/ar/aging')),
+    content: ([{ list, sum }, { buckets }], { reload }) => [
+      kpis(
+        kpi('应收余额', yuan(sum.bal), '', `${sum.count} 笔`),
+        kpi('已回款', yuan(sum.received), '', '累计'),
+        kpi('逾期金额', yuan(sum.overdue), '', `${sum.overdue_cnt} 笔`, sum.overdue ? 'dn' : ''),
+        kpi('回款率', `${percent(sum.received, sum.total)}%`, '', '已收/总额'),
+      ),
+      actions(
+        button('+ 应收单', () => arSaveOpen(reload), 'main'),
+        button('客户信用', () => show('vCRM', 'credit')),
+      ),
+      card('账龄分布', buckets.map(bucketBar)),
+      list.length
+        ? card(
+            '应收明细',
+            rows(list, (each) => receivableRow(each, reload)),
+          )
+        : nothing,
+    ],
+  })
+}
+
+function bucketBar({ name, cnt, amt, pct }: DataOf<'GET /ar/aging'>['buckets'][number], at: number) {
+  const colour = BUCKET_COLOURS[at] ?? 'gray'
+  return html`<div>
+    ${spread(`${name} (${cnt})`, tinted(yuan(amt), colour))}${progress(pct, 100, colour)}
+  </div>`
+}
+
+function receivableRow(receivable: Receivable, reload: Reload) {
+  const { customer, order_no, due_date, bal, overdue, overdue_days } = receivable
+  return row({
+    title: customer || '—',
+    text: `${order_no} · 到期 ${due_date || '—'}`,
+    end: overdue
+      ? tinted(over(html`<b>${yuan(bal)}</b>`, `逾期 ${overdue_days} 天`), 'red')
+      : over(html`<b>${yuan(bal)}</b>`, bal ? '' : '已结清'),
+    buttons: [
+      bal ? button('收款', () => arReceive(receivable, reload), 'small main') : nothing,
+      button('编辑', () => arSaveOpen(reload, receivable), 'small'),
+    ],
+  })
+}
+
+async function arReceive({ id, bal }: Receivable, next: Reload) {
+  const typed = await askText(`收款金额（应收余额 ${yuan(bal)}）`, String(bal))
+  if (!typed) return
+  const amount = String(typedNumber(typed))
+  await saved(apiPost('/ar/receive', { id, amount }), {
+    done: ({ status }) => (status === 2 ? '已结清' : `已收款 ¥${amount}`),
+    failed: '收款失败',
+    next,
+  })
+}
+
+function arSaveOpen(reload: Reload, held?: Receivable) {
+  const entry = form({
+    customer: field.text('客户', { value: held?.customer, required: true, max: 100 }),
+    amount: field.number('应收金额', { value: held?.amount, required: true, above: 0 }),
+    received: field.number('已收', { value: held?.received ?? 0, min: 0 }),
+    order_no: field.text('单据号', { value: held?.order_no, max: 40 }),
+    invoice_no: field.text('发票号', { value: held?.invoice_no, max: 40 }),
+    bill_date: field.date('开单日', { value: held?.bill_date }),
+    due_date: field.date('到期日', { value: held?.due_date }),
+  })
+  sheet(held ? '编辑应收' : '新增应收', (box) => {
+    const next = () => (box.close(), reload())
+    async function arDel(id: number) {
+      if (await ask('删除这笔应收？')) await saved(apiPost('/ar/del', { id }), { done: '已删除', next })
+    }
+    return entry.view(
+      '保存',
+      ({ received = 0, ...values }) => {
+        const edit = { ...values, id: held?.id ?? 0, received, received_before: held?.received }
+        return saved(apiPost('/ar/save', edit), { done: '已保存', failed: '保存失败', next })
+      },
+      { beside: held ? button('删除', () => arDel(held.id), 'danger') : nothing },
+    )
+  })
+}

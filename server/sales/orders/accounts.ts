@@ -1,0 +1,73 @@
+/** Customers as the ERP screens have them. */
+import { DEMO_COMPANY } from '../../../api/demo'
+import { cusDue, USUAL_TERM } from '../../../api/sales/customers/party-rules'
+import { type Account, CustomerForm, type DeskApi } from '../../../api/sales/orders/desk'
+import { belongsTo, cusAging, cusOrders } from '../../../api/sales/orders/rules'
+import { type Endpoints, refuse } from '../../base/endpoints'
+import { audit } from '../../messaging/notices'
+import { checkedName } from '../../org/people'
+import { addCustomer, CUSTOMERS } from '../customers/parties'
+import { ORDERS } from './orders'
+import { agesByCustomer } from './receivables'
+import { ERP, ERP_EDIT, SHIPMENTS } from './records'
+
+type Own = 'GET /sales/accounts' | 'GET /sales/customer' | 'POST /bizdata/customer/save'
+
+export const accounts: Endpoints<Pick<DeskApi, Own>> = {
+  'GET /sales/accounts': {
+    right: ERP,
+    async run(at) {
+      const ages = at.session.company === DEMO_COMPANY ? undefined : await agesByCustomer(at)
+      return (await CUSTOMERS.all(at)).map((customer): Account => {
+        const { id, n, term, st, tax, amt, back, demo } = customer
+        const due = cusDue(customer)
+        const account = { id, n, term, st, tax, amt, back, demo, due }
+        if (!ages) return { ...account, bands: cusAging(id, due) }
+        return { ...account, bands: [0, 0, 0, 0], lateDays: 0, ...ages.get(id) }
+      })
+    },
+  },
+
+  'GET /sales/customer': {
+    right: 'member',
+    async run(at) {
+      const customer = (await CUSTOMERS.seen(at, at.query.id ?? '')) ?? refuse('档案不存在，或无查看权限')
+      const shipments = (await SHIPMENTS.all(at)).filter((each) => belongsTo(customer, each))
+      return {
+        orders: cusOrders(customer, await ORDERS.shown(at)).toReversed(),
+        shipments: shipments.length,
+        shipped: shipments.filter(({ st }) => st === '已发货').length,
+      }
+    },
+  },
+
+  'POST /bizdata/customer/save': {
+    right: ERP_EDIT,
+    body: CustomerForm,
+    async run(change) {
+      const { body } = change
+      const before = body.id ? await CUSTOMERS.unchanged(change, body.id, body.rev) : undefined
+      const fields = {
+        n: checkedName(body.n.trim() || before?.n || refuse('请填写客户名称'), '客户名称'),
+        type: body.type.trim() || (before?.type ?? '其他'),
+        contact: body.contact.trim() || (before?.contact ?? '—'),
+        ph: body.ph.trim() || (before?.ph ?? '—'),
+        term: body.term.trim() || (before?.term ?? USUAL_TERM),
+        credit: body.credit || (before?.credit ?? 100_000),
+        addr: body.addr.trim(),
+        note: body.note.trim(),
+      }
+      const { id, n } = before
+        ? await CUSTOMERS.put(change, {
+            ...before,
+            ...fields,
+            lv: body.lv ?? before.lv,
+            st: body.st ?? before.st,
+            demo: undefined,
+          })
+        : await addCustomer(change, fields)
+      await audit(change, before ? '编辑客户' : '新增客户', n)
+      return { id, n }
+    },
+  },
+}

@@ -1,0 +1,228 @@
+/** The chain's sales orders: placed, sent to production, and delivered, each once. */
+import { round, sum } from '../../../api/money'
+import { cusDue, customerId, daysOfTerm, USUAL_TERM } from '../../../api/sales/customers/party-rules'
+import {
+  ByOrder,
+  type ChainOrder,
+  type ChainOrdersApi,
+  type ChainWorkOrder,
+  NewOrder,
+  type OrderLine,
+  type OrderSummary,
+  type WorkOrderSummary,
+} from '../../../api/sales/orders/chain'
+import type { SalesOrder } from '../../../api/sales/orders/orders'
+import { creditCheck, needOf, SO_ST, yuan } from '../../../api/sales/orders/rules'
+import { dayText, timeText } from '../../../api/times'
+import { GOODS_STORE } from '../../../api/warehouse/rules'
+import { type Endpoints, refuse } from '../../base/endpoints'
+import type { InCompany } from '../../base/lists'
+import { monthly } from '../../base/numbers'
+import { audit } from '../../messaging/notices'
+import { warehouseOf } from '../../warehouse/warehouses'
+import { CUSTOMERS } from '../customers/parties'
+import { typedDay } from '../customers/typed'
+import { takeGoods } from './goods'
+import { ORDERS } from './orders'
+import { billsOf } from './product-bills'
+import { raiseReceivable } from './receivables'
+import { addToTotals, CHAIN, CHAIN_EDIT, CHAIN_ORDERS, CHAIN_WORK, customerOf } from './records'
+import { addShipment } from './shipments'
+
+export const chainOrders: Endpoints<ChainOrdersApi> = {
+  'GET /so/list': {
+    right: CHAIN,
+    run: async (at) => ({ list: (await CHAIN_ORDERS.all(at)).toReversed().map(orderSummary) }),
+  },
+
+  'GET /so/detail': {
+    right: CHAIN,
+    async run(at) {
+      const order = await orderOf(at, Number(at.query.id))
+      const wos = (await CHAIN_WORK.all(at, { of: order.id })).map(workSummary)
+      return { order: orderSummary(order), items: order.items, wos }
+    },
+  },
+
+  'POST /so/save': {
+    right: CHAIN_EDIT,
+    body: NewOrder,
+    async run(change) {
+      const { body } = change
+      const items = body.items.map(({ product_code, product_name, unit, price, ...line }): OrderLine => {
+        const qty = round(line.qty, 4)
+        const amount = round(qty * price) || refuse('请填写数量和单价')
+        const named = { product_code: product_code.trim(), product_name: product_name.trim() }
+        return { ...named, unit, qty, price, amount, produced_qty: 0, delivered_qty: 0 }
+      })
+      const amount = sum(items, (line) => line.amount)
+      if (amount > 1e9) refuse('订单金额不能大于 10 亿')
+      const customer = body.customer_id ? await customerOf(change, customerId(body.customer_id)) : undefined
+      const overLimit = customer && creditCheck(customer, cusDue(customer), amount)
+      if (overLimit) refuse(overLimit)
+
+      const id = await CHAIN_ORDERS.newKey(change, Number)
+      const order = {
+        id,
+        order_no: monthly('SO')(id),
+        party: customer?.id ?? '',
+        customer_name: customer?.n ?? body.customer_name.trim(),
+        od: typedDay(body.order_date, '下单日') || dayText(),
+        dd: typedDay(body.deliver_date, '交货日'),
+        amount,
+        status: 0,
+        items,
+      }
+      await storeOrder(change, order)
+      await addToTotals(change, order.party, { amt: amount, cnt: 1 })
+      await audit(change, '新建销售订单', `${order.order_no} ${order.customer_name} ${yuan(amount)}`)
+      return { id, order_no: order.order_no }
+    },
+  },
+
+  'POST /so/to-wo': {
+    right: CHAIN_EDIT,
+    body: ByOrder,
+    async run(change) {
+      const order = await orderOf(change, change.body.order_id)
+      if (order.status > 0) refuse('该订单已生成过工单')
+      const bills = await billsOf(change)
+      for (const [item, line] of order.items.entries()) {
+        const bill = bills.get(line.product_code) ?? []
+        const id = await CHAIN_WORK.newKey(change, Number)
+        await CHAIN_WORK.put(change, {
+          id,
+          wo_no: monthly('MO')(id),
+          order_id: order.id,
+          item,
+          product_name: productOf(line) || bill[0]?.product_name || '—',
+          customer_name: order.customer_name,
+          ps: dayText(),
+          pe: order.dd,
+          line_name: '',
+          qty: line.qty,
+          done_qty: 0,
+          status: 0,
+          issued: false,
+          mats: bill.map((each) => ({
+            sku: each.sku,
+            mat_name: each.mat_name,
+            need_qty: needOf(each, line.qty),
+            issued_qty: 0,
+          })),
+          reports: [],
+        })
+      }
+      await storeOrder(change, { ...order, status: 1 })
+      await audit(change, '订单转生产', order.order_no)
+      return { created: order.items.length }
+    },
+  },
+
+  'POST /so/deliver': {
+    right: CHAIN_EDIT,
+    body: ByOrder,
+    async run(change) {
+      const order = await orderOf(change, change.body.order_id)
+      const { order_no, party, amount, items } = order
+      if (order.status !== 2) refuse(`该订单状态为「${SO_ST[order.status]}」，不可发货`)
+      const customer = await CUSTOMERS.get(change, party)
+      const cus = customer?.n ?? order.customer_name
+      const goods = items.map((line, item) => ({ ...goodsOf(order, item), qty: line.qty }))
+      await takeGoods(change, goods, GOODS_STORE, `销售发货 ${order_no} · ${cus}`)
+      const { id: whId, name: wh } = await warehouseOf(change, GOODS_STORE)
+      for (const [item, { sku, name, unit, qty }] of goods.entries()) {
+        await addShipment(change, {
+          party,
+          cus,
+          order: order_no,
+          item: name,
+          qty: `${qty} ${unit}`,
+          qtyN: qty,
+          sku,
+          whId,
+          wh,
+          amount: items[item]!.amount,
+          st: '已发货',
+          carrier: '—',
+        })
+      }
+      const due_date = dayText(Math.min(daysOfTerm(customer?.term ?? USUAL_TERM), 3650))
+      await raiseReceivable(change, { party, customer: cus, order_no, due_date }, amount)
+      await storeOrder(change, {
+        ...order,
+        status: 3,
+        items: items.map((line) => ({ ...line, delivered_qty: line.qty })),
+      })
+      await audit(change, '订单发货', `${order_no} ${cus} ${yuan(amount)}`)
+      return { amount }
+    },
+  },
+}
+
+export async function orderOf(at: InCompany, id: number) {
+  return (await CHAIN_ORDERS.get(at, id)) ?? refuse('订单不存在')
+}
+
+const productOf = ({ product_name, product_code }: OrderLine) => product_name || product_code
+
+/** How the stock knows a line's product. One without a code is kept under its order's number. */
+export function goodsOf({ order_no, items }: ChainOrder, item: number) {
+  const line = items[item]!
+  const sku = line.product_code || `${order_no}-${item + 1}`
+  return { sku, name: productOf(line) || sku, unit: line.unit }
+}
+
+/** The order's timeline. An order of status 0 has done the first step, one of status 1 the second, and so on. */
+const STEPS = ['接单', '排产', '生产', '发货']
+
+/** Stores the order, and keeps its row in `ORDERS` in step. Production may have moved that row on by itself. */
+export async function storeOrder(change: InCompany, order: ChainOrder) {
+  await CHAIN_ORDERS.put(change, order)
+  const { order_no: id, status, items } = order
+  const before = await ORDERS.get(change, id)
+  const ordered = sum(items, ({ qty }) => qty)
+  const made = sum(items, ({ qty, produced_qty }) => Math.min(qty, produced_qty))
+  const now = timeText().slice(0, 16)
+  const taken = now.startsWith(order.od) ? now : order.od
+  const tl: SalesOrder['tl'] = STEPS.map((step, at) => {
+    if (at > status) return at === status + 1 ? [step, '进行中', 'cur'] : [step, '', '']
+    return before?.tl[at]?.[2] === 'done' ? before.tl[at] : [step, at ? now : taken, 'done']
+  })
+  await ORDERS.put(change, {
+    id,
+    cus: order.customer_name,
+    party: order.party || undefined,
+    prod: items.map(productOf).join('、') || '—',
+    qty: `${ordered} ${items[0]!.unit}`,
+    size: '',
+    paper: '',
+    proc: '',
+    note: '',
+    amount: order.amount,
+    del: order.dd,
+    st: status === 0 ? '待排产' : status < 3 ? '生产中' : '已完成',
+    stc: status < 3 ? 'blue' : 'green',
+    pg: Math.max(before?.pg ?? 0, Math.floor(round((made / ordered) * 100))),
+    tl,
+  })
+}
+
+export function orderSummary({
+  id,
+  order_no,
+  party,
+  customer_name,
+  od,
+  dd,
+  amount,
+  status,
+  items,
+}: ChainOrder): OrderSummary {
+  return { id, order_no, party, customer_name, od, dd, amount, status, item_count: items.length }
+}
+
+export function workSummary(work: ChainWorkOrder): WorkOrderSummary {
+  const { id, wo_no, product_name, customer_name, ps, pe, line_name, qty, done_qty, status } = work
+  return { id, wo_no, product_name, customer_name, ps, pe, line_name, qty, done_qty, status }
+}

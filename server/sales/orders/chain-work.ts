@@ -1,0 +1,113 @@
+/** The chain's work orders: their materials are issued once, and their goods are finished in one or more batches. */
+import { round } from '../../../api/money'
+import { ByWorkOrder, type ChainWorkApi, Finish } from '../../../api/sales/orders/chain'
+import { WO_ST } from '../../../api/sales/orders/rules'
+import { dayText } from '../../../api/times'
+import { GOODS_STORE, RAW_STORE } from '../../../api/warehouse/rules'
+import { type Endpoints, refuse } from '../../base/endpoints'
+import { groupBy } from '../../base/groups'
+import type { InCompany } from '../../base/lists'
+import { audit } from '../../messaging/notices'
+import { LINES } from '../../production/structure/records'
+import { receiveBatch } from '../../warehouse/batches'
+import { bookStock } from '../../warehouse/stock'
+import { goodsOf, orderOf, storeOrder, workSummary } from './chain-orders'
+import { heldIn, stockByCode, takeGoods } from './goods'
+import { CHAIN, CHAIN_EDIT, CHAIN_WORK } from './records'
+
+export const chainWork: Endpoints<ChainWorkApi> = {
+  'GET /wo/list': {
+    right: CHAIN,
+    run: async (at) => ({ list: (await CHAIN_WORK.all(at)).toReversed().map(workSummary) }),
+  },
+
+  'GET /wo/detail': {
+    right: CHAIN,
+    async run(at) {
+      const work = await workOf(at, Number(at.query.id))
+      const stock = await stockByCode(at)
+      const mats = work.mats.map((need) => ({ ...need, stock: heldIn(stock.get(need.sku)) }))
+      return { wo: workSummary(work), mats, reports: work.reports }
+    },
+  },
+
+  'GET /wo/board': {
+    right: CHAIN,
+    async run(at) {
+      const open = (await openWork(at)).map(workSummary)
+      const byLine = groupBy(open, ({ line_name }) => line_name || '未排产')
+      const names = new Set([...byLine.keys(), ...(await LINES.all(at)).map(({ name }) => name)])
+      const groups = [...names].map((line_name) => ({ line_name, list: byLine.get(line_name) ?? [] }))
+      return { total: open.length, groups }
+    },
+  },
+
+  'POST /wo/issue': {
+    right: CHAIN_EDIT,
+    body: ByWorkOrder,
+    async run(change) {
+      const work = await workOf(change, change.body.wo_id)
+      if (work.issued) refuse('该工单已领过料')
+      if (work.status > 1) refuse(`该工单状态为「${WO_ST[work.status]}」，不可领料`)
+      if (!work.mats.length) refuse('该产品没有 BOM，无料可领')
+      const wanted = work.mats.map(({ sku, mat_name, need_qty }) => ({
+        sku,
+        name: mat_name || sku,
+        qty: need_qty,
+      }))
+      await takeGoods(change, wanted, RAW_STORE, `工单领料 ${work.wo_no}`)
+      const mats = work.mats.map((need) => ({ ...need, issued_qty: need.need_qty }))
+      await CHAIN_WORK.put(change, { ...work, mats, issued: true, status: 1 })
+      await audit(change, '工单领料', `${work.wo_no} ${mats.length} 项`)
+      return { issued: mats.length }
+    },
+  },
+
+  'POST /wo/finish': {
+    right: CHAIN_EDIT,
+    body: Finish,
+    async run(change) {
+      const work = await workOf(change, change.body.wo_id)
+      if (work.status > 1) refuse(`该工单状态为「${WO_ST[work.status]}」，不可再完工`)
+      const qty = round(change.body.good_qty, 4) || refuse('数量无效')
+      const order = await orderOf(change, work.order_id)
+      const { sku, name, unit } = goodsOf(order, work.item)
+      const [wh, rel] = [GOODS_STORE, `完工入库 ${work.wo_no}`]
+      await bookStock(change, [{ sku, wh, qty, fresh: { name, unit, cat: '成品' } }], {
+        kind: '入库',
+        mat: name,
+        sku,
+        qty,
+        unit,
+        loc: '—',
+        wh,
+        rel,
+        st: '已入库',
+      })
+      const batch_no = await receiveBatch(change, { sku, name, qty, wh, prod_date: dayText(), rel })
+
+      const done_qty = round(work.done_qty + qty, 4)
+      const report = { wd: dayText(), op_name: '完工入库', good_qty: qty, bad_qty: change.body.bad_qty }
+      await CHAIN_WORK.put(change, {
+        ...work,
+        done_qty,
+        status: done_qty < work.qty ? 1 : 2,
+        reports: [...work.reports, report],
+      })
+      const items = order.items.with(work.item, { ...order.items[work.item]!, produced_qty: done_qty })
+      await storeOrder(change, {
+        ...order,
+        items,
+        status: items.every((line) => line.produced_qty >= line.qty) ? 2 : 1,
+      })
+      await audit(change, '工单完工', `${work.wo_no} ${qty} ${batch_no}`)
+      return { batch_no }
+    },
+  },
+}
+
+export const openWork = async (at: InCompany) => (await CHAIN_WORK.all(at)).filter(({ status }) => status < 2)
+
+async function workOf(at: InCompany, id: number) {
+  return (await CHAIN_WORK.get(at, id)) ?? refuse('工单不存在')
+}

@@ -1,0 +1,73 @@
+/** Sales invoices: requested, issued, and perhaps reversed, each once. */
+import { round } from '../../../api/money'
+import { ByInvoice, type DeskApi, type Invoice, NewInvoice } from '../../../api/sales/orders/desk'
+import { taxOf, yuan } from '../../../api/sales/orders/rules'
+import { dayText } from '../../../api/times'
+import { type Endpoints, refuse } from '../../base/endpoints'
+import type { InCompany } from '../../base/lists'
+import { audit, notify } from '../../messaging/notices'
+import { activeMembers, ownerOf } from '../../org/people'
+import { citedOrder, customerOf, ERP_EDIT, INVX } from './records'
+
+export const invoices: Endpoints<Pick<DeskApi, `POST /sales/invoice/${'save' | 'issue' | 'reverse'}`>> = {
+  'POST /sales/invoice/save': {
+    right: ERP_EDIT,
+    body: NewInvoice,
+    async run(change) {
+      const { party, order, taxRate, title } = change.body
+      const amt = round(change.body.amt) || refuse('请输入金额')
+      const customer = await customerOf(change, party)
+      await citedOrder(change, customer, order)
+      const invoice = await INVX.put(change, {
+        id: await INVX.newKey(change, (count) => `IV-${1101 + count}`),
+        party,
+        cus: customer.n,
+        order,
+        amt,
+        taxRate,
+        ...taxOf(amt, taxRate),
+        title: title.trim() || customer.n,
+        at: dayText(),
+        st: '待开票',
+      })
+      const { id, cus, total } = invoice
+      await audit(change, '开票申请', `${id} ${cus} ${yuan(total)}`)
+      await tellAccountants(change, '🧾 开票待处理', `${id} ${cus} 价税合计 ${yuan(round(total, 0))}`)
+      return invoice
+    },
+  },
+
+  'POST /sales/invoice/issue': {
+    right: ERP_EDIT,
+    body: ByInvoice,
+    async run(change) {
+      const { id, total } = await moveOn(change, change.body.id, '待开票', '已开票')
+      await audit(change, '开具发票', `${id} ${yuan(round(total, 0))}`)
+      return null
+    },
+  },
+
+  'POST /sales/invoice/reverse': {
+    right: ERP_EDIT,
+    body: ByInvoice,
+    async run(change) {
+      const { id, title } = await moveOn(change, change.body.id, '已开票', '已红冲')
+      await audit(change, '红冲发票', id)
+      await tellAccountants(change, '↩ 发票已红冲', `${id} ${title}`)
+      return null
+    },
+  },
+}
+
+async function moveOn(change: InCompany, id: string, from: Invoice['st'], to: Invoice['st']) {
+  const invoice = (await INVX.get(change, id)) ?? refuse('发票不存在')
+  if (invoice.st !== from) refuse(`该发票状态为「${invoice.st}」，不可再操作`)
+  return INVX.put(change, { ...invoice, st: to })
+}
+
+/** Those who work in finance, or the owner while nobody does. */
+async function tellAccountants(change: InCompany, title: string, text: string) {
+  const found = (await activeMembers(change)).filter(({ dept, pos }) => /财务|会计/.test(`${dept} ${pos}`))
+  const ids = (found.length ? found : [await ownerOf(change)]).map(({ id }) => id)
+  await notify(change, ids, title, text, '财务')
+}

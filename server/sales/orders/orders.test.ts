@@ -1,0 +1,203 @@
+/** The chain, its money and the material planning, in a company without demonstration rows. */
+import { expect, test } from 'vitest'
+import type { Api, DataOf } from '../../../api/contract'
+import { dayText } from '../../../api/times'
+import { findCaller } from '../../base/caller'
+import { COMPANY, OTHER_COMPANY, shareTestApp } from '../../testing/app'
+import { bookStock, stockAt } from '../../warehouse/stock'
+import { QUOTES } from './quotes'
+
+const at = await shareTestApp()
+const token = await at.signIn('admin', OTHER_COMPANY)
+const session = (await findCaller(at.database.sql, `Bearer ${token}`))!
+const reading = { sql: at.database.sql, session }
+
+const attempt = (key: string, body?: unknown) => at.call(key as 'GET /so/list', { token, body })
+async function send<Key extends keyof Api>(key: Key, body?: unknown, query = '') {
+  const reply = await attempt(key + query, body)
+  if (!reply.ok) throw new Error(reply.msg)
+  return reply.data as DataOf<Key>
+}
+const refusal = async (key: keyof Api, body: unknown) => (await attempt(key, body)).msg
+const held = async (sku: string, wh = 'WH-01') => (await stockAt(reading, sku, wh))?.qty
+
+let made = 0
+async function newCustomer(credit = 1_000_000) {
+  const blank = { type: '', contact: '', ph: '', addr: '', term: '', note: '' }
+  const { id, n } = await send('POST /bizdata/customer/save', { ...blank, n: `客户${++made}`, credit })
+  const account = async () => (await send('GET /sales/accounts')).find((each) => each.id === id)!
+  return { id, n, rid: Number(id.slice(2)), account }
+}
+
+/** A product of one material, which needs 0.5 of it with 4 % loss. */
+async function newProduct(stock: number, price = 10) {
+  const texts = { cat: '纸张', unit: '令', vendor: '', spec: '', std: '', use: '', loc: '' }
+  const { sku } = await send('POST /mat/save', { ...texts, name: `纸${++made}`, price, min: 40, shelf: 12 })
+  await at.database.change(({ sql }) => bookStock({ sql, session }, [{ sku, wh: 'WH-01', qty: stock }]))
+  const code = `G${made}`
+  await send('POST /cost/bom/save', {
+    product_code: code,
+    product_name: '画册',
+    sku,
+    mat_name: '',
+    qty: 0.5,
+    loss_pct: 4,
+  })
+  return { code, sku }
+}
+
+const orderOf = (customer_id: number, product_code = '', qty = 800, price = 6.25) => ({
+  customer_id,
+  customer_name: '',
+  order_date: '',
+  deliver_date: '',
+  items: [{ product_code, product_name: '画册', unit: '本', qty, price }],
+})
+
+async function inProduction(rid: number, code = '') {
+  const { id: order_id, order_no } = await send('POST /so/save', orderOf(rid, code))
+  await send('POST /so/to-wo', { order_id })
+  const wo_id = (await send('GET /so/detail', undefined, `?id=${order_id}`)).wos[0]!.id
+  const finish = (good_qty: number) => attempt('POST /wo/finish', { wo_id, good_qty, bad_qty: 0 })
+  return { order_id, order_no, wo_id, finish }
+}
+
+const billOf = (customer: string, more = {}) => ({
+  id: 0,
+  customer,
+  amount: '1000',
+  received: '',
+  order_no: '',
+  invoice_no: '',
+  bill_date: '',
+  due_date: '',
+  ...more,
+})
+const pay = (party: string, amount: number, confirmed = false) =>
+  send('POST /sales/payment/save', { party, amount, way: '现金', at: '', note: '', confirmed })
+
+test('each step of the chain is whole, and happens once also when it is sent twice at a time', async () => {
+  const [customer, { code, sku }] = [await newCustomer(), await newProduct(400)]
+  const { order_id, wo_id, finish } = await inProduction(customer.rid, code)
+  const twice = async (key: keyof Api, body: object) =>
+    (await Promise.all([attempt(key, body), attempt(key, body)])).filter(({ ok }) => ok).length
+  expect(await refusal('POST /so/to-wo', { order_id })).toBe('该订单已生成过工单')
+  expect(await refusal('POST /wo/issue', { wo_id })).toMatch(/库存不足.*需 416，现有 400/)
+  await at.database.change(({ sql }) => bookStock({ sql, session }, [{ sku, wh: 'WH-05', qty: 20 }]))
+  expect(await twice('POST /wo/issue', { wo_id })).toBe(1)
+  expect([await held(sku), await held(sku, 'WH-05')]).toEqual([0, 4])
+
+  await finish(300)
+  expect(await refusal('POST /so/deliver', { order_id })).toContain('生产中')
+  await finish(510)
+  expect((await finish(1)).ok).toBe(false)
+  expect(await customer.account()).toMatchObject({ amt: 5000, due: 0 })
+  expect(await twice('POST /so/deliver', { order_id })).toBe(1)
+  expect(await held(code, 'WH-02')).toBe(10)
+  expect((await send('GET /inv/batch')).list.filter((each) => each.sku === code)).toMatchObject([{ qty: 10 }])
+  expect(await send('GET /crm/customer/detail', undefined, `?id=${customer.rid}`)).toMatchObject({
+    ar: { balance: 5000 },
+    orders: [{ status: 3 }],
+    payments: [{ amount: 5000, received: 0, dd: dayText(30) }],
+  })
+})
+
+test('an order over the credit limit is stopped, and a deposit counts at the delivery', async () => {
+  const { id, rid, account } = await newCustomer(5000)
+  expect(await refusal('POST /so/save', orderOf(rid, '', 801))).toContain('信用额度超限')
+  const { order_id, finish } = await inProduction(rid)
+  await pay(id, 1500)
+  await finish(800)
+  await send('POST /so/deliver', { order_id })
+  expect(await account()).toMatchObject({ amt: 5000, back: 1500, due: 3500, bands: [3500, 0, 0, 0] })
+  expect(await pay(id, 4000)).toHaveProperty('question')
+  expect(await pay(id, 4000, true)).toMatchObject({ due: 0 })
+  expect(await account()).toMatchObject({ back: 5500, due: 0 })
+})
+
+test('a payment settles the oldest receivables, and the editor never undoes a receipt', async () => {
+  const [{ id: party, n, account }, other] = [await newCustomer(), await newCustomer()]
+  const { id } = await send('POST /ar/save', billOf(n, { bill_date: dayText(-5) }))
+  await send('POST /ar/save', billOf(n, { bill_date: dayText(-70), due_date: dayText(-40) }))
+  expect((await send('GET /ar/aging')).buckets[2]).toMatchObject({ cnt: 1, amt: 1000 })
+  expect((await send('GET /ar/list')).list[0]).toMatchObject({ customer: n, overdue_days: 40 })
+  await pay(party, 400)
+  expect(await account()).toMatchObject({ due: 1600, bands: [1000, 0, 600, 0], lateDays: 40 })
+
+  expect(await refusal('POST /ar/receive', { id, amount: '1000.01' })).toContain('不能大于应收余额')
+  expect(await send('POST /ar/receive', { id, amount: '300' })).toEqual({ status: 1 })
+  await send('POST /ar/save', billOf(n, { id, amount: 900, received: 0, received_before: 0 }))
+  expect(await account()).toMatchObject({ back: 700, due: 1200 })
+  expect(await refusal('POST /ar/save', billOf(n, { id, amount: 200 }))).toContain('不能大于应收金额')
+
+  await send('POST /ar/save', billOf(other.n, { id, amount: 900 }))
+  expect([(await account()).due, (await other.account()).due]).toEqual([600, 600])
+  expect((await at.call('POST /ar/del', { token: at.admin, body: { id } })).ok).toBe(false)
+  await send('POST /ar/del', { id })
+  expect((await other.account()).due).toBe(0)
+})
+
+test('a shortage is ordered once, and above the limit it waits for approval', async () => {
+  const { code, sku } = await newProduct(130, 200)
+  await send('POST /so/save', orderOf(0, code))
+  const [first, second] = [await send('POST /mrp/from-so', {}), await send('POST /mrp/from-so', {})]
+  expect(first.rows).toMatchObject([{ sku, gross_qty: 416, suggest_qty: 326, amount: 65_200 }])
+  expect(await send('POST /mrp/to-po', { plan_id: first.plan_id })).toMatchObject({ waits: true })
+  expect(await refusal('POST /mrp/to-po', { plan_id: first.plan_id })).toContain('已生成采购单')
+  expect(await refusal('POST /mrp/to-po', { plan_id: second.plan_id })).toContain('请重新推算')
+  expect((await send('POST /mrp/from-so', {})).rows).toMatchObject([{ in_transit: 326, suggest_qty: 0 }])
+
+  const items = [code, code, 'none'].map((product_code) => ({ product_code, qty: 400, due_date: null }))
+  expect(await send('POST /mrp/calc', { items, include_safe: false })).toMatchObject({
+    rows: [{ net_qty: 286 }],
+    miss: ['none'],
+  })
+})
+
+test('a shipment asks before it passes the credit limit, and an invoice cites its own order and is reversed once', async () => {
+  const [{ id: party, rid }, other] = [await newCustomer(5000), await newCustomer()]
+  const { order_no: order, finish } = await inProduction(rid, 'BOOK')
+  await finish(800)
+  const shipment = {
+    party,
+    order,
+    sku: 'BOOK',
+    whId: 'WH-02',
+    loc: '',
+    qtyN: 800,
+    qty: '800 本',
+    amount: 6000,
+    carrier: '',
+    st: '待发货',
+  }
+  expect(await refusal('POST /sales/shipment/save', { ...shipment, qtyN: 801 })).toContain('库存不足')
+  expect(await send('POST /sales/shipment/save', shipment)).toHaveProperty('question')
+  expect(await send('POST /sales/shipment/save', { ...shipment, confirmed: true })).toMatchObject({ left: 0 })
+
+  const request = { party, order, amt: 1000, taxRate: 13, title: '' }
+  expect(await refusal('POST /sales/invoice/save', { ...request, party: other.id })).toContain('不是')
+  const { id, total } = await send('POST /sales/invoice/save', request)
+  expect(total).toBe(1130)
+  const steps = []
+  for (const step of ['reverse', 'issue', 'issue', 'reverse', 'reverse'])
+    steps.push((await attempt(`POST /sales/invoice/${step}`, { id })).ok)
+  expect(steps).toEqual([false, true, false, true, false])
+})
+
+test('a quote keeps its calculated cost, which a worker never gets, and follows its approval', async () => {
+  const job = { w: 90, h: 170, n: 1000, pw: 889, ph: 1194, g: 120, price: 0, procs: [] }
+  expect((await at.call('POST /quote/calc', { token: at.staff, body: job })).data).toEqual({ quote: 162 })
+  const { no } = await send('POST /quote/save', { job, real: 100 })
+  expect(await QUOTES.get(reading, no)).toMatchObject({ cost: 120, sug: 162, real: 100, st: '待审批' })
+  const { step } = await send('GET /approval/doc', undefined, `?no=${no}`)
+  await send('POST /approval/decide', { no, step, ok: false, op: '亏本' })
+  expect(await QUOTES.get(reading, no)).toMatchObject({ st: '已驳回' })
+})
+
+test("the demonstration's receivables add up to what its customers owe", async () => {
+  const admin = { token: await at.signIn('admin', COMPANY) }
+  const accounts = (await at.call('GET /sales/accounts', admin)).data!
+  expect((await at.call('GET /ar/list', admin)).data!.sum.bal).toBe(
+    accounts.reduce((all, { due }) => all + due, 0),
+  )
+})

@@ -1,0 +1,112 @@
+/** Figures across subsystems: the ERP's home, the chain's overview, and what was spent on an order. */
+import { round, sum } from '../../../api/money'
+import type { ChainApi, Trade } from '../../../api/sales/orders/chain'
+import type { OrdersApi } from '../../../api/sales/orders/orders'
+import { orderedAt } from '../../../api/sales/orders/rules'
+import { dayText } from '../../../api/times'
+import { isLow } from '../../../api/warehouse/rules'
+import { documentsHolding } from '../../approval/documents/mentions'
+import type { Endpoints } from '../../base/endpoints'
+import type { InCompany } from '../../base/lists'
+import { PURCHASES } from '../../purchasing/legacy/orders'
+import { MATERIALS } from '../../warehouse/materials'
+import { openWork } from './chain-work'
+import { heldIn, stockByCode } from './goods'
+import { stillToCome } from './mrp'
+import { ORDERS } from './orders'
+import { QUOTES } from './quotes'
+import { receivableSums } from './receivables'
+import { CHAIN, CHAIN_ORDERS, ERP, PAYMENTS } from './records'
+
+const thisMonth = () => dayText().slice(0, 7)
+const amountOf = (rows: readonly { amount?: number }[]) => sum(rows, ({ amount = 0 }) => amount)
+
+export const overviews: Endpoints<OrdersApi & Pick<ChainApi, 'GET /chain/overview'>> = {
+  'GET /sales/home': {
+    right: ERP,
+    async run(at) {
+      const month = thisMonth()
+      return {
+        ordered: amountOf((await ORDERS.all(at)).filter((order) => orderedAt(order).startsWith(month))),
+        received: amountOf(await PAYMENTS.all(at, { during: month })),
+        unaudited: await ORDERS.count(at, '待审核'),
+        inTransit: (await purchasing(at)).purchase.open_amount,
+        waitingQuotes: await QUOTES.count(at, '待审批'),
+      }
+    },
+  },
+
+  'GET /sales/expenses': {
+    right: ERP,
+    async run(at) {
+      const { order = '' } = at.query
+      return (await documentsHolding(at, '费用报销', order))
+        .filter(
+          ({ type, vals }) =>
+            type.startsWith('费用报销') && String(vals['关联订单/项目']).split(' ')[0] === order,
+        )
+        .map(({ no, by, st, vals }) => ({
+          no,
+          by,
+          st,
+          kind: String(vals['报销类型'] || '—'),
+          amount: Number(vals['报销金额']) || 0,
+        }))
+    },
+  },
+
+  'GET /sales/order-choices': {
+    right: 'member',
+    run: async (at) =>
+      (await ORDERS.all(at, { newest: 500 })).toReversed().map(({ id, cus }) => `${id} · ${cus || '—'}`),
+  },
+
+  'GET /chain/overview': {
+    right: CHAIN,
+    async run(at) {
+      const [today, month] = [dayText(), thisMonth()]
+      const { purchase, ap_balance } = await purchasing(at)
+      const stock = [...(await stockByCode(at))]
+      const prices = new Map((await MATERIALS.all(at)).map(({ sku, price }) => [sku, price]))
+      const work = await openWork(at)
+      const orders = await CHAIN_ORDERS.all(at)
+      const open = orders.filter(({ status }) => status < 3)
+      return {
+        purchase,
+        stock: {
+          sku_count: stock.length,
+          value: round(sum(stock, ([sku, rows]) => heldIn(rows) * (prices.get(sku) ?? 0))),
+          low_stock: stock.filter(([, rows]) => rows.some(isLow)).length,
+        },
+        production: { open_wo: work.length, late_wo: work.filter(({ pe }) => pe && pe < today).length },
+        sales: {
+          open_orders: open.length,
+          open_amount: amountOf(open),
+          month_amount: amountOf(orders.filter(({ od }) => od.startsWith(month))),
+        },
+        finance: { ar_balance: (await receivableSums(at)).bal, ap_balance },
+      }
+    },
+  },
+}
+
+/** The warehouse's purchase orders and those of the purchasing hub together. Only the hub keeps payables. */
+async function purchasing(at: InCompany) {
+  const month = thisMonth()
+  const placed = (await PURCHASES.all(at)).filter(({ st }) => st !== '待审批' && st !== '已驳回')
+  const open = placed.filter(stillToCome)
+  const [hub] = await at.sql<Trade & { owed: number }>`
+    select count(*) filter (where transit_qty > 0) as open_orders, coalesce(sum(transit_amt), 0) as open_amount,
+      coalesce(sum(amount) filter (where substr(date, 1, 7) = ${month}), 0) as month_amount,
+      coalesce(sum(payable - paid) filter (where payable > paid), 0) as owed
+    from hub_orders where company = ${at.session.company}`
+  const ofMonth = placed.filter((line) => line.at.startsWith(month))
+  return {
+    purchase: {
+      open_orders: hub!.open_orders + new Set(open.map(({ oid }) => oid)).size,
+      open_amount: round(hub!.open_amount + sum(open, (line) => stillToCome(line) * (line.price ?? 0))),
+      month_amount: round(hub!.month_amount + sum(ofMonth, ({ qty, price = 0 }) => qty * price)),
+    },
+    ap_balance: round(hub!.owed),
+  }
+}

@@ -1,0 +1,57 @@
+/** The lists of the sales desk and of the chain. */
+import { round } from '../../../api/money'
+import { cusDue } from '../../../api/sales/customers/party-rules'
+import { cusOrders } from '../../../api/sales/orders/rules'
+import { refuse } from '../../base/endpoints'
+import { type InCompany, list } from '../../base/lists'
+import { CUSTOMERS } from '../customers/parties'
+import { demoInvoices, demoPayments, demoShipments } from './demo'
+import { ORDERS } from './orders'
+
+export const ERP = { module: 'erp' } as const
+export const ERP_EDIT = { module: 'erp', edit: true } as const
+export const CHAIN = { module: 'chain' } as const
+export const CHAIN_EDIT = { module: 'chain', edit: true } as const
+
+export const SHIPMENTS = list('shipments', {
+  key: 'no',
+  read: ERP,
+  of: ({ order }) => order,
+  demo: demoShipments,
+})
+export const PAYMENTS = list('payments', {
+  key: 'no',
+  read: ERP,
+  of: ({ party }) => party,
+  at: ({ at }) => at,
+  demo: demoPayments,
+})
+export const INVX = list('salesInvoices', { key: 'id', read: ERP, demo: demoInvoices })
+
+export const CHAIN_ORDERS = list('chainOrders', { key: 'id', read: CHAIN, of: ({ party }) => party })
+export const CHAIN_WORK = list('chainWorkOrders', { key: 'id', read: CHAIN, of: ({ order_id }) => order_id })
+
+/** Any customer can be sold to, also one whose record the caller may not open. */
+export async function customerOf(at: InCompany, party: string) {
+  return (await CUSTOMERS.get(at, party)) ?? refuse('客户不存在')
+}
+
+/** The order that a shipment or an invoice cites. It has to be this customer's. */
+export async function citedOrder(at: InCompany, customer: { id: string; n: string }, id: string) {
+  if (!id) return undefined
+  const order = (await ORDERS.get(at, id)) ?? refuse('订单不存在')
+  return cusOrders(customer, [order])[0] ?? refuse(`订单 ${id} 不是「${customer.n}」的订单`)
+}
+
+/** Adds to the totals on a customer's record, which every screen of credit and sales reads. */
+export async function addToTotals(change: InCompany, party: string, { amt = 0, cnt = 0, back = 0, due = 0 }) {
+  const customer = await CUSTOMERS.get(change, party)
+  if (!customer || !(amt || cnt || back || due)) return
+  await CUSTOMERS.put(change, {
+    ...customer,
+    amt: round(customer.amt + amt),
+    cnt: customer.cnt + cnt,
+    back: Math.max(0, round(customer.back + back)),
+    realDue: Math.max(0, round(cusDue(customer) + due)),
+  })
+}

@@ -1,0 +1,86 @@
+/** Shipments out of a finished-goods warehouse. They take the goods at once, and raise no receivable. */
+import { round } from '../../../api/money'
+import { cusDue } from '../../../api/sales/customers/party-rules'
+import { type DeskApi, NewShipment, type Shipment } from '../../../api/sales/orders/desk'
+import { creditCheck } from '../../../api/sales/orders/rules'
+import { dayText } from '../../../api/times'
+import { holdsGoods } from '../../../api/warehouse/rules'
+import { type Endpoints, refuse } from '../../base/endpoints'
+import type { Acting } from '../../base/lists'
+import { monthly, nextCount } from '../../base/numbers'
+import { audit } from '../../messaging/notices'
+import { bookStock, stockAt } from '../../warehouse/stock'
+import { warehouseOf } from '../../warehouse/warehouses'
+import { drawBatches } from './goods'
+import { citedOrder, customerOf, ERP_EDIT, SHIPMENTS } from './records'
+
+export const shipments: Endpoints<Pick<DeskApi, 'GET /sales/shipped' | 'POST /sales/shipment/save'>> = {
+  'GET /sales/shipped': {
+    right: 'member',
+    async run(reading) {
+      const found = reading.query.order ? await SHIPMENTS.all(reading, { of: reading.query.order }) : []
+      return found.toReversed().map(({ no, cus, qty, at, wh, loc }) => ({ no, cus, qty, at, wh, loc }))
+    },
+  },
+
+  'POST /sales/shipment/save': {
+    right: ERP_EDIT,
+    body: NewShipment,
+    async run(change) {
+      const { party, sku, whId, loc, st, confirmed, ...body } = change.body
+      const qtyN = round(body.qtyN, 6) || refuse('请填写出库数量')
+      const { name, unit, qty: held } = (await stockAt(change, sku, whId)) ?? refuse('该仓库无此物料库存')
+      const warehouse = await warehouseOf(change, whId)
+      if (!holdsGoods(warehouse)) refuse('销售只能从成品仓出货')
+      if (qtyN > held) refuse(`库存不足：${name} 现有 ${held} ${unit}`)
+      const qty = body.qty.trim() || refuse('请填写发货数量')
+      const customer = await customerOf(change, party)
+      const order = await citedOrder(change, customer, body.order)
+      const amount = round(body.amount)
+      const overLimit = creditCheck(customer, cusDue(customer), amount)
+      if (overLimit && !confirmed) return { question: `${overLimit}\n\n是否继续（记为超额发货）？` }
+
+      const [cus, wh] = [customer.n, warehouse.name]
+      const { no } = await addShipment(change, {
+        party,
+        cus,
+        order: body.order,
+        item: order?.prod ?? '—',
+        qty,
+        qtyN,
+        sku,
+        amount,
+        whId,
+        wh,
+        loc,
+        st,
+        carrier: body.carrier.trim() || '—',
+      })
+      const rel = `销售发货 ${no} · ${cus}`
+      await bookStock(change, [{ sku, wh: whId, qty: -qtyN }], {
+        no: monthly('OUT')(await nextCount(change, 'sales issues')),
+        kind: '出库',
+        mat: name,
+        sku,
+        qty: qtyN,
+        unit,
+        loc: `${wh} ${loc}`,
+        wh: whId,
+        rel,
+        st: '已出库',
+      })
+      await drawBatches(change, [{ sku, qty: qtyN }], rel)
+      await audit(
+        change,
+        '销售出库',
+        `${cus} ${name} ${qtyN}${unit} 从 ${wh}${overLimit ? '（超额发货）' : ''}`,
+      )
+      return { no, name, unit, wh, left: round(held - qtyN, 6) }
+    },
+  },
+}
+
+export async function addShipment(change: Acting, shipment: Omit<Shipment, 'no' | 'at'>) {
+  const no = await SHIPMENTS.newKey(change, (count) => `S-${2201 + count}`)
+  return SHIPMENTS.put(change, { ...shipment, no, at: dayText() })
+}
