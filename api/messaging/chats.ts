@@ -12,6 +12,9 @@ export const MessageMore = Type.Object(
     code: Type.Optional(
       Type.Object({ lang: Type.String({ maxLength: 50 }), text: Type.String({ maxLength: 100_000 }) }),
     ),
+    /** A voice message's length in seconds, and its transcript. The recording is its `file`. */
+    voice: Type.Optional(Type.Integer({ minimum: 1, maximum: 86_400 })),
+    txt: Type.Optional(Type.String({ maxLength: 20_000 })),
     /** A stored file. */
     file: Type.Optional(
       Type.Object({

@@ -16,7 +16,6 @@ import {
   chatsChanged,
   COLLEAGUES,
   colourOf,
-  GMEM,
   markRead,
   myId,
   saveChats,
@@ -90,7 +89,6 @@ export async function takeChats() {
   if (!reply.ok || !reply.data) return
   const { chats, members, stamp } = reply.data
   if (members) refill(COLLEAGUES, members)
-  GMEM.all = { owner: '', admin: [], members: COLLEAGUES.map(({ name }) => name) }
   const known = chats.toReversed().map((given) => [given, takeChat(given)] as const)
   updateBadge()
   chatsChanged()

@@ -147,10 +147,7 @@ export const chats: Endpoints<ChatsApi> = {
     right: { module: 'chat', edit: true },
     body: NewMessage,
     async run({ sql, session, body, requestKey }) {
-      const { content, more } = body
-      // A file or a piece of code is shown in place of the text.
-      const hits = more?.file || more?.code ? [] : hitsIn(content, sensitiveWords())
-      if (hits.length) refuse(`内容含敏感词：${hits.join('、')}`)
+      checkWords(body)
       return postMessage(sql, session, body, requestKey)
     },
   },
@@ -215,8 +212,8 @@ export async function postMessage(
   await sql`insert into chat_messages (company, ckey, id, change, user_id, at, content, more, once)
     values (${company}, ${ckey}, ${id}, ${id}, ${user}, ${at}, ${content}, ${more ? JSON.stringify(more) : null}, ${once})`
   // Who joined the company since has seen what was written before.
-  await sql`insert into chat_people (company, user_id, ckey, seen, cleared)
-    select company, user_id, ${ckey}, ${id - 1}, 0 from members
+  await sql`insert into chat_people (company, user_id, ckey, seen, cleared, joined)
+    select company, user_id, ${ckey}, ${id - 1}, 0, ${id - 1} from members
     where company = ${company} and status = 1 and (${ckey} = 'all' or user_id in (${user}, ${peerOf(ckey, user)}))
     on conflict (company, user_id, ckey) do nothing`
   return { id, at }
@@ -231,6 +228,12 @@ export async function sendDirect(
   const ckey = `dm:${Math.min(session.user, to)}-${Math.max(session.user, to)}`
   if (to !== session.user && (await memberById({ sql, session }, to)))
     await postMessage(sql, session, { ckey, content })
+}
+
+export function checkWords({ content, more }: NewMessage) {
+  // A file or a piece of code is shown in place of the text.
+  const hits = more?.file || more?.code ? [] : hitsIn(content, sensitiveWords())
+  if (hits.length) refuse(`内容含敏感词：${hits.join('、')}`)
 }
 
 /** `SENSITIVE_WORDS` lists them, with commas between. */
