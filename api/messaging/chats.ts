@@ -102,6 +102,8 @@ export interface ChatsApi {
       more: boolean
       /** Up to which message each of the others has read. */
       readers: number[]
+      /** After which message each of them came into the chat, in the same order. */
+      joined?: number[]
     }
   }
   'POST /corp/msg': { body: NewMessage; data: { id: number; at: number } }

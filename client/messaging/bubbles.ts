@@ -68,7 +68,7 @@ const chooser = (message: Message) => ({
 })
 
 const tick = (isChosen: boolean) =>
-  html`<button class="chosen" aria-label="选择这条消息" aria-pressed=${isChosen}>
+  html`<button class="ticker" aria-label="选择这条消息" aria-pressed=${isChosen}>
     ${isChosen ? '✓' : ''}
   </button>`
 

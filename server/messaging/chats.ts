@@ -130,8 +130,8 @@ export const chats: Endpoints<ChatsApi> = {
             where company = ${company} and user_id = ${user} and ckey = ${ckey} and seen < ${upTo}`,
         )
       }
-      const readers = await sql<{ seen: number }>`
-        select p.seen from chat_people p join members m on m.company = p.company and m.user_id = p.user_id and m.status = 1
+      const readers = await sql<{ seen: number; joined: number }>`
+        select p.seen, p.joined from chat_people p join members m on m.company = p.company and m.user_id = p.user_id and m.status = 1
         where p.company = ${company} and p.ckey = ${ckey} and p.user_id <> ${user}`
       return {
         me: user,
@@ -139,6 +139,7 @@ export const chats: Endpoints<ChatsApi> = {
         next: after === undefined ? (chat?.changes ?? 0) : (rows.at(-1)?.change ?? after),
         more: !isAll,
         readers: readers.map(({ seen }) => seen),
+        joined: readers.some(({ joined }) => joined) ? readers.map(({ joined }) => joined) : undefined,
       }
     },
   },

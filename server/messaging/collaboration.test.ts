@@ -13,7 +13,8 @@ const post = <Path extends string>(token: string, path: Path, body = {}) =>
 const get = async <Path extends string>(token: string, path: Path) =>
   (await at.call(`GET ${path}`, { token })).data!
 const told = async (token: string, words: string) =>
-  (await get(token, '/notice/list')).list.filter(({ title }: { title: string }) => title.includes(words)).length
+  (await get(token, '/notice/list')).list.filter(({ title }: { title: string }) => title.includes(words))
+    .length
 const announce = (token: string, title: string, more = {}) =>
   post(token, '/ann/save', {
     title,
@@ -53,7 +54,8 @@ test("a schedule is its author's or an administrator's, and a draft only its aut
   expect((await post(manager, '/ann/unschedule', ofAdmin)).msg).toBe('只有发布人或管理员可以操作')
   const { id } = (await announce(manager, '调休', { when: IN_AN_HOUR })).data!
   expect((await post(admin, '/ann/unschedule', { id })).ok).toBe(true)
-  const sees = async (token: string) => (await get(token, '/ann/list')).list.some((each: { id: number }) => each.id === id)
+  const sees = async (token: string) =>
+    (await get(token, '/ann/list')).list.some((each: { id: number }) => each.id === id)
   expect(await Promise.all([admin, manager, staff].map(sees))).toEqual([false, true, false])
   expect(JSON.stringify(await get(staff, '/dashboard/cfg'))).not.toContain('调休')
   expect((await post(manager, '/ann/publish', { id })).data).toEqual({ told: 2 })

@@ -52,8 +52,6 @@ async function hold(page: Page) {
   await page.hover('.chat textarea')
   await page.mouse.down()
 }
-const SHOT = async (page: Page, name: string) =>
-  void (await page.screenshot({ path: `/tmp/messaging/${name}.png` }))
 
 test("a recorded message plays on the colleague's device, and a file opens there and is sent on", async () => {
   const owner = await newCompany(house)
@@ -65,7 +63,6 @@ test("a recorded message plays on the colleague's device, and a file opens there
   await boss.waitForSelector('.recording')
   await boss.mouse.move(600, 300)
   await boss.getByText('松开手指，取消发送').waitFor()
-  await SHOT(boss, 'd1')
   await boss.mouse.up()
   await hold(boss)
   await boss.locator('.recording b', { hasText: /0:0[2-9]/ }).waitFor()
@@ -104,7 +101,6 @@ test("a recorded message plays on the colleague's device, and a file opens there
   await tap(phone, '✕ 关闭')
   await tap(phone, '多选')
   await phone.click('.file')
-  await SHOT(phone, 'p1')
   await tap(phone, '转发')
   await tap(phone, '全员群')
   await phone.getByText('✅ 已转发 1 条到「全员群」').waitFor()
@@ -138,16 +134,13 @@ test('calls go to those who have not read, and hanging up ends them', async () =
   await boss.getByText('✓ 已读 1/4').waitFor()
   await reader.send('GET /corp/msgs?ckey=all' as 'GET /corp/msgs')
   await boss.getByText('⏰ 提醒未读 2').waitFor()
-  await SHOT(boss, 'p2')
   await tap(boss, '✓ 已读 2/4')
   await boss.getByText('吕明、施云').waitFor()
-  await SHOT(boss, 'p3')
   await tap(boss, '🔔 提醒未读 2 人')
   let answer!: () => void
   gateway.answered = new Promise((go) => (answer = go))
   await tap(boss, '📞 电话提醒')
   await vi.waitUntil(() => gateway.calls.length, 30_000)
-  await SHOT(boss, 'p4')
   await tap(boss, '挂断')
   answer()
   // The calling logs how many it reached when it has ended.
@@ -167,7 +160,6 @@ test('people of two companies become friends by scanning, and a third reads noth
   await openTab(shown, '我的')
   await tap(shown, '我的二维码')
   const photo = await shown.locator('.friend-card svg').screenshot()
-  await SHOT(shown, 'p5')
   await openTab(scanning, '通讯录')
   await tap(scanning, '我的好友')
   await tap(scanning, '扫码加好友')
@@ -188,7 +180,6 @@ test('people of two companies become friends by scanning, and a third reads noth
   await shown.locator('.bubble', { hasText: '报价 <b>3.2</b> 元' }).waitFor()
   await second.send('POST /friend/msg', { fid: first.id, content: '成交' })
   await shown.getByText('成交').waitFor()
-  await SHOT(shown, 'p6')
 
   for (const { id } of [first, second])
     await expect(third.send(`GET /friend/msgs?fid=${id}` as 'GET /friend/msgs')).rejects.toThrow(
@@ -227,11 +218,9 @@ test('a scheduled announcement reaches a department once; two confirm together, 
       .slice(0, 16)
       .replace(' ', 'T'),
   )
-  await SHOT(boss, 'd2')
   await boss.click('.bar-below button')
   await read(boss, `通知范围：${dept}（3 人）`)
   await boss.getByText('⏰ 待发布').waitFor()
-  await SHOT(boss, 'd3')
   expect(await told('新公告')).toEqual([0, 0, 0, 0, 0])
 
   // Its time comes, and the back end is restarted.
@@ -249,13 +238,11 @@ test('a scheduled announcement reaches a department once; two confirm together, 
   }
   const [download] = await Promise.all([phones[0]!.waitForEvent('download'), tap(phones[0]!, '下载')])
   expect(String(await buffer(await download.createReadStream()))).toBe('八点停机')
-  await SHOT(phones[1]!, 'p7')
   await Promise.all(phones.map((phone) => tap(phone, '✅ 确认已读')))
   for (const phone of phones) await phone.getByText('✅ 已读', { exact: true }).waitFor()
 
   await tap(boss, '阅读统计')
   await boss.getByText('67%').waitFor()
-  await SHOT(boss, 'd4')
   await tap(boss, '⏰ 催读未读 1 人')
   await read(boss, '已催读 1 人：施云')
   expect([await told('催读公告'), await told('新公告')]).toEqual([
@@ -275,7 +262,6 @@ test('a worker posts a picture and writes a log; a colleague likes, comments and
   await phone.fill('#content textarea', '护罩修好了 ')
   await tap(phone, '@沈海棠')
   await choose(phone, '发图片', '现场.png', 'image/png', await phone.locator('#content h1').screenshot())
-  await SHOT(phone, 'p8')
   await phone.click('.bar-below button')
   await read(phone, '动态已发布')
 
@@ -288,7 +274,6 @@ test('a worker posts a picture and writes a log; a colleague likes, comments and
   await boss.fill('[aria-label=写评论]', '辛苦了')
   await tap(boss, '发送')
   await boss.getByText('💬 1').waitFor()
-  await SHOT(boss, 'p9')
 
   await tap(phone, '返回工作台')
   await tap(phone, '工作日志')
@@ -304,7 +289,6 @@ test('a worker posts a picture and writes a log; a colleague likes, comments and
   await tap(boss, '工作日志')
   await tap(boss, '本部门日志 (1)')
   await boss.getByText('⚠️ 有困难').waitFor()
-  await SHOT(boss, 'pa')
   await tap(boss, '何青')
   await tap(boss, '上报困难给上级')
   await read(boss, '已提醒 何青 的上级关注该问题')

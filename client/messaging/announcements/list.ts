@@ -30,11 +30,11 @@ export async function vAnnList() {
         title: '📢 通知公告',
         sub: `${list.length} 条 ｜ 我未读 ${list.filter(({ isRead }) => !isRead).length}`,
       },
-      actions(
-        mayPublish ? button('+ 发布公告', () => show('vAnnEdit'), 'main') : nothing,
-        button('📋 公告模板', () => show('vAnnTpl')),
-        canTopPost() ? button('📊 阅读统计', () => show('vAnnStats')) : nothing,
-      ),
+      html`<div class="buttons">
+        ${mayPublish ? button('+ 发布公告', () => show('vAnnEdit'), 'small main') : nothing}
+        ${button('📋 公告模板', () => show('vAnnTpl'), 'small')}
+        ${canTopPost() ? button('📊 阅读统计', () => show('vAnnStats'), 'small') : nothing}
+      </div>`,
       rows(
         list.map(inIndustryWords).toSorted((a, b) => Number(b.top) - Number(a.top)),
         annRow,
@@ -80,7 +80,7 @@ export async function vAnnDetail(id: number) {
       publication(announcement, announcement.maySchedule),
       card('', [
         html`<p class="written">${body}</p>`,
-        imgUrl ? html`<img class="carried wide" src=${fileAddress(imgUrl)} alt="公告图片" />` : nothing,
+        imgUrl ? html`<img class="carried across" src=${fileAddress(imgUrl)} alt="公告图片" />` : nothing,
       ]),
       files.length ? card(`附件（${files.length}）`, attachedFiles(files)) : nothing,
       card(
