@@ -12,6 +12,9 @@ export const MessageMore = Type.Object(
     code: Type.Optional(
       Type.Object({ lang: Type.String({ maxLength: 50 }), text: Type.String({ maxLength: 100_000 }) }),
     ),
+    /** A voice message's length in seconds, and its transcript. The recording is its `file`. */
+    voice: Type.Optional(Type.Integer({ minimum: 1, maximum: 86_400 })),
+    txt: Type.Optional(Type.String({ maxLength: 20_000 })),
     /** A stored file. */
     file: Type.Optional(
       Type.Object({
@@ -99,6 +102,8 @@ export interface ChatsApi {
       more: boolean
       /** Up to which message each of the others has read. */
       readers: number[]
+      /** After which message each of them came into the chat, in the same order. */
+      joined?: number[]
     }
   }
   'POST /corp/msg': { body: NewMessage; data: { id: number; at: number } }

@@ -66,6 +66,8 @@ export interface Reminder {
   view: string
   /** What stands at its end in place of "去查看". */
   end?: string
+  /** How many things wait, for the badge of the tile that leads to them. */
+  count?: number
 }
 
 export interface Figure {

@@ -2,16 +2,21 @@
 import { html, nothing, type TemplateResult } from 'lit-html'
 import { link } from '../kit/buttons'
 import { tag } from '../kit/figures'
-import { dlFile, fileMeta, isImgName } from '../kit/file-kinds'
+import { fileMeta, isImgName } from '../kit/file-kinds'
 import { mapLink, safeUrl } from '../kit/links'
 import type { View } from '../kit/page'
 import { previewImg } from '../kit/pictures'
 import { toast } from '../kit/toast'
 import { unsaved } from '../shell/storage/lists'
 import { avatar } from './avatar'
+import { canPreview, downloadMsgFile, previewDoc } from './chat-files'
 import type { Chat } from './chats'
+import { coEnterSel, coTap, selection } from './forwarding'
+import { onLongPress } from './long-press'
 import { isOwn, type Attachment, type Message } from './messages'
+import { showRead } from './receipts/dialogs'
 import { copyCode, msgMenu, sendAgain } from './sending'
+import { voiceBubble } from './voice/bubble'
 
 /** `before` is the message above it: the name is left out when the same person goes on writing. */
 export function bubble(chat: Chat, message: Message, before?: Message): TemplateResult {
@@ -27,15 +32,48 @@ export function bubble(chat: Chat, message: Message, before?: Message): Template
   }
   const isSameWriter = before?.n === n && before?.uid === message.uid
   const goesOn = !isNewDay && !before?.recalled && isSameWriter && (ts ?? 0) - (before?.ts ?? 0) < 300_000
+  const hold = onHold(chat, message)
   return html`${day}
-    <div class="said ${own ? 'own' : ''} ${goesOn ? 'on' : ''}">
-      ${own ? nothing : avatar({ name })}
+    <div
+      class="said ${own ? 'own' : ''} ${goesOn ? 'on' : ''}"
+      @click=${chooser(message)}
+      @pointerdown=${(event: PointerEvent) => hold && onLongPress(event, hold)}
+      @contextmenu=${(event: Event) => hold && !isMarking() && (event.preventDefault(), hold())}
+    >
+      ${selection ? tick(selection.has(message)) : nothing} ${own ? nothing : avatar({ name })}
       <div>
         ${own || goesOn ? nothing : html`<small class="who">${name}</small>`} ${content(chat, message)}
         <small class="state num">${time}${own ? stateOf(chat, message) : nothing}</small>
       </div>
     </div>`
 }
+
+/** What a long press or the mouse's second button does: it opens a voice message's menu, or begins a selection. */
+function onHold(chat: Chat, message: Message) {
+  if (selection) return undefined
+  if (message.voice) return () => msgMenu(chat, message)
+  if (!chat.ckey) return undefined
+  return () => coEnterSel(message)
+}
+
+/** While the user is choosing, a tap anywhere on a message only ticks it. */
+const chooser = (message: Message) => ({
+  capture: true,
+  handleEvent(event: Event) {
+    if (!selection) return
+    event.preventDefault()
+    event.stopPropagation()
+    coTap(message)
+  },
+})
+
+const tick = (isChosen: boolean) =>
+  html`<button class="ticker" aria-label="选择这条消息" aria-pressed=${isChosen}>
+    ${isChosen ? '✓' : ''}
+  </button>`
+
+/** Who marks a text wants to copy it. */
+const isMarking = () => getSelection()?.isCollapsed === false
 
 const dayOf = (ts: number | undefined) => (ts === undefined ? '' : new Date(ts).toDateString())
 
@@ -56,17 +94,17 @@ function stateOf(chat: Chat, message: Message) {
   if (unsaved.has(message)) return html`<span class="bad">发送中，本机存储已满，送达前请不要关闭页面</span>`
   if (waits) return html`<span class="waits">发送中，联网后自动送达</span>`
   if (readN === undefined) return nothing
-  return readN >= total
-    ? html`<span class="seen">✓✓ 全部已读</span>`
-    : html`<span>✓ 已读 ${readN}/${total}</span>`
+  const receipt =
+    readN >= total ? html`<span class="seen">✓✓ 全部已读</span>` : html`<span>✓ 已读 ${readN}/${total}</span>`
+  return link(html`${receipt} ›`, () => showRead(chat, message))
 }
 
 function content(chat: Chat, message: Message): View {
   const { t, at, loc, code, file } = message
   const openMenu = () => {
-    // Who marks a text wants to copy it.
-    if (getSelection()?.isCollapsed !== false) msgMenu(chat, message)
+    if (!isMarking()) msgMenu(chat, message)
   }
+  if (message.voice) return voiceBubble(chat, message)
   if (code) {
     return html`<div class="code">
       <p><span>${code.lang || 'code'}</span>${link('复制', () => copyCode(message))}</p>
@@ -141,7 +179,8 @@ function attachment(file: Attachment, openMenu: () => void) {
     </figure>`
   }
   const [icon, colour, label] = fileMeta(name)
-  return html`<div class="card-said file" tabindex="0" @click=${openMenu}>
+  const preview = canPreview(file) && (() => previewDoc(file))
+  return html`<div class="card-said file" tabindex="0" @click=${preview || openMenu}>
     <span class="lead">${icon}</span>
     <span
       ><b>${name}</b>
@@ -150,7 +189,8 @@ function attachment(file: Attachment, openMenu: () => void) {
     ${
       address || file.blob
         ? html`<span @click=${(event: Event) => event.stopPropagation()}
-            >${link('⬇ 下载', () => dlFile(file))}</span
+            >${preview ? link('👁 预览', preview) : nothing} ${link('⬇ 下载', () => downloadMsgFile(file))}
+            ${preview ? link('更多', openMenu) : nothing}</span
           >`
         : nothing
     }

@@ -5,6 +5,7 @@
 import { html, nothing, render } from 'lit-html'
 import { keyed } from 'lit-html/directives/keyed.js'
 import { repeat } from 'lit-html/directives/repeat.js'
+import { button, link } from '../kit/buttons'
 import { sheet } from '../kit/dialogs'
 import { typed } from '../kit/drawing'
 import { empty } from '../kit/page'
@@ -13,11 +14,16 @@ import { callColleague, peerOf, startCall } from '../meetings/chat-calls/start'
 import { c, here, leaving, show, showBottomBar } from '../shell/routing'
 import { state } from '../shell/state'
 import { bubble } from './bubbles'
+import { vChatFiles } from './chat-files'
 import { type Chat, CHATS, followChats } from './chats'
 import { wayOf } from './delivery'
 import { ask, takeOlder } from './exchange'
+import { coExitSel, coToggleSel, selection, selectionBar } from './forwarding'
 import { isOwn, contentsRestored, type Message, MSGS, openMessages } from './messages'
+import { remindUnread } from './receipts/readers'
+import { isSendKey } from './send-key'
 import { atPanel, loadSensWords, pickTool, sendCode, sendLoc, sendMsg, setDraft } from './sending'
+import { lpStart } from './voice/recording'
 import './chat.css'
 
 /** How many messages are drawn at first, and more each time that the user reaches the top. */
@@ -47,6 +53,7 @@ export async function renderChat() {
   if (!isOpen) {
     shown = chat
     atEnd = true
+    if (selection) coExitSel()
     first = oldest = newest = undefined
     // What it announces is read here, and it would cover the way back.
     document.querySelector('.new-message')?.remove()
@@ -103,9 +110,11 @@ function draw() {
           <button class="back" @click=${() => show('vChatList')}>‹ 消息</button>
           <div>
             <h1>${chat.name}</h1>
-            <p>${chat.type === '单聊' ? '单聊' : `${chat.members} 人`}</p>
+            <p>
+              ${chat.type === '单聊' ? '单聊' : link(`${chat.members} 人 ›`, () => show('vMembers', chat.id))}
+            </p>
           </div>
-          ${callButtons(chat)}
+          <span class="ring-up">${callButtons(chat)} ${chat.ckey ? link('多选', coToggleSel) : nothing}</span>
         </header>
         ${unread(chat, list)}
         <div
@@ -131,49 +140,57 @@ function draw() {
         </div>
         <button class="to-end" aria-label="回到最新消息" ?hidden=${atEnd} @click=${backToEnd}>↓</button>
         ${wayOf(chat) === 'nobody' ? html`<p class="hint">${chat.name}还没有登录账号，暂时收不到消息</p>` : nothing}
-        <footer>
-          <button class="icon" aria-label="更多功能" @click=${() => toggleToolPanel(chat)}>＋</button>
-          <textarea
-            rows="1"
-            placeholder="发消息"
-            aria-label="发消息"
-            enterkeyhint="send"
-            .value=${typed(chat.draft ?? '')}
-            @input=${({ target }: Event) => setDraft(chat, (target as HTMLTextAreaElement).value)}
-            @keydown=${(event: KeyboardEvent) => pressed(event, chat)}
-          ></textarea>
-          <button class="btn main" @click=${() => sendMsg(chat)}>发送</button>
-        </footer>`,
+        ${selection ? selectionBar(chat, selection) : inputRow(chat)}`,
     ),
     window_,
   )
 }
 
+function inputRow(chat: Chat) {
+  return html`<footer>
+    <button class="icon" aria-label="更多功能" @click=${() => toggleToolPanel(chat)}>＋</button>
+    <textarea
+      rows="1"
+      placeholder="发消息或按住说话"
+      aria-label="发消息"
+      enterkeyhint="send"
+      .value=${typed(chat.draft ?? '')}
+      @input=${({ target }: Event) => setDraft(chat, (target as HTMLTextAreaElement).value)}
+      @pointerdown=${(event: PointerEvent) => lpStart(event, chat)}
+      @keydown=${(event: KeyboardEvent) => pressed(event, chat)}
+    ></textarea>
+    <button class="btn main" @click=${() => sendMsg(chat)}>发送</button>
+  </footer>`
+}
+
 /** A colleague with an account can be rung. */
 function callButtons(chat: Chat) {
   if (!peerOf(chat)) return nothing
-  return html`<span class="ring-up">
-    <button class="icon" aria-label="拨打语音通话" @click=${() => callColleague(chat, 'voice')}>📞</button>
-    <button class="icon" aria-label="拨打视频通话" @click=${() => callColleague(chat, 'video')}>📹</button>
-  </span>`
+  return html`<button class="icon" aria-label="拨打语音通话" @click=${() => callColleague(chat, 'voice')}>
+      📞
+    </button>
+    <button class="icon" aria-label="拨打视频通话" @click=${() => callColleague(chat, 'video')}>📹</button>`
 }
 
 /** The newest of the user's messages that somebody hasn't read. */
-function unread({ type, name }: Chat, list: Message[]) {
+function unread(chat: Chat, list: Message[]) {
+  const { type, name } = chat
   const open = list.findLast(
     ({ readN, total, waits, refused }) => total && readN! < total && !waits && !refused,
   )
   if (!open) return nothing
+  const left = open.total! - open.readN!
   return html`<p class="hint">
-    <span>📨 消息已发送 · 共 ${open.total} 人，仍有 ${open.total! - open.readN!} 人未读</span>
-    <small>${type === '单聊' ? '给对方发了消息' : `发送给${name}（群）`}</small>
+    <span
+      >📨 消息已发送 · 共 ${open.total} 人，仍有 ${left} 人未读
+      <small>${type === '单聊' ? '给对方发了消息' : `发送给${name}（群）`}</small></span
+    >
+    ${button(`⏰ 提醒未读 ${left}`, () => remindUnread(chat, open), 'small')}
   </p>`
 }
 
-/** Enter sends, unless it ends a Chinese word; with the shift key it begins a line. */
 function pressed(event: KeyboardEvent, chat: Chat) {
-  // Some browsers have ended the word by the time they tell of the key; only its old code still says so.
-  if (event.key !== 'Enter' || event.shiftKey || event.isComposing || event.keyCode === 229) return
+  if (!isSendKey(event)) return
   event.preventDefault()
   void sendMsg(chat)
 }
@@ -225,6 +242,7 @@ export function toggleToolPanel(chat: Chat) {
         open: () => (panel.close(), act()),
       })
       return tiles([
+        tool('📁', '群文件', () => vChatFiles(chat)),
         tool('📞', '语音通话', () => startCall(chat.id, 'voice')),
         tool('📹', '视频通话', () => startCall(chat.id, 'video')),
         tool('🖼', '图片', () => pickTool(chat, 'image')),

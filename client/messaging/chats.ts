@@ -33,6 +33,8 @@ export interface Chat {
   waiting?: boolean
   /** The ids of messages that were deleted on this device: the back end still has them. */
   deleted?: number[]
+  /** Who belongs to one of the demonstration's groups, once the user has changed that. */
+  membership?: Membership
 }
 
 export const CHATS: Chat[] = []
@@ -40,14 +42,11 @@ export const CHATS: Chat[] = []
 /** The members of the company: with each of them the user can have a chat. */
 export const COLLEAGUES: CorpMember[] = []
 
-interface Membership {
+export interface Membership {
   owner: string
   admin: string[]
   members: string[]
 }
-
-/** Who belongs to a group, by the id of its chat. */
-export const GMEM: Record<string, Membership> = {}
 
 interface Stored {
   chats: Chat[]

@@ -55,7 +55,8 @@ export function firstReceipt({ type, members }: Chat) {
 }
 
 /** A message in one line. */
-export function lastLine({ t, code, file }: Message) {
+export function lastLine({ t, code, file, voice }: Message) {
+  if (voice) return `[语音] ${voice}"`
   if (code) return `[代码] ${code.text.replace(/\s+/g, ' ').slice(0, 20)}`
   return file ? `[文件] ${file.name}` : t
 }
@@ -151,11 +152,13 @@ async function upload({ name, blob }: Attachment, key: string): Promise<Reply<{ 
   )
 }
 
-function moreOf({ at, loc, code, file }: Message): MessageMore | undefined {
+function moreOf({ at, loc, code, file, voice, txt }: Message): MessageMore | undefined {
   const more: MessageMore = {}
   if (at?.length) more.at = at
   if (loc) more.loc = loc
   if (code) more.code = code
+  if (voice) more.voice = voice
+  if (txt) more.txt = txt
   if (file?.url) {
     const { name, size, ext = '', kind = 'file', url } = file
     more.file = { name: name.slice(0, 200), size, ext: ext.slice(0, 200), kind, url }

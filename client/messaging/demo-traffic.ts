@@ -3,12 +3,20 @@ import { nowHM } from '../kit/dates'
 import { myCompany } from '../shell/company'
 import { isDemoCo } from '../shell/storage/lists'
 import { updateBadge } from './badges'
-import { type Chat, CHATS, chatPersistInit, chatsChanged, colourOf, GMEM, touchChat } from './chats'
+import {
+  type Chat,
+  CHATS,
+  chatPersistInit,
+  chatsChanged,
+  colourOf,
+  type Membership,
+  touchChat,
+} from './chats'
 import { idbSave, type Message, openMessages } from './messages'
 import { toastMsg } from './new-message'
 import { _indT } from '../shell/industry-words'
 
-const GROUPS = {
+const GROUPS: Record<string, Membership & { name: string }> = {
   all: {
     name: '全员群',
     owner: '岚峪',
@@ -16,6 +24,11 @@ const GROUPS = {
     members: ['岚峪', '陈国梁', '赵永福', '孙立新', '周建军', '李小满', '吴晓燕', '郑文静', '王立民'],
   },
   print: { name: '印刷车间群', owner: '周建军', admin: [], members: ['周建军', '岚峪', '陈国梁', '王立民'] },
+}
+
+/** Who belongs to a group that lives on this device alone. */
+export function membershipOf({ id, membership }: Chat): Membership {
+  return membership ?? GROUPS[id] ?? { owner: '—', admin: [], members: [] }
 }
 
 const CUSTOMER_DESK = '吴晓燕'
@@ -33,8 +46,7 @@ const isDemo = () => isDemoCo() || myCompany().id === undefined
 export async function beginDemoChats() {
   if (!isDemo()) return
   const ago = (minutes: number) => Date.now() - minutes * 60_000
-  for (const [id, { name, owner, admin, members }] of Object.entries(GROUPS)) {
-    GMEM[id] = { owner, admin, members }
+  for (const [id, { name, members }] of Object.entries(GROUPS)) {
     begin(id, _indT(name), id === 'all' ? '群聊' : '部门', members.length)
   }
   begin(`dm_${CUSTOMER_DESK}`, CUSTOMER_DESK, '单聊', 2)

@@ -1,6 +1,6 @@
 /** What colleagues write, and what they have read, as it arrives. */
 import type { CorpChat, CorpMessage } from '../../api/messaging/chats'
-import type { Reply } from '../../api/contract'
+import type { DataOf, Reply } from '../../api/contract'
 import { nowHM } from '../kit/dates'
 import { toast } from '../kit/toast'
 import { inTime } from '../shell/connections'
@@ -16,7 +16,6 @@ import {
   chatsChanged,
   COLLEAGUES,
   colourOf,
-  GMEM,
   markRead,
   myId,
   saveChats,
@@ -90,7 +89,6 @@ export async function takeChats() {
   if (!reply.ok || !reply.data) return
   const { chats, members, stamp } = reply.data
   if (members) refill(COLLEAGUES, members)
-  GMEM.all = { owner: '', admin: [], members: COLLEAGUES.map(({ name }) => name) }
   const known = chats.toReversed().map((given) => [given, takeChat(given)] as const)
   updateBadge()
   chatsChanged()
@@ -164,7 +162,7 @@ async function takeNew(chat: Chat, isRead: boolean): Promise<Reply> {
       if (!known && given.from_uid !== myId()) arrived.push(message)
       changed.push(message)
     }
-    if (msgs.length || String(readers) !== readBy.get(chat)) changed.push(...markReaders(list, readers))
+    if (msgs.length || String(readers) !== readBy.get(chat)) changed.push(...markReaders(list, reply.data))
     readBy.set(chat, String(readers))
     const moved = chat.next !== next
     chat.next = next
@@ -228,13 +226,13 @@ function update(message: Message, { id, at, recalled }: CorpMessage) {
 const readBy = new WeakMap<Chat, string>()
 
 /** Updates the receipts, newest first, and stops at a message that everyone has read: so have they the older ones. */
-function markReaders(list: Message[], readers: number[]) {
+function markReaders(list: Message[], { readers, joined = [] }: DataOf<'GET /corp/msgs'>) {
   const changed: Message[] = []
   for (const message of list.toReversed()) {
     const { id, readN, total = 0 } = message
     if (readN === undefined || !id) continue
     if (readN >= total) break
-    const others = readers.filter((seen) => seen >= id).length
+    const others = readers.filter((seen, at) => seen >= id && (joined[at] ?? 0) < id).length
     const now = Math.min(total, others + (total === 1 ? 0 : 1))
     if (now <= readN) continue
     message.readN = now
@@ -270,7 +268,7 @@ export async function takeOlder(chat: Chat): Promise<boolean> {
       .map((given) => messageOf(given, chat))
     if (!older.length) continue
     list.unshift(...older)
-    markReaders(older, reply.data.readers)
+    markReaders(older, reply.data)
     await idbSave(chat.id, ...older)
     return true
   }

@@ -1,7 +1,7 @@
 /** What the user does in a chat: texts, mentions, files, code, places, and taking a message back. */
 import { hitsIn } from '../../api/messaging/screening'
 import { ask as askUser, askText, menu, say, sheet } from '../kit/dialogs'
-import { dlFile, fmtSize } from '../kit/file-kinds'
+import { fmtSize } from '../kit/file-kinds'
 import { chooseFiles } from '../kit/files'
 import { field, form } from '../kit/form'
 import { copyText } from '../kit/links'
@@ -9,9 +9,11 @@ import { toast } from '../kit/toast'
 import { EMPLOYEES } from '../org/people/employees'
 import { inTime } from '../shell/connections'
 import { apiGet, apiPost, settled } from '../shell/rest'
+import { downloadMsgFile } from './chat-files'
 import { type Chat, chatsChanged, saveChats } from './chats'
 import { resend, send, wayOf } from './delivery'
 import { isOwn, dropContent, makeRecalled, type Message, MSGS } from './messages'
+import { voiceToText } from './voice/transcription'
 import { keepWritten } from './written'
 
 /** What the user has begun to write. It is kept, so that nothing that redraws or reloads the page loses it. */
@@ -182,10 +184,11 @@ export function onFilePick(chat: Chat, files: File[]) {
 }
 
 export function msgMenu(chat: Chat, message: Message) {
-  const { code, file } = message
+  const { code, file, voice } = message
   menu('', [
-    ...(file?.objUrl ? [['⬇ 下载文件', () => dlFile(file)] as const] : []),
+    ...(file?.objUrl && !voice ? [['⬇ 下载文件', () => downloadMsgFile(file)] as const] : []),
     ...(code ? [['复制代码', () => copyCode(message)] as const] : []),
+    ...(voice ? [['转文字', () => voiceToText(chat, message)] as const] : []),
     ...(isOwn(message) ? [['撤回', () => recallMsg(chat, message)] as const] : []),
     ['删除', () => delMsg(chat, message), 'danger'],
   ])

@@ -61,6 +61,7 @@ export const INNER_VIEWS = {
   storecam: 'vStoreCam',
   tuyaguide: 'vTuyaGuide',
   meet: 'vMeet',
+  ann: 'vAnnList',
 } satisfies Record<string, ScreenName>
 
 /** The screens of the five tabs. Going back ends at one of them. */
@@ -73,7 +74,7 @@ export const NEED_A_RECORD = ['vDocTrace', 'vFlowInfo', 'vMembers', 'vDeptContac
 export const FULL_SCREEN = new Set(
   (
     'newdoc newdocform apprhist apprset adash appr docdetail doctrace flow flowdesign flowchart freedoc apprperm ' +
-    'flowinfo chat memdetail memedit deptc'
+    'flowinfo chat friendchat memdetail memedit deptc'
   ).split(' '),
 )
 

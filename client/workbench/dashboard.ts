@@ -2,7 +2,7 @@
 import type { DataOf } from '../../api/contract'
 import { device, personalKey } from '../shell/storage/device'
 import { onReload } from '../shell/storage/lists'
-import { apiGet, settled } from '../shell/rest'
+import { apiGet, apiPost, settled } from '../shell/rest'
 import { here, leaving } from '../shell/routing'
 
 type Told = DataOf<'GET /dashboard/cfg'>
@@ -25,7 +25,11 @@ export async function dashLoadCfg() {
   if (!reply.ok) return
   DASH = reply.data
   device.write(personalKey('ly_dashboard'), DASH)
+  // The back end answers this with the day's reminder of unconfirmed announcements.
+  if (waitingAnnouncements()) void settled(apiPost('/ann/catchup'))
 }
+
+export const waitingAnnouncements = () => DASH.reminders.find(({ view }) => view === 'ann')?.count
 
 /** Draws a workbench as last known, then as it now is; again when its user comes back to a page left open overnight. */
 export function drawUpToDate(draw: () => void, loadMore?: () => Promise<void>) {

@@ -8,7 +8,7 @@ import { apiGet, settled } from '../shell/rest'
 import { c, type PlainScreen, show } from '../shell/routing'
 import { state } from '../shell/state'
 import { reminders } from './briefing'
-import { DASH, drawUpToDate } from './dashboard'
+import { DASH, drawUpToDate, waitingAnnouncements } from './dashboard'
 import { demoTasks, demoToDos } from './demo'
 import { loadTasks, taskList, toReport } from './tasks'
 import './workbench.css'
@@ -58,7 +58,7 @@ function draw(counts: Counts) {
       reminders(DASH.reminders),
       shiftCard(),
       card('常用自助', grid(SELF_SERVICE)),
-      card('功能中心', grid(FUNCTIONS, counts)),
+      card('功能中心', grid(FUNCTIONS, { ...counts, vAnnList: waitingAnnouncements() })),
       isDemo ? demoToDos() : toReport(),
       isDemo ? [taskList('派给我的任务'), demoTasks()] : taskList('生产任务列表'),
     ),

@@ -130,8 +130,8 @@ export const chats: Endpoints<ChatsApi> = {
             where company = ${company} and user_id = ${user} and ckey = ${ckey} and seen < ${upTo}`,
         )
       }
-      const readers = await sql<{ seen: number }>`
-        select p.seen from chat_people p join members m on m.company = p.company and m.user_id = p.user_id and m.status = 1
+      const readers = await sql<{ seen: number; joined: number }>`
+        select p.seen, p.joined from chat_people p join members m on m.company = p.company and m.user_id = p.user_id and m.status = 1
         where p.company = ${company} and p.ckey = ${ckey} and p.user_id <> ${user}`
       return {
         me: user,
@@ -139,6 +139,7 @@ export const chats: Endpoints<ChatsApi> = {
         next: after === undefined ? (chat?.changes ?? 0) : (rows.at(-1)?.change ?? after),
         more: !isAll,
         readers: readers.map(({ seen }) => seen),
+        joined: readers.some(({ joined }) => joined) ? readers.map(({ joined }) => joined) : undefined,
       }
     },
   },
@@ -147,10 +148,7 @@ export const chats: Endpoints<ChatsApi> = {
     right: { module: 'chat', edit: true },
     body: NewMessage,
     async run({ sql, session, body, requestKey }) {
-      const { content, more } = body
-      // A file or a piece of code is shown in place of the text.
-      const hits = more?.file || more?.code ? [] : hitsIn(content, sensitiveWords())
-      if (hits.length) refuse(`内容含敏感词：${hits.join('、')}`)
+      checkWords(body)
       return postMessage(sql, session, body, requestKey)
     },
   },
@@ -215,8 +213,8 @@ export async function postMessage(
   await sql`insert into chat_messages (company, ckey, id, change, user_id, at, content, more, once)
     values (${company}, ${ckey}, ${id}, ${id}, ${user}, ${at}, ${content}, ${more ? JSON.stringify(more) : null}, ${once})`
   // Who joined the company since has seen what was written before.
-  await sql`insert into chat_people (company, user_id, ckey, seen, cleared)
-    select company, user_id, ${ckey}, ${id - 1}, 0 from members
+  await sql`insert into chat_people (company, user_id, ckey, seen, cleared, joined)
+    select company, user_id, ${ckey}, ${id - 1}, 0, ${id - 1} from members
     where company = ${company} and status = 1 and (${ckey} = 'all' or user_id in (${user}, ${peerOf(ckey, user)}))
     on conflict (company, user_id, ckey) do nothing`
   return { id, at }
@@ -231,6 +229,12 @@ export async function sendDirect(
   const ckey = `dm:${Math.min(session.user, to)}-${Math.max(session.user, to)}`
   if (to !== session.user && (await memberById({ sql, session }, to)))
     await postMessage(sql, session, { ckey, content })
+}
+
+export function checkWords({ content, more }: NewMessage) {
+  // A file or a piece of code is shown in place of the text.
+  const hits = more?.file || more?.code ? [] : hitsIn(content, sensitiveWords())
+  if (hits.length) refuse(`内容含敏感词：${hits.join('、')}`)
 }
 
 /** `SENSITIVE_WORDS` lists them, with commas between. */

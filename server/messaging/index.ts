@@ -1,15 +1,42 @@
 import { joined } from '../../api/joined'
 import type { MessagingApi } from '../../api/messaging'
 import type { Subsystem } from '../base/subsystem'
+import { announcements, waitingAnnouncements } from './announcements/announcements'
+import { announcementsTables, scheduledAnnouncements } from './announcements/records'
+import { chatTools, chatToolsTables } from './chat-tools'
 import { chats, chatsTables } from './chats'
+import { community, communityTables } from './community/community'
+import { demoAnnouncements, demoPosts, demoWorkLogs } from './demo'
+import { friends, friendsTables } from './friends/friends'
 import { notices, noticesTables } from './notices'
 import { oldNotices } from './old-notices'
 import { releases } from './releases'
 import { unreadNotices } from './tellers'
+import { transcription } from './voice/transcription'
+import { workLogs, workLogsTables } from './work-logs/work-logs'
 
 export const messaging: Subsystem<MessagingApi> = {
-  endpoints: joined(chats, releases, notices),
-  tables: { messaging: noticesTables, chats: chatsTables },
-  jobs: { oldNotices },
-  reminders: [unreadNotices],
+  endpoints: joined(
+    chats,
+    chatTools,
+    transcription,
+    releases,
+    notices,
+    friends,
+    announcements,
+    community,
+    workLogs,
+  ),
+  tables: {
+    messaging: noticesTables,
+    chats: chatsTables,
+    chatTools: chatToolsTables,
+    friends: friendsTables,
+    announcements: announcementsTables,
+    community: communityTables,
+    workLogs: workLogsTables,
+  },
+  demo: { announcements: demoAnnouncements, posts: demoPosts, workLogs: demoWorkLogs },
+  jobs: { oldNotices, scheduledAnnouncements },
+  reminders: [waitingAnnouncements, unreadNotices],
 }

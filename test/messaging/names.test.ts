@@ -19,7 +19,8 @@ test('a colleague who is called "我" writes under that name, not as the reader'
   await signIn(boss, 'admin')
   await openTab(boss, '消息')
   await boss.getByText('💬 同事「我」：🔥 火警').waitFor()
-  await boss.locator('.chat-row', { hasText: '全员群' }).click()
+  // The group moves to the top when its message arrives.
+  await boss.locator('.chat-row', { hasText: '同意加薪' }).click()
   await boss.locator('.said', { hasText: '同意加薪' }).waitFor()
   await boss.fill('.chat textarea', '谁说的？')
   await boss.press('.chat textarea', 'Enter')

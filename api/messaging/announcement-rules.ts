@@ -1,0 +1,29 @@
+/** Whom an announcement addresses, and how many of them have read it. */
+
+export const ANN_TYPES = ['通知', '公告', '制度', '提醒'] as const
+/** A scope is one of these, or the name of a department. */
+export const ANN_SCOPES = ['全员', '仅部门主管', '仅管理层', '仅本部门'] as const
+
+export interface Addressee {
+  name: string
+  dept: string
+  pos: string
+  /** Missing for an employee without an account. */
+  userId?: number
+  hasLeft: boolean
+  headsDept: boolean
+}
+
+export function annTargets({ scope, byId }: { scope: string; byId: number }, people: Addressee[]) {
+  const active = people.filter(({ hasLeft }) => !hasLeft)
+  if (!scope || scope === '全员') return active
+  if (scope === '仅部门主管') return active.filter(({ headsDept }) => headsDept)
+  if (scope === '仅管理层') return active.filter(({ pos }) => /主管|厂长|经理|主任/.test(pos))
+  const dept = scope === '仅本部门' ? people.find(({ userId }) => userId === byId)?.dept : scope
+  return dept === undefined ? active : active.filter((each) => each.dept === dept)
+}
+
+/** In whole percent. An announcement that addresses nobody counts as read by all. */
+export function readRate(read: number, targets: number) {
+  return targets ? Math.round((read * 100) / targets) : 100
+}

@@ -1,0 +1,96 @@
+import { type Static, Type } from '@sinclair/typebox'
+import { Filled, OneOf, Text } from '../schemas'
+import { ANN_TYPES } from './announcement-rules'
+import { type Attached, Attachments, type ById, FileAddress, type Switch } from './attachments'
+
+type AnnType = (typeof ANN_TYPES)[number]
+
+export const NewAnnouncement = Type.Object({
+  title: Text('公告标题', 200),
+  type: OneOf('公告类型', ANN_TYPES),
+  body: Text('正文内容', 20_000),
+  scope: Text('通知范围', 50),
+  top: Type.Boolean(),
+  needRead: Type.Boolean(),
+  imgUrl: Type.Optional(FileAddress),
+  files: Type.Optional(Attachments),
+  /** YYYY-MM-DDTHH:MM in the company's time. Without it, the announcement is published at once. */
+  when: Type.Optional(Text('发布时间', 30)),
+})
+export type NewAnnouncement = Static<typeof NewAnnouncement>
+
+export const NewTime = Type.Object({ id: Type.Integer(), when: Text('发布时间', 100) })
+
+export interface Announcement {
+  id: number
+  title: string
+  type: AnnType
+  body: string
+  scope: string
+  by: string
+  byId: number
+  /** YYYY-MM-DD HH:MM:SS */
+  at: string
+  top: boolean
+  needRead: boolean
+  imgUrl?: string
+  files: Attached[]
+  st: 'published' | 'scheduled' | 'draft'
+  when?: string
+  demo?: true
+}
+
+/** An announcement in the list, which has only the beginning of its body. */
+export interface ListedAnnouncement extends Announcement {
+  readN: number
+  isRead: boolean
+}
+
+export interface ReadFigures extends Announcement {
+  targets: number
+  unread: { name: string; dept: string }[]
+}
+
+export const AnnTemplateBody = Type.Object({
+  id: Type.Optional(Type.Integer()),
+  rev: Type.Optional(Type.Integer()),
+  name: Filled('模板名称', 50),
+  type: OneOf('公告类型', ANN_TYPES),
+  title: Filled('标题', 200),
+  body: Filled('正文', 20_000),
+})
+
+export interface AnnTemplate {
+  id: number
+  name: string
+  type: AnnType
+  title: string
+  body: string
+}
+
+declare module '../lists' {
+  interface Lists {
+    annTemplates: AnnTemplate
+  }
+}
+
+export interface AnnouncementsApi {
+  /** Newest first. A draft is listed only for its author. */
+  'GET /ann/list': { data: { list: ListedAnnouncement[]; mayPublish: boolean } }
+  /** `?id=`. `reads` are the names in the order of their confirmation. */
+  'GET /ann/detail': { data: Announcement & { reads: string[]; isRead: boolean; maySchedule: boolean } }
+  'GET /ann/stats': { data: { list: ReadFigures[]; people: number } }
+  /** `told` is the number of people who get the notice, now or at the scheduled time. */
+  'POST /ann/save': { body: NewAnnouncement; data: { id: number; told: number } }
+  'POST /ann/publish': { body: ById; data: { told: number } }
+  'POST /ann/reschedule': { body: Static<typeof NewTime>; data: null }
+  'POST /ann/unschedule': { body: ById; data: null }
+  'POST /ann/top': { body: Switch; data: null }
+  'POST /ann/confirm': { body: ById; data: null }
+  /** Answers the names of those who were urged. */
+  'POST /ann/urge': { body: ById; data: string[] }
+  /** Publishes what is due, and reminds the caller once a day of what waits for their confirmation. */
+  'POST /ann/catchup': { data: null }
+  'POST /ann/tpl/save': { body: Static<typeof AnnTemplateBody>; data: null }
+  'POST /ann/tpl/del': { body: { id: number }; data: null }
+}

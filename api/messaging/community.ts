@@ -1,0 +1,74 @@
+import { type Static, Type } from '@sinclair/typebox'
+import { Filled, Text } from '../schemas'
+import { type Attached, Attachments, FileAddress, type Switch } from './attachments'
+
+export const NewPost = Type.Object({
+  sec: Text('板块', 30),
+  text: Text('内容', 5000),
+  media: Type.Optional(
+    Type.Object({
+      type: Type.Union([Type.Literal('image'), Type.Literal('video')]),
+      name: Filled('文件名', 200),
+      url: FileAddress,
+    }),
+  ),
+  files: Type.Optional(Attachments),
+})
+export type NewPost = Static<typeof NewPost>
+
+export const NewComment = Type.Object({ id: Type.Integer(), text: Text('评论', 1000) })
+
+export interface PostContent {
+  name: string
+  /** YYYY-MM-DD HH:MM:SS */
+  at: string
+  text: string
+  /** A demonstration post names its picture or video without having it. */
+  media?: { type: 'image' | 'video'; name: string; url?: string }
+  files: Attached[]
+  demo?: true
+}
+
+export interface Post extends PostContent {
+  id: number
+  dept: string
+  sec: string
+  top: boolean
+  likes: number
+  isLiked: boolean
+  comments: { by: string; text: string; at: string }[]
+}
+
+export const SectionBody = Type.Object({
+  id: Type.Optional(Type.Integer()),
+  rev: Type.Optional(Type.Integer()),
+  name: Text('板块名称', 30),
+  icon: Filled('图标', 16),
+  desc: Text('板块说明', 200),
+})
+
+export interface Section {
+  id: number
+  name: string
+  icon: string
+  desc: string
+  on: boolean
+}
+
+declare module '../lists' {
+  interface Lists {
+    commSections: Section
+  }
+}
+
+export interface CommunityApi {
+  /** `?sec=&dept=&most=`: pinned posts, then the newest. `total` counts all that fit the filters. */
+  'GET /comm/feed': { data: { posts: Post[]; total: number; depts: string[] } }
+  'POST /comm/post': { body: NewPost; data: null }
+  'POST /comm/like': { body: Switch; data: null }
+  'POST /comm/comment': { body: Static<typeof NewComment>; data: null }
+  'POST /comm/top': { body: Switch; data: null }
+  'POST /comm/section/save': { body: Static<typeof SectionBody>; data: null }
+  'POST /comm/section/switch': { body: Switch; data: null }
+  'POST /comm/section/del': { body: { id: number }; data: null }
+}

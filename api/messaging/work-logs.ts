@@ -1,0 +1,54 @@
+import { type Static, Type } from '@sinclair/typebox'
+import { Text } from '../schemas'
+import type { ById } from './attachments'
+
+export const NewWorkLog = Type.Object({
+  values: Type.Record(Type.String(), Text('日志内容', 10_000), { maxProperties: 200 }),
+})
+
+export interface WorkLog {
+  id: number
+  name: string
+  dept: string
+  /** YYYY-MM-DD */
+  date: string
+  /** The texts by the keys of the template's fields. */
+  values: Record<string, string>
+  demo?: true
+}
+
+export const LogFieldBody = Type.Object({
+  key: Type.Optional(Text('字段', 30)),
+  rev: Type.Optional(Type.Integer()),
+  label: Text('字段名称', 50),
+  ph: Text('提示语', 200),
+  rows: Type.Integer({ minimum: 1, title: '行数' }),
+  req: Type.Boolean(),
+})
+
+export interface LogField {
+  key: string
+  label: string
+  /** The hint in the empty field. */
+  ph: string
+  rows: number
+  req: boolean
+}
+
+declare module '../lists' {
+  interface Lists {
+    workLogFields: LogField
+  }
+}
+
+export interface WorkLogsApi {
+  /** `?tab=team&most=`: the caller's newest logs, or those of the others in the caller's department, and the counts. */
+  'GET /worklog/list': { data: { logs: WorkLog[]; all: number; mine: number; team: number } }
+  /** `?id=` */
+  'GET /worklog/detail': { data: WorkLog }
+  'POST /worklog/save': { body: Static<typeof NewWorkLog>; data: null }
+  /** Tells the heads of the writer's department of the log's difficulty. */
+  'POST /worklog/escalate': { body: ById; data: null }
+  'POST /worklog/field/save': { body: Static<typeof LogFieldBody>; data: null }
+  'POST /worklog/field/del': { body: { id: string }; data: null }
+}

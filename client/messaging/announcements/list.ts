@@ -1,0 +1,146 @@
+/** The list of announcements, and one of them with its schedule and its confirmation. */
+import { html, nothing } from 'lit-html'
+import type { Announcement, ListedAnnouncement } from '../../../api/messaging/announcements'
+import { actionBar, actions, button, link } from '../../kit/buttons'
+import { ask, askText } from '../../kit/dialogs'
+import { tag } from '../../kit/figures'
+import { callout, card, notes, page } from '../../kit/page'
+import { row, rows } from '../../kit/rows'
+import { inIndustryWords } from '../../shell/mirrors'
+import { ready } from '../../shell/ready'
+import { apiGet, apiPost, settled } from '../../shell/rest'
+import { c, nav, redraw, show } from '../../shell/routing'
+import { saved } from '../../shell/saving'
+import { state } from '../../shell/state'
+import { attachedFiles } from '../attachments'
+import { fileAddress } from '../messages'
+import { canTopPost, pinButton } from '../postings'
+import { byline, timeShown, titleOf, TO_LIST } from './words'
+
+export async function vAnnList() {
+  state.v = 'ann'
+  const [{ list, mayPublish }] = await ready(
+    [],
+    settled(apiPost('/ann/catchup')).then(() => apiGet('/ann/list')),
+  )
+  c(
+    page(
+      {
+        back: ['返回工作台', () => nav('wk')],
+        title: '📢 通知公告',
+        sub: `${list.length} 条 ｜ 我未读 ${list.filter(({ isRead }) => !isRead).length}`,
+      },
+      html`<div class="buttons">
+        ${mayPublish ? button('+ 发布公告', () => show('vAnnEdit'), 'small main') : nothing}
+        ${button('📋 公告模板', () => show('vAnnTpl'), 'small')}
+        ${canTopPost() ? button('📊 阅读统计', () => show('vAnnStats'), 'small') : nothing}
+      </div>`,
+      rows(
+        list.map(inIndustryWords).toSorted((a, b) => Number(b.top) - Number(a.top)),
+        annRow,
+        '还没有公告',
+      ),
+    ),
+  )
+}
+
+function annRow(announcement: ListedAnnouncement) {
+  const { id, type, st, when, needRead, files, body, top, readN, isRead } = announcement
+  const about = [
+    byline(announcement),
+    needRead && '需确认已读',
+    st === 'scheduled' && `定时 ${timeShown(when)}`,
+    files.length && `📎${files.length}`,
+  ]
+  return row({
+    title: titleOf(announcement),
+    mark: [
+      st === 'scheduled' ? tag('⏰ 待发布', 'amber') : st === 'draft' ? tag('草稿') : nothing,
+      tag(type, type === '公告' ? 'blue' : type === '制度' ? 'pur' : 'green'),
+    ],
+    text: [
+      about.filter(Boolean).join(' · '),
+      `${body.replaceAll('\n', ' ')}…`,
+      html`已读 ${readN} 人 ${isRead ? tag('✅ 我已读', 'green') : tag('⏳ 未读', 'red')}`,
+    ],
+    buttons: canTopPost() && st !== 'draft' ? pinButton(top, () => topAnn(announcement)) : undefined,
+    open: () => show('vAnnDetail', id),
+  })
+}
+
+export async function vAnnDetail(id: number) {
+  state.v = 'anndetail'
+  const [given] = await ready([], apiGet(`/ann/detail?id=${id}`))
+  const announcement = inIndustryWords(given)
+  const { title, body, imgUrl, files, reads, top, st, needRead, isRead } = announcement
+  const awaitsMe = needRead && !isRead
+  c(
+    page(
+      { back: TO_LIST, title, sub: byline(announcement) },
+      publication(announcement, announcement.maySchedule),
+      card('', [
+        html`<p class="written">${body}</p>`,
+        imgUrl ? html`<img class="carried across" src=${fileAddress(imgUrl)} alt="公告图片" />` : nothing,
+      ]),
+      files.length ? card(`附件（${files.length}）`, attachedFiles(files)) : nothing,
+      card(
+        '',
+        html`<p class="written">已读 ${reads.length} 人：${reads.join('、') || '—'}</p>
+          <div class="buttons">
+            ${canTopPost() && st !== 'draft' ? pinButton(top, () => topAnn(announcement)) : nothing}
+            ${needRead && isRead ? tag('✅ 已读', 'green') : nothing}
+          </div>`,
+      ),
+      awaitsMe ? notes('该公告需确认已读，未确认将出现在待办提醒中') : nothing,
+      awaitsMe ? actionBar(button('✅ 确认已读', () => confirmAnn(id), 'main')) : nothing,
+    ),
+  )
+}
+
+function publication(announcement: Announcement, maySchedule: boolean) {
+  const { id, st, when } = announcement
+  if (st === 'published') return nothing
+  if (st === 'draft')
+    return callout(html`📝 草稿（未发布）— ${link('立即发布', () => annPublishNow(id))}`, 'gray')
+  return [
+    callout(`⏰ 定时发布中：${timeShown(when)}`, 'amber'),
+    maySchedule
+      ? actions(
+          button('立即发布', () => annPublishNow(id), 'main'),
+          button('改时间', () => annReschedule(announcement)),
+          button('取消定时', () => annCancelSchedule(id), 'danger'),
+        )
+      : nothing,
+  ]
+}
+
+const confirmAnn = (id: number) => saved(apiPost('/ann/confirm', { id }), { alert: true, next: redraw })
+
+function topAnn({ id, top, title }: Announcement) {
+  const done = `${top ? '已取消置顶' : '已置顶'}：${title}`
+  return saved(apiPost('/ann/top', { id, on: !top }), { alert: true, done, next: redraw })
+}
+
+function annPublishNow(id: number) {
+  return saved(apiPost('/ann/publish', { id }), {
+    alert: true,
+    done: ({ told }) => `已立即发布并推送 ${told} 人`,
+    next: redraw,
+  })
+}
+
+async function annReschedule({ id, when: before = '' }: Announcement) {
+  const when = await askText('修改定时发布时间（格式 2026-12-01T09:00）', before.replace(' ', 'T'))
+  if (when === null) return
+  const done = `已改为定时发布：${timeShown(when)}`
+  await saved(apiPost('/ann/reschedule', { id, when }), { alert: true, done, next: redraw })
+}
+
+async function annCancelSchedule(id: number) {
+  if (!(await ask('取消定时发布？\n公告将变为草稿，不再自动发布'))) return
+  await saved(apiPost('/ann/unschedule', { id }), {
+    alert: true,
+    done: '已取消定时，公告转为草稿',
+    next: () => show('vAnnList'),
+  })
+}

@@ -1,0 +1,118 @@
+/** Writing an announcement. */
+import { html, nothing } from 'lit-html'
+import { ANN_SCOPES, ANN_TYPES } from '../../../api/messaging/announcement-rules'
+import type { AnnTemplate, NewAnnouncement } from '../../../api/messaging/announcements'
+import { actionBar, button } from '../../kit/buttons'
+import { chips } from '../../kit/choices'
+import { chooseFiles } from '../../kit/files'
+import { field, form } from '../../kit/form'
+import { card, page } from '../../kit/page'
+import { ready } from '../../shell/ready'
+import { apiGet, apiPost } from '../../shell/rest'
+import { c, here, show } from '../../shell/routing'
+import { saved } from '../../shell/saving'
+import { state } from '../../shell/state'
+import { previewAddress, sizeText, withUploads } from '../attachments'
+import { canTopPost } from '../postings'
+import { ANN_TPL } from './templates'
+import { timeShown, TO_LIST } from './words'
+
+export async function vAnnEdit(templateId?: number) {
+  state.v = 'annedit'
+  const [depts] = await ready([ANN_TPL], apiGet('/dept/list'))
+  let template: AnnTemplate | undefined
+  let picture: { file: File; address: string } | undefined
+  let files: File[] = []
+  let isScheduled = false
+  const fields = form(
+    {
+      title: field.text('公告标题', {
+        required: '请填写公告标题',
+        hint: '如 关于元旦放假安排的通知',
+        max: 200,
+      }),
+      type: field.one('公告类型', ANN_TYPES, { required: true, value: '通知' }),
+      scope: field.select<string>('通知范围', [...ANN_SCOPES, ...depts.map(({ name }) => name)], {
+        required: true,
+        value: '全员',
+      }),
+      body: field.text('正文内容', { required: '请填写正文内容', lines: 10, max: 20_000 }),
+      scheduled: field.toggle('⏰ 定时发布'),
+      when: field.moment('发布时间', { when: () => isScheduled, note: '到时间后自动发布并推送通知' }),
+      top: field.toggle('📌 置顶', { when: canTopPost }),
+      needRead: field.toggle('✅ 需确认已读', { value: true }),
+    },
+    ({ scheduled }) => {
+      if (scheduled === isScheduled) return
+      isScheduled = scheduled
+      draw()
+    },
+  )
+
+  function apply(id?: number) {
+    template = ANN_TPL.find((each) => each.id === id)
+    picture = undefined
+    files = []
+    fields.reset()
+    if (template) fields.set({ title: template.title, type: template.type, body: template.body })
+    draw()
+  }
+
+  async function annPick() {
+    const [file] = await here(chooseFiles({ accept: 'image/*' }))
+    if (file) picture = { file, address: previewAddress(file) }
+    draw()
+  }
+
+  async function annPickFile() {
+    const chosen = await here(chooseFiles({ many: true }))
+    if (chosen.length) files = chosen
+    draw()
+  }
+
+  const submit = () =>
+    fields.submit(({ scheduled, when, ...values }) =>
+      saveAnn({ ...values, when: (scheduled && when) || undefined }, picture?.file, files),
+    )
+
+  function draw() {
+    const sub = template ? `已套用模板：${template.name}` : '可直接填写，或从模板套用'
+    const templates = ANN_TPL.map(({ id, name }) => [id, name] as const)
+    c(
+      page(
+        { back: TO_LIST, title: '发布公告', sub },
+        card('套用模板（自动填入标题与正文，可再修改）', chips(templates, template?.id, apply)),
+        card('', html`<div class="form">${fields.fields('title', 'type', 'scope', 'body')}</div>`),
+        card('', [
+          button('🖼 添加图片', annPick, 'small'),
+          html`<p class="note">${picture ? `已选：${picture.file.name}` : '未添加'}</p>`,
+          picture ? html`<img class="carried" src=${picture.address} alt="" />` : nothing,
+        ]),
+        card('📎 附件（制度文件、PDF、表格等）', [
+          button('+ 选择文件', annPickFile, 'small'),
+          html`<p class="note">${files.length ? `已选 ${files.length} 个文件` : '未添加'}</p>`,
+          files.map((file) => html`<p class="attached">📎 ${file.name} (${sizeText(file)})</p>`),
+        ]),
+        card('', html`<div class="form">${fields.fields('scheduled', 'when', 'top', 'needRead')}</div>`),
+        actionBar(button('发布', submit, 'main')),
+      ),
+    )
+  }
+  apply(templateId)
+}
+
+function saveAnn(values: NewAnnouncement, picture: File | undefined, chosen: File[]): Promise<boolean> {
+  const { title, scope, when, needRead } = values
+  const done = ({ told }: { told: number }) => {
+    const range = `通知范围：${scope}（${told} 人）`
+    return when
+      ? `公告已设为定时发布\n${title}\n发布时间：${timeShown(when)}\n${range}\n\n到时间自动发布并推送通知`
+      : `公告已发布\n${title}\n${range}${needRead ? '\n需确认已读，未读将每日提醒' : ''}`
+  }
+  return saved(
+    withUploads(picture, chosen, (image, files) =>
+      apiPost('/ann/save', { ...values, imgUrl: image?.url, files }),
+    ),
+    { alert: true, done, next: () => show('vAnnList') },
+  )
+}

@@ -1,0 +1,102 @@
+/** Who has read each announcement, and urging the others. */
+import { html } from 'lit-html'
+import { readRate } from '../../../api/messaging/announcement-rules'
+import type { ReadFigures } from '../../../api/messaging/announcements'
+import { button } from '../../kit/buttons'
+import { todayShort } from '../../kit/dates'
+import { say } from '../../kit/dialogs'
+import { progress, tag } from '../../kit/figures'
+import { saveCsv } from '../../kit/files'
+import { page } from '../../kit/page'
+import { row, rows } from '../../kit/rows'
+import { logAudit } from '../../shell/audit'
+import { inIndustryWords } from '../../shell/mirrors'
+import { ready } from '../../shell/ready'
+import { apiGet, apiPost } from '../../shell/rest'
+import { c, redraw } from '../../shell/routing'
+import { saved } from '../../shell/saving'
+import { state } from '../../shell/state'
+import { shortTime } from '../postings'
+import { byline, titleOf, TO_LIST } from './words'
+import '../collaboration.css'
+
+export async function vAnnStats() {
+  state.v = 'annstats'
+  const [{ list, people }] = await ready([], apiGet('/ann/stats'))
+  list.forEach(inIndustryWords)
+  c(
+    page(
+      {
+        back: TO_LIST,
+        title: '📊 公告阅读统计',
+        sub: `${list.length} 条公告 · 应读 ${people} 人`,
+        tools: button('📤 导出', () => exportAnnStats(list), 'small'),
+      },
+      rows(list, figuresRow, '还没有公告'),
+    ),
+  )
+}
+
+function figuresRow(figures: ReadFigures) {
+  const { id, needRead, scope, targets, unread } = figures
+  const read = targets - unread.length
+  const rate = readRate(read, targets)
+  const colour = rate >= 80 ? 'green' : rate >= 50 ? 'amber' : 'red'
+  const names = unread.map(({ name, dept }) => `${name}（${dept}）`).join('、')
+  return row({
+    title: titleOf(figures),
+    mark: needRead ? tag('需确认', 'amber') : tag('仅告知'),
+    text: [
+      byline(figures),
+      html`已读 ${read}/${targets}（范围：${scope}） ${tag(`${rate}%`, colour)}`,
+      progress(rate, 100, colour),
+      unread.length
+        ? html`<span class="unread-names">未读 ${unread.length} 人：${names}</span>`
+        : '✅ 全员已读',
+    ],
+    buttons: unread.length > 0 && button(`⏰ 催读未读 ${unread.length} 人`, () => urgeAnn(id), 'small'),
+  })
+}
+
+function urgeAnn(id: number) {
+  return saved(apiPost('/ann/urge', { id }), {
+    alert: true,
+    done: (names) => `已催读 ${names.length} 人：${names.join('、')}`,
+    next: redraw,
+  })
+}
+
+function exportAnnStats(list: ReadFigures[]) {
+  const name = `公告阅读统计-${todayShort()}.csv`
+  const head = [
+    '公告标题',
+    '类型',
+    '发布人',
+    '发布时间',
+    '范围',
+    '应读',
+    '已读',
+    '未读',
+    '阅读率',
+    '未读人员',
+  ]
+  const lines = list.map(({ title, type, by, at, scope, targets, unread }) => {
+    const read = targets - unread.length
+    const names = unread.map((each) => `${each.name}(${each.dept})`).join('、') || '—'
+    return [
+      title,
+      type,
+      by,
+      shortTime(at),
+      scope,
+      targets,
+      read,
+      unread.length,
+      `${readRate(read, targets)}%`,
+      names,
+    ]
+  })
+  saveCsv(name, [head, ...lines], { lineEnd: '\n' })
+  logAudit('导出公告统计', `${list.length} 条公告`)
+  return say(`已导出：${name}\n共 ${list.length} 条公告\n可用 Excel 打开查看`)
+}

@@ -1,0 +1,86 @@
+/** Templates of announcements. */
+import { nothing } from 'lit-html'
+import { ANN_TYPES } from '../../../api/messaging/announcement-rules'
+import type { AnnTemplate } from '../../../api/messaging/announcements'
+import { actionBar, button } from '../../kit/buttons'
+import { ask } from '../../kit/dialogs'
+import { tag } from '../../kit/figures'
+import { field, form } from '../../kit/form'
+import { card, page } from '../../kit/page'
+import { row, rows } from '../../kit/rows'
+import { mirror } from '../../shell/mirrors'
+import { ready } from '../../shell/ready'
+import { apiGet, apiPost } from '../../shell/rest'
+import { c, show } from '../../shell/routing'
+import { saved } from '../../shell/saving'
+import { state } from '../../shell/state'
+import { TO_LIST } from './words'
+
+export const ANN_TPL = mirror('annTemplates')
+
+export async function vAnnTpl() {
+  state.v = 'anntpl'
+  const [{ mayPublish }] = await ready([ANN_TPL], apiGet('/ann/list'))
+  c(
+    page(
+      { back: TO_LIST, title: '📋 公告模板', sub: `${ANN_TPL.length} 个模板 · 一键套用` },
+      rows(
+        ANN_TPL,
+        ({ id, name, type, title, body }) =>
+          row({
+            title: name,
+            mark: tag(type, 'blue'),
+            text: [`标题：${title}`, `${body.slice(0, 50).replaceAll('\n', ' ')}…`],
+            buttons: [
+              mayPublish ? button('✍️ 套用发布', () => show('vAnnEdit', id), 'small main') : nothing,
+              button('编辑', () => show('vAnnTplEdit', id), 'small'),
+            ],
+          }),
+        '还没有模板',
+      ),
+      actionBar(button('+ 新增模板', () => show('vAnnTplEdit'), 'main')),
+    ),
+  )
+}
+
+const toTemplates = (): Promise<void> => show('vAnnTpl')
+
+export async function vAnnTplEdit(id?: number) {
+  state.v = 'anntpledit'
+  await ready([ANN_TPL])
+  const old = ANN_TPL.find((each) => each.id === id)
+  const required = '模板名称、标题、正文都要填写'
+  const fields = form({
+    name: field.text('模板名称', { required, hint: '如 放假通知', value: old?.name, max: 50 }),
+    type: field.one('公告类型', ANN_TYPES, { required: true, value: old?.type ?? '通知' }),
+    title: field.text('标题模板（可用 {变量}）', { required, value: old?.title, max: 200 }),
+    body: field.text('正文模板', {
+      required,
+      lines: 10,
+      value: old?.body,
+      note: '提示：正文中用 {节日}、{日期} 这类占位符，发布时手动替换即可',
+    }),
+  })
+  c(
+    page(
+      { back: ['返回模板列表', toTemplates], title: old ? '编辑模板' : '新增模板' },
+      card(
+        '',
+        fields.view(
+          '保存模板',
+          (values) =>
+            saved(apiPost('/ann/tpl/save', { ...values, id: old?.id, rev: old?.rev }), {
+              alert: true,
+              done: `模板已保存：${values.name}`,
+              next: toTemplates,
+            }),
+          { beside: old ? button('删除该模板', () => delAnnTpl(old), 'danger') : nothing },
+        ),
+      ),
+    ),
+  )
+}
+
+async function delAnnTpl({ id, name }: AnnTemplate) {
+  if (await ask(`删除模板「${name}」？`)) await saved(apiPost('/ann/tpl/del', { id }), { next: toTemplates })
+}

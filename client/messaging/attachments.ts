@@ -1,0 +1,59 @@
+/** Pictures and files that an announcement or a post carries: choosing, storing and showing them. */
+import { html } from 'lit-html'
+import type { Reply } from '../../api/contract'
+import type { Attached } from '../../api/messaging/attachments'
+import { link } from '../kit/buttons'
+import { dlFile } from '../kit/file-kinds'
+import { dataAddress } from '../kit/files'
+import { apiPost, settled } from '../shell/rest'
+import { leaving } from '../shell/routing'
+import { fileAddress } from './messages'
+import './collaboration.css'
+
+const MOST = 20 * 1024 * 1024
+
+export const sizeText = ({ size }: File) => `${Math.round(size / 1024)}KB`
+
+/** A form that is sent again after a refusal doesn't store its files a second time. */
+const addresses = new WeakMap<File, string>()
+
+/** Stores the chosen picture or video and the files on the back end, then sends the record that names them. */
+export async function withUploads<Data>(
+  media: File | undefined,
+  files: File[],
+  send: (media: Attached | undefined, files: Attached[]) => Promise<Reply<Data>>,
+): Promise<Reply<Data>> {
+  const stored: Attached[] = []
+  for (const file of media ? [media, ...files] : files) {
+    const name = file.name.slice(0, 200)
+    if (!addresses.has(file)) {
+      if (file.size > MOST) return { ok: false, msg: `「${name}」超过 20 MB，无法上传` }
+      const data = await dataAddress(
+        file.type ? file : new Blob([file], { type: 'application/octet-stream' }),
+      )
+      if (!data) return { ok: false, msg: `「${name}」无法读取，可能已被移动或修改` }
+      const reply = await settled(apiPost('/files', { data, name }))
+      if (!reply.ok) return reply
+      addresses.set(file, reply.data.url)
+    }
+    stored.push({ name, url: addresses.get(file)!, size: sizeText(file) })
+  }
+  return send(media && stored.shift(), stored)
+}
+
+/** The address under which a chosen file shows until the screen is left. */
+export function previewAddress(file: File) {
+  const address = URL.createObjectURL(file)
+  leaving(() => URL.revokeObjectURL(address))
+  return address
+}
+
+export function attachedFiles(files: readonly Attached[]) {
+  return files.map(
+    ({ name, url, size }) =>
+      html`<p class="attached">
+        <span>📎 ${name} <small>${size}</small></span>
+        ${link('下载', () => dlFile({ name, objUrl: fileAddress(url) }))}
+      </p>`,
+  )
+}

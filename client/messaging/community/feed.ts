@@ -1,0 +1,168 @@
+/** The community's feed, with its likes and comments. */
+import { html, nothing } from 'lit-html'
+import { repeat } from 'lit-html/directives/repeat.js'
+import { splitAtMentions } from '../../../api/messaging/collaboration-rules'
+import type { Post } from '../../../api/messaging/community'
+import { busy, button } from '../../kit/buttons'
+import { chips } from '../../kit/choices'
+import { say } from '../../kit/dialogs'
+import { typed } from '../../kit/drawing'
+import { tag } from '../../kit/figures'
+import { empty, page } from '../../kit/page'
+import { row, rows } from '../../kit/rows'
+import { toast } from '../../kit/toast'
+import { meName } from '../../shell/company'
+import { inIndustryWords } from '../../shell/mirrors'
+import { ready } from '../../shell/ready'
+import { apiGet, apiPost } from '../../shell/rest'
+import { c, nav, newest, show } from '../../shell/routing'
+import { saved } from '../../shell/saving'
+import { state } from '../../shell/state'
+import { attachedFiles } from '../attachments'
+import { avatar } from '../avatar'
+import { fileAddress } from '../messages'
+import { canTopPost, pinButton, shortTime } from '../postings'
+import { COMM_SECTIONS } from './sections'
+
+/** So many posts are shown at first, and so many more each time that the user asks. */
+const SPAN = 30
+
+/** The filters stay while the page lives. An empty one lets everything through. */
+const filters = { sec: '', dept: '' }
+
+export async function vCommunity() {
+  state.v = 'community'
+  let most = SPAN
+  const load = () => apiGet(`/comm/feed?${new URLSearchParams({ ...filters, most: String(most) })}`)
+  let [feed] = await ready([COMM_SECTIONS], load())
+  /** The comment boxes that the user has opened or closed, and what stands in their fields. */
+  const boxes = new Map<number, boolean>()
+  const drafts = new Map<number, string>()
+
+  async function reload() {
+    const reply = await newest('feed', load())
+    if (!reply.ok) return toast(reply.msg || '加载失败', false)
+    feed = reply.data
+    feed.posts.forEach(inIndustryWords)
+    boxes.clear()
+    draw()
+  }
+
+  const filter = (chosen: Partial<typeof filters>) => (Object.assign(filters, chosen), reload())
+
+  const likePost = ({ id, isLiked }: Post) =>
+    saved(apiPost('/comm/like', { id, on: !isLiked }), { next: reload })
+
+  function topPost({ id, top }: Post) {
+    const done = top ? '已取消置顶' : '已置顶该动态'
+    return saved(apiPost('/comm/top', { id, on: !top }), { alert: true, done, next: reload })
+  }
+
+  function addComment(id: number) {
+    const text = drafts.get(id)?.trim()
+    if (!text) return say('请输入评论内容')
+    return saved(apiPost('/comm/comment', { id, text }), { next: () => (drafts.delete(id), reload()) })
+  }
+
+  function postCard(post: Post) {
+    const { id, name, top, text, files, isLiked, likes, comments } = post
+    const isOpen = boxes.get(id) ?? comments.length > 0
+    const toggleComm = () => (boxes.set(id, !isOpen), draw())
+    return html`<article class="card feed-post">
+      <header>
+        ${avatar({ name })}
+        <div>
+          <b>${name}</b> ${top ? tag('📌 置顶', 'amber') : nothing}
+          <p>${origin(post)}</p>
+        </div>
+        ${canTopPost() ? pinButton(top, () => topPost(post)) : nothing}
+      </header>
+      <p class="written">${withMentions(text)}</p>
+      ${attachedFiles(files)} ${mediaOf(post)}
+      <div class="buttons">
+        <span class=${isLiked ? 'liked' : ''}
+          >${button(`${isLiked ? '❤️' : '🤍'} ${likes}`, () => likePost(post), 'small')}</span
+        >
+        ${button(`💬 ${comments.length}`, toggleComm, 'small')}
+      </div>
+      ${isOpen ? commentBox(post) : nothing}
+    </article>`
+  }
+
+  function commentBox({ id, comments }: Post) {
+    const submit = (event: SubmitEvent) => {
+      event.preventDefault()
+      void busy(event.submitter, () => addComment(id))
+    }
+    return html`<div class="comments">
+      ${comments.map(({ by, text, at }) => html`<p><b>${by}</b>：${text} <small>${at.slice(11, 16)}</small></p>`)}
+      ${comments.length ? nothing : html`<p><small>还没有评论</small></p>`}
+      <form @submit=${submit}>
+        <input
+          class="search"
+          placeholder="写评论…"
+          aria-label="写评论"
+          maxlength="1000"
+          .value=${typed(drafts.get(id) ?? '')}
+          @input=${({ target }: Event) => drafts.set(id, (target as HTMLInputElement).value)}
+        />
+        <button class="btn main">发送</button>
+      </form>
+    </div>`
+  }
+
+  function draw() {
+    const { posts, total, depts } = feed
+    const sections = COMM_SECTIONS.filter(({ on }) => on).map(
+      ({ icon, name }) => [name, `${icon} ${name}`] as const,
+    )
+    c(
+      page(
+        {
+          back: ['返回工作台', () => nav('wk')],
+          title: '💬 员工社区',
+          sub: `${total} 条动态 · 全员可见`,
+          tools:
+            state.role === 'admin' ? button('⚙️ 板块设置', () => show('vCommSections'), 'small') : nothing,
+        },
+        chips([['', '全部板块'], ...sections], filters.sec, (sec) => filter({ sec })),
+        chips([['', '全部部门'], ...depts.map((dept) => [dept, dept] as const)], filters.dept, (dept) =>
+          filter({ dept }),
+        ),
+        rows([
+          row({
+            icon: avatar({ name: meName() }),
+            title: '说点什么，或发图片、视频…',
+            end: '发布',
+            open: () => show('vCommPost'),
+          }),
+        ]),
+        posts.length ? repeat(posts, ({ id }) => id, postCard) : empty('该筛选下暂无动态'),
+        posts.length < total ? button('更早的动态', () => ((most += SPAN), reload())) : nothing,
+      ),
+    )
+  }
+  feed.posts.forEach(inIndustryWords)
+  draw()
+}
+
+function origin({ dept, at, sec }: Post) {
+  const icon = COMM_SECTIONS.by('name').get(sec)?.icon ?? ''
+  return `${dept} · ${shortTime(at)}${sec && ` · ${icon} ${sec}`}`
+}
+
+function withMentions(text: string) {
+  return splitAtMentions(text).map((part, at) => (at % 2 ? html`<mark>@${part}</mark>` : part))
+}
+
+function mediaOf({ media }: Post) {
+  if (!media) return nothing
+  const { type, name, url } = media
+  if (!url) return html`<p class="attached">${type === 'video' ? '🎬 视频' : '🖼 图片'}：${name}</p>`
+  const address = fileAddress(url)
+  return type === 'video'
+    ? html`<video class="carried" src=${address} controls playsinline preload="metadata"></video>`
+    : html`<a href=${address} target="_blank" rel="noopener"
+        ><img class="carried" src=${address} alt=${name} loading="lazy"
+      /></a>`
+}

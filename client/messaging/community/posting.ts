@@ -1,0 +1,123 @@
+/** Writing a post. */
+import { html, nothing } from 'lit-html'
+import { actionBar, actions, button } from '../../kit/buttons'
+import { say } from '../../kit/dialogs'
+import { $ } from '../../kit/dom'
+import { chooseFiles } from '../../kit/files'
+import { field, form } from '../../kit/form'
+import { card, page } from '../../kit/page'
+import { loadEmployees } from '../../org/people/choices'
+import { activeEmps } from '../../org/people/employees'
+import { meName, myUser } from '../../shell/company'
+import { ready } from '../../shell/ready'
+import { apiPost } from '../../shell/rest'
+import { c, here, show } from '../../shell/routing'
+import { saved } from '../../shell/saving'
+import { state } from '../../shell/state'
+import { previewAddress, withUploads } from '../attachments'
+import { COMM_SECTIONS } from './sections'
+
+interface Media {
+  type: 'image' | 'video'
+  file: File
+  address: string
+}
+
+const toFeed = (): Promise<void> => show('vCommunity')
+
+export async function vCommPost() {
+  state.v = 'commpost'
+  await ready([COMM_SECTIONS], loadEmployees())
+  const sections = COMM_SECTIONS.filter(({ on }) => on).map(
+    ({ icon, name }) => [name, `${icon} ${name}`] as const,
+  )
+  const colleagues = activeEmps().filter(({ userId }) => userId !== myUser().id)
+  let media: Media | undefined
+  let files: File[] = []
+  const fields = form({
+    sec: field.one('发布板块', sections, {
+      required: true,
+      value: sections[0]?.[0],
+      when: () => sections.length > 0,
+    }),
+    text: field.text('内容', { lines: 6, hint: '分享工作心得、现场照片、操作视频…', max: 5000 }),
+  })
+
+  async function cpPick(type: Media['type']) {
+    const [file] = await here(chooseFiles({ accept: `${type}/*` }))
+    if (file) media = { type, file, address: previewAddress(file) }
+    draw()
+  }
+
+  async function cpPickFile() {
+    const chosen = await here(chooseFiles({ many: true }))
+    if (chosen.length) files = chosen
+    draw()
+  }
+
+  function cpAt(name: string) {
+    const area = $<HTMLTextAreaElement>('#content textarea')!
+    fields.set({ text: `${area.value}@${name} ` })
+    area.focus()
+  }
+
+  const submitComm = () =>
+    fields.submit(({ sec = '', text }) => {
+      if (!text && !media) return say('请输入文字，或添加图片/视频')
+      const type = media?.type
+      return saved(
+        withUploads(media?.file, files, (stored, attached) =>
+          apiPost('/comm/post', {
+            sec,
+            text,
+            media: stored && type && { type, name: stored.name, url: stored.url },
+            files: attached,
+          }),
+        ),
+        { alert: true, done: '动态已发布', next: toFeed },
+      )
+    })
+
+  function draw() {
+    c(
+      page(
+        { back: ['返回社区', toFeed], title: '发布动态', sub: `${meName()} · 全员可见` },
+        card('', [
+          html`<div class="form">
+            ${fields.fields()}
+            ${actions(
+              button('🖼 发图片', () => cpPick('image')),
+              button('🎬 发视频', () => cpPick('video')),
+              button('📎 发文件', cpPickFile),
+            )}
+          </div>`,
+          picked(media, files),
+        ]),
+        card(
+          '@ 提醒某人（点击插入）',
+          html`<div class="buttons mentions">
+            ${colleagues.map(({ name }) => button(html`@${name}`, () => cpAt(name), 'small'))}
+          </div>`,
+        ),
+        actionBar(button('发布', submitComm, 'main')),
+      ),
+    )
+  }
+  draw()
+}
+
+function picked(media: Media | undefined, files: File[]) {
+  if (!media && !files.length) return html`<p class="note">未添加图片或视频</p>`
+  const names = files.map(({ name }) => name).join('、')
+  return [
+    media?.type === 'image'
+      ? html`<p class="note">🖼 图片：${media.file.name}</p>
+          <img class="carried" src=${media.address} alt="" />`
+      : nothing,
+    media?.type === 'video'
+      ? html`<p class="note">🎬 视频：${media.file.name}</p>
+          <video class="carried" src=${media.address} controls playsinline></video>`
+      : nothing,
+    files.length ? html`<p class="note">📎 ${files.length} 个文件：${names}</p>` : nothing,
+  ]
+}

@@ -1,0 +1,94 @@
+/** The community's sections, as the administrator arranges them. */
+import type { Section } from '../../../api/messaging/community'
+import { actionBar, button } from '../../kit/buttons'
+import { ask, say } from '../../kit/dialogs'
+import { field, form } from '../../kit/form'
+import { card, notes, page } from '../../kit/page'
+import { row, rows } from '../../kit/rows'
+import { mirror } from '../../shell/mirrors'
+import { ready } from '../../shell/ready'
+import { apiPost } from '../../shell/rest'
+import { c, redraw, show } from '../../shell/routing'
+import { saved } from '../../shell/saving'
+import { state } from '../../shell/state'
+
+export const COMM_SECTIONS = mirror('commSections')
+
+const ICONS = '💬 🔧 🦺 🎉 💡 📢 📚 🏆 🍜 ⚽ 🎨 🚗'.split(' ')
+const ADMIN_ONLY = '仅管理员可设置社区板块'
+
+export async function vCommSections() {
+  if (state.role !== 'admin') return say(ADMIN_ONLY)
+  state.v = 'commsec'
+  await ready([COMM_SECTIONS])
+  c(
+    page(
+      {
+        back: ['返回社区', () => show('vCommunity')],
+        title: '⚙️ 社区板块设置',
+        sub: `${COMM_SECTIONS.length} 个板块 · 仅管理员可改`,
+      },
+      rows(COMM_SECTIONS, sectionRow, '还没有板块'),
+      notes(
+        '板块用于给社区动态分类，发布时必选一个',
+        '停用后该板块不再出现在发布选项，历史动态保留',
+        '仅管理员可进入本页设置',
+      ),
+      actionBar(button('+ 新增板块', () => show('vCommSecEdit'), 'main')),
+    ),
+  )
+}
+
+function sectionRow(section: Section) {
+  const { id, icon, name, desc, on } = section
+  return row({
+    title: `${icon} ${name}${on ? '' : '（已停用）'}`,
+    text: desc || '—',
+    buttons: [
+      button(on ? '停用' : '启用', () => toggleSec(section), 'small'),
+      button('编辑', () => show('vCommSecEdit', id), 'small'),
+      button('删除', () => delSec(section), 'small danger'),
+    ],
+  })
+}
+
+const toggleSec = ({ id, on }: Section) =>
+  saved(apiPost('/comm/section/switch', { id, on: !on }), { next: redraw })
+
+async function delSec({ id, name }: Section) {
+  if (await ask(`删除板块「${name}」？\n已有动态保留，但不再显示分类`))
+    await saved(apiPost('/comm/section/del', { id }), { next: redraw })
+}
+
+export async function vCommSecEdit(id?: number) {
+  if (state.role !== 'admin') return say(ADMIN_ONLY)
+  state.v = 'commsecedit'
+  await ready([COMM_SECTIONS])
+  const old = COMM_SECTIONS.find((each) => each.id === id)
+  const toSections = (): Promise<void> => show('vCommSections')
+  const fields = form({
+    name: field.text('板块名称', {
+      required: '请填写板块名称',
+      hint: '如 技术交流',
+      value: old?.name,
+      max: 30,
+    }),
+    icon: field.one('图标', ICONS, { value: old?.icon ?? '💬' }),
+    desc: field.text('板块说明', { hint: '这个板块发什么内容', value: old?.desc, max: 200 }),
+  })
+  c(
+    page(
+      { back: ['返回板块设置', toSections], title: old ? '编辑板块' : '新增板块' },
+      card(
+        '',
+        fields.view('保存板块', ({ name, icon = '💬', desc }) =>
+          saved(apiPost('/comm/section/save', { id: old?.id, rev: old?.rev, name, icon, desc }), {
+            alert: true,
+            done: `板块已保存：${icon} ${name}`,
+            next: toSections,
+          }),
+        ),
+      ),
+    ),
+  )
+}

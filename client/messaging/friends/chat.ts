@@ -1,0 +1,99 @@
+/** Writing with a friend. Nothing of it is kept on the device. */
+import { html, nothing } from 'lit-html'
+import type { DataOf } from '../../../api/contract'
+import { button, link } from '../../kit/buttons'
+import { say } from '../../kit/dialogs'
+import { $ } from '../../kit/dom'
+import { typed } from '../../kit/drawing'
+import { empty, failed, loading } from '../../kit/page'
+import { apiGet, apiPost, settled } from '../../shell/rest'
+import { c, leaving, newest, screenNow, show } from '../../shell/routing'
+import { state } from '../../shell/state'
+import { avatar } from '../avatar'
+import { isSendKey } from '../send-key'
+import '../chat.css'
+
+const SPAN = 100
+
+export async function vFriendChat(fid: number, name: string) {
+  state.v = 'friendchat'
+  const stillShown = screenNow()
+  let talk: DataOf<'GET /friend/msgs'> | undefined
+  let waiting = loading()
+  let most = SPAN
+  let draft = ''
+  /** Messages go out one after the other, in the order in which they were written. */
+  let sending = Promise.resolve()
+
+  async function load() {
+    const reply = await newest('friend', apiGet(`/friend/msgs?fid=${fid}&most=${most}`))
+    const before = talk?.msgs.at(-1)?.id
+    if (reply.ok) talk = reply.data
+    else waiting = failed(reply.msg || '加载失败', load)
+    draw()
+    const log = $('.chat .log')!
+    if (talk?.msgs.at(-1)?.id !== before) log.scrollTop = log.scrollHeight
+  }
+
+  function frSend() {
+    const content = draft.trim()
+    if (!content) return
+    draft = ''
+    draw()
+    sending = sending.then(() => deliver(content))
+  }
+
+  async function deliver(content: string) {
+    const reply = await settled(apiPost('/friend/msg', { fid, content }))
+    if (reply.ok) return void (stillShown() && load())
+    draft = [content, draft].filter(Boolean).join('\n')
+    if (stillShown()) draw()
+    await say(reply.msg || '发送失败')
+  }
+
+  function messages() {
+    if (!talk) return waiting
+    const { me, msgs } = talk
+    if (!msgs.length) return empty('还没有消息，打个招呼吧 👋', undefined, '💬')
+    const older = () => ((most += SPAN), load())
+    return [
+      msgs[0]!.id > 1 ? html`<p class="day">${link('更早的消息', older)}</p>` : nothing,
+      msgs.map(
+        ({ from_uid, content }) =>
+          html`<div class="said ${from_uid === me ? 'own' : ''}">
+            ${from_uid === me ? nothing : avatar({ name })}
+            <div><p class="bubble">${content}</p></div>
+          </div>`,
+      ),
+    ]
+  }
+
+  function draw() {
+    c(
+      html`<main class="chat">
+        <header>
+          <button class="back" @click=${() => show('vFriendList')}>‹ 返回</button>
+          <h1>${name}</h1>
+        </header>
+        <div class="log" role="log" tabindex="0"><div>${messages()}</div></div>
+        <footer>
+          <textarea
+            rows="1"
+            placeholder="发消息…"
+            aria-label="发消息"
+            enterkeyhint="send"
+            .value=${typed(draft)}
+            @input=${({ target }: Event) => (draft = (target as HTMLTextAreaElement).value)}
+            @keydown=${(event: KeyboardEvent) => isSendKey(event) && (event.preventDefault(), frSend())}
+          ></textarea>
+          ${button('发送', frSend, 'main')}
+        </footer>
+      </main>`,
+    )
+  }
+
+  draw()
+  const timer = setInterval(() => document.hidden || load(), 5000)
+  leaving(() => clearInterval(timer))
+  await load()
+}

@@ -1,0 +1,113 @@
+/** Friends in other companies: the list, the user's own code, and a scanned one. */
+import { html, nothing } from 'lit-html'
+import type { Friend, FriendCard } from '../../../api/messaging/friends'
+import { actions, button } from '../../kit/buttons'
+import { tag } from '../../kit/figures'
+import { card, page } from '../../kit/page'
+import { qrCanvas } from '../../kit/qr'
+import { row, rows } from '../../kit/rows'
+import { ready } from '../../shell/ready'
+import { apiGet, apiPost } from '../../shell/rest'
+import { c, doNav, redraw, show } from '../../shell/routing'
+import { saved } from '../../shell/saving'
+import { state } from '../../shell/state'
+import { avatar } from '../avatar'
+import '../chat.css'
+import '../collaboration.css'
+
+const toList = (): Promise<void> => show('vFriendList')
+
+export async function vFriendList() {
+  state.v = 'friends'
+  const [{ requests, friends }] = await ready([], apiGet('/friend/list'))
+  c(
+    page(
+      { back: ['返回', () => doNav('msg')], title: '好友' },
+      actions(
+        button('📷 扫码加好友', () => show('vScan'), 'main'),
+        button('📱 我的二维码', () => show('vMyQr')),
+      ),
+      requests.length
+        ? card(
+            `新的好友申请（${requests.length}）`,
+            rows(requests, ({ reqId, name, company }) =>
+              row({
+                icon: avatar({ name }),
+                title: name,
+                text: company,
+                buttons: [
+                  button('同意', () => frAccept(reqId), 'small main'),
+                  button('拒绝', () => frReject(reqId), 'small'),
+                ],
+              }),
+            ),
+          )
+        : nothing,
+      card(`我的好友（${friends.length}）`, rows(friends, friendRow, '还没有好友，扫一扫加一个吧')),
+    ),
+  )
+}
+
+const frAccept = (id: number) =>
+  saved(apiPost('/friend/accept', { id }), { alert: true, failed: '失败', next: redraw })
+const frReject = (id: number) => saved(apiPost('/friend/reject', { id }), { next: redraw })
+
+function friendRow({ fid, name, realname, company, lastMsg, unread }: Friend) {
+  return row({
+    icon: avatar({ name }),
+    title: name,
+    mark: realname ? tag('已实名', 'green') : nothing,
+    text: lastMsg ? `${company} · ${lastMsg}` : company,
+    end: unread ? html`<i class="unread">${unread}</i>` : undefined,
+    open: () => show('vFriendChat', fid, name),
+  })
+}
+
+export async function vMyQr() {
+  state.v = 'myqr'
+  const [own] = await ready([], apiGet('/friend/qr'))
+  c(
+    page(
+      { back: ['返回', toList], title: '我的二维码' },
+      html`<section class="card friend-card">
+        ${qrCanvas(own.code, 210)} <b>${own.name}</b> ${placeOf(own)}
+        ${own.realname ? tag('✓ 已实名', 'green') : tag('未实名')}
+        <p class="note">对方用「扫一扫」扫此码即可加我为好友</p>
+      </section>`,
+    ),
+  )
+}
+
+export async function vFriendAdd(scanned: string) {
+  state.v = 'friendadd'
+  const code = `LYUID-${scanned.replace(/\D/g, '')}`
+  const [person] = await ready([], apiGet(`/friend/lookup?code=${code}`))
+  const frAdd = () =>
+    saved(apiPost('/friend/add', { uid: person.id, code }), {
+      alert: true,
+      failed: '失败',
+      done: ({ mutual }) => (mutual ? '你们已成为好友！' : '申请已发送，等待对方同意'),
+      next: toList,
+    })
+  const next = {
+    friend: tag('✓ 你们已是好友', 'green'),
+    sent: tag('已发送申请，等待对方同意', 'amber'),
+    incoming: button('对方已申请，点击同意加好友', frAdd, 'main'),
+    other: button('加为好友', frAdd, 'main'),
+  }
+  c(
+    page(
+      { title: '添加好友' },
+      html`<section class="card friend-card">
+        ${avatar({ name: person.name })}
+        <b>${person.name} ${person.realname ? tag('已实名', 'green') : nothing}</b>
+        ${placeOf(person)} ${next[person.relation]}
+      </section>`,
+    ),
+  )
+}
+
+function placeOf({ company, dept, pos }: FriendCard) {
+  return html`<p>${company}</p>
+    <p>${dept || '未分组'}${pos && ` · ${pos}`}</p>`
+}

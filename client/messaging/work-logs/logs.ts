@@ -1,0 +1,119 @@
+/** Work logs: the user's own and the department's, one of them, and writing one. */
+import { html, nothing } from 'lit-html'
+import { hasDifficulty } from '../../../api/messaging/collaboration-rules'
+import type { WorkLog } from '../../../api/messaging/work-logs'
+import { actionBar, actions, button } from '../../kit/buttons'
+import { chips } from '../../kit/choices'
+import { todayShort } from '../../kit/dates'
+import { field, form } from '../../kit/form'
+import { card, page } from '../../kit/page'
+import { row, rows } from '../../kit/rows'
+import { toast } from '../../kit/toast'
+import { meName, myUser } from '../../shell/company'
+import { inIndustryWords } from '../../shell/mirrors'
+import { ready } from '../../shell/ready'
+import { apiGet, apiPost } from '../../shell/rest'
+import { c, nav, newest, redraw, show } from '../../shell/routing'
+import { saved } from '../../shell/saving'
+import { state } from '../../shell/state'
+import { WORKLOG_TPL } from './template'
+import '../collaboration.css'
+
+const SPAN = 50
+
+let _wlTab = ''
+
+const toList = (): Promise<void> => show('vWorklog')
+
+export async function vWorklog() {
+  state.v = 'worklog'
+  const load = (most: number) => apiGet(`/worklog/list?tab=${_wlTab}&most=${most}`)
+  const [first] = await ready([WORKLOG_TPL], load(SPAN))
+
+  async function older(most: number) {
+    const reply = await newest('work logs', load(most))
+    return reply.ok ? draw(reply.data) : toast(reply.msg || '加载失败', false)
+  }
+
+  function draw({ logs, all, mine, team }: typeof first) {
+    const tabs: [string, string][] = [
+      ['', `我的日志 (${mine})`],
+      ['team', `本部门日志 (${team})`],
+    ]
+    if (state.role !== 'staff') tabs.push(['template', '⚙️ 模板设置'])
+    c(
+      page(
+        {
+          back: ['返回工作台', () => nav('wk')],
+          title: '📝 工作日志',
+          sub: `${all} 篇 · 模板 ${WORKLOG_TPL.length} 项`,
+        },
+        actions(button('+ 写今日日志', () => show('vWorklogEdit'), 'main')),
+        chips(tabs, _wlTab, (tab) => (tab === 'template' ? show('vWorklogTpl') : ((_wlTab = tab), redraw()))),
+        rows(logs.map(inIndustryWords), logRow, '还没有日志，点上面按钮写一篇'),
+        logs.length < (_wlTab ? team : mine)
+          ? button('更早的日志', () => older(logs.length + SPAN))
+          : nothing,
+      ),
+    )
+  }
+  draw(first)
+}
+
+function logRow({ id, name, dept, date, values }: WorkLog) {
+  return row({
+    title: dept ? `${name} · ${dept}` : name,
+    text: [
+      html`<span class="two-lines">${values.done?.slice(0, 60)}</span>`,
+      `工时 ${values.hours || '—'} h${hasDifficulty(values) ? ' · ⚠️ 有困难' : ''}`,
+    ],
+    end: date.slice(5),
+    open: () => show('vWorklogView', id),
+  })
+}
+
+export async function vWorklogView(id: number) {
+  state.v = 'worklogview'
+  const [log] = await ready([WORKLOG_TPL], apiGet(`/worklog/detail?id=${id}`))
+  const { name, dept, date, values } = inIndustryWords(log)
+  const escalate = () =>
+    saved(apiPost('/worklog/escalate', { id }), { alert: true, done: `已提醒 ${name} 的上级关注该问题` })
+  c(
+    page(
+      {
+        back: ['返回列表', toList],
+        title: html`${name} 的工作日志`,
+        sub: html`${dept} · ${date.slice(5)} · 工时 ${values.hours || '—'}h`,
+      },
+      WORKLOG_TPL.filter(({ key }) => values[key]).map(({ key, label }) =>
+        card(label, html`<p class="written">${values[key]}</p>`),
+      ),
+      hasDifficulty(values) ? actionBar(button('⚠️ 上报困难给上级', escalate)) : nothing,
+    ),
+  )
+}
+
+export async function vWorklogEdit() {
+  state.v = 'worklogedit'
+  await ready([WORKLOG_TPL])
+  const fields = form(
+    Object.fromEntries(
+      WORKLOG_TPL.map(({ key, label, ph, rows: lines, req }) => [
+        key,
+        field.text(label, { hint: ph, lines, required: req && `请填写：${label}`, max: 10_000 }),
+      ]),
+    ),
+  )
+  const saveWorklog = (values: WorkLog['values']) =>
+    saved(apiPost('/worklog/save', { values }), { alert: true, done: '日志已提交', next: toList })
+  c(
+    page(
+      {
+        back: ['返回', toList],
+        title: '写今日工作日志',
+        sub: html`${meName()} · ${myUser().dept} · ${todayShort()}`,
+      },
+      card('', fields.view('提交日志', saveWorklog)),
+    ),
+  )
+}

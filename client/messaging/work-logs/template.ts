@@ -1,0 +1,67 @@
+/** The fields that a work log asks for. */
+import { nothing } from 'lit-html'
+import type { Stored } from '../../../api/lists'
+import { rowsOf } from '../../../api/messaging/collaboration-rules'
+import { actionBar, button } from '../../kit/buttons'
+import { ask, askText, say } from '../../kit/dialogs'
+import { tag } from '../../kit/figures'
+import { notes, page } from '../../kit/page'
+import { row, rows } from '../../kit/rows'
+import { mirror } from '../../shell/mirrors'
+import { ready } from '../../shell/ready'
+import { apiPost } from '../../shell/rest'
+import { c, redraw, show } from '../../shell/routing'
+import { saved } from '../../shell/saving'
+import { state } from '../../shell/state'
+
+export const WORKLOG_TPL = mirror('workLogFields')
+
+type LogField = Stored<'workLogFields'>
+
+export async function vWorklogTpl() {
+  if (state.role === 'staff') return say('仅管理员/主管可设置日志模板')
+  state.v = 'worklogtpl'
+  await ready([WORKLOG_TPL])
+  c(
+    page(
+      {
+        back: ['返回日志', () => show('vWorklog')],
+        title: '⚙️ 工作日志模板',
+        sub: `${WORKLOG_TPL.length} 个字段 · 可增删改`,
+      },
+      rows(WORKLOG_TPL, fieldRow, '还没有字段'),
+      notes('模板字段决定"写日志"页面显示哪些填写项', '已提交的历史日志内容不受影响', '仅管理员/主管可修改'),
+      actionBar(button('+ 新增字段', () => wlTplEdit(), 'main')),
+    ),
+  )
+}
+
+function fieldRow(field: LogField) {
+  return row({
+    title: field.label,
+    mark: field.req ? tag('必填', 'red') : nothing,
+    text: `提示语：${field.ph} · ${field.rows} 行 · ${field.req ? '必填' : '选填'}`,
+    buttons: [
+      button('编辑', () => wlTplEdit(field), 'small'),
+      button('删除', () => wlTplDel(field), 'small danger'),
+    ],
+  })
+}
+
+async function wlTplEdit(old?: LogField) {
+  const label = await askText('字段名称（如 客户拜访记录）', old?.label)
+  if (label === null) return
+  if (!label.trim()) return say('字段名称不能为空')
+  const ph = await askText('提示语（输入框里的灰字提示）', old?.ph)
+  if (ph === null) return
+  const lines = await askText('输入框行数（1 = 单行输入，3-5 = 多行）', String(old?.rows ?? 3))
+  if (lines === null) return
+  const req = await ask('这个字段是否必填？\n确定=必填，取消=选填')
+  const field = { key: old?.key, rev: old?.rev, label, ph, rows: rowsOf(lines), req }
+  await saved(apiPost('/worklog/field/save', field), { next: redraw })
+}
+
+async function wlTplDel({ key, label }: LogField) {
+  if (await ask(`删除字段「${label}」？`))
+    await saved(apiPost('/worklog/field/del', { id: key }), { next: redraw })
+}

@@ -1,0 +1,277 @@
+/** Publishing announcements, confirming them, and following who has. */
+import { type Addressee, ANN_SCOPES, annTargets } from '../../../api/messaging/announcement-rules'
+import {
+  type Announcement,
+  type AnnouncementsApi,
+  NewAnnouncement,
+  NewTime,
+} from '../../../api/messaging/announcements'
+import { ById, Switch } from '../../../api/messaging/attachments'
+import { dayText, instantOf, timeText } from '../../../api/times'
+import type { Reminder } from '../../../api/workbench/workbench'
+import { type Caller, mayUse } from '../../base/caller'
+import { type Endpoints, refuse } from '../../base/endpoints'
+import { newId } from '../../base/ids'
+import type { Acting } from '../../base/lists'
+import type { Teller } from '../../base/subsystem'
+import { declared } from '../../shell/plain-lists'
+import { cut } from '../excerpts'
+import { audit, notify } from '../notices'
+import {
+  addressees,
+  annAutoPublish,
+  parsed,
+  pending,
+  publish,
+  recipientsOf,
+  seen,
+  store,
+  unconfirmed,
+} from './records'
+import { templateEndpoints } from './templates'
+
+const PUBLISHING = { module: 'notice', edit: true } as const
+const LEADING = { role: 'manager' } as const
+
+export const announcements: Endpoints<AnnouncementsApi> = {
+  'GET /ann/list': {
+    right: 'member',
+    async run({ sql, session }) {
+      const rows = await sql<{ data: string; readers: number; own: number }>`
+        select a.data,
+          (select count(*) from announcement_reads r where r.company = a.company and r.announcement = a.id) as readers,
+          (select count(*) from announcement_reads r
+            where r.company = a.company and r.announcement = a.id and r.user_id = ${session.user}) as own
+        from announcements a where a.company = ${session.company} and (a.st <> 'draft' or a.user_id = ${session.user})
+        order by a.id desc`
+      const list = rows.map((row) => ({ ...shortened(parsed(row)), readN: row.readers, isRead: row.own > 0 }))
+      return { list, mayPublish: mayUse(session, PUBLISHING) }
+    },
+  },
+
+  'GET /ann/detail': {
+    right: 'member',
+    async run(reading) {
+      const announcement = await seen(reading, Number(reading.query.id) || 0)
+      const reads = await readsOf(reading, announcement)
+      return {
+        ...announcement,
+        reads: reads.map(({ name }) => name),
+        isRead: reads.some(({ id }) => id === reading.session.user),
+        maySchedule: maySchedule(reading.session, announcement),
+      }
+    },
+  },
+
+  'GET /ann/stats': {
+    right: LEADING,
+    async run(reading) {
+      const { sql, session } = reading
+      const people = await addressees(reading)
+      const rows = await sql<{ data: string }>`select data from announcements
+        where company = ${session.company} and (st <> 'draft' or user_id = ${session.user}) order by id desc`
+      const list = []
+      for (const announcement of rows.map(parsed)) {
+        const targets = annTargets(announcement, people)
+        const unread = (await unreadOf(reading, announcement, targets)).map(({ name, dept }) => ({
+          name,
+          dept,
+        }))
+        list.push({ ...shortened(announcement), targets: targets.length, unread })
+      }
+      return { list, people: people.filter(({ hasLeft }) => !hasLeft).length }
+    },
+  },
+
+  'POST /ann/save': {
+    right: PUBLISHING,
+    body: NewAnnouncement,
+    async run(change) {
+      const { session } = change
+      const given = declared(NewAnnouncement, change.body)
+      const announcement: Announcement = {
+        ...given,
+        id: newId(),
+        title: given.title.trim() || refuse('请填写公告标题'),
+        body: given.body.trim() || refuse('请填写正文内容'),
+        scope: await checkedScope(change, given.scope || '全员'),
+        top: given.top && mayUse(session, LEADING),
+        files: given.files ?? [],
+        by: session.name,
+        byId: session.user,
+        at: timeText(),
+        st: given.when ? 'scheduled' : 'published',
+        when: given.when ? checkedTime(given.when) : undefined,
+      }
+      if (announcement.top) await checkRoomAtTop(change)
+      await confirm(change, announcement)
+      await audit(change, '发布公告', announcement.title)
+      if (!given.when) return { id: announcement.id, told: await publish(change, announcement) }
+      await store(change, announcement)
+      return { id: announcement.id, told: (await recipientsOf(change, announcement)).length }
+    },
+  },
+
+  'POST /ann/publish': {
+    right: PUBLISHING,
+    body: ById,
+    async run(change) {
+      const announcement = await unpublished(change, change.body.id)
+      await audit(change, '定时公告立即发布', announcement.title)
+      return { told: await publish(change, { ...announcement, at: timeText() }) }
+    },
+  },
+
+  'POST /ann/reschedule': {
+    right: PUBLISHING,
+    body: NewTime,
+    async run(change) {
+      const announcement = await unpublished(change, change.body.id)
+      if (announcement.st === 'draft') refuse('草稿只能立即发布')
+      const when = checkedTime(change.body.when)
+      await store(change, { ...announcement, when })
+      await audit(change, '修改公告定时', `${announcement.title} → ${when}`)
+      return null
+    },
+  },
+
+  'POST /ann/unschedule': {
+    right: PUBLISHING,
+    body: ById,
+    async run(change) {
+      const announcement = await unpublished(change, change.body.id)
+      // A pinned draft would take a place at the top that nobody but its author could free.
+      await store(change, { ...announcement, st: 'draft', top: false })
+      await audit(change, '取消公告定时', announcement.title)
+      return null
+    },
+  },
+
+  'POST /ann/top': {
+    right: LEADING,
+    body: Switch,
+    async run(change) {
+      const { id, on } = change.body
+      const announcement = await seen(change, id)
+      if (announcement.top === on) return null
+      if (on && announcement.st === 'draft') refuse('草稿发布后才能置顶')
+      if (on) await checkRoomAtTop(change)
+      await store(change, { ...announcement, top: on })
+      await audit(change, on ? '置顶公告' : '取消置顶公告', announcement.title)
+      return null
+    },
+  },
+
+  'POST /ann/confirm': {
+    right: 'member',
+    body: ById,
+    async run(change) {
+      const announcement = await seen(change, change.body.id)
+      if (await confirm(change, announcement)) await audit(change, '确认公告已读', announcement.title)
+      return null
+    },
+  },
+
+  'POST /ann/urge': {
+    right: LEADING,
+    body: ById,
+    async run(change) {
+      const announcement = await seen(change, change.body.id)
+      if (announcement.st === 'draft') refuse('草稿还没有发布，不能催读')
+      const unread = await unreadOf(change, announcement, annTargets(announcement, await addressees(change)))
+      if (!unread.length) refuse('全员已读，无需催读')
+      const reached = unread.filter(({ userId }) => userId)
+      if (!reached.length) refuse('未读的同事还没有登录账号，收不到催读')
+      const ids = reached.map(({ userId }) => userId!)
+      await notify(change, ids, `⏰ 催读公告：《${announcement.title}》`, '请尽快确认已读', '公告')
+      await audit(change, '催读公告', `${announcement.title} → ${reached.length} 人`)
+      return reached.map(({ name }) => name)
+    },
+  },
+
+  'POST /ann/catchup': {
+    right: 'member',
+    async run(change) {
+      await annAutoPublish(change.sql, change.session.company, Date.now())
+      await annUnreadRemind(change)
+      return null
+    },
+  },
+
+  ...templateEndpoints,
+}
+
+/** A worker hears of what addresses them. Who leads hears of all that they haven't confirmed. */
+export const waitingAnnouncements: Teller<Reminder> = {
+  right: 'member',
+  async tell(sql, session) {
+    const isWorker = session.role === 'staff'
+    if (!isWorker && !mayUse(session, { module: 'notice' })) return undefined
+    const open = await (isWorker ? pending : unconfirmed)({ sql, session })
+    if (!open.length) return undefined
+    const lines = open.slice(0, 2).map(({ title }) => title)
+    return { icon: '📢', title: `${open.length} 条公告待确认已读`, lines, view: 'ann', count: open.length }
+  },
+}
+
+async function annUnreadRemind(change: Acting) {
+  const { sql, session } = change
+  const open = await pending(change)
+  if (!open.length) return
+  const [isFirstToday] = await sql`
+    insert into announcement_reminders (company, user_id, day) values (${session.company}, ${session.user}, ${dayText()})
+    on conflict (company, user_id) do update set day = excluded.day
+    where announcement_reminders.day <> excluded.day returning day`
+  const titles = open.slice(0, 2).map(({ title }) => title)
+  if (isFirstToday)
+    await notify(change, session.user, `📢 您有 ${open.length} 条公告待确认已读`, titles.join('；'), '公告')
+}
+
+const shortened = (announcement: Announcement) => ({
+  ...announcement,
+  body: cut(announcement.body, 60),
+})
+
+/** False when the caller had confirmed it before. */
+async function confirm({ sql, session }: Acting, { id }: Announcement) {
+  const added = await sql`insert into announcement_reads (company, announcement, user_id, name, place)
+    values (${session.company}, ${id}, ${session.user}, ${session.name}, ${newId()})
+    on conflict (company, announcement, user_id) do nothing returning place`
+  return added.length > 0
+}
+
+function readsOf({ sql, session }: Acting, { id }: Announcement) {
+  return sql<{ id: number; name: string }>`select user_id as id, name from announcement_reads
+    where company = ${session.company} and announcement = ${id} order by place`
+}
+
+async function unreadOf(reading: Acting, announcement: Announcement, targets: Addressee[]) {
+  // The demonstration's readers who have no account have ids below 0, and are known by name.
+  const readers = new Set((await readsOf(reading, announcement)).map(({ id, name }) => (id < 0 ? name : id)))
+  return targets.filter(({ userId, name }) => !readers.has(userId ?? name))
+}
+
+function maySchedule(caller: Caller, { byId }: Announcement) {
+  return mayUse(caller, PUBLISHING) && (byId === caller.user || mayUse(caller, { role: 'admin' }))
+}
+
+async function unpublished(change: Acting, id: number) {
+  const announcement = await seen(change, id)
+  if (!maySchedule(change.session, announcement)) refuse('只有发布人或管理员可以操作')
+  return announcement.st === 'published' ? refuse('该公告已经发布') : announcement
+}
+
+async function checkRoomAtTop({ sql, session }: Acting) {
+  const pinned = await sql`select id from announcements where company = ${session.company} and top = 1`
+  if (pinned.length >= 3) refuse('最多置顶 3 条公告\n请先取消其他置顶')
+}
+
+async function checkedScope({ sql, session }: Acting, scope: string) {
+  if (ANN_SCOPES.some((each) => each === scope)) return scope
+  const [dept] = await sql`select id from departments where company = ${session.company} and name = ${scope}`
+  return dept ? scope : refuse('该部门不存在，请重新选择通知范围')
+}
+
+function checkedTime(when: string) {
+  return Number.isNaN(instantOf(when.trim())) ? refuse('时间格式不正确') : when.trim()
+}

@@ -1,0 +1,129 @@
+/** Announcements as they are stored, whom they address, and their publication. */
+import { type Addressee, annTargets } from '../../../api/messaging/announcement-rules'
+import type { Announcement } from '../../../api/messaging/announcements'
+import { instantOf } from '../../../api/times'
+import type { Sql } from '../../base/database'
+import { refuse } from '../../base/endpoints'
+import type { Job } from '../../base/jobs'
+import type { Acting, InCompany } from '../../base/lists'
+import { employeesOf } from '../../org/employees'
+import { activeMembers, onlyOneNamed } from '../../org/people'
+import { audit, notify } from '../notices'
+
+export const announcementsTables = [
+  `create table announcements (
+    company bigint not null, id bigint not null, user_id bigint not null, st text not null, top bigint not null,
+    need_read bigint not null, publish_at bigint, data text not null, primary key (company, id));
+  create index announcements_due on announcements (publish_at) where publish_at is not null;
+  create table announcement_reads (
+    company bigint not null, announcement bigint not null, user_id bigint not null, name text not null,
+    place bigint not null, primary key (company, announcement, user_id));
+  create table announcement_reminders (
+    company bigint not null, user_id bigint not null, day text not null, primary key (company, user_id))`,
+]
+
+export async function store({ sql, session }: InCompany, announcement: Announcement) {
+  const { id, byId, st, top, needRead, when = '' } = announcement
+  await sql`insert into announcements (company, id, user_id, st, top, need_read, publish_at, data)
+    values (${session.company}, ${id}, ${byId}, ${st}, ${top}, ${needRead},
+      ${st === 'scheduled' ? instantOf(when) : null}, ${JSON.stringify(announcement)})
+    on conflict (company, id) do update set
+      st = excluded.st, top = excluded.top, publish_at = excluded.publish_at, data = excluded.data`
+}
+
+export const parsed = ({ data }: { data: string }): Announcement => JSON.parse(data)
+
+/** The announcement, unless it is somebody else's draft. */
+export async function seen({ sql, session }: Acting, id: number) {
+  const [row] = await sql<{ data: string }>`select data from announcements
+    where company = ${session.company} and id = ${id} and (st <> 'draft' or user_id = ${session.user})`
+  return row ? parsed(row) : refuse('公告不存在')
+}
+
+/** The employees, then the members who have no employee record. */
+export async function addressees(within: InCompany): Promise<Addressee[]> {
+  const { sql, session } = within
+  const members = await activeMembers(within)
+  const records = await employeesOf(sql, session.company)
+  const [active, recorded] = [
+    new Set(members.map(({ id }) => id)),
+    new Set(records.map(({ userId }) => userId)),
+  ]
+  const people = [
+    ...records.map(({ name, dept, pos, userId, st, isHead }) => {
+      const account = userId && active.has(userId) ? userId : undefined
+      return { name, dept, pos, isHead, userId: st === '离职' ? userId : account, hasLeft: st === '离职' }
+    }),
+    ...members
+      .filter(({ id }) => !recorded.has(id))
+      .map(({ id, name, dept, pos }) => ({ name, dept, pos, isHead: false, userId: id, hasLeft: false })),
+  ]
+  const working = people.filter(({ hasLeft }) => !hasLeft)
+  const depts = await sql<{ name: string; heads: string }>`
+    select name, heads from departments where company = ${session.company}`
+  const heads = new Set(
+    depts.flatMap((dept) => {
+      const names: string[] = JSON.parse(dept.heads)
+      const own = working.filter((each) => each.dept === dept.name)
+      if (!names.length) return own.filter(({ isHead }) => isHead)
+      return names.flatMap((name) => onlyOneNamed(own, name) ?? onlyOneNamed(working, name) ?? [])
+    }),
+  )
+  return people.map((each) => ({ ...each, headsDept: heads.has(each) }))
+}
+
+/** The user ids of the targets who have an account, without the author. */
+export async function recipientsOf(within: InCompany, announcement: Announcement) {
+  return annTargets(announcement, await addressees(within)).flatMap(({ userId }) =>
+    userId && userId !== announcement.byId ? [userId] : [],
+  )
+}
+
+/** Stores it as published and tells its recipients. Answers how many those are. */
+export async function publish(change: InCompany, announcement: Announcement) {
+  const { title, type, by, needRead } = announcement
+  await store(change, { ...announcement, st: 'published' })
+  const to = await recipientsOf(change, announcement)
+  await notify(
+    change,
+    to,
+    `📢 新公告：${title}`,
+    `${type} · 发布人 ${by}${needRead ? ' · 需确认已读' : ''}`,
+    '公告',
+  )
+  return to.length
+}
+
+export async function annAutoPublish(sql: Sql, company: number, now: number) {
+  const change = { sql, session: { company, user: 0, name: '系统' } }
+  const due = await sql<{ data: string }>`
+    select data from announcements where publish_at <= ${now} and company = ${company} order by id`
+  for (const row of due) await publish(change, parsed(row))
+  if (due.length) await audit(change, '定时公告自动发布', `${due.length} 条`)
+}
+
+export const scheduledAnnouncements: Job = {
+  every: 15_000,
+  async run({ sql }, now) {
+    const companies = await sql<{ company: number }>`
+      select distinct company from announcements where publish_at <= ${now}`
+    for (const { company } of companies) await annAutoPublish(sql, company, now)
+  },
+}
+
+/** What asks for a confirmation that the caller hasn't given, whomever it addresses. Newest first. */
+export async function unconfirmed({ sql, session }: Acting) {
+  const rows = await sql<{ data: string }>`
+    select a.data from announcements a where a.company = ${session.company} and a.need_read = 1 and a.st <> 'draft'
+      and not exists (select 1 from announcement_reads r
+        where r.company = a.company and r.announcement = a.id and r.user_id = ${session.user})
+    order by a.id desc`
+  return rows.map(parsed)
+}
+
+/** Of those, what addresses the caller. */
+export async function pending(reading: Acting) {
+  const open = await unconfirmed(reading)
+  const people = open.length ? await addressees(reading) : []
+  return open.filter((each) => annTargets(each, people).some(({ userId }) => userId === reading.session.user))
+}

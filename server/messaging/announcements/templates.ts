@@ -1,0 +1,103 @@
+/** Templates of announcements. The author replaces the words in braces by hand. */
+import {
+  type AnnouncementsApi,
+  type AnnTemplate,
+  AnnTemplateBody,
+} from '../../../api/messaging/announcements'
+import { type Endpoints, refuse } from '../../base/endpoints'
+import { list } from '../../base/lists'
+import { deleting } from '../../shell/plain-lists'
+import { audit } from '../notices'
+
+const template = (name: string, type: AnnTemplate['type'], title: string, ...lines: string[]) => ({
+  name,
+  type,
+  title,
+  body: ['各位同事：', ...lines].join('\n'),
+})
+
+export const FIRST_TEMPLATES: AnnTemplate[] = [
+  template(
+    '放假通知',
+    '公告',
+    '关于 {节日} 放假安排的通知',
+    '根据国家法定节假日安排，结合公司生产计划，现将 {节日} 放假安排通知如下：',
+    '一、放假时间：{起止日期}',
+    '二、上班时间：{上班日期}',
+    '三、注意事项：',
+    '1. 放假前请切断电源、关好门窗；',
+    '2. 值班人员按值班表到岗；',
+    '3. 节日加班按公司规定计发加班费。',
+    '特此通知。',
+  ),
+  template(
+    '设备检修通知',
+    '通知',
+    '关于 {设备} 检修期间生产安排的通知',
+    '{设备} 定于 {日期} 检修，期间相关工序暂停。',
+    '1. 检修时间：{起止时间}',
+    '2. 影响工序：{工序}',
+    '3. 生产安排：加急订单提前排产',
+    '4. 预计恢复：{恢复时间}',
+    '如有疑问，请联系生产部。',
+  ),
+  template(
+    '制度发布',
+    '制度',
+    '关于发布《{制度名称}》的通知',
+    '现发布《{制度名称}》，自 {生效日期} 起施行。',
+    '主要内容：',
+    '1. {要点一}',
+    '2. {要点二}',
+    '3. {要点三}',
+    '请各部门组织学习并遵照执行，执行中的问题请反馈至行政部。',
+  ),
+  template(
+    '安全提醒',
+    '通知',
+    '【安全提醒】{主题}',
+    '近期 {情况描述}，请大家务必注意：',
+    '1. 严格遵守操作规程；',
+    '2. 开工前检查防护装置；',
+    '3. 发现隐患立即报告班组长；',
+    '4. 保持消防通道畅通。',
+    '安全生产，人人有责！',
+  ),
+  template(
+    '会议通知',
+    '通知',
+    '关于召开 {会议名称} 的通知',
+    '定于 {日期} {时间} 在 {地点} 召开 {会议名称}。',
+    '一、参会人员：{参会范围}',
+    '二、会议议题：',
+    '1. {议题一}',
+    '2. {议题二}',
+    '三、会议要求：请提前准备材料，会议期间手机静音。',
+  ),
+].map((each, at) => ({ id: at + 1, ...each }))
+
+const ANN_TPL = list('annTemplates', { key: 'id', read: 'member', initial: () => FIRST_TEMPLATES })
+
+export const templateEndpoints: Endpoints<
+  Pick<AnnouncementsApi, 'POST /ann/tpl/save' | 'POST /ann/tpl/del'>
+> = {
+  'POST /ann/tpl/save': {
+    right: 'member',
+    body: AnnTemplateBody,
+    async run(change) {
+      const { id, rev, type } = change.body
+      const filled = (text: string) => text.trim() || refuse('模板名称、标题、正文都要填写')
+      const [name, title, body] = [
+        filled(change.body.name),
+        filled(change.body.title),
+        filled(change.body.body),
+      ]
+      if (id) await ANN_TPL.unchanged(change, id, rev)
+      await ANN_TPL.put(change, { id: id || (await ANN_TPL.newKey(change, Number)), name, type, title, body })
+      await audit(change, id ? '修改公告模板' : '新增公告模板', name)
+      return null
+    },
+  },
+
+  'POST /ann/tpl/del': deleting(ANN_TPL, { right: 'member', what: '公告模板', told: ({ name }) => name }),
+}

@@ -1,0 +1,57 @@
+/** The community's sections. Posts name theirs, and keep that name when the section changes. */
+import { Switch } from '../../../api/messaging/attachments'
+import { type CommunityApi, SectionBody } from '../../../api/messaging/community'
+import { type Endpoints, refuse } from '../../base/endpoints'
+import { list } from '../../base/lists'
+import { deleting } from '../../shell/plain-lists'
+import { audit } from '../notices'
+
+const FIRST = [
+  { name: '技术交流', icon: '🔧', desc: '工艺、设备、操作经验分享' },
+  { name: '安全生产', icon: '🦺', desc: '安全隐患、防护经验、案例提醒' },
+  { name: '员工风采', icon: '🎉', desc: '活动、表彰、日常趣事' },
+  { name: '意见建议', icon: '💡', desc: '对管理和流程的改进建议' },
+]
+
+export const COMM_SECTIONS = list('commSections', {
+  key: 'id',
+  read: 'member',
+  initial: () => FIRST.map((section, at) => ({ id: at + 1, ...section, on: true })),
+})
+
+const right = { role: 'admin' } as const
+
+export const sectionEndpoints: Endpoints<
+  Pick<CommunityApi, `POST /comm/section/${'save' | 'switch' | 'del'}`>
+> = {
+  'POST /comm/section/save': {
+    right,
+    body: SectionBody,
+    async run(change) {
+      const { id, rev, icon, desc } = change.body
+      const name = change.body.name.trim() || refuse('请填写板块名称')
+      const all = await COMM_SECTIONS.all(change)
+      if (all.some((other) => other.name === name && other.id !== id)) refuse('板块名称重复')
+      const before = id
+        ? await COMM_SECTIONS.unchanged(change, id, rev)
+        : { id: await COMM_SECTIONS.newKey(change, Number), on: true }
+      await COMM_SECTIONS.put(change, { ...before, name, icon, desc: desc.trim() })
+      await audit(change, id ? '修改社区板块' : '新增社区板块', name)
+      return null
+    },
+  },
+
+  'POST /comm/section/switch': {
+    right,
+    body: Switch,
+    async run(change) {
+      const { id, on } = change.body
+      const section = (await COMM_SECTIONS.get(change, id)) ?? refuse('该板块已被删除')
+      await COMM_SECTIONS.put(change, { ...section, on })
+      await audit(change, on ? '启用社区板块' : '停用社区板块', section.name)
+      return null
+    },
+  },
+
+  'POST /comm/section/del': deleting(COMM_SECTIONS, { right, what: '社区板块', told: ({ name }) => name }),
+}

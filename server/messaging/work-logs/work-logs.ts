@@ -1,0 +1,117 @@
+/** Daily work logs, which the writer and the colleagues of the log's department read, and their template. */
+import { ById } from '../../../api/messaging/attachments'
+import { hasDifficulty } from '../../../api/messaging/collaboration-rules'
+import { LogFieldBody, NewWorkLog, type WorkLog, type WorkLogsApi } from '../../../api/messaging/work-logs'
+import { dayText } from '../../../api/times'
+import { type Endpoints, refuse } from '../../base/endpoints'
+import { newId } from '../../base/ids'
+import { type Acting, type InCompany, list } from '../../base/lists'
+import { headsOf, ownerOf } from '../../org/people'
+import { deleting } from '../../shell/plain-lists'
+import { audit, notify } from '../notices'
+import { mostOf } from '../excerpts'
+
+export const workLogsTables = [
+  `create table work_logs (
+    company bigint not null, id bigint not null, user_id bigint not null, dept text not null, data text not null,
+    primary key (company, id));
+  create index work_logs_by_dept on work_logs (company, dept, user_id)`,
+]
+
+const WORKLOG_TPL = list('workLogFields', {
+  key: 'key',
+  read: 'member',
+  initial: () => [
+    { key: 'done', label: '今日完成工作', ph: '写清做了什么、进度如何', rows: 4, req: true },
+    { key: 'plan', label: '明日工作计划', ph: '明天准备做什么', rows: 3, req: true },
+    { key: 'issue', label: '问题与困难', ph: '卡在哪、需要谁配合（没有可填"无"）', rows: 2, req: false },
+    { key: 'hours', label: '投入工时', ph: '8', rows: 1, req: false },
+  ],
+})
+
+export const workLogs: Endpoints<WorkLogsApi> = {
+  'GET /worklog/list': {
+    right: 'member',
+    async run({ sql, session: { company, user, dept }, query }) {
+      const rows = await (query.tab === 'team'
+        ? sql<{ data: string }>`select data from work_logs
+            where company = ${company} and dept = ${dept} and user_id <> ${user} order by id desc limit ${mostOf(query)}`
+        : sql<{ data: string }>`select data from work_logs
+            where company = ${company} and user_id = ${user} order by id desc limit ${mostOf(query)}`)
+      const [counts] = await sql<{ all: number; mine: number; team: number }>`
+        select count(*) as "all", count(case when user_id = ${user} then 1 end) as mine,
+          count(case when user_id <> ${user} and dept = ${dept} then 1 end) as team
+        from work_logs where company = ${company}`
+      return { logs: rows.map(({ data }): WorkLog => JSON.parse(data)), ...counts! }
+    },
+  },
+
+  'GET /worklog/detail': {
+    right: 'member',
+    run: async (reading) => (await seen(reading, Number(reading.query.id) || 0)).log,
+  },
+
+  'POST /worklog/save': {
+    right: 'member',
+    body: NewWorkLog,
+    async run(change) {
+      const { user, name, dept } = change.session
+      const values: WorkLog['values'] = {}
+      for (const { key, label, req } of await WORKLOG_TPL.all(change)) {
+        values[key] = change.body.values[key]?.trim() ?? ''
+        if (req && !values[key]) refuse(`请填写：${label}`)
+      }
+      const date = dayText()
+      await keepLog(change, user, { id: newId(), name, dept, date, values })
+      await audit(change, '提交工作日志', `${name} ${date.slice(5)}`)
+      return null
+    },
+  },
+
+  'POST /worklog/escalate': {
+    right: 'member',
+    body: ById,
+    async run(change) {
+      const { log, writer } = await seen(change, change.body.id)
+      if (!hasDifficulty(log.values)) refuse('这篇日志没有填写困难')
+      const heads = (await headsOf(change, log.dept)).filter(({ id }) => id !== writer)
+      // The owner is the superior of a head, and of a department that has none.
+      const to = (heads.length ? heads : [await ownerOf(change)])
+        .map(({ id }) => id)
+        .filter((id) => id !== writer)
+      if (!to.length) refuse(`${log.name} 没有可提醒的上级`)
+      await notify(change, to, `⚠️ ${log.name} 的工作日志有困难待关注`, log.values.issue!, '日志')
+      return null
+    },
+  },
+
+  'POST /worklog/field/save': {
+    right: { role: 'manager' },
+    body: LogFieldBody,
+    async run(change) {
+      const { key, rev, ph, rows, req } = change.body
+      const label = change.body.label.trim() || refuse('字段名称不能为空')
+      if (key) await WORKLOG_TPL.unchanged(change, key, rev)
+      await WORKLOG_TPL.put(change, { key: key || `f${newId()}`, label, ph: ph.trim(), rows, req })
+      await audit(change, key ? '修改日志模板字段' : '新增日志模板字段', label)
+      return null
+    },
+  },
+
+  'POST /worklog/field/del': deleting(WORKLOG_TPL, {
+    right: { role: 'manager' },
+    what: '日志模板字段',
+    told: ({ label }) => label,
+  }),
+}
+
+export async function keepLog({ sql, session }: InCompany, writer: number, log: WorkLog) {
+  await sql`insert into work_logs (company, id, user_id, dept, data)
+    values (${session.company}, ${log.id}, ${writer}, ${log.dept}, ${JSON.stringify(log)})`
+}
+
+async function seen({ sql, session }: Acting, id: number) {
+  const [row] = await sql<{ user_id: number; data: string }>`select user_id, data from work_logs
+    where company = ${session.company} and id = ${id} and (user_id = ${session.user} or dept = ${session.dept})`
+  return row ? { writer: row.user_id, log: JSON.parse(row.data) as WorkLog } : refuse('这篇日志不存在')
+}
