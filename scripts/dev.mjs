@@ -37,6 +37,7 @@ const client = await createServer({
     proxy: {
       '/api': `http://127.0.0.1:${backEndPort}`,
       '/visit/': `http://127.0.0.1:${backEndPort}`,
+      '^/(shop/|shop\\.html|factory/portal\\.html)': `http://127.0.0.1:${backEndPort}`,
       '/ws': { target: `ws://127.0.0.1:${backEndPort}`, ws: true },
     },
   },

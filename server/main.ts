@@ -2,6 +2,7 @@ import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { buildApp } from './app'
 import { openDatabase } from './base/database'
+import { nameOperator } from './commerce/operator'
 import { demoAccounts, ensureDemo } from './demo'
 import { newToken } from './base/caller'
 import { madeUpPassword } from './base/passwords'
@@ -16,6 +17,7 @@ const database = await openDatabase({ url: settings.databaseUrl, folder: setting
 await database.migrate(tables)
 const password = settings.demoPassword || madeUpOnce(settings.folder, 'demo-password', madeUpPassword)
 const isPassword = await ensureDemo(database, password, settings.demoPassword !== '')
+await nameOperator(database, settings.platformCompany)
 
 // The bundle of the back end lies beside the built client.
 const pages = join(fileURLToPath(import.meta.url), '../../client')

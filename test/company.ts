@@ -8,7 +8,7 @@ let phones = 0
 const newPhone = () => `137${String(++phones).padStart(8, '0')}`
 
 /** Registers a company, and answers its owner. */
-export async function newCompany(house: House, ownerName = '沈海棠') {
+export async function newCompany(house: House, ownerName = '沈海棠', industry = 'general') {
   const nobody = person(house, '')
   const phone = newPhone()
   await nobody.send('POST /auth/sendcode', { phone })
@@ -16,7 +16,7 @@ export async function newCompany(house: House, ownerName = '沈海棠') {
   await vi.waitUntil(() => sent.test(house.printed()), 30_000)
   const { token, user } = await nobody.send('POST /company/register', {
     companyName: `海棠制造${phones}厂`,
-    industry: 'general',
+    industry,
     scale: '',
     phone,
     code: sent.exec(house.printed())![1]!,

@@ -1,7 +1,10 @@
 export const screens = {
-  shWizard: '开通网店',
-  vOEM: 'OEM来料',
-  vPortal: '客户门户',
-  vShop: '我的网店',
-  vStore: '门店版',
+  shImportOpen: () => import('./shop/import'),
+  shWizard: () => import('./shop/wizard'),
+  vISV: () => import('./operator'),
+  vOEM: () => import('./toll-work'),
+  vPortal: () => import('./inquiries'),
+  vShop: () => import('./shop/back-office'),
+  vShopPlat: () => import('./shop/marketplaces'),
+  vStore: () => import('./branches'),
 }

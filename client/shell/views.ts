@@ -65,7 +65,7 @@ export const INNER_VIEWS = {
 } satisfies Record<string, ScreenName>
 
 /** The screens of the five tabs. Going back ends at one of them. */
-export const TAB_SCREENS = ['vDashboard', 'vMytask', 'vChatList', 'vTodo', 'vNewChat', 'vMine']
+export const TAB_SCREENS = ['vDashboard', 'vStoreDash', 'vMytask', 'vChatList', 'vTodo', 'vNewChat', 'vMine']
 
 /** Screens of one record: opened by their key alone, they have nothing to show. */
 export const NEED_A_RECORD = ['vDocTrace', 'vFlowInfo', 'vMembers', 'vDeptContacts', 'vPlanEdit']

@@ -5,5 +5,5 @@ export const screens = {
   vAiLearn: 'AI 学习中心',
   vExecDash: '管理层驾驶舱',
   vReports: '报表中心',
-  vStoreDash: '门店工作台',
+  vStoreDash: () => import('./store-workbench'),
 }

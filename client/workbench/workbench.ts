@@ -6,7 +6,7 @@ import { today } from '../kit/dates'
 import { fmt, kpi, kpis } from '../kit/figures'
 import { card, page, type View } from '../kit/page'
 import { tiles } from '../kit/rows'
-import { companyName, meName } from '../shell/company'
+import { companyName, isIsvOwner, meName, myIndustry } from '../shell/company'
 import { isDemoCo } from '../shell/storage/lists'
 import { c, type PlainScreen, show } from '../shell/routing'
 import { state } from '../shell/state'
@@ -34,6 +34,7 @@ const FUNCTIONS = [
   tile('oem', '🏭', 'OEM来料', 'vOEM', 'oem'),
   tile('store', '🏬', '门店版', 'vStore', 'store'),
   tile('shop', '🏪', '我的网店', 'vShop', 'shop'),
+  tile('portal', '🌐', '客户门户', 'vPortal', 'crm'),
   tile('mes', '🏭', 'MES 生产', 'vMes', 'mes'),
   tile('wms', '📦', 'WMS 仓储', 'vWms', 'wms'),
   tile('park', '🌐', '智慧园区', 'vPark', 'park'),
@@ -52,7 +53,14 @@ const FUNCTIONS = [
 /** Only for the administrators of a company that is a service provider. */
 const PARTNER = tile('partner', '🤝', '服务商中心', 'vAgent')
 
-const functions = () => (state.role === 'admin' && state.isAgent ? [...FUNCTIONS, PARTNER] : FUNCTIONS)
+/** Only for the administrators of the company that operates the platform. */
+const OPERATOR = tile('isv', '🏦', '支付服务商', 'vISV')
+
+const functions = () => [
+  ...FUNCTIONS,
+  ...(state.role === 'admin' && state.isAgent ? [PARTNER] : []),
+  ...(isIsvOwner() ? [OPERATOR] : []),
+]
 
 const SELF_SERVICE = [
   tile('att', '⏰', '考勤打卡', 'vAtt'),
@@ -60,7 +68,8 @@ const SELF_SERVICE = [
   tile('ot', '🌙', '加班申请', 'vOvertime'),
 ]
 
-export function vDashboard() {
+export function vDashboard(): Promise<void> {
+  if (myIndustry() === 'shop') return show('vStoreDash')
   state.v = 'dashboard'
   return drawUpToDate(draw)
 }

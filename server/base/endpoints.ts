@@ -165,7 +165,7 @@ function outcomeOf(answer: unknown): Outcome {
 }
 
 /** An IPv6 client can choose among all addresses of its network, so limits count by the first half of the address. */
-function networkOf(address: string) {
+export function networkOf(address: string) {
   if (!/^[23]...:/.test(address)) return address
   const [first = '', last = ''] = address.split('::')
   const groups = first.split(':')

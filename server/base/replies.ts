@@ -37,7 +37,7 @@ const WORTH_COMPRESSING = 4000
 const compress = promisify(gzip)
 
 /** The compressing is done on another thread, so other requests go on meanwhile. */
-function sendText(reply: FastifyReply, text: string | Buffer) {
+export function sendText(reply: FastifyReply, text: string | Buffer) {
   if (text.length < WORTH_COMPRESSING) return reply.send(text)
   reply.header('vary', 'accept-encoding')
   const accepted = reply.request.headers['accept-encoding'] ?? ''

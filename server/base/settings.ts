@@ -16,11 +16,15 @@ export interface Settings {
   secretKey: string
   /** The megabytes of files and cloud backups that one company may store. */
   fileQuotaMb: number
+  /** The id of the company that operates the platform; 0 for none. */
+  platformCompany: number
 }
 
 export function readSettings(environment: NodeJS.ProcessEnv): Settings {
   const fileQuotaMb = Number(environment.FILE_QUOTA_MB || 10_240)
   if (!(fileQuotaMb > 0)) throw new Error('FILE_QUOTA_MB 必须是大于 0 的数字，例如 10240')
+  const platformCompany = Number(environment.PLATFORM_COMPANY || 0)
+  if (!Number.isSafeInteger(platformCompany)) throw new Error('PLATFORM_COMPANY 必须是企业的数字编号')
   return {
     port: Number(environment.PORT || 8080),
     host: environment.HOST || '127.0.0.1',
@@ -30,6 +34,7 @@ export function readSettings(environment: NodeJS.ProcessEnv): Settings {
     demoPassword: environment.DEMO_PASSWORD || '',
     secretKey: environment.SECRET_KEY || '',
     fileQuotaMb,
+    platformCompany,
   }
 }
 

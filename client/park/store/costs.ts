@@ -77,7 +77,7 @@ function frame(content: View) {
     void scReload()
   }
   return page(
-    { back: backTo('返回工作台', 'vDashboard'), title: '💰 经营成本', sub: '原料 · 房租 · 水电燃气 · 人工' },
+    { back: backTo('返回工作台', 'vStoreDash'), title: '💰 经营成本', sub: '原料 · 房租 · 水电燃气 · 人工' },
     html`<div class="store-tools">
       <div class="field"><input type="month" aria-label="月份" .value=${_SC_MONTH} @change=${choose} /></div>
       ${button('示例数据', scDemo)}

@@ -1,5 +1,6 @@
 /** The pages that a visitor sees. Each is one small reply without a script, so it opens in any phone's web view. */
 import { hash } from 'node:crypto'
+import { Markup, markup } from '../../base/markup'
 import type { StoredVisit } from './visits'
 
 export const ENTRIES = [
@@ -87,19 +88,4 @@ function page(title: string, body: Markup, asksAgain = false) {
 ${asksAgain ? markup`<meta http-equiv="refresh" content="5">` : ''}
 <link rel="icon" href="data:,"><title>${title}</title><style>${new Markup(STYLE)}</style>
 <main><h1>🚪 ${title}</h1>${body}</main></html>`.text
-}
-
-class Markup {
-  constructor(readonly text: string) {}
-}
-
-/** Escapes every value that isn't markup itself. */
-function markup(strings: TemplateStringsArray, ...values: (string | number | Markup | Markup[])[]) {
-  const textOf = (value: string | number | Markup) =>
-    value instanceof Markup
-      ? value.text
-      : String(value).replace(/[&<>"']/g, (mark) => `&#${mark.charCodeAt(0)};`)
-  return new Markup(
-    String.raw({ raw: strings }, ...values.map((value) => [value].flat().map(textOf).join(''))),
-  )
 }

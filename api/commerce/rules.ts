@@ -1,0 +1,53 @@
+/** The choices and the arithmetic that the back office, the back end and the public pages share. */
+import { round, sum } from '../money'
+import type { Coupon } from './shop'
+
+export const THEMES = ['orange', 'blue', 'green'] as const
+export const ORDER_STEPS = ['已接单', '配送中', '已完成', '已取消'] as const
+export const BRANCH_STEPS = ['已下单', '生产中', '待提货', '已完成'] as const
+export const SYNC_SCOPES = ['cats', 'products', 'coupons', 'settings'] as const
+export const MARKETPLACES = [
+  'taobao',
+  'pdd',
+  'douyin',
+  'jd',
+  'weidian',
+  'youzan',
+  'kuaishou',
+  'meituan',
+  'eleme',
+] as const
+export type Marketplace = (typeof MARKETPLACES)[number]
+export type ExportTarget = 'meituan' | 'eleme' | 'douyin' | 'taobao' | 'jd' | 'weidian'
+
+/** A product with this stock never sells out. */
+export const UNLIMITED = -1
+export const MOST_PICTURE_BYTES = 5 * 1024 * 1024
+
+export const isMerchantNumber = (text: string) => /^\d{8,12}$/.test(text)
+
+type Terms = Pick<Coupon, 'ctype' | 'threshold' | 'amount' | 'discount'>
+
+export function couponHeadline({ ctype, discount, amount }: Terms) {
+  return ctype === 'discount' ? `${round(discount * 10, 1).toFixed(1)}折` : `减¥${amount}`
+}
+
+export const couponCondition = ({ threshold }: Terms) => (threshold > 0 ? `满${threshold}可用` : '无门槛')
+
+/** What a customer pays. A coupon lowers the price of the goods, never below nothing and never the delivery fee. */
+export function billOf(lines: readonly { price: number; qty: number }[], fee: number, coupon?: Terms) {
+  const goods = sum(lines, ({ price, qty }) => round(price * qty))
+  let off = 0
+  if (coupon && goods >= coupon.threshold)
+    off =
+      coupon.ctype === 'discount'
+        ? round(goods - round(goods * coupon.discount))
+        : Math.min(goods, coupon.amount)
+  return { goods, off, fee, total: round(goods - off + fee) }
+}
+
+/** The first number in a cell of an imported sheet: "¥1,280.50" and "100件" have one, "面议" has none. */
+export function numberIn(cell = '') {
+  const found = /-?(\d+(\.\d+)?|\.\d+)/.exec(cell.normalize('NFKC').replace(/,(?=\d{3}(?!\d))/g, ''))
+  return found ? Number(found[0]) : undefined
+}

@@ -1,0 +1,40 @@
+/** Toll work: the customer brings the material, and pays a fee for each piece that is made of it. */
+import { type Static, Type } from '@sinclair/typebox'
+import { Figure, Filled, Text } from '../schemas'
+import { type ById, DayOrNone, Id } from './shop'
+
+export const NewTollOrder = Type.Object({
+  customer: Filled('客户名称'),
+  material: Text('来料名称'),
+  in_qty: Figure('来料数量'),
+  price: Figure('加工单价'),
+  in_date: DayOrNone('来料日期'),
+  due_date: DayOrNone('交期'),
+})
+/** Running totals, which replace the stored ones. */
+export const TollProgress = Type.Object({
+  id: Id,
+  used_qty: Figure('累计领料数量'),
+  out_qty: Figure('累计产出数量'),
+  loss_qty: Figure('累计损耗数量'),
+  status: Filled('状态', 20),
+})
+export interface TollOrder extends Static<typeof NewTollOrder>, Static<typeof TollProgress> {
+  order_no: string
+  unit: string
+  /** What was lost, in per cent of what was issued. */
+  lossRate: number
+  fee: number
+}
+export interface TollStats {
+  total: { n: number; fee: number; lossRate: number }
+  stock: { customer: string; inq: number; used: number; left: number }[]
+}
+
+export interface TollWorkApi {
+  'GET /oem/stats': { data: TollStats }
+  'GET /oem/orders': { data: TollOrder[] }
+  'POST /oem/orders': { body: Static<typeof NewTollOrder>; data: { order_no: string } }
+  'POST /oem/orders/update': { body: Static<typeof TollProgress>; data: null }
+  'POST /oem/orders/del': { body: ById; data: null }
+}

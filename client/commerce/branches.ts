@@ -1,0 +1,219 @@
+/** Orders taken at the counters of several stores, the stores themselves, and how each of them does. */
+import { html, nothing } from 'lit-html'
+import type { Branch, BranchOrder, BranchStats } from '../../api/commerce/branches'
+import { BRANCH_STEPS } from '../../api/commerce/rules'
+import { dayText } from '../../api/times'
+import { button } from '../kit/buttons'
+import { chips, tabs } from '../kit/choices'
+import type { Colour } from '../kit/colours'
+import { askText } from '../kit/dialogs'
+import { barRow, columns, kpi, kpis } from '../kit/figures'
+import { field, form } from '../kit/form'
+import { card, page, type View } from '../kit/page'
+import { row, rows } from '../kit/rows'
+import { apiGet, apiPost } from '../shell/rest'
+import { redraw } from '../shell/routing'
+import { saved } from '../shell/saving'
+import { service, together } from '../shell/service'
+import { state } from '../shell/state'
+import { deleteAfter, dotted, placeMark, statusButtons, statusTag, TO_WORKBENCH } from './pieces'
+
+const TABS = [
+  ['orders', '接单'],
+  ['stores', '门店'],
+  ['stats', '业绩'],
+] as const
+const COLOURS: Record<string, Colour> = {
+  待确认: '#f59e0b',
+  已下单: '#2563eb',
+  生产中: '#8b5cf6',
+  待提货: '#0ea5e9',
+  已完成: '#16a34a',
+  已取消: '#94a3b8',
+}
+
+let _stTab: (typeof TABS)[number][0] = 'orders'
+/** The store whose orders are listed, 0 for all. */
+let _stStore = 0
+/** The new order's form while it is open. It keeps what was typed when the user looks at another store or tab. */
+let _stForm: ReturnType<typeof orderForm> | undefined
+let stores: Branch[] = []
+
+type Reload = () => unknown
+
+export function vStore() {
+  state.v = 'store'
+  if (_stTab === 'stats') return service({ frame, load: () => apiGet('/store/stats'), content: statsTab })
+  if (_stTab === 'stores')
+    return service({
+      frame,
+      load: () => apiGet('/store/list'),
+      content: (list, { reload }) => storesTab(list, reload),
+    })
+  return service({
+    frame,
+    load: () =>
+      together(
+        apiGet('/store/list'),
+        apiGet(_stStore ? `/store/orders?store_id=${_stStore}` : '/store/orders'),
+      ),
+    content([list, orders], screen) {
+      stores = list
+      return ordersTab(orders, screen)
+    },
+  })
+}
+
+function frame(content: View) {
+  return page(
+    { back: TO_WORKBENCH, title: '🏬 门店版', sub: '门店接单 · 订单跟踪 · 业绩排行' },
+    tabs(TABS, _stTab, (tab) => ((_stTab = tab), redraw())),
+    content,
+  )
+}
+
+const storeChoices = (none: string) => [
+  [0, none] as const,
+  ...stores.map(({ id, name }) => [id, name] as const),
+]
+
+function orderForm() {
+  return form({
+    store_id: field.select('门店', () => storeChoices('不指定门店'), { value: 0, none: false }),
+    customer: field.text('客户名称', { required: '请填写客户', max: 100 }),
+    phone: field.text('电话', { as: 'tel', max: 30 }),
+    product: field.text('产品', { required: '请填写产品', hint: '名片/单页/画册/海报/条幅…', max: 100 }),
+    spec: field.text('规格要求', { max: 500 }),
+    qty: field.number('数量', { min: 0 }),
+    price: field.number('单价', { min: 0 }),
+    need_date: field.date('交期', { value: dayText() }),
+    remark: field.text('备注', { max: 500 }),
+  })
+}
+
+function ordersTab(orders: BranchOrder[], { redraw, reload }: { redraw: Reload; reload: Reload }) {
+  const stToggleForm = () => ((_stForm = _stForm ? undefined : orderForm()), redraw())
+  const entering = _stForm?.view(
+    '保存订单',
+    async ({ store_id = 0, qty = 0, price = 0, need_date, ...texts }) => {
+      const order = { ...texts, store_id, qty, price, need_date: need_date || null }
+      // The form is dropped even when the user has left meanwhile, so that the order isn't saved twice.
+      if (
+        await saved(apiPost('/store/orders/save', order), {
+          alert: true,
+          failed: '保存失败',
+          next: () => (stToggleForm(), reload()),
+        })
+      )
+        _stForm = undefined
+    },
+    { beside: button('取消', stToggleForm) },
+  )
+  return [
+    entering ? card('新接单', entering) : nothing,
+    button(_stForm ? '收起表单' : '+ 新接单', stToggleForm, _stForm ? '' : 'main'),
+    chips<number>(storeChoices('全部'), _stStore, (id) => ((_stStore = id), reload())),
+    rows(orders, (order) => orderRow(order, reload), '暂无订单，点上面「+ 新接单」'),
+  ]
+}
+
+function orderRow(
+  { id, customer, order_no, store_name, status, product, spec, qty, price, amount, need_date }: BranchOrder,
+  reload: Reload,
+) {
+  return row({
+    title: customer,
+    mark: statusTag(status, COLOURS),
+    text: [
+      dotted(order_no, store_name),
+      dotted(product, spec),
+      dotted(`${qty} × ¥${price} = ¥${amount}`, need_date && `交期 ${need_date}`),
+    ],
+    buttons: [
+      statusButtons(BRANCH_STEPS, status, (status) =>
+        saved(apiPost('/store/orders/update', { id, status }), { next: reload }),
+      ),
+      button(
+        '删',
+        () => deleteAfter('删除该订单？', () => apiPost('/store/orders/del', { id }), reload),
+        'small danger',
+      ),
+    ],
+  })
+}
+
+function storesTab(list: Branch[], reload: Reload) {
+  const storeRow = (store: Branch) =>
+    row({
+      title: store.name,
+      text: [
+        dotted(store.manager && `店长 ${store.manager}`, store.phone && `电话 ${store.phone}`),
+        store.address || '—',
+      ],
+      buttons: [
+        button('编辑', () => stSaveStore(store, reload), 'small'),
+        button(
+          '删除',
+          () =>
+            deleteAfter(
+              '删除该门店？（不影响已有订单）',
+              () => apiPost('/store/del', { id: store.id }),
+              reload,
+            ),
+          'small danger',
+        ),
+      ],
+    })
+  const blank = { id: 0, name: '', address: '', manager: '', phone: '' }
+  return [
+    button('+ 新增门店', () => stSaveStore(blank, reload), 'main'),
+    rows(list, storeRow, '还没有门店，点上面新增'),
+  ]
+}
+
+async function stSaveStore(before: Branch, next: Reload) {
+  const store = { ...before }
+  for (const [name, question] of [
+    ['name', '门店名称'],
+    ['address', '门店地址'],
+    ['manager', '店长'],
+    ['phone', '门店电话'],
+  ] as const) {
+    const answer = await askText(question, store[name])
+    if (answer === null) return
+    store[name] = answer.trim()
+    if (!store.name) return
+  }
+  await saved(apiPost('/store/save', store), { alert: true, failed: '保存失败', next })
+}
+
+function statsTab({ month, trend, stores, byStatus }: BranchStats) {
+  const short = (amt: number) => (amt >= 1000 ? `${Math.round(amt / 1000)}k` : amt)
+  const most = Math.max(1, ...Object.values(byStatus))
+  return [
+    kpis(kpi('本月营业额', `¥${month.amt}`), kpi('本月订单', month.n)),
+    card(
+      '近 14 天营业额',
+      html`<div class="shop-trend">
+        ${columns(
+          trend.map(({ d, amt }) => [d, amt]),
+          short,
+        )}
+      </div>`,
+    ),
+    card(
+      '门店排行（本月）',
+      rows(
+        stores,
+        ({ name, amt, n }, at) => row({ icon: placeMark(at), title: name, end: `¥${amt} · ${n} 单` }),
+        '暂无门店',
+      ),
+    ),
+    card(
+      '订单状态分布',
+      ['待确认', ...BRANCH_STEPS].map((status) =>
+        barRow(status, byStatus[status] ?? 0, most, COLOURS[status]),
+      ),
+    ),
+  ]
+}

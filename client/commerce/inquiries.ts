@@ -1,0 +1,98 @@
+/** The link to the company's public inquiry page, and what customers have asked for there. */
+import { html } from 'lit-html'
+import type { Inquiry } from '../../api/commerce/inquiries'
+import { backendAddress } from '../kit/backend'
+import { button } from '../kit/buttons'
+import type { Colour } from '../kit/colours'
+import { kpi, kpis } from '../kit/figures'
+import { empty, page } from '../kit/page'
+import { row, rows } from '../kit/rows'
+import { myCompany } from '../shell/company'
+import { apiGet, apiPost } from '../shell/rest'
+import { saved } from '../shell/saving'
+import { service } from '../shell/service'
+import { state } from '../shell/state'
+import { askNumber, deleteAfter, dotted, handOut, statusTag, TO_WORKBENCH } from './pieces'
+
+const COLOURS: Record<string, Colour> = { 待报价: '#f59e0b', 已报价: '#2563eb', 已下单: '#16a34a' }
+const COUNTED = [
+  ['待报价', 'wn'],
+  ['已报价', ''],
+  ['已下单', 'ok'],
+] as const
+
+export function vPortal() {
+  state.v = 'portal'
+  return service({
+    frame: (content) =>
+      page(
+        { back: TO_WORKBENCH, title: '🌐 客户自助门户', sub: '客户在线询价 · 你这边接单报价' },
+        button('📋 复制客户询价链接', poShare, 'main'),
+        content,
+      ),
+    load: () => apiGet('/portal/orders'),
+    content(inquiries, { reload }) {
+      if (!inquiries.length)
+        return empty(
+          html`<b>还没有客户询价</b>
+            <p>点上方按钮复制链接，发给客户</p>`,
+        )
+      const counts = COUNTED.map(([name, mark]) =>
+        kpi(name, inquiries.filter(({ status }) => status === name).length, '', '', mark),
+      )
+      return [
+        html`<div class="shop-figures">${kpis(counts)}</div>`,
+        rows(inquiries, (each) => inquiryRow(each, reload)),
+      ]
+    },
+  })
+}
+
+function poShare() {
+  const address = backendAddress(`/factory/portal.html?cid=${myCompany().id ?? ''}`)
+  return handOut(
+    address,
+    `客户询价链接已复制：\n${address}\n\n发给客户，他打开就能填需求`,
+    '复制这个链接发给客户：',
+  )
+}
+
+function inquiryRow(
+  { id, customer, status, product, qty, spec, phone, need_date, remark, created_at, quote }: Inquiry,
+  next: () => unknown,
+) {
+  const poQuote = async () => {
+    const quote = await askNumber('报价金额（元）')
+    if (quote !== null)
+      await saved(apiPost('/portal/orders/update', { id, status: '已报价', quote }), {
+        alert: true,
+        failed: '失败',
+        next,
+      })
+  }
+  return row({
+    title: customer,
+    mark: statusTag(status, COLOURS),
+    text: [
+      dotted(`需求：${product || '—'}`, qty),
+      spec && `规格：${spec}`,
+      phone && `电话：${phone}`,
+      need_date && `期望交期：${need_date}`,
+      remark && `备注：${remark}`,
+      dotted(`提交：${created_at}`, quote && `已报 ¥${quote}`),
+    ].filter(Boolean),
+    buttons: [
+      button('报价', poQuote, 'small main'),
+      button(
+        '成交',
+        () => saved(apiPost('/portal/orders/update', { id, status: '已下单' }), { next }),
+        'small',
+      ),
+      button(
+        '删',
+        () => deleteAfter('删除该询价单？', () => apiPost('/portal/orders/del', { id }), next),
+        'small danger',
+      ),
+    ],
+  })
+}

@@ -1,0 +1,77 @@
+/** What the merchant's screens have in common. */
+import { html } from 'lit-html'
+import type { Reply } from '../../api/contract'
+import { button } from '../kit/buttons'
+import type { Colour } from '../kit/colours'
+import { ask, askText, say, sheet } from '../kit/dialogs'
+import { typedNumber } from '../kit/fields'
+import { tag } from '../kit/figures'
+import { copyText } from '../kit/links'
+import type { View } from '../kit/page'
+import { doNav } from '../shell/routing'
+import { saved } from '../shell/saving'
+import './commerce.css'
+
+export const TO_WORKBENCH = ['返回工作台', () => doNav('wk')] as const
+
+/** The parts that aren't empty, with dots between. */
+export const dotted = (...parts: unknown[]) => parts.filter(Boolean).join(' · ')
+
+/** Medals for the first three places, counted from 0. */
+export const placeMark = (at: number) => ['🥇', '🥈', '🥉'][at] ?? `${at + 1}.`
+
+export const statusTag = (status: string, colours: Record<string, Colour>) =>
+  tag(status, colours[status] ?? '#64748b')
+
+/** A button for each status that an order can be given; the one that it has stands out. */
+export function statusButtons<Status extends string>(
+  statuses: readonly Status[],
+  now: string,
+  set: (status: Status) => unknown,
+) {
+  return statuses.map((status) => button(status, () => set(status), status === now ? 'small main' : 'small'))
+}
+
+/** Asks, deletes, and goes on even after a refusal: the record may have been deleted on another device. */
+export async function deleteAfter(question: string, request: () => Promise<Reply>, next: () => unknown) {
+  if (!(await ask(question))) return
+  await saved(request(), { failed: '删除失败' })
+  await next()
+}
+
+/** Asks until the answer is a number from 0 on; an empty one is 0. Null when the user cancels. */
+export async function askNumber(question: string, preset: string | number = ''): Promise<number | null> {
+  const answer = await askText(question, String(preset))
+  if (answer === null) return null
+  const value = typedNumber(answer)
+  if (value >= 0 && value <= 1e9) return value
+  await say('请填写不小于 0 的数字')
+  return askNumber(question, answer)
+}
+
+/** Asks until the answer is a day or empty. Null when the user cancels. */
+export async function askDay(question: string, preset = ''): Promise<string | null> {
+  const answer = (await askText(question, preset))?.trim()
+  if (!answer) return answer ?? null
+  if (new Date(answer).toJSON()?.slice(0, 10) === answer) return answer
+  await say('日期请按 2026-12-31 的样子填写')
+  return askDay(question, answer)
+}
+
+/** How something went, in the middle of the screen. Only its button leads on. */
+export function resultCard(title: string, lines: View[], next: () => unknown) {
+  sheet(
+    title,
+    (box) =>
+      html`<div class="shop-stack">
+        <div>${lines.map((line) => html`<p>${line}</p>`)}</div>
+        ${button('好的', () => (box.close(), next()), 'main')}
+      </div>`,
+    { as: 'box' },
+  )
+}
+
+/** Copies a link for customers, and says what to do with it. */
+export async function handOut(address: string, done: string, byHand: string) {
+  if (await copyText(address, '已复制', byHand)) await say(done)
+}

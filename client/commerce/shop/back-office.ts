@@ -1,0 +1,142 @@
+/** The back office of a web shop: its tabs, and the first of them, the orders. */
+import { html } from 'lit-html'
+import { ORDER_STEPS } from '../../../api/commerce/rules'
+import type { Shop, ShopOrder, ShopStats } from '../../../api/commerce/shop'
+import { button, link } from '../../kit/buttons'
+import { tabs } from '../../kit/choices'
+import type { Colour } from '../../kit/colours'
+import { kpi, kpis, tag } from '../../kit/figures'
+import { empty, page } from '../../kit/page'
+import { row, rows } from '../../kit/rows'
+import { apiGet, apiPost } from '../../shell/rest'
+import { saved } from '../../shell/saving'
+import { service, together } from '../../shell/service'
+import { screenNow } from '../../shell/routing'
+import { state } from '../../shell/state'
+import { dotted, statusButtons, statusTag, TO_WORKBENCH } from '../pieces'
+import { shStartPoll } from './alert'
+import { marketTab, reviewsTab } from './marketing'
+import { type Around, type Body, office, shTab, type Tab } from './office'
+import { productsTab } from './products'
+import { siteTab } from './settings'
+import { shWizard } from './wizard'
+
+const TABS = [
+  ['orders', '订单'],
+  ['products', '商品'],
+  ['market', '营销'],
+  ['reviews', '评价'],
+  ['site', '店铺'],
+] as const
+const COLOURS: Record<string, Colour> = {
+  待接单: 'red',
+  已接单: 'blue',
+  配送中: 'pur',
+  已完成: 'green',
+  已取消: 'gray',
+}
+
+export function vShop() {
+  state.v = 'shop'
+  const isOpen = screenNow()
+  let shown: Around
+
+  const openTab = (tab: Tab) => ((office.tab = tab), open())
+  const open: Around['open'] = (make) => {
+    let screen: Pick<Around, 'redraw' | 'reload'>
+    // A body that has been replaced neither draws nor loads any more.
+    const isShown = () => isOpen() && shown === around
+    const around: Around = {
+      redraw: () => void (isShown() && screen.redraw()),
+      reload: async () => void (isShown() && (await screen.reload())),
+      open: async (make) => void (isShown() && (await open(make))),
+    }
+    shown = around
+    const bodies = {
+      orders: () => ordersTab(around, openTab),
+      products: productsTab,
+      market: marketTab,
+      reviews: reviewsTab,
+      site: siteTab,
+    }
+    const body: Body<any> = (make ?? bodies[office.tab])(around)
+    return service({
+      frame(content, drawing) {
+        screen = drawing
+        return page(
+          { back: TO_WORKBENCH, title: '🏪 我的网店', sub: '独立官网 · 在线点单 · 外卖' },
+          tabs(TABS, office.tab, openTab),
+          content,
+        )
+      },
+      load: () => together(apiGet('/shop/my'), body.load()),
+      content: ([shop, data]) => body.content(data, (office.shop = shop)),
+    })
+  }
+
+  shStartPoll({
+    heard: () => office.tab === 'orders' && shown.reload(),
+    look: () => (isOpen() ? openTab('orders') : shTab('orders')),
+  })
+  return open()
+}
+
+function ordersTab(
+  { reload }: Around,
+  openTab: (tab: Tab) => unknown,
+): Body<readonly [ShopStats, ShopOrder[]]> {
+  return {
+    load: () => together(apiGet('/shop/stats'), apiGet('/shop/orders')),
+    content([{ today, pending }, orders], shop) {
+      if (!shop) {
+        const ways = [
+          button('✨ 一键开通向导', shWizard, 'main'),
+          link('或者手动填写店铺信息', () => openTab('site')),
+        ]
+        return empty(
+          html`<b>还没有网店</b>
+            <p>三分钟开一个，客户扫码就能下单</p>`,
+          ways,
+          '🏪',
+        )
+      }
+      return [
+        html`<div class="shop-figures">
+          ${kpis(kpi('今日订单', today.n), kpi('今日营业额', `¥${today.amt}`), kpi('待接单', pending, '', '', pending ? 'dn' : ''))}
+        </div>`,
+        rows(orders, (order) => orderRow(order, shop, reload), '还没有订单'),
+      ]
+    },
+  }
+}
+
+function orderRow(order: ShopOrder, current: Shop, next: () => unknown) {
+  const {
+    id,
+    shop,
+    shop_name,
+    customer,
+    order_no,
+    status,
+    items,
+    total,
+    otype,
+    address,
+    phone,
+    created_at,
+    remark,
+  } = order
+  return row({
+    title: `${customer} ${order_no}`,
+    mark: [statusTag(status, COLOURS), shop === current.id ? '' : tag(shop_name)],
+    text: [
+      items,
+      dotted(`¥${total}`, otype, address),
+      `📞 ${phone} · ${created_at}`,
+      ...(remark ? [`备注：${remark}`] : []),
+    ],
+    buttons: statusButtons(ORDER_STEPS, status, (status) =>
+      saved(apiPost('/shop/order/update', { id, status }), { next }),
+    ),
+  })
+}

@@ -1,0 +1,80 @@
+/** What the parts of a shop's back office share. It lasts as long as the page. */
+import { html } from 'lit-html'
+import { MOST_PICTURE_BYTES } from '../../../api/commerce/rules'
+import type { Shop } from '../../../api/commerce/shop'
+import type { Reply } from '../../../api/contract'
+import { backendAddress } from '../../kit/backend'
+import { button } from '../../kit/buttons'
+import { say } from '../../kit/dialogs'
+import { $ } from '../../kit/dom'
+import { typed } from '../../kit/drawing'
+import { chooseFiles, dataAddress } from '../../kit/files'
+import { field } from '../../kit/form'
+import type { View } from '../../kit/page'
+import { apiPost } from '../../shell/rest'
+import { goBack, show } from '../../shell/routing'
+import { saved } from '../../shell/saving'
+
+export type Tab = 'orders' | 'products' | 'market' | 'reviews' | 'site'
+
+export const office = {
+  tab: 'orders' as Tab,
+  /** The current shop as it was last loaded. */
+  shop: null as Shop | null,
+}
+
+/** What fills the back office below its tabs. It is made when it is opened, and keeps its forms while it is shown. */
+export interface Body<Data> {
+  load(): Promise<Reply<Data>>
+  content(data: Data, shop: Shop | null): View
+}
+
+/** What a body can do with the back office around it. */
+export interface Around {
+  redraw(): void
+  reload(): Promise<void>
+  /** Shows another body under the same tab, or without one the tab's own. */
+  open(make?: (around: Around) => Body<any>): Promise<void>
+}
+
+export function shTab(tab: Tab) {
+  office.tab = tab
+  return show('vShop')
+}
+
+/** For a sheet that is opened by name: if its module was slow to load, "加载中…" has replaced the screen below it. */
+export async function restoreScreen() {
+  if (!$('#content .page')) await goBack()
+}
+
+export const shopAddress = (slug = '') => backendAddress(`/shop/${slug}`)
+
+/** A picture's address, typed or filled in by an upload. */
+export function pictureField(label: string, value = '') {
+  return field.custom(
+    label,
+    value,
+    (address, change) =>
+      html`<div class="shop-picture">
+        <input
+          aria-label=${label}
+          .value=${typed(address)}
+          @input=${(event: Event) => change((event.target as HTMLInputElement).value)}
+        />
+        ${button('上传', () => shPickImg(change))}
+      </div>`,
+  )
+}
+
+async function shPickImg(take: (address: string) => void) {
+  const [file] = await chooseFiles({ accept: 'image/*' })
+  if (!file) return
+  if (file.size > MOST_PICTURE_BYTES) return say('图片超过 5MB')
+  const data = await dataAddress(file)
+  if (!data) return say('上传失败')
+  await saved(apiPost('/shop/upload', { data }), {
+    alert: true,
+    failed: '上传失败',
+    next: ({ url }) => take(url),
+  })
+}

@@ -1,0 +1,174 @@
+/** The products tab: the product form, the categories, the list, and the export for marketplaces. */
+import { html, nothing } from 'lit-html'
+import { type ExportTarget, UNLIMITED } from '../../../api/commerce/rules'
+import type { Catalogue, Category, Product, Shop } from '../../../api/commerce/shop'
+import { actions, button, link } from '../../kit/buttons'
+import { askText, type Layer, sheet } from '../../kit/dialogs'
+import { saveFile } from '../../kit/files'
+import { field, form } from '../../kit/form'
+import { pictureUrl } from '../../kit/links'
+import { card, empty } from '../../kit/page'
+import { row, rows } from '../../kit/rows'
+import { toast } from '../../kit/toast'
+import { apiGet, apiPost, send } from '../../shell/rest'
+import { saved } from '../../shell/saving'
+import { deleteAfter, dotted } from '../pieces'
+import { shImportOpen } from './import'
+import { type Around, type Body, pictureField } from './office'
+import { shBom } from './recipes'
+
+/** The id of the product in the form, 0 for a new one. The form is filled from it whenever the tab opens. */
+let _shEdit = 0
+
+export function productsTab({ redraw, reload }: Around): Body<Catalogue> {
+  let categories: Category[] = []
+  let editor: { product?: Product; fields: ReturnType<typeof productForm> } | undefined
+
+  const edit = (id: number) => {
+    _shEdit = id
+    editor = undefined
+  }
+
+  function productCard(products: Product[]) {
+    const chosen = products.find(({ id }) => id === _shEdit)
+    if (!editor || editor.product?.id !== chosen?.id)
+      editor = { product: chosen, fields: productForm(() => categories, chosen) }
+    const { product, fields } = editor
+    const view = fields.view(
+      product ? '保存修改' : '添加商品',
+      ({ cat_id = 0, price = 0, orig_price = 0, stock = UNLIMITED, ...texts }) => {
+        // A stock that wasn't touched isn't sent: customers may have bought some since the form was filled.
+        const values = {
+          ...texts,
+          id: product?.id ?? 0,
+          cat_id,
+          price,
+          orig_price,
+          stock: stock === product?.stock ? undefined : stock,
+        }
+        return saved(apiPost('/shop/product/save', values), {
+          alert: true,
+          failed: '保存失败',
+          next: () => (edit(0), reload()),
+        })
+      },
+    )
+    return card(product ? '编辑商品' : '新增商品', view, product && link('取消', () => (edit(0), redraw())))
+  }
+
+  function productRow(product: Product) {
+    const { id, name, img, cat_id, price, status } = product
+    return row({
+      icon: pictureUrl(img)
+        ? html`<img class="shop-thumb" src=${pictureUrl(img)} alt="" loading="lazy" />`
+        : ' ',
+      title: name,
+      text: dotted(
+        categories.find(({ id }) => id === cat_id)?.name ?? '未分类',
+        `¥${price}`,
+        !status && '已下架',
+      ),
+      buttons: [
+        button('配方', () => shBom(product), 'small'),
+        button('编辑', () => (edit(id), redraw(), scrollTo(0, 0)), 'small'),
+        button(
+          '删',
+          () => deleteAfter('删除该商品？', () => apiPost('/shop/product/del', { id }), reload),
+          'small danger',
+        ),
+      ],
+    })
+  }
+
+  function categoryChip({ id, name }: Category) {
+    const shDelCat = () =>
+      deleteAfter('删除该分类？商品会变为未分类', () => apiPost('/shop/cat/del', { id }), reload)
+    return html`<span class="shop-category"
+      >${name}<button class="icon" aria-label="删除分类${name}" @click=${shDelCat}>×</button></span
+    >`
+  }
+
+  async function shAddCat() {
+    const name = (await askText('分类名称（如 热销、主食、饮品）'))?.trim()
+    if (name) await saved(apiPost('/shop/cat/save', { name }), { alert: true, failed: '失败', next: reload })
+  }
+
+  return {
+    load: () => apiGet('/shop/products'),
+    content(catalogue, shop) {
+      if (!shop) return empty('请先在「店铺」里创建店铺')
+      const { products } = catalogue
+      categories = catalogue.categories
+      return [
+        actions(
+          button('📥 批量导入', () => shImportOpen(shop.id)),
+          button('⬇ 导到平台', () => shExportPlat(shop)),
+        ),
+        productCard(products),
+        card(
+          '分类',
+          html`<div class="buttons">
+            ${categories.map(categoryChip)}${categories.length ? nothing : '还没有分类'}
+          </div>`,
+          link('+ 新增分类', shAddCat),
+        ),
+        card(`商品列表（${products.length}）`, rows(products, productRow, '还没有商品')),
+      ]
+    },
+  }
+}
+
+function productForm(categories: () => Category[], product?: Product) {
+  const choices = () => [[0, '未分类'] as const, ...categories().map(({ id, name }) => [id, name] as const)]
+  return form({
+    cat_id: field.select('分类', choices, { value: product?.cat_id ?? 0, none: false }),
+    name: field.text('商品名', { value: product?.name, required: true, max: 200 }),
+    price: field.number('售价', { value: product?.price, min: 0 }),
+    orig_price: field.number('原价(可选)', { value: product?.orig_price || undefined, min: 0 }),
+    stock: field.number('库存(-1无限)', { value: product?.stock, min: UNLIMITED, whole: true }),
+    img: pictureField('图片地址', product?.img),
+    descr: field.text('描述', { value: product?.descr, max: 2000 }),
+  })
+}
+
+const TARGETS: [ExportTarget, string][] = [
+  ['meituan', '美团外卖'],
+  ['eleme', '饿了么'],
+  ['douyin', '抖音团购'],
+  ['taobao', '淘宝/拼多多'],
+  ['jd', '京东'],
+  ['weidian', '微店'],
+]
+
+function shExportPlat(shop: Shop) {
+  sheet(
+    '⬇ 导出到平台',
+    (box) =>
+      html`<div class="shop-stack">
+        <p>
+          导出成各平台后台「批量导入」能直接认的表格。<br />下载后到美团/饿了么商家后台 → 商品管理 →
+          批量导入，选这个文件即可。
+        </p>
+        ${rows(TARGETS, ([key, title]) => row({ title, end: '下载 CSV', open: () => shDoExport(shop, key, box) }))}
+        <p class="shop-hint">
+          说明：平台字段各家不同，这里按常见格式生成。若平台提示列名不匹配，用平台自己的模板改表头即可，数据都在。
+        </p>
+      </div>`,
+    { id: 'shExport' },
+  )
+}
+
+async function shDoExport({ id, name }: Shop, key: ExportTarget, box: Layer) {
+  toast('生成中...')
+  try {
+    const response = await send('GET', `/shop/export/platform?platform=${key}&site_id=${id}`)
+    if (!response.ok) return toast(`导出失败：HTTP ${response.status}`, false)
+    if (!response.headers.has('content-disposition'))
+      return toast(`导出失败：${(await response.json()).msg}`, false)
+    saveFile(`${name}-${key}.csv`, await response.blob())
+    box.close()
+    toast(`已下载 ${name}-${key}.csv`)
+  } catch {
+    toast('导出失败：网络错误', false)
+  }
+}

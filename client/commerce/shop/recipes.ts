@@ -1,0 +1,103 @@
+/** A product's recipe: what one sold unit takes from the store's stock. */
+import { html } from 'lit-html'
+import { repeat } from 'lit-html/directives/repeat.js'
+import type { Product, RecipeLine } from '../../../api/commerce/shop'
+import { actions, button } from '../../kit/buttons'
+import { search } from '../../kit/choices'
+import { type Layer, sheet } from '../../kit/dialogs'
+import { typed } from '../../kit/drawing'
+import { typedNumber } from '../../kit/fields'
+import { empty } from '../../kit/page'
+import { row, rows } from '../../kit/rows'
+import { toast } from '../../kit/toast'
+import { apiGet, apiPost } from '../../shell/rest'
+import { here } from '../../shell/routing'
+import { saved } from '../../shell/saving'
+
+/** A line with its quantity as it is typed. */
+type Line = Omit<RecipeLine, 'qty'> & { qty: string }
+
+export async function shBom({ id, name }: Product) {
+  const reply = await here(apiGet(`/shop/bom?product_id=${id}`))
+  // A save replaces the whole recipe, so one that couldn't be loaded isn't offered for editing.
+  if (!reply.ok) return toast(`配方加载失败：${reply.msg}`, false)
+  const lines = reply.data.list.map((line): Line => ({ ...line, qty: String(line.qty) }))
+  sheet(
+    `配方 · ${name}`,
+    (box) =>
+      html`<div class="shop-stack">
+        <p class="shop-hint">每卖 1 份，自动从库存扣掉下列原料。订单标记「已完成」时才扣，取消不扣。</p>
+        ${
+          lines.length
+            ? repeat(
+                lines,
+                ({ item_id }) => item_id,
+                (line, at) => lineView(line, () => (lines.splice(at, 1), box.redraw())),
+              )
+            : empty('还没配原料，点下面「加原料」')
+        }
+        ${actions(
+          button('＋ 加原料', () => bomAdd(lines, box)),
+          button('保存配方', () => bomSave(id, lines, box), 'main'),
+        )}
+      </div>`,
+    { id: 'shBom' },
+  )
+}
+
+function lineView(line: Line, remove: () => unknown) {
+  const { name, unit, stock } = line
+  return html`<div class="recipe-line">
+    <div>
+      <b>${name}${unit && ` /${unit}`}</b>
+      <p class="shop-hint">现有 ${stock}</p>
+    </div>
+    <input
+      class="search"
+      inputmode="decimal"
+      placeholder="用量"
+      aria-label="${name}用量"
+      .value=${typed(line.qty)}
+      @input=${(event: Event) => (line.qty = (event.target as HTMLInputElement).value)}
+    />
+    <button class="icon" aria-label="去掉${name}" @click=${remove}>✕</button>
+  </div>`
+}
+
+async function bomAdd(lines: Line[], recipe: Layer) {
+  const reply = await here(apiGet('/store/stock/list'))
+  if (!reply.ok) return toast(`读不到「门店版」的库存：${reply.msg}`, false)
+  const { list } = reply.data
+  if (!list.length) return toast('库存里没有原料，先去库存页添加', false)
+  let query = ''
+  const bomPick = ({ id, name, unit, qty }: (typeof list)[number]) => {
+    if (lines.some(({ item_id }) => item_id === id)) return toast('已添加', false)
+    lines.push({ item_id: id, name, unit, stock: qty, qty: '' })
+    picker.close()
+    recipe.redraw()
+  }
+  const picker = sheet(
+    '选择原料',
+    (box) =>
+      html`<div class="shop-stack">
+        ${search(query, '搜索', (text) => ((query = text), box.redraw()))}
+        ${rows(
+          list.filter(({ name }) => name.includes(query.trim())),
+          (item) => row({ title: item.name, end: `${item.qty}${item.unit}`, open: () => bomPick(item) }),
+        )}
+      </div>`,
+    { id: 'bomPick' },
+  )
+}
+
+function bomSave(product_id: number, lines: Line[], box: Layer) {
+  const items = lines
+    .map(({ item_id, qty }) => ({ item_id, qty: typedNumber(qty) }))
+    .filter(({ qty }) => qty > 0)
+  if (!items.length) return toast('请至少填一个原料用量', false)
+  return saved(apiPost('/shop/bom/save', { product_id, items }), {
+    done: '配方已保存',
+    failed: '保存失败',
+    next: box.close,
+  })
+}

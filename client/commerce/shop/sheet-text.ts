@@ -1,0 +1,79 @@
+/** Reads a product sheet from pasted text: finds its separator, and its columns by their headers or their places. */
+import type { SheetRow } from '../../../api/commerce/shop'
+
+type Column = keyof SheetRow | ''
+
+const _IMPMAP: Record<keyof SheetRow, string> = {
+  name: '商品名 商品名称 名称 标题 宝贝名称 宝贝标题 title name product',
+  price: '价格 售价 单价 现价 销售价 price',
+  orig_price: '原价 划线价 市场价 orig original',
+  stock: '库存 数量 stock qty',
+  cat: '分类 类目 类别 分组 cat category',
+  img: '图片 主图 图片链接 图片地址 img image pic',
+  descr: '描述 详情 简介 备注 descr desc',
+}
+const SYNONYMS = Object.entries(_IMPMAP).flatMap(([column, words]) =>
+  words.split(' ').map((word) => ({ word, column: column as Column })),
+)
+
+export interface Sheet {
+  rows: SheetRow[]
+  hasHeader: boolean
+  /** How many of the header's cells mean nothing to us. */
+  unknown: number
+}
+
+/** Nothing when the text has fewer than two lines. */
+export function readSheet(text: string): Sheet | undefined {
+  const lines = text.split(/\r?\n/).filter((line) => line.trim())
+  if (lines.length < 2) return undefined
+  const separator = ['\t', ';', ',', ' '].find((each) => lines[0]!.includes(each)) ?? '\t'
+  const [first = [], ...others] = lines.map((line) => shCols(line, separator))
+  const header = first.map(shMapHead)
+  const hasHeader = header.some(Boolean)
+  const columns = hasHeader ? header : guessed(first)
+  const rows = (hasHeader ? others : [first, ...others]).map((cells): SheetRow =>
+    Object.fromEntries(columns.flatMap((column, at) => (column ? [[column, cells[at]]] : []))),
+  )
+  return {
+    rows: rows.filter(({ name }) => name),
+    hasHeader,
+    unknown: header.filter((column) => !column).length,
+  }
+}
+
+/** The synonym that begins earliest decides, so that 分类名称 is the category and 原价格 the list price. */
+export function shMapHead(cell: string): Column {
+  const text = cell.toLowerCase().replace(/\s/g, '')
+  const found = SYNONYMS.filter(({ word }) => text.includes(word))
+  const exact = found.find(({ word }) => word === text)
+  return (exact ?? found.sort((a, b) => text.indexOf(a.word) - text.indexOf(b.word))[0])?.column ?? ''
+}
+
+function guessed([, price, stock = '', cat = '', img = '']: string[]): Column[] {
+  const hasNumber = (cell: string) => /^(\d+\.?\d*|\.\d+)$/.test(cell.replace(/[^\d.]/g, ''))
+  return [
+    'name',
+    price === undefined ? '' : 'price',
+    hasNumber(stock) ? 'stock' : '',
+    cat && !hasNumber(cat) ? 'cat' : '',
+    /^(http|\/)/.test(img) ? 'img' : '',
+  ]
+}
+
+function shCols(line: string, separator: string) {
+  return separator === ' ' ? line.trim().split(/\s+/) : shSplitLine(line, separator)
+}
+
+export function shSplitLine(line: string, separator: string) {
+  const cells = ['']
+  let quoted = false
+  for (let at = 0; at < line.length; at++) {
+    const mark = line[at]!
+    if (quoted && line.startsWith('""', at)) cells[cells.length - 1] += line[at++]!
+    else if (mark === '"') quoted = !quoted
+    else if (mark === separator && !quoted) cells.push('')
+    else cells[cells.length - 1] += mark
+  }
+  return cells.map((cell) => cell.trim())
+}

@@ -1,0 +1,129 @@
+/** Toll work on material that customers bring: what came in, what was made of it, what was lost. */
+import { html, nothing } from 'lit-html'
+import type { TollOrder, TollStats } from '../../api/commerce/toll-work'
+import { dayText } from '../../api/times'
+import { actions, button } from '../kit/buttons'
+import type { Colour } from '../kit/colours'
+import { askText } from '../kit/dialogs'
+import { kpi, kpis, tag } from '../kit/figures'
+import { card, page } from '../kit/page'
+import { row, rows } from '../kit/rows'
+import { apiGet, apiPost } from '../shell/rest'
+import { saved } from '../shell/saving'
+import { service, together } from '../shell/service'
+import { state } from '../shell/state'
+import { askDay, askNumber, deleteAfter, dotted, statusTag, TO_WORKBENCH } from './pieces'
+
+const COLOURS: Record<string, Colour> = {
+  待加工: '#f59e0b',
+  加工中: '#2563eb',
+  已完成: '#16a34a',
+  已结算: '#64748b',
+}
+/** Per cent. A higher loss rate is shown in red. */
+const USUAL_LOSS = 3
+
+export function vOEM() {
+  state.v = 'oem'
+  return service({
+    frame: (content) =>
+      page({ back: TO_WORKBENCH, title: '🏭 OEM 来料加工', sub: '客户来料 · 加工收费 · 损耗管控' }, content),
+    load: () => together(apiGet('/oem/stats'), apiGet('/oem/orders')),
+    content: ([stats, orders], { reload }) => [
+      figures(stats),
+      actions(
+        button('+ 新来料登记', () => oemNew(reload), 'main'),
+        button('刷新', reload),
+      ),
+      card(
+        '加工单',
+        rows(orders, (order) => orderRow(order, reload), '暂无加工单，点上方「新来料登记」创建'),
+      ),
+    ],
+  })
+}
+
+function figures({ total: { n, fee, lossRate }, stock }: TollStats) {
+  const held = rows(stock, ({ customer, inq, used, left }) =>
+    row({
+      title: customer,
+      text: html`来料 ${inq} · 已领 ${used} · ${tag(`余 ${left}`, left < 0 ? 'red' : 'green')}`,
+    }),
+  )
+  return [
+    html`<div class="shop-figures">
+      ${kpis(kpi('加工单', n), kpi('加工费', `¥${fee}`), kpi('损耗率', `${lossRate}%`, '', '', lossRate > USUAL_LOSS ? 'dn' : ''))}
+    </div>`,
+    stock.length ? card('客户料库存', held) : nothing,
+  ]
+}
+
+function orderRow(order: TollOrder, reload: () => unknown) {
+  const {
+    id,
+    customer,
+    order_no,
+    status,
+    material,
+    in_qty,
+    unit,
+    used_qty,
+    out_qty,
+    loss_qty,
+    lossRate,
+    fee,
+    due_date,
+  } = order
+  const loss = tag(`${lossRate}%`, lossRate > USUAL_LOSS ? 'red' : 'green')
+  return row({
+    title: customer,
+    mark: statusTag(status, COLOURS),
+    text: [
+      order_no,
+      `材料：${material || '—'}`,
+      html`来料 ${in_qty}${unit} · 已领 ${used_qty} · 产出 ${out_qty} · 损耗 ${loss_qty}（${loss}）`,
+      dotted(`加工费 ¥${fee}`, due_date && `交期 ${due_date}`),
+    ],
+    buttons: [
+      button('登记加工', () => oemProcess(order, reload), 'small main'),
+      button(
+        '删除',
+        () => deleteAfter('删除该加工单？', () => apiPost('/oem/orders/del', { id }), reload),
+        'small danger',
+      ),
+    ],
+  })
+}
+
+async function oemNew(next: () => unknown) {
+  const customer = (await askText('客户名称'))?.trim()
+  if (!customer) return
+  const material = await askText('来料名称（如 铜版纸250g）')
+  if (material === null) return
+  const in_qty = await askNumber('来料数量')
+  if (in_qty === null) return
+  const price = await askNumber('加工单价（元/件）')
+  if (price === null) return
+  const due = await askDay('交期（YYYY-MM-DD，可空）')
+  if (due === null) return
+  const order = { customer, material, in_qty, price, in_date: dayText(), due_date: due || null }
+  await saved(apiPost('/oem/orders', order), {
+    alert: true,
+    done: ({ order_no }) => `已创建：${order_no}`,
+    failed: '失败',
+    next,
+  })
+}
+
+async function oemProcess(order: TollOrder, next: () => unknown) {
+  const used_qty = await askNumber(`累计领料数量（已领 ${order.used_qty}）`, order.used_qty)
+  if (used_qty === null) return
+  const out_qty = await askNumber(`累计产出数量（已产 ${order.out_qty}）`, order.out_qty)
+  if (out_qty === null) return
+  const loss_qty = await askNumber(`累计损耗数量（已损 ${order.loss_qty}）`, order.loss_qty)
+  if (loss_qty === null) return
+  const status = await askText('状态：待加工 / 加工中 / 已完成 / 已结算', '加工中')
+  if (status === null) return
+  const progress = { id: order.id, used_qty, out_qty, loss_qty, status: status.trim() || '加工中' }
+  await saved(apiPost('/oem/orders/update', progress), { alert: true, failed: '更新失败', next })
+}

@@ -1,0 +1,87 @@
+/** The workbench of a small merchant: the web shop with today's figures, and the store's everyday functions. */
+import { html } from 'lit-html'
+import type { Shop, ShopStats } from '../../api/commerce/shop'
+import { actions, button } from '../kit/buttons'
+import { today } from '../kit/dates'
+import { tag } from '../kit/figures'
+import { card, empty, page } from '../kit/page'
+import { tiles } from '../kit/rows'
+import { meName } from '../shell/company'
+import { apiGet } from '../shell/rest'
+import { doNav, type PlainScreen, show } from '../shell/routing'
+import { service, together } from '../shell/service'
+import { state } from '../shell/state'
+import './store-workbench.css'
+
+const tile = (icon: string, label: string, screen: PlainScreen, module?: string) => ({
+  icon,
+  label,
+  module,
+  open: () => show(screen),
+})
+
+const FUNCTIONS = [
+  tile('🧾', '订单', 'vShop', 'shop'),
+  tile('📦', '商品', 'vShop', 'shop'),
+  tile('🎟', '优惠券', 'vShop', 'shop'),
+  tile('🔄', '批量导入', 'shImportOpen', 'shop'),
+  tile('🔌', '平台账号', 'vShopPlat', 'shop'),
+  tile('📋', '巡检', 'vInspect'),
+  { icon: '👥', label: '通讯录', open: () => doNav('addr') },
+  tile('🕐', '考勤', 'vAtt'),
+  tile('💡', '店面设备', 'vStoreDev'),
+  tile('📹', '监控', 'vStoreCam'),
+  tile('💰', '成本', 'vStoreCost', 'store'),
+  tile('🛒', '采购', 'vStoreCost', 'store'),
+  tile('📦', '库存', 'vStoreStock', 'store'),
+]
+
+export function vStoreDash(): Promise<void> {
+  state.v = 'storehome'
+  state.tab = 'wk'
+  return service({
+    frame: (shop) =>
+      page(
+        { title: '🏪 门店工作台', sub: `${today()} · ${meName()}` },
+        html`<div data-perm="shop">${shop}</div>`,
+        card('常用功能', tiles(FUNCTIONS)),
+        card(
+          '员工管理',
+          html`<div class="store-staff">
+            ${actions(
+              button('🕐 考勤打卡', () => show('vAtt')),
+              button('📝 请假', () => show('vLeave')),
+              button('👤 人员档案', () => show('vHr')),
+            )}
+          </div>`,
+        ),
+      ),
+    load: () => together(apiGet('/shop/my'), apiGet('/shop/stats')),
+    content: ([shop, stats]) => (shop ? shopPanel(shop, stats) : invitation()),
+  })
+}
+
+function invitation() {
+  const text = html`<b>开通你的网店</b>
+    <p>免费入驻 · 三分钟开店 · 客户扫码下单</p>`
+  return card(
+    '',
+    empty(
+      text,
+      button('✨ 立即开通', () => show('shWizard'), 'main'),
+      '🏪',
+    ),
+  )
+}
+
+function shopPanel({ name, slug }: Shop, { today, pending, month }: ShopStats) {
+  return html`<button class="store-shop" @click=${() => show('vShop')}>
+    <span class="store-name"
+      ><span><b>${name || '我的网店'}</b><small>/shop/${slug}</small></span
+      >${pending ? tag(`${pending} 单待处理`, 'red') : '›'}</span
+    >
+    <span><b>${today.n}</b><small>今日订单</small></span>
+    <span><b>¥${today.amt}</b><small>今日营业额</small></span>
+    <span><b>${month.n}</b><small>本月订单</small></span>
+  </button>`
+}

@@ -1,0 +1,166 @@
+/** Shop-front stores and the orders taken at their counters. An order keeps the name of a store that is deleted. */
+import {
+  Branch,
+  type BranchesApi,
+  type BranchOrder,
+  BranchStep,
+  NewBranchOrder,
+} from '../../api/commerce/branches'
+import { ById } from '../../api/commerce/shop'
+import { round, sum } from '../../api/money'
+import { dayText } from '../../api/times'
+import { type Endpoints, refuse } from '../base/endpoints'
+import { newId } from '../base/ids'
+import type { InCompany } from '../base/lists'
+import { monthly, nextCount } from '../base/numbers'
+import { audit } from '../messaging/notices'
+import { checkedName } from '../org/people'
+import { checkedDay, found } from './checks'
+
+export const branchesTables = [
+  `create table branches (
+    company bigint not null, id bigint not null, name text not null, address text not null, manager text not null,
+    phone text not null, primary key (company, id));
+  create table branch_orders (
+    company bigint not null, id bigint not null, order_no text not null, store_id bigint not null, store_name text not null,
+    customer text not null, phone text not null, product text not null, spec text not null, qty double precision not null,
+    price double precision not null, amount double precision not null, need_date text, remark text not null,
+    status text not null, day text not null, primary key (company, id));
+  create index branch_orders_by_day on branch_orders (company, day)`,
+]
+
+const view = { module: 'store' } as const
+const edit = { module: 'store', edit: true } as const
+
+export const branches: Endpoints<BranchesApi> = {
+  'GET /store/list': { right: view, run: branchesOf },
+
+  'POST /store/save': {
+    right: edit,
+    body: Branch,
+    async run(change) {
+      const {
+        sql,
+        session: { company },
+        body: { id, address, manager, phone },
+      } = change
+      const name = checkedName(change.body.name, '门店名称')
+      if (id) {
+        found(
+          await sql`update branches set name = ${name}, address = ${address}, manager = ${manager}, phone = ${phone}
+          where company = ${company} and id = ${id} returning id`,
+        )
+        await sql`update branch_orders set store_name = ${name} where company = ${company} and store_id = ${id}`
+      } else {
+        await sql`insert into branches (company, id, name, address, manager, phone) values (${company}, ${newId()}, ${name}, ${address}, ${manager}, ${phone})`
+      }
+      await audit(change, '保存门店', name)
+      return null
+    },
+  },
+
+  'POST /store/del': {
+    right: edit,
+    body: ById,
+    async run(change) {
+      const { sql, session, body } = change
+      const { name } = found(
+        await sql<Branch>`delete from branches where company = ${session.company} and id = ${body.id} returning name`,
+      )
+      await audit(change, '删除门店', name)
+      return null
+    },
+  },
+
+  'GET /store/orders': {
+    right: view,
+    run({ json, session, query }) {
+      const store = Number(query.store_id ?? 0)
+      return json<BranchOrder>`select id, order_no, store_id, store_name, customer, phone, product, spec, qty, price, amount, need_date, remark, status
+        from branch_orders where company = ${session.company} and (store_id = ${store} or cast(${store} as bigint) = 0) order by id desc`
+    },
+  },
+
+  'POST /store/orders/save': {
+    right: edit,
+    body: NewBranchOrder,
+    async run(change) {
+      const { store_id, customer, phone, product, spec, qty, price, need_date, remark } = change.body
+      const store = store_id
+        ? ((await branchesOf(change)).find(({ id }) => id === store_id) ?? refuse('门店不存在，可能已被删除'))
+        : undefined
+      const no = monthly('MD')(await nextCount(change, 'branch orders'))
+      await change.sql`insert into branch_orders (company, id, order_no, store_id, store_name, customer, phone, product, spec,
+          qty, price, amount, need_date, remark, status, day)
+        values (${change.session.company}, ${newId()}, ${no}, ${store_id}, ${store?.name ?? ''}, ${checkedName(customer, '客户')}, ${phone},
+          ${product}, ${spec}, ${qty}, ${price}, ${round(qty * price)}, ${checkedDay(need_date, '交期')}, ${remark}, '待确认', ${dayText()})`
+      await audit(change, '门店接单', `${no} ${customer}`)
+      return null
+    },
+  },
+
+  'POST /store/orders/update': {
+    right: edit,
+    body: BranchStep,
+    async run(change) {
+      const { sql, session, body } = change
+      const { order_no } = found(
+        await sql<BranchOrder>`update branch_orders set status = ${body.status}
+        where company = ${session.company} and id = ${body.id} returning order_no`,
+      )
+      await audit(change, '门店订单', `${order_no} ${body.status}`)
+      return null
+    },
+  },
+
+  'POST /store/orders/del': {
+    right: edit,
+    body: ById,
+    async run(change) {
+      const { sql, session, body } = change
+      const { order_no } = found(
+        await sql<BranchOrder>`delete from branch_orders where company = ${session.company} and id = ${body.id} returning order_no`,
+      )
+      await audit(change, '删除门店订单', order_no)
+      return null
+    },
+  },
+
+  'GET /store/stats': {
+    right: view,
+    async run(at) {
+      const {
+        sql,
+        session: { company },
+      } = at
+      const taken = await sql<{ day: string; store_id: number; amt: number; n: number }>`
+        select day, store_id, sum(amount) as amt, count(*) as n from branch_orders
+        where company = ${company} and day >= ${dayText(-31)} and status <> '已取消' group by day, store_id`
+      const totals = (rows: typeof taken) => ({
+        amt: round(sum(rows, ({ amt }) => amt)),
+        n: sum(rows, ({ n }) => n),
+      })
+      const month = taken.filter(({ day }) => day.startsWith(dayText().slice(0, 7)))
+      const days = Array.from({ length: 14 }, (_, at) => dayText(at - 13))
+      const statuses = await sql<{
+        status: string
+        n: number
+      }>`select status, count(*) as n from branch_orders where company = ${company} group by status`
+      return {
+        month: totals(month),
+        trend: days.map((each) => ({
+          d: each.slice(8),
+          amt: totals(taken.filter(({ day }) => day === each)).amt,
+        })),
+        stores: (await branchesOf(at))
+          .map(({ id, name }) => ({ name, ...totals(month.filter(({ store_id }) => store_id === id)) }))
+          .sort((a, b) => b.amt - a.amt),
+        byStatus: Object.fromEntries(statuses.map(({ status, n }) => [status, n])),
+      }
+    },
+  },
+}
+
+function branchesOf({ sql, session }: InCompany) {
+  return sql<Branch>`select id, name, address, manager, phone from branches where company = ${session.company} order by id`
+}

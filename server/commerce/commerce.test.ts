@@ -1,0 +1,288 @@
+import { expect, onTestFinished, test, vi } from 'vitest'
+import type { Api, BodyOf, DataOf } from '../../api/contract'
+import { buildApp } from '../app'
+import { newToken } from '../base/caller'
+import * as domains from '../outside/domains'
+import { OTHER_COMPANY, shareTestApp } from '../testing/app'
+import { nameOperator } from './operator'
+
+const at = await shareTestApp()
+const token = await at.signIn('admin', OTHER_COMPANY)
+
+async function ask<Key extends keyof Api>(key: Key, body?: BodyOf<Key>, query = ''): Promise<DataOf<Key>> {
+  const reply = await at.call((key + query) as string, { token, body })
+  if (!reply.ok) throw new Error(reply.msg)
+  return reply.data as DataOf<Key>
+}
+
+function post(url: string, form: Record<string, string | number>, remoteAddress?: string) {
+  const payload = String(new URLSearchParams(Object.entries({ receipt: newToken(), ...form }) as string[][]))
+  return at.app.inject({
+    method: 'POST',
+    url,
+    payload,
+    remoteAddress,
+    headers: { 'content-type': 'application/x-www-form-urlencoded' },
+  })
+}
+
+/** A new current shop with ten portions at 13.5. */
+async function newShop() {
+  const shop = await ask('POST /shop/site/create', { name: '卤味店', theme: 'orange' })
+  await ask('POST /shop/import/products', {
+    site_id: 0,
+    rows: [{ name: '鸡爪<b>', price: '¥13.5', stock: '10件', cat: '卤味' }],
+  })
+  const product = async () => (await ask('GET /shop/products')).products[0]!
+  const { id } = await product()
+  const order = (qty: number, total: number, more = {}) =>
+    post(`/shop/${shop.slug}/checkout`, {
+      cart: `${id}x${qty}`,
+      total,
+      customer: '周姐',
+      phone: '+86 139-0000-0001',
+      ...more,
+    })
+  return { ...shop, product, order }
+}
+const newestOrder = async () => (await ask('GET /shop/orders'))[0]!
+
+test('a recipe is used up once, and shelves and takings follow the order through every state', async () => {
+  const shop = await newShop()
+  await ask('POST /store/stock/in', { name: '卤料', unit: 'kg', qty: 5, price: 0, note: '' })
+  const item = async () => (await ask('GET /store/stock/list')).list[0]!
+  await ask('POST /shop/bom/save', {
+    product_id: (await shop.product()).id,
+    items: [{ item_id: (await item()).id, qty: 0.035 }],
+  })
+  const receipt = newToken()
+  await Promise.all([shop.order(4, 54, { receipt }), shop.order(4, 54, { receipt })])
+  expect(await ask('GET /shop/stats')).toMatchObject({ today: { n: 1, amt: 54 }, pending: 1, received: 1 })
+  const { id } = await newestOrder()
+  for (const [status, ...expected] of [
+    ['已取消', 5, 10, 0],
+    ['已完成', 4.86, 6, 54],
+    ['已完成', 4.86, 6, 54],
+    ['已接单', 4.86, 6, 0],
+    ['已取消', 4.86, 10, 0],
+    ['已完成', 4.86, 6, 54],
+  ] as const) {
+    await ask('POST /shop/order/update', { id, status })
+    expect(
+      [(await item()).qty, (await shop.product()).stock, (await ask('GET /store/cost/overview')).revenue],
+      status,
+    ).toEqual(expected)
+  }
+})
+
+test('the customer decides no amount, and keeps what was typed after a refusal', async () => {
+  const shop = await newShop()
+  await ask('POST /shop/save', { ...(await ask('GET /shop/my'))!, delivery_fee: 3, min_order: 20 })
+  const delivery = { otype: '外卖配送', address: '桂花巷 2 号' }
+  for (const [qty, total, more, problem] of [
+    [1, 0.01, {}, '金额已更新'],
+    [11, 148.5, {}, '只剩 10 份'],
+    [1, 13.5, { phone: '12' }, '请填写 11 位手机号'],
+    [1, 16.5, delivery, '满 ¥20 起送'],
+    [2, 30, { otype: '外卖配送' }, '请填写收货地址'],
+    [1, 13.5, { remark: '长'.repeat(201) }, '备注最多 200 个字'],
+  ] as const) {
+    const { statusCode, body } = await shop.order(qty, total, more)
+    expect([statusCode, body], problem).toEqual([400, expect.stringContaining(problem)])
+    expect(body).toContain('value="周姐"')
+    expect(body).not.toContain('鸡爪<b>')
+  }
+  expect((await shop.order(-1, -13.5)).body).toContain('请先选择商品')
+  await shop.order(2, 30, delivery)
+  expect(await newestOrder()).toMatchObject({ total: 30, phone: '13900000001', ...delivery })
+  const rush = await Promise.all([shop.order(5, 67.5), shop.order(5, 67.5)])
+  expect(rush.map(({ statusCode }) => statusCode).toSorted()).toEqual([303, 400])
+})
+
+test('a coupon holds once for a phone and as often as it was issued; a pickup code once; then comes the review', async () => {
+  const shop = await newShop()
+  await ask('POST /shop/admin/coupon/save', {
+    name: '八八折',
+    ctype: 'discount',
+    threshold: 0,
+    amount: 0,
+    discount: 0.88,
+    total: 2,
+    end_date: null,
+  })
+  const coupon = (await ask('GET /shop/admin/coupons'))[0]!.id
+  const address = String((await shop.order(3, 35.64, { coupon })).headers.location).split('#')[0]!
+  expect((await shop.order(1, 11.88, { coupon })).body).toContain('限用这张优惠券一次')
+  await shop.order(1, 11.88, { coupon, phone: '13900000002' })
+  expect((await shop.order(1, 11.88, { coupon, phone: '13900000003' })).body).toContain('已不能使用')
+
+  expect((await post(address, { rating: 5 })).body).toContain('订单完成后才能评价')
+  const code = /class="code">(\d{6})/.exec((await at.app.inject(address)).body)![1]!
+  expect(await at.call('POST /shop/admin/verify', { token: at.admin, body: { code } })).toMatchObject({
+    ok: false,
+  })
+  expect(await ask('POST /shop/admin/verify', { code })).toMatchObject({ total: 35.64 })
+  await expect(ask('POST /shop/admin/verify', { code })).rejects.toThrow('已经用过')
+  for (const rating of [4, 1]) await post(address, { rating, content: '香' })
+  expect(await ask('GET /shop/admin/reviews')).toMatchObject({ avg: 4, count: 1 })
+  expect(await ask('GET /shop/admin/coupons')).toMatchObject([{ taken: 2, used: 1 }])
+  expect(await ask('GET /shop/admin/members')).toMatchObject({
+    total: 2,
+    list: [{ total_amt: 35.64, name: '周姐' }, { order_cnt: 1 }],
+  })
+})
+
+test('imports and saves change only what they name, and the export is safe to open', async () => {
+  const shop = await newShop()
+  const { id, name, cat_id } = await shop.product()
+  const rows = [{ name, price: '1,280.5元', stock: '' }, { name: '=1+1' }, { price: '3' }]
+  expect(await ask('POST /shop/import/products', { site_id: shop.id, rows })).toEqual({
+    created: 1,
+    updated: 1,
+    cat_new: 0,
+    skipped: 1,
+  })
+  await expect(
+    ask('POST /shop/import/products', { site_id: 0, rows: [{ name, price: '面议' }] }),
+  ).rejects.toThrow('价格不正确')
+  const file = await at.app.inject({
+    url: '/api/shop/export/platform?platform=jd&site_id=0',
+    headers: { authorization: `Bearer ${token}` },
+  })
+  expect(file.body).toMatch(/^\uFEFF"商品名称".*\r\n"鸡爪<b>","1280.5","","10","卤味".*\r\n"'=1\+1"/)
+  await ask('POST /shop/product/save', { id, name, price: 9, status: 0 })
+  await ask('POST /shop/product/save', { id, name, price: 8 })
+  expect(await shop.product()).toMatchObject({ price: 8, status: 0, stock: 10, cat_id })
+  expect((await shop.order(1, 8)).statusCode).toBe(400)
+  await expect(ask('POST /shop/upload', { data: `data:image/png;base64,${btoa('<svg/>')}` })).rejects.toThrow(
+    '只能上传',
+  )
+})
+
+test('a second shop is filled from the first, and its orders reach the merchant', async () => {
+  const first = await newShop()
+  await expect(ask('POST /shop/site/create', { name: '分店', slug: first.slug })).rejects.toThrow('已被占用')
+  const second = await ask('POST /shop/site/create', { name: '分店' })
+  const sync = async () =>
+    (await ask('POST /shop/sync', { from: first.id, to: [second.id], scope: ['cats', 'products'] })).result
+  expect(await sync()).toMatchObject([{ cats: 1, products_new: 1, products_upd: 0 }])
+  await ask('POST /shop/product/save', { ...(await first.product()), price: 15 })
+  expect(await sync()).toMatchObject([{ cats: 0, products_new: 0, products_upd: 1 }])
+  const [, id] = /data-id="(\d+)"/.exec((await at.app.inject(`/shop/${second.slug}`)).body)!
+  await post(`/shop/${second.slug}/checkout`, {
+    cart: `${id}x1`,
+    total: 15,
+    customer: '周姐',
+    phone: '13900000001',
+  })
+  const order = await newestOrder()
+  expect(order).toMatchObject({ shop_name: '分店', total: 15 })
+  await expect(ask('POST /shop/site/del', first)).rejects.toThrow('当前网店不能删除')
+  await expect(ask('POST /shop/site/del', second)).rejects.toThrow('未完成的订单')
+  await ask('POST /shop/order/update', { id: order.id, status: '已取消' })
+  await ask('POST /shop/site/del', second)
+  expect((await at.app.inject(`/shop/${second.slug}`)).statusCode).toBe(404)
+})
+
+test('a domain is set up only when it points here and its certificate is served', async () => {
+  const { slug } = await newShop()
+  onTestFinished(() => void (vi.unstubAllEnvs(), vi.restoreAllMocks()))
+  vi.stubEnv('SHOP_SERVER_IP', '203.0.113.7').stubEnv('PLATFORM_DOMAIN', 'platform.example')
+  for (const domain of ['a.com; rm', '../x.com', 'a.com/b', '10.0.0.1', 'localhost', 'app.platform.example'])
+    await expect(ask('POST /shop/domain/set', { domain }), domain).rejects.toThrow('域名')
+  await ask('POST /shop/domain/set', { domain: 'https://WWW.Luwei.example/' })
+  const addresses = vi.spyOn(domains, 'addressesOf').mockResolvedValue({ ips: ['198.51.100.1'], msg: '' })
+  const certificate = vi.spyOn(domains, 'certificateEnd').mockResolvedValue(undefined)
+  await expect(ask('POST /shop/domain/apply')).rejects.toThrow('解析未生效')
+  addresses.mockResolvedValue({ ips: ['203.0.113.7'], msg: '' })
+  await expect(ask('POST /shop/domain/apply')).rejects.toThrow('证书还没有签发')
+  certificate.mockResolvedValue(Date.now())
+  const app = buildApp(at.database).get('/', async () => 'the platform')
+  const leadsTo = async () =>
+    (await app.inject({ url: '/', headers: { host: 'www.luwei.example' } })).headers.location
+  onTestFinished(() => app.close())
+  expect(await leadsTo()).toBeUndefined()
+  await ask('POST /shop/domain/apply')
+  expect(await leadsTo()).toBe(`/shop/${slug}`)
+  await ask('POST /shop/domain/remove')
+  expect((await app.inject('/api/shop/domain/known?domain=luwei.example')).statusCode).toBe(404)
+})
+
+test('marketplace keys keep their secret, and nothing passes for authorised', async () => {
+  for (const app_secret of ['s3cret', ''])
+    await ask('POST /shop/platform/save', { platform: 'jd', app_key: 'k', app_secret, note: '' })
+  expect((await ask('GET /shop/platforms')).list).toEqual({
+    jd: { app_key: 'k', app_key_set: true, app_secret_set: true, note: '', status: 1 },
+  })
+  expect(JSON.stringify(await at.database.sql`select * from marketplace_accounts`)).not.toContain('s3cret')
+  await expect(ask('POST /wxpay/sub/set', { sub_mchid: '12345678' })).rejects.toThrow('尚未开通')
+})
+
+test('only the company that the operator names sees all merchants', async () => {
+  await expect(ask('GET /isv/merchants')).rejects.toThrow('仅平台运营方')
+  await nameOperator(at.database, OTHER_COMPANY)
+  await ask('POST /isv/config', { rate: 0.25 })
+  expect(await ask('GET /isv/overview')).toMatchObject({ rate: 0.25 })
+  expect((await ask('GET /isv/merchants')).list).toContainEqual(
+    expect.objectContaining({ name: '岚峪演示小店' }),
+  )
+  expect(await at.call('GET /isv/overview', { token: at.admin })).toMatchObject({ status: 403 })
+  await nameOperator(at.database, 0)
+  await expect(ask('GET /isv/overview')).rejects.toThrow('仅平台运营方')
+})
+
+test('inquiries reach their company, keep their quote, and are limited for a stranger', async () => {
+  const inquire = () =>
+    post(
+      `/factory/portal.html?cid=${OTHER_COMPANY}`,
+      { customer: '何先生', phone: '13900000001', product: '画册' },
+      '198.51.100.9',
+    )
+  for (let i = 0; i < 10; i++) await inquire()
+  expect((await inquire()).statusCode).toBe(429)
+  const { id } = (await ask('GET /portal/orders'))[0]!
+  await ask('POST /portal/orders/update', { id, status: '已报价', quote: 880.5 })
+  await ask('POST /portal/orders/update', { id, status: '已下单' })
+  const inquiries = await ask('GET /portal/orders')
+  expect([inquiries.length, inquiries[0]]).toMatchObject([10, { status: '已下单', quote: 880.5 }])
+})
+
+test('toll work replaces its totals, and stores are ranked by their orders', async () => {
+  const toll = { customer: '鸿运', material: '', in_qty: 100, price: 0.35, in_date: null, due_date: null }
+  await expect(ask('POST /oem/orders', { ...toll, due_date: '2027-02-30' })).rejects.toThrow('交期不正确')
+  await ask('POST /oem/orders', toll)
+  const { id } = (await ask('GET /oem/orders'))[0]!
+  for (const used_qty of [50, 101])
+    await ask('POST /oem/orders/update', { id, used_qty, out_qty: 97, loss_qty: 4, status: '加工中' })
+  expect(await ask('GET /oem/stats')).toEqual({
+    total: { n: 1, fee: 33.95, lossRate: 3.96 },
+    stock: [{ customer: '鸿运', inq: 100, used: 101, left: -1 }],
+  })
+
+  for (const name of ['东店', '西店'])
+    await ask('POST /store/save', { id: 0, name, address: '', manager: '', phone: '' })
+  const west = (await ask('GET /store/list'))[1]!
+  for (const store_id of [west.id, 0])
+    await ask('POST /store/orders/save', {
+      store_id,
+      customer: '周姐',
+      phone: '',
+      product: '名片',
+      spec: '',
+      qty: 3,
+      price: 0.1,
+      need_date: null,
+      remark: '',
+    })
+  const stats = await ask('GET /store/stats')
+  expect(stats).toMatchObject({
+    month: { amt: 0.6, n: 2 },
+    stores: [{ name: '西店', amt: 0.3 }, { n: 0 }],
+    byStatus: { 待确认: 2 },
+  })
+  expect(stats.trend[13]!.amt).toBe(0.6)
+  await ask('POST /store/del', west)
+  expect(await ask('GET /store/orders', undefined, `?store_id=${west.id}`)).toMatchObject([
+    { store_name: '西店' },
+  ])
+})

@@ -1,0 +1,275 @@
+/** A shop's categories and products, their import and export, and the recipes that tie products to the store's stock. */
+import { type ExportTarget, numberIn, UNLIMITED } from '../../../api/commerce/rules'
+import {
+  ById,
+  type Catalogue,
+  type CatalogueApi,
+  type Category,
+  Import,
+  NewCategory,
+  type Product,
+  ProductEdit,
+  Recipe,
+  type RecipeLine,
+  type SheetRow,
+} from '../../../api/commerce/shop'
+import { round } from '../../../api/money'
+import { type Endpoints, LiveFile, refuse } from '../../base/endpoints'
+import { newId } from '../../base/ids'
+import type { InCompany } from '../../base/lists'
+import { audit } from '../../messaging/notices'
+import { checkedName } from '../../org/people'
+import { storeItemOf } from '../../park/store/stock'
+import { found } from '../checks'
+import { currentShop, edit, ownShop, view } from './records'
+
+export const catalogueTables = [
+  `create table shop_categories (
+    company bigint not null, shop bigint not null, id bigint not null, name text not null,
+    primary key (company, id), unique (company, shop, name));
+  create table shop_products (
+    company bigint not null, shop bigint not null, id bigint not null, cat_id bigint not null, name text not null,
+    price double precision not null, orig_price double precision not null, img text not null, descr text not null,
+    stock bigint not null check (stock >= -1), status bigint not null, primary key (company, id));
+  create index shop_products_by_shop on shop_products (company, shop, id);
+  create table shop_recipes (
+    company bigint not null, product bigint not null, item bigint not null, place bigint not null,
+    qty double precision not null, primary key (company, product, item))`,
+]
+
+export const catalogue: Endpoints<CatalogueApi> = {
+  'GET /shop/products': { right: view, run: async (at) => catalogueOf(at, (await currentShop(at))?.id ?? 0) },
+
+  'POST /shop/product/save': {
+    right: edit,
+    body: ProductEdit,
+    async run(change) {
+      const { sql, session, body } = change
+      const shop = await ownShop(change, body.site_id)
+      const before = body.id
+        ? found(
+            await sql<Product>`select * from shop_products where company = ${session.company} and shop = ${shop.id} and id = ${body.id}`,
+          )
+        : undefined
+      const categories = await categoriesOf(change, shop.id)
+      if (body.cat_id && !categories.some(({ id }) => id === body.cat_id)) refuse('分类不存在，可能已被删除')
+      const cat_id = body.cat_name
+        ? await categoryFinder(change, shop.id, categories).idOf(body.cat_name)
+        : (body.cat_id ?? before?.cat_id)
+      await putProduct(change, shop.id, {
+        ...before,
+        ...body,
+        id: before?.id,
+        cat_id,
+        name: checkedName(body.name, '商品名'),
+      })
+      await audit(change, '保存商品', `${body.name} ¥${body.price}`)
+      return null
+    },
+  },
+
+  'POST /shop/product/del': {
+    right: edit,
+    body: ById,
+    async run(change) {
+      const { sql, session, body } = change
+      const { name } = found(
+        await sql<Product>`delete from shop_products where company = ${session.company} and id = ${body.id} returning name`,
+      )
+      await sql`delete from shop_recipes where company = ${session.company} and product = ${body.id}`
+      await audit(change, '删除商品', name)
+      return null
+    },
+  },
+
+  'POST /shop/cat/save': {
+    right: edit,
+    body: NewCategory,
+    async run(change) {
+      const { id } = await ownShop(change)
+      const categories = categoryFinder(change, id, await categoriesOf(change, id))
+      await categories.idOf(checkedName(change.body.name, '分类名称'))
+      return categories.added() ? null : refuse('已有这个分类')
+    },
+  },
+
+  'POST /shop/cat/del': {
+    right: edit,
+    body: ById,
+    async run({ sql, session, body }) {
+      found(
+        await sql`delete from shop_categories where company = ${session.company} and id = ${body.id} returning id`,
+      )
+      await sql`update shop_products set cat_id = 0 where company = ${session.company} and cat_id = ${body.id}`
+      return null
+    },
+  },
+
+  'POST /shop/import/products': {
+    right: edit,
+    body: Import,
+    limit: 10_000_000,
+    async run(change) {
+      const shop = await ownShop(change, change.body.site_id)
+      const done = await importRows(change, shop.id, change.body.rows)
+      await audit(change, '批量导入商品', `${shop.name}：新增 ${done.created}，更新 ${done.updated}`)
+      return done
+    },
+  },
+
+  'GET /shop/export/platform': {
+    right: view,
+    async run(at) {
+      const head = EXPORT_HEADS[at.query.platform as ExportTarget] ?? refuse('不支持这个平台', 404)
+      const shop = await ownShop(at, Number(at.query.site_id ?? 0))
+      const { categories, products } = await catalogueOf(at, shop.id)
+      const names = new Map(categories.map(({ id, name }) => [id, name]))
+      const lines = products
+        .filter(({ status }) => status)
+        .map(({ name, price, orig_price, stock, cat_id, img, descr }) => [
+          name,
+          price,
+          orig_price || '',
+          stock === UNLIMITED ? '' : stock,
+          names.get(cat_id) ?? '',
+          img,
+          descr,
+        ])
+      const text = [head.split(' '), ...lines].map((cells) => cells.map(csvCell).join(',')).join('\r\n')
+      return new LiveFile('text/csv', Buffer.from(`\uFEFF${text}\r\n`), `${shop.name}.csv`)
+    },
+  },
+
+  'GET /shop/bom': {
+    right: view,
+    run: async (at) => ({ list: await recipeOf(at, Number(at.query.product_id ?? 0)) }),
+  },
+
+  'POST /shop/bom/save': {
+    right: edit,
+    body: Recipe,
+    async run(change) {
+      const {
+        sql,
+        session: { company },
+        body: { product_id, items },
+      } = change
+      const { name } = found(
+        await sql<Product>`select name from shop_products where company = ${company} and id = ${product_id}`,
+      )
+      if (new Set(items.map(({ item_id }) => item_id)).size < items.length) refuse('同一种原料只能填一行')
+      await sql`delete from shop_recipes where company = ${company} and product = ${product_id}`
+      for (const [place, { item_id, qty }] of items.entries()) {
+        await storeItemOf(change, item_id)
+        await sql`insert into shop_recipes (company, product, item, place, qty) values (${company}, ${product_id}, ${item_id}, ${place}, ${qty})`
+      }
+      await audit(change, '保存商品配方', name)
+      return null
+    },
+  },
+}
+
+/** Each marketplace's words for name, price, list price, stock, category, picture and description. */
+const EXPORT_HEADS: Record<ExportTarget, string> = {
+  meituan: '商品名称 价格 原价 库存 分类 图片链接 描述',
+  eleme: '商品名称 售价 原价 库存 分类 图片链接 描述',
+  douyin: '商品名称 售价 划线价 库存 类目 主图 描述',
+  taobao: '宝贝标题 价格 原价 数量 类目 主图 描述',
+  jd: '商品名称 销售价 市场价 库存 类目 主图 描述',
+  weidian: '标题 价格 原价 库存 分类 图片 描述',
+}
+
+/** Quoted, on one line, and never a formula that a spreadsheet would run. */
+function csvCell(cell: string | number) {
+  return `"${String(cell)
+    .replace(/\s+/g, ' ')
+    .replace(/^[=+\-@]/, "'$&")
+    .replaceAll('"', '""')}"`
+}
+
+/** A product of the same name is updated; where a cell is empty or missing, it keeps what it had. */
+export async function importRows(change: InCompany, shop: number, rows: readonly SheetRow[]) {
+  const held = await catalogueOf(change, shop)
+  const products = new Map(held.products.map((product) => [product.name, product]))
+  const categories = categoryFinder(change, shop, held.categories)
+  const done = { created: 0, updated: 0, skipped: 0 }
+  for (const [at, row] of rows.entries()) {
+    if (!row.name?.trim()) {
+      done.skipped++
+      continue
+    }
+    const name = checkedName(row.name, `第 ${at + 1} 条的商品名`)
+    const before = products.get(name)
+    const yuan = (cell: string | undefined) => {
+      const value = numberIn(cell)
+      // A price such as "面议" must not go on sale for nothing.
+      if (/[^\s-]/.test(cell ?? '') && (value === undefined || value < 0 || value > 1e9))
+        refuse(`第 ${at + 1} 条「${name}」的价格不正确：${cell}`)
+      return value
+    }
+    const stock = numberIn(row.stock)
+    const product = await putProduct(change, shop, {
+      ...before,
+      name,
+      price: yuan(row.price) ?? before?.price,
+      orig_price: yuan(row.orig_price) ?? before?.orig_price,
+      stock: stock === undefined ? before?.stock : Math.min(1e9, Math.max(UNLIMITED, Math.floor(stock))),
+      cat_id: (await categories.idOf(row.cat)) || before?.cat_id,
+      img: row.img || before?.img,
+      descr: row.descr || before?.descr,
+    })
+    products.set(name, product)
+    done[before ? 'updated' : 'created']++
+  }
+  return { ...done, cat_new: categories.added() }
+}
+
+export function categoriesOf({ sql, session }: InCompany, shop: number) {
+  return sql<Category>`select id, name from shop_categories where company = ${session.company} and shop = ${shop} order by id`
+}
+
+export async function catalogueOf(at: InCompany, shop: number): Promise<Catalogue> {
+  return {
+    categories: await categoriesOf(at, shop),
+    products: await at.sql<Product>`select id, cat_id, name, price, orig_price, img, descr, stock, status
+      from shop_products where company = ${at.session.company} and shop = ${shop} order by id`,
+  }
+}
+
+/** Finds a shop's categories by name. No name is the category 0. */
+export function categoryFinder({ sql, session }: InCompany, shop: number, held: readonly Category[]) {
+  const ids = new Map(held.map(({ id, name }) => [name, id]))
+  return {
+    known: (name = '') => ids.get(name) ?? 0,
+    /** Makes the category when the shop lacks it. */
+    async idOf(typed = '') {
+      const name = typed.trim()
+      if (name && !ids.has(name)) {
+        ids.set(checkedName(name, '分类名称'), newId())
+        await sql`insert into shop_categories (company, shop, id, name) values (${session.company}, ${shop}, ${ids.get(name)!}, ${name})`
+      }
+      return ids.get(name) ?? 0
+    },
+    added: () => ids.size - held.length,
+  }
+}
+
+export async function putProduct(
+  { sql, session }: InCompany,
+  shop: number,
+  product: Partial<Product> & { name: string },
+): Promise<Product> {
+  const { id = newId(), cat_id = 0, name, img = '', descr = '', stock = UNLIMITED, status = 1 } = product
+  const [price, orig_price] = [round(product.price ?? 0), round(product.orig_price ?? 0)]
+  await sql`insert into shop_products (company, shop, id, cat_id, name, price, orig_price, img, descr, stock, status)
+    values (${session.company}, ${shop}, ${id}, ${cat_id}, ${name}, ${price}, ${orig_price}, ${img}, ${descr}, ${stock}, ${status})
+    on conflict (company, id) do update set cat_id = excluded.cat_id, name = excluded.name, price = excluded.price,
+      orig_price = excluded.orig_price, img = excluded.img, descr = excluded.descr, stock = excluded.stock, status = excluded.status`
+  return { id, cat_id, name, price, orig_price, img, descr, stock, status }
+}
+
+export function recipeOf({ sql, session }: InCompany, product: number) {
+  return sql<RecipeLine>`select r.item as item_id, i.name, i.unit, i.qty as stock, r.qty
+    from shop_recipes r join store_items i on i.company = r.company and i.id = r.item
+    where r.company = ${session.company} and r.product = ${product} order by r.place`
+}

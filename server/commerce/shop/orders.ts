@@ -1,0 +1,150 @@
+/** A shop's orders as the merchant moves them on. `checkout.ts` takes them in. */
+import {
+  type OrderStatus,
+  OrderStep,
+  PickupCode,
+  type ShopOrder,
+  type ShopOrdersApi,
+} from '../../../api/commerce/shop'
+import { round } from '../../../api/money'
+import { dayText } from '../../../api/times'
+import { countAttempt, forgetAttempts } from '../../base/attempts'
+import { type Endpoints, refuse } from '../../base/endpoints'
+import type { Acting, InCompany } from '../../base/lists'
+import { audit } from '../../messaging/notices'
+import { setTakings } from '../../park/store/costs'
+import { bookStoreStock } from '../../park/store/stock'
+import { found } from '../checks'
+import { recipeOf } from './catalogue'
+import { edit, view } from './records'
+
+export const shopOrdersTables = [
+  `create table shop_orders (
+    company bigint not null, id bigint not null, shop bigint not null, shop_name text not null, order_no text not null,
+    receipt text not null unique, code text not null, customer text not null, phone text not null, items text not null,
+    lines text not null, coupon bigint not null, total double precision not null, otype text not null,
+    address text not null, remark text not null, created_at text not null, status text not null,
+    consumed bigint not null default 0, primary key (company, id));
+  create index shop_orders_by_status on shop_orders (company, status);
+  create index shop_orders_by_time on shop_orders (company, created_at);
+  create index shop_orders_by_code on shop_orders (company, code);
+  create index shop_orders_by_customer on shop_orders (company, shop, phone);
+  create index shop_orders_by_coupon on shop_orders (company, coupon, status)`,
+]
+
+export interface OrderLine {
+  id: number
+  name: string
+  price: number
+  qty: number
+}
+
+/** `id` counts the company's orders from 1. */
+export interface StoredOrder extends ShopOrder {
+  company: number
+  /** The unguessable end of the address at which the customer follows the order. */
+  receipt: string
+  /** What the customer tells at the counter. */
+  code: string
+  /** The JSON of its `OrderLine`s. */
+  lines: string
+  /** Whether the recipes have been taken from the store's stock. */
+  consumed: number
+}
+
+export const shopOrders: Endpoints<ShopOrdersApi> = {
+  'GET /shop/stats': {
+    right: view,
+    async run({ sql, session: { company } }) {
+      const today = dayText()
+      const [row] = await sql<Record<'month' | 'n' | 'amt' | 'pending' | 'received', number>>`
+        select count(*) as month, count(case when created_at >= ${today} then 1 end) as n,
+          coalesce(sum(case when created_at >= ${today} then total end), 0) as amt,
+          (select count(*) from shop_orders where company = ${company} and status = '待接单') as pending,
+          (select coalesce(max(id), 0) from shop_orders where company = ${company}) as received
+        from shop_orders where company = ${company} and created_at >= ${`${today.slice(0, 7)}-01`} and status <> '已取消'`
+      const { month, n, amt, pending, received } = row!
+      return { today: { n, amt: round(amt) }, pending, month: { n: month }, received }
+    },
+  },
+
+  // The newest 500, and all older ones that are still open.
+  'GET /shop/orders': {
+    right: view,
+    run: ({ json, session: { company } }) => json<ShopOrder>`
+      select id, shop, shop_name, order_no, customer, phone, items, total, otype, address, remark,
+        substr(created_at, 1, 16) as created_at, status
+      from shop_orders where company = ${company} and (status in ('待接单', '已接单', '配送中')
+        or id > (select max(id) from shop_orders where company = ${company}) - 500)
+      order by id desc`,
+  },
+
+  'POST /shop/order/update': {
+    right: edit,
+    body: OrderStep,
+    async run(change) {
+      const { sql, session, body } = change
+      const order = found(
+        await sql<StoredOrder>`select * from shop_orders where company = ${session.company} and id = ${body.id}`,
+      )
+      await moveOrder(change, order, body.status)
+      return null
+    },
+  },
+
+  'POST /shop/admin/verify': {
+    right: edit,
+    body: PickupCode,
+    async steps({ change, session, body }) {
+      const guesses = `pickup code ${session.company} ${session.user}`
+      await countAttempt(change, guesses, { most: 20, minutes: 5 })
+      const { order_no, customer, items, total } = await change(async ({ sql }) => {
+        const orders = await sql<StoredOrder>`select * from shop_orders
+          where company = ${session.company} and code = ${body.code.trim()} order by id desc`
+        const order = orders.find(isOpen) ?? orders[0] ?? refuse('核销码不存在，请和客户核对')
+        if (!isOpen(order)) refuse(order.status === '已完成' ? '这个核销码已经用过了' : '该订单已取消')
+        await moveOrder({ sql, session }, order, '已完成')
+        return order
+      })
+      await forgetAttempts(change, guesses)
+      return { order_no, customer, items, total }
+    },
+  },
+}
+
+export const isOpen = ({ status }: ShopOrder) => status !== '已完成' && status !== '已取消'
+
+/** Ingredients are used up once, at the first completion; no later step brings them back or takes them again. */
+async function moveOrder(change: Acting, order: StoredOrder, status: OrderStatus) {
+  if (status === order.status) return
+  const lines: OrderLine[] = JSON.parse(order.lines)
+  const isDone = status === '已完成'
+  if (status === '已取消') await addToShelves(change, lines, 1)
+  if (order.status === '已取消') await addToShelves(change, lines, -1)
+  if (isDone && !order.consumed) {
+    for (const { id, name, qty } of lines) {
+      const note = `订单 ${order.order_no} ${name}×${qty}`
+      const recipe = await recipeOf(change, id)
+      await bookStoreStock(
+        change,
+        recipe.map((line) => ({ id: line.item_id, qty: -line.qty * qty, note, short: 'takeAll' })),
+      )
+    }
+  }
+  await setTakings(
+    change,
+    `shop ${order.id}`,
+    isDone ? { day: order.created_at, amount: order.total } : undefined,
+  )
+  await change.sql`update shop_orders set status = ${status}, consumed = ${isDone || order.consumed > 0}
+    where company = ${change.session.company} and id = ${order.id}`
+  await audit(change, '网店订单', `${order.order_no} ${order.status} → ${status}`)
+}
+
+/** Changes the stock of those products that have one. */
+export async function addToShelves({ sql, session }: InCompany, lines: readonly OrderLine[], sign: 1 | -1) {
+  for (const { id, qty } of lines) {
+    await sql`update shop_products set stock = case when stock + ${sign * qty} > 0 then stock + ${sign * qty} else 0 end
+      where company = ${session.company} and id = ${id} and stock >= 0`
+  }
+}

@@ -1,0 +1,102 @@
+/** How a shop is stored and found. */
+import { randomInt } from 'node:crypto'
+import type { Shop, ShopEdit } from '../../../api/commerce/shop'
+import type { Sql } from '../../base/database'
+import { refuse } from '../../base/endpoints'
+import { newId } from '../../base/ids'
+import type { InCompany } from '../../base/lists'
+import { checkedName } from '../../org/people'
+
+export const shopsTables = [
+  `create table shops (
+    company bigint not null, id bigint not null, name text not null, slug text not null unique, status bigint not null,
+    is_current bigint not null, settings text not null, domain text unique, domain_served bigint not null default 0,
+    wx_sub_mchid text not null default '', primary key (company, id))`,
+]
+
+export const view = { module: 'shop' } as const
+export const edit = { module: 'shop', edit: true } as const
+
+const MOST_SHOPS = 50
+
+/** What can be copied from one shop to another. */
+export type Settings = Omit<ShopEdit, 'name' | 'slug' | 'status'>
+
+const FIRST_SETTINGS: Settings = {
+  logo: '',
+  cover: '',
+  intro: '',
+  phone: '',
+  hours: '',
+  address: '',
+  delivery_fee: 0,
+  min_order: 0,
+  delivery_range: '',
+  theme: 'orange',
+}
+
+export function settingsOf(given: Partial<Settings>) {
+  const pairs = Object.entries(FIRST_SETTINGS).map(([name, first]) => [
+    name,
+    given[name as keyof Settings] ?? first,
+  ])
+  return Object.fromEntries(pairs) as Settings
+}
+
+interface Stored extends Pick<Shop, 'id' | 'name' | 'slug' | 'status' | 'wx_sub_mchid'> {
+  company: number
+  settings: string
+  domain: string | null
+}
+
+function shopOf({ id, name, slug, status, settings, domain, wx_sub_mchid }: Stored): Shop {
+  return { id, name, slug, status, ...settingsOf(JSON.parse(settings)), domain: domain ?? '', wx_sub_mchid }
+}
+
+export async function currentShop({ sql, session }: InCompany) {
+  const [shop] = await sql<Stored>`select * from shops where company = ${session.company} and is_current = 1`
+  return shop && shopOf(shop)
+}
+
+/** The company's shop of that id, or its current one for 0. */
+export async function ownShop(at: InCompany, id = 0) {
+  if (id === 0) return (await currentShop(at)) ?? refuse('请先在「店铺」里创建店铺')
+  const [shop] =
+    await at.sql<Stored>`select * from shops where company = ${at.session.company} and id = ${id}`
+  return shop ? shopOf(shop) : refuse('网店不存在，可能已被删除')
+}
+
+export type OpenShop = Shop & { company: number }
+
+/** The shop that a stranger has asked for by its address. */
+export async function shopAt(sql: Sql, slug: string): Promise<OpenShop> {
+  const [shop] = await sql<Stored>`select * from shops where slug = ${slug.toLowerCase()}`
+  if (!shop) return refuse('店铺不存在，请向商家核对网址', 404)
+  return shop.status ? { ...shopOf(shop), company: shop.company } : refuse('店铺已停用', 404)
+}
+
+/** Changes the shop, or makes it when it has no id. A company's first shop becomes its current one. */
+export async function putShop(change: InCompany, shop: Partial<Shop> & { name: string }) {
+  const {
+    sql,
+    session: { company },
+  } = change
+  const { id = newId(), status = 1 } = shop
+  const [held] = await sql<{ n: number }>`select count(*) as n from shops where company = ${company}`
+  if (!shop.id && held!.n >= MOST_SHOPS) refuse(`最多开 ${MOST_SHOPS} 个网店`)
+  const [name, slug] = [checkedName(shop.name, '店名'), await freeSlug(sql, id, shop.slug)]
+  await sql`insert into shops (company, id, name, slug, status, is_current, settings)
+    values (${company}, ${id}, ${name}, ${slug}, ${status}, ${held!.n === 0}, ${JSON.stringify(settingsOf(shop))})
+    on conflict (company, id) do update set
+      name = excluded.name, slug = excluded.slug, status = excluded.status, settings = excluded.settings`
+  return { id, slug }
+}
+
+async function freeSlug(sql: Sql, shop: number, typed = ''): Promise<string> {
+  const wanted = typed.trim().toLowerCase()
+  const slug = wanted || `s${randomInt(36 ** 5, 36 ** 6).toString(36)}`
+  if (!/^[a-z\d][a-z\d-]*$/.test(slug)) refuse('网址标识只能用英文字母、数字和短横线')
+  const [taken] = await sql`select 1 as one from shops where slug = ${slug} and id <> ${shop}`
+  if (!taken) return slug
+  return wanted ? refuse('这个网址标识已被占用，请换一个') : freeSlug(sql, shop)
+}

@@ -1,0 +1,186 @@
+/** Opening, changing and deleting shops, and copying from one to the others. */
+import { MOST_PICTURE_BYTES } from '../../../api/commerce/rules'
+import {
+  ById,
+  type ListedShop,
+  NewShop,
+  Picture,
+  type Shop,
+  ShopEdit,
+  type ShopsApi,
+  Sync,
+  type Synced,
+} from '../../../api/commerce/shop'
+import { round } from '../../../api/money'
+import { type Endpoints, refuse } from '../../base/endpoints'
+import type { InCompany } from '../../base/lists'
+import { audit } from '../../messaging/notices'
+import { keepFile } from '../../shell/files'
+import { catalogueOf, categoryFinder, putProduct } from './catalogue'
+import { addCoupon, couponsOf } from './marketing'
+import { currentShop, edit, ownShop, putShop, settingsOf, view } from './records'
+
+export const shops: Endpoints<ShopsApi> = {
+  'GET /shop/my': { right: view, run: async (at) => (await currentShop(at)) ?? null },
+
+  'POST /shop/save': {
+    right: edit,
+    body: ShopEdit,
+    async run(change) {
+      const { body } = change
+      const before = await currentShop(change)
+      const { slug } = await putShop(change, {
+        ...body,
+        id: before?.id,
+        // An emptied field keeps the address that customers already know.
+        slug: body.slug.trim() || before?.slug,
+        delivery_fee: round(body.delivery_fee),
+        min_order: round(body.min_order),
+      })
+      await audit(change, '保存网店', body.name)
+      return { slug }
+    },
+  },
+
+  'GET /shop/sites': {
+    right: view,
+    run: async ({ sql, session }) => ({
+      list: await sql<ListedShop>`select id, name, slug, status,
+          (select count(*) from shop_products p where p.company = s.company and p.shop = s.id) as pcount,
+          (select count(*) from shop_orders o where o.company = s.company and o.shop = s.id) as ocount
+        from shops s where company = ${session.company} order by id`,
+    }),
+  },
+
+  'POST /shop/site/create': {
+    right: edit,
+    body: NewShop,
+    async run(change) {
+      const { id, name, slug, phone, theme } = change.body
+      const before = id ? await ownShop(change, id) : undefined
+      const shop = await putShop(change, {
+        ...before,
+        name,
+        slug: slug?.trim() || before?.slug,
+        phone,
+        theme,
+      })
+      if (theme)
+        await change.sql`update shops set is_current = case when id = ${shop.id} then 1 else 0 end
+          where company = ${change.session.company}`
+      await audit(change, before ? '保存网店' : '新建网店', name)
+      return shop
+    },
+  },
+
+  'POST /shop/site/del': {
+    right: edit,
+    body: ById,
+    async run(change) {
+      const {
+        sql,
+        session: { company },
+      } = change
+      const { id, name } = await ownShop(change, change.body.id)
+      if (id === (await currentShop(change))?.id) refuse('当前网店不能删除')
+      const [open] = await sql`select 1 as one from shop_orders
+        where company = ${company} and shop = ${id} and status in ('待接单', '已接单', '配送中') limit 1`
+      if (open) refuse('这个网店还有未完成的订单，请先完成或取消')
+      await sql`delete from shop_recipes where company = ${company}
+        and product in (select id from shop_products where company = ${company} and shop = ${id})`
+      await sql`delete from shop_products where company = ${company} and shop = ${id}`
+      await sql`delete from shop_categories where company = ${company} and shop = ${id}`
+      await sql`delete from shop_coupons where company = ${company} and shop = ${id}`
+      await sql`delete from shops where company = ${company} and id = ${id}`
+      await audit(change, '删除网店', name)
+      return null
+    },
+  },
+
+  'POST /shop/sync': {
+    right: edit,
+    body: Sync,
+    async run(change) {
+      const from = await ownShop(change, change.body.from)
+      const result = []
+      for (const id of new Set(change.body.to)) {
+        const to = await ownShop(change, id)
+        if (to.id === from.id) refuse('源店铺不能同时是目标店')
+        result.push(await copyShop(change, from, to, change.body.scope))
+      }
+      await audit(change, '同步网店', `${from.name} → ${result.length} 个网店`)
+      return { result }
+    },
+  },
+
+  'POST /shop/upload': {
+    right: edit,
+    body: Picture,
+    limit: 7_200_000,
+    async run({ sql, session, body: { data } }) {
+      const bytes = Buffer.from(data.slice(data.indexOf(',') + 1), 'base64')
+      if (bytes.length > MOST_PICTURE_BYTES) refuse('图片超过 5MB')
+      const start = bytes.toString('latin1', 0, 12)
+      const [kind] =
+        PICTURES.find(([, mark]) => mark.test(start)) ?? refuse('只能上传 JPG、PNG、GIF 或 WebP 图片')
+      return { url: await keepFile(sql, session, { type: `image/${kind}`, bytes }) }
+    },
+  },
+}
+
+/** A picture's kind is told by its first bytes, whatever its sender calls it. */
+const PICTURES = [
+  ['png', /^\x89PNG/],
+  ['jpeg', /^\xff\xd8\xff/],
+  ['gif', /^GIF8/],
+  ['webp', /^RIFF.{4}WEBP/s],
+] as const
+
+async function copyShop(change: InCompany, from: Shop, to: Shop, scope: string[]): Promise<Synced> {
+  const {
+    sql,
+    session: { company },
+  } = change
+  const done = {
+    site_id: to.id,
+    products_new: 0,
+    products_upd: 0,
+    coupons: 0,
+    settings: scope.includes('settings'),
+  }
+  const source = await catalogueOf(change, from.id)
+  const target = await catalogueOf(change, to.id)
+  const categories = categoryFinder(change, to.id, target.categories)
+  if (scope.includes('cats')) for (const { name } of source.categories) await categories.idOf(name)
+
+  const held = new Map(target.products.map((product) => [product.name, product]))
+  const copied = new Set<string>()
+  for (const product of scope.includes('products') ? source.products : []) {
+    const { name, price, orig_price, stock } = product
+    if (copied.has(name)) continue
+    copied.add(name)
+    const same = held.get(name)
+    if (!same) {
+      const category = source.categories.find(({ id }) => id === product.cat_id)?.name
+      const cat_id = scope.includes('cats') ? await categories.idOf(category) : categories.known(category)
+      const { id } = await putProduct(change, to.id, { ...product, id: undefined, cat_id })
+      await sql`insert into shop_recipes (company, product, item, place, qty)
+        select company, cast(${id} as bigint), item, place, qty from shop_recipes where company = ${company} and product = ${product.id}`
+      done.products_new++
+    } else if (same.price !== price || same.orig_price !== orig_price || same.stock !== stock) {
+      await putProduct(change, to.id, { ...same, price, orig_price, stock })
+      done.products_upd++
+    }
+  }
+
+  if (scope.includes('coupons')) {
+    const names = new Set((await couponsOf(change, to.id)).map(({ name }) => name))
+    const missing = (await couponsOf(change, from.id)).filter(({ name }) => !names.has(name))
+    for (const coupon of missing.toReversed()) await addCoupon(change, to.id, coupon)
+    done.coupons = missing.length
+  }
+  // Each shop keeps its own place and telephone.
+  if (done.settings)
+    await putShop(change, { ...to, ...settingsOf(from), address: to.address, phone: to.phone })
+  return { ...done, cats: categories.added() }
+}

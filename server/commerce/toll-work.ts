@@ -1,0 +1,111 @@
+/** Toll orders, and what is left of each customer's material. */
+import { ById } from '../../api/commerce/shop'
+import { NewTollOrder, type TollOrder, TollProgress, type TollWorkApi } from '../../api/commerce/toll-work'
+import { round, sum } from '../../api/money'
+import type { Endpoints } from '../base/endpoints'
+import { newId } from '../base/ids'
+import { monthly, nextCount } from '../base/numbers'
+import { audit } from '../messaging/notices'
+import { checkedName } from '../org/people'
+import { checkedDay, found } from './checks'
+
+export const tollWorkTables = [
+  `create table toll_orders (
+    company bigint not null, id bigint not null, order_no text not null, customer text not null, material text not null,
+    in_qty double precision not null, price double precision not null, in_date text, due_date text,
+    used_qty double precision not null default 0, out_qty double precision not null default 0,
+    loss_qty double precision not null default 0, fee double precision not null default 0,
+    status text not null default '待加工', primary key (company, id))`,
+]
+
+const view = { module: 'oem' } as const
+const edit = { module: 'oem', edit: true } as const
+
+const lossRateOf = (lost: number, used: number) => (used ? round((lost / used) * 100) : 0)
+
+export const tollWork: Endpoints<TollWorkApi> = {
+  'GET /oem/stats': {
+    right: view,
+    async run({ sql, session }) {
+      const customers = await sql<
+        { customer: string } & Record<'n' | 'inq' | 'used' | 'lost' | 'fee', number>
+      >`
+        select customer, count(*) as n, sum(in_qty) as inq, sum(used_qty) as used, sum(loss_qty) as lost, sum(fee) as fee
+        from toll_orders where company = ${session.company} group by customer order by min(id)`
+      const all = (name: 'n' | 'used' | 'lost' | 'fee') => sum(customers, (each) => each[name])
+      return {
+        total: { n: all('n'), fee: round(all('fee')), lossRate: lossRateOf(all('lost'), all('used')) },
+        stock: customers.map(({ customer, inq, used }) => ({
+          customer,
+          inq: round(inq, 3),
+          used: round(used, 3),
+          left: round(inq - used, 3),
+        })),
+      }
+    },
+  },
+
+  'GET /oem/orders': {
+    right: view,
+    async run({ sql, session }) {
+      const orders = await sql<TollOrder>`
+        select id, order_no, customer, material, in_qty, price, in_date, due_date, used_qty, out_qty, loss_qty, fee, status
+        from toll_orders where company = ${session.company} order by id desc`
+      return orders.map((order) => ({
+        ...order,
+        unit: '件',
+        lossRate: lossRateOf(order.loss_qty, order.used_qty),
+      }))
+    },
+  },
+
+  'POST /oem/orders': {
+    right: edit,
+    body: NewTollOrder,
+    async run(change) {
+      const { customer, material, in_qty, price, in_date, due_date } = change.body
+      const order_no = monthly('OEM')(await nextCount(change, 'toll orders'))
+      await change.sql`insert into toll_orders (company, id, order_no, customer, material, in_qty, price, in_date, due_date)
+        values (${change.session.company}, ${newId()}, ${order_no}, ${checkedName(customer, '客户名称')}, ${material}, ${in_qty}, ${price},
+          ${checkedDay(in_date, '来料日期')}, ${checkedDay(due_date, '交期')})`
+      await audit(change, '来料登记', `${order_no} ${customer}`)
+      return { order_no }
+    },
+  },
+
+  'POST /oem/orders/update': {
+    right: edit,
+    body: TollProgress,
+    async run(change) {
+      const {
+        sql,
+        session,
+        body: { id, used_qty, out_qty, loss_qty, status },
+      } = change
+      const { order_no, price } = found(
+        await sql<TollOrder>`select order_no, price from toll_orders where company = ${session.company} and id = ${id}`,
+      )
+      await sql`update toll_orders set used_qty = ${used_qty}, out_qty = ${out_qty}, loss_qty = ${loss_qty},
+        fee = ${round(price * out_qty)}, status = ${status} where company = ${session.company} and id = ${id}`
+      await audit(
+        change,
+        '登记加工',
+        `${order_no} 已领 ${used_qty} 产出 ${out_qty} 损耗 ${loss_qty} ${status}`,
+      )
+      return null
+    },
+  },
+
+  'POST /oem/orders/del': {
+    right: edit,
+    body: ById,
+    async run(change) {
+      const { sql, session, body } = change
+      const { order_no } = found(
+        await sql<TollOrder>`delete from toll_orders where company = ${session.company} and id = ${body.id} returning order_no`,
+      )
+      await audit(change, '删除加工单', order_no)
+      return null
+    },
+  },
+}
