@@ -9,7 +9,6 @@ import type { Dealings } from '../../../api/sales/customers/trade'
 import { belongsTo } from '../../../api/sales/orders/rules'
 import { sum } from '../../../api/money'
 import { documentsNaming } from '../../approval/documents/mentions'
-import { PURCHASES } from '../../purchasing/legacy/orders'
 import { groupBy } from '../../base/groups'
 import type { Acting } from '../../base/lists'
 import { PURCHASES } from '../../purchasing/legacy/orders'
@@ -34,13 +33,6 @@ export async function dealingsOf(at: Acting, customer: Customer): Promise<Dealin
 /** Answers how many sales orders a customer has, its branches' included, or how many purchase orders a supplier. */
 export async function linkedOrderCounts(at: Acting) {
   const byCustomer = [...groupBy(await ORDERS.all(at), ({ cus }) => cus)]
-  const purchases = new Map((await PURCHASES.all(at)).map(({ no, vendor }) => [no, vendor]))
-  const byVendor = [...groupBy([...purchases.values()], (vendor) => vendor)]
-  return (party: Party) => {
-    if (!isCustomer(party)) {
-      const [stem] = party.name.split(/[ ·]/)
-      return sum(byVendor, ([name, orders]) => (stem && name.includes(stem) ? orders.length : 0))
-    }
   const byVendor = [...groupBy(await PURCHASES.all(at), ({ vendor }) => vendor)]
   function purchasesFrom({ name }: Supplier) {
     const stem = name.split(/[ ·]/)[0] || name
