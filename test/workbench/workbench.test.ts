@@ -44,9 +44,8 @@ test('an administrator sets the workbench up on the phone, and a colleague finds
   await openTab(colleague, '工作台')
   await expect.poll(() => shown.locator('.tile').first().innerText()).toContain('ERP 业务')
   expect(await shown.getByText('客户管理').count()).toBe(0)
-  // What isn't built yet says so.
   await shown.locator('.tile').first().click()
-  await shown.getByText('这项功能还在建设中').waitFor()
+  await shown.getByRole('heading', { level: 1, name: 'ERP' }).waitFor()
 })
 
 test('invented figures stay in the demonstration company', async () => {
