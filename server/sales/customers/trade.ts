@@ -35,8 +35,8 @@ export async function linkedOrderCounts(at: Acting) {
   const byCustomer = [...groupBy(await ORDERS.all(at), ({ cus }) => cus)]
   const byVendor = [...groupBy(await PURCHASES.all(at), ({ vendor }) => vendor)]
   function purchasesFrom({ name }: Supplier) {
-    const stem = name.split(/[ ·]/)[0] || name
-    const lines = byVendor.flatMap(([vendor, lines]) => (vendor.includes(stem) ? lines : []))
+    const [stem] = name.split(/[ ·]/)
+    const lines = byVendor.flatMap(([vendor, lines]) => (stem && vendor.includes(stem) ? lines : []))
     return new Set(lines.map(({ oid }) => oid)).size
   }
   return (party: Party) => {
