@@ -17,6 +17,15 @@ async function atMessages(company = COMPANY) {
   await signIn(page, 'admin', company)
   await openTab(page, '消息')
   await page.waitForSelector('.chat-ways')
+  // The session's own scripts load behind the first view. Their timers go on by right, so they must be there first.
+  const scripts = () =>
+    page.evaluate(
+      () => performance.getEntriesByType('resource').filter(({ name }) => name.endsWith('.js')).length,
+    )
+  for (let before = -1, now = await scripts(); before !== now; now = await scripts()) {
+    before = now
+    await page.waitForTimeout(3500)
+  }
   return page
 }
 
@@ -130,7 +139,8 @@ test.each(WAYS)('nothing stays live when %s', async (_, begin, leave) => {
     .toEqual(expect.arrayContaining(['audio track', 'video track', expect.stringMatching(/^timer/)]))
   await go(page, leave)
   await expect.poll(device.live, { timeout: 10_000 }).toEqual([])
-  expect(await page.locator('.party, .callee, .call-float, #liveViewer, dialog.sheet').count()).toBe(0)
+  const shown = page.locator('.party, .callee, .call-float, #liveViewer, dialog.sheet')
+  await expect.poll(() => shown.count(), { timeout: 10_000 }).toBe(0)
   await page.context().close()
 })
 
