@@ -1,4 +1,8 @@
 export const screens = {
+  vFinReport: () => import('./ledger/report'),
+  vFinHealth: () => import('./ledger/health'),
+  vFinAssets: () => import('./ledger/assets'),
+  vFinInvoices: () => import('./ledger/invoices'),
   vCostSheet: '成本核算',
   vBudgetDetail: '预算明细',
   vBudgetReq: '预算申请',

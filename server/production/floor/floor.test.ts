@@ -162,7 +162,7 @@ describe('material', () => {
     expect((await issue(no, await at.signIn('admin', OTHER_COMPANY))).msg).toBe('领料单不存在')
 
     const replies = await Promise.all([issue(no), issue(no, at.admin)])
-    expect(replies.filter(({ ok }) => ok)).toMatchObject([{ data: { priced: false } }])
+    expect(replies.filter(({ ok }) => ok)).toMatchObject([{ data: { vno: '' } }])
     expect(await held('色母')).toEqual([14])
     expect(await get('/floor/picks/counts')).toEqual({ waiting: 1, issued: 2, materials: 4, workers: 1 })
   })
