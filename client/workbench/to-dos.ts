@@ -182,6 +182,16 @@ const KINDS: { [Type in keyof TodoItems]: Kind<TodoItems[Type]> } = {
     open: () => show('vMeet'),
     text: ({ name, room, time, by }) => [name, room, time, by],
   },
+  expense: {
+    colour: 'amber',
+    open: () => show('vCost', '待审批'),
+    text: ({ no, dept, item, amt, by }) => [`${item} · ¥${fmt(amt)}`, no, dept, by],
+  },
+  budget: {
+    colour: 'pur',
+    open: () => show('vBudgetReq'),
+    text: ({ dept, item, oldV, newV, by }) => [`${dept} · ${item}`, `¥${fmt(oldV)} → ¥${fmt(newV)}`, by],
+  },
 }
 
 /** A kind that this client doesn't know yet. */
