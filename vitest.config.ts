@@ -32,8 +32,6 @@ export default defineConfig({
           ...patience,
           // A road leads several people through many screens.
           testTimeout: 300_000,
-          // With all roads running at once, one that depends on timing may lose a race. A real fault fails each time.
-          retry: 2,
         },
       },
     ],

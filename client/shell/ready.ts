@@ -4,7 +4,7 @@ import { toast } from '../kit/toast'
 import { keepAsTyped } from './industry-words'
 import { loadLists } from './mirrors'
 import { rightsFollowed, settled } from './rest'
-import { c, goBack, redraw, screenNow } from './routing'
+import { c, goBack, redraw, screenNow, showWaiting } from './routing'
 
 type DataOf<Request> = Request extends Promise<Reply<infer Data>> ? Data : never
 
@@ -21,14 +21,14 @@ export async function ready<const Requests extends readonly Promise<Reply>[]>(
   ...requests: Requests
 ): Promise<{ [At in keyof Requests]: DataOf<Requests[At]> }> {
   const stillShown = screenNow()
-  const show = (content: unknown) => stillShown() && c(page({ back: ['返回', goBack] }, content))
-  const waiting = setTimeout(() => show(loading()), 200)
+  const framed = (content: unknown) => page({ back: ['返回', goBack] }, content)
+  const waiting = setTimeout(() => stillShown() && showWaiting(framed(loading())), 200)
   const [loaded, ...replies] = await Promise.all([loadLists(...lists), ...requests.map(settled)])
   // Rows that came with or without their prices must meet a page that knows of the new right.
   await rightsFollowed()
   clearTimeout(waiting)
   const refusal = [loaded, ...replies].find((reply) => !reply.ok)
-  if (refusal) show(failed(refusal.msg || '加载失败', redraw))
+  if (refusal && stillShown()) c(framed(failed(refusal.msg || '加载失败', redraw)))
   if (refusal || !stillShown()) return new Promise(() => {})
   if (loaded.data?.stale) toast('网络错误，显示的是此前的数据', false)
   return replies.map((reply) => keepAsTyped(reply.data)) as never

@@ -1,4 +1,5 @@
 import { html } from 'lit-html'
+import { sheet } from '../kit/dialogs'
 import { field, form } from '../kit/form'
 import { page } from '../kit/page'
 import { beforeAll, beforeEach, describe, expect, test } from 'vitest'
@@ -45,6 +46,21 @@ test('the newest opening wins over a module that loads slowly', async () => {
   await open('vFast')
   await slow
   expect(shown()).toBe('vFast')
+})
+
+test('a sheet that loads slowly stands over the screen from which it was opened', async () => {
+  let close = () => {}
+  own.vSlowSheet = async () => {
+    await expect.poll(shown).toMatch('加载中…')
+    return { vSlowSheet: () => ({ close } = sheet('导入', () => '表格')) }
+  }
+  await open('vList')
+  await open('vRecord', 'A1')
+  await open('vSlowSheet')
+  expect(shown()).toBe('record A1')
+  close()
+  await goBack()
+  expect(shown()).toBe('vList')
 })
 
 test('a module that does not load offers another try, and loads then', async () => {

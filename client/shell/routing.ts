@@ -100,6 +100,7 @@ async function open(step: Step): Promise<void> {
   await screen(...keepAsTyped(values))
   if (mine !== opening) return
   if (givesWay === 'opening') givesWay = undefined
+  if ($('dialog[open]')) endWaiting?.()
   if (drawn === mine || !last || last !== trail.at(-1)) return
   // Nothing was drawn, as after a refusal or under a sheet: the screen from before is still in sight.
   if (state.v === plainKey) state.v = last.key!
@@ -109,7 +110,7 @@ async function open(step: Step): Promise<void> {
 /** Loads a screen's module; the user sees when that takes long or fails. */
 async function loadInSight({ name }: Step) {
   const stillShown = screenNow()
-  const waiting = setTimeout(() => stillShown() && c(loading()), 200)
+  const waiting = setTimeout(() => stillShown() && showWaiting(loading()), 200)
   try {
     return await load(name)
   } catch {
@@ -168,6 +169,25 @@ export function newest<T>(name: string, work: Promise<T>): Promise<T> {
 }
 
 let drawn = 0
+let inSight: unknown
+/** Brings back the screen that "加载中…" has replaced. */
+let endWaiting: (() => void) | undefined
+
+/** Draws "加载中…" for a screen that takes long. If that turns out to be a sheet, the screen from before returns. */
+export function showWaiting(view: unknown) {
+  const before = { drawn, inSight, steps: [...trail], scrollY }
+  const restore =
+    endWaiting ??
+    (() => {
+      ;({ drawn, inSight } = before)
+      trail.splice(0, trail.length, ...before.steps)
+      draw(keyed(drawn, inSight), $('#content')!)
+      scrollTo(0, before.scrollY)
+      endWaiting = undefined
+    })
+  c(view)
+  endWaiting = restore
+}
 
 /**
  * Draws a screen into the content area. Drawing the same screen again updates it in place, with its focus, caret
@@ -176,6 +196,8 @@ let drawn = 0
 export function c(view: unknown) {
   const isNew = drawn !== opening
   drawn = opening
+  inSight = view
+  endWaiting = undefined
   Object.assign(shown, { key: state.v, tab: state.tab, chat: state.v === 'chat' ? state.chat : undefined })
   if (shown !== trail.at(-1)) addStep(shown)
   draw(keyed(opening, view), $('#content')!)

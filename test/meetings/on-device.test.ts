@@ -17,15 +17,6 @@ async function atMessages(company = COMPANY) {
   await signIn(page, 'admin', company)
   await openTab(page, '消息')
   await page.waitForSelector('.chat-ways')
-  // The session's own scripts load behind the first view. Their timers go on by right, so they must be there first.
-  const scripts = () =>
-    page.evaluate(
-      () => performance.getEntriesByType('resource').filter(({ name }) => name.endsWith('.js')).length,
-    )
-  for (let before = -1, now = await scripts(); before !== now; now = await scripts()) {
-    before = now
-    await page.waitForTimeout(3500)
-  }
   return page
 }
 

@@ -11,7 +11,7 @@ import { toast } from '../../kit/toast'
 import { apiPost } from '../../shell/rest'
 import { saved } from '../../shell/saving'
 import { resultCard } from '../pieces'
-import { restoreScreen, shTab } from './office'
+import { shTab } from './office'
 import { readSheet, type Sheet } from './sheet-text'
 
 const SAMPLE =
@@ -20,7 +20,6 @@ const PREVIEWED = 8
 
 /** Without an id, the products go to the current shop. */
 export async function shImportOpen(site_id = 0): Promise<void> {
-  await restoreScreen()
   const pasted = form({
     text: field.text('或直接粘贴（支持 Excel 复制的制表符分隔）', { lines: 6, hint: SAMPLE }),
   })

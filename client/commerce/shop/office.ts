@@ -6,13 +6,12 @@ import type { Reply } from '../../../api/contract'
 import { backendAddress } from '../../kit/backend'
 import { button } from '../../kit/buttons'
 import { say } from '../../kit/dialogs'
-import { $ } from '../../kit/dom'
 import { typed } from '../../kit/drawing'
 import { chooseFiles, dataAddress } from '../../kit/files'
 import { field } from '../../kit/form'
 import type { View } from '../../kit/page'
 import { apiPost } from '../../shell/rest'
-import { goBack, show } from '../../shell/routing'
+import { show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 
 export type Tab = 'orders' | 'products' | 'market' | 'reviews' | 'site'
@@ -40,11 +39,6 @@ export interface Around {
 export function shTab(tab: Tab) {
   office.tab = tab
   return show('vShop')
-}
-
-/** For a sheet that is opened by name: if its module was slow to load, "加载中…" has replaced the screen below it. */
-export async function restoreScreen() {
-  if (!$('#content .page')) await goBack()
 }
 
 export const shopAddress = (slug = '') => backendAddress(`/shop/${slug}`)

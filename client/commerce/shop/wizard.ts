@@ -13,7 +13,7 @@ import { apiPost, settled } from '../../shell/rest'
 import { redraw } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { shImportOpen } from './import'
-import { restoreScreen, shopAddress, shTab } from './office'
+import { shopAddress, shTab } from './office'
 
 const _WZ_TYPES = [
   { icon: '🍜', name: '餐饮小吃', theme: 'orange', cat: '招牌菜' },
@@ -31,7 +31,6 @@ const MODES = [
 ] as const
 
 export async function shWizard(): Promise<void> {
-  await restoreScreen()
   let step = 0
   let trade: (typeof _WZ_TYPES)[number] | undefined
   let mode: (typeof MODES)[number][0] | undefined
