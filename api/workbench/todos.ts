@@ -16,7 +16,17 @@ export interface TodoItems {
 }
 
 /** The order of the board's groups. */
-export const TODO_ORDER: (keyof TodoItems)[] = ['qc', 'stock', 'wo', 'appr', 'alarm', 'join', 'booking', 'expense', 'budget']
+export const TODO_ORDER: (keyof TodoItems)[] = [
+  'qc',
+  'stock',
+  'wo',
+  'appr',
+  'alarm',
+  'join',
+  'booking',
+  'expense',
+  'budget',
+]
 
 export interface TodoGroup<Type extends keyof TodoItems = keyof TodoItems> {
   type: Type

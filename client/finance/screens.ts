@@ -1,9 +1,11 @@
+import { expenseScreens } from './expenses/screens'
+
 export const screens = {
+  ...expenseScreens,
   vCostSheet: '成本核算',
-  vBudgetDetail: '预算明细',
-  vBudgetReq: '预算申请',
-  vCost: '费控中心',
+  vFinAssets: '固定资产',
+  vFinHealth: '数据体检',
+  vFinInvoices: '发票管理',
+  vFinReport: '财务报表',
   vInitWiz: '成本核算初始化',
-  vInvoiceLedger: '发票台账',
-  vItems: '费用项目',
 }

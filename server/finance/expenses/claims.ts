@@ -7,15 +7,16 @@ import {
   type Expenses,
   NewExpense,
 } from '../../../api/finance/expenses/claims'
+import { expenseSubject } from '../../../api/finance/ledger/subjects'
 import { round, toCents, toYuan } from '../../../api/money'
 import { bareName } from '../../../api/names'
 import { dayText } from '../../../api/times'
 import { holds } from '../../base/caller'
 import { type Endpoints, refuse } from '../../base/endpoints'
-import type { Acting, InCompany } from '../../base/lists'
+import type { InCompany } from '../../base/lists'
 import { monthly, nextCount } from '../../base/numbers'
 import type { Waiting } from '../../base/subsystem'
-import { postVoucher } from '../ledger/door'
+import { postVoucher } from '../ledger/vouchers'
 import { BUDGETS, calendarOf, checkPlace, findBudget, MANAGERS, needsFinance } from './records'
 
 interface Row extends Omit<Expense, 'amt' | 'by'> {
@@ -67,7 +68,8 @@ export const claims: Endpoints<ClaimsApi> = {
     async run(change) {
       needsFinance(change, 'edit')
       const { sql, session, body } = change
-      const [row] = await sql<Row>`select * from expense_claims where company = ${session.company} and no = ${body.no}`
+      const [row] =
+        await sql<Row>`select * from expense_claims where company = ${session.company} and no = ${body.no}`
       if (!row) return refuse('报销单不存在')
       if (row.st !== '待审批') refuse(`该报销单${row.st}，不能重复审批`)
       const passes = body.act === 'pass'
@@ -86,35 +88,36 @@ async function charge(change: InCompany, expense: Expense) {
   const row = await findBudget(change, expense)
   if (!row) return
   const { year } = calendarOf(change)
-  await BUDGETS.put(change, { ...row, used: { ...row.used, [year]: round((row.used[year] ?? 0) + expense.amt) } })
+  await BUDGETS.put(change, {
+    ...row,
+    used: { ...row.used, [year]: round((row.used[year] ?? 0) + expense.amt) },
+  })
 }
 
-/** The accounts that expense items are debited to. Any other item is an administrative expense, 6602. */
-const ACCOUNTS = new Map([
-  ['原辅材料', '1403'],
-  ['设备维修', '5101'],
-  ['运输费用', '6601'],
-  ['广告费', '6601'],
-  ['研发支出', '6604'],
-])
-
-async function finAutoExpense(change: Acting, { id, dept, item, cents, by_name, memo }: Row, day: string) {
-  const amt = toYuan(cents)
+async function finAutoExpense(
+  change: InCompany,
+  { no, dept, item, cents, by_name, memo }: Row,
+  date: string,
+) {
   const { vno } = await postVoucher(change, {
-    date: day,
-    summary: `${memo}（${by_name}）`,
     source: 'expense',
-    sourceId: id,
-    items: [
-      { code: ACCOUNTS.get(item) ?? '6602', debit: amt, dept, memo: item },
-      { code: '1001', credit: amt, memo: '现金支付' },
+    key: `claim ${no}`,
+    date,
+    summary: `${memo}（${by_name}）`,
+    lines: [
+      { code: expenseSubject(item), debit: cents, dept, memo: item },
+      { code: '1001', credit: cents, memo: '现金支付' },
     ],
   })
   return vno
 }
 
 /** With an empty place, the claims of the whole company. */
-async function expensesOf({ sql, session }: InCompany, { dept, item }: Place, most: number): Promise<Expenses> {
+async function expensesOf(
+  { sql, session }: InCompany,
+  { dept, item }: Place,
+  most: number,
+): Promise<Expenses> {
   const everywhere = item ? 0 : 1
   const rows: Row[] = []
   const totals = {} as Expenses['totals']

@@ -35,7 +35,15 @@ export function demoBudgets(): StoredBudget[] {
 
 export const demoLog = (): BudgetChange[] => [
   { id: 1, ...PAPER, from: 380_000, to: 420_000, by: boss.name, at: daysAgo(24), memo: '手工调整' },
-  { id: 2, ...TRAVEL, from: 40_000, to: 48_000, by: boss.name, at: daysAgo(12), memo: '审批通过（年度）旺季拜访客户增多' },
+  {
+    id: 2,
+    ...TRAVEL,
+    from: 40_000,
+    to: 48_000,
+    by: boss.name,
+    at: daysAgo(12),
+    memo: '审批通过（年度）旺季拜访客户增多',
+  },
 ]
 
 export function demoCarries(): Carry[] {

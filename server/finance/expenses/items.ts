@@ -99,7 +99,8 @@ async function itemStats(at: InCompany): Promise<ItemStats[]> {
   })
 }
 
-const isTaken = async (at: InCompany, name: string) => (await ITEMS.all(at)).some((item) => item.name === name)
+const isTaken = async (at: InCompany, name: string) =>
+  (await ITEMS.all(at)).some((item) => item.name === name)
 
 async function rowsOf<Row extends { item: string }>(at: InCompany, list: List<Row>, name: string) {
   return (await list.all(at)).filter(({ item }) => item === name)

@@ -68,7 +68,12 @@ export async function bookOf(at: InCompany, year = calendarOf(at).year): Promise
     isDemo: isDemo(at),
     items: (await ITEMS.all(at)).map(({ name, overrides }) => ({ name, overrides: overrides[year] ?? {} })),
     budgets: await budgetsOf(at, year),
-    spent: spent.map(({ month, dept, item, cents }) => ({ month: Number(month), dept, item, amt: toYuan(cents) })),
+    spent: spent.map(({ month, dept, item, cents }) => ({
+      month: Number(month),
+      dept,
+      item,
+      amt: toYuan(cents),
+    })),
     carries: (await CARRY_LOG.all(at)).filter((carry) => carry.year === year).toReversed(),
     alert: await alertOf(at),
   }
@@ -94,7 +99,12 @@ export async function setBudget(change: InCompany, { dept, item }: Place, budget
 }
 
 /** Sets the budgets of some of an item's months: `{ 11: 5000 }`. */
-export function setMonths(change: InCompany, item: ExpenseItem, year: number, months: Record<number, number>) {
+export function setMonths(
+  change: InCompany,
+  item: ExpenseItem,
+  year: number,
+  months: Record<number, number>,
+) {
   const overrides = { ...item.overrides, [year]: { ...item.overrides[year], ...months } }
   return ITEMS.put(change, { ...item, overrides })
 }

@@ -1,5 +1,5 @@
 /** The short claim form, and what finance reads from all reimbursement documents and payment orders. */
-import { type ApprovalDocument } from '../../../api/approval/documents/record'
+import type { ApprovalDocument } from '../../../api/approval/documents/record'
 import { EMPTY } from '../../../api/approval/templates'
 import {
   type LedgerLine,
@@ -83,7 +83,10 @@ export const reimbursements: Endpoints<ReimbursementsApi> = {
   },
 }
 
-function reimbursementOf({ no, by, vals, st, nodes, cur, at }: ApprovalDocument, dept: string): Reimbursement {
+function reimbursementOf(
+  { no, by, vals, st, nodes, cur, at }: ApprovalDocument,
+  dept: string,
+): Reimbursement {
   const value = (label: string) => (vals[label] === EMPTY ? '' : (vals[label] ?? ''))
   return {
     no,

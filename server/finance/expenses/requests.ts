@@ -95,9 +95,13 @@ export const waitingRequests: Waiting<'budget'> = {
   sub: '有预算调整申请等待审批',
   right: { role: 'admin' },
   async find(sql, session, most) {
-    const pending = holds(session, 'fin.edit') ? await BUDGET_REQS.all({ sql, session }, { of: '待审批' }) : []
+    const pending = holds(session, 'fin.edit')
+      ? await BUDGET_REQS.all({ sql, session }, { of: '待审批' })
+      : []
     const theirs = pending.filter(({ byId }) => byId !== session.user)
-    const items = theirs.slice(0, most).map(({ dept, item, oldV, newV, by }) => ({ dept, item, oldV, newV, by }))
+    const items = theirs
+      .slice(0, most)
+      .map(({ dept, item, oldV, newV, by }) => ({ dept, item, oldV, newV, by }))
     return { count: theirs.length, items }
   },
 }
