@@ -6,6 +6,7 @@ import { budgetAlerts, rateOf, totalOf, yearMonths } from '../../../api/finance/
 import { yuan } from '../../../api/purchasing/amounts'
 import { button, link } from '../../kit/buttons'
 import { chips } from '../../kit/choices'
+import { $ } from '../../kit/dom'
 import { fmt, kpi, kpis } from '../../kit/figures'
 import { callout, card, empty, page, type View } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
@@ -70,8 +71,8 @@ export function vCost(tab?: Tab): Promise<void> {
         apiGet('/expense/requests?st=待审批'),
       ),
     content([book, claims, requests], { redraw, reload }) {
-      const openTab = (next: Tab) => ((costTab = next), redraw())
-      const reloadOn = (next: Tab) => ((costTab = next), reload())
+      const openTab = (next: Tab) => ((costTab = next), redraw(), revealTab())
+      const reloadOn = (next: Tab) => ((costTab = next), reload().then(revealTab))
       const hub = { book, claims, requests, reload, openTab, reloadOn }
       return [
         figures(hub),
@@ -91,6 +92,13 @@ export function vCost(tab?: Tab): Promise<void> {
       ]
     },
   })
+}
+
+/** On a phone, a tab's content begins below the screen's edge. The page then moves up to the chips. */
+function revealTab() {
+  const ways = $('.finance-ways')
+  if (ways && ways.getBoundingClientRect().bottom > innerHeight * 0.7)
+    scrollBy({ top: ways.getBoundingClientRect().top - 120, behavior: 'smooth' })
 }
 
 function figures({ book, claims, openTab }: Hub) {
