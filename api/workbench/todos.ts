@@ -10,10 +10,23 @@ export interface TodoItems {
   join: { name: string; dept: string; date: string }
   /** Bookings of a meeting room that wait for its administrator. */
   booking: { name: string; room: string; by: string; time: string }
+  /** Claims of the expense-control hub, and requests to change a budget. */
+  expense: { no: string; dept: string; item: string; amt: number; by: string }
+  budget: { dept: string; item: string; oldV: number; newV: number; by: string }
 }
 
 /** The order of the board's groups. */
-export const TODO_ORDER: (keyof TodoItems)[] = ['qc', 'stock', 'wo', 'appr', 'alarm', 'join', 'booking']
+export const TODO_ORDER: (keyof TodoItems)[] = [
+  'qc',
+  'stock',
+  'wo',
+  'appr',
+  'alarm',
+  'join',
+  'booking',
+  'expense',
+  'budget',
+]
 
 export interface TodoGroup<Type extends keyof TodoItems = keyof TodoItems> {
   type: Type
