@@ -1,1 +1,3 @@
-export interface EquipmentApi {}
+import type { QualityApi } from './quality'
+
+export interface EquipmentApi extends QualityApi {}
