@@ -9,6 +9,7 @@ export const screens = {
   vOEE: 'OEE 看板',
   vPlanEdit: '巡检点设置',
   vQCHome: '生产质检',
+  vQCInsp: '检验单',
   vRectify: '整改单跟踪',
   vTplMgr: '巡检单类型',
 }

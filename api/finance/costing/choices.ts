@@ -38,7 +38,7 @@ export interface Advised {
   loss_running: number
 }
 
-export interface Preset extends Advised {
+interface Preset extends Advised {
   label: string
   note: string
 }
@@ -111,7 +111,8 @@ export interface CostConfig extends Advised {
 /** The settings that depart from their industry's advice. The rates of the loss mode that isn't chosen don't count. */
 export function departures(config: CostConfig) {
   const advised = adviceOf(config.industry)
-  const idle = config.loss_mode === 'single' ? ['loss_start', 'loss_process', 'loss_running'] : ['loss_single']
+  const idle =
+    config.loss_mode === 'single' ? ['loss_start', 'loss_process', 'loss_running'] : ['loss_single']
   return (Object.keys(advised) as (keyof Advised)[]).filter(
     (field) => !idle.includes(field) && config[field] !== advised[field],
   )

@@ -2,7 +2,7 @@
 import { round, sum, toCents, toYuan } from '../../money'
 import type { CostConfig } from './choices'
 import type { Step } from './config'
-import { estimatedHours, ratingOf, segmentsOf } from './segment-rules'
+import { estimatedHours, isReleased, ratingOf, roundHours, segmentsOf } from './segment-rules'
 import type { Segment, SegmentCost, SegmentReport } from './segments'
 import type { CostDetail, IssuedMaterial } from './work-costs'
 
@@ -19,17 +19,16 @@ export interface Job {
   reports: SegmentReport[]
 }
 
-export type Costed = ReturnType<typeof costOf>
+type Costed = ReturnType<typeof costOf>
 
 /** Material, labour and energy of the work order, and of each of its segments. */
 export function costOf(job: Job, config: CostConfig) {
   const segments = segmentsOf(job.steps, job.reports)
   const last = segments.at(-1)
-  const finished = job.finished || last?.done === true
+  const finished = job.finished || isReleased(last ?? {})
   const qty = (job.finished ? job.done : last?.done && last.line_qty) || job.qty
   // By equivalent units, the pieces that are still in progress have had half of their work.
-  const worked =
-    config.wip_method === 'equivalent' && !finished ? (qty + Math.min(job.done, qty)) / 2 : qty
+  const worked = config.wip_method === 'equivalent' && !finished ? (qty + Math.min(job.done, qty)) / 2 : qty
   const runs = segments.map((segment) => runOf(segment, job, worked * (1 + lossOf(config) / 100), config))
 
   const offLine = job.booked.filter(({ name }) => !job.steps.some((step) => step.name === name))
@@ -99,7 +98,7 @@ function runOf(segment: Segment, job: Job, pieces: number, { energy_price }: Cos
 }
 
 function laborRow(op: string, consumeOnly: boolean, exactHours: number, wage: number) {
-  const hours = round(exactHours)
+  const hours = roundHours(exactHours)
   return { op, consumeOnly, hours, wage, amount: round(hours * wage) }
 }
 
@@ -107,7 +106,7 @@ function laborRow(op: string, consumeOnly: boolean, exactHours: number, wage: nu
 const lossOf = ({ loss_mode, loss_single, loss_start, loss_process, loss_running }: CostConfig) =>
   loss_mode === 'single' ? loss_single : sum([loss_start, loss_process, loss_running])
 
-export const amountOf = (rows: readonly { amount: number }[]) => sum(rows, ({ amount }) => amount)
+const amountOf = (rows: readonly { amount: number }[]) => sum(rows, ({ amount }) => amount)
 
 /** The total and the cost of a piece. Material is there for every piece, the rest only for the work that was done. */
 export function totalsOf({ qty, worked, mat_cost, labor_cost, energy_cost }: Costed, oh_cost: number) {

@@ -53,5 +53,8 @@ export const piecesOf = ({ mpp }: Web, meters: number) => (mpp > 0 ? Math.floor(
 export function estimatedHours(steps: readonly Step[], pieces: number) {
   const hoursOf = ({ speed, speed_unit, meters_per_pcs }: Step) =>
     !speed ? 0 : speed_unit === 'm_min' ? (pieces * meters_per_pcs) / (speed * 60) : pieces / speed
-  return round(Math.max(0, ...steps.map(hoursOf)))
+  return roundHours(Math.max(0, ...steps.map(hoursOf)))
 }
+
+/** Less than an hour keeps four decimals, or a small batch would cost nothing. */
+export const roundHours = (hours: number) => round(hours, hours < 1 ? 4 : 2)

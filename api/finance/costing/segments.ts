@@ -12,7 +12,7 @@ declare module '../../lists' {
   }
 }
 
-export type Verdict = '待检' | '合格' | '部分合格' | '不合格'
+type Verdict = '待检' | '合格' | '部分合格' | '不合格'
 
 export const NewSegmentReport = Type.Object({
   wo_no: Filled('工单号'),
@@ -28,6 +28,8 @@ export type NewSegmentReport = Static<typeof NewSegmentReport>
 
 export interface SegmentReport extends Required<Omit<NewSegmentReport, 'wo_no' | 'op_seq'>> {
   seg_no: number
+  /** The id of the inspection order for its good pieces. */
+  inspection?: number
   qc_status: Verdict
   /** The pieces that wait beside the line: the good ones, and after the inspection those that passed. */
   line_qty: number

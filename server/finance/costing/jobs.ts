@@ -14,7 +14,7 @@ import { MATERIALS } from '../../warehouse/materials'
 import { lineSteps } from './config'
 import { SEGMENT_RUNS } from './records'
 
-export interface NamedJob extends Job {
+interface NamedJob extends Job {
   wo_no: string
   /** The product's name where it has no code. */
   product_code: string
@@ -50,7 +50,9 @@ async function dispatchedWork(reading: InCompany, only?: string): Promise<Work[]
   if (!orders.length) return []
   const picks = groupBy(await PICKS.all(reading, { of: only }), ({ wo }) => wo)
   const priceOf = await prices(reading)
-  const codes = new Map((await PRODUCT_BILLS.all(reading)).map((line) => [line.product_name, line.product_code]))
+  const codes = new Map(
+    (await PRODUCT_BILLS.all(reading)).map((line) => [line.product_name, line.product_code]),
+  )
   return orders.map((order) => {
     const picked = groupBy(picks.get(order.no)?.flatMap(({ items }) => items) ?? [], ({ name }) => name)
     return {
@@ -61,7 +63,13 @@ async function dispatchedWork(reading: InCompany, only?: string): Promise<Work[]
       qty: order.qty,
       done: order.done,
       finished: order.st === '已完工',
-      mats: [...picked].map(([name, items]) => priced(name, sum(items, ({ qty }) => qty), priceOf(name))),
+      mats: [...picked].map(([name, items]) =>
+        priced(
+          name,
+          sum(items, ({ qty }) => qty),
+          priceOf(name),
+        ),
+      ),
       booked: order.ops.flatMap((op) => {
         const hours = op.actH || op.stdH
         return hours ? { name: op.name, hours, wage: ratesOf(order, op).laborRate } : []

@@ -15,7 +15,13 @@ export const CONFIG = list('costConfig', {
   key: 'id',
   read: FINANCE,
   demo: () => [
-    { id: ONLY, industry: 'print' as const, ...adviceOf('print'), wip_method: 'none' as const, wizard_done: true },
+    {
+      id: ONLY,
+      industry: 'print' as const,
+      ...adviceOf('print'),
+      wip_method: 'none' as const,
+      wizard_done: true,
+    },
   ],
 })
 

@@ -5,6 +5,7 @@ import { NewSegmentReport, type SegmentReport, type SegmentsApi } from '../../..
 import { round, sum } from '../../../api/money'
 import { timeText } from '../../../api/times'
 import { type Endpoints, refuse } from '../../base/endpoints'
+import { onInspected, raiseInspection } from '../../equipment/quality/door'
 import { audit } from '../../messaging/notices'
 import { configOf } from './config'
 import { jobOf } from './jobs'
@@ -62,6 +63,15 @@ export const segments: Endpoints<SegmentsApi> = {
       if (!segment.can_start) refuse('上一段尚未质检放行，不能报工')
 
       const { kW, isWeb } = ratingOf(segment.steps)
+      const goods = {
+        source_no: wo_no,
+        mat_name: `${job.product_name} · 段${seg_no} ${seg_name}`,
+        qty: good_qty,
+      }
+      // Without a good piece there is nothing to inspect.
+      const inspection = good_qty
+        ? await raiseInspection(change, { ...goods, source_type: 'semi' })
+        : undefined
       const report: SegmentReport = {
         seg_no,
         good_qty,
@@ -69,8 +79,8 @@ export const segments: Endpoints<SegmentsApi> = {
         run_hours,
         man_count,
         meters: isWeb ? meters : 0,
-        // Without a good piece there is nothing to inspect.
-        qc_status: good_qty ? '待检' : '不合格',
+        inspection: inspection?.id,
+        qc_status: inspection ? '待检' : '不合格',
         line_qty: good_qty,
         by: change.session.user,
         at: timeText(),
@@ -85,3 +95,12 @@ export const segments: Endpoints<SegmentsApi> = {
     },
   },
 }
+
+// The inspector's verdict releases the pieces that passed to the next segment.
+onInspected(async (change, { id, source_no, result, ok_qty }) => {
+  const run = await SEGMENT_RUNS.get(change, source_no)
+  const report = run?.reports.find(({ inspection }) => inspection === id)
+  if (!run || !report) return
+  Object.assign(report, { qc_status: result, line_qty: ok_qty })
+  await SEGMENT_RUNS.put(change, run)
+})

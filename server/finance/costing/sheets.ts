@@ -23,7 +23,13 @@ export const sheets: Endpoints<SheetsApi> = {
       const total = (part: 'total' | 'mat' | 'labor' | 'oh') => sum(list, (sheet) => sheet[`${part}_cost`])
       return {
         list,
-        sum: { count: list.length, total: total('total'), mat: total('mat'), labor: total('labor'), oh: total('oh') },
+        sum: {
+          count: list.length,
+          total: total('total'),
+          mat: total('mat'),
+          labor: total('labor'),
+          oh: total('oh'),
+        },
       }
     },
   },
@@ -42,7 +48,15 @@ export const sheets: Endpoints<SheetsApi> = {
       })
       // The trial is a work order that has made all its pieces, at the line's speeds.
       const { mat_cost, labor_cost, detail } = costOf(
-        { qty, done: qty, finished: true, mats: needs, booked: [], steps: await lineSteps(reading), reports: [] },
+        {
+          qty,
+          done: qty,
+          finished: true,
+          mats: needs,
+          booked: [],
+          steps: await lineSteps(reading),
+          reports: [],
+        },
         await configOf(reading),
       )
       const oh_cost = round(oh_total)
@@ -52,7 +66,12 @@ export const sheets: Endpoints<SheetsApi> = {
         product_name: bill.at(-1)!.product_name,
         qty,
         items: needs.map(({ name, qty, ...rest }) => ({ mat_name: name, use_qty: qty, ...rest })),
-        ops: detail.labor.map(({ op, hours, wage, amount }) => ({ name: op, std_hours: hours, wage, amount })),
+        ops: detail.labor.map(({ op, hours, wage, amount }) => ({
+          name: op,
+          std_hours: hours,
+          wage,
+          amount,
+        })),
         total_hours: detail.stdHours,
         mat_cost,
         labor_cost,
@@ -99,7 +118,8 @@ export const sheets: Endpoints<SheetsApi> = {
     right: FINANCE_EDIT,
     body: ById,
     async run(change) {
-      const line = (await PRODUCT_BILLS.get(change, change.body.id)) ?? refuse('这行 BOM 不存在，可能已被删除')
+      const line =
+        (await PRODUCT_BILLS.get(change, change.body.id)) ?? refuse('这行 BOM 不存在，可能已被删除')
       await PRODUCT_BILLS.remove(change, line.id)
       await audit(change, '删除 BOM', `${line.product_code} ${line.sku}`)
       return null
