@@ -1,3 +1,4 @@
+import type { PatrolsApi } from './patrols'
 import type { QualityApi } from './quality'
 
-export interface EquipmentApi extends QualityApi {}
+export interface EquipmentApi extends PatrolsApi, QualityApi {}

@@ -95,18 +95,18 @@ function totalOf(found: Finding[]) {
 }
 
 function defectsOf(found: Finding[]) {
-  const types = Map.groupBy(
-    found.filter(({ ng }) => ng),
-    ({ type }) => type || '未分类',
-  )
-  return [...types]
-    .map(([type, own]) => ({ type, qty: sum(own, ({ ng }) => ng), cnt: sum(own, ({ faulty }) => faulty) }))
+  const defective = found.filter(({ ng }) => ng)
+  return [...new Set(defective.map(({ type }) => type))]
+    .map((type) => {
+      const own = defective.filter((each) => each.type === type)
+      return { type: type || '未分类', qty: sum(own, ({ ng }) => ng), cnt: sum(own, ({ faulty }) => faulty) }
+    })
     .sort((a, b) => b.qty - a.qty)
 }
 
 function trendOf(found: Finding[]) {
-  return [...Map.groupBy(found, ({ day }) => day)].map(([day, own]) => {
-    const { checked, rate } = totalOf(own)
+  return [...new Set(found.map(({ day }) => day))].map((day) => {
+    const { checked, rate } = totalOf(found.filter((each) => each.day === day))
     return { d: day.slice(5), checked, rate }
   })
 }

@@ -53,8 +53,8 @@ export async function tellVerdict(change: Acting, order: InspectionOrder) {
   for (const release of listeners) await release(change, order)
 }
 
-export type OrderColumns = Omit<InspectionOrder, 'demo'> & { company: number; demo: number }
+export type OrderColumns = Omit<InspectionOrder, 'demo'> & { demo: number }
 
-export function orderOf({ company: _, demo, ...order }: OrderColumns): InspectionOrder {
+export function orderOf({ demo, ...order }: OrderColumns): InspectionOrder {
   return { ...order, demo: demo ? ['mat_name'] : undefined }
 }
