@@ -11,8 +11,8 @@ import { newId } from '../base/ids'
 import type { Acting, InCompany } from '../base/lists'
 import { audit } from '../messaging/notices'
 import { logOrg } from './log'
-import { checkedName } from './people'
-import { linkRecord, linkRecords, linkStep } from './record-links'
+import { checkedName, postOf } from './people'
+import { linkRecord, linkRecords, linkStep, NO_DEPT, placeMember } from './record-links'
 
 export const employeesTables = [
   `create table employees (
@@ -56,7 +56,6 @@ export const employees: Endpoints<EmployeesApi> = {
       const after = { ...before, ...body }
       if (!scope.all) {
         if (before && !inScope(scope, before)) refuse('只能修改本部门员工的档案')
-        if (before && body.no === scope.no && after.dept !== before.dept) refuse('自己的部门请联系管理层调整')
         after.salary = before?.salary
       }
       if (after.name !== before?.name) after.name = checkedName(after.name)
@@ -64,14 +63,12 @@ export const employees: Endpoints<EmployeesApi> = {
       if (before) {
         if (!isSamePerson(before, body)) refuse(`工号 ${body.no} 已属于${before.name}，请换一个工号`)
         await keepEmployee(sql, company, after)
-        if (placeOf(before) !== placeOf(after))
-          await sql`update members set dept = ${after.dept}, pos = ${after.pos} where company = ${company}
-            and user_id = (select user_id from employees where company = ${company} and no = ${after.no})`
         await logOrg(sql, session, '员工', '修改', after.name, changeText(before, after))
         if (tagsText(before) !== tagsText(after))
           await audit(change, '修改员工标签', `${after.name} · ${tagsText(after)}`)
       } else await logOrg(sql, session, '员工', '新增', after.name, `${after.no} · ${placeOf(after)}`)
       await linkRecords(sql, company)
+      await refuseOwnMove(change, scope)
       const [member] = await sql<{ userId: number }>`
         select m.user_id as "userId" from employees e join members m on m.company = e.company and m.user_id = e.user_id
         where e.company = ${company} and e.no = ${body.no}`
@@ -122,9 +119,14 @@ export async function ownRecord({ sql, session }: Acting): Promise<Employee | un
 
 /** Whose records the caller keeps: an administrator everybody's, others with the right those of their own department. */
 export async function scopeOf(at: Acting): Promise<Scope> {
-  const { no = '', dept = at.session.dept } = (await ownRecord(at)) ?? {}
+  const { no = '', dept = at.session.dept || NO_DEPT } = (await ownRecord(at)) ?? {}
   const keepsRecords = mayUse(at.session, { module: 'hr' })
   return { no, all: keepsRecords && at.session.role === 'admin', dept: keepsRecords ? dept : undefined }
+}
+
+/** A head's department decides whose pay they see, so only an administrator changes it. Call it after the change. */
+async function refuseOwnMove(change: Acting, before: Scope) {
+  if (!before.all && (await scopeOf(change)).dept !== before.dept) refuse('自己的部门请联系管理层调整')
 }
 
 /**
@@ -156,7 +158,7 @@ export async function enrolMembers({ sql, session: { company } }: InCompany) {
   await linkRecords(sql, company)
   let no = nextEmpNo(numbers)
   for (const { role, dept, pos, ...member } of await newcomers()) {
-    const post = { dept: dept || '未分组', pos: pos || (role === 'admin' ? '管理员' : '员工') }
+    const post = { dept: dept || NO_DEPT, pos: postOf({ pos, role }) }
     await addEmployee(sql, company, {
       no,
       ...member,
@@ -171,7 +173,7 @@ export async function enrolMembers({ sql, session: { company } }: InCompany) {
 
 export async function keepEmployee(sql: Sql, company: number, { userId, ...record }: Employee) {
   await sql`update employees set data = ${JSON.stringify(record)} where company = ${company} and no = ${record.no}`
-  if (userId) await linkRecord(sql, company, record.no, userId)
+  await (userId ? linkRecord(sql, company, record.no, userId) : placeMember(sql, company, record.no))
 }
 
 /** Call `linkRecords` after the last one, unless each names its `userId`. */

@@ -9,7 +9,7 @@ import { departmentsOf } from './departments'
 import { employeesOf, keepEmployee } from './employees'
 import { logOrg } from './log'
 import { checkedName } from './people'
-import { linkRecords } from './record-links'
+import { linkRecords, NO_DEPT } from './record-links'
 
 export const members: Endpoints<MembersApi> = {
   'GET /member/list': {
@@ -40,17 +40,23 @@ export const members: Endpoints<MembersApi> = {
       if (id === session.user && !body.status) refuse('不能停用自己的账号')
       if (id === session.user && old.phone && body.phone !== old.phone)
         refuse('自己的手机号请在「我的 → 更换手机号」中更换')
-      if (body.phone !== old.phone) await changePhone(sql, id, body.phone, old.account)
 
       const name = body.name === old.name ? old.name : checkedName(body.name)
       const dept = await departmentName(sql, company, body.deptId, old.dept)
+      // A head could read anybody's pay by changing sides, by moving them in, or by signing in with their new phone.
+      if (session.role !== 'admin') {
+        if (id === session.user && dept !== old.dept) refuse('自己的部门请联系管理层调整')
+        if (old.dept !== session.dept && (dept !== old.dept || body.phone !== old.phone))
+          refuse('其他部门成员的部门和手机号请联系管理层修改')
+      }
+      if (body.phone !== old.phone) await changePhone(sql, id, body.phone, old.account)
       if (name !== old.name) await renameMember(sql, session, { id, name: old.name }, name)
       await sql`update members set dept = ${dept}, role = ${body.role}, status = ${body.status}
         where company = ${company} and user_id = ${id}`
       await linkRecords(sql, company)
       if (dept !== old.dept) {
         const record = (await employeesOf(sql, company)).find(({ userId }) => userId === id)
-        if (record) await keepEmployee(sql, company, { ...record, dept: dept || '未分组' })
+        if (record) await keepEmployee(sql, company, { ...record, dept: dept || NO_DEPT })
       }
       if (!body.status) await endMembership(sql, company, id)
       await logOrg(sql, session, '员工', '修改成员', name, changeText(old, { ...body, name, dept }))
