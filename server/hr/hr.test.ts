@@ -313,7 +313,7 @@ test('a head reaches no other department’s pay by moving people or renaming de
   )
 })
 
-test('a new account takes the department and post of the record that it is linked to', async () => {
+test('a member has the department, post and name of their record', async () => {
   await boss.must('POST /account/save', {
     u: 'xinren',
     n: '新人',
@@ -327,5 +327,17 @@ test('a new account takes the department and post of the record that it is linke
     name: '新人',
     dept: '后道车间',
     pos: '计划员',
+  })
+  await head.must('POST /hr/emp/save', {
+    no: 'E004',
+    name: '改名',
+    ph: '13700000001',
+    dept: '生产部',
+    pos: '调度',
+  })
+  expect((await boss.must('GET /member/list')).at(-1)).toMatchObject({
+    name: '改名',
+    dept: '生产部',
+    pos: '调度',
   })
 })

@@ -3,8 +3,9 @@ import { DEMO_COMPANY } from '../../api/demo'
 import { demoEmployees } from '../../api/org/demo-employees'
 import { inScope, nextEmpNo, type Scope } from '../../api/org/employee-rules'
 import { Employee, EmployeeList, type EmployeesApi } from '../../api/org/people'
+import type { ServerRole } from '../../api/shell/session'
 import { dayText } from '../../api/times'
-import { mayUse } from '../base/caller'
+import { type Caller, mayManage, mayUse } from '../base/caller'
 import type { Sql } from '../base/database'
 import { type Endpoints, refuse } from '../base/endpoints'
 import { newId } from '../base/ids'
@@ -62,6 +63,7 @@ export const employees: Endpoints<EmployeesApi> = {
       const id = old?.id ?? (await addEmployee(sql, company, after))
       if (before) {
         if (!isSamePerson(before, body)) refuse(`工号 ${body.no} 已属于${before.name}，请换一个工号`)
+        if (after.name !== before.name) await followName(change, after.no, after.name)
         await keepEmployee(sql, company, after)
         await logOrg(sql, session, '员工', '修改', after.name, changeText(before, after))
         if (tagsText(before) !== tagsText(after))
@@ -183,6 +185,55 @@ export async function addEmployee(sql: Sql, company: number, { userId, ...record
     values (${company}, ${record.no}, ${id}, ${JSON.stringify(record)})`
   if (userId) await linkRecord(sql, company, record.no, userId)
   return id
+}
+
+/** The new name also goes into the member's employee record, and into the departments that the member heads. */
+export async function renameMember(
+  sql: Sql,
+  caller: Caller,
+  member: { id: number; name: string },
+  name: string,
+) {
+  const { company } = caller
+  await sql`update members set name = ${name}, own_name = ${member.id === caller.user}
+    where company = ${company} and user_id = ${member.id}`
+  const records = await employeesOf(sql, company)
+  const own = records.find(({ userId }) => userId === member.id)
+  if (own) await keepEmployee(sql, company, { ...own, name })
+
+  // Departments list their heads by name. If a colleague has the old name too, the entry may mean that colleague.
+  const before = own?.name ?? member.name
+  const [namesake] = await sql`select user_id from members where company = ${company} and name = ${before}`
+  if (namesake || records.some((record) => record !== own && record.name === before)) return
+  const depts = await sql<{
+    id: number
+    heads: string
+  }>`select id, heads from departments where company = ${company}`
+  for (const { id, heads: listed } of depts) {
+    const heads: string[] = JSON.parse(listed)
+    if (!heads.includes(before)) continue
+    const renamed = heads.map((head) => (head === before ? name : head))
+    await sql`update departments set heads = ${JSON.stringify(renamed)} where company = ${company} and id = ${id}`
+  }
+}
+
+/** A name that is changed in a record is the member's new name too, if the caller may change that member. */
+async function followName({ sql, session }: Acting, no: string, name: string) {
+  const [member] = await sql<{
+    id: number
+    name: string
+    role: ServerRole
+    owner: number
+    perms: string | null
+  }>`
+    select m.user_id as id, m.name, m.role, m.owner, r.perms from employees e
+    join members m on m.company = e.company and m.user_id = e.user_id
+    left join roles r on r.company = m.company and r.id = m.role_id
+    where e.company = ${session.company} and e.no = ${no}`
+  if (!member) return
+  if (member.owner && !session.owner) refuse('主管理员的资料只能由本人修改')
+  if (!mayManage(session, member)) refuse('不能修改权限高于自己的成员')
+  await renameMember(sql, session, member, name)
 }
 
 /** Two devices can give the same number to different people. It is one person if name, phone or identity number agree. */

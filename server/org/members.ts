@@ -6,7 +6,7 @@ import type { Sql } from '../base/database'
 import { type Endpoints, refuse } from '../base/endpoints'
 import { endMembership } from '../shell/session'
 import { departmentsOf } from './departments'
-import { employeesOf, keepEmployee } from './employees'
+import { employeesOf, keepEmployee, renameMember } from './employees'
 import { logOrg } from './log'
 import { checkedName } from './people'
 import { linkRecords, NO_DEPT } from './record-links'
@@ -71,31 +71,6 @@ export const members: Endpoints<MembersApi> = {
       from members m join users u on u.id = m.user_id
       where m.company = ${session.company} and m.status = 1 order by m.user_id`,
   },
-}
-
-/** The new name also goes into the member's employee record, and into the departments that the member heads. */
-export async function renameMember(
-  sql: Sql,
-  caller: Caller,
-  member: Pick<Member, 'id' | 'name'>,
-  name: string,
-) {
-  const { company } = caller
-  await sql`update members set name = ${name}, own_name = ${member.id === caller.user}
-    where company = ${company} and user_id = ${member.id}`
-  const records = await employeesOf(sql, company)
-  const own = records.find(({ userId }) => userId === member.id)
-  if (own) await keepEmployee(sql, company, { ...own, name })
-
-  // Departments list their heads by name. If a colleague has the old name too, the entry may mean that colleague.
-  const before = own?.name ?? member.name
-  const [namesake] = await sql`select user_id from members where company = ${company} and name = ${before}`
-  if (namesake || records.some((record) => record !== own && record.name === before)) return
-  for (const { id, heads } of await departmentsOf(sql, company)) {
-    if (!heads.includes(before)) continue
-    const renamed = heads.map((head) => (head === before ? name : head))
-    await sql`update departments set heads = ${JSON.stringify(renamed)} where company = ${company} and id = ${id}`
-  }
 }
 
 /** Nobody gives a role above their own. */
