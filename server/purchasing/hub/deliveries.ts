@@ -15,6 +15,7 @@ import { dayText } from '../../../api/times'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import type { Acting } from '../../base/lists'
 import { monthly, padded } from '../../base/numbers'
+import { raiseInspection } from '../../equipment/quality/door'
 import { postPurchase } from '../../finance/ledger/automatic'
 import { keepFile } from '../../shell/files'
 import { MATERIALS } from '../../warehouse/materials'
@@ -82,6 +83,21 @@ export const deliveries: Endpoints<Pick<HubApi, Own>> = {
         },
         signs: await keepSigns(change, change.body.signs),
       })
+
+      for (const { name, unit, ok, bad } of counted) {
+        await raiseInspection(
+          change,
+          {
+            source_type: 'purchase',
+            source_no: receipt.no,
+            mat_name: name,
+            unit,
+            qty: sum([ok, bad]),
+            demo: head.demo,
+          },
+          { ok_qty: ok, ng_qty: bad, inspector: head.by },
+        )
+      }
 
       const lines = counted
         .filter(({ ok }) => ok)
