@@ -90,7 +90,15 @@ export interface OpeningTotals {
   diff: number
 }
 
-export type HealthAction = 'openingImport' | 'vFinReport' | 'vFinAssets' | 'vFinInvoices'
+export type HealthAction =
+  | 'openingImport'
+  | 'vFinReport'
+  | 'vFinAssets'
+  | 'vFinInvoices'
+  | 'vInitWiz'
+  | 'vCostSheet'
+  | 'vCostWo'
+  | 'vItems'
 
 export interface HealthCheck {
   mod: string

@@ -4,6 +4,11 @@ import { SUBJECTS } from '../../../api/finance/ledger/subjects'
 import { sum, toYuan } from '../../../api/money'
 import type { Endpoints } from '../../base/endpoints'
 import type { InCompany } from '../../base/lists'
+import { PRODUCT_BILLS } from '../../sales/orders/product-bills'
+import { configOf } from '../costing/config'
+import { allJobs } from '../costing/jobs'
+import { SHEETS, WORK_COSTS } from '../costing/records'
+import { BUDGETS } from '../expenses/records'
 import { assetsOf, dueDepreciation } from './assets'
 import { balancesOf, onNormalSide } from './balances'
 import { FAILED, invoicesOf, WAITING } from './invoices'
@@ -22,6 +27,8 @@ export const health: Endpoints<HealthApi> = {
         ...(await bookChecks(reading)),
         ...(await assetChecks(reading)),
         ...(await invoiceChecks(reading)),
+        ...(await costingChecks(reading)),
+        ...(await budgetChecks(reading)),
       ]
       const count = (state: HealthCheck['state']) => items.filter((item) => item.state === state).length
       const [done, total] = [count('ok'), items.length - count('na')]
@@ -140,5 +147,35 @@ async function invoiceChecks(at: InCompany) {
       count(WAITING) && ['part', `${count(WAITING)} 张待查验`],
     ),
     发票入账: judged('都已入账', unused, unbooked && ['part', `${unbooked} 张还没有入账`]),
+  })
+}
+
+async function costingChecks(at: InCompany) {
+  const period = thisPeriod()
+  const { wizard_done } = await configOf(at)
+  const [bills, sheets] = [await PRODUCT_BILLS.count(at), await SHEETS.count(at, period)]
+  const [jobs, costed] = [(await allJobs(at)).length, await WORK_COSTS.count(at)]
+  return [
+    ...checks('成本核算', 'vInitWiz', '去设置', {
+      核算方式: judged('已完成初始化', !wizard_done && ['missing', '还没有完成成本核算初始化']),
+    }),
+    ...checks('成本核算', 'vCostSheet', '去处理', {
+      '产品 BOM': judged(`共 ${bills} 行`, !bills && ['missing', '还没有录入产品的物料清单']),
+      本期成本单: judged(`${period} 共 ${sheets} 张`, !sheets && ['missing', `${period} 还没有成本单`]),
+    }),
+    ...checks('成本核算', 'vCostWo', '去核算', {
+      工单成本: judged(
+        `已核算 ${costed} 张工单`,
+        !jobs && ['na', '还没有工单'],
+        !costed && ['missing', `${jobs} 张工单都还没有核算成本`],
+      ),
+    }),
+  ]
+}
+
+async function budgetChecks(at: InCompany) {
+  const budgets = await BUDGETS.count(at)
+  return checks('费控', 'vItems', '去设置', {
+    费用预算: judged(`共 ${budgets} 条预算`, !budgets && ['missing', '还没有为费用项目设置预算']),
   })
 }
