@@ -27,11 +27,11 @@ export const deptName = (dept: string) => (isDemoCo() ? _indT(dept) : dept)
 export const placeName = ({ dept, item }: Place) => `${deptName(dept)} · ${item}`
 
 export const toned = (text: View, colour?: Colour | false) =>
-  colour ? html`<b class="toned ${colour}">${text}</b>` : text
+  colour ? html`<b class="expense-tone ${colour}">${text}</b>` : text
 
 /** Texts in one line, from its left to its right end. */
 export const spread = (...texts: View[]) =>
-  html`<span class="spread">${texts.map((text) => html`<span>${text}</span>`)}</span>`
+  html`<span class="expense-line">${texts.map((text) => html`<span>${text}</span>`)}</span>`
 
 export const statusColour = (st: Status): Colour =>
   st === '已通过' ? 'green' : st === '待审批' ? 'amber' : 'red'

@@ -62,9 +62,10 @@ export const requests: Endpoints<BudgetRequestsApi> = {
   },
 
   'POST /expense/request/decide': {
-    right: { role: 'admin' },
+    right: MANAGERS,
     body: RequestDecision,
     async run(change) {
+      if (change.session.role !== 'admin') refuse('仅管理层可审批', 403)
       needsFinance(change, 'edit')
       const request = (await BUDGET_REQS.get(change, change.body.id)) ?? refuse('申请不存在')
       const { dept, item, year, month, oldV, newV } = request
