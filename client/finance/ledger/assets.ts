@@ -15,7 +15,7 @@ import { here } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { service, together } from '../../shell/service'
 import { state } from '../../shell/state'
-import { backToHub, finPeriod, headLine, refusedIfIdle, yuan } from './pieces'
+import { backToHub, finPeriod, headLine, longYuan, refusedIfIdle, yuan } from './pieces'
 
 type Reload = () => unknown
 
@@ -30,9 +30,9 @@ export function vFinAssets() {
       return [
         kpis(
           kpi('资产总数', sum.count, '', '台 / 项'),
-          kpi('原值合计', yuan(sum.origin), '', '购置成本'),
-          kpi('净值', yuan(sum.net), '', '账面价值', 'ok'),
-          kpi('月折旧', yuan(sum.monthly), '', `已计提 ${yuan(sum.acc)}`, 'wn'),
+          kpi('原值合计', longYuan(sum.origin), '', '购置成本'),
+          kpi('净值', longYuan(sum.net), '', '账面价值', 'ok'),
+          kpi('月折旧', longYuan(sum.monthly), '', `已计提 ${yuan(sum.acc)}`, 'wn'),
         ),
         actions(
           button('+ 新增资产', edit, 'main'),

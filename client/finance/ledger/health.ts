@@ -111,7 +111,10 @@ async function hlOpening(reload: Reload) {
 
 function held(count: number, { debit_total, credit_total, balanced, diff }: OpeningTotals) {
   return facts(
-    [`已录 ${count} 个科目`, balanced ? tinted('平衡', 'green') : tinted(`差 ${fmt(diff)}`, 'red')],
+    [
+      '期初余额',
+      [`已录 ${count} 个科目 · `, balanced ? tinted('平衡', 'green') : tinted(`差 ${fmt(diff)}`, 'red')],
+    ],
     ['借方合计', yuan(debit_total)],
     ['贷方合计', yuan(credit_total)],
   )

@@ -7,13 +7,22 @@ import type { Colour } from '../../kit/colours'
 import { ymd } from '../../kit/dates'
 import { fmt } from '../../kit/figures'
 import type { View } from '../../kit/page'
-import { backTo } from '../../shell/routing'
+import { apiGet } from '../../shell/rest'
+import { backTo, here } from '../../shell/routing'
 
 let picked = ''
+let usual = ''
 
 /** The accounting period of the statements and of the depreciation run: this month, until the user picks another. */
-export const finPeriod = () => picked || ymd().slice(0, 7)
+export const finPeriod = () => picked || usual || ymd().slice(0, 7)
 export const pickPeriod = (period: string) => void (picked = period)
+
+/** The back end says which month it is in the company's time. Without its answer, the device's month stands. */
+export async function learnPeriod() {
+  if (picked) return
+  const reply = await here(apiGet('/fin/periods'))
+  if (reply.ok) usual = reply.data.list[0]?.period ?? ''
+}
 
 export const backToHub = () => backTo('返回费控中心', 'vCost')
 
@@ -27,6 +36,9 @@ export function fmtAmt(amount = 0) {
 }
 
 export const yuan = (amount: number) => `¥${fmt(amount)}`
+
+/** For a figure card, in which hundreds of millions with their cents have to fit on a phone. */
+export const longYuan = (amount: number) => html`<span class="books-sum">${yuan(amount)}</span>`
 
 export const tinted = (text: View, colour: Exclude<Colour, `#${string}`>) =>
   html`<span class="books-hue ${colour}">${text}</span>`

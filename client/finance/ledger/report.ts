@@ -8,7 +8,7 @@ import { failed, loading, page, type View } from '../../kit/page'
 import { apiGet } from '../../shell/rest'
 import { c, newest } from '../../shell/routing'
 import { state } from '../../shell/state'
-import { backToHub, finPeriod, pickPeriod } from './pieces'
+import { backToHub, finPeriod, learnPeriod, pickPeriod } from './pieces'
 import { balanceSheet, cashFlow, expenseShares, profitAndLoss } from './statements'
 import { trialBalance } from './trial'
 import { voucherList } from './vouchers'
@@ -25,7 +25,7 @@ const STATEMENTS = { pl: profitAndLoss, bs: balanceSheet, cf: cashFlow, exp: exp
 
 let tab: (typeof TABS)[number][0] = 'pl'
 
-export function vFinReport() {
+export async function vFinReport() {
   state.v = 'fin'
   state.tab = 'mine'
   /** The four statements are drawn from one reply, which is kept until the period or the books change. */
@@ -82,5 +82,7 @@ export function vFinReport() {
     )
   }
 
-  return open()
+  draw(loading())
+  await learnPeriod()
+  await open()
 }
