@@ -6,10 +6,12 @@ import { isAt } from '../../../api/finance/expenses/rules'
 import { toYuan } from '../../../api/money'
 import { bareName } from '../../../api/names'
 import { dayText, timeText } from '../../../api/times'
-import { departmentTree, staffOf } from '../../approval/documents/approvers'
+import { departmentTree } from '../../approval/documents/approvers'
 import { type Caller, holds } from '../../base/caller'
 import { refuse } from '../../base/endpoints'
 import { type Acting, type InCompany, list } from '../../base/lists'
+import { employeesOf } from '../../org/employees'
+import { activeMembers } from '../../org/people'
 import { demoBudgets, demoCarries, demoLog, demoRequests } from './demo'
 
 /** `passed_on` is empty until the claim is passed. That day decides the month of its voucher and of its usage. */
@@ -122,7 +124,8 @@ export async function itemNamed(at: InCompany, name: string) {
 
 /** The departments in which people work; in a real company also those that have nobody yet. */
 export async function departmentsOf(at: InCompany) {
-  const { records, members } = await staffOf(at)
+  const records = await employeesOf(at.sql, at.session.company)
+  const members = await activeMembers(at)
   const empty = isDemo(at) ? [] : (await departmentTree(at)).map(({ name }) => name).sort()
   return [...new Set([...[...records, ...members].map(({ dept }) => dept), ...empty])].filter(Boolean)
 }

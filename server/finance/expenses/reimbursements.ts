@@ -9,13 +9,12 @@ import {
 } from '../../../api/finance/expenses/reimbursements'
 import { quickClaimFault } from '../../../api/finance/expenses/rules'
 import { round } from '../../../api/money'
-import { staffOf } from '../../approval/documents/approvers'
 import { fileDocument } from '../../approval/documents/door'
 import { claimOf, keepPictures } from '../../approval/documents/filing'
 import { claimDocuments } from '../../approval/documents/store'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { monthly, nextCount } from '../../base/numbers'
-import { checkedName } from '../../org/people'
+import { activeMembers, checkedName } from '../../org/people'
 import { PAYS } from '../../purchasing/hub/records'
 import { departmentsOf, itemNamed } from './records'
 
@@ -61,8 +60,10 @@ export const reimbursements: Endpoints<ReimbursementsApi> = {
   'GET /expense/reimbursements': {
     right: { module: ['fin', 'report'] },
     async run(at) {
-      const depts = new Map((await staffOf(at)).members.map(({ id, dept }) => [id, dept]))
-      return (await claimDocuments(at)).map((doc) => reimbursementOf(doc, depts.get(doc.byId) || '—'))
+      const depts = new Map((await activeMembers(at)).map(({ id, dept }) => [id, dept]))
+      return (await claimDocuments(at)).map((doc) =>
+        reimbursementOf(doc, depts.get(doc.byId) || doc.dept || '—'),
+      )
     },
   },
 
