@@ -81,17 +81,12 @@ test('from the wizard to a segment that waits for its inspection', { timeout: 24
   await sees(page, '段1 报工完成 · 耗电 5kWh · 段成本 ¥34')
   await sees(page, '去质检（3000）')
 
-  const [inspection] = (await boss.send('GET /qc/insp/list')).list
-  await boss.send('POST /qc/insp/submit', {
-    id: inspection!.id,
-    ok_qty: '3000',
-    ng_qty: '0',
-    defect_type: '',
-    note: '',
-  })
-  await tap(page, '返回工单成本')
-  await tap(page, /^MO-/)
-  await tap(page, '查看工序流转')
+  await tap(page, '去质检')
+  await tap(page, /^QC-.*段1 备料/)
+  await tap(page, '提交检验结果')
+  await sees(page, '检验完成：合格')
+  await page.goBack()
+  await sees(page, '已放行 3000 件')
   await tap(page, '段末报工（烘干定型）')
   await page.getByLabel('开机时长').fill('2.5')
   await sees(page, '走料 13500 m ÷ 0.338 m/件 ≈ 39940 件')

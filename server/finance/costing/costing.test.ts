@@ -139,7 +139,7 @@ test('a segment is reported once, and the next only after its inspection', async
   expect(replies.flatMap(({ data }) => data ?? [])).toEqual([{ meters: 0, kwh: 10, seg_cost: 166 }])
   expect(await refusal('POST /prod/seg/report', { ...report, op_seq: 2 })).toContain('尚未质检放行')
 
-  const { list } = await send('GET /qc/insp/list')
+  const list = (await send('GET /qc/insp/list')).list.filter(({ source_no }) => source_no === wo_no)
   expect(list).toMatchObject([{ source_type: 'semi', source_no: wo_no, qty: 790, result: '待检' }])
   await send('POST /qc/insp/submit', {
     id: list[0]!.id,
