@@ -115,9 +115,9 @@ test('an order over the credit limit is stopped, and a deposit counts at the del
   expect(await pay(id, 4000, true)).toMatchObject({ due: 0 })
   expect(await account()).toMatchObject({ back: 5500, due: 0 })
   expect((await bookedFor(at, token, '')).slice(-3)).toEqual([
-    '1002 1500, 1122 -1500',
+    '1001 1500, 1122 -1500',
     '1122 5000, 6001 -5000',
-    '1002 4000, 1122 -4000',
+    '1001 4000, 1122 -4000',
   ])
 })
 
