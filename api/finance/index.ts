@@ -1,10 +1,5 @@
+import type { CostingApi } from './costing'
 import type { ExpensesApi } from './expenses'
+import type { LedgerApi } from './ledger'
 
-export interface CostConfig {
-  wizard_done: boolean
-}
-
-export interface FinanceApi extends ExpensesApi {
-  /** Without `config`, the company has no cost accounting to set up. */
-  'GET /cost/config': { data: { config?: CostConfig } }
-}
+export interface FinanceApi extends LedgerApi, CostingApi, ExpensesApi {}

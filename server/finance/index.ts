@@ -1,16 +1,16 @@
+/** The books, cost accounting, and the control of expenses. */
 import type { FinanceApi } from '../../api/finance'
+import { joined } from '../../api/joined'
 import type { Subsystem } from '../base/subsystem'
+import { costing } from './costing'
 import { expenses } from './expenses'
-import { voucherTables } from './ledger/vouchers'
+import { ledgerEndpoints, ledgerTables } from './ledger'
+import { demoBooks } from './ledger/demo'
 
 export const finance: Subsystem<FinanceApi> = {
-  endpoints: {
-    ...expenses.endpoints,
-    // No company has cost accounting to set up yet, so no `config` is sent and no wizard opens.
-    'GET /cost/config': { right: { module: 'fin' }, run: async () => ({}) },
-  },
-  tables: { vouchers: voucherTables, ...expenses.tables },
-  demo: expenses.demo,
+  endpoints: joined(ledgerEndpoints, costing.endpoints, expenses.endpoints),
+  tables: joined(ledgerTables, expenses.tables),
+  demo: joined({ books: demoBooks }, expenses.demo),
   waiting: expenses.waiting,
   reminders: expenses.reminders,
 }

@@ -1,4 +1,5 @@
 /** Shipments and receipts. A receipt, its inbound note and the stock change are one action. */
+import { sum } from '../../../api/money'
 import { BUYING } from '../../../api/purchasing/duties'
 import { countedLines, receiptFault, shipmentFault } from '../../../api/purchasing/hub/checks'
 import { SIGNERS } from '../../../api/purchasing/hub/choices'
@@ -14,6 +15,8 @@ import { dayText } from '../../../api/times'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import type { Acting } from '../../base/lists'
 import { monthly, padded } from '../../base/numbers'
+import { raiseInspection } from '../../equipment/quality/door'
+import { postPurchase } from '../../finance/ledger/automatic'
 import { keepFile } from '../../shell/files'
 import { MATERIALS } from '../../warehouse/materials'
 import { bookStock, stockNamed, stockRows } from '../../warehouse/stock'
@@ -81,6 +84,21 @@ export const deliveries: Endpoints<Pick<HubApi, Own>> = {
         signs: await keepSigns(change, change.body.signs),
       })
 
+      for (const { name, unit, ok, bad } of counted) {
+        await raiseInspection(
+          change,
+          {
+            source_type: 'purchase',
+            source_no: receipt.no,
+            mat_name: name,
+            unit,
+            qty: sum([ok, bad]),
+            demo: head.demo,
+          },
+          { ok_qty: ok, ng_qty: bad, inspector: head.by },
+        )
+      }
+
       const lines = counted
         .filter(({ ok }) => ok)
         .map(({ name, ok, unit, price }) => ({ name, qty: ok, unit, price }))
@@ -90,6 +108,8 @@ export const deliveries: Endpoints<Pick<HubApi, Own>> = {
           change,
           await INBS.put(change, { ...head, no, sup: order.sup, grn: receipt.no, lines }),
         )
+        const amount = sum(lines, ({ qty, price }) => qty * price)
+        await postPurchase(change, { amount, date: head.date, summary: `采购入库 ${no} ${order.sup}` })
       }
       receipts.unshift(receipt)
       const { isFull } = poFigures(file)
