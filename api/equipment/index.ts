@@ -1,1 +1,4 @@
-export interface EquipmentApi {}
+import type { PatrolsApi } from './patrols'
+import type { QualityApi } from './quality'
+
+export interface EquipmentApi extends PatrolsApi, QualityApi {}

@@ -14,6 +14,3 @@ export interface Equipment {
 
 /** The device ledger and its maintenance plans. */
 export const loadEquipment: () => Promise<Reply<Equipment | undefined>> = none
-
-/** How many records the production's quality log has. */
-export const countQualityRecords: () => Promise<Reply<number | undefined>> = none
