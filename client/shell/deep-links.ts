@@ -78,6 +78,7 @@ const ONLY_LINKED: ScreenName[] = [
   'vChain',
   'vAR',
   'vMRP',
+  'vCostSheet',
   'vQuotation',
   'vPurchase',
   'vStoreCost',

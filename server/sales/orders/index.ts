@@ -9,7 +9,6 @@ import { invoices } from './invoices'
 import { mrp, planTables } from './mrp'
 import { overviews } from './overviews'
 import { payments } from './payments'
-import { productBills } from './product-bills'
 import { quotes } from './quotes'
 import { receivables, receivableTables } from './receivables'
 import { shipments } from './shipments'
@@ -25,7 +24,6 @@ export const salesOrders: Subsystem<SalesOrdersApi> = {
     chainOrders,
     chainWork,
     receivables,
-    productBills,
     mrp,
   ),
   tables: { receivables: receivableTables, materialPlans: planTables },
