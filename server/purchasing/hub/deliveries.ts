@@ -1,5 +1,5 @@
 /** Shipments and receipts. A receipt, its inbound note and the stock change are one action. */
-import { exact } from '../../../api/money'
+import { exact, sum } from '../../../api/money'
 import { BUYING } from '../../../api/purchasing/duties'
 import { countedLines, receiptFault, shipmentFault } from '../../../api/purchasing/hub/checks'
 import { SIGNERS } from '../../../api/purchasing/hub/choices'
