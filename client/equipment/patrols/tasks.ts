@@ -136,10 +136,10 @@ export async function vInspectDetail(id: string) {
   }
 
   async function submitInspect() {
-    const shown = answers()
+    const onTheirWay = [...tapped]
     await sending
-    // A result that the user saw when tapping here has been refused since: they must see that first.
-    if (task.items.some(({ r }, item) => shown[item] === '异常' && r !== '异常')) return
+    // A result that didn't get through has gone from the screen, and the user must see that first.
+    if (onTheirWay.some(([item, { r }]) => task.items[item]?.r !== r)) return
     while (unsent.length) {
       if (!(await sendPhoto(unsent[0]!))) return draw()
       unsent.shift()
@@ -151,19 +151,19 @@ export async function vInspectDetail(id: string) {
     })
   }
 
-  const answers = () => task.items.map(({ r }, item) => tapped.get(item)?.r ?? r)
-
   function draw() {
     if (!stillShown()) return
     const { point, st, area, owner, time, items, loc } = task
-    const [results, photos] = [answers(), [...task.photos, ...unsent]]
+    const photos = [...task.photos, ...unsent]
     c(
       page(
         { back: backTo(...TO_TASKS), title: html`${point} ${stateTag(st)}` },
         card('', facts(['巡检区域', area], ['负责人', owner], ['计划时间', time])),
         card(
           '检查清单',
-          items.map(({ n }, item) => checkRow(n, results[item]!, (r) => setItem(item, r))),
+          items.map(({ n, r: stored }, item) =>
+            checkRow(n, tapped.get(item)?.r ?? stored, (r) => setItem(item, r)),
+          ),
         ),
         card(`拍照留证（${photos.length} 张）`, [
           html`<div class="photos">

@@ -1,4 +1,5 @@
 /** The last 30 days' inspections and samplings, as the back end adds them up. */
+import './quality.css'
 import { html, nothing } from 'lit-html'
 import type { QualityBoard } from '../../../api/equipment/quality'
 import { button } from '../../kit/buttons'
@@ -30,7 +31,7 @@ export function vAIQC() {
     load: () => apiGet('/aiqc/board?days=30'),
     content: (board, { reload }) => [
       totals(board),
-      html`<div class="two">${defectBars(board)}${trendBars(board)}</div>`,
+      html`<div class="two quality-bars">${defectBars(board)}${trendBars(board)}</div>`,
       card('最近质检记录', rows(board.recent.map(inIndustryWords), recentRow, '暂无质检记录')),
       button('＋ 录入抽检记录', () => aqAdd(reload), 'main'),
       board.manual.length ? card('手工抽检', rows(board.manual, samplingRow)) : nothing,

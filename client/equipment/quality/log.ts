@@ -1,8 +1,9 @@
 /** The home of quality: this device's log of checked batches, and the ways to the inspection orders. */
+import './quality.css'
 import { html, nothing } from 'lit-html'
 import { qcRate, qcRes } from '../../../api/equipment/quality/rules'
 import { sum } from '../../../api/money'
-import { actions, button } from '../../kit/buttons'
+import { button } from '../../kit/buttons'
 import { today } from '../../kit/dates'
 import { sheet } from '../../kit/dialogs'
 import { kpi, kpis, tag } from '../../kit/figures'
@@ -28,10 +29,10 @@ export async function vQCHome() {
     c(
       page(
         { back: backTo('返回', 'vMes'), title: '🔍 生产质检', sub: '批次 · 合格率 · 返工跟踪' },
-        actions(
-          button('📋 检验单（来料/完工）', () => show('vQCInsp')),
-          button(`待检 ${pending}`, () => show('vQCInsp', true)),
-        ),
+        html`<div class="actions quality-ways">
+          ${button('📋 检验单（来料/完工）', () => show('vQCInsp'))}
+          ${button(`待检 ${pending}`, () => show('vQCInsp', true))}
+        </div>`,
         kpis(
           kpi('质检批次', QC_LOG.length),
           kpi('综合合格率', all.total ? qcRate(all) : 100, '%'),

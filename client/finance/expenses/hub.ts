@@ -53,12 +53,12 @@ interface Hub {
   reloadOn(tab: Tab): unknown
 }
 
-export function vCost(tab?: Tab): Promise<void> {
+export async function vCost(tab?: Tab): Promise<void> {
   state.v = 'cost'
   if (state.role === 'staff') return vStaffCost()
   costTab = tab ?? costTab
   let most = PAGE
-  return service({
+  await service({
     frame: (content) =>
       page(
         { back: ['返回工作台', () => nav('wk')], title: '费控中心', sub: '预算 · 报销 · 费用分析' },
@@ -92,6 +92,7 @@ export function vCost(tab?: Tab): Promise<void> {
       ]
     },
   })
+  if (tab) revealTab()
 }
 
 /** On a phone, a tab's content begins below the screen's edge. The page then moves up to the chips. */

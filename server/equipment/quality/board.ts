@@ -2,6 +2,7 @@
 import { NewSampling, type QualityBoard, type QualityBoardApi } from '../../../api/equipment/quality'
 import { rateOf } from '../../../api/equipment/quality/rules'
 import { round, sum } from '../../../api/money'
+import type { Shift } from '../../../api/production/floor/shifts'
 import { dayText } from '../../../api/times'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
@@ -29,9 +30,6 @@ export const board: Endpoints<QualityBoardApi> = {
       const days = limitOf(query.days, 366, 30)
       const since = dayText(1 - days)
       const found = await findings(reading, since)
-      const [reported] = await sql<{ good: number; bad: number }>`
-        select coalesce(sum(good_qty), 0) as good, coalesce(sum(bad_qty), 0) as bad from prod_reports
-        where company = ${session.company} and wd >= ${since} and status = '已确认'`
       const orders = await sql<OrderColumns>`select * from inspection_orders
         where company = ${session.company} and hat >= ${since} order by hat desc, id desc limit ${LISTED}`
       const manual = await sql<QualityBoard['manual'][number]>`
@@ -40,7 +38,7 @@ export const board: Endpoints<QualityBoardApi> = {
       return {
         days,
         total: totalOf(found),
-        prod: { rate: rateOf(reported!.good, reported!.good + reported!.bad) },
+        prod: { rate: await reportedRate(reading, since) },
         defects: defectsOf(found),
         trend: trendOf(found),
         recent: orders.map(recentOf),
@@ -63,6 +61,18 @@ export const board: Endpoints<QualityBoardApi> = {
       return null
     },
   },
+}
+
+/** The pass rate of the confirmed work-order reports and the end-of-shift reports. */
+async function reportedRate({ sql, session: { company } }: InCompany, since: string) {
+  const [reports] = await sql<{ good: number; bad: number }>`
+    select coalesce(sum(good_qty), 0) as good, coalesce(sum(bad_qty), 0) as bad from prod_reports
+    where company = ${company} and wd >= ${since} and status = '已确认'`
+  const closed = await sql<{ data: string }>`
+    select data from shifts where company = ${company} and day >= ${since} and is_open = 0`
+  const shifts = closed.map(({ data }): Shift => JSON.parse(data))
+  const good = reports!.good + sum(shifts, ({ outQty = 0 }) => outQty)
+  return rateOf(good, good + reports!.bad + sum(shifts, ({ bad = 0 }) => bad))
 }
 
 /** What was inspected on one day with one type of defect. `faulty` counts the batches that had defective pieces. */

@@ -56,6 +56,20 @@ test('the figures and the board add up orders and samplings of their period', as
   expect(groups[0]).toMatchObject({ type: 'qc', count: 1, items: [{ no: waiting.qc_no, qty: 70 }] })
 })
 
+test('the rate of production comes from its reports', async () => {
+  await at.database.change(async ({ sql }) => {
+    for (const [id, status, bad] of [
+      [1, '已确认', 10],
+      [2, '已驳回', 500],
+    ] as const) {
+      await sql`insert into prod_reports (company, id, user_id, user_name, wo_no, op_seq, op_name, machine, good_qty,
+          bad_qty, remark, wd, hm, status, demo)
+        values (${OTHER_COMPANY}, ${id}, 3, '', 'WO-1', 1, '', '', 190, ${bad}, '', ${dayText()}, '', ${status}, 0)`
+    }
+  })
+  expect((await at.call('GET /aiqc/board', { token })).data!.prod).toEqual({ rate: 95 })
+})
+
 test.each([
   ['0.1', '0.2', '部分合格'],
   ['0', '0.3', '不合格'],

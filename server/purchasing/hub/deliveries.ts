@@ -1,5 +1,5 @@
 /** Shipments and receipts. A receipt, its inbound note and the stock change are one action. */
-import { sum } from '../../../api/money'
+import { exact, sum } from '../../../api/money'
 import { BUYING } from '../../../api/purchasing/duties'
 import { countedLines, receiptFault, shipmentFault } from '../../../api/purchasing/hub/checks'
 import { SIGNERS } from '../../../api/purchasing/hub/choices'
@@ -92,7 +92,7 @@ export const deliveries: Endpoints<Pick<HubApi, Own>> = {
             source_no: receipt.no,
             mat_name: name,
             unit,
-            qty: sum([ok, bad]),
+            qty: exact(ok + bad),
             demo: head.demo,
           },
           { ok_qty: ok, ng_qty: bad, inspector: head.by },

@@ -5,6 +5,7 @@ import { accounts } from './accounts'
 import { chainOrders } from './chain-orders'
 import { chainWork } from './chain-work'
 import { demoReceivables } from './demo'
+import { demoChain, demoWaitingQuote } from './demo-work'
 import { invoices } from './invoices'
 import { mrp, planTables } from './mrp'
 import { overviews } from './overviews'
@@ -27,5 +28,5 @@ export const salesOrders: Subsystem<SalesOrdersApi> = {
     mrp,
   ),
   tables: { receivables: receivableTables, materialPlans: planTables },
-  demo: { receivables: demoReceivables },
+  demo: { receivables: demoReceivables, chainOrders: demoChain, waitingQuote: demoWaitingQuote },
 }
