@@ -10,10 +10,21 @@ export interface TodoItems {
   join: { name: string; dept: string; date: string }
   /** Bookings of a meeting room that wait for its administrator. */
   booking: { name: string; room: string; by: string; time: string }
+  /** Repair orders that have no repairer yet; `dev` is the device's id. */
+  repair: { no: string; dev: string; fault: string; level: string }
 }
 
 /** The order of the board's groups. */
-export const TODO_ORDER: (keyof TodoItems)[] = ['qc', 'stock', 'wo', 'appr', 'alarm', 'join', 'booking']
+export const TODO_ORDER: (keyof TodoItems)[] = [
+  'qc',
+  'stock',
+  'wo',
+  'appr',
+  'alarm',
+  'join',
+  'booking',
+  'repair',
+]
 
 export interface TodoGroup<Type extends keyof TodoItems = keyof TodoItems> {
   type: Type
