@@ -6,14 +6,5 @@ import type { Reply } from '../../../api/contract'
 
 const none = async (): Promise<Reply<undefined>> => ({ ok: true, data: undefined })
 
-export interface Equipment {
-  devices: { id: string; name: string; st: string }[]
-  /** The maintenance plans; `dev` is a device's id. */
-  plans: { dev: string; st: string }[]
-}
-
-/** The device ledger and its maintenance plans. */
-export const loadEquipment: () => Promise<Reply<Equipment | undefined>> = none
-
 /** How many records the production's quality log has. */
 export const countQualityRecords: () => Promise<Reply<number | undefined>> = none

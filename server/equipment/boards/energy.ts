@@ -8,13 +8,14 @@ import {
 import { round, sum } from '../../../api/money'
 import { dayText, instantOf } from '../../../api/times'
 import { type Endpoints, refuse } from '../../base/endpoints'
+import { groupBy } from '../../base/groups'
 import { newId } from '../../base/ids'
 import { type InCompany, list } from '../../base/lists'
 import { audit } from '../../messaging/notices'
 import { kwhPriceOf } from '../../production/structure/factories'
 import { byDay, edit, periodOf, read, since } from './period'
 
-export const READINGS = list('meterReadings', { key: 'id', read, at: ({ date }) => date, demo: demoReadings })
+const READINGS = list('meterReadings', { key: 'id', read, at: ({ date }) => date, demo: demoReadings })
 
 export const energy: Endpoints<Pick<BoardsApi, 'GET /energy/board' | 'POST /energy/save'>> = {
   'GET /energy/board': { right: read, run: (reading) => boardOf(reading, periodOf(reading.query)) },
@@ -91,7 +92,7 @@ async function boardOf(
       ),
       output,
     },
-    by_op: [...Map.groupBy(shifts, ({ op }) => op)]
+    by_op: [...groupBy(shifts, ({ op }) => op)]
       .map(([op, rows]) => ({
         op,
         kwh: kwhOf(rows),

@@ -13,6 +13,7 @@ import { round, sum } from '../../../api/money'
 import type { Shift } from '../../../api/production/floor/shifts'
 import { dayText } from '../../../api/times'
 import { type Endpoints, refuse } from '../../base/endpoints'
+import { groupBy } from '../../base/groups'
 import { newId } from '../../base/ids'
 import { type InCompany, list } from '../../base/lists'
 import { audit } from '../../messaging/notices'
@@ -77,7 +78,7 @@ async function boardOf(reading: InCompany, { days, from }: ReturnType<typeof per
   return {
     days,
     total: figuresOf(work),
-    items: [...Map.groupBy(work, ({ op }) => op)].map(([op_name, ofOp]) => ({
+    items: [...groupBy(work, ({ op }) => op)].map(([op_name, ofOp]) => ({
       op_name,
       machine: [...new Set(ofOp.map(({ machine }) => machine))]
         .filter((name) => name && name !== '—')
@@ -142,12 +143,12 @@ async function workOfShifts(reading: InCompany, from: string): Promise<Work[]> {
     return { date: begun.slice(0, 10), op, demo: Boolean(demo), hours, good, bad, ideal }
   })
   // A line's step is labelled "2.裁切".
-  const stops = Map.groupBy(
+  const stops = groupBy(
     await since(DOWNTIME, reading, from),
     ({ date, step }) => date + step.replace(/^\d+\./, ''),
   )
 
-  return [...Map.groupBy(shifts, ({ date, op }) => date + op)].map(([key, ofDay]) => {
+  return [...groupBy(shifts, ({ date, op }) => date + op)].map(([key, ofDay]) => {
     const { date, op, demo } = ofDay[0]!
     const onDuty = sum(ofDay, ({ hours }) => hours)
     const run = Math.max(0, onDuty - sum(stops.get(key) ?? [], ({ min }) => min / 60))

@@ -1,5 +1,6 @@
 /** What both boards share: who may use them, and the days that they cover. */
 import { dayText } from '../../../api/times'
+import { groupBy } from '../../base/groups'
 import { limitOf } from '../../base/input'
 import type { InCompany, List } from '../../base/lists'
 
@@ -24,7 +25,7 @@ export async function since<Row extends { date: string }>(list: List<Row>, readi
 
 /** The rows of each day that has any, oldest first. `d` is the day as a board shows it. */
 export function byDay<Row extends { date: string }>(rows: Row[]) {
-  return [...Map.groupBy(rows, ({ date }) => date)]
+  return [...groupBy(rows, ({ date }) => date)]
     .sort(([a], [b]) => a.localeCompare(b))
     .map(([date, ofDay]) => ({ d: date.slice(5), ofDay }))
 }
