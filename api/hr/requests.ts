@@ -45,7 +45,8 @@ export interface Transfer extends Request {
   from: string
   to: string
   date: string
-  kind: (typeof TRANSFER_KINDS)[number]
+  /** The general approval form doesn't ask for it. */
+  kind?: (typeof TRANSFER_KINDS)[number]
   by: string
 }
 
@@ -76,9 +77,11 @@ export const NewLeave = Type.Object({
   reason: Text('请假事由', 500),
 })
 
+export const MOST_HOURS = 1000
+
 export const NewOvertime = Type.Object({
   date: Text('加班日期', 10),
-  hours: Type.Number({ minimum: -1000, maximum: 1000, title: '加班时长' }),
+  hours: Type.Number({ minimum: -MOST_HOURS, maximum: MOST_HOURS, title: '加班时长' }),
   reason: Text('加班事由', 500),
 })
 

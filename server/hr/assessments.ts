@@ -15,17 +15,17 @@ import { inScope } from '../../api/org/employee-rules'
 import { ByNumber } from '../../api/schemas'
 import { keepPictures } from '../approval/documents/filing'
 import { type Endpoints, refuse } from '../base/endpoints'
-import { list } from '../base/lists'
+import { type Acting, list } from '../base/lists'
 import { monthly } from '../base/numbers'
 import { notify } from '../messaging/notices'
-import { scopeOf } from '../org/employees'
+import { employeesOf, scopeOf } from '../org/employees'
 import { checkedDay, EDIT, employeeByNo, personOf, READ } from './staff'
 
 export const ASSESS = list('assess', {
   key: 'id',
   read: 'member',
-  sight: scopeOf,
-  visible: (row, { user }, scope) => row.emp === scope.no || row.byId === user || inScope(scope, row),
+  sight: assessedInSight,
+  visible: (row, { user }, { all, emps }) => all || row.byId === user || emps.includes(row.emp),
   of: ({ emp }) => emp,
   at: ({ date }) => date,
 })
@@ -143,6 +143,17 @@ export const assessments: Endpoints<AssessmentsApi> = {
       return null
     },
   },
+}
+
+/** The caller and the people whom they head now. A record's own department may have been renamed since. */
+async function assessedInSight(reading: Acting) {
+  const scope = await scopeOf(reading)
+  const isHead = !scope.all && scope.dept !== undefined
+  const people = isHead ? await employeesOf(reading.sql, reading.session.company) : []
+  return {
+    all: scope.all,
+    emps: [scope.no, ...people.filter((each) => inScope(scope, each)).map(({ no }) => no)],
+  }
 }
 
 function checkedRule({ name, score, note }: Rule): Rule {

@@ -13,7 +13,7 @@ import { checkedName } from '../org/people'
 import { linkRecords } from '../org/record-links'
 import { ASSESS } from './assessments'
 import { ATTGROUPS } from './groups'
-import { ARCHIVES, balanceOf, LEAVES, OVERTIME, TRANSFERS } from './requests'
+import { ARCHIVES, balanceOf, LEAVES, OVERTIME, TRANSFERS } from './request-records'
 import { employeeByNo, myself, READ } from './staff'
 import { tallyOf } from './tallies'
 

@@ -3,6 +3,7 @@ import type { ProcessLog } from '../../api/production/structure/process-logs'
 import { thisMonth } from '../../api/hr/attendance-rules'
 import { payCalc } from '../../api/hr/pay-rules'
 import { dayText, instantOf } from '../../api/times'
+import { FLOWS, FTEMPLATES } from '../approval/forms/lists'
 import { PROC_LOGS } from '../production/structure/process-logs'
 import { OTHER_COMPANY, shareTestApp } from '../testing/app'
 import { OFFICE_HOURS } from './demo'
@@ -143,6 +144,83 @@ test('passed overtime is credited once, and exchanged once', async () => {
   expect((await worker.call('POST /hr/ot/exchange', { days: 1 })).ok).toBe(false)
 })
 
+test('the general approval form makes the same requests as their own screens', async () => {
+  const file = (template: string, vals: object) => head.call('POST /approval/docs', { template, vals })
+  const leave = {
+    请假类型: '病假',
+    开始日期: `${month}-10`,
+    结束日期: `${month}-11`,
+    请假天数: '2',
+    请假事由: '发烧',
+  }
+  expect((await file('leave', { ...leave, 请假天数: '1' })).msg).toContain('应为 2 天')
+  expect((await file('leave', { ...leave, 结束日期: `${month}-20`, 请假天数: '11' })).msg).toContain(
+    '额度不足',
+  )
+  const rejected = (await file('leave', leave)).data!.no
+  await boss.must('POST /hr/leave/decide', { no: rejected, ok: false })
+  const again = await head.must('POST /approval/resubmit', { no: rejected })
+  const overtime = (await file('overtime', { 加班日期: dayText(), 加班时长: '3', 加班事由: '盘点' })).data!
+  for (const { no } of [again, overtime])
+    await boss.must('POST /approval/decide', { no, step: 0, ok: true, op: '' })
+  expect(await head.must('GET /hr/balance')).toMatchObject({ credit: 3, quota: { sick: { used: 2 } } })
+  expect((await head.must('GET /att/mine')).month).toMatchObject({ leave: 2, otH: 3 })
+  await file('transfer', {
+    调岗员工: '新人',
+    原部门岗位: '生产部',
+    调入部门岗位: '仓储部',
+    生效日期: dayText(),
+  })
+  expect((await head.must('GET /lists/window?list=transfers')).rows).toMatchObject([
+    { emp: 'E004', to: '仓储部' },
+  ])
+})
+
+test('requests are filed under their template’s labels, and count as an approver has changed them', async () => {
+  await at.database.change(async ({ sql }) => {
+    const within = { sql, session: { company: OTHER_COMPANY } }
+    const flow = (await FLOWS.get(within, 'leave'))!
+    await FLOWS.put(within, {
+      ...flow,
+      nodes: flow.nodes.map((node) => ({ ...node, editable: ['请假天数'] })),
+    })
+  })
+  const filed = {
+    leave: await boss.must('POST /hr/leave/submit', {
+      type: '年假',
+      from: `${month}-15`,
+      to: `${month}-17`,
+      reason: '',
+    }),
+    overtime: await boss.must('POST /hr/ot/submit', { date: dayText(), hours: 1, reason: '' }),
+    transfer: await boss.must('POST /hr/transfer/submit', {
+      emp: 'E004',
+      dept: '仓储部',
+      pos: '仓管',
+      date: '',
+      kind: '晋升',
+      reason: '',
+    }),
+  }
+  for (const [id, { no }] of Object.entries(filed)) {
+    const template = await at.database.change(({ sql }) =>
+      FTEMPLATES.get({ sql, session: { company: OTHER_COMPANY } }, id),
+    )
+    expect(Object.keys((await boss.must(`GET /approval/doc?no=${no}`)).vals)).toEqual(
+      template!.fields.map(({ l }) => l),
+    )
+  }
+  await boss.must('POST /approval/decide', {
+    no: filed.leave.no,
+    step: 0,
+    ok: true,
+    op: '',
+    vals: { 请假天数: '1' },
+  })
+  expect((await boss.must('GET /att/mine')).month.leave).toBe(1)
+  expect((await boss.must('GET /hr/balance')).quota.annual.used).toBe(1)
+})
+
 test('assessments reach the assessed person and nobody beside them', async () => {
   const body = {
     emps: ['E003', 'E004'],
@@ -171,7 +249,8 @@ test('only a department whose calculation passed is paid, and a confirmed slip i
     for (const date of [dayText(), dayText(-40)])
       await PROC_LOGS.put({ sql, session: { company: OTHER_COMPANY } }, {
         no: date,
-        by: '李小满',
+        by: '她以前的名字',
+        worker: 'u3',
         qty: 40_000,
         date,
       } as ProcessLog)
@@ -188,6 +267,17 @@ test('only a department whose calculation passed is paid, and a confirmed slip i
     expect((await boss.call('POST /hr/pay/pay', { month, net })).msg).toContain('暂不能发放')
     await boss.must('POST /approval/decide', { no, step, ok: true, op: '', proof })
   }
+  // A head sees every document of the company, but this one's totals are a single person's pay.
+  const [whole, foreign] = [
+    await boss.must(`GET /approval/doc?no=${no}`),
+    await head.must(`GET /approval/doc?no=${no}`),
+  ]
+  expect(
+    [JSON.stringify(whole), JSON.stringify(foreign)].map((text) => [/¥/.test(text), text.includes('"amt"')]),
+  ).toEqual([
+    [true, true],
+    [false, false],
+  ])
   expect(await worker.must('GET /hr/pay/mine')).not.toHaveProperty('slip')
   expect((await boss.call('POST /hr/pay/pay', { month, no: 'E004', net })).msg).toContain('暂不能发放')
   expect(await boss.must('POST /hr/pay/pay', { month, net })).toEqual({ count: 1 })
@@ -195,4 +285,59 @@ test('only a department whose calculation passed is paid, and a confirmed slip i
   expect((await boss.call('POST /hr/pay/edit', slip)).msg).toBe('已确认的工资条不可修改')
   expect((await boss.call('POST /hr/pay/revoke', { month, no: 'E003' })).ok).toBe(false)
   expect(await boss.must('POST /hr/pay/tax', { month })).toMatchObject({ count: 3 })
+})
+
+test('a head reaches no other department’s pay by moving people or renaming departments', async () => {
+  await boss.must('POST /dept/save', { id: 0, name: '后道车间' })
+  const [own, other] = await boss.must('GET /dept/list')
+  const [, chief, colleague] = await boss.must('GET /member/list')
+  const tries = [
+    () => head.call(`PUT /member/${chief!.id}`, { ...chief, deptId: other!.id }),
+    () => head.call(`PUT /member/${colleague!.id}`, { ...colleague, deptId: own!.id }),
+    () => head.call(`PUT /member/${colleague!.id}`, { ...colleague, phone: '13700009999' }),
+    () => head.call('POST /hr/emp/save', { no: 'E002', name: chief!.name, dept: '后道车间', pos: '' }),
+  ]
+  for (const attempt of tries) expect((await attempt()).msg).toContain('请联系管理层')
+
+  // The slips and assessments on record still carry the name that the head's department takes here.
+  await head.must('POST /dept/save', { id: other!.id, name: '装订车间' })
+  await head.must('POST /dept/save', { id: own!.id, name: '后道车间' })
+  expect((await head.must('GET /hr/pay/sheet')).slips).toMatchObject([
+    { no: 'E002' },
+    { no: 'E004', dept: '后道车间' },
+  ])
+  expect((await head.must('GET /lists/window?list=assess')).rows).toMatchObject([{ emp: 'E004' }])
+  await head.must('POST /dept/del', { id: other!.id })
+  expect((await head.call('POST /dept/save', { id: own!.id, name: '装订车间' })).msg).toContain(
+    '请联系管理层',
+  )
+})
+
+test('a member has the department, post and name of their record', async () => {
+  await boss.must('POST /account/save', {
+    u: 'xinren',
+    n: '新人',
+    r: '员工',
+    st: '启用',
+    ph: '13700000001',
+    dept: '总经办',
+    password: '',
+  })
+  expect((await boss.must('GET /member/list')).at(-1)).toMatchObject({
+    name: '新人',
+    dept: '后道车间',
+    pos: '计划员',
+  })
+  await head.must('POST /hr/emp/save', {
+    no: 'E004',
+    name: '改名',
+    ph: '13700000001',
+    dept: '生产部',
+    pos: '调度',
+  })
+  expect((await boss.must('GET /member/list')).at(-1)).toMatchObject({
+    name: '改名',
+    dept: '生产部',
+    pos: '调度',
+  })
 })

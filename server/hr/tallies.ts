@@ -4,7 +4,7 @@ import type { Tally } from '../../api/hr/statistics'
 import { sum } from '../../api/money'
 import type { InCompany } from '../base/lists'
 import { countDays, countMonth, daysOf } from './days'
-import { OVERTIME, passedHours } from './requests'
+import { OVERTIME, passedHours } from './request-records'
 
 export async function tallyOf(at: InCompany, emp: string, month: string): Promise<Tally> {
   const days = await daysOf(at, emp, `${month}-01`, `${month}-31`)

@@ -34,6 +34,11 @@ export const departments: Endpoints<DepartmentsApi> = {
         await logOrg(sql, session, '部门', '新增', name)
         return departmentsOf(sql, company)
       }
+      // The people of a deleted department keep its name. Taking that name joins them to the renamed department.
+      if (name !== old.name && session.role !== 'admin') {
+        const isTaken = (await employeesOf(sql, company)).some(({ dept }) => dept === name)
+        if (isTaken) refuse(`已有员工属于「${name}」，合并部门请联系管理层`)
+      }
       const { heads = old.heads, parent = old.parent } = body
       if (parent !== old.parent) checkParent(all, old, parent)
       await sql`update departments set name = ${name}, parent = ${parent}, heads = ${JSON.stringify(heads)}

@@ -3,16 +3,17 @@ import { DEMO_COMPANY } from '../../api/demo'
 import { demoEmployees } from '../../api/org/demo-employees'
 import { inScope, nextEmpNo, type Scope } from '../../api/org/employee-rules'
 import { Employee, EmployeeList, type EmployeesApi } from '../../api/org/people'
+import type { ServerRole } from '../../api/shell/session'
 import { dayText } from '../../api/times'
-import { mayUse } from '../base/caller'
+import { type Caller, mayManage, mayUse } from '../base/caller'
 import type { Sql } from '../base/database'
 import { type Endpoints, refuse } from '../base/endpoints'
 import { newId } from '../base/ids'
 import type { Acting, InCompany } from '../base/lists'
 import { audit } from '../messaging/notices'
 import { logOrg } from './log'
-import { checkedName } from './people'
-import { linkRecord, linkRecords, linkStep } from './record-links'
+import { checkedName, postOf } from './people'
+import { linkRecord, linkRecords, linkStep, NO_DEPT, placeMember } from './record-links'
 
 export const employeesTables = [
   `create table employees (
@@ -56,22 +57,20 @@ export const employees: Endpoints<EmployeesApi> = {
       const after = { ...before, ...body }
       if (!scope.all) {
         if (before && !inScope(scope, before)) refuse('只能修改本部门员工的档案')
-        if (before && body.no === scope.no && after.dept !== before.dept) refuse('自己的部门请联系管理层调整')
         after.salary = before?.salary
       }
       if (after.name !== before?.name) after.name = checkedName(after.name)
       const id = old?.id ?? (await addEmployee(sql, company, after))
       if (before) {
         if (!isSamePerson(before, body)) refuse(`工号 ${body.no} 已属于${before.name}，请换一个工号`)
+        if (after.name !== before.name) await followName(change, after.no, after.name)
         await keepEmployee(sql, company, after)
-        if (placeOf(before) !== placeOf(after))
-          await sql`update members set dept = ${after.dept}, pos = ${after.pos} where company = ${company}
-            and user_id = (select user_id from employees where company = ${company} and no = ${after.no})`
         await logOrg(sql, session, '员工', '修改', after.name, changeText(before, after))
         if (tagsText(before) !== tagsText(after))
           await audit(change, '修改员工标签', `${after.name} · ${tagsText(after)}`)
       } else await logOrg(sql, session, '员工', '新增', after.name, `${after.no} · ${placeOf(after)}`)
       await linkRecords(sql, company)
+      await refuseOwnMove(change, scope)
       const [member] = await sql<{ userId: number }>`
         select m.user_id as "userId" from employees e join members m on m.company = e.company and m.user_id = e.user_id
         where e.company = ${company} and e.no = ${body.no}`
@@ -122,9 +121,14 @@ export async function ownRecord({ sql, session }: Acting): Promise<Employee | un
 
 /** Whose records the caller keeps: an administrator everybody's, others with the right those of their own department. */
 export async function scopeOf(at: Acting): Promise<Scope> {
-  const { no = '', dept = at.session.dept } = (await ownRecord(at)) ?? {}
+  const { no = '', dept = at.session.dept || NO_DEPT } = (await ownRecord(at)) ?? {}
   const keepsRecords = mayUse(at.session, { module: 'hr' })
   return { no, all: keepsRecords && at.session.role === 'admin', dept: keepsRecords ? dept : undefined }
+}
+
+/** A head's department decides whose pay they see, so only an administrator changes it. Call it after the change. */
+async function refuseOwnMove(change: Acting, before: Scope) {
+  if (!before.all && (await scopeOf(change)).dept !== before.dept) refuse('自己的部门请联系管理层调整')
 }
 
 /**
@@ -156,7 +160,7 @@ export async function enrolMembers({ sql, session: { company } }: InCompany) {
   await linkRecords(sql, company)
   let no = nextEmpNo(numbers)
   for (const { role, dept, pos, ...member } of await newcomers()) {
-    const post = { dept: dept || '未分组', pos: pos || (role === 'admin' ? '管理员' : '员工') }
+    const post = { dept: dept || NO_DEPT, pos: postOf({ pos, role }) }
     await addEmployee(sql, company, {
       no,
       ...member,
@@ -171,7 +175,7 @@ export async function enrolMembers({ sql, session: { company } }: InCompany) {
 
 export async function keepEmployee(sql: Sql, company: number, { userId, ...record }: Employee) {
   await sql`update employees set data = ${JSON.stringify(record)} where company = ${company} and no = ${record.no}`
-  if (userId) await linkRecord(sql, company, record.no, userId)
+  await (userId ? linkRecord(sql, company, record.no, userId) : placeMember(sql, company, record.no))
 }
 
 /** Call `linkRecords` after the last one, unless each names its `userId`. */
@@ -181,6 +185,55 @@ export async function addEmployee(sql: Sql, company: number, { userId, ...record
     values (${company}, ${record.no}, ${id}, ${JSON.stringify(record)})`
   if (userId) await linkRecord(sql, company, record.no, userId)
   return id
+}
+
+/** The new name also goes into the member's employee record, and into the departments that the member heads. */
+export async function renameMember(
+  sql: Sql,
+  caller: Caller,
+  member: { id: number; name: string },
+  name: string,
+) {
+  const { company } = caller
+  await sql`update members set name = ${name}, own_name = ${member.id === caller.user}
+    where company = ${company} and user_id = ${member.id}`
+  const records = await employeesOf(sql, company)
+  const own = records.find(({ userId }) => userId === member.id)
+  if (own) await keepEmployee(sql, company, { ...own, name })
+
+  // Departments list their heads by name. If a colleague has the old name too, the entry may mean that colleague.
+  const before = own?.name ?? member.name
+  const [namesake] = await sql`select user_id from members where company = ${company} and name = ${before}`
+  if (namesake || records.some((record) => record !== own && record.name === before)) return
+  const depts = await sql<{
+    id: number
+    heads: string
+  }>`select id, heads from departments where company = ${company}`
+  for (const { id, heads: listed } of depts) {
+    const heads: string[] = JSON.parse(listed)
+    if (!heads.includes(before)) continue
+    const renamed = heads.map((head) => (head === before ? name : head))
+    await sql`update departments set heads = ${JSON.stringify(renamed)} where company = ${company} and id = ${id}`
+  }
+}
+
+/** A name that is changed in a record is the member's new name too, if the caller may change that member. */
+async function followName({ sql, session }: Acting, no: string, name: string) {
+  const [member] = await sql<{
+    id: number
+    name: string
+    role: ServerRole
+    owner: number
+    perms: string | null
+  }>`
+    select m.user_id as id, m.name, m.role, m.owner, r.perms from employees e
+    join members m on m.company = e.company and m.user_id = e.user_id
+    left join roles r on r.company = m.company and r.id = m.role_id
+    where e.company = ${session.company} and e.no = ${no}`
+  if (!member) return
+  if (member.owner && !session.owner) refuse('主管理员的资料只能由本人修改')
+  if (!mayManage(session, member)) refuse('不能修改权限高于自己的成员')
+  await renameMember(sql, session, member, name)
 }
 
 /** Two devices can give the same number to different people. It is one person if name, phone or identity number agree. */

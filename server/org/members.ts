@@ -6,10 +6,10 @@ import type { Sql } from '../base/database'
 import { type Endpoints, refuse } from '../base/endpoints'
 import { endMembership } from '../shell/session'
 import { departmentsOf } from './departments'
-import { employeesOf, keepEmployee } from './employees'
+import { employeesOf, keepEmployee, renameMember } from './employees'
 import { logOrg } from './log'
 import { checkedName } from './people'
-import { linkRecords } from './record-links'
+import { linkRecords, NO_DEPT } from './record-links'
 
 export const members: Endpoints<MembersApi> = {
   'GET /member/list': {
@@ -40,17 +40,23 @@ export const members: Endpoints<MembersApi> = {
       if (id === session.user && !body.status) refuse('不能停用自己的账号')
       if (id === session.user && old.phone && body.phone !== old.phone)
         refuse('自己的手机号请在「我的 → 更换手机号」中更换')
-      if (body.phone !== old.phone) await changePhone(sql, id, body.phone, old.account)
 
       const name = body.name === old.name ? old.name : checkedName(body.name)
       const dept = await departmentName(sql, company, body.deptId, old.dept)
+      // A head could read anybody's pay by changing sides, by moving them in, or by signing in with their new phone.
+      if (session.role !== 'admin') {
+        if (id === session.user && dept !== old.dept) refuse('自己的部门请联系管理层调整')
+        if (old.dept !== session.dept && (dept !== old.dept || body.phone !== old.phone))
+          refuse('其他部门成员的部门和手机号请联系管理层修改')
+      }
+      if (body.phone !== old.phone) await changePhone(sql, id, body.phone, old.account)
       if (name !== old.name) await renameMember(sql, session, { id, name: old.name }, name)
       await sql`update members set dept = ${dept}, role = ${body.role}, status = ${body.status}
         where company = ${company} and user_id = ${id}`
       await linkRecords(sql, company)
       if (dept !== old.dept) {
         const record = (await employeesOf(sql, company)).find(({ userId }) => userId === id)
-        if (record) await keepEmployee(sql, company, { ...record, dept: dept || '未分组' })
+        if (record) await keepEmployee(sql, company, { ...record, dept: dept || NO_DEPT })
       }
       if (!body.status) await endMembership(sql, company, id)
       await logOrg(sql, session, '员工', '修改成员', name, changeText(old, { ...body, name, dept }))
@@ -65,31 +71,6 @@ export const members: Endpoints<MembersApi> = {
       from members m join users u on u.id = m.user_id
       where m.company = ${session.company} and m.status = 1 order by m.user_id`,
   },
-}
-
-/** The new name also goes into the member's employee record, and into the departments that the member heads. */
-export async function renameMember(
-  sql: Sql,
-  caller: Caller,
-  member: Pick<Member, 'id' | 'name'>,
-  name: string,
-) {
-  const { company } = caller
-  await sql`update members set name = ${name}, own_name = ${member.id === caller.user}
-    where company = ${company} and user_id = ${member.id}`
-  const records = await employeesOf(sql, company)
-  const own = records.find(({ userId }) => userId === member.id)
-  if (own) await keepEmployee(sql, company, { ...own, name })
-
-  // Departments list their heads by name. If a colleague has the old name too, the entry may mean that colleague.
-  const before = own?.name ?? member.name
-  const [namesake] = await sql`select user_id from members where company = ${company} and name = ${before}`
-  if (namesake || records.some((record) => record !== own && record.name === before)) return
-  for (const { id, heads } of await departmentsOf(sql, company)) {
-    if (!heads.includes(before)) continue
-    const renamed = heads.map((head) => (head === before ? name : head))
-    await sql`update departments set heads = ${JSON.stringify(renamed)} where company = ${company} and id = ${id}`
-  }
 }
 
 /** Nobody gives a role above their own. */

@@ -22,6 +22,10 @@ export function activeMembers({ sql, session }: InCompany) {
     where company = ${session.company} and status = 1 order by user_id`
 }
 
+/** A member who was given no post is called after their role. */
+export const postOf = ({ pos, role }: { pos: string; role: string }) =>
+  pos || (role === 'admin' ? '管理员' : '员工')
+
 /** Every company has an owner, who can't be disabled. */
 export async function ownerOf({ sql, session }: InCompany) {
   const [owner] = await sql<Person>`select user_id as id, name, role, dept, pos from members

@@ -23,6 +23,9 @@ export const linkStep = `
   drop table same_names;
   create unique index employees_by_user on employees (company, user_id)`
 
+/** What a record names in place of a department. The member's is empty then. */
+export const NO_DEPT = '未分组'
+
 interface Candidate {
   id: number
   name: string
@@ -66,6 +69,7 @@ export async function linkRecords(sql: Sql, company: number) {
   )
   for (const [{ id }, { no }] of [...byPhone, ...byName]) {
     await sql`update employees set user_id = ${id} where company = ${company} and no = ${no}`
+    await placeMember(sql, company, no)
   }
 }
 
@@ -74,6 +78,17 @@ export async function linkRecord(sql: Sql, company: number, no: string, user: nu
   await sql`update employees set user_id = ${user} where company = ${company} and no = ${no} and user_id is null
     and exists (select user_id from members where company = ${company} and user_id = ${user})
     and not exists (select no from employees e where e.company = ${company} and e.user_id = ${user})`
+  await placeMember(sql, company, no)
+}
+
+/** Gives the record's member its department and post, so that `members` and the caller never tell anything else. */
+export async function placeMember(sql: Sql, company: number, no: string) {
+  const [row] = await sql<{ user_id: number; data: string }>`
+    select user_id, data from employees where company = ${company} and no = ${no} and user_id is not null`
+  if (!row) return
+  const { dept = '', pos = '' }: Employee = JSON.parse(row.data)
+  await sql`update members set dept = ${dept === NO_DEPT ? '' : dept}, pos = ${pos}
+    where company = ${company} and user_id = ${row.user_id}`
 }
 
 /** The pairs whose key occurs exactly once in each list. */

@@ -11,6 +11,8 @@ export interface ApprovalDocument {
   type: string
   /** The id of the template that it was filed from. */
   template?: string
+  /** The labels whose values only those see who take part, and not those who may see all documents. */
+  confidential?: string[]
   /** The subsystem's kind of record, where one filed it: 'leave', 'ot', 'transfer', 'quote' and others. */
   source?: string
   st: Status

@@ -59,7 +59,7 @@ function transferRow(transfer: Transfer) {
     })
   return row({
     title: name,
-    mark: [stateTag(st), tag(kind)],
+    mark: [stateTag(st), kind ? tag(kind) : ''],
     text: [`${from} → ${to}`, `生效 ${date} ｜ ${reason}`, `单号 ${no} · 发起人 ${by}`],
     buttons: verdictButtons(transfer, approveT),
   })

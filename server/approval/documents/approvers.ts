@@ -6,7 +6,7 @@ import { isBelow, type Placed } from '../../../api/org/departments'
 import { refuse } from '../../base/endpoints'
 import type { Acting, InCompany } from '../../base/lists'
 import { employeesOf } from '../../org/employees'
-import { activeMembers, headsOf, onlyOneNamed, ownerOf } from '../../org/people'
+import { activeMembers, headsOf, onlyOneNamed, ownerOf, postOf } from '../../org/people'
 
 /** The user ids that the filer chose, by the node's position in the flow. */
 export type Picks = { node: number; users: number[] }[]
@@ -22,31 +22,18 @@ export function departmentTree({ sql, session }: InCompany) {
   >`select name, parent, heads from departments where company = ${session.company}`
 }
 
-/**
- * The employees, and the members with the department and the post of their employee record. The designers offer those,
- * and a move in the organisation chart changes only the record. `posts` also holds what pickers call a member who has
- * no record.
- */
-export async function staffOf(at: InCompany) {
-  const records = (await employeesOf(at.sql, at.session.company)).filter(({ st }) => st !== '离职')
-  const byUser = new Map(records.map((record) => [record.userId, record]))
-  const members = (await activeMembers(at)).map((member) => {
-    const record = byUser.get(member.id)
-    const posts = record ? [record.pos] : [member.pos, member.role === 'admin' ? '管理员' : '员工']
-    return { ...member, dept: record?.dept || member.dept, pos: posts.find(Boolean) ?? '', posts }
-  })
-  return { records, members }
-}
-
 export async function peopleFor(
   change: Acting,
   form: { dept?: string; vals: Record<string, string>; fields: Field[] },
 ) {
-  const { records, members } = await staffOf(change)
+  const members = await activeMembers(change)
+  /** Read only where a node finds no member: they tell whether it means somebody without an account. */
+  const records = async () =>
+    (await employeesOf(change.sql, change.session.company)).filter(({ st }) => st !== '离职')
   const owner = whoOf(await ownerOf(change))
   const filer = { id: change.session.user, name: change.session.name }
   const own = members.find(({ id }) => id === filer.id)
-  const dept = form.dept || own?.dept || change.session.dept
+  const dept = form.dept || change.session.dept
 
   /**
    * An employee who had no account when the flow was drawn may have one now. The filer is never found by name: people
@@ -68,10 +55,10 @@ export async function peopleFor(
     const [head] = await headsOf(change, name)
     if (head) return [head]
     const row = (await departmentTree(change)).find((each) => each.name === name)
-    const [listed = records.find((record) => record.dept === name && record.isHead)?.name] = JSON.parse(
-      row?.heads ?? '[]',
-    )
-    return listed ? [NO_ACCOUNT] : []
+    const hasHead =
+      JSON.parse(row?.heads ?? '[]').length ||
+      (await records()).some(({ dept, isHead }) => dept === name && isHead)
+    return hasHead ? [NO_ACCOUNT] : []
   }
 
   /** The heads of the filer's department and of those above it, without the filer. */
@@ -84,9 +71,11 @@ export async function peopleFor(
     return heads.filter(({ id }) => id !== filer.id)
   }
 
-  function holdersOf(posts: string[]) {
-    const holders = members.filter((member) => member.posts.some((post) => posts.includes(post)))
-    return !holders.length && records.some(({ pos }) => posts.includes(pos)) ? [NO_ACCOUNT] : holders
+  async function holdersOf(posts: string[]) {
+    const holders = members.filter((member) => posts.includes(postOf(member)))
+    return !holders.length && (await records()).some(({ pos }) => posts.includes(pos))
+      ? [NO_ACCOUNT]
+      : holders
   }
 
   async function named(
@@ -148,5 +137,5 @@ export async function peopleFor(
     return present([...viewers, ...overseers]).filter(({ id }) => id !== filer.id)
   }
 
-  return { owner, dept, pos: own?.pos ?? '', present, atNodes, viewersOf }
+  return { owner, dept, pos: own ? postOf(own) : '', present, atNodes, viewersOf }
 }

@@ -14,9 +14,9 @@ import type { Job } from '../../base/jobs'
 import type { Acting } from '../../base/lists'
 import { sendDirect } from '../../messaging/chats'
 import { audit, notify } from '../../messaging/notices'
-import { activeMembers, memberById, memberByName, ownerOf, type Person } from '../../org/people'
+import { activeMembers, memberById, memberByName, ownerOf, type Person, postOf } from '../../org/people'
 import { approvalRights } from '../forms/lists'
-import { departmentTree, staffOf, whoOf } from './approvers'
+import { departmentTree, whoOf } from './approvers'
 import { keep } from './door'
 import { fileAgain, keepPictures } from './filing'
 import { findDocument, hiddenFrom, saveDocument, seenDocument, shownTo } from './store'
@@ -201,7 +201,11 @@ async function handOver(change: Acting, { no, name }: Handover, how: 'transfer' 
 }
 
 async function peopleAround(at: Acting, doc: ApprovalDocument) {
-  const all = (await staffOf(at)).members.map(({ id, name, dept, pos }) => ({ id, name, dept, pos }))
+  const all = (await activeMembers(at)).map((each) => ({
+    ...whoOf(each),
+    dept: each.dept,
+    pos: postOf(each),
+  }))
   const node = doc.nodes[turnOf(doc, at.session.user)]
   return {
     all,

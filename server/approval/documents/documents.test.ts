@@ -63,7 +63,7 @@ describe('filing', () => {
     const vals = {
       请假类型: '事假',
       开始日期: dayText(),
-      结束日期: dayText(),
+      结束日期: dayText(3),
       请假天数: '4',
       请假事由: '回家',
       无票报销: '是',
@@ -134,7 +134,11 @@ describe('filing', () => {
 })
 
 test('flows go by the employee record, and a head or a post without an account isn’t an empty node', async () => {
-  const record = { no: 'E1', name: worker.name, dept: '外协部', pos: '跟单员', userId: worker.id }
+  await at.call('POST /hr/emp/enrol', { token: admin, body: {} })
+  const before = (await at.call('GET /hr/emps', { token: admin })).data!.find(
+    ({ userId }) => userId === worker.id,
+  )
+  const record = { ...before, dept: '外协部', pos: '跟单员' }
   const head = { no: 'E2', name: '没有账号', dept: '外协部', pos: '外协主管', isHead: true }
   for (const body of [record, head]) await at.call('POST /hr/emp/save', { token: admin, body })
   const conds = [
@@ -151,6 +155,7 @@ test('flows go by the employee record, and a head or a post without an account i
     { filers: { users: [], depts: [], positions: ['跟单员'] } },
   )
   const doc = await file(template)
+  await at.call('POST /hr/emp/save', { token: admin, body: before })
   await as(admin, ({ sql }) => sql`delete from employees where company = ${OTHER_COMPANY}`)
   expect(doc.nodes).toMatchObject([
     { state: 'open' },

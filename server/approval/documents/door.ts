@@ -13,7 +13,7 @@ import { type Condition, condValue } from '../../../api/approval/conditions'
 import { start } from '../../../api/approval/documents/engine'
 import type { ApprovalDocument } from '../../../api/approval/documents/record'
 import { DEFAULT_LIMIT, type FlowNode, flowOf, nodeOf } from '../../../api/approval/flows'
-import { isClaim } from '../../../api/approval/templates'
+import { type BuiltInTemplate, isClaim } from '../../../api/approval/templates'
 import { timeText } from '../../../api/times'
 import { refuse } from '../../base/endpoints'
 import type { Acting } from '../../base/lists'
@@ -39,6 +39,7 @@ export interface Filing
         | 'resubmitOf'
         | 'rejection'
         | 'demo'
+        | 'confidential'
       >
     > {
   /** The id of a template. Its present name becomes the type, so a renamed template keeps serving. */
@@ -69,7 +70,7 @@ export async function fileDocument(
   const nodes = isClaim({ id: filing.template ?? '', name: type })
     ? reimbNodes(filing.vals, drawn, people.owner)
     : // A form without a flow is archived at once, but a subsystem's request always needs somebody's consent.
-      drawn.length || !filing.source
+      drawn.length || !(filing.source || formListeners.has(filing.template))
       ? drawn
       : [nodeOf('一级审批', people.owner)]
 
@@ -101,6 +102,7 @@ export async function fileDocument(
     urgeReadCount: 0,
     step: 0,
   })
+  if (!doc.source) await formListeners.get(doc.template)?.(change, { ...withHours(doc), st: '待审批' })
   return keep(change, doc, '待审批')
 }
 
@@ -123,6 +125,7 @@ export async function documentNumber(change: Acting) {
 
 type Listener = (change: Acting, doc: ApprovalDocument) => Promise<unknown>
 const listeners = new Map<string, Listener>()
+const formListeners = new Map<string | undefined, Listener>()
 
 /**
  * Tells a subsystem when one of its documents is approved, rejected, withdrawn, or pending again after a withdrawal.
@@ -131,6 +134,14 @@ const listeners = new Map<string, Listener>()
 export function onStatus(source: string, listener: Listener) {
   if (listeners.has(source)) throw new Error(`"${source}" is entered twice`)
   listeners.set(source, listener)
+}
+
+/**
+ * The same for documents that users file from this template on the general form. The listener also hears of the filing
+ * itself, as a pending document.
+ */
+export function onForm(template: BuiltInTemplate, listener: Listener) {
+  formListeners.set(template, listener)
 }
 
 /** Stores a document after a step, and tells its readers and its subsystem when the step changed its status. */
@@ -148,6 +159,6 @@ export async function keep(change: Acting, stored: Stored, statusBefore: Stored[
       '传阅',
     )
   }
-  if (doc.source) await listeners.get(doc.source)?.(change, doc)
+  await (doc.source ? listeners.get(doc.source) : formListeners.get(doc.template))?.(change, doc)
   return doc
 }

@@ -10,9 +10,10 @@ import { EMPTY, type Field, isClaim, type Template } from '../../../api/approval
 import { round } from '../../../api/money'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import type { Acting } from '../../base/lists'
+import { memberById, postOf } from '../../org/people'
 import { keepFile } from '../../shell/files'
 import { FLOWS, FTEMPLATES } from '../forms/lists'
-import { departmentTree, staffOf } from './approvers'
+import { departmentTree } from './approvers'
 import { documentNumber, fileDocument } from './door'
 import { moveInvoice, useInvoice } from './invoices'
 import { seenDocument, shownTo } from './store'
@@ -63,10 +64,8 @@ export const filing: Endpoints<FilingApi> = {
 async function openTemplate(at: Acting, id: string) {
   const template = (await FTEMPLATES.get(at, id)) ?? refuse('该单据模板不存在，可能已被删除')
   if (!template.filers) return template
-  const own = (await staffOf(at)).members.find(({ id }) => id === at.session.user)!
-  return own.posts.some((pos) => mayFile(template, { ...own, pos }))
-    ? template
-    : refuse('你不在该单据的发起范围内')
+  const own = (await memberById(at, at.session.user))!
+  return mayFile(template, { ...own, pos: postOf(own) }) ? template : refuse('你不在该单据的发起范围内')
 }
 
 async function conditionsFor(at: Acting, { name }: Template) {

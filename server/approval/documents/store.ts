@@ -122,7 +122,10 @@ function reminderTime({ st, readers, endedAt, autoUrgeAt }: Stored) {
 
 const isReached = ({ state }: DocumentNode) => state !== undefined && state !== 'skipped'
 
-/** The labels that are hidden at every node by which the user has come to the document, or else by every mention. */
+/**
+ * The labels that are hidden at every node by which the user has come to the document, or else by every mention.
+ * From somebody who takes no part, the confidential ones.
+ */
 export function hiddenFrom(user: number, doc: ApprovalDocument): string[] {
   if (user === doc.byId) return []
   const isUser = ({ id }: { id: number }) => id === user
@@ -131,6 +134,7 @@ export function hiddenFrom(user: number, doc: ApprovalDocument): string[] {
   const isCopied = [...doc.readers, ...doc.ccs, ...doc.viewers].some(isUser)
   const mentions =
     isCopied || own.some(isReached) ? [] : doc.log.flatMap(({ mentions = [] }) => mentions.filter(isUser))
+  if (!own.length && !isCopied && !mentions.length) return doc.confidential ?? []
   const [first = [], ...others] = mentions.some(({ hidden }) => hidden)
     ? mentions.map(({ hidden = [] }) => hidden)
     : nodes.map((node) => hiddenAt(doc, node))
@@ -142,7 +146,7 @@ export function shownTo(user: number, doc: ApprovalDocument): ApprovalDocument {
   const labels = hiddenFrom(user, doc)
   if (!labels.length) return doc
   // An invoice and a proof of payment would tell a hidden amount.
-  const hidesAmount = labels.some((label) => label.includes('金额'))
+  const hidesAmount = labels.some((label) => label.includes('金额') || doc.confidential?.includes(label))
   const hidden = hidesAmount ? [...labels, '发票金额', '无票金额'] : labels
   const without = <Value>(all: Record<string, Value>) =>
     Object.fromEntries(Object.entries(all).filter(([label]) => !hidden.includes(label)))

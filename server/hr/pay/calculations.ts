@@ -140,7 +140,16 @@ export const calculations: Endpoints<CalculationsApi> = {
         核算说明: body.note.trim() || '—',
         提交人: session.name,
       }
-      const { nodes } = await fileDocument(change, { source: 'salary', no, type: TYPE, dept, vals })
+      // The totals of a small department tell what its people earn.
+      const confidential = ['应发合计', '扣缴合计', '实发合计', '核算说明']
+      const { nodes } = await fileDocument(change, {
+        source: 'salary',
+        no,
+        type: TYPE,
+        dept,
+        vals,
+        confidential,
+      })
       return {
         no,
         dept,

@@ -42,7 +42,12 @@ export async function payrollOf(at: Acting, month: string) {
   const scope = await scopeOf(at)
   const slips = employees.flatMap((employee): Payslip | [] => {
     const { no, name, dept, pos, salary = 0 } = employee
-    if (stored.has(no)) return JSON.parse(stored.get(no)!)
+    if (!inScope(scope, employee)) return []
+    if (stored.has(no)) {
+      const slip: Payslip = JSON.parse(stored.get(no)!)
+      // Until it is paid, a slip goes with its employee into another or a renamed department.
+      return slip.st === '待发放' ? { ...slip, name, dept, pos } : slip
+    }
     if (!isOnPayroll(employee, month)) return []
     return {
       no,
@@ -59,7 +64,7 @@ export async function payrollOf(at: Acting, month: string) {
     }
   })
   return {
-    slips: slips.filter((slip) => inScope(scope, slip)),
+    slips,
     employees: new Map(employees.map((each) => [each.no, each])),
   }
 }

@@ -4,6 +4,7 @@ import { bareName } from '../../../api/names'
 import type { Employee } from '../../../api/org/people'
 import type { InCompany } from '../../base/lists'
 import { onlyOneNamed } from '../../org/people'
+import { workerId } from '../../production/floor/steps'
 import { PROC_LOGS } from '../../production/structure/process-logs'
 
 /** The pieces that each employee reported in the month, by employee number. */
@@ -12,13 +13,19 @@ export async function piecesOf(at: InCompany, month: string, employees: Employee
   const add = (worker: Employee | undefined, qty: number) =>
     worker && pieces.set(worker.no, sum([pieces.get(worker.no) ?? 0, qty]))
 
-  // A process report names its worker. Among namesakes it goes to the one who sent it, and otherwise to nobody.
+  const byId = new Map(employees.map((each) => [`e${each.no}`, each]))
   const byName = new Map<string, Employee[]>()
-  for (const each of employees)
+  for (const each of employees) {
+    if (each.userId) byId.set(workerId(each.userId), each)
     byName.set(bareName(each.name), [...(byName.get(bareName(each.name)) ?? []), each])
-  for (const { by, filedBy, qty } of await PROC_LOGS.all(at, { during: month })) {
+  }
+  for (const { worker, by, filedBy, qty } of await PROC_LOGS.all(at, { during: month })) {
+    // Where only a name was typed, it means among namesakes the one who sent the report, and otherwise nobody.
     const named = byName.get(bareName(by)) ?? []
-    add(onlyOneNamed(named, by) ?? named.find(({ userId }) => userId === filedBy), qty)
+    add(
+      worker ? byId.get(worker) : (onlyOneNamed(named, by) ?? named.find(({ userId }) => userId === filedBy)),
+      qty,
+    )
   }
 
   // Reports on work orders aren't in that log. Their good pieces count once a supervisor has confirmed them.

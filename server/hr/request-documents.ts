@@ -1,0 +1,161 @@
+/**
+ * A request and its approval document are one thing under one number, on whichever screen it is filed or decided: the
+ * general approval form makes a request too, and every request follows its document.
+ */
+import { type ApprovalDocument, awaitedAt, isMyTurn } from '../../api/approval/documents/record'
+import { type BuiltInTemplate, EMPTY } from '../../api/approval/templates'
+import { daysBetween, daysFrom } from '../../api/hr/attendance-rules'
+import { LEAVE_TYPES } from '../../api/hr/choices'
+import {
+  type Leave,
+  MOST_HOURS,
+  type Overtime,
+  type Personal,
+  type Transfer,
+  type Verdict,
+} from '../../api/hr/requests'
+import { round } from '../../api/money'
+import type { Employee } from '../../api/org/people'
+import { dayText, instantOf } from '../../api/times'
+import { carryOut } from '../approval/documents/decisions'
+import { onForm, onStatus } from '../approval/documents/door'
+import { findDocument } from '../approval/documents/store'
+import { refuse } from '../base/endpoints'
+import type { Acting, List } from '../base/lists'
+import { employeesOf, enrolMembers, ownRecord } from '../org/employees'
+import { onlyOneNamed } from '../org/people'
+import { markLeave } from './days'
+import { checkQuota, LEAVES, OVERTIME, TRANSFERS } from './request-records'
+import { checkedDay, isWorking, myself, personOf } from './staff'
+
+type Request = Leave | Overtime | Transfer
+
+interface Kind<Row> {
+  rows: List<Row>
+  /** What a document asks for. Nothing where the company has redesigned the form so that it no longer tells. */
+  read(doc: ApprovalDocument): Omit<Row, keyof Personal | 'no' | 'st'> | undefined
+  /** Whom a newly filed document is about. */
+  about(change: Acting, doc: ApprovalDocument): Promise<Employee | undefined>
+  /** Stores a request in its new state. */
+  settle(change: Acting, row: Row): Promise<unknown>
+}
+
+export function checkedLeave({ type, from, to, reason }: Pick<Leave, 'type' | 'from' | 'to' | 'reason'>) {
+  if (!checkedDay(from, '开始日期') || !checkedDay(to, '结束日期')) refuse('请选择请假起止日期')
+  if (to < from) refuse('结束日期不能早于开始日期')
+  return { type, from, to, days: daysBetween(from, to), reason: reason.trim() || '（未填写事由）' }
+}
+
+export function checkedOvertime({ date, hours, reason }: Pick<Overtime, 'date' | 'hours' | 'reason'>) {
+  return { date: checkedDay(date, '加班日期'), hours: round(hours), reason: reason.trim() || '（未填写）' }
+}
+
+const textIn = ({ vals }: ApprovalDocument, label: string) =>
+  vals[label] === EMPTY ? '' : (vals[label] ?? '')
+
+export const LEAVE: Kind<Leave> = {
+  rows: LEAVES,
+  read(doc) {
+    const type = LEAVE_TYPES.find((each) => each === doc.vals['请假类型'])
+    const [from, to] = [textIn(doc, '开始日期'), textIn(doc, '结束日期')]
+    if (!type || !from || !to) return undefined
+    const leave = checkedLeave({ type, from, to, reason: textIn(doc, '请假事由') })
+    const days = Number(textIn(doc, '请假天数') || leave.days)
+    const edited = doc.valsLog.map(({ field }) => field)
+    // The flow chooses its approvers by the number, and attendance counts the dates.
+    if (days !== leave.days && !edited.length)
+      refuse(`请假天数应为 ${leave.days} 天（按起止日期计，含首尾两天）`)
+    if (edited.length && leave.days > 366) refuse('修改后的请假时间超过一年，请驳回后重新提交')
+    const isShortened = edited.includes('请假天数') && Number.isInteger(days) && days > 0 && days < leave.days
+    return isShortened ? { ...leave, days, to: dayText(days - 1, instantOf(from)) } : leave
+  },
+  about: myself,
+  async settle(change, leave) {
+    // This holds after a withdrawal too: it gave the days back, and they may have been used since.
+    if (leave.st === '待审批') await checkQuota(change, leave)
+    if (leave.st === '已通过')
+      await markLeave(change, leave.emp, daysFrom(leave.from, leave.days), leave.type)
+    await LEAVES.put(change, leave)
+  },
+}
+
+export const OVERTIME_WORK: Kind<Overtime> = {
+  rows: OVERTIME,
+  read(doc) {
+    if (!textIn(doc, '加班时长')) return undefined
+    const hours = Number(textIn(doc, '加班时长'))
+    if (!(Math.abs(hours) <= MOST_HOURS)) refuse(`加班时长请填 ${MOST_HOURS} 以内的数字`)
+    return checkedOvertime({ date: textIn(doc, '加班日期'), hours, reason: textIn(doc, '加班事由') })
+  },
+  about: myself,
+  settle: (change, row) => OVERTIME.put(change, row),
+}
+
+export const TRANSFER: Kind<Transfer> = {
+  rows: TRANSFERS,
+  read(doc) {
+    const [from, to] = [textIn(doc, '原部门岗位'), textIn(doc, '调入部门岗位')]
+    const reason = textIn(doc, '调岗原因') || '（未填写）'
+    return to ? { from, to, date: textIn(doc, '生效日期'), reason, by: doc.by } : undefined
+  },
+  async about(change, doc) {
+    await enrolMembers(change)
+    const working = (await employeesOf(change.sql, change.session.company)).filter(isWorking)
+    return onlyOneNamed(working, textIn(doc, '调岗员工'))
+  },
+  settle: (change, row) => TRANSFERS.put(change, row),
+}
+
+function follow<Row extends Request>(source: string, template: BuiltInTemplate, kind: Kind<Row>) {
+  async function listener(change: Acting, doc: ApprovalDocument) {
+    const { no, st } = doc
+    const row = await kind.rows.get(change, no)
+    // What counts is what the approvers passed, and a flow may let them change it.
+    if (row)
+      return kind.settle(change, { ...row, ...(st === '已通过' && doc.valsLog.length && kind.read(doc)), st })
+    const asked = st === '待审批' && kind.read(doc)
+    const employee = asked && (await kind.about(change, doc))
+    return employee && kind.settle(change, { no, ...personOf(employee), ...asked, st } as Row)
+  }
+  onStatus(source, listener)
+  onForm(template, listener)
+}
+follow('leave', 'leave', LEAVE)
+follow('ot', 'overtime', OVERTIME_WORK)
+follow('transfer', 'transfer', TRANSFER)
+
+/**
+ * A decision on one of this subsystem's own screens. A supervisor takes the place of the flow's first approver, and an
+ * administrator that of any; the later levels of the flow still follow.
+ */
+export async function decide<Row extends Request>(
+  change: Acting & { body: Verdict },
+  { rows, settle }: Kind<Row>,
+) {
+  const { no, ok } = change.body
+  const { user: id, name, role } = change.session
+  const row = (await rows.get(change, no)) ?? refuse('申请不存在')
+  if (row.st !== '待审批') refuse(`该申请${row.st}，无需再处理`)
+  const doc = await findDocument(change, no)
+  const isOwn = doc?.byId === id || row.emp === (await ownRecord(change))?.no
+  const isAsked = doc !== undefined && isMyTurn(doc, id)
+  if (isOwn && !isAsked && role !== 'admin') refuse('不能审批自己的申请')
+
+  // The demonstration's first requests have no document.
+  if (!doc) {
+    const st = ok ? '已通过' : '已驳回'
+    await settle(change, { ...row, st })
+    return { st } as const
+  }
+  if (!isAsked) {
+    const node = doc.nodes.find((each) => awaitedAt(each).length)!
+    const asked = awaitedAt(node)[0]!
+    const hasBegun = doc.nodes.some(({ agreed }) => agreed?.length)
+    if (hasBegun && role !== 'admin') refuse(`该申请正在等待 ${asked.name} 审批（${node.name}）`)
+    node.users = node.users.map((who) => (who.id === asked.id ? { id, name } : who))
+  }
+  // A document of the general form isn't rejected without an opinion.
+  const op = ok || doc.source ? '' : '不同意'
+  const { st } = await carryOut(change, doc, { do: 'decide', seen: doc.step, ok, op })
+  return { st }
+}

@@ -1,0 +1,60 @@
+/** The lists of requests. Used days and overtime credit are counted from them, so they can't drift from them. */
+import { DEMO_COMPANY } from '../../api/demo'
+import { HOURS_A_DAY, QUOTA_KEYS, type QuotaKey, QUOTAS } from '../../api/hr/choices'
+import type { Balance, Leave, Overtime } from '../../api/hr/requests'
+import { round, sum } from '../../api/money'
+import { dayText } from '../../api/times'
+import { refuse } from '../base/endpoints'
+import { type InCompany, list } from '../base/lists'
+import { DEMO_CREDIT, demoLeaves, demoLentFiles, demoOvertime, demoTransfers } from './demo'
+import { PERSONAL, READ } from './staff'
+
+const FIRST_TOTALS = { id: 'quota', annual: 10, personal: 5, sick: 10, comp: 0 } as const
+
+export const LEAVES = list('leaves', { key: 'no', ...PERSONAL, demo: demoLeaves })
+export const OVERTIME = list('overtime', {
+  key: 'no',
+  ...PERSONAL,
+  at: ({ date }) => date,
+  demo: demoOvertime,
+})
+export const TRANSFERS = list('transfers', { key: 'no', ...PERSONAL, demo: demoTransfers })
+export const ARCHIVES = list('archives', { key: 'no', read: READ, demo: demoLentFiles })
+export const LEAVEQUOTA = list('leaveQuota', { key: 'id', read: 'member', initial: () => [FIRST_TOTALS] })
+export const EXCHANGES = list('otExchanges', { key: 'id', read: { role: 'admin' }, of: ({ emp }) => emp })
+
+export async function checkQuota(change: InCompany, { emp, type, from, days }: Leave) {
+  const key = QUOTA_KEYS.find((each) => QUOTAS[each] === type)!
+  const { total, used } = (await balanceOf(change, emp, from.slice(0, 4))).quota[key]
+  const left = Math.max(total - used, 0)
+  if (days > left)
+    refuse(`额度不足\n${type} 剩余 ${left} 天，本次申请 ${days} 天\n请调整天数或选择其他假期类型`)
+}
+
+export const passedHours = (rows: Overtime[]) =>
+  Math.max(
+    0,
+    sum(rows, ({ st, hours }) => (st === '已通过' ? hours : 0)),
+  )
+
+/** A leave counts against the year in which it begins. Days exchanged for overtime never lapse. */
+export async function balanceOf(at: InCompany, emp: string, year = dayText().slice(0, 4)): Promise<Balance> {
+  const totals = (await LEAVEQUOTA.get(at, 'quota')) ?? FIRST_TOTALS
+  const taken = (await LEAVES.all(at, { of: emp })).filter(({ st }) => st === '待审批' || st === '已通过')
+  const usedIn = (key: QuotaKey, year: string) =>
+    sum(taken, ({ type, from, days }) => (type === QUOTAS[key] && from.startsWith(year) ? days : 0))
+  const quota = Object.fromEntries(
+    QUOTA_KEYS.map((key) => [key, { total: totals[key], used: usedIn(key, year) }]),
+  ) as Balance['quota']
+
+  const exchanged = sum(await EXCHANGES.all(at, { of: emp }), ({ days }) => days)
+  const otherYears = [...new Set(taken.map(({ from }) => from.slice(0, 4)))].filter((each) => each !== year)
+  quota.comp.total += Math.max(
+    0,
+    exchanged - sum(otherYears, (each) => Math.max(0, usedIn('comp', each) - totals.comp)),
+  )
+
+  const earned =
+    passedHours(await OVERTIME.all(at, { of: emp })) + (at.session.company === DEMO_COMPANY ? DEMO_CREDIT : 0)
+  return { quota, credit: Math.max(0, round(earned - exchanged * HOURS_A_DAY)) }
+}
