@@ -6,6 +6,8 @@ export interface TodoItems {
   wo: { no: string; name: string; qty: number; due?: string; status?: number }
   appr: { type: string; by: string; no: string; dept?: string; date?: string }
   alarm: { name: string }
+  /** Findings of patrols that haven't been put right. */
+  rectify: { no: string; point: string; item: string; owner: string; due: string }
   /** People who apply to join the company. */
   join: { name: string; dept: string; date: string }
   /** Bookings of a meeting room that wait for its administrator. */
@@ -21,9 +23,10 @@ export const TODO_ORDER: (keyof TodoItems)[] = [
   'wo',
   'appr',
   'alarm',
+  'repair',
+  'rectify',
   'join',
   'booking',
-  'repair',
 ]
 
 export interface TodoGroup<Type extends keyof TodoItems = keyof TodoItems> {

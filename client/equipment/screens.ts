@@ -2,11 +2,17 @@ import { deviceScreens } from './devices/screens'
 
 export const screens = {
   ...deviceScreens,
-  vInspect: '日常巡检',
-  vInspectLog: '巡检记录',
-  vInspectPlan: '巡检计划',
-  vPlanEdit: '巡检点设置',
-  vQCHome: '生产质检',
-  vRectify: '整改单跟踪',
-  vTplMgr: '巡检单类型',
+
+  vInspect: () => import('./patrols/tasks'),
+  vInspectDetail: () => import('./patrols/tasks'),
+  vRectify: () => import('./patrols/findings'),
+  vInspectLog: () => import('./patrols/findings'),
+  vInspectPlan: () => import('./patrols/plan'),
+  vPlanEdit: () => import('./patrols/plan'),
+  vPlanUsers: () => import('./patrols/plan'),
+  vTplMgr: () => import('./patrols/plan'),
+
+  vQCHome: () => import('./quality/log'),
+  vQCInsp: () => import('./quality/inspections'),
+  vAIQC: () => import('./quality/board'),
 }

@@ -1,6 +1,8 @@
 /** Where the device is. */
 import { html, nothing } from 'lit-html'
+import type { Position } from '../../api/hr/assessments'
 import { FACTORY_COORD, isCoord } from '../../api/hr/attendance-rules'
+import { timeText } from '../../api/times'
 import { mapLink } from '../kit/links'
 import { isDemoCo } from '../shell/storage/lists'
 
@@ -26,6 +28,18 @@ export function plant() {
     coord: FALLBACK_COORDINATE || (isDemoCo() ? FACTORY_COORD : ''),
     address: FALLBACK_ADDRESS || '厂区',
   }
+}
+
+/** The position that a record keeps as evidence: the device's own, else the plant's if that is known. */
+export async function takePosition(): Promise<Position | undefined> {
+  // The browser's own time limit doesn't run while it asks for permission.
+  const found = await Promise.race([locate(3500), new Promise<undefined>((done) => setTimeout(done, 4000))])
+  const [lng = '', lat = ''] = (found?.coord ?? plant().coord).split(',')
+  if (!lat) return undefined
+  const at = timeText().slice(5, 16)
+  return found
+    ? { lat, lng, at, addr: `经纬度 ${lat}, ${lng}`, acc: found.accuracy }
+    : { lat, lng, at, addr: plant().address, mock: true }
 }
 
 /** " · 地图查看", where the text is a coordinate and the build names a map service. */

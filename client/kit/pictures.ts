@@ -58,7 +58,8 @@ export async function choosePicture(choice: Choice = {}): Promise<string | undef
   return file && readPicture(file, choice)
 }
 
-async function readPicture(file: File, choice: Choice) {
+/** Scales a chosen file, or tells what is wrong with it. */
+export async function readPicture(file: File, choice: Choice) {
   const { megabytes = Infinity } = choice
   if (file.size > megabytes * 1024 * 1024) return void toast(`图片太大，请选 ${megabytes}MB 以内`, false)
   const picture = await scalePicture(file, choice)
@@ -113,7 +114,8 @@ export function photoRow(photos: readonly string[]): TemplateResult {
   return html`<div class="photos">${thumbnails(photos)}</div>`
 }
 
-function thumbnails(photos: readonly string[], remove?: (at: number) => void) {
+/** The photos' tiles, for a `.photos` box. With `remove`, each has a "×". */
+export function thumbnails(photos: readonly string[], remove?: (at: number) => void) {
   return photos.map(
     (photo, at) =>
       html`<div class="photo">

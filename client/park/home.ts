@@ -15,6 +15,7 @@ interface Figures {
   cameras?: DataOf<'GET /park/cam/stats'>
   access?: DataOf<'GET /park/access/stats'>
   fire?: DataOf<'GET /park/fire/stats'>
+  patrols?: DataOf<'GET /patrol/today'>
 }
 
 const WAITING = '加载中'
@@ -32,10 +33,11 @@ export async function vPark() {
     fill('cameras', apiGet('/park/cam/stats')),
     fill('access', apiGet('/park/access/stats')),
     fill('fire', apiGet('/park/fire/stats')),
+    fill('patrols', apiGet('/patrol/today')),
   ])
 }
 
-function parkPage({ cameras, access, fire }: Figures) {
+function parkPage({ cameras, access, fire, patrols }: Figures) {
   const [toAccess, toFire] = [() => show('vAccess'), () => show('vParkFire')]
   const passes = figure(access?.today, '人次')
   const demo = access ? demoMark(access) : nothing
@@ -63,6 +65,7 @@ function parkPage({ cameras, access, fire }: Figures) {
   return page(
     { title: '智慧园区', sub: '安防 · 能耗 · 车辆 · 门禁 · 设备' },
     side(
+      patrolWay(patrols),
       equipmentWays(),
       way(
         '📹 视频监控',
@@ -85,6 +88,15 @@ function parkPage({ cameras, access, fire }: Figures) {
   )
 }
 
+function patrolWay(patrols: Figures['patrols']) {
+  const count = (st: string) => patrols?.tasks.filter((task) => task.st === st).length ?? '—'
+  return way(
+    '🧭 日常巡检',
+    () => show('vInspect'),
+    line(`${count('待巡检')} 项待巡检 · ${count('异常')} 项异常`),
+  )
+}
+
 /** A park from which no device reports is not known to be in order. */
 function fireState({ total, online, alarming, pending }: NonNullable<Figures['fire']>) {
   if (alarming + pending > 0) return figure('有告警')
@@ -95,10 +107,9 @@ function fireState({ total, online, alarming, pending }: NonNullable<Figures['fi
   return html`<strong class="park-hue green">正常</strong>`
 }
 
-/** The counts of patrols and of faulty machines come with those records. */
+/** The counts of faulty machines come with those records. */
 function equipmentWays() {
   return [
-    way('🧭 日常巡检', () => show('vInspect'), line('— 项待巡检 · — 项异常')),
     state.role === 'staff'
       ? nothing
       : way('🏭 生产设备管理', () => show('vEquipHome'), line('— 台异常 · 台账/点检/保养/报修')),

@@ -172,6 +172,11 @@ const KINDS: { [Type in keyof TodoItems]: Kind<TodoItems[Type]> } = {
     text: ({ type = '', by = '', no, dept, date }) => [`${type} · ${by}`, no, dept, date],
   },
   alarm: { colour: 'red', open: () => nav('park'), text: ({ name }) => [name] },
+  rectify: {
+    colour: 'amber',
+    open: () => show('vRectify'),
+    text: ({ no, point, item, owner, due }) => [`${point} · ${item}`, no, owner, given('期限', due)],
+  },
   join: {
     colour: 'green',
     open: () => show('vPendingPage'),

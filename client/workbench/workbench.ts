@@ -48,6 +48,7 @@ const FUNCTIONS = [
   tile('chat', '💬', '员工社区', 'vCommunity', 'chat'),
   tile('worklog', '📝', '工作日志', 'vWorklog', 'dashboard'),
   tile('reports', '📤', '报表中心', 'vReports', 'report'),
+  tile('aiqc', '🔍', 'AI 视觉质检', 'vAIQC', 'qc'),
 ]
 
 /** Only for the administrators of a company that is a service provider. */

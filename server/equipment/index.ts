@@ -4,10 +4,13 @@ import type { Subsystem } from '../base/subsystem'
 import { energy } from './boards/energy'
 import { oee } from './boards/oee'
 import { devices } from './devices'
-import './patrols'
+import { patrols } from './patrols'
+import { quality } from './quality'
 
 export const equipment: Subsystem<EquipmentApi> = {
-  endpoints: joined(devices.endpoints, energy, oee),
-  waiting: devices.waiting,
-  reminders: devices.reminders,
+  endpoints: joined(devices.endpoints, energy, oee, patrols.endpoints, quality.endpoints),
+  tables: { ...quality.tables },
+  demo: { ...quality.demo },
+  waiting: [...devices.waiting, ...quality.waiting!, ...patrols.waiting!],
+  reminders: [...devices.reminders, ...patrols.reminders!],
 }

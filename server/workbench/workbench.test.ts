@@ -83,13 +83,15 @@ test.each<[what: string, key: typeof banner | typeof cards, body: object, msg: s
 test('what waits and what is counted comes from the records of the company', async () => {
   const { staff } = at
   const members = { label: '企业成员', value: 3, unit: '人', note: '3 个部门' }
-  expect(await look(staff)).toMatchObject({ reminders: [], figures: [members] })
+  const patrols = { title: '待我巡检' }
+  expect(await look(staff)).toMatchObject({ reminders: [patrols], figures: [members] })
   await at.call('POST /notice/push', {
     token: at.admin,
     body: { to: '李小满', title: '消防演练', body: '明早 8 点', category: 'info' },
   })
   expect((await look(staff)).reminders).toMatchObject([
     { title: '1 条未读通知', lines: ['💬 同事「岚峪」：消防演练'] },
+    patrols,
   ])
   expect((await look(await at.signIn('staff', OTHER_COMPANY))).reminders).toEqual([])
 

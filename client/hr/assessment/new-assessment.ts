@@ -1,7 +1,7 @@
 /** Assessing one employee, or several alike. */
 import { html, nothing } from 'lit-html'
 import type { Assessment, AssessType, Position } from '../../../api/hr/assessments'
-import { dayText, timeText } from '../../../api/times'
+import { dayText } from '../../../api/times'
 import { actionBar, actions, button } from '../../kit/buttons'
 import { chips } from '../../kit/choices'
 import { say } from '../../kit/dialogs'
@@ -17,7 +17,7 @@ import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { employeesOf, peopleField } from '../people-picker'
 import { buttons, coloured, figure, note, signed } from '../pieces'
-import { locate, plant } from '../position'
+import { takePosition } from '../position'
 import {
   ASSESS,
   backToList,
@@ -88,16 +88,9 @@ export async function vAssessNew() {
   )
 
   async function assessLocate() {
-    // The browser's own time limit doesn't run while it asks for permission.
-    const found = await here(
-      Promise.race([locate(3500), new Promise<undefined>((done) => setTimeout(done, 4000))]),
-    )
-    const [lng = '', lat = ''] = (found?.coord ?? plant().coord).split(',')
-    if (!lat) return say('定位不可用，请开启定位权限后重试')
-    const at = timeText().slice(5, 16)
+    const found = await here(takePosition())
+    if (!found) return say('定位不可用，请开启定位权限后重试')
     loc = found
-      ? { lat, lng, at, addr: `经纬度 ${lat}, ${lng}`, acc: found.accuracy }
-      : { lat, lng, at, addr: plant().address, mock: true }
     draw()
   }
 

@@ -20,17 +20,16 @@ import { isDemoCo } from '../../shell/storage/lists'
 import { RUN_COLOURS, STEP_RUN_STATE, stepState } from '../materials/records'
 import { lineOf, LINES, ROUTINGS } from '../structure/records'
 import { demoFigures } from './demo-figures'
-import { countQualityRecords } from './neighbours'
+import { QC_LOG } from '../../equipment/quality/records'
 import { entries, statusTag, toned } from './pieces'
 import { loadWorkOrders } from './records'
 import { FIN, MAT_INV, PROD_ORDERS, SEMI } from './schedule/records'
 
 export async function vMes() {
-  const [counts, running, checks, industry] = await ready(
+  const [counts, running, industry] = await ready(
     [LINES, ROUTINGS, STEP_RUN_STATE],
     apiGet('/prod/wo/counts'),
     loadWorkOrders(10, '生产中'),
-    countQualityRecords(),
     apiGet('/ind/my'),
   )
   const leads = state.role !== 'staff'
@@ -48,12 +47,7 @@ export async function vMes() {
             'vSchedHome',
           ],
           leads && ['📦', '物料库存', `原料管理 · 入出库 · 库存预警 · ${MAT_INV.length} 种`, 'vMatHome'],
-          leads && [
-            '🔍',
-            '生产质检',
-            `批次 · 合格率 · 返工${checks === undefined ? '' : ` · ${checks} 条`}`,
-            'vQCHome',
-          ],
+          leads && ['🔍', '生产质检', `批次 · 合格率 · 返工 · ${QC_LOG.length} 条`, 'vQCHome'],
           leads && ['📦', '成品库存', `成品入库 · 出库 · ${FIN.length} 种`, 'vFinHome'],
           leads && ['🧩', '半成品仓', `线边在制 · 待组装 · ${SEMI.length} 种`, 'vSemiHome'],
         ]),

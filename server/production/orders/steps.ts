@@ -20,6 +20,7 @@ import {
 import { dayText, instantOf, timeText } from '../../../api/times'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import type { InCompany } from '../../base/lists'
+import { raiseInspection } from '../../equipment/quality/door'
 import { audit, notify } from '../../messaging/notices'
 import { activeMembers, checkedName } from '../../org/people'
 import { ORDERS } from '../../sales/orders/orders'
@@ -154,6 +155,15 @@ export const steps: Endpoints<StepsApi> = {
         st: '已入库',
       })
       await WORKORDERS.put(change, { ...workOrder, inDone: true, receipt })
+      await raiseInspection(change, {
+        source_type: 'finish',
+        source_no: no,
+        mat_name: mat,
+        sku,
+        unit,
+        qty,
+        demo: workOrder.demo,
+      })
       await advanceOrder(change, workOrder.order)
       await audit(change, '成品入库', `${no} ${qty} ${unit}`)
       const keeper = await keeperOf(change, warehouse)

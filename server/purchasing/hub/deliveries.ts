@@ -1,4 +1,5 @@
 /** Shipments and receipts. A receipt, its inbound note and the stock change are one action. */
+import { exact } from '../../../api/money'
 import { BUYING } from '../../../api/purchasing/duties'
 import { countedLines, receiptFault, shipmentFault } from '../../../api/purchasing/hub/checks'
 import { SIGNERS } from '../../../api/purchasing/hub/choices'
@@ -14,6 +15,7 @@ import { dayText } from '../../../api/times'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import type { Acting } from '../../base/lists'
 import { monthly, padded } from '../../base/numbers'
+import { raiseInspection } from '../../equipment/quality/door'
 import { keepFile } from '../../shell/files'
 import { MATERIALS } from '../../warehouse/materials'
 import { bookStock, stockNamed, stockRows } from '../../warehouse/stock'
@@ -80,6 +82,21 @@ export const deliveries: Endpoints<Pick<HubApi, Own>> = {
         },
         signs: await keepSigns(change, change.body.signs),
       })
+
+      for (const { name, unit, ok, bad } of counted) {
+        await raiseInspection(
+          change,
+          {
+            source_type: 'purchase',
+            source_no: receipt.no,
+            mat_name: name,
+            unit,
+            qty: exact(ok + bad),
+            demo: head.demo,
+          },
+          { ok_qty: ok, ng_qty: bad, inspector: head.by },
+        )
+      }
 
       const lines = counted
         .filter(({ ok }) => ok)

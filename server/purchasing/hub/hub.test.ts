@@ -83,6 +83,10 @@ test('every step from the order to the payment counts once when two people send 
   })
   await byBoth('/pur/po/receive', receipt(po, 95))
   await byBoth('/pur/po/receive', receipt(po, 95, 30, 1))
+  expect((await get('/qc/insp/list?limit=2')).list).toMatchObject([
+    { source_type: 'purchase', result: '部分合格', qty: 125, ng_qty: 30 },
+    { result: '合格', qty: 95 },
+  ])
   expect(await stocked('哑膜')).toMatchObject([{ qty: 190, loc: 'A-02', cat: '采购入库', unit: '个' }])
 
   await byBoth('/pur/prepay/save', prepayment('彩源油墨', 900))

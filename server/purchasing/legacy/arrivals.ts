@@ -7,6 +7,7 @@ import { dayText } from '../../../api/times'
 import { RAW_STORE } from '../../../api/warehouse/rules'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { type Acting, list } from '../../base/lists'
+import { raiseInspection } from '../../equipment/quality/door'
 import { audit, notify } from '../../messaging/notices'
 import { ownerOf } from '../../org/people'
 import { bookStock, stockAt, stockRows } from '../../warehouse/stock'
@@ -57,6 +58,11 @@ export const arrivals: Endpoints<Pick<OrdersApi, 'POST /pur/receipt/create' | 'P
       const returnNo = bad > 0 ? await sendBack(change, line, bad, why) : undefined
       const no = await QCLOG.newKey(change, (count) => `QC-${1125 + count}`)
       await QCLOG.put(change, { no, po, vendor, mat, total, good, at: dayText() })
+      await raiseInspection(
+        change,
+        { source_type: 'purchase', source_no: po, mat_name: mat, sku, unit, qty: total, demo: line.demo },
+        { ok_qty: good, ng_qty: bad, defect_type: bad > 0 ? why : '', inspector: change.session.name },
+      )
       const got = round(line.got + total, 6)
       const { st } = await PURCHASES.put(change, {
         ...line,

@@ -7,6 +7,7 @@ import { GOODS_STORE, RAW_STORE } from '../../../api/warehouse/rules'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { groupBy } from '../../base/groups'
 import type { InCompany } from '../../base/lists'
+import { raiseInspection } from '../../equipment/quality/door'
 import { audit } from '../../messaging/notices'
 import { LINES } from '../../production/structure/records'
 import { receiveBatch } from '../../warehouse/batches'
@@ -85,6 +86,15 @@ export const chainWork: Endpoints<ChainWorkApi> = {
         st: '已入库',
       })
       const batch_no = await receiveBatch(change, { sku, name, qty, wh, prod_date: dayText(), rel })
+      await raiseInspection(change, {
+        source_type: 'finish',
+        source_no: work.wo_no,
+        mat_name: name,
+        sku,
+        unit,
+        qty,
+        batch_no,
+      })
 
       const done_qty = round(work.done_qty + qty, 4)
       const report = { wd: dayText(), op_name: '完工入库', good_qty: qty, bad_qty: change.body.bad_qty }

@@ -1,0 +1,155 @@
+/** Patrols: the plan of points, the day's tasks that follow from it, their log, and the orders to put findings right. */
+import { type Static, Type } from '@sinclair/typebox'
+import { Position } from '../../hr/assessments'
+import type { Stamps } from '../../lists'
+import { Filled, OneOf, Text } from '../../schemas'
+
+declare module '../../lists' {
+  interface Lists {
+    inspect: PatrolTask
+    patrolPoints: PatrolPoint
+    patrolForms: PatrolForm
+    patrolLog: PatrolLine
+    rectifications: Rectification
+  }
+}
+
+/** A kind of patrol with its check items. */
+export interface PatrolForm {
+  id: number
+  name: string
+  items: string[]
+}
+
+export interface PatrolPoint {
+  id: number
+  point: string
+  area: string
+  /** The form type's name and id. The type may have been deleted since. */
+  type: string
+  typeId: number
+  /** The type's check items as they were when the point was saved. */
+  checks: string[]
+  /** Free text, such as "每日 2 次": see `roundsOn`. */
+  freq: string
+  /** The hour of the day's first round, where it isn't the usual one. */
+  hour?: number
+  owner: string
+  ownerId: number
+  /** The user ids of those who may do its tasks beside the owner. */
+  users: number[]
+  on: boolean
+}
+
+export interface CheckItem {
+  n: string
+  r: '' | '正常' | '异常'
+}
+
+/** One round at one point on one day. */
+export interface PatrolTask
+  extends Pick<PatrolPoint, 'point' | 'area' | 'owner' | 'ownerId' | 'users'>, Pick<Stamps, 'demo'> {
+  id: string
+  day: string
+  pointId: number
+  time: string
+  st: '待巡检' | '已完成' | '异常'
+  /** How many items had a result at the last submission. */
+  done: number
+  items: CheckItem[]
+  /** The addresses of the stored files. */
+  photos: string[]
+  loc?: Position
+}
+
+/** One submission, with the evidence as it was then. */
+export interface PatrolLine extends Pick<
+  PatrolTask,
+  'point' | 'owner' | 'items' | 'photos' | 'loc' | 'demo'
+> {
+  id: number
+  time: string
+  /** Who submitted it. */
+  by: string
+}
+
+export interface Rectification {
+  no: string
+  point: string
+  item: string
+  level: '高' | '中' | '低'
+  owner: string
+  /** The day on which it was raised. */
+  at: string
+  due: string
+  st: '待整改' | '整改中' | '已完成'
+}
+
+const Id = (title: string) => Type.Integer({ minimum: 0, title })
+const People = Type.Array(Id('可用人员'), { maxItems: 2000, title: '可用人员' })
+const task = { id: Filled('巡检任务', 50) }
+
+export const OfTask = Type.Object(task)
+export const Answer = Type.Object({ ...task, item: Id('检查项'), r: OneOf('结果', ['正常', '异常']) })
+export const NewPhoto = Type.Object({
+  ...task,
+  data: Type.String({ pattern: '^data:image/(png|jpeg);base64,', title: '照片' }),
+})
+export const OldPhoto = Type.Object({ ...task, url: Filled('照片', 200) })
+export const Located = Type.Object({ ...task, loc: Position })
+
+/** A new point has the id 0. An edit sends the `rev` that its form was opened with. */
+export const PointEdit = Type.Object({
+  id: Id('巡检点'),
+  rev: Type.Optional(Type.Integer()),
+  point: Text('巡检点名称', 50),
+  area: Text('所属区域', 50),
+  freq: Text('巡检频次', 30),
+  typeId: Id('巡检单类型'),
+  ownerId: Id('负责人'),
+  users: People,
+})
+export const PointSwitch = Type.Object({ id: Id('巡检点'), on: Type.Boolean() })
+export const PointUsers = Type.Object({ id: Id('巡检点'), users: People })
+export const NewForm = Type.Object({ name: Filled('类型名称', 30) })
+export const NewCheck = Type.Object({ id: Id('巡检单类型'), item: Filled('检查项') })
+/** `st` is the state that the device showed, so that two taps on "开始整改" don't close the order. */
+export const RectifyStep = Type.Object({ no: Filled('单号'), st: OneOf('状态', ['待整改', '整改中']) })
+
+export interface TasksApi {
+  /** The tasks that the caller may do, by their planned time. `all` counts everybody's. */
+  'GET /patrol/today': { data: { tasks: PatrolTask[]; all: number } }
+  /** `?id=` */
+  'GET /patrol/task': { data: PatrolTask }
+  'POST /patrol/task/answer': { body: Static<typeof Answer>; data: PatrolTask }
+  'POST /patrol/task/photo': { body: Static<typeof NewPhoto>; data: PatrolTask }
+  'POST /patrol/task/photo/del': { body: Static<typeof OldPhoto>; data: PatrolTask }
+  'POST /patrol/task/locate': { body: Static<typeof Located>; data: PatrolTask }
+  'POST /patrol/task/submit': { body: Static<typeof OfTask>; data: PatrolTask }
+}
+
+export interface PlanApi {
+  'POST /patrol/point/save': { body: Static<typeof PointEdit>; data: { id: number } }
+  'POST /patrol/point/switch': { body: Static<typeof PointSwitch>; data: null }
+  'POST /patrol/point/users': { body: Static<typeof PointUsers>; data: null }
+  'POST /patrol/form/add': { body: Static<typeof NewForm>; data: null }
+  'POST /patrol/form/item': { body: Static<typeof NewCheck>; data: null }
+  'POST /patrol/form/del': { body: { id: string | number }; data: null }
+}
+
+export interface PatrolFigures {
+  points: number
+  /** Rectification orders that aren't closed. */
+  open: number
+  /** This month's submissions, the share of normal items, the abnormal items, and how many of its orders are open. */
+  month: { count: number; rate: number; abnormal: number; open: number }
+}
+
+export interface FindingsApi {
+  'GET /patrol/figures': { data: PatrolFigures }
+  /** Newest first; `?limit=` asks for more than 200. */
+  'GET /patrol/log': { data: { lines: PatrolLine[]; more: boolean } }
+  'POST /patrol/rectify/next': { body: Static<typeof RectifyStep>; data: null }
+}
+
+export interface PatrolsApi extends TasksApi, PlanApi, FindingsApi {}

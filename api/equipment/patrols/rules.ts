@@ -1,0 +1,69 @@
+/** When a point is patrolled, and what a checklist adds up to. */
+import { DAY, instantOf } from '../../times'
+import type { Stamps } from '../../lists'
+import type { CheckItem, PatrolPoint, PatrolTask } from '.'
+
+export const USUAL_FREQUENCY = '每日 1 次'
+
+const MOST_ROUNDS = 24
+const NUMERALS = '一二三四五六七八九十'
+
+/** The tasks of a point on a day, before anybody has begun them. */
+export function plannedTasks(plan: PatrolPoint & Partial<Stamps>, day: string): PatrolTask[] {
+  const { id, point, area, checks, on, demo } = plan
+  return (on ? roundsOn(day, plan) : []).map((time, round) => ({
+    id: `${day}_${id}_${round + 1}`,
+    day,
+    pointId: id,
+    point,
+    area,
+    ...peopleOf(plan),
+    time,
+    st: '待巡检',
+    done: 0,
+    items: checks.map((n) => ({ n, r: '' })),
+    photos: [],
+    demo: demo === true || (demo && ['items']),
+  }))
+}
+
+export const pointIdOf = (taskId: string) => taskId.split('_')[1] ?? ''
+
+export const peopleOf = ({ owner, ownerId, users }: PatrolPoint) => ({ owner, ownerId, users })
+
+/**
+ * The planned times of a point on a day. "每日 N 次" spreads its rounds over ten hours from 09:00; "每周 N 次" and
+ * "每月 N 次" spread theirs over the week from Monday and the month from its first day. Any other text is once a day.
+ */
+export function roundsOn(day: string, { freq, hour = 9 }: Pick<PatrolPoint, 'freq' | 'hour'>) {
+  const text = freq.normalize('NFKC').replace(/\s/g, '').replace('两', '二')
+  const [, period, typed = '1'] = /^每(日|天|周|月)(?:(\d{1,3}|[一二三四五六七八九十])次)?$/.exec(text) ?? []
+  const times = Number(typed) || NUMERALS.indexOf(typed) + 1
+  const [passed, days] = placeIn(period, day)
+  const dueWithin = (first: number) => Math.ceil((first * times) / days)
+  const rounds = Math.min(dueWithin(passed + 1) - dueWithin(passed), MOST_ROUNDS)
+  return Array.from({ length: rounds }, (_, round) => {
+    const minutes = hour * 60 + Math.floor((round * 600) / rounds)
+    return [Math.floor(minutes / 60), minutes % 60].map((part) => String(part).padStart(2, '0')).join(':')
+  })
+}
+
+/** How many days of the period have passed before this one, and how many it has. */
+function placeIn(period: string | undefined, day: string): [passed: number, days: number] {
+  const date = new Date(day)
+  if (period === '周') return [(date.getUTCDay() + 6) % 7, 7]
+  if (period !== '月') return [0, 1]
+  return [
+    date.getUTCDate() - 1,
+    new Date(Date.UTC(date.getUTCFullYear(), date.getUTCMonth() + 1, 0)).getUTCDate(),
+  ]
+}
+
+/** Items without a result count in neither. */
+export function tally(items: readonly CheckItem[]) {
+  const found = (result: CheckItem['r']) => items.filter(({ r }) => r === result).length
+  return { ok: found('正常'), bad: found('异常') }
+}
+
+/** The days by which a deadline has passed; above 0 means overdue. */
+export const daysOver = (due: string, today: string) => (instantOf(today) - instantOf(due)) / DAY

@@ -1,0 +1,91 @@
+/** Inspection orders, manual samplings, and the board that adds both up. */
+import { type Static, Type } from '@sinclair/typebox'
+import type { Stamps } from '../../lists'
+import { OneOf, Text } from '../../schemas'
+import { DEFECT_TYPES, type InspectionResult } from './rules'
+
+export interface InspectionOrder extends Pick<Stamps, 'demo'> {
+  id: number
+  qc_no: string
+  mat_name: string
+  sku: string
+  unit: string
+  result: InspectionResult
+  /** Incoming goods, semi-finished goods or finished work. */
+  source_type: 'purchase' | 'semi' | 'finish'
+  source_no: string
+  /** The day on which it was raised. */
+  idt: string
+  batch_no: string
+  qty: number
+  ok_qty: number
+  ng_qty: number
+  defect_type: string
+  inspector: string
+  /** When the inspection was completed. */
+  hat: string
+  note: string
+}
+
+export const Findings = Type.Object({
+  id: Type.Integer({ title: '检验单' }),
+  ok_qty: Text('合格数量', 20),
+  ng_qty: Text('不合格数量', 20),
+  defect_type: OneOf('缺陷类型', ['', ...DEFECT_TYPES]),
+  note: Text('备注', 500),
+})
+export type Findings = Static<typeof Findings>
+
+const Pieces = (title: string) => Type.Integer({ minimum: 0, maximum: 1e9, title })
+
+export const NewSampling = Type.Object({
+  batch: Text('批次号', 50),
+  product: Text('产品'),
+  checked: Pieces('抽检数'),
+  defects: Pieces('不良数'),
+  defect_type: Text('不良类型', 50),
+  note: Text('备注', 500),
+})
+export type NewSampling = Static<typeof NewSampling>
+
+/** Rates are percentages with one decimal, and 0 where nothing was inspected. */
+export interface QualityBoard {
+  days: number
+  total: { rate: number; batches: number; checked: number; ok: number; ng: number; ng_rate: number }
+  /** The pass rate that production has reported. */
+  prod: { rate: number }
+  /** The most pieces first. `cnt` is how often the type was found. */
+  defects: { type: string; qty: number; cnt: number }[]
+  /** Oldest first. */
+  trend: { d: string; checked: number; rate: number }[]
+  recent: ({
+    mat: string
+    sku: string
+    d: string
+    batch: string
+    defect: string
+    by: string
+    ok: number
+    qty: number
+    ng: number
+    result: string
+  } & Pick<Stamps, 'demo'>)[]
+  manual: { date: string; batch: string; product: string; checked: number; defects: number }[]
+}
+
+export interface InspectionsApi {
+  /** Newest first; `?result=` filters, `?limit=` asks for more than 200. */
+  'GET /qc/insp/list': { data: { list: InspectionOrder[]; more: boolean } }
+  'GET /qc/insp/stats': {
+    data: { pending: number; passed: number; rejected: number; month: { rate: number } }
+  }
+  'POST /qc/insp/submit': { body: Findings; data: { result: InspectionResult } }
+}
+
+export interface QualityBoardApi {
+  /** `?days=30` */
+  'GET /aiqc/board': { data: QualityBoard }
+  'POST /aiqc/save': { body: NewSampling; data: null }
+}
+
+export interface QualityApi extends InspectionsApi, QualityBoardApi {}

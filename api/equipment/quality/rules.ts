@@ -1,0 +1,29 @@
+/** How inspections are judged. */
+import { round } from '../../money'
+
+export const RESULTS = ['待检', '合格', '部分合格', '不合格'] as const
+export type InspectionResult = (typeof RESULTS)[number]
+
+export const DEFECT_TYPES = ['破损', '色差', '尺寸不符', '套印不准', '受潮', '其他'] as const
+
+export function verdictOf(ok: number, ng: number): InspectionResult {
+  if (!ng) return '合格'
+  return ok ? '部分合格' : '不合格'
+}
+
+/** In percent with one decimal; 0 of nothing. */
+export const rateOf = (part: number, whole: number) => (whole ? round((part * 100) / whole, 1) : 0)
+
+interface Counted {
+  total: number
+  pass: number
+}
+
+/** The pass rate of a record of the quality log, in whole percent. */
+export const qcRate = ({ total, pass }: Counted) => (total ? round((pass * 100) / total, 0) : 0)
+
+export function qcRes(record: Counted) {
+  const rate = qcRate(record)
+  if (rate >= 100) return '合格'
+  return rate >= 95 ? '待复检' : '返工'
+}

@@ -1,3 +1,0 @@
-import { mirror } from '../shell/mirrors'
-
-export const INSPECT = mirror('inspect')

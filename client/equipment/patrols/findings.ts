@@ -1,0 +1,159 @@
+/** What patrols leave behind: the rectification orders, and the log. */
+import { nothing } from 'lit-html'
+import type { PatrolLine, Rectification } from '../../../api/equipment/patrols'
+import { daysOver, tally } from '../../../api/equipment/patrols/rules'
+import { dayText } from '../../../api/times'
+import { button } from '../../kit/buttons'
+import { say, sheet } from '../../kit/dialogs'
+import { kpi, kpis, kpisInLine, tag } from '../../kit/figures'
+import { saveCsv } from '../../kit/files'
+import { card, facts, page } from '../../kit/page'
+import { photoRow } from '../../kit/pictures'
+import { row, rows } from '../../kit/rows'
+import { table } from '../../kit/table'
+import { reach, redrawInPlace, toned } from '../../production/orders/pieces'
+import { inIndustryWords, mirror } from '../../shell/mirrors'
+import { ready } from '../../shell/ready'
+import { apiGet, apiPost } from '../../shell/rest'
+import { backTo, c, here } from '../../shell/routing'
+import { saved } from '../../shell/saving'
+import { state } from '../../shell/state'
+import { isDemoCo } from '../../shell/storage/lists'
+import { TO_TASKS, whereText } from './pieces'
+
+const RECTIFY = mirror('rectifications')
+
+export async function vRectify() {
+  state.v = 'rectify'
+  await ready([RECTIFY])
+  const open = RECTIFY.filter(({ st }) => st !== '已完成')
+  const waiting = open.filter(({ st }) => st === '待整改').length
+  const overdue = open.filter((order) => daysLate(order) > 0).length
+  const ofMonth = RECTIFY.filter(({ at }) => at.startsWith(dayText().slice(0, 7))).length
+  c(
+    page(
+      {
+        back: backTo(...TO_TASKS),
+        title: '整改单跟踪',
+        tools: open.length ? tag(`${open.length} 单待整改`, 'amber') : tag('全部完成', 'green'),
+      },
+      kpis(
+        kpi('整改单', RECTIFY.length, '单', ofMonth === RECTIFY.length ? '本月' : `本月 ${ofMonth} 单`),
+        kpi('待整改', waiting, '单', '需跟进', waiting ? 'wn' : ''),
+        kpi('已完成', RECTIFY.length - open.length, '单', '已闭环'),
+        kpi('已超期', overdue, '单', '需催办', overdue ? 'wn' : ''),
+      ),
+      rows(RECTIFY.toReversed(), orderRow, '暂无整改单，巡检发现异常后会自动生成'),
+    ),
+  )
+}
+
+const daysLate = ({ st, due }: Rectification) => (st === '已完成' ? 0 : daysOver(due, dayText()))
+
+function orderRow(order: Rectification) {
+  const { no, point, item, owner, due, level, st } = order
+  const late = daysLate(order)
+  return row({
+    title: point,
+    mark: tag(st, st === '已完成' ? 'green' : st === '整改中' ? 'blue' : 'amber'),
+    text: [
+      `问题：${item}`,
+      `责任人 ${owner} ｜ 期限 ${due} ｜ 风险等级 ${level}`,
+      ...(late > 0 ? [toned(`⚠ 已超期 ${late} 天，请立即处理`, 'red')] : []),
+      `单号 ${no}`,
+    ],
+    buttons:
+      st === '已完成'
+        ? undefined
+        : button(st === '待整改' ? '开始整改' : '完成整改', () => rectifyNext(no, st), 'small main'),
+  })
+}
+
+async function rectifyNext(no: string, st: '待整改' | '整改中') {
+  const done = `${isDemoCo() ? '演示：' : ''}${no} ${st === '待整改' ? '已开始整改' : '整改完成，已闭环'}`
+  // A refusal means that a colleague was first, so the orders are loaded again either way.
+  await here(saved(apiPost('/patrol/rectify/next', { no, st }), { alert: true, done }))
+  await redrawInPlace()
+}
+
+const shown = reach()
+
+export async function vInspectLog() {
+  state.v = 'ilog'
+  const [{ lines, more }, { month }] = await ready(
+    [],
+    apiGet(`/patrol/log?limit=${shown.newest}`),
+    apiGet('/patrol/figures'),
+  )
+  c(
+    page(
+      { back: backTo(...TO_TASKS), title: '巡检记录', sub: '可追溯到人 · 时间 · 结果' },
+      card(
+        '',
+        table(
+          lines.map(inIndustryWords),
+          [
+            ['时间', ({ time }) => time.slice(0, 16)],
+            ['巡检点', ({ point }) => point],
+            ['负责人', ({ owner }) => owner],
+            ['结果', (line) => tag(resultOf(line), tally(line.items).bad ? 'amber' : 'green')],
+          ],
+          { open: showEvidence, none: '暂无巡检记录' },
+        ),
+      ),
+      shown.more('更早的记录', more),
+      card(
+        '本月统计',
+        kpisInLine(
+          kpi('巡检次数', month.count, '次', '本月累计'),
+          kpi('合格率', month.rate, '%', '正常项占比'),
+          kpi('异常项', month.abnormal, '项', month.open ? `${month.open} 项未闭环` : '已全部闭环'),
+        ),
+      ),
+      button('📤 导出巡检报表（CSV）', exportLog, 'main'),
+    ),
+  )
+}
+
+function resultOf({ items }: PatrolLine) {
+  const { bad } = tally(items)
+  return bad ? `异常 ${bad} 项` : '正常'
+}
+
+function showEvidence({ point, time, by, items, photos, loc }: PatrolLine) {
+  sheet(point, () => [
+    facts(
+      ['时间', time.slice(0, 16)],
+      ['提交人', by],
+      ['巡检定位', whereText(loc)],
+      ...items.map(({ n, r }) => [n, r && tag(r, r === '异常' ? 'red' : 'green')] as const),
+    ),
+    photos.length ? photoRow(photos) : nothing,
+  ])
+}
+
+function exportLog() {
+  return saved(apiGet('/patrol/log?limit=20000'), {
+    next({ lines, more }) {
+      const cells = lines.map(inIndustryWords).map((line) => {
+        const { ok, bad } = tally(line.items)
+        return [
+          line.time.slice(0, 16),
+          line.point,
+          line.owner,
+          resultOf(line),
+          `${ok + bad}/${line.items.length}`,
+        ]
+      })
+      saveCsv(
+        `巡检记录_${dayText().slice(0, 7)}.csv`,
+        [['时间', '巡检点', '负责人', '结果', '检查项'], ...cells],
+        {
+          quotes: 'needed',
+          lineEnd: '\n',
+        },
+      )
+      return say(`巡检报表已导出（CSV，可用 Excel 打开）${more ? `\n只含最近 ${lines.length} 条` : ''}`)
+    },
+  })
+}

@@ -1,0 +1,222 @@
+/** The patrol plan: its points, who may patrol them, and the form types that give them their check items. */
+import { html } from 'lit-html'
+import type { PatrolForm, PatrolPoint } from '../../../api/equipment/patrols'
+import { USUAL_FREQUENCY } from '../../../api/equipment/patrols/rules'
+import { actionBar, actions, button } from '../../kit/buttons'
+import { askText, menu } from '../../kit/dialogs'
+import { tag } from '../../kit/figures'
+import { field, form } from '../../kit/form'
+import { groupBy } from '../../kit/groups'
+import { card, empty, page } from '../../kit/page'
+import { row, rows } from '../../kit/rows'
+import { loadEmployees } from '../../org/people/choices'
+import { activeEmps } from '../../org/people/employees'
+import { redrawInPlace } from '../../production/orders/pieces'
+import { myUser } from '../../shell/company'
+import { mirror } from '../../shell/mirrors'
+import { ready } from '../../shell/ready'
+import { apiPost } from '../../shell/rest'
+import { backTo, c, show } from '../../shell/routing'
+import { saved } from '../../shell/saving'
+import { state } from '../../shell/state'
+import { note, TO_TASKS } from './pieces'
+
+const IPLAN = mirror('patrolPoints')
+const ITEMPLATES = mirror('patrolForms')
+
+const toPlan = () => backTo('返回计划', 'vInspectPlan')
+
+export async function vInspectPlan() {
+  state.v = 'iplan'
+  await ready([IPLAN])
+  const areas = [...groupBy(IPLAN, ({ area }) => area)]
+  c(
+    page(
+      { back: backTo(...TO_TASKS), title: '巡检计划', sub: '按区域分组 · 巡检点 · 频次' },
+      areas.length
+        ? areas.map(([area, points]) => card(html`${area}（${points.length}）`, rows(points, pointRow)))
+        : empty('还没有巡检点。新增后，每天的巡检任务会按频次自动生成'),
+      button('+ 新增巡检点', () => show('vPlanEdit', -1), 'main'),
+      button('📋 巡检单类型模板管理', () => show('vTplMgr')),
+    ),
+  )
+}
+
+function pointRow({ id, point, on, freq, owner, type, checks, users }: PatrolPoint) {
+  const togglePlan = () => saved(apiPost('/patrol/point/switch', { id, on: !on }), { next: redrawInPlace })
+  return row({
+    title: point,
+    text: [
+      `${freq} ｜ 负责人 ${owner}`,
+      `${type} ｜ 检查项 ${checks.length} 项 ｜ 可用人员 ${users.length} 人`,
+    ],
+    end: html`<button type="button" class="chip ${on ? 'on' : ''}" aria-pressed=${on} @click=${togglePlan}>
+      ${on ? '已启用' : '已停用'}
+    </button>`,
+    buttons: [
+      button('编辑配置', () => show('vPlanEdit', id), 'small'),
+      button('可用人员', () => show('vPlanUsers', id), 'small'),
+    ],
+  })
+}
+
+/** Only employees with an account can patrol, or be told of a finding. */
+function people() {
+  return activeEmps().flatMap(({ userId, name, dept, isHead }) =>
+    userId ? [{ id: userId, name, dept, isHead }] : [],
+  )
+}
+
+function namesOf(ids: number[]) {
+  const chosen = people().filter(({ id }) => ids.includes(id))
+  return chosen.map(({ name }) => name).join('、')
+}
+
+/** -1 opens the form for a new point. */
+export async function vPlanEdit(id: number) {
+  state.v = 'planedit'
+  await ready([IPLAN, ITEMPLATES], loadEmployees())
+  const before = IPLAN.by('id').get(id)
+  const names = people().map((person) => [person.id, person.name] as const)
+  const head = people().find(({ dept, isHead }) => isHead && dept === '生产部')?.id ?? myUser().id!
+  const types = ITEMPLATES.map(({ id, name, items }) => ({ id, name, items }))
+  // A point whose type has been deleted can keep it.
+  if (before && !ITEMPLATES.by('id').has(before.typeId))
+    types.push({ id: before.typeId, name: before.type, items: before.checks })
+  const chosenType = () => types.find((type) => type.id === entry.draft.typeId)
+
+  const entry = form(
+    {
+      point: field.text('巡检点名称', {
+        value: before?.point,
+        hint: '如 印刷车间 A 区',
+        required: true,
+        max: 50,
+      }),
+      area: field.text('所属区域', { value: before?.area ?? '生产区', max: 50 }),
+      freq: field.text('巡检频次', {
+        value: before?.freq ?? USUAL_FREQUENCY,
+        max: 30,
+        note: '写作「每日 2 次」「每周 3 次」或「每月 1 次」；其他写法按每日 1 次生成任务',
+      }),
+      typeId: field.one(
+        '巡检单类型',
+        types.map((type) => [type.id, type.name] as const),
+        { value: before?.typeId ?? types[0]?.id, required: true },
+      ),
+      ownerId: field.select('负责人', names, { value: before?.ownerId ?? head, required: true }),
+      users: field.many('可用人员（谁能用这张巡检单）', names, {
+        value: before?.users ?? [head],
+        required: '请至少选择 1 名可用人员',
+        note: '只有被勾选的人员能领取并执行该巡检单',
+      }),
+    },
+    () => draw(),
+  )
+
+  const savePlan = () =>
+    entry.submit((values) =>
+      saved(apiPost('/patrol/point/save', { id: before?.id ?? 0, rev: before?.rev, ...values }), {
+        alert: true,
+        done: `巡检点已保存\n${values.point}\n类型：${chosenType()?.name}\n可用人员：${namesOf(values.users)}`,
+        next: () => show('vInspectPlan'),
+      }),
+    )
+
+  function draw(): void {
+    const { name = '', items = [] } = chosenType() ?? {}
+    c(
+      page(
+        { back: toPlan(), title: before ? '巡检点配置' : '新增巡检点', sub: '人员 · 类型 · 检查项' },
+        card('', html`<div class="form">${entry.fields()}</div>`),
+        card(
+          html`检查项（来自「${name}」模板）`,
+          rows(
+            items,
+            (item, at) => row({ title: `${at + 1}. ${item}`, end: tag('标准项') }),
+            '请先新增巡检单类型',
+          ),
+        ),
+        actionBar(button('保存配置', savePlan, 'main')),
+      ),
+    )
+  }
+  draw()
+}
+
+export async function vPlanUsers(id: number) {
+  state.v = 'iplan'
+  await ready([IPLAN], loadEmployees())
+  const point = IPLAN.by('id').get(id)
+  const names = people().map((person) => [person.id, `${person.name}（${person.dept}）`] as const)
+  const entry = form({
+    users: field.many('可用人员', names, { value: point?.users, required: '请至少选择 1 人' }),
+  })
+  const saveUsers = ({ users }: { users: number[] }) =>
+    saved(apiPost('/patrol/point/users', { id, users }), {
+      alert: true,
+      done: `已保存：${namesOf(users)}`,
+      next: () => show('vInspectPlan'),
+    })
+  c(
+    page(
+      { back: toPlan(), title: '可用人员', sub: html`${point?.point}` },
+      card('', entry.view('保存', saveUsers)),
+    ),
+  )
+}
+
+export async function vTplMgr() {
+  state.v = 'tpl'
+  await ready([ITEMPLATES])
+  c(
+    page(
+      { back: toPlan(), title: '巡检单类型', sub: `${ITEMPLATES.length} 种模板` },
+      html`<div class="two">${ITEMPLATES.map(typeCard)}</div>`,
+      note('新增的检查项在巡检点重新「保存配置」后生效'),
+      button('+ 新增巡检单类型', addTpl, 'main'),
+    ),
+  )
+}
+
+function typeCard(type: PatrolForm) {
+  const lines = type.items.map((item) => html`<p>· ${item}</p>`)
+  return card(
+    html`${type.name}`,
+    [
+      html`<div class="notes patrol-items">${lines}</div>`,
+      actions(
+        button('+ 检查项', () => addTplItem(type), 'small'),
+        button('删除类型', () => delTpl(type), 'small danger'),
+      ),
+    ],
+    `${type.items.length} 项`,
+  )
+}
+
+async function addTpl() {
+  const name = (await askText('新巡检单类型名称：', '如 环保巡检'))?.trim()
+  if (!name) return
+  await saved(apiPost('/patrol/form/add', { name }), {
+    alert: true,
+    done: `已新增类型：${name}`,
+    next: redrawInPlace,
+  })
+}
+
+async function addTplItem({ id }: PatrolForm) {
+  const item = (await askText('新增检查项：'))?.trim()
+  if (item) await saved(apiPost('/patrol/form/item', { id, item }), { next: redrawInPlace })
+}
+
+function delTpl({ id, name }: PatrolForm) {
+  const doDelTpl = () =>
+    saved(apiPost('/patrol/form/del', { id }), {
+      alert: true,
+      done: `已删除类型：${name}`,
+      next: redrawInPlace,
+    })
+  menu(html`确定删除巡检类型「${name}」？<br /><small>已使用该类型的巡检点不受影响</small>`, [
+    ['确认删除', doDelTpl, 'danger'],
+  ])
+}

@@ -1,0 +1,215 @@
+/** The day's patrols, and one of them with its checklist, photos and position. */
+import { html, nothing } from 'lit-html'
+import type { Reply } from '../../../api/contract'
+import type { CheckItem, PatrolFigures, PatrolTask } from '../../../api/equipment/patrols'
+import { tally } from '../../../api/equipment/patrols/rules'
+import { takePosition } from '../../hr/position'
+import { actionBar, button } from '../../kit/buttons'
+import { today } from '../../kit/dates'
+import { say } from '../../kit/dialogs'
+import { kpi, kpisInLine, tag } from '../../kit/figures'
+import { chooseFiles } from '../../kit/files'
+import { card, facts, notes, page } from '../../kit/page'
+import { readPicture, thumbnails } from '../../kit/pictures'
+import { row, rows } from '../../kit/rows'
+import { inIndustryWords } from '../../shell/mirrors'
+import { ready } from '../../shell/ready'
+import { apiGet, apiPost } from '../../shell/rest'
+import { backTo, c, here, screenNow, show } from '../../shell/routing'
+import { saved } from '../../shell/saving'
+import { state } from '../../shell/state'
+import { note, TO_TASKS, whereText } from './pieces'
+
+export async function vInspect() {
+  state.v = 'inspect'
+  const isWorker = state.role === 'staff'
+  const [{ tasks, all }, figures] = await ready(
+    [],
+    apiGet('/patrol/today'),
+    ...(isWorker ? [] : [apiGet('/patrol/figures')]),
+  )
+  const count = (st: PatrolTask['st']) => tasks.filter((task) => task.st === st).length
+  c(
+    page(
+      {
+        back: isWorker ? backTo('返回我的任务', 'vMytask') : backTo('返回园区', 'vPark'),
+        title: '日常巡检',
+        sub: `${today()} · 安全巡检`,
+      },
+      kpisInLine(
+        kpi('巡检任务', all, '项', '今日计划'),
+        kpi('已完成', count('已完成'), '项', '按时完成'),
+        kpi('异常上报', count('异常'), '项', '需处理', count('异常') ? 'wn' : ''),
+      ),
+      figures ? card('巡检管理', management(figures as PatrolFigures)) : nothing,
+      card(
+        isWorker ? '我的巡检任务（按授权）：' : '巡检任务',
+        rows(
+          tasks.map(inIndustryWords),
+          taskRow,
+          isWorker ? '您当前没有被分配巡检任务' : '今天没有巡检任务，请在「巡检计划」中新增或启用巡检点',
+        ),
+      ),
+      card(
+        '巡检说明',
+        notes(
+          '每项巡检点按检查清单逐项确认（正常 / 异常）',
+          '发现异常可上报，自动生成整改单并通知负责人',
+          '巡检记录留存，可追溯到人、时间、照片',
+        ),
+      ),
+    ),
+  )
+}
+
+function management({ open, points, month }: PatrolFigures) {
+  return rows([
+    row({ icon: '🛠', title: '整改单', text: `${open} 单待整改`, open: () => show('vRectify') }),
+    row({ icon: '📅', title: '巡检计划', text: `${points} 个巡检点`, open: () => show('vInspectPlan') }),
+    row({ icon: '📖', title: '巡检记录', text: `本月 ${month.count} 次`, open: () => show('vInspectLog') }),
+  ])
+}
+
+const stateTag = (st: PatrolTask['st']) =>
+  tag(st, st === '已完成' ? 'green' : st === '异常' ? 'red' : 'amber')
+
+function taskRow({ id, point, st, area, owner, time, items, done }: PatrolTask) {
+  return row({
+    title: point,
+    mark: stateTag(st),
+    text: [
+      `${area} ｜ 负责人 ${owner} ｜ 计划 ${time}`,
+      `检查项 ${items.length} 项${done ? ` · 已完成 ${done} 项` : ''}`,
+    ],
+    open: () => show('vInspectDetail', id),
+  })
+}
+
+export async function vInspectDetail(id: string) {
+  state.v = 'inspectd'
+  const [opened] = await ready([], apiGet(`/patrol/task?id=${encodeURIComponent(id)}`))
+  const stillShown = screenNow()
+  let task = inIndustryWords(opened)
+  /** Results that were tapped and aren't stored yet: they show at once, and go if the back end doesn't take them. */
+  const tapped = new Map<number, { r: CheckItem['r'] }>()
+  /** Photos that didn't get through. They are sent again with the submission, so that none has to be taken twice. */
+  const unsent: string[] = []
+  let sending = Promise.resolve(true)
+
+  /** Sends changes one after the other, so that the last tap holds and a submission comes after all of them. */
+  function store(request: () => Promise<Reply<PatrolTask>>) {
+    const next = (stored: PatrolTask) => (task = inIndustryWords(stored))
+    return (sending = sending.then(() => saved(request(), { next })))
+  }
+
+  async function setItem(item: number, r: '正常' | '异常') {
+    const tap = { r }
+    tapped.set(item, tap)
+    draw()
+    await store(() => apiPost('/patrol/task/answer', { id, item, r }))
+    if (tapped.get(item) === tap) tapped.delete(item)
+    draw()
+  }
+
+  async function addPhoto() {
+    for (const file of await chooseFiles({ accept: 'image/*', many: true, camera: true })) {
+      const data = await readPicture(file, { within: 800, quality: 0.8 })
+      if (data && !(await sendPhoto(data))) unsent.push(data)
+      draw()
+    }
+  }
+
+  const sendPhoto = (data: string) => store(() => apiPost('/patrol/task/photo', { id, data }))
+
+  async function delPhoto(at: number) {
+    const url = task.photos[at]
+    if (url) await store(() => apiPost('/patrol/task/photo/del', { id, url }))
+    else unsent.splice(at - task.photos.length, 1)
+    draw()
+  }
+
+  async function inspectLocate() {
+    const loc = await here(takePosition())
+    if (!loc) return say('定位不可用，请开启定位权限后重试')
+    await store(() => apiPost('/patrol/task/locate', { id, loc }))
+    draw()
+  }
+
+  async function submitInspect() {
+    const onTheirWay = [...tapped]
+    await sending
+    // A result that didn't get through has gone from the screen, and the user must see that first.
+    if (onTheirWay.some(([item, { r }]) => task.items[item]?.r !== r)) return
+    while (unsent.length) {
+      if (!(await sendPhoto(unsent[0]!))) return draw()
+      unsent.shift()
+    }
+    await saved(apiPost('/patrol/task/submit', { id }), {
+      alert: true,
+      done: (submitted) => summaryOf(inIndustryWords(submitted)),
+      next: () => show('vInspect'),
+    })
+  }
+
+  function draw() {
+    if (!stillShown()) return
+    const { point, st, area, owner, time, items, loc } = task
+    const photos = [...task.photos, ...unsent]
+    c(
+      page(
+        { back: backTo(...TO_TASKS), title: html`${point} ${stateTag(st)}` },
+        card('', facts(['巡检区域', area], ['负责人', owner], ['计划时间', time])),
+        card(
+          '检查清单',
+          items.map(({ n, r: stored }, item) =>
+            checkRow(n, tapped.get(item)?.r ?? stored, (r) => setItem(item, r)),
+          ),
+        ),
+        card(`拍照留证（${photos.length} 张）`, [
+          html`<div class="photos">
+            ${thumbnails(photos, delPhoto)}
+            <button type="button" class="photo add" aria-label="添加照片" @click=${addPhoto}>📷</button>
+          </div>`,
+          note('点 📷 拍照或从相册选择，可多张；点 × 删除'),
+          unsent.length ? note(`${unsent.length} 张还没有上传，提交时会重试`) : nothing,
+        ]),
+        card('巡检定位', [
+          button('📍 获取定位', inspectLocate, 'small', '定位中…'),
+          note(`${whereText(loc)}${loc?.acc === undefined ? '' : `（精度 ${loc.acc}m）`}`),
+        ]),
+        actionBar(button('提交巡检结果', submitInspect, 'main')),
+      ),
+    )
+  }
+  draw()
+}
+
+function checkRow(text: string, result: CheckItem['r'], answer: (r: '正常' | '异常') => unknown) {
+  const chip = (r: '正常' | '异常') =>
+    html`<button
+      type="button"
+      class="chip ${r !== result ? '' : r === '异常' ? 'on abnormal' : 'on'}"
+      aria-pressed=${r === result}
+      @click=${() => answer(r)}
+    >
+      ${r}
+    </button>`
+  return html`<div class="patrol-check" role="group" aria-label=${text}>
+    <span>${text}</span>
+    <div class="chips">${chip('正常')}${chip('异常')}</div>
+  </div>`
+}
+
+function summaryOf({ point, items, photos, loc }: PatrolTask) {
+  const { ok, bad } = tally(items)
+  return [
+    '巡检已提交',
+    point,
+    `正常 ${ok} 项 / 异常 ${bad} 项`,
+    bad && '已生成整改单并通知负责人',
+    photos.length && `照片 ${photos.length} 张`,
+    loc && `定位 ${loc.addr}`,
+  ]
+    .filter(Boolean)
+    .join('\n')
+}

@@ -1,0 +1,104 @@
+/** The last 30 days' inspections and samplings, as the back end adds them up. */
+import './quality.css'
+import { html, nothing } from 'lit-html'
+import type { QualityBoard } from '../../../api/equipment/quality'
+import { button } from '../../kit/buttons'
+import { sheet } from '../../kit/dialogs'
+import { barRow, fmt, kpi, kpis } from '../../kit/figures'
+import { field, form } from '../../kit/form'
+import { card, facts, notes, page } from '../../kit/page'
+import { row, rows } from '../../kit/rows'
+import { toned } from '../../production/orders/pieces'
+import { inIndustryWords } from '../../shell/mirrors'
+import { apiGet, apiPost } from '../../shell/rest'
+import { backTo } from '../../shell/routing'
+import { saved } from '../../shell/saving'
+import { service } from '../../shell/service'
+import { state } from '../../shell/state'
+
+export function vAIQC() {
+  state.v = 'aiqc'
+  return service({
+    frame: (content) =>
+      page(
+        {
+          back: backTo('返回工作台', 'vDashboard'),
+          title: '🔍 AI 视觉质检',
+          sub: '抽检记录 · 不良分析 · 合格率趋势',
+        },
+        content,
+      ),
+    load: () => apiGet('/aiqc/board?days=30'),
+    content: (board, { reload }) => [
+      totals(board),
+      html`<div class="two quality-bars">${defectBars(board)}${trendBars(board)}</div>`,
+      card('最近质检记录', rows(board.recent.map(inIndustryWords), recentRow, '暂无质检记录')),
+      button('＋ 录入抽检记录', () => aqAdd(reload), 'main'),
+      board.manual.length ? card('手工抽检', rows(board.manual, samplingRow)) : nothing,
+      notes('未接入视觉相机：以上数据来自检验单和手工抽检'),
+    ],
+  })
+}
+
+function totals({ days, total: { rate, batches, checked, ok, ng, ng_rate }, prod }: QualityBoard) {
+  return [
+    html`<div class="two">
+      ${kpi(`近 ${days} 天合格率`, rate, '%', `${batches} 批次 · 抽检 ${fmt(checked)} 件`)}
+      ${card('', facts(['合格', fmt(ok)], ['不良', fmt(ng)], ['不良率', `${ng_rate}%`]))}
+    </div>`,
+    kpis(
+      kpi('质检批次', batches, '批'),
+      kpi('抽检数量', fmt(checked), '件'),
+      kpi('不良数', toned(fmt(ng), ng ? 'red' : 'gray'), '件'),
+      kpi('生产端合格率', toned(prod.rate, 'blue'), '%', '报工口径'),
+    ),
+  ]
+}
+
+function defectBars({ defects }: QualityBoard) {
+  const most = Math.max(...defects.map(({ qty }) => qty))
+  const bars = defects.map(({ type, qty, cnt }) =>
+    barRow(html`${type}`, qty, most, 'red', `${qty} 件 / ${cnt} 次`),
+  )
+  return bars.length ? card('不良类型分布', bars) : nothing
+}
+
+function trendBars({ trend }: QualityBoard) {
+  const most = Math.max(...trend.map(({ checked }) => checked))
+  const bars = trend
+    .slice(-10)
+    .map(({ d, checked, rate }) => barRow(d, checked, most, 'blue', `${checked} · ${rate}%`))
+  return bars.length ? card('抽检与合格率趋势', bars) : nothing
+}
+
+function recentRow({ mat, sku, d, batch, defect, by, ok, qty, ng, result }: QualityBoard['recent'][number]) {
+  return row({
+    title: mat || sku || '-',
+    text: [d, batch || '-', defect, by].filter(Boolean).join(' · '),
+    end: html`${toned(`${ok}/${qty}`, ng ? 'red' : 'green')}<br />${result}`,
+  })
+}
+
+function samplingRow({ date, batch, product, checked, defects }: QualityBoard['manual'][number]) {
+  return row({ title: `${date} · ${batch || product || '-'}`, end: `抽 ${checked} · 不良 ${defects}` })
+}
+
+function aqAdd(reload: () => unknown) {
+  const entry = form({
+    batch: field.text('批次号', { hint: 'B20261204', max: 50 }),
+    product: field.text('产品', { hint: '大红春联', max: 100 }),
+    checked: field.number('抽检数', { value: 100, min: 0, whole: true }),
+    defects: field.number('不良数', { value: 0, min: 0, whole: true }),
+    defect_type: field.text('不良类型', { hint: '如：套印不准 / 破损 / 烫金不实', max: 50 }),
+    note: field.text('备注', { hint: '选填', max: 500 }),
+  })
+  sheet('🔍 抽检录入', (box) =>
+    entry.view('保存', ({ checked = 0, defects = 0, ...texts }) =>
+      saved(apiPost('/aiqc/save', { ...texts, checked, defects }), {
+        done: '已保存',
+        failed: '保存失败',
+        next: () => (box.close(), reload()),
+      }),
+    ),
+  )
+}

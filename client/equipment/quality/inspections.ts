@@ -1,0 +1,128 @@
+/** The inspection orders, and the sheet in which an inspector gives the result of one. */
+import { html, nothing } from 'lit-html'
+import type { DataOf } from '../../../api/contract'
+import type { InspectionOrder } from '../../../api/equipment/quality'
+import { DEFECT_TYPES, type InspectionResult, RESULTS } from '../../../api/equipment/quality/rules'
+import { button } from '../../kit/buttons'
+import { chips } from '../../kit/choices'
+import { type Layer, sheet } from '../../kit/dialogs'
+import { fmt, kpi, kpis, tag } from '../../kit/figures'
+import { field, form } from '../../kit/form'
+import { facts, page } from '../../kit/page'
+import { row, rows } from '../../kit/rows'
+import { toned } from '../../production/orders/pieces'
+import { _indT } from '../../shell/industry-words'
+import { inIndustryWords } from '../../shell/mirrors'
+import { apiGet, apiPost } from '../../shell/rest'
+import { backTo } from '../../shell/routing'
+import { saved } from '../../shell/saving'
+import { service, together } from '../../shell/service'
+import { state } from '../../shell/state'
+
+const COLOURS = { 待检: 'gray', 合格: 'green', 部分合格: 'amber', 不合格: 'red' } as const
+const SOURCES = { purchase: '来料', semi: '半成品', finish: '完工' }
+const FILTERS = [['', '全部'] as const, ...RESULTS.map((result) => [result, result] as const)]
+
+export function vQCInsp(onlyPending = false) {
+  state.v = 'qcinsp'
+  let filter: InspectionResult | '' = onlyPending ? '待检' : ''
+  let limit = 200
+  return service({
+    frame: (content) =>
+      page(
+        { back: backTo('返回质检', 'vQCHome'), title: '📋 检验单', sub: '来料检验 · 完工检验 · 合格放行' },
+        content,
+      ),
+    load: () =>
+      together(
+        apiGet(`/qc/insp/list?limit=${limit}${filter && `&result=${encodeURIComponent(filter)}`}`),
+        apiGet('/qc/insp/stats'),
+      ),
+    content: ([{ list, more }, stats], { reload }) => [
+      figures(stats),
+      chips<typeof filter>(FILTERS, filter, (chosen) => ((filter = chosen), reload())),
+      rows(list.map(inIndustryWords), (order) => orderRow(order, reload), '暂无检验单'),
+      more ? button('更早的检验单', () => ((limit *= 10), reload())) : nothing,
+    ],
+  })
+}
+
+function figures({ pending, passed, rejected, month }: DataOf<'GET /qc/insp/stats'>) {
+  return kpis(
+    kpi('待检', toned(pending, 'amber')),
+    kpi('已合格', toned(passed, 'green')),
+    kpi('不合格', toned(rejected, 'red')),
+    kpi('本月合格率', toned(month.rate, 'blue'), '%'),
+  )
+}
+
+function orderRow(order: InspectionOrder, reload: () => unknown) {
+  const { qc_no, mat_name, sku, result, source_type, source_no, idt, qty, ok_qty, ng_qty, defect_type } =
+    order
+  return row({
+    title: `${qc_no} · ${mat_name || sku}`,
+    end: tag(result, COLOURS[result]),
+    text: [
+      `${SOURCES[source_type]} · ${source_no || '—'} · ${idt}`,
+      html`送检
+      ${fmt(qty)}${ok_qty ? html` · 合格 ${toned(fmt(ok_qty), 'green')}` : nothing}${
+        ng_qty ? html` · 不合格 ${toned(fmt(ng_qty), 'red')}` : nothing
+      }${defect_type && ` · ${_indT(defect_type)}`}`,
+    ],
+    open: () => qiOpen(order, reload),
+  })
+}
+
+function qiOpen(order: InspectionOrder, reload: () => unknown) {
+  const { id, qc_no, mat_name, source_no, batch_no, qty, result } = order
+  const defects = DEFECT_TYPES.map((type) => [type, _indT(type)] as const)
+  const entry = form({
+    ok: field.number('合格数量', { value: qty, min: 0 }),
+    ng: field.number('不合格数量', { value: 0, min: 0 }),
+    defect: field.select('缺陷类型', defects, { none: '无' }),
+    note: field.text('备注', { hint: '问题描述', max: 500 }),
+  })
+  const findings = (box: Layer) =>
+    entry.view('提交检验结果', ({ ok = 0, ng = 0, defect, note }) =>
+      saved(
+        apiPost('/qc/insp/submit', {
+          id,
+          ok_qty: String(ok),
+          ng_qty: String(ng),
+          defect_type: defect ?? '',
+          note,
+        }),
+        {
+          done: (reply) => `检验完成：${reply.result}`,
+          failed: '提交失败',
+          next: () => (box.close(), reload()),
+        },
+      ),
+    )
+  sheet(
+    qc_no,
+    (box) => [
+      facts(
+        ['物料', mat_name],
+        ['来源', source_no],
+        ['批次', batch_no],
+        ['送检数量', fmt(qty)],
+        ['结果', result],
+      ),
+      result === '待检' ? findings(box) : recorded(order),
+    ],
+    { id: 'qiSheet' },
+  )
+}
+
+function recorded({ ok_qty, ng_qty, defect_type, inspector, hat, note }: InspectionOrder) {
+  const given = (label: string, text: string) => (text ? [[label, text] as const] : [])
+  return facts(
+    ['合格', toned(fmt(ok_qty), 'green')],
+    ['不合格', toned(fmt(ng_qty), 'red')],
+    ...given('缺陷', _indT(defect_type)),
+    ['检验员', inspector],
+    ['完成时间', hat.slice(0, 16)],
+    ...given('备注', note),
+  )
+}

@@ -1,0 +1,92 @@
+/** The home of quality: this device's log of checked batches, and the ways to the inspection orders. */
+import './quality.css'
+import { html, nothing } from 'lit-html'
+import { qcRate, qcRes } from '../../../api/equipment/quality/rules'
+import { sum } from '../../../api/money'
+import { button } from '../../kit/buttons'
+import { today } from '../../kit/dates'
+import { sheet } from '../../kit/dialogs'
+import { kpi, kpis, tag } from '../../kit/figures'
+import { field, form, type Values } from '../../kit/form'
+import { card, page } from '../../kit/page'
+import { row, rows } from '../../kit/rows'
+import { toast } from '../../kit/toast'
+import { toned } from '../../production/orders/pieces'
+import { nextNo, PROD_ORDERS, saveAll } from '../../production/orders/schedule/records'
+import { apiGet } from '../../shell/rest'
+import { backTo, c, here, show } from '../../shell/routing'
+import { state } from '../../shell/state'
+import { QC_LOG, type QualityRecord } from './records'
+
+const COLOURS = { 合格: 'green', 待复检: 'amber', 返工: 'red' } as const
+
+export async function vQCHome() {
+  state.v = 'qc'
+  let pending = 0
+  function draw() {
+    const all = { total: sum(QC_LOG, ({ total }) => total), pass: sum(QC_LOG, ({ pass }) => pass) }
+    const judged = (verdict: string) => QC_LOG.filter((record) => qcRes(record) === verdict).length
+    c(
+      page(
+        { back: backTo('返回', 'vMes'), title: '🔍 生产质检', sub: '批次 · 合格率 · 返工跟踪' },
+        html`<div class="actions quality-ways">
+          ${button('📋 检验单（来料/完工）', () => show('vQCInsp'))}
+          ${button(`待检 ${pending}`, () => show('vQCInsp', true))}
+        </div>`,
+        kpis(
+          kpi('质检批次', QC_LOG.length),
+          kpi('综合合格率', all.total ? qcRate(all) : 100, '%'),
+          kpi('返工批次', judged('返工')),
+          kpi('待复检', judged('待复检')),
+        ),
+        card(
+          `质检记录（${QC_LOG.length}）`,
+          rows(QC_LOG.toReversed(), recordRow, '暂无质检记录'),
+          button('＋ 质检记录', () => vQCNew(draw), 'small main'),
+        ),
+      ),
+    )
+  }
+  draw()
+  pending = (await here(apiGet('/qc/insp/stats'))).data?.pending ?? 0
+  draw()
+}
+
+function recordRow(record: QualityRecord) {
+  const { batch, product, oid, date, pass, total, fail, note } = record
+  const verdict = qcRes(record)
+  const rate = toned(`${qcRate(record)}%`, COLOURS[verdict])
+  return row({
+    title: `${batch} · ${product}`,
+    mark: tag(verdict, COLOURS[verdict]),
+    text: [
+      oid ? `工单 ${oid} · ${date}` : date,
+      html`合格 ${toned(pass, 'green')} / ${total} · 合格率 ${rate}${fail ? ` · 不合格 ${fail}` : nothing}`,
+      ...(note ? [note] : []),
+    ],
+  })
+}
+
+function vQCNew(added: () => void) {
+  const orders = PROD_ORDERS.map(({ code, product }) => [code, `${code} · ${product}`] as const)
+  const pieces = { hint: '0', min: 0, whole: true }
+  const fields = {
+    oid: field.select('关联工单（可留空）', orders, { none: '不限工单' }),
+    batch: field.text('批次号', { hint: '如 QC-1127-001', required: '请填批次和产品' }),
+    product: field.text('产品名称', { hint: '如 精装画册', required: '请填批次和产品' }),
+    total: field.number('总数', pieces),
+    pass: field.number('合格数', pieces),
+    note: field.text('备注 / 问题说明', { hint: '如 色差、套印不准等' }),
+  }
+  const entry = form(fields)
+  const box = sheet('＋ 质检记录', () => entry.view('保存', qcCreate), { as: 'box' })
+
+  function qcCreate({ oid = '', total = 0, pass = 0, ...texts }: Values<typeof fields>) {
+    const fail = Math.max(0, total - pass)
+    QC_LOG.unshift({ no: nextNo(QC_LOG), ...texts, oid, total, pass, fail, date: today() })
+    box.close()
+    // The list itself tells when the device doesn't take it.
+    if (saveAll(QC_LOG)) toast('质检已保存')
+    added()
+  }
+}

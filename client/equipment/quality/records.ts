@@ -1,0 +1,17 @@
+import { keep } from '../../shell/storage/lists'
+
+export interface QualityRecord {
+  no: number
+  batch: string
+  product: string
+  /** The code of an order of the planner's own schedule, or empty. */
+  oid: string
+  total: number
+  pass: number
+  fail: number
+  note: string
+  date: string
+}
+
+/** The quality log, newest first. Like the planner's schedule, it stays on this device. */
+export const QC_LOG = keep<QualityRecord>({ key: 'ly_qc_v1' })

@@ -1,0 +1,100 @@
+/** What patrols leave behind: their log, and the orders to put abnormal items right. */
+import { type FindingsApi, type PatrolTask, RectifyStep } from '../../../api/equipment/patrols'
+import { tally } from '../../../api/equipment/patrols/rules'
+import { round } from '../../../api/money'
+import { dayText } from '../../../api/times'
+import { type Endpoints, refuse } from '../../base/endpoints'
+import { limitOf } from '../../base/input'
+import type { InCompany } from '../../base/lists'
+import { nextCount } from '../../base/numbers'
+import type { Waiting } from '../../base/subsystem'
+import { audit, notify } from '../../messaging/notices'
+import { checkManages, ILOG, IPLAN, MANAGING, RECTIFY } from './records'
+
+const DAYS_TO_RECTIFY = 2
+
+export const findings: Endpoints<FindingsApi> = {
+  'GET /patrol/figures': {
+    right: MANAGING,
+    async run(reading) {
+      const month = dayText().slice(0, 7)
+      const lines = await ILOG.all(reading, { during: month })
+      const open = await RECTIFY.all(reading, { of: '未完成' })
+      const { ok, bad } = tally(lines.flatMap(({ items }) => items))
+      return {
+        points: await IPLAN.count(reading),
+        open: open.length,
+        month: {
+          count: lines.length,
+          rate: ok && round((ok * 100) / (ok + bad), 0),
+          abnormal: bad,
+          open: open.filter(({ at }) => at.startsWith(month)).length,
+        },
+      }
+    },
+  },
+
+  'GET /patrol/log': {
+    right: MANAGING,
+    async run(reading) {
+      const most = limitOf(reading.query.limit, 20_000, 200)
+      const lines = (await ILOG.all(reading, { newest: most + 1 })).toReversed()
+      return { lines: lines.slice(0, most), more: lines.length > most }
+    },
+  },
+
+  'POST /patrol/rectify/next': {
+    right: MANAGING,
+    body: RectifyStep,
+    async run(change) {
+      checkManages(change.session)
+      const order = (await RECTIFY.get(change, change.body.no)) ?? refuse('整改单不存在')
+      if (order.st !== change.body.st) refuse(`该整改单状态已变为「${order.st}」`)
+      const isBegun = order.st === '整改中'
+      await RECTIFY.put(change, { ...order, st: isBegun ? '已完成' : '整改中' })
+      await audit(change, isBegun ? '完成整改' : '开始整改', `${order.no} ${order.point}`)
+      return null
+    },
+  },
+}
+
+/** Raises one order for each abnormal item of a submitted task, and tells the task's owner. */
+export async function raiseRectifications(
+  change: InCompany,
+  { point, owner, ownerId, items, demo }: PatrolTask,
+) {
+  const numbers = []
+  for (const { n: item } of items.filter(({ r }) => r === '异常')) {
+    const no = `R-${await nextCount(change, 'rectifications', 1000)}`
+    await RECTIFY.put(change, {
+      no,
+      point,
+      item,
+      level: '中',
+      owner,
+      at: dayText(),
+      due: dayText(DAYS_TO_RECTIFY),
+      st: '待整改',
+      demo: demo === true || (demo && ['item']),
+    })
+    numbers.push(`${no} ${item}`)
+  }
+  if (numbers.length)
+    await notify(change, ownerId, '🛠 巡检异常待整改', `${point}：${numbers.join('、')}`, '巡检')
+}
+
+export const waitingRectifications: Waiting<'rectify'> = {
+  type: 'rectify',
+  icon: '🛠',
+  name: '巡检整改',
+  title: '巡检发现的问题还没有闭环',
+  sub: '有整改单待处理',
+  right: MANAGING,
+  async find(sql, session, most) {
+    const open = await RECTIFY.all({ sql, session }, { of: '未完成' })
+    const items = open
+      .slice(0, most)
+      .map(({ no, point, item, owner, due }) => ({ no, point, item, owner, due }))
+    return { count: open.length, items }
+  },
+}

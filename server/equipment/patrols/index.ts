@@ -1,0 +1,12 @@
+import type { PatrolsApi } from '../../../api/equipment/patrols'
+import { joined } from '../../../api/joined'
+import type { Subsystem } from '../../base/subsystem'
+import { findings, waitingRectifications } from './findings'
+import { plan } from './plan'
+import { duePatrols, tasks } from './tasks'
+
+export const patrols: Subsystem<PatrolsApi> = {
+  endpoints: joined(tasks, plan, findings),
+  waiting: [waitingRectifications],
+  reminders: [duePatrols],
+}

@@ -1,0 +1,114 @@
+import { afterEach, expect, test, vi } from 'vitest'
+import { DAY, dayText } from '../../../api/times'
+import { OTHER_COMPANY, shareTestApp } from '../../testing/app'
+
+const at = await shareTestApp()
+const [admin, manager, staff] = [
+  await at.signIn('admin', OTHER_COMPANY),
+  await at.signIn('manager', OTHER_COMPANY),
+  await at.signIn('staff', OTHER_COMPANY),
+]
+const [ADMIN, MANAGER, WORKER] = [1, 2, 3]
+const PHOTO = 'data:image/jpeg;base64,/9j/4AAQ'
+
+const post = (path: string, body: object, token = admin) => at.call(`POST /patrol/${path}`, { token, body })
+const rowsOf = async (list: string) =>
+  (await at.call(`GET /lists/window?list=${list}`, { token: admin })).data!.rows as any[]
+const today = async (point: string, token = admin) =>
+  (await at.call('GET /patrol/today', { token })).data!.tasks.filter((task) => task.point === point)
+const fileStatus = async (url: string) => (await at.app.inject({ url })).statusCode
+
+const USUAL = { id: 0, area: '', freq: '', typeId: 1, ownerId: MANAGER, users: [WORKER] }
+async function newPoint(point: string, fields = {}) {
+  const { id } = (await post('point/save', { ...USUAL, point, ...fields })).data
+  return { id, task: (await today(point))[0]!.id }
+}
+
+afterEach(() => vi.useRealTimers())
+
+test('a submission logs its evidence, raises an order for each abnormal item and tells the owner', async () => {
+  const { task: id } = await newPoint('配电房')
+  await Promise.all([
+    post('task/answer', { id, item: 0, r: '异常' }, staff),
+    post('task/answer', { id, item: 1, r: '正常' }, manager),
+    post('task/answer', { id, item: 3, r: '异常' }, staff),
+    post('task/photo', { id, data: PHOTO }, staff),
+  ])
+  const { data: task } = await post('task/submit', { id }, staff)
+  expect(task).toMatchObject({ st: '异常', done: 3, area: '未分区' })
+  expect(await rowsOf('rectifications')).toMatchObject([
+    { no: 'R-1001', item: '应急照明可用', st: '待整改', due: dayText(2) },
+    { no: 'R-1000', item: '设备防护罩完好', point: '配电房' },
+  ])
+  expect(JSON.stringify(await at.call('GET /dashboard/cfg', { token: manager }))).toContain('巡检异常待整改')
+  expect((await at.call('GET /patrol/figures', { token: manager })).data).toEqual({
+    points: 1,
+    open: 2,
+    month: { count: 1, rate: 33, abnormal: 2, open: 2 },
+  })
+
+  // The log keeps a photo that is taken off the task afterwards.
+  await post('task/photo/del', { id, url: task.photos[0] }, staff)
+  const { lines } = (await at.call('GET /patrol/log', { token: manager })).data!
+  expect(await fileStatus(lines[0]!.photos[0]!)).toBe(200)
+
+  const step = async (st: string, token = manager) =>
+    (await post('rectify/next', { no: 'R-1000', st }, token)).ok
+  expect([await step('待整改', staff), await step('待整改'), await step('待整改')]).toEqual([
+    false,
+    true,
+    false,
+  ])
+  expect([await step('整改中'), await step('整改中')]).toEqual([true, false])
+  const { groups } = (await at.call('GET /todo/board', { token: manager })).data!
+  expect(groups.find(({ type }) => type === 'rectify')).toMatchObject({ count: 1, items: [{ no: 'R-1001' }] })
+})
+
+test('a worker does only what the plan allows now, and removes no file but a photo of the task', async () => {
+  const { id: point, task: id } = await newPoint('锅炉房')
+  const [photo] = (await post('task/photo', { id, data: PHOTO }, staff)).data.photos
+  const { url } = (await at.call('POST /files', { token: admin, body: { data: PHOTO } })).data!
+  for (const each of [photo, url]) await post('task/photo/del', { id, url: each }, staff)
+  expect([await fileStatus(photo), await fileStatus(url)]).toEqual([404, 200])
+
+  expect((await post('point/switch', { id: point, on: false }, staff)).status).toBe(403)
+  await post('point/users', { id: point, users: [ADMIN] })
+  expect(await today('锅炉房', staff)).toEqual([])
+  expect((await post('task/submit', { id }, staff)).msg).toBe('您没有被授权执行该巡检任务')
+})
+
+test('tasks follow the plan until they are begun, and each day has its own', async () => {
+  const { id: point, task: id } = await newPoint('水泵房', { freq: '每日 2 次' })
+  await post('task/answer', { id, item: 0, r: '正常' })
+  await post('point/switch', { id: point, on: false })
+  expect(await today('水泵房')).toMatchObject([{ time: '09:00' }])
+  await post('point/switch', { id: point, on: true })
+  expect(await today('水泵房')).toMatchObject([{ time: '09:00' }, { time: '14:00' }])
+
+  vi.setSystemTime(Date.now() + DAY)
+  expect((await today('水泵房')).map(({ items }) => items[0]!.r)).toEqual(['', ''])
+  expect((await post('task/submit', { id })).data).toMatchObject({ st: '已完成', done: 1 })
+  vi.setSystemTime(Date.now() + DAY)
+  expect((await post('task/submit', { id })).ok).toBe(false)
+})
+
+test('a point outlives its form type, and a stale edit is refused', async () => {
+  await post('form/add', { name: '环保巡检' })
+  const [{ id: typeId }] = await rowsOf('patrolForms')
+  await post('form/item', { id: typeId, item: '废气排放达标' })
+  await newPoint('排风口', { typeId })
+  await post('form/del', { id: typeId })
+  const [opened] = await rowsOf('patrolPoints')
+  expect((await post('point/save', { ...opened, area: '屋顶' })).ok).toBe(true)
+  expect((await post('point/save', opened)).msg).toContain('刚被其他人修改过')
+  expect(await today('排风口')).toMatchObject([{ area: '屋顶', items: [{}, { n: '废气排放达标' }] }])
+})
+
+test.each([
+  [{ point: ' ' }, '请填写巡检点名称'],
+  [{ users: [987] }, '请至少选择 1 名可用人员'],
+  [{ ownerId: 987 }, '请选择在职的负责人'],
+  [{ typeId: 987 }, '请选择巡检单类型'],
+])('a point with %j is refused', async (fields, msg) => {
+  expect((await post('point/save', { ...USUAL, point: '门卫室', ...fields })).msg).toBe(msg)
+})

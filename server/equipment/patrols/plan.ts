@@ -1,0 +1,132 @@
+/** The points that are patrolled, and the form types that give them their check items. */
+import {
+  NewCheck,
+  NewForm,
+  type PatrolPoint,
+  type PlanApi,
+  PointEdit,
+  PointSwitch,
+  PointUsers,
+} from '../../../api/equipment/patrols'
+import { USUAL_FREQUENCY } from '../../../api/equipment/patrols/rules'
+import type { Stamps } from '../../../api/lists'
+import { type Endpoints, refuse } from '../../base/endpoints'
+import type { InCompany } from '../../base/lists'
+import { audit } from '../../messaging/notices'
+import { activeMembers, checkedName, memberById } from '../../org/people'
+import { deleting } from '../../shell/plain-lists'
+import { checkManages, IPLAN, ITEMPLATES, MANAGING } from './records'
+
+const MOST_CHECKS = 100
+
+const deletingForm = deleting(ITEMPLATES, { right: MANAGING, what: '巡检单类型', told: ({ name }) => name })
+
+export const plan: Endpoints<PlanApi> = {
+  'POST /patrol/point/save': {
+    right: MANAGING,
+    body: PointEdit,
+    async run(change) {
+      const { session, body } = change
+      checkManages(session)
+      const before = body.id ? await IPLAN.unchanged(change, body.id, body.rev) : undefined
+      const point = checkedName(body.point.trim() || refuse('请填写巡检点名称'), '巡检点名称')
+      const users = await membersAmong(change, body.users, '请至少选择 1 名可用人员')
+      const owner = (await memberById(change, body.ownerId)) ?? refuse('请选择在职的负责人')
+      const { id } = await IPLAN.put(change, {
+        id: before?.id ?? (await IPLAN.newKey(change, Number)),
+        point,
+        area: body.area.trim() || '未分区',
+        ...(await checklistOf(change, body.typeId, before)),
+        freq: body.freq.trim() || USUAL_FREQUENCY,
+        hour: before?.hour,
+        owner: owner.name,
+        ownerId: owner.id,
+        users,
+        on: true,
+      })
+      await audit(change, before ? '编辑巡检点' : '新增巡检点', point)
+      return { id }
+    },
+  },
+
+  'POST /patrol/point/switch': {
+    right: MANAGING,
+    body: PointSwitch,
+    async run(change) {
+      checkManages(change.session)
+      const { id, on } = change.body
+      const { point } = await IPLAN.put(change, { ...(await pointOf(change, id)), on })
+      await audit(change, on ? '启用巡检点' : '停用巡检点', point)
+      return null
+    },
+  },
+
+  'POST /patrol/point/users': {
+    right: MANAGING,
+    body: PointUsers,
+    async run(change) {
+      checkManages(change.session)
+      const point = await pointOf(change, change.body.id)
+      const users = await membersAmong(change, change.body.users, '请至少选择 1 人')
+      await IPLAN.put(change, { ...point, users })
+      await audit(change, '设置巡检人员', `${point.point} ${users.length} 人`)
+      return null
+    },
+  },
+
+  'POST /patrol/form/add': {
+    right: MANAGING,
+    body: NewForm,
+    async run(change) {
+      checkManages(change.session)
+      const name = checkedName(change.body.name, '类型名称')
+      await ITEMPLATES.put(change, {
+        id: await ITEMPLATES.newKey(change, Number),
+        name,
+        items: ['待补充检查项'],
+      })
+      await audit(change, '新增巡检单类型', name)
+      return null
+    },
+  },
+
+  'POST /patrol/form/item': {
+    right: MANAGING,
+    body: NewCheck,
+    async run(change) {
+      checkManages(change.session)
+      const form = (await ITEMPLATES.get(change, change.body.id)) ?? refuse('巡检单类型不存在')
+      const item = checkedName(change.body.item, '检查项')
+      if (form.items.length >= MOST_CHECKS) refuse(`一种类型最多 ${MOST_CHECKS} 个检查项`)
+      await ITEMPLATES.put(change, { ...form, items: [...form.items, item] })
+      await audit(change, '新增检查项', `${form.name} ${item}`)
+      return null
+    },
+  },
+
+  'POST /patrol/form/del': {
+    ...deletingForm,
+    run(change) {
+      checkManages(change.session)
+      return deletingForm.run(change)
+    },
+  },
+}
+
+async function pointOf(change: InCompany, id: number) {
+  return (await IPLAN.get(change, id)) ?? refuse('巡检点不存在')
+}
+
+/** People who have left since the form was opened are passed over. */
+async function membersAmong(change: InCompany, chosen: number[], none: string) {
+  const ids = (await activeMembers(change)).map(({ id }) => id).filter((id) => chosen.includes(id))
+  return ids.length ? ids : refuse(none)
+}
+
+/** A point whose form type has been deleted keeps what it had. */
+async function checklistOf(change: InCompany, typeId: number, before?: PatrolPoint & Stamps) {
+  const form = await ITEMPLATES.get(change, typeId)
+  if (form) return { typeId, type: form.name, checks: form.items, demo: form.demo && ['checks'] }
+  if (before?.typeId !== typeId) refuse('请选择巡检单类型')
+  return { typeId, type: before.type, checks: before.checks, demo: before.demo && ['checks'] }
+}

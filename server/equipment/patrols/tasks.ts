@@ -1,0 +1,137 @@
+/** The day's patrols. They follow from the plan, and a task is stored once somebody begins it. */
+import {
+  Answer,
+  Located,
+  NewPhoto,
+  OfTask,
+  OldPhoto,
+  type PatrolTask,
+  type TasksApi,
+} from '../../../api/equipment/patrols'
+import { peopleOf, plannedTasks, pointIdOf, tally } from '../../../api/equipment/patrols/rules'
+import { Position } from '../../../api/hr/assessments'
+import { dayText, timeText } from '../../../api/times'
+import type { Reminder } from '../../../api/workbench/workbench'
+import { type Endpoints, refuse } from '../../base/endpoints'
+import type { Acting, InCompany } from '../../base/lists'
+import type { Teller } from '../../base/subsystem'
+import { audit } from '../../messaging/notices'
+import { dropFile, keepFile } from '../../shell/files'
+import { declared } from '../../shell/plain-lists'
+import { raiseRectifications } from './findings'
+import { ILOG, INSPECT, IPLAN, mayDo } from './records'
+
+const PATROLLING = { module: 'inspect', edit: true } as const
+const MOST_PHOTOS = 50
+
+export const tasks: Endpoints<TasksApi> = {
+  'GET /patrol/today': {
+    right: { module: 'inspect' },
+    async run(reading) {
+      const all = await todaysTasks(reading)
+      return { tasks: all.filter((task) => mayDo(task, reading.session)), all: all.length }
+    },
+  },
+
+  'GET /patrol/task': {
+    right: { module: 'inspect' },
+    run: (reading) => taskOf(reading, reading.query.id ?? ''),
+  },
+
+  'POST /patrol/task/answer': {
+    right: PATROLLING,
+    body: Answer,
+    async run(change) {
+      const { id, item, r } = change.body
+      const task = await taskOf(change, id)
+      const { n } = task.items[item] ?? refuse('检查项不存在')
+      return INSPECT.put(change, { ...task, items: task.items.with(item, { n, r }) })
+    },
+  },
+
+  'POST /patrol/task/photo': {
+    right: PATROLLING,
+    body: NewPhoto,
+    limit: 3_000_000,
+    async run(change) {
+      const task = await taskOf(change, change.body.id)
+      if (task.photos.length >= MOST_PHOTOS) refuse(`最多 ${MOST_PHOTOS} 张`)
+      const photo = await keepFile(change.sql, change.session, { data: change.body.data })
+      return INSPECT.put(change, { ...task, photos: [...task.photos, photo] })
+    },
+  },
+
+  'POST /patrol/task/photo/del': {
+    right: PATROLLING,
+    body: OldPhoto,
+    async run(change) {
+      const { id, url } = change.body
+      const task = await taskOf(change, id)
+      if (!task.photos.includes(url)) return task
+      // After a submission the log may show the photo, so its file stays.
+      if (task.st === '待巡检') await dropFile(change.sql, change.session.company, url)
+      return INSPECT.put(change, { ...task, photos: task.photos.filter((photo) => photo !== url) })
+    },
+  },
+
+  'POST /patrol/task/locate': {
+    right: PATROLLING,
+    body: Located,
+    async run(change) {
+      const loc = { ...declared(Position, change.body.loc), at: timeText().slice(5, 16) }
+      return INSPECT.put(change, { ...(await taskOf(change, change.body.id)), loc })
+    },
+  },
+
+  'POST /patrol/task/submit': {
+    right: PATROLLING,
+    body: OfTask,
+    async run(change) {
+      const task = await taskOf(change, change.body.id)
+      const { point, owner, items, photos, loc, demo } = task
+      const { ok, bad } = tally(items)
+      const stamps = { id: await ILOG.newKey(change, Number), time: timeText(), by: change.session.name }
+      await ILOG.put(change, { ...stamps, point, owner, items, photos, loc, demo })
+      await raiseRectifications(change, task)
+      await audit(change, '提交巡检', `${point} 正常${ok} 异常${bad}`)
+      return INSPECT.put(change, { ...task, done: ok + bad, st: bad ? '异常' : '已完成' })
+    },
+  },
+}
+
+/** A task that was begun keeps its checklist and stays when its point is disabled; its people follow the plan. */
+async function todaysTasks(reading: InCompany) {
+  const day = dayText()
+  const begun = await INSPECT.all(reading, { during: day })
+  const all = (await IPLAN.all(reading)).flatMap((point): PatrolTask[] => {
+    const own = begun
+      .filter(({ pointId }) => pointId === point.id)
+      .map((task) => ({ ...task, ...peopleOf(point) }))
+    return [...own, ...plannedTasks(point, day).filter(({ id }) => !own.some((task) => task.id === id))]
+  })
+  return all.sort((a, b) => a.time.localeCompare(b.time) || a.pointId - b.pointId)
+}
+
+async function taskOf(reading: Acting, id: string): Promise<PatrolTask> {
+  const point = await IPLAN.get(reading, pointIdOf(id))
+  // Yesterday's task can still be finished by somebody whose round ran past midnight.
+  const begun = await INSPECT.get(reading, id)
+  const found =
+    begun && begun.day >= dayText(-1)
+      ? begun
+      : point && plannedTasks(point, dayText()).find((task) => task.id === id)
+  if (!point || !found) refuse('巡检任务不存在或已过期，请返回列表')
+  const task = { ...found, ...peopleOf(point) }
+  return mayDo(task, reading.session) ? task : refuse('您没有被授权执行该巡检任务')
+}
+
+export const duePatrols: Teller<Reminder> = {
+  right: PATROLLING,
+  async tell(sql, session) {
+    const due = (await todaysTasks({ sql, session })).filter(
+      ({ st, ownerId, users }) => st === '待巡检' && [ownerId, ...users].includes(session.user),
+    )
+    const lines = [`${due.length} 项 · 按可用人员授权`]
+    return due.length ? { icon: '🧭', title: '待我巡检', lines, view: 'inspect' } : undefined
+  },
+}

@@ -1,0 +1,129 @@
+/** The quality board: completed inspection orders and manual samplings, beside what production reported. */
+import { NewSampling, type QualityBoard, type QualityBoardApi } from '../../../api/equipment/quality'
+import { rateOf } from '../../../api/equipment/quality/rules'
+import { round, sum } from '../../../api/money'
+import type { Shift } from '../../../api/production/floor/shifts'
+import { dayText } from '../../../api/times'
+import { type Endpoints, refuse } from '../../base/endpoints'
+import { newId } from '../../base/ids'
+import { limitOf } from '../../base/input'
+import type { InCompany } from '../../base/lists'
+import { audit } from '../../messaging/notices'
+import { type OrderColumns, orderOf } from './door'
+
+export const samplingTables = [
+  `create table samplings (
+    company bigint not null, id bigint not null, day text not null, batch text not null, product text not null,
+    checked double precision not null check (checked > 0),
+    defects double precision not null check (defects >= 0 and defects <= checked),
+    defect_type text not null, note text not null, user_id bigint not null, primary key (company, id));
+  create index samplings_by_day on samplings (company, day)`,
+]
+
+const LISTED = 20
+
+export const board: Endpoints<QualityBoardApi> = {
+  'GET /aiqc/board': {
+    right: { module: 'qc' },
+    async run(reading) {
+      const { sql, session, query } = reading
+      const days = limitOf(query.days, 366, 30)
+      const since = dayText(1 - days)
+      const found = await findings(reading, since)
+      const orders = await sql<OrderColumns>`select * from inspection_orders
+        where company = ${session.company} and hat >= ${since} order by hat desc, id desc limit ${LISTED}`
+      const manual = await sql<QualityBoard['manual'][number]>`
+        select day as date, batch, product, checked, defects from samplings
+        where company = ${session.company} and day >= ${since} order by id desc limit ${LISTED}`
+      return {
+        days,
+        total: totalOf(found),
+        prod: { rate: await reportedRate(reading, since) },
+        defects: defectsOf(found),
+        trend: trendOf(found),
+        recent: orders.map(recentOf),
+        manual,
+      }
+    },
+  },
+
+  'POST /aiqc/save': {
+    right: { module: 'qc', edit: true },
+    body: NewSampling,
+    async run(change) {
+      const { sql, session, body } = change
+      if (body.checked <= 0) refuse('抽检数要大于 0')
+      if (body.defects > body.checked) refuse('不良数不能大于抽检数')
+      await sql`insert into samplings (company, id, day, batch, product, checked, defects, defect_type, note, user_id)
+        values (${session.company}, ${newId()}, ${dayText()}, ${body.batch.trim()}, ${body.product.trim()},
+          ${body.checked}, ${body.defects}, ${body.defect_type.trim()}, ${body.note.trim()}, ${session.user})`
+      await audit(change, '录入抽检', `${body.batch || body.product} 抽${body.checked} 不良${body.defects}`)
+      return null
+    },
+  },
+}
+
+/** The pass rate of the confirmed work-order reports and the end-of-shift reports. */
+async function reportedRate({ sql, session: { company } }: InCompany, since: string) {
+  const [reports] = await sql<{ good: number; bad: number }>`
+    select coalesce(sum(good_qty), 0) as good, coalesce(sum(bad_qty), 0) as bad from prod_reports
+    where company = ${company} and wd >= ${since} and status = '已确认'`
+  const closed = await sql<{ data: string }>`
+    select data from shifts where company = ${company} and day >= ${since} and is_open = 0`
+  const shifts = closed.map(({ data }): Shift => JSON.parse(data))
+  const good = reports!.good + sum(shifts, ({ outQty = 0 }) => outQty)
+  return rateOf(good, good + reports!.bad + sum(shifts, ({ bad = 0 }) => bad))
+}
+
+/** What was inspected on one day with one type of defect. `faulty` counts the batches that had defective pieces. */
+interface Finding {
+  day: string
+  type: string
+  batches: number
+  faulty: number
+  checked: number
+  ng: number
+}
+
+function findings({ sql, session: { company } }: InCompany, since: string) {
+  return sql<Finding>`
+    select day, type, count(*) as batches, count(nullif(ng, 0)) as faulty, sum(checked) as checked, sum(ng) as ng
+    from (
+      select substr(hat, 1, 10) as day, defect_type as type, qty as checked, ng_qty as ng
+      from inspection_orders where company = ${company} and hat >= ${since}
+      union all
+      select day, defect_type, checked, defects from samplings where company = ${company} and day >= ${since}
+    ) as inspected
+    group by day, type order by day`
+}
+
+function totalOf(found: Finding[]) {
+  const [checked, ng] = [sum(found, (each) => each.checked), sum(found, (each) => each.ng)]
+  const ok = round(checked - ng, 6)
+  const batches = sum(found, (each) => each.batches)
+  return { rate: rateOf(ok, checked), batches, checked, ok, ng, ng_rate: rateOf(ng, checked) }
+}
+
+function defectsOf(found: Finding[]) {
+  const defective = found.filter(({ ng }) => ng)
+  return [...new Set(defective.map(({ type }) => type))]
+    .map((type) => {
+      const own = defective.filter((each) => each.type === type)
+      return { type: type || '未分类', qty: sum(own, ({ ng }) => ng), cnt: sum(own, ({ faulty }) => faulty) }
+    })
+    .sort((a, b) => b.qty - a.qty)
+}
+
+function trendOf(found: Finding[]) {
+  return [...new Set(found.map(({ day }) => day))].map((day) => {
+    const { checked, rate } = totalOf(found.filter((each) => each.day === day))
+    return { d: day.slice(5), checked, rate }
+  })
+}
+
+function recentOf(row: OrderColumns): QualityBoard['recent'][number] {
+  const { mat_name, sku, hat, batch_no, defect_type, inspector, ok_qty, qty, ng_qty, result, demo } =
+    orderOf(row)
+  const goods = { mat: mat_name, sku, batch: batch_no, qty, demo: demo && ['mat'] }
+  return { ...goods, d: hat.slice(5, 10), defect: defect_type, by: inspector, ok: ok_qty, ng: ng_qty, result }
+}

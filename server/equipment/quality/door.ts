@@ -1,0 +1,60 @@
+/** The way by which other subsystems send goods to inspection, and hear of the verdict. */
+import type { InspectionOrder } from '../../../api/equipment/quality'
+import { verdictOf } from '../../../api/equipment/quality/rules'
+import { timeText } from '../../../api/times'
+import { newId } from '../../base/ids'
+import type { Acting, InCompany } from '../../base/lists'
+import { monthly, nextCount } from '../../base/numbers'
+
+export const inspectionTables = [
+  `create table inspection_orders (
+    company bigint not null, id bigint not null, qc_no text not null, mat_name text not null, sku text not null,
+    unit text not null, result text not null, source_type text not null, source_no text not null, idt text not null,
+    batch_no text not null, qty double precision not null check (qty > 0),
+    ok_qty double precision not null check (ok_qty >= 0), ng_qty double precision not null check (ng_qty >= 0),
+    defect_type text not null, inspector text not null, hat text not null, note text not null, demo bigint not null,
+    primary key (company, id));
+  create index inspection_orders_by_result on inspection_orders (company, result, id);
+  create index inspection_orders_by_time on inspection_orders (company, hat)`,
+]
+
+type Goods = Pick<InspectionOrder, 'source_type' | 'source_no' | 'mat_name' | 'qty'> &
+  Partial<Pick<InspectionOrder, 'sku' | 'unit' | 'batch_no' | 'demo'>>
+
+type Found = Pick<InspectionOrder, 'ok_qty' | 'ng_qty' | 'inspector'> &
+  Partial<Pick<InspectionOrder, 'defect_type' | 'note'>>
+
+/**
+ * Raises an order for a quantity above 0, which waits as 待检. Goods that were inspected as they came, as at a goods
+ * receipt, bring what was `found`: their order is complete at once, and nobody is told of it.
+ */
+export async function raiseInspection(change: InCompany, goods: Goods, found?: Found, at = timeText()) {
+  const { source_type, source_no, mat_name, qty, sku = '', unit = '件', batch_no = '', demo } = goods
+  const { ok_qty = 0, ng_qty = 0, inspector = '', defect_type = '', note = '' } = found ?? {}
+  const id = newId()
+  const qc_no = monthly('QC')(await nextCount(change, 'inspectionOrders'))
+  await change.sql`insert into inspection_orders (company, id, qc_no, mat_name, sku, unit, result, source_type,
+      source_no, idt, batch_no, qty, ok_qty, ng_qty, defect_type, inspector, hat, note, demo)
+    values (${change.session.company}, ${id}, ${qc_no}, ${mat_name}, ${sku}, ${unit},
+      ${found ? verdictOf(ok_qty, ng_qty) : '待检'}, ${source_type}, ${source_no}, ${at.slice(0, 10)}, ${batch_no},
+      ${qty}, ${ok_qty}, ${ng_qty}, ${defect_type}, ${inspector}, ${found ? at : ''}, ${note}, ${Boolean(demo)})`
+  return { id, qc_no }
+}
+
+type Listener = (change: Acting, order: InspectionOrder) => Promise<unknown>
+const listeners: Listener[] = []
+
+/** `release` hears of every inspector's verdict in its transaction, and finds what waits for it by the order's id. */
+export function onInspected(release: Listener) {
+  listeners.push(release)
+}
+
+export async function tellVerdict(change: Acting, order: InspectionOrder) {
+  for (const release of listeners) await release(change, order)
+}
+
+export type OrderColumns = Omit<InspectionOrder, 'demo'> & { demo: number }
+
+export function orderOf({ demo, ...order }: OrderColumns): InspectionOrder {
+  return { ...order, demo: demo ? ['mat_name'] : undefined }
+}

@@ -1,0 +1,91 @@
+/** Inspection orders: each waits until an inspector says how many pieces passed. */
+import { Findings, type InspectionsApi } from '../../../api/equipment/quality'
+import { rateOf, verdictOf } from '../../../api/equipment/quality/rules'
+import { sum } from '../../../api/money'
+import { dayText, timeText } from '../../../api/times'
+import { type Endpoints, refuse } from '../../base/endpoints'
+import { limitOf } from '../../base/input'
+import type { Waiting } from '../../base/subsystem'
+import { audit } from '../../messaging/notices'
+import { type OrderColumns, orderOf, tellVerdict } from './door'
+
+export const inspections: Endpoints<InspectionsApi> = {
+  'GET /qc/insp/list': {
+    right: { module: 'qc' },
+    async run({ sql, session: { company }, query }) {
+      const most = limitOf(query.limit, 20_000, 200)
+      const rows = await (query.result
+        ? sql<OrderColumns>`select * from inspection_orders
+            where company = ${company} and result = ${query.result} order by id desc limit ${most + 1}`
+        : sql<OrderColumns>`select * from inspection_orders
+            where company = ${company} order by id desc limit ${most + 1}`)
+      return { list: rows.slice(0, most).map(orderOf), more: rows.length > most }
+    },
+  },
+
+  'GET /qc/insp/stats': {
+    right: { module: 'qc' },
+    async run({ sql, session: { company } }) {
+      const counts = await sql<{ result: string; count: number }>`
+        select result, count(*) as count from inspection_orders where company = ${company} group by result`
+      const [month] = await sql<{ ok: number; qty: number }>`
+        select coalesce(sum(ok_qty), 0) as ok, coalesce(sum(qty), 0) as qty from inspection_orders
+        where company = ${company} and hat >= ${`${dayText().slice(0, 7)}-01`}`
+      const judged = (result: string) => counts.find((each) => each.result === result)?.count ?? 0
+      return {
+        pending: judged('待检'),
+        passed: judged('合格'),
+        rejected: judged('不合格'),
+        month: { rate: rateOf(month!.ok, month!.qty) },
+      }
+    },
+  },
+
+  'POST /qc/insp/submit': {
+    right: { module: 'qc', edit: true },
+    body: Findings,
+    async run(change) {
+      const { sql, session, body } = change
+      const [waiting] = await sql<OrderColumns>`
+        select * from inspection_orders where company = ${session.company} and id = ${body.id}`
+      if (!waiting) refuse('检验单不存在')
+      if (waiting.result !== '待检')
+        refuse(`该检验单已由${waiting.inspector}检验，结果为「${waiting.result}」`)
+      const [ok, ng] = [quantity(body.ok_qty, '合格数量'), quantity(body.ng_qty, '不合格数量')]
+      if (sum([ok, ng]) !== sum([waiting.qty]))
+        refuse(`合格数量与不合格数量之和应等于送检数量 ${waiting.qty}`)
+
+      const result = verdictOf(ok, ng)
+      const [judged] = await sql<OrderColumns>`update inspection_orders
+        set result = ${result}, ok_qty = ${ok}, ng_qty = ${ng}, defect_type = ${body.defect_type},
+          note = ${body.note.trim()}, inspector = ${session.name}, hat = ${timeText()}
+        where company = ${session.company} and id = ${body.id} returning *`
+      await tellVerdict(change, orderOf(judged!))
+      await audit(change, '提交检验结果', `${waiting.qc_no} ${result} 合格${ok} 不合格${ng}`)
+      return { result }
+    },
+  },
+}
+
+/** An empty field counts as 0. */
+function quantity(typed: string, label: string) {
+  return /^(\d+(\.\d{1,6})?)?$/.test(typed.trim()) ? Number(typed) : refuse(`${label}请填不小于 0 的数字`)
+}
+
+export const waitingInspections: Waiting<'qc'> = {
+  type: 'qc',
+  icon: '🔍',
+  name: '待质检',
+  title: '已送检，等待检验结果',
+  sub: '有检验单待检',
+  right: { module: 'qc', edit: true },
+  async find(sql, { company }, most) {
+    const rows = await sql<OrderColumns & { count: number }>`
+      select mat_name, qc_no, batch_no, qty, unit, count(*) over () as count
+      from inspection_orders where company = ${company} and result = '待检' order by id limit ${most}`
+    const items = rows.map(({ mat_name, qc_no, batch_no, qty, unit }) => {
+      return { name: mat_name, no: qc_no, batch: batch_no, qty, unit }
+    })
+    return { count: rows[0]?.count ?? 0, items }
+  },
+}

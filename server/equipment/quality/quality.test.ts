@@ -1,0 +1,94 @@
+import { expect, test } from 'vitest'
+import { dayText } from '../../../api/times'
+import { OTHER_COMPANY, shareTestApp } from '../../testing/app'
+import { refuse } from '../../base/endpoints'
+import { onInspected, raiseInspection } from './door'
+
+const at = await shareTestApp()
+const token = await at.signIn('admin', OTHER_COMPANY)
+
+const raise = (
+  qty: number,
+  source_no = 'WO-1',
+  ...rest: [found?: Parameters<typeof raiseInspection>[2], at?: string]
+) =>
+  at.database.change(({ sql }) =>
+    raiseInspection(
+      { sql, session: { company: OTHER_COMPANY } },
+      { source_type: 'semi', source_no, mat_name: '内页', qty },
+      ...rest,
+    ),
+  )
+const submit = (id: number, ok_qty: string, ng_qty: string, by = token) =>
+  at.call('POST /qc/insp/submit', { token: by, body: { id, ok_qty, ng_qty, defect_type: '色差', note: '' } })
+const stats = async () => (await at.call('GET /qc/insp/stats', { token })).data
+
+const released: number[] = []
+onInspected(async (_, { id, source_no }) =>
+  source_no === '已关闭' ? refuse('工单已关闭') : released.push(id),
+)
+
+test('the figures and the board add up orders and samplings of their period', async () => {
+  await raise(500, 'PO-1', { ok_qty: 0, ng_qty: 500, inspector: '甲' }, `${dayText(-40)} 09:00:00`)
+  await submit((await raise(100)).id, '90', '10')
+  await submit((await raise(100)).id, '100', '')
+  const waiting = await raise(70)
+  const sample = (checked: number, defects: number) =>
+    at.call('POST /aiqc/save', {
+      token,
+      body: { batch: 'B1', product: '', checked, defects, defect_type: '色差', note: '' },
+    })
+  expect([(await sample(0, 0)).ok, (await sample(5, 6)).ok, (await sample(100, 5)).ok]).toEqual([
+    false,
+    false,
+    true,
+  ])
+
+  expect(await stats()).toEqual({ pending: 1, passed: 1, rejected: 1, month: { rate: 95 } })
+  expect((await at.call('GET /aiqc/board?days=30', { token })).data).toMatchObject({
+    total: { rate: 95, batches: 3, checked: 300, ok: 285, ng: 15, ng_rate: 5 },
+    defects: [{ type: '色差', qty: 15, cnt: 2 }],
+    trend: [{ d: dayText().slice(5), checked: 300, rate: 95 }],
+    recent: [{ result: '合格' }, { result: '部分合格' }],
+    manual: [{ batch: 'B1', checked: 100 }],
+  })
+  const { groups } = (await at.call('GET /todo/board', { token })).data!
+  expect(groups[0]).toMatchObject({ type: 'qc', count: 1, items: [{ no: waiting.qc_no, qty: 70 }] })
+})
+
+test('the rate of production comes from its reports', async () => {
+  await at.database.change(async ({ sql }) => {
+    for (const [id, status, bad] of [
+      [1, '已确认', 10],
+      [2, '已驳回', 500],
+    ] as const) {
+      await sql`insert into prod_reports (company, id, user_id, user_name, wo_no, op_seq, op_name, machine, good_qty,
+          bad_qty, remark, wd, hm, status, demo)
+        values (${OTHER_COMPANY}, ${id}, 3, '', 'WO-1', 1, '', '', 190, ${bad}, '', ${dayText()}, '', ${status}, 0)`
+    }
+  })
+  expect((await at.call('GET /aiqc/board', { token })).data!.prod).toEqual({ rate: 95 })
+})
+
+test.each([
+  ['0.1', '0.2', '部分合格'],
+  ['0', '0.3', '不合格'],
+  ['0.2', '0', undefined],
+  ['0.4', '-0.1', undefined],
+  ['好', '0.3', undefined],
+])('of 0.3, %s passed and %s failed: %s', async (ok, ng, result) => {
+  expect((await submit((await raise(0.3)).id, ok, ng)).data?.result).toBe(result)
+})
+
+test('a verdict releases what waits once, and stands only together with that', async () => {
+  const { id } = await raise(10)
+  expect((await submit(id, '10', '0', at.admin)).msg).toBe('检验单不存在')
+  const replies = await Promise.all([submit(id, '10', '0'), submit(id, '0', '10')])
+  expect(replies.filter(({ ok }) => ok)).toHaveLength(1)
+  expect(released.filter((each) => each === id)).toHaveLength(1)
+
+  const closed = await raise(10, '已关闭')
+  expect((await submit(closed.id, '10', '0')).msg).toBe('工单已关闭')
+  const { list } = (await at.call(`GET /qc/insp/list?result=${encodeURIComponent('待检')}`, { token })).data!
+  expect(list[0]!.id).toBe(closed.id)
+})
