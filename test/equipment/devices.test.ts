@@ -9,16 +9,23 @@ import { newCompany } from '../company'
 const folder = mkdtempSync(join(tmpdir(), 'factory-labels-'))
 afterAll(() => rmSync(folder, { recursive: true, force: true }))
 
-const house = await openHouse({ flags: ['--use-fake-ui-for-media-stream', '--use-fake-device-for-media-stream'] })
+const house = await openHouse({
+  flags: ['--use-fake-ui-for-media-stream', '--use-fake-device-for-media-stream'],
+})
 
-const tap = (page: Page, name: string | RegExp) => page.locator('#content').getByRole('button', { name }).first().click()
+const tap = (page: Page, name: string | RegExp) =>
+  page.locator('#content').getByRole('button', { name }).first().click()
 const sees = (page: Page, text: string | RegExp) => page.getByText(text).first().waitFor()
 const tapInLine = (page: Page, line: string, name: string) =>
   page.locator('tr', { hasText: line }).getByRole('button', { name, exact: true }).first().click()
 
 /** Reads the dialog that holds the text, and agrees. */
 const agree = (page: Page, text: string | RegExp) =>
-  page.getByRole('dialog').filter({ hasText: text }).getByRole('button', { name: /^(确定|知道了)$/ }).click()
+  page
+    .getByRole('dialog')
+    .filter({ hasText: text })
+    .getByRole('button', { name: /^(确定|知道了)$/ })
+    .click()
 
 async function download(page: Page, button: string) {
   const [file] = await Promise.all([page.waitForEvent('download'), tap(page, button)])
@@ -71,7 +78,7 @@ test('a worker scans a label and reports a fault, and the manager has it repaire
   await agree(manager, '确认 FX-2208 已修复？')
   await agree(manager, '已标记修复')
 
-  await goTo(worker, 'go=notice')
+  await goTo(worker, 'go=chat')
   await sees(worker, '设备已修复')
 })
 

@@ -31,6 +31,7 @@ import {
   short,
   small,
   toLedger,
+  withActions,
   wrapped,
 } from './pieces'
 import { DEVFIXS, DEVICES, MAINT } from './records'
@@ -58,8 +59,8 @@ export async function vDevices() {
         button('📦 备件库存', () => show('vSpares')),
       ),
       button(`🗓 设备保养计划（${MAINT.filter(isDue).length} 项待处理）`, () => show('vMaintPlans')),
-      card('设备台账', DEVICES.length ? deviceTable() : noDevices()),
-      card('故障报修单', repairTable()),
+      card('设备台账', DEVICES.length ? withActions(deviceTable()) : noDevices()),
+      card('故障报修单', withActions(repairTable())),
       card('点检记录', [
         table(
           checks.rows,

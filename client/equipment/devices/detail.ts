@@ -148,12 +148,14 @@ function health(device: Device, repairs: Repair[]) {
   return [
     card(
       '设备健康度',
-      kpis(
-        kpi('故障次数', repairs.length, '次', '累计报修'),
-        kpi('维修成本', yuan(costOf(repairs)), '', '累计支出'),
-        kpi('MTBF', isKnown ? fmt(mtbf) : '—', isKnown ? 'h' : '', '平均故障间隔'),
-        kpi('完好率', isKnown ? `${inOrder}%` : '—', '', 'MTBF/(MTBF+MTTR)'),
-      ),
+      html`<div class="dev-health">
+        ${kpis(
+          kpi('故障次数', repairs.length, '次', '累计报修'),
+          kpi('维修成本', yuan(costOf(repairs)), '', '累计支出'),
+          kpi('MTBF', isKnown ? fmt(mtbf) : '—', isKnown ? 'h' : '', '平均故障间隔'),
+          kpi('完好率', isKnown ? `${inOrder}%` : '—', '', 'MTBF/(MTBF+MTTR)'),
+        )}
+      </div>`,
     ),
     card(
       '近 7 日稼动率',

@@ -11,7 +11,18 @@ import { table } from '../../kit/table'
 import { ready } from '../../shell/ready'
 import { apiPost } from '../../shell/rest'
 import { c } from '../../shell/routing'
-import { act, deviceName, mayEdit, planColour, planTag, short, toLedger, toned, wrapped } from './pieces'
+import {
+  act,
+  deviceName,
+  mayEdit,
+  planColour,
+  planTag,
+  short,
+  toLedger,
+  toned,
+  withActions,
+  wrapped,
+} from './pieces'
 import { DEVICES, MAINT, MAINT_LOG } from './records'
 
 export async function vMaintPlans() {
@@ -31,20 +42,22 @@ export async function vMaintPlans() {
       overdue.length ? callout(`⚠ 有 ${overdue.length} 项保养已逾期，请尽快安排：${named}`, 'red') : nothing,
       card(
         '保养计划',
-        table(
-          MAINT,
-          [
-            ['编号', ({ id }) => id],
-            ['设备', deviceName],
-            ['类型', ({ type }) => type],
-            ['周期', ({ cycle }) => `${cycle} 天`, 'n'],
-            ['上次', ({ last }) => short(last)],
-            ['下次', (plan) => toned(short(plan.next), isDue(plan) ? planColour(plan) : 'gray')],
-            ['负责人', ({ owner }) => owner],
-            ['状态', planTag],
-            ['操作', (plan) => (mayEdit() ? link('执行保养', () => vMaintDo(plan)) : '')],
-          ],
-          { none: '暂无保养计划，系统不提供计划录入' },
+        withActions(
+          table(
+            MAINT,
+            [
+              ['编号', ({ id }) => id],
+              ['设备', deviceName],
+              ['类型', ({ type }) => type],
+              ['周期', ({ cycle }) => `${cycle} 天`, 'n'],
+              ['上次', ({ last }) => short(last)],
+              ['下次', (plan) => toned(short(plan.next), isDue(plan) ? planColour(plan) : 'gray')],
+              ['负责人', ({ owner }) => owner],
+              ['状态', planTag],
+              ['操作', (plan) => (mayEdit() ? link('执行保养', () => vMaintDo(plan)) : '')],
+            ],
+            { none: '暂无保养计划，系统不提供计划录入' },
+          ),
         ),
       ),
       card(

@@ -53,7 +53,10 @@ export const small = (text: View) => html`<small class="dev-small">${text}</smal
 export const wrapped = (text: string) => html`<span class="dev-text">${text}</span>`
 /** `wide` leaves room for two figures behind each bar. */
 export const bars = (list: View[], wide = false) =>
-  list.length ? html`<div class="dev-bars ${wide ? 'wide' : ''}">${list}</div>` : empty('暂无数据')
+  list.length ? html`<div class="dev-bars ${wide ? 'two-figures' : ''}">${list}</div>` : empty('暂无数据')
+
+/** A table whose last column stays in sight on a phone, since it holds what can be done. */
+export const withActions = (view: View) => html`<div class="dev-actions">${view}</div>`
 
 const STATUS_COLOURS: Record<string, Colour> = { 运行: 'green', 待检: 'amber', 故障: 'red', 维修中: 'blue' }
 export const devStTag = (st: string) => tag(st, STATUS_COLOURS[st])

@@ -115,7 +115,7 @@ function demoReadings(): MeterReading[] {
     date: dayText(at - 5),
     area: '印刷车间总表',
     kwh,
-    cost: round(kwh * 0.82),
+    cost: round(kwh * 0.85),
     note: '',
   }))
 }
