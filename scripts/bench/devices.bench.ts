@@ -2,15 +2,17 @@
 import type { Shift } from '../../api/production/floor/shifts'
 import { dayText } from '../../api/times'
 import type { Acting } from '../../server/base/lists'
-import { DEVFIXS, deviceOf, DEVICES } from '../../server/equipment/devices/records'
+import { devices, repairs } from '../../server/equipment/devices/demo'
+import { DEVFIXS, DEVICES } from '../../server/equipment/devices/records'
 import { keepShift } from '../../server/production/floor/shifts'
 import { bench, milliseconds, row } from './harness'
 
 async function fill(change: Acting) {
-  const device = await deviceOf(change, 'EQ-01')
-  const [repair] = await DEVFIXS.all(change)
-  for (let i = 8; i <= 500; i++) await DEVICES.put(change, { ...device, id: `EQ-${i}`, name: `设备${i}` })
-  for (let i = 0; i < 5000; i++) await DEVFIXS.put(change, { ...repair!, id: `FX-${3000 + i}`, dev: `EQ-${10 + (i % 490)}` })
+  const device = devices()[0]!
+  const [repair] = repairs()
+  for (let i = 1; i <= 500; i++) await DEVICES.put(change, { ...device, id: `EQ-${i}`, name: `设备${i}` })
+  for (let i = 0; i < 5000; i++)
+    await DEVFIXS.put(change, { ...repair!, id: `FX-${3000 + i}`, dev: `EQ-${10 + (i % 490)}` })
   for (let id = 0; id < 60 * 300; id++) {
     const who = { code: 'RTS-RT-1-1', rt: 'RT-1', step: `工序${id % 19}`, worker: `u${id % 300}`, by: '员工' }
     const begun = `${dayText(-Math.floor(id / 300))} 08:00:00`

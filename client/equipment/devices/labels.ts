@@ -4,6 +4,7 @@ import type { Device } from '../../../api/equipment/devices/records'
 import { button } from '../../kit/buttons'
 import { say } from '../../kit/dialogs'
 import { saveLink } from '../../kit/files'
+import { isLong, ROWS, stretches } from '../../kit/long-list'
 import { empty, notes, page } from '../../kit/page'
 import { qrCanvas, qrPngDataUrl } from '../../kit/qr'
 import { ready } from '../../shell/ready'
@@ -18,12 +19,7 @@ export async function vEquipQR() {
   c(
     page(
       { back: toHome(), title: '🏷 设备二维码', sub: '贴到设备，扫码查看 / 报修' },
-      DEVICES.length
-        ? [
-            html`<div class="dev-labels">${DEVICES.map(label)}</div>`,
-            button('⬇ 批量下载全部', dlEqQRAll, 'main'),
-          ]
-        : empty('还没有登记设备'),
+      DEVICES.length ? [labels(), button('⬇ 批量下载全部', dlEqQRAll, 'main')] : empty('还没有登记设备'),
       notes(
         '每台设备一个二维码，扫码直达设备报修（内容 RTS-DEV-编号，自动带出设备）',
         '建议打印后粘贴到设备机身，实现扫码报修',
@@ -31,6 +27,13 @@ export async function vEquipQR() {
       ),
     ),
   )
+}
+
+/** Two labels to a line. Making a code takes time, so of many only those near the screen are drawn. */
+function labels() {
+  const pairs = DEVICES.flatMap((_, at) => (at % 2 ? [] : [DEVICES.slice(at, at + 2)]))
+  const line = (pair: Device[]) => html`<div class="dev-labels">${pair.map(label)}</div>`
+  return html`<div>${isLong(pairs) ? stretches({ ...ROWS, line: 330 }, pairs, line) : pairs.map(line)}</div>`
 }
 
 function label(device: Device) {
