@@ -31,6 +31,8 @@ export interface Looks {
   theme?: 'light' | 'dark'
   /** A device that nobody has used yet: welcome, consent and the choice of an industry come first. */
   isNew?: boolean
+  /** Nobody has put the costing wizard off on this device. */
+  setsUpCosting?: boolean
 }
 
 export interface House {
@@ -109,10 +111,12 @@ async function openDevice(
   browser: Browser,
   address: string,
   faults: string[],
-  { size = 'phone', theme = 'light', isNew = false }: Looks,
+  { size = 'phone', theme = 'light', isNew = false, setsUpCosting = false }: Looks,
 ) {
   const context = await browser.newContext({ ...SIZES[size], locale: 'zh-CN' })
   const known = isNew ? {} : { ly_welcome_ok: '1', ly_privacy_ok: '1', ly_industry: 'print' }
+  // A new company's managers are led into the costing wizard a moment after they sign in, whatever they are doing.
+  if (!setsUpCosting) Object.assign(known, { ly_wiz_later: '1' })
   await context.addInitScript(
     (known) => void (location.protocol.startsWith('http') && Object.assign(localStorage, known)),
     known,

@@ -1,8 +1,3 @@
-export interface CostConfig {
-  wizard_done: boolean
-}
+import type { CostingApi } from './costing'
 
-export interface FinanceApi {
-  /** Without `config`, the company has no cost accounting to set up. */
-  'GET /cost/config': { data: { config?: CostConfig } }
-}
+export interface FinanceApi extends CostingApi {}

@@ -1,9 +1,10 @@
+import { costingScreens } from './costing/screens'
+
 export const screens = {
-  vCostSheet: '成本核算',
+  ...costingScreens,
   vBudgetDetail: '预算明细',
   vBudgetReq: '预算申请',
   vCost: '费控中心',
-  vInitWiz: '成本核算初始化',
   vInvoiceLedger: '发票台账',
   vItems: '费用项目',
 }

@@ -80,6 +80,7 @@ const ONLY_LINKED: ScreenName[] = [
   'vChain',
   'vAR',
   'vMRP',
+  'vCostSheet',
   'vQuotation',
   'vPurchase',
   'vStoreCost',

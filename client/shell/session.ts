@@ -114,7 +114,7 @@ export function takeProfile(profile: NonNullable<typeof state.me>): boolean {
 export async function checkWizard() {
   if (device.get('ly_wiz_later') === '1' || !lyToken() || state.role === 'staff') return
   const reply = await settled(apiGet('/cost/config'))
-  if (reply.ok && reply.data.config && !reply.data.config.wizard_done) await show('vInitWiz')
+  if (reply.ok && !reply.data.config.wizard_done) await show('vInitWiz', true)
 }
 
 export function iwLater() {

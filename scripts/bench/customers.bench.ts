@@ -73,13 +73,29 @@ await bench(fill, async ({ page, visit, tap, ask }) => {
   row('customers: the CRM opens', milliseconds(await tap('客户管理', '.row')), AIM)
   row('customers: a search in the CRM', milliseconds(await search('贸易 9876')), AIM)
 
-  await visit('fn=vEntityAdmin')
-  await page.waitForSelector('#content .chips')
-  const firstLoad = await page.evaluate(() => {
-    const loads = performance.getEntriesByType('resource').filter(({ name }) => name.includes('customers='))
-    return loads.at(-1)!.startTime + loads.at(-1)!.duration - loads[0]!.startTime
+  // The page notes when the first row was painted, and when all records had arrived and were drawn.
+  await page.addInitScript(() => {
+    const mark = (name: string) => requestAnimationFrame(() => setTimeout(() => performance.mark(name)))
+    new MutationObserver((_, watching) => {
+      if (!document.querySelector('#content .row')) return
+      mark('first')
+      if (document.querySelector('#content .spinner')) return
+      mark('whole')
+      watching.disconnect()
+    }).observe(document, { childList: true, subtree: true })
   })
-  row('customers: the archive loads on a new page', milliseconds(firstLoad), AIM)
+  await visit('fn=vEntityAdmin')
+  await page.waitForFunction(() => performance.getEntriesByName('whole').length)
+  const [first, whole] = await page.evaluate(() => {
+    const asked = performance
+      .getEntriesByType('resource')
+      .find(({ name }) => name.includes('/archive/totals'))!
+    return ['first', 'whole'].map(
+      (name) => performance.getEntriesByName(name)[0]!.startTime - asked.startTime,
+    )
+  })
+  row('customers: the archive opens on a new page', milliseconds(first!), AIM)
+  row('customers: … and has all its records', milliseconds(whole!))
   await tap('供应商 ›', '.empty')
   row('customers: the archive opens again', milliseconds(await tap('客户 ›', '.row')), AIM)
   row('customers: a search in the archive', milliseconds(await search('贸易 9876')), AIM)

@@ -1,9 +1,10 @@
 import type { FinanceApi } from '../../api/finance'
+import { joined } from '../../api/joined'
 import type { Subsystem } from '../base/subsystem'
+import { costing } from './costing'
+import { voucherTables } from './ledger/vouchers'
 
 export const finance: Subsystem<FinanceApi> = {
-  endpoints: {
-    // No company has cost accounting to set up yet, so no `config` is sent and no wizard opens.
-    'GET /cost/config': { right: { module: 'fin' }, run: async () => ({}) },
-  },
+  endpoints: joined(costing.endpoints),
+  tables: { vouchers: voucherTables },
 }

@@ -133,7 +133,7 @@ test('the trace is exported and printed, and the dashboard counts its document',
 
   const boss = await launcher('admin')
   await boss.click('.appr-tabs :text("效率诊断")')
-  await boss.waitForSelector('.row:has-text("陈国梁"):has-text("处理 1 单")')
+  await boss.waitForSelector('.row:has-text("陈国梁"):has-text("处理 2 单")')
   await boss.click('.chip:text-is("个人")')
   await boss.waitForSelector('text=暂无部门数据')
 })

@@ -145,8 +145,11 @@ export const ProductEdit = Type.Object({
 })
 
 export interface ArchiveApi {
-  /** `?kind=`. Counts every record, also those that the caller may not open. */
-  'GET /archive/totals': { data: ArchiveTotals }
+  /**
+   * `?kind=`. The totals count every record, also those that the caller may not open. `seen` counts those that they
+   * may, and `first` holds enough of them to draw the top of the list.
+   */
+  'GET /archive/totals': { data: ArchiveTotals & { seen: number; first: (Party & Stamps)[] } }
   /** `?kind=`. Every record, for pickers. */
   'GET /archive/directory': { data: Listed[] }
   /** `?id=`. Null when there is no such record; only its owner's name when the caller may not open it. */

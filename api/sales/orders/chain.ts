@@ -1,5 +1,6 @@
 /** The business chain: a sales order, its work orders, and its delivery. */
 import { type Static, Type } from '@sinclair/typebox'
+import type { Stamps } from '../../lists'
 import { Figure, Text } from '../../schemas'
 import { Id } from '../customers/archive'
 
@@ -10,7 +11,7 @@ declare module '../../lists' {
   }
 }
 
-export interface ChainOrder {
+export interface ChainOrder extends Pick<Stamps, 'demo'> {
   id: number
   order_no: string
   /** The customer's id, or empty. */
@@ -23,6 +24,11 @@ export interface ChainOrder {
   /** A place in `SO_ST`. */
   status: number
   items: OrderLine[]
+  /**
+   * Set once production has dispatched the order; the chain then makes no work orders for it. `unit` is what
+   * production counts in, and `sku` the code under which it has stocked the goods.
+   */
+  dispatched?: { unit: string; sku?: string }
 }
 
 export interface OrderLine {
@@ -36,7 +42,7 @@ export interface OrderLine {
   delivered_qty: number
 }
 
-export interface WorkOrderSummary {
+export interface WorkOrderSummary extends Pick<Stamps, 'demo'> {
   id: number
   wo_no: string
   product_name: string
@@ -68,7 +74,7 @@ interface Need {
   issued_qty: number
 }
 
-export type OrderSummary = Omit<ChainOrder, 'items'> & { item_count: number }
+export type OrderSummary = Omit<ChainOrder, 'items' | 'dispatched'> & { item_count: number }
 
 export interface Trade {
   open_orders: number

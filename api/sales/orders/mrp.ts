@@ -80,8 +80,3 @@ export interface PlansApi {
   'GET /mrp/detail': { data: { plan: Plan; items: NamedLine[]; rows: MaterialRow[] } }
   'POST /mrp/del': { body: ById; data: null }
 }
-
-export interface MrpApi extends PlansApi {
-  /** Replaces the product's line of that material, if it has one. */
-  'POST /cost/bom/save': { body: BillLine; data: { id: number } }
-}

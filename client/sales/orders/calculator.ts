@@ -71,7 +71,7 @@ export function vQuote() {
         { back: backTo('返回', 'vErp'), title: '智能报价 · 拼版算料', sub: '输入参数，自动算料出价' },
         html`<div class="two">
           ${card('', html`<div class="form">${inputs.fields()}</div>`)}
-          ${card('', [result, actions(button('确认报价', () => inputs.submit(confirmQuote), 'main'))])}
+          ${card('', [html`<div class="sales-quote">${result}</div>`, actions(button('确认报价', () => inputs.submit(confirmQuote), 'main'))])}
         </div>`,
         card(
           '算料说明',

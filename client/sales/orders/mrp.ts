@@ -88,7 +88,11 @@ function calculated({ rows: materials, need_amount, plan }: Calculation, redraw:
           'n',
         ],
         ['净需求', ({ net_qty }) => tinted(fmt(net_qty), net_qty > 0 ? 'red' : 'gray'), 'n'],
-        ['建议采购', (each) => suggestion(each), 'n'],
+        [
+          '建议采购',
+          (each) => html`<span class=${isShort(each) ? 'sales-short' : ''}>${suggestion(each)}</span>`,
+          'n',
+        ],
       ]),
     ),
     actions(button('保存计划', mrpSave, 'main'), button('清空', clear)),

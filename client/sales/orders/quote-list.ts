@@ -1,5 +1,7 @@
 /** The submitted quotes. A decision here is the user's step in the quote's approval flow. */
 import { nothing } from 'lit-html'
+import { isMyTurn } from '../../../api/approval/documents/record'
+import { namesOf } from '../../../api/approval/flows'
 import type { Stored } from '../../../api/lists'
 import { marginText } from '../../../api/sales/orders/quote-rules'
 import { yuan } from '../../../api/sales/orders/rules'
@@ -9,6 +11,7 @@ import { askText, say } from '../../kit/dialogs'
 import { tag } from '../../kit/figures'
 import { callout, page } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
+import { myUser } from '../../shell/company'
 import { ready } from '../../shell/ready'
 import { apiPost } from '../../shell/rest'
 import { backTo, c, here, redraw, show } from '../../shell/routing'
@@ -46,15 +49,19 @@ function quoteRow({ no, st, cus, prod, real, cost, by, demo }: Stored<'quotes'>)
     mark: tag(st, st === '待审批' ? 'amber' : st === '已通过' ? 'green' : 'red'),
     text: [`${cus} · ${prod}`, dotted(`实际报价 ${yuan(real)}`, margin), `提交人：${by}`],
     buttons: isAdmin && st === '待审批' ? decisions : undefined,
-    open: demo ? undefined : () => show('vDocTrace', no),
+    // The demonstration's decided quotes have no documents.
+    open: demo === true ? undefined : () => show('vDocTrace', no),
   })
 }
 
 async function approveQ(no: string, ok: boolean) {
-  const op = ok ? '同意' : await askText('驳回原因')
-  if (op === null) return
   const doc = await here(loadDocument(no))
   if (!doc.ok) return say(doc.msg || '加载失败')
+  const { st, nodes, cur } = doc.data
+  if (st === '待审批' && !isMyTurn(doc.data, myUser().id ?? 0))
+    return say(`报价单 ${no} 正等待 ${namesOf(nodes[cur]?.users ?? [])} 审批，当前不是由您审批`)
+  const op = ok ? '同意' : await askText('驳回原因')
+  if (op === null) return
   await saved(apiPost('/approval/decide', { no, step: doc.data.step, ok, op }), {
     alert: true,
     done: ({ st }) => `报价单 ${no} ${st === '待审批' ? '已同意，等待后续审批' : st}`,

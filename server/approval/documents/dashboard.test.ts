@@ -23,6 +23,7 @@ test('a company without documents has figures of nothing, and staff get none', a
 })
 
 // The demonstration claim is there too: it was filed 6 hours before, and the supervisor took 2 hours over it.
+// So is the supervisor's quote, which they filed and agreed to just now.
 test('documents, hours and late documents are counted from what happened', async () => {
   const [passed, rejected, late] = [await overtime(), await overtime(), await overtime()]
   for (const [{ no, step }, ok] of [[passed, true] as const, [rejected, false] as const]) {
@@ -37,20 +38,24 @@ test('documents, hours and late documents are counted from what happened', async
   await at.call('POST /approval/urge', { token: at.admin, body: { no: late.no } })
   const now = await figures(at.admin)
   expect(now).toMatchObject({
-    documents: 4,
-    submitters: 1,
-    pending: 2,
+    documents: 5,
+    submitters: 2,
+    pending: 3,
     passed: 1,
     rejected: 1,
     soon: 0,
-    hours: (2 + 4 + 2 * (late.limit + 1) + 6) / 4,
-    nodeHours: 2.7,
+    hours: (2 + 4 + 3 * (late.limit + 1) + 6) / 5,
+    nodeHours: 2,
     types: [
       { name: '加班申请', count: 3 },
+      { name: '报价审批', count: 1 },
       { name: '费用报销', count: 1 },
     ],
-    depts: [{ name: '后道车间', count: 4 }],
-    approvers: [{ name: '陈国梁', count: 3, passed: 2, hours: 2.7 }],
+    depts: [
+      { name: '后道车间', count: 4 },
+      { name: '生产部', count: 1 },
+    ],
+    approvers: [{ name: '陈国梁', count: 4, passed: 3, hours: 2 }],
     urgedDocs: [{ no: late.no, urges: [{ by: '岚峪' }] }],
   })
   expect(now.overdueDocs.map(({ no }) => no)).toContain(late.no)
@@ -60,10 +65,10 @@ test('documents, hours and late documents are counted from what happened', async
 test('a manager who may not see all documents counts only those they take part in', async () => {
   const vals = { 调岗员工: '甲', 原部门岗位: '乙', 调入部门岗位: '丙', 生效日期: '2026-03-05' }
   await at.call('POST /approval/docs', { token: at.admin, body: { template: 'transfer', vals } })
-  expect((await figures(at.manager)).documents).toBe(5)
+  expect((await figures(at.manager)).documents).toBe(6)
   await at.database.change(async ({ sql }) => {
     const within = { sql, session: { company: COMPANY } }
     await APPROVAL_PERM.put(within, { ...(await approvalRights(within)), viewRoles: ['admin'] })
   })
-  expect((await figures(at.manager)).documents).toBe(4)
+  expect((await figures(at.manager)).documents).toBe(5)
 })

@@ -72,7 +72,7 @@ export function needPriceRight({ session }: Acting) {
 }
 
 /** Finds a material's price by its name: the lowest quote, and in a real company the material master's after that. */
-async function prices(reading: InCompany) {
+export async function prices(reading: InCompany) {
   const isDemo = reading.session.company === DEMO_COMPANY
   const known = new Map<string, number>()
   for (const { name, price } of isDemo ? [] : await MATERIALS.all(reading)) {

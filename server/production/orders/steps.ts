@@ -23,6 +23,7 @@ import type { InCompany } from '../../base/lists'
 import { raiseInspection } from '../../equipment/quality/door'
 import { audit, notify } from '../../messaging/notices'
 import { activeMembers, checkedName } from '../../org/people'
+import { orderDispatched, orderReceived } from '../../sales/orders/dispatch'
 import { ORDERS } from '../../sales/orders/orders'
 import { bookStock, documentNumber, stockAt, wStockOf } from '../../warehouse/stock'
 import { keeperOf, warehouseOf } from '../../warehouse/warehouses'
@@ -69,7 +70,7 @@ export const steps: Endpoints<StepsApi> = {
         demo: order.demo,
       })
       const { no, prod, due } = workOrder
-      await ORDERS.put(change, { ...order, st: '生产中', stc: 'blue' })
+      await orderDispatched(change, order, unit)
       await audit(change, '派工', `${no} ${order.id}`)
       const told = `${no} · ${prod} ${qty.toLocaleString('zh-CN')} · 交期 ${shortDate(due)}`
       await notify(change, await membersOfTeam(change, team), '🏭 新工单派工', told, '生产')
@@ -164,7 +165,7 @@ export const steps: Endpoints<StepsApi> = {
         qty,
         demo: workOrder.demo,
       })
-      await advanceOrder(change, workOrder.order)
+      await orderReceived(change, workOrder.order, receipt)
       await audit(change, '成品入库', `${no} ${qty} ${unit}`)
       const keeper = await keeperOf(change, warehouse)
       await notify(change, keeper.id, '📥 成品已入库', `${mat} ${qty} ${unit} → ${warehouse.name}`, '仓储')
@@ -194,12 +195,4 @@ async function goodsCode(change: InCompany, { order, prod, unit }: WorkOrder) {
     await sql`insert into goods_codes (company, sku, prod, unit) values (${session.company}, ${sku}, ${prod}, ${unit})`
     return sku
   }
-}
-
-/** Each receipt is a quarter of its sales order. */
-async function advanceOrder(change: InCompany, id: string) {
-  const order = await ORDERS.get(change, id)
-  if (!order) return
-  const pg = Math.min(order.pg + 25, 100)
-  await ORDERS.put(change, pg < 100 ? { ...order, pg } : { ...order, pg, st: '已完成', stc: 'green' })
 }

@@ -128,8 +128,7 @@ export const factories: Endpoints<FactoriesApi> = {
     right: sets,
     body: EnergyPrice,
     async run(change) {
-      await change.sql`insert into energy_prices (company, price) values (${change.session.company}, ${change.body.price})
-        on conflict (company) do update set price = excluded.price`
+      await setKwhPrice(change, change.body.price)
       await audit(change, '设置电价', `¥${change.body.price}/kWh`)
       return null
     },
@@ -153,6 +152,11 @@ export async function kwhPriceOf({ sql, session }: InCompany) {
     price: number
   }>`select price from energy_prices where company = ${session.company}`
   return row?.price ?? DEFAULT_KWH_PRICE
+}
+
+export async function setKwhPrice({ sql, session }: InCompany, price: number) {
+  await sql`insert into energy_prices (company, price) values (${session.company}, ${price})
+    on conflict (company) do update set price = excluded.price`
 }
 
 function fieldsOf(form: NodeForm) {

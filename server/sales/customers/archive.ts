@@ -35,10 +35,16 @@ import { addCustomer, CUSTOMERS, listOf, NO_TEAM, seenParty, SUPPLIERS, typedTea
 import { addRow, CONTRACTS, FOLLOWS, newestFirst, PRODUCTS, VISITS } from './records'
 import { dealingsOf, purchaseDocuments } from './trade'
 
+const FIRST_ROWS = 100
+
 export const archive: Endpoints<ArchiveApi> = {
   'GET /archive/totals': {
     right: 'member',
-    run: async (at) => archiveTotals(await allOfKind(at, at.query.kind)),
+    async run(at) {
+      const all = await allOfKind(at, at.query.kind)
+      const seen = all.filter((party) => entVisible(party, at.session))
+      return { ...archiveTotals(all), seen: seen.length, first: seen.slice(0, FIRST_ROWS) }
+    },
   },
 
   'GET /archive/directory': {

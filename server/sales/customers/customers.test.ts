@@ -274,3 +274,9 @@ test('a supplier lists the purchase documents that name it, for those who may se
   expect(await numbers('S003', admin)).toContain(filed.data!.no)
   expect([...(await numbers('S002', admin)), ...(await numbers('S003', staff))]).not.toContain(filed.data!.no)
 })
+
+test('the top of the archive holds only records that the caller may open', async () => {
+  const { all, seen, first } = (await send('GET /archive/totals?kind=customer', staff)).data!
+  expect(seen).toBeLessThan(all)
+  expect(first).toHaveLength(seen)
+})

@@ -1,7 +1,6 @@
 /**
- * The one place where the archive, the contracts and the CRM read what other subsystems keep about a customer or
- * supplier. A customer's totals stand on the customer's record (`amt`, `back`, `cnt`, `realDue`), where the action that changes one
- * has to put it: credit, lists and the archive's figures read nothing else.
+ * The orders, receipts, receivables and purchases of a customer or supplier, for the archive, the contracts and the
+ * CRM. A customer's totals aren't summed here: `addToTotals` of the sales orders keeps them on the customer's record.
  */
 import type { Customer, Party, Supplier } from '../../../api/sales/customers/parties'
 import { isCustomer } from '../../../api/sales/customers/party-rules'

@@ -19,6 +19,7 @@ import { type Endpoints, refuse } from '../../base/endpoints'
 import type { InCompany } from '../../base/lists'
 import { monthly } from '../../base/numbers'
 import { audit } from '../../messaging/notices'
+import { WORKORDERS } from '../../production/orders/records'
 import { warehouseOf } from '../../warehouse/warehouses'
 import { CUSTOMERS } from '../customers/parties'
 import { typedDay } from '../customers/typed'
@@ -26,7 +27,7 @@ import { takeGoods } from './goods'
 import { ORDERS } from './orders'
 import { billsOf } from './product-bills'
 import { raiseReceivable } from './receivables'
-import { addToTotals, CHAIN, CHAIN_EDIT, CHAIN_ORDERS, CHAIN_WORK, customerOf } from './records'
+import { addToTotals, CHAIN, CHAIN_EDIT, CHAIN_ORDERS, CHAIN_WORK, customerOf, SHIPMENTS } from './records'
 import { addShipment } from './shipments'
 
 export const chainOrders: Endpoints<ChainOrdersApi> = {
@@ -39,7 +40,9 @@ export const chainOrders: Endpoints<ChainOrdersApi> = {
     right: CHAIN,
     async run(at) {
       const order = await orderOf(at, Number(at.query.id))
-      const wos = (await CHAIN_WORK.all(at, { of: order.id })).map(workSummary)
+      const wos = order.dispatched
+        ? await dispatchedWork(at, order)
+        : (await CHAIN_WORK.all(at, { of: order.id })).map(workSummary)
       return { order: orderSummary(order), items: order.items, wos }
     },
   },
@@ -85,35 +88,9 @@ export const chainOrders: Endpoints<ChainOrdersApi> = {
     body: ByOrder,
     async run(change) {
       const order = await orderOf(change, change.body.order_id)
+      if (order.dispatched) refuse('该订单已派工，请在「生产工单」里跟进')
       if (order.status > 0) refuse('该订单已生成过工单')
-      const bills = await billsOf(change)
-      for (const [item, line] of order.items.entries()) {
-        const bill = bills.get(line.product_code) ?? []
-        const id = await CHAIN_WORK.newKey(change, Number)
-        await CHAIN_WORK.put(change, {
-          id,
-          wo_no: monthly('MO')(id),
-          order_id: order.id,
-          item,
-          product_name: productOf(line) || bill[0]?.product_name || '—',
-          customer_name: order.customer_name,
-          ps: dayText(),
-          pe: order.dd,
-          line_name: '',
-          qty: line.qty,
-          done_qty: 0,
-          status: 0,
-          issued: false,
-          mats: bill.map((each) => ({
-            sku: each.sku,
-            mat_name: each.mat_name,
-            need_qty: needOf(each, line.qty),
-            issued_qty: 0,
-          })),
-          reports: [],
-        })
-      }
-      await storeOrder(change, { ...order, status: 1 })
+      await makeWorkOrders(change, order)
       await audit(change, '订单转生产', order.order_no)
       return { created: order.items.length }
     },
@@ -128,10 +105,10 @@ export const chainOrders: Endpoints<ChainOrdersApi> = {
       if (order.status !== 2) refuse(`该订单状态为「${SO_ST[order.status]}」，不可发货`)
       const customer = await CUSTOMERS.get(change, party)
       const cus = customer?.n ?? order.customer_name
-      const goods = items.map((line, item) => ({ ...goodsOf(order, item), qty: line.qty }))
+      const goods = await unshipped(change, order)
       await takeGoods(change, goods, GOODS_STORE, `销售发货 ${order_no} · ${cus}`)
       const { id: whId, name: wh } = await warehouseOf(change, GOODS_STORE)
-      for (const [item, { sku, name, unit, qty }] of goods.entries()) {
+      for (const { sku, name, unit, qty, amount } of goods) {
         await addShipment(change, {
           party,
           cus,
@@ -142,7 +119,7 @@ export const chainOrders: Endpoints<ChainOrdersApi> = {
           sku,
           whId,
           wh,
-          amount: items[item]!.amount,
+          amount,
           st: '已发货',
           carrier: '—',
         })
@@ -164,21 +141,92 @@ export async function orderOf(at: InCompany, id: number) {
   return (await CHAIN_ORDERS.get(at, id)) ?? refuse('订单不存在')
 }
 
+/** One work order for each line, with what the product's bill needs for it. */
+export async function makeWorkOrders(change: InCompany, order: ChainOrder) {
+  const bills = await billsOf(change)
+  for (const [item, line] of order.items.entries()) {
+    const bill = bills.get(line.product_code) ?? []
+    const id = await CHAIN_WORK.newKey(change, Number)
+    await CHAIN_WORK.put(change, {
+      id,
+      wo_no: monthly('MO')(id),
+      order_id: order.id,
+      item,
+      product_name: productOf(line) || bill[0]?.product_name || '—',
+      customer_name: order.customer_name,
+      ps: dayText(),
+      pe: order.dd,
+      line_name: '',
+      qty: line.qty,
+      done_qty: 0,
+      status: 0,
+      issued: false,
+      mats: bill.map((each) => ({
+        sku: each.sku,
+        mat_name: each.mat_name,
+        need_qty: needOf(each, line.qty),
+        issued_qty: 0,
+      })),
+      reports: [],
+      demo: order.demo,
+    })
+  }
+  await storeOrder(change, { ...order, status: 1 })
+}
+
 const productOf = ({ product_name, product_code }: OrderLine) => product_name || product_code
 
 /** How the stock knows a line's product. One without a code is kept under its order's number. */
-export function goodsOf({ order_no, items }: ChainOrder, item: number) {
+export function goodsOf({ order_no, items, dispatched }: ChainOrder, item: number) {
   const line = items[item]!
-  const sku = line.product_code || `${order_no}-${item + 1}`
-  return { sku, name: productOf(line) || sku, unit: line.unit }
+  const sku = dispatched?.sku ?? (line.product_code || `${order_no}-${item + 1}`)
+  return { sku, name: productOf(line) || sku, unit: dispatched?.unit ?? line.unit }
+}
+
+/** What is left to send of each line. The sales desk may have shipped a part of the order already. */
+async function unshipped(at: InCompany, order: ChainOrder) {
+  const sent = new Map<string | undefined, number>()
+  for (const { sku, qtyN = 0 } of await SHIPMENTS.all(at, { of: order.order_no }))
+    sent.set(sku, (sent.get(sku) ?? 0) + qtyN)
+  return order.items.flatMap((line, item) => {
+    const goods = goodsOf(order, item)
+    const gone = Math.min(sent.get(goods.sku) ?? 0, line.qty)
+    sent.set(goods.sku, (sent.get(goods.sku) ?? 0) - gone)
+    const qty = round(line.qty - gone, 4)
+    return qty ? { ...goods, qty, amount: round(qty * line.price) } : []
+  })
+}
+
+/** Production's work orders of an order, in the chain's terms. They have no number in the chain, so their id is 0. */
+async function dispatchedWork(at: InCompany, { order_no }: ChainOrder) {
+  const own = (await WORKORDERS.all(at)).filter(({ order }) => order === order_no)
+  return own.map(({ no, prod, cus = '', plan, due, qty, done, st }): WorkOrderSummary => ({
+    id: 0,
+    wo_no: no,
+    product_name: prod,
+    customer_name: cus,
+    ps: plan,
+    pe: due,
+    line_name: '',
+    qty,
+    done_qty: done,
+    status: ['待开工', '生产中', '已完工'].indexOf(st),
+  }))
+}
+
+/** The order with these lines. It is finished once every line has been made in full. */
+export function withProduced(order: ChainOrder, items: OrderLine[]): ChainOrder {
+  const status = items.every((line) => line.produced_qty >= line.qty) ? 2 : 1
+  return { ...order, items, status: Math.max(order.status, status) }
 }
 
 /** The order's timeline. An order of status 0 has done the first step, one of status 1 the second, and so on. */
 const STEPS = ['接单', '排产', '生产', '发货']
 
-/** Stores the order, and keeps its row in `ORDERS` in step. Production may have moved that row on by itself. */
+/** Stores the order, and keeps its row in `ORDERS` in step. The demonstration's `ORDERS` has rows of its own. */
 export async function storeOrder(change: InCompany, order: ChainOrder) {
   await CHAIN_ORDERS.put(change, order)
+  if (order.demo) return
   const { order_no: id, status, items } = order
   const before = await ORDERS.get(change, id)
   const ordered = sum(items, ({ qty }) => qty)
@@ -203,26 +251,17 @@ export async function storeOrder(change: InCompany, order: ChainOrder) {
     del: order.dd,
     st: status === 0 ? '待排产' : status < 3 ? '生产中' : '已完成',
     stc: status < 3 ? 'blue' : 'green',
-    pg: Math.max(before?.pg ?? 0, Math.floor(round((made / ordered) * 100))),
+    pg: Math.floor(round((made / ordered) * 100)),
     tl,
   })
 }
 
-export function orderSummary({
-  id,
-  order_no,
-  party,
-  customer_name,
-  od,
-  dd,
-  amount,
-  status,
-  items,
-}: ChainOrder): OrderSummary {
-  return { id, order_no, party, customer_name, od, dd, amount, status, item_count: items.length }
+export function orderSummary(order: ChainOrder): OrderSummary {
+  const { id, order_no, party, customer_name, od, dd, amount, status, items, demo } = order
+  return { id, order_no, party, customer_name, od, dd, amount, status, item_count: items.length, demo }
 }
 
 export function workSummary(work: ChainWorkOrder): WorkOrderSummary {
-  const { id, wo_no, product_name, customer_name, ps, pe, line_name, qty, done_qty, status } = work
-  return { id, wo_no, product_name, customer_name, ps, pe, line_name, qty, done_qty, status }
+  const { id, wo_no, product_name, customer_name, ps, pe, line_name, qty, done_qty, status, demo } = work
+  return { id, wo_no, product_name, customer_name, ps, pe, line_name, qty, done_qty, status, demo }
 }

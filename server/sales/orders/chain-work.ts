@@ -12,7 +12,7 @@ import { audit } from '../../messaging/notices'
 import { LINES } from '../../production/structure/records'
 import { receiveBatch } from '../../warehouse/batches'
 import { bookStock } from '../../warehouse/stock'
-import { goodsOf, orderOf, storeOrder, workSummary } from './chain-orders'
+import { goodsOf, orderOf, storeOrder, withProduced, workSummary } from './chain-orders'
 import { heldIn, stockByCode, takeGoods } from './goods'
 import { CHAIN, CHAIN_EDIT, CHAIN_WORK } from './records'
 
@@ -105,11 +105,7 @@ export const chainWork: Endpoints<ChainWorkApi> = {
         reports: [...work.reports, report],
       })
       const items = order.items.with(work.item, { ...order.items[work.item]!, produced_qty: done_qty })
-      await storeOrder(change, {
-        ...order,
-        items,
-        status: items.every((line) => line.produced_qty >= line.qty) ? 2 : 1,
-      })
+      await storeOrder(change, withProduced(order, items))
       await audit(change, '工单完工', `${work.wo_no} ${qty} ${batch_no}`)
       return { batch_no }
     },

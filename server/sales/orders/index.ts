@@ -5,11 +5,11 @@ import { accounts } from './accounts'
 import { chainOrders } from './chain-orders'
 import { chainWork } from './chain-work'
 import { demoReceivables } from './demo'
+import { demoChain, demoWaitingQuote } from './demo-work'
 import { invoices } from './invoices'
 import { mrp, planTables } from './mrp'
 import { overviews } from './overviews'
 import { payments } from './payments'
-import { productBills } from './product-bills'
 import { quotes } from './quotes'
 import { receivables, receivableTables } from './receivables'
 import { shipments } from './shipments'
@@ -25,9 +25,8 @@ export const salesOrders: Subsystem<SalesOrdersApi> = {
     chainOrders,
     chainWork,
     receivables,
-    productBills,
     mrp,
   ),
   tables: { receivables: receivableTables, materialPlans: planTables },
-  demo: { receivables: demoReceivables },
+  demo: { receivables: demoReceivables, chainOrders: demoChain, waitingQuote: demoWaitingQuote },
 }

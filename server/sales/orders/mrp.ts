@@ -21,6 +21,7 @@ import { groupBy } from '../../base/groups'
 import type { Acting, InCompany } from '../../base/lists'
 import { monthly, nextCount } from '../../base/numbers'
 import { audit } from '../../messaging/notices'
+import { WORKORDERS } from '../../production/orders/records'
 import { PURCHASES, raisePurchase } from '../../purchasing/legacy/orders'
 import { MATERIALS } from '../../warehouse/materials'
 import { openWork } from './chain-work'
@@ -186,13 +187,21 @@ async function openDemand(at: InCompany) {
   const supplied = new Set(
     (await openWork(at)).flatMap(({ issued, order_id, item }) => (issued ? `${order_id} ${item}` : [])),
   )
-  const wanted = (await CHAIN_ORDERS.all(at)).flatMap(({ id, dd, status, items }) =>
-    items.flatMap(({ product_code, product_name, qty, produced_qty }, item) =>
-      status < 2 && qty > produced_qty && !supplied.has(`${id} ${item}`)
-        ? { id, dd, product_code, product_name, qty: qty - produced_qty }
-        : [],
-    ),
+  const orders = (await CHAIN_ORDERS.all(at)).filter(({ status }) => status < 2)
+  const ofProduction = orders.some(({ dispatched }) => dispatched) ? await WORKORDERS.all(at) : []
+  const picked = groupBy(
+    ofProduction.filter(({ matDone, inDone }) => matDone && !inDone),
+    ({ order }) => order,
   )
+  const wanted = orders.flatMap(({ id, order_no, dd, items }) => {
+    let covered = heldIn(picked.get(order_no))
+    return items.flatMap(({ product_code, product_name, ...line }, item) => {
+      const unmade = supplied.has(`${id} ${item}`) ? 0 : Math.max(0, line.qty - line.produced_qty)
+      const qty = Math.max(0, round(unmade - covered, 4))
+      covered = Math.max(0, covered - unmade)
+      return qty ? { id, dd, product_code, product_name, qty } : []
+    })
+  })
   const byProduct = groupBy(wanted, ({ product_code, product_name }) => product_code || product_name)
   const lines = [...byProduct.values()].map((own): NamedLine => {
     const { product_code, product_name } = own[0]!

@@ -5,7 +5,9 @@ import { dayText } from '../../../api/times'
 import { findCaller } from '../../base/caller'
 import { COMPANY, OTHER_COMPANY, shareTestApp } from '../../testing/app'
 import { bookStock, stockAt } from '../../warehouse/stock'
+import { ORDERS } from './orders'
 import { QUOTES } from './quotes'
+import { SHIPMENTS } from './records'
 
 const at = await shareTestApp()
 const token = await at.signIn('admin', OTHER_COMPANY)
@@ -135,6 +137,61 @@ test('a payment settles the oldest receivables, and the editor never undoes a re
   expect((await at.call('POST /ar/del', { token: at.admin, body: { id } })).ok).toBe(false)
   await send('POST /ar/del', { id })
   expect((await other.account()).due).toBe(0)
+})
+
+const dispatch = (order: string, qty: number, unit = '本') =>
+  attempt('POST /prod/wo/save', { order, qty, unit, machine: '', team: '', plan: '', due: '' })
+
+test('an order is made by the chain or by production, never by both, and is delivered either way', async () => {
+  const [customer, { code, sku }] = [await newCustomer(), await newProduct(10)]
+  const chained = await inProduction(customer.rid)
+  expect((await dispatch(chained.order_no, 800)).msg).toContain('不能再派工')
+  await chained.finish(800)
+
+  const { id: order_id, order_no } = await send('POST /so/save', orderOf(customer.rid, code))
+  async function make(qty: number) {
+    const { no } = (await dispatch(order_no, qty)).data as unknown as { no: string }
+    await send('POST /prod/wo/pick', { no, sku, wh: 'WH-01', qty: 1, by: '' })
+    await send('POST /prod/wo/report', { no, qty })
+    return () => send('POST /prod/wo/receive', { no, qty, wh: 'WH-02', loc: '', quality: '合格' })
+  }
+  const receiveFirst = await make(300)
+  expect(await refusal('POST /so/to-wo', { order_id })).toContain('已派工')
+  expect((await dispatch(order_no, 500, '箱')).msg).toContain('单位要一致')
+  expect((await send('POST /mrp/from-so', {})).items).toMatchObject([{ product_code: code, qty: 500 }])
+  await receiveFirst()
+  expect(await ORDERS.get(reading, order_no)).toMatchObject({ st: '生产中', pg: 37 })
+  const goods = await (await make(500))()
+  expect(await send('GET /so/detail', undefined, `?id=${order_id}`)).toMatchObject({
+    order: { status: 2 },
+    wos: [{ done_qty: 300 }, { done_qty: 500 }],
+  })
+
+  // What the sales desk has shipped of the order doesn't leave the stock a second time.
+  const shipment = {
+    party: customer.id,
+    order: order_no,
+    sku: goods.sku,
+    whId: 'WH-02',
+    loc: '',
+    carrier: '',
+  }
+  await send('POST /sales/shipment/save', {
+    ...shipment,
+    qtyN: 200,
+    qty: '200 本',
+    amount: 1250,
+    st: '已发货',
+  })
+  await send('POST /so/deliver', { order_id })
+  expect(await held(goods.sku, 'WH-02')).toBe(0)
+  expect(await SHIPMENTS.all(reading, { of: order_no })).toMatchObject([
+    { qtyN: 200 },
+    { qtyN: 600, amount: 3750 },
+  ])
+  expect(await customer.account()).toMatchObject({ due: 5000 })
+  expect(await ORDERS.get(reading, order_no)).toMatchObject({ st: '已完成', pg: 100 })
+  expect((await dispatch(order_no, 1)).msg).toContain('已发货')
 })
 
 test('a shortage is ordered once, and above the limit it waits for approval', async () => {

@@ -1,11 +1,12 @@
 /** The quote calculator. A submitted quote is decided by the approval document of its number. */
+import type { Stamps } from '../../../api/lists'
 import { round } from '../../../api/money'
 import { priceOf, PROCESSES, type QuoteParams } from '../../../api/sales/orders/quote-rules'
 import { NewQuote, PrintJob, type Quote, type QuotesApi } from '../../../api/sales/orders/quotes'
 import { yuan } from '../../../api/sales/orders/rules'
 import { fileDocument, onStatus } from '../../approval/documents/door'
 import type { Endpoints } from '../../base/endpoints'
-import { list } from '../../base/lists'
+import { type Acting, list } from '../../base/lists'
 import { audit } from '../../messaging/notices'
 import { demoQuotes } from './demo'
 import { ERP_EDIT } from './records'
@@ -45,15 +46,28 @@ export const quotes: Endpoints<QuotesApi> = {
       const { total: cost, quote: sug } = priceOf(change.body.job, PARAMS)
       const real = round(change.body.real, 0)
       const no = await QUOTES.newKey(change, (count) => `Q-${1000 + count}`)
-      const [cus, prod] = ['新报价客户', '按算料参数']
-      await QUOTES.put(change, { no, cus, prod, cost, sug, real, st: '待审批', by: change.session.name })
-      // The applicant reads the document too, so the cost stays in the quote, where the price right guards it.
-      const vals = { 关联客户: cus, 产品: prod, 实际报价: String(real) }
-      await fileDocument(change, { source: 'quote', no, template: 'quote', type: '报价', vals })
+      await submitQuote(change, { no, cus: '新报价客户', prod: '按算料参数', cost, sug, real })
       await audit(change, '提交报价', `${no} ${yuan(real)}`)
       return { no, real }
     },
   },
+}
+
+export async function submitQuote(change: Acting, quote: Omit<Quote, 'st' | 'by'> & Pick<Stamps, 'demo'>) {
+  const { no, cus, prod, real } = await QUOTES.put(change, {
+    ...quote,
+    st: '待审批',
+    by: change.session.name,
+  })
+  // The applicant reads the document too, so the cost stays in the quote, where the price right guards it.
+  const vals = { 关联客户: cus, 产品: prod, 实际报价: String(real) }
+  return fileDocument(change, {
+    source: 'quote',
+    no,
+    template: 'quote',
+    type: '报价',
+    vals,
+  })
 }
 
 onStatus('quote', async (change, { no, st }) => {

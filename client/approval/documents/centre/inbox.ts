@@ -58,7 +58,7 @@ export function ccDocHTML(draw: () => void) {
         : nothing,
       others.length
         ? [
-            html`<h3 class="appr-heading">其他传阅抄送记录</h3>`,
+            html`<h2 class="appr-heading">其他传阅抄送记录</h2>`,
             rows(others, (doc) => circulatedCard(doc, false)),
           ]
         : nothing,

@@ -16,14 +16,15 @@ import { chips, search } from '../../../kit/choices'
 import { askText } from '../../../kit/dialogs'
 import { face } from '../../../kit/face'
 import { kpi, kpis, kpisInLine, tag } from '../../../kit/figures'
-import { callout, page } from '../../../kit/page'
+import { callout, loading, page } from '../../../kit/page'
 import { plainPhone } from '../../../kit/phones'
 import { row, rows } from '../../../kit/rows'
 import { myUser } from '../../../shell/company'
 import { _indWalk } from '../../../shell/industry-words'
+import { inIndustryWords, loadLists } from '../../../shell/mirrors'
 import { ready } from '../../../shell/ready'
-import { apiGet, apiPost } from '../../../shell/rest'
-import { backTo, c, redraw, show } from '../../../shell/routing'
+import { apiGet, apiPost, settled } from '../../../shell/rest'
+import { backTo, c, here, redraw, show } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
 import { state } from '../../../shell/state'
 import { KIND_WORD, named, spread } from '../pieces'
@@ -38,17 +39,28 @@ export async function vEntityAdmin(kind: PartyKind = 'customer', from: From = 'a
   enterArchive(from)
   if (kind !== filteredKind) [filter, filteredKind] = ['全部', kind]
   const records = entList(kind)
-  // A manager has every record, so the list opens without a network too.
-  const counting = mayAssign(state.role) ? [] : [apiGet(`/archive/totals?kind=${kind}`)]
-  const [totals = archiveTotals(records)] = await ready([records], ...counting)
   const ofCustomers = kind === 'customer'
   const other = ofCustomers ? 'supplier' : 'customer'
-  const cats = counting.length ? _indWalk(totals.cats) : totals.cats
-  const filters = ['全部', '我负责的', ...(ofCustomers ? ['合作中', '暂停', 'A 级', 'B 级', 'C 级'] : cats)]
-  if (!filters.includes(filter)) filter = '全部'
   let query = ''
 
-  function draw() {
+  // A long list takes a while to reach a new page, so its top is drawn first.
+  const top = records.length ? undefined : await topOf(kind)
+  if (top && top.seen > top.first.length) {
+    draw(top, top.first.map(inIndustryWords), top.seen)
+    await here(loadLists(records))
+  }
+  // A manager has every record, so the list opens without a network too.
+  const counting = top || mayAssign(state.role) ? [] : [apiGet(`/archive/totals?kind=${kind}`)]
+  const [counted = top] = await ready([records], ...counting)
+  draw(counted ?? archiveTotals(records), records, records.length)
+
+  /** `seen` counts the records that the user may open; `held` are those of them that have arrived. */
+  function draw(totals: ArchiveTotals, held: readonly Party[], seen: number) {
+    const cats = 'seen' in totals ? _indWalk([...totals.cats]) : totals.cats
+    const filters = ['全部', '我负责的', ...(ofCustomers ? ['合作中', '暂停', 'A 级', 'B 级', 'C 级'] : cats)]
+    if (!filters.includes(filter)) filter = '全部'
+    const again = () => draw(totals, held, seen)
+    const isWhole = held.length === seen
     c(
       page(
         {
@@ -57,25 +69,34 @@ export async function vEntityAdmin(kind: PartyKind = 'customer', from: From = 'a
           sub: `共 ${totals.all} 条`,
           tools: link(`${KIND_WORD[other]} ›`, () => show('vEntityAdmin', other, from)),
         },
-        records.length < totals.all
+        seen < totals.all
           ? callout(
               html`<span
-                >🔐 当前账号仅可查看有权限的 <b>${records.length}</b> / ${totals.all}
-                条档案（负责人或协同人可见）</span
+                >🔐 当前账号仅可查看有权限的 <b>${seen}</b> / ${totals.all} 条档案（负责人或协同人可见）</span
               >`,
               'amber',
             )
           : nothing,
         figures(kind, totals),
-        chips(named(filters), filter, (key) => (([filter, query] = [key, '']), draw())),
-        search(query, '搜索名称 / 联系人 / 电话 / 地址', (text) => ((query = text), draw())),
+        chips(named(filters), filter, (key) => (([filter, query] = [key, '']), again())),
+        search(query, '搜索名称 / 联系人 / 电话 / 地址', (text) => ((query = text), again())),
         button(`＋ 新增${KIND_WORD[kind]}`, () => entityAdd(kind), 'main'),
-        rows(found(records, query), (party) => partyRow(party, kind, from), '暂无档案'),
+        rows(found(held, query), (party) => partyRow(party, kind, from), isWhole ? '暂无档案' : nothing),
+        isWhole ? nothing : loading(),
         foot(from),
       ),
     )
   }
-  draw()
+}
+
+/** The totals and the first records, or nothing without a network. */
+async function topOf(kind: PartyKind) {
+  const asked = settled(apiGet(`/archive/totals?kind=${kind}`))
+  const [top] = await ready(
+    [],
+    asked.then(({ data }) => ({ ok: true as const, data })),
+  )
+  return top
 }
 
 /** Only administrators have the approval settings. */

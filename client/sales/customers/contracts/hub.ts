@@ -36,7 +36,9 @@ export async function vContractsHub() {
   const [listed] = await ready([], apiGet('/contract/list'), loadEmployees())
   const trade = byDaysLeft(listed.map(inIndustryWords))
   const own = { sale: trade.filter(isSale), buy: trade.filter((each) => !isSale(each)) }
-  const labour = byDaysLeft(EMPLOYEES.map((employee) => ({ ...employee, to: employee.ce })))
+  // Of colleagues whose records the user doesn't keep, the back end tells no contract; they would all read as "生效".
+  const known = EMPLOYEES.filter(({ cno, cs, ce, cst }) => state.role === 'admin' || cno || cs || ce || cst)
+  const labour = byDaysLeft(known.map((employee) => ({ ...employee, to: employee.ce })))
   const labourDue = labour.filter(({ left }) => isDueSoon(left)).length
   const due = trade.filter(({ left }) => isDueSoon(left)).length + labourDue
   const expired = labour.filter(({ left }) => isExpired(left)).map(({ name }) => name)

@@ -1,6 +1,7 @@
 /** The business chain: four tabs over the back end's orders and work orders. */
 import { tabs } from '../../../kit/choices'
 import { page, type View } from '../../../kit/page'
+import { inIndustryWords } from '../../../shell/mirrors'
 import { apiGet } from '../../../shell/rest'
 import { nav, redraw } from '../../../shell/routing'
 import { service } from '../../../shell/service'
@@ -36,13 +37,13 @@ export function vChain(): Promise<void> {
       return service({
         frame,
         load: () => apiGet('/so/list'),
-        content: ({ list }, { reload }) => orderTab(list, reload, () => chTab('wo')),
+        content: ({ list }, { reload }) => orderTab(list.map(inIndustryWords), reload, () => chTab('wo')),
       })
     case 'wo':
       return service({
         frame,
         load: () => apiGet('/wo/list'),
-        content: ({ list }, { reload }) => workTab(list, reload),
+        content: ({ list }, { reload }) => workTab(list.map(inIndustryWords), reload),
       })
     case 'board':
       return service({ frame, load: () => apiGet('/wo/board'), content: boardTab })

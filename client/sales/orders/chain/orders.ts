@@ -9,6 +9,7 @@ import { fmt } from '../../../kit/figures'
 import { field, form } from '../../../kit/form'
 import { card } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
+import { _indWalk } from '../../../shell/industry-words'
 import { apiGet, apiPost } from '../../../shell/rest'
 import { saved } from '../../../shell/saving'
 import { tinted } from '../../customers/pieces'
@@ -68,7 +69,7 @@ async function chSoNew(reload: Reload) {
 async function chSoDetail(id: number) {
   const detail = await loaded(apiGet(`/so/detail?id=${id}`))
   if (!detail) return
-  const { order, items, wos } = detail
+  const { order, items, wos } = detail.order.demo ? _indWalk(detail) : detail
   const lines = rows(
     items,
     ({ product_name, product_code, produced_qty, delivered_qty, amount, qty, price }) =>

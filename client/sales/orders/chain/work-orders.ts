@@ -11,6 +11,8 @@ import { kpi, kpis, progress } from '../../../kit/figures'
 import { callout, card, empty } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
 import { toast } from '../../../kit/toast'
+import { _indWalk } from '../../../shell/industry-words'
+import { inIndustryWords } from '../../../shell/mirrors'
 import { apiGet, apiPost } from '../../../shell/rest'
 import { saved } from '../../../shell/saving'
 import { tinted } from '../../customers/pieces'
@@ -79,7 +81,7 @@ async function chWoFinish(wo_id: number, next: Reload) {
 async function chWoDetail(id: number) {
   const detail = await loaded(apiGet(`/wo/detail?id=${id}`))
   if (!detail) return
-  const { wo, mats, reports } = detail
+  const { wo, mats, reports } = detail.wo.demo ? _indWalk(detail) : detail
   const needs = mats.map(({ mat_name, sku, need_qty, issued_qty, stock }) => {
     const isCovered = stock >= round(need_qty - issued_qty, 6)
     return row({
@@ -113,7 +115,7 @@ export function boardTab({ total, groups }: DataOf<'GET /wo/board'>) {
     groups.map(({ line_name, list }) =>
       card(
         html`${line_name}`,
-        list.length ? rows(list, draw) : html`<p class="note">空闲</p>`,
+        list.length ? rows(list.map(inIndustryWords), draw) : html`<p class="note">空闲</p>`,
         `${list.length} 单`,
       ),
     ),

@@ -1,0 +1,55 @@
+/** What each work order has cost. Those that production dispatched and the chain's are told apart by their numbers. */
+import type { Stamps } from '../../lists'
+
+declare module '../../lists' {
+  interface Lists {
+    /** The result of the last recalculation. `settled` is the month whose sheet took the finished work order. */
+    workCosts: WorkCost & { detail: CostDetail; settled?: string }
+  }
+}
+
+export interface WorkCost extends Pick<Stamps, 'demo'> {
+  wo_no: string
+  product_code: string
+  product_name: string
+  /** The good pieces once the work is finished, and the planned ones until then. */
+  qty: number
+  finished: boolean
+  mat_cost: number
+  labor_cost: number
+  energy_cost: number
+  oh_cost: number
+  total_cost: number
+  unit_cost: number
+}
+
+export interface IssuedMaterial {
+  name: string
+  qty: number
+  amount: number
+  /** The material has no price, so its amount is 0. */
+  unpriced?: boolean
+}
+
+/** A step that only consumes is never reported by itself. */
+export interface CostDetail {
+  mats: IssuedMaterial[]
+  /** `hours` are those of all the step's people together. */
+  labor: { op: string; consumeOnly: boolean; hours: number; wage: number; amount: number }[]
+  stdHours: number
+  energy: { op: string; consumeOnly: boolean; kwh: number; amount: number }[]
+  stdKwh: number
+  energyPrice: number
+  consumeOnlyOps: number
+}
+
+export interface WorkCostsApi {
+  'GET /cost/wo/list': {
+    data: { list: WorkCost[]; summary: Record<'count' | 'mat' | 'labor' | 'energy' | 'oh', number> }
+  }
+  /** `?wo_no=` */
+  'GET /cost/wo/detail': { data: { cost: WorkCost & { detail: CostDetail } } }
+  'POST /cost/wo/calc': { data: { count: number } }
+  /** Replaces what an earlier call made of this month. */
+  'POST /cost/wo/to-sheet': { data: { created: number } }
+}

@@ -1,0 +1,82 @@
+/** The chart of accounts. It is the same for every company, and its codes are those of the national standard. */
+
+export interface Subject {
+  code: string
+  name: string
+  /** The side on which its balance normally stands. */
+  side: 'debit' | 'credit'
+}
+
+const CHART: [code: string, name: string, side: Subject['side']][] = [
+  ['1001', '库存现金', 'debit'],
+  ['1002', '银行存款', 'debit'],
+  ['1012', '其他货币资金', 'debit'],
+  ['1121', '应收票据', 'debit'],
+  ['1122', '应收账款', 'debit'],
+  ['1123', '预付账款', 'debit'],
+  ['1221', '其他应收款', 'debit'],
+  ['1231', '坏账准备', 'credit'],
+  ['1402', '在途物资', 'debit'],
+  ['1403', '原材料', 'debit'],
+  ['1405', '库存商品', 'debit'],
+  ['1408', '委托加工物资', 'debit'],
+  ['1411', '周转材料', 'debit'],
+  ['1511', '长期股权投资', 'debit'],
+  ['1601', '固定资产', 'debit'],
+  ['1602', '累计折旧', 'credit'],
+  ['1604', '在建工程', 'debit'],
+  ['1606', '固定资产清理', 'debit'],
+  ['1701', '无形资产', 'debit'],
+  ['1702', '累计摊销', 'credit'],
+  ['1801', '长期待摊费用', 'debit'],
+  ['2001', '短期借款', 'credit'],
+  ['2201', '应付票据', 'credit'],
+  ['2202', '应付账款', 'credit'],
+  ['2203', '预收账款', 'credit'],
+  ['2211', '应付职工薪酬', 'credit'],
+  ['2221', '应交税费', 'credit'],
+  ['2231', '应付利息', 'credit'],
+  ['2232', '应付股利', 'credit'],
+  ['2241', '其他应付款', 'credit'],
+  ['2501', '长期借款', 'credit'],
+  ['4001', '实收资本', 'credit'],
+  ['4002', '资本公积', 'credit'],
+  ['4101', '盈余公积', 'credit'],
+  ['4103', '本年利润', 'credit'],
+  ['4104', '利润分配', 'credit'],
+  ['5001', '生产成本', 'debit'],
+  ['5101', '制造费用', 'debit'],
+  ['6001', '主营业务收入', 'credit'],
+  ['6051', '其他业务收入', 'credit'],
+  ['6111', '投资收益', 'credit'],
+  ['6301', '营业外收入', 'credit'],
+  ['6401', '主营业务成本', 'debit'],
+  ['6402', '其他业务成本', 'debit'],
+  ['6403', '税金及附加', 'debit'],
+  ['6601', '销售费用', 'debit'],
+  ['6602', '管理费用', 'debit'],
+  ['6603', '财务费用', 'debit'],
+  ['6604', '研发费用', 'debit'],
+  ['6701', '资产减值损失', 'debit'],
+  ['6711', '营业外支出', 'debit'],
+  ['6801', '所得税费用', 'debit'],
+]
+
+export const SUBJECTS = new Map<string, Subject>(
+  CHART.map(([code, name, side]) => [code, { code, name, side }]),
+)
+
+export const CASH_SUBJECTS = ['1001', '1002', '1012']
+export const TAX_PAYABLE = '2221'
+export const PROFIT_OF_YEAR = '4103'
+
+const EXPENSE_SUBJECTS = new Map([
+  ['原辅材料', '1403'],
+  ['设备维修', '5101'],
+  ['运输费用', '6601'],
+  ['广告费', '6601'],
+  ['研发支出', '6604'],
+])
+
+/** The account that an expense item is debited to. Whatever has none of its own is an administrative expense. */
+export const expenseSubject = (item: string) => EXPENSE_SUBJECTS.get(item) ?? '6602'

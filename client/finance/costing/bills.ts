@@ -1,0 +1,80 @@
+/** The editor of the products' bills of materials: lines are pasted in, and deleted one by one. */
+import { html, nothing } from 'lit-html'
+import type { Reply } from '../../../api/contract'
+import { billLinesOf, byProduct } from '../../../api/finance/costing/bill-rules'
+import type { Stored } from '../../../api/lists'
+import { link } from '../../kit/buttons'
+import { sheet } from '../../kit/dialogs'
+import { field, form } from '../../kit/form'
+import { callout, card } from '../../kit/page'
+import { toast } from '../../kit/toast'
+import { inIndustryWords } from '../../shell/mirrors'
+import { apiGet, apiPost, settled } from '../../shell/rest'
+import { screenNow } from '../../shell/routing'
+import { saved } from '../../shell/saving'
+import { line, stack } from './pieces'
+
+export type Products = [code: string, lines: Stored<'productBills'>[]][]
+
+export async function loadBills(): Promise<Reply<Products>> {
+  const reply = await apiGet('/cost/bom')
+  return reply.ok ? { ...reply, data: byProduct(reply.data.list.map(inIndustryWords)) } : reply
+}
+
+export function csBomOpen(products: () => Products, reload: () => Promise<void>) {
+  const pasted = form({
+    text: field.text('一行一条物料：产品编码 | 产品名称 | 物料SKU | 用量 | 损耗%', {
+      lines: 5,
+      hint: 'P001\t画册\tM001\t1\t3\nP001\t画册\tM002\t2\t0',
+    }),
+  })
+  let problem = ''
+  const stillShown = screenNow()
+
+  async function refresh() {
+    if (!stillShown()) return
+    await reload()
+    box.redraw()
+  }
+
+  /** What was not imported stays in the field, to be mended and sent again. */
+  async function csBomImport(text: string) {
+    if (!text) return toast('请粘贴 BOM 数据', false)
+    const lines = billLinesOf(text)
+    const left: string[] = []
+    problem = ''
+    for (const { typed, bill } of lines) {
+      const reply = bill && (await settled(apiPost('/cost/bom/save', bill)))
+      if (reply?.ok) continue
+      left.push(typed)
+      problem ||= reply?.msg || '每行至少四列，用制表符或逗号分隔'
+    }
+    toast(`已导入 ${lines.length - left.length} 行`, left.length < lines.length)
+    problem &&= `${left.length} 行未导入，已留在上方：${problem}`
+    pasted.set({ text: left.join('\n') })
+    await refresh()
+  }
+
+  const csBomDel = (id: number) => saved(apiPost('/cost/bom/del', { id }), { done: '已删除', next: refresh })
+
+  const box = sheet(
+    'BOM 维护',
+    () =>
+      stack(
+        pasted.view('导入 BOM', ({ text }) => csBomImport(text)),
+        problem ? callout(problem, 'amber') : nothing,
+        products().map(([code, lines]) =>
+          card(
+            html`${lines[0]!.product_name || code}（${code}）`,
+            lines.map(({ id, sku, mat_name, qty, loss_pct }) =>
+              line(
+                `${mat_name || sku} ×${qty} 损耗${loss_pct}%`,
+                link('删除', () => csBomDel(id)),
+              ),
+            ),
+          ),
+        ),
+      ),
+    { id: 'csBom' },
+  )
+}

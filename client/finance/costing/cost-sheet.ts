@@ -1,0 +1,128 @@
+/** The month's cost sheets, and the trial costing of a product from its bill of materials. */
+import { html, nothing } from 'lit-html'
+import type { DataOf } from '../../../api/contract'
+import type { CostSheet, Trial } from '../../../api/finance/costing/sheets'
+import { dayText } from '../../../api/times'
+import { actions, button } from '../../kit/buttons'
+import { sheet } from '../../kit/dialogs'
+import { fmt, kpi, kpis } from '../../kit/figures'
+import { field, form } from '../../kit/form'
+import { callout, card, empty, page, type View } from '../../kit/page'
+import { row, rows } from '../../kit/rows'
+import { toast } from '../../kit/toast'
+import { canSeeCost } from '../../shell/prices'
+import { apiGet, apiPost, settled } from '../../shell/rest'
+import { backTo, show } from '../../shell/routing'
+import { saved } from '../../shell/saving'
+import { service, together } from '../../shell/service'
+import { state } from '../../shell/state'
+import { csBomOpen, loadBills, type Products } from './bills'
+import { hint, hued, line, lock, stack, unpricedTag, yuan } from './pieces'
+
+export function vCostSheet() {
+  state.v = 'costsheet'
+  const period = dayText().slice(0, 7)
+  let products: Products = []
+  const loadSheets = async () =>
+    canSeeCost() ? apiGet(`/cost/list?period=${period}`) : { ok: true as const, data: undefined }
+  return service({
+    frame: (content) =>
+      page(
+        { back: backTo('返回费控中心', 'vCost'), title: '🧮 成本核算', sub: 'BOM 展开 · 材料+人工+制造费用' },
+        html`<div class="two">
+          ${button('🏭 工单成本核算（按实际领料+工时）→', () => show('vCostWo'))}
+          ${button('⚙️ 成本核算配置（核算方法 / 分摊基准）→', () => show('vCostCfg'))}
+        </div>`,
+        content,
+      ),
+    load: () => together(loadSheets(), loadBills()),
+    content([month, bills], { reload }) {
+      products = bills
+      const edit = button('BOM 维护', () => csBomOpen(() => products, reload))
+      if (!month) return [lock(), actions(edit)]
+      return [
+        figures(month.sum, period),
+        actions(
+          button('试算产品成本', () => csCalcOpen(products, period, reload), 'main'),
+          edit,
+        ),
+        rows(month.list, sheetRow, empty('本期还没有成本单', hint('先维护 BOM，再试算产品成本'))),
+      ]
+    },
+  })
+}
+
+const figures = ({ count, total, mat, labor, oh }: DataOf<'GET /cost/list'>['sum'], period: string) =>
+  kpis(
+    kpi('成本单', count, '', period),
+    kpi('总成本', yuan(total), '', `材料 ${fmt(mat)}`),
+    kpi('人工', hued(yuan(labor), 'blue'), '', '工序计件'),
+    kpi('制造费用', hued(yuan(oh), 'amber'), '', '按工时摊'),
+  )
+
+const sheetRow = (cost: CostSheet) =>
+  row({
+    title: cost.product_name || cost.product_code,
+    text: [
+      `${cost.product_code} · 数量 ${cost.qty}`,
+      `材料 ${fmt(cost.mat_cost)} · 人工 ${fmt(cost.labor_cost)} · 制费 ${fmt(cost.oh_cost)} · 合计 ${fmt(cost.total_cost)}`,
+    ],
+    end: html`<b class="cost-unit">${yuan(cost.unit_cost)}</b>单位成本`,
+  })
+
+function csCalcOpen(products: Products, period: string, reload: () => Promise<void>) {
+  if (!products.length) return toast('还没有 BOM，请先维护', false)
+  const offered = products.map(
+    ([code, lines]) => [code, `${lines.at(-1)!.product_name || code}（${code}）`] as const,
+  )
+  const order = form({
+    product_code: field.select('产品', offered, { value: offered[0]![0], required: true }),
+    qty: field.number('生产数量', { value: 100, min: 0 }),
+    oh_total: field.number('制造费用总额', { value: 0, min: 0 }),
+  })
+  let result: View = nothing
+
+  const csSaveCalc = ({ items, ops, ...figures }: Trial) =>
+    saved(apiPost('/cost/save', { period, ...figures, detail: { items, ops } }), {
+      done: '成本单已保存',
+      failed: '保存失败',
+      next: () => (box.close(), reload()),
+    })
+
+  const box = sheet(
+    '成本试算',
+    () =>
+      stack(
+        order.view('开始试算', async ({ product_code, qty, oh_total = 0 }) => {
+          const reply = await settled(apiPost('/cost/calc', { product_code, qty: qty || 1, oh_total }))
+          result = reply.ok
+            ? [trialBoxes(reply.data), button('保存成本单', () => csSaveCalc(reply.data), 'main')]
+            : callout(reply.msg || '试算失败', 'red')
+          box.redraw()
+        }),
+        result,
+      ),
+    { id: 'csCalc' },
+  )
+}
+
+const trialBoxes = (trial: Trial) => [
+  card('材料明细', [
+    trial.items.map(({ mat_name, use_qty, unit, amount, unpriced }) =>
+      line(html`${mat_name} ×${use_qty}${unit}${unpricedTag(unpriced)}`, yuan(amount)),
+    ),
+    line('材料成本合计', yuan(trial.mat_cost), 'sum'),
+  ]),
+  card(`人工成本（${trial.total_hours} 工时）`, [
+    trial.ops.map(({ name, std_hours, wage, amount }) =>
+      line(`${name} ${std_hours}h × ¥${wage}`, yuan(amount)),
+    ),
+    trial.ops.length ? nothing : hint('还没有产线和工序，请在「成本核算配置」中打开初始化向导'),
+    line('人工合计', yuan(trial.labor_cost), 'sum'),
+  ]),
+  card('', line('制造费用', yuan(trial.oh_cost))),
+  html`<div class="cost-rates">
+    ${kpi('总成本', yuan(trial.total_cost))}${kpi('单位成本', yuan(trial.unit_cost))}
+  </div>`,
+  hint(`材料 ${trial.mat_ratio}% · 人工 ${trial.labor_ratio}% · 制费 ${trial.oh_ratio}%`),
+]

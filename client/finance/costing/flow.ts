@@ -1,0 +1,122 @@
+/** One work order's way through the line's segments, with the cost of each and the action that is due. */
+import { html, nothing } from 'lit-html'
+import { ALLOCS, METHODS, nameOf, UNITS } from '../../../api/finance/costing/choices'
+import type { Step } from '../../../api/finance/costing/config'
+import { isReleased, ratingOf } from '../../../api/finance/costing/segment-rules'
+import type { FlowCosts, Segment, SegmentCost } from '../../../api/finance/costing/segments'
+import { round } from '../../../api/money'
+import { button } from '../../kit/buttons'
+import { kpi, kpis, kpisInLine, tag } from '../../kit/figures'
+import { callout, card, empty, page } from '../../kit/page'
+import { inIndustryWords } from '../../shell/mirrors'
+import { apiGet } from '../../shell/rest'
+import { backTo, show } from '../../shell/routing'
+import { service, together } from '../../shell/service'
+import { state } from '../../shell/state'
+import { consumeOnlyTag, hint, hued, line, stepRating, yuan } from './pieces'
+import { ofReport } from './segment-report'
+
+const COLOURS = { 合格: 'green', 部分合格: 'amber', 不合格: 'red', 待检: 'amber' } as const
+
+export function vOpFlow(wo_no: string) {
+  state.v = 'opflow'
+  const query = new URLSearchParams({ wo_no })
+  let sub = wo_no
+  return service({
+    frame: (content) =>
+      page({ back: backTo('返回工单成本', 'vCostWo'), title: '⚙ 工序段流转', sub }, content),
+    load: () => together(apiGet(`/prod/op/list?${query}`), apiGet(`/prod/op/cost?${query}`)),
+    content([{ wo, segs, step_count, checkpoint_count }, costs], { reload }) {
+      sub = `${wo.wo_no} · ${inIndustryWords(wo).product} · ${wo.qty} 件`
+      const waiting = segs.filter(({ qc_status }) => qc_status === '待检').length
+      const cards = segs.map((segment) =>
+        segmentCard(
+          segment,
+          costs.segs.find(({ seg_no }) => seg_no === segment.seg_no),
+          () => ofReport(wo, segment, costs.cfg.energy_price, reload),
+        ),
+      )
+      return [
+        kpis(
+          kpi('段进度', `${segs.filter(({ done }) => done).length}/${segs.length}`),
+          kpi('待质检', hued(waiting, waiting ? 'amber' : 'gray')),
+          kpi('工步数', step_count),
+          kpi('报工点', checkpoint_count),
+        ),
+        ofCostBar(costs),
+        callout(
+          '一条线连续走料 → 段末才出半成品 → 质检合格 → 转下一条线。段内工步不单独报工，成本按段摊销。',
+        ),
+        segs.length
+          ? html`<div class="cost-segments">${cards}</div>`
+          : empty(
+              '还没有产线和工序',
+              button('打开初始化向导', () => show('vInitWiz'), 'small'),
+            ),
+      ]
+    },
+  })
+}
+
+function ofCostBar(costs: FlowCosts) {
+  const { cost_method, alloc_base, meter_unit } = costs.cfg
+  const part = (label: string, amount: number, percent: number) =>
+    kpi(label, yuan(round(amount, 0)), '', `${percent}%`)
+  return [
+    kpisInLine(
+      part('材料', costs.material_total, costs.mat_pct),
+      part('人工', costs.labor_total, costs.lab_pct),
+      part('能耗', costs.energy_total, costs.en_pct),
+    ),
+    card('', [
+      hint([nameOf(METHODS, cost_method), nameOf(ALLOCS, alloc_base), nameOf(UNITS, meter_unit)].join(' · ')),
+      costs.overhead_total ? line('制造费用（上次重算）', yuan(costs.overhead_total)) : nothing,
+      line('总成本（料+工+费）', html`<b>${yuan(costs.total)}</b>`),
+      line('单件成本', html`<b>¥${costs.unit_cost}</b>`),
+    ]),
+  ]
+}
+
+function segmentCard(segment: Segment, cost: SegmentCost | undefined, report: () => void) {
+  const { seg_no, seg_name, steps, qc_status, good_qty, bad_qty, line_qty } = segment
+  const colour = qc_status ? COLOURS[qc_status] : 'gray'
+  const bad = bad_qty ? hued(` · 不良 ${bad_qty}`, 'red') : nothing
+  return html`<section class="card cost-segment ${colour}">
+    <h2>
+      ${tag(`段${seg_no}`, 'blue')}${seg_name}<span class="more">${tag(qc_status ?? '未开始', colour)}</span>
+    </h2>
+    <div>${steps.map(stepLine)}</div>
+    ${cost ? costBox(steps, cost) : nothing}
+    ${segment.done ? hint(html`报工 ${good_qty}${bad}${hued(` · 线边库 ${line_qty}`, colour)}`) : nothing}
+    ${dueAction(segment, report)}
+  </section>`
+}
+
+function stepLine(step: Step, at: number, steps: Step[]) {
+  const mark = !at ? '┌' : at === steps.length - 1 ? '└' : '├'
+  return line(
+    html`${mark}
+    ${step.is_checkpoint ? html`<b>${step.name}</b>` : step.name}${consumeOnlyTag(!step.is_checkpoint)}`,
+    html`<small>${stepRating(step)}${step.is_checkpoint ? hued(' ●报工', 'red') : nothing}</small>`,
+  )
+}
+
+function costBox(steps: Step[], { hours, hours_src, material, labor, energy, total, unit }: SegmentCost) {
+  const { kW, men } = ratingOf(steps)
+  const digits = unit < 0.01 ? 4 : 2
+  return html`<div class="cost-box">
+    ${line('段功率 / 人数 / 时长', `${kW.toFixed(1)} kW · ${men} 人 · ${hours} h${hours_src === 'est' ? '(估)' : ''}`)}
+    ${line('料 / 工 / 费', `${yuan(material)} + ${yuan(labor)} + ${yuan(energy)} = ${yuan(total)}`)}
+    ${line('摊到单件', html`<b>¥${round(unit, digits).toFixed(digits)}</b> /件`)}
+  </div>`
+}
+
+function dueAction(segment: Segment, report: () => void) {
+  const { done, can_start, checkpoint_name, qc_status, line_qty } = segment
+  if (!done && can_start) return button(html`📝 段末报工（${checkpoint_name}）`, report, 'main')
+  if (!done) return html`<button class="btn" disabled>🔒 上一段待质检</button>`
+  if (qc_status === '待检') return button(`🔍 去质检（${line_qty}）`, () => show('vQCInsp', true))
+  return isReleased(segment)
+    ? callout(`✅ 已放行 ${line_qty} 件`, 'green')
+    : callout('❌ 不合格，需返工', 'red')
+}

@@ -1,0 +1,49 @@
+/** What the costing screens share. */
+import './costing.css'
+import { html, nothing } from 'lit-html'
+import { live } from 'lit-html/directives/live.js'
+import type { Option } from '../../../api/finance/costing/choices'
+import type { TemplateStep } from '../../../api/finance/costing/templates'
+import type { Colour } from '../../kit/colours'
+import { fmt, tag } from '../../kit/figures'
+import type { View } from '../../kit/page'
+import { costsLocked } from '../../production/orders/pieces'
+
+export const yuan = (amount: number) => `¥${fmt(amount)}`
+
+export const lock = () => costsLocked('材料、人工和制造费用属于敏感数据。')
+
+export const stack = (...parts: View[]) => html`<div class="cost-stack">${parts}</div>`
+export const hint = (text: View) => html`<p class="cost-hint">${text}</p>`
+export const hued = (text: View, colour: Colour) => html`<span class="cost-hue ${colour}">${text}</span>`
+
+export const line = (name: View, figure: View, look: '' | 'sum' = '') =>
+  html`<div class="cost-line ${look}"><span>${name}</span><span>${figure}</span></div>`
+
+export const consumeOnlyTag = (shown: boolean) => (shown ? html` ${tag('纯消耗')}` : nothing)
+export const unpricedTag = (shown?: boolean) => (shown ? html` ${tag('无单价，未计入', 'amber')}` : nothing)
+
+export const stepRating = ({ power_kw, speed, speed_unit, man_count }: TemplateStep) =>
+  `${power_kw}kW · ${speed}${speed_unit === 'm_min' ? 'm/min' : '件/h'} · ${man_count}人`
+
+/** One of several options, each with its description. `advised` marks the one that the industry is advised. */
+export function choices<Key extends string>(
+  label: string,
+  options: readonly Option<Key>[],
+  chosen: NoInfer<Key>,
+  choose: (key: Key) => unknown,
+  { advised, tiled }: { advised?: NoInfer<Key>; tiled?: boolean } = {},
+) {
+  return html`<div class="cost-choices ${tiled ? 'tiled' : ''}" role="radiogroup" aria-label=${label}>
+    ${options.map(
+      ({ k, n, d }) =>
+        html`<label>
+          <input type="radio" name=${label} .checked=${live(k === chosen)} @click=${() => choose(k)} />
+          <span>
+            <b>${n}</b> ${k === advised ? tag('行业推荐', 'green') : nothing}
+            ${d ? html`<small>${d}</small>` : nothing}
+          </span>
+        </label>`,
+    )}
+  </div>`
+}

@@ -1,0 +1,144 @@
+/** What each work order has cost, and of what. */
+import { html, nothing } from 'lit-html'
+import { percentOf } from '../../../api/finance/costing/cost-rules'
+import type { CostDetail, WorkCost } from '../../../api/finance/costing/work-costs'
+import { round } from '../../../api/money'
+import { actions, button } from '../../kit/buttons'
+import { sheet } from '../../kit/dialogs'
+import { kpi, kpis } from '../../kit/figures'
+import { card, empty, notes, page, type View } from '../../kit/page'
+import { row, rows } from '../../kit/rows'
+import { toast } from '../../kit/toast'
+import { inIndustryWords } from '../../shell/mirrors'
+import { canSeeCost } from '../../shell/prices'
+import { apiGet, apiPost } from '../../shell/rest'
+import { backTo, c, here, show } from '../../shell/routing'
+import { saved } from '../../shell/saving'
+import { service } from '../../shell/service'
+import { state } from '../../shell/state'
+import { consumeOnlyTag, hint, hued, line, lock, stack, unpricedTag, yuan } from './pieces'
+
+const tenThousands = (label: string, amount: number) =>
+  kpi(label, `¥${round(amount / 10_000).toFixed(2)}`, '万')
+
+export function vCostWo() {
+  state.v = 'costwo'
+  const head = {
+    back: backTo('返回成本核算', 'vCostSheet'),
+    title: '🏭 工单成本',
+    sub: '材料 + 人工 + 制造费用',
+  }
+  if (!canSeeCost()) return c(page(head, lock()))
+  return service({
+    frame: (content) => page(head, content),
+    load: () => apiGet('/cost/wo/list'),
+    content: ({ list, summary }, { reload }) => [
+      kpis(
+        kpi('工单数', summary.count),
+        tenThousands('材料', summary.mat),
+        tenThousands('人工', summary.labor),
+        tenThousands('能耗', summary.energy),
+        tenThousands('制造', summary.oh),
+      ),
+      actions(
+        button('🔄 全部重算', () => cwCalcAll(reload), 'main'),
+        button('📄 汇总到成本单', cwToSheet),
+      ),
+      rows(list.map(inIndustryWords), costRow, empty('还没有核算记录', hint('点「全部重算」开始'))),
+      notes(
+        '这里是上次重算的结果。没有报工、也没有登记工时的工序，按产线速度和损耗率估算',
+        '制造费用取自总账「制造费用」科目的借方发生额，摊给同月下达的工单',
+      ),
+    ],
+  })
+}
+
+function cwCalcAll(reload: () => Promise<void>) {
+  toast('正在核算…')
+  return saved(apiPost('/cost/wo/calc'), {
+    done: ({ count }) => `已核算 ${count} 个工单`,
+    failed: '核算失败',
+    next: reload,
+  })
+}
+
+const cwToSheet = () =>
+  saved(apiPost('/cost/wo/to-sheet'), {
+    done: ({ created }) => `已汇总 ${created} 条成本单`,
+    failed: '汇总失败',
+  })
+
+function costRow(cost: WorkCost) {
+  const share = (part: number) => percentOf(part, cost.total_cost)
+  const [m, l, e] = [share(cost.mat_cost), share(cost.labor_cost), share(cost.energy_cost)]
+  const parts = [
+    ['材料', m, 'blue'],
+    ['人工', l, 'green'],
+    ['能耗', e, 'amber'],
+    ['制造', Math.max(0, 100 - m - l - e), 'pur'],
+  ] as const
+  return row({
+    title: cost.wo_no,
+    text: [
+      `${cost.product_name} · ${cost.qty} 件 · 单位成本 ¥${cost.unit_cost}`,
+      html`<span class="cost-parts"
+        >${parts.map(([, percent, colour]) => html`<i class=${colour} .style=${`--share: ${percent}%`}></i>`)}</span
+      >`,
+      parts.map(([name, percent, colour]) => hued(`${name} ${percent}% `, colour)),
+    ],
+    end: html`<b class="cost-unit">${yuan(cost.total_cost)}</b>工序`,
+    open: () => cwDetail(cost.wo_no),
+  })
+}
+
+async function cwDetail(wo_no: string) {
+  const reply = await here(apiGet(`/cost/wo/detail?${new URLSearchParams({ wo_no })}`))
+  if (!reply.ok) return toast(reply.msg || '无数据', false)
+  const cost = inIndustryWords(reply.data.cost)
+  const { consumeOnlyOps } = cost.detail
+  sheet(
+    html`${wo_no}`,
+    (box) =>
+      stack(
+        hint(`${cost.product_name} · ${cost.qty} 件`),
+        html`<div class="cost-rates">
+          ${kpi('材料', yuan(cost.mat_cost))}${kpi('人工', yuan(cost.labor_cost))}
+        </div>`,
+        html`<div class="cost-rates">
+          ${kpi('能耗', yuan(cost.energy_cost))}${kpi('制造', yuan(cost.oh_cost))}
+        </div>`,
+        line('总成本 / 单位成本', `${yuan(cost.total_cost)} / ¥${cost.unit_cost}每件`, 'sum'),
+        breakdown(cost.detail),
+        button(
+          `⚙ 查看工序流转（${consumeOnlyOps ? `${consumeOnlyOps} 道纯消耗` : '逐道报工+质检'}）`,
+          () => (box.close(), show('vOpFlow', wo_no)),
+          'main',
+        ),
+      ),
+    { id: 'cwDetail' },
+  )
+}
+
+function breakdown({ mats, labor, stdHours, energy, stdKwh, energyPrice }: CostDetail) {
+  const box = (title: string, lines: View[]) => (lines.length ? card(title, lines) : nothing)
+  return [
+    box(
+      '材料明细',
+      mats.map(({ name, qty, amount, unpriced }) =>
+        line(html`${name} × ${qty}${unpricedTag(unpriced)}`, yuan(amount)),
+      ),
+    ),
+    box(
+      `人工明细（标准工时 ${stdHours} h）`,
+      labor.map(({ op, consumeOnly, hours, wage, amount }) =>
+        line(html`${op}${consumeOnlyTag(consumeOnly)} · ${hours}h × ¥${wage}`, yuan(amount)),
+      ),
+    ),
+    box(
+      `能耗明细（合计 ${stdKwh} kWh · ¥${energyPrice}/kWh）`,
+      energy.map(({ op, consumeOnly, kwh, amount }) =>
+        line(html`${op}${consumeOnlyTag(consumeOnly)} · ${kwh} kWh`, yuan(amount)),
+      ),
+    ),
+  ]
+}

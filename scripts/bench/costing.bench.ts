@@ -1,0 +1,29 @@
+/** 2,000 work orders of 200 products, each with five issued materials and the ten steps of a printing line. */
+import { FIRST_LINE, IW_TPL, stepsOf } from '../../api/finance/costing/templates'
+import { dayText } from '../../api/times'
+import type { Acting } from '../../server/base/lists'
+import { LINE, ONLY } from '../../server/finance/costing/records'
+import { demoPicks, demoWorkOrders } from '../../server/production/orders/demo'
+import { PICKS, WORKORDERS } from '../../server/production/orders/records'
+import { bench, milliseconds, row } from './harness'
+
+async function fill(change: Acting) {
+  await LINE.put(change, { id: ONLY, line: FIRST_LINE, ops: stepsOf(IW_TPL.print, FIRST_LINE, 'm') })
+  const [order, pick] = [demoWorkOrders()[0]!, demoPicks()[0]!]
+  for (let i = 0; i < 2000; i++) {
+    const [no, at] = [`WO-B${i}`, `${dayText(-(i % 365))} 09:00:00`]
+    const items = [1, 2, 3, 4, 5].map((qty) => ({ name: `物料 ${(i + qty) % 300}`, qty, unit: '卷' }))
+    await WORKORDERS.put(change, { ...order, no, prod: `产品 ${i % 200}`, at })
+    await PICKS.put(change, { ...pick, no: `PL-B${i}`, wo: no, items })
+  }
+}
+
+await bench(fill, async ({ ask }) => {
+  const requests = [
+    ['Costing 2,000 work orders', 'POST /cost/wo/calc', {}],
+    ['Costing them again', 'POST /cost/wo/calc', {}],
+    ['Their list', 'GET /cost/wo/list'],
+    ['Their cost sheets', 'POST /cost/wo/to-sheet', {}],
+  ] as const
+  for (const [name, key, body] of requests) row(name, milliseconds((await ask(key, { body })).time), '')
+})

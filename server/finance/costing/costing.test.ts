@@ -1,0 +1,169 @@
+/** Costing in a company without demonstration rows. The tests build on one another. */
+import { expect, test } from 'vitest'
+import type { Api, DataOf } from '../../../api/contract'
+import { FIRST_LINE, IW_TPL, stepsOf } from '../../../api/finance/costing/templates'
+import { dayText } from '../../../api/times'
+import { findCaller } from '../../base/caller'
+import { OTHER_COMPANY, shareTestApp } from '../../testing/app'
+import { bookStock } from '../../warehouse/stock'
+import { postVoucher } from '../ledger/vouchers'
+import { WORK_COSTS } from './records'
+
+const at = await shareTestApp()
+const token = await at.signIn('admin', OTHER_COMPANY)
+const session = (await findCaller(at.database.sql, `Bearer ${token}`))!
+const period = dayText().slice(0, 7)
+
+const attempt = (key: string, body?: unknown, as = token) =>
+  at.call(key as 'GET /cost/list', { token: as, body })
+async function send<Key extends keyof Api>(key: Key, body?: unknown, query = '', as = token) {
+  const reply = await attempt(key + query, body, as)
+  if (!reply.ok) throw new Error(reply.msg)
+  return reply.data as DataOf<Key>
+}
+const refusal = async (key: keyof Api, body: unknown) => (await attempt(key, body)).msg
+const sheets = () => send('GET /cost/list', undefined, `?period=${period}`)
+const saveLine = (steps: number) =>
+  send('POST /cost/wizard/line', {
+    line: FIRST_LINE,
+    ops: stepsOf(IW_TPL.general.slice(0, steps), FIRST_LINE, 'pcs'),
+  })
+
+/** A work order of the chain for the product G1. */
+async function newWork(qty: number) {
+  const blank = { type: '', contact: '', ph: '', addr: '', term: '', note: '' }
+  const { id } = await send('POST /bizdata/customer/save', { ...blank, n: `客户${qty}`, credit: 1e6 })
+  const { id: order_id } = await send('POST /so/save', {
+    customer_id: Number(id.slice(2)),
+    customer_name: '',
+    order_date: '',
+    deliver_date: '',
+    items: [{ product_code: 'G1', product_name: '画册', unit: '本', qty, price: 9 }],
+  })
+  await send('POST /so/to-wo', { order_id })
+  return (await send('GET /so/detail', undefined, `?id=${order_id}`)).wos[0]!
+}
+
+test('settings that are not sent stay, and the price of power is the factory’s', async () => {
+  expect(await send('GET /cost/config')).toMatchObject({ config: { wizard_done: false }, diff: [] })
+  await send('POST /cost/config/apply-preset', { industry: 'general' })
+  await send('POST /cost/config', { energy_price: 1, loss_start: 9, wizard_done: true })
+  expect(await send('POST /cost/config', { loss_single: 0 })).toEqual({ diff: ['loss_single'] })
+  expect((await send('GET /cost/config')).config).toMatchObject({
+    energy_price: 1,
+    loss_start: 9,
+    wizard_done: false,
+  })
+  expect((await send('GET /fac/tree')).energy_price).toBe(1)
+
+  await saveLine(2)
+  await saveLine(2)
+  await send('POST /cost/wizard/done', {})
+  expect((await send('GET /cost/config')).config).toMatchObject({ loss_single: 0, wizard_done: true })
+})
+
+test('a trial prices the bill and the line’s hours, and its sheet is kept once', async () => {
+  const texts = { cat: '纸张', unit: '令', vendor: '', spec: '', std: '', use: '', loc: '' }
+  const { sku } = await send('POST /mat/save', { ...texts, name: '铜版纸', price: 10, min: 0, shelf: 12 })
+  await at.database.change(({ sql }) => bookStock({ sql, session }, [{ sku, wh: 'WH-01', qty: 5000 }]))
+  const line = { product_code: 'G1', product_name: '画册', sku, mat_name: sku, qty: 0.5, loss_pct: 4 }
+  const order = { product_code: 'G1', qty: 1000, oh_total: 54 }
+  expect(await refusal('POST /cost/calc', order)).toContain('没有 BOM')
+  await send('POST /cost/bom/save', line)
+  const { id } = await send('POST /cost/bom/save', { ...line, sku: 'X', mat_name: 'X' })
+
+  const { items, ops, ...trial } = await send('POST /cost/calc', order)
+  expect(items).toEqual([
+    { mat_name: '铜版纸', use_qty: 520, unit: '令', amount: 5200 },
+    { mat_name: 'X', use_qty: 520, unit: '', amount: 0, unpriced: true },
+  ])
+  expect(trial).toMatchObject({
+    total_hours: 5,
+    labor_cost: 146,
+    total_cost: 5400,
+    unit_cost: 5.4,
+    oh_ratio: 1,
+  })
+  const sheet = { period, ...trial, detail: { items, ops } }
+  await send('POST /cost/save', sheet)
+  await send('POST /cost/save', sheet)
+  expect(await refusal('POST /cost/save', { ...sheet, total_cost: 1 })).toContain('不符')
+  expect((await sheets()).sum).toEqual({ count: 1, total: 5400, mat: 5200, labor: 146, oh: 54 })
+
+  await send('POST /cost/bom/del', { id })
+  expect((await send('GET /cost/bom')).list).toMatchObject([{ sku }])
+})
+
+test('work orders cost what was issued, share the ledger’s overhead, and make one sheet', async () => {
+  const [large, small] = [await newWork(1000), await newWork(500)]
+  await send('POST /wo/issue', { wo_id: large.id })
+  const lines = [
+    { code: '5101', debit: 30_000 },
+    { code: '1002', credit: 30_000 },
+  ]
+  await at.database.change(({ sql }) =>
+    postVoucher({ sql, session }, { source: 'manual', summary: '车间水电', lines }),
+  )
+  expect(await send('POST /cost/wo/calc', {})).toEqual({ count: 2 })
+  expect((await send('GET /cost/wo/list')).list).toMatchObject([
+    { wo_no: small.wo_no, mat_cost: 0, labor_cost: 73, oh_cost: 100 },
+    { wo_no: large.wo_no, mat_cost: 5200, labor_cost: 146, energy_cost: 35, oh_cost: 200, unit_cost: 5.581 },
+  ])
+  expect((await send('GET /prod/op/cost', undefined, `?wo_no=${large.wo_no}`)).total).toBe(5581)
+
+  await send('POST /cost/config', { cost_method: 'variety' })
+  await send('POST /wo/finish', { wo_id: large.id, good_qty: 1000, bad_qty: 0 })
+  await send('POST /cost/wo/calc', {})
+  expect((await send('GET /cost/wo/list')).list.map(({ unit_cost }) => unit_cost)).toEqual([3.8477, 3.8477])
+  await send('POST /cost/wo/to-sheet', {})
+  await send('POST /cost/wo/to-sheet', {})
+  expect((await sheets()).sum).toEqual({ count: 1, total: 5771.5, mat: 5200, labor: 219, oh: 352.5 })
+
+  // Had an earlier month taken the finished work order, this one would leave it out.
+  await at.database.change(async ({ sql }) => {
+    const cost = (await WORK_COSTS.get({ sql, session }, large.wo_no))!
+    expect(cost.settled).toBe(period)
+    await WORK_COSTS.put({ sql, session }, { ...cost, settled: '2020-01' })
+  })
+  await send('POST /cost/wo/calc', {})
+  await send('POST /cost/wo/to-sheet', {})
+  expect((await sheets()).list).toMatchObject([{ qty: 500, total_cost: 190.5 }])
+})
+
+test('a segment is reported once, and the next only after its inspection', async () => {
+  const { wo_no } = await newWork(800)
+  const flow = async () => (await send('GET /prod/op/list', undefined, `?wo_no=${wo_no}`)).segs
+  const report = { wo_no, op_seq: 1, good_qty: 790, bad_qty: 10, run_hours: 2, man_count: 3 }
+  expect(await refusal('POST /prod/seg/report', { ...report, good_qty: 0, bad_qty: 0 })).toBe('请填写数量')
+  const replies = await Promise.all([1, 2].map(() => attempt('POST /prod/seg/report', report)))
+  expect(replies.flatMap(({ data }) => data ?? [])).toEqual([{ meters: 0, kwh: 10, seg_cost: 166 }])
+  expect(await refusal('POST /prod/seg/report', { ...report, op_seq: 2 })).toContain('尚未质检放行')
+
+  const list = (await send('GET /qc/insp/list')).list.filter(({ source_no }) => source_no === wo_no)
+  expect(list).toMatchObject([{ source_type: 'semi', source_no: wo_no, qty: 790, result: '待检' }])
+  await send('POST /qc/insp/submit', {
+    id: list[0]!.id,
+    ok_qty: '780',
+    ng_qty: '10',
+    defect_type: '',
+    note: '',
+  })
+  // A work order that is under way keeps its steps when the line changes.
+  await saveLine(4)
+  expect(await flow()).toMatchObject([
+    { qc_status: '部分合格', line_qty: 780 },
+    { can_start: true, done: false },
+  ])
+  await send('POST /prod/seg/report', { ...report, op_seq: 2, good_qty: 0 })
+  expect((await flow())[1]!.qc_status).toBe('不合格')
+})
+
+test('production’s work orders cost their picks and their booked hours', async () => {
+  const query = '?wo_no=WO-2202'
+  await send('POST /cost/wo/calc', {}, '', at.admin)
+  const { cost } = await send('GET /cost/wo/detail', undefined, query, at.admin)
+  expect(cost.mat_cost).toBe((await send('GET /prod/wo/cost', undefined, '?no=WO-2202', at.admin)).cost)
+  const { segs } = await send('GET /prod/op/cost', undefined, query, at.admin)
+  expect(segs[1]).toMatchObject({ hours: 16, hours_src: 'booked' })
+  expect((await attempt(`GET /cost/wo/detail${query}`)).ok).toBe(false)
+})

@@ -1,0 +1,109 @@
+/** Gathers what costing needs of a work order, whether production dispatched it or the chain made it. */
+import type { Job } from '../../../api/finance/costing/cost-rules'
+import type { IssuedMaterial } from '../../../api/finance/costing/work-costs'
+import { round, sum } from '../../../api/money'
+import { ratesOf } from '../../../api/production/orders/cost-rules'
+import { refuse } from '../../base/endpoints'
+import { groupBy } from '../../base/groups'
+import type { InCompany } from '../../base/lists'
+import { prices } from '../../production/orders/costs'
+import { PICKS, WORKORDERS } from '../../production/orders/records'
+import { PRODUCT_BILLS } from '../../sales/orders/product-bills'
+import { CHAIN_ORDERS, CHAIN_WORK } from '../../sales/orders/records'
+import { MATERIALS } from '../../warehouse/materials'
+import { lineSteps } from './config'
+import { SEGMENT_RUNS } from './records'
+
+interface NamedJob extends Job {
+  wo_no: string
+  /** The product's name where it has no code. */
+  product_code: string
+  product_name: string
+  /** The month in which the work order was made, as YYYY-MM. */
+  month: string
+  demo?: string[]
+}
+
+type Work = Omit<NamedJob, 'steps' | 'reports'>
+
+export async function allJobs(reading: InCompany): Promise<NamedJob[]> {
+  const works = [...(await dispatchedWork(reading)), ...(await chainWork(reading))]
+  const line = await lineSteps(reading)
+  const runs = new Map((await SEGMENT_RUNS.all(reading)).map((run) => [run.wo_no, run]))
+  return works.map((work) => {
+    const { steps = line, reports = [] } = runs.get(work.wo_no) ?? {}
+    return { ...work, steps, reports }
+  })
+}
+
+export async function jobOf(reading: InCompany, no = ''): Promise<NamedJob> {
+  const work =
+    (await dispatchedWork(reading, no))[0] ?? (await chainWork(reading, no))[0] ?? refuse('工单不存在')
+  const run = await SEGMENT_RUNS.get(reading, no)
+  return { ...work, steps: run?.steps ?? (await lineSteps(reading)), reports: run?.reports ?? [] }
+}
+
+/** All of production's work orders, or the one of that number. Picks are priced as on production's own cost page. */
+async function dispatchedWork(reading: InCompany, only?: string): Promise<Work[]> {
+  const found = only === undefined ? await WORKORDERS.all(reading) : [await WORKORDERS.get(reading, only)]
+  const orders = found.filter((order) => order !== undefined)
+  if (!orders.length) return []
+  const picks = groupBy(await PICKS.all(reading, { of: only }), ({ wo }) => wo)
+  const priceOf = await prices(reading)
+  const codes = new Map(
+    (await PRODUCT_BILLS.all(reading)).map((line) => [line.product_name, line.product_code]),
+  )
+  return orders.map((order) => {
+    const picked = groupBy(picks.get(order.no)?.flatMap(({ items }) => items) ?? [], ({ name }) => name)
+    return {
+      wo_no: order.no,
+      product_code: codes.get(order.prod) ?? order.prod,
+      product_name: order.prod,
+      month: order.at.slice(0, 7),
+      qty: order.qty,
+      done: order.done,
+      finished: order.st === '已完工',
+      mats: [...picked].map(([name, items]) =>
+        priced(
+          name,
+          sum(items, ({ qty }) => qty),
+          priceOf(name),
+        ),
+      ),
+      booked: order.ops.flatMap((op) => {
+        const hours = op.actH || op.stdH
+        return hours ? { name: op.name, hours, wage: ratesOf(order, op).laborRate } : []
+      }),
+      demo: order.demo && ['product_name'],
+    }
+  })
+}
+
+async function chainWork(reading: InCompany, only?: string): Promise<Work[]> {
+  const works = (await CHAIN_WORK.all(reading)).filter(({ wo_no }) => only === undefined || wo_no === only)
+  if (!works.length) return []
+  const orders = new Map((await CHAIN_ORDERS.all(reading)).map((order) => [order.id, order]))
+  const materials = await materialsByCode(reading)
+  return works.map((work) => ({
+    wo_no: work.wo_no,
+    product_code: orders.get(work.order_id)?.items[work.item]?.product_code || work.product_name,
+    product_name: work.product_name,
+    month: work.ps.slice(0, 7),
+    qty: work.qty,
+    done: work.done_qty,
+    finished: work.status > 1,
+    mats: work.mats.flatMap(({ sku, mat_name, issued_qty }) => {
+      const material = materials.get(sku)
+      return issued_qty ? priced(material?.name ?? (mat_name || sku), issued_qty, material?.price) : []
+    }),
+    booked: [],
+  }))
+}
+
+export async function materialsByCode(reading: InCompany) {
+  return new Map((await MATERIALS.all(reading)).map((material) => [material.sku, material]))
+}
+
+export function priced(name: string, qty: number, price = 0): IssuedMaterial {
+  return { name, qty, amount: round(qty * price), unpriced: !price || undefined }
+}

@@ -1,0 +1,36 @@
+/** The lists of costing. Whatever holds an amount needs the price right beside the finance right. */
+import { adviceOf } from '../../../api/finance/costing/choices'
+import { FIRST_LINE, stepsOf, IW_TPL } from '../../../api/finance/costing/templates'
+import { list } from '../../base/lists'
+
+export const FINANCE = { module: 'fin' } as const
+export const FINANCE_EDIT = { module: 'fin', edit: true } as const
+export const COSTS = { ...FINANCE, prices: true } as const
+export const COSTS_EDIT = { ...FINANCE_EDIT, prices: true } as const
+
+/** The key of a list's only row. */
+export const ONLY = 1
+
+export const CONFIG = list('costConfig', {
+  key: 'id',
+  read: FINANCE,
+  demo: () => [
+    {
+      id: ONLY,
+      industry: 'print' as const,
+      ...adviceOf('print'),
+      wip_method: 'none' as const,
+      wizard_done: true,
+    },
+  ],
+})
+
+export const LINE = list('costLine', {
+  key: 'id',
+  read: COSTS,
+  demo: () => [{ id: ONLY, line: FIRST_LINE, ops: stepsOf(IW_TPL.print, FIRST_LINE, 'm') }],
+})
+
+export const SEGMENT_RUNS = list('segmentRuns', { key: 'wo_no', read: COSTS })
+export const WORK_COSTS = list('workCosts', { key: 'wo_no', read: COSTS })
+export const SHEETS = list('costSheets', { key: 'key', read: COSTS, of: ({ period }) => period })

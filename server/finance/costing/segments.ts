@@ -1,0 +1,106 @@
+/** A work order's way through the line's segments: report, inspection, release. */
+import { costOf, percentOf, totalsOf } from '../../../api/finance/costing/cost-rules'
+import { ratingOf, segmentsOf } from '../../../api/finance/costing/segment-rules'
+import { NewSegmentReport, type SegmentReport, type SegmentsApi } from '../../../api/finance/costing/segments'
+import { round, sum } from '../../../api/money'
+import { timeText } from '../../../api/times'
+import { type Endpoints, refuse } from '../../base/endpoints'
+import { onInspected, raiseInspection } from '../../equipment/quality/door'
+import { audit } from '../../messaging/notices'
+import { configOf } from './config'
+import { jobOf } from './jobs'
+import { COSTS, COSTS_EDIT, SEGMENT_RUNS, WORK_COSTS } from './records'
+
+export const segments: Endpoints<SegmentsApi> = {
+  'GET /prod/op/list': {
+    right: COSTS,
+    async run(reading) {
+      const { wo_no, product_name, qty, demo, steps, reports } = await jobOf(reading, reading.query.wo_no)
+      const segs = segmentsOf(steps, reports)
+      const wo = { wo_no, product: product_name, qty, demo: demo && ['product'] }
+      return { wo, segs, step_count: steps.length, checkpoint_count: segs.length }
+    },
+  },
+
+  'GET /prod/op/cost': {
+    right: COSTS,
+    async run(reading) {
+      const job = await jobOf(reading, reading.query.wo_no)
+      const config = await configOf(reading)
+      const { cost_method, alloc_base, meter_unit, energy_price } = config
+      const cost = costOf(job, config)
+      const overhead = (await WORK_COSTS.get(reading, job.wo_no))?.oh_cost ?? 0
+      const { total_cost: total, unit_cost } = totalsOf(cost, overhead)
+      return {
+        material_total: cost.mat_cost,
+        labor_total: cost.labor_cost,
+        energy_total: cost.energy_cost,
+        overhead_total: overhead,
+        mat_pct: percentOf(cost.mat_cost, total),
+        lab_pct: percentOf(cost.labor_cost, total),
+        en_pct: percentOf(cost.energy_cost, total),
+        total,
+        unit_cost,
+        cfg: { cost_method, alloc_base, meter_unit, energy_price },
+        segs: cost.segs,
+      }
+    },
+  },
+
+  'POST /prod/seg/report': {
+    right: COSTS_EDIT,
+    body: NewSegmentReport,
+    async run(change) {
+      const { op_seq, good_qty, bad_qty, run_hours, man_count, meters = 0 } = change.body
+      if (good_qty + bad_qty <= 0) refuse('请填写数量')
+      const job = await jobOf(change, change.body.wo_no)
+      const { wo_no, steps } = job
+      const segment =
+        segmentsOf(steps, job.reports).find(({ checkpoint_seq }) => checkpoint_seq === op_seq) ??
+        refuse('该工序不是报工点')
+      const { seg_no, seg_name } = segment
+      if (segment.done) refuse('该段已报工，不能重复报工')
+      if (!segment.can_start) refuse('上一段尚未质检放行，不能报工')
+
+      const { kW, isWeb } = ratingOf(segment.steps)
+      const goods = {
+        source_no: wo_no,
+        mat_name: `${job.product_name} · 段${seg_no} ${seg_name}`,
+        qty: good_qty,
+      }
+      // Without a good piece there is nothing to inspect.
+      const inspection = good_qty
+        ? await raiseInspection(change, { ...goods, source_type: 'semi' })
+        : undefined
+      const report: SegmentReport = {
+        seg_no,
+        good_qty,
+        bad_qty,
+        run_hours,
+        man_count,
+        meters: isWeb ? meters : 0,
+        inspection: inspection?.id,
+        qc_status: inspection ? '待检' : '不合格',
+        line_qty: good_qty,
+        by: change.session.user,
+        at: timeText(),
+      }
+      const reports = [...job.reports, report]
+      await SEGMENT_RUNS.put(change, { wo_no, steps, reports })
+      await audit(change, '段末报工', `${wo_no} 段${seg_no} ${seg_name} 合格 ${good_qty} 不良 ${bad_qty}`)
+
+      const { segs } = costOf({ ...job, reports }, await configOf(change))
+      const { labor, energy } = segs.find((each) => each.seg_no === seg_no)!
+      return { meters: report.meters, kwh: round(kW * run_hours), seg_cost: sum([labor, energy]) }
+    },
+  },
+}
+
+// The inspector's verdict releases the pieces that passed to the next segment.
+onInspected(async (change, { id, source_no, result, ok_qty }) => {
+  const run = await SEGMENT_RUNS.get(change, source_no)
+  const report = run?.reports.find(({ inspection }) => inspection === id)
+  if (!run || !report) return
+  Object.assign(report, { qc_status: result, line_qty: ok_qty })
+  await SEGMENT_RUNS.put(change, run)
+})

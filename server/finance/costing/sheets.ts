@@ -1,0 +1,132 @@
+/** Cost sheets, the trial costing, and the one editor of the products' bills of materials. */
+import { costOf, percentOf } from '../../../api/finance/costing/cost-rules'
+import { CostSheet, type SheetsApi, TrialOrder } from '../../../api/finance/costing/sheets'
+import { round, sum } from '../../../api/money'
+import { ById } from '../../../api/sales/customers/archive'
+import { BillLine } from '../../../api/sales/orders/mrp'
+import { needOf } from '../../../api/sales/orders/rules'
+import { type Endpoints, refuse } from '../../base/endpoints'
+import type { InCompany } from '../../base/lists'
+import { audit } from '../../messaging/notices'
+import { PRODUCT_BILLS } from '../../sales/orders/product-bills'
+import { declared } from '../../shell/plain-lists'
+import { configOf, lineSteps } from './config'
+import { materialsByCode, priced } from './jobs'
+import { COSTS, COSTS_EDIT, FINANCE, FINANCE_EDIT, SHEETS } from './records'
+
+export const sheets: Endpoints<SheetsApi> = {
+  'GET /cost/list': {
+    right: COSTS,
+    async run(reading) {
+      const stored = await SHEETS.all(reading, { of: reading.query.period ?? '' })
+      const list = stored.toReversed().map(({ detail: _detail, ...sheet }) => sheet)
+      const total = (part: 'total' | 'mat' | 'labor' | 'oh') => sum(list, (sheet) => sheet[`${part}_cost`])
+      return {
+        list,
+        sum: {
+          count: list.length,
+          total: total('total'),
+          mat: total('mat'),
+          labor: total('labor'),
+          oh: total('oh'),
+        },
+      }
+    },
+  },
+
+  'POST /cost/calc': {
+    right: COSTS,
+    body: TrialOrder,
+    async run(reading) {
+      const { product_code, qty, oh_total } = reading.body
+      const bill = await PRODUCT_BILLS.all(reading, { of: product_code })
+      if (!bill.length) refuse('该产品没有 BOM，请先维护')
+      const materials = await materialsByCode(reading)
+      const needs = bill.map((line) => {
+        const { name = line.mat_name || line.sku, unit = '', price } = materials.get(line.sku) ?? {}
+        return { ...priced(name, needOf(line, qty), price), unit }
+      })
+      // The trial is a work order that has made all its pieces, at the line's speeds.
+      const { mat_cost, labor_cost, detail } = costOf(
+        {
+          qty,
+          done: qty,
+          finished: true,
+          mats: needs,
+          booked: [],
+          steps: await lineSteps(reading),
+          reports: [],
+        },
+        await configOf(reading),
+      )
+      const oh_cost = round(oh_total)
+      const total_cost = sum([mat_cost, labor_cost, oh_cost])
+      return {
+        product_code,
+        product_name: bill.at(-1)!.product_name,
+        qty,
+        items: needs.map(({ name, qty, ...rest }) => ({ mat_name: name, use_qty: qty, ...rest })),
+        ops: detail.labor.map(({ op, hours, wage, amount }) => ({
+          name: op,
+          std_hours: hours,
+          wage,
+          amount,
+        })),
+        total_hours: detail.stdHours,
+        mat_cost,
+        labor_cost,
+        oh_cost,
+        total_cost,
+        unit_cost: round(total_cost / qty, 4),
+        mat_ratio: percentOf(mat_cost, total_cost, 1),
+        labor_ratio: percentOf(labor_cost, total_cost, 1),
+        oh_ratio: percentOf(oh_cost, total_cost, 1),
+      }
+    },
+  },
+
+  'POST /cost/save': {
+    right: COSTS_EDIT,
+    body: CostSheet,
+    async run(change) {
+      const sheet = declared(CostSheet, change.body)
+      const { period, product_code, qty, mat_cost, labor_cost, oh_cost, total_cost } = sheet
+      if (!/^\d{4}-(0[1-9]|1[0-2])$/.test(period)) refuse('期间格式应为 YYYY-MM')
+      if (sum([mat_cost, labor_cost, oh_cost]) !== total_cost) refuse('总成本与材料、人工、制造费用之和不符')
+      await keepSheet(change, { ...sheet, unit_cost: round(total_cost / qty, 4) })
+      await audit(change, '保存成本单', `${period} ${product_code}`)
+      return null
+    },
+  },
+
+  'GET /cost/bom': { right: FINANCE, run: async (reading) => ({ list: await PRODUCT_BILLS.all(reading) }) },
+
+  'POST /cost/bom/save': {
+    right: FINANCE_EDIT,
+    body: BillLine,
+    async run(change) {
+      const line = declared(BillLine, change.body)
+      const bill = await PRODUCT_BILLS.all(change, { of: line.product_code })
+      const id = bill.find(({ sku }) => sku === line.sku)?.id ?? (await PRODUCT_BILLS.newKey(change, Number))
+      await PRODUCT_BILLS.put(change, { ...line, id })
+      await audit(change, '保存 BOM', `${line.product_code} ${line.sku} ${line.qty}`)
+      return { id }
+    },
+  },
+
+  'POST /cost/bom/del': {
+    right: FINANCE_EDIT,
+    body: ById,
+    async run(change) {
+      const line =
+        (await PRODUCT_BILLS.get(change, change.body.id)) ?? refuse('这行 BOM 不存在，可能已被删除')
+      await PRODUCT_BILLS.remove(change, line.id)
+      await audit(change, '删除 BOM', `${line.product_code} ${line.sku}`)
+      return null
+    },
+  },
+}
+
+export function keepSheet(change: InCompany, sheet: CostSheet & { summed?: boolean }) {
+  return SHEETS.put(change, { ...sheet, key: `${sheet.period} ${sheet.product_code}` })
+}

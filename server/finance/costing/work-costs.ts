@@ -1,0 +1,115 @@
+/** Costs all work orders on demand, keeps the result, and sums it up into the month's cost sheets. */
+import { costOf, meanUnitCost, sharedOverhead, totalsOf } from '../../../api/finance/costing/cost-rules'
+import type { WorkCost, WorkCostsApi } from '../../../api/finance/costing/work-costs'
+import type { Lists } from '../../../api/lists'
+import { sum } from '../../../api/money'
+import { dayText } from '../../../api/times'
+import { type Endpoints, refuse } from '../../base/endpoints'
+import { groupBy } from '../../base/groups'
+import type { InCompany } from '../../base/lists'
+import { audit } from '../../messaging/notices'
+import { configOf } from './config'
+import { allJobs } from './jobs'
+import { overheadByMonth } from './overhead'
+import { COSTS, COSTS_EDIT, SHEETS, WORK_COSTS } from './records'
+import { keepSheet } from './sheets'
+
+type Amount = 'qty' | `${'mat' | 'labor' | 'energy' | 'oh' | 'total'}_cost`
+const total = (costs: readonly WorkCost[], field: Amount) => sum(costs, (cost) => cost[field])
+
+export const workCosts: Endpoints<WorkCostsApi> = {
+  'GET /cost/wo/list': {
+    right: COSTS,
+    async run(reading) {
+      const list = (await WORK_COSTS.all(reading)).toReversed().map(({ detail: _detail, ...cost }) => cost)
+      const summary = {
+        count: list.length,
+        mat: total(list, 'mat_cost'),
+        labor: total(list, 'labor_cost'),
+        energy: total(list, 'energy_cost'),
+        oh: total(list, 'oh_cost'),
+      }
+      return { list, summary }
+    },
+  },
+
+  'GET /cost/wo/detail': {
+    right: COSTS,
+    run: async (reading) => ({
+      cost: (await WORK_COSTS.get(reading, reading.query.wo_no ?? '')) ?? refuse('该工单还没有核算记录'),
+    }),
+  },
+
+  'POST /cost/wo/calc': {
+    right: COSTS_EDIT,
+    async run(change) {
+      const before = new Map((await WORK_COSTS.all(change)).map(({ rev: _rev, ...row }) => [row.wo_no, row]))
+      const costs = await reckon(change)
+      for (const cost of costs) {
+        const held = before.get(cost.wo_no)
+        const row = { ...cost, settled: held?.settled }
+        if (JSON.stringify(row) !== JSON.stringify(held)) await WORK_COSTS.put(change, row)
+      }
+      await audit(change, '工单成本核算', `${costs.length} 个工单`)
+      return { count: costs.length }
+    },
+  },
+
+  'POST /cost/wo/to-sheet': {
+    right: COSTS_EDIT,
+    async run(change) {
+      const period = dayText().slice(0, 7)
+      const all = await WORK_COSTS.all(change)
+      if (!all.length) refuse('还没有核算记录，请先点「全部重算」')
+      // A finished work order belongs to one month's sheet, not to every later one too.
+      const costs = all.filter(({ settled = period }) => settled === period)
+      const products = groupBy(costs, ({ product_code }) => product_code)
+      for (const { key, summed, product_code } of await SHEETS.all(change, { of: period })) {
+        if (summed && !products.has(product_code)) await SHEETS.remove(change, key)
+      }
+      for (const [product_code, own] of products) {
+        await keepSheet(change, {
+          period,
+          product_code,
+          product_name: own[0]!.product_name,
+          qty: total(own, 'qty'),
+          mat_cost: total(own, 'mat_cost'),
+          labor_cost: total(own, 'labor_cost'),
+          // A sheet has no column for energy, which is part of the overhead there.
+          oh_cost: sum([total(own, 'oh_cost'), total(own, 'energy_cost')]),
+          total_cost: total(own, 'total_cost'),
+          unit_cost: meanUnitCost(own),
+          summed: true,
+        })
+      }
+      for (const cost of costs) {
+        if (cost.finished && !cost.settled) await WORK_COSTS.put(change, { ...cost, settled: period })
+      }
+      await audit(change, '汇总成本单', `${period} ${products.size} 条`)
+      return { created: products.size }
+    },
+  },
+}
+
+/** The work orders that were made in a month share that month's overhead. */
+async function reckon(reading: InCompany) {
+  const config = await configOf(reading)
+  const overhead = await overheadByMonth(reading)
+  return [...groupBy(await allJobs(reading), ({ month }) => month)].flatMap(([month, jobs]) => {
+    const costed = jobs.map((job) => costOf(job, config))
+    const shares = sharedOverhead(overhead.get(month) ?? 0, costed, config.alloc_base)
+    const costs = jobs.map(({ wo_no, product_code, product_name, demo }, at): Lists['workCosts'] => {
+      const [cost, oh_cost] = [costed[at]!, shares[at]!]
+      const { qty, finished, mat_cost, labor_cost, energy_cost, detail } = cost
+      const amounts = { mat_cost, labor_cost, energy_cost, oh_cost, ...totalsOf(cost, oh_cost) }
+      return { wo_no, product_code, product_name, qty, finished, ...amounts, detail, demo }
+    })
+    if (config.cost_method === 'variety') {
+      for (const own of groupBy(costs, ({ product_code }) => product_code).values()) {
+        const mean = meanUnitCost(own)
+        for (const cost of own) cost.unit_cost = mean
+      }
+    }
+    return costs
+  })
+}

@@ -1,0 +1,166 @@
+/**
+ * The one ledger. Whatever is booked, by hand or by another subsystem, goes through `postVoucher`, inside the
+ * transaction of the action that causes it. Amounts are whole cents.
+ */
+import type { VoucherSource } from '../../../api/finance/ledger/sources'
+import { CASH_SUBJECTS, PROFIT_OF_YEAR, SUBJECTS, TAX_PAYABLE } from '../../../api/finance/ledger/subjects'
+import { sum, toYuan } from '../../../api/money'
+import { dayText, instantOf } from '../../../api/times'
+import { refuse } from '../../base/endpoints'
+import { newId } from '../../base/ids'
+import type { InCompany } from '../../base/lists'
+import { nextCount, padded } from '../../base/numbers'
+
+// `fin_totals` holds each month's sums of `fin_lines`, so that a statement reads a few hundred rows in any company.
+export const voucherTables = [
+  `create table fin_vouchers (
+    company bigint not null, id bigint not null, vno text not null, period text not null, vdate text not null,
+    source text not null, source_key text, summary text not null, attach bigint not null, primary key (company, id));
+  create unique index fin_vouchers_by_source on fin_vouchers (company, source_key);
+  create index fin_vouchers_by_period on fin_vouchers (company, period, vdate, id);
+  create table fin_lines (
+    company bigint not null, voucher bigint not null, place bigint not null, period text not null, code text not null,
+    debit bigint not null, credit bigint not null, cash bigint not null, closing bigint not null, dept text not null,
+    memo text not null, primary key (company, voucher, place));
+  create index fin_lines_by_subject on fin_lines (company, period, code);
+  create table fin_totals (
+    company bigint not null, period text not null, code text not null, debit bigint not null, credit bigint not null,
+    cash_in bigint not null, cash_out bigint not null, closing bigint not null, primary key (company, period, code))`,
+]
+
+/** One side is filled, in cents. A negative amount takes back an earlier one. */
+export interface VoucherLine {
+  code: string
+  debit?: number
+  credit?: number
+  dept?: string
+  memo?: string
+}
+
+export interface VoucherDraft {
+  source: VoucherSource
+  /** Names the record that is booked, such as "claim FY-2612-004". One key gives one voucher. */
+  key?: string
+  /** YYYY-MM-DD; today without it. The voucher goes into this date's month. */
+  date?: string
+  summary: string
+  attach?: number
+  lines: VoucherLine[]
+}
+
+export interface Posted {
+  id: number
+  vno: string
+}
+
+/** Books a balanced voucher and refuses any other. Where its `key` is booked already, that voucher is the answer. */
+export async function postVoucher(change: InCompany, draft: VoucherDraft): Promise<Posted> {
+  const booked = draft.key && (await voucherOf(change, draft.key))
+  return booked || store(change, draft, newId())
+}
+
+/** The voucher that books a record, if there is one. */
+export async function voucherOf({ sql, session }: InCompany, key: string): Promise<Posted | undefined> {
+  const [voucher] = await sql<Posted>`
+    select id, vno from fin_vouchers where company = ${session.company} and source_key = ${key}`
+  return voucher
+}
+
+/** Takes back the voucher of a record, so that the record can be booked again. */
+export async function removeVoucherOf(change: InCompany, key: string) {
+  const voucher = await voucherOf(change, key)
+  if (voucher) await removeVoucher(change, voucher.id)
+}
+
+export async function removeVoucher(change: InCompany, id: number) {
+  const { sql, session } = change
+  await addToTotals(change, id, -1)
+  await sql`delete from fin_lines where company = ${session.company} and voucher = ${id}`
+  await sql`delete from fin_vouchers where company = ${session.company} and id = ${id}`
+}
+
+/** Puts new content under a voucher's id. It keeps its number unless it moves to another month. */
+export async function replaceVoucher(
+  change: InCompany,
+  old: Posted & { period: string },
+  draft: VoucherDraft,
+) {
+  await removeVoucher(change, old.id)
+  return store(change, draft, old.id, draft.date?.startsWith(old.period) ? old.vno : undefined)
+}
+
+async function store(
+  change: InCompany,
+  draft: VoucherDraft,
+  id: number,
+  keptNumber?: string,
+): Promise<Posted> {
+  const { sql, session } = change
+  const { source, key = null, date = dayText(), summary, attach = 0 } = draft
+  if (date.length !== 10 || !instantOf(date)) refuse('凭证日期不正确')
+  const lines = checkedLines(draft.lines)
+  const period = date.slice(0, 7)
+  const vno =
+    keptNumber ?? `记-${period.replace('-', '')}-${padded(await nextCount(change, `vouchers ${period}`))}`
+
+  await sql`insert into fin_vouchers (company, id, vno, period, vdate, source, source_key, summary, attach)
+    values (${session.company}, ${id}, ${vno}, ${period}, ${date}, ${source}, ${key}, ${summary}, ${attach})`
+  const cash = cashShares(lines)
+  // A voucher that carries income and expenses over to the year's profit earns and spends nothing itself.
+  const isClosing = lines.some(({ code }) => code === PROFIT_OF_YEAR)
+  for (const [place, { code, debit, credit, dept, memo }] of lines.entries())
+    await sql`insert into fin_lines (company, voucher, place, period, code, debit, credit, cash, closing, dept, memo)
+      values (${session.company}, ${id}, ${place}, ${period}, ${code}, ${debit}, ${credit}, ${cash[place]!},
+        ${isClosing ? debit - credit : 0}, ${dept}, ${memo})`
+  await addToTotals(change, id, 1)
+  return { id, vno }
+}
+
+function checkedLines(given: VoucherLine[]): Required<VoucherLine>[] {
+  const lines = given
+    .map(({ code, debit = 0, credit = 0, dept = '', memo = '' }) => ({ code, debit, credit, dept, memo }))
+    .filter(({ debit, credit }) => debit !== 0 || credit !== 0)
+  if (!lines.length) refuse('请至少填一行分录')
+  for (const { code, debit, credit } of lines) {
+    if (!SUBJECTS.has(code)) refuse(`科目不存在：${code}`)
+    if (!Number.isSafeInteger(debit) || !Number.isSafeInteger(credit)) refuse('金额最多两位小数')
+    if (debit && credit) refuse('同一行不能同时填借方和贷方')
+  }
+  const debit = sum(lines, (line) => line.debit)
+  const credit = sum(lines, (line) => line.credit)
+  if (debit !== credit) refuse(`借贷不平：借 ${toYuan(debit).toFixed(2)}，贷 ${toYuan(credit).toFixed(2)}`)
+  return lines
+}
+
+/**
+ * What the voucher's money came in for (above 0) or went out for (below 0), line by line: the change of the cash
+ * accounts is shared among the lines on the other side. Tax that is paid with a purchase counts with the purchase.
+ */
+function cashShares(lines: Required<VoucherLine>[]) {
+  const isCash = ({ code }: VoucherLine) => CASH_SUBJECTS.includes(code)
+  let cash = sum(lines.filter(isCash), ({ debit, credit }) => debit - credit)
+  const opposite = lines.filter((line) => !isCash(line) && (line.credit - line.debit) * cash > 0)
+  const untaxed = opposite.filter(({ code }) => code !== TAX_PAYABLE)
+  const causes = untaxed.length ? untaxed : opposite
+  let weights = sum(causes, ({ debit, credit }) => credit - debit)
+  return lines.map((line) => {
+    if (!causes.includes(line)) return 0
+    const weight = line.credit - line.debit
+    const share = Math.round(cash * (weight / weights))
+    cash -= share
+    weights -= weight
+    return share
+  })
+}
+
+async function addToTotals({ sql, session: { company } }: InCompany, voucher: number, times: 1 | -1) {
+  await sql`insert into fin_totals (company, period, code, debit, credit, cash_in, cash_out, closing)
+    select company, period, code, ${times} * sum(debit), ${times} * sum(credit),
+      ${times} * sum(case when cash > 0 then cash else 0 end), ${times} * sum(case when cash < 0 then -cash else 0 end),
+      ${times} * sum(closing)
+    from fin_lines where company = ${company} and voucher = ${voucher} group by company, period, code
+    on conflict (company, period, code) do update set
+      debit = fin_totals.debit + excluded.debit, credit = fin_totals.credit + excluded.credit,
+      cash_in = fin_totals.cash_in + excluded.cash_in, cash_out = fin_totals.cash_out + excluded.cash_out,
+      closing = fin_totals.closing + excluded.closing`
+}
