@@ -12,6 +12,8 @@ export interface TodoItems {
   join: { name: string; dept: string; date: string }
   /** Bookings of a meeting room that wait for its administrator. */
   booking: { name: string; room: string; by: string; time: string }
+  /** Repair orders that have no repairer yet; `dev` is the device's id. */
+  repair: { no: string; dev: string; fault: string; level: string }
 }
 
 /** The order of the board's groups. */
@@ -21,6 +23,7 @@ export const TODO_ORDER: (keyof TodoItems)[] = [
   'wo',
   'appr',
   'alarm',
+  'repair',
   'rectify',
   'join',
   'booking',

@@ -187,6 +187,11 @@ const KINDS: { [Type in keyof TodoItems]: Kind<TodoItems[Type]> } = {
     open: () => show('vMeet'),
     text: ({ name, room, time, by }) => [name, room, time, by],
   },
+  repair: {
+    colour: 'red',
+    open: () => show('vDevices'),
+    text: ({ no, dev, fault, level }) => [no, dev, fault, `${level}级`],
+  },
 }
 
 /** A kind that this client doesn't know yet. */
