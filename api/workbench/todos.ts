@@ -15,6 +15,8 @@ export interface TodoItems {
   /** Claims of the expense-control hub, and requests to change a budget. */
   expense: { no: string; dept: string; item: string; amt: number; by: string }
   budget: { dept: string; item: string; oldV: number; newV: number; by: string }
+  /** Repair orders that have no repairer yet; `dev` is the device's id. */
+  repair: { no: string; dev: string; fault: string; level: string }
 }
 
 /** The order of the board's groups. */
@@ -24,6 +26,7 @@ export const TODO_ORDER: (keyof TodoItems)[] = [
   'wo',
   'appr',
   'alarm',
+  'repair',
   'rectify',
   'join',
   'booking',

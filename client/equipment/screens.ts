@@ -1,9 +1,7 @@
+import { deviceScreens } from './devices/screens'
+
 export const screens = {
-  vDevFix: '设备报修',
-  vDevices: '设备点检与故障',
-  vEnergy: '能耗管理',
-  vEquipHome: '生产设备管理',
-  vOEE: 'OEE 看板',
+  ...deviceScreens,
 
   vInspect: () => import('./patrols/tasks'),
   vInspectDetail: () => import('./patrols/tasks'),

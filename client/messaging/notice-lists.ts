@@ -39,6 +39,7 @@ const SUBJECTS: Partial<Record<string, Open>> = {
   visitor: () => show(seesPark() ? 'vPark' : 'vVisitorApprove'),
   fire: () => show('vParkFire'),
   leave: () => show('vLeave'),
+  设备: () => show('vDevices'),
   审批: approvals,
   传阅: () => show('vApprovalChat'),
   催阅: () => show('vApprovalChat'),

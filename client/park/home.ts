@@ -1,9 +1,12 @@
 /** The park's home: the ways into its screens, each with its figures of the moment. */
 import { html, nothing } from 'lit-html'
 import type { DataOf, Reply } from '../../api/contract'
+import { isStopped } from '../../api/equipment/devices/rules'
+import { DEVICES } from '../equipment/devices/records'
 import { barRow, kpi } from '../kit/figures'
 import { card, page, type View } from '../kit/page'
 import { row, rows, tapped } from '../kit/rows'
+import { loadLists } from '../shell/mirrors'
 import { apiGet } from '../shell/rest'
 import { c, here, show } from '../shell/routing'
 import { state } from '../shell/state'
@@ -16,6 +19,7 @@ interface Figures {
   access?: DataOf<'GET /park/access/stats'>
   fire?: DataOf<'GET /park/fire/stats'>
   patrols?: DataOf<'GET /patrol/today'>
+  stoppedDevices?: number
 }
 
 const WAITING = '加载中'
@@ -34,10 +38,11 @@ export async function vPark() {
     fill('access', apiGet('/park/access/stats')),
     fill('fire', apiGet('/park/fire/stats')),
     fill('patrols', apiGet('/patrol/today')),
+    fill('stoppedDevices', countStoppedDevices()),
   ])
 }
 
-function parkPage({ cameras, access, fire, patrols }: Figures) {
+function parkPage({ cameras, access, fire, patrols, stoppedDevices }: Figures) {
   const [toAccess, toFire] = [() => show('vAccess'), () => show('vParkFire')]
   const passes = figure(access?.today, '人次')
   const demo = access ? demoMark(access) : nothing
@@ -66,7 +71,7 @@ function parkPage({ cameras, access, fire, patrols }: Figures) {
     { title: '智慧园区', sub: '安防 · 能耗 · 车辆 · 门禁 · 设备' },
     side(
       patrolWay(patrols),
-      equipmentWays(),
+      equipmentWay(stoppedDevices),
       way(
         '📹 视频监控',
         () => show('vParkCam'),
@@ -107,13 +112,18 @@ function fireState({ total, online, alarming, pending }: NonNullable<Figures['fi
   return html`<strong class="park-hue green">正常</strong>`
 }
 
-/** The counts of faulty machines come with those records. */
-function equipmentWays() {
-  return [
-    state.role === 'staff'
-      ? nothing
-      : way('🏭 生产设备管理', () => show('vEquipHome'), line('— 台异常 · 台账/点检/保养/报修')),
-  ]
+function equipmentWay(stopped: Figures['stoppedDevices']) {
+  if (state.role === 'staff') return nothing
+  return way(
+    '🏭 生产设备管理',
+    () => show('vEquipHome'),
+    line(`${stopped ?? '—'} 台异常 · 台账/点检/保养/报修`),
+  )
+}
+
+async function countStoppedDevices(): Promise<Reply<number>> {
+  const reply = await loadLists(DEVICES)
+  return reply.ok ? { ok: true, data: DEVICES.filter(isStopped).length } : reply
 }
 
 /** Energy, vehicles and safety alerts are invented, so only the demonstration company shows them. */

@@ -65,6 +65,8 @@ const ONLY_LINKED: ScreenName[] = [
   'vFormula',
   'vWireLen',
   'vEnergyLegacy',
+  'vEquipHome',
+  'vOEELegacy',
   'vEnergyAlert',
   'vReleases',
   'vInvBatch',

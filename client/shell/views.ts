@@ -62,6 +62,8 @@ export const INNER_VIEWS = {
   tuyaguide: 'vTuyaGuide',
   meet: 'vMeet',
   ann: 'vAnnList',
+  dev: 'vDevices',
+  maint: 'vMaintPlans',
 } satisfies Record<string, ScreenName>
 
 /** The screens of the five tabs. Going back ends at one of them. */

@@ -197,6 +197,11 @@ const KINDS: { [Type in keyof TodoItems]: Kind<TodoItems[Type]> } = {
     open: () => show('vBudgetReq'),
     text: ({ dept, item, oldV, newV, by }) => [`${dept} · ${item}`, `¥${fmt(oldV)} → ¥${fmt(newV)}`, by],
   },
+  repair: {
+    colour: 'red',
+    open: () => show('vDevices'),
+    text: ({ no, dev, fault, level }) => [no, dev, fault, `${level}级`],
+  },
 }
 
 /** A kind that this client doesn't know yet. */

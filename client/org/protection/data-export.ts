@@ -19,6 +19,7 @@ import { backTo, c } from '../../shell/routing'
 import { BRAND, state } from '../../shell/state'
 import { activeEmps, EMPLOYEES } from '../people/employees'
 import { loadEmployees } from '../people/choices'
+import { DEVICES } from '../../equipment/devices/records'
 import { WORKORDERS } from '../../production/orders/records'
 import { CUSTOMERS } from '../../sales/customers/records'
 import { ORDERS } from '../../sales/orders/orders'
@@ -33,10 +34,9 @@ interface Module {
   name: string
   /** Its name in the file that holds them all. */
   as: string
-  /** The list; missing while its subsystem isn't built. */
-  rows?: () => readonly object[]
+  rows: () => readonly object[]
   /** Brings the list up to date. */
-  load?: () => Promise<Reply>
+  load: () => Promise<Reply>
   /** What a line holds, in this order: fields, where needed with what stands for a missing one. */
   columns: (string | [field: string, missing: Cell] | ((row: Row) => Cell))[]
   /** The only fields that leave the system. */
@@ -102,7 +102,13 @@ const MODULES: Module[] = [
     load: () => loadLists(QNOTES),
     columns: ['id', 'vendor', 'mat', 'price', 'taxRate', 'valid'],
   },
-  { name: '设备台账', as: 'devices', columns: ['id', 'name', 'model', 'line', 'st', 'next'] },
+  {
+    name: '设备台账',
+    as: 'devices',
+    rows: () => DEVICES,
+    load: () => loadLists(DEVICES),
+    columns: ['id', 'name', 'model', 'line', 'st', 'next'],
+  },
   {
     name: '流水记录',
     as: 'docs',
@@ -130,9 +136,9 @@ const closed = new Set<Module>()
 
 /** Fails only without a network, when an export would be incomplete without anybody knowing. */
 async function loadModule(module: Module): Promise<Reply> {
-  const reply = module.load && (await settled(module.load()))
-  if (reply?.ok === false && reply.offline) return reply
-  if (reply?.ok) closed.delete(module)
+  const reply = await settled(module.load())
+  if (!reply.ok && reply.offline) return reply
+  if (reply.ok) closed.delete(module)
   else closed.add(module)
   return { ok: true, data: null }
 }
@@ -163,11 +169,7 @@ export async function vBackup() {
         '按模块导出 CSV',
         table(MODULES, [
           ['模块', ({ name }) => name],
-          [
-            '说明',
-            (each) =>
-              closed.has(each) ? tag(each.rows ? '无权查看' : '建设中') : `${each.rows!().length} 条记录`,
-          ],
+          ['说明', (each) => (closed.has(each) ? tag('无权查看') : `${each.rows().length} 条记录`)],
           ['操作', (each) => (closed.has(each) ? '' : link('导出 CSV', () => exportCSV(each.name)))],
         ]),
       ),
@@ -196,7 +198,7 @@ export async function vBackup() {
 
 /** The rows as they leave the system. */
 function rowsOf({ rows, only }: Module): Row[] {
-  const all = (rows?.() ?? []) as readonly Row[]
+  const all = rows() as readonly Row[]
   return only ? all.map((row) => Object.fromEntries(only.map((field) => [field, row[field]]))) : [...all]
 }
 

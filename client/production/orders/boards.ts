@@ -1,5 +1,6 @@
 /** The factory's board, as a page and for a screen on the wall. */
 import { html, nothing } from 'lit-html'
+import { isDue, isStopped, planStatus } from '../../../api/equipment/devices/rules'
 import { sum } from '../../../api/money'
 import { firstWord, percentDone } from '../../../api/production/orders/rules'
 import type { WorkOrder } from '../../../api/production/orders/work-orders'
@@ -21,8 +22,8 @@ import { BRAND, state } from '../../shell/state'
 import { isDemoCo } from '../../shell/storage/lists'
 import { putOffIdleEnd } from '../../shell/ways-in/lockout'
 import { WSTOCK } from '../../warehouse/stock/records'
+import { DEVICES, devOf, MAINT } from '../../equipment/devices/records'
 import { LINES } from '../structure/records'
-import { type Equipment, loadEquipment } from './neighbours'
 import { reach, toned } from './pieces'
 import { loadWorkOrders } from './records'
 
@@ -31,12 +32,13 @@ const boardReach = reach()
 const ON_TV = 50
 const TICK = 10_000
 
-const requests = (most: number) => [loadWorkOrders(most), apiGet('/prod/wo/counts'), loadEquipment()] as const
+const LISTS = [LINES, WSTOCK, DEVICES, MAINT]
+const requests = (most: number) => [loadWorkOrders(most), apiGet('/prod/wo/counts')] as const
 
 export async function vBoard() {
   state.v = 'board'
-  const [workOrders, counts, equipment] = await ready([LINES, WSTOCK], ...requests(boardReach.newest))
-  const { faulty, due, low, running, output } = plant(equipment)
+  const [workOrders, counts] = await ready(LISTS, ...requests(boardReach.newest))
+  const { faulty, due, low, running, output } = plant()
   const exceptions = [
     [`设备故障 ${faulty.length} 台`, faulty, 'red'],
     [`保养逾期/临期 ${due.length} 项`, due, 'amber'],
@@ -60,9 +62,7 @@ export async function vBoard() {
       ),
       kpis(
         kpi('运行产线', `${running}/${LINES.length}`, '', '产线状态', running < LINES.length ? 'wn' : ''),
-        equipment
-          ? kpi('设备故障', faulty.length, '', '故障+维修中', faulty.length ? 'dn' : '')
-          : kpi('设备故障', '—', '', '设备台账建设中'),
+        kpi('设备故障', faulty.length, '', '故障+维修中', faulty.length ? 'dn' : ''),
         kpi('未结订单', fmt(counts.openOrders), '', '在制/待交付'),
         kpi('低库存', fmt(low.length), '', '低于安全线', low.length ? 'wn' : ''),
       ),
@@ -104,13 +104,13 @@ function progressBar(workOrder: WorkOrder) {
 
 export async function vBoardTV() {
   state.v = 'tv'
-  let shown = await ready([LINES, WSTOCK], ...requests(ON_TV))
+  let shown = await ready(LISTS, ...requests(ON_TV))
   let heardAt = nowHM()
   let isCutOff = false
 
   async function tick() {
     draw()
-    const reply = await newest('tv', together(loadLists(LINES, WSTOCK), ...requests(ON_TV)))
+    const reply = await newest('tv', together(loadLists(...LISTS), ...requests(ON_TV)))
     isCutOff = !reply.ok
     if (reply.ok) {
       const [, ...now] = reply.data
@@ -125,8 +125,8 @@ export async function vBoardTV() {
 
   // The bars are hidden by a rule that looks for this board, so they are back as soon as anything else is drawn.
   function draw() {
-    const [workOrders, counts, equipment] = shown
-    const { faulty, due, low, running, output } = plant(equipment)
+    const [workOrders, counts] = shown
+    const { faulty, due, low, running, output } = plant()
     const exceptions = [
       ...faulty.map(({ name, st }) => `⚠ ${name} ${st}`),
       ...due.map(({ name, st }) => `🗓 ${name} 保养${st}`),
@@ -144,7 +144,7 @@ export async function vBoardTV() {
           kpi(`今日产量（${_indT('万印')}）`, output ?? '—'),
           kpi('在产工单', fmt(counts.生产中)),
           kpi('运行产线', `${running}/${LINES.length}`),
-          kpi('设备故障', equipment ? faulty.length : '—', '', '', faulty.length ? 'dn' : ''),
+          kpi('设备故障', faulty.length, '', '', faulty.length ? 'dn' : ''),
         )}
         <div class="wo-panels">
           ${panel('产线状态', LINES.map(tvLine), '暂无产线')}
@@ -176,12 +176,11 @@ function tvProgress(workOrder: WorkOrder) {
 }
 
 /** How the plant stands. `output` is missing where no line has a figure for it. */
-function plant({ devices, plans }: Equipment = { devices: [], plans: [] }) {
+function plant() {
   const out = sum(LINES, (line) => line.out)
-  const nameOf = (id: string) => devices.find((device) => device.id === id)?.name ?? id
   return {
-    faulty: devices.filter(({ st }) => st === '故障' || st === '维修中'),
-    due: plans.filter(({ st }) => st !== '正常').map(({ dev, st }) => ({ name: nameOf(dev), st })),
+    faulty: DEVICES.filter(isStopped),
+    due: MAINT.filter(isDue).map((plan) => ({ name: devOf(plan.dev).name, st: planStatus(plan) })),
     low: WSTOCK.filter(isLow),
     running: LINES.filter(({ st }) => st === '运行').length,
     output: out || isDemoCo() ? out.toFixed(1) : undefined,

@@ -12,6 +12,7 @@ export const shiftTables = [
     out_qty double precision not null, hours double precision not null, kwh double precision not null,
     air double precision not null, cost double precision not null, data text not null, primary key (company, id));
   create index shifts_that_are_open on shifts (company, code, worker) where is_open = 1`,
+  `create index shifts_by_day on shifts (company, day)`,
 ]
 
 export async function keepShift({ sql, session }: InCompany, shift: Shift) {

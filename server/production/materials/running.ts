@@ -13,7 +13,7 @@ import { fedLines } from './feeds'
 import { edit, read } from './records'
 
 const STEP_RUN_STATE = list('stepStates', { key: 'key', read, demo: demoStepStates })
-const DOWNTIME = list('downtime', { key: 'id', read, at: ({ date }) => date, demo: demoDowntime })
+export const DOWNTIME = list('downtime', { key: 'id', read, at: ({ date }) => date, demo: demoDowntime })
 
 export const running: Endpoints<RunningApi> = {
   'GET /mat/lines': { right: read, run: fedLines },

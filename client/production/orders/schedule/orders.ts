@@ -4,8 +4,9 @@ import { today, ymd } from '../../../kit/dates'
 import { field, form } from '../../../kit/form'
 import { toast } from '../../../kit/toast'
 import { _indT } from '../../../shell/industry-words'
+import { loadLists } from '../../../shell/mirrors'
 import { here } from '../../../shell/routing'
-import { loadEquipment } from '../neighbours'
+import { DEVICES } from '../../../equipment/devices/records'
 import { firstOf } from '../pieces'
 import { told } from './pieces'
 import {
@@ -37,14 +38,14 @@ export const NEXT_STATUS: Record<ScheduleStatus, ScheduleStatus> = {
 const plain = (texts: string[]) => texts.map((text) => [text, text] as const)
 
 export async function vSchedNew(changed: Changed) {
-  const devices = (await here(loadEquipment())).data?.devices ?? []
+  await here(loadLists(DEVICES))
   const entry = form({
     product: field.text('产品名称 *', { hint: _indT('如 精装画册 A4'), max: 60 }),
     qty: field.number('数量 *', { hint: '如 20000' }),
     due: field.text('交期 *', { hint: '如 12-10', max: 40 }),
     dev: firstOf(
       '关联设备',
-      devices.length ? devices.map(({ id, name }) => [id, `${id} ${name}`]) : plain([_indT('EQ-01 印刷机')]),
+      DEVICES.length ? DEVICES.map(({ id, name }) => [id, `${id} ${name}`]) : plain([_indT('EQ-01 印刷机')]),
     ),
     line: firstOf('工序类型', plain(OPERATIONS.map((name) => _indT(name)))),
     mat: field.select(

@@ -17,6 +17,7 @@ import { apiGet, apiPost } from '../../../shell/rest'
 import { backTo, c, here, redraw, show } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
 import { state } from '../../../shell/state'
+import { DEVICES } from '../../../equipment/devices/records'
 import { gone, heading, stack } from '../pieces'
 import { lineOf, LINES } from '../records'
 
@@ -30,7 +31,7 @@ const STATUS_COLOURS: Record<string, Colour> = {
 
 export async function vLines() {
   state.v = 'line'
-  await ready([LINES])
+  await ready([LINES, DEVICES])
   c(
     page(
       {
@@ -66,7 +67,7 @@ export async function vLines() {
         button('＋ 新增产线', () => show('vLineNew'), 'main'),
         button('📅 排程甘特图', () => show('vGantt')),
       ),
-      button('🔧 设备点检与故障', () => show('vDevices')),
+      button(`🔧 设备点检与故障（${DEVICES.length} 台）`, () => show('vDevices')),
     ),
   )
 }

@@ -1,0 +1,94 @@
+/** The energy board and the OEE board: what production has reported, and what was entered beside it by hand. */
+import { type Static, Type } from '@sinclair/typebox'
+import type { Stamps } from '../../lists'
+import { Figure, Text } from '../../schemas'
+
+declare module '../../lists' {
+  interface Lists {
+    meterReadings: MeterReading
+    machineDays: MachineDay
+  }
+}
+
+type Demo = Pick<Stamps, 'demo'>
+
+export const NewReading = Type.Object({
+  area: Text('区域', 40),
+  kwh: Figure('用电量'),
+  cost: Figure('电费'),
+  note: Text('备注', 200),
+})
+export interface MeterReading extends Static<typeof NewReading> {
+  id: number
+  date: string
+}
+
+export interface EnergyBoard {
+  days: number
+  /** Yuan for a kWh. */
+  price: number
+  total: {
+    month_kwh: number
+    month_cost: number
+    /** The change of the cost in per cent, against the same days of the month before. */
+    mom: number
+    kwh: number
+    cost: number
+    per_pcs: number
+    run_h: number
+    output: number
+  }
+  /** The largest first. */
+  by_op: ({ op: string; kwh: number; cost: number } & Demo)[]
+  /** Oldest first. */
+  trend: { d: string; kwh: number }[]
+  /** Newest first. */
+  manual: (Pick<MeterReading, 'date' | 'area' | 'kwh' | 'cost'> & Demo)[]
+}
+
+export const NewMachineDay = Type.Object({
+  machine: Text('设备', 40),
+  plan_min: Figure('计划时间'),
+  down_min: Figure('停机时间'),
+  output: Figure('产量'),
+  good: Figure('良品'),
+})
+/** A downtime record: one machine's planned time, downtime and output on one day. */
+export interface MachineDay extends Static<typeof NewMachineDay> {
+  id: number
+  date: string
+}
+
+/** The factors and the OEE are percentages. */
+export interface OeeFigures {
+  oee: number
+  avail: number
+  perf: number
+  qual: number
+  run_h: number
+  plan_h: number
+  output: number
+  good: number
+  bad: number
+  /** False where time was run but no cycle time is known for any of it. The performance then counts as 100. */
+  rated: boolean
+}
+
+export interface OeeBoard {
+  days: number
+  total: OeeFigures
+  items: ({ op_name: string; machine: string } & OeeFigures & Demo)[]
+  /** Oldest first. */
+  trend: { d: string; out: number; qual: number }[]
+  /** Newest first. */
+  manual: (Pick<MachineDay, 'machine' | 'plan_min' | 'down_min' | 'output'> & Demo)[]
+}
+
+export interface BoardsApi {
+  /** `?days=`: today and the days before it. */
+  'GET /energy/board': { data: EnergyBoard }
+  'POST /energy/save': { body: Static<typeof NewReading>; data: null }
+  /** `?days=`: today and the days before it. */
+  'GET /oee/board': { data: OeeBoard }
+  'POST /oee/save': { body: Static<typeof NewMachineDay>; data: null }
+}

@@ -1,0 +1,107 @@
+/** What people do with devices: the ledger, point checks, repairs, maintenance and the known faults. */
+import { type Static, Type } from '@sinclair/typebox'
+import { Figure, Filled, OneOf, Text } from '../../schemas'
+import type { Device, DeviceStatus, Repair } from './records'
+import { DEV_CATS, ITEM_RESULTS, LEVELS, SET_BY_HAND } from './rules'
+
+const id = Filled('编号')
+export const ById = Type.Object({ id })
+
+/** An edit names the device and its `rev`. Without `st`, a device keeps its status. */
+export const DeviceForm = Type.Object({
+  id: Type.Optional(id),
+  rev: Type.Optional(Type.Integer()),
+  name: Text('设备名称', 40),
+  cat: OneOf('设备分类', DEV_CATS),
+  brand: Text('品牌', 40),
+  model: Text('型号', 40),
+  kw: Figure('装机功率'),
+  val: Type.Number({ minimum: 0, maximum: 1e12, title: '设备价值' }),
+  step: Text('关联工序', 40),
+  line: Text('所在产线', 40),
+  y: Text('投产年份', 10),
+  cycle: Type.Integer({ minimum: 0, maximum: 3650, title: '点检周期' }),
+  st: Type.Optional(OneOf('初始状态', SET_BY_HAND)),
+})
+export type DeviceForm = Static<typeof DeviceForm>
+
+/** `from` is the status that the screen showed: of two people who stop a device, the second doesn't start it again. */
+export const Switch = Type.Object({ id, from: Text('状态', 10) })
+export const Transfer = Type.Object({ id, line: Filled('产线', 40) })
+export const Shelving = Type.Object({
+  id,
+  as: OneOf('处置方式', ['封存', '报废']),
+  reason: Text('原因', 200),
+})
+
+export interface LedgerApi {
+  'POST /bizdata/device/save': { body: DeviceForm; data: { id: string } }
+  'POST /device/switch': { body: Static<typeof Switch>; data: { st: DeviceStatus } }
+  'POST /device/transfer': { body: Static<typeof Transfer>; data: { from: string } }
+  'POST /device/shelve': { body: Static<typeof Shelving>; data: null }
+  'POST /device/reactivate': { body: Static<typeof ById>; data: null }
+}
+
+export const NewCheck = Type.Object({
+  id,
+  by: Text('点检人', 40),
+  results: Type.Array(OneOf('点检结果', ITEM_RESULTS), { minItems: 1, maxItems: 50, title: '检查项' }),
+  note: Text('备注', 200),
+})
+export const FaultReport = Type.Object({
+  id,
+  fault: Text('故障描述', 200),
+  level: OneOf('故障级别', LEVELS),
+  by: Text('报修人', 40),
+})
+/** With an empty `sku`, no spare part is taken. */
+export const Assignment = Type.Object({
+  id,
+  assignee: Filled('维修人', 40),
+  estH: Figure('预计工时'),
+  sku: Text('备件'),
+  qty: Figure('备件数量'),
+})
+
+export interface Reported {
+  /** The repair order. */
+  fid: string
+  /** The line that was running, and has been stopped by this fault. */
+  stoppedLine?: string
+}
+
+export interface RepairsApi {
+  'POST /device/check': {
+    body: Static<typeof NewCheck>
+    data: Pick<Device, 'st' | 'next'> & { abnormal: number; reported?: Reported }
+  }
+  'POST /device/repair/report': { body: Static<typeof FaultReport>; data: Reported }
+  /** `left` is what remains of the spare part. */
+  'POST /device/repair/assign': { body: Static<typeof Assignment>; data: { left?: number } }
+  'POST /device/repair/done': { body: Static<typeof ById>; data: { st?: DeviceStatus } }
+}
+
+/** `rev` is the plan's as the screen showed it, so that one maintenance isn't logged by two people. */
+export const Performed = Type.Object({ id, rev: Type.Integer() })
+
+export interface MaintenanceApi {
+  'POST /device/maintenance/done': { body: Static<typeof Performed>; data: { next: string } }
+}
+
+export const FaultEntry = Type.Object({
+  id: Type.Optional(id),
+  rev: Type.Optional(Type.Integer()),
+  cat: Text('设备分类', 40),
+  fault: Text('故障现象', 200),
+  cause: Text('可能原因', 500),
+  solution: Text('处理方案', 500),
+  level: OneOf<Repair['level']>('严重等级', LEVELS),
+})
+
+export interface KnowledgeApi {
+  /** In an edit, an empty text leaves what the entry has, and the level stays. */
+  'POST /device/knowledge/save': { body: Static<typeof FaultEntry>; data: { id: string } }
+  'POST /device/knowledge/del': { body: Static<typeof ById>; data: null }
+}
+
+export interface DevicesApi extends LedgerApi, RepairsApi, MaintenanceApi, KnowledgeApi {}

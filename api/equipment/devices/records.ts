@@ -1,0 +1,146 @@
+/** The device ledger and what is recorded about its devices. Dates are whole ones, amounts are yuan. */
+declare module '../../lists' {
+  interface Lists {
+    devices: Device
+    /** Read by `windowOf`: `of` is the device. */
+    deviceChecks: PointCheck
+    /** Read by `windowOf`: `of` is the device. */
+    deviceEvents: LifeEvent
+    repairs: Repair
+    spares: Spare
+    spareUses: SpareUse
+    maintenancePlans: MaintenancePlan
+    maintenanceLog: Maintenance
+    faultKnowledge: KnownFault
+  }
+}
+
+export type DeviceStatus = '运行' | '待机' | '待检' | '故障' | '维修中' | '停用'
+export type Disposal = '封存' | '报废'
+export type Level = '低' | '中' | '高'
+
+export interface Device {
+  id: string
+  name: string
+  /** One of `DEV_CATS`, whatever words a device shows it in. */
+  cat: string
+  brand: string
+  model: string
+  /** The id of its production line. It may name none. */
+  line: string
+  /** The operation that it serves. */
+  step: string
+  st: DeviceStatus
+  /** Days between point checks. */
+  cycle: number
+  /** The last point check and the next one; both are empty before the first. */
+  last: string
+  next: string
+  /** Running hours and utilisation in per cent. Nothing measures them, so only demonstration devices have any. */
+  runH: number
+  util: number
+  kw: number
+  /** The year in which it was put into service. */
+  y: string
+  val: number
+  disposal?: Disposal
+}
+
+export interface PointCheck {
+  id: string
+  dev: string
+  by: string
+  at: string
+  result: '合格' | '异常'
+  /** How many items the form had. */
+  items: number
+  note: string
+}
+
+export interface LifeEvent {
+  id: number
+  dev: string
+  at: string
+  type: '调拨' | Disposal | '启用'
+  note: string
+}
+
+export interface Repair {
+  id: string
+  dev: string
+  fault: string
+  by: string
+  /** Who hears of the repair: the reporter, or who filed it for a reporter without an account. */
+  byId: number
+  at: string
+  level: Level
+  st: '待维修' | '维修中' | '已修复'
+  /** The device's line at the time of the report. */
+  line: string
+  assignee?: string
+  assigneeId?: number
+  /** The estimated hours, and the day of the assignment. */
+  estH?: number
+  at2?: string
+  /** Only demonstration orders have a cost and a duration. */
+  cost?: number
+  durH?: number
+}
+
+export interface Spare {
+  sku: string
+  name: string
+  /** The machine that it fits. */
+  spec: string
+  qty: number
+  unit: string
+  price: number
+  wh: string
+  loc: string
+}
+
+export interface SpareUse {
+  id: number
+  /** The repair order. */
+  fid: string
+  /** The part's code, with its name and price as they were then. */
+  spare: string
+  name: string
+  price: number
+  qty: number
+  at: string
+}
+
+export interface MaintenancePlan {
+  id: string
+  dev: string
+  type: '周保' | '月保'
+  cycle: number
+  last: string
+  next: string
+  owner: string
+  ownerId?: number
+  items: string
+}
+
+export interface Maintenance {
+  id: string
+  dev: string
+  type: MaintenancePlan['type']
+  by: string
+  at: string
+  items: string
+  /** Only demonstration entries have these three. */
+  cost?: number
+  parts?: string
+  durH?: number
+}
+
+export interface KnownFault {
+  id: string
+  cat: string
+  fault: string
+  cause: string
+  solution: string
+  level: Level
+}

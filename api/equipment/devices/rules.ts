@@ -1,0 +1,41 @@
+/** How a device's status moves, and what the screens and the back end both read from a record. */
+import { dayText } from '../../times'
+import type { Device, DeviceStatus, MaintenancePlan } from './records'
+
+export const DEV_CATS = ['印刷机', '烫金机', '模切机', '裁切机', '装订机', '烘干机', '风机', '其他'] as const
+export const STATUSES = ['运行', '待机', '待检', '故障', '维修中', '停用'] as const
+/** The statuses that the device form can set. */
+export const SET_BY_HAND = ['运行', '待机', '停用'] as const
+export const LEVELS = ['低', '中', '高'] as const
+export const ITEM_RESULTS = ['合格', '异常', '不适用'] as const
+
+export const devOk = ({ st }: { st: string }) => st === '运行' || st === '待机' || st === '待检'
+export const isStopped = ({ st }: { st: string }) => st === '故障' || st === '维修中'
+
+/** `shelved` is a device that stands sealed or scrapped. `else` holds for every status that isn't named. */
+type Moves = Partial<Record<DeviceStatus | 'shelved' | 'else', DeviceStatus | null>>
+
+/** What each event makes of a status. Where the table has null or nothing, the event is not possible. */
+const TRANSITIONS = {
+  switch: { 运行: '待机', 待机: '运行', 待检: '运行' },
+  pass: { shelved: '停用', else: '运行' },
+  fault: { shelved: '停用', else: '故障' },
+  assign: { shelved: '停用', else: '维修中' },
+  repair: { shelved: '停用', else: '运行' },
+  shelve: { shelved: null, 停用: null, else: '停用' },
+  reactivate: { shelved: '待机', 停用: '待机' },
+} satisfies Record<string, Moves>
+export type DeviceEvent = keyof typeof TRANSITIONS
+
+/** The device's status after the event; nothing when the event is not possible now. */
+export function statusAfter({ st, disposal }: Pick<Device, 'st' | 'disposal'>, event: DeviceEvent) {
+  const moves: Moves = TRANSITIONS[event]
+  const from = st === '停用' && disposal ? 'shelved' : st
+  return (from in moves ? moves[from] : moves.else) ?? undefined
+}
+
+export function planStatus({ next }: Pick<MaintenancePlan, 'next'>, now = Date.now()) {
+  return next < dayText(0, now) ? '已逾期' : next <= dayText(3, now) ? '即将到期' : '正常'
+}
+
+export const isDue = (plan: Pick<MaintenancePlan, 'next'>) => planStatus(plan) !== '正常'

@@ -1,0 +1,96 @@
+/** The plant's electricity, as the back end adds it up from shifts and meter readings. */
+import { nothing } from 'lit-html'
+import type { EnergyBoard } from '../../../api/equipment/boards'
+import { button } from '../../kit/buttons'
+import { sheet } from '../../kit/dialogs'
+import { barRow, fmt, kpi, kpis } from '../../kit/figures'
+import { field, form } from '../../kit/form'
+import { callout, card, empty, page } from '../../kit/page'
+import { row, rows } from '../../kit/rows'
+import { _indT } from '../../shell/industry-words'
+import { inIndustryWords } from '../../shell/mirrors'
+import { apiGet, apiPost } from '../../shell/rest'
+import { backTo } from '../../shell/routing'
+import { saved } from '../../shell/saving'
+import { service } from '../../shell/service'
+import { state } from '../../shell/state'
+import { bars, small, toned, yuan } from '../devices/pieces'
+
+export function vEnergy() {
+  state.v = 'energy'
+  return service({
+    frame: (content) =>
+      page(
+        {
+          back: backTo('返回工作台', 'vDashboard'),
+          title: '⚡ 能耗管理',
+          sub: '用电统计 · 分项核算 · 异常预警',
+        },
+        content,
+      ),
+    load: () => apiGet('/energy/board?days=14'),
+    content: (board, { reload }) => enRender(board, reload),
+  })
+}
+
+const mostOf = (uses: { kwh: number }[]) => Math.max(0, ...uses.map(({ kwh }) => kwh)) || 1
+const used = ({ kwh, cost }: { kwh: number; cost: number }) => `${fmt(kwh)} kWh · ${yuan(cost)}`
+
+function enRender({ days, price, total, by_op, trend, manual }: EnergyBoard, reload: () => unknown) {
+  const { mom } = total
+  const change = toned(mom > 0 ? `↑${mom}%` : mom < 0 ? `↓${-mom}%` : '持平', mom > 0 ? 'red' : 'green')
+  const operations = by_op.map((each) => inIndustryWords({ ...each }))
+  return [
+    kpis(
+      kpi('本月用电', fmt(total.month_kwh), '', 'kWh'),
+      kpi('本月电费', yuan(total.month_cost), '', [change, ' 环比']),
+      kpi(`近${days}天用电`, fmt(total.kwh), '', `kWh · ${yuan(total.cost)}`),
+      kpi('单位产品能耗', total.per_pcs, '', 'kWh/件'),
+    ),
+    callout(`电价 ¥${price}/kWh · 总运行 ${total.run_h} h · 产量 ${fmt(total.output)} 件`),
+    card(
+      '分项能耗（按工序）',
+      operations.length
+        ? bars(
+            operations.map((each) => barRow(each.op, each.kwh, mostOf(by_op), 'amber', used(each))),
+            true,
+          )
+        : empty('暂无能耗数据', small('报工时会按设备功率×运行时长自动计算')),
+    ),
+    trend.length
+      ? card(
+          '日用电趋势',
+          bars(
+            trend.slice(-10).map(({ d, kwh }) => barRow(d, kwh, mostOf(trend), 'blue', `${fmt(kwh)} kWh`)),
+          ),
+        )
+      : nothing,
+    button('＋ 录入抄表数据（车间总表）', () => enAdd(reload), 'main'),
+    manual.length
+      ? card(
+          '抄表记录',
+          rows(manual, (each) =>
+            row({ title: `${each.date} · ${inIndustryWords({ ...each }).area}`, text: used(each) }),
+          ),
+        )
+      : nothing,
+  ]
+}
+
+function enAdd(reload: () => unknown) {
+  const reading = form({
+    area: field.text('区域 / 表位', { hint: _indT('如：印刷车间总表'), required: '请填区域', max: 40 }),
+    kwh: field.number('用电量 kWh', { value: 0, min: 0 }),
+    cost: field.number('电费 元', { value: 0, min: 0, note: '填 0 则按电价计算' }),
+    note: field.text('备注', { hint: '选填', max: 200 }),
+  })
+  sheet('⚡ 抄表录入', (box) =>
+    reading.view('保存', ({ area, kwh = 0, cost = 0, note }) =>
+      saved(apiPost('/energy/save', { area, kwh, cost, note }), {
+        done: '已保存',
+        failed: '保存失败',
+        next: () => (box.close(), reload()),
+      }),
+    ),
+  )
+}

@@ -1,0 +1,127 @@
+/** The plant's overall equipment effectiveness, as the back end works it out. */
+import { html, nothing } from 'lit-html'
+import type { OeeBoard, OeeFigures } from '../../../api/equipment/boards'
+import { button } from '../../kit/buttons'
+import { sheet } from '../../kit/dialogs'
+import { barRow, fmt, tag } from '../../kit/figures'
+import { field, form } from '../../kit/form'
+import { card, empty, notes, page } from '../../kit/page'
+import { row, rows } from '../../kit/rows'
+import { table } from '../../kit/table'
+import { _indT } from '../../shell/industry-words'
+import { inIndustryWords } from '../../shell/mirrors'
+import { apiGet, apiPost } from '../../shell/rest'
+import { backTo } from '../../shell/routing'
+import { saved } from '../../shell/saving'
+import { service } from '../../shell/service'
+import { state } from '../../shell/state'
+import { gradeOf } from '../devices/figures'
+import { bars, small, toned } from '../devices/pieces'
+
+export function vOEE() {
+  state.v = 'oee'
+  return service({
+    frame: (content) =>
+      page(
+        {
+          back: backTo('返回工作台', 'vDashboard'),
+          title: '📈 OEE 设备看板',
+          sub: '时间开动率 × 性能 × 合格率 · 数据来自报工',
+        },
+        content,
+      ),
+    load: () => apiGet('/oee/board?days=14'),
+    content: (board, { reload }) => oeeRender(board, reload),
+  })
+}
+
+function oeeRender({ days, total, items, trend, manual }: OeeBoard, reload: () => unknown) {
+  const most = Math.max(0, ...trend.map(({ out }) => out)) || 1
+  const lastDays = trend
+    .slice(-10)
+    .map(({ d, out, qual }) => barRow(d, out, most, 'blue', `${fmt(out)} 件 · ${qual}%`))
+  return [
+    summary(days, total),
+    card('三要素拆解', factors(total)),
+    card(
+      `分工序 OEE（${items.length}）`,
+      items.length ? operations(items) : empty('暂无报工数据', small('去「生产工单」报工后这里会自动计算')),
+    ),
+    trend.length ? card('产量与合格率趋势', bars(lastDays, true)) : nothing,
+    button('＋ 录入设备停机记录', () => oeeAdd(reload), 'main'),
+    manual.length ? card('停机记录', rows(manual, downtimeRow)) : nothing,
+  ]
+}
+
+function summary(days: number, { oee, run_h, plan_h, output, good, bad }: OeeFigures) {
+  const { grade, colour } = gradeOf(oee, '世界级')
+  return html`<section class="card oee-summary">
+    <div>
+      <p>综合 OEE（近 ${days} 天）</p>
+      <strong>${oee}%</strong>
+      <p>${tag(grade, colour)} · 运行 ${run_h}h / 计划 ${plan_h}h</p>
+    </div>
+    <div>
+      <p>产量 ${fmt(output)}</p>
+      <p>良品 ${fmt(good)}</p>
+      <p>不良 ${fmt(bad)}</p>
+    </div>
+  </section>`
+}
+
+function factors({ avail, perf, qual, rated }: OeeFigures) {
+  return [
+    bars([
+      barRow('时间开动率（运行/计划）', avail, 100, 'blue', `${avail}%`),
+      barRow('性能开动率（实际/理论产能）', perf, 100, 'pur', `${perf}%`),
+      barRow('合格率（良品/总产量）', qual, 100, 'green', `${qual}%`),
+    ]),
+    notes(
+      'OEE = 时间开动率 × 性能开动率 × 合格率',
+      '计划工时 = 有报工天数 × 8h；理论产能按工序节拍算',
+      ...(rated ? [] : ['这些记录没有工序节拍，性能开动率按 100% 计']),
+    ),
+  ]
+}
+
+function operations(items: OeeBoard['items']) {
+  return table(
+    items.map((each) => inIndustryWords({ ...each })),
+    [
+      ['工序', ({ op_name, machine }) => [op_name, machine ? small(machine) : nothing]],
+      ['运行h', ({ run_h }) => run_h, 'n'],
+      ['产量', ({ output }) => output, 'n'],
+      ['合格', ({ good }) => toned(fmt(good), 'green'), 'n'],
+      [
+        'OEE',
+        ({ run_h, oee }) =>
+          run_h ? toned(`${oee}%`, oee >= 85 ? 'green' : oee >= 60 ? 'blue' : 'amber') : toned('—', 'gray'),
+        'n',
+      ],
+    ],
+  )
+}
+
+function downtimeRow(record: OeeBoard['manual'][number]) {
+  const { machine, plan_min, down_min, output } = inIndustryWords({ ...record })
+  return row({ title: machine, text: `计划 ${plan_min}min · 停机 ${down_min}min · 产出 ${output}` })
+}
+
+function oeeAdd(reload: () => unknown) {
+  const record = form({
+    machine: field.text('设备 / 机台', { hint: _indT('如：#01 印刷机'), required: '请填设备名', max: 40 }),
+    plan_min: field.number('计划时间 min', { value: 480, min: 0 }),
+    down_min: field.number('停机时间 min', { value: 0, min: 0 }),
+    output: field.number('产量 件', { value: 0, min: 0 }),
+    good: field.number('良品 件', { value: 0, min: 0 }),
+  })
+  sheet('📈 设备停机录入', (box) =>
+    record.view('保存', ({ machine, plan_min = 0, down_min = 0, output = 0, good = 0 }) =>
+      saved(apiPost('/oee/save', { machine, plan_min, down_min, output, good }), {
+        done: '已保存',
+        failed: '保存失败',
+        next: () => (box.close(), reload()),
+      }),
+    ),
+  )
+}

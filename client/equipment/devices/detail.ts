@@ -1,0 +1,206 @@
+/** One device: its master data, what a manager does with it, its health and its history. */
+import { html, nothing } from 'lit-html'
+import type { Device, Disposal, LifeEvent, PointCheck, Repair } from '../../../api/equipment/devices/records'
+import { statusAfter } from '../../../api/equipment/devices/rules'
+import { actions, button, link } from '../../kit/buttons'
+import type { Colour } from '../../kit/colours'
+import { ask, askText } from '../../kit/dialogs'
+import { columns, fmt, kpi, kpis } from '../../kit/figures'
+import { card, empty, facts, page } from '../../kit/page'
+import { row, rows, timeline } from '../../kit/rows'
+import { LINES } from '../../production/structure/records'
+import { windowOf } from '../../shell/mirrors'
+import { ready } from '../../shell/ready'
+import { apiPost } from '../../shell/rest'
+import { c, show } from '../../shell/routing'
+import { isDemoCo } from '../../shell/storage/lists'
+import { _util7, costOf, healthOf } from './figures'
+import {
+  act,
+  brandAndModel,
+  catName,
+  devStTag,
+  mayEdit,
+  missing,
+  planTag,
+  repairTag,
+  resultTag,
+  short,
+  toHome,
+  utilisation,
+  wan,
+  yuan,
+} from './pieces'
+import { DEVFIXS, DEVICES, MAINT, MAINT_LOG } from './records'
+
+export async function vEquipDetail(id: string) {
+  const [{ rows: checks }, { rows: events }] = await ready(
+    [DEVICES, DEVFIXS, MAINT, MAINT_LOG, LINES],
+    windowOf('deviceChecks', { of: id }),
+    windowOf('deviceEvents', { of: id }),
+  )
+  const device = DEVICES.by('id').get(id)
+  if (!device) return missing('设备不存在')
+  const repairs = DEVFIXS.filter(({ dev }) => dev === id).toReversed()
+  const plans = MAINT.filter(({ dev }) => dev === id)
+  c(
+    page(
+      { back: toHome(), title: device.name, sub: `${id} · ${catName(device)}` },
+      card('', masterData(device)),
+      actions(
+        button('🔍 点检', () => show('vDevCheck', id)),
+        button('🛠 报修', () => show('vDevFix', id)),
+        mayEdit() ? button('✏️ 编辑', () => show('vEquipEdit', id)) : nothing,
+      ),
+      mayEdit() ? lifeCycle(device) : nothing,
+      health(device, repairs),
+      card('设备履历', history(id, repairs, checks, events)),
+      card(`维修记录（${repairs.length}）`, rows(repairs, repairRow, '暂无维修记录')),
+      card(`点检记录（${checks.length}）`, rows(checks, checkRow, '暂无点检记录')),
+      card(
+        `保养计划（${plans.length}）`,
+        rows(
+          plans,
+          (plan) =>
+            row({ title: `${plan.type} · ${plan.items} · 下次 ${short(plan.next)}`, mark: planTag(plan) }),
+          '暂无保养计划',
+        ),
+      ),
+    ),
+  )
+}
+
+function masterData(device: Device) {
+  const { kw, y, val, st, step, line, runH, cycle, next } = device
+  const switched = mayEdit() && statusAfter(device, 'switch')
+  return html`<div class="dev-pairs">
+    ${facts(
+      ['设备分类', catName(device)],
+      ['品牌型号', brandAndModel(device)],
+      ['装机功率', `${kw} kW`],
+      ['投产年份', y],
+      ['设备价值', val ? `¥${wan(val)}万` : ''],
+      ['设备状态', devStTag(st)],
+      ['关联工序', step],
+      ['所在产线', line],
+      ['运行时长', `${fmt(runH)} h`],
+      ['稼动率', utilisation(device)],
+      ['点检周期', `每 ${cycle} 天`],
+      ['下次点检', short(next)],
+      ['当前状态', devStTag(st)],
+      [
+        '操作',
+        switched ? link(switched === '待机' ? '🔴 转待机' : '🟢 启动', () => vEquipStToggle(device)) : '',
+      ],
+    )}
+  </div>`
+}
+
+function lifeCycle(device: Device) {
+  if (device.st === '停用') return button('🟢 启用设备', () => vEquipReactivate(device))
+  return actions(
+    button('🔀 调拨', () => vEquipTransfer(device)),
+    button('📦 封存', () => shelve(device, '封存')),
+    button('🗑 报废', () => shelve(device, '报废'), 'danger'),
+  )
+}
+
+function vEquipStToggle({ id, name, st: from }: Device) {
+  return act(apiPost('/device/switch', { id, from }), ({ st }) => `${name} 已切换为：${st}`)
+}
+
+async function vEquipTransfer({ id, name, line: now }: Device) {
+  const lines = LINES.map((line) => line.id).join(' / ')
+  const line = (await askText(`调拨 ${name} 到产线（可选：${lines}）`, now))?.trim()
+  if (line && line !== now)
+    await act(apiPost('/device/transfer', { id, line }), ({ from }) => `${name} 已调拨\n${from} → ${line}`)
+}
+
+const SHELVING = {
+  封存: { outcome: '封存后设备停用，可随时启用', asked: '封存原因', usual: '订单不足，临时封存' },
+  报废: { outcome: '报废后设备停用，不再计入可用设备', asked: '报废原因', usual: '设备老化，无维修价值' },
+}
+
+async function shelve({ id, name }: Device, as: Disposal) {
+  const { outcome, asked, usual } = SHELVING[as]
+  if (!(await ask(`确认${as} ${name} ？\n${outcome}`))) return
+  const reason = await askText(asked, usual)
+  if (reason !== null) await act(apiPost('/device/shelve', { id, as, reason }), `${name} 已${as}`)
+}
+
+async function vEquipReactivate({ id, name }: Device) {
+  if (await ask(`确认启用 ${name} ？`))
+    await act(apiPost('/device/reactivate', { id }), `${name} 已启用为待机`)
+}
+
+/** Without running hours there is nothing to tell of a real device's reliability. */
+function health(device: Device, repairs: Repair[]) {
+  const { mtbf, inOrder } = healthOf(device, repairs)
+  const isKnown = device.runH > 0 || isDemoCo()
+  const week = _util7(device).map(
+    (util, day) =>
+      [
+        day === 0 ? '7天前' : day === 6 ? '今天' : '\u00a0',
+        util,
+        util >= 80 ? 'green' : util >= 50 ? 'blue' : 'amber',
+      ] as const,
+  )
+  return [
+    card(
+      '设备健康度',
+      html`<div class="dev-health">
+        ${kpis(
+          kpi('故障次数', repairs.length, '次', '累计报修'),
+          kpi('维修成本', yuan(costOf(repairs)), '', '累计支出'),
+          kpi('MTBF', isKnown ? fmt(mtbf) : '—', isKnown ? 'h' : '', '平均故障间隔'),
+          kpi('完好率', isKnown ? `${inOrder}%` : '—', '', 'MTBF/(MTBF+MTTR)'),
+        )}
+      </div>`,
+    ),
+    card(
+      '近 7 日稼动率',
+      isDemoCo() ? columns(week, (util) => `${util}%`) : empty('系统不采集设备的运行时长和稼动率'),
+    ),
+  ]
+}
+
+const noted = (note: string) => note && `（${note}）`
+
+function history(id: string, repairs: Repair[], checks: PointCheck[], events: LifeEvent[]) {
+  const entry = (kind: string, at: string, text: string, colour: Colour) => ({
+    at,
+    title: `${kind} · ${short(at)}`,
+    text,
+    colour,
+  })
+  const all = [
+    ...repairs.map(({ at, fault, st }) =>
+      entry('报修', at, `${fault} · ${st}`, st === '已修复' ? 'green' : 'red'),
+    ),
+    ...checks.map(({ at, result, note }) =>
+      entry('点检', at, result + noted(note), result === '合格' ? 'green' : 'amber'),
+    ),
+    ...MAINT_LOG.filter(({ dev }) => dev === id)
+      .toReversed()
+      .map(({ at, type, items }) => entry('保养', at, `${type} · ${items}`, 'blue')),
+    ...events.map(({ at, type, note }) => entry(type, at, note, 'pur')),
+  ]
+  return all.length ? timeline(all.sort((a, b) => b.at.localeCompare(a.at))) : empty('暂无履历')
+}
+
+function repairRow(repair: Repair) {
+  const { id, fault, by, at, level, assignee } = repair
+  return row({
+    title: `${id} · ${fault}`,
+    mark: repairTag(repair),
+    text: `${by} · ${short(at)} · ${level}级${assignee ? ` · 维修人 ${assignee}` : ''}`,
+  })
+}
+
+function checkRow({ id, by, at, items, result, note }: PointCheck) {
+  return row({
+    title: `${id} · ${by} · ${short(at)} · ${items} 项`,
+    mark: resultTag(result),
+    text: noted(note),
+  })
+}

@@ -1,0 +1,63 @@
+/** The ledger and its reports as files and on paper. */
+import { html } from 'lit-html'
+import { devOk } from '../../../api/equipment/devices/rules'
+import { today, todayShort } from '../../kit/dates'
+import { type Cell, saveCsv } from '../../kit/files'
+import { printPage, printTable } from '../../kit/print'
+import { logAudit } from '../../shell/audit'
+import { brandAndModel, categories, catName, deviceName, powerOf, valueOf, wan } from './pieces'
+import { DEVFIXS, DEVICES, MAINT_LOG } from './records'
+
+const downloadCSV = (name: string, head: string[], rows: Cell[][]) => saveCsv(`${name}.csv`, [head, ...rows])
+
+export function vEquipExportCSV() {
+  const head =
+    '编号 设备名称 分类 品牌 型号 装机功率kW 设备价值万元 关联工序 产线 投产年 稼动率% 状态 运行时长h 点检周期天'
+  const rows = DEVICES.map((device) => {
+    const { id, name, brand, model, kw, val, step, line, y, util, st, runH, cycle } = device
+    return [id, name, catName(device), brand, model, kw, wan(val), step, line, y, util, st, runH, cycle]
+  })
+  saveCsv(`设备台账-${todayShort()}.csv`, [head.split(' '), ...rows], { lineEnd: '\n' })
+}
+
+export function exportRepairCSV() {
+  const rows = DEVFIXS.toReversed().map((repair) => {
+    const { id, fault, assignee, by, st, cost = 0, durH = 0 } = repair
+    return [id, deviceName(repair), fault, assignee || by, st, cost, durH]
+  })
+  downloadCSV('维修明细', ['单号', '设备', '故障', '负责人', '状态', '成本', '工时h'], rows)
+  logAudit('导出维修明细', `${rows.length}条`)
+}
+
+export function exportMaintCSV() {
+  const rows = MAINT_LOG.toReversed().map((entry) => {
+    const { id, type, parts, durH = 0, cost = 0 } = entry
+    return [id, deviceName(entry), type, parts, durH, cost]
+  })
+  downloadCSV('保养成本明细', ['单号', '设备', '类型', '备件', '工时h', '成本'], rows)
+  logAudit('导出保养成本', `${rows.length}条`)
+}
+
+export function exportAssetCSV() {
+  const rows = categories().map(({ cat, devices }) => [
+    catName({ cat }),
+    devices.length,
+    wan(valueOf(devices)),
+    powerOf(devices),
+    devices.filter(devOk).length,
+  ])
+  downloadCSV('设备资产报表', ['设备分类', '数量', '资产总值万', '总功率kW', '可用台数'], rows)
+}
+
+export function vEquipPrint() {
+  const head = ['编号', '设备名称', '分类', '品牌型号', '功率kW', '价值万', '工序', '产线', '稼动', '状态']
+  const rows = DEVICES.map((device) => {
+    const { id, name, kw, val, step, line, util, st } = device
+    return [id, name, catName(device), brandAndModel(device), kw, wan(val), step, line, `${util}%`, st]
+  })
+  printPage(
+    '设备台账',
+    html`<p class="dev-printed">打印时间：${today()} · 共 ${rows.length} 台</p>
+      ${printTable([head, ...rows])}`,
+  )
+}

@@ -1,0 +1,101 @@
+/** Known faults with their causes and remedies. */
+import { html, nothing } from 'lit-html'
+import { LEVELS } from '../../../api/equipment/devices/rules'
+import type { Stored } from '../../../api/lists'
+import { button } from '../../kit/buttons'
+import { chips, search } from '../../kit/choices'
+import { ask, askText } from '../../kit/dialogs'
+import { kpi, kpisInLine, tag } from '../../kit/figures'
+import { field, form } from '../../kit/form'
+import { card, page } from '../../kit/page'
+import { row, rows } from '../../kit/rows'
+import { _indT } from '../../shell/industry-words'
+import { ready } from '../../shell/ready'
+import { apiPost } from '../../shell/rest'
+import { c, redraw } from '../../shell/routing'
+import { saved } from '../../shell/saving'
+import { onReload } from '../../shell/storage/lists'
+import { act, mayEdit, toHome } from './pieces'
+import { FAULT_KB } from './records'
+
+type Entry = Stored<'faultKnowledge'>
+
+let _fkbQ = ''
+let _fkbCat = ''
+onReload(() => (_fkbQ = _fkbCat = ''))
+
+export async function vFaultKB() {
+  await ready([FAULT_KB])
+  const fresh = form({
+    cat: field.text('设备分类', { value: _indT('印刷机'), max: 40 }),
+    fault: field.text('故障现象', { hint: _indT('如：墨辊压力异常'), required: '请填写故障现象', max: 200 }),
+    cause: field.text('可能原因', { hint: _indT('如：墨辊老化'), max: 500 }),
+    solution: field.text('处理方案', { hint: _indT('如：校准压力并更换墨辊'), max: 500 }),
+    level: field.one('严重等级', LEVELS, { value: '中', required: true }),
+  })
+  const adding = fresh.view('＋ 添加知识条目', (values) =>
+    saved(apiPost('/device/knowledge/save', values), { alert: true, done: '已添加知识条目', next: redraw }),
+  )
+
+  function draw() {
+    const all = FAULT_KB.toReversed()
+    const cats = [...new Set(all.map(({ cat }) => cat))]
+    const shown = all.filter(
+      ({ cat, fault, cause, solution }) =>
+        (!_fkbCat || cat === _fkbCat) &&
+        (fault + cause + solution).toLowerCase().includes(_fkbQ.toLowerCase()),
+    )
+    const filters = [['', '全部'] as const, ...cats.map((cat) => [cat, cat] as const)]
+    c(
+      page(
+        { back: toHome(), title: '📚 故障知识库', sub: '常见故障 · 原因 · 处理方案' },
+        kpisInLine(
+          kpi('知识条目', all.length, '条', '累计'),
+          kpi('覆盖分类', cats.length, '类', '设备类型'),
+          kpi('当前筛选', shown.length, '条', _fkbCat || '全部'),
+        ),
+        html`<div class="dev-search" @keydown=${({ key }: KeyboardEvent) => key === 'Enter' && draw()}>
+          ${search(_fkbQ, '搜索故障/原因/方案', (text) => (_fkbQ = text))}${button('搜索', draw)}
+        </div>`,
+        chips<string>(filters, _fkbCat, (cat) => ((_fkbCat = cat), draw())),
+        rows(shown, entryRow, '无匹配条目'),
+        mayEdit() ? card('新增知识', adding) : nothing,
+      ),
+    )
+  }
+  draw()
+}
+
+function entryRow(entry: Entry) {
+  const { fault, level, cat, cause, solution } = entry
+  return row({
+    title: fault,
+    mark: tag(level, level === '高' ? 'red' : level === '中' ? 'amber' : 'green'),
+    text: [cat, `原因：${cause}`, `方案：${solution}`],
+    buttons: mayEdit() && [
+      button('✏️ 编辑', () => vFaultKBEdit(entry), 'small'),
+      button('🗑 删除', () => vFaultKBDel(entry), 'small danger'),
+    ],
+  })
+}
+
+const ASKED = [
+  ['cat', '设备分类'],
+  ['fault', '故障现象'],
+  ['cause', '可能原因'],
+  ['solution', '处理方案'],
+] as const
+
+async function vFaultKBEdit({ id, rev, cat, fault, cause, solution, level }: Entry) {
+  const edited = { id, rev, cat, fault, cause, solution, level }
+  for (const [name, label] of ASKED) {
+    const answer = await askText(label, edited[name])
+    if (answer === null) return
+    edited[name] = answer.trim() || edited[name]
+  }
+  await act(apiPost('/device/knowledge/save', edited))
+}
+
+async function vFaultKBDel({ id }: Entry) {
+  if (await ask('确认删除该知识条目？')) await act(apiPost('/device/knowledge/del', { id }))
+}

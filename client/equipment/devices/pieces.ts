@@ -1,0 +1,99 @@
+/** What the screens about devices share. */
+import './devices.css'
+import { html } from 'lit-html'
+import type { Reply } from '../../../api/contract'
+import type { Reported } from '../../../api/equipment/devices'
+import type { Device, MaintenancePlan, Repair, SpareUse } from '../../../api/equipment/devices/records'
+import { DEV_CATS, planStatus } from '../../../api/equipment/devices/rules'
+import { round, sum } from '../../../api/money'
+import type { Colour } from '../../kit/colours'
+import { fmt, tag } from '../../kit/figures'
+import { empty, page, type View } from '../../kit/page'
+import { table } from '../../kit/table'
+import { _indT } from '../../shell/industry-words'
+import { backTo, c, here, redraw } from '../../shell/routing'
+import { saved } from '../../shell/saving'
+import { state } from '../../shell/state'
+import { DEVICES, devOf, SPARE_USE } from './records'
+
+export const toLedger = () => backTo('返回设备', 'vDevices')
+export const toHome = () => backTo('返回设备', 'vEquipHome')
+
+/** Whether to offer what needs the right to change devices. Until the rights have loaded, the role tells. */
+export function mayEdit() {
+  const { perms = [], permOwner, role } = state
+  return perms.length ? permOwner || perms.includes('*') || perms.includes('device.edit') : role !== 'staff'
+}
+
+/** Sends an action and tells how it went. The screen is read anew after a refusal too, since it may have been stale. */
+export async function act<Data>(request: Promise<Reply<Data>>, done?: string | ((data: Data) => string)) {
+  await here(saved(request, { alert: true, done }))
+  await redraw()
+}
+
+/** Stands in place of a screen whose record doesn't exist. */
+export const missing = (text: string) =>
+  c(page({ back: toLedger(), title: text }, empty('它可能属于另一家企业，或编号有误')))
+
+/** The last line of the message about a fault, where the fault has stopped a line. */
+export const lineNote = ({ stoppedLine }: Reported, before: string) =>
+  stoppedLine ? `${before}产线 ${stoppedLine} 已转停机维护` : ''
+
+export const yuan = (amount = 0) => `¥${fmt(round(amount))}`
+/** Yuan in whole ten thousands. */
+export const wan = (amount: number) => round(amount / 10_000, 0)
+/** MM-DD of a whole date. */
+export const short = (date: string) => date.slice(5)
+
+export const toned = (text: View, colour?: Colour | false) =>
+  colour ? html`<b class="dev-toned ${colour}">${text}</b>` : text
+export const links = (...each: View[]) => html`<p class="dev-links">${each}</p>`
+export const small = (text: View) => html`<small class="dev-small">${text}</small>`
+/** A sentence in a table's cell. */
+export const wrapped = (text: string) => html`<span class="dev-text">${text}</span>`
+/** `wide` leaves room for two figures behind each bar. */
+export const bars = (list: View[], wide = false) =>
+  list.length ? html`<div class="dev-bars ${wide ? 'two-figures' : ''}">${list}</div>` : empty('暂无数据')
+
+/** A table whose last column stays in sight on a phone, since it holds what can be done. */
+export const withActions = (view: View) => html`<div class="dev-actions">${view}</div>`
+
+const STATUS_COLOURS: Record<string, Colour> = { 运行: 'green', 待检: 'amber', 故障: 'red', 维修中: 'blue' }
+export const devStTag = (st: string) => tag(st, STATUS_COLOURS[st])
+export const repairTag = ({ st }: Repair) =>
+  tag(st, st === '已修复' ? 'green' : st === '维修中' ? 'blue' : 'amber')
+export const resultTag = (result: string) => tag(result, result === '合格' ? 'green' : 'red')
+export const planColour = (plan: MaintenancePlan) =>
+  (({ 正常: 'green', 即将到期: 'amber', 已逾期: 'red' }) as const)[planStatus(plan)]
+export const planTag = (plan: MaintenancePlan) => tag(planStatus(plan), planColour(plan))
+export const utilisation = ({ util }: Device) =>
+  toned(`${util}%`, util >= 80 ? 'green' : util >= 50 ? 'blue' : 'gray')
+
+export const deviceName = ({ dev }: { dev: string }) => devOf(dev).name
+export const catName = ({ cat }: Pick<Device, 'cat'>) => _indT(cat)
+export const brandAndModel = ({ brand, model }: Device) => `${brand} ${model}`.trim()
+export const powerOf = (devices: readonly Device[]) => sum(devices, ({ kw }) => kw)
+export const valueOf = (devices: readonly Device[]) => sum(devices, ({ val }) => val)
+
+/** The categories that have devices, in their fixed order. */
+export function categories() {
+  return DEV_CATS.map((cat) => ({ cat, devices: DEVICES.filter((device) => device.cat === cat) })).filter(
+    ({ devices }) => devices.length,
+  )
+}
+
+const amountOf = ({ qty, price }: SpareUse) => qty * price
+
+export function spareUseTable(none: string, withTotal = false) {
+  return table(
+    SPARE_USE.toReversed(),
+    [
+      ['维修单', ({ fid }) => fid],
+      ['备件', ({ name }) => name],
+      ['数量', ({ qty }) => qty, 'n'],
+      ['金额', (use) => yuan(amountOf(use)), 'n'],
+      ['日期', ({ at }) => short(at)],
+    ],
+    { none, total: withTotal ? ['合计', '', '', yuan(sum(SPARE_USE, amountOf)), ''] : undefined },
+  )
+}

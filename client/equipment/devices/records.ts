@@ -1,0 +1,19 @@
+/** The company's lists about devices, as this page sees them. */
+import type { Device } from '../../../api/equipment/devices/records'
+import { mirror } from '../../shell/mirrors'
+
+// With the copy, a scanned label still finds its device's name without a network.
+export const DEVICES = mirror('devices', { copy: 'ly_dev_v1' })
+export const DEVFIXS = mirror('repairs')
+export const SPARES = mirror('spares')
+export const SPARE_USE = mirror('spareUses')
+export const MAINT = mirror('maintenancePlans')
+export const MAINT_LOG = mirror('maintenanceLog')
+export const FAULT_KB = mirror('faultKnowledge')
+
+/** An id that the ledger lacks stands for its own name. */
+export function devOf(id: string): Pick<Device, 'name'> {
+  return DEVICES.by('id').get(id) ?? { name: id }
+}
+
+export const openRepairs = () => DEVFIXS.filter(({ st }) => st !== '已修复')

@@ -1,0 +1,105 @@
+/** Reporting a fault, assigning its repair, and the spare parts that repairs take. */
+import { LEVELS } from '../../../api/equipment/devices/rules'
+import { sum } from '../../../api/money'
+import { fmt, kpi, kpis } from '../../kit/figures'
+import { field, form } from '../../kit/form'
+import { card, facts, page } from '../../kit/page'
+import { table } from '../../kit/table'
+import { handlerField, loadEmployees } from '../../org/people/choices'
+import { activeEmps } from '../../org/people/employees'
+import { permCan } from '../../shell/frame/permissions'
+import { ready } from '../../shell/ready'
+import { apiPost } from '../../shell/rest'
+import { c, nav, show } from '../../shell/routing'
+import { saved } from '../../shell/saving'
+import { deviceName, lineNote, missing, spareUseTable, toLedger, toned, yuan } from './pieces'
+import { DEVFIXS, DEVICES, devOf, SPARE_USE, SPARES } from './records'
+
+export async function vDevFix(id: string) {
+  await ready([DEVICES], loadEmployees())
+  const { name } = devOf(id)
+  const report = form({
+    fault: field.text('故障描述', { hint: '如 输纸卡顿、异响', required: '请填写故障描述', max: 200 }),
+    level: field.one('故障级别', LEVELS, { value: '中', required: true }),
+    by: handlerField('报修人'),
+  })
+  const view = report.view('提交报修', (values) =>
+    saved(apiPost('/device/repair/report', { id, ...values }), {
+      alert: true,
+      done: (reported) =>
+        `报修已提交\n单号：${reported.fid}\n设备：${name}\n故障：${values.fault}\n级别：${values.level}${lineNote(reported, '\n\n')}`,
+      // Everybody may report a fault, but not everybody may see the ledger.
+      next: () => (permCan('device') ? show('vDevices') : nav('dashboard')),
+    }),
+  )
+  c(page({ back: toLedger(), title: '🛠 设备报修', sub: `${id} · ${name}` }, card('', view)))
+}
+
+export async function vFixAssign(id: string) {
+  await ready([DEVICES, DEVFIXS, SPARES], loadEmployees())
+  const repair = DEVFIXS.by('id').get(id)
+  if (!repair) return missing('报修单不存在')
+  const people = [...new Set(activeEmps().map(({ name }) => name))]
+  const parts = SPARES.map(
+    ({ sku, name, spec, qty, unit, price }) =>
+      [sku, `${name}（${spec} · 库存 ${qty} ${unit} · ¥${price}）`] as const,
+  )
+  const assignment = form({
+    assignee: field.select('维修人', people, { value: repair.assignee ?? people[0], required: true }),
+    estH: field.number('预计工时（小时）', { value: repair.estH || 2, min: 0 }),
+    sku: field.select('领用备件', parts, { none: '— 不使用备件 —' }),
+    qty: field.number('备件数量', { value: 1, min: 0 }),
+  })
+  const view = assignment.view('确认指派', ({ assignee, estH = 0, sku = '', qty = 0 }) => {
+    const part = SPARES.by('sku').get(sku)
+    const taken = (left?: number) =>
+      part ? `\n备件：${part.name} ×${qty}（${yuan(qty * part.price)}）\n剩余库存 ${left}` : ''
+    return saved(apiPost('/device/repair/assign', { id, assignee, estH, sku, qty }), {
+      alert: true,
+      done: ({ left }) =>
+        `已指派\n单号：${id}\n设备：${deviceName(repair)}\n维修人：${assignee}\n预计工时：${estH}h${taken(left)}`,
+      next: () => show('vDevices'),
+    })
+  })
+  c(
+    page(
+      { back: toLedger(), title: '🧑‍🔧 维修指派', sub: `${id} · ${deviceName(repair)}` },
+      card('', facts(['故障描述', repair.fault], ['故障级别', `${repair.level} 级`])),
+      card('', view),
+    ),
+  )
+}
+
+const isLow = ({ qty }: { qty: number }) => qty < 5
+
+export async function vSpares() {
+  await ready([SPARES, SPARE_USE])
+  c(
+    page(
+      { back: toLedger(), title: '📦 维修备件库存', sub: '备件台账 · 领用消耗' },
+      kpis(
+        kpi('备件种类', SPARES.length, '种', '在册备件'),
+        kpi('库存总量', fmt(sum(SPARES, ({ qty }) => qty)), '件', '可用数量'),
+        kpi('库存金额', yuan(sum(SPARES, ({ qty, price }) => qty * price)), '', '占用资金'),
+        kpi('低库存', SPARES.filter(isLow).length, '种', '建议补货', 'wn'),
+      ),
+      card(
+        '备件台账',
+        table(
+          SPARES,
+          [
+            ['编码', ({ sku }) => sku],
+            ['备件名称', ({ name }) => name],
+            ['规格', ({ spec }) => spec],
+            ['库位', ({ loc }) => loc],
+            ['库存', (spare) => toned(`${spare.qty} ${spare.unit}`, isLow(spare) && 'red'), 'n'],
+            ['单价', ({ price }) => `¥${price}`, 'n'],
+            ['金额', ({ qty, price }) => yuan(qty * price), 'n'],
+          ],
+          { none: '暂无备件，系统不提供备件录入' },
+        ),
+      ),
+      card('领用记录', spareUseTable('暂无领用')),
+    ),
+  )
+}

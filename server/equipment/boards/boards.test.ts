@@ -1,0 +1,83 @@
+import { expect, test } from 'vitest'
+import type { Shift } from '../../../api/production/floor/shifts'
+import { dayText, instantOf } from '../../../api/times'
+import { keepShift } from '../../production/floor/shifts'
+import { DOWNTIME } from '../../production/materials/running'
+import { ROUTINGS } from '../../production/structure/records'
+import { COMPANY, OTHER_COMPANY, shareTestApp } from '../../testing/app'
+
+// The other company has no demonstration rows.
+const at = await shareTestApp()
+const token = await at.signIn('admin', OTHER_COMPANY)
+const session = { company: OTHER_COMPANY }
+const post = (path: string, body: object) => at.call(`POST ${path}`, { token, body })
+const get = async (path: string) => (await at.call(`GET ${path}`, { token })).data
+
+let shifts = 0
+function closeShift(day: string, hours: number, outQty: number, bad: number, kwh: number) {
+  const energy = { rows: [{ item: '电', spec: '', qty: kwh, unit: 'kWh', cost: 0 }], cost: 0, hours }
+  const who = { code: 'RTS-RT-1-1', rt: 'RT-1', step: '裁切', worker: 'u1', by: '岚峪' }
+  const shift = {
+    ...who,
+    id: ++shifts,
+    st: '已下工',
+    in: `${day} 08:00:00`,
+    hours,
+    outQty,
+    bad,
+    energy,
+  } as Shift
+  return at.database.change(({ sql }) => keepShift({ sql, session }, shift))
+}
+
+test('a company without records has boards of zeros', async () => {
+  const [energy, oee] = [await get('/energy/board'), await get('/oee/board')]
+  expect(new Set(Object.values(energy.total))).toEqual(new Set([0]))
+  expect(oee).toMatchObject({ days: 14, total: { oee: 0, perf: 0, plan_h: 0 }, items: [], trend: [] })
+})
+
+test('the boards add up shifts, downtime and what is entered by hand', async () => {
+  await at.database.change(async ({ sql }) => {
+    const [routing] = await ROUTINGS.all({ sql, session: { company: COMPANY } })
+    const steps = [{ ...routing!.steps[0]!, name: '裁切', speed: 200 }]
+    await ROUTINGS.put({ sql, session }, { ...routing!, code: 'RT-1', steps })
+    const stop = { line: '', reason: '', from: '', to: '', by: '', note: '' }
+    await DOWNTIME.put({ sql, session }, { ...stop, id: 1, date: dayText(), step: '1.裁切', min: 60 })
+  })
+  await closeShift(dayText(), 7, 950, 50, 100)
+  const firstOfMonthBefore = `${dayText(-1, instantOf(`${dayText().slice(0, 7)}-01`)).slice(0, 7)}-01`
+  await closeShift(firstOfMonthBefore, 8, 500, 0, 100)
+
+  // It ran 6 of 8 hours, made what takes 5, and 95% of that was good.
+  expect((await get('/oee/board?days=14')).total).toMatchObject({
+    avail: 75,
+    perf: 83.3,
+    qual: 95,
+    oee: 59.4,
+    bad: 50,
+  })
+  await post('/oee/save', { machine: ' #2 ', plan_min: 480, down_min: 0, output: 1000, good: 1000 })
+  expect(await get('/oee/board?days=14')).toMatchObject({
+    total: { run_h: 14, plan_h: 16, qual: 97.5 },
+    items: [
+      { op_name: '裁切', rated: true },
+      { op_name: '#2', oee: 100, rated: false },
+    ],
+    trend: [{ d: dayText().slice(5), out: 2000 }],
+    manual: [{ machine: '#2' }],
+  })
+
+  await post('/fac/energy', { price: 0.8 })
+  await post('/energy/save', { area: '总表', kwh: 50, cost: 0, note: '' })
+  expect(await get('/energy/board?days=14')).toMatchObject({
+    total: { month_kwh: 150, month_cost: 120, mom: 50, kwh: 150, per_pcs: 0.158, run_h: 7, output: 950 },
+    by_op: [{ op: '裁切', kwh: 100, cost: 80 }],
+    manual: [{ date: dayText(), area: '总表', cost: 40 }],
+  })
+})
+
+test.each([
+  ['/oee/save', { machine: 'A', plan_min: 480, down_min: 0, output: 1, good: 2 }, '良品不能多于产量'],
+  ['/oee/save', { machine: 'A', plan_min: 0, down_min: 5, output: 0, good: 0 }, '停机时间不能超过计划时间'],
+  ['/energy/save', { area: ' ', kwh: 1, cost: 1, note: '' }, '请填区域'],
+])('%s refuses %j', async (path, body, msg) => expect((await post(path, body)).msg).toBe(msg))

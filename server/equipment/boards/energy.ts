@@ -1,0 +1,121 @@
+/** Electricity: what the workers' shifts used at their steps, and what was read from meters. */
+import {
+  type BoardsApi,
+  type EnergyBoard,
+  type MeterReading,
+  NewReading,
+} from '../../../api/equipment/boards'
+import { round, sum } from '../../../api/money'
+import { dayText, instantOf } from '../../../api/times'
+import { type Endpoints, refuse } from '../../base/endpoints'
+import { groupBy } from '../../base/groups'
+import { newId } from '../../base/ids'
+import { type InCompany, list } from '../../base/lists'
+import { audit } from '../../messaging/notices'
+import { kwhPriceOf } from '../../production/structure/factories'
+import { byDay, edit, periodOf, read, since } from './period'
+
+const READINGS = list('meterReadings', { key: 'id', read, at: ({ date }) => date, demo: demoReadings })
+
+export const energy: Endpoints<Pick<BoardsApi, 'GET /energy/board' | 'POST /energy/save'>> = {
+  'GET /energy/board': { right: read, run: (reading) => boardOf(reading, periodOf(reading.query)) },
+
+  'POST /energy/save': {
+    right: edit,
+    body: NewReading,
+    async run(change) {
+      const { kwh, cost, note } = change.body
+      const area = change.body.area.trim() || refuse('请填区域')
+      await READINGS.put(change, {
+        id: newId(),
+        date: dayText(),
+        area,
+        kwh,
+        // A meter shows no cost, so a reading without one is priced like the shifts.
+        cost: cost || round(kwh * (await kwhPriceOf(change))),
+        note: note.trim(),
+      })
+      await audit(change, '抄表录入', `${area} ${kwh} kWh`)
+      return null
+    },
+  },
+}
+
+type Use = { date: string; kwh: number; cost: number }
+const kwhOf = (uses: Use[]) =>
+  round(
+    sum(uses, ({ kwh }) => kwh),
+    1,
+  )
+const costOf = (uses: Use[]) => round(sum(uses, ({ cost }) => cost))
+
+async function boardOf(
+  reading: InCompany,
+  { days, from }: ReturnType<typeof periodOf>,
+): Promise<EnergyBoard> {
+  const today = dayText()
+  const month = today.slice(0, 7)
+  const monthBefore = dayText(-1, instantOf(`${month}-01`)).slice(0, 7)
+  const earliest = [from, `${monthBefore}-01`].sort()[0]!
+
+  const price = await kwhPriceOf(reading)
+  const sums = await reading.sql<
+    Omit<Use, 'cost'> & { op: string; demo: number; hours: number; output: number }
+  >`
+    select day as date, step as op, max(demo) as demo, sum(kwh) as kwh, sum(hours) as hours, sum(out_qty) as output
+    from shifts where company = ${reading.session.company} and day >= ${earliest} and is_open = 0 group by day, step`
+  const worked = sums.map((row) => ({ ...row, cost: row.kwh * price }))
+  const readings = await since(READINGS, reading, earliest)
+  const all = [...worked, ...readings]
+
+  const isCovered = ({ date }: Use) => date >= from
+  const [covered, shifts] = [all.filter(isCovered), worked.filter(isCovered)]
+  const thisMonth = all.filter(({ date }) => date.startsWith(month))
+  // A month that has just begun is compared with as many days of the one before.
+  const before = costOf(
+    all.filter(({ date }) => date.startsWith(monthBefore) && date.slice(8) <= today.slice(8)),
+  )
+  const output = sum(shifts, (row) => row.output)
+  return {
+    days,
+    price,
+    total: {
+      month_kwh: kwhOf(thisMonth),
+      month_cost: costOf(thisMonth),
+      mom: before && round(((costOf(thisMonth) - before) / before) * 100, 1),
+      kwh: kwhOf(covered),
+      cost: costOf(covered),
+      per_pcs: output && round(kwhOf(covered) / output, 3),
+      run_h: round(
+        sum(shifts, ({ hours }) => hours),
+        1,
+      ),
+      output,
+    },
+    by_op: [...groupBy(shifts, ({ op }) => op)]
+      .map(([op, rows]) => ({
+        op,
+        kwh: kwhOf(rows),
+        cost: costOf(rows),
+        demo: rows[0]!.demo ? ['op'] : undefined,
+      }))
+      .filter(({ kwh }) => kwh)
+      .sort((a, b) => b.kwh - a.kwh),
+    trend: byDay(covered).map(({ d, ofDay }) => ({ d, kwh: kwhOf(ofDay) })),
+    manual: readings
+      .slice(-20)
+      .toReversed()
+      .map(({ date, area, kwh, cost, demo }) => ({ date, area, kwh, cost, demo })),
+  }
+}
+
+function demoReadings(): MeterReading[] {
+  return [1260, 1340, 1180, 1410, 1295].map((kwh, at) => ({
+    id: at + 1,
+    date: dayText(at - 5),
+    area: '印刷车间总表',
+    kwh,
+    cost: round(kwh * 0.85),
+    note: '',
+  }))
+}

@@ -1,0 +1,31 @@
+/** What both boards share: who may use them, and the days that they cover. */
+import { dayText } from '../../../api/times'
+import { groupBy } from '../../base/groups'
+import { limitOf } from '../../base/input'
+import type { InCompany, List } from '../../base/lists'
+
+// The boards belong to the equipment and to production alike.
+export const read = { module: ['device', 'mes'] } as const
+export const edit = { ...read, edit: true } as const
+
+/** How many days a request asks for, and the first of them. */
+export function periodOf(query: { days?: string }) {
+  const days = limitOf(query.days, 90, 14)
+  return { days, from: dayText(1 - days) }
+}
+
+/** The rows of a dated list from that day until today, oldest first. */
+export async function since<Row extends { date: string }>(list: List<Row>, reading: InCompany, from: string) {
+  const months = new Set<string>()
+  for (let back = 0; dayText(-back) >= from; back++) months.add(dayText(-back).slice(0, 7))
+  const rows = []
+  for (const during of [...months].toReversed()) rows.push(await list.all(reading, { during }))
+  return rows.flat().filter(({ date }) => date >= from)
+}
+
+/** The rows of each day that has any, oldest first. `d` is the day as a board shows it. */
+export function byDay<Row extends { date: string }>(rows: Row[]) {
+  return [...groupBy(rows, ({ date }) => date)]
+    .sort(([a], [b]) => a.localeCompare(b))
+    .map(([date, ofDay]) => ({ d: date.slice(5), ofDay }))
+}

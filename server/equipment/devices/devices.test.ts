@@ -1,0 +1,155 @@
+import { expect, test } from 'vitest'
+import { dayText } from '../../../api/times'
+import { COMPANY, shareTestApp } from '../../testing/app'
+import { bookStock, stockAt } from '../../warehouse/stock'
+
+const at = await shareTestApp()
+const post = (path: string, body: object, token = at.manager) => at.call(`POST ${path}`, { token, body })
+const get = async (path: string, token = at.manager) => (await at.call(`GET ${path}`, { token })).data
+const rowsOf = async (list: string): Promise<any[]> => (await get(`/lists/window?list=${list}`)).rows
+const rowOf = async (list: string, key: string) =>
+  (await rowsOf(list)).find(({ id, sku }) => (id ?? sku) === key)
+const newestNotice = async (token: string) => (await get('/notice/list', token)).list[0]
+
+const FORM = {
+  name: '#09 风机',
+  cat: '风机',
+  brand: '',
+  model: '',
+  kw: 3,
+  val: 0,
+  step: '',
+  line: 'L-99',
+  y: '',
+  cycle: 0,
+}
+const newDevice = async (more = {}): Promise<string> =>
+  (await post('/bizdata/device/save', { ...FORM, ...more })).data.id
+const report = (id: string, fault = '异响') =>
+  post('/device/repair/report', { id, fault, level: '中', by: '李小满' }, at.staff)
+const check = (id: string, results: string[], note = '') =>
+  post('/device/check', { id, by: '', results, note }, at.staff)
+const assign = (id: string, sku = '', qty = 1, token = at.manager) =>
+  post('/device/repair/assign', { id, assignee: '李小满', estH: 2, sku, qty }, token)
+
+test('a fault stops device and line, its repair takes spares that are there, and the reporter is told', async () => {
+  const { data } = await report('EQ-01')
+  expect(data).toEqual({ fid: 'FX-2208', stoppedLine: 'L-01' })
+  expect(await rowOf('devices', 'EQ-01')).toMatchObject({ st: '故障' })
+  expect(await rowOf('lines', 'L-01')).toMatchObject({ st: '停机维护', util: 0 })
+  expect(await newestNotice(at.manager)).toMatchObject({ content: 'FX-2208 #01 胶印机：异响（中级）' })
+  const waiting = async () =>
+    (await get('/todo/board')).groups.find(({ type }: any) => type === 'repair').count
+  expect(await waiting()).toBe(2)
+  // The line stands already, so the next fault doesn't claim to have stopped it.
+  expect((await report('EQ-02')).data).toEqual({ fid: 'FX-2209' })
+
+  const session = { company: COMPANY, user: 1, name: '岚峪' }
+  const stocked = { sku: 'SP-02', wh: 'WH-01', qty: 3, fresh: { name: '模切刀模' } }
+  await at.database.change(({ sql }) => bookStock({ sql, session }, [stocked]))
+  expect((await assign('FX-2208', 'SP-02', 2)).data).toEqual({ left: 4 })
+  const both = await Promise.all([assign('FX-2209', 'SP-02', 3), assign('FX-2201', 'SP-02', 3, at.admin)])
+  expect(both.flatMap(({ msg }) => msg ?? [])).toEqual(['备件库存不足\n模切刀模 仅剩 1 套'])
+  expect(await rowOf('spares', 'SP-02')).toMatchObject({ qty: 1 })
+  expect(await stockAt({ sql: at.database.sql, session }, 'SP-02', 'WH-01')).toMatchObject({ qty: 0 })
+  expect(await waiting()).toBe(1)
+  expect((await assign('FX-2208', 'SP-02', 0)).msg).toBe('备件数量要大于 0')
+  expect((await assign('FX-2208', 'SP-77')).msg).toBe('备件不存在')
+
+  expect((await post('/device/repair/done', { id: 'FX-2208' })).data).toEqual({ st: '运行' })
+  expect(await newestNotice(at.staff)).toMatchObject({
+    title: '✅ 设备已修复',
+    content: 'FX-2208 #01 胶印机',
+  })
+  expect(await rowOf('lines', 'L-01')).toMatchObject({ st: '停机维护' })
+  expect((await assign('FX-2208', 'SP-01')).msg).toBe('FX-2208 已修复，无需再处理')
+})
+
+test('a worker closes only the repairs that are assigned to them', async () => {
+  const { fid } = (await report(await newDevice())).data
+  expect((await post('/device/repair/done', { id: fid }, at.staff)).ok).toBe(false)
+  await assign(fid)
+  expect((await post('/device/repair/done', { id: fid }, at.staff)).ok).toBe(true)
+})
+
+test.each([
+  [['不适用', '不适用'], '不记', '运行', { result: '合格', note: '', items: 2 }, undefined],
+  [
+    ['异常', '合格', '异常'],
+    '',
+    '故障',
+    { result: '异常', note: '2 项异常' },
+    { level: '中', fault: '点检异常 2 项' },
+  ],
+  [
+    ['异常', '异常', '异常'],
+    ' 漏油 ',
+    '故障',
+    { note: '漏油', by: '李小满' },
+    { level: '高', fault: '漏油' },
+  ],
+])('a point check of %j', async (results, note, st, record, order) => {
+  const id = await newDevice()
+  await check(id, results, note)
+  expect(await rowOf('devices', id)).toMatchObject({ st, last: dayText(), next: dayText(7) })
+  expect((await rowsOf(`deviceChecks&of=${id}`))[0]).toMatchObject(record)
+  expect((await rowsOf('repairs')).filter(({ dev }) => dev === id)).toMatchObject(order ? [order] : [])
+})
+
+test('a sealed device stays out of use, and stops no line, until it is put back', async () => {
+  const id = await newDevice({ line: 'L-02' })
+  await post('/device/shelve', { id, as: '封存', reason: '淡季' })
+  expect((await check(id, ['合格'])).data.st).toBe('停用')
+  const { data } = await report(id)
+  expect(data.stoppedLine).toBeUndefined()
+  await assign(data.fid)
+  expect((await post('/device/repair/done', { id: data.fid })).data).toEqual({ st: '停用' })
+  expect((await post('/device/switch', { id, from: '停用' })).msg).toContain('无法直接切换')
+
+  await post('/device/reactivate', { id })
+  await post('/device/transfer', { id, line: ' L-03 ' })
+  expect((await post('/device/switch', { id, from: '待机' })).data).toEqual({ st: '运行' })
+  expect((await post('/device/switch', { id, from: '待机' })).ok).toBe(false)
+  expect(await rowOf('devices', id)).not.toHaveProperty('disposal')
+  expect((await rowsOf(`deviceEvents&of=${id}`)).map(({ note }) => note)).toEqual([
+    'L-02 → L-03',
+    '重新启用',
+    '淡季',
+  ])
+})
+
+test('an edit neither undoes a fault nor passes over one that came meanwhile', async () => {
+  const id = await newDevice({ line: '', st: '运行' })
+  const opened = await rowOf('devices', id)
+  expect(opened).toMatchObject({ line: 'L-01', cycle: 7 })
+  await report(id)
+  expect((await post('/bizdata/device/save', { ...FORM, id, rev: opened.rev, st: '运行' })).ok).toBe(false)
+  await post('/bizdata/device/save', { ...FORM, id, rev: (await rowOf('devices', id)).rev, line: '' })
+  expect(await rowOf('devices', id)).toMatchObject({ st: '故障', line: '' })
+})
+
+test('maintenance that two people tick off is logged once, under its owner', async () => {
+  const { id, rev } = await rowOf('maintenancePlans', 'MT-04')
+  await Promise.all(
+    [at.manager, at.admin].map((token) => post('/device/maintenance/done', { id, rev }, token)),
+  )
+  expect(await rowOf('maintenancePlans', id)).toMatchObject({ last: dayText(), next: dayText(7) })
+  expect(await rowsOf('maintenanceLog')).toMatchObject([{ id: 'ML-1111', by: '李小满' }, {}, {}])
+  expect(await newestNotice(at.staff)).toMatchObject({ title: '🗓 保养完成' })
+})
+
+test('a known fault gets a number that was never used, and an edit keeps what it leaves empty', async () => {
+  const entry = { cat: ' ', fault: '不启动', cause: '', solution: '', level: '高' }
+  expect((await post('/device/knowledge/save', entry)).data.id).toBe('FK-7')
+  await post('/device/knowledge/del', { id: 'FK-01' })
+  expect((await post('/device/knowledge/save', entry)).data.id).toBe('FK-8')
+  const { id, rev } = await rowOf('faultKnowledge', 'FK-7')
+  await post('/device/knowledge/save', { ...entry, id, rev, fault: '', cause: '断电', level: '低' })
+  expect(await rowOf('faultKnowledge', id)).toMatchObject({
+    cat: '其他',
+    fault: '不启动',
+    cause: '断电',
+    solution: '待补充',
+    level: '高',
+  })
+})

@@ -1,0 +1,13 @@
+import type { DevicesApi } from '../../../api/equipment/devices'
+import { joined } from '../../../api/joined'
+import type { Subsystem } from '../../base/subsystem'
+import { knowledge } from './knowledge'
+import { ledger } from './ledger'
+import { maintenance, maintenanceDue } from './maintenance'
+import { ownRepairs, repairs, unassignedRepairs } from './repairs'
+
+export const devices = {
+  endpoints: joined(ledger, repairs, maintenance, knowledge),
+  waiting: [unassignedRepairs],
+  reminders: [ownRepairs, maintenanceDue],
+} satisfies Subsystem<DevicesApi>

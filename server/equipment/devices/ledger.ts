@@ -1,0 +1,110 @@
+/** Entering and editing devices, and the changes that a manager makes by hand. */
+import { ById, DeviceForm, type LedgerApi, Shelving, Switch, Transfer } from '../../../api/equipment/devices'
+import type { LifeEvent } from '../../../api/equipment/devices/records'
+import { statusAfter } from '../../../api/equipment/devices/rules'
+import { round } from '../../../api/money'
+import { dayText } from '../../../api/times'
+import { type Endpoints, refuse } from '../../base/endpoints'
+import { newId } from '../../base/ids'
+import type { InCompany } from '../../base/lists'
+import { padded } from '../../base/numbers'
+import { audit } from '../../messaging/notices'
+import { checkedName } from '../../org/people'
+import { deviceOf, DEVICES, edit, move, STATUS_LOG } from './records'
+
+export const ledger: Endpoints<LedgerApi> = {
+  'POST /bizdata/device/save': {
+    right: edit,
+    body: DeviceForm,
+    async run(change) {
+      const { body } = change
+      const fields = {
+        name: checkedName(body.name.trim() || refuse('请填写设备名称'), '设备名称'),
+        cat: body.cat,
+        brand: body.brand.trim(),
+        model: body.model.trim(),
+        step: body.step.trim(),
+        line: body.line.trim(),
+        y: body.y.trim(),
+        kw: body.kw,
+        val: round(body.val, 0),
+        cycle: body.cycle || 7,
+      }
+      const before = body.id ? await DEVICES.unchanged(change, body.id, body.rev) : undefined
+      const { id, name } = await DEVICES.put(
+        change,
+        before
+          ? // The row now holds what a user typed, which is never put into other words.
+            { ...before, ...fields, st: body.st ?? before.st, demo: undefined }
+          : {
+              ...fields,
+              id: await DEVICES.newKey(change, (count) => `EQ-${padded(count, 2)}`),
+              line: fields.line || 'L-01',
+              st: body.st ?? '待机',
+              last: '',
+              next: '',
+              runH: 0,
+              util: 0,
+            },
+      )
+      await audit(change, before ? '编辑设备' : '新增设备', `${id} ${name}`)
+      return { id }
+    },
+  },
+
+  'POST /device/switch': {
+    right: edit,
+    body: Switch,
+    async run(change) {
+      const device = await deviceOf(change, change.body.id)
+      if (!statusAfter(device, 'switch'))
+        refuse(`设备当前为 ${device.st}，无法直接切换\n请先处理维修或点检后恢复`)
+      if (device.st !== change.body.from) refuse(`设备刚被其他人切换为：${device.st}`)
+      const { id, st } = await move(change, device, 'switch')
+      await audit(change, '设备状态', `${id} → ${st}`)
+      return { st }
+    },
+  },
+
+  'POST /device/transfer': {
+    right: edit,
+    body: Transfer,
+    async run(change) {
+      const device = await deviceOf(change, change.body.id)
+      const line = change.body.line.trim() || refuse('请填写产线')
+      if (line === device.line) refuse(`设备已在产线 ${line}`)
+      await DEVICES.put(change, { ...device, line })
+      await logEvent(change, device.id, '调拨', `${device.line} → ${line}`)
+      await audit(change, '设备调拨', `${device.id} ${device.line}→${line}`)
+      return { from: device.line }
+    },
+  },
+
+  'POST /device/shelve': {
+    right: edit,
+    body: Shelving,
+    async run(change) {
+      const { id, as, reason } = change.body
+      await move(change, await deviceOf(change, id), 'shelve', { disposal: as })
+      await logEvent(change, id, as, reason)
+      await audit(change, as === '封存' ? '设备封存' : '设备报废', `${id} ${reason}`)
+      return null
+    },
+  },
+
+  'POST /device/reactivate': {
+    right: edit,
+    body: ById,
+    async run(change) {
+      const { id } = change.body
+      await move(change, await deviceOf(change, id), 'reactivate', { disposal: undefined })
+      await logEvent(change, id, '启用', '重新启用')
+      await audit(change, '设备启用', id)
+      return null
+    },
+  },
+}
+
+function logEvent(change: InCompany, dev: string, type: LifeEvent['type'], note: string) {
+  return STATUS_LOG.put(change, { id: newId(), dev, at: dayText(), type, note })
+}

@@ -1,0 +1,52 @@
+/** Performing a maintenance plan moves its due date on. */
+import { type MaintenanceApi, Performed } from '../../../api/equipment/devices'
+import { isDue } from '../../../api/equipment/devices/rules'
+import { dayText } from '../../../api/times'
+import type { Reminder } from '../../../api/workbench/workbench'
+import { type Endpoints, refuse } from '../../base/endpoints'
+import type { Teller } from '../../base/subsystem'
+import { audit, notify } from '../../messaging/notices'
+import { DEVICES, edit, MAINT, MAINT_LOG } from './records'
+
+export const maintenance: Endpoints<MaintenanceApi> = {
+  'POST /device/maintenance/done': {
+    right: edit,
+    body: Performed,
+    async run(change) {
+      const plan = (await MAINT.get(change, change.body.id)) ?? refuse('保养计划不存在')
+      if (plan.rev !== change.body.rev) refuse('这项保养刚被其他人登记完成')
+      const { id, dev, type, owner, items, demo } = plan
+      const next = dayText(plan.cycle)
+      await MAINT.put(change, { ...plan, last: dayText(), next })
+      await MAINT_LOG.put(change, {
+        id: await MAINT_LOG.newKey(change, (count) => `ML-${1108 + count}`),
+        dev,
+        type,
+        by: owner,
+        at: dayText(),
+        items,
+        demo,
+      })
+      const name = (await DEVICES.get(change, dev))?.name ?? dev
+      await audit(change, '设备保养', `${id} ${name} ${type}`)
+      await notify(
+        change,
+        plan.ownerId ?? [],
+        '🗓 保养完成',
+        `${name} ${type} 已完成，下次 ${next.slice(5)}`,
+        '设备',
+      )
+      return { next }
+    },
+  },
+}
+
+export const maintenanceDue: Teller<Reminder> = {
+  right: edit,
+  async tell(sql, session) {
+    const due = (await MAINT.all({ sql, session })).filter(isDue)
+    return due.length
+      ? { icon: '🗓', title: `${due.length} 项设备保养逾期或临期`, lines: [], view: 'maint' }
+      : undefined
+  },
+}

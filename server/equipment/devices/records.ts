@@ -1,0 +1,36 @@
+/** The lists about devices, and the one way in which an event changes a device's status. */
+import type { Device } from '../../../api/equipment/devices/records'
+import { type DeviceEvent, statusAfter } from '../../../api/equipment/devices/rules'
+import { refuse } from '../../base/endpoints'
+import { type InCompany, list } from '../../base/lists'
+import * as demo from './demo'
+
+export const read = { module: 'device' } as const
+export const edit = { module: 'device', edit: true } as const
+
+const ofDevice = ({ dev }: { dev: string }) => dev
+
+// Whoever scans a label sees its device, and production's boards and the park count the stopped ones.
+export const DEVICES = list('devices', { key: 'id', read: 'member', demo: demo.devices })
+export const DEVCHECKS = list('deviceChecks', { key: 'id', read, of: ofDevice, demo: demo.checks })
+export const STATUS_LOG = list('deviceEvents', { key: 'id', read, of: ofDevice, demo: demo.lifeEvents })
+export const DEVFIXS = list('repairs', { key: 'id', read, of: ({ st }) => st, demo: demo.repairs })
+export const SPARES = list('spares', { key: 'sku', read, demo: demo.spares })
+export const SPARE_USE = list('spareUses', { key: 'id', read, demo: demo.spareUses })
+export const MAINT = list('maintenancePlans', {
+  key: 'id',
+  read: { module: ['device', 'mes', 'dashboard'] },
+  demo: demo.plans,
+})
+export const MAINT_LOG = list('maintenanceLog', { key: 'id', read, demo: demo.maintenanceLog })
+export const FAULT_KB = list('faultKnowledge', { key: 'id', read, demo: demo.knownFaults })
+
+export async function deviceOf(reading: InCompany, id: string) {
+  return (await DEVICES.get(reading, id)) ?? refuse('设备不存在')
+}
+
+/** Stores the device with the status that the event gives it, and with whatever else changes on the way. */
+export function move(change: InCompany, device: Device, event: DeviceEvent, beside: Partial<Device> = {}) {
+  const st = statusAfter(device, event) ?? refuse(`设备当前为 ${device.st}，不能执行此操作`)
+  return DEVICES.put(change, { ...device, ...beside, st })
+}

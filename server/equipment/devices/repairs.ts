@@ -1,0 +1,202 @@
+/** Point checks and fault reports open repair orders, which are assigned and then closed. */
+import {
+  Assignment,
+  ById,
+  FaultReport,
+  NewCheck,
+  type RepairsApi,
+  type Reported,
+} from '../../../api/equipment/devices'
+import type { Device, Repair } from '../../../api/equipment/devices/records'
+import { round } from '../../../api/money'
+import { dayText } from '../../../api/times'
+import { RAW_STORE } from '../../../api/warehouse/rules'
+import type { Reminder } from '../../../api/workbench/workbench'
+import { mayUse } from '../../base/caller'
+import { type Endpoints, refuse } from '../../base/endpoints'
+import { newId } from '../../base/ids'
+import type { Acting, InCompany } from '../../base/lists'
+import type { Teller, Waiting } from '../../base/subsystem'
+import { audit, notify } from '../../messaging/notices'
+import { headsOf, memberByName, membersByRole, ownerOf } from '../../org/people'
+import { LINES } from '../../production/structure/records'
+import { bookStock } from '../../warehouse/stock'
+import { DEVCHECKS, DEVFIXS, deviceOf, DEVICES, edit, move, read, SPARE_USE, SPARES } from './records'
+
+export const repairs: Endpoints<RepairsApi> = {
+  'POST /device/check': {
+    right: read,
+    body: NewCheck,
+    async run(change) {
+      const { id, results } = change.body
+      const [by, note] = [change.body.by.trim() || change.session.name, change.body.note.trim()]
+      const abnormal = results.filter((result) => result === '异常').length
+      const before = await deviceOf(change, id)
+      const dates = { last: dayText(), next: dayText(before.cycle) }
+      const device = await move(change, before, abnormal ? 'fault' : 'pass', dates)
+      await DEVCHECKS.put(change, {
+        id: await DEVCHECKS.newKey(change, (count) => `DC-${1108 + count}`),
+        dev: id,
+        by,
+        at: dates.last,
+        result: abnormal ? '异常' : '合格',
+        items: results.length,
+        note: abnormal ? note || `${abnormal} 项异常` : '',
+      })
+      const checked = { st: device.st, next: device.next, abnormal }
+      if (!abnormal) {
+        await audit(change, '设备点检', `${id} 合格`)
+        return checked
+      }
+      const fault = note || `点检异常 ${abnormal} 项`
+      const reported = await openRepair(change, device, {
+        dev: id,
+        fault,
+        by,
+        level: abnormal >= 3 ? '高' : '中',
+      })
+      const told = `${id} ${device.name} ${abnormal} 项异常，已自动报修 ${reported.fid}`
+      await notify(change, await supervisors(change), '🔧 设备点检异常', told, '设备')
+      await audit(change, '设备点检异常', `${id} ${abnormal}项`)
+      return { ...checked, reported }
+    },
+  },
+
+  'POST /device/repair/report': {
+    // Whoever stands before a broken machine may say so.
+    right: 'member',
+    body: FaultReport,
+    async run(change) {
+      const { id, level } = change.body
+      const fault = change.body.fault.trim() || refuse('请填写故障描述')
+      const by = change.body.by.trim() || change.session.name
+      // A label may name a device that the ledger lacks. The fault is still worth an order.
+      const known = await DEVICES.get(change, id)
+      const device = known && (await move(change, known, 'fault'))
+      const reported = await openRepair(change, device, { dev: id, fault, by, level })
+      const told = `${reported.fid} ${device?.name ?? id}：${fault}（${level}级）`
+      await audit(change, '设备报修', `${id} ${fault}`)
+      await notify(change, await supervisors(change), '🛠 设备报修', told, '设备')
+      return reported
+    },
+  },
+
+  'POST /device/repair/assign': {
+    right: edit,
+    body: Assignment,
+    async run(change) {
+      const { id, assignee, estH, sku, qty } = change.body
+      const repair = await openRepairOf(change, id)
+      const left = sku ? await takeSpare(change, id, sku, qty) : undefined
+      const assigneeId = await userNamed(change, assignee)
+      await DEVFIXS.put(change, { ...repair, st: '维修中', assignee, assigneeId, estH, at2: dayText() })
+      const device = await DEVICES.get(change, repair.dev)
+      if (device) await move(change, device, 'assign')
+      await audit(change, '维修指派', `${id} → ${assignee}`)
+      const told = `${id} ${device?.name ?? repair.dev}：${repair.fault}（预计 ${estH}h）`
+      await notify(change, assigneeId ?? [], '🧑‍🔧 维修任务指派', told, '设备')
+      return { left }
+    },
+  },
+
+  'POST /device/repair/done': {
+    right: read,
+    body: ById,
+    async run(change) {
+      const repair = await openRepairOf(change, change.body.id)
+      if (!mayUse(change.session, edit) && repair.assigneeId !== change.session.user)
+        refuse('只有设备管理人员或本单维修人可以标记修复', 403)
+      await DEVFIXS.put(change, { ...repair, st: '已修复' })
+      const known = await DEVICES.get(change, repair.dev)
+      const device = known && (await move(change, known, 'repair'))
+      await audit(change, '设备修复', repair.id)
+      await notify(change, repair.byId, '✅ 设备已修复', `${repair.id} ${device?.name ?? repair.dev}`, '设备')
+      return { st: device?.st }
+    },
+  },
+}
+
+/** Files the order. A running line stops with its device, unless the device was out of use anyway. */
+async function openRepair(
+  change: Acting,
+  device: Device | undefined,
+  report: Pick<Repair, 'dev' | 'fault' | 'by' | 'level'>,
+): Promise<Reported> {
+  const { id: fid } = await DEVFIXS.put(change, {
+    ...report,
+    id: await DEVFIXS.newKey(change, (count) => `FX-${2201 + count}`),
+    byId: (await userNamed(change, report.by)) ?? change.session.user,
+    at: dayText(),
+    st: '待维修',
+    line: device?.line ?? '—',
+  })
+  const line = device?.st === '故障' ? await LINES.get(change, device.line) : undefined
+  if (line?.st !== '运行') return { fid }
+  await LINES.put(change, { ...line, st: '停机维护', util: 0 })
+  return { fid, stoppedLine: line.id }
+}
+
+async function openRepairOf(reading: InCompany, id: string) {
+  const repair = (await DEVFIXS.get(reading, id)) ?? refuse('报修单不存在')
+  return repair.st === '已修复' ? refuse(`${id} 已修复，无需再处理`) : repair
+}
+
+/** Answers what is left of the part. */
+async function takeSpare(change: Acting, fid: string, sku: string, qty: number) {
+  const spare = (await SPARES.get(change, sku)) ?? refuse('备件不存在')
+  const { name, price, unit } = spare
+  if (!qty) refuse('备件数量要大于 0')
+  if (qty > spare.qty) refuse(`备件库存不足\n${name} 仅剩 ${spare.qty} ${unit}`)
+  const left = round(spare.qty - qty, 6)
+  await SPARES.put(change, { ...spare, qty: left })
+  await SPARE_USE.put(change, {
+    id: newId(),
+    fid,
+    spare: sku,
+    name,
+    qty,
+    price,
+    at: dayText(),
+    demo: spare.demo,
+  })
+  await bookStock(change, [{ sku, wh: RAW_STORE, qty: -qty, short: 'takeAll' }])
+  await audit(change, '维修领用备件', `${fid} ${name}×${qty}`)
+  return left
+}
+
+/** A caller who names themselves is meant, even where a colleague has the same name. */
+async function userNamed(at: Acting, name: string) {
+  return name === at.session.name ? at.session.user : (await memberByName(at, name))?.id
+}
+
+/** Who hears of a fault: the heads of "设备部", else the managers, else the owner. */
+async function supervisors(reading: InCompany) {
+  const heads = await headsOf(reading, '设备部')
+  const people = heads.length ? heads : await membersByRole(reading, 'manager')
+  return people.length ? people.map(({ id }) => id) : (await ownerOf(reading)).id
+}
+
+export const unassignedRepairs: Waiting<'repair'> = {
+  type: 'repair',
+  icon: '🛠',
+  name: '设备报修',
+  title: '已报修、还未指派维修人的设备',
+  sub: '去指派维修人',
+  right: edit,
+  async find(sql, session, most) {
+    const waiting = await DEVFIXS.all({ sql, session }, { of: '待维修' })
+    const items = waiting.slice(0, most).map(({ id, dev, fault, level }) => ({ no: id, dev, fault, level }))
+    return { count: waiting.length, items }
+  },
+}
+
+export const ownRepairs: Teller<Reminder> = {
+  right: read,
+  async tell(sql, session) {
+    const assigned = await DEVFIXS.all({ sql, session }, { of: '维修中' })
+    const own = assigned.filter(({ assigneeId }) => assigneeId === session.user)
+    if (!own.length) return undefined
+    const lines = own.slice(0, 3).map(({ id, dev, fault }) => `${id} ${dev}：${fault}`)
+    return { icon: '🧑‍🔧', title: `${own.length} 项维修任务待完成`, lines, view: 'dev' }
+  },
+}
