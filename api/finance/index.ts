@@ -1,3 +1,5 @@
 import type { CostingApi } from './costing'
+import type { ExpensesApi } from './expenses'
+import type { LedgerApi } from './ledger'
 
-export interface FinanceApi extends CostingApi {}
+export interface FinanceApi extends LedgerApi, CostingApi, ExpensesApi {}

@@ -14,6 +14,9 @@ export interface TodoItems {
   booking: { name: string; room: string; by: string; time: string }
   /** Repair orders that have no repairer yet; `dev` is the device's id. */
   repair: { no: string; dev: string; fault: string; level: string }
+  /** Claims of the expense-control hub, and requests to change a budget. */
+  expense: { no: string; dept: string; item: string; amt: number; by: string }
+  budget: { dept: string; item: string; oldV: number; newV: number; by: string }
 }
 
 /** The order of the board's groups. */
@@ -27,6 +30,8 @@ export const TODO_ORDER: (keyof TodoItems)[] = [
   'rectify',
   'join',
   'booking',
+  'expense',
+  'budget',
 ]
 
 export interface TodoGroup<Type extends keyof TodoItems = keyof TodoItems> {

@@ -1,10 +1,11 @@
 import { costingScreens } from './costing/screens'
+import { expenseScreens } from './expenses/screens'
 
 export const screens = {
+  vFinReport: () => import('./ledger/report'),
+  vFinHealth: () => import('./ledger/health'),
+  vFinAssets: () => import('./ledger/assets'),
+  vFinInvoices: () => import('./ledger/invoices'),
   ...costingScreens,
-  vBudgetDetail: '预算明细',
-  vBudgetReq: '预算申请',
-  vCost: '费控中心',
-  vInvoiceLedger: '发票台账',
-  vItems: '费用项目',
+  ...expenseScreens,
 }

@@ -35,16 +35,18 @@ const FUNCTIONS: Tile[] = [
 
 export function vMytask() {
   state.v = 'mytask'
-  let toApprove = 0
+  const counts: Counts = {}
   async function loadMore() {
-    const [board] = await Promise.all([
+    const [board, claims] = await Promise.all([
       settled(apiGet('/todo/board?brief=1')),
+      settled(apiGet('/expense/mine')),
       loadTasks(),
       loadTodaysShift(),
     ])
-    if (board.ok) toApprove = board.data.groups.find(({ type }) => type === 'appr')?.count ?? 0
+    if (board.ok) counts.vApprovalCenter = board.data.groups.find(({ type }) => type === 'appr')?.count
+    if (claims.ok) counts.vCost = claims.data.filter(({ st }) => st === '待审批').length
   }
-  return drawUpToDate(() => draw({ vApprovalCenter: toApprove }), loadMore)
+  return drawUpToDate(() => draw(counts), loadMore)
 }
 
 /** What waits behind a tile, by the screen that it opens. */

@@ -5,7 +5,7 @@ import { button, link } from '../kit/buttons'
 import { chips } from '../kit/choices'
 import { type Colour, hue } from '../kit/colours'
 import { type Layer, sheet } from '../kit/dialogs'
-import { tag } from '../kit/figures'
+import { fmt, tag } from '../kit/figures'
 import { card, empty, page } from '../kit/page'
 import { row, rows } from '../kit/rows'
 import { service } from '../shell/service'
@@ -191,6 +191,16 @@ const KINDS: { [Type in keyof TodoItems]: Kind<TodoItems[Type]> } = {
     colour: 'red',
     open: () => show('vDevices'),
     text: ({ no, dev, fault, level }) => [no, dev, fault, `${level}级`],
+  },
+  expense: {
+    colour: 'amber',
+    open: () => show('vCost', '待审批'),
+    text: ({ no, dept, item, amt, by }) => [`${item} · ¥${fmt(amt)}`, no, dept, by],
+  },
+  budget: {
+    colour: 'pur',
+    open: () => show('vBudgetReq'),
+    text: ({ dept, item, oldV, newV, by }) => [`${dept} · ${item}`, `¥${fmt(oldV)} → ¥${fmt(newV)}`, by],
   },
 }
 

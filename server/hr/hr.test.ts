@@ -6,6 +6,7 @@ import { dayText, instantOf } from '../../api/times'
 import { FLOWS, FTEMPLATES } from '../approval/forms/lists'
 import { PROC_LOGS } from '../production/structure/process-logs'
 import { OTHER_COMPANY, shareTestApp } from '../testing/app'
+import { bookedFor } from '../testing/books'
 import { OFFICE_HOURS } from './demo'
 
 const at = await shareTestApp()
@@ -19,7 +20,7 @@ async function person(role: 'admin' | 'manager' | 'staff') {
     expect(reply, key).toMatchObject({ ok: true })
     return reply.data!
   }
-  return { call, must }
+  return { token, call, must }
 }
 // Once enrolled, they are E001 of 总经办, E002 of 生产部 and E003, a piece worker of 后道车间.
 const [boss, head, worker] = [await person('admin'), await person('manager'), await person('staff')]
@@ -281,6 +282,10 @@ test('only a department whose calculation passed is paid, and a confirmed slip i
   expect(await worker.must('GET /hr/pay/mine')).not.toHaveProperty('slip')
   expect((await boss.call('POST /hr/pay/pay', { month, no: 'E004', net })).msg).toContain('暂不能发放')
   expect(await boss.must('POST /hr/pay/pay', { month, net })).toEqual({ count: 1 })
+  await boss.must('POST /hr/pay/revoke', { month, no: 'E003' })
+  await boss.must('POST /hr/pay/pay', { month, net })
+  const payouts = await bookedFor(at, boss.token, `发放 ${month} 工资`)
+  expect(payouts.map((lines) => Number(/1002 ([^,]+)/.exec(lines)![1]))).toEqual([-net, net, -net])
   await worker.must('POST /hr/pay/confirm', { month, net })
   expect((await boss.call('POST /hr/pay/edit', slip)).msg).toBe('已确认的工资条不可修改')
   expect((await boss.call('POST /hr/pay/revoke', { month, no: 'E003' })).ok).toBe(false)

@@ -64,8 +64,8 @@ export interface PickPage {
 
 export interface PicksApi {
   'POST /floor/pick/request': { body: NewPickRequest; data: { no: string } }
-  /** `priced` tells whether the materials' master knows a price for any of the lines. */
-  'POST /floor/pick/issue': { body: ByNumber; data: { priced: boolean } }
+  /** `vno` is the voucher's number; empty when the materials' master knows a price for none of the lines. */
+  'POST /floor/pick/issue': { body: ByNumber; data: { vno: string } }
   /** `?code=` names one step; `?before=` is the id of the last request that the device has. */
   'GET /floor/picks': { data: PickPage }
   'GET /floor/picks/counts': { data: PickCounts }

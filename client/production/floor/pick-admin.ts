@@ -78,8 +78,8 @@ function waitingCard(request: PickRequest) {
 
 async function pkIssue(no: string) {
   const request = apiPost('/floor/pick/issue', { no })
-  const done = ({ priced }: { priced: boolean }) =>
-    `已发料：${no}${priced ? '' : '，领料已发出（未匹配到单价，未自动记账）'}`
+  const done = ({ vno }: { vno: string }) =>
+    `已发料：${no}，${vno ? `已自动生成凭证 ${vno}（已记账）` : '领料已发出（未匹配到单价，未自动记账）'}`
   await here(saved(request, { done }))
   // After a refusal too: another storekeeper may have issued it, or the stock has moved.
   const reply = await here(request)

@@ -1,9 +1,11 @@
 import { USUAL_BUDGET_ITEM } from '../../../api/purchasing/hub/choices'
+import { apiGet, settled } from '../../shell/rest'
 
 /**
- * The budget subjects that a payment order may name. Once the company keeps budgets, these are their distinct items.
+ * The budget subjects that a payment order may name: the items for which the company has a budget, or else the usual one.
  * The subject is only noted on the payment order: nothing is charged to a budget.
  */
 export async function budgetItems(): Promise<string[]> {
-  return [USUAL_BUDGET_ITEM]
+  const reply = await settled(apiGet('/expense/choices'))
+  return reply.ok && reply.data.items.length ? reply.data.items : [USUAL_BUDGET_ITEM]
 }

@@ -12,7 +12,7 @@ import { dayText, HOUR, instantOf } from '../../../api/times'
 import { refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
 import type { Acting, InCompany } from '../../base/lists'
-import { approvalRights } from '../forms/lists'
+import { approvalRights, FTEMPLATES } from '../forms/lists'
 
 export const documentsTables = [
   // `due_at` is null unless the document is pending, and `remind_at` unless readers have yet to confirm it. `copied` is 1
@@ -59,6 +59,15 @@ export async function seenDocument(at: Acting, no: string) {
   const rights = await approvalRights(at)
   const standsIn = rights.onBehalf === at.session.user && doc.st === '待审批'
   return standsIn || seesAllDocuments(rights, at.session) ? doc : refuse('单据不存在')
+}
+
+/** All expense claims, newest first, whoever may see them. Their template may have been renamed. */
+export async function claimDocuments(at: InCompany) {
+  const renamed = (await FTEMPLATES.get(at, 'claim'))?.name ?? ''
+  const rows = await at.sql<DocumentRow>`
+    select d.type, c.data from approval_documents d join approval_contents c on c.company = d.company and c.doc = d.id
+    where d.company = ${at.session.company} and (d.type like '费用报销%' or d.type = ${renamed}) order by d.id desc`
+  return rows.map(documentOf)
 }
 
 export interface DocumentRow {

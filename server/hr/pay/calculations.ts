@@ -38,7 +38,7 @@ import { ownerOf } from '../../org/people'
 import { demoWork } from '../demo'
 import { checkedMonth, EDIT, employeeByNo, READ } from '../staff'
 import { talliesOf } from '../tallies'
-import { keepSlip, paidEarlierInYear, payrollOf, slipOf } from './payslips'
+import { keepAndBook, keepSlip, paidEarlierInYear, payrollOf, slipOf } from './payslips'
 import { piecesOf } from './pieces'
 
 const TYPE = '工资核算'
@@ -95,8 +95,8 @@ export const calculations: Endpoints<CalculationsApi> = {
       const { month, dept } = change.body
       await enrolMembers(change)
       const open = ofDept(await basisOf(change, checkedMonth(month)), dept).filter(({ slip }) => isOpen(slip))
-      for (const { slip, salary, auto } of open)
-        await keepSlip(change, { ...slip, ...calculated(slip, salary, auto) })
+      const slips = open.map(({ slip, salary, auto }) => ({ ...slip, ...calculated(slip, salary, auto) }))
+      await keepAndBook(change, month, slips)
       return { count: open.length }
     },
   },
@@ -171,8 +171,9 @@ export const calculations: Endpoints<CalculationsApi> = {
       for (const slip of slips) {
         const tax = taxByCumulative(slip, Number(month.slice(5)), earlier.get(slip.no))
         difference = round(difference + tax - slip.tax)
-        await keepSlip(change, { ...slip, tax })
+        slip.tax = tax
       }
+      await keepAndBook(change, month, slips)
       await audit(change, '重算个税', `${slips.length} 人 · 差额 ${difference}`)
       return { count: slips.length, change: difference }
     },
@@ -191,7 +192,7 @@ export const calculations: Endpoints<CalculationsApi> = {
         ({ from, to }) => from !== to,
       )
       for (const { k, to } of changes) slip[k] = to
-      await keepSlip(change, { ...slip, note: body.note })
+      await keepAndBook(change, month, [{ ...slip, note: body.note }])
       if (changes.length)
         await PAYLOG.put(change, { id: newId(), no, month, at: timeText(), by: session.name, changes })
       await audit(
@@ -210,8 +211,12 @@ export const calculations: Endpoints<CalculationsApi> = {
       const { month, dept, field, amount, note } = change.body
       const slips = ofDept((await payrollOf(change, month)).slips, dept).filter(isOpen)
       if (!slips.length) refuse('没有可调整的工资条')
-      for (const slip of slips)
-        await keepSlip(change, { ...slip, [field]: round(slip[field] + amount), note: note || slip.note })
+      const adjusted = slips.map((slip) => ({
+        ...slip,
+        [field]: round(slip[field] + amount),
+        note: note || slip.note,
+      }))
+      await keepAndBook(change, month, adjusted)
       const signed = field === 'bonus' ? amount : -amount
       await audit(
         change,

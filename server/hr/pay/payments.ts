@@ -10,7 +10,16 @@ import { audit, notify } from '../../messaging/notices'
 import { ownRecord, scopeOf } from '../../org/employees'
 import { checkedMonth, EDIT, READ } from '../staff'
 import { CALCULATIONS, type CalculationsApi, hasSalaryFlow } from './calculations'
-import { isOnPayroll, keepSlip, newestFirst, paidSlipsOf, payrollMonths, payrollOf, slipOf } from './payslips'
+import {
+  isOnPayroll,
+  keepAndBook,
+  keepSlip,
+  newestFirst,
+  paidSlipsOf,
+  payrollMonths,
+  payrollOf,
+  slipOf,
+} from './payslips'
 
 export const payments: Endpoints<Omit<PayrollApi, keyof CalculationsApi>> = {
   'GET /hr/pay/sheet': {
@@ -59,8 +68,9 @@ export const payments: Endpoints<Omit<PayrollApi, keyof CalculationsApi>> = {
         refuse(no ? `该员工工资条状态为「${payable[0]!.st}」，无需发放` : '没有待发放的工资条')
       if (payTotals(waiting).net !== net) refuse('工资条刚有变动，请核对后再发放')
       const paidAt = timeText()
-      for (const slip of waiting) {
-        await keepSlip(change, { ...slip, st: '已发放', paidAt })
+      const paid = waiting.map((slip) => ({ ...slip, st: '已发放' as const, paidAt }))
+      await keepAndBook(change, month, paid)
+      for (const slip of paid) {
         const text = `实发 ${money(payCalc(slip).net)}，请查收并确认`
         await notify(change, employees.get(slip.no)!.userId ?? [], `💰 ${month} 工资条已发放`, text, '工资')
       }
@@ -76,7 +86,7 @@ export const payments: Endpoints<Omit<PayrollApi, keyof CalculationsApi>> = {
     async run(change) {
       const slip = await slipOf(change, change.body.month, change.body.no)
       if (slip.st !== '已发放') refuse('仅「已发放未签收」可撤回')
-      await keepSlip(change, { ...slip, st: '待发放', paidAt: '' })
+      await keepAndBook(change, slip.month, [{ ...slip, st: '待发放', paidAt: '' }])
       await audit(change, '撤回工资条', slip.name)
       return null
     },

@@ -11,6 +11,7 @@ import type { Employee } from '../../../api/org/people'
 import { instantOf } from '../../../api/times'
 import { refuse } from '../../base/endpoints'
 import type { Acting, InCompany } from '../../base/lists'
+import { postWages } from '../../finance/ledger/automatic'
 import { employeesOf, scopeOf } from '../../org/employees'
 import { DEMO_OVERTIME } from '../demo'
 import { checkedMonth, isWorking } from '../staff'
@@ -77,6 +78,17 @@ export async function keepSlip({ sql, session }: InCompany, slip: Payslip) {
   await sql`insert into payslips (company, month, emp, st, data)
     values (${session.company}, ${slip.month}, ${slip.no}, ${slip.st}, ${JSON.stringify({ ...slip, rev: slip.rev + 1 })})
     on conflict (company, month, emp) do update set st = excluded.st, data = excluded.data`
+}
+
+/** Stores slips of one month, and books what that changes of the wages that have been paid. */
+export async function keepAndBook(change: InCompany, month: string, slips: Payslip[]) {
+  const changed = new Set(slips.map(({ no }) => no))
+  const rows = await change.sql<{ emp: string; data: string }>`
+    select emp, data from payslips where company = ${change.session.company} and month = ${month} and st <> '待发放'`
+  const paidBefore = rows.filter(({ emp }) => changed.has(emp)).map(({ data }): Payslip => JSON.parse(data))
+  for (const slip of slips) await keepSlip(change, slip)
+  const paidNow = slips.filter(({ st }) => st !== '待发放')
+  await postWages(change, month, paidNow, paidBefore)
 }
 
 /** One person's paid slips, oldest first. */

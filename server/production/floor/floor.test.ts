@@ -3,6 +3,8 @@ import type { RoutingForm } from '../../../api/production/structure/routings'
 import { timeText } from '../../../api/times'
 import type { Acting } from '../../base/lists'
 import { COMPANY, OTHER_COMPANY, shareTestApp } from '../../testing/app'
+import { bookedFor } from '../../testing/books'
+import { MATERIALS } from '../../warehouse/materials'
 import { bookStock, stockNamed } from '../../warehouse/stock'
 import { ASMS } from '../materials/records'
 import { WORKORDERS } from '../orders/records'
@@ -162,9 +164,21 @@ describe('material', () => {
     expect((await issue(no, await at.signIn('admin', OTHER_COMPANY))).msg).toBe('领料单不存在')
 
     const replies = await Promise.all([issue(no), issue(no, at.admin)])
-    expect(replies.filter(({ ok }) => ok)).toMatchObject([{ data: { priced: false } }])
+    expect(replies.filter(({ ok }) => ok)).toMatchObject([{ data: { vno: '' } }])
     expect(await held('色母')).toEqual([14])
     expect(await get('/floor/picks/counts')).toEqual({ waiting: 1, issued: 2, materials: 4, workers: 1 })
+  })
+
+  test('an issue of priced material is booked into production', async () => {
+    await stock('色粉', 40)
+    await inside(async (change) => {
+      const [any] = await MATERIALS.all(change)
+      await MATERIALS.put(change, { ...any!, sku: 'T-色粉', name: '色粉', price: 14.6 })
+    })
+    const step = await newStep({ ins: [input('色粉')] })
+    const { no } = (await post('/floor/pick/request', { ...step, inputs: [26] })).data
+    expect((await issue(no)).data.vno).toMatch(/^记-/)
+    expect(await bookedFor(at, at.admin, `领料 ${no}`)).toEqual(['5001 379.6, 1403 -379.6'])
   })
 
   test('a request is issued whole or not at all, and lines on one row count together', async () => {

@@ -18,6 +18,7 @@ import { type Endpoints, refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
 import { type Acting, type InCompany, list } from '../../base/lists'
 import { nextCount } from '../../base/numbers'
+import { postIssue } from '../../finance/ledger/automatic'
 import { audit, notify } from '../../messaging/notices'
 import { MATERIALS } from '../../warehouse/materials'
 import { bookStock, stockNamed } from '../../warehouse/stock'
@@ -85,8 +86,8 @@ export const picks: Endpoints<PicksApi> = {
 
       const materials = await MATERIALS.all(change)
       const amount = round(sum(items, ({ name, qty }) => qty * matPrice(materials, name)))
-      if (amount > 0) await postIssueVoucher(change, { amount, summary: `领料 ${no} ${step}` })
-      return { priced: amount > 0 }
+      const voucher = await postIssue(change, { amount, summary: `领料 ${no} ${step}` })
+      return { vno: voucher?.vno ?? '' }
     },
   },
 
@@ -128,9 +129,6 @@ export const picks: Endpoints<PicksApi> = {
     },
   },
 }
-
-/** The place where an issue's value goes into the ledger. There is no ledger yet, so no voucher is made or announced. */
-async function postIssueVoucher(_change: Acting, _issue: { amount: number; summary: string }) {}
 
 export async function addPickRequest(change: InCompany, draft: Omit<PickRequest, 'id' | 'no'>) {
   const { sql, session } = change

@@ -1,5 +1,5 @@
 /** Shipments and receipts. A receipt, its inbound note and the stock change are one action. */
-import { exact } from '../../../api/money'
+import { exact, sum } from '../../../api/money'
 import { BUYING } from '../../../api/purchasing/duties'
 import { countedLines, receiptFault, shipmentFault } from '../../../api/purchasing/hub/checks'
 import { SIGNERS } from '../../../api/purchasing/hub/choices'
@@ -16,6 +16,7 @@ import { type Endpoints, refuse } from '../../base/endpoints'
 import type { Acting } from '../../base/lists'
 import { monthly, padded } from '../../base/numbers'
 import { raiseInspection } from '../../equipment/quality/door'
+import { postPurchase } from '../../finance/ledger/automatic'
 import { keepFile } from '../../shell/files'
 import { MATERIALS } from '../../warehouse/materials'
 import { bookStock, stockNamed, stockRows } from '../../warehouse/stock'
@@ -107,6 +108,8 @@ export const deliveries: Endpoints<Pick<HubApi, Own>> = {
           change,
           await INBS.put(change, { ...head, no, sup: order.sup, grn: receipt.no, lines }),
         )
+        const amount = sum(lines, ({ qty, price }) => qty * price)
+        await postPurchase(change, { amount, date: head.date, summary: `采购入库 ${no} ${order.sup}` })
       }
       receipts.unshift(receipt)
       const { isFull } = poFigures(file)

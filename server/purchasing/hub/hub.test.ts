@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { dayText } from '../../../api/times'
 import { COMPANY, OTHER_COMPANY, shareTestApp } from '../../testing/app'
+import { bookedFor } from '../../testing/books'
 import { stockRows } from '../../warehouse/stock'
 
 const at = await shareTestApp()
@@ -148,6 +149,12 @@ test('paying less opens the difference again, and a prepayment may settle a paym
     amt: 100,
   })
   expect(await accountOf('恒泰包装')).toMatchObject({ paid: 1000, payable: 0, preBal: 150 })
+  expect(await bookedFor(at, at.admin, '恒泰包装')).toEqual([
+    '1403 1000, 2202 -1000',
+    '2202 900, 1002 -900',
+    '1123 250, 1002 -250',
+    '2202 100, 1123 -100',
+  ])
 })
 
 test('a crowd stocks a delivery, spends a prepayment and pays a debt only once', async () => {

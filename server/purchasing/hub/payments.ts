@@ -26,6 +26,7 @@ import { invoiceUse, useInvoice } from '../../approval/documents/invoices'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import type { InCompany } from '../../base/lists'
 import { monthly } from '../../base/numbers'
+import { postPayment, postPrepayment } from '../../finance/ledger/automatic'
 import { refuseFor, typedDay } from '../requests'
 import { fileOf, keepPictures, PAYS, poById, PREPAYS, saveOrder, WITH_PICTURES } from './records'
 
@@ -112,6 +113,8 @@ export const payments: Endpoints<Pick<HubApi, Own>> = {
         paidBy: change.session.name,
       })
       await saveOrder(change, await fileOf(change, payment.po))
+      const summary = `付款 ${paid.no} ${paid.sup}`
+      await postPayment(change, { amount: cash, offset: paid.offset, way, date: paid.paidDate, summary })
       return paid
     },
   },
@@ -132,7 +135,7 @@ export const payments: Endpoints<Pick<HubApi, Own>> = {
       if (last && known !== earlier.length) {
         refuse(`${last.by}刚为该供应商登记了预付款 ${yuan(last.amt)}，请确认不是同一笔后再提交`)
       }
-      return PREPAYS.put(change, {
+      const prepaid = await PREPAYS.put(change, {
         no: await PREPAYS.newKey(change, monthly('PRE')),
         sup,
         po,
@@ -147,6 +150,13 @@ export const payments: Endpoints<Pick<HubApi, Own>> = {
         proof: await keepPictures(change, proof),
         paidAt: timeText().slice(0, 16),
       })
+      await postPrepayment(change, {
+        amount: amt,
+        way,
+        date: prepaid.date,
+        summary: `预付款 ${prepaid.no} ${sup}`,
+      })
+      return prepaid
     },
   },
 }

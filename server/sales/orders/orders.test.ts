@@ -4,6 +4,7 @@ import type { Api, DataOf } from '../../../api/contract'
 import { dayText } from '../../../api/times'
 import { findCaller } from '../../base/caller'
 import { COMPANY, OTHER_COMPANY, shareTestApp } from '../../testing/app'
+import { bookedFor } from '../../testing/books'
 import { bookStock, stockAt } from '../../warehouse/stock'
 import { ORDERS } from './orders'
 import { QUOTES } from './quotes'
@@ -115,6 +116,11 @@ test('an order over the credit limit is stopped, and a deposit counts at the del
   expect(await pay(id, 4000)).toHaveProperty('question')
   expect(await pay(id, 4000, true)).toMatchObject({ due: 0 })
   expect(await account()).toMatchObject({ back: 5500, due: 0 })
+  expect((await bookedFor(at, token, '')).slice(-3)).toEqual([
+    '1001 1500, 1122 -1500',
+    '1122 5000, 6001 -5000',
+    '1001 4000, 1122 -4000',
+  ])
 })
 
 test('a payment settles the oldest receivables, and the editor never undoes a receipt', async () => {

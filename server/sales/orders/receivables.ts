@@ -16,6 +16,7 @@ import { type Endpoints, refuse } from '../../base/endpoints'
 import { groupBy } from '../../base/groups'
 import { newId } from '../../base/ids'
 import type { Acting, InCompany } from '../../base/lists'
+import { postReceipt, postSale } from '../../finance/ledger/automatic'
 import { audit } from '../../messaging/notices'
 import { checkedName } from '../../org/people'
 import { CUSTOMERS } from '../customers/parties'
@@ -171,6 +172,8 @@ export async function bookPayment(
   await addToTotals(change, payment.party, { back: payment.amount })
   await audit(change, '登记回款', `${payment.cus} ${yuan(payment.amount)}`)
   const no = await PAYMENTS.newKey(change, (count) => `R-${1088 + count}`)
+  const { amount, way, at: date, cus } = payment
+  await postReceipt(change, { amount, way, date, summary: `收款 ${no} ${cus}` })
   return PAYMENTS.put(change, { ...payment, no, by: change.session.name, advance: toYuan(left) })
 }
 
@@ -197,6 +200,7 @@ export async function raiseReceivable(
     bill_date: dayText(),
   }
   await replaceBill(change, undefined, bill)
+  await postSale(change, { amount: yuanAmount, summary: `销售发货 ${sale.order_no} ${sale.customer}` })
 }
 
 /** The one way in which a bill is added, changed or deleted. */

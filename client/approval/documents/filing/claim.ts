@@ -201,7 +201,8 @@ function limitPanel() {
 
 const stop = (title: string, text: string) => void myConfirm(title, text, '我知道了')
 
-function genInvNo() {
+/** An invented invoice number, for the demonstration company. */
+export function genInvNo() {
   const group = () => 1000 + Math.floor(Math.random() * 9000)
   return `2533 7000 ${group()} ${group()} ${group()}`
 }

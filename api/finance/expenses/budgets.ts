@@ -1,0 +1,174 @@
+/** Budgets by department and expense item, in yuan, and what changes them. */
+import { type Static, Type } from '@sinclair/typebox'
+import { Figure, Filled, OneOf, Text } from '../../schemas'
+
+declare module '../../lists' {
+  interface Lists {
+    expenseItems: ExpenseItem
+    budgets: StoredBudget
+    budgetLog: BudgetChange
+    budgetCarries: Carry
+    budgetRequests: BudgetRequest
+    budgetAlert: AlertSetting & { id: 1 }
+  }
+}
+
+export type Status = '待审批' | '已通过' | '已驳回'
+
+export interface Usage {
+  budget: number
+  used: number
+}
+
+/** What a budget or a claim belongs to. */
+export interface Place {
+  dept: string
+  item: string
+}
+
+export interface ExpenseItem {
+  id: number
+  name: string
+  /** By year and month: the budgets that a carry-over or a request has set in place of a twelfth of the year's. */
+  overrides: Record<number, Record<number, number>>
+}
+
+/** A year's budget. `used` holds the passed claims by year, so that a new year begins at 0. */
+export interface StoredBudget extends Place {
+  id: number
+  budget: number
+  used: Record<number, number>
+}
+
+export interface Budget extends Place, Usage {}
+
+export interface BudgetChange extends Place {
+  id: number
+  at: string
+  from: number
+  to: number
+  by: string
+  memo: string
+}
+
+export interface Carry {
+  id: string
+  item: string
+  year: number
+  fromM: number
+  toM: number
+  amt: number
+  by: string
+  at: string
+  memo: string
+}
+
+export interface BudgetRequest extends Place {
+  id: string
+  scope: '年度' | '月度'
+  year: number
+  month: number | null
+  oldV: number
+  newV: number
+  by: string
+  byId: number
+  at: string
+  memo: string
+  st: Status
+}
+
+export interface AlertSetting {
+  /** In percent. */
+  threshold: number
+  enabled: boolean
+}
+
+/** All that the budget figures of one year are reckoned from. */
+export interface BudgetBook {
+  year: number
+  /** The current month, from 1. */
+  month: number
+  /** The demonstration company's months are generated; any other company's are sums of `spent`. */
+  isDemo: boolean
+  items: { name: string; overrides: Record<number, number> }[]
+  budgets: Budget[]
+  /** The passed claims, summed by the month in which they were passed. */
+  spent: (Place & { month: number; amt: number })[]
+  /** Newest first. */
+  carries: Carry[]
+  alert: AlertSetting
+}
+
+/** An item's twelve months would add up to `months`, which is more than its `year`. */
+export interface Excess {
+  months: number
+  year: number
+}
+
+const Month = Type.Integer({ minimum: 1, maximum: 12, title: '月份' })
+const Item = Filled('费用科目', 40)
+const Dept = Filled('部门')
+export const Act = OneOf('操作', ['pass', 'reject'])
+
+export const BudgetAmount = Type.Object({ dept: Dept, item: Item, amt: Figure('预算金额') })
+export const AlertChange = Type.Object({
+  enabled: Type.Optional(Type.Boolean({ title: '启用预算预警' })),
+  threshold: Type.Optional(Type.Integer({ minimum: 50, maximum: 100, multipleOf: 5, title: '预警阈值' })),
+})
+export const NewCarry = Type.Object({
+  item: Item,
+  fromM: Month,
+  toM: Month,
+  amt: Figure('结转金额'),
+  memo: Text('说明', 200),
+})
+export const ById = Type.Object({ id: Filled('单号') })
+export const NewRequest = Type.Object({
+  scope: OneOf('预算类型', ['年度', '月度']),
+  month: Month,
+  dept: Dept,
+  item: Item,
+  newV: Figure('调整后预算'),
+  memo: Text('调整事由', 200),
+})
+export const RequestDecision = Type.Object({ id: Filled('单号'), act: Act })
+export const NewItem = Type.Object({ name: Text('科目名称', 40), budget: Figure('初始年度预算') })
+export const ItemRenaming = Type.Object({ name: Item, to: Text('新名称', 40) })
+/** `withData` says that the user has been warned of the item's budgets and claims. */
+export const ItemDeletion = Type.Object({ name: Item, withData: Type.Boolean({ title: '确认' }) })
+
+export interface ItemStats extends Usage {
+  name: string
+  /** How many claims and how many budgets name the item. */
+  docs: number
+  depts: number
+}
+
+export interface BudgetsApi {
+  'GET /expense/book': { data: BudgetBook }
+  /** What forms offer: the company's departments, and the items that have a budget. */
+  'GET /expense/choices': { data: { depts: string[]; items: string[] } }
+  /** `?dept=&item=`. Newest first. */
+  'GET /expense/budget/log': { data: BudgetChange[] }
+  'POST /expense/budget/add': { body: Static<typeof BudgetAmount>; data: { budget: number } }
+  'POST /expense/budget/adjust': { body: Static<typeof BudgetAmount>; data: { budget: number } }
+  'POST /expense/alert': { body: Static<typeof AlertChange>; data: AlertSetting }
+  'POST /expense/carry': { body: Static<typeof NewCarry>; data: Carry }
+  'POST /expense/carry/undo': { body: Static<typeof ById>; data: null }
+}
+
+export interface BudgetRequestsApi {
+  /** `?st=`, or all of them. Newest first. */
+  'GET /expense/requests': { data: BudgetRequest[] }
+  /** With an excess, nothing was filed. */
+  'POST /expense/request': { body: Static<typeof NewRequest>; data: { excess?: Excess } }
+  /** With an excess, the request still waits. */
+  'POST /expense/request/decide': { body: Static<typeof RequestDecision>; data: { excess?: Excess } }
+}
+
+export interface ItemsApi {
+  'GET /expense/items': { data: ItemStats[] }
+  'POST /expense/item/add': { body: Static<typeof NewItem>; data: null }
+  'POST /expense/item/rename': { body: Static<typeof ItemRenaming>; data: null }
+  'POST /expense/item/del': { body: Static<typeof ItemDeletion>; data: null }
+}

@@ -1,0 +1,39 @@
+/** The hub's own claims. A manager decides them, and a passed one is charged to its budget and booked. */
+import { type Static, Type } from '@sinclair/typebox'
+import { Figure, Filled, Text } from '../../schemas'
+import { Act, type Place, type Status } from './budgets'
+
+export interface Expense extends Place {
+  no: string
+  /** The day of filing. */
+  date: string
+  amt: number
+  by: string
+  memo: string
+  st: Status
+}
+
+export interface Expenses {
+  /** Newest first. Of each status, only the newest `most`. */
+  list: Expense[]
+  /** Over all claims, also those that `list` leaves out. */
+  totals: Record<Status, { count: number; amt: number }>
+}
+
+export const NewExpense = Type.Object({
+  dept: Filled('所属部门'),
+  item: Filled('费用科目', 40),
+  amt: Figure('金额'),
+  memo: Text('事由', 200),
+})
+export const ExpenseDecision = Type.Object({ no: Filled('单号'), act: Act })
+
+export interface ClaimsApi {
+  /** `?most=`; with `&dept=&item=`, the claims of one budget. */
+  'GET /expense/claims': { data: Expenses }
+  /** The caller's own claims, oldest first. */
+  'GET /expense/mine': { data: Expense[] }
+  'POST /expense/claim': { body: Static<typeof NewExpense>; data: { no: string } }
+  /** A passed claim answers the number of its voucher. */
+  'POST /expense/claim/decide': { body: Static<typeof ExpenseDecision>; data: { vno?: string } }
+}

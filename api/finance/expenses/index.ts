@@ -1,0 +1,5 @@
+import type { BudgetRequestsApi, BudgetsApi, ItemsApi } from './budgets'
+import type { ClaimsApi } from './claims'
+import type { ReimbursementsApi } from './reimbursements'
+
+export interface ExpensesApi extends BudgetsApi, BudgetRequestsApi, ItemsApi, ClaimsApi, ReimbursementsApi {}

@@ -1,0 +1,74 @@
+/** The register of fixed assets. Amounts are yuan. */
+import { type Static, Type } from '@sinclair/typebox'
+import { Text } from '../../schemas'
+import { type ById, Id, Period, Typed } from './fields'
+
+export interface AssetRecord {
+  id: number
+  code: string
+  name: string
+  cat: string
+  spec: string
+  /** 0 while an imported machine has no cost yet. */
+  origin_value: number
+  buy_date: string
+  use_dept: string
+  location: string
+  keeper: string
+  dep_years: number
+  salvage_rate: number
+  /** The line and machine that it was imported from. */
+  machine?: string
+}
+
+declare module '../../lists' {
+  interface Lists {
+    fixedAssets: AssetRecord
+  }
+}
+
+export interface Asset extends AssetRecord {
+  cat_name: string
+  acc_dep: number
+  net_value: number
+  monthly: number
+  dep_pct: number
+  /** The account that its depreciation is charged to. */
+  subject_code: string
+}
+
+export type AssetCategories = Record<string, { name: string; years: number; salvage: number }>
+
+export const AssetEdit = Type.Object({
+  id: Id,
+  name: Text('资产名称'),
+  cat: Text('资产类别'),
+  spec: Text('规格型号'),
+  origin_value: Typed('原值'),
+  buy_date: Text('购置日期', 10),
+  use_dept: Text('使用部门'),
+  location: Text('存放位置'),
+  keeper: Text('责任人'),
+  /** Empty takes the category's. */
+  dep_years: Typed('折旧年限'),
+  salvage_rate: Typed('残值率'),
+})
+
+export const OfPeriod = Type.Object({ period: Period })
+
+export interface AssetsApi {
+  'GET /fin/asset/list': {
+    data: { list: Asset[]; sum: Record<'count' | 'origin' | 'acc' | 'net' | 'monthly', number> }
+  }
+  'GET /fin/asset/cats': { data: { cats: AssetCategories } }
+  'POST /fin/asset/save': { body: Static<typeof AssetEdit>; data: { code: string } }
+  'POST /fin/asset/del': { body: ById; data: null }
+  /** `?period=` */
+  'GET /fin/asset/dep': { data: { list: { asset_id: number; amount: number; acc_after: number }[] } }
+  /** `msg` says why `count` is 0. */
+  'POST /fin/asset/depreciate': {
+    body: Static<typeof OfPeriod>
+    data: { count: number; amount: number; vno: string; msg: string }
+  }
+  'POST /fin/asset/import-equip': { data: { imported: number } }
+}

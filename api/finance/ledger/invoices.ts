@@ -1,0 +1,65 @@
+/** The finance staff's register of received invoices. Amounts are yuan. */
+import { type Static, Type } from '@sinclair/typebox'
+import { Text } from '../../schemas'
+import { type ById, Id, Typed } from './fields'
+
+export const InvoiceEdit = Type.Object({
+  id: Id,
+  itype: Text('发票类型'),
+  code: Text('发票代码'),
+  number: Text('发票号码'),
+  idate: Text('开票日期', 10),
+  amount: Typed('金额'),
+  tax: Typed('税额'),
+  /** Empty stands for amount and tax together. */
+  total: Typed('价税合计'),
+  seller: Text('销售方名称'),
+  seller_taxno: Text('销方税号'),
+  check_code: Text('校验码'),
+  category: Text('费用类别'),
+  applicant: Text('报销人'),
+})
+export type InvoiceEdit = Static<typeof InvoiceEdit>
+
+export type InvoiceFields = Omit<InvoiceEdit, 'id' | 'amount' | 'tax' | 'total'> &
+  Record<'amount' | 'tax' | 'total', number>
+
+export interface FinanceInvoice extends InvoiceFields {
+  id: number
+  type_name: string
+  /** 0 waiting, 1 verified, 2 failed its verification. */
+  status: number
+  verify_at: string
+  verify_msg: string
+  /** The id of the voucher that books it, or 0. */
+  expense_id: number
+}
+
+/** An error keeps an invoice from being saved. A warning lets it be saved, and fails its verification. */
+export interface Verdict {
+  errs: string[]
+  warns: string[]
+}
+
+export const ByIds = Type.Object({ ids: Type.Array(Id, { maxItems: 20_000, title: '发票' }) })
+type ByIds = Static<typeof ByIds>
+
+export interface FinanceInvoicesApi {
+  'GET /fin/invoice/list': {
+    data: {
+      list: FinanceInvoice[]
+      sum: Record<'count' | 'total' | 'tax' | 'wait' | 'verified' | 'bad', number>
+    }
+  }
+  'GET /fin/invoice/types': { data: { types: Record<string, string> } }
+  'POST /fin/invoice/check': { body: InvoiceEdit; data: Verdict }
+  'POST /fin/invoice/save': { body: InvoiceEdit; data: { valid: boolean; errs: string[] } }
+  'POST /fin/invoice/del': { body: ById; data: null }
+  /** The channel "local" means that no tax authority was asked. */
+  'POST /fin/invoice/verify': { body: ByIds; data: { results: { status: number }[]; channel: string } }
+  /** `msg` says why `created` is 0. */
+  'POST /fin/invoice/to-voucher': {
+    body: ByIds
+    data: { created: number; vno: string; total: number; msg: string }
+  }
+}

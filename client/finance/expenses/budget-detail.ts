@@ -1,0 +1,130 @@
+/** One department's budget for one item: its months, its claims and its changes. */
+import { html, nothing } from 'lit-html'
+import type { Budget, BudgetBook, BudgetChange } from '../../../api/finance/expenses/budgets'
+import type { Expense, Expenses } from '../../../api/finance/expenses/claims'
+import { isAt, monthsLeft, monthsOfBudget, rateOf } from '../../../api/finance/expenses/rules'
+import { round } from '../../../api/money'
+import { yuan } from '../../../api/purchasing/amounts'
+import { actionBar, button } from '../../kit/buttons'
+import { askText } from '../../kit/dialogs'
+import { typedNumber } from '../../kit/fields'
+import { progress } from '../../kit/figures'
+import { callout, card, facts, notes, page } from '../../kit/page'
+import { row, rows } from '../../kit/rows'
+import { toast } from '../../kit/toast'
+import { apiGet, apiPost } from '../../shell/rest'
+import { nav, passOver } from '../../shell/routing'
+import { saved } from '../../shell/saving'
+import { service, together } from '../../shell/service'
+import { state } from '../../shell/state'
+import { claimRows, countOf, PAGE } from './claims'
+import {
+  isOver,
+  monthChart,
+  placeName,
+  type Reload,
+  spread,
+  statusTag,
+  toHub,
+  toned,
+  usageColour,
+} from './pieces'
+
+export function vBudgetDetail(dept: string, item: string) {
+  state.v = 'budget'
+  const place = new URLSearchParams({ dept, item }).toString()
+  let most = PAGE
+  return service({
+    frame: (content) =>
+      page({ back: toHub(), title: placeName({ dept, item }), sub: '预算执行详情' }, content),
+    load: () =>
+      together(
+        apiGet('/expense/book'),
+        apiGet(`/expense/claims?most=${most}&${place}`),
+        apiGet(`/expense/budget/log?${place}`),
+      ),
+    content([book, claims, log], { reload }) {
+      const budget = book.budgets.find(isAt({ dept, item }))
+      if (!budget) return leave()
+      const paging = { most, showMore: () => ((most *= 2), reload()) }
+      return [
+        execution(budget),
+        card('月度分解', [
+          monthChart(monthsOfBudget(book, budget), { units: ['', ''] }),
+          html`<p class="note">
+            ${spread(`月均预算 ${yuan(round(budget.budget / 12, 0))}`, `已发生月份 ${book.month}`)}
+          </p>`,
+        ]),
+        card(
+          `关联费用（${countOf(claims, '全部')}）`,
+          claimRows(claims, '全部', paging, claimRow, '暂无关联费用'),
+        ),
+        card('执行分析', analysis(book, budget, claims)),
+        card(`调整记录（${log.length}）`, rows(log, changeRow, '暂无调整记录')),
+        actionBar(
+          button('调整预算', () => adjBudget(budget, reload), 'main'),
+          button('返回列表', () => nav('cost')),
+        ),
+      ]
+    },
+  })
+}
+
+/** Goes to the hub once this drawing has ended. */
+function leave() {
+  toast('预算项不存在', false)
+  passOver()
+  queueMicrotask(() => nav('cost'))
+  return nothing
+}
+
+function execution(budget: Budget) {
+  const [over, colour] = [isOver(budget), usageColour(budget)]
+  const rest = yuan(Math.abs(budget.budget - budget.used))
+  return [
+    card(html`执行率 ${toned(`${rateOf(budget)}%`, colour)}`, [
+      progress(rateOf(budget), 100, colour),
+      facts(
+        ['预算', yuan(budget.budget)],
+        ['已用', toned(yuan(budget.used), over && 'red')],
+        [over ? '超支' : '剩余', toned(rest, over ? 'red' : 'green')],
+      ),
+    ]),
+    over ? callout(`⚠ 该科目已超预算 ${rest}，建议复核支出或申请预算调整。`, 'red') : nothing,
+  ]
+}
+
+function analysis(
+  book: BudgetBook,
+  budget: Budget,
+  { totals: { 已通过: passed, 待审批: pending } }: Expenses,
+) {
+  return notes(
+    `已通过 ${passed.count} 笔，合计 ${yuan(passed.amt)}`,
+    `待审批 ${pending.count} 笔，合计 ${yuan(pending.amt)}${pending.count ? '（通过后将占用预算）' : ''}`,
+    `剩余额度 ${yuan(budget.budget - budget.used)}，按当前节奏可用 ${monthsLeft(book, budget)} 个月`,
+  )
+}
+
+function claimRow({ no, date, amt, by, memo, st }: Expense) {
+  return row({ title: `${yuan(amt)} · ${memo}`, mark: statusTag(st), text: `${no} ｜ ${date} ｜ ${by}` })
+}
+
+function changeRow({ from, to, by, at, memo }: BudgetChange) {
+  return row({
+    title: html`${yuan(from)} → ${toned(yuan(to), to > from ? 'green' : 'red')}`,
+    text: `${at.slice(0, 16)} ｜ ${memo || '—'}`,
+    end: by,
+  })
+}
+
+async function adjBudget({ dept, item, budget }: Budget, reload: Reload) {
+  const answer = await askText(`调整「${placeName({ dept, item })}」预算金额（元）`, String(budget))
+  if (answer === null) return
+  const amt = typedNumber(answer.replace(/元\s*$/, ''))
+  if (!(amt > 0)) return toast('请输入有效金额', false)
+  await saved(apiPost('/expense/budget/adjust', { dept, item, amt }), {
+    done: (now) => `预算已调整为 ${yuan(now.budget)}`,
+    next: reload,
+  })
+}

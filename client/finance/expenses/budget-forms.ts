@@ -1,0 +1,123 @@
+/** The small dialogs that change budgets without a request: a new budget, the alerts, a carry-over. */
+import { html } from 'lit-html'
+import type { AlertSetting, BudgetBook, Carry } from '../../../api/finance/expenses/budgets'
+import { MONTHS } from '../../../api/finance/expenses/rules'
+import { yuan } from '../../../api/purchasing/amounts'
+import { myConfirm, sheet } from '../../kit/dialogs'
+import { field, form } from '../../kit/form'
+import { notes } from '../../kit/page'
+import { apiPost } from '../../shell/rest'
+import { saved } from '../../shell/saving'
+import { amountField, cancel, choiceField, deptName, loadChoices, type Reload, spread, toned } from './pieces'
+
+export async function newBudget(book: BudgetBook, added: Reload) {
+  const choices = await loadChoices()
+  if (!choices) return
+  const entry = form({
+    dept: choiceField('部门', [...book.budgets.map(({ dept }) => dept), ...choices.depts], '', deptName),
+    item: choiceField(
+      '费用科目',
+      book.items.map(({ name }) => name),
+    ),
+    amt: amountField('预算金额（元）', '请填写预算金额'),
+  })
+  sheet(
+    '新增预算项',
+    (box) =>
+      entry.view(
+        '保存',
+        (values) =>
+          saved(apiPost('/expense/budget/add', values), {
+            done: ({ budget }) => `已新增预算项 ${yuan(budget)}`,
+            next: () => (box.close(), added()),
+          }),
+        { ...cancel(box), live: () => notes(`填 ${book.year} 全年的预算，月度预算按年/12 分解`) },
+      ),
+    { id: 'newBudget', as: 'box' },
+  )
+}
+
+/** The switch is stored at once, the threshold by "保存". */
+export function alertSet(setting: AlertSetting, reload: Reload) {
+  let stored = setting
+  const entry = form(
+    {
+      enabled: field.toggle('启用预算预警', { value: stored.enabled }),
+      threshold: field.custom('预警阈值', stored.threshold, slider, {
+        note: '执行率达到阈值即列入预警清单，超 100% 标红。',
+      }),
+    },
+    ({ enabled }) => enabled !== stored.enabled && toggleAlert(enabled),
+  )
+  async function toggleAlert(enabled: boolean) {
+    stored = { ...stored, enabled }
+    if (!(await saved(apiPost('/expense/alert', { enabled }), { next: reload })))
+      stored = { ...stored, enabled: !enabled }
+    entry.set(stored)
+  }
+  sheet(
+    '预算预警设置',
+    (box) =>
+      entry.view(
+        '保存',
+        ({ threshold }) =>
+          saved(apiPost('/expense/alert', { threshold }), {
+            done: `预警阈值已设为 ${threshold}%`,
+            next: () => (box.close(), reload()),
+          }),
+        cancel(box),
+      ),
+    { id: 'alertSet', as: 'box' },
+  )
+}
+
+function slider(threshold: number, change: (next: number) => void) {
+  return html`<div class="threshold">
+    <input
+      type="range"
+      min="50"
+      max="100"
+      step="5"
+      aria-label="预警阈值"
+      .value=${String(threshold)}
+      @input=${(event: Event) => change((event.target as HTMLInputElement).valueAsNumber)}
+    />
+    ${spread('50%', toned(`${threshold}%`, 'blue'), '100%')}
+  </div>`
+}
+
+export function carryDialog(item: string, fromM: number, balance: number, reload: Reload) {
+  const others = MONTHS.filter((m) => m !== fromM).map((m) => [m, `${m} 月`] as const)
+  const entry = form({
+    toM: field.select('结转到月份', others, { required: true, value: (fromM % 12) + 1 }),
+    amt: amountField('结转金额（元）', '请填写结转金额', '0', balance),
+    memo: field.text('说明（可选）', { hint: '如：生产淡季结余', max: 200 }),
+  })
+  sheet(
+    '结转结余',
+    (box) => [
+      html`<p class="note">${item} · ${fromM} 月可用结余 ${toned(yuan(balance), 'green')}</p>`,
+      entry.view(
+        '确认结转',
+        (values) =>
+          saved(apiPost('/expense/carry', { ...values, item, fromM }), {
+            done: ({ amt, toM }) => `已结转 ${yuan(amt)} 至 ${toM} 月`,
+            next: () => (box.close(), reload()),
+          }),
+        {
+          ...cancel(box),
+          live: () => notes('结转后源月预算相应减少，目标月预算增加', '年度预算总额不变，不影响年度匹配'),
+        },
+      ),
+    ],
+    { id: 'carryDialog', as: 'box' },
+  )
+}
+
+export function undoCarry({ id, item, fromM, toM, amt }: Carry, reload: Reload) {
+  const text = `将撤回「${item}」${fromM} 月 → ${toM} 月 的 ${yuan(amt)} 结转。\n撤回后额度回到源月份。`
+  myConfirm('撤回结转', text, '确认撤回', async () => {
+    await saved(apiPost('/expense/carry/undo', { id }), { done: '已撤回结转' })
+    await reload()
+  })
+}

@@ -1,0 +1,142 @@
+/** The hub's claims: the list with its decisions, a new claim, and the page on which staff see their own. */
+import { html, nothing } from 'lit-html'
+import type { BudgetBook, Status } from '../../../api/finance/expenses/budgets'
+import type { Expense, Expenses } from '../../../api/finance/expenses/claims'
+import { DEMO_DEPARTMENTS } from '../../../api/finance/expenses/demo'
+import { sum } from '../../../api/money'
+import { yuan } from '../../../api/purchasing/amounts'
+import { button } from '../../kit/buttons'
+import { sheet } from '../../kit/dialogs'
+import { kpi, kpisInLine } from '../../kit/figures'
+import { field, form } from '../../kit/form'
+import { card, empty, notes, page, type View } from '../../kit/page'
+import { row, rows } from '../../kit/rows'
+import { apiGet, apiPost } from '../../shell/rest'
+import { nav } from '../../shell/routing'
+import { saved } from '../../shell/saving'
+import { service } from '../../shell/service'
+import {
+  amountField,
+  cancel,
+  choiceField,
+  deptName,
+  loadChoices,
+  type Reload,
+  statusColour,
+  statusTag,
+} from './pieces'
+import { quickReimb } from './quick-claim'
+
+/** How many claims a list shows at first. */
+export const PAGE = 100
+
+interface Paging {
+  most: number
+  showMore: Reload
+}
+
+export const countOf = ({ totals }: Expenses, st: Status | '全部') =>
+  st === '全部' ? sum(Object.values(totals), ({ count }) => count) : totals[st].count
+
+/** The newest claims of a status, and the way to older ones. */
+export function claimRows(
+  claims: Expenses,
+  st: Status | '全部',
+  { most, showMore }: Paging,
+  draw: (claim: Expense) => View,
+  none: string,
+) {
+  const shown = claims.list.filter((claim) => st === '全部' || claim.st === st).slice(0, most)
+  return [
+    rows(shown, draw, none),
+    shown.length < countOf(claims, st) ? button('显示更早的记录', showMore, 'small') : nothing,
+  ]
+}
+
+export function claimList(claims: Expenses, tab: Status | '全部', paging: Paging & { reload: Reload }) {
+  const line = ({ no, date, dept, item, amt, by, memo, st }: Expense) =>
+    row({
+      title: `${item} · ${yuan(amt)}`,
+      mark: statusTag(st),
+      text: [`${no} ｜ ${date} ｜ ${deptName(dept)} · ${by}`, memo],
+      buttons: st === '待审批' && [
+        button('驳回', () => costAct(no, 'reject', paging.reload), 'small danger'),
+        button('通过', () => costAct(no, 'pass', paging.reload), 'small main'),
+      ],
+    })
+  return card(`费用明细（${countOf(claims, tab)}）`, claimRows(claims, tab, paging, line, '暂无记录'))
+}
+
+/** The list is loaded again after a refusal too: a colleague may have decided first. */
+async function costAct(no: string, act: 'pass' | 'reject', reload: Reload) {
+  await saved(apiPost('/expense/claim/decide', { no, act }), {
+    done: ({ vno }) => (vno ? `已通过，计入预算执行，已生成会计凭证\n已记账：${vno}` : '已驳回'),
+  })
+  await reload()
+}
+
+export async function newExpense(book: BudgetBook, filed: Reload) {
+  const own = book.isDemo ? DEMO_DEPARTMENTS : (await loadChoices())?.depts
+  if (!own) return
+  const entry = form({
+    item: choiceField(
+      '费用科目',
+      book.items.map(({ name }) => name),
+    ),
+    dept: choiceField('所属部门', [...own, ...book.budgets.map(({ dept }) => dept)], '', deptName),
+    amt: amountField('金额（元）', '请填写金额', '0.00'),
+    memo: field.text('事由', { hint: '简要说明用途', max: 200 }),
+  })
+  sheet(
+    '新增费用报销',
+    (box) =>
+      entry.view(
+        '提交',
+        (claim) =>
+          saved(apiPost('/expense/claim', claim), {
+            done: '已提交，等待审批',
+            next: () => (box.close(), filed()),
+          }),
+        cancel(box),
+      ),
+    { id: 'newExpense', as: 'box' },
+  )
+}
+
+export function vStaffCost() {
+  return service({
+    frame: (content) =>
+      page({ back: ['返回工作台', () => nav('wk')], title: '💰 费控中心', sub: '我的费用报销' }, content),
+    load: () => apiGet('/expense/mine'),
+    content(claims) {
+      const count = (st: Status) => claims.filter((claim) => claim.st === st).length
+      const line = ({ no, date, item, amt, memo, st }: Expense) =>
+        row({
+          title: item,
+          mark: statusTag(st),
+          edge: statusColour(st),
+          text: [`${no} · ${date}`, memo],
+          end: yuan(amt),
+        })
+      return [
+        kpi(
+          '我的报销总额',
+          yuan(sum(claims, ({ amt }) => amt)),
+          '',
+          `共 ${claims.length} 单 · 待审批 ${count('待审批')} 单`,
+        ),
+        button('＋ 填写报销单', () => quickReimb(), 'main'),
+        kpisInLine(
+          kpi('待审批', count('待审批'), '', '', 'wn'),
+          kpi('已通过', count('已通过'), '', '', 'ok'),
+          kpi('已驳回', count('已驳回'), '', '', 'dn'),
+        ),
+        card(
+          `我的报销记录（${claims.length}）`,
+          rows(claims, line, empty('还没有报销记录', html`<p>点上面按钮填写第一张报销单</p>`)),
+        ),
+        notes('用上面按钮提交的报销单走审批流程，进度见工作台的「我的申请」'),
+      ]
+    },
+  })
+}

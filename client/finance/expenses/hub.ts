@@ -1,0 +1,211 @@
+/** The expense-control hub: the figures of budgets and claims, and the way to every other finance screen. */
+import { html, nothing } from 'lit-html'
+import type { BudgetBook, BudgetRequest } from '../../../api/finance/expenses/budgets'
+import type { Expenses } from '../../../api/finance/expenses/claims'
+import { budgetAlerts, rateOf, totalOf, yearMonths } from '../../../api/finance/expenses/rules'
+import { yuan } from '../../../api/purchasing/amounts'
+import { button, link } from '../../kit/buttons'
+import { chips } from '../../kit/choices'
+import { $ } from '../../kit/dom'
+import { fmt, kpi, kpis } from '../../kit/figures'
+import { callout, card, empty, page, type View } from '../../kit/page'
+import { row, rows } from '../../kit/rows'
+import { apiGet } from '../../shell/rest'
+import { nav, type PlainScreen, show } from '../../shell/routing'
+import { service, together } from '../../shell/service'
+import { state } from '../../shell/state'
+import { onReload } from '../../shell/storage/lists'
+import { alertSet, newBudget } from './budget-forms'
+import { claimList, newExpense, PAGE, vStaffCost } from './claims'
+import { budgetRow, monthView, yearView } from './periods'
+import { changeOf, deptName, isOver, periodOf, placeName, type Reload, restOf, spread, toned } from './pieces'
+
+const BUDGET_TABS = ['预算执行', '年度预算', '月度预算', '预算申请'] as const
+const CLAIM_TABS = ['全部', '待审批', '已通过', '已驳回'] as const
+type Tab = (typeof BUDGET_TABS | typeof CLAIM_TABS)[number]
+
+/** Chips that open a screen of their own. */
+const ELSEWHERE = { 采购付款: 'vPurchase', 发票台账: 'vInvoiceLedger', 工资发放: 'vSalary' } as const
+type Chip = Tab | keyof typeof ELSEWHERE
+
+const WAYS: [title: string, sub: string, screen: PlainScreen][] = [
+  ['🏢 固定资产', '台账 · 编号 · 折旧 · 盘点', 'vFinAssets'],
+  ['🧾 发票管理', '录入 · 查重 · 查验 · 入账', 'vFinInvoices'],
+  ['🩺 数据体检', '导入期初 · 检测缺失项', 'vFinHealth'],
+  ['🧮 成本核算', 'BOM 展开 · 材料+人工+制造费用', 'vCostSheet'],
+  ['💰 应收账款', '账龄分析 · 信用额度 · 回款', 'vAR'],
+  ['📊 财务报表', '利润表 · 资产负债表 · 现金流量表 · 费用明细', 'vFinReport'],
+  ['📑 合同管理', '销售合同·对接 ERP 订单 ｜ 采购合同·对接仓库采购', 'vContractsHub'],
+]
+
+let costTab: Tab = '预算执行'
+/** The month of the month view, once the user has chosen one. */
+let fyMonth: number | undefined
+onReload(() => ([costTab, fyMonth] = ['预算执行', undefined]))
+
+interface Hub {
+  book: BudgetBook
+  claims: Expenses
+  requests: BudgetRequest[]
+  reload: Reload
+  openTab(tab: Tab): void
+  /** Loads, then opens the tab that shows what was just added. */
+  reloadOn(tab: Tab): unknown
+}
+
+export async function vCost(tab?: Tab): Promise<void> {
+  state.v = 'cost'
+  if (state.role === 'staff') return vStaffCost()
+  costTab = tab ?? costTab
+  let most = PAGE
+  await service({
+    frame: (content) =>
+      page(
+        { back: ['返回工作台', () => nav('wk')], title: '费控中心', sub: '预算 · 报销 · 费用分析' },
+        content,
+      ),
+    load: () =>
+      together(
+        apiGet('/expense/book'),
+        apiGet(`/expense/claims?most=${most}`),
+        apiGet('/expense/requests?st=待审批'),
+      ),
+    content([book, claims, requests], { redraw, reload }) {
+      const openTab = (next: Tab) => ((costTab = next), redraw(), revealTab())
+      const reloadOn = (next: Tab) => ((costTab = next), reload().then(revealTab))
+      const hub = { book, claims, requests, reload, openTab, reloadOn }
+      return [
+        figures(hub),
+        alertPanel(hub),
+        chipRow(hub),
+        html`<nav class="finance-ways" aria-label="财务">
+          ${WAYS.map(([title, sub, screen]) => html`<button @click=${() => show(screen)}><b>${title}</b><small>${sub}</small></button>`)}
+        </nav>`,
+        tabBody(hub, most, () => ((most *= 2), reload())),
+        html`<button
+          class="new-expense"
+          aria-label="新增费用报销"
+          @click=${() => newExpense(book, () => reloadOn('待审批'))}
+        >
+          ＋
+        </button>`,
+      ]
+    },
+  })
+  if (tab) revealTab()
+}
+
+/** On a phone, a tab's content begins below the screen's edge. The page then moves up to the chips. */
+function revealTab() {
+  const ways = $('.finance-ways')
+  if (ways && ways.getBoundingClientRect().bottom > innerHeight * 0.7)
+    scrollBy({ top: ways.getBoundingClientRect().top - 120, behavior: 'smooth' })
+}
+
+function figures({ book, claims, openTab }: Hub) {
+  const total = totalOf(book.budgets)
+  const thisMonth = book.isDemo ? total.used : yearMonths(book)[book.month - 1]!.used
+  const pending = claims.totals['待审批']
+  const over = book.budgets.filter(isOver)
+  const overNames = over.map(({ dept, item }) => deptName(dept) + item).join('、')
+  const leading = (tab: Tab, figure: View) =>
+    html`<button class="kpi-tap" @click=${() => openTab(tab)}>${figure}</button>`
+  return html`<div class="expense-figures">
+    ${kpis(
+      kpi('本月费用', yuan(thisMonth), '', `预算执行 ${rateOf(total)}%`),
+      kpi('预算总额', yuan(total.budget), '', `余额 ${yuan(total.budget - total.used)}`),
+      leading('待审批', kpi('待审报销', pending.count, '', yuan(pending.amt), 'wn')),
+      leading(
+        '预算执行',
+        kpi('超预算项', over.length, '', overNames.slice(0, 14) || '全部受控', over.length ? 'dn' : 'ok'),
+      ),
+    )}
+  </div>`
+}
+
+function alertPanel({ book, reload }: Hub) {
+  const alerts = budgetAlerts(book)
+  if (!alerts.length) return nothing
+  const over = alerts.filter(({ rate }) => rate > 100).length
+  const title = html`<b>⚠ 预算预警 ${alerts.length} 项${over ? `（超支 ${over}）` : ''}</b>`
+  const lines = alerts.slice(0, 4).map((each) => {
+    const usage = `${each.rate}%（${yuan(each.used)}/${fmt(each.budget)}）`
+    return spread(placeName(each), toned(usage, each.rate > 100 ? 'red' : 'amber'))
+  })
+  const rest = alerts.length > 4 ? `还有 ${alerts.length - 4} 项…` : nothing
+  return callout(
+    [
+      spread(
+        title,
+        link('设置 ›', () => alertSet(book.alert, reload)),
+      ),
+      lines,
+      rest,
+    ],
+    over ? 'red' : 'amber',
+  )
+}
+
+function chipRow({ claims, requests, openTab }: Hub) {
+  const counts: Partial<Record<Chip, number>> = {
+    待审批: claims.totals['待审批'].count,
+    预算申请: requests.length || undefined,
+  }
+  const names = [...BUDGET_TABS, ...(Object.keys(ELSEWHERE) as Chip[]), ...CLAIM_TABS]
+  return chips<Chip>(
+    names.map((name) => [name, counts[name] !== undefined ? `${name} ${counts[name]}` : name]),
+    costTab,
+    (name) => (name in ELSEWHERE ? show(ELSEWHERE[name as keyof typeof ELSEWHERE]) : openTab(name as Tab)),
+  )
+}
+
+function tabBody(hub: Hub, most: number, showMore: Reload): View {
+  const { book, reload } = hub
+  const openMonth = (month: number) => ((fyMonth = month), hub.openTab('月度预算'))
+  if (costTab === '预算执行') return execution(hub)
+  if (costTab === '年度预算') return yearView(book, openMonth)
+  if (costTab === '月度预算') return monthView(book, fyMonth ?? book.month, openMonth, reload)
+  if (costTab === '预算申请') return requestPreview(hub.requests)
+  return claimList(hub.claims, costTab, { most, showMore, reload })
+}
+
+function execution({ book, reload, reloadOn }: Hub) {
+  const add = () => newBudget(book, () => reloadOn('预算执行'))
+  // The alert panel holds the way to the settings only while it has something to warn of.
+  const settings = budgetAlerts(book).length ? nothing : link('预警设置', () => alertSet(book.alert, reload))
+  return card(
+    '部门预算执行',
+    [
+      rows(
+        book.budgets,
+        (each) => budgetRow(each, [`已用 ${yuan(each.used)}`, restOf(each), `预算 ${yuan(each.budget)}`]),
+        empty('还没有预算', button('设置第一项预算', add, 'small')),
+      ),
+      settings,
+    ],
+    spread(
+      link('⚙ 科目管理', () => show('vItems')),
+      link('＋ 新增预算项', add),
+    ),
+  )
+}
+
+function requestPreview(requests: BudgetRequest[]) {
+  const open = () => show('vBudgetReq')
+  const line = (request: BudgetRequest) =>
+    row({
+      title: `${periodOf(request)} · ${placeName(request)}`,
+      text: [html`${changeOf(request)} ｜ ${request.by}`, request.memo],
+    })
+  return [
+    card(
+      `待审批的预算调整（${requests.length}）`,
+      rows(requests.slice(0, 4), line, '暂无待审申请'),
+      link('查看全部 ›', open),
+    ),
+    callout(
+      '💡 预算的增加与修改都需提交申请，管理层审批通过后自动生效；\n月度预算调整只影响指定月份，年度预算调整影响全年。',
+    ),
+    button('进入预算申请与审批', open, 'main'),
+  ]
+}

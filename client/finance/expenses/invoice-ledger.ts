@@ -1,0 +1,92 @@
+/** Every invoice that paid a purchase or backed a reimbursement, and every reimbursement without one. */
+import { html, nothing } from 'lit-html'
+import { plainInvoiceNo } from '../../../api/approval/documents/invoices'
+import type { LedgerLine } from '../../../api/finance/expenses/reimbursements'
+import { sum } from '../../../api/money'
+import { yuan } from '../../../api/purchasing/amounts'
+import { chips, search } from '../../kit/choices'
+import { kpi, kpis, tag } from '../../kit/figures'
+import { callout, card, notes, page } from '../../kit/page'
+import { photoRow } from '../../kit/pictures'
+import { row, rows } from '../../kit/rows'
+import { canSeeCost } from '../../shell/prices'
+import { apiGet } from '../../shell/rest'
+import { service } from '../../shell/service'
+import { state } from '../../shell/state'
+import { isDemoCo } from '../../shell/storage/lists'
+import { toHub, toned } from './pieces'
+
+const TABS = ['全部', '采购发票', '费用发票', '无票报销'] as const
+const EDGES = { 采购发票: 'blue', 费用发票: 'green', 无票报销: 'amber' } as const
+
+let invTab: (typeof TABS)[number] = '全部'
+let invKw = ''
+
+export function vInvoiceLedger() {
+  state.v = 'invledger'
+  return service({
+    frame: (content) =>
+      page({ back: toHub(), title: '发票台账', sub: '采购发票 · 费用发票 · 无票报销 统一登记' }, content),
+    load: () => apiGet('/expense/invoices'),
+    content: (lines, { redraw }) => [
+      figures(lines),
+      canSeeCost() ? nothing : callout('采购发票需要「金额权限」，未列入本台账'),
+      search(invKw, '搜索发票号 / 销售方 / 单号', (text) => ((invKw = text), redraw())),
+      chips(
+        TABS.map((tab) => [tab, tab] as const),
+        invTab,
+        (tab) => ((invTab = tab), redraw()),
+      ),
+      rows(lines.filter(isWanted), ledgerRow, '暂无发票记录'),
+      card(
+        '发票管理规则',
+        notes(
+          '采购付款：发票验真通过才能生成付款单',
+          `费用报销：有票需${isDemoCo() ? ' OCR 识别 + ' : ''}验真；无票需总经理特批`,
+          '工资发放：按工资表与考勤直接发放，无需发票',
+          '同一张发票只能使用一次，跨单据自动查重',
+          '验真只核对号码格式与是否重复使用，未连接税务查验平台',
+        ),
+      ),
+    ],
+  })
+}
+
+function isWanted({ kind, no, seller, source }: LedgerLine) {
+  const word = invKw.trim().toLowerCase()
+  return (
+    (invTab === '全部' || kind === invTab) &&
+    [no, seller, source].some((text) => text.toLowerCase().includes(word))
+  )
+}
+
+function figures(lines: LedgerLine[]) {
+  const of = (kind: LedgerLine['kind']) => lines.filter((line) => line.kind === kind)
+  const total = (some: LedgerLine[]) => yuan(sum(some, ({ amt }) => amt))
+  const [purchases, expenses, without] = [of('采购发票'), of('费用发票'), of('无票报销')]
+  const invoices = [...purchases, ...expenses]
+  const repeats = invoices.length - new Set(invoices.map(({ no }) => plainInvoiceNo(no))).size
+  return html`<div class="expense-figures">
+    ${kpis(
+      kpi('发票总数', invoices.length, '', `采购 ${purchases.length} ｜ 费用 ${expenses.length}`),
+      kpi('发票金额', total(invoices), '', '已验真入账'),
+      kpi('无票报销', without.length, '', `${total(without)} 需特批`, 'wn'),
+      kpi('重复校验', repeats ? `${repeats} 张重复` : '通过', '', '一票一用', repeats ? 'dn' : 'ok'),
+    )}
+  </div>`
+}
+
+function ledgerRow({ kind, no, reason, amt, date, seller, source, imgs }: LedgerLine) {
+  const colour = reason ? 'amber' : 'green'
+  return row({
+    title: reason ? '无票报销' : no,
+    edge: EDGES[kind],
+    text: [
+      `${kind} ｜ ${seller} ｜ ${date}`,
+      `关联单据 ${source}`,
+      ...(reason ? [`⚠ ${reason} ｜ 需总经理特批`] : []),
+    ],
+    end: html`${toned(yuan(amt), colour)}<br />${tag(reason ? '无票·待特批' : '验真通过', colour)}`,
+    buttons: imgs.length > 0 && photoRow(imgs),
+  })
+}

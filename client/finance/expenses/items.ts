@@ -1,0 +1,114 @@
+/** The company's expense items, with what is budgeted and spent under each. */
+import { html } from 'lit-html'
+import type { ItemStats } from '../../../api/finance/expenses/budgets'
+import { hasData } from '../../../api/finance/expenses/rules'
+import { yuan } from '../../../api/purchasing/amounts'
+import { actionBar, button } from '../../kit/buttons'
+import { myConfirm, sheet } from '../../kit/dialogs'
+import { field, form } from '../../kit/form'
+import { callout, facts, page } from '../../kit/page'
+import { row, rows } from '../../kit/rows'
+import { apiGet, apiPost } from '../../shell/rest'
+import { saved } from '../../shell/saving'
+import { service } from '../../shell/service'
+import { state } from '../../shell/state'
+import { cancel, type Reload, spread, toHub } from './pieces'
+
+const RULES = [
+  '· 新增/重命名科目：管理层可操作，历史单据自动同步\n',
+  html`· 删除科目：<b>无关联数据</b>可直接删；<b>已有预算或费用数据</b>仅管理层可删，且需二次确认`,
+]
+
+export function vItems() {
+  state.v = 'items'
+  return service({
+    frame: (content) =>
+      page(
+        { back: toHub(), title: '费用科目管理', sub: '自定义科目 · 有数据需权限删除' },
+        callout(RULES),
+        content,
+      ),
+    load: () => apiGet('/expense/items'),
+    content: (items, { reload }) => [
+      rows(items, (item) => itemRow(item, reload), '还没有费用科目'),
+      actionBar(button('＋ 新增科目', () => addItem(reload), 'main')),
+    ],
+  })
+}
+
+function itemRow(item: ItemStats, reload: Reload) {
+  const { name, budget, used, docs } = item
+  return row({
+    title: name,
+    text: [
+      spread(`年度预算 ${yuan(budget)}`, `已用 ${yuan(used)}`, `单据 ${docs} 笔`),
+      hasData(item) ? '⚠ 该科目已有数据，删除受限' : '✓ 无关联数据，可安全删除',
+    ],
+    buttons: [
+      button('重命名', () => renameItem(name, reload), 'small'),
+      button('删除', () => delItem(item, reload), hasData(item) ? 'small' : 'small danger'),
+    ],
+  })
+}
+
+function addItem(reload: Reload) {
+  const entry = form({
+    name: field.text('科目名称', { required: true, hint: '如：市场推广、培训费用', max: 40 }),
+    budget: field.number('初始年度预算（可留空）', { hint: '0' }),
+  })
+  sheet(
+    '新增费用科目',
+    (box) =>
+      entry.view(
+        '保存',
+        ({ name, budget = 0 }) =>
+          saved(apiPost('/expense/item/add', { name, budget: Math.max(0, budget) }), {
+            done: `已新增科目「${name}」`,
+            next: () => (box.close(), reload()),
+          }),
+        cancel(box),
+      ),
+    { id: 'expenseItem', as: 'box' },
+  )
+}
+
+function renameItem(name: string, reload: Reload) {
+  const entry = form({ to: field.text('新名称', { required: true, value: name, max: 40 }) })
+  sheet(
+    '重命名科目',
+    (box) => [
+      facts(['原名', name]),
+      entry.view(
+        '保存',
+        ({ to }) =>
+          to === name
+            ? box.close()
+            : saved(apiPost('/expense/item/rename', { name, to }), {
+                done: `已重命名为「${to}」`,
+                next: () => (box.close(), reload()),
+              }),
+        cancel(box),
+      ),
+    ],
+    { id: 'expenseItem', as: 'box' },
+  )
+}
+
+function delItem(item: ItemStats, reload: Reload) {
+  const { name, budget, used, docs, depts } = item
+  const withData = hasData(item)
+  const remove = async () => {
+    await saved(apiPost('/expense/item/del', { name, withData }), {
+      done: withData ? `科目「${name}」已删除` : '已删除',
+    })
+    await reload()
+  }
+  if (!withData) return myConfirm('删除科目', `科目「${name}」无关联数据，可直接删除。`, '删除', remove)
+  if (state.role !== 'admin') {
+    const has = `科目「${name}」已存在 ${docs} 笔费用、预算 ${yuan(budget)}。\n\n`
+    return myConfirm('无权限删除', [has, html`有数据的科目仅<b>管理层</b>可删除，请联系管理员。`], '我知道了')
+  }
+  const has = `科目「${name}」已有数据：\n· 预算 ${yuan(budget)}（${depts} 个部门）\n· 已用 ${yuan(used)}\n· 关联单据 ${docs} 笔\n\n`
+  const warning = html`删除后科目将从列表移除，<b>历史单据数据仍保留</b>但不再归入该科目。此操作需谨慎。`
+  myConfirm('确认删除该科目？', [has, warning], '确认删除', remove)
+}

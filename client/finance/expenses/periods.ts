@@ -1,0 +1,148 @@
+/** The hub's views of the budget year and of one month. */
+import { html, nothing } from 'lit-html'
+import type { Budget, BudgetBook, Carry, Usage } from '../../../api/finance/expenses/budgets'
+import {
+  carryIn,
+  monthAvail,
+  monthItems,
+  rateOf,
+  totalOf,
+  yearBudget,
+  yearMonths,
+} from '../../../api/finance/expenses/rules'
+import { round } from '../../../api/money'
+import { yuan } from '../../../api/purchasing/amounts'
+import { button, link } from '../../kit/buttons'
+import { kpi, kpis, progress, tag } from '../../kit/figures'
+import { callout, card, facts, type View } from '../../kit/page'
+import { row, rows } from '../../kit/rows'
+import { show } from '../../shell/routing'
+import { carryDialog, undoCarry } from './budget-forms'
+import { monthChart, placeName, type Reload, restOf, spread, toned, usageRow } from './pieces'
+import { quickReimb } from './quick-claim'
+
+type OpenMonth = (month: number) => unknown
+
+/** A department's budget, which opens its detail. */
+export function budgetRow(budget: Budget, figures: View[]) {
+  return usageRow(placeName(budget), budget, figures, {
+    buttons: button('＋ 报销', () => quickReimb(budget.item, budget.dept), 'small'),
+    open: () => show('vBudgetDetail', budget.dept, budget.item),
+  })
+}
+
+export function yearView(book: BudgetBook, openMonth: OpenMonth) {
+  const year = yearBudget(book)
+  const months = yearMonths(book)
+  const colour = rateOf(year) > 90 ? 'red' : 'blue'
+  // Only the demonstration's budgets stand for one month in this view. A real company's are the year's already.
+  const figures = ({ budget, used }: Budget) => [
+    `${yuan(used)} / ${yuan(budget)}`,
+    book.isDemo ? `年度化 ${yuan(budget * 12)}` : `月均 ${yuan(round(budget / 12, 0))}`,
+  ]
+  return [
+    card(`${book.year} 年度预算总览`, [
+      facts(
+        ['年度预算', yuan(year.budget)],
+        ['已执行', toned(`${yuan(year.used)}（${rateOf(year)}%）`, colour)],
+      ),
+      progress(rateOf(year), 100, colour),
+      html`<p class="note">
+        ${spread(`剩余 ${yuan(year.budget - year.used)}`, `月均 ${yuan(round(year.budget / 12, 0))}`)}
+      </p>`,
+    ]),
+    card(
+      '月度预算执行（柱高=执行率）',
+      monthChart(months, { units: ['%', '月'], current: book.month, open: openMonth }),
+    ),
+    card(
+      '季度汇总',
+      rows([1, 2, 3, 4], (q) => quarterRow(q, totalOf(months.slice(3 * q - 3, 3 * q)))),
+    ),
+    card(
+      '部门年度预算',
+      rows(book.budgets, (each) => budgetRow(each, figures(each)), '还没有预算'),
+    ),
+  ]
+}
+
+function quarterRow(q: number, usage: Usage) {
+  const rate = rateOf(usage)
+  return row({
+    title: `Q${q}（${3 * q - 2}-${3 * q}月）`,
+    text: html`预算 ${yuan(usage.budget)} ｜ 已用 ${toned(yuan(usage.used), rate > 100 && 'red')} ｜ ${rate}%`,
+  })
+}
+
+export function monthView(book: BudgetBook, month: number, openMonth: OpenMonth, reload: Reload) {
+  const items = monthItems(book, month)
+  const total = totalOf(items)
+  const rest = round(total.budget - total.used)
+  const itemRow = ({ item, ...usage }: Usage & { item: string }) => {
+    const [carried, balance] = [carryIn(book, item, month), monthAvail(book, item, month)]
+    return usageRow(
+      item,
+      usage,
+      [`已用 ${yuan(usage.used)}`, `${restOf(usage, '结余')}　预算 ${yuan(usage.budget)}`],
+      {
+        mark: carried ? tag(`含结转 ${yuan(carried)}`, 'green') : nothing,
+        buttons: [
+          button('＋ 报销', () => quickReimb(item), 'small'),
+          balance
+            ? button(`↗ 结转结余 ${yuan(balance)}`, () => carryDialog(item, month, balance, reload), 'small')
+            : nothing,
+        ],
+      },
+    )
+  }
+  return [
+    html`<section class="card expense-line month-switch">
+      <button class="icon" aria-label="上个月" ?disabled=${month === 1} @click=${() => openMonth(month - 1)}>
+        ‹
+      </button>
+      <div>
+        <b>${book.year} 年 ${month} 月</b>
+        <p class="note">月度费用预算</p>
+      </div>
+      <button class="icon" aria-label="下个月" ?disabled=${month === 12} @click=${() => openMonth(month + 1)}>
+        ›
+      </button>
+    </section>`,
+    html`<div class="expense-figures">
+      ${kpis(
+        kpi('月度预算', yuan(total.budget), '', `${items.length} 个科目`),
+        kpi('已用', yuan(total.used), '', `执行 ${rateOf(total)}%`),
+        kpi('剩余', yuan(rest), '', rest < 0 ? '已超支' : '可用额度', rest < 0 ? 'dn' : 'ok'),
+        monthOnMonth(total.used, yearMonths(book)[month - 2]),
+      )}
+    </div>`,
+    card('科目预算明细', rows(items, itemRow, '还没有费用科目')),
+    book.carries.length
+      ? card(
+          '结转记录',
+          rows(book.carries.slice(0, 8), (carry) => carryRow(carry, reload)),
+        )
+      : nothing,
+    callout(
+      '💡 月度预算按年度预算分解（年/12），执行率超 100% 自动标红；\n当月有结余可「结转」到后续月份，年度总额不变；\n点击年度柱状图的月份可快速跳转到该月。',
+    ),
+  ]
+}
+
+function monthOnMonth(used: number, before?: Usage) {
+  if (!before) return kpi('环比上月', '—', '', '无数据')
+  const more = round(used - before.used)
+  return more > 0
+    ? kpi('环比上月', `+${yuan(more)}`, '', '增加', 'dn')
+    : kpi('环比上月', yuan(-more), '', '减少', 'ok')
+}
+
+function carryRow(carry: Carry, reload: Reload) {
+  const { id, item, fromM, toM, amt, by, at, memo } = carry
+  return row({
+    title: `${item}：${fromM} 月 → ${toM} 月`,
+    mark: toned(yuan(amt), 'green'),
+    text: [id, by, at.slice(0, 16), memo].join(' ｜ '),
+    end: link('撤回', () => undoCarry(carry, reload)),
+  })
+}

@@ -1,0 +1,117 @@
+/** What the screens of expense control share. */
+import './expenses.css'
+import { html, nothing } from 'lit-html'
+import type { BudgetRequest, Place, Status, Usage } from '../../../api/finance/expenses/budgets'
+import { rateOf } from '../../../api/finance/expenses/rules'
+import { yuan } from '../../../api/purchasing/amounts'
+import { button } from '../../kit/buttons'
+import type { Colour } from '../../kit/colours'
+import type { Layer } from '../../kit/dialogs'
+import { progress, tag } from '../../kit/figures'
+import { field } from '../../kit/form'
+import type { View } from '../../kit/page'
+import { row } from '../../kit/rows'
+import { toast } from '../../kit/toast'
+import { _indT } from '../../shell/industry-words'
+import { apiGet, settled } from '../../shell/rest'
+import { backTo, here } from '../../shell/routing'
+import { isDemoCo } from '../../shell/storage/lists'
+
+/** Asks the back end again and draws the screen. */
+export type Reload = () => unknown
+
+export const toHub = () => backTo('返回费控中心', 'vCost')
+
+/** The demonstration's departments show in the device's industry words. Requests name them as they are stored. */
+export const deptName = (dept: string) => (isDemoCo() ? _indT(dept) : dept)
+export const placeName = ({ dept, item }: Place) => `${deptName(dept)} · ${item}`
+
+export const toned = (text: View, colour?: Colour | false) =>
+  colour ? html`<b class="expense-tone ${colour}">${text}</b>` : text
+
+/** Texts in one line, from its left to its right end. */
+export const spread = (...texts: View[]) =>
+  html`<span class="expense-line">${texts.map((text) => html`<span>${text}</span>`)}</span>`
+
+export const statusColour = (st: Status): Colour =>
+  st === '已通过' ? 'green' : st === '待审批' ? 'amber' : 'red'
+export const statusTag = (st: Status) => tag(st, statusColour(st))
+
+export const isOver = ({ budget, used }: Usage) => used > budget
+export const usageColour = (usage: Usage): Colour =>
+  isOver(usage) ? 'red' : rateOf(usage) > 80 ? 'amber' : 'blue'
+
+/** "超支 ¥…" above the budget, else what is left under the given word. */
+export function restOf(usage: Usage, word = '剩余') {
+  return `${isOver(usage) ? '超支' : word} ${yuan(Math.abs(usage.budget - usage.used))}`
+}
+
+/** A budget with its rate and its bar. */
+export function usageRow(
+  title: string,
+  usage: Usage,
+  figures: View[],
+  { mark = nothing as View, buttons = nothing as View, open = undefined as (() => unknown) | undefined },
+) {
+  const colour = usageColour(usage)
+  const rate = usage.budget > 0 || !usage.used ? `${rateOf(usage)}%` : '无预算'
+  const bar = progress(isOver(usage) ? 100 : rateOf(usage), 100, colour)
+  return row({ title, mark: [mark, toned(rate, colour)], text: [bar, spread(...figures)], buttons, open })
+}
+
+export const periodOf = ({ month }: BudgetRequest) => (month ? `${month}月` : '年度')
+
+export const changeOf = ({ oldV, newV }: BudgetRequest) =>
+  html`${yuan(oldV)} → ${toned(yuan(newV), newV > oldV ? 'red' : 'green')}`
+
+interface Chart {
+  /** What follows a rate and a month's number. */
+  units: [rate: string, month: string]
+  current?: number
+  open?: (month: number) => unknown
+}
+
+/** Twelve bars as high as their month's usage, each under its rate. */
+export function monthChart(months: readonly Usage[], { units, current, open }: Chart) {
+  const highest = Math.max(1, ...months.map(({ used }) => used))
+  const bars = months.map((usage, at) => {
+    const month = at + 1
+    const look = `${isOver(usage) ? 'red' : 'blue'} ${month === current ? 'now' : ''}`
+    const height = Math.max(3, Math.round((usage.used / highest) * 100))
+    const bar = html`<small
+        >${usage.used && usage.budget > 0 ? `${rateOf(usage)}${units[0]}` : nothing}</small
+      >
+      <i .style=${`--share: ${height}%`}></i><span>${month}${units[1]}</span>`
+    const told = `${month}月 已用 ${yuan(usage.used)}，预算 ${yuan(usage.budget)}`
+    return open
+      ? html`<button type="button" class=${look} title=${told} aria-label=${told} @click=${() => open(month)}>
+          ${bar}
+        </button>`
+      : html`<div class=${look} title=${told}>${bar}</div>`
+  })
+  return html`<div class="month-chart">${bars}</div>`
+}
+
+export const cancel = (box: Layer) => ({ beside: button('取消', box.close) })
+
+/** A number above 0. `missing` is told of any other. */
+export const amountField = (label: string, missing: string, hint = '0', value?: number) =>
+  field.number(label, { required: missing, hint, value, check: (amt) => amt <= 0 && missing })
+
+/** One of the names; the wanted one is chosen if it is among them, else the first. */
+export function choiceField(
+  label: string,
+  names: readonly string[],
+  wanted = '',
+  shown = (name: string) => name,
+) {
+  const choices = [...new Set(names)].map((name) => [name, shown(name)] as const)
+  return field.select(label, choices, { required: true, value: names.includes(wanted) ? wanted : names[0] })
+}
+
+/** The departments and the budgeted items that a form offers. Without an answer, the user is told and nothing comes back. */
+export async function loadChoices() {
+  const reply = await here(settled(apiGet('/expense/choices')))
+  if (!reply.ok) toast(reply.msg || '加载失败', false)
+  return reply.ok ? reply.data : undefined
+}

@@ -1,0 +1,205 @@
+/** The short form for a reimbursement. It files an approval document, with an invoice or with the reason for having none. */
+import { html, nothing } from 'lit-html'
+import { reimbRuleText } from '../../../api/approval/claims'
+import { type InvoiceFault, invoiceFault, plainInvoiceNo } from '../../../api/approval/documents/invoices'
+import type { ApprovalDocument } from '../../../api/approval/documents/record'
+import { namesOf } from '../../../api/approval/flows'
+import type { QuickClaim } from '../../../api/finance/expenses/reimbursements'
+import { quickClaimFault } from '../../../api/finance/expenses/rules'
+import { round } from '../../../api/money'
+import { exceeds, yuan } from '../../../api/purchasing/amounts'
+import { dayText } from '../../../api/times'
+import { genInvNo } from '../../approval/documents/filing/claim'
+import { actionBar, button, link } from '../../kit/buttons'
+import { myConfirm, sheet } from '../../kit/dialogs'
+import { field, form } from '../../kit/form'
+import { callout, notes, type View } from '../../kit/page'
+import { toast } from '../../kit/toast'
+import { meName } from '../../shell/company'
+import { apiGet, apiPost, settled } from '../../shell/rest'
+import { saved } from '../../shell/saving'
+import { isDemoCo } from '../../shell/storage/lists'
+import { amountField, choiceField, deptName, loadChoices, spread, toned } from './pieces'
+
+const REASONS = [
+  '对方为个人/小商户，无法开票',
+  '发票遗失，已取得对方证明',
+  '紧急采购，票据后续补开',
+  '员工垫付，对方拒开发票',
+  '其他',
+]
+
+export async function quickReimb(item = '', dept = '') {
+  const choices = await loadChoices()
+  if (!choices) return
+  let noInv = false
+  const entry = form({
+    name: field.text('报销人姓名', { required: true, value: meName(), max: 40 }),
+    dept: choiceField('报销部门', choices.depts, dept, deptName),
+    item: choices.items.length
+      ? choiceField('费用科目', choices.items, item)
+      : field.select('费用科目', [] as string[], { none: '暂无预算科目' }),
+    amt: amountField('报销金额', '请填写报销金额'),
+    date: field.date('费用发生日期', { required: true, value: dayText() }),
+    reason: field.text('报销事由', {
+      required: true,
+      lines: 2,
+      max: 1000,
+      hint: '如：11-26 拜访客户高铁票及市内交通',
+    }),
+    attach: field.photos('附件材料', { max: 9, note: '付款截图 / 商品照片 / 其他凭证' }),
+  })
+  const without = form({
+    reason: field.select('无票原因', REASONS, { required: true, value: REASONS[0] }),
+    memo: field.text('无票情况说明', { lines: 2, max: 1000, hint: '无票情况说明' }),
+  })
+  const invoice = invoiceBlock(
+    () => entry.draft.amt ?? 0,
+    () => box.redraw(),
+  )
+
+  const qrSubmit = () =>
+    entry.submit((values) => {
+      const { reason = '', memo } = without.draft
+      const claim: QuickClaim = {
+        ...values,
+        item: values.item ?? '',
+        ...(noInv ? { noInvoice: { reason, memo } } : { invoice: invoice.verified() }),
+      }
+      const fault = quickClaimFault(claim) ?? (noInv ? undefined : invoice.lack())
+      if (fault) return toast(fault, false)
+      return saved(apiPost('/expense/reimburse', claim), { next: (doc) => (box.close(), tellFiled(doc)) })
+    })
+
+  const box = sheet(
+    '费用报销单',
+    ({ close, redraw }) =>
+      html`<div class="form">
+          <p class="note">科目：${item || '未指定'}${dept && ` · ${deptName(dept)}`}</p>
+          ${entry.fields('name', 'dept', 'item', 'amt', 'date', 'reason')}
+          ${spread(
+            html`<b>发票</b>`,
+            link(noInv ? '← 有票报销' : '无票报销', () => ((noInv = !noInv), redraw())),
+          )}
+          ${noInv ? [callout('无票报销需总经理特批，请说明原因', 'amber'), without.fields()] : invoice.view()}
+          ${entry.fields('attach')}
+          ${notes('建议上传付款截图、购买商品照片，便于财务核对', '最多 9 张，不影响提交')}
+        </div>
+        ${actionBar(button('取消', close), button('提交报销单', qrSubmit, 'main', '提交中…'))}`,
+    { id: 'quickReimb' },
+  )
+}
+
+/** The invoice's fields and their check. `claimed` tells the amount of the claim. */
+function invoiceBlock(claimed: () => number, redraw: () => void) {
+  let verified: QuickClaim['invoice']
+  let result: View = nothing
+  let photoCount = 0
+  /** Counts checks and recognitions. One that a newer one has overtaken changes nothing. */
+  let runs = 0
+
+  const entry = form(
+    {
+      no: field.text('发票号码', { hint: isDemoCo() ? '上传后自动识别' : '8 位或 20 位数字', max: 40 }),
+      amt: field.number('发票金额', { hint: '0' }),
+      imgs: field.photos('发票照片', { max: 5, camera: true }),
+    },
+    ({ imgs }) => {
+      if (imgs.length === photoCount) return
+      const isAdded = imgs.length > photoCount
+      photoCount = imgs.length
+      if (isAdded && isDemoCo()) void qrOcr()
+      else begin(nothing)
+    },
+  )
+
+  function tell(view: View) {
+    result = view
+    redraw()
+  }
+
+  /** Takes back a passed check. The answer tells later whether this run is still the latest. */
+  function begin(meanwhile: View) {
+    const mine = ++runs
+    verified = undefined
+    tell(meanwhile)
+    return () => mine === runs
+  }
+
+  /** Nothing reads invoices. The demonstration company shows how that would look, with an invented one. */
+  async function qrOcr() {
+    const isLatest = begin(callout('⏳ 正在识别发票信息…'))
+    await new Promise((go) => setTimeout(go, 900))
+    if (!isLatest()) return
+    const read = { no: genInvNo(), amt: claimed() || round(100 + Math.random() * 900) }
+    entry.set(read)
+    tell(
+      callout(
+        `✓ 已识别发票\n号码 ${read.no}\n金额 ${yuan(read.amt)} ｜ 日期 ${dayText()}\n（演示企业：识别结果为模拟数据）`,
+      ),
+    )
+  }
+
+  async function qrVerify() {
+    const { no, amt = 0, imgs } = entry.draft
+    const typed = { no: plainInvoiceNo(no), amt, imgs }
+    const isLatest = begin(callout('⏳ 正在核对发票…'))
+    const fault = await faultOf(typed)
+    if (!isLatest()) return
+    if (fault) return tell(callout([html`<b>✕ ${fault.title}</b>`, `\n${fault.detail}`], 'red'))
+    verified = typed
+    const lines = `\n发票号码 ${typed.no}\n金额 ${yuan(amt)}\n已核对号码格式与是否重复使用，未连接税务查验平台`
+    const warning = exceeds(claimed(), amt)
+      ? toned(`\n⚠ 发票金额低于报销金额 ${yuan(claimed())}`, 'amber')
+      : nothing
+    tell(callout([html`<b>✓ 验真通过</b>`, lines, warning], 'green'))
+  }
+
+  return {
+    view: () => [
+      entry.fields(),
+      html`<div role="status" ?hidden=${result === nothing}>${result}</div>`,
+      button('🔍 发票验真', qrVerify),
+    ],
+    verified: () => verified,
+    lack: () => (!photoCount ? '请上传发票照片，或选择无票报销' : verified ? undefined : '请先完成发票验真'),
+  }
+}
+
+async function faultOf({
+  no,
+  amt,
+  imgs,
+}: NonNullable<QuickClaim['invoice']>): Promise<InvoiceFault | undefined> {
+  if (!imgs.length) return { title: '发票照片未上传', detail: '请先上传发票照片。' }
+  const fault = invoiceFault({ no, amt, date: dayText() })
+  if (fault)
+    return fault.title === '发票号码格式错误' ? { ...fault, detail: '应为 8 位或 20 位数字。' } : fault
+  const reply = await settled(apiGet(`/approval/invoice?no=${no}`))
+  if (!reply.ok) return { title: '验真未完成', detail: reply.msg || '网络错误' }
+  return reply.data.used === null
+    ? undefined
+    : { title: '发票已被使用', detail: '该发票号已登记过，不能重复报销。' }
+}
+
+function tellFiled({ no, vals, attach, invoice, noInv, nodes }: ApprovalDocument) {
+  const amt = Number(vals['报销金额'])
+  const lines = [
+    `单号：${no}`,
+    `报销人：${vals['报销人']}（${deptName(vals['报销部门']!)}）`,
+    `科目：${vals['费用科目'] || '未指定'}`,
+    `金额：${yuan(amt)}`,
+    `费用发生日期：${vals['费用发生日期']}`,
+    `附件：${attach.length} 张`,
+    invoice ? `发票 ${invoice.no} 已验真` : toned('无票报销 · 需总经理特批', 'amber'),
+    '',
+    `审批链：${nodes.map(({ users }) => namesOf(users)).join(' → ')}`,
+    `适用规则：${reimbRuleText(amt, noInv)}`,
+    ...(noInv ? ['⚠ 无票报销：总经理节点为特批，未通过不予打款'] : []),
+  ]
+  myConfirm(
+    '报销单已提交',
+    lines.map((line, at) => [at ? '\n' : '', line]),
+    '我知道了',
+  )
+}

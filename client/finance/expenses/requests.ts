@@ -1,0 +1,169 @@
+/** Requests to change a budget: filing one, and an administrator's decision. */
+import { html } from 'lit-html'
+import type { BudgetBook, BudgetRequest, Excess, Place, Status } from '../../../api/finance/expenses/budgets'
+import { budgetInForce, MONTHS } from '../../../api/finance/expenses/rules'
+import { yuan } from '../../../api/purchasing/amounts'
+import { actionBar, button } from '../../kit/buttons'
+import { chips } from '../../kit/choices'
+import { myConfirm, sheet } from '../../kit/dialogs'
+import { field, form } from '../../kit/form'
+import { callout, page } from '../../kit/page'
+import { row, rows } from '../../kit/rows'
+import { toast } from '../../kit/toast'
+import { apiGet, apiPost } from '../../shell/rest'
+import { saved } from '../../shell/saving'
+import { service, together } from '../../shell/service'
+import { state } from '../../shell/state'
+import {
+  amountField,
+  cancel,
+  changeOf,
+  choiceField,
+  deptName,
+  periodOf,
+  placeName,
+  type Reload,
+  statusColour,
+  statusTag,
+  toHub,
+  toned,
+} from './pieces'
+
+const TABS = ['待审批', '已通过', '已驳回', '全部'] as const
+let brTab: Status | '全部' = '待审批'
+
+export function vBudgetReq() {
+  state.v = 'breq'
+  return service({
+    frame: (content) =>
+      page(
+        { back: toHub(), title: '预算调整申请', sub: '增加 / 修改预算 · 需审批生效' },
+        callout(
+          html`· 预算的增加或修改需提交申请，由<b>管理层审批</b>后生效<br />· 申请人不能审批自己提交的单据`,
+        ),
+        content,
+      ),
+    load: () => together(apiGet('/expense/requests'), apiGet('/expense/book'), apiGet('/expense/choices')),
+    content([requests, book, { depts }], { redraw, reload }) {
+      const pending = requests.filter(({ st }) => st === '待审批').length
+      const filed = () => ((brTab = '待审批'), reload())
+      return [
+        chips(
+          TABS.map((tab) => [tab, tab === '待审批' && pending ? `${tab} ${pending}` : tab] as const),
+          brTab,
+          (tab) => ((brTab = tab), redraw()),
+        ),
+        rows(
+          requests.filter(({ st }) => brTab === '全部' || st === brTab),
+          (request) => requestRow(request, reload),
+          '暂无申请',
+        ),
+        actionBar(button('＋ 提交预算调整申请', () => newBudgetReq(book, depts, filed), 'main')),
+      ]
+    },
+  })
+}
+
+function requestRow(request: BudgetRequest, reload: Reload) {
+  const { id, oldV, newV, by, at, memo, st } = request
+  const decision =
+    state.role === 'admin'
+      ? [
+          button('驳回', () => brAct(request, 'reject', reload), 'small danger'),
+          button('通过并生效', () => brAct(request, 'pass', reload), 'small main'),
+        ]
+      : html`<span class="note">等待管理层审批</span>`
+  return row({
+    title: `${periodOf(request)}预算 · ${placeName(request)}`,
+    mark: statusTag(st),
+    edge: statusColour(st),
+    text: [
+      html`${changeOf(request)}（${newV > oldV ? '增加' : '减少'} ${yuan(Math.abs(newV - oldV))}）`,
+      `${id} ｜ ${by} ｜ ${at.slice(0, 16)}`,
+      `事由：${memo}`,
+    ],
+    buttons: st === '待审批' && decision,
+  })
+}
+
+async function brAct({ id, item }: BudgetRequest, act: 'pass' | 'reject', reload: Reload) {
+  await saved(apiPost('/expense/request/decide', { id, act }), {
+    next({ excess }) {
+      if (!excess) return toast(act === 'pass' ? '已通过，预算已生效' : '已驳回')
+      const { months, year } = excess
+      const text = `通过后「${item}」12 个月预算合计 ${yuan(months)}，超出年度预算 ${yuan(year)} 共 ${yuan(months - year)}。`
+      myConfirm('无法通过：超出年度预算', `${text}\n\n请先通过该科目的年度预算调整，再审批本条。`, '我知道了')
+    },
+  })
+  await reload()
+}
+
+/** `raise` fills in the yearly request that makes room for a monthly one. */
+function newBudgetReq(book: BudgetBook, depts: string[], filed: Reload, raise?: Place & { newV: number }) {
+  const entry = form({
+    scope: field.select(
+      '预算类型',
+      [
+        ['年度', '年度预算'],
+        ['月度', '月度预算'],
+      ],
+      { required: true, value: '年度' },
+    ),
+    month: field.select(
+      '月份',
+      MONTHS.map((m) => [m, `${m} 月`] as const),
+      {
+        required: true,
+        value: book.month,
+        when: (): boolean => entry.draft.scope === '月度',
+      },
+    ),
+    dept: choiceField('部门', depts, raise?.dept, deptName),
+    item: choiceField(
+      '费用科目',
+      book.items.map(({ name }) => name),
+      raise?.item,
+    ),
+    oldV: field.custom('当前预算（元）', null, (): unknown => html`<b>${yuan(inForce())}</b>`),
+    newV: amountField('调整后预算（元）', '请填写调整后预算', '0', raise?.newV),
+    memo: field.text('调整事由', {
+      hint: '说明为什么需要调整',
+      max: 200,
+      value: raise && '月度预算合计不足，追加年度预算',
+    }),
+  })
+  function inForce(): number {
+    const { scope, month = book.month, dept = '', item = '' } = entry.draft
+    return budgetInForce(book, { dept, item }, scope === '月度' ? month : null)
+  }
+  sheet(
+    '预算调整申请',
+    (box) =>
+      entry.view(
+        '提交审批',
+        ({ scope, month, dept, item, newV, memo }) =>
+          saved(apiPost('/expense/request', { scope, month, dept, item, newV, memo }), {
+            next({ excess }) {
+              box.close()
+              if (excess)
+                return offerRaise(item, excess, () =>
+                  newBudgetReq(book, depts, filed, { dept, item, newV: excess.months }),
+                )
+              toast('已提交，等待管理层审批')
+              return filed()
+            },
+          }),
+        cancel(box),
+      ),
+    { id: 'newBudgetReq', as: 'box' },
+  )
+}
+
+function offerRaise(item: string, { months, year }: Excess, raise: () => void) {
+  const text = [
+    html`科目「${item}」12 个月预算合计将为 <b>${yuan(months)}</b>，<br />`,
+    html`而年度预算仅 <b>${yuan(year)}</b>，超出 ${toned(yuan(months - year), 'red')}。`,
+    '\n\n月度预算需与年度预算匹配，请先增加年度预算后再调整月度。',
+  ]
+  myConfirm('月度合计超出年度预算', text, '去增加年度预算', raise)
+}

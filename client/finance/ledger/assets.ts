@@ -1,0 +1,187 @@
+/** 固定资产: the register, its editor, and the month's depreciation. */
+import { nothing } from 'lit-html'
+import type { Asset, AssetCategories } from '../../../api/finance/ledger/assets'
+import { straightLine } from '../../../api/finance/ledger/depreciation'
+import { SUBJECTS } from '../../../api/finance/ledger/subjects'
+import { actions, button } from '../../kit/buttons'
+import { ask, sheet } from '../../kit/dialogs'
+import { fmt, kpi, kpis, progress, tag } from '../../kit/figures'
+import { field, form } from '../../kit/form'
+import { callout, empty, facts, page } from '../../kit/page'
+import { row, rows } from '../../kit/rows'
+import { toast } from '../../kit/toast'
+import { apiGet, apiPost } from '../../shell/rest'
+import { here } from '../../shell/routing'
+import { saved } from '../../shell/saving'
+import { service, together } from '../../shell/service'
+import { state } from '../../shell/state'
+import { backToHub, finPeriod, headLine, longYuan, refusedIfIdle, yuan } from './pieces'
+
+type Reload = () => unknown
+
+export function vFinAssets() {
+  state.v = 'fa'
+  state.tab = 'mine'
+  return service({
+    frame: (content) => page({ back: backToHub(), title: '🏢 固定资产', sub: '台账 · 折旧 · 盘点' }, content),
+    load: () => together(apiGet('/fin/asset/list'), apiGet('/fin/asset/cats')),
+    content([{ list, sum }, { cats }], { reload }) {
+      const edit = (asset?: Asset) => faEdit(asset, cats, reload)
+      return [
+        kpis(
+          kpi('资产总数', sum.count, '', '台 / 项'),
+          kpi('原值合计', longYuan(sum.origin), '', '购置成本'),
+          kpi('净值', longYuan(sum.net), '', '账面价值', 'ok'),
+          kpi('月折旧', longYuan(sum.monthly), '', `已计提 ${yuan(sum.acc)}`, 'wn'),
+        ),
+        actions(
+          button('+ 新增资产', edit, 'main'),
+          button('计提折旧', () => faDep(reload)),
+          button('导入设备', () => faImport(reload)),
+        ),
+        list.length
+          ? rows(list, (asset) => assetRow(asset, () => faDetail(asset, edit)))
+          : empty('还没有资产', headLine('点「新增资产」建台账，每台设备、每张办公桌都编号管起来'), '🏢'),
+      ]
+    },
+  })
+}
+
+function assetRow(asset: Asset, open: () => unknown) {
+  const { origin_value, acc_dep, net_value, monthly, dep_pct } = asset
+  return row({
+    title: asset.name,
+    mark: [tag(asset.code, 'blue'), tag('在用', 'green')],
+    text: [
+      [asset.cat_name, asset.use_dept, asset.keeper].filter(Boolean).join(' · '),
+      `原值 ${fmt(origin_value)}　累计 ${fmt(acc_dep)}　净值 ${fmt(net_value)}　月折 ${fmt(monthly)}`,
+      progress(dep_pct),
+      `已折旧 ${dep_pct}%（${asset.dep_years} 年期，残值率 ${asset.salvage_rate}%）`,
+    ],
+    open,
+  })
+}
+
+function faDetail(asset: Asset, edit: (asset: Asset) => unknown) {
+  const { origin_value, dep_years, salvage_rate, subject_code } = asset
+  sheet(
+    asset.name,
+    (box) => [
+      headLine(asset.code, [asset.cat_name, asset.spec].filter(Boolean).join(' · ')),
+      facts(
+        ['原值', yuan(origin_value)],
+        ['累计折旧', yuan(asset.acc_dep)],
+        ['净值', yuan(asset.net_value)],
+        ['月折旧', yuan(asset.monthly)],
+        ['购置日期', asset.buy_date],
+        ['使用部门', asset.use_dept],
+        ['存放位置', asset.location],
+        ['责任人', asset.keeper],
+        ['折旧方法', '直线法（平均年限法）'],
+        ['折旧年限', `${dep_years} 年（${straightLine(origin_value, dep_years, salvage_rate).months} 个月）`],
+        ['残值率', `${salvage_rate}%`],
+        ['已折旧比例', `${asset.dep_pct}%`],
+        ['计提科目', `${subject_code} ${SUBJECTS.get(subject_code)!.name}`],
+      ),
+      actions(
+        button('编辑', () => (box.close(), edit(asset)), 'main'),
+        button('折旧明细', () => faDepOne(asset)),
+      ),
+    ],
+    { id: 'faDetail' },
+  )
+}
+
+function faEdit(asset: Asset | undefined, cats: AssetCategories, reload: Reload) {
+  const choices = Object.entries(cats).map(
+    ([key, { name, years }]) => [key, `${name}（${years} 年）`] as const,
+  )
+  let picked = asset?.cat ?? choices[0]![0]
+  const editor = form(
+    {
+      name: field.text('资产名称', {
+        value: asset?.name,
+        required: '请填资产名称',
+        hint: '如：一号胶印机 / 办公桌（二楼）',
+      }),
+      cat: field.select('资产类别', choices, { value: picked, none: false }),
+      spec: field.text('规格型号', { value: asset?.spec, hint: '选填' }),
+      origin_value: field.number('原值（元）', {
+        value: asset?.origin_value || undefined,
+        required: true,
+        hint: '0.00',
+      }),
+      buy_date: field.date('购置日期', { value: asset?.buy_date }),
+      use_dept: field.text('使用部门', { value: asset?.use_dept, hint: '如：印刷车间' }),
+      location: field.text('存放位置', { value: asset?.location, hint: '如：二楼财务室' }),
+      keeper: field.text('责任人', { value: asset?.keeper, hint: '谁在用就写谁' }),
+      dep_years: field.number('折旧年限（年）', { value: asset?.dep_years, hint: '自动' }),
+      salvage_rate: field.number('残值率（%）', { value: asset?.salvage_rate ?? 5 }),
+    },
+    // Another category brings its salvage rate, and its term unless one has been typed.
+    ({ cat = picked, dep_years }) => {
+      if (cat === picked) return
+      const { years, salvage } = cats[(picked = cat)]!
+      editor.set({ dep_years: dep_years ?? years, salvage_rate: salvage })
+    },
+  )
+  const next = () => (box.close(), reload())
+
+  function save({ origin_value = 0, dep_years, salvage_rate = 0, ...texts }: typeof editor.draft) {
+    const figures = { origin_value, dep_years: dep_years ?? '', salvage_rate }
+    const request = apiPost('/fin/asset/save', { ...texts, ...figures, cat: picked, id: asset?.id ?? 0 })
+    return saved(request, { done: ({ code }) => `已保存 ${code}`, failed: '保存失败', next })
+  }
+
+  async function remove({ id }: Asset) {
+    if (await ask('删除后不可恢复，确定？'))
+      await saved(apiPost('/fin/asset/del', { id }), { done: '已删除', failed: '删除失败', next })
+  }
+
+  const box = sheet(
+    asset ? `编辑资产 ${asset.code}` : '新增资产',
+    ({ close }) =>
+      editor.view('保存', save, {
+        live: (draft) => callout(faCalcPrev(draft.origin_value, draft.dep_years, draft.salvage_rate)),
+        beside: [asset ? button('删除资产', () => remove(asset), 'danger') : nothing, button('取消', close)],
+      }),
+    { id: 'faEdit' },
+  )
+}
+
+function faCalcPrev(cost = 0, years = 0, salvage = 0) {
+  if (!cost || !years) return '填原值后自动算月折旧'
+  const { residual, base, monthly, months } = straightLine(cost, years, salvage)
+  return [
+    `预计残值 ${yuan(residual)} · 应计折旧总额 ${yuan(base)}`,
+    `每月折旧 ${yuan(monthly)} · 共 ${months} 个月`,
+    '直线法（平均年限法），按月计提',
+  ].join('\n')
+}
+
+async function faDep(reload: Reload) {
+  const period = finPeriod()
+  if (!(await ask(`按 ${period} 计提固定资产折旧？\n将自动生成折旧凭证。`))) return
+  await saved(refusedIfIdle(apiPost('/fin/asset/depreciate', { period })), {
+    done: ({ count, amount, vno }) => `已计提 ${count} 项，合计 ¥${amount.toFixed(2)}，凭证 ${vno}`,
+    failed: '计提失败',
+    next: reload,
+  })
+}
+
+async function faDepOne({ id }: Asset) {
+  const reply = await here(apiGet(`/fin/asset/dep?period=${finPeriod()}`))
+  if (!reply.ok) return toast(reply.msg || '加载失败', false)
+  const entry = reply.data.list.find(({ asset_id }) => asset_id === id)
+  if (!entry) return toast('本期尚未计提折旧', false)
+  toast(`本期折旧 ¥${entry.amount.toFixed(2)}，累计 ¥${entry.acc_after.toFixed(2)}`)
+}
+
+async function faImport(reload: Reload) {
+  if (!(await ask('从产线台账导入设备？\n导入后需补充原值与购置日期。'))) return
+  await saved(apiPost('/fin/asset/import-equip'), {
+    done: ({ imported }) => `导入 ${imported} 台设备`,
+    failed: '导入失败',
+    next: reload,
+  })
+}

@@ -1,0 +1,134 @@
+/** 数据体检: which data the books still lack, and the import of opening balances. */
+import { html, nothing } from 'lit-html'
+import type { DataOf } from '../../../api/contract'
+import type { Health, HealthAction, HealthCheck, OpeningTotals } from '../../../api/finance/ledger/books'
+import { actions, button } from '../../kit/buttons'
+import { sheet } from '../../kit/dialogs'
+import { fmt, progress } from '../../kit/figures'
+import { field, form } from '../../kit/form'
+import { groupBy } from '../../kit/groups'
+import { callout, card, facts, page, type View } from '../../kit/page'
+import { row, rows } from '../../kit/rows'
+import { toast } from '../../kit/toast'
+import { apiGet, apiPost, settled } from '../../shell/rest'
+import { here, show } from '../../shell/routing'
+import { saved } from '../../shell/saving'
+import { service } from '../../shell/service'
+import { state } from '../../shell/state'
+import { backToHub, headLine, tinted, yuan } from './pieces'
+
+type Reload = () => unknown
+
+const MARKS = { ok: ['✓', 'green'], part: ['!', 'amber'], na: ['–', 'gray'], missing: ['○', 'red'] } as const
+
+export function vFinHealth() {
+  state.v = 'health'
+  return service({
+    frame: (content) => page({ back: backToHub(), title: '🩺 数据体检', sub: '看看还差哪些数据' }, content),
+    waiting: '检测中…',
+    load: () => apiGet('/fin/health'),
+    content: (health, { reload }) => [
+      scorePanel(health),
+      actions(
+        button('📥 导入期初', () => hlOpening(reload), 'main'),
+        button('初始化科目', () => hlInitSubj(reload)),
+      ),
+      [...groupBy(health.items, ({ mod }) => mod)].map(([mod, checks]) =>
+        card(
+          mod,
+          rows(checks, (check) => checkRow(check, reload)),
+        ),
+      ),
+    ],
+  })
+}
+
+function scorePanel({ score, level, done, total }: Health) {
+  const colour = score >= 85 ? 'green' : score >= 55 ? 'amber' : 'red'
+  return card('', [
+    html`<div class="books-figure">${tinted(`${score}分`, colour)}</div>`,
+    headLine(tinted(level, colour), `已完成 ${done} / ${total} 项`),
+    progress(score, 100, colour),
+  ])
+}
+
+function checkRow({ name, hint, state: found, action, actionName }: HealthCheck, reload: Reload) {
+  const [mark, colour] = MARKS[found]
+  const isOpen = found === 'part' || found === 'missing'
+  return row({
+    icon: tinted(mark, colour),
+    title: name,
+    text: hint,
+    end: isOpen && button(actionName, () => hlGo(action, reload), 'small'),
+  })
+}
+
+function hlGo(action: HealthAction, reload: Reload): unknown {
+  return action === 'openingImport' ? hlOpening(reload) : show(action)
+}
+
+function hlInitSubj(reload: Reload) {
+  return saved(apiPost('/fin/subject/init'), {
+    done: ({ total }) => `科目已初始化，共 ${total} 个`,
+    next: reload,
+  })
+}
+
+async function hlOpening(reload: Reload) {
+  const before = await here(apiGet('/fin/opening/list'))
+  const hint = '1002\t银行存款\t500000\t\n1122\t应收账款\t120000\t\n2202\t应付账款\t\t80000'
+  const pasted = form({ text: field.text('科目余额表', { lines: 7, hint }) })
+  let outcome: View =
+    before.ok && before.data.list.length ? held(before.data.list.length, before.data) : nothing
+
+  async function opImport(replace: boolean) {
+    const { text } = pasted.draft
+    if (!text) return toast('请先粘贴数据', false)
+    const reply = await settled(apiPost('/fin/opening/import', { text, replace }))
+    outcome = reply.ok ? imported(reply.data) : callout(reply.msg || '导入失败', 'red')
+    box.redraw()
+    if (reply.ok && state.v === 'health') await reload()
+  }
+
+  const box = sheet(
+    '期初余额',
+    () => [
+      callout([
+        '从原财务系统导出科目余额表，复制粘贴到下面即可。\n格式：',
+        html`<b>科目代码 科目名称 期初借方 期初贷方</b>`,
+        '（Tab 或逗号分隔）',
+      ]),
+      html`<div class="form books-paste">${pasted.fields()}</div>`,
+      outcome,
+      actions(
+        button('追加导入', () => opImport(false)),
+        button('覆盖导入', () => opImport(true), 'main'),
+      ),
+    ],
+    { id: 'finOpening' },
+  )
+}
+
+function held(count: number, { debit_total, credit_total, balanced, diff }: OpeningTotals) {
+  return facts(
+    [
+      '期初余额',
+      [`已录 ${count} 个科目 · `, balanced ? tinted('平衡', 'green') : tinted(`差 ${fmt(diff)}`, 'red')],
+    ],
+    ['借方合计', yuan(debit_total)],
+    ['贷方合计', yuan(credit_total)],
+  )
+}
+
+function imported(result: DataOf<'POST /fin/opening/import'>) {
+  const { missed, miss_list, balanced } = result
+  return callout(
+    [
+      `导入 ${result.imported} 个科目`,
+      missed ? tinted(`，${missed} 个未匹配`, 'red') : nothing,
+      `\n借方 ${yuan(result.debit_total)} · 贷方 ${yuan(result.credit_total)} · ${balanced ? '借贷平衡 ✓' : '借贷不平'}`,
+      missed ? tinted(`\n未匹配：${miss_list.join('、')}`, 'red') : nothing,
+    ],
+    balanced ? 'green' : 'red',
+  )
+}

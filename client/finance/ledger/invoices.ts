@@ -1,0 +1,201 @@
+/** 发票管理: the invoices that the company has received, from their entry to their voucher. */
+import { html, nothing } from 'lit-html'
+import type { FinanceInvoice, Verdict } from '../../../api/finance/ledger/invoices'
+import { actions, button } from '../../kit/buttons'
+import { ask, say, sheet } from '../../kit/dialogs'
+import { fmt, kpi, kpis, tag } from '../../kit/figures'
+import { field, form } from '../../kit/form'
+import { callout, empty, facts, page } from '../../kit/page'
+import { row, rows } from '../../kit/rows'
+import { toast } from '../../kit/toast'
+import { apiGet, apiPost } from '../../shell/rest'
+import { newest } from '../../shell/routing'
+import { saved } from '../../shell/saving'
+import { service, together } from '../../shell/service'
+import { state } from '../../shell/state'
+import { backToHub, headLine, longYuan, refusedIfIdle, tinted, yuan } from './pieces'
+
+type Reload = () => unknown
+
+const STATUSES = [
+  ['待查验', 'amber'],
+  ['已查验', 'green'],
+  ['查验不符', 'red'],
+] as const
+
+export function vFinInvoices() {
+  state.v = 'inv'
+  return service({
+    frame: (content) =>
+      page({ back: backToHub(), title: '🧾 发票管理', sub: '录入 · 查重 · 查验 · 入账' }, content),
+    load: () => together(apiGet('/fin/invoice/list'), apiGet('/fin/invoice/types')),
+    content([{ list, sum }, { types }], { reload }) {
+      const edit = (invoice?: FinanceInvoice) => invEdit(invoice, types, reload)
+      return [
+        kpis(
+          kpi('发票总数', sum.count, '', '张'),
+          kpi('价税合计', longYuan(sum.total), '', `含税 ${fmt(sum.tax)}`),
+          kpi('待查验', sum.wait, '', `已查验 ${sum.verified}`, 'wn'),
+          kpi('异常', sum.bad, '', '查验不符', 'dn'),
+        ),
+        actions(
+          button('+ 录入发票', edit, 'main'),
+          button('查验', () => invVerify(list, reload)),
+          button('入账', () => invToVoucher(list, reload)),
+        ),
+        list.length
+          ? rows(list, (invoice) => invoiceRow(invoice, () => invDetail(invoice, edit)))
+          : empty('还没有发票', headLine('录入后自动查重 + 金额勾稽 + 税率校验'), '🧾'),
+      ]
+    },
+  })
+}
+
+function invoiceRow(invoice: FinanceInvoice, open: () => unknown) {
+  const { seller, idate, category, amount, tax, total } = invoice
+  const [status, colour] = STATUSES[invoice.status]!
+  return row({
+    title: invoice.number,
+    mark: [
+      tag(invoice.type_name, 'blue'),
+      tag(status, colour),
+      invoice.expense_id ? tag('已入账', 'green') : nothing,
+    ],
+    text: [
+      [seller || '—', idate, category].filter(Boolean).join(' · '),
+      `金额 ${fmt(amount)}　税额 ${fmt(tax)}　价税合计 ${fmt(total)}`,
+    ],
+    open,
+  })
+}
+
+function invDetail(invoice: FinanceInvoice, edit: (invoice: FinanceInvoice) => unknown) {
+  sheet(
+    `${invoice.type_name} ${invoice.number}`,
+    (box) => [
+      facts(
+        ['发票类型', invoice.type_name],
+        ['发票代码', invoice.code],
+        ['发票号码', invoice.number],
+        ['开票日期', invoice.idate],
+        ['金额', yuan(invoice.amount)],
+        ['税额', yuan(invoice.tax)],
+        ['价税合计', html`<b>${yuan(invoice.total)}</b>`],
+        ['销售方', invoice.seller],
+        ['销方税号', invoice.seller_taxno],
+        ['校验码', invoice.check_code],
+        ['费用类别', invoice.category],
+        ['报销人', invoice.applicant],
+        ['查验状态', STATUSES[invoice.status]![0]],
+        ['查验时间', invoice.verify_at],
+        ['查验说明', invoice.verify_msg],
+      ),
+      actions(button('编辑', () => (box.close(), edit(invoice)), 'main')),
+    ],
+    { id: 'invDetail' },
+  )
+}
+
+function invEdit(invoice: FinanceInvoice | undefined, types: Record<string, string>, reload: Reload) {
+  const choices = Object.entries(types)
+  let verdict: Verdict | undefined
+  const editor = form(
+    {
+      itype: field.select('发票类型', choices, { value: invoice?.itype ?? choices[0]![0], none: false }),
+      code: field.text('发票代码', { value: invoice?.code, hint: '10或12位', keys: 'numeric' }),
+      number: field.text('发票号码', {
+        value: invoice?.number,
+        required: '请填发票号码',
+        hint: '8或20位',
+        keys: 'numeric',
+      }),
+      idate: field.date('开票日期', { value: invoice?.idate }),
+      category: field.text('费用类别', { value: invoice?.category, hint: '办公费/差旅费' }),
+      amount: field.number('金额（不含税）', { value: invoice?.amount }),
+      tax: field.number('税额', { value: invoice?.tax }),
+      total: field.number('价税合计（留空自动算）', { value: invoice?.total }),
+      seller: field.text('销售方名称', { value: invoice?.seller }),
+      seller_taxno: field.text('销方税号', { value: invoice?.seller_taxno, hint: '18位' }),
+      check_code: field.text('校验码', { value: invoice?.check_code, hint: '20位', keys: 'numeric' }),
+      applicant: field.text('报销人', { value: invoice?.applicant }),
+    },
+    () => void invCheckNow(),
+  )
+  const next = () => (box.close(), reload())
+
+  function invForm() {
+    const { itype = '', amount = '', tax = '', total = '', ...texts } = editor.draft
+    return { ...texts, id: invoice?.id ?? 0, itype, amount, tax, total }
+  }
+
+  let checked = ''
+  async function invCheckNow(): Promise<void> {
+    const fields = { ...invForm(), seller: '', category: '', applicant: '' }
+    if (checked === JSON.stringify(fields)) return
+    checked = JSON.stringify(fields)
+    const reply = await newest('invoice check', apiPost('/fin/invoice/check', fields))
+    verdict = reply.ok ? reply.data : undefined
+    box.redraw()
+  }
+
+  function save() {
+    return saved(apiPost('/fin/invoice/save', invForm()), {
+      failed: '保存失败',
+      next: ({ valid, errs }) => (valid ? (toast('已保存'), next()) : say(errs.join('\n'))),
+    })
+  }
+
+  async function remove({ id }: FinanceInvoice) {
+    if (await ask('删除这张发票？'))
+      await saved(apiPost('/fin/invoice/del', { id }), { done: '已删除', failed: '删除失败', next })
+  }
+
+  const box = sheet(
+    invoice ? '编辑发票' : '录入发票',
+    ({ close }) =>
+      editor.view('保存', save, {
+        live: () => verdictBox(verdict),
+        beside: [
+          invoice ? button('删除发票', () => remove(invoice), 'danger') : nothing,
+          button('取消', close),
+        ],
+      }),
+    { id: 'invEdit' },
+  )
+}
+
+function verdictBox(verdict: Verdict | undefined) {
+  if (!verdict) return callout('填写后自动校验', 'gray')
+  const { errs, warns } = verdict
+  if (!errs.length && !warns.length) return callout('✓ 校验通过，可以保存', 'green')
+  const lines = [
+    ...errs.map((text) => tinted(`✕ ${text}\n`, 'red')),
+    ...warns.map((text) => tinted(`! ${text}\n`, 'amber')),
+  ]
+  return callout(lines, errs.length ? 'red' : 'amber')
+}
+
+async function invVerify(list: FinanceInvoice[], reload: Reload) {
+  const ids = list.filter(({ status }) => status === 0).map(({ id }) => id)
+  if (!ids.length) return toast('没有待查验的发票', false)
+  if (!(await ask(`查验 ${ids.length} 张发票？`))) return
+  await saved(apiPost('/fin/invoice/verify', { ids }), {
+    done({ results }) {
+      const bad = results.filter(({ status }) => status === 2).length
+      return `查验完成 ${results.length} 张，${bad ? `${bad} 张异常` : '全部通过'}（本地校验）`
+    },
+    failed: '查验失败',
+    next: reload,
+  })
+}
+
+async function invToVoucher(list: FinanceInvoice[], reload: Reload) {
+  const ids = list.filter(({ expense_id, status }) => !expense_id && status !== 2).map(({ id }) => id)
+  if (!ids.length) return toast('没有可入账的发票', false)
+  if (!(await ask(`把 ${ids.length} 张发票入账生成凭证？\n借：费用科目 + 应交税费\n贷：银行存款`))) return
+  await saved(refusedIfIdle(apiPost('/fin/invoice/to-voucher', { ids })), {
+    done: ({ created, vno, total }) => `已入账 ${created} 张，凭证 ${vno}，合计 ${yuan(total)}`,
+    failed: '入账失败',
+    next: reload,
+  })
+}

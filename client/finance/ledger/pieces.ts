@@ -1,0 +1,59 @@
+/** What the screens of the books share. */
+import './ledger.css'
+import { html } from 'lit-html'
+import type { Reply } from '../../../api/contract'
+import { round } from '../../../api/money'
+import type { Colour } from '../../kit/colours'
+import { ymd } from '../../kit/dates'
+import { fmt } from '../../kit/figures'
+import type { View } from '../../kit/page'
+import { apiGet } from '../../shell/rest'
+import { backTo, here } from '../../shell/routing'
+
+let picked = ''
+let usual = ''
+
+/** The accounting period of the statements and of the depreciation run: this month, until the user picks another. */
+export const finPeriod = () => picked || usual || ymd().slice(0, 7)
+export const pickPeriod = (period: string) => void (picked = period)
+
+/** The back end says which month it is in the company's time. Without its answer, the device's month stands. */
+export async function learnPeriod() {
+  if (picked) return
+  const reply = await here(apiGet('/fin/periods'))
+  if (reply.ok) usual = reply.data.list[0]?.period ?? ''
+}
+
+export const backToHub = () => backTo('返回费控中心', 'vCost')
+
+const cents = new Intl.NumberFormat('zh-CN', { minimumFractionDigits: 2, maximumFractionDigits: 2 })
+
+/** An amount as accountants write it: -1234.5 is (1,234.50), and nothing is "—". */
+export function fmtAmt(amount = 0) {
+  if (!amount) return '—'
+  const text = cents.format(Math.abs(round(amount)))
+  return amount < 0 ? `(${text})` : text
+}
+
+export const yuan = (amount: number) => `¥${fmt(amount)}`
+
+/** For a figure card, in which hundreds of millions with their cents have to fit on a phone. */
+export const longYuan = (amount: number) => html`<span class="books-sum">${yuan(amount)}</span>`
+
+export const tinted = (text: View, colour: Exclude<Colour, `#${string}`>) =>
+  html`<span class="books-hue ${colour}">${text}</span>`
+
+/** As `fmtAmt`, and red when negative. */
+export const signedAmt = (amount: number) => (amount < 0 ? tinted(fmtAmt(amount), 'red') : fmtAmt(amount))
+
+/** Small texts side by side, as under the title of a statement. */
+export const headLine = (...texts: View[]) =>
+  html`<p class="books-head">${texts.map((text) => html`<span>${text}</span>`)}</p>`
+
+/** A run that found nothing to book says why in `msg`. The user is told that as a failure. */
+export async function refusedIfIdle<Data extends { msg: string }>(
+  run: Promise<Reply<Data>>,
+): Promise<Reply<Data>> {
+  const reply = await run
+  return reply.ok && reply.data.msg ? { ok: false, msg: reply.data.msg } : reply
+}

@@ -1,0 +1,144 @@
+/** The three statements and the expense analysis, with each line's explanation and manual amount. */
+import { html, nothing } from 'lit-html'
+import type { Report, StatementLine } from '../../../api/finance/ledger/books'
+import { exact, round, sum } from '../../../api/money'
+import { link } from '../../kit/buttons'
+import { askText, sheet } from '../../kit/dialogs'
+import { typedNumber } from '../../kit/fields'
+import { callout, card, facts, notes } from '../../kit/page'
+import { table } from '../../kit/table'
+import { toast } from '../../kit/toast'
+import { apiPost } from '../../shell/rest'
+import { saved } from '../../shell/saving'
+import { fmtAmt, headLine, signedAmt, tinted, yuan } from './pieces'
+
+type Reload = () => unknown
+
+export const profitAndLoss = ({ pl, period }: Report, reload: Reload) =>
+  statement('利润表', pl, period, reload)
+
+export function balanceSheet({ bs_a, bs_l, period, balanced, diff }: Report, reload: Reload) {
+  return [
+    card('资产负债表', headLine('编制单位：本企业', `${period} 期末`, '单位：元')),
+    html`<div class="two">
+      ${card('资产', lineTable(bs_a, period, reload))}
+      ${card('负债和所有者权益', lineTable(bs_l, period, reload))}
+    </div>`,
+    balanced
+      ? callout('✔ 试算平衡：资产总计 = 负债和所有者权益总计', 'green')
+      : callout(`✖ 试算不平：差额 ${fmtAmt(diff)} 元，请核对数据`, 'red'),
+    notes('点 ⓘ 查看该行填表说明。资产总计必须等于负债和所有者权益总计，否则报表不平。'),
+  ]
+}
+
+export function cashFlow(report: Report, reload: Reload) {
+  const { cash_match, cash_net } = report
+  return [
+    statement('现金流量表', report.cf, report.period, reload),
+    card('', [
+      cash_match ? callout('✓ 现金核对一致', 'green') : callout('✕ 现金核对不平', 'red'),
+      facts(
+        ['期初现金余额', yuan(report.cash_open)],
+        ['本期净增加', cash_net < 0 ? tinted(yuan(cash_net), 'red') : tinted(`+${yuan(cash_net)}`, 'green')],
+        ['推算期末现金', yuan(report.cash_end)],
+        ['资产负债表货币资金', yuan(report.cash_bs)],
+      ),
+    ]),
+  ]
+}
+
+const EXPENSES = [
+  ['销售费用', 'exp_sale'],
+  ['管理费用', 'exp_mgr'],
+  ['研发费用', 'exp_rd'],
+  ['财务费用', 'exp_fin'],
+  ['税金及附加', 'tax_sur'],
+] as const
+
+export function expenseShares({ pl, period }: Report) {
+  const amountOf = (key: string) => pl.find((line) => line.key === key)?.value ?? 0
+  const revenue = amountOf('rev_main')
+  const share = (amount: number, redAbove = Infinity) => {
+    if (!revenue) return '—'
+    const percent = exact((amount / revenue) * 100)
+    const text = `${round(percent, 1).toFixed(1)}%`
+    return percent > redAbove ? tinted(text, 'red') : text
+  }
+  const total = sum(EXPENSES, ([, key]) => amountOf(key))
+  return [
+    card('费用明细表', [
+      headLine(period, '单位：元'),
+      table(
+        EXPENSES,
+        [
+          ['费用项目', ([name]) => name],
+          ['金额', ([, key]) => fmtAmt(amountOf(key)), 'n'],
+          ['占收入', ([, key]) => share(amountOf(key), 20), 'n'],
+        ],
+        { total: ['期间费用合计', fmtAmt(total), share(total)] },
+      ),
+    ]),
+    notes('「占收入」比例超过 20% 标红，提示该项费用异常。一般管理费用占收入 8%–12% 为合理区间。'),
+  ]
+}
+
+function statement(title: string, lines: StatementLine[], period: string, reload: Reload) {
+  return card(title, [
+    headLine('编制单位：本企业', period, '单位：元'),
+    lineTable(lines, period, reload),
+    headLine('○ 点金额可录入（浅蓝行为公式自动计算，不可改）　○ 点 ⓘ 查看该行填表说明'),
+  ])
+}
+
+function lineTable(lines: StatementLine[], period: string, reload: Reload) {
+  const draw = (line: StatementLine) =>
+    html`<tr class=${line.bold ? 'summed' : ''}>
+      <td>${line.row}</td>
+      <td>${line.name}</td>
+      <td class="n">${link(signedAmt(line.value), () => finTapAmt(line, period, reload))}</td>
+      <td>${explainer(line)}</td>
+    </tr>`
+  return html`<table class="statement">
+    <thead>
+      <tr>
+        <th>行次</th>
+        <th>项目</th>
+        <th class="n">本期金额</th>
+        <th>说明</th>
+      </tr>
+    </thead>
+    <tbody>
+      ${lines.map(draw)}
+    </tbody>
+  </table>`
+}
+
+function explainer(line: StatementLine) {
+  const label = `${captionOf(line)}的填表说明`
+  return html`<button type="button" class="link" aria-label=${label} @click=${() => finDesc(line)}>ⓘ</button>`
+}
+
+const captionOf = ({ name }: StatementLine) => name.replace(/^[一二三四、＋减\s]+/, '')
+
+function finDesc(line: StatementLine) {
+  const { row, value, desc, formula } = line
+  const content = () => [
+    headLine(`行次 ${row}`),
+    facts(['本期金额', html`<span class="books-figure">${fmtAmt(value)}</span>`]),
+    card('填表说明', html`<p class="lines">${desc || '—'}</p>`),
+    formula ? card('计算公式', html`<code>${formula}</code>`) : nothing,
+  ]
+  sheet(captionOf(line), content, { id: 'finDesc' })
+}
+
+async function finTapAmt(line: StatementLine, period: string, reload: Reload) {
+  if (line.calc) return toast('该行由公式自动计算，不需手工填写', false)
+  const answer = await askText(`录入「${captionOf(line)}」本期金额（元）`, String(line.value))
+  if (answer === null) return
+  // What follows the number, such as "元", is passed over.
+  const [figure] = /^\s*[-+]?[.。]?\d[\d,.。]*/.exec(answer.normalize('NFKC')) ?? []
+  const amount = figure ? typedNumber(figure) : NaN
+  if (Number.isNaN(amount)) return toast('请输入数字', false)
+  const request = apiPost('/fin/entry', { period, items: [{ key: line.key, amount }] })
+  await saved(request, { done: '已保存', failed: '保存失败', next: reload })
+}

@@ -1,0 +1,58 @@
+/** The trial balance, and the ledger of one of its subjects. */
+import { html } from 'lit-html'
+import type { SubjectLedger, Trial } from '../../../api/finance/ledger/books'
+import { link } from '../../kit/buttons'
+import { sheet } from '../../kit/dialogs'
+import { callout, card, facts, notes } from '../../kit/page'
+import { row, rows } from '../../kit/rows'
+import { table } from '../../kit/table'
+import { toast } from '../../kit/toast'
+import { apiGet } from '../../shell/rest'
+import { newest } from '../../shell/routing'
+import { fmtAmt, headLine, signedAmt } from './pieces'
+
+export function trialBalance({ list, total, balanced }: Trial, period: string) {
+  return [
+    card('科目余额表', [
+      headLine(`${list.length} 个科目`, period, '单位：元'),
+      table(
+        list,
+        [
+          ['科目', ({ code }) => code],
+          ['名称', ({ code, name }) => link(name, () => finLedger(code, period))],
+          ['期初', ({ open }) => fmtAmt(open), 'n'],
+          ['借方', ({ debit }) => fmtAmt(debit), 'n'],
+          ['贷方', ({ credit }) => fmtAmt(credit), 'n'],
+          ['期末', ({ end }) => html`<b>${signedAmt(end)}</b>`, 'n'],
+        ],
+        {
+          none: '本期无发生额，请先录入凭证',
+          total: ['合计', '', '', fmtAmt(total.debit), fmtAmt(total.credit), ''],
+        },
+      ),
+    ]),
+    balanced ? callout('✔ 借贷合计相等，账务平衡', 'green') : callout('✖ 借贷不平', 'red'),
+    notes('点科目名称查看明细账。期末为负数表示该科目出现逆向余额（如库存商品未录期初却已结转成本）。'),
+  ]
+}
+
+async function finLedger(code: string, period: string) {
+  const reply = await newest(`ledger ${code}`, apiGet(`/fin/ledger?period=${period}&code=${code}`))
+  if (!reply.ok) return toast('加载失败', false)
+  const { name, open, list, end } = reply.data
+  const content = () => [
+    headLine(`科目 ${code}`),
+    facts(['期初余额', fmtAmt(open)]),
+    rows(list, entryRow, '本期无发生'),
+    facts(['期末余额', html`<b>${fmtAmt(end)}</b>`]),
+  ]
+  sheet(`${name} 明细账`, content, { id: 'finLedger' })
+}
+
+function entryRow({ vno, vdate, summary, debit, credit, bal }: SubjectLedger['list'][number]) {
+  return row({
+    title: `${vno} · ${vdate}`,
+    text: [summary || '—', debit ? `借 ${fmtAmt(debit)}` : `贷 ${fmtAmt(credit)}`],
+    end: `余 ${fmtAmt(bal)}`,
+  })
+}

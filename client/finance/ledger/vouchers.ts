@@ -1,0 +1,119 @@
+/** A period's vouchers, and the editor of one. */
+import { html, nothing } from 'lit-html'
+import type { Voucher } from '../../../api/finance/ledger/books'
+import { VOUCHER_SOURCES } from '../../../api/finance/ledger/sources'
+import { SUBJECTS } from '../../../api/finance/ledger/subjects'
+import { round, sum } from '../../../api/money'
+import { button } from '../../kit/buttons'
+import { ask, sheet } from '../../kit/dialogs'
+import { tag } from '../../kit/figures'
+import { field, form } from '../../kit/form'
+import { card, empty, facts } from '../../kit/page'
+import { row, rows } from '../../kit/rows'
+import { toast } from '../../kit/toast'
+import { apiPost } from '../../shell/rest'
+import { saved } from '../../shell/saving'
+import { fmtAmt, tinted } from './pieces'
+
+type Line = { code?: string; debit?: number; credit?: number }
+
+const SUBJECT_CHOICES = [...SUBJECTS.values()].map(({ code, name }) => [code, `${code} ${name}`] as const)
+
+export function voucherList(list: Voucher[], period: string, reload: () => unknown) {
+  const edit = (voucher?: Voucher) => finVoucherEdit(voucher, period, reload)
+  return [
+    card(
+      `共 ${list.length} 张凭证`,
+      list.length
+        ? nothing
+        : empty('本期还没有凭证', html`<p>员工报销、领料、采购、销售等单据提交后会自动生成凭证</p>`),
+      button('+ 新建凭证', edit, 'small main'),
+    ),
+    list.length ? rows(list, (voucher) => voucherRow(voucher, () => edit(voucher))) : nothing,
+  ]
+}
+
+function voucherRow(
+  { vno, source, vdate, summary, items, debit, credit, balanced }: Voucher,
+  open: () => unknown,
+) {
+  const side = (amount: number) => html`<span>${amount ? fmtAmt(amount) : ''}</span>`
+  const lines = items.map(
+    (line) =>
+      html`<span class="voucher-line">
+        <span>${line.subject_code} ${line.subject_name}</span>${side(line.debit)}${side(line.credit)}
+      </span>`,
+  )
+  const verdict = balanced ? tinted('✔ 平衡', 'green') : tinted('✖ 不平', 'red')
+  return row({
+    title: vno,
+    mark: [tag(VOUCHER_SOURCES[source], 'blue'), tag(vdate)],
+    text: [summary || '—', ...lines, html`借 ${fmtAmt(debit)} / 贷 ${fmtAmt(credit)} ${verdict}`],
+    open,
+  })
+}
+
+function finVoucherEdit(voucher: Voucher | undefined, period: string, reload: () => unknown) {
+  const blank = { code: undefined, debit: undefined, credit: undefined }
+  const lines = voucher?.items.map(({ subject_code, debit, credit }) => ({
+    code: subject_code,
+    debit: debit || undefined,
+    credit: credit || undefined,
+  }))
+  const editor = form({
+    vdate: field.date('凭证日期', { value: voucher?.vdate ?? `${period}-01` }),
+    attach: field.number('附件张数', { value: voucher?.attach ?? 0, min: 0, whole: true, hint: '附件张数' }),
+    summary: field.text('摘要', { value: voucher?.summary, max: 200, hint: '摘要（如：支付 12 月房租）' }),
+    lines: field.rows(
+      '分录',
+      {
+        code: field.select('科目', SUBJECT_CHOICES, { none: '选科目' }),
+        debit: field.number('借方', { hint: '借' }),
+        credit: field.number('贷方', { hint: '贷' }),
+      },
+      { value: lines ?? [blank, blank], add: '+ 加一行' },
+    ),
+  })
+  const next = () => (box.close(), reload())
+
+  function save({ vdate, attach = 0, summary, lines: typed }: typeof editor.draft) {
+    const hasAmount = ({ debit, credit }: Line) => debit || credit
+    const unnamed = typed.findIndex((line) => hasAmount(line) && !line.code)
+    if (unnamed >= 0) return toast(`第 ${unnamed + 1} 行有金额，请选科目`, false)
+    const items = typed
+      .filter(hasAmount)
+      .map(({ code, debit = 0, credit = 0 }) => ({ code: code!, debit, credit }))
+    if (!items.length) return toast('请至少填一行分录', false)
+    const request = apiPost('/fin/voucher', { id: voucher?.id ?? 0, period, vdate, attach, summary, items })
+    const done = ({ vno }: { vno: string }) =>
+      `已保存 ${vno}${vdate && !vdate.startsWith(period) ? `，记入 ${vdate.slice(0, 7)}` : ''}`
+    return saved(request, { done, failed: '保存失败', next })
+  }
+
+  async function remove({ id }: Voucher) {
+    if (await ask('确定删除该凭证？删除后报表会重算。'))
+      await saved(apiPost('/fin/voucher/del', { id }), { done: '已删除', failed: '删除失败', next })
+  }
+
+  const box = sheet(
+    voucher ? `修改凭证 ${voucher.vno}` : '新建凭证',
+    () =>
+      editor.view('保存凭证', save, {
+        live: (draft) => finVoucherSum(draft.lines),
+        beside: voucher ? button('删除该凭证', () => remove(voucher), 'danger') : nothing,
+      }),
+    { id: 'finVoucher' },
+  )
+}
+
+function finVoucherSum(lines: Line[]) {
+  const debit = sum(lines, (line) => round(line.debit ?? 0))
+  const credit = sum(lines, (line) => round(line.credit ?? 0))
+  const verdict =
+    debit !== credit
+      ? tinted(`不平 ${(debit - credit).toFixed(2)}`, 'red')
+      : debit
+        ? tinted('平衡', 'green')
+        : tinted('—', 'red')
+  return facts(['借方合计', debit.toFixed(2)], ['贷方合计', credit.toFixed(2)], ['借贷', verdict])
+}

@@ -1,0 +1,163 @@
+/** Setting budgets directly, carrying a month's rest into another month, and the alerts. */
+import {
+  AlertChange,
+  BudgetAmount,
+  type BudgetsApi,
+  ById,
+  type Carry,
+  NewCarry,
+} from '../../../api/finance/expenses/budgets'
+import { budgetAlerts, monthAvail, monthOfItem } from '../../../api/finance/expenses/rules'
+import { round } from '../../../api/money'
+import { yuan } from '../../../api/purchasing/amounts'
+import type { Reminder } from '../../../api/workbench/workbench'
+import { holds } from '../../base/caller'
+import { type Endpoints, refuse } from '../../base/endpoints'
+import type { InCompany } from '../../base/lists'
+import { monthly } from '../../base/numbers'
+import type { Teller } from '../../base/subsystem'
+import {
+  alertOf,
+  bookOf,
+  BUDGET_ALERT,
+  BUDGET_LOG,
+  budgetsOf,
+  CARRY_LOG,
+  checkPlace,
+  departmentsOf,
+  findBudget,
+  itemNamed,
+  logChange,
+  MANAGERS,
+  needsFinance,
+  setBudget,
+  setMonths,
+  signed,
+} from './records'
+
+export const budgets: Endpoints<BudgetsApi> = {
+  'GET /expense/book': {
+    right: MANAGERS,
+    run(at) {
+      needsFinance(at, 'view')
+      return bookOf(at)
+    },
+  },
+
+  'GET /expense/choices': {
+    right: 'member',
+    run: async (at) => ({
+      depts: await departmentsOf(at),
+      items: [...new Set((await budgetsOf(at)).map(({ item }) => item))],
+    }),
+  },
+
+  'GET /expense/budget/log': {
+    right: MANAGERS,
+    async run(at) {
+      needsFinance(at, 'view')
+      const ofItem = await BUDGET_LOG.all(at, { of: at.query.item ?? '' })
+      return ofItem.filter(({ dept }) => dept === at.query.dept).toReversed()
+    },
+  },
+
+  'POST /expense/budget/add': {
+    right: MANAGERS,
+    body: BudgetAmount,
+    async run(change) {
+      needsFinance(change, 'edit')
+      const { dept, item, amt } = change.body
+      const budget = round(amt, 0) || refuse('请填写预算金额')
+      await checkPlace(change, { dept, item })
+      if (await findBudget(change, { dept, item })) refuse('该部门科目预算已存在，请直接调整')
+      await setBudget(change, { dept, item }, budget)
+      await logChange(change, { dept, item, from: 0, to: budget, memo: '新增预算项' })
+      return { budget }
+    },
+  },
+
+  'POST /expense/budget/adjust': {
+    right: MANAGERS,
+    body: BudgetAmount,
+    async run(change) {
+      needsFinance(change, 'edit')
+      const { dept, item, amt } = change.body
+      const before = (await findBudget(change, { dept, item })) ?? refuse('预算项不存在')
+      const budget = round(amt, 0) || refuse('请输入有效金额')
+      await setBudget(change, before, budget)
+      await logChange(change, { dept, item, from: before.budget, to: budget, memo: '手工调整' })
+      return { budget }
+    },
+  },
+
+  'POST /expense/alert': {
+    right: MANAGERS,
+    body: AlertChange,
+    async run(change) {
+      needsFinance(change, 'edit')
+      const before = await alertOf(change)
+      const { enabled = before.enabled, threshold = before.threshold } = change.body
+      await BUDGET_ALERT.put(change, { id: 1, enabled, threshold })
+      return { enabled, threshold }
+    },
+  },
+
+  'POST /expense/carry': {
+    right: MANAGERS,
+    body: NewCarry,
+    async run(change) {
+      needsFinance(change, 'edit')
+      const { item, fromM, toM, memo } = change.body
+      const amt = round(change.body.amt, 0) || refuse('请填写结转金额')
+      if (fromM === toM) refuse('请选择其他月份')
+      const book = await bookOf(change)
+      const rest = monthAvail(book, item, fromM) || refuse('本月无可用结余')
+      if (change.body.amt > round(rest + 0.5)) refuse(`结转金额不能超过可用结余 ${yuan(rest)}`)
+      const carry = {
+        id: await CARRY_LOG.newKey(change, monthly('CT')),
+        item,
+        year: book.year,
+        fromM,
+        toM,
+        amt,
+        memo: memo.trim() || `${fromM}月结余结转${toM}月`,
+        ...signed(change),
+      }
+      await move(change, carry, amt)
+      return CARRY_LOG.put(change, carry)
+    },
+  },
+
+  'POST /expense/carry/undo': {
+    right: MANAGERS,
+    body: ById,
+    async run(change) {
+      needsFinance(change, 'edit')
+      const carry = (await CARRY_LOG.get(change, change.body.id)) ?? refuse('该结转不存在，可能已被撤回')
+      await move(change, carry, -carry.amt)
+      await CARRY_LOG.remove(change, carry.id)
+      return null
+    },
+  },
+}
+
+/** Moves an amount between the carry-over's two months, as their budgets stand now. */
+async function move(change: InCompany, { item, year, fromM, toM }: Carry, amt: number) {
+  const book = await bookOf(change, year)
+  await setMonths(change, await itemNamed(change, item), year, {
+    [fromM]: monthOfItem(book, item, fromM).budget - amt,
+    [toM]: monthOfItem(book, item, toM).budget + amt,
+  })
+}
+
+export const budgetsRunningOut: Teller<Reminder> = {
+  right: MANAGERS,
+  async tell(sql, session) {
+    if (!holds(session, 'fin.view')) return undefined
+    const at = { sql, session }
+    const alerts = budgetAlerts({ budgets: await budgetsOf(at), alert: await alertOf(at) })
+    if (!alerts.length) return undefined
+    const lines = alerts.slice(0, 3).map(({ dept, item, rate }) => `${dept} · ${item} ${rate}%`)
+    return { icon: '💰', title: `预算预警 ${alerts.length} 项`, lines, view: 'cost' }
+  },
+}

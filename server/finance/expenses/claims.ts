@@ -1,0 +1,161 @@
+/** The hub's claims. Passing one charges its budget and books its voucher, all in one step. */
+import type { Place, Status } from '../../../api/finance/expenses/budgets'
+import {
+  type ClaimsApi,
+  type Expense,
+  ExpenseDecision,
+  type Expenses,
+  NewExpense,
+} from '../../../api/finance/expenses/claims'
+import { expenseSubject } from '../../../api/finance/ledger/subjects'
+import { round, toCents, toYuan } from '../../../api/money'
+import { bareName } from '../../../api/names'
+import { dayText } from '../../../api/times'
+import { holds } from '../../base/caller'
+import { type Endpoints, refuse } from '../../base/endpoints'
+import type { InCompany } from '../../base/lists'
+import { monthly, nextCount } from '../../base/numbers'
+import type { Waiting } from '../../base/subsystem'
+import { postVoucher } from '../ledger/vouchers'
+import { BUDGETS, calendarOf, checkPlace, findBudget, MANAGERS, needsFinance } from './records'
+
+interface Row extends Omit<Expense, 'amt' | 'by'> {
+  id: number
+  cents: number
+  by_id: number
+  by_name: string
+}
+
+export const claims: Endpoints<ClaimsApi> = {
+  'GET /expense/claims': {
+    right: MANAGERS,
+    run(at) {
+      needsFinance(at, 'view')
+      const { dept = '', item = '', most } = at.query
+      return expensesOf(at, { dept, item }, Math.max(1, Math.trunc(Number(most)) || 100))
+    },
+  },
+
+  'GET /expense/mine': {
+    right: 'member',
+    async run({ sql, session }) {
+      const rows = await sql<Row>`
+        select * from expense_claims where company = ${session.company} and by_id = ${session.user} order by id`
+      return rows.map(expenseOf)
+    },
+  },
+
+  'POST /expense/claim': {
+    right: MANAGERS,
+    body: NewExpense,
+    async run(change) {
+      needsFinance(change, 'edit')
+      const { sql, session, body } = change
+      const cents = toCents(body.amt) || refuse('请填写金额')
+      await checkPlace(change, body)
+      const id = await nextCount(change, 'expenseClaims', async () => (await countOf(change)) + 1)
+      const no = monthly('FY')(id)
+      await sql`insert into expense_claims (company, id, no, date, dept, item, cents, by_id, by_name, memo, st, passed_on)
+        values (${session.company}, ${id}, ${no}, ${dayText()}, ${body.dept}, ${body.item}, ${cents}, ${session.user},
+          ${bareName(session.name)}, ${body.memo.trim() || '—'}, '待审批', '')`
+      return { no }
+    },
+  },
+
+  'POST /expense/claim/decide': {
+    right: MANAGERS,
+    body: ExpenseDecision,
+    async run(change) {
+      needsFinance(change, 'edit')
+      const { sql, session, body } = change
+      const [row] =
+        await sql<Row>`select * from expense_claims where company = ${session.company} and no = ${body.no}`
+      if (!row) return refuse('报销单不存在')
+      if (row.st !== '待审批') refuse(`该报销单${row.st}，不能重复审批`)
+      const passes = body.act === 'pass'
+      if (passes && row.by_id === session.user && !session.owner) refuse('不能审批自己提交的报销')
+      const day = dayText()
+      await sql`update expense_claims set st = ${passes ? '已通过' : '已驳回'}, passed_on = ${passes ? day : ''}
+        where company = ${session.company} and id = ${row.id}`
+      if (!passes) return {}
+      await charge(change, expenseOf(row))
+      return { vno: await finAutoExpense(change, row, day) }
+    },
+  },
+}
+
+async function charge(change: InCompany, expense: Expense) {
+  const row = await findBudget(change, expense)
+  if (!row) return
+  const { year } = calendarOf(change)
+  await BUDGETS.put(change, {
+    ...row,
+    used: { ...row.used, [year]: round((row.used[year] ?? 0) + expense.amt) },
+  })
+}
+
+async function finAutoExpense(
+  change: InCompany,
+  { no, dept, item, cents, by_name, memo }: Row,
+  date: string,
+) {
+  const { vno } = await postVoucher(change, {
+    source: 'expense',
+    key: `claim ${no}`,
+    date,
+    summary: `${memo}（${by_name}）`,
+    lines: [
+      { code: expenseSubject(item), debit: cents, dept, memo: item },
+      { code: '1001', credit: cents, memo: '现金支付' },
+    ],
+  })
+  return vno
+}
+
+/** With an empty place, the claims of the whole company. */
+async function expensesOf(
+  { sql, session }: InCompany,
+  { dept, item }: Place,
+  most: number,
+): Promise<Expenses> {
+  const everywhere = item ? 0 : 1
+  const rows: Row[] = []
+  const totals = {} as Expenses['totals']
+  for (const st of ['待审批', '已通过', '已驳回'] satisfies Status[]) {
+    const newest = await sql<Row>`select * from expense_claims
+      where company = ${session.company} and st = ${st} and (${everywhere} = 1 or (dept = ${dept} and item = ${item}))
+      order by id desc limit ${most}`
+    for (const row of newest) rows.push(row)
+    const [total] = await sql<{ count: number; cents: number }>`
+      select count(*) as count, cast(coalesce(sum(cents), 0) as bigint) as cents from expense_claims
+      where company = ${session.company} and st = ${st} and (${everywhere} = 1 or (dept = ${dept} and item = ${item}))`
+    totals[st] = { count: total!.count, amt: toYuan(total!.cents) }
+  }
+  return { list: rows.sort((a, b) => b.id - a.id).map(expenseOf), totals }
+}
+
+async function countOf({ sql, session }: InCompany) {
+  const [all] = await sql<{ count: number }>`
+    select count(*) as count from expense_claims where company = ${session.company}`
+  return all!.count
+}
+
+function expenseOf({ no, date, dept, item, cents, by_name, memo, st }: Row): Expense {
+  return { no, date, dept, item, amt: toYuan(cents), by: by_name, memo, st }
+}
+
+export const waitingClaims: Waiting<'expense'> = {
+  type: 'expense',
+  icon: '💰',
+  name: '费用报销',
+  title: '费控中心的报销单，通过后计入预算并生成凭证',
+  sub: '有费用报销等待审批',
+  right: MANAGERS,
+  async find(sql, session, most) {
+    if (!holds(session, 'fin.edit')) return { count: 0, items: [] }
+    const rows = await sql<Row & { count: number }>`select *, count(*) over () as count from expense_claims
+      where company = ${session.company} and st = '待审批' and by_id <> ${session.owner ? -1 : session.user}
+      order by id limit ${most}`
+    return { count: rows[0]?.count ?? 0, items: rows.map(expenseOf) }
+  },
+}

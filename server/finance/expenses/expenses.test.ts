@@ -1,0 +1,230 @@
+import { afterEach, expect, test, vi } from 'vitest'
+import type { BudgetBook } from '../../../api/finance/expenses/budgets'
+import { monthOfItem, rateOf, yearBudget } from '../../../api/finance/expenses/rules'
+import { dayText } from '../../../api/times'
+import { OTHER_COMPANY, shareTestApp } from '../../testing/app'
+
+const at = await shareTestApp()
+afterEach(() => void vi.useRealTimers())
+
+// A real company: its owner and two managers.
+await at.database.change(async ({ sql }) => {
+  for (const user of [1, 2, 3]) {
+    await sql`insert into members (company, user_id, name, role, owner, dept, pos, status)
+      values (${OTHER_COMPANY}, ${user}, ${`同事${user}`}, ${user === 1 ? 'admin' : 'manager'}, ${user === 1 ? 1 : 0}, '市场部', '', 1)
+      on conflict (company, user_id) do update set name = excluded.name, role = excluded.role, owner = excluded.owner, dept = excluded.dept`
+  }
+})
+const owner = await at.signIn('admin', OTHER_COMPANY)
+const first = await at.signIn('manager', OTHER_COMPANY)
+const second = await at.signIn('staff', OTHER_COMPANY)
+
+const post = (path: string, body: object, token = owner): Promise<any> =>
+  at.call(`POST /expense${path}`, { token, body })
+const get = async (path: string, token = owner): Promise<any> =>
+  (await at.call(`GET /expense${path}`, { token })).data
+const book = (): Promise<BudgetBook> => get('/book')
+const dept = '市场部'
+const budgetOf = async (item: string) => (await book()).budgets.find((row) => row.item === item)!
+const monthOf = async (item: string, month: number) => monthOfItem(await book(), item, month).budget
+
+async function claim(item: string, amt: number, token = owner): Promise<string> {
+  return (await post('/claim', { dept, item, amt, memo: '' }, token)).data.no
+}
+
+async function newItem(item: string, amt: number) {
+  await post('/item/add', { name: item, budget: 0 })
+  expect(await post('/budget/add', { dept, item, amt })).toMatchObject({ ok: true })
+  return item
+}
+
+const linesOf = (no: string) => at.database.sql`
+  select v.period, v.summary, l.code, l.debit, l.credit from fin_vouchers v
+  join fin_lines l on l.company = v.company and l.voucher = v.id
+  where v.company = ${OTHER_COMPANY} and v.source_key = ${`claim ${no}`} order by l.place`
+
+async function waiting(type: string, token: string) {
+  const { data } = await at.call('GET /todo/board', { token })
+  return data!.groups.find((group) => group.type === type)?.count ?? 0
+}
+
+test('a real company begins with the six items and nothing else', async () => {
+  expect(await book()).toMatchObject({
+    isDemo: false,
+    budgets: [],
+    spent: [],
+    carries: [],
+    items: { length: 6 },
+  })
+  expect(await get('/invoices')).toEqual([])
+  expect((await post('/claim', { dept: '印刷车间', item: '差旅招待', amt: 5, memo: '' })).msg).toContain(
+    '不存在',
+  )
+})
+
+test('two managers pass one claim of 39,120 against 48,000 at once: one voucher, 82 % used', async () => {
+  const item = '差旅招待'
+  await post('/budget/add', { dept, item, amt: 48_000 })
+  const no = await claim(item, 39_120)
+  expect(await waiting('expense', first)).toBe(1)
+
+  const replies = await Promise.all(
+    [first, second].map((token) => post('/claim/decide', { no, act: 'pass' }, token)),
+  )
+  expect(replies.map(({ ok }) => ok).sort()).toEqual([false, true])
+  const voucher = { period: dayText().slice(0, 7), summary: '—（同事1）' }
+  expect(await linesOf(no)).toEqual([
+    { ...voucher, code: '6602', debit: 3_912_000, credit: 0 },
+    { ...voucher, code: '1001', debit: 0, credit: 3_912_000 },
+  ])
+  expect(rateOf(await budgetOf(item))).toBe(82)
+  expect(yearBudget(await book())).toEqual({ budget: 48_000, used: 39_120 })
+  expect(await waiting('expense', first)).toBe(0)
+
+  const reminders = async () => (await at.call('GET /dashboard/cfg', { token: first })).data!.reminders
+  expect(await reminders()).toContainEqual(expect.objectContaining({ lines: ['市场部 · 差旅招待 82%'] }))
+  await post('/alert', { threshold: 85 })
+  expect(await reminders()).not.toContainEqual(expect.objectContaining({ view: 'cost' }))
+})
+
+test('only the owner passes their own claim; a rejection books nothing; a claim needs no budget', async () => {
+  const no = await claim('设备维修', 10.005, first)
+  expect([await waiting('expense', first), await waiting('expense', second)]).toEqual([0, 1])
+  expect((await post('/claim/decide', { no, act: 'pass' }, first)).msg).toBe('不能审批自己提交的报销')
+  await post('/claim/decide', { no, act: 'reject' }, second)
+  expect((await post('/claim/decide', { no, act: 'pass' })).ok).toBe(false)
+  expect(await linesOf(no)).toEqual([])
+  expect(await get('/mine', first)).toMatchObject([{ no, amt: 10.01, st: '已驳回' }])
+
+  const own = await claim('设备维修', 7)
+  await post('/claim/decide', { no: own, act: 'pass' })
+  expect(await linesOf(own)).toMatchObject([{ code: '5101' }, { code: '1001' }])
+  expect(await budgetOf('设备维修')).toBeUndefined()
+  expect(await get('/claims?most=1')).toMatchObject({
+    list: [{ no: own }, { no }],
+    totals: { 已通过: { count: 2, amt: 39_127 }, 待审批: { count: 0, amt: 0 } },
+  })
+})
+
+test("a month's whole rest is carried over once, and taken back once", async () => {
+  const item = await newItem('展会', 12_000)
+  const carry = (amt: number, token = owner) =>
+    post('/carry', { item, fromM: 3, toM: 4, amt, memo: '' }, token)
+  expect((await carry(1000.51)).msg).toBe('结转金额不能超过可用结余 ¥1,000')
+  const replies = await Promise.all([carry(1000, first), carry(1000, second)])
+  expect(replies.map(({ ok }) => ok).sort()).toEqual([false, true])
+  expect([await monthOf(item, 3), await monthOf(item, 4)]).toEqual([0, 2000])
+
+  const { id } = replies.find(({ ok }) => ok).data
+  for (const ok of [true, false]) expect((await post('/carry/undo', { id })).ok).toBe(ok)
+  expect([await monthOf(item, 3), await monthOf(item, 4)]).toEqual([1000, 1000])
+  expect((await carry(5)).data.id).not.toBe(id)
+})
+
+test('a monthly request must fit the year when it is filed and when it is passed', async () => {
+  const item = await newItem('培训', 12_000)
+  const ask = async (scope: string, month: number, newV: number, token = first) => {
+    const { data } = await post('/request', { scope, month, dept, item, newV, memo: '加课' }, token)
+    return data.excess ?? (await get('/requests'))[0].id
+  }
+  const pass = (id: string, token = owner) => post('/request/decide', { id, act: 'pass' }, token)
+  expect(await ask('月度', 5, 1013)).toEqual({ months: 12_013, year: 12_000 })
+  const [may, june] = [await ask('月度', 5, 1012), await ask('月度', 6, 1012)]
+  const own = await ask('年度', 1, 24_000, owner)
+  expect([await waiting('budget', owner), await waiting('budget', second)]).toEqual([2, 0])
+  expect((await pass(own)).msg).toBe('不能审批自己提交的申请')
+  expect((await pass(may, second)).status).toBe(403)
+
+  expect((await pass(may)).data).toEqual({})
+  expect((await pass(may)).ok).toBe(false)
+  expect((await pass(june)).data).toEqual({ excess: { months: 12_024, year: 12_000 } })
+  expect([await monthOf(item, 5), await monthOf(item, 6)]).toEqual([1012, 1000])
+
+  await pass(await ask('年度', 1, 6000))
+  expect((await budgetOf(item)).budget).toBe(6000)
+  expect(await get(`/budget/log?${new URLSearchParams({ dept, item })}`)).toMatchObject([
+    { from: 12_000, to: 6000, by: '同事1', memo: '审批通过（年度）加课' },
+    { from: 1000, to: 1012, memo: '审批通过（5月）加课' },
+    { from: 0, memo: '新增预算项' },
+  ])
+})
+
+test('a renamed item keeps all that it had; one with data is deleted only by a warned administrator', async () => {
+  await post('/item/add', { name: ' 绿化 ', budget: 1234.5 })
+  expect((await post('/item/add', { name: '绿化', budget: 0 })).msg).toBe('该科目已存在')
+  const no = await claim('绿化', 3)
+  await post('/carry', { item: '绿化', fromM: 1, toM: 2, amt: 100, memo: '' })
+  await post('/request', { scope: '年度', month: 1, dept, item: '绿化', newV: 9, memo: '补种' }, first)
+  await post('/item/rename', { name: '绿化', to: '园林' })
+  expect((await get('/items')).at(-1)).toEqual({ name: '园林', budget: 1235, used: 0, docs: 1, depts: 1 })
+  expect(await monthOf('园林', 2)).toBe(203)
+  expect(JSON.stringify([await book(), await get('/requests'), await get('/claims')])).not.toContain('绿化')
+
+  const remove = async (withData: boolean, token: string) =>
+    (await post('/item/del', { name: '园林', withData }, token)).ok
+  expect([await remove(true, first), await remove(false, owner), await remove(true, owner)]).toEqual([
+    false,
+    false,
+    true,
+  ])
+  expect(JSON.stringify(await book())).not.toContain('园林')
+  expect((await get('/claims')).list[0]).toMatchObject({ no, item: '园林' })
+  const [{ id }] = await get('/requests')
+  expect((await post('/request/decide', { id, act: 'pass' })).msg).toContain('不存在')
+})
+
+test("a claim passed in the new year's first hour belongs to the new year, whose budgets begin unused", async () => {
+  const no = await claim('差旅招待', 100)
+  const year = (await book()).year + 1
+  vi.useFakeTimers({ toFake: ['Date'], now: new Date(`${year}-01-01T00:30:00+08:00`) })
+  await post('/claim/decide', { no, act: 'pass' })
+  expect(await linesOf(no)).toMatchObject([{ period: `${year}-01` }, {}])
+  expect(await book()).toMatchObject({ year, month: 1, carries: [], spent: [{ month: 1, amt: 100 }] })
+  expect(await budgetOf('差旅招待')).toMatchObject({ budget: 48_000, used: 100 })
+})
+
+test('a short claim uses its invoice once, also when two people file at once or a rejected one is repeated', async () => {
+  const imgs = ['data:image/png;base64,AAAA']
+  const quick = { name: '王', dept, item: '', amt: 600, date: dayText(), reason: '车票', attach: imgs }
+  const body = { ...quick, invoice: { no: '1234 5678', amt: 600, imgs } }
+  const replies = await Promise.all([first, second].map((token) => post('/reimburse', body, token)))
+  expect(replies.find(({ ok }) => !ok).msg).toContain('发票已被使用')
+  const doc = replies.find(({ ok }) => ok).data
+  expect(doc).toMatchObject({
+    no: expect.stringMatching(/^C-\d{4}-001$/),
+    attach: [expect.stringMatching(/^\/api\/files/)],
+  })
+  expect(doc.nodes.map(({ name }: { name: string }) => name)).toContain('厂长审核')
+
+  const document = (path: string, body: object, token: string): Promise<any> =>
+    at.call(`POST /approval${path}`, { token, body })
+  expect(
+    await document('/decide', { no: doc.no, step: doc.step, ok: false, op: '重填' }, owner),
+  ).toMatchObject({ ok: true })
+  const again = (await document('/resubmit', { no: doc.no }, doc.byId === 2 ? first : second)).data
+  const without = (await post('/reimburse', { ...body, noInvoice: { reason: '其他', memo: '路边摊' } })).data
+  expect(await get('/invoices')).toMatchObject([
+    { kind: '无票报销', source: without.no, amt: 600 },
+    { kind: '费用发票', source: again.no, no: '12345678' },
+  ])
+  expect(await get('/reimbursements')).toMatchObject([{ dept }, { st: '待审批' }, { st: '已驳回', amt: 600 }])
+  expect((await post('/reimburse', quick)).msg).toBe('请上传发票照片，或选择无票报销')
+})
+
+test('purchase invoices need the price right, and a manager whose role only looks changes nothing', async () => {
+  const kinds = async (token: string) =>
+    (await get('/invoices', token)).map(({ kind }: { kind: string }) => kind)
+  expect(await kinds(at.admin)).toEqual(['采购发票', '无票报销'])
+  expect(await kinds(at.manager)).toEqual(['无票报销'])
+
+  await at.call('POST /perm/role/save', {
+    token: owner,
+    body: { id: 0, name: '只看', note: '', perms: ['fin.view'] },
+  })
+  const roleId = (await at.call('GET /perm/roles', { token: owner })).data!.find(
+    ({ name }) => name === '只看',
+  )!.id
+  await at.call('POST /perm/assign', { token: owner, body: { uid: 3, roleId } })
+  expect(await get('/book', second)).toBeDefined()
+  expect((await post('/budget/adjust', { dept, item: '差旅招待', amt: 1 }, second)).status).toBe(403)
+})

@@ -1,0 +1,19 @@
+/** Expense control: budgets, the claims against them, and reimbursements. */
+import type { ExpensesApi } from '../../../api/finance/expenses'
+import { joined } from '../../../api/joined'
+import type { Subsystem } from '../../base/subsystem'
+import { budgets, budgetsRunningOut } from './budgets'
+import { claims, waitingClaims } from './claims'
+import { demoExpenses } from './demo'
+import { items } from './items'
+import { expensesTables } from './records'
+import { reimbursements } from './reimbursements'
+import { requests, waitingRequests } from './requests'
+
+export const expenses = {
+  endpoints: joined(budgets, requests, items, claims, reimbursements),
+  tables: { expenses: expensesTables },
+  demo: { expenses: demoExpenses },
+  waiting: [waitingClaims, waitingRequests],
+  reminders: [budgetsRunningOut],
+} satisfies Subsystem<ExpensesApi>

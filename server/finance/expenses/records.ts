@@ -1,0 +1,142 @@
+/** Where budgets and claims are kept, and who may work with them. */
+import { DEMO_COMPANY } from '../../../api/demo'
+import type { BudgetBook, BudgetChange, ExpenseItem, Place } from '../../../api/finance/expenses/budgets'
+import { DEMO_CALENDAR, DEMO_DEPARTMENTS } from '../../../api/finance/expenses/demo'
+import { isAt } from '../../../api/finance/expenses/rules'
+import { toYuan } from '../../../api/money'
+import { bareName } from '../../../api/names'
+import { dayText, timeText } from '../../../api/times'
+import { departmentTree } from '../../approval/documents/approvers'
+import { type Caller, holds } from '../../base/caller'
+import { refuse } from '../../base/endpoints'
+import { type Acting, type InCompany, list } from '../../base/lists'
+import { employeesOf } from '../../org/employees'
+import { activeMembers } from '../../org/people'
+import { demoBudgets, demoCarries, demoLog, demoRequests } from './demo'
+
+/** `passed_on` is empty until the claim is passed. That day decides the month of its voucher and of its usage. */
+export const expensesTables = [
+  `create table expense_claims (
+    company bigint not null, id bigint not null, no text not null, date text not null, dept text not null,
+    item text not null, cents bigint not null check (cents > 0), by_id bigint not null, by_name text not null,
+    memo text not null, st text not null, passed_on text not null, primary key (company, id), unique (company, no));
+  create index expense_claims_by_status on expense_claims (company, st, id, cents);
+  create index expense_claims_by_filer on expense_claims (company, by_id, id);
+  create index expense_claims_by_day on expense_claims (company, passed_on, dept, item, cents)`,
+]
+
+/** Expense control is for managers and administrators. Their endpoints also call `needsFinance`. */
+export const MANAGERS = { role: 'manager' } as const
+
+/** A company's own role can take finance away from a manager, or leave them only the sight of it. */
+export function needsFinance({ session }: Acting, to: 'view' | 'edit') {
+  if (!holds(session, `fin.${to}`)) refuse(`没有「费控与财务」的${to === 'edit' ? '编辑' : '查看'}权限`, 403)
+}
+
+const sights = { read: MANAGERS, visible: (_row: unknown, caller: Caller) => holds(caller, 'fin.view') }
+const FIRST_ITEMS = ['原辅材料', '设备维修', '差旅招待', '办公费用', '运输费用', '能耗动力']
+
+export const ITEMS = list('expenseItems', {
+  ...sights,
+  key: 'id',
+  initial: () => FIRST_ITEMS.map((name, at) => ({ id: at + 1, name, overrides: {} })),
+})
+export const BUDGETS = list('budgets', { ...sights, key: 'id', demo: demoBudgets })
+export const BUDGET_LOG = list('budgetLog', { ...sights, key: 'id', of: ({ item }) => item, demo: demoLog })
+export const CARRY_LOG = list('budgetCarries', { ...sights, key: 'id', demo: demoCarries })
+export const BUDGET_REQS = list('budgetRequests', {
+  ...sights,
+  key: 'id',
+  of: ({ st }) => st,
+  demo: demoRequests,
+})
+export const BUDGET_ALERT = list('budgetAlert', { ...sights, key: 'id' })
+
+const isDemo = ({ session }: InCompany) => session.company === DEMO_COMPANY
+
+export function calendarOf(at: InCompany) {
+  const today = dayText()
+  return isDemo(at) ? DEMO_CALENDAR : { year: Number(today.slice(0, 4)), month: Number(today.slice(5, 7)) }
+}
+
+export async function bookOf(at: InCompany, year = calendarOf(at).year): Promise<BudgetBook> {
+  const spent = await at.sql<Place & { month: string; cents: number }>`
+    select substr(passed_on, 6, 2) as month, dept, item, cast(sum(cents) as bigint) as cents from expense_claims
+    where company = ${at.session.company} and passed_on >= ${`${year}-01-01`} and passed_on <= ${`${year}-12-31`}
+    group by substr(passed_on, 6, 2), dept, item`
+  return {
+    year,
+    month: calendarOf(at).month,
+    isDemo: isDemo(at),
+    items: (await ITEMS.all(at)).map(({ name, overrides }) => ({ name, overrides: overrides[year] ?? {} })),
+    budgets: await budgetsOf(at, year),
+    spent: spent.map(({ month, dept, item, cents }) => ({
+      month: Number(month),
+      dept,
+      item,
+      amt: toYuan(cents),
+    })),
+    carries: (await CARRY_LOG.all(at)).filter((carry) => carry.year === year).toReversed(),
+    alert: await alertOf(at),
+  }
+}
+
+export async function budgetsOf(at: InCompany, year = calendarOf(at).year) {
+  const rows = await BUDGETS.all(at)
+  return rows.map(({ dept, item, budget, used }) => ({ dept, item, budget, used: used[year] ?? 0 }))
+}
+
+export async function alertOf(at: InCompany) {
+  const { threshold = 80, enabled = true } = (await BUDGET_ALERT.get(at, 1)) ?? {}
+  return { threshold, enabled }
+}
+
+export const findBudget = async (at: InCompany, place: Place) => (await BUDGETS.all(at)).find(isAt(place))
+
+/** Gives the department this budget for the item, in a new row if it has none. */
+export async function setBudget(change: InCompany, { dept, item }: Place, budget: number) {
+  const row = await findBudget(change, { dept, item })
+  const id = row?.id ?? (await BUDGETS.newKey(change, Number))
+  await BUDGETS.put(change, { id, dept, item, budget, used: row?.used ?? {} })
+}
+
+/** Sets the budgets of some of an item's months: `{ 11: 5000 }`. */
+export function setMonths(
+  change: InCompany,
+  item: ExpenseItem,
+  year: number,
+  months: Record<number, number>,
+) {
+  const overrides = { ...item.overrides, [year]: { ...item.overrides[year], ...months } }
+  return ITEMS.put(change, { ...item, overrides })
+}
+
+export async function logChange(change: Acting, entry: Omit<BudgetChange, 'id' | 'at' | 'by'>) {
+  await BUDGET_LOG.put(change, { ...entry, ...signed(change), id: await BUDGET_LOG.newKey(change, Number) })
+}
+
+export const signed = ({ session }: Acting) => ({ by: bareName(session.name), at: timeText() })
+
+export async function itemNamed(at: InCompany, name: string) {
+  const items = await ITEMS.all(at)
+  return items.find((item) => item.name === name) ?? refuse(`科目「${name}」不存在，可能已被改名或删除`)
+}
+
+/** The departments in which people work; in a real company also those that have nobody yet. */
+export async function departmentsOf(at: InCompany) {
+  const records = await employeesOf(at.sql, at.session.company)
+  const members = await activeMembers(at)
+  const empty = isDemo(at) ? [] : (await departmentTree(at)).map(({ name }) => name).sort()
+  return [...new Set([...[...records, ...members].map(({ dept }) => dept), ...empty])].filter(Boolean)
+}
+
+/** Refuses an unknown item or department. A department that was renamed still has its budgets. */
+export async function checkPlace(at: InCompany, { dept, item }: Place) {
+  await itemNamed(at, item)
+  const known = [
+    ...(await departmentsOf(at)),
+    ...(await BUDGETS.all(at)).map((row) => row.dept),
+    ...(isDemo(at) ? DEMO_DEPARTMENTS : []),
+  ]
+  if (!known.includes(dept)) refuse(`部门「${dept}」不存在，请重新选择`)
+}

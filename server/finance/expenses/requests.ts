@@ -1,0 +1,108 @@
+/** Requests to change a budget. An administrator decides those of other people, and a passed one takes effect at once. */
+import { type BudgetRequestsApi, NewRequest, RequestDecision } from '../../../api/finance/expenses/budgets'
+import { budgetInForce, excessOf } from '../../../api/finance/expenses/rules'
+import { round } from '../../../api/money'
+import { holds } from '../../base/caller'
+import { type Endpoints, refuse } from '../../base/endpoints'
+import { monthly } from '../../base/numbers'
+import type { Waiting } from '../../base/subsystem'
+import {
+  bookOf,
+  BUDGET_REQS,
+  checkPlace,
+  itemNamed,
+  logChange,
+  MANAGERS,
+  needsFinance,
+  setBudget,
+  setMonths,
+  signed,
+} from './records'
+
+export const requests: Endpoints<BudgetRequestsApi> = {
+  'GET /expense/requests': {
+    right: MANAGERS,
+    async run(at) {
+      needsFinance(at, 'view')
+      return (await BUDGET_REQS.all(at, { of: at.query.st })).toReversed()
+    },
+  },
+
+  'POST /expense/request': {
+    right: MANAGERS,
+    body: NewRequest,
+    async run(change) {
+      needsFinance(change, 'edit')
+      const { scope, dept, item } = change.body
+      const month = scope === '月度' ? change.body.month : null
+      const newV = round(change.body.newV, 0) || refuse('请填写调整后预算')
+      await checkPlace(change, { dept, item })
+      const book = await bookOf(change)
+      const oldV = budgetInForce(book, { dept, item }, month)
+      if (newV === oldV) refuse('调整后预算与当前一致')
+      const memo = change.body.memo.trim() || refuse('请填写调整事由')
+      const excess = month && excessOf(book, item, month, newV)
+      if (excess) return { excess }
+      await BUDGET_REQS.put(change, {
+        id: await BUDGET_REQS.newKey(change, monthly('BR')),
+        scope,
+        year: book.year,
+        month,
+        dept,
+        item,
+        oldV,
+        newV,
+        memo,
+        st: '待审批',
+        byId: change.session.user,
+        ...signed(change),
+      })
+      return {}
+    },
+  },
+
+  'POST /expense/request/decide': {
+    right: MANAGERS,
+    body: RequestDecision,
+    async run(change) {
+      if (change.session.role !== 'admin') refuse('仅管理层可审批', 403)
+      needsFinance(change, 'edit')
+      const request = (await BUDGET_REQS.get(change, change.body.id)) ?? refuse('申请不存在')
+      const { dept, item, year, month, oldV, newV } = request
+      if (request.byId === change.session.user) refuse('不能审批自己提交的申请')
+      if (request.st !== '待审批') refuse(`该申请${request.st}，不能重复审批`)
+      if (change.body.act === 'reject') {
+        await BUDGET_REQS.put(change, { ...request, st: '已驳回' })
+        return {}
+      }
+      const stored = await itemNamed(change, item)
+      const excess = month && excessOf(await bookOf(change, year), item, month, newV)
+      if (excess) return { excess }
+      if (month) await setMonths(change, stored, year, { [month]: newV })
+      else await setBudget(change, request, newV)
+      await BUDGET_REQS.put(change, { ...request, st: '已通过' })
+      const memo = `审批通过（${month ? `${month}月` : '年度'}）${request.memo}`
+      await logChange(change, { dept, item, from: oldV, to: newV, memo })
+      return {}
+    },
+  },
+}
+
+export const waitingRequests: Waiting<'budget'> = {
+  type: 'budget',
+  icon: '📊',
+  name: '预算调整',
+  title: '同事申请调整预算，通过后立即生效',
+  sub: '有预算调整申请等待审批',
+  right: { role: 'admin' },
+  async find(sql, session, most) {
+    const pending = holds(session, 'fin.edit')
+      ? await BUDGET_REQS.all({ sql, session }, { of: '待审批' })
+      : []
+    const theirs = pending.filter(({ byId }) => byId !== session.user)
+    const items = theirs
+      .slice(0, most)
+      .map(({ dept, item, oldV, newV, by }) => ({ dept, item, oldV, newV, by }))
+    return { count: theirs.length, items }
+  },
+}

@@ -1,0 +1,248 @@
+/** The register of fixed assets, and each month's depreciation with its voucher. */
+import {
+  type Asset,
+  AssetEdit,
+  type AssetRecord,
+  type AssetsApi,
+  OfPeriod,
+} from '../../../api/finance/ledger/assets'
+import { straightLine } from '../../../api/finance/ledger/depreciation'
+import { ById } from '../../../api/finance/ledger/fields'
+import { round, sum, toCents, toYuan } from '../../../api/money'
+import { instantOf } from '../../../api/times'
+import { type Endpoints, refuse } from '../../base/endpoints'
+import { groupBy } from '../../base/groups'
+import { type InCompany, list } from '../../base/lists'
+import { padded } from '../../base/numbers'
+import { audit } from '../../messaging/notices'
+import { LINES } from '../../production/structure/records'
+import { checkedPeriod, EDIT, figureOf, lastDayOf, READ, typedCents } from './requests'
+import { postVoucher } from './vouchers'
+
+export const depreciationTables = [
+  `create table fin_depreciations (
+    company bigint not null, asset bigint not null, period text not null, amount bigint not null,
+    voucher bigint not null, primary key (company, asset, period));
+  create index fin_depreciations_by_voucher on fin_depreciations (company, voucher)`,
+]
+
+export const ACCUMULATED_DEPRECIATION = '1602'
+
+/** `subject` is the account that the depreciation is charged to. */
+const CATEGORIES = new Map([
+  ['machine', { name: '机器设备', years: 10, salvage: 5, subject: '5101' }],
+  ['building', { name: '房屋建筑物', years: 20, salvage: 5, subject: '6602' }],
+  ['vehicle', { name: '运输工具', years: 4, salvage: 5, subject: '6602' }],
+  ['electronics', { name: '电子设备', years: 3, salvage: 5, subject: '6602' }],
+  ['furniture', { name: '办公家具', years: 5, salvage: 5, subject: '6602' }],
+  ['tool', { name: '工具器具', years: 5, salvage: 5, subject: '5101' }],
+])
+
+const FIXED_ASSETS = list('fixedAssets', { key: 'id', read: READ })
+
+export const assets: Endpoints<AssetsApi> = {
+  'GET /fin/asset/list': {
+    right: READ,
+    async run(reading) {
+      const all = await assetsOf(reading)
+      return {
+        list: all.toReversed(),
+        sum: {
+          count: all.length,
+          origin: sum(all, ({ origin_value }) => origin_value),
+          acc: sum(all, ({ acc_dep }) => acc_dep),
+          net: sum(all, ({ net_value }) => net_value),
+          monthly: sum(all, (asset) => (leftToDepreciate(asset) > 0 ? asset.monthly : 0)),
+        },
+      }
+    },
+  },
+
+  'GET /fin/asset/cats': { right: READ, run: async () => ({ cats: Object.fromEntries(CATEGORIES) }) },
+
+  'POST /fin/asset/save': {
+    right: EDIT,
+    body: AssetEdit,
+    async run(change) {
+      const { body } = change
+      const category = CATEGORIES.get(body.cat) ?? refuse('请选择资产类别')
+      const fields = {
+        name: body.name.trim() || refuse('请填资产名称'),
+        cat: body.cat,
+        spec: body.spec.trim(),
+        origin_value: toYuan(typedCents(body.origin_value, '原值')),
+        buy_date: body.buy_date,
+        use_dept: body.use_dept.trim(),
+        location: body.location.trim(),
+        keeper: body.keeper.trim(),
+        dep_years: figureOf(body.dep_years, category.years),
+        salvage_rate: figureOf(body.salvage_rate, category.salvage),
+      }
+      if (fields.origin_value <= 0) refuse('原值要大于 0')
+      if (fields.buy_date && !instantOf(fields.buy_date)) refuse('购置日期不是有效的日期')
+      if (!(fields.dep_years >= 0.1 && fields.dep_years <= 100)) refuse('折旧年限请填 0.1 到 100 之间的数字')
+      if (!(fields.salvage_rate >= 0 && fields.salvage_rate <= 100)) refuse('残值率请填 0 到 100 之间的数字')
+
+      const { id, code } = body.id
+        ? await FIXED_ASSETS.put(change, { ...(await assetOf(change, body.id)), ...fields })
+        : await addAsset(change, fields)
+      const acc_dep = toYuan((await bookedByAsset(change)).get(id) ?? 0)
+      if (leftToDepreciate({ ...fields, acc_dep }) < 0) refuse(`应计折旧总额不能小于已计提的 ¥${acc_dep}`)
+      await audit(change, body.id ? '编辑固定资产' : '新增固定资产', `${code} ${fields.name}`)
+      return { code }
+    },
+  },
+
+  // The vouchers of its depreciation stay in the books.
+  'POST /fin/asset/del': {
+    right: EDIT,
+    body: ById,
+    async run(change) {
+      const { id, code, name } = await assetOf(change, change.body.id)
+      await FIXED_ASSETS.remove(change, id)
+      await change.sql`delete from fin_depreciations where company = ${change.session.company} and asset = ${id}`
+      await audit(change, '删除固定资产', `${code} ${name}`)
+      return null
+    },
+  },
+
+  'GET /fin/asset/dep': {
+    right: READ,
+    async run(reading) {
+      const period = checkedPeriod(reading.query.period)
+      const rows = await reading.sql<{ asset: number; amount: number; acc: number }>`
+        select asset, sum(case when period = ${period} then amount else 0 end) as amount, sum(amount) as acc
+        from fin_depreciations where company = ${reading.session.company} and period <= ${period}
+        group by asset having max(period) = ${period}`
+      return {
+        list: rows.map(({ asset, amount, acc }) => ({
+          asset_id: asset,
+          amount: toYuan(amount),
+          acc_after: toYuan(acc),
+        })),
+      }
+    },
+  },
+
+  'POST /fin/asset/depreciate': {
+    right: EDIT,
+    body: OfPeriod,
+    async run(change) {
+      const run = await depreciate(change, checkedPeriod(change.body.period))
+      if (run.count) await audit(change, '计提折旧', `${change.body.period} ${run.count} 项 ${run.vno}`)
+      return run
+    },
+  },
+
+  'POST /fin/asset/import-equip': {
+    right: EDIT,
+    async run(change) {
+      const taken = new Set((await FIXED_ASSETS.all(change)).map(({ machine }) => machine))
+      const { years, salvage } = CATEGORIES.get('machine')!
+      let imported = 0
+      for (const line of await LINES.all(change)) {
+        for (const name of new Set(line.machines)) {
+          const machine = `${line.id} ${name}`
+          if (taken.has(machine) || name === '—') continue
+          await addAsset(change, {
+            name,
+            machine,
+            cat: 'machine',
+            spec: '',
+            origin_value: 0,
+            buy_date: '',
+            use_dept: '',
+            location: line.name,
+            keeper: line.leader === '—' ? '' : line.leader,
+            dep_years: years,
+            salvage_rate: salvage,
+          })
+          imported++
+        }
+      }
+      if (imported) await audit(change, '导入设备', `${imported} 台`)
+      return { imported }
+    },
+  },
+}
+
+export async function addAsset(change: InCompany, fields: Omit<AssetRecord, 'id' | 'code'>) {
+  const id = await FIXED_ASSETS.newKey(change, Number)
+  return FIXED_ASSETS.put(change, { ...fields, id, code: `FA-${padded(id, 4)}` })
+}
+
+/** Books the month's depreciation of every asset that hasn't had it, in one voucher. */
+export async function depreciate(change: InCompany, period: string) {
+  const { due, done } = await dueDepreciation(change, period)
+  if (!due.length)
+    return { count: 0, amount: 0, vno: '', msg: done ? `${period} 已计提过折旧` : '无可计提资产' }
+  const total = sum(due, ({ cents }) => cents)
+  const charges = [...groupBy(due, ({ asset }) => asset.subject_code)].map(([code, own]) => ({
+    code,
+    debit: sum(own, ({ cents }) => cents),
+  }))
+  const { id, vno } = await postVoucher(change, {
+    source: 'depreciation',
+    date: lastDayOf(period),
+    summary: `计提 ${period} 固定资产折旧`,
+    lines: [...charges, { code: ACCUMULATED_DEPRECIATION, credit: total }],
+  })
+  for (const { asset, cents } of due)
+    await change.sql`insert into fin_depreciations (company, asset, period, amount, voucher)
+      values (${change.session.company}, ${asset.id}, ${period}, ${cents}, ${id})`
+  return { count: due.length, amount: toYuan(total), vno, msg: '' }
+}
+
+/** What each asset still has to be charged for the month, and how many have been charged. */
+export async function dueDepreciation(at: InCompany, period: string) {
+  const rows = await at.sql<{ asset: number }>`
+    select asset from fin_depreciations where company = ${at.session.company} and period = ${period}`
+  const done = new Set(rows.map(({ asset }) => asset))
+  const due = (await assetsOf(at))
+    .filter(({ id, buy_date }) => !done.has(id) && buy_date.slice(0, 7) <= period)
+    .map((asset) => {
+      const [left, monthly] = [toCents(leftToDepreciate(asset)), toCents(asset.monthly)]
+      // Rounding leaves up to half a cent a month. The last month takes that too.
+      const isLast = left <= monthly + Math.min(monthly - 1, (asset.dep_years * 12) / 2)
+      return { asset, cents: isLast ? left : monthly }
+    })
+  return { due: due.filter(({ cents }) => cents > 0), done: done.size }
+}
+
+/** After its voucher is deleted, a month's depreciation can be run again. */
+export async function freeDepreciation({ sql, session }: InCompany, voucher: number) {
+  await sql`delete from fin_depreciations where company = ${session.company} and voucher = ${voucher}`
+}
+
+/** Oldest first. */
+export async function assetsOf(at: InCompany): Promise<Asset[]> {
+  const booked = await bookedByAsset(at)
+  return (await FIXED_ASSETS.all(at)).map((record) => {
+    const { name, subject } = CATEGORIES.get(record.cat)!
+    const { base, monthly } = straightLine(record.origin_value, record.dep_years, record.salvage_rate)
+    const acc_dep = toYuan(booked.get(record.id) ?? 0)
+    return {
+      ...record,
+      cat_name: name,
+      subject_code: subject,
+      acc_dep,
+      net_value: round(record.origin_value - acc_dep),
+      monthly,
+      dep_pct: base ? round((acc_dep / base) * 100, 1) : 0,
+    }
+  })
+}
+
+async function bookedByAsset({ sql, session }: InCompany) {
+  const rows = await sql<{ asset: number; amount: number }>`
+    select asset, sum(amount) as amount from fin_depreciations where company = ${session.company} group by asset`
+  return new Map(rows.map(({ asset, amount }) => [asset, amount]))
+}
+
+function leftToDepreciate(asset: Pick<Asset, 'origin_value' | 'dep_years' | 'salvage_rate' | 'acc_dep'>) {
+  return round(straightLine(asset.origin_value, asset.dep_years, asset.salvage_rate).base - asset.acc_dep)
+}
+
+async function assetOf(at: InCompany, id: number) {
+  return (await FIXED_ASSETS.get(at, id)) ?? refuse('资产不存在，可能已被删除')
+}

@@ -1,0 +1,106 @@
+/**
+ * The vouchers of other subsystems' actions. Those say what has happened, in yuan, and this file knows the accounts.
+ * Nothing is booked for an amount of 0.
+ */
+import type { VoucherSource } from '../../../api/finance/ledger/sources'
+import { TAX_PAYABLE } from '../../../api/finance/ledger/subjects'
+import { type Figures, payCalc } from '../../../api/hr/pay-rules'
+import { sum, toCents } from '../../../api/money'
+import { dayText } from '../../../api/times'
+import type { InCompany } from '../../base/lists'
+import { lastDayOf } from './requests'
+import { postVoucher, type VoucherDraft } from './vouchers'
+
+interface Event {
+  amount: number
+  summary: string
+  /** Today without it. */
+  date?: string
+}
+
+/** `way` is how the money moved, in the words of the forms. */
+type Paid = Event & { way: string }
+
+/** Materials went from the store into production. */
+export const postIssue = (change: InCompany, issue: Event) => transfer(change, 'issue', '5001', '1403', issue)
+
+/** Bought goods were accepted into the store. */
+export const postPurchase = (change: InCompany, purchase: Event) =>
+  transfer(change, 'purchase', '1403', '2202', purchase)
+
+export const postPrepayment = (change: InCompany, paid: Paid) =>
+  transfer(change, 'payment', '1123', moneySubject(paid.way, '2201'), paid)
+
+/** A supplier got `amount`, and `offset` more was taken from what they had been prepaid. */
+export function postPayment(change: InCompany, { amount, offset, way, ...head }: Paid & { offset: number }) {
+  const [paid, prepaid] = [toCents(amount), toCents(offset)]
+  const lines = [
+    { code: '2202', debit: paid + prepaid },
+    { code: moneySubject(way, '2201'), credit: paid },
+    { code: '1123', credit: prepaid },
+  ]
+  return postUnlessEmpty(change, { ...head, source: 'payment', lines })
+}
+
+/** Goods were delivered to a customer. */
+export const postSale = (change: InCompany, sale: Event) => transfer(change, 'sale', '1122', '6001', sale)
+
+export const postReceipt = (change: InCompany, receipt: Paid) =>
+  transfer(change, 'receipt', moneySubject(receipt.way, '1121'), '1122', receipt)
+
+/**
+ * Books the wages of a month and their payment: the slips that count as paid now, less those that no longer do. A
+ * slip that was changed after its payment stands in both.
+ */
+export async function postWages(
+  change: InCompany,
+  month: string,
+  paid: Figures[],
+  takenBack: Figures[] = [],
+) {
+  const cents = (figure: (slip: Figures) => number) =>
+    sum(paid, (slip) => toCents(figure(slip))) - sum(takenBack, (slip) => toCents(figure(slip)))
+  const net = cents((slip) => payCalc(slip).net)
+  const insurance = cents(({ ins, fund }) => ins + fund)
+  const tax = cents((slip) => slip.tax)
+  const earned = net + insurance + tax
+  const kind = !takenBack.length ? '' : paid.length ? '（调整）' : '（撤回）'
+  await postUnlessEmpty(change, {
+    source: 'salary',
+    date: dayText() < lastDayOf(month) ? dayText() : lastDayOf(month),
+    summary: `计提 ${month} 工资${kind}`,
+    lines: [
+      { code: '6602', debit: earned },
+      { code: '2211', credit: earned },
+    ],
+  })
+  await postUnlessEmpty(change, {
+    source: 'salary_pay',
+    summary: `发放 ${month} 工资${kind}`,
+    lines: [
+      { code: '2211', debit: earned },
+      { code: '1002', credit: net },
+      { code: '2241', credit: insurance, memo: '代扣社保、公积金' },
+      { code: TAX_PAYABLE, credit: tax, memo: '代扣个税' },
+    ],
+  })
+}
+
+/** A bill of exchange is no money yet: it goes to the account `bills`. */
+function moneySubject(way: string, bills: string) {
+  if (way === '承兑汇票') return bills
+  return way === '现金' ? '1001' : way === '微信/支付宝' ? '1012' : '1002'
+}
+
+function transfer(change: InCompany, source: VoucherSource, debit: string, credit: string, event: Event) {
+  const { amount, summary, date } = event
+  const lines = [
+    { code: debit, debit: toCents(amount) },
+    { code: credit, credit: toCents(amount) },
+  ]
+  return postUnlessEmpty(change, { source, summary, date, lines })
+}
+
+async function postUnlessEmpty(change: InCompany, draft: VoucherDraft) {
+  return draft.lines.some(({ debit, credit }) => debit || credit) ? postVoucher(change, draft) : undefined
+}

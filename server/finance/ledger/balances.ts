@@ -1,0 +1,60 @@
+/** Each subject's balances and movements in a month: what the trial balance and the statements are made of. */
+import { PROFIT_OF_YEAR, SUBJECTS } from '../../../api/finance/ledger/subjects'
+import type { InCompany } from '../../base/lists'
+import { thisPeriod } from './requests'
+
+/** Cents. A balance above 0 stands on the debit side. */
+export interface Balance {
+  open: number
+  debit: number
+  credit: number
+  end: number
+  /** The money that came in, and that went out, on account of this subject. */
+  cash_in: number
+  cash_out: number
+  /** The part of debit less credit that only carries the subject over to the year's profit. */
+  closing: number
+}
+
+type Month = Omit<Balance, 'open' | 'end'> & { period: string; code: string }
+
+const RETAINED_PROFIT = '4104'
+
+export const isProfitOrLoss = (code: string) => code.startsWith('6')
+
+/**
+ * Every subject of the chart is in the answer. Income, expenses and the year's profit begin each year at nothing: what
+ * earlier years left in them stands in the retained profit.
+ */
+export async function balancesOf({ sql, session: { company } }: InCompany, period: string) {
+  const balances = new Map<string, Balance>()
+  for (const code of SUBJECTS.keys())
+    balances.set(code, { open: 0, debit: 0, credit: 0, end: 0, cash_in: 0, cash_out: 0, closing: 0 })
+
+  const carry = (code: string, from: string, amount: number) => {
+    const isClosed =
+      from.slice(0, 4) < period.slice(0, 4) && (isProfitOrLoss(code) || code === PROFIT_OF_YEAR)
+    balances.get(isClosed ? RETAINED_PROFIT : code)!.open += amount
+  }
+
+  const months =
+    await sql<Month>`select period, code, debit, credit, cash_in, cash_out, closing from fin_totals
+    where company = ${company} and period <= ${period} order by period`
+  for (const { period: month, code, ...moved } of months) {
+    if (month === period) Object.assign(balances.get(code)!, moved)
+    else carry(code, month, moved.debit - moved.credit)
+  }
+
+  // Opening balances have no date: they stand before the first voucher.
+  const first = months.find(({ debit, credit }) => debit || credit)?.period ?? thisPeriod()
+  const openings = await sql<{ code: string; balance: number }>`
+    select code, debit - credit as balance from fin_openings where company = ${company}`
+  for (const { code, balance } of openings) carry(code, first, balance)
+
+  for (const balance of balances.values()) balance.end = balance.open + balance.debit - balance.credit
+  return balances
+}
+
+/** Turns a balance to the side on which the subject normally stands. */
+export const onNormalSide = (code: string, cents: number) =>
+  SUBJECTS.get(code)!.side === 'debit' ? cents : 0 - cents

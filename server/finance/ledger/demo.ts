@@ -1,0 +1,99 @@
+/** The demonstration company's books: opening balances, three months of vouchers, assets and invoices. */
+import { DEMO_COMPANY } from '../../../api/demo'
+import type { VoucherSource } from '../../../api/finance/ledger/sources'
+import { toCents } from '../../../api/money'
+import { dayText, instantOf } from '../../../api/times'
+import type { Change } from '../../base/database'
+import { addAsset, depreciate } from './assets'
+import { putInvoice, unverified } from './invoices'
+import { putOpening } from './openings'
+import { thisPeriod } from './requests'
+import { postVoucher } from './vouchers'
+
+/** Yuan; a credit balance is negative. */
+const OPENINGS = {
+  1001: 68_000,
+  1002: 1_260_000,
+  1122: 486_000,
+  1403: 352_000,
+  1405: 218_000,
+  1601: 2_194_400,
+  2001: -500_000,
+  2202: -318_000,
+  4001: -3_000_000,
+  4104: -760_400,
+}
+
+const MONTH: [source: VoucherSource, summary: string, debit: string, credit: string, yuan: number][] = [
+  ['purchase', '采购原材料入库', '1403', '2202', 412_000],
+  ['issue', '生产领料', '5001', '1403', 396_000],
+  ['salary', '计提车间工资', '5001', '2211', 168_000],
+  ['salary', '计提管理人员工资', '6602', '2211', 62_000],
+  ['manual', '完工产品入库', '1405', '5001', 552_000],
+  ['sale', '销售发货', '1122', '6001', 860_000],
+  ['sale_cost', '结转销售成本', '6401', '1405', 574_000],
+  ['receipt', '收到货款', '1002', '1122', 795_000],
+  ['payment', '支付供应商货款', '2202', '1002', 388_000],
+  ['salary_pay', '发放工资', '2211', '1002', 230_000],
+  ['manual', '支付房租', '6602', '1002', 24_000],
+  ['manual', '支付运费', '6601', '1002', 31_500],
+  ['manual', '缴纳城建税及附加', '6403', '1002', 5_800],
+]
+
+const ASSETS = [
+  ['一号生产线主机', 'machine', 1_860_000, 10, 5, '一号车间'],
+  ['厢式货车', 'vehicle', 248_000, 4, 5, '厂区车库'],
+  ['空压机', 'machine', 86_400, 6, 4, '动力房'],
+] as const
+
+const INVOICES = [
+  ['26332000000012840001', '办公费', 1200, 156, '文汇办公用品有限公司'],
+  ['26332000000012840002', '运输费用', 8600, 774, '顺达物流有限公司'],
+] as const
+
+export async function demoBooks({ sql }: Change) {
+  const change = { sql, session: { company: DEMO_COMPANY } }
+  for (const [code, yuan] of Object.entries(OPENINGS))
+    await putOpening(change, { code, debit: toCents(Math.max(0, yuan)), credit: toCents(Math.max(0, -yuan)) })
+
+  const before = (period: string) => dayText(-1, instantOf(`${period}-01`)).slice(0, 7)
+  const periods = [before(before(thisPeriod())), before(thisPeriod()), thisPeriod()]
+  for (const [name, cat, origin_value, dep_years, salvage_rate, location] of ASSETS) {
+    const texts = { spec: '', use_dept: '', keeper: '', buy_date: `${before(periods[0]!)}-15` }
+    await addAsset(change, { ...texts, name, cat, origin_value, dep_years, salvage_rate, location })
+  }
+
+  for (const [at, period] of periods.entries()) {
+    for (const [place, [source, summary, debit, credit, yuan]] of MONTH.entries()) {
+      const cents = yuan * (92 + 4 * at)
+      const day = dayText(2 * place, instantOf(`${period}-01`))
+      const lines = [
+        { code: debit, debit: cents },
+        { code: credit, credit: cents },
+      ]
+      await postVoucher(change, {
+        source,
+        summary,
+        date: day < dayText() ? day : dayText(),
+        attach: 1,
+        lines,
+      })
+    }
+    if (period < thisPeriod()) await depreciate(change, period)
+  }
+
+  for (const [number, category, amount, tax, seller] of INVOICES) {
+    const texts = {
+      itype: 'digital',
+      code: '',
+      idate: dayText(-3),
+      seller_taxno: '',
+      check_code: '',
+      applicant: '',
+    }
+    await putInvoice(
+      change,
+      unverified({ ...texts, number, category, amount, tax, total: amount + tax, seller }),
+    )
+  }
+}

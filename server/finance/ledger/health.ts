@@ -1,0 +1,181 @@
+/** How complete the data behind the books is. Each check reads the records as they stand now. */
+import type { HealthAction, HealthApi, HealthCheck } from '../../../api/finance/ledger/books'
+import { SUBJECTS } from '../../../api/finance/ledger/subjects'
+import { sum, toYuan } from '../../../api/money'
+import type { Endpoints } from '../../base/endpoints'
+import type { InCompany } from '../../base/lists'
+import { PRODUCT_BILLS } from '../../sales/orders/product-bills'
+import { configOf } from '../costing/config'
+import { allJobs } from '../costing/jobs'
+import { SHEETS, WORK_COSTS } from '../costing/records'
+import { BUDGETS } from '../expenses/records'
+import { assetsOf, dueDepreciation } from './assets'
+import { balancesOf, onNormalSide } from './balances'
+import { FAILED, invoicesOf, WAITING } from './invoices'
+import { openingsOf } from './openings'
+import { reportOf } from './reports'
+import { READ, thisPeriod } from './requests'
+
+type Finding = readonly [state: HealthCheck['state'], hint: string]
+
+export const health: Endpoints<HealthApi> = {
+  'GET /fin/health': {
+    right: READ,
+    async run(reading) {
+      const items = [
+        ...(await openingChecks(reading)),
+        ...(await bookChecks(reading)),
+        ...(await assetChecks(reading)),
+        ...(await invoiceChecks(reading)),
+        ...(await costingChecks(reading)),
+        ...(await budgetChecks(reading)),
+      ]
+      const count = (state: HealthCheck['state']) => items.filter((item) => item.state === state).length
+      const [done, total] = [count('ok'), items.length - count('na')]
+      const score = Math.round(((done + count('part') / 2) / total) * 100)
+      return {
+        score,
+        level: score >= 85 ? '数据完整' : score >= 55 ? '基本可用' : '缺项较多',
+        done,
+        total,
+        items,
+      }
+    },
+  },
+}
+
+/** Checks of one module whose buttons lead to the same place. */
+function checks(mod: string, action: HealthAction, actionName: string, findings: Record<string, Finding>) {
+  return Object.entries(findings).map(([name, [state, hint]]) => ({
+    mod,
+    name,
+    hint,
+    state,
+    action,
+    actionName,
+  }))
+}
+
+/** The first finding whose condition holds; all is well when none does. */
+function judged(fine: string, ...faults: (Finding | false | 0)[]): Finding {
+  return faults.find((fault): fault is Finding => Boolean(fault)) ?? ['ok', fine]
+}
+
+async function openingChecks(at: InCompany) {
+  const { list, balanced, diff } = await openingsOf(at)
+  return checks('总账', 'openingImport', '导入期初', {
+    期初余额: judged(
+      `已录 ${list.length} 个科目，借贷平衡`,
+      !list.length && ['missing', '还没有导入期初余额'],
+      !balanced && ['part', `期初借贷不平，差 ${diff.toFixed(2)} 元`],
+    ),
+  })
+}
+
+async function bookChecks(at: InCompany) {
+  const period = thisPeriod()
+  const report = await reportOf(at, period)
+  const balances = [...(await balancesOf(at, period))]
+  const isEmpty = balances.every(([, { open, debit, credit }]) => !open && !debit && !credit)
+  const unused: Finding | false = isEmpty && ['na', '还没有账务数据']
+  // Cash and goods can't be less than none. Other accounts may well stand on their other side.
+  const reversed = balances
+    .filter(([code, { end }]) => /^1[04]/.test(code) && onNormalSide(code, end) < 0)
+    .map(([code]) => SUBJECTS.get(code)!.name)
+  return checks('总账', 'vFinReport', '查看报表', {
+    本期凭证: judged(
+      `${period} 已有凭证`,
+      !balances.some(([, { debit, credit }]) => debit || credit) && ['missing', `${period} 还没有凭证`],
+    ),
+    资产负债表平衡: judged(
+      '资产等于负债加所有者权益',
+      !report.balanced && ['missing', `差额 ${report.diff.toFixed(2)} 元，请核对期初余额和手工录入的金额`],
+      unused,
+    ),
+    现金核对: judged(
+      '现金流量与货币资金的变动一致',
+      !report.cash_match && ['missing', '现金流量与货币资金的变动不一致，请核对手工录入的金额'],
+      unused,
+    ),
+    资金与存货余额: judged(
+      '没有负数余额',
+      reversed.length && ['part', `${reversed.join('、')}余额为负，可能缺少期初或入库凭证`],
+      unused,
+    ),
+  })
+}
+
+async function assetChecks(at: InCompany) {
+  const period = thisPeriod()
+  const assets = await assetsOf(at)
+  const { due } = await dueDepreciation(at, period)
+  const incomplete = assets.filter(({ origin_value, buy_date }) => !origin_value || !buy_date).length
+  const registered = sum(assets, ({ origin_value }) => origin_value)
+  const booked = toYuan((await balancesOf(at, period)).get('1601')!.end)
+  return checks('固定资产', 'vFinAssets', '去处理', {
+    资产台账: judged(
+      `共 ${assets.length} 项`,
+      !assets.length && ['missing', '还没有登记固定资产'],
+      incomplete && ['part', `${incomplete} 项缺少原值或购置日期`],
+    ),
+    台账与总账一致: judged(
+      '台账原值等于固定资产科目余额',
+      registered !== booked && [
+        'part',
+        `台账原值 ${registered.toFixed(2)}，固定资产科目 ${booked.toFixed(2)}`,
+      ],
+      !registered && ['na', '还没有资产原值'],
+    ),
+    本期折旧: judged(
+      `${period} 没有漏提的折旧`,
+      !registered && ['na', '没有需要折旧的资产'],
+      due.length && ['missing', `${due.length} 项资产还没有计提 ${period} 的折旧`],
+    ),
+  })
+}
+
+async function invoiceChecks(at: InCompany) {
+  const invoices = await invoicesOf(at)
+  const count = (status: number) => invoices.filter((invoice) => invoice.status === status).length
+  const unbooked = invoices.filter(({ expense_id }) => !expense_id).length
+  const unused: Finding | false = !invoices.length && ['na', '还没有录入发票']
+  return checks('发票', 'vFinInvoices', '去处理', {
+    发票查验: judged(
+      `${invoices.length} 张都已通过本地校验`,
+      unused,
+      count(FAILED) && ['missing', `${count(FAILED)} 张查验不符`],
+      count(WAITING) && ['part', `${count(WAITING)} 张待查验`],
+    ),
+    发票入账: judged('都已入账', unused, unbooked && ['part', `${unbooked} 张还没有入账`]),
+  })
+}
+
+async function costingChecks(at: InCompany) {
+  const period = thisPeriod()
+  const { wizard_done } = await configOf(at)
+  const [bills, sheets] = [await PRODUCT_BILLS.count(at), await SHEETS.count(at, period)]
+  const [jobs, costed] = [(await allJobs(at)).length, await WORK_COSTS.count(at)]
+  return [
+    ...checks('成本核算', 'vInitWiz', '去设置', {
+      核算方式: judged('已完成初始化', !wizard_done && ['missing', '还没有完成成本核算初始化']),
+    }),
+    ...checks('成本核算', 'vCostSheet', '去处理', {
+      '产品 BOM': judged(`共 ${bills} 行`, !bills && ['missing', '还没有录入产品的物料清单']),
+      本期成本单: judged(`${period} 共 ${sheets} 张`, !sheets && ['missing', `${period} 还没有成本单`]),
+    }),
+    ...checks('成本核算', 'vCostWo', '去核算', {
+      工单成本: judged(
+        `已核算 ${costed} 张工单`,
+        !jobs && ['na', '还没有工单'],
+        !costed && ['missing', `${jobs} 张工单都还没有核算成本`],
+      ),
+    }),
+  ]
+}
+
+async function budgetChecks(at: InCompany) {
+  const budgets = await BUDGETS.count(at)
+  return checks('费控', 'vItems', '去设置', {
+    费用预算: judged(`共 ${budgets} 条预算`, !budgets && ['missing', '还没有为费用项目设置预算']),
+  })
+}

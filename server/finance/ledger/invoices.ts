@@ -1,0 +1,233 @@
+/** The register of received invoices: checking, verifying and booking them. No tax authority is asked. */
+import { ById } from '../../../api/finance/ledger/fields'
+import {
+  ByIds,
+  type FinanceInvoice,
+  type FinanceInvoicesApi,
+  InvoiceEdit,
+  type InvoiceFields,
+  type Verdict,
+} from '../../../api/finance/ledger/invoices'
+import { expenseSubject, TAX_PAYABLE } from '../../../api/finance/ledger/subjects'
+import { round, sum, toCents } from '../../../api/money'
+import { dayText, instantOf, timeText } from '../../../api/times'
+import { type Endpoints, refuse } from '../../base/endpoints'
+import { groupBy } from '../../base/groups'
+import { newId } from '../../base/ids'
+import type { InCompany } from '../../base/lists'
+import { audit } from '../../messaging/notices'
+import { EDIT, figureOf, READ } from './requests'
+import { postVoucher } from './vouchers'
+
+export const invoiceTables = [
+  `create table fin_invoices (
+    company bigint not null, id bigint not null, number text not null, voucher bigint not null, data text not null,
+    primary key (company, id));
+  create unique index fin_invoices_by_number on fin_invoices (company, number);
+  create index fin_invoices_by_voucher on fin_invoices (company, voucher)`,
+]
+
+const TYPES = new Map([
+  ['special', '增值税专用发票'],
+  ['normal', '增值税普通发票'],
+  ['electronic', '增值税电子普通发票'],
+  ['digital', '数电发票'],
+  ['other', '其他票据'],
+])
+const TAX_RATES = [0, 1, 3, 5, 6, 9, 13]
+export const [WAITING, VERIFIED, FAILED] = [0, 1, 2]
+
+export const invoices: Endpoints<FinanceInvoicesApi> = {
+  'GET /fin/invoice/list': {
+    right: READ,
+    async run(reading) {
+      const list = await invoicesOf(reading)
+      const count = (status: number) => list.filter((invoice) => invoice.status === status).length
+      const totals = { total: sum(list, ({ total }) => total), tax: sum(list, ({ tax }) => tax) }
+      const states = { wait: count(WAITING), verified: count(VERIFIED), bad: count(FAILED) }
+      return { list, sum: { count: list.length, ...totals, ...states } }
+    },
+  },
+
+  'GET /fin/invoice/types': { right: READ, run: async () => ({ types: Object.fromEntries(TYPES) }) },
+
+  'POST /fin/invoice/check': {
+    right: READ,
+    body: InvoiceEdit,
+    run: (change) => verdictOn(change, change.body.id, fieldsOf(change.body)),
+  },
+
+  'POST /fin/invoice/save': {
+    right: EDIT,
+    body: InvoiceEdit,
+    async run(change) {
+      const { id } = change.body
+      const old = id ? await invoiceOf(change, id) : undefined
+      const fields = fieldsOf(change.body)
+      const { errs } = await verdictOn(change, id, fields)
+      if (errs.length) return { valid: false, errs }
+      const differs = (name: keyof InvoiceFields) => old?.[name] !== fields[name]
+      if (old?.expense_id && (['number', 'amount', 'tax'] as const).some(differs))
+        refuse('发票已入账，号码和金额不能修改，请先删除它的凭证')
+      // A changed invoice has to be verified again.
+      if ((Object.keys(fields) as (keyof InvoiceFields)[]).some(differs))
+        await putInvoice(change, { ...unverified(fields), ...(old && { id, expense_id: old.expense_id }) })
+      await audit(change, old ? '编辑发票' : '录入发票', `${fields.number} ¥${fields.total}`)
+      return { valid: true, errs }
+    },
+  },
+
+  'POST /fin/invoice/del': {
+    right: EDIT,
+    body: ById,
+    async run(change) {
+      const { id, number, expense_id } = await invoiceOf(change, change.body.id)
+      if (expense_id) refuse('发票已入账，请先删除它的凭证')
+      await change.sql`delete from fin_invoices where company = ${change.session.company} and id = ${id}`
+      await audit(change, '删除发票', number)
+      return null
+    },
+  },
+
+  'POST /fin/invoice/verify': {
+    right: EDIT,
+    body: ByIds,
+    async run(change) {
+      const results = []
+      for (const invoice of await chosen(change, change.body.ids)) {
+        const { errs, warns } = faultsOf(invoice)
+        const faults = [...errs, ...warns].join('；')
+        const status = faults ? FAILED : VERIFIED
+        const verify_msg = faults || '本地校验通过（号码、查重、金额勾稽、税率），未向税局查验真伪'
+        await putInvoice(change, { ...invoice, status, verify_at: timeText(), verify_msg })
+        results.push({ status })
+      }
+      if (results.length) await audit(change, '查验发票', `${results.length} 张`)
+      return { results, channel: 'local' }
+    },
+  },
+
+  'POST /fin/invoice/to-voucher': {
+    right: EDIT,
+    body: ByIds,
+    async run(change) {
+      const open = (await chosen(change, change.body.ids)).filter(
+        ({ expense_id, status }) => !expense_id && status !== FAILED,
+      )
+      if (!open.length) return { created: 0, vno: '', total: 0, msg: '无可入账发票' }
+      const cents = (own: FinanceInvoice[], name: 'amount' | 'tax' | 'total') =>
+        sum(own, (invoice) => toCents(invoice[name]))
+      const bySubject = groupBy(open, ({ category }) => expenseSubject(category))
+      const { id, vno } = await postVoucher(change, {
+        source: 'expense',
+        summary: `发票入账 ${open[0]!.number}${open.length > 1 ? ` 等 ${open.length} 张` : ''}`,
+        attach: open.length,
+        lines: [
+          ...[...bySubject].map(([code, own]) => ({ code, debit: cents(own, 'amount') })),
+          { code: TAX_PAYABLE, debit: cents(open, 'tax'), memo: '进项税额' },
+          { code: '1002', credit: cents(open, 'total') },
+        ],
+      })
+      for (const invoice of open) await putInvoice(change, { ...invoice, expense_id: id })
+      await audit(change, '发票入账', `${open.length} 张 ${vno}`)
+      return { created: open.length, vno, total: sum(open, ({ total }) => total), msg: '' }
+    },
+  },
+}
+
+function fieldsOf(typed: InvoiceEdit): InvoiceFields {
+  const plain = (text: string) => text.normalize('NFKC').replace(/\s/g, '').toUpperCase()
+  // What is no number becomes -1, which the check refuses like every negative amount.
+  const yuan = (figure: number) => (Number.isNaN(figure) ? -1 : round(figure))
+  const [amount, tax] = [yuan(figureOf(typed.amount)), yuan(figureOf(typed.tax))]
+  return {
+    itype: typed.itype,
+    code: plain(typed.code),
+    number: plain(typed.number),
+    idate: typed.idate,
+    amount,
+    tax,
+    total: yuan(figureOf(typed.total, amount + tax)),
+    seller: typed.seller.trim(),
+    seller_taxno: plain(typed.seller_taxno),
+    check_code: plain(typed.check_code),
+    category: typed.category.trim(),
+    applicant: typed.applicant.trim(),
+  }
+}
+
+async function verdictOn({ sql, session }: InCompany, id: number, fields: InvoiceFields) {
+  const verdict = faultsOf(fields)
+  const [twin] = await sql`
+    select id from fin_invoices where company = ${session.company} and number = ${fields.number} and id <> ${id}`
+  if (twin) verdict.errs.unshift(`发票号码 ${fields.number} 已录入过，不能重复录入`)
+  return verdict
+}
+
+function faultsOf(invoice: InvoiceFields): Verdict {
+  const { code, number, idate, amount, tax, total, seller_taxno, check_code } = invoice
+  // The tax of an invoice with many lines may be off by a few cents.
+  const hasUsualRate = TAX_RATES.some((rate) => Math.abs((amount * rate) / 100 - tax) < 0.065)
+  const errs = [
+    !TYPES.has(invoice.itype) && '请选择发票类型',
+    !/^(\d{8}|\d{20})$/.test(number) && '发票号码应为 8 或 20 位数字',
+    !/^(\d{10}|\d{12})?$/.test(code) && '发票代码应为 10 或 12 位数字',
+    idate && !instantOf(idate) && '开票日期不是有效的日期',
+    instantOf(idate) && idate > dayText() && '开票日期不能晚于今天',
+    amount <= 0 && '金额要大于 0',
+    tax < 0 && '税额请填不小于 0 的数字',
+    round(amount + tax) !== total && `金额 + 税额 = ${round(amount + tax).toFixed(2)}，与价税合计不符`,
+  ]
+  const warns = [
+    amount > 0 && tax > 0 && !hasUsualRate && `税率 ${round((tax / amount) * 100)}% 不是常见税率`,
+    !idate && '未填开票日期',
+    number.length === 8 && !code && '8 位号码的发票应有发票代码',
+    !/^([0-9A-Z]{18})?$/.test(seller_taxno) && '销方税号应为 18 位',
+    !/^(\d{20})?$/.test(check_code) && '校验码应为 20 位数字',
+  ]
+  const told = (faults: unknown[]) => faults.filter((fault): fault is string => Boolean(fault))
+  return { errs: told(errs), warns: told(warns) }
+}
+
+export function unverified(fields: InvoiceFields): FinanceInvoice {
+  const type_name = TYPES.get(fields.itype)!
+  return { ...fields, id: newId(), type_name, status: WAITING, verify_at: '', verify_msg: '', expense_id: 0 }
+}
+
+export async function putInvoice({ sql, session }: InCompany, { expense_id, ...invoice }: FinanceInvoice) {
+  await sql`insert into fin_invoices (company, id, number, voucher, data)
+    values (${session.company}, ${invoice.id}, ${invoice.number}, ${expense_id}, ${JSON.stringify(invoice)})
+    on conflict (company, id) do update set number = excluded.number, voucher = excluded.voucher, data = excluded.data`
+}
+
+export async function booksInvoices({ sql, session }: InCompany, voucher: number) {
+  const rows = await sql`
+    select id from fin_invoices where company = ${session.company} and voucher = ${voucher} limit 1`
+  return rows.length > 0
+}
+
+/** After their voucher is deleted, invoices can be changed and booked again. */
+export async function freeInvoices({ sql, session }: InCompany, voucher: number) {
+  await sql`update fin_invoices set voucher = 0 where company = ${session.company} and voucher = ${voucher}`
+}
+
+type Stored = { voucher: number; data: string }
+const fromRow = ({ voucher, data }: Stored): FinanceInvoice => ({ ...JSON.parse(data), expense_id: voucher })
+
+/** Newest first. */
+export async function invoicesOf({ sql, session }: InCompany) {
+  const rows = await sql<Stored>`
+    select voucher, data from fin_invoices where company = ${session.company} order by id desc`
+  return rows.map(fromRow)
+}
+
+async function invoiceOf({ sql, session }: InCompany, id: number) {
+  const [row] = await sql<Stored>`
+    select voucher, data from fin_invoices where company = ${session.company} and id = ${id}`
+  return fromRow(row ?? refuse('发票不存在，可能已被删除'))
+}
+
+async function chosen(at: InCompany, ids: number[]) {
+  const wanted = new Set(ids)
+  return (await invoicesOf(at)).filter(({ id }) => wanted.has(id))
+}

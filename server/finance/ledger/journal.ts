@@ -1,0 +1,135 @@
+/** The list of a month's vouchers, and writing, changing and deleting one by hand. */
+import { type Voucher, VoucherEdit, type VouchersApi } from '../../../api/finance/ledger/books'
+import { ById } from '../../../api/finance/ledger/fields'
+import type { VoucherSource } from '../../../api/finance/ledger/sources'
+import { SUBJECTS } from '../../../api/finance/ledger/subjects'
+import { sum, toYuan } from '../../../api/money'
+import { type Endpoints, refuse } from '../../base/endpoints'
+import { groupBy } from '../../base/groups'
+import type { InCompany } from '../../base/lists'
+import { audit } from '../../messaging/notices'
+import { ACCUMULATED_DEPRECIATION, freeDepreciation } from './assets'
+import { booksInvoices, freeInvoices } from './invoices'
+import { checkedPeriod, EDIT, figureOf, READ, typedCents } from './requests'
+import { postVoucher, removeVoucher, replaceVoucher, type VoucherDraft, type VoucherLine } from './vouchers'
+
+type Line = Required<VoucherLine>
+
+interface Stored {
+  id: number
+  vno: string
+  period: string
+  source: VoucherSource
+  source_key: string | null
+  summary: string
+}
+
+export const journal: Endpoints<VouchersApi> = {
+  'GET /fin/subjects': {
+    right: READ,
+    run: async () => ({ list: [...SUBJECTS.values()].map(({ code, name }) => ({ code, name })) }),
+  },
+
+  // Every company has the whole chart from its first day, so there is never a subject to add.
+  'POST /fin/subject/init': { right: EDIT, run: async () => ({ total: SUBJECTS.size }) },
+
+  'GET /fin/voucher/list': {
+    right: READ,
+    async run({ sql, session: { company }, query }) {
+      const period = checkedPeriod(query.period)
+      const heads = await sql<Pick<Voucher, 'id' | 'vno' | 'vdate' | 'source' | 'summary' | 'attach'>>`
+        select id, vno, vdate, source, summary, attach from fin_vouchers
+        where company = ${company} and period = ${period} order by vdate desc, id desc`
+      const lines = await sql<Line & { voucher: number; place: number }>`
+        select voucher, place, code, debit, credit from fin_lines where company = ${company} and period = ${period}`
+      const linesOf = groupBy(lines, ({ voucher }) => voucher)
+      const list = heads.map((head) => {
+        const own = (linesOf.get(head.id) ?? []).sort((a, b) => a.place - b.place)
+        const [debit, credit] = [sum(own, (line) => line.debit), sum(own, (line) => line.credit)]
+        const items = own.map((line) => ({
+          subject_code: line.code,
+          subject_name: SUBJECTS.get(line.code)!.name,
+          debit: toYuan(line.debit),
+          credit: toYuan(line.credit),
+        }))
+        return { ...head, items, debit: toYuan(debit), credit: toYuan(credit), balanced: debit === credit }
+      })
+      return { list }
+    },
+  },
+
+  'POST /fin/voucher': {
+    right: EDIT,
+    body: VoucherEdit,
+    async run(change) {
+      const draft = draftOf(change.body)
+      const { id } = change.body
+      const { vno } = await (id
+        ? edit(change, await storedVoucher(change, id), draft)
+        : postVoucher(change, draft))
+      await audit(change, id ? '修改凭证' : '新建凭证', `${vno} ${draft.summary}`)
+      return { vno }
+    },
+  },
+
+  'POST /fin/voucher/del': {
+    right: EDIT,
+    body: ById,
+    async run(change) {
+      const { id, vno, summary } = await storedVoucher(change, change.body.id)
+      await removeVoucher(change, id)
+      await freeDepreciation(change, id)
+      await freeInvoices(change, id)
+      await audit(change, '删除凭证', `${vno} ${summary}`)
+      return null
+    },
+  },
+}
+
+function draftOf({ period, vdate, attach, summary, items }: VoucherEdit) {
+  const count = figureOf(attach)
+  if (!Number.isInteger(count) || count < 0) refuse('附件张数请填整数')
+  const date = vdate || `${period}-01`
+  checkedPeriod(date.slice(0, 7))
+  const lines = items.map(({ code, debit, credit }) => ({
+    code,
+    debit: typedCents(debit, '借方'),
+    credit: typedCents(credit, '贷方'),
+  }))
+  return { source: 'manual', date, summary: summary.trim(), attach: count, lines } satisfies VoucherDraft
+}
+
+/** The voucher keeps its source. What a register has booked with it may move to other accounts, but not change. */
+async function edit(change: InCompany, old: Stored, draft: ReturnType<typeof draftOf>) {
+  const before = await change.sql<Line>`select code, debit, credit, dept, memo from fin_lines
+    where company = ${change.session.company} and voucher = ${old.id} order by place`
+  const differs = (figure: (line: Omit<Line, 'dept' | 'memo'>) => number) =>
+    sum(before, figure) !== sum(draft.lines, figure)
+  if (old.source === 'depreciation') {
+    const written = differs(({ code, debit, credit }) =>
+      code === ACCUMULATED_DEPRECIATION ? credit - debit : 0,
+    )
+    if (written || !draft.date.startsWith(old.period))
+      refuse('折旧凭证的金额和月份不能修改，请删除后重新计提')
+  }
+  if (differs(({ credit }) => credit) && (await booksInvoices(change, old.id)))
+    refuse('发票凭证的金额不能修改，请删除后重新入账')
+
+  // The editor shows no departments and memos, so each line keeps those of the old line with its subject.
+  const lines = draft.lines.map((line) => {
+    const at = before.findIndex(({ code }) => code === line.code)
+    return { ...(at < 0 ? {} : before.splice(at, 1)[0]), ...line }
+  })
+  return replaceVoucher(change, old, {
+    ...draft,
+    source: old.source,
+    key: old.source_key ?? undefined,
+    lines,
+  })
+}
+
+async function storedVoucher({ sql, session }: InCompany, id: number) {
+  const [voucher] = await sql<Stored>`select id, vno, period, source, source_key, summary from fin_vouchers
+    where company = ${session.company} and id = ${id}`
+  return voucher ?? refuse('凭证不存在，可能已被删除')
+}

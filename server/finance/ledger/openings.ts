@@ -1,0 +1,86 @@
+/** The balances with which the books begin, pasted from the trial balance of the system that was used before. */
+import { type OpeningsApi, OpeningText } from '../../../api/finance/ledger/books'
+import { SUBJECTS } from '../../../api/finance/ledger/subjects'
+import { sum, toCents, toYuan } from '../../../api/money'
+import { type Endpoints, refuse } from '../../base/endpoints'
+import type { InCompany } from '../../base/lists'
+import { audit } from '../../messaging/notices'
+import { EDIT, figureOf, READ } from './requests'
+
+export const openingTables = [
+  `create table fin_openings (
+    company bigint not null, code text not null, debit bigint not null, credit bigint not null,
+    primary key (company, code))`,
+]
+
+/** Cents. */
+interface Opening {
+  code: string
+  debit: number
+  credit: number
+}
+
+export const openings: Endpoints<OpeningsApi> = {
+  'GET /fin/opening/list': { right: READ, run: openingsOf },
+
+  'POST /fin/opening/import': {
+    right: EDIT,
+    body: OpeningText,
+    async run(change) {
+      const { sql, session, body } = change
+      if (!body.text.trim()) refuse('请先粘贴数据')
+      const { found, missed } = readOpenings(body.text)
+      // A paste in which nothing can be read must not wipe out the balances that are there.
+      if (body.replace && found.length) await sql`delete from fin_openings where company = ${session.company}`
+      for (const opening of found) await putOpening(change, opening)
+      await audit(change, body.replace ? '覆盖导入期初' : '追加导入期初', `${found.length} 个科目`)
+      const { list: _, ...totals } = await openingsOf(change)
+      return { ...totals, imported: found.length, missed: missed.length, miss_list: missed.slice(0, 50) }
+    },
+  },
+}
+
+/** A subject that has an opening balance already gets the new one, so pasting twice doubles nothing. */
+export async function putOpening({ sql, session }: InCompany, { code, debit, credit }: Opening) {
+  await sql`insert into fin_openings (company, code, debit, credit)
+    values (${session.company}, ${code}, ${debit}, ${credit})
+    on conflict (company, code) do update set debit = excluded.debit, credit = excluded.credit`
+}
+
+export async function openingsOf({ sql, session }: InCompany) {
+  const rows = await sql<Opening>`
+    select code, debit, credit from fin_openings where company = ${session.company} order by code`
+  const [debit, credit] = [sum(rows, (row) => row.debit), sum(rows, (row) => row.credit)]
+  return {
+    list: rows.map((row) => ({ code: row.code, debit: toYuan(row.debit), credit: toYuan(row.credit) })),
+    debit_total: toYuan(debit),
+    credit_total: toYuan(credit),
+    balanced: debit === credit,
+    diff: toYuan(debit - credit),
+  }
+}
+
+/** Each line holds code, name, debit and credit. Lines of one subject add up; headings and totals are passed over. */
+function readOpenings(text: string) {
+  const found = new Map<string, Opening>()
+  const missed: string[] = []
+  for (const line of text.split(/\r\n?|\n/).filter((each) => each.trim())) {
+    const [code = '', name = '', debitText = '', creditText = '', ...rest] = cellsOf(line)
+    if (/^(科目|合计|总计)/.test(code || name)) continue
+    const [debit, credit] = [figureOf(debitText), figureOf(creditText)]
+    // Further cells mean that commas have cut an amount to pieces, or that the columns are others.
+    if (!SUBJECTS.has(code) || Number.isNaN(debit + credit) || rest.some(Boolean)) {
+      missed.push(`${code} ${name}`.trim().slice(0, 60))
+      continue
+    }
+    const held = found.get(code) ?? { debit: 0, credit: 0 }
+    found.set(code, { code, debit: held.debit + toCents(debit), credit: held.credit + toCents(credit) })
+  }
+  return { found: [...found.values()], missed }
+}
+
+/** Where tabs part the cells, or a cell stands in quotes, commas group the digits. */
+function cellsOf(line: string) {
+  const ungrouped = line.replace(/"([^"]*)"/g, (_, cell: string) => cell.replaceAll(',', ''))
+  return ungrouped.split(line.includes('\t') ? '\t' : /[,，]/).map((cell) => cell.trim())
+}

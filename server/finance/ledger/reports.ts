@@ -1,0 +1,159 @@
+/** The three statements, the trial balance and each subject's ledger. They are worked out when asked for. */
+import {
+  Entries,
+  type Report,
+  type ReportsApi,
+  type StatementLine,
+  type SubjectLedger,
+} from '../../../api/finance/ledger/books'
+import { CASH_SUBJECTS, SUBJECTS } from '../../../api/finance/ledger/subjects'
+import { sum, toYuan } from '../../../api/money'
+import { type Endpoints, refuse } from '../../base/endpoints'
+import type { InCompany } from '../../base/lists'
+import { audit } from '../../messaging/notices'
+import { type Balance, balancesOf, onNormalSide } from './balances'
+import { checkedPeriod, EDIT, READ, thisPeriod, typedCents } from './requests'
+import { ASSETS, CASH_FLOW, LIABILITIES, type LineRule, PROFIT_AND_LOSS } from './statement-lines'
+
+export const entryTables = [
+  `create table fin_entries (
+    company bigint not null, period text not null, key text not null, amount bigint not null,
+    primary key (company, period, key))`,
+]
+
+const RULES = new Map(
+  [PROFIT_AND_LOSS, ASSETS, LIABILITIES, CASH_FLOW].flat().map((rule) => [rule.key, rule]),
+)
+
+export const reports: Endpoints<ReportsApi> = {
+  'GET /fin/periods': {
+    right: READ,
+    async run({ sql, session }) {
+      const others = await sql<{ period: string }>`select distinct period from fin_vouchers
+        where company = ${session.company} and period <> ${thisPeriod()} order by period desc`
+      return { list: [{ period: thisPeriod() }, ...others] }
+    },
+  },
+
+  'GET /fin/report': {
+    right: READ,
+    run: (reading) => reportOf(reading, checkedPeriod(reading.query.period)),
+  },
+
+  'POST /fin/entry': {
+    right: EDIT,
+    body: Entries,
+    async run(change) {
+      const { sql, session, body } = change
+      const period = checkedPeriod(body.period)
+      const balances = await balancesOf(change, period)
+      for (const { key, amount } of body.items) {
+        const rule = RULES.get(key) ?? refuse('报表中没有这一行')
+        if ('plus' in rule) return refuse('该行由公式自动计算，不需手工填写')
+        const cents = typedCents(amount, '金额')
+        await sql`delete from fin_entries where company = ${session.company} and period = ${period} and key = ${key}`
+        // Entering what the books say lets the line follow the books again.
+        if (cents !== bookedAmount(rule, balances))
+          await sql`insert into fin_entries (company, period, key, amount)
+            values (${session.company}, ${period}, ${key}, ${cents})`
+        await audit(change, '录入报表金额', `${period} ${rule.name.trim()} ${toYuan(cents)}`)
+      }
+      return null
+    },
+  },
+
+  'GET /fin/trial': {
+    right: READ,
+    async run(reading) {
+      const balances = await balancesOf(reading, checkedPeriod(reading.query.period))
+      const used = [...balances].filter(([, { open, debit, credit }]) => open || debit || credit)
+      const debit = sum(used, ([, balance]) => balance.debit)
+      const credit = sum(used, ([, balance]) => balance.credit)
+      return {
+        list: used.map(([code, balance]) => ({
+          code,
+          name: SUBJECTS.get(code)!.name,
+          open: toYuan(onNormalSide(code, balance.open)),
+          debit: toYuan(balance.debit),
+          credit: toYuan(balance.credit),
+          end: toYuan(onNormalSide(code, balance.end)),
+        })),
+        total: { debit: toYuan(debit), credit: toYuan(credit) },
+        balanced: debit === credit,
+      }
+    },
+  },
+
+  'GET /fin/ledger': {
+    right: READ,
+    async run(reading) {
+      const { sql, session, query } = reading
+      const period = checkedPeriod(query.period)
+      const { code, name } = SUBJECTS.get(query.code ?? '') ?? refuse('科目不存在')
+      const open = onNormalSide(code, (await balancesOf(reading, period)).get(code)!.open)
+      const lines = await sql<Omit<SubjectLedger['list'][number], 'bal'>>`
+        select vno, vdate, summary, debit, credit from fin_lines as line
+        join fin_vouchers as voucher on voucher.company = line.company and voucher.id = line.voucher
+        where line.company = ${session.company} and line.period = ${period} and code = ${code}
+        order by vdate, voucher.id, place`
+      let balance = open
+      const list = lines.map((line) => {
+        balance += onNormalSide(code, line.debit - line.credit)
+        return { ...line, debit: toYuan(line.debit), credit: toYuan(line.credit), bal: toYuan(balance) }
+      })
+      return { code, name, open: toYuan(open), list, end: toYuan(balance) }
+    },
+  },
+}
+
+export async function reportOf(at: InCompany, period: string): Promise<Report> {
+  const balances = await balancesOf(at, period)
+  const entries = await at.sql<{ key: string; amount: number }>`
+    select key, amount from fin_entries where company = ${at.session.company} and period = ${period}`
+  const amounts = new Map<string, number>()
+  const amountOf = (key: string) => amounts.get(key)!
+
+  const statement = (rules: LineRule[], firstRow = 1) =>
+    rules.map((rule, place): StatementLine => {
+      const { key, name } = rule
+      const line = (cents: number, calc: boolean, desc: string) => {
+        amounts.set(key, cents)
+        return { key, row: firstRow + place, name, value: toYuan(cents), bold: calc, calc, desc }
+      }
+      if ('plus' in rule) {
+        const row = (part: string) => `行${firstRow + rules.findIndex((each) => each.key === part)}`
+        const formula = [rule.plus.map(row).join(' + '), ...rule.minus.map(row)].join(' − ')
+        return { ...line(sum(rule.plus, amountOf) - sum(rule.minus, amountOf), true, rule.desc), formula }
+      }
+      const booked = bookedAmount(rule, balances)
+      const entry = entries.find((each) => each.key === key)
+      if (!entry) return line(booked, false, rule.desc)
+      const told = `本期为手工录入，不进入账簿。账面金额为 ${toYuan(booked).toFixed(2)}，录入该金额即恢复自动取数。`
+      return line(entry.amount, false, `${rule.desc}\n${told}`)
+    })
+
+  const statements = {
+    pl: statement(PROFIT_AND_LOSS),
+    bs_a: statement(ASSETS),
+    bs_l: statement(LIABILITIES, ASSETS.length + 1),
+    cf: statement(CASH_FLOW),
+  }
+  const diff = amountOf('assets') - amountOf('debts_equity')
+  const cashOpen = sum(CASH_SUBJECTS, (code) => balances.get(code)!.open)
+  const cashEnd = cashOpen + amountOf('cf_net')
+  return {
+    period,
+    ...statements,
+    balanced: diff === 0,
+    diff: toYuan(diff),
+    cash_match: cashEnd === amountOf('cash'),
+    cash_open: toYuan(cashOpen),
+    cash_net: toYuan(amountOf('cf_net')),
+    cash_end: toYuan(cashEnd),
+    cash_bs: toYuan(amountOf('cash')),
+  }
+}
+
+function bookedAmount(rule: Extract<LineRule, { codes: unknown }>, balances: Map<string, Balance>) {
+  return sum(rule.codes, (code) => rule.figure(balances.get(code)!))
+}
