@@ -12,11 +12,11 @@ export interface TodoItems {
   join: { name: string; dept: string; date: string }
   /** Bookings of a meeting room that wait for its administrator. */
   booking: { name: string; room: string; by: string; time: string }
+  /** Repair orders that have no repairer yet; `dev` is the device's id. */
+  repair: { no: string; dev: string; fault: string; level: string }
   /** Claims of the expense-control hub, and requests to change a budget. */
   expense: { no: string; dept: string; item: string; amt: number; by: string }
   budget: { dept: string; item: string; oldV: number; newV: number; by: string }
-  /** Repair orders that have no repairer yet; `dev` is the device's id. */
-  repair: { no: string; dev: string; fault: string; level: string }
 }
 
 /** The order of the board's groups. */

@@ -4,13 +4,11 @@ import type { Reply } from '../../api/contract'
 import type { Attached } from '../../api/messaging/attachments'
 import { link } from '../kit/buttons'
 import { dlFile } from '../kit/file-kinds'
-import { dataAddress } from '../kit/files'
 import { apiPost, settled } from '../shell/rest'
 import { leaving } from '../shell/routing'
 import { fileAddress } from './messages'
+import { isTooLarge, uploadData } from './uploads'
 import './collaboration.css'
-
-const MOST = 20 * 1024 * 1024
 
 export const sizeText = ({ size }: File) => `${Math.round(size / 1024)}KB`
 
@@ -27,10 +25,8 @@ export async function withUploads<Data>(
   for (const file of media ? [media, ...files] : files) {
     const name = file.name.slice(0, 200)
     if (!addresses.has(file)) {
-      if (file.size > MOST) return { ok: false, msg: `「${name}」超过 20 MB，无法上传` }
-      const data = await dataAddress(
-        file.type ? file : new Blob([file], { type: 'application/octet-stream' }),
-      )
+      if (isTooLarge(file)) return { ok: false, msg: `「${name}」超过 20 MB，无法上传` }
+      const data = await uploadData(file)
       if (!data) return { ok: false, msg: `「${name}」无法读取，可能已被移动或修改` }
       const reply = await settled(apiPost('/files', { data, name }))
       if (!reply.ok) return reply

@@ -15,7 +15,7 @@ import { c, here, leaving, show, showBottomBar } from '../shell/routing'
 import { state } from '../shell/state'
 import { bubble } from './bubbles'
 import { vChatFiles } from './chat-files'
-import { type Chat, CHATS, followChats } from './chats'
+import { type Chat, CHATS, followChats, markRead } from './chats'
 import { wayOf } from './delivery'
 import { ask, takeOlder } from './exchange'
 import { coExitSel, coToggleSel, selection, selectionBar } from './forwarding'
@@ -44,9 +44,25 @@ let isTakingOlder = false
 /** Where the messages were last scrolled to. */
 let lastTop = 0
 
+/** Where the link at the head of the window leads. */
+let back: [text: string, screen: 'vChatList' | 'vCorpChats']
+
 export async function renderChat() {
   const chat = CHATS.find(({ id }) => id === state.chat)
+  if (chat) await showWindow(chat, ['消息', 'vChatList'])
+}
+
+/** The same window for a chat that was chosen in "同事聊天", to which it leads back. */
+export async function vCorpChat(chatId: string) {
+  const chat = CHATS.find(({ id }) => id === chatId)
   if (!chat) return
+  markRead(chat)
+  state.chat = chatId
+  await showWindow(chat, ['返回', 'vCorpChats'])
+}
+
+async function showWindow(chat: Chat, from: typeof back) {
+  back = from
   state.v = 'chat'
   showBottomBar(false)
   const isOpen = window_.isConnected && shown === chat
@@ -107,7 +123,7 @@ function draw() {
     keyed(
       chat,
       html`<header>
-          <button class="back" @click=${() => show('vChatList')}>‹ 消息</button>
+          <button class="back" @click=${() => show(back[1])}>‹ ${back[0]}</button>
           <div>
             <h1>${chat.name}</h1>
             <p>
@@ -266,12 +282,11 @@ function swipeStart({ touches: [finger], target }: TouchEvent) {
   ;[_swX, _swY] = finger && !isOwn ? [finger.clientX, finger.clientY] : [NaN, NaN]
 }
 
-/** A sideways swipe leads back to the message tab. */
+/** A sideways swipe leads back, as the link at the head does. */
 function swipeEnd({ changedTouches: [finger] }: TouchEvent) {
   // A swipe from the edge has gone back already.
   if (state.v !== 'chat') return
   const across = Math.abs(finger!.clientX - _swX)
   const along = Math.abs(finger!.clientY - _swY)
-  if (across > 70 && along < 80 && across > along && getSelection()?.isCollapsed !== false)
-    void show('vChatList')
+  if (across > 70 && along < 80 && across > along && getSelection()?.isCollapsed !== false) void show(back[1])
 }

@@ -1,10 +1,11 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { device } from '../shell/storage/device'
-import { reloadLists } from '../shell/storage/lists'
+import { refill, reloadLists } from '../shell/storage/lists'
 import { render, useScreens } from '../shell/routing'
 import { SEC } from '../shell/security'
 import { state } from '../shell/state'
-import { CHATS, chatPersistInit, directChat, openChat, saveChats } from './chats'
+import { CHATS, chatPersistInit, COLLEAGUES, directChat, openChat, saveChats } from './chats'
+import { deliver, send } from './delivery'
 import {
   contentsRestored,
   idbDelete,
@@ -171,4 +172,15 @@ test('a draft, its field and the reader’s place survive whatever draws the win
   await openChat(id)
   expect(document.querySelector<HTMLTextAreaElement>('.chat textarea')!.value).toBe('写到一半')
   expect(state.v).toBe('chat')
+})
+
+test('a note to oneself stays on the device and has no receipt', async () => {
+  await chatPersistInit()
+  refill(COLLEAGUES, [{ id: 1, name: '沈海棠', pos: '' }])
+  const chat = directChat('沈海棠', 1)
+  const list = await openMessages(chat.id)
+  send(chat, { t: '备忘' })
+  await deliver()
+  expect(list).toMatchObject([{ t: '备忘', readN: undefined }])
+  expect(list[0]!.waits).toBeUndefined()
 })

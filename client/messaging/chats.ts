@@ -119,7 +119,7 @@ export function directKey(peer: number) {
 
 /** The chat with a colleague; begun when there is none. The user id tells two of one name apart. */
 export function directChat(name: string, peer?: number): Chat {
-  const ckey = peer === undefined ? undefined : directKey(peer)
+  const ckey = peer === undefined || peer === myId() ? undefined : directKey(peer)
   const byName = CHATS.find((chat) => chat.type === '单聊' && chat.name === name)
   const known = ckey ? CHATS.find((chat) => chat.ckey === ckey) : byName
   if (known) return known

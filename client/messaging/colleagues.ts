@@ -4,16 +4,7 @@ import { card, page } from '../kit/page'
 import { row, rows } from '../kit/rows'
 import { c, here, show } from '../shell/routing'
 import { avatar } from './avatar'
-import {
-  CHATS,
-  companyChat,
-  chatPersistInit,
-  COLLEAGUES,
-  directChat,
-  followChats,
-  myId,
-  openChat,
-} from './chats'
+import { CHATS, companyChat, chatPersistInit, COLLEAGUES, directChat, followChats, myId } from './chats'
 import { takeChats } from './exchange'
 
 export async function vCorpChats() {
@@ -38,7 +29,7 @@ function draw() {
               title: chat.name,
               text: chat.last || '暂无消息',
               end: chat.unread ? html`<i class="unread">${chat.unread}</i>` : undefined,
-              open: () => openChat(chat.id),
+              open: () => show('vCorpChat', chat.id),
             }),
           ),
           '还没有会话，点下面的同事开始聊',
@@ -52,7 +43,7 @@ function draw() {
             title: '全员群',
             text: '写给公司的每一个人',
             end: '发消息',
-            open: () => openChat(companyChat().id),
+            open: () => show('vCorpChat', companyChat().id),
           }),
           ...others.map(({ id, name, pos }) =>
             row({
@@ -60,7 +51,7 @@ function draw() {
               title: name,
               text: pos || '员工',
               end: '发消息',
-              open: () => openChat(directChat(name, id).id),
+              open: () => show('vCorpChat', directChat(name, id).id),
             }),
           ),
         ]),

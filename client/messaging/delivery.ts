@@ -2,7 +2,6 @@
 import type { MessageMore } from '../../api/messaging/chats'
 import type { Reply } from '../../api/contract'
 import { nowHM } from '../kit/dates'
-import { dataAddress } from '../kit/files'
 import { inTime } from '../shell/connections'
 import { isDemoCo, unsaved } from '../shell/storage/lists'
 import { newKey } from '../shell/request-keys'
@@ -19,6 +18,7 @@ import {
   touchChat,
 } from './chats'
 import { type Attachment, contentsRestored, type Message, MSGS, openMessages } from './messages'
+import { uploadData } from './uploads'
 import { keepWritten } from './written'
 
 /** Enters a message that the user has written, and sends it on its way. */
@@ -94,6 +94,8 @@ async function deliverAll() {
     }
     if (way === 'carried' && !(await post(chat, message))) return
     if (way === 'nobody') message.refused = `${chat.name}还没有登录账号，收不到消息`
+    // A note to oneself has no reader. Only the demonstration acts readers out.
+    if (way === 'here' && lyToken() && !isDemoCo()) message.readN = message.total = undefined
     delete message.waits
     void keepWritten(chat, message)
     chatsChanged()
@@ -142,9 +144,7 @@ function refuse(message: Message, { offline, msg }: { offline?: boolean; msg?: s
 
 /** Under the message's key, a second upload answers the same address, so the message too stays the same request. */
 async function upload({ name, blob }: Attachment, key: string): Promise<Reply<{ url: string }>> {
-  // A file of an unknown kind has a type all the same.
-  const typed = blob?.type ? blob : blob && new Blob([blob], { type: 'application/octet-stream' })
-  const data = typed && (await dataAddress(typed))
+  const data = blob && (await uploadData(blob))
   if (!data) return { ok: false, msg: '文件无法读取，可能已被移动或修改' }
   return inTime(
     (signal) => postWithKey(key, '/files', { data, name: name.slice(0, 200), chat: true }, signal),

@@ -162,7 +162,8 @@ async function takeNew(chat: Chat, isRead: boolean): Promise<Reply> {
       if (!known && given.from_uid !== myId()) arrived.push(message)
       changed.push(message)
     }
-    if (msgs.length || String(readers) !== readBy.get(chat)) changed.push(...markReaders(list, reply.data))
+    if (msgs.length || String(readers) !== readBy.get(chat))
+      changed.push(...markReaders(chat, list, reply.data))
     readBy.set(chat, String(readers))
     const moved = chat.next !== next
     chat.next = next
@@ -226,16 +227,18 @@ function update(message: Message, { id, at, recalled }: CorpMessage) {
 const readBy = new WeakMap<Chat, string>()
 
 /** Updates the receipts, newest first, and stops at a message that everyone has read: so have they the older ones. */
-function markReaders(list: Message[], { readers, joined = [] }: DataOf<'GET /corp/msgs'>) {
+function markReaders({ type }: Chat, list: Message[], { readers, joined = [] }: DataOf<'GET /corp/msgs'>) {
   const changed: Message[] = []
   for (const message of list.toReversed()) {
     const { id, readN, total = 0 } = message
     if (readN === undefined || !id) continue
     if (readN >= total) break
-    const others = readers.filter((seen, at) => seen >= id && (joined[at] ?? 0) < id).length
-    const now = Math.min(total, others + (total === 1 ? 0 : 1))
-    if (now <= readN) continue
-    message.readN = now
+    const addressed = readers.filter((_, at) => (joined[at] ?? 0) < id)
+    const read = addressed.filter((seen) => seen >= id).length
+    // A group waits neither for who has left it nor for who came later. Its sender counts as a reader.
+    const now = type === '单聊' ? { readN: read, total } : { readN: read + 1, total: addressed.length + 1 }
+    if (now.readN === readN && now.total === total) continue
+    Object.assign(message, now)
     changed.push(message)
   }
   return changed
@@ -268,7 +271,7 @@ export async function takeOlder(chat: Chat): Promise<boolean> {
       .map((given) => messageOf(given, chat))
     if (!older.length) continue
     list.unshift(...older)
-    markReaders(older, reply.data)
+    markReaders(chat, older, reply.data)
     await idbSave(chat.id, ...older)
     return true
   }

@@ -8,6 +8,7 @@ export const screens = {
   vSysNotices: () => import('./notice-lists'),
   vReleases: () => import('./releases'),
   vCorpChats: () => import('./colleagues'),
+  vCorpChat: () => import('./chat-window'),
   vMembers: () => import('./members'),
   vAnnList: () => import('./announcements/list'),
   vAnnDetail: () => import('./announcements/list'),

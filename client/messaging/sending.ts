@@ -13,6 +13,7 @@ import { downloadMsgFile } from './chat-files'
 import { type Chat, chatsChanged, saveChats } from './chats'
 import { resend, send, wayOf } from './delivery'
 import { isOwn, dropContent, makeRecalled, type Message, MSGS } from './messages'
+import { isTooLarge } from './uploads'
 import { voiceToText } from './voice/transcription'
 import { keepWritten } from './written'
 
@@ -156,7 +157,6 @@ async function sendLocManual(chat: Chat) {
 }
 
 const ACCEPT = { image: 'image/*', video: 'video/*', file: '' }
-const MOST = 20 * 1024 * 1024
 
 export async function pickTool(chat: Chat, kind: keyof typeof ACCEPT) {
   onFilePick(chat, await chooseFiles({ accept: ACCEPT[kind], many: true }))
@@ -165,7 +165,7 @@ export async function pickTool(chat: Chat, kind: keyof typeof ACCEPT) {
 export function onFilePick(chat: Chat, files: File[]) {
   for (const file of files) {
     const { name, size, type } = file
-    if (size > MOST) {
+    if (isTooLarge(file)) {
       void say(`「${name}」超过 20 MB，无法发送`)
       continue
     }

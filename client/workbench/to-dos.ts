@@ -187,6 +187,11 @@ const KINDS: { [Type in keyof TodoItems]: Kind<TodoItems[Type]> } = {
     open: () => show('vMeet'),
     text: ({ name, room, time, by }) => [name, room, time, by],
   },
+  repair: {
+    colour: 'red',
+    open: () => show('vDevices'),
+    text: ({ no, dev, fault, level }) => [no, dev, fault, `${level}级`],
+  },
   expense: {
     colour: 'amber',
     open: () => show('vCost', '待审批'),
@@ -196,11 +201,6 @@ const KINDS: { [Type in keyof TodoItems]: Kind<TodoItems[Type]> } = {
     colour: 'pur',
     open: () => show('vBudgetReq'),
     text: ({ dept, item, oldV, newV, by }) => [`${dept} · ${item}`, `¥${fmt(oldV)} → ¥${fmt(newV)}`, by],
-  },
-  repair: {
-    colour: 'red',
-    open: () => show('vDevices'),
-    text: ({ no, dev, fault, level }) => [no, dev, fault, `${level}级`],
   },
 }
 

@@ -102,6 +102,19 @@ test("a work log is read in its department only, and its difficulty reaches the 
   expect((await told(admin, '有困难')) + (await told(manager, '有困难'))).toBe(1)
 })
 
+test('a renamed department keeps its work logs, and gets what was scheduled for it', async () => {
+  await post(staff, '/worklog/save', { values: { done: '清点', plan: '入库' } })
+  const { id, dept } = (await get(staff, '/worklog/list')).logs[0]!
+  const scheduled = (await announce(admin, '搬迁', { scope: dept, when: IN_AN_HOUR })).data!
+  const old = (await get(admin, '/dept/list')).find(({ name }: { name: string }) => name === dept)!
+  const moved = { name: '陈国梁', phone: '13800000002', role: 'manager', deptId: old.id, status: 1 } as const
+  await at.call('PUT /member/2', { token: admin, body: moved })
+  expect((await post(admin, '/dept/save', { id: old.id, name: '新车间' })).ok).toBe(true)
+  expect((await get(manager, '/worklog/list?tab=team')).logs[0]).toMatchObject({ id })
+  await post(admin, '/ann/publish', scheduled)
+  expect(await told(staff, '新公告：搬迁')).toBe(1)
+})
+
 test('friends are found by their code alone, and two crossing requests make one friendship', async () => {
   const [mine, theirs] = [await get(staff, '/friend/qr'), await get(outsider, '/friend/qr')]
   expect(mine.code).toMatch(/^LYUID-\d{20}$/)

@@ -5,6 +5,7 @@ import type { Sql } from '../base/database'
 import { type Endpoints, refuse } from '../base/endpoints'
 import { newId } from '../base/ids'
 import { audit } from '../messaging/notices'
+import { followRenamedDepartment } from '../messaging/renamed-department'
 import { employeesOf, keepEmployee } from './employees'
 import { logOrg } from './log'
 import { checkedName } from './people'
@@ -130,6 +131,7 @@ async function renameEverywhere(sql: Sql, company: number, from: string, to: str
   for (const employee of await employeesOf(sql, company)) {
     if (employee.dept === from) await keepEmployee(sql, company, { ...employee, dept: to })
   }
+  await followRenamedDepartment(sql, company, from, to)
 }
 
 function changeText(old: ServerDept, { name, parent, heads }: Omit<ServerDept, 'id' | 'posts'>) {

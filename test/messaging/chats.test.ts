@@ -74,7 +74,7 @@ test('two colleagues chat, also over a moment without a network', async () => {
     '样书放会议室',
   ])
 
-  await boss.locator('.chat-row', { hasText: '陈国梁' }).click()
+  await boss.locator('.card', { hasText: '进行中的会话' }).getByText('陈国梁').click()
   await boss.getByText('换好了').waitFor()
   expect(await bubbles(boss)).toEqual(await bubbles(foreman))
   expect(await boss.inputValue('.chat textarea')).toBe('写到一半')

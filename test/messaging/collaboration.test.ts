@@ -58,6 +58,17 @@ test("a recorded message plays on the colleague's device, and a file opens there
   const colleague = await owner.hire('何青', '员工')
   const [boss, phone] = [await device(owner, { size: 'desktop' }), await device(colleague, { theme: 'dark' })]
   await openChat(boss, '何青')
+  // The browser's own recognition needs its maker's servers, so this one stands in.
+  await boss.evaluate(() => {
+    class SpeechRecognition extends EventTarget {
+      start() {
+        const results = [[{ transcript: '八点' }], [{ transcript: '开机' }]]
+        setTimeout(() => this.dispatchEvent(Object.assign(new Event('result'), { results })))
+      }
+      stop() {}
+    }
+    Object.assign(window, { SpeechRecognition })
+  })
 
   await hold(boss)
   await boss.waitForSelector('.recording')
@@ -66,6 +77,7 @@ test("a recorded message plays on the colleague's device, and a file opens there
   await boss.mouse.up()
   await hold(boss)
   await boss.locator('.recording b', { hasText: /0:0[2-9]/ }).waitFor()
+  await boss.getByText('「八点开机」').waitFor()
   await boss.mouse.up()
   await boss.waitForSelector('.voice')
 
@@ -88,6 +100,8 @@ test("a recorded message plays on the colleague's device, and a file opens there
   })
   await phone.click('.voice')
   await phone.waitForSelector('body[data-played=true]')
+  await phone.getByText('八点开机').waitFor()
+  await phone.click('.voice', { button: 'right' })
   await tap(phone, '转文字')
   await phone.getByText('听到了 RIFF').waitFor()
   gateway.understands = false
@@ -126,7 +140,7 @@ test('calls go to those who have not read, and hanging up ends them', async () =
   const owner = await newCompany(house)
   const reader = await owner.hire('何青', '员工')
   await owner.hire('吕明', '员工')
-  await owner.hire('施云', '员工')
+  const leaver = await owner.hire('施云', '员工')
   const boss = await device(owner)
   await openChat(boss, '全员群')
   await boss.fill('.chat textarea', '八点早会')
@@ -148,6 +162,19 @@ test('calls go to those who have not read, and hanging up ends them', async () =
     (await owner.send('GET /audit/list')).find(({ action }) => action === '群消息电话催读')
   expect((await vi.waitUntil(logged, { timeout: 60_000, interval: 500 })).detail).toBe('全员群 提醒1人')
   expect(gateway.calls).toEqual(['吕明'])
+
+  // The receipt waits neither for who has left nor for who came later, also on a device that is new to the chat.
+  await owner.send(`PUT /member/${leaver.id}` as 'PUT /member/:id', {
+    name: '施云',
+    phone: '',
+    role: 'staff',
+    status: 0,
+  })
+  await boss.getByText('✓ 已读 2/3').waitFor()
+  await owner.hire('张岚', '员工')
+  const second = await device(owner)
+  await openChat(second, '全员群')
+  await second.getByText('✓ 已读 2/3').waitFor()
 })
 
 test('people of two companies become friends by scanning, and a third reads nothing of theirs', async () => {
@@ -243,6 +270,11 @@ test('a scheduled announcement reaches a department once; two confirm together, 
 
   await tap(boss, '阅读统计')
   await boss.getByText('67%').waitFor()
+  const [report] = await Promise.all([boss.waitForEvent('download'), tap(boss, '📤 导出')])
+  expect(String(await buffer(await report.createReadStream()))).toContain(
+    `"${dept}","3","2","1","67%","施云(${dept})"`,
+  )
+  await read(boss, '共 1 条公告')
   await tap(boss, '⏰ 催读未读 1 人')
   await read(boss, '已催读 1 人：施云')
   expect([await told('催读公告'), await told('新公告')]).toEqual([

@@ -57,7 +57,7 @@ export function vMemberDetail(id: number) {
           )}`,
       ),
       actions(
-        button('💬 发消息', () => openCloudMember(name), 'main'),
+        button('💬 发消息', () => openCloudMember(name, id), 'main'),
         phone ? html`<a class="btn" href="tel:${phone}">📞 打电话</a>` : nothing,
       ),
       canEditMember() ? button('编辑员工资料', () => show('vMemberEdit', id)) : nothing,
@@ -66,8 +66,8 @@ export function vMemberDetail(id: number) {
 }
 
 /** Opens the one-to-one chat with a member, beginning it when there is none. */
-export function openCloudMember(name: string) {
-  return openChat(directChat(name).id)
+export function openCloudMember(name: string, id: number) {
+  return openChat(directChat(name, id).id)
 }
 
 /** Stands for the department in which the member is, while it can't be told by its number. */

@@ -8,8 +8,8 @@ import { newId } from '../../base/ids'
 import { type Acting, type InCompany, list } from '../../base/lists'
 import { headsOf, ownerOf } from '../../org/people'
 import { deleting } from '../../shell/plain-lists'
-import { audit, notify } from '../notices'
 import { mostOf } from '../excerpts'
+import { audit, notify } from '../notices'
 
 export const workLogsTables = [
   `create table work_logs (
@@ -72,9 +72,9 @@ export const workLogs: Endpoints<WorkLogsApi> = {
     right: 'member',
     body: ById,
     async run(change) {
-      const { log, writer } = await seen(change, change.body.id)
+      const { log, writer, dept } = await seen(change, change.body.id)
       if (!hasDifficulty(log.values)) refuse('这篇日志没有填写困难')
-      const heads = (await headsOf(change, log.dept)).filter(({ id }) => id !== writer)
+      const heads = (await headsOf(change, dept)).filter(({ id }) => id !== writer)
       // The owner is the superior of a head, and of a department that has none.
       const to = (heads.length ? heads : [await ownerOf(change)])
         .map(({ id }) => id)
@@ -110,8 +110,15 @@ export async function keepLog({ sql, session }: InCompany, writer: number, log: 
     values (${session.company}, ${log.id}, ${writer}, ${log.dept}, ${JSON.stringify(log)})`
 }
 
+/** `dept` is the present name of the department that the log was written in. */
 async function seen({ sql, session }: Acting, id: number) {
-  const [row] = await sql<{ user_id: number; data: string }>`select user_id, data from work_logs
+  const [row] = await sql<{
+    user_id: number
+    dept: string
+    data: string
+  }>`select user_id, dept, data from work_logs
     where company = ${session.company} and id = ${id} and (user_id = ${session.user} or dept = ${session.dept})`
-  return row ? { writer: row.user_id, log: JSON.parse(row.data) as WorkLog } : refuse('这篇日志不存在')
+  return row
+    ? { writer: row.user_id, dept: row.dept, log: JSON.parse(row.data) as WorkLog }
+    : refuse('这篇日志不存在')
 }
