@@ -1,7 +1,7 @@
 /** A new company, entered at once by the person who registers it. */
-import { PROVINCES } from '../../../api/provinces'
 import { html, nothing } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
+import { PROVINCES } from '../../../api/provinces'
 import type { Industry } from '../../../api/shell/industries'
 import { type Layer, say } from '../../kit/dialogs'
 import { isPhone, plainPhone } from '../../kit/phones'
