@@ -1,7 +1,7 @@
 import { html, nothing, type TemplateResult } from 'lit-html'
 import { layer } from './dialogs'
 import { type Parts, part } from './drawing'
-import { chooseFiles } from './files'
+import { chooseFiles, dataAddress } from './files'
 import { safeUrl } from './links'
 import { toast } from './toast'
 
@@ -66,8 +66,9 @@ export async function readPicture(file: File, choice: Choice) {
   const { megabytes = Infinity } = choice
   if (file.size > megabytes * 1024 * 1024) return void toast(`图片太大，请选 ${megabytes}MB 以内`, false)
   const picture = await scalePicture(file, choice)
-  if (!picture) toast('图片读取失败', false)
-  return picture
+  if (picture) return picture
+  const isReadable = (await dataAddress(file)) !== undefined
+  return void toast(isReadable ? '图片读取失败' : '文件读取失败', false)
 }
 
 interface Strip extends Choice {

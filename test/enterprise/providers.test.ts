@@ -8,7 +8,7 @@ const house = await openHouse({
   flags: ['--use-fake-device-for-media-stream', '--use-fake-ui-for-media-stream'],
 })
 
-const confirm = (page: Page) => page.click('dialog button:text-is("确定")')
+const confirm = (page: Page) => page.click('dialog[open] .btn.main')
 
 /** The operator's list on the administration page. */
 async function openDecisions() {

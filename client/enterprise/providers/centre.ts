@@ -13,11 +13,11 @@ import type {
 } from '../../../api/enterprise/providers'
 import { actionBar, button, link } from '../../kit/buttons'
 import { chips, tabs } from '../../kit/choices'
-import { fmt, kpi, kpis, progress, tag } from '../../kit/figures'
+import { fmt, progress, tag } from '../../kit/figures'
 import { callout, card, empty, failed, loading, notes, page, type View } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { apiGet, lyToken } from '../../shell/rest'
-import { c, here, show } from '../../shell/routing'
+import { c, here, newest, show } from '../../shell/routing'
 import { roleLabel } from '../../shell/session'
 import { state } from '../../shell/state'
 import { agAssign, agClaim, agDeal, agRelease, agVisit } from './lead-actions'
@@ -50,7 +50,12 @@ export async function vAgent(): Promise<void> {
   }
   if (AG.centre) draw(AG.centre)
   else c(page(head, loading()))
-  const loaded = await here(loadCentre())
+  return agLoad()
+}
+
+/** Loads the centre anew and draws it in place, so that a long list stays where it was. */
+async function agLoad(): Promise<void> {
+  const loaded = await newest('centre', loadCentre())
   if (typeof loaded !== 'string') return draw((AG.centre = loaded))
   if (/过期|权限/.test(loaded)) return leaveCentre()
   return c(
@@ -83,13 +88,13 @@ function draw(centre: Centre) {
       { ...head, tools: link('退出', leaveCentre) },
       card(
         html`${agent.name} ${tag(AGLV[agent.level], 'blue')}`,
-        html`<p class="note">推荐码 <b>${agent.code}</b> · 保证金 ${deposit(agent)}</p>`,
-      ),
-      kpis(
-        kpi('我的客户', own),
-        kpi('公海可抢', pooled),
-        kpi('待结佣金', `¥${Math.round(summary.pend)}`),
-        kpi('已结佣金', `¥${Math.round(summary.paid)}`),
+        html`<p class="note">推荐码 <b>${agent.code}</b> · 保证金 ${deposit(agent)}</p>
+        ${fourFigures({
+          我的客户: own,
+          公海可抢: pooled,
+          待结佣金: `¥${Math.round(summary.pend)}`,
+          已结佣金: `¥${Math.round(summary.paid)}`,
+        })}`,
       ),
       centre.kpi ? assessment(centre.kpi) : nothing,
       rows([
@@ -113,6 +118,12 @@ function draw(centre: Centre) {
 
 function choose(chosen: Partial<typeof AG>) {
   draw(Object.assign(AG, chosen).centre!)
+}
+
+function fourFigures(figures: Record<string, View>) {
+  return html`<div class="four-figures">
+    ${Object.entries(figures).map(([label, value]) => html`<p><b>${value}</b>${label}</p>`)}
+  </div>`
 }
 
 function deposit({ deposit_status: status, deposit_amount: amount }: Provider) {
@@ -146,9 +157,7 @@ function assessment({
   return card(
     tag(grade, colour),
     html`${JSON.parse(detail).firstQuarter ? html`<p class="note">新入驻首季度保底铜牌，下季度起按实际业绩考核</p>` : nothing}
-      <div class="four-figures">
-        ${Object.entries(figures).map(([label, value]) => html`<p><b>${value}</b>${label}</p>`)}
-      </div>`,
+      ${fourFigures(figures)}`,
     `${period} 季度考核`,
   )
 }
@@ -192,11 +201,11 @@ function agLeadCard(lead: Lead, mayAssign: boolean) {
     ].filter(Boolean),
     open: openFile,
     buttons: [
-      button('📝 拜访', () => agVisit(id), 'small'),
-      isDeal ? nothing : button('✓ 成交', () => agDeal(id), 'small main'),
+      button('📝 拜访', () => agVisit(id, agLoad), 'small'),
+      isDeal ? nothing : button('✓ 成交', () => agDeal(id, agLoad), 'small main'),
       button('历史', openFile, 'small'),
-      isDeal || !mayAssign ? nothing : button('分配', () => agAssign(id), 'small'),
-      isDeal ? nothing : button('释放', () => agRelease(id), 'small danger'),
+      isDeal || !mayAssign ? nothing : button('分配', () => agAssign(id, agLoad), 'small'),
+      isDeal ? nothing : button('释放', () => agRelease(id, agLoad), 'small danger'),
     ],
   })
 }
@@ -222,7 +231,7 @@ function pools({ leads, quota }: Centre) {
         `📍 ${agAddr(lead) || '地址未填'}`,
       ],
       open: () => show('vLeadFile', lead.id),
-      buttons: button('领取并报备', () => agClaim(lead.id), 'small main'),
+      buttons: button('领取并报备', () => agClaim(lead.id, agLoad), 'small main'),
     })
   return [
     quota?.quota ? quotaCard(quota) : nothing,

@@ -13,6 +13,9 @@ import { service } from '../../shell/service'
 import { agAssign, agClaim, agDeal, agRelease, agVisit } from './lead-actions'
 import { AGST, inactiveDays, POOLS } from './records'
 import { agGet, agPost } from './session'
+import '../enterprise.css'
+
+const toCentre = () => show('vAgent')
 
 export function agNew() {
   const entries = form({
@@ -32,13 +35,13 @@ export function agNew() {
         alert: true,
         failed: '失败',
         done: ({ protectDays }) => `已报备，保护 ${protectDays} 天`,
-        next: () => show('vAgent'),
+        next: toCentre,
       },
     ),
   )
   c(
     page(
-      { back: ['返回', () => show('vAgent')], title: '新增客户' },
+      { back: ['返回', toCentre], title: '新增客户' },
       card('', view),
       html`<p class="note">保存后自动锁定保护期，到期未成交会释放到公海</p>`,
     ),
@@ -52,7 +55,7 @@ export function vLeadFile(id: number) {
     content({ lead, visits, me }) {
       const { text, urgent } = activityOf(lead, inactiveDays())
       return [
-        card(lead.name, [html`<div class="buttons">${standing(lead)}</div>`, details(lead)]),
+        card(lead.name, [html`<p class="lead-standing">${standing(lead)}</p>`, details(lead)]),
         lead.stage === 'deal' ? nothing : callout(text, urgent ? 'red' : 'gray'),
         lead.remark ? callout(`备注：${lead.remark}`) : nothing,
         html`<div class="buttons">${actionsOn(lead, me.isBoss)}</div>`,
@@ -90,17 +93,17 @@ function details(lead: Lead) {
 }
 
 function actionsOn({ id, owner_agent_id, stage }: Lead, isBoss: boolean) {
-  if (!owner_agent_id) return button('领取并报备', () => agClaim(id), 'main')
+  if (!owner_agent_id) return button('领取并报备', () => agClaim(id, toCentre), 'main')
   const always = [
-    button('📝 记录拜访', () => agVisit(id), 'small'),
+    button('📝 记录拜访', () => agVisit(id, toCentre), 'small'),
     button('✎ 编辑资料', () => show('vLeadEdit', id), 'small'),
   ]
   if (stage === 'deal') return always
   return [
     always,
-    button('✓ 标记成交', () => agDeal(id), 'small main'),
-    isBoss ? button('分配员工', () => agAssign(id), 'small') : nothing,
-    button('释放', () => agRelease(id), 'small danger'),
+    button('✓ 标记成交', () => agDeal(id, toCentre), 'small main'),
+    isBoss ? button('分配员工', () => agAssign(id, toCentre), 'small') : nothing,
+    button('释放', () => agRelease(id, toCentre), 'small danger'),
   ]
 }
 
