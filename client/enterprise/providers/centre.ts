@@ -89,12 +89,12 @@ function draw(centre: Centre) {
       card(
         html`${agent.name} ${tag(AGLV[agent.level], 'blue')}`,
         html`<p class="note">推荐码 <b>${agent.code}</b> · 保证金 ${deposit(agent)}</p>
-        ${fourFigures({
-          我的客户: own,
-          公海可抢: pooled,
-          待结佣金: `¥${Math.round(summary.pend)}`,
-          已结佣金: `¥${Math.round(summary.paid)}`,
-        })}`,
+          ${fourFigures({
+            我的客户: own,
+            公海可抢: pooled,
+            待结佣金: `¥${Math.round(summary.pend)}`,
+            已结佣金: `¥${Math.round(summary.paid)}`,
+          })}`,
       ),
       centre.kpi ? assessment(centre.kpi) : nothing,
       rows([
@@ -157,7 +157,7 @@ function assessment({
   return card(
     tag(grade, colour),
     html`${JSON.parse(detail).firstQuarter ? html`<p class="note">新入驻首季度保底铜牌，下季度起按实际业绩考核</p>` : nothing}
-      ${fourFigures(figures)}`,
+    ${fourFigures(figures)}`,
     `${period} 季度考核`,
   )
 }

@@ -14,7 +14,8 @@ export async function agVisit(leadId: number, next: Next) {
   if (!content) return
   const nextPlan = (await askText('下一步计划（可留空）')) ?? ''
   await saved(agPost('/agent/visit/add', { leadId, way, content, nextPlan }), {
-    ...saying, next,
+    ...saying,
+    next,
     done: '拜访已记录',
   })
 }
@@ -31,7 +32,8 @@ export async function agRelease(id: number, next: Next) {
 
 export function agClaim(id: number, next: Next) {
   return saved(agPost('/agent/lead/claim', { id }), {
-    ...saying, next,
+    ...saying,
+    next,
     done: ({ protectDays, quota, used }) =>
       `✅ 领取成功，保护 ${protectDays} 天${quota ? `\n本月额度已用 ${used}/${quota}` : ''}`,
   })
@@ -49,7 +51,8 @@ export async function agAssign(id: number, next: Next) {
   const chosen = staff[number - 1]
   if (number !== 0 && !chosen) return say('序号无效')
   return saved(agPost('/agent/lead/assign', { id, staffId: chosen?.id ?? 0 }), {
-    ...saying, next,
+    ...saying,
+    next,
     failed: '分配失败',
     done: chosen ? `已分配给 ${chosen.name}` : '已收回服务商私库',
   })

@@ -22,7 +22,10 @@ export function agStaffPage() {
       callout(
         '员工用自己的账号登录 App →「我的」→「服务商中心」，即拥有独立工作台（客户/公海/拜访/佣金）和专属销售码。',
       ),
-      html`<p class="note lines">「我的」里只有企业管理员看得到这个入口，其他人登录 App 后请打开 ${backendAddress('/factory/local.html?go=agent')}</p>`,
+      html`<p class="note lines">
+        「我的」里只有企业管理员看得到这个入口，其他人登录 App 后请打开
+        ${backendAddress('/factory/local.html?go=agent')}
+      </p>`,
       rows(staff, (each) => staffRow(each, reload), '还没有员工，点下方添加'),
       button('＋ 添加员工', () => show('agStaffAddPage'), 'main'),
     ],
