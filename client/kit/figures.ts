@@ -23,6 +23,11 @@ export function tag(text: View, colour: Colour = 'gray'): TemplateResult {
   return html`<span class="tag ${hue(colour)}" .style=${hueStyle(colour)}>${text}</span>`
 }
 
+/** A figure in a colour; without one it looks like the text around it. */
+export function toned(text: View, colour?: Colour | false): View {
+  return colour ? html`<b class="toned ${hue(colour)}" .style=${hueStyle(colour)}>${text}</b>` : text
+}
+
 /** A figure card; the mark `ok` means that all is well, `wn` warns, `dn` means danger. */
 export function kpi(
   label: View,

@@ -12,6 +12,8 @@ const STRETCH = 40
 interface Kind {
   /** The guessed height of a line, in pixels, for a stretch that hasn't been drawn yet. */
   line: number
+  /** How many lines a stretch has, where the usual number would take too long to draw. */
+  most?: number
   /** A stretch with its lines, or without them at the given height. */
   wrap(hold: View, lines: View, height: string): View
 }
@@ -36,9 +38,10 @@ export function stretches<Record>(
   records: readonly Record[],
   draw: (record: Record, at: number) => View,
 ): View {
-  return Array.from({ length: Math.ceil(records.length / STRETCH) }, (_, number) => {
-    const from = number * STRETCH
-    const own = records.slice(from, from + STRETCH)
+  const { most = STRETCH } = kind
+  return Array.from({ length: Math.ceil(records.length / most) }, (_, number) => {
+    const from = number * most
+    const own = records.slice(from, from + most)
     return stretch(kind, own.length, !number, () => own.map((record, at) => draw(record, from + at)))
   })
 }

@@ -82,6 +82,13 @@ export function redraw() {
   return open({ name: shown.name, values: shown.values })
 }
 
+/** Loads and draws the screen again, and leaves the user where they were on it. */
+export async function redrawInPlace() {
+  const scrolled = scrollY
+  await redraw()
+  scrollTo(0, scrolled)
+}
+
 async function open(step: Step): Promise<void> {
   const { name, values } = step
   const last = trail.at(-1)

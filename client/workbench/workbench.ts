@@ -48,6 +48,8 @@ const FUNCTIONS = [
   tile('chat', '💬', '员工社区', 'vCommunity', 'chat'),
   tile('worklog', '📝', '工作日志', 'vWorklog', 'dashboard'),
   tile('reports', '📤', '报表中心', 'vReports', 'report'),
+  tile('oee', '📈', 'OEE 看板', 'vOEE', 'device'),
+  tile('energy', '⚡', '能耗管理', 'vEnergy', 'device'),
   tile('aiqc', '🔍', 'AI 视觉质检', 'vAIQC', 'qc'),
 ]
 

@@ -9,8 +9,8 @@ import { quality } from './quality'
 
 export const equipment: Subsystem<EquipmentApi> = {
   endpoints: joined(devices.endpoints, energy, oee, patrols.endpoints, quality.endpoints),
-  tables: { ...quality.tables },
-  demo: { ...quality.demo },
-  waiting: [...devices.waiting, ...quality.waiting!, ...patrols.waiting!],
-  reminders: [...devices.reminders, ...patrols.reminders!],
+  tables: quality.tables,
+  demo: quality.demo,
+  waiting: [...devices.waiting, ...quality.waiting, ...patrols.waiting],
+  reminders: [...devices.reminders, ...patrols.reminders],
 }

@@ -52,8 +52,8 @@ export type NewSampling = Static<typeof NewSampling>
 export interface QualityBoard {
   days: number
   total: { rate: number; batches: number; checked: number; ok: number; ng: number; ng_rate: number }
-  /** The pass rate that production has reported. */
-  prod: { rate: number }
+  /** The pass rate that production has reported; none without a report. */
+  prod: { rate?: number }
   /** The most pieces first. `cnt` is how often the type was found. */
   defects: { type: string; qty: number; cnt: number }[]
   /** Oldest first. */

@@ -9,17 +9,17 @@ import { field, form } from '../../kit/form'
 import { card, empty, notes, page } from '../../kit/page'
 import { table } from '../../kit/table'
 import { handlerField, loadEmployees } from '../../org/people/choices'
-import { reach } from '../../production/orders/pieces'
 import { myUser } from '../../shell/company'
 import { windowOf } from '../../shell/mirrors'
+import { reach } from '../../shell/reach'
 import { ready } from '../../shell/ready'
 import { apiPost } from '../../shell/rest'
 import { backTo, c, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
+import { act, small } from '../pieces'
 import { checkItemsOf } from './check-items'
 import {
-  act,
   deviceName,
   devStTag,
   lineNote,
@@ -29,7 +29,6 @@ import {
   repairTag,
   resultTag,
   short,
-  small,
   toLedger,
   withActions,
   wrapped,

@@ -14,9 +14,9 @@ import { ready } from '../../shell/ready'
 import { apiPost } from '../../shell/rest'
 import { c, show } from '../../shell/routing'
 import { isDemoCo } from '../../shell/storage/lists'
+import { act } from '../pieces'
 import { _util7, costOf, healthOf } from './figures'
 import {
-  act,
   brandAndModel,
   catName,
   devStTag,

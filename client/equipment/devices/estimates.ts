@@ -2,14 +2,15 @@
 import { nothing } from 'lit-html'
 import { sum } from '../../../api/money'
 import { button } from '../../kit/buttons'
-import { barRow, fmt, kpi, kpis, tag } from '../../kit/figures'
+import { barRow, fmt, kpi, kpis, tag, toned } from '../../kit/figures'
 import { callout, card, empty, notes, page } from '../../kit/page'
 import { table } from '../../kit/table'
 import { ready } from '../../shell/ready'
 import { c, show } from '../../shell/routing'
 import { isDemoCo } from '../../shell/storage/lists'
+import { bars } from '../pieces'
 import { dayOfEnergy, gradeOf, KWH_PRICE, mean, SHIFT_MINUTES, shiftOf } from './figures'
-import { bars, spareUseTable, toHome, toLedger, toned, yuan } from './pieces'
+import { spareUseTable, toHome, toLedger, yuan } from './pieces'
 import { DEVICES, SPARE_USE } from './records'
 
 const alarming = (kwh: number) => (kwh >= 1500 ? 'red' : kwh >= 800 && 'amber')

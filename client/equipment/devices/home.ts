@@ -4,7 +4,7 @@ import type { Device } from '../../../api/equipment/devices/records'
 import { DEV_CATS, devOk, isDue, isStopped, planStatus, STATUSES } from '../../../api/equipment/devices/rules'
 import { actions, button, link } from '../../kit/buttons'
 import { chips } from '../../kit/choices'
-import { barRow, fmt, kpi, kpis, tag } from '../../kit/figures'
+import { barRow, fmt, kpi, kpis, tag, toned } from '../../kit/figures'
 import { callout, card, notes, page } from '../../kit/page'
 import { row, rows, tiles } from '../../kit/rows'
 import { table } from '../../kit/table'
@@ -12,10 +12,10 @@ import { ready } from '../../shell/ready'
 import { backTo, c, show } from '../../shell/routing'
 import { state } from '../../shell/state'
 import { onReload } from '../../shell/storage/lists'
+import { bars } from '../pieces'
 import { vEquipExportCSV, vEquipPrint } from './exports'
 import { meanUtilisation } from './figures'
 import {
-  bars,
   brandAndModel,
   categories,
   catName,
@@ -25,7 +25,6 @@ import {
   mayEdit,
   powerOf,
   toHome,
-  toned,
   utilisation,
   valueOf,
   wan,

@@ -15,7 +15,8 @@ import { apiPost } from '../../shell/rest'
 import { c, redraw } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { onReload } from '../../shell/storage/lists'
-import { act, mayEdit, toHome } from './pieces'
+import { act } from '../pieces'
+import { mayEdit, toHome } from './pieces'
 import { FAULT_KB } from './records'
 
 type Entry = Stored<'faultKnowledge'>

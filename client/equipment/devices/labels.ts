@@ -4,7 +4,7 @@ import type { Device } from '../../../api/equipment/devices/records'
 import { button } from '../../kit/buttons'
 import { say } from '../../kit/dialogs'
 import { saveLink } from '../../kit/files'
-import { isLong, ROWS, stretches } from '../../kit/long-list'
+import { ROWS, stretches } from '../../kit/long-list'
 import { empty, notes, page } from '../../kit/page'
 import { qrCanvas, qrPngDataUrl } from '../../kit/qr'
 import { ready } from '../../shell/ready'
@@ -29,11 +29,11 @@ export async function vEquipQR() {
   )
 }
 
-/** Two labels to a line. Making a code takes time, so of many only those near the screen are drawn. */
+/** Two labels to a line. Making a code takes time, so only those near the screen are drawn. */
 function labels() {
   const pairs = DEVICES.flatMap((_, at) => (at % 2 ? [] : [DEVICES.slice(at, at + 2)]))
   const line = (pair: Device[]) => html`<div class="dev-labels">${pair.map(label)}</div>`
-  return html`<div>${isLong(pairs) ? stretches({ ...ROWS, line: 330 }, pairs, line) : pairs.map(line)}</div>`
+  return html`<div class="dev-sheet">${stretches({ ...ROWS, line: 330, most: 4 }, pairs, line)}</div>`
 }
 
 function label(device: Device) {

@@ -5,24 +5,14 @@ import type { Stored } from '../../../api/lists'
 import { dayText } from '../../../api/times'
 import { link } from '../../kit/buttons'
 import { ask } from '../../kit/dialogs'
-import { kpi, kpis } from '../../kit/figures'
+import { kpi, kpis, toned } from '../../kit/figures'
 import { callout, card, page } from '../../kit/page'
 import { table } from '../../kit/table'
 import { ready } from '../../shell/ready'
 import { apiPost } from '../../shell/rest'
 import { c } from '../../shell/routing'
-import {
-  act,
-  deviceName,
-  mayEdit,
-  planColour,
-  planTag,
-  short,
-  toLedger,
-  toned,
-  withActions,
-  wrapped,
-} from './pieces'
+import { act } from '../pieces'
+import { deviceName, mayEdit, planColour, planTag, short, toLedger, withActions, wrapped } from './pieces'
 import { DEVICES, MAINT, MAINT_LOG } from './records'
 
 export async function vMaintPlans() {

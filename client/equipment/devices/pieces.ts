@@ -1,18 +1,16 @@
 /** What the screens about devices share. */
 import './devices.css'
 import { html } from 'lit-html'
-import type { Reply } from '../../../api/contract'
 import type { Reported } from '../../../api/equipment/devices'
 import type { Device, MaintenancePlan, Repair, SpareUse } from '../../../api/equipment/devices/records'
 import { DEV_CATS, planStatus } from '../../../api/equipment/devices/rules'
 import { round, sum } from '../../../api/money'
 import type { Colour } from '../../kit/colours'
-import { fmt, tag } from '../../kit/figures'
+import { fmt, tag, toned } from '../../kit/figures'
 import { empty, page, type View } from '../../kit/page'
 import { table } from '../../kit/table'
 import { _indT } from '../../shell/industry-words'
-import { backTo, c, here, redraw } from '../../shell/routing'
-import { saved } from '../../shell/saving'
+import { backTo, c } from '../../shell/routing'
 import { state } from '../../shell/state'
 import { DEVICES, devOf, SPARE_USE } from './records'
 
@@ -23,12 +21,6 @@ export const toHome = () => backTo('返回设备', 'vEquipHome')
 export function mayEdit() {
   const { perms = [], permOwner, role } = state
   return perms.length ? permOwner || perms.includes('*') || perms.includes('device.edit') : role !== 'staff'
-}
-
-/** Sends an action and tells how it went. The screen is read anew after a refusal too, since it may have been stale. */
-export async function act<Data>(request: Promise<Reply<Data>>, done?: string | ((data: Data) => string)) {
-  await here(saved(request, { alert: true, done }))
-  await redraw()
 }
 
 /** Stands in place of a screen whose record doesn't exist. */
@@ -45,16 +37,9 @@ export const wan = (amount: number) => round(amount / 10_000, 0)
 /** MM-DD of a whole date. */
 export const short = (date: string) => date.slice(5)
 
-export const toned = (text: View, colour?: Colour | false) =>
-  colour ? html`<b class="dev-toned ${colour}">${text}</b>` : text
 export const links = (...each: View[]) => html`<p class="dev-links">${each}</p>`
-export const small = (text: View) => html`<small class="dev-small">${text}</small>`
 /** A sentence in a table's cell. */
 export const wrapped = (text: string) => html`<span class="dev-text">${text}</span>`
-/** `wide` leaves room for two figures behind each bar. */
-export const bars = (list: View[], wide = false) =>
-  list.length ? html`<div class="dev-bars ${wide ? 'two-figures' : ''}">${list}</div>` : empty('暂无数据')
-
 /** A table whose last column stays in sight on a phone, since it holds what can be done. */
 export const withActions = (view: View) => html`<div class="dev-actions">${view}</div>`
 

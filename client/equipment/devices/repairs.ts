@@ -1,7 +1,7 @@
 /** Reporting a fault, assigning its repair, and the spare parts that repairs take. */
 import { LEVELS } from '../../../api/equipment/devices/rules'
 import { sum } from '../../../api/money'
-import { fmt, kpi, kpis } from '../../kit/figures'
+import { fmt, kpi, kpis, toned } from '../../kit/figures'
 import { field, form } from '../../kit/form'
 import { card, facts, page } from '../../kit/page'
 import { table } from '../../kit/table'
@@ -12,7 +12,7 @@ import { ready } from '../../shell/ready'
 import { apiPost } from '../../shell/rest'
 import { c, nav, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
-import { deviceName, lineNote, missing, spareUseTable, toLedger, toned, yuan } from './pieces'
+import { deviceName, lineNote, missing, spareUseTable, toLedger, yuan } from './pieces'
 import { DEVFIXS, DEVICES, devOf, SPARE_USE, SPARES } from './records'
 
 export async function vDevFix(id: string) {

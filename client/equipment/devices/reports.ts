@@ -8,9 +8,10 @@ import { card, notes, page } from '../../kit/page'
 import { table } from '../../kit/table'
 import { ready } from '../../shell/ready'
 import { c } from '../../shell/routing'
+import { bars } from '../pieces'
 import { exportAssetCSV, exportMaintCSV, exportRepairCSV } from './exports'
 import { costOf, meanHours } from './figures'
-import { bars, categories, catName, deviceName, powerOf, toHome, valueOf, wan, wrapped, yuan } from './pieces'
+import { categories, catName, deviceName, powerOf, toHome, valueOf, wan, wrapped, yuan } from './pieces'
 import { DEVFIXS, DEVICES, MAINT_LOG } from './records'
 
 const hours = (value?: number) => (value ? `${value} h` : '')

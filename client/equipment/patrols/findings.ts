@@ -5,20 +5,21 @@ import { daysOver, tally } from '../../../api/equipment/patrols/rules'
 import { dayText } from '../../../api/times'
 import { button } from '../../kit/buttons'
 import { say, sheet } from '../../kit/dialogs'
-import { kpi, kpis, kpisInLine, tag } from '../../kit/figures'
+import { kpi, kpis, kpisInLine, tag, toned } from '../../kit/figures'
 import { saveCsv } from '../../kit/files'
 import { card, facts, page } from '../../kit/page'
 import { photoRow } from '../../kit/pictures'
 import { row, rows } from '../../kit/rows'
 import { table } from '../../kit/table'
-import { reach, redrawInPlace, toned } from '../../production/orders/pieces'
 import { inIndustryWords, mirror } from '../../shell/mirrors'
+import { reach } from '../../shell/reach'
 import { ready } from '../../shell/ready'
 import { apiGet, apiPost } from '../../shell/rest'
-import { backTo, c, here } from '../../shell/routing'
+import { backTo, c } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { isDemoCo } from '../../shell/storage/lists'
+import { act } from '../pieces'
 import { TO_TASKS, whereText } from './pieces'
 
 const RECTIFY = mirror('rectifications')
@@ -69,11 +70,9 @@ function orderRow(order: Rectification) {
   })
 }
 
-async function rectifyNext(no: string, st: '待整改' | '整改中') {
+function rectifyNext(no: string, st: '待整改' | '整改中') {
   const done = `${isDemoCo() ? '演示：' : ''}${no} ${st === '待整改' ? '已开始整改' : '整改完成，已闭环'}`
-  // A refusal means that a colleague was first, so the orders are loaded again either way.
-  await here(saved(apiPost('/patrol/rectify/next', { no, st }), { alert: true, done }))
-  await redrawInPlace()
+  return act(apiPost('/patrol/rectify/next', { no, st }), done)
 }
 
 const shown = reach()

@@ -1,20 +1,19 @@
 /** The last 30 days' inspections and samplings, as the back end adds them up. */
-import './quality.css'
 import { html, nothing } from 'lit-html'
 import type { QualityBoard } from '../../../api/equipment/quality'
 import { button } from '../../kit/buttons'
 import { sheet } from '../../kit/dialogs'
-import { barRow, fmt, kpi, kpis } from '../../kit/figures'
+import { barRow, fmt, kpi, kpis, toned } from '../../kit/figures'
 import { field, form } from '../../kit/form'
 import { card, facts, notes, page } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
-import { toned } from '../../production/orders/pieces'
 import { inIndustryWords } from '../../shell/mirrors'
 import { apiGet, apiPost } from '../../shell/rest'
 import { backTo } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { service } from '../../shell/service'
 import { state } from '../../shell/state'
+import { bars } from '../pieces'
 
 export function vAIQC() {
   state.v = 'aiqc'
@@ -31,7 +30,7 @@ export function vAIQC() {
     load: () => apiGet('/aiqc/board?days=30'),
     content: (board, { reload }) => [
       totals(board),
-      html`<div class="two quality-bars">${defectBars(board)}${trendBars(board)}</div>`,
+      html`<div class="two">${defectBars(board)}${trendBars(board)}</div>`,
       card('最近质检记录', rows(board.recent.map(inIndustryWords), recentRow, '暂无质检记录')),
       button('＋ 录入抽检记录', () => aqAdd(reload), 'main'),
       board.manual.length ? card('手工抽检', rows(board.manual, samplingRow)) : nothing,
@@ -50,25 +49,27 @@ function totals({ days, total: { rate, batches, checked, ok, ng, ng_rate }, prod
       kpi('质检批次', batches, '批'),
       kpi('抽检数量', fmt(checked), '件'),
       kpi('不良数', toned(fmt(ng), ng ? 'red' : 'gray'), '件'),
-      kpi('生产端合格率', toned(prod.rate, 'blue'), '%', '报工口径'),
+      prod.rate === undefined
+        ? kpi('生产端合格率', '—', '', '报工口径 · 暂无报工')
+        : kpi('生产端合格率', toned(prod.rate, 'blue'), '%', '报工口径'),
     ),
   ]
 }
 
 function defectBars({ defects }: QualityBoard) {
   const most = Math.max(...defects.map(({ qty }) => qty))
-  const bars = defects.map(({ type, qty, cnt }) =>
+  const lines = defects.map(({ type, qty, cnt }) =>
     barRow(html`${type}`, qty, most, 'red', `${qty} 件 / ${cnt} 次`),
   )
-  return bars.length ? card('不良类型分布', bars) : nothing
+  return lines.length ? card('不良类型分布', bars(lines, true)) : nothing
 }
 
 function trendBars({ trend }: QualityBoard) {
   const most = Math.max(...trend.map(({ checked }) => checked))
-  const bars = trend
+  const lines = trend
     .slice(-10)
     .map(({ d, checked, rate }) => barRow(d, checked, most, 'blue', `${checked} · ${rate}%`))
-  return bars.length ? card('抽检与合格率趋势', bars) : nothing
+  return lines.length ? card('抽检与合格率趋势', bars(lines, true)) : nothing
 }
 
 function recentRow({ mat, sku, d, batch, defect, by, ok, qty, ng, result }: QualityBoard['recent'][number]) {

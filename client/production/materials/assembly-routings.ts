@@ -10,7 +10,7 @@ import {
   readParts,
 } from '../../../api/production/materials/assembly-rules'
 import { actionBar, button } from '../../kit/buttons'
-import { fmt, tag } from '../../kit/figures'
+import { fmt, tag, toned } from '../../kit/figures'
 import { field, form } from '../../kit/form'
 import { callout, card, page } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
@@ -21,7 +21,7 @@ import { backTo, c, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { WSTOCK } from '../../warehouse/stock/records'
-import { firstOf, toned } from '../orders/pieces'
+import { firstOf } from '../orders/pieces'
 import { fixed, goodsChoices, loose, marks, money, noRegister, toLineWork } from './pieces'
 import { ASM_BOM, ASM_ROUTINGS } from './records'
 

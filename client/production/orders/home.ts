@@ -8,7 +8,7 @@ import type { Line } from '../../../api/production/structure/lines'
 import { lineStepOutKind } from '../../../api/production/structure/routing-rules'
 import { button, link } from '../../kit/buttons'
 import { chips } from '../../kit/choices'
-import { fmt, kpi, kpisInLine } from '../../kit/figures'
+import { fmt, kpi, kpisInLine, toned } from '../../kit/figures'
 import { card, empty, page } from '../../kit/page'
 import { table } from '../../kit/table'
 import { myUser } from '../../shell/company'
@@ -21,7 +21,7 @@ import { RUN_COLOURS, STEP_RUN_STATE, stepState } from '../materials/records'
 import { lineOf, LINES, ROUTINGS } from '../structure/records'
 import { demoFigures } from './demo-figures'
 import { QC_LOG } from '../../equipment/quality/records'
-import { entries, statusTag, toned } from './pieces'
+import { entries, statusTag } from './pieces'
 import { loadWorkOrders } from './records'
 import { FIN, MAT_INV, PROD_ORDERS, SEMI } from './schedule/records'
 
@@ -105,7 +105,7 @@ function strip(line: Line) {
     const output = { none: '仅加工', semi: '→ 半成品', finished: '→ 成品' }[lineStepOutKind(ROUTINGS, step)]
     return html`${at ? '→' : nothing}
       <button class=${RUN_COLOURS[st]} @click=${() => show('vStepAction', line.id, at)}>
-        <span class="wo-toned">● ${st}</span><strong>${at + 1}.${step.name}</strong>
+        <span class="toned">● ${st}</span><strong>${at + 1}.${step.name}</strong>
         <span>${fmt(step.speed)} ${step.unit.replace('/小时', '')}/h</span><span>${output}</span>
       </button>`
   })

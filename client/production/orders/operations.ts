@@ -7,7 +7,7 @@ import type { NewOperation, Operation, WorkOrder } from '../../../api/production
 import { link } from '../../kit/buttons'
 import { ask, askText, say } from '../../kit/dialogs'
 import { typedNumber } from '../../kit/fields'
-import { fmt, kpi, kpis, tag } from '../../kit/figures'
+import { fmt, kpi, kpis, tag, toned } from '../../kit/figures'
 import { field, form } from '../../kit/form'
 import { card, notes, page } from '../../kit/page'
 import { table } from '../../kit/table'
@@ -18,7 +18,7 @@ import { apiPost } from '../../shell/rest'
 import { c, here } from '../../shell/routing'
 import { named } from '../../warehouse/stock/pieces'
 import { LINES } from '../structure/records'
-import { firstOf, inOwnWords, links, machineChoices, quantityField, titleLine, toList, toned } from './pieces'
+import { firstOf, inOwnWords, links, machineChoices, quantityField, titleLine, toList } from './pieces'
 import { inWords, loadWorkOrder } from './records'
 
 type Request = Promise<Reply<Stored<'workOrders'>>>

@@ -1,15 +1,13 @@
 /** What several screens of the work orders draw alike. */
-import { html, nothing } from 'lit-html'
+import { html } from 'lit-html'
 import { round } from '../../../api/money'
 import type { WorkOrder } from '../../../api/production/orders/work-orders'
-import { button } from '../../kit/buttons'
-import type { Colour } from '../../kit/colours'
 import { fmt, tag } from '../../kit/figures'
 import { field } from '../../kit/form'
 import { locked, type View } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { _indT } from '../../shell/industry-words'
-import { backTo, redraw, show, type PlainScreen } from '../../shell/routing'
+import { backTo, show, type PlainScreen } from '../../shell/routing'
 import { isDemoCo } from '../../shell/storage/lists'
 import { LINES } from '../structure/records'
 import './orders.css'
@@ -20,11 +18,6 @@ export const titleLine = ({ no, prod }: WorkOrder) => `${no} · ${prod}`
 
 export function statusTag({ st }: Pick<WorkOrder, 'st'>) {
   return tag(st, st === '已完工' ? 'green' : st === '生产中' ? 'blue' : 'amber')
-}
-
-/** A figure in a colour; without one it looks like the text around it. */
-export function toned(text: View, colour?: Exclude<Colour, `#${string}`> | false) {
-  return colour ? html`<b class="wo-toned ${colour}">${text}</b>` : text
 }
 
 /** In whole yuan. */
@@ -45,25 +38,6 @@ export function entries(list: readonly (Entry | false)[], narrow = false) {
       rows([row({ icon, title: _indT(title), text: _indT(text), open: () => show(screen as 'vMes') })]),
     )
   return html`<div class="wo-entries ${narrow ? 'narrow' : ''}">${cards}</div>`
-}
-
-/** How much of a long list a screen asks for: its newest rows, until the user wants ten times as many. */
-export function reach(newest = 200) {
-  const self = {
-    newest,
-    /** The button for that, while older rows exist. */
-    more(text: string, hasOlder: boolean) {
-      return hasOlder ? button(text, () => ((self.newest *= 10), redrawInPlace())) : nothing
-    },
-  }
-  return self
-}
-
-/** Loads and draws the screen again, and leaves the user where they were on it. */
-export async function redrawInPlace() {
-  const scrolled = scrollY
-  await redraw()
-  scrollTo(0, scrolled)
 }
 
 /** A choice that begins with its first entry. */

@@ -3,6 +3,8 @@ import type { Shift } from '../../../api/production/floor/shifts'
 import { dayText, instantOf } from '../../../api/times'
 import { keepShift } from '../../production/floor/shifts'
 import { DOWNTIME } from '../../production/materials/running'
+import { WORKORDERS } from '../../production/orders/records'
+import { logProcess } from '../../production/structure/process-logs'
 import { ROUTINGS } from '../../production/structure/records'
 import { COMPANY, OTHER_COMPANY, shareTestApp } from '../../testing/app'
 
@@ -14,14 +16,14 @@ const post = (path: string, body: object) => at.call(`POST ${path}`, { token, bo
 const get = async (path: string) => (await at.call(`GET ${path}`, { token })).data
 
 let shifts = 0
-function closeShift(day: string, hours: number, outQty: number, bad: number, kwh: number) {
+function closeShift(day: string, hours: number, outQty: number, bad: number, kwh: number, begun = '08:00') {
   const energy = { rows: [{ item: '电', spec: '', qty: kwh, unit: 'kWh', cost: 0 }], cost: 0, hours }
   const who = { code: 'RTS-RT-1-1', rt: 'RT-1', step: '裁切', worker: 'u1', by: '岚峪' }
   const shift = {
     ...who,
     id: ++shifts,
     st: '已下工',
-    in: `${day} 08:00:00`,
+    in: `${day} ${begun}:00`,
     hours,
     outQty,
     bad,
@@ -34,6 +36,7 @@ test('a company without records has boards of zeros', async () => {
   const [energy, oee] = [await get('/energy/board'), await get('/oee/board')]
   expect(new Set(Object.values(energy.total))).toEqual(new Set([0]))
   expect(oee).toMatchObject({ days: 14, total: { oee: 0, perf: 0, plan_h: 0 }, items: [], trend: [] })
+  expect((await get('/aiqc/board')).prod).toEqual({})
 })
 
 test('the boards add up shifts, downtime and what is entered by hand', async () => {
@@ -74,6 +77,47 @@ test('the boards add up shifts, downtime and what is entered by hand', async () 
     by_op: [{ op: '裁切', kwh: 100, cost: 80 }],
     manual: [{ date: dayText(), area: '总表', cost: 40 }],
   })
+})
+
+test('a crew runs its step once, and pieces that are paid and reported at the end of a shift count once', async () => {
+  const day = dayText(-2)
+  await closeShift(day, 4, 300, 0, 0)
+  await closeShift(day, 4, 300, 0, 0, '10:00')
+  await closeShift(day, 1, 100, 0, 0, '11:00')
+  await at.database.change(async ({ sql }) => {
+    const routing = (await ROUTINGS.get({ sql, session }, 'RT-1'))!
+    const report = { qty: 750, by: '岚峪', shiftDay: day }
+    await logProcess({ sql, session: { ...session, user: 1 } }, routing, routing.steps[0]!, report)
+  })
+  const { total, trend } = await get('/oee/board')
+  expect(total).toMatchObject({ run_h: 14 + 6, plan_h: 16 + 8 })
+  expect(trend[0]).toMatchObject({ d: day.slice(5), out: 750 })
+})
+
+test('quantities entered on a work order or its operation count on all boards', async () => {
+  const before = [(await get('/oee/board')).total.good, (await get('/energy/board')).total.output]
+  await at.database.change(async ({ sql }) => {
+    const [order] = await WORKORDERS.all({ sql, session: { company: COMPANY } })
+    const op = {
+      id: 1,
+      seq: 1,
+      name: '装订',
+      machine: '#4',
+      owner: '',
+      qty: 500,
+      done: 0,
+      st: '进行中' as const,
+    }
+    const running = { no: 'WO-1', qty: 500, done: 0, matDone: true, st: '生产中' as const, ops: [op] }
+    await WORKORDERS.put({ sql, session }, { ...order!, ...running })
+  })
+  await post('/prod/op/report', { no: 'WO-1', id: 1, qty: 200 })
+  await post('/prod/wo/report', { no: 'WO-1', qty: 50 })
+  const [oee, energy] = [await get('/oee/board'), await get('/energy/board')]
+  expect([oee.total.good, energy.total.output]).toEqual(before.map((pieces) => pieces + 250))
+  expect(oee.items).toContainEqual(expect.objectContaining({ op_name: '装订', machine: '#4', output: 200 }))
+  // 50 of the 2,000 pieces that production has reported were bad.
+  expect((await get('/aiqc/board')).prod).toEqual({ rate: 97.5 })
 })
 
 test.each([

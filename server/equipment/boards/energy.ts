@@ -1,4 +1,4 @@
-/** Electricity: what the workers' shifts used at their steps, and what was read from meters. */
+/** Electricity: what shifts and the line's segments have reported, and what was read from meters. */
 import {
   type BoardsApi,
   type EnergyBoard,
@@ -12,8 +12,10 @@ import { groupBy } from '../../base/groups'
 import { newId } from '../../base/ids'
 import { type InCompany, list } from '../../base/lists'
 import { audit } from '../../messaging/notices'
+import { outputSince } from '../../production/output'
 import { kwhPriceOf } from '../../production/structure/factories'
 import { byDay, edit, periodOf, read, since } from './period'
+import { reportedWork } from './work'
 
 const READINGS = list('meterReadings', { key: 'id', read, at: ({ date }) => date, demo: demoReadings })
 
@@ -59,23 +61,22 @@ async function boardOf(
   const earliest = [from, `${monthBefore}-01`].sort()[0]!
 
   const price = await kwhPriceOf(reading)
-  const sums = await reading.sql<
-    Omit<Use, 'cost'> & { op: string; demo: number; hours: number; output: number }
-  >`
-    select day as date, step as op, max(demo) as demo, sum(kwh) as kwh, sum(hours) as hours, sum(out_qty) as output
+  const ofShifts = await reading.sql<{ day: string; op: string; demo: number; kwh: number; hours: number }>`
+    select day, step as op, max(demo) as demo, sum(kwh) as kwh, sum(hours) as hours
     from shifts where company = ${reading.session.company} and day >= ${earliest} and is_open = 0 group by day, step`
-  const worked = sums.map((row) => ({ ...row, cost: row.kwh * price }))
+  const ofSegments = (await outputSince(reading, earliest)).filter(({ hours }) => hours)
+  const worked = [...ofShifts, ...ofSegments].map((row) => ({ ...row, date: row.day, cost: row.kwh * price }))
   const readings = await since(READINGS, reading, earliest)
   const all = [...worked, ...readings]
 
   const isCovered = ({ date }: Use) => date >= from
-  const [covered, shifts] = [all.filter(isCovered), worked.filter(isCovered)]
+  const [covered, run] = [all.filter(isCovered), worked.filter(isCovered)]
   const thisMonth = all.filter(({ date }) => date.startsWith(month))
   // A month that has just begun is compared with as many days of the one before.
   const before = costOf(
     all.filter(({ date }) => date.startsWith(monthBefore) && date.slice(8) <= today.slice(8)),
   )
-  const output = sum(shifts, (row) => row.output)
+  const output = sum(await reportedWork(reading, from), ({ good }) => good)
   return {
     days,
     price,
@@ -87,12 +88,12 @@ async function boardOf(
       cost: costOf(covered),
       per_pcs: output && round(kwhOf(covered) / output, 3),
       run_h: round(
-        sum(shifts, ({ hours }) => hours),
+        sum(run, ({ hours }) => hours),
         1,
       ),
       output,
     },
-    by_op: [...groupBy(shifts, ({ op }) => op)]
+    by_op: [...groupBy(run, ({ op }) => op)]
       .map(([op, rows]) => ({
         op,
         kwh: kwhOf(rows),

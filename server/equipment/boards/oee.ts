@@ -1,7 +1,4 @@
-/**
- * Overall equipment effectiveness. Shifts bring running hours and output, confirmed reports bring output, the lines'
- * downtime takes hours away, and a record entered by hand brings all of that for one machine.
- */
+/** Overall equipment effectiveness, from what production has reported and the machines' days that were entered by hand. */
 import {
   type BoardsApi,
   type MachineDay,
@@ -10,16 +7,14 @@ import {
   type OeeFigures,
 } from '../../../api/equipment/boards'
 import { round, sum } from '../../../api/money'
-import type { Shift } from '../../../api/production/floor/shifts'
 import { dayText } from '../../../api/times'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { groupBy } from '../../base/groups'
 import { newId } from '../../base/ids'
 import { type InCompany, list } from '../../base/lists'
 import { audit } from '../../messaging/notices'
-import { DOWNTIME } from '../../production/materials/running'
-import { ROUTINGS } from '../../production/structure/records'
 import { byDay, edit, periodOf, read, since } from './period'
+import { NO_WORK, reportedWork, type Work } from './work'
 
 const MACHINE_DAYS = list('machineDays', { key: 'id', read, at: ({ date }) => date, demo: demoMachineDays })
 
@@ -49,32 +44,9 @@ export const oee: Endpoints<Pick<BoardsApi, 'GET /oee/board' | 'POST /oee/save'>
   },
 }
 
-const PLANNED_HOURS = 8
-
-/** Something that was done at an operation on a day. */
-interface Work {
-  date: string
-  op: string
-  machine: string
-  demo: boolean
-  output: number
-  good: number
-  planned: number
-  run: number
-  /** Of the hours at steps with a cycle time: how many they were, and how many their output should have taken. */
-  timed: number
-  ideal: number
-}
-
-const NO_WORK = { machine: '', output: 0, good: 0, planned: 0, run: 0, timed: 0, ideal: 0 }
-
 async function boardOf(reading: InCompany, { days, from }: ReturnType<typeof periodOf>): Promise<OeeBoard> {
   const entered = await since(MACHINE_DAYS, reading, from)
-  const work = [
-    ...(await workOfShifts(reading, from)),
-    ...(await workOfReports(reading, from)),
-    ...entered.map(workOfMachine),
-  ]
+  const work = [...(await reportedWork(reading, from)), ...entered.map(workOfMachine)]
   return {
     days,
     total: figuresOf(work),
@@ -128,53 +100,6 @@ function figuresOf(work: Work[]): OeeFigures {
     bad: round(output - good, 6),
     rated: timed > 0 || !run,
   }
-}
-
-/** One for each operation and day with a closed shift that made something. */
-async function workOfShifts(reading: InCompany, from: string): Promise<Work[]> {
-  const rows = await reading.sql<{ data: string }>`
-    select data from shifts where company = ${reading.session.company} and day >= ${from} and is_open = 0 and out_qty > 0`
-  const routings = new Map((await ROUTINGS.all(reading)).map(({ code, steps }) => [code, steps]))
-  const shifts = rows.map(({ data }) => {
-    const { rt, step: op, in: begun, hours = 0, outQty: good = 0, bad = 0, demo }: Shift = JSON.parse(data)
-    const step = routings.get(rt)?.find(({ name }) => name === op)
-    const perHour = step?.speed || (step?.stdH ? 10_000 / step.stdH : 0)
-    const ideal = perHour && hours ? (good + bad) / perHour : 0
-    return { date: begun.slice(0, 10), op, demo: Boolean(demo), hours, good, bad, ideal }
-  })
-  // A line's step is labelled "2.裁切".
-  const stops = groupBy(
-    await since(DOWNTIME, reading, from),
-    ({ date, step }) => date + step.replace(/^\d+\./, ''),
-  )
-
-  return [...groupBy(shifts, ({ date, op }) => date + op)].map(([key, ofDay]) => {
-    const { date, op, demo } = ofDay[0]!
-    const onDuty = sum(ofDay, ({ hours }) => hours)
-    const run = Math.max(0, onDuty - sum(stops.get(key) ?? [], ({ min }) => min / 60))
-    const timedOnDuty = sum(ofDay, ({ hours, ideal }) => (ideal ? hours : 0))
-    return {
-      ...NO_WORK,
-      date,
-      op,
-      demo,
-      output: sum(ofDay, ({ good, bad }) => good + bad),
-      good: sum(ofDay, ({ good }) => good),
-      planned: PLANNED_HOURS,
-      run,
-      timed: run && (timedOnDuty * run) / onDuty,
-      ideal: run && sum(ofDay, ({ ideal }) => ideal),
-    }
-  })
-}
-
-/** A report on a work order's operation names no hours, so it counts for output and quality only. */
-async function workOfReports({ sql, session }: InCompany, from: string): Promise<Work[]> {
-  const rows = await sql<Pick<Work, 'date' | 'op' | 'machine' | 'output' | 'good'> & { demo: number }>`
-    select wd as date, op_name as op, machine, max(demo) as demo, sum(good_qty + bad_qty) as output, sum(good_qty) as good
-    from prod_reports where company = ${session.company} and wd >= ${from} and status = '已确认'
-    group by wd, op_name, machine order by wd, op_name, machine`
-  return rows.map((row) => ({ ...NO_WORK, ...row, demo: row.demo > 0 }))
 }
 
 function workOfMachine({

@@ -18,7 +18,7 @@ import { newId } from '../../base/ids'
 import type { Acting, InCompany } from '../../base/lists'
 import type { Teller, Waiting } from '../../base/subsystem'
 import { audit, notify } from '../../messaging/notices'
-import { headsOf, memberByName, membersByRole, ownerOf } from '../../org/people'
+import { checkedName, headsOf, memberByName, membersByRole, ownerOf } from '../../org/people'
 import { LINES } from '../../production/structure/records'
 import { bookStock } from '../../warehouse/stock'
 import { DEVCHECKS, DEVFIXS, deviceOf, DEVICES, edit, move, read, SPARE_USE, SPARES } from './records'
@@ -29,7 +29,7 @@ export const repairs: Endpoints<RepairsApi> = {
     body: NewCheck,
     async run(change) {
       const { id, results } = change.body
-      const [by, note] = [change.body.by.trim() || change.session.name, change.body.note.trim()]
+      const [by, note] = [reporter(change, change.body.by), change.body.note.trim()]
       const abnormal = results.filter((result) => result === '异常').length
       const before = await deviceOf(change, id)
       const dates = { last: dayText(), next: dayText(before.cycle) }
@@ -69,7 +69,7 @@ export const repairs: Endpoints<RepairsApi> = {
     async run(change) {
       const { id, level } = change.body
       const fault = change.body.fault.trim() || refuse('请填写故障描述')
-      const by = change.body.by.trim() || change.session.name
+      const by = reporter(change, change.body.by)
       // A label may name a device that the ledger lacks. The fault is still worth an order.
       const known = await DEVICES.get(change, id)
       const device = known && (await move(change, known, 'fault'))
@@ -85,7 +85,8 @@ export const repairs: Endpoints<RepairsApi> = {
     right: edit,
     body: Assignment,
     async run(change) {
-      const { id, assignee, estH, sku, qty } = change.body
+      const { id, estH, sku, qty } = change.body
+      const assignee = checkedName(change.body.assignee, '维修人')
       const repair = await openRepairOf(change, id)
       const left = sku ? await takeSpare(change, id, sku, qty) : undefined
       const assigneeId = await userNamed(change, assignee)
@@ -163,6 +164,9 @@ async function takeSpare(change: Acting, fid: string, sku: string, qty: number) 
   await audit(change, '维修领用备件', `${fid} ${name}×${qty}`)
   return left
 }
+
+const reporter = ({ session }: Acting, typed: string) =>
+  typed.trim() ? checkedName(typed, '姓名') : session.name
 
 /** A caller who names themselves is meant, even where a colleague has the same name. */
 async function userNamed(at: Acting, name: string) {

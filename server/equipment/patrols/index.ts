@@ -5,8 +5,8 @@ import { findings, waitingRectifications } from './findings'
 import { plan } from './plan'
 import { duePatrols, tasks } from './tasks'
 
-export const patrols: Subsystem<PatrolsApi> = {
+export const patrols = {
   endpoints: joined(tasks, plan, findings),
   waiting: [waitingRectifications],
   reminders: [duePatrols],
-}
+} satisfies Subsystem<PatrolsApi>

@@ -2,13 +2,14 @@
 import { NewSampling, type QualityBoard, type QualityBoardApi } from '../../../api/equipment/quality'
 import { rateOf } from '../../../api/equipment/quality/rules'
 import { round, sum } from '../../../api/money'
-import type { Shift } from '../../../api/production/floor/shifts'
 import { dayText } from '../../../api/times'
 import { type Endpoints, refuse } from '../../base/endpoints'
+import { groupBy } from '../../base/groups'
 import { newId } from '../../base/ids'
 import { limitOf } from '../../base/input'
 import type { InCompany } from '../../base/lists'
 import { audit } from '../../messaging/notices'
+import { reportedWork } from '../boards/work'
 import { type OrderColumns, orderOf } from './door'
 
 export const samplingTables = [
@@ -63,16 +64,11 @@ export const board: Endpoints<QualityBoardApi> = {
   },
 }
 
-/** The pass rate of the confirmed work-order reports and the end-of-shift reports. */
-async function reportedRate({ sql, session: { company } }: InCompany, since: string) {
-  const [reports] = await sql<{ good: number; bad: number }>`
-    select coalesce(sum(good_qty), 0) as good, coalesce(sum(bad_qty), 0) as bad from prod_reports
-    where company = ${company} and wd >= ${since} and status = '已确认'`
-  const closed = await sql<{ data: string }>`
-    select data from shifts where company = ${company} and day >= ${since} and is_open = 0`
-  const shifts = closed.map(({ data }): Shift => JSON.parse(data))
-  const good = reports!.good + sum(shifts, ({ outQty = 0 }) => outQty)
-  return rateOf(good, good + reports!.bad + sum(shifts, ({ bad = 0 }) => bad))
+async function reportedRate(reading: InCompany, since: string) {
+  const work = await reportedWork(reading, since)
+  const output = sum(work, (each) => each.output)
+  const good = sum(work, (each) => each.good)
+  return output ? rateOf(good, output) : undefined
 }
 
 /** What was inspected on one day with one type of defect. `faulty` counts the batches that had defective pieces. */
@@ -106,17 +102,14 @@ function totalOf(found: Finding[]) {
 
 function defectsOf(found: Finding[]) {
   const defective = found.filter(({ ng }) => ng)
-  return [...new Set(defective.map(({ type }) => type))]
-    .map((type) => {
-      const own = defective.filter((each) => each.type === type)
-      return { type: type || '未分类', qty: sum(own, ({ ng }) => ng), cnt: sum(own, ({ faulty }) => faulty) }
-    })
+  return [...groupBy(defective, ({ type }) => type || '未分类')]
+    .map(([type, own]) => ({ type, qty: sum(own, ({ ng }) => ng), cnt: sum(own, ({ faulty }) => faulty) }))
     .sort((a, b) => b.qty - a.qty)
 }
 
 function trendOf(found: Finding[]) {
-  return [...new Set(found.map(({ day }) => day))].map((day) => {
-    const { checked, rate } = totalOf(found.filter((each) => each.day === day))
+  return [...groupBy(found, ({ day }) => day)].map(([day, own]) => {
+    const { checked, rate } = totalOf(own)
     return { d: day.slice(5), checked, rate }
   })
 }

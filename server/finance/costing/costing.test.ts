@@ -138,6 +138,10 @@ test('a segment is reported once, and the next only after its inspection', async
   const replies = await Promise.all([1, 2].map(() => attempt('POST /prod/seg/report', report)))
   expect(replies.flatMap(({ data }) => data ?? [])).toEqual([{ meters: 0, kwh: 10, seg_cost: 166 }])
   expect(await refusal('POST /prod/seg/report', { ...report, op_seq: 2 })).toContain('尚未质检放行')
+  expect((await send('GET /energy/board')).by_op).toContainEqual(expect.objectContaining({ kwh: 10 }))
+  expect((await send('GET /oee/board')).items).toContainEqual(
+    expect.objectContaining({ run_h: 2, plan_h: 8, bad: 10 }),
+  )
 
   const list = (await send('GET /qc/insp/list')).list.filter(({ source_no }) => source_no === wo_no)
   expect(list).toMatchObject([{ source_type: 'semi', source_no: wo_no, qty: 790, result: '待检' }])

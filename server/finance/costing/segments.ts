@@ -7,6 +7,7 @@ import { timeText } from '../../../api/times'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { onInspected, raiseInspection } from '../../equipment/quality/door'
 import { audit } from '../../messaging/notices'
+import { countOutput } from '../../production/output'
 import { configOf } from './config'
 import { jobOf } from './jobs'
 import { COSTS, COSTS_EDIT, SEGMENT_RUNS, WORK_COSTS } from './records'
@@ -87,11 +88,14 @@ export const segments: Endpoints<SegmentsApi> = {
       }
       const reports = [...job.reports, report]
       await SEGMENT_RUNS.put(change, { wo_no, steps, reports })
+      const kwh = round(kW * run_hours)
+      const made = { good: good_qty, bad: bad_qty, hours: run_hours, kwh }
+      await countOutput(change, { ...made, op: seg_name, demo: Boolean(job.demo) })
       await audit(change, '段末报工', `${wo_no} 段${seg_no} ${seg_name} 合格 ${good_qty} 不良 ${bad_qty}`)
 
       const { segs } = costOf({ ...job, reports }, await configOf(change))
       const { labor, energy } = segs.find((each) => each.seg_no === seg_no)!
-      return { meters: report.meters, kwh: round(kW * run_hours), seg_cost: sum([labor, energy]) }
+      return { meters: report.meters, kwh, seg_cost: sum([labor, energy]) }
     },
   },
 }

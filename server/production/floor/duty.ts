@@ -11,7 +11,7 @@ import { CheckIn, EndReport, QuickReport, type ShiftsApi } from '../../../api/pr
 import { AtStep, type Worker } from '../../../api/production/floor/steps'
 import { stepOutKind } from '../../../api/production/structure/routing-rules'
 import type { RoutingStep } from '../../../api/production/structure/routings'
-import { timeText } from '../../../api/times'
+import { dayText, timeText } from '../../../api/times'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
 import type { Acting } from '../../base/lists'
@@ -126,10 +126,12 @@ export const duty: Endpoints<Omit<ShiftsApi, keyof typeof shifts>> = {
       const { routing, step, code, inputs } = await stepWithInputs(change, change.body)
       if (!qty) refuse('请填写完成数量')
       const worker = await workerOf(change, change.body.worker)
-      if (!(await ONDUTY.get(change, dutyKey(code, worker.id))))
+      const { ts } =
+        (await ONDUTY.get(change, dutyKey(code, worker.id))) ??
         refuse(`${worker.name} 未在本工序上工，请先点「上工打卡」`)
 
-      const log = await logProcess(change, routing, step, { qty, hours, by: worker.name, worker: worker.id })
+      const report = { qty, hours, by: worker.name, worker: worker.id, shiftDay: dayText(0, ts) }
+      const log = await logProcess(change, routing, step, report)
       const picks = await pickWithReport(change, log, inputs)
       const ofStep = await countOnStepDispatches(change, routing, log)
       const ofLine = await countOnLineDispatch(change, log)

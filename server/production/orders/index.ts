@@ -2,6 +2,7 @@
 import { joined } from '../../../api/joined'
 import type { WorkOrdersApi } from '../../../api/production/orders'
 import type { Subsystem } from '../../base/subsystem'
+import { outputTables } from '../output'
 import { costs } from './costs'
 import { operations } from './operations'
 import { openWorkOrders, overviews } from './overviews'
@@ -9,6 +10,6 @@ import { goodsCodeTables, steps } from './steps'
 
 export const workOrders: Subsystem<WorkOrdersApi> = {
   endpoints: joined(steps, operations, overviews, costs),
-  tables: { goodsCodes: goodsCodeTables },
+  tables: { goodsCodes: goodsCodeTables, dailyOutput: outputTables },
   waiting: [openWorkOrders],
 }

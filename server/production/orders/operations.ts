@@ -1,4 +1,5 @@
 /** A work order's operations, which run strictly one after another. */
+import { exact } from '../../../api/money'
 import { DEFAULT_RATES } from '../../../api/production/orders/cost-rules'
 import { doneAfter } from '../../../api/production/orders/rules'
 import {
@@ -15,6 +16,7 @@ import type { Acting } from '../../base/lists'
 import { nextCount } from '../../base/numbers'
 import { audit, notify } from '../../messaging/notices'
 import { checkedName, memberById, memberByName } from '../../org/people'
+import { countOutput } from '../output'
 import { needPriceRight } from './costs'
 import { started } from './progress'
 import { forCaller, workOrderOf, WORKORDERS } from './records'
@@ -98,7 +100,10 @@ export const operations: Endpoints<OperationsApi> = {
       const { qty } = change.body
       const { workOrder, op } = await runningOperationOf(change, change.body)
       if (qty <= 0) refuse('请输入有效数量')
-      op.done = doneAfter(op, qty)
+      const done = doneAfter(op, qty)
+      const good = exact(done - op.done)
+      await countOutput(change, { op: op.name, machine: op.machine, good, demo: Boolean(workOrder.demo) })
+      op.done = done
       await audit(change, '工序报工', `${reference(workOrder, op)} +${qty}`)
       return save(change, workOrder)
     },

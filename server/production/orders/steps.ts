@@ -27,6 +27,7 @@ import { orderDispatched, orderReceived } from '../../sales/orders/dispatch'
 import { ORDERS } from '../../sales/orders/orders'
 import { bookStock, documentNumber, stockAt, wStockOf } from '../../warehouse/stock'
 import { keeperOf, warehouseOf } from '../../warehouse/warehouses'
+import { countOutput, WHOLE_ORDER } from '../output'
 import { LINES } from '../structure/records'
 import { bookPick, withDone } from './progress'
 import { forCaller, workOrderOf, WORKORDERS } from './records'
@@ -123,7 +124,15 @@ export const steps: Endpoints<StepsApi> = {
       if (workOrder.st === '已完工') refuse('该工单已完工，不能再报工')
       if (!workOrder.matDone) refuse('该工单尚未领料，请先领料')
       await audit(change, '报工', `${no} +${qty}`)
-      return forCaller(change, await WORKORDERS.put(change, withDone(workOrder, doneAfter(workOrder, qty))))
+      const done = doneAfter(workOrder, qty)
+      const { machine, demo } = workOrder
+      await countOutput(change, {
+        op: WHOLE_ORDER,
+        machine,
+        good: exact(done - workOrder.done),
+        demo: Boolean(demo),
+      })
+      return forCaller(change, await WORKORDERS.put(change, withDone(workOrder, done)))
     },
   },
 

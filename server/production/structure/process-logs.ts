@@ -9,6 +9,7 @@ import type { Caller } from '../../base/caller'
 import { refuse } from '../../base/endpoints'
 import { type InCompany, list } from '../../base/lists'
 import { monthly } from '../../base/numbers'
+import { countOutput } from '../output'
 
 export const PROC_LOGS = list('procLogs', {
   key: 'no',
@@ -38,6 +39,8 @@ export interface ProcessReport {
   wo?: string
   /** The hours really worked. Without them, time pay goes by the step's standard hours. */
   hours?: number
+  /** The day on which the worker's shift began. A night shift's pieces count on that day. */
+  shiftDay?: string
 }
 
 /** Logs a report under the next number, with the wage and the good output that follow from the step. It moves no stock. */
@@ -45,7 +48,7 @@ export async function logProcess(
   change: Reporter,
   routing: Routing & Partial<Stamps>,
   step: RoutingStep,
-  { qty, by, worker, wo, hours }: ProcessReport,
+  { qty, by, worker, wo, hours, shiftDay }: ProcessReport,
   stamps: { date?: string; demo?: true } = {},
 ): Promise<ProcessLog> {
   if (!(qty > 0)) refuse('请填写完成数量')
@@ -74,6 +77,8 @@ export async function logProcess(
     on conflict (company, rt, seq, step, person, demo) do update set
       reports = process_totals.reports + 1, qty = process_totals.qty + excluded.qty,
       cents = process_totals.cents + excluded.cents, unit = excluded.unit, newest = excluded.newest`
+  const day = shiftDay ?? log.date
+  await countOutput(change, { day, op: log.step, good: qty, forPay: true, demo: Boolean(log.demo) })
   return log
 }
 

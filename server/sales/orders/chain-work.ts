@@ -9,6 +9,7 @@ import { groupBy } from '../../base/groups'
 import type { InCompany } from '../../base/lists'
 import { raiseInspection } from '../../equipment/quality/door'
 import { audit } from '../../messaging/notices'
+import { countOutput } from '../../production/output'
 import { LINES } from '../../production/structure/records'
 import { receiveBatch } from '../../warehouse/batches'
 import { bookStock } from '../../warehouse/stock'
@@ -98,6 +99,7 @@ export const chainWork: Endpoints<ChainWorkApi> = {
 
       const done_qty = round(work.done_qty + qty, 4)
       const report = { wd: dayText(), op_name: '完工入库', good_qty: qty, bad_qty: change.body.bad_qty }
+      await countOutput(change, { op: report.op_name, good: qty, bad: report.bad_qty })
       await CHAIN_WORK.put(change, {
         ...work,
         done_qty,
