@@ -154,7 +154,7 @@ test('a new company gets from nothing to printed codes, a scanned check-in and a
   await sees(phone, '网络错误')
   await tap(phone, '提交报工并领料')
   await agree(phone, /工资 ¥100.*色母 13kg（原料仓）/s)
-  expect(await owner.send('GET /proc/wages')).toMatchObject([{ wage: 100 }])
+  expect(await owner.send('GET /proc/summary')).toMatchObject({ all: { reports: 1, wage: 100 } })
 
   await tap(phone, '🔍 扫码报工')
   await sees(phone, '已报 5,000 / 6,000')

@@ -37,13 +37,6 @@ export interface ProcessLog {
   filedBy: number
 }
 
-/** All reports of one routing step together. */
-export interface StepWages {
-  rt: string
-  seq: number
-  wage: number
-}
-
 export interface ProcessSummary {
   all: Reported
   today: Reported
@@ -79,5 +72,4 @@ export interface ProcessLogsApi {
   'GET /proc/summary': { data: ProcessSummary }
   /** What a report or a line may be tied to: every unfinished work order and the latest others, newest first. */
   'GET /proc/work-orders': { data: (Pick<WorkOrder, 'no' | 'prod' | 'st'> & Pick<Stamps, 'demo'>)[] }
-  'GET /proc/wages': { data: StepWages[] }
 }

@@ -1,7 +1,7 @@
 /** The process log. Whoever reports work at a step does it by `logProcess`. */
 import type { Stamps } from '../../../api/lists'
-import { round, toCents, toYuan } from '../../../api/money'
-import type { ProcessLog, StepWages } from '../../../api/production/structure/process-logs'
+import { toCents } from '../../../api/money'
+import type { ProcessLog } from '../../../api/production/structure/process-logs'
 import { goodOutput, rtWage, stepUnit, workedWage } from '../../../api/production/structure/routing-rules'
 import type { Routing, RoutingStep } from '../../../api/production/structure/routings'
 import { dayText } from '../../../api/times'
@@ -80,11 +80,4 @@ export async function logProcess(
   const day = shiftDay ?? log.date
   await countOutput(change, { day, op: log.step, good: qty, forPay: true, demo: Boolean(log.demo) })
   return log
-}
-
-/** The wages ever reported for each routing step. */
-export async function wagesByStep({ sql, session }: InCompany): Promise<StepWages[]> {
-  const rows = await sql<{ rt: string; seq: number; cents: number }>`
-    select rt, seq, sum(cents) as cents from process_totals where company = ${session.company} group by rt, seq`
-  return rows.map(({ rt, seq, cents }) => ({ rt, seq, wage: round(toYuan(cents)) }))
 }

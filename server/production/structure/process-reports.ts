@@ -16,7 +16,7 @@ import { audit } from '../../messaging/notices'
 import { bookStock, stockRows } from '../../warehouse/stock'
 import { countOnLineDispatch, countOnStepDispatches } from '../floor/progress'
 import { unfinishedWorkOrders, WORKORDERS } from '../orders/records'
-import { logProcess, PROC_LOGS, wagesByStep } from './process-logs'
+import { logProcess, PROC_LOGS } from './process-logs'
 import { ROUTINGS } from './records'
 
 export const processReports: Endpoints<ProcessLogsApi> = {
@@ -40,7 +40,6 @@ export const processReports: Endpoints<ProcessLogsApi> = {
   },
 
   'GET /proc/summary': { right: { module: 'mes' }, run: summary },
-  'GET /proc/wages': { right: { module: 'mes' }, run: wagesByStep },
 
   'GET /proc/work-orders': {
     right: { module: 'mes' },
