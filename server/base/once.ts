@@ -39,7 +39,9 @@ export function keyedOf({ headers, caller, method, url, body }: FastifyRequest):
   const key = headers['idempotency-key']
   if (key === undefined || method === 'GET' || method === 'HEAD') return undefined
   if (typeof key !== 'string' || !/^[\w-]{24,100}$/.test(key)) refuse('请求格式有误', 400)
-  const whole = JSON.stringify([key, caller?.company, caller?.user, method, url, body])
+  // An open endpoint has no caller, but may check a token of its own.
+  const sender = caller?.user ?? headers.authorization
+  const whole = JSON.stringify([key, caller?.company, sender, method, url, body])
   const digest = hash('sha512', whole, 'buffer')
   // The client's keys begin with the time, so new rows go to the end of the index, where writing is cheapest.
   return { key, id: key.slice(0, 9) + digest.toString('base64url', 0, 18), secret: digest.subarray(32) }

@@ -149,6 +149,7 @@ async function decideApplication(
   const company = owned.length === 1 ? owned[0] : owned.find((each) => each.name === name)
   await sql`update providers set stage = 'open', opened_at = ${Date.now()}, user_id = ${places[0]?.user_id ?? 0},
     company = ${company?.id ?? 0} where id = ${id}`
+  if (company) await sql`update companies set agent_id = ${id} where id = ${company.id}`
   const code = await unusedCode(sql)
   await addAccount(sql, { provider: id, boss: true, name, account: code, code, hash, region: '' })
   await tellApplicant(change, phone, `服务商中心已开通，推荐码 ${code}`)

@@ -10,15 +10,15 @@ import { callout, page } from '../../kit/page'
 import { isPhone } from '../../kit/phones'
 import { row, rows } from '../../kit/rows'
 import { myUser } from '../../shell/company'
-import { c, show } from '../../shell/routing'
+import { c } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { OPERATOR } from '../operator'
 import { paperField } from '../paper-field'
 import { asTexts, LICENSE_SCALING, section, sizeFields } from './details'
 import { leaveCentre } from './records'
-import { agPost } from './session'
+import { agPost, toMine } from './session'
 
-const head = { back: ['返回', () => show('vMine')], title: '服务商中心' } as const
+const head = { back: ['返回', toMine], title: '服务商中心' } as const
 const toGate = () => rows([row({ icon: '🔑', title: '已有服务商账号？点此登录', open: leaveCentre })])
 
 export function agApplyPage() {
@@ -54,7 +54,7 @@ export function agApplyPage() {
         alert: true,
         failed: '提交失败',
         done: '申请已提交！厂家审核通过后，用本账号进入服务商中心即可使用',
-        next: () => show('vMine'),
+        next: toMine,
       })
     })
 

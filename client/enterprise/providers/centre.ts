@@ -32,12 +32,13 @@ import {
   loadCentre,
   POOLS,
 } from './records'
-import { agTk } from './session'
+import { agTk, isBehindCard, openAlone, toMine } from './session'
 import '../enterprise.css'
 
-const head = { back: ['返回', () => show('vMine')], title: '服务商中心' } as const
+const head = { back: ['返回', toMine], title: '服务商中心' } as const
 
 export async function vAgent(): Promise<void> {
+  if (isBehindCard()) return openAlone()
   state.v = 'agent'
   state.tab = 'mine'
   if (!agTk()) {

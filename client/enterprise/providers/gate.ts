@@ -6,7 +6,7 @@ import { c, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { BRAND } from '../../shell/state'
 import { changeSeller } from './records'
-import { agPost } from './session'
+import { agPost, toMine } from './session'
 
 export function agGate() {
   const required = '请输入账号和密码'
@@ -16,7 +16,7 @@ export function agGate() {
   })
   c(
     page(
-      { back: ['返回', () => show('vMine')], title: '服务商中心' },
+      { back: ['返回', toMine], title: '服务商中心' },
       card(`${BRAND} · 分销伙伴`, entries.view('登 录', agLogin)),
       html`<p class="note">账号由厂家分配，忘记密码请联系厂家</p>`,
     ),

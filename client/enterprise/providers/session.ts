@@ -1,7 +1,8 @@
 /** The centre's own token, and the requests that carry it. */
 import type { BodyOf, DataOf, Reply, RouteOf } from '../../../api/contract'
+import { $ } from '../../kit/dom'
 import { apiGet, lyToken, request, settled } from '../../shell/rest'
-import { redraw } from '../../shell/routing'
+import { embed, redraw, show } from '../../shell/routing'
 import { state } from '../../shell/state'
 import { device } from '../../shell/storage/device'
 
@@ -35,6 +36,21 @@ export function agPost<const Path extends `/agent/${string}`>(
     Reply<DataOf<RouteOf<'POST', Path>>>
   >
 }
+
+/** Whether a link has opened the centre while the sign-in card is still in front. */
+export const isBehindCard = () => !lyToken() && $('#app')!.hidden
+
+/** A provider's staff need no company, so the centre then takes the card's place, without the frame's bars. */
+export function openAlone() {
+  $('#login')!.hidden = true
+  $('#app')!.hidden = false
+  document.documentElement.classList.add('embedded')
+  history.replaceState(history.state, '', 'local.html?go=agent')
+  return embed('vAgent')
+}
+
+/** Back to the user's own page; without a user, to the sign-in card. */
+export const toMine = () => (state.auth ? show('vMine') : location.assign('local.html'))
 
 /** Asks whether the user's company is a service provider, which gives the workbench one more tile. */
 export async function agentCheck() {

@@ -14,6 +14,9 @@ import { saved } from '../../shell/saving'
 import { service } from '../../shell/service'
 import { agGet, agPost } from './session'
 
+const staffLink = () =>
+  `「我的」里只有企业管理员看得到这个入口。员工不必加入企业，打开这个链接即可登录：\n${backendAddress('/factory/local.html?go=agent')}`
+
 export function agStaffPage() {
   return service({
     frame: (content) => page({ back: ['返回', () => show('vAgent')], title: '我的员工' }, content),
@@ -22,10 +25,7 @@ export function agStaffPage() {
       callout(
         '员工用自己的账号登录 App →「我的」→「服务商中心」，即拥有独立工作台（客户/公海/拜访/佣金）和专属销售码。',
       ),
-      html`<p class="note lines">
-        「我的」里只有企业管理员看得到这个入口，其他人登录 App 后请打开
-        ${backendAddress('/factory/local.html?go=agent')}
-      </p>`,
+      html`<p class="note lines">${staffLink()}</p>`,
       rows(staff, (each) => staffRow(each, reload), '还没有员工，点下方添加'),
       button('＋ 添加员工', () => show('agStaffAddPage'), 'main'),
     ],

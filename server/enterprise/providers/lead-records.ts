@@ -24,6 +24,8 @@ export const leadsTables = [
   create index provider_visits_by_lead on provider_visits (lead_id);
   create table provider_events (provider bigint not null, staff bigint not null, kind text not null, at bigint not null);
   create index provider_events_by_provider on provider_events (provider, at)`,
+  `drop index provider_leads_by_place;
+  create index provider_leads_by_place on provider_leads (provider, pool, flows_at)`,
 ]
 
 export interface LeadRow {
@@ -69,19 +71,25 @@ export function leadsNamed(sql: Sql, name: string) {
   return sql<LeadRow>`select * from provider_leads where name_key = ${nameKey(name)} order by provider desc`
 }
 
-/** Stores a lead in the city pool, and answers its id. */
-export async function addLead(sql: Sql, lead: NewLead & { industry?: string; scale?: string }) {
-  const { name, contact, phone, region, remark, industry = '', scale = '' } = lead
+type Entered = NewLead & { industry?: string; scale?: string }
+
+/** What the column `data` holds of a lead as it was entered. */
+export function detailsOf(lead: Entered) {
+  const { contact, phone, region, remark, industry = '', scale = '' } = lead
   const address = {
     pool_province: lead.province,
     pool_city: lead.city,
     pool_district: lead.district,
     pool_street: lead.street,
   }
-  const data = JSON.stringify({ contact, phone, region, remark, industry, scale, ...address })
+  return { contact, phone, region, remark, industry, scale, ...address }
+}
+
+/** Stores a lead in the city pool, and answers its id. */
+export async function addLead(sql: Sql, lead: Entered) {
   const [id, now] = [newId(), Date.now()]
   await sql`insert into provider_leads (id, name, name_key, data, created_at, flows_at)
-    values (${id}, ${name}, ${nameKey(name)}, ${data}, ${now}, ${now + IDLE})`
+    values (${id}, ${lead.name}, ${nameKey(lead.name)}, ${JSON.stringify(detailsOf(lead))}, ${now}, ${now + IDLE})`
   return id
 }
 
@@ -94,14 +102,8 @@ export async function takeLead(sql: Sql, id: number, holder: Holder, kind: 'new'
   await countEvent(sql, holder, kind)
 }
 
-/** A deal is for ever, and binds the customer's company to the provider where it has registered. */
-export async function closeDeal(
-  sql: Sql,
-  { id, customer }: Pick<LeadRow, 'id' | 'customer'>,
-  holder: Holder,
-) {
+export async function closeDeal(sql: Sql, id: number, holder: Holder) {
   await sql`update provider_leads set stage = 'deal', protect_until = 0 where id = ${id}`
-  await sql`update companies set agent_id = ${holder.provider} where id = ${customer}`
   await countEvent(sql, holder, 'deal')
 }
 

@@ -21,6 +21,7 @@ import {
   addLead,
   closeDeal,
   countEvent,
+  detailsOf,
   IDLE,
   type LeadRow,
   leadsNamed,
@@ -30,7 +31,7 @@ import {
 import { bossOf, type Seller, sellerOf } from './sellers'
 
 const right = 'everyone'
-/** A pool is everybody's and only grows, so its newest leads are listed. */
+/** A pool is everybody's and only grows, so only the leads that entered it last are listed. */
 const POOL_SHOWN = 500
 const NOT_YOURS = '客户不存在，或已不在你的名下'
 
@@ -43,10 +44,8 @@ export const leads: Endpoints<LeadsApi> = {
       const rows =
         query.scope === 'pool'
           ? await sql<LeadRow>`select * from provider_leads where provider = 0 and pool = ${query.pool ?? ''}
-              order by id desc limit ${POOL_SHOWN}`
-          : (
-              await sql<LeadRow>`select * from provider_leads where provider = ${seller.provider} order by id desc`
-            ).filter((row) => holds(seller, row) && (row.staff !== 0) === (query.pool === 'staff'))
+              order by flows_at desc limit ${POOL_SHOWN}`
+          : await privateList(sql, seller, query.pool === 'staff')
       return { list: await shown(sql, seller, rows) }
     },
   },
@@ -89,8 +88,16 @@ export const leads: Endpoints<LeadsApi> = {
     async run(change) {
       const { sql, body } = change
       const seller = await sellerOf(change)
-      const name = await freeName(sql, seller, body.name)
-      await takeLead(sql, await addLead(sql, { ...body, name }), seller, 'new')
+      const name = checkedName(body.name, '企业名称')
+      const [known] = await leadsNamed(sql, name)
+      if (known?.provider) refuseNamesake(seller, known)
+      if (known) {
+        // Entering a company that lies in a pool claims it, or this would get round the quota.
+        await claim(sql, seller, known.id)
+        const typed = Object.fromEntries(Object.entries(detailsOf(body)).filter(([, value]) => value))
+        await sql`update provider_leads set data = ${JSON.stringify({ ...JSON.parse(known.data), ...typed })}
+          where id = ${known.id}`
+      } else await takeLead(sql, await addLead(sql, { ...body, name }), seller, 'new')
       return { protectDays: PROTECT_DAYS }
     },
   },
@@ -102,10 +109,12 @@ export const leads: Endpoints<LeadsApi> = {
       const { sql, body } = change
       const seller = await sellerOf(change)
       const row = await ownLead(sql, seller, body.id)
-      if (body.stage && row.stage !== 'deal') await closeDeal(sql, row, seller)
+      if (body.stage && row.stage !== 'deal') await closeDeal(sql, row.id, seller)
       const { id, stage: _, name: typed = row.name, ...details } = declared(LeadEdit, body)
       if (body.name === undefined && !Object.keys(details).length) return null
-      const name = nameKey(typed) === nameKey(row.name) ? typed.trim() : await freeName(sql, seller, typed)
+      const name = checkedName(typed, '企业名称')
+      const [known] = nameKey(name) === nameKey(row.name) ? [] : await leadsNamed(sql, name)
+      if (known) refuseNamesake(seller, known)
       const edit = {
         last_edit_by: seller.staff ? '员工' : '服务商',
         last_edit_name: seller.name,
@@ -136,10 +145,7 @@ export const leads: Endpoints<LeadsApi> = {
       const { sql, body } = change
       const seller = await sellerOf(change)
       if ((await leadById(sql, body.id))?.provider !== 0) refuse('该客户已被领取')
-      const { quota, used, left } = await quotaOf(sql, seller)
-      if (!left) refuse(`本月公海抢客额度已用完（${used}/${quota}）`)
-      await takeLead(sql, body.id, seller, 'claim')
-      return { protectDays: PROTECT_DAYS, quota, used: used + 1 }
+      return claim(sql, seller, body.id)
     },
   },
 
@@ -191,11 +197,23 @@ async function ownLead(sql: Sql, seller: Seller, id: number) {
   return row && holds(seller, row) ? row : refuse(NOT_YOURS)
 }
 
-/** A company is one lead. Entering one that lies in a pool would get round the quota. */
-async function freeName(sql: Sql, seller: Seller, typed: string) {
-  const name = checkedName(typed, '企业名称')
-  const [taken] = await leadsNamed(sql, name)
-  if (!taken) return name
+/** The provider's own list, or its staff's. A staff account finds only its own leads, and those on the second. */
+async function privateList(sql: Sql, { provider, staff }: Seller, ofStaff: boolean) {
+  if (staff && !ofStaff) return []
+  const [first, last] = ofStaff ? [staff || 1, staff || Number.MAX_SAFE_INTEGER] : [0, 0]
+  return sql<LeadRow>`select id, name, data, provider, staff, pool, stage, created_at, last_visit, protect_until
+    from provider_leads where provider = ${provider} and staff between ${first} and ${last} order by id desc`
+}
+
+async function claim(sql: Sql, seller: Seller, id: number) {
+  const { quota, used, left } = await quotaOf(sql, seller)
+  if (!left) refuse(`本月公海抢客额度已用完（${used}/${quota}）`)
+  await takeLead(sql, id, seller, 'claim')
+  return { protectDays: PROTECT_DAYS, quota, used: used + 1 }
+}
+
+/** A company is one lead. */
+function refuseNamesake(seller: Seller, taken: LeadRow) {
   if (!taken.provider) refuse('该企业已在公海，请到公海领取')
   return refuse(
     taken.provider === seller.provider
@@ -209,9 +227,8 @@ async function shown(sql: Sql, seller: Seller, rows: LeadRow[]): Promise<Lead[]>
     select id, boss, name from provider_accounts where provider = ${seller.provider}`
   const names = new Map(accounts.map(({ id, boss, name }) => [boss ? 0 : id, name]))
   const now = Date.now()
-  return rows.map(
-    ({ id, name, data, provider, staff, pool, stage, created_at, last_visit, protect_until }) => ({
-      ...JSON.parse(data),
+  return rows.map(({ id, name, data, provider, staff, pool, stage, created_at, last_visit, protect_until }) =>
+    Object.assign(JSON.parse(data), {
       id,
       name,
       stage,

@@ -60,9 +60,10 @@ const list = async (seller: Seller, where: string): Promise<any[]> =>
       `GET /agent/leads?scope=${['agent', 'staff'].includes(where) ? 'mine' : 'pool'}&pool=${where}`,
     )
   ).list
-const add = (seller: Seller, name: string) =>
+const add = (seller: Seller, name: string, details = {}) =>
   seller('POST /agent/lead/add', {
     ...blank('contact phone province city district street region remark'),
+    ...details,
     name,
   })
 async function added(seller: Seller, name: string, where = 'agent'): Promise<number> {
@@ -99,6 +100,14 @@ test('an application passes every stage, and opens the centre only to the proven
   const centre = as((await applicant('GET /agent/whoami')).token)
   expect((await centre('GET /agent/my')).agent.name).toBe('南区')
   expect(await as(at.staff)('GET /agent/whoami')).toEqual({ agent: false })
+  const giveOwnPassword = (own: number) =>
+    at.database.change(
+      ({ sql }) => sql`update users set own_password = ${own} where phone = ${PHONES.manager}`,
+    )
+  // An administrator who resets a colleague's password can sign in as that colleague.
+  await giveOwnPassword(0)
+  expect(await applicant('GET /agent/whoami')).toEqual({ agent: false })
+  await giveOwnPassword(1)
   await applicant('POST /auth/logout')
   expect(await centre('GET /agent/my')).toContain('过期')
 
@@ -147,9 +156,41 @@ test('a lead is its holder’s alone; released, it goes to one of two who claim 
 
   await east('POST /agent/lead/release', { id })
   expect((await west(`GET /agent/lead/detail?id=${id}`)).visits).toEqual([])
-  expect(await add(west, '晨光印务')).toContain('请到公海领取')
   const claims = await Promise.all([east, west].map((each) => each('POST /agent/lead/claim', { id })))
   expect(claims).toEqual(expect.arrayContaining(['该客户已被领取', { protectDays: 180, quota: 10, used: 1 }]))
+})
+
+test('the stored answer to a repeated request goes only to the token that sent it', async () => {
+  const { token } = await nobody(
+    'POST /agent/login',
+    await operator('POST /operator/provider/password', {
+      id: (await operator('GET /operator/cases')).providers.find(({ name }: any) => name === '南区').id,
+    }),
+  )
+  const payload = { name: '小吴', phone: '13600000021', password: '', region: '' }
+  async function send(token: string) {
+    const headers = { authorization: `Bearer ${token}`, 'idempotency-key': 'k'.repeat(24) }
+    return (await at.app.inject({ method: 'POST', url: '/api/agent/staff/add', headers, payload })).json()
+  }
+  const first = await send(token)
+  expect(first.data.password).toBeTruthy()
+  expect(await send(token)).toEqual(first)
+  expect((await send('stranger')).msg).toContain('过期')
+})
+
+test('a pool lists what entered it last first, and entering a pool lead’s name claims it', async () => {
+  const middle = await newProvider('中区', '13600000004')
+  const ids = [await added(west, '老客户'), await added(west, '新客户')]
+  await west('POST /agent/lead/update', { id: ids[0], contact: '王总', phone: '1' })
+  for (const id of ids.toReversed()) {
+    vi.setSystemTime(Date.now() + 1000)
+    await west('POST /agent/lead/release', { id })
+  }
+  expect((await list(middle, 'city')).map(({ id }) => id)).toEqual(ids)
+  await add(middle, '老客户', { phone: '2' })
+  await add(middle, '新客户')
+  expect((await list(middle, 'agent'))[1]).toMatchObject({ id: ids[0], contact: '王总', phone: '2' })
+  expect(await middle('GET /agent/quota')).toMatchObject({ used: 2 })
 })
 
 test('a month’s claims end at the quota of the grade, which a new provider has for one quarter', async () => {
@@ -239,8 +280,15 @@ test('a company that registers with a code is the provider’s customer; without
     return nobody('POST /company/register', { ...told, companyName, phone, code, agentCode })
   }
   const { code } = await hire('13600000014')
-  expect(await register('海棠厂', '13700000001', code)).toMatchObject({ inPool: false, agentName: '东区' })
+  const customer = await register('海棠厂', '13700000001', code)
+  expect(customer).toMatchObject({ inPool: false, agentName: '东区' })
   expect(await list(east, 'staff')).toMatchObject([{ name: '海棠厂', stage: 'deal', staff_name: '小周' }])
   expect(await register('无码厂', '13700000002', '')).toMatchObject({ inPool: true })
   expect(await list(west, 'city')).toMatchObject([{ name: '无码厂' }])
+
+  // The list of companies marks a provider, and not a provider's customer.
+  const mark = async () => (await as(customer.token)('GET /auth/mycompanies'))[0].agentId
+  expect(await mark()).toBe(0)
+  await newProvider('海棠渠道', '13700000001')
+  expect(await mark()).toBeGreaterThan(0)
 })

@@ -33,6 +33,5 @@ export async function enterCustomer(sql: Sql, customer: number, told: Registered
   await sql`update provider_leads set customer = ${customer} where id = ${id}`
   if (!referrer) return
   if (!known?.provider) await takeLead(sql, id, referrer, 'new')
-  if (known?.stage !== 'deal') await closeDeal(sql, { id, customer }, referrer)
-  else await sql`update companies set agent_id = ${referrer.provider} where id = ${customer}`
+  if (known?.stage !== 'deal') await closeDeal(sql, id, referrer)
 }

@@ -104,7 +104,8 @@ async function lentAccount(sql: Sql, token: string) {
 
 /**
  * The provider, or the application, of somebody on the platform: their own, or that of the company they administer.
- * Until a provider is bound to a person, its phone binds it, but only to an account that has proven the phone.
+ * Until a provider is bound to a person, its phone binds it. Only an account with `own_password` counts as that person:
+ * any other has a phone or a password that an administrator gave it.
  */
 export async function providerOf(
   sql: Sql,
@@ -113,8 +114,8 @@ export async function providerOf(
   const [row] = await sql<{ id: number; stage: string; account: number | null }>`
     select p.id, p.stage, a.id as account from providers p
     left join provider_accounts a on a.provider = p.id and a.boss = 1
-    where p.user_id = ${user} or p.company = ${role === 'admin' ? company : -1}
-      or (p.user_id = 0 and p.phone = (select phone from users where id = ${user} and own_password = 1))
+    left join users u on u.id = ${user} and u.own_password = 1
+    where p.company = ${role === 'admin' ? company : -1} or p.user_id = u.id or (p.user_id = 0 and p.phone = u.phone)
     order by p.opened_at desc limit 1`
   return row
 }
