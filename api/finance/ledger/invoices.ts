@@ -33,6 +33,8 @@ export interface FinanceInvoice extends InvoiceFields {
   verify_msg: string
   /** The id of the voucher that books it, or 0. */
   expense_id: number
+  /** The payment order of the purchase that it belongs to. Such an invoice is booked with its purchase. */
+  payment?: string
 }
 
 /** An error keeps an invoice from being saved. A warning lets it be saved, and fails its verification. */

@@ -1,6 +1,6 @@
 /** 数据体检: which data the books still lack, and the import of opening balances. */
 import { html, nothing } from 'lit-html'
-import type { DataOf } from '../../../api/contract'
+import type { DataOf, Reply } from '../../../api/contract'
 import type { Health, HealthAction, HealthCheck, OpeningTotals } from '../../../api/finance/ledger/books'
 import { actions, button } from '../../kit/buttons'
 import { sheet } from '../../kit/dialogs'
@@ -26,7 +26,10 @@ export function vFinHealth() {
   return service({
     frame: (content) => page({ back: backToHub(), title: '🩺 数据体检', sub: '看看还差哪些数据' }, content),
     waiting: '检测中…',
-    load: () => apiGet('/fin/health'),
+    async load(): Promise<Reply<Health>> {
+      const reply = await settled(apiGet('/fin/health'))
+      return reply.ok ? reply : { ...reply, msg: ['检测失败', reply.msg].filter(Boolean).join('：') }
+    },
     content: (health, { reload }) => [
       scorePanel(health),
       actions(

@@ -60,6 +60,7 @@ function invoiceRow(invoice: FinanceInvoice, open: () => unknown) {
       tag(invoice.type_name, 'blue'),
       tag(status, colour),
       invoice.expense_id ? tag('已入账', 'green') : nothing,
+      invoice.payment ? tag(`随采购记账 ${invoice.payment}`, invoice.expense_id ? 'red' : 'green') : nothing,
     ],
     text: [
       [seller || '—', idate, category].filter(Boolean).join(' · '),
@@ -190,7 +191,9 @@ async function invVerify(list: FinanceInvoice[], reload: Reload) {
 }
 
 async function invToVoucher(list: FinanceInvoice[], reload: Reload) {
-  const ids = list.filter(({ expense_id, status }) => !expense_id && status !== 2).map(({ id }) => id)
+  const ids = list
+    .filter(({ expense_id, payment, status }) => !expense_id && !payment && status !== 2)
+    .map(({ id }) => id)
   if (!ids.length) return toast('没有可入账的发票', false)
   if (!(await ask(`把 ${ids.length} 张发票入账生成凭证？\n借：费用科目 + 应交税费\n贷：银行存款`))) return
   await saved(refusedIfIdle(apiPost('/fin/invoice/to-voucher', { ids })), {

@@ -21,8 +21,14 @@ interface Event {
 /** `way` is how the money moved, in the words of the forms. */
 type Paid = Event & { way: string }
 
-/** Materials went from the store into production. */
-export const postIssue = (change: InCompany, issue: Event) => transfer(change, 'issue', '5001', '1403', issue)
+/** Materials went from the store into production. With `order`, their cost waits there for that order's delivery. */
+export function postIssue(change: InCompany, { amount, order, ...head }: Event & { order?: string }) {
+  const lines = [
+    { code: '5001', debit: toCents(amount), memo: order },
+    { code: '1403', credit: toCents(amount) },
+  ]
+  return postUnlessEmpty(change, { ...head, source: 'issue', lines })
+}
 
 /** Bought goods were accepted into the store. */
 export const postPurchase = (change: InCompany, purchase: Event) =>
@@ -42,8 +48,21 @@ export function postPayment(change: InCompany, { amount, offset, way, ...head }:
   return postUnlessEmpty(change, { ...head, source: 'payment', lines })
 }
 
-/** Goods were delivered to a customer. */
-export const postSale = (change: InCompany, sale: Event) => transfer(change, 'sale', '1122', '6001', sale)
+/** An order was delivered. What the books hold in production for that order becomes the cost of the sale. */
+export async function postSale(change: InCompany, { order, ...sale }: Event & { order: string }) {
+  await transfer(change, 'sale', '1122', '6001', sale)
+  const held = await change.sql<{ cents: number }>`select debit - credit as cents from fin_lines
+    where company = ${change.session.company} and code = '5001' and memo = ${order}`
+  const cost = sum(held, ({ cents }) => cents)
+  await postUnlessEmpty(change, {
+    source: 'sale_cost',
+    summary: `结转 ${order} 的材料成本`,
+    lines: [
+      { code: '6401', debit: cost },
+      { code: '5001', credit: cost, memo: order },
+    ],
+  })
+}
 
 export const postReceipt = (change: InCompany, receipt: Paid) =>
   transfer(change, 'receipt', moneySubject(receipt.way, '1121'), '1122', receipt)

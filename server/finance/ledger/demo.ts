@@ -14,14 +14,14 @@ import { postVoucher } from './vouchers'
 const OPENINGS = {
   1001: 68_000,
   1002: 1_260_000,
-  1122: 486_000,
+  1122: 482_800,
   1403: 352_000,
   1405: 218_000,
   1601: 2_194_400,
   2001: -500_000,
   2202: -318_000,
   4001: -3_000_000,
-  4104: -760_400,
+  4104: -757_200,
 }
 
 const MONTH: [source: VoucherSource, summary: string, debit: string, credit: string, yuan: number][] = [

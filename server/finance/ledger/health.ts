@@ -1,10 +1,12 @@
 /** How complete the data behind the books is. Each check reads the records as they stand now. */
 import type { HealthAction, HealthApi, HealthCheck } from '../../../api/finance/ledger/books'
 import { SUBJECTS } from '../../../api/finance/ledger/subjects'
-import { sum, toYuan } from '../../../api/money'
+import { round, sum, toYuan } from '../../../api/money'
 import type { Endpoints } from '../../base/endpoints'
 import type { InCompany } from '../../base/lists'
 import { PRODUCT_BILLS } from '../../sales/orders/product-bills'
+import { receivableSums } from '../../sales/orders/receivables'
+import { PAYMENTS } from '../../sales/orders/records'
 import { configOf } from '../costing/config'
 import { allJobs } from '../costing/jobs'
 import { SHEETS, WORK_COSTS } from '../costing/records'
@@ -25,6 +27,7 @@ export const health: Endpoints<HealthApi> = {
       const items = [
         ...(await openingChecks(reading)),
         ...(await bookChecks(reading)),
+        ...(await closingChecks(reading)),
         ...(await assetChecks(reading)),
         ...(await invoiceChecks(reading)),
         ...(await costingChecks(reading)),
@@ -105,6 +108,36 @@ async function bookChecks(at: InCompany) {
   })
 }
 
+/** What no action books by itself, and what the statements are wrong without. */
+async function closingChecks(at: InCompany) {
+  const period = thisPeriod()
+  const balances = await balancesOf(at, period)
+  const [sales, cost, overhead] = [balances.get('6001')!, balances.get('6401')!, balances.get('5101')!]
+  const leftOver = toYuan(overhead.open - overhead.credit)
+  const owed = round((await receivableSums(at)).bal - sum(await PAYMENTS.all(at), ({ advance }) => advance))
+  const booked = toYuan(balances.get('1122')!.end)
+  return checks('月末结账', 'vFinReport', '去记账', {
+    销售成本: judged(
+      `${period} 已结转销售成本`,
+      !sales.credit && ['na', `${period} 还没有销售收入`],
+      !cost.debit && ['missing', `${period} 有收入而没有结转成本，利润偏高`],
+    ),
+    制造费用: judged(
+      '以前月份的制造费用都已结转',
+      !overhead.open && !overhead.debit && ['na', '没有待结转的制造费用'],
+      leftOver > 0 && ['part', `以前月份的 ${leftOver.toFixed(2)} 元还没有结转，仍计在存货里`],
+    ),
+    应收账款: judged(
+      '应收台账减预收款等于应收账款科目余额',
+      !owed && !booked && ['na', '没有应收余额'],
+      owed !== booked && [
+        'part',
+        `应收台账减预收款 ${owed.toFixed(2)}，应收账款科目 ${booked.toFixed(2)}；手工新增或修改的应收不会自动记账`,
+      ],
+    ),
+  })
+}
+
 async function assetChecks(at: InCompany) {
   const period = thisPeriod()
   const assets = await assetsOf(at)
@@ -137,7 +170,8 @@ async function assetChecks(at: InCompany) {
 async function invoiceChecks(at: InCompany) {
   const invoices = await invoicesOf(at)
   const count = (status: number) => invoices.filter((invoice) => invoice.status === status).length
-  const unbooked = invoices.filter(({ expense_id }) => !expense_id).length
+  const unbooked = invoices.filter(({ expense_id, payment }) => !expense_id && !payment).length
+  const twice = invoices.find(({ expense_id, payment }) => expense_id && payment)
   const unused: Finding | false = !invoices.length && ['na', '还没有录入发票']
   return checks('发票', 'vFinInvoices', '去处理', {
     发票查验: judged(
@@ -146,7 +180,15 @@ async function invoiceChecks(at: InCompany) {
       count(FAILED) && ['missing', `${count(FAILED)} 张查验不符`],
       count(WAITING) && ['part', `${count(WAITING)} 张待查验`],
     ),
-    发票入账: judged('都已入账', unused, unbooked && ['part', `${unbooked} 张还没有入账`]),
+    发票入账: judged(
+      '都已入账',
+      unused,
+      !!twice && [
+        'missing',
+        `发票 ${twice.number} 已入账，又用于付款单 ${twice.payment}，请删除它的发票凭证`,
+      ],
+      unbooked && ['part', `${unbooked} 张还没有入账`],
+    ),
   })
 }
 
@@ -154,7 +196,9 @@ async function costingChecks(at: InCompany) {
   const period = thisPeriod()
   const { wizard_done } = await configOf(at)
   const [bills, sheets] = [await PRODUCT_BILLS.count(at), await SHEETS.count(at, period)]
-  const [jobs, costed] = [(await allJobs(at)).length, await WORK_COSTS.count(at)]
+  const finished = (await allJobs(at)).filter((job) => job.finished)
+  const costed = new Set((await WORK_COSTS.all(at)).map(({ wo_no }) => wo_no))
+  const open = finished.filter(({ wo_no }) => !costed.has(wo_no)).length
   return [
     ...checks('成本核算', 'vInitWiz', '去设置', {
       核算方式: judged('已完成初始化', !wizard_done && ['missing', '还没有完成成本核算初始化']),
@@ -165,9 +209,9 @@ async function costingChecks(at: InCompany) {
     }),
     ...checks('成本核算', 'vCostWo', '去核算', {
       工单成本: judged(
-        `已核算 ${costed} 张工单`,
-        !jobs && ['na', '还没有工单'],
-        !costed && ['missing', `${jobs} 张工单都还没有核算成本`],
+        `${finished.length} 张完工工单都已核算`,
+        !finished.length && ['na', '还没有完工的工单'],
+        open && [open < finished.length ? 'part' : 'missing', `${open} 张完工工单还没有核算成本`],
       ),
     }),
   ]

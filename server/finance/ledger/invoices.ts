@@ -16,6 +16,7 @@ import { groupBy } from '../../base/groups'
 import { newId } from '../../base/ids'
 import type { InCompany } from '../../base/lists'
 import { audit } from '../../messaging/notices'
+import { PAYS } from '../../purchasing/hub/records'
 import { EDIT, figureOf, READ } from './requests'
 import { postVoucher } from './vouchers'
 
@@ -54,7 +55,13 @@ export const invoices: Endpoints<FinanceInvoicesApi> = {
   'POST /fin/invoice/check': {
     right: READ,
     body: InvoiceEdit,
-    run: (change) => verdictOn(change, change.body.id, fieldsOf(change.body)),
+    async run(change) {
+      const fields = fieldsOf(change.body)
+      const verdict = await verdictOn(change, change.body.id, fields)
+      const payment = (await paymentsByInvoice(change)).get(fields.number)
+      if (payment) verdict.warns.push(`该发票已用于付款单 ${payment}，随采购记账，这里不再入账`)
+      return verdict
+    },
   },
 
   'POST /fin/invoice/save': {
@@ -112,7 +119,7 @@ export const invoices: Endpoints<FinanceInvoicesApi> = {
     body: ByIds,
     async run(change) {
       const open = (await chosen(change, change.body.ids)).filter(
-        ({ expense_id, status }) => !expense_id && status !== FAILED,
+        ({ expense_id, payment, status }) => !expense_id && !payment && status !== FAILED,
       )
       if (!open.length) return { created: 0, vno: '', total: 0, msg: '无可入账发票' }
       const cents = (own: FinanceInvoice[], name: 'amount' | 'tax' | 'total') =>
@@ -195,8 +202,9 @@ export function unverified(fields: InvoiceFields): FinanceInvoice {
 }
 
 export async function putInvoice({ sql, session }: InCompany, { expense_id, ...invoice }: FinanceInvoice) {
+  const data = JSON.stringify({ ...invoice, payment: undefined })
   await sql`insert into fin_invoices (company, id, number, voucher, data)
-    values (${session.company}, ${invoice.id}, ${invoice.number}, ${expense_id}, ${JSON.stringify(invoice)})
+    values (${session.company}, ${invoice.id}, ${invoice.number}, ${expense_id}, ${data})
     on conflict (company, id) do update set number = excluded.number, voucher = excluded.voucher, data = excluded.data`
 }
 
@@ -215,10 +223,16 @@ type Stored = { voucher: number; data: string }
 const fromRow = ({ voucher, data }: Stored): FinanceInvoice => ({ ...JSON.parse(data), expense_id: voucher })
 
 /** Newest first. */
-export async function invoicesOf({ sql, session }: InCompany) {
-  const rows = await sql<Stored>`
-    select voucher, data from fin_invoices where company = ${session.company} order by id desc`
-  return rows.map(fromRow)
+export async function invoicesOf(at: InCompany): Promise<FinanceInvoice[]> {
+  const rows = await at.sql<Stored>`
+    select voucher, data from fin_invoices where company = ${at.session.company} order by id desc`
+  const payments = await paymentsByInvoice(at)
+  return rows.map(fromRow).map((invoice) => ({ ...invoice, payment: payments.get(invoice.number) }))
+}
+
+/** Purchasing books the goods and their payment itself. Posting such an invoice here would pay it a second time. */
+async function paymentsByInvoice(at: InCompany) {
+  return new Map((await PAYS.all(at)).map(({ no, invoice }) => [invoice?.no, no]))
 }
 
 async function invoiceOf({ sql, session }: InCompany, id: number) {

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { DEMO_COMPANY } from '../../../api/demo'
 import { shareTestApp } from '../../testing/app'
-import { postVoucher, removeVoucherOf, voucherOf } from './vouchers'
+import { postVoucher, removeVoucher } from './vouchers'
 
 const at = await shareTestApp()
 
@@ -17,7 +17,6 @@ test('one record gives one voucher, in the month of its date, until it is taken 
     const first = await post()
     expect(first.vno).toBe('记-202002-001')
     expect(await post()).toEqual(first)
-    await removeVoucherOf(change, 'claim 1')
-    expect(await voucherOf(change, 'claim 1')).toBeUndefined()
+    await removeVoucher(change, first.id)
     expect((await post()).vno).toBe('记-202002-002')
   }))

@@ -26,6 +26,7 @@ export const voucherTables = [
   create table fin_totals (
     company bigint not null, period text not null, code text not null, debit bigint not null, credit bigint not null,
     cash_in bigint not null, cash_out bigint not null, closing bigint not null, primary key (company, period, code))`,
+  `create index fin_lines_by_order on fin_lines (company, memo) where code = '5001'`,
 ]
 
 /** One side is filled, in cents. A negative amount takes back an earlier one. */
@@ -60,16 +61,10 @@ export async function postVoucher(change: InCompany, draft: VoucherDraft): Promi
 }
 
 /** The voucher that books a record, if there is one. */
-export async function voucherOf({ sql, session }: InCompany, key: string): Promise<Posted | undefined> {
+async function voucherOf({ sql, session }: InCompany, key: string): Promise<Posted | undefined> {
   const [voucher] = await sql<Posted>`
     select id, vno from fin_vouchers where company = ${session.company} and source_key = ${key}`
   return voucher
-}
-
-/** Takes back the voucher of a record, so that the record can be booked again. */
-export async function removeVoucherOf(change: InCompany, key: string) {
-  const voucher = await voucherOf(change, key)
-  if (voucher) await removeVoucher(change, voucher.id)
 }
 
 export async function removeVoucher(change: InCompany, id: number) {

@@ -18,13 +18,16 @@ import {
   type WorkOrder,
 } from '../../../api/production/orders/work-orders'
 import { dayText, instantOf, timeText } from '../../../api/times'
+import { matPrice } from '../../../api/warehouse/material-rules'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import type { InCompany } from '../../base/lists'
 import { raiseInspection } from '../../equipment/quality/door'
+import { postIssue } from '../../finance/ledger/automatic'
 import { audit, notify } from '../../messaging/notices'
 import { activeMembers, checkedName } from '../../org/people'
 import { orderDispatched, orderReceived } from '../../sales/orders/dispatch'
 import { ORDERS } from '../../sales/orders/orders'
+import { MATERIALS } from '../../warehouse/materials'
 import { bookStock, documentNumber, stockAt, wStockOf } from '../../warehouse/stock'
 import { keeperOf, warehouseOf } from '../../warehouse/warehouses'
 import { countOutput, WHOLE_ORDER } from '../output'
@@ -85,7 +88,7 @@ export const steps: Endpoints<StepsApi> = {
     async run(change) {
       const { no, sku, wh, qty } = change.body
       const by = change.body.by ? checkedName(change.body.by, '领料人') : change.session.name
-      await workOrderOf(change, no)
+      const { order } = await workOrderOf(change, no)
       if (!sku) refuse('请选择物料')
       if (qty <= 0) refuse('请输入领用数量')
       const { name, unit, loc } = (await stockAt(change, sku, wh)) ?? refuse('物料不存在')
@@ -107,6 +110,8 @@ export const steps: Endpoints<StepsApi> = {
           st: '已出库',
         },
       )
+      const amount = qty * matPrice(await MATERIALS.all(change), name)
+      await postIssue(change, { amount, order, summary: `领料 ${pick.no} ${no} ${name}` })
       // A pick by hand also takes up a finished work order again.
       await WORKORDERS.put(change, { ...(await workOrderOf(change, no)), st: '生产中' })
       await audit(change, '生产领料', `${no} ${name} ${qty}`)

@@ -155,6 +155,22 @@ test('paying less opens the difference again, and a prepayment may settle a paym
     '1123 250, 1002 -250',
     '2202 100, 1123 -100',
   ])
+
+  // The purchase has booked its invoice, so the finance register doesn't pay it again.
+  const blank = {
+    code: '',
+    idate: '',
+    seller: '',
+    seller_taxno: '',
+    check_code: '',
+    category: '',
+    applicant: '',
+  }
+  const typed = { ...blank, id: 0, itype: 'special', number: '20000002', amount: 100, tax: 0, total: '' }
+  await post('/fin/invoice/save', typed)
+  const [entered] = (await get('/fin/invoice/list')).list
+  expect(entered).toMatchObject({ number: typed.number, payment: no })
+  expect((await post('/fin/invoice/to-voucher', { ids: [entered.id] })).data).toMatchObject({ created: 0 })
 })
 
 test('a crowd stocks a delivery, spends a prepayment and pays a debt only once', async () => {

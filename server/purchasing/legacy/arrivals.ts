@@ -8,6 +8,7 @@ import { RAW_STORE } from '../../../api/warehouse/rules'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { type Acting, list } from '../../base/lists'
 import { raiseInspection } from '../../equipment/quality/door'
+import { postPurchase } from '../../finance/ledger/automatic'
 import { audit, notify } from '../../messaging/notices'
 import { ownerOf } from '../../org/people'
 import { bookStock, stockAt, stockRows } from '../../warehouse/stock'
@@ -53,6 +54,7 @@ export const arrivals: Endpoints<Pick<OrdersApi, 'POST /pur/receipt/create' | 'P
           rel: `${po} 质检合格入库`,
           st: '已入库',
         })
+        await postAccepted(change, line, good)
       }
       const bad = round(total - good, 6)
       const returnNo = bad > 0 ? await sendBack(change, line, bad, why) : undefined
@@ -102,12 +104,20 @@ export const arrivals: Endpoints<Pick<OrdersApi, 'POST /pur/receipt/create' | 'P
           rel: `${no} 让步接收入库`,
           st: '已入库',
         })
+        const line = (await PURCHASES.all(change)).find(
+          ({ no, sku }) => no === sentBack.po && sku === sentBack.sku,
+        )
+        if (line) await postAccepted(change, line, qty)
       }
       await RETURNS.put(change, { ...sentBack, st: '已完成', way })
       await audit(change, '处理退货单', `${no} ${way}`)
       return null
     },
   },
+}
+
+function postAccepted(change: Acting, { no, vendor, mat, price = 0 }: Purchase, qty: number) {
+  return postPurchase(change, { amount: qty * price, summary: `采购入库 ${no} ${mat} ${vendor}`.trim() })
 }
 
 async function sendBack(

@@ -4,6 +4,7 @@ import { findCaller } from '../../base/caller'
 import { SUPPLIERS } from '../../sales/customers/parties'
 import { linkedOrderCounts } from '../../sales/customers/trade'
 import { COMPANY, shareTestApp } from '../../testing/app'
+import { bookedFor } from '../../testing/books'
 import { stockAt } from '../../warehouse/stock'
 import { VENDORS } from '../vendors'
 import { PURCHASES, raisePurchase } from './orders'
@@ -91,6 +92,9 @@ test('an inspection stocks what is good once, and a concession stocks the rest o
   expect(await stockAt(within, 'P-001', 'WH-01')).toMatchObject({ qty: 86 + 21, loc: 'A-01' })
   const more = { ...arrival, got: 200, total: 310, good: 310 }
   expect((await post('/pur/receipt/create', more)).data).toEqual({ st: '已入库' })
+  expect(await bookedFor(at, at.admin, `PO-${id}`)).toEqual(
+    [1790, 210, 3100].map((yuan) => `1403 ${yuan}, 2202 -${yuan}`),
+  )
 })
 
 test('a supplier keeps the texts that an edit leaves empty, and a quotation is compared with the current ones', async () => {

@@ -103,6 +103,11 @@ test('each step of the chain is whole, and happens once also when it is sent twi
     orders: [{ status: 3 }],
     payments: [{ amount: 5000, received: 0, dd: dayText(30) }],
   })
+  expect(await bookedFor(at, token, '')).toEqual([
+    '5001 4160, 1403 -4160',
+    '1122 5000, 6001 -5000',
+    '6401 4160, 5001 -4160',
+  ])
 })
 
 test('an order over the credit limit is stopped, and a deposit counts at the delivery', async () => {
@@ -121,6 +126,13 @@ test('an order over the credit limit is stopped, and a deposit counts at the del
     '1122 5000, 6001 -5000',
     '1001 4000, 1122 -4000',
   ])
+
+  // A receivable typed by hand books nothing, and the health check says so.
+  const agreement = async () =>
+    (await send('GET /fin/health')).items.find(({ name }) => name === '应收账款')!.state
+  expect(await agreement()).toBe('ok')
+  await send('POST /ar/save', billOf('旧客户'))
+  expect(await agreement()).toBe('part')
 })
 
 test('a payment settles the oldest receivables, and the editor never undoes a receipt', async () => {
@@ -196,6 +208,7 @@ test('an order is made by the chain or by production, never by both, and is deli
     { qtyN: 600, amount: 3750 },
   ])
   expect(await customer.account()).toMatchObject({ due: 5000 })
+  expect(await bookedFor(at, token, order_no)).toEqual(['1122 5000, 6001 -5000', '6401 20, 5001 -20'])
   expect(await ORDERS.get(reading, order_no)).toMatchObject({ st: '已完成', pg: 100 })
   expect((await dispatch(order_no, 1)).msg).toContain('已发货')
 })

@@ -200,7 +200,8 @@ export async function raiseReceivable(
     bill_date: dayText(),
   }
   await replaceBill(change, undefined, bill)
-  await postSale(change, { amount: yuanAmount, summary: `销售发货 ${sale.order_no} ${sale.customer}` })
+  const { order_no: order, customer } = sale
+  await postSale(change, { amount: yuanAmount, order, summary: `销售发货 ${order} ${customer}` })
 }
 
 /** The one way in which a bill is added, changed or deleted. */
