@@ -2,13 +2,13 @@
 import { NewSampling, type QualityBoard, type QualityBoardApi } from '../../../api/equipment/quality'
 import { rateOf } from '../../../api/equipment/quality/rules'
 import { round, sum } from '../../../api/money'
-import type { Shift } from '../../../api/production/floor/shifts'
 import { dayText } from '../../../api/times'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
 import { limitOf } from '../../base/input'
 import type { InCompany } from '../../base/lists'
 import { audit } from '../../messaging/notices'
+import { reportedOutput } from '../../production/floor/output'
 import { type OrderColumns, orderOf } from './door'
 
 export const samplingTables = [
@@ -63,17 +63,14 @@ export const board: Endpoints<QualityBoardApi> = {
   },
 }
 
-/** The pass rate of the confirmed work-order reports and the end-of-shift reports. */
-async function reportedRate({ sql, session: { company } }: InCompany, since: string) {
-  const [reports] = await sql<{ good: number; bad: number }>`
-    select coalesce(sum(good_qty), 0) as good, coalesce(sum(bad_qty), 0) as bad from prod_reports
-    where company = ${company} and wd >= ${since} and status = '已确认'`
-  const closed = await sql<{ data: string }>`
-    select data from shifts where company = ${company} and day >= ${since} and is_open = 0`
-  const shifts = closed.map(({ data }): Shift => JSON.parse(data))
-  const good = reports!.good + sum(shifts, ({ outQty = 0 }) => outQty)
-  return rateOf(good, good + reports!.bad + sum(shifts, ({ bad = 0 }) => bad))
+/** The pass rate of what production has reported. */
+async function reportedRate(reading: InCompany, since: string) {
+  const { good, bad } = await reportedOutput(reading, since)
+  return rateOf(good, good + bad)
 }
+
+/** The totals of everything that was ever inspected or sampled. An order that still waits has no day, and isn't among it. */
+export const inspectedEver = async (reading: InCompany) => totalOf(await findings(reading, '2000-01-01'))
 
 /** What was inspected on one day with one type of defect. `faulty` counts the batches that had defective pieces. */
 interface Finding {

@@ -4,11 +4,12 @@ import type { WorkOrdersApi } from '../../../api/production/orders'
 import type { Subsystem } from '../../base/subsystem'
 import { costs } from './costs'
 import { operations } from './operations'
-import { openWorkOrders, overviews } from './overviews'
+import { openWorkOrders, overviews, runningWorkOrders } from './overviews'
 import { goodsCodeTables, steps } from './steps'
 
 export const workOrders: Subsystem<WorkOrdersApi> = {
   endpoints: joined(steps, operations, overviews, costs),
   tables: { goodsCodes: goodsCodeTables },
   waiting: [openWorkOrders],
+  figures: [runningWorkOrders],
 }
