@@ -1,13 +1,15 @@
 /** The management's figures. Each is counted by the subsystem that keeps the records, as its own screens count it. */
+import { isStopped } from '../../../api/equipment/devices/rules'
 import { thisMonth } from '../../../api/hr/attendance-rules'
+import type { Module } from '../../../api/modules'
 import { round, sum } from '../../../api/money'
 import { dayText, instantOf, timeText } from '../../../api/times'
 import { isLow } from '../../../api/warehouse/rules'
 import type { Cockpit, CockpitApi, Named } from '../../../api/workbench/cockpit'
-import type { Module } from '../../../api/modules'
 import { mayUse } from '../../base/caller'
 import type { Endpoints } from '../../base/endpoints'
 import type { Acting } from '../../base/lists'
+import { DEVICES } from '../../equipment/devices/records'
 import { inspectedEver } from '../../equipment/quality/board'
 import { whoCameSince } from '../../hr/days'
 import { monthOfPeople } from '../../hr/statistics'
@@ -16,7 +18,7 @@ import { accountsOf } from '../../org/accounts'
 import { backupCount } from '../../org/backups'
 import { departmentsOf } from '../../org/departments'
 import { employeesOf } from '../../org/employees'
-import { usersSeenSince } from '../../org/people'
+import { activeMembers, usersSeenSince } from '../../org/people'
 import { reportedOutput } from '../../production/floor/output'
 import { workOrderCounts } from '../../production/orders/records'
 import { LINES } from '../../production/structure/records'
@@ -40,7 +42,7 @@ export const cockpit: Endpoints<CockpitApi> = {
         customers: await customers(at),
         work: await within('mes', work),
         lines: await lines(at),
-        faultyDevices: [],
+        faultyDevices: (await DEVICES.all(at)).filter(isStopped).map(named),
         quality: await within('qc', quality),
         stock: await within('wms', stock),
         people: await people(at),
@@ -103,7 +105,11 @@ async function stock(at: Acting) {
 async function people(at: Acting) {
   const from = dayText(-6)
   const [seen, came] = [await usersSeenSince(at, instantOf(from)), await whoCameSince(at, from)]
-  const employees = await employeesOf(at.sql, at.session.company)
+  const records = await employeesOf(at.sql, at.session.company)
+  // A new member is an employee already before a device has asked for their record.
+  const recorded = new Set(records.map(({ userId }) => userId))
+  const newcomers = (await activeMembers(at)).filter(({ id }) => !recorded.has(id))
+  const employees = [...records, ...newcomers.map(({ id, dept }) => ({ no: '', userId: id, dept }))]
   const active = employees.filter(({ no, userId = 0 }) => seen.has(userId) || came.has(no))
   const busy = new Set(active.map(({ dept }) => dept))
   const depts = await departmentsOf(at.sql, at.session.company)

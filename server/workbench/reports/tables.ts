@@ -1,5 +1,6 @@
 /** The reports, in the order of the report centre. */
 import { DEMO_COMPANY } from '../../../api/demo'
+import { EXPENSE_HEADINGS, EXPENSE_REPORT, expenseCells } from '../../../api/finance/expenses/report'
 import { thisMonth } from '../../../api/hr/attendance-rules'
 import { readRate } from '../../../api/messaging/announcement-rules'
 import { inScope } from '../../../api/org/employee-rules'
@@ -8,6 +9,7 @@ import type { Right } from '../../base/endpoints'
 import { groupBy } from '../../base/groups'
 import type { Acting } from '../../base/lists'
 import { ILOG, MANAGING } from '../../equipment/patrols/records'
+import { allReimbursements } from '../../finance/expenses/reimbursements'
 import { FIELD_PUNCHES } from '../../hr/punch-requests'
 import { READ as HR, workingInScope } from '../../hr/staff'
 import { monthOfPeople } from '../../hr/statistics'
@@ -107,6 +109,15 @@ export const REPORTS: Report[] = [
         const faults = items.flatMap(({ n, r }) => (r === '异常' ? [n] : [])).join('、')
         return row(demo, point, '日常', by, time.slice(0, 16), faults ? '异常' : '正常', faults || '无')
       }),
+  },
+  {
+    k: 'expense',
+    n: EXPENSE_REPORT,
+    i: '🧾',
+    d: '单号/报销人/部门/类型/金额/日期/状态',
+    source: { module: ['fin', 'report'] },
+    headings: EXPENSE_HEADINGS,
+    rows: async (at) => (await allReimbursements(at)).map((claim) => ({ cells: expenseCells(claim) })),
   },
 ]
 
