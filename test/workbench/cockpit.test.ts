@@ -11,7 +11,11 @@ test('what a new company does shows in the cockpit, the reports and their files 
   const owner = await newCompany(house)
   const worker = await owner.hire('钱小满', '员工')
 
-  const customer = await owner.send('POST /crm/customer/save', { id: 0, name: '远帆"贸易"' })
+  const customer = await owner.send('POST /crm/customer/save', {
+    id: 0,
+    name: '远帆"贸易"',
+    credit_limit: '50000',
+  })
   const { order_no } = await owner.send('POST /so/save', {
     customer_id: customer.id,
     customer_name: '',

@@ -3,7 +3,7 @@ import { nothing } from 'lit-html'
 import type { Cockpit } from '../../../api/workbench/cockpit'
 import { today } from '../../kit/dates'
 import { fmt, kpis, tag } from '../../kit/figures'
-import { callout, card, facts, locked, page, type View } from '../../kit/page'
+import { callout, card, locked, page, type View } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { apiGet } from '../../shell/rest'
 import { c, doNav } from '../../shell/routing'
@@ -79,7 +79,7 @@ function demoBaseline() {
   }
   return card(
     '🔐 安全基线',
-    facts(...Object.entries(marks).map(([label, mark]) => [label, tag(mark, 'green')] as const)),
+    rows(Object.entries(marks), ([title, mark]) => row({ title, end: tag(mark, 'green') })),
     '演示数据',
   )
 }
