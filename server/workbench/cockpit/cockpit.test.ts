@@ -71,8 +71,8 @@ test('figures and reports go only to those who may see their records', async () 
 
   // An administrator whose own role holds two modules.
   await at.database.change(async ({ sql }) => {
-    await sql`insert into roles (company, id, name, perms)
-      values (${OTHER_COMPANY}, 77, '仓储总监', ${JSON.stringify(['report.view', 'wms.view'])})`
+    await sql`insert into roles (company, id, name, note, perms)
+      values (${OTHER_COMPANY}, 77, '仓储总监', '', ${JSON.stringify(['report.view', 'wms.view'])})`
     await sql`update members set role = 'admin', role_id = 77 where company = ${OTHER_COMPANY} and role = 'manager'`
   })
   const parts = Object.keys(await ask('GET /cockpit', manager))
