@@ -1,4 +1,6 @@
+import type { CockpitApi } from './cockpit'
+import type { ReportsApi } from './reports'
 import type { TodosApi } from './todos'
 import type { HomeApi } from './workbench'
 
-export interface WorkbenchApi extends TodosApi, HomeApi {}
+export interface WorkbenchApi extends TodosApi, HomeApi, CockpitApi, ReportsApi {}

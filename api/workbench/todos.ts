@@ -6,6 +6,8 @@ export interface TodoItems {
   wo: { no: string; name: string; qty: number; due?: string; status?: number }
   appr: { type: string; by: string; no: string; dept?: string; date?: string }
   alarm: { name: string }
+  /** What the cameras' patrol has found. */
+  camera: { name: string }
   /** Findings of patrols that haven't been put right. */
   rectify: { no: string; point: string; item: string; owner: string; due: string }
   /** People who apply to join the company. */
@@ -26,6 +28,7 @@ export const TODO_ORDER: (keyof TodoItems)[] = [
   'wo',
   'appr',
   'alarm',
+  'camera',
   'repair',
   'rectify',
   'join',

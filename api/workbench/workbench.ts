@@ -75,6 +75,7 @@ export interface Figure {
   value: number
   unit: string
   note?: string
+  warns?: boolean
 }
 
 export interface HomeApi {

@@ -76,6 +76,8 @@ const ONLY_LINKED: ScreenName[] = [
   'vOEELegacy',
   'vEnergyAlert',
   'vReleases',
+  'vReports',
+  'vReportHome',
   'vInvBatch',
   'vEntityAdmin',
   'vContracts',

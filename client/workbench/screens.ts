@@ -3,7 +3,8 @@ export const screens = {
   vMytask: () => import('./staff-workbench'),
   vTodo: () => import('./to-dos'),
   vAiLearn: 'AI 学习中心',
-  vExecDash: '管理层驾驶舱',
-  vReports: '报表中心',
+  vExecDash: () => import('./cockpit/cockpit'),
+  vReports: () => import('./reports/centre'),
+  vReportHome: () => import('./reports/home'),
   vStoreDash: () => import('./store-workbench'),
 }

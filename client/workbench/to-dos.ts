@@ -171,6 +171,7 @@ const KINDS: { [Type in keyof TodoItems]: Kind<TodoItems[Type]> } = {
     open: () => show('vApprovalCenter'),
     text: ({ type = '', by = '', no, dept, date }) => [`${type} · ${by}`, no, dept, date],
   },
+  camera: { colour: 'red', open: () => nav('parkcam'), text: ({ name }) => [name] },
   alarm: { colour: 'red', open: () => nav('park'), text: ({ name }) => [name] },
   rectify: {
     colour: 'amber',

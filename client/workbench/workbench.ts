@@ -17,6 +17,7 @@ import { DASH, drawUpToDate } from './dashboard'
 import { demoCharts, demoFigures } from './demo'
 import { indCardsHTML } from './industry-cards'
 import { placed, type Tile } from './layout'
+import { shortcuts } from './shortcuts'
 import './workbench.css'
 
 const tile = (key: string, icon: string, label: string, screen: PlainScreen, module?: string): Tile => ({
@@ -93,7 +94,13 @@ function draw() {
       keyed(!layout?.length, layout?.length ? companyGrid() : sections()),
       isDemoCo() ? demoFigures() : figures.length ? card('经营概览', kpis(figures.map(figure))) : nothing,
       isDemoCo() ? demoCharts() : nothing,
-      shortcuts(),
+      shortcuts('快捷入口', [
+        ['📋 订单中心', '查订单 / 报价', 'vErp', 'erp'],
+        ['🏭 今日排产', '工单进度', 'vMes', 'mes'],
+        ['📦 库存盘点', '库位状态', 'vWms', 'wms'],
+        ['⚡ 能耗报表', '分项计量', 'vPark', 'park'],
+        ['🏛 会议中心', '预约 · 设备控制', 'vMeet'],
+      ]),
     ),
   )
   fcApplyOrder()
@@ -139,25 +146,8 @@ function cockpit() {
   </button>`
 }
 
-function figure({ label, value, unit, note }: (typeof DASH.figures)[number]): View {
-  return kpi(label, fmt(value), unit, note)
-}
-
-function shortcuts() {
-  const shortcut = (title: string, text: string, screen: PlainScreen, module = '') =>
-    html`<button data-perm=${module} @click=${() => show(screen)}>
-      <b>${title}</b><small>${text}</small>
-    </button>`
-  return card(
-    '快捷入口',
-    html`<div class="shortcuts">
-      ${shortcut('📋 订单中心', '查订单 / 报价', 'vErp', 'erp')}
-      ${shortcut('🏭 今日排产', '工单进度', 'vMes', 'mes')}
-      ${shortcut('📦 库存盘点', '库位状态', 'vWms', 'wms')}
-      ${shortcut('⚡ 能耗报表', '分项计量', 'vPark', 'park')}
-      ${shortcut('🏛 会议中心', '预约 · 设备控制', 'vMeet')}
-    </div>`,
-  )
+function figure({ label, value, unit, note, warns }: (typeof DASH.figures)[number]): View {
+  return kpi(label, fmt(value), unit, note, warns ? 'wn' : '')
 }
 
 function greeting(hour = new Date().getHours()) {

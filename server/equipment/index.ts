@@ -1,9 +1,10 @@
 import type { EquipmentApi } from '../../api/equipment'
 import { joined } from '../../api/joined'
 import type { Subsystem } from '../base/subsystem'
-import { energy } from './boards/energy'
+import { energy, energyOfMonth } from './boards/energy'
 import { oee } from './boards/oee'
 import { devices } from './devices'
+import { runningDevices } from './devices/figures'
 import { patrols } from './patrols'
 import { quality } from './quality'
 
@@ -13,4 +14,5 @@ export const equipment: Subsystem<EquipmentApi> = {
   demo: quality.demo,
   waiting: [...devices.waiting, ...quality.waiting, ...patrols.waiting],
   reminders: [...devices.reminders, ...patrols.reminders],
+  figures: [energyOfMonth, runningDevices],
 }

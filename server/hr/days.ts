@@ -102,3 +102,10 @@ export function countDays(days: Day[]): Omit<Counts, 'emp'> {
     leave: count((day) => day.on_leave),
   }
 }
+
+/** The numbers of the employees who have come to work since that day. */
+export async function whoCameSince({ sql, session }: InCompany, from: string) {
+  const rows = await sql<{ emp: string }>`select distinct emp from attendance
+    where company = ${session.company} and day >= ${from} and (came <> '' or vouched_in + vouched_out > 0)`
+  return new Set(rows.map(({ emp }) => emp))
+}

@@ -14,6 +14,7 @@ import { punchRequests } from './punch-requests'
 import { requests } from './requests'
 import { roster } from './roster'
 import { statistics } from './statistics'
+import { ownLeaves } from './tellers'
 
 export const hr: Subsystem<HrApi> = {
   endpoints: joined(
@@ -29,4 +30,5 @@ export const hr: Subsystem<HrApi> = {
   ),
   tables: { attendance: daysTables, payslips: payslipsTables },
   demo: { attendance: demoAttendance },
+  reminders: [ownLeaves],
 }

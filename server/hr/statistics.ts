@@ -64,12 +64,7 @@ export const statistics: Endpoints<StatisticsApi> = {
     right: READ,
     async run(reading) {
       const month = checkedMonth(reading.query.month)
-      const tallyOf = await talliesOf(reading, month)
-      const people = (await workingInScope(reading)).map((each) => ({
-        ...personOf(each),
-        ...tallyOf(each.no),
-      }))
-      return { month, expected: workDaysOf(month), people }
+      return { month, expected: workDaysOf(month), people: await monthOfPeople(reading, month) }
     },
   },
 
@@ -96,6 +91,15 @@ export const statistics: Endpoints<StatisticsApi> = {
       }
     },
   },
+}
+
+/** The month of each working employee whose record the caller keeps. */
+export async function monthOfPeople(reading: Acting, month: string) {
+  const tallyOf = await talliesOf(reading, month)
+  return (await workingInScope(reading)).map((each) => ({
+    ...personOf(each),
+    ...tallyOf(each.no),
+  }))
 }
 
 /** Where somebody stands in the shift that runs now. */

@@ -177,3 +177,11 @@ async function receivers(change: InCompany, to: NewNotice['to']) {
 }
 
 const idsOf = (people: { id: number }[]) => people.map(({ id }) => id)
+
+/** How many entries the company's audit log has, and how many of them are of that day. */
+export async function auditCount({ sql, session }: InCompany, day: string) {
+  const [entries] = await sql<{ count: number; ofDay: number }>`
+    select count(*) as count, count(*) filter (where at like ${`${day}%`}) as "ofDay"
+    from audit_log where company = ${session.company}`
+  return entries!
+}

@@ -17,6 +17,7 @@ import { type Caller, mayGiveRole, mayManage } from '../base/caller'
 import type { Sql } from '../base/database'
 import { type Endpoints, refuse } from '../base/endpoints'
 import { newId } from '../base/ids'
+import type { InCompany } from '../base/lists'
 import { audit, notify, notifyAdmins } from '../messaging/notices'
 import { hashPassword, madeUpPassword, passwordFits } from '../base/passwords'
 import { endMembership, signOut } from '../shell/session'
@@ -36,28 +37,7 @@ const roleOf = (text: RoleText) =>
 export const accounts: Endpoints<AccountsApi> = {
   'GET /account/list': {
     right: { role: 'admin' },
-    async run({ sql, session }) {
-      const members = await sql<MemberRow>`
-        select m.user_id as id, u.account, u.phone, m.name, m.role, m.dept, m.status, m.owner, m.entered_at
-        from members m join users u on u.id = m.user_id
-        where m.company = ${session.company} order by m.owner desc, m.user_id`
-      const waiting = await sql<Person>`
-        select id, account, phone, name, role, dept from applications where company = ${session.company} order by id`
-      return [
-        ...members.map(({ entered_at: at, ...member }): AccountRow => ({
-          ...personOf(member),
-          st: member.status === 1 ? '启用' : '禁用',
-          last: at ? timeText(at).slice(5, 16) : '—',
-          isOwner: member.owner === 1,
-        })),
-        ...waiting.map((each): AccountRow => ({
-          ...personOf(each),
-          st: '待审核',
-          last: '—',
-          isOwner: false,
-        })),
-      ]
-    },
+    run: accountsOf,
   },
 
   'GET /account/counts': {
@@ -311,4 +291,28 @@ function trimmed<Body extends Record<string, unknown>>(body: Body): Body {
     typeof value === 'string' && key !== 'password' ? value.trim() : value,
   ])
   return Object.fromEntries(entries)
+}
+
+/** The members' accounts, then those that wait for approval. */
+export async function accountsOf({ sql, session }: InCompany) {
+  const members = await sql<MemberRow>`
+    select m.user_id as id, u.account, u.phone, m.name, m.role, m.dept, m.status, m.owner, m.entered_at
+    from members m join users u on u.id = m.user_id
+    where m.company = ${session.company} order by m.owner desc, m.user_id`
+  const waiting = await sql<Person>`
+    select id, account, phone, name, role, dept from applications where company = ${session.company} order by id`
+  return [
+    ...members.map(({ entered_at: at, ...member }): AccountRow => ({
+      ...personOf(member),
+      st: member.status === 1 ? '启用' : '禁用',
+      last: at ? timeText(at).slice(5, 16) : '—',
+      isOwner: member.owner === 1,
+    })),
+    ...waiting.map((each): AccountRow => ({
+      ...personOf(each),
+      st: '待审核',
+      last: '—',
+      isOwner: false,
+    })),
+  ]
 }

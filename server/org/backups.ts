@@ -6,6 +6,7 @@ import type { Caller } from '../base/caller'
 import type { Sql } from '../base/database'
 import { type Endpoints, refuse } from '../base/endpoints'
 import { newId } from '../base/ids'
+import type { InCompany } from '../base/lists'
 import { countSpace } from '../shell/files'
 
 const pack = promisify(gzip)
@@ -85,4 +86,11 @@ async function keepBackup(sql: Sql, { company, user }: Caller, packed: Uint8Arra
     select sum(size) as size from backups where company = ${company} and user_id = ${user}`
   if (used!.size > QUOTA_MB * MB) refuse('云端空间不足，请先删除旧的备份')
   await countSpace(sql, company, packed.length - dropped.reduce((sum, { size }) => sum + size, 0))
+}
+
+/** How many backups the company's people keep, and when the newest was made. */
+export async function backupCount({ sql, session }: InCompany) {
+  const [kept] = await sql<{ count: number; newest: number | null }>`
+    select count(*) as count, max(created_at) as newest from backups where company = ${session.company}`
+  return kept!
 }

@@ -88,3 +88,11 @@ export function onlyOneNamed<Named extends { name: string }>(people: Named[], na
   const found = named.length > 1 ? named.filter((each) => each.name === name) : named
   return found.length === 1 ? found[0] : undefined
 }
+
+/** The user ids of those who have signed in, or used a session, since that instant. */
+export async function usersSeenSince({ sql, session }: InCompany, since: number) {
+  const rows = await sql<{ id: number }>`select user_id as id from members m
+    where company = ${session.company} and (entered_at >= ${since} or exists (
+      select 1 from sessions s where s.user_id = m.user_id and s.company = m.company and s.last_at >= ${since}))`
+  return new Set(rows.map(({ id }) => id))
+}

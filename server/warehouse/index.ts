@@ -9,7 +9,7 @@ import { batches, batchTables, demoBatches } from './batches'
 import { counts } from './counts'
 import { demoDocuments, demoMaterials, demoStock } from './demo'
 import { documents } from './documents'
-import { ledger, lowStock } from './ledger'
+import { ledger, lowStock, stockWarnings } from './ledger'
 import { carriers } from './logistics/carriers'
 import { shipments } from './logistics/shipments'
 import { materials } from './materials'
@@ -32,6 +32,7 @@ export const warehouse: Subsystem<WarehouseApi> = {
   tables: { stock: stockTables, batches: batchTables },
   demo: { stock: stockTheDemo, batches: demoBatches },
   waiting: [lowStock],
+  figures: [stockWarnings],
 }
 
 async function stockTheDemo({ sql }: Change) {

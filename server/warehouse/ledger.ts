@@ -3,9 +3,11 @@ import { round, sum } from '../../api/money'
 import { type LedgerApi, type PriceRight, PriceRightEdit } from '../../api/warehouse/ledger'
 import { isLow } from '../../api/warehouse/rules'
 import type { StockRow } from '../../api/warehouse/stock'
+import type { Figure } from '../../api/workbench/workbench'
 import { type Endpoints, refuse } from '../base/endpoints'
 import { limitOf } from '../base/input'
-import type { Waiting } from '../base/subsystem'
+import type { Acting } from '../base/lists'
+import type { Teller, Waiting } from '../base/subsystem'
 import { audit } from '../messaging/notices'
 import { MATERIALS } from './materials'
 import { WAREHOUSES } from './warehouses'
@@ -18,12 +20,10 @@ export const ledger: Endpoints<LedgerApi> = {
       const rows = await reading.sql<StockRow>`
         select sku, name, qty, unit, min from stock where company = ${company} order by place`
       const low = rows.filter(isLow)
-      const prices =
-        seesPrices && new Map((await MATERIALS.all(reading)).map(({ sku, price }) => [sku, price]))
       return {
         cnt: new Set(rows.map(({ sku }) => sku)).size,
         seePrice: seesPrices,
-        value: prices ? round(sum(rows, ({ sku, qty }) => qty * (prices.get(sku) ?? 0))) : undefined,
+        value: await stockValue(reading, rows),
         low: low.length,
         lowList: low.slice(0, 20).map(({ name, qty, unit }) => ({ name, qty, unit })),
       }
@@ -85,6 +85,13 @@ export const ledger: Endpoints<LedgerApi> = {
   },
 }
 
+/** What the rows are worth at the master's prices; nothing for a caller who may not see prices. */
+export async function stockValue(reading: Acting, rows: readonly Pick<StockRow, 'sku' | 'qty'>[]) {
+  if (!reading.session.seesPrices) return undefined
+  const prices = new Map((await MATERIALS.all(reading)).map(({ sku, price }) => [sku, price]))
+  return round(sum(rows, ({ sku, qty }) => qty * (prices.get(sku) ?? 0)))
+}
+
 /** Rows below their safety line wait for whoever keeps the warehouse. */
 export const lowStock: Waiting<'stock'> = {
   type: 'stock',
@@ -99,5 +106,20 @@ export const lowStock: Waiting<'stock'> = {
       from stock where company = ${company} and qty < min order by place limit ${most}`
     const items = rows.map(({ name, qty, unit, min, loc }) => ({ name, qty, unit, safe: min, loc }))
     return { count: rows[0]?.count ?? 0, items }
+  },
+}
+
+export const stockWarnings: Teller<Figure> = {
+  right: lowStock.right,
+  async tell(sql, caller) {
+    const { count, items } = await lowStock.find(sql, caller, 2)
+    if (!count) return undefined
+    return {
+      label: '库存预警',
+      value: count,
+      unit: '项',
+      note: items.map(({ name }) => name).join(' / '),
+      warns: true,
+    }
   },
 }

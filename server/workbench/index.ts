@@ -1,6 +1,8 @@
 import { joined } from '../../api/joined'
 import type { WorkbenchApi } from '../../api/workbench'
 import type { Subsystem } from '../base/subsystem'
+import { cockpit } from './cockpit/cockpit'
+import { reports } from './reports/reports'
 import { todoReminder, todos } from './todos'
 import { home, workbenchTables } from './workbench'
 
@@ -10,7 +12,7 @@ export function workbenchOver(others: readonly Subsystem[]): Subsystem<Workbench
   const reminders = [todoReminder(waiting), ...others.flatMap((each) => each.reminders ?? [])]
   const figures = others.flatMap((each) => each.figures ?? [])
   return {
-    endpoints: joined(home(reminders, figures), todos(waiting)),
+    endpoints: joined(home(reminders, figures), todos(waiting), cockpit, reports),
     tables: { workbench: workbenchTables },
   }
 }

@@ -84,7 +84,10 @@ test('what waits and what is counted comes from the records of the company', asy
   const { staff } = at
   const members = { label: '企业成员', value: 3, unit: '人', note: '3 个部门' }
   const patrols = { title: '待我巡检' }
-  expect(await look(staff)).toMatchObject({ reminders: [patrols], figures: [members] })
+  expect(await look(staff)).toMatchObject({
+    reminders: [patrols],
+    figures: expect.arrayContaining([members]),
+  })
   await at.call('POST /notice/push', {
     token: at.admin,
     body: { to: '李小满', title: '消防演练', body: '明早 8 点', category: 'info' },

@@ -1,6 +1,7 @@
 /** All reimbursement documents, summed by department, kind and order, with the report that lists them. */
 import { REIMB_LIM } from '../../../api/approval/claims'
 import type { Reimbursement } from '../../../api/finance/expenses/reimbursements'
+import { EXPENSE_HEADINGS, EXPENSE_REPORT, expenseCells } from '../../../api/finance/expenses/report'
 import { rateOf } from '../../../api/finance/expenses/rules'
 import { sum } from '../../../api/money'
 import { wan, yuan } from '../../../api/purchasing/amounts'
@@ -9,16 +10,12 @@ import { actions, button } from '../../kit/buttons'
 import { todayShort } from '../../kit/dates'
 import { say } from '../../kit/dialogs'
 import { barRow, kpi, kpis } from '../../kit/figures'
-import { saveCsv } from '../../kit/files'
 import { groupBy } from '../../kit/groups'
 import { card, empty, facts, page } from '../../kit/page'
-import { printPage, printTable } from '../../kit/print'
-import { logAudit } from '../../shell/audit'
 import { ready } from '../../shell/ready'
+import { csvDownload, printReport } from '../../shell/reports'
 import { apiGet } from '../../shell/rest'
 import { backTo, c } from '../../shell/routing'
-
-const REPORT = '费用报销台账'
 
 export async function vExpenseStat() {
   const [claims] = await ready([], apiGet('/expense/reimbursements'))
@@ -63,7 +60,7 @@ export async function vExpenseStat() {
       ),
       actions(
         button('📥 导出明细', () => exportReport(claims)),
-        button('🖨 打印台账', () => printPage(REPORT, printTable(expenseReport(claims)))),
+        button('🖨 打印台账', () => printReport(EXPENSE_REPORT, expenseReport(claims))),
       ),
     ),
   )
@@ -79,42 +76,10 @@ function bars(title: string, sums: Sum[], total: number) {
   return card(title, sums.length ? sums.map(([name, amt]) => barRow(name, amt, scale)) : empty('暂无数据'))
 }
 
-function expenseReport(claims: Reimbursement[]) {
-  return [
-    [
-      '单号',
-      '报销人',
-      '部门',
-      '报销类型',
-      '关联订单/项目',
-      '金额',
-      '费用发生日期',
-      '收款方式',
-      '状态',
-      '当前节点',
-      '提交日期',
-    ],
-    ...claims.map(({ no, by, dept, kind, order, amt, spentOn, payBy, st, node, date }) => {
-      return [
-        no,
-        by,
-        dept,
-        kind || '—',
-        order || '（公共费用）',
-        amt,
-        spentOn || '—',
-        payBy || '—',
-        st,
-        node,
-        date,
-      ]
-    }),
-  ]
-}
+const expenseReport = (claims: Reimbursement[]) => [EXPENSE_HEADINGS, ...claims.map(expenseCells)]
 
 function exportReport(claims: Reimbursement[]) {
-  const name = `${REPORT}-${todayShort()}.csv`
-  saveCsv(name, expenseReport(claims), { lineEnd: '\n' })
-  logAudit('导出报表', name)
+  const name = `${EXPENSE_REPORT}-${todayShort()}.csv`
+  csvDownload(name, expenseReport(claims))
   return say(`已导出：${name}`)
 }

@@ -13,11 +13,10 @@ import type { PaySheet, Payslip } from '../../../api/hr/payroll'
 import { button, link } from '../../kit/buttons'
 import { ask, myConfirm, say } from '../../kit/dialogs'
 import { fmt, kpi, kpis } from '../../kit/figures'
-import { saveCsv } from '../../kit/files'
 import { callout, card, notes, page } from '../../kit/page'
 import { table } from '../../kit/table'
 import { loadEmployees } from '../../org/people/choices'
-import { logAudit } from '../../shell/audit'
+import { csvDownload } from '../../shell/reports'
 import { ready } from '../../shell/ready'
 import { apiPost } from '../../shell/rest'
 import { backTo, c, redraw, show } from '../../shell/routing'
@@ -194,7 +193,6 @@ export function exportPay({ month, slips }: PaySheet) {
   })
   const headings =
     '工号 姓名 部门 基本工资 加班费 绩效 奖励 应发 社保 公积金 个税 其他扣款 实发 状态 发放时间 签收时间'
-  saveCsv(file, [headings.split(' '), ...lines], { lineEnd: '\n' })
-  logAudit('导出报表', file)
+  csvDownload(file, [headings.split(' '), ...lines])
   return say(`已导出：${file}`)
 }

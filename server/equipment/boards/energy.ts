@@ -7,10 +7,12 @@ import {
 } from '../../../api/equipment/boards'
 import { round, sum } from '../../../api/money'
 import { dayText, instantOf } from '../../../api/times'
+import type { Figure } from '../../../api/workbench/workbench'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { groupBy } from '../../base/groups'
 import { newId } from '../../base/ids'
 import { type InCompany, list } from '../../base/lists'
+import type { Teller } from '../../base/subsystem'
 import { audit } from '../../messaging/notices'
 import { outputSince } from '../../production/output'
 import { kwhPriceOf } from '../../production/structure/factories'
@@ -40,6 +42,18 @@ export const energy: Endpoints<Pick<BoardsApi, 'GET /energy/board' | 'POST /ener
       await audit(change, '抄表录入', `${area} ${kwh} kWh`)
       return null
     },
+  },
+}
+
+export const energyOfMonth: Teller<Figure> = {
+  right: read,
+  async tell(sql, session) {
+    // A worker's own workbench shows no figures, and opens too often to reckon this one for nothing.
+    if (session.role === 'staff') return undefined
+    const { month_kwh, month_cost } = (await boardOf({ sql, session }, periodOf({ days: '1' }))).total
+    return month_kwh
+      ? { label: '本月能耗', value: month_kwh, unit: 'kWh', note: `电费 ¥${month_cost}` }
+      : undefined
   },
 }
 

@@ -71,6 +71,9 @@ async function reportedRate(reading: InCompany, since: string) {
   return output ? rateOf(good, output) : undefined
 }
 
+/** The totals of everything that was ever inspected or sampled. An order that still waits has no day, and isn't among it. */
+export const inspectedEver = async (reading: InCompany) => totalOf(await findings(reading, '2000-01-01'))
+
 /** What was inspected on one day with one type of defect. `faulty` counts the batches that had defective pieces. */
 interface Finding {
   day: string

@@ -13,6 +13,7 @@ import { fileDocument } from '../../approval/documents/door'
 import { claimOf, keepPictures } from '../../approval/documents/filing'
 import { claimDocuments } from '../../approval/documents/store'
 import { type Endpoints, refuse } from '../../base/endpoints'
+import type { InCompany } from '../../base/lists'
 import { monthly, nextCount } from '../../base/numbers'
 import { activeMembers, checkedName } from '../../org/people'
 import { PAYS } from '../../purchasing/hub/records'
@@ -59,12 +60,7 @@ export const reimbursements: Endpoints<ReimbursementsApi> = {
 
   'GET /expense/reimbursements': {
     right: { module: ['fin', 'report'] },
-    async run(at) {
-      const depts = new Map((await activeMembers(at)).map(({ id, dept }) => [id, dept]))
-      return (await claimDocuments(at)).map((doc) =>
-        reimbursementOf(doc, depts.get(doc.byId) || doc.dept || '—'),
-      )
-    },
+    run: allReimbursements,
   },
 
   'GET /expense/invoices': {
@@ -82,6 +78,12 @@ export const reimbursements: Endpoints<ReimbursementsApi> = {
       ]
     },
   },
+}
+
+/** Newest first. */
+export async function allReimbursements(at: InCompany) {
+  const depts = new Map((await activeMembers(at)).map(({ id, dept }) => [id, dept]))
+  return (await claimDocuments(at)).map((doc) => reimbursementOf(doc, depts.get(doc.byId) || doc.dept || '—'))
 }
 
 function reimbursementOf(

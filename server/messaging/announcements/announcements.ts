@@ -65,22 +65,7 @@ export const announcements: Endpoints<AnnouncementsApi> = {
 
   'GET /ann/stats': {
     right: LEADING,
-    async run(reading) {
-      const { sql, session } = reading
-      const people = await addressees(reading)
-      const rows = await sql<{ data: string }>`select data from announcements
-        where company = ${session.company} and (st <> 'draft' or user_id = ${session.user}) order by id desc`
-      const list = []
-      for (const announcement of rows.map(parsed)) {
-        const targets = annTargets(announcement, people)
-        const unread = (await unreadOf(reading, announcement, targets)).map(({ name, dept }) => ({
-          name,
-          dept,
-        }))
-        list.push({ ...shortened(announcement), targets: targets.length, unread })
-      }
-      return { list, people: people.filter(({ hasLeft }) => !hasLeft).length }
-    },
+    run: readFigures,
   },
 
   'POST /ann/save': {
@@ -274,4 +259,29 @@ async function checkedScope({ sql, session }: Acting, scope: string) {
 
 function checkedTime(when: string) {
   return Number.isNaN(instantOf(when.trim())) ? refuse('时间格式不正确') : when.trim()
+}
+
+/** Who has read each announcement, newest first. Of the drafts, only the caller's own are among them. */
+export async function readFigures(reading: Acting) {
+  const { sql, session } = reading
+  const people = await addressees(reading)
+  const rows = await sql<{ data: string }>`select data from announcements
+    where company = ${session.company} and (st <> 'draft' or user_id = ${session.user}) order by id desc`
+  const list = []
+  for (const announcement of rows.map(parsed)) {
+    const targets = annTargets(announcement, people)
+    const unread = (await unreadOf(reading, announcement, targets)).map(({ name, dept }) => ({
+      name,
+      dept,
+    }))
+    list.push({ ...shortened(announcement), targets: targets.length, unread })
+  }
+  return { list, people: people.filter(({ hasLeft }) => !hasLeft).length }
+}
+
+/** How many announcements `readFigures` would list. */
+export async function announcementCount({ sql, session }: Acting) {
+  const [all] = await sql<{ count: number }>`select count(*) as count from announcements
+    where company = ${session.company} and (st <> 'draft' or user_id = ${session.user})`
+  return all!.count
 }

@@ -6,6 +6,7 @@ import { newToken } from '../../base/caller'
 import type { Database, Sql } from '../../base/database'
 import { type Endpoints, File, Refusal, refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
+import type { Waiting } from '../../base/subsystem'
 import { greysOf, smallCopyOf } from '../../outside/cameras/ffmpeg'
 import { inTurns, orRefusal } from '../../outside/rounds'
 import { RUNS_PARK, SEES_PARK } from '../rights'
@@ -112,4 +113,19 @@ async function lookForMotion(
 export function dropOldPictures(sql: Sql, now: number) {
   return sql`update camera_alarms set picture = null, picture_key = null
     where picture_key is not null and created_at < ${timeText(now - 30 * DAY)}`
+}
+
+export const openCameraAlarms: Waiting<'camera'> = {
+  type: 'camera',
+  icon: '📹',
+  name: '监控告警',
+  title: '摄像头巡检发现了异常，请查看画面后处理',
+  sub: '有监控告警等待处理',
+  right: RUNS_PARK,
+  async find(sql, { company }, most) {
+    const found = await sql<{ title: string; count: number }>`
+      select title, count(*) over () as count from camera_alarms
+      where company = ${company} and status = 0 order by id limit ${most}`
+    return { count: found[0]?.count ?? 0, items: found.map(({ title }) => ({ name: title })) }
+  },
 }

@@ -3,7 +3,7 @@ import type { CamerasApi } from '../../../api/park/cameras'
 import { outsideJob, pruning } from '../../base/jobs'
 import type { Subsystem } from '../../base/subsystem'
 import { stopStreams } from '../../outside/cameras/streams'
-import { alarms, alarmsTables, dropOldPictures, patrol } from './alarms'
+import { alarms, alarmsTables, dropOldPictures, openCameraAlarms, patrol } from './alarms'
 import { clouds, cloudsTables } from './clouds'
 import { fillDemoCameras } from './demo'
 import { records, recordsTables } from './records'
@@ -17,5 +17,6 @@ export const cameras: Subsystem<CamerasApi> = {
     cameraPatrol: outsideJob(60_000, patrol),
     cameraPictures: pruning(dropOldPictures),
   },
+  waiting: [openCameraAlarms],
   attach: (app) => void app.addHook('onClose', async () => stopStreams()),
 }

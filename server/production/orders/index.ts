@@ -5,11 +5,12 @@ import type { Subsystem } from '../../base/subsystem'
 import { outputTables } from '../output'
 import { costs } from './costs'
 import { operations } from './operations'
-import { openWorkOrders, overviews } from './overviews'
+import { openWorkOrders, overviews, runningWorkOrders } from './overviews'
 import { goodsCodeTables, steps } from './steps'
 
 export const workOrders: Subsystem<WorkOrdersApi> = {
   endpoints: joined(steps, operations, overviews, costs),
   tables: { goodsCodes: goodsCodeTables, dailyOutput: outputTables },
   waiting: [openWorkOrders],
+  figures: [runningWorkOrders],
 }

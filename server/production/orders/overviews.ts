@@ -1,19 +1,20 @@
 /** What lists, boards, traces and the to-do board read of the work orders. */
 import { DEMO_COMPANY } from '../../../api/demo'
-import { round, sum } from '../../../api/money'
+import { round } from '../../../api/money'
 import { matchBOM } from '../../../api/production/materials/recipe-rules'
 import type { Batch, OverviewsApi } from '../../../api/production/orders/overviews'
 import { shortDate } from '../../../api/production/orders/rules'
 import type { WorkOrder } from '../../../api/production/orders/work-orders'
+import type { Figure } from '../../../api/workbench/workbench'
 import type { Endpoints } from '../../base/endpoints'
 import { limitOf } from '../../base/input'
 import type { InCompany } from '../../base/lists'
-import type { Waiting } from '../../base/subsystem'
+import type { Teller, Waiting } from '../../base/subsystem'
 import { QCLOG } from '../../purchasing/legacy/arrivals'
 import { ORDERS } from '../../sales/orders/orders'
 import { BOMS } from '../materials/records'
 import { LINES } from '../structure/records'
-import { forCaller, PICKS, unfinishedWorkOrders, workOrderOf, WORKORDERS } from './records'
+import { forCaller, PICKS, unfinishedWorkOrders, workOrderCounts, workOrderOf, WORKORDERS } from './records'
 
 const read = { module: 'mes' } as const
 
@@ -35,13 +36,8 @@ export const overviews: Endpoints<OverviewsApi> = {
   'GET /prod/wo/counts': {
     right: read,
     async run(reading) {
-      const counts = {
-        待开工: await WORKORDERS.count(reading, '待开工'),
-        生产中: await WORKORDERS.count(reading, '生产中'),
-        已完工: await WORKORDERS.count(reading, '已完工'),
-      }
       const openOrders = (await ORDERS.count(reading)) - (await ORDERS.count(reading, '已完成'))
-      return { ...counts, total: sum(Object.values(counts)), openOrders }
+      return { ...(await workOrderCounts(reading)), openOrders }
     },
   },
 
@@ -115,5 +111,19 @@ export const openWorkOrders: Waiting<'wo'> = {
       return { no, name: prod, qty, due: shortDate(due), status: st === '待开工' ? 0 : 1 }
     })
     return { count: rows[0]?.count ?? 0, items }
+  },
+}
+
+export const runningWorkOrders: Teller<Figure> = {
+  right: read,
+  async tell(sql, session) {
+    const { total, 生产中, 已完工 } = await workOrderCounts({ sql, session })
+    if (!total) return undefined
+    return {
+      label: '在产工单',
+      value: 生产中,
+      unit: '单',
+      note: `完成率 ${round((已完工 * 100) / total, 0)}%`,
+    }
   },
 }

@@ -40,3 +40,10 @@ export async function unfinishedWorkOrders(reading: InCompany) {
   const running = await WORKORDERS.all(reading, { of: '生产中' })
   return [...running, ...waiting].toSorted((a, b) => a.at.localeCompare(b.at)).toReversed()
 }
+
+export async function workOrderCounts(reading: InCompany) {
+  const 待开工 = await WORKORDERS.count(reading, '待开工')
+  const 生产中 = await WORKORDERS.count(reading, '生产中')
+  const 已完工 = await WORKORDERS.count(reading, '已完工')
+  return { 待开工, 生产中, 已完工, total: 待开工 + 生产中 + 已完工 }
+}

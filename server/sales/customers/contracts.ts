@@ -145,16 +145,20 @@ export const contracts: Endpoints<ContractsApi> = {
   },
 }
 
-/** Counts as the ledger's "30 天内到期" does: by the dates alone. */
+/** Counts as the ledger's "30 天内到期" does: by the dates alone. The one that ends first comes first. */
+export async function contractsEndingSoon(at: InCompany) {
+  const months = new Set([0, DUE_DAYS / 2, DUE_DAYS].map((days) => dayText(days).slice(0, 7)))
+  const ending = await Promise.all([...months].map((during) => CONTRACTS.all(at, { during })))
+  return ending
+    .flat()
+    .filter(({ to }) => isDueSoon(daysLeft(to)))
+    .sort((a, b) => a.to.localeCompare(b.to))
+}
+
 export const contractsDue: Teller<Reminder> = {
   right: { role: 'manager' },
   async tell(sql, session) {
-    const months = new Set([0, DUE_DAYS / 2, DUE_DAYS].map((days) => dayText(days).slice(0, 7)))
-    const ending = await Promise.all([...months].map((during) => CONTRACTS.all({ sql, session }, { during })))
-    const due = ending
-      .flat()
-      .filter(({ to }) => isDueSoon(daysLeft(to)))
-      .sort((a, b) => a.to.localeCompare(b.to))
+    const due = await contractsEndingSoon({ sql, session })
     if (!due.length) return undefined
     return {
       icon: '📑',

@@ -8,7 +8,7 @@ import { demoReceivables } from './demo'
 import { demoChain, demoWaitingQuote } from './demo-work'
 import { invoices } from './invoices'
 import { mrp, planTables } from './mrp'
-import { overviews } from './overviews'
+import { ordersOfToday, ordersToDispatch, overviews } from './overviews'
 import { payments } from './payments'
 import { quotes } from './quotes'
 import { receivables, receivableTables } from './receivables'
@@ -29,4 +29,5 @@ export const salesOrders: Subsystem<SalesOrdersApi> = {
   ),
   tables: { receivables: receivableTables, materialPlans: planTables },
   demo: { receivables: demoReceivables, chainOrders: demoChain, waitingQuote: demoWaitingQuote },
+  figures: [ordersOfToday, ordersToDispatch],
 }

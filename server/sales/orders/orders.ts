@@ -1,6 +1,7 @@
 /** The sales orders as the ERP screens and production have them. Every order of the chain gets a row here. */
 import { DEMO_CUSTOMERS } from '../../../api/demo'
 import type { SalesOrder } from '../../../api/sales/orders/orders'
+import { orderedAt } from '../../../api/sales/orders/rules'
 import { dayText } from '../../../api/times'
 import { mayUse } from '../../base/caller'
 import { list } from '../../base/lists'
@@ -11,6 +12,7 @@ export const ORDERS = list('orders', {
   // The ERP screens show amounts to all their users. A worker who opens a customer of theirs gets its orders without.
   hidden: (caller) => (caller.seesPrices || mayUse(caller, { module: 'erp' }) ? [] : ['amount']),
   of: ({ st }) => st,
+  at: orderedAt,
   demo: demoOrders,
 })
 

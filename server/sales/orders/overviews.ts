@@ -1,13 +1,14 @@
 /** Figures across subsystems: the ERP's home, the chain's overview, and what was spent on an order. */
 import { round, sum } from '../../../api/money'
 import type { ChainApi, Trade } from '../../../api/sales/orders/chain'
-import type { OrdersApi } from '../../../api/sales/orders/orders'
-import { orderedAt } from '../../../api/sales/orders/rules'
+import type { OrdersApi, SalesOrder } from '../../../api/sales/orders/orders'
 import { dayText } from '../../../api/times'
 import { isLow } from '../../../api/warehouse/rules'
+import type { Figure } from '../../../api/workbench/workbench'
 import { documentsHolding } from '../../approval/documents/mentions'
 import type { Endpoints } from '../../base/endpoints'
 import type { InCompany } from '../../base/lists'
+import type { Teller } from '../../base/subsystem'
 import { PURCHASES } from '../../purchasing/legacy/orders'
 import { MATERIALS } from '../../warehouse/materials'
 import { openWork } from './chain-work'
@@ -27,7 +28,7 @@ export const overviews: Endpoints<OrdersApi & Pick<ChainApi, 'GET /chain/overvie
     async run(at) {
       const month = thisMonth()
       return {
-        ordered: amountOf((await ORDERS.all(at)).filter((order) => orderedAt(order).startsWith(month))),
+        ordered: amountOf(await ORDERS.all(at, { during: month })),
         received: amountOf(await PAYMENTS.all(at, { during: month })),
         unaudited: await ORDERS.count(at, '待审核'),
         inTransit: (await purchasing(at)).purchase.open_amount,
@@ -109,4 +110,37 @@ async function purchasing(at: InCompany) {
     },
     ap_balance: round(hub!.owed),
   }
+}
+
+/** All that customers have paid, and the orders that aren't finished. */
+export async function salesTotals(at: InCompany) {
+  const payments = await PAYMENTS.all(at)
+  const states = ['待报价', '待审核', '待排产', '待备料', '生产中'] satisfies SalesOrder['st'][]
+  const open = (await Promise.all(states.map((of) => ORDERS.all(at, { of })))).flat()
+  return {
+    received: amountOf(payments),
+    payments: payments.length,
+    inHand: amountOf(open),
+    open: open.length,
+  }
+}
+
+export const ordersOfToday: Teller<Figure> = {
+  right: ERP,
+  async tell(sql, session) {
+    const ofDay = async (days: number) =>
+      (await ORDERS.all({ sql, session }, { during: dayText(days) })).length
+    const [today, yesterday] = [await ofDay(0), await ofDay(-1)]
+    if (!today && !yesterday) return undefined
+    const note = `较昨日 ${today < yesterday ? '−' : '+'}${Math.abs(today - yesterday)}`
+    return { label: '今日订单', value: today, unit: '单', note }
+  },
+}
+
+export const ordersToDispatch: Teller<Figure> = {
+  right: ERP,
+  async tell(sql, session) {
+    const value = await ORDERS.count({ sql, session }, '待排产')
+    return value ? { label: '待派工单', value, unit: '单', note: '待排产的订单', warns: true } : undefined
+  },
 }

@@ -1,0 +1,39 @@
+import type { Stamps } from '../lists'
+import type { StockRow } from '../warehouse/stock'
+
+export interface Named extends Pick<Stamps, 'demo'> {
+  name: string
+}
+
+/** The company's figures. A part is missing where the caller may not see its records. */
+export interface Cockpit {
+  /** `received` by so many `payments`; `inHand` is the amount of the `open` orders. */
+  sales?: { received: number; payments: number; inHand: number; open: number }
+  contracts: { amount: number; running: number; due: Named[] }
+  customers: { count: number; gradeA: number }
+  /** `output`: the good pieces that were reported today. */
+  work?: { total: number; running: number; finished: number; output: number }
+  /** `out` and `cap` are sums, `util` is the mean. */
+  lines: { count: number; running: number; out: number; cap: number; util: number }
+  faultyDevices: Named[]
+  quality?: { total: number; pass: number }
+  stock?: {
+    rows: number
+    /** Only for who may see prices. */
+    value?: number
+    finishedGoods: number
+    low: (Named & Pick<StockRow, 'qty' | 'min' | 'unit'>)[]
+  }
+  /** Active is who used the system or came to work in the last seven days. */
+  people: { employees: number; active: number; depts: number; activeDepts: number }
+  /** The days of leave in this month. */
+  leave?: { days: number; people: number }
+  accounts: { count: number; enabled: number; admins: number; staff: number }
+  audit: { count: number; ofDay: number }
+  /** The cloud backups of devices, and the time of the newest. */
+  backups: { count: number; newest?: string }
+}
+
+export interface CockpitApi {
+  'GET /cockpit': { data: Cockpit }
+}

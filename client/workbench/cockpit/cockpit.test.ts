@@ -1,0 +1,73 @@
+import { beforeEach, expect, test } from 'vitest'
+import type { Cockpit } from '../../../api/workbench/cockpit'
+import { show } from '../../shell/routing'
+import { state } from '../../shell/state'
+import { answer, enter, openPage } from '../../testing/page'
+import { screens } from '../screens'
+import { isDueInRegister } from './sections'
+
+const EMPTY: Cockpit = {
+  sales: { received: 0, payments: 0, inHand: 0, open: 0 },
+  contracts: { amount: 0, running: 0, due: [] },
+  customers: { count: 0, gradeA: 0 },
+  work: { total: 0, running: 0, finished: 0, output: 0 },
+  lines: { count: 0, running: 0, out: 0, cap: 0, util: 0 },
+  faultyDevices: [],
+  quality: { total: 0, pass: 0 },
+  stock: { rows: 0, value: 0, finishedGoods: 0, low: [] },
+  people: { employees: 0, active: 0, depts: 0, activeDepts: 0 },
+  accounts: { count: 1, enabled: 1, admins: 1, staff: 0 },
+  audit: { count: 0, ofDay: 0 },
+  backups: { count: 0 },
+}
+
+beforeEach(() => {
+  localStorage.clear()
+  openPage(screens)
+  enter()
+  state.role = 'admin'
+})
+
+async function open(figures: Partial<Cockpit>) {
+  answer({ 'GET /cockpit': { ...EMPTY, ...figures } })
+  await show('vExecDash')
+  return document.querySelector('#content')!
+}
+
+test.each<[Partial<Cockpit>, string, string, boolean]>([
+  [{ sales: { ...EMPTY.sales!, received: 9999 } }, '累计回款', '9999元', false],
+  [{ sales: { ...EMPTY.sales!, received: 10_000 } }, '累计回款', '1.0 万元', false],
+  [{ work: { ...EMPTY.work!, total: 10, finished: 5 } }, '工单完成率', '50%', true],
+  [{ quality: { total: 200, pass: 196 } }, '质检合格率', '98%', false],
+  [{ quality: { total: 200, pass: 195 } }, '质检合格率', '97.5%', true],
+  [{}, '质检合格率', '—', false],
+  [{}, '备份状态', '未备份', false],
+  [{ accounts: { ...EMPTY.accounts, admins: 4 } }, '管理层账号', '4个', true],
+])('%j shows %s as %s', async (figures, label, value, warns) => {
+  const cards = [...(await open(figures)).querySelectorAll('.kpi')]
+  const card = cards.find((each) => each.querySelector('label')!.textContent === label)!
+  expect([card.querySelector('strong')!.textContent, card.matches('.wn')]).toEqual([value, warns])
+})
+
+test('risks come in their order, and a real company is told nothing that nobody measured', async () => {
+  expect((await open({})).textContent).not.toMatch(/风险预警|安全基线|凌晨|NaN|undefined/)
+  const low = ['纸', '墨'].map((name) => ({ name, qty: 1, min: 5, unit: '箱' }))
+  const shown = await open({
+    faultyDevices: [{ name: '冲床' }],
+    stock: { ...EMPTY.stock!, low },
+    accounts: { ...EMPTY.accounts, count: 2 },
+  })
+  expect(shown.textContent).toMatch(/风险预警 3 项.*冲床.*纸、墨.*账号停用 1 个.*1箱 \/ 安全 5箱/s)
+})
+
+test.each([
+  ['12-20', '2026-12-20', true],
+  ['12-20', '2026-11-20', true],
+  ['12-20', '2026-11-19', false],
+  ['12-20', '2026-12-21', false],
+  ['01-19', '2026-12-21', true],
+  ['2026-01-19', '2026-12-21', false],
+  ['暂无', '2026-12-21', false],
+])('a contract due %s, seen on %s, is warned of: %s', (due, today, isDue) => {
+  expect(isDueInRegister(due, today)).toBe(isDue)
+})

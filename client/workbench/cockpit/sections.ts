@@ -1,0 +1,137 @@
+/** The cockpit's figures: what the back end has counted, joined with the lists that stay on this device. */
+import { rateOf } from '../../../api/equipment/quality/rules'
+import { percentOf } from '../../../api/finance/costing/cost-rules'
+import { round, sum } from '../../../api/money'
+import { wan } from '../../../api/purchasing/amounts'
+import { daysLeft, isDueSoon } from '../../../api/sales/customers/contract-rules'
+import { dayText } from '../../../api/times'
+import type { Cockpit, Named } from '../../../api/workbench/cockpit'
+import { QC_LOG } from '../../equipment/quality/records'
+import { fmt, kpi } from '../../kit/figures'
+import type { View } from '../../kit/page'
+import { FIN, isLocked, PROD_ORDERS, SEMI } from '../../production/orders/schedule/records'
+import { CONTRACTS } from '../../sales/customers/contracts/register-rows'
+import { _indT } from '../../shell/industry-words'
+import { inIndustryWords } from '../../shell/mirrors'
+import { isDemoCo } from '../../shell/storage/lists'
+
+/** Those that are left out stand as `undefined`. */
+type Cards = (View | undefined)[]
+
+const money = (amount: number) => (amount >= 10_000 ? `${wan(amount)} 万` : round(amount))
+const warning = (holds: boolean) => (holds ? 'wn' : '')
+const danger = (holds: unknown) => (holds ? 'dn' : '')
+const partly = (isOnDevice: unknown) => (isOnDevice ? ' · 含本机记录' : '')
+
+/** A figure of the planner's own schedule. While the vault is locked its lists only look empty. */
+const onDevice = (label: string, value: number, unit: string, note: string) =>
+  isLocked() ? kpi(label, '—', '', '在数据保险箱中') : kpi(label, fmt(value), unit, `${note} · 本机`)
+
+/** The register's dates are as they were typed. One without a year is the next such day. */
+export function isDueInRegister(text: string, today = dayText()) {
+  const [, year, day] = /\b(?:(\d{4})-)?(\d\d-\d\d)/.exec(text) ?? []
+  const thisYear = Number(today.slice(0, 4))
+  return (year ? [year] : [thisYear, thisYear + 1]).some((each) =>
+    isDueSoon(daysLeft(`${each}-${day}`, today)),
+  )
+}
+
+export function risks({ faultyDevices, stock, contracts, accounts }: Cockpit) {
+  const low = stock?.low ?? []
+  const due = [...contracts.due, ...CONTRACTS.filter(({ due }) => isDueInRegister(due))]
+  const stopped = accounts.count - accounts.enabled
+  const all = [
+    [faultyDevices.length, `设备故障 ${faultyDevices.length} 台`, names(faultyDevices)],
+    [low.length, `库存低于安全线 ${low.length} 项`, names(low)],
+    [due.length, `合同 30 天内到期 ${due.length} 份`, names(due)],
+    [stopped, `账号停用 ${stopped} 个`, '请在账号管理中复核权限'],
+  ] as const
+  return all.filter(([count]) => count).map(([, title, text]) => ({ title, text }))
+}
+
+/** Hundreds of names would push the figures off the screen. */
+const MOST_NAMES = 20
+
+export const nameOf = (record: Named) => inIndustryWords({ ...record }).name
+const names = (list: Named[]) =>
+  list.slice(0, MOST_NAMES).map(nameOf).join('、') + (list.length > MOST_NAMES ? ' 等' : '')
+
+export function business({ sales, contracts, customers, work }: Cockpit): Cards {
+  const amount = sum([contracts.amount, ...CONTRACTS.map(({ amt }) => amt)])
+  const running = contracts.running + CONTRACTS.filter(({ st }) => st === '执行中').length
+  const rate = work ? percentOf(work.finished, work.total) : 0
+  return [
+    sales && kpi('累计回款', money(sales.received), '元', `已收款笔数 ${sales.payments}`),
+    sales && kpi('在手订单额', money(sales.inHand), '元', `未完成 ${sales.open} 单`),
+    kpi('合同总额', money(amount), '元', `执行中 ${running} 份${partly(CONTRACTS.length)}`),
+    kpi('客户总数', fmt(customers.count), '家', `A 级客户 ${customers.gradeA} 家`),
+    work && kpi('工单完成率', rate, '%', `${work.finished} / ${work.total} 单`, warning(rate < 60)),
+    work && onDevice('生产工单', PROD_ORDERS.length, '单', '排程在册'),
+  ]
+}
+
+export function production({ work, lines, faultyDevices, quality }: Cockpit): Cards {
+  const { count, running, out, cap, util } = lines
+  // Only the demonstration's lines have an output of their own, and no line measures its efficiency.
+  const isDemo = isDemoCo()
+  return [
+    isDemo
+      ? kpi('今日产量', out.toFixed(1), _indT('万印'), `产能 ${cap} 万印/日`)
+      : work && kpi('今日产量', fmt(work.output), '件', '各工序已确认报工'),
+    work && kpi('在产工单', fmt(work.running), '单', '生产中'),
+    kpi('运行产线', `${running}/${count}`, '条', '产线状态', warning(running < count)),
+    kpi('平均稼动率', util, '%', isDemo ? '设备综合效率' : '产线利用率的平均', warning(util < 70)),
+    kpi('设备故障', faultyDevices.length, '台', '故障+维修中', danger(faultyDevices.length)),
+    quality && passRate(quality),
+  ]
+}
+
+function passRate(counted: { total: number; pass: number }) {
+  const all = [counted, ...QC_LOG]
+  const total = sum(all, (each) => each.total)
+  if (!total) return kpi('质检合格率', '—', '', '暂无质检记录')
+  const passed = sum(all, ({ pass }) => pass)
+  const rate = rateOf(passed, total)
+  return kpi('质检合格率', rate, '%', `抽检 ${fmt(total)} 件${partly(QC_LOG.length)}`, warning(rate < 98))
+}
+
+export function stockHealth({ stock }: Cockpit): Cards {
+  if (!stock) return []
+  const { rows, low, value, finishedGoods } = stock
+  return [
+    kpi('库存品类', fmt(rows), '项', '物料+成品'),
+    kpi('低于安全线', low.length, '项', '需补货', danger(low.length)),
+    value === undefined ? undefined : kpi('库存总值', money(value), '元', '按物料单价估算'),
+    kpi('成品库存', fmt(finishedGoods), '件', '仓库在库'),
+    onDevice('半成品', SEMI.length, '批', '线边仓'),
+    onDevice('成品批次', sum(FIN, ({ qty }) => qty) || FIN.length, '批', '成品仓'),
+  ]
+}
+
+export function activity({ people: { employees, active, depts, activeDepts }, leave }: Cockpit): Cards {
+  const [rate, deptRate] = [percentOf(active, employees), percentOf(activeDepts, depts)]
+  return [
+    kpi('活跃员工', active, '人', `在职 ${employees} 人 · 活跃率 ${rate}%`, warning(rate < 50)),
+    kpi('活跃部门', activeDepts, '个', `共 ${depts} 个部门`, warning(deptRate < 50)),
+    kpi('员工活跃率', rate, '%', '近 7 天有登录或考勤', warning(rate < 50)),
+    kpi('部门活跃率', deptRate, '%', '有活跃员工的部门占比', warning(deptRate < 50)),
+    leave && kpi('本月请假', leave.days, '天', `已批准 · ${leave.people} 人`),
+  ]
+}
+
+export function security({ accounts, audit, backups }: Cockpit): Cards {
+  return [
+    kpi('账号总数', accounts.count, '个', `启用 ${accounts.enabled} 个`),
+    kpi('管理层账号', accounts.admins, '个', '高权限', warning(accounts.admins > 3)),
+    kpi('普通员工账号', accounts.staff, '个', '受限权限'),
+    kpi('审计日志', fmt(audit.count), '条', `今日 ${audit.ofDay} 条`),
+    ...(isDemoCo()
+      ? [kpi('数据备份', '每日', '自动', '凌晨 2:20 / 3:30'), kpi('备份状态', '正常', '', '本地 + 云端双份')]
+      : [
+          kpi('数据备份', backups.count, '份', '设备数据的云端备份'),
+          backups.newest
+            ? kpi('备份状态', '已备份', '', `最近 ${backups.newest.slice(0, 16)}`)
+            : kpi('备份状态', '未备份', '', '还没有云端备份'),
+        ]),
+  ]
+}

@@ -1,0 +1,73 @@
+/** The report centre: the company's records as tables, for a spreadsheet program or for the printer. */
+import { nothing } from 'lit-html'
+import type { ReportKind } from '../../../api/workbench/reports'
+import { button } from '../../kit/buttons'
+import { todayShort } from '../../kit/dates'
+import { say } from '../../kit/dialogs'
+import { fmt } from '../../kit/figures'
+import type { Cell } from '../../kit/files'
+import { notes, page } from '../../kit/page'
+import { row, rows } from '../../kit/rows'
+import { inIndustryWords } from '../../shell/mirrors'
+import { ready } from '../../shell/ready'
+import { csvDownload, printReport } from '../../shell/reports'
+import { apiGet, settled } from '../../shell/rest'
+import { c, doNav, show } from '../../shell/routing'
+import { state } from '../../shell/state'
+import { isDemoCo } from '../../shell/storage/lists'
+
+export async function vReports() {
+  const [kinds] = await ready([], apiGet('/report/list'))
+  c(
+    page(
+      {
+        back: ['返回工作台', () => doNav('wk')],
+        title: '📤 报表中心',
+        sub: `${kinds.length} 类报表 · 支持导出 Excel / 打印`,
+      },
+      rows(kinds, kindRow, '没有你可以查看的报表，请联系管理员'),
+      notes(
+        '导出为 CSV，Excel / WPS 直接打开，中文不乱码',
+        '打印会新开一页排版好的表格，可直接打印或存 PDF',
+        isDemoCo()
+          ? '演示数据为模拟值，接真实数据源后自动同步'
+          : `考勤按本月统计${state.role === 'admin' ? '' : '；花名册与考勤只含本部门'}`,
+      ),
+    ),
+  )
+}
+
+function kindRow(kind: ReportKind) {
+  return row({
+    icon: kind.i,
+    title: kind.n,
+    text: kind.d,
+    end: `${fmt(kind.count)} 行`,
+    buttons: [
+      button('📥 导出 CSV', () => doExport(kind), 'small main'),
+      button('🖨 打印', () => doPrint(kind), 'small'),
+      kind.k === 'expense' ? button('📊 汇总', () => show('vExpenseStat'), 'small') : nothing,
+    ],
+  })
+}
+
+/** The table as it is at this moment. When it can't be had, the user is told why. */
+async function reportRows({ k }: ReportKind): Promise<Cell[][] | undefined> {
+  const reply = await settled(apiGet(`/report/table?k=${k}`))
+  if (reply.ok) return [reply.data.headings, ...reply.data.rows.map((each) => inIndustryWords(each).cells)]
+  await say(reply.msg || '加载失败')
+  return undefined
+}
+
+async function doExport(kind: ReportKind) {
+  const table = await reportRows(kind)
+  if (!table) return
+  const name = `${kind.n}-${todayShort()}.csv`
+  csvDownload(name, table)
+  await say(`已导出：${name}`)
+}
+
+async function doPrint(kind: ReportKind) {
+  const table = await reportRows(kind)
+  if (table) printReport(kind.n, table)
+}

@@ -1,0 +1,84 @@
+/** A summary of what stays on this device: the planner's schedule, its material store and the contract register. */
+import { percentOf } from '../../../api/finance/costing/cost-rules'
+import { round, sum } from '../../../api/money'
+import { button } from '../../kit/buttons'
+import { today, todayShort } from '../../kit/dates'
+import { say } from '../../kit/dialogs'
+import { fmt, kpi, kpis } from '../../kit/figures'
+import { card, locked, notes, page } from '../../kit/page'
+import { drawUnlocked } from '../../production/orders/schedule/pieces'
+import { MAT_INV, PROD_ORDERS } from '../../production/orders/schedule/records'
+import { CONTRACTS } from '../../sales/customers/contracts/register-rows'
+import { permCan } from '../../shell/frame/permissions'
+import { csvDownload } from '../../shell/reports'
+import { c, doNav } from '../../shell/routing'
+import { state } from '../../shell/state'
+
+type Figure = [label: string, value: string | number, mark?: 'ok' | 'dn']
+type Panel = [icon: string, title: string, figures: Figure[]]
+
+export function vReportHome() {
+  state.v = 'reporthome'
+  const head = {
+    back: ['返回', () => doNav('mine')],
+    title: '📊 报表中心',
+    sub: '生产 · 物料 · 合同 汇总',
+  } as const
+  if (!permCan('report')) return c(page(head, locked('没有权限，请联系管理员')))
+  drawUnlocked(
+    head,
+    card(`统计截至 ${today()}`, button('⬇ 导出汇总 CSV', exportSummary)),
+    panels().map(([icon, title, figures]) => repKPI(`${icon} ${title}`, figures)),
+    notes(
+      '报表实时读取各模块本地数据（生产排程/物料库存/合同管理）',
+      '点击「导出汇总 CSV」可下载带 BOM 的 CSV，Excel 直接打开',
+      '排班/设备等其他模块数据可后续并入',
+    ),
+  )
+}
+
+function repKPI(title: string, figures: Figure[]) {
+  return card(title, kpis(figures.map(([label, value, mark]) => kpi(label, value, '', '', mark))))
+}
+
+const inState = (list: readonly { st: string }[], ...states: string[]) =>
+  list.filter(({ st }) => states.includes(st)).length
+const yuan = (amount: number) => `¥${fmt(round(amount))}`
+
+function panels(): Panel[] {
+  const [done, planned] = [sum(PROD_ORDERS, ({ done }) => done), sum(PROD_ORDERS, ({ qty }) => qty)]
+  const prices = MAT_INV.map(({ price }) => price)
+  const schedule: Figure[] = [
+    ['工单总数', PROD_ORDERS.length],
+    ['进行中', inState(PROD_ORDERS, '排产中', '生产中')],
+    ['已完成', inState(PROD_ORDERS, '已完成'), 'ok'],
+    ['已延期', inState(PROD_ORDERS, '已延期'), 'dn'],
+    ['整体完成率', `${percentOf(done, planned || 1)}%`],
+  ]
+  const materials: Figure[] = [
+    ['物料种类', MAT_INV.length],
+    ['库存总值', yuan(sum(MAT_INV, ({ stock, price }) => stock * price))],
+    ['库存预警', MAT_INV.filter(({ stock, warn }) => stock <= warn).length, 'dn'],
+    ['价格较高', prices.length ? `${Math.max(...prices)} 元/单位` : '–'],
+  ]
+  const contracts: Figure[] = [
+    ['合同总数', CONTRACTS.length],
+    ['合同总额', yuan(sum(CONTRACTS, ({ amt }) => amt))],
+    ['执行中', inState(CONTRACTS, '执行中')],
+    ['已完成', inState(CONTRACTS, '已完成'), 'ok'],
+  ]
+  return [
+    ['🏭', '生产排程', schedule],
+    ['📦', '物料库存', materials],
+    ['📄', '合同管理', contracts],
+  ]
+}
+
+function exportSummary() {
+  const name = `报表汇总-${todayShort()}.csv`
+  const lines = panels().flatMap(([, title, figures]) =>
+    figures.map(([label, value]) => [title, label, value]),
+  )
+  csvDownload(name, [['模块', '指标', '数值'], ...lines])
+  return say(`已导出：${name}`)
+}

@@ -1,0 +1,16 @@
+import { isStopped } from '../../../api/equipment/devices/rules'
+import type { Figure } from '../../../api/workbench/workbench'
+import type { Teller } from '../../base/subsystem'
+import { DEVICES } from './records'
+
+/** No machine reports whether it is online, so the workbench tells the states that the ledger holds. */
+export const runningDevices: Teller<Figure> = {
+  right: { module: 'device' },
+  async tell(sql, session) {
+    const all = await DEVICES.all({ sql, session })
+    if (!all.length) return undefined
+    const [value, stopped] = [all.filter(({ st }) => st === '运行').length, all.filter(isStopped).length]
+    const note = `共 ${all.length} 台 · 故障或维修 ${stopped} 台`
+    return { label: '设备运行', value, unit: '台', note, warns: stopped > 0 }
+  },
+}

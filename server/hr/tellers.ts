@@ -1,0 +1,23 @@
+/** What the workbench hears of somebody's own requests. */
+import type { Reminder } from '../../api/workbench/workbench'
+import type { Teller } from '../base/subsystem'
+import { ownRecord } from '../org/employees'
+import { LEAVES } from './request-records'
+
+export const ownLeaves: Teller<Reminder> = {
+  right: 'member',
+  async tell(sql, session) {
+    const own = await ownRecord({ sql, session })
+    const leaves = own ? await LEAVES.all({ sql, session }, { of: own.no, newest: 50 }) : []
+    // The demonstration's workbench has a row of its own for the leave that it begins with.
+    const waiting = leaves.filter(({ st, demo }) => st === '待审批' && !demo)
+    if (!waiting.length) return undefined
+    return {
+      icon: '📝',
+      title: `请假审批中 ${waiting.length} 单`,
+      lines: waiting.slice(0, 2).map(({ type, from, days }) => `${type} ${days} 天（${from} 起）`),
+      view: 'leave',
+      end: '查看进度',
+    }
+  },
+}

@@ -1,0 +1,85 @@
+import { expect, test } from 'vitest'
+import type { Api, DataOf } from '../../../api/contract'
+import { dayText } from '../../../api/times'
+import { OTHER_COMPANY, shareTestApp } from '../../testing/app'
+
+const at = await shareTestApp()
+const owner = await at.signIn('admin', OTHER_COMPANY)
+const manager = await at.signIn('manager', OTHER_COMPANY)
+
+async function ask<Key extends string>(key: Key, token: string, body?: unknown) {
+  const reply = await at.call(key, { token, body })
+  expect(reply.msg).toBeUndefined()
+  return reply.data as Key extends keyof Api ? DataOf<Key> : DataOf<'GET /report/table'>
+}
+const cellsOf = async (k: string, token: string) =>
+  (await ask(`GET /report/table?k=${k}`, token)).rows.map(({ cells }) => cells)
+
+test('the cockpit agrees with the screens that it leads to', async () => {
+  const { admin } = at
+  const { stock, work, sales, contracts, accounts, faultyDevices, quality } = await ask('GET /cockpit', admin)
+  const summary = await ask('GET /stock/summary', admin)
+  expect([stock!.value, stock!.low.length]).toEqual([summary.value, summary.low])
+  const counts = await ask('GET /prod/wo/counts', admin)
+  expect(work).toMatchObject({ total: counts.total, running: counts.生产中, finished: counts.已完工 })
+  expect(sales!.open).toBe(counts.openOrders)
+  const { checked, ok } = (await at.call('GET /aiqc/board?days=366', { token: admin })).data!.total
+  expect(quality).toEqual({ total: checked, pass: ok })
+  const { reminders } = await ask('GET /dashboard/cfg', admin)
+  expect(reminders.map(({ title }) => title)).toContain(`${contracts.due.length} 份合同 30 天内到期`)
+  expect(accounts.count).toBe((await ask('GET /account/list', admin)).length)
+  expect(faultyDevices.map(({ name }) => name)).toEqual(['#01 模切机', '#01 装订机'])
+})
+
+test('each report has the rows that the centre announces, with a cell under every heading', async () => {
+  for (const token of [at.admin, at.manager, owner]) {
+    const kinds = await ask('GET /report/list', token)
+    expect(kinds.map(({ k }) => k)).toEqual(['order', 'emp', 'att', 'field', 'ann', 'insp', 'expense'])
+    for (const { k, count } of kinds) {
+      const { headings, rows } = await ask(`GET /report/table?k=${k}`, token)
+      const whole = rows.filter(
+        ({ cells }) => cells.filter((cell) => cell !== null).length === headings.length,
+      )
+      expect([k, rows.length, whole.length]).toEqual([k, count, count])
+    }
+  }
+})
+
+test('a real company has no invented rows, and active is who was there in the last seven days', async () => {
+  for (const k of ['order', 'field', 'insp', 'expense']) expect(await cellsOf(k, owner)).toEqual([])
+  await ask('POST /hr/emp/save', owner, { no: 'X010', name: '周师傅', dept: '生产部', pos: '' })
+  expect(await cellsOf('att', owner)).toContainEqual(['周师傅', '生产部', 0, 0, 0, 0, 0])
+
+  const activeAfterPunch = async (days: number) => {
+    await at.database.change(
+      ({ sql }) => sql`insert into attendance (company, day, emp, came, came_st)
+        values (${OTHER_COMPANY}, ${dayText(days)}, 'X010', '08:00', '正常')`,
+    )
+    return (await ask('GET /cockpit', owner)).people.active
+  }
+  // The owner and the manager have signed in.
+  expect([await activeAfterPunch(-7), await activeAfterPunch(-6)]).toEqual([2, 3])
+})
+
+test('figures and reports go only to those who may see their records', async () => {
+  expect((await at.call('GET /cockpit', { token: manager })).status).toBe(403)
+  expect((await at.call('GET /report/list', { token: at.staff })).status).toBe(403)
+  const names = async (token: string) => (await cellsOf('emp', token)).map(([, name]) => name)
+  await ask('POST /hr/emp/save', owner, { no: 'X011', name: '别部门的', dept: '研发部', pos: '' })
+  expect(await names(owner)).toContain('别部门的')
+  expect(await names(manager)).not.toContain('别部门的')
+
+  // An administrator whose own role holds two modules.
+  await at.database.change(async ({ sql }) => {
+    await sql`insert into roles (company, id, name, note, perms)
+      values (${OTHER_COMPANY}, 77, '仓储总监', '', ${JSON.stringify(['report.view', 'wms.view'])})`
+    await sql`update members set role = 'admin', role_id = 77 where company = ${OTHER_COMPANY} and role = 'manager'`
+  })
+  const parts = Object.keys(await ask('GET /cockpit', manager))
+  expect(['sales', 'work', 'quality', 'leave', 'stock'].filter((part) => parts.includes(part))).toEqual([
+    'stock',
+  ])
+  expect((await ask('GET /report/list', manager)).map(({ k }) => k)).toEqual(['ann', 'insp', 'expense'])
+  for (const k of ['order', 'emp', 'att', 'field'])
+    expect((await at.call(`GET /report/table?k=${k}`, { token: manager })).status).toBe(403)
+})

@@ -1,0 +1,142 @@
+/** The management's figures. Each is counted by the subsystem that keeps the records, as its own screens count it. */
+import { isStopped } from '../../../api/equipment/devices/rules'
+import { thisMonth } from '../../../api/hr/attendance-rules'
+import type { Module } from '../../../api/modules'
+import { round, sum } from '../../../api/money'
+import { dayText, instantOf, timeText } from '../../../api/times'
+import { isLow } from '../../../api/warehouse/rules'
+import type { Cockpit, CockpitApi, Named } from '../../../api/workbench/cockpit'
+import { mayUse } from '../../base/caller'
+import type { Endpoints } from '../../base/endpoints'
+import type { Acting } from '../../base/lists'
+import { DEVICES } from '../../equipment/devices/records'
+import { inspectedEver } from '../../equipment/quality/board'
+import { whoCameSince } from '../../hr/days'
+import { monthOfPeople } from '../../hr/statistics'
+import { auditCount } from '../../messaging/notices'
+import { accountsOf } from '../../org/accounts'
+import { backupCount } from '../../org/backups'
+import { departmentsOf } from '../../org/departments'
+import { employeesOf } from '../../org/employees'
+import { activeMembers, usersSeenSince } from '../../org/people'
+import { reportedOutput } from '../../production/floor/output'
+import { workOrderCounts } from '../../production/orders/records'
+import { LINES } from '../../production/structure/records'
+import { contractsEndingSoon } from '../../sales/customers/contracts'
+import { CUSTOMERS } from '../../sales/customers/parties'
+import { CONTRACTS } from '../../sales/customers/records'
+import { salesTotals } from '../../sales/orders/overviews'
+import { stockValue } from '../../warehouse/ledger'
+import { stockRows } from '../../warehouse/stock'
+
+export const cockpit: Endpoints<CockpitApi> = {
+  'GET /cockpit': {
+    right: { role: 'admin' },
+    async run(at): Promise<Cockpit> {
+      // An administrator may have a role of the company's own that leaves modules out.
+      const within = <Part>(module: Module, count: (at: Acting) => Promise<Part>) =>
+        mayUse(at.session, { module }) ? count(at) : undefined
+      return {
+        sales: await within('erp', salesTotals),
+        contracts: await contracts(at),
+        customers: await customers(at),
+        work: await within('mes', work),
+        lines: await lines(at),
+        faultyDevices: (await DEVICES.all(at)).filter(isStopped).map(named),
+        quality: await within('qc', quality),
+        stock: await within('wms', stock),
+        people: await people(at),
+        leave: await within('hr', leave),
+        accounts: await accounts(at),
+        audit: await auditCount(at, dayText()),
+        backups: await backups(at),
+      }
+    },
+  },
+}
+
+const named = ({ name, demo }: Named): Named => ({ name, demo: demo && ['name'] })
+
+async function contracts(at: Acting) {
+  const all = await CONTRACTS.all(at)
+  return {
+    amount: sum(all, ({ amount }) => amount),
+    running: all.filter(({ st }) => st === '履行中').length,
+    due: (await contractsEndingSoon(at)).map(named),
+  }
+}
+
+async function customers(at: Acting) {
+  const all = await CUSTOMERS.shown(at)
+  return { count: all.length, gradeA: all.filter(({ lv }) => lv.includes('A')).length }
+}
+
+async function work(at: Acting) {
+  const { total, 生产中: running, 已完工: finished } = await workOrderCounts(at)
+  return { total, running, finished, output: (await reportedOutput(at, dayText())).good }
+}
+
+async function lines(at: Acting) {
+  const all = await LINES.all(at)
+  return {
+    count: all.length,
+    running: all.filter(({ st }) => st === '运行').length,
+    out: sum(all, ({ out }) => out),
+    cap: sum(all, ({ cap }) => cap),
+    util: all.length && round(sum(all, ({ util }) => util) / all.length, 0),
+  }
+}
+
+async function quality(at: Acting) {
+  const { checked, ok } = await inspectedEver(at)
+  return { total: checked, pass: ok }
+}
+
+async function stock(at: Acting) {
+  const rows = await stockRows(at)
+  return {
+    rows: rows.length,
+    value: await stockValue(at, rows),
+    finishedGoods: sum(rows, ({ cat, qty }) => (cat === '成品' ? qty : 0)),
+    low: rows.filter(isLow).map((row) => ({ ...named(row), qty: row.qty, min: row.min, unit: row.unit })),
+  }
+}
+
+async function people(at: Acting) {
+  const from = dayText(-6)
+  const [seen, came] = [await usersSeenSince(at, instantOf(from)), await whoCameSince(at, from)]
+  const records = await employeesOf(at.sql, at.session.company)
+  // A new member is an employee already before a device has asked for their record.
+  const recorded = new Set(records.map(({ userId }) => userId))
+  const newcomers = (await activeMembers(at)).filter(({ id }) => !recorded.has(id))
+  const employees = [...records, ...newcomers.map(({ id, dept }) => ({ no: '', userId: id, dept }))]
+  const active = employees.filter(({ no, userId = 0 }) => seen.has(userId) || came.has(no))
+  const busy = new Set(active.map(({ dept }) => dept))
+  const depts = await departmentsOf(at.sql, at.session.company)
+  return {
+    employees: employees.length,
+    active: active.length,
+    depts: depts.length,
+    activeDepts: depts.filter(({ name }) => busy.has(name)).length,
+  }
+}
+
+async function leave(at: Acting) {
+  const away = (await monthOfPeople(at, thisMonth())).filter(({ leave }) => leave)
+  return { days: sum(away, ({ leave }) => leave), people: away.length }
+}
+
+async function accounts(at: Acting) {
+  const all = await accountsOf(at)
+  return {
+    count: all.length,
+    enabled: all.filter(({ st }) => st === '启用').length,
+    admins: all.filter(({ r }) => r === '管理层').length,
+    staff: all.filter(({ r }) => r === '员工').length,
+  }
+}
+
+async function backups(at: Acting) {
+  const { count, newest } = await backupCount(at)
+  return { count, newest: newest ? timeText(newest) : undefined }
+}

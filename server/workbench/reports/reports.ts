@@ -1,0 +1,30 @@
+/** The report centre: a report goes only to those who may see the records that it is made of. */
+import type { ReportKind, ReportsApi } from '../../../api/workbench/reports'
+import { mayUse } from '../../base/caller'
+import { type Endpoints, refuse } from '../../base/endpoints'
+import { REPORTS } from './tables'
+
+const right = { module: 'report' } as const
+
+export const reports: Endpoints<ReportsApi> = {
+  'GET /report/list': {
+    right,
+    async run(at) {
+      const kinds: ReportKind[] = []
+      for (const { k, n, i, d, source, count, rows } of REPORTS) {
+        if (!mayUse(at.session, source)) continue
+        kinds.push({ k, n, i, d, count: count ? await count(at) : (await rows(at)).length })
+      }
+      return kinds
+    },
+  },
+
+  'GET /report/table': {
+    right,
+    async run(at) {
+      const report = REPORTS.find(({ k }) => k === at.query.k) ?? refuse('无数据')
+      if (!mayUse(at.session, report.source)) refuse('没有权限，请联系管理员', 403)
+      return { headings: report.headings, rows: await report.rows(at) }
+    },
+  },
+}
