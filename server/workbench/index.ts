@@ -1,6 +1,8 @@
 import { joined } from '../../api/joined'
 import type { WorkbenchApi } from '../../api/workbench'
 import type { Subsystem } from '../base/subsystem'
+import { answers } from './assistant/answers'
+import { assistantTables, learning, pruneAssistantLog } from './assistant/learning'
 import { todoReminder, todos } from './todos'
 import { home, workbenchTables } from './workbench'
 
@@ -10,7 +12,8 @@ export function workbenchOver(others: readonly Subsystem[]): Subsystem<Workbench
   const reminders = [todoReminder(waiting), ...others.flatMap((each) => each.reminders ?? [])]
   const figures = others.flatMap((each) => each.figures ?? [])
   return {
-    endpoints: joined(home(reminders, figures), todos(waiting)),
-    tables: { workbench: workbenchTables },
+    endpoints: joined(home(reminders, figures), todos(waiting), learning, answers),
+    tables: { workbench: workbenchTables, assistant: assistantTables },
+    jobs: { pruneAssistantLog },
   }
 }
