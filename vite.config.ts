@@ -16,6 +16,17 @@ export default defineConfig(({ command }) => ({
     // The place that a form's location field takes when the device can't tell its position.
     FALLBACK_ADDRESS: JSON.stringify(process.env.FALLBACK_ADDRESS ?? ''),
     FALLBACK_COORDINATE: JSON.stringify(process.env.FALLBACK_COORDINATE ?? ''),
+    // What the about page and the service-provider centre say about the platform's operator.
+    OPERATOR_INFO: JSON.stringify({
+      name: process.env.OPERATOR_NAME ?? '',
+      business: process.env.OPERATOR_BUSINESS ?? '',
+      place: process.env.OPERATOR_PLACE ?? '',
+      phone: process.env.OPERATOR_PHONE ?? '',
+      mail: process.env.OPERATOR_MAIL ?? '',
+      icp: process.env.FILING_ICP ?? '',
+      appFiling: process.env.FILING_APP ?? '',
+      policeFiling: process.env.FILING_POLICE ?? '',
+    }),
   },
   build: {
     outDir: '../dist/client',

@@ -40,7 +40,13 @@ export default defineConfig({
 
 function inBrowser(test: TestProjectInlineConfiguration['test']): TestProjectInlineConfiguration {
   return {
-    define: { BACKEND_ORIGIN: '""', MAP_ORIGIN: '""', FALLBACK_ADDRESS: '""', FALLBACK_COORDINATE: '""' },
+    define: {
+      BACKEND_ORIGIN: '""',
+      MAP_ORIGIN: '""',
+      FALLBACK_ADDRESS: '""',
+      FALLBACK_COORDINATE: '""',
+      OPERATOR_INFO: '{}',
+    },
     // Known before the first test, which would start again for a library that is found later.
     optimizeDeps: {
       include: ['lit-html', 'lit-html/*.js', 'lit-html/directives/*.js', 'uqr', 'axe-core', ...readers],

@@ -27,10 +27,14 @@ const PARTS: readonly Part[] = [
   ['vCondMgr', '⚡', '条件审批', '各流程的条件说明'],
   ['vApprPerm', '🔑', '审批权限', '谁能设计、谁能看全部'],
   ['vDashboard', '🏠', '工作台布局', '图标、横幅与行业卡片'],
-  ['vCompanySet', '🏭', '企业设置', '企业信息与 Logo'],
+  ['vCompanySet', '🏭', '企业设置', '企业信息、Logo 与钉钉同步'],
+  ['vCompanyVerify', '🛡', '企业认证', '企业资料与营业执照'],
   ['vReleases', '💬', '消息放行', '含敏感词的消息'],
   ['vAuditLog', '🛡️', '操作日志', '谁在何时做了什么'],
 ]
+
+/** Only the company that operates the platform has this part. */
+const DECISIONS: Part = ['vDecisions', '✅', '平台审核', '实名、企业与服务商申请']
 
 /** The page that shows one part alone names it. */
 const { only } = document.body.dataset
@@ -56,8 +60,9 @@ addEventListener('storage', ({ key }) => {
 })
 
 /** The address names the part, so that going back leads from it to the list on a phone. */
-function view({ name }: Company) {
-  const chosen = PARTS.find(([screen]) => screen === (only ?? location.hash.slice(1)))
+function view({ name, isPlatform }: Company) {
+  const parts = isPlatform ? [...PARTS, DECISIONS] : PARTS
+  const chosen = parts.find(([screen]) => screen === (only ?? location.hash.slice(1)))
   const isWide = matchMedia('(min-width: 820px)').matches
   const [screen, , title] = chosen ?? (isWide ? PARTS[0]! : [])
   return html`<div class="admin ${chosen ? 'chosen' : ''} ${only ? 'alone' : ''}">
@@ -71,7 +76,7 @@ function view({ name }: Company) {
       only
         ? nothing
         : html`<nav class="rows">
-            ${PARTS.map(
+            ${parts.map(
               ([each, icon, title, text]) =>
                 html`<a class="row ${each === screen ? 'on' : ''}" href="#${each}">
                   <span class="lead">${icon}</span>

@@ -2,7 +2,8 @@ import { type Static, Type } from '@sinclair/typebox'
 import type { Company, User } from '../shell/session'
 
 /** A picture that the client has scaled, as a data address. */
-const Picture = (title: string) => Type.String({ pattern: '^data:image/(png|jpeg|webp);base64,', title })
+export const Picture = (title: string) =>
+  Type.String({ pattern: '^data:image/(png|jpeg|webp);base64,', title })
 
 /** What everyone owns in their profile. Without `avatar` the stored one stays. */
 export const ProfileEdit = Type.Object({
@@ -41,6 +42,13 @@ export interface CompanyProfile extends Record<keyof typeof details, string> {
   logo: string
   /** 0 not verified, 1 under review, 2 verified, 3 refused. */
   verifyStatus: number
+  /** Why the verification was refused. */
+  verify_remark: string
+  verify_at: string
+  has_license: boolean
+  has_letter: boolean
+  /** The platform has an operator who verifies companies. */
+  verifyEnabled: boolean
 }
 
 /** The gateway's template with its parameters: a code that only tests the way to a phone. */

@@ -1,41 +1,88 @@
-/** The company as its administrators keep it: its name and its logo. */
+/** The company as its administrators keep it: its name, its logo and its DingTalk app. */
 import { html } from 'lit-html'
-import { link } from '../kit/buttons'
+import { actions, button, link } from '../kit/buttons'
+import { field, form } from '../kit/form'
 import { pictureUrl } from '../kit/links'
 import { card, facts, locked, page } from '../kit/page'
 import { choosePicture } from '../kit/pictures'
 import { saved } from '../shell/saving'
 import { myCompany } from '../shell/company'
 import { apiPost } from '../shell/rest'
-import { c, here, show } from '../shell/routing'
+import { c, here, screenNow, show } from '../shell/routing'
 import { takeProfile } from '../shell/session'
 import { state } from '../shell/state'
+import { syncAppr, syncAtt, syncDing } from './dingtalk/sync'
 import './enterprise.css'
 
 export function vCompanySet() {
   state.v = 'companyset'
-  const head = { back: ['返回', () => show('vMine')], title: '🏢 企业设置' } as const
+  const head = {
+    back: ['返回', () => show('vMine')],
+    title: '🏢 企业设置',
+    sub: '云端多租户 · 钉钉同步',
+  } as const
   if (state.role !== 'admin') return c(page(head, locked('企业设置仅管理员可用')))
-  const { name, id, logo } = myCompany()
-  c(
-    page(
-      head,
-      card('企业信息', facts(['企业名称', name || '未登录云端企业'], ['企业ID', id ?? '-'])),
-      card(
-        '企业 Logo',
-        html`<div class="logo-choice">
-          <button id="coLogoBox" aria-label="更换企业 Logo" @click=${coPickLogo}>
-            ${logo ? html`<img src=${pictureUrl(logo)} alt="" />` : '🏢'}
-          </button>
-          ${link('点击更换企业 Logo', coPickLogo)}
-          <p class="note">建议正方形图片，自动压缩为 256×256</p>
-        </div>`,
+  const stillShown = screenNow()
+  const app = dingForm()
+  const saveDingCfg = ({ appsecret, ...keys }: Record<'corpId' | 'appkey' | 'appsecret', string>) =>
+    saved(apiPost('/ding/config', { ...keys, appsecret: appsecret.trim() || undefined }), {
+      alert: true,
+      done: '✅ 钉钉配置已保存',
+      failed: '保存失败',
+      next: app.reset,
+    })
+
+  function draw(syncTip = '') {
+    if (!stillShown()) return
+    const { name, id, logo } = myCompany()
+    const pickLogo = () => coPickLogo(draw)
+    c(
+      page(
+        head,
+        card('企业信息', facts(['企业名称', name || '未登录云端企业'], ['企业ID', id ?? '-'])),
+        card(
+          '企业 Logo',
+          html`<div class="logo-choice">
+            <button id="coLogoBox" aria-label="更换企业 Logo" @click=${pickLogo}>
+              ${logo ? html`<img src=${pictureUrl(logo)} alt="" />` : '🏢'}
+            </button>
+            ${link('点击更换企业 Logo', pickLogo)}
+            <p class="note">建议正方形图片，自动压缩为 256×256</p>
+          </div>`,
+        ),
+        card('钉钉应用配置', app.view('保存钉钉配置', saveDingCfg)),
+        card(
+          '一键同步',
+          html`<div class="form">
+            ${actions(
+              button('🔄 同步通讯录', () => syncDing(draw)),
+              button('📋 同步审批', () => syncAppr(draw)),
+            )}
+            ${actions(
+              button('⏰ 同步考勤', () => syncAtt(draw)),
+              button('📊 查看考勤', () => show('vDingAttendance')),
+            )}
+            <p id="syncTip" class="note" role="status">${syncTip}</p>
+          </div>`,
+          link('查看审批 ›', () => show('vDingApproval')),
+        ),
       ),
-    ),
-  )
+    )
+  }
+  return draw()
 }
 
-async function coPickLogo() {
+const dingForm = () =>
+  form({
+    corpId: field.text('CorpId（企业ID）', {
+      hint: 'dingxxxx',
+      note: '钉钉开放平台 → 企业内部应用 → 凭证与基础信息 获取',
+    }),
+    appkey: field.text('AppKey', { hint: 'dingxxxx', required: '请填写 AppKey' }),
+    appsecret: field.text('AppSecret（留空则不修改）', { hint: 'AppSecret', as: 'password' }),
+  })
+
+async function coPickLogo(redraw: () => void) {
   const logo = await here(choosePicture({ square: 256, type: 'image/png', megabytes: 8 }))
   if (!logo) return
   await saved(apiPost('/company/profile', { logo }), {
@@ -43,7 +90,7 @@ async function coPickLogo() {
     failed: '保存失败',
     next(now) {
       takeProfile(now)
-      if (state.v === 'companyset') vCompanySet()
+      redraw()
     },
   })
 }

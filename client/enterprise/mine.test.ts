@@ -53,3 +53,16 @@ test('one page at a time is shown over the application', () => {
   $('#platWeb header button').click()
   expect($('#platWeb')).toBeNull()
 })
+
+test('a shop has the shorter page, with its own rows for those who lead it', () => {
+  const shop = { id: 9, name: '小店', industry: 'shop' }
+  const ofStaff = open('staff', shop)
+  expect(ofStaff).toContain('企业认证')
+  expect(ofStaff).not.toContain('我的排班')
+  expect(open('manager', shop).filter((label) => !ofStaff.includes(label))).toEqual([
+    '订单与商品',
+    '平台账号',
+    '智能人事',
+    '巡检管理',
+  ])
+})

@@ -11,7 +11,7 @@ import { shownName } from '../org/people/departments'
 import { loadTodaysShift, myRosterToday } from '../hr/todays-shift'
 import { openEmployee } from '../org/people/employees'
 import { myEmp } from '../org/people/myself'
-import { isIsvOwner, myCompany, myUser } from '../shell/company'
+import { isIsvOwner, myCompany, myIndustry, myUser } from '../shell/company'
 import { buildNav } from '../shell/frame/frame'
 import { __indName, rePickIndustry } from '../shell/platform/first-launch'
 import { _LY_IND } from '../shell/industry-words'
@@ -19,7 +19,8 @@ import { openAdmin, openPage } from '../shell/pages'
 import { isBuilt, c, here, nav, type PlainScreen, show } from '../shell/routing'
 import { doLogout, loadProfile, roleLabel } from '../shell/session'
 import { vSwitchCompany } from '../shell/company-switch'
-import { BRAND, state, VERSION } from '../shell/state'
+import { BRAND, state } from '../shell/state'
+import { copyright, OPERATOR, running } from './operator'
 import './enterprise.css'
 
 /** What the rows tell that isn't at hand when the page opens. */
@@ -37,11 +38,17 @@ export async function vMine() {
 }
 
 function draw() {
+  const isShop = myIndustry() === 'shop'
+  const [product, maker] = isShop
+    ? ['中小微商家门店版', OPERATOR.name || BRAND]
+    : [`${BRAND} ${running.version}`, copyright()]
   c(
     html`<main class="page mine">
       <div id="meHead">${meHeadHtml()}</div>
-      <div class="groups">${groups().map(([title, ...rows]) => group(title, rows))}</div>
-      <footer class="notes">${BRAND} ${VERSION}<br />© ${new Date().getFullYear()} ${BRAND}</footer>
+      <div class="groups">
+        ${(isShop ? shopGroups() : groups()).map(([title, ...rows]) => group(title, rows))}
+      </div>
+      <footer class="notes">${product}<br />${maker}</footer>
     </main>`,
   )
 }
@@ -97,7 +104,9 @@ const entry = (
   look?: Entry['look'],
 ): Entry => ({ icon, label, open, hint, look })
 
-function groups(): [title: string, ...rows: (Entry | false)[]][] {
+type Group = [title: string, ...rows: (Entry | false)[]]
+
+function groups(): Group[] {
   const isAdmin = state.role === 'admin'
   const isStaff = state.role === 'staff'
   const { waiting, score } = told
@@ -142,7 +151,50 @@ function groups(): [title: string, ...rows: (Entry | false)[]][] {
       isAdmin && entry('👥', '账号管理', 'vAccount', waiting ? `${waiting} 待审核` : ''),
       entry('📜', '操作日志', 'vAuditLog'),
       entry('🏭', '重新选择行业', rePickIndustry, html`<span id="indTag">${__indName(_LY_IND)}</span>`),
-      entry('ℹ️', '关于我们', 'vAbout', VERSION),
+      entry('ℹ️', '关于我们', 'vAbout', running.version),
+      entry('🚪', '退出登录', doLogout, '', 'bad'),
+    ],
+  ]
+}
+
+/** The store edition's shorter page. */
+function shopGroups(): Group[] {
+  const isAdmin = state.role === 'admin'
+  const leads = state.role !== 'staff'
+  const { waiting, score } = told
+  return [
+    [
+      '我的功能',
+      entry('📇', '我的档案', vMyShopInfo, '可编辑'),
+      entry('📱', '更换手机号', changePhone),
+      entry('📱', '我的二维码', 'vMyQr', '加好友'),
+      entry('💰', '工资条', () => nav('salary')),
+      entry('🏪', '我的网店', 'vShop', '管理'),
+    ],
+    ['企业资质', entry('🛡', '企业认证', 'vCompanyVerify', html`<span class="amber">营业执照</span>`)],
+    [
+      '店铺管理',
+      leads && entry('🧾', '订单与商品', 'vShop'),
+      leads && entry('🔌', '平台账号', 'vShopPlat', '淘宝/拼多多/抖店'),
+      leads && entry('👥', '智能人事', () => nav('hr'), isAdmin ? '可编辑' : '仅查看'),
+      leads && entry('🧭', '巡检管理', 'vInspect'),
+      isAdmin && entry('🏢', '组织架构', 'vOrg'),
+      isAdmin && entry('🔑', '人员账户', 'vAccount', waiting ? `${waiting} 待审核` : ''),
+      isAdmin && entry('🏢', '企业设置', 'vCompanySet'),
+      isAdmin && entry('🛡️', '操作日志', () => openPage('audit'), '审计', 'plain'),
+    ],
+    [
+      '数据与文件',
+      entry('📁', '我的文件', 'vMyFiles'),
+      entry('💾', '聊天记录', 'vChatRecords'),
+      entry('☁️', '云端备份', 'vCloudBackup'),
+    ],
+    [
+      '账号与设置',
+      entry('🛡', '安全中心', 'vSecurity', score === undefined ? '' : points(score)),
+      entry('🔑', '修改密码', changePassword),
+      entry('🖥', '登录设备', 'vMyDevices', '可远程下线'),
+      entry('ℹ️', '关于我们', 'vAbout'),
       entry('🚪', '退出登录', doLogout, '', 'bad'),
     ],
   ]
@@ -169,6 +221,11 @@ const points = (score: number) => html`<span class=${score >= 80 ? 'green' : 'am
 function openOwnRecord() {
   const { no } = myEmp()
   return no ? openEmployee(no) : say('还没有你的员工档案，请联系人事建档')
+}
+
+function vMyShopInfo() {
+  const { no } = myEmp()
+  return no ? openEmployee(no) : changePhone()
 }
 
 const changePhone = async () => (await import('../shell/ways-in/phone-change')).vChangePhone()

@@ -1,13 +1,15 @@
 import { html, nothing, type TemplateResult } from 'lit-html'
 import { layer } from './dialogs'
 import { type Parts, part } from './drawing'
-import { chooseFiles } from './files'
+import { chooseFiles, dataAddress } from './files'
 import { safeUrl } from './links'
 import { toast } from './toast'
 
 export interface Scaling {
   /** The longer side's most pixels; a smaller picture keeps its size. */
   within?: number
+  /** The most pixels across, whatever the height, instead of `within`. */
+  width?: number
   /** The centre square, exactly this wide, instead of the whole picture. */
   square?: number
   type?: 'image/jpeg' | 'image/png'
@@ -17,7 +19,7 @@ export interface Scaling {
 /** A picture file as a data address small enough to be stored in a record; nothing when it can't be read. */
 export async function scalePicture(
   file: Blob,
-  { within = 900, square, type = 'image/jpeg', quality = 0.72 }: Scaling = {},
+  { within = 900, width, square, type = 'image/jpeg', quality = 0.72 }: Scaling = {},
 ): Promise<string | undefined> {
   const address = URL.createObjectURL(file)
   try {
@@ -25,7 +27,8 @@ export async function scalePicture(
     picture.src = address
     await picture.decode()
     const { naturalWidth: wide, naturalHeight: high } = picture
-    const scale = square ? square / Math.min(wide, high) : Math.min(1, within / Math.max(wide, high))
+    const fitting = width ? width / wide : within / Math.max(wide, high)
+    const scale = square ? square / Math.min(wide, high) : Math.min(1, fitting)
     const canvas = document.createElement('canvas')
     canvas.width = square ?? Math.round(wide * scale)
     canvas.height = square ?? Math.round(high * scale)
@@ -63,8 +66,9 @@ export async function readPicture(file: File, choice: Choice) {
   const { megabytes = Infinity } = choice
   if (file.size > megabytes * 1024 * 1024) return void toast(`图片太大，请选 ${megabytes}MB 以内`, false)
   const picture = await scalePicture(file, choice)
-  if (!picture) toast('图片读取失败', false)
-  return picture
+  if (picture) return picture
+  const isReadable = (await dataAddress(file)) !== undefined
+  return void toast(isReadable ? '图片读取失败' : '文件读取失败', false)
 }
 
 interface Strip extends Choice {

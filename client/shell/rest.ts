@@ -47,8 +47,8 @@ export function lyToken() {
 }
 
 interface Options extends RequestInit {
-  /** False for a request that belongs to no session. */
-  auth?: boolean
+  /** False for a request that belongs to no session; a text is another token to send in place of the session's. */
+  auth?: boolean | string
   /** The request's key, where the caller keeps it. Otherwise `send` keeps one while the page is open. */
   key?: string
 }
@@ -106,7 +106,7 @@ async function transmit(
   // The page is about to reload, and its data still belongs to the previous session.
   if (stopped) return new Promise(() => {})
   const headers: Record<string, string> = {}
-  const token = auth && lyToken()
+  const token = auth === true ? lyToken() : auth
   if (token) headers.Authorization = `Bearer ${token}`
   if (body !== undefined) headers['Content-Type'] = 'application/json'
   const json = JSON.stringify(body)

@@ -181,7 +181,7 @@ export async function endSession(why = '') {
   device.remove('ly_token')
   if (why) await say(why)
   // Until now: what the page still stored belonged to the company.
-  for (const key of ['ly_company', 'ly_user']) device.remove(key)
+  for (const key of ['ly_company', 'ly_user', 'ly_agent_tk']) device.remove(key)
   location.reload()
 }
 

@@ -76,7 +76,7 @@ export const NEED_A_RECORD = ['vDocTrace', 'vFlowInfo', 'vMembers', 'vDeptContac
 export const FULL_SCREEN = new Set(
   (
     'newdoc newdocform apprhist apprset adash appr docdetail doctrace flow flowdesign flowchart freedoc apprperm ' +
-    'flowinfo chat friendchat memdetail memedit deptc'
+    'flowinfo chat friendchat memdetail memedit deptc about'
   ).split(' '),
 )
 

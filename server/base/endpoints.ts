@@ -40,6 +40,8 @@ interface Request<Key extends string> {
   query: Record<string, string | undefined>
   /** The key that the client gave this POST or PUT, if any. */
   requestKey?: string
+  /** The token as it was sent, for an `open` endpoint that checks a token of its own. */
+  bearer: string
 }
 
 type Reading = Pick<Database, 'sql' | 'json'>
@@ -129,7 +131,8 @@ export function serveEndpoints(app: FastifyInstance, database: Database, endpoin
 async function serve(request: FastifyRequest, database: Database, endpoint: AnyEndpoint, method: Method) {
   const { caller: session, body, params, query } = request
   const keyed = keyedOf(request)
-  const asked = { session, body, params, query, requestKey: keyed?.key }
+  const bearer = request.headers.authorization?.slice('Bearer '.length) ?? ''
+  const asked = { session, body, params, query, requestKey: keyed?.key, bearer }
 
   if (endpoint.steps) {
     const stepping: Stepping = {

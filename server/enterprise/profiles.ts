@@ -6,6 +6,7 @@ import {
   ProfileEdit,
   TestSms,
 } from '../../api/enterprise/profiles'
+import { timeText } from '../../api/times'
 import { countAttempt } from '../base/attempts'
 import type { Caller } from '../base/caller'
 import type { Sql } from '../base/database'
@@ -16,6 +17,7 @@ import { dropFile, keepFile } from '../shell/files'
 import { checkedName } from '../org/people'
 import { profileOf } from '../shell/session'
 import { hasSmsGateway, sendSms } from '../outside/sms'
+import { hasOperator, papersOf } from './verification'
 
 export const profiles: Endpoints<ProfilesApi> = {
   'POST /me/profile': {
@@ -48,7 +50,15 @@ export const profiles: Endpoints<ProfilesApi> = {
         contact_phone: '',
         address: '',
       }
-      return { ...nothing, ...details, ...company }
+      const { license, letter, remark, decided_at } = await papersOf(sql, session.company)
+      const verification = {
+        verify_remark: company.verifyStatus === 3 ? remark : '',
+        verify_at: company.verifyStatus === 2 && decided_at ? timeText(decided_at) : '',
+        has_license: license !== '',
+        has_letter: letter !== '',
+        verifyEnabled: await hasOperator(sql),
+      }
+      return { ...nothing, ...details, ...company, ...verification }
     },
   },
 
@@ -63,7 +73,11 @@ export const profiles: Endpoints<ProfilesApi> = {
       if (name !== old.name) checkedName(name, '企业名称')
       if (logo && logo.length > 800_000) refuse('Logo 过大，请换小一点的图')
       const address = logo ? await replacePicture(sql, session, old.logo, logo) : old.logo
+      // A verification, done or under way, was of the old name and licence number.
+      const { license_no: licenseBefore = '' } = old.details
+      const isAnother = name.trim() !== old.name || (details.license_no ?? licenseBefore) !== licenseBefore
       await sql`update companies set name = ${name.trim()}, short_name = ${shortName.trim()}, logo = ${address},
+        verify_status = ${isAnother ? 0 : old.verifyStatus},
         profile = ${JSON.stringify({ ...old.details, ...details })} where id = ${company}`
       return profileOf(sql, user, company)
     },

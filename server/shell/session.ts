@@ -334,8 +334,10 @@ export async function profileOf(
     }
   >`
     select m.name, m.avatar, m.role, m.dept, m.pos, coalesce(u.account, '') as account, coalesce(u.phone, '') as phone,
-      u.must_change, m.see_price, c.name as c_name, c.short_name as short, c.logo, c.industry, c.platform
+      u.must_change, m.see_price, c.name as c_name, c.short_name as short, c.logo, c.industry, c.platform,
+      coalesce(r.status, 0) as realname, case when r.status = 2 then r.name else '' end as "realnameName"
     from members m join users u on u.id = m.user_id join companies c on c.id = m.company
+    left join real_names r on r.user_id = m.user_id
     where m.company = ${company} and m.user_id = ${user}`
   const { must_change, see_price, c_name, short, logo, industry, platform, ...person } = row!
   return {

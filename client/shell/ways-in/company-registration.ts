@@ -1,6 +1,7 @@
 /** A new company, entered at once by the person who registers it. */
 import { html, nothing } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
+import { PROVINCES } from '../../../api/provinces'
 import type { Industry } from '../../../api/shell/industries'
 import { type Layer, say } from '../../kit/dialogs'
 import { isPhone, plainPhone } from '../../kit/phones'
@@ -11,11 +12,6 @@ import { apiGet, apiPost, settled } from '../rest'
 import { show } from '../routing'
 import { cloudEnter } from '../session'
 import { codeButton, sendSmsCode } from './sms-codes'
-
-const PROVINCES = (
-  '北京 天津 上海 重庆 河北 山西 内蒙古 辽宁 吉林 黑龙江 江苏 浙江 安徽 福建 江西 山东 ' +
-  '河南 湖北 湖南 广东 广西 海南 四川 贵州 云南 西藏 陕西 甘肃 青海 宁夏 新疆'
-).split(' ')
 
 /** Asked for once; empty until a reply has come. */
 let industries: Industry[] = []

@@ -154,11 +154,12 @@ function cashShares(lines: Required<VoucherLine>[]) {
 }
 
 async function addToTotals({ sql, session: { company } }: InCompany, voucher: number, times: 1 | -1) {
+  // Grouped by period too, SQLite would take the index by subject and read all the company's lines for each voucher.
   await sql`insert into fin_totals (company, period, code, debit, credit, cash_in, cash_out, closing)
-    select company, period, code, ${times} * sum(debit), ${times} * sum(credit),
+    select min(company), min(period), code, ${times} * sum(debit), ${times} * sum(credit),
       ${times} * sum(case when cash > 0 then cash else 0 end), ${times} * sum(case when cash < 0 then -cash else 0 end),
       ${times} * sum(closing)
-    from fin_lines where company = ${company} and voucher = ${voucher} group by company, period, code
+    from fin_lines where company = ${company} and voucher = ${voucher} group by code
     on conflict (company, period, code) do update set
       debit = fin_totals.debit + excluded.debit, credit = fin_totals.credit + excluded.credit,
       cash_in = fin_totals.cash_in + excluded.cash_in, cash_out = fin_totals.cash_out + excluded.cash_out,

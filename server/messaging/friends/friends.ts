@@ -41,14 +41,15 @@ export const friends: Endpoints<FriendsApi> = {
         select r.id as "reqId", m.name, c.name as company from friend_requests r
         join members m on m.company = r.asker_company and m.user_id = r.asker join companies c on c.id = m.company
         where r.asked = ${user} order by r.id desc`
-      const known = await sql<Friend>`
+      const known = await sql<Omit<Friend, 'realname'> & { verified: number | null }>`
         select f.friend as fid, coalesce(m.name, '已离开的好友') as name, coalesce(c.name, '') as company,
           (select substr(content, 1, 100) from friend_messages where pair = f.pair and place = f.sent) as "lastMsg",
-          (select count(*) from friend_messages where pair = f.pair and place > f.seen and user_id = f.friend) as unread
+          (select count(*) from friend_messages where pair = f.pair and place > f.seen and user_id = f.friend) as unread,
+          (select 1 from real_names where user_id = f.friend and status = 2) as verified
         from friends f left join members m on m.company = f.friend_company and m.user_id = f.friend
         left join companies c on c.id = f.friend_company
         where f.user_id = ${user} order by f.last_at desc`
-      return { requests, friends: known }
+      return { requests, friends: known.map(withRealName) }
     },
   },
 
@@ -156,12 +157,17 @@ const newCode = () => `LYUID-${Array.from({ length: 20 }, () => randomInt(10)).j
 
 async function cardOf(sql: Sql, code: string) {
   if (!code.startsWith('LYUID-')) refuse('用户不存在')
-  const [row] = await sql<FriendCard & { companyId: number }>`
-    select m.user_id as id, m.name, m.dept, m.pos, c.name as company, c.id as "companyId" from friend_codes f
+  const [row] = await sql<FriendCard & { companyId: number; verified: number | null }>`
+    select m.user_id as id, m.name, m.dept, m.pos, c.name as company, c.id as "companyId",
+      (select 1 from real_names where user_id = f.user_id and status = 2) as verified from friend_codes f
     join members m on m.company = f.company and m.user_id = f.user_id and m.status = 1
     join companies c on c.id = f.company where f.code = ${code}`
   const { companyId, ...card } = row ?? refuse('用户不存在')
-  return { card, companyId }
+  return { card: withRealName(card), companyId }
+}
+
+function withRealName<Person extends { verified: number | null }>({ verified, ...person }: Person) {
+  return verified ? { ...person, realname: true } : person
 }
 
 async function relationOf(sql: Sql, user: number, other: number): Promise<Relation> {

@@ -3,6 +3,7 @@ import { Registration, type WaysInApi } from '../../../api/shell/ways-in'
 import { countAttempt } from '../../base/attempts'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
+import { enterCustomer, referrerOf } from '../../enterprise/providers/referrals'
 import { beginOperations, INDUSTRIES } from '../industries'
 import { addDepartment } from '../../org/departments'
 import { addEmployee } from '../../org/employees'
@@ -22,14 +23,13 @@ export const companyRegistration: Endpoints<Pick<WaysInApi, 'POST /company/regis
       await countAttempt(change, `register ${address}`, { most: 30, minutes: 60 })
       const industry = INDUSTRIES.find(({ code }) => code === body.industry)
       if (body.industry && !industry) refuse('没有这个行业，请重新选择')
-      // No service provider has a code yet, so every code is wrong. Ignoring it would hide that from the user.
-      if (body.agentCode) refuse('推荐码无效，请核对后重填，或留空')
       const name = checkedName(body.name, '管理员姓名')
       const companyName = checkedName(body.companyName, '企业名称')
       const proof = await proveCode(request, body.phone, body.code)
       const password = await hashPassword(body.password)
 
       return change(async ({ sql }) => {
+        const referrer = await referrerOf(sql, body.agentCode)
         await spendCode(sql, proof)
         const user = await addUser(sql, body.phone, password)
         const company = newId()
@@ -56,7 +56,10 @@ export const companyRegistration: Endpoints<Pick<WaysInApi, 'POST /company/regis
         })
         await beginLists({ sql, session: { company } })
         if (industry) await beginOperations(sql, company, industry)
-        return { ...(await openSession(sql, user, company, body)), inPool: true, agentName: '' }
+        const customer = { name: companyName, contact: name, phone: body.phone, province, city, scale }
+        await enterCustomer(sql, company, { ...customer, industry: industry?.name ?? '' }, referrer)
+        const session = await openSession(sql, user, company, body)
+        return { ...session, inPool: !referrer, agentName: referrer?.name ?? '' }
       })
     },
   },

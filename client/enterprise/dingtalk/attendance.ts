@@ -1,0 +1,54 @@
+/** The last week's punches as DingTalk has them, by person and day. */
+import { html, nothing } from 'lit-html'
+import type { DingPunch } from '../../../api/enterprise/dingtalk'
+import { button } from '../../kit/buttons'
+import type { Colour } from '../../kit/colours'
+import { nowHM } from '../../kit/dates'
+import { tag } from '../../kit/figures'
+import { empty, page } from '../../kit/page'
+import { row, rows } from '../../kit/rows'
+import { apiGet } from '../../shell/rest'
+import { here, show } from '../../shell/routing'
+import { service } from '../../shell/service'
+import { state } from '../../shell/state'
+import { placeOf, punchDays } from './records'
+import { syncAtt } from './sync'
+import '../enterprise.css'
+
+const TYPES: Record<string, string> = { OnDuty: '上班', OffDuty: '下班', '': '外勤' }
+const RESULTS: Record<string, [text: string, colour: Colour]> = {
+  Normal: ['正常', 'green'],
+  Late: ['迟到', 'amber'],
+  Early: ['早退', 'amber'],
+  SeriousLate: ['严重迟到', 'red'],
+  Absenteeism: ['旷工', 'red'],
+}
+
+export function vDingAttendance() {
+  state.v = 'dingatt'
+  return service({
+    frame: (content, { reload }) =>
+      page(
+        { back: ['返回', () => show('vMine')], title: '📊 钉钉考勤', sub: '近 7 天打卡记录' },
+        button('⏰ 同步钉钉考勤', () => here(syncAtt()).then(reload), 'main', '正在同步考勤，请稍候…'),
+        content,
+      ),
+    load: () => apiGet('/biz/attendance'),
+    content: (all) =>
+      rows(
+        punchDays(all),
+        ({ name, day, punches }) => row({ title: name, mark: tag(day), text: punches.map(punchLine) }),
+        empty('暂无打卡记录', html`<p>点上方「同步钉钉考勤」拉取</p>`),
+      ),
+  })
+}
+
+function punchLine(punch: DingPunch) {
+  const { checkType, userCheckTime, timeResult } = punch
+  const [result, colour] = RESULTS[timeResult] ?? [timeResult, 'gray']
+  return html`<span class="ding-punch">
+    <span>${TYPES[checkType]}</span
+    ><strong>${userCheckTime ? nowHM(new Date(userCheckTime)) : ''}</strong>
+    ${result ? tag(result, colour) : nothing}<small>${placeOf(punch)}</small>
+  </span>`
+}

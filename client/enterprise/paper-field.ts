@@ -1,0 +1,33 @@
+import { html, nothing } from 'lit-html'
+import { button } from '../kit/buttons'
+import { field } from '../kit/form'
+import type { View } from '../kit/page'
+import { choosePicture, type Scaling } from '../kit/pictures'
+import './enterprise.css'
+
+interface Options {
+  scaling: Scaling
+  value?: string
+  /** What stands there while no picture is chosen. */
+  none?: View
+  /** The message when no picture is chosen. */
+  required?: string
+}
+
+/** A form's field for the photo of a paper, such as a business licence: shown at full width, as a data address. */
+export function paperField(
+  label: string,
+  upload: string,
+  { scaling, value = '', none = nothing, required }: Options,
+) {
+  return field.custom(
+    label,
+    value,
+    (picture, change) =>
+      html`<div class="paper">
+        ${picture ? html`<figure><img src=${picture} alt=${label} />${button('重选', () => change(''), 'small')}</figure>` : none}
+        ${button(upload, async () => change((await choosePicture(scaling)) ?? picture))}
+      </div>`,
+    { required },
+  )
+}

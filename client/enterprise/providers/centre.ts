@@ -1,0 +1,311 @@
+/** The service-provider centre: its entry, and its main screen with five tabs. */
+import { html, nothing } from 'lit-html'
+import { activityOf, agAddr, DEPOSIT } from '../../../api/enterprise/provider-rules'
+import type {
+  Assessment,
+  Commission,
+  Lead,
+  Pool,
+  Provider,
+  Quota,
+  Team,
+  Visit,
+} from '../../../api/enterprise/providers'
+import { actionBar, button, link } from '../../kit/buttons'
+import { chips, tabs } from '../../kit/choices'
+import { fmt, progress, tag } from '../../kit/figures'
+import { callout, card, empty, failed, loading, notes, page, type View } from '../../kit/page'
+import { row, rows } from '../../kit/rows'
+import { apiGet, lyToken } from '../../shell/rest'
+import { c, here, newest, show } from '../../shell/routing'
+import { roleLabel } from '../../shell/session'
+import { state } from '../../shell/state'
+import { agAssign, agClaim, agDeal, agRelease, agVisit } from './lead-actions'
+import {
+  AG,
+  AGLV,
+  AGST,
+  type Centre,
+  changeSeller,
+  inactiveDays,
+  leaveCentre,
+  loadCentre,
+  POOLS,
+} from './records'
+import { agTk } from './session'
+import '../enterprise.css'
+
+const head = { back: ['返回', () => show('vMine')], title: '服务商中心' } as const
+
+export async function vAgent(): Promise<void> {
+  state.v = 'agent'
+  state.tab = 'mine'
+  if (!agTk()) {
+    if (!lyToken()) return show('agApplyPage')
+    c(page(head, loading('正在识别服务商身份…')))
+    const { data: identity } = await here(apiGet('/agent/whoami'))
+    if (!identity?.token) return identity?.pending ? show('agPendingPage', identity) : show('agApplyPage')
+    changeSeller(identity.token)
+    state.isAgent = true
+  }
+  if (AG.centre) draw(AG.centre)
+  else c(page(head, loading()))
+  return agLoad()
+}
+
+/** Loads the centre anew and draws it in place, so that a long list stays where it was. */
+async function agLoad(): Promise<void> {
+  const loaded = await newest('centre', loadCentre())
+  if (typeof loaded !== 'string') return draw((AG.centre = loaded))
+  if (/过期|权限/.test(loaded)) return leaveCentre()
+  return c(
+    page(
+      head,
+      failed(loaded, () => show('vAgent')),
+    ),
+  )
+}
+
+/** The centre as it was last loaded. */
+export function agRender() {
+  state.v = 'agent'
+  return AG.centre ? draw(AG.centre) : vAgent()
+}
+
+function draw(centre: Centre) {
+  const { agent, summary, leads, team } = centre
+  const own = leads.agent.length + leads.staff.length
+  const pooled = leads.city.length + leads.province.length + leads.area.length
+  const parts: Record<string, [label: string, content: () => View]> = {
+    leads: [`客户(${own})`, () => customers(centre)],
+    pool: [`公海(${pooled})`, () => pools(centre)],
+    visit: ['拜访', () => rows(centre.visits, visitRow, '还没有拜访记录')],
+    comm: ['佣金', () => rows(centre.commissions, commissionRow, '还没有佣金记录')],
+    team: [team?.members ? `团队(${team.members.length})` : '团队', () => teamOf(team)],
+  }
+  c(
+    page(
+      { ...head, tools: link('退出', leaveCentre) },
+      card(
+        html`${agent.name} ${tag(AGLV[agent.level], 'blue')}`,
+        html`<p class="note">推荐码 <b>${agent.code}</b> · 保证金 ${deposit(agent)}</p>
+          ${fourFigures({
+            我的客户: own,
+            公海可抢: pooled,
+            待结佣金: `¥${Math.round(summary.pend)}`,
+            已结佣金: `¥${Math.round(summary.paid)}`,
+          })}`,
+      ),
+      centre.kpi ? assessment(centre.kpi) : nothing,
+      rows([
+        row({ icon: '📇', title: '我的档案（证照/负责人/规模）', open: () => show('agProfilePage') }),
+        agent.level === 'staff'
+          ? nothing
+          : row({ icon: '👥', title: '我的员工（工作台 / 销售码）', open: () => show('agStaffPage') }),
+      ]),
+      tabs(
+        Object.entries(parts).map(([key, [label]]) => [key, label] as const),
+        AG.tab,
+        (tab) => choose({ tab }),
+      ),
+      parts[AG.tab]![1](),
+      AG.tab === 'leads'
+        ? actionBar(button('＋ 新增客户（自动报备）', () => show('agNew'), 'main'))
+        : nothing,
+    ),
+  )
+}
+
+function choose(chosen: Partial<typeof AG>) {
+  draw(Object.assign(AG, chosen).centre!)
+}
+
+function fourFigures(figures: Record<string, View>) {
+  return html`<div class="four-figures">
+    ${Object.entries(figures).map(([label, value]) => html`<p><b>${value}</b>${label}</p>`)}
+  </div>`
+}
+
+function deposit({ deposit_status: status, deposit_amount: amount }: Provider) {
+  if (status === 1) return tag(`已缴 ¥${fmt(amount)}`, 'green')
+  return status === 2 ? tag('已退') : tag(`未缴 ¥${fmt(amount || DEPOSIT)}`, 'red')
+}
+
+const GRADE_MARKS = {
+  gold: ['🥇 金牌服务商', 'amber'],
+  silver: ['🥈 银牌服务商', '#64748b'],
+  bronze: ['🥉 铜牌服务商', '#92400e'],
+  none: ['⚪ 未达标', 'gray'],
+} as const
+
+function assessment({
+  level,
+  period,
+  detail,
+  active_staff,
+  new_leads,
+  paid_customers,
+  paid_amount,
+}: Assessment) {
+  const [grade, colour] = GRADE_MARKS[level]
+  const figures = {
+    活跃员工: active_staff,
+    拉新: new_leads,
+    回款客户: paid_customers,
+    回款额: `¥${fmt(paid_amount)}`,
+  }
+  return card(
+    tag(grade, colour),
+    html`${JSON.parse(detail).firstQuarter ? html`<p class="note">新入驻首季度保底铜牌，下季度起按实际业绩考核</p>` : nothing}
+    ${fourFigures(figures)}`,
+    `${period} 季度考核`,
+  )
+}
+
+function customers({ agent, leads }: Centre) {
+  const isStaff = agent.level === 'staff'
+  // A staff account's customers are all on the second list.
+  const chosen = AG.leadTab ?? (isStaff && !leads.agent.length ? 'staff' : 'agent')
+  const [none, next] =
+    chosen === 'agent'
+      ? ['服务商私库暂无客户', '从公海抢客或员工释放后会进入这里']
+      : isStaff
+        ? ['还没有客户，点下方＋录入', '录入即自动报备锁定保护期']
+        : ['还没有员工私有客户', '员工抢客或录入的客户会显示在这里']
+  return [
+    chips<'agent' | 'staff'>(
+      [
+        ['agent', `服务商私库(${leads.agent.length})`],
+        ['staff', `${isStaff ? '我的客户' : '员工私库'}(${leads.staff.length})`],
+      ],
+      chosen,
+      (leadTab) => choose({ leadTab }),
+    ),
+    rows(leads[chosen], (lead) => agLeadCard(lead, !isStaff), empty(none, html`<p>${next}</p>`)),
+  ]
+}
+
+function agLeadCard(lead: Lead, mayAssign: boolean) {
+  const { id, stage, staff_name } = lead
+  const isDeal = stage === 'deal'
+  const { text, urgent } = activityOf(lead, inactiveDays())
+  const openFile = () => show('vLeadFile', id)
+  return row({
+    title: lead.name,
+    mark: [tag(AGST[stage], 'blue'), protection(lead)],
+    text: [
+      contactOf(lead),
+      lead.region,
+      staff_name && `负责人：${staff_name}`,
+      !isDeal && (urgent ? tag(text, 'red') : text),
+    ].filter(Boolean),
+    open: openFile,
+    buttons: [
+      button('📝 拜访', () => agVisit(id, agLoad), 'small'),
+      isDeal ? nothing : button('✓ 成交', () => agDeal(id, agLoad), 'small main'),
+      button('历史', openFile, 'small'),
+      isDeal || !mayAssign ? nothing : button('分配', () => agAssign(id, agLoad), 'small'),
+      isDeal ? nothing : button('释放', () => agRelease(id, agLoad), 'small danger'),
+    ],
+  })
+}
+
+const contactOf = ({ contact, phone }: Lead) => `${contact} ${phone}`.trim()
+
+function protection({ stage, left_days }: Lead) {
+  if (stage === 'deal') return tag('已成交·永久', 'green')
+  if (left_days === null) return nothing
+  return left_days < 0 ? tag('已到期', 'red') : tag(`保护剩${left_days}天`, 'amber')
+}
+
+const POOL_TAGS = { city: '市公海', province: '省公海', area: '大区公海' }
+
+function pools({ leads, quota }: Centre) {
+  const chosen = AG.poolTab
+  const poolCard = (lead: Lead) =>
+    row({
+      title: lead.name,
+      mark: tag(POOL_TAGS[chosen]),
+      text: [
+        [contactOf(lead), `闲置${lead.idle_days}天`].filter(Boolean).join(' · '),
+        `📍 ${agAddr(lead) || '地址未填'}`,
+      ],
+      open: () => show('vLeadFile', lead.id),
+      buttons: button('领取并报备', () => agClaim(lead.id, agLoad), 'small main'),
+    })
+  return [
+    quota?.quota ? quotaCard(quota) : nothing,
+    chips(
+      (Object.keys(POOLS) as Pool[]).map((pool) => [pool, `${POOLS[pool]}(${leads[pool].length})`] as const),
+      chosen,
+      (poolTab) => choose({ poolTab }),
+    ),
+    notes(
+      '流转路径：员工私库 → 服务商私库 → 城市公海 → 省级公海 → 大区公海',
+      `公海来源：① 拉新后 ${inactiveDays()} 天不活跃自动流出 ② 未填推荐码注册的企业`,
+    ),
+    rows(
+      leads[chosen],
+      poolCard,
+      empty(`${POOLS[chosen]}暂无客户`, html`<p>服务商未成交客户会逐级流入这里</p>`),
+    ),
+  ]
+}
+
+function quotaCard({ quota, used, left, levelName }: Quota) {
+  return card(
+    '本月公海抢客额度',
+    html`${progress(used, quota)}
+      <p class="note">剩余可抢 ${left} 家 · 金30/银20/铜10/未评级5（每月）· 自主拉新不限量</p>`,
+    `${levelName} ${used}/${quota} 家`,
+  )
+}
+
+function visitRow({ lead_name, way, content, next_plan, created_at }: Visit) {
+  return row({
+    title: lead_name || '客户',
+    mark: tag(way || '拜访', 'blue'),
+    text: [content, next_plan && `下一步：${next_plan}`, created_at.slice(0, 10)].filter(Boolean),
+  })
+}
+
+function commissionRow({
+  company_name,
+  company_id,
+  status,
+  amount,
+  commission,
+  order_no,
+  created_at,
+}: Commission) {
+  return row({
+    title: company_name || `企业${company_id}`,
+    mark: status ? tag('已结', 'green') : tag('待结', 'amber'),
+    text: [
+      html`订单额 ¥${amount.toFixed(2)} · 分成 <strong>¥${commission.toFixed(2)}</strong>`,
+      `${order_no} · ${created_at.slice(0, 10)}`,
+    ],
+  })
+}
+
+function teamOf(team?: Team) {
+  if (!team?.isAgent) return rows([], '当前企业还不是服务商')
+  const { deptId, deptName, members = [] } = team
+  if (!deptId) return rows([], empty('尚未指定服务商部门', html`<p>到组织架构里新建「${deptName}」即可</p>`))
+  return [
+    callout(
+      `👥 ${deptName}\n该部门及下级部门的成员即为服务商工作人员，共 ${members.length} 人\n人员调整请到「智能人事 → 组织架构」中将人员拉入该部门`,
+    ),
+    rows(
+      members,
+      (member) =>
+        row({
+          icon: member.name[0] ?? '?',
+          title: member.name,
+          text: `${member.deptName} · ${member.account}`,
+          end: roleLabel(member.role),
+        }),
+      empty('该部门暂无成员', html`<p>到组织架构里把人员调入「${deptName}」即可</p>`),
+    ),
+  ]
+}

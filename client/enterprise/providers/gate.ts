@@ -1,0 +1,34 @@
+/** Signing in to the centre by account and password. */
+import { html } from 'lit-html'
+import { field, form } from '../../kit/form'
+import { card, page } from '../../kit/page'
+import { c, show } from '../../shell/routing'
+import { saved } from '../../shell/saving'
+import { BRAND } from '../../shell/state'
+import { changeSeller } from './records'
+import { agPost } from './session'
+
+export function agGate() {
+  const required = '请输入账号和密码'
+  const entries = form({
+    account: field.text('账号', { required, hint: '服务商账号' }),
+    password: field.text('密码', { required, hint: '登录密码', as: 'password' }),
+  })
+  c(
+    page(
+      { back: ['返回', () => show('vMine')], title: '服务商中心' },
+      card(`${BRAND} · 分销伙伴`, entries.view('登 录', agLogin)),
+      html`<p class="note">账号由厂家分配，忘记密码请联系厂家</p>`,
+    ),
+  )
+}
+
+const agLogin = (login: { account: string; password: string }) =>
+  saved(agPost('/agent/login', login), {
+    alert: true,
+    failed: '登录失败',
+    next({ token }) {
+      changeSeller(token)
+      return show('vAgent')
+    },
+  })

@@ -1,0 +1,45 @@
+/** A provider's licence, person in charge and size. */
+import { html } from 'lit-html'
+import { button } from '../../kit/buttons'
+import { tag } from '../../kit/figures'
+import { field, form } from '../../kit/form'
+import { callout, card, page } from '../../kit/page'
+import { redraw, show } from '../../shell/routing'
+import { saved } from '../../shell/saving'
+import { service } from '../../shell/service'
+import { paperField } from '../paper-field'
+import { asTexts, LICENSE_SCALING, section, sizeFields } from './details'
+import { AGLV } from './records'
+import { agGet, agPost } from './session'
+
+export function agProfilePage() {
+  return service({
+    frame: (content) => page({ back: ['返回', () => show('agRender')], title: '我的档案' }, content),
+    load: () => agGet('/agent/profile'),
+    content({ profile }) {
+      const entries = form({
+        license_no: field.text('统一社会信用代码', { value: profile.license_no }),
+        license_img: paperField('营业执照照片', '📷 重新上传营业执照', {
+          scaling: LICENSE_SCALING,
+          value: profile.license_img,
+          none: callout('未上传营业执照', 'gray'),
+        }),
+        owner_name: field.text('负责人姓名', { value: profile.owner_name }),
+        ...sizeFields(profile),
+      })
+      const saying = { alert: true, done: '档案已保存', failed: '保存失败', next: redraw }
+      const agSaveProfile = () =>
+        entries.submit((values) => saved(agPost('/agent/profile/save', asTexts(values)), saying))
+      return [
+        card(
+          html`${profile.name} ${tag(AGLV[profile.level], 'blue')}`,
+          html`<p class="note">推荐码 ${profile.code} · 状态 ${profile.status === 1 ? '正常' : '停用'}</p>`,
+        ),
+        section('营业执照', entries.fields('license_no', 'license_img')),
+        section('负责人信息', entries.fields('owner_name', 'owner_phone', 'addr')),
+        section('规模与经历', entries.fields('scale', 'emp_count', 'biz_years', 'experience', 'website')),
+        button('保存档案', agSaveProfile, 'main'),
+      ]
+    },
+  })
+}

@@ -1,0 +1,98 @@
+/** A provider's sales staff and their accounts. */
+import { html } from 'lit-html'
+import type { Staff } from '../../../api/enterprise/providers'
+import { backendAddress } from '../../kit/backend'
+import { button } from '../../kit/buttons'
+import { ask, askText, say } from '../../kit/dialogs'
+import { tag } from '../../kit/figures'
+import { field, form } from '../../kit/form'
+import { callout, card, page } from '../../kit/page'
+import { isPhone } from '../../kit/phones'
+import { row, rows } from '../../kit/rows'
+import { c, show } from '../../shell/routing'
+import { saved } from '../../shell/saving'
+import { service } from '../../shell/service'
+import { agGet, agPost } from './session'
+
+export function agStaffPage() {
+  return service({
+    frame: (content) => page({ back: ['返回', () => show('vAgent')], title: '我的员工' }, content),
+    load: () => agGet('/agent/staff/list'),
+    content: (staff, { reload }) => [
+      callout(
+        '员工用自己的账号登录 App →「我的」→「服务商中心」，即拥有独立工作台（客户/公海/拜访/佣金）和专属销售码。',
+      ),
+      html`<p class="note lines">
+        「我的」里只有企业管理员看得到这个入口，其他人登录 App 后请打开
+        ${backendAddress('/factory/local.html?go=agent')}
+      </p>`,
+      rows(staff, (each) => staffRow(each, reload), '还没有员工，点下方添加'),
+      button('＋ 添加员工', () => show('agStaffAddPage'), 'main'),
+    ],
+  })
+}
+
+function staffRow(
+  { id, name, status, account, phone, code, lead_cnt, deal_cnt, deal_amt }: Staff,
+  next: () => unknown,
+) {
+  const saying = { alert: true, failed: '失败', next }
+  const isActive = status === 1
+  const agStaffToggle = () => saved(agPost('/agent/staff/update', { id, status: isActive ? 0 : 1 }), saying)
+  const agStaffDel = async () =>
+    (await ask('确认删除该员工？删除后其账号将无法登录（客户记录保留）')) &&
+    saved(agPost('/agent/staff/del', { id }), saying)
+  return row({
+    title: name,
+    mark: isActive ? tag('正常', 'blue') : tag('已停用'),
+    text: [
+      `账号 ${account} · 手机 ${phone}`,
+      html`销售码 <strong>${code}</strong> · 客户 ${lead_cnt} · 成交 ${deal_cnt}
+        单（¥${Math.round(deal_amt)}）`,
+    ],
+    buttons: [
+      button('改密码', () => agStaffPw(id), 'small'),
+      button(isActive ? '停用' : '启用', agStaffToggle, 'small'),
+      button('删除', agStaffDel, 'small danger'),
+    ],
+  })
+}
+
+async function agStaffPw(id: number) {
+  const password = await askText('请输入新密码（至少6位）', '', { password: true })
+  if (!password) return
+  if (password.length < 6) await say('密码至少6位')
+  else
+    await saved(agPost('/agent/staff/update', { id, password }), {
+      alert: true,
+      done: '密码已修改',
+      failed: '失败',
+    })
+}
+
+export function agStaffAddPage() {
+  const wrongPhone = '请填写正确手机号'
+  const entries = form({
+    name: field.text('员工姓名', { required: '请填写员工姓名', max: 50 }),
+    phone: field.text('手机号（也是登录账号）', {
+      as: 'tel',
+      required: wrongPhone,
+      check: (phone) => !isPhone(phone) && wrongPhone,
+    }),
+    password: field.text('登录密码', { as: 'password', hint: '留空则自动生成' }),
+    region: field.text('负责区域（选填）', {
+      note: '提交后自动生成专属销售码，员工用手机号+密码即可登录服务商中心。',
+    }),
+  })
+  const toList = () => show('agStaffPage')
+  const view = entries.view('确认添加', (staff) =>
+    saved(agPost('/agent/staff/add', { ...staff, password: staff.password.trim() }), {
+      alert: true,
+      failed: '添加失败',
+      done: ({ account, password, code }) =>
+        `添加成功！\n\n登录账号：${account}\n登录密码：${password}\n专属销售码：${code}\n\n员工用该账号登录 App →「我的」→「服务商中心」即可使用`,
+      next: toList,
+    }),
+  )
+  c(page({ back: ['返回', toList], title: '添加员工' }, card('', view)))
+}

@@ -1,0 +1,141 @@
+/** Becoming a service provider, entering the centre, and a provider's own record. */
+import { DEPOSIT } from '../../../api/enterprise/provider-rules'
+import {
+  Application,
+  type ProviderAccountsApi,
+  ProviderDetails,
+  ProviderLogin,
+} from '../../../api/enterprise/providers'
+import { isBelow } from '../../../api/org/departments'
+import { countAttempt, forgetAttempts } from '../../base/attempts'
+import type { Sql } from '../../base/database'
+import { type Endpoints, refuse } from '../../base/endpoints'
+import { newId } from '../../base/ids'
+import { passwordFits } from '../../base/passwords'
+import { departmentsOf } from '../../org/departments'
+import { checkedName } from '../../org/people'
+import { declared } from '../../shell/plain-lists'
+import { hasOperator } from '../verification'
+import { assessmentOf, quotaOf } from './grades'
+import { bossOf, lendToken, providerOf, sellerOf, signInSeller } from './sellers'
+
+const right = 'everyone'
+const WITH_A_PHOTO = 2_000_000
+/** A provider's team is the department of this name, with those below it. */
+const TEAM = '服务商部'
+
+export const providerAccounts: Endpoints<ProviderAccountsApi> = {
+  'GET /agent/whoami': {
+    right: 'member',
+    async run({ sql, session }) {
+      const provider = await providerOf(sql, session)
+      if (!provider) return { agent: false }
+      const { id, stage } = provider
+      if (stage === 'open') return { agent: true, token: lendToken(session) }
+      if (stage !== 'contract') return { agent: false, pending: true, stage }
+      return { agent: false, pending: 'sign', stage, depositAmount: DEPOSIT, contractNo: `FW${id}` }
+    },
+  },
+
+  'GET /agent/team': {
+    right: 'member',
+    async run({ sql, session }) {
+      const isAgent = (await providerOf(sql, session))?.stage === 'open'
+      const depts = isAgent ? await departmentsOf(sql, session.company) : []
+      const deptId = depts.find(({ name }) => name === TEAM)?.id
+      if (!deptId) return { isAgent, deptName: TEAM }
+      const all = await sql<{ name: string; deptName: string; account: string; role: string }>`
+        select m.name, m.dept as "deptName", coalesce(u.account, u.phone, '') as account, m.role
+        from members m join users u on u.id = m.user_id
+        where m.company = ${session.company} and m.status = 1 order by m.user_id`
+      const members = all.filter(({ deptName }) => deptName === TEAM || isBelow(depts, deptName, TEAM))
+      return { isAgent, deptId, deptName: TEAM, members }
+    },
+  },
+
+  'POST /agent/apply': {
+    right,
+    body: Application,
+    limit: WITH_A_PHOTO,
+    async steps({ sql, change, body, address }) {
+      if (!(await hasOperator(sql))) refuse('平台未开通服务商申请')
+      await countAttempt(change, `provider application ${address}`, { most: 10, minutes: 60 })
+      const { license_img, ...told } = declared(Application, body)
+      const name = checkedName(told.name, '公司名称')
+      if (!told.license_no.trim()) refuse('请填写营业执照号（统一社会信用代码）')
+      if (!license_img) refuse('请上传营业执照照片')
+      checkedName(told.owner_name, '负责人姓名')
+      return change(async ({ sql }) => {
+        const [added] = await sql`insert into providers (id, name, phone, level, data, license_img, asked_at)
+          values (${newId()}, ${name}, ${told.phone}, ${told.level}, ${JSON.stringify(told)}, ${license_img}, ${Date.now()})
+          on conflict (phone) do nothing returning id`
+        return added ? null : refuse('该手机号已提交过申请，请勿重复提交')
+      })
+    },
+  },
+
+  'POST /agent/login': {
+    right,
+    body: ProviderLogin,
+    async steps({ sql, change, body, address }) {
+      const account = body.account.toUpperCase()
+      const attempt = `provider login ${account} ${address}`
+      await countAttempt(change, `provider login ${address}`, { most: 300, minutes: 10 })
+      await countAttempt(change, attempt, { most: 10, minutes: 10 })
+      const [known] = await sql<{ id: number; password: string; status: number }>`
+        select id, password, status from provider_accounts where account = ${account}`
+      if (!(await passwordFits(body.password, known?.password)) || !known) return refuse('账号或密码错误')
+      if (known.status !== 1) refuse('账号已停用，请联系所属服务商')
+      await forgetAttempts(change, attempt)
+      return { token: await change(({ sql }) => signInSeller(sql, known.id)) }
+    },
+  },
+
+  'GET /agent/my': {
+    right,
+    async run(request) {
+      const { name, level, code } = await sellerOf(request)
+      // The operator opens the centre only once the deposit is paid. Nothing bills companies, so nothing is earned.
+      const agent = { name, level, code, deposit_status: 1, deposit_amount: DEPOSIT }
+      return { agent, summary: { pend: 0, paid: 0 }, commissions: [] }
+    },
+  },
+
+  'GET /agent/kpi': {
+    right,
+    run: async (request) => ({ current: await assessmentOf(request.sql, await sellerOf(request)) }),
+  },
+
+  'GET /agent/quota': { right, run: async (request) => quotaOf(request.sql, await sellerOf(request)) },
+
+  'GET /agent/profile': {
+    right,
+    async run(request) {
+      const { provider, name, level, code } = await sellerOf(request)
+      const details = declared(ProviderDetails, await applicationOf(request.sql, provider))
+      return { profile: { ...details, name, level, code, status: 1 } }
+    },
+  },
+
+  'POST /agent/profile/save': {
+    right,
+    body: ProviderDetails,
+    limit: WITH_A_PHOTO,
+    async run(change) {
+      const { sql, body } = change
+      const { provider } = await bossOf(change)
+      const { license_img, ...told } = {
+        ...(await applicationOf(sql, provider)),
+        ...declared(ProviderDetails, body),
+      }
+      await sql`update providers set data = ${JSON.stringify(told)}, license_img = ${license_img} where id = ${provider}`
+      return null
+    },
+  },
+}
+
+async function applicationOf(sql: Sql, provider: number): Promise<Application> {
+  const [row] = await sql<{ data: string; license_img: string }>`
+    select data, license_img from providers where id = ${provider}`
+  return { ...JSON.parse(row!.data), license_img: row!.license_img }
+}

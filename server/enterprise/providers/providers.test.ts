@@ -1,0 +1,246 @@
+import { afterEach, expect, test, vi } from 'vitest'
+import { DAY } from '../../../api/times'
+import { nameOperator } from '../../commerce/operator'
+import { COMPANY, OTHER_COMPANY, PHONES, shareTestApp } from '../../testing/app'
+import { samples } from '../access-samples'
+import { leadsFlow } from './lead-records'
+
+const at = await shareTestApp()
+await nameOperator(at.database, COMPANY)
+afterEach(() => void vi.useRealTimers())
+
+const license_img = 'data:image/jpeg;base64,AAAA'
+const blank = (names: string) => Object.fromEntries(names.split(' ').map((name) => [name, '']))
+const details = {
+  ...blank('owner_phone addr scale emp_count biz_years experience website'),
+  license_no: '91500',
+  license_img,
+  owner_name: '何远',
+}
+
+/** Sends as the holder of a token, and answers the data or the refusal's text. */
+const as =
+  (token: string) =>
+  async (key: string, body?: object): Promise<any> => {
+    const reply = await at.call(key, { token, body })
+    return reply.ok ? reply.data : reply.msg
+  }
+const [nobody, operator] = [as(''), as(at.admin)]
+
+const apply = (name: string, phone: string) =>
+  nobody('POST /agent/apply', {
+    ...details,
+    ...blank('contact city region remark'),
+    name,
+    phone,
+    level: 'city',
+    province: '重庆',
+  })
+
+async function decide(name: string, verdict: object = { pass: true }) {
+  const { kind, id, version } = (await operator('GET /operator/cases')).cases.find(
+    (each: any) => each.name === name,
+  )
+  return operator('POST /operator/decide', { kind, id, version, ...verdict })
+}
+
+const signIn = async (login: object) => as((await nobody('POST /agent/login', login)).token)
+
+async function newProvider(name: string, phone: string) {
+  await apply(name, phone)
+  let opened
+  while (!opened) opened = await decide(name)
+  return signIn(opened)
+}
+
+type Seller = ReturnType<typeof as>
+const list = async (seller: Seller, where: string): Promise<any[]> =>
+  (
+    await seller(
+      `GET /agent/leads?scope=${['agent', 'staff'].includes(where) ? 'mine' : 'pool'}&pool=${where}`,
+    )
+  ).list
+const add = (seller: Seller, name: string) =>
+  seller('POST /agent/lead/add', {
+    ...blank('contact phone province city district street region remark'),
+    name,
+  })
+async function added(seller: Seller, name: string, where = 'agent'): Promise<number> {
+  await add(seller, name)
+  return (await list(seller, where)).find((lead) => lead.name === name).id
+}
+async function placeOf(seller: Seller, id: number) {
+  const { lead } = await seller(`GET /agent/lead/detail?id=${id}`)
+  return lead.pool_type || (lead.staff_name ? 'staff' : 'agent')
+}
+
+const east = await newProvider('东区', '13600000001')
+const west = await newProvider('西区', '13600000002')
+const hire = (phone: string) =>
+  east('POST /agent/staff/add', { name: '小周', phone, password: '', region: '' })
+
+test('an application passes every stage, and opens the centre only to the proven holder of its phone', async () => {
+  const applicant = as(await at.signIn('manager', OTHER_COMPANY))
+  await apply('南区', PHONES.manager)
+  expect(await apply('南区二', PHONES.manager)).toContain('已提交过申请')
+  expect(await decide('南区', { pass: false })).toBe('请填写驳回原因')
+  await decide('南区', { pass: false, remark: '执照不清' })
+  expect(await applicant('GET /agent/whoami')).toEqual({ agent: false })
+
+  await apply('南区', PHONES.manager)
+  const [first] = (await operator('GET /operator/cases')).cases
+  for (const stage of ['bd', 'city', 'region', 'ceo']) {
+    expect(await applicant('GET /agent/whoami')).toEqual({ agent: false, pending: true, stage })
+    await decide('南区')
+  }
+  expect(await operator('POST /operator/decide', { ...first, pass: true })).toContain('已被处理')
+  expect(await applicant('GET /agent/whoami')).toMatchObject({ pending: 'sign', depositAmount: 10_000 })
+  await decide('南区')
+  const centre = as((await applicant('GET /agent/whoami')).token)
+  expect((await centre('GET /agent/my')).agent.name).toBe('南区')
+  expect(await as(at.staff)('GET /agent/whoami')).toEqual({ agent: false })
+  await applicant('POST /auth/logout')
+  expect(await centre('GET /agent/my')).toContain('过期')
+
+  // An administrator can give a colleague's account any number.
+  await at.database.change(
+    ({ sql }) => sql`update users set phone = '13600000001', own_password = 0 where phone = ${PHONES.staff}`,
+  )
+  expect(await as(at.staff)('GET /agent/whoami')).toEqual({ agent: false })
+})
+
+test('no request of the centre answers without its token', async () => {
+  const body = { ...details, ...blank('contact province city district street region remark way nextPlan') }
+  Object.assign(body, {
+    id: 1,
+    leadId: 1,
+    staffId: 0,
+    name: '甲',
+    phone: '13600000009',
+    password: 'abcdef',
+    content: '好',
+  })
+  for (const key of samples.open!.filter((key) => !/apply|login/.test(key)))
+    for (const token of ['', at.admin, 'lent.abc']) expect(await as(token)(key, body), key).toContain('过期')
+})
+
+test('a lead is its holder’s alone; released, it goes to one of two who claim it at once', async () => {
+  const id = await added(east, '晨光 印务')
+  await east('POST /agent/visit/add', { leadId: id, way: '电话', content: '底价八折', nextPlan: '' })
+  expect(await add(west, '晨光印务')).toContain('其他服务商')
+  for (const stranger of [west, await signIn(await hire('13600000011'))]) {
+    expect([
+      ...(await list(stranger, 'agent')),
+      ...(await list(stranger, 'staff')),
+      ...(await stranger('GET /agent/visits')),
+    ]).toEqual([])
+    for (const key of [
+      `GET /agent/lead/detail?id=${id}`,
+      'POST /agent/lead/release',
+      'POST /agent/lead/update',
+      'POST /agent/visit/add',
+    ])
+      expect(
+        await stranger(key, { id, stage: 'deal', leadId: id, way: '', content: '好', nextPlan: '' }),
+      ).toContain('不在你的名下')
+  }
+
+  await east('POST /agent/lead/release', { id })
+  expect((await west(`GET /agent/lead/detail?id=${id}`)).visits).toEqual([])
+  expect(await add(west, '晨光印务')).toContain('请到公海领取')
+  const claims = await Promise.all([east, west].map((each) => each('POST /agent/lead/claim', { id })))
+  expect(claims).toEqual(expect.arrayContaining(['该客户已被领取', { protectDays: 180, quota: 10, used: 1 }]))
+})
+
+test('a month’s claims end at the quota of the grade, which a new provider has for one quarter', async () => {
+  const north = await newProvider('北区', '13600000003')
+  const id = await added(north, '反复领取')
+  let claim
+  for (let times = 0; times < 11; times++) {
+    await north('POST /agent/lead/release', { id })
+    claim = await north('POST /agent/lead/claim', { id })
+  }
+  expect(claim).toContain('已用完（10/10）')
+  await at.database.change(
+    ({ sql }) => sql`update provider_sessions set expires_at = expires_at + ${200 * DAY}`,
+  )
+  vi.setSystemTime(Date.now() + 100 * DAY)
+  expect(await north('GET /agent/quota')).toMatchObject({ quota: 5, used: 0, levelName: '未评级' })
+})
+
+test('a disabled account is out at once, and a deleted one leaves its leads to the provider', async () => {
+  const login = await hire('13600000012')
+  const staff = await signIn(login)
+  const lead = await added(staff, '员工的客户', 'staff')
+  const { id, lead_cnt } = (await east('GET /agent/staff/list')).at(-1)
+  expect(lead_cnt).toBe(1)
+  expect(await staff('POST /agent/lead/assign', { id: lead, staffId: 0 })).toContain('仅服务商本人')
+  expect(await west('POST /agent/staff/del', { id })).toBe('员工不存在')
+  expect(await west('POST /agent/lead/assign', { id: await added(west, '西区客户'), staffId: id })).toContain(
+    '员工不存在',
+  )
+  await east('POST /agent/staff/update', { id, status: 0 })
+  expect(await staff('GET /agent/my')).toContain('过期')
+  expect(await nobody('POST /agent/login', login)).toContain('已停用')
+  await east('POST /agent/staff/del', { id })
+  expect(await placeOf(east, lead)).toBe('agent')
+})
+
+test('an edit changes only what it carries', async () => {
+  const id = await added(west, '改资料')
+  await west('POST /agent/lead/update', { id, contact: '王总', last_edit_name: '冒名', owner_agent_id: 0 })
+  await west('POST /agent/lead/update', { id, stage: 'deal' })
+  const { lead } = await west(`GET /agent/lead/detail?id=${id}`)
+  expect(lead).toMatchObject({
+    name: '改资料',
+    contact: '王总',
+    stage: 'deal',
+    last_edit_name: '西区',
+    left_days: null,
+  })
+  expect(await west('POST /agent/lead/release', { id })).toContain('不可释放')
+  await west('POST /agent/profile/save', { ...details, addr: '渝北', name: '改名' })
+  expect((await west('GET /agent/profile')).profile).toMatchObject({
+    name: '西区',
+    addr: '渝北',
+    license_img,
+  })
+})
+
+test('as the days pass, an idle lead flows through every pool, a visited one stays longer, and a deal for ever', async () => {
+  const staff = await signIn(await hire('13600000013'))
+  const ids = [await added(staff, '闲置', 'staff'), await added(east, '常访'), await added(east, '成交')]
+  await east('POST /agent/lead/update', { id: ids[2], stage: 'deal' })
+  await at.database.change(
+    ({ sql }) => sql`update provider_sessions set expires_at = expires_at + ${900 * DAY}`,
+  )
+  const start = Date.now()
+  for (const [days, ...places] of [
+    [89, 'staff', 'agent', 'agent'],
+    [91, 'agent', 'agent', 'agent'],
+    [170, 'agent', 'agent', 'agent'],
+    [181, 'city', 'city', 'agent'],
+    [271, 'province', 'province', 'agent'],
+    [800, 'area', 'area', 'agent'],
+  ] as const) {
+    vi.setSystemTime(start + days * DAY)
+    await at.database.change((change) => leadsFlow.run(change, Date.now(), at.database))
+    expect(await Promise.all(ids.map((id) => placeOf(east, id))), `day ${days}`).toEqual(places)
+    await east('POST /agent/visit/add', { leadId: ids[1], way: '', content: '再谈', nextPlan: '' })
+  }
+})
+
+test('a company that registers with a code is the provider’s customer; without one it enters the pool', async () => {
+  const printed = vi.spyOn(console, 'log').mockReturnValue()
+  async function register(companyName: string, phone: string, agentCode: string) {
+    await nobody('POST /auth/sendcode', { phone })
+    const code = /验证码 (\d{6})/.exec(String(printed.mock.lastCall))![1]
+    const told = { ...blank('industry scale city'), province: '浙江', name: '沈海棠', password: 'abc12345' }
+    return nobody('POST /company/register', { ...told, companyName, phone, code, agentCode })
+  }
+  const { code } = await hire('13600000014')
+  expect(await register('海棠厂', '13700000001', code)).toMatchObject({ inPool: false, agentName: '东区' })
+  expect(await list(east, 'staff')).toMatchObject([{ name: '海棠厂', stage: 'deal', staff_name: '小周' }])
+  expect(await register('无码厂', '13700000002', '')).toMatchObject({ inPool: true })
+  expect(await list(west, 'city')).toMatchObject([{ name: '无码厂' }])
+})

@@ -1,0 +1,38 @@
+/** What a company's registration means to the service providers. */
+import type { Sql } from '../../base/database'
+import { refuse } from '../../base/endpoints'
+import { hasOperator } from '../verification'
+import { addLead, closeDeal, leadsNamed, takeLead } from './lead-records'
+
+interface Referrer {
+  provider: number
+  staff: number
+  name: string
+}
+
+/** Whose code it is: a provider's, or the sales code of one of its staff. No code is nobody's; a wrong one is refused. */
+export async function referrerOf(sql: Sql, code: string) {
+  if (!code.trim()) return undefined
+  const [referrer] = await sql<Referrer>`
+    select a.provider, case when a.boss = 1 then 0 else a.id end as staff, p.name
+    from provider_accounts a join providers p on p.id = a.provider
+    where a.code = ${code.trim().toUpperCase()} and a.status = 1`
+  return referrer ?? refuse('推荐码无效，请核对后重填，或留空')
+}
+
+type Registered = Record<'name' | 'contact' | 'phone' | 'province' | 'city' | 'industry' | 'scale', string>
+
+/** A new company becomes its referrer's customer. Without one it enters the city pool, unless it is a lead already. */
+export async function enterCustomer(sql: Sql, customer: number, told: Registered, referrer?: Referrer) {
+  if (!referrer && !(await hasOperator(sql))) return
+  const namesakes = (await leadsNamed(sql, told.name)).filter((lead) => !lead.customer)
+  const known = namesakes.find(({ provider }) => !referrer || !provider || provider === referrer.provider)
+  const id =
+    known?.id ??
+    (await addLead(sql, { ...told, district: '', street: '', region: told.province + told.city, remark: '' }))
+  await sql`update provider_leads set customer = ${customer} where id = ${id}`
+  if (!referrer) return
+  if (!known?.provider) await takeLead(sql, id, referrer, 'new')
+  if (known?.stage !== 'deal') await closeDeal(sql, { id, customer }, referrer)
+  else await sql`update companies set agent_id = ${referrer.provider} where id = ${customer}`
+}
