@@ -46,7 +46,7 @@ export function commandKind(text: string) {
 }
 
 export function reportIn(text: string): ReportCommand | undefined {
-  const found = /WO[-\s]?(\d{3,}(?:-\d{3,})*)/i.exec(text)
+  const found = /WO[-\s]?(\d{3,})/i.exec(text)
   if (!found) return undefined
   const [before, after] = [text.slice(0, found.index), text.slice(found.index + found[0].length)]
   return { wo: `WO-${found[1]}`, qty: (numbersIn(after)[0] ?? numbersIn(before)[0])?.value ?? 0 }

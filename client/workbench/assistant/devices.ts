@@ -69,9 +69,8 @@ function aiDevAct(text: string, picked: OfficeDevice[]) {
   const on = !/[关闭]/.test(wish)
   if (on === isOn(device)) return tell(`${device.name} 现在就是${on ? '开着' : '关着的'}，不用操作。`)
   const verb = on ? '打开' : '关闭'
-  const [opening, closing] = device.type === 'lock' ? (['unlock', 'lock'] as const) : (['on', 'off'] as const)
   confirmFirst(`要${verb} ${placed(device)}，确认？`, `确认${verb}`, async () => {
-    const reply = await settled(apiPost('/home/ctrl', { id: device.id, action: on ? opening : closing }))
+    const reply = await settled(apiPost('/home/ctrl', { id: device.id, action: on ? 'on' : 'off' }))
     if (!reply.ok) tell(reply.offline ? '网络错误，操作未执行' : `操作失败：${reply.msg || '设备无响应'}`)
     else if (reply.data.state.unconfirmed) tell(`⚠️ ${device.name}：${reply.data.warn}`)
     else tell(`✅ 已${verb} ${device.name}`)

@@ -109,10 +109,10 @@ export class Dictation {
   private async transcribe(wav: Blob) {
     this.show('⏳ 正在识别…', { stays: true })
     const audio = _b64e(new Uint8Array(await wav.arrayBuffer()))
-    const { text, msg, offline } = await settled(apiPost('/asr', { audio }))
-    if (!text)
-      return this.show(offline ? '❌ 网络错误' : `❌ 识别失败：${msg || '服务未就绪'}`, { stays: true })
-    this.write(this.field().value, text)
+    const reply = await settled(apiPost('/asr', { audio }))
+    if (!reply.ok && reply.offline) return this.show('❌ 网络错误', { stays: true })
+    if (!reply.text) return this.show(`❌ 识别失败：${reply.msg || '服务未就绪'}`, { stays: true })
+    this.write(this.field().value, reply.text)
     this.show('✅ 识别完成，可修改后发送')
   }
 

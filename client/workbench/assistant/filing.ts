@@ -79,5 +79,5 @@ async function ownOperation(wo: string): Promise<Reply<Operation | undefined>> {
   return { ok: true, data: op && { wo_no: order!.no, op_seq: op.seq, op_name: op.name, machine: op.machine } }
 }
 
-const failure = ({ offline, msg }: Reply) =>
+const failure = ({ offline, msg }: { offline?: boolean; msg?: string }) =>
   offline ? '网络错误，提交失败' : `提交失败：${msg || '未知错误'}`
