@@ -46,8 +46,10 @@ export function billOf(lines: readonly { price: number; qty: number }[], fee: nu
   return { goods, off, fee, total: round(goods - off + fee) }
 }
 
-/** The first number in a cell of an imported sheet: "¥1,280.50" and "100件" have one, "面议" has none. */
+/** The first number in a cell of an imported sheet: "¥1,280.50", "100件" and "1.2万" have one, "面议" has none. */
 export function numberIn(cell = '') {
-  const found = /-?(\d+(\.\d+)?|\.\d+)/.exec(cell.normalize('NFKC').replace(/,(?=\d{3}(?!\d))/g, ''))
-  return found ? Number(found[0]) : undefined
+  const found = /(-?(?:\d+(?:\.\d+)?|\.\d+))\s*(万)?/.exec(
+    cell.normalize('NFKC').replace(/,(?=\d{3}(?!\d))/g, ''),
+  )
+  return found ? round(Number(found[1]) * (found[2] ? 10_000 : 1), 6) : undefined
 }

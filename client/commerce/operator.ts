@@ -28,14 +28,8 @@ export function vISV() {
   return service({
     frame: (content) =>
       page({ back: TO_WORKBENCH, title: '🏦 服务商后台', sub: '商户收款 · 交易流水 · 分润' }, content),
-    load: () =>
-      together(
-        apiGet('/isv/overview'),
-        apiGet('/isv/merchants'),
-        apiGet('/isv/orders?limit=100'),
-        apiGet('/wxpay/status'),
-      ),
-    content([overview, merchants, orders, weChat], { redraw, reload }) {
+    load: () => together(apiGet('/isv/overview'), apiGet('/isv/merchants'), apiGet('/isv/orders?limit=100')),
+    content([overview, merchants, orders], { redraw, reload }) {
       const saving = (commission ??= rateForm(overview.rate)).view('保存', ({ rate = 0 }) =>
         saved(apiPost('/isv/config', { rate }), {
           alert: true,
@@ -47,10 +41,7 @@ export function vISV() {
       const contents = {
         merch: rows(merchants.list, merchantRow, '还没有商户'),
         orders: rows(orders.list, paymentRow, '还没有已支付订单'),
-        cfg: [
-          card('分润比例', saving),
-          card('微信支付', weChat.configured ? '服务器已配置服务商参数。' : weChatSettings()),
-        ],
+        cfg: [card('分润比例', saving), card('微信支付', weChatSettings())],
       }
       return [
         figures(overview),

@@ -1,7 +1,7 @@
-import { dayText, instantOf } from '../../api/times'
+import { instantOf } from '../../api/times'
 import { refuse } from '../base/endpoints'
 
-export const GONE = '这条记录不存在，可能已被删除'
+const GONE = '这条记录不存在，可能已被删除'
 
 /** The row that a statement found or changed. */
 export function found<Row>([row]: Row[]) {
@@ -11,6 +11,13 @@ export function found<Row>([row]: Row[]) {
 /** Refuses a day that the calendar doesn't have. */
 export function checkedDay(day: string | null, label: string) {
   if (!day) return null
-  const at = instantOf(day)
-  return Number.isNaN(at) || dayText(0, at) !== day ? refuse(`${label}不正确`) : day
+  return day.length === 10 && instantOf(day) ? day : refuse(`${label}不正确`)
+}
+
+/** A customer's number without blanks, dashes and +86. Some keyboards type full-width digits. */
+export function barePhone(typed = '') {
+  return typed
+    .normalize('NFKC')
+    .replace(/[\s-]/g, '')
+    .replace(/^\+?86(?=1\d{10}$)/, '')
 }

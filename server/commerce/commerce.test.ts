@@ -1,4 +1,5 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
+import type { SheetRow } from '../../api/commerce/shop'
 import type { Api, BodyOf, DataOf } from '../../api/contract'
 import { buildApp } from '../app'
 import { newToken } from '../base/caller'
@@ -75,6 +76,26 @@ test('a recipe is used up once, and shelves and takings follow the order through
   }
 })
 
+test('a cancelled order gives back only what it took from the shelf', async () => {
+  const shop = await newShop()
+  await shop.order(8, 108)
+  const { id } = await newestOrder()
+  await ask('POST /shop/order/update', { id, status: '已取消' })
+  await shop.order(7, 94.5)
+  for (const status of ['已接单', '已取消'] as const) await ask('POST /shop/order/update', { id, status })
+  expect(await shop.product()).toMatchObject({ stock: 3 })
+})
+
+test('a stranger cannot order from another shop’s shelf, nor without end', async () => {
+  const elsewhere = await (await newShop()).product()
+  const shop = await newShop()
+  const statuses = []
+  for (let i = 0; i < 30; i++)
+    statuses.push((await shop.order(1, 13.5, { cart: `${elsewhere.id}x1` })).statusCode)
+  expect(new Set(statuses)).toEqual(new Set([400]))
+  expect((await shop.order(1, 13.5)).statusCode).toBe(429)
+})
+
 test('the customer decides no amount, and keeps what was typed after a refusal', async () => {
   const shop = await newShop()
   await ask('POST /shop/save', { ...(await ask('GET /shop/my'))!, delivery_fee: 3, min_order: 20 })
@@ -145,11 +166,15 @@ test('imports and saves change only what they name, and the export is safe to op
   await expect(
     ask('POST /shop/import/products', { site_id: 0, rows: [{ name, price: '面议' }] }),
   ).rejects.toThrow('价格不正确')
-  const file = await at.app.inject({
-    url: '/api/shop/export/platform?platform=jd&site_id=0',
-    headers: { authorization: `Bearer ${token}` },
-  })
-  expect(file.body).toMatch(/^\uFEFF"商品名称".*\r\n"鸡爪<b>","1280.5","","10","卤味".*\r\n"'=1\+1"/)
+  const exported = (site: number) =>
+    at.app.inject({
+      url: `/api/shop/export/platform?platform=jd&site_id=${site}`,
+      headers: { authorization: `Bearer ${token}` },
+    })
+  expect((await exported(1)).statusCode).toBe(404)
+  expect((await exported(0)).body).toMatch(
+    /^\uFEFF"商品名称".*\r\n"鸡爪<b>","1280.5","","10","卤味".*\r\n"'=1\+1"/,
+  )
   await ask('POST /shop/product/save', { id, name, price: 9, status: 0 })
   await ask('POST /shop/product/save', { id, name, price: 8 })
   expect(await shop.product()).toMatchObject({ price: 8, status: 0, stock: 10, cat_id })
@@ -157,6 +182,19 @@ test('imports and saves change only what they name, and the export is safe to op
   await expect(ask('POST /shop/upload', { data: `data:image/png;base64,${btoa('<svg/>')}` })).rejects.toThrow(
     '只能上传',
   )
+})
+
+test.for([
+  [
+    { price: '1.2万', stock: '2万+' },
+    { price: 12_000, stock: 20_000 },
+  ],
+  [{ stock: '-3' }, { stock: 0 }],
+  [{ stock: '-1' }, { stock: -1 }],
+])('the cells %o are imported as %o', async ([cells, expected]) => {
+  const shop = await newShop()
+  await ask('POST /shop/import/products', { site_id: 0, rows: [{ name: '鸡爪<b>', ...(cells as SheetRow) }] })
+  expect(await shop.product()).toMatchObject(expected!)
 })
 
 test('a second shop is filled from the first, and its orders reach the merchant', async () => {
@@ -245,6 +283,16 @@ test('inquiries reach their company, keep their quote, and are limited for a str
   await ask('POST /portal/orders/update', { id, status: '已下单' })
   const inquiries = await ask('GET /portal/orders')
   expect([inquiries.length, inquiries[0]]).toMatchObject([10, { status: '已下单', quote: 880.5 }])
+})
+
+test('an inquiry that is sent twice counts once, and one that was changed in between is not lost', async () => {
+  const form = { receipt: newToken(), customer: '白女士', phone: '+86 １３９-0000-0002' }
+  for (const product of ['名片', '名片', '海报'])
+    await post(`/factory/portal.html?cid=${OTHER_COMPANY}`, { ...form, product })
+  expect((await ask('GET /portal/orders')).filter(({ customer }) => customer === '白女士')).toMatchObject([
+    { product: '海报', phone: '13900000002' },
+    { product: '名片' },
+  ])
 })
 
 test('toll work replaces its totals, and stores are ranked by their orders', async () => {

@@ -80,6 +80,14 @@ test('a new merchant opens a shop, hears of a stranger’s order and hands it ov
   const code = (await phone.textContent('.code'))!
   expect(loaded.filter((address) => address.includes('/factory/'))).toEqual([])
 
+  // The order's page follows the order, but keeps the code while the back end doesn't answer.
+  await phone.clock.install()
+  await phone.reload()
+  await phone.route('**/order/*', (route) => route.fulfill({ status: 502 }), { times: 1 })
+  await Promise.all([phone.waitForEvent('response'), phone.clock.fastForward(30_000)])
+  await sees(phone, code)
+  await expect.poll(() => house.faults(), { timeout: 20_000 }).toEqual([expect.stringContaining('502')])
+
   await page.clock.fastForward(20_000)
   await sees(page, '有 1 个新订单！')
   await sees(page, '秘制鸡爪×4')
@@ -88,6 +96,8 @@ test('a new merchant opens a shop, hears of a stranger’s order and hands it ov
   await page.getByLabel('核销码').fill(code)
   await tap(page, '核销')
   await sees(page, '金额 ¥54')
+  await phone.clock.fastForward(30_000)
+  await sees(phone, '订单已完成')
   expect(await merchant.send('GET /shop/admin/coupons')).toEqual([])
   await page.click('.tab:has-text("订单")')
   for (const status of ['已取消', '已完成']) {
@@ -96,7 +106,6 @@ test('a new merchant opens a shop, hears of a stranger’s order and hands it ov
   }
   expect((await merchant.send('GET /store/stock/list')).list).toMatchObject([{ qty: 4.86 }])
 
-  await phone.reload()
   await phone.getByLabel('说点什么').fill('很入味')
   await tap(phone, '提交评价')
   await sees(phone, '感谢您的评价')

@@ -2,7 +2,7 @@
 import { html } from 'lit-html'
 import { isMerchantNumber } from '../../../api/commerce/rules'
 import type { DataOf } from '../../../api/contract'
-import { actions, button } from '../../kit/buttons'
+import { button } from '../../kit/buttons'
 import { say } from '../../kit/dialogs'
 import { field, form } from '../../kit/form'
 import { safeUrl } from '../../kit/links'
@@ -18,12 +18,13 @@ export function alipayPage({ reload }: Around): Body<DataOf<'GET /shop/pay/statu
   return {
     load: () => apiGet('/shop/pay/status'),
     content: ({ enabled, auth_app_id, at }) => [
+      callout(NO_ONLINE_PAYMENT, 'amber'),
       card(
         '💰 在线收款',
         html`<div class="shop-stack">
           <p class="shop-hint">开通后客户下单可直接支付宝付款，钱实时进你的账户，不用等收银</p>
           ${enabled ? callout(`✅ 在线收款已开通\n商户应用ID：${auth_app_id}\n开通时间：${at}`, 'green') : callout('⚠️ 尚未开通\n客户只能「到店付/货到付款」', 'amber')}
-          ${actions(button('🔵 去支付宝开通收款', shPayOpen, 'main'), button('刷新状态', reload))}
+          ${button('🔵 去支付宝开通收款', shPayOpen, 'main')} ${button('刷新状态', reload)}
         </div>`,
       ),
       help(
@@ -71,6 +72,7 @@ export function weChatPage({ open }: Around): Body<{ configured: boolean }> {
   return {
     load: () => apiGet('/wxpay/status'),
     content: ({ configured }) => [
+      callout(NO_ONLINE_PAYMENT, 'amber'),
       card(
         '💚 微信收款',
         html`<div class="shop-stack">
@@ -99,7 +101,6 @@ export function weChatPage({ open }: Around): Body<{ configured: boolean }> {
 
 function help(title: string, steps: string[], points: string[]) {
   return [
-    callout(NO_ONLINE_PAYMENT, 'amber'),
     card(
       title,
       steps.map((step, at) => html`<p>${at + 1}. ${step}</p>`),

@@ -29,7 +29,7 @@ export function productsTab({ redraw, reload }: Around): Body<Catalogue> {
     editor = undefined
   }
 
-  function productCard(products: Product[]) {
+  function productCard(products: Product[], site_id: number) {
     const chosen = products.find(({ id }) => id === _shEdit)
     if (!editor || editor.product?.id !== chosen?.id)
       editor = { product: chosen, fields: productForm(() => categories, chosen) }
@@ -41,6 +41,8 @@ export function productsTab({ redraw, reload }: Around): Body<Catalogue> {
         const values = {
           ...texts,
           id: product?.id ?? 0,
+          // The wizard may have made another shop the current one, on another device.
+          site_id,
           cat_id,
           price,
           orig_price,
@@ -53,7 +55,7 @@ export function productsTab({ redraw, reload }: Around): Body<Catalogue> {
         })
       },
     )
-    return card(product ? '编辑商品' : '新增商品', view, product && link('取消', () => (edit(0), redraw())))
+    return card(product ? '编辑商品' : '新增商品', view)
   }
 
   function productRow(product: Product) {
@@ -104,7 +106,7 @@ export function productsTab({ redraw, reload }: Around): Body<Catalogue> {
           button('📥 批量导入', () => shImportOpen(shop.id)),
           button('⬇ 导到平台', () => shExportPlat(shop)),
         ),
-        productCard(products),
+        productCard(products, shop.id),
         card(
           '分类',
           html`<div class="buttons">
@@ -163,8 +165,6 @@ async function shDoExport({ id, name }: Shop, key: ExportTarget, box: Layer) {
   try {
     const response = await send('GET', `/shop/export/platform?platform=${key}&site_id=${id}`)
     if (!response.ok) return toast(`导出失败：HTTP ${response.status}`, false)
-    if (!response.headers.has('content-disposition'))
-      return toast(`导出失败：${(await response.json()).msg}`, false)
     saveFile(`${name}-${key}.csv`, await response.blob())
     box.close()
     toast(`已下载 ${name}-${key}.csv`)

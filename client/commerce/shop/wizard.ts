@@ -86,7 +86,7 @@ export async function shWizard(): Promise<void> {
   function firstProducts() {
     const goOn = async () => {
       if (!mode) return toast('选一个上架方式', false)
-      if (mode === 'skip') return goTo(3)
+      if (mode === 'skip') return finish()
       await leave()
       await shImportOpen(shop!.id)
     }
@@ -118,7 +118,7 @@ export async function shWizard(): Promise<void> {
     )
     if (!reply.ok) return tell(callout(reply.msg || '保存失败', 'red'))
     toast('商品已添加')
-    goTo(3)
+    finish()
   }
 
   function share() {
@@ -147,6 +147,13 @@ export async function shWizard(): Promise<void> {
     if (shop) await redraw()
   }
 
+  /** Nothing can be lost any more, so the last step stands on a sheet that a tap outside closes. */
+  function finish() {
+    void leave()
+    step = 3
+    box = layer(view, { id: 'shWizard' })
+  }
+
   const steps = [
     ['你是做什么的？', '选一个最接近的，我们会配好店铺风格和默认分类', chooseTrade],
     ['给你的店起个名字', '这个名字会显示在店铺首页和分享链接上', nameShop],
@@ -154,24 +161,24 @@ export async function shWizard(): Promise<void> {
     ['🎉 店铺开好了', '把链接发给客户，或者让他扫码进店', share],
   ] as const
 
-  const box = layer(
-    () => {
-      const [title, sub, body] = steps[step]!
-      const close = async () => (step === 3 || (await ask('退出向导？已填写的内容不保存'))) && leave()
-      return html`<div class="shop-stack">
-        <div class="wizard-steps" role="img" aria-label="第 ${step + 1} 步，共 4 步">
-          ${steps.map((_, at) => html`<i class=${at <= step ? 'on' : ''}></i>`)}
+  function view() {
+    const [title, sub, body] = steps[step]!
+    const close = async () =>
+      step === 3 ? box.close() : (await ask('退出向导？已填写的内容不保存')) && leave()
+    return html`<div class="shop-stack">
+      <div class="wizard-steps" role="img" aria-label="第 ${step + 1} 步，共 4 步">
+        ${steps.map((_, at) => html`<i class=${at <= step ? 'on' : ''}></i>`)}
+      </div>
+      <div>
+        <div class="sheet-head">
+          <h2>${title}</h2>
+          <button class="icon" aria-label="关闭" @click=${close}>×</button>
         </div>
-        <div>
-          <div class="sheet-head">
-            <h2>${title}</h2>
-            <button class="icon" aria-label="关闭" @click=${close}>×</button>
-          </div>
-          <p class="shop-hint">${sub}</p>
-        </div>
-        ${body()}
-      </div>`
-    },
-    { id: 'shWizard', firm: true },
-  )
+        <p class="shop-hint">${sub}</p>
+      </div>
+      ${body()}
+    </div>`
+  }
+
+  let box = layer(view, { id: 'shWizard', firm: true })
 }

@@ -30,8 +30,13 @@ export function inBrowser() {
     stored('order', location.pathname)
     history.replaceState(null, '', location.pathname)
   }
-  if (order?.dataset.order === 'open')
-    setInterval(() => document.hidden || !navigator.onLine || location.reload(), 30_000)
+  // The page loads anew only when the back end answers, so that the pickup code stays in sight on a poor line.
+  const follow = () =>
+    fetch(location.href, { method: 'HEAD' }).then(
+      ({ ok }) => ok && location.reload(),
+      () => {},
+    )
+  if (order?.dataset.order === 'open') setInterval(() => document.hidden || follow(), 30_000)
 
   const bar = one('footer')
   if (!bar) return

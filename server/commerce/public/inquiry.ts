@@ -1,4 +1,5 @@
 /** The page on which a company's customers say what they need. */
+import { hash } from 'node:crypto'
 import type { FastifyInstance } from 'fastify'
 import { timeText } from '../../../api/times'
 import { countAttempt } from '../../base/attempts'
@@ -8,7 +9,7 @@ import { networkOf, refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
 import { type Markup, markup } from '../../base/markup'
 import { checkedName } from '../../org/people'
-import { checkedDay } from '../checks'
+import { barePhone, checkedDay } from '../checks'
 import {
   checkLengths,
   type Entry,
@@ -50,8 +51,10 @@ export function serveInquiry(pages: FastifyInstance, { sql, change }: Database) 
 
   pages.post<Asked>(PATH, async ({ query, body: form, ip }, reply) => {
     const { id, name } = await companyOf(query)
-    const receipt = receiptOf(form)
-    const { customer = '', phone = '', product = '', qty = '', spec = '', need_date = '', remark = '' } = form
+    // A customer who goes back and changes the form sends the same receipt with another inquiry.
+    const receipt = hash('sha256', receiptOf(form) + JSON.stringify(form), 'base64url')
+    const phone = barePhone(form.phone)
+    const { customer = '', product = '', qty = '', spec = '', need_date = '', remark = '' } = form
     const refusal = await refusalOf(async () => {
       checkLengths(ENTRIES, form)
       checkedName(customer, '称呼')

@@ -37,7 +37,7 @@ const SCRIPT = `(${inBrowser})()`
 const hashed = (text: string) => `'sha256-${hash('sha256', text, 'base64')}'`
 const POLICY =
   `default-src 'none'; style-src ${hashed(STYLE)}; script-src ${hashed(SCRIPT)}; img-src 'self' data: http: https:; ` +
-  `form-action 'self'; base-uri 'none'; frame-ancestors 'self'`
+  `connect-src 'self'; form-action 'self'; base-uri 'none'; frame-ancestors 'self'`
 
 export function page(title: string, body: Markup, theme = 'blue') {
   return markup`<!doctype html><html lang="zh-CN" class="${theme}"><meta charset="utf-8">

@@ -109,7 +109,7 @@ const STANDINGS = {
 }
 
 export function orderPage(shop: Shop, order: StoredOrder, reviewed?: { reply: string }) {
-  const { status, code, order_no, items, total, otype, address, remark, created_at } = order
+  const { status, code, customer, phone, order_no, items, total, otype, address, remark, created_at } = order
   const reviewing = reviewed
     ? markup`<section><p class="told">感谢您的评价</p>${note('商家回复：', reviewed.reply)}</section>`
     : markup`<section><form method="post"><label>评分<select name="rating">${[5, 4, 3, 2, 1].map((stars) => option(stars, '★'.repeat(stars), false))}</select></label>${fields(REVIEW, {})}<button>提交评价</button></form></section>`
@@ -118,7 +118,7 @@ export function orderPage(shop: Shop, order: StoredOrder, reviewed?: { reply: st
     markup`${head(shop, STANDINGS[status])}
 ${isOpen(order) ? markup`<section class="middle"><p>核销码</p><b class="code">${code}</b><p>取货时报给商家，并当面付款。请收藏或截图本页。</p></section>` : ''}
 <section data-order="${isOpen(order) ? 'open' : ''}">${items}<div class="line"><h2>合计</h2><b>¥${total}</b></div>
-<p>${order_no} · ${created_at.slice(0, 16)} · ${otype}</p>${note('送到：', address)}${note('备注：', remark)}</section>
+<p>${order_no} · ${created_at.slice(0, 16)} · ${otype}</p><p>${customer} ${phone}</p>${note('送到：', address)}${note('备注：', remark)}</section>
 ${status === '已完成' ? reviewing : ''}${shop.address || shop.phone ? markup`<section>${contact(shop)}</section>` : ''}`,
     shop.theme,
   )

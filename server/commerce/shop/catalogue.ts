@@ -121,7 +121,7 @@ export const catalogue: Endpoints<CatalogueApi> = {
     right: view,
     async run(at) {
       const head = EXPORT_HEADS[at.query.platform as ExportTarget] ?? refuse('不支持这个平台', 404)
-      const shop = await ownShop(at, Number(at.query.site_id ?? 0))
+      const shop = await ownShop(at, Number(at.query.site_id ?? 0), 404)
       const { categories, products } = await catalogueOf(at, shop.id)
       const names = new Map(categories.map(({ id, name }) => [id, name]))
       const lines = products
@@ -207,13 +207,12 @@ export async function importRows(change: InCompany, shop: number, rows: readonly
         refuse(`第 ${at + 1} 条「${name}」的价格不正确：${cell}`)
       return value
     }
-    const stock = numberIn(row.stock)
     const product = await putProduct(change, shop, {
       ...before,
       name,
       price: yuan(row.price) ?? before?.price,
       orig_price: yuan(row.orig_price) ?? before?.orig_price,
-      stock: stock === undefined ? before?.stock : Math.min(1e9, Math.max(UNLIMITED, Math.floor(stock))),
+      stock: stockIn(row.stock) ?? before?.stock,
       cat_id: (await categories.idOf(row.cat)) || before?.cat_id,
       img: row.img || before?.img,
       descr: row.descr || before?.descr,
@@ -222,6 +221,12 @@ export async function importRows(change: InCompany, shop: number, rows: readonly
     done[before ? 'updated' : 'created']++
   }
   return { ...done, cat_new: categories.added() }
+}
+
+/** Only -1 means unlimited. Any other stock below 0 is that of an oversold product, which is sold out. */
+function stockIn(cell?: string) {
+  const stock = numberIn(cell)
+  return stock === undefined || stock === UNLIMITED ? stock : Math.min(1e9, Math.max(0, Math.floor(stock)))
 }
 
 export function categoriesOf({ sql, session }: InCompany, shop: number) {

@@ -7,8 +7,9 @@ import type { Sql } from '../../base/database'
 import { refuse } from '../../base/endpoints'
 import { nextCount, padded } from '../../base/numbers'
 import { checkedName } from '../../org/people'
+import { barePhone } from '../checks'
 import { offeredCoupons } from './marketing'
-import { addToShelves, type OrderLine } from './orders'
+import { type OrderLine, takeFromShelves } from './orders'
 import type { OpenShop } from './records'
 
 export const PICKUP = '到店自取'
@@ -64,7 +65,7 @@ export async function placeOrder(sql: Sql, shop: OpenShop, receipt: string, wish
   if (wishes.coupon && !coupon) refuse('这张优惠券已不能使用，请核对金额后再提交')
   if (Number(wishes.total) !== total) refuse('金额已更新，请核对后再提交')
   const customer = checkedName(wishes.customer ?? '', '称呼')
-  const phone = (wishes.phone ?? '').replace(/[\s-]/g, '').replace(/^\+?86(?=1\d{10}$)/, '')
+  const phone = barePhone(wishes.phone)
   if (!/^1\d{10}$/.test(phone)) refuse('请填写 11 位手机号')
   const address = delivers ? wishes.address || refuse('请填写收货地址') : ''
   if (delivers && goods < shop.min_order) refuse(`满 ¥${shop.min_order} 起送，也可以选择${PICKUP}`)
@@ -76,11 +77,11 @@ export async function placeOrder(sql: Sql, shop: OpenShop, receipt: string, wish
   const id = await nextCount(change, 'shop orders')
   const items =
     lines.map(({ name, qty }) => `${name}×${qty}`).join('，') + (coupon ? `（用券：${coupon.name}）` : '')
-  await addToShelves(change, lines, -1)
+  const taken = await takeFromShelves(change, lines)
   await sql`insert into shop_orders (company, id, shop, shop_name, order_no, receipt, code, customer, phone, items, lines,
       coupon, total, otype, address, remark, created_at, status)
     values (${company}, ${id}, ${shop.id}, ${shop.name}, ${`W${dayText().slice(2).replaceAll('-', '')}-${padded(id, 4)}`},
-      ${receipt}, ${await freeCode(sql, company)}, ${customer}, ${phone}, ${items}, ${JSON.stringify(lines)},
+      ${receipt}, ${await freeCode(sql, company)}, ${customer}, ${phone}, ${items}, ${JSON.stringify(taken)},
       ${coupon?.id ?? 0}, ${total}, ${delivers ? DELIVERY : PICKUP}, ${address}, ${wishes.remark ?? ''}, ${timeText()}, '待接单')`
 }
 

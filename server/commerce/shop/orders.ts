@@ -3,6 +3,7 @@ import {
   type OrderStatus,
   OrderStep,
   PickupCode,
+  type Product,
   type ShopOrder,
   type ShopOrdersApi,
 } from '../../../api/commerce/shop'
@@ -37,6 +38,8 @@ export interface OrderLine {
   name: string
   price: number
   qty: number
+  /** How much of it is off the shelf: nothing of an unlimited product, and nothing while the order is cancelled. */
+  held?: number
 }
 
 /** `id` counts the company's orders from 1. */
@@ -117,10 +120,10 @@ export const isOpen = ({ status }: ShopOrder) => status !== '已完成' && statu
 /** Ingredients are used up once, at the first completion; no later step brings them back or takes them again. */
 async function moveOrder(change: Acting, order: StoredOrder, status: OrderStatus) {
   if (status === order.status) return
-  const lines: OrderLine[] = JSON.parse(order.lines)
+  let lines: OrderLine[] = JSON.parse(order.lines)
   const isDone = status === '已完成'
-  if (status === '已取消') await addToShelves(change, lines, 1)
-  if (order.status === '已取消') await addToShelves(change, lines, -1)
+  if (status === '已取消') lines = await putBack(change, lines)
+  if (order.status === '已取消') lines = await takeFromShelves(change, lines)
   if (isDone && !order.consumed) {
     for (const { id, name, qty } of lines) {
       const note = `订单 ${order.order_no} ${name}×${qty}`
@@ -136,15 +139,28 @@ async function moveOrder(change: Acting, order: StoredOrder, status: OrderStatus
     `shop ${order.id}`,
     isDone ? { day: order.created_at, amount: order.total } : undefined,
   )
-  await change.sql`update shop_orders set status = ${status}, consumed = ${isDone || order.consumed > 0}
+  await change.sql`update shop_orders set status = ${status}, consumed = ${isDone || order.consumed > 0},
+      lines = ${JSON.stringify(lines)}
     where company = ${change.session.company} and id = ${order.id}`
   await audit(change, '网店订单', `${order.order_no} ${order.status} → ${status}`)
 }
 
-/** Changes the stock of those products that have one. */
-export async function addToShelves({ sql, session }: InCompany, lines: readonly OrderLine[], sign: 1 | -1) {
-  for (const { id, qty } of lines) {
-    await sql`update shop_products set stock = case when stock + ${sign * qty} > 0 then stock + ${sign * qty} else 0 end
-      where company = ${session.company} and id = ${id} and stock >= 0`
+/** Takes as much as is there: an order that was cancelled and is taken up again may find the shelf empty. */
+export async function takeFromShelves({ sql, session: { company } }: InCompany, lines: readonly OrderLine[]) {
+  const taken: OrderLine[] = []
+  for (const line of lines) {
+    const [product] =
+      await sql<Product>`select stock from shop_products where company = ${company} and id = ${line.id}`
+    const held = Math.min(line.qty, Math.max(0, product?.stock ?? 0))
+    if (held)
+      await sql`update shop_products set stock = stock - ${held} where company = ${company} and id = ${line.id}`
+    taken.push({ ...line, held })
   }
+  return taken
+}
+
+async function putBack({ sql, session: { company } }: InCompany, lines: readonly OrderLine[]) {
+  for (const { id, held = 0 } of lines)
+    await sql`update shop_products set stock = stock + ${held} where company = ${company} and id = ${id} and stock >= 0`
+  return lines.map((line) => ({ ...line, held: 0 }))
 }
