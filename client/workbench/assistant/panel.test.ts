@@ -28,7 +28,10 @@ test('a confirmation files the command of its own message, once', async () => {
   for (const button of [buttons('不用')[0], older, newer, newer]) button!.click()
   await expect.poll(last).toBe('✅ 已提交入库：铜版纸 7卷，等主管处理')
   expect(sent.filter(([key]) => key === 'POST /ops/save')).toEqual([
-    ['POST /ops/save', { kind: 'in', mat_name: '铜版纸', sku: 'P1', qty: 7, unit: '卷', wh: 'WH-01', note: '' }],
+    [
+      'POST /ops/save',
+      { kind: 'in', mat_name: '铜版纸', sku: 'P1', qty: 7, unit: '卷', wh: 'WH-01', note: '' },
+    ],
   ])
 })
 
@@ -75,7 +78,10 @@ test('a long press dictates after what is typed, and sends nothing', async () =>
   mouse('mousedown')
   await expect.poll(tip, { timeout: 10_000 }).toContain('正在听')
   mouse('mouseup')
-  expect([tip(), $<HTMLInputElement>('#aiText')!.value]).toEqual(['✅ 识别完成，确认无误后点 ➤ 发送', '领纸 五卷'])
+  expect([tip(), $<HTMLInputElement>('#aiText')!.value]).toEqual([
+    '✅ 识别完成，确认无误后点 ➤ 发送',
+    '领纸 五卷',
+  ])
   expect(messages.filter(({ r }) => r === 'me')).toEqual([])
 })
 
@@ -85,7 +91,9 @@ test('a microphone that is granted after the finger has left is let go at once',
   vi.stubGlobal('webkitSpeechRecognition', undefined)
   const { stream } = new AudioContext().createMediaStreamDestination()
   let grant = () => {}
-  vi.spyOn(navigator.mediaDevices, 'getUserMedia').mockReturnValue(new Promise((go) => (grant = () => go(stream))))
+  vi.spyOn(navigator.mediaDevices, 'getUserMedia').mockReturnValue(
+    new Promise((go) => (grant = () => go(stream))),
+  )
   aiOpen()
   $<HTMLInputElement>('#aiText')!.value = ''
   mouse('mousedown')

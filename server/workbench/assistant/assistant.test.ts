@@ -72,7 +72,11 @@ test("each role hears of its own, its department's or the company's day, without
   })
   expect(own.leave).toBeUndefined()
   expect(await day(manager)).toMatchObject({ scope: 'dept', dept: '车间', prod: { good: 290, people: 2 } })
-  expect(await day(admin)).toMatchObject({ scope: 'company', att: { came: 1 }, prod: { good: 690, people: 3 } })
+  expect(await day(admin)).toMatchObject({
+    scope: 'company',
+    att: { came: 1 },
+    prod: { good: 690, people: 3 },
+  })
 
   const ranking = (type: string, token = manager) => at.call(`GET /ai/agg?type=${type}`, { token })
   expect((await ranking('machine')).data!.list).toEqual([
