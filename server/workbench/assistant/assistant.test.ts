@@ -86,3 +86,18 @@ test("each role hears of its own, its department's or the company's day, without
   expect((await ranking('worker')).data!.list.map(({ good }) => good)).toEqual([400, 200, 90])
   expect(await ranking('worker', staff)).toMatchObject({ status: 403 })
 })
+
+test('a device that drops out leaves one notice, of which the assistant then tells', async () => {
+  const devices = (await at.call('GET /home/devices', { token: at.admin })).data!
+  const { id, name } = devices.find(({ type, online, owner_id }) => type === 'light' && online && !owner_id)!
+  await at.database.change(
+    ({ sql }) =>
+      sql`update office_devices set protocol = 'http_gw', dev_id = 'http://127.0.0.1:1/' where id = ${id}`,
+  )
+  for (const action of ['on', 'off'])
+    expect(await at.call('POST /home/ctrl', { token: at.admin, body: { id, action } })).toMatchObject({
+      ok: false,
+    })
+  const { list } = (await at.call('GET /notice/list?limit=8', { token: at.admin })).data!
+  expect(list.filter(({ kind }) => kind === 'dev')).toMatchObject([{ title: `设备离线：${name}` }])
+})
