@@ -1,10 +1,16 @@
+import type { Hooks } from '../shell/hooks'
+
 export const screens = {
   vDashboard: () => import('./workbench'),
   vMytask: () => import('./staff-workbench'),
   vTodo: () => import('./to-dos'),
-  vAiLearn: 'AI 学习中心',
+  vAiLearn: () => import('./assistant/learning-centre'),
   vExecDash: () => import('./cockpit/cockpit'),
   vReports: () => import('./reports/centre'),
   vReportHome: () => import('./reports/home'),
   vStoreDash: () => import('./store-workbench'),
+}
+
+export const hooks: Hooks = {
+  bars: [async () => (await import('./assistant/ball')).aiFabInit()],
 }

@@ -1,6 +1,8 @@
 import { joined } from '../../api/joined'
 import type { WorkbenchApi } from '../../api/workbench'
 import type { Subsystem } from '../base/subsystem'
+import { answers } from './assistant/answers'
+import { assistantTables, learning, pruneAssistantLog } from './assistant/learning'
 import { cockpit } from './cockpit/cockpit'
 import { reports } from './reports/reports'
 import { todoReminder, todos } from './todos'
@@ -12,7 +14,8 @@ export function workbenchOver(others: readonly Subsystem[]): Subsystem<Workbench
   const reminders = [todoReminder(waiting), ...others.flatMap((each) => each.reminders ?? [])]
   const figures = others.flatMap((each) => each.figures ?? [])
   return {
-    endpoints: joined(home(reminders, figures), todos(waiting), cockpit, reports),
-    tables: { workbench: workbenchTables },
+    endpoints: joined(home(reminders, figures), todos(waiting), cockpit, reports, learning, answers),
+    tables: { workbench: workbenchTables, assistant: assistantTables },
+    jobs: { pruneAssistantLog },
   }
 }

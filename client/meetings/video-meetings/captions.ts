@@ -1,5 +1,6 @@
 /** Live captions. Each line joins the meeting's chat, and so its minutes. */
 import { html, nothing } from 'lit-html'
+import { type Heard, newRecogniser } from '../../kit/speech'
 import { toast } from '../../kit/toast'
 import { device } from '../../shell/storage/device'
 import { secTouchSession } from '../../shell/ways-in/lockout'
@@ -20,17 +21,6 @@ const POOL = [
   [0, '本周产量 86 万印，比上周高了 8%'],
   [1, '还需要一台机，明天到位'],
 ] as const
-
-/** The browser's speech recogniser, as far as it is used here. */
-interface Recogniser extends EventTarget {
-  lang: string
-  continuous: boolean
-  interimResults: boolean
-  start(): void
-  abort(): void
-}
-type Recognisers = Partial<Record<'SpeechRecognition' | 'webkitSpeechRecognition', new () => Recogniser>>
-type Heard = Event & { results: SpeechRecognitionResultList; error: string }
 
 interface Meeting {
   muted: boolean
@@ -82,14 +72,11 @@ export class Captions {
 
   /** False when the device has no recogniser, or it doesn't start. */
   private listen() {
-    const { SpeechRecognition, webkitSpeechRecognition } = window as Recognisers
     const listening = new AbortController()
     try {
-      const recogniser = new (SpeechRecognition ?? webkitSpeechRecognition)!()
-      const lang = device.get('ly_asr_lang') ?? 'zh-CN'
-      Object.assign(recogniser, { lang, continuous: true, interimResults: true })
+      const recogniser = newRecogniser(device.get('ly_asr_lang') ?? 'zh-CN')
       const on = (type: string, act: (event: Heard) => unknown) =>
-        recogniser.addEventListener(type, (event) => act(event as Heard), { signal: listening.signal })
+        recogniser.addEventListener(type, act, { signal: listening.signal })
       on('result', ({ results }) => this.hear(results[results.length - 1]))
       on('error', ({ error }) => {
         // A pause in a real meeting is no failure: the recogniser ends, and is started again.

@@ -2,6 +2,7 @@
 import { html, render } from 'lit-html'
 import { fmtSize } from '../../kit/file-kinds'
 import { capture, stopTracks } from '../../kit/media'
+import { newRecogniser, transcriptOf } from '../../kit/speech'
 import { toast } from '../../kit/toast'
 import { leaving } from '../../shell/routing'
 import type { Chat } from '../chats'
@@ -126,24 +127,11 @@ function pushVoice(chat: Chat, voice: number, audio: Blob, transcript: string) {
   send(chat, { voice, txt: transcript.trim(), file })
 }
 
-interface Recogniser extends EventTarget {
-  start(): void
-  stop(): void
-}
-
 /** Lets the device's own speech recognition listen, where it has one. Answers how to stop it. */
 function startRecog(heard: (text: string) => void) {
-  const { SpeechRecognition, webkitSpeechRecognition } = window as unknown as Record<
-    string,
-    new () => Recogniser
-  >
   try {
-    const recogniser = new (SpeechRecognition ?? webkitSpeechRecognition)!()
-    Object.assign(recogniser, { lang: 'zh-CN', continuous: true, interimResults: true })
-    recogniser.addEventListener('result', (event) => {
-      const { results } = event as Event & { results: SpeechRecognitionResultList }
-      heard(Array.from(results, (result) => result[0]?.transcript).join(''))
-    })
+    const recogniser = newRecogniser('zh-CN')
+    recogniser.addEventListener('result', (event) => heard(transcriptOf(event)))
     recogniser.start()
     return () => recogniser.stop()
   } catch {

@@ -12,6 +12,7 @@ import { type Caller, mayUse } from '../../base/caller'
 import type { Database, Sql } from '../../base/database'
 import { type Endpoints, Refusal, refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
+import { notify, notifyAdmins } from '../../messaging/notices'
 import { DRIVERS } from '../../outside/office'
 import { type Reading, type Target, Unsupported } from '../../outside/office/driver'
 import { commandsFor, effectOf, type Order, stateAfter } from './commands'
@@ -152,7 +153,15 @@ export async function noteState(sql: Sql, device: DeviceRow, online: boolean, re
   const state = stateAfter(device.type, JSON.parse((now ?? device).state), reading)
   await sql`update office_devices set state = ${JSON.stringify(state)}, online = ${online}
     where company = ${company} and id = ${id} and protocol = ${device.protocol} and dev_id = ${device.dev_id}`
+  if (now?.online && !online) await tellOffline(sql, now)
   return state
+}
+
+/** A personal device's owner hears that it has dropped out, and the administrators hear of a public one. */
+function tellOffline(sql: Sql, { company, name, room, owner_id }: DeviceRow) {
+  const change = { sql, session: { company } }
+  const notice = [`设备离线：${name}`, `${name}（${room || '未分区域'}）连不上了`, 'dev'] as const
+  return owner_id ? notify(change, owner_id, ...notice) : notifyAdmins(change, ...notice)
 }
 
 export const dropOldLogs = (sql: Sql, now: number) =>

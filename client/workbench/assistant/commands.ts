@@ -1,0 +1,92 @@
+/** Reads the sentences that fill in a form: "领5卷铜版纸", "WO-2201做了8000". */
+import type { Goods } from '../../../api/workbench/assistant'
+import { groupBy } from '../../kit/groups'
+
+export type Movement = 'pick' | 'in' | 'out'
+
+export interface GoodsCommand {
+  mat_name: string
+  /** Missing where the sentence fits several goods of one name. */
+  sku?: string
+  qty: number
+  unit: string
+}
+
+export interface ReportCommand {
+  wo: string
+  /** 0 when the sentence doesn't tell. */
+  qty: number
+}
+
+const KINDS = [
+  ['in', /入库|收货|到货/],
+  ['out', /出库|发料/],
+  ['pick', /领料|要领|领用|要料|拿料|取料|^领/],
+  ['report', /报工|做了|完成|生产了|干了/],
+] as const
+
+/** "8,000" is one number. */
+const NUMBER = /(?:\d{1,3}(?:,\d{3})+(?!\d)|\d+)(?:\.\d+)?/g
+const UNIT = /^\s*(卷|张|令|桶|箱|包|件|米|公斤|kg|升|瓶|套|版|台)/
+/** What follows a number that tells a weight per area or a size. */
+const MEASURE = /^\s*(g|克|mm|cm|[x×*]\d)/i
+
+function numbersIn(text: string) {
+  return [...text.matchAll(NUMBER)].map(({ 0: digits, index }) => ({
+    value: Number(digits.replaceAll(',', '')),
+    before: text.slice(0, index),
+    digits,
+    after: text.slice(index + digits.length),
+  }))
+}
+
+/** The form that a sentence may fill in. A sentence without a number fills in none. */
+export function commandKind(text: string) {
+  return numbersIn(text)[0]?.value ? KINDS.find(([, words]) => words.test(text))?.[0] : undefined
+}
+
+export function reportIn(text: string): ReportCommand | undefined {
+  const found = /WO[-\s]?(\d{3,})/i.exec(text)
+  if (!found) return undefined
+  const [before, after] = [text.slice(0, found.index), text.slice(found.index + found[0].length)]
+  return { wo: `WO-${found[1]}`, qty: (numbersIn(after)[0] ?? numbersIn(before)[0])?.value ?? 0 }
+}
+
+/** Nothing when the stock holds no such goods. The quantity is 0 when every number belongs to the goods themselves. */
+export function goodsIn(text: string, stock: readonly Goods[]): GoodsCommand | undefined {
+  const named = stock.filter(({ name }) => squeezed(name) && squeezed(text).includes(squeezed(name)))
+  const [longest] = [...groupBy(named, ({ name }) => name)].sort(([a], [b]) => b.length - a.length)
+  if (!longest) return undefined
+  const [mat_name, namesakes] = longest
+  const rest = text.replace(withAnyBlanks(mat_name), '｜')
+  const specified = namesakes.filter(({ spec }) => wordsOf(spec).some((word) => rest.includes(word)))
+  const [goods, rival] = specified.length ? specified : namesakes
+
+  const specWords = namesakes.flatMap(({ spec }) => wordsOf(spec))
+  const numbers = numbersIn(rest).map(({ value, before, digits, after }) => ({
+    qty: value,
+    unit: UNIT.exec(after)?.[1] ?? '',
+    describes: MEASURE.test(after) || specWords.some((word) => standsIn(word, before, digits, after)),
+  }))
+  const free = numbers.filter(({ describes }) => !describes)
+  // Of glue that comes in "25kg" drums, "领胶水25kg" still asks for 25 kg.
+  const { qty = 0, unit = '' } = free.find(hasUnit) ?? free[0] ?? numbers.find(hasUnit) ?? {}
+  return { mat_name, sku: rival ? undefined : goods!.sku, qty, unit }
+}
+
+const hasUnit = ({ unit }: { unit: string }) => unit !== ''
+const squeezed = (text: string) => text.replace(/\s/g, '')
+const wordsOf = (spec: string) => spec.split(/[\s/,，·]+/).filter(Boolean)
+
+/** Dictation and hurried typing put blanks where they like. */
+function withAnyBlanks(name: string) {
+  const letters = Array.from(squeezed(name), (letter) => letter.replace(/[$()*+.?[\\\]^{|}]/, '\\$&'))
+  return new RegExp(letters.join('\\s*'))
+}
+
+/** Whether the number, with what stands around it in the sentence, is that word of a specification. */
+function standsIn(word: string, before: string, digits: string, after: string) {
+  return numbersIn(word).some(
+    (own) => own.digits === digits && before.endsWith(own.before) && after.startsWith(own.after),
+  )
+}

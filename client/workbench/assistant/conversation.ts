@@ -1,0 +1,84 @@
+/** What has been said. It lasts as long as the page, which loads anew for another user or company. */
+import { toast } from '../../kit/toast'
+import { endings } from '../../shell/endings'
+import { nav, type PlainScreen, show } from '../../shell/routing'
+import type { Opening } from './replies'
+
+export interface Choice {
+  label: string
+  fn: () => unknown
+  main?: boolean
+}
+
+export interface Message {
+  r: 'me' | 'ai'
+  t: string
+  btn?: Choice[]
+  /** Its buttons have done their work, or a newer command has replaced theirs. */
+  spent?: boolean
+}
+
+export const messages: Message[] = []
+
+/** The panel sets these while it is open. */
+export const panel: { redraw?(): void; close?(): void } = {}
+
+export function aiPush(r: Message['r'], t: string, btn?: Choice[]) {
+  const message: Message = { r, t, btn }
+  messages.push(message)
+  panel.redraw?.()
+  return message
+}
+
+export const tell = (text: string, buttons?: Choice[]) => void aiPush('ai', text, buttons)
+
+/** The question whose command waits. There is one at most. */
+let pending: Message | undefined
+
+/** Asks before something is filed or switched. The buttons act on this command alone, and once. */
+export function confirmFirst(question: string, yes: string, carryOut: () => Promise<void>) {
+  const decide = (act: () => unknown) => () => {
+    if (own.spent) return undefined
+    own.spent = true
+    panel.redraw?.()
+    return act()
+  }
+  if (pending) pending.spent = true
+  const own = aiPush('ai', question, [
+    { label: yes, main: true, fn: decide(carryOut) },
+    { label: '取消', fn: decide(() => tell('已取消')) },
+  ])
+  pending = own
+}
+
+/** A button that leaves the conversation for a screen. */
+export const wayTo = (label: string, screen: Opening, main = true): Choice => ({
+  label,
+  main,
+  fn: () => leaveFor(screen),
+})
+
+export const declining = (label: string): Choice => ({ label, fn: () => tell('已取消') })
+
+export function leaveFor(screen: Opening) {
+  panel.close?.()
+  if (screen[0] === 'nav') return nav(screen[1])
+  const [name, ...values] = screen
+  return show(name as PlainScreen, ...(values as []))
+}
+
+const timers = new Set<number>()
+endings.add(() => timers.forEach(clearTimeout))
+
+/** Acts when the user has had time to read the reply, unless the session ends first. */
+export function afterReading(ms: number, act: () => unknown) {
+  const timer = window.setTimeout(async () => {
+    timers.delete(timer)
+    try {
+      await act()
+    } catch (error) {
+      toast(`执行失败：${(error as Error).message}`, false)
+    }
+  }, ms)
+  timers.add(timer)
+}

@@ -1,0 +1,89 @@
+/** Where an administrator sees what people ask the assistant, and teaches it what it didn't understand. */
+import { html } from 'lit-html'
+import { round } from '../../../api/money'
+import type { Learning } from '../../../api/workbench/assistant'
+import { AI_INTENT_NAME, type Intent, INTENTS } from '../../../api/workbench/assistant/intents'
+import { button } from '../../kit/buttons'
+import { tabs } from '../../kit/choices'
+import { menu } from '../../kit/dialogs'
+import { kpi, kpisInLine } from '../../kit/figures'
+import { empty, page } from '../../kit/page'
+import { row, rows } from '../../kit/rows'
+import { apiGet, apiPost } from '../../shell/rest'
+import { show } from '../../shell/routing'
+import { saved } from '../../shell/saving'
+import { service } from '../../shell/service'
+import { roleLabel } from '../../shell/session'
+import { state } from '../../shell/state'
+
+const TABS = [
+  ['un', '没听懂的话'],
+  ['hot', '常问的话'],
+  ['role', '按岗位'],
+] as const
+
+type Reload = () => Promise<void>
+
+export function vAiLearn(): Promise<void> {
+  state.v = 'ailearn'
+  let tab: (typeof TABS)[number][0] = 'un'
+  return service({
+    frame: (content) =>
+      page(
+        { back: ['返回', () => show('vMine')], title: '🧠 AI 学习中心', sub: '看员工问了什么、教它认新说法' },
+        content,
+      ),
+    load: () => apiGet('/ai/learn/list'),
+    content: (learning, { redraw, reload }) => [
+      figures(learning),
+      tabs(TABS, tab, (key) => ((tab = key), redraw())),
+      { un: notUnderstood, hot: frequent, role: byRole }[tab](learning, reload),
+    ],
+  })
+}
+
+function figures({ total, bad }: Learning) {
+  const rate = total ? round(((total - bad) / total) * 100, 0) : 0
+  return kpisInLine(kpi('总提问', total), kpi('没听懂', bad), kpi('识别率', rate, '%'))
+}
+
+function notUnderstood({ unmatched }: Learning, reload: Reload) {
+  if (!unmatched.length) return empty('暂时没有没听懂的话 👍')
+  return [
+    html`<p class="note">点「教它」，选这条话该干什么，以后自动识别</p>`,
+    rows(unmatched, ({ q, n }) =>
+      row({
+        title: q,
+        end: `${n} 次`,
+        buttons: [
+          button('教它', () => alTeach(q, reload), 'small main'),
+          button('不用管', () => save(q, 'none', '已忽略', reload), 'small'),
+        ],
+      }),
+    ),
+  ]
+}
+
+function frequent({ hot }: Learning) {
+  return hot.length ? rows(hot, ({ q, n }) => row({ title: q, end: `${n} 次` })) : empty('还没有提问记录')
+}
+
+function byRole(learning: Learning) {
+  if (!learning.byRole.length) return empty('还没有提问记录')
+  return rows(learning.byRole, ({ role, dept, n }) =>
+    row({ title: [roleLabel(role), dept].filter(Boolean).join(' · '), end: `${n} 次提问` }),
+  )
+}
+
+function alTeach(q: string, reload: Reload) {
+  menu(
+    html`这句话应该做什么？<br /><b>「${q}」</b>`,
+    INTENTS.map((intent) => {
+      const label = AI_INTENT_NAME[intent]
+      return [label, () => save(q, intent, `已学会：${q} → ${label}`, reload)]
+    }),
+  )
+}
+
+const save = (q: string, intent: Intent, done: string, next: Reload) =>
+  saved(apiPost('/ai/alias/save', { q, intent }), { done, failed: '保存失败', next })

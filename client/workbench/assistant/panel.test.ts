@@ -1,0 +1,105 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { page } from 'vitest/browser'
+import type { OfficeDevice } from '../../../api/park/office'
+import { $ } from '../../kit/dom'
+import { answer, enter, openPage, refusal } from '../../testing/page'
+import { aiAsk } from './ask'
+import { messages, panel } from './conversation'
+import { aiOpen } from './panel'
+
+beforeEach(() => {
+  openPage()
+  enter()
+})
+afterEach(() => {
+  panel.close?.()
+  messages.length = 0
+  vi.unstubAllGlobals()
+})
+
+const last = () => messages.at(-1)!.t
+const buttons = (name: string) => page.getByRole('button', { name, exact: true }).elements() as HTMLElement[]
+
+test('a confirmation files the command of its own message, once', async () => {
+  const sent = answer({ 'GET /ai/goods': [{ sku: 'P1', name: '铜版纸', spec: '' }], 'POST /ops/save': null })
+  aiOpen()
+  for (const text of ['领5卷铜版纸', '铜版纸入库7卷', '空调怎么接']) await aiAsk(text)
+  const [older, newer] = buttons('确认提交')
+  for (const button of [buttons('不用')[0], older, newer, newer]) button!.click()
+  await expect.poll(last).toBe('✅ 已提交入库：铜版纸 7卷，等主管处理')
+  expect(sent.filter(([key]) => key === 'POST /ops/save')).toEqual([
+    [
+      'POST /ops/save',
+      { kind: 'in', mat_name: '铜版纸', sku: 'P1', qty: 7, unit: '卷', wh: 'WH-01', note: '' },
+    ],
+  ])
+})
+
+test('devices are picked by type, room and name, and a refused switch is told', async () => {
+  const lamp = (id: number, name: string, room: string, on: boolean) =>
+    ({ id, name, room, type: 'light', online: true, state: { on, bright: 80 } }) as OfficeDevice
+  const sent = answer({
+    'GET /home/devices': [lamp(1, '玄关灯', '前台', false), lamp(2, '顶灯', '会议室', true)],
+    'POST /home/ctrl': refusal('连不上设备'),
+  })
+  aiOpen()
+  for (const [text, reply] of [
+    ['会议室的灯关了没', '顶灯（会议室）：开着 亮度80%'],
+    ['关灯', '找到 2 台，请说全名：\n  · 玄关灯（前台）\n  · 顶灯（会议室）'],
+    ['关空调', '没找到这个设备，可以在「智能办公」里先添加。'],
+    ['关前台灯', '玄关灯 现在就是关着的，不用操作。'],
+    ['开玄关灯', '要打开 玄关灯（前台），确认？'],
+  ] as const) {
+    await aiAsk(text)
+    expect(last()).toBe(reply)
+  }
+  buttons('确认打开')[0]!.click()
+  await expect.poll(last).toBe('操作失败：连不上设备')
+  expect(sent.at(-1)).toEqual(['POST /home/ctrl', { id: 1, action: 'on' }])
+})
+
+const mouse = (type: string) => $('#aiText')!.dispatchEvent(new MouseEvent(type))
+const tip = () => $('.ai-entry p')!.textContent
+
+test('a long press dictates after what is typed, and sends nothing', async () => {
+  answer({})
+  class Recogniser extends EventTarget {
+    start() {
+      this.dispatchEvent(Object.assign(new Event('result'), { results: [[{ transcript: '五卷' }]] }))
+    }
+    stop() {}
+    abort() {
+      this.dispatchEvent(new Event('end'))
+    }
+  }
+  vi.stubGlobal('SpeechRecognition', Recogniser)
+  aiOpen()
+  $<HTMLInputElement>('#aiText')!.value = '领纸'
+  mouse('mousedown')
+  await expect.poll(tip, { timeout: 10_000 }).toContain('正在听')
+  mouse('mouseup')
+  expect([tip(), $<HTMLInputElement>('#aiText')!.value]).toEqual([
+    '✅ 识别完成，确认无误后点 ➤ 发送',
+    '领纸 五卷',
+  ])
+  expect(messages.filter(({ r }) => r === 'me')).toEqual([])
+})
+
+test('a microphone that is granted after the finger has left is let go at once', async () => {
+  answer({})
+  vi.stubGlobal('SpeechRecognition', undefined)
+  vi.stubGlobal('webkitSpeechRecognition', undefined)
+  const { stream } = new AudioContext().createMediaStreamDestination()
+  let grant = () => {}
+  vi.spyOn(navigator.mediaDevices, 'getUserMedia').mockReturnValue(
+    new Promise((go) => (grant = () => go(stream))),
+  )
+  aiOpen()
+  $<HTMLInputElement>('#aiText')!.value = ''
+  mouse('mousedown')
+  await expect.poll(tip, { timeout: 10_000 }).toContain('正在听')
+  mouse('mouseup')
+  grant()
+  await expect.poll(tip, { timeout: 10_000 }).toBe('没录到声音')
+  expect(stream.getTracks()[0]!.readyState).toBe('ended')
+})

@@ -1,0 +1,142 @@
+/** The sheet in which the user talks to the assistant. It loads at the first tap on the ball. */
+import './panel.css'
+import { html, nothing } from 'lit-html'
+import { busy } from '../../kit/buttons'
+import { layer } from '../../kit/dialogs'
+import { $ } from '../../kit/dom'
+import { endings } from '../../shell/endings'
+import { _indT } from '../../shell/industry-words'
+import { apiGet, settled } from '../../shell/rest'
+import { state } from '../../shell/state'
+import { device } from '../../shell/storage/device'
+import { aiAliasLoad, aiAsk } from './ask'
+import { type Message, messages, panel, tell } from './conversation'
+import { aiDevAlerts } from './devices'
+import { Dictation, LANGUAGES, speechLanguage } from './dictation'
+import { aiRoleName } from './replies'
+
+const SUGGESTIONS =
+  '今天怎么样 关空调 关灯 空调关了没有 我要领料 我今天报工 查库存 我要请假 我要加班 今天干了什么'.split(' ')
+
+/** The sentences that this user says most; asked for once. */
+let hot: string[] | undefined
+/** What stood in the field when the panel was closed. */
+let draft = ''
+
+endings.add(() => panel.close?.())
+
+export function aiOpen() {
+  if (panel.close) return
+  if (!messages.length) greet()
+  const dictation = new Dictation(
+    () => field,
+    () => box.redraw(),
+  )
+  const box = layer(({ close }) => [head(close), conversation(), suggestions(), entry(dictation)], {
+    id: 'aiPanel',
+    closed() {
+      draft = field.value
+      dictation.close()
+      panel.redraw = panel.close = undefined
+    },
+  })
+  const field: HTMLInputElement = $('#aiText')!
+  field.value = draft
+  // On a phone the keyboard would hide the suggestions.
+  if (matchMedia('(pointer: fine)').matches) field.focus()
+  panel.close = box.close
+  panel.redraw = () => {
+    box.redraw()
+    $('.ai-log')!.scrollTop = $('.ai-log')!.scrollHeight
+  }
+  panel.redraw()
+  aiAliasLoad()
+  void aiDevAlerts()
+  if (!hot) void loadHot()
+}
+
+function greet() {
+  const offer = _indT(
+    '车间吵不用说话，直接打字就行。也可以直接说「领5卷铜版纸」「WO-2201做了8000」，我帮你填单。',
+  )
+  tell(`你好，${state.user || '同事'}（${aiRoleName(state.role)}）。${offer}`)
+}
+
+async function loadHot() {
+  hot = (await settled(apiGet('/ai/profile'))).data?.hot
+  panel.redraw?.()
+}
+
+function head(close: () => void) {
+  const choose = (event: Event) => device.set('ly_asr_lang', (event.target as HTMLSelectElement).value)
+  return html`<div class="sheet-head">
+    <h2>🤖 智能助手<small>打字就行 · 长按输入框可说话</small></h2>
+    <select aria-label="说话用的语言" @change=${choose}>
+      ${Object.entries(LANGUAGES).map(
+        ([code, name]) => html`<option value=${code} ?selected=${code === speechLanguage()}>${name}</option>`,
+      )}
+    </select>
+    <button class="icon" aria-label="关闭" @click=${close}>×</button>
+  </div>`
+}
+
+function conversation() {
+  return html`<div class="ai-log" role="log" aria-label="对话" tabindex="0" autofocus>
+    ${messages.map(bubble)}
+  </div>`
+}
+
+function bubble({ r, t, btn, spent }: Message) {
+  const buttons = btn?.map(
+    ({ label, fn, main }) =>
+      html`<button
+        class="btn small ${main ? 'main' : ''}"
+        ?disabled=${spent}
+        @click=${(event: Event) => busy(event.currentTarget as HTMLElement, fn)}
+      >
+        ${label}
+      </button>`,
+  )
+  return html`<p class="ai-from-${r}">${t}</p>
+    ${buttons ? html`<div class="ai-choices">${buttons}</div>` : nothing}`
+}
+
+function suggestions() {
+  const own = (hot ?? []).filter((text) => !SUGGESTIONS.includes(text))
+  const chip = (text: string) =>
+    html`<button class="chip ${hot?.includes(text) ? 'ai-hot' : ''}" @click=${() => aiAsk(text)}>
+      ${text}
+    </button>`
+  return html`<div class="chips">${[...own, ...SUGGESTIONS].slice(0, 9).map(chip)}</div>`
+}
+
+function entry(dictation: Dictation) {
+  const { press, dropPress, release, listening, tip } = dictation
+  return html`<form class="ai-entry" @submit=${aiSend}>
+    <input
+      id="aiText"
+      class=${listening ? 'listening' : ''}
+      aria-label="对助手说"
+      placeholder="打字，或长按这里说话"
+      maxlength="500"
+      autocomplete="off"
+      enterkeyhint="send"
+      @touchstart=${{ handleEvent: press, passive: true }}
+      @touchmove=${{ handleEvent: dropPress, passive: true }}
+      @touchend=${release}
+      @touchcancel=${release}
+      @mousedown=${({ button }: MouseEvent) => button === 0 && press()}
+      @mouseup=${release}
+      @mouseleave=${dropPress}
+    />
+    <button aria-label="发送">➤</button>
+    <p role="status">${tip || nothing}</p>
+  </form>`
+}
+
+function aiSend(event: SubmitEvent) {
+  event.preventDefault()
+  const field = $<HTMLInputElement>('#aiText')!
+  void aiAsk(field.value)
+  field.value = ''
+}

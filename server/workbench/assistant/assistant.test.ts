@@ -1,0 +1,103 @@
+import { expect, test } from 'vitest'
+import { dayText } from '../../../api/times'
+import { newId } from '../../base/ids'
+import { OTHER_COMPANY, shareTestApp } from '../../testing/app'
+
+const at = await shareTestApp()
+const [admin, manager, staff] = [
+  await at.signIn('admin', OTHER_COMPANY),
+  await at.signIn('manager', OTHER_COMPANY),
+  await at.signIn('staff', OTHER_COMPANY),
+]
+
+test('what was not understood is listed until it is taught or ignored, in one company only', async () => {
+  for (const [q, ok] of [
+    ['还剩啥', false],
+    ['还剩啥', false],
+    ['哈哈', false],
+    ['咋样', false],
+    ['查库存', true],
+  ] as const)
+    await at.call('POST /ai/learn', { token: staff, body: { q, intent: '', ok } })
+  const learnt = async (token = admin) => (await at.call('GET /ai/learn/list', { token })).data!
+  expect(await learnt()).toMatchObject({ total: 5, bad: 4, byRole: [{ role: 'staff', n: 5 }] })
+  expect((await learnt()).unmatched[0]).toEqual({ q: '还剩啥', n: 2 })
+
+  const teach = (q: string, intent: string, token = admin) =>
+    at.call('POST /ai/alias/save', { token, body: { q, intent } })
+  expect(await teach('还剩啥', 'stock', manager)).toMatchObject({ status: 403 })
+  expect(await teach('还剩啥', 'doLogout')).toMatchObject({ ok: false })
+  await teach('还剩啥', 'pick')
+  await teach('哈哈', 'none')
+  await teach('还剩啥', 'stock')
+  const phrases = async (token: string) => (await at.call('GET /ai/alias/list', { token })).data!.list
+  expect(await phrases(staff)).toEqual([
+    { q: '还剩啥', intent: 'stock' },
+    { q: '哈哈', intent: 'none' },
+  ])
+  expect((await learnt()).unmatched).toEqual([{ q: '咋样', n: 1 }])
+  expect([await phrases(at.staff), (await learnt(at.admin)).total]).toEqual([[], 0])
+
+  const hot = async (token: string) => (await at.call('GET /ai/profile', { token })).data!.hot
+  expect([await hot(staff), await hot(manager)]).toEqual([['查库存'], []])
+})
+
+test("each role hears of its own, its department's or the company's day, without rejected reports", async () => {
+  await at.database.change(async ({ sql }) => {
+    await sql`update members set dept = case when user_id = 1 then '总经办' else '车间' end
+      where company = ${OTHER_COMPANY}`
+    for (const [user, machine, good, bad, day, status] of [
+      [3, '一号机', 90, 10, 0, '待确认'],
+      [3, '一号机', 5000, 0, 0, '已驳回'],
+      [3, '二号机', 40, 0, -1, '已确认'],
+      [3, '二号机', 7000, 0, -40, '已确认'],
+      [2, '二号机', 200, 0, 0, '已确认'],
+      [1, '', 400, 0, 0, '已确认'],
+    ] as const)
+      await sql`insert into prod_reports (company, id, user_id, user_name, wo_no, op_seq, op_name, machine,
+          good_qty, bad_qty, remark, wd, hm, status, demo)
+        values (${OTHER_COMPANY}, ${newId()}, ${user}, '同名', 'WO-1', 1, '印刷', ${machine}, ${good}, ${bad}, '',
+          ${dayText(day)}, '08:00', ${status}, 0)`
+  })
+  await at.call('POST /att/punch', { token: staff, body: { out: false, coord: '' } })
+  await at.call('POST /ops/save', { token: staff, body: { kind: 'in', mat_name: '胶水', qty: 2 } })
+
+  const day = async (token: string) => (await at.call('GET /ai/dash', { token })).data!
+  const own = await day(staff)
+  expect(own).toMatchObject({
+    scope: 'mine',
+    att: { came: 1, firstIn: expect.stringMatching(/^\d\d:\d\d$/) },
+    prod: { cnt: 1, good: 90, bad: 10, rate: 90, prevGood: 40, pending: 1 },
+    ops: { in: { cnt: 1 }, pick: { cnt: 0 }, pending: 1 },
+  })
+  expect(own.leave).toBeUndefined()
+  expect(await day(manager)).toMatchObject({ scope: 'dept', dept: '车间', prod: { good: 290, people: 2 } })
+  expect(await day(admin)).toMatchObject({
+    scope: 'company',
+    att: { came: 1 },
+    prod: { good: 690, people: 3 },
+  })
+
+  const ranking = (type: string, token = manager) => at.call(`GET /ai/agg?type=${type}`, { token })
+  expect((await ranking('machine')).data!.list).toEqual([
+    { k: '二号机', good: 240, bad: 0 },
+    { k: '一号机', good: 90, bad: 10 },
+  ])
+  expect((await ranking('worker')).data!.list.map(({ good }) => good)).toEqual([400, 200, 90])
+  expect(await ranking('worker', staff)).toMatchObject({ status: 403 })
+})
+
+test('a device that drops out leaves one notice, of which the assistant then tells', async () => {
+  const devices = (await at.call('GET /home/devices', { token: at.admin })).data!
+  const { id, name } = devices.find(({ type, online, owner_id }) => type === 'light' && online && !owner_id)!
+  await at.database.change(
+    ({ sql }) =>
+      sql`update office_devices set protocol = 'http_gw', dev_id = 'http://127.0.0.1:1/' where id = ${id}`,
+  )
+  for (const action of ['on', 'off'])
+    expect(await at.call('POST /home/ctrl', { token: at.admin, body: { id, action } })).toMatchObject({
+      ok: false,
+    })
+  const { list } = (await at.call('GET /notice/list?limit=8', { token: at.admin })).data!
+  expect(list.filter(({ kind }) => kind === 'dev')).toMatchObject([{ title: `设备离线：${name}` }])
+})

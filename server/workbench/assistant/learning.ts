@@ -1,0 +1,90 @@
+/** The log of what people ask the assistant, and the phrases that administrators teach it. */
+import { DAY } from '../../../api/times'
+import { Asked, type Learning, type LearningApi, type Often, Phrase } from '../../../api/workbench/assistant'
+import { AI_INTENT_NAME, stripped } from '../../../api/workbench/assistant/intents'
+import { type Endpoints, refuse } from '../../base/endpoints'
+import { newId } from '../../base/ids'
+import { pruning } from '../../base/jobs'
+import { audit } from '../../messaging/notices'
+import { INDUSTRY_TERMS } from './terms'
+
+export const assistantTables = [
+  `create table assistant_log (
+    company bigint not null, id bigint not null, user_id bigint not null, role text not null, dept text not null,
+    q text not null, intent text not null, ok bigint not null, at bigint not null, primary key (company, id));
+  create index assistant_log_by_user on assistant_log (company, user_id);
+  create table assistant_phrases (
+    company bigint not null, q text not null, intent text not null, id bigint not null, primary key (company, q))`,
+]
+
+export const pruneAssistantLog = pruning(
+  (sql, now) => sql`delete from assistant_log where at < ${now - 180 * DAY}`,
+)
+
+const TEACHERS = { role: 'admin' } as const
+
+export const learning: Endpoints<LearningApi> = {
+  'GET /ai/alias/list': {
+    right: 'member',
+    async run({ sql, session: { company } }) {
+      const list = await sql<Phrase>`
+        select q, intent from assistant_phrases where company = ${company} order by id desc`
+      const [own] = await sql<{ industry: string }>`select industry from companies where id = ${company}`
+      return { list, terms: INDUSTRY_TERMS[own?.industry ?? ''] ?? {} }
+    },
+  },
+
+  'POST /ai/alias/save': {
+    right: TEACHERS,
+    body: Phrase,
+    async run(change) {
+      const { q, intent } = change.body
+      if (!stripped(q) && intent !== 'none') refuse('这句话只有标点，学不了')
+      await change.sql`insert into assistant_phrases (company, q, intent, id)
+        values (${change.session.company}, ${q}, ${intent}, ${newId()})
+        on conflict (company, q) do update set intent = excluded.intent, id = excluded.id`
+      await audit(change, '教助手新说法', `${q} → ${AI_INTENT_NAME[intent]}`)
+      return null
+    },
+  },
+
+  'POST /ai/learn': {
+    right: 'member',
+    body: Asked,
+    async run({ sql, session: { company, user, role, dept }, body: { q, intent, ok } }) {
+      await sql`insert into assistant_log (company, id, user_id, role, dept, q, intent, ok, at)
+        values (${company}, ${newId()}, ${user}, ${role}, ${dept}, ${q}, ${intent}, ${ok}, ${Date.now()})`
+      return null
+    },
+  },
+
+  'GET /ai/learn/list': {
+    right: TEACHERS,
+    async run({ sql, session: { company } }) {
+      const [counts] = await sql<Pick<Learning, 'total' | 'bad'>>`
+        select count(*) as total, count(*) filter (where ok = 0) as bad from assistant_log where company = ${company}`
+      const unmatched = await sql<Often>`
+        select q, count(*) as n from assistant_log where company = ${company} and ok = 0
+          and q not in (select q from assistant_phrases where company = ${company})
+        group by q order by n desc, max(id) desc limit 100`
+      const hot = await sql<Often>`
+        select q, count(*) as n from assistant_log where company = ${company}
+        group by q order by n desc, max(id) desc limit 30`
+      const byRole = await sql<Learning['byRole'][number]>`
+        select role, dept, count(*) as n from assistant_log where company = ${company}
+        group by role, dept order by n desc, max(id) desc`
+      return { ...counts!, unmatched, hot, byRole }
+    },
+  },
+
+  'GET /ai/profile': {
+    right: 'member',
+    async run({ sql, session: { company, user } }) {
+      const rows = await sql<{ q: string }>`
+        select q from assistant_log where company = ${company} and user_id = ${user} and ok = 1
+          and q not in (select q from assistant_phrases where company = ${company} and intent = 'none')
+        group by q order by count(*) desc, max(id) desc limit 3`
+      return { hot: rows.map(({ q }) => q) }
+    },
+  },
+}
