@@ -102,16 +102,23 @@ async function open(step: Step): Promise<void> {
   // A screen that sets no key of its own must not pass for the one before it.
   const plainKey = keyOf(name) ?? name
   if (last && state.v === last.key && name !== last.name) state.v = plainKey
+  setBusy(true)
   const screen = loaded.get(name) ?? (await loadInSight(step))
   if (!screen || mine !== opening) return
   await screen(...keepAsTyped(values))
   if (mine !== opening) return
+  setBusy(false)
   if (givesWay === 'opening') givesWay = undefined
   if ($('dialog[open]')) endWaiting?.()
   if (drawn === mine || !last || last !== trail.at(-1)) return
   // Nothing was drawn, as after a refusal or under a sheet: the screen from before is still in sight.
   if (state.v === plainKey) state.v = last.key!
   if ($('dialog[open]')) shown = last
+}
+
+/** Tells screen readers that the screen in sight is about to be replaced. */
+function setBusy(busy: boolean) {
+  $('#content')!.ariaBusy = String(busy)
 }
 
 /** Loads a screen's module; the user sees when that takes long or fails. */
@@ -188,7 +195,7 @@ export function showWaiting(view: unknown) {
     (() => {
       ;({ drawn, inSight } = before)
       trail.splice(0, trail.length, ...before.steps)
-      draw(keyed(drawn, inSight), $('#content')!)
+      drawContent(before.steps.at(-1)?.name)
       scrollTo(0, before.scrollY)
       endWaiting = undefined
     })
@@ -207,7 +214,8 @@ export function c(view: unknown) {
   endWaiting = undefined
   Object.assign(shown, { key: state.v, tab: state.tab, chat: state.v === 'chat' ? state.chat : undefined })
   if (shown !== trail.at(-1)) addStep(shown)
-  draw(keyed(opening, view), $('#content')!)
+  drawContent(shown.name)
+  setBusy(false)
   if (isNew) {
     scrollTo(0, 0)
     takeFocus()
@@ -215,6 +223,12 @@ export function c(view: unknown) {
   document.documentElement.classList.toggle('at-part', shown.name === part)
   table.afterDraw()
   showBottomBar(!FULL_SCREEN.has(state.v))
+}
+
+function drawContent(screen = '') {
+  const content = $('#content')!
+  draw(keyed(drawn, inSight), content)
+  content.dataset.screen = screen
 }
 
 /** The keyboard and screen readers go on at the new screen's title. */

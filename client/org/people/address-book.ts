@@ -190,7 +190,7 @@ function tagChip(text: string) {
 }
 
 export function callLink(number: string, name: string, text: View = '') {
-  return html`<a class="call ${text ? '' : 'only'}" href="tel:${number}" aria-label="给${name}打电话"
+  return html`<a class="call ${text ? '' : 'only'}" href="tel:${number}" aria-label="给${name}打电话 ${text}"
     >📞 ${text}</a
   >`
 }

@@ -44,7 +44,7 @@ function shipmentRow(order: LogiOrder) {
     mark: html`<button
       type="button"
       class="logi-step"
-      aria-label="推进状态（${st}）"
+      aria-label="${st}，推进状态"
       @click=${(event: Event) => busy(event.currentTarget as HTMLElement, () => logiAdv(order))}
     >
       ${tag(st, st === '待接单' ? 'amber' : st === '运输中' ? 'blue' : 'green')}

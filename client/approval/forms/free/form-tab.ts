@@ -44,13 +44,8 @@ export function formTab() {
       <div>
         ${Object.entries(PALETTE).map(
           ([type, icon]) =>
-            html`<button
-              type="button"
-              title=${type}
-              aria-label=${type}
-              @click=${() => freeAddCtrl(type as FieldType)}
-            >
-              <span>${icon}</span><small>${type}</small>
+            html`<button type="button" title=${type} @click=${() => freeAddCtrl(type as FieldType)}>
+              <span aria-hidden="true">${icon}</span><small>${type}</small>
             </button>`,
         )}
       </div>
