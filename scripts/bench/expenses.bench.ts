@@ -35,9 +35,19 @@ await bench(fill, async ({ page, visit, tap, ask }) => {
     return tap('发票台账', '.row')
   }
   row('Invoice ledger, with its module’s load', await middle(opening), 'at most 300 ms')
+  const summary = async () => {
+    await visit('fn=vExpenseStat')
+    const drawn = await page.waitForFunction(() => document.querySelector('.bar') && performance.now())
+    return drawn.evaluate((now) => {
+      const asked = performance
+        .getEntriesByType('resource')
+        .find(({ name }) => name.endsWith('/expense/summary'))
+      return now! - asked!.startTime
+    })
+  }
+  row('Summary, from its request until it is drawn', await middle(summary), 'at most 300 ms')
   for (const [name, path, aim] of [
     ['A search through the ledger', 'invoices?search=10000777', 'at most 300 ms'],
-    ['The summary’s figures', 'summary', 'at most 300 ms'],
     ['All reimbursements, for export and print', 'reimbursements', ''],
   ] as const)
     row(name, await middle(async () => (await ask(`GET /expense/${path}`)).time), aim)
