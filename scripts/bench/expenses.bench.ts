@@ -36,16 +36,11 @@ await bench(fill, async ({ page, visit, tap, ask }) => {
   }
   row('Invoice ledger, with its module’s load', await middle(opening), 'at most 300 ms')
   const summary = async () => {
-    await visit('fn=vExpenseStat')
-    const drawn = await page.waitForFunction(() => document.querySelector('.bar') && performance.now())
-    return drawn.evaluate((now) => {
-      const asked = performance
-        .getEntriesByType('resource')
-        .find(({ name }) => name.endsWith('/expense/summary'))
-      return now! - asked!.startTime
-    })
+    await visit('fn=vReports')
+    await page.waitForSelector('.row')
+    return tap('📊 汇总', '.bar')
   }
-  row('Summary, from its request until it is drawn', await middle(summary), 'at most 300 ms')
+  row('Summary, with its module’s load', await middle(summary), 'at most 300 ms')
   for (const [name, path, aim] of [
     ['A search through the ledger', 'invoices?search=10000777', 'at most 300 ms'],
     ['All reimbursements, for export and print', 'reimbursements', ''],

@@ -105,6 +105,12 @@ async function filersDepartments(at: InCompany) {
   return (user: number, filedFrom: string) => depts.get(user) || filedFrom || '—'
 }
 
+export async function reimbursementCount({ sql, session }: InCompany) {
+  const [all] = await sql<{ count: number }>`
+    select count(*) as count from claim_figures where company = ${session.company}`
+  return all!.count
+}
+
 /** Newest first. */
 export async function allReimbursements(at: InCompany) {
   const deptOf = await filersDepartments(at)
