@@ -8,7 +8,11 @@ export function exact(value: number) {
 /** Rounds half away from zero, to cents unless told otherwise: 1.005 becomes 1.01. */
 export function round(value: number, digits = 2) {
   const scale = 10 ** digits
-  return (Math.sign(value) * Math.round(exact(Math.abs(value) * scale))) / scale || 0
+  const scaled = Math.abs(value) * scale
+  const nearest = Math.round(scaled)
+  // `exact` is slow, and it decides only for what lies near a half or has more digits than a number holds.
+  const isClear = scaled < 1e13 && Math.abs(scaled - nearest) < 0.4
+  return (Math.sign(value) * (isClear ? nearest : Math.round(exact(scaled)))) / scale || 0
 }
 
 /** Adds amounts or quantities of up to six decimals: 0.1 and 0.2 make 0.3. */

@@ -5,7 +5,7 @@ import { ask, say } from '../kit/dialogs'
 import { $ } from '../kit/dom'
 import { toast } from '../kit/toast'
 import { logAudit, sendAudit } from './audit'
-import { myCompany } from './company'
+import { myCompany, myIndustry } from './company'
 import { device } from './storage/device'
 import { buildNav } from './frame/frame'
 import { saveLastLogin } from './platform/identity'
@@ -110,11 +110,15 @@ export function takeProfile(profile: NonNullable<typeof state.me>): boolean {
   return isNew
 }
 
-/** Opens the set-up of cost accounting where a company hasn't finished it. */
+/**
+ * Opens the set-up of cost accounting where a factory hasn't finished it, for somebody who may finish it. It takes only
+ * the workbench's place: who came by a link or has opened a screen since keeps that screen.
+ */
 export async function checkWizard() {
   if (device.get('ly_wiz_later') === '1' || !lyToken() || state.role === 'staff') return
   const reply = await settled(apiGet('/cost/config'))
-  if (reply.ok && !reply.data.config.wizard_done) await show('vInitWiz', true)
+  if (!reply.ok || reply.data.config.wizard_done || !reply.data.mayEdit) return
+  if (state.v === 'dashboard' && !isEmbedded() && myIndustry() !== 'shop') await show('vInitWiz', true)
 }
 
 export function iwLater() {

@@ -3,12 +3,37 @@ import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { openHouse } from '../browser'
 import { newCompany } from '../company'
+import { entrust } from '../purchasing/steps'
 
 const house = await openHouse()
 const boss = await newCompany(house)
 
 const tap = (page: Page, name: string | RegExp) => page.getByRole('button', { name }).last().click()
 const sees = (page: Page, text: string | RegExp) => page.getByText(text).first().waitFor()
+
+test(
+  'the wizard leaves a store, a linked screen and who only looks at finance alone',
+  { timeout: 120_000 },
+  async () => {
+    const looker = await boss.hire('顾明', '中层')
+    await entrust(boss, looker, '只看', ['fin.view'])
+    const store = await newCompany(house, '林芳', 'shop')
+    for (const [person, link, title] of [
+      [store, '', '门店工作台'],
+      [boss, 'go=cost', '预算 · 报销 · 费用分析'],
+      [looker, '', '费控中心'],
+    ] as const) {
+      const page = await person.open(link, { setsUpCosting: true })
+      const asked = page.waitForEvent('requestfinished', (request) => request.url().endsWith('/cost/config'))
+      await page.goto(`${house.address}local.html?${link}`)
+      await asked
+      await page.waitForLoadState('networkidle')
+      await sees(page, title)
+      expect(await page.getByText('第 1 / 6 步').count(), title).toBe(0)
+      await page.close()
+    }
+  },
+)
 
 test('from the wizard to a segment that waits for its inspection', { timeout: 240_000 }, async () => {
   const page = await boss.open('', { setsUpCosting: true })

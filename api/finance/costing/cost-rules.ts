@@ -13,8 +13,8 @@ export interface Job {
   done: number
   finished: boolean
   mats: IssuedMaterial[]
-  /** The hours on the work order's own operations. */
-  booked: { name: string; hours: number; wage: number }[]
+  /** The hours on the work order's own operations. `planned` marks standard hours that stand in for real ones. */
+  booked: { name: string; hours: number; wage: number; planned?: boolean }[]
   steps: Step[]
   reports: SegmentReport[]
 }
@@ -75,11 +75,13 @@ function runOf(segment: Segment, job: Job, pieces: number, { energy_price }: Cos
   const { steps, seg_no } = segment
   const report = job.reports.find((each) => each.seg_no === seg_no)
   // A segment's steps run at the same time, so the longest of their booked times is the segment's.
-  const booked = job.booked.filter(({ name }) => steps.some((step) => step.name === name))
+  const [longest] = job.booked
+    .filter(({ name }) => steps.some((step) => step.name === name))
+    .sort((a, b) => b.hours - a.hours)
   const [hours, hours_src]: [number, SegmentCost['hours_src']] = report
     ? [report.run_hours, 'report']
-    : booked.length
-      ? [Math.max(...booked.map((op) => op.hours)), 'booked']
+    : longest
+      ? [longest.hours, longest.planned ? 'est' : 'booked']
       : [estimatedHours(steps, pieces), 'est']
   // The people who were reported are spread over the steps as the planned ones are.
   const { men } = ratingOf(steps)

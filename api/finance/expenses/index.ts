@@ -1,5 +1,6 @@
 import type { BudgetRequestsApi, BudgetsApi, ItemsApi } from './budgets'
 import type { ClaimsApi } from './claims'
-import type { ReimbursementsApi } from './reimbursements'
+import type { LedgerApi, ReimbursementsApi } from './reimbursements'
 
-export interface ExpensesApi extends BudgetsApi, BudgetRequestsApi, ItemsApi, ClaimsApi, ReimbursementsApi {}
+export interface ExpensesApi
+  extends BudgetsApi, BudgetRequestsApi, ItemsApi, ClaimsApi, ReimbursementsApi, LedgerApi {}

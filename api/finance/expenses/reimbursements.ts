@@ -53,10 +53,37 @@ export interface LedgerLine {
   imgs: string[]
 }
 
+export interface Ledger {
+  /** Purchase invoices come first, and only for who has the price right. Each kind is listed newest first. */
+  list: LedgerLine[]
+  more: boolean
+  /** These two are of the whole ledger, whatever was searched for. */
+  totals: Record<LedgerLine['kind'], { count: number; amt: number }>
+  /** How many invoices repeat the number of another. */
+  repeats: number
+}
+
+export type GroupSum = [name: string, amt: number]
+
+export interface ReimbursementSummary {
+  count: number
+  passed: number
+  rejected: number
+  amt: number
+  /** Departments and kinds in the order of their newest claims; orders by their amounts, the largest first. */
+  byDept: GroupSum[]
+  byKind: GroupSum[]
+  byOrder: GroupSum[]
+}
+
 export interface ReimbursementsApi {
   'POST /expense/reimburse': { body: QuickClaim; data: ApprovalDocument }
-  /** All of the company's, newest first. */
+  /** All of the company's, newest first: for export and print. */
   'GET /expense/reimbursements': { data: Reimbursement[] }
-  /** Purchase invoices come first, and only for who has the price right. */
-  'GET /expense/invoices': { data: LedgerLine[] }
+  'GET /expense/summary': { data: ReimbursementSummary }
+}
+
+export interface LedgerApi {
+  /** `?most=&kind=&search=` */
+  'GET /expense/invoices': { data: Ledger }
 }

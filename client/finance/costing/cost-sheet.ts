@@ -2,6 +2,7 @@
 import { html, nothing } from 'lit-html'
 import type { DataOf } from '../../../api/contract'
 import type { CostSheet, Trial } from '../../../api/finance/costing/sheets'
+import { yuan } from '../../../api/purchasing/amounts'
 import { dayText } from '../../../api/times'
 import { actions, button } from '../../kit/buttons'
 import { sheet } from '../../kit/dialogs'
@@ -17,7 +18,7 @@ import { saved } from '../../shell/saving'
 import { service, together } from '../../shell/service'
 import { state } from '../../shell/state'
 import { csBomOpen, loadBills, type Products } from './bills'
-import { hint, hued, line, lock, stack, unpricedTag, yuan } from './pieces'
+import { hint, hued, line, lock, stack, unpricedTag } from './pieces'
 
 export function vCostSheet() {
   state.v = 'costsheet'

@@ -5,11 +5,9 @@ import { live } from 'lit-html/directives/live.js'
 import type { Option } from '../../../api/finance/costing/choices'
 import type { TemplateStep } from '../../../api/finance/costing/templates'
 import type { Colour } from '../../kit/colours'
-import { fmt, tag } from '../../kit/figures'
+import { tag } from '../../kit/figures'
 import type { View } from '../../kit/page'
 import { costsLocked } from '../../production/orders/pieces'
-
-export const yuan = (amount: number) => `¥${fmt(amount)}`
 
 export const lock = () => costsLocked('材料、人工和制造费用属于敏感数据。')
 

@@ -3,6 +3,7 @@ import { html, nothing } from 'lit-html'
 import { percentOf } from '../../../api/finance/costing/cost-rules'
 import type { CostDetail, WorkCost } from '../../../api/finance/costing/work-costs'
 import { round } from '../../../api/money'
+import { yuan } from '../../../api/purchasing/amounts'
 import { actions, button } from '../../kit/buttons'
 import { sheet } from '../../kit/dialogs'
 import { kpi, kpis } from '../../kit/figures'
@@ -16,7 +17,7 @@ import { backTo, c, here, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { service } from '../../shell/service'
 import { state } from '../../shell/state'
-import { consumeOnlyTag, hint, hued, line, lock, stack, unpricedTag, yuan } from './pieces'
+import { consumeOnlyTag, hint, hued, line, lock, stack, unpricedTag } from './pieces'
 
 const tenThousands = (label: string, amount: number) =>
   kpi(label, `¥${round(amount / 10_000).toFixed(2)}`, '万')

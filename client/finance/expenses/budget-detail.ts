@@ -17,10 +17,11 @@ import { nav, passOver } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { service, together } from '../../shell/service'
 import { state } from '../../shell/state'
-import { claimRows, countOf, PAGE } from './claims'
+import { claimRows, countOf } from './claims'
 import {
   isOver,
   monthChart,
+  PAGE,
   placeName,
   type Reload,
   spread,

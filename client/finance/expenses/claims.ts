@@ -27,9 +27,6 @@ import {
 } from './pieces'
 import { quickReimb } from './quick-claim'
 
-/** How many claims a list shows at first. */
-export const PAGE = 100
-
 interface Paging {
   most: number
   showMore: Reload

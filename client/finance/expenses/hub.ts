@@ -16,9 +16,20 @@ import { service, together } from '../../shell/service'
 import { state } from '../../shell/state'
 import { onReload } from '../../shell/storage/lists'
 import { alertSet, newBudget } from './budget-forms'
-import { claimList, newExpense, PAGE, vStaffCost } from './claims'
+import { claimList, newExpense, vStaffCost } from './claims'
 import { budgetRow, monthView, yearView } from './periods'
-import { changeOf, deptName, isOver, periodOf, placeName, type Reload, restOf, spread, toned } from './pieces'
+import {
+  changeOf,
+  deptName,
+  isOver,
+  PAGE,
+  periodOf,
+  placeName,
+  type Reload,
+  restOf,
+  spread,
+  toned,
+} from './pieces'
 
 const BUDGET_TABS = ['预算执行', '年度预算', '月度预算', '预算申请'] as const
 const CLAIM_TABS = ['全部', '待审批', '已通过', '已驳回'] as const

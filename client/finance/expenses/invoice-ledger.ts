@@ -1,9 +1,9 @@
 /** Every invoice that paid a purchase or backed a reimbursement, and every reimbursement without one. */
 import { html, nothing } from 'lit-html'
-import { plainInvoiceNo } from '../../../api/approval/documents/invoices'
-import type { LedgerLine } from '../../../api/finance/expenses/reimbursements'
+import type { Ledger, LedgerLine } from '../../../api/finance/expenses/reimbursements'
 import { sum } from '../../../api/money'
 import { yuan } from '../../../api/purchasing/amounts'
+import { button } from '../../kit/buttons'
 import { chips, search } from '../../kit/choices'
 import { kpi, kpis, tag } from '../../kit/figures'
 import { callout, card, notes, page } from '../../kit/page'
@@ -11,33 +11,48 @@ import { photoRow } from '../../kit/pictures'
 import { row, rows } from '../../kit/rows'
 import { canSeeCost } from '../../shell/prices'
 import { apiGet } from '../../shell/rest'
+import { leaving } from '../../shell/routing'
 import { service } from '../../shell/service'
 import { state } from '../../shell/state'
-import { isDemoCo } from '../../shell/storage/lists'
-import { toHub, toned } from './pieces'
+import { isDemoCo, onReload } from '../../shell/storage/lists'
+import { PAGE, type Reload, toHub, toned } from './pieces'
 
 const TABS = ['全部', '采购发票', '费用发票', '无票报销'] as const
 const EDGES = { 采购发票: 'blue', 费用发票: 'green', 无票报销: 'amber' } as const
 
 let invTab: (typeof TABS)[number] = '全部'
 let invKw = ''
+onReload(() => ([invTab, invKw] = ['全部', '']))
 
 export function vInvoiceLedger() {
   state.v = 'invledger'
+  let most = PAGE
+  let typing: ReturnType<typeof setTimeout>
+  leaving(() => clearTimeout(typing))
+  const query = () =>
+    new URLSearchParams({ most: String(most), kind: invTab === '全部' ? '' : invTab, search: invKw })
+
+  function find(text: string, reload: Reload) {
+    ;[invKw, most] = [text, PAGE]
+    clearTimeout(typing)
+    typing = setTimeout(reload, 400)
+  }
+
   return service({
     frame: (content) =>
       page({ back: toHub(), title: '发票台账', sub: '采购发票 · 费用发票 · 无票报销 统一登记' }, content),
-    load: () => apiGet('/expense/invoices'),
-    content: (lines, { redraw }) => [
-      figures(lines),
+    load: () => apiGet(`/expense/invoices?${query()}`),
+    content: (ledger, { reload }) => [
+      figures(ledger),
       canSeeCost() ? nothing : callout('采购发票需要「金额权限」，未列入本台账'),
-      search(invKw, '搜索发票号 / 销售方 / 单号', (text) => ((invKw = text), redraw())),
+      search(invKw, '搜索发票号 / 销售方 / 单号', (text) => find(text, reload)),
       chips(
         TABS.map((tab) => [tab, tab] as const),
         invTab,
-        (tab) => ((invTab = tab), redraw()),
+        (tab) => (([invTab, most] = [tab, PAGE]), reload()),
       ),
-      rows(lines.filter(isWanted), ledgerRow, '暂无发票记录'),
+      rows(ledger.list, ledgerRow, '暂无发票记录'),
+      ledger.more ? button('显示更多', () => ((most *= 2), reload()), 'small') : nothing,
       card(
         '发票管理规则',
         notes(
@@ -52,25 +67,20 @@ export function vInvoiceLedger() {
   })
 }
 
-function isWanted({ kind, no, seller, source }: LedgerLine) {
-  const word = invKw.trim().toLowerCase()
-  return (
-    (invTab === '全部' || kind === invTab) &&
-    [no, seller, source].some((text) => text.toLowerCase().includes(word))
-  )
-}
-
-function figures(lines: LedgerLine[]) {
-  const of = (kind: LedgerLine['kind']) => lines.filter((line) => line.kind === kind)
-  const total = (some: LedgerLine[]) => yuan(sum(some, ({ amt }) => amt))
-  const [purchases, expenses, without] = [of('采购发票'), of('费用发票'), of('无票报销')]
-  const invoices = [...purchases, ...expenses]
-  const repeats = invoices.length - new Set(invoices.map(({ no }) => plainInvoiceNo(no))).size
+function figures({
+  totals: { 采购发票: purchases, 费用发票: expenses, 无票报销: without },
+  repeats,
+}: Ledger) {
   return html`<div class="expense-figures">
     ${kpis(
-      kpi('发票总数', invoices.length, '', `采购 ${purchases.length} ｜ 费用 ${expenses.length}`),
-      kpi('发票金额', total(invoices), '', '已验真入账'),
-      kpi('无票报销', without.length, '', `${total(without)} 需特批`, 'wn'),
+      kpi(
+        '发票总数',
+        purchases.count + expenses.count,
+        '',
+        `采购 ${purchases.count} ｜ 费用 ${expenses.count}`,
+      ),
+      kpi('发票金额', yuan(sum([purchases.amt, expenses.amt])), '', '已验真入账'),
+      kpi('无票报销', without.count, '', `${yuan(without.amt)} 需特批`, 'wn'),
       kpi('重复校验', repeats ? `${repeats} 张重复` : '通过', '', '一票一用', repeats ? 'dn' : 'ok'),
     )}
   </div>`

@@ -20,6 +20,9 @@ import { isDemoCo } from '../../shell/storage/lists'
 /** Asks the back end again and draws the screen. */
 export type Reload = () => unknown
 
+/** How many lines a long list shows at first. */
+export const PAGE = 100
+
 export const toHub = () => backTo('返回费控中心', 'vCost')
 
 /** The demonstration's departments show in the device's industry words. Requests name them as they are stored. */

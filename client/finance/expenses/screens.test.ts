@@ -1,7 +1,6 @@
 import { expect, test } from 'vitest'
 import { page } from 'vitest/browser'
 import type { BudgetBook } from '../../../api/finance/expenses/budgets'
-import type { LedgerLine, Reimbursement } from '../../../api/finance/expenses/reimbursements'
 import { show } from '../../shell/routing'
 import { screens } from '../../subsystems'
 import { answer, enter, openPage, refusal } from '../../testing/page'
@@ -45,46 +44,12 @@ test('the detail of a budget that is gone leads to the hub, where a refused swit
   ])
 })
 
-test('the ledger tells of a repeated invoice, whatever the search shows', async () => {
-  const line: LedgerLine = {
-    kind: '采购发票',
-    no: '12345678',
-    amt: 5,
-    date: '',
-    seller: '甲',
-    source: 'PAY-1',
-    imgs: [],
-  }
-  open({ 'GET /expense/invoices': [line, { ...line, kind: '费用发票', no: '1234 5678', source: 'C-1' }] })
+test('the ledger asks for what is searched, and tells of a repeated invoice', async () => {
+  const totals = { 采购发票: { count: 1, amt: 0.1 }, 费用发票: { count: 1, amt: 0.2 }, 无票报销: none }
+  const sent = open({ 'GET /expense/invoices': { list: [], more: true, totals, repeats: 1 } })
   await show('vInvoiceLedger')
-  await page.getByRole('searchbox').fill(' pay-')
-  expect(texts('.row')).toEqual([expect.stringContaining('PAY-1')])
-  expect(texts('.kpi strong')).toEqual(['2', '¥10', '0', '1张重复'])
-})
-
-test('the summary groups by department, kind and order', async () => {
-  const claim = (amt: number, order: string, st: Reimbursement['st'], kind = ''): Reimbursement => {
-    return {
-      no: '',
-      by: '',
-      dept: '市场部',
-      kind,
-      order,
-      spentOn: '',
-      payBy: '',
-      amt,
-      st,
-      node: '',
-      date: '',
-    }
-  }
-  const claims = [
-    claim(100, '', '已通过'),
-    claim(200, '（公共费用）', '已撤回'),
-    claim(5000, 'SO-1 · 甲', '已驳回', '差旅费'),
-  ]
-  open({ 'GET /expense/reimbursements': claims })
-  await show('vExpenseStat')
-  expect(texts('.kpi strong')).toEqual(['0.53万元', '1张', '1张', '1张'])
-  expect(texts('.bar')).toEqual(['市场部5,300', '未分类300', '差旅费5,000', 'SO-15,000', '公共费用300'])
+  expect(texts('.kpi strong')).toEqual(['2', '¥0.3', '0', '1张重复'])
+  await page.getByRole('searchbox').fill('pay-')
+  await expect.poll(() => sent.length).toBe(2)
+  await expect.element(page.getByRole('searchbox')).toHaveFocus()
 })

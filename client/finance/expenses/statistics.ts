@@ -1,29 +1,27 @@
 /** All reimbursement documents, summed by department, kind and order, with the report that lists them. */
 import { REIMB_LIM } from '../../../api/approval/claims'
-import type { Reimbursement } from '../../../api/finance/expenses/reimbursements'
+import type { GroupSum, Reimbursement } from '../../../api/finance/expenses/reimbursements'
 import { EXPENSE_HEADINGS, EXPENSE_REPORT, expenseCells } from '../../../api/finance/expenses/report'
 import { rateOf } from '../../../api/finance/expenses/rules'
-import { sum } from '../../../api/money'
 import { wan, yuan } from '../../../api/purchasing/amounts'
 import { payrollMonth } from '../../hr/pay/month'
 import { actions, button } from '../../kit/buttons'
 import { todayShort } from '../../kit/dates'
 import { say } from '../../kit/dialogs'
 import { barRow, kpi, kpis } from '../../kit/figures'
-import { groupBy } from '../../kit/groups'
+import { isLong } from '../../kit/long-list'
 import { card, empty, facts, page } from '../../kit/page'
+import { rows } from '../../kit/rows'
+import { toast } from '../../kit/toast'
 import { ready } from '../../shell/ready'
 import { csvDownload, printReport } from '../../shell/reports'
 import { apiGet } from '../../shell/rest'
-import { backTo, c } from '../../shell/routing'
+import { backTo, c, here } from '../../shell/routing'
+import { deptName } from './pieces'
 
 export async function vExpenseStat() {
-  const [claims] = await ready([], apiGet('/expense/reimbursements'))
-  const total = sum(claims, ({ amt }) => amt)
-  const count = (st: string) => claims.filter((claim) => claim.st === st).length
-  const [all, passed, rejected] = [claims.length, count('已通过'), count('已驳回')]
-  const sums = (groupOf: (claim: Reimbursement) => string) =>
-    [...groupBy(claims, groupOf)].map(([name, group]): Sum => [name, sum(group, ({ amt }) => amt)])
+  const [summary] = await ready([], apiGet('/expense/summary'))
+  const { count: all, passed, rejected, amt: total } = summary
   c(
     page(
       {
@@ -39,19 +37,11 @@ export async function vExpenseStat() {
       ),
       bars(
         '按部门',
-        sums(({ dept }) => dept),
+        summary.byDept.map(([dept, amt]) => [deptName(dept), amt]),
         total,
       ),
-      bars(
-        '按报销类型',
-        sums(({ kind }) => kind || '未分类'),
-        total,
-      ),
-      bars(
-        '按订单 / 项目归属',
-        sums(orderOf).sort((a, b) => b[1] - a[1]),
-        total,
-      ),
+      bars('按报销类型', summary.byKind, total),
+      bars('按订单 / 项目归属', summary.byOrder, total),
       card(
         '限额规则',
         facts(
@@ -59,21 +49,25 @@ export async function vExpenseStat() {
         ),
       ),
       actions(
-        button('📥 导出明细', () => exportReport(claims)),
-        button('🖨 打印台账', () => printReport(EXPENSE_REPORT, expenseReport(claims))),
+        button('📥 导出明细', () => withClaims(exportReport)),
+        button('🖨 打印台账', () =>
+          withClaims((claims) => printReport(EXPENSE_REPORT, expenseReport(claims))),
+        ),
       ),
     ),
   )
 }
 
-type Sum = [name: string, amt: number]
+function bars(title: string, sums: GroupSum[], total: number) {
+  const scale = sums.reduce((most, [, amt]) => Math.max(most, amt), Math.max(1, total / 2))
+  const bar = ([name, amt]: GroupSum) => barRow(name, amt, scale)
+  return card(title, isLong(sums) ? rows(sums, bar) : sums.length ? sums.map(bar) : empty('暂无数据'))
+}
 
-const orderOf = ({ order }: Reimbursement) =>
-  !order || order.startsWith('（') ? '公共费用' : order.split(' · ')[0]!
-
-function bars(title: string, sums: Sum[], total: number) {
-  const scale = Math.max(1, total / 2, ...sums.map(([, amt]) => amt))
-  return card(title, sums.length ? sums.map(([name, amt]) => barRow(name, amt, scale)) : empty('暂无数据'))
+/** The single claims are loaded only for who exports or prints them. */
+async function withClaims(use: (claims: Reimbursement[]) => unknown) {
+  const reply = await here(apiGet('/expense/reimbursements'))
+  return reply.ok ? use(reply.data) : toast(reply.msg || '加载失败', false)
 }
 
 const expenseReport = (claims: Reimbursement[]) => [EXPENSE_HEADINGS, ...claims.map(expenseCells)]

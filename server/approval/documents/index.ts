@@ -2,6 +2,7 @@
 import type { ApprovalDocumentsApi } from '../../../api/approval/documents'
 import { joined } from '../../../api/joined'
 import type { Subsystem } from '../../base/subsystem'
+import { claimFiguresTables } from './claim-figures'
 import { dashboard } from './dashboard'
 import { decisions, standingIn } from './decisions'
 import { demoClaim } from './demo'
@@ -13,7 +14,11 @@ import { documentsTables } from './store'
 
 export const approvalDocuments: Subsystem<ApprovalDocumentsApi> = {
   endpoints: joined(filing, decisions, reminders, overviews, invoices, dashboard),
-  tables: { approvalDocuments: documentsTables, usedInvoices: invoicesTables },
+  tables: {
+    approvalDocuments: documentsTables,
+    usedInvoices: invoicesTables,
+    claimFigures: claimFiguresTables,
+  },
   demo: { approvalDocuments: demoClaim },
   jobs: { standingIn },
   waiting: [waitingDocuments],

@@ -12,7 +12,8 @@ import { dayText, HOUR, instantOf } from '../../../api/times'
 import { refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
 import type { Acting, InCompany } from '../../base/lists'
-import { approvalRights, FTEMPLATES } from '../forms/lists'
+import { approvalRights } from '../forms/lists'
+import { keepClaimFigures } from './claim-figures'
 
 export const documentsTables = [
   // `due_at` is null unless the document is pending, and `remind_at` unless readers have yet to confirm it. `copied` is 1
@@ -61,12 +62,13 @@ export async function seenDocument(at: Acting, no: string) {
   return standsIn || seesAllDocuments(rights, at.session) ? doc : refuse('单据不存在')
 }
 
-/** All expense claims, newest first, whoever may see them. Their template may have been renamed. */
-export async function claimDocuments(at: InCompany) {
-  const renamed = (await FTEMPLATES.get(at, 'claim'))?.name ?? ''
-  const rows = await at.sql<DocumentRow>`
-    select d.type, c.data from approval_documents d join approval_contents c on c.company = d.company and c.doc = d.id
-    where d.company = ${at.session.company} and (d.type like '费用报销%' or d.type = ${renamed}) order by d.id desc`
+/** All expense claims, newest first, whoever may see them. */
+export async function claimDocuments({ sql, session }: InCompany) {
+  const rows = await sql<DocumentRow>`
+    select d.type, c.data from claim_figures f
+    join approval_documents d on d.company = f.company and d.id = f.doc
+    join approval_contents c on c.company = f.company and c.doc = f.doc
+    where f.company = ${session.company} order by f.doc desc`
   return rows.map(documentOf)
 }
 
@@ -86,7 +88,9 @@ export function withHours(doc: Stored): ApprovalDocument {
 }
 
 /** Adds the document, or replaces the one of its number. */
-export async function saveDocument({ sql, session: { company } }: InCompany, doc: Stored) {
+export async function saveDocument(change: InCompany, doc: Stored) {
+  const { sql } = change
+  const { company } = change.session
   const started = instantOf(doc.startedAt)
   const due = doc.st === '待审批' ? Math.round(started + doc.limit * HOUR) : null
   const [row] = await sql<{ id: number }>`
@@ -103,6 +107,8 @@ export async function saveDocument({ sql, session: { company } }: InCompany, doc
   await sql`insert into approval_contents (company, doc, vals, data)
     values (${company}, ${id}, ${JSON.stringify(doc.vals)}, ${JSON.stringify(doc)})
     on conflict (company, doc) do update set vals = excluded.vals, data = excluded.data`
+
+  await keepClaimFigures(change, id, doc)
 
   await sql`delete from approval_parts where company = ${company} and doc = ${id}`
   for (const { user, part, times } of partsOf(doc)) {

@@ -168,6 +168,7 @@ test('production’s work orders cost their picks and their booked hours', async
   const { cost } = await send('GET /cost/wo/detail', undefined, query, at.admin)
   expect(cost.mat_cost).toBe((await send('GET /prod/wo/cost', undefined, '?no=WO-2202', at.admin)).cost)
   const { segs } = await send('GET /prod/op/cost', undefined, query, at.admin)
-  expect(segs[1]).toMatchObject({ hours: 16, hours_src: 'booked' })
+  // 烫金 has only its standard hours so far, and they are longer than those booked on 印刷.
+  expect(segs[1]).toMatchObject({ hours: 16, hours_src: 'est' })
   expect((await attempt(`GET /cost/wo/detail${query}`)).ok).toBe(false)
 })

@@ -72,7 +72,7 @@ async function dispatchedWork(reading: InCompany, only?: string): Promise<Work[]
       ),
       booked: order.ops.flatMap((op) => {
         const hours = op.actH || op.stdH
-        return hours ? { name: op.name, hours, wage: ratesOf(order, op).laborRate } : []
+        return hours ? { name: op.name, hours, wage: ratesOf(order, op).laborRate, planned: !op.actH } : []
       }),
       demo: order.demo && ['product_name'],
     }

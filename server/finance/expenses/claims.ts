@@ -17,7 +17,7 @@ import type { InCompany } from '../../base/lists'
 import { monthly, nextCount } from '../../base/numbers'
 import type { Waiting } from '../../base/subsystem'
 import { postVoucher } from '../ledger/vouchers'
-import { BUDGETS, calendarOf, checkPlace, findBudget, MANAGERS, needsFinance } from './records'
+import { BUDGETS, calendarOf, checkPlace, findBudget, MANAGERS, mostOf, needsFinance } from './records'
 
 interface Row extends Omit<Expense, 'amt' | 'by'> {
   id: number
@@ -31,8 +31,8 @@ export const claims: Endpoints<ClaimsApi> = {
     right: MANAGERS,
     run(at) {
       needsFinance(at, 'view')
-      const { dept = '', item = '', most } = at.query
-      return expensesOf(at, { dept, item }, Math.max(1, Math.trunc(Number(most)) || 100))
+      const { dept = '', item = '' } = at.query
+      return expensesOf(at, { dept, item }, mostOf(at.query))
     },
   },
 

@@ -2,6 +2,8 @@ import { afterEach, expect, test, vi } from 'vitest'
 import type { BudgetBook } from '../../../api/finance/expenses/budgets'
 import { monthOfItem, rateOf, yearBudget } from '../../../api/finance/expenses/rules'
 import { dayText } from '../../../api/times'
+import { fileDocument } from '../../approval/documents/door'
+import { findCaller } from '../../base/caller'
 import { OTHER_COMPANY, shareTestApp } from '../../testing/app'
 
 const at = await shareTestApp()
@@ -56,7 +58,7 @@ test('a real company begins with the six items and nothing else', async () => {
     carries: [],
     items: { length: 6 },
   })
-  expect(await get('/invoices')).toEqual([])
+  expect(await get('/invoices')).toMatchObject({ list: [], more: false, repeats: 0 })
   expect((await post('/claim', { dept: '印刷车间', item: '差旅招待', amt: 5, memo: '' })).msg).toContain(
     '不存在',
   )
@@ -203,17 +205,61 @@ test('a short claim uses its invoice once, also when two people file at once or 
   ).toMatchObject({ ok: true })
   const again = (await document('/resubmit', { no: doc.no }, doc.byId === 2 ? first : second)).data
   const without = (await post('/reimburse', { ...body, noInvoice: { reason: '其他', memo: '路边摊' } })).data
-  expect(await get('/invoices')).toMatchObject([
+  expect((await get('/invoices')).list).toMatchObject([
     { kind: '无票报销', source: without.no, amt: 600 },
     { kind: '费用发票', source: again.no, no: '12345678' },
   ])
   expect(await get('/reimbursements')).toMatchObject([{ dept }, { st: '待审批' }, { st: '已驳回', amt: 600 }])
   expect((await post('/reimburse', quick)).msg).toBe('请上传发票照片，或选择无票报销')
+
+  const totals = {
+    采购发票: { count: 0 },
+    费用发票: { count: 1, amt: 600 },
+    无票报销: { count: 1, amt: 600 },
+  }
+  for (const [query, sources, more] of [
+    ['most=1', [without.no], true],
+    ['most=1e30', [without.no, again.no], false],
+    [`kind=${encodeURIComponent('费用发票')}`, [again.no], false],
+    [`search=%20${without.no.toLowerCase()}`, [without.no], false],
+    ['search=345678', [again.no], false],
+    ['search=%25', [], false],
+  ] as const) {
+    const list = sources.map((source) => ({ source }))
+    expect(await get(`/invoices?${query}`), query).toMatchObject({ list, more, totals, repeats: 0 })
+  }
+})
+
+test('the summary groups by department, kind and order, and a repeated invoice shows', async () => {
+  const before = await get('/summary')
+  expect(before).toMatchObject({ count: 3, passed: 0, rejected: 1, amt: 1800, byDept: [[dept, 1800]] })
+  await at.database.change(async (change) => {
+    const session = (await findCaller(change.sql, `Bearer ${first}`))!
+    const invoice = { no: '1234 5678', amt: 1, date: dayText(), imgs: [] }
+    for (const [amt, kind, order] of [
+      ['0.1', '差旅费', 'SO-1 · 甲'],
+      ['5000.2', '差旅费', 'SO-1 · 乙'],
+      ['200', '—', '（公共费用）'],
+      ['很多', '交通费', 'SO-2'],
+    ] as const) {
+      const vals = { 报销金额: amt, 报销类型: kind, '关联订单/项目': order }
+      await fileDocument(
+        { ...change, session },
+        { type: '费用报销（门店）', vals, ...(amt === '200' && { invoice }) },
+      )
+    }
+    await fileDocument({ ...change, session }, { type: '借款', vals: { 报销金额: '7' } })
+  })
+  const { count, amt, byKind, byOrder } = await get('/summary')
+  expect([count, amt]).toEqual([7, 7000.3])
+  expect(byKind.flat()).toEqual(['交通费', 0, '未分类', 2000, '差旅费', 5000.3])
+  expect(byOrder.flat()).toEqual(['SO-1', 5000.3, '公共费用', 2000, 'SO-2', 0])
+  expect((await get('/invoices')).repeats).toBe(1)
 })
 
 test('purchase invoices need the price right, and a manager whose role only looks changes nothing', async () => {
   const kinds = async (token: string) =>
-    (await get('/invoices', token)).map(({ kind }: { kind: string }) => kind)
+    (await get('/invoices', token)).list.map(({ kind }: { kind: string }) => kind)
   expect(await kinds(at.admin)).toEqual(['采购发票', '无票报销'])
   expect(await kinds(at.manager)).toEqual(['无票报销'])
 

@@ -5,13 +5,14 @@ import type { Subsystem } from '../../base/subsystem'
 import { budgets, budgetsRunningOut } from './budgets'
 import { claims, waitingClaims } from './claims'
 import { demoExpenses } from './demo'
+import { invoiceLedger } from './invoice-ledger'
 import { items } from './items'
 import { expensesTables } from './records'
 import { reimbursements } from './reimbursements'
 import { requests, waitingRequests } from './requests'
 
 export const expenses = {
-  endpoints: joined(budgets, requests, items, claims, reimbursements),
+  endpoints: joined(budgets, requests, items, claims, reimbursements, invoiceLedger),
   tables: { expenses: expensesTables },
   demo: { expenses: demoExpenses },
   waiting: [waitingClaims, waitingRequests],

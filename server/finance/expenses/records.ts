@@ -33,6 +33,10 @@ export function needsFinance({ session }: Acting, to: 'view' | 'edit') {
   if (!holds(session, `fin.${to}`)) refuse(`没有「费控与财务」的${to === 'edit' ? '编辑' : '查看'}权限`, 403)
 }
 
+/** How many lines a list's request asks for. */
+export const mostOf = ({ most }: { most?: string }) =>
+  Math.min(Math.max(1, Math.trunc(Number(most)) || 100), 1e6)
+
 const sights = { read: MANAGERS, visible: (_row: unknown, caller: Caller) => holds(caller, 'fin.view') }
 const FIRST_ITEMS = ['原辅材料', '设备维修', '差旅招待', '办公费用', '运输费用', '能耗动力']
 

@@ -1,23 +1,25 @@
-/** The short claim form, and what finance reads from all reimbursement documents and payment orders. */
-import type { ApprovalDocument } from '../../../api/approval/documents/record'
-import { EMPTY } from '../../../api/approval/templates'
+/** The short claim form, and the list and the sums of all reimbursement documents. */
+import type { ApprovalDocument, Status } from '../../../api/approval/documents/record'
 import {
-  type LedgerLine,
+  type GroupSum,
   QuickClaim,
   type Reimbursement,
   type ReimbursementsApi,
 } from '../../../api/finance/expenses/reimbursements'
 import { quickClaimFault } from '../../../api/finance/expenses/rules'
-import { round } from '../../../api/money'
+import { round, sum, toYuan } from '../../../api/money'
+import { claimedAmount, filledIn } from '../../approval/documents/claim-figures'
 import { fileDocument } from '../../approval/documents/door'
 import { claimOf, keepPictures } from '../../approval/documents/filing'
 import { claimDocuments } from '../../approval/documents/store'
-import { type Endpoints, refuse } from '../../base/endpoints'
+import { type Endpoints, refuse, type Right } from '../../base/endpoints'
+import { groupBy } from '../../base/groups'
 import type { InCompany } from '../../base/lists'
 import { monthly, nextCount } from '../../base/numbers'
 import { activeMembers, checkedName } from '../../org/people'
-import { PAYS } from '../../purchasing/hub/records'
 import { departmentsOf, itemNamed } from './records'
+
+const READERS = { module: ['fin', 'report'] } satisfies Right
 
 export const reimbursements: Endpoints<ReimbursementsApi> = {
   'POST /expense/reimburse': {
@@ -58,57 +60,76 @@ export const reimbursements: Endpoints<ReimbursementsApi> = {
     },
   },
 
-  'GET /expense/reimbursements': {
-    right: { module: ['fin', 'report'] },
-    run: allReimbursements,
-  },
+  'GET /expense/reimbursements': { right: READERS, run: allReimbursements },
 
-  'GET /expense/invoices': {
-    right: { module: 'fin' },
+  'GET /expense/summary': {
+    right: READERS,
     async run(at) {
-      const payments = at.session.seesPrices ? (await PAYS.all(at)).toReversed() : []
-      const docs = await claimDocuments(at)
-      const repeated = new Set(docs.map(({ resubmitOf }) => resubmitOf))
-      return [
-        ...payments.map(({ no: source, sup, invoice: { no, amt, date, img } }): LedgerLine => {
-          return { kind: '采购发票', no, amt, date, seller: sup || '—', source, imgs: img }
-        }),
-        // A rejected claim hands its invoice on to the claim that repeats it.
-        ...docs.flatMap((doc) => (doc.invoice && repeated.has(doc.no) ? [] : ledgerLines(doc))),
-      ]
+      const { sql, session } = at
+      const deptOf = await filersDepartments(at)
+      const groups = await sql<
+        Group & { by_id: number; dept: string; kind: string; st: Status; count: number }
+      >`
+        select by_id, dept, kind, st, count(*) as count, cast(sum(cents) as bigint) as cents from claim_figures
+        where company = ${session.company} group by by_id, dept, kind, st order by max(doc) desc`
+      const orders = await sql<Group & { project: string }>`
+        select project, cast(sum(cents) as bigint) as cents from claim_figures
+        where company = ${session.company} group by project order by max(doc) desc`
+      const countOf = (wanted: Status) => sum(groups, ({ st, count }) => (st === wanted ? count : 0))
+      return {
+        count: sum(groups, ({ count }) => count),
+        passed: countOf('已通过'),
+        rejected: countOf('已驳回'),
+        amt: amountOf(groups),
+        byDept: sumsBy(groups, ({ by_id, dept }) => deptOf(by_id, dept)),
+        byKind: sumsBy(groups, ({ kind }) => kind || '未分类'),
+        byOrder: sumsBy(orders, ({ project }) => project || '公共费用').sort((a, b) => b[1] - a[1]),
+      }
     },
   },
 }
 
-/** Newest first. */
-export async function allReimbursements(at: InCompany) {
-  const depts = new Map((await activeMembers(at)).map(({ id, dept }) => [id, dept]))
-  return (await claimDocuments(at)).map((doc) => reimbursementOf(doc, depts.get(doc.byId) || doc.dept || '—'))
+interface Group {
+  cents: number
 }
 
-function reimbursementOf(
-  { no, by, vals, st, nodes, cur, at }: ApprovalDocument,
-  dept: string,
-): Reimbursement {
-  const value = (label: string) => (vals[label] === EMPTY ? '' : (vals[label] ?? ''))
+const amountOf = (groups: Group[]) => toYuan(sum(groups, ({ cents }) => cents))
+
+function sumsBy<Row extends Group>(groups: Row[], nameOf: (group: Row) => string) {
+  return [...groupBy(groups, nameOf)].map(([name, alike]): GroupSum => [name, amountOf(alike)])
+}
+
+/** Tells a filer's present department. Who has left keeps the one from which they filed. */
+async function filersDepartments(at: InCompany) {
+  const depts = new Map((await activeMembers(at)).map(({ id, dept }) => [id, dept]))
+  return (user: number, filedFrom: string) => depts.get(user) || filedFrom || '—'
+}
+
+export async function reimbursementCount({ sql, session }: InCompany) {
+  const [all] = await sql<{ count: number }>`
+    select count(*) as count from claim_figures where company = ${session.company}`
+  return all!.count
+}
+
+/** Newest first. */
+export async function allReimbursements(at: InCompany) {
+  const deptOf = await filersDepartments(at)
+  return (await claimDocuments(at)).map((doc) => reimbursementOf(doc, deptOf(doc.byId, doc.dept)))
+}
+
+function reimbursementOf(doc: ApprovalDocument, dept: string): Reimbursement {
+  const { no, by, st, nodes, cur, at } = doc
   return {
     no,
     by,
     dept,
-    kind: value('报销类型'),
-    order: value('关联订单/项目'),
-    spentOn: value('费用发生日期'),
-    payBy: value('收款方式'),
-    amt: Number(vals['报销金额']) || 0,
+    kind: filledIn(doc, '报销类型'),
+    order: filledIn(doc, '关联订单/项目'),
+    spentOn: filledIn(doc, '费用发生日期'),
+    payBy: filledIn(doc, '收款方式'),
+    amt: claimedAmount(doc, '报销金额'),
     st,
     node: nodes[cur]?.name ?? '已完成',
     date: at.slice(0, 10),
   }
-}
-
-function ledgerLines({ no: source, by: seller, invoice, noInv, vals, at }: ApprovalDocument): LedgerLine[] {
-  if (invoice) return [{ kind: '费用发票', ...invoice, seller, source }]
-  if (!noInv) return []
-  const [reason, amt] = [vals['无票原因'] || '无票', Number(vals['无票金额']) || 0]
-  return [{ kind: '无票报销', no: '—', reason, amt, date: at.slice(0, 10), seller, source, imgs: [] }]
 }

@@ -9,7 +9,7 @@ import type { Right } from '../../base/endpoints'
 import { groupBy } from '../../base/groups'
 import type { Acting } from '../../base/lists'
 import { ILOG, MANAGING } from '../../equipment/patrols/records'
-import { allReimbursements } from '../../finance/expenses/reimbursements'
+import { allReimbursements, reimbursementCount } from '../../finance/expenses/reimbursements'
 import { FIELD_PUNCHES } from '../../hr/punch-requests'
 import { READ as HR, workingInScope } from '../../hr/staff'
 import { monthOfPeople } from '../../hr/statistics'
@@ -117,6 +117,7 @@ export const REPORTS: Report[] = [
     d: '单号/报销人/部门/类型/金额/日期/状态',
     source: { module: ['fin', 'report'] },
     headings: EXPENSE_HEADINGS,
+    count: reimbursementCount,
     rows: async (at) => (await allReimbursements(at)).map((claim) => ({ cells: expenseCells(claim) })),
   },
 ]

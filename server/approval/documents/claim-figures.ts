@@ -1,0 +1,43 @@
+/** What finance sums and searches of each expense claim, in columns beside its document. */
+import { EMPTY, isClaim } from '../../../api/approval/templates'
+import { toCents } from '../../../api/money'
+import type { InCompany } from '../../base/lists'
+import type { Stored } from './store'
+
+// `backing` is the claim's kind in the invoice ledger, or empty; `backed_cents` is the amount that it has there.
+// `handed_on` is 1 once the claim's invoice has gone on to a claim that repeats it.
+export const claimFiguresTables = [
+  `create table claim_figures (
+    company bigint not null, doc bigint not null, st text not null, by_id bigint not null, dept text not null,
+    kind text not null, project text not null, cents bigint not null, backing text not null, invoice_no text not null,
+    backed_cents bigint not null, handed_on bigint not null, words text not null, primary key (company, doc))`,
+]
+
+/** A claim's value for a label. One that was left out is empty. */
+export const filledIn = ({ vals }: Pick<Stored, 'vals'>, label: string) =>
+  vals[label] === EMPTY ? '' : (vals[label] ?? '')
+
+/** What is no amount, or too large to be one, counts as 0. */
+export function claimedAmount({ vals }: Pick<Stored, 'vals'>, label: string) {
+  const amount = Number(vals[label])
+  return Math.abs(amount) < 1e12 ? amount : 0
+}
+
+export async function keepClaimFigures({ sql, session: { company } }: InCompany, id: number, doc: Stored) {
+  if (!isClaim({ id: doc.template ?? '', name: doc.type })) return
+  const { invoice, resubmitOf } = doc
+  const order = filledIn(doc, '关联订单/项目')
+  const project = order.startsWith('（') ? '' : order.split(' · ')[0]!
+  const backing = invoice ? '费用发票' : doc.noInv ? '无票报销' : ''
+  const words = [invoice?.no ?? '—', doc.by, doc.no].join('\n').toLowerCase()
+  await sql`insert into claim_figures (company, doc, st, by_id, dept, kind, project, cents, backing, invoice_no,
+      backed_cents, handed_on, words)
+    values (${company}, ${id}, ${doc.st}, ${doc.byId}, ${doc.dept}, ${filledIn(doc, '报销类型')}, ${project},
+      ${toCents(claimedAmount(doc, '报销金额'))}, ${backing}, ${invoice?.no ?? ''},
+      ${toCents(invoice?.amt ?? claimedAmount(doc, '无票金额'))}, 0, ${words})
+    on conflict (company, doc) do update set st = excluded.st, kind = excluded.kind, project = excluded.project,
+      cents = excluded.cents, backed_cents = excluded.backed_cents`
+  if (!invoice || !resubmitOf) return
+  await sql`update claim_figures set handed_on = 1 where company = ${company}
+    and doc = (select id from approval_documents where company = ${company} and no = ${resubmitOf})`
+}

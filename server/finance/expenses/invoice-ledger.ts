@@ -1,0 +1,83 @@
+/** The invoice ledger: the invoices of payment orders, then the reimbursements with an invoice or without one. */
+import { plainInvoiceNo } from '../../../api/approval/documents/invoices'
+import type { ApprovalDocument } from '../../../api/approval/documents/record'
+import type { Ledger, LedgerApi, LedgerLine } from '../../../api/finance/expenses/reimbursements'
+import { sum, toYuan } from '../../../api/money'
+import { claimedAmount } from '../../approval/documents/claim-figures'
+import { documentOf, type DocumentRow } from '../../approval/documents/store'
+import type { Endpoints } from '../../base/endpoints'
+import type { Acting, InCompany } from '../../base/lists'
+import { PAYS } from '../../purchasing/hub/records'
+import { mostOf } from './records'
+
+export const invoiceLedger: Endpoints<LedgerApi> = {
+  'GET /expense/invoices': {
+    right: { module: 'fin' },
+    async run(at) {
+      const { kind = '', search = '' } = at.query
+      const [word, most] = [search.trim().toLowerCase(), mostOf(at.query)]
+      const purchases = await purchaseLines(at)
+      const wanted = purchases.filter(
+        (line) =>
+          (!kind || kind === line.kind) &&
+          [line.no, line.seller, line.source].some((text) => text.toLowerCase().includes(word)),
+      )
+      const found = [...wanted, ...(await claimLines(at, kind, word, most + 1))]
+      return { list: found.slice(0, most), more: found.length > most, ...(await figures(at, purchases)) }
+    },
+  },
+}
+
+async function purchaseLines(at: Acting): Promise<LedgerLine[]> {
+  const payments = at.session.seesPrices ? (await PAYS.all(at)).toReversed() : []
+  return payments.map(({ no: source, sup, invoice: { no, amt, date, img } }) => {
+    return { kind: '采购发票', no, amt, date, seller: sup || '—', source, imgs: img }
+  })
+}
+
+async function claimLines(
+  { sql, session: { company } }: InCompany,
+  kind: string,
+  word: string,
+  most: number,
+) {
+  const rows = await sql<DocumentRow>`
+    select '' as type, c.data from (
+      select doc from claim_figures
+      where company = ${company} and backing <> '' and handed_on = 0 and (${kind} = '' or backing = ${kind})
+        and (${word} = '' or replace(words, ${word}, '') <> words)
+      order by doc desc limit ${most}
+    ) f join approval_contents c on c.company = ${company} and c.doc = f.doc order by f.doc desc`
+  return rows.map(documentOf).map(claimLine)
+}
+
+function claimLine(doc: ApprovalDocument): LedgerLine {
+  const { no: source, by: seller, invoice, vals, at } = doc
+  if (invoice) return { kind: '费用发票', ...invoice, seller, source }
+  const [reason, amt] = [vals['无票原因'] || '无票', claimedAmount(doc, '无票金额')]
+  return { kind: '无票报销', no: '—', reason, amt, date: at.slice(0, 10), seller, source, imgs: [] }
+}
+
+async function figures(
+  { sql, session: { company } }: InCompany,
+  purchases: LedgerLine[],
+): Promise<Pick<Ledger, 'totals' | 'repeats'>> {
+  const sums = await sql<{ backing: string; count: number; cents: number }>`
+    select backing, count(*) as count, cast(sum(backed_cents) as bigint) as cents from claim_figures
+    where company = ${company} and handed_on = 0 group by backing`
+  const totalOf = (kind: LedgerLine['kind']) => {
+    const { count = 0, cents = 0 } = sums.find(({ backing }) => backing === kind) ?? {}
+    return { count, amt: toYuan(cents) }
+  }
+  const claimed = await sql<{ no: string }>`
+    select invoice_no as no from claim_figures where company = ${company} and handed_on = 0 and backing = '费用发票'`
+  const numbers = [...purchases, ...claimed].map(({ no }) => plainInvoiceNo(no))
+  return {
+    totals: {
+      采购发票: { count: purchases.length, amt: sum(purchases, ({ amt }) => amt) },
+      费用发票: totalOf('费用发票'),
+      无票报销: totalOf('无票报销'),
+    },
+    repeats: numbers.length - new Set(numbers).size,
+  }
+}
