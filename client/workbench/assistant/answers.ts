@@ -3,6 +3,7 @@ import type { Reply } from '../../../api/contract'
 import { isLow } from '../../../api/warehouse/rules'
 import type { Ranking } from '../../../api/workbench/assistant'
 import { fmt } from '../../kit/figures'
+import { syncEmployees } from '../../org/people/employees'
 import { inIndustryWords, loadLists } from '../../shell/mirrors'
 import { apiGet, settled } from '../../shell/rest'
 import { WSTOCK } from '../../warehouse/stock/records'
@@ -45,7 +46,11 @@ export const LOOKUPS: Record<Lookup, () => Promise<void>> = {
         `当前有 ${waiting.count} 笔报销待审批，合计 ¥${fmt(waiting.amt)}。`,
     ),
 
-  headCount: () => answer(apiGet('/ai/counts'), ({ employees }) => `公司现有 ${employees} 名员工。`),
+  async headCount() {
+    // Whoever has just joined gets a record first, as on the personnel screens.
+    await syncEmployees()
+    await answer(apiGet('/ai/counts'), ({ employees }) => `公司现有 ${employees} 名员工。`)
+  },
 
   contractsDue: () =>
     answer(
