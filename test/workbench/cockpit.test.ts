@@ -64,7 +64,8 @@ test('what a new company does shows in the cockpit, the reports and their files 
   await page.press('#aiText', 'Enter')
   await page.getByText('报工 1 笔，完成 640 件').waitFor()
   await page.getByRole('button', { name: '关闭', exact: true }).click()
-  const board = await owner.open('go=board')
+  const board = await owner.open('go=execdash')
+  for (const way of ['生产明细', '生产工单管理', '全厂生产看板']) await board.getByText(way).click()
   expect(await board.locator('.kpi', { hasText: '今日产量' }).locator('strong').innerText()).toBe('640件')
 
   await owner.hire('孙新来', '员工')
