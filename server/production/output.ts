@@ -1,50 +1,122 @@
 /**
- * What was made at each operation on each day, for the boards of energy, OEE and quality. Shifts and workers' reports
- * have tables of their own; every other way of reporting adds its figures here.
+ * What production has made. The cockpit, the boards and the assistant all count from `madeSince`. Shifts and workers'
+ * reports have tables of their own; every other way of reporting calls `countOutput`.
  */
+import { exact, sum } from '../../api/money'
+import type { Shift } from '../../api/production/floor/shifts'
 import { dayText } from '../../api/times'
+import type { Caller } from '../base/caller'
+import { groupBy } from '../base/groups'
 import type { InCompany } from '../base/lists'
+import { workerId } from './floor/steps'
 
 export const outputTables = [
   `create table daily_output (
-    company bigint not null, day text not null, op text not null, machine text not null, for_pay bigint not null,
-    demo bigint not null, good double precision not null, bad double precision not null,
-    hours double precision not null, kwh double precision not null, primary key (company, day, op, machine, for_pay))`,
+    company bigint not null, day text not null, op text not null, machine text not null, worker text not null,
+    for_pay bigint not null, demo bigint not null, reports bigint not null, good double precision not null,
+    bad double precision not null, hours double precision not null, kwh double precision not null,
+    primary key (company, day, op, machine, worker, for_pay))`,
 ]
-
-export interface DailyOutput {
-  day: string
-  op: string
-  machine: string
-  /** The pieces were logged for their wage. A shift's closing report may name the same pieces again. */
-  forPay: boolean
-  demo: boolean
-  good: number
-  bad: number
-  /** The running hours and the electricity, where the report names them. */
-  hours: number
-  kwh: number
-}
 
 /** Stands for the operation where a work order is reported on as a whole. */
 export const WHOLE_ORDER = '整单报工'
 
-export async function countOutput(
-  { sql, session }: InCompany,
-  made: Pick<DailyOutput, 'op' | 'good'> & Partial<DailyOutput>,
-) {
-  const { day = dayText(), op, machine = '', forPay = false, demo = false } = made
-  const { good, bad = 0, hours = 0, kwh = 0 } = made
-  await sql`insert into daily_output (company, day, op, machine, for_pay, demo, good, bad, hours, kwh)
-    values (${session.company}, ${day}, ${op}, ${machine}, ${forPay}, ${demo}, ${good}, ${bad}, ${hours}, ${kwh})
-    on conflict (company, day, op, machine, for_pay) do update set
-      good = daily_output.good + excluded.good, bad = daily_output.bad + excluded.bad,
-      hours = daily_output.hours + excluded.hours, kwh = daily_output.kwh + excluded.kwh`
+/** Pieces that one worker made at an operation on a day. */
+export interface Made {
+  day: string
+  op: string
+  machine: string
+  /** The worker's id. Empty where a supervisor typed a name. */
+  worker: string
+  demo: boolean
+  reports: number
+  good: number
+  bad: number
 }
 
-export async function outputSince({ sql, session }: InCompany, from: string): Promise<DailyOutput[]> {
-  const rows = await sql<Omit<DailyOutput, 'forPay' | 'demo'> & { for_pay: number; demo: number }>`
-    select day, op, machine, for_pay, demo, good, bad, hours, kwh from daily_output
-    where company = ${session.company} and day >= ${from} order by day, op, machine`
-  return rows.map(({ for_pay, demo, ...row }) => ({ ...row, forPay: for_pay > 0, demo: demo > 0 }))
+interface Counted extends Pick<Made, 'op' | 'good'>, Partial<Omit<Made, 'op' | 'good' | 'reports'>> {
+  /** The pieces were logged for their wage. A shift's closing report may name the same pieces again. */
+  forPay?: boolean
+  /** The running hours and the electricity, where the report names them. */
+  hours?: number
+  kwh?: number
+}
+
+/** The pieces are the caller's, unless the report names their worker. */
+export async function countOutput(
+  { sql, session }: InCompany & { session: Pick<Caller, 'user'> },
+  made: Counted,
+) {
+  const { day = dayText(), op, machine = '', worker = workerId(session.user) } = made
+  const { forPay = false, demo = false, good, bad = 0, hours = 0, kwh = 0 } = made
+  await sql`insert into daily_output (company, day, op, machine, worker, for_pay, demo, reports, good, bad, hours, kwh)
+    values (${session.company}, ${day}, ${op}, ${machine}, ${worker}, ${forPay}, ${demo}, 1, ${good}, ${bad}, ${hours},
+      ${kwh})
+    on conflict (company, day, op, machine, worker, for_pay) do update set
+      reports = daily_output.reports + 1, good = daily_output.good + excluded.good,
+      bad = daily_output.bad + excluded.bad, hours = daily_output.hours + excluded.hours,
+      kwh = daily_output.kwh + excluded.kwh`
+}
+
+/** The running hours and the electricity that were counted, for each operation and day. */
+export function countedHours({ sql, session }: InCompany, from: string) {
+  return sql<{ day: string; op: string; demo: number; hours: number; kwh: number }>`
+    select day, op, max(demo) as demo, sum(hours) as hours, sum(kwh) as kwh from daily_output
+    where company = ${session.company} and day >= ${from} group by day, op having sum(hours) > 0 order by day, op`
+}
+
+/** The shifts since that day that are over and made something. */
+export async function shiftsWithOutput({ sql, session }: InCompany, from: string) {
+  const rows = await sql<{ data: string }>`
+    select data from shifts where company = ${session.company} and day >= ${from} and is_open = 0 and out_qty > 0`
+  return rows.map(({ data }): Shift => JSON.parse(data))
+}
+
+/** Everything that was made since that day. A worker's report on a work order counts once it is confirmed. */
+export async function madeSince(reading: InCompany, from: string): Promise<Made[]> {
+  const { sql, session } = reading
+  const shifts = (await shiftsWithOutput(reading, from)).map(madeInShift)
+  type Row = Omit<Made, 'demo'> & { demo: number }
+  const confirmed = await sql<Omit<Row, 'worker'> & { user_id: number }>`
+    select wd as day, op_name as op, machine, user_id, max(demo) as demo, count(*) as reports,
+      sum(good_qty) as good, sum(bad_qty) as bad
+    from prod_reports where company = ${session.company} and wd >= ${from} and status = '已确认'
+    group by wd, op_name, machine, user_id order by wd, op_name, machine`
+  const counted = await sql<Row & { for_pay: number }>`
+    select day, op, machine, worker, for_pay, demo, reports, good, bad from daily_output
+    where company = ${session.company} and day >= ${from} order by day, op, machine, worker`
+
+  const reported = confirmed.map(({ user_id, ...row }) => ({ ...row, worker: workerId(user_id) }))
+  const made = (row: Row): Made => ({ ...row, op: row.op || WHOLE_ORDER, demo: row.demo > 0 })
+  const paid = counted.filter(({ for_pay }) => for_pay).map(made)
+  const others = [...reported, ...counted.filter(({ for_pay }) => !for_pay)].map(made)
+  return [...shifts, ...others, ...beyond(shifts, paid)].filter(({ good, bad }) => good + bad)
+}
+
+/** Today's good pieces, over all operations. */
+export const madeToday = async (reading: InCompany) =>
+  sum(await madeSince(reading, dayText()), ({ good }) => good)
+
+function madeInShift({ in: begun, step: op, worker, demo, outQty: good = 0, bad = 0 }: Shift): Made {
+  return { day: begun.slice(0, 10), op, machine: '', worker, demo: Boolean(demo), reports: 1, good, bad }
+}
+
+/**
+ * Pieces that were logged for pay and named again at the end of a shift count once. They are set against the worker's
+ * own shifts first, and then against those of the others at that operation, since one may report for a whole crew.
+ */
+function beyond(shifts: Made[], paid: Made[]) {
+  const ofCrew = ({ day, op }: Made) => `${day} ${op}`
+  const ofWorker = (made: Made) => `${made.worker} ${ofCrew(made)}`
+  const piecesBy = (key: (made: Made) => string) =>
+    new Map([...groupBy(shifts, key)].map(([each, own]) => [each, sum(own, ({ good, bad }) => good + bad)]))
+  const [own, left] = [piecesBy(ofWorker), piecesBy(ofCrew)]
+  const setAgainst = (made: Made, named = 0) => {
+    const twice = Math.min(made.good, named)
+    if (twice) left.set(ofCrew(made), exact(left.get(ofCrew(made))! - twice))
+    return { ...made, good: exact(made.good - twice) }
+  }
+  return paid
+    .map((made) => setAgainst(made, own.get(ofWorker(made))))
+    .map((made) => setAgainst(made, left.get(ofCrew(made))))
 }

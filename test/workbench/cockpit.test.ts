@@ -50,8 +50,7 @@ test('what a new company does shows in the cockpit, the reports and their files 
   const phone = await worker.open()
   await phone.getByText('请假审批中 1 单').waitFor()
   await owner.send('POST /hr/leave/decide', { no: leave.no, ok: true })
-  await phone.goto(`${house.address}local.html?go=execdash`)
-  await phone.getByText('管理层驾驶舱仅管理层可见').waitFor()
+  await (await worker.open('go=execdash')).getByText('管理层驾驶舱仅管理层可见').waitFor()
 
   const page = await owner.open()
   const figure = (label: string) => page.locator('.kpi', { hasText: label }).locator('strong').innerText()
@@ -60,6 +59,16 @@ test('what a new company does shows in the cockpit, the reports and their files 
   const labels = ['在手订单额', '今日产量', '本月请假', '累计回款']
   expect(await Promise.all(labels.map(figure))).toEqual(['1.8 万元', '640件', '1天', '5000元'])
 
+  await page.click('#aiFab')
+  await page.fill('#aiText', '今天产量')
+  await page.press('#aiText', 'Enter')
+  await page.getByText('报工 1 笔，完成 640 件').waitFor()
+  await page.getByRole('button', { name: '关闭', exact: true }).click()
+  const board = await owner.open('go=execdash')
+  for (const way of ['生产明细', '生产工单管理', '全厂生产看板']) await board.getByText(way).click()
+  expect(await board.locator('.kpi', { hasText: '今日产量' }).locator('strong').innerText()).toBe('640件')
+
+  await owner.hire('孙新来', '员工')
   await page.getByText('‹ 返回工作台').click()
   await page.getByRole('button', { name: '报表中心' }).last().click()
   const reportRow = (name: string) => page.locator('.row', { hasText: name })
@@ -71,6 +80,7 @@ test('what a new company does shows in the cockpit, the reports and their files 
     return readFile(await (await saving).path(), 'utf8')
   }
   expect(await reportRow('生产订单进度表').innerText()).toContain('1 行')
+  expect(await reportRow('在职人员花名册').innerText()).toContain('3 行')
   expect(await exported('生产订单进度表')).toBe(
     '\uFEFF"订单号","客户","产品","数量","交期","状态","金额"\n' +
       `"${order_no}","远帆""贸易""","画册","2000 本","${dayText(9)}","生产中","18000"`,

@@ -7,6 +7,8 @@ export interface Counts extends Record<WorkOrder['st'], number> {
   total: number
   /** Sales orders that are not completed. */
   openOrders: number
+  /** The good pieces that were made today. */
+  output: number
 }
 
 /** The work order that occupies a line. */

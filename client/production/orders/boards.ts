@@ -2,6 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { isDue, isStopped, planStatus } from '../../../api/equipment/devices/rules'
 import { sum } from '../../../api/money'
+import type { Counts } from '../../../api/production/orders/overviews'
 import { firstWord, percentDone } from '../../../api/production/orders/rules'
 import type { WorkOrder } from '../../../api/production/orders/work-orders'
 import type { Line } from '../../../api/production/structure/lines'
@@ -38,7 +39,8 @@ const requests = (most: number) => [loadWorkOrders(most), apiGet('/prod/wo/count
 export async function vBoard() {
   state.v = 'board'
   const [workOrders, counts] = await ready(LISTS, ...requests(boardReach.newest))
-  const { faulty, due, low, running, output } = plant()
+  const { faulty, due, low, running } = plant()
+  const output = todaysOutput(counts)
   const exceptions = [
     [`设备故障 ${faulty.length} 台`, faulty, 'red'],
     [`保养逾期/临期 ${due.length} 项`, due, 'amber'],
@@ -53,9 +55,7 @@ export async function vBoard() {
     page(
       { title: '📺 全厂生产看板', sub: `实时汇总 · ${todayHM()}` },
       kpis(
-        output
-          ? kpi('今日产量', output, _indT('万印'), '产线合计')
-          : kpi('今日产量', '—', '', '产线没有产量记录'),
+        kpi('今日产量', output.value, output.unit, output.note),
         kpi('在产工单', fmt(counts.生产中), '', '生产中'),
         kpi('待开工', fmt(counts.待开工), '', '已派工'),
         kpi('已完工', fmt(counts.已完工), '', '待入库/已入库'),
@@ -126,7 +126,8 @@ export async function vBoardTV() {
   // The bars are hidden by a rule that looks for this board, so they are back as soon as anything else is drawn.
   function draw() {
     const [workOrders, counts] = shown
-    const { faulty, due, low, running, output } = plant()
+    const { faulty, due, low, running } = plant()
+    const output = todaysOutput(counts)
     const exceptions = [
       ...faulty.map(({ name, st }) => `⚠ ${name} ${st}`),
       ...due.map(({ name, st }) => `🗓 ${name} 保养${st}`),
@@ -141,7 +142,7 @@ export async function vBoardTV() {
           ${button('退出大屏', () => show('vBoard'), 'small')}
         </header>
         ${kpis(
-          kpi(`今日产量（${_indT('万印')}）`, output ?? '—'),
+          kpi(`今日产量（${output.unit}）`, output.value),
           kpi('在产工单', fmt(counts.生产中)),
           kpi('运行产线', `${running}/${LINES.length}`),
           kpi('设备故障', faulty.length, '', '', faulty.length ? 'dn' : ''),
@@ -175,15 +176,20 @@ function tvProgress(workOrder: WorkOrder) {
     ${progress(percent, 100, barColour(workOrder))}`
 }
 
-/** How the plant stands. `output` is missing where no line has a figure for it. */
+/** Only the demonstration's lines have an output of their own. A real company's is what was reported. */
+function todaysOutput({ output }: Counts) {
+  return isDemoCo()
+    ? { value: sum(LINES, ({ out }) => out).toFixed(1), unit: _indT('万印'), note: '产线合计' }
+    : { value: fmt(output), unit: '件', note: '各工序报工合计' }
+}
+
+/** How the plant stands. */
 function plant() {
-  const out = sum(LINES, (line) => line.out)
   return {
     faulty: DEVICES.filter(isStopped),
     due: MAINT.filter(isDue).map((plan) => ({ name: devOf(plan.dev).name, st: planStatus(plan) })),
     low: WSTOCK.filter(isLow),
     running: LINES.filter(({ st }) => st === '运行').length,
-    output: out || isDemoCo() ? out.toFixed(1) : undefined,
   }
 }
 

@@ -3,14 +3,22 @@ import type { Reply } from '../../../api/contract'
 import { isLow } from '../../../api/warehouse/rules'
 import type { Ranking } from '../../../api/workbench/assistant'
 import { fmt } from '../../kit/figures'
+import { syncEmployees } from '../../org/people/employees'
 import { inIndustryWords, loadLists } from '../../shell/mirrors'
 import { apiGet, settled } from '../../shell/rest'
+import { state } from '../../shell/state'
 import { WSTOCK } from '../../warehouse/stock/records'
 import { tell } from './conversation'
 import { dayText, rankingText, stockText } from './figure-texts'
 import type { Lookup, Topic } from './replies'
 
-export const aiDashAns = (topic: Topic) => answer(apiGet('/ai/dash'), (figures) => dayText(topic, figures))
+export async function aiDashAns(topic: Topic) {
+  if (topic === 'att' || topic === 'all') await enrolNewcomers()
+  await answer(apiGet('/ai/dash'), (figures) => dayText(topic, figures))
+}
+
+/** Whoever has just joined gets a record before heads are counted, as on the personnel screens. */
+const enrolNewcomers = () => (state.role === 'staff' ? undefined : syncEmployees())
 
 export const aiAggAns = (type: Ranking) =>
   answer(
@@ -45,7 +53,10 @@ export const LOOKUPS: Record<Lookup, () => Promise<void>> = {
         `当前有 ${waiting.count} 笔报销待审批，合计 ¥${fmt(waiting.amt)}。`,
     ),
 
-  headCount: () => answer(apiGet('/ai/counts'), ({ employees }) => `公司现有 ${employees} 名员工。`),
+  async headCount() {
+    await enrolNewcomers()
+    await answer(apiGet('/ai/counts'), ({ employees }) => `公司现有 ${employees} 名员工。`)
+  },
 
   contractsDue: () =>
     answer(

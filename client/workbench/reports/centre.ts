@@ -8,6 +8,7 @@ import { fmt } from '../../kit/figures'
 import type { Cell } from '../../kit/files'
 import { notes, page } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
+import { syncEmployees } from '../../org/people/employees'
 import { inIndustryWords } from '../../shell/mirrors'
 import { ready } from '../../shell/ready'
 import { csvDownload, printReport } from '../../shell/reports'
@@ -17,7 +18,11 @@ import { state } from '../../shell/state'
 import { isDemoCo } from '../../shell/storage/lists'
 
 export async function vReports() {
-  const [kinds] = await ready([], apiGet('/report/list'))
+  // Whoever has just joined gets a record first, as on the personnel screens.
+  const [kinds] = await ready(
+    [],
+    syncEmployees().then(() => apiGet('/report/list')),
+  )
   c(
     page(
       {

@@ -14,10 +14,9 @@ import { newId } from '../../base/ids'
 import { type InCompany, list } from '../../base/lists'
 import type { Teller } from '../../base/subsystem'
 import { audit } from '../../messaging/notices'
-import { outputSince } from '../../production/output'
+import { countedHours, madeSince } from '../../production/output'
 import { kwhPriceOf } from '../../production/structure/factories'
 import { byDay, edit, periodOf, read, since } from './period'
-import { reportedWork } from './work'
 
 const READINGS = list('meterReadings', { key: 'id', read, at: ({ date }) => date, demo: demoReadings })
 
@@ -78,7 +77,7 @@ async function boardOf(
   const ofShifts = await reading.sql<{ day: string; op: string; demo: number; kwh: number; hours: number }>`
     select day, step as op, max(demo) as demo, sum(kwh) as kwh, sum(hours) as hours
     from shifts where company = ${reading.session.company} and day >= ${earliest} and is_open = 0 group by day, step`
-  const ofSegments = (await outputSince(reading, earliest)).filter(({ hours }) => hours)
+  const ofSegments = await countedHours(reading, earliest)
   const worked = [...ofShifts, ...ofSegments].map((row) => ({ ...row, date: row.day, cost: row.kwh * price }))
   const readings = await since(READINGS, reading, earliest)
   const all = [...worked, ...readings]
@@ -90,7 +89,7 @@ async function boardOf(
   const before = costOf(
     all.filter(({ date }) => date.startsWith(monthBefore) && date.slice(8) <= today.slice(8)),
   )
-  const output = sum(await reportedWork(reading, from), ({ good }) => good)
+  const output = sum(await madeSince(reading, from), ({ good }) => good)
   return {
     days,
     price,

@@ -1,11 +1,10 @@
-/** Everything that production has reported, in one form. The boards of energy, OEE and quality all count from it. */
-import { exact, sum } from '../../../api/money'
-import type { Shift } from '../../../api/production/floor/shifts'
+/** What production has made and the hours that it ran, in the form in which the OEE board adds them up. */
+import { sum } from '../../../api/money'
 import { instantOf } from '../../../api/times'
 import { groupBy } from '../../base/groups'
 import type { InCompany } from '../../base/lists'
 import { DOWNTIME } from '../../production/materials/running'
-import { type DailyOutput, outputSince, WHOLE_ORDER } from '../../production/output'
+import { countedHours, madeSince, shiftsWithOutput } from '../../production/output'
 import { ROUTINGS } from '../../production/structure/records'
 import { since } from './period'
 
@@ -13,7 +12,7 @@ import { since } from './period'
 const PLANNED_HOURS = 8
 const HOUR = 3_600_000
 
-/** Something that was done at an operation on a day. Work that names no hours counts for output and quality only. */
+/** Something that was done at an operation on a day. It tells either of pieces or of hours. */
 export interface Work {
   date: string
   op: string
@@ -31,43 +30,27 @@ export interface Work {
 export const NO_WORK = { machine: '', output: 0, good: 0, planned: 0, run: 0, timed: 0, ideal: 0 }
 
 export async function reportedWork(reading: InCompany, from: string): Promise<Work[]> {
-  const shifts = await workOfShifts(reading, from)
-  const ofShifts = new Map(shifts.map((work) => [work.date + work.op, work]))
-  const others = (await outputSince(reading, from)).map((made) =>
-    workBeside(ofShifts.get(made.day + made.op), made),
-  )
-  return [...shifts, ...(await workOfReports(reading, from)), ...others.filter(({ output }) => output)]
-}
-
-/** What a day's other reports add to its shifts at that operation. Paid pieces that the shifts name too count once. */
-function workBeside(shifts: Work | undefined, made: DailyOutput): Work {
-  const { day: date, op, machine, demo, bad, hours: run } = made
-  const good = made.forPay ? Math.max(0, exact(made.good - (shifts?.output ?? 0))) : made.good
-  const planned = run && !shifts ? PLANNED_HOURS : 0
-  return { ...NO_WORK, date, op, machine, demo, output: good + bad, good, planned, run }
+  const pieces = (await madeSince(reading, from)).map(({ day: date, op, machine, demo, good, bad }) => {
+    return { ...NO_WORK, date, op, machine, demo, output: good + bad, good }
+  })
+  const shifts = await hoursOfShifts(reading, from)
+  const manned = new Set(shifts.map(({ date, op }) => date + op))
+  const others = (await countedHours(reading, from)).map(({ day: date, op, demo, hours: run }) => {
+    return { ...NO_WORK, date, op, demo: demo > 0, run, planned: manned.has(date + op) ? 0 : PLANNED_HOURS }
+  })
+  return [...pieces, ...shifts, ...others]
 }
 
 /** One for each operation and day with a closed shift that made something. */
-async function workOfShifts(reading: InCompany, from: string): Promise<Work[]> {
-  const rows = await reading.sql<{ data: string }>`
-    select data from shifts where company = ${reading.session.company} and day >= ${from} and is_open = 0 and out_qty > 0`
+async function hoursOfShifts(reading: InCompany, from: string): Promise<Work[]> {
   const routings = new Map((await ROUTINGS.all(reading)).map(({ code, steps }) => [code, steps]))
-  const shifts = rows.map(({ data }) => {
-    const {
-      code,
-      rt,
-      step: op,
-      in: begun,
-      hours = 0,
-      outQty: good = 0,
-      bad = 0,
-      demo,
-    }: Shift = JSON.parse(data)
+  const shifts = (await shiftsWithOutput(reading, from)).map((shift) => {
+    const { code, rt, step: op, in: begun, hours = 0, outQty: good = 0, bad = 0, demo } = shift
     const step = routings.get(rt)?.find(({ name }) => name === op)
     const perHour = step?.speed || (step?.stdH ? 10_000 / step.stdH : 0)
     const ideal = perHour && hours ? (good + bad) / perHour : 0
     const start = instantOf(begun) / HOUR
-    return { date: begun.slice(0, 10), code, op, demo: Boolean(demo), start, hours, good, bad, ideal }
+    return { date: begun.slice(0, 10), code, op, demo: Boolean(demo), start, hours, ideal }
   })
   // A line's step is labelled "2.裁切".
   const stops = groupBy(
@@ -84,8 +67,6 @@ async function workOfShifts(reading: InCompany, from: string): Promise<Work[]> {
       date,
       op,
       demo,
-      output: sum(ofDay, ({ good, bad }) => good + bad),
-      good: sum(ofDay, ({ good }) => good),
       planned: PLANNED_HOURS,
       run,
       timed: run && (mannedHours(ofDay.filter(({ ideal }) => ideal)) * run) / manned,
@@ -105,13 +86,4 @@ function mannedHours(shifts: { code: string; start: number; hours: number }[]) {
     countedUntil.set(code, until)
   }
   return manned
-}
-
-/** Workers' reports on work orders, once they are confirmed. */
-async function workOfReports({ sql, session }: InCompany, from: string): Promise<Work[]> {
-  const rows = await sql<Pick<Work, 'date' | 'op' | 'machine' | 'output' | 'good'> & { demo: number }>`
-    select wd as date, op_name as op, machine, max(demo) as demo, sum(good_qty + bad_qty) as output, sum(good_qty) as good
-    from prod_reports where company = ${session.company} and wd >= ${from} and status = '已确认'
-    group by wd, op_name, machine order by wd, op_name, machine`
-  return rows.map((row) => ({ ...NO_WORK, ...row, op: row.op || WHOLE_ORDER, demo: row.demo > 0 }))
 }

@@ -9,7 +9,7 @@ import { newId } from '../../base/ids'
 import { limitOf } from '../../base/input'
 import type { InCompany } from '../../base/lists'
 import { audit } from '../../messaging/notices'
-import { reportedWork } from '../boards/work'
+import { madeSince } from '../../production/output'
 import { type OrderColumns, orderOf } from './door'
 
 export const samplingTables = [
@@ -65,9 +65,9 @@ export const board: Endpoints<QualityBoardApi> = {
 }
 
 async function reportedRate(reading: InCompany, since: string) {
-  const work = await reportedWork(reading, since)
-  const output = sum(work, (each) => each.output)
-  const good = sum(work, (each) => each.good)
+  const made = await madeSince(reading, since)
+  const output = sum(made, ({ good, bad }) => good + bad)
+  const good = sum(made, (each) => each.good)
   return output ? rateOf(good, output) : undefined
 }
 

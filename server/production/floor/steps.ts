@@ -42,10 +42,11 @@ export function copiedFrom({ demo }: Stamps, ...fields: string[]) {
 
 export const workerId = (user: number) => `u${user}`
 
-/** The members, then the employees without an account who haven't left. */
-export async function workersOf(reading: InCompany): Promise<Worker[]> {
-  const members = await activeMembers(reading)
-  const employees = await employeesOf(reading.sql, reading.session.company)
+/** The members, then the employees without an account who haven't left: all, or those of one department. */
+export async function workersOf(reading: InCompany, dept?: string): Promise<Worker[]> {
+  const belongs = (person: { dept: string }) => dept === undefined || person.dept === dept
+  const members = (await activeMembers(reading)).filter(belongs)
+  const employees = (await employeesOf(reading.sql, reading.session.company)).filter(belongs)
   return [
     ...members.map(({ id, name }) => ({ id: workerId(id), name })),
     ...employees

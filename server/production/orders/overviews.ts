@@ -13,6 +13,7 @@ import type { Teller, Waiting } from '../../base/subsystem'
 import { QCLOG } from '../../purchasing/legacy/arrivals'
 import { ORDERS } from '../../sales/orders/orders'
 import { BOMS } from '../materials/records'
+import { madeToday } from '../output'
 import { LINES } from '../structure/records'
 import { forCaller, PICKS, unfinishedWorkOrders, workOrderCounts, workOrderOf, WORKORDERS } from './records'
 
@@ -37,7 +38,7 @@ export const overviews: Endpoints<OverviewsApi> = {
     right: read,
     async run(reading) {
       const openOrders = (await ORDERS.count(reading)) - (await ORDERS.count(reading, '已完成'))
-      return { ...(await workOrderCounts(reading)), openOrders }
+      return { ...(await workOrderCounts(reading)), openOrders, output: await madeToday(reading) }
     },
   },
 

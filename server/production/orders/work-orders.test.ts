@@ -234,5 +234,6 @@ test('a real company counts from WO-2203, pays quoted or master prices, and find
     已完工: 1,
     total: 2,
     openOrders: 1,
+    output: 5,
   })
 })

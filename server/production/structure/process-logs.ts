@@ -78,6 +78,7 @@ export async function logProcess(
       reports = process_totals.reports + 1, qty = process_totals.qty + excluded.qty,
       cents = process_totals.cents + excluded.cents, unit = excluded.unit, newest = excluded.newest`
   const day = shiftDay ?? log.date
-  await countOutput(change, { day, op: log.step, good: qty, forPay: true, demo: Boolean(log.demo) })
+  const made = { day, op: log.step, worker: worker ?? '', good: qty, demo: Boolean(log.demo) }
+  await countOutput(change, { ...made, forPay: true })
   return log
 }

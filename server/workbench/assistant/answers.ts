@@ -1,21 +1,23 @@
-/** The figures that the assistant answers with. A rejected report counts nowhere. */
+/** The figures that the assistant answers with, counted as the screens count them. */
 import { shiftAt } from '../../../api/hr/attendance-rules'
 import { round, sum } from '../../../api/money'
 import { inScope } from '../../../api/org/employee-rules'
 import type { FieldRecord } from '../../../api/production/floor/field-records'
-import { daysLeft, isDueSoon } from '../../../api/sales/customers/contract-rules'
 import { dayText, instantOf } from '../../../api/times'
-import type { AnswersApi, DayFigures, Goods } from '../../../api/workbench/assistant'
+import type { AnswersApi, DayFigures, Goods, Ranking } from '../../../api/workbench/assistant'
 import { waitingDocuments } from '../../approval/documents/overviews'
 import { mayUse } from '../../base/caller'
 import { type Endpoints, refuse } from '../../base/endpoints'
+import { groupBy } from '../../base/groups'
 import type { Acting } from '../../base/lists'
 import { type Day, daysOf, everybodysDays, hasCome } from '../../hr/days'
 import { groupsOf } from '../../hr/groups'
 import { LEAVES } from '../../hr/request-records'
 import { isWorking, workingInScope } from '../../hr/staff'
 import { employeesOf, ownRecord, scopeOf } from '../../org/employees'
-import { CONTRACTS } from '../../sales/customers/records'
+import { workerId, workersOf } from '../../production/floor/steps'
+import { type Made, madeSince } from '../../production/output'
+import { contractsEndingSoon } from '../../sales/customers/contracts'
 import { MATERIALS } from '../../warehouse/materials'
 
 const SCOPES = { admin: 'company', manager: 'dept', staff: 'mine' } as const
@@ -51,36 +53,20 @@ export const answers: Endpoints<AnswersApi> = {
 
   'GET /ai/agg': {
     right: { role: 'manager' },
-    async run({ sql, session, query: { type = '' } }) {
-      if (!['machine', 'worker', 'op'].includes(type)) refuse('没有这种排名')
-      if (!mayUse(session, { module: 'mes' })) refuse('没有权限，请联系管理员', 403)
-      // Two workers of one name are two rows.
-      const rows = await sql<{ k: string; good: number; bad: number; demo: number }>`
-        select max(label) as k, sum(good_qty) as good, sum(bad_qty) as bad, min(demo) as demo from (
-          select good_qty, bad_qty, demo,
-            case ${type} when 'machine' then machine when 'op' then op_name else user_name end as label,
-            case ${type} when 'machine' then machine when 'op' then op_name else cast(user_id as text) end as which
-          from prod_reports where company = ${session.company} and status <> '已驳回'
-            and wd >= ${dayText(type === 'worker' ? 0 : -29)}) as reports
-        where label <> '' group by which order by good desc, k limit 8`
-      const list = rows.map(({ k, good, bad, demo }) => ({
-        k,
-        good: round(good, 3),
-        bad: round(bad, 3),
-        demo: demo && type !== 'worker' ? ['k'] : undefined,
-      }))
-      return { list }
+    async run(reading) {
+      const { type } = reading.query
+      if (type !== 'machine' && type !== 'worker' && type !== 'op') refuse('没有这种排名')
+      if (!mayUse(reading.session, { module: 'mes' })) refuse('没有权限，请联系管理员', 403)
+      return { list: await ranking(reading, type) }
     },
   },
 
   'GET /ai/counts': {
     right: { role: 'manager' },
     async run(reading) {
-      const today = dayText()
       return {
         employees: (await employeesOf(reading.sql, reading.session.company)).filter(isWorking).length,
-        contractsDue: (await CONTRACTS.shown(reading)).filter(({ to }) => isDueSoon(daysLeft(to, today)))
-          .length,
+        contractsDue: (await contractsEndingSoon(reading)).length,
       }
     },
   },
@@ -129,51 +115,66 @@ async function waitingLeaves(reading: Acting) {
   return { pending: leaves.filter((leave) => leave.st === '待审批' && inScope(scope, leave)).length }
 }
 
-type Counts = (record: { user_id: number }) => boolean
+/** Tells by a worker's id whether they are in the scope. */
+type Counts = (worker: string) => boolean
 
-/** Tells whether a record is that of somebody in the scope. */
-async function whoCounts({ sql, session }: Acting, scope: DayFigures['scope']): Promise<Counts> {
+async function whoCounts(reading: Acting, scope: DayFigures['scope']): Promise<Counts> {
+  const { user, dept } = reading.session
   if (scope === 'company') return () => true
-  if (scope === 'mine') return ({ user_id }) => user_id === session.user
-  const members = await sql<{ user_id: number }>`
-    select user_id from members where company = ${session.company} and dept = ${session.dept}`
-  const ids = new Set(members.map(({ user_id }) => user_id))
-  return ({ user_id }) => ids.has(user_id)
+  if (scope === 'mine') return (worker) => worker === workerId(user)
+  const ids = new Set((await workersOf(reading, dept)).map(({ id }) => id))
+  return (worker) => ids.has(worker)
 }
 
-async function production({ sql, session }: Acting, counts: Counts): Promise<DayFigures['prod']> {
+const total = (made: Made[], field: 'reports' | 'good' | 'bad') => sum(made, (each) => each[field])
+
+/** A report that waits is among the day's reports, but its pieces count only once it is confirmed. */
+async function production(reading: Acting, counts: Counts): Promise<DayFigures['prod']> {
   const [today, yesterday] = [dayText(), dayText(-1)]
   const first = `${today.slice(0, 7)}-01`
-  type Row = { user_id: number; wd: string } & Record<'cnt' | 'good' | 'bad' | 'pending', number>
-  const rows = await sql<Row>`
-    select user_id, wd, count(*) as cnt, sum(good_qty) as good, sum(bad_qty) as bad,
-      count(*) filter (where status = '待确认') as pending
-    from prod_reports
-    where company = ${session.company} and wd >= ${today === first ? yesterday : first} and status <> '已驳回'
-    group by wd, user_id`
-  const days = (from: string, to: string) =>
-    rows.filter((row) => counts(row) && row.wd >= from && row.wd <= to)
-  const total = (of: Row[], field: 'cnt' | 'good' | 'bad' | 'pending') => sum(of, (row) => row[field])
-  const [now, month] = [days(today, today), days(first, today)]
+  const made = (await madeSince(reading, today === first ? yesterday : first)).filter(({ worker }) =>
+    counts(worker),
+  )
+  const unconfirmed = await reading.sql<{ user_id: number }>`
+    select user_id from prod_reports where company = ${reading.session.company} and wd = ${today} and status = '待确认'`
+  const waiting = unconfirmed.map(({ user_id }) => workerId(user_id)).filter(counts)
+  const on = (wanted: string) => made.filter(({ day }) => day === wanted)
+  const [now, month] = [on(today), made.filter(({ day }) => day >= first)]
   const [good, bad] = [total(now, 'good'), total(now, 'bad')]
   return {
-    cnt: total(now, 'cnt'),
+    cnt: total(now, 'reports') + waiting.length,
     good,
     bad,
     rate: good + bad ? round((good / (good + bad)) * 100, 1) : undefined,
-    people: now.length,
-    prevGood: total(days(yesterday, yesterday), 'good'),
-    pending: total(now, 'pending'),
+    people: new Set([...now.map(({ worker }) => worker).filter(Boolean), ...waiting]).size,
+    prevGood: total(on(yesterday), 'good'),
+    pending: waiting.length,
     monthGood: total(month, 'good'),
     monthBad: total(month, 'bad'),
   }
+}
+
+/** Two workers of one name are two rows. */
+async function ranking(reading: Acting, type: Ranking) {
+  const made = await madeSince(reading, dayText(type === 'worker' ? 0 : -29))
+  const names = type === 'worker' && new Map((await workersOf(reading)).map(({ id, name }) => [id, name]))
+  return [...groupBy(made, (each) => each[type])]
+    .map(([key, own]) => ({
+      k: names ? (names.get(key) ?? '') : key,
+      good: total(own, 'good'),
+      bad: total(own, 'bad'),
+      demo: !names && own.every(({ demo }) => demo) ? ['k'] : undefined,
+    }))
+    .filter(({ k }) => k && k !== '—')
+    .sort((a, b) => b.good - a.good || a.k.localeCompare(b.k))
+    .slice(0, 8)
 }
 
 async function fieldWork({ sql, session }: Acting, counts: Counts): Promise<DayFigures['ops']> {
   const rows = await sql<{ user_id: number; data: string }>`
     select user_id, data from field_records where company = ${session.company} and wd = ${dayText()}`
   const records = rows
-    .filter(counts)
+    .filter(({ user_id }) => counts(workerId(user_id)))
     .map(({ data }): FieldRecord => JSON.parse(data))
     .filter(({ status }) => status !== '已驳回')
   const ofKind = (kind: FieldRecord['kind']) => ({ cnt: records.filter((each) => each.kind === kind).length })

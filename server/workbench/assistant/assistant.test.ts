@@ -1,6 +1,10 @@
 import { expect, test } from 'vitest'
+import type { Api, DataOf } from '../../../api/contract'
+import { sum } from '../../../api/money'
 import { dayText } from '../../../api/times'
 import { newId } from '../../base/ids'
+import { keepShift } from '../../production/floor/shifts'
+import { countOutput } from '../../production/output'
 import { OTHER_COMPANY, shareTestApp } from '../../testing/app'
 
 const at = await shareTestApp()
@@ -42,12 +46,13 @@ test('what was not understood is listed until it is taught or ignored, in one co
   expect([await hot(staff), await hot(manager)]).toEqual([['查库存'], []])
 })
 
-test("each role hears of its own, its department's or the company's day, without rejected reports", async () => {
+test("each role hears of its own, its department's or the company's day, with the confirmed pieces only", async () => {
   await at.database.change(async ({ sql }) => {
     await sql`update members set dept = case when user_id = 1 then '总经办' else '车间' end
       where company = ${OTHER_COMPANY}`
     for (const [user, machine, good, bad, day, status] of [
-      [3, '一号机', 90, 10, 0, '待确认'],
+      [3, '一号机', 90, 10, 0, '已确认'],
+      [3, '一号机', 3000, 0, 0, '待确认'],
       [3, '一号机', 5000, 0, 0, '已驳回'],
       [3, '二号机', 40, 0, -1, '已确认'],
       [3, '二号机', 7000, 0, -40, '已确认'],
@@ -67,7 +72,7 @@ test("each role hears of its own, its department's or the company's day, without
   expect(own).toMatchObject({
     scope: 'mine',
     att: { came: 1, firstIn: expect.stringMatching(/^\d\d:\d\d$/) },
-    prod: { cnt: 1, good: 90, bad: 10, rate: 90, prevGood: 40, pending: 1 },
+    prod: { cnt: 2, good: 90, bad: 10, rate: 90, prevGood: 40, pending: 1 },
     ops: { in: { cnt: 1 }, pick: { cnt: 0 }, pending: 1 },
   })
   expect(own.leave).toBeUndefined()
@@ -85,6 +90,59 @@ test("each role hears of its own, its department's or the company's day, without
   ])
   expect((await ranking('worker')).data!.list.map(({ good }) => good)).toEqual([400, 200, 90])
   expect(await ranking('worker', staff)).toMatchObject({ status: 403 })
+})
+
+test('the assistant, the cockpit and the boards count the same pieces, in whichever way they were reported', async () => {
+  const figures = async () => {
+    const get = async <Key extends keyof Api>(key: Key) =>
+      (await at.call(key, { token: admin })).data as DataOf<Key>
+    const operations = (await at.call('GET /ai/agg?type=op', { token: admin })).data!.list
+    const oee = (await at.call('GET /oee/board?days=30', { token: admin })).data!
+    return [
+      (await get('GET /cockpit')).work!.output,
+      (await get('GET /prod/wo/counts')).output,
+      (await get('GET /ai/dash')).prod!.good,
+      sum(operations, ({ good }) => good),
+      oee.total.good,
+    ]
+  }
+  const ownPieces = async (token: string) => (await at.call('GET /ai/dash', { token })).data!.prod!.good
+  const before = [...(await figures()), await ownPieces(staff)]
+
+  await at.database.change(async ({ sql }) => {
+    const by = (user: number) => ({ sql, session: { company: OTHER_COMPANY, user } })
+    // The worker logs 100 pieces for pay and names them again at the shift's end; the manager logs 50 at that step.
+    await countOutput(by(2), { op: '裁切', good: 50, forPay: true })
+    await countOutput(by(3), { op: '裁切', good: 100, forPay: true })
+    const step = { code: 'RT-1-1', rt: 'RT-1', step: '裁切', seq: 1, env: [], consume: [] }
+    const times = { in: `${dayText()} 00:00:00`, hours: 1 }
+    await keepShift(by(3), {
+      ...step,
+      ...times,
+      id: newId(),
+      worker: 'u3',
+      mode: '专职',
+      by: '',
+      st: '已下工',
+      outQty: 100,
+    })
+    await countOutput(by(1), { op: '装订', good: 7 })
+  })
+  const after = [...(await figures()), await ownPieces(staff)]
+  expect(after.map((pieces, i) => pieces - before[i]!)).toEqual([157, 157, 157, 157, 157, 100])
+  expect(new Set(after.slice(0, 3)).size).toBe(1)
+})
+
+test('a role without a module hears nothing of it, also by a direct request', async () => {
+  for (const key of ['GET /ai/counts', 'GET /ai/learn/list', 'GET /cockpit'] as const)
+    expect(await at.call(key, { token: staff })).toMatchObject({ status: 403 })
+  await at.database.change(async ({ sql }) => {
+    await sql`insert into roles (company, id, name, note, perms) values (${OTHER_COMPANY}, 77, '库管', '', '["wms.view"]')`
+    await sql`update members set role_id = 77 where company = ${OTHER_COMPANY} and role = 'manager'`
+  })
+  const { data } = await at.call('GET /ai/dash', { token: manager })
+  expect(Object.keys(data!).sort()).toEqual(['appr', 'dept', 'scope', 'stock'])
+  expect(await at.call('GET /ai/agg?type=worker', { token: manager })).toMatchObject({ status: 403 })
 })
 
 test('a device that drops out leaves one notice, of which the assistant then tells', async () => {
