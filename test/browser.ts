@@ -33,6 +33,8 @@ export interface Looks {
   isNew?: boolean
   /** Nobody has put the costing wizard off on this device. */
   setsUpCosting?: boolean
+  /** The device's time zone; the machine's without it. */
+  timezoneId?: string
 }
 
 export interface House {
@@ -41,7 +43,7 @@ export interface House {
   /** A new device with its own storage, at the splash page's successor: the sign-in card. */
   open(looks?: Looks): Promise<Page>
   /** Stops the server; `start` brings it back with its data. */
-  stop(): Promise<void>
+  stop(signal?: NodeJS.Signals): Promise<void>
   start(): Promise<void>
   /** What the server has printed: without a gateway, SMS codes appear there. */
   printed(): string
@@ -84,9 +86,9 @@ export async function openHouse({
     ])
   }
 
-  async function stop() {
-    if (server.exitCode !== null) return
-    server.kill('SIGTERM')
+  async function stop(signal: NodeJS.Signals = 'SIGTERM') {
+    if (server.exitCode !== null || server.signalCode !== null) return
+    server.kill(signal)
     await once(server, 'exit')
   }
 
@@ -111,9 +113,9 @@ async function openDevice(
   browser: Browser,
   address: string,
   faults: string[],
-  { size = 'phone', theme = 'light', isNew = false, setsUpCosting = false }: Looks,
+  { size = 'phone', theme = 'light', isNew = false, setsUpCosting = false, timezoneId }: Looks,
 ) {
-  const context = await browser.newContext({ ...SIZES[size], locale: 'zh-CN' })
+  const context = await browser.newContext({ ...SIZES[size], locale: 'zh-CN', timezoneId })
   const known = isNew ? {} : { ly_welcome_ok: '1', ly_privacy_ok: '1', ly_industry: 'print' }
   // A new company's managers are led into the costing wizard a moment after they sign in, whatever they are doing.
   if (!setsUpCosting) Object.assign(known, { ly_wiz_later: '1' })

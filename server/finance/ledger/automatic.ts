@@ -8,6 +8,7 @@ import { type Figures, payCalc } from '../../../api/hr/pay-rules'
 import { sum, toCents } from '../../../api/money'
 import { dayText } from '../../../api/times'
 import type { InCompany } from '../../base/lists'
+import { MATERIALS } from '../../warehouse/materials'
 import { lastDayOf } from './requests'
 import { postVoucher, type VoucherDraft } from './vouchers'
 
@@ -21,13 +22,25 @@ interface Event {
 /** `way` is how the money moved, in the words of the forms. */
 type Paid = Event & { way: string }
 
-/** Materials went from the store into production. With `order`, their cost waits there for that order's delivery. */
-export function postIssue(change: InCompany, { amount, order, ...head }: Event & { order?: string }) {
+interface Issue {
+  materials: readonly { sku?: string; name: string; qty: number }[]
+  summary: string
+  /** The sales order for whose delivery the cost waits in production. */
+  order?: string
+}
+
+/** Materials went from the stock into production, at the master's prices. What the master lacks is worth nothing. */
+export async function postIssue(change: InCompany, { materials, order, summary }: Issue) {
+  let amount = 0
+  for (const { sku = '', name, qty } of materials) {
+    const material = (await MATERIALS.get(change, sku)) ?? (await MATERIALS.all(change, { of: name }))[0]
+    amount += qty * (material?.price ?? 0)
+  }
   const lines = [
     { code: '5001', debit: toCents(amount), memo: order },
     { code: '1403', credit: toCents(amount) },
   ]
-  return postUnlessEmpty(change, { ...head, source: 'issue', lines })
+  return postUnlessEmpty(change, { summary, source: 'issue', lines })
 }
 
 /** Bought goods were accepted into the store. */

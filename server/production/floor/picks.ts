@@ -1,6 +1,6 @@
 /** Material for a step: asked for and issued whole, or taken from the stock with a quick report. */
 import type { Stamps } from '../../../api/lists'
-import { round, sum } from '../../../api/money'
+import { sum } from '../../../api/money'
 import {
   NewPickRequest,
   type PickLine,
@@ -12,7 +12,6 @@ import type { ProcessLog } from '../../../api/production/structure/process-logs'
 import type { StepInput } from '../../../api/production/structure/routings'
 import { ByNumber } from '../../../api/schemas'
 import { dayText, timeText } from '../../../api/times'
-import { matPrice } from '../../../api/warehouse/material-rules'
 import { RAW_STORE } from '../../../api/warehouse/rules'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
@@ -20,7 +19,6 @@ import { type Acting, type InCompany, list } from '../../base/lists'
 import { nextCount } from '../../base/numbers'
 import { postIssue } from '../../finance/ledger/automatic'
 import { audit, notify } from '../../messaging/notices'
-import { MATERIALS } from '../../warehouse/materials'
 import { bookStock, stockNamed } from '../../warehouse/stock'
 import { keeperOf, warehouseOf } from '../../warehouse/warehouses'
 import { logStepIssue } from '../materials/records'
@@ -83,10 +81,7 @@ export const picks: Endpoints<PicksApi> = {
         where company = ${session.company} and no = ${no}`
       await PICK_LOGS.put(change, { no, rt, step, by, date: dayText(), items, src: '扫码领料' })
       await audit(change, '仓管发料', `${no} ${step} ${by}`)
-
-      const materials = await MATERIALS.all(change)
-      const amount = round(sum(items, ({ name, qty }) => qty * matPrice(materials, name)))
-      const voucher = await postIssue(change, { amount, summary: `领料 ${no} ${step}` })
+      const voucher = await postIssue(change, { materials: items, summary: `领料 ${no} ${step}` })
       return { vno: voucher?.vno ?? '' }
     },
   },
@@ -183,6 +178,7 @@ export async function pickWithReport(
   }
   const items = picks.filter(({ qty }) => qty).map(({ name, qty, unit, wh }) => ({ name, qty, unit, wh }))
   if (items.length) await PICK_LOGS.put(change, { no, rt, step, by, date, items })
+  await postIssue(change, { materials: picks, summary: `报工领料 ${no} ${step}` })
   return picks
 }
 

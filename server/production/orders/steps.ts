@@ -18,7 +18,6 @@ import {
   type WorkOrder,
 } from '../../../api/production/orders/work-orders'
 import { dayText, instantOf, timeText } from '../../../api/times'
-import { matPrice } from '../../../api/warehouse/material-rules'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import type { InCompany } from '../../base/lists'
 import { raiseInspection } from '../../equipment/quality/door'
@@ -27,7 +26,6 @@ import { audit, notify } from '../../messaging/notices'
 import { activeMembers, checkedName } from '../../org/people'
 import { orderDispatched, orderReceived } from '../../sales/orders/dispatch'
 import { ORDERS } from '../../sales/orders/orders'
-import { MATERIALS } from '../../warehouse/materials'
 import { bookStock, documentNumber, stockAt, wStockOf } from '../../warehouse/stock'
 import { keeperOf, warehouseOf } from '../../warehouse/warehouses'
 import { countOutput, WHOLE_ORDER } from '../output'
@@ -110,8 +108,11 @@ export const steps: Endpoints<StepsApi> = {
           st: '已出库',
         },
       )
-      const amount = qty * matPrice(await MATERIALS.all(change), name)
-      await postIssue(change, { amount, order, summary: `领料 ${pick.no} ${no} ${name}` })
+      await postIssue(change, {
+        materials: [{ sku, name, qty }],
+        order,
+        summary: `领料 ${pick.no} ${no} ${name}`,
+      })
       // A pick by hand also takes up a finished work order again.
       await WORKORDERS.put(change, { ...(await workOrderOf(change, no)), st: '生产中' })
       await audit(change, '生产领料', `${no} ${name} ${qty}`)

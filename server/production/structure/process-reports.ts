@@ -12,6 +12,7 @@ import { LINE_STORE } from '../../../api/warehouse/rules'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { groupBy } from '../../base/groups'
 import type { Acting, InCompany } from '../../base/lists'
+import { postIssue } from '../../finance/ledger/automatic'
 import { audit } from '../../messaging/notices'
 import { bookStock, stockRows } from '../../warehouse/stock'
 import { countOnLineDispatch, countOnStepDispatches } from '../floor/progress'
@@ -33,6 +34,8 @@ export const processReports: Endpoints<ProcessLogsApi> = {
       await countOnStepDispatches(change, routing, log)
       await countOnLineDispatch(change, log)
       const consumed = await consume(change, routing, step, qty)
+      const materials = consumed.map(({ name, taken }) => ({ name, qty: taken }))
+      await postIssue(change, { materials, summary: `耗材消耗 ${log.no} ${step.name}` })
       if (consumed.length) await audit(change, '耗材消耗', consumed.map(toldOf).join('、'))
       await audit(change, '工序报工', `${step.name} ${qty}${log.unit} 工资 ¥${log.wage}`)
       return { log, consumed }

@@ -4,7 +4,7 @@
  */
 import { DEMO_COMPANY } from '../../../api/demo'
 import { sum } from '../../../api/money'
-import { isStocked, poFigures } from '../../../api/purchasing/hub/figures'
+import { isStocked, poFigures, poLines } from '../../../api/purchasing/hub/figures'
 import type { Order, OrderFile } from '../../../api/purchasing/hub/records'
 import { useInvoice } from '../../approval/documents/invoices'
 import type { Change } from '../../base/database'
@@ -83,6 +83,18 @@ export async function saveOrder({ sql, session }: InCompany, file: OrderFile) {
       paid = excluded.paid, accepted = excluded.accepted, transit_qty = excluded.transit_qty,
       transit_amt = excluded.transit_amt, unshipped = excluded.unshipped, receipts = excluded.receipts,
       notes = excluded.notes, payments = excluded.payments, data = excluded.data`
+}
+
+/** The lines of all orders that aren't received in full. They name their material, and have no code. */
+export async function awaitedLines(at: InCompany) {
+  const open = await at.sql<{ data: string; receipts: number }>`
+    select data, receipts from hub_orders where company = ${at.session.company} and is_full = 0`
+  const lines = []
+  for (const row of open) {
+    const order: Order = JSON.parse(row.data)
+    lines.push(...poLines({ order, receipts: row.receipts ? await GRNS.all(at, { of: order.no }) : [] }))
+  }
+  return lines
 }
 
 export async function countOrders({ sql, session }: InCompany) {

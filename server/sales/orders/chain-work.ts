@@ -13,7 +13,6 @@ import { audit } from '../../messaging/notices'
 import { countOutput } from '../../production/output'
 import { LINES } from '../../production/structure/records'
 import { receiveBatch } from '../../warehouse/batches'
-import { MATERIALS } from '../../warehouse/materials'
 import { bookStock } from '../../warehouse/stock'
 import { goodsOf, orderOf, storeOrder, withProduced, workSummary } from './chain-orders'
 import { heldIn, stockByCode, takeGoods } from './goods'
@@ -60,11 +59,8 @@ export const chainWork: Endpoints<ChainWorkApi> = {
         qty: need_qty,
       }))
       await takeGoods(change, wanted, RAW_STORE, `工单领料 ${work.wo_no}`)
-      let amount = 0
-      for (const { sku, qty } of wanted)
-        amount += round(qty * ((await MATERIALS.get(change, sku))?.price ?? 0))
       const { order_no: order } = await orderOf(change, work.order_id)
-      await postIssue(change, { amount, order, summary: `领料 ${work.wo_no} ${order}` })
+      await postIssue(change, { materials: wanted, order, summary: `领料 ${work.wo_no} ${order}` })
       const mats = work.mats.map((need) => ({ ...need, issued_qty: need.need_qty }))
       await CHAIN_WORK.put(change, { ...work, mats, issued: true, status: 1 })
       await audit(change, '工单领料', `${work.wo_no} ${mats.length} 项`)

@@ -22,6 +22,7 @@ import type { Acting, InCompany } from '../../base/lists'
 import { monthly, nextCount } from '../../base/numbers'
 import { audit } from '../../messaging/notices'
 import { WORKORDERS } from '../../production/orders/records'
+import { awaitedLines } from '../../purchasing/hub/records'
 import { PURCHASES, raisePurchase } from '../../purchasing/legacy/orders'
 import { MATERIALS } from '../../warehouse/materials'
 import { openWork } from './chain-work'
@@ -141,6 +142,7 @@ async function reckon(
   const materials = await materialsByCode(at)
   const stock = await stockByCode(at)
   const ordered = groupBy(transit ? await PURCHASES.all(at) : [], ({ sku }) => sku)
+  const awaited = groupBy(transit ? await awaitedLines(at) : [], ({ name }) => name)
 
   const needs = new Map<string, { name: string; gross: number }>()
   for (const [code, own] of groupBy(lines, ({ product_code }) => product_code)) {
@@ -156,12 +158,16 @@ async function reckon(
     const known = material ?? stock.get(sku)?.[0]
     const gross_qty = round(gross, 4)
     const stock_qty = heldIn(stock.get(sku))
-    const in_transit = sum(ordered.get(sku) ?? [], stillToCome)
+    const mat_name = known?.name || name || sku
+    const in_transit = sum([
+      ...(ordered.get(sku) ?? []).map(stillToCome),
+      ...(awaited.get(mat_name) ?? []).map(({ toReceive }) => toReceive),
+    ])
     const safe_qty = safe ? (known?.min ?? 0) : 0
     const net_qty = Math.max(0, round(gross_qty - stock_qty - in_transit + safe_qty, 4))
     return {
       sku,
-      mat_name: known?.name || name || sku,
+      mat_name,
       unit: known?.unit ?? '',
       gross_qty,
       stock_qty,

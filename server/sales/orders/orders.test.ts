@@ -230,6 +230,16 @@ test('a shortage is ordered once, and above the limit it waits for approval', as
   })
 })
 
+test('what the purchasing hub still awaits is not ordered again', async () => {
+  const { code, sku } = await newProduct(130, 10)
+  await send('POST /so/save', orderOf(0, code))
+  const { name } = (await stockAt(reading, sku, 'WH-01'))!
+  const terms = { expectDate: dayText(7), contractNo: '', payTerm: '', terms: '' }
+  await send('POST /pur/po/save', { supId: '', known: 0, name, qty: 300, unit: '令', price: 10, ...terms })
+  const { rows } = await send('POST /mrp/from-so', {})
+  expect(rows.find((row) => row.sku === sku)).toMatchObject({ in_transit: 300, suggest_qty: 26 })
+})
+
 test('a shipment asks before it passes the credit limit, and an invoice cites its own order and is reversed once', async () => {
   const [{ id: party, rid }, other] = [await newCustomer(5000), await newCustomer()]
   const { order_no: order, finish } = await inProduction(rid, 'BOOK')

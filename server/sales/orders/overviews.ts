@@ -1,14 +1,16 @@
 /** Figures across subsystems: the ERP's home, the chain's overview, and what was spent on an order. */
-import { round, sum } from '../../../api/money'
+import { round, sum, toYuan } from '../../../api/money'
 import type { ChainApi, Trade } from '../../../api/sales/orders/chain'
 import type { OrdersApi, SalesOrder } from '../../../api/sales/orders/orders'
-import { dayText } from '../../../api/times'
+import { dayText, instantOf } from '../../../api/times'
 import { isLow } from '../../../api/warehouse/rules'
 import type { Figure } from '../../../api/workbench/workbench'
 import { documentsHolding } from '../../approval/documents/mentions'
 import type { Endpoints } from '../../base/endpoints'
 import type { InCompany } from '../../base/lists'
 import type { Teller } from '../../base/subsystem'
+import { balancesOf, onNormalSide } from '../../finance/ledger/balances'
+import { unfinishedWorkOrders } from '../../production/orders/records'
 import { PURCHASES } from '../../purchasing/legacy/orders'
 import { MATERIALS } from '../../warehouse/materials'
 import { openWork } from './chain-work'
@@ -31,7 +33,7 @@ export const overviews: Endpoints<OrdersApi & Pick<ChainApi, 'GET /chain/overvie
         ordered: amountOf(await ORDERS.all(at, { during: month })),
         received: amountOf(await PAYMENTS.all(at, { during: month })),
         unaudited: await ORDERS.count(at, '待审核'),
-        inTransit: (await purchasing(at)).purchase.open_amount,
+        inTransit: (await purchasing(at)).open_amount,
         waitingQuotes: await QUOTES.count(at, '待审批'),
       }
     },
@@ -66,49 +68,52 @@ export const overviews: Endpoints<OrdersApi & Pick<ChainApi, 'GET /chain/overvie
     right: CHAIN,
     async run(at) {
       const [today, month] = [dayText(), thisMonth()]
-      const { purchase, ap_balance } = await purchasing(at)
       const stock = [...(await stockByCode(at))]
       const prices = new Map((await MATERIALS.all(at)).map(({ sku, price }) => [sku, price]))
-      const work = await openWork(at)
+      const dueDays = [
+        ...(await openWork(at)).map(({ pe }) => pe),
+        ...(await unfinishedWorkOrders(at)).map(({ due }) => due),
+      ]
+      // The books alone know all that is owed: the warehouse's orders are paid by a voucher.
+      const owed = onNormalSide('2202', (await balancesOf(at, month)).get('2202')!.end)
       const orders = await CHAIN_ORDERS.all(at)
       const open = orders.filter(({ status }) => status < 3)
       return {
-        purchase,
+        purchase: await purchasing(at),
         stock: {
           sku_count: stock.length,
           value: round(sum(stock, ([sku, rows]) => heldIn(rows) * (prices.get(sku) ?? 0))),
           low_stock: stock.filter(([, rows]) => rows.some(isLow)).length,
         },
-        production: { open_wo: work.length, late_wo: work.filter(({ pe }) => pe && pe < today).length },
+        production: {
+          open_wo: dueDays.length,
+          late_wo: dueDays.filter((day) => instantOf(day) && day < today).length,
+        },
         sales: {
           open_orders: open.length,
           open_amount: amountOf(open),
           month_amount: amountOf(orders.filter(({ od }) => od.startsWith(month))),
         },
-        finance: { ar_balance: (await receivableSums(at)).bal, ap_balance },
+        finance: { ar_balance: (await receivableSums(at)).bal, ap_balance: toYuan(owed) },
       }
     },
   },
 }
 
-/** The warehouse's purchase orders and those of the purchasing hub together. Only the hub keeps payables. */
+/** The warehouse's purchase orders and those of the purchasing hub together. */
 async function purchasing(at: InCompany) {
   const month = thisMonth()
   const placed = (await PURCHASES.all(at)).filter(({ st }) => st !== '待审批' && st !== '已驳回')
   const open = placed.filter(stillToCome)
-  const [hub] = await at.sql<Trade & { owed: number }>`
+  const [hub] = await at.sql<Trade>`
     select count(*) filter (where transit_qty > 0) as open_orders, coalesce(sum(transit_amt), 0) as open_amount,
-      coalesce(sum(amount) filter (where substr(date, 1, 7) = ${month}), 0) as month_amount,
-      coalesce(sum(payable - paid) filter (where payable > paid), 0) as owed
+      coalesce(sum(amount) filter (where substr(date, 1, 7) = ${month}), 0) as month_amount
     from hub_orders where company = ${at.session.company}`
   const ofMonth = placed.filter((line) => line.at.startsWith(month))
   return {
-    purchase: {
-      open_orders: hub!.open_orders + new Set(open.map(({ oid }) => oid)).size,
-      open_amount: round(hub!.open_amount + sum(open, (line) => stillToCome(line) * (line.price ?? 0))),
-      month_amount: round(hub!.month_amount + sum(ofMonth, ({ qty, price = 0 }) => qty * price)),
-    },
-    ap_balance: round(hub!.owed),
+    open_orders: hub!.open_orders + new Set(open.map(({ oid }) => oid)).size,
+    open_amount: round(hub!.open_amount + sum(open, (line) => stillToCome(line) * (line.price ?? 0))),
+    month_amount: round(hub!.month_amount + sum(ofMonth, ({ qty, price = 0 }) => qty * price)),
   }
 }
 

@@ -15,7 +15,9 @@ export function docPayProof(
   { no, by, vals, payProof }: ApprovalDocument,
   pay: (proof: NewDecision['proof'], close: () => void) => unknown,
 ) {
-  const due = Number(vals['报销金额'] || vals['金额']) || 0
+  // A payroll's total is written as "¥38,098".
+  const wages = String(vals['实发合计']).replace(/[¥,]/g, '')
+  const due = Number(vals['报销金额'] || vals['金额'] || wages) || 0
   const proof = form({
     amt: field.number('实付金额', { value: payProof?.amt ?? due }),
     date: field.date('打款日期', { value: ymd() }),
