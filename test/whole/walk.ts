@@ -32,6 +32,8 @@ export async function walk(page: Page, name: string, unwanted: string[] = []) {
   const screens = new Set<string>()
   const tapped = new Set<string>()
   let at = ''
+  // Six walks share one browser.
+  page.setDefaultTimeout(180_000)
   page.on('pageerror', ({ message }) => faults.add(`${at}: ${message}`))
 
   const enter = () => page.evaluate(`${axe.source}; window.walking = (${walker})()`)
