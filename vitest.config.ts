@@ -61,7 +61,10 @@ function inBrowser(test: TestProjectInlineConfiguration['test']): TestProjectInl
         enabled: true,
         headless: true,
         screenshotFailures: false,
-        provider: playwright({ launchOptions: { executablePath: findChromium() } }),
+        provider: playwright({
+          launchOptions: { executablePath: findChromium() },
+          contextOptions: { timezoneId: 'Asia/Shanghai' },
+        }),
         instances: [{ browser: 'chromium', viewport: { width: 390, height: 844 } }],
       },
     },

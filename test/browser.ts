@@ -33,8 +33,6 @@ export interface Looks {
   isNew?: boolean
   /** Nobody has put the costing wizard off on this device. */
   setsUpCosting?: boolean
-  /** The device's time zone; the machine's without it. */
-  timezoneId?: string
 }
 
 export interface House {
@@ -113,9 +111,10 @@ async function openDevice(
   browser: Browser,
   address: string,
   faults: string[],
-  { size = 'phone', theme = 'light', isNew = false, setsUpCosting = false, timezoneId }: Looks,
+  { size = 'phone', theme = 'light', isNew = false, setsUpCosting = false }: Looks,
 ) {
-  const context = await browser.newContext({ ...SIZES[size], locale: 'zh-CN', timezoneId })
+  // Devices stand where the company does. In the machine's zone, their day could differ from the back end's.
+  const context = await browser.newContext({ ...SIZES[size], locale: 'zh-CN', timezoneId: 'Asia/Shanghai' })
   const known = isNew ? {} : { ly_welcome_ok: '1', ly_privacy_ok: '1', ly_industry: 'print' }
   // A new company's managers are led into the costing wizard a moment after they sign in, whatever they are doing.
   if (!setsUpCosting) Object.assign(known, { ly_wiz_later: '1' })

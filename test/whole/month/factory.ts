@@ -45,7 +45,7 @@ function atWork(person: Omit<typeof company, 'hire'>, name: string, size: Looks[
     /** Their own device, which stays on until the clock jumps. */
     async device() {
       if (devices.has(name)) return devices.get(name)!
-      const page = await house.open({ size, timezoneId: 'Asia/Shanghai' })
+      const page = await house.open({ size })
       devices.set(name, page)
       await page.addInitScript(`(${shiftClock})(() => ${lead})`)
       await page.evaluate((token) => localStorage.setItem('ly_token', token), person.token)
