@@ -1,10 +1,5 @@
 import { round } from '../money'
 
-const digits = new Intl.NumberFormat('zh-CN', { maximumFractionDigits: 3 })
-
-/** 2774 → "¥2,774" */
-export const yuan = (amount: number) => `¥${digits.format(round(amount, 3))}`
-
 /** Two amounts count as equal within one fen. */
 export const exceeds = (amount: number, other: number) => round(amount - other, 6) > 0.01
 

@@ -1,6 +1,6 @@
 /** Stock by batch: what lies where and until when, a receipt, and an issue from the oldest batches. */
 import { html, nothing } from 'lit-html'
-import { sum } from '../../api/money'
+import { sum, yuan } from '../../api/money'
 import type { Batch, BatchAlerts, Issued } from '../../api/warehouse/batches'
 import { actions, button } from '../kit/buttons'
 import { sheet } from '../kit/dialogs'
@@ -44,7 +44,7 @@ function figures(list: Batch[], { low_stock, expiring }: BatchAlerts) {
   return kpis(
     kpi('批次数', fmt(list.length), '个'),
     canSeeCost()
-      ? kpi('库存金额', `¥${fmt(sum(list, ({ amount = 0 }) => amount))}`, '', '按批次价')
+      ? kpi('库存金额', yuan(sum(list, ({ amount = 0 }) => amount)), '', '按批次价')
       : kpi('库存金额', '🔒 隐藏', '', '需授权查看'),
     kpi('低库存', fmt(low_stock.length), '', '需补货', 'dn'),
     kpi('临期', fmt(expiring.length), '', '30 天内', 'wn'),

@@ -2,7 +2,7 @@
 import { html, nothing } from 'lit-html'
 import type { Dashboard, Share, Waiting } from '../../../api/approval/documents/dashboard'
 import { leftHours } from '../../../api/approval/documents/record'
-import { round } from '../../../api/money'
+import { percent, round } from '../../../api/money'
 import { dayText } from '../../../api/times'
 import { button } from '../../kit/buttons'
 import { chips } from '../../kit/choices'
@@ -61,7 +61,7 @@ const named = <Key extends string>(keys: readonly Key[]) => keys.map((key) => [k
 
 function volumes({ documents, pending, passed, rejected, hours, overdue, soon }: Dashboard) {
   const handled = passed + rejected
-  const rate = handled ? round((rejected / handled) * 100, 1) : 0
+  const rate = percent(rejected, handled, 1)
   return kpis(
     kpi('提交单据', fmt(documents), '单', '模板单据'),
     kpi('待审批', fmt(pending), '单', '处理中', pending ? 'wn' : ''),

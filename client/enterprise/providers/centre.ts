@@ -11,6 +11,7 @@ import type {
   Team,
   Visit,
 } from '../../../api/enterprise/providers'
+import { yuan } from '../../../api/money'
 import { actionBar, button, link } from '../../kit/buttons'
 import { chips, tabs } from '../../kit/choices'
 import { fmt, progress, tag } from '../../kit/figures'
@@ -153,7 +154,7 @@ function assessment({
     活跃员工: active_staff,
     拉新: new_leads,
     回款客户: paid_customers,
-    回款额: `¥${fmt(paid_amount)}`,
+    回款额: yuan(paid_amount),
   }
   return card(
     tag(grade, colour),

@@ -2,7 +2,7 @@
 import { html } from 'lit-html'
 import type { AlertSetting, BudgetBook, Carry } from '../../../api/finance/expenses/budgets'
 import { MONTHS } from '../../../api/finance/expenses/rules'
-import { yuan } from '../../../api/purchasing/amounts'
+import { yuan } from '../../../api/money'
 import { myConfirm, sheet } from '../../kit/dialogs'
 import { field, form } from '../../kit/form'
 import { notes } from '../../kit/page'

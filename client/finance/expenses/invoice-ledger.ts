@@ -1,8 +1,7 @@
 /** Every invoice that paid a purchase or backed a reimbursement, and every reimbursement without one. */
 import { html, nothing } from 'lit-html'
 import type { Ledger, LedgerLine } from '../../../api/finance/expenses/reimbursements'
-import { sum } from '../../../api/money'
-import { yuan } from '../../../api/purchasing/amounts'
+import { sum, yuan } from '../../../api/money'
 import { button } from '../../kit/buttons'
 import { chips, search } from '../../kit/choices'
 import { kpi, kpis, tag } from '../../kit/figures'

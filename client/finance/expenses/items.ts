@@ -2,7 +2,7 @@
 import { html } from 'lit-html'
 import type { ItemStats } from '../../../api/finance/expenses/budgets'
 import { hasData } from '../../../api/finance/expenses/rules'
-import { yuan } from '../../../api/purchasing/amounts'
+import { yuan } from '../../../api/money'
 import { actionBar, button } from '../../kit/buttons'
 import { myConfirm, sheet } from '../../kit/dialogs'
 import { field, form } from '../../kit/form'

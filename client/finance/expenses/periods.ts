@@ -10,8 +10,7 @@ import {
   yearBudget,
   yearMonths,
 } from '../../../api/finance/expenses/rules'
-import { round } from '../../../api/money'
-import { yuan } from '../../../api/purchasing/amounts'
+import { round, yuan } from '../../../api/money'
 import { button, link } from '../../kit/buttons'
 import { kpi, kpis, progress, tag } from '../../kit/figures'
 import { callout, card, facts, type View } from '../../kit/page'

@@ -1,9 +1,9 @@
 /** What the screens of expense control share. */
+import { yuan } from '../../../api/money'
 import './expenses.css'
 import { html, nothing } from 'lit-html'
 import type { BudgetRequest, Place, Status, Usage } from '../../../api/finance/expenses/budgets'
 import { rateOf } from '../../../api/finance/expenses/rules'
-import { yuan } from '../../../api/purchasing/amounts'
 import { button } from '../../kit/buttons'
 import type { Colour } from '../../kit/colours'
 import type { Layer } from '../../kit/dialogs'

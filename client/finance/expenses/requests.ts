@@ -2,7 +2,7 @@
 import { html } from 'lit-html'
 import type { BudgetBook, BudgetRequest, Excess, Place, Status } from '../../../api/finance/expenses/budgets'
 import { budgetInForce, MONTHS } from '../../../api/finance/expenses/rules'
-import { yuan } from '../../../api/purchasing/amounts'
+import { yuan } from '../../../api/money'
 import { actionBar, button } from '../../kit/buttons'
 import { chips } from '../../kit/choices'
 import { myConfirm, sheet } from '../../kit/dialogs'

@@ -3,6 +3,7 @@ import { nothing } from 'lit-html'
 import type { Asset, AssetCategories } from '../../../api/finance/ledger/assets'
 import { straightLine } from '../../../api/finance/ledger/depreciation'
 import { SUBJECTS } from '../../../api/finance/ledger/subjects'
+import { yuan } from '../../../api/money'
 import { actions, button } from '../../kit/buttons'
 import { ask, sheet } from '../../kit/dialogs'
 import { fmt, kpi, kpis, progress, tag } from '../../kit/figures'
@@ -15,7 +16,7 @@ import { here } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { service, together } from '../../shell/service'
 import { state } from '../../shell/state'
-import { backToHub, finPeriod, headLine, longYuan, refusedIfIdle, yuan } from './pieces'
+import { backToHub, finPeriod, headLine, longYuan, refusedIfIdle } from './pieces'
 
 type Reload = () => unknown
 

@@ -2,6 +2,7 @@
 import { html, nothing } from 'lit-html'
 import type { DataOf, Reply } from '../../../api/contract'
 import type { Health, HealthAction, HealthCheck, OpeningTotals } from '../../../api/finance/ledger/books'
+import { yuan } from '../../../api/money'
 import { actions, button } from '../../kit/buttons'
 import { sheet } from '../../kit/dialogs'
 import { fmt, progress } from '../../kit/figures'
@@ -15,7 +16,7 @@ import { here, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { service } from '../../shell/service'
 import { state } from '../../shell/state'
-import { backToHub, headLine, tinted, yuan } from './pieces'
+import { backToHub, headLine, tinted } from './pieces'
 
 type Reload = () => unknown
 

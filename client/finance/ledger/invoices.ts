@@ -1,6 +1,7 @@
 /** 发票管理: the invoices that the company has received, from their entry to their voucher. */
 import { html, nothing } from 'lit-html'
 import type { FinanceInvoice, Verdict } from '../../../api/finance/ledger/invoices'
+import { yuan } from '../../../api/money'
 import { actions, button } from '../../kit/buttons'
 import { ask, say, sheet } from '../../kit/dialogs'
 import { fmt, kpi, kpis, tag } from '../../kit/figures'
@@ -13,7 +14,7 @@ import { newest } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { service, together } from '../../shell/service'
 import { state } from '../../shell/state'
-import { backToHub, headLine, longYuan, refusedIfIdle, tinted, yuan } from './pieces'
+import { backToHub, headLine, longYuan, refusedIfIdle, tinted } from './pieces'
 
 type Reload = () => unknown
 

@@ -2,10 +2,9 @@
 import './ledger.css'
 import { html } from 'lit-html'
 import type { Reply } from '../../../api/contract'
-import { round } from '../../../api/money'
+import { round, yuan } from '../../../api/money'
 import type { Colour } from '../../kit/colours'
 import { ymd } from '../../kit/dates'
-import { fmt } from '../../kit/figures'
 import type { View } from '../../kit/page'
 import { apiGet } from '../../shell/rest'
 import { backTo, here } from '../../shell/routing'
@@ -34,8 +33,6 @@ export function fmtAmt(amount = 0) {
   const text = cents.format(Math.abs(round(amount)))
   return amount < 0 ? `(${text})` : text
 }
-
-export const yuan = (amount: number) => `¥${fmt(amount)}`
 
 /** For a figure card, in which hundreds of millions with their cents have to fit on a phone. */
 export const longYuan = (amount: number) => html`<span class="books-sum">${yuan(amount)}</span>`

@@ -1,7 +1,7 @@
 /** The three statements and the expense analysis, with each line's explanation and manual amount. */
 import { html, nothing } from 'lit-html'
 import type { Report, StatementLine } from '../../../api/finance/ledger/books'
-import { exact, round, sum } from '../../../api/money'
+import { exact, round, sum, yuan } from '../../../api/money'
 import { link } from '../../kit/buttons'
 import { askText, sheet } from '../../kit/dialogs'
 import { typedNumber } from '../../kit/fields'
@@ -10,7 +10,7 @@ import { table } from '../../kit/table'
 import { toast } from '../../kit/toast'
 import { apiPost } from '../../shell/rest'
 import { saved } from '../../shell/saving'
-import { fmtAmt, headLine, signedAmt, tinted, yuan } from './pieces'
+import { fmtAmt, headLine, signedAmt, tinted } from './pieces'
 
 type Reload = () => unknown
 

@@ -1,5 +1,6 @@
 /** Field operations: asking for material, noting goods in and out, and the day's work log. */
 import { html } from 'lit-html'
+import { yuan } from '../../../api/money'
 import type { FieldKind, FieldRecord, NewFieldRecord } from '../../../api/production/floor/field-records'
 import type { Decision } from '../../../api/production/floor/reports'
 import { RAW_STORE } from '../../../api/warehouse/rules'
@@ -138,7 +139,7 @@ function goodsForm(kind: FieldKind, save: Save) {
 
 /** The amount, or the lock in its place for who may not see it. */
 function amountOf({ amount }: FieldRecord, lock: string) {
-  return amount === undefined ? lock : amount > 0 && `¥${fmt(amount)}`
+  return amount === undefined ? lock : amount > 0 && yuan(amount)
 }
 
 const line = (...parts: unknown[]) => parts.filter(Boolean).join(' · ')

@@ -22,7 +22,7 @@ export function capacityOf({ speed, speedUnit }: RoutingStep) {
 }
 
 export const rateOf = ({ mode, rate }: RoutingStep) => `¥${rate}/${mode === '计件' ? '件' : '小时'}`
-export const yuan = (amount: number) => `¥${amount.toFixed(2)}`
+export const yuanWithCents = (amount: number) => `¥${amount.toFixed(2)}`
 
 /** HH:MM of a whole time text. */
 export const clockOf = (time: string) => time.slice(11, 16)

@@ -1,5 +1,6 @@
 /** One work order followed through the records about it: its material and output, or where both came from. */
 import { html } from 'lit-html'
+import { yuan } from '../../../api/money'
 import type { Batch } from '../../../api/production/orders/overviews'
 import { shortDate } from '../../../api/production/orders/rules'
 import { shortName } from '../../../api/purchasing/vendors'
@@ -102,7 +103,7 @@ async function fullChain(no: string) {
         [
           ['工序', ({ seq, step }) => `${seq}.${step}`],
           ['完成', amount, 'n'],
-          ['工资', ({ wage }) => `¥${fmt(wage)}`, 'n'],
+          ['工资', ({ wage }) => yuan(wage), 'n'],
           ['人', ({ by }) => by],
         ],
         { none: '暂无报工' },

@@ -1,6 +1,7 @@
 /** The cards of the hub's tabs. */
 import { html, nothing } from 'lit-html'
-import { exceeds, yuan } from '../../../api/purchasing/amounts'
+import { yuan } from '../../../api/money'
+import { exceeds } from '../../../api/purchasing/amounts'
 import { cashOf } from '../../../api/purchasing/hub/checks'
 import { balanceOf, daysBetween, prepaidBal, prepaidSt } from '../../../api/purchasing/hub/figures'
 import type {

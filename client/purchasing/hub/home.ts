@@ -1,7 +1,7 @@
 /** The hub's home: totals over all orders, the goods in transit, and the newest records of one kind. */
 import { html, nothing } from 'lit-html'
 import type { Reply } from '../../../api/contract'
-import { yuan } from '../../../api/purchasing/amounts'
+import { yuan } from '../../../api/money'
 import { prepaidBal } from '../../../api/purchasing/hub/figures'
 import type { HubTotals } from '../../../api/purchasing/hub/records'
 import { button, busy } from '../../kit/buttons'

@@ -1,7 +1,6 @@
 /** An inbound note, on the screen and on paper. */
 import { html, nothing } from 'lit-html'
-import { sum } from '../../../api/money'
-import { yuan } from '../../../api/purchasing/amounts'
+import { sum, yuan } from '../../../api/money'
 import type { InboundNote } from '../../../api/purchasing/hub/records'
 import { actions, button, link } from '../../kit/buttons'
 import { fmt, tag } from '../../kit/figures'

@@ -1,7 +1,7 @@
 /** The check of a supplier's invoice, which every payment order needs. The back end repeats it when the order is made. */
 import { html, nothing } from 'lit-html'
 import { plainInvoiceNo } from '../../../api/approval/documents/invoices'
-import { yuan } from '../../../api/purchasing/amounts'
+import { yuan } from '../../../api/money'
 import { purchaseInvoiceFault } from '../../../api/purchasing/hub/checks'
 import { INVOICE_TYPES } from '../../../api/purchasing/hub/choices'
 import { openAmount, poFigures } from '../../../api/purchasing/hub/figures'

@@ -1,7 +1,7 @@
 /** One order with all that hangs on it. */
 import { html, nothing } from 'lit-html'
-import { sum } from '../../../api/money'
-import { exceeds, yuan } from '../../../api/purchasing/amounts'
+import { sum, yuan } from '../../../api/money'
+import { exceeds } from '../../../api/purchasing/amounts'
 import { daysBetween, type Line, poFigures, poLines } from '../../../api/purchasing/hub/figures'
 import type {
   InboundNote,

@@ -1,6 +1,7 @@
 /** From the request for a payment to the proof that the money has gone out. */
 import { html, nothing } from 'lit-html'
-import { exceeds, yuan } from '../../../api/purchasing/amounts'
+import { yuan } from '../../../api/money'
+import { exceeds } from '../../../api/purchasing/amounts'
 import { PAYING, REQUESTING } from '../../../api/purchasing/duties'
 import { cashOf, gateFault, proofFault } from '../../../api/purchasing/hub/checks'
 import { PAY_WAYS, USUAL_BUDGET_ITEM } from '../../../api/purchasing/hub/choices'

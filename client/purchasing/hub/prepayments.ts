@@ -1,5 +1,5 @@
 /** Money paid ahead to a supplier, and its offset against a payment order. */
-import { yuan } from '../../../api/purchasing/amounts'
+import { yuan } from '../../../api/money'
 import { PAYING } from '../../../api/purchasing/duties'
 import { cashOf, offsetFault, prepaymentFault } from '../../../api/purchasing/hub/checks'
 import { PREPAY_WAYS, USUAL_BUDGET_ITEM } from '../../../api/purchasing/hub/choices'

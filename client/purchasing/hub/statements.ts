@@ -1,7 +1,7 @@
 /** What each supplier has delivered, was paid and is still owed. */
 import { html, nothing } from 'lit-html'
-import { sum } from '../../../api/money'
-import { exceeds, rest, wan, yuan } from '../../../api/purchasing/amounts'
+import { sum, yuan } from '../../../api/money'
+import { exceeds, rest, wan } from '../../../api/purchasing/amounts'
 import { balanceOf } from '../../../api/purchasing/hub/figures'
 import type { Account, Payment, Prepayment, StatementOrder } from '../../../api/purchasing/hub/records'
 import { kpi, kpis, tag } from '../../kit/figures'

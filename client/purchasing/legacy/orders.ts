@@ -1,6 +1,7 @@
 /** The warehouse's purchase orders: the list with its returns, a new order, and the approval above the limit. */
 import { html, nothing } from 'lit-html'
-import { wan, yuan } from '../../../api/purchasing/amounts'
+import { yuan } from '../../../api/money'
+import { wan } from '../../../api/purchasing/amounts'
 import type { Purchase } from '../../../api/purchasing/legacy/orders'
 import { amountOf, PO_LIMIT } from '../../../api/purchasing/legacy/rules'
 import { shortName } from '../../../api/purchasing/vendors'

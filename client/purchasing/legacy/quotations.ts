@@ -1,6 +1,6 @@
 /** Suppliers' quotations, compared by material. */
 import { html } from 'lit-html'
-import { yuan } from '../../../api/purchasing/amounts'
+import { yuan } from '../../../api/money'
 import type { Quotation } from '../../../api/purchasing/legacy/quotations'
 import { currentQuotations, quoStatus, standing, withTax } from '../../../api/purchasing/legacy/rules'
 import { shortName } from '../../../api/purchasing/vendors'

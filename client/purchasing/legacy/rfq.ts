@@ -1,7 +1,6 @@
 /** Requests for quotation: several suppliers' prices for one material, and the award. */
 import { html, nothing } from 'lit-html'
-import { round, sum } from '../../../api/money'
-import { yuan } from '../../../api/purchasing/amounts'
+import { round, sum, yuan } from '../../../api/money'
 import { button, link } from '../../kit/buttons'
 import { say, sheet } from '../../kit/dialogs'
 import { fmt, kpi, kpis, tag } from '../../kit/figures'

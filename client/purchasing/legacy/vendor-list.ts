@@ -1,7 +1,7 @@
 /** The supplier master: its cards, and one supplier's page. */
 import { html, nothing } from 'lit-html'
-import { sum } from '../../../api/money'
-import { rest, wan, yuan } from '../../../api/purchasing/amounts'
+import { sum, yuan } from '../../../api/money'
+import { rest, wan } from '../../../api/purchasing/amounts'
 import { amountOf } from '../../../api/purchasing/legacy/rules'
 import type { Vendor } from '../../../api/purchasing/vendors'
 import { dayText } from '../../../api/times'

@@ -1,6 +1,5 @@
 import { html, nothing, svg } from 'lit-html'
-import { round } from '../../../api/money'
-import { yuan } from '../../../api/purchasing/amounts'
+import { round, yuan } from '../../../api/money'
 import { empty } from '../../kit/page'
 import { hint, monthDay, pair, strong } from '../pieces'
 import { byDate, midOf, percentFrom } from './prices'

@@ -1,6 +1,6 @@
 /** Market prices: the reference commodities, one commodity's comparison, and news about anything else. */
 import { html, nothing } from 'lit-html'
-import { yuan } from '../../../api/purchasing/amounts'
+import { yuan } from '../../../api/money'
 import { button, link } from '../../kit/buttons'
 import { chips } from '../../kit/choices'
 import type { Colour } from '../../kit/colours'

@@ -1,19 +1,16 @@
 /** What the archive, the contracts and the CRM all draw. */
 import { html, nothing } from 'lit-html'
-import { round } from '../../../api/money'
+import { round, yuan } from '../../../api/money'
 import type { PartyKind } from '../../../api/sales/customers/parties'
 import type { LinkedDocument } from '../../../api/sales/customers/trade'
 import { statusTag } from '../../approval/documents/centre/items'
 import { type Colour, hue, hueStyle } from '../../kit/colours'
-import { fmt } from '../../kit/figures'
 import { card, type View } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { show } from '../../shell/routing'
 import './customers.css'
 
 export const KIND_WORD: Record<PartyKind, string> = { customer: '客户', supplier: '供应商' }
-
-export const yuan = (amount: number) => `¥${fmt(amount)}`
 
 /** 1,286,000 is "128.6万". */
 export const wan = (amount: number, digits = 1) => `${round(amount / 10_000, digits).toFixed(digits)}万`

@@ -1,6 +1,6 @@
 /** The logistics home with its carriers, and the form for one. */
 import { html, nothing } from 'lit-html'
-import { sum } from '../../../api/money'
+import { sum, yuan } from '../../../api/money'
 import type { Carrier } from '../../../api/warehouse/logistics'
 import {
   LOGI_CARS,
@@ -22,7 +22,7 @@ import { apiPost } from '../../shell/rest'
 import { backTo, c, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
-import { dotted, heading, logiTypeTag, priceLine, sayTel, whole, yuan } from './pieces'
+import { dotted, heading, logiTypeTag, priceLine, sayTel, whole } from './pieces'
 import { LOGI_ORDERS, LOGI_VENDORS } from './records'
 
 export async function vLogiHome() {

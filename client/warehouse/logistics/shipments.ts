@@ -1,5 +1,6 @@
 /** The shipments, the delivery note of one with its tracking, and the step to its next state. */
 import { html } from 'lit-html'
+import { yuan } from '../../../api/money'
 import type { LogiOrder } from '../../../api/warehouse/logistics'
 import { nextStep } from '../../../api/warehouse/logistics/rules'
 import { actions, busy, button } from '../../kit/buttons'
@@ -16,7 +17,7 @@ import { apiPost, settled } from '../../shell/rest'
 import { backTo, c, here, redraw, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
-import { dotted, priceLine, whole, yuan } from './pieces'
+import { dotted, priceLine, whole } from './pieces'
 import { LOGI_ORDERS } from './records'
 
 const toList = () => show('vLogiOrders')

@@ -1,6 +1,6 @@
 /** The material master: its list, its categories, and one material. */
 import { html } from 'lit-html'
-import { round, sum } from '../../../api/money'
+import { round, sum, yuan } from '../../../api/money'
 import { shortName } from '../../../api/purchasing/vendors'
 import type { Material } from '../../../api/warehouse/materials'
 import { isLow } from '../../../api/warehouse/rules'
@@ -34,7 +34,7 @@ export async function vMaterials() {
         kpi('物料类别', categories.length, '类', categories.map(([cat]) => cat).join('/')),
         kpi('低库存', fmt(low), '项', '低于安全线', low ? 'wn' : ''),
         canSeeCost()
-          ? kpi('档案金额', `¥${fmt(valueOf(MATERIALS) / 10_000)}`, '万元', '库存估值')
+          ? kpi('档案金额', yuan(valueOf(MATERIALS) / 10_000), '万元', '库存估值')
           : kpi('档案金额', '🔒', '', '需授权查看'),
       ),
       html`<div class="wms-tools">
@@ -86,7 +86,7 @@ function valueOf(materials: readonly Material[]) {
   return round(sum(materials, ({ sku, price = 0 }) => (wStockOf(sku)?.qty ?? 0) * price))
 }
 
-const priceText = (price?: number) => (price === undefined ? '🔒' : `¥${fmt(price)}`)
+const priceText = (price?: number) => (price === undefined ? '🔒' : yuan(price))
 
 export async function vMatCat() {
   state.v = 'mat'

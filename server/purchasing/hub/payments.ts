@@ -1,7 +1,7 @@
 /** Payment orders, prepayments and offsets. Each step works out again what is open, whatever the device showed. */
 import { plainInvoiceNo } from '../../../api/approval/documents/invoices'
-import { round } from '../../../api/money'
-import { exceeds, yuan } from '../../../api/purchasing/amounts'
+import { round, yuan } from '../../../api/money'
+import { exceeds } from '../../../api/purchasing/amounts'
 import { PAYING, REQUESTING } from '../../../api/purchasing/duties'
 import {
   doublePaymentFault,

@@ -1,5 +1,5 @@
 /** The chain's sales orders: placed, sent to production, and delivered, each once. */
-import { round, sum } from '../../../api/money'
+import { round, roundedYuan, sum } from '../../../api/money'
 import { cusDue, customerId, daysOfTerm, USUAL_TERM } from '../../../api/sales/customers/party-rules'
 import {
   ByOrder,
@@ -12,7 +12,7 @@ import {
   type WorkOrderSummary,
 } from '../../../api/sales/orders/chain'
 import type { SalesOrder } from '../../../api/sales/orders/orders'
-import { creditCheck, needOf, SO_ST, yuan } from '../../../api/sales/orders/rules'
+import { creditCheck, needOf, SO_ST } from '../../../api/sales/orders/rules'
 import { dayText, timeText } from '../../../api/times'
 import { GOODS_STORE } from '../../../api/warehouse/rules'
 import { type Endpoints, refuse } from '../../base/endpoints'
@@ -78,7 +78,7 @@ export const chainOrders: Endpoints<ChainOrdersApi> = {
       }
       await storeOrder(change, order)
       await addToTotals(change, order.party, { amt: amount, cnt: 1 })
-      await audit(change, '新建销售订单', `${order.order_no} ${order.customer_name} ${yuan(amount)}`)
+      await audit(change, '新建销售订单', `${order.order_no} ${order.customer_name} ${roundedYuan(amount)}`)
       return { id, order_no: order.order_no }
     },
   },
@@ -131,7 +131,7 @@ export const chainOrders: Endpoints<ChainOrdersApi> = {
         status: 3,
         items: items.map((line) => ({ ...line, delivered_qty: line.qty })),
       })
-      await audit(change, '订单发货', `${order_no} ${cus} ${yuan(amount)}`)
+      await audit(change, '订单发货', `${order_no} ${cus} ${roundedYuan(amount)}`)
       return { amount }
     },
   },

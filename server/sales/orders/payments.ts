@@ -1,8 +1,7 @@
 /** A customer's payment. It settles that customer's oldest receivables first. */
-import { round } from '../../../api/money'
+import { round, roundedYuan } from '../../../api/money'
 import { cusDue } from '../../../api/sales/customers/party-rules'
 import { type DeskApi, NewPayment } from '../../../api/sales/orders/desk'
-import { yuan } from '../../../api/sales/orders/rules'
 import { dayText } from '../../../api/times'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { typedDay } from '../customers/typed'
@@ -20,7 +19,9 @@ export const payments: Endpoints<Pick<DeskApi, 'POST /sales/payment/save'>> = {
       const customer = await customerOf(change, party)
       const due = cusDue(customer)
       if (due > 0 && amount > due && !confirmed)
-        return { question: `回款金额 ${yuan(amount)} 大于应收 ${yuan(due)}\n是否继续登记？（将记为预收款）` }
+        return {
+          question: `回款金额 ${roundedYuan(amount)} 大于应收 ${roundedYuan(due)}\n是否继续登记？（将记为预收款）`,
+        }
       const payment = { party, cus: customer.n, amount, at, way, note: note.trim() || '—' }
       const { no } = await bookPayment(change, payment, await openReceivables(change, party))
       return { no, cus: customer.n, due: cusDue(await customerOf(change, party)) }

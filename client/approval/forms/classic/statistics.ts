@@ -1,7 +1,7 @@
 /** How long each node of a flow takes. The back end adds up the decisions. */
 import { html, nothing } from 'lit-html'
 import type { FlowStats } from '../../../../api/approval/forms/flows'
-import { round, sum } from '../../../../api/money'
+import { percent, round, sum } from '../../../../api/money'
 import { kpi, kpis, progress, tag } from '../../../kit/figures'
 import { card, empty, notes, page } from '../../../kit/page'
 import { ready } from '../../../shell/ready'
@@ -17,7 +17,6 @@ type Tally = FlowStats['nodes'][number]
 const average = (tally: Pick<Tally, 'sum' | 'count'>) => (tally.count ? tally.sum / tally.count : 0)
 const averageText = (tally: Pick<Tally, 'sum' | 'count'>) =>
   tally.count ? `${round(average(tally), 1)}h` : '—'
-const percent = (part: number, whole: number) => (whole ? Math.round((part / whole) * 100) : 0)
 
 export async function vFlowStats(type: string) {
   state.v = 'flowdesign'

@@ -1,6 +1,6 @@
 /** The schedule's own stock of materials. */
 import { html } from 'lit-html'
-import { sum } from '../../../../api/money'
+import { sum, yuan } from '../../../../api/money'
 import { button } from '../../../kit/buttons'
 import { askText, sheet } from '../../../kit/dialogs'
 import { typedNumber } from '../../../kit/fields'
@@ -44,7 +44,7 @@ function draw() {
     ]),
     kpis(
       kpi('物料种类', MAT_INV.length),
-      kpi('库存总值', `¥${fmt(sum(MAT_INV, ({ stock, price }) => stock * price))}`),
+      kpi('库存总值', yuan(sum(MAT_INV, ({ stock, price }) => stock * price))),
       kpi('库存预警', toned(low, low ? 'red' : 'green')),
       kpi('近 20 条流水', MAT_LOG.length),
     ),

@@ -1,8 +1,8 @@
 /** The page of one sales or supply contract. */
 import { html, nothing } from 'lit-html'
+import { percent, yuan } from '../../../../api/money'
 import { daysLeft, isExpired, isSale, renewalOf } from '../../../../api/sales/customers/contract-rules'
 import type { Contract, ContractFile } from '../../../../api/sales/customers/contracts'
-import { percent } from '../../../../api/sales/customers/crm-rules'
 import { actions, button } from '../../../kit/buttons'
 import { ask, say } from '../../../kit/dialogs'
 import { kpi, kpis, kpisInLine, progress } from '../../../kit/figures'
@@ -14,7 +14,7 @@ import { saved } from '../../../shell/saving'
 import { service } from '../../../shell/service'
 import { state } from '../../../shell/state'
 import { backToRecord, enterArchive, foot, type From, showRecord } from '../archive/context'
-import { documentsSection, spread, wan, yuan } from '../pieces'
+import { documentsSection, spread, wan } from '../pieces'
 import { loadNodes, nodeList } from './nodes'
 import { openContract, showContract, stateTag, termText } from './pieces'
 

@@ -1,5 +1,5 @@
 /** The ledger of all sales and supply contracts, those that end first at the top. */
-import { sum } from '../../../../api/money'
+import { sum, yuan } from '../../../../api/money'
 import { isDueSoon, isExpired, isSale, kindWord } from '../../../../api/sales/customers/contract-rules'
 import type { ListedContract } from '../../../../api/sales/customers/contracts'
 import { chips, search } from '../../../kit/choices'
@@ -11,7 +11,7 @@ import { ready } from '../../../shell/ready'
 import { apiGet } from '../../../shell/rest'
 import { backTo, c, show } from '../../../shell/routing'
 import { state } from '../../../shell/state'
-import { named, spread, tinted, wan, yuan } from '../pieces'
+import { named, spread, tinted, wan } from '../pieces'
 import { byDaysLeft, showContract, stateTag } from './pieces'
 
 type Dated = ListedContract & { left: number }

@@ -1,5 +1,6 @@
 /** A contract's fulfilment nodes, on its page. */
 import { html } from 'lit-html'
+import { yuan } from '../../../../api/money'
 import { NODE_KINDS, type NodeKind } from '../../../../api/sales/customers/contract-rules'
 import type { Contract, DatedNode } from '../../../../api/sales/customers/contracts'
 import { button } from '../../../kit/buttons'
@@ -10,7 +11,7 @@ import { field, form } from '../../../kit/form'
 import { row, rows } from '../../../kit/rows'
 import { apiGet, apiPost } from '../../../shell/rest'
 import { saved } from '../../../shell/saving'
-import { dotted, tinted, yuan } from '../pieces'
+import { dotted, tinted } from '../pieces'
 
 export const TEAL = '#0d9488'
 

@@ -1,4 +1,5 @@
 /** What the screens of contracts share. */
+import { yuan } from '../../../../api/money'
 import type { PartyFile } from '../../../../api/sales/customers/archive'
 import { daysLeft, isSale, kindWord } from '../../../../api/sales/customers/contract-rules'
 import type { Contract } from '../../../../api/sales/customers/contracts'
@@ -10,7 +11,7 @@ import { ready } from '../../../shell/ready'
 import { apiGet } from '../../../shell/rest'
 import { show } from '../../../shell/routing'
 import { type From, showRecord } from '../archive/context'
-import { section, yuan } from '../pieces'
+import { section } from '../pieces'
 
 export const stateTag = (st: string) => tag(st, st === '履行中' ? 'green' : 'gray')
 

@@ -1,5 +1,5 @@
 /** The screen of the device's own register of contracts. */
-import { sum } from '../../../../api/money'
+import { sum, yuan } from '../../../../api/money'
 import { isDueSoon } from '../../../../api/sales/customers/contract-rules'
 import { button } from '../../../kit/buttons'
 import { todayShort, ymd } from '../../../kit/dates'
@@ -11,7 +11,7 @@ import { row, rows } from '../../../kit/rows'
 import { toast } from '../../../kit/toast'
 import { c, nav } from '../../../shell/routing'
 import { state } from '../../../shell/state'
-import { dotted, spread, yuan } from '../pieces'
+import { dotted, spread } from '../pieces'
 import { CONTRACTS, ctrDue, REGISTER_TYPES, type Registered } from './register-rows'
 
 export function vContractHome() {

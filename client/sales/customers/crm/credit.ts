@@ -1,8 +1,7 @@
 /** Each customer's credit limit against what is outstanding: the CRM's tab, and the credit files, which edit it too. */
 import { html } from 'lit-html'
-import { round } from '../../../../api/money'
+import { percent, round, yuan } from '../../../../api/money'
 import type { CrmRow, CustomerList } from '../../../../api/sales/customers/crm'
-import { percent } from '../../../../api/sales/customers/crm-rules'
 import { button } from '../../../kit/buttons'
 import { fmt, kpi, kpis, progress, tag } from '../../../kit/figures'
 import { callout, page, type View } from '../../../kit/page'
@@ -11,7 +10,7 @@ import { apiPost } from '../../../shell/rest'
 import { backTo } from '../../../shell/routing'
 import { service } from '../../../shell/service'
 import { state } from '../../../shell/state'
-import { dotted, spread, tinted, yuan } from '../pieces'
+import { dotted, spread, tinted } from '../pieces'
 import { crmSaveOpen } from './customer-sheet'
 import { customerPages, deleteAfter, type Reload } from './pieces'
 

@@ -1,9 +1,9 @@
 /** The sheet with everything about one customer, and the two small sheets that open from it. */
 import { html, nothing } from 'lit-html'
-import { round } from '../../../../api/money'
+import { percent, round } from '../../../../api/money'
 import type { Product } from '../../../../api/sales/customers/archive'
 import type { CrmDetail } from '../../../../api/sales/customers/crm'
-import { CRM_STAGES, FOLLOW_WAYS, type FollowWay, percent } from '../../../../api/sales/customers/crm-rules'
+import { CRM_STAGES, FOLLOW_WAYS, type FollowWay } from '../../../../api/sales/customers/crm-rules'
 import { SO_ST } from '../../../../api/sales/orders/rules'
 import { button, link } from '../../../kit/buttons'
 import { sheet } from '../../../kit/dialogs'

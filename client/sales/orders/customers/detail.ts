@@ -1,7 +1,8 @@
 /** One customer with its account, its file, its orders and its receipts. */
 import { html, nothing } from 'lit-html'
+import { roundedYuan } from '../../../../api/money'
 import { cusDue, isCustomer } from '../../../../api/sales/customers/party-rules'
-import { shareOf, yuan } from '../../../../api/sales/orders/rules'
+import { shareOf } from '../../../../api/sales/orders/rules'
 import { actions, button } from '../../../kit/buttons'
 import { kpi, kpis } from '../../../kit/figures'
 import { card, facts, page } from '../../../kit/page'
@@ -45,7 +46,7 @@ export async function vCustomerDetail(id: string) {
             ['客户编码', id],
             ['类型', type],
             ['账期', term],
-            ['信用额度', use > 50 ? tinted(yuan(credit), creditColour(use)) : yuan(credit)],
+            ['信用额度', use > 50 ? tinted(roundedYuan(credit), creditColour(use)) : roundedYuan(credit)],
           ),
         )}
         ${card('基本信息', facts(['联系人', contact], ['联系电话', phone], ['地址', addr], ['备注', note]))}

@@ -1,7 +1,7 @@
 /** What each customer owes, by its age. */
-import { sum } from '../../../../api/money'
+import { roundedYuan, sum } from '../../../../api/money'
 import type { Account } from '../../../../api/sales/orders/desk'
-import { type Bands, marketOf, yuan } from '../../../../api/sales/orders/rules'
+import { type Bands, marketOf } from '../../../../api/sales/orders/rules'
 import { today } from '../../../kit/dates'
 import { barRow, kpi, kpis } from '../../../kit/figures'
 import { card, notes, page } from '../../../kit/page'
@@ -45,14 +45,14 @@ export async function vAging() {
           accounts.toSorted((a, b) => b.due - a.due),
           [
             ['客户', ({ n, term }) => over(marketOf(n), term)],
-            ['应收', (each) => yuan(each.due), 'n'],
+            ['应收', (each) => roundedYuan(each.due), 'n'],
             ...BANDS.map(
               ([, heading], at) => [heading, ({ bands }: Account) => bandCell(bands[at]!, at), 'n'] as const,
             ),
           ],
           {
             open: ({ id }) => show('vCustomerDetail', id),
-            total: ['合计', yuan(due), ...totals.map(bandCell)],
+            total: ['合计', roundedYuan(due), ...totals.map(bandCell)],
             none: '暂无客户',
           },
         ),
@@ -66,4 +66,4 @@ export async function vAging() {
 }
 
 const bandCell = (amount: number, band: number) =>
-  !amount ? '—' : band === 3 ? tinted(yuan(amount), 'red') : yuan(amount)
+  !amount ? '—' : band === 3 ? tinted(roundedYuan(amount), 'red') : roundedYuan(amount)
