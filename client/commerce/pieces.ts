@@ -14,9 +14,6 @@ import './commerce.css'
 
 export const TO_WORKBENCH = ['返回工作台', () => doNav('wk')] as const
 
-/** The parts that aren't empty, with dots between. */
-export const dotted = (...parts: unknown[]) => parts.filter(Boolean).join(' · ')
-
 /** Medals for the first three places, counted from 0. */
 export const placeMark = (at: number) => ['🥇', '🥈', '🥉'][at] ?? `${at + 1}.`
 

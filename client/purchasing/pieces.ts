@@ -37,8 +37,6 @@ export const stack = (...parts: View[]) => html`<div class="pur-stack">${parts}<
 export const tools = (...buttons: View[]) => html`<div class="pur-tools">${buttons}</div>`
 export const hint = (text: View) => (text ? html`<p class="note">${text}</p>` : nothing)
 
-/** Joins the pieces that are there. */
-export const dotted = (...pieces: unknown[]) => pieces.filter(Boolean).join(' · ')
 export const barred = (...pieces: unknown[]) => pieces.filter(Boolean).join(' ｜ ')
 
 /** MM-DD of a date. */

@@ -9,6 +9,7 @@ import { chips } from '../../kit/choices'
 import { barRow, fmt, kpi, kpis, tag } from '../../kit/figures'
 import { card, empty, page, type View } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
+import { minuteOf } from '../../kit/texts'
 import { toast } from '../../kit/toast'
 import { apiGet, apiPost } from '../../shell/rest'
 import { backTo, show } from '../../shell/routing'
@@ -16,7 +17,6 @@ import { saved } from '../../shell/saving'
 import { service } from '../../shell/service'
 import { state } from '../../shell/state'
 import { apprTabBar } from '../forms/tab-bar'
-import { minuteOf } from './trace/log'
 
 const SCOPES = ['企业', '个人'] as const
 const SECTIONS = ['全部', '模板诊断', '人员诊断', '部门诊断'] as const

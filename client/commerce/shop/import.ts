@@ -7,6 +7,7 @@ import { chooseFiles } from '../../kit/files'
 import { field, form } from '../../kit/form'
 import { callout, type View } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
+import { decodeText } from '../../kit/texts'
 import { toast } from '../../kit/toast'
 import { apiPost } from '../../shell/rest'
 import { saved } from '../../shell/saving'
@@ -36,7 +37,7 @@ export async function shImportOpen(site_id = 0): Promise<void> {
   async function shImportFile() {
     const [file] = await chooseFiles({ accept: '.csv,.txt,text/csv' })
     if (!file) return
-    pasted.set({ text: decoded(await file.arrayBuffer()) })
+    pasted.set({ text: decodeText(await file.arrayBuffer()) })
     shImportParse()
   }
 
@@ -63,15 +64,6 @@ export async function shImportOpen(site_id = 0): Promise<void> {
       </div>`,
     { id: 'shImport' },
   )
-}
-
-/** Chinese spreadsheet programs save a CSV file as GBK unless they are told otherwise. */
-function decoded(bytes: ArrayBuffer) {
-  try {
-    return new TextDecoder('utf-8', { fatal: true }).decode(bytes)
-  } catch {
-    return new TextDecoder('gb18030').decode(bytes)
-  }
 }
 
 function previewOf({ rows: all, hasHeader, unknown }: Sheet) {

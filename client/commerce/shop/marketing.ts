@@ -8,10 +8,11 @@ import { askText, say } from '../../kit/dialogs'
 import { field, form } from '../../kit/form'
 import { callout, card, type View } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
+import { dotted } from '../../kit/texts'
 import { apiGet, apiPost, settled } from '../../shell/rest'
 import { saved } from '../../shell/saving'
 import { together } from '../../shell/service'
-import { askDay, askNumber, deleteAfter, dotted, placeMark } from '../pieces'
+import { askDay, askNumber, deleteAfter, placeMark } from '../pieces'
 import type { Around, Body } from './office'
 
 export function marketTab({

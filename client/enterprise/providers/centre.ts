@@ -17,6 +17,7 @@ import { chips, tabs } from '../../kit/choices'
 import { fmt, progress, tag } from '../../kit/figures'
 import { callout, card, empty, failed, loading, notes, page, type View } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
+import { dotted } from '../../kit/texts'
 import { apiGet, lyToken } from '../../shell/rest'
 import { c, here, newest, show } from '../../shell/routing'
 import { roleLabel } from '../../shell/session'
@@ -228,10 +229,7 @@ function pools({ leads, quota }: Centre) {
     row({
       title: lead.name,
       mark: tag(POOL_TAGS[chosen]),
-      text: [
-        [contactOf(lead), `闲置${lead.idle_days}天`].filter(Boolean).join(' · '),
-        `📍 ${agAddr(lead) || '地址未填'}`,
-      ],
+      text: [dotted(contactOf(lead), `闲置${lead.idle_days}天`), `📍 ${agAddr(lead) || '地址未填'}`],
       open: () => show('vLeadFile', lead.id),
       buttons: button('领取并报备', () => agClaim(lead.id, agLoad), 'small main'),
     })

@@ -10,6 +10,7 @@ import { fmt, kpi, kpis, tag, toned } from '../../kit/figures'
 import { field, form } from '../../kit/form'
 import { facts, page } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
+import { minuteOf } from '../../kit/texts'
 import { _indT } from '../../shell/industry-words'
 import { inIndustryWords } from '../../shell/mirrors'
 import { apiGet, apiPost } from '../../shell/rest'
@@ -121,7 +122,7 @@ function recorded({ ok_qty, ng_qty, defect_type, inspector, hat, note }: Inspect
     ['不合格', toned(fmt(ng_qty), 'red')],
     ...given('缺陷', _indT(defect_type)),
     ['检验员', inspector],
-    ['完成时间', hat.slice(0, 16)],
+    ['完成时间', minuteOf(hat)],
     ...given('备注', note),
   )
 }

@@ -8,6 +8,7 @@ import { fmt, kpi, kpis, tag } from '../../kit/figures'
 import { field, form } from '../../kit/form'
 import { callout, empty, facts, page } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
+import { dotted } from '../../kit/texts'
 import { toast } from '../../kit/toast'
 import { apiGet, apiPost } from '../../shell/rest'
 import { newest } from '../../shell/routing'
@@ -64,7 +65,7 @@ function invoiceRow(invoice: FinanceInvoice, open: () => unknown) {
       invoice.payment ? tag(`随采购记账 ${invoice.payment}`, invoice.expense_id ? 'red' : 'green') : nothing,
     ],
     text: [
-      [seller || '—', idate, category].filter(Boolean).join(' · '),
+      dotted(seller || '—', idate, category),
       `金额 ${fmt(amount)}　税额 ${fmt(tax)}　价税合计 ${fmt(total)}`,
     ],
     open,

@@ -8,6 +8,7 @@ import { ask } from '../../kit/dialogs'
 import { barRow } from '../../kit/figures'
 import { callout, card, empty, facts, page, type View } from '../../kit/page'
 import { printPage } from '../../kit/print'
+import { minuteOf } from '../../kit/texts'
 import { loadEmployees } from '../../org/people/choices'
 import { logAudit } from '../../shell/audit'
 import { companyName, myCompany } from '../../shell/company'
@@ -48,7 +49,7 @@ function paidSlip(slip: Payslip) {
       ? callout(`✅ 已于 ${confirmAt} 确认签收`, 'green')
       : actions(
           button(
-            `✅ 确认签收（${paidAt.slice(0, 16)} 已发放）`,
+            `✅ 确认签收（${minuteOf(paidAt)} 已发放）`,
             () => confirmPay(month, payCalc(slip).net),
             'main',
           ),

@@ -9,6 +9,7 @@ import { type Cell, chooseFiles, saveCsv } from '../../kit/files'
 import { field, form } from '../../kit/form'
 import { card, locked, page } from '../../kit/page'
 import { table } from '../../kit/table'
+import { decodeText } from '../../kit/texts'
 import { DEPTS, loadDepts } from '../../org/people/departments'
 import { type Employee, EMPLOYEES } from '../../org/people/employees'
 import { ready } from '../../shell/ready'
@@ -50,7 +51,7 @@ export async function vEmpImport() {
   async function empReadFile() {
     const [file] = await chooseFiles({ accept: '.csv,.txt,text/csv' })
     if (!file) return
-    pasted.set({ text: textOf(await here(file.arrayBuffer())) })
+    pasted.set({ text: decodeText(await here(file.arrayBuffer())) })
     await empParse()
   }
 
@@ -68,15 +69,6 @@ export async function vEmpImport() {
       ),
     )
   draw()
-}
-
-/** Spreadsheet programs on Chinese systems save a CSV file in their own encoding. */
-function textOf(bytes: ArrayBuffer) {
-  try {
-    return new TextDecoder('utf-8', { fatal: true }).decode(bytes)
-  } catch {
-    return new TextDecoder('gb18030').decode(bytes)
-  }
 }
 
 function preview(parsed: ImportRow[]) {

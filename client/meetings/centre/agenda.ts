@@ -15,9 +15,10 @@ import { actionBar, button, link } from '../../kit/buttons'
 import { sheet } from '../../kit/dialogs'
 import { typed } from '../../kit/drawing'
 import { row, rows } from '../../kit/rows'
+import { dotted } from '../../kit/texts'
 import { toast } from '../../kit/toast'
 import { roleLabel } from '../../shell/session'
-import { block, dotted, line, names, note, removeButton, seatGrid, success, ticks, warning } from './pieces'
+import { block, line, names, note, removeButton, seatGrid, success, ticks, warning } from './pieces'
 
 interface Agenda {
   /** Changed in place. */

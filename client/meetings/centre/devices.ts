@@ -5,9 +5,10 @@ import { button } from '../../kit/buttons'
 import { sheet } from '../../kit/dialogs'
 import { callout } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
+import { dotted } from '../../kit/texts'
 import { apiPost } from '../../shell/rest'
 import { saved } from '../../shell/saving'
-import { type Centre, dotted, note } from './pieces'
+import { type Centre, note } from './pieces'
 
 const SIGNS: Record<string, string> = { light: '💡', ac: '❄️', projector: '📽', curtain: '🪟', fan: '🌀' }
 

@@ -50,9 +50,6 @@ export const success = (text: View) => html`<p class="note meet-hue green">${tex
 
 export const names = (people: { name: string }[]) => people.map(({ name }) => name).join('、')
 
-/** Parts of a line with " · " between them. Empty ones are left out. */
-export const dotted = (...parts: (string | false | undefined)[]) => parts.filter(Boolean).join(' · ')
-
 /** A scrolling list of people or devices. A tap adds the id to `chosen` or takes it out. */
 export function ticks<Item extends { id: number; name: string }>(
   items: Item[],

@@ -6,6 +6,7 @@ import { layer, sheet } from '../../kit/dialogs'
 import { field, form } from '../../kit/form'
 import { callout, card, page } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
+import { dotted } from '../../kit/texts'
 import { EMPLOYEES } from '../../org/people/employees'
 import { c, formSaved, show } from '../../shell/routing'
 import { BRAND, state } from '../../shell/state'
@@ -84,7 +85,7 @@ function pickMeetPeople(names: string[], change: (names: string[]) => void) {
         ({ name, dept, pos }) =>
           row({
             title: name,
-            text: [dept, pos].filter(Boolean).join(' · '),
+            text: dotted(dept, pos),
             ticked: names.includes(name),
             open: () => toggleMeet(name),
           }),

@@ -6,6 +6,7 @@ import { ask, askText } from '../../kit/dialogs'
 import { tag } from '../../kit/figures'
 import { callout, card, notes, page } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
+import { dotted } from '../../kit/texts'
 import { inIndustryWords } from '../../shell/mirrors'
 import { ready } from '../../shell/ready'
 import { apiGet, apiPost, settled } from '../../shell/rest'
@@ -59,7 +60,7 @@ function annRow(announcement: ListedAnnouncement) {
       tag(type, type === '公告' ? 'blue' : type === '制度' ? 'pur' : 'green'),
     ],
     text: [
-      about.filter(Boolean).join(' · '),
+      dotted(...about),
       `${body.replaceAll('\n', ' ')}…`,
       html`已读 ${readN} 人 ${isRead ? tag('✅ 我已读', 'green') : tag('⏳ 未读', 'red')}`,
     ],

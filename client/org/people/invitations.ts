@@ -10,6 +10,7 @@ import { copyText } from '../../kit/links'
 import { card, empty, notes, page, type View } from '../../kit/page'
 import { isPhone } from '../../kit/phones'
 import { qrCanvas } from '../../kit/qr'
+import { minuteOf } from '../../kit/texts'
 import { ready } from '../../shell/ready'
 import { service } from '../../shell/service'
 import { apiGet, apiPost, settled } from '../../shell/rest'
@@ -163,7 +164,7 @@ function applicantCard(
   return card(
     name,
     html`<div class="applicant">
-      <p class="note">申请手机：${phone}<br />申请于 ${created_at.slice(0, 16)}</p>
+      <p class="note">申请手机：${phone}<br />申请于 ${minuteOf(created_at)}</p>
       <b>✎ 帮他完善信息（通过后生效，均可修改）</b>
       <div class="form">${edit.fields()}</div>
       ${actions(

@@ -10,10 +10,11 @@ import { dayText } from '../../../api/times'
 import { button } from '../../kit/buttons'
 import { field, form } from '../../kit/form'
 import { callout, type View } from '../../kit/page'
+import { dotted } from '../../kit/texts'
 import { toast } from '../../kit/toast'
 import { apiGet, settled } from '../../shell/rest'
 import { isDemoCo } from '../../shell/storage/lists'
-import { dotted, hint } from '../pieces'
+import { hint } from '../pieces'
 import { evidence, formSheet, sideBySide } from './pieces'
 
 const pause = (ms: number) => new Promise((go) => setTimeout(go, ms))

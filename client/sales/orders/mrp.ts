@@ -11,6 +11,7 @@ import { field, form } from '../../kit/form'
 import { callout, card, facts, page } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { table } from '../../kit/table'
+import { minuteOf } from '../../kit/texts'
 import { toast } from '../../kit/toast'
 import { apiGet, apiPost } from '../../shell/rest'
 import { backTo } from '../../shell/routing'
@@ -106,7 +107,7 @@ const suggestion = (material: MaterialRow, word = '') =>
 function planRow({ id, title, plan_no, at, need_count, need_amount }: Plan, reload: Reload) {
   return row({
     title,
-    text: `${plan_no} · ${at.slice(0, 16)}`,
+    text: `${plan_no} · ${minuteOf(at)}`,
     end: over(tinted(`${need_count} 项`, 'red'), roundedYuan(need_amount)),
     open: () => mrpDetail(id, reload),
   })

@@ -8,9 +8,6 @@ export function logiTypeTag(type: string) {
   return type === '个人' ? tag(type, 'amber') : type === '公司' ? tag(type, 'blue') : tag('物流商', 'pur')
 }
 
-/** The parts that are there, with a dot between them. */
-export const dotted = (...parts: unknown[]) => parts.filter(Boolean).join(' · ')
-
 /** A price that stands out, green when it is the cheapest, and a remark at the right. */
 export function priceLine(price: string, aside: unknown, colour: 'green' | 'blue' | 'gray' = 'blue') {
   return html`<span class="logi-price ${colour}"><strong>${price}</strong><span>${aside}</span></span>`

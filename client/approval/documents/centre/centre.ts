@@ -15,6 +15,7 @@ import { chips, search, tabs } from '../../../kit/choices'
 import { kpi, kpis } from '../../../kit/figures'
 import { card, failed, page } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
+import { dotted } from '../../../kit/texts'
 import { ready } from '../../../shell/ready'
 import { apiGet, apiPost, settled } from '../../../shell/rest'
 import { c, doNav, leaving, newest, show } from '../../../shell/routing'
@@ -135,7 +136,7 @@ function itemCard(item: ApprovalItem, isToDo: boolean, draw: () => void) {
     title: isToDo ? `${ticon(type)} ${type}` : type,
     mark: [noInvoiceTag(item), statusTag(st)],
     text: [
-      [by, dept, dayOf(at)].filter(Boolean).join(' · '),
+      dotted(by, dept, dayOf(at)),
       todoSum(item),
       html`<span class="appr-ends"
         ><span>单号 ${no}</span><span>${st === '待审批' ? waited : st}</span></span

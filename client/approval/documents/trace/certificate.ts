@@ -5,8 +5,9 @@ import { namesOf } from '../../../../api/approval/flows'
 import { ask } from '../../../kit/dialogs'
 import { pictureUrl } from '../../../kit/links'
 import { printPage, printTable } from '../../../kit/print'
+import { minuteOf } from '../../../kit/texts'
 import { BRAND, PRODUCT } from '../../../shell/state'
-import { LOG_HEADINGS, logCells, minuteOf, resultOf } from './log'
+import { LOG_HEADINGS, logCells, resultOf } from './log'
 import './trace.css'
 
 const TITLE = BRAND + PRODUCT

@@ -9,6 +9,7 @@ import { tag } from '../../../kit/figures'
 import { field, form } from '../../../kit/form'
 import { card, page } from '../../../kit/page'
 import { row } from '../../../kit/rows'
+import { minuteOf, shortTime } from '../../../kit/texts'
 import { meName } from '../../../shell/company'
 import { apiPost } from '../../../shell/rest'
 import { c, redraw, show } from '../../../shell/routing'
@@ -26,7 +27,7 @@ export function visitsSection({ party, visits }: PartyFile, from: From) {
       row({
         title: by,
         mark: tag(type, 'blue'),
-        end: at.slice(5, 16),
+        end: shortTime(at),
         text: html`<span class="lines">${txt}</span>`,
       }),
     '暂无拜访记录',
@@ -40,7 +41,7 @@ export async function vVisitNew(id: string, from: From = 'erp') {
   if (!file) return
   const visit = form({
     type: field.one('拜访方式', WAYS, { value: WAYS[0], required: true }),
-    at: field.moment('拜访时间', { value: timeText().slice(0, 16).replace(' ', 'T') }),
+    at: field.moment('拜访时间', { value: minuteOf(timeText()).replace(' ', 'T') }),
     by: field.text('拜访人', { value: meName(), hint: meName(), max: 50 }),
     txt: field.text('拜访内容', {
       required: true,
@@ -71,7 +72,7 @@ export function followsSection({ party, follows }: PartyFile) {
   return section(
     '跟进记录',
     follows,
-    ({ by, at, txt }) => row({ title: by, end: at.slice(5, 16).replace(/^0/, ''), text: txt }),
+    ({ by, at, txt }) => row({ title: by, end: shortTime(at).replace(/^0/, ''), text: txt }),
     '暂无跟进记录',
     link('＋ 添加跟进', () => followAdd(party.id)),
   )

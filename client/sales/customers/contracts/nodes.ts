@@ -9,9 +9,10 @@ import { ask, sheet } from '../../../kit/dialogs'
 import { tag } from '../../../kit/figures'
 import { field, form } from '../../../kit/form'
 import { row, rows } from '../../../kit/rows'
+import { dotted } from '../../../kit/texts'
 import { apiGet, apiPost } from '../../../shell/rest'
 import { saved } from '../../../shell/saving'
-import { dotted, tinted } from '../pieces'
+import { tinted } from '../pieces'
 
 export const TEAL = '#0d9488'
 

@@ -8,10 +8,11 @@ import { kpi, kpis, tag } from '../../../kit/figures'
 import { field, form } from '../../../kit/form'
 import { card, page } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
+import { dotted } from '../../../kit/texts'
 import { toast } from '../../../kit/toast'
 import { c, nav } from '../../../shell/routing'
 import { state } from '../../../shell/state'
-import { dotted, spread } from '../pieces'
+import { spread } from '../pieces'
 import { CONTRACTS, ctrDue, REGISTER_TYPES, type Registered } from './register-rows'
 
 export function vContractHome() {

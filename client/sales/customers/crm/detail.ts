@@ -11,11 +11,12 @@ import { fmt, kpi, kpis, progress, tag } from '../../../kit/figures'
 import { field, form } from '../../../kit/form'
 import { card, facts } from '../../../kit/page'
 import { row } from '../../../kit/rows'
+import { dotted, minuteOf } from '../../../kit/texts'
 import { toast } from '../../../kit/toast'
 import { inIndustryWords } from '../../../shell/mirrors'
 import { apiGet, apiPost } from '../../../shell/rest'
 import { here } from '../../../shell/routing'
-import { dialAddress, dotted, priceText, section, spread, tinted } from '../pieces'
+import { dialAddress, priceText, section, spread, tinted } from '../pieces'
 import { crmCustEdit } from './customer-sheet'
 import { crmOppOpen } from './opportunities'
 import { levelColour, type Reload, savedIn } from './pieces'
@@ -149,7 +150,7 @@ function follows({ follows }: CrmDetail) {
     follows,
     ({ at, type, owner, content, next_date }) =>
       row({
-        title: dotted(at.slice(0, 16), FOLLOW_WAYS[type as FollowWay]?.[1] ?? '跟进', owner),
+        title: dotted(minuteOf(at), FOLLOW_WAYS[type as FollowWay]?.[1] ?? '跟进', owner),
         text: [html`<span class="lines">${content}</span>`, ...(next_date ? [`下次跟进 ${next_date}`] : [])],
       }),
     '暂无跟进',
