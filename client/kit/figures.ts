@@ -28,6 +28,11 @@ export function toned(text: View, colour?: Colour | false): View {
   return colour ? html`<b class="toned ${hue(colour)}" .style=${hueStyle(colour)}>${text}</b>` : text
 }
 
+/** The same for words, which stay as light as the text around them. */
+export function tinted(text: View, colour: Colour): TemplateResult {
+  return html`<span class="toned ${hue(colour)}" .style=${hueStyle(colour)}>${text}</span>`
+}
+
 /** A figure card; the mark `ok` means that all is well, `wn` warns, `dn` means danger. */
 export function kpi(
   label: View,

@@ -14,9 +14,6 @@ import './purchasing.css'
 
 type Hue = Exclude<Colour, `#${string}`>
 
-export const tinted = (text: View, colour: Hue) => html`<span class="pur-hue ${colour}">${text}</span>`
-export const strong = (text: View, colour: Hue) => html`<b class="pur-hue ${colour}">${text}</b>`
-
 /** A small line under a cell's text. */
 export const below = (text: View, colour: Hue = 'gray') =>
   html`<small class="pur-small ${colour}">${text}</small>`

@@ -6,7 +6,7 @@ import { yuan } from '../../../api/money'
 import { dayText } from '../../../api/times'
 import { actions, button } from '../../kit/buttons'
 import { sheet } from '../../kit/dialogs'
-import { fmt, kpi, kpis } from '../../kit/figures'
+import { fmt, kpi, kpis, tinted } from '../../kit/figures'
 import { field, form } from '../../kit/form'
 import { callout, card, empty, page, type View } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
@@ -18,7 +18,7 @@ import { saved } from '../../shell/saving'
 import { service, together } from '../../shell/service'
 import { state } from '../../shell/state'
 import { csBomOpen, loadBills, type Products } from './bills'
-import { hint, hued, line, lock, stack, unpricedTag } from './pieces'
+import { hint, line, lock, stack, unpricedTag } from './pieces'
 
 export function vCostSheet() {
   state.v = 'costsheet'
@@ -57,8 +57,8 @@ const figures = ({ count, total, mat, labor, oh }: DataOf<'GET /cost/list'>['sum
   kpis(
     kpi('成本单', count, '', period),
     kpi('总成本', yuan(total), '', `材料 ${fmt(mat)}`),
-    kpi('人工', hued(yuan(labor), 'blue'), '', '工序计件'),
-    kpi('制造费用', hued(yuan(oh), 'amber'), '', '按工时摊'),
+    kpi('人工', tinted(yuan(labor), 'blue'), '', '工序计件'),
+    kpi('制造费用', tinted(yuan(oh), 'amber'), '', '按工时摊'),
   )
 
 const sheetRow = (cost: CostSheet) =>

@@ -155,9 +155,7 @@ function segmentBoxes(ops: readonly TemplateStep[], remove: (op: TemplateStep) =
   const opLine = (op: TemplateStep) =>
     line(
       html`${op.name}${op.is_checkpoint ? ' 🔴报工' : ''}<br /><small>${stepRating(op)}</small>`,
-      html`<button class="icon cost-hue red" aria-label="删除${op.name}" @click=${() => remove(op)}>
-        ×
-      </button>`,
+      html`<button class="icon toned red" aria-label="删除${op.name}" @click=${() => remove(op)}>×</button>`,
     )
   return [
     hint('按行业模板预填，可改可删。带 🔴 的是报工点（段末）。'),

@@ -5,7 +5,7 @@ import type { CostDetail, WorkCost } from '../../../api/finance/costing/work-cos
 import { round, yuan } from '../../../api/money'
 import { actions, button } from '../../kit/buttons'
 import { sheet } from '../../kit/dialogs'
-import { kpi, kpis } from '../../kit/figures'
+import { kpi, kpis, tinted } from '../../kit/figures'
 import { card, empty, notes, page, type View } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { toast } from '../../kit/toast'
@@ -16,7 +16,7 @@ import { backTo, c, here, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { service } from '../../shell/service'
 import { state } from '../../shell/state'
-import { consumeOnlyTag, hint, hued, line, lock, stack, unpricedTag } from './pieces'
+import { consumeOnlyTag, hint, line, lock, stack, unpricedTag } from './pieces'
 
 const tenThousands = (label: string, amount: number) =>
   kpi(label, `¥${round(amount / 10_000).toFixed(2)}`, '万')
@@ -84,7 +84,7 @@ function costRow(cost: WorkCost) {
       html`<span class="cost-parts"
         >${parts.map(([, percent, colour]) => html`<i class=${colour} .style=${`--share: ${percent}%`}></i>`)}</span
       >`,
-      parts.map(([name, percent, colour]) => hued(`${name} ${percent}% `, colour)),
+      parts.map(([name, percent, colour]) => tinted(`${name} ${percent}% `, colour)),
     ],
     end: html`<b class="cost-unit">${yuan(cost.total_cost)}</b>工序`,
     open: () => cwDetail(cost.wo_no),

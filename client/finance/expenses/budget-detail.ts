@@ -7,7 +7,7 @@ import { round, yuan } from '../../../api/money'
 import { actionBar, button } from '../../kit/buttons'
 import { askText } from '../../kit/dialogs'
 import { typedNumber } from '../../kit/fields'
-import { progress } from '../../kit/figures'
+import { progress, toned } from '../../kit/figures'
 import { callout, card, facts, notes, page } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { toast } from '../../kit/toast'
@@ -26,7 +26,6 @@ import {
   spread,
   statusTag,
   toHub,
-  toned,
   usageColour,
 } from './pieces'
 

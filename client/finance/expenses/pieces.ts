@@ -7,7 +7,7 @@ import { rateOf } from '../../../api/finance/expenses/rules'
 import { button } from '../../kit/buttons'
 import type { Colour } from '../../kit/colours'
 import type { Layer } from '../../kit/dialogs'
-import { progress, tag } from '../../kit/figures'
+import { progress, tag, toned } from '../../kit/figures'
 import { field } from '../../kit/form'
 import type { View } from '../../kit/page'
 import { row } from '../../kit/rows'
@@ -28,9 +28,6 @@ export const toHub = () => backTo('返回费控中心', 'vCost')
 /** The demonstration's departments show in the device's industry words. Requests name them as they are stored. */
 export const deptName = (dept: string) => (isDemoCo() ? _indT(dept) : dept)
 export const placeName = ({ dept, item }: Place) => `${deptName(dept)} · ${item}`
-
-export const toned = (text: View, colour?: Colour | false) =>
-  colour ? html`<b class="expense-tone ${colour}">${text}</b>` : text
 
 /** Texts in one line, from its left to its right end. */
 export const spread = (...texts: View[]) =>

@@ -5,7 +5,7 @@ import type { Health, HealthAction, HealthCheck, OpeningTotals } from '../../../
 import { yuan } from '../../../api/money'
 import { actions, button } from '../../kit/buttons'
 import { sheet } from '../../kit/dialogs'
-import { fmt, progress } from '../../kit/figures'
+import { fmt, progress, tinted } from '../../kit/figures'
 import { field, form } from '../../kit/form'
 import { groupBy } from '../../kit/groups'
 import { callout, card, facts, page, type View } from '../../kit/page'
@@ -16,7 +16,7 @@ import { here, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { service } from '../../shell/service'
 import { state } from '../../shell/state'
-import { backToHub, headLine, tinted } from './pieces'
+import { backToHub, headLine } from './pieces'
 
 type Reload = () => unknown
 

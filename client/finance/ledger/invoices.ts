@@ -4,7 +4,7 @@ import type { FinanceInvoice, Verdict } from '../../../api/finance/ledger/invoic
 import { yuan } from '../../../api/money'
 import { actions, button } from '../../kit/buttons'
 import { ask, say, sheet } from '../../kit/dialogs'
-import { fmt, kpi, kpis, tag } from '../../kit/figures'
+import { fmt, kpi, kpis, tag, tinted } from '../../kit/figures'
 import { field, form } from '../../kit/form'
 import { callout, empty, facts, page } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
@@ -15,7 +15,7 @@ import { newest } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { service, together } from '../../shell/service'
 import { state } from '../../shell/state'
-import { backToHub, headLine, longYuan, refusedIfIdle, tinted } from './pieces'
+import { backToHub, headLine, longYuan, refusedIfIdle } from './pieces'
 
 type Reload = () => unknown
 

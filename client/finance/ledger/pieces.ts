@@ -1,9 +1,9 @@
 /** What the screens of the books share. */
+import { tinted } from '../../kit/figures'
 import './ledger.css'
 import { html } from 'lit-html'
 import type { Reply } from '../../../api/contract'
 import { round, yuan } from '../../../api/money'
-import type { Colour } from '../../kit/colours'
 import { ymd } from '../../kit/dates'
 import type { View } from '../../kit/page'
 import { apiGet } from '../../shell/rest'
@@ -36,9 +36,6 @@ export function fmtAmt(amount = 0) {
 
 /** For a figure card, in which hundreds of millions with their cents have to fit on a phone. */
 export const longYuan = (amount: number) => html`<span class="books-sum">${yuan(amount)}</span>`
-
-export const tinted = (text: View, colour: Exclude<Colour, `#${string}`>) =>
-  html`<span class="books-hue ${colour}">${text}</span>`
 
 /** As `fmtAmt`, and red when negative. */
 export const signedAmt = (amount: number) => (amount < 0 ? tinted(fmtAmt(amount), 'red') : fmtAmt(amount))

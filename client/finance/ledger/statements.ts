@@ -5,12 +5,13 @@ import { exact, round, sum, yuan } from '../../../api/money'
 import { link } from '../../kit/buttons'
 import { askText, sheet } from '../../kit/dialogs'
 import { typedNumber } from '../../kit/fields'
+import { tinted } from '../../kit/figures'
 import { callout, card, facts, notes } from '../../kit/page'
 import { table } from '../../kit/table'
 import { toast } from '../../kit/toast'
 import { apiPost } from '../../shell/rest'
 import { saved } from '../../shell/saving'
-import { fmtAmt, headLine, signedAmt, tinted } from './pieces'
+import { fmtAmt, headLine, signedAmt } from './pieces'
 
 type Reload = () => unknown
 

@@ -6,7 +6,7 @@ import type { FieldPunch } from '../../../api/hr/punch-requests'
 import { actionBar, actions, button } from '../../kit/buttons'
 import { today } from '../../kit/dates'
 import { askText, say } from '../../kit/dialogs'
-import { kpi, kpis } from '../../kit/figures'
+import { kpi, kpis, toned } from '../../kit/figures'
 import { chooseFiles } from '../../kit/files'
 import { field, form } from '../../kit/form'
 import { groupBy } from '../../kit/groups'
@@ -19,7 +19,7 @@ import { apiGet, apiPost } from '../../shell/rest'
 import { backTo, c, here, nav } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
-import { buttons, coloured, note, stack, stateTag } from '../pieces'
+import { buttons, note, stack, stateTag } from '../pieces'
 import { locate, onMap, plant } from '../position'
 
 export async function vFieldPunch() {
@@ -115,7 +115,7 @@ export async function vFieldPunch() {
           '现场照片',
           stack(
             buttons(button('📷 拍照上传', fpPickPhoto, 'small')),
-            photo ? [photoRow([photo.picture]), coloured(`已上传：${photo.photo}`, 'green')] : note('未上传'),
+            photo ? [photoRow([photo.picture]), toned(`已上传：${photo.photo}`, 'green')] : note('未上传'),
           ),
         ),
         actionBar(button('提交外勤打卡', submitFieldPunch, 'main')),

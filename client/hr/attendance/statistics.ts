@@ -7,7 +7,7 @@ import { chips } from '../../kit/choices'
 import type { Colour } from '../../kit/colours'
 import { today } from '../../kit/dates'
 import { menu, say } from '../../kit/dialogs'
-import { barRow, columns, kpi, kpis, tag } from '../../kit/figures'
+import { barRow, columns, kpi, kpis, tag, toned } from '../../kit/figures'
 import { card, page } from '../../kit/page'
 import { table } from '../../kit/table'
 import { loadEmployees } from '../../org/people/choices'
@@ -16,7 +16,7 @@ import { apiGet } from '../../shell/rest'
 import { backTo, c, here, show } from '../../shell/routing'
 import { state } from '../../shell/state'
 import { saveTable } from '../people/import'
-import { asChips, coloured, distinct, myScope, over, scopeNotice, stack } from '../pieces'
+import { asChips, distinct, myScope, over, scopeNotice, stack } from '../pieces'
 import { FIXCARDS, waitingFixCards } from './fix-cards'
 
 const TYPE_COLOURS: Record<string, Colour> = { 迟到: 'amber', 请假: 'blue', 缺卡: 'red' }
@@ -74,7 +74,7 @@ export async function vAttStat() {
 }
 
 function groupTable(groups: DayStatistics['groups']) {
-  const rated = (rate: number) => coloured(`${rate}%`, rate >= 95 ? 'green' : rate >= 85 ? 'amber' : 'red')
+  const rated = (rate: number) => toned(`${rate}%`, rate >= 95 ? 'green' : rate >= 85 ? 'amber' : 'red')
   return table(groups, [
     ['考勤组', ({ name, on }) => (on ? name : `${name}（停用）`)],
     ['时间', (group) => `${group.in}-${group.out}`],
@@ -91,7 +91,7 @@ function anomalyTable(anomalies: Anomaly[]) {
       ['姓名 / 部门', ({ name, dept }) => over(name, dept)],
       ['异常类型', ({ type }) => tag(type, TYPE_COLOURS[type] ?? 'pur')],
       ['详情', ({ detail }) => detail],
-      ['处理', ({ done }) => (done ? coloured('已处理', 'green') : '待处理')],
+      ['处理', ({ done }) => (done ? toned('已处理', 'green') : '待处理')],
     ],
     { none: '暂无异常' },
   )

@@ -182,7 +182,7 @@ function tools() {
 
 function employeeTable(people: Employee[]) {
   const dimmed = ({ st }: Employee, text: string) =>
-    html`<span class=${st === '离职' ? 'hr-hue gray' : nothing}>${text}</span>`
+    html`<span class=${st === '离职' ? 'toned gray' : nothing}>${text}</span>`
   return table(
     people,
     [

@@ -45,8 +45,8 @@ export const line = (left: View, right: View) =>
   html`<div class="meet-line"><span>${left}</span>${right}</div>`
 
 export const note = (text: View) => html`<p class="note">${text}</p>`
-export const warning = (text: View) => html`<p class="note meet-hue amber">${text}</p>`
-export const success = (text: View) => html`<p class="note meet-hue green">${text}</p>`
+export const warning = (text: View) => html`<p class="note toned amber">${text}</p>`
+export const success = (text: View) => html`<p class="note toned green">${text}</p>`
 
 export const names = (people: { name: string }[]) => people.map(({ name }) => name).join('、')
 

@@ -5,6 +5,7 @@ import type { NewAccount } from '../../../api/org/accounts'
 import { passwordFault } from '../../../api/org/passwords'
 import { actionBar, button } from '../../kit/buttons'
 import { ask, say } from '../../kit/dialogs'
+import { toned } from '../../kit/figures'
 import { field, form } from '../../kit/form'
 import { callout, card, locked, page } from '../../kit/page'
 import { isPhone } from '../../kit/phones'
@@ -95,7 +96,7 @@ function strength(password: string) {
   if (!password) return '—'
   const score = secPwdScore(password)
   const [colour, word] = score >= 80 ? ['green', '强'] : score >= 50 ? ['amber', '中'] : ['red', '弱']
-  return html`<b class="toned ${colour}">${word}</b>`
+  return toned(word, colour)
 }
 
 export async function vAccAdd() {

@@ -202,7 +202,7 @@ function trend({ list }: { list: CostMonth[] }) {
         row({
           title: month,
           text: `成本 ${yuan(cost)} · 营收 ${yuan(revenue)}`,
-          end: html`<strong class="store-hue ${gross < 0 ? 'red' : 'green'}"
+          end: html`<strong class="toned ${gross < 0 ? 'red' : 'green'}"
             >${gross < 0 ? '' : '+'}${fmt(gross)}</strong
           >`,
         }),

@@ -13,7 +13,7 @@ import type {
 } from '../../../api/purchasing/hub/records'
 import { dayText } from '../../../api/times'
 import { actionBar, button } from '../../kit/buttons'
-import { fmt, tag } from '../../kit/figures'
+import { fmt, tag, tinted, toned } from '../../kit/figures'
 import { card, facts, notes, page } from '../../kit/page'
 import { row, timeline } from '../../kit/rows'
 import { toast } from '../../kit/toast'
@@ -21,7 +21,7 @@ import { canSeeCost } from '../../shell/prices'
 import { ready } from '../../shell/ready'
 import { c, show } from '../../shell/routing'
 import { state } from '../../shell/state'
-import { barred, below, hint, pair, stack, strong, tinted } from '../pieces'
+import { barred, below, hint, pair, stack } from '../pieces'
 import { defective, stockedLines } from './cards'
 import { grnForm } from './deliveries'
 import { genPay } from './payments'
@@ -40,8 +40,8 @@ export async function vPoDetail(no: string) {
     ['采购日期', order.date],
     ['采购人', order.by],
     ['采购金额', yuan(amount)],
-    ['已验收金额', strong(yuan(payable), 'blue')],
-    ['已付款', strong(yuan(paid), 'green')],
+    ['已验收金额', toned(yuan(payable), 'blue')],
+    ['已付款', toned(yuan(paid), 'green')],
   )
   c(
     page(
@@ -165,7 +165,7 @@ function inTransit(lines: Line[], value: number) {
       underway.map(({ name, inTransit, unit, shipped, received }) =>
         pair(name, barred(`在途 ${fmt(inTransit)} ${unit}`, `已发 ${fmt(shipped)}`, `已收 ${fmt(received)}`)),
       ),
-      pair('在途金额', strong(yuan(value), 'pur')),
+      pair('在途金额', toned(yuan(value), 'pur')),
     ),
   )
 }
@@ -193,5 +193,5 @@ function noteRow(note: InboundNote) {
 }
 
 function paymentRow({ no, amt, date, by, st }: Payment) {
-  return row({ title: no, end: strong(yuan(amt), 'green'), text: barred(date, by, st) })
+  return row({ title: no, end: toned(yuan(amt), 'green'), text: barred(date, by, st) })
 }

@@ -4,14 +4,14 @@ import { sum, yuan } from '../../../api/money'
 import { exceeds, rest, wan } from '../../../api/purchasing/amounts'
 import { balanceOf } from '../../../api/purchasing/hub/figures'
 import type { Account, Payment, Prepayment, StatementOrder } from '../../../api/purchasing/hub/records'
-import { kpi, kpis, tag } from '../../kit/figures'
+import { kpi, kpis, tag, toned } from '../../kit/figures'
 import { card, facts, page } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { canSeeCost } from '../../shell/prices'
 import { ready } from '../../shell/ready'
 import { apiGet } from '../../shell/rest'
 import { c, show } from '../../shell/routing'
-import { barred, strong } from '../pieces'
+import { barred } from '../pieces'
 import { hubLock, section } from './pieces'
 import { hub, showHub } from './records'
 
@@ -41,7 +41,7 @@ export async function vSupAccount() {
         facts(
           ['采购总额', yuan(total('amt'))],
           ['已验收金额', yuan(total('recv'))],
-          ['净应付（应付−预付余额）', strong(yuan(net), net > 0 ? 'red' : 'green')],
+          ['净应付（应付−预付余额）', toned(yuan(net), net > 0 ? 'red' : 'green')],
         ),
       ),
       card('按供应商明细', rows(accounts, accountRow, '暂无供应商往来')),
@@ -110,7 +110,7 @@ function prepaymentRow(prepayment: Prepayment) {
   const balance = balanceOf(prepayment)
   return row({
     title: no,
-    end: strong(`余额 ${yuan(balance)}`, exceeds(balance, 0) ? 'blue' : 'gray'),
+    end: toned(`余额 ${yuan(balance)}`, exceeds(balance, 0) ? 'blue' : 'gray'),
     text: barred(date, `预付 ${yuan(amt)}`, `已冲抵 ${yuan(used)}`),
   })
 }
@@ -118,7 +118,7 @@ function prepaymentRow(prepayment: Prepayment) {
 function paymentRow({ no, amt, st, po, planDate, offset }: Payment) {
   return row({
     title: no,
-    end: strong(yuan(amt), st === '已付款' ? 'green' : 'amber'),
+    end: toned(yuan(amt), st === '已付款' ? 'green' : 'amber'),
     text: barred(po, `计划 ${planDate}`, st, offset && `冲抵 ${yuan(offset)}`),
   })
 }

@@ -8,7 +8,7 @@ import { shortName } from '../../../api/purchasing/vendors'
 import { dayText } from '../../../api/times'
 import { button, link } from '../../kit/buttons'
 import { ask, askText, say } from '../../kit/dialogs'
-import { fmt, kpi, kpis, tag } from '../../kit/figures'
+import { fmt, kpi, kpis, tag, tinted, toned } from '../../kit/figures'
 import { field, form } from '../../kit/form'
 import { callout, card, page } from '../../kit/page'
 import { table } from '../../kit/table'
@@ -20,7 +20,7 @@ import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { amount } from '../../warehouse/stock/pieces'
 import { WAREHOUSES, wStockOf, WSTOCK } from '../../warehouse/stock/records'
-import { below, lockPanel, monthDay, named, pair, strong, tinted, tools, withActions } from '../pieces'
+import { below, lockPanel, monthDay, named, pair, tools, withActions } from '../pieces'
 import { VENDORS } from '../vendors'
 import { PURCHASES, RETURNS } from './records'
 
@@ -169,7 +169,7 @@ export async function vPoNew() {
         next: () => show('vPurchases'),
       })
     },
-    { live: ({ qty = 0, price = 0 }) => callout(pair('采购金额', strong(yuan(qty * price), 'blue'))) },
+    { live: ({ qty = 0, price = 0 }) => callout(pair('采购金额', toned(yuan(qty * price), 'blue'))) },
   )
   const head = {
     back: backTo('返回采购订单', 'vPurchases'),

@@ -3,7 +3,7 @@ import { html, nothing } from 'lit-html'
 import { round, sum, yuan } from '../../../api/money'
 import { button, link } from '../../kit/buttons'
 import { say, sheet } from '../../kit/dialogs'
-import { fmt, kpi, kpis, tag } from '../../kit/figures'
+import { fmt, kpi, kpis, tag, toned } from '../../kit/figures'
 import { field, form } from '../../kit/form'
 import { callout, card, empty, facts, notes, page } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
@@ -15,7 +15,7 @@ import { backTo, c, formSaved, here, redraw, show } from '../../shell/routing'
 import { state } from '../../shell/state'
 import { WSTOCK } from '../../warehouse/stock/records'
 import { mktMatch } from '../market/prices'
-import { below, monthDay, named, strong, tools, withActions } from '../pieces'
+import { below, monthDay, named, tools, withActions } from '../pieces'
 import { VENDORS } from '../vendors'
 import { averageSaving, type Quote, type Rfq, rfqHigh, rfqLow, RFQS } from './rfq-records'
 
@@ -126,7 +126,7 @@ function quoteTable(rfq: Rfq) {
     rfq.quotes.toSorted((a, b) => a.price - b.price),
     [
       ['供应商', supplier],
-      ['单价', ({ price }, at) => (at ? html`<b>¥${price}</b>` : strong(`¥${price}`, 'green')), 'n'],
+      ['单价', ({ price }, at) => (at ? html`<b>¥${price}</b>` : toned(`¥${price}`, 'green')), 'n'],
       ['总价', ({ price }) => yuan(price * rfq.qty), 'n'],
       ['起订', ({ moq }) => `${moq} ${rfq.unit}`, 'n'],
       ['交期', ({ lead }) => `${lead} 天`, 'n'],

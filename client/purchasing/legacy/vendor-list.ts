@@ -9,7 +9,7 @@ import type { DocumentPage } from '../../../api/warehouse/stock'
 import { button, link } from '../../kit/buttons'
 import { chips, search } from '../../kit/choices'
 import { say } from '../../kit/dialogs'
-import { fmt, kpi, kpis, tag } from '../../kit/figures'
+import { fmt, kpi, kpis, tag, tinted, toned } from '../../kit/figures'
 import { card, facts, notes, page } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { table } from '../../kit/table'
@@ -21,7 +21,7 @@ import { state } from '../../shell/state'
 import { isDemoCo } from '../../shell/storage/lists'
 import { amount, loadDocuments, olderDocuments, wKindTag } from '../../warehouse/stock/pieces'
 import { WSTOCK } from '../../warehouse/stock/records'
-import { hint, lockPanel, named, pair, stack, strong, tinted } from '../pieces'
+import { hint, lockPanel, named, pair, stack } from '../pieces'
 import { VENDORS } from '../vendors'
 import { PURCHASES } from './records'
 import { suppliedMaterials } from './supplied'
@@ -79,7 +79,7 @@ export async function vVendors() {
 
 function vendorCard(vendor: Vendor) {
   const { id, name, cat, contact, phone, term, amt = 0, paid = 0, mats } = vendor
-  const owed = strong(yuan(rest(amt, paid)), amt > paid ? 'red' : 'green')
+  const owed = toned(yuan(rest(amt, paid)), amt > paid ? 'red' : 'green')
   return row({
     title: name,
     mark: stateTag(vendor),
@@ -187,7 +187,7 @@ function owedNote() {
 
 const stateTag = ({ st }: Vendor) => tag(st, st === '合作中' ? 'green' : 'gray')
 const grade = ({ credit }: Vendor) =>
-  strong(`${credit}级`, credit === 'A' ? 'green' : credit === 'B' ? 'amber' : 'red')
+  toned(`${credit}级`, credit === 'A' ? 'green' : credit === 'B' ? 'amber' : 'red')
 
 function stars({ star }: Vendor) {
   return html`<span role="img" aria-label="${star} 星"

@@ -4,7 +4,6 @@ import { round, yuan } from '../../../api/money'
 import type { PartyKind } from '../../../api/sales/customers/parties'
 import type { LinkedDocument } from '../../../api/sales/customers/trade'
 import { statusTag } from '../../approval/documents/centre/items'
-import { type Colour, hue, hueStyle } from '../../kit/colours'
 import { card, type View } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { show } from '../../shell/routing'
@@ -17,9 +16,6 @@ export const wan = (amount: number, digits = 1) => `${round(amount / 10_000, dig
 
 /** Chips or choices whose keys are their texts. */
 export const named = <Key extends string>(keys: readonly Key[]) => keys.map((key) => [key, key] as const)
-
-export const tinted = (text: View, colour: Colour) =>
-  html`<span class="tinted ${hue(colour)}" .style=${hueStyle(colour)}>${text}</span>`
 
 /** Short texts side by side, the last at the right. */
 export const spread = (...texts: View[]) =>

@@ -6,7 +6,7 @@ import type { MaterialRow, Plan, PlanLine, Reckoning } from '../../../api/sales/
 import { planLinesOf } from '../../../api/sales/orders/rules'
 import { actions, button } from '../../kit/buttons'
 import { ask, type Layer, sheet } from '../../kit/dialogs'
-import { fmt, kpi, kpis } from '../../kit/figures'
+import { fmt, kpi, kpis, tinted } from '../../kit/figures'
 import { field, form } from '../../kit/form'
 import { callout, card, facts, page } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
@@ -19,7 +19,6 @@ import { saved } from '../../shell/saving'
 import { service } from '../../shell/service'
 import { state } from '../../shell/state'
 import { companyKey } from '../../shell/storage/device'
-import { tinted } from '../customers/pieces'
 import { loaded, over, type Reload } from './pieces'
 
 interface Calculation extends Reckoning {

@@ -5,7 +5,7 @@ import { shortName } from '../../../api/purchasing/vendors'
 import type { Material } from '../../../api/warehouse/materials'
 import { isLow } from '../../../api/warehouse/rules'
 import { actions, button, link } from '../../kit/buttons'
-import { fmt, kpi, kpis, tag } from '../../kit/figures'
+import { fmt, kpi, kpis, tag, toned } from '../../kit/figures'
 import { groupBy } from '../../kit/groups'
 import { card, empty, facts, page } from '../../kit/page'
 import { table } from '../../kit/table'
@@ -61,11 +61,7 @@ function materialTable(materials: Material[]) {
     ['单位', ({ unit }) => unit],
     ['供应商', ({ vendor }) => shortName(vendor)],
     ['单价', ({ price }) => priceText(price), 'n'],
-    [
-      '安全库存',
-      (each) => (runsLow(each) ? html`<b class="wms-hue red">${fmt(each.min)} ⚠</b>` : each.min),
-      'n',
-    ],
+    ['安全库存', (each) => (runsLow(each) ? toned(`${fmt(each.min)} ⚠`, 'red') : each.min), 'n'],
     ['库位', ({ loc }) => loc],
     [
       '操作',
@@ -104,12 +100,7 @@ export async function vMatCat() {
             ['类别', ([cat]) => cat],
             ['物料数', ([, materials]) => `${fmt(materials.length)} 种`, 'n'],
             ['库存金额', ([, materials]) => priceText(canSeeCost() ? valueOf(materials) : undefined), 'n'],
-            [
-              '低库存',
-              ([, materials]) =>
-                lowOf(materials) ? html`<b class="wms-hue red">${lowOf(materials)}</b>` : '—',
-              'n',
-            ],
+            ['低库存', ([, materials]) => (lowOf(materials) ? toned(lowOf(materials), 'red') : '—'), 'n'],
           ],
         ),
       ),

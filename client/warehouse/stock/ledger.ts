@@ -65,7 +65,7 @@ function figures({ cnt, value = 0, seePrice, low }: StockSummary) {
 }
 
 function ledgerRow({ name, sku, wh, loc, qty, unit, min_qty, price }: LedgerLine) {
-  const held = html`<b class=${qty < min_qty ? 'wms-hue red' : ''}>${fmt(qty)}</b> ${unit}`
+  const held = html`<b class=${qty < min_qty ? 'toned red' : ''}>${fmt(qty)}</b> ${unit}`
   return row({
     title: name,
     text: `${sku} · ${wh} ${loc} · 单价 ${price === undefined ? '🔒' : `¥${price.toFixed(2)}`}`,

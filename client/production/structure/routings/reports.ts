@@ -10,7 +10,7 @@ import {
 } from '../../../../api/production/structure/routing-rules'
 import type { Routing, RoutingStep } from '../../../../api/production/structure/routings'
 import { say } from '../../../kit/dialogs'
-import { fmt, kpi, kpis } from '../../../kit/figures'
+import { fmt, kpi, kpis, toned } from '../../../kit/figures'
 import { field, form } from '../../../kit/form'
 import { callout, card, page } from '../../../kit/page'
 import { table } from '../../../kit/table'
@@ -74,7 +74,7 @@ function prHint(routing: Routing, step: RoutingStep, qty = 0) {
     mode === '计件'
       ? `工资 = ${fmt(qty)} × ¥${rate}`
       : `工时 ≈ ${standardHours(step, qty).toFixed(2)} 小时 × ¥${rate}/时`
-  const wage = [`${reckoned} = `, html`<b class="plant-hue green">${yuan(rtWage(step, qty))}</b>`]
+  const wage = [`${reckoned} = `, toned(yuan(rtWage(step, qty)), 'green')]
   const named = ['本工序 ', html`<b>${name}</b>`, `（${mode}）`]
   if (step.outKind !== 'none')
     return callout([
@@ -98,7 +98,7 @@ function receipt({ name, outKind }: RoutingStep, log: ProcessLog, consumed: Cons
   const short = consumed
     .filter((each) => each.taken < each.used)
     .map((each) => `${each.name} ${round(each.used - each.taken)}${each.unit}`)
-  const warning = (text: string) => html`<span class="plant-hue amber">${`${text}\n`}</span>`
+  const warning = (text: string) => html`<span class="toned amber">${`${text}\n`}</span>`
   const makesNothing = outKind === 'none'
   return [
     html`<b>${makesNothing ? '报工成功（仅加工）' : '报工成功'}</b>`,

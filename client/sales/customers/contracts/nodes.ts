@@ -6,13 +6,12 @@ import type { Contract, DatedNode } from '../../../../api/sales/customers/contra
 import { button } from '../../../kit/buttons'
 import type { Colour } from '../../../kit/colours'
 import { ask, sheet } from '../../../kit/dialogs'
-import { tag } from '../../../kit/figures'
+import { tag, tinted } from '../../../kit/figures'
 import { field, form } from '../../../kit/form'
 import { row, rows } from '../../../kit/rows'
 import { dotted } from '../../../kit/texts'
 import { apiGet, apiPost } from '../../../shell/rest'
 import { saved } from '../../../shell/saving'
-import { tinted } from '../pieces'
 
 export const TEAL = '#0d9488'
 

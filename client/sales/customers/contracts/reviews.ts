@@ -2,7 +2,7 @@
 import { html, nothing } from 'lit-html'
 import type { ListedReview, Review } from '../../../../api/sales/customers/reviews'
 import { actions, button } from '../../../kit/buttons'
-import { tag } from '../../../kit/figures'
+import { tag, tinted } from '../../../kit/figures'
 import { field, form } from '../../../kit/form'
 import { callout, card, notes, page } from '../../../kit/page'
 import { row, rows, timeline } from '../../../kit/rows'
@@ -13,7 +13,6 @@ import { c, redraw, show } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
 import { service } from '../../../shell/service'
 import { state } from '../../../shell/state'
-import { tinted } from '../pieces'
 import { elementsCard, scoreCard, scoreText, STATUS_COLOURS, versionRows } from './review-pieces'
 
 export function vCtrReviewList() {

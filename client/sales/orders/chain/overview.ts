@@ -1,9 +1,8 @@
 /** The whole chain in figures, from purchasing to finance. */
 import { html } from 'lit-html'
 import type { ChainOverview } from '../../../../api/sales/orders/chain'
-import { fmt } from '../../../kit/figures'
+import { fmt, tinted } from '../../../kit/figures'
 import { card, facts } from '../../../kit/page'
-import { tinted } from '../../customers/pieces'
 
 export function overviewTab({ purchase, stock, production, sales, finance }: ChainOverview) {
   const panel = (title: string, sub: string, ...figures: Parameters<typeof facts>) =>
