@@ -60,7 +60,7 @@ export function resultCard(title: string, lines: View[], next: () => unknown) {
   sheet(
     title,
     (box) =>
-      html`<div class="shop-stack">
+      html`<div class="stacked">
         <div>${lines.map((line) => html`<p>${line}</p>`)}</div>
         ${button('好的', () => (box.close(), next()), 'main')}
       </div>`,

@@ -5,9 +5,10 @@ import { search } from '../kit/choices'
 import { say, sheet } from '../kit/dialogs'
 import { field } from '../kit/form'
 import { groupBy } from '../kit/groups'
+import { note, stack } from '../kit/page'
 import { row, rows } from '../kit/rows'
 import { activeEmps, type Employee, EMPLOYEES } from '../org/people/employees'
-import { buttons, note, stack } from './pieces'
+import { buttons } from './pieces'
 
 /** So many of the chosen are named in a form; the rest are counted. */
 const NAMED = 40

@@ -50,9 +50,7 @@ export const asChips = (texts: readonly string[]) => texts.map((text) => [text, 
 /** A text with a smaller one beneath it, for a table's cell. */
 export const over = (text: View, small: View) => html`${text}<small class="hr-small">${small}</small>`
 
-export const stack = (...parts: View[]) => html`<div class="hr-stack">${parts}</div>`
 export const buttons = (...each: View[]) => html`<div class="buttons">${each}</div>`
-export const note = (text: View) => html`<p class="note">${text}</p>`
 
 export function figure(label: View, value: View, ...below: View[]) {
   return html`<div class="hr-figure">${label}<b>${value}</b>${below}</div>`

@@ -4,7 +4,7 @@ import type { Reply } from '../../api/contract'
 import { MODULES } from '../../api/modules'
 import type { Duty } from '../../api/purchasing/duties'
 import type { Colour } from '../kit/colours'
-import { locked, page, type View } from '../kit/page'
+import { locked, note, page, type View } from '../kit/page'
 import { toast } from '../kit/toast'
 import { settled } from '../shell/rest'
 import { c } from '../shell/routing'
@@ -32,7 +32,7 @@ export const withActions = (table: View) => html`<div class="pur-acts">${table}<
 
 export const stack = (...parts: View[]) => html`<div class="pur-stack">${parts}</div>`
 export const tools = (...buttons: View[]) => html`<div class="pur-tools">${buttons}</div>`
-export const hint = (text: View) => (text ? html`<p class="note">${text}</p>` : nothing)
+export const hint = (text: View) => (text ? note(text) : nothing)
 
 export const barred = (...pieces: unknown[]) => pieces.filter(Boolean).join(' ｜ ')
 

@@ -54,7 +54,7 @@ export async function shImportOpen(site_id = 0): Promise<void> {
   const box = sheet(
     '📥 批量导入商品',
     () =>
-      html`<div class="shop-stack">
+      html`<div class="stacked">
         <p>
           从淘宝/拼多多/抖店后台导出商品表，直接粘贴或上传。自动识别表头（商品名/价格/库存/分类/图片）；<b>也可不写表头</b>，直接粘「名称
           价格 库存」

@@ -48,7 +48,7 @@ export function marketTab({
     content: ([coupons, members]) => [
       card(
         '🔍 到店核销',
-        html`<div class="shop-stack shop-code">${counter.view('核销', shVerify)}${result}</div>`,
+        html`<div class="stacked shop-code">${counter.view('核销', shVerify)}${result}</div>`,
       ),
       card(
         '🎁 优惠券',
@@ -124,7 +124,7 @@ export function reviewsTab({ reload }: Around): Body<DataOf<'GET /shop/admin/rev
   return {
     load: () => apiGet('/shop/admin/reviews'),
     content: ({ avg, count, list }) => [
-      html`<div class="kpi shop-stack shop-middle">
+      html`<div class="kpi stacked shop-middle">
         <strong>${avg}</strong>${stars(avg)}
         <p>共 ${count} 条评价</p>
       </div>`,

@@ -147,7 +147,7 @@ function shExportPlat(shop: Shop) {
   sheet(
     '⬇ 导出到平台',
     (box) =>
-      html`<div class="shop-stack">
+      html`<div class="stacked">
         <p>
           导出成各平台后台「批量导入」能直接认的表格。<br />下载后到美团/饿了么商家后台 → 商品管理 →
           批量导入，选这个文件即可。

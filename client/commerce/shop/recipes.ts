@@ -25,7 +25,7 @@ export async function shBom({ id, name }: Product) {
   sheet(
     `配方 · ${name}`,
     (box) =>
-      html`<div class="shop-stack">
+      html`<div class="stacked">
         <p class="shop-hint">每卖 1 份，自动从库存扣掉下列原料。订单标记「已完成」时才扣，取消不扣。</p>
         ${
           lines.length
@@ -79,7 +79,7 @@ async function bomAdd(lines: Line[], recipe: Layer) {
   const picker = sheet(
     '选择原料',
     (box) =>
-      html`<div class="shop-stack">
+      html`<div class="stacked">
         ${search(query, '搜索', (text) => ((query = text), box.redraw()))}
         ${rows(
           list.filter(({ name }) => name.includes(query.trim())),

@@ -32,7 +32,7 @@ export function shopsPanel(shops: ListedShop[], current: Shop | null, reload: ()
     })
   return card(
     `🏬 我的网店（${shops.length}）`,
-    html`<div class="shop-stack">
+    html`<div class="stacked">
       ${rows(shops, shopRow)}
       ${actions(
         button('🔄 一键同步', () => shSyncOpen(shops, current, reload)),
@@ -96,7 +96,7 @@ function shSyncOpen(shops: ListedShop[], current: Shop | null, reload: () => unk
   sheet(
     '🔄 一键同步网店',
     (box) =>
-      html`<div class="shop-stack">
+      html`<div class="stacked">
         <p class="shop-hint">把一个店的商品/分类/优惠券/设置同步到其他店</p>
         ${sync.view(
           '开始同步',

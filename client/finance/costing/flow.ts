@@ -7,13 +7,13 @@ import type { FlowCosts, Segment, SegmentCost } from '../../../api/finance/costi
 import { round, yuan } from '../../../api/money'
 import { button } from '../../kit/buttons'
 import { kpi, kpis, kpisInLine, tag, tinted } from '../../kit/figures'
-import { callout, card, empty, page } from '../../kit/page'
+import { callout, card, empty, note, page } from '../../kit/page'
 import { inIndustryWords } from '../../shell/mirrors'
 import { apiGet } from '../../shell/rest'
 import { backTo, show } from '../../shell/routing'
 import { service, together } from '../../shell/service'
 import { state } from '../../shell/state'
-import { consumeOnlyTag, hint, line, stepRating } from './pieces'
+import { consumeOnlyTag, line, stepRating } from './pieces'
 import { ofReport } from './segment-report'
 
 const COLOURS = { 合格: 'green', 部分合格: 'amber', 不合格: 'red', 待检: 'amber' } as const
@@ -69,7 +69,7 @@ function ofCostBar(costs: FlowCosts) {
       part('能耗', costs.energy_total, costs.en_pct),
     ),
     card('', [
-      hint([nameOf(METHODS, cost_method), nameOf(ALLOCS, alloc_base), nameOf(UNITS, meter_unit)].join(' · ')),
+      note([nameOf(METHODS, cost_method), nameOf(ALLOCS, alloc_base), nameOf(UNITS, meter_unit)].join(' · ')),
       costs.overhead_total ? line('制造费用（上次重算）', yuan(costs.overhead_total)) : nothing,
       line('总成本（料+工+费）', html`<b>${yuan(costs.total)}</b>`),
       line('单件成本', html`<b>¥${costs.unit_cost}</b>`),
@@ -87,7 +87,7 @@ function segmentCard(segment: Segment, cost: SegmentCost | undefined, report: ()
     </h2>
     <div>${steps.map(stepLine)}</div>
     ${cost ? costBox(steps, cost) : nothing}
-    ${segment.done ? hint(html`报工 ${good_qty}${bad}${tinted(` · 线边库 ${line_qty}`, colour)}`) : nothing}
+    ${segment.done ? note(html`报工 ${good_qty}${bad}${tinted(` · 线边库 ${line_qty}`, colour)}`) : nothing}
     ${dueAction(segment, report)}
   </section>`
 }

@@ -10,9 +10,6 @@ import { costsLocked } from '../../production/orders/pieces'
 
 export const lock = () => costsLocked('材料、人工和制造费用属于敏感数据。')
 
-export const stack = (...parts: View[]) => html`<div class="cost-stack">${parts}</div>`
-export const hint = (text: View) => html`<p class="cost-hint">${text}</p>`
-
 export const line = (name: View, figure: View, look: '' | 'sum' = '') =>
   html`<div class="cost-line ${look}"><span>${name}</span><span>${figure}</span></div>`
 

@@ -8,7 +8,7 @@ import { actionBar, button } from '../../kit/buttons'
 import { askText } from '../../kit/dialogs'
 import { typedNumber } from '../../kit/fields'
 import { progress, toned } from '../../kit/figures'
-import { callout, card, facts, notes, page } from '../../kit/page'
+import { callout, card, facts, notes, page, spread } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { toast } from '../../kit/toast'
 import { apiGet, apiPost } from '../../shell/rest'
@@ -17,17 +17,7 @@ import { saved } from '../../shell/saving'
 import { service, together } from '../../shell/service'
 import { state } from '../../shell/state'
 import { claimRows, countOf } from './claims'
-import {
-  isOver,
-  monthChart,
-  PAGE,
-  placeName,
-  type Reload,
-  spread,
-  statusTag,
-  toHub,
-  usageColour,
-} from './pieces'
+import { isOver, monthChart, PAGE, placeName, type Reload, statusTag, toHub, usageColour } from './pieces'
 
 export function vBudgetDetail(dept: string, item: string) {
   state.v = 'budget'

@@ -6,10 +6,10 @@ import { yuan } from '../../../api/money'
 import { myConfirm, sheet } from '../../kit/dialogs'
 import { toned } from '../../kit/figures'
 import { field, form } from '../../kit/form'
-import { notes } from '../../kit/page'
+import { notes, spread } from '../../kit/page'
 import { apiPost } from '../../shell/rest'
 import { saved } from '../../shell/saving'
-import { amountField, cancel, choiceField, deptName, loadChoices, type Reload, spread } from './pieces'
+import { amountField, cancel, choiceField, deptName, loadChoices, type Reload } from './pieces'
 
 export async function newBudget(book: BudgetBook, added: Reload) {
   const choices = await loadChoices()

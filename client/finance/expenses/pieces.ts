@@ -9,7 +9,7 @@ import type { Colour } from '../../kit/colours'
 import type { Layer } from '../../kit/dialogs'
 import { progress, tag, toned } from '../../kit/figures'
 import { field } from '../../kit/form'
-import type { View } from '../../kit/page'
+import { spread, type View } from '../../kit/page'
 import { row } from '../../kit/rows'
 import { toast } from '../../kit/toast'
 import { _indT } from '../../shell/industry-words'
@@ -28,10 +28,6 @@ export const toHub = () => backTo('返回费控中心', 'vCost')
 /** The demonstration's departments show in the device's industry words. Requests name them as they are stored. */
 export const deptName = (dept: string) => (isDemoCo() ? _indT(dept) : dept)
 export const placeName = ({ dept, item }: Place) => `${deptName(dept)} · ${item}`
-
-/** Texts in one line, from its left to its right end. */
-export const spread = (...texts: View[]) =>
-  html`<span class="expense-line">${texts.map((text) => html`<span>${text}</span>`)}</span>`
 
 export const statusColour = (st: Status): Colour =>
   st === '已通过' ? 'green' : st === '待审批' ? 'amber' : 'red'

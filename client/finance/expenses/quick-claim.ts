@@ -14,13 +14,13 @@ import { actionBar, button, link } from '../../kit/buttons'
 import { myConfirm, sheet } from '../../kit/dialogs'
 import { toned } from '../../kit/figures'
 import { field, form } from '../../kit/form'
-import { callout, notes, type View } from '../../kit/page'
+import { callout, notes, spread, type View } from '../../kit/page'
 import { toast } from '../../kit/toast'
 import { meName } from '../../shell/company'
 import { apiGet, apiPost, settled } from '../../shell/rest'
 import { saved } from '../../shell/saving'
 import { isDemoCo } from '../../shell/storage/lists'
-import { amountField, choiceField, deptName, loadChoices, spread } from './pieces'
+import { amountField, choiceField, deptName, loadChoices } from './pieces'
 
 const REASONS = [
   '对方为个人/小商户，无法开票',

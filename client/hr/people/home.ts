@@ -7,7 +7,7 @@ import { chips } from '../../kit/choices'
 import type { Colour } from '../../kit/colours'
 import { kpi, kpis, tag } from '../../kit/figures'
 import { groupBy } from '../../kit/groups'
-import { callout, card, page } from '../../kit/page'
+import { callout, card, page, stack } from '../../kit/page'
 import { row, rows, tapped } from '../../kit/rows'
 import { table } from '../../kit/table'
 import { type Employee, openEmployee } from '../../org/people/employees'
@@ -16,17 +16,7 @@ import { apiGet } from '../../shell/rest'
 import { c, here, type PlainScreen, show } from '../../shell/routing'
 import { state } from '../../shell/state'
 import { onReload } from '../../shell/storage/lists'
-import {
-  backToHr,
-  buttons,
-  cstTag,
-  freshEmployees,
-  hrEmps,
-  myScope,
-  over,
-  scopeNotice,
-  stack,
-} from '../pieces'
+import { backToHr, buttons, cstTag, freshEmployees, hrEmps, myScope, over, scopeNotice } from '../pieces'
 import { empExport } from './import'
 
 let chosenDept = '全部'

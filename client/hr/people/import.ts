@@ -7,7 +7,7 @@ import { say } from '../../kit/dialogs'
 import { kpi, kpis, tag } from '../../kit/figures'
 import { type Cell, chooseFiles, saveCsv } from '../../kit/files'
 import { field, form } from '../../kit/form'
-import { card, locked, page } from '../../kit/page'
+import { card, locked, note, page, stack } from '../../kit/page'
 import { table } from '../../kit/table'
 import { decodeText } from '../../kit/texts'
 import { DEPTS, loadDepts } from '../../org/people/departments'
@@ -17,7 +17,7 @@ import { apiPost } from '../../shell/rest'
 import { c, here, nav } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
-import { backToHr, buttons, freshEmployees, myScope, note, over, stack } from '../pieces'
+import { backToHr, buttons, freshEmployees, myScope, over } from '../pieces'
 
 const HEADINGS = ['姓名', '手机号', '部门', '岗位', '入职日期', '基本工资']
 const examples = () => [

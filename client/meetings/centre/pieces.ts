@@ -44,7 +44,6 @@ export function block(title: View, body: View, more: View = nothing) {
 export const line = (left: View, right: View) =>
   html`<div class="meet-line"><span>${left}</span>${right}</div>`
 
-export const note = (text: View) => html`<p class="note">${text}</p>`
 export const warning = (text: View) => html`<p class="note toned amber">${text}</p>`
 export const success = (text: View) => html`<p class="note toned green">${text}</p>`
 

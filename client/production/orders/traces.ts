@@ -6,7 +6,7 @@ import { shortDate } from '../../../api/production/orders/rules'
 import { shortName } from '../../../api/purchasing/vendors'
 import { fmt } from '../../kit/figures'
 import { field, form } from '../../kit/form'
-import { callout, card, empty, notes, page, type View } from '../../kit/page'
+import { callout, card, empty, note, notes, page, type View } from '../../kit/page'
 import { row, rows, timeline } from '../../kit/rows'
 import { table } from '../../kit/table'
 import { shortTime } from '../../kit/texts'
@@ -131,10 +131,7 @@ function section<Row>(title: string, records: Row[], none: string, lines: (recor
     const [first, ...text] = lines(record)
     return row({ title: first, text })
   }
-  return card(
-    `${title}（${records.length}）`,
-    records.length ? rows(records, draw) : html`<p class="note">${none}</p>`,
-  )
+  return card(`${title}（${records.length}）`, records.length ? rows(records, draw) : note(none))
 }
 
 export async function vQTrace(woNo?: string) {

@@ -1,10 +1,10 @@
 /** What the archive, the contracts and the CRM all draw. */
-import { html, nothing } from 'lit-html'
+import { nothing } from 'lit-html'
 import { round, yuan } from '../../../api/money'
 import type { PartyKind } from '../../../api/sales/customers/parties'
 import type { LinkedDocument } from '../../../api/sales/customers/trade'
 import { statusTag } from '../../approval/documents/centre/items'
-import { card, type View } from '../../kit/page'
+import { card, note, type View } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { show } from '../../shell/routing'
 import './customers.css'
@@ -17,10 +17,6 @@ export const wan = (amount: number, digits = 1) => `${round(amount / 10_000, dig
 /** Chips or choices whose keys are their texts. */
 export const named = <Key extends string>(keys: readonly Key[]) => keys.map((key) => [key, key] as const)
 
-/** Short texts side by side, the last at the right. */
-export const spread = (...texts: View[]) =>
-  html`<span class="spread">${texts.map((text) => html`<span>${text}</span>`)}</span>`
-
 /** A card of records with their count in its title. Without `none`, there is no card while there are no records. */
 export function section<Record>(
   title: string,
@@ -30,11 +26,7 @@ export function section<Record>(
   more?: View,
 ) {
   if (!records.length && !none) return nothing
-  return card(
-    `${title}（${records.length}）`,
-    records.length ? rows(records, draw) : html`<p class="note">${none}</p>`,
-    more,
-  )
+  return card(`${title}（${records.length}）`, records.length ? rows(records, draw) : note(none), more)
 }
 
 export const priceText = ({ price, unit }: { price: number; unit: string }) =>

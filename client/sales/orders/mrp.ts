@@ -8,7 +8,7 @@ import { actions, button } from '../../kit/buttons'
 import { ask, type Layer, sheet } from '../../kit/dialogs'
 import { fmt, kpi, kpis, tinted } from '../../kit/figures'
 import { field, form } from '../../kit/form'
-import { callout, card, facts, page } from '../../kit/page'
+import { callout, card, facts, note, page } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { table } from '../../kit/table'
 import { minuteOf } from '../../kit/texts'
@@ -217,7 +217,7 @@ async function mrpDetail(id: number, reload: Reload) {
     }),
   )
   sheet(html`${detail.plan.title}`, (box) => [
-    html`<p class="note">${detail.plan.plan_no}</p>`,
+    note(detail.plan.plan_no),
     card('生产计划', products),
     card('物料需求', materials),
     actions(button('删除计划', () => mrpDel(box), 'danger')),

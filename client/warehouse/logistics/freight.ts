@@ -5,7 +5,7 @@ import { type Estimate, estimate, FREIGHT_LINES, type Range } from '../../../api
 import { button } from '../../kit/buttons'
 import { fmt, tag } from '../../kit/figures'
 import { field, form } from '../../kit/form'
-import { callout, card, empty, page, type View } from '../../kit/page'
+import { callout, card, empty, note, page, type View } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { _indT } from '../../shell/industry-words'
 import { backTo, c } from '../../shell/routing'
@@ -94,7 +94,7 @@ function modeBlock({ modes }: Estimate) {
         ],
       }),
     ),
-    html`<p class="note">${RAIL_AND_AIR}</p>`,
+    note(RAIL_AND_AIR),
   ]
 }
 

@@ -6,7 +6,7 @@ import { actions, button } from '../../kit/buttons'
 import { chips } from '../../kit/choices'
 import { fmt, kpi, kpis, tag } from '../../kit/figures'
 import { field, form } from '../../kit/form'
-import { callout, card, notes, page } from '../../kit/page'
+import { callout, card, note, notes, page } from '../../kit/page'
 import { table } from '../../kit/table'
 import { shortTime } from '../../kit/texts'
 import { toast } from '../../kit/toast'
@@ -202,7 +202,7 @@ export async function vWNewDoc(kind: Booking['kind']) {
 
 function heldText(held?: StockRow) {
   const text = held && `${held.name}：当前 ${held.qty} ${held.unit}（安全线 ${held.min}）｜ 库位 ${held.loc}`
-  return html`<p class="note">${text ?? '选择物料后显示'}</p>`
+  return note(text ?? '选择物料后显示')
 }
 
 /** A supplier's page finds its documents by its name in this text. */

@@ -15,7 +15,7 @@ import { actionBar, button, link, moveButtons } from '../../../kit/buttons'
 import { ask, say } from '../../../kit/dialogs'
 import { typedNumber } from '../../../kit/fields'
 import { tag } from '../../../kit/figures'
-import { callout, card, empty, notes, page } from '../../../kit/page'
+import { callout, card, empty, note, notes, page } from '../../../kit/page'
 import { loadDepts } from '../../../org/people/departments'
 import { logAudit } from '../../../shell/audit'
 import { apiPost } from '../../../shell/rest'
@@ -23,7 +23,6 @@ import { c, redraw, show } from '../../../shell/routing'
 import {
   captioned,
   confirmSheet,
-  hint,
   plain,
   selectBox,
   selectField,
@@ -133,7 +132,7 @@ function linkedTemplate(type: string) {
   const labels = fields.slice(0, 4).map(({ l }) => l)
   return card(
     html`关联单据模板：${name}`,
-    hint(`${fields.length} 个字段 · ${labels.join('、')}${fields.length > 4 ? '…' : ''}`),
+    note(`${fields.length} 个字段 · ${labels.join('、')}${fields.length > 4 ? '…' : ''}`),
     button('查看字段', () => show('vFTpl'), 'small'),
   )
 }
@@ -190,7 +189,7 @@ function recipients(
     title,
     stack(
       peopleField(what, entered[key], (people) => enter({ [key]: people })),
-      hint(`已选：${namesOf(design[key]) || '未设置'}`),
+      note(`已选：${namesOf(design[key]) || '未设置'}`),
       button(`保存${what}`, save),
     ),
   )
@@ -236,8 +235,8 @@ function nodeCard({ design, changed }: Editor, node: FlowNode, at: number) {
       ${nodeTags(node)} ${laneText(node) ? tag(laneText(node), 'green') : nothing}
       ${stopsAt(node) ? '审批人' : '接收人'}：${approverText(node)}
     </p>
-    ${hint(entryText(node))} ${standInText(node) ? hint(standInText(node)) : nothing}
-    ${branch ? hint(`🔀 分支${joinedText(bconds, blogic)} → 跳到 第 ${branch.target + 1} 个节点`) : nothing}
+    ${note(entryText(node))} ${standInText(node) ? note(standInText(node)) : nothing}
+    ${branch ? note(`🔀 分支${joinedText(bconds, blogic)} → 跳到 第 ${branch.target + 1} 个节点`) : nothing}
   </div>`
 }
 
@@ -317,7 +316,7 @@ function timeLimit({ design, entered, enter, changed }: Editor) {
     '⏱ 审批时限',
     stack(
       textField('节点审批时限（小时）', entered.limit, (limit) => enter({ limit }), { digits: true }),
-      hint('超过时限未处理，单据在待办与看板中标红，可一键催办'),
+      note('超过时限未处理，单据在待办与看板中标红，可一键催办'),
       button('保存时限', saveLimit),
     ),
   )

@@ -6,13 +6,12 @@ import { decidesItself } from '../../../../api/approval/forms/rules'
 import { templateOf } from '../../../../api/approval/templates'
 import { actionBar, button, link } from '../../../kit/buttons'
 import { say } from '../../../kit/dialogs'
-import { card, notes, page } from '../../../kit/page'
+import { card, note, notes, page } from '../../../kit/page'
 import { loadDepts } from '../../../org/people/departments'
 import { c, formSaved, show } from '../../../shell/routing'
 import {
   captioned,
   chipRow,
-  hint,
   LOGICS,
   manyChips,
   type Options,
@@ -116,7 +115,7 @@ export async function vNodeEdit(type: string, at: number) {
               ${selectField('节点类型', plain(KINDS), node.kind, (kind) => set({ kind }))}
               ${selectField('选择模式', plain(MODES), node.mode, (mode) => set({ mode }))}
             </div>`,
-            isFoundLater ? hint(`当前由「${approverText(stored)}」处理，可以不选人员`) : nothing,
+            isFoundLater ? note(`当前由「${approverText(stored)}」处理，可以不选人员`) : nothing,
             peopleField(
               '节点人员（可多选，单选模式限 1 人）',
               node.users,

@@ -3,12 +3,12 @@ import { html, nothing } from 'lit-html'
 import type { FlowStats } from '../../../../api/approval/forms/flows'
 import { percent, round, sum } from '../../../../api/money'
 import { kpi, kpis, progress, tag } from '../../../kit/figures'
-import { card, empty, notes, page } from '../../../kit/page'
+import { card, empty, note, notes, page } from '../../../kit/page'
 import { ready } from '../../../shell/ready'
 import { apiGet } from '../../../shell/rest'
 import { c, show } from '../../../shell/routing'
 import { state } from '../../../shell/state'
-import { hint, stack } from '../controls'
+import { stack } from '../controls'
 import { FLOWS } from '../records'
 import '../forms.css'
 
@@ -51,9 +51,9 @@ export async function vFlowStats(type: string) {
         ),
       ),
       card('', [
-        hint(`时限 ${limit}h ｜ 当前待审 ${pending} 单 ｜ 超时 ${overdue} 单`),
+        note(`时限 ${limit}h ｜ 当前待审 ${pending} 单 ｜ 超时 ${overdue} 单`),
         overdue
-          ? hint(`超时单：${overdueNumbers.join('、')}${overdue > overdueNumbers.length ? '…' : ''}`)
+          ? note(`超时单：${overdueNumbers.join('、')}${overdue > overdueNumbers.length ? '…' : ''}`)
           : nothing,
       ]),
       card(
@@ -75,7 +75,7 @@ function nodePanel(tally: Tally, at: number, limit: number) {
   return html`<div class="panel">
     <div class="panel-head"><b>${at + 1}. ${name}</b>${tag(averageText(tally), colour)}</div>
     ${progress(average(tally), limit, colour)}
-    ${hint(`处理 ${count} 次 ｜ 通过 ${pass} ｜ 驳回 ${count - pass}${count ? ` ｜ 通过率 ${percent(pass, count)}%` : ''}`)}
-    ${hint(`最长 ${round(max, 1) || '—'}h ｜ 时限 ${limit}h${isSlow ? '（平均超时）' : ''}`)}
+    ${note(`处理 ${count} 次 ｜ 通过 ${pass} ｜ 驳回 ${count - pass}${count ? ` ｜ 通过率 ${percent(pass, count)}%` : ''}`)}
+    ${note(`最长 ${round(max, 1) || '—'}h ｜ 时限 ${limit}h${isSlow ? '（平均超时）' : ''}`)}
   </div>`
 }

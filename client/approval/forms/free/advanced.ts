@@ -1,18 +1,8 @@
 /** The designer's tab "高级". Its settings are published with the template; `TemplateRules` names those that act. */
 import { html, nothing } from 'lit-html'
 import type { Advanced } from '../../../../api/approval/forms/settings'
-import { callout, card } from '../../../kit/page'
-import {
-  captioned,
-  hint,
-  numberBox,
-  oneChip,
-  optionsOf,
-  plain,
-  selectField,
-  stack,
-  switchRow,
-} from '../controls'
+import { callout, card, note } from '../../../kit/page'
+import { captioned, numberBox, oneChip, optionsOf, plain, selectField, stack, switchRow } from '../controls'
 import { change, FREE_DOC } from './draft'
 
 type KeyOf<Value> = { [Key in keyof Advanced]: Advanced[Key] extends Value ? Key : never }[keyof Advanced]
@@ -41,7 +31,7 @@ export function advancedTab() {
         '数据标题 / 摘要',
         stack(
           selectField('审批单标题显示内容', titles, adv.titleField, set('titleField')),
-          hint('选一个字段作为审批单标题里的摘要内容'),
+          note('选一个字段作为审批单标题里的摘要内容'),
         ),
       )}
       ${card('审批时长显示', [

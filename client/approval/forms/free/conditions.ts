@@ -4,7 +4,8 @@ import type { Condition, Operator } from '../../../../api/approval/conditions'
 import type { FlowNode } from '../../../../api/approval/flows'
 import { isChoice, optionsOfField } from '../../../../api/approval/templates'
 import { button } from '../../../kit/buttons'
-import { hint, LOGICS, type Options, optionsOf, plain, selectBox, selectField, textBox } from '../controls'
+import { note } from '../../../kit/page'
+import { LOGICS, type Options, optionsOf, plain, selectBox, selectField, textBox } from '../controls'
 import { activeDepts, activePeople } from '../people'
 import { FREE_DOC } from './draft'
 
@@ -35,7 +36,7 @@ export function conditionSection(node: FlowNode, set: (values: Partial<FlowNode>
   return html`<div class="panel form conditions">
     ${selectField('条件分支（满足才进入本节点）', LOGICS, logic, (logic) => set({ logic }))}
     <div class="field">
-      ${conds.length ? conds.map(conditionRow) : hint('暂无条件（不设条件则该节点必走）')}
+      ${conds.length ? conds.map(conditionRow) : note('暂无条件（不设条件则该节点必走）')}
     </div>
     ${button('+ 添加条件', () => set({ conds: [...conds, { field: '发起人', op: '=', val: '' }] }), 'small')}
     <div class="side-by-side">

@@ -3,11 +3,11 @@ import { html, nothing } from 'lit-html'
 import { type Field, type FieldType, isChoice, optionsOfField } from '../../../../api/approval/templates'
 import { actions, button, link, moveButtons } from '../../../kit/buttons'
 import { askText, say, sheet } from '../../../kit/dialogs'
-import { card, empty } from '../../../kit/page'
+import { card, empty, note } from '../../../kit/page'
 import { rows } from '../../../kit/rows'
 import { toast } from '../../../kit/toast'
 import { device } from '../../../shell/storage/device'
-import { captioned, hint, stack, textBox, textField } from '../controls'
+import { captioned, stack, textBox, textField } from '../controls'
 import { change, drawDesigner, FREE_DOC, relabel } from './draft'
 
 const PALETTE = {
@@ -143,7 +143,7 @@ function optionList(options: string[], redraw: () => void) {
             <button class="icon" aria-label="删除选项 ${at + 1}" @click=${() => feDelOpt(at)}>✕</button>
           </div>`,
       ),
-      shown.length < options.length ? hint(`还有 ${options.length - shown.length} 个选项已折叠`) : nothing,
+      shown.length < options.length ? note(`还有 ${options.length - shown.length} 个选项已折叠`) : nothing,
       button('＋ 添加选项', feAddOpt, 'small'),
     ],
     link(_feCollapsed ? '展开全部 ▾' : '折叠 ▴', () => ((_feCollapsed = !_feCollapsed), redraw())),

@@ -7,7 +7,7 @@ import { button } from '../../../kit/buttons'
 import { say } from '../../../kit/dialogs'
 import { fmt, toned } from '../../../kit/figures'
 import { field, form } from '../../../kit/form'
-import { callout, card, page } from '../../../kit/page'
+import { callout, card, note, page } from '../../../kit/page'
 import { table } from '../../../kit/table'
 import { inIndustryWords } from '../../../shell/mirrors'
 import { ready } from '../../../shell/ready'
@@ -80,7 +80,7 @@ function drawReport(station: Station, worker: string, shift: Shift | undefined, 
           ['标准用量', quantity, 'n'],
           ['实际消耗', consumed.field],
         ])
-      : html`<p class="note">${none}</p>`
+      : note(none)
 
   const energyTable = (rows: EnergyRow[]) =>
     table(rows, [

@@ -4,14 +4,14 @@ import { isDueSoon, isExpired, isSale, kindWord } from '../../../../api/sales/cu
 import type { ListedContract } from '../../../../api/sales/customers/contracts'
 import { chips, search } from '../../../kit/choices'
 import { kpi, kpis, tag, tinted } from '../../../kit/figures'
-import { page } from '../../../kit/page'
+import { page, spread } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
 import { inIndustryWords } from '../../../shell/mirrors'
 import { ready } from '../../../shell/ready'
 import { apiGet } from '../../../shell/rest'
 import { backTo, c, show } from '../../../shell/routing'
 import { state } from '../../../shell/state'
-import { named, spread, wan } from '../pieces'
+import { named, wan } from '../pieces'
 import { byDaysLeft, showContract, stateTag } from './pieces'
 
 type Dated = ListedContract & { left: number }
