@@ -45,7 +45,6 @@ export function employeeField(text: (employee: Employee) => string, first?: stri
 
 export const distinct = <T>(values: readonly T[]) => [...new Set(values)]
 export const signed = (value: number) => (value > 0 ? `+${value}` : String(value))
-export const asChips = (texts: readonly string[]) => texts.map((text) => [text, text] as const)
 
 /** A text with a smaller one beneath it, for a table's cell. */
 export const over = (text: View, small: View) => html`${text}<small class="hr-small">${small}</small>`

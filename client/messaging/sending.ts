@@ -5,6 +5,7 @@ import { fmtSize } from '../kit/file-kinds'
 import { chooseFiles } from '../kit/files'
 import { field, form } from '../kit/form'
 import { copyText } from '../kit/links'
+import { pause } from '../kit/pause'
 import { toast } from '../kit/toast'
 import { EMPLOYEES } from '../org/people/employees'
 import { inTime } from '../shell/connections'
@@ -65,7 +66,7 @@ export async function loadSensWords(): Promise<string[]> {
   if (performance.now() - _SENS_AT >= 60_000) {
     asking ??= askWords().finally(() => (asking = undefined))
     // A slow network doesn't hold a message up: the back end screens it too.
-    await Promise.race([asking, new Promise((go) => setTimeout(go, 300))])
+    await Promise.race([asking, pause(300)])
   }
   return _SENS_WORDS
 }

@@ -8,6 +8,7 @@ import { fmt, kpi, kpis, tag } from '../kit/figures'
 import { field, form } from '../kit/form'
 import { groupBy } from '../kit/groups'
 import { callout, page, type View } from '../kit/page'
+import { pause } from '../kit/pause'
 import { row, rows } from '../kit/rows'
 import { inIndustryWords, loadLists } from '../shell/mirrors'
 import { canSeeCost } from '../shell/prices'
@@ -133,7 +134,7 @@ function ibOutOpen(list: Batch[], reload: () => unknown) {
     if (!reply.ok) return
     // The button rests while the result is read, so that a second tap issues nothing more.
     const stillShown = screenNow()
-    await new Promise((go) => setTimeout(go, 1500))
+    await pause(1500)
     box.close()
     if (stillShown()) await reload()
   }

@@ -5,7 +5,7 @@ import { leftHours } from '../../../api/approval/documents/record'
 import { percent, round } from '../../../api/money'
 import { dayText } from '../../../api/times'
 import { button } from '../../kit/buttons'
-import { chips } from '../../kit/choices'
+import { asOptions, chips } from '../../kit/choices'
 import { barRow, fmt, kpi, kpis, tag } from '../../kit/figures'
 import { card, empty, page, type View } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
@@ -34,7 +34,7 @@ export function vApprovalDash() {
     frame: (content, { reload, redraw }) =>
       page(
         { back: backTo('返回审批', 'vApprovalCenter'), title: '效率诊断', sub: '审批效率统计看板' },
-        chips(named(SCOPES), _dashScope, (scope) => ((_dashScope = scope), redraw(), reload())),
+        chips(asOptions(SCOPES), _dashScope, (scope) => ((_dashScope = scope), redraw(), reload())),
         html`<p class="note">📅 近30天 ${dashRange()}</p>`,
         content,
         apprTabBar('效率诊断'),
@@ -47,7 +47,7 @@ export function vApprovalDash() {
         kpi('审批单量', fmt(figures.documents)),
         kpi('审批使用人', fmt(figures.submitters)),
       ),
-      chips(named(SECTIONS), _dashTab, (section) => ((_dashTab = section), redraw())),
+      chips(asOptions(SECTIONS), _dashTab, (section) => ((_dashTab = section), redraw())),
       volumes(figures),
       late(figures, reload),
       diagnoses(figures),
@@ -57,7 +57,6 @@ export function vApprovalDash() {
 }
 
 const dashRange = () => `${dayText(-29)} - ${dayText()}`.replace(/(\d)-/g, '$1.')
-const named = <Key extends string>(keys: readonly Key[]) => keys.map((key) => [key, key] as const)
 
 function volumes({ documents, pending, passed, rejected, hours, overdue, soon }: Dashboard) {
   const handled = passed + rejected

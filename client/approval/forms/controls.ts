@@ -12,9 +12,6 @@ import { row, rows } from '../../kit/rows'
 
 export type Options<Key> = readonly (readonly [key: Key, text: View])[]
 
-/** Options whose keys are their own texts. */
-export const plain = <Key>(keys: readonly Key[]): Options<Key> => keys.map((key) => [key, key])
-
 /** The options of a table from keys to texts. */
 export const optionsOf = <Key extends string>(texts: Record<Key, View>) =>
   Object.entries(texts) as unknown as Options<Key>

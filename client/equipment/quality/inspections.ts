@@ -4,7 +4,7 @@ import type { DataOf } from '../../../api/contract'
 import type { InspectionOrder } from '../../../api/equipment/quality'
 import { DEFECT_TYPES, type InspectionResult, RESULTS } from '../../../api/equipment/quality/rules'
 import { button } from '../../kit/buttons'
-import { chips } from '../../kit/choices'
+import { asOptions, chips } from '../../kit/choices'
 import { type Layer, sheet } from '../../kit/dialogs'
 import { fmt, kpi, kpis, tag, toned } from '../../kit/figures'
 import { field, form } from '../../kit/form'
@@ -21,7 +21,7 @@ import { state } from '../../shell/state'
 
 const COLOURS = { 待检: 'gray', 合格: 'green', 部分合格: 'amber', 不合格: 'red' } as const
 const SOURCES = { purchase: '来料', semi: '半成品', finish: '完工' }
-const FILTERS = [['', '全部'] as const, ...RESULTS.map((result) => [result, result] as const)]
+const FILTERS = [['', '全部'] as const, ...asOptions(RESULTS)]
 
 export function vQCInsp(onlyPending = false) {
   state.v = 'qcinsp'

@@ -2,7 +2,7 @@
 import { html, nothing } from 'lit-html'
 import type { Assessment, Position } from '../../../api/hr/assessments'
 import { actions, button } from '../../kit/buttons'
-import { chips } from '../../kit/choices'
+import { asOptions, chips } from '../../kit/choices'
 import { menu } from '../../kit/dialogs'
 import { kpi, kpis, tag, toned } from '../../kit/figures'
 import { pictureUrl } from '../../kit/links'
@@ -35,7 +35,7 @@ export async function vAssess() {
   await ready([ASSESS])
   const valid = validRecords().filter(isOfThisMonth)
   const voided = ASSESS.filter(isOfThisMonth).length - valid.length
-  const filters = (Object.keys(FILTERS) as Filter[]).map((name) => [name, name] as const)
+  const filters = asOptions(Object.keys(FILTERS) as Filter[])
   const draw = (): void =>
     c(
       page(

@@ -3,7 +3,7 @@ import { html } from 'lit-html'
 import { monthBefore, thisMonth } from '../../../api/hr/attendance-rules'
 import type { Anomaly, DayStatistics } from '../../../api/hr/statistics'
 import { actions, button } from '../../kit/buttons'
-import { chips } from '../../kit/choices'
+import { asOptions, chips } from '../../kit/choices'
 import type { Colour } from '../../kit/colours'
 import { today } from '../../kit/dates'
 import { menu, say } from '../../kit/dialogs'
@@ -16,7 +16,7 @@ import { apiGet } from '../../shell/rest'
 import { backTo, c, here, show } from '../../shell/routing'
 import { state } from '../../shell/state'
 import { saveTable } from '../people/import'
-import { asChips, distinct, myScope, over, scopeNotice } from '../pieces'
+import { distinct, myScope, over, scopeNotice } from '../pieces'
 import { FIXCARDS, waitingFixCards } from './fix-cards'
 
 const TYPE_COLOURS: Record<string, Colour> = { 迟到: 'amber', 请假: 'blue', 缺卡: 'red' }
@@ -60,7 +60,7 @@ export async function vAttStat() {
           `今日异常名单（${distinct(day.abnormal.map(({ emp }) => emp)).length} 人）`,
           stack(
             chips(
-              asChips(['全部', '迟到', '缺卡', '早退', '请假']),
+              asOptions(['全部', '迟到', '缺卡', '早退', '请假']),
               type,
               (chosen) => ((type = chosen), draw()),
             ),

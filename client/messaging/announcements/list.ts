@@ -1,6 +1,7 @@
 /** The list of announcements, and one of them with its schedule and its confirmation. */
 import { html, nothing } from 'lit-html'
 import type { Announcement, ListedAnnouncement } from '../../../api/messaging/announcements'
+import { backendAddress } from '../../kit/backend'
 import { actionBar, actions, button, link } from '../../kit/buttons'
 import { ask, askText } from '../../kit/dialogs'
 import { tag } from '../../kit/figures'
@@ -14,7 +15,6 @@ import { c, nav, redraw, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { attachedFiles } from '../attachments'
-import { fileAddress } from '../messages'
 import { canTopPost, pinButton } from '../postings'
 import { byline, timeShown, titleOf, TO_LIST } from './words'
 
@@ -81,7 +81,7 @@ export async function vAnnDetail(id: number) {
       publication(announcement, announcement.maySchedule),
       card('', [
         html`<p class="written">${body}</p>`,
-        imgUrl ? html`<img class="carried across" src=${fileAddress(imgUrl)} alt="公告图片" />` : nothing,
+        imgUrl ? html`<img class="carried across" src=${backendAddress(imgUrl)} alt="公告图片" />` : nothing,
       ]),
       files.length ? card(`附件（${files.length}）`, attachedFiles(files)) : nothing,
       card(

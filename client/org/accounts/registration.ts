@@ -1,7 +1,7 @@
 /** Asking for an account from the sign-in card. An administrator of the company decides. */
 import { html } from 'lit-html'
 import type { RoleText } from '../../../api/org/accounts'
-import { chips } from '../../kit/choices'
+import { asOptions, chips } from '../../kit/choices'
 import { type Layer, menu, say } from '../../kit/dialogs'
 import { isPhone, plainPhone } from '../../kit/phones'
 import { myCompany } from '../../shell/company'
@@ -42,14 +42,10 @@ export function showRegister() {
       field('rgP', '密码', { hint: '至少 6 位', type: 'password', fill: 'new-password' }),
       field('rgP2', '确认密码', { hint: '再次输入', type: 'password', fill: 'new-password' }),
       html`<p class="note">申请角色</p>
-        ${chips(
-          ROLE_TEXTS.map((text) => [text, text] as const),
-          role,
-          (chosen) => {
-            role = chosen
-            form.redraw()
-          },
-        )}`,
+        ${chips(asOptions(ROLE_TEXTS), role, (chosen) => {
+          role = chosen
+          form.redraw()
+        })}`,
     ],
   )
 }

@@ -2,6 +2,7 @@
 import { html } from 'lit-html'
 import { round, yuan } from '../../../api/money'
 import type { WorkOrder } from '../../../api/production/orders/work-orders'
+import { asOptions } from '../../kit/choices'
 import { tag } from '../../kit/figures'
 import { field } from '../../kit/form'
 import { locked, type View } from '../../kit/page'
@@ -64,7 +65,7 @@ export const teamChoices = () =>
 /** A real company chooses among what its lines name, as soon as they name any. */
 function ownOr(named: string[], usual: string[]) {
   const own = isDemoCo() ? [] : [...new Set(named)].filter((name) => name && name !== '—')
-  return own.length ? own.map((name) => [name, name] as const) : inOwnWords(usual)
+  return own.length ? asOptions(own) : inOwnWords(usual)
 }
 
 /** A quantity above 0; `refusal` is what the user reads otherwise. */

@@ -10,14 +10,13 @@ import { dayText } from '../../../api/times'
 import { button } from '../../kit/buttons'
 import { field, form } from '../../kit/form'
 import { callout, type View } from '../../kit/page'
+import { pause } from '../../kit/pause'
 import { dotted } from '../../kit/texts'
 import { toast } from '../../kit/toast'
 import { apiGet, settled } from '../../shell/rest'
 import { isDemoCo } from '../../shell/storage/lists'
 import { hint } from '../pieces'
 import { evidence, formSheet, sideBySide } from './pieces'
-
-const pause = (ms: number) => new Promise((go) => setTimeout(go, ms))
 
 /** `next` gets the invoice as it passed, whatever was typed afterwards. */
 export function invoiceForm(file: OrderFile, next: (invoice: PurchaseInvoice) => unknown) {

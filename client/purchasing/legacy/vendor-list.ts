@@ -7,7 +7,7 @@ import type { Vendor } from '../../../api/purchasing/vendors'
 import { dayText } from '../../../api/times'
 import type { DocumentPage } from '../../../api/warehouse/stock'
 import { button, link } from '../../kit/buttons'
-import { chips, search } from '../../kit/choices'
+import { asOptions, chips, search } from '../../kit/choices'
 import { say } from '../../kit/dialogs'
 import { fmt, kpi, kpis, tag, tinted, toned } from '../../kit/figures'
 import { card, facts, notes, page } from '../../kit/page'
@@ -49,7 +49,7 @@ export async function vVendors() {
       '信用等级 A',
     ),
   )
-  const cats = [...new Set(['全部', ...VENDORS.map(({ cat }) => cat)])].map((cat) => [cat, cat] as const)
+  const cats = asOptions([...new Set(['全部', ...VENDORS.map(({ cat }) => cat)])])
   let [query, chosen] = ['', '全部']
 
   function fits({ cat, name, contact, phone }: Vendor) {

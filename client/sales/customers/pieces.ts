@@ -14,9 +14,6 @@ export const KIND_WORD: Record<PartyKind, string> = { customer: '客户', suppli
 /** 1,286,000 is "128.6万". */
 export const wan = (amount: number, digits = 1) => `${round(amount / 10_000, digits).toFixed(digits)}万`
 
-/** Chips or choices whose keys are their texts. */
-export const named = <Key extends string>(keys: readonly Key[]) => keys.map((key) => [key, key] as const)
-
 /** A card of records with their count in its title. Without `none`, there is no card while there are no records. */
 export function section<Record>(
   title: string,

@@ -16,6 +16,7 @@ import { myConfirm } from '../../../kit/dialogs'
 import { fmt, tag } from '../../../kit/figures'
 import { field, form } from '../../../kit/form'
 import { callout, card, notes, type View } from '../../../kit/page'
+import { pause } from '../../../kit/pause'
 import { apiGet, settled } from '../../../shell/rest'
 import { isDemoCo } from '../../../shell/storage/lists'
 
@@ -84,7 +85,7 @@ export function claimBlocks(claimed: () => number, redraw: () => void) {
   /** Nothing reads invoices. The demonstration company shows how that would look, with an invented one. */
   async function ocrFill(isLatest: () => boolean) {
     tell(callout('⏳ 正在识别发票信息（OCR）…'))
-    await new Promise((go) => setTimeout(go, 900))
+    await pause(900)
     if (!isLatest()) return
     const read = { no: genInvNo(), amt: claimed() || round(200 + Math.random() * 1800), date: dayText() }
     invoice.set(read)

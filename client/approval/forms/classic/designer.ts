@@ -12,6 +12,7 @@ import {
 import type { FlowDesign } from '../../../../api/approval/forms/flows'
 import { templateOf } from '../../../../api/approval/templates'
 import { actionBar, button, link, moveButtons } from '../../../kit/buttons'
+import { asOptions } from '../../../kit/choices'
 import { ask, say } from '../../../kit/dialogs'
 import { typedNumber } from '../../../kit/fields'
 import { tag } from '../../../kit/figures'
@@ -20,16 +21,7 @@ import { loadDepts } from '../../../org/people/departments'
 import { logAudit } from '../../../shell/audit'
 import { apiPost } from '../../../shell/rest'
 import { c, redraw, show } from '../../../shell/routing'
-import {
-  captioned,
-  confirmSheet,
-  plain,
-  selectBox,
-  selectField,
-  stack,
-  textBox,
-  textField,
-} from '../controls'
+import { captioned, confirmSheet, selectBox, selectField, stack, textBox, textField } from '../controls'
 import { openDesign, saveDesign, TO_GALLERY } from '../designing'
 import { peopleChips, peopleField, stillActive, withPeople } from '../people'
 import { claimNotice } from '../pieces'
@@ -286,15 +278,15 @@ function newNodeForm({ design, entered, enter }: Editor) {
     stack(
       textField('节点名称', entered.name, (name) => enter({ name })),
       html`<div class="side-by-side">
-        ${selectField('节点类型', plain(KINDS), entered.kind, (kind) => enter({ kind }))}
-        ${selectField('选择模式', plain(MODES), entered.mode, (mode) => enter({ mode }))}
+        ${selectField('节点类型', asOptions(KINDS), entered.kind, (kind) => enter({ kind }))}
+        ${selectField('选择模式', asOptions(MODES), entered.mode, (mode) => enter({ mode }))}
       </div>`,
       peopleField('审批人（可多选）', entered.users, (users) => enter({ users })),
       captioned(
         '条件（选填，填写后满足条件才进入本节点）',
         html`<div class="condition-row">
           ${textBox('条件字段', entered.field, (field) => enter({ field }), { hint: '字段，如 请假天数' })}
-          ${selectBox('比较', plain(['>', '<', '='] as const), entered.op, (op) => enter({ op }))}
+          ${selectBox('比较', asOptions(['>', '<', '='] as const), entered.op, (op) => enter({ op }))}
           ${textBox('阈值', entered.val, (val) => enter({ val }), { hint: '阈值，如 3', digits: true })}
         </div>`,
       ),

@@ -2,6 +2,7 @@
 import { html } from 'lit-html'
 import type { Flow } from '../../../../api/approval/flows'
 import { actions, button, link } from '../../../kit/buttons'
+import { asOptions } from '../../../kit/choices'
 import { say } from '../../../kit/dialogs'
 import { typedNumber } from '../../../kit/fields'
 import { callout, card, note, page } from '../../../kit/page'
@@ -9,7 +10,7 @@ import { toast } from '../../../kit/toast'
 import { EMPLOYEES } from '../../../org/people/employees'
 import { apiGet, apiPost } from '../../../shell/rest'
 import { c, here, show } from '../../../shell/routing'
-import { confirmSheet, plain, selectField, stack, textField } from '../controls'
+import { confirmSheet, selectField, stack, textField } from '../controls'
 import { openDesign, saveDesign, TO_GALLERY } from '../designing'
 import { FLOWS } from '../records'
 
@@ -68,9 +69,9 @@ export async function vCondMgr() {
     const body = stack(
       html`<div class="side-by-side">
         ${textField('判断字段', cond.field, (field) => set({ field }))}
-        ${selectField('条件', plain<Summary['op']>(['>', '<', '=']), cond.op, (op) => set({ op }))}
+        ${selectField('条件', asOptions<Summary['op']>(['>', '<', '=']), cond.op, (op) => set({ op }))}
         ${textField('阈值', String(cond.val), (val) => set({ val }), { digits: true })}
-        ${selectField('加签审批人', plain(names), cond.l2, (l2) => set({ l2 }))}
+        ${selectField('加签审批人', asOptions(names), cond.l2, (l2) => set({ l2 }))}
       </div>`,
       button('取消条件', () => delCond(type, rev), 'small danger'),
     )

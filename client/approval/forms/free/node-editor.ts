@@ -10,7 +10,7 @@ import {
 } from '../../../../api/approval/flows'
 import { APPROVER_TYPES, decidesItself } from '../../../../api/approval/forms/rules'
 import { actionBar, button } from '../../../kit/buttons'
-import { tabs } from '../../../kit/choices'
+import { asOptions, tabs } from '../../../kit/choices'
 import { layer, say } from '../../../kit/dialogs'
 import { $ } from '../../../kit/dom'
 import { callout, note } from '../../../kit/page'
@@ -23,7 +23,6 @@ import {
   numberBox,
   type Options,
   optionsOf,
-  plain,
   radios,
   selectBox,
   selectField,
@@ -166,7 +165,9 @@ function approverTab({ atype = 'member', users, posts = [], mode }: FlowNode, se
     ),
     pick: captioned('自选设置', note('发起人提交时，从全公司选择一个或多个审批人（不能选自己）')),
     role: captioned('角色（担任这些职务的在职成员）', [
-      manyChips('角色', plain([...new Set([...activePosts(), ...posts])]), posts, (posts) => set({ posts })),
+      manyChips('角色', asOptions([...new Set([...activePosts(), ...posts])]), posts, (posts) =>
+        set({ posts }),
+      ),
       activePosts().length ? nothing : note('还没有员工填写职务，请先到员工档案里设置'),
     ]),
     connector: callout('本系统没有连接器，这个节点由主管理员代审', 'amber'),
