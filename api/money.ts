@@ -35,5 +35,5 @@ export const roundedYuan = (amount: number) => yuan(round(amount))
 
 /** How many per cent `part` is of `whole`; 0 where there is no whole. */
 export function percent(part: number, whole: number, digits = 0) {
-  return whole ? round((part / whole) * 100, digits) : 0
+  return whole > 0 ? round((part / whole) * 100, digits) : 0
 }

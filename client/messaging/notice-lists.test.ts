@@ -2,8 +2,8 @@ import { render } from 'lit-html'
 import { beforeEach, expect, test } from 'vitest'
 import { page } from 'vitest/browser'
 import type { ServerNotice } from '../../api/messaging/notices'
-import { c, show } from '../shell/routing'
-import { answer, openPage, refusal } from '../testing/page'
+import { show } from '../shell/routing'
+import { answer, openPage, refusal, standIns } from '../testing/page'
 import { _nTime, _nTitle, sysNoticeHTML } from './notice-lists'
 import { loadSysNotices } from './notices'
 import { screens } from './screens'
@@ -34,7 +34,7 @@ beforeEach(async () => {
       return null
     },
   })
-  openPage({ ...screens, vPark: async () => ({ vPark: () => c('智慧园区') }) })
+  openPage({ ...screens, ...standIns({ vPark: '智慧园区' }) })
 })
 
 const shown = () => document.querySelector('#content')!.textContent!.replace(/\s+/g, ' ')

@@ -1,7 +1,6 @@
 /** Every request to the back end. Paths, bodies and replies are typed by the contract. */
 import type { BesideOf, BodyOf, DataOf, Method, Reply, RouteOf } from '../../api/contract'
 import { backend } from '../kit/backend'
-import { pause } from '../kit/pause'
 import { keyFor } from './request-keys'
 import { device } from './storage/device'
 
@@ -87,7 +86,7 @@ const changes = new Set<Promise<Reply>>()
 /** Waits until no change is on its way any more. Call it before a session ends, or they would be refused. */
 export async function allSent(patience = 5000) {
   const until = Date.now() + patience
-  while (changes.size && Date.now() < until) await pause(50)
+  while (changes.size && Date.now() < until) await new Promise((go) => setTimeout(go, 50))
 }
 
 /** Like `request`, for a caller that needs the status or a file. */

@@ -3,7 +3,6 @@ import type { Session } from '../../api/shell/session'
 import { nowHM, today } from '../kit/dates'
 import { ask, say } from '../kit/dialogs'
 import { $ } from '../kit/dom'
-import { pause } from '../kit/pause'
 import { toast } from '../kit/toast'
 import { logAudit, sendAudit } from './audit'
 import { myCompany, myIndustry } from './company'
@@ -77,7 +76,7 @@ export function doLoginAs(name: string, role: Role, account?: Account) {
 
 /** What the first view doesn't need waits for it, so that the two don't share a slow line; but not for ever. */
 async function afterFirstView(drawn: Promise<void>) {
-  await Promise.race([guarded(() => drawn), pause(3000)])
+  await Promise.race([guarded(() => drawn), new Promise((go) => setTimeout(go, 3000))])
   void runHooks('late')
   if (!isEmbedded()) void runHooks('bars')
   setTimeout(loadTabs, 500)
@@ -178,7 +177,7 @@ export async function endSession(why = '') {
   await allSent()
   // The back end forgets the session too; without a network, the device forgets it all the same.
   const told = sendAudit().then(() => apiPost('/auth/logout'))
-  await Promise.race([told.catch(() => {}), pause(2000)])
+  await Promise.race([told.catch(() => {}), new Promise((go) => setTimeout(go, 2000))])
   stopSending()
   // Who has no account yet asks this company for one.
   const { id, name } = myCompany()

@@ -4,7 +4,7 @@ import { $ } from '../../kit/dom'
 import { CHATS, chatPersistInit, companyChat, directChat } from '../../messaging/chats'
 import { show } from '../../shell/routing'
 import { state } from '../../shell/state'
-import { answer, enter, openPage } from '../../testing/page'
+import { answer, enter, openPage, standIns } from '../../testing/page'
 import { APPR_TODO, MEET_TODO } from '../../workbench/reminders'
 import { startCall } from '../chat-calls/start'
 import { CALL_LOG, LIVE_LOG } from '../history/logs'
@@ -68,7 +68,7 @@ class Recogniser extends EventTarget {
 
 beforeEach(async () => {
   localStorage.clear()
-  openPage({ ...screens, renderChat: '聊天', vChatList: '消息', vTodo: '待办' })
+  openPage({ ...screens, ...standIns({ renderChat: '聊天', vChatList: '消息', vTodo: '待办' }) })
   await Promise.all(Object.values(screens).map((load) => load()))
   answer({})
   state.user = '老王（厂长）'
@@ -117,7 +117,7 @@ test.each([
 })
 
 test('in a real company a chat of two rings the colleague, and a group goes to the voice rooms', async () => {
-  openPage({ vMeetHome: '多人会议', vChatList: '消息' })
+  openPage(standIns({ vMeetHome: '多人会议', vChatList: '消息' }))
   enter({ user: 7 })
   void startCall(directChat('小钱', 3).id, 'video')
   // This page has no socket; the roads ring for real.

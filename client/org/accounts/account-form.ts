@@ -95,8 +95,7 @@ const ROLE_NOTES = [
 function strength(password: string) {
   if (!password) return '—'
   const score = secPwdScore(password)
-  const [colour, word] = score >= 80 ? ['green', '强'] : score >= 50 ? ['amber', '中'] : ['red', '弱']
-  return toned(word, colour)
+  return score >= 80 ? toned('强', 'green') : score >= 50 ? toned('中', 'amber') : toned('弱', 'red')
 }
 
 export async function vAccAdd() {

@@ -95,7 +95,7 @@ async function freeAddCtrl(t: FieldType) {
 }
 
 function freeEditField(field: Field) {
-  let { l: label, opt: note = '' } = field
+  let { l: label, opt: wording = '' } = field
   const options = optionsOfField(field)
   if (!options.length) options.push('选项1', '选项2')
 
@@ -104,7 +104,7 @@ function freeEditField(field: Field) {
       const l = label.trim()
       if (!l) return say('请填写字段名称')
       if (FREE_DOC.fields.some((other) => other !== field && other.l === l)) return say('字段已存在')
-      const opt = isChoice(field) ? optionsOfField({ opt: options.join('/') }).join('/') : note
+      const opt = isChoice(field) ? optionsOfField({ opt: options.join('/') }).join('/') : wording
       if (isChoice(field) && !opt) return say('请至少填写 1 个选项')
       box.close()
       return change(() => {
@@ -115,7 +115,9 @@ function freeEditField(field: Field) {
     return stack(
       textField('字段名称', label, (text) => (label = text)),
       isChoice(field) ? optionList(options, box.redraw) : nothing,
-      field.t === '说明文字' ? textField('说明内容', note, (text) => (note = text), { lines: 4 }) : nothing,
+      field.t === '说明文字'
+        ? textField('说明内容', wording, (text) => (wording = text), { lines: 4 })
+        : nothing,
       actions(button('取消', box.close), button('保存', feSave, 'main')),
     )
   })
