@@ -37,3 +37,6 @@ export const roundedYuan = (amount: number) => yuan(round(amount))
 export function percent(part: number, whole: number, digits = 0) {
   return whole > 0 ? round((part / whole) * 100, digits) : 0
 }
+
+/** In ten thousands: 1,286,000 is "128.6", for a figure in 万元. */
+export const inWan = (amount: number, digits = 1) => round(amount / 10_000, digits).toFixed(digits)

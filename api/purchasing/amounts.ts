@@ -5,6 +5,3 @@ export const exceeds = (amount: number, other: number) => round(amount - other, 
 
 /** What is left of a figure, never below 0. */
 export const rest = (whole: number, taken: number) => Math.max(0, round(whole - taken, 6))
-
-/** In ten thousands of yuan, for a figure card. */
-export const wan = (amount: number, decimals = 1) => round(amount / 10_000, decimals).toFixed(decimals)

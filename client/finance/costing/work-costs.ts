@@ -2,7 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { percentOf } from '../../../api/finance/costing/cost-rules'
 import type { CostDetail, WorkCost } from '../../../api/finance/costing/work-costs'
-import { round, yuan } from '../../../api/money'
+import { inWan, yuan } from '../../../api/money'
 import { actions, button } from '../../kit/buttons'
 import { sheet } from '../../kit/dialogs'
 import { kpi, kpis, tinted } from '../../kit/figures'
@@ -18,8 +18,7 @@ import { service } from '../../shell/service'
 import { state } from '../../shell/state'
 import { consumeOnlyTag, line, lock, unpricedTag } from './pieces'
 
-const tenThousands = (label: string, amount: number) =>
-  kpi(label, `¥${round(amount / 10_000).toFixed(2)}`, '万')
+const tenThousands = (label: string, amount: number) => kpi(label, `¥${inWan(amount, 2)}`, '万')
 
 export function vCostWo() {
   state.v = 'costwo'

@@ -15,7 +15,7 @@ import { dayText } from '../../../api/times'
 import { actionBar, button } from '../../kit/buttons'
 import { fmt, tag, tinted, toned } from '../../kit/figures'
 import { card, facts, notes, page } from '../../kit/page'
-import { row, timeline } from '../../kit/rows'
+import { countedRows, row, timeline } from '../../kit/rows'
 import { toast } from '../../kit/toast'
 import { canSeeCost } from '../../shell/prices'
 import { ready } from '../../shell/ready'
@@ -25,7 +25,7 @@ import { barred, below, hint, pair, stack } from '../pieces'
 import { defective, stockedLines } from './cards'
 import { grnForm } from './deliveries'
 import { genPay } from './payments'
-import { hubLock, section, signatures, thumbnails } from './pieces'
+import { hubLock, signatures, thumbnails } from './pieces'
 import { loadOrder } from './records'
 
 export async function vPoDetail(no: string) {
@@ -52,9 +52,9 @@ export async function vPoDetail(no: string) {
       </div>`,
       card('采购明细', stack(lines.map(orderedLine))),
       inTransit(lines, transitAmt),
-      section('验收单', receipts, receiptRow, '尚未验收'),
-      section('入库单', file.notes, noteRow, '尚未入库'),
-      section('付款单', payments, paymentRow, '尚未生成付款单'),
+      countedRows('验收单', receipts, receiptRow, '尚未验收'),
+      countedRows('入库单', file.notes, noteRow, '尚未入库'),
+      countedRows('付款单', payments, paymentRow, '尚未生成付款单'),
       card(
         '三单匹配规则',
         notes(

@@ -1,7 +1,6 @@
 /** The warehouse's purchase orders: the list with its returns, a new order, and the approval above the limit. */
 import { html, nothing } from 'lit-html'
-import { yuan } from '../../../api/money'
-import { wan } from '../../../api/purchasing/amounts'
+import { inWan, yuan } from '../../../api/money'
 import type { Purchase } from '../../../api/purchasing/legacy/orders'
 import { amountOf, PO_LIMIT } from '../../../api/purchasing/legacy/rules'
 import { shortName } from '../../../api/purchasing/vendors'
@@ -36,7 +35,7 @@ export async function vPurchases() {
       { ...head, title: '📑 采购订单' },
       kpis(
         kpi('采购单数', fmt(PURCHASES.by('no').size), '单', '本月累计'),
-        kpi('采购金额', wan(amountOf(PURCHASES)), '万元', '含在途'),
+        kpi('采购金额', inWan(amountOf(PURCHASES)), '万元', '含在途'),
         kpi('待审批', waiting, '单', `超 ${yuan(PO_LIMIT)} 需总经理`, waiting ? 'wn' : ''),
         kpi('待收货', placed + partly, '单', `已下单 ${placed} / 部分到货 ${partly}`, 'wn'),
         kpi('已入库', count('已入库'), '单', '完成闭环'),

@@ -1,7 +1,7 @@
 /** The supplier master: its cards, and one supplier's page. */
 import { html, nothing } from 'lit-html'
-import { sum, yuan } from '../../../api/money'
-import { rest, wan } from '../../../api/purchasing/amounts'
+import { inWan, sum, yuan } from '../../../api/money'
+import { rest } from '../../../api/purchasing/amounts'
 import { amountOf } from '../../../api/purchasing/legacy/rules'
 import type { Vendor } from '../../../api/purchasing/vendors'
 import { dayText } from '../../../api/times'
@@ -40,8 +40,13 @@ export async function vVendors() {
   const count = (fits: (vendor: Vendor) => boolean) => VENDORS.filter(fits).length
   const figures = kpis(
     kpi('供应商总数', VENDORS.length, '家', `合作中 ${count(({ st }) => st === '合作中')} 家`),
-    kpi('累计采购', wan(sum(VENDORS, ({ amt = 0 }) => amt)), '万元', `本月新增 ${wan(amountOf(placed))} 万`),
-    kpi('待付款', wan(sum(VENDORS, ({ amt = 0, paid = 0 }) => amt - paid)), '万元', '账期内结算', 'wn'),
+    kpi(
+      '累计采购',
+      inWan(sum(VENDORS, ({ amt = 0 }) => amt)),
+      '万元',
+      `本月新增 ${inWan(amountOf(placed))} 万`,
+    ),
+    kpi('待付款', inWan(sum(VENDORS, ({ amt = 0, paid = 0 }) => amt - paid)), '万元', '账期内结算', 'wn'),
     kpi(
       '高信用',
       count(({ credit }) => credit === 'A'),
@@ -125,9 +130,9 @@ export async function vVendorDetail(id: string) {
         card(
           '采购与账务',
           kpis(
-            kpi('累计采购额', wan(amt), '万元', `${orders} 笔订单`),
-            kpi('累计已付', wan(paid), '万元', '账期结算'),
-            kpi('待付款', wan(owed), '万元', owed ? '待结算' : '已结清', 'wn'),
+            kpi('累计采购额', inWan(amt), '万元', `${orders} 笔订单`),
+            kpi('累计已付', inWan(paid), '万元', '账期结算'),
+            kpi('待付款', inWan(owed), '万元', owed ? '待结算' : '已结清', 'wn'),
             kpi(
               '本月入库',
               documents.list.filter(({ kind }) => kind === '入库').length,

@@ -1,6 +1,7 @@
 /** The landing page of the sales side. */
 import { html } from 'lit-html'
 import type { DataOf } from '../../../api/contract'
+import { inWan } from '../../../api/money'
 import { shareOf } from '../../../api/sales/orders/rules'
 import { kpi, kpis, tinted } from '../../kit/figures'
 import { card, page } from '../../kit/page'
@@ -10,7 +11,7 @@ import { c, show } from '../../shell/routing'
 import { state } from '../../shell/state'
 import { isDemoCo } from '../../shell/storage/lists'
 import { ORDERS } from './orders'
-import { entries, inWan, orderTable } from './pieces'
+import { entries, orderTable } from './pieces'
 
 export async function vErp() {
   state.v = 'erp'

@@ -1,7 +1,7 @@
 /** What several sales screens draw or ask. */
 import { html } from 'lit-html'
 import type { Reply } from '../../../api/contract'
-import { round, roundedYuan, sum } from '../../../api/money'
+import { roundedYuan, sum } from '../../../api/money'
 import type { Account, Payment, Question } from '../../../api/sales/orders/desk'
 import type { SalesOrder } from '../../../api/sales/orders/orders'
 import { marketOf } from '../../../api/sales/orders/rules'
@@ -15,9 +15,6 @@ import { toast } from '../../kit/toast'
 import { here, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import './sales.css'
-
-/** In units of 10,000 to one decimal, for a figure card in "万元". */
-export const inWan = (amount: number) => round(amount / 10_000, 1).toFixed(1)
 
 export const amountOf = (records: readonly { amount?: number }[]) => sum(records, ({ amount = 0 }) => amount)
 

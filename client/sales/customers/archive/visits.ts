@@ -8,19 +8,18 @@ import { askText } from '../../../kit/dialogs'
 import { tag } from '../../../kit/figures'
 import { field, form } from '../../../kit/form'
 import { card, page } from '../../../kit/page'
-import { row } from '../../../kit/rows'
+import { countedRows, row } from '../../../kit/rows'
 import { minuteOf, shortTime } from '../../../kit/texts'
 import { meName } from '../../../shell/company'
 import { apiPost } from '../../../shell/rest'
 import { c, redraw, show } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
-import { section } from '../pieces'
 import { backToRecord, enterArchive, foot, type From, openFile, showRecord } from './context'
 
 const WAYS = ['上门拜访', '电话沟通', '微信', '会议', '其他']
 
 export function visitsSection({ party, visits }: PartyFile, from: From) {
-  return section(
+  return countedRows(
     '拜访记录',
     visits,
     ({ type, by, at, txt }) =>
@@ -69,7 +68,7 @@ export async function vVisitNew(id: string, from: From = 'erp') {
 }
 
 export function followsSection({ party, follows }: PartyFile) {
-  return section(
+  return countedRows(
     '跟进记录',
     follows,
     ({ by, at, txt }) => row({ title: by, end: shortTime(at).replace(/^0/, ''), text: txt }),

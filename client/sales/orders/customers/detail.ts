@@ -1,6 +1,6 @@
 /** One customer with its account, its file, its orders and its receipts. */
 import { html, nothing } from 'lit-html'
-import { roundedYuan } from '../../../../api/money'
+import { inWan, roundedYuan } from '../../../../api/money'
 import { cusDue, isCustomer } from '../../../../api/sales/customers/party-rules'
 import { shareOf } from '../../../../api/sales/orders/rules'
 import { actions, button } from '../../../kit/buttons'
@@ -17,7 +17,7 @@ import { productsSection } from '../../customers/archive/products'
 import { visitsSection } from '../../customers/archive/visits'
 import { contractsSection } from '../../customers/contracts/pieces'
 import { dialAddress } from '../../customers/pieces'
-import { inWan, orderTable, paymentTable, toCustomers } from '../pieces'
+import { orderTable, paymentTable, toCustomers } from '../pieces'
 import { creditColour, customerTags } from './list'
 
 export async function vCustomerDetail(id: string) {

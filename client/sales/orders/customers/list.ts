@@ -1,6 +1,6 @@
 /** The customers from the sales side: what each has bought, paid and still owes. */
 import { html, nothing } from 'lit-html'
-import { roundedYuan, sum } from '../../../../api/money'
+import { inWan, roundedYuan, sum } from '../../../../api/money'
 import type { Customer } from '../../../../api/sales/customers/parties'
 import { cusDue } from '../../../../api/sales/customers/party-rules'
 import type { Account } from '../../../../api/sales/orders/desk'
@@ -15,7 +15,7 @@ import { ready } from '../../../shell/ready'
 import { backTo, c, here, show } from '../../../shell/routing'
 import { state } from '../../../shell/state'
 import { CUSTOMERS } from '../../customers/records'
-import { entries, inWan, monthDay } from '../pieces'
+import { entries, monthDay } from '../pieces'
 import { loadAccounts } from '../records'
 
 export async function openCustomers() {

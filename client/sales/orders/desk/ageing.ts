@@ -1,5 +1,5 @@
 /** What each customer owes, by its age. */
-import { roundedYuan, sum } from '../../../../api/money'
+import { inWan, roundedYuan, sum } from '../../../../api/money'
 import type { Account } from '../../../../api/sales/orders/desk'
 import { type Bands, marketOf } from '../../../../api/sales/orders/rules'
 import { today } from '../../../kit/dates'
@@ -10,7 +10,7 @@ import { ready } from '../../../shell/ready'
 import { c, show } from '../../../shell/routing'
 import { state } from '../../../shell/state'
 import { isDemoCo } from '../../../shell/storage/lists'
-import { inWan, over, toHub } from '../pieces'
+import { over, toHub } from '../pieces'
 import { loadAccounts } from '../records'
 
 const BANDS = [

@@ -1,6 +1,6 @@
 /** The sales desk: orders, shipments and receipts at a glance. */
 import { html } from 'lit-html'
-import { roundedYuan, sum } from '../../../../api/money'
+import { inWan, roundedYuan, sum } from '../../../../api/money'
 import { orderedAt } from '../../../../api/sales/orders/rules'
 import { button } from '../../../kit/buttons'
 import { ymd } from '../../../kit/dates'
@@ -11,7 +11,7 @@ import { ready } from '../../../shell/ready'
 import { c, show } from '../../../shell/routing'
 import { state } from '../../../shell/state'
 import { ORDERS } from '../orders'
-import { amountOf, inWan, monthDay, orderTable, over, paymentTable, toCustomers } from '../pieces'
+import { amountOf, monthDay, orderTable, over, paymentTable, toCustomers } from '../pieces'
 import { loadAccounts, PAYMENTS, SHIPMENTS } from '../records'
 
 export async function vSales() {
