@@ -2,6 +2,7 @@ import { html, nothing, type TemplateResult } from 'lit-html'
 import { type Colour, hue, hueStyle } from './colours'
 import type { View } from './page'
 import { worded } from './words'
+import './styles/charts.css'
 
 const grouped = new Intl.NumberFormat('zh-CN', { maximumFractionDigits: 3 })
 
