@@ -5,6 +5,7 @@ import { most99 } from './figures'
 import { isLong, ROWS, stretches } from './long-list'
 import { card, empty, note, type View } from './page'
 import { worded } from './words'
+import './styles/timeline.css'
 
 interface Row {
   /** A sign or a first character in a square before the row. */
