@@ -8,7 +8,7 @@ import {
 } from '../../api/commerce/branches'
 import { ById } from '../../api/commerce/shop'
 import { round, sum } from '../../api/money'
-import { dayText } from '../../api/times'
+import { dayText, thisMonth } from '../../api/times'
 import { type Endpoints, refuse } from '../base/endpoints'
 import { newId } from '../base/ids'
 import type { InCompany } from '../base/lists'
@@ -140,7 +140,7 @@ export const branches: Endpoints<BranchesApi> = {
         amt: round(sum(rows, ({ amt }) => amt)),
         n: sum(rows, ({ n }) => n),
       })
-      const month = taken.filter(({ day }) => day.startsWith(dayText().slice(0, 7)))
+      const month = taken.filter(({ day }) => day.startsWith(thisMonth()))
       const days = Array.from({ length: 14 }, (_, at) => dayText(at - 13))
       const statuses = await sql<{
         status: string

@@ -1,9 +1,8 @@
 /** Whom a request is about, and the checks that all of this subsystem's requests share. */
-import { thisMonth } from '../../api/hr/attendance-rules'
 import type { Personal } from '../../api/hr/requests'
 import { inScope, type Scope } from '../../api/org/employee-rules'
 import type { Employee } from '../../api/org/people'
-import { instantOf } from '../../api/times'
+import { instantOf, thisMonth } from '../../api/times'
 import type { Caller } from '../base/caller'
 import { refuse } from '../base/endpoints'
 import type { Acting, InCompany } from '../base/lists'

@@ -1,7 +1,6 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { thisMonth } from '../../api/hr/attendance-rules'
-import { dayText } from '../../api/times'
+import { dayText, thisMonth } from '../../api/times'
 import { openHouse } from '../browser'
 import { newCompany } from '../company'
 

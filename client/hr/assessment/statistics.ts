@@ -1,8 +1,7 @@
 /** The month's ranking, and the statistics of all assessments. */
 import { html } from 'lit-html'
 import type { Assessment } from '../../../api/hr/assessments'
-import { monthBefore, thisMonth } from '../../../api/hr/attendance-rules'
-import { dayText } from '../../../api/times'
+import { dayText, monthBefore, thisMonth } from '../../../api/times'
 import { button } from '../../kit/buttons'
 import { say } from '../../kit/dialogs'
 import { columns, kpi, kpis, progress } from '../../kit/figures'

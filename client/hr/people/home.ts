@@ -1,7 +1,7 @@
 /** The home of human resources, and the list of risks behind its cards. */
 import { html, nothing } from 'lit-html'
-import { thisMonth, monthBefore } from '../../../api/hr/attendance-rules'
 import type { Risk, Risks } from '../../../api/hr/statistics'
+import { monthBefore, thisMonth } from '../../../api/times'
 import { button } from '../../kit/buttons'
 import { chips } from '../../kit/choices'
 import type { Colour } from '../../kit/colours'

@@ -2,7 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { exceeds, yuan } from '../../../api/purchasing/amounts'
 import { cashOf } from '../../../api/purchasing/hub/checks'
-import { balanceOf, daysBetween, prepaidBal, prepaidSt } from '../../../api/purchasing/hub/figures'
+import { balanceOf, prepaidBal, prepaidSt } from '../../../api/purchasing/hub/figures'
 import type {
   Figures,
   InboundNote,
@@ -11,7 +11,7 @@ import type {
   Prepayment,
   Receipt,
 } from '../../../api/purchasing/hub/records'
-import { dayText } from '../../../api/times'
+import { daysBetween, dayText } from '../../../api/times'
 import { button } from '../../kit/buttons'
 import { fmt, tag } from '../../kit/figures'
 import { row } from '../../kit/rows'

@@ -9,14 +9,14 @@ import {
 import { straightLine } from '../../../api/finance/ledger/depreciation'
 import { ById } from '../../../api/finance/ledger/fields'
 import { round, sum, toCents, toYuan } from '../../../api/money'
-import { instantOf } from '../../../api/times'
+import { instantOf, lastDayOf } from '../../../api/times'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { groupBy } from '../../base/groups'
 import { type InCompany, list } from '../../base/lists'
 import { padded } from '../../base/numbers'
 import { audit } from '../../messaging/notices'
 import { LINES } from '../../production/structure/records'
-import { checkedPeriod, EDIT, figureOf, lastDayOf, READ, typedCents } from './requests'
+import { checkedPeriod, EDIT, figureOf, READ, typedCents } from './requests'
 import { postVoucher } from './vouchers'
 
 export const depreciationTables = [

@@ -3,7 +3,7 @@ import { type Booking, type BookingsApi, NewBooking } from '../../../api/meeting
 import { ById, Decision } from '../../../api/meetings/fields'
 import { DeviceCommand } from '../../../api/meetings/rooms'
 import { clockText, meetNowStr, minutesOf } from '../../../api/meetings/rules'
-import { dayText, instantOf } from '../../../api/times'
+import { dayText, instantOf, MINUTE } from '../../../api/times'
 import { mayUse } from '../../base/caller'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
@@ -25,7 +25,6 @@ export const bookingsTables = [
 ]
 
 const [WAITING, CONFIRMED, REFUSED, CANCELLED] = [0, 1, 2, 3]
-const MINUTE = 60_000
 
 interface Row extends Omit<Booking, 'date' | 'start' | 'end' | 'can_ctrl' | 'can_approve'> {
   company: number

@@ -1,7 +1,7 @@
 /** A contract's fulfilment nodes: deliveries, payments, acceptances. */
 import type { Stored } from '../../../api/lists'
 import { ById } from '../../../api/sales/customers/archive'
-import { daysLeft, isDay } from '../../../api/sales/customers/contract-rules'
+import { daysLeft } from '../../../api/sales/customers/contract-rules'
 import {
   ContractNumbers,
   type DatedNode,
@@ -10,6 +10,7 @@ import {
   type NodesApi,
   type NodeSummary,
 } from '../../../api/sales/customers/contracts'
+import { isDay } from '../../../api/times'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { groupBy } from '../../base/groups'
 import type { Acting } from '../../base/lists'

@@ -1,5 +1,5 @@
 /** What a user typed, ready to be stored. */
-import { isDay } from '../../../api/sales/customers/contract-rules'
+import { isDay } from '../../../api/times'
 import { refuse } from '../../base/endpoints'
 
 /** A number from 0 on, sent as such or as its text; an empty text stands for `empty`. */

@@ -1,9 +1,9 @@
 /** The reports, in the order of the report centre. */
 import { DEMO_COMPANY } from '../../../api/demo'
 import { EXPENSE_HEADINGS, EXPENSE_REPORT, expenseCells } from '../../../api/finance/expenses/report'
-import { thisMonth } from '../../../api/hr/attendance-rules'
 import { readRate } from '../../../api/messaging/announcement-rules'
 import { inScope } from '../../../api/org/employee-rules'
+import { thisMonth } from '../../../api/times'
 import type { ReportKind, ReportRow } from '../../../api/workbench/reports'
 import type { Right } from '../../base/endpoints'
 import { groupBy } from '../../base/groups'
