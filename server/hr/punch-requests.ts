@@ -11,6 +11,7 @@ import {
 import { Verdict } from '../../api/hr/requests'
 import { dayText, timeText } from '../../api/times'
 import { approvalRights } from '../approval/forms/lists'
+import { checkedDay } from '../base/days'
 import { type Endpoints, refuse } from '../base/endpoints'
 import { type Acting, list } from '../base/lists'
 import { monthly } from '../base/numbers'
@@ -21,7 +22,7 @@ import { keepFile } from '../shell/files'
 import { vouch } from './days'
 import { demoFieldPunches, demoFixCards } from './demo'
 import { groupsOf } from './groups'
-import { checkedDay, EDIT, employeeByNo, myself, PERSONAL, personOf } from './staff'
+import { EDIT, employeeByNo, myself, PERSONAL, personOf } from './staff'
 
 export const FIELD_PUNCHES = list('fieldPunches', {
   key: 'no',

@@ -19,13 +19,14 @@ import { daysBetween, daysFrom, dayText, instantOf } from '../../api/times'
 import { carryOut } from '../approval/documents/decisions'
 import { onForm, onStatus } from '../approval/documents/door'
 import { findDocument } from '../approval/documents/store'
+import { checkedDay } from '../base/days'
 import { refuse } from '../base/endpoints'
 import type { Acting, List } from '../base/lists'
 import { employeesOf, enrolMembers, ownRecord } from '../org/employees'
 import { onlyOneNamed } from '../org/people'
 import { markLeave } from './days'
 import { checkQuota, LEAVES, OVERTIME, TRANSFERS } from './request-records'
-import { checkedDay, isWorking, myself, personOf } from './staff'
+import { isWorking, myself, personOf } from './staff'
 
 type Request = Leave | Overtime | Transfer
 

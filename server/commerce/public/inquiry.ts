@@ -5,11 +5,12 @@ import { timeText } from '../../../api/times'
 import { countAttempt } from '../../base/attempts'
 import { newToken } from '../../base/caller'
 import type { Database } from '../../base/database'
+import { checkedDay } from '../../base/days'
 import { networkOf, refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
 import { type Markup, markup } from '../../base/markup'
 import { checkedName } from '../../org/people'
-import { barePhone, checkedDay } from '../checks'
+import { barePhone } from '../checks'
 import {
   checkLengths,
   type Entry,

@@ -7,7 +7,7 @@ import {
   type ClockRow,
   type MonthRow,
 } from '../../../api/park/access/attendance'
-import { daysOfMonth, dayText, HOUR, instantOf, isWorkDay, thisMonth } from '../../../api/times'
+import { daysOfMonth, dayText, HOUR, instantOf, isDay, isWorkDay, thisMonth } from '../../../api/times'
 import type { Sql } from '../../base/database'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { RUNS_PARK, SEES_PARK } from '../rights'
@@ -38,7 +38,7 @@ export const attendance: Endpoints<AttendanceApi> = {
     right: SEES_PARK,
     async run({ sql, session: { company }, query }) {
       const month = query.month || thisMonth()
-      const first = instantOf(`${month}-01`) || refuse('月份请按 2026-12 的样子填写')
+      if (!isDay(`${month}-01`)) refuse('月份请按 2026-12 的样子填写')
       const rule = await ruleOf(sql, company)
       if (!rule.enabled) refuse('门禁联动考勤未启用')
       const workdays = daysOfMonth(month).filter(isWorkDay)

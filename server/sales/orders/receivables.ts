@@ -12,6 +12,7 @@ import {
 } from '../../../api/sales/orders/receivables'
 import { type Bands, yuan } from '../../../api/sales/orders/rules'
 import { DAY, dayText, instantOf } from '../../../api/times'
+import { checkedDay } from '../../base/days'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { groupBy } from '../../base/groups'
 import { newId } from '../../base/ids'
@@ -20,7 +21,7 @@ import { postReceipt, postSale } from '../../finance/ledger/automatic'
 import { audit } from '../../messaging/notices'
 import { checkedName } from '../../org/people'
 import { CUSTOMERS } from '../customers/parties'
-import { typedDay, typedFigure } from '../customers/typed'
+import { typedFigure } from '../customers/typed'
 import { addToTotals, PAYMENTS } from './records'
 
 export const receivableTables = [
@@ -112,8 +113,8 @@ export const receivables: Endpoints<ReceivablesApi> = {
         receipted: before?.receipted ?? 0,
         order_no: body.order_no.trim(),
         invoice_no: body.invoice_no.trim(),
-        bill_date: typedDay(body.bill_date, '开单日'),
-        due_date: typedDay(body.due_date, '到期日'),
+        bill_date: checkedDay(body.bill_date, '开单日'),
+        due_date: checkedDay(body.due_date, '到期日'),
       }
       await replaceBill(change, before, bill)
       await audit(change, before ? '编辑应收' : '新增应收', `${told(bill)} 已收 ${yuan(toYuan(received))}`)
