@@ -1,6 +1,7 @@
 /** Who comes to a meeting: replies, invitations and the check-in. */
 import { type Static, Type } from '@sinclair/typebox'
-import { type ById, type Decision, Flag, Id, Ids, text } from './fields'
+import { type ById, Id } from '../schemas'
+import { type Decision, Flag, Ids, text } from './fields'
 
 export const NewReply = Type.Object({
   session_id: Id,

@@ -1,5 +1,6 @@
 import { type Static, Type } from '@sinclair/typebox'
-import { type ById, type Decision, Id, Reminder, text } from './fields'
+import { type ById, Id } from '../schemas'
+import { type Decision, Reminder, text } from './fields'
 import type { DeviceCommand, RoomDevice } from './rooms'
 
 export const NewBooking = Type.Object({

@@ -1,6 +1,7 @@
 import { type Static, Type } from '@sinclair/typebox'
+import { type ById, Id } from '../schemas'
 import { StoredFile } from '../shell/files'
-import { type ById, FileAddress, Flag, Id, Ids, Reminder, text } from './fields'
+import { FileAddress, Flag, Ids, Reminder, text } from './fields'
 import { MOST_PHOTOS, MOST_ROWS } from './rules'
 
 const Place = Type.Integer({ minimum: 1, maximum: MOST_ROWS, title: '座位' })

@@ -1,8 +1,9 @@
 /** A session is a meeting as the meeting centre keeps it. */
 import { type Static, Type } from '@sinclair/typebox'
+import { type ById, Id } from '../schemas'
 import type { ServerRole } from '../shell/session'
 import type { Booking } from './bookings'
-import { type ById, FileAddress, Id, Ids, text } from './fields'
+import { FileAddress, Ids, text } from './fields'
 import { MOST_AGENDA_ITEMS } from './rules'
 
 const AgendaItem = Type.Object({

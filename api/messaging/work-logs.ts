@@ -1,6 +1,5 @@
 import { type Static, Type } from '@sinclair/typebox'
-import { Text } from '../schemas'
-import type { ById } from './attachments'
+import { type ById, Text } from '../schemas'
 
 export const NewWorkLog = Type.Object({
   values: Type.Record(Type.String(), Text('日志内容', 10_000), { maxProperties: 200 }),

@@ -1,7 +1,8 @@
 import { type Static, Type } from '@sinclair/typebox'
+import { Mobile } from '../schemas'
 import { Device, type Session } from './session'
 
-const phone = Type.String({ pattern: '^1\\d{10}$', title: '手机号' })
+const phone = Mobile
 const code = Type.String({ pattern: '^\\d{6}$', title: '短信验证码' })
 
 export const Phone = Type.Object({ phone })

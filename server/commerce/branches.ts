@@ -6,8 +6,8 @@ import {
   BranchStep,
   NewBranchOrder,
 } from '../../api/commerce/branches'
-import { ById } from '../../api/commerce/shop'
 import { round, sum } from '../../api/money'
+import { ById } from '../../api/schemas'
 import { dayText, thisMonth } from '../../api/times'
 import { checkedDay } from '../base/days'
 import { type Endpoints, refuse } from '../base/endpoints'

@@ -1,7 +1,7 @@
 /** Toll orders, and what is left of each customer's material. */
-import { ById } from '../../api/commerce/shop'
 import { NewTollOrder, type TollOrder, TollProgress, type TollWorkApi } from '../../api/commerce/toll-work'
 import { round, sum } from '../../api/money'
+import { ById } from '../../api/schemas'
 import { checkedDay } from '../base/days'
 import type { Endpoints } from '../base/endpoints'
 import { newId } from '../base/ids'

@@ -1,6 +1,5 @@
 /** The company's accounts: an administrator makes, changes and ends them, and decides on applications. */
 import {
-  AccountId,
   AccountRole,
   type AccountRow,
   type AccountsApi,
@@ -11,6 +10,7 @@ import {
   type RoleText,
 } from '../../api/org/accounts'
 import { passwordFault } from '../../api/org/passwords'
+import { ById } from '../../api/schemas'
 import type { ServerRole } from '../../api/shell/session'
 import { countAttempt } from '../base/attempts'
 import { type Caller, mayGiveRole, mayManage } from '../base/caller'
@@ -116,7 +116,7 @@ export const accounts: Endpoints<AccountsApi> = {
 
   'POST /account/reset': {
     right: { role: 'admin' },
-    body: AccountId,
+    body: ById,
     async steps({ change, session, body }) {
       const password = process.env.INITIAL_PASSWORD || madeUpPassword()
       const hash = await hashPassword(password)
@@ -135,7 +135,7 @@ export const accounts: Endpoints<AccountsApi> = {
 
   'POST /account/delete': {
     right: { role: 'admin' },
-    body: AccountId,
+    body: ById,
     async run({ sql, session, body }) {
       const member = await subordinate(sql, session, body.id)
       const alone = !(await worksElsewhere(sql, session.company, body.id))
@@ -191,7 +191,7 @@ export const accounts: Endpoints<AccountsApi> = {
 
   'POST /account/approve': {
     right: { role: 'admin' },
-    body: AccountId,
+    body: ById,
     async run({ sql, session, body }) {
       const { company } = session
       const [asked] = await sql<Person & { phone: string }>`
@@ -207,7 +207,7 @@ export const accounts: Endpoints<AccountsApi> = {
 
   'POST /account/reject': {
     right: { role: 'admin' },
-    body: AccountId,
+    body: ById,
     async run({ sql, session, body }) {
       await turnDown(sql, session, body.id)
       return null

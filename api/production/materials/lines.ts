@@ -1,11 +1,11 @@
 /** A running line: the state of its steps, their downtime, and the material that they use. */
 import { type Static, Type } from '@sinclair/typebox'
 import type { Stamps, Stored } from '../../lists'
-import { Figure, Filled, OneOf, Text } from '../../schemas'
+import { Figure, Filled, OneOf, Signed, Text } from '../../schemas'
 import type { MaterialKind } from '../../warehouse/material-rules'
 import type { OutKind } from '../structure/routings'
 import { DOWN_REASONS, RUN_STATES, type RunState } from './line-rules'
-import { type Amount, Typed } from './line-side'
+import { type Amount } from './line-side'
 
 declare module '../../lists' {
   interface Lists {
@@ -133,7 +133,11 @@ export const NewAudit = Type.Object({
 })
 export type NewAudit = Static<typeof NewAudit>
 
-export const NewWeight = Type.Object({ mat: Filled('物料'), kg: Typed('每单位重量'), unit: Text('单位', 10) })
+export const NewWeight = Type.Object({
+  mat: Filled('物料'),
+  kg: Signed('每单位重量'),
+  unit: Text('单位', 10),
+})
 export type NewWeight = Static<typeof NewWeight>
 
 export const ByMaterial = Type.Object({ mat: Filled('物料'), unit: Text('单位') })

@@ -1,7 +1,6 @@
 /** A shop's categories and products, their import and export, and the recipes that tie products to the store's stock. */
 import { type ExportTarget, numberIn, UNLIMITED } from '../../../api/commerce/rules'
 import {
-  ById,
   type Catalogue,
   type CatalogueApi,
   type Category,
@@ -14,6 +13,7 @@ import {
   type SheetRow,
 } from '../../../api/commerce/shop'
 import { round } from '../../../api/money'
+import { ById } from '../../../api/schemas'
 import { type Endpoints, LiveFile, refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
 import type { InCompany } from '../../base/lists'

@@ -1,6 +1,5 @@
 /** Coupons, members and reviews. A customer takes a coupon by ordering with it, and becomes a member by ordering. */
 import {
-  ById,
   type Coupon,
   type MarketingApi,
   NewCoupon,
@@ -9,6 +8,7 @@ import {
   type ShopMember,
 } from '../../../api/commerce/shop'
 import { round } from '../../../api/money'
+import { ById } from '../../../api/schemas'
 import { dayText } from '../../../api/times'
 import type { Sql } from '../../base/database'
 import { checkedDay } from '../../base/days'

@@ -7,8 +7,8 @@ import {
   OfPeriod,
 } from '../../../api/finance/ledger/assets'
 import { straightLine } from '../../../api/finance/ledger/depreciation'
-import { ById } from '../../../api/finance/ledger/fields'
 import { round, sum, toCents, toYuan } from '../../../api/money'
+import { ById } from '../../../api/schemas'
 import { lastDayOf } from '../../../api/times'
 import { checkedDay } from '../../base/days'
 import { type Endpoints, refuse } from '../../base/endpoints'

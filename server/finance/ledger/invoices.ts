@@ -1,5 +1,4 @@
 /** The register of received invoices: checking, verifying and booking them. No tax authority is asked. */
-import { ById } from '../../../api/finance/ledger/fields'
 import {
   ByIds,
   type FinanceInvoice,
@@ -10,6 +9,7 @@ import {
 } from '../../../api/finance/ledger/invoices'
 import { expenseSubject, TAX_PAYABLE } from '../../../api/finance/ledger/subjects'
 import { round, sum, toCents } from '../../../api/money'
+import { ById } from '../../../api/schemas'
 import { dayText, instantOf, timeText } from '../../../api/times'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { groupBy } from '../../base/groups'

@@ -1,8 +1,9 @@
 /** Bookings of meeting rooms: making, approving and cancelling one, its reminder, and the devices that it lends. */
 import { type Booking, type BookingsApi, NewBooking } from '../../../api/meetings/bookings'
-import { ById, Decision } from '../../../api/meetings/fields'
+import { Decision } from '../../../api/meetings/fields'
 import { DeviceCommand } from '../../../api/meetings/rooms'
 import { clockText, meetNowStr, minutesOf } from '../../../api/meetings/rules'
+import { ById } from '../../../api/schemas'
 import { dayText, instantOf, MINUTE } from '../../../api/times'
 import { mayUse } from '../../base/caller'
 import { type Endpoints, refuse } from '../../base/endpoints'

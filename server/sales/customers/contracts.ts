@@ -1,6 +1,5 @@
 /** Sales and supply contracts. Who works in ERP or finance has all of them; anyone else those of their own records. */
 import { sum } from '../../../api/money'
-import { ById } from '../../../api/sales/customers/archive'
 import {
   contractFault,
   daysLeft,
@@ -24,6 +23,7 @@ import {
   mayAssign,
   USUAL_TERM,
 } from '../../../api/sales/customers/party-rules'
+import { ById } from '../../../api/schemas'
 import { dayText } from '../../../api/times'
 import type { Reminder } from '../../../api/workbench/workbench'
 import { type Caller, holds } from '../../base/caller'

@@ -1,7 +1,6 @@
 /** The CRM's customers. They are the archive's records, and the same people see them. */
 import type { Stamps } from '../../../api/lists'
 import { round, sum } from '../../../api/money'
-import { ById } from '../../../api/sales/customers/archive'
 import {
   type CrmApi,
   type CrmCustomer,
@@ -14,6 +13,7 @@ import { amountOf, isOpen } from '../../../api/sales/customers/crm-rules'
 import type { Customer, Team } from '../../../api/sales/customers/parties'
 import { cusDue, daysOfTerm, mayAssign, termOfDays } from '../../../api/sales/customers/party-rules'
 import type { Opportunity } from '../../../api/sales/customers/pipeline'
+import { ById } from '../../../api/schemas'
 import { dayText } from '../../../api/times'
 import type { Caller } from '../../base/caller'
 import { checkedDay } from '../../base/days'

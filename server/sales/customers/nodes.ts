@@ -1,6 +1,5 @@
 /** A contract's fulfilment nodes: deliveries, payments, acceptances. */
 import type { Stored } from '../../../api/lists'
-import { ById } from '../../../api/sales/customers/archive'
 import { daysLeft } from '../../../api/sales/customers/contract-rules'
 import {
   ContractNumbers,
@@ -10,6 +9,7 @@ import {
   type NodesApi,
   type NodeSummary,
 } from '../../../api/sales/customers/contracts'
+import { ById } from '../../../api/schemas'
 import { isDay } from '../../../api/times'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { groupBy } from '../../base/groups'

@@ -1,5 +1,4 @@
 /** Leads, which become customers, and opportunities, which move from stage to stage. */
-import { ById } from '../../../api/sales/customers/archive'
 import {
   amountOf,
   CRM_STAGES,
@@ -15,6 +14,7 @@ import {
   type PipelineApi,
   StageMove,
 } from '../../../api/sales/customers/pipeline'
+import { ById } from '../../../api/schemas'
 import { dayText } from '../../../api/times'
 import { checkedDay } from '../../base/days'
 import { type Endpoints, refuse } from '../../base/endpoints'

@@ -2,7 +2,6 @@
 import { Type } from '@sinclair/typebox'
 import { round, sum } from '../../../api/money'
 import type { Purchase } from '../../../api/purchasing/legacy/orders'
-import { ById } from '../../../api/sales/customers/archive'
 import {
   ByPlan,
   Demand,
@@ -15,6 +14,7 @@ import {
   type Reckoning,
 } from '../../../api/sales/orders/mrp'
 import { needOf } from '../../../api/sales/orders/rules'
+import { ById } from '../../../api/schemas'
 import { timeText } from '../../../api/times'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { groupBy } from '../../base/groups'

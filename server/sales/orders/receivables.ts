@@ -1,6 +1,5 @@
 /** Receivables and their receipts. Every change here also moves the totals on the customer's record. */
 import { round, sum, toCents, toYuan } from '../../../api/money'
-import { ById } from '../../../api/sales/customers/archive'
 import { percent } from '../../../api/sales/customers/crm-rules'
 import type { Payment } from '../../../api/sales/orders/desk'
 import {
@@ -11,6 +10,7 @@ import {
   type ReceivableSums,
 } from '../../../api/sales/orders/receivables'
 import { type Bands, yuan } from '../../../api/sales/orders/rules'
+import { ById } from '../../../api/schemas'
 import { DAY, dayText, instantOf } from '../../../api/times'
 import { checkedDay } from '../../base/days'
 import { type Endpoints, refuse } from '../../base/endpoints'
