@@ -2,8 +2,7 @@
  * The contract between the client and the back end. Each subsystem lists its requests in its own folder:
  * `'PUT /member/:id': { body: MemberEdit; data: null }`. Paths are relative to `/api`.
  */
-import type { ApprovalDocumentsApi } from './approval/documents'
-import type { ApprovalFormsApi } from './approval/forms'
+import type { ApprovalApi } from './approval'
 import type { CommerceApi } from './commerce'
 import type { EnterpriseApi } from './enterprise'
 import type { EquipmentApi } from './equipment'
@@ -13,13 +12,9 @@ import type { MeetingsApi } from './meetings'
 import type { MessagingApi } from './messaging'
 import type { OrgApi } from './org'
 import type { ParkApi } from './park'
-import type { FloorApi } from './production/floor'
-import type { MaterialsApi } from './production/materials'
-import type { WorkOrdersApi } from './production/orders'
-import type { StructureApi } from './production/structure'
+import type { ProductionApi } from './production'
 import type { PurchasingApi } from './purchasing'
-import type { CustomersApi } from './sales/customers'
-import type { SalesOrdersApi } from './sales/orders'
+import type { SalesApi } from './sales'
 import type { ShellApi } from './shell'
 import type { WarehouseApi } from './warehouse'
 import type { WorkbenchApi } from './workbench'
@@ -27,8 +22,7 @@ import type { WorkbenchApi } from './workbench'
 /** Every request. */
 export interface Api
   extends
-    ApprovalDocumentsApi,
-    ApprovalFormsApi,
+    ApprovalApi,
     CommerceApi,
     EnterpriseApi,
     EquipmentApi,
@@ -38,13 +32,9 @@ export interface Api
     MessagingApi,
     OrgApi,
     ParkApi,
-    FloorApi,
-    MaterialsApi,
-    WorkOrdersApi,
-    StructureApi,
+    ProductionApi,
     PurchasingApi,
-    CustomersApi,
-    SalesOrdersApi,
+    SalesApi,
     ShellApi,
     WarehouseApi,
     WorkbenchApi {}

@@ -24,10 +24,9 @@ import {
 import { dayText, timeText } from '../../../api/times'
 import { invoiceUse, useInvoice } from '../../approval/documents/invoices'
 import { checkedDay } from '../../base/days'
-import { type Endpoints, refuse } from '../../base/endpoints'
+import { type Endpoints, refuse, refuseFor } from '../../base/endpoints'
 import type { InCompany } from '../../base/lists'
 import { monthly } from '../../base/numbers'
-import { refuseFor } from '../../base/refusal'
 import { postPayment, postPrepayment } from '../../finance/ledger/automatic'
 import { fileOf, keepPictures, PAYS, poById, PREPAYS, saveOrder, WITH_PICTURES } from './records'
 
