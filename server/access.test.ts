@@ -20,7 +20,6 @@ const OPEN = [
   'POST /auth/login',
   'POST /auth/pick',
   'POST /auth/sendcode',
-  'POST /auth/checkcode',
   'POST /auth/resetpwd',
   'POST /qrlogin/new',
   'GET /qrlogin/qr',

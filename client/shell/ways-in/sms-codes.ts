@@ -71,8 +71,3 @@ export async function sendCodeTo(phone: string, button: string, sending = '发�
   if (!reply.ok) return toast(reply.msg || '发送失败', false)
   toast(reply.msg ? `验证码已发送：${reply.msg}` : '验证码已发送')
 }
-
-/** Whether this is the code that was sent to the phone. Asking spends it. Fails without an answer. */
-export async function verifySms(phone: string, code: string) {
-  return (await apiPost('/auth/checkcode', { phone, code })).ok
-}
