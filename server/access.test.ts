@@ -8,7 +8,7 @@
  */
 import type { TSchema } from '@sinclair/typebox'
 import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest'
-import { groupBy } from '../client/kit/groups'
+import { groupBy } from '../api/groups'
 import type { AnyEndpoint } from './base/endpoints'
 import { hashOf } from './base/caller'
 import { endpoints } from './subsystems'

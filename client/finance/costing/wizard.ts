@@ -10,9 +10,9 @@ import {
   UNITS,
 } from '../../../api/finance/costing/choices'
 import { FIRST_LINE, IW_TPL, stepsOf, type TemplateStep } from '../../../api/finance/costing/templates'
+import { groupBy } from '../../../api/groups'
 import { actionBar, button } from '../../kit/buttons'
 import { field, form } from '../../kit/form'
-import { groupBy } from '../../kit/groups'
 import { card, page, type View } from '../../kit/page'
 import { toast } from '../../kit/toast'
 import { device } from '../../shell/storage/device'

@@ -1,11 +1,11 @@
 /** The month's ranking, and the statistics of all assessments. */
 import { html } from 'lit-html'
+import { groupBy } from '../../../api/groups'
 import type { Assessment } from '../../../api/hr/assessments'
 import { dayText, monthBefore, thisMonth } from '../../../api/times'
 import { button } from '../../kit/buttons'
 import { say } from '../../kit/dialogs'
 import { columns, kpi, kpis, progress } from '../../kit/figures'
-import { groupBy } from '../../kit/groups'
 import { card, notes, page } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { ready } from '../../shell/ready'

@@ -1,12 +1,12 @@
 /** The home of human resources, and the list of risks behind its cards. */
 import { html, nothing } from 'lit-html'
+import { groupBy } from '../../../api/groups'
 import type { Risk, Risks } from '../../../api/hr/statistics'
 import { monthBefore, thisMonth } from '../../../api/times'
 import { button } from '../../kit/buttons'
 import { chips } from '../../kit/choices'
 import type { Colour } from '../../kit/colours'
 import { kpi, kpis, tag } from '../../kit/figures'
-import { groupBy } from '../../kit/groups'
 import { callout, card, page } from '../../kit/page'
 import { row, rows, tapped } from '../../kit/rows'
 import { table } from '../../kit/table'

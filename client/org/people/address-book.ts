@@ -1,11 +1,11 @@
 /** The address book: the company's members by department, or its employees where there is no list of members. */
 import { html, nothing } from 'lit-html'
+import { groupBy } from '../../../api/groups'
 import type { Member } from '../../../api/org/people'
 import { actions, button } from '../../kit/buttons'
 import { search } from '../../kit/choices'
 import { face } from '../../kit/face'
 import { tag } from '../../kit/figures'
-import { groupBy } from '../../kit/groups'
 import { empty, loading, page, type View } from '../../kit/page'
 import { maskTel } from '../../kit/phones'
 import { row, rows } from '../../kit/rows'

@@ -1,7 +1,7 @@
 /** Look-ups in the reference figures, and what follows from a commodity's history. */
+import { groupBy } from '../../../api/groups'
 import { round, sum } from '../../../api/money'
 import { DAY } from '../../../api/times'
-import { groupBy } from '../../kit/groups'
 import { device } from '../../shell/storage/device'
 import { type Point, type Reference, REFERENCES, type SourceQuote } from './tables'
 

@@ -1,12 +1,12 @@
 /** The material master: its list, its categories, and one material. */
 import { html } from 'lit-html'
+import { groupBy } from '../../../api/groups'
 import { round, sum } from '../../../api/money'
 import { shortName } from '../../../api/purchasing/vendors'
 import type { Material } from '../../../api/warehouse/materials'
 import { isLow } from '../../../api/warehouse/rules'
 import { actions, button, link } from '../../kit/buttons'
 import { fmt, kpi, kpis, tag } from '../../kit/figures'
-import { groupBy } from '../../kit/groups'
 import { card, empty, facts, page } from '../../kit/page'
 import { table } from '../../kit/table'
 import { canSeeCost } from '../../shell/prices'

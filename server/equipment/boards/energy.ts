@@ -5,11 +5,11 @@ import {
   type MeterReading,
   NewReading,
 } from '../../../api/equipment/boards'
+import { groupBy } from '../../../api/groups'
 import { round, sum } from '../../../api/money'
 import { dayText, monthBefore } from '../../../api/times'
 import type { Figure } from '../../../api/workbench/workbench'
 import { type Endpoints, refuse } from '../../base/endpoints'
-import { groupBy } from '../../base/groups'
 import { newId } from '../../base/ids'
 import { type InCompany, list } from '../../base/lists'
 import type { Teller } from '../../base/subsystem'

@@ -1,10 +1,10 @@
 /** Gathers what costing needs of a work order, whether production dispatched it or the chain made it. */
 import type { Job } from '../../../api/finance/costing/cost-rules'
 import type { IssuedMaterial } from '../../../api/finance/costing/work-costs'
+import { groupBy } from '../../../api/groups'
 import { round, sum } from '../../../api/money'
 import { ratesOf } from '../../../api/production/orders/cost-rules'
 import { refuse } from '../../base/endpoints'
-import { groupBy } from '../../base/groups'
 import type { InCompany } from '../../base/lists'
 import { prices } from '../../production/orders/costs'
 import { PICKS, WORKORDERS } from '../../production/orders/records'

@@ -7,12 +7,12 @@ import {
   OfPeriod,
 } from '../../../api/finance/ledger/assets'
 import { straightLine } from '../../../api/finance/ledger/depreciation'
+import { groupBy } from '../../../api/groups'
 import { round, sum, toCents, toYuan } from '../../../api/money'
 import { ById } from '../../../api/schemas'
 import { lastDayOf } from '../../../api/times'
 import { checkedDay } from '../../base/days'
 import { type Endpoints, refuse } from '../../base/endpoints'
-import { groupBy } from '../../base/groups'
 import { type InCompany, list } from '../../base/lists'
 import { padded } from '../../base/numbers'
 import { audit } from '../../messaging/notices'

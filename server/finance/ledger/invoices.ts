@@ -8,11 +8,11 @@ import {
   type Verdict,
 } from '../../../api/finance/ledger/invoices'
 import { expenseSubject, TAX_PAYABLE } from '../../../api/finance/ledger/subjects'
+import { groupBy } from '../../../api/groups'
 import { round, sum, toCents } from '../../../api/money'
 import { ById } from '../../../api/schemas'
 import { dayText, instantOf, timeText } from '../../../api/times'
 import { type Endpoints, refuse } from '../../base/endpoints'
-import { groupBy } from '../../base/groups'
 import { newId } from '../../base/ids'
 import type { InCompany } from '../../base/lists'
 import { audit } from '../../messaging/notices'

@@ -1,9 +1,9 @@
 /** What work orders cost and earn. */
 import { DEMO_COMPANY } from '../../../api/demo'
+import { groupBy } from '../../../api/groups'
 import { overrunsOf, woMatCost, woOpCost } from '../../../api/production/orders/cost-rules'
 import type { CostsApi } from '../../../api/production/orders/costs'
 import { type Endpoints } from '../../base/endpoints'
-import { groupBy } from '../../base/groups'
 import type { InCompany } from '../../base/lists'
 import { priceBook } from '../../purchasing/legacy/quotations'
 import { ORDERS } from '../../sales/orders/orders'

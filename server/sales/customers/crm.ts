@@ -1,4 +1,5 @@
 /** The CRM's customers. They are the archive's records, and the same people see them. */
+import { groupBy } from '../../../api/groups'
 import type { Stamps } from '../../../api/lists'
 import { round, sum } from '../../../api/money'
 import {
@@ -18,7 +19,6 @@ import { dayText } from '../../../api/times'
 import type { Caller } from '../../base/caller'
 import { checkedDay } from '../../base/days'
 import { type Endpoints, refuse } from '../../base/endpoints'
-import { groupBy } from '../../base/groups'
 import type { Acting, List } from '../../base/lists'
 import { audit } from '../../messaging/notices'
 import { checkedName } from '../../org/people'

@@ -1,4 +1,5 @@
 /** A contract's fulfilment nodes: deliveries, payments, acceptances. */
+import { groupBy } from '../../../api/groups'
 import type { Stored } from '../../../api/lists'
 import { daysLeft } from '../../../api/sales/customers/contract-rules'
 import {
@@ -12,7 +13,6 @@ import {
 import { ById } from '../../../api/schemas'
 import { isDay } from '../../../api/times'
 import { type Endpoints, refuse } from '../../base/endpoints'
-import { groupBy } from '../../base/groups'
 import type { Acting } from '../../base/lists'
 import { audit } from '../../messaging/notices'
 import { type Access, contractParty, hasAllContracts } from './contracts'

@@ -1,5 +1,6 @@
 /** Material requirements: from the demand for products, through their bills, to one purchase order. */
 import { Type } from '@sinclair/typebox'
+import { groupBy } from '../../../api/groups'
 import { round, sum } from '../../../api/money'
 import type { Purchase } from '../../../api/purchasing/legacy/orders'
 import {
@@ -17,7 +18,6 @@ import { needOf } from '../../../api/sales/orders/rules'
 import { ById } from '../../../api/schemas'
 import { timeText } from '../../../api/times'
 import { type Endpoints, refuse } from '../../base/endpoints'
-import { groupBy } from '../../base/groups'
 import type { Acting, InCompany } from '../../base/lists'
 import { monthly, nextCount } from '../../base/numbers'
 import { audit } from '../../messaging/notices'

@@ -1,4 +1,5 @@
 /** Receivables and their receipts. Every change here also moves the totals on the customer's record. */
+import { groupBy } from '../../../api/groups'
 import { round, sum, toCents, toYuan } from '../../../api/money'
 import { percent } from '../../../api/sales/customers/crm-rules'
 import type { Payment } from '../../../api/sales/orders/desk'
@@ -14,7 +15,6 @@ import { ById } from '../../../api/schemas'
 import { DAY, dayText, instantOf } from '../../../api/times'
 import { checkedDay } from '../../base/days'
 import { type Endpoints, refuse } from '../../base/endpoints'
-import { groupBy } from '../../base/groups'
 import { newId } from '../../base/ids'
 import type { Acting, InCompany } from '../../base/lists'
 import { postReceipt, postSale } from '../../finance/ledger/automatic'

@@ -1,12 +1,12 @@
 /** The reports, in the order of the report centre. */
 import { DEMO_COMPANY } from '../../../api/demo'
 import { EXPENSE_HEADINGS, EXPENSE_REPORT, expenseCells } from '../../../api/finance/expenses/report'
+import { groupBy } from '../../../api/groups'
 import { readRate } from '../../../api/messaging/announcement-rules'
 import { inScope } from '../../../api/org/employee-rules'
 import { thisMonth } from '../../../api/times'
 import type { ReportKind, ReportRow } from '../../../api/workbench/reports'
 import type { Right } from '../../base/endpoints'
-import { groupBy } from '../../base/groups'
 import type { Acting } from '../../base/lists'
 import { ILOG, MANAGING } from '../../equipment/patrols/records'
 import { allReimbursements, reimbursementCount } from '../../finance/expenses/reimbursements'
