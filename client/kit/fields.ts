@@ -1,6 +1,7 @@
 /** The kinds of fields that a form is made of. */
 import { html, nothing } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
+import { plainPhone } from '../../api/phones'
 import { dropDown } from './drop-down'
 import { typed } from './drawing'
 import {
@@ -16,7 +17,6 @@ import {
   type Values,
 } from './fieldset'
 import type { View } from './page'
-import { plainPhone } from './phones'
 import { photoStrip } from './pictures'
 import { type Signature, signaturePad } from './signature'
 import { worded } from './words'

@@ -10,6 +10,7 @@ import {
   type RoleText,
 } from '../../api/org/accounts'
 import { passwordFault } from '../../api/org/passwords'
+import { isPhone } from '../../api/phones'
 import { ById } from '../../api/schemas'
 import type { ServerRole } from '../../api/shell/session'
 import { countAttempt } from '../base/attempts'
@@ -65,7 +66,7 @@ export const accounts: Endpoints<AccountsApi> = {
         const { u: account, ph: phone, dept } = trimmed(body)
         const name = checkedName(body.n)
         checkLogin(account, phone)
-        if (phone && !/^1\d{10}$/.test(phone)) refuse('手机号格式不正确')
+        if (phone && !isPhone(phone)) refuse('手机号格式不正确')
         const [sameLogin] = await sql`select id from users where account = ${account}`
         if (sameLogin) refuse(`账号「${account}」已存在，请更换`)
         const [samePhone] = await sql`select id from users where phone = ${phone}`

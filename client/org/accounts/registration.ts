@@ -1,9 +1,9 @@
 /** Asking for an account from the sign-in card. An administrator of the company decides. */
 import { html } from 'lit-html'
 import type { RoleText } from '../../../api/org/accounts'
+import { isPhone, plainPhone } from '../../../api/phones'
 import { chips } from '../../kit/choices'
 import { type Layer, menu, say } from '../../kit/dialogs'
-import { isPhone, plainPhone } from '../../kit/phones'
 import { myCompany } from '../../shell/company'
 import { showCloudReg } from '../../shell/ways-in/company-registration'
 import { device } from '../../shell/storage/device'

@@ -1,7 +1,7 @@
 /** Another phone number for the account: both phones prove themselves. */
 import { html } from 'lit-html'
+import { isPhone, plainPhone } from '../../../api/phones'
 import type { Layer } from '../../kit/dialogs'
-import { isPhone, plainPhone } from '../../kit/phones'
 import { toast } from '../../kit/toast'
 import { clearEntries, entry, entryForm, field } from './entry-forms'
 import { saveLastLogin } from '../platform/identity'

@@ -1,11 +1,11 @@
 /** The sign-in card: password sign-in, the choice among several companies, and a waiting invitation. */
 import { html } from 'lit-html'
 import type { DataOf, Reply } from '../../../api/contract'
+import { plainPhone } from '../../../api/phones'
 import type { ChoiceNeeded, Invite, Login, Session } from '../../../api/shell/session'
 import { busy, button } from '../../kit/buttons'
 import { ask, askText, type Layer, layer, say } from '../../kit/dialogs'
 import { $ } from '../../kit/dom'
-import { plainPhone } from '../../kit/phones'
 import { toast } from '../../kit/toast'
 import { thisDevice } from '../platform/identity'
 import { localAccounts } from './local-accounts'

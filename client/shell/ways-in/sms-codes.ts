@@ -2,9 +2,9 @@
 import { html } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
 import type { Reply } from '../../../api/contract'
+import { isPhone, plainPhone } from '../../../api/phones'
 import { say } from '../../kit/dialogs'
 import { $ } from '../../kit/dom'
-import { isPhone, plainPhone } from '../../kit/phones'
 import { toast } from '../../kit/toast'
 import { apiPost, settled } from '../rest'
 

@@ -1,10 +1,10 @@
 /** Each customer's orders against what it has paid, up to this quarter. */
+import { csvText } from '../../../../api/csv'
 import { round, sum } from '../../../../api/money'
 import type { Account } from '../../../../api/sales/orders/desk'
 import { reconciled, yuan } from '../../../../api/sales/orders/rules'
 import { actions, button } from '../../../kit/buttons'
 import { fmt, kpi, kpis, tag } from '../../../kit/figures'
-import { csvText } from '../../../kit/files'
 import { copyText } from '../../../kit/links'
 import { callout, card, page } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
