@@ -1,5 +1,5 @@
 import { type Static, Type } from '@sinclair/typebox'
-import { type ById } from '../schemas'
+import type { ById } from '../schemas'
 
 export interface Backup {
   id: number

@@ -1,6 +1,6 @@
 import { type Static, Type } from '@sinclair/typebox'
 import type { Module, Permission } from '../modules'
-import { type ById } from '../schemas'
+import type { ById } from '../schemas'
 
 export interface CompanyRole {
   id: number

@@ -5,7 +5,7 @@ import { Figure, Filled, OneOf, Signed, Text } from '../../schemas'
 import type { MaterialKind } from '../../warehouse/material-rules'
 import type { OutKind } from '../structure/routings'
 import { DOWN_REASONS, RUN_STATES, type RunState } from './line-rules'
-import { type Amount } from './line-side'
+import type { Amount } from './line-side'
 
 declare module '../../lists' {
   interface Lists {
