@@ -13,6 +13,9 @@ export const OneOf = <const Choice extends string>(title: string, choices: reado
   Type.Unsafe<Choice>({ ...Type.String({ title }), enum: choices })
 /** A row's id; 0 stands for a row that is yet to be made. */
 export const Id = Type.Integer({ minimum: 0, maximum: Number.MAX_SAFE_INTEGER, title: '编号' })
+/** Yes is 1, no is 0. */
+export const Flag = Type.Union([Type.Literal(1), Type.Literal(0)])
+export type Flag = Static<typeof Flag>
 export const Mobile = Type.String({ pattern: '^1\\d{10}$', title: '手机号' })
 /** An amount or a quantity of either sign. */
 export const Signed = (title: string) => Type.Number({ minimum: -1e9, maximum: 1e9, title })

@@ -1,12 +1,12 @@
 /** Who comes to a meeting: replies, invitations and the check-in. */
 import { type Static, Type } from '@sinclair/typebox'
-import { type ById, Id } from '../schemas'
-import { type Decision, Flag, Ids, text } from './fields'
+import { type ById, Flag, Id, Text } from '../schemas'
+import { type Decision, Ids } from './fields'
 
 export const NewReply = Type.Object({
   session_id: Id,
   status: Type.Union([Type.Literal('ok'), Type.Literal('delegate')]),
-  delegate_name: text('代会人姓名', 30),
+  delegate_name: Text('代会人姓名', 30),
 })
 export const Invitation = Type.Object({ session_id: Id, user_ids: Ids })
 export const CheckinSwitch = Type.Object({ session_id: Id, on: Flag })

@@ -3,9 +3,6 @@ import { Type } from '@sinclair/typebox'
 import { Id } from '../schemas'
 
 export const Ids = Type.Array(Id, { maxItems: 2000 })
-export const Flag = Type.Union([Type.Literal(0), Type.Literal(1)])
 export const Decision = Type.Object({ id: Id, action: Type.Union([Type.Literal('ok'), Type.Literal('no')]) })
 export const FileAddress = Type.String({ pattern: '^/api/files/[\\w-]{1,100}$', title: '文件地址' })
 export const Reminder = Type.Integer({ minimum: 0, maximum: 120, title: '提醒时间' })
-
-export const text = (title: string, maxLength: number) => Type.String({ title, maxLength })

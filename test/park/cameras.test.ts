@@ -1,10 +1,11 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { closedPort, jpeg, openRtsp, standIn } from '../../server/testing/peers'
+import { jpeg, openRtsp, standIn } from '../../server/testing/peers'
+import { freePort } from '../../server/testing/ports'
 import { openHouse, OTHER_COMPANY, signIn } from '../browser'
 import { input, pressIn, seesIn } from './steps'
 
-const cloudPort = await closedPort()
+const cloudPort = await freePort()
 const house = await openHouse({
   settings: { DEVICE_NETWORKS: '127.0.0.1', IMOU_API: `http://127.0.0.1:${cloudPort}` },
 })

@@ -1,11 +1,12 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { closedPort, openBroker, openModbus, standIn } from '../../server/testing/peers'
+import { openBroker, openModbus, standIn } from '../../server/testing/peers'
+import { freePort } from '../../server/testing/ports'
 import { COMPANY, openHouse, PASSWORD, PHONES, signIn } from '../browser'
 import { newCompany } from '../company'
 import { input, pressIn, seesIn } from './steps'
 
-const tuyaPort = await closedPort()
+const tuyaPort = await freePort()
 const house = await openHouse({
   settings: { DEVICE_NETWORKS: '127.0.0.1', TUYA_API: `http://127.0.0.1:${tuyaPort}` },
 })

@@ -10,7 +10,7 @@ import { prices } from '../../production/orders/costs'
 import { PICKS, WORKORDERS } from '../../production/orders/records'
 import { PRODUCT_BILLS } from '../../sales/orders/product-bills'
 import { CHAIN_ORDERS, CHAIN_WORK } from '../../sales/orders/records'
-import { MATERIALS } from '../../warehouse/materials'
+import { materialsByCode } from '../../warehouse/materials'
 import { lineSteps } from './config'
 import { SEGMENT_RUNS } from './records'
 
@@ -98,10 +98,6 @@ async function chainWork(reading: InCompany, only?: string): Promise<Work[]> {
     }),
     booked: [],
   }))
-}
-
-export async function materialsByCode(reading: InCompany) {
-  return new Map((await MATERIALS.all(reading)).map((material) => [material.sku, material]))
 }
 
 export function priced(name: string, qty: number, price = 0): IssuedMaterial {

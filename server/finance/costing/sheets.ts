@@ -10,8 +10,9 @@ import type { InCompany } from '../../base/lists'
 import { audit } from '../../messaging/notices'
 import { PRODUCT_BILLS } from '../../sales/orders/product-bills'
 import { declared } from '../../shell/plain-lists'
+import { materialsByCode } from '../../warehouse/materials'
 import { configOf, lineSteps } from './config'
-import { materialsByCode, priced } from './jobs'
+import { priced } from './jobs'
 import { COSTS, COSTS_EDIT, FINANCE, FINANCE_EDIT, SHEETS } from './records'
 
 export const sheets: Endpoints<SheetsApi> = {

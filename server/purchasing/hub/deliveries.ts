@@ -18,11 +18,11 @@ import type { Acting } from '../../base/lists'
 import { monthly, padded } from '../../base/numbers'
 import { raiseInspection } from '../../equipment/quality/door'
 import { postPurchase } from '../../finance/ledger/automatic'
-import { keepFile } from '../../shell/files'
+import { keepFile, keepPictures } from '../../shell/files'
 import { MATERIALS } from '../../warehouse/materials'
 import { bookStock, stockNamed, stockRows } from '../../warehouse/stock'
 import { warehouseOf } from '../../warehouse/warehouses'
-import { countOrders, fileOf, GRNS, INBS, keepPictures, saveOrder, WITH_PICTURES } from './records'
+import { countOrders, fileOf, GRNS, INBS, saveOrder, WITH_PICTURES } from './records'
 
 type Own = 'POST /pur/po/ship' | 'POST /pur/po/receive' | 'GET /pur/inbound'
 

@@ -28,7 +28,8 @@ import { type Endpoints, refuse, refuseFor } from '../../base/endpoints'
 import type { InCompany } from '../../base/lists'
 import { monthly } from '../../base/numbers'
 import { postPayment, postPrepayment } from '../../finance/ledger/automatic'
-import { fileOf, keepPictures, PAYS, poById, PREPAYS, saveOrder, WITH_PICTURES } from './records'
+import { keepPictures } from '../../shell/files'
+import { fileOf, PAYS, poById, PREPAYS, saveOrder, WITH_PICTURES } from './records'
 
 type Own = Extract<keyof HubApi, `${string} /pur/${'pay' | 'prepay'}${string}`>
 

@@ -24,7 +24,7 @@ import { audit } from '../../messaging/notices'
 import { WORKORDERS } from '../../production/orders/records'
 import { awaitedLines } from '../../purchasing/hub/records'
 import { PURCHASES, raisePurchase } from '../../purchasing/legacy/orders'
-import { MATERIALS } from '../../warehouse/materials'
+import { materialsByCode } from '../../warehouse/materials'
 import { openWork } from './chain-work'
 import { heldIn, stockByCode } from './goods'
 import { billsOf } from './product-bills'
@@ -221,9 +221,6 @@ async function openDemand(at: InCompany) {
 export const stillToCome = ({ st, qty, got }: Purchase) => (st === '已驳回' ? 0 : Math.max(0, qty - got))
 
 const isShort = ({ suggest_qty }: MaterialRow) => suggest_qty > 0
-
-const materialsByCode = async (at: InCompany) =>
-  new Map((await MATERIALS.all(at)).map((each) => [each.sku, each]))
 
 async function keepPlan(
   change: Acting,
