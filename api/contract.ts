@@ -19,7 +19,10 @@ import type { ShellApi } from './shell'
 import type { WarehouseApi } from './warehouse'
 import type { WorkbenchApi } from './workbench'
 
-/** Every request. */
+/**
+ * Every request. `data` is what a successful reply holds, or null; `body` is what is sent; `beside` names the fields
+ * that a reply carries beside `data`; and `open: true` marks a request that needs no session.
+ */
 export interface Api
   extends
     ApprovalApi,
@@ -38,16 +41,6 @@ export interface Api
     ShellApi,
     WarehouseApi,
     WorkbenchApi {}
-
-export interface Route {
-  /** Needs no session. */
-  open?: true
-  body?: unknown
-  /** What `data` of a successful reply holds; null when it holds nothing. */
-  data: unknown
-  /** Fields that a reply carries beside `data`. */
-  beside?: object
-}
 
 /** `ok` false carries a Chinese message meant for the user. */
 export type Reply<Data = unknown, Beside = unknown> =

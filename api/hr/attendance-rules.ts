@@ -18,7 +18,7 @@ export function distM(a: string, b: string) {
   return Number.isNaN(metres) ? -1 : metres
 }
 
-export function toMin(hm = '') {
+function toMin(hm = '') {
   const [hours = 0, minutes = 0] = hm.split(':').map(Number)
   return hours * 60 + minutes
 }

@@ -12,7 +12,7 @@ export const Invitation = Type.Object({ session_id: Id, user_ids: Ids })
 export const CheckinSwitch = Type.Object({ session_id: Id, on: Flag })
 export const DoorLink = Type.Object({ session_id: Id, door_id: Id })
 
-export type ReplyStatus = 'ok' | 'delegate' | 'none'
+type ReplyStatus = 'ok' | 'delegate' | 'none'
 
 /** Only the host is told of the others' replies and of the invitations. */
 export interface Replies {

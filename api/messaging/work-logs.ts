@@ -25,7 +25,7 @@ export const LogFieldBody = Type.Object({
   req: Type.Boolean(),
 })
 
-export interface LogField {
+interface LogField {
   key: string
   label: string
   /** The hint in the empty field. */

@@ -67,7 +67,7 @@ export const PasswordChange = Type.Object({
 export type PasswordChange = Static<typeof PasswordChange>
 
 /** An initial password. It is told this once, and kept only as a hash. */
-export interface InitialPassword {
+interface InitialPassword {
   password: string
 }
 

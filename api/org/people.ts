@@ -91,7 +91,7 @@ export interface Member {
 }
 
 /** A member as the sign-in sync sees it. */
-export interface NewColleague {
+interface NewColleague {
   /** The user id. */
   id: number
   name: string

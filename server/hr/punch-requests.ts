@@ -31,7 +31,7 @@ export const FIELD_PUNCHES = list('fieldPunches', {
   at: ({ st, date }) => (st === '待确认' ? `waiting ${date}` : date),
   demo: demoFieldPunches,
 })
-export const FIXCARDS = list('fixCards', { key: 'id', ...PERSONAL, demo: demoFixCards })
+const FIXCARDS = list('fixCards', { key: 'id', ...PERSONAL, demo: demoFixCards })
 
 export const punchRequests: Endpoints<PunchRequestsApi> = {
   'POST /att/field/submit': {
@@ -165,7 +165,7 @@ export const punchRequests: Endpoints<PunchRequestsApi> = {
 }
 
 /** The hints by which the head judges a field punch. `others` counts the person's earlier ones of the day. */
-export function fieldAnomaly(loc: string, unlocated: boolean, plant: string, others: number) {
+function fieldAnomaly(loc: string, unlocated: boolean, plant: string, others: number) {
   const metres = isCoord(loc) ? distM(loc, plant) : -1
   return [
     unlocated && '未能定位，位置为厂区默认坐标',

@@ -115,7 +115,7 @@ export interface Attachment {
   size: number
 }
 
-export interface Invoice {
+interface Invoice {
   no: string
   amt: number
   date: string

@@ -39,7 +39,7 @@ export interface Downtime {
 }
 
 /** A material as a reply names it. A device may show `name` in its industry's words, so actions go by `mat`. */
-export interface Named extends Pick<Stamps, 'demo'> {
+interface Named extends Pick<Stamps, 'demo'> {
   mat: string
   name: string
 }

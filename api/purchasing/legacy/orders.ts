@@ -37,7 +37,7 @@ export interface Purchase {
 
 export type ReturnWay = keyof typeof RETURN_WAYS
 
-export interface PurchaseReturn {
+interface PurchaseReturn {
   no: string
   po: string
   vendor: string

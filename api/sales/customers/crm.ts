@@ -12,7 +12,7 @@ declare module '../../lists' {
   }
 }
 
-export interface Contact {
+interface Contact {
   id: number
   party: string
   name: string

@@ -42,7 +42,7 @@ const PRICE = new RegExp(
 export const splitPrices = (text: string) => text.split(PRICE)
 
 /** The week from Monday to Sunday in which a date lies. */
-export function wkKey(date: string) {
+function wkKey(date: string) {
   const day = new Date(date)
   const monday = day.getTime() - ((day.getUTCDay() + 6) % 7) * DAY
   const [first = '', last = ''] = [monday, monday + 6 * DAY].map((at) =>

@@ -14,7 +14,7 @@ import { state } from '../state'
 const boundPhone = () => (state.me ?? LY_CLOUD)?.user.phone ?? ''
 
 /** The first three and the last four digits. */
-export function maskPhone(phone: string) {
+function maskPhone(phone: string) {
   return /^\d{11}$/.test(phone) ? `${phone.slice(0, 3)}****${phone.slice(-4)}` : phone
 }
 

@@ -107,7 +107,7 @@ export async function pickCompany({ ticket, companies }: ChoiceNeeded, password 
   )
 }
 
-export async function pickCompanyGo(ticket: string, companyId: number, password = '', sheet?: Layer) {
+async function pickCompanyGo(ticket: string, companyId: number, password = '', sheet?: Layer) {
   const reply = await settled(apiPost('/auth/pick', { ticket, companyId, ...thisDevice() }, false))
   if (!reply.ok) return say(reply.msg || '进入失败')
   sheet?.close()

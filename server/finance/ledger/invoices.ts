@@ -36,7 +36,9 @@ const TYPES = new Map([
   ['other', '其他票据'],
 ])
 const TAX_RATES = [0, 1, 3, 5, 6, 9, 13]
-export const [WAITING, VERIFIED, FAILED] = [0, 1, 2]
+export const WAITING = 0
+const VERIFIED = 1
+export const FAILED = 2
 
 export const invoices: Endpoints<FinanceInvoicesApi> = {
   'GET /fin/invoice/list': {

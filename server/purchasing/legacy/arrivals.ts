@@ -15,7 +15,7 @@ import { bookStock, stockAt, stockRows } from '../../warehouse/stock'
 import { demoInspections } from './demo'
 import { PURCHASES } from './orders'
 
-export const RETURNS = list('purchaseReturns', { key: 'no', read: { module: 'wms', prices: true } })
+const RETURNS = list('purchaseReturns', { key: 'no', read: { module: 'wms', prices: true } })
 
 /** `{ of: name }` finds a material's inspections. They hold no prices, and production traces its materials by them. */
 export const QCLOG = list('arrivalInspections', {
