@@ -1,10 +1,10 @@
 /** Choosing employees from the address book. It holds up with thousands of them. */
 import { html, nothing } from 'lit-html'
+import { groupBy } from '../../api/groups'
 import { actionBar, button } from '../kit/buttons'
 import { search } from '../kit/choices'
 import { say, sheet } from '../kit/dialogs'
 import { field } from '../kit/form'
-import { groupBy } from '../kit/groups'
 import { note, stack } from '../kit/page'
 import { row, rows } from '../kit/rows'
 import { activeEmps, type Employee, EMPLOYEES } from '../org/people/employees'

@@ -104,17 +104,3 @@ export function columns(list: readonly Column[], text: (value: number) => View =
     )}
   </div>`
 }
-
-const ORDER_COLOURS: Record<string, Colour> = {
-  待报价: 'amber',
-  待排产: 'blue',
-  生产中: 'green',
-  待备料: 'pur',
-  待审核: 'amber',
-  已完成: 'green',
-}
-
-/** The chip colour of a sales order's status. */
-export function stColor(status: string): Colour {
-  return ORDER_COLOURS[status] ?? 'gray'
-}

@@ -76,9 +76,7 @@ export function startSim() {
 }
 
 /** Somebody of the demonstration writes. */
-export async function simulateMsg(
-  line: (typeof LINES)[number] = LINES[Math.floor(Math.random() * LINES.length)]!,
-) {
+async function simulateMsg(line: (typeof LINES)[number] = LINES[Math.floor(Math.random() * LINES.length)]!) {
   await chatPersistInit()
   const [id, name, words] = line
   const text = _indT(words)

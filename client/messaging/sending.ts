@@ -80,7 +80,7 @@ async function askWords() {
 }
 
 /** The listed words that the text holds, at most eight. */
-export async function sensCheck(text: string) {
+async function sensCheck(text: string) {
   return hitsIn(text, await loadSensWords())
 }
 
@@ -113,7 +113,7 @@ export function atPanel(chat: Chat) {
   ])
 }
 
-export function insertAt(chat: Chat, name: string) {
+function insertAt(chat: Chat, name: string) {
   setDraft(chat, `${chat.draft ?? ''}@${name} `)
   chatsChanged()
   document.querySelector<HTMLElement>('.chat textarea')?.focus()
@@ -163,7 +163,7 @@ export async function pickTool(chat: Chat, kind: keyof typeof ACCEPT) {
   onFilePick(chat, await chooseFiles({ accept: ACCEPT[kind], many: true }))
 }
 
-export function onFilePick(chat: Chat, files: File[]) {
+function onFilePick(chat: Chat, files: File[]) {
   for (const file of files) {
     const { name, size, type } = file
     if (isTooLarge(file)) {
@@ -196,7 +196,7 @@ export function msgMenu(chat: Chat, message: Message) {
 }
 
 /** Takes a message back, at the colleagues' too. */
-export async function recallMsg(chat: Chat, message: Message) {
+async function recallMsg(chat: Chat, message: Message) {
   if (message.id && chat.ckey) {
     const reply = await settled(apiPost('/corp/recall', { ckey: chat.ckey, id: message.id }))
     if (!reply.ok) return toast(reply.msg || '撤回失败', false)
@@ -208,7 +208,7 @@ export async function recallMsg(chat: Chat, message: Message) {
 }
 
 /** Removes a message from this device alone. */
-export async function delMsg(chat: Chat, message: Message) {
+async function delMsg(chat: Chat, message: Message) {
   const list = MSGS[chat.id]!
   const at = list.indexOf(message)
   if (at >= 0) list.splice(at, 1)

@@ -1,12 +1,12 @@
 /** Stock by batch: what lies where and until when, a receipt, and an issue from the oldest batches. */
 import { html, nothing } from 'lit-html'
+import { groupBy } from '../../api/groups'
 import { sum, yuan } from '../../api/money'
 import type { Batch, BatchAlerts, Issued } from '../../api/warehouse/batches'
 import { actions, button } from '../kit/buttons'
 import { sheet } from '../kit/dialogs'
 import { fmt, kpi, kpis, tag } from '../kit/figures'
 import { field, form } from '../kit/form'
-import { groupBy } from '../kit/groups'
 import { callout, page, type View } from '../kit/page'
 import { pause } from '../kit/pause'
 import { row, rows } from '../kit/rows'

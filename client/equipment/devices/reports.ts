@@ -1,9 +1,9 @@
 /** What repairs and maintenance have cost, and what the devices are worth. */
 import { devOk } from '../../../api/equipment/devices/rules'
+import { groupBy } from '../../../api/groups'
 import { percent, round, roundedYuan, sum } from '../../../api/money'
 import { button } from '../../kit/buttons'
 import { barRow, fmt, kpi, kpis } from '../../kit/figures'
-import { groupBy } from '../../kit/groups'
 import { card, notes, page } from '../../kit/page'
 import { table } from '../../kit/table'
 import { ready } from '../../shell/ready'

@@ -1,8 +1,8 @@
 /** What patrols leave behind: the rectification orders, and the log. */
 import { nothing } from 'lit-html'
 import type { PatrolLine, Rectification } from '../../../api/equipment/patrols'
-import { daysOver, tally } from '../../../api/equipment/patrols/rules'
-import { dayText } from '../../../api/times'
+import { tally } from '../../../api/equipment/patrols/rules'
+import { daysBetween, dayText } from '../../../api/times'
 import { button } from '../../kit/buttons'
 import { say, sheet } from '../../kit/dialogs'
 import { kpi, kpis, kpisInLine, tag, toned } from '../../kit/figures'
@@ -50,7 +50,7 @@ export async function vRectify() {
   )
 }
 
-const daysLate = ({ st, due }: Rectification) => (st === '已完成' ? 0 : daysOver(due, dayText()))
+const daysLate = ({ st, due }: Rectification) => (st === '已完成' ? 0 : daysBetween(due, dayText()))
 
 function orderRow(order: Rectification) {
   const { no, point, item, owner, due, level, st } = order

@@ -1,8 +1,8 @@
 /** Sets costing up in six steps: the industry, three settings, the first line and its steps. */
 import { html, nothing } from 'lit-html'
 import {
-  type Advised,
   adviceOf,
+  type Advised,
   ALLOCS,
   type CostIndustry,
   METHODS,
@@ -10,18 +10,18 @@ import {
   UNITS,
 } from '../../../api/finance/costing/choices'
 import { FIRST_LINE, IW_TPL, stepsOf, type TemplateStep } from '../../../api/finance/costing/templates'
+import { groupBy } from '../../../api/groups'
 import { actionBar, button } from '../../kit/buttons'
 import { field, form } from '../../kit/form'
-import { groupBy } from '../../kit/groups'
 import { card, note, page, stack, type View } from '../../kit/page'
 import { toast } from '../../kit/toast'
-import { device } from '../../shell/storage/device'
 import { ready } from '../../shell/ready'
 import { apiGet, apiPost } from '../../shell/rest'
 import { c, nav, passOver, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { iwLater } from '../../shell/session'
 import { state } from '../../shell/state'
+import { device } from '../../shell/storage/device'
 import { choices, line, stepRating } from './pieces'
 
 const TITLES = ['选择行业', '核算方法', '费用分摊', '计量方式', '建产线', '配置工序']

@@ -1,7 +1,7 @@
 /** The assessments that the user may see, and the types from which new ones are filled. */
 import type { Assessment } from '../../../api/hr/assessments'
-import { thisMonth } from '../../../api/hr/attendance-rules'
 import { sum } from '../../../api/money'
+import { thisMonth } from '../../../api/times'
 import { toned } from '../../kit/figures'
 import { mirror } from '../../shell/mirrors'
 import { backTo } from '../../shell/routing'

@@ -1,7 +1,7 @@
 /** The day's attendance, and the month's report. */
 import { html } from 'lit-html'
-import { monthBefore, thisMonth } from '../../../api/hr/attendance-rules'
 import type { Anomaly, DayStatistics } from '../../../api/hr/statistics'
+import { monthBefore, thisMonth } from '../../../api/times'
 import { actions, button } from '../../kit/buttons'
 import { asOptions, chips } from '../../kit/choices'
 import type { Colour } from '../../kit/colours'

@@ -1,7 +1,7 @@
 /** The month that the payroll screens are about, and what they share. */
-import { thisMonth } from '../../../api/hr/attendance-rules'
 import { type Figures, money, payMonthCN, payTotals } from '../../../api/hr/pay-rules'
 import type { Payslip } from '../../../api/hr/payroll'
+import { thisMonth } from '../../../api/times'
 import { chips } from '../../kit/choices'
 import { tag, toned } from '../../kit/figures'
 import { facts } from '../../kit/page'

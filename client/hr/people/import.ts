@@ -1,11 +1,12 @@
 /** Many employees at once: in from a table, and out into one. */
 import { html, nothing } from 'lit-html'
+import type { Cell } from '../../../api/csv'
 import { type ImportRow, parseImport } from '../../../api/hr/import-rules'
 import { dayText } from '../../../api/times'
 import { actions, button } from '../../kit/buttons'
 import { say } from '../../kit/dialogs'
 import { kpi, kpis, tag } from '../../kit/figures'
-import { type Cell, chooseFiles, saveCsv } from '../../kit/files'
+import { chooseFiles, saveCsv } from '../../kit/files'
 import { field, form } from '../../kit/form'
 import { card, locked, note, page, stack } from '../../kit/page'
 import { table } from '../../kit/table'

@@ -1,8 +1,8 @@
 /** Fields that are typed into: texts, numbers, days and times. */
 import { html, nothing } from 'lit-html'
+import { plainPhone } from '../../../api/phones'
 import { typed } from '../drawing'
 import type { Field } from '../fieldset'
-import { plainPhone } from '../phones'
 import { typedNumber } from '../texts'
 import { type Choices, listed, make, type Options, type Required } from './make'
 

@@ -1,10 +1,10 @@
 /** What the tabs and sheets of the meeting centre share. */
 import { html, nothing } from 'lit-html'
+import { groupBy } from '../../../api/groups'
 import type { Booking, RoomInUse } from '../../../api/meetings/bookings'
 import type { Room, Seat } from '../../../api/meetings/rooms'
 import type { Session } from '../../../api/meetings/sessions'
 import { dataAddress } from '../../kit/files'
-import { groupBy } from '../../kit/groups'
 import type { View } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { toast } from '../../kit/toast'

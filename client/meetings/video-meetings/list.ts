@@ -1,11 +1,11 @@
 /** "视频会议": the meetings by when they take place. */
 import { html, nothing } from 'lit-html'
+import { groupBy } from '../../../api/groups'
 import { button, link } from '../../kit/buttons'
 import { ymd } from '../../kit/dates'
 import { menu, sheet } from '../../kit/dialogs'
 import { kpi, kpisInLine, tag } from '../../kit/figures'
 import { field, form } from '../../kit/form'
-import { groupBy } from '../../kit/groups'
 import { callout, card, empty, page } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { c, show } from '../../shell/routing'

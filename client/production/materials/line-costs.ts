@@ -1,5 +1,6 @@
 /** What a line costs to run: electricity and labour of a shift, and the material of every step. */
 import { html, nothing } from 'lit-html'
+import { groupBy } from '../../../api/groups'
 import { percent, round, sum, yuan } from '../../../api/money'
 import { usageCosts } from '../../../api/production/materials/demand-rules'
 import {
@@ -14,7 +15,6 @@ import type { Line } from '../../../api/production/structure/lines'
 import { stepEnergy } from '../../../api/warehouse/material-rules'
 import { actions, button } from '../../kit/buttons'
 import { fmt, kpi, kpis } from '../../kit/figures'
-import { groupBy } from '../../kit/groups'
 import { callout, card, page } from '../../kit/page'
 import { table } from '../../kit/table'
 import { canSeeCost } from '../../shell/prices'

@@ -3,7 +3,7 @@ import { html, nothing } from 'lit-html'
 import { yuan } from '../../../api/money'
 import { exceeds } from '../../../api/purchasing/amounts'
 import { cashOf } from '../../../api/purchasing/hub/checks'
-import { balanceOf, daysBetween, prepaidBal, prepaidSt } from '../../../api/purchasing/hub/figures'
+import { balanceOf, prepaidBal, prepaidSt } from '../../../api/purchasing/hub/figures'
 import type {
   Figures,
   InboundNote,
@@ -12,7 +12,7 @@ import type {
   Prepayment,
   Receipt,
 } from '../../../api/purchasing/hub/records'
-import { dayText } from '../../../api/times'
+import { daysBetween, dayText } from '../../../api/times'
 import { button } from '../../kit/buttons'
 import { fmt, tag, tinted } from '../../kit/figures'
 import { row } from '../../kit/rows'

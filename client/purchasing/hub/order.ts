@@ -2,7 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { sum, yuan } from '../../../api/money'
 import { exceeds } from '../../../api/purchasing/amounts'
-import { daysBetween, type Line, poFigures, poLines } from '../../../api/purchasing/hub/figures'
+import { type Line, poFigures, poLines } from '../../../api/purchasing/hub/figures'
 import type {
   InboundNote,
   Order,
@@ -11,7 +11,7 @@ import type {
   Receipt,
   Shipment,
 } from '../../../api/purchasing/hub/records'
-import { dayText } from '../../../api/times'
+import { daysBetween, dayText } from '../../../api/times'
 import { actionBar, button } from '../../kit/buttons'
 import { fmt, tag, tinted, toned } from '../../kit/figures'
 import { card, facts, notes, page } from '../../kit/page'

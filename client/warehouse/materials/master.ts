@@ -1,12 +1,12 @@
 /** The material master: its list, its categories, and one material. */
 import { html } from 'lit-html'
+import { groupBy } from '../../../api/groups'
 import { round, sum, yuan } from '../../../api/money'
 import { shortName } from '../../../api/purchasing/vendors'
 import type { Material } from '../../../api/warehouse/materials'
 import { isLow } from '../../../api/warehouse/rules'
 import { actions, button, link } from '../../kit/buttons'
 import { fmt, kpi, kpis, tag, toned } from '../../kit/figures'
-import { groupBy } from '../../kit/groups'
 import { card, empty, facts, page } from '../../kit/page'
 import { table } from '../../kit/table'
 import { shortTime } from '../../kit/texts'
@@ -15,7 +15,7 @@ import { ready } from '../../shell/ready'
 import { backTo, c, show } from '../../shell/routing'
 import { state } from '../../shell/state'
 import { amount, loadDocuments } from '../stock/pieces'
-import { WAREHOUSES, whOf, wStockOf, WSTOCK } from '../stock/records'
+import { WAREHOUSES, whOf, WSTOCK, wStockOf } from '../stock/records'
 import { MATERIALS } from './records'
 
 export async function vMaterials() {

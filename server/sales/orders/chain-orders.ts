@@ -15,6 +15,7 @@ import type { SalesOrder } from '../../../api/sales/orders/orders'
 import { creditCheck, needOf, SO_ST } from '../../../api/sales/orders/rules'
 import { dayText, timeText } from '../../../api/times'
 import { GOODS_STORE } from '../../../api/warehouse/rules'
+import { checkedDay } from '../../base/days'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import type { InCompany } from '../../base/lists'
 import { monthly } from '../../base/numbers'
@@ -22,7 +23,6 @@ import { audit } from '../../messaging/notices'
 import { WORKORDERS } from '../../production/orders/records'
 import { warehouseOf } from '../../warehouse/warehouses'
 import { CUSTOMERS } from '../customers/parties'
-import { typedDay } from '../customers/typed'
 import { takeGoods } from './goods'
 import { ORDERS } from './orders'
 import { billsOf } from './product-bills'
@@ -70,8 +70,8 @@ export const chainOrders: Endpoints<ChainOrdersApi> = {
         order_no: monthly('SO')(id),
         party: customer?.id ?? '',
         customer_name: customer?.n ?? body.customer_name.trim(),
-        od: typedDay(body.order_date, '下单日') || dayText(),
-        dd: typedDay(body.deliver_date, '交货日'),
+        od: checkedDay(body.order_date, '下单日') || dayText(),
+        dd: checkedDay(body.deliver_date, '交货日'),
         amount,
         status: 0,
         items,

@@ -3,8 +3,8 @@ import { round, roundedYuan } from '../../../api/money'
 import { cusDue } from '../../../api/sales/customers/party-rules'
 import { type DeskApi, NewPayment } from '../../../api/sales/orders/desk'
 import { dayText } from '../../../api/times'
+import { checkedDay } from '../../base/days'
 import { type Endpoints, refuse } from '../../base/endpoints'
-import { typedDay } from '../customers/typed'
 import { bookPayment, openReceivables } from './receivables'
 import { customerOf, ERP_EDIT } from './records'
 
@@ -15,7 +15,7 @@ export const payments: Endpoints<Pick<DeskApi, 'POST /sales/payment/save'>> = {
     async run(change) {
       const { party, way, note, confirmed } = change.body
       const amount = round(change.body.amount) || refuse('请输入有效回款金额')
-      const at = typedDay(change.body.at, '日期') || dayText()
+      const at = checkedDay(change.body.at, '日期') || dayText()
       const customer = await customerOf(change, party)
       const due = cusDue(customer)
       if (due > 0 && amount > due && !confirmed)

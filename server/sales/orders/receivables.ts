@@ -1,6 +1,6 @@
 /** Receivables and their receipts. Every change here also moves the totals on the customer's record. */
+import { groupBy } from '../../../api/groups'
 import { percent, round, roundedYuan, sum, toCents, toYuan } from '../../../api/money'
-import { ById } from '../../../api/sales/customers/archive'
 import type { Payment } from '../../../api/sales/orders/desk'
 import {
   Receipt,
@@ -10,16 +10,17 @@ import {
   type ReceivableSums,
 } from '../../../api/sales/orders/receivables'
 import type { Bands } from '../../../api/sales/orders/rules'
+import { ById } from '../../../api/schemas'
 import { DAY, dayText, instantOf } from '../../../api/times'
+import { checkedDay } from '../../base/days'
 import { type Endpoints, refuse } from '../../base/endpoints'
-import { groupBy } from '../../base/groups'
 import { newId } from '../../base/ids'
 import type { Acting, InCompany } from '../../base/lists'
 import { postReceipt, postSale } from '../../finance/ledger/automatic'
 import { audit } from '../../messaging/notices'
 import { checkedName } from '../../org/people'
 import { CUSTOMERS } from '../customers/parties'
-import { typedDay, typedFigure } from '../customers/typed'
+import { typedFigure } from '../customers/typed'
 import { addToTotals, PAYMENTS } from './records'
 
 export const receivableTables = [
@@ -111,8 +112,8 @@ export const receivables: Endpoints<ReceivablesApi> = {
         receipted: before?.receipted ?? 0,
         order_no: body.order_no.trim(),
         invoice_no: body.invoice_no.trim(),
-        bill_date: typedDay(body.bill_date, '开单日'),
-        due_date: typedDay(body.due_date, '到期日'),
+        bill_date: checkedDay(body.bill_date, '开单日'),
+        due_date: checkedDay(body.due_date, '到期日'),
       }
       await replaceBill(change, before, bill)
       await audit(

@@ -105,7 +105,7 @@ const signatureFigure = (entry: LogEntry) =>
   </figure>`
 
 /** Eight hexadecimal digits. They change with the document's status and with each entry of its log. */
-export function docHash({ no, type, by, log, st }: ApprovalDocument) {
+function docHash({ no, type, by, log, st }: ApprovalDocument) {
   return hashOf([no, type, by, log.length, st].join('|'), 5381, 33)
     .toString(16)
     .toUpperCase()

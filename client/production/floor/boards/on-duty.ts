@@ -1,11 +1,11 @@
 /** Who is on duty across the plant: by step, and by person. */
 import { html, nothing } from 'lit-html'
+import { groupBy } from '../../../../api/groups'
 import { round, sum } from '../../../../api/money'
 import { crewOf, inCheckInOrder, stepCode } from '../../../../api/production/floor/rules'
 import { timeText } from '../../../../api/times'
 import { button } from '../../../kit/buttons'
 import { kpi, kpis, tag } from '../../../kit/figures'
-import { groupBy } from '../../../kit/groups'
 import { card, empty, note, notes, page } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
 import { table } from '../../../kit/table'

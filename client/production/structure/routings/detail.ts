@@ -1,5 +1,6 @@
 /** One routing, step by step. */
 import { html, nothing } from 'lit-html'
+import { groupBy } from '../../../../api/groups'
 import { round, yuan } from '../../../../api/money'
 import { stepCode } from '../../../../api/production/floor/rules'
 import { rtWage, STANDARD_UNITS, stepUnit } from '../../../../api/production/structure/routing-rules'
@@ -7,7 +8,6 @@ import type { Routing, RoutingStep } from '../../../../api/production/structure/
 import { stepEnergy } from '../../../../api/warehouse/material-rules'
 import { actionBar, actions, button } from '../../../kit/buttons'
 import { fmt, tag } from '../../../kit/figures'
-import { groupBy } from '../../../kit/groups'
 import { callout, card, notes, page } from '../../../kit/page'
 import { table } from '../../../kit/table'
 import { ready } from '../../../shell/ready'

@@ -1,5 +1,6 @@
 /** The archive's list of customers or of suppliers. */
 import { html, nothing } from 'lit-html'
+import { plainPhone } from '../../../../api/phones'
 import type { Party, PartyKind } from '../../../../api/sales/customers/parties'
 import {
   type ArchiveTotals,
@@ -17,7 +18,6 @@ import { askText } from '../../../kit/dialogs'
 import { face } from '../../../kit/face'
 import { kpi, kpis, kpisInLine, tag } from '../../../kit/figures'
 import { callout, loading, page, spread } from '../../../kit/page'
-import { plainPhone } from '../../../kit/phones'
 import { row, rows } from '../../../kit/rows'
 import { myUser } from '../../../shell/company'
 import { _indWalk } from '../../../shell/industry-words'

@@ -1,10 +1,10 @@
 /** Each customer's orders against what it has paid, up to this quarter. */
+import { csvText } from '../../../../api/csv'
 import { round, roundedYuan, sum, yuan } from '../../../../api/money'
 import type { Account } from '../../../../api/sales/orders/desk'
 import { reconciled } from '../../../../api/sales/orders/rules'
 import { actions, button } from '../../../kit/buttons'
 import { kpi, kpis, tag, tinted } from '../../../kit/figures'
-import { csvText } from '../../../kit/files'
 import { copyText } from '../../../kit/links'
 import { callout, card, page } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
