@@ -2,8 +2,7 @@
  * The contract between the client and the back end. Each subsystem lists its requests in its own folder:
  * `'PUT /member/:id': { body: MemberEdit; data: null }`. Paths are relative to `/api`.
  */
-import type { ApprovalDocumentsApi } from './approval/documents'
-import type { ApprovalFormsApi } from './approval/forms'
+import type { ApprovalApi } from './approval'
 import type { CommerceApi } from './commerce'
 import type { EnterpriseApi } from './enterprise'
 import type { EquipmentApi } from './equipment'
@@ -13,22 +12,20 @@ import type { MeetingsApi } from './meetings'
 import type { MessagingApi } from './messaging'
 import type { OrgApi } from './org'
 import type { ParkApi } from './park'
-import type { FloorApi } from './production/floor'
-import type { MaterialsApi } from './production/materials'
-import type { WorkOrdersApi } from './production/orders'
-import type { StructureApi } from './production/structure'
+import type { ProductionApi } from './production'
 import type { PurchasingApi } from './purchasing'
-import type { CustomersApi } from './sales/customers'
-import type { SalesOrdersApi } from './sales/orders'
+import type { SalesApi } from './sales'
 import type { ShellApi } from './shell'
 import type { WarehouseApi } from './warehouse'
 import type { WorkbenchApi } from './workbench'
 
-/** Every request. */
+/**
+ * Every request. `data` is what a successful reply holds, or null; `body` is what is sent; `beside` names the fields
+ * that a reply carries beside `data`; and `open: true` marks a request that needs no session.
+ */
 export interface Api
   extends
-    ApprovalDocumentsApi,
-    ApprovalFormsApi,
+    ApprovalApi,
     CommerceApi,
     EnterpriseApi,
     EquipmentApi,
@@ -38,26 +35,12 @@ export interface Api
     MessagingApi,
     OrgApi,
     ParkApi,
-    FloorApi,
-    MaterialsApi,
-    WorkOrdersApi,
-    StructureApi,
+    ProductionApi,
     PurchasingApi,
-    CustomersApi,
-    SalesOrdersApi,
+    SalesApi,
     ShellApi,
     WarehouseApi,
     WorkbenchApi {}
-
-export interface Route {
-  /** Needs no session. */
-  open?: true
-  body?: unknown
-  /** What `data` of a successful reply holds; null when it holds nothing. */
-  data: unknown
-  /** Fields that a reply carries beside `data`. */
-  beside?: object
-}
 
 /** `ok` false carries a Chinese message meant for the user. */
 export type Reply<Data = unknown, Beside = unknown> =

@@ -24,3 +24,19 @@ export function sum(rows: readonly unknown[], valueOf: (row: unknown) => number 
 
 export const toCents = (yuan: number) => round(yuan * 100, 0)
 export const toYuan = (cents: number) => cents / 100
+
+const grouped = /* @__PURE__ */ new Intl.NumberFormat('zh-CN', { maximumFractionDigits: 3 })
+
+/** 2774 → "¥2,774". A unit price keeps up to three decimals. */
+export const yuan = (amount: number) => `¥${grouped.format(round(amount, 3))}`
+
+/** The same, rounded to cents. */
+export const roundedYuan = (amount: number) => yuan(round(amount))
+
+/** How many per cent `part` is of `whole`; 0 where there is no whole. */
+export function percent(part: number, whole: number, digits = 0) {
+  return whole > 0 ? round((part / whole) * 100, digits) : 0
+}
+
+/** In ten thousands: 1,286,000 is "128.6", for a figure in 万元. */
+export const inWan = (amount: number, digits = 1) => round(amount / 10_000, digits).toFixed(digits)

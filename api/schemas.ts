@@ -11,7 +11,17 @@ export const Figure = (title: string) => Type.Number({ minimum: 0, maximum: 1e9,
 export const Positive = (title: string) => Type.Number({ minimum: 0.001, maximum: 1e9, title })
 export const OneOf = <const Choice extends string>(title: string, choices: readonly Choice[]) =>
   Type.Unsafe<Choice>({ ...Type.String({ title }), enum: choices })
+/** A row's id; 0 stands for a row that is yet to be made. */
+export const Id = Type.Integer({ minimum: 0, maximum: Number.MAX_SAFE_INTEGER, title: '编号' })
+/** Yes is 1, no is 0. */
+export const Flag = Type.Union([Type.Literal(1), Type.Literal(0)])
+export type Flag = Static<typeof Flag>
+export const Mobile = Type.String({ pattern: '^1\\d{10}$', title: '手机号' })
+/** An amount or a quantity of either sign. */
+export const Signed = (title: string) => Type.Number({ minimum: -1e9, maximum: 1e9, title })
 
-/** The body of an action on one record. */
+/** The bodies of an action on one record. */
+export const ById = Type.Object({ id: Id })
+export type ById = Static<typeof ById>
 export const ByNumber = Type.Object({ no: Filled('单号') })
 export type ByNumber = Static<typeof ByNumber>

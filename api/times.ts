@@ -1,11 +1,12 @@
 /** Dates and times as the company has them, in UTC+8, whatever zone the back end runs in. */
 
+export const MINUTE = 60_000
 export const HOUR = 3_600_000
 export const DAY = 86_400_000
 
 /** YYYY-MM-DD HH:MM:SS. Records keep this whole text, and screens cut their piece out of it. */
 export function timeText(at = Date.now()) {
-  return new Date(at + 8 * 3_600_000).toISOString().slice(0, 19).replace('T', ' ')
+  return new Date(at + 8 * HOUR).toISOString().slice(0, 19).replace('T', ' ')
 }
 
 /** YYYY-MM-DD of today, or of the day so many days later. */
@@ -20,3 +21,30 @@ export function instantOf(text: string) {
   // The 31st of a short month would pass as a day of the next one.
   return at && dayText(0, at) === day ? at : NaN
 }
+
+/** Whether it is YYYY-MM-DD of a day that the calendar has. */
+export const isDay = (text: string) => text.length === 10 && !Number.isNaN(instantOf(text))
+
+/** How many days `to` lies after `from`: 0 for the same day, NaN where one is no date. */
+export const daysBetween = (from: string, to: string) => Math.round((instantOf(to) - instantOf(from)) / DAY)
+
+export const daysFrom = (first: string, count: number) =>
+  Array.from({ length: count }, (_, later) => dayText(later, instantOf(first)))
+
+/** Monday to Friday. */
+export const isWorkDay = (day: string) => new Date(day).getUTCDay() % 6 !== 0
+
+/** YYYY-MM, as every month is written. */
+export const thisMonth = () => dayText().slice(0, 7)
+
+export function monthBefore(month: string, months = 1) {
+  const [year, number] = month.split('-').map(Number)
+  return new Date(Date.UTC(year!, number! - 1 - months)).toISOString().slice(0, 7)
+}
+
+/** Every day of a month; none for a text that is no month. */
+export function daysOfMonth(month: string) {
+  return Array.from({ length: 31 }, (_, at) => `${month}-${String(at + 1).padStart(2, '0')}`).filter(isDay)
+}
+
+export const lastDayOf = (month: string) => daysOfMonth(month).at(-1)!

@@ -1,4 +1,4 @@
-/** All that has to hold: formatting, linter, compiler and every test. Says of what went well only how much it is. */
+/** All that has to hold: formatting, linter, compiler, nothing unused, and every test. Says of what went well only how much it is. */
 import { spawn } from 'node:child_process'
 import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
@@ -18,6 +18,7 @@ const checks = await Promise.all([
   check('Formatting', 'prettier/bin/prettier.cjs', '--check', '.'),
   check('Linter', 'oxlint/bin/oxlint'),
   check('Compiler', 'typescript/bin/tsc', '--noEmit'),
+  check('Unused files, exports and dependencies', 'knip/bin/knip.js', '--no-progress'),
 ])
 const tests = await runTests(process.argv.slice(2))
 

@@ -8,7 +8,7 @@
  */
 import type { TSchema } from '@sinclair/typebox'
 import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest'
-import { groupBy } from '../client/kit/groups'
+import { groupBy } from '../api/groups'
 import type { AnyEndpoint } from './base/endpoints'
 import { hashOf } from './base/caller'
 import { endpoints } from './subsystems'
@@ -20,7 +20,6 @@ const OPEN = [
   'POST /auth/login',
   'POST /auth/pick',
   'POST /auth/sendcode',
-  'POST /auth/checkcode',
   'POST /auth/resetpwd',
   'POST /qrlogin/new',
   'GET /qrlogin/qr',

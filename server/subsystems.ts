@@ -5,8 +5,7 @@ import type { Endpoints } from './base/endpoints'
 import { pruneAnswers } from './base/once'
 import type { Subsystem } from './base/subsystem'
 import { baseTables } from './base/tables'
-import { approvalDocuments } from './approval/documents'
-import { approvalForms } from './approval/forms'
+import { approval } from './approval'
 import { commerce } from './commerce'
 import { enterprise } from './enterprise'
 import { equipment } from './equipment'
@@ -16,13 +15,9 @@ import { meetings } from './meetings'
 import { messaging } from './messaging'
 import { org } from './org'
 import { park } from './park'
-import { floor } from './production/floor'
-import { materials } from './production/materials'
-import { workOrders } from './production/orders'
-import { structure } from './production/structure'
+import { production } from './production'
 import { purchasing } from './purchasing'
-import { customers } from './sales/customers'
-import { salesOrders } from './sales/orders'
+import { sales } from './sales'
 import { shell } from './shell'
 import { warehouse } from './warehouse'
 import { workbenchOver } from './workbench'
@@ -32,16 +27,11 @@ const others = [
   shell,
   messaging,
   org,
-  approvalForms,
-  approvalDocuments,
-  structure,
-  floor,
-  materials,
-  workOrders,
+  approval,
+  production,
   warehouse,
   purchasing,
-  customers,
-  salesOrders,
+  sales,
   equipment,
   hr,
   finance,

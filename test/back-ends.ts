@@ -6,8 +6,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach } from 'vitest'
 import type { Reply } from '../api/contract'
-
-const PASSWORD = 'demo-pass-1'
+import { PASSWORD } from './browser'
 
 export interface BackEnd {
   address: string

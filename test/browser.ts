@@ -2,12 +2,12 @@
 import { type ChildProcess, spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { mkdtempSync, rmSync } from 'node:fs'
-import { createServer } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { type Browser, chromium, type Page } from 'playwright-core'
 import { afterAll, afterEach, expect } from 'vitest'
 import { findChromium } from '../scripts/chromium.mjs'
+import { freePort } from '../server/testing/ports'
 
 export const PASSWORD = 'demo-pass-1'
 export const PHONES = { admin: '13800000001', manager: '13800000002', staff: '13800000003' }
@@ -164,11 +164,29 @@ export async function openTab(page: Page, name: string) {
   await page.click(`:is(#side, #bottom) button:has-text("${name}"):visible`)
 }
 
-function freePort() {
-  return new Promise<number>((done) => {
-    const probe = createServer().listen(0, '127.0.0.1', () => {
-      const { port } = probe.address() as { port: number }
-      probe.close(() => done(port))
-    })
-  })
+/** Taps the first button of that name on the screen itself. */
+export const tap = (page: Page, name: string | RegExp) =>
+  page.locator('#content').getByRole('button', { name }).first().click()
+
+/** Taps the last button of that name anywhere: that of the topmost sheet, where one is open. */
+export const press = (page: Page, name: string | RegExp) => page.getByRole('button', { name }).last().click()
+
+/** Waits for a sheet with a button of that name, and taps it. */
+export const tapInSheet = (page: Page, name: string) =>
+  page.getByRole('dialog').getByRole('button', { name }).click()
+
+export const sees = (page: Page, text: string | RegExp) => page.getByText(text).first().waitFor()
+
+/** Reads the dialog that holds the text, and agrees to it. */
+export const agree = (page: Page, text: string | RegExp) =>
+  page
+    .getByRole('dialog')
+    .filter({ hasText: text })
+    .getByRole('button', { name: /知道了|确定|确认|好的/ })
+    .click()
+
+/** Fills the fields of these very labels. */
+export async function fill(page: Page, values: Record<string, string>) {
+  for (const [label, value] of Object.entries(values))
+    await page.getByLabel(label, { exact: true }).fill(value)
 }

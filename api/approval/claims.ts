@@ -12,7 +12,7 @@ export const REIMB_LIM: Record<string, number> = {
   其他: 500,
 }
 
-export const reimbLimit = (type = '') => (Object.hasOwn(REIMB_LIM, type) ? REIMB_LIM[type]! : 500)
+const reimbLimit = (type = '') => (Object.hasOwn(REIMB_LIM, type) ? REIMB_LIM[type]! : 500)
 
 /** Whether a claim is above the limit of its kind of expense. */
 export function needTopApproval(vals: Values) {

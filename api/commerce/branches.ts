@@ -1,8 +1,8 @@
 /** A company's shop-front stores, and the orders that are taken at their counters. */
 import { type Static, Type } from '@sinclair/typebox'
-import { Figure, Filled, OneOf, Text } from '../schemas'
+import { type ById, Figure, Filled, Id, OneOf, Text } from '../schemas'
 import { BRANCH_STEPS } from './rules'
-import { type ById, DayOrNone, Id } from './shop'
+import { DayOrNone } from './shop'
 
 export const Branch = Type.Object({
   id: Id,

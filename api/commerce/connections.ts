@@ -4,7 +4,7 @@ import { Filled, OneOf, Text } from '../schemas'
 import { type Marketplace, MARKETPLACES } from './rules'
 
 export const Domain = Type.Object({ domain: Filled('域名', 253) })
-export interface Resolved {
+interface Resolved {
   ok: boolean
   ips: string[]
   msg: string

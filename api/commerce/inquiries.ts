@@ -1,7 +1,6 @@
 /** What customers ask for on the company's public inquiry page. */
 import { type Static, Type } from '@sinclair/typebox'
-import { Figure, OneOf } from '../schemas'
-import { type ById, Id } from './shop'
+import { type ById, Figure, Id, OneOf } from '../schemas'
 
 export interface Inquiry {
   id: number

@@ -1,11 +1,8 @@
 /** A merchant's web shops. A request that names no shop is about the company's current one. */
 import { type Static, Type } from '@sinclair/typebox'
-import { Figure, Filled, OneOf, Positive, Text } from '../schemas'
+import { type ById, Figure, Filled, Id, OneOf, Positive, Text } from '../schemas'
 import { ORDER_STEPS, SYNC_SCOPES, THEMES } from './rules'
 
-export const Id = Type.Integer({ minimum: 0, title: '编号' })
-export const ById = Type.Object({ id: Id })
-export type ById = Static<typeof ById>
 /** A day as YYYY-MM-DD, or none. */
 export const DayOrNone = (title: string) =>
   Type.Union([Type.String({ pattern: '^\\d{4}-\\d\\d-\\d\\d$' }), Type.Null()], { title })

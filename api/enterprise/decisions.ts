@@ -1,6 +1,6 @@
 /** What waits for the platform's operator: real names, companies and applications to become a service provider. */
 import { type Static, Type } from '@sinclair/typebox'
-import { OneOf, Text } from '../schemas'
+import { type ById, OneOf, Text } from '../schemas'
 
 export const Verdict = Type.Object({
   kind: OneOf('类型', ['person', 'company', 'provider']),
@@ -27,9 +27,6 @@ export interface Credentials {
   account: string
   password: string
 }
-
-export const ById = Type.Object({ id: Type.Integer() })
-export type ById = Static<typeof ById>
 
 export interface DecisionsApi {
   /** The cases that have waited longest come first. */

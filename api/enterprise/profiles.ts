@@ -1,4 +1,5 @@
 import { type Static, Type } from '@sinclair/typebox'
+import { Mobile } from '../schemas'
 import type { Company, User } from '../shell/session'
 
 /** A picture that the client has scaled, as a data address. */
@@ -53,7 +54,7 @@ export interface CompanyProfile extends Record<keyof typeof details, string> {
 
 /** The gateway's template with its parameters: a code that only tests the way to a phone. */
 export const TestSms = Type.Object({
-  phone: Type.String({ pattern: '^1\\d{10}$', title: '手机号' }),
+  phone: Mobile,
   params: Type.Object({ code: Type.String({ pattern: '^\\d{6}$', title: '验证码' }) }),
 })
 export type TestSms = Static<typeof TestSms>

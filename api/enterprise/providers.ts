@@ -3,11 +3,9 @@
  * carry the centre's own token, which `/agent/whoami` or `/agent/login` gave.
  */
 import { type Static, Type } from '@sinclair/typebox'
-import { Filled, OneOf, Text } from '../schemas'
-import type { ById, Credentials } from './decisions'
+import { type ById, Filled, Mobile, OneOf, Text } from '../schemas'
+import type { Credentials } from './decisions'
 import { type GRADES, SCALES } from './provider-rules'
-
-const Phone = Type.String({ pattern: '^1\\d{10}$', title: '手机号' })
 
 export const ProviderDetails = Type.Object({
   license_no: Text('营业执照号'),
@@ -27,7 +25,7 @@ export const Application = Type.Object({
   ...ProviderDetails.properties,
   name: Filled('公司名称'),
   contact: Text('联系人'),
-  phone: Phone,
+  phone: Mobile,
   level: OneOf('级别', ['city', 'province', 'staff']),
   province: Filled('省份', 20),
   city: Text('城市', 50),
@@ -217,7 +215,7 @@ export interface Staff {
 /** For an empty password the back end makes one up. */
 export const NewStaff = Type.Object({
   name: Text('员工姓名', 50),
-  phone: Phone,
+  phone: Mobile,
   password: Text('登录密码', 200),
   region: Text('负责区域'),
 })

@@ -1,5 +1,5 @@
 /** How punches are judged: the fence, the shift that a moment belongs to, lateness and leaving early. */
-import { DAY, dayText, instantOf, timeText } from '../times'
+import { daysOfMonth, dayText, isWorkDay, timeText } from '../times'
 import type { Hours } from './attendance'
 
 /** The demonstration plant. */
@@ -18,7 +18,7 @@ export function distM(a: string, b: string) {
   return Number.isNaN(metres) ? -1 : metres
 }
 
-export function toMin(hm = '') {
+function toMin(hm = '') {
   const [hours = 0, minutes = 0] = hm.split(':').map(Number)
   return hours * 60 + minutes
 }
@@ -59,25 +59,7 @@ export function judgeOut(hours: Hours, at: number) {
     : { st: '正常', lines: [] }
 }
 
-/** Calendar days with both ends. */
-export const daysBetween = (from: string, to: string) =>
-  Math.round((instantOf(to) - instantOf(from)) / DAY) + 1
-
-export const daysFrom = (first: string, count: number) =>
-  Array.from({ length: count }, (_, later) => dayText(later, instantOf(first)))
-
-/** Monday to Friday. */
-export const isWorkDay = (day: string) => new Date(day).getUTCDay() % 6 !== 0
-
 /** The working days of a month up to today. */
 export function workDaysOf(month: string, today = dayText()) {
-  return daysFrom(`${month}-01`, 31).filter((day) => day.startsWith(month) && day <= today && isWorkDay(day))
-    .length
-}
-
-export const thisMonth = () => dayText().slice(0, 7)
-
-export function monthBefore(month: string, months = 1) {
-  const [year, number] = month.split('-').map(Number)
-  return new Date(Date.UTC(year!, number! - 1 - months)).toISOString().slice(0, 7)
+  return daysOfMonth(month).filter((day) => day <= today && isWorkDay(day)).length
 }

@@ -57,7 +57,7 @@ export function calcPay(salary: number, otH: number): Figures {
   return { base, ot, perf, bonus: 0, deduct: 0, ...withheld(base + ot + perf, salary) }
 }
 
-export const wageTypeOf = (pos: string) =>
+const wageTypeOf = (pos: string) =>
   /操作工|模切|机长|包装|印刷工|普工|装订|烫金/.test(pos) ? '计件' : '计时'
 
 /** What somebody did in a month. */
@@ -107,7 +107,7 @@ const BRACKETS = [
 ] as const
 
 /** The tax on a year's taxable income so far. */
-export function cumTax(income: number) {
+function cumTax(income: number) {
   const [, rate, quickDeduction] = BRACKETS.find(([limit]) => income <= limit)!
   return Math.max(0, round(income * rate - quickDeduction, 6))
 }

@@ -1,17 +1,18 @@
 /** Who comes to a meeting: replies, invitations and the check-in. */
 import { type Static, Type } from '@sinclair/typebox'
-import { type ById, type Decision, Flag, Id, Ids, text } from './fields'
+import { type ById, Flag, Id, Text } from '../schemas'
+import { type Decision, Ids } from './fields'
 
 export const NewReply = Type.Object({
   session_id: Id,
   status: Type.Union([Type.Literal('ok'), Type.Literal('delegate')]),
-  delegate_name: text('代会人姓名', 30),
+  delegate_name: Text('代会人姓名', 30),
 })
 export const Invitation = Type.Object({ session_id: Id, user_ids: Ids })
 export const CheckinSwitch = Type.Object({ session_id: Id, on: Flag })
 export const DoorLink = Type.Object({ session_id: Id, door_id: Id })
 
-export type ReplyStatus = 'ok' | 'delegate' | 'none'
+type ReplyStatus = 'ok' | 'delegate' | 'none'
 
 /** Only the host is told of the others' replies and of the invitations. */
 export interface Replies {

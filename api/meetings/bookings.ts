@@ -1,17 +1,18 @@
 import { type Static, Type } from '@sinclair/typebox'
-import { type ById, type Decision, Id, Reminder, text } from './fields'
+import { type ById, Id, Text } from '../schemas'
+import { type Decision, Reminder } from './fields'
 import type { DeviceCommand, RoomDevice } from './rooms'
 
 export const NewBooking = Type.Object({
   room_id: Id,
-  title: text('会议主题', 100),
+  title: Text('会议主题', 100),
   date: Type.String({ pattern: '^\\d{4}-\\d\\d-\\d\\d$', title: '日期' }),
   start: Type.String({ pattern: '^([01]\\d|2[0-3]):[0-5]\\d$', title: '开始时间' }),
   /** An empty end, or one that equals the start, books one hour. That is how a room's last hour is booked. */
   end: Type.String({ pattern: '^(([01]\\d|2[0-3]):[0-5]\\d|24:00)?$', title: '结束时间' }),
   attendees: Type.Integer({ minimum: 1, maximum: 10_000, title: '参会人数' }),
-  dept: text('部门', 50),
-  note: text('备注', 500),
+  dept: Text('部门', 50),
+  note: Text('备注', 500),
   /** Minutes before the start; 0 for no reminder. */
   remind_min: Reminder,
 })

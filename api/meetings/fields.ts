@@ -1,13 +1,8 @@
 /** Fields that several requests of the meeting centre share. */
 import { Type } from '@sinclair/typebox'
+import { Id } from '../schemas'
 
-/** A record's id. Where a record is saved, 0 asks for a new one. */
-export const Id = Type.Integer({ minimum: 0, maximum: Number.MAX_SAFE_INTEGER })
 export const Ids = Type.Array(Id, { maxItems: 2000 })
-export const ById = Type.Object({ id: Id })
-export const Flag = Type.Union([Type.Literal(0), Type.Literal(1)])
 export const Decision = Type.Object({ id: Id, action: Type.Union([Type.Literal('ok'), Type.Literal('no')]) })
 export const FileAddress = Type.String({ pattern: '^/api/files/[\\w-]{1,100}$', title: '文件地址' })
 export const Reminder = Type.Integer({ minimum: 0, maximum: 120, title: '提醒时间' })
-
-export const text = (title: string, maxLength: number) => Type.String({ title, maxLength })

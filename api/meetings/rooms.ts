@@ -1,28 +1,29 @@
 import { type Static, Type } from '@sinclair/typebox'
+import { type ById, Flag, Id, Text } from '../schemas'
 import { StoredFile } from '../shell/files'
-import { type ById, FileAddress, Flag, Id, Ids, Reminder, text } from './fields'
+import { FileAddress, Ids, Reminder } from './fields'
 import { MOST_PHOTOS, MOST_ROWS } from './rules'
 
 const Place = Type.Integer({ minimum: 1, maximum: MOST_ROWS, title: '座位' })
 
 /** Row 1 is nearest the screen. Seat plans know a seat by its label. `off` marks an aisle. */
-const Seat = Type.Object({ r: Place, c: Place, label: text('座位标注', 24), off: Flag })
+const Seat = Type.Object({ r: Place, c: Place, label: Text('座位标注', 24), off: Flag })
 export type Seat = Static<typeof Seat>
 
 export const RoomEdit = Type.Object({
   id: Id,
-  name: text('名称', 50),
-  location: text('位置', 100),
+  name: Text('名称', 50),
+  location: Text('位置', 100),
   capacity: Type.Integer({ minimum: 1, maximum: 10_000, title: '容纳人数' }),
   open_h: Type.Integer({ minimum: 0, maximum: 23, title: '开放起' }),
   close_h: Type.Integer({ minimum: 1, maximum: 24, title: '开放止' }),
-  note: text('备注', 500),
+  note: Text('备注', 500),
   device_ids: Ids,
   admin_ids: Ids,
   need_approve: Flag,
   remind_min: Reminder,
   seat_layout: Type.Array(Seat, { maxItems: MOST_ROWS ** 2, title: '座位' }),
-  photos: Type.Array(Type.Object({ url: FileAddress, name: text('文件名', 200) }), {
+  photos: Type.Array(Type.Object({ url: FileAddress, name: Text('文件名', 200) }), {
     maxItems: MOST_PHOTOS,
     title: '照片',
   }),
@@ -55,7 +56,7 @@ export const DeviceCommand = Type.Object({
 })
 export type DeviceCommand = Static<typeof DeviceCommand>
 
-export const Upload = Type.Object({ name: text('文件名', 200), data: StoredFile.properties.data })
+export const Upload = Type.Object({ name: Text('文件名', 200), data: StoredFile.properties.data })
 
 export interface RoomsApi {
   'GET /meet/rooms': { data: { rooms: Room[] } }

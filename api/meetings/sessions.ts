@@ -1,25 +1,26 @@
 /** A session is a meeting as the meeting centre keeps it. */
 import { type Static, Type } from '@sinclair/typebox'
+import { type ById, Id, Text } from '../schemas'
 import type { ServerRole } from '../shell/session'
 import type { Booking } from './bookings'
-import { type ById, FileAddress, Id, Ids, text } from './fields'
+import { FileAddress, Ids } from './fields'
 import { MOST_AGENDA_ITEMS } from './rules'
 
 const AgendaItem = Type.Object({
   /** The back end numbers the items from 1. */
   seq: Type.Optional(Type.Integer()),
-  title: text('议程标题', 100),
+  title: Text('议程标题', 100),
   /** Times of day as they were typed. */
-  start: text('议程开始时间', 20),
-  end: text('议程结束时间', 20),
-  attendees: Type.Array(Type.Object({ id: Id, name: text('姓名', 100) }), { maxItems: 2000 }),
+  start: Text('议程开始时间', 20),
+  end: Text('议程结束时间', 20),
+  attendees: Type.Array(Type.Object({ id: Id, name: Text('姓名', 100) }), { maxItems: 2000 }),
   /** Seat labels by user id. */
-  seats: Type.Record(Type.String(), text('座位', 24)),
+  seats: Type.Record(Type.String(), Text('座位', 24)),
 })
 export type AgendaItem = Static<typeof AgendaItem>
 
 const Material = Type.Object({
-  name: text('文件名', 200),
+  name: Text('文件名', 200),
   url: FileAddress,
   size: Type.Integer({ minimum: 0 }),
 })
@@ -27,25 +28,25 @@ export type Material = Static<typeof Material>
 
 export const SessionEdit = Type.Object({
   id: Id,
-  title: text('会议主题', 100),
-  mtype: text('会议类型', 20),
+  title: Text('会议主题', 100),
+  mtype: Text('会议类型', 20),
   mform: Type.Union([Type.Literal('offline'), Type.Literal('online'), Type.Literal('hybrid')]),
-  location: text('参会地点', 200),
-  online_url: text('线上会议链接', 1000),
+  location: Text('参会地点', 200),
+  online_url: Text('线上会议链接', 1000),
   /** 0 for none. */
   booking_id: Id,
   /** YYYY-MM-DD HH:MM in UTC+8. The end may be empty. */
-  start_at: text('开始时间', 16),
-  end_at: text('结束时间', 16),
+  start_at: Text('开始时间', 16),
+  end_at: Text('结束时间', 16),
   attendees: Ids,
   /** The attendees when the editor was opened. Someone who has joined since is kept. */
   attendees_before: Type.Optional(Ids),
   /** A free text beside the items. An empty one keeps what is stored. */
-  agenda: text('会议议程', 5000),
+  agenda: Text('会议议程', 5000),
   agenda_items: Type.Array(AgendaItem, { maxItems: MOST_AGENDA_ITEMS, title: '议程' }),
   seat_mode: Type.Union([Type.Literal('free'), Type.Literal('seat')]),
   materials: Type.Array(Material, { maxItems: 100, title: '会议材料' }),
-  note: text('备注', 1000),
+  note: Text('备注', 1000),
 })
 export type SessionEdit = Static<typeof SessionEdit>
 

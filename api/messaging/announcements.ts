@@ -1,7 +1,7 @@
 import { type Static, Type } from '@sinclair/typebox'
-import { Filled, OneOf, Text } from '../schemas'
+import { type ById, Filled, OneOf, Text } from '../schemas'
 import { ANN_TYPES } from './announcement-rules'
-import { type Attached, Attachments, type ById, FileAddress, type Switch } from './attachments'
+import { type Attached, Attachments, FileAddress, type Switch } from './attachments'
 
 type AnnType = (typeof ANN_TYPES)[number]
 

@@ -9,9 +9,6 @@ export const Attached = Type.Object({ name: Filled('文件名', 200), url: FileA
 export type Attached = Static<typeof Attached>
 export const Attachments = Type.Array(Attached, { maxItems: 100, title: '附件' })
 
-export const ById = Type.Object({ id: Type.Integer() })
-export type ById = Static<typeof ById>
-
 /** Names the wanted state, so that a tap on a stale screen doesn't do the opposite. */
 export const Switch = Type.Object({ id: Type.Integer(), on: Type.Boolean() })
 export type Switch = Static<typeof Switch>

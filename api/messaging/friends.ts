@@ -1,6 +1,5 @@
 import { type Static, Type } from '@sinclair/typebox'
-import { Filled, Text } from '../schemas'
-import type { ById } from './attachments'
+import { type ById, Filled, Text } from '../schemas'
 
 /** The scanned code goes along, so that nobody can be asked by a guessed user id. */
 export const FriendRequest = Type.Object({ uid: Type.Integer(), code: Text('好友码', 60) })

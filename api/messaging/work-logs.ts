@@ -1,6 +1,5 @@
 import { type Static, Type } from '@sinclair/typebox'
-import { Text } from '../schemas'
-import type { ById } from './attachments'
+import { type ById, Text } from '../schemas'
 
 export const NewWorkLog = Type.Object({
   values: Type.Record(Type.String(), Text('日志内容', 10_000), { maxProperties: 200 }),
@@ -26,7 +25,7 @@ export const LogFieldBody = Type.Object({
   req: Type.Boolean(),
 })
 
-export interface LogField {
+interface LogField {
   key: string
   label: string
   /** The hint in the empty field. */

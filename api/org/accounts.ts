@@ -1,4 +1,5 @@
 import { type Static, Type } from '@sinclair/typebox'
+import { type ById, Mobile } from '../schemas'
 
 /** What a member of each role is called. */
 export type RoleText = '管理层' | '中层' | '员工'
@@ -37,9 +38,6 @@ export const NewAccount = Type.Object({
 })
 export type NewAccount = Static<typeof NewAccount>
 
-export const AccountId = Type.Object({ id: Type.Integer() })
-export type AccountId = Static<typeof AccountId>
-
 export const AccountStatus = Type.Object({
   id: Type.Integer(),
   st: Type.Union([Type.Literal('启用'), Type.Literal('禁用')]),
@@ -55,7 +53,7 @@ export const Application = Type.Object({
   u: Type.String({ pattern: '^\\w{3,20}$', title: '登录账号' }),
   n: name,
   r: RoleText,
-  ph: Type.String({ pattern: '^1\\d{10}$', title: '手机号' }),
+  ph: Mobile,
   code: Type.String({ maxLength: 10, title: '短信验证码' }),
   dept,
   password: Type.String({ minLength: 6, maxLength: 200, title: '密码' }),
@@ -69,7 +67,7 @@ export const PasswordChange = Type.Object({
 export type PasswordChange = Static<typeof PasswordChange>
 
 /** An initial password. It is told this once, and kept only as a hash. */
-export interface InitialPassword {
+interface InitialPassword {
   password: string
 }
 
@@ -80,10 +78,10 @@ export interface AccountsApi {
   'POST /account/save': { body: NewAccount; data: InitialPassword }
   'POST /account/status': { body: AccountStatus; data: null }
   'POST /account/role': { body: AccountRole; data: null }
-  'POST /account/reset': { body: AccountId; data: InitialPassword }
-  'POST /account/delete': { body: AccountId; data: null }
+  'POST /account/reset': { body: ById; data: InitialPassword }
+  'POST /account/delete': { body: ById; data: null }
   'POST /account/apply': { open: true; body: Application; data: null }
-  'POST /account/approve': { body: AccountId; data: null }
-  'POST /account/reject': { body: AccountId; data: null }
+  'POST /account/approve': { body: ById; data: null }
+  'POST /account/reject': { body: ById; data: null }
   'POST /auth/change-pwd': { body: PasswordChange; data: null }
 }

@@ -1,4 +1,5 @@
 import { type Static, Type } from '@sinclair/typebox'
+import type { ById } from '../schemas'
 
 export interface Backup {
   id: number
@@ -16,14 +17,11 @@ export const NewBackup = Type.Object({
 })
 export type NewBackup = Static<typeof NewBackup>
 
-export const BackupId = Type.Object({ id: Type.Integer() })
-export type BackupId = Static<typeof BackupId>
-
 /** A backup holds a device's whole store, so it is only ever its maker's, within the company it was made in. */
 export interface BackupsApi {
   'GET /backup/list': { data: { list: Backup[]; usedMb: number; quotaMb: number } }
   'POST /backup/upload': { body: NewBackup; data: { rawSize: number; size: number } }
   /** `?id=` names the backup. */
   'GET /backup/download': { data: { data: string } }
-  'POST /backup/delete': { body: BackupId; data: null }
+  'POST /backup/delete': { body: ById; data: null }
 }

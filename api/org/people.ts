@@ -1,4 +1,5 @@
 import { type Static, Type } from '@sinclair/typebox'
+import { type ById, Mobile } from '../schemas'
 import type { ServerRole } from '../shell/session'
 
 /** An employee as kept and sent: these fields, and any others that a screen adds. */
@@ -68,15 +69,12 @@ export const PostEdit = Type.Object({
 })
 export type PostEdit = Static<typeof PostEdit>
 
-export const DeptGone = Type.Object({ id: Type.Integer() })
-export type DeptGone = Static<typeof DeptGone>
-
 /** Each change answers all departments as they now stand. */
 export interface DepartmentsApi {
   'GET /dept/list': { data: ServerDept[] }
   'POST /dept/save': { body: DeptEdit; data: ServerDept[] }
   'POST /dept/post': { body: PostEdit; data: ServerDept[] }
-  'POST /dept/del': { body: DeptGone; data: ServerDept[] }
+  'POST /dept/del': { body: ById; data: ServerDept[] }
 }
 
 /** A member of the company, with the account behind it. */
@@ -93,7 +91,7 @@ export interface Member {
 }
 
 /** A member as the sign-in sync sees it. */
-export interface NewColleague {
+interface NewColleague {
   /** The user id. */
   id: number
   name: string
@@ -105,11 +103,10 @@ export interface NewColleague {
 const Role = Type.Union([Type.Literal('staff'), Type.Literal('manager'), Type.Literal('admin')], {
   title: '角色',
 })
-const Phone = Type.String({ pattern: '^1\\d{10}$', title: '手机号' })
 
 export const MemberEdit = Type.Object({
   name: Name('姓名'),
-  phone: Type.Union([Phone, Type.Literal('')], { title: '手机号' }),
+  phone: Type.Union([Mobile, Type.Literal('')], { title: '手机号' }),
   role: Role,
   /** 0 for none; left out, the member stays in the department. */
   deptId: Type.Optional(Type.Integer({ minimum: 0 })),
@@ -131,7 +128,7 @@ export type NewCode = Static<typeof NewCode>
 
 const newcomer = {
   name: Name('姓名'),
-  phone: Phone,
+  phone: Mobile,
   deptName: Type.String({ maxLength: 50, title: '部门' }),
   pos: Type.String({ maxLength: 50, title: '职务' }),
   role: Role,
@@ -142,7 +139,7 @@ export type DirectInvite = Static<typeof DirectInvite>
 export const Application = Type.Object({
   code: Type.String({ maxLength: 200 }),
   name: Name('姓名'),
-  phone: Phone,
+  phone: Mobile,
   password: Type.String({ minLength: 6, maxLength: 200, title: '密码' }),
 })
 export type Application = Static<typeof Application>

@@ -1,5 +1,6 @@
 import { type Static, Type } from '@sinclair/typebox'
 import type { Module, Permission } from '../modules'
+import type { ById } from '../schemas'
 
 export interface CompanyRole {
   id: number
@@ -29,9 +30,6 @@ export const RoleEdit = Type.Object({
   perms: Type.Array(Type.String({ maxLength: 40 }), { maxItems: 100 }),
 })
 export type RoleEdit = Static<typeof RoleEdit>
-
-export const RoleId = Type.Object({ id: Type.Integer() })
-export type RoleId = Static<typeof RoleId>
 
 /** `roleId` 0 takes the member's role away. */
 export const Assignment = Type.Object({ uid: Type.Integer(), roleId: Type.Integer({ minimum: 0 }) })
@@ -66,7 +64,7 @@ export interface RolesApi {
   'GET /perm/roles': { data: CompanyRole[] }
   'GET /perm/members': { data: { list: RoleMember[]; roles: { id: number; name: string }[] } }
   'POST /perm/role/save': { body: RoleEdit; data: null }
-  'POST /perm/role/del': { body: RoleId; data: null }
+  'POST /perm/role/del': { body: ById; data: null }
   'POST /perm/assign': { body: Assignment; data: null }
   'POST /perm/transfer': { body: MemberId; data: null }
   'GET /perm/changes': { data: RoleChange[] }

@@ -1,15 +1,7 @@
 import { round } from '../money'
 
-const digits = new Intl.NumberFormat('zh-CN', { maximumFractionDigits: 3 })
-
-/** 2774 → "¥2,774" */
-export const yuan = (amount: number) => `¥${digits.format(round(amount, 3))}`
-
 /** Two amounts count as equal within one fen. */
 export const exceeds = (amount: number, other: number) => round(amount - other, 6) > 0.01
 
 /** What is left of a figure, never below 0. */
 export const rest = (whole: number, taken: number) => Math.max(0, round(whole - taken, 6))
-
-/** In ten thousands of yuan, for a figure card. */
-export const wan = (amount: number, decimals = 1) => round(amount / 10_000, decimals).toFixed(decimals)

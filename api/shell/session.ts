@@ -38,7 +38,7 @@ export interface Session {
   user: User
 }
 
-export interface CompanyChoice {
+interface CompanyChoice {
   id: number
   name: string
   shortName: string
@@ -100,7 +100,7 @@ export type Accept = Static<typeof Accept>
 export const Switch = Type.Object({ companyId: Type.Integer() })
 export type Switch = Static<typeof Switch>
 
-export interface MyCompany {
+interface MyCompany {
   id: number
   name: string
   role: ServerRole

@@ -1,14 +1,12 @@
 import { type Static, Type } from '@sinclair/typebox'
+import { Mobile } from '../schemas'
 import { Device, type Session } from './session'
 
-const phone = Type.String({ pattern: '^1\\d{10}$', title: '手机号' })
+const phone = Mobile
 const code = Type.String({ pattern: '^\\d{6}$', title: '短信验证码' })
 
 export const Phone = Type.Object({ phone })
 export type Phone = Static<typeof Phone>
-
-export const PhoneCode = Type.Object({ phone, code })
-export type PhoneCode = Static<typeof PhoneCode>
 
 export const NewPassword = Type.Object({
   phone,
@@ -52,8 +50,6 @@ export type Registration = Static<typeof Registration>
 export interface WaysInApi {
   /** Sends a six-digit code that lives for five minutes and works once. `msg` says where it is, if not on the phone. */
   'POST /auth/sendcode': { open: true; body: Phone; data: null; beside: { msg: string } }
-  /** Spends a code for something that the client itself decides. */
-  'POST /auth/checkcode': { open: true; body: PhoneCode; data: null }
   'POST /auth/resetpwd': { open: true; body: NewPassword; data: null }
   'POST /auth/changephone': { body: NewPhone; data: { phone: string } }
 

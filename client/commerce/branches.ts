@@ -11,12 +11,13 @@ import { barRow, columns, kpi, kpis } from '../kit/figures'
 import { field, form } from '../kit/form'
 import { card, page, type View } from '../kit/page'
 import { row, rows } from '../kit/rows'
+import { dotted } from '../kit/texts'
 import { apiGet, apiPost } from '../shell/rest'
 import { redraw } from '../shell/routing'
 import { saved } from '../shell/saving'
 import { service, together } from '../shell/service'
 import { state } from '../shell/state'
-import { deleteAfter, dotted, placeMark, statusButtons, statusTag, TO_WORKBENCH } from './pieces'
+import { deleteAfter, placeMark, statusButtons, statusTag, TO_WORKBENCH } from './pieces'
 
 const TABS = [
   ['orders', '接单'],

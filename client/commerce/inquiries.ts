@@ -7,12 +7,13 @@ import type { Colour } from '../kit/colours'
 import { kpi, kpis } from '../kit/figures'
 import { empty, page } from '../kit/page'
 import { row, rows } from '../kit/rows'
+import { dotted } from '../kit/texts'
 import { myCompany } from '../shell/company'
 import { apiGet, apiPost } from '../shell/rest'
 import { saved } from '../shell/saving'
 import { service } from '../shell/service'
 import { state } from '../shell/state'
-import { askNumber, deleteAfter, dotted, handOut, statusTag, TO_WORKBENCH } from './pieces'
+import { askNumber, deleteAfter, handOut, statusTag, TO_WORKBENCH } from './pieces'
 
 const COLOURS: Record<string, Colour> = { 待报价: '#f59e0b', 已报价: '#2563eb', 已下单: '#16a34a' }
 const COUNTED = [

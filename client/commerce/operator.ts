@@ -7,11 +7,12 @@ import { kpi, kpis, tag } from '../kit/figures'
 import { field, form } from '../kit/form'
 import { callout, card, facts, page } from '../kit/page'
 import { row, rows } from '../kit/rows'
+import { dotted } from '../kit/texts'
 import { apiGet, apiPost } from '../shell/rest'
 import { saved } from '../shell/saving'
 import { service, together } from '../shell/service'
 import { state } from '../shell/state'
-import { dotted, TO_WORKBENCH } from './pieces'
+import { TO_WORKBENCH } from './pieces'
 
 const TABS = [
   ['merch', '商户'],

@@ -4,18 +4,15 @@ import type { Reply } from '../../api/contract'
 import { button } from '../kit/buttons'
 import type { Colour } from '../kit/colours'
 import { ask, askText, say, sheet } from '../kit/dialogs'
-import { typedNumber } from '../kit/fields'
 import { tag } from '../kit/figures'
 import { copyText } from '../kit/links'
 import type { View } from '../kit/page'
+import { typedNumber } from '../kit/texts'
 import { doNav } from '../shell/routing'
 import { saved } from '../shell/saving'
 import './commerce.css'
 
 export const TO_WORKBENCH = ['返回工作台', () => doNav('wk')] as const
-
-/** The parts that aren't empty, with dots between. */
-export const dotted = (...parts: unknown[]) => parts.filter(Boolean).join(' · ')
 
 /** Medals for the first three places, counted from 0. */
 export const placeMark = (at: number) => ['🥇', '🥈', '🥉'][at] ?? `${at + 1}.`
@@ -63,7 +60,7 @@ export function resultCard(title: string, lines: View[], next: () => unknown) {
   sheet(
     title,
     (box) =>
-      html`<div class="shop-stack">
+      html`<div class="stacked">
         <div>${lines.map((line) => html`<p>${line}</p>`)}</div>
         ${button('好的', () => (box.close(), next()), 'main')}
       </div>`,

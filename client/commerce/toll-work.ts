@@ -8,11 +8,12 @@ import { askText } from '../kit/dialogs'
 import { kpi, kpis, tag } from '../kit/figures'
 import { card, page } from '../kit/page'
 import { row, rows } from '../kit/rows'
+import { dotted } from '../kit/texts'
 import { apiGet, apiPost } from '../shell/rest'
 import { saved } from '../shell/saving'
 import { service, together } from '../shell/service'
 import { state } from '../shell/state'
-import { askDay, askNumber, deleteAfter, dotted, statusTag, TO_WORKBENCH } from './pieces'
+import { askDay, askNumber, deleteAfter, statusTag, TO_WORKBENCH } from './pieces'
 
 const COLOURS: Record<string, Colour> = {
   待加工: '#f59e0b',

@@ -9,6 +9,7 @@ import { pictureUrl } from '../kit/links'
 import { card, empty, page } from '../kit/page'
 import { photoRow, previewImg } from '../kit/pictures'
 import { row, rows } from '../kit/rows'
+import { minuteOf } from '../kit/texts'
 import { toast } from '../kit/toast'
 import { apiGet, apiPost, settled } from '../shell/rest'
 import { here } from '../shell/routing'
@@ -72,7 +73,7 @@ function caseRow(each: Case, reload: () => Promise<void>) {
     icon,
     title: name,
     mark: [tag(label, 'blue'), stage ? tag(STAGES[stage], 'amber') : nothing],
-    text: [...each.facts.map((fact) => fact.join('：')), `提交于 ${each.at.slice(0, 16)}`],
+    text: [...each.facts.map((fact) => fact.join('：')), `提交于 ${minuteOf(each.at)}`],
     buttons: [
       kind === 'person' ? nothing : button('查看证照', () => showPapers(each), 'small'),
       button(stage === 'contract' ? '开通' : '通过', pass, 'small main'),

@@ -16,7 +16,7 @@ import { buildNav } from '../shell/frame/frame'
 import { __indName, rePickIndustry } from '../shell/platform/first-launch'
 import { _LY_IND } from '../shell/industry-words'
 import { openAdmin, openPage } from '../shell/pages'
-import { isBuilt, c, here, nav, type PlainScreen, show } from '../shell/routing'
+import { c, here, nav, type PlainScreen, show } from '../shell/routing'
 import { doLogout, loadProfile, roleLabel } from '../shell/session'
 import { vSwitchCompany } from '../shell/company-switch'
 import { BRAND, state } from '../shell/state'
@@ -206,12 +206,10 @@ function group(title: string, entries: (Entry | false)[]) {
 }
 
 function menuRow({ icon, label, open, hint, look }: Entry) {
-  // A hint belongs to what a screen does, so one that isn't built yet has none.
-  const hasHint = typeof open === 'function' || isBuilt(open)
   const act = typeof open === 'function' ? open : () => show(open)
   return html`<button class="row ${look ?? ''}" @click=${tapped(act)}>
     <span class="lead">${icon}</span><span class="main"><b>${label}</b></span>
-    <span class="end">${hasHint ? hint : nothing}${look === 'plain' ? nothing : ' ›'}</span>
+    <span class="end">${hint}${look === 'plain' ? nothing : ' ›'}</span>
   </button>`
 }
 

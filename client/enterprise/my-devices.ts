@@ -6,6 +6,7 @@ import { ask } from '../kit/dialogs'
 import { tag } from '../kit/figures'
 import { notes, page } from '../kit/page'
 import { row, rows } from '../kit/rows'
+import { shortTime } from '../kit/texts'
 import { saved } from '../shell/saving'
 import { service } from '../shell/service'
 import { lyDevId, lyDevType } from '../shell/platform/identity'
@@ -53,7 +54,7 @@ function deviceRow({ id, dtype, dev_id, dev_name, last_at }: SignInDevice, reloa
     icon,
     title: dev_name || '未知设备',
     mark: isThis ? tag('本机', 'green') : nothing,
-    text: `${kind} · 最近 ${last_at.slice(5, 16)}`,
+    text: `${kind} · 最近 ${shortTime(last_at)}`,
     end: isThis ? nothing : button('下线', () => myDevKick(id, reload), 'small danger'),
   })
 }

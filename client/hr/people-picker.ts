@@ -1,13 +1,14 @@
 /** Choosing employees from the address book. It holds up with thousands of them. */
 import { html, nothing } from 'lit-html'
+import { groupBy } from '../../api/groups'
 import { actionBar, button } from '../kit/buttons'
 import { search } from '../kit/choices'
 import { say, sheet } from '../kit/dialogs'
 import { field } from '../kit/form'
-import { groupBy } from '../kit/groups'
+import { note, stack } from '../kit/page'
 import { row, rows } from '../kit/rows'
 import { activeEmps, type Employee, EMPLOYEES } from '../org/people/employees'
-import { buttons, note, stack } from './pieces'
+import { buttons } from './pieces'
 
 /** So many of the chosen are named in a form; the rest are counted. */
 const NAMED = 40

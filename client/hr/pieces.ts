@@ -3,7 +3,6 @@ import { html, nothing } from 'lit-html'
 import type { Reply } from '../../api/contract'
 import { inScope, type Scope } from '../../api/org/employee-rules'
 import { button } from '../kit/buttons'
-import { type Colour, hue, hueStyle } from '../kit/colours'
 import { tag } from '../kit/figures'
 import { field } from '../kit/form'
 import { callout, type View } from '../kit/page'
@@ -46,17 +45,11 @@ export function employeeField(text: (employee: Employee) => string, first?: stri
 
 export const distinct = <T>(values: readonly T[]) => [...new Set(values)]
 export const signed = (value: number) => (value > 0 ? `+${value}` : String(value))
-export const asChips = (texts: readonly string[]) => texts.map((text) => [text, text] as const)
-
-export const coloured = (text: View, colour: Colour) =>
-  html`<b class="hr-hue ${hue(colour)}" .style=${hueStyle(colour)}>${text}</b>`
 
 /** A text with a smaller one beneath it, for a table's cell. */
 export const over = (text: View, small: View) => html`${text}<small class="hr-small">${small}</small>`
 
-export const stack = (...parts: View[]) => html`<div class="hr-stack">${parts}</div>`
 export const buttons = (...each: View[]) => html`<div class="buttons">${each}</div>`
-export const note = (text: View) => html`<p class="note">${text}</p>`
 
 export function figure(label: View, value: View, ...below: View[]) {
   return html`<div class="hr-figure">${label}<b>${value}</b>${below}</div>`

@@ -6,9 +6,9 @@ import { dayText } from '../../api/times'
 import { button } from '../kit/buttons'
 import { today } from '../kit/dates'
 import { ask, sheet } from '../kit/dialogs'
-import { kpi, kpis, tag } from '../kit/figures'
+import { kpi, kpis, tag, toned } from '../kit/figures'
 import { field, form } from '../kit/form'
-import { card, empty, page } from '../kit/page'
+import { card, empty, note, page } from '../kit/page'
 import { row, rows } from '../kit/rows'
 import { loadEmployees } from '../org/people/choices'
 import { activeEmps } from '../org/people/employees'
@@ -21,7 +21,7 @@ import { backTo, c, redraw } from '../shell/routing'
 import { saved } from '../shell/saving'
 import { state } from '../shell/state'
 import { onReload } from '../shell/storage/lists'
-import { coloured, distinct, figure, keepsRecords, note } from './pieces'
+import { distinct, figure, keepsRecords } from './pieces'
 import { rosterCol } from './todays-shift'
 
 const ROSTER_BZ = () =>
@@ -121,13 +121,13 @@ export async function vMyRoster() {
         '',
         figure(
           `今日排班 · ${today()}`,
-          coloured(now?.cls ?? '今日无排班', rosterCol(now?.cls)),
+          toned(now?.cls ?? '今日无排班', rosterCol(now?.cls)),
           now ? note(`班组：${now.bz}`) : nothing,
         ),
       ),
       kpis(
         ...ROSTER_CLASS.map((cls) =>
-          kpi(cls, coloured(mine.filter((shift) => shift.cls === cls).length, rosterCol(cls))),
+          kpi(cls, toned(mine.filter((shift) => shift.cls === cls).length, rosterCol(cls))),
         ),
       ),
       card(

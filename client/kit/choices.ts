@@ -5,6 +5,11 @@ import { worded } from './words'
 
 type Options<Key> = readonly (readonly [key: Key, text: View])[]
 
+/** Options whose texts are their own keys. */
+export function asOptions<Key extends string | number>(keys: readonly Key[]) {
+  return keys.map((key) => [key, key] as const)
+}
+
 /** A row of chips of which one is chosen: filters, scopes, periods. */
 export function chips<Key>(
   options: Options<Key>,

@@ -2,6 +2,7 @@ import { html, nothing, type TemplateResult } from 'lit-html'
 import { type Colour, hue, hueStyle } from './colours'
 import type { View } from './page'
 import { worded } from './words'
+import './styles/charts.css'
 
 const grouped = new Intl.NumberFormat('zh-CN', { maximumFractionDigits: 3 })
 
@@ -26,6 +27,11 @@ export function tag(text: View, colour: Colour = 'gray'): TemplateResult {
 /** A figure in a colour; without one it looks like the text around it. */
 export function toned(text: View, colour?: Colour | false): View {
   return colour ? html`<b class="toned ${hue(colour)}" .style=${hueStyle(colour)}>${text}</b>` : text
+}
+
+/** The same for words, which stay as light as the text around them. */
+export function tinted(text: View, colour: Colour): TemplateResult {
+  return html`<span class="toned ${hue(colour)}" .style=${hueStyle(colour)}>${text}</span>`
 }
 
 /** A figure card; the mark `ok` means that all is well, `wn` warns, `dn` means danger. */
@@ -97,18 +103,4 @@ export function columns(list: readonly Column[], text: (value: number) => View =
         </div>`,
     )}
   </div>`
-}
-
-const ORDER_COLOURS: Record<string, Colour> = {
-  待报价: 'amber',
-  待排产: 'blue',
-  生产中: 'green',
-  待备料: 'pur',
-  待审核: 'amber',
-  已完成: 'green',
-}
-
-/** The chip colour of a sales order's status. */
-export function stColor(status: string): Colour {
-  return ORDER_COLOURS[status] ?? 'gray'
 }

@@ -1,4 +1,5 @@
 /** Files in and out: the device's file chooser, downloads, and tables for spreadsheet programs. */
+import { type Cell, type CsvForm, csvText } from '../../api/csv'
 
 interface Choice {
   /** As the field's `accept`: `image/*`, `.csv,.txt`. */
@@ -61,31 +62,7 @@ export function saveLink(name: string, address: string) {
   link.remove()
 }
 
-export type Cell = string | number | boolean | null | undefined
-
-interface CsvForm {
-  /** `needed` quotes only fields that hold a comma, a quote mark or a line break. */
-  quotes?: 'all' | 'needed'
-  lineEnd?: '\r\n' | '\n'
-}
-
 /** A table as a CSV file that spreadsheet programs open directly. */
 export function saveCsv(name: string, rows: readonly (readonly Cell[])[], form?: CsvForm) {
   saveFile(name, new Blob(['\uFEFF', csvText(rows, form)], { type: 'text/csv;charset=utf-8' }))
-}
-
-export function csvText(
-  rows: readonly (readonly Cell[])[],
-  { quotes = 'all', lineEnd = '\r\n' }: CsvForm = {},
-): string {
-  const field = (cell: Cell) => {
-    const text = harmless(String(cell ?? ''))
-    return quotes === 'all' || /[",\r\n]/.test(text) ? `"${text.replaceAll('"', '""')}"` : text
-  }
-  return rows.map((cells) => cells.map(field).join(',')).join(lineEnd)
-}
-
-/** A spreadsheet program would run a text that looks like a formula. Numbers, phone numbers and "-" are none. */
-function harmless(text: string) {
-  return /^[=+\-@\t\r]/.test(text) && !/^[+-]?[\d., -]*%?$/.test(text) ? `'${text}` : text
 }

@@ -70,6 +70,21 @@ export function callout(text: View, colour: Colour = 'blue'): TemplateResult {
   return html`<div class="callout lines ${hue(colour)}" .style=${hueStyle(colour)}>${worded(text)}</div>`
 }
 
+/** A small grey line. */
+export function note(text: View): TemplateResult {
+  return html`<p class="note">${text}</p>`
+}
+
+/** Parts one below the other, inside a card or a sheet. */
+export function stack(...parts: View[]): TemplateResult {
+  return html`<div class="stacked">${parts}</div>`
+}
+
+/** Texts spread over one line, from edge to edge. */
+export function spread(...texts: View[]): TemplateResult {
+  return html`<span class="spread">${texts.map((text) => html`<span>${text}</span>`)}</span>`
+}
+
 /** What stands small at the foot of a page, each line after a "·". */
 export function notes(...lines: View[]): TemplateResult {
   return html`<div class="notes">${lines.map((line) => html`<p>· ${worded(line)}</p>`)}</div>`

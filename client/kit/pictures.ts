@@ -4,6 +4,7 @@ import { type Parts, part } from './drawing'
 import { chooseFiles, dataAddress } from './files'
 import { safeUrl } from './links'
 import { toast } from './toast'
+import './styles/pictures.css'
 
 export interface Scaling {
   /** The longer side's most pixels; a smaller picture keeps its size. */

@@ -1,5 +1,6 @@
 import { html, render } from 'lit-html'
 import type { View } from './page'
+import './styles/print.css'
 
 /**
  * Prints a page of its own, or saves it as PDF under its title; what the screen shows stays out of it. On a printed

@@ -3,8 +3,9 @@ import { busy } from './buttons'
 import { type Colour, hue, hueStyle } from './colours'
 import { most99 } from './figures'
 import { isLong, ROWS, stretches } from './long-list'
-import { empty, type View } from './page'
+import { card, empty, note, type View } from './page'
 import { worded } from './words'
+import './styles/timeline.css'
 
 interface Row {
   /** A sign or a first character in a square before the row. */
@@ -120,4 +121,16 @@ export function timeline(steps: readonly Step[]): TemplateResult {
         </li>`,
     )}
   </ol>`
+}
+
+/** A card of rows with their number in its title. Without records it says `none`, or is left out. */
+export function countedRows<Record>(
+  title: string,
+  records: readonly Record[],
+  draw: (record: Record) => View,
+  none?: string,
+  more?: View,
+): View {
+  if (!records.length && !none) return nothing
+  return card(`${title}（${records.length}）`, records.length ? rows(records, draw) : note(none), more)
 }

@@ -1,4 +1,5 @@
 /** Every piece of the kit on one page, for development: `npm run dev`, then /factory/kit.html. */
+import { pause } from './pause'
 import './look.css'
 import './kit.css'
 import { html, render } from 'lit-html'
@@ -28,8 +29,6 @@ let theme = new URLSearchParams(location.search).get('theme') ?? 'light'
 let part = 'todo'
 let query = ''
 
-const wait = (ms: number) => new Promise((go) => setTimeout(go, ms))
-
 const out = form({
   sku: field.select(
     '物料',
@@ -42,7 +41,7 @@ const out = form({
 function newStockOut() {
   sheet('新增出库', (box) =>
     out.view('确认出库', async ({ sku, qty }) => {
-      await wait(800)
+      await pause(800)
       box.close()
       toast(`✅ ${sku} 已出库 ${qty}`)
       out.reset()
@@ -130,7 +129,7 @@ function draw() {
           end: '2 小时前',
           open: () => toast('打开请假申请'),
           buttons: [
-            button('✅ 通过', () => wait(900), 'small main', '提交中…'),
+            button('✅ 通过', () => pause(900), 'small main', '提交中…'),
             button('驳回', () => toast('已驳回'), 'small danger'),
           ],
         }),
@@ -238,7 +237,7 @@ function draw() {
               ]),
             'small',
           )}
-          ${button('居中对话框', () => sheet('登记访客', () => out.view('保存', () => wait(500)), { as: 'box' }), 'small')}
+          ${button('居中对话框', () => sheet('登记访客', () => out.view('保存', () => pause(500)), { as: 'box' }), 'small')}
           ${button('成功提示', () => toast('✅ 已保存'), 'small')}
           ${button('失败提示', () => toast('库存不足，还差 120 张', false), 'small')}
         </div>`,
@@ -271,11 +270,11 @@ function draw() {
       fold('流转记录', notes('打印后贴到每台设备/工位', '员工用手机扫一下就能报工'), true),
       actions(
         button('取消', () => {}),
-        button('保存', () => wait(900), 'main', '保存中…'),
+        button('保存', () => pause(900), 'main', '保存中…'),
       ),
       actionBar(
         button('✖ 驳回', () => toast('已驳回'), 'danger'),
-        button('✅ 通过', () => wait(900), 'main'),
+        button('✅ 通过', () => pause(900), 'main'),
       ),
     ),
     document.body,

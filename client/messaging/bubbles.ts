@@ -117,7 +117,7 @@ function content(chat: Chat, message: Message): View {
 }
 
 /** The text with its mentions marked. */
-export function hlAt(text: string, names: readonly string[] = []): View {
+function hlAt(text: string, names: readonly string[] = []): View {
   if (!names.length) return text
   // The longer of two names that begin alike is meant where it stands.
   const known = names.toSorted((a, b) => b.length - a.length).map((name) => `@${name}`)
@@ -200,7 +200,7 @@ function attachment(file: Attachment, openMenu: () => void) {
 const RATES = [1, 1.25, 1.5, 2]
 
 /** Plays the video of the same message at the next of the rates. */
-export function vidSpeed(button: HTMLElement) {
+function vidSpeed(button: HTMLElement) {
   const video = button.closest('figure')?.querySelector('video')
   if (!video) return toast('视频未加载', false)
   video.playbackRate = RATES[RATES.indexOf(video.playbackRate) + 1] ?? 1

@@ -1,5 +1,6 @@
 /** The files of a chat: their list, their previews, and saving one. */
 import { html, nothing } from 'lit-html'
+import { backendAddress } from '../kit/backend'
 import { button } from '../kit/buttons'
 import { ymdHM } from '../kit/dates'
 import { sheet } from '../kit/dialogs'
@@ -11,7 +12,7 @@ import { toast } from '../kit/toast'
 import { apiGet, settled } from '../shell/rest'
 import { here } from '../shell/routing'
 import type { Chat } from './chats'
-import { type Attachment, contentsRestored, fileAddress, idbLoadAll, type Message, MSGS } from './messages'
+import { type Attachment, contentsRestored, idbLoadAll, type Message, MSGS } from './messages'
 
 export async function vChatFiles(chat: Chat) {
   const files = await here(filesOf(chat))
@@ -36,7 +37,7 @@ async function filesOf({ id, ckey, deleted }: Chat): Promise<Listed[]> {
     .map(({ id, at, more }) => ({
       id,
       ts: at,
-      file: { ...more!.file!, objUrl: fileAddress(more!.file!.url) },
+      file: { ...more!.file!, objUrl: backendAddress(more!.file!.url) },
     }))
   return [...carried, ...own.filter((message) => !message.id)]
 }

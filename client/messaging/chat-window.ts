@@ -25,6 +25,7 @@ import { isSendKey } from './send-key'
 import { atPanel, loadSensWords, pickTool, sendCode, sendLoc, sendMsg, setDraft } from './sending'
 import { lpStart } from './voice/recording'
 import './chat.css'
+import './voice/voice.css'
 
 /** How many messages are drawn at first, and more each time that the user reaches the top. */
 const SPAN = 30

@@ -1,7 +1,6 @@
 /** The demonstration's chats: their people write by themselves. What colleagues carry on is left alone. */
 import { nowHM } from '../kit/dates'
-import { myCompany } from '../shell/company'
-import { isDemoCo } from '../shell/storage/lists'
+import { showsDemo } from '../shell/storage/lists'
 import { updateBadge } from './badges'
 import {
   type Chat,
@@ -40,11 +39,9 @@ const LINES = [
   [`dm_${CUSTOMER_DESK}`, CUSTOMER_DESK, '@岚峪 客户询 5 万册画册的价格，方便看一下吗？'],
 ] as const
 
-const isDemo = () => isDemoCo() || myCompany().id === undefined
-
 /** What the demonstration begins with. */
 export async function beginDemoChats() {
-  if (!isDemo()) return
+  if (!showsDemo()) return
   const ago = (minutes: number) => Date.now() - minutes * 60_000
   for (const [id, { name, members }] of Object.entries(GROUPS)) {
     begin(id, _indT(name), id === 'all' ? '群聊' : '部门', members.length)
@@ -73,15 +70,13 @@ let running = false
 
 /** From the first sign-in on, as long as the page lives. */
 export function startSim() {
-  if (running || !isDemo()) return
+  if (running || !showsDemo()) return
   running = true
   setInterval(simulateMsg, 45_000)
 }
 
 /** Somebody of the demonstration writes. */
-export async function simulateMsg(
-  line: (typeof LINES)[number] = LINES[Math.floor(Math.random() * LINES.length)]!,
-) {
+async function simulateMsg(line: (typeof LINES)[number] = LINES[Math.floor(Math.random() * LINES.length)]!) {
   await chatPersistInit()
   const [id, name, words] = line
   const text = _indT(words)

@@ -1,6 +1,7 @@
 /** What colleagues write, and what they have read, as it arrives. */
 import type { CorpChat, CorpMessage } from '../../api/messaging/chats'
 import type { DataOf, Reply } from '../../api/contract'
+import { backendAddress } from '../kit/backend'
 import { nowHM } from '../kit/dates'
 import { toast } from '../kit/toast'
 import { inTime } from '../shell/connections'
@@ -24,7 +25,6 @@ import {
 import { deliver, firstReceipt, lastLine } from './delivery'
 import {
   dropContent,
-  fileAddress,
   idbDelete,
   idbSave,
   makeRecalled,
@@ -209,7 +209,7 @@ function messageOf(given: CorpMessage, chat: Chat): Message {
     id,
     once,
   }
-  if (file) message.file = { ...file, objUrl: fileAddress(file.url) }
+  if (file) message.file = { ...file, objUrl: backendAddress(file.url) }
   if (own) Object.assign(message, firstReceipt(chat))
   else message.uid = from_uid
   if (given.recalled) makeRecalled(message)

@@ -6,6 +6,7 @@ import { ask, menu, say } from '../kit/dialogs'
 import { tag } from '../kit/figures'
 import { notes, page } from '../kit/page'
 import { row, rows } from '../kit/rows'
+import { dotted } from '../kit/texts'
 import { loadEmployees } from '../org/people/choices'
 import { activeEmps, EMPLOYEES } from '../org/people/employees'
 import { ready } from '../shell/ready'
@@ -42,7 +43,7 @@ export async function vMembers(chatId: string) {
           icon: avatar({ name, color: ROLES[role].color }),
           title: name,
           mark: ROLES[role].mark,
-          text: [dept, pos || '员工'].filter(Boolean).join(' · '),
+          text: dotted(dept, pos || '员工'),
           end:
             mayRemove && role !== 'owner'
               ? button('移出', () => kickMember(chat, name), 'small danger')

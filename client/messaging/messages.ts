@@ -11,7 +11,7 @@ import { device } from '../shell/storage/device'
 import { secDecBuf, secEncBuf } from '../shell/storage/encryption'
 import { indexedStore } from '../shell/storage/indexed-store'
 import { onReload } from '../shell/storage/lists'
-import { backend } from '../kit/backend'
+import { backendAddress } from '../kit/backend'
 import { SEC, secCryptoOK } from '../shell/security'
 import { state } from '../shell/state'
 
@@ -274,14 +274,9 @@ async function encrypted(blob: Blob): Promise<Content> {
   return { enc: 1, type: blob.type, ...(await secEncBuf(await blob.arrayBuffer())) }
 }
 
-/** A file's address for this page; the absolute one also serves a download. */
-export function fileAddress(url: string) {
-  return new URL(backend(url), location.href).href
-}
-
 async function restoreContent(chat: string, message: Message) {
   const { file, kept, once } = message
-  if (file?.url) file.objUrl = fileAddress(file.url)
+  if (file?.url) file.objUrl = backendAddress(file.url)
   if (!file || !kept) return
   const content = (await read(keyOf(chat, once!))) as Content | undefined
   try {

@@ -3,7 +3,7 @@ import { beforeEach, expect, test } from 'vitest'
 import { page } from 'vitest/browser'
 import type { ServerNotice } from '../../api/messaging/notices'
 import { show } from '../shell/routing'
-import { answer, openPage, refusal } from '../testing/page'
+import { answer, openPage, refusal, standIns } from '../testing/page'
 import { _nTime, _nTitle, sysNoticeHTML } from './notice-lists'
 import { loadSysNotices } from './notices'
 import { screens } from './screens'
@@ -34,7 +34,7 @@ beforeEach(async () => {
       return null
     },
   })
-  openPage({ ...screens, vPark: '智慧园区' })
+  openPage({ ...screens, ...standIns({ vPark: '智慧园区' }) })
 })
 
 const shown = () => document.querySelector('#content')!.textContent!.replace(/\s+/g, ' ')
@@ -56,7 +56,7 @@ test('a tap marks a notice read and opens what it speaks of; "all read" is claim
   await show('vSysNotices')
   expect(shown()).toMatch(/2 条 ｜ 未读 2.*🚪 有访客到访.*🔔 维护/)
   await page.getByRole('button', { name: '有访客到访' }).click()
-  await expect.poll(shown).toMatch(/智慧园区.*还在建设中/)
+  await expect.poll(shown).toBe('智慧园区')
   await show('vSysNotices')
   expect(shown()).toMatch('未读 1')
   isBroken = true

@@ -5,9 +5,6 @@ import { state } from '../shell/state'
 /** Whether the user is offered pinning, and the read statistics of announcements. */
 export const canTopPost = () => state.role !== 'staff'
 
-/** MM-DD HH:MM of a stored time. */
-export const shortTime = (at: string) => at.slice(5, 16)
-
 /** Pins an announcement or a post, or takes its pin off. */
 export const pinButton = (isPinned: boolean, act: () => unknown) =>
   button(isPinned ? '取消置顶' : '📌 置顶', act, 'small')

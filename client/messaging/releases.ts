@@ -5,6 +5,7 @@ import { button } from '../kit/buttons'
 import { tag } from '../kit/figures'
 import { card, page } from '../kit/page'
 import { row, rows } from '../kit/rows'
+import { minuteOf } from '../kit/texts'
 import { apiGet, apiPost } from '../shell/rest'
 import { here } from '../shell/routing'
 import { saved } from '../shell/saving'
@@ -30,7 +31,7 @@ function releaseRow({ id, by, to, content, hits, at, st, decidedBy }: Release, r
       tag(st, st === '待审批' ? 'amber' : st === '已放行' ? 'green' : 'red'),
       hits.length ? tag(`命中词：${hits.join('、')}`) : nothing,
     ],
-    text: [content, `${at.slice(0, 16)} · 编号 ${id}${decidedBy && ` · ${decidedBy} 处理`}`],
+    text: [content, `${minuteOf(at)} · 编号 ${id}${decidedBy && ` · ${decidedBy} 处理`}`],
     buttons: st === '待审批' && [
       button('驳回', () => decide(false), 'small danger'),
       button('放行', () => decide(true), 'small main'),

@@ -5,6 +5,7 @@ import { fmtSize } from '../kit/file-kinds'
 import { chooseFiles } from '../kit/files'
 import { field, form } from '../kit/form'
 import { copyText } from '../kit/links'
+import { pause } from '../kit/pause'
 import { toast } from '../kit/toast'
 import { EMPLOYEES } from '../org/people/employees'
 import { inTime } from '../shell/connections'
@@ -65,7 +66,7 @@ export async function loadSensWords(): Promise<string[]> {
   if (performance.now() - _SENS_AT >= 60_000) {
     asking ??= askWords().finally(() => (asking = undefined))
     // A slow network doesn't hold a message up: the back end screens it too.
-    await Promise.race([asking, new Promise((go) => setTimeout(go, 300))])
+    await Promise.race([asking, pause(300)])
   }
   return _SENS_WORDS
 }
@@ -79,7 +80,7 @@ async function askWords() {
 }
 
 /** The listed words that the text holds, at most eight. */
-export async function sensCheck(text: string) {
+async function sensCheck(text: string) {
   return hitsIn(text, await loadSensWords())
 }
 
@@ -112,7 +113,7 @@ export function atPanel(chat: Chat) {
   ])
 }
 
-export function insertAt(chat: Chat, name: string) {
+function insertAt(chat: Chat, name: string) {
   setDraft(chat, `${chat.draft ?? ''}@${name} `)
   chatsChanged()
   document.querySelector<HTMLElement>('.chat textarea')?.focus()
@@ -162,7 +163,7 @@ export async function pickTool(chat: Chat, kind: keyof typeof ACCEPT) {
   onFilePick(chat, await chooseFiles({ accept: ACCEPT[kind], many: true }))
 }
 
-export function onFilePick(chat: Chat, files: File[]) {
+function onFilePick(chat: Chat, files: File[]) {
   for (const file of files) {
     const { name, size, type } = file
     if (isTooLarge(file)) {
@@ -195,7 +196,7 @@ export function msgMenu(chat: Chat, message: Message) {
 }
 
 /** Takes a message back, at the colleagues' too. */
-export async function recallMsg(chat: Chat, message: Message) {
+async function recallMsg(chat: Chat, message: Message) {
   if (message.id && chat.ckey) {
     const reply = await settled(apiPost('/corp/recall', { ckey: chat.ckey, id: message.id }))
     if (!reply.ok) return toast(reply.msg || '撤回失败', false)
@@ -207,7 +208,7 @@ export async function recallMsg(chat: Chat, message: Message) {
 }
 
 /** Removes a message from this device alone. */
-export async function delMsg(chat: Chat, message: Message) {
+async function delMsg(chat: Chat, message: Message) {
   const list = MSGS[chat.id]!
   const at = list.indexOf(message)
   if (at >= 0) list.splice(at, 1)

@@ -2,9 +2,10 @@
  * What the user has written, kept on the device and in all of the user's windows: none of them stores a chat without
  * it, and any of them delivers it, also when the window in which it was written has been closed.
  */
+import { backendAddress } from '../kit/backend'
 import { unsaved } from '../shell/storage/lists'
 import { type Chat, CHATS, chatsChanged } from './chats'
-import { fileAddress, idbSave, type Message, MSGS, openMessages, ownerKey } from './messages'
+import { idbSave, type Message, MSGS, openMessages, ownerKey } from './messages'
 
 /** Call it after each change to the message. */
 export async function keepWritten({ id }: Pick<Chat, 'id'>, message: Message) {
@@ -51,6 +52,6 @@ function portable({ file, ...message }: Message): Message {
 function withAddress(message: Message) {
   const { file } = message
   if (file?.blob) file.objUrl = URL.createObjectURL(file.blob)
-  else if (file?.url) file.objUrl = fileAddress(file.url)
+  else if (file?.url) file.objUrl = backendAddress(file.url)
   return message
 }

@@ -106,10 +106,8 @@ function patrolWay(patrols: Figures['patrols']) {
 function fireState({ total, online, alarming, pending }: NonNullable<Figures['fire']>) {
   if (alarming + pending > 0) return figure('有告警')
   if (!online)
-    return html`<strong class="park-hue ${total ? 'amber' : 'gray'}"
-      >${total ? '无设备在线' : '未接入'}</strong
-    >`
-  return html`<strong class="park-hue green">正常</strong>`
+    return html`<strong class="toned ${total ? 'amber' : 'gray'}">${total ? '无设备在线' : '未接入'}</strong>`
+  return html`<strong class="toned green">正常</strong>`
 }
 
 function equipmentWay(stopped: Figures['stoppedDevices']) {

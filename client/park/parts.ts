@@ -22,7 +22,7 @@ export function tools(...buttons: View[]) {
 
 /** A form that only its close mark or a successful save closes, so that a stray tap loses nothing. */
 export function dialog(title: View, view: (box: Layer) => View) {
-  return sheet(title, (box) => html`<div class="park-stack">${view(box)}</div>`, {
+  return sheet(title, (box) => html`<div class="stacked park-stack">${view(box)}</div>`, {
     id: 'parkDialog',
     firm: true,
   })

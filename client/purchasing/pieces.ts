@@ -4,7 +4,7 @@ import type { Reply } from '../../api/contract'
 import { MODULES } from '../../api/modules'
 import type { Duty } from '../../api/purchasing/duties'
 import type { Colour } from '../kit/colours'
-import { locked, page, type View } from '../kit/page'
+import { locked, note, page, type View } from '../kit/page'
 import { toast } from '../kit/toast'
 import { settled } from '../shell/rest'
 import { c } from '../shell/routing'
@@ -13,9 +13,6 @@ import { state } from '../shell/state'
 import './purchasing.css'
 
 type Hue = Exclude<Colour, `#${string}`>
-
-export const tinted = (text: View, colour: Hue) => html`<span class="pur-hue ${colour}">${text}</span>`
-export const strong = (text: View, colour: Hue) => html`<b class="pur-hue ${colour}">${text}</b>`
 
 /** A small line under a cell's text. */
 export const below = (text: View, colour: Hue = 'gray') =>
@@ -35,10 +32,8 @@ export const withActions = (table: View) => html`<div class="pur-acts">${table}<
 
 export const stack = (...parts: View[]) => html`<div class="pur-stack">${parts}</div>`
 export const tools = (...buttons: View[]) => html`<div class="pur-tools">${buttons}</div>`
-export const hint = (text: View) => (text ? html`<p class="note">${text}</p>` : nothing)
+export const hint = (text: View) => (text ? note(text) : nothing)
 
-/** Joins the pieces that are there. */
-export const dotted = (...pieces: unknown[]) => pieces.filter(Boolean).join(' · ')
 export const barred = (...pieces: unknown[]) => pieces.filter(Boolean).join(' ｜ ')
 
 /** MM-DD of a date. */

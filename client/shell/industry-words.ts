@@ -70,8 +70,8 @@ RM-520 RQ-400 RX-12
   .trim()
   .split('\n')
   .map((row) => row.split(' ') as [printing: string, general: string, electronics: string])
-export const _GN_R = ROWS.map(([printing, general]) => [printing, general] as const)
-export const _EL_R = ROWS.map(([printing, , electronics]) => [printing, electronics] as const)
+const _GN_R = ROWS.map(([printing, general]) => [printing, general] as const)
+const _EL_R = ROWS.map(([printing, , electronics]) => [printing, electronics] as const)
 
 /** Only a text that holds one of these is about printing. */
 const KEYWORDS =

@@ -1,6 +1,7 @@
 /** The two ways in which a report leaves the system. The first row of a table holds its headings. */
 import { html } from 'lit-html'
-import { type Cell, saveCsv } from '../kit/files'
+import type { Cell } from '../../api/csv'
+import { saveCsv } from '../kit/files'
 import { printPage, printTable } from '../kit/print'
 import { logAudit } from './audit'
 import { BRAND } from './state'

@@ -19,11 +19,7 @@ const later = <T>(value: T, after: number) => new Promise<T>((go) => setTimeout(
 beforeAll(() => {
   const any = new Proxy({} as Record<string, () => Promise<object>>, {
     get: (_, name: string) =>
-      name === 'then'
-        ? undefined
-        : name === 'vNotYet'
-          ? '还没有'
-          : (own[name] ?? (async () => ({ [name]: () => c(name) }))),
+      name === 'then' ? undefined : (own[name] ?? (async () => ({ [name]: () => c(name) }))),
   })
   useScreens({ screens: async () => any, afterDraw() {}, buildBars() {} })
   initSwipeBack()
@@ -105,13 +101,10 @@ test('what a screen left running stops when it is left, and not when it draws ag
 })
 
 describe('going back', () => {
-  test('a page’s way back passes over a screen that isn’t built', async () => {
-    const ways = [backTo('返回仓储', 'vWms'), backTo('返回', 'vNotYet' as 'vWms')]
-    expect(ways.map(([text]) => text)).toEqual(['返回仓储', '返回 我的'])
-    await ways[0]![1]()
-    expect([shown(), state.v]).toEqual(['vWms', 'wms'])
-    await ways[1]![1]()
-    expect(shown()).toBe('vMine')
+  test('a page’s way back opens its screen under that screen’s key', async () => {
+    const [text, back] = backTo('返回仓储', 'vWms')
+    await back()
+    expect([text, shown(), state.v]).toEqual(['返回仓储', 'vWms', 'wms'])
   })
 
   test('shows the views before, then the current tab', async () => {
@@ -229,15 +222,6 @@ test('the bottom bar makes room for views that take the whole page', async () =>
   expect(bar.hidden).toBe(true)
   await nav('chatlist')
   expect(bar.hidden).toBe(false)
-})
-
-test('what is not built says so, and leads back to where the user was', async () => {
-  await nav('erp')
-  await nav('mes')
-  await open('vNotYet')
-  expect(shown()).toContain('还没有')
-  document.querySelector<HTMLElement>('#content button')!.click()
-  await expect.poll(shown).toBe('vMes')
 })
 
 test('drawing again keeps focus, caret and scroll position; opening again begins afresh', async () => {

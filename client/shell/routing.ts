@@ -1,5 +1,4 @@
 /** Which screen is shown. Screens are opened by name and never imported, so each loads on first use. */
-import { html } from 'lit-html'
 import { keyed } from 'lit-html/directives/keyed.js'
 import { $ } from '../kit/dom'
 import { failed, loading } from '../kit/page'
@@ -15,7 +14,7 @@ type Screens = typeof screens
 export type ScreenName = keyof Screens
 type Draw<Name extends ScreenName> = Screens[Name] extends () => Promise<infer Module>
   ? Module[Name & keyof Module]
-  : (...values: unknown[]) => void
+  : never
 type Arguments<Name extends ScreenName> =
   Draw<Name> extends (...values: infer Values) => unknown ? Values : never
 /** The screens that open without being told what to show. */
@@ -23,8 +22,8 @@ export type PlainScreen = { [Name in ScreenName]: [] extends Arguments<Name> ? N
 
 type AnyScreen = (...values: unknown[]) => unknown
 
-/** Screens by name: the module that exports the screen, or only its title while it isn't built. */
-export type ScreenTable = Record<string, (() => Promise<object>) | string>
+/** Screens by name, each with the module that exports it. */
+export type ScreenTable = Record<string, () => Promise<object>>
 
 export interface Table {
   screens: () => Promise<ScreenTable>
@@ -34,7 +33,6 @@ export interface Table {
 }
 
 let table: Table
-let known: ScreenTable = {}
 const loaded = new Map<string, AnyScreen>()
 
 export function useScreens(given: Table) {
@@ -53,18 +51,10 @@ export async function show<Name extends ScreenName>(name: Name, ...values: Argum
 
 const keyOf = (name: string) => Object.entries(VIEWS).find(([, screen]) => screen === name)?.[0]
 
-/**
- * The way back that a page names at its head. While the screen it leads to isn't built, it leads to the own page
- * instead, so that nobody ends before a closed door.
- */
+/** The way back that a page names at its head. */
 export function backTo(text: string, name: ScreenName): [text: string, open: () => Promise<void>] {
-  if (!isBuilt(name)) return ['返回 我的', () => show('vMine')]
   const key = keyOf(name)
   return [text, () => (key ? nav(key) : open({ name, values: [] }))]
-}
-
-export function isBuilt(name: ScreenName) {
-  return typeof known[name] !== 'string'
 }
 
 let shown: Step = { name: 'vDashboard', values: [] }
@@ -136,9 +126,8 @@ async function loadInSight({ name }: Step) {
 }
 
 async function load(name: string): Promise<AnyScreen> {
-  const entry = (known = await table.screens())[name]!
-  const screen =
-    typeof entry === 'string' ? () => notBuilt(entry) : ((await entry()) as Record<string, AnyScreen>)[name]!
+  const module = await (await table.screens())[name]!()
+  const screen = (module as Record<string, AnyScreen>)[name]!
   loaded.set(name, screen)
   return screen
 }
@@ -336,17 +325,4 @@ export async function goBack(): Promise<void> {
   givesWay = undefined
   await open(step)
   if (shown === step && scrolled && !scrollY) scrollTo(0, scrolled)
-}
-
-function notBuilt(title: string) {
-  c(
-    html`<div class="page">
-      <section class="card empty">
-        <span>🚧</span>
-        <b>${title}</b>
-        <p>这项功能还在建设中，开放后会出现在这里。</p>
-        <button class="btn" @click=${goBack}>返回</button>
-      </section>
-    </div>`,
-  )
 }

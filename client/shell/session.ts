@@ -83,7 +83,7 @@ async function afterFirstView(drawn: Promise<void>) {
 }
 
 /** Loads the user's profile and the company's record as they now stand. */
-export async function refreshCompany() {
+async function refreshCompany() {
   const asked = loadProfile()
   const stillShown = here(asked)
   if (!(await asked)) return
@@ -114,7 +114,7 @@ export function takeProfile(profile: NonNullable<typeof state.me>): boolean {
  * Opens the set-up of cost accounting where a factory hasn't finished it, for somebody who may finish it. It takes only
  * the workbench's place: who came by a link or has opened a screen since keeps that screen.
  */
-export async function checkWizard() {
+async function checkWizard() {
   if (device.get('ly_wiz_later') === '1' || !lyToken() || state.role === 'staff') return
   const reply = await settled(apiGet('/cost/config'))
   if (!reply.ok || reply.data.config.wizard_done || !reply.data.mayEdit) return

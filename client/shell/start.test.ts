@@ -1,10 +1,10 @@
 import { expect, test } from 'vitest'
 import { companyName } from './company'
-import { LINKED_SCREENS } from './deep-links'
 import { parseQuery } from './page-address'
 import { avatarLetter } from './frame/frame'
 import { lyDevName, lyDevType } from './platform/identity'
 import { roleOf2 } from './state'
+import { LINKED_SCREENS } from './views'
 
 test.each([
   ['?go=erp&embed=1', { go: 'erp', embed: '1' }],

@@ -3,7 +3,7 @@ import { vi } from 'vitest'
 import type { Api, BodyOf, DataOf } from '../../api/contract'
 import { device } from '../shell/storage/device'
 import { reloadLists } from '../shell/storage/lists'
-import { type ScreenTable, useScreens } from '../shell/routing'
+import { c, type ScreenTable, useScreens } from '../shell/routing'
 
 /** Lays out a page from its markup. */
 export function layOut(markup: string) {
@@ -48,4 +48,11 @@ export function answer(answers: Answers) {
     return Response.json(data instanceof Refusal ? { ok: false, msg: data.msg } : { ok: true, data })
   })
   return sent
+}
+
+/** Screens of other subsystems for `openPage`: each only draws its title. */
+export function standIns(titles: Record<string, string>): ScreenTable {
+  return Object.fromEntries(
+    Object.entries(titles).map(([name, title]) => [name, async () => ({ [name]: () => c(title) })]),
+  )
 }

@@ -1,13 +1,14 @@
 /** Stock by batch: what lies where and until when, a receipt, and an issue from the oldest batches. */
 import { html, nothing } from 'lit-html'
-import { sum } from '../../api/money'
+import { groupBy } from '../../api/groups'
+import { sum, yuan } from '../../api/money'
 import type { Batch, BatchAlerts, Issued } from '../../api/warehouse/batches'
 import { actions, button } from '../kit/buttons'
 import { sheet } from '../kit/dialogs'
 import { fmt, kpi, kpis, tag } from '../kit/figures'
 import { field, form } from '../kit/form'
-import { groupBy } from '../kit/groups'
 import { callout, page, type View } from '../kit/page'
+import { pause } from '../kit/pause'
 import { row, rows } from '../kit/rows'
 import { inIndustryWords, loadLists } from '../shell/mirrors'
 import { canSeeCost } from '../shell/prices'
@@ -44,7 +45,7 @@ function figures(list: Batch[], { low_stock, expiring }: BatchAlerts) {
   return kpis(
     kpi('批次数', fmt(list.length), '个'),
     canSeeCost()
-      ? kpi('库存金额', `¥${fmt(sum(list, ({ amount = 0 }) => amount))}`, '', '按批次价')
+      ? kpi('库存金额', yuan(sum(list, ({ amount = 0 }) => amount)), '', '按批次价')
       : kpi('库存金额', '🔒 隐藏', '', '需授权查看'),
     kpi('低库存', fmt(low_stock.length), '', '需补货', 'dn'),
     kpi('临期', fmt(expiring.length), '', '30 天内', 'wn'),
@@ -133,7 +134,7 @@ function ibOutOpen(list: Batch[], reload: () => unknown) {
     if (!reply.ok) return
     // The button rests while the result is read, so that a second tap issues nothing more.
     const stillShown = screenNow()
-    await new Promise((go) => setTimeout(go, 1500))
+    await pause(1500)
     box.close()
     if (stillShown()) await reload()
   }

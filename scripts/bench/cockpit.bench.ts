@@ -1,7 +1,6 @@
 /** The cockpit and the reports in a company with 300 people and a busy year. */
 import { DEMO_COMPANY } from '../../api/demo'
-import { daysFrom, isWorkDay } from '../../api/hr/attendance-rules'
-import { dayText } from '../../api/times'
+import { daysFrom, dayText, isWorkDay } from '../../api/times'
 import { fileDocument } from '../../server/approval/documents/door'
 import type { Acting, List } from '../../server/base/lists'
 import { DEVICES } from '../../server/equipment/devices/records'

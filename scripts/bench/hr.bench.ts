@@ -1,6 +1,5 @@
 /** Human resources with 2,000 employees and a year of punches. */
-import { daysFrom, isWorkDay, thisMonth } from '../../api/hr/attendance-rules'
-import { dayText } from '../../api/times'
+import { daysFrom, dayText, isWorkDay, thisMonth } from '../../api/times'
 import type { Acting } from '../../server/base/lists'
 import { addEmployee } from '../../server/org/employees'
 import { bench, milliseconds, row } from './harness'

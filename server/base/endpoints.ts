@@ -11,7 +11,7 @@ import { changeOnce, keyedOf, stepsOnce } from './once'
 import { refuse } from './refusal'
 import { File, type Outcome, sendOutcome } from './replies'
 
-export { Refusal, refuse } from './refusal'
+export { Refusal, refuse, refuseFor } from './refusal'
 export { File, LiveFile } from './replies'
 
 /**

@@ -1,4 +1,5 @@
 /** Work that runs at intervals. When several back ends share the database, only one of them does each round. */
+import { HOUR } from '../../api/times'
 import { type Change, type Database, type Sql, Unavailable } from './database'
 
 export interface Job {
@@ -21,7 +22,7 @@ export function outsideJob(every: number, work: (database: Database) => Promise<
 
 /** A job that deletes rows whose time is over. It runs only hourly, so readers still check the time themselves. */
 export function pruning(remove: (sql: Sql, now: number) => Promise<unknown>): Job {
-  return { every: 3_600_000, run: async ({ sql }, now) => void (await remove(sql, now)) }
+  return { every: HOUR, run: async ({ sql }, now) => void (await remove(sql, now)) }
 }
 
 export const jobsTables = [`create table jobs (name text primary key, ran_at bigint not null)`]

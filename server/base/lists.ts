@@ -65,7 +65,7 @@ export interface Owner {
 }
 
 /** A changed row as it is stored; a deleted one has no data. */
-export interface Changed {
+interface Changed {
   place: number
   version: number
   data: string | null

@@ -5,6 +5,7 @@
 import { hash } from 'node:crypto'
 import { setTimeout as pause } from 'node:timers/promises'
 import type { FastifyRequest } from 'fastify'
+import { DAY } from '../../api/times'
 import type { Change, Database, Sql } from './database'
 import type { Job } from './jobs'
 import { Refusal, refuse } from './refusal'
@@ -18,7 +19,7 @@ export const answersTables = [
 ]
 
 /** Long enough for a phone that lost a reply just before the New Year's holidays. */
-const KEPT = 21 * 24 * 3_600_000
+const KEPT = 21 * DAY
 
 export const pruneAnswers: Job = {
   every: 10 * 60_000,

@@ -3,6 +3,11 @@ export function refuse(msg: string, status = 200): never {
   throw new Refusal(msg, status)
 }
 
+/** Refuses where a rule has found a fault. */
+export function refuseFor(fault: string | undefined) {
+  if (fault) refuse(fault)
+}
+
 export class Refusal extends Error {
   constructor(
     readonly msg: string,

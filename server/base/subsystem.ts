@@ -1,5 +1,6 @@
 /** What a subsystem brings to the back end. Its `index.ts` declares it, and `server/subsystems.ts` lists them all. */
 import type { FastifyInstance } from 'fastify'
+import { joined } from '../../api/joined'
 import type { TodoGroup, TodoItems } from '../../api/workbench/todos'
 import type { Figure, Reminder } from '../../api/workbench/workbench'
 import type { Caller } from './caller'
@@ -26,6 +27,21 @@ export interface Subsystem<Contract = object> {
   reminders?: Teller<Reminder>[]
   /** Figures on the workbench. */
   figures?: Teller<Figure>[]
+}
+
+/** Joins the topics of a large subsystem, each of which declares what it brings. Their order is kept. */
+export function joinedTopics<const Topics extends readonly Subsystem[]>(...topics: Topics) {
+  return {
+    endpoints: joined(...(topics.map((each) => each.endpoints) as Topics[number]['endpoints'][])),
+    tables: joined(...topics.map((each) => each.tables ?? {})),
+    demo: joined(...topics.map((each) => each.demo ?? {})),
+    jobs: joined(...topics.map((each) => each.jobs ?? {})),
+    attach: (app: FastifyInstance, database: Database) =>
+      topics.forEach((each) => each.attach?.(app, database)),
+    waiting: topics.flatMap((each) => each.waiting ?? []),
+    reminders: topics.flatMap((each) => each.reminders ?? []),
+    figures: topics.flatMap((each) => each.figures ?? []),
+  }
 }
 
 /** One kind of things that wait for somebody. They are counted where they are kept, so a settled one is gone at once. */

@@ -6,16 +6,17 @@ import {
   BranchStep,
   NewBranchOrder,
 } from '../../api/commerce/branches'
-import { ById } from '../../api/commerce/shop'
 import { round, sum } from '../../api/money'
-import { dayText } from '../../api/times'
+import { ById } from '../../api/schemas'
+import { dayText, thisMonth } from '../../api/times'
+import { checkedDay } from '../base/days'
 import { type Endpoints, refuse } from '../base/endpoints'
 import { newId } from '../base/ids'
 import type { InCompany } from '../base/lists'
 import { monthly, nextCount } from '../base/numbers'
 import { audit } from '../messaging/notices'
 import { checkedName } from '../org/people'
-import { checkedDay, found } from './checks'
+import { found } from './checks'
 
 export const branchesTables = [
   `create table branches (
@@ -93,7 +94,7 @@ export const branches: Endpoints<BranchesApi> = {
       await change.sql`insert into branch_orders (company, id, order_no, store_id, store_name, customer, phone, product, spec,
           qty, price, amount, need_date, remark, status, day)
         values (${change.session.company}, ${newId()}, ${no}, ${store_id}, ${store?.name ?? ''}, ${checkedName(customer, '客户')}, ${phone},
-          ${product}, ${spec}, ${qty}, ${price}, ${round(qty * price)}, ${checkedDay(need_date, '交期')}, ${remark}, '待确认', ${dayText()})`
+          ${product}, ${spec}, ${qty}, ${price}, ${round(qty * price)}, ${checkedDay(need_date, '交期') || null}, ${remark}, '待确认', ${dayText()})`
       await audit(change, '门店接单', `${no} ${customer}`)
       return null
     },
@@ -140,7 +141,7 @@ export const branches: Endpoints<BranchesApi> = {
         amt: round(sum(rows, ({ amt }) => amt)),
         n: sum(rows, ({ n }) => n),
       })
-      const month = taken.filter(({ day }) => day.startsWith(dayText().slice(0, 7)))
+      const month = taken.filter(({ day }) => day.startsWith(thisMonth()))
       const days = Array.from({ length: 14 }, (_, at) => dayText(at - 13))
       const statuses = await sql<{
         status: string

@@ -1,4 +1,3 @@
-import { instantOf } from '../../api/times'
 import { refuse } from '../base/endpoints'
 
 const GONE = '这条记录不存在，可能已被删除'
@@ -6,18 +5,4 @@ const GONE = '这条记录不存在，可能已被删除'
 /** The row that a statement found or changed. */
 export function found<Row>([row]: Row[]) {
   return row ?? refuse(GONE)
-}
-
-/** Refuses a day that the calendar doesn't have. */
-export function checkedDay(day: string | null, label: string) {
-  if (!day) return null
-  return day.length === 10 && instantOf(day) ? day : refuse(`${label}不正确`)
-}
-
-/** A customer's number without blanks, dashes and +86. Some keyboards type full-width digits. */
-export function barePhone(typed = '') {
-  return typed
-    .normalize('NFKC')
-    .replace(/[\s-]/g, '')
-    .replace(/^\+?86(?=1\d{10}$)/, '')
 }

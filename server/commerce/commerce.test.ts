@@ -297,7 +297,9 @@ test('an inquiry that is sent twice counts once, and one that was changed in bet
 
 test('toll work replaces its totals, and stores are ranked by their orders', async () => {
   const toll = { customer: '鸿运', material: '', in_qty: 100, price: 0.35, in_date: null, due_date: null }
-  await expect(ask('POST /oem/orders', { ...toll, due_date: '2027-02-30' })).rejects.toThrow('交期不正确')
+  await expect(ask('POST /oem/orders', { ...toll, due_date: '2027-02-30' })).rejects.toThrow(
+    '交期不是有效的日期',
+  )
   await ask('POST /oem/orders', toll)
   const { id } = (await ask('GET /oem/orders'))[0]!
   for (const used_qty of [50, 101])

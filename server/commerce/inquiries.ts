@@ -1,7 +1,7 @@
 /** The company's side of its customers' inquiries. `public/inquiry.ts` takes them in. */
 import { type InquiriesApi, type Inquiry, InquiryStep } from '../../api/commerce/inquiries'
-import { ById } from '../../api/commerce/shop'
 import { round } from '../../api/money'
+import { ById } from '../../api/schemas'
 import type { Endpoints } from '../base/endpoints'
 import { audit } from '../messaging/notices'
 import { found } from './checks'

@@ -1,13 +1,14 @@
 /** Toll orders, and what is left of each customer's material. */
-import { ById } from '../../api/commerce/shop'
 import { NewTollOrder, type TollOrder, TollProgress, type TollWorkApi } from '../../api/commerce/toll-work'
 import { round, sum } from '../../api/money'
+import { ById } from '../../api/schemas'
+import { checkedDay } from '../base/days'
 import type { Endpoints } from '../base/endpoints'
 import { newId } from '../base/ids'
 import { monthly, nextCount } from '../base/numbers'
 import { audit } from '../messaging/notices'
 import { checkedName } from '../org/people'
-import { checkedDay, found } from './checks'
+import { found } from './checks'
 
 export const tollWorkTables = [
   `create table toll_orders (
@@ -67,7 +68,7 @@ export const tollWork: Endpoints<TollWorkApi> = {
       const order_no = monthly('OEM')(await nextCount(change, 'toll orders'))
       await change.sql`insert into toll_orders (company, id, order_no, customer, material, in_qty, price, in_date, due_date)
         values (${change.session.company}, ${newId()}, ${order_no}, ${checkedName(customer, '客户名称')}, ${material}, ${in_qty}, ${price},
-          ${checkedDay(in_date, '来料日期')}, ${checkedDay(due_date, '交期')})`
+          ${checkedDay(in_date, '来料日期') || null}, ${checkedDay(due_date, '交期') || null})`
       await audit(change, '来料登记', `${order_no} ${customer}`)
       return { order_no }
     },

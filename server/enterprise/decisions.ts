@@ -1,7 +1,8 @@
 /** The operator's administrators decide on real names, companies and providers' applications. No timer does. */
-import { ById, type Case, type Credentials, type DecisionsApi, Verdict } from '../../api/enterprise/decisions'
+import { type Case, type Credentials, type DecisionsApi, Verdict } from '../../api/enterprise/decisions'
 import { APPLIED_LEVELS, STAGES } from '../../api/enterprise/provider-rules'
 import type { Application } from '../../api/enterprise/providers'
+import { ById } from '../../api/schemas'
 import { timeText } from '../../api/times'
 import type { Change, Sql } from '../base/database'
 import { type Endpoints, refuse } from '../base/endpoints'

@@ -13,13 +13,14 @@ import {
 import { round } from '../../api/money'
 import { inScope } from '../../api/org/employee-rules'
 import { ByNumber } from '../../api/schemas'
-import { keepPictures } from '../approval/documents/filing'
+import { checkedDay } from '../base/days'
 import { type Endpoints, refuse } from '../base/endpoints'
 import { type Acting, list } from '../base/lists'
 import { monthly } from '../base/numbers'
 import { notify } from '../messaging/notices'
 import { employeesOf, scopeOf } from '../org/employees'
-import { checkedDay, EDIT, employeeByNo, personOf, READ } from './staff'
+import { keepPictures } from '../shell/files'
+import { EDIT, employeeByNo, personOf, READ } from './staff'
 
 export const ASSESS = list('assess', {
   key: 'id',

@@ -7,16 +7,8 @@ import {
   Punch,
   type PunchLine,
 } from '../../api/hr/attendance'
-import {
-  distM,
-  isCoord,
-  judgeIn,
-  judgeOut,
-  shiftAt,
-  thisMonth,
-  workDaysOf,
-} from '../../api/hr/attendance-rules'
-import { dayText, timeText } from '../../api/times'
+import { distM, isCoord, judgeIn, judgeOut, shiftAt, workDaysOf } from '../../api/hr/attendance-rules'
+import { dayText, thisMonth, timeText } from '../../api/times'
 import { type Endpoints, refuse } from '../base/endpoints'
 import type { InCompany } from '../base/lists'
 import { employeesOf, ownRecord } from '../org/employees'

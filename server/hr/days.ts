@@ -1,5 +1,6 @@
 /** One row for each person and shift: its punches, and what a supervisor has passed for it. */
 import type { Tally } from '../../api/hr/statistics'
+import { lastDayOf } from '../../api/times'
 import type { InCompany } from '../base/lists'
 
 export const daysTables = [
@@ -87,7 +88,7 @@ export function countMonth({ sql, session }: InCompany, month: string) {
       count(*) filter (where went_st = '早退' and vouched_out = 0) as early,
       count(*) filter (where came_st = '旷工' and vouched_in + vouched_out = 0) as absent,
       count(*) filter (where on_leave <> '') as leave
-    from attendance where company = ${session.company} and day >= ${`${month}-01`} and day <= ${`${month}-31`}
+    from attendance where company = ${session.company} and day >= ${`${month}-01`} and day <= ${lastDayOf(month)}
     group by emp`
 }
 

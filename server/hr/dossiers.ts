@@ -1,10 +1,9 @@
 /** New employees, the import, and what a dossier shows beside the record. The records themselves are in `org/`. */
-import { thisMonth } from '../../api/hr/attendance-rules'
 import { type DossiersApi, Import, NewEmployee, OwnEdit } from '../../api/hr/dossiers'
 import { digitsOf, FIRST_SALARY, personKey } from '../../api/hr/import-rules'
 import { inScope, nextEmpNo } from '../../api/org/employee-rules'
 import type { Employee } from '../../api/org/people'
-import { dayText } from '../../api/times'
+import { dayText, thisMonth } from '../../api/times'
 import { type Endpoints, refuse } from '../base/endpoints'
 import { addDepartment, departmentsOf } from '../org/departments'
 import { addEmployee, employeesOf, keepEmployee, scopeOf } from '../org/employees'

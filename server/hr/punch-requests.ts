@@ -11,6 +11,7 @@ import {
 import { Verdict } from '../../api/hr/requests'
 import { dayText, timeText } from '../../api/times'
 import { approvalRights } from '../approval/forms/lists'
+import { checkedDay } from '../base/days'
 import { type Endpoints, refuse } from '../base/endpoints'
 import { type Acting, list } from '../base/lists'
 import { monthly } from '../base/numbers'
@@ -21,7 +22,7 @@ import { keepFile } from '../shell/files'
 import { vouch } from './days'
 import { demoFieldPunches, demoFixCards } from './demo'
 import { groupsOf } from './groups'
-import { checkedDay, EDIT, employeeByNo, myself, PERSONAL, personOf } from './staff'
+import { EDIT, employeeByNo, myself, PERSONAL, personOf } from './staff'
 
 export const FIELD_PUNCHES = list('fieldPunches', {
   key: 'no',
@@ -30,7 +31,7 @@ export const FIELD_PUNCHES = list('fieldPunches', {
   at: ({ st, date }) => (st === '待确认' ? `waiting ${date}` : date),
   demo: demoFieldPunches,
 })
-export const FIXCARDS = list('fixCards', { key: 'id', ...PERSONAL, demo: demoFixCards })
+const FIXCARDS = list('fixCards', { key: 'id', ...PERSONAL, demo: demoFixCards })
 
 export const punchRequests: Endpoints<PunchRequestsApi> = {
   'POST /att/field/submit': {
@@ -164,7 +165,7 @@ export const punchRequests: Endpoints<PunchRequestsApi> = {
 }
 
 /** The hints by which the head judges a field punch. `others` counts the person's earlier ones of the day. */
-export function fieldAnomaly(loc: string, unlocated: boolean, plant: string, others: number) {
+function fieldAnomaly(loc: string, unlocated: boolean, plant: string, others: number) {
   const metres = isCoord(loc) ? distM(loc, plant) : -1
   return [
     unlocated && '未能定位，位置为厂区默认坐标',

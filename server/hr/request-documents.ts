@@ -4,7 +4,6 @@
  */
 import { type ApprovalDocument, awaitedAt, isMyTurn } from '../../api/approval/documents/record'
 import { type BuiltInTemplate, EMPTY } from '../../api/approval/templates'
-import { daysBetween, daysFrom } from '../../api/hr/attendance-rules'
 import { LEAVE_TYPES } from '../../api/hr/choices'
 import {
   type Leave,
@@ -16,17 +15,18 @@ import {
 } from '../../api/hr/requests'
 import { round } from '../../api/money'
 import type { Employee } from '../../api/org/people'
-import { dayText, instantOf } from '../../api/times'
+import { daysBetween, daysFrom, dayText, instantOf } from '../../api/times'
 import { carryOut } from '../approval/documents/decisions'
 import { onForm, onStatus } from '../approval/documents/door'
 import { findDocument } from '../approval/documents/store'
+import { checkedDay } from '../base/days'
 import { refuse } from '../base/endpoints'
 import type { Acting, List } from '../base/lists'
 import { employeesOf, enrolMembers, ownRecord } from '../org/employees'
 import { onlyOneNamed } from '../org/people'
 import { markLeave } from './days'
 import { checkQuota, LEAVES, OVERTIME, TRANSFERS } from './request-records'
-import { checkedDay, isWorking, myself, personOf } from './staff'
+import { isWorking, myself, personOf } from './staff'
 
 type Request = Leave | Overtime | Transfer
 
@@ -43,7 +43,7 @@ interface Kind<Row> {
 export function checkedLeave({ type, from, to, reason }: Pick<Leave, 'type' | 'from' | 'to' | 'reason'>) {
   if (!checkedDay(from, '开始日期') || !checkedDay(to, '结束日期')) refuse('请选择请假起止日期')
   if (to < from) refuse('结束日期不能早于开始日期')
-  return { type, from, to, days: daysBetween(from, to), reason: reason.trim() || '（未填写事由）' }
+  return { type, from, to, days: daysBetween(from, to) + 1, reason: reason.trim() || '（未填写事由）' }
 }
 
 export function checkedOvertime({ date, hours, reason }: Pick<Overtime, 'date' | 'hours' | 'reason'>) {

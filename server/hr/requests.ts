@@ -14,6 +14,7 @@ import {
 import { ByNumber } from '../../api/schemas'
 import { dayText, timeText } from '../../api/times'
 import { fileDocument } from '../approval/documents/door'
+import { checkedDay } from '../base/days'
 import { type Endpoints, refuse } from '../base/endpoints'
 import { newId } from '../base/ids'
 import { ownRecord } from '../org/employees'
@@ -28,7 +29,7 @@ import {
   OVERTIME,
   TRANSFERS,
 } from './request-records'
-import { checkedDay, EDIT, employeeByNo, myself, personOf } from './staff'
+import { EDIT, employeeByNo, myself, personOf } from './staff'
 
 const numbered = (letter: string) => (count: number) => `${letter}-${1000 + count}`
 

@@ -3,12 +3,13 @@ import { CREW_OF_DEPT } from '../../api/hr/choices'
 import { type RosterApi, ShiftEdit, ShiftGone } from '../../api/hr/roster'
 import { dayText } from '../../api/times'
 import { mayUse } from '../base/caller'
+import { checkedDay } from '../base/days'
 import { type Endpoints, refuse } from '../base/endpoints'
 import { list } from '../base/lists'
 import { employeesOf, enrolMembers, ownRecord } from '../org/employees'
 import { checkedName, onlyOneNamed } from '../org/people'
 import { demoShifts } from './demo'
-import { checkedDay, EDIT, isWorking, READ } from './staff'
+import { EDIT, isWorking, READ } from './staff'
 
 export const ROSTER = list('shifts', {
   key: 'id',

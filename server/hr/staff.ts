@@ -1,9 +1,8 @@
 /** Whom a request is about, and the checks that all of this subsystem's requests share. */
-import { thisMonth } from '../../api/hr/attendance-rules'
 import type { Personal } from '../../api/hr/requests'
 import { inScope, type Scope } from '../../api/org/employee-rules'
 import type { Employee } from '../../api/org/people'
-import { instantOf } from '../../api/times'
+import { thisMonth } from '../../api/times'
 import type { Caller } from '../base/caller'
 import { refuse } from '../base/endpoints'
 import type { Acting, InCompany } from '../base/lists'
@@ -41,11 +40,6 @@ export async function workingInScope(at: Acting) {
   return (await employeesOf(at.sql, at.session.company)).filter(
     (each) => isWorking(each) && inScope(scope, each),
   )
-}
-
-/** A day as YYYY-MM-DD, or an empty text. */
-export function checkedDay(day: string, label: string) {
-  return !day || instantOf(day) ? day : refuse(`${label}格式不正确`)
 }
 
 export function checkedMonth(month = thisMonth()) {

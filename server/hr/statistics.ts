@@ -1,9 +1,9 @@
 /** The day's attendance, the month's report and the risks, over the people whose records the caller keeps. */
 import type { AttGroup } from '../../api/hr/attendance'
-import { daysBetween, daysFrom, isWorkDay, shiftAt, workDaysOf } from '../../api/hr/attendance-rules'
+import { shiftAt, workDaysOf } from '../../api/hr/attendance-rules'
 import type { Anomaly, Risk, StatisticsApi } from '../../api/hr/statistics'
 import type { Employee } from '../../api/org/people'
-import { dayText } from '../../api/times'
+import { daysBetween, daysFrom, dayText, isWorkDay } from '../../api/times'
 import type { Endpoints } from '../base/endpoints'
 import type { Acting } from '../base/lists'
 import { type Day, everybodysDays, hasCome } from './days'
@@ -162,11 +162,11 @@ function risksOf(present: Present): Risk[] {
   const { ce = '', cst, cno, join = '' } = employee
   const found: Risk[] = []
   const add = (level: Risk['level'], text: string) => found.push({ ...personOf(employee), level, text })
-  const daysLeft = daysBetween(dayText(), ce) - 1
+  const daysLeft = daysBetween(dayText(), ce)
   if (cst === '已过期' || daysLeft < 0) add('high', `合同过期${ce && `（${ce}）`}`)
   else if (cst === '30天内到期' || daysLeft <= 30) add('high', `合同 30 天内到期${ce && `（${ce}）`}`)
   if (isMissing(present)) add('mid', '应到未到')
-  if (cst === '试用' && daysBetween(join, dayText()) > PROBATION_DAYS) add('mid', `试用超期（${join} 入职）`)
+  if (cst === '试用' && daysBetween(join, dayText()) >= PROBATION_DAYS) add('mid', `试用超期（${join} 入职）`)
   if (!cno) add('low', '合同未登记')
   if ((day?.came_st === '迟到' || day?.came_st === '旷工') && !day.vouched_in)
     add('low', `迟到（${day.came} 打卡）`)

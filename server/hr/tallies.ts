@@ -2,12 +2,13 @@
 import type { Overtime } from '../../api/hr/requests'
 import type { Tally } from '../../api/hr/statistics'
 import { sum } from '../../api/money'
+import { lastDayOf } from '../../api/times'
 import type { InCompany } from '../base/lists'
 import { countDays, countMonth, daysOf } from './days'
 import { OVERTIME, passedHours } from './request-records'
 
 export async function tallyOf(at: InCompany, emp: string, month: string): Promise<Tally> {
-  const days = await daysOf(at, emp, `${month}-01`, `${month}-31`)
+  const days = await daysOf(at, emp, `${month}-01`, lastDayOf(month))
   return { ...countDays(days), otH: passedHours(await OVERTIME.all(at, { of: emp, during: month })) }
 }
 

@@ -8,6 +8,7 @@ import {
   Remind,
 } from '../../api/messaging/chat-tools'
 import type { MessageMore, OneMessage } from '../../api/messaging/chats'
+import { isPhone } from '../../api/phones'
 import { countAttempt } from '../base/attempts'
 import { type Endpoints, refuse } from '../base/endpoints'
 import type { Acting } from '../base/lists'
@@ -148,7 +149,7 @@ const nameForReader = ({ session }: Acting, { ckey }: OneMessage) =>
 async function phoneOf({ sql, session }: Acting, user: number) {
   const record = (await employeesOf(sql, session.company)).find(({ userId }) => userId === user)
   const [account] = await sql<{ phone: string | null }>`select phone from users where id = ${user}`
-  return [record?.ph, account?.phone].find((phone) => /^1\d{10}$/.test(phone ?? ''))
+  return [record?.ph, account?.phone].find((phone) => isPhone(phone ?? ''))
 }
 
 async function copyChatFile({ sql, session }: Acting, address: string) {

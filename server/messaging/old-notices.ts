@@ -1,6 +1,7 @@
+import { DAY } from '../../api/times'
 import { pruning } from '../base/jobs'
 
-const KEPT = 90 * 86_400_000
+const KEPT = 90 * DAY
 
 /** Deletes read notices that are older than ninety days. Unread ones stay. */
 export const oldNotices = pruning(

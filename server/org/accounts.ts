@@ -1,6 +1,5 @@
 /** The company's accounts: an administrator makes, changes and ends them, and decides on applications. */
 import {
-  AccountId,
   AccountRole,
   type AccountRow,
   type AccountsApi,
@@ -11,6 +10,8 @@ import {
   type RoleText,
 } from '../../api/org/accounts'
 import { passwordFault } from '../../api/org/passwords'
+import { isPhone } from '../../api/phones'
+import { ById } from '../../api/schemas'
 import type { ServerRole } from '../../api/shell/session'
 import { countAttempt } from '../base/attempts'
 import { type Caller, mayGiveRole, mayManage } from '../base/caller'
@@ -65,7 +66,7 @@ export const accounts: Endpoints<AccountsApi> = {
         const { u: account, ph: phone, dept } = trimmed(body)
         const name = checkedName(body.n)
         checkLogin(account, phone)
-        if (phone && !/^1\d{10}$/.test(phone)) refuse('手机号格式不正确')
+        if (phone && !isPhone(phone)) refuse('手机号格式不正确')
         const [sameLogin] = await sql`select id from users where account = ${account}`
         if (sameLogin) refuse(`账号「${account}」已存在，请更换`)
         const [samePhone] = await sql`select id from users where phone = ${phone}`
@@ -116,7 +117,7 @@ export const accounts: Endpoints<AccountsApi> = {
 
   'POST /account/reset': {
     right: { role: 'admin' },
-    body: AccountId,
+    body: ById,
     async steps({ change, session, body }) {
       const password = process.env.INITIAL_PASSWORD || madeUpPassword()
       const hash = await hashPassword(password)
@@ -135,7 +136,7 @@ export const accounts: Endpoints<AccountsApi> = {
 
   'POST /account/delete': {
     right: { role: 'admin' },
-    body: AccountId,
+    body: ById,
     async run({ sql, session, body }) {
       const member = await subordinate(sql, session, body.id)
       const alone = !(await worksElsewhere(sql, session.company, body.id))
@@ -191,7 +192,7 @@ export const accounts: Endpoints<AccountsApi> = {
 
   'POST /account/approve': {
     right: { role: 'admin' },
-    body: AccountId,
+    body: ById,
     async run({ sql, session, body }) {
       const { company } = session
       const [asked] = await sql<Person & { phone: string }>`
@@ -207,7 +208,7 @@ export const accounts: Endpoints<AccountsApi> = {
 
   'POST /account/reject': {
     right: { role: 'admin' },
-    body: AccountId,
+    body: ById,
     async run({ sql, session, body }) {
       await turnDown(sql, session, body.id)
       return null

@@ -1,7 +1,8 @@
 /** Copies of a device's store. Each belongs to the user who made it, in the company in which it was made. */
 import { promisify } from 'node:util'
 import { gunzip, gzip } from 'node:zlib'
-import { BackupId, type BackupsApi, NewBackup } from '../../api/org/backups'
+import { type BackupsApi, NewBackup } from '../../api/org/backups'
+import { ById } from '../../api/schemas'
 import type { Caller } from '../base/caller'
 import type { Sql } from '../base/database'
 import { type Endpoints, refuse } from '../base/endpoints'
@@ -63,7 +64,7 @@ export const backups: Endpoints<BackupsApi> = {
 
   'POST /backup/delete': {
     right: 'member',
-    body: BackupId,
+    body: ById,
     async run({ sql, session, body }) {
       const [gone] = await sql<{ size: number }>`delete from backups
         where company = ${session.company} and user_id = ${session.user} and id = ${body.id} returning size`

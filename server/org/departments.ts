@@ -1,6 +1,7 @@
 /** Departments with their posts, heads and parents. */
 import { isBelow } from '../../api/org/departments'
-import { DeptEdit, DeptGone, type DepartmentsApi, PostEdit, type ServerDept } from '../../api/org/people'
+import { DeptEdit, type DepartmentsApi, PostEdit, type ServerDept } from '../../api/org/people'
+import { ById } from '../../api/schemas'
 import type { Sql } from '../base/database'
 import { type Endpoints, refuse } from '../base/endpoints'
 import { newId } from '../base/ids'
@@ -79,7 +80,7 @@ export const departments: Endpoints<DepartmentsApi> = {
 
   'POST /dept/del': {
     right,
-    body: DeptGone,
+    body: ById,
     async run({ sql, session, body }) {
       const dept = find(await departmentsOf(sql, session.company), body.id)
       await sql`delete from departments where company = ${session.company} and id = ${dept.id}`

@@ -16,7 +16,7 @@ import { newId } from '../base/ids'
 import { pruning } from '../base/jobs'
 import { hashPassword, passwordFits } from '../base/passwords'
 import { loginAttempt } from '../shell/session'
-import { timeText } from '../../api/times'
+import { DAY, timeText } from '../../api/times'
 import { logOrg } from './log'
 import { checkRole } from './members'
 import { checkedName } from './people'
@@ -49,7 +49,7 @@ export const invitations: Endpoints<InvitationsApi> = {
       const code = newCode()
       const now = Date.now()
       await sql`insert into invite_codes (code, company, dept, expires_at)
-        values (${hashOf(code)}, ${session.company}, ${body.deptName}, ${now + body.expireDays * 86_400_000})`
+        values (${hashOf(code)}, ${session.company}, ${body.deptName}, ${now + body.expireDays * DAY})`
       await logOrg(sql, session, '员工', '生成邀请码', body.deptName, `有效期 ${body.expireDays} 天`)
       return { code }
     },

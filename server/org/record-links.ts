@@ -3,6 +3,7 @@
  * linked to a user id once and stays so, whatever names change afterwards.
  */
 import type { Employee } from '../../api/org/people'
+import { isPhone } from '../../api/phones'
 import type { Sql } from '../base/database'
 
 /**
@@ -54,7 +55,7 @@ export async function linkRecords(sql: Sql, company: number) {
   const records = rows
     .map(({ user_id, data }) => {
       const { no, name, ph = '', st }: Employee = JSON.parse(data)
-      return { no, name, st, phone: /^1\d{10}$/.test(ph) ? ph : null, hadMember: user_id !== null }
+      return { no, name, st, phone: isPhone(ph) ? ph : null, hadMember: user_id !== null }
     })
     .filter(({ st }) => st !== '离职')
 

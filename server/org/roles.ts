@@ -7,10 +7,10 @@ import {
   type OrgLogEntry,
   type RoleChange,
   RoleEdit,
-  RoleId,
   type RoleMember,
   type RolesApi,
 } from '../../api/org/roles'
+import { ById } from '../../api/schemas'
 import { type Caller, holds } from '../base/caller'
 import type { Sql } from '../base/database'
 import { type Endpoints, refuse } from '../base/endpoints'
@@ -104,7 +104,7 @@ export const roles: Endpoints<RolesApi> = {
 
   'POST /perm/role/del': {
     right: 'owner',
-    body: RoleId,
+    body: ById,
     async run({ sql, session, body }) {
       if (body.id === OWNER_ROLE.id) refuse('主管理员角色不能删除')
       const [role] = await sql<{ name: string }>`

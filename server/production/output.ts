@@ -2,11 +2,11 @@
  * What production has made. The cockpit, the boards and the assistant all count from `madeSince`. Shifts and workers'
  * reports have tables of their own; every other way of reporting calls `countOutput`.
  */
+import { groupBy } from '../../api/groups'
 import { exact, sum } from '../../api/money'
 import type { Shift } from '../../api/production/floor/shifts'
 import { dayText } from '../../api/times'
 import type { Caller } from '../base/caller'
-import { groupBy } from '../base/groups'
 import type { InCompany } from '../base/lists'
 import { workerId } from './floor/steps'
 

@@ -1,13 +1,13 @@
 /** The devices on which an account is signed in. A sign-in ends when its owner says so, or after long disuse. */
 import type { FastifyInstance } from 'fastify'
 import { type DevicesApi, Kick, KickOthers, type SignInDevice } from '../../api/shell/devices'
-import { timeText } from '../../api/times'
+import { DAY, timeText } from '../../api/times'
 import type { Database } from '../base/database'
 import { type Endpoints, refuse } from '../base/endpoints'
 import { pruning } from '../base/jobs'
 import { endTickets, signOut } from './session'
 
-const HALF_A_YEAR = 183 * 86_400_000
+const HALF_A_YEAR = 183 * DAY
 
 export const devices: Endpoints<DevicesApi> = {
   'GET /auth/devices': {

@@ -3,6 +3,7 @@ import { type FilesApi, StoredFile } from '../../api/shell/files'
 import { type Caller, newToken } from '../base/caller'
 import type { Sql } from '../base/database'
 import { type Endpoints, File, refuse } from '../base/endpoints'
+import type { Acting } from '../base/lists'
 import { readSettings } from '../base/settings'
 
 const MB = 1_048_576
@@ -101,4 +102,11 @@ function decode(data: string): RawFile {
     type: data.slice('data:'.length, data.indexOf(';')),
     bytes: Buffer.from(data.slice(data.indexOf(',') + 1), 'base64'),
   }
+}
+
+/** Stores pictures that came as data addresses, and answers where they are found. */
+export async function keepPictures({ sql, session }: Acting, pictures: readonly string[]) {
+  const addresses = []
+  for (const data of pictures) addresses.push(await keepFile(sql, session, { data }))
+  return addresses
 }

@@ -1,10 +1,10 @@
 /** What another subsystem's actions have booked, for its tests. */
-import { dayText } from '../../api/times'
+import { thisMonth } from '../../api/times'
 import type { TestApp } from './app'
 
 /** This month's vouchers whose summary holds the text, oldest first, each as "1403 14.6, 2202 -14.6". */
 export async function bookedFor(at: TestApp, token: string, text: string) {
-  const { data } = await at.call(`GET /fin/voucher/list?period=${dayText().slice(0, 7)}`, { token })
+  const { data } = await at.call(`GET /fin/voucher/list?period=${thisMonth()}`, { token })
   return data!.list
     .filter(({ summary }) => summary.includes(text))
     .map(({ items }) => items.map((line) => `${line.subject_code} ${line.debit - line.credit}`).join(', '))

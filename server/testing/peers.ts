@@ -8,6 +8,7 @@ import { Aedes } from 'aedes'
 import { ServerTCP } from 'modbus-serial'
 import mqtt from 'mqtt'
 import { onTestFinished } from 'vitest'
+import { freePort } from './ports'
 
 export interface Asked {
   method: string
@@ -53,7 +54,7 @@ export async function openBroker() {
 
 /** Slave 1 with these holding registers; any other register is an illegal address. */
 export async function openModbus(registers: number[]) {
-  const port = await closedPort()
+  const port = await freePort()
   const check = (at: number) => {
     if (at >= registers.length) throw { modbusErrorCode: 2 }
     return at
@@ -127,15 +128,6 @@ export function openRtspDetour(address: string) {
     socket.on('data', () => socket.write(`RTSP/1.0 302 Moved\r\nCSeq: 1\r\nLocation: ${address}\r\n\r\n`))
   })
   return listen(server)
-}
-
-/** A port on which nobody listens. */
-export async function closedPort() {
-  const probe = createServer().listen(0, '127.0.0.1')
-  await once(probe, 'listening')
-  const { port } = probe.address() as AddressInfo
-  await once(probe.close(), 'close')
-  return port
 }
 
 async function listen(server: Server, port = 0) {

@@ -12,7 +12,7 @@ import { demoCounts } from './demo'
 import { bookStock, type NewDocument, stockAt } from './stock'
 import { keeperOf, warehouseOf } from './warehouses'
 
-export const WHCHECKS = list('counts', { key: 'no', read: { module: 'wms' }, demo: demoCounts })
+const WHCHECKS = list('counts', { key: 'no', read: { module: 'wms' }, demo: demoCounts })
 
 export const counts: Endpoints<CountsApi> = {
   'POST /wms/count/submit': {

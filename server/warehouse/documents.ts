@@ -1,6 +1,6 @@
 /** The storekeeper's own bookings, and the reading of the log of stock documents. */
 import { sum } from '../../api/money'
-import { dayText } from '../../api/times'
+import { dayText, thisMonth } from '../../api/times'
 import { needOf } from '../../api/warehouse/rules'
 import {
   Booking,
@@ -96,7 +96,7 @@ export const documents: Endpoints<DocumentsApi> = {
     run: ({ json, session }) => json<Moved>`
       select sku, sum(case when kind = '入库' then qty else 0 end) as "in",
         sum(case when kind = '出库' then qty else 0 end) as "out"
-      from stock_docs where company = ${session.company} and at >= ${`${dayText().slice(0, 7)}-01`} group by sku`,
+      from stock_docs where company = ${session.company} and at >= ${`${thisMonth()}-01`} group by sku`,
   },
 }
 

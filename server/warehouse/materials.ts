@@ -3,7 +3,7 @@ import { DEMO_COMPANY } from '../../api/demo'
 import { MaterialEdit, type MaterialsApi, NewMaterial } from '../../api/warehouse/materials'
 import { RAW_STORE } from '../../api/warehouse/rules'
 import { type Endpoints, refuse } from '../base/endpoints'
-import { list } from '../base/lists'
+import { type InCompany, list } from '../base/lists'
 import { padded } from '../base/numbers'
 import { audit } from '../messaging/notices'
 import { demoMaterials, demoWeights } from './demo'
@@ -70,4 +70,8 @@ export const materials: Endpoints<MaterialsApi> = {
       return { name: edited.name }
     },
   },
+}
+
+export async function materialsByCode(reading: InCompany) {
+  return new Map((await MATERIALS.all(reading)).map((material) => [material.sku, material]))
 }

@@ -11,7 +11,7 @@ import { demoTransfers } from './demo'
 import { bookStock, stockAt } from './stock'
 import { keeperOf, warehouseOf } from './warehouses'
 
-export const WMOVES = list('stockTransfers', { key: 'no', read: { module: 'wms' }, demo: demoTransfers })
+const WMOVES = list('stockTransfers', { key: 'no', read: { module: 'wms' }, demo: demoTransfers })
 
 export const transfers: Endpoints<TransfersApi> = {
   'POST /wms/move/send': {

@@ -2,7 +2,7 @@ import { readFileSync } from 'node:fs'
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { send } from '../back-ends'
-import { openHouse, openTab, PASSWORD, PHONES, signIn } from '../browser'
+import { openHouse, openTab, PASSWORD, PHONES, press, signIn } from '../browser'
 
 const house = await openHouse()
 const backEnd = { address: new URL(house.address).origin }
@@ -13,7 +13,6 @@ const PHOTO = {
 }
 
 const open = (page: Page, screen: string) => page.goto(`${house.address}local.html?fn=${screen}`)
-const tap = (page: Page, name: string) => page.getByRole('button', { name }).last().click()
 
 async function device(role: keyof typeof PHONES, size?: 'desktop') {
   const page = await house.open({ size })
@@ -79,7 +78,7 @@ async function openTurn(page: Page, no: string) {
 
 async function decide(page: Page, verdict: '✅ 通过' | '✖ 驳回', opinion = '') {
   await page.getByLabel('审批意见').fill(opinion)
-  await tap(page, verdict)
+  await press(page, verdict)
   return told(page)
 }
 
@@ -99,7 +98,7 @@ test('a claim of 12,000 passes four people, with a rejection and an added signer
   await addPhoto(filer, 'text=📎 选择文件')
   await addPhoto(filer, '.photo.add')
   await filer.waitForSelector('text=已自动识别发票信息')
-  await tap(filer, '发票验真')
+  await press(filer, '发票验真')
   await filer.waitForSelector('.callout:has-text("验真通过")')
   await filer.click('.bar-below .main')
   const first = /C-\d+/.exec(await told(filer))![0]
@@ -112,18 +111,18 @@ test('a claim of 12,000 passes four people, with a rejection and an added signer
   await filer.waitForSelector('.chat-row:has-text("【审批驳回】")')
   await filer.click('.row:has-text("审批通知") .opens')
   await filer.click(`.row:has-text("我提交的"):has-text("${first}") .opens`)
-  await tap(filer, '修改并重新提交')
-  await tap(filer, '确定')
+  await press(filer, '修改并重新提交')
+  await press(filer, '确定')
   const no = /新单号：(C-\d+)/.exec(await told(filer))![1]!
 
   await openTurn(supervisor, no)
   await supervisor.getByLabel('审批意见').fill('行程已核实')
   await supervisor.getByLabel('手写签名').click()
-  await tap(supervisor, '加签')
+  await press(supervisor, '加签')
   await supervisor.fill('dialog input', '郑文静')
-  await tap(supervisor, '确定')
+  await press(supervisor, '确定')
   await told(supervisor)
-  await tap(supervisor, '✅ 通过')
+  await press(supervisor, '✅ 通过')
   expect(await told(supervisor)).toContain('流转至：加签·郑文静（审批 · 郑文静）')
 
   for (const page of [accountant, director, accountant, boss]) {
@@ -131,18 +130,18 @@ test('a claim of 12,000 passes four people, with a rejection and an added signer
     expect(await decide(page, '✅ 通过')).toContain('已通过，流转至')
   }
   await openTurn(accountant, no)
-  await tap(accountant, '✅ 通过')
-  await tap(accountant, '确认打款')
+  await press(accountant, '✅ 通过')
+  await press(accountant, '确认打款')
   await accountant.waitForSelector('text=请上传打款凭证截图')
   await addPhoto(accountant, 'dialog .photo.add')
   await accountant.waitForSelector('dialog .photo img')
-  await tap(accountant, '确认打款')
+  await press(accountant, '确认打款')
   expect(await told(accountant)).toMatch(/单据已通过.*已传阅：岚峪.*已抄送：郑文静/s)
 
   await openTab(boss, '消息')
   await boss.click(`.row:has-text("${no}"):has-text("待我确认阅读") .opens`)
   await boss.waitForSelector('text=✓ 已打款 ¥12,000')
-  await tap(boss, '确认已阅')
+  await press(boss, '确认已阅')
   await told(boss)
   await boss.waitForSelector('text=传阅确认（1/1 已阅）')
 
@@ -150,7 +149,7 @@ test('a claim of 12,000 passes four people, with a rejection and an added signer
   await filer.click('.tile:has-text("我的申请")')
   await filer.click(`.row:has-text("${no}") .opens`)
   await filer.evaluate(() => void (window.print = () => {}))
-  await tap(filer, '导出 PDF')
+  await press(filer, '导出 PDF')
   const certificate = (await filer.textContent('.certificate'))!.replace(/\s+/g, '')
   expect(certificate).toMatch(new RegExp(`驳回原单${first}：请注明行程陈国梁.*重新提交周建军`))
   expect(certificate).toMatch(
@@ -167,10 +166,10 @@ test('a batch takes only what is shown, and a stale or offline device is told an
   await open(supervisor, 'vApprovalCenter')
   await supervisor.getByLabel('全选（已选 0 / 3）').check()
   await supervisor.getByLabel('搜索单号').fill('李小满')
-  await tap(supervisor, '批量通过（2）')
-  await tap(supervisor, '确定')
+  await press(supervisor, '批量通过（2）')
+  await press(supervisor, '确定')
   expect(await told(supervisor)).toContain('已批量通过 2 张')
-  await tap(supervisor, '已处理')
+  await press(supervisor, '已处理')
   await supervisor.waitForSelector(`.row:has-text("${other}"):has-text("已通过")`)
 
   await openTurn(supervisor, own)
@@ -181,8 +180,8 @@ test('a batch takes only what is shown, and a stale or offline device is told an
 
   await open(filer, 'vMytask')
   await filer.click('.tile:has-text("我的申请")')
-  await tap(filer, '撤回申请')
-  await tap(filer, '确定')
+  await press(filer, '撤回申请')
+  await press(filer, '确定')
   await filer.waitForSelector('text=↻ 重新提交')
   expect(await decide(supervisor, '✅ 通过')).toContain('该单据已撤回')
   await supervisor.waitForSelector('text=审批结果')

@@ -2,7 +2,8 @@ import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { type ApprovalDocument, awaited } from '../../api/approval/documents/record'
 import { DEMO_PEOPLE } from '../../api/demo'
-import { openHouse, OTHER_COMPANY, type PHONES, signIn } from '../browser'
+import { agree, openHouse, OTHER_COMPANY, type PHONES, signIn, tap, tapInSheet } from '../browser'
+import { answer, tapOnTop } from './steps'
 
 const house = await openHouse()
 const [boss, buyer, accountant] = DEMO_PEOPLE.map(({ name }) => name) as [string, string, string]
@@ -15,17 +16,6 @@ async function opened(role: keyof typeof PHONES, screen: string, size: 'phone' |
 }
 
 const visit = (page: Page, screen: string) => page.goto(`${house.address}local.html?fn=${screen}`)
-const tap = (page: Page, text: string) => page.click(`#content button:has-text("${text}")`)
-const tapOnTop = (page: Page, text: string) =>
-  page.locator('dialog').last().getByText(text, { exact: true }).click()
-
-/** Waits for a message or a question with that text, and agrees. */
-const agree = (page: Page, text: string) => page.click(`.box-body:has-text("${text}") .btn.main`)
-
-async function answer(page: Page, text: string) {
-  await page.fill('#answer', text)
-  await page.press('#answer', 'Enter')
-}
 
 async function newTemplate(page: Page, name: string) {
   await tap(page, '+ 新建模板')
@@ -177,7 +167,7 @@ test('two editors of one flow are told of each other, and neither loses a draft'
   await tap(classic, '保存流程')
   await agree(classic, '刚被其他人修改过')
   await tap(classic, '载入最新流程')
-  await agree(classic, '放弃未保存的修改')
+  await tapInSheet(classic, '放弃')
   await classic.waitForSelector('.head :text("1 个审批节点")')
   await tap(classic, '保存流程')
   await agree(classic, '流程已保存')

@@ -1,22 +1,14 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { openHouse, openTab } from '../browser'
+import { agree, openHouse, openTab, tap } from '../browser'
 import { newCompany } from '../company'
+import { answer, tapOnTop } from './steps'
 
 const house = await openHouse()
 const owner = await newCompany(house)
 const [buyer, worker] = [await owner.hire('顾采薇', '员工'), await owner.hire('罗小川', '员工')]
 
 const visit = (page: Page, screen: string) => page.goto(`${house.address}local.html?fn=${screen}`)
-const tap = (page: Page, text: string) => page.click(`#content button:has-text("${text}")`)
-const tapOnTop = (page: Page, text: string) =>
-  page.locator('dialog').last().getByText(text, { exact: true }).click()
-const agree = (page: Page, text: string) => page.click(`.box-body:has-text("${text}") .btn.main`)
-
-async function answer(page: Page, text: string) {
-  await page.fill('#answer', text)
-  await page.press('#answer', 'Enter')
-}
 
 async function drawApproval(page: Page, name: string, type: string) {
   await page.locator('.flow-plus').last().click()

@@ -1,13 +1,12 @@
 import { randomBytes } from 'node:crypto'
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { openHouse, signIn } from '../browser'
+import { openHouse, sees, signIn } from '../browser'
 import { newCompany } from '../company'
 
 const house = await openHouse({ settings: { PLATFORM_COMPANY: '8' } })
 
 const tap = (page: Page, text: string) => page.locator(`button:has-text("${text}"):visible`).last().click()
-const sees = (page: Page, text: string) => page.getByText(text).first().waitFor()
 
 async function answer(page: Page, question: string, text: string | null) {
   const field = page.getByLabel(question)

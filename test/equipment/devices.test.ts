@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { afterAll, expect, test } from 'vitest'
-import { openHouse, signIn } from '../browser'
+import { agree, openHouse, sees, signIn, tap } from '../browser'
 import { newCompany } from '../company'
 
 const folder = mkdtempSync(join(tmpdir(), 'factory-labels-'))
@@ -13,19 +13,8 @@ const house = await openHouse({
   flags: ['--use-fake-ui-for-media-stream', '--use-fake-device-for-media-stream'],
 })
 
-const tap = (page: Page, name: string | RegExp) =>
-  page.locator('#content').getByRole('button', { name }).first().click()
-const sees = (page: Page, text: string | RegExp) => page.getByText(text).first().waitFor()
 const tapInLine = (page: Page, line: string, name: string) =>
   page.locator('tr', { hasText: line }).getByRole('button', { name, exact: true }).first().click()
-
-/** Reads the dialog that holds the text, and agrees. */
-const agree = (page: Page, text: string | RegExp) =>
-  page
-    .getByRole('dialog')
-    .filter({ hasText: text })
-    .getByRole('button', { name: /^(确定|知道了)$/ })
-    .click()
 
 async function download(page: Page, button: string) {
   const [file] = await Promise.all([page.waitForEvent('download'), tap(page, button)])

@@ -1,15 +1,12 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { jpeg } from '../../server/testing/peers'
-import { openHouse } from '../browser'
+import { agree, openHouse, tap } from '../browser'
 import { newCompany } from '../company'
 
 const house = await openHouse()
 
-const tap = (page: Page, text: string) => page.locator(`#content button:has-text("${text}")`).first().click()
 const sees = (page: Page, text: string) => page.waitForSelector(`#content :text("${text}")`)
-/** Waits for a dialog with this text, and agrees. */
-const told = (page: Page, text: string) => page.click(`dialog:has-text("${text}") .btn >> nth=-1`)
 
 test(
   'a plan becomes today’s patrol, and its abnormal item a rectification order',
@@ -26,7 +23,7 @@ test(
     await desk.click('label.chip:has-text("消防巡检")')
     await desk.click('label.chip:has-text("何小川")')
     await tap(desk, '保存配置')
-    await told(desk, '类型：消防巡检')
+    await agree(desk, '类型：消防巡检')
 
     const phone = await worker.open()
     await phone.context().grantPermissions(['geolocation'])
@@ -48,7 +45,7 @@ test(
     await sees(phone, '1 张还没有上传')
     await phone.unroute('**/patrol/task/photo')
     await tap(phone, '提交巡检结果')
-    await told(phone, '正常 1 项 / 异常 1 项')
+    await agree(phone, '正常 1 项 / 异常 1 项')
     await sees(phone, '已完成 2 项')
 
     await tap(desk, '返回巡检')
@@ -62,9 +59,9 @@ test(
     await tap(desk, '整改单')
     await sees(desk, '问题：灭火器压力正常')
     await tap(desk, '开始整改')
-    await told(desk, 'R-1000 已开始整改')
+    await agree(desk, 'R-1000 已开始整改')
     await tap(desk, '完成整改')
-    await told(desk, '已闭环')
+    await agree(desk, '已闭环')
     await sees(desk, '全部完成')
   },
 )

@@ -1,15 +1,11 @@
 /** A newly registered company is led through the wizard, costs a product on trial, and reports a segment. */
-import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { openHouse } from '../browser'
+import { openHouse, press, sees } from '../browser'
 import { newCompany } from '../company'
 import { entrust } from '../purchasing/steps'
 
 const house = await openHouse()
 const boss = await newCompany(house)
-
-const tap = (page: Page, name: string | RegExp) => page.getByRole('button', { name }).last().click()
-const sees = (page: Page, text: string | RegExp) => page.getByText(text).first().waitFor()
 
 test(
   'the wizard leaves a store, a linked screen and who only looks at finance alone',
@@ -40,20 +36,20 @@ test('from the wizard to a segment that waits for its inspection', { timeout: 24
   await sees(page, '第 1 / 6 步')
   await page.getByRole('radio', { name: /印刷包装/ }).click()
   for (const step of [2, 3, 4, 5]) {
-    await tap(page, '下一步')
+    await press(page, '下一步')
     await sees(page, `第 ${step} / 6 步`)
   }
   await page.getByLabel('产线名称').fill(' ')
-  await tap(page, '下一步')
+  await press(page, '下一步')
   await sees(page, '产线名称必填')
   await page.getByLabel('产线名称').fill('一号线')
-  await tap(page, '下一步')
-  await tap(page, '删除糊盒')
+  await press(page, '下一步')
+  await press(page, '删除糊盒')
   await sees(page, '共 9 道工序 · 4 段')
   await page.route('**/cost/wizard/done', (route) => route.abort(), { times: 1 })
-  await tap(page, '完成并创建')
+  await press(page, '完成并创建')
   await sees(page, '网络错误')
-  await tap(page, '完成并创建')
+  await press(page, '完成并创建')
   await sees(page, '初始化完成 · 已建 9 道工序')
   await page.waitForSelector('.tiles')
 
@@ -66,22 +62,22 @@ test('from the wizard to a segment that waits for its inspection', { timeout: 24
     shelf: 12,
   })
   await page.goto(`${house.address}local.html?fn=vCostSheet`)
-  await tap(page, 'BOM 维护')
+  await press(page, 'BOM 维护')
   await page.getByLabel('一行一条物料').fill(`P1,画册,${sku},0.5,4\nP1,画册,M9,很多`)
-  await tap(page, '导入 BOM')
+  await press(page, '导入 BOM')
   await sees(page, `${sku} ×0.5 损耗4%`)
   expect(await page.getByLabel('一行一条物料').inputValue()).toBe('P1,画册,M9,很多')
-  await tap(page, '关闭')
-  await tap(page, '试算产品成本')
-  await tap(page, '开始试算')
+  await press(page, '关闭')
+  await press(page, '试算产品成本')
+  await press(page, '开始试算')
   await sees(page, '铜版纸 ×52令')
-  await tap(page, '保存成本单')
+  await press(page, '保存成本单')
   await sees(page, 'P1 · 数量 100')
 
-  await tap(page, /成本核算配置/)
+  await press(page, /成本核算配置/)
   await page.getByLabel('电价').fill('1.2')
   await page.getByRole('radio', { name: /按产量分摊/ }).click()
-  await tap(page, '保存配置')
+  await press(page, '保存配置')
   await sees(page, '⚠ 已自定义（行业推荐：按机时分摊）')
 
   const blank = { type: '', contact: '', ph: '', addr: '', term: '', note: '' }
@@ -94,31 +90,31 @@ test('from the wizard to a segment that waits for its inspection', { timeout: 24
     items: [{ product_code: 'P1', product_name: '画册', unit: '本', qty: 3000, price: 9 }],
   })
   await boss.send('POST /so/to-wo', { order_id })
-  await tap(page, '返回成本核算')
-  await tap(page, /工单成本核算/)
-  await tap(page, '全部重算')
+  await press(page, '返回成本核算')
+  await press(page, /工单成本核算/)
+  await press(page, '全部重算')
   await sees(page, '已核算 1 个工单')
-  await tap(page, /^MO-/)
+  await press(page, /^MO-/)
   await sees(page, '总成本 / 单位成本')
-  await tap(page, '查看工序流转（5 道纯消耗）')
-  await tap(page, '段末报工（开料）')
-  await tap(page, '提交报工')
+  await press(page, '查看工序流转（5 道纯消耗）')
+  await press(page, '段末报工（开料）')
+  await press(page, '提交报工')
   await sees(page, '段1 报工完成 · 耗电 5kWh · 段成本 ¥34')
   await sees(page, '去质检（3000）')
 
-  await tap(page, '去质检')
-  await tap(page, /^QC-.*段1 备料/)
-  await tap(page, '提交检验结果')
+  await press(page, '去质检')
+  await press(page, /^QC-.*段1 备料/)
+  await press(page, '提交检验结果')
   await sees(page, '检验完成：合格')
   await page.goBack()
   await sees(page, '已放行 3000 件')
-  await tap(page, '段末报工（烘干定型）')
+  await press(page, '段末报工（烘干定型）')
   await page.getByLabel('开机时长').fill('2.5')
   await sees(page, '走料 13500 m ÷ 0.338 m/件 ≈ 39940 件')
   await page.getByLabel('走料米数').fill('1000')
   await sees(page, '≈ 2958 件 · 用时 0.19 h')
   await page.getByLabel('合格件数').fill('2950')
-  await tap(page, '提交报工')
+  await press(page, '提交报工')
   await sees(page, '段2 报工完成 · 1000m · 耗电 13.11kWh')
   await sees(page, '去质检（2950）')
 })

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
-import { openHouse } from '../browser'
+import { agree, openHouse, press, sees, tap } from '../browser'
 import { newCompany } from '../company'
-import { addPhotos, agree, press, sees, tap } from '../purchasing/steps'
+import { addPhotos } from '../purchasing/steps'
 
 const house = await openHouse()
 

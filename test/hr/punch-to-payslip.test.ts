@@ -1,16 +1,12 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { thisMonth } from '../../api/hr/attendance-rules'
-import { dayText } from '../../api/times'
-import { openHouse } from '../browser'
+import { dayText, thisMonth } from '../../api/times'
+import { agree, openHouse, tap } from '../browser'
 import { newCompany } from '../company'
 
 const house = await openHouse()
 
-const tap = (page: Page, text: string) => page.locator(`#content button:has-text("${text}")`).first().click()
 const sees = (page: Page, text: string) => page.waitForSelector(`#content :text("${text}")`)
-/** Waits for a dialog with this text, and agrees. */
-const told = (page: Page, text: string) => page.click(`dialog:has-text("${text}") .btn >> nth=-1`)
 
 test('from the punch to the payslip, in a new company', { timeout: 240_000 }, async () => {
   const month = thisMonth()
@@ -53,28 +49,28 @@ test('from the punch to the payslip, in a new company', { timeout: 240_000 }, as
   await phone.context().grantPermissions(['geolocation'])
   await phone.context().setGeolocation({ longitude: 120.01, latitude: 36 })
   await tap(phone, '上班打卡')
-  await told(phone, '不在打卡范围内')
+  await agree(phone, '不在打卡范围内')
   await phone.context().setGeolocation({ longitude: 120.001, latitude: 36 })
   await phone.goto(`${house.address}local.html?go=att`)
   await tap(phone, '上班打卡')
-  await told(phone, '距打卡点 90 米')
+  await agree(phone, '距打卡点 90 米')
   await sees(phone, '已上班')
 
   await phone.goto(`${house.address}local.html?go=leave`)
   await phone.getByLabel('开始日期').fill(`${month}-02`)
   await phone.getByLabel('结束日期').fill(`${month}-03`)
   await tap(phone, '提交申请')
-  await told(phone, '请假申请已提交')
+  await agree(phone, '请假申请已提交')
 
   const desk = await head.open('go=hr', { size: 'desktop' })
   await tap(desk, '请假审批')
   await tap(desk, '通过')
-  await told(desk, '何小川 的请假单 已通过')
+  await agree(desk, '何小川 的请假单 已通过')
   await desk.goto(`${house.address}local.html?fn=vSalary`)
   await tap(desk, '部门工资核算')
   await sees(desk, '出勤 1 天 × 日薪 ¥400 + 加班 0h + 请假扣 16h')
   await tap(desk, '提交工资核算')
-  await told(desk, '工资核算单已提交')
+  await agree(desk, '工资核算单已提交')
 
   const no = `SAL-${month.replace('-', '')}-01`
   const proof = { amt: 1, date: dayText(), way: '转账', serial: '', imgs: ['data:image/png;base64,AAAA'] }
@@ -87,19 +83,19 @@ test('from the punch to the payslip, in a new company', { timeout: 240_000 }, as
   await office.click('#content .row:has-text("O-1001") .opens')
   await sees(office, '3 小时')
   await office.click('#content button:text-is("通过")')
-  await told(office, 'O-1001 已通过')
+  await agree(office, 'O-1001 已通过')
   expect((await worker.send('GET /hr/balance')).credit).toBe(3)
 
   await office.goto(`${house.address}local.html?fn=vSalary`)
   await tap(office, '一键发放')
-  await told(office, '另有 1 人的核算尚未通过')
-  await told(office, '已发放 2 人')
+  await agree(office, '另有 1 人的核算尚未通过')
+  await agree(office, '已发放 2 人')
 
   await phone.goto(`${house.address}local.html?fn=vSalary`)
   await sees(phone, '¥8,700')
   await tap(phone, '确认签收')
-  await told(phone, `确认签收 ${month}`)
-  await told(phone, '已确认签收')
+  await agree(phone, `确认签收 ${month}`)
+  await agree(phone, '已确认签收')
   await sees(phone, '已于')
   await expect(worker.send('GET /hr/pay/sheet')).rejects.toThrow('没有权限')
 })

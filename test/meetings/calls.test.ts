@@ -3,7 +3,7 @@ import type { Page } from 'playwright-core'
 import { afterAll, afterEach, expect, test } from 'vitest'
 import { openDatabase } from '../../server/base/database'
 import { newDatabase } from '../../server/testing/postgres-database'
-import { openHouse, openTab, OTHER_COMPANY, PASSWORD, type PHONES, signIn } from '../browser'
+import { openHouse, openTab, OTHER_COMPANY, PASSWORD, type PHONES, press, sees, signIn } from '../browser'
 
 declare global {
   interface Window {
@@ -63,8 +63,6 @@ async function device(
   return page
 }
 
-const press = (page: Page, name: string) => page.getByRole('button', { name }).last().click()
-const sees = (page: Page, text: string) => page.getByText(text).first().waitFor()
 const patiently = { timeout: 30_000 }
 
 async function ring(page: Page, name: string, kind: '语音' | '视频') {

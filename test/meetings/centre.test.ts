@@ -1,11 +1,10 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { dayText } from '../../api/times'
-import { openHouse, openTab, OTHER_COMPANY, type PHONES, signIn } from '../browser'
+import { openHouse, openTab, OTHER_COMPANY, type PHONES, press, signIn } from '../browser'
 
 const house = await openHouse()
 
-const press = (page: Page, name: string) => page.getByRole('button', { name }).last().click()
 const sees = (page: Page, text: string) => page.getByText(text).last().waitFor()
 const tick = (page: Page, name: string) => page.locator('dialog .row', { hasText: name }).last().click()
 

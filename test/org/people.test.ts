@@ -1,10 +1,9 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { openHouse, openTab, signIn } from '../browser'
+import { openHouse, openTab, press, signIn } from '../browser'
 
 const house = await openHouse()
 
-const press = (page: Page, name: string) => page.getByRole('button', { name }).last().click()
 const read = async (page: Page, text: string) => {
   await page.locator('dialog', { hasText: text }).waitFor()
   await press(page, '知道了')

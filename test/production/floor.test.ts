@@ -5,7 +5,7 @@ import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { renderSVG } from 'uqr'
 import { afterAll, expect, test } from 'vitest'
-import { openHouse, signIn } from '../browser'
+import { openHouse, sees, signIn, tap } from '../browser'
 import { newCompany } from '../company'
 
 const folder = mkdtempSync(join(tmpdir(), 'factory-codes-'))
@@ -27,10 +27,6 @@ const codesIn = (...pictures: string[]) =>
   run('zbarimg', '--quiet', '--raw', ...pictures)
     .trim()
     .split('\n')
-
-const tap = (page: Page, name: string | RegExp) =>
-  page.locator('#content').getByRole('button', { name }).first().click()
-const sees = (page: Page, text: string | RegExp) => page.getByText(text).first().waitFor()
 
 /** Reads the dialog that holds the text, and closes it. */
 async function agree(page: Page, text: string | RegExp) {

@@ -1,19 +1,9 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { openHouse, signIn } from '../browser'
+import { agree, openHouse, sees, signIn, tap } from '../browser'
 import { newCompany } from '../company'
 
 const house = await openHouse()
-
-const tap = (page: Page, name: string) =>
-  page.locator('#content').getByRole('button', { name }).first().click()
-const sees = (page: Page, text: string | RegExp) => page.getByText(text).first().waitFor()
-
-/** Reads the dialog that holds the text, and agrees to it. */
-async function agree(page: Page, text: string | RegExp) {
-  const dialog = page.getByRole('dialog').filter({ hasText: text })
-  await dialog.getByRole('button', { name: /知道了|确定|确认/ }).click()
-}
 
 async function atProduction(role: 'admin' | 'manager' | 'staff', industry = 'print') {
   const page = await house.open()

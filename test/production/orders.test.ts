@@ -1,21 +1,13 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { openHouse, signIn } from '../browser'
+import { agree, openHouse, signIn, tap } from '../browser'
 import { newCompany } from '../company'
 
 const house = await openHouse()
 
-const tap = (page: Page, name: string) =>
-  page.locator('#content').getByRole('button', { name }).first().click()
 const tapInRow = (page: Page, text: string | RegExp, name: string) =>
   page.getByRole('row', { name: text }).getByRole('button', { name, exact: true }).click()
 const sees = (page: Page, text: string | RegExp) => page.locator('#content').getByText(text).first().waitFor()
-
-/** Reads the dialog that holds the text, and agrees to it. */
-async function agree(page: Page, text: string | RegExp) {
-  const dialog = page.getByRole('dialog').filter({ hasText: text })
-  await dialog.getByRole('button', { name: /知道了|确定/ }).click()
-}
 
 async function answer(page: Page, question: string, text: string) {
   await page.getByLabel(question).fill(text)

@@ -1,13 +1,10 @@
 import type { Locator, Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { openHouse, signIn } from '../browser'
+import { openHouse, sees, signIn, tap } from '../browser'
 import { newCompany } from '../company'
 
 const house = await openHouse()
 
-const tap = (page: Page, name: string) =>
-  page.locator('#content').getByRole('button', { name }).first().click()
-const sees = (page: Page, text: string | RegExp) => page.getByText(text).first().waitFor()
 const stepCard = (page: Page, number: number) =>
   page.locator('.card').filter({ has: page.getByRole('heading', { name: `工序 ${number}` }) })
 

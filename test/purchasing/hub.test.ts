@@ -1,9 +1,9 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { dayText } from '../../api/times'
-import { openHouse } from '../browser'
+import { openHouse, sees, tap, tapInSheet } from '../browser'
 import { newCompany } from '../company'
-import { addPhotos, entrust, press, sees, tap } from './steps'
+import { addPhotos, entrust } from './steps'
 
 const house = await openHouse()
 const INVOICE = '25330000000000000777'
@@ -23,7 +23,7 @@ async function checkInvoice(page: Page) {
   await addPhotos(page)
   expect(await page.getByLabel('发票号码').inputValue()).toBe('')
   await page.getByLabel('发票号码').fill(INVOICE)
-  await press(page, '发票验真')
+  await tapInSheet(page, '发票验真')
 }
 
 test(
@@ -50,31 +50,31 @@ test(
 
     const desk = await owner.open('fn=vPurchase', { size: 'desktop' })
     await tap(desk, '新建采购单')
-    await press(desk, '提交采购')
+    await tapInSheet(desk, '提交采购')
     await sees(desk, '请填写物料名称')
     await desk.getByLabel('物料名称').fill('牛皮纸 <120g>')
     await desk.getByLabel('数量').fill('350')
     await desk.getByLabel('单价').fill('14.6')
-    await press(desk, '提交采购')
+    await tapInSheet(desk, '提交采购')
     await sees(desk, '采购 ¥5,110')
 
     const phone = await hub(buyer)
     await tap(phone, '登记发货')
     await phone.getByLabel('本次发货数量').fill('220')
-    await press(phone, '确认发货')
+    await tapInSheet(phone, '确认发货')
     await sees(phone, '在途 220 令')
 
     // Two people enter the same delivery. The first one's answer is lost, and they send again.
     const dock = await hub(keeper)
     for (const page of [dock, phone]) await fillReceipt(page, 190)
     await dock.route('**/pur/po/receive', (route) => route.fetch().then(() => route.abort()), { times: 1 })
-    await press(dock, '确认验收')
+    await tapInSheet(dock, '确认验收')
     await sees(dock, '网络错误')
-    await press(dock, '确认验收')
+    await tapInSheet(dock, '确认验收')
     await sees(dock, '验收单（1）')
-    await press(phone, '确认验收')
+    await tapInSheet(phone, '确认验收')
     await sees(phone, '已验收 190 ｜ 待收 160')
-    await press(phone, '取消')
+    await tapInSheet(phone, '取消')
     await tap(dock, '生成付款单')
     await sees(dock, '「费控与财务」的编辑权限')
     await tap(dock, 'INB-')
@@ -87,34 +87,34 @@ test(
     await tap(desk, '登记预付款')
     await desk.getByLabel('预付金额').fill('900')
     await addPhotos(desk)
-    await press(desk, '确认预付')
+    await tapInSheet(desk, '确认预付')
     await sees(desk, '未冲抵')
 
     await checkInvoice(phone)
     await sees(phone, '未连接税务查验平台')
-    await press(phone, '下一步')
-    await press(phone, '确认生成')
+    await tapInSheet(phone, '下一步')
+    await tapInSheet(phone, '确认生成')
     await sees(phone, '待付款')
 
     await tap(desk, '付款单')
     await tap(desk, '预付款冲抵（可用 ¥900）')
-    await press(desk, '确认冲抵')
+    await tapInSheet(desk, '确认冲抵')
     await sees(desk, '预付款冲抵 ¥900 ｜ 实付 ¥1,874')
 
     await tap(phone, '上传打款凭证')
     expect(await phone.getByLabel('实付金额').inputValue()).toBe('1874')
     await addPhotos(phone)
-    await press(phone, '确认已付款')
+    await tapInSheet(phone, '确认已付款')
     await sees(phone, '打款凭证 1 张')
 
     await tap(desk, '上传打款凭证')
-    await press(desk, '我知道了')
+    await tapInSheet(desk, '我知道了')
     await tap(desk, '供应商对账')
     await sees(desk, '已付 ¥2,774 ｜ 未付 ¥0')
 
     await tap(phone, '采购单')
     await fillReceipt(phone, 160)
-    await press(phone, '确认验收')
+    await tapInSheet(phone, '确认验收')
     await sees(phone, '验收单（2）')
     await checkInvoice(phone)
     await sees(phone, '发票已被使用')

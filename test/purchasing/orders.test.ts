@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
-import { openHouse } from '../browser'
+import { agree, openHouse, sees, tap, tapInSheet } from '../browser'
 import { newCompany } from '../company'
-import { agree, entrust, press, sees, tap } from './steps'
+import { entrust } from './steps'
 
 const house = await openHouse()
 
@@ -29,7 +29,7 @@ test(
     await tap(phone, '创建询价单')
     await tap(phone, '录入供应商报价')
     await phone.getByLabel('单价').fill('400')
-    await press(phone, '保存报价')
+    await tapInSheet(phone, '保存报价')
     await tap(phone, '选定')
     await agree(phone, '单价 ¥400 × 100 卷 = ¥40,000')
     await tap(phone, '查看市场行情')

@@ -17,21 +17,6 @@ export async function entrust(owner: Owner, { id }: { id: number }, name: string
   await owner.send('POST /stock/perm/set', { user_id: id, see_price: 1 })
 }
 
-export const tap = (page: Page, name: string) =>
-  page.locator('#content').getByRole('button', { name }).first().click()
-
-/** Taps a button of the sheet that is open. */
-export const press = (page: Page, name: string) =>
-  page.getByRole('dialog').getByRole('button', { name }).click()
-
-export const sees = (page: Page, text: string) => page.getByText(text).first().waitFor()
-
-/** Reads the dialog that holds the text, and agrees to it. */
-export async function agree(page: Page, text: string) {
-  const dialog = page.getByRole('dialog').filter({ hasText: text })
-  await dialog.getByRole('button', { name: /知道了|确定/ }).click()
-}
-
 /** Adds a photo to each strip of the open sheet. */
 export async function addPhotos(page: Page) {
   for (const strip of await page.getByRole('dialog').locator('.photos').all()) {

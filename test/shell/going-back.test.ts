@@ -1,10 +1,9 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { openHouse, openTab, signIn } from '../browser'
+import { openHouse, openTab, press, signIn } from '../browser'
 
 const house = await openHouse()
 
-const press = (page: Page, name: string) => page.getByRole('button', { name }).last().click()
 const title = (page: Page) =>
   expect.poll(() => page.locator('#content h1').last().innerText(), { timeout: 10_000 })
 const back = (page: Page) => page.evaluate(() => history.back())

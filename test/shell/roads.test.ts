@@ -76,11 +76,15 @@ test('a device without room for anything keeps its user signed in, also in anoth
 
 test('a link opens its screen once the session is there, and what shows no counts asks for none', async () => {
   const page = await house.open()
-  await signIn(page, 'admin', OTHER_COMPANY)
-  await page.waitForLoadState('networkidle')
   const asked: string[] = []
   page.on('request', (request) => asked.push(new URL(request.url()).pathname))
   const counts = (of: RegExp) => asked.splice(0).filter((path) => of.test(path))
+  await signIn(page, 'admin', OTHER_COMPANY)
+  // The session's start asks for the count, perhaps long after the tiles are there.
+  await expect
+    .poll(() => asked.filter((path) => /todo/.test(path)).length, { timeout: 20_000 })
+    .toBeGreaterThan(0)
+  asked.length = 0
   await openTab(page, '待办')
   await page.waitForSelector('#content:has-text("暂无待办")')
   expect(counts(/todo/)).toEqual(['/api/todo/board'])

@@ -1,18 +1,9 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { openHouse, signIn } from '../browser'
+import { agree, openHouse, signIn, tap } from '../browser'
 import { newCompany } from '../company'
 
 const house = await openHouse()
-
-const tap = (page: Page, name: string) =>
-  page.locator('#content').getByRole('button', { name }).first().click()
-
-/** Reads the dialog that holds the text, and agrees to it. */
-async function agree(page: Page, text: string) {
-  const dialog = page.getByRole('dialog').filter({ hasText: text })
-  await dialog.getByRole('button', { name: /知道了|确定|好的/ }).click()
-}
 
 test('a new company gets from nothing to a material, an inbound and an approved count', async () => {
   const owner = await newCompany(house)

@@ -1,7 +1,6 @@
 import { readFile } from 'node:fs/promises'
 import { expect, test } from 'vitest'
-import { daysFrom, isWorkDay, thisMonth } from '../../api/hr/attendance-rules'
-import { dayText } from '../../api/times'
+import { daysFrom, dayText, isWorkDay, thisMonth } from '../../api/times'
 import { openHouse } from '../browser'
 import { newCompany } from '../company'
 

@@ -39,7 +39,7 @@ export interface ItemPage {
   more: boolean
 }
 
-export interface Centre {
+interface Centre {
   counts: Record<Scope, number>
   /** The types of all documents that the caller may see, the one that was filed last first. */
   types: string[]

@@ -115,7 +115,7 @@ export interface Attachment {
   size: number
 }
 
-export interface Invoice {
+interface Invoice {
   no: string
   amt: number
   date: string
@@ -201,4 +201,3 @@ type Timed = Pick<ApprovalDocument, 'st' | 'hours' | 'limit'>
 
 export const isOverdue = ({ st, hours, limit }: Timed) => st === '待审批' && hours > limit
 export const leftHours = ({ hours, limit }: Timed) => Math.max(0, Math.round((limit - hours) * 10) / 10)
-export const isSoon = (doc: Timed) => doc.st === '待审批' && leftHours(doc) > 0 && leftHours(doc) <= 2

@@ -17,7 +17,7 @@ declare module '../../lists' {
 
 export type DeviceStatus = '运行' | '待机' | '待检' | '故障' | '维修中' | '停用'
 export type Disposal = '封存' | '报废'
-export type Level = '低' | '中' | '高'
+type Level = '低' | '中' | '高'
 
 export interface Device {
   id: string
@@ -87,7 +87,7 @@ export interface Repair {
   durH?: number
 }
 
-export interface Spare {
+interface Spare {
   sku: string
   name: string
   /** The machine that it fits. */
@@ -123,7 +123,7 @@ export interface MaintenancePlan {
   items: string
 }
 
-export interface Maintenance {
+interface Maintenance {
   id: string
   dev: string
   type: MaintenancePlan['type']
@@ -136,7 +136,7 @@ export interface Maintenance {
   durH?: number
 }
 
-export interface KnownFault {
+interface KnownFault {
   id: string
   cat: string
   fault: string

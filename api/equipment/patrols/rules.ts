@@ -1,5 +1,4 @@
 /** When a point is patrolled, and what a checklist adds up to. */
-import { DAY, instantOf } from '../../times'
 import type { Stamps } from '../../lists'
 import type { CheckItem, PatrolPoint, PatrolTask } from '.'
 
@@ -64,6 +63,3 @@ export function tally(items: readonly CheckItem[]) {
   const found = (result: CheckItem['r']) => items.filter(({ r }) => r === result).length
   return { ok: found('正常'), bad: found('异常') }
 }
-
-/** The days by which a deadline has passed; above 0 means overdue. */
-export const daysOver = (due: string, today: string) => (instantOf(today) - instantOf(due)) / DAY

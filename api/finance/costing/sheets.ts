@@ -1,9 +1,8 @@
 /** A month's cost sheets, the trial costing, and the editing of the products' bills of materials. */
 import { type Static, Type } from '@sinclair/typebox'
 import type { Stored } from '../../lists'
-import type { ById } from '../../sales/customers/archive'
 import type { BillLine } from '../../sales/orders/mrp'
-import { Figure, Filled, Positive, Text } from '../../schemas'
+import { type ById, Figure, Filled, Positive, Text } from '../../schemas'
 
 declare module '../../lists' {
   interface Lists {

@@ -65,7 +65,7 @@ export interface Ledger {
 
 export type GroupSum = [name: string, amt: number]
 
-export interface ReimbursementSummary {
+interface ReimbursementSummary {
   count: number
   passed: number
   rejected: number

@@ -20,7 +20,7 @@ export const isAt = (place: Place) => (row: Place) => row.dept === place.dept &&
 export const hasData = ({ budget, used, docs }: ItemStats) => budget > 0 || used > 0 || docs > 0
 
 /** The item's budgets of all departments together. */
-export const yearOfItem = ({ budgets }: BudgetBook, item: string) =>
+const yearOfItem = ({ budgets }: BudgetBook, item: string) =>
   totalOf(budgets.filter((row) => row.item === item))
 
 /** Each item's budget and usage in month `m`. */

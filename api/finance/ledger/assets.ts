@@ -1,7 +1,7 @@
 /** The register of fixed assets. Amounts are yuan. */
 import { type Static, Type } from '@sinclair/typebox'
-import { Text } from '../../schemas'
-import { type ById, Id, Period, Typed } from './fields'
+import { type ById, Id, Text } from '../../schemas'
+import { Period, Typed } from './fields'
 
 export interface AssetRecord {
   id: number

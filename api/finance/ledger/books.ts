@@ -1,7 +1,7 @@
 /** Vouchers and what follows from them. Amounts are yuan here; the back end keeps whole cents. */
 import { type Static, Type } from '@sinclair/typebox'
-import { Filled, Text } from '../../schemas'
-import { type ById, Id, Period, Typed } from './fields'
+import { type ById, Filled, Id, Text } from '../../schemas'
+import { Period, Typed } from './fields'
 import type { VoucherSource } from './sources'
 
 export interface Voucher {

@@ -1,10 +1,5 @@
 /** The fields that the ledger's bodies share. */
-import { type Static, Type } from '@sinclair/typebox'
-
-/** 0 stands for a new record. */
-export const Id = Type.Integer({ minimum: 0, maximum: Number.MAX_SAFE_INTEGER, title: '编号' })
-export const ById = Type.Object({ id: Id })
-export type ById = Static<typeof ById>
+import { Type } from '@sinclair/typebox'
 
 export const Period = Type.String({ maxLength: 7, title: '期间' })
 

@@ -1,7 +1,7 @@
 /** The finance staff's register of received invoices. Amounts are yuan. */
 import { type Static, Type } from '@sinclair/typebox'
-import { Text } from '../../schemas'
-import { type ById, Id, Typed } from './fields'
+import { type ById, Id, Text } from '../../schemas'
+import { Typed } from './fields'
 
 export const InvoiceEdit = Type.Object({
   id: Id,

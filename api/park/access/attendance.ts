@@ -1,10 +1,10 @@
 /** Attendance as the doors saw it: a day's first entry is the clock-in, its last exit the clock-out. */
 import { type Static, Type } from '@sinclair/typebox'
-import { Flag, text } from '../fields'
+import { Flag, Text } from '../../schemas'
 
 export const AttendanceRule = Type.Object({
-  work_in: text('上班时间', 10),
-  work_out: text('下班时间', 10),
+  work_in: Text('上班时间', 10),
+  work_out: Text('下班时间', 10),
   late_min: Type.Integer({ title: '迟到阈值', minimum: 0, maximum: 720 }),
   enabled: Flag,
 })

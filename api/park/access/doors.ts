@@ -1,20 +1,21 @@
 /** Doors, the people who may pass them, their passages, and the key that gateways report with. */
 import { type Static, Type } from '@sinclair/typebox'
-import { type ById, Flag, Id, oneOf, text } from '../fields'
+import { Flag, OneOf, Text } from '../../schemas'
+import { type ById, Id } from '../fields'
 import { type Brand, BRANDS, PERSON_TYPES, WAYS } from './labels'
 
 export const DoorEdit = Type.Object({
   id: Type.Optional(Id),
-  name: text('门禁点名称'),
-  code: text('设备编号'),
-  location: text('安装位置'),
-  brand: oneOf('品牌', Object.keys(BRANDS) as Brand[]),
-  way: oneOf('通行方式', WAYS),
-  ip: text('设备 IP', 200),
+  name: Text('门禁点名称', 60),
+  code: Text('设备编号', 60),
+  location: Text('安装位置', 60),
+  brand: OneOf('品牌', Object.keys(BRANDS) as Brand[]),
+  way: OneOf('通行方式', WAYS),
+  ip: Text('设备 IP', 200),
   port: Type.Integer({ title: '端口', minimum: 1, maximum: 65535 }),
-  username: text('账号'),
+  username: Text('账号', 60),
   /** Empty keeps the stored one. */
-  password: text('密码', 200),
+  password: Text('密码', 200),
 })
 export type DoorEdit = Static<typeof DoorEdit>
 
@@ -28,12 +29,12 @@ export interface Door extends Omit<DoorEdit, 'password'> {
 
 export const PersonEdit = Type.Object({
   id: Type.Optional(Id),
-  name: text('姓名'),
-  dept: text('部门'),
-  job_no: text('工号'),
-  card_no: text('卡号'),
-  phone: text('手机号', 30),
-  person_type: oneOf('类型', PERSON_TYPES),
+  name: Text('姓名', 60),
+  dept: Text('部门', 60),
+  job_no: Text('工号', 60),
+  card_no: Text('卡号', 60),
+  phone: Text('手机号', 30),
+  person_type: OneOf('类型', PERSON_TYPES),
   /** Whether the authorisation is valid. */
   status: Flag,
 })
@@ -67,12 +68,12 @@ export interface AccessStats {
   demo: Flag
 }
 
-export const Sync = Type.Object({ provider: text('品牌') })
+export const Sync = Type.Object({ provider: Text('品牌', 60) })
 
 export const Integration = Type.Object({
   provider: Type.Literal('http'),
   /** Empty switches the gateways off. */
-  push_key: text('网关推送密钥', 128),
+  push_key: Text('网关推送密钥', 128),
   enabled: Flag,
 })
 export type Integration = Static<typeof Integration>

@@ -1,19 +1,20 @@
 /** Visits: registered at the gate or through an invitation, decided by the host, let in by the gate. */
 import { type Static, Type } from '@sinclair/typebox'
-import { type ById, Flag, Id, text } from '../fields'
+import { Flag, Text } from '../../schemas'
+import { type ById, Id } from '../fields'
 
 /** The member who is visited. The id tells apart members of the same name; without it, the name decides. */
-const host = { host: text('被访人'), host_id: Type.Optional(Id) }
+const host = { host: Text('被访人', 60), host_id: Type.Optional(Id) }
 
 export const VisitorEdit = Type.Object({
   id: Type.Optional(Id),
-  name: text('访客姓名'),
-  phone: text('手机号', 30),
-  org: text('来访单位'),
-  reason: text('来访事由', 200),
+  name: Text('访客姓名', 60),
+  phone: Text('手机号', 30),
+  org: Text('来访单位', 60),
+  reason: Text('来访事由', 200),
   ...host,
-  plate_no: text('车牌号', 20),
-  idcard: text('身份证号', 30),
+  plate_no: Text('车牌号', 20),
+  idcard: Text('身份证号', 30),
 })
 export type VisitorEdit = Static<typeof VisitorEdit>
 
@@ -44,7 +45,7 @@ export interface Visitor extends Omit<VisitorEdit, 'id'>, Pick<Visit, 'id' | 'ap
   demo: Flag
 }
 
-export const PassCode = Type.Object({ qr: text('通行码') })
+export const PassCode = Type.Object({ qr: Text('通行码', 60) })
 export const Decision = Type.Object({ id: Id, pass: Flag })
 
 export interface VisitorsApi {
@@ -64,7 +65,7 @@ export interface VisitorsApi {
 
 export const Invitation = Type.Object({
   ...host,
-  note: text('来访说明', 200),
+  note: Text('来访说明', 200),
   days: Type.Optional(Type.Integer({ title: '有效天数', minimum: 0, maximum: 9999 })),
 })
 
@@ -75,12 +76,12 @@ export interface InvitationsApi {
 
 /** The minutes travel as they were typed; an empty text stands for the usual number. */
 export const EscalationEdit = Type.Object({
-  sms_after_min: text('短信延时', 10),
-  wechat_after_min: text('微信延时', 10),
-  wait_remind_min: text('访客等待提醒', 10),
-  sms_sign: text('短信签名'),
-  sms_tpl: text('短信模板'),
-  wecom_webhook: text('Webhook 地址', 500),
+  sms_after_min: Text('短信延时', 10),
+  wechat_after_min: Text('微信延时', 10),
+  wait_remind_min: Text('访客等待提醒', 10),
+  sms_sign: Text('短信签名', 60),
+  sms_tpl: Text('短信模板', 60),
+  wecom_webhook: Text('Webhook 地址', 500),
   enabled: Flag,
 })
 export type EscalationEdit = Static<typeof EscalationEdit>

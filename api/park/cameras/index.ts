@@ -1,25 +1,26 @@
 /** Cameras on the plant's network or in a camera cloud: stills, streams, pan and tilt, motion and its alarms. */
 import { type Static, Type } from '@sinclair/typebox'
-import { type ById, Flag, Id, oneOf, text } from '../fields'
+import { Flag, OneOf, Text } from '../../schemas'
+import { type ById, Id } from '../fields'
 import { type Brand, BRANDS, type Cloud, type Direction } from './catalogue'
 
 export const CameraEdit = Type.Object({
   id: Type.Optional(Id),
-  name: text('设备名称', 40),
-  brand: oneOf('品牌', Object.keys(BRANDS) as Brand[]),
-  access_type: oneOf('接入方式', ['direct', 'ezviz', 'lechange']),
+  name: Text('设备名称', 40),
+  brand: OneOf('品牌', Object.keys(BRANDS) as Brand[]),
+  access_type: OneOf('接入方式', ['direct', 'ezviz', 'lechange']),
   /** "cloud" for an imported camera. */
-  ip: text('设备 IP', 100),
+  ip: Text('设备 IP', 100),
   port: Type.Integer({ minimum: 0, maximum: 65535, title: '端口' }),
-  username: text('账号', 64),
+  username: Text('账号', 64),
   /** Empty keeps the stored one. */
-  password: text('密码', 128),
+  password: Text('密码', 128),
   channel: Type.Integer({ minimum: 1, maximum: 999, title: '通道号' }),
-  location: text('安装位置', 60),
+  location: Text('安装位置', 60),
   /** Empty: it follows from the brand. */
-  rtsp_url: Type.Optional(text('RTSP 地址', 500)),
+  rtsp_url: Type.Optional(Text('RTSP 地址', 500)),
   ai_enabled: Flag,
-  device_serial: text('云平台设备序列号', 64),
+  device_serial: Text('云平台设备序列号', 64),
 })
 export type CameraEdit = Static<typeof CameraEdit>
 
@@ -54,13 +55,13 @@ export interface Analysis {
   ai?: { persons?: number; error?: string }
 }
 
-export const Turn = Type.Object({ id: Id, dir: oneOf<Direction>('方向', ['up', 'down', 'left', 'right']) })
+export const Turn = Type.Object({ id: Id, dir: OneOf<Direction>('方向', ['up', 'down', 'left', 'right']) })
 export const StreamStart = Type.Object({ id: Id, action: Type.Literal('start') })
 export const CloudEdit = Type.Object({
-  provider: oneOf<Cloud>('云平台', ['ezviz', 'lechange']),
-  appKey: text('AppKey', 100),
+  provider: OneOf<Cloud>('云平台', ['ezviz', 'lechange']),
+  appKey: Text('AppKey', 100),
   /** Empty keeps the one stored for this provider. */
-  appSecret: text('密钥', 200),
+  appSecret: Text('密钥', 200),
 })
 
 export interface CameraRecordsApi {

@@ -1,16 +1,17 @@
 /** Fire safety: devices that gateways report, rules over their readings, alarms, commands and who is told. */
 import { type Static, Type } from '@sinclair/typebox'
-import { type ById, Flag, Id, oneOf, text } from '../fields'
+import { Flag, OneOf, Text } from '../../schemas'
+import { type ById, Id } from '../fields'
 import { FIRE_TYPES, type FireType, PROTOCOLS, RULE_TYPES } from './labels'
 
 export const NewFireDevice = Type.Object({
-  name: text('设备名称'),
-  type: oneOf('设备类型', Object.keys(FIRE_TYPES) as FireType[]),
-  code: text('设备编号'),
-  location: text('安装位置'),
-  gateway: text('网关编号'),
-  protocol: oneOf('协议', PROTOCOLS),
-  unit: text('单位', 20),
+  name: Text('设备名称', 60),
+  type: OneOf('设备类型', Object.keys(FIRE_TYPES) as FireType[]),
+  code: Text('设备编号', 60),
+  location: Text('安装位置', 60),
+  gateway: Text('网关编号', 60),
+  protocol: OneOf('协议', PROTOCOLS),
+  unit: Text('单位', 20),
 })
 export type NewFireDevice = Static<typeof NewFireDevice>
 
@@ -51,7 +52,7 @@ export interface FireDemoApi {
   'POST /park/fire/demo/clear': { data: null }
 }
 
-export const FireCommand = Type.Object({ id: Id, action: oneOf('指令', ['start', 'stop']) })
+export const FireCommand = Type.Object({ id: Id, action: OneOf('指令', ['start', 'stop']) })
 export type FireCommand = Static<typeof FireCommand>
 
 export interface FireCommandsApi {
@@ -61,11 +62,11 @@ export interface FireCommandsApi {
 
 export const FireRuleEdit = Type.Object({
   id: Type.Optional(Id),
-  name: text('规则名称'),
-  dev_type: oneOf('设备类型', RULE_TYPES),
-  op: oneOf('条件', ['gt', 'lt']),
+  name: Text('规则名称', 60),
+  dev_type: OneOf('设备类型', RULE_TYPES),
+  op: OneOf('条件', ['gt', 'lt']),
   threshold: Type.Number({ title: '阈值', minimum: -1e9, maximum: 1e9 }),
-  level: oneOf('级别', ['warn', 'critical']),
+  level: OneOf('级别', ['warn', 'critical']),
   enabled: Flag,
 })
 export type FireRule = Required<Static<typeof FireRuleEdit>>
@@ -88,7 +89,7 @@ export interface FireAlarm {
   demo: Flag
 }
 
-export const Handling = Type.Object({ id: Id, action: oneOf('处理方式', ['confirm', 'resolve', 'false']) })
+export const Handling = Type.Object({ id: Id, action: OneOf('处理方式', ['confirm', 'resolve', 'false']) })
 export type Handling = Static<typeof Handling>
 
 export interface FireAlarmsApi {
@@ -97,19 +98,19 @@ export interface FireAlarmsApi {
 }
 
 export const FireChannel = Type.Object({
-  channel: oneOf('渠道', ['app', 'dingtalk', 'wecom']),
+  channel: OneOf('渠道', ['app', 'dingtalk', 'wecom']),
   enabled: Flag,
   /** For `app`: members' names with commas between. Empty means every administrator. */
-  targets: Type.Optional(text('接收人', 1000)),
+  targets: Type.Optional(Text('接收人', 1000)),
   /** For a robot. */
-  webhook_url: Type.Optional(text('Webhook 地址', 500)),
+  webhook_url: Type.Optional(Text('Webhook 地址', 500)),
 })
 export type FireChannel = Static<typeof FireChannel>
 
 export const FireChannels = Type.Object({ items: Type.Array(FireChannel, { maxItems: 3 }) })
 export const RobotTest = Type.Object({
-  channel: oneOf('渠道', ['dingtalk', 'wecom']),
-  webhook_url: text('Webhook 地址', 500),
+  channel: OneOf('渠道', ['dingtalk', 'wecom']),
+  webhook_url: Text('Webhook 地址', 500),
 })
 
 export interface FireChannelsApi {

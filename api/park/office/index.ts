@@ -1,6 +1,7 @@
 /** Smart-office devices, which the store edition shows too: control, integrations, assets and work orders. */
 import { type Static, Type } from '@sinclair/typebox'
-import { type ById, Id, oneOf, text } from '../fields'
+import { OneOf, Text } from '../../schemas'
+import { type ById, Id } from '../fields'
 import {
   type Action,
   ACTIONS,
@@ -130,8 +131,8 @@ const IdOrNone = Type.Integer({ minimum: 0, maximum: Number.MAX_SAFE_INTEGER })
 
 export const Control = Type.Object({
   id: Id,
-  action: oneOf<Action>('操作', ACTIONS),
-  value: Type.Optional(Type.Union([Type.Number(), text('数值', 20), Type.Boolean()], { title: '数值' })),
+  action: OneOf<Action>('操作', ACTIONS),
+  value: Type.Optional(Type.Union([Type.Number(), Text('数值', 20), Type.Boolean()], { title: '数值' })),
   key: Type.Optional(Type.Integer({ minimum: 0, maximum: 99, title: '按键' })),
 })
 export type Control = Static<typeof Control>
@@ -139,19 +140,19 @@ export type Control = Static<typeof Control>
 export const DeviceEdit = Type.Object({
   /** 0 for a new device. */
   id: IdOrNone,
-  name: text('设备名称', 40),
-  type: oneOf<DeviceType>(
+  name: Text('设备名称', 40),
+  type: OneOf<DeviceType>(
     '设备类型',
     TYPES.map(({ key }) => key),
   ),
-  room: text('区域', 20),
-  protocol: oneOf<Protocol>(
+  room: Text('区域', 20),
+  protocol: OneOf<Protocol>(
     '接入协议',
     PROTOCOLS.map(({ key }) => key),
   ),
-  dev_id: text('设备 ID', 200),
+  dev_id: Text('设备 ID', 200),
   /** Left out, the stored one stays. */
-  dp_map: Type.Optional(text('DP 映射', 2000)),
+  dp_map: Type.Optional(Text('DP 映射', 2000)),
   /** A new device becomes the caller's personal one. */
   mine: Type.Optional(Type.Boolean()),
 })
@@ -161,48 +162,48 @@ export const Claim = Type.Object({ code: Type.String({ minLength: 1, maxLength: 
 
 export const IntegrationsEdit = Type.Partial(
   Type.Object({
-    tuya_appkey: text('AppKey', 100),
-    tuya_secret: text('Secret', 200),
+    tuya_appkey: Text('AppKey', 100),
+    tuya_secret: Text('Secret', 200),
     tuya_region: Type.String({ pattern: '^(cn|us|eu|in)$', title: '数据中心（cn / us / eu / in）' }),
-    hass_base: text('HA 地址', 200),
-    hass_token: text('长期令牌', 1000),
-    mqtt_url: text('Broker 地址', 200),
-    mqtt_user: text('用户名', 100),
-    mqtt_pass: text('密码', 200),
-    mqtt_prefix: text('主题前缀', 100),
-    http_base: text('网关地址', 200),
-    http_token: text('网关 Token', 1000),
+    hass_base: Text('HA 地址', 200),
+    hass_token: Text('长期令牌', 1000),
+    mqtt_url: Text('Broker 地址', 200),
+    mqtt_user: Text('用户名', 100),
+    mqtt_pass: Text('密码', 200),
+    mqtt_prefix: Text('主题前缀', 100),
+    http_base: Text('网关地址', 200),
+    http_token: Text('网关 Token', 1000),
   }),
 )
 export type IntegrationsEdit = Static<typeof IntegrationsEdit>
 
-export const ProtocolTest = Type.Object({ protocol: oneOf('协议', ['tuya', 'hass', 'mqtt']) })
+export const ProtocolTest = Type.Object({ protocol: OneOf('协议', ['tuya', 'hass', 'mqtt']) })
 export type ProtocolTest = Static<typeof ProtocolTest>
 
 /** Everything as it was typed; an empty text clears the value. */
 export const AssetEdit = Type.Object({
   id: Id,
-  buy_date: text('购买日期', 10),
-  warranty_months: text('保修月数', 20),
-  price: text('单价', 20),
-  vendor: text('供应商', 60),
-  sn: text('序列号', 60),
-  location: text('安装位置', 60),
-  remark: text('备注', 200),
+  buy_date: Text('购买日期', 10),
+  warranty_months: Text('保修月数', 20),
+  price: Text('单价', 20),
+  vendor: Text('供应商', 60),
+  sn: Text('序列号', 60),
+  location: Text('安装位置', 60),
+  remark: Text('备注', 200),
 })
 
 export const NewTicket = Type.Object({
   device_id: IdOrNone,
-  title: text('故障描述', 100),
-  content: text('详细说明', 1000),
-  level: oneOf('紧急程度', ['低', '中', '高']),
+  title: Text('故障描述', 100),
+  content: Text('详细说明', 1000),
+  level: OneOf('紧急程度', ['低', '中', '高']),
 })
 export type NewTicket = Static<typeof NewTicket>
 
 export const TicketMove = Type.Object({
   id: Id,
-  status: oneOf('状态', ['处理中', '已解决', '已关闭']),
-  note: text('说明', 500),
+  status: OneOf('状态', ['处理中', '已解决', '已关闭']),
+  note: Text('说明', 500),
 })
 export type TicketMove = Static<typeof TicketMove>
 

@@ -1,4 +1,4 @@
-import { DAY, instantOf } from '../../times'
+import { daysBetween } from '../../times'
 
 export interface Warranty {
   warranty_end: string
@@ -12,7 +12,7 @@ export function warrantyOf(bought: string, months: number, today: string): Warra
   const [year, month, day] = bought.split('-').map(Number) as [number, number, number]
   const end = Math.min(Date.UTC(year, month - 1 + months, day), Date.UTC(year, month + months, 0))
   const warranty_end = new Date(end).toISOString().slice(0, 10)
-  const days_left = (instantOf(warranty_end) - instantOf(today)) / DAY
+  const days_left = daysBetween(today, warranty_end)
   const warranty_status = days_left < 0 ? '已过保' : days_left <= 30 ? '即将到期' : '保修中'
   return { warranty_end, warranty_status, days_left }
 }

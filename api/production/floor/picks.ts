@@ -35,7 +35,7 @@ export interface PickRequest extends Pick<Stamps, 'demo'> {
 }
 
 /** What has left the stock for a step, by an issued request or with a quick report. */
-export interface PickLog {
+interface PickLog {
   /** The number of the request or of the report. */
   no: string
   rt: string
@@ -49,7 +49,7 @@ export interface PickLog {
 export const NewPickRequest = Type.Object(withInputs)
 export type NewPickRequest = Static<typeof NewPickRequest>
 
-export interface PickCounts {
+interface PickCounts {
   waiting: number
   issued: number
   materials: number
@@ -57,7 +57,7 @@ export interface PickCounts {
 }
 
 /** Newest first. */
-export interface PickPage {
+interface PickPage {
   list: PickRequest[]
   more: boolean
 }

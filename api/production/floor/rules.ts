@@ -1,7 +1,7 @@
 /** The shop floor's rules: step codes, places at a step, where material comes from, energy, and planned wages. */
 import { round, sum } from '../../money'
 import { bareName } from '../../names'
-import { instantOf } from '../../times'
+import { HOUR, instantOf } from '../../times'
 import { ENERGY_PRICE } from '../../warehouse/material-rules'
 import { LINE_STORE, RAW_STORE } from '../../warehouse/rules'
 import type { StockRow } from '../../warehouse/stock'
@@ -67,7 +67,7 @@ export function neededOf(input: StepInput, base: number, work: { qty?: number; h
 
 /** The hours between two whole time texts. */
 export function hoursBetween(from: string, to: string) {
-  return round(Math.max(0, instantOf(to) - instantOf(from)) / 3_600_000)
+  return round(Math.max(0, instantOf(to) - instantOf(from)) / HOUR)
 }
 
 /** The share of their rated power that motors draw. */

@@ -53,7 +53,7 @@ export interface Shift extends Pick<Stamps, 'demo'> {
   hours?: number
 }
 
-export interface Consumption {
+interface Consumption {
   name: string
   qty: number
   unit: string
@@ -110,7 +110,7 @@ export interface QuickReported extends Pick<Stamps, 'demo'> {
 }
 
 /** Newest first. */
-export interface ShiftPage {
+interface ShiftPage {
   list: Shift[]
   more: boolean
 }

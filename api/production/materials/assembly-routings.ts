@@ -1,9 +1,8 @@
 /** How finished goods are put together, and the reports of that work. */
 import { type Static, Type } from '@sinclair/typebox'
 import type { Stored } from '../../lists'
-import { Figure, Filled, OneOf, Text } from '../../schemas'
+import { Figure, Filled, OneOf, Signed, Text } from '../../schemas'
 import type { Equipment, PayMode, WorkMode } from '../structure/routings'
-import { Typed } from './line-side'
 
 declare module '../../lists' {
   interface Lists {
@@ -90,7 +89,7 @@ export const RoutingEntry = Type.Object({
   code: Text('工艺编号'),
   rev: Type.Optional(Type.Integer()),
   prod: Filled('成品'),
-  speed: Typed('组装速度'),
+  speed: Signed('组装速度'),
   base: Figure('基准量'),
   steps: Type.Array(StepEntry, { maxItems: 100, title: '组装工序' }),
 })
@@ -119,10 +118,10 @@ export interface AssemblyReport {
 
 export const NewReport = Type.Object({
   art: Text('组装工艺'),
-  qty: Typed('组装数量'),
+  qty: Signed('组装数量'),
   hours: Figure('实际工时'),
   mode: OneOf('计价方式', ['计件', '计时']),
-  rate: Typed('单价'),
+  rate: Signed('单价'),
 })
 export type NewReport = Static<typeof NewReport>
 

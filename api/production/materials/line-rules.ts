@@ -30,9 +30,6 @@ const MOTOR_LOAD = 0.85
 export const stepKey = (lineId: string, at: number) => `${lineId} ${at}`
 export const stepLabel = ({ name }: Pick<LineStep, 'name'>, at: number) => `${at + 1}.${name}`
 
-/** A whole percentage; 0 of nothing. */
-export const percent = (part: number, whole: number) => (whole ? round((part / whole) * 100, 0) : 0)
-
 /** The first routing step of that name, from which a line's step takes its inputs. */
 export function namesake<Found extends Routing>(routings: readonly Found[], name: string) {
   for (const routing of routings) {

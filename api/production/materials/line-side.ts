@@ -1,7 +1,7 @@
 /** The line-side store: semi-finished goods come in as output, and leave it for an assembly or a step. */
 import { type Static, Type } from '@sinclair/typebox'
 import type { Stamps, Stored } from '../../lists'
-import { Filled, Text } from '../../schemas'
+import { Filled, Signed, Text } from '../../schemas'
 import type { HourlyFigures } from './assembly-routings'
 
 declare module '../../lists' {
@@ -65,15 +65,12 @@ export interface LedgerRow extends Goods, Pick<Stamps, 'demo'> {
   note: string
 }
 
-/** A number that the action itself refuses, in its own words, unless it is above 0. */
-export const Typed = (title: string) => Type.Number({ minimum: -1e9, maximum: 1e9, title })
-
 export const NewOutput = Type.Object({
   /** Empty for a good that the store doesn't hold yet, which `name` and `unit` then describe. */
   sku: Text('半成品'),
   name: Text('半成品名称', 60),
   unit: Text('单位', 10),
-  qty: Typed('产出数量'),
+  qty: Signed('产出数量'),
   wo: Text('工单'),
   note: Text('备注', 200),
   by: Text('录入人', 40),
@@ -81,14 +78,14 @@ export const NewOutput = Type.Object({
 export type NewOutput = Static<typeof NewOutput>
 
 /** An empty `wh` means the company's first finished-goods store. */
-export const LineAssembly = Type.Object({ fg: Filled('成品'), qty: Typed('组装数量'), wh: Text('入库仓库') })
+export const LineAssembly = Type.Object({ fg: Filled('成品'), qty: Signed('组装数量'), wh: Text('入库仓库') })
 export type LineAssembly = Static<typeof LineAssembly>
 
 export const SimpleAssembly = Type.Object({
   semi: Text('半成品'),
-  used: Typed('消耗数量'),
+  used: Signed('消耗数量'),
   fg: Text('成品'),
-  made: Typed('产出数量'),
+  made: Signed('产出数量'),
   wh: Text('入库仓库'),
 })
 export type SimpleAssembly = Static<typeof SimpleAssembly>

@@ -1,11 +1,11 @@
 /** A running line: the state of its steps, their downtime, and the material that they use. */
 import { type Static, Type } from '@sinclair/typebox'
 import type { Stamps, Stored } from '../../lists'
-import { Figure, Filled, OneOf, Text } from '../../schemas'
+import { Figure, Filled, OneOf, Signed, Text } from '../../schemas'
 import type { MaterialKind } from '../../warehouse/material-rules'
 import type { OutKind } from '../structure/routings'
 import { DOWN_REASONS, RUN_STATES, type RunState } from './line-rules'
-import { type Amount, Typed } from './line-side'
+import type { Amount } from './line-side'
 
 declare module '../../lists' {
   interface Lists {
@@ -39,7 +39,7 @@ export interface Downtime {
 }
 
 /** A material as a reply names it. A device may show `name` in its industry's words, so actions go by `mat`. */
-export interface Named extends Pick<Stamps, 'demo'> {
+interface Named extends Pick<Stamps, 'demo'> {
   mat: string
   name: string
 }
@@ -133,7 +133,11 @@ export const NewAudit = Type.Object({
 })
 export type NewAudit = Static<typeof NewAudit>
 
-export const NewWeight = Type.Object({ mat: Filled('物料'), kg: Typed('每单位重量'), unit: Text('单位', 10) })
+export const NewWeight = Type.Object({
+  mat: Filled('物料'),
+  kg: Signed('每单位重量'),
+  unit: Text('单位', 10),
+})
 export type NewWeight = Static<typeof NewWeight>
 
 export const ByMaterial = Type.Object({ mat: Filled('物料'), unit: Text('单位') })

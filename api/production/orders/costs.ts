@@ -1,7 +1,7 @@
 /** What work orders cost and earn. The back end reckons it, so that prices stay with those who may see them. */
 import type { Stamps } from '../../lists'
 
-export interface PricedItem extends Pick<Stamps, 'demo'> {
+interface PricedItem extends Pick<Stamps, 'demo'> {
   name: string
   qty: number
   unit: string

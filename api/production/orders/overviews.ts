@@ -12,7 +12,7 @@ export interface Counts extends Record<WorkOrder['st'], number> {
 }
 
 /** The work order that occupies a line. */
-export interface Occupancy {
+interface Occupancy {
   lineId: string
   workOrder: Stored<'workOrders'>
 }
@@ -29,7 +29,7 @@ export interface Batch extends Pick<Stamps, 'demo'> {
 }
 
 /** Where a work order and its materials came from. */
-export interface Origin {
+interface Origin {
   order?: Pick<SalesOrder, 'id' | 'prod' | 'cus' | 'del' | 'st'> & Pick<Stamps, 'demo'>
   batches: Batch[]
   /** The code of the recipe that fits its product. */

@@ -69,7 +69,7 @@ export interface Rates {
   machRate: number
 }
 
-export interface Receipt {
+interface Receipt {
   no: string
   sku: string
   mat: string

@@ -44,7 +44,7 @@ export interface FactoryOperation {
   man_rate: number
 }
 
-export interface FactoryTree {
+interface FactoryTree {
   /** Yuan for a kWh. */
   energy_price: number
   factories: Factory[]

@@ -13,7 +13,7 @@ export function layout(sheetLength: number, sheetWidth: number, length: number, 
 }
 
 /** An order that has no size, or doesn't fit, counts as one copy on each sheet. */
-export function plNup(...sizes: Parameters<typeof layout>) {
+function plNup(...sizes: Parameters<typeof layout>) {
   return sizes.includes(0) ? 1 : Math.max(1, layout(...sizes).best)
 }
 

@@ -23,7 +23,7 @@ export interface Workshop {
   note: string
 }
 
-export type LineStatus = '运行' | '待机' | '停机维护'
+type LineStatus = '运行' | '待机' | '停机维护'
 
 export interface Line {
   id: string
@@ -60,7 +60,7 @@ export interface LineStep extends Equipment {
   outKind?: OutKind
 }
 
-export type Shift = '白班' | '夜班' | '加班'
+type Shift = '白班' | '夜班' | '加班'
 
 export interface LineDispatch {
   no: string

@@ -1,6 +1,6 @@
 /** Saved plans for printing several orders on one press sheet. Sizes are millimetres. */
 import { type Static, Type } from '@sinclair/typebox'
-import { Text } from '../../schemas'
+import { type ById, Text } from '../../schemas'
 
 declare module '../../lists' {
   interface Lists {
@@ -36,11 +36,9 @@ export const NewPlatePlan = Type.Object({
 })
 export type PlatePlan = Static<typeof NewPlatePlan> & { id: number }
 
-export const ByPlan = Type.Object({ id: Type.Integer() })
-
 export interface PlatePlansApi {
   /** Newest first. */
   'GET /plate/plans': { data: PlatePlan[] }
   'POST /plate/plans': { body: Static<typeof NewPlatePlan>; data: null }
-  'POST /plate/plans/del': { body: Static<typeof ByPlan>; data: null }
+  'POST /plate/plans/del': { body: Static<typeof ById>; data: null }
 }

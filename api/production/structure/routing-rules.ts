@@ -6,7 +6,7 @@ import type { OutKind, Routing, RoutingStep } from './routings'
 /** Standard hours, and every figure labelled 万件, are stated for so many units. */
 export const STANDARD_UNITS = 10_000
 /** Yuan for an hour worked at a time-paid step that has no rate. */
-export const DEFAULT_HOURLY_RATE = 32
+const DEFAULT_HOURLY_RATE = 32
 
 type Pay = Pick<RoutingStep, 'mode' | 'rate' | 'stdH'>
 

@@ -1,8 +1,8 @@
 /** What the hub refuses. A form tells it before it sends, and the back end decides by the same words. */
 import { type InvoiceFault, invoiceFault, plainInvoiceNo } from '../../approval/documents/invoices'
-import { round } from '../../money'
+import { round, yuan } from '../../money'
 import { dayText } from '../../times'
-import { exceeds, yuan } from '../amounts'
+import { exceeds } from '../amounts'
 import { SIGNERS } from './choices'
 import { isStocked, type Line, poFigures } from './figures'
 import type {

@@ -1,6 +1,5 @@
 /** What follows from an order, its receipts and its payments. Only accepted goods count as received. */
 import { round, sum } from '../../money'
-import { DAY, instantOf } from '../../times'
 import { exceeds, rest } from '../amounts'
 import type { Figures, OrderFile, Prepayment, Receipt } from './records'
 
@@ -42,9 +41,6 @@ export const isStocked = ({ lines }: Receipt) => lines.some(({ ok }) => ok > 0)
 
 /** What a new payment order would be for. */
 export const openAmount = ({ payable, paid }: Figures) => round(rest(payable, paid))
-
-/** Whole days from one date to another; negative when `to` is earlier. */
-export const daysBetween = (from: string, to: string) => Math.round((instantOf(to) - instantOf(from)) / DAY)
 
 type Prepaid = Pick<Prepayment, 'amt' | 'used'>
 

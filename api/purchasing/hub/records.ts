@@ -1,8 +1,8 @@
 /** The purchase hub: an order, and what follows it up to its payment. Pictures are addresses of stored files. */
 import { type Static, Type } from '@sinclair/typebox'
 import type { Stamps } from '../../lists'
-import { Filled, OneOf, Text } from '../../schemas'
-import { Drawn, Photos, Signed } from '../fields'
+import { Filled, OneOf, Signed, Text } from '../../schemas'
+import { Drawn, Photos } from '../fields'
 import { INVOICE_TYPES, PAY_WAYS, PREPAY_WAYS } from './choices'
 
 declare module '../../lists' {

@@ -1,7 +1,6 @@
 /** The warehouse's own purchase orders, their inspections and returns. The hub's orders are other records. */
 import { type Static, Type } from '@sinclair/typebox'
-import { Filled, OneOf, Text } from '../../schemas'
-import { Signed } from '../fields'
+import { Filled, OneOf, Signed, Text } from '../../schemas'
 import { REASONS, RETURN_WAYS } from './rules'
 
 declare module '../../lists' {
@@ -38,7 +37,7 @@ export interface Purchase {
 
 export type ReturnWay = keyof typeof RETURN_WAYS
 
-export interface PurchaseReturn {
+interface PurchaseReturn {
   no: string
   po: string
   vendor: string

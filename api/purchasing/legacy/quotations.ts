@@ -1,6 +1,5 @@
 import { type Static, Type } from '@sinclair/typebox'
-import { Filled, Text } from '../../schemas'
-import { Signed } from '../fields'
+import { Filled, Signed, Text } from '../../schemas'
 
 declare module '../../lists' {
   interface Lists {

@@ -1,7 +1,7 @@
 /** The archive: what hangs on a customer or supplier, and the actions on it. */
 import { type Static, Type } from '@sinclair/typebox'
 import type { Stamps, Stored } from '../../lists'
-import { Figure, Filled, Text } from '../../schemas'
+import { type ById, Figure, Filled, Id, Text } from '../../schemas'
 import type { Party } from './parties'
 import type { ArchiveTotals } from './party-rules'
 import type { Dealings, LinkedDocument } from './trade'
@@ -71,9 +71,6 @@ export interface Listed extends Pick<Stamps, 'demo'> {
 }
 
 export const PartyId = Filled('档案编号', 20)
-export const Id = Type.Integer({ minimum: 0 })
-export const ById = Type.Object({ id: Id })
-export type ById = Static<typeof ById>
 
 const Basics = {
   name: Text('名称'),

@@ -1,5 +1,5 @@
 /** A contract's dates and numbers. The forms, the ledger, the hub and the workbench all reckon with these. */
-import { DAY, dayText, instantOf } from '../../times'
+import { DAY, dayText, instantOf, isDay } from '../../times'
 import type { Contract } from './contracts'
 import { kindOf } from './party-rules'
 
@@ -19,8 +19,6 @@ export function daysLeft(day = '', today = dayText()) {
 export const DUE_DAYS = 30
 export const isDueSoon = (left: number) => left >= 0 && left <= DUE_DAYS
 export const isExpired = (left: number) => left < 0
-
-export const isDay = (text: string) => text.length === 10 && !Number.isNaN(instantOf(text))
 
 /** The same day a year later; 29 February becomes 1 March. */
 export function yearLater(day: string) {

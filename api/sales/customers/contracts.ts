@@ -1,8 +1,8 @@
 /** Sales and supply contracts, and their fulfilment nodes. */
 import { type Static, Type } from '@sinclair/typebox'
 import type { Stored } from '../../lists'
-import { Figure, Filled, OneOf, Text } from '../../schemas'
-import { type ById, Id, PartyId } from './archive'
+import { type ById, Figure, Filled, Id, OneOf, Text } from '../../schemas'
+import { PartyId } from './archive'
 import { CONTRACT_STATES, NODE_KINDS, type NodeKind } from './contract-rules'
 import type { LinkedDocument } from './trade'
 

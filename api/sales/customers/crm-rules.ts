@@ -1,5 +1,5 @@
 /** The stages of an opportunity, and the funnel that they add up to. */
-import { round, sum } from '../../money'
+import { percent, round, sum } from '../../money'
 import type { Opportunity } from './pipeline'
 
 /** In their order. `rate` is the chance of winning, in percent. */
@@ -25,9 +25,6 @@ export const FOLLOW_WAYS = {
   other: ['其他', '其他'],
 } as const
 export type FollowWay = keyof typeof FOLLOW_WAYS
-
-/** The whole percentage that `part` has of `whole`; 0 of nothing. */
-export const percent = (part: number, whole: number) => (whole > 0 ? round((part / whole) * 100, 0) : 0)
 
 type Counted = Pick<Opportunity, 'stage' | 'amount' | 'win_rate' | 'owner' | 'owner_id'>
 

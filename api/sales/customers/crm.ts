@@ -1,8 +1,8 @@
 /** The CRM's view of the customers. It has its own field names for the one record of `parties.ts`. */
 import { type Static, Type } from '@sinclair/typebox'
 import type { Stamps, Stored } from '../../lists'
-import { OneOf, Text } from '../../schemas'
-import { type ById, Id, ProductFields } from './archive'
+import { type ById, Id, OneOf, Text } from '../../schemas'
+import { ProductFields } from './archive'
 import { FOLLOW_WAYS, type FollowWay } from './crm-rules'
 import type { Dealings } from './trade'
 
@@ -12,7 +12,7 @@ declare module '../../lists' {
   }
 }
 
-export interface Contact {
+interface Contact {
   id: number
   party: string
   name: string

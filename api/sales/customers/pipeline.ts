@@ -1,8 +1,7 @@
 /** Leads, opportunities and the funnel. */
 import { type Static, Type } from '@sinclair/typebox'
 import type { Stored } from '../../lists'
-import { OneOf, Text } from '../../schemas'
-import { type ById, Id } from './archive'
+import { type ById, Id, OneOf, Text } from '../../schemas'
 import { Typed } from './crm'
 import { type Funnel, type Stage, STAGE_KEYS } from './crm-rules'
 

@@ -1,7 +1,6 @@
 /** The review of a contract's text before it is signed: a case with its versions, and the flow that decides one. */
 import { type Static, Type } from '@sinclair/typebox'
-import { OneOf, Text } from '../../schemas'
-import { Id } from './archive'
+import { Id, OneOf, Text } from '../../schemas'
 import type { Advice, CheckResult } from './contract-check'
 
 declare module '../../lists' {

@@ -1,8 +1,7 @@
 /** The business chain: a sales order, its work orders, and its delivery. */
 import { type Static, Type } from '@sinclair/typebox'
 import type { Stamps } from '../../lists'
-import { Figure, Text } from '../../schemas'
-import { Id } from '../customers/archive'
+import { Figure, Id, Text } from '../../schemas'
 
 declare module '../../lists' {
   interface Lists {

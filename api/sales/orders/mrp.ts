@@ -1,7 +1,6 @@
 /** Material requirements planning, and the bills of materials that it expands. */
 import { type Static, Type } from '@sinclair/typebox'
-import { Figure, Filled, Positive, Text } from '../../schemas'
-import { type ById, Id } from '../customers/archive'
+import { type ById, Figure, Filled, Id, Positive, Text } from '../../schemas'
 
 declare module '../../lists' {
   interface Lists {

@@ -1,7 +1,6 @@
 /** What customers owe. Amounts are yuan. */
 import { type Static, Type } from '@sinclair/typebox'
-import { Text } from '../../schemas'
-import { type ById, Id } from '../customers/archive'
+import { type ById, Id, Text } from '../../schemas'
 
 export interface Receivable {
   id: number

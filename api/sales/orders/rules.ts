@@ -1,5 +1,5 @@
 /** The rules of orders, credit, ageing, invoices and material needs. */
-import { round } from '../../money'
+import { round, roundedYuan } from '../../money'
 import type { SalesOrder } from './orders'
 
 /** The names of the chain's states, by their codes. */
@@ -7,8 +7,6 @@ export const SO_ST = ['待生产', '生产中', '已完工', '已发货', '已�
 export const WO_ST = ['待产', '生产中', '已完工', '已关闭']
 
 export const PAY_WAYS = ['银行转账', '承兑汇票', '现金', '微信/支付宝'] as const
-
-export const yuan = (amount: number) => `¥${round(amount).toLocaleString('zh-CN')}`
 
 /** "义乌市场 · 王记" is a shop of "义乌市场". */
 export const marketOf = (name: string) => name.split('·')[0]!.trim()
@@ -34,10 +32,10 @@ export function creditCheck({ n, credit }: { n: string; credit: number }, due: n
   return [
     '⚠ 信用额度超限',
     `客户：${n}`,
-    `当前应收：${yuan(due)}`,
-    `本单金额：${yuan(amount)}`,
-    `累计将达：${yuan(after)}`,
-    `信用额度：${yuan(credit)}`,
+    `当前应收：${roundedYuan(due)}`,
+    `本单金额：${roundedYuan(amount)}`,
+    `累计将达：${roundedYuan(after)}`,
+    `信用额度：${roundedYuan(credit)}`,
     '',
     '需管理层特批，或先催收再下单',
   ].join('\n')

@@ -2,7 +2,7 @@
 import { exact, round } from '../../money'
 
 /** A carrier's name and its price range. */
-export interface Quote {
+interface Quote {
   c: string
   lo: number
   hi: number
@@ -49,7 +49,7 @@ export const FREIGHT_LINES: Record<string, Route> = {
 export const routeOf = (from: string, to: string): Route | undefined => FREIGHT_LINES[`${from}-${to}`]
 
 /** In yuan for a kilogram. A deployment enters its own carriers' names and service numbers here. */
-export const FREIGHT_EXPRESS: (Quote & { tag: string })[] = [
+const FREIGHT_EXPRESS: (Quote & { tag: string })[] = [
   { c: '快运甲', tel: '', lo: 1.4, hi: 1.9, note: '跨省零担 1.4-1.9 元/kg', tag: '性价比' },
   { c: '快运乙', tel: '', lo: 1.5, hi: 2, note: '跨省 1.5-2.0 元/kg · 装载灵活', tag: '' },
   { c: '快运丙', tel: '', lo: 1.5, hi: 2, note: '跨省 1.5-2.0 元/kg', tag: '' },

@@ -103,7 +103,7 @@ export interface LogiOrder extends NewLogiOrder {
   track: TrackEntry[]
 }
 
-export interface TrackEntry {
+interface TrackEntry {
   node: string
   att: string
   location: string

@@ -2,13 +2,14 @@
 import { html, nothing } from 'lit-html'
 import type { Dashboard, Share, Waiting } from '../../../api/approval/documents/dashboard'
 import { leftHours } from '../../../api/approval/documents/record'
-import { round } from '../../../api/money'
+import { percent, round } from '../../../api/money'
 import { dayText } from '../../../api/times'
 import { button } from '../../kit/buttons'
-import { chips } from '../../kit/choices'
+import { asOptions, chips } from '../../kit/choices'
 import { barRow, fmt, kpi, kpis, tag } from '../../kit/figures'
 import { card, empty, page, type View } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
+import { minuteOf } from '../../kit/texts'
 import { toast } from '../../kit/toast'
 import { apiGet, apiPost } from '../../shell/rest'
 import { backTo, show } from '../../shell/routing'
@@ -16,7 +17,6 @@ import { saved } from '../../shell/saving'
 import { service } from '../../shell/service'
 import { state } from '../../shell/state'
 import { apprTabBar } from '../forms/tab-bar'
-import { minuteOf } from './trace/log'
 
 const SCOPES = ['企业', '个人'] as const
 const SECTIONS = ['全部', '模板诊断', '人员诊断', '部门诊断'] as const
@@ -34,7 +34,7 @@ export function vApprovalDash() {
     frame: (content, { reload, redraw }) =>
       page(
         { back: backTo('返回审批', 'vApprovalCenter'), title: '效率诊断', sub: '审批效率统计看板' },
-        chips(named(SCOPES), _dashScope, (scope) => ((_dashScope = scope), redraw(), reload())),
+        chips(asOptions(SCOPES), _dashScope, (scope) => ((_dashScope = scope), redraw(), reload())),
         html`<p class="note">📅 近30天 ${dashRange()}</p>`,
         content,
         apprTabBar('效率诊断'),
@@ -47,7 +47,7 @@ export function vApprovalDash() {
         kpi('审批单量', fmt(figures.documents)),
         kpi('审批使用人', fmt(figures.submitters)),
       ),
-      chips(named(SECTIONS), _dashTab, (section) => ((_dashTab = section), redraw())),
+      chips(asOptions(SECTIONS), _dashTab, (section) => ((_dashTab = section), redraw())),
       volumes(figures),
       late(figures, reload),
       diagnoses(figures),
@@ -57,11 +57,10 @@ export function vApprovalDash() {
 }
 
 const dashRange = () => `${dayText(-29)} - ${dayText()}`.replace(/(\d)-/g, '$1.')
-const named = <Key extends string>(keys: readonly Key[]) => keys.map((key) => [key, key] as const)
 
 function volumes({ documents, pending, passed, rejected, hours, overdue, soon }: Dashboard) {
   const handled = passed + rejected
-  const rate = handled ? round((rejected / handled) * 100, 1) : 0
+  const rate = percent(rejected, handled, 1)
   return kpis(
     kpi('提交单据', fmt(documents), '单', '模板单据'),
     kpi('待审批', fmt(pending), '单', '处理中', pending ? 'wn' : ''),

@@ -7,13 +7,10 @@ import { live } from 'lit-html/directives/live.js'
 import { actionBar, button } from '../../kit/buttons'
 import { layer, sheet } from '../../kit/dialogs'
 import { typed } from '../../kit/drawing'
-import type { View } from '../../kit/page'
+import { note, type View } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 
 export type Options<Key> = readonly (readonly [key: Key, text: View])[]
-
-/** Options whose keys are their own texts. */
-export const plain = <Key>(keys: readonly Key[]): Options<Key> => keys.map((key) => [key, key])
 
 /** The options of a table from keys to texts. */
 export const optionsOf = <Key extends string>(texts: Record<Key, View>) =>
@@ -24,8 +21,6 @@ export const LOGICS = optionsOf({ and: '全部满足（且）', or: '任一满�
 /** The list with the item added at its end, or without it when it was there. */
 const toggled = <Item>(list: readonly Item[], item: Item) =>
   list.includes(item) ? list.filter((each) => each !== item) : [...list, item]
-
-export const hint = (text: View) => html`<p class="note">${text}</p>`
 
 /** Parts one below the other, spaced like the fields of a form. */
 export const stack = (...parts: View[]) => html`<div class="form">${parts}</div>`
@@ -158,7 +153,7 @@ export function manyChips<Key>(
 
 /** What was chosen, or `none`. With `remove`, each chip has a "✕". */
 export function chosenChips<Key>(chosen: Options<Key>, none: string, remove?: (key: Key) => unknown) {
-  if (!chosen.length) return hint(none)
+  if (!chosen.length) return note(none)
   return html`<div class="chips wrap">
     ${chosen.map(([key, text]) =>
       remove
@@ -208,7 +203,7 @@ export function confirmSheet(question: string, lines: string[], yes = '确认删
     layer(
       (box) =>
         html`<h2>${question}</h2>
-          <div>${lines.map(hint)}</div>
+          <div>${lines.map(note)}</div>
           <button class="menu-item danger" @click=${() => ((answer = true), box.close())}>${yes}</button>
           <button class="menu-item cancel" @click=${box.close}>${no}</button>`,
       { closed: () => done(answer) },

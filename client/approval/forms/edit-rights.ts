@@ -4,14 +4,14 @@ import { namesOf } from '../../../api/approval/flows'
 import { actions, button } from '../../kit/buttons'
 import { say } from '../../kit/dialogs'
 import { tag } from '../../kit/figures'
-import { card, notes, page } from '../../kit/page'
+import { card, note, notes, page } from '../../kit/page'
 import { loadEmployees } from '../../org/people/choices'
 import { meName } from '../../shell/company'
 import { ready } from '../../shell/ready'
 import { apiPost } from '../../shell/rest'
 import { c, show } from '../../shell/routing'
 import { type Role, ROLE_NAME, roleName, state } from '../../shell/state'
-import { hint, manyChips, optionsOf, stack } from './controls'
+import { manyChips, optionsOf, stack } from './controls'
 import { saveDesign, TO_GALLERY, turnAway } from './designing'
 import { activePeople, addressBookLink, peopleChips, stillActive } from './people'
 import { APPROVAL_PERM, isFlowAdmin } from './records'
@@ -50,7 +50,7 @@ export async function vApprPerm() {
           '按角色授权',
           stack(
             roleChips('按角色授权', 'roles'),
-            hint('勾选的角色可编辑审批流程、单据模板、传阅抄送、时限等配置'),
+            note('勾选的角色可编辑审批流程、单据模板、传阅抄送、时限等配置'),
           ),
         ),
         card(
@@ -62,14 +62,14 @@ export async function vApprPerm() {
               (users) => set({ users }),
               activePeople().filter(({ id }) => id),
             ),
-            hint(`已选：${namesOf(stored.users) || '未单独授权'}`),
+            note(`已选：${namesOf(stored.users) || '未单独授权'}`),
           ),
           addressBookLink(rights.users, (users) => set({ users }), { only: ({ userId }) => !!userId }),
         ),
         card(
           '审批单查看范围',
           stack(
-            hint('勾选的角色可查看全部审批单；未勾选的角色只能查看本人提交的审批单'),
+            note('勾选的角色可查看全部审批单；未勾选的角色只能查看本人提交的审批单'),
             roleChips('审批单查看范围', 'viewRoles'),
           ),
         ),

@@ -1,11 +1,11 @@
 /** Every template by category. From here the free designer opens. */
 import { html, nothing } from 'lit-html'
 import { flowOf } from '../../../api/approval/flows'
+import { groupBy } from '../../../api/groups'
 import type { Stored } from '../../../api/lists'
 import { button, link } from '../../kit/buttons'
 import { search } from '../../kit/choices'
 import { ask, askText, say } from '../../kit/dialogs'
-import { groupBy } from '../../kit/groups'
 import { callout, card, page } from '../../kit/page'
 import { ready } from '../../shell/ready'
 import { c, doNav, show } from '../../shell/routing'

@@ -1,5 +1,5 @@
 /** The company's templates, flows and design rights. A screen names those that it draws from in its `lists`. */
-import { mayDesign, seesAllDocuments } from '../../../api/approval/templates'
+import { mayDesign } from '../../../api/approval/templates'
 import { myUser } from '../../shell/company'
 import { mirror } from '../../shell/mirrors'
 import { state } from '../../shell/state'
@@ -12,6 +12,5 @@ export const APPROVAL_PERM = mirror('approvalRights', { copy: 'ly_apprperm_v1' }
 export const templatesInOrder = () => FTEMPLATES.toSorted((a, b) => a.order - b.order)
 
 export const isFlowAdmin = () => APPROVAL_PERM.some((rights) => mayDesign(rights, me()))
-export const canViewAllDocs = () => APPROVAL_PERM.some((rights) => seesAllDocuments(rights, me()))
 
 const me = () => ({ user: myUser().id ?? -1, role: state.role })

@@ -60,7 +60,7 @@ export function domainPage({ redraw, reload, open }: Around): Body<{ ip: string 
   const pointing = (ip: string) =>
     card(
       '第一步：去域名商配置解析',
-      html`<div class="shop-stack">
+      html`<div class="stacked">
         ${facts(['类型：', 'A 记录'], ['主机记录：', '@ 和 www'], ['记录值：', ip || '平台尚未设置服务器地址'])}
         <p class="shop-hint">在阿里云/腾讯云/新网等域名后台设置</p>
         ${actions(button('检查解析', shDomainCheck), button('一键配置', shDomainApply, 'main'))} ${result}
@@ -73,7 +73,7 @@ export function domainPage({ redraw, reload, open }: Around): Body<{ ip: string 
     content: ({ ip }, shop) => [
       card(
         '🌐 绑定独立域名',
-        html`<div class="shop-stack">
+        html`<div class="stacked">
           <p class="shop-hint">用自己的域名（如 example.com），客户直接访问你的网站，更像正经生意</p>
           ${shop?.domain ? callout(`已绑定\n${shop.domain}`) : entry.view('保存域名', shDomainSet)}
         </div>`,

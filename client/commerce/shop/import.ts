@@ -7,6 +7,7 @@ import { chooseFiles } from '../../kit/files'
 import { field, form } from '../../kit/form'
 import { callout, type View } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
+import { decodeText } from '../../kit/texts'
 import { toast } from '../../kit/toast'
 import { apiPost } from '../../shell/rest'
 import { saved } from '../../shell/saving'
@@ -36,7 +37,7 @@ export async function shImportOpen(site_id = 0): Promise<void> {
   async function shImportFile() {
     const [file] = await chooseFiles({ accept: '.csv,.txt,text/csv' })
     if (!file) return
-    pasted.set({ text: decoded(await file.arrayBuffer()) })
+    pasted.set({ text: decodeText(await file.arrayBuffer()) })
     shImportParse()
   }
 
@@ -53,7 +54,7 @@ export async function shImportOpen(site_id = 0): Promise<void> {
   const box = sheet(
     '📥 批量导入商品',
     () =>
-      html`<div class="shop-stack">
+      html`<div class="stacked">
         <p>
           从淘宝/拼多多/抖店后台导出商品表，直接粘贴或上传。自动识别表头（商品名/价格/库存/分类/图片）；<b>也可不写表头</b>，直接粘「名称
           价格 库存」
@@ -63,15 +64,6 @@ export async function shImportOpen(site_id = 0): Promise<void> {
       </div>`,
     { id: 'shImport' },
   )
-}
-
-/** Chinese spreadsheet programs save a CSV file as GBK unless they are told otherwise. */
-function decoded(bytes: ArrayBuffer) {
-  try {
-    return new TextDecoder('utf-8', { fatal: true }).decode(bytes)
-  } catch {
-    return new TextDecoder('gb18030').decode(bytes)
-  }
 }
 
 function previewOf({ rows: all, hasHeader, unknown }: Sheet) {

@@ -8,10 +8,11 @@ import { askText, say } from '../../kit/dialogs'
 import { field, form } from '../../kit/form'
 import { callout, card, type View } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
+import { dotted } from '../../kit/texts'
 import { apiGet, apiPost, settled } from '../../shell/rest'
 import { saved } from '../../shell/saving'
 import { together } from '../../shell/service'
-import { askDay, askNumber, deleteAfter, dotted, placeMark } from '../pieces'
+import { askDay, askNumber, deleteAfter, placeMark } from '../pieces'
 import type { Around, Body } from './office'
 
 export function marketTab({
@@ -47,7 +48,7 @@ export function marketTab({
     content: ([coupons, members]) => [
       card(
         '🔍 到店核销',
-        html`<div class="shop-stack shop-code">${counter.view('核销', shVerify)}${result}</div>`,
+        html`<div class="stacked shop-code">${counter.view('核销', shVerify)}${result}</div>`,
       ),
       card(
         '🎁 优惠券',
@@ -123,7 +124,7 @@ export function reviewsTab({ reload }: Around): Body<DataOf<'GET /shop/admin/rev
   return {
     load: () => apiGet('/shop/admin/reviews'),
     content: ({ avg, count, list }) => [
-      html`<div class="kpi shop-stack shop-middle">
+      html`<div class="kpi stacked shop-middle">
         <strong>${avg}</strong>${stars(avg)}
         <p>共 ${count} 条评价</p>
       </div>`,

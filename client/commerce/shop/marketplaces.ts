@@ -62,7 +62,7 @@ function shPlatGuide({ icon, name, url, need, days, tip, sync }: Guide, configur
   sheet(
     `${icon} ${name} · 申请指引`,
     (box) =>
-      html`<div class="shop-stack">
+      html`<div class="stacked">
         ${facts(['官网', html`<span class="shop-address">${url}</span>`], ['需要准备的材料', need.map((each, at) => html`<p>${at + 1}. ${each}</p>`)], ['预计周期', days], ['注意事项', tip], ['可同步内容', sync])}
         ${callout('以上为公开要求整理，实际以平台官方最新政策为准。申请入口都在上面的官网。')}
         ${button('我已拿到 AppKey，去填写', () => (box.close(), configure()), 'main')}
@@ -123,7 +123,7 @@ function shPlatForm(
   const box = sheet(
     `${icon} ${name} · 账号配置`,
     () =>
-      html`<div class="shop-stack">
+      html`<div class="stacked">
         ${keys.view('保存', shPlatSave, { live: callback, beside: button('检查', shPlatCheck) })} ${message}
         ${account?.app_key_set ? button('删除该平台配置', shPlatDel, 'danger') : nothing}
       </div>`,

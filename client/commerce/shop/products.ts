@@ -9,10 +9,11 @@ import { field, form } from '../../kit/form'
 import { pictureUrl } from '../../kit/links'
 import { card, empty } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
+import { dotted } from '../../kit/texts'
 import { toast } from '../../kit/toast'
 import { apiGet, apiPost, send } from '../../shell/rest'
 import { saved } from '../../shell/saving'
-import { deleteAfter, dotted } from '../pieces'
+import { deleteAfter } from '../pieces'
 import { shImportOpen } from './import'
 import { type Around, type Body, pictureField } from './office'
 import { shBom } from './recipes'
@@ -146,7 +147,7 @@ function shExportPlat(shop: Shop) {
   sheet(
     '⬇ 导出到平台',
     (box) =>
-      html`<div class="shop-stack">
+      html`<div class="stacked">
         <p>
           导出成各平台后台「批量导入」能直接认的表格。<br />下载后到美团/饿了么商家后台 → 商品管理 →
           批量导入，选这个文件即可。

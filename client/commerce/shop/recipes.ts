@@ -6,9 +6,9 @@ import { actions, button } from '../../kit/buttons'
 import { search } from '../../kit/choices'
 import { type Layer, sheet } from '../../kit/dialogs'
 import { typed } from '../../kit/drawing'
-import { typedNumber } from '../../kit/fields'
 import { empty } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
+import { typedNumber } from '../../kit/texts'
 import { toast } from '../../kit/toast'
 import { apiGet, apiPost } from '../../shell/rest'
 import { here } from '../../shell/routing'
@@ -25,7 +25,7 @@ export async function shBom({ id, name }: Product) {
   sheet(
     `配方 · ${name}`,
     (box) =>
-      html`<div class="shop-stack">
+      html`<div class="stacked">
         <p class="shop-hint">每卖 1 份，自动从库存扣掉下列原料。订单标记「已完成」时才扣，取消不扣。</p>
         ${
           lines.length
@@ -79,7 +79,7 @@ async function bomAdd(lines: Line[], recipe: Layer) {
   const picker = sheet(
     '选择原料',
     (box) =>
-      html`<div class="shop-stack">
+      html`<div class="stacked">
         ${search(query, '搜索', (text) => ((query = text), box.redraw()))}
         ${rows(
           list.filter(({ name }) => name.includes(query.trim())),

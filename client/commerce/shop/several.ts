@@ -7,10 +7,11 @@ import { tag } from '../../kit/figures'
 import { field, form } from '../../kit/form'
 import { card } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
+import { dotted } from '../../kit/texts'
 import { toast } from '../../kit/toast'
 import { apiPost } from '../../shell/rest'
 import { saved } from '../../shell/saving'
-import { dotted, resultCard } from '../pieces'
+import { resultCard } from '../pieces'
 import { shTab } from './office'
 import { shWizard } from './wizard'
 
@@ -31,7 +32,7 @@ export function shopsPanel(shops: ListedShop[], current: Shop | null, reload: ()
     })
   return card(
     `🏬 我的网店（${shops.length}）`,
-    html`<div class="shop-stack">
+    html`<div class="stacked">
       ${rows(shops, shopRow)}
       ${actions(
         button('🔄 一键同步', () => shSyncOpen(shops, current, reload)),
@@ -95,7 +96,7 @@ function shSyncOpen(shops: ListedShop[], current: Shop | null, reload: () => unk
   sheet(
     '🔄 一键同步网店',
     (box) =>
-      html`<div class="shop-stack">
+      html`<div class="stacked">
         <p class="shop-hint">把一个店的商品/分类/优惠券/设置同步到其他店</p>
         ${sync.view(
           '开始同步',

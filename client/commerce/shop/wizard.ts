@@ -124,7 +124,7 @@ export async function shWizard(): Promise<void> {
   function share() {
     const address = shopAddress(shop!.slug)
     return [
-      html`<div class="shop-stack shop-middle">
+      html`<div class="stacked shop-middle">
         ${qrCanvas(address, 150)}
         <p class="shop-address">${address}</p>
       </div>`,
@@ -165,7 +165,7 @@ export async function shWizard(): Promise<void> {
     const [title, sub, body] = steps[step]!
     const close = async () =>
       step === 3 ? box.close() : (await ask('退出向导？已填写的内容不保存')) && leave()
-    return html`<div class="shop-stack">
+    return html`<div class="stacked">
       <div class="wizard-steps" role="img" aria-label="第 ${step + 1} 步，共 4 步">
         ${steps.map((_, at) => html`<i class=${at <= step ? 'on' : ''}></i>`)}
       </div>

@@ -9,6 +9,7 @@ import { card, empty, facts, page } from '../../kit/page'
 import { photoRow } from '../../kit/pictures'
 import { previewUrl } from '../../kit/previews/viewer'
 import { row, rows, timeline } from '../../kit/rows'
+import { dotted, minuteOf } from '../../kit/texts'
 import { apiGet } from '../../shell/rest'
 import { c, here, show } from '../../shell/routing'
 import { service } from '../../shell/service'
@@ -42,7 +43,7 @@ export function vDingApproval() {
           row({
             title: each.title || each.processName || '审批',
             mark: statusTag(each),
-            text: `${each.processName} · ${each.createTime.slice(0, 16)}`,
+            text: `${each.processName} · ${minuteOf(each.createTime)}`,
             end: '查看详情',
             open: () => show('vApprDetail', each),
           }),
@@ -54,7 +55,7 @@ export function vDingApproval() {
 export function vApprDetail(approval: DingApproval) {
   const { title, processName, createTime, finishTime, operations } = approval
   const fields = formFields(approval.formValues)
-  const finished = finishTime ? [['完成时间', finishTime.slice(0, 16)] as const] : []
+  const finished = finishTime ? [['完成时间', minuteOf(finishTime)] as const] : []
   c(
     page(
       {
@@ -62,7 +63,7 @@ export function vApprDetail(approval: DingApproval) {
         title: title || processName || '审批详情',
         sub: processName,
       },
-      card('', facts(['审批状态', statusTag(approval)], ['提交时间', createTime.slice(0, 16)], ...finished)),
+      card('', facts(['审批状态', statusTag(approval)], ['提交时间', minuteOf(createTime)], ...finished)),
       card(
         '审批内容',
         fields.length
@@ -81,8 +82,8 @@ function statusTag({ status }: DingApproval) {
 
 function step({ type, result, time, remark }: DingApproval['operations'][number]) {
   return {
-    title: [STEPS[type] ?? type, RESULTS[result] ?? result].filter(Boolean).join(' · '),
-    text: html`${time.slice(0, 16)}${remark ? html`<br />意见：${remark}` : nothing}`,
+    title: dotted(STEPS[type] ?? type, RESULTS[result] ?? result),
+    text: html`${minuteOf(time)}${remark ? html`<br />意见：${remark}` : nothing}`,
     colour: result === 'refuse' ? ('red' as const) : ('green' as const),
   }
 }

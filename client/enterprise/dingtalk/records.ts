@@ -1,7 +1,7 @@
 /** How DingTalk's records become what the screens show. */
 import type { DingApproval, DingFile, DingPunch } from '../../../api/enterprise/dingtalk'
+import { groupBy } from '../../../api/groups'
 import { dayText } from '../../../api/times'
-import { groupBy } from '../../kit/groups'
 
 export type FormField = { label: string } & ({ text: string } | { images: string[] } | { files: DingFile[] })
 

@@ -2,12 +2,13 @@
 import { html, nothing } from 'lit-html'
 import { APPLIED_LEVELS, DEPOSIT, STAGES } from '../../../api/enterprise/provider-rules'
 import type { Identity } from '../../../api/enterprise/providers'
+import { yuan } from '../../../api/money'
+import { isPhone } from '../../../api/phones'
 import { PROVINCES } from '../../../api/provinces'
 import { button } from '../../kit/buttons'
-import { fmt, tag } from '../../kit/figures'
+import { tag } from '../../kit/figures'
 import { field, form } from '../../kit/form'
 import { callout, page } from '../../kit/page'
-import { isPhone } from '../../kit/phones'
 import { row, rows } from '../../kit/rows'
 import { myUser } from '../../shell/company'
 import { c } from '../../shell/routing'
@@ -83,7 +84,7 @@ export function agPendingPage({ pending, stage = '', depositAmount = DEPOSIT, co
     pending === 'sign'
       ? html`<span>📝</span><b>审批已通过，待签署合同</b>
           <p>您的服务商申请已通过厂家终审。<br />请完成以下两步，厂家将为您开通后台权限：</p>
-          <p>① 签署《服务商合作协议》<br />② 缴纳保证金 ${tag(`¥${fmt(depositAmount)}`, 'red')}</p>
+          <p>① 签署《服务商合作协议》<br />② 缴纳保证金 ${tag(yuan(depositAmount), 'red')}</p>
           ${contractNo ? html`<p>合同编号：${contractNo}</p>` : nothing}`
       : html`<span>⏳</span><b>入驻申请审核中</b>
           <p>您的申请正在 <strong>${STAGES[stage] ?? '厂家审核'}</strong> 环节审批中。</p>

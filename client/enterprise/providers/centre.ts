@@ -11,11 +11,13 @@ import type {
   Team,
   Visit,
 } from '../../../api/enterprise/providers'
+import { yuan } from '../../../api/money'
 import { actionBar, button, link } from '../../kit/buttons'
 import { chips, tabs } from '../../kit/choices'
 import { fmt, progress, tag } from '../../kit/figures'
 import { callout, card, empty, failed, loading, notes, page, type View } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
+import { dotted } from '../../kit/texts'
 import { apiGet, lyToken } from '../../shell/rest'
 import { c, here, newest, show } from '../../shell/routing'
 import { roleLabel } from '../../shell/session'
@@ -153,7 +155,7 @@ function assessment({
     活跃员工: active_staff,
     拉新: new_leads,
     回款客户: paid_customers,
-    回款额: `¥${fmt(paid_amount)}`,
+    回款额: yuan(paid_amount),
   }
   return card(
     tag(grade, colour),
@@ -227,10 +229,7 @@ function pools({ leads, quota }: Centre) {
     row({
       title: lead.name,
       mark: tag(POOL_TAGS[chosen]),
-      text: [
-        [contactOf(lead), `闲置${lead.idle_days}天`].filter(Boolean).join(' · '),
-        `📍 ${agAddr(lead) || '地址未填'}`,
-      ],
+      text: [dotted(contactOf(lead), `闲置${lead.idle_days}天`), `📍 ${agAddr(lead) || '地址未填'}`],
       open: () => show('vLeadFile', lead.id),
       buttons: button('领取并报备', () => agClaim(lead.id, agLoad), 'small main'),
     })

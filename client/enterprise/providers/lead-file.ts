@@ -7,6 +7,7 @@ import { tag } from '../../kit/figures'
 import { field, form } from '../../kit/form'
 import { callout, card, facts, page } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
+import { minuteOf } from '../../kit/texts'
 import { c, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { service } from '../../shell/service'
@@ -112,7 +113,7 @@ function followUp({ staff_name, way, content, next_plan, created_at }: Visit) {
     title: staff_name || '跟进',
     mark: way ? tag(way, 'blue') : nothing,
     text: [content, next_plan && `下一步：${next_plan}`].filter(Boolean),
-    end: created_at.slice(0, 16),
+    end: minuteOf(created_at),
   })
 }
 

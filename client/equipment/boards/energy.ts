@@ -1,6 +1,7 @@
 /** The plant's electricity, as the back end adds it up from shifts and meter readings. */
 import { nothing } from 'lit-html'
 import type { EnergyBoard } from '../../../api/equipment/boards'
+import { roundedYuan } from '../../../api/money'
 import { button } from '../../kit/buttons'
 import { sheet } from '../../kit/dialogs'
 import { barRow, fmt, kpi, kpis, toned } from '../../kit/figures'
@@ -14,7 +15,6 @@ import { backTo } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { service } from '../../shell/service'
 import { state } from '../../shell/state'
-import { yuan } from '../devices/pieces'
 import { bars, small } from '../pieces'
 
 export function vEnergy() {
@@ -35,7 +35,7 @@ export function vEnergy() {
 }
 
 const mostOf = (uses: { kwh: number }[]) => Math.max(0, ...uses.map(({ kwh }) => kwh)) || 1
-const used = ({ kwh, cost }: { kwh: number; cost: number }) => `${fmt(kwh)} kWh · ${yuan(cost)}`
+const used = ({ kwh, cost }: { kwh: number; cost: number }) => `${fmt(kwh)} kWh · ${roundedYuan(cost)}`
 
 function enRender({ days, price, total, by_op, trend, manual }: EnergyBoard, reload: () => unknown) {
   const { mom } = total
@@ -44,8 +44,8 @@ function enRender({ days, price, total, by_op, trend, manual }: EnergyBoard, rel
   return [
     kpis(
       kpi('本月用电', fmt(total.month_kwh), '', 'kWh'),
-      kpi('本月电费', yuan(total.month_cost), '', [change, ' 环比']),
-      kpi(`近${days}天用电`, fmt(total.kwh), '', `kWh · ${yuan(total.cost)}`),
+      kpi('本月电费', roundedYuan(total.month_cost), '', [change, ' 环比']),
+      kpi(`近${days}天用电`, fmt(total.kwh), '', `kWh · ${roundedYuan(total.cost)}`),
       kpi('单位产品能耗', total.per_pcs, '', 'kWh/件'),
     ),
     callout(`电价 ¥${price}/kWh · 总运行 ${total.run_h} h · 产量 ${fmt(total.output)} 件`),

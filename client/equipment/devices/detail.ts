@@ -2,6 +2,7 @@
 import { html, nothing } from 'lit-html'
 import type { Device, Disposal, LifeEvent, PointCheck, Repair } from '../../../api/equipment/devices/records'
 import { statusAfter } from '../../../api/equipment/devices/rules'
+import { roundedYuan } from '../../../api/money'
 import { actions, button, link } from '../../kit/buttons'
 import type { Colour } from '../../kit/colours'
 import { ask, askText } from '../../kit/dialogs'
@@ -29,7 +30,6 @@ import {
   toHome,
   utilisation,
   wan,
-  yuan,
 } from './pieces'
 import { DEVFIXS, DEVICES, MAINT, MAINT_LOG } from './records'
 
@@ -151,7 +151,7 @@ function health(device: Device, repairs: Repair[]) {
       html`<div class="dev-health">
         ${kpis(
           kpi('故障次数', repairs.length, '次', '累计报修'),
-          kpi('维修成本', yuan(costOf(repairs)), '', '累计支出'),
+          kpi('维修成本', roundedYuan(costOf(repairs)), '', '累计支出'),
           kpi('MTBF', isKnown ? fmt(mtbf) : '—', isKnown ? 'h' : '', '平均故障间隔'),
           kpi('完好率', isKnown ? `${inOrder}%` : '—', '', 'MTBF/(MTBF+MTTR)'),
         )}

@@ -1,6 +1,6 @@
 /** Two estimates from the ledger alone: a day's electricity, and the effectiveness of each device. */
 import { nothing } from 'lit-html'
-import { sum } from '../../../api/money'
+import { roundedYuan, sum } from '../../../api/money'
 import { button } from '../../kit/buttons'
 import { barRow, fmt, kpi, kpis, tag, toned } from '../../kit/figures'
 import { callout, card, empty, notes, page } from '../../kit/page'
@@ -10,7 +10,7 @@ import { c, show } from '../../shell/routing'
 import { isDemoCo } from '../../shell/storage/lists'
 import { bars } from '../pieces'
 import { dayOfEnergy, gradeOf, KWH_PRICE, mean, SHIFT_MINUTES, shiftOf } from './figures'
-import { spareUseTable, toHome, toLedger, yuan } from './pieces'
+import { spareUseTable, toHome, toLedger } from './pieces'
 import { DEVICES, SPARE_USE } from './records'
 
 const alarming = (kwh: number) => (kwh >= 1500 ? 'red' : kwh >= 800 && 'amber')
@@ -18,7 +18,7 @@ const alarming = (kwh: number) => (kwh >= 1500 ? 'red' : kwh >= 800 && 'amber')
 export async function vEquipEnergy() {
   await ready([DEVICES])
   const uses = DEVICES.map((device) => ({ ...device, ...dayOfEnergy(device) }))
-  const [allKwh, allCost] = [fmt(sum(uses, ({ kwh }) => kwh)), yuan(sum(uses, ({ cost }) => cost))]
+  const [allKwh, allCost] = [fmt(sum(uses, ({ kwh }) => kwh)), roundedYuan(sum(uses, ({ cost }) => cost))]
   const most = Math.max(0, ...uses.map(({ kwh }) => kwh))
   c(
     page(
@@ -49,7 +49,7 @@ export async function vEquipEnergy() {
             ['预估运行', ({ hours }) => `${hours} h`, 'n'],
             ['稼动率', ({ util }) => `${util}%`, 'n'],
             ['当日电量', ({ kwh }) => toned(`${fmt(kwh)} kWh`, alarming(kwh)), 'n'],
-            ['当日成本', ({ cost }) => yuan(cost), 'n'],
+            ['当日成本', ({ cost }) => roundedYuan(cost), 'n'],
           ],
           { total: ['合计', '', '', '', '', `${allKwh} kWh`, allCost] },
         ),

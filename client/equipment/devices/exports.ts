@@ -1,8 +1,9 @@
 /** The ledger and its reports as files and on paper. */
 import { html } from 'lit-html'
+import type { Cell } from '../../../api/csv'
 import { devOk } from '../../../api/equipment/devices/rules'
 import { today, todayShort } from '../../kit/dates'
-import { type Cell, saveCsv } from '../../kit/files'
+import { saveCsv } from '../../kit/files'
 import { printPage, printTable } from '../../kit/print'
 import { logAudit } from '../../shell/audit'
 import { brandAndModel, categories, catName, deviceName, powerOf, valueOf, wan } from './pieces'

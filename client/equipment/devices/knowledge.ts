@@ -3,7 +3,7 @@ import { html, nothing } from 'lit-html'
 import { LEVELS } from '../../../api/equipment/devices/rules'
 import type { Stored } from '../../../api/lists'
 import { button } from '../../kit/buttons'
-import { chips, search } from '../../kit/choices'
+import { asOptions, chips, search } from '../../kit/choices'
 import { ask, askText } from '../../kit/dialogs'
 import { kpi, kpisInLine, tag } from '../../kit/figures'
 import { field, form } from '../../kit/form'
@@ -46,7 +46,7 @@ export async function vFaultKB() {
         (!_fkbCat || cat === _fkbCat) &&
         (fault + cause + solution).toLowerCase().includes(_fkbQ.toLowerCase()),
     )
-    const filters = [['', '全部'] as const, ...cats.map((cat) => [cat, cat] as const)]
+    const filters = [['', '全部'] as const, ...asOptions(cats)]
     c(
       page(
         { back: toHome(), title: '📚 故障知识库', sub: '常见故障 · 原因 · 处理方案' },

@@ -6,6 +6,7 @@ import { say } from '../../kit/dialogs'
 import { saveLink } from '../../kit/files'
 import { ROWS, stretches } from '../../kit/long-list'
 import { empty, notes, page } from '../../kit/page'
+import { pause } from '../../kit/pause'
 import { qrCanvas, qrPngDataUrl } from '../../kit/qr'
 import { ready } from '../../shell/ready'
 import { c, show } from '../../shell/routing'
@@ -73,6 +74,6 @@ function dlEqQR(device: Device) {
 async function dlEqQRAll() {
   for (const device of DEVICES.slice()) {
     download(device)
-    await new Promise((go) => setTimeout(go, 150))
+    await pause(150)
   }
 }

@@ -4,9 +4,9 @@ import { html } from 'lit-html'
 import type { Reported } from '../../../api/equipment/devices'
 import type { Device, MaintenancePlan, Repair, SpareUse } from '../../../api/equipment/devices/records'
 import { DEV_CATS, planStatus } from '../../../api/equipment/devices/rules'
-import { round, sum } from '../../../api/money'
+import { round, roundedYuan, sum } from '../../../api/money'
 import type { Colour } from '../../kit/colours'
-import { fmt, tag, toned } from '../../kit/figures'
+import { tag, toned } from '../../kit/figures'
 import { empty, page, type View } from '../../kit/page'
 import { table } from '../../kit/table'
 import { _indT } from '../../shell/industry-words'
@@ -31,7 +31,6 @@ export const missing = (text: string) =>
 export const lineNote = ({ stoppedLine }: Reported, before: string) =>
   stoppedLine ? `${before}产线 ${stoppedLine} 已转停机维护` : ''
 
-export const yuan = (amount = 0) => `¥${fmt(round(amount))}`
 /** Yuan in whole ten thousands. */
 export const wan = (amount: number) => round(amount / 10_000, 0)
 /** MM-DD of a whole date. */
@@ -76,9 +75,9 @@ export function spareUseTable(none: string, withTotal = false) {
       ['维修单', ({ fid }) => fid],
       ['备件', ({ name }) => name],
       ['数量', ({ qty }) => qty, 'n'],
-      ['金额', (use) => yuan(amountOf(use)), 'n'],
+      ['金额', (use) => roundedYuan(amountOf(use)), 'n'],
       ['日期', ({ at }) => short(at)],
     ],
-    { none, total: withTotal ? ['合计', '', '', yuan(sum(SPARE_USE, amountOf)), ''] : undefined },
+    { none, total: withTotal ? ['合计', '', '', roundedYuan(sum(SPARE_USE, amountOf)), ''] : undefined },
   )
 }

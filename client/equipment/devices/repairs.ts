@@ -1,6 +1,6 @@
 /** Reporting a fault, assigning its repair, and the spare parts that repairs take. */
 import { LEVELS } from '../../../api/equipment/devices/rules'
-import { sum } from '../../../api/money'
+import { roundedYuan, sum } from '../../../api/money'
 import { fmt, kpi, kpis, toned } from '../../kit/figures'
 import { field, form } from '../../kit/form'
 import { card, facts, page } from '../../kit/page'
@@ -12,7 +12,7 @@ import { ready } from '../../shell/ready'
 import { apiPost } from '../../shell/rest'
 import { c, nav, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
-import { deviceName, lineNote, missing, spareUseTable, toLedger, yuan } from './pieces'
+import { deviceName, lineNote, missing, spareUseTable, toLedger } from './pieces'
 import { DEVFIXS, DEVICES, devOf, SPARE_USE, SPARES } from './records'
 
 export async function vDevFix(id: string) {
@@ -53,7 +53,7 @@ export async function vFixAssign(id: string) {
   const view = assignment.view('确认指派', ({ assignee, estH = 0, sku = '', qty = 0 }) => {
     const part = SPARES.by('sku').get(sku)
     const taken = (left?: number) =>
-      part ? `\n备件：${part.name} ×${qty}（${yuan(qty * part.price)}）\n剩余库存 ${left}` : ''
+      part ? `\n备件：${part.name} ×${qty}（${roundedYuan(qty * part.price)}）\n剩余库存 ${left}` : ''
     return saved(apiPost('/device/repair/assign', { id, assignee, estH, sku, qty }), {
       alert: true,
       done: ({ left }) =>
@@ -80,7 +80,7 @@ export async function vSpares() {
       kpis(
         kpi('备件种类', SPARES.length, '种', '在册备件'),
         kpi('库存总量', fmt(sum(SPARES, ({ qty }) => qty)), '件', '可用数量'),
-        kpi('库存金额', yuan(sum(SPARES, ({ qty, price }) => qty * price)), '', '占用资金'),
+        kpi('库存金额', roundedYuan(sum(SPARES, ({ qty, price }) => qty * price)), '', '占用资金'),
         kpi('低库存', SPARES.filter(isLow).length, '种', '建议补货', 'wn'),
       ),
       card(
@@ -94,7 +94,7 @@ export async function vSpares() {
             ['库位', ({ loc }) => loc],
             ['库存', (spare) => toned(`${spare.qty} ${spare.unit}`, isLow(spare) && 'red'), 'n'],
             ['单价', ({ price }) => `¥${price}`, 'n'],
-            ['金额', ({ qty, price }) => yuan(qty * price), 'n'],
+            ['金额', ({ qty, price }) => roundedYuan(qty * price), 'n'],
           ],
           { none: '暂无备件，系统不提供备件录入' },
         ),

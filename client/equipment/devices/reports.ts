@@ -1,9 +1,9 @@
 /** What repairs and maintenance have cost, and what the devices are worth. */
 import { devOk } from '../../../api/equipment/devices/rules'
-import { round, sum } from '../../../api/money'
+import { groupBy } from '../../../api/groups'
+import { percent, round, roundedYuan, sum } from '../../../api/money'
 import { button } from '../../kit/buttons'
 import { barRow, fmt, kpi, kpis } from '../../kit/figures'
-import { groupBy } from '../../kit/groups'
 import { card, notes, page } from '../../kit/page'
 import { table } from '../../kit/table'
 import { ready } from '../../shell/ready'
@@ -11,11 +11,11 @@ import { c } from '../../shell/routing'
 import { bars } from '../pieces'
 import { exportAssetCSV, exportMaintCSV, exportRepairCSV } from './exports'
 import { costOf, meanHours } from './figures'
-import { categories, catName, deviceName, powerOf, toHome, valueOf, wan, wrapped, yuan } from './pieces'
+import { categories, catName, deviceName, powerOf, toHome, valueOf, wan, wrapped } from './pieces'
 import { DEVFIXS, DEVICES, MAINT_LOG } from './records'
 
 const hours = (value?: number) => (value ? `${value} h` : '')
-const percent = (part: number, whole: number) => `${whole && round((part / whole) * 100, 0)}%`
+const shareText = (part: number, whole: number) => `${percent(part, whole)}%`
 
 /** The dearest device first. */
 function costsByDevice(records: { dev: string; cost?: number }[]) {
@@ -36,9 +36,9 @@ export async function vRepairStats() {
       button('⬇ 导出维修明细', exportRepairCSV),
       kpis(
         kpi('维修单总数', all.length, '单', '累计'),
-        kpi('修复率', percent(repaired.length, all.length), '', '已修复/总数'),
+        kpi('修复率', shareText(repaired.length, all.length), '', '已修复/总数'),
         kpi('平均修复', meanHours(repaired), 'h', 'MTTR'),
-        kpi('维修总成本', yuan(costOf(all)), '', '累计支出'),
+        kpi('维修总成本', roundedYuan(costOf(all)), '', '累计支出'),
       ),
       card(
         '维修人员排行',
@@ -48,7 +48,7 @@ export async function vRepairStats() {
             ['维修人', ([name]) => name],
             ['维修单', ([, own]) => `${own.length} 单`, 'n'],
             ['平均耗时', ([, own]) => hours(meanHours(own)), 'n'],
-            ['成本', ([, own]) => yuan(costOf(own)), 'n'],
+            ['成本', ([, own]) => roundedYuan(costOf(own)), 'n'],
           ],
         ),
       ),
@@ -56,7 +56,7 @@ export async function vRepairStats() {
         '设备维修成本排行',
         bars(
           devices.map((each) =>
-            barRow(deviceName(each), each.cost, devices[0]!.cost || 1, 'red', yuan(each.cost)),
+            barRow(deviceName(each), each.cost, devices[0]!.cost || 1, 'red', roundedYuan(each.cost)),
           ),
         ),
       ),
@@ -69,7 +69,7 @@ export async function vRepairStats() {
             ['设备', deviceName],
             ['故障', ({ fault }) => wrapped(fault)],
             ['耗时', ({ durH }) => hours(durH), 'n'],
-            ['成本', ({ cost }) => yuan(cost), 'n'],
+            ['成本', ({ cost = 0 }) => roundedYuan(cost), 'n'],
           ],
           { none: '暂无修复记录' },
         ),
@@ -103,8 +103,8 @@ export async function vMaintStats() {
           [
             ['设备', deviceName],
             ['保养次数', ({ count }) => count, 'n'],
-            ['总成本', ({ cost }) => yuan(cost), 'n'],
-            ['占比', ({ cost }) => (total ? percent(cost, total) : ''), 'n'],
+            ['总成本', ({ cost = 0 }) => roundedYuan(cost), 'n'],
+            ['占比', ({ cost }) => (total ? shareText(cost, total) : ''), 'n'],
           ],
           { none: '暂无保养记录' },
         ),
@@ -117,7 +117,7 @@ export async function vMaintStats() {
           ['类型', ({ type }) => type],
           ['备件', ({ parts }) => parts],
           ['工时(h)', ({ durH }) => durH, 'n'],
-          ['成本', ({ cost }) => yuan(cost), 'n'],
+          ['成本', ({ cost = 0 }) => roundedYuan(cost), 'n'],
         ]),
       ),
     ),

@@ -1,8 +1,8 @@
 /** What patrols leave behind: the rectification orders, and the log. */
 import { nothing } from 'lit-html'
 import type { PatrolLine, Rectification } from '../../../api/equipment/patrols'
-import { daysOver, tally } from '../../../api/equipment/patrols/rules'
-import { dayText } from '../../../api/times'
+import { tally } from '../../../api/equipment/patrols/rules'
+import { daysBetween, dayText } from '../../../api/times'
 import { button } from '../../kit/buttons'
 import { say, sheet } from '../../kit/dialogs'
 import { kpi, kpis, kpisInLine, tag, toned } from '../../kit/figures'
@@ -11,6 +11,7 @@ import { card, facts, page } from '../../kit/page'
 import { photoRow } from '../../kit/pictures'
 import { row, rows } from '../../kit/rows'
 import { table } from '../../kit/table'
+import { minuteOf } from '../../kit/texts'
 import { inIndustryWords, mirror } from '../../shell/mirrors'
 import { reach } from '../../shell/reach'
 import { ready } from '../../shell/ready'
@@ -49,7 +50,7 @@ export async function vRectify() {
   )
 }
 
-const daysLate = ({ st, due }: Rectification) => (st === '已完成' ? 0 : daysOver(due, dayText()))
+const daysLate = ({ st, due }: Rectification) => (st === '已完成' ? 0 : daysBetween(due, dayText()))
 
 function orderRow(order: Rectification) {
   const { no, point, item, owner, due, level, st } = order
@@ -92,7 +93,7 @@ export async function vInspectLog() {
         table(
           lines.map(inIndustryWords),
           [
-            ['时间', ({ time }) => time.slice(0, 16)],
+            ['时间', ({ time }) => minuteOf(time)],
             ['巡检点', ({ point }) => point],
             ['负责人', ({ owner }) => owner],
             ['结果', (line) => tag(resultOf(line), tally(line.items).bad ? 'amber' : 'green')],
@@ -122,7 +123,7 @@ function resultOf({ items }: PatrolLine) {
 function showEvidence({ point, time, by, items, photos, loc }: PatrolLine) {
   sheet(point, () => [
     facts(
-      ['时间', time.slice(0, 16)],
+      ['时间', minuteOf(time)],
       ['提交人', by],
       ['巡检定位', whereText(loc)],
       ...items.map(({ n, r }) => [n, r && tag(r, r === '异常' ? 'red' : 'green')] as const),
@@ -137,7 +138,7 @@ function exportLog() {
       const cells = lines.map(inIndustryWords).map((line) => {
         const { ok, bad } = tally(line.items)
         return [
-          line.time.slice(0, 16),
+          minuteOf(line.time),
           line.point,
           line.owner,
           resultOf(line),

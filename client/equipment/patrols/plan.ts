@@ -2,12 +2,12 @@
 import { html } from 'lit-html'
 import type { PatrolForm, PatrolPoint } from '../../../api/equipment/patrols'
 import { USUAL_FREQUENCY } from '../../../api/equipment/patrols/rules'
+import { groupBy } from '../../../api/groups'
 import { actionBar, actions, button } from '../../kit/buttons'
 import { askText, menu } from '../../kit/dialogs'
 import { tag } from '../../kit/figures'
 import { field, form } from '../../kit/form'
-import { groupBy } from '../../kit/groups'
-import { card, empty, page } from '../../kit/page'
+import { card, empty, note, page } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { loadEmployees } from '../../org/people/choices'
 import { activeEmps } from '../../org/people/employees'
@@ -18,7 +18,7 @@ import { apiPost } from '../../shell/rest'
 import { backTo, c, redrawInPlace, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
-import { note, TO_TASKS } from './pieces'
+import { TO_TASKS } from './pieces'
 
 const IPLAN = mirror('patrolPoints')
 const ITEMPLATES = mirror('patrolForms')

@@ -7,6 +7,7 @@ import { barRow, fmt, kpi, kpis, toned } from '../../kit/figures'
 import { field, form } from '../../kit/form'
 import { card, facts, notes, page } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
+import { dotted } from '../../kit/texts'
 import { inIndustryWords } from '../../shell/mirrors'
 import { apiGet, apiPost } from '../../shell/rest'
 import { backTo } from '../../shell/routing'
@@ -75,7 +76,7 @@ function trendBars({ trend }: QualityBoard) {
 function recentRow({ mat, sku, d, batch, defect, by, ok, qty, ng, result }: QualityBoard['recent'][number]) {
   return row({
     title: mat || sku || '-',
-    text: [d, batch || '-', defect, by].filter(Boolean).join(' · '),
+    text: dotted(d, batch || '-', defect, by),
     end: html`${toned(`${ok}/${qty}`, ng ? 'red' : 'green')}<br />${result}`,
   })
 }

@@ -4,12 +4,13 @@ import type { DataOf } from '../../../api/contract'
 import type { InspectionOrder } from '../../../api/equipment/quality'
 import { DEFECT_TYPES, type InspectionResult, RESULTS } from '../../../api/equipment/quality/rules'
 import { button } from '../../kit/buttons'
-import { chips } from '../../kit/choices'
+import { asOptions, chips } from '../../kit/choices'
 import { type Layer, sheet } from '../../kit/dialogs'
 import { fmt, kpi, kpis, tag, toned } from '../../kit/figures'
 import { field, form } from '../../kit/form'
 import { facts, page } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
+import { minuteOf } from '../../kit/texts'
 import { _indT } from '../../shell/industry-words'
 import { inIndustryWords } from '../../shell/mirrors'
 import { apiGet, apiPost } from '../../shell/rest'
@@ -20,7 +21,7 @@ import { state } from '../../shell/state'
 
 const COLOURS = { 待检: 'gray', 合格: 'green', 部分合格: 'amber', 不合格: 'red' } as const
 const SOURCES = { purchase: '来料', semi: '半成品', finish: '完工' }
-const FILTERS = [['', '全部'] as const, ...RESULTS.map((result) => [result, result] as const)]
+const FILTERS = [['', '全部'] as const, ...asOptions(RESULTS)]
 
 export function vQCInsp(onlyPending = false) {
   state.v = 'qcinsp'
@@ -121,7 +122,7 @@ function recorded({ ok_qty, ng_qty, defect_type, inspector, hat, note }: Inspect
     ['不合格', toned(fmt(ng_qty), 'red')],
     ...given('缺陷', _indT(defect_type)),
     ['检验员', inspector],
-    ['完成时间', hat.slice(0, 16)],
+    ['完成时间', minuteOf(hat)],
     ...given('备注', note),
   )
 }

@@ -6,13 +6,13 @@ import type { Stored } from '../../../api/lists'
 import { link } from '../../kit/buttons'
 import { sheet } from '../../kit/dialogs'
 import { field, form } from '../../kit/form'
-import { callout, card } from '../../kit/page'
+import { callout, card, stack } from '../../kit/page'
 import { toast } from '../../kit/toast'
 import { inIndustryWords } from '../../shell/mirrors'
 import { apiGet, apiPost, settled } from '../../shell/rest'
 import { screenNow } from '../../shell/routing'
 import { saved } from '../../shell/saving'
-import { line, stack } from './pieces'
+import { line } from './pieces'
 
 export type Products = [code: string, lines: Stored<'productBills'>[]][]
 

@@ -14,13 +14,13 @@ import {
 import { actions, button } from '../../kit/buttons'
 import { ask } from '../../kit/dialogs'
 import { field, form } from '../../kit/form'
-import { callout, card, page, type View } from '../../kit/page'
+import { callout, card, note, page, stack, type View } from '../../kit/page'
 import { apiGet, apiPost } from '../../shell/rest'
 import { backTo, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { service } from '../../shell/service'
 import { state } from '../../shell/state'
-import { choices, hint, stack } from './pieces'
+import { choices } from './pieces'
 
 const INDUSTRIES = Object.entries(PRESETS).map(([key, { label }]) => [key as CostIndustry, label] as const)
 const LOSS_MODES = [
@@ -138,7 +138,7 @@ function editor({ config, diff }: Loaded, { redraw, reload }: Screen) {
   }
 
   return () => [
-    card('', stack(industry.fields(), hint(PRESETS[chosenIndustry()].note))),
+    card('', stack(industry.fields(), note(PRESETS[chosenIndustry()].note))),
     section('核算方法', 'cost_method', METHODS),
     section('计量方式', 'meter_unit', UNITS),
     section('制造费用分摊基准', 'alloc_base', ALLOCS),

@@ -2,13 +2,13 @@
 import { html, nothing } from 'lit-html'
 import type { DataOf } from '../../../api/contract'
 import type { CostSheet, Trial } from '../../../api/finance/costing/sheets'
-import { yuan } from '../../../api/purchasing/amounts'
+import { yuan } from '../../../api/money'
 import { dayText } from '../../../api/times'
 import { actions, button } from '../../kit/buttons'
 import { sheet } from '../../kit/dialogs'
-import { fmt, kpi, kpis } from '../../kit/figures'
+import { fmt, kpi, kpis, tinted } from '../../kit/figures'
 import { field, form } from '../../kit/form'
-import { callout, card, empty, page, type View } from '../../kit/page'
+import { callout, card, empty, note, page, stack, type View } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { toast } from '../../kit/toast'
 import { canSeeCost } from '../../shell/prices'
@@ -18,7 +18,7 @@ import { saved } from '../../shell/saving'
 import { service, together } from '../../shell/service'
 import { state } from '../../shell/state'
 import { csBomOpen, loadBills, type Products } from './bills'
-import { hint, hued, line, lock, stack, unpricedTag } from './pieces'
+import { line, lock, unpricedTag } from './pieces'
 
 export function vCostSheet() {
   state.v = 'costsheet'
@@ -47,7 +47,7 @@ export function vCostSheet() {
           button('试算产品成本', () => csCalcOpen(products, period, reload), 'main'),
           edit,
         ),
-        rows(month.list, sheetRow, empty('本期还没有成本单', hint('先维护 BOM，再试算产品成本'))),
+        rows(month.list, sheetRow, empty('本期还没有成本单', note('先维护 BOM，再试算产品成本'))),
       ]
     },
   })
@@ -57,8 +57,8 @@ const figures = ({ count, total, mat, labor, oh }: DataOf<'GET /cost/list'>['sum
   kpis(
     kpi('成本单', count, '', period),
     kpi('总成本', yuan(total), '', `材料 ${fmt(mat)}`),
-    kpi('人工', hued(yuan(labor), 'blue'), '', '工序计件'),
-    kpi('制造费用', hued(yuan(oh), 'amber'), '', '按工时摊'),
+    kpi('人工', tinted(yuan(labor), 'blue'), '', '工序计件'),
+    kpi('制造费用', tinted(yuan(oh), 'amber'), '', '按工时摊'),
   )
 
 const sheetRow = (cost: CostSheet) =>
@@ -118,12 +118,12 @@ const trialBoxes = (trial: Trial) => [
     trial.ops.map(({ name, std_hours, wage, amount }) =>
       line(`${name} ${std_hours}h × ¥${wage}`, yuan(amount)),
     ),
-    trial.ops.length ? nothing : hint('还没有产线和工序，请在「成本核算配置」中打开初始化向导'),
+    trial.ops.length ? nothing : note('还没有产线和工序，请在「成本核算配置」中打开初始化向导'),
     line('人工合计', yuan(trial.labor_cost), 'sum'),
   ]),
   card('', line('制造费用', yuan(trial.oh_cost))),
   html`<div class="cost-rates">
     ${kpi('总成本', yuan(trial.total_cost))}${kpi('单位成本', yuan(trial.unit_cost))}
   </div>`,
-  hint(`材料 ${trial.mat_ratio}% · 人工 ${trial.labor_ratio}% · 制费 ${trial.oh_ratio}%`),
+  note(`材料 ${trial.mat_ratio}% · 人工 ${trial.labor_ratio}% · 制费 ${trial.oh_ratio}%`),
 ]

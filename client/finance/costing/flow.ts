@@ -4,17 +4,16 @@ import { ALLOCS, METHODS, nameOf, UNITS } from '../../../api/finance/costing/cho
 import type { Step } from '../../../api/finance/costing/config'
 import { isReleased, ratingOf } from '../../../api/finance/costing/segment-rules'
 import type { FlowCosts, Segment, SegmentCost } from '../../../api/finance/costing/segments'
-import { round } from '../../../api/money'
-import { yuan } from '../../../api/purchasing/amounts'
+import { round, yuan } from '../../../api/money'
 import { button } from '../../kit/buttons'
-import { kpi, kpis, kpisInLine, tag } from '../../kit/figures'
-import { callout, card, empty, page } from '../../kit/page'
+import { kpi, kpis, kpisInLine, tag, tinted } from '../../kit/figures'
+import { callout, card, empty, note, page } from '../../kit/page'
 import { inIndustryWords } from '../../shell/mirrors'
 import { apiGet } from '../../shell/rest'
 import { backTo, show } from '../../shell/routing'
 import { service, together } from '../../shell/service'
 import { state } from '../../shell/state'
-import { consumeOnlyTag, hint, hued, line, stepRating } from './pieces'
+import { consumeOnlyTag, line, stepRating } from './pieces'
 import { ofReport } from './segment-report'
 
 const COLOURS = { 合格: 'green', 部分合格: 'amber', 不合格: 'red', 待检: 'amber' } as const
@@ -40,7 +39,7 @@ export function vOpFlow(wo_no: string) {
       return [
         kpis(
           kpi('段进度', `${segs.filter(({ done }) => done).length}/${segs.length}`),
-          kpi('待质检', hued(waiting, waiting ? 'amber' : 'gray')),
+          kpi('待质检', tinted(waiting, waiting ? 'amber' : 'gray')),
           kpi('工步数', step_count),
           kpi('报工点', checkpoint_count),
         ),
@@ -70,7 +69,7 @@ function ofCostBar(costs: FlowCosts) {
       part('能耗', costs.energy_total, costs.en_pct),
     ),
     card('', [
-      hint([nameOf(METHODS, cost_method), nameOf(ALLOCS, alloc_base), nameOf(UNITS, meter_unit)].join(' · ')),
+      note([nameOf(METHODS, cost_method), nameOf(ALLOCS, alloc_base), nameOf(UNITS, meter_unit)].join(' · ')),
       costs.overhead_total ? line('制造费用（上次重算）', yuan(costs.overhead_total)) : nothing,
       line('总成本（料+工+费）', html`<b>${yuan(costs.total)}</b>`),
       line('单件成本', html`<b>¥${costs.unit_cost}</b>`),
@@ -81,14 +80,14 @@ function ofCostBar(costs: FlowCosts) {
 function segmentCard(segment: Segment, cost: SegmentCost | undefined, report: () => void) {
   const { seg_no, seg_name, steps, qc_status, good_qty, bad_qty, line_qty } = segment
   const colour = qc_status ? COLOURS[qc_status] : 'gray'
-  const bad = bad_qty ? hued(` · 不良 ${bad_qty}`, 'red') : nothing
+  const bad = bad_qty ? tinted(` · 不良 ${bad_qty}`, 'red') : nothing
   return html`<section class="card cost-segment ${colour}">
     <h2>
       ${tag(`段${seg_no}`, 'blue')}${seg_name}<span class="more">${tag(qc_status ?? '未开始', colour)}</span>
     </h2>
     <div>${steps.map(stepLine)}</div>
     ${cost ? costBox(steps, cost) : nothing}
-    ${segment.done ? hint(html`报工 ${good_qty}${bad}${hued(` · 线边库 ${line_qty}`, colour)}`) : nothing}
+    ${segment.done ? note(html`报工 ${good_qty}${bad}${tinted(` · 线边库 ${line_qty}`, colour)}`) : nothing}
     ${dueAction(segment, report)}
   </section>`
 }
@@ -98,7 +97,7 @@ function stepLine(step: Step, at: number, steps: Step[]) {
   return line(
     html`${mark}
     ${step.is_checkpoint ? html`<b>${step.name}</b>` : step.name}${consumeOnlyTag(!step.is_checkpoint)}`,
-    html`<small>${stepRating(step)}${step.is_checkpoint ? hued(' ●报工', 'red') : nothing}</small>`,
+    html`<small>${stepRating(step)}${step.is_checkpoint ? tinted(' ●报工', 'red') : nothing}</small>`,
   )
 }
 

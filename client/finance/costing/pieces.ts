@@ -4,16 +4,11 @@ import { html, nothing } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
 import type { Option } from '../../../api/finance/costing/choices'
 import type { TemplateStep } from '../../../api/finance/costing/templates'
-import type { Colour } from '../../kit/colours'
 import { tag } from '../../kit/figures'
 import type { View } from '../../kit/page'
 import { costsLocked } from '../../production/orders/pieces'
 
 export const lock = () => costsLocked('材料、人工和制造费用属于敏感数据。')
-
-export const stack = (...parts: View[]) => html`<div class="cost-stack">${parts}</div>`
-export const hint = (text: View) => html`<p class="cost-hint">${text}</p>`
-export const hued = (text: View, colour: Colour) => html`<span class="cost-hue ${colour}">${text}</span>`
 
 export const line = (name: View, figure: View, look: '' | 'sum' = '') =>
   html`<div class="cost-line ${look}"><span>${name}</span><span>${figure}</span></div>`

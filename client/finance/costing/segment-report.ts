@@ -6,11 +6,11 @@ import { round } from '../../../api/money'
 import { button } from '../../kit/buttons'
 import { sheet } from '../../kit/dialogs'
 import { field, form } from '../../kit/form'
-import { callout, notes, type View } from '../../kit/page'
+import { callout, note, notes, stack, type View } from '../../kit/page'
 import { toast } from '../../kit/toast'
 import { apiPost } from '../../shell/rest'
 import { saved } from '../../shell/saving'
-import { hint, line, stack } from './pieces'
+import { line } from './pieces'
 
 export function ofReport(wo: Flow['wo'], segment: Segment, kwhPrice: number, reload: () => Promise<void>) {
   const { seg_no, seg_name, steps, checkpoint_seq } = segment
@@ -86,7 +86,7 @@ export function ofReport(wo: Flow['wo'], segment: Segment, kwhPrice: number, rel
     html`段${seg_no} ${seg_name} · 报工`,
     () =>
       stack(
-        hint(`${steps.length} 个工步连续走料 · 段末出半成品`),
+        note(`${steps.length} 个工步连续走料 · 段末出半成品`),
         html`<div class="cost-box">
           ${line('段功率', `${kW.toFixed(1)} kW`)} ${line('配置人数', `${men} 人`)}
           ${isWeb ? line('走料速度', `${spd} m/min（瓶颈）`) : line('瓶颈节拍', `${spd} 件/h`)}

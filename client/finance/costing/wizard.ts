@@ -1,8 +1,8 @@
 /** Sets costing up in six steps: the industry, three settings, the first line and its steps. */
 import { html, nothing } from 'lit-html'
 import {
-  type Advised,
   adviceOf,
+  type Advised,
   ALLOCS,
   type CostIndustry,
   METHODS,
@@ -10,19 +10,19 @@ import {
   UNITS,
 } from '../../../api/finance/costing/choices'
 import { FIRST_LINE, IW_TPL, stepsOf, type TemplateStep } from '../../../api/finance/costing/templates'
+import { groupBy } from '../../../api/groups'
 import { actionBar, button } from '../../kit/buttons'
 import { field, form } from '../../kit/form'
-import { groupBy } from '../../kit/groups'
-import { card, page, type View } from '../../kit/page'
+import { card, note, page, stack, type View } from '../../kit/page'
 import { toast } from '../../kit/toast'
-import { device } from '../../shell/storage/device'
 import { ready } from '../../shell/ready'
 import { apiGet, apiPost } from '../../shell/rest'
 import { c, nav, passOver, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { iwLater } from '../../shell/session'
 import { state } from '../../shell/state'
-import { choices, hint, line, stack, stepRating } from './pieces'
+import { device } from '../../shell/storage/device'
+import { choices, line, stepRating } from './pieces'
 
 const TITLES = ['选择行业', '核算方法', '费用分摊', '计量方式', '建产线', '配置工序']
 const LINE_STEP = 5
@@ -108,22 +108,22 @@ export async function vInitWiz(force = false) {
 
   const steps: (() => View[])[] = [
     () => [
-      hint('选行业后系统会预填一套推荐参数，后面每一步都可以改。'),
+      note('选行业后系统会预填一套推荐参数，后面每一步都可以改。'),
       choices('行业', INDUSTRIES, industry, iwPickInd),
     ],
     () => [
-      hint('钱按什么对象归集？'),
+      note('钱按什么对象归集？'),
       choices('核算方法', METHODS, cfg.cost_method, (cost_method) => iwPick({ cost_method })),
     ],
     () => [
-      hint('车间水电、折旧、辅料怎么摊到产品上？'),
+      note('车间水电、折旧、辅料怎么摊到产品上？'),
       choices('费用分摊', ALLOCS, cfg.alloc_base, (alloc_base) => iwPick({ alloc_base })),
     ],
     () => [
-      hint('产量主要按什么数？'),
+      note('产量主要按什么数？'),
       choices('计量方式', UNITS, cfg.meter_unit, (meter_unit) => iwPick({ meter_unit }), { tiled: true }),
     ],
-    () => [hint('先建一条主生产线，后面可以再加。'), card('', stack(lineForm.fields()))],
+    () => [note('先建一条主生产线，后面可以再加。'), card('', stack(lineForm.fields()))],
     () => segmentBoxes(ops, iwDel),
   ]
 
@@ -155,13 +155,11 @@ function segmentBoxes(ops: readonly TemplateStep[], remove: (op: TemplateStep) =
   const opLine = (op: TemplateStep) =>
     line(
       html`${op.name}${op.is_checkpoint ? ' 🔴报工' : ''}<br /><small>${stepRating(op)}</small>`,
-      html`<button class="icon cost-hue red" aria-label="删除${op.name}" @click=${() => remove(op)}>
-        ×
-      </button>`,
+      html`<button class="icon toned red" aria-label="删除${op.name}" @click=${() => remove(op)}>×</button>`,
     )
   return [
-    hint('按行业模板预填，可改可删。带 🔴 的是报工点（段末）。'),
+    note('按行业模板预填，可改可删。带 🔴 的是报工点（段末）。'),
     segments.map(([seg_no, own]) => card(html`段${seg_no} ${own[0]!.seg_name}`, own.map(opLine))),
-    hint(`共 ${ops.length} 道工序 · ${segments.length} 段`),
+    note(`共 ${ops.length} 道工序 · ${segments.length} 段`),
   ]
 }

@@ -2,12 +2,11 @@
 import { html, nothing } from 'lit-html'
 import { percentOf } from '../../../api/finance/costing/cost-rules'
 import type { CostDetail, WorkCost } from '../../../api/finance/costing/work-costs'
-import { round } from '../../../api/money'
-import { yuan } from '../../../api/purchasing/amounts'
+import { inWan, yuan } from '../../../api/money'
 import { actions, button } from '../../kit/buttons'
 import { sheet } from '../../kit/dialogs'
-import { kpi, kpis } from '../../kit/figures'
-import { card, empty, notes, page, type View } from '../../kit/page'
+import { kpi, kpis, tinted } from '../../kit/figures'
+import { card, empty, note, notes, page, stack, type View } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { toast } from '../../kit/toast'
 import { inIndustryWords } from '../../shell/mirrors'
@@ -17,10 +16,9 @@ import { backTo, c, here, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { service } from '../../shell/service'
 import { state } from '../../shell/state'
-import { consumeOnlyTag, hint, hued, line, lock, stack, unpricedTag } from './pieces'
+import { consumeOnlyTag, line, lock, unpricedTag } from './pieces'
 
-const tenThousands = (label: string, amount: number) =>
-  kpi(label, `¥${round(amount / 10_000).toFixed(2)}`, '万')
+const tenThousands = (label: string, amount: number) => kpi(label, `¥${inWan(amount, 2)}`, '万')
 
 export function vCostWo() {
   state.v = 'costwo'
@@ -45,7 +43,7 @@ export function vCostWo() {
         button('🔄 全部重算', () => cwCalcAll(reload), 'main'),
         button('📄 汇总到成本单', cwToSheet),
       ),
-      rows(list.map(inIndustryWords), costRow, empty('还没有核算记录', hint('点「全部重算」开始'))),
+      rows(list.map(inIndustryWords), costRow, empty('还没有核算记录', note('点「全部重算」开始'))),
       notes(
         '这里是上次重算的结果。没有报工、也没有登记工时的工序，按产线速度和损耗率估算',
         '制造费用取自总账「制造费用」科目的借方发生额，摊给同月下达的工单',
@@ -85,7 +83,7 @@ function costRow(cost: WorkCost) {
       html`<span class="cost-parts"
         >${parts.map(([, percent, colour]) => html`<i class=${colour} .style=${`--share: ${percent}%`}></i>`)}</span
       >`,
-      parts.map(([name, percent, colour]) => hued(`${name} ${percent}% `, colour)),
+      parts.map(([name, percent, colour]) => tinted(`${name} ${percent}% `, colour)),
     ],
     end: html`<b class="cost-unit">${yuan(cost.total_cost)}</b>工序`,
     open: () => cwDetail(cost.wo_no),
@@ -101,7 +99,7 @@ async function cwDetail(wo_no: string) {
     html`${wo_no}`,
     (box) =>
       stack(
-        hint(`${cost.product_name} · ${cost.qty} 件`),
+        note(`${cost.product_name} · ${cost.qty} 件`),
         html`<div class="cost-rates">
           ${kpi('材料', yuan(cost.mat_cost))}${kpi('人工', yuan(cost.labor_cost))}
         </div>`,

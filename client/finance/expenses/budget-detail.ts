@@ -3,14 +3,13 @@ import { html, nothing } from 'lit-html'
 import type { Budget, BudgetBook, BudgetChange } from '../../../api/finance/expenses/budgets'
 import type { Expense, Expenses } from '../../../api/finance/expenses/claims'
 import { isAt, monthsLeft, monthsOfBudget, rateOf } from '../../../api/finance/expenses/rules'
-import { round } from '../../../api/money'
-import { yuan } from '../../../api/purchasing/amounts'
+import { round, yuan } from '../../../api/money'
 import { actionBar, button } from '../../kit/buttons'
 import { askText } from '../../kit/dialogs'
-import { typedNumber } from '../../kit/fields'
-import { progress } from '../../kit/figures'
-import { callout, card, facts, notes, page } from '../../kit/page'
+import { progress, toned } from '../../kit/figures'
+import { callout, card, facts, notes, page, spread } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
+import { typedNumber } from '../../kit/texts'
 import { toast } from '../../kit/toast'
 import { apiGet, apiPost } from '../../shell/rest'
 import { nav, passOver } from '../../shell/routing'
@@ -18,18 +17,7 @@ import { saved } from '../../shell/saving'
 import { service, together } from '../../shell/service'
 import { state } from '../../shell/state'
 import { claimRows, countOf } from './claims'
-import {
-  isOver,
-  monthChart,
-  PAGE,
-  placeName,
-  type Reload,
-  spread,
-  statusTag,
-  toHub,
-  toned,
-  usageColour,
-} from './pieces'
+import { isOver, monthChart, PAGE, placeName, type Reload, statusTag, toHub, usageColour } from './pieces'
 
 export function vBudgetDetail(dept: string, item: string) {
   state.v = 'budget'

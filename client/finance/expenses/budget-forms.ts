@@ -2,13 +2,14 @@
 import { html } from 'lit-html'
 import type { AlertSetting, BudgetBook, Carry } from '../../../api/finance/expenses/budgets'
 import { MONTHS } from '../../../api/finance/expenses/rules'
-import { yuan } from '../../../api/purchasing/amounts'
+import { yuan } from '../../../api/money'
 import { myConfirm, sheet } from '../../kit/dialogs'
+import { toned } from '../../kit/figures'
 import { field, form } from '../../kit/form'
-import { notes } from '../../kit/page'
+import { notes, spread } from '../../kit/page'
 import { apiPost } from '../../shell/rest'
 import { saved } from '../../shell/saving'
-import { amountField, cancel, choiceField, deptName, loadChoices, type Reload, spread, toned } from './pieces'
+import { amountField, cancel, choiceField, deptName, loadChoices, type Reload } from './pieces'
 
 export async function newBudget(book: BudgetBook, added: Reload) {
   const choices = await loadChoices()

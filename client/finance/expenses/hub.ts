@@ -3,12 +3,12 @@ import { html, nothing } from 'lit-html'
 import type { BudgetBook, BudgetRequest } from '../../../api/finance/expenses/budgets'
 import type { Expenses } from '../../../api/finance/expenses/claims'
 import { budgetAlerts, rateOf, totalOf, yearMonths } from '../../../api/finance/expenses/rules'
-import { yuan } from '../../../api/purchasing/amounts'
+import { yuan } from '../../../api/money'
 import { button, link } from '../../kit/buttons'
 import { chips } from '../../kit/choices'
 import { $ } from '../../kit/dom'
-import { fmt, kpi, kpis } from '../../kit/figures'
-import { callout, card, empty, page, type View } from '../../kit/page'
+import { fmt, kpi, kpis, toned } from '../../kit/figures'
+import { callout, card, empty, page, spread, type View } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { apiGet } from '../../shell/rest'
 import { nav, type PlainScreen, show } from '../../shell/routing'
@@ -18,18 +18,7 @@ import { onReload } from '../../shell/storage/lists'
 import { alertSet, newBudget } from './budget-forms'
 import { claimList, newExpense, vStaffCost } from './claims'
 import { budgetRow, monthView, yearView } from './periods'
-import {
-  changeOf,
-  deptName,
-  isOver,
-  PAGE,
-  periodOf,
-  placeName,
-  type Reload,
-  restOf,
-  spread,
-  toned,
-} from './pieces'
+import { changeOf, deptName, isOver, PAGE, periodOf, placeName, type Reload, restOf } from './pieces'
 
 const BUDGET_TABS = ['预算执行', '年度预算', '月度预算', '预算申请'] as const
 const CLAIM_TABS = ['全部', '待审批', '已通过', '已驳回'] as const

@@ -1,11 +1,10 @@
 /** Every invoice that paid a purchase or backed a reimbursement, and every reimbursement without one. */
 import { html, nothing } from 'lit-html'
 import type { Ledger, LedgerLine } from '../../../api/finance/expenses/reimbursements'
-import { sum } from '../../../api/money'
-import { yuan } from '../../../api/purchasing/amounts'
+import { sum, yuan } from '../../../api/money'
 import { button } from '../../kit/buttons'
 import { chips, search } from '../../kit/choices'
-import { kpi, kpis, tag } from '../../kit/figures'
+import { kpi, kpis, tag, toned } from '../../kit/figures'
 import { callout, card, notes, page } from '../../kit/page'
 import { photoRow } from '../../kit/pictures'
 import { row, rows } from '../../kit/rows'
@@ -15,7 +14,7 @@ import { leaving } from '../../shell/routing'
 import { service } from '../../shell/service'
 import { state } from '../../shell/state'
 import { isDemoCo, onReload } from '../../shell/storage/lists'
-import { PAGE, type Reload, toHub, toned } from './pieces'
+import { PAGE, type Reload, toHub } from './pieces'
 
 const TABS = ['全部', '采购发票', '费用发票', '无票报销'] as const
 const EDGES = { 采购发票: 'blue', 费用发票: 'green', 无票报销: 'amber' } as const

@@ -2,17 +2,17 @@
 import { html } from 'lit-html'
 import type { ItemStats } from '../../../api/finance/expenses/budgets'
 import { hasData } from '../../../api/finance/expenses/rules'
-import { yuan } from '../../../api/purchasing/amounts'
+import { yuan } from '../../../api/money'
 import { actionBar, button } from '../../kit/buttons'
 import { myConfirm, sheet } from '../../kit/dialogs'
 import { field, form } from '../../kit/form'
-import { callout, facts, page } from '../../kit/page'
+import { callout, facts, page, spread } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { apiGet, apiPost } from '../../shell/rest'
 import { saved } from '../../shell/saving'
 import { service } from '../../shell/service'
 import { state } from '../../shell/state'
-import { cancel, type Reload, spread, toHub } from './pieces'
+import { cancel, type Reload, toHub } from './pieces'
 
 const RULES = [
   '· 新增/重命名科目：管理层可操作，历史单据自动同步\n',

@@ -10,15 +10,14 @@ import {
   yearBudget,
   yearMonths,
 } from '../../../api/finance/expenses/rules'
-import { round } from '../../../api/money'
-import { yuan } from '../../../api/purchasing/amounts'
+import { round, yuan } from '../../../api/money'
 import { button, link } from '../../kit/buttons'
-import { kpi, kpis, progress, tag } from '../../kit/figures'
-import { callout, card, facts, type View } from '../../kit/page'
+import { kpi, kpis, progress, tag, toned } from '../../kit/figures'
+import { callout, card, facts, spread, type View } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { show } from '../../shell/routing'
 import { carryDialog, undoCarry } from './budget-forms'
-import { monthChart, placeName, type Reload, restOf, spread, toned, usageRow } from './pieces'
+import { monthChart, placeName, type Reload, restOf, usageRow } from './pieces'
 import { quickReimb } from './quick-claim'
 
 type OpenMonth = (month: number) => unknown

@@ -1,15 +1,15 @@
 /** What the screens of expense control share. */
+import { yuan } from '../../../api/money'
 import './expenses.css'
 import { html, nothing } from 'lit-html'
 import type { BudgetRequest, Place, Status, Usage } from '../../../api/finance/expenses/budgets'
 import { rateOf } from '../../../api/finance/expenses/rules'
-import { yuan } from '../../../api/purchasing/amounts'
 import { button } from '../../kit/buttons'
 import type { Colour } from '../../kit/colours'
 import type { Layer } from '../../kit/dialogs'
-import { progress, tag } from '../../kit/figures'
+import { progress, tag, toned } from '../../kit/figures'
 import { field } from '../../kit/form'
-import type { View } from '../../kit/page'
+import { spread, type View } from '../../kit/page'
 import { row } from '../../kit/rows'
 import { toast } from '../../kit/toast'
 import { _indT } from '../../shell/industry-words'
@@ -28,13 +28,6 @@ export const toHub = () => backTo('返回费控中心', 'vCost')
 /** The demonstration's departments show in the device's industry words. Requests name them as they are stored. */
 export const deptName = (dept: string) => (isDemoCo() ? _indT(dept) : dept)
 export const placeName = ({ dept, item }: Place) => `${deptName(dept)} · ${item}`
-
-export const toned = (text: View, colour?: Colour | false) =>
-  colour ? html`<b class="expense-tone ${colour}">${text}</b>` : text
-
-/** Texts in one line, from its left to its right end. */
-export const spread = (...texts: View[]) =>
-  html`<span class="expense-line">${texts.map((text) => html`<span>${text}</span>`)}</span>`
 
 export const statusColour = (st: Status): Colour =>
   st === '已通过' ? 'green' : st === '待审批' ? 'amber' : 'red'

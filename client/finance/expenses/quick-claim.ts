@@ -6,20 +6,22 @@ import type { ApprovalDocument } from '../../../api/approval/documents/record'
 import { namesOf } from '../../../api/approval/flows'
 import type { QuickClaim } from '../../../api/finance/expenses/reimbursements'
 import { quickClaimFault } from '../../../api/finance/expenses/rules'
-import { round } from '../../../api/money'
-import { exceeds, yuan } from '../../../api/purchasing/amounts'
+import { round, yuan } from '../../../api/money'
+import { exceeds } from '../../../api/purchasing/amounts'
 import { dayText } from '../../../api/times'
 import { genInvNo } from '../../approval/documents/filing/claim'
+import { invoiceCheck } from '../../approval/documents/filing/invoice-check'
 import { actionBar, button, link } from '../../kit/buttons'
 import { myConfirm, sheet } from '../../kit/dialogs'
+import { toned } from '../../kit/figures'
 import { field, form } from '../../kit/form'
-import { callout, notes, type View } from '../../kit/page'
+import { callout, notes, spread } from '../../kit/page'
 import { toast } from '../../kit/toast'
 import { meName } from '../../shell/company'
 import { apiGet, apiPost, settled } from '../../shell/rest'
 import { saved } from '../../shell/saving'
 import { isDemoCo } from '../../shell/storage/lists'
-import { amountField, choiceField, deptName, loadChoices, spread, toned } from './pieces'
+import { amountField, choiceField, deptName, loadChoices } from './pieces'
 
 const REASONS = [
   '对方为个人/小商户，无法开票',
@@ -92,11 +94,8 @@ export async function quickReimb(item = '', dept = '') {
 
 /** The invoice's fields and their check. `claimed` tells the amount of the claim. */
 function invoiceBlock(claimed: () => number, redraw: () => void) {
-  let verified: QuickClaim['invoice']
-  let result: View = nothing
+  const check = invoiceCheck<NonNullable<QuickClaim['invoice']>>(redraw)
   let photoCount = 0
-  /** Counts checks and recognitions. One that a newer one has overtaken changes nothing. */
-  let runs = 0
 
   const entry = form(
     {
@@ -109,31 +108,18 @@ function invoiceBlock(claimed: () => number, redraw: () => void) {
       const isAdded = imgs.length > photoCount
       photoCount = imgs.length
       if (isAdded && isDemoCo()) void qrOcr()
-      else begin(nothing)
+      else check.begin()
     },
   )
 
-  function tell(view: View) {
-    result = view
-    redraw()
-  }
-
-  /** Takes back a passed check. The answer tells later whether this run is still the latest. */
-  function begin(meanwhile: View) {
-    const mine = ++runs
-    verified = undefined
-    tell(meanwhile)
-    return () => mine === runs
-  }
-
   /** Nothing reads invoices. The demonstration company shows how that would look, with an invented one. */
   async function qrOcr() {
-    const isLatest = begin(callout('⏳ 正在识别发票信息…'))
+    const isLatest = check.begin(callout('⏳ 正在识别发票信息…'))
     await new Promise((go) => setTimeout(go, 900))
     if (!isLatest()) return
     const read = { no: genInvNo(), amt: claimed() || round(100 + Math.random() * 900) }
     entry.set(read)
-    tell(
+    check.tell(
       callout(
         `✓ 已识别发票\n号码 ${read.no}\n金额 ${yuan(read.amt)} ｜ 日期 ${dayText()}\n（演示企业：识别结果为模拟数据）`,
       ),
@@ -143,26 +129,22 @@ function invoiceBlock(claimed: () => number, redraw: () => void) {
   async function qrVerify() {
     const { no, amt = 0, imgs } = entry.draft
     const typed = { no: plainInvoiceNo(no), amt, imgs }
-    const isLatest = begin(callout('⏳ 正在核对发票…'))
+    const isLatest = check.begin(callout('⏳ 正在核对发票…'))
     const fault = await faultOf(typed)
     if (!isLatest()) return
-    if (fault) return tell(callout([html`<b>✕ ${fault.title}</b>`, `\n${fault.detail}`], 'red'))
-    verified = typed
+    if (fault) return check.fail(fault)
     const lines = `\n发票号码 ${typed.no}\n金额 ${yuan(amt)}\n已核对号码格式与是否重复使用，未连接税务查验平台`
     const warning = exceeds(claimed(), amt)
       ? toned(`\n⚠ 发票金额低于报销金额 ${yuan(claimed())}`, 'amber')
       : nothing
-    tell(callout([html`<b>✓ 验真通过</b>`, lines, warning], 'green'))
+    check.pass(typed, callout([html`<b>✓ 验真通过</b>`, lines, warning], 'green'))
   }
 
   return {
-    view: () => [
-      entry.fields(),
-      html`<div role="status" ?hidden=${result === nothing}>${result}</div>`,
-      button('🔍 发票验真', qrVerify),
-    ],
-    verified: () => verified,
-    lack: () => (!photoCount ? '请上传发票照片，或选择无票报销' : verified ? undefined : '请先完成发票验真'),
+    view: () => [entry.fields(), check.view(), button('🔍 发票验真', qrVerify)],
+    verified: () => check.passed,
+    lack: () =>
+      !photoCount ? '请上传发票照片，或选择无票报销' : check.passed ? undefined : '请先完成发票验真',
   }
 }
 

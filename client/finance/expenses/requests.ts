@@ -2,10 +2,11 @@
 import { html } from 'lit-html'
 import type { BudgetBook, BudgetRequest, Excess, Place, Status } from '../../../api/finance/expenses/budgets'
 import { budgetInForce, MONTHS } from '../../../api/finance/expenses/rules'
-import { yuan } from '../../../api/purchasing/amounts'
+import { yuan } from '../../../api/money'
 import { actionBar, button } from '../../kit/buttons'
 import { chips } from '../../kit/choices'
 import { myConfirm, sheet } from '../../kit/dialogs'
+import { toned } from '../../kit/figures'
 import { field, form } from '../../kit/form'
 import { callout, page } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
@@ -26,7 +27,6 @@ import {
   statusColour,
   statusTag,
   toHub,
-  toned,
 } from './pieces'
 
 const TABS = ['待审批', '已通过', '已驳回', '全部'] as const

@@ -3,19 +3,21 @@ import { nothing } from 'lit-html'
 import type { Asset, AssetCategories } from '../../../api/finance/ledger/assets'
 import { straightLine } from '../../../api/finance/ledger/depreciation'
 import { SUBJECTS } from '../../../api/finance/ledger/subjects'
+import { yuan } from '../../../api/money'
 import { actions, button } from '../../kit/buttons'
 import { ask, sheet } from '../../kit/dialogs'
 import { fmt, kpi, kpis, progress, tag } from '../../kit/figures'
 import { field, form } from '../../kit/form'
 import { callout, empty, facts, page } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
+import { dotted } from '../../kit/texts'
 import { toast } from '../../kit/toast'
 import { apiGet, apiPost } from '../../shell/rest'
 import { here } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { service, together } from '../../shell/service'
 import { state } from '../../shell/state'
-import { backToHub, finPeriod, headLine, longYuan, refusedIfIdle, yuan } from './pieces'
+import { backToHub, finPeriod, headLine, longYuan, refusedIfIdle } from './pieces'
 
 type Reload = () => unknown
 
@@ -53,7 +55,7 @@ function assetRow(asset: Asset, open: () => unknown) {
     title: asset.name,
     mark: [tag(asset.code, 'blue'), tag('在用', 'green')],
     text: [
-      [asset.cat_name, asset.use_dept, asset.keeper].filter(Boolean).join(' · '),
+      dotted(asset.cat_name, asset.use_dept, asset.keeper),
       `原值 ${fmt(origin_value)}　累计 ${fmt(acc_dep)}　净值 ${fmt(net_value)}　月折 ${fmt(monthly)}`,
       progress(dep_pct),
       `已折旧 ${dep_pct}%（${asset.dep_years} 年期，残值率 ${asset.salvage_rate}%）`,
@@ -67,7 +69,7 @@ function faDetail(asset: Asset, edit: (asset: Asset) => unknown) {
   sheet(
     asset.name,
     (box) => [
-      headLine(asset.code, [asset.cat_name, asset.spec].filter(Boolean).join(' · ')),
+      headLine(asset.code, dotted(asset.cat_name, asset.spec)),
       facts(
         ['原值', yuan(origin_value)],
         ['累计折旧', yuan(asset.acc_dep)],

@@ -2,11 +2,12 @@
 import { html, nothing } from 'lit-html'
 import type { DataOf, Reply } from '../../../api/contract'
 import type { Health, HealthAction, HealthCheck, OpeningTotals } from '../../../api/finance/ledger/books'
+import { groupBy } from '../../../api/groups'
+import { yuan } from '../../../api/money'
 import { actions, button } from '../../kit/buttons'
 import { sheet } from '../../kit/dialogs'
-import { fmt, progress } from '../../kit/figures'
+import { fmt, progress, tinted } from '../../kit/figures'
 import { field, form } from '../../kit/form'
-import { groupBy } from '../../kit/groups'
 import { callout, card, facts, page, type View } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { toast } from '../../kit/toast'
@@ -15,7 +16,7 @@ import { here, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { service } from '../../shell/service'
 import { state } from '../../shell/state'
-import { backToHub, headLine, tinted, yuan } from './pieces'
+import { backToHub, headLine } from './pieces'
 
 type Reload = () => unknown
 

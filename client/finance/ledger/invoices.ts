@@ -1,19 +1,21 @@
 /** 发票管理: the invoices that the company has received, from their entry to their voucher. */
 import { html, nothing } from 'lit-html'
 import type { FinanceInvoice, Verdict } from '../../../api/finance/ledger/invoices'
+import { yuan } from '../../../api/money'
 import { actions, button } from '../../kit/buttons'
 import { ask, say, sheet } from '../../kit/dialogs'
-import { fmt, kpi, kpis, tag } from '../../kit/figures'
+import { fmt, kpi, kpis, tag, tinted } from '../../kit/figures'
 import { field, form } from '../../kit/form'
 import { callout, empty, facts, page } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
+import { dotted } from '../../kit/texts'
 import { toast } from '../../kit/toast'
 import { apiGet, apiPost } from '../../shell/rest'
 import { newest } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { service, together } from '../../shell/service'
 import { state } from '../../shell/state'
-import { backToHub, headLine, longYuan, refusedIfIdle, tinted, yuan } from './pieces'
+import { backToHub, headLine, longYuan, refusedIfIdle } from './pieces'
 
 type Reload = () => unknown
 
@@ -63,7 +65,7 @@ function invoiceRow(invoice: FinanceInvoice, open: () => unknown) {
       invoice.payment ? tag(`随采购记账 ${invoice.payment}`, invoice.expense_id ? 'red' : 'green') : nothing,
     ],
     text: [
-      [seller || '—', idate, category].filter(Boolean).join(' · '),
+      dotted(seller || '—', idate, category),
       `金额 ${fmt(amount)}　税额 ${fmt(tax)}　价税合计 ${fmt(total)}`,
     ],
     open,

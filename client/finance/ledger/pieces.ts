@@ -1,11 +1,10 @@
 /** What the screens of the books share. */
+import { tinted } from '../../kit/figures'
 import './ledger.css'
 import { html } from 'lit-html'
 import type { Reply } from '../../../api/contract'
-import { round } from '../../../api/money'
-import type { Colour } from '../../kit/colours'
+import { round, yuan } from '../../../api/money'
 import { ymd } from '../../kit/dates'
-import { fmt } from '../../kit/figures'
 import type { View } from '../../kit/page'
 import { apiGet } from '../../shell/rest'
 import { backTo, here } from '../../shell/routing'
@@ -35,13 +34,8 @@ export function fmtAmt(amount = 0) {
   return amount < 0 ? `(${text})` : text
 }
 
-export const yuan = (amount: number) => `¥${fmt(amount)}`
-
 /** For a figure card, in which hundreds of millions with their cents have to fit on a phone. */
 export const longYuan = (amount: number) => html`<span class="books-sum">${yuan(amount)}</span>`
-
-export const tinted = (text: View, colour: Exclude<Colour, `#${string}`>) =>
-  html`<span class="books-hue ${colour}">${text}</span>`
 
 /** As `fmtAmt`, and red when negative. */
 export const signedAmt = (amount: number) => (amount < 0 ? tinted(fmtAmt(amount), 'red') : fmtAmt(amount))

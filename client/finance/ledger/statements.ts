@@ -1,16 +1,17 @@
 /** The three statements and the expense analysis, with each line's explanation and manual amount. */
 import { html, nothing } from 'lit-html'
 import type { Report, StatementLine } from '../../../api/finance/ledger/books'
-import { exact, round, sum } from '../../../api/money'
+import { exact, round, sum, yuan } from '../../../api/money'
 import { link } from '../../kit/buttons'
 import { askText, sheet } from '../../kit/dialogs'
-import { typedNumber } from '../../kit/fields'
+import { tinted } from '../../kit/figures'
 import { callout, card, facts, notes } from '../../kit/page'
 import { table } from '../../kit/table'
+import { typedNumber } from '../../kit/texts'
 import { toast } from '../../kit/toast'
 import { apiPost } from '../../shell/rest'
 import { saved } from '../../shell/saving'
-import { fmtAmt, headLine, signedAmt, tinted, yuan } from './pieces'
+import { fmtAmt, headLine, signedAmt } from './pieces'
 
 type Reload = () => unknown
 

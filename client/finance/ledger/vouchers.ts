@@ -6,14 +6,14 @@ import { SUBJECTS } from '../../../api/finance/ledger/subjects'
 import { round, sum } from '../../../api/money'
 import { button } from '../../kit/buttons'
 import { ask, sheet } from '../../kit/dialogs'
-import { tag } from '../../kit/figures'
+import { tag, tinted } from '../../kit/figures'
 import { field, form } from '../../kit/form'
 import { card, empty, facts } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { toast } from '../../kit/toast'
 import { apiPost } from '../../shell/rest'
 import { saved } from '../../shell/saving'
-import { fmtAmt, tinted } from './pieces'
+import { fmtAmt } from './pieces'
 
 type Line = { code?: string; debit?: number; credit?: number }
 

@@ -1,14 +1,14 @@
 /** Asking for leave, deciding on it, and the company's quotas. */
 import { html } from 'lit-html'
+import { groupBy } from '../../../api/groups'
 import { LEAVE_TYPES, QUOTA_KEYS, type QuotaKey, QUOTAS } from '../../../api/hr/choices'
 import type { Leave } from '../../../api/hr/requests'
 import { sum } from '../../../api/money'
 import { dayText } from '../../../api/times'
 import { actions, button } from '../../kit/buttons'
 import { today } from '../../kit/dates'
-import { kpi, kpis, tag } from '../../kit/figures'
+import { kpi, kpis, tag, toned } from '../../kit/figures'
 import { field, form } from '../../kit/form'
-import { groupBy } from '../../kit/groups'
 import { callout, card, page } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { table } from '../../kit/table'
@@ -20,7 +20,7 @@ import { apiGet, apiPost } from '../../shell/rest'
 import { backTo, c, redraw, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
-import { backToHr, coloured, outcome, stateTag, verdictButtons, waitingTag } from '../pieces'
+import { backToHr, outcome, stateTag, verdictButtons, waitingTag } from '../pieces'
 import { LEAVES } from '../requests'
 
 const LEAVEQUOTA = mirror('leaveQuota')
@@ -41,7 +41,7 @@ export async function vLeave() {
     const { total, used } = quota[key]
     return kpi(
       QUOTAS[key],
-      coloured(Math.max(total - used, 0), COLOURS[key]),
+      toned(Math.max(total - used, 0), COLOURS[key]),
       '天',
       `共 ${total} 天 · 已用 ${used}`,
     )

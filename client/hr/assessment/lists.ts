@@ -2,9 +2,9 @@
 import { html, nothing } from 'lit-html'
 import type { Assessment, Position } from '../../../api/hr/assessments'
 import { actions, button } from '../../kit/buttons'
-import { chips } from '../../kit/choices'
+import { asOptions, chips } from '../../kit/choices'
 import { menu } from '../../kit/dialogs'
-import { kpi, kpis, tag } from '../../kit/figures'
+import { kpi, kpis, tag, toned } from '../../kit/figures'
 import { pictureUrl } from '../../kit/links'
 import { callout, card, facts, notes, page } from '../../kit/page'
 import { photoRow } from '../../kit/pictures'
@@ -17,7 +17,7 @@ import { apiPost } from '../../shell/rest'
 import { backTo, c, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
-import { backToHr, buttons, coloured, over, signed } from '../pieces'
+import { backToHr, buttons, over, signed } from '../pieces'
 import { ASSESS, countOf, isOfThisMonth, points, scoreOf, total, validRecords } from './records'
 
 const FILTERS = {
@@ -35,7 +35,7 @@ export async function vAssess() {
   await ready([ASSESS])
   const valid = validRecords().filter(isOfThisMonth)
   const voided = ASSESS.filter(isOfThisMonth).length - valid.length
-  const filters = (Object.keys(FILTERS) as Filter[]).map((name) => [name, name] as const)
+  const filters = asOptions(Object.keys(FILTERS) as Filter[])
   const draw = (): void =>
     c(
       page(
@@ -61,8 +61,7 @@ export async function vAssess() {
 }
 
 const edgeOf = ({ st, result }: Assessment) => (st ? 'gray' : result === '奖励' ? 'green' : 'red')
-const scoreMark = ({ st, score }: Assessment) =>
-  st ? coloured(`${signed(score)} 分`, 'gray') : points(score)
+const scoreMark = ({ st, score }: Assessment) => (st ? toned(`${signed(score)} 分`, 'gray') : points(score))
 const matter = ({ type, item }: Assessment) => html`${tag(type, 'blue')} ${item}`
 
 function recordRow(record: Assessment) {

@@ -5,8 +5,9 @@ import { dayText } from '../../../api/times'
 import { actionBar, actions, button } from '../../kit/buttons'
 import { chips } from '../../kit/choices'
 import { say } from '../../kit/dialogs'
+import { toned } from '../../kit/figures'
 import { field, form } from '../../kit/form'
-import { callout, card, empty, facts, page } from '../../kit/page'
+import { callout, card, empty, facts, note, page } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { loadEmployees } from '../../org/people/choices'
 import { activeEmps } from '../../org/people/employees'
@@ -16,7 +17,7 @@ import { c, here, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { employeesOf, peopleField } from '../people-picker'
-import { buttons, coloured, figure, note, signed } from '../pieces'
+import { buttons, figure, signed } from '../pieces'
 import { takePosition } from '../position'
 import {
   ASSESS,
@@ -164,7 +165,7 @@ function scoreLine({ meta }: AssessType, emps: string[]) {
   if (people.length < 2) {
     return people.map(({ score, count }) =>
       note(
-        html`本月得分 ${coloured(base + score, score >= 0 ? 'green' : 'red')} / ${base}（累计
+        html`本月得分 ${toned(base + score, score >= 0 ? 'green' : 'red')} / ${base}（累计
         ${score >= 0 ? '+' : ''}${score}）· 历史 ${count} 条`,
       ),
     )
@@ -190,7 +191,7 @@ export function showAssessSaved(records: Assessment[]) {
       card('', [
         facts(
           ['考核事项', item],
-          ['考核结果', coloured(`${result} ${signed(score)} 分`, score > 0 ? 'green' : 'red')],
+          ['考核结果', toned(`${result} ${signed(score)} 分`, score > 0 ? 'green' : 'red')],
         ),
         rows(records, ({ name, dept, id }) =>
           row({ title: name, text: `${dept} ｜ ${id}`, end: points(score, '') }),

@@ -1,10 +1,11 @@
 /** The assessments that the user may see, and the types from which new ones are filled. */
 import type { Assessment } from '../../../api/hr/assessments'
-import { thisMonth } from '../../../api/hr/attendance-rules'
 import { sum } from '../../../api/money'
+import { thisMonth } from '../../../api/times'
+import { toned } from '../../kit/figures'
 import { mirror } from '../../shell/mirrors'
 import { backTo } from '../../shell/routing'
-import { coloured, signed } from '../pieces'
+import { signed } from '../pieces'
 
 export const ASSESS = mirror('assess')
 export const KRULES = mirror('assessTypes')
@@ -21,9 +22,8 @@ export const countOf = (records: readonly Assessment[], result: string) =>
 
 /** One record's score. */
 export const points = (score: number, unit = ' 分') =>
-  coloured(signed(score) + unit, score > 0 ? 'green' : 'red')
+  toned(signed(score) + unit, score > 0 ? 'green' : 'red')
 /** A sum of scores, where 0 is good. */
-export const total = (score: number, unit = '') =>
-  coloured(signed(score) + unit, score >= 0 ? 'green' : 'red')
+export const total = (score: number, unit = '') => toned(signed(score) + unit, score >= 0 ? 'green' : 'red')
 
 export const backToList = () => backTo('返回考核', 'vAssess')

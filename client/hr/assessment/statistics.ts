@@ -1,19 +1,18 @@
 /** The month's ranking, and the statistics of all assessments. */
 import { html } from 'lit-html'
+import { groupBy } from '../../../api/groups'
 import type { Assessment } from '../../../api/hr/assessments'
-import { monthBefore, thisMonth } from '../../../api/hr/attendance-rules'
-import { dayText } from '../../../api/times'
+import { dayText, monthBefore, thisMonth } from '../../../api/times'
 import { button } from '../../kit/buttons'
 import { say } from '../../kit/dialogs'
-import { columns, kpi, kpis, progress } from '../../kit/figures'
-import { groupBy } from '../../kit/groups'
+import { columns, kpi, kpis, progress, toned } from '../../kit/figures'
 import { card, notes, page } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { ready } from '../../shell/ready'
 import { c } from '../../shell/routing'
 import { state } from '../../shell/state'
 import { saveTable } from '../people/import'
-import { coloured, figure, signed } from '../pieces'
+import { figure, signed } from '../pieces'
 import { ASSESS, backToList, isOfThisMonth, points, scoreOf, total, validRecords } from './records'
 
 function byPerson(records: Assessment[]) {
@@ -52,7 +51,7 @@ export async function vAssessRank() {
             icon: ['🥇', '🥈', '🥉'][at] ?? at + 1,
             title: `${name} · ${dept}`,
             text: `考核 ${count} 单 ｜ 奖励 ${rewards} · 处罚 ${count - rewards}`,
-            end: score ? points(score, '') : coloured(0, 'gray'),
+            end: score ? points(score, '') : toned(0, 'gray'),
             edge: at < 3 ? 'amber' : undefined,
           }),
         ),
@@ -113,7 +112,7 @@ export async function vAssessStat() {
           '扣分最多（前 5）',
           rows(lowest, ({ name, dept, count, score }, at) =>
             row({
-              icon: at < 3 ? coloured(at + 1, 'red') : at + 1,
+              icon: at < 3 ? toned(at + 1, 'red') : at + 1,
               title: name,
               text: `${dept} · ${count} 单`,
               end: total(score),

@@ -1,17 +1,17 @@
 /** Punching away from the plant, and the head's confirmation. */
 import { html, nothing } from 'lit-html'
+import { groupBy } from '../../../api/groups'
 import { isCoord } from '../../../api/hr/attendance-rules'
 import { FIELD_TYPES, PUNCH_KINDS } from '../../../api/hr/choices'
 import type { FieldPunch } from '../../../api/hr/punch-requests'
 import { actionBar, actions, button } from '../../kit/buttons'
 import { today } from '../../kit/dates'
 import { askText, say } from '../../kit/dialogs'
-import { kpi, kpis } from '../../kit/figures'
+import { kpi, kpis, toned } from '../../kit/figures'
 import { chooseFiles } from '../../kit/files'
 import { field, form } from '../../kit/form'
-import { groupBy } from '../../kit/groups'
 import { pictureUrl } from '../../kit/links'
-import { callout, card, facts, page } from '../../kit/page'
+import { callout, card, facts, note, page, stack } from '../../kit/page'
 import { photoRow, scalePicture } from '../../kit/pictures'
 import { row, rows } from '../../kit/rows'
 import { ready } from '../../shell/ready'
@@ -19,7 +19,7 @@ import { apiGet, apiPost } from '../../shell/rest'
 import { backTo, c, here, nav } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
-import { buttons, coloured, note, stack, stateTag } from '../pieces'
+import { buttons, stateTag } from '../pieces'
 import { locate, onMap, plant } from '../position'
 
 export async function vFieldPunch() {
@@ -115,7 +115,7 @@ export async function vFieldPunch() {
           '现场照片',
           stack(
             buttons(button('📷 拍照上传', fpPickPhoto, 'small')),
-            photo ? [photoRow([photo.picture]), coloured(`已上传：${photo.photo}`, 'green')] : note('未上传'),
+            photo ? [photoRow([photo.picture]), toned(`已上传：${photo.photo}`, 'green')] : note('未上传'),
           ),
         ),
         actionBar(button('提交外勤打卡', submitFieldPunch, 'main')),

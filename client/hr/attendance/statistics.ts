@@ -1,14 +1,14 @@
 /** The day's attendance, and the month's report. */
 import { html } from 'lit-html'
-import { monthBefore, thisMonth } from '../../../api/hr/attendance-rules'
 import type { Anomaly, DayStatistics } from '../../../api/hr/statistics'
+import { monthBefore, thisMonth } from '../../../api/times'
 import { actions, button } from '../../kit/buttons'
-import { chips } from '../../kit/choices'
+import { asOptions, chips } from '../../kit/choices'
 import type { Colour } from '../../kit/colours'
 import { today } from '../../kit/dates'
 import { menu, say } from '../../kit/dialogs'
-import { barRow, columns, kpi, kpis, tag } from '../../kit/figures'
-import { card, page } from '../../kit/page'
+import { barRow, columns, kpi, kpis, tag, toned } from '../../kit/figures'
+import { card, page, stack } from '../../kit/page'
 import { table } from '../../kit/table'
 import { loadEmployees } from '../../org/people/choices'
 import { ready } from '../../shell/ready'
@@ -16,7 +16,7 @@ import { apiGet } from '../../shell/rest'
 import { backTo, c, here, show } from '../../shell/routing'
 import { state } from '../../shell/state'
 import { saveTable } from '../people/import'
-import { asChips, coloured, distinct, myScope, over, scopeNotice, stack } from '../pieces'
+import { distinct, myScope, over, scopeNotice } from '../pieces'
 import { FIXCARDS, waitingFixCards } from './fix-cards'
 
 const TYPE_COLOURS: Record<string, Colour> = { 迟到: 'amber', 请假: 'blue', 缺卡: 'red' }
@@ -60,7 +60,7 @@ export async function vAttStat() {
           `今日异常名单（${distinct(day.abnormal.map(({ emp }) => emp)).length} 人）`,
           stack(
             chips(
-              asChips(['全部', '迟到', '缺卡', '早退', '请假']),
+              asOptions(['全部', '迟到', '缺卡', '早退', '请假']),
               type,
               (chosen) => ((type = chosen), draw()),
             ),
@@ -74,7 +74,7 @@ export async function vAttStat() {
 }
 
 function groupTable(groups: DayStatistics['groups']) {
-  const rated = (rate: number) => coloured(`${rate}%`, rate >= 95 ? 'green' : rate >= 85 ? 'amber' : 'red')
+  const rated = (rate: number) => toned(`${rate}%`, rate >= 95 ? 'green' : rate >= 85 ? 'amber' : 'red')
   return table(groups, [
     ['考勤组', ({ name, on }) => (on ? name : `${name}（停用）`)],
     ['时间', (group) => `${group.in}-${group.out}`],
@@ -91,7 +91,7 @@ function anomalyTable(anomalies: Anomaly[]) {
       ['姓名 / 部门', ({ name, dept }) => over(name, dept)],
       ['异常类型', ({ type }) => tag(type, TYPE_COLOURS[type] ?? 'pur')],
       ['详情', ({ detail }) => detail],
-      ['处理', ({ done }) => (done ? coloured('已处理', 'green') : '待处理')],
+      ['处理', ({ done }) => (done ? toned('已处理', 'green') : '待处理')],
     ],
     { none: '暂无异常' },
   )

@@ -14,7 +14,7 @@ import { sum } from '../../../api/money'
 import { actions, button, link } from '../../kit/buttons'
 import { chips } from '../../kit/choices'
 import { myConfirm } from '../../kit/dialogs'
-import { fmt, kpi, kpis, tag } from '../../kit/figures'
+import { fmt, kpi, kpis, tag, toned } from '../../kit/figures'
 import { field, form } from '../../kit/form'
 import { callout, card, notes, page } from '../../kit/page'
 import { table } from '../../kit/table'
@@ -24,7 +24,7 @@ import { backTo, c, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { onReload } from '../../shell/storage/lists'
-import { coloured, distinct, over } from '../pieces'
+import { distinct, over } from '../pieces'
 import { loadSheet, payrollMonth, tenThousands, totals } from './month'
 import { exportPay } from './sheet'
 
@@ -127,7 +127,7 @@ function submitSalaryCalc({ note }: { note: string }) {
       const lines = `单号：${no}\n部门：${dept} ｜ ${count} 人\n应发 ${money(gross)} ｜ 扣缴 ${money(cut)} ｜ 实发 ${money(net)}\n\n审批链：${chain.join(' → ')}\n`
       myConfirm(
         '工资核算单已提交',
-        html`<span class="lines">${lines}</span>${coloured('核算通过后方可执行工资发放', 'gray')}`,
+        html`<span class="lines">${lines}</span>${toned('核算通过后方可执行工资发放', 'gray')}`,
       )
     },
   })

@@ -13,16 +13,16 @@ import type { PayChange, Payslip } from '../../../api/hr/payroll'
 import { round } from '../../../api/money'
 import { actions, button } from '../../kit/buttons'
 import { ask, say } from '../../kit/dialogs'
-import { fmt } from '../../kit/figures'
+import { fmt, toned } from '../../kit/figures'
 import { field, form } from '../../kit/form'
-import { callout, card, empty, facts, notes, page } from '../../kit/page'
+import { callout, card, empty, facts, note, notes, page } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { ready } from '../../shell/ready'
 import { apiGet, apiPost } from '../../shell/rest'
 import { backTo, c, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
-import { coloured, distinct, note } from '../pieces'
+import { distinct } from '../pieces'
 import { loadSheet, payrollMonth, totals } from './month'
 import { printPayslip } from './payslip'
 
@@ -91,7 +91,7 @@ export async function vPayLog(no: string) {
         `${at} · 操作人 ${by}`,
         ...changes.map(
           ({ k, from, to }) =>
-            html`${FIGURES[k]} ${money(from)} → ${coloured(money(to), to > from ? 'green' : 'red')}`,
+            html`${FIGURES[k]} ${money(from)} → ${toned(money(to), to > from ? 'green' : 'red')}`,
         ),
       ],
     })

@@ -1,13 +1,12 @@
 /** The month that the payroll screens are about, and what they share. */
-import { thisMonth } from '../../../api/hr/attendance-rules'
 import { type Figures, money, payMonthCN, payTotals } from '../../../api/hr/pay-rules'
 import type { Payslip } from '../../../api/hr/payroll'
+import { thisMonth } from '../../../api/times'
 import { chips } from '../../kit/choices'
-import { tag } from '../../kit/figures'
+import { tag, toned } from '../../kit/figures'
 import { facts } from '../../kit/page'
 import { apiGet } from '../../shell/rest'
 import { onReload } from '../../shell/storage/lists'
-import { coloured } from '../pieces'
 
 let chosen = ''
 onReload(() => (chosen = ''))
@@ -33,7 +32,7 @@ export function totals(slips: readonly Figures[], netLabel: string) {
   const { gross, cut, net } = payTotals(slips)
   return facts(
     ['应发合计', money(gross)],
-    ['扣缴合计', coloured(minus(cut), 'red')],
-    [netLabel, coloured(money(net), 'blue')],
+    ['扣缴合计', toned(minus(cut), 'red')],
+    [netLabel, toned(money(net), 'blue')],
   )
 }

@@ -5,9 +5,10 @@ import type { MyPay, Payslip } from '../../../api/hr/payroll'
 import { timeText } from '../../../api/times'
 import { actions, button } from '../../kit/buttons'
 import { ask } from '../../kit/dialogs'
-import { barRow } from '../../kit/figures'
+import { barRow, toned } from '../../kit/figures'
 import { callout, card, empty, facts, page, type View } from '../../kit/page'
 import { printPage } from '../../kit/print'
+import { minuteOf } from '../../kit/texts'
 import { loadEmployees } from '../../org/people/choices'
 import { logAudit } from '../../shell/audit'
 import { companyName, myCompany } from '../../shell/company'
@@ -16,7 +17,7 @@ import { apiGet, apiPost } from '../../shell/rest'
 import { c, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
-import { coloured, figure } from '../pieces'
+import { figure } from '../pieces'
 import { minus, monthChips, payStTag } from './month'
 
 export async function vMyPayslip(wanted = '') {
@@ -48,7 +49,7 @@ function paidSlip(slip: Payslip) {
       ? callout(`✅ 已于 ${confirmAt} 确认签收`, 'green')
       : actions(
           button(
-            `✅ 确认签收（${paidAt.slice(0, 16)} 已发放）`,
+            `✅ 确认签收（${minuteOf(paidAt)} 已发放）`,
             () => confirmPay(month, payCalc(slip).net),
             'main',
           ),
@@ -68,7 +69,7 @@ function linesOf(slip: Payslip, taxLabel: string) {
     ['基本工资', money(base)],
     ['加班费', money(ot)],
     ['绩效奖金', money(perf)],
-    ['其他奖励', bonus && coloured(`+${money(bonus)}`, 'green')],
+    ['其他奖励', bonus && toned(`+${money(bonus)}`, 'green')],
     ['应发合计', html`<b>${money(payCalc(slip).gross)}</b>`],
     ['社保（个人）', less(ins)],
     ['公积金（个人）', less(fund)],

@@ -12,7 +12,7 @@ import {
 import type { PaySheet, Payslip } from '../../../api/hr/payroll'
 import { button, link } from '../../kit/buttons'
 import { ask, myConfirm, say } from '../../kit/dialogs'
-import { fmt, kpi, kpis } from '../../kit/figures'
+import { fmt, kpi, kpis, toned } from '../../kit/figures'
 import { callout, card, notes, page } from '../../kit/page'
 import { table } from '../../kit/table'
 import { loadEmployees } from '../../org/people/choices'
@@ -22,7 +22,7 @@ import { apiPost } from '../../shell/rest'
 import { backTo, c, redraw, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
-import { buttons, coloured, keepsRecords, over, scopeNotice } from '../pieces'
+import { buttons, keepsRecords, over, scopeNotice } from '../pieces'
 import { chooseMonth, loadSheet, minus, monthChips, payStTag, tenThousands } from './month'
 import { printPayslip, vMyPayslip } from './payslip'
 
@@ -120,7 +120,7 @@ function cannotPay({ calcs }: PaySheet, dept: string) {
   const { st } = salaryDocState(calcsFor(calcs, dept).filter(({ st }) => st !== '已通过'))
   myConfirm(
     '暂不能发放',
-    html`本月工资核算状态：${st}<br />${coloured('请先由主管完成部门工资核算并提交审批，核算通过后才能发放。', 'gray')}`,
+    html`本月工资核算状态：${st}<br />${toned('请先由主管完成部门工资核算并提交审批，核算通过后才能发放。', 'gray')}`,
   )
 }
 

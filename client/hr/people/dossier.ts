@@ -1,13 +1,14 @@
 /** An employee's dossier: the whole of it for whoever keeps the record, a card for everybody else. */
 import { html, nothing } from 'lit-html'
 import type { DataOf } from '../../../api/contract'
+import { yuan } from '../../../api/money'
 import { inScope } from '../../../api/org/employee-rules'
+import { maskTel } from '../../../api/phones'
 import { actions, button } from '../../kit/buttons'
 import { menu, say } from '../../kit/dialogs'
 import { face } from '../../kit/face'
-import { fmt, tag } from '../../kit/figures'
-import { callout, card, facts, notes, page, type View } from '../../kit/page'
-import { maskTel } from '../../kit/phones'
+import { tag } from '../../kit/figures'
+import { callout, card, facts, note, notes, page, stack, type View } from '../../kit/page'
 import { choosePicture } from '../../kit/pictures'
 import { row, rows, tiles } from '../../kit/rows'
 import { table } from '../../kit/table'
@@ -27,7 +28,7 @@ import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { isDemoCo } from '../../shell/storage/lists'
 import { ASSESS, validRecords } from '../assessment/records'
-import { buttons, cstTag, myScope, note, over, signed, stack } from '../pieces'
+import { buttons, cstTag, myScope, over, signed } from '../pieces'
 import { DEMO_REWARDS, DEMO_TRAINING, demoDetails, numberOf } from './demo-dossier'
 import { saveEmployees } from './import'
 
@@ -174,7 +175,7 @@ function fullDossier(employee: Employee, { month, annual, lastLeave }: DataOf<'G
           ),
         ),
         isAdmin
-          ? card('薪资信息（仅管理层可见）', facts(['月薪', `¥${fmt(salary)}`], ...(demo?.insurance ?? [])))
+          ? card('薪资信息（仅管理层可见）', facts(['月薪', yuan(salary)], ...(demo?.insurance ?? [])))
           : card('提示', note('薪资信息仅管理层可见。')),
         card(
           '考勤（本月）',

@@ -1,13 +1,13 @@
 /** The home of human resources, and the list of risks behind its cards. */
 import { html, nothing } from 'lit-html'
-import { thisMonth, monthBefore } from '../../../api/hr/attendance-rules'
+import { groupBy } from '../../../api/groups'
 import type { Risk, Risks } from '../../../api/hr/statistics'
+import { monthBefore, thisMonth } from '../../../api/times'
 import { button } from '../../kit/buttons'
 import { chips } from '../../kit/choices'
 import type { Colour } from '../../kit/colours'
 import { kpi, kpis, tag } from '../../kit/figures'
-import { groupBy } from '../../kit/groups'
-import { callout, card, page } from '../../kit/page'
+import { callout, card, page, stack } from '../../kit/page'
 import { row, rows, tapped } from '../../kit/rows'
 import { table } from '../../kit/table'
 import { type Employee, openEmployee } from '../../org/people/employees'
@@ -16,17 +16,7 @@ import { apiGet } from '../../shell/rest'
 import { c, here, type PlainScreen, show } from '../../shell/routing'
 import { state } from '../../shell/state'
 import { onReload } from '../../shell/storage/lists'
-import {
-  backToHr,
-  buttons,
-  cstTag,
-  freshEmployees,
-  hrEmps,
-  myScope,
-  over,
-  scopeNotice,
-  stack,
-} from '../pieces'
+import { backToHr, buttons, cstTag, freshEmployees, hrEmps, myScope, over, scopeNotice } from '../pieces'
 import { empExport } from './import'
 
 let chosenDept = '全部'
@@ -182,7 +172,7 @@ function tools() {
 
 function employeeTable(people: Employee[]) {
   const dimmed = ({ st }: Employee, text: string) =>
-    html`<span class=${st === '离职' ? 'hr-hue gray' : nothing}>${text}</span>`
+    html`<span class=${st === '离职' ? 'toned gray' : nothing}>${text}</span>`
   return table(
     people,
     [

@@ -1,14 +1,16 @@
 /** Many employees at once: in from a table, and out into one. */
 import { html, nothing } from 'lit-html'
+import type { Cell } from '../../../api/csv'
 import { type ImportRow, parseImport } from '../../../api/hr/import-rules'
 import { dayText } from '../../../api/times'
 import { actions, button } from '../../kit/buttons'
 import { say } from '../../kit/dialogs'
 import { kpi, kpis, tag } from '../../kit/figures'
-import { type Cell, chooseFiles, saveCsv } from '../../kit/files'
+import { chooseFiles, saveCsv } from '../../kit/files'
 import { field, form } from '../../kit/form'
-import { card, locked, page } from '../../kit/page'
+import { card, locked, note, page, stack } from '../../kit/page'
 import { table } from '../../kit/table'
+import { decodeText } from '../../kit/texts'
 import { DEPTS, loadDepts } from '../../org/people/departments'
 import { type Employee, EMPLOYEES } from '../../org/people/employees'
 import { ready } from '../../shell/ready'
@@ -16,7 +18,7 @@ import { apiPost } from '../../shell/rest'
 import { c, here, nav } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
-import { backToHr, buttons, freshEmployees, myScope, note, over, stack } from '../pieces'
+import { backToHr, buttons, freshEmployees, myScope, over } from '../pieces'
 
 const HEADINGS = ['姓名', '手机号', '部门', '岗位', '入职日期', '基本工资']
 const examples = () => [
@@ -50,7 +52,7 @@ export async function vEmpImport() {
   async function empReadFile() {
     const [file] = await chooseFiles({ accept: '.csv,.txt,text/csv' })
     if (!file) return
-    pasted.set({ text: textOf(await here(file.arrayBuffer())) })
+    pasted.set({ text: decodeText(await here(file.arrayBuffer())) })
     await empParse()
   }
 
@@ -68,15 +70,6 @@ export async function vEmpImport() {
       ),
     )
   draw()
-}
-
-/** Spreadsheet programs on Chinese systems save a CSV file in their own encoding. */
-function textOf(bytes: ArrayBuffer) {
-  try {
-    return new TextDecoder('utf-8', { fatal: true }).decode(bytes)
-  } catch {
-    return new TextDecoder('gb18030').decode(bytes)
-  }
 }
 
 function preview(parsed: ImportRow[]) {

@@ -1,5 +1,6 @@
 /** Answers the bytes of a workbook or a CSV file with its sheets, or with null when they can't be read. */
 import { read, utils, type WorkSheet } from '@e965/xlsx'
+import { decodeText } from '../texts'
 
 export interface Sheet {
   name: string
@@ -14,7 +15,7 @@ addEventListener('message', ({ data }: MessageEvent<Uint8Array>) => {
   try {
     // Text is taken as it stands: a number of twenty digits must not turn into 2.5E+19.
     const options = { sheetRows: MOST.rows + 1, cellHTML: false, cellFormula: false, raw: true }
-    const book = isBinary(data) ? read(data, options) : read(textOf(data), { ...options, type: 'string' })
+    const book = isBinary(data) ? read(data, options) : read(decodeText(data), { ...options, type: 'string' })
     postMessage(book.SheetNames.map((name) => sheetOf(name, book.Sheets[name])))
   } catch {
     postMessage(null)
@@ -31,12 +32,3 @@ function sheetOf(name: string, sheet?: WorkSheet): Sheet {
 }
 
 const isBinary = (bytes: Uint8Array) => bytes.subarray(0, 512).includes(0)
-
-/** Spreadsheet programs on Chinese computers save CSV files in GB 18030 unless told otherwise. */
-function textOf(bytes: Uint8Array) {
-  try {
-    return new TextDecoder('utf-8', { fatal: true }).decode(bytes)
-  } catch {
-    return new TextDecoder('gb18030').decode(bytes)
-  }
-}

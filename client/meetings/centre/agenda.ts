@@ -14,10 +14,12 @@ import { instantOf } from '../../../api/times'
 import { actionBar, button, link } from '../../kit/buttons'
 import { sheet } from '../../kit/dialogs'
 import { typed } from '../../kit/drawing'
+import { note } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
+import { dotted } from '../../kit/texts'
 import { toast } from '../../kit/toast'
 import { roleLabel } from '../../shell/session'
-import { block, dotted, line, names, note, removeButton, seatGrid, success, ticks, warning } from './pieces'
+import { block, line, names, removeButton, seatGrid, success, ticks, warning } from './pieces'
 
 interface Agenda {
   /** Changed in place. */

@@ -10,13 +10,15 @@ import { actionBar, actions, button } from '../../kit/buttons'
 import { askText, layer, sheet } from '../../kit/dialogs'
 import { tag } from '../../kit/figures'
 import { field, form } from '../../kit/form'
+import { note } from '../../kit/page'
 import { qrCanvas } from '../../kit/qr'
+import { dotted } from '../../kit/texts'
 import { toast } from '../../kit/toast'
 import { apiGet, apiPost, settled } from '../../shell/rest'
 import { here } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { roleLabel } from '../../shell/session'
-import { block, dotted, line, note, success, ticks, warning } from './pieces'
+import { block, line, success, ticks, warning } from './pieces'
 
 /** `reopen` shows the meeting anew, after an invitation has changed its attendees. */
 export function replyBlock(session: Session, me: number, redraw: () => void, reopen: () => unknown) {

@@ -8,6 +8,7 @@ import { chips, search } from '../../kit/choices'
 import { sheet } from '../../kit/dialogs'
 import { chooseFiles } from '../../kit/files'
 import { field, form } from '../../kit/form'
+import { note } from '../../kit/page'
 import { toast } from '../../kit/toast'
 import { apiGet, apiPost } from '../../shell/rest'
 import { here } from '../../shell/routing'
@@ -15,7 +16,7 @@ import { saved } from '../../shell/saving'
 import { together } from '../../shell/service'
 import { roleLabel } from '../../shell/session'
 import { agendaEditor } from './agenda'
-import { block, type Centre, line, meetFmtSize, note, removeButton, ticks, upload } from './pieces'
+import { block, type Centre, line, meetFmtSize, removeButton, ticks, upload } from './pieces'
 
 const TYPES = ['生产例会', '部门例会', '项目评审会', '安全会议', '培训会议', '客户接待', '其他']
 const FORMS = [

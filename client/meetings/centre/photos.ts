@@ -7,6 +7,7 @@ import { chooseFiles } from '../../kit/files'
 import { pictureUrl } from '../../kit/links'
 import { toast } from '../../kit/toast'
 import { upload } from './pieces'
+import '../../kit/styles/pictures.css'
 
 type Photos = Room['photos']
 

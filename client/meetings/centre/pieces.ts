@@ -1,10 +1,10 @@
 /** What the tabs and sheets of the meeting centre share. */
 import { html, nothing } from 'lit-html'
+import { groupBy } from '../../../api/groups'
 import type { Booking, RoomInUse } from '../../../api/meetings/bookings'
 import type { Room, Seat } from '../../../api/meetings/rooms'
 import type { Session } from '../../../api/meetings/sessions'
 import { dataAddress } from '../../kit/files'
-import { groupBy } from '../../kit/groups'
 import type { View } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { toast } from '../../kit/toast'
@@ -44,14 +44,10 @@ export function block(title: View, body: View, more: View = nothing) {
 export const line = (left: View, right: View) =>
   html`<div class="meet-line"><span>${left}</span>${right}</div>`
 
-export const note = (text: View) => html`<p class="note">${text}</p>`
-export const warning = (text: View) => html`<p class="note meet-hue amber">${text}</p>`
-export const success = (text: View) => html`<p class="note meet-hue green">${text}</p>`
+export const warning = (text: View) => html`<p class="note toned amber">${text}</p>`
+export const success = (text: View) => html`<p class="note toned green">${text}</p>`
 
 export const names = (people: { name: string }[]) => people.map(({ name }) => name).join('、')
-
-/** Parts of a line with " · " between them. Empty ones are left out. */
-export const dotted = (...parts: (string | false | undefined)[]) => parts.filter(Boolean).join(' · ')
 
 /** A scrolling list of people or devices. A tap adds the id to `chosen` or takes it out. */
 export function ticks<Item extends { id: number; name: string }>(

@@ -5,14 +5,15 @@ import { meetSeatGen, seatLabel, usableSeats } from '../../../api/meetings/rules
 import { actionBar, actions, button, link } from '../../kit/buttons'
 import { ask, askText, sheet } from '../../kit/dialogs'
 import { type Values, field, form } from '../../kit/form'
-import { card, empty } from '../../kit/page'
+import { card, empty, note } from '../../kit/page'
+import { dotted } from '../../kit/texts'
 import { toast } from '../../kit/toast'
 import { apiGet, apiPost } from '../../shell/rest'
 import { here } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { roleLabel } from '../../shell/session'
 import { meetRoomPhotoUp, thumbnails } from './photos'
-import { block, type Centre, dotted, line, names, note, seatGrid, ticks, warning } from './pieces'
+import { block, type Centre, line, names, seatGrid, ticks, warning } from './pieces'
 
 export function meetRenderMgr(centre: Centre) {
   return [

@@ -7,7 +7,7 @@ import { actions, button, link } from '../../kit/buttons'
 import type { Colour } from '../../kit/colours'
 import { ask, type Layer, sheet } from '../../kit/dialogs'
 import { tag } from '../../kit/figures'
-import { callout, card, empty } from '../../kit/page'
+import { callout, card, empty, note } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { toast } from '../../kit/toast'
 import { apiGet, apiPost } from '../../shell/rest'
@@ -15,7 +15,7 @@ import { here } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { checkinBlock, replyBlock } from './attendance'
 import { meetSessionEdit } from './editor'
-import { block, type Centre, meetFmtSize, names, note } from './pieces'
+import { block, type Centre, meetFmtSize, names } from './pieces'
 
 const STATES: Record<SessionState, [label: string, colour: Colour]> = {
   cancel: ['已取消', '#94a3b8'],

@@ -9,9 +9,9 @@ import { row, rows } from '../../kit/rows'
 import { toast } from '../../kit/toast'
 import { EMPLOYEES } from '../../org/people/employees'
 import { c, passOver, showBottomBar } from '../../shell/routing'
+import { showsDemo } from '../../shell/storage/lists'
 import { fmtDur } from '../duration'
 import { ctrBtn } from '../on-device/pieces'
-import { isSimulated } from '../on-device/simulation'
 import type { Call } from './call'
 import { fakeFeed } from './fake-feed'
 import './call.css'
@@ -78,7 +78,7 @@ function grid(call: Call, stage: View) {
   if (stage) return [stage, strip(names, false)]
   const isVideo = call.mode === 'video'
   if (names.length === 1) {
-    if (!isSimulated()) return tile(call, ME)
+    if (!showsDemo()) return tile(call, ME)
     return isVideo ? html`<div id="localBox">${tile(call, ME)}</div>` : nothing
   }
   const focus = names.find((name) => name === call.focusName)
@@ -103,7 +103,7 @@ function picture({ mode, capture: { stream }, camOff, noCam }: Call, name: strin
   const initial = html`<i class="initial">${face('', name)}</i>`
   if (name !== ME) return mode === 'video' ? fakeFeed(name) : initial
   if (stream?.getVideoTracks().length && !camOff) return video(stream)
-  const lacking = noCam && !stream ? `摄像头/麦克风\n不可用${isSimulated() ? '（演示）' : ''}` : ''
+  const lacking = noCam && !stream ? `摄像头/麦克风\n不可用${showsDemo() ? '（演示）' : ''}` : ''
   return [initial, html`<small class="lines">${camOff ? '摄像头已关闭' : lacking}</small>`]
 }
 

@@ -3,15 +3,15 @@ import { say } from '../../kit/dialogs'
 import { type Chat, CHATS, myId } from '../../messaging/chats'
 import { wayOf } from '../../messaging/delivery'
 import { show } from '../../shell/routing'
+import { showsDemo } from '../../shell/storage/lists'
 import { vcStart } from '../calls/call'
 import type { Mode } from '../history/logs'
-import { isSimulated } from '../on-device/simulation'
 
 /** The demonstration acts the call out. In a real company it rings the colleague; a group meets in a voice room. */
 export async function startCall(chatId: string, mode: Mode) {
   const chat = CHATS.find(({ id }) => id === chatId)
   if (!chat) return
-  if (isSimulated()) return show('vCall', chatId, mode)
+  if (showsDemo()) return show('vCall', chatId, mode)
   return chat.type === '单聊' ? callColleague(chat, mode) : show('vMeetHome')
 }
 

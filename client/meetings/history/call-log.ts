@@ -8,12 +8,12 @@ import { empty, notes, page } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { CHATS, chatPersistInit } from '../../messaging/chats'
 import { c, here } from '../../shell/routing'
+import { showsDemo } from '../../shell/storage/lists'
 import { startCall } from '../chat-calls/start'
 import { fmtDur } from '../duration'
 import { BACK_TO_MESSAGES, underMessages } from '../on-device/message-tab'
 import { ctrBtn } from '../on-device/pieces'
 import { remove } from '../on-device/records'
-import { isSimulated } from '../on-device/simulation'
 import { CALL_LOG, type CallRecord } from './logs'
 
 const FILTERS = [
@@ -50,7 +50,7 @@ function draw() {
       html`<div class="log-rows">
         ${rows(shown, callRow, empty('暂无记录', html`<p>在聊天窗口点 📞 或 📹 发起通话</p>`, '📞'))}
       </div>`,
-      isSimulated() ? nothing : notes('这里记录在本机开过的会议，与同事的实时通话不留记录'),
+      showsDemo() ? nothing : notes('这里记录在本机开过的会议，与同事的实时通话不留记录'),
     ),
   )
 }

@@ -1,9 +1,9 @@
 /** "直播战报": the figures of a stream as a picture. */
 import { companyName } from '../../shell/company'
 import { BRAND } from '../../shell/state'
+import { showsDemo } from '../../shell/storage/lists'
 import { fmtDur } from '../duration'
 import { Poster } from '../on-device/poster'
-import { isSimulated } from '../on-device/simulation'
 import { figuresOf, type LiveRecord } from './logs'
 
 const HEIGHT = 1080
@@ -45,7 +45,7 @@ export function livePoster(stream: LiveRecord) {
   }
 
   poster.roundRect(56, 762, 638, 1, 0, white(0.12))
-  const [motto, tagline, footer] = isSimulated()
+  const [motto, tagline, footer] = showsDemo()
     ? [`我是${BRAND}，只讲干货`, '崖柏生桩 · 全露天养护 · 三年 500 棵', `${BRAND} ｜ 直播数据复盘`]
     : [companyName(), '本场仅在本机运行，画面未对外发送', '直播数据复盘']
   poster.text(poster.wrap(motto, 'bold 34px', 638)[0]!, 56, 832, 'bold 34px', '#f8fafc')

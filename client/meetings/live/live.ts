@@ -5,11 +5,12 @@ import type { Parts } from '../../kit/drawing'
 import { randomId } from '../../kit/random'
 import { toast } from '../../kit/toast'
 import { BRAND } from '../../shell/state'
+import { showsDemo } from '../../shell/storage/lists'
 import type { LiveRecord } from '../history/logs'
 import { type CameraChoice, Capture } from '../on-device/camera'
 import type { Danmu } from '../on-device/pieces'
 import { release, type Share } from '../on-device/shared-files'
-import { anyOf, isSimulated } from '../on-device/simulation'
+import { anyOf } from '../on-device/simulation'
 import { Timers } from '../timers'
 
 const AUDIENCE_LINES = [
@@ -54,7 +55,7 @@ export class Live {
   async openCamera() {
     const opened = await this.capture.open(true)
     if (opened) toast('摄像头已开启')
-    else if (opened === false) toast(`摄像头不可用${isSimulated() ? '（演示）' : ''}`, false)
+    else if (opened === false) toast(`摄像头不可用${showsDemo() ? '（演示）' : ''}`, false)
   }
 
   flipCamera() {
@@ -64,16 +65,16 @@ export class Live {
 
   start() {
     this.on = true
-    this.viewers = isSimulated() ? 3 + Math.floor(Math.random() * 8) : 0
+    this.viewers = showsDemo() ? 3 + Math.floor(Math.random() * 8) : 0
     this.stats = { ...noStats(), peak: this.viewers }
     this.timers.seconds((seconds) => {
       this.sec = seconds
-      if (isSimulated()) this.actAudience()
+      if (showsDemo()) this.actAudience()
       this.draw()
     })
     const greeting = '系统：直播已开始，欢迎来到直播间'
     // Without an audience, a counted line would show as interaction in the replay and on the poster.
-    if (isSimulated()) this.pushDanmu(greeting)
+    if (showsDemo()) this.pushDanmu(greeting)
     else this.notice({ text: greeting })
     toast('直播已开始')
   }

@@ -5,9 +5,9 @@ import { chooseFiles } from '../../kit/files'
 import { video } from '../../kit/media'
 import { toast } from '../../kit/toast'
 import { meName } from '../../shell/company'
+import { showsDemo } from '../../shell/storage/lists'
 import { ctrBtn } from '../on-device/pieces'
 import { readShared, release, type Share, shareBody, shareTitle, turn } from '../on-device/shared-files'
-import { isSimulated } from '../on-device/simulation'
 import type { Live } from './live'
 
 const OFFERED = 'image/*,.pdf,.ppt,.pptx,.doc,.docx,.xls,.xlsx,.txt,.md,.csv,.json,.log,.html,.js,.css'
@@ -42,7 +42,7 @@ export function shareLayer(live: Live, share: Share) {
     </header>
     ${shareBody(share)}
     <footer>
-      ${ctrBtn('‹', '上一个', step(-1), { look: 'small' })} ${isSimulated() ? '投屏给观众看' : '只在本机显示'}
+      ${ctrBtn('‹', '上一个', step(-1), { look: 'small' })} ${showsDemo() ? '投屏给观众看' : '只在本机显示'}
       ${ctrBtn('›', '下一个', step(1), { look: 'small' })}
     </footer>
     <button

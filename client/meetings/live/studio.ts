@@ -9,13 +9,13 @@ import { CHATS, chatPersistInit } from '../../messaging/chats'
 import { endings } from '../../shell/endings'
 import { c, doNav, leaving, passOver, show, showBottomBar } from '../../shell/routing'
 import { state } from '../../shell/state'
+import { showsDemo } from '../../shell/storage/lists'
 import { _call } from '../chat-calls/call'
 import { figuresOf, LIVE_LOG, type LiveRecord } from '../history/logs'
 import { noteInChat } from '../on-device/chat-note'
 import { fmtDur } from '../duration'
 import { ctrBtn, danmuBox, pillBtn, reportFigures, reportHead } from '../on-device/pieces'
 import { store } from '../on-device/records'
-import { isSimulated } from '../on-device/simulation'
 import { Live } from './live'
 import { livePickFile, shareLayer } from './sharing'
 import { micLink, openViewer } from './viewer'
@@ -53,15 +53,15 @@ function studio(live: Live) {
       ${share ? nothing : picture}
       <header ?hidden=${!!share}>
         <span class="pill red">${on ? '● 直播中' : '未开播'}</span>
-        ${isSimulated() ? html`<span class="pill">👁 ${sec < 5 ? 0 : viewers}</span>` : nothing}
+        ${showsDemo() ? html`<span class="pill">👁 ${sec < 5 ? 0 : viewers}</span>` : nothing}
         <span class="pill num" role="timer">${fmtDur(sec)}</span>
         <span class="fill"></span>
-        ${isSimulated() ? pillBtn('👁 观众视角', () => openViewer(live)) : nothing}
+        ${showsDemo() ? pillBtn('👁 观众视角', () => openViewer(live)) : nothing}
         ${ctrBtn('✕', '关闭直播间', closeLive, { look: 'small' })}
       </header>
       ${share ? shareLayer(live, share) : nothing} ${danmuBox(live.lines)} ${micLink(live)}
     </div>
-    ${isSimulated() ? nothing : html`<p class="alone">${ALONE}</p>`}
+    ${showsDemo() ? nothing : html`<p class="alone">${ALONE}</p>`}
     <footer>
       <input
         class="search"
@@ -83,7 +83,7 @@ async function endLive(live: Live) {
   live.close()
   const stream = live.record()
   LIVE_LOG.unshift(stream)
-  if (isSimulated()) void announce(stream)
+  if (showsDemo()) void announce(stream)
   const left = doNav('msg')
   store(LIVE_LOG, '直播已结束，已生成回放记录')
   await left
@@ -105,7 +105,7 @@ function report(stream: LiveRecord) {
   layer(
     (box) => [
       reportHead('🎉', '直播已结束', title),
-      isSimulated()
+      showsDemo()
         ? [
             reportFigures(length, ['峰值观众', peak], ['点赞', likes, 'bad']),
             facts(

@@ -1,15 +1,14 @@
 /** The screens against a clock that the test turns. */
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { $ } from '../../kit/dom'
-import { CHATS, chatPersistInit, companyChat, directChat } from '../../messaging/chats'
+import { chatPersistInit, CHATS, companyChat, directChat } from '../../messaging/chats'
 import { show } from '../../shell/routing'
 import { state } from '../../shell/state'
-import { answer, enter, openPage } from '../../testing/page'
-import { APPR_TODO, MEET_TODO } from '../../workbench/reminders'
+import { answer, enter, openPage, standIns } from '../../testing/page'
+import { MEET_TODO } from '../../workbench/reminders'
 import { startCall } from '../chat-calls/start'
 import { CALL_LOG, LIVE_LOG } from '../history/logs'
 import { MEET_SUM, type Meeting, MEETINGS, remind } from '../video-meetings/meetings'
-import { apprToTodo } from '../video-meetings/to-dos'
 import { Capture } from './camera'
 import { screens } from './screens'
 
@@ -68,7 +67,7 @@ class Recogniser extends EventTarget {
 
 beforeEach(async () => {
   localStorage.clear()
-  openPage({ ...screens, renderChat: '聊天', vChatList: '消息', vTodo: '待办' })
+  openPage({ ...screens, ...standIns({ renderChat: '聊天', vChatList: '消息', vTodo: '待办' }) })
   await Promise.all(Object.values(screens).map((load) => load()))
   answer({})
   state.user = '老王（厂长）'
@@ -117,7 +116,7 @@ test.each([
 })
 
 test('in a real company a chat of two rings the colleague, and a group goes to the voice rooms', async () => {
-  openPage({ vMeetHome: '多人会议', vChatList: '消息' })
+  openPage(standIns({ vMeetHome: '多人会议', vChatList: '消息' }))
   enter({ user: 7 })
   void startCall(directChat('小钱', 3).id, 'video')
   // This page has no socket; the roads ring for real.
@@ -267,15 +266,4 @@ test('a real company streams to nobody', async () => {
   expect(text('.studio')).toMatch(/^[^👁]*仅在本机运行/u)
   await tap('结束直播')
   expect(LIVE_LOG[0]).toMatchObject({ dur: 30, viewers: 0, danmu: 0, stats: { peak: 0 } })
-})
-
-test('an approval becomes a reminder once', async () => {
-  enter()
-  for (const limit of ['3天内', '今天']) {
-    apprToTodo({ no: 'C-1', type: '请假', by: '小钱', src: { k: 'doc', i: 0 } }, '2 天')
-    await tap(limit)
-  }
-  expect([...APPR_TODO]).toMatchObject([
-    { text: '请假 · 小钱（C-1）：2 天', owner: '老王', when: '后天', due: Date.parse('2026-12-23T23:59:59') },
-  ])
 })

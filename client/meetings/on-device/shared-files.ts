@@ -5,6 +5,7 @@ import { keyed } from 'lit-html/directives/keyed.js'
 import { fmtSize } from '../../kit/file-kinds'
 import { dataAddress } from '../../kit/files'
 import type { View } from '../../kit/page'
+import { printTable } from '../../kit/print'
 
 export interface SharedFile {
   name: string
@@ -124,22 +125,7 @@ function csvTable(text: string) {
     .slice(0, 40)
     .map((line) => line.split(','))
   const length = Math.min(8, Math.max(0, ...lines.map((cells) => cells.length)))
-  const [head = [], ...body] = lines.map((cells) => Array.from({ length }, (_, at) => cells[at] ?? ''))
-  return html`<table>
-    <thead>
-      <tr>
-        ${head.map((cell) => html`<th>${cell}</th>`)}
-      </tr>
-    </thead>
-    <tbody>
-      ${body.map(
-        (cells) =>
-          html`<tr>
-            ${cells.map((cell) => html`<td>${cell}</td>`)}
-          </tr>`,
-      )}
-    </tbody>
-  </table>`
+  return printTable(lines.map((cells) => Array.from({ length }, (_, at) => cells[at] ?? '')))
 }
 
 /** Headings, bullets, bold text and code; everything else stays as it was written. */

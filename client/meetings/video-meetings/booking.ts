@@ -6,13 +6,14 @@ import { layer, sheet } from '../../kit/dialogs'
 import { field, form } from '../../kit/form'
 import { callout, card, page } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
+import { dotted } from '../../kit/texts'
 import { EMPLOYEES } from '../../org/people/employees'
 import { c, formSaved, show } from '../../shell/routing'
 import { BRAND, state } from '../../shell/state'
+import { showsDemo } from '../../shell/storage/lists'
 import { underMessages } from '../on-device/message-tab'
 import { reportHead } from '../on-device/pieces'
 import { store } from '../on-device/records'
-import { isSimulated } from '../on-device/simulation'
 import { type Meeting, MEETINGS, newMeetCode } from './meetings'
 import { looseDate, looseTime, nextQuarter } from './schedule'
 import './meetings.css'
@@ -33,7 +34,7 @@ export function vMeetNew() {
     dur: field.one('时长', LENGTHS, { value: 30, required: true }),
     mode: field.one('会议类型', MODES, { value: 'video', required: true }),
     members: field.custom<string[]>('参会人', [], picked, {
-      note: isSimulated() ? undefined : '名单只写入纪要，对方不会收到通知，也无法从别处入会',
+      note: showsDemo() ? undefined : '名单只写入纪要，对方不会收到通知，也无法从别处入会',
     }),
     note: field.text('备注（可选）', { hint: '如 讨论下周排产与交期' }),
   })
@@ -84,7 +85,7 @@ function pickMeetPeople(names: string[], change: (names: string[]) => void) {
         ({ name, dept, pos }) =>
           row({
             title: name,
-            text: [dept, pos].filter(Boolean).join(' · '),
+            text: dotted(dept, pos),
             ticked: names.includes(name),
             open: () => toggleMeet(name),
           }),

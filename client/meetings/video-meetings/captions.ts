@@ -3,8 +3,8 @@ import { html, nothing } from 'lit-html'
 import { type Heard, newRecogniser } from '../../kit/speech'
 import { toast } from '../../kit/toast'
 import { device } from '../../shell/storage/device'
+import { showsDemo } from '../../shell/storage/lists'
 import { secTouchSession } from '../../shell/ways-in/lockout'
-import { isSimulated } from '../on-device/simulation'
 import { Timers } from '../timers'
 import type { Said } from './minutes'
 
@@ -80,7 +80,7 @@ export class Captions {
       on('result', ({ results }) => this.hear(results[results.length - 1]))
       on('error', ({ error }) => {
         // A pause in a real meeting is no failure: the recogniser ends, and is started again.
-        if (error !== 'no-speech' || isSimulated()) this.goOnWithout('语音识别不可用，请检查麦克风权限和网络')
+        if (error !== 'no-speech' || showsDemo()) this.goOnWithout('语音识别不可用，请检查麦克风权限和网络')
       })
       on('end', () => attempt(() => recogniser.start()))
       this.stopListening = () => {
@@ -110,7 +110,7 @@ export class Captions {
   /** Without a recogniser the demonstration plays its lines. In a real company the captions end, and say why. */
   private goOnWithout(why: string) {
     this.stopListening()
-    if (!isSimulated()) {
+    if (!showsDemo()) {
       this.stop()
       toast(why, false)
       return false

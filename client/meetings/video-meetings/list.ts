@@ -1,17 +1,17 @@
 /** "视频会议": the meetings by when they take place. */
 import { html, nothing } from 'lit-html'
+import { groupBy } from '../../../api/groups'
 import { button, link } from '../../kit/buttons'
 import { ymd } from '../../kit/dates'
 import { menu, sheet } from '../../kit/dialogs'
 import { kpi, kpisInLine, tag } from '../../kit/figures'
 import { field, form } from '../../kit/form'
-import { groupBy } from '../../kit/groups'
 import { callout, card, empty, page } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { c, show } from '../../shell/routing'
+import { showsDemo } from '../../shell/storage/lists'
 import { BACK_TO_MESSAGES, underMessages } from '../on-device/message-tab'
 import { remove, store } from '../on-device/records'
-import { isSimulated } from '../on-device/simulation'
 import { copyMeetCode, type Meeting, MEETINGS, startMeetReminder } from './meetings'
 import { groupOf, GROUPS, looseDate, looseTime, meetStatus } from './schedule'
 import { viewMeetSum } from './summary'
@@ -44,7 +44,7 @@ function draw() {
         kpi('进行中', live, '场'),
         kpi('全部会议', MEETINGS.length, '场', '累计'),
       ),
-      isSimulated()
+      showsDemo()
         ? nothing
         : callout([
             html`<p>视频会议仅在本机运行，用于当面开会时展示文件、记录纪要，不会连接或通知其他人。</p>`,

@@ -1,5 +1,5 @@
 /** The minutes of a meeting: what was said is sorted by keywords into questions, decisions and to-dos. */
-import { groupBy } from '../../kit/groups'
+import { groupBy } from '../../../api/groups'
 import { fmtDur } from '../duration'
 
 /** A line of the meeting's chat. */

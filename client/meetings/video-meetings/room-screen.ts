@@ -12,10 +12,11 @@ import { EMPLOYEES } from '../../org/people/employees'
 import { meName } from '../../shell/company'
 import { leaving, show } from '../../shell/routing'
 import { state } from '../../shell/state'
+import { showsDemo } from '../../shell/storage/lists'
 import { addMember, showCall } from '../chat-calls/call-screen'
 import { ctrBtn, sayField } from '../on-device/pieces'
 import { store } from '../on-device/records'
-import { anyOf, isSimulated } from '../on-device/simulation'
+import { anyOf } from '../on-device/simulation'
 import { copyMeetCode, MEETINGS } from './meetings'
 import { Room } from './room'
 import { meetShareScreen, shareStage } from './sharing'
@@ -34,10 +35,10 @@ export function vMeetRoom(code: string) {
     stage: room.share && shareStage(room, room.share),
     below: [
       room.captions.bar(),
-      isSimulated() ? nothing : html`<p class="alone">会议仅在本机运行，${whoHears(room)}</p>`,
+      showsDemo() ? nothing : html`<p class="alone">会议仅在本机运行，${whoHears(room)}</p>`,
     ],
     more: ctrBtn('🖥', '共享屏幕', () => meetShareScreen(room), { id: 'share' }),
-    invite: () => (isSimulated() ? addMember(room) : meetInvite(room)),
+    invite: () => (showsDemo() ? addMember(room) : meetInvite(room)),
   }))
 }
 
@@ -52,10 +53,10 @@ function meetMenu(room: Room) {
   room.over(() =>
     sheet(`会议管理 · ${title}`, (self) => [
       html`<div class="host-menu">
-        <p class="note">参会人 ${members.length} 人${isSimulated() ? '' : '（仅为纪要名单，未连线）'}</p>
+        <p class="note">参会人 ${members.length} 人${showsDemo() ? '' : '（仅为纪要名单，未连线）'}</p>
         ${members.length ? rows(members.map((name) => memberRow(room, name))) : nothing}
         ${rows([
-          entry('➕', isSimulated() ? '邀请成员入会' : '添加到参会名单', () => meetInvite(room)),
+          entry('➕', showsDemo() ? '邀请成员入会' : '添加到参会名单', () => meetInvite(room)),
           entry('💬', '会议内聊天', () => meetChatOpen(room)),
           entry('🎤', room.captions.on ? '关闭语音识别（实时字幕）' : '语音识别 · 实时转文字', () =>
             room.captions.toggle(),
@@ -87,7 +88,7 @@ function memberRow(room: Room, name: string) {
     title: name,
     mark: muted ? tag('已静音', 'red') : nothing,
     end: html`<span class="buttons">
-      ${isSimulated() ? button(muted ? '取消静音' : '静音', meetMuteMember, muted ? 'small' : 'small danger') : nothing}
+      ${showsDemo() ? button(muted ? '取消静音' : '静音', meetMuteMember, muted ? 'small' : 'small danger') : nothing}
       ${button('移出', meetKick, 'small')}
     </span>`,
   })
@@ -99,7 +100,7 @@ function meetInvite(room: Room) {
     EMPLOYEES.map(({ name }) => name).filter((name) => name && !members.includes(name)),
   )
   const candidateRow = (name: string) => {
-    const [act, done] = isSimulated()
+    const [act, done] = showsDemo()
       ? ['邀请', `已邀请 ${name} 入会`]
       : ['添加', `${name} 已记入名单，对方不会收到通知`]
     const doMeetInvite = () => setMembers(room, [...members, name], done)
@@ -135,7 +136,7 @@ const REPLIES = [
 function meetChatOpen(room: Room) {
   const meetChatSend = (text: string) => {
     room.say({ n: meName(), m: text })
-    if (isSimulated()) room.timers.after(900, () => room.say({ n: room.speaker(0), m: anyOf(REPLIES) }))
+    if (showsDemo()) room.timers.after(900, () => room.say({ n: room.speaker(0), m: anyOf(REPLIES) }))
   }
   const said = () =>
     room.chat.length

@@ -1,10 +1,10 @@
 /** A meeting while it runs. In a real company the user is alone in it; the demonstration acts the members out. */
 import { toast } from '../../kit/toast'
 import { show } from '../../shell/routing'
+import { showsDemo } from '../../shell/storage/lists'
 import { Call } from '../chat-calls/call'
 import { logCall } from '../history/logs'
 import { fmtDur } from '../duration'
-import { isSimulated } from '../on-device/simulation'
 import { Captions } from './captions'
 import type { Meeting } from './meetings'
 import type { Said } from './minutes'
@@ -29,7 +29,7 @@ export class Room extends Call {
   }
 
   others() {
-    return isSimulated() ? this.meeting.members : []
+    return showsDemo() ? this.meeting.members : []
   }
 
   /** Who speaks a simulated line: the members in turn. */
@@ -53,7 +53,7 @@ export class Room extends Call {
   }
 
   private present() {
-    return isSimulated() ? `${this.meeting.members.length} 人参会` : '仅本机'
+    return showsDemo() ? `${this.meeting.members.length} 人参会` : '仅本机'
   }
 
   say(line: Said) {

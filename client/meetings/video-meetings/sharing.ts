@@ -6,6 +6,7 @@ import { chooseFiles } from '../../kit/files'
 import { row, rows } from '../../kit/rows'
 import { toast } from '../../kit/toast'
 import { BRAND } from '../../shell/state'
+import { showsDemo } from '../../shell/storage/lists'
 import { ctrBtn, pillBtn } from '../on-device/pieces'
 import {
   readShared,
@@ -16,7 +17,6 @@ import {
   shareTitle,
   turn,
 } from '../on-device/shared-files'
-import { isSimulated } from '../on-device/simulation'
 import type { Room } from './room'
 
 const OFFERED = 'image/*,.pdf,.csv,.md,.txt,.json,.log,.html,.doc,.docx,.xls,.xlsx,.ppt,.pptx'
@@ -28,11 +28,11 @@ export function meetShareScreen(room: Room) {
         row({ icon, title, text, open: () => (self.close(), act()) })
       return [
         html`<p class="note">
-          ${isSimulated() ? '选择要展示给所有参会人的文件' : '选择要在本机屏幕上展示的文件'}
+          ${showsDemo() ? '选择要展示给所有参会人的文件' : '选择要在本机屏幕上展示的文件'}
         </p>`,
         rows([
           way('📁', '从手机选择文件', '图片 / PDF / CSV / MD / 文本', () => meetSharePickFile(room)),
-          isSimulated()
+          showsDemo()
             ? way('🖼', '用示例内容演示', '无需文件', () => startMeetShare(room, demoFiles()))
             : nothing,
         ]),

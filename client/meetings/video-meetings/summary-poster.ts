@@ -3,8 +3,8 @@ import { ymdHM } from '../../kit/dates'
 import { toast } from '../../kit/toast'
 import { companyName } from '../../shell/company'
 import { BRAND } from '../../shell/state'
+import { showsDemo } from '../../shell/storage/lists'
 import { Poster, POSTER_WIDTH } from '../on-device/poster'
-import { isSimulated } from '../on-device/simulation'
 import type { Meeting } from './meetings'
 
 const MARGIN = 46
@@ -42,7 +42,7 @@ export function sumPoster({ title, date, time, code }: Meeting, minutes: string)
 
   poster.band(foot, FOOT, '#f1f5f9')
   poster.text(
-    `${isSimulated() ? BRAND : companyName()}　会议纪要自动整理`,
+    `${showsDemo() ? BRAND : companyName()}　会议纪要自动整理`,
     MARGIN,
     foot + 40,
     '17px',

@@ -1,11 +1,13 @@
 /** The list of announcements, and one of them with its schedule and its confirmation. */
 import { html, nothing } from 'lit-html'
 import type { Announcement, ListedAnnouncement } from '../../../api/messaging/announcements'
+import { backendAddress } from '../../kit/backend'
 import { actionBar, actions, button, link } from '../../kit/buttons'
 import { ask, askText } from '../../kit/dialogs'
 import { tag } from '../../kit/figures'
 import { callout, card, notes, page } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
+import { dotted } from '../../kit/texts'
 import { inIndustryWords } from '../../shell/mirrors'
 import { ready } from '../../shell/ready'
 import { apiGet, apiPost, settled } from '../../shell/rest'
@@ -13,7 +15,6 @@ import { c, nav, redraw, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { attachedFiles } from '../attachments'
-import { fileAddress } from '../messages'
 import { canTopPost, pinButton } from '../postings'
 import { byline, timeShown, titleOf, TO_LIST } from './words'
 
@@ -59,7 +60,7 @@ function annRow(announcement: ListedAnnouncement) {
       tag(type, type === '公告' ? 'blue' : type === '制度' ? 'pur' : 'green'),
     ],
     text: [
-      about.filter(Boolean).join(' · '),
+      dotted(...about),
       `${body.replaceAll('\n', ' ')}…`,
       html`已读 ${readN} 人 ${isRead ? tag('✅ 我已读', 'green') : tag('⏳ 未读', 'red')}`,
     ],
@@ -80,7 +81,7 @@ export async function vAnnDetail(id: number) {
       publication(announcement, announcement.maySchedule),
       card('', [
         html`<p class="written">${body}</p>`,
-        imgUrl ? html`<img class="carried across" src=${fileAddress(imgUrl)} alt="公告图片" />` : nothing,
+        imgUrl ? html`<img class="carried across" src=${backendAddress(imgUrl)} alt="公告图片" />` : nothing,
       ]),
       files.length ? card(`附件（${files.length}）`, attachedFiles(files)) : nothing,
       card(

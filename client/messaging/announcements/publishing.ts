@@ -6,7 +6,7 @@ import { actionBar, button } from '../../kit/buttons'
 import { chips } from '../../kit/choices'
 import { chooseFiles } from '../../kit/files'
 import { field, form } from '../../kit/form'
-import { card, page } from '../../kit/page'
+import { card, note, page } from '../../kit/page'
 import { ready } from '../../shell/ready'
 import { apiGet, apiPost } from '../../shell/rest'
 import { c, here, show } from '../../shell/routing'
@@ -85,12 +85,12 @@ export async function vAnnEdit(templateId?: number) {
         card('', html`<div class="form">${fields.fields('title', 'type', 'scope', 'body')}</div>`),
         card('', [
           button('🖼 添加图片', annPick, 'small'),
-          html`<p class="note">${picture ? `已选：${picture.file.name}` : '未添加'}</p>`,
+          note(picture ? `已选：${picture.file.name}` : '未添加'),
           picture ? html`<img class="carried" src=${picture.address} alt="" />` : nothing,
         ]),
         card('📎 附件（制度文件、PDF、表格等）', [
           button('+ 选择文件', annPickFile, 'small'),
-          html`<p class="note">${files.length ? `已选 ${files.length} 个文件` : '未添加'}</p>`,
+          note(files.length ? `已选 ${files.length} 个文件` : '未添加'),
           files.map((file) => html`<p class="attached">📎 ${file.name} (${sizeText(file)})</p>`),
         ]),
         card('', html`<div class="form">${fields.fields('scheduled', 'when', 'top', 'needRead')}</div>`),

@@ -3,13 +3,15 @@ import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { splitAtMentions } from '../../../api/messaging/collaboration-rules'
 import type { Post } from '../../../api/messaging/community'
+import { backendAddress } from '../../kit/backend'
 import { busy, button } from '../../kit/buttons'
-import { chips } from '../../kit/choices'
+import { asOptions, chips } from '../../kit/choices'
 import { say } from '../../kit/dialogs'
 import { typed } from '../../kit/drawing'
 import { tag } from '../../kit/figures'
 import { empty, page } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
+import { shortTime } from '../../kit/texts'
 import { toast } from '../../kit/toast'
 import { meName } from '../../shell/company'
 import { inIndustryWords } from '../../shell/mirrors'
@@ -20,8 +22,7 @@ import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { attachedFiles } from '../attachments'
 import { avatar } from '../avatar'
-import { fileAddress } from '../messages'
-import { canTopPost, pinButton, shortTime } from '../postings'
+import { canTopPost, pinButton } from '../postings'
 import { COMM_SECTIONS } from './sections'
 
 /** So many posts are shown at first, and so many more each time that the user asks. */
@@ -126,9 +127,7 @@ export async function vCommunity() {
             state.role === 'admin' ? button('⚙️ 板块设置', () => show('vCommSections'), 'small') : nothing,
         },
         chips([['', '全部板块'], ...sections], filters.sec, (sec) => filter({ sec })),
-        chips([['', '全部部门'], ...depts.map((dept) => [dept, dept] as const)], filters.dept, (dept) =>
-          filter({ dept }),
-        ),
+        chips([['', '全部部门'], ...asOptions(depts)], filters.dept, (dept) => filter({ dept })),
         rows([
           row({
             icon: avatar({ name: meName() }),
@@ -159,7 +158,7 @@ function mediaOf({ media }: Post) {
   if (!media) return nothing
   const { type, name, url } = media
   if (!url) return html`<p class="attached">${type === 'video' ? '🎬 视频' : '🖼 图片'}：${name}</p>`
-  const address = fileAddress(url)
+  const address = backendAddress(url)
   return type === 'video'
     ? html`<video class="carried" src=${address} controls playsinline preload="metadata"></video>`
     : html`<a href=${address} target="_blank" rel="noopener"

@@ -5,6 +5,7 @@ import type { Reader } from '../../../api/messaging/chat-tools'
 import { actions, button } from '../../kit/buttons'
 import { layer } from '../../kit/dialogs'
 import { callout } from '../../kit/page'
+import { pause } from '../../kit/pause'
 
 export type Reaching = (person: Reader) => Promise<Reply<DataOf<'POST /corp/remind/phone'>>>
 
@@ -88,5 +89,3 @@ function progressBox(title: string, status: string, preview: string, close: stri
   const tell = (now: string) => ((status = now), box.redraw())
   return { lines, tell, close: box.close, isClosed: () => isClosed }
 }
-
-const pause = (ms: number) => new Promise((go) => setTimeout(go, ms))

@@ -3,11 +3,12 @@ import { html } from 'lit-html'
 import { nameFault } from '../../../api/names'
 import type { NewAccount } from '../../../api/org/accounts'
 import { passwordFault } from '../../../api/org/passwords'
+import { isPhone } from '../../../api/phones'
 import { actionBar, button } from '../../kit/buttons'
 import { ask, say } from '../../kit/dialogs'
+import { toned } from '../../kit/figures'
 import { field, form } from '../../kit/form'
 import { callout, card, locked, page } from '../../kit/page'
-import { isPhone } from '../../kit/phones'
 import { apiPost, settled } from '../../shell/rest'
 import { c, here, show } from '../../shell/routing'
 import { state } from '../../shell/state'
@@ -94,8 +95,7 @@ const ROLE_NOTES = [
 function strength(password: string) {
   if (!password) return '—'
   const score = secPwdScore(password)
-  const [colour, word] = score >= 80 ? ['green', '强'] : score >= 50 ? ['amber', '中'] : ['red', '弱']
-  return html`<b class="toned ${colour}">${word}</b>`
+  return score >= 80 ? toned('强', 'green') : score >= 50 ? toned('中', 'amber') : toned('弱', 'red')
 }
 
 export async function vAccAdd() {

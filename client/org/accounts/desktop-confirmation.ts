@@ -29,7 +29,7 @@ export function vPcLoginScan(scanned: string) {
   })
 }
 
-export async function vPcLoginDo(ticket: string) {
+async function vPcLoginDo(ticket: string) {
   vScanConfirmClose()
   const reply = await settled(apiPost('/qrlogin/scan', { ticket }))
   if (reply.ok) return vScanDone('✅', '登录成功', '电脑端已进入管理后台，可直接在电脑上操作')

@@ -1,6 +1,7 @@
 /** The signed-in user's own account, and what each role may use. */
 import { html } from 'lit-html'
 import { actions, button } from '../../kit/buttons'
+import { tinted } from '../../kit/figures'
 import { card, facts, notes, page } from '../../kit/page'
 import { meName } from '../../shell/company'
 import { permCan } from '../../shell/frame/permissions'
@@ -55,10 +56,7 @@ export async function vPermMatrix() {
             ['姓名', name],
             ['所属部门', me?.user.dept],
             ['角色', roleName(state.role)],
-            [
-              '账号状态',
-              auth ? html`<span class="toned green">启用</span>` : html`<span class="toned amber">—</span>`,
-            ],
+            ['账号状态', auth ? html`<span class="toned green">启用</span>` : tinted(`—`, 'amber')],
           ),
         ),
         actions(button('🔑 修改密码', changePwd), button('🚪 退出登录', doLogout)),

@@ -1,15 +1,15 @@
 /** Asking for an account from the sign-in card. An administrator of the company decides. */
 import { html } from 'lit-html'
 import type { RoleText } from '../../../api/org/accounts'
-import { chips } from '../../kit/choices'
+import { isPhone, plainPhone } from '../../../api/phones'
+import { asOptions, chips } from '../../kit/choices'
 import { type Layer, menu, say } from '../../kit/dialogs'
-import { isPhone, plainPhone } from '../../kit/phones'
 import { myCompany } from '../../shell/company'
-import { showCloudReg } from '../../shell/ways-in/company-registration'
-import { device } from '../../shell/storage/device'
-import { clearEntries, entry, entryForm, field } from '../../shell/ways-in/entry-forms'
 import { apiPost, settled } from '../../shell/rest'
 import { ROLE_NAME } from '../../shell/state'
+import { device } from '../../shell/storage/device'
+import { showCloudReg } from '../../shell/ways-in/company-registration'
+import { clearEntries, entry, entryForm, field } from '../../shell/ways-in/entry-forms'
 import { codeButton, sendSmsCode } from '../../shell/ways-in/sms-codes'
 import { joinFromSignIn } from '../people/joining'
 
@@ -42,14 +42,10 @@ export function showRegister() {
       field('rgP', '密码', { hint: '至少 6 位', type: 'password', fill: 'new-password' }),
       field('rgP2', '确认密码', { hint: '再次输入', type: 'password', fill: 'new-password' }),
       html`<p class="note">申请角色</p>
-        ${chips(
-          ROLE_TEXTS.map((text) => [text, text] as const),
-          role,
-          (chosen) => {
-            role = chosen
-            form.redraw()
-          },
-        )}`,
+        ${chips(asOptions(ROLE_TEXTS), role, (chosen) => {
+          role = chosen
+          form.redraw()
+        })}`,
     ],
   )
 }

@@ -12,6 +12,7 @@ import { tag } from '../../kit/figures'
 import { field, form } from '../../kit/form'
 import { card, empty, failed, loading, notes, page, type View } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
+import { minuteOf } from '../../kit/texts'
 import { toast } from '../../kit/toast'
 import { apiGet, apiPost, settled } from '../../shell/rest'
 import { c, here, newest, show } from '../../shell/routing'
@@ -279,7 +280,7 @@ export async function permChanges() {
           title: user_name,
           text: [
             `${from_role || '未分配'} → ${to_role || '未分配'}`,
-            `操作人：${op_name} · ${created_at.slice(0, 16)}`,
+            `操作人：${op_name} · ${minuteOf(created_at)}`,
           ],
         }),
       ),
@@ -308,7 +309,7 @@ export async function orgLogs(module = ORG_LOG_MOD) {
             mark: entry.target,
             text: [
               ...(entry.detail ? [entry.detail] : []),
-              `操作人：${entry.op_name} · ${entry.created_at.slice(0, 16)}`,
+              `操作人：${entry.op_name} · ${minuteOf(entry.created_at)}`,
             ],
           }),
         ),

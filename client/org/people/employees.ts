@@ -14,7 +14,7 @@ export type { Employee }
 /** Refilled in place, never replaced. The row of a member has a `userId`, which is what pickers send. */
 export const EMPLOYEES: Employee[] = []
 
-export let _empsLoaded = false
+let _empsLoaded = false
 /** The saves sent so far. */
 let saving: Promise<unknown> = Promise.resolve()
 
@@ -57,7 +57,7 @@ export async function bootEmps() {
 }
 
 /** Saves one record that was changed on the page; the change stays there either way. */
-export async function empSaveApi(employee: Employee, done?: (saved: boolean) => void) {
+async function empSaveApi(employee: Employee, done?: (saved: boolean) => void) {
   const sent = settled(apiPost('/hr/emp/save', { ...employee }))
   saving = saving.then(() => sent)
   const reply = await sent
@@ -100,7 +100,7 @@ export function telOf(employee: Pick<Employee, 'no' | 'ph'>) {
 }
 
 /** The dialling number of a demonstration person, made from the employee number. */
-export function fullTel({ no }: Pick<Employee, 'no'>) {
+function fullTel({ no }: Pick<Employee, 'no'>) {
   const n = Number.parseInt(no.slice(1), 10) || 1
   return `1${3 + (n % 7)}9${String(20_000_000 + 731 * n).slice(0, 8)}`
 }

@@ -2,14 +2,15 @@
 import { html } from 'lit-html'
 import { nameFault } from '../../../api/names'
 import type { Applicant, DirectInvite } from '../../../api/org/people'
+import { isPhone } from '../../../api/phones'
 import type { ServerRole } from '../../../api/shell/session'
 import { actions, button } from '../../kit/buttons'
 import { say } from '../../kit/dialogs'
 import { field, form } from '../../kit/form'
 import { copyText } from '../../kit/links'
 import { card, empty, notes, page, type View } from '../../kit/page'
-import { isPhone } from '../../kit/phones'
 import { qrCanvas } from '../../kit/qr'
+import { minuteOf } from '../../kit/texts'
 import { ready } from '../../shell/ready'
 import { service } from '../../shell/service'
 import { apiGet, apiPost, settled } from '../../shell/rest'
@@ -163,7 +164,7 @@ function applicantCard(
   return card(
     name,
     html`<div class="applicant">
-      <p class="note">申请手机：${phone}<br />申请于 ${created_at.slice(0, 16)}</p>
+      <p class="note">申请手机：${phone}<br />申请于 ${minuteOf(created_at)}</p>
       <b>✎ 帮他完善信息（通过后生效，均可修改）</b>
       <div class="form">${edit.fields()}</div>
       ${actions(

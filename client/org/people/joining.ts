@@ -1,10 +1,10 @@
 /** Joining a company with the code that one of its managers has made. */
 import { html, nothing } from 'lit-html'
 import { nameFault } from '../../../api/names'
+import { isPhone } from '../../../api/phones'
 import { askText, type Layer, say, sheet } from '../../kit/dialogs'
 import { field, form } from '../../kit/form'
 import { card, page } from '../../kit/page'
-import { isPhone } from '../../kit/phones'
 import { service } from '../../shell/service'
 import { apiGet, apiPost, lyToken, settled } from '../../shell/rest'
 import { nav } from '../../shell/routing'

@@ -1,11 +1,11 @@
 /** The organisation chart, and the people of one department with their telephones. */
 import { html, nothing } from 'lit-html'
+import { groupBy } from '../../../api/groups'
+import { maskTel } from '../../../api/phones'
 import { button } from '../../kit/buttons'
 import { face } from '../../kit/face'
 import { tag } from '../../kit/figures'
-import { groupBy } from '../../kit/groups'
 import { card, empty, failed, loading, page, type View } from '../../kit/page'
-import { maskTel } from '../../kit/phones'
 import { row } from '../../kit/rows'
 import { table } from '../../kit/table'
 import { companyName } from '../../shell/company'

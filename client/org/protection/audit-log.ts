@@ -2,7 +2,7 @@
 import { html, nothing } from 'lit-html'
 import type { AuditEntry } from '../../../api/messaging/notices'
 import { tag } from '../../kit/figures'
-import { card, empty, page } from '../../kit/page'
+import { card, empty, note, page } from '../../kit/page'
 import { service } from '../../shell/service'
 import { AUDIT_LOG, sendAudit } from '../../shell/audit'
 import { meName } from '../../shell/company'
@@ -39,7 +39,7 @@ function entryCard({ at, by, action, detail, deviceAt }: AuditEntry) {
     action,
     [
       html`<p class="note">${isReported ? tag('设备上报', 'amber') : nothing} 操作人：${by}</p>`,
-      detail ? html`<p class="note">${detail}</p>` : nothing,
+      detail ? note(detail) : nothing,
       deviceAt && deviceAt !== at ? html`<p class="note">设备时间：${deviceAt}</p>` : nothing,
     ],
     at,

@@ -8,7 +8,7 @@ import { askUnlock } from '../../shell/storage/unlock'
 import { protectedKeys, vaultOn, vaultTurnOff, vaultTurnOn } from '../../shell/storage/vault'
 
 /** Turns the vault on with the sign-in password, or off. False when it was refused, which is told. */
-export async function vaultToggle(on: boolean, password = ''): Promise<boolean> {
+async function vaultToggle(on: boolean, password = ''): Promise<boolean> {
   if (!on) {
     if (vaultTurnOff() !== 'kept') return refused('设备存储空间不足，保险箱仍为开启状态')
     logAudit('数据保险箱', '已关闭，数据恢复明文')

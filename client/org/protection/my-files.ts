@@ -1,7 +1,7 @@
 /** The user's own files, kept on this device, encrypted where the security settings say so. */
 import { nothing } from 'lit-html'
 import { button } from '../../kit/buttons'
-import { chips, search } from '../../kit/choices'
+import { asOptions, chips, search } from '../../kit/choices'
 import { today } from '../../kit/dates'
 import { ask, say } from '../../kit/dialogs'
 import { dlFile, FILE_KINDS, fileKind, fileMeta, fmtSize, isImgName } from '../../kit/file-kinds'
@@ -74,7 +74,7 @@ function draw() {
 
 /** The search box and the kinds over a list of files. */
 export function filters(query: string, kind: string, change: (query: string, kind: string) => void) {
-  const kinds = ['全部', ...FILE_KINDS].map((each) => [each, each] as const)
+  const kinds = asOptions(['全部', ...FILE_KINDS])
   return [
     search(query, '搜索文件名…', (next) => change(next, kind)),
     chips(kinds, kind, (next) => change(query, next)),

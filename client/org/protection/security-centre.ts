@@ -5,7 +5,7 @@ import { actions, button } from '../../kit/buttons'
 import type { Colour } from '../../kit/colours'
 import { progress, tag } from '../../kit/figures'
 import { field, form } from '../../kit/form'
-import { callout, card, page, type View } from '../../kit/page'
+import { callout, card, note, page, type View } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { toast } from '../../kit/toast'
 import { logAudit } from '../../shell/audit'
@@ -145,8 +145,6 @@ export async function vSecurity() {
 function part(title: View, ...pieces: View[]) {
   return card(title, html`<div class="stack">${pieces}</div>`)
 }
-
-const note = (text: View) => html`<p class="note">${text}</p>`
 
 function vaultCard(draw: () => void) {
   const on = SEC.vaultEnc

@@ -9,7 +9,7 @@ import type {
 import { dayText } from '../../../api/times'
 import { actions, button } from '../../kit/buttons'
 import type { Colour } from '../../kit/colours'
-import { kpi, kpis, tag } from '../../kit/figures'
+import { kpi, kpis, tag, toned } from '../../kit/figures'
 import { saveCsv } from '../../kit/files'
 import { field, form } from '../../kit/form'
 import { card, empty } from '../../kit/page'
@@ -100,8 +100,7 @@ function accAttMonth() {
 }
 
 function monthView({ workdays, summary, list }: AttendanceMonth) {
-  const count = (value: number, colour: Colour) =>
-    html`<b class="park-hue ${value ? colour : 'gray'}">${value}</b>`
+  const count = (value: number, colour: Colour) => toned(value, value ? colour : 'gray')
   return [
     kpis(
       kpi('当月工作日', workdays),

@@ -8,6 +8,7 @@ import { tag } from '../../kit/figures'
 import { field, form } from '../../kit/form'
 import { empty } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
+import { dotted } from '../../kit/texts'
 import { apiPost } from '../../shell/rest'
 import { saved } from '../../shell/saving'
 import { demoMark, dialog, type Reload, tools } from '../parts'
@@ -38,7 +39,7 @@ function doorRow(door: Door, reload: Reload) {
     icon: html`<span class="park-tint ${colour}">🚪</span>`,
     title: name,
     mark: [tag(online ? '在线' : '离线', colour), demoMark(door)],
-    text: [way, accBrandName(brand), ip, `今日 ${today} 人次`].filter(Boolean).join(' · '),
+    text: dotted(way, accBrandName(brand), ip, `今日 ${today} 人次`),
     buttons: [button('远程开门', accOpen, 'small'), button('编辑', () => accDoorAdd(reload, door), 'small')],
   })
 }

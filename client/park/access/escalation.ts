@@ -3,6 +3,7 @@ import { html, nothing } from 'lit-html'
 import { USUAL_MINUTES } from '../../../api/park/access/labels'
 import type { Escalation, Sent } from '../../../api/park/access/visitors'
 import { button } from '../../kit/buttons'
+import { tinted } from '../../kit/figures'
 import { field, form } from '../../kit/form'
 import { callout, facts, type View } from '../../kit/page'
 import { toast } from '../../kit/toast'
@@ -94,5 +95,4 @@ function escalationForm(rule: Partial<Escalation>) {
 }
 
 const outcome = ({ ok, msg }: Sent) => coloured(ok, ok ? '发送成功' : msg)
-const coloured = (isGood: boolean, text: string) =>
-  html`<span class="park-hue ${isGood ? 'green' : 'red'}">${text}</span>`
+const coloured = (isGood: boolean, text: string) => tinted(text, isGood ? 'green' : 'red')

@@ -6,6 +6,7 @@ import { ask } from '../../kit/dialogs'
 import { tag } from '../../kit/figures'
 import { card, empty, page, type View } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
+import { dotted } from '../../kit/texts'
 import { apiGet, apiPost, settled } from '../../shell/rest'
 import { doNav, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
@@ -66,7 +67,7 @@ function visitRow(visit: Visit, reload: () => unknown) {
       : approve_status === 1
         ? (['已同意', 'green'] as const)
         : (['已拒绝', 'red'] as const)
-  const decided = [visit.approve_by, visit.approve_at, visit.approve_note].filter(Boolean).join(' · ')
+  const decided = dotted(visit.approve_by, visit.approve_at, visit.approve_note)
   return row({
     title: html`${name} <small class="note">${org}</small>`,
     edge: colour,

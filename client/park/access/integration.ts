@@ -32,7 +32,7 @@ function integration(key: string, reload: Reload) {
       failed: '保存失败',
       next: reload,
     })
-  return html`<div class="park-stack">
+  return html`<div class="stacked park-stack">
     <p class="note">系统支持四种接入方式，按客户现有门禁情况选择：</p>
     ${way('① 通用 HTTP 上报', '（推荐，兼容所有品牌网关）', [
       html`上报地址：<code>${backendAddress('/api/park/access/report')}</code><br />`,

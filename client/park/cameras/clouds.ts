@@ -7,6 +7,7 @@ import { sheet } from '../../kit/dialogs'
 import { field, form } from '../../kit/form'
 import { callout, card, empty, failed, loading, type View } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
+import { dotted } from '../../kit/texts'
 import { toast } from '../../kit/toast'
 import { apiGet, apiPost, settled } from '../../shell/rest'
 import { here } from '../../shell/routing'
@@ -71,7 +72,7 @@ export async function camCloud(reload: () => unknown) {
   const cloudRow = (camera: CloudCamera, provider: Cloud) =>
     row({
       title: camera.name,
-      text: [camera.serial, camera.online ? '在线' : '离线', camera.model].filter(Boolean).join(' · '),
+      text: dotted(camera.serial, camera.online ? '在线' : '离线', camera.model),
       end: button('导入', () => camCloudAdd(camera, provider, () => (box.close(), reload())), 'small'),
     })
 

@@ -4,6 +4,7 @@ import type { Camera } from '../../../api/park/cameras'
 import { button } from '../../kit/buttons'
 import { empty, page } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
+import { dotted } from '../../kit/texts'
 import { apiGet } from '../../shell/rest'
 import { backTo, show } from '../../shell/routing'
 import { service } from '../../shell/service'
@@ -16,7 +17,7 @@ export function vStoreCam() {
     row({
       icon: '📹',
       title: name,
-      text: [location, online ? '在线' : '离线'].filter(Boolean).join(' · '),
+      text: dotted(location, online ? '在线' : '离线'),
       end: '管理',
       open: manage,
     })

@@ -51,7 +51,7 @@ function controlRow(device: FireDevice, reload: Reload) {
     icon: html`<span class="park-tint ${colour}">${icon}</span>`,
     title: name,
     mark: [awaited ? tag('等待网关回执', 'amber') : nothing, demoMark(device)],
-    text: html`${TYPE_NAMES[type]} · <span class="park-hue ${colour}">${runningText(device)}</span> ·
+    text: html`${TYPE_NAMES[type]} · <span class="toned ${colour}">${runningText(device)}</span> ·
       ${online ? '在线' : '离线'}`,
     end: button(runs ? stop : start, fireCtrl, runs ? 'small' : 'small main'),
   })

@@ -12,6 +12,7 @@ import {
 } from '../../../api/park/fire/labels'
 import { button } from '../../kit/buttons'
 import { sheet } from '../../kit/dialogs'
+import { toned } from '../../kit/figures'
 import { field, form } from '../../kit/form'
 import { card, empty, facts } from '../../kit/page'
 import { apiPost } from '../../shell/rest'
@@ -41,16 +42,16 @@ function deviceCard(device: FireDevice) {
   const weak = battery !== null && battery < 30 ? ` · 电量${battery}%` : ''
   return html`<button class="kpi park-card park-device ${colour}" @click=${() => fireDevDetail(device)}>
     <label>${name}</label>
-    <strong class="park-hue">${fireValText(device)}</strong>
+    <strong class="toned">${fireValText(device)}</strong>
     <p>${TYPE_NAMES[type]} · ${location || '未设位置'}</p>
-    <p><span class="park-hue">${text}${weak}</span> ${demoMark(device)}</p>
+    <p><span class="toned">${text}${weak}</span> ${demoMark(device)}</p>
   </button>`
 }
 
 function fireDevDetail(device: FireDevice) {
   const { name, code, type, location, gateway, protocol, battery, last_report, ctrl } = device
   const { text, colour } = fireStatusOf(device)
-  const coloured = (text: string) => html`<b class="park-hue ${colour}">${text}</b>`
+  const coloured = (text: string) => toned(text, colour)
   sheet(html`🔥 ${name} ${demoMark(device)}`, () =>
     facts(
       ['设备编号', code],

@@ -40,7 +40,7 @@ function ruleRow({ id, name, dev_type, op, threshold, level, enabled }: FireRule
     title: name,
     mark: enabled ? tag('启用', 'green') : tag('停用'),
     text: html`${TYPE_NAMES[dev_type]} · 当前值 ${OPS[op]} ${threshold} ·
-      <span class="park-hue ${level === 'critical' ? 'red' : 'amber'}">${LEVELS[level]}</span>`,
+      <span class="toned ${level === 'critical' ? 'red' : 'amber'}">${LEVELS[level]}</span>`,
     buttons: [
       button('编辑', () => editRule(id, reload), 'small'),
       button('删除', fireRuleDel, 'small danger'),

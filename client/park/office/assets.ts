@@ -1,10 +1,11 @@
 /** The tabs 台账 and 看板 of the smart-office screen. */
 import { html, nothing } from 'lit-html'
+import { yuan } from '../../../api/money'
 import type { Asset, Board, Ledger } from '../../../api/park/office'
 import { actions, button, link } from '../../kit/buttons'
 import type { Colour } from '../../kit/colours'
 import { sheet } from '../../kit/dialogs'
-import { barRow, fmt, kpi, kpisInLine, progress, tag } from '../../kit/figures'
+import { barRow, kpi, kpisInLine, progress, tag } from '../../kit/figures'
 import { field, form } from '../../kit/form'
 import { callout, card, empty, type View } from '../../kit/page'
 import { table } from '../../kit/table'
@@ -35,10 +36,10 @@ export function homeAssetBody({ stats, list }: Ledger, reload: () => unknown) {
     ],
     ['购买', ({ buy_date }) => buy_date],
     ['保修', warrantyCell],
-    ['价格', ({ price }) => (price > 0 ? `¥${fmt(price)}` : '—'), 'n'],
+    ['价格', ({ price }) => (price > 0 ? yuan(price) : '—'), 'n'],
     ['操作', (asset) => link('编辑', () => homeAssetEdit(asset, reload))],
   ])
-  return html`${kpisInLine(kpi('在册设备', total, '', '台'), kpi('设备总值', `¥${fmt(totalValue)}`, '', '已登记金额'), kpi('临期 / 过保', `${expiring} / ${expired}`, '', '需关注'))}
+  return html`${kpisInLine(kpi('在册设备', total, '', '台'), kpi('设备总值', yuan(totalValue), '', '已登记金额'), kpi('临期 / 过保', `${expiring} / ${expired}`, '', '需关注'))}
   ${expiring || expired ? callout(warning, 'amber') : nothing}
   ${list.length ? card(`设备台账（${list.length}）`, html`<div class="office-ledger">${ledger}</div>`) : card('', empty('还没有设备，先去「📱 设备」添加'))}`
 }
@@ -126,7 +127,7 @@ export function homeBoardBody(board: Board, goTo: (tab: 'asset' | 'ticket') => u
       ${counted('处理中', tickets.处理中, 'amber')} ${counted('已解决', tickets.已解决, 'green')}
       ${counted('临期保修', assets.expiring, 'amber', () => goTo('asset'))}
       ${counted('已过保', assets.expired, 'red', () => goTo('asset'))}
-      ${counted('设备总值', `¥${fmt(assets.value)}`)}
+      ${counted('设备总值', yuan(assets.value))}
     </div>`,
   )}`
 }

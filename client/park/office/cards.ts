@@ -6,6 +6,7 @@ import { actions, button, link } from '../../kit/buttons'
 import { chips } from '../../kit/choices'
 import { tag } from '../../kit/figures'
 import type { View } from '../../kit/page'
+import { dotted } from '../../kit/texts'
 import { toast } from '../../kit/toast'
 import { screenNow } from '../../shell/routing'
 import { homeQr } from './binding'
@@ -26,9 +27,7 @@ export function homeCard(device: OfficeDevice, { redraw, reload }: { redraw(): v
       <div>
         <b>${name}</b> ${owner_id ? tag('我的', 'blue') : claimable ? tag('待认领', 'amber') : nothing}
         ${state.unconfirmed ? tag('未确认', 'amber') : nothing}
-        <p class="note">
-          ${[room, homeProtoName(protocol), !online && '离线', owner_name].filter(Boolean).join(' · ')}
-        </p>
+        <p class="note">${dotted(room, homeProtoName(protocol), !online && '离线', owner_name)}</p>
       </div>
       ${corner}
     </header>

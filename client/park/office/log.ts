@@ -3,6 +3,7 @@ import type { DeviceLog } from '../../../api/park/office'
 import { sheet } from '../../kit/dialogs'
 import { tag } from '../../kit/figures'
 import { row, rows } from '../../kit/rows'
+import { shortTime } from '../../kit/texts'
 import { toast } from '../../kit/toast'
 import { apiGet } from '../../shell/rest'
 import { here } from '../../shell/routing'
@@ -23,6 +24,6 @@ function logRow({ device_name, action, value, src, result, created_at }: DeviceL
   return row({
     title: device_name,
     text: result === 'ok' ? what : [what, result],
-    end: tag(created_at.slice(5, 16), result === 'ok' ? 'green' : 'red'),
+    end: tag(shortTime(created_at), result === 'ok' ? 'green' : 'red'),
   })
 }

@@ -5,7 +5,7 @@ import { repeat } from 'lit-html/directives/repeat.js'
 import type { Reply } from '../../../api/contract'
 import type { OfficeDevice, Scene } from '../../../api/park/office'
 import { button, link } from '../../kit/buttons'
-import { chips, tabs } from '../../kit/choices'
+import { asOptions, chips, tabs } from '../../kit/choices'
 import { kpi, kpisInLine } from '../../kit/figures'
 import { card, empty, failed, loading, page, type View } from '../../kit/page'
 import { row, rows, tiles } from '../../kit/rows'
@@ -123,11 +123,7 @@ function homeDevBody(devices: OfficeDevice[], scenes: Scene[], screen: Shown) {
     ${scenes.length ? card('场景', tiles(scenes.map(({ id, name, icon }) => ({ icon: icon || '🏢', label: name, open: () => homeRunScene(id, reload) })))) : nothing}
     ${
       devices.length
-        ? html`${chips(
-              rooms.map((room) => [room, room] as const),
-              HOME_ROOM,
-              (room) => ((HOME_ROOM = room), redraw()),
-            )}
+        ? html`${chips(asOptions(rooms), HOME_ROOM, (room) => ((HOME_ROOM = room), redraw()))}
             <h2 class="office-title">${HOME_ROOM}（${listed.length}）</h2>
             <div class="devices">
               ${repeat(

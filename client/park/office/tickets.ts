@@ -8,6 +8,7 @@ import { kpi, kpisInLine, tag } from '../../kit/figures'
 import { field, form } from '../../kit/form'
 import { card, empty } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
+import { dotted, minuteOf } from '../../kit/texts'
 import { apiPost } from '../../shell/rest'
 import { saved } from '../../shell/saving'
 
@@ -64,7 +65,7 @@ function ticketRow(ticket: Ticket, reload: () => unknown) {
     edge: STATUS_COLOURS[status],
     title,
     text: [
-      [device_name, room, reporter_name, created_at.slice(0, 16)].filter(Boolean).join(' · '),
+      dotted(device_name, room, reporter_name, minuteOf(created_at)),
       content,
       handle_note &&
         html`<span class="callout green">处理：${handle_note}${handler ? ` — ${handler}` : nothing}</span>`,

@@ -1,7 +1,7 @@
 /** A shop's operating costs: the month at a glance, purchases, fixed expenses and the trend. */
 import { html, nothing } from 'lit-html'
 import type { Reply } from '../../../api/contract'
-import { round, sum } from '../../../api/money'
+import { round, sum, yuan } from '../../../api/money'
 import type { CostMonth, CostOverview, Expense, Purchase } from '../../../api/park/store'
 import { COST_KINDS, type CostKind, EXPENSE_KINDS, type ExpenseKind } from '../../../api/park/store/rules'
 import { actions, busy, button } from '../../kit/buttons'
@@ -86,8 +86,6 @@ function frame(content: View) {
     content,
   )
 }
-
-const yuan = (amount: number) => `¥${fmt(amount)}`
 
 function total(label: string, amount: number, add: View = nothing) {
   return card(
@@ -204,7 +202,7 @@ function trend({ list }: { list: CostMonth[] }) {
         row({
           title: month,
           text: `成本 ${yuan(cost)} · 营收 ${yuan(revenue)}`,
-          end: html`<strong class="store-hue ${gross < 0 ? 'red' : 'green'}"
+          end: html`<strong class="toned ${gross < 0 ? 'red' : 'green'}"
             >${gross < 0 ? '' : '+'}${fmt(gross)}</strong
           >`,
         }),

@@ -1,6 +1,6 @@
 /** A shop's stock: its items with their warnings, and for each a receipt, an issue, a count and its log. */
 import { html, nothing } from 'lit-html'
-import { round } from '../../../api/money'
+import { round, yuan } from '../../../api/money'
 import type { StoreItem, StoreMove } from '../../../api/park/store'
 import { isWarned } from '../../../api/park/store/rules'
 import { actionBar, button } from '../../kit/buttons'
@@ -41,7 +41,7 @@ export function vStoreStock() {
       kpisInLine(
         kpi('品类', fmt(kinds)),
         kpi('预警', fmt(warnCount), '', '', warnCount ? 'dn' : ''),
-        kpi('库存总值', `¥${fmt(totalVal)}`),
+        kpi('库存总值', yuan(totalVal)),
       ),
       html`<div class="store-tools">
         ${search(_ST_KW, '搜索名称', (text) => ((_ST_KW = text), redraw()))}

@@ -1,5 +1,6 @@
 /** Field operations: asking for material, noting goods in and out, and the day's work log. */
 import { html } from 'lit-html'
+import { yuan } from '../../../api/money'
 import type { FieldKind, FieldRecord, NewFieldRecord } from '../../../api/production/floor/field-records'
 import type { Decision } from '../../../api/production/floor/reports'
 import { RAW_STORE } from '../../../api/warehouse/rules'
@@ -9,6 +10,7 @@ import { fmt } from '../../kit/figures'
 import { field, form } from '../../kit/form'
 import { callout, card, page, type View } from '../../kit/page'
 import { row } from '../../kit/rows'
+import { dotted } from '../../kit/texts'
 import { toast } from '../../kit/toast'
 import { loadLists } from '../../shell/mirrors'
 import { apiGet, apiPost } from '../../shell/rest'
@@ -138,17 +140,15 @@ function goodsForm(kind: FieldKind, save: Save) {
 
 /** The amount, or the lock in its place for who may not see it. */
 function amountOf({ amount }: FieldRecord, lock: string) {
-  return amount === undefined ? lock : amount > 0 && `¥${fmt(amount)}`
+  return amount === undefined ? lock : amount > 0 && yuan(amount)
 }
-
-const line = (...parts: unknown[]) => parts.filter(Boolean).join(' · ')
 
 function ownRow(record: FieldRecord) {
   const { kind, mat_name, qty, unit, note, hm, hours, status } = record
   const isLog = kind === 'log'
   return row({
     title: `${KINDS[kind].label} · ${isLog ? note : `${mat_name} ${fmt(qty)} ${unit}`}`,
-    text: isLog ? line(hm, hours && `${hours}h`) : line(hm, note, amountOf(record, '🔒 金额隐藏')),
+    text: isLog ? dotted(hm, hours && `${hours}h`) : dotted(hm, note, amountOf(record, '🔒 金额隐藏')),
     end: decidedTag(status),
   })
 }
@@ -164,7 +164,7 @@ function waitingRow(record: FieldRecord, decided: () => unknown) {
   }
   return row({
     title: `${user_name} · ${KINDS[kind].label} · ${mat_name} ${fmt(qty)}${unit}`,
-    text: line(`${wd} ${hm}`, note, amountOf(record, '🔒')),
+    text: dotted(`${wd} ${hm}`, note, amountOf(record, '🔒')),
     buttons: decisionButtons('处理', opsHandle),
   })
 }

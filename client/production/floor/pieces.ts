@@ -7,8 +7,7 @@ import type { Decision } from '../../../api/production/floor/reports'
 import type { DutyMode } from '../../../api/production/floor/shifts'
 import type { RoutingStep } from '../../../api/production/structure/routings'
 import { button } from '../../kit/buttons'
-import { type Colour, hue } from '../../kit/colours'
-import { fmt, tag } from '../../kit/figures'
+import { fmt, tag, toned } from '../../kit/figures'
 import type { View } from '../../kit/page'
 import { toast } from '../../kit/toast'
 import { inIndustryWords } from '../../shell/mirrors'
@@ -22,7 +21,7 @@ export function capacityOf({ speed, speedUnit }: RoutingStep) {
 }
 
 export const rateOf = ({ mode, rate }: RoutingStep) => `¥${rate}/${mode === '计件' ? '件' : '小时'}`
-export const yuan = (amount: number) => `¥${amount.toFixed(2)}`
+export const yuanWithCents = (amount: number) => `¥${amount.toFixed(2)}`
 
 /** HH:MM of a whole time text. */
 export const clockOf = (time: string) => time.slice(11, 16)
@@ -35,13 +34,12 @@ export function listed(
   return lines.map((line) => `${'name' in line ? line.name : line.item} ${quantity(line)}`).join('、')
 }
 
-export const coloured = (text: View, colour: Colour) => html`<b class="floor-hue ${hue(colour)}">${text}</b>`
 /** A text that wraps within its table cell. */
 export const wrapping = (text: View) => html`<span class="floor-name">${text}</span>`
 
 /** What the stock holds, in red when that is less than is needed. */
 export function stockCell(held: number, { qty, unit }: { qty: number; unit: string }) {
-  return coloured(quantity({ qty: held, unit }), held < qty ? 'red' : 'green')
+  return toned(quantity({ qty: held, unit }), held < qty ? 'red' : 'green')
 }
 
 export const partTimeTag = (mode: DutyMode) => (mode === '兼管' ? tag('兼管', 'amber') : nothing)

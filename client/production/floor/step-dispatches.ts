@@ -1,6 +1,6 @@
 /** Step dispatches: a planner hands a step's work to people, and confirms or withdraws it. */
 import { html, nothing } from 'lit-html'
-import { round, sum } from '../../../api/money'
+import { round, sum, yuan } from '../../../api/money'
 import type { StepDispatch } from '../../../api/production/floor/step-dispatches'
 import { button } from '../../kit/buttons'
 import { fmt, kpi, kpis, tag } from '../../kit/figures'
@@ -29,7 +29,7 @@ export async function vStepDispatch() {
       kpis(
         kpi('派工单', fmt(DISPATCH.length), '单', '累计'),
         kpi('未完成', fmt(DISPATCH.filter(({ st }) => st !== '已完成').length), '单', '待开工+进行中'),
-        kpi('工资合计', `¥${fmt(round(sum(DISPATCH, ({ wage }) => wage)))}`, '', '派工预算'),
+        kpi('工资合计', yuan(round(sum(DISPATCH, ({ wage }) => wage))), '', '派工预算'),
         kpi('涉及人数', people.size, '人', '去重'),
       ),
       forPlanners(button('＋ 新建派工单', () => show('vStepDispatchNew'), 'main')),

@@ -1,5 +1,6 @@
 /** Reports of assembly work, with their wages beside the crew's quota. */
 import { html, nothing } from 'lit-html'
+import { yuan } from '../../../api/money'
 import type { NewReport } from '../../../api/production/materials/assembly-routings'
 import { assemblyWage } from '../../../api/production/materials/assembly-rules'
 import { fmt, kpi, kpis, toned } from '../../kit/figures'
@@ -35,7 +36,7 @@ export async function vAsmReport() {
       kpis(
         kpi('报工笔数', fmt(count), '笔', '累计'),
         kpi('组装数量', fmt(qty), '件', '累计'),
-        kpi('工资合计', `¥${fmt(wage)}`, '', '累计'),
+        kpi('工资合计', yuan(wage), '', '累计'),
         kpi('单件工资', money(qty && wage / qty, 3), '', '平均'),
       ),
       card(

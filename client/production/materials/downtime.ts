@@ -1,10 +1,9 @@
 /** One step with its state and downtime, and the downtime of all lines. */
 import { html, nothing } from 'lit-html'
-import { round, sum } from '../../../api/money'
+import { percent, round, sum } from '../../../api/money'
 import {
   DOWN_REASONS,
   downByReason,
-  percent,
   type RunState,
   stepLabel,
 } from '../../../api/production/materials/line-rules'

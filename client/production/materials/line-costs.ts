@@ -1,11 +1,11 @@
 /** What a line costs to run: electricity and labour of a shift, and the material of every step. */
 import { html, nothing } from 'lit-html'
-import { round, sum } from '../../../api/money'
+import { groupBy } from '../../../api/groups'
+import { percent, round, sum, yuan } from '../../../api/money'
 import { usageCosts } from '../../../api/production/materials/demand-rules'
 import {
   DAY_HOURS,
   lineEquip,
-  percent,
   SHIFT_HOURS,
   shiftTotals,
   stepLabel,
@@ -15,7 +15,6 @@ import type { Line } from '../../../api/production/structure/lines'
 import { stepEnergy } from '../../../api/warehouse/material-rules'
 import { actions, button } from '../../kit/buttons'
 import { fmt, kpi, kpis } from '../../kit/figures'
-import { groupBy } from '../../kit/groups'
 import { callout, card, page } from '../../kit/page'
 import { table } from '../../kit/table'
 import { canSeeCost } from '../../shell/prices'
@@ -182,7 +181,7 @@ function usageTable(uses: UsageCost[]) {
       ['每小时', ({ perH, unit }) => `${fmt(perH)} ${unit}`, 'n'],
       ['每班8h', ({ perShift }) => perShift, 'n'],
       ['每日16h', ({ perDay }) => perDay, 'n'],
-      ['单价', ({ price }) => (price ? `¥${fmt(price)}` : ''), 'n'],
+      ['单价', ({ price }) => (price ? yuan(price) : ''), 'n'],
       ['小时成本', ({ price, costH }) => (price ? money(costH) : ''), 'n'],
     ],
     { none: '该产线工序未匹配工艺路线用料' },
@@ -198,7 +197,7 @@ function energyTable(energies: EnergyCost[], total: number) {
       ['工序', ({ label }) => label],
       ['能耗类型', ({ type }) => `⚡${type}`],
       ['每小时耗量', ({ rate, unit }) => `${fmt(rate)} ${unit}`, 'n'],
-      ['单价', ({ price }) => `¥${fmt(price)}`, 'n'],
+      ['单价', ({ price }) => yuan(price), 'n'],
       ['小时成本', ({ costH }) => money(costH), 'n'],
       ['每班8h', shift, 'n'],
     ],

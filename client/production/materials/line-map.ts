@@ -1,11 +1,7 @@
 /** One line as a chain of its steps, with their states, speeds and what they use. */
 import { html, nothing } from 'lit-html'
-import {
-  percent,
-  RUN_STATES,
-  type RunState,
-  simulatedSpeed,
-} from '../../../api/production/materials/line-rules'
+import { percent } from '../../../api/money'
+import { RUN_STATES, type RunState, simulatedSpeed } from '../../../api/production/materials/line-rules'
 import type { FedLine, StepFeed } from '../../../api/production/materials/lines'
 import { lineCap } from '../../../api/production/structure/line-rules'
 import type { Line, LineStep } from '../../../api/production/structure/lines'

@@ -1,9 +1,8 @@
 /** The rolled-up costs of semi-finished goods, and the cost card of a finished one. */
 import { html, nothing } from 'lit-html'
-import { round } from '../../../api/money'
+import { percent, round } from '../../../api/money'
 import { LABOUR_RATE } from '../../../api/production/materials/assembly-rules'
 import type { CostCard, CostLine, RollUp, SemiGood } from '../../../api/production/materials/costs'
-import { percent } from '../../../api/production/materials/line-rules'
 import { button } from '../../kit/buttons'
 import { fmt, kpi, kpis, tag, toned } from '../../kit/figures'
 import { field, form } from '../../kit/form'

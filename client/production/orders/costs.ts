@@ -1,6 +1,6 @@
 /** What a work order costs, which operations took too long, and what the work orders earn. */
 import { html, nothing } from 'lit-html'
-import { round, sum } from '../../../api/money'
+import { round, sum, yuan } from '../../../api/money'
 import { marginOf, opCost, ratesOf, woOpCost } from '../../../api/production/orders/cost-rules'
 import type { Margin, MaterialCost } from '../../../api/production/orders/costs'
 import { firstWord } from '../../../api/production/orders/rules'
@@ -21,7 +21,7 @@ import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { isDemoCo } from '../../shell/storage/lists'
 import { amount, named } from '../../warehouse/stock/pieces'
-import { costsLocked, titleLine, toList, yuan } from './pieces'
+import { costsLocked, titleLine, toList, wholeYuan } from './pieces'
 import { inWords, loadWorkOrder } from './records'
 
 /** What a unit sells for in the demonstration company when its work order doesn't tell. */
@@ -52,9 +52,9 @@ export async function vWoCost(woNo: string) {
     page(
       { back, title: '💰 工序工时与成本核算', sub: titleLine(workOrder) },
       kpis(
-        kpi('材料成本', `¥${fmt(material.cost)}`, '', '领料汇总'),
-        kpi('工序成本', yuan(operations), '', '工时×费率'),
-        kpi('总成本', yuan(cost), '', '材料+工序'),
+        kpi('材料成本', yuan(material.cost), '', '领料汇总'),
+        kpi('工序成本', wholeYuan(operations), '', '工时×费率'),
+        kpi('总成本', wholeYuan(cost), '', '材料+工序'),
         kpi('单位成本', unitCost, `/${unit}`, `计划 ${fmt(qty)}`),
       ),
       card('工序工时明细', html`<div class="wo-acts">${hoursTable(workOrder)}</div>`),
@@ -63,14 +63,16 @@ export async function vWoCost(woNo: string) {
       card(
         '成本汇总',
         facts(
-          ['材料成本', `¥${fmt(material.cost)}`],
-          ['工序成本（人工+机台）', yuan(operations)],
-          ['总成本', yuan(cost)],
+          ['材料成本', yuan(material.cost)],
+          ['工序成本（人工+机台）', wholeYuan(operations)],
+          ['总成本', wholeYuan(cost)],
           ['单位成本', `${unitCost}/${unit}`],
           ['参考售价', price === undefined ? '订单未给出' : `¥${price}/${unit}`],
           [
             '预计毛利',
-            price === undefined ? '' : toned(`${yuan(profit)}（${share}%）`, profit >= 0 ? 'green' : 'red'),
+            price === undefined
+              ? ''
+              : toned(`${wholeYuan(profit)}（${share}%）`, profit >= 0 ? 'green' : 'red'),
           ],
         ),
       ),
@@ -88,10 +90,10 @@ function hoursTable(workOrder: WorkOrder) {
       ['实际工时', ({ stdH = 0, actH = 0 }) => toned(`${actH}h`, actH > stdH && 'red'), 'n'],
       ['人工费率', (op) => `¥${ratesOf(workOrder, op).laborRate}/h`, 'n'],
       ['机时费率', (op) => `¥${ratesOf(workOrder, op).machRate}/h`, 'n'],
-      ['工序成本', (op) => yuan(opCost(workOrder, op)), 'n'],
+      ['工序成本', (op) => wholeYuan(opCost(workOrder, op)), 'n'],
       ['操作', ({ id }) => link('设置', () => show('vOpHour', workOrder.no, id))],
     ],
-    { none: '暂无工序', total: ['', '工序成本合计', '', '', '', '', yuan(woOpCost(workOrder)), ''] },
+    { none: '暂无工序', total: ['', '工序成本合计', '', '', '', '', wholeYuan(woOpCost(workOrder)), ''] },
   )
 }
 
@@ -101,10 +103,10 @@ function materialTable({ cost, detail }: MaterialCost) {
     [
       ['物料', ({ name }) => name],
       ['数量', amount, 'n'],
-      ['单价', ({ price }) => (price === undefined ? '未定价' : `¥${fmt(price)}`), 'n'],
-      ['金额', (item) => (item.price === undefined ? '' : `¥${fmt(item.amount)}`), 'n'],
+      ['单价', ({ price }) => (price === undefined ? '未定价' : yuan(price)), 'n'],
+      ['金额', (item) => (item.price === undefined ? '' : yuan(item.amount)), 'n'],
     ],
-    { none: '尚未领料', total: ['材料成本合计', '', '', `¥${fmt(cost)}`] },
+    { none: '尚未领料', total: ['材料成本合计', '', '', yuan(cost)] },
   )
 }
 
@@ -139,7 +141,7 @@ function vOpHourSave(hours: OperationHours) {
     alert: true,
     done(now) {
       const op = now.ops.find(({ id }) => id === hours.id)!
-      return `已保存\n${op.name}\n标准 ${op.stdH}h / 实际 ${op.actH}h\n工序成本 ${yuan(opCost(now, op))}`
+      return `已保存\n${op.name}\n标准 ${op.stdH}h / 实际 ${op.actH}h\n工序成本 ${wholeYuan(opCost(now, op))}`
     },
     next: () => show('vWoCost', hours.no),
   })
@@ -147,7 +149,7 @@ function vOpHourSave(hours: OperationHours) {
 
 export async function vHourWarn() {
   const [overruns] = await ready([], inWords(apiGet('/prod/wo/overruns')))
-  const money = (extra = 0) => (canSeeCost() ? yuan(extra) : '🔒')
+  const money = (extra = 0) => (canSeeCost() ? wholeYuan(extra) : '🔒')
   c(
     page(
       { back: toList(), title: '⏱ 工时异常预警', sub: '实际工时超出标准工时的工序' },
@@ -201,11 +203,11 @@ export async function vProfit() {
     page(
       head,
       kpis(
-        kpi('订单收入', yuan(revenue / 10_000), '万元', '关联工单分摊'),
-        kpi('总成本', yuan(total.cost / 10_000), '万元', '材料+工序'),
+        kpi('订单收入', wholeYuan(revenue / 10_000), '万元', '关联工单分摊'),
+        kpi('总成本', wholeYuan(total.cost / 10_000), '万元', '材料+工序'),
         kpi(
           '毛利润',
-          yuan(total.profit / 10_000),
+          wholeYuan(total.profit / 10_000),
           '万元',
           `${total.rate}% 平均毛利率`,
           total.profit < 0 ? 'dn' : '',
@@ -220,10 +222,10 @@ export async function vProfit() {
           [
             ['工单', ({ no }) => no],
             ['产品/订单', ({ prod, order }) => named(prod, order)],
-            ['收入(分摊)', (each) => yuan(each.revenue), 'n'],
-            ['材料成本', ({ material }) => yuan(material), 'n'],
-            ['工序成本', ({ operations }) => yuan(operations), 'n'],
-            ['毛利', ({ profit }) => toned(yuan(profit), profit >= 0 ? 'green' : 'red'), 'n'],
+            ['收入(分摊)', (each) => wholeYuan(each.revenue), 'n'],
+            ['材料成本', ({ material }) => wholeYuan(material), 'n'],
+            ['工序成本', ({ operations }) => wholeYuan(operations), 'n'],
+            ['毛利', ({ profit }) => toned(wholeYuan(profit), profit >= 0 ? 'green' : 'red'), 'n'],
             [
               '毛利率',
               ({ rate }) => toned(`${rate}%`, rate < 15 ? 'red' : rate < 30 ? 'amber' : 'green'),
@@ -232,7 +234,15 @@ export async function vProfit() {
           ],
           {
             none: '暂无工单',
-            total: ['合计', '', '', '', `总成本 ${yuan(total.cost)}`, yuan(total.profit), `${total.rate}%`],
+            total: [
+              '合计',
+              '',
+              '',
+              '',
+              `总成本 ${wholeYuan(total.cost)}`,
+              wholeYuan(total.profit),
+              `${total.rate}%`,
+            ],
           },
         ),
       ),
@@ -257,12 +267,14 @@ function comparison({ no, prod, revenue, cost, profit, rate }: Earned, largest: 
     <div class="wo-margin">
       <i class="blue" .style=${width(revenue)}></i><i class=${colour} .style=${width(cost)}></i>
     </div>
-    <p class="note">${toned('■', 'blue')}收入 ${yuan(revenue)} ${toned('■', colour)}成本 ${yuan(cost)}</p>
+    <p class="note">
+      ${toned('■', 'blue')}收入 ${wholeYuan(revenue)} ${toned('■', colour)}成本 ${wholeYuan(cost)}
+    </p>
   </div>`
 }
 
 function lowMargin({ no, prod, rate, revenue, cost }: Earned) {
-  const warning = `⚠ ${no} ${prod}：毛利率仅 ${rate}%（收入 ${yuan(revenue)}，成本 ${yuan(cost)}）`
+  const warning = `⚠ ${no} ${prod}：毛利率仅 ${rate}%（收入 ${wholeYuan(revenue)}，成本 ${wholeYuan(cost)}）`
   return html`<div class="wo-item">
     ${callout(`${warning}\n建议：核查报价、降低用料损耗或与客户重议价`, 'red')}
   </div>`

@@ -31,7 +31,7 @@ const BATCHES = [
 ] as const
 
 /** The machines that a department works at. */
-export function mesMachines(dept: string) {
+function mesMachines(dept: string) {
   if (dept.includes('后道')) return ['#03', '#04']
   return /印刷|生产/.test(dept) ? ['#01', '#02'] : MACHINES.map(({ code }) => code)
 }

@@ -9,7 +9,7 @@ import { _indT } from '../../shell/industry-words'
 import { backTo, c, show } from '../../shell/routing'
 import { isDemoCo } from '../../shell/storage/lists'
 import { change, costPerPrint, dayCost, ENERGY, energyAlerts, type EnergyDay, withSign } from './energy-week'
-import { yuan } from './pieces'
+import { wholeYuan } from './pieces'
 
 const MEASURES = [
   ['空压机群控', '空压机加装群控联机，避免多台同时空载运行，预计节电 8%-12%', '约 ¥1,100/月'],
@@ -92,7 +92,7 @@ export function vEnergyLegacy() {
         kpi('今日用电', fmt(today.ele), 'kWh', `较昨日 ${withSign(rise)}%`, rise > 0 ? 'wn' : ''),
         kpi('今日用水', today.water, '吨', '生产与生活'),
         kpi('今日用气', fmt(today.gas), 'm³', '烘干与锅炉'),
-        kpi('能耗成本', yuan(dayCost(today)), '', '电水气合计'),
+        kpi('能耗成本', wholeYuan(dayCost(today)), '', '电水气合计'),
       ),
       callout(`单位产值能耗：${perPrint(today)} / 印（今日产量 ${today.out} 万印）`),
       button('🔔 能耗告警与节能建议', () => show('vEnergyAlert')),
@@ -114,7 +114,7 @@ export function vEnergyLegacy() {
           ['用水 吨', ({ water }) => water, 'n'],
           ['用气 m³', ({ gas }) => gas, 'n'],
           ['产量 万印', ({ out }) => out, 'n'],
-          ['能耗成本', (each) => yuan(dayCost(each)), 'n'],
+          ['能耗成本', (each) => wholeYuan(dayCost(each)), 'n'],
           ['单位能耗', perPrint, 'n'],
         ]),
       ),

@@ -1,8 +1,9 @@
 /** What several screens of the work orders draw alike. */
 import { html } from 'lit-html'
-import { round } from '../../../api/money'
+import { round, yuan } from '../../../api/money'
 import type { WorkOrder } from '../../../api/production/orders/work-orders'
-import { fmt, tag } from '../../kit/figures'
+import { asOptions } from '../../kit/choices'
+import { tag } from '../../kit/figures'
 import { field } from '../../kit/form'
 import { locked, type View } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
@@ -20,8 +21,7 @@ export function statusTag({ st }: Pick<WorkOrder, 'st'>) {
   return tag(st, st === '已完工' ? 'green' : st === '生产中' ? 'blue' : 'amber')
 }
 
-/** In whole yuan. */
-export const yuan = (amount: number) => `¥${fmt(round(amount, 0))}`
+export const wholeYuan = (amount: number) => yuan(round(amount, 0))
 
 export const costsLocked = (...lines: string[]) =>
   locked('成本数据仅管理层可见', ...lines, '需要查看请联系管理员开通「金额权限」。')
@@ -65,7 +65,7 @@ export const teamChoices = () =>
 /** A real company chooses among what its lines name, as soon as they name any. */
 function ownOr(named: string[], usual: string[]) {
   const own = isDemoCo() ? [] : [...new Set(named)].filter((name) => name && name !== '—')
-  return own.length ? own.map((name) => [name, name] as const) : inOwnWords(usual)
+  return own.length ? asOptions(own) : inOwnWords(usual)
 }
 
 /** A quantity above 0; `refusal` is what the user reads otherwise. */

@@ -1,20 +1,22 @@
 /** One work order followed through the records about it: its material and output, or where both came from. */
 import { html } from 'lit-html'
+import { yuan } from '../../../api/money'
 import type { Batch } from '../../../api/production/orders/overviews'
 import { shortDate } from '../../../api/production/orders/rules'
 import { shortName } from '../../../api/purchasing/vendors'
 import { fmt } from '../../kit/figures'
 import { field, form } from '../../kit/form'
-import { callout, card, empty, notes, page, type View } from '../../kit/page'
+import { callout, card, empty, note, notes, page, type View } from '../../kit/page'
 import { row, rows, timeline } from '../../kit/rows'
 import { table } from '../../kit/table'
+import { shortTime } from '../../kit/texts'
 import { _indT } from '../../shell/industry-words'
 import { inIndustryWords, windowOf } from '../../shell/mirrors'
 import { ready } from '../../shell/ready'
 import { apiGet } from '../../shell/rest'
 import { backTo, c, redraw, show } from '../../shell/routing'
 import { state } from '../../shell/state'
-import { amount, shortTime } from '../../warehouse/stock/pieces'
+import { amount } from '../../warehouse/stock/pieces'
 import { WAREHOUSES, whOf } from '../../warehouse/stock/records'
 import { titleLine, toList } from './pieces'
 import { inWords, loadWorkOrder } from './records'
@@ -102,7 +104,7 @@ async function fullChain(no: string) {
         [
           ['工序', ({ seq, step }) => `${seq}.${step}`],
           ['完成', amount, 'n'],
-          ['工资', ({ wage }) => `¥${fmt(wage)}`, 'n'],
+          ['工资', ({ wage }) => yuan(wage), 'n'],
           ['人', ({ by }) => by],
         ],
         { none: '暂无报工' },
@@ -129,10 +131,7 @@ function section<Row>(title: string, records: Row[], none: string, lines: (recor
     const [first, ...text] = lines(record)
     return row({ title: first, text })
   }
-  return card(
-    `${title}（${records.length}）`,
-    records.length ? rows(records, draw) : html`<p class="note">${none}</p>`,
-  )
+  return card(`${title}（${records.length}）`, records.length ? rows(records, draw) : note(none))
 }
 
 export async function vQTrace(woNo?: string) {

@@ -1,6 +1,5 @@
 /** What several screens of routings and lines draw alike. */
 import { html, nothing } from 'lit-html'
-import { fmt } from '../../kit/figures'
 import { empty, page, type View } from '../../kit/page'
 import { worded } from '../../kit/words'
 import { c, goBack } from '../../shell/routing'
@@ -30,8 +29,6 @@ export function cells(...list: (readonly [label: string, value: View])[]) {
     >${list.map(([label, value]) => html`<span>${label}<b>${value}</b></span>`)}</span
   >`
 }
-
-export const money = (yuan: number) => `¥${fmt(yuan)}`
 
 /** For a record that was deleted while the way to it was still on the screen. */
 export function gone(what: string) {

@@ -1,8 +1,9 @@
 /** The cards of the hub's tabs. */
 import { html, nothing } from 'lit-html'
-import { exceeds, yuan } from '../../../api/purchasing/amounts'
+import { yuan } from '../../../api/money'
+import { exceeds } from '../../../api/purchasing/amounts'
 import { cashOf } from '../../../api/purchasing/hub/checks'
-import { balanceOf, daysBetween, prepaidBal, prepaidSt } from '../../../api/purchasing/hub/figures'
+import { balanceOf, prepaidBal, prepaidSt } from '../../../api/purchasing/hub/figures'
 import type {
   Figures,
   InboundNote,
@@ -11,12 +12,13 @@ import type {
   Prepayment,
   Receipt,
 } from '../../../api/purchasing/hub/records'
-import { dayText } from '../../../api/times'
+import { daysBetween, dayText } from '../../../api/times'
 import { button } from '../../kit/buttons'
-import { fmt, tag } from '../../kit/figures'
+import { fmt, tag, tinted } from '../../kit/figures'
 import { row } from '../../kit/rows'
+import { dotted } from '../../kit/texts'
 import { show } from '../../shell/routing'
-import { barred, dotted, pair, tinted } from '../pieces'
+import { barred, pair } from '../pieces'
 import { grnForm, shipForm } from './deliveries'
 import { genPay, payProofForm } from './payments'
 import { signatures, three, thumbnails } from './pieces'

@@ -1,12 +1,12 @@
 /** The hub's home: totals over all orders, the goods in transit, and the newest records of one kind. */
 import { html, nothing } from 'lit-html'
 import type { Reply } from '../../../api/contract'
-import { yuan } from '../../../api/purchasing/amounts'
+import { yuan } from '../../../api/money'
 import { prepaidBal } from '../../../api/purchasing/hub/figures'
 import type { HubTotals } from '../../../api/purchasing/hub/records'
 import { button, busy } from '../../kit/buttons'
 import { tabs } from '../../kit/choices'
-import { fmt, kpi, kpis } from '../../kit/figures'
+import { fmt, kpi, kpis, tinted, toned } from '../../kit/figures'
 import { card, empty, page, type View } from '../../kit/page'
 import { rows } from '../../kit/rows'
 import { inIndustryWords, loadLists, windowOf } from '../../shell/mirrors'
@@ -17,7 +17,7 @@ import { c, newest, show } from '../../shell/routing'
 import { together } from '../../shell/service'
 import { state } from '../../shell/state'
 import { toast } from '../../kit/toast'
-import { hint, pair, stack, strong, tinted } from '../pieces'
+import { hint, pair, stack } from '../pieces'
 import { noteCard, orderCard, paymentCard, prepaymentCard, receiptCard } from './cards'
 import { newPO } from './new-order'
 import { hubHead, hubLock, three } from './pieces'
@@ -109,7 +109,7 @@ function prepayments() {
     card(
       '',
       stack(
-        pair('预付款余额合计', strong(yuan(prepaidBal(PREPAYS)), 'blue')),
+        pair('预付款余额合计', toned(yuan(prepaidBal(PREPAYS)), 'blue')),
         hint(`共 ${PREPAYS.length} 笔预付款，可在付款时冲抵货款`),
         button('＋ 登记预付款', () => prepayForm(), 'main'),
       ),

@@ -1,10 +1,9 @@
 /** An inbound note, on the screen and on paper. */
 import { html, nothing } from 'lit-html'
-import { sum } from '../../../api/money'
-import { yuan } from '../../../api/purchasing/amounts'
+import { sum, yuan } from '../../../api/money'
 import type { InboundNote } from '../../../api/purchasing/hub/records'
 import { actions, button, link } from '../../kit/buttons'
-import { fmt, tag } from '../../kit/figures'
+import { fmt, tag, toned } from '../../kit/figures'
 import { card, facts, notes, page } from '../../kit/page'
 import { printPage, printTable } from '../../kit/print'
 import { table } from '../../kit/table'
@@ -15,7 +14,7 @@ import { canSeeCost } from '../../shell/prices'
 import { ready } from '../../shell/ready'
 import { apiGet } from '../../shell/rest'
 import { c, show } from '../../shell/routing'
-import { below, hint, named, pair, stack, strong } from '../pieces'
+import { below, hint, named, pair, stack } from '../pieces'
 import { hubLock } from './pieces'
 
 type Line = InboundNote['lines'][number]
@@ -60,7 +59,7 @@ export async function vInbDetail(no: string) {
           ['金额', valueOf, 'n'],
         ]),
       ),
-      value ? card('', pair('入库金额合计', strong(yuan(value), 'blue'))) : nothing,
+      value ? card('', pair('入库金额合计', toned(yuan(value), 'blue'))) : nothing,
       actions(
         button('🖨 打印入库单', () => printInb(note)),
         button('📊 查看库存', () => show('vWhDetail', whId)),

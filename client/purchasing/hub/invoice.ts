@@ -1,31 +1,29 @@
 /** The check of a supplier's invoice, which every payment order needs. The back end repeats it when the order is made. */
-import { html, nothing } from 'lit-html'
+import { html } from 'lit-html'
 import { plainInvoiceNo } from '../../../api/approval/documents/invoices'
-import { yuan } from '../../../api/purchasing/amounts'
+import { yuan } from '../../../api/money'
 import { purchaseInvoiceFault } from '../../../api/purchasing/hub/checks'
 import { INVOICE_TYPES } from '../../../api/purchasing/hub/choices'
 import { openAmount, poFigures } from '../../../api/purchasing/hub/figures'
 import type { OrderFile, PurchaseInvoice } from '../../../api/purchasing/hub/records'
 import { dayText } from '../../../api/times'
+import { invoiceCheck } from '../../approval/documents/filing/invoice-check'
 import { button } from '../../kit/buttons'
 import { field, form } from '../../kit/form'
-import { callout, type View } from '../../kit/page'
+import { callout } from '../../kit/page'
+import { pause } from '../../kit/pause'
+import { dotted } from '../../kit/texts'
 import { toast } from '../../kit/toast'
 import { apiGet, settled } from '../../shell/rest'
 import { isDemoCo } from '../../shell/storage/lists'
-import { dotted, hint } from '../pieces'
+import { hint } from '../pieces'
 import { evidence, formSheet, sideBySide } from './pieces'
-
-const pause = (ms: number) => new Promise((go) => setTimeout(go, ms))
 
 /** `next` gets the invoice as it passed, whatever was typed afterwards. */
 export function invoiceForm(file: OrderFile, next: (invoice: PurchaseInvoice) => unknown) {
   const need = openAmount(poFigures(file))
-  let verified: PurchaseInvoice | undefined
-  let result: View = nothing
+  const check = invoiceCheck<PurchaseInvoice>(() => box.redraw())
   let photoCount = 0
-  /** Counts the checks and recognitions. One that a newer one has overtaken changes nothing. */
-  let runs = 0
 
   const entry = form(
     {
@@ -41,33 +39,20 @@ export function invoiceForm(file: OrderFile, next: (invoice: PurchaseInvoice) =>
       const isAdded = img.length > photoCount
       photoCount = img.length
       if (isAdded && isDemoCo()) void ocrFill()
-      else begin(nothing)
+      else check.begin()
     },
   )
 
-  function tell(view: View) {
-    result = view
-    box.redraw()
-  }
-
-  /** Takes back a passed check. The answer tells later whether this run is still the latest. */
-  function begin(meanwhile: View) {
-    const mine = ++runs
-    verified = undefined
-    tell(meanwhile)
-    return () => mine === runs
-  }
-
   /** Nothing reads invoices. The demonstration company shows how that would look, with an invented number. */
   async function ocrFill() {
-    const isLatest = begin(callout('⏳ 正在识别发票信息（OCR）…'))
+    const isLatest = check.begin(callout('⏳ 正在识别发票信息（OCR）…'))
     await pause(900)
     if (!isLatest()) return
     const group = () => 1000 + Math.floor(Math.random() * 9000)
     entry.set({ no: `2533 7000 ${group()} ${group()} ${group()}`, date: dayText() })
     const { no, amt = 0, date } = entry.draft
     const source = '识别来源：发票照片 OCR ｜ 请核对无误后点击「发票验真」\n（演示企业：识别结果为模拟数据）'
-    tell(
+    check.tell(
       callout(`✓ 已自动识别发票信息\n发票号码：${no}\n发票金额：${yuan(amt)}\n开票日期：${date}\n${source}`),
     )
   }
@@ -76,7 +61,7 @@ export function invoiceForm(file: OrderFile, next: (invoice: PurchaseInvoice) =>
     const { type = INVOICE_TYPES[0], no, amt = 0, ...others } = entry.draft
     const invoice = { ...others, type, no: plainInvoiceNo(no), amt }
     const isDemo = isDemoCo()
-    const isLatest = begin(
+    const isLatest = check.begin(
       callout(isDemo ? '⏳ 正在连接国家税务总局全国增值税发票查验平台…' : '⏳ 正在核对发票…'),
     )
     if (isDemo) await pause(700)
@@ -84,9 +69,8 @@ export function invoiceForm(file: OrderFile, next: (invoice: PurchaseInvoice) =>
     if (!isLatest()) return
     const unanswered = register.ok ? undefined : { title: '验真未完成', detail: register.msg || '网络错误' }
     const fault = purchaseInvoiceFault(invoice, need, register.data?.used) ?? unanswered
-    if (fault) return tell(callout(html`<b>✕ ${fault.title}</b>${`\n${fault.detail}`}`, 'red'))
-    verified = invoice
-    tell(passed(invoice, file.order.sup))
+    if (fault) return check.fail(fault)
+    check.pass(invoice, passed(invoice, file.order.sup))
   }
 
   const box = formSheet(
@@ -96,11 +80,11 @@ export function invoiceForm(file: OrderFile, next: (invoice: PurchaseInvoice) =>
       entry.fields('type', 'code', 'no'),
       sideBySide(entry.fields('date', 'amt')),
       entry.fields('img'),
-      html`<div role="status" ?hidden=${result === nothing}>${result}</div>`,
+      check.view(),
     ],
     () => [
       button('🔍 发票验真', invVerifyOne),
-      button('下一步', () => (verified ? next(verified) : toast('请先完成发票验真', false)), 'main'),
+      button('下一步', () => (check.passed ? next(check.passed) : toast('请先完成发票验真', false)), 'main'),
     ],
   )
 }

@@ -1,8 +1,8 @@
 /** One order with all that hangs on it. */
 import { html, nothing } from 'lit-html'
-import { sum } from '../../../api/money'
-import { exceeds, yuan } from '../../../api/purchasing/amounts'
-import { daysBetween, type Line, poFigures, poLines } from '../../../api/purchasing/hub/figures'
+import { sum, yuan } from '../../../api/money'
+import { exceeds } from '../../../api/purchasing/amounts'
+import { type Line, poFigures, poLines } from '../../../api/purchasing/hub/figures'
 import type {
   InboundNote,
   Order,
@@ -11,21 +11,21 @@ import type {
   Receipt,
   Shipment,
 } from '../../../api/purchasing/hub/records'
-import { dayText } from '../../../api/times'
+import { daysBetween, dayText } from '../../../api/times'
 import { actionBar, button } from '../../kit/buttons'
-import { fmt, tag } from '../../kit/figures'
+import { fmt, tag, tinted, toned } from '../../kit/figures'
 import { card, facts, notes, page } from '../../kit/page'
-import { row, timeline } from '../../kit/rows'
+import { countedRows, row, timeline } from '../../kit/rows'
 import { toast } from '../../kit/toast'
 import { canSeeCost } from '../../shell/prices'
 import { ready } from '../../shell/ready'
 import { c, show } from '../../shell/routing'
 import { state } from '../../shell/state'
-import { barred, below, hint, pair, stack, strong, tinted } from '../pieces'
+import { barred, below, hint, pair, stack } from '../pieces'
 import { defective, stockedLines } from './cards'
 import { grnForm } from './deliveries'
 import { genPay } from './payments'
-import { hubLock, section, signatures, thumbnails } from './pieces'
+import { hubLock, signatures, thumbnails } from './pieces'
 import { loadOrder } from './records'
 
 export async function vPoDetail(no: string) {
@@ -40,8 +40,8 @@ export async function vPoDetail(no: string) {
     ['采购日期', order.date],
     ['采购人', order.by],
     ['采购金额', yuan(amount)],
-    ['已验收金额', strong(yuan(payable), 'blue')],
-    ['已付款', strong(yuan(paid), 'green')],
+    ['已验收金额', toned(yuan(payable), 'blue')],
+    ['已付款', toned(yuan(paid), 'green')],
   )
   c(
     page(
@@ -52,9 +52,9 @@ export async function vPoDetail(no: string) {
       </div>`,
       card('采购明细', stack(lines.map(orderedLine))),
       inTransit(lines, transitAmt),
-      section('验收单', receipts, receiptRow, '尚未验收'),
-      section('入库单', file.notes, noteRow, '尚未入库'),
-      section('付款单', payments, paymentRow, '尚未生成付款单'),
+      countedRows('验收单', receipts, receiptRow, '尚未验收'),
+      countedRows('入库单', file.notes, noteRow, '尚未入库'),
+      countedRows('付款单', payments, paymentRow, '尚未生成付款单'),
       card(
         '三单匹配规则',
         notes(
@@ -165,7 +165,7 @@ function inTransit(lines: Line[], value: number) {
       underway.map(({ name, inTransit, unit, shipped, received }) =>
         pair(name, barred(`在途 ${fmt(inTransit)} ${unit}`, `已发 ${fmt(shipped)}`, `已收 ${fmt(received)}`)),
       ),
-      pair('在途金额', strong(yuan(value), 'pur')),
+      pair('在途金额', toned(yuan(value), 'pur')),
     ),
   )
 }
@@ -193,5 +193,5 @@ function noteRow(note: InboundNote) {
 }
 
 function paymentRow({ no, amt, date, by, st }: Payment) {
-  return row({ title: no, end: strong(yuan(amt), 'green'), text: barred(date, by, st) })
+  return row({ title: no, end: toned(yuan(amt), 'green'), text: barred(date, by, st) })
 }

@@ -1,6 +1,7 @@
 /** From the request for a payment to the proof that the money has gone out. */
 import { html, nothing } from 'lit-html'
-import { exceeds, yuan } from '../../../api/purchasing/amounts'
+import { yuan } from '../../../api/money'
+import { exceeds } from '../../../api/purchasing/amounts'
 import { PAYING, REQUESTING } from '../../../api/purchasing/duties'
 import { cashOf, gateFault, proofFault } from '../../../api/purchasing/hub/checks'
 import { PAY_WAYS, USUAL_BUDGET_ITEM } from '../../../api/purchasing/hub/choices'
@@ -9,12 +10,14 @@ import type { OrderDetail, PurchaseInvoice } from '../../../api/purchasing/hub/r
 import { dayText } from '../../../api/times'
 import { button } from '../../kit/buttons'
 import { myConfirm } from '../../kit/dialogs'
+import { toned } from '../../kit/figures'
 import { field, form } from '../../kit/form'
 import { callout, facts, notes } from '../../kit/page'
+import { dotted } from '../../kit/texts'
 import { toast } from '../../kit/toast'
 import { apiGet, apiPost } from '../../shell/rest'
 import { here, redraw } from '../../shell/routing'
-import { dotted, hint, isBarred, savedOrRefreshed, strong } from '../pieces'
+import { hint, isBarred, savedOrRefreshed } from '../pieces'
 import { budgetItems } from './budgets'
 import { invoiceForm } from './invoice'
 import { evidence, formSheet, sendUnless, serialField, sideBySide } from './pieces'
@@ -57,7 +60,7 @@ async function payForm(file: OrderDetail, invoice: PurchaseInvoice) {
       ['验收单', file.receipts.map(({ no }) => no).join('、')],
       ['已验收金额', yuan(figures.payable)],
       ['已付', yuan(figures.paid)],
-      ['本次付款', strong(yuan(openAmount(figures)), 'blue')],
+      ['本次付款', toned(yuan(openAmount(figures)), 'blue')],
     )
   const carried = `\n发票号码 ${invoice.no}\n发票金额 ${yuan(invoice.amt)}\n开票日期 ${invoice.date}`
   const box = formSheet(

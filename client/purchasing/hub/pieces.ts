@@ -7,12 +7,11 @@ import { sheet } from '../../kit/dialogs'
 import type { Fields } from '../../kit/fieldset'
 import { field, type Form } from '../../kit/form'
 import { pictureUrl } from '../../kit/links'
-import { card, type View } from '../../kit/page'
+import type { View } from '../../kit/page'
 import { photoRow, previewImg } from '../../kit/pictures'
-import { rows } from '../../kit/rows'
 import { toast } from '../../kit/toast'
 import { backTo } from '../../shell/routing'
-import { hint, lockPanel } from '../pieces'
+import { lockPanel } from '../pieces'
 
 export const hubHead = () => ({ back: backTo('返回费控中心', 'vCost'), title: '采购付款管理' })
 
@@ -39,11 +38,6 @@ export function evidence(label: string, note?: string) {
 
 export const serialField = () =>
   field.text('付款流水号（可选）', { hint: '如：2026 1127 0012 3456', max: 60 })
-
-/** A card of records, with their number in its title. */
-export function section<Row>(title: string, records: Row[], draw: (record: Row) => View, none: string) {
-  return card(`${title}（${records.length}）`, records.length ? rows(records, draw) : hint(none))
-}
 
 /** Three figures side by side. */
 export function three(...figures: [label: string, value: View][]) {

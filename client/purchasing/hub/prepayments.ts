@@ -1,17 +1,19 @@
 /** Money paid ahead to a supplier, and its offset against a payment order. */
-import { yuan } from '../../../api/purchasing/amounts'
+import { yuan } from '../../../api/money'
 import { PAYING } from '../../../api/purchasing/duties'
 import { cashOf, offsetFault, prepaymentFault } from '../../../api/purchasing/hub/checks'
 import { PREPAY_WAYS, USUAL_BUDGET_ITEM } from '../../../api/purchasing/hub/choices'
 import { prepaidBal } from '../../../api/purchasing/hub/figures'
 import { dayText } from '../../../api/times'
 import { button } from '../../kit/buttons'
+import { toned } from '../../kit/figures'
 import { field, form } from '../../kit/form'
 import { facts, notes } from '../../kit/page'
+import { dotted } from '../../kit/texts'
 import { loadLists } from '../../shell/mirrors'
 import { apiGet, apiPost } from '../../shell/rest'
 import { here } from '../../shell/routing'
-import { dotted, hint, isBarred, savedOrRefreshed, strong } from '../pieces'
+import { hint, isBarred, savedOrRefreshed } from '../pieces'
 import { loadPayment } from './payments'
 import { evidence, formSheet, sendUnless, serialField, sideBySide } from './pieces'
 import { fetched, prepaidOf, PREPAYS, showHub } from './records'
@@ -93,7 +95,7 @@ export async function prepayOffsetForm(no: string) {
     '预付款冲抵货款',
     () => [
       hint(dotted(no, payment.sup || '—')),
-      facts(['付款单金额', yuan(payment.amt)], ['该供应商可用预付款余额', strong(yuan(balance()), 'blue')]),
+      facts(['付款单金额', yuan(payment.amt)], ['该供应商可用预付款余额', toned(yuan(balance()), 'blue')]),
       hint(payment.offset > 0 && `已冲抵 ${yuan(payment.offset)}`),
       entry.fields(),
       notes('冲抵金额不能超过预付款余额，也不能超过付款单金额', '冲抵后实付金额 = 付款单金额 − 冲抵金额'),

@@ -1,18 +1,18 @@
 /** What each supplier has delivered, was paid and is still owed. */
 import { html, nothing } from 'lit-html'
-import { sum } from '../../../api/money'
-import { exceeds, rest, wan, yuan } from '../../../api/purchasing/amounts'
+import { inWan, sum, yuan } from '../../../api/money'
+import { exceeds, rest } from '../../../api/purchasing/amounts'
 import { balanceOf } from '../../../api/purchasing/hub/figures'
 import type { Account, Payment, Prepayment, StatementOrder } from '../../../api/purchasing/hub/records'
-import { kpi, kpis, tag } from '../../kit/figures'
+import { kpi, kpis, tag, toned } from '../../kit/figures'
 import { card, facts, page } from '../../kit/page'
-import { row, rows } from '../../kit/rows'
+import { countedRows, row, rows } from '../../kit/rows'
 import { canSeeCost } from '../../shell/prices'
 import { ready } from '../../shell/ready'
 import { apiGet } from '../../shell/rest'
 import { c, show } from '../../shell/routing'
-import { barred, strong } from '../pieces'
-import { hubLock, section } from './pieces'
+import { barred } from '../pieces'
+import { hubLock } from './pieces'
 import { hub, showHub } from './records'
 
 const NAMELESS = '未指定供应商'
@@ -31,17 +31,17 @@ export async function vSupAccount() {
         sub: `${accounts.length} 家供应商 · 应付/预付/在途汇总`,
       },
       kpis(
-        kpi('应付未付', wan(total('payable'), 2), '万元', '已验收未付款'),
-        kpi('预付款余额', wan(total('preBal'), 2), '万元', '可冲抵货款'),
-        kpi('在途金额', wan(total('transit'), 2), '万元', '已发货未到货'),
-        kpi('累计付款', wan(total('paid'), 2), '万元', '历史已付'),
+        kpi('应付未付', inWan(total('payable'), 2), '万元', '已验收未付款'),
+        kpi('预付款余额', inWan(total('preBal'), 2), '万元', '可冲抵货款'),
+        kpi('在途金额', inWan(total('transit'), 2), '万元', '已发货未到货'),
+        kpi('累计付款', inWan(total('paid'), 2), '万元', '历史已付'),
       ),
       card(
         '',
         facts(
           ['采购总额', yuan(total('amt'))],
           ['已验收金额', yuan(total('recv'))],
-          ['净应付（应付−预付余额）', strong(yuan(net), net > 0 ? 'red' : 'green')],
+          ['净应付（应付−预付余额）', toned(yuan(net), net > 0 ? 'red' : 'green')],
         ),
       ),
       card('按供应商明细', rows(accounts, accountRow, '暂无供应商往来')),
@@ -82,13 +82,13 @@ export async function vSupDetail(sup: string) {
         sub: `往来明细 · ${orders.length} 张采购单`,
       },
       kpis(
-        kpi('应付未付', wan(account.payable, 2), '万元', '待付款'),
-        kpi('预付余额', wan(account.preBal, 2), '万元', '可冲抵'),
-        kpi('在途', wan(account.transit, 2), '万元', '未到货'),
+        kpi('应付未付', inWan(account.payable, 2), '万元', '待付款'),
+        kpi('预付余额', inWan(account.preBal, 2), '万元', '可冲抵'),
+        kpi('在途', inWan(account.transit, 2), '万元', '未到货'),
       ),
-      section('采购单', orders, orderRow, '无采购单'),
-      section('预付款', prepayments, prepaymentRow, '无预付款'),
-      section('付款单', payments, paymentRow, '无付款单'),
+      countedRows('采购单', orders, orderRow, '无采购单'),
+      countedRows('预付款', prepayments, prepaymentRow, '无预付款'),
+      countedRows('付款单', payments, paymentRow, '无付款单'),
     ),
   )
 }
@@ -110,7 +110,7 @@ function prepaymentRow(prepayment: Prepayment) {
   const balance = balanceOf(prepayment)
   return row({
     title: no,
-    end: strong(`余额 ${yuan(balance)}`, exceeds(balance, 0) ? 'blue' : 'gray'),
+    end: toned(`余额 ${yuan(balance)}`, exceeds(balance, 0) ? 'blue' : 'gray'),
     text: barred(date, `预付 ${yuan(amt)}`, `已冲抵 ${yuan(used)}`),
   })
 }
@@ -118,7 +118,7 @@ function prepaymentRow(prepayment: Prepayment) {
 function paymentRow({ no, amt, st, po, planDate, offset }: Payment) {
   return row({
     title: no,
-    end: strong(yuan(amt), st === '已付款' ? 'green' : 'amber'),
+    end: toned(yuan(amt), st === '已付款' ? 'green' : 'amber'),
     text: barred(po, `计划 ${planDate}`, st, offset && `冲抵 ${yuan(offset)}`),
   })
 }

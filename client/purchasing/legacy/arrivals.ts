@@ -6,7 +6,7 @@ import type { Arrival, Purchase, ReturnWay } from '../../../api/purchasing/legac
 import { arrivalFault, REASONS, rejectRate, RETURN_WAYS } from '../../../api/purchasing/legacy/rules'
 import { button } from '../../kit/buttons'
 import { ask, say } from '../../kit/dialogs'
-import { fmt } from '../../kit/figures'
+import { fmt, toned } from '../../kit/figures'
 import { field, form } from '../../kit/form'
 import { card, facts, notes, page } from '../../kit/page'
 import { loadLists } from '../../shell/mirrors'
@@ -17,7 +17,7 @@ import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { amount } from '../../warehouse/stock/pieces'
 import { WAREHOUSES } from '../../warehouse/stock/records'
-import { savedOrRefreshed, strong } from '../pieces'
+import { savedOrRefreshed } from '../pieces'
 import { PURCHASES, RETURNS } from './records'
 
 const back = () => backTo('返回采购订单', 'vPurchases')
@@ -108,7 +108,7 @@ export async function vReturnDeal(no: string) {
   c(
     page(
       { back: back(), title: '↩ 退货单处理', sub: `${no} · ${mat}` },
-      card('', facts(['供应商', vendor], ['退货数量', strong(amount(sentBack), 'red')], ['不合格原因', why])),
+      card('', facts(['供应商', vendor], ['退货数量', toned(amount(sentBack), 'red')], ['不合格原因', why])),
       card('', view),
     ),
   )

@@ -13,7 +13,7 @@ import {
 import { shortName } from '../../../api/purchasing/vendors'
 import { DEMO_SUPPLIERS } from '../../../api/demo'
 import { button } from '../../kit/buttons'
-import { barRow, fmt, kpi, kpis, tag } from '../../kit/figures'
+import { barRow, fmt, kpi, kpis, tag, tinted, toned } from '../../kit/figures'
 import { callout, card, empty, notes, page } from '../../kit/page'
 import { table } from '../../kit/table'
 import { _indT } from '../../shell/industry-words'
@@ -21,7 +21,7 @@ import { ready } from '../../shell/ready'
 import { backTo, c, show } from '../../shell/routing'
 import { state } from '../../shell/state'
 import { isDemoCo } from '../../shell/storage/lists'
-import { monthDay, named, strong, tinted } from '../pieces'
+import { monthDay, named } from '../pieces'
 import { VENDORS } from '../vendors'
 import { PRICE_BOOK, priceBook, QCLOG, QNOTES, RETURNS } from './records'
 
@@ -37,7 +37,7 @@ export async function vQCTrend() {
   const log = QCLOG.toReversed()
   const ranking = qualityRanking(log)
   const all = totalOf(log)
-  const rated = (rate: number) => strong(`${rate}%`, colourOf(rate, 97, 95))
+  const rated = (rate: number) => toned(`${rate}%`, colourOf(rate, 97, 95))
   const bars = ranking.map(({ name, rate }) => barRow(name, rate, 100, colourOf(rate, 99, 95), `${rate}%`))
   c(
     page(
@@ -102,7 +102,7 @@ function offers({ unit, quotes }: PriceBookEntry) {
   const dearer = (p: number) => `+¥${round(p - lowest, 6)}（${round(((p - lowest) / lowest) * 100, 0)}%）`
   return table(sorted, [
     ['供应商', ({ v }, at) => named(at ? v : html`${v} ${tag('推荐', 'green')}`, !at)],
-    [`报价（/${unit}）`, ({ p }, at) => (at ? `¥${p}` : strong(`¥${p}`, 'green')), 'n'],
+    [`报价（/${unit}）`, ({ p }, at) => (at ? `¥${p}` : toned(`¥${p}`, 'green')), 'n'],
     ['交期', ({ lead }) => lead && `${lead} 天`],
     ['质量', ({ q }) => q && `${q} 级`],
     ['对比', ({ p }) => (p === lowest ? tinted('最低价', 'green') : tinted(dearer(p), 'red'))],
@@ -152,7 +152,7 @@ export async function vVendorRating() {
           ['质量', ({ scores }) => scores[1], 'n'],
           ['价格', ({ scores }) => scores[2], 'n'],
           ['服务', ({ scores }) => scores[3], 'n'],
-          ['综合', ({ score }) => strong(score, colourOf(score, 85, 75)), 'n'],
+          ['综合', ({ score }) => toned(score, colourOf(score, 85, 75)), 'n'],
           ['等级', ({ level }) => levelTag(level)],
         ]),
       ),

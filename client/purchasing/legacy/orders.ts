@@ -1,13 +1,13 @@
 /** The warehouse's purchase orders: the list with its returns, a new order, and the approval above the limit. */
 import { html, nothing } from 'lit-html'
-import { wan, yuan } from '../../../api/purchasing/amounts'
+import { inWan, yuan } from '../../../api/money'
 import type { Purchase } from '../../../api/purchasing/legacy/orders'
 import { amountOf, PO_LIMIT } from '../../../api/purchasing/legacy/rules'
 import { shortName } from '../../../api/purchasing/vendors'
 import { dayText } from '../../../api/times'
 import { button, link } from '../../kit/buttons'
 import { ask, askText, say } from '../../kit/dialogs'
-import { fmt, kpi, kpis, tag } from '../../kit/figures'
+import { fmt, kpi, kpis, tag, tinted, toned } from '../../kit/figures'
 import { field, form } from '../../kit/form'
 import { callout, card, page } from '../../kit/page'
 import { table } from '../../kit/table'
@@ -19,7 +19,7 @@ import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { amount } from '../../warehouse/stock/pieces'
 import { WAREHOUSES, wStockOf, WSTOCK } from '../../warehouse/stock/records'
-import { below, lockPanel, monthDay, named, pair, strong, tinted, tools, withActions } from '../pieces'
+import { below, lockPanel, monthDay, named, pair, tools, withActions } from '../pieces'
 import { VENDORS } from '../vendors'
 import { PURCHASES, RETURNS } from './records'
 
@@ -35,7 +35,7 @@ export async function vPurchases() {
       { ...head, title: '📑 采购订单' },
       kpis(
         kpi('采购单数', fmt(PURCHASES.by('no').size), '单', '本月累计'),
-        kpi('采购金额', wan(amountOf(PURCHASES)), '万元', '含在途'),
+        kpi('采购金额', inWan(amountOf(PURCHASES)), '万元', '含在途'),
         kpi('待审批', waiting, '单', `超 ${yuan(PO_LIMIT)} 需总经理`, waiting ? 'wn' : ''),
         kpi('待收货', placed + partly, '单', `已下单 ${placed} / 部分到货 ${partly}`, 'wn'),
         kpi('已入库', count('已入库'), '单', '完成闭环'),
@@ -168,7 +168,7 @@ export async function vPoNew() {
         next: () => show('vPurchases'),
       })
     },
-    { live: ({ qty = 0, price = 0 }) => callout(pair('采购金额', strong(yuan(qty * price), 'blue'))) },
+    { live: ({ qty = 0, price = 0 }) => callout(pair('采购金额', toned(yuan(qty * price), 'blue'))) },
   )
   const head = {
     back: backTo('返回采购订单', 'vPurchases'),

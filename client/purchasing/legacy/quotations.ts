@@ -1,13 +1,13 @@
 /** Suppliers' quotations, compared by material. */
 import { html } from 'lit-html'
-import { yuan } from '../../../api/purchasing/amounts'
+import { yuan } from '../../../api/money'
 import type { Quotation } from '../../../api/purchasing/legacy/quotations'
 import { currentQuotations, quoStatus, standing, withTax } from '../../../api/purchasing/legacy/rules'
 import { shortName } from '../../../api/purchasing/vendors'
 import { dayText } from '../../../api/times'
 import { button } from '../../kit/buttons'
 import { say } from '../../kit/dialogs'
-import { kpi, kpis, tag } from '../../kit/figures'
+import { kpi, kpis, tag, tinted, toned } from '../../kit/figures'
 import { field, form } from '../../kit/form'
 import { callout, card, page } from '../../kit/page'
 import { table } from '../../kit/table'
@@ -18,7 +18,7 @@ import { backTo, c, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { MATERIALS } from '../../warehouse/materials/records'
-import { below, lockPanel, monthDay, named, pair, strong, tinted } from '../pieces'
+import { below, lockPanel, monthDay, named, pair } from '../pieces'
 import { VENDORS } from '../vendors'
 import { QNOTES } from './records'
 
@@ -66,7 +66,7 @@ export async function vQuotation() {
           [
             '对比',
             ({ isLowest, above }) =>
-              isLowest ? strong('最低', 'green') : above ? tinted(`比最低贵 ¥${above}`, 'red') : '—',
+              isLowest ? toned('最低', 'green') : above ? tinted(`比最低贵 ¥${above}`, 'red') : '—',
           ],
         ]),
       ),
@@ -116,7 +116,7 @@ export async function vQuoNew() {
         : say('请输入报价'),
     {
       live: ({ price = 0, taxRate = 0 }) =>
-        callout(pair('含税价', strong(yuan(withTax(price, taxRate)), 'blue'))),
+        callout(pair('含税价', toned(yuan(withTax(price, taxRate)), 'blue'))),
     },
   )
   const head = {

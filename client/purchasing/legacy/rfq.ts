@@ -1,21 +1,21 @@
 /** Requests for quotation: several suppliers' prices for one material, and the award. */
 import { html, nothing } from 'lit-html'
-import { round, sum } from '../../../api/money'
-import { yuan } from '../../../api/purchasing/amounts'
+import { round, sum, yuan } from '../../../api/money'
 import { button, link } from '../../kit/buttons'
 import { say, sheet } from '../../kit/dialogs'
-import { fmt, kpi, kpis, tag } from '../../kit/figures'
+import { fmt, kpi, kpis, tag, toned } from '../../kit/figures'
 import { field, form } from '../../kit/form'
 import { callout, card, empty, facts, notes, page } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { table } from '../../kit/table'
+import { dotted } from '../../kit/texts'
 import { logAudit } from '../../shell/audit'
 import { loadLists } from '../../shell/mirrors'
 import { backTo, c, formSaved, here, redraw, show } from '../../shell/routing'
 import { state } from '../../shell/state'
 import { WSTOCK } from '../../warehouse/stock/records'
 import { mktMatch } from '../market/prices'
-import { below, dotted, monthDay, named, strong, tools, withActions } from '../pieces'
+import { below, monthDay, named, tools, withActions } from '../pieces'
 import { VENDORS } from '../vendors'
 import { averageSaving, type Quote, type Rfq, rfqHigh, rfqLow, RFQS } from './rfq-records'
 
@@ -126,7 +126,7 @@ function quoteTable(rfq: Rfq) {
     rfq.quotes.toSorted((a, b) => a.price - b.price),
     [
       ['供应商', supplier],
-      ['单价', ({ price }, at) => (at ? html`<b>¥${price}</b>` : strong(`¥${price}`, 'green')), 'n'],
+      ['单价', ({ price }, at) => (at ? html`<b>¥${price}</b>` : toned(`¥${price}`, 'green')), 'n'],
       ['总价', ({ price }) => yuan(price * rfq.qty), 'n'],
       ['起订', ({ moq }) => `${moq} ${rfq.unit}`, 'n'],
       ['交期', ({ lead }) => `${lead} 天`, 'n'],

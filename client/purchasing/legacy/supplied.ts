@@ -1,6 +1,6 @@
 /** The materials that a supplier can be said to deliver. */
+import { groupBy } from '../../../api/groups'
 import { sum } from '../../../api/money'
-import { groupBy } from '../../kit/groups'
 import { MAT_INV } from '../../production/orders/schedule/records'
 import { WSTOCK } from '../../warehouse/stock/records'
 

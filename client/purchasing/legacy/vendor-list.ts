@@ -1,26 +1,27 @@
 /** The supplier master: its cards, and one supplier's page. */
 import { html, nothing } from 'lit-html'
-import { sum } from '../../../api/money'
-import { rest, wan, yuan } from '../../../api/purchasing/amounts'
+import { inWan, sum, yuan } from '../../../api/money'
+import { rest } from '../../../api/purchasing/amounts'
 import { amountOf } from '../../../api/purchasing/legacy/rules'
 import type { Vendor } from '../../../api/purchasing/vendors'
 import { dayText } from '../../../api/times'
 import type { DocumentPage } from '../../../api/warehouse/stock'
 import { button, link } from '../../kit/buttons'
-import { chips, search } from '../../kit/choices'
+import { asOptions, chips, search } from '../../kit/choices'
 import { say } from '../../kit/dialogs'
-import { fmt, kpi, kpis, tag } from '../../kit/figures'
+import { fmt, kpi, kpis, tag, tinted, toned } from '../../kit/figures'
 import { card, facts, notes, page } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { table } from '../../kit/table'
+import { dotted, shortTime } from '../../kit/texts'
 import { canSeeCost } from '../../shell/prices'
 import { ready } from '../../shell/ready'
 import { backTo, c, show } from '../../shell/routing'
 import { state } from '../../shell/state'
 import { isDemoCo } from '../../shell/storage/lists'
-import { amount, loadDocuments, olderDocuments, shortTime, wKindTag } from '../../warehouse/stock/pieces'
+import { amount, loadDocuments, olderDocuments, wKindTag } from '../../warehouse/stock/pieces'
 import { WSTOCK } from '../../warehouse/stock/records'
-import { dotted, hint, lockPanel, named, pair, stack, strong, tinted } from '../pieces'
+import { hint, lockPanel, named, pair, stack } from '../pieces'
 import { VENDORS } from '../vendors'
 import { PURCHASES } from './records'
 import { suppliedMaterials } from './supplied'
@@ -39,8 +40,13 @@ export async function vVendors() {
   const count = (fits: (vendor: Vendor) => boolean) => VENDORS.filter(fits).length
   const figures = kpis(
     kpi('供应商总数', VENDORS.length, '家', `合作中 ${count(({ st }) => st === '合作中')} 家`),
-    kpi('累计采购', wan(sum(VENDORS, ({ amt = 0 }) => amt)), '万元', `本月新增 ${wan(amountOf(placed))} 万`),
-    kpi('待付款', wan(sum(VENDORS, ({ amt = 0, paid = 0 }) => amt - paid)), '万元', '账期内结算', 'wn'),
+    kpi(
+      '累计采购',
+      inWan(sum(VENDORS, ({ amt = 0 }) => amt)),
+      '万元',
+      `本月新增 ${inWan(amountOf(placed))} 万`,
+    ),
+    kpi('待付款', inWan(sum(VENDORS, ({ amt = 0, paid = 0 }) => amt - paid)), '万元', '账期内结算', 'wn'),
     kpi(
       '高信用',
       count(({ credit }) => credit === 'A'),
@@ -48,7 +54,7 @@ export async function vVendors() {
       '信用等级 A',
     ),
   )
-  const cats = [...new Set(['全部', ...VENDORS.map(({ cat }) => cat)])].map((cat) => [cat, cat] as const)
+  const cats = asOptions([...new Set(['全部', ...VENDORS.map(({ cat }) => cat)])])
   let [query, chosen] = ['', '全部']
 
   function fits({ cat, name, contact, phone }: Vendor) {
@@ -78,7 +84,7 @@ export async function vVendors() {
 
 function vendorCard(vendor: Vendor) {
   const { id, name, cat, contact, phone, term, amt = 0, paid = 0, mats } = vendor
-  const owed = strong(yuan(rest(amt, paid)), amt > paid ? 'red' : 'green')
+  const owed = toned(yuan(rest(amt, paid)), amt > paid ? 'red' : 'green')
   return row({
     title: name,
     mark: stateTag(vendor),
@@ -124,9 +130,9 @@ export async function vVendorDetail(id: string) {
         card(
           '采购与账务',
           kpis(
-            kpi('累计采购额', wan(amt), '万元', `${orders} 笔订单`),
-            kpi('累计已付', wan(paid), '万元', '账期结算'),
-            kpi('待付款', wan(owed), '万元', owed ? '待结算' : '已结清', 'wn'),
+            kpi('累计采购额', inWan(amt), '万元', `${orders} 笔订单`),
+            kpi('累计已付', inWan(paid), '万元', '账期结算'),
+            kpi('待付款', inWan(owed), '万元', owed ? '待结算' : '已结清', 'wn'),
             kpi(
               '本月入库',
               documents.list.filter(({ kind }) => kind === '入库').length,
@@ -186,7 +192,7 @@ function owedNote() {
 
 const stateTag = ({ st }: Vendor) => tag(st, st === '合作中' ? 'green' : 'gray')
 const grade = ({ credit }: Vendor) =>
-  strong(`${credit}级`, credit === 'A' ? 'green' : credit === 'B' ? 'amber' : 'red')
+  toned(`${credit}级`, credit === 'A' ? 'green' : credit === 'B' ? 'amber' : 'red')
 
 function stars({ star }: Vendor) {
   return html`<span role="img" aria-label="${star} 星"

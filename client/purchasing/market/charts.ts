@@ -1,8 +1,8 @@
 import { html, nothing, svg } from 'lit-html'
-import { round } from '../../../api/money'
-import { yuan } from '../../../api/purchasing/amounts'
+import { round, yuan } from '../../../api/money'
+import { toned } from '../../kit/figures'
 import { empty } from '../../kit/page'
-import { hint, monthDay, pair, strong } from '../pieces'
+import { hint, monthDay, pair } from '../pieces'
 import { byDate, midOf, percentFrom } from './prices'
 import type { Point } from './tables'
 
@@ -38,7 +38,7 @@ export function trendChart(history: readonly Point[], unit: string, isCollected:
   const colour = isRising ? 'red' : 'green'
   const change = `${isRising ? '▲ +' : '▼ '}${percentFrom(values[0]!, values[last]!).toFixed(2)}%`
   const grid = [0, 1, 2, 3].map((third) => TOP + (HIGH * third) / 3)
-  return html`${pair(`均价趋势 · 元/${unit}`, strong(change, colour))}
+  return html`${pair(`均价趋势 · 元/${unit}`, toned(change, colour))}
     <svg class="pur-chart ${colour}" viewBox="0 0 320 150" role="img" aria-label="均价趋势 ${change}">
       ${grid.map((y) => svg`<line x1=${LEFT} x2=${LEFT + WIDE} y1=${y} y2=${y} />`)}
       <polygon points="${LEFT},${TOP + HIGH} ${line} ${LEFT + WIDE},${TOP + HIGH}" />

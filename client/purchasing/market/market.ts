@@ -1,11 +1,11 @@
 /** Market prices: the reference commodities, one commodity's comparison, and news about anything else. */
 import { html, nothing } from 'lit-html'
-import { yuan } from '../../../api/purchasing/amounts'
+import { yuan } from '../../../api/money'
 import { button, link } from '../../kit/buttons'
 import { chips } from '../../kit/choices'
 import type { Colour } from '../../kit/colours'
 import { say } from '../../kit/dialogs'
-import { fmt, kpi, kpis, tag } from '../../kit/figures'
+import { fmt, kpi, kpis, tag, tinted, toned } from '../../kit/figures'
 import { field, form } from '../../kit/form'
 import { callout, card, empty, page } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
@@ -15,7 +15,7 @@ import { backTo, c, here, show } from '../../shell/routing'
 import { state } from '../../shell/state'
 import { isDemoCo } from '../../shell/storage/lists'
 import { WSTOCK } from '../../warehouse/stock/records'
-import { hint, named, pair, stack, strong, tinted } from '../pieces'
+import { hint, named, pair, stack } from '../pieces'
 import { mktMini, trendChart } from './charts'
 import { newsBox, outsideLink } from './news'
 import { byPeriod, entriesOf, marketBase, mktMatch, type Period, rangeOf, trendOf } from './prices'
@@ -72,7 +72,7 @@ function referenceRow({ kw, trend, lo, hi, unit, date, src, hist = [lo, hi] }: R
     title: kw,
     mark: mktTrendTag(trend),
     text: [
-      html`${strong(`${yuan(lo)} ~ ${yuan(hi)}`, 'blue')} 元/${unit}`,
+      html`${toned(`${yuan(lo)} ~ ${yuan(hi)}`, 'blue')} 元/${unit}`,
       pair(`${date} · ${src}`, mktMini(hist)),
     ],
     open: () => show('vMarketDetail', kw),
@@ -199,7 +199,7 @@ function makerRow({ name, area, price, unit, contact, tag: mark, src }: Maker) {
     text: [
       `${area} · 来源 ${src}`,
       pair(
-        strong(`¥${price} ${unit}`, mark === '已合作' ? 'blue' : 'green'),
+        toned(`¥${price} ${unit}`, mark === '已合作' ? 'blue' : 'green'),
         link(`📞 ${contact}`, () => say(`联系方式：${contact}`)),
       ),
     ],

@@ -2,13 +2,13 @@
 import { html, nothing } from 'lit-html'
 import type { NewsItem } from '../../../api/purchasing/market/news'
 import { button, link } from '../../kit/buttons'
-import { tag } from '../../kit/figures'
+import { tag, tinted, toned } from '../../kit/figures'
 import { empty, loading, type View } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { apiPost } from '../../shell/rest'
 import { newest } from '../../shell/routing'
 import { isDemoCo } from '../../shell/storage/lists'
-import { hint, pair, stack, strong, tinted } from '../pieces'
+import { hint, pair, stack } from '../pieces'
 import { splitPrices } from './prices'
 
 /** A part of a screen that holds the news. `ask` fetches them, and draws the screen while it waits and afterwards. */
@@ -46,7 +46,7 @@ function newsRow({ title, src, url, content }: NewsItem) {
 }
 
 const hlPrice = (text: string) =>
-  html`${splitPrices(text).map((piece, at) => (at % 2 ? strong(piece, 'red') : piece))}`
+  html`${splitPrices(text).map((piece, at) => (at % 2 ? toned(piece, 'red') : piece))}`
 
 export function outsideLink(text: string, address: string) {
   if (!/^https?:\/\//i.test(address)) return nothing

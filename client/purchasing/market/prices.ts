@@ -1,7 +1,7 @@
 /** Look-ups in the reference figures, and what follows from a commodity's history. */
+import { groupBy } from '../../../api/groups'
 import { round, sum } from '../../../api/money'
 import { DAY } from '../../../api/times'
-import { groupBy } from '../../kit/groups'
 import { device } from '../../shell/storage/device'
 import { type Point, type Reference, REFERENCES, type SourceQuote } from './tables'
 
@@ -42,7 +42,7 @@ const PRICE = new RegExp(
 export const splitPrices = (text: string) => text.split(PRICE)
 
 /** The week from Monday to Sunday in which a date lies. */
-export function wkKey(date: string) {
+function wkKey(date: string) {
   const day = new Date(date)
   const monday = day.getTime() - ((day.getUTCDay() + 6) % 7) * DAY
   const [first = '', last = ''] = [monday, monday + 6 * DAY].map((at) =>

@@ -1,51 +1,16 @@
 /** What the archive, the contracts and the CRM all draw. */
-import { html, nothing } from 'lit-html'
-import { round } from '../../../api/money'
+import { inWan, yuan } from '../../../api/money'
 import type { PartyKind } from '../../../api/sales/customers/parties'
 import type { LinkedDocument } from '../../../api/sales/customers/trade'
 import { statusTag } from '../../approval/documents/centre/items'
-import { type Colour, hue, hueStyle } from '../../kit/colours'
-import { fmt } from '../../kit/figures'
-import { card, type View } from '../../kit/page'
-import { row, rows } from '../../kit/rows'
+import { countedRows, row } from '../../kit/rows'
 import { show } from '../../shell/routing'
 import './customers.css'
 
 export const KIND_WORD: Record<PartyKind, string> = { customer: '客户', supplier: '供应商' }
 
-export const yuan = (amount: number) => `¥${fmt(amount)}`
-
 /** 1,286,000 is "128.6万". */
-export const wan = (amount: number, digits = 1) => `${round(amount / 10_000, digits).toFixed(digits)}万`
-
-/** Those of the texts that aren't empty, with " · " between. */
-export const dotted = (...texts: (string | false | undefined)[]) => texts.filter(Boolean).join(' · ')
-
-/** Chips or choices whose keys are their texts. */
-export const named = <Key extends string>(keys: readonly Key[]) => keys.map((key) => [key, key] as const)
-
-export const tinted = (text: View, colour: Colour) =>
-  html`<span class="tinted ${hue(colour)}" .style=${hueStyle(colour)}>${text}</span>`
-
-/** Short texts side by side, the last at the right. */
-export const spread = (...texts: View[]) =>
-  html`<span class="spread">${texts.map((text) => html`<span>${text}</span>`)}</span>`
-
-/** A card of records with their count in its title. Without `none`, there is no card while there are no records. */
-export function section<Record>(
-  title: string,
-  records: readonly Record[],
-  draw: (record: Record) => View,
-  none?: string,
-  more?: View,
-) {
-  if (!records.length && !none) return nothing
-  return card(
-    `${title}（${records.length}）`,
-    records.length ? rows(records, draw) : html`<p class="note">${none}</p>`,
-    more,
-  )
-}
+export const wan = (amount: number, digits = 1) => `${inWan(amount, digits)}万`
 
 export const priceText = ({ price, unit }: { price: number; unit: string }) =>
   yuan(price) + (unit && `/${unit}`)
@@ -53,7 +18,7 @@ export const priceText = ({ price, unit }: { price: number; unit: string }) =>
 export const dialAddress = (phone: string) => `tel:${phone.replace(/[^\d+]/g, '')}`
 
 export function documentsSection(documents: LinkedDocument[]) {
-  return section('关联采购单', documents, ({ no, type, st, by, date }) =>
+  return countedRows('关联采购单', documents, ({ no, type, st, by, date }) =>
     row({
       title: type,
       mark: statusTag(st),

@@ -5,7 +5,7 @@ import { inIndustryWords, type Mirror, mirror } from '../../shell/mirrors'
 import { apiGet, settled } from '../../shell/rest'
 
 export const CUSTOMERS = mirror('customers', { copy: 'ly_cust_v1' })
-export const SUPPLIERS = mirror('suppliers', { copy: 'ly_supp_v1' })
+const SUPPLIERS = mirror('suppliers', { copy: 'ly_supp_v1' })
 
 export const entList = (kind: PartyKind) =>
   (kind === 'customer' ? CUSTOMERS : SUPPLIERS) as unknown as Mirror<Party & Stamps>

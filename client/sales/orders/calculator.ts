@@ -1,11 +1,10 @@
 /** The quote calculator. The back end prices the job; without it, the device estimates from its copy of the coefficients. */
 import { html, nothing } from 'lit-html'
-import { round } from '../../../api/money'
+import { round, roundedYuan } from '../../../api/money'
 import { type Job, marginText, type Price, priceOf, PROCESSES } from '../../../api/sales/orders/quote-rules'
-import { yuan } from '../../../api/sales/orders/rules'
 import { actions, button } from '../../kit/buttons'
 import { say } from '../../kit/dialogs'
-import { fmt } from '../../kit/figures'
+import { fmt, tinted } from '../../kit/figures'
 import { field, form } from '../../kit/form'
 import { callout, card, facts, loading, notes, page, type View } from '../../kit/page'
 import { canSeeCost } from '../../shell/prices'
@@ -13,7 +12,6 @@ import { apiPost, settled } from '../../shell/rest'
 import { backTo, c, newest } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
-import { tinted } from '../customers/pieces'
 import { qpEnsure } from './quote-params'
 import './sales.css'
 
@@ -61,7 +59,7 @@ export function vQuote() {
     if (!job) return say(INCOMPLETE)
     return saved(apiPost('/quote/save', { job, real }), {
       alert: true,
-      done: ({ no, real }) => `报价已提交审批\n单号：${no}\n实际报价：${yuan(real)}\n等待管理层审批`,
+      done: ({ no, real }) => `报价已提交审批\n单号：${no}\n实际报价：${roundedYuan(real)}\n等待管理层审批`,
     })
   }
 
@@ -103,7 +101,7 @@ async function resultOf(job: Job | undefined, typed: number | undefined) {
       报价单 ·
       ${new Date().toLocaleDateString('zh-CN')}${data ? nothing : html` · ${tinted('离线估算', 'amber')}`}
     </p>
-    <div class="sales-price">实际报价<strong>${yuan(round(real, 0))}</strong></div>
+    <div class="sales-price">实际报价<strong>${roundedYuan(round(real, 0))}</strong></div>
     ${facts(['折合单价', `¥${round(real / job.n, 4).toFixed(4)} / 份`], ...costs(price, real))}`
 }
 
@@ -115,15 +113,15 @@ function costs(price: Price | Pick<Price, 'quote'>, real: number): [string, View
     ]
   if (!('open' in price)) return [['成本明细', '暂无权限']]
   const { open, sheets, paperCost, printCost, procCost, procs, total, quote } = price
-  const profit = `${yuan(round(real - total, 0))}（${marginText(real, total)}）`
+  const profit = `${roundedYuan(round(real - total, 0))}（${marginText(real, total)}）`
   return [
     ['开数（每张大纸可开）', `${open} 开`],
     ['用纸量', `${fmt(sheets)} 张`],
-    ['纸张成本', yuan(paperCost)],
-    ['印刷费', yuan(printCost)],
-    [procs.length ? `工艺费（${procs.join(' / ')}）` : '工艺费', yuan(procCost)],
-    ['综合成本价', html`<b>${tinted(yuan(total), 'red')}</b>`],
-    ['系统建议报价', yuan(quote)],
+    ['纸张成本', roundedYuan(paperCost)],
+    ['印刷费', roundedYuan(printCost)],
+    [procs.length ? `工艺费（${procs.join(' / ')}）` : '工艺费', roundedYuan(procCost)],
+    ['综合成本价', html`<b>${tinted(roundedYuan(total), 'red')}</b>`],
+    ['系统建议报价', roundedYuan(quote)],
     ['实际报价毛利', tinted(profit, real < total ? 'red' : 'green')],
   ]
 }

@@ -1,17 +1,17 @@
 /** The landing page of the sales side. */
 import { html } from 'lit-html'
 import type { DataOf } from '../../../api/contract'
+import { inWan } from '../../../api/money'
 import { shareOf } from '../../../api/sales/orders/rules'
-import { kpi, kpis } from '../../kit/figures'
+import { kpi, kpis, tinted } from '../../kit/figures'
 import { card, page } from '../../kit/page'
 import { ready } from '../../shell/ready'
 import { apiGet } from '../../shell/rest'
 import { c, show } from '../../shell/routing'
 import { state } from '../../shell/state'
 import { isDemoCo } from '../../shell/storage/lists'
-import { tinted } from '../customers/pieces'
 import { ORDERS } from './orders'
-import { entries, inWan, orderTable } from './pieces'
+import { entries, orderTable } from './pieces'
 
 export async function vErp() {
   state.v = 'erp'

@@ -1,15 +1,17 @@
 /** Material requirements: reckoned from the sales orders, or from a typed plan. */
 import { html, nothing } from 'lit-html'
 import type { DataOf } from '../../../api/contract'
+import { roundedYuan } from '../../../api/money'
 import type { MaterialRow, Plan, PlanLine, Reckoning } from '../../../api/sales/orders/mrp'
-import { planLinesOf, yuan } from '../../../api/sales/orders/rules'
+import { planLinesOf } from '../../../api/sales/orders/rules'
 import { actions, button } from '../../kit/buttons'
 import { ask, type Layer, sheet } from '../../kit/dialogs'
-import { fmt, kpi, kpis } from '../../kit/figures'
+import { fmt, kpi, kpis, tinted } from '../../kit/figures'
 import { field, form } from '../../kit/form'
-import { callout, card, facts, page } from '../../kit/page'
+import { callout, card, facts, note, page } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { table } from '../../kit/table'
+import { minuteOf } from '../../kit/texts'
 import { toast } from '../../kit/toast'
 import { apiGet, apiPost } from '../../shell/rest'
 import { backTo } from '../../shell/routing'
@@ -17,7 +19,6 @@ import { saved } from '../../shell/saving'
 import { service } from '../../shell/service'
 import { state } from '../../shell/state'
 import { companyKey } from '../../shell/storage/device'
-import { tinted } from '../customers/pieces'
 import { loaded, over, type Reload } from './pieces'
 
 interface Calculation extends Reckoning {
@@ -67,7 +68,7 @@ function calculated({ rows: materials, need_amount, plan }: Calculation, redraw:
   const clear = () => (unsaved.delete(thisCompany()), redraw())
   const mrpSave = () =>
     saved(apiPost('/mrp/save', plan), {
-      done: (kept) => `已保存 ${kept.plan_no}，需采购 ${kept.need_count} 项 ${yuan(kept.need_amount)}`,
+      done: (kept) => `已保存 ${kept.plan_no}，需采购 ${kept.need_count} 项 ${roundedYuan(kept.need_amount)}`,
       failed: '保存失败',
       next: () => (clear(), reload()),
     })
@@ -75,7 +76,7 @@ function calculated({ rows: materials, need_amount, plan }: Calculation, redraw:
     kpis(
       kpi('物料项', materials.length, '种'),
       kpi('需采购', materials.filter(isShort).length, '种'),
-      kpi('采购金额', yuan(need_amount), '', '估算'),
+      kpi('采购金额', roundedYuan(need_amount), '', '估算'),
     ),
     card(
       '',
@@ -105,8 +106,8 @@ const suggestion = (material: MaterialRow, word = '') =>
 function planRow({ id, title, plan_no, at, need_count, need_amount }: Plan, reload: Reload) {
   return row({
     title,
-    text: `${plan_no} · ${at.slice(0, 16)}`,
-    end: over(tinted(`${need_count} 项`, 'red'), yuan(need_amount)),
+    text: `${plan_no} · ${minuteOf(at)}`,
+    end: over(tinted(`${need_count} 项`, 'red'), roundedYuan(need_amount)),
     open: () => mrpDetail(id, reload),
   })
 }
@@ -162,7 +163,7 @@ function shortageSheet(plan: DataOf<'POST /mrp/from-so'>, reload: Reload) {
     ),
     miss.length ? callout(html`缺 BOM：${miss.join('、')}`, 'red') : nothing,
     card(
-      `缺料清单（${short.length} 项 · 建议采购 ${yuan(need_amount)}）`,
+      `缺料清单（${short.length} 项 · 建议采购 ${roundedYuan(need_amount)}）`,
       rows(
         short,
         shortageRow,
@@ -191,7 +192,7 @@ function shortageRow({
     title: mat_name,
     text: [
       `毛需求 ${gross_qty} − 库存 ${stock_qty}${transit} + 安全 ${safe_qty} = 净需求 ${net_qty}`,
-      `预估金额 ${yuan(amount)}`,
+      `预估金额 ${roundedYuan(amount)}`,
     ],
     end: tinted(`采购 ${suggest_qty} ${unit}`, 'red'),
   })
@@ -216,7 +217,7 @@ async function mrpDetail(id: number, reload: Reload) {
     }),
   )
   sheet(html`${detail.plan.title}`, (box) => [
-    html`<p class="note">${detail.plan.plan_no}</p>`,
+    note(detail.plan.plan_no),
     card('生产计划', products),
     card('物料需求', materials),
     actions(button('删除计划', () => mrpDel(box), 'danger')),

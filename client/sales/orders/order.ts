@@ -1,12 +1,12 @@
 /** One sales order: its product, its progress, and what was spent on it. */
 import { html, nothing } from 'lit-html'
+import { roundedYuan } from '../../../api/money'
 import type { OrderExpense, SalesOrder } from '../../../api/sales/orders/orders'
-import { yuan } from '../../../api/sales/orders/rules'
 import { statusTag } from '../../approval/documents/centre/items'
 import { button } from '../../kit/buttons'
 import { say } from '../../kit/dialogs'
 import { barRow } from '../../kit/figures'
-import { card, empty, facts, page } from '../../kit/page'
+import { card, empty, facts, page, spread } from '../../kit/page'
 import { timeline } from '../../kit/rows'
 import { table } from '../../kit/table'
 import { ready } from '../../shell/ready'
@@ -14,7 +14,6 @@ import { apiGet } from '../../shell/rest'
 import { backTo, c, show } from '../../shell/routing'
 import { state } from '../../shell/state'
 import { isDemoCo } from '../../shell/storage/lists'
-import { spread } from '../customers/pieces'
 import { ORDERS } from './orders'
 import { amountOf, money, monthDay, orderTag } from './pieces'
 
@@ -62,14 +61,14 @@ function spentOn(order: SalesOrder, expenses: OrderExpense[]) {
         ['单号', ({ no }) => no],
         ['报销人', ({ by }) => by],
         ['类型', ({ kind }) => kind],
-        ['金额', ({ amount }) => html`<b>${yuan(amount)}</b>`, 'n'],
+        ['金额', ({ amount }) => html`<b>${roundedYuan(amount)}</b>`, 'n'],
         ['状态', ({ st }) => statusTag(st)],
       ],
-      { total: ['合计', '', '', yuan(total), ''] },
+      { total: ['合计', '', '', roundedYuan(total), ''] },
     ),
     spread(
-      `其中已通过：${yuan(approved)}`,
-      `审批中/驳回：${yuan(total - approved)}`,
+      `其中已通过：${roundedYuan(approved)}`,
+      `审批中/驳回：${roundedYuan(total - approved)}`,
       `订单金额：${money(order.amount)}`,
     ),
   ]

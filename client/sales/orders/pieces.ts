@@ -1,10 +1,10 @@
 /** What several sales screens draw or ask. */
 import { html } from 'lit-html'
 import type { Reply } from '../../../api/contract'
-import { round, sum } from '../../../api/money'
+import { roundedYuan, sum } from '../../../api/money'
 import type { Account, Payment, Question } from '../../../api/sales/orders/desk'
 import type { SalesOrder } from '../../../api/sales/orders/orders'
-import { marketOf, yuan } from '../../../api/sales/orders/rules'
+import { marketOf } from '../../../api/sales/orders/rules'
 import { ask } from '../../kit/dialogs'
 import { tag } from '../../kit/figures'
 import { field } from '../../kit/form'
@@ -16,12 +16,9 @@ import { here, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import './sales.css'
 
-/** In units of 10,000 to one decimal, for a figure card in "万元". */
-export const inWan = (amount: number) => round(amount / 10_000, 1).toFixed(1)
-
 export const amountOf = (records: readonly { amount?: number }[]) => sum(records, ({ amount = 0 }) => amount)
 
-export const money = (amount?: number) => (amount === undefined ? '—' : yuan(amount))
+export const money = (amount?: number) => (amount === undefined ? '—' : roundedYuan(amount))
 
 /** "12-26" of a whole date. */
 export const monthDay = (day: string) => day.slice(5, 10) || '—'
@@ -73,7 +70,7 @@ export function paymentTable(payments: readonly Paid[], withCustomer = true) {
     [
       ['单号', ({ no }) => no],
       ...(withCustomer ? [customer] : []),
-      ['金额', ({ amount }) => yuan(amount), 'n'],
+      ['金额', ({ amount }) => roundedYuan(amount), 'n'],
       ['方式', ({ way }) => way],
       [withCustomer ? '日期' : '时间', ({ at }) => monthDay(at)],
       ['说明', ({ note }) => note],

@@ -3,21 +3,21 @@ import { nothing } from 'lit-html'
 import { isMyTurn } from '../../../api/approval/documents/record'
 import { namesOf } from '../../../api/approval/flows'
 import type { Stored } from '../../../api/lists'
+import { roundedYuan } from '../../../api/money'
 import { marginText } from '../../../api/sales/orders/quote-rules'
-import { yuan } from '../../../api/sales/orders/rules'
 import { loadDocument } from '../../approval/documents/detail/document'
 import { button } from '../../kit/buttons'
 import { askText, say } from '../../kit/dialogs'
 import { tag } from '../../kit/figures'
 import { callout, page } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
+import { dotted } from '../../kit/texts'
 import { myUser } from '../../shell/company'
 import { ready } from '../../shell/ready'
 import { apiPost } from '../../shell/rest'
 import { backTo, c, here, redraw, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
-import { dotted } from '../customers/pieces'
 import { QUOTES } from './quotes'
 
 export async function vQuoteList() {
@@ -39,7 +39,7 @@ export async function vQuoteList() {
 
 function quoteRow({ no, st, cus, prod, real, cost, by, demo }: Stored<'quotes'>) {
   const isAdmin = state.role === 'admin'
-  const margin = isAdmin && cost !== undefined && `成本 ${yuan(cost)} · 毛利 ${marginText(real, cost)}`
+  const margin = isAdmin && cost !== undefined && `成本 ${roundedYuan(cost)} · 毛利 ${marginText(real, cost)}`
   const decisions = [
     button('通过', () => approveQ(no, true), 'small main'),
     button('驳回', () => approveQ(no, false), 'small danger'),
@@ -47,7 +47,7 @@ function quoteRow({ no, st, cus, prod, real, cost, by, demo }: Stored<'quotes'>)
   return row({
     title: no,
     mark: tag(st, st === '待审批' ? 'amber' : st === '已通过' ? 'green' : 'red'),
-    text: [`${cus} · ${prod}`, dotted(`实际报价 ${yuan(real)}`, margin), `提交人：${by}`],
+    text: [`${cus} · ${prod}`, dotted(`实际报价 ${roundedYuan(real)}`, margin), `提交人：${by}`],
     buttons: isAdmin && st === '待审批' ? decisions : undefined,
     // The demonstration's decided quotes have no documents.
     open: demo === true ? undefined : () => show('vDocTrace', no),

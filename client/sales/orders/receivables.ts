@@ -1,22 +1,20 @@
 /** What customers owe: totals, ageing, and the most urgent receivables. */
 import { html, nothing } from 'lit-html'
 import type { DataOf } from '../../../api/contract'
-import { percent } from '../../../api/sales/customers/crm-rules'
+import { percent, roundedYuan } from '../../../api/money'
 import type { Receivable } from '../../../api/sales/orders/receivables'
-import { yuan } from '../../../api/sales/orders/rules'
 import { actions, button } from '../../kit/buttons'
 import { ask, askText, sheet } from '../../kit/dialogs'
-import { typedNumber } from '../../kit/fields'
-import { kpi, kpis, progress } from '../../kit/figures'
+import { kpi, kpis, progress, tinted } from '../../kit/figures'
 import { field, form } from '../../kit/form'
-import { card, page } from '../../kit/page'
+import { card, page, spread } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
+import { typedNumber } from '../../kit/texts'
 import { apiGet, apiPost } from '../../shell/rest'
 import { backTo, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { service, together } from '../../shell/service'
 import { state } from '../../shell/state'
-import { spread, tinted } from '../customers/pieces'
 import { over, type Reload } from './pieces'
 
 const BUCKET_COLOURS = ['#16a34a', '#d97706', '#f59e0b', '#f97316', '#ea580c', '#dc2626'] as const
@@ -32,9 +30,9 @@ export function vAR() {
     load: () => together(apiGet('/ar/list'), apiGet('/ar/aging')),
     content: ([{ list, sum }, { buckets }], { reload }) => [
       kpis(
-        kpi('应收余额', yuan(sum.bal), '', `${sum.count} 笔`),
-        kpi('已回款', yuan(sum.received), '', '累计'),
-        kpi('逾期金额', yuan(sum.overdue), '', `${sum.overdue_cnt} 笔`, sum.overdue ? 'dn' : ''),
+        kpi('应收余额', roundedYuan(sum.bal), '', `${sum.count} 笔`),
+        kpi('已回款', roundedYuan(sum.received), '', '累计'),
+        kpi('逾期金额', roundedYuan(sum.overdue), '', `${sum.overdue_cnt} 笔`, sum.overdue ? 'dn' : ''),
         kpi('回款率', `${percent(sum.received, sum.total)}%`, '', '已收/总额'),
       ),
       actions(
@@ -55,7 +53,7 @@ export function vAR() {
 function bucketBar({ name, cnt, amt, pct }: DataOf<'GET /ar/aging'>['buckets'][number], at: number) {
   const colour = BUCKET_COLOURS[at] ?? 'gray'
   return html`<div>
-    ${spread(`${name} (${cnt})`, tinted(yuan(amt), colour))}${progress(pct, 100, colour)}
+    ${spread(`${name} (${cnt})`, tinted(roundedYuan(amt), colour))}${progress(pct, 100, colour)}
   </div>`
 }
 
@@ -65,8 +63,8 @@ function receivableRow(receivable: Receivable, reload: Reload) {
     title: customer || '—',
     text: `${order_no} · 到期 ${due_date || '—'}`,
     end: overdue
-      ? tinted(over(html`<b>${yuan(bal)}</b>`, `逾期 ${overdue_days} 天`), 'red')
-      : over(html`<b>${yuan(bal)}</b>`, bal ? '' : '已结清'),
+      ? tinted(over(html`<b>${roundedYuan(bal)}</b>`, `逾期 ${overdue_days} 天`), 'red')
+      : over(html`<b>${roundedYuan(bal)}</b>`, bal ? '' : '已结清'),
     buttons: [
       bal ? button('收款', () => arReceive(receivable, reload), 'small main') : nothing,
       button('编辑', () => arSaveOpen(reload, receivable), 'small'),
@@ -75,7 +73,7 @@ function receivableRow(receivable: Receivable, reload: Reload) {
 }
 
 async function arReceive({ id, bal }: Receivable, next: Reload) {
-  const typed = await askText(`收款金额（应收余额 ${yuan(bal)}）`, String(bal))
+  const typed = await askText(`收款金额（应收余额 ${roundedYuan(bal)}）`, String(bal))
   if (!typed) return
   const amount = String(typedNumber(typed))
   await saved(apiPost('/ar/receive', { id, amount }), {

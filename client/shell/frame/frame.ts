@@ -115,13 +115,13 @@ export function avatarLetter(name: string) {
   return [...name].at(-2) ?? BRAND[0]!
 }
 
-export function toggleSide() {
+function toggleSide() {
   const folded = $('#side')!.classList.toggle('folded')
   device.set('ly_side_col', folded ? '1' : '0')
   showFold(folded)
 }
 
-export function applySideFold() {
+function applySideFold() {
   const folded = device.get('ly_side_col') === '1'
   $('#side')!.classList.toggle('folded', folded)
   showFold(folded)

@@ -11,7 +11,7 @@ const NEXT: Record<Mode, Mode> = { light: 'dark', dark: 'auto', auto: 'light' }
 
 const dark = matchMedia('(prefers-color-scheme: dark)')
 
-export function sysDark() {
+function sysDark() {
   return dark.matches
 }
 
@@ -21,11 +21,11 @@ export function sunDark(now = new Date()) {
   return hour >= 18.5 || hour < 6.5
 }
 
-export function resolveAuto(): 'light' | 'dark' {
+function resolveAuto(): 'light' | 'dark' {
   return sysDark() || sunDark() ? 'dark' : 'light'
 }
 
-export function applyTheme(mode: Mode) {
+function applyTheme(mode: Mode) {
   const effective = mode === 'auto' ? resolveAuto() : mode
   const { dataset } = document.documentElement
   dataset.theme = effective

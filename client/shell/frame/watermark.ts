@@ -6,7 +6,7 @@ import { BRAND, state } from '../state'
 
 let guard: ReturnType<typeof setInterval> | undefined
 
-export function wmText() {
+function wmText() {
   return `${BRAND} · ${state.user || '—'} · ${ymd()}`
 }
 

@@ -37,7 +37,7 @@ const FEATURES = [
 
 let welcome: Layer | undefined
 
-export function __showWelcome() {
+function __showWelcome() {
   if (!isOpen('ly_welcome_ok')) return false
   welcome = layer(
     () =>
@@ -62,13 +62,13 @@ export function __showWelcome() {
 }
 
 /** Fades the welcome out; its end goes on with the next step. */
-export function __closeWelcome() {
+function __closeWelcome() {
   device.set('ly_welcome_ok', '1')
   $('#welWrap')?.classList.add('going')
   setTimeout(() => welcome?.close(), 280)
 }
 
-export function __showPrivacy() {
+function __showPrivacy() {
   if (!isOpen('ly_privacy_ok')) return false
   const agree = () => {
     device.set('ly_privacy_ok', '1')
@@ -118,7 +118,7 @@ export function __indName(key: string) {
   return industry ? (industry[3] ?? industry[1]) : key || '未设'
 }
 
-export async function __showIndWizard() {
+async function __showIndWizard() {
   if (!isOpen('ly_industry')) return
   // The welcome before this draws no rows, so they stay out of the page's first load.
   const { row, rows } = await import('../../kit/rows')
@@ -140,7 +140,7 @@ export async function __showIndWizard() {
   )
 }
 
-export function __pickInd(key: string) {
+function __pickInd(key: string) {
   device.set('ly_industry', key)
   beginAfresh()
 }

@@ -1,4 +1,5 @@
 /** What the device is called, so that people recognise their sign-ins, and who worked on it last. */
+import { dotted } from '../../kit/texts'
 import { device } from '../storage/device'
 import type { Account, Role } from '../state'
 
@@ -43,9 +44,7 @@ export function lyDevName(agent = navigator.userAgent) {
   const named = (names: readonly (readonly [string, string])[]) =>
     names.find(([mark]) => agent.includes(mark))![1]
   const model = /;\s*([^;()]+?)\s+Build\//.exec(agent) ?? /Android[^;]*;\s*([^;)]+)\)/.exec(agent)
-  return [model?.[1]?.replace(/\s+/g, ' ').trim(), named(SYSTEMS), named(BROWSERS)]
-    .filter(Boolean)
-    .join(' · ')
+  return dotted(model?.[1]?.replace(/\s+/g, ' ').trim(), named(SYSTEMS), named(BROWSERS))
 }
 
 /** The device as each way of signing in names it to the back end. */

@@ -20,7 +20,7 @@ export interface EncryptedText {
 const DEVICE_SALT = 'factory-device'
 
 /** Made on first use; what is encrypted with it can only be read on this device. */
-export function secDevSecret() {
+function secDevSecret() {
   const stored = device.get('ly_dev_key')
   if (stored) return stored
   const fresh = _b64e(crypto.getRandomValues(new Uint8Array(32)))
@@ -31,7 +31,7 @@ export function secDevSecret() {
 
 let _aesKey: Promise<CryptoKey> | undefined
 
-export async function secGetKey() {
+async function secGetKey() {
   if (!secCryptoOK()) throw new Error('no-crypto')
   const secret = secDevSecret()
   return (_aesKey ??= keyOf(secret, bytesOf(DEVICE_SALT), 100_000))

@@ -135,7 +135,7 @@ export function refill<T>(list: T[], rows: T[]) {
  * stored on the back end (`asWritten`), where devices of other industries read them too.
  */
 export function firstRows<T>({ demo, initial }: Rows<T>, { asWritten = false } = {}): T[] {
-  if (!demo || !(isDemoCo() || myCompany().id === undefined)) return initial?.() ?? []
+  if (!demo || !showsDemo()) return initial?.() ?? []
   return asWritten ? demo() : _indWalk(demo())
 }
 
@@ -153,4 +153,9 @@ function readRows<T>(key: string): T[] | undefined {
   if (Array.isArray(rows)) return rows
   device.set(`${key}.unreadable`, stored)
   return []
+}
+
+/** Invented rows and acted-out people appear in the demonstration company, and on a device without a company. */
+export function showsDemo() {
+  return isDemoCo() || myCompany().id === undefined
 }

@@ -16,7 +16,7 @@ import { BRAND, state } from '../state'
 
 const random = (length: number) => crypto.getRandomValues(new Uint8Array(length))
 
-export async function bioAvail() {
+async function bioAvail() {
   if (location.protocol !== 'https:' && location.hostname !== 'localhost') return false
   try {
     return await PublicKeyCredential.isUserVerifyingPlatformAuthenticatorAvailable()
@@ -65,7 +65,7 @@ export function bioOff() {
 }
 
 /** True when the device has recognised its user. */
-export async function bioVerify() {
+async function bioVerify() {
   const stored = device.get('ly_bio_id')
   if (!stored) return false
   try {
@@ -101,7 +101,7 @@ function lastLogin() {
   return last.name ? (last as LastLogin) : undefined
 }
 
-export async function bioUnlock() {
+async function bioUnlock() {
   if (!device.get('ly_last_login')) return say('没有可恢复的登录身份，请用密码登录')
   const last = lastLogin()
   if (!last) return say('登录身份已失效，请用密码登录')

@@ -1,10 +1,10 @@
 /** A new company, entered at once by the person who registers it. */
 import { html, nothing } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
+import { isPhone, plainPhone } from '../../../api/phones'
 import { PROVINCES } from '../../../api/provinces'
 import type { Industry } from '../../../api/shell/industries'
 import { type Layer, say } from '../../kit/dialogs'
-import { isPhone, plainPhone } from '../../kit/phones'
 import { device } from '../storage/device'
 import { clearEntries, entry, entryForm, field, fieldLabel, setEntry } from './entry-forms'
 import { thisDevice } from '../platform/identity'

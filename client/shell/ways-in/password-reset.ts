@@ -1,8 +1,8 @@
 /** A new password for someone who has forgotten it, and still has the phone. */
 import { html } from 'lit-html'
+import { isPhone, plainPhone } from '../../../api/phones'
 import type { Layer } from '../../kit/dialogs'
 import { $ } from '../../kit/dom'
-import { isPhone, plainPhone } from '../../kit/phones'
 import { toast } from '../../kit/toast'
 import { clearEntries, entry, entryForm, field } from './entry-forms'
 import { apiPost, settled } from '../rest'

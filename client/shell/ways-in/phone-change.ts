@@ -1,7 +1,7 @@
 /** Another phone number for the account: both phones prove themselves. */
 import { html } from 'lit-html'
+import { isPhone, plainPhone } from '../../../api/phones'
 import type { Layer } from '../../kit/dialogs'
-import { isPhone, plainPhone } from '../../kit/phones'
 import { toast } from '../../kit/toast'
 import { clearEntries, entry, entryForm, field } from './entry-forms'
 import { saveLastLogin } from '../platform/identity'
@@ -14,7 +14,7 @@ import { state } from '../state'
 const boundPhone = () => (state.me ?? LY_CLOUD)?.user.phone ?? ''
 
 /** The first three and the last four digits. */
-export function maskPhone(phone: string) {
+function maskPhone(phone: string) {
   return /^\d{11}$/.test(phone) ? `${phone.slice(0, 3)}****${phone.slice(-4)}` : phone
 }
 

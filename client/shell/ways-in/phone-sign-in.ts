@@ -1,8 +1,8 @@
 /** Signing in by a code that is sent to the phone. */
 import { html } from 'lit-html'
+import { isPhone, plainPhone } from '../../../api/phones'
 import { type Layer, say } from '../../kit/dialogs'
 import { $ } from '../../kit/dom'
-import { isPhone, plainPhone } from '../../kit/phones'
 import { entry, entryForm, field, setEntry } from './entry-forms'
 import { thisDevice } from '../platform/identity'
 import { apiPost, settled } from '../rest'

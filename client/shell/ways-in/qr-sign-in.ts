@@ -42,7 +42,7 @@ export function showQrLogin() {
   return qrLoginNew()
 }
 
-export function qrLoginBack() {
+function qrLoginBack() {
   clearInterval(timer)
   $('#login form')!.classList.remove('by-phone')
   $('#qrLoginPanel')!.hidden = true
@@ -51,7 +51,7 @@ export function qrLoginBack() {
 /** Counts the codes asked for, so that an answer about an old one changes nothing on the panel. */
 let newest = 0
 
-export async function qrLoginNew() {
+async function qrLoginNew() {
   clearInterval(timer)
   const mine = ++newest
   draw({ image: '生成中…', tip: '' })
@@ -86,7 +86,7 @@ async function poll(ticket: string, mine: number) {
   if (mine === newest) draw({ tip: EXPIRED })
 }
 
-export async function qrLoginDone(token: string) {
+async function qrLoginDone(token: string) {
   draw({ tip: '✅ 已授权，正在进入…' })
   device.set('ly_token', token)
   const reply = await settled(apiGet('/me'))

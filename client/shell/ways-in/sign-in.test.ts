@@ -9,7 +9,7 @@ import { doSwitchCompany } from '../company-switch'
 import { doLogout, tryAutoLogin } from '../session'
 import { loginByAccount } from './sign-in'
 import { state } from '../state'
-import { layOut } from '../../testing/page'
+import { layOut, standIns } from '../../testing/page'
 
 type Answer = [status: number, body: unknown]
 
@@ -18,7 +18,7 @@ const lastToast = () => [...document.querySelectorAll('.toast')].at(-1)?.textCon
 let answers: Record<string, Answer>
 let sent: { path: string; headers: Record<string, string>; body: unknown }[]
 
-useScreens({ screens: async () => ({ vDashboard: '工作台' }), afterDraw() {}, buildBars() {} })
+useScreens({ screens: async () => standIns({ vDashboard: '工作台' }), afterDraw() {}, buildBars() {} })
 
 beforeEach(() => {
   vi.restoreAllMocks()

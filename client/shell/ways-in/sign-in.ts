@@ -1,11 +1,11 @@
 /** The sign-in card: password sign-in, the choice among several companies, and a waiting invitation. */
 import { html } from 'lit-html'
 import type { DataOf, Reply } from '../../../api/contract'
+import { plainPhone } from '../../../api/phones'
 import type { ChoiceNeeded, Invite, Login, Session } from '../../../api/shell/session'
 import { busy, button } from '../../kit/buttons'
 import { ask, askText, type Layer, layer, say } from '../../kit/dialogs'
 import { $ } from '../../kit/dom'
-import { plainPhone } from '../../kit/phones'
 import { toast } from '../../kit/toast'
 import { thisDevice } from '../platform/identity'
 import { localAccounts } from './local-accounts'
@@ -107,7 +107,7 @@ export async function pickCompany({ ticket, companies }: ChoiceNeeded, password 
   )
 }
 
-export async function pickCompanyGo(ticket: string, companyId: number, password = '', sheet?: Layer) {
+async function pickCompanyGo(ticket: string, companyId: number, password = '', sheet?: Layer) {
   const reply = await settled(apiPost('/auth/pick', { ticket, companyId, ...thisDevice() }, false))
   if (!reply.ok) return say(reply.msg || '进入失败')
   sheet?.close()

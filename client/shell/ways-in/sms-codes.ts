@@ -2,9 +2,9 @@
 import { html } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
 import type { Reply } from '../../../api/contract'
+import { isPhone, plainPhone } from '../../../api/phones'
 import { say } from '../../kit/dialogs'
 import { $ } from '../../kit/dom'
-import { isPhone, plainPhone } from '../../kit/phones'
 import { toast } from '../../kit/toast'
 import { apiPost, settled } from '../rest'
 
@@ -70,9 +70,4 @@ export async function sendCodeTo(phone: string, button: string, sending = '发�
   if (!reply) return
   if (!reply.ok) return toast(reply.msg || '发送失败', false)
   toast(reply.msg ? `验证码已发送：${reply.msg}` : '验证码已发送')
-}
-
-/** Whether this is the code that was sent to the phone. Asking spends it. Fails without an answer. */
-export async function verifySms(phone: string, code: string) {
-  return (await apiPost('/auth/checkcode', { phone, code })).ok
 }

@@ -1,6 +1,6 @@
 /** The logistics home with its carriers, and the form for one. */
 import { html, nothing } from 'lit-html'
-import { sum } from '../../../api/money'
+import { sum, yuan } from '../../../api/money'
 import type { Carrier } from '../../../api/warehouse/logistics'
 import {
   LOGI_CARS,
@@ -16,13 +16,14 @@ import { fmt, kpi, kpis, tag } from '../../kit/figures'
 import { field, form } from '../../kit/form'
 import { card, empty, page } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
+import { dotted } from '../../kit/texts'
 import { toast } from '../../kit/toast'
 import { ready } from '../../shell/ready'
 import { apiPost } from '../../shell/rest'
 import { backTo, c, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
-import { dotted, heading, logiTypeTag, priceLine, sayTel, whole, yuan } from './pieces'
+import { heading, logiTypeTag, priceLine, sayTel, whole } from './pieces'
 import { LOGI_ORDERS, LOGI_VENDORS } from './records'
 
 export async function vLogiHome() {

@@ -1,16 +1,16 @@
 /** What a shipment would cost by each way of transport. It needs no back end. */
 import { html, nothing } from 'lit-html'
-import { round } from '../../../api/money'
+import { round, yuan } from '../../../api/money'
 import { type Estimate, estimate, FREIGHT_LINES, type Range } from '../../../api/warehouse/logistics/freight'
 import { button } from '../../kit/buttons'
 import { fmt, tag } from '../../kit/figures'
 import { field, form } from '../../kit/form'
-import { callout, card, empty, page, type View } from '../../kit/page'
+import { callout, card, empty, note, page, type View } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { _indT } from '../../shell/industry-words'
 import { backTo, c } from '../../shell/routing'
 import { state } from '../../shell/state'
-import { heading, priceLine, sayTel, whole, yuan } from './pieces'
+import { heading, priceLine, sayTel, whole } from './pieces'
 
 const CITIES = [...new Set(Object.keys(FREIGHT_LINES).flatMap((key) => key.split('-')))]
 
@@ -94,7 +94,7 @@ function modeBlock({ modes }: Estimate) {
         ],
       }),
     ),
-    html`<p class="note">${RAIL_AND_AIR}</p>`,
+    note(RAIL_AND_AIR),
   ]
 }
 

@@ -1,5 +1,6 @@
 /** The shipment form: addresses and goods, the carriers compared by their quotes, and the order with one of them. */
 import { html, nothing } from 'lit-html'
+import { yuan } from '../../../api/money'
 import type { Carrier } from '../../../api/warehouse/logistics'
 import { routeOf } from '../../../api/warehouse/logistics/freight'
 import { LOGI_CARS, logiSum, offersFor } from '../../../api/warehouse/logistics/rules'
@@ -10,6 +11,7 @@ import { fmt, tag } from '../../kit/figures'
 import { field, form } from '../../kit/form'
 import { callout, card, page, type View } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
+import { dotted } from '../../kit/texts'
 import { loadLists } from '../../shell/mirrors'
 import { ready } from '../../shell/ready'
 import { apiGet, apiPost, settled } from '../../shell/rest'
@@ -17,7 +19,7 @@ import { backTo, c, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { WAREHOUSES } from '../stock/records'
-import { dotted, heading, logiTypeTag, priceLine, sayTel, yuan } from './pieces'
+import { heading, logiTypeTag, priceLine, sayTel } from './pieces'
 import { LOGI_VENDORS } from './records'
 
 /** With a carrier's id, that carrier is chosen already, so that it can be hired whatever its quote says. */

@@ -1,17 +1,12 @@
 /** What several of the logistics screens draw alike. */
 import { html } from 'lit-html'
 import { say } from '../../kit/dialogs'
-import { fmt, tag } from '../../kit/figures'
+import { tag } from '../../kit/figures'
 import './logistics.css'
 
 export function logiTypeTag(type: string) {
   return type === '个人' ? tag(type, 'amber') : type === '公司' ? tag(type, 'blue') : tag('物流商', 'pur')
 }
-
-/** The parts that are there, with a dot between them. */
-export const dotted = (...parts: unknown[]) => parts.filter(Boolean).join(' · ')
-
-export const yuan = (amount: number) => `¥${fmt(amount)}`
 
 /** A price that stands out, green when it is the cheapest, and a remark at the right. */
 export function priceLine(price: string, aside: unknown, colour: 'green' | 'blue' | 'gray' = 'blue') {

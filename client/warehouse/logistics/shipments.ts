@@ -1,5 +1,6 @@
 /** The shipments, the delivery note of one with its tracking, and the step to its next state. */
 import { html } from 'lit-html'
+import { yuan } from '../../../api/money'
 import type { LogiOrder } from '../../../api/warehouse/logistics'
 import { nextStep } from '../../../api/warehouse/logistics/rules'
 import { actions, busy, button } from '../../kit/buttons'
@@ -9,6 +10,7 @@ import { card, page, type View } from '../../kit/page'
 import { printPage } from '../../kit/print'
 import { row, rows, timeline } from '../../kit/rows'
 import { table } from '../../kit/table'
+import { dotted } from '../../kit/texts'
 import { toast } from '../../kit/toast'
 import { myCompany } from '../../shell/company'
 import { ready } from '../../shell/ready'
@@ -16,7 +18,7 @@ import { apiPost, settled } from '../../shell/rest'
 import { backTo, c, here, redraw, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
-import { dotted, priceLine, whole, yuan } from './pieces'
+import { priceLine, whole } from './pieces'
 import { LOGI_ORDERS } from './records'
 
 const toList = () => show('vLogiOrders')

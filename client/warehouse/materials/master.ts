@@ -1,20 +1,21 @@
 /** The material master: its list, its categories, and one material. */
 import { html } from 'lit-html'
-import { round, sum } from '../../../api/money'
+import { groupBy } from '../../../api/groups'
+import { round, sum, yuan } from '../../../api/money'
 import { shortName } from '../../../api/purchasing/vendors'
 import type { Material } from '../../../api/warehouse/materials'
 import { isLow } from '../../../api/warehouse/rules'
 import { actions, button, link } from '../../kit/buttons'
-import { fmt, kpi, kpis, tag } from '../../kit/figures'
-import { groupBy } from '../../kit/groups'
+import { fmt, kpi, kpis, tag, toned } from '../../kit/figures'
 import { card, empty, facts, page } from '../../kit/page'
 import { table } from '../../kit/table'
+import { shortTime } from '../../kit/texts'
 import { canSeeCost } from '../../shell/prices'
 import { ready } from '../../shell/ready'
 import { backTo, c, show } from '../../shell/routing'
 import { state } from '../../shell/state'
-import { amount, loadDocuments, shortTime } from '../stock/pieces'
-import { WAREHOUSES, whOf, wStockOf, WSTOCK } from '../stock/records'
+import { amount, loadDocuments } from '../stock/pieces'
+import { WAREHOUSES, whOf, WSTOCK, wStockOf } from '../stock/records'
 import { MATERIALS } from './records'
 
 export async function vMaterials() {
@@ -34,7 +35,7 @@ export async function vMaterials() {
         kpi('物料类别', categories.length, '类', categories.map(([cat]) => cat).join('/')),
         kpi('低库存', fmt(low), '项', '低于安全线', low ? 'wn' : ''),
         canSeeCost()
-          ? kpi('档案金额', `¥${fmt(valueOf(MATERIALS) / 10_000)}`, '万元', '库存估值')
+          ? kpi('档案金额', yuan(valueOf(MATERIALS) / 10_000), '万元', '库存估值')
           : kpi('档案金额', '🔒', '', '需授权查看'),
       ),
       html`<div class="wms-tools">
@@ -60,11 +61,7 @@ function materialTable(materials: Material[]) {
     ['单位', ({ unit }) => unit],
     ['供应商', ({ vendor }) => shortName(vendor)],
     ['单价', ({ price }) => priceText(price), 'n'],
-    [
-      '安全库存',
-      (each) => (runsLow(each) ? html`<b class="wms-hue red">${fmt(each.min)} ⚠</b>` : each.min),
-      'n',
-    ],
+    ['安全库存', (each) => (runsLow(each) ? toned(`${fmt(each.min)} ⚠`, 'red') : each.min), 'n'],
     ['库位', ({ loc }) => loc],
     [
       '操作',
@@ -86,7 +83,7 @@ function valueOf(materials: readonly Material[]) {
   return round(sum(materials, ({ sku, price = 0 }) => (wStockOf(sku)?.qty ?? 0) * price))
 }
 
-const priceText = (price?: number) => (price === undefined ? '🔒' : `¥${fmt(price)}`)
+const priceText = (price?: number) => (price === undefined ? '🔒' : yuan(price))
 
 export async function vMatCat() {
   state.v = 'mat'
@@ -103,12 +100,7 @@ export async function vMatCat() {
             ['类别', ([cat]) => cat],
             ['物料数', ([, materials]) => `${fmt(materials.length)} 种`, 'n'],
             ['库存金额', ([, materials]) => priceText(canSeeCost() ? valueOf(materials) : undefined), 'n'],
-            [
-              '低库存',
-              ([, materials]) =>
-                lowOf(materials) ? html`<b class="wms-hue red">${lowOf(materials)}</b>` : '—',
-              'n',
-            ],
+            ['低库存', ([, materials]) => (lowOf(materials) ? toned(lowOf(materials), 'red') : '—'), 'n'],
           ],
         ),
       ),

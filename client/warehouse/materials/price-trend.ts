@@ -73,7 +73,7 @@ function seriesCard({ name, unit, prices, first, last, change, monthly, trend }:
     `${name}（${unit}）`,
     html`<p>
         ${monthOf(0)} 月 ¥${first} → ${monthOf(5)} 月 <b>¥${last}</b>
-        <span class="wms-hue ${change > 0 ? 'red' : 'green'}"
+        <span class="toned ${change > 0 ? 'red' : 'green'}"
           >${percent(change)}（环比 ${percent(monthly)}）</span
         >
       </p>

@@ -4,7 +4,6 @@ import { mirror } from '../../shell/mirrors'
 import type { Colour } from '../../kit/colours'
 
 export const MATERIALS = mirror('materials')
-export const MAT_SPEC = mirror('weights')
 
 const KIND_COLOURS: Record<string, Colour> = { 原料: 'amber', 半成品: 'pur', 辅料: 'blue' }
 

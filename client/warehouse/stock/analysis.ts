@@ -6,7 +6,7 @@ import { isLow, isNear, needOf, turnover } from '../../../api/warehouse/rules'
 import type { StockRow } from '../../../api/warehouse/stock'
 import { button } from '../../kit/buttons'
 import { ask } from '../../kit/dialogs'
-import { barRow, fmt, kpi, kpis, tag } from '../../kit/figures'
+import { barRow, fmt, kpi, kpis, tag, tinted } from '../../kit/figures'
 import { callout, card, empty, notes, page } from '../../kit/page'
 import { table } from '../../kit/table'
 import { canSeeCost } from '../../shell/prices'
@@ -55,7 +55,7 @@ export async function vReplenish() {
                 place,
                 [
                   '库存 / 安全线',
-                  ({ qty, min, unit }) => html`<b class="wms-hue red">${fmt(qty)}</b> / ${fmt(min)} ${unit}`,
+                  ({ qty, min, unit }) => html`<b class="toned red">${fmt(qty)}</b> / ${fmt(min)} ${unit}`,
                   'n',
                 ],
                 need,
@@ -141,8 +141,8 @@ export async function vStockTurn() {
           ['类别', ({ cat }) => cat],
           ['物料数', (each) => each.rows, 'n'],
           ['库存', ({ stock }) => stock, 'n'],
-          ['入库', (each) => html`<span class="wms-hue green">+${fmt(each.in)}</span>`, 'n'],
-          ['出库', ({ out }) => html`<span class="wms-hue red">-${fmt(out)}</span>`, 'n'],
+          ['入库', (each) => tinted(`+${fmt(each.in)}`, 'green'), 'n'],
+          ['出库', ({ out }) => tinted(`-${fmt(out)}`, 'red'), 'n'],
           ['周转率', ({ turn }) => `${turn} 次`, 'n'],
           [
             '周转天数',

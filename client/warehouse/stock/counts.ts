@@ -1,5 +1,6 @@
 /** Stock counts: what was found on the shelves, and a supervisor's decision. */
 import { html, nothing } from 'lit-html'
+import { groupBy } from '../../../api/groups'
 import { round } from '../../../api/money'
 import type { NewCount, StockCount } from '../../../api/warehouse/counts'
 import { signed } from '../../../api/warehouse/rules'
@@ -7,18 +8,17 @@ import type { StockRow } from '../../../api/warehouse/stock'
 import { button, link } from '../../kit/buttons'
 import { ask, askText, say } from '../../kit/dialogs'
 import { typed } from '../../kit/drawing'
-import { tag } from '../../kit/figures'
+import { tag, toned } from '../../kit/figures'
 import { field, form } from '../../kit/form'
-import { groupBy } from '../../kit/groups'
 import { card, page } from '../../kit/page'
 import { table } from '../../kit/table'
+import { typedNumber } from '../../kit/texts'
 import { loadLists } from '../../shell/mirrors'
 import { ready } from '../../shell/ready'
 import { apiPost } from '../../shell/rest'
 import { backTo, c, here, redraw } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
-import { typedNumber } from '../../kit/fields'
 import { handlerField, loadEmployees } from '../../org/people/choices'
 import { amount, named } from './pieces'
 import { WAREHOUSES, WHCHECKS, whOf, whStock, wStockOf, WSTOCK } from './records'
@@ -95,9 +95,7 @@ export async function vWhCheck() {
 function pdDiff({ qty }: StockRow, text = '') {
   const difference = round(typedNumber(text) - qty, 6)
   if (!text.trim() || !Number.isFinite(typedNumber(text))) return '—'
-  return html`<b class="wms-hue ${difference > 0 ? 'green' : difference < 0 ? 'red' : 'gray'}"
-    >${signed(difference)}</b
-  >`
+  return toned(signed(difference), difference > 0 ? 'green' : difference < 0 ? 'red' : 'gray')
 }
 
 function history(decided: () => unknown) {
@@ -113,11 +111,7 @@ function history(decided: () => unknown) {
     ['盘点人', ({ by }) => by],
     ['日期', ({ at }) => at.slice(5)],
     ['项数', ({ items }) => items, 'n'],
-    [
-      '差异',
-      ({ diff }) => html`<b class="wms-hue ${diff.startsWith('+') ? 'green' : 'red'}">${diff}</b>`,
-      'n',
-    ],
+    ['差异', ({ diff }) => toned(diff, diff.startsWith('+') ? 'green' : 'red'), 'n'],
     ['状态', ({ st }) => tag(st, st === '已完成' ? 'green' : st === '已驳回' ? 'red' : 'amber')],
   ])
 }

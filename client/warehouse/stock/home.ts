@@ -1,12 +1,12 @@
 /** The warehouse's home: a few figures, and the ways into stock, purchasing and logistics. */
 import { html, nothing } from 'lit-html'
+import { groupBy } from '../../../api/groups'
 import { sum } from '../../../api/money'
 import { dayText } from '../../../api/times'
 import { isLow, isNear, occupancy } from '../../../api/warehouse/rules'
 import type { StockDocument } from '../../../api/warehouse/stock'
 import { button } from '../../kit/buttons'
 import { fmt, kpi, kpis, tag } from '../../kit/figures'
-import { groupBy } from '../../kit/groups'
 import { callout, card, empty, page } from '../../kit/page'
 import { tiles } from '../../kit/rows'
 import { table } from '../../kit/table'

@@ -6,8 +6,9 @@ import { actions, button } from '../../kit/buttons'
 import { chips } from '../../kit/choices'
 import { fmt, kpi, kpis, tag } from '../../kit/figures'
 import { field, form } from '../../kit/form'
-import { callout, card, notes, page } from '../../kit/page'
+import { callout, card, note, notes, page } from '../../kit/page'
 import { table } from '../../kit/table'
+import { shortTime } from '../../kit/texts'
 import { toast } from '../../kit/toast'
 import { inIndustryWords } from '../../shell/mirrors'
 import { ready } from '../../shell/ready'
@@ -19,7 +20,7 @@ import { isDemoCo } from '../../shell/storage/lists'
 import { handlerField, loadEmployees } from '../../org/people/choices'
 import { VENDORS } from '../../purchasing/vendors'
 import { LOCATIONS } from './locations'
-import { amount, loadDocuments, movedAmount, named, olderDocuments, shortTime, wKindTag } from './pieces'
+import { amount, loadDocuments, movedAmount, named, olderDocuments, wKindTag } from './pieces'
 import { stockByKey, stockChoices, warehouseChoices, WAREHOUSES, whOf, WSTOCK } from './records'
 
 /** The warehouse whose documents are listed; it stays chosen when the page is left. */
@@ -201,7 +202,7 @@ export async function vWNewDoc(kind: Booking['kind']) {
 
 function heldText(held?: StockRow) {
   const text = held && `${held.name}：当前 ${held.qty} ${held.unit}（安全线 ${held.min}）｜ 库位 ${held.loc}`
-  return html`<p class="note">${text ?? '选择物料后显示'}</p>`
+  return note(text ?? '选择物料后显示')
 }
 
 /** A supplier's page finds its documents by its name in this text. */

@@ -1,6 +1,6 @@
 /** The stock ledger with prices for who may see them, and the administrators' choice of who may. */
 import { html, nothing } from 'lit-html'
-import { round } from '../../../api/money'
+import { round, yuan } from '../../../api/money'
 import type { LedgerLine, PriceRight, StockSummary } from '../../../api/warehouse/ledger'
 import { button } from '../../kit/buttons'
 import { search } from '../../kit/choices'
@@ -59,20 +59,18 @@ export function vStock() {
 function figures({ cnt, value = 0, seePrice, low }: StockSummary) {
   return kpis(
     kpi('品类数', fmt(cnt), '项'),
-    seePrice
-      ? kpi('库存估值', `¥${fmt(value)}`, '', '单价×数量')
-      : kpi('库存估值', '🔒 隐藏', '', '需授权查看'),
+    seePrice ? kpi('库存估值', yuan(value), '', '单价×数量') : kpi('库存估值', '🔒 隐藏', '', '需授权查看'),
     kpi('低库存', fmt(low), '项', '需补货', low ? 'wn' : ''),
   )
 }
 
 function ledgerRow({ name, sku, wh, loc, qty, unit, min_qty, price }: LedgerLine) {
-  const held = html`<b class=${qty < min_qty ? 'wms-hue red' : ''}>${fmt(qty)}</b> ${unit}`
+  const held = html`<b class=${qty < min_qty ? 'toned red' : ''}>${fmt(qty)}</b> ${unit}`
   return row({
     title: name,
     text: `${sku} · ${wh} ${loc} · 单价 ${price === undefined ? '🔒' : `¥${price.toFixed(2)}`}`,
     end: html`<span class="wms-rate"
-      >${named(held, price === undefined ? '***' : `¥${fmt(round(price * qty))}`)}</span
+      >${named(held, price === undefined ? '***' : yuan(round(price * qty)))}</span
     >`,
   })
 }

@@ -28,9 +28,6 @@ export function movedAmount(document: StockDocument) {
   return `${document.kind === '入库' ? '+' : document.kind === '出库' ? '-' : ''}${amount(document)}`
 }
 
-/** MM-DD HH:MM */
-export const shortTime = (at: string) => at.slice(5, 16)
-
 /** The newest documents of the log that fit the query. */
 export async function loadDocuments(query: DocumentQuery = {}) {
   const reply = await apiGet(`/wms/docs?${new URLSearchParams(query as Record<string, string>)}`)

@@ -29,7 +29,7 @@ export function whOf(id: string): Warehouse {
 export const whStock = (id: string) => WSTOCK.filter(({ wh }) => wh === id)
 export const whUsed = (id: string) => sum(whStock(id), ({ qty }) => qty)
 export const whRate = (id: string) => Math.min(100, occupancy(whUsed(id), whOf(id).cap))
-export const whIsFG = (id: string) => holdsGoods(whOf(id))
+const whIsFG = (id: string) => holdsGoods(whOf(id))
 export const FG_WH = () => WAREHOUSES.filter(holdsGoods)
 /** The finished goods that are there. */
 export const fgStock = () => WSTOCK.filter(({ qty, wh }) => qty > 0 && whIsFG(wh))

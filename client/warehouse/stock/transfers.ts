@@ -6,7 +6,7 @@ import type { StockRow } from '../../../api/warehouse/stock'
 import type { NewTransfer, StockTransfer } from '../../../api/warehouse/transfers'
 import { button } from '../../kit/buttons'
 import { myConfirm } from '../../kit/dialogs'
-import { fmt, tag } from '../../kit/figures'
+import { fmt, tag, toned } from '../../kit/figures'
 import { field, form } from '../../kit/form'
 import { card, notes, page } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
@@ -52,7 +52,7 @@ export async function vWMove() {
         html`<div class="wms-figures">
             <p>${named(html`<b>${fmt(totalOf(moving))}</b>`, '在途数量')}</p>
             <p>${named(html`<b>${moving.length} 单</b>`, '在途单数')}</p>
-            <p>${named(html`<b class="wms-hue ${late ? 'red' : 'green'}">${late} 单</b>`, '超时未到')}</p>
+            <p>${named(toned(`${late} 单`, late ? 'red' : 'green'), '超时未到')}</p>
           </div>
           <p class="note">在途 = 已发出但目标仓未确认收货的数量</p>`,
         `${moving.length} 单在途`,

@@ -11,18 +11,19 @@ import {
 import type { Warehouse } from '../../../api/warehouse/stock'
 import { button } from '../../kit/buttons'
 import { say } from '../../kit/dialogs'
-import { fmt, kpi, kpis, progress, tag } from '../../kit/figures'
+import { fmt, kpi, kpis, progress, tag, toned } from '../../kit/figures'
 import { field, form } from '../../kit/form'
 import { card, facts, page } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { table } from '../../kit/table'
+import { shortTime } from '../../kit/texts'
 import { ready } from '../../shell/ready'
 import { apiPost } from '../../shell/rest'
 import { backTo, c, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { isDemoCo } from '../../shell/storage/lists'
-import { amount, loadDocuments, movedAmount, named, olderDocuments, shortTime, wKindTag } from './pieces'
+import { amount, loadDocuments, movedAmount, named, olderDocuments, wKindTag } from './pieces'
 import { WAREHOUSES, whOf, whRate, whStock, whUsed, wmInQty, wmOutQty, WMOVES, WSTOCK } from './records'
 
 export async function vWarehouses() {
@@ -75,7 +76,7 @@ function warehouseRow({ id, name, type, mgr, loc, stack, area, cap }: Warehouse)
 }
 
 const colourOf = (rate: number) => (rate > 85 ? 'red' : rate > 65 ? 'amber' : 'blue')
-const rateText = (rate: number) => html`<b class="wms-hue ${colourOf(rate)}">${rate}%</b>`
+const rateText = (rate: number) => toned(`${rate}%`, colourOf(rate))
 
 export async function vWhDetail(id: string) {
   state.v = 'whs'

@@ -1,6 +1,6 @@
 /** Reads the sentences that fill in a form: "领5卷铜版纸", "WO-2201做了8000". */
+import { groupBy } from '../../../api/groups'
 import type { Goods } from '../../../api/workbench/assistant'
-import { groupBy } from '../../kit/groups'
 
 export type Movement = 'pick' | 'in' | 'out'
 

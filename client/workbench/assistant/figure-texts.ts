@@ -1,5 +1,5 @@
 /** Puts the back end's figures into sentences. A line that begins with two wide blanks adds to the one above it. */
-import { exact, round, sum } from '../../../api/money'
+import { exact, percent, sum } from '../../../api/money'
 import type { StockSummary } from '../../../api/warehouse/ledger'
 import type { DayFigures, Ranked, Ranking } from '../../../api/workbench/assistant'
 import { fmt } from '../../kit/figures'
@@ -9,7 +9,6 @@ import type { Topic } from './replies'
 type Lines = (string | false | 0 | undefined)[]
 
 const joined = (lines: Lines) => lines.filter(Boolean).join('\n')
-const percent = (part: number, whole: number, digits = 0) => (whole ? round((part / whole) * 100, digits) : 0)
 const where = ({ dept }: DayFigures) => (dept ? `· ${dept}` : '')
 const rejects = (bad: number) => (bad ? `，不良 ${bad} 件` : '')
 

@@ -1,8 +1,7 @@
 /** The cockpit's figures: what the back end has counted, joined with the lists that stay on this device. */
 import { rateOf } from '../../../api/equipment/quality/rules'
 import { percentOf } from '../../../api/finance/costing/cost-rules'
-import { round, sum } from '../../../api/money'
-import { wan } from '../../../api/purchasing/amounts'
+import { inWan, round, sum } from '../../../api/money'
 import { daysLeft, isDueSoon } from '../../../api/sales/customers/contract-rules'
 import { dayText } from '../../../api/times'
 import type { Cockpit, Named } from '../../../api/workbench/cockpit'
@@ -18,7 +17,7 @@ import { isDemoCo } from '../../shell/storage/lists'
 /** Those that are left out stand as `undefined`. */
 type Cards = (View | undefined)[]
 
-const money = (amount: number) => (amount >= 10_000 ? `${wan(amount)} 万` : round(amount))
+const money = (amount: number) => (amount >= 10_000 ? `${inWan(amount)} 万` : round(amount))
 const warning = (holds: boolean) => (holds ? 'wn' : '')
 const danger = (holds: unknown) => (holds ? 'dn' : '')
 const partly = (isOnDevice: unknown) => (isOnDevice ? ' · 含本机记录' : '')

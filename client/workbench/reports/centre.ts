@@ -1,11 +1,11 @@
 /** The report centre: the company's records as tables, for a spreadsheet program or for the printer. */
 import { nothing } from 'lit-html'
+import type { Cell } from '../../../api/csv'
 import type { ReportKind } from '../../../api/workbench/reports'
 import { button } from '../../kit/buttons'
 import { todayShort } from '../../kit/dates'
 import { say } from '../../kit/dialogs'
 import { fmt } from '../../kit/figures'
-import type { Cell } from '../../kit/files'
 import { notes, page } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { syncEmployees } from '../../org/people/employees'

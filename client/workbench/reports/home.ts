@@ -1,10 +1,10 @@
 /** A summary of what stays on this device: the planner's schedule, its material store and the contract register. */
 import { percentOf } from '../../../api/finance/costing/cost-rules'
-import { round, sum } from '../../../api/money'
+import { roundedYuan, sum } from '../../../api/money'
 import { button } from '../../kit/buttons'
 import { today, todayShort } from '../../kit/dates'
 import { say } from '../../kit/dialogs'
-import { fmt, kpi, kpis } from '../../kit/figures'
+import { kpi, kpis } from '../../kit/figures'
 import { card, locked, notes, page } from '../../kit/page'
 import { drawUnlocked } from '../../production/orders/schedule/pieces'
 import { MAT_INV, PROD_ORDERS } from '../../production/orders/schedule/records'
@@ -43,7 +43,6 @@ function repKPI(title: string, figures: Figure[]) {
 
 const inState = (list: readonly { st: string }[], ...states: string[]) =>
   list.filter(({ st }) => states.includes(st)).length
-const yuan = (amount: number) => `¥${fmt(round(amount))}`
 
 function panels(): Panel[] {
   const [done, planned] = [sum(PROD_ORDERS, ({ done }) => done), sum(PROD_ORDERS, ({ qty }) => qty)]
@@ -57,13 +56,13 @@ function panels(): Panel[] {
   ]
   const materials: Figure[] = [
     ['物料种类', MAT_INV.length],
-    ['库存总值', yuan(sum(MAT_INV, ({ stock, price }) => stock * price))],
+    ['库存总值', roundedYuan(sum(MAT_INV, ({ stock, price }) => stock * price))],
     ['库存预警', MAT_INV.filter(({ stock, warn }) => stock <= warn).length, 'dn'],
     ['价格较高', prices.length ? `${Math.max(...prices)} 元/单位` : '–'],
   ]
   const contracts: Figure[] = [
     ['合同总数', CONTRACTS.length],
-    ['合同总额', yuan(sum(CONTRACTS, ({ amt }) => amt))],
+    ['合同总额', roundedYuan(sum(CONTRACTS, ({ amt }) => amt))],
     ['执行中', inState(CONTRACTS, '执行中')],
     ['已完成', inState(CONTRACTS, '已完成'), 'ok'],
   ]

@@ -15,10 +15,11 @@ import type { Acting } from '../../base/lists'
 import { sendDirect } from '../../messaging/chats'
 import { audit, notify } from '../../messaging/notices'
 import { activeMembers, memberById, memberByName, ownerOf, type Person, postOf } from '../../org/people'
+import { keepPictures } from '../../shell/files'
 import { approvalRights } from '../forms/lists'
 import { departmentTree, whoOf } from './approvers'
 import { keep } from './door'
-import { fileAgain, keepPictures } from './filing'
+import { fileAgain } from './filing'
 import { findDocument, hiddenFrom, saveDocument, seenDocument, shownTo } from './store'
 
 export const decisions: Endpoints<DecisionsApi> = {

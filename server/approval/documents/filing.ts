@@ -11,7 +11,7 @@ import { round } from '../../../api/money'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import type { Acting } from '../../base/lists'
 import { memberById, postOf } from '../../org/people'
-import { keepFile } from '../../shell/files'
+import { keepPictures } from '../../shell/files'
 import { FLOWS, FTEMPLATES } from '../forms/lists'
 import { departmentTree } from './approvers'
 import { documentNumber, fileDocument } from './door'
@@ -104,13 +104,6 @@ export async function claimOf(
     vals: { 发票号码: checked.no, 发票金额: String(checked.amt), 发票验真: '验真通过' },
     invoice: { ...checked, imgs: await keepPictures(change, invoice.imgs) },
   }
-}
-
-/** Stores data addresses as files, and answers their addresses. */
-export async function keepPictures({ sql, session }: Acting, pictures: string[]) {
-  const addresses: string[] = []
-  for (const data of pictures) addresses.push(await keepFile(sql, session, { data }))
-  return addresses
 }
 
 /** Files the contents of a rejected document anew, on its flow as it is drawn now. */

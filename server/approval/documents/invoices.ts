@@ -42,19 +42,19 @@ export interface InvoiceUse extends TypedInvoice {
 export async function useInvoice(at: InCompany, invoice: InvoiceUse, taken = usedFault) {
   const { amt, date, used, sup, code = '', type = '费用发票' } = invoice
   const fault = invoiceFault(invoice)
-  if (fault) refuseFor(fault)
+  if (fault) refuseInvoice(fault)
   const no = plainInvoiceNo(invoice.no)
   const [entered] = await at.sql`insert into used_invoices (company, no, code, type, amt, date, sup, used)
     values (${at.session.company}, ${no}, ${code}, ${type}, ${amt}, ${date}, ${sup}, ${used})
     on conflict (company, no) do nothing returning no`
-  if (!entered) refuseFor(taken((await invoiceUse(at, no)) ?? ''))
+  if (!entered) refuseInvoice(taken((await invoiceUse(at, no)) ?? ''))
 }
 
 /** Hands an invoice from a rejected document to the one that repeats it. A second repetition is refused. */
 export async function moveInvoice(at: InCompany, no: string, from: string, to: string) {
   const [moved] = await at.sql`update used_invoices set used = ${to}
     where company = ${at.session.company} and no = ${plainInvoiceNo(no)} and used = ${from} returning no`
-  if (!moved) refuseFor(usedFault((await invoiceUse(at, no)) ?? ''))
+  if (!moved) refuseInvoice(usedFault((await invoiceUse(at, no)) ?? ''))
 }
 
 /** The number of the document that has used the invoice. */
@@ -64,4 +64,4 @@ export async function invoiceUse({ sql, session }: InCompany, no: string) {
   return row?.used
 }
 
-const refuseFor = ({ title, detail }: InvoiceFault) => refuse(`${title}\n${detail}`)
+const refuseInvoice = ({ title, detail }: InvoiceFault) => refuse(`${title}\n${detail}`)

@@ -211,7 +211,7 @@ function feedItems(whole: ApprovalDocument, user: number, onBehalf: boolean): Fe
   return items
 }
 
-export function itemOf(doc: ApprovalDocument, user: number): ApprovalItem {
+function itemOf(doc: ApprovalDocument, user: number): ApprovalItem {
   const { no, type, source, st, by, dept, at, hours, limit, noInv, step, demo, nodes, cur, log } = doc
   const vals = Object.entries(shownTo(user, doc).vals).filter(
     ([label], place) => place < 3 || isFigure(label),

@@ -1,15 +1,16 @@
 /** The page on which a company's customers say what they need. */
 import { hash } from 'node:crypto'
 import type { FastifyInstance } from 'fastify'
+import { barePhone } from '../../../api/phones'
 import { timeText } from '../../../api/times'
 import { countAttempt } from '../../base/attempts'
 import { newToken } from '../../base/caller'
 import type { Database } from '../../base/database'
+import { checkedDay } from '../../base/days'
 import { networkOf, refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
 import { type Markup, markup } from '../../base/markup'
 import { checkedName } from '../../org/people'
-import { barePhone, checkedDay } from '../checks'
 import {
   checkLengths,
   type Entry,

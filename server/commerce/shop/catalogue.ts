@@ -1,7 +1,6 @@
 /** A shop's categories and products, their import and export, and the recipes that tie products to the store's stock. */
 import { type ExportTarget, numberIn, UNLIMITED } from '../../../api/commerce/rules'
 import {
-  ById,
   type Catalogue,
   type CatalogueApi,
   type Category,
@@ -13,7 +12,9 @@ import {
   type RecipeLine,
   type SheetRow,
 } from '../../../api/commerce/shop'
+import { csvText } from '../../../api/csv'
 import { round } from '../../../api/money'
+import { ById } from '../../../api/schemas'
 import { type Endpoints, LiveFile, refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
 import type { InCompany } from '../../base/lists'
@@ -135,7 +136,9 @@ export const catalogue: Endpoints<CatalogueApi> = {
           img,
           descr,
         ])
-      const text = [head.split(' '), ...lines].map((cells) => cells.map(csvCell).join(',')).join('\r\n')
+      // The import takes one line for each product.
+      const flat = lines.map((cells) => cells.map((cell) => String(cell).replace(/\s+/g, ' ')))
+      const text = csvText([head.split(' '), ...flat])
       return new LiveFile('text/csv', Buffer.from(`\uFEFF${text}\r\n`), `${shop.name}.csv`)
     },
   },
@@ -177,14 +180,6 @@ const EXPORT_HEADS: Record<ExportTarget, string> = {
   taobao: '宝贝标题 价格 原价 数量 类目 主图 描述',
   jd: '商品名称 销售价 市场价 库存 类目 主图 描述',
   weidian: '标题 价格 原价 库存 分类 图片 描述',
-}
-
-/** Quoted, on one line, and never a formula that a spreadsheet would run. */
-function csvCell(cell: string | number) {
-  return `"${String(cell)
-    .replace(/\s+/g, ' ')
-    .replace(/^[=+\-@]/, "'$&")
-    .replaceAll('"', '""')}"`
 }
 
 /** A product of the same name is updated; where a cell is empty or missing, it keeps what it had. */

@@ -2,12 +2,12 @@
 import { randomInt } from 'node:crypto'
 import { billOf, UNLIMITED } from '../../../api/commerce/rules'
 import type { Product } from '../../../api/commerce/shop'
+import { barePhone, isPhone } from '../../../api/phones'
 import { dayText, timeText } from '../../../api/times'
 import type { Sql } from '../../base/database'
 import { refuse } from '../../base/endpoints'
 import { nextCount, padded } from '../../base/numbers'
 import { checkedName } from '../../org/people'
-import { barePhone } from '../checks'
 import { offeredCoupons } from './marketing'
 import { type OrderLine, takeFromShelves } from './orders'
 import type { OpenShop } from './records'
@@ -66,7 +66,7 @@ export async function placeOrder(sql: Sql, shop: OpenShop, receipt: string, wish
   if (Number(wishes.total) !== total) refuse('金额已更新，请核对后再提交')
   const customer = checkedName(wishes.customer ?? '', '称呼')
   const phone = barePhone(wishes.phone)
-  if (!/^1\d{10}$/.test(phone)) refuse('请填写 11 位手机号')
+  if (!isPhone(phone)) refuse('请填写 11 位手机号')
   const address = delivers ? wishes.address || refuse('请填写收货地址') : ''
   if (delivers && goods < shop.min_order) refuse(`满 ¥${shop.min_order} 起送，也可以选择${PICKUP}`)
   if (coupon) {

@@ -1,6 +1,5 @@
 /** Coupons, members and reviews. A customer takes a coupon by ordering with it, and becomes a member by ordering. */
 import {
-  ById,
   type Coupon,
   type MarketingApi,
   NewCoupon,
@@ -9,14 +8,16 @@ import {
   type ShopMember,
 } from '../../../api/commerce/shop'
 import { round } from '../../../api/money'
+import { ById } from '../../../api/schemas'
 import { dayText } from '../../../api/times'
 import type { Sql } from '../../base/database'
+import { checkedDay } from '../../base/days'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
 import type { InCompany } from '../../base/lists'
 import { audit } from '../../messaging/notices'
 import { checkedName } from '../../org/people'
-import { checkedDay, found } from '../checks'
+import { found } from '../checks'
 import { currentShop, edit, type OpenShop, ownShop, view } from './records'
 
 export const couponsTables = [
@@ -41,7 +42,7 @@ export const marketing: Endpoints<MarketingApi> = {
       const { body } = change
       if (body.ctype === 'full' && !round(body.amount)) refuse('减免金额要大于 0')
       if (body.ctype === 'discount' && body.discount === 1) refuse('折扣要小于 1，如 0.88')
-      if ((checkedDay(body.end_date, '截止日期') ?? dayText()) < dayText()) refuse('截止日期不能早于今天')
+      if ((checkedDay(body.end_date, '截止日期') || dayText()) < dayText()) refuse('截止日期不能早于今天')
       await addCoupon(change, (await ownShop(change)).id, { ...body, name: checkedName(body.name, '券名称') })
       await audit(change, '新建优惠券', `${body.name} ${body.total} 张`)
       return null

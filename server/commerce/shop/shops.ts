@@ -1,7 +1,6 @@
 /** Opening, changing and deleting shops, and copying from one to the others. */
 import { MOST_PICTURE_BYTES } from '../../../api/commerce/rules'
 import {
-  ById,
   type ListedShop,
   NewShop,
   Picture,
@@ -12,6 +11,7 @@ import {
   type Synced,
 } from '../../../api/commerce/shop'
 import { round } from '../../../api/money'
+import { ById } from '../../../api/schemas'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import type { InCompany } from '../../base/lists'
 import { audit } from '../../messaging/notices'

@@ -1,7 +1,7 @@
 /** A provider's grade for the quarter, and the claims that it allows in a month. Staff share their provider's. */
 import { GRADES, INACTIVE_DAYS } from '../../../api/enterprise/provider-rules'
 import type { Assessment, Quota } from '../../../api/enterprise/providers'
-import { dayText, instantOf } from '../../../api/times'
+import { dayText, instantOf, thisMonth } from '../../../api/times'
 import type { Sql } from '../../base/database'
 import type { Seller } from './sellers'
 
@@ -27,7 +27,7 @@ export async function assessmentOf(sql: Sql, seller: Seller): Promise<Assessment
 export async function quotaOf(sql: Sql, seller: Seller): Promise<Quota> {
   const { quota, name } = await gradeOf(sql, seller)
   const [claims] = await sql<{ used: number }>`select count(*) as used from provider_events
-    where provider = ${seller.provider} and at >= ${instantOf(`${dayText().slice(0, 7)}-01`)} and kind = 'claim'`
+    where provider = ${seller.provider} and at >= ${instantOf(`${thisMonth()}-01`)} and kind = 'claim'`
   const { used } = claims!
   return { quota, used, left: Math.max(0, quota - used), levelName: name, inactiveDays: INACTIVE_DAYS }
 }

@@ -1,5 +1,4 @@
 /** What providers do with leads. A provider sees its own and its staff's, staff only their own, and everybody the pools. */
-import { ById } from '../../../api/enterprise/decisions'
 import { PROTECT_DAYS } from '../../../api/enterprise/provider-rules'
 import {
   Assignment,
@@ -10,6 +9,7 @@ import {
   NewVisit,
   type Visit,
 } from '../../../api/enterprise/providers'
+import { ById } from '../../../api/schemas'
 import { DAY, timeText } from '../../../api/times'
 import type { Sql } from '../../base/database'
 import { type Endpoints, refuse } from '../../base/endpoints'

@@ -1,6 +1,6 @@
 /** A provider's sales staff. Their accounts open the centre only, and are no members of any company. */
-import { ById } from '../../../api/enterprise/decisions'
 import { NewStaff, type ProviderStaffApi, type Staff, StaffEdit } from '../../../api/enterprise/providers'
+import { ById } from '../../../api/schemas'
 import type { Sql } from '../../base/database'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { hashPassword, madeUpPassword } from '../../base/passwords'

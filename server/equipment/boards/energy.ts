@@ -5,11 +5,11 @@ import {
   type MeterReading,
   NewReading,
 } from '../../../api/equipment/boards'
+import { groupBy } from '../../../api/groups'
 import { round, sum } from '../../../api/money'
-import { dayText, instantOf } from '../../../api/times'
+import { dayText, monthBefore } from '../../../api/times'
 import type { Figure } from '../../../api/workbench/workbench'
 import { type Endpoints, refuse } from '../../base/endpoints'
-import { groupBy } from '../../base/groups'
 import { newId } from '../../base/ids'
 import { type InCompany, list } from '../../base/lists'
 import type { Teller } from '../../base/subsystem'
@@ -70,8 +70,8 @@ async function boardOf(
 ): Promise<EnergyBoard> {
   const today = dayText()
   const month = today.slice(0, 7)
-  const monthBefore = dayText(-1, instantOf(`${month}-01`)).slice(0, 7)
-  const earliest = [from, `${monthBefore}-01`].sort()[0]!
+  const lastMonth = monthBefore(month)
+  const earliest = [from, `${lastMonth}-01`].sort()[0]!
 
   const price = await kwhPriceOf(reading)
   const ofShifts = await reading.sql<{ day: string; op: string; demo: number; kwh: number; hours: number }>`
@@ -87,7 +87,7 @@ async function boardOf(
   const thisMonth = all.filter(({ date }) => date.startsWith(month))
   // A month that has just begun is compared with as many days of the one before.
   const before = costOf(
-    all.filter(({ date }) => date.startsWith(monthBefore) && date.slice(8) <= today.slice(8)),
+    all.filter(({ date }) => date.startsWith(lastMonth) && date.slice(8) <= today.slice(8)),
   )
   const output = sum(await madeSince(reading, from), ({ good }) => good)
   return {

@@ -6,10 +6,10 @@ import {
   type OeeBoard,
   type OeeFigures,
 } from '../../../api/equipment/boards'
+import { groupBy } from '../../../api/groups'
 import { round, sum } from '../../../api/money'
 import { dayText } from '../../../api/times'
 import { type Endpoints, refuse } from '../../base/endpoints'
-import { groupBy } from '../../base/groups'
 import { newId } from '../../base/ids'
 import { type InCompany, list } from '../../base/lists'
 import { audit } from '../../messaging/notices'

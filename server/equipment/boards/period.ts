@@ -1,6 +1,6 @@
 /** What both boards share: who may use them, and the days that they cover. */
+import { groupBy } from '../../../api/groups'
 import { dayText } from '../../../api/times'
-import { groupBy } from '../../base/groups'
 import { limitOf } from '../../base/input'
 import type { InCompany, List } from '../../base/lists'
 

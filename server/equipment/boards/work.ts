@@ -1,7 +1,7 @@
 /** What production has made and the hours that it ran, in the form in which the OEE board adds them up. */
+import { groupBy } from '../../../api/groups'
 import { sum } from '../../../api/money'
-import { instantOf } from '../../../api/times'
-import { groupBy } from '../../base/groups'
+import { HOUR, instantOf } from '../../../api/times'
 import type { InCompany } from '../../base/lists'
 import { DOWNTIME } from '../../production/materials/running'
 import { countedHours, madeSince, shiftsWithOutput } from '../../production/output'
@@ -10,7 +10,6 @@ import { since } from './period'
 
 /** For each operation, on each day on which it has running hours. */
 const PLANNED_HOURS = 8
-const HOUR = 3_600_000
 
 /** Something that was done at an operation on a day. It tells either of pieces or of hours. */
 export interface Work {

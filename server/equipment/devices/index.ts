@@ -1,13 +1,15 @@
 import type { DevicesApi } from '../../../api/equipment/devices'
 import { joined } from '../../../api/joined'
 import type { Subsystem } from '../../base/subsystem'
+import { runningDevices } from './figures'
 import { knowledge } from './knowledge'
 import { ledger } from './ledger'
 import { maintenance, maintenanceDue } from './maintenance'
 import { ownRepairs, repairs, unassignedRepairs } from './repairs'
 
-export const devices = {
+export const devices: Subsystem<DevicesApi> = {
   endpoints: joined(ledger, repairs, maintenance, knowledge),
   waiting: [unassignedRepairs],
   reminders: [ownRepairs, maintenanceDue],
-} satisfies Subsystem<DevicesApi>
+  figures: [runningDevices],
+}

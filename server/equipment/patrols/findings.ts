@@ -2,7 +2,7 @@
 import { type FindingsApi, type PatrolTask, RectifyStep } from '../../../api/equipment/patrols'
 import { tally } from '../../../api/equipment/patrols/rules'
 import { round } from '../../../api/money'
-import { dayText } from '../../../api/times'
+import { dayText, thisMonth } from '../../../api/times'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { limitOf } from '../../base/input'
 import type { InCompany } from '../../base/lists'
@@ -17,7 +17,7 @@ export const findings: Endpoints<FindingsApi> = {
   'GET /patrol/figures': {
     right: MANAGING,
     async run(reading) {
-      const month = dayText().slice(0, 7)
+      const month = thisMonth()
       const lines = await ILOG.all(reading, { during: month })
       const open = await RECTIFY.all(reading, { of: '未完成' })
       const { ok, bad } = tally(lines.flatMap(({ items }) => items))

@@ -5,8 +5,8 @@ import { findings, waitingRectifications } from './findings'
 import { plan } from './plan'
 import { duePatrols, tasks } from './tasks'
 
-export const patrols = {
+export const patrols: Subsystem<PatrolsApi> = {
   endpoints: joined(tasks, plan, findings),
   waiting: [waitingRectifications],
   reminders: [duePatrols],
-} satisfies Subsystem<PatrolsApi>
+}

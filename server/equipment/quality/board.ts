@@ -1,10 +1,10 @@
 /** The quality board: completed inspection orders and manual samplings, beside what production reported. */
 import { NewSampling, type QualityBoard, type QualityBoardApi } from '../../../api/equipment/quality'
 import { rateOf } from '../../../api/equipment/quality/rules'
+import { groupBy } from '../../../api/groups'
 import { round, sum } from '../../../api/money'
 import { dayText } from '../../../api/times'
 import { type Endpoints, refuse } from '../../base/endpoints'
-import { groupBy } from '../../base/groups'
 import { newId } from '../../base/ids'
 import { limitOf } from '../../base/input'
 import type { InCompany } from '../../base/lists'

@@ -6,9 +6,9 @@ import { demoInspectionOrders } from './demo'
 import { inspectionTables } from './door'
 import { inspections, waitingInspections } from './inspections'
 
-export const quality = {
+export const quality: Subsystem<QualityApi> = {
   endpoints: joined(inspections, board),
   tables: { inspectionOrders: inspectionTables, samplings: samplingTables },
   demo: { inspectionOrders: demoInspectionOrders },
   waiting: [waitingInspections],
-} satisfies Subsystem<QualityApi>
+}

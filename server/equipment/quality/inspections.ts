@@ -2,7 +2,7 @@
 import { Findings, type InspectionsApi } from '../../../api/equipment/quality'
 import { rateOf, verdictOf } from '../../../api/equipment/quality/rules'
 import { sum } from '../../../api/money'
-import { dayText, timeText } from '../../../api/times'
+import { thisMonth, timeText } from '../../../api/times'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { limitOf } from '../../base/input'
 import type { Waiting } from '../../base/subsystem'
@@ -30,7 +30,7 @@ export const inspections: Endpoints<InspectionsApi> = {
         select result, count(*) as count from inspection_orders where company = ${company} group by result`
       const [month] = await sql<{ ok: number; qty: number }>`
         select coalesce(sum(ok_qty), 0) as ok, coalesce(sum(qty), 0) as qty from inspection_orders
-        where company = ${company} and hat >= ${`${dayText().slice(0, 7)}-01`}`
+        where company = ${company} and hat >= ${`${thisMonth()}-01`}`
       const judged = (result: string) => counts.find((each) => each.result === result)?.count ?? 0
       return {
         pending: judged('待检'),

@@ -1,16 +1,16 @@
 /** Gathers what costing needs of a work order, whether production dispatched it or the chain made it. */
 import type { Job } from '../../../api/finance/costing/cost-rules'
 import type { IssuedMaterial } from '../../../api/finance/costing/work-costs'
+import { groupBy } from '../../../api/groups'
 import { round, sum } from '../../../api/money'
 import { ratesOf } from '../../../api/production/orders/cost-rules'
 import { refuse } from '../../base/endpoints'
-import { groupBy } from '../../base/groups'
 import type { InCompany } from '../../base/lists'
 import { prices } from '../../production/orders/costs'
 import { PICKS, WORKORDERS } from '../../production/orders/records'
 import { PRODUCT_BILLS } from '../../sales/orders/product-bills'
 import { CHAIN_ORDERS, CHAIN_WORK } from '../../sales/orders/records'
-import { MATERIALS } from '../../warehouse/materials'
+import { materialsByCode } from '../../warehouse/materials'
 import { lineSteps } from './config'
 import { SEGMENT_RUNS } from './records'
 
@@ -98,10 +98,6 @@ async function chainWork(reading: InCompany, only?: string): Promise<Work[]> {
     }),
     booked: [],
   }))
-}
-
-export async function materialsByCode(reading: InCompany) {
-  return new Map((await MATERIALS.all(reading)).map((material) => [material.sku, material]))
 }
 
 export function priced(name: string, qty: number, price = 0): IssuedMaterial {

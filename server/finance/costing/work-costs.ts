@@ -1,11 +1,11 @@
 /** Costs all work orders on demand, keeps the result, and sums it up into the month's cost sheets. */
 import { costOf, meanUnitCost, sharedOverhead, totalsOf } from '../../../api/finance/costing/cost-rules'
 import type { WorkCost, WorkCostsApi } from '../../../api/finance/costing/work-costs'
+import { groupBy } from '../../../api/groups'
 import type { Lists } from '../../../api/lists'
 import { sum } from '../../../api/money'
 import { dayText } from '../../../api/times'
 import { type Endpoints, refuse } from '../../base/endpoints'
-import { groupBy } from '../../base/groups'
 import type { InCompany } from '../../base/lists'
 import { audit } from '../../messaging/notices'
 import { configOf } from './config'

@@ -8,8 +8,7 @@ import {
   NewCarry,
 } from '../../../api/finance/expenses/budgets'
 import { budgetAlerts, monthAvail, monthOfItem } from '../../../api/finance/expenses/rules'
-import { round } from '../../../api/money'
-import { yuan } from '../../../api/purchasing/amounts'
+import { round, yuan } from '../../../api/money'
 import type { Reminder } from '../../../api/workbench/workbench'
 import { holds } from '../../base/caller'
 import { type Endpoints, refuse } from '../../base/endpoints'

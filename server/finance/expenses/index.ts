@@ -11,10 +11,10 @@ import { expensesTables } from './records'
 import { reimbursements } from './reimbursements'
 import { requests, waitingRequests } from './requests'
 
-export const expenses = {
+export const expenses: Subsystem<ExpensesApi> = {
   endpoints: joined(budgets, requests, items, claims, reimbursements, invoiceLedger),
   tables: { expenses: expensesTables },
   demo: { expenses: demoExpenses },
   waiting: [waitingClaims, waitingRequests],
   reminders: [budgetsRunningOut],
-} satisfies Subsystem<ExpensesApi>
+}

@@ -7,16 +7,17 @@ import {
   type ReimbursementsApi,
 } from '../../../api/finance/expenses/reimbursements'
 import { quickClaimFault } from '../../../api/finance/expenses/rules'
+import { groupBy } from '../../../api/groups'
 import { round, sum, toYuan } from '../../../api/money'
 import { claimedAmount, filledIn } from '../../approval/documents/claim-figures'
 import { fileDocument } from '../../approval/documents/door'
-import { claimOf, keepPictures } from '../../approval/documents/filing'
+import { claimOf } from '../../approval/documents/filing'
 import { claimDocuments } from '../../approval/documents/store'
 import { type Endpoints, refuse, type Right } from '../../base/endpoints'
-import { groupBy } from '../../base/groups'
 import type { InCompany } from '../../base/lists'
 import { monthly, nextCount } from '../../base/numbers'
 import { activeMembers, checkedName } from '../../org/people'
+import { keepPictures } from '../../shell/files'
 import { departmentsOf, itemNamed } from './records'
 
 const READERS = { module: ['fin', 'report'] } satisfies Right

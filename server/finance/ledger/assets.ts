@@ -7,16 +7,17 @@ import {
   OfPeriod,
 } from '../../../api/finance/ledger/assets'
 import { straightLine } from '../../../api/finance/ledger/depreciation'
-import { ById } from '../../../api/finance/ledger/fields'
+import { groupBy } from '../../../api/groups'
 import { round, sum, toCents, toYuan } from '../../../api/money'
-import { instantOf } from '../../../api/times'
+import { ById } from '../../../api/schemas'
+import { lastDayOf } from '../../../api/times'
+import { checkedDay } from '../../base/days'
 import { type Endpoints, refuse } from '../../base/endpoints'
-import { groupBy } from '../../base/groups'
 import { type InCompany, list } from '../../base/lists'
 import { padded } from '../../base/numbers'
 import { audit } from '../../messaging/notices'
 import { LINES } from '../../production/structure/records'
-import { checkedPeriod, EDIT, figureOf, lastDayOf, READ, typedCents } from './requests'
+import { checkedPeriod, EDIT, figureOf, READ, typedCents } from './requests'
 import { postVoucher } from './vouchers'
 
 export const depreciationTables = [
@@ -79,7 +80,7 @@ export const assets: Endpoints<AssetsApi> = {
         salvage_rate: figureOf(body.salvage_rate, category.salvage),
       }
       if (fields.origin_value <= 0) refuse('原值要大于 0')
-      if (fields.buy_date && !instantOf(fields.buy_date)) refuse('购置日期不是有效的日期')
+      checkedDay(fields.buy_date, '购置日期')
       if (!(fields.dep_years >= 0.1 && fields.dep_years <= 100)) refuse('折旧年限请填 0.1 到 100 之间的数字')
       if (!(fields.salvage_rate >= 0 && fields.salvage_rate <= 100)) refuse('残值率请填 0 到 100 之间的数字')
 

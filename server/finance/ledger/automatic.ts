@@ -6,10 +6,9 @@ import type { VoucherSource } from '../../../api/finance/ledger/sources'
 import { TAX_PAYABLE } from '../../../api/finance/ledger/subjects'
 import { type Figures, payCalc } from '../../../api/hr/pay-rules'
 import { sum, toCents } from '../../../api/money'
-import { dayText } from '../../../api/times'
+import { dayText, lastDayOf } from '../../../api/times'
 import type { InCompany } from '../../base/lists'
 import { MATERIALS } from '../../warehouse/materials'
-import { lastDayOf } from './requests'
 import { postVoucher, type VoucherDraft } from './vouchers'
 
 interface Event {

@@ -1,7 +1,7 @@
 /** Each subject's balances and movements in a month: what the trial balance and the statements are made of. */
 import { PROFIT_OF_YEAR, SUBJECTS } from '../../../api/finance/ledger/subjects'
+import { thisMonth } from '../../../api/times'
 import type { InCompany } from '../../base/lists'
-import { thisPeriod } from './requests'
 
 /** Cents. A balance above 0 stands on the debit side. */
 export interface Balance {
@@ -46,7 +46,7 @@ export async function balancesOf({ sql, session: { company } }: InCompany, perio
   }
 
   // Opening balances have no date: they stand before the first voucher.
-  const first = months.find(({ debit, credit }) => debit || credit)?.period ?? thisPeriod()
+  const first = months.find(({ debit, credit }) => debit || credit)?.period ?? thisMonth()
   const openings = await sql<{ code: string; balance: number }>`
     select code, debit - credit as balance from fin_openings where company = ${company}`
   for (const { code, balance } of openings) carry(code, first, balance)

@@ -4,8 +4,8 @@ import { expect, test } from 'vitest'
 import type { Api, DataOf } from '../../../api/contract'
 import { CASH_SUBJECTS, SUBJECTS } from '../../../api/finance/ledger/subjects'
 import { sum, toCents, toYuan } from '../../../api/money'
+import { thisMonth } from '../../../api/times'
 import { OTHER_COMPANY, shareTestApp } from '../../testing/app'
-import { thisPeriod } from './requests'
 
 const at = await shareTestApp()
 const token = await at.signIn('admin', OTHER_COMPANY)
@@ -19,7 +19,7 @@ async function ask<Key extends string>(key: Key, body?: unknown) {
 }
 
 // Invoices are booked today, so this month is one of the periods.
-const PERIODS = ['2023-11', '2023-12', '2024-01', '2024-02', thisPeriod()]
+const PERIODS = ['2023-11', '2023-12', '2024-01', '2024-02', thisMonth()]
 
 const period = fc.constantFrom(...PERIODS)
 const cents = fc.integer({ min: 1, max: 99_999_999 })

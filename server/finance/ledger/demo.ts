@@ -2,12 +2,11 @@
 import { DEMO_COMPANY } from '../../../api/demo'
 import type { VoucherSource } from '../../../api/finance/ledger/sources'
 import { toCents } from '../../../api/money'
-import { dayText, instantOf } from '../../../api/times'
+import { dayText, instantOf, monthBefore, thisMonth } from '../../../api/times'
 import type { Change } from '../../base/database'
 import { addAsset, depreciate } from './assets'
 import { putInvoice, unverified } from './invoices'
 import { putOpening } from './openings'
-import { thisPeriod } from './requests'
 import { postVoucher } from './vouchers'
 
 /** Yuan; a credit balance is negative. */
@@ -56,10 +55,9 @@ export async function demoBooks({ sql }: Change) {
   for (const [code, yuan] of Object.entries(OPENINGS))
     await putOpening(change, { code, debit: toCents(Math.max(0, yuan)), credit: toCents(Math.max(0, -yuan)) })
 
-  const before = (period: string) => dayText(-1, instantOf(`${period}-01`)).slice(0, 7)
-  const periods = [before(before(thisPeriod())), before(thisPeriod()), thisPeriod()]
+  const periods = [monthBefore(monthBefore(thisMonth())), monthBefore(thisMonth()), thisMonth()]
   for (const [name, cat, origin_value, dep_years, salvage_rate, location] of ASSETS) {
-    const texts = { spec: '', use_dept: '', keeper: '', buy_date: `${before(periods[0]!)}-15` }
+    const texts = { spec: '', use_dept: '', keeper: '', buy_date: `${monthBefore(periods[0]!)}-15` }
     await addAsset(change, { ...texts, name, cat, origin_value, dep_years, salvage_rate, location })
   }
 
@@ -79,7 +77,7 @@ export async function demoBooks({ sql }: Change) {
         lines,
       })
     }
-    if (period < thisPeriod()) await depreciate(change, period)
+    if (period < thisMonth()) await depreciate(change, period)
   }
 
   for (const [number, category, amount, tax, seller] of INVOICES) {

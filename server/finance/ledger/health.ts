@@ -2,6 +2,7 @@
 import type { HealthAction, HealthApi, HealthCheck } from '../../../api/finance/ledger/books'
 import { SUBJECTS } from '../../../api/finance/ledger/subjects'
 import { round, sum, toYuan } from '../../../api/money'
+import { thisMonth } from '../../../api/times'
 import type { Endpoints } from '../../base/endpoints'
 import type { InCompany } from '../../base/lists'
 import { PRODUCT_BILLS } from '../../sales/orders/product-bills'
@@ -16,7 +17,7 @@ import { balancesOf, onNormalSide } from './balances'
 import { FAILED, invoicesOf, WAITING } from './invoices'
 import { openingsOf } from './openings'
 import { reportOf } from './reports'
-import { READ, thisPeriod } from './requests'
+import { READ } from './requests'
 
 type Finding = readonly [state: HealthCheck['state'], hint: string]
 
@@ -76,7 +77,7 @@ async function openingChecks(at: InCompany) {
 }
 
 async function bookChecks(at: InCompany) {
-  const period = thisPeriod()
+  const period = thisMonth()
   const report = await reportOf(at, period)
   const balances = [...(await balancesOf(at, period))]
   const isEmpty = balances.every(([, { open, debit, credit }]) => !open && !debit && !credit)
@@ -110,7 +111,7 @@ async function bookChecks(at: InCompany) {
 
 /** What no action books by itself, and what the statements are wrong without. */
 async function closingChecks(at: InCompany) {
-  const period = thisPeriod()
+  const period = thisMonth()
   const balances = await balancesOf(at, period)
   const [sales, cost, overhead] = [balances.get('6001')!, balances.get('6401')!, balances.get('5101')!]
   const leftOver = toYuan(overhead.open - overhead.credit)
@@ -139,7 +140,7 @@ async function closingChecks(at: InCompany) {
 }
 
 async function assetChecks(at: InCompany) {
-  const period = thisPeriod()
+  const period = thisMonth()
   const assets = await assetsOf(at)
   const { due } = await dueDepreciation(at, period)
   const incomplete = assets.filter(({ origin_value, buy_date }) => !origin_value || !buy_date).length
@@ -193,7 +194,7 @@ async function invoiceChecks(at: InCompany) {
 }
 
 async function costingChecks(at: InCompany) {
-  const period = thisPeriod()
+  const period = thisMonth()
   const { wizard_done } = await configOf(at)
   const [bills, sheets] = [await PRODUCT_BILLS.count(at), await SHEETS.count(at, period)]
   const finished = (await allJobs(at)).filter((job) => job.finished)

@@ -1,6 +1,9 @@
 /** The books: vouchers, statements, opening balances, fixed assets and received invoices. */
+import type { LedgerApi } from '../../../api/finance/ledger'
 import { joined } from '../../../api/joined'
+import type { Subsystem } from '../../base/subsystem'
 import { assets, depreciationTables } from './assets'
+import { demoBooks } from './demo'
 import { health } from './health'
 import { invoices, invoiceTables } from './invoices'
 import { journal } from './journal'
@@ -8,12 +11,14 @@ import { openings, openingTables } from './openings'
 import { entryTables, reports } from './reports'
 import { voucherTables } from './vouchers'
 
-export const ledgerEndpoints = joined(journal, reports, openings, health, assets, invoices)
-
-export const ledgerTables = {
-  vouchers: voucherTables,
-  openings: openingTables,
-  statementEntries: entryTables,
-  depreciations: depreciationTables,
-  financeInvoices: invoiceTables,
+export const ledger: Subsystem<LedgerApi> = {
+  endpoints: joined(journal, reports, openings, health, assets, invoices),
+  tables: {
+    vouchers: voucherTables,
+    openings: openingTables,
+    statementEntries: entryTables,
+    depreciations: depreciationTables,
+    financeInvoices: invoiceTables,
+  },
+  demo: { books: demoBooks },
 }

@@ -1,5 +1,4 @@
 /** The register of received invoices: checking, verifying and booking them. No tax authority is asked. */
-import { ById } from '../../../api/finance/ledger/fields'
 import {
   ByIds,
   type FinanceInvoice,
@@ -9,10 +8,11 @@ import {
   type Verdict,
 } from '../../../api/finance/ledger/invoices'
 import { expenseSubject, TAX_PAYABLE } from '../../../api/finance/ledger/subjects'
+import { groupBy } from '../../../api/groups'
 import { round, sum, toCents } from '../../../api/money'
+import { ById } from '../../../api/schemas'
 import { dayText, instantOf, timeText } from '../../../api/times'
 import { type Endpoints, refuse } from '../../base/endpoints'
-import { groupBy } from '../../base/groups'
 import { newId } from '../../base/ids'
 import type { InCompany } from '../../base/lists'
 import { audit } from '../../messaging/notices'
@@ -36,7 +36,9 @@ const TYPES = new Map([
   ['other', '其他票据'],
 ])
 const TAX_RATES = [0, 1, 3, 5, 6, 9, 13]
-export const [WAITING, VERIFIED, FAILED] = [0, 1, 2]
+export const WAITING = 0
+const VERIFIED = 1
+export const FAILED = 2
 
 export const invoices: Endpoints<FinanceInvoicesApi> = {
   'GET /fin/invoice/list': {

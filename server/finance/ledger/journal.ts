@@ -1,11 +1,11 @@
 /** The list of a month's vouchers, and writing, changing and deleting one by hand. */
 import { type Voucher, VoucherEdit, type VouchersApi } from '../../../api/finance/ledger/books'
-import { ById } from '../../../api/finance/ledger/fields'
 import type { VoucherSource } from '../../../api/finance/ledger/sources'
 import { SUBJECTS } from '../../../api/finance/ledger/subjects'
+import { groupBy } from '../../../api/groups'
 import { sum, toYuan } from '../../../api/money'
+import { ById } from '../../../api/schemas'
 import { type Endpoints, refuse } from '../../base/endpoints'
-import { groupBy } from '../../base/groups'
 import type { InCompany } from '../../base/lists'
 import { audit } from '../../messaging/notices'
 import { ACCUMULATED_DEPRECIATION, freeDepreciation } from './assets'

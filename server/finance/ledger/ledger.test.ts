@@ -1,9 +1,8 @@
 import { describe, expect, test } from 'vitest'
 import type { Report } from '../../../api/finance/ledger/books'
-import { dayText } from '../../../api/times'
+import { dayText, thisMonth } from '../../../api/times'
 import { OTHER_COMPANY, shareTestApp } from '../../testing/app'
 import { postPayment, postReceipt, postWages } from './automatic'
-import { thisPeriod } from './requests'
 
 const at = await shareTestApp()
 const token = await at.signIn('admin', OTHER_COMPANY)
@@ -27,7 +26,7 @@ const stateOf = async (name: string) =>
 
 test('a new company has empty books, and the demonstration has sound ones', async () => {
   expect(await call('GET /fin/health')).toMatchObject({ data: { score: 0, done: 0 } })
-  expect(await call(`GET /fin/trial?period=${thisPeriod()}`)).toMatchObject({ data: { list: [] } })
+  expect(await call(`GET /fin/trial?period=${thisMonth()}`)).toMatchObject({ data: { list: [] } })
   const { items } = (await at.call('GET /fin/health', { token: at.admin })).data!
   expect(items.filter(({ mod, state }) => mod === '总账' && state !== 'ok')).toEqual([])
 })
@@ -107,15 +106,15 @@ describe('statements', () => {
 
   test('a manual amount counts in its month until the booked one is entered again', async () => {
     const enter = (key: string, amount: number) =>
-      call('POST /fin/entry', { period: thisPeriod(), items: [{ key, amount }] })
+      call('POST /fin/entry', { period: thisMonth(), items: [{ key, amount }] })
     expect(await enter('assets', 1)).toMatchObject({ msg: '该行由公式自动计算，不需手工填写' })
     await enter('cash', 46_000)
-    expect(await reportOf(thisPeriod())).toMatchObject({ balanced: false, diff: -260, cash_match: false })
+    expect(await reportOf(thisMonth())).toMatchObject({ balanced: false, diff: -260, cash_match: false })
     expect([await stateOf('资产负债表平衡'), await stateOf('现金核对')]).toEqual(['missing', 'missing'])
     expect(await reportOf('2011-12')).toMatchObject({ balanced: true })
     await enter('cash', 46_260)
     await save(dayText(), transfer('6602', '1001', 5))
-    expect(await reportOf(thisPeriod())).toMatchObject({ balanced: true, cash_bs: 46_255 })
+    expect(await reportOf(thisMonth())).toMatchObject({ balanced: true, cash_bs: 46_255 })
   })
 })
 
@@ -223,7 +222,7 @@ describe('invoices', () => {
     const post = async () => (await call('POST /fin/invoice/to-voucher', { ids })).data!.total
     expect((await Promise.all([post(), post()])).sort()).toEqual([0, 1060])
     const { id, expense_id } = (await all())[1]!
-    const { items } = (await vouchersOf(thisPeriod())).find((voucher) => voucher.id === expense_id)!
+    const { items } = (await vouchersOf(thisMonth())).find((voucher) => voucher.id === expense_id)!
     expect(items.map(({ subject_code }) => subject_code)).toEqual(['6601', '2221', '1002'])
     expect(await call('POST /fin/invoice/del', { id })).toMatchObject({ ok: false })
     expect(await call('POST /fin/invoice/save', { ...invoice, id, amount: 5 })).toMatchObject({ ok: false })

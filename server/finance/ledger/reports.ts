@@ -8,11 +8,12 @@ import {
 } from '../../../api/finance/ledger/books'
 import { CASH_SUBJECTS, SUBJECTS } from '../../../api/finance/ledger/subjects'
 import { sum, toYuan } from '../../../api/money'
+import { thisMonth } from '../../../api/times'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import type { InCompany } from '../../base/lists'
 import { audit } from '../../messaging/notices'
 import { type Balance, balancesOf, onNormalSide } from './balances'
-import { checkedPeriod, EDIT, READ, thisPeriod, typedCents } from './requests'
+import { checkedPeriod, EDIT, READ, typedCents } from './requests'
 import { ASSETS, CASH_FLOW, LIABILITIES, type LineRule, PROFIT_AND_LOSS } from './statement-lines'
 
 export const entryTables = [
@@ -30,8 +31,8 @@ export const reports: Endpoints<ReportsApi> = {
     right: READ,
     async run({ sql, session }) {
       const others = await sql<{ period: string }>`select distinct period from fin_vouchers
-        where company = ${session.company} and period <> ${thisPeriod()} order by period desc`
-      return { list: [{ period: thisPeriod() }, ...others] }
+        where company = ${session.company} and period <> ${thisMonth()} order by period desc`
+      return { list: [{ period: thisMonth() }, ...others] }
     },
   },
 

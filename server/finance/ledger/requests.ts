@@ -1,19 +1,12 @@
 /** Who may use the books, and what they typed, ready to be stored. */
 import { toCents } from '../../../api/money'
-import { dayText, instantOf } from '../../../api/times'
 import { refuse } from '../../base/endpoints'
 
 export const READ = { module: 'fin' } as const
 export const EDIT = { module: 'fin', edit: true } as const
 
-export const thisPeriod = () => dayText().slice(0, 7)
-
 export const checkedPeriod = (text = '') =>
   /^(19|2\d)\d\d-(0[1-9]|1[0-2])$/.test(text) ? text : refuse('期间请按 2026-12 的样子填写')
-
-export function lastDayOf(period: string) {
-  return ['31', '30', '29', '28'].map((day) => `${period}-${day}`).find(instantOf)!
-}
 
 /** The number in a typed text: `empty` where nothing was typed, NaN where it is none or too large to book. */
 export function figureOf(typed: number | string, empty = 0) {

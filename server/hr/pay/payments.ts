@@ -1,8 +1,7 @@
 /** The pay sheet, paying, and each employee's own payslip. */
-import { thisMonth } from '../../../api/hr/attendance-rules'
 import { calcsFor, ALL_DEPTS, money, payCalc, payTotals } from '../../../api/hr/pay-rules'
 import { OfSlip, Payment, type PayrollApi, type PaySheet, Receipt } from '../../../api/hr/payroll'
-import { timeText } from '../../../api/times'
+import { thisMonth, timeText } from '../../../api/times'
 import { findDocument } from '../../approval/documents/store'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import type { InCompany } from '../../base/lists'

@@ -3,12 +3,11 @@
  * employee's record, so a newcomer has one at once.
  */
 import { DEMO_COMPANY } from '../../../api/demo'
-import { monthBefore, thisMonth } from '../../../api/hr/attendance-rules'
 import { calcPay } from '../../../api/hr/pay-rules'
 import type { Payslip } from '../../../api/hr/payroll'
 import { inScope } from '../../../api/org/employee-rules'
 import type { Employee } from '../../../api/org/people'
-import { instantOf } from '../../../api/times'
+import { instantOf, monthBefore, thisMonth } from '../../../api/times'
 import { refuse } from '../../base/endpoints'
 import type { Acting, InCompany } from '../../base/lists'
 import { postWages } from '../../finance/ledger/automatic'

@@ -2,6 +2,7 @@
 import { sum } from '../../../api/money'
 import { bareName } from '../../../api/names'
 import type { Employee } from '../../../api/org/people'
+import { lastDayOf } from '../../../api/times'
 import type { InCompany } from '../../base/lists'
 import { onlyOneNamed } from '../../org/people'
 import { workerId } from '../../production/floor/steps'
@@ -31,7 +32,7 @@ export async function piecesOf(at: InCompany, month: string, employees: Employee
   // Reports on work orders aren't in that log. Their good pieces count once a supervisor has confirmed them.
   const confirmed = await at.sql<{ user_id: number; qty: number }>`
     select user_id, sum(good_qty) as qty from prod_reports
-    where company = ${at.session.company} and wd >= ${`${month}-01`} and wd <= ${`${month}-31`} and status = '已确认'
+    where company = ${at.session.company} and wd >= ${`${month}-01`} and wd <= ${lastDayOf(month)} and status = '已确认'
     group by user_id`
   const byUser = new Map(employees.map((each) => [each.userId, each]))
   for (const { user_id, qty } of confirmed) add(byUser.get(user_id), qty)

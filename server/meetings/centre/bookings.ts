@@ -1,9 +1,10 @@
 /** Bookings of meeting rooms: making, approving and cancelling one, its reminder, and the devices that it lends. */
 import { type Booking, type BookingsApi, NewBooking } from '../../../api/meetings/bookings'
-import { ById, Decision } from '../../../api/meetings/fields'
+import { Decision } from '../../../api/meetings/fields'
 import { DeviceCommand } from '../../../api/meetings/rooms'
 import { clockText, meetNowStr, minutesOf } from '../../../api/meetings/rules'
-import { dayText, instantOf } from '../../../api/times'
+import { ById } from '../../../api/schemas'
+import { dayText, instantOf, MINUTE } from '../../../api/times'
 import { mayUse } from '../../base/caller'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
@@ -25,7 +26,6 @@ export const bookingsTables = [
 ]
 
 const [WAITING, CONFIRMED, REFUSED, CANCELLED] = [0, 1, 2, 3]
-const MINUTE = 60_000
 
 interface Row extends Omit<Booking, 'date' | 'start' | 'end' | 'can_ctrl' | 'can_approve'> {
   company: number

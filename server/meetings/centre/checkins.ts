@@ -5,7 +5,7 @@ import {
   CheckinSwitch,
   DoorLink,
 } from '../../../api/meetings/attendance'
-import { ById } from '../../../api/meetings/fields'
+import { ById } from '../../../api/schemas'
 import { instantOf, timeText } from '../../../api/times'
 import type { Sql } from '../../base/database'
 import { type Endpoints, refuse } from '../../base/endpoints'

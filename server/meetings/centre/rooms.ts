@@ -1,7 +1,7 @@
 /** Meeting rooms, and the files of the meeting centre. */
-import { ById } from '../../../api/meetings/fields'
 import { type Room, RoomEdit, type RoomsApi, Upload } from '../../../api/meetings/rooms'
 import { meetSeatGen, MOST_FILE_BYTES, seatLabel } from '../../../api/meetings/rules'
+import { ById } from '../../../api/schemas'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
 import { checkedName } from '../../org/people'

@@ -1,5 +1,4 @@
 /** Meetings, with their attendees, agendas, seat plans and materials. */
-import { ById } from '../../../api/meetings/fields'
 import { HISTORY, meetNowStr, seatsOfParticipants, usableSeats } from '../../../api/meetings/rules'
 import {
   type AgendaItem,
@@ -9,6 +8,7 @@ import {
   type SessionsApi,
   StatusChange,
 } from '../../../api/meetings/sessions'
+import { ById } from '../../../api/schemas'
 import { dayText, instantOf } from '../../../api/times'
 import type { Reminder } from '../../../api/workbench/workbench'
 import { mayUse, newToken } from '../../base/caller'

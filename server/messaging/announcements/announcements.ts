@@ -6,7 +6,8 @@ import {
   NewAnnouncement,
   NewTime,
 } from '../../../api/messaging/announcements'
-import { ById, Switch } from '../../../api/messaging/attachments'
+import { Switch } from '../../../api/messaging/attachments'
+import { ById } from '../../../api/schemas'
 import { dayText, instantOf, timeText } from '../../../api/times'
 import type { Reminder } from '../../../api/workbench/workbench'
 import { type Caller, mayUse } from '../../base/caller'

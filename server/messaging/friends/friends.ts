@@ -3,7 +3,6 @@
  * knows the other only by the card of the company in which the code was shown or scanned.
  */
 import { randomInt } from 'node:crypto'
-import { ById } from '../../../api/messaging/attachments'
 import {
   type Friend,
   type FriendCard,
@@ -12,6 +11,7 @@ import {
   type FriendsApi,
   type Relation,
 } from '../../../api/messaging/friends'
+import { ById } from '../../../api/schemas'
 import { countAttempt } from '../../base/attempts'
 import type { Sql } from '../../base/database'
 import { type Endpoints, refuse } from '../../base/endpoints'

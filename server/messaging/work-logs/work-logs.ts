@@ -1,7 +1,7 @@
 /** Daily work logs, which the writer and the colleagues of the log's department read, and their template. */
-import { ById } from '../../../api/messaging/attachments'
 import { hasDifficulty } from '../../../api/messaging/collaboration-rules'
 import { LogFieldBody, NewWorkLog, type WorkLog, type WorkLogsApi } from '../../../api/messaging/work-logs'
+import { ById } from '../../../api/schemas'
 import { dayText } from '../../../api/times'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'

@@ -2,6 +2,7 @@
 import { hash, randomUUID } from 'node:crypto'
 import type { CloudCamera } from '../../../api/park/cameras'
 import { type Cloud, CLOUDS } from '../../../api/park/cameras/catalogue'
+import { HOUR } from '../../../api/times'
 import { refuse } from '../../base/endpoints'
 import { fetchTyped } from '../addresses'
 import { jpegOf } from './direct'
@@ -124,7 +125,7 @@ function askAs(account: Account): Ask {
   return async (what, fields) => {
     let known = tokens.get(name)
     if (!known || known.until < Date.now())
-      tokens.set(name, (known = { token: await provider.signIn(account), until: Date.now() + 3_600_000 }))
+      tokens.set(name, (known = { token: await provider.signIn(account), until: Date.now() + HOUR }))
     return provider.send(account, known.token, what, fields).catch((error) => {
       // The token may be what the cloud refused, so it is renewed soon.
       known.until = Math.min(known.until, Date.now() + 60_000)

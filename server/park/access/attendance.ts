@@ -7,7 +7,7 @@ import {
   type ClockRow,
   type MonthRow,
 } from '../../../api/park/access/attendance'
-import { DAY, dayText, instantOf } from '../../../api/times'
+import { daysOfMonth, dayText, HOUR, instantOf, isDay, isWorkDay, thisMonth } from '../../../api/times'
 import type { Sql } from '../../base/database'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { RUNS_PARK, SEES_PARK } from '../rights'
@@ -37,11 +37,11 @@ export const attendance: Endpoints<AttendanceApi> = {
   'GET /park/access/att/month': {
     right: SEES_PARK,
     async run({ sql, session: { company }, query }) {
-      const month = query.month || dayText().slice(0, 7)
-      const first = instantOf(`${month}-01`) || refuse('月份请按 2026-12 的样子填写')
+      const month = query.month || thisMonth()
+      if (!isDay(`${month}-01`)) refuse('月份请按 2026-12 的样子填写')
       const rule = await ruleOf(sql, company)
       if (!rule.enabled) refuse('门禁联动考勤未启用')
-      const workdays = workdaysOf(month, first)
+      const workdays = daysOfMonth(month).filter(isWorkDay)
       const people = await attendees(sql, company, `${month}-01`, `${month}-32`)
       const persons = people.filter(({ days }) => days.length).length
       const list = persons ? people.map((person) => monthRow(person, rule, workdays)) : []
@@ -126,7 +126,7 @@ function monthRow(
   const today = dayText()
   const attended = new Set(days.map(({ day }) => day))
   const whole = days.filter(({ first_in, last_out }) => first_in && last_out)
-  const hours = sum(whole, (day) => (instantOf(day.last_out!) - instantOf(day.first_in!)) / 3_600_000)
+  const hours = sum(whole, (day) => (instantOf(day.last_out!) - instantOf(day.first_in!)) / HOUR)
   const times = (side: 'first_in' | 'last_out') =>
     days.flatMap((day) => day[side]?.slice(11, 16) ?? []).sort()
   return {
@@ -146,13 +146,6 @@ function monthRow(
 function minutesLate({ day, first_in }: Day, { work_in, late_min }: AttendanceRule) {
   const minutes = first_in ? Math.floor((instantOf(first_in) - instantOf(`${day} ${work_in}`)) / 60_000) : 0
   return minutes > late_min ? minutes : 0
-}
-
-/** Mondays to Fridays. */
-function workdaysOf(month: string, first: number) {
-  return Array.from({ length: 31 }, (_, days) => dayText(0, first + days * DAY)).filter(
-    (day) => day.startsWith(month) && new Date(day).getUTCDay() % 6 !== 0,
-  )
 }
 
 async function ruleOf(sql: Sql, company: number) {

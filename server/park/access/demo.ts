@@ -1,7 +1,7 @@
 /** Demonstration doors, people, passages and visitors. Every row is marked, and no real device or notice touches it. */
 import { DEMO_COMPANY, DEMO_PEOPLE } from '../../../api/demo'
 import type { AccessDemoApi, Person } from '../../../api/park/access/doors'
-import { DAY, dayText, instantOf, timeText } from '../../../api/times'
+import { DAY, dayText, instantOf, MINUTE, timeText } from '../../../api/times'
 import type { Change, Sql } from '../../base/database'
 import type { Endpoints } from '../../base/endpoints'
 import { newId } from '../../base/ids'
@@ -33,7 +33,6 @@ const VISITORS = [
 ] as const
 
 const PAST_DAYS = 14
-const MINUTE = 60_000
 
 export const accessDemo: Endpoints<AccessDemoApi> = {
   'POST /park/access/demo': {

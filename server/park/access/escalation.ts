@@ -9,7 +9,7 @@ import {
   EscalationEdit,
   type Sent,
 } from '../../../api/park/access/visitors'
-import { DAY } from '../../../api/times'
+import { DAY, MINUTE } from '../../../api/times'
 import { countAttempt } from '../../base/attempts'
 import type { Change, Sql } from '../../base/database'
 import { type Endpoints, Refusal, refuse } from '../../base/endpoints'
@@ -28,7 +28,6 @@ export const escalationTables = [
     enabled bigint not null)`,
 ]
 
-const MINUTE = 60_000
 const MOST_MINUTES = 720
 
 export const escalation: Endpoints<EscalationApi> = {

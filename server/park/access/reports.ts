@@ -1,7 +1,7 @@
 /** What door gateways and time clocks send by themselves. docs/gateways.md describes it for installers. */
 import { type Static, Type } from '@sinclair/typebox'
 import type { FastifyInstance, FastifyRequest } from 'fastify'
-import { instantOf, timeText } from '../../../api/times'
+import { HOUR, instantOf, timeText } from '../../../api/times'
 import type { Database, Sql } from '../../base/database'
 import { refuse } from '../../base/endpoints'
 import { Items, itemsOf } from '../gateway-items'
@@ -118,5 +118,5 @@ async function takePunches(sql: Sql, door: DoorAt, lines: string[]) {
 /** A device's time as a time text. Its clock may be an hour fast; any later time, or no time at all, gives nothing. */
 function pastTime(text: string) {
   const at = instantOf(text)
-  return at < Date.now() + 3_600_000 ? timeText(at) : undefined
+  return at < Date.now() + HOUR ? timeText(at) : undefined
 }

@@ -1,5 +1,5 @@
 /** The patrol, which looks through every camera once a minute, and the alarms that it raises. */
-import { type CameraAlarm, type CameraAlarmsApi } from '../../../api/park/cameras'
+import type { CameraAlarm, CameraAlarmsApi } from '../../../api/park/cameras'
 import { ById } from '../../../api/park/fields'
 import { DAY, timeText } from '../../../api/times'
 import { newToken } from '../../base/caller'

@@ -3,7 +3,8 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { DAY } from '../../../api/times'
 import { runDueJobs } from '../../base/jobs'
 import { OTHER_COMPANY, shareTestApp } from '../../testing/app'
-import { type Asked, closedPort, jpeg, openRtsp, openRtspDetour, standIn, Status } from '../../testing/peers'
+import { type Asked, jpeg, openRtsp, openRtspDetour, standIn, Status } from '../../testing/peers'
+import { freePort } from '../../testing/ports'
 import { cameras } from '.'
 import { patrol } from './alarms'
 import { motionBetween } from './motion'
@@ -136,7 +137,7 @@ test('a camera that redirects to an unchecked address gives no picture', async (
 })
 
 test('a stream that cannot start says why', async () => {
-  const id = await add({ rtsp_url: `rtsp://127.0.0.1:${await closedPort()}/` })
+  const id = await add({ rtsp_url: `rtsp://127.0.0.1:${await freePort()}/` })
   expect((await post('stream', { id, action: 'start' })).msg).toBe('视频流无法连接')
   vi.stubEnv('FFMPEG', 'no-such-program')
   expect((await post('stream', { id, action: 'start' })).msg).toContain('未安装 ffmpeg')

@@ -1,6 +1,6 @@
 /** The demonstration company's cameras, whose pictures are drawn. They raise no alarms. */
 import { DEMO_COMPANY } from '../../../api/demo'
-import { timeText } from '../../../api/times'
+import { HOUR, timeText } from '../../../api/times'
 import type { Change } from '../../base/database'
 import { newToken } from '../../base/caller'
 import { newId } from '../../base/ids'
@@ -43,7 +43,7 @@ export async function fillDemoCameras({ sql }: Change) {
     })
   await sql`insert into camera_alarms (company, id, camera, title, detail, picture_key, picture, created_at)
     values (${DEMO_COMPANY}, ${newId()}, ${ids[1]!}, '纸张仓库（演示） 检测到移动', '演示告警 · 画面变化 6%', ${newToken()},
-      ${demoStill(2)}, ${timeText(Date.now() - 3_600_000)})`
+      ${demoStill(2)}, ${timeText(Date.now() - HOUR)})`
 }
 
 const [WIDTH, HEIGHT] = [480, 300]

@@ -1,7 +1,8 @@
 import { createHmac, hash } from 'node:crypto'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { shareTestApp } from '../../testing/app'
-import { closedPort, openBroker, openModbus, standIn, Status } from '../../testing/peers'
+import { openBroker, openModbus, standIn, Status } from '../../testing/peers'
+import { freePort } from '../../testing/ports'
 import { refreshDevices } from './integrations'
 
 const at = await shareTestApp()
@@ -186,7 +187,7 @@ test('Tuya: signed requests bring the devices of all pages in, once, and carry c
 })
 
 test('a device that is not there, or lies in a closed network, is never said to have obeyed', async () => {
-  const host = `127.0.0.1:${await closedPort()}`
+  const host = `127.0.0.1:${await freePort()}`
   await post('config/save', {
     mqtt_url: `mqtt://${host}`,
     http_base: `http://${host}`,

@@ -10,7 +10,7 @@ import {
   type StoreCostsApi,
 } from '../../../api/park/store'
 import { COST_KINDS, type CostKind } from '../../../api/park/store/rules'
-import { dayText, instantOf } from '../../../api/times'
+import { dayText, instantOf, monthBefore, thisMonth } from '../../../api/times'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
 import type { InCompany } from '../../base/lists'
@@ -76,11 +76,7 @@ export const storeCosts: Endpoints<StoreCostsApi> = {
     right: view,
     async run(reading) {
       const list = []
-      for (
-        let month = thisMonth();
-        list.length < 6;
-        month = dayText(-1, instantOf(`${month}-01`)).slice(0, 7)
-      ) {
+      for (let month = thisMonth(); list.length < 6; month = monthBefore(month)) {
         const { total: cost, revenue, gross } = await overviewOf(reading, month)
         list.unshift({ month, cost, revenue, gross })
       }
@@ -222,5 +218,4 @@ async function overviewOf({ sql, session: { company } }: InCompany, month: strin
   }
 }
 
-const thisMonth = () => dayText().slice(0, 7)
 const monthOf = (query: { month?: string }) => query.month || thisMonth()

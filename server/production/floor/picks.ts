@@ -24,7 +24,7 @@ import { keeperOf, warehouseOf } from '../../warehouse/warehouses'
 import { logStepIssue } from '../materials/records'
 import { copiedFrom, floorNumber, stepWithInputs, workerOf } from './steps'
 
-export const PICK_LOGS = list('pickLogs', { key: 'no', read: { module: 'mes' }, at: ({ date }) => date })
+const PICK_LOGS = list('pickLogs', { key: 'no', read: { module: 'mes' }, at: ({ date }) => date })
 
 export const pickTables = [
   `create table pick_requests (

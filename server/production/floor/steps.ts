@@ -3,7 +3,7 @@ import type { Stamps } from '../../../api/lists'
 import { bareName } from '../../../api/names'
 import { parseStepCode, stepCode } from '../../../api/production/floor/rules'
 import type { Worker } from '../../../api/production/floor/steps'
-import { dayText } from '../../../api/times'
+import { thisMonth } from '../../../api/times'
 import { refuse } from '../../base/endpoints'
 import type { InCompany } from '../../base/lists'
 import { padded } from '../../base/numbers'
@@ -64,5 +64,5 @@ export async function workerOf(reading: InCompany, id: string, missing = '请选
 
 /** The shop floor's numbers carry the whole year: "PL-202612-003". */
 export function floorNumber(prefix: string) {
-  return (count: number) => `${prefix}-${dayText().slice(0, 7).replace('-', '')}-${padded(count)}`
+  return (count: number) => `${prefix}-${thisMonth().replace('-', '')}-${padded(count)}`
 }

@@ -9,7 +9,7 @@ import {
   type StepEntry,
 } from '../../../api/production/materials/assembly-routings'
 import { ASM_ENERGY, asmRtEnergy, assemblyWage } from '../../../api/production/materials/assembly-rules'
-import { dayText, timeText } from '../../../api/times'
+import { dayText, thisMonth, timeText } from '../../../api/times'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { type InCompany, list } from '../../base/lists'
 import { nextCount, padded } from '../../base/numbers'
@@ -61,7 +61,7 @@ export const assemblyRoutings: Endpoints<AssemblyRoutingsApi> = {
       if (qty <= 0) refuse('请填写组装数量')
       if (rate <= 0) refuse('请填写单价/时薪')
       const { wage, crew } = assemblyWage(routing, change.body)
-      const month = `ARJ-${dayText().slice(0, 7).replace('-', '')}`
+      const month = `ARJ-${thisMonth().replace('-', '')}`
       const no = `${month}-${padded(await nextCount(change, month))}`
       await logReport(change, {
         no,

@@ -1,24 +1,24 @@
 /** What work orders cost and earn. */
 import { DEMO_COMPANY } from '../../../api/demo'
+import { groupBy } from '../../../api/groups'
 import { overrunsOf, woMatCost, woOpCost } from '../../../api/production/orders/cost-rules'
 import type { CostsApi } from '../../../api/production/orders/costs'
-import { type Endpoints, refuse } from '../../base/endpoints'
-import { groupBy } from '../../base/groups'
-import type { Acting, InCompany } from '../../base/lists'
+import type { Endpoints } from '../../base/endpoints'
+import type { InCompany } from '../../base/lists'
 import { priceBook } from '../../purchasing/legacy/quotations'
 import { ORDERS } from '../../sales/orders/orders'
 import { MATERIALS } from '../../warehouse/materials'
 import { PICKS, workOrderOf, WORKORDERS } from './records'
 
 const read = { module: 'mes' } as const
+const priced = { ...read, prices: true } as const
 /** What the demonstration company pays for a material that nobody has quoted. */
 const DEMO_PRICE = 80
 
 export const costs: Endpoints<CostsApi> = {
   'GET /prod/wo/cost': {
-    right: read,
+    right: priced,
     async run(reading) {
-      needPriceRight(reading)
       const { no, demo } = await workOrderOf(reading, reading.query.no)
       const picks = await PICKS.all(reading, { of: no })
       const { cost, detail } = woMatCost(picks.toReversed(), await prices(reading))
@@ -27,9 +27,8 @@ export const costs: Endpoints<CostsApi> = {
   },
 
   'GET /prod/wo/margins': {
-    right: read,
+    right: priced,
     async run(reading) {
-      needPriceRight(reading)
       const all = await WORKORDERS.all(reading)
       const sharing = groupBy(all, ({ order }) => order)
       const picks = groupBy(await PICKS.all(reading), ({ wo }) => wo)
@@ -65,10 +64,6 @@ export const costs: Endpoints<CostsApi> = {
       return found.toSorted((a, b) => b.percent - a.percent)
     },
   },
-}
-
-export function needPriceRight({ session }: Acting) {
-  if (!session.seesPrices) refuse('成本数据仅管理层可见', 403)
 }
 
 /** Finds a material's price by its name: the lowest quote, and in a real company the material master's after that. */

@@ -17,7 +17,6 @@ import { nextCount } from '../../base/numbers'
 import { audit, notify } from '../../messaging/notices'
 import { checkedName, memberById, memberByName } from '../../org/people'
 import { countOutput } from '../output'
-import { needPriceRight } from './costs'
 import { started } from './progress'
 import { forCaller, workOrderOf, WORKORDERS } from './records'
 
@@ -136,10 +135,9 @@ export const operations: Endpoints<OperationsApi> = {
   },
 
   'POST /prod/op/hours': {
-    right: edit,
+    right: { ...edit, prices: true },
     body: OperationHours,
     async run(change) {
-      needPriceRight(change)
       const { stdH, actH, laborRate, machRate } = change.body
       const { workOrder, op } = await operationOf(change, change.body)
       Object.assign(op, { stdH, actH })

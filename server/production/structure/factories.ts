@@ -1,4 +1,5 @@
 /** The factory tree. Every node is a row that names its parent; the factories' parent is 0. */
+import { groupBy } from '../../../api/groups'
 import { round } from '../../../api/money'
 import {
   ByNode,
@@ -14,7 +15,6 @@ import {
 import { DEFAULT_KWH_PRICE, facOpCost } from '../../../api/production/structure/factory-rules'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
-import { groupBy } from '../../base/groups'
 import type { InCompany } from '../../base/lists'
 import { audit } from '../../messaging/notices'
 import { checkedName } from '../../org/people'

@@ -1,5 +1,6 @@
 /** The company's saved plans for ganging orders on one press sheet. */
-import { ByPlan, NewPlatePlan, type PlatePlansApi } from '../../../api/production/structure/plate-plans'
+import { NewPlatePlan, type PlatePlansApi } from '../../../api/production/structure/plate-plans'
+import { ById } from '../../../api/schemas'
 import type { Endpoints } from '../../base/endpoints'
 import { newId } from '../../base/ids'
 import { list } from '../../base/lists'
@@ -24,7 +25,7 @@ export const platePlans: Endpoints<PlatePlansApi> = {
 
   'POST /plate/plans/del': {
     right: 'member',
-    body: ByPlan,
+    body: ById,
     async run(change) {
       await PLATE_PLANS.remove(change, change.body.id)
       return null

@@ -1,4 +1,5 @@
 /** Reporting a routing's step, and what all reports add up to. */
+import { groupBy } from '../../../api/groups'
 import { round, sum, toYuan } from '../../../api/money'
 import {
   type Consumed,
@@ -10,7 +11,6 @@ import type { Routing, RoutingStep } from '../../../api/production/structure/rou
 import { dayText } from '../../../api/times'
 import { LINE_STORE } from '../../../api/warehouse/rules'
 import { type Endpoints, refuse } from '../../base/endpoints'
-import { groupBy } from '../../base/groups'
 import type { Acting, InCompany } from '../../base/lists'
 import { postIssue } from '../../finance/ledger/automatic'
 import { audit } from '../../messaging/notices'

@@ -12,17 +12,17 @@ import {
   type Receipt,
 } from '../../../api/purchasing/hub/records'
 import { dayText } from '../../../api/times'
-import { type Endpoints, refuse } from '../../base/endpoints'
+import { checkedDay } from '../../base/days'
+import { type Endpoints, refuse, refuseFor } from '../../base/endpoints'
 import type { Acting } from '../../base/lists'
 import { monthly, padded } from '../../base/numbers'
 import { raiseInspection } from '../../equipment/quality/door'
 import { postPurchase } from '../../finance/ledger/automatic'
-import { keepFile } from '../../shell/files'
+import { keepFile, keepPictures } from '../../shell/files'
 import { MATERIALS } from '../../warehouse/materials'
 import { bookStock, stockNamed, stockRows } from '../../warehouse/stock'
 import { warehouseOf } from '../../warehouse/warehouses'
-import { refuseFor, typedDay } from '../requests'
-import { countOrders, fileOf, GRNS, INBS, keepPictures, saveOrder, WITH_PICTURES } from './records'
+import { countOrders, fileOf, GRNS, INBS, saveOrder, WITH_PICTURES } from './records'
 
 type Own = 'POST /pur/po/ship' | 'POST /pur/po/receive' | 'GET /pur/inbound'
 
@@ -38,10 +38,10 @@ export const deliveries: Endpoints<Pick<HubApi, Own>> = {
       if (known !== shipments.length) refuse('该采购单刚登记过发货，请核对已发数量后再提交')
       const shipment = {
         no: monthly('SH')(shipments.length + 1 + (await countOrders(change))),
-        date: typedDay(date, '发货日期', dayText()),
+        date: checkedDay(date, '发货日期') || dayText(),
         carrier: carrier.trim() || '供应商自送',
         tracking: tracking.trim() || '—',
-        eta: typedDay(eta, '预计到达'),
+        eta: checkedDay(eta, '预计到达'),
         by: change.session.name,
         items: items.map(({ name }, at) => ({ name, qty: quantities[at] ?? 0 })).filter(({ qty }) => qty),
       }
@@ -65,7 +65,7 @@ export const deliveries: Endpoints<Pick<HubApi, Own>> = {
       const counted = countedLines(poLines(file), counts).filter(({ ok, bad }) => ok || bad)
       const head = {
         po,
-        date: typedDay(change.body.date, '收货时间', dayText()),
+        date: checkedDay(change.body.date, '收货时间') || dayText(),
         by: change.session.name,
         whId,
         wh: (await warehouseOf(change, whId)).name,

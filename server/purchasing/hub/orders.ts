@@ -4,13 +4,13 @@ import { BUYING } from '../../../api/purchasing/duties'
 import { orderFault } from '../../../api/purchasing/hub/checks'
 import { type Figures, type HubApi, NewOrder, type Order } from '../../../api/purchasing/hub/records'
 import { dayText, timeText } from '../../../api/times'
-import { type Endpoints, refuse } from '../../base/endpoints'
+import { checkedDay } from '../../base/days'
+import { type Endpoints, refuse, refuseFor } from '../../base/endpoints'
 import { limitOf } from '../../base/input'
 import type { InCompany } from '../../base/lists'
 import { monthly, nextCount, padded } from '../../base/numbers'
 import { checkedName } from '../../org/people'
 import { SUPPLIERS } from '../../sales/customers/parties'
-import { refuseFor, typedDay } from '../requests'
 import { countOrders, fileOf, INBS, poById, saveOrder } from './records'
 
 type Own = Extract<keyof HubApi, `GET /pur/po/${string}` | 'POST /pur/po/save'>
@@ -21,7 +21,7 @@ export const hubOrders: Endpoints<Pick<HubApi, Own>> = {
     body: NewOrder,
     async run(change) {
       const { supId, qty, price, unit, contractNo, payTerm, terms } = change.body
-      const expectDate = typedDay(change.body.expectDate, '预计到货时间')
+      const expectDate = checkedDay(change.body.expectDate, '预计到货时间')
       refuseFor(orderFault(change.body))
       const supplier = await SUPPLIERS.get(change, supId)
       // Only a company without any supplier in its archive orders from nobody.

@@ -1,7 +1,7 @@
 /** Payment orders, prepayments and offsets. Each step works out again what is open, whatever the device showed. */
 import { plainInvoiceNo } from '../../../api/approval/documents/invoices'
-import { round } from '../../../api/money'
-import { exceeds, yuan } from '../../../api/purchasing/amounts'
+import { round, yuan } from '../../../api/money'
+import { exceeds } from '../../../api/purchasing/amounts'
 import { PAYING, REQUESTING } from '../../../api/purchasing/duties'
 import {
   doublePaymentFault,
@@ -23,12 +23,13 @@ import {
 } from '../../../api/purchasing/hub/records'
 import { dayText, timeText } from '../../../api/times'
 import { invoiceUse, useInvoice } from '../../approval/documents/invoices'
-import { type Endpoints, refuse } from '../../base/endpoints'
+import { checkedDay } from '../../base/days'
+import { type Endpoints, refuse, refuseFor } from '../../base/endpoints'
 import type { InCompany } from '../../base/lists'
 import { monthly } from '../../base/numbers'
 import { postPayment, postPrepayment } from '../../finance/ledger/automatic'
-import { refuseFor, typedDay } from '../requests'
-import { fileOf, keepPictures, PAYS, poById, PREPAYS, saveOrder, WITH_PICTURES } from './records'
+import { keepPictures } from '../../shell/files'
+import { fileOf, PAYS, poById, PREPAYS, saveOrder, WITH_PICTURES } from './records'
 
 type Own = Extract<keyof HubApi, `${string} /pur/${'pay' | 'prepay'}${string}`>
 
@@ -63,7 +64,7 @@ export const payments: Endpoints<Pick<HubApi, Own>> = {
         po,
         sup,
         date: dayText(),
-        planDate: typedDay(planDate, '计划付款日期', dayText()),
+        planDate: checkedDay(planDate, '计划付款日期') || dayText(),
         amt,
         st: '待付款',
         by: change.session.name,
@@ -106,7 +107,7 @@ export const payments: Endpoints<Pick<HubApi, Own>> = {
         ...payment,
         amt: round(cash + payment.offset),
         st: '已付款',
-        paidDate: typedDay(date, '付款日期', dayText()),
+        paidDate: checkedDay(date, '付款日期') || dayText(),
         paidWay: way,
         serial: serial.trim(),
         proof: await keepPictures(change, proof),
@@ -139,7 +140,7 @@ export const payments: Endpoints<Pick<HubApi, Own>> = {
         no: await PREPAYS.newKey(change, monthly('PRE')),
         sup,
         po,
-        date: typedDay(date, '付款日期', dayText()),
+        date: checkedDay(date, '付款日期') || dayText(),
         amt: round(amt),
         used: 0,
         way,

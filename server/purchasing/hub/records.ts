@@ -10,8 +10,7 @@ import { useInvoice } from '../../approval/documents/invoices'
 import type { Change } from '../../base/database'
 import { refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
-import { type Acting, type InCompany, list } from '../../base/lists'
-import { keepFile } from '../../shell/files'
+import { type InCompany, list } from '../../base/lists'
 import { demoFiles, demoInvoices, demoNotes, demoPayments, demoPrepayments, demoReceipts } from './demo'
 
 /** The second index holds every figure, so that totals never read the orders themselves. */
@@ -101,13 +100,6 @@ export async function countOrders({ sql, session }: InCompany) {
   const [all] = await sql<{ count: number }>`
     select count(*) as count from hub_orders where company = ${session.company}`
   return all!.count
-}
-
-/** Stores pictures that came as data addresses, and answers where they are found. */
-export async function keepPictures({ sql, session }: Acting, pictures: readonly string[]) {
-  const addresses = []
-  for (const data of pictures) addresses.push(await keepFile(sql, session, { data }))
-  return addresses
 }
 
 export async function fillTheDemo({ sql }: Change) {

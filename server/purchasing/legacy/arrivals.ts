@@ -5,18 +5,17 @@ import { Arrival, type OrdersApi, type Purchase, ReturnClosing } from '../../../
 import { arrivalFault, rejectRate } from '../../../api/purchasing/legacy/rules'
 import { dayText } from '../../../api/times'
 import { RAW_STORE } from '../../../api/warehouse/rules'
-import { type Endpoints, refuse } from '../../base/endpoints'
+import { type Endpoints, refuse, refuseFor } from '../../base/endpoints'
 import { type Acting, list } from '../../base/lists'
 import { raiseInspection } from '../../equipment/quality/door'
 import { postPurchase } from '../../finance/ledger/automatic'
 import { audit, notify } from '../../messaging/notices'
 import { ownerOf } from '../../org/people'
 import { bookStock, stockAt, stockRows } from '../../warehouse/stock'
-import { refuseFor } from '../requests'
 import { demoInspections } from './demo'
 import { PURCHASES } from './orders'
 
-export const RETURNS = list('purchaseReturns', { key: 'no', read: { module: 'wms', prices: true } })
+const RETURNS = list('purchaseReturns', { key: 'no', read: { module: 'wms', prices: true } })
 
 /** `{ of: name }` finds a material's inspections. They hold no prices, and production traces its materials by them. */
 export const QCLOG = list('arrivalInspections', {

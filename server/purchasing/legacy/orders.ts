@@ -1,12 +1,12 @@
 /** The warehouse's purchase orders, and the approval of those above the limit. */
-import { round } from '../../../api/money'
-import { yuan } from '../../../api/purchasing/amounts'
+import { round, yuan } from '../../../api/money'
 import { BUYING } from '../../../api/purchasing/duties'
 import { Decision, NewPurchase, type OrdersApi, type Purchase } from '../../../api/purchasing/legacy/orders'
 import { amountOf, PO_LIMIT } from '../../../api/purchasing/legacy/rules'
 import { shortName } from '../../../api/purchasing/vendors'
 import { dayText } from '../../../api/times'
 import { RAW_STORE } from '../../../api/warehouse/rules'
+import { checkedDay } from '../../base/days'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { type Acting, type InCompany, list } from '../../base/lists'
 import { nextCount } from '../../base/numbers'
@@ -14,7 +14,6 @@ import { audit, notify } from '../../messaging/notices'
 import { ownerOf } from '../../org/people'
 import { wStockOf } from '../../warehouse/stock'
 import { warehouseOf } from '../../warehouse/warehouses'
-import { typedDay } from '../requests'
 import { VENDORS } from '../vendors'
 import { demoPurchases } from './demo'
 
@@ -40,7 +39,7 @@ export const orders: Endpoints<Pick<OrdersApi, 'POST /pur/order/save' | 'POST /p
         const { name, unit } = (await wStockOf(change, sku)) ?? refuse('没有这种物料')
         lines.push({ sku, mat: name, unit, qty, price })
       }
-      return raisePurchase(change, { vid, wh, due: typedDay(expect_date, '交期'), lines })
+      return raisePurchase(change, { vid, wh, due: checkedDay(expect_date, '交期'), lines })
     },
   },
 

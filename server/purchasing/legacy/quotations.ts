@@ -9,12 +9,12 @@ import {
 import { currentQuotations, priceBookOf, withTax } from '../../../api/purchasing/legacy/rules'
 import { shortName } from '../../../api/purchasing/vendors'
 import { dayText } from '../../../api/times'
+import { checkedDay } from '../../base/days'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { type InCompany, list } from '../../base/lists'
 import { audit, notify } from '../../messaging/notices'
 import { ownerOf } from '../../org/people'
 import { MATERIALS } from '../../warehouse/materials'
-import { typedDay } from '../requests'
 import { VENDORS } from '../vendors'
 import { demoPriceBook, demoQuotations } from './demo'
 
@@ -51,7 +51,7 @@ export const quotations: Endpoints<QuotationsApi> = {
         price,
         taxRate,
         taxIn: withTax(price, taxRate),
-        valid: typedDay(valid, '有效期', dayText(30)),
+        valid: checkedDay(valid, '有效期') || dayText(30),
         quoteDate: dayText(),
       })
       const told = `${shortName(vendor.name)} ${mat} ¥${price}`

@@ -2,7 +2,6 @@
 import {
   type ArchiveApi,
   Assignment,
-  ById,
   type Listed,
   NewAvatar,
   NewFollow,
@@ -23,6 +22,7 @@ import {
   mayAssign,
 } from '../../../api/sales/customers/party-rules'
 import type { Stamps } from '../../../api/lists'
+import { ById } from '../../../api/schemas'
 import { instantOf, timeText } from '../../../api/times'
 import type { Caller } from '../../base/caller'
 import { type Endpoints, refuse } from '../../base/endpoints'

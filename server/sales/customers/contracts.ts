@@ -1,6 +1,6 @@
 /** Sales and supply contracts. Who works in ERP or finance has all of them; anyone else those of their own records. */
+import { groupBy } from '../../../api/groups'
 import { sum } from '../../../api/money'
-import { ById } from '../../../api/sales/customers/archive'
 import {
   contractFault,
   daysLeft,
@@ -24,11 +24,11 @@ import {
   mayAssign,
   USUAL_TERM,
 } from '../../../api/sales/customers/party-rules'
+import { ById } from '../../../api/schemas'
 import { dayText } from '../../../api/times'
 import type { Reminder } from '../../../api/workbench/workbench'
 import { type Caller, holds } from '../../base/caller'
 import { type Endpoints, refuse } from '../../base/endpoints'
-import { groupBy } from '../../base/groups'
 import type { Acting, InCompany } from '../../base/lists'
 import type { Teller } from '../../base/subsystem'
 import { audit } from '../../messaging/notices'

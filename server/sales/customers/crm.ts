@@ -1,7 +1,7 @@
 /** The CRM's customers. They are the archive's records, and the same people see them. */
+import { groupBy } from '../../../api/groups'
 import type { Stamps } from '../../../api/lists'
 import { round, sum } from '../../../api/money'
-import { ById } from '../../../api/sales/customers/archive'
 import {
   type CrmApi,
   type CrmCustomer,
@@ -14,10 +14,11 @@ import { amountOf, isOpen } from '../../../api/sales/customers/crm-rules'
 import type { Customer, Team } from '../../../api/sales/customers/parties'
 import { cusDue, daysOfTerm, mayAssign, termOfDays } from '../../../api/sales/customers/party-rules'
 import type { Opportunity } from '../../../api/sales/customers/pipeline'
+import { ById } from '../../../api/schemas'
 import { dayText } from '../../../api/times'
 import type { Caller } from '../../base/caller'
+import { checkedDay } from '../../base/days'
 import { type Endpoints, refuse } from '../../base/endpoints'
-import { groupBy } from '../../base/groups'
 import type { Acting, List } from '../../base/lists'
 import { audit } from '../../messaging/notices'
 import { checkedName } from '../../org/people'
@@ -26,7 +27,7 @@ import { addFollow, saveProduct } from './archive'
 import { addCustomer, CUSTOMERS, NO_TEAM, seenCustomer, typedTeam } from './parties'
 import { CONTACTS, CONTRACTS, FOLLOWS, newestFirst, OPPORTUNITIES, PRODUCTS, VISITS } from './records'
 import { dealingsOf } from './trade'
-import { typedDay, typedFigure } from './typed'
+import { typedFigure } from './typed'
 
 export const READ = { module: 'crm' } as const
 export const EDIT = { module: 'crm', edit: true } as const
@@ -164,7 +165,7 @@ export const crm: Endpoints<CrmApi> = {
     async run(change) {
       const { customer_id, type, content, next_date } = change.body
       const customer = await seenCustomer(change, customer_id)
-      await addFollow(change, customer.id, content, type, typedDay(next_date, '下次跟进日'))
+      await addFollow(change, customer.id, content, type, checkedDay(next_date, '下次跟进日'))
       if (next_date) await CUSTOMERS.put(change, { ...customer, nextFollow: next_date })
       return null
     },
@@ -241,7 +242,7 @@ async function edited(change: Acting, before: Customer & Stamps, sent: CustomerE
     source: now.source,
     type: now.cus_type,
     credit: typedFigure(now.credit_limit, '信用额度'),
-    nextFollow: typedDay(now.next_follow, '下次跟进日'),
+    nextFollow: checkedDay(now.next_follow, '下次跟进日'),
     tax: now.taxno,
     addr: now.addr,
     note: now.remark,

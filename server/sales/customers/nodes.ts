@@ -1,7 +1,7 @@
 /** A contract's fulfilment nodes: deliveries, payments, acceptances. */
+import { groupBy } from '../../../api/groups'
 import type { Stored } from '../../../api/lists'
-import { ById } from '../../../api/sales/customers/archive'
-import { daysLeft, isDay } from '../../../api/sales/customers/contract-rules'
+import { daysLeft } from '../../../api/sales/customers/contract-rules'
 import {
   ContractNumbers,
   type DatedNode,
@@ -10,8 +10,9 @@ import {
   type NodesApi,
   type NodeSummary,
 } from '../../../api/sales/customers/contracts'
+import { ById } from '../../../api/schemas'
+import { isDay } from '../../../api/times'
 import { type Endpoints, refuse } from '../../base/endpoints'
-import { groupBy } from '../../base/groups'
 import type { Acting } from '../../base/lists'
 import { audit } from '../../messaging/notices'
 import { type Access, contractParty, hasAllContracts } from './contracts'

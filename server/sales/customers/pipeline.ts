@@ -1,5 +1,4 @@
 /** Leads, which become customers, and opportunities, which move from stage to stage. */
-import { ById } from '../../../api/sales/customers/archive'
 import {
   amountOf,
   CRM_STAGES,
@@ -15,7 +14,9 @@ import {
   type PipelineApi,
   StageMove,
 } from '../../../api/sales/customers/pipeline'
+import { ById } from '../../../api/schemas'
 import { dayText } from '../../../api/times'
+import { checkedDay } from '../../base/days'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import type { Acting } from '../../base/lists'
 import { audit } from '../../messaging/notices'
@@ -24,7 +25,7 @@ import { declared, deleting } from '../../shell/plain-lists'
 import { EDIT, firstTeam, READ } from './crm'
 import { addCustomer, CUSTOMERS, seenCustomer } from './parties'
 import { addRow, CONTACTS, LEADS, OPPORTUNITIES } from './records'
-import { typedDay, typedFigure } from './typed'
+import { typedFigure } from './typed'
 
 export const pipeline: Endpoints<PipelineApi> = {
   'GET /crm/lead/list': { right: READ, run: async (at) => ({ list: (await LEADS.shown(at)).toReversed() }) },
@@ -86,7 +87,7 @@ export const pipeline: Endpoints<PipelineApi> = {
         customer_id: body.customer_id,
         customer_name: await customerName(change, body.customer_id, before),
         amount: typedFigure(body.amount, '金额'),
-        expect_date: typedDay(body.expect_date, '预计成交日'),
+        expect_date: checkedDay(body.expect_date, '预计成交日'),
         remark: body.remark,
         ...atStage(body.stage, before),
       }

@@ -1,4 +1,5 @@
 /** Contract reviews. Anyone may file one; a case is seen by those who take part in it and those who have all contracts. */
+import { groupBy } from '../../../api/groups'
 import { ctrCheck, LEAST_LENGTH, TOO_SHORT } from '../../../api/sales/customers/contract-check'
 import {
   Confirmation,
@@ -13,7 +14,6 @@ import { timeText } from '../../../api/times'
 import type { Reminder } from '../../../api/workbench/workbench'
 import type { Caller } from '../../base/caller'
 import { type Endpoints, refuse } from '../../base/endpoints'
-import { groupBy } from '../../base/groups'
 import { type Acting, type InCompany, list } from '../../base/lists'
 import { monthly, nextCount } from '../../base/numbers'
 import type { Teller } from '../../base/subsystem'

@@ -2,13 +2,13 @@
  * The orders, receipts, receivables and purchases of a customer or supplier, for the archive, the contracts and the
  * CRM. A customer's totals aren't summed here: `addToTotals` of the sales orders keeps them on the customer's record.
  */
+import { groupBy } from '../../../api/groups'
 import type { Customer, Party, Supplier } from '../../../api/sales/customers/parties'
 import { isCustomer } from '../../../api/sales/customers/party-rules'
 import type { Dealings } from '../../../api/sales/customers/trade'
 import { belongsTo } from '../../../api/sales/orders/rules'
 import { sum } from '../../../api/money'
 import { documentsNaming } from '../../approval/documents/mentions'
-import { groupBy } from '../../base/groups'
 import type { Acting } from '../../base/lists'
 import { PURCHASES } from '../../purchasing/legacy/orders'
 import { orderSummary } from '../orders/chain-orders'

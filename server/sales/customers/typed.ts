@@ -1,14 +1,8 @@
 /** What a user typed, ready to be stored. */
-import { isDay } from '../../../api/sales/customers/contract-rules'
 import { refuse } from '../../base/endpoints'
 
 /** A number from 0 on, sent as such or as its text; an empty text stands for `empty`. */
 export function typedFigure(value: number | string, label: string, empty = 0) {
   const figure = String(value).trim() ? Number(value) : empty
   return figure >= 0 && figure <= 1e9 ? figure : refuse(`${label}请填 0 到 10 亿之间的数字`)
-}
-
-/** A day as YYYY-MM-DD, or an empty text. */
-export function typedDay(text: string, label: string) {
-  return !text || isDay(text) ? text : refuse(`${label}不是有效的日期`)
 }

@@ -1,5 +1,5 @@
 /** The chain's sales orders: placed, sent to production, and delivered, each once. */
-import { round, sum } from '../../../api/money'
+import { round, roundedYuan, sum } from '../../../api/money'
 import { cusDue, customerId, daysOfTerm, USUAL_TERM } from '../../../api/sales/customers/party-rules'
 import {
   ByOrder,
@@ -12,9 +12,10 @@ import {
   type WorkOrderSummary,
 } from '../../../api/sales/orders/chain'
 import type { SalesOrder } from '../../../api/sales/orders/orders'
-import { creditCheck, needOf, SO_ST, yuan } from '../../../api/sales/orders/rules'
+import { creditCheck, needOf, SO_ST } from '../../../api/sales/orders/rules'
 import { dayText, timeText } from '../../../api/times'
 import { GOODS_STORE } from '../../../api/warehouse/rules'
+import { checkedDay } from '../../base/days'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import type { InCompany } from '../../base/lists'
 import { monthly } from '../../base/numbers'
@@ -22,7 +23,6 @@ import { audit } from '../../messaging/notices'
 import { WORKORDERS } from '../../production/orders/records'
 import { warehouseOf } from '../../warehouse/warehouses'
 import { CUSTOMERS } from '../customers/parties'
-import { typedDay } from '../customers/typed'
 import { takeGoods } from './goods'
 import { ORDERS } from './orders'
 import { billsOf } from './product-bills'
@@ -70,15 +70,15 @@ export const chainOrders: Endpoints<ChainOrdersApi> = {
         order_no: monthly('SO')(id),
         party: customer?.id ?? '',
         customer_name: customer?.n ?? body.customer_name.trim(),
-        od: typedDay(body.order_date, '下单日') || dayText(),
-        dd: typedDay(body.deliver_date, '交货日'),
+        od: checkedDay(body.order_date, '下单日') || dayText(),
+        dd: checkedDay(body.deliver_date, '交货日'),
         amount,
         status: 0,
         items,
       }
       await storeOrder(change, order)
       await addToTotals(change, order.party, { amt: amount, cnt: 1 })
-      await audit(change, '新建销售订单', `${order.order_no} ${order.customer_name} ${yuan(amount)}`)
+      await audit(change, '新建销售订单', `${order.order_no} ${order.customer_name} ${roundedYuan(amount)}`)
       return { id, order_no: order.order_no }
     },
   },
@@ -131,7 +131,7 @@ export const chainOrders: Endpoints<ChainOrdersApi> = {
         status: 3,
         items: items.map((line) => ({ ...line, delivered_qty: line.qty })),
       })
-      await audit(change, '订单发货', `${order_no} ${cus} ${yuan(amount)}`)
+      await audit(change, '订单发货', `${order_no} ${cus} ${roundedYuan(amount)}`)
       return { amount }
     },
   },

@@ -1,11 +1,11 @@
 /** The chain's work orders: their materials are issued once, and their goods are finished in one or more batches. */
+import { groupBy } from '../../../api/groups'
 import { round } from '../../../api/money'
 import { ByWorkOrder, type ChainWorkApi, Finish } from '../../../api/sales/orders/chain'
 import { WO_ST } from '../../../api/sales/orders/rules'
 import { dayText } from '../../../api/times'
 import { GOODS_STORE, RAW_STORE } from '../../../api/warehouse/rules'
 import { type Endpoints, refuse } from '../../base/endpoints'
-import { groupBy } from '../../base/groups'
 import type { InCompany } from '../../base/lists'
 import { raiseInspection } from '../../equipment/quality/door'
 import { postIssue } from '../../finance/ledger/automatic'

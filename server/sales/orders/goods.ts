@@ -1,7 +1,7 @@
 /** How the chain counts and takes goods. The one stock decides what is there; batches follow it. */
+import { groupBy } from '../../../api/groups'
 import { round, sum } from '../../../api/money'
 import { refuse } from '../../base/endpoints'
-import { groupBy } from '../../base/groups'
 import type { Acting, InCompany } from '../../base/lists'
 import { batchTotals, issueBatches } from '../../warehouse/batches'
 import { bookStock, stockRows } from '../../warehouse/stock'

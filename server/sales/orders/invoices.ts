@@ -1,7 +1,7 @@
 /** Sales invoices: requested, issued, and perhaps reversed, each once. */
-import { round } from '../../../api/money'
+import { round, roundedYuan } from '../../../api/money'
 import { ByInvoice, type DeskApi, type Invoice, NewInvoice } from '../../../api/sales/orders/desk'
-import { taxOf, yuan } from '../../../api/sales/orders/rules'
+import { taxOf } from '../../../api/sales/orders/rules'
 import { dayText } from '../../../api/times'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import type { InCompany } from '../../base/lists'
@@ -31,8 +31,8 @@ export const invoices: Endpoints<Pick<DeskApi, `POST /sales/invoice/${'save' | '
         st: '待开票',
       })
       const { id, cus, total } = invoice
-      await audit(change, '开票申请', `${id} ${cus} ${yuan(total)}`)
-      await tellAccountants(change, '🧾 开票待处理', `${id} ${cus} 价税合计 ${yuan(round(total, 0))}`)
+      await audit(change, '开票申请', `${id} ${cus} ${roundedYuan(total)}`)
+      await tellAccountants(change, '🧾 开票待处理', `${id} ${cus} 价税合计 ${roundedYuan(round(total, 0))}`)
       return invoice
     },
   },
@@ -42,7 +42,7 @@ export const invoices: Endpoints<Pick<DeskApi, `POST /sales/invoice/${'save' | '
     body: ByInvoice,
     async run(change) {
       const { id, total } = await moveOn(change, change.body.id, '待开票', '已开票')
-      await audit(change, '开具发票', `${id} ${yuan(round(total, 0))}`)
+      await audit(change, '开具发票', `${id} ${roundedYuan(round(total, 0))}`)
       return null
     },
   },

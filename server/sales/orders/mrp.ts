@@ -1,8 +1,8 @@
 /** Material requirements: from the demand for products, through their bills, to one purchase order. */
 import { Type } from '@sinclair/typebox'
+import { groupBy } from '../../../api/groups'
 import { round, sum } from '../../../api/money'
 import type { Purchase } from '../../../api/purchasing/legacy/orders'
-import { ById } from '../../../api/sales/customers/archive'
 import {
   ByPlan,
   Demand,
@@ -15,16 +15,16 @@ import {
   type Reckoning,
 } from '../../../api/sales/orders/mrp'
 import { needOf } from '../../../api/sales/orders/rules'
+import { ById } from '../../../api/schemas'
 import { timeText } from '../../../api/times'
 import { type Endpoints, refuse } from '../../base/endpoints'
-import { groupBy } from '../../base/groups'
 import type { Acting, InCompany } from '../../base/lists'
 import { monthly, nextCount } from '../../base/numbers'
 import { audit } from '../../messaging/notices'
 import { WORKORDERS } from '../../production/orders/records'
 import { awaitedLines } from '../../purchasing/hub/records'
 import { PURCHASES, raisePurchase } from '../../purchasing/legacy/orders'
-import { MATERIALS } from '../../warehouse/materials'
+import { materialsByCode } from '../../warehouse/materials'
 import { openWork } from './chain-work'
 import { heldIn, stockByCode } from './goods'
 import { billsOf } from './product-bills'
@@ -221,9 +221,6 @@ async function openDemand(at: InCompany) {
 export const stillToCome = ({ st, qty, got }: Purchase) => (st === '已驳回' ? 0 : Math.max(0, qty - got))
 
 const isShort = ({ suggest_qty }: MaterialRow) => suggest_qty > 0
-
-const materialsByCode = async (at: InCompany) =>
-  new Map((await MATERIALS.all(at)).map((each) => [each.sku, each]))
 
 async function keepPlan(
   change: Acting,

@@ -2,7 +2,7 @@
 import { round, sum, toYuan } from '../../../api/money'
 import type { ChainApi, Trade } from '../../../api/sales/orders/chain'
 import type { OrdersApi, SalesOrder } from '../../../api/sales/orders/orders'
-import { dayText, instantOf } from '../../../api/times'
+import { dayText, instantOf, thisMonth } from '../../../api/times'
 import { isLow } from '../../../api/warehouse/rules'
 import type { Figure } from '../../../api/workbench/workbench'
 import { documentsHolding } from '../../approval/documents/mentions'
@@ -21,7 +21,6 @@ import { QUOTES } from './quotes'
 import { receivableSums } from './receivables'
 import { CHAIN, CHAIN_ORDERS, ERP, PAYMENTS } from './records'
 
-const thisMonth = () => dayText().slice(0, 7)
 const amountOf = (rows: readonly { amount?: number }[]) => sum(rows, ({ amount = 0 }) => amount)
 
 export const overviews: Endpoints<OrdersApi & Pick<ChainApi, 'GET /chain/overview'>> = {

@@ -1,11 +1,10 @@
 /** A customer's payment. It settles that customer's oldest receivables first. */
-import { round } from '../../../api/money'
+import { round, roundedYuan } from '../../../api/money'
 import { cusDue } from '../../../api/sales/customers/party-rules'
 import { type DeskApi, NewPayment } from '../../../api/sales/orders/desk'
-import { yuan } from '../../../api/sales/orders/rules'
 import { dayText } from '../../../api/times'
+import { checkedDay } from '../../base/days'
 import { type Endpoints, refuse } from '../../base/endpoints'
-import { typedDay } from '../customers/typed'
 import { bookPayment, openReceivables } from './receivables'
 import { customerOf, ERP_EDIT } from './records'
 
@@ -16,11 +15,13 @@ export const payments: Endpoints<Pick<DeskApi, 'POST /sales/payment/save'>> = {
     async run(change) {
       const { party, way, note, confirmed } = change.body
       const amount = round(change.body.amount) || refuse('请输入有效回款金额')
-      const at = typedDay(change.body.at, '日期') || dayText()
+      const at = checkedDay(change.body.at, '日期') || dayText()
       const customer = await customerOf(change, party)
       const due = cusDue(customer)
       if (due > 0 && amount > due && !confirmed)
-        return { question: `回款金额 ${yuan(amount)} 大于应收 ${yuan(due)}\n是否继续登记？（将记为预收款）` }
+        return {
+          question: `回款金额 ${roundedYuan(amount)} 大于应收 ${roundedYuan(due)}\n是否继续登记？（将记为预收款）`,
+        }
       const payment = { party, cus: customer.n, amount, at, way, note: note.trim() || '—' }
       const { no } = await bookPayment(change, payment, await openReceivables(change, party))
       return { no, cus: customer.n, due: cusDue(await customerOf(change, party)) }

@@ -1,6 +1,6 @@
 /** The products' bills of materials, which the chain and the material planning expand. Costing edits them. */
+import { groupBy } from '../../../api/groups'
 import type { BillLine } from '../../../api/sales/orders/mrp'
-import { groupBy } from '../../base/groups'
 import { type InCompany, list } from '../../base/lists'
 
 export const PRODUCT_BILLS = list('productBills', {

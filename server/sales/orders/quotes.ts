@@ -1,9 +1,8 @@
 /** The quote calculator. A submitted quote is decided by the approval document of its number. */
 import type { Stamps } from '../../../api/lists'
-import { round } from '../../../api/money'
+import { round, roundedYuan } from '../../../api/money'
 import { priceOf, PROCESSES, type QuoteParams } from '../../../api/sales/orders/quote-rules'
 import { NewQuote, PrintJob, type Quote, type QuotesApi } from '../../../api/sales/orders/quotes'
-import { yuan } from '../../../api/sales/orders/rules'
 import { fileDocument, onStatus } from '../../approval/documents/door'
 import type { Endpoints } from '../../base/endpoints'
 import { type Acting, list } from '../../base/lists'
@@ -47,7 +46,7 @@ export const quotes: Endpoints<QuotesApi> = {
       const real = round(change.body.real, 0)
       const no = await QUOTES.newKey(change, (count) => `Q-${1000 + count}`)
       await submitQuote(change, { no, cus: '新报价客户', prod: '按算料参数', cost, sug, real })
-      await audit(change, '提交报价', `${no} ${yuan(real)}`)
+      await audit(change, '提交报价', `${no} ${roundedYuan(real)}`)
       return { no, real }
     },
   },

@@ -1,7 +1,6 @@
 /** Receivables and their receipts. Every change here also moves the totals on the customer's record. */
-import { round, sum, toCents, toYuan } from '../../../api/money'
-import { ById } from '../../../api/sales/customers/archive'
-import { percent } from '../../../api/sales/customers/crm-rules'
+import { groupBy } from '../../../api/groups'
+import { percent, round, roundedYuan, sum, toCents, toYuan } from '../../../api/money'
 import type { Payment } from '../../../api/sales/orders/desk'
 import {
   Receipt,
@@ -10,17 +9,18 @@ import {
   type ReceivablesApi,
   type ReceivableSums,
 } from '../../../api/sales/orders/receivables'
-import { type Bands, yuan } from '../../../api/sales/orders/rules'
+import type { Bands } from '../../../api/sales/orders/rules'
+import { ById } from '../../../api/schemas'
 import { DAY, dayText, instantOf } from '../../../api/times'
+import { checkedDay } from '../../base/days'
 import { type Endpoints, refuse } from '../../base/endpoints'
-import { groupBy } from '../../base/groups'
 import { newId } from '../../base/ids'
 import type { Acting, InCompany } from '../../base/lists'
 import { postReceipt, postSale } from '../../finance/ledger/automatic'
 import { audit } from '../../messaging/notices'
 import { checkedName } from '../../org/people'
 import { CUSTOMERS } from '../customers/parties'
-import { typedDay, typedFigure } from '../customers/typed'
+import { typedFigure } from '../customers/typed'
 import { addToTotals, PAYMENTS } from './records'
 
 export const receivableTables = [
@@ -101,7 +101,7 @@ export const receivables: Endpoints<ReceivablesApi> = {
       const opened =
         before && body.received_before !== undefined ? toCents(body.received_before) : Math.min(typed, now)
       const received = Math.max(0, now + typed - opened)
-      if (received > amount) refuse(`已收（${yuan(toYuan(received))}）不能大于应收金额`)
+      if (received > amount) refuse(`已收（${roundedYuan(toYuan(received))}）不能大于应收金额`)
       const party = (before?.customer === customer && before.party) || (await partyNamed(change, customer))
       const bill = {
         id: before?.id ?? newId(),
@@ -112,11 +112,15 @@ export const receivables: Endpoints<ReceivablesApi> = {
         receipted: before?.receipted ?? 0,
         order_no: body.order_no.trim(),
         invoice_no: body.invoice_no.trim(),
-        bill_date: typedDay(body.bill_date, '开单日'),
-        due_date: typedDay(body.due_date, '到期日'),
+        bill_date: checkedDay(body.bill_date, '开单日'),
+        due_date: checkedDay(body.due_date, '到期日'),
       }
       await replaceBill(change, before, bill)
-      await audit(change, before ? '编辑应收' : '新增应收', `${told(bill)} 已收 ${yuan(toYuan(received))}`)
+      await audit(
+        change,
+        before ? '编辑应收' : '新增应收',
+        `${told(bill)} 已收 ${roundedYuan(toYuan(received))}`,
+      )
       return { id: bill.id }
     },
   },
@@ -140,7 +144,7 @@ export const receivables: Endpoints<ReceivablesApi> = {
       const { bal } = shown(bill)
       if (!bal) refuse('这笔应收已结清')
       const amount = round(typedFigure(change.body.amount, '收款金额')) || refuse('收款金额要大于 0')
-      if (amount > bal) refuse(`收款金额不能大于应收余额 ${yuan(bal)}`)
+      if (amount > bal) refuse(`收款金额不能大于应收余额 ${roundedYuan(bal)}`)
       const note = `应收收款 ${bill.order_no}`.trim()
       await bookPayment(
         change,
@@ -170,7 +174,7 @@ export async function bookPayment(
     })
   }
   await addToTotals(change, payment.party, { back: payment.amount })
-  await audit(change, '登记回款', `${payment.cus} ${yuan(payment.amount)}`)
+  await audit(change, '登记回款', `${payment.cus} ${roundedYuan(payment.amount)}`)
   const no = await PAYMENTS.newKey(change, (count) => `R-${1088 + count}`)
   const { amount, way, at: date, cus } = payment
   await postReceipt(change, { amount, way, date, summary: `收款 ${no} ${cus}` })
@@ -284,7 +288,8 @@ export async function agesByCustomer({ sql, session }: InCompany) {
 /** 0 for a day that hasn't passed, and for none. */
 const daysPast = (day: string) => (day ? Math.max(0, Math.floor((Date.now() - instantOf(day)) / DAY)) : 0)
 
-const told = ({ customer, order_no, amount }: Bill) => `${customer} ${order_no} ${yuan(toYuan(amount))}`
+const told = ({ customer, order_no, amount }: Bill) =>
+  `${customer} ${order_no} ${roundedYuan(toYuan(amount))}`
 
 function shown({
   id,

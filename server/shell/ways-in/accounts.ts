@@ -1,5 +1,5 @@
 /** What a user may change after proving the phone. */
-import { NewPassword, NewPhone, Phone, PhoneCode, type WaysInApi } from '../../../api/shell/ways-in'
+import { NewPassword, NewPhone, Phone, type WaysInApi } from '../../../api/shell/ways-in'
 import { forgetAttempts } from '../../base/attempts'
 import { Beside, type Endpoints, refuse } from '../../base/endpoints'
 import { hashPassword } from '../../base/passwords'
@@ -8,10 +8,7 @@ import { hasSmsGateway } from '../../outside/sms'
 import { proveCode, sendCode, spendCode } from './codes'
 
 export const phoneProofs: Endpoints<
-  Pick<
-    WaysInApi,
-    'POST /auth/sendcode' | 'POST /auth/checkcode' | 'POST /auth/resetpwd' | 'POST /auth/changephone'
-  >
+  Pick<WaysInApi, 'POST /auth/sendcode' | 'POST /auth/resetpwd' | 'POST /auth/changephone'>
 > = {
   'POST /auth/sendcode': {
     right: 'everyone',
@@ -23,16 +20,6 @@ export const phoneProofs: Endpoints<
         { msg: '系统未配置短信网关，验证码显示在服务器的终端里' },
         null,
       )
-    },
-  },
-
-  'POST /auth/checkcode': {
-    right: 'everyone',
-    body: PhoneCode,
-    async steps(request) {
-      const proof = await proveCode(request, request.body.phone, request.body.code)
-      await request.change(({ sql }) => spendCode(sql, proof))
-      return null
     },
   },
 

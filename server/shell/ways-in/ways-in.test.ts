@@ -42,9 +42,8 @@ describe('a code', () => {
 
   test('ends after five wrong guesses, also those sent at once', async () => {
     const code = await codeFor('13900000001')
-    const body = { phone: '13900000001', code: other(code) }
-    await Promise.all(Array.from({ length: 5 }, () => at.call('POST /auth/checkcode', { body })))
-    expect(await at.call('POST /auth/checkcode', { body: { ...body, code } })).toMatchObject(WRONG_CODE)
+    await Promise.all(Array.from({ length: 5 }, () => enter('13900000001', other(code))))
+    expect(await enter('13900000001', code)).toMatchObject(WRONG_CODE)
   })
 
   test('is sent once a minute, and ten times an hour', async () => {

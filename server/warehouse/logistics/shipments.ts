@@ -12,7 +12,7 @@ import { LOGI_VENDORS } from './carriers'
 import { demoShipments } from './demo'
 import { shipmentNumber, tracked } from './steps'
 
-export const LOGI_ORDERS = list('logiOrders', { key: 'id', read: { module: 'wms' }, demo: demoShipments })
+const LOGI_ORDERS = list('logiOrders', { key: 'id', read: { module: 'wms' }, demo: demoShipments })
 
 const right = { module: 'wms', edit: true } as const
 

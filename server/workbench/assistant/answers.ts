@@ -1,4 +1,5 @@
 /** The figures that the assistant answers with, counted as the screens count them. */
+import { groupBy } from '../../../api/groups'
 import { shiftAt } from '../../../api/hr/attendance-rules'
 import { round, sum } from '../../../api/money'
 import { inScope } from '../../../api/org/employee-rules'
@@ -8,7 +9,6 @@ import type { AnswersApi, DayFigures, Goods, Ranking } from '../../../api/workbe
 import { waitingDocuments } from '../../approval/documents/overviews'
 import { mayUse } from '../../base/caller'
 import { type Endpoints, refuse } from '../../base/endpoints'
-import { groupBy } from '../../base/groups'
 import type { Acting } from '../../base/lists'
 import { type Day, daysOf, everybodysDays, hasCome } from '../../hr/days'
 import { groupsOf } from '../../hr/groups'

@@ -1,9 +1,8 @@
 /** The management's figures. Each is counted by the subsystem that keeps the records, as its own screens count it. */
 import { isStopped } from '../../../api/equipment/devices/rules'
-import { thisMonth } from '../../../api/hr/attendance-rules'
 import type { Module } from '../../../api/modules'
 import { round, sum } from '../../../api/money'
-import { dayText, instantOf, timeText } from '../../../api/times'
+import { dayText, instantOf, thisMonth, timeText } from '../../../api/times'
 import { isLow } from '../../../api/warehouse/rules'
 import type { Cockpit, CockpitApi, Named } from '../../../api/workbench/cockpit'
 import { mayUse } from '../../base/caller'

@@ -12,9 +12,10 @@ import { isOverdue, isTyped } from '../../../../api/approval/documents/record'
 import { waitingPunches } from '../../../hr/attendance/waiting-punches'
 import { actions } from '../../../kit/buttons'
 import { chips, search, tabs } from '../../../kit/choices'
-import { kpi, kpis } from '../../../kit/figures'
+import { kpi, kpisInLine } from '../../../kit/figures'
 import { card, failed, page } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
+import { dotted } from '../../../kit/texts'
 import { ready } from '../../../shell/ready'
 import { apiGet, apiPost, settled } from '../../../shell/rest'
 import { c, doNav, leaving, newest, show } from '../../../shell/routing'
@@ -82,9 +83,7 @@ export async function vApprovalCenter(scope?: Scope) {
           )
         : nothing,
       asked.scope === 'submit'
-        ? html`<div class="appr-counters">
-            ${kpis(kpi('待审核', 待审批), kpi('已通过', 已通过), kpi('已驳回', 已驳回))}
-          </div>`
+        ? kpisInLine(kpi('待审核', 待审批), kpi('已通过', 已通过), kpi('已驳回', 已驳回))
         : nothing,
       rows(found.list, (item) => itemCard(item, asked.scope === 'todo', draw), '暂无审批单'),
       moreButton(found, asked, draw),
@@ -135,7 +134,7 @@ function itemCard(item: ApprovalItem, isToDo: boolean, draw: () => void) {
     title: isToDo ? `${ticon(type)} ${type}` : type,
     mark: [noInvoiceTag(item), statusTag(st)],
     text: [
-      [by, dept, dayOf(at)].filter(Boolean).join(' · '),
+      dotted(by, dept, dayOf(at)),
       todoSum(item),
       html`<span class="appr-ends"
         ><span>单号 ${no}</span><span>${st === '待审批' ? waited : st}</span></span

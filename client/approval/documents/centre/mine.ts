@@ -6,6 +6,7 @@ import { button } from '../../../kit/buttons'
 import { ask } from '../../../kit/dialogs'
 import { page } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
+import { dotted } from '../../../kit/texts'
 import { ready } from '../../../shell/ready'
 import { apiPost } from '../../../shell/rest'
 import { c, doNav, here, redraw, show } from '../../../shell/routing'
@@ -41,7 +42,7 @@ function application(item: ApprovalItem) {
   return row({
     title: type,
     mark: [noInvoiceTag(item), statusTag(st === '待审批' ? '审批中' : st)],
-    text: [[no, dayOf(at), dept].filter(Boolean).join(' · '), `审批进度：${prog} · 流转记录 ${logs} 条`],
+    text: [dotted(no, dayOf(at), dept), `审批进度：${prog} · 流转记录 ${logs} 条`],
     buttons:
       st === '待审批' ? button('↩ 撤回申请', () => withdrawDoc(item), 'small') : st === '已撤回' && again,
     open: () => show(isTyped(source) ? 'vTodoDetail' : 'vDocTrace', no),

@@ -4,7 +4,7 @@ import { type ApprovalDocument, isMyTurn, type LogEntry } from '../../../../api/
 import { namesOf } from '../../../../api/approval/flows'
 import { face } from '../../../kit/face'
 import { tag } from '../../../kit/figures'
-import { callout, card, facts, page, type View } from '../../../kit/page'
+import { callout, card, facts, note, page, type View } from '../../../kit/page'
 import { timeline } from '../../../kit/rows'
 import { ready } from '../../../shell/ready'
 import { apiGet } from '../../../shell/rest'
@@ -81,7 +81,7 @@ function route(doc: ApprovalDocument): View {
       ({ name, mode, users, conds }) =>
         `${name} · ${mode} · ${namesOf(users) || '—'}${conds?.length ? ' ⚡' : ''}`,
     ),
-    copiedLines(doc).map((text) => html`<p class="note">${text}</p>`),
+    copiedLines(doc).map((text) => note(text)),
   ]
 }
 

@@ -1,7 +1,7 @@
 /** The rows of leave, overtime, transfers and quotes as their approvers read them. */
 import type { ApprovalDocument, TypedKind } from '../../../../api/approval/documents/record'
+import { yuan } from '../../../../api/money'
 import { LEAVES, OVERTIME, TRANSFERS } from '../../../hr/requests'
-import { fmt } from '../../../kit/figures'
 import { QUOTES } from '../../../sales/orders/quotes'
 import { loadLists } from '../../../shell/mirrors'
 
@@ -15,7 +15,7 @@ export async function typedFacts(kind: TypedKind, doc: ApprovalDocument, screen:
   return found?.map((fact) => [fact[screen], fact[2]] as const) ?? Object.entries(doc.vals)
 }
 
-const yuan = (amount?: number) => (amount === undefined ? undefined : `¥${fmt(amount)}`)
+const yuanIfAny = (amount?: number) => (amount === undefined ? undefined : yuan(amount))
 
 const FACTS: Record<TypedKind, (no: string) => Fact[] | undefined> = {
   leave(no) {
@@ -62,9 +62,9 @@ const FACTS: Record<TypedKind, (no: string) => Fact[] | undefined> = {
       row && [
         ['客户', '客户', row.cus],
         ['产品', '产品', row.prod],
-        ['综合成本', '成本', yuan(row.cost)],
-        ['系统建议', '建议价', yuan(row.sug)],
-        ['实际报价', '实际报价', yuan(row.real)],
+        ['综合成本', '成本', yuanIfAny(row.cost)],
+        ['系统建议', '建议价', yuanIfAny(row.sug)],
+        ['实际报价', '实际报价', yuanIfAny(row.real)],
         [
           '毛利率',
           '毛利率',

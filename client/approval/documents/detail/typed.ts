@@ -17,6 +17,7 @@ import { tag } from '../../../kit/figures'
 import { field, form } from '../../../kit/form'
 import { callout, card, facts, page } from '../../../kit/page'
 import { timeline } from '../../../kit/rows'
+import { minuteOf } from '../../../kit/texts'
 import { ready } from '../../../shell/ready'
 import { apiPost } from '../../../shell/rest'
 import { c, doNav, here, redraw, show } from '../../../shell/routing'
@@ -161,7 +162,7 @@ const levelName = (at: number) => `${'一二三四五六七八九十'[at] ?? at 
 function filedStep({ by, at }: ApprovalDocument, title: string) {
   return {
     title: html`${title} ${tag('已完成', 'green')}`,
-    text: `${by} · ${at.slice(0, 16)}`,
+    text: `${by} · ${minuteOf(at)}`,
     colour: 'green',
   } as const
 }
@@ -179,9 +180,7 @@ function levelStep(
   // What was said before a withdrawal no longer counts.
   const round = doc.log.slice(doc.log.findLastIndex(({ kind }) => kind === 'resubmission') + 1)
   const decisions = round.filter((entry) => entry.node === node.name)
-  const lines = decisions.map(
-    ({ user, op, at }) => `${user} · ${at.slice(0, 16)}${op && `\n${opinion}：${op}`}`,
-  )
+  const lines = decisions.map(({ user, op, at }) => `${user} · ${minuteOf(at)}${op && `\n${opinion}：${op}`}`)
   return {
     title: html`${title} ${tag(word, colour)}`,
     text: html`<span class="lines">${[`审批人：${namesOf(node.users)}`, ...lines].join('\n')}</span>`,

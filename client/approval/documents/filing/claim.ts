@@ -1,5 +1,5 @@
 /** What an expense claim adds to its form: the invoice with its check, or the reasons why there is none. */
-import { html, nothing } from 'lit-html'
+import { html } from 'lit-html'
 import { REIMB_LIM } from '../../../../api/approval/claims'
 import type { NewDocument } from '../../../../api/approval/documents/filing'
 import {
@@ -15,9 +15,11 @@ import { button, link } from '../../../kit/buttons'
 import { myConfirm } from '../../../kit/dialogs'
 import { fmt, tag } from '../../../kit/figures'
 import { field, form } from '../../../kit/form'
-import { callout, card, notes, type View } from '../../../kit/page'
+import { callout, card, notes } from '../../../kit/page'
+import { pause } from '../../../kit/pause'
 import { apiGet, settled } from '../../../shell/rest'
 import { isDemoCo } from '../../../shell/storage/lists'
+import { invoiceCheck } from './invoice-check'
 
 const REASONS = [
   '对方为个人/小商户，无法开票',
@@ -37,11 +39,8 @@ export interface ClaimDraft {
 /** `claimed` tells the amount of the form's own fields. `redraw` draws the screen again. */
 export function claimBlocks(claimed: () => number, redraw: () => void) {
   let noInv = false
-  let verified: TypedInvoice | undefined
-  let result: View = nothing
+  const check = invoiceCheck<TypedInvoice>(redraw)
   let photoCount = 0
-  /** Counts the checks and recognitions. One that a newer one has overtaken changes nothing. */
-  let runs = 0
 
   const invoice = form(
     {
@@ -54,7 +53,7 @@ export function claimBlocks(claimed: () => number, redraw: () => void) {
       if (imgs.length === photoCount) return
       const isAdded = imgs.length > photoCount
       photoCount = imgs.length
-      const isLatest = begin(nothing)
+      const isLatest = check.begin()
       if (isAdded && isDemoCo()) void ocrFill(isLatest)
     },
   )
@@ -68,40 +67,26 @@ export function claimBlocks(claimed: () => number, redraw: () => void) {
     }),
   })
 
-  function tell(view: View) {
-    result = view
-    redraw()
-  }
-
-  /** Takes back a passed check. The answer tells later whether this run is still the latest. */
-  function begin(meanwhile: View) {
-    const mine = ++runs
-    verified = undefined
-    tell(meanwhile)
-    return () => mine === runs
-  }
-
   /** Nothing reads invoices. The demonstration company shows how that would look, with an invented one. */
   async function ocrFill(isLatest: () => boolean) {
-    tell(callout('⏳ 正在识别发票信息（OCR）…'))
-    await new Promise((go) => setTimeout(go, 900))
+    check.tell(callout('⏳ 正在识别发票信息（OCR）…'))
+    await pause(900)
     if (!isLatest()) return
     const read = { no: genInvNo(), amt: claimed() || round(200 + Math.random() * 1800), date: dayText() }
     invoice.set(read)
     const lines = [`发票号码：${read.no}`, `发票金额：¥${fmt(read.amt)}`, `开票日期：${read.date}`]
     const source = '识别来源：发票照片 OCR ｜ 请核对无误后点击「发票验真」\n（演示企业：识别结果为模拟数据）'
-    tell(callout(['✓ 已自动识别发票信息', ...lines, source].join('\n')))
+    check.tell(callout(['✓ 已自动识别发票信息', ...lines, source].join('\n')))
   }
 
   async function reimbVerify() {
     const { no, amt = 0, date, imgs } = invoice.draft
     const typed = { no: plainInvoiceNo(no), amt, date }
-    const isLatest = begin(callout('⏳ 正在核对发票…'))
+    const isLatest = check.begin(callout('⏳ 正在核对发票…'))
     const fault = imgs.length ? (invoiceFault(typed) ?? (await registerFault(typed.no))) : NO_PHOTO
     if (!isLatest()) return
-    if (fault) return tell(callout(html`<b>✕ ${fault.title}</b>${`\n${fault.detail}`}`, 'red'))
-    verified = typed
-    tell(passed(typed, claimed()))
+    if (fault) return check.fail(fault)
+    check.pass(typed, passed(typed, claimed()))
   }
 
   const toggleNoInv = () => {
@@ -113,9 +98,7 @@ export function claimBlocks(claimed: () => number, redraw: () => void) {
     card(
       html`<span class="must">发票上传与验真</span>`,
       html`<div class="form">
-        ${invoice.fields()}
-        <div role="status" ?hidden=${result === nothing}>${result}</div>
-        ${button('🔍 发票验真', reimbVerify)}
+        ${invoice.fields()} ${check.view()} ${button('🔍 发票验真', reimbVerify)}
         ${notes('所有费用报销必须上传发票并通过验真', '同一张发票不能重复报销')}
         ${link('本单无发票，申请无票报销', toggleNoInv)}
       </div>`,
@@ -153,8 +136,8 @@ export function claimBlocks(claimed: () => number, redraw: () => void) {
           '缺少发票',
           '费用报销必须上传发票照片。\n如确实无发票，请点击「本单无发票，申请无票报销」走特批流程。',
         )
-      if (!verified) return stop('发票未验真', '请先点击「🔍 发票验真」，验真通过后才能提交报销。')
-      return { invoice: { ...verified, imgs } }
+      if (!check.passed) return stop('发票未验真', '请先点击「🔍 发票验真」，验真通过后才能提交报销。')
+      return { invoice: { ...check.passed, imgs } }
     },
 
     draft(): ClaimDraft {

@@ -2,7 +2,7 @@
 import { html } from 'lit-html'
 import { mayFile } from '../../../../api/approval/documents/checks'
 import type { Template } from '../../../../api/approval/templates'
-import { chips } from '../../../kit/choices'
+import { asOptions, chips } from '../../../kit/choices'
 import { card, empty, page } from '../../../kit/page'
 import { tiles } from '../../../kit/rows'
 import { ready } from '../../../shell/ready'
@@ -32,7 +32,7 @@ function draw() {
     page(
       { back: backTo('返回审批', 'vApprovalCenter'), title: '发起审批', sub: '选择审批类型发起' },
       chips(
-        ['全部', ...CATEGORIES.map(({ name }) => name)].map((name) => [name, name] as const),
+        asOptions(['全部', ...CATEGORIES.map(({ name }) => name)]),
         _newdocCat,
         (name) => ((_newdocCat = name), draw()),
       ),

@@ -1,10 +1,10 @@
 /** Choosing people and departments instead of typing them. Each picker answers when its sheet has closed. */
 import { html } from 'lit-html'
+import { groupBy } from '../../../../api/groups'
 import { actions, button } from '../../../kit/buttons'
 import { search } from '../../../kit/choices'
 import { type Layer, say, sheet } from '../../../kit/dialogs'
 import { face } from '../../../kit/face'
-import { groupBy } from '../../../kit/groups'
 import { empty, type View } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
 import { toast } from '../../../kit/toast'

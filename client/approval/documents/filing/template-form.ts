@@ -63,8 +63,6 @@ export function templateForm(fields: readonly Field[], changed?: () => unknown) 
   }
 }
 
-export type TemplateForm = ReturnType<typeof templateForm>
-
 function stillFits(each: Field, { text, parts = [text], rows = [] }: Entry) {
   if (isChoice(each)) return parts.every((part) => choicesOf(each).includes(part))
   return rows.every((cells) => cells.length === (each.cols?.length || 3))

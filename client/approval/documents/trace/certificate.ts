@@ -5,8 +5,9 @@ import { namesOf } from '../../../../api/approval/flows'
 import { ask } from '../../../kit/dialogs'
 import { pictureUrl } from '../../../kit/links'
 import { printPage, printTable } from '../../../kit/print'
+import { minuteOf } from '../../../kit/texts'
 import { BRAND, PRODUCT } from '../../../shell/state'
-import { LOG_HEADINGS, logCells, minuteOf, resultOf } from './log'
+import { LOG_HEADINGS, logCells, resultOf } from './log'
 import './trace.css'
 
 const TITLE = BRAND + PRODUCT
@@ -104,7 +105,7 @@ const signatureFigure = (entry: LogEntry) =>
   </figure>`
 
 /** Eight hexadecimal digits. They change with the document's status and with each entry of its log. */
-export function docHash({ no, type, by, log, st }: ApprovalDocument) {
+function docHash({ no, type, by, log, st }: ApprovalDocument) {
   return hashOf([no, type, by, log.length, st].join('|'), 5381, 33)
     .toString(16)
     .toUpperCase()

@@ -9,11 +9,12 @@ import {
 import { namesOf } from '../../../../api/approval/flows'
 import { actions, button } from '../../../kit/buttons'
 import type { Colour } from '../../../kit/colours'
-import { fmt, kpi, kpis, tag } from '../../../kit/figures'
+import { fmt, kpi, kpisInLine, tag } from '../../../kit/figures'
 import { pictureUrl } from '../../../kit/links'
 import { card, empty, facts, page, type View } from '../../../kit/page'
 import { photoRow } from '../../../kit/pictures'
 import { timeline } from '../../../kit/rows'
+import { minuteOf } from '../../../kit/texts'
 import { ready } from '../../../shell/ready'
 import { backTo, c, show } from '../../../shell/routing'
 import { state } from '../../../shell/state'
@@ -21,7 +22,7 @@ import { attListHTML } from '../attachments/attachments'
 import { resubmitButton } from '../detail/resubmit'
 import { loadDocument, me, nodeLines } from '../detail/document'
 import { printTrace } from './certificate'
-import { exportTrace, minuteOf, resultOf } from './log'
+import { exportTrace, resultOf } from './log'
 import './trace.css'
 
 export async function vDocTrace(no?: string) {
@@ -33,13 +34,11 @@ export async function vDocTrace(no?: string) {
   c(
     page(
       { back: backTo('返回审批', 'vApprovalCenter'), title: html`${doc.type}`, sub: `${no} · ${doc.st}` },
-      html`<div class="appr-counters">
-        ${kpis(
-          kpi('审批记录', log.length, '条', '流水条数'),
-          kpi('审批进度', `${doc.cur}/${nodes.length}`, '节点', '已完成'),
-          kpi('已提交', `${doc.hours}h`, '', `时限 ${doc.limit}h`),
-        )}
-      </div>`,
+      kpisInLine(
+        kpi('审批记录', log.length, '条', '流水条数'),
+        kpi('审批进度', `${doc.cur}/${nodes.length}`, '节点', '已完成'),
+        kpi('已提交', `${doc.hours}h`, '', `时限 ${doc.limit}h`),
+      ),
       card('单据信息', [
         facts(...Object.entries(doc.vals)),
         html`<p class="note">提交人 ${doc.by} ｜ ${minuteOf(doc.at)}</p>`,

@@ -1,11 +1,11 @@
 /** A saved flow as a chart, for everyone who files or follows a document. */
 import { html, nothing } from 'lit-html'
 import { type Flow, type FlowNode, flowOf, namesOf, type Step, treeOf } from '../../../../api/approval/flows'
-import { card, page, type View } from '../../../kit/page'
+import { card, note, page, type View } from '../../../kit/page'
 import { ready } from '../../../shell/ready'
 import { c, goBack, show } from '../../../shell/routing'
 import { state } from '../../../shell/state'
-import { chipRow, hint, optionsOf } from '../controls'
+import { chipRow, optionsOf } from '../controls'
 import { DESIGN_LISTS, guardFlow, turnAway } from '../designing'
 import { FORK } from '../pieces'
 import { FLOWS } from '../records'
@@ -52,8 +52,8 @@ function draw(flow: Flow) {
           <span class="chart-end green">✅ ${isWide ? '结束' : '流程结束 · 归档'}</span>
         </div>
       </section>`,
-      isWide || isBroad ? hint('← 左右滑动查看完整流程 →') : nothing,
-      hint('💡 点击任意节点可直接编辑'),
+      isWide || isBroad ? note('← 左右滑动查看完整流程 →') : nothing,
+      note('💡 点击任意节点可直接编辑'),
       card(
         '图例',
         html`<div class="chart-legend">
@@ -65,8 +65,8 @@ function draw(flow: Flow) {
       ),
       readers.length || ccs.length
         ? card('', [
-            readers.length ? hint(`📖 传阅人：${namesOf(readers)}`) : nothing,
-            ccs.length ? hint(`📨 抄送人：${namesOf(ccs)}`) : nothing,
+            readers.length ? note(`📖 传阅人：${namesOf(readers)}`) : nothing,
+            ccs.length ? note(`📨 抄送人：${namesOf(ccs)}`) : nothing,
           ])
         : nothing,
     ),

@@ -12,25 +12,16 @@ import {
 import type { FlowDesign } from '../../../../api/approval/forms/flows'
 import { templateOf } from '../../../../api/approval/templates'
 import { actionBar, button, link, moveButtons } from '../../../kit/buttons'
+import { asOptions } from '../../../kit/choices'
 import { ask, say } from '../../../kit/dialogs'
-import { typedNumber } from '../../../kit/fields'
 import { tag } from '../../../kit/figures'
-import { callout, card, empty, notes, page } from '../../../kit/page'
+import { callout, card, empty, note, notes, page } from '../../../kit/page'
+import { typedNumber } from '../../../kit/texts'
 import { loadDepts } from '../../../org/people/departments'
 import { logAudit } from '../../../shell/audit'
 import { apiPost } from '../../../shell/rest'
 import { c, redraw, show } from '../../../shell/routing'
-import {
-  captioned,
-  confirmSheet,
-  hint,
-  plain,
-  selectBox,
-  selectField,
-  stack,
-  textBox,
-  textField,
-} from '../controls'
+import { captioned, confirmSheet, selectBox, selectField, stack, textBox, textField } from '../controls'
 import { openDesign, saveDesign, TO_GALLERY } from '../designing'
 import { peopleChips, peopleField, stillActive, withPeople } from '../people'
 import { claimNotice } from '../pieces'
@@ -133,7 +124,7 @@ function linkedTemplate(type: string) {
   const labels = fields.slice(0, 4).map(({ l }) => l)
   return card(
     html`关联单据模板：${name}`,
-    hint(`${fields.length} 个字段 · ${labels.join('、')}${fields.length > 4 ? '…' : ''}`),
+    note(`${fields.length} 个字段 · ${labels.join('、')}${fields.length > 4 ? '…' : ''}`),
     button('查看字段', () => show('vFTpl'), 'small'),
   )
 }
@@ -190,7 +181,7 @@ function recipients(
     title,
     stack(
       peopleField(what, entered[key], (people) => enter({ [key]: people })),
-      hint(`已选：${namesOf(design[key]) || '未设置'}`),
+      note(`已选：${namesOf(design[key]) || '未设置'}`),
       button(`保存${what}`, save),
     ),
   )
@@ -236,8 +227,8 @@ function nodeCard({ design, changed }: Editor, node: FlowNode, at: number) {
       ${nodeTags(node)} ${laneText(node) ? tag(laneText(node), 'green') : nothing}
       ${stopsAt(node) ? '审批人' : '接收人'}：${approverText(node)}
     </p>
-    ${hint(entryText(node))} ${standInText(node) ? hint(standInText(node)) : nothing}
-    ${branch ? hint(`🔀 分支${joinedText(bconds, blogic)} → 跳到 第 ${branch.target + 1} 个节点`) : nothing}
+    ${note(entryText(node))} ${standInText(node) ? note(standInText(node)) : nothing}
+    ${branch ? note(`🔀 分支${joinedText(bconds, blogic)} → 跳到 第 ${branch.target + 1} 个节点`) : nothing}
   </div>`
 }
 
@@ -287,15 +278,15 @@ function newNodeForm({ design, entered, enter }: Editor) {
     stack(
       textField('节点名称', entered.name, (name) => enter({ name })),
       html`<div class="side-by-side">
-        ${selectField('节点类型', plain(KINDS), entered.kind, (kind) => enter({ kind }))}
-        ${selectField('选择模式', plain(MODES), entered.mode, (mode) => enter({ mode }))}
+        ${selectField('节点类型', asOptions(KINDS), entered.kind, (kind) => enter({ kind }))}
+        ${selectField('选择模式', asOptions(MODES), entered.mode, (mode) => enter({ mode }))}
       </div>`,
       peopleField('审批人（可多选）', entered.users, (users) => enter({ users })),
       captioned(
         '条件（选填，填写后满足条件才进入本节点）',
         html`<div class="condition-row">
           ${textBox('条件字段', entered.field, (field) => enter({ field }), { hint: '字段，如 请假天数' })}
-          ${selectBox('比较', plain(['>', '<', '='] as const), entered.op, (op) => enter({ op }))}
+          ${selectBox('比较', asOptions(['>', '<', '='] as const), entered.op, (op) => enter({ op }))}
           ${textBox('阈值', entered.val, (val) => enter({ val }), { hint: '阈值，如 3', digits: true })}
         </div>`,
       ),
@@ -317,7 +308,7 @@ function timeLimit({ design, entered, enter, changed }: Editor) {
     '⏱ 审批时限',
     stack(
       textField('节点审批时限（小时）', entered.limit, (limit) => enter({ limit }), { digits: true }),
-      hint('超过时限未处理，单据在待办与看板中标红，可一键催办'),
+      note('超过时限未处理，单据在待办与看板中标红，可一键催办'),
       button('保存时限', saveLimit),
     ),
   )

@@ -6,12 +6,12 @@ import { instantOf } from '../../../../api/times'
 import { button } from '../../../kit/buttons'
 import { todayHM } from '../../../kit/dates'
 import { tag } from '../../../kit/figures'
-import { card, empty, page } from '../../../kit/page'
+import { card, empty, note, page } from '../../../kit/page'
 import { mirror } from '../../../shell/mirrors'
 import { ready } from '../../../shell/ready'
 import { c, goBack, show } from '../../../shell/routing'
 import { state } from '../../../shell/state'
-import { hint, stack } from '../controls'
+import { stack } from '../controls'
 import { FLOWS } from '../records'
 import { approverText, laneText } from '../texts'
 import '../forms.css'
@@ -31,7 +31,7 @@ export async function vFlowHistory(type: string) {
     card(
       `第 ${at + 1} 次变更`,
       stack(
-        hint(`操作人：${snapshot.by} ｜ ${snapshot.nodes.length} 节点 ｜ 时限 ${snapshot.limit}h`),
+        note(`操作人：${snapshot.by} ｜ ${snapshot.nodes.length} 节点 ｜ 时限 ${snapshot.limit}h`),
         html`<div>
           ${snapshot.nodes.map(
             (node, k) =>
@@ -51,7 +51,7 @@ export async function vFlowHistory(type: string) {
       },
       snapshots.length
         ? snapshots.map(snapshotCard).toReversed()
-        : card('', empty('暂无变更记录', hint('保存一次流程后即开始记录'))),
+        : card('', empty('暂无变更记录', note('保存一次流程后即开始记录'))),
     ),
   )
 }
@@ -70,9 +70,9 @@ export async function vFlowDiff(type: string, snapshotId: number) {
         return card(html`节点 ${at + 1} ${tag(status, COLOURS[status])}`, html`<p class="lines">${text}</p>`)
       }),
       card('', [
-        hint(`时限：${old.limit}h → ${now.limit}h${old.limit === now.limit ? '' : '（已变更）'}`),
-        hint(`传阅人：${people('readers')}`),
-        hint(`抄送人：${people('ccs')}`),
+        note(`时限：${old.limit}h → ${now.limit}h${old.limit === now.limit ? '' : '（已变更）'}`),
+        note(`传阅人：${people('readers')}`),
+        note(`抄送人：${people('ccs')}`),
       ]),
     ),
   )

@@ -5,18 +5,17 @@ import type { FlowNode, NextScope, Who } from '../../../../api/approval/flows'
 import { decidesItself } from '../../../../api/approval/forms/rules'
 import { templateOf } from '../../../../api/approval/templates'
 import { actionBar, button, link } from '../../../kit/buttons'
+import { asOptions } from '../../../kit/choices'
 import { say } from '../../../kit/dialogs'
-import { card, notes, page } from '../../../kit/page'
+import { card, note, notes, page } from '../../../kit/page'
 import { loadDepts } from '../../../org/people/departments'
 import { c, formSaved, show } from '../../../shell/routing'
 import {
   captioned,
   chipRow,
-  hint,
   LOGICS,
   manyChips,
   type Options,
-  plain,
   selectBox,
   selectField,
   stack,
@@ -113,10 +112,10 @@ export async function vNodeEdit(type: string, at: number) {
           stack(
             textField('节点名称', node.name, (name) => set({ name })),
             html`<div class="side-by-side">
-              ${selectField('节点类型', plain(KINDS), node.kind, (kind) => set({ kind }))}
-              ${selectField('选择模式', plain(MODES), node.mode, (mode) => set({ mode }))}
+              ${selectField('节点类型', asOptions(KINDS), node.kind, (kind) => set({ kind }))}
+              ${selectField('选择模式', asOptions(MODES), node.mode, (mode) => set({ mode }))}
             </div>`,
-            isFoundLater ? hint(`当前由「${approverText(stored)}」处理，可以不选人员`) : nothing,
+            isFoundLater ? note(`当前由「${approverText(stored)}」处理，可以不选人员`) : nothing,
             peopleField(
               '节点人员（可多选，单选模式限 1 人）',
               node.users,
@@ -128,7 +127,7 @@ export async function vNodeEdit(type: string, at: number) {
             ),
             captioned(
               '审批人可修改的字段（选填，勾选后该节点审批时可改）',
-              manyChips('可修改的字段', plain(labels), node.editable ?? [], (editable) =>
+              manyChips('可修改的字段', asOptions(labels), node.editable ?? [], (editable) =>
                 set({ editable, hidden: node.hidden?.filter((label) => !editable.includes(label)) }),
               ),
             ),
@@ -139,7 +138,7 @@ export async function vNodeEdit(type: string, at: number) {
           stack(
             chipRow(
               '下一级审批人',
-              plain(['允许本节点审批人指定下一级审批人']),
+              asOptions(['允许本节点审批人指定下一级审批人']),
               () => set({ pickNext: !node.pickNext }),
               () => !!node.pickNext,
             ),
@@ -178,7 +177,7 @@ function conditionRow(type: string, row: Condition, draw: () => void, remove: ()
   const fields = tplFieldsOf(FTEMPLATES, type).map(({ l, t }) => [l, `${l}（${t}）`] as const)
   return html`<div class="condition-row">
     ${selectBox('条件字段', [['', '— 选择单据字段 —'], ...fields], row.field, (field) => set({ field }))}
-    ${selectBox('比较', plain(OPERATORS.slice(0, 6)), row.op, (op) => set({ op }))}
+    ${selectBox('比较', asOptions(OPERATORS.slice(0, 6)), row.op, (op) => set({ op }))}
     ${textBox('值', String(row.val), (val) => set({ val }), { hint: '值' })}
     <button class="icon" aria-label="删除条件" @click=${remove}>×</button>
   </div>`

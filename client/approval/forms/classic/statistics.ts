@@ -1,14 +1,14 @@
 /** How long each node of a flow takes. The back end adds up the decisions. */
 import { html, nothing } from 'lit-html'
 import type { FlowStats } from '../../../../api/approval/forms/flows'
-import { round, sum } from '../../../../api/money'
+import { percent, round, sum } from '../../../../api/money'
 import { kpi, kpis, progress, tag } from '../../../kit/figures'
-import { card, empty, notes, page } from '../../../kit/page'
+import { card, empty, note, notes, page } from '../../../kit/page'
 import { ready } from '../../../shell/ready'
 import { apiGet } from '../../../shell/rest'
 import { c, show } from '../../../shell/routing'
 import { state } from '../../../shell/state'
-import { hint, stack } from '../controls'
+import { stack } from '../controls'
 import { FLOWS } from '../records'
 import '../forms.css'
 
@@ -17,7 +17,6 @@ type Tally = FlowStats['nodes'][number]
 const average = (tally: Pick<Tally, 'sum' | 'count'>) => (tally.count ? tally.sum / tally.count : 0)
 const averageText = (tally: Pick<Tally, 'sum' | 'count'>) =>
   tally.count ? `${round(average(tally), 1)}h` : '—'
-const percent = (part: number, whole: number) => (whole ? Math.round((part / whole) * 100) : 0)
 
 export async function vFlowStats(type: string) {
   state.v = 'flowdesign'
@@ -52,9 +51,9 @@ export async function vFlowStats(type: string) {
         ),
       ),
       card('', [
-        hint(`时限 ${limit}h ｜ 当前待审 ${pending} 单 ｜ 超时 ${overdue} 单`),
+        note(`时限 ${limit}h ｜ 当前待审 ${pending} 单 ｜ 超时 ${overdue} 单`),
         overdue
-          ? hint(`超时单：${overdueNumbers.join('、')}${overdue > overdueNumbers.length ? '…' : ''}`)
+          ? note(`超时单：${overdueNumbers.join('、')}${overdue > overdueNumbers.length ? '…' : ''}`)
           : nothing,
       ]),
       card(
@@ -76,7 +75,7 @@ function nodePanel(tally: Tally, at: number, limit: number) {
   return html`<div class="panel">
     <div class="panel-head"><b>${at + 1}. ${name}</b>${tag(averageText(tally), colour)}</div>
     ${progress(average(tally), limit, colour)}
-    ${hint(`处理 ${count} 次 ｜ 通过 ${pass} ｜ 驳回 ${count - pass}${count ? ` ｜ 通过率 ${percent(pass, count)}%` : ''}`)}
-    ${hint(`最长 ${round(max, 1) || '—'}h ｜ 时限 ${limit}h${isSlow ? '（平均超时）' : ''}`)}
+    ${note(`处理 ${count} 次 ｜ 通过 ${pass} ｜ 驳回 ${count - pass}${count ? ` ｜ 通过率 ${percent(pass, count)}%` : ''}`)}
+    ${note(`最长 ${round(max, 1) || '—'}h ｜ 时限 ${limit}h${isSlow ? '（平均超时）' : ''}`)}
   </div>`
 }

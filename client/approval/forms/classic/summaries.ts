@@ -2,14 +2,15 @@
 import { html } from 'lit-html'
 import type { Flow } from '../../../../api/approval/flows'
 import { actions, button, link } from '../../../kit/buttons'
+import { asOptions } from '../../../kit/choices'
 import { say } from '../../../kit/dialogs'
-import { typedNumber } from '../../../kit/fields'
-import { callout, card, page } from '../../../kit/page'
+import { callout, card, note, page } from '../../../kit/page'
+import { typedNumber } from '../../../kit/texts'
 import { toast } from '../../../kit/toast'
 import { EMPLOYEES } from '../../../org/people/employees'
 import { apiGet, apiPost } from '../../../shell/rest'
 import { c, here, show } from '../../../shell/routing'
-import { confirmSheet, hint, plain, selectField, stack, textField } from '../controls'
+import { confirmSheet, selectField, stack, textField } from '../controls'
 import { openDesign, saveDesign, TO_GALLERY } from '../designing'
 import { FLOWS } from '../records'
 
@@ -61,16 +62,16 @@ export async function vCondMgr() {
     const toNodes = link('流程设计 ›', () => show('vFlowDesign', type))
     if (!cond) {
       const add = button('+ 添加条件审批', () => addCond(type), 'small')
-      return card(html`${type}`, stack(hint('当前无条件审批（仅按固定审批人流转）'), add), toNodes)
+      return card(html`${type}`, stack(note('当前无条件审批（仅按固定审批人流转）'), add), toNodes)
     }
     const set = (values: Partial<Summary>) => (entered.set(type, { ...cond, ...values }), draw())
     const names = [...new Set(EMPLOYEES.map(({ name }) => name))]
     const body = stack(
       html`<div class="side-by-side">
         ${textField('判断字段', cond.field, (field) => set({ field }))}
-        ${selectField('条件', plain<Summary['op']>(['>', '<', '=']), cond.op, (op) => set({ op }))}
+        ${selectField('条件', asOptions<Summary['op']>(['>', '<', '=']), cond.op, (op) => set({ op }))}
         ${textField('阈值', String(cond.val), (val) => set({ val }), { digits: true })}
-        ${selectField('加签审批人', plain(names), cond.l2, (l2) => set({ l2 }))}
+        ${selectField('加签审批人', asOptions(names), cond.l2, (l2) => set({ l2 }))}
       </div>`,
       button('取消条件', () => delCond(type, rev), 'small danger'),
     )
@@ -87,7 +88,7 @@ export async function vCondMgr() {
         ),
         html`<div class="two">${FLOWS.map(panel)}</div>`,
         actions(button('保存条件设置', saveCond, 'main')),
-        hint(
+        note(
           '示例：报价「实际报价 > 50000」自动加签总经理；请假「请假天数 > 3」加签总经理。满足条件时在固定审批后追加一级审批。',
         ),
       ),

@@ -2,9 +2,8 @@
 import { html, nothing } from 'lit-html'
 import type { Group, Lane, NodeKind } from '../../../../api/approval/flows'
 import { layer } from '../../../kit/dialogs'
-import type { View } from '../../../kit/page'
+import { note, type View } from '../../../kit/page'
 import { toast } from '../../../kit/toast'
-import { hint } from '../controls'
 import { FORK } from '../pieces'
 import { change, FREE_DOC } from './draft'
 import {
@@ -80,12 +79,12 @@ function entryMenu(title: string, sub: string, groups: Record<string, Entry[]>) 
     (box) => [
       html`<div>
         <h2>${title}</h2>
-        ${hint(sub)}
+        ${note(sub)}
       </div>`,
       Object.entries(groups).map(
         ([caption, entries]) =>
           html`<div class="add-entries">
-            ${caption ? hint(caption) : nothing}
+            ${caption ? note(caption) : nothing}
             ${entries.map(
               ([icon, colour, name, text, run]) =>
                 html`<button type="button" @click=${() => (box.close(), run())}>

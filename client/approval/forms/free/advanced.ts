@@ -1,18 +1,9 @@
 /** The designer's tab "高级". Its settings are published with the template; `TemplateRules` names those that act. */
 import { html, nothing } from 'lit-html'
 import type { Advanced } from '../../../../api/approval/forms/settings'
-import { callout, card } from '../../../kit/page'
-import {
-  captioned,
-  hint,
-  numberBox,
-  oneChip,
-  optionsOf,
-  plain,
-  selectField,
-  stack,
-  switchRow,
-} from '../controls'
+import { asOptions } from '../../../kit/choices'
+import { callout, card, note } from '../../../kit/page'
+import { captioned, numberBox, oneChip, optionsOf, selectField, stack, switchRow } from '../controls'
 import { change, FREE_DOC } from './draft'
 
 type KeyOf<Value> = { [Key in keyof Advanced]: Advanced[Key] extends Value ? Key : never }[keyof Advanced]
@@ -33,7 +24,7 @@ export function advancedTab() {
     html`${numberBox(name, adv[key], set(key))}<span>${unit}</span>`
   const chipCard = (title: string, key: KeyOf<string>, texts: Record<string, string>) =>
     card(title, oneChip(title, optionsOf(texts), adv[key], set(key)))
-  const titles = [['', '默认（模板名称 + 发起人）'] as const, ...plain(FREE_DOC.fields.map(({ l }) => l))]
+  const titles = [['', '默认（模板名称 + 发起人）'] as const, ...asOptions(FREE_DOC.fields.map(({ l }) => l))]
 
   return html`${callout('发布后生效的是「撤销」「审批人去重」和「审批意见」；其余设置只随模板保存，暂不影响单据', 'amber')}
     <div class="two">
@@ -41,7 +32,7 @@ export function advancedTab() {
         '数据标题 / 摘要',
         stack(
           selectField('审批单标题显示内容', titles, adv.titleField, set('titleField')),
-          hint('选一个字段作为审批单标题里的摘要内容'),
+          note('选一个字段作为审批单标题里的摘要内容'),
         ),
       )}
       ${card('审批时长显示', [

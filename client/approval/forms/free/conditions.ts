@@ -4,15 +4,17 @@ import type { Condition, Operator } from '../../../../api/approval/conditions'
 import type { FlowNode } from '../../../../api/approval/flows'
 import { isChoice, optionsOfField } from '../../../../api/approval/templates'
 import { button } from '../../../kit/buttons'
-import { hint, LOGICS, type Options, optionsOf, plain, selectBox, selectField, textBox } from '../controls'
+import { asOptions } from '../../../kit/choices'
+import { note } from '../../../kit/page'
+import { LOGICS, type Options, optionsOf, selectBox, selectField, textBox } from '../controls'
 import { activeDepts, activePeople } from '../people'
 import { FREE_DOC } from './draft'
 
 const OPERATORS: Options<Operator> = [
-  ...plain(['=', '≠', '>', '<'] as const),
+  ...asOptions(['=', '≠', '>', '<'] as const),
   ['>=', '≥'],
   ['<=', '≤'],
-  ...plain(['包含', '属于', '不属于'] as const),
+  ...asOptions(['包含', '属于', '不属于'] as const),
 ]
 const ACTIONS = optionsOf({ enter: '进入本节点审批', approve: '直接通过', reject: '直接驳回' })
 const ELSE_ACTIONS = optionsOf({ skip: '跳过本节点', reject: '直接驳回' })
@@ -24,7 +26,7 @@ export function conditionSection(node: FlowNode, set: (values: Partial<FlowNode>
     const put = (values: Partial<Condition>) => set({ conds: conds.with(at, { ...row, ...values }) })
     return html`${at ? html`<span class="joiner">${logic === 'or' ? '或' : '且'}</span>` : nothing}
       <div class="condition-row">
-        ${selectBox('条件字段', plain(fields), row.field, (field) => put({ field, val: '' }))}
+        ${selectBox('条件字段', asOptions(fields), row.field, (field) => put({ field, val: '' }))}
         ${selectBox('比较', OPERATORS, row.op, (op) => put({ op }))}
         ${valueEditor(row, (val) => put({ val }))}
         <button class="icon" aria-label="删除条件" @click=${() => set({ conds: conds.toSpliced(at, 1) })}>
@@ -35,7 +37,7 @@ export function conditionSection(node: FlowNode, set: (values: Partial<FlowNode>
   return html`<div class="panel form conditions">
     ${selectField('条件分支（满足才进入本节点）', LOGICS, logic, (logic) => set({ logic }))}
     <div class="field">
-      ${conds.length ? conds.map(conditionRow) : hint('暂无条件（不设条件则该节点必走）')}
+      ${conds.length ? conds.map(conditionRow) : note('暂无条件（不设条件则该节点必走）')}
     </div>
     ${button('+ 添加条件', () => set({ conds: [...conds, { field: '发起人', op: '=', val: '' }] }), 'small')}
     <div class="side-by-side">
@@ -47,7 +49,7 @@ export function conditionSection(node: FlowNode, set: (values: Partial<FlowNode>
 
 function valueEditor({ field, val }: Condition, set: (val: string) => void) {
   const choice = (first: string, values: string[]) =>
-    selectBox('值', [['', first], ...plain([...new Set(values)])], String(val), set)
+    selectBox('值', [['', first], ...asOptions([...new Set(values)])], String(val), set)
   if (field === '发起人')
     return choice(
       '请选择发起人',

@@ -5,7 +5,7 @@ import { type FlowNode, flowOf, namesOf, nodeOf } from '../../../../api/approval
 import { actionBar, button } from '../../../kit/buttons'
 import { say, sheet } from '../../../kit/dialogs'
 import { tag } from '../../../kit/figures'
-import { card, page } from '../../../kit/page'
+import { card, note, page } from '../../../kit/page'
 import { timeline } from '../../../kit/rows'
 import { apiGet, apiPost, settled } from '../../../shell/rest'
 import { c, here, screenNow, show } from '../../../shell/routing'
@@ -13,7 +13,7 @@ import { saved } from '../../../shell/saving'
 import { state } from '../../../shell/state'
 import { flowPreview } from '../../documents/filing/flow-preview'
 import { templateForm } from '../../documents/filing/template-form'
-import { captioned, hint } from '../controls'
+import { captioned } from '../controls'
 import { turnAway } from '../designing'
 import { FLOWS, FTEMPLATES } from '../records'
 import { approverText, condText, laneText } from '../texts'
@@ -33,7 +33,7 @@ export async function previewFreeDoc() {
   if (!fields.length) return say('还没有控件，先添加再预览')
   const nodes = FREE_DOC.nodes.length ? FREE_DOC.nodes : ((await here(defaultNodes())) ?? [])
   const own = templateForm(fields)
-  const title = html`${name || '未命名模板'}${hint(`表单预览 · ${fields.length} 个控件 · ${nodes.length} 个节点`)}`
+  const title = html`${name || '未命名模板'}${note(`表单预览 · ${fields.length} 个控件 · ${nodes.length} 个节点`)}`
   sheet(
     title,
     (box) => [
@@ -106,7 +106,7 @@ export async function vFreeFill() {
         card('', own.view()),
         nodes.length
           ? flow.view()
-          : hint('提交后自动生成审批流程（一级审批·总经理），可到「审批设置」继续细化节点与传阅抄送。'),
+          : note('提交后自动生成审批流程（一级审批·总经理），可到「审批设置」继续细化节点与传阅抄送。'),
         actionBar(button('提交单据', () => own.submit(submitFreeDoc), 'main', '提交中…')),
       ),
     )

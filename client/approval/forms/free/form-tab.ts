@@ -3,11 +3,11 @@ import { html, nothing } from 'lit-html'
 import { type Field, type FieldType, isChoice, optionsOfField } from '../../../../api/approval/templates'
 import { actions, button, link, moveButtons } from '../../../kit/buttons'
 import { askText, say, sheet } from '../../../kit/dialogs'
-import { card, empty } from '../../../kit/page'
+import { card, empty, note } from '../../../kit/page'
 import { rows } from '../../../kit/rows'
 import { toast } from '../../../kit/toast'
 import { device } from '../../../shell/storage/device'
-import { captioned, hint, stack, textBox, textField } from '../controls'
+import { captioned, stack, textBox, textField } from '../controls'
 import { change, drawDesigner, FREE_DOC, relabel } from './draft'
 
 const PALETTE = {
@@ -95,7 +95,7 @@ async function freeAddCtrl(t: FieldType) {
 }
 
 function freeEditField(field: Field) {
-  let { l: label, opt: note = '' } = field
+  let { l: label, opt: wording = '' } = field
   const options = optionsOfField(field)
   if (!options.length) options.push('选项1', '选项2')
 
@@ -104,7 +104,7 @@ function freeEditField(field: Field) {
       const l = label.trim()
       if (!l) return say('请填写字段名称')
       if (FREE_DOC.fields.some((other) => other !== field && other.l === l)) return say('字段已存在')
-      const opt = isChoice(field) ? optionsOfField({ opt: options.join('/') }).join('/') : note
+      const opt = isChoice(field) ? optionsOfField({ opt: options.join('/') }).join('/') : wording
       if (isChoice(field) && !opt) return say('请至少填写 1 个选项')
       box.close()
       return change(() => {
@@ -115,7 +115,9 @@ function freeEditField(field: Field) {
     return stack(
       textField('字段名称', label, (text) => (label = text)),
       isChoice(field) ? optionList(options, box.redraw) : nothing,
-      field.t === '说明文字' ? textField('说明内容', note, (text) => (note = text), { lines: 4 }) : nothing,
+      field.t === '说明文字'
+        ? textField('说明内容', wording, (text) => (wording = text), { lines: 4 })
+        : nothing,
       actions(button('取消', box.close), button('保存', feSave, 'main')),
     )
   })
@@ -143,7 +145,7 @@ function optionList(options: string[], redraw: () => void) {
             <button class="icon" aria-label="删除选项 ${at + 1}" @click=${() => feDelOpt(at)}>✕</button>
           </div>`,
       ),
-      shown.length < options.length ? hint(`还有 ${options.length - shown.length} 个选项已折叠`) : nothing,
+      shown.length < options.length ? note(`还有 ${options.length - shown.length} 个选项已折叠`) : nothing,
       button('＋ 添加选项', feAddOpt, 'small'),
     ],
     link(_feCollapsed ? '展开全部 ▾' : '折叠 ▴', () => ((_feCollapsed = !_feCollapsed), redraw())),

@@ -10,21 +10,19 @@ import {
 } from '../../../../api/approval/flows'
 import { APPROVER_TYPES, decidesItself } from '../../../../api/approval/forms/rules'
 import { actionBar, button } from '../../../kit/buttons'
-import { tabs } from '../../../kit/choices'
+import { asOptions, tabs } from '../../../kit/choices'
 import { layer, say } from '../../../kit/dialogs'
 import { $ } from '../../../kit/dom'
-import { callout } from '../../../kit/page'
+import { callout, note } from '../../../kit/page'
 import { table } from '../../../kit/table'
 import { toast } from '../../../kit/toast'
 import {
   captioned,
   chosenChips,
-  hint,
   manyChips,
   numberBox,
   type Options,
   optionsOf,
-  plain,
   radios,
   selectBox,
   selectField,
@@ -152,7 +150,7 @@ function kindTiles({ kind: chosen }: FlowNode, set: Change) {
 function approverTab({ atype = 'member', users, posts = [], mode }: FlowNode, set: Change) {
   const column = ([title, types]: [string, ApproverType[]]) =>
     html`<div>
-      ${hint(title)}
+      ${note(title)}
       ${radios(
         'atype',
         types.map((type) => [type, APPROVER_TYPES[type]] as const),
@@ -165,10 +163,12 @@ function approverTab({ atype = 'member', users, posts = [], mode }: FlowNode, se
       `已选审批人（${users.length}）`,
       peopleChoice('+ 从通讯录选择', '选择审批人', users, (users) => set({ users })),
     ),
-    pick: captioned('自选设置', hint('发起人提交时，从全公司选择一个或多个审批人（不能选自己）')),
+    pick: captioned('自选设置', note('发起人提交时，从全公司选择一个或多个审批人（不能选自己）')),
     role: captioned('角色（担任这些职务的在职成员）', [
-      manyChips('角色', plain([...new Set([...activePosts(), ...posts])]), posts, (posts) => set({ posts })),
-      activePosts().length ? nothing : hint('还没有员工填写职务，请先到员工档案里设置'),
+      manyChips('角色', asOptions([...new Set([...activePosts(), ...posts])]), posts, (posts) =>
+        set({ posts }),
+      ),
+      activePosts().length ? nothing : note('还没有员工填写职务，请先到员工档案里设置'),
     ]),
     connector: callout('本系统没有连接器，这个节点由主管理员代审', 'amber'),
   }
@@ -221,7 +221,7 @@ function rightsTab({ kind, editable = [], hidden = [], perms }: FlowNode, set: C
         ${may.map((key) => switchRow(OPERATIONS[key], perms?.[key] ?? true, (on) => set({ perms: { ...perms, [key]: on } })))}
         ${never.map((key) => switchRow(OPERATIONS[key], false, () => {}, true))}
       </div>`,
-      hint('关闭「查看」「填写」「编辑」「转交」「加签」后本节点不能再用；其余几项不影响单据'),
+      note('关闭「查看」「填写」「编辑」「转交」「加签」后本节点不能再用；其余几项不影响单据'),
     ]),
   )
 }
@@ -244,7 +244,7 @@ function advancedTab(node: FlowNode, set: Change) {
   )
   const inColumn = lanes?.at(-1)
   return stack(
-    hint('节点名称在上方顶部修改'),
+    note('节点名称在上方顶部修改'),
     html`<div class="side-by-side">
       ${selectField('节点类型', kinds, kind, (kind) => set({ kind }))}
       ${captioned(
@@ -256,7 +256,7 @@ function advancedTab(node: FlowNode, set: Change) {
     </div>`,
     captioned('可指定下一级审批人', [
       switchRow(pickNext ? '已开启' : '已关闭', pickNext, (pickNext) => set({ pickNext })),
-      hint(
+      note(
         '开启后，本节点审批人同意时，可指定下一个节点由谁审批（如总经理指定部门经理，部门经理再指定下一人）',
       ),
     ]),

@@ -5,13 +5,12 @@ import type { PermissionGroup, Permissions } from '../../../../api/approval/form
 import { actions, button, link } from '../../../kit/buttons'
 import { ask, say, sheet } from '../../../kit/dialogs'
 import { tag } from '../../../kit/figures'
-import { callout, card, facts } from '../../../kit/page'
+import { callout, card, facts, note } from '../../../kit/page'
 import { toast } from '../../../kit/toast'
 import { DEPTS } from '../../../org/people/departments'
 import {
   captioned,
   chosenChips,
-  hint,
   manyChips,
   oneChip,
   optionsOf,
@@ -54,10 +53,10 @@ export function permissionsTab() {
         oneChip('权限组外人员查看权限', outsiders, perm.outsider, (key) =>
           change(() => (perm.outsider = key)),
         ),
-        hint('不在任何权限组里的人，对审批数据是否有查看权限'),
+        note('不在任何权限组里的人，对审批数据是否有查看权限'),
       ),
     ),
-    hint('说明：字段级权限已在各节点设置的「表单操作权限」中配置'),
+    note('说明：字段级权限已在各节点设置的「表单操作权限」中配置'),
   ]
 }
 
@@ -65,7 +64,7 @@ function whoStarts({ visible, groups }: Permissions) {
   const choose = (type: typeof visible.type) =>
     change(() => Object.assign(visible, { type, list: type === visible.type ? visible.list : [] }))
   const types = oneChip('表单可见人员', optionsOf(VISIBLE), visible.type, choose)
-  if (visible.type === 'all') return stack(types, hint('当前：全部员工都可发起'))
+  if (visible.type === 'all') return stack(types, note('当前：全部员工都可发起'))
   const [what, title, entries] = {
     dept: ['部门', '选择可见部门', entriesOf(DEPTS.map(({ n }) => n))] as const,
     user: ['人员', '选择可见人员', activePeople()] as const,
@@ -91,7 +90,7 @@ function whoSees({ dataScope }: Permissions) {
   const options = optionsOf({ participants: '仅提交人和审批人', custom: '指定人员可看全部' })
   const types = oneChip('表单数据可见范围', options, dataScope.type, choose)
   if (dataScope.type !== 'custom')
-    return stack(types, hint('只有提交人、各节点审批人、抄送/传阅人能看到这份表单'))
+    return stack(types, note('只有提交人、各节点审批人、抄送/传阅人能看到这份表单'))
   const pick = () =>
     peopleSheet('选择可查看全部表单的人员', {
       chosen: dataScope.users,

@@ -5,10 +5,10 @@ import type { Template } from '../../../../api/approval/templates'
 import { actions, button, link } from '../../../kit/buttons'
 import { ask, askText, say } from '../../../kit/dialogs'
 import { field, form } from '../../../kit/form'
-import { card, notes, page } from '../../../kit/page'
+import { card, note, notes, page } from '../../../kit/page'
 import { apiPost } from '../../../shell/rest'
 import { c, show } from '../../../shell/routing'
-import { confirmSheet, hint, stack } from '../controls'
+import { confirmSheet, stack } from '../controls'
 import { openDesign, saveDesign, TO_GALLERY } from '../designing'
 import { FLOWS, FTEMPLATES, templatesInOrder } from '../records'
 import { exportTpls, importTpls } from './transfer'
@@ -33,7 +33,7 @@ export async function vTplManage() {
     return card(
       html`${name}`,
       stack(
-        hint(fields.map(({ l }) => l).join('、')),
+        note(fields.map(({ l }) => l).join('、')),
         html`<div class="buttons">
           ${button('✏️ 编辑字段', () => show('vFTplEdit', id), 'small')} ${button('🏷 改名', rename, 'small')}
           ${button('🗑 删除', remove, 'small danger')}
@@ -78,7 +78,7 @@ function drawList() {
       { back: TO_GALLERY, title: '审批单模板', sub: '自定义单据字段 · 控件类型' },
       html`<div class="two">${templatesInOrder().map(listCard)}</div>`,
       button('+ 新增单据类型', addFTplType, 'main'),
-      hint(
+      note(
         '* 表示必填。字段设计决定审批单提交/审批时展示的表单项与控件类型（单行文本、多行文本、数字、日期、下拉、金额、人员、附件）。',
       ),
     ),
@@ -100,7 +100,7 @@ function listCard(template: Template) {
   return card(
     html`${name}`,
     stack(
-      hint(fields.map(({ l, t, req }) => `${l}(${t}${req ? '*' : ''})`).join(' · ')),
+      note(fields.map(({ l, t, req }) => `${l}(${t}${req ? '*' : ''})`).join(' · ')),
       button('设计字段', () => show('vFTplEdit', id), 'small'),
     ),
     html`<span class="links">

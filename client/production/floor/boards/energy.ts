@@ -11,7 +11,7 @@ import { apiGet } from '../../../shell/rest'
 import { backTo, c } from '../../../shell/routing'
 import { state } from '../../../shell/state'
 import { heading, stack } from '../../structure/pieces'
-import { clockOf, inOwnWords, older, quantity, yuan } from '../pieces'
+import { clockOf, inOwnWords, older, quantity, yuanWithCents } from '../pieces'
 
 export async function vEnergyBoard() {
   state.v = 'energyboard'
@@ -44,7 +44,7 @@ export async function vEnergyBoard() {
             ['时长', ({ hours }) => `${hours.toFixed(2)}h`, 'n'],
             ['电', ({ kwh }) => `${fmt(kwh)} kWh`, 'n'],
             ['风', ({ air }) => `${fmt(air)} m³`, 'n'],
-            ['成本', ({ cost }) => yuan(cost), 'n'],
+            ['成本', ({ cost }) => yuanWithCents(cost), 'n'],
           ]),
         ),
         card(
@@ -53,7 +53,7 @@ export async function vEnergyBoard() {
             ['人员', ({ name }) => name],
             ['人次', ({ shifts }) => shifts, 'n'],
             ['在岗时长', ({ hours }) => `${hours.toFixed(2)}h`, 'n'],
-            ['能耗成本', ({ cost }) => yuan(cost), 'n'],
+            ['能耗成本', ({ cost }) => yuanWithCents(cost), 'n'],
           ]),
         ),
         heading('能耗明细'),
@@ -78,6 +78,6 @@ function shiftCard({ step, by, in: from, out, energy }: Shift) {
         ['金额', ({ cost }) => (cost ? `¥${cost}` : '—'), 'n'],
       ]),
     ),
-    yuan(energy!.cost),
+    yuanWithCents(energy!.cost),
   )
 }

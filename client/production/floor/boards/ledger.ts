@@ -10,7 +10,7 @@ import { ready } from '../../../shell/ready'
 import { apiGet } from '../../../shell/rest'
 import { c, goBack, show } from '../../../shell/routing'
 import { state } from '../../../shell/state'
-import { clockOf, inOwnWords, listed, older, partTimeTag, pickTag, yuan } from '../pieces'
+import { clockOf, inOwnWords, listed, older, partTimeTag, pickTag, yuanWithCents } from '../pieces'
 import { ONDUTY } from '../records'
 
 export async function vShiftLedger() {
@@ -35,7 +35,7 @@ export async function vShiftLedger() {
         kpis(
           kpi('领料单', fmt(counts.waiting + counts.issued), '单', '全部'),
           kpi('待发料', fmt(counts.waiting), '单', '需仓管处理', counts.waiting ? 'wn' : ''),
-          kpi('能耗成本', yuan(totals.energyCost), '元', '自动计算'),
+          kpi('能耗成本', yuanWithCents(totals.energyCost), '元', '自动计算'),
           kpi('涉及工序', totals.steps, '道', '去重'),
           kpi('上工人数', totals.workers, '人', '去重'),
         ),

@@ -1,12 +1,12 @@
 /** Who is on duty across the plant: by step, and by person. */
 import { html, nothing } from 'lit-html'
+import { groupBy } from '../../../../api/groups'
 import { round, sum } from '../../../../api/money'
 import { crewOf, inCheckInOrder, stepCode } from '../../../../api/production/floor/rules'
 import { timeText } from '../../../../api/times'
 import { button } from '../../../kit/buttons'
 import { kpi, kpis, tag } from '../../../kit/figures'
-import { groupBy } from '../../../kit/groups'
-import { card, empty, notes, page } from '../../../kit/page'
+import { card, empty, note, notes, page } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
 import { table } from '../../../kit/table'
 import { ready } from '../../../shell/ready'
@@ -140,6 +140,6 @@ function personCard(jobs: ReturnType<typeof jobsByPerson>[number]) {
       ['方式', ({ mode }) => mode],
       ['上工', ({ ts }) => clockOf(timeText(ts))],
     ])}
-    ${jobs.length > 1 ? html`<p class="note">${split}</p>` : nothing}
+    ${jobs.length > 1 ? note(split) : nothing}
   </section>`
 }

@@ -2,14 +2,14 @@
 import { html } from 'lit-html'
 import { hoursBetween } from '../../../../api/production/floor/rules'
 import type { Shift } from '../../../../api/production/floor/shifts'
-import { kpi, kpis, tag } from '../../../kit/figures'
+import { kpi, kpis, tag, toned } from '../../../kit/figures'
 import { callout, card, notes, page } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
 import { ready } from '../../../shell/ready'
 import { apiGet } from '../../../shell/rest'
 import { backTo, c } from '../../../shell/routing'
 import { state } from '../../../shell/state'
-import { clockOf, coloured, inOwnWords } from '../pieces'
+import { clockOf, inOwnWords } from '../pieces'
 
 const [LONG, TOO_LONG] = [8, 12]
 
@@ -55,7 +55,7 @@ function shiftRow({ step, by, mode, code, in: since, hours }: Shift & { hours: n
       `${code} · 上工 ${clockOf(since)}`,
       ...(hours >= LONG ? ['⚠ 是否忘记下工？请核实后补下工上报'] : []),
     ],
-    end: html`${coloured(`${hours}h`, colour)} ${tag(level, colour)}`,
+    end: html`${toned(`${hours}h`, colour)} ${tag(level, colour)}`,
     edge: colour,
   })
 }

@@ -6,7 +6,7 @@ import { actions, button } from '../../../kit/buttons'
 import { $ } from '../../../kit/dom'
 import { type Parts, part } from '../../../kit/drawing'
 import { saveLink } from '../../../kit/files'
-import { card, type View } from '../../../kit/page'
+import { card, note, type View } from '../../../kit/page'
 import { qrPngDataUrl } from '../../../kit/qr'
 import { toast } from '../../../kit/toast'
 import { stepTitle } from '../pieces'
@@ -57,7 +57,7 @@ export function downloads() {
     save()
     toast(`PDF 已生成：${name}`)
     showResult(title, [
-      describe(Math.round(file.size / 1024)).map((line) => html`<p class="note">${line}</p>`),
+      describe(Math.round(file.size / 1024)).map((line) => note(line)),
       actions(
         button('📄 打开 PDF', () => window.open(address, '_blank')),
         button('⬇ 保存 PDF', save, 'main'),

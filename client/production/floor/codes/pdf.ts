@@ -1,6 +1,7 @@
 /** A PDF with one A4 page for each picture, which is scaled to fit inside the margin and centred. */
 import { round } from '../../../../api/money'
 import { _b64d } from '../../../kit/base64'
+import { pause } from '../../../kit/pause'
 
 const [WIDTH, HEIGHT, MARGIN] = [595.28, 841.89, 28]
 
@@ -29,7 +30,7 @@ export async function pdfFromCanvases(canvases: Iterable<HTMLCanvasElement>) {
       ],
     )
     // The screen stays alive between the pages of a long document.
-    await new Promise((go) => setTimeout(go))
+    await pause()
   }
   if (!pages.length) return undefined
   const kids = pages.map((page) => `${page} 0 R`).join(' ')

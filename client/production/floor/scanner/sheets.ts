@@ -2,7 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { actions, button } from '../../../kit/buttons'
 import { type Layer, layer } from '../../../kit/dialogs'
-import type { View } from '../../../kit/page'
+import { note, type View } from '../../../kit/page'
 import { toast } from '../../../kit/toast'
 import './scan.css'
 
@@ -23,7 +23,7 @@ export function vScanConfirm({ icon = '📷', title, sub, rows = [], btns }: Con
       html`<div class="box-body scan-sheet">
         <span class="scan-icon">${icon}</span>
         <h2>${title}</h2>
-        ${sub ? html`<p class="note">${sub}</p>` : nothing}
+        ${sub ? note(sub) : nothing}
         ${
           rows.length
             ? html`<dl>

@@ -5,9 +5,9 @@ import type { EndedShift, EnergyRow, Shift } from '../../../../api/production/fl
 import { stepOutKind, stepUnit } from '../../../../api/production/structure/routing-rules'
 import { button } from '../../../kit/buttons'
 import { say } from '../../../kit/dialogs'
-import { fmt } from '../../../kit/figures'
+import { fmt, toned } from '../../../kit/figures'
 import { field, form } from '../../../kit/form'
-import { callout, card, page } from '../../../kit/page'
+import { callout, card, note, page } from '../../../kit/page'
 import { table } from '../../../kit/table'
 import { inIndustryWords } from '../../../shell/mirrors'
 import { ready } from '../../../shell/ready'
@@ -17,7 +17,7 @@ import { saved } from '../../../shell/saving'
 import { state } from '../../../shell/state'
 import { ROUTINGS } from '../../structure/records'
 import { gone, stack } from '../../structure/pieces'
-import { clockOf, coloured, listed, quantity, wrapping } from '../pieces'
+import { clockOf, listed, quantity, wrapping } from '../pieces'
 import { loadWorkers, type Station, stepAt, WORKERS } from '../records'
 import { backToStep, quantities, sentFrom } from './station'
 
@@ -80,7 +80,7 @@ function drawReport(station: Station, worker: string, shift: Shift | undefined, 
           ['标准用量', quantity, 'n'],
           ['实际消耗', consumed.field],
         ])
-      : html`<p class="note">${none}</p>`
+      : note(none)
 
   const energyTable = (rows: EnergyRow[]) =>
     table(rows, [
@@ -138,6 +138,6 @@ function receipt({ routing, step }: Station, name: string, ended: EndedShift) {
     energy
       ? [`\n能耗：${listed(energy.rows)} 合计 `, html`<b>¥${energy.cost}</b>`, `（在岗 ${energy.hours} h）`]
       : nothing,
-    ended.in ? nothing : ['\n', coloured('没有未下工的记录，以上内容未记入台账', 'amber')],
+    ended.in ? nothing : ['\n', toned('没有未下工的记录，以上内容未记入台账', 'amber')],
   ]
 }

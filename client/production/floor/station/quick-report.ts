@@ -7,7 +7,7 @@ import { stepUnit } from '../../../../api/production/structure/routing-rules'
 import type { RoutingStep, StepInput } from '../../../../api/production/structure/routings'
 import { button } from '../../../kit/buttons'
 import { say } from '../../../kit/dialogs'
-import { fmt } from '../../../kit/figures'
+import { fmt, toned } from '../../../kit/figures'
 import { field, form } from '../../../kit/form'
 import { callout, card } from '../../../kit/page'
 import { table } from '../../../kit/table'
@@ -18,7 +18,7 @@ import { show } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
 import { kindTag } from '../../../warehouse/materials/records'
 import { stack } from '../../structure/pieces'
-import { coloured, quantity, stockCell, wrapping } from '../pieces'
+import { quantity, stockCell, wrapping } from '../pieces'
 import type { Station } from '../records'
 import { atDevice, quantities, sentFrom, stockOf, workerField } from './station'
 
@@ -116,7 +116,7 @@ function receipt(step: RoutingStep, { log, picks, dispatch }: QuickReported) {
     dispatch ? `\n已计入派工单 ${dispatch}` : nothing,
     taken.length ? ['\n', html`<b>已领料：</b>`] : nothing,
     taken.map((pick) => `\n· ${pick.name} ${quantity(pick)}（${storeName(pick.wh)}）`),
-    short.length ? ['\n', coloured('库存不足，未扣足：', 'red')] : nothing,
+    short.length ? ['\n', toned('库存不足，未扣足：', 'red')] : nothing,
     short.map(({ name, qty, asked, unit }) => `\n· ${name} 缺 ${quantity({ qty: asked - qty, unit })}`),
   ]
 }

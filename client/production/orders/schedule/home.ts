@@ -1,10 +1,10 @@
 /** The schedule: its orders, a board by device, and its figures. */
 import { html, nothing } from 'lit-html'
+import { groupBy } from '../../../../api/groups'
 import { round, sum } from '../../../../api/money'
 import { button } from '../../../kit/buttons'
 import { tabs } from '../../../kit/choices'
 import { barRow, fmt, kpi, kpis, progress, tag } from '../../../kit/figures'
-import { groupBy } from '../../../kit/groups'
 import { card, empty, notes } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
 import { backTo } from '../../../shell/routing'

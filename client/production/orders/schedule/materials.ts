@@ -1,13 +1,13 @@
 /** The schedule's own stock of materials. */
 import { html } from 'lit-html'
-import { sum } from '../../../../api/money'
+import { sum, yuan } from '../../../../api/money'
 import { button } from '../../../kit/buttons'
 import { askText, sheet } from '../../../kit/dialogs'
-import { typedNumber } from '../../../kit/fields'
 import { fmt, kpi, kpis, tag, toned } from '../../../kit/figures'
 import { field, form } from '../../../kit/form'
 import { card } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
+import { typedNumber } from '../../../kit/texts'
 import { toast } from '../../../kit/toast'
 import { VENDORS } from '../../../purchasing/vendors'
 import { _indT } from '../../../shell/industry-words'
@@ -44,7 +44,7 @@ function draw() {
     ]),
     kpis(
       kpi('物料种类', MAT_INV.length),
-      kpi('库存总值', `¥${fmt(sum(MAT_INV, ({ stock, price }) => stock * price))}`),
+      kpi('库存总值', yuan(sum(MAT_INV, ({ stock, price }) => stock * price))),
       kpi('库存预警', toned(low, low ? 'red' : 'green')),
       kpi('近 20 条流水', MAT_LOG.length),
     ),

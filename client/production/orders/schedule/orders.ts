@@ -1,4 +1,5 @@
 /** What a planner does to the schedule's orders. Each of these redraws by `changed`. */
+import { asOptions } from '../../../kit/choices'
 import { ask, type Layer, sheet } from '../../../kit/dialogs'
 import { today, ymd } from '../../../kit/dates'
 import { field, form } from '../../../kit/form'
@@ -35,8 +36,6 @@ export const NEXT_STATUS: Record<ScheduleStatus, ScheduleStatus> = {
   已延期: '生产中',
 }
 
-const plain = (texts: string[]) => texts.map((text) => [text, text] as const)
-
 export async function vSchedNew(changed: Changed) {
   await here(loadLists(DEVICES))
   const entry = form({
@@ -45,9 +44,11 @@ export async function vSchedNew(changed: Changed) {
     due: field.text('交期 *', { hint: '如 12-10', max: 40 }),
     dev: firstOf(
       '关联设备',
-      DEVICES.length ? DEVICES.map(({ id, name }) => [id, `${id} ${name}`]) : plain([_indT('EQ-01 印刷机')]),
+      DEVICES.length
+        ? DEVICES.map(({ id, name }) => [id, `${id} ${name}`])
+        : asOptions([_indT('EQ-01 印刷机')]),
     ),
-    line: firstOf('工序类型', plain(OPERATIONS.map((name) => _indT(name)))),
+    line: firstOf('工序类型', asOptions(OPERATIONS.map((name) => _indT(name)))),
     mat: field.select(
       '关联物料（报工自动扣库存）',
       MAT_INV.map(({ name }) => name),
@@ -92,7 +93,7 @@ export async function schedDel(order: ProdOrder, changed: Changed) {
 
 export function vSchedReason(order: ProdOrder, changed: Changed) {
   const entry = form({
-    reason: firstOf('主要原因', plain(REASONS)),
+    reason: firstOf('主要原因', asOptions(REASONS)),
     more: field.text('补充说明', { hint: '可选', max: 200 }),
   })
   sheet(`⚠ 延期原因 · ${order.product}`, (box) =>

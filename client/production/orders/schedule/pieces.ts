@@ -1,8 +1,8 @@
 /** What the schedule and its stores have in common on the screen. */
 import { button } from '../../../kit/buttons'
 import { askText } from '../../../kit/dialogs'
-import { typedNumber } from '../../../kit/fields'
 import { locked, page, type View } from '../../../kit/page'
+import { typedNumber } from '../../../kit/texts'
 import { toast } from '../../../kit/toast'
 import { c, redraw } from '../../../shell/routing'
 import { askUnlock } from '../../../shell/storage/unlock'

@@ -6,7 +6,7 @@ import type { GangOrder, GangResult, PlatePlan } from '../../../../api/productio
 import { actions, button, link } from '../../../kit/buttons'
 import { chips } from '../../../kit/choices'
 import { ask, askText, say } from '../../../kit/dialogs'
-import { fmt } from '../../../kit/figures'
+import { fmt, toned } from '../../../kit/figures'
 import { field, form } from '../../../kit/form'
 import { callout, card, page, type View } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
@@ -118,7 +118,7 @@ function resultOf({ items, sheet_w, sheet_h, add, total, single, save }: GangRes
       ['订单', ({ name }) => name],
       ['成品', ({ w, h }) => `${w}×${h}`],
       ['数量', ({ qty }) => qty, 'n'],
-      ['N拼', ({ nup }) => html`<b class="plant-hue blue">${nup}</b>`, 'n'],
+      ['N拼', ({ nup }) => toned(nup, 'blue'), 'n'],
       ['用纸', ({ sheets }) => sheets, 'n'],
     ]),
     note(

@@ -1,11 +1,12 @@
 /** The calculators that rise as a sheet. They store and send nothing. */
-import { html, nothing } from 'lit-html'
+import { nothing } from 'lit-html'
 import { calculate, type Calculator, type Result } from '../../../../api/production/structure/calculator'
 import { calcImposition } from '../../../../api/production/structure/paper-calculators'
 import * as trades from '../../../../api/production/structure/trade-calculators'
 import { button } from '../../../kit/buttons'
 import { sheet } from '../../../kit/dialogs'
 import { $ } from '../../../kit/dom'
+import { toned } from '../../../kit/figures'
 import { field, form } from '../../../kit/form'
 import { toast } from '../../../kit/toast'
 import { goBack } from '../../../shell/routing'
@@ -53,6 +54,6 @@ async function calcSheet(calculator: Calculator<any>) {
 }
 
 function calcShow({ rows, verdict, note: text = '' }: Result) {
-  const judged = verdict ? html`<b class="plant-hue ${verdict[1]}">${verdict[0]}</b>` : nothing
+  const judged = verdict ? toned(verdict[0], verdict[1]) : nothing
   return [resultPanel(rows, '计算结果'), note([judged, text])]
 }

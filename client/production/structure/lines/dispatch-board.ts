@@ -8,6 +8,7 @@ import { fmt, kpi, kpis, kpisInLine, progress, tag } from '../../../kit/figures'
 import { card, page } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
 import { table } from '../../../kit/table'
+import { dotted } from '../../../kit/texts'
 import { ready } from '../../../shell/ready'
 import { backTo, c, show } from '../../../shell/routing'
 import { isDemoCo } from '../../../shell/storage/lists'
@@ -65,7 +66,7 @@ export async function vLineDispatch() {
 function lineRow(line: Line) {
   const { id, name, type, cap, leader, steps, members, cur } = line
   return row({
-    title: [name, type].filter(Boolean).join(' · '),
+    title: dotted(name, type),
     mark: statusTag(statusOf(line)),
     text: [
       `${id} ｜ 产能 ${cap} ｜ 负责人 ${leader}`,
@@ -99,7 +100,7 @@ export async function vLineDispatchDetail(id: string) {
       {
         back: backTo('返回生产线', 'vLineDispatch'),
         title: html`${name}`,
-        sub: html`${[id, type, `产能 ${cap}`].filter(Boolean).join(' · ')}`,
+        sub: html`${dotted(id, type, `产能 ${cap}`)}`,
       },
       kpisInLine(
         kpi('状态', statusOf(line)),

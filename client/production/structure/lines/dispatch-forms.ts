@@ -1,5 +1,6 @@
 /** Making a dispatch, and reporting its steps. */
 import { html } from 'lit-html'
+import { yuan } from '../../../../api/money'
 import type { LineDispatch } from '../../../../api/production/structure/lines'
 import type { RoutingStep } from '../../../../api/production/structure/routings'
 import { button } from '../../../kit/buttons'
@@ -14,7 +15,7 @@ import { ready } from '../../../shell/ready'
 import { apiPost } from '../../../shell/rest'
 import { backTo, c, show } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
-import { gone, money, sideBySide, stack } from '../pieces'
+import { gone, sideBySide, stack } from '../pieces'
 import { DISPATCHES, lineOf, LINES, ROUTINGS, rtOf } from '../records'
 
 const quantity = (label: string, missing: string) =>
@@ -131,7 +132,7 @@ export async function vDpReport(no: string) {
     const { name } = steps.find(({ seq }) => seq === values.seq)!
     return saved(apiPost('/line/dispatch/report', { no, ...values }), {
       done: ({ log }) =>
-        log ? `报工 ${name} +${fmt(log.qty)} ｜ 工资 ${money(log.wage)}（${log.mode}）` : '报工已记录',
+        log ? `报工 ${name} +${fmt(log.qty)} ｜ 工资 ${yuan(log.wage)}（${log.mode}）` : '报工已记录',
       next: back,
     })
   })

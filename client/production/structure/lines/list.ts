@@ -6,11 +6,11 @@ import type { Line } from '../../../../api/production/structure/lines'
 import { actions, button } from '../../../kit/buttons'
 import type { Colour } from '../../../kit/colours'
 import { askText, say } from '../../../kit/dialogs'
-import { typedNumber } from '../../../kit/fields'
 import { barRow, fmt, kpi, kpis, tag } from '../../../kit/figures'
 import { card, facts, page } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
 import { table } from '../../../kit/table'
+import { dotted, typedNumber } from '../../../kit/texts'
 import { inIndustryWords } from '../../../shell/mirrors'
 import { ready } from '../../../shell/ready'
 import { apiGet, apiPost } from '../../../shell/rest'
@@ -75,9 +75,9 @@ export async function vLines() {
 function lineRow({ id, name, type, leader, team, machines, st, util, cap, unit, out, wo }: Line) {
   return row({
     title: name,
-    mark: [tag([id, type].filter(Boolean).join(' · ')), tag(st, STATUS_COLOURS[st])],
+    mark: [tag(dotted(id, type)), tag(st, STATUS_COLOURS[st])],
     text: [
-      `👤 ${[leader, team].filter(Boolean).join(' · ')} ｜ 🖨 ${machines.join(' / ') || '—'}`,
+      `👤 ${dotted(leader, team)} ｜ 🖨 ${machines.join(' / ') || '—'}`,
       barRow('利用率', util, 100, util >= 80 ? 'green' : util >= 50 ? 'blue' : 'gray', `${util}%`),
       `产能 ${cap} ${unit} ｜ 今日产出 ${out} 万 ｜ 工单 ${wo}`,
     ],
@@ -97,7 +97,7 @@ export async function vLineDetail(id: string) {
       {
         back: backTo('返回产线', 'vLines'),
         title: html`${name}`,
-        sub: html`${[id, type && `${type}线`, team].filter(Boolean).join(' · ')}`,
+        sub: html`${dotted(id, type && `${type}线`, team)}`,
       },
       kpis(
         kpi('状态', st, '', '设备运行状态'),

@@ -9,6 +9,7 @@ import { fmt, kpi, kpis, progress, tag } from '../../../kit/figures'
 import { field, form } from '../../../kit/form'
 import { page, type View } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
+import { dotted } from '../../../kit/texts'
 import { toast } from '../../../kit/toast'
 import { inIndustryWords } from '../../../shell/mirrors'
 import { apiGet, apiPost } from '../../../shell/rest'
@@ -117,7 +118,7 @@ function reportRow({ wo_no, op_name, user_name, wd, hm, remark, good_qty, bad_qt
   const colour = status === '已确认' ? 'green' : status === '已驳回' ? 'red' : 'amber'
   return row({
     title: `${wo_no} · ${op_name}`,
-    text: [user_name, `${wd} ${hm}`, remark.slice(0, 24)].filter(Boolean).join(' · '),
+    text: dotted(user_name, `${wd} ${hm}`, remark.slice(0, 24)),
     end: twoLines(
       html`<b>${fmt(good_qty)}</b>`,
       bad_qty ? tag(`不良 ${fmt(bad_qty)}`, 'red') : tag(status, colour),
@@ -137,7 +138,7 @@ function opBoardReport(kind: Kind, { wo_no, qty, op_seq }: WaitingOrder, reload:
       report.submit(({ good = 0, bad = 0, remark: typed }) => {
         if (good + bad <= 0) return toast('请填写完成数量', false)
         return settings.submit((told) => {
-          const remark = [...told, typed].filter(Boolean).join(' · ').slice(0, 200)
+          const remark = dotted(...told, typed).slice(0, 200)
           const body = { wo_no, op_seq, op_name: kind.word, good_qty: good, bad_qty: bad, remark }
           return saved(apiPost('/prodreport/save', body), {
             done: `${kind.word}报工已提交，待确认`,

@@ -11,9 +11,10 @@ import type {
 import { DEFAULT_KWH_PRICE, facOpCost } from '../../../../api/production/structure/factory-rules'
 import { actions, button, link } from '../../../kit/buttons'
 import { ask, askText } from '../../../kit/dialogs'
-import { typedNumber } from '../../../kit/fields'
+import { toned } from '../../../kit/figures'
 import { card, empty, page } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
+import { typedNumber } from '../../../kit/texts'
 import { ready } from '../../../shell/ready'
 import { apiGet, apiPost } from '../../../shell/rest'
 import { backTo, c, redraw, show } from '../../../shell/routing'
@@ -155,7 +156,7 @@ function operationRow(op: LineCosts['ops'][number]) {
       `损耗 ${op.loss_rate}% · 能耗 ${op.energy_kwh}kWh · 人工 ${op.man_hours}h@¥${op.man_rate}`,
       `材料¥${op.c_mat} 能耗¥${op.c_energy} 人工¥${op.c_labor} 损耗¥${op.c_loss}`,
     ],
-    end: html`<b class="plant-hue blue">¥${op.c_unit}</b>`,
+    end: toned(`¥${op.c_unit}`, 'blue'),
     buttons: isPlanner() ? buttons : undefined,
   })
 }

@@ -1,19 +1,19 @@
 /** One routing, step by step. */
 import { html, nothing } from 'lit-html'
-import { round } from '../../../../api/money'
+import { groupBy } from '../../../../api/groups'
+import { round, yuan } from '../../../../api/money'
 import { stepCode } from '../../../../api/production/floor/rules'
 import { rtWage, STANDARD_UNITS, stepUnit } from '../../../../api/production/structure/routing-rules'
 import type { Routing, RoutingStep } from '../../../../api/production/structure/routings'
 import { stepEnergy } from '../../../../api/warehouse/material-rules'
 import { actionBar, actions, button } from '../../../kit/buttons'
 import { fmt, tag } from '../../../kit/figures'
-import { groupBy } from '../../../kit/groups'
 import { callout, card, notes, page } from '../../../kit/page'
 import { table } from '../../../kit/table'
 import { ready } from '../../../shell/ready'
 import { backTo, c, show } from '../../../shell/routing'
 import { kindTag } from '../../../warehouse/materials/records'
-import { cells, forPlanners, gone, money, note, stack, subheading, tags } from '../pieces'
+import { cells, forPlanners, gone, note, stack, subheading, tags } from '../pieces'
 import { ROUTINGS, rtOf } from '../records'
 import { routingFacts } from './pieces'
 
@@ -107,18 +107,18 @@ function running(step: RoutingStep) {
     section(
       '能耗',
       energy && `${energy.type} ${energy.rate} ${energy.unit} ｜ 单价 ¥${energy.price}`,
-      energy && `每小时能耗成本 ${money(energy.costH)}`,
+      energy && `每小时能耗成本 ${yuan(energy.costH)}`,
     ),
   ]
 }
 
 function pay(routing: Routing, step: RoutingStep) {
   const { rate, stdH } = step
-  const wage = money(rtWage(step, STANDARD_UNITS))
+  const wage = yuan(rtWage(step, STANDARD_UNITS))
   return step.mode === '计件'
     ? cells(
         ['单价', `¥${rate}/${stepUnit(routing, step)}`],
-        ['基准工费', money(rtWage(step, routing.base))],
+        ['基准工费', yuan(rtWage(step, routing.base))],
         ['万件', wage],
       )
     : cells(['工资率', `¥${rate}/小时`], ['标准工时', `${round(stdH, 1) || stdH} 小时`], ['万件', wage])

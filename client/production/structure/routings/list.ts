@@ -1,5 +1,5 @@
 /** The home of the routings, with the latest reports. */
-import { round, sum } from '../../../../api/money'
+import { round, sum, yuan } from '../../../../api/money'
 import { rtWage, STANDARD_UNITS } from '../../../../api/production/structure/routing-rules'
 import type { Routing } from '../../../../api/production/structure/routings'
 import { actions, button } from '../../../kit/buttons'
@@ -10,7 +10,7 @@ import { table } from '../../../kit/table'
 import { countOf, windowOf } from '../../../shell/mirrors'
 import { ready } from '../../../shell/ready'
 import { backTo, c, show } from '../../../shell/routing'
-import { cells, forPlanners, money, tags } from '../pieces'
+import { cells, forPlanners, tags } from '../pieces'
 import { ROUTINGS } from '../records'
 import { logColumns, routingFacts } from './pieces'
 
@@ -54,7 +54,7 @@ function routingRow(routing: Routing) {
       cells(
         ['投入→产出', `${fmt(base)} → ${fmt(total)} ${last.outUnit}`],
         ['综合良率', `${round((total / base) * 100, 1).toFixed(1)}%`],
-        ['万件工费', money(sum(steps, (step) => rtWage(step, STANDARD_UNITS)))],
+        ['万件工费', yuan(sum(steps, (step) => rtWage(step, STANDARD_UNITS)))],
       ),
     ],
     open: () => show('vRoutingDetail', code),

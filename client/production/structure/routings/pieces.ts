@@ -1,10 +1,10 @@
 /** What the routings' screens draw alike. */
 import { html, nothing } from 'lit-html'
+import { yuan } from '../../../../api/money'
 import type { ProcessLog } from '../../../../api/production/structure/process-logs'
 import type { Routing } from '../../../../api/production/structure/routings'
 import { fmt } from '../../../kit/figures'
 import type { View } from '../../../kit/page'
-import { money } from '../pieces'
 import { rtOf } from '../records'
 
 export function routingFacts({ code, steps, base, unit }: Routing) {
@@ -19,7 +19,7 @@ export function logColumns(
     ['工序', ({ seq, step }) => `${seq}.${step}`],
     [quantity, ({ qty, unit }) => `${fmt(qty)} ${unit}`, 'n'],
     ['计价', pricing],
-    ['工资', ({ wage }) => money(wage), 'n'],
+    ['工资', ({ wage }) => yuan(wage), 'n'],
   ]
 }
 

@@ -1,6 +1,6 @@
 /** Reporting a routing's step, and the summary of all reports. */
 import { html, nothing } from 'lit-html'
-import { round } from '../../../../api/money'
+import { round, yuan } from '../../../../api/money'
 import type { Consumed, ProcessLog } from '../../../../api/production/structure/process-logs'
 import {
   goodOutput,
@@ -10,7 +10,7 @@ import {
 } from '../../../../api/production/structure/routing-rules'
 import type { Routing, RoutingStep } from '../../../../api/production/structure/routings'
 import { say } from '../../../kit/dialogs'
-import { fmt, kpi, kpis } from '../../../kit/figures'
+import { fmt, kpi, kpis, toned } from '../../../kit/figures'
 import { field, form } from '../../../kit/form'
 import { callout, card, page } from '../../../kit/page'
 import { table } from '../../../kit/table'
@@ -21,7 +21,7 @@ import { ready } from '../../../shell/ready'
 import { apiGet, apiPost } from '../../../shell/rest'
 import { backTo, c, show } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
-import { gone, money } from '../pieces'
+import { gone } from '../pieces'
 import { ROUTINGS, rtOf } from '../records'
 import { logColumns } from './pieces'
 
@@ -74,7 +74,7 @@ function prHint(routing: Routing, step: RoutingStep, qty = 0) {
     mode === '计件'
       ? `工资 = ${fmt(qty)} × ¥${rate}`
       : `工时 ≈ ${standardHours(step, qty).toFixed(2)} 小时 × ¥${rate}/时`
-  const wage = [`${reckoned} = `, html`<b class="plant-hue green">${money(rtWage(step, qty))}</b>`]
+  const wage = [`${reckoned} = `, toned(yuan(rtWage(step, qty)), 'green')]
   const named = ['本工序 ', html`<b>${name}</b>`, `（${mode}）`]
   if (step.outKind !== 'none')
     return callout([
@@ -98,7 +98,7 @@ function receipt({ name, outKind }: RoutingStep, log: ProcessLog, consumed: Cons
   const short = consumed
     .filter((each) => each.taken < each.used)
     .map((each) => `${each.name} ${round(each.used - each.taken)}${each.unit}`)
-  const warning = (text: string) => html`<span class="plant-hue amber">${`${text}\n`}</span>`
+  const warning = (text: string) => html`<span class="toned amber">${`${text}\n`}</span>`
   const makesNothing = outKind === 'none'
   return [
     html`<b>${makesNothing ? '报工成功（仅加工）' : '报工成功'}</b>`,
@@ -106,7 +106,7 @@ function receipt({ name, outKind }: RoutingStep, log: ProcessLog, consumed: Cons
     makesNothing ? ['\n', warning('本工序不产出物料，不计入半成品库存')] : ` → 产出 ${fmt(out)} ${unit}\n`,
     taken.length ? `已扣线边仓：${taken.join('、')}\n` : nothing,
     short.length ? warning(`线边仓不足，未扣：${short.join('、')}`) : nothing,
-    `工资 ${money(wage)}（${mode}）`,
+    `工资 ${yuan(wage)}（${mode}）`,
   ]
 }
 
@@ -121,7 +121,7 @@ export async function vProcLogs() {
     [
       ['工序', ({ seq, step }) => `${seq}.${step}`],
       ['完成数量', ({ qty, unit }) => `${fmt(qty)} ${unit}`, 'n'],
-      ['工资合计', ({ wage }) => money(wage), 'n'],
+      ['工资合计', ({ wage }) => yuan(wage), 'n'],
     ],
     { none: '暂无报工' },
   )
@@ -130,7 +130,7 @@ export async function vProcLogs() {
     [
       ['报工人', ({ by }) => by],
       ['笔数', ({ reports }) => `${fmt(reports)} 笔`, 'n'],
-      ['工资合计', ({ wage }) => money(wage), 'n'],
+      ['工资合计', ({ wage }) => yuan(wage), 'n'],
     ],
     { none: '暂无' },
   )
@@ -139,8 +139,8 @@ export async function vProcLogs() {
       { back: backTo('返回 MES 生产', 'vMes'), title: '📋 工序报工汇总', sub: '按工序 · 按人 · 工资核算' },
       kpis(
         kpi('报工笔数', fmt(all.reports), '笔', `今日 ${today.reports} 笔`),
-        kpi('累计工资', money(all.wage), '', '含计件与计时'),
-        kpi('今日工资', money(today.wage), '', '按报工日期'),
+        kpi('累计工资', yuan(all.wage), '', '含计件与计时'),
+        kpi('今日工资', yuan(today.wage), '', '按报工日期'),
         kpi('参与人数', people.length, '人', '报工人数'),
       ),
       html`<div class="two">${card('按工序汇总', byStep)}${card('按人汇总', byPerson)}</div>`,

@@ -1,5 +1,6 @@
 /** One customer or supplier, with all that hangs on it. */
 import { html, nothing } from 'lit-html'
+import { yuan } from '../../../../api/money'
 import type { PartyFile } from '../../../../api/sales/customers/archive'
 import type { Customer, Party, PartyKind } from '../../../../api/sales/customers/parties'
 import { cusDue, entName, entTag, entTel, isCustomer } from '../../../../api/sales/customers/party-rules'
@@ -7,16 +8,16 @@ import { FTEMPLATES } from '../../../approval/forms/records'
 import { actions, button } from '../../../kit/buttons'
 import { say } from '../../../kit/dialogs'
 import { face } from '../../../kit/face'
-import { kpi, kpis, tag } from '../../../kit/figures'
+import { kpi, kpis, tag, tinted } from '../../../kit/figures'
 import { card, facts, page } from '../../../kit/page'
 import { choosePicture } from '../../../kit/pictures'
-import { row, rows } from '../../../kit/rows'
+import { countedRows, row, rows } from '../../../kit/rows'
 import { loadLists } from '../../../shell/mirrors'
 import { apiPost } from '../../../shell/rest'
 import { c, here, redraw, show } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
 import { contractsSection } from '../contracts/pieces'
-import { dialAddress, documentsSection, KIND_WORD, section, tinted, wan, yuan } from '../pieces'
+import { dialAddress, documentsSection, KIND_WORD, wan } from '../pieces'
 import { enterArchive, foot, type From, openFile } from './context'
 import { ownerFact } from './owners'
 import { productsSection } from './products'
@@ -109,7 +110,7 @@ function ordersSection({ orders }: PartyFile) {
 }
 
 function receiptsSection({ receipts }: PartyFile) {
-  return section('回款记录', receipts, ({ amount, at, no, way, by, note }) =>
+  return countedRows('回款记录', receipts, ({ amount, at, no, way, by, note }) =>
     row({
       title: tinted(yuan(amount), 'green'),
       end: at,

@@ -1,5 +1,6 @@
 /** The archive's list of customers or of suppliers. */
 import { html, nothing } from 'lit-html'
+import { plainPhone } from '../../../../api/phones'
 import type { Party, PartyKind } from '../../../../api/sales/customers/parties'
 import {
   type ArchiveTotals,
@@ -12,12 +13,11 @@ import {
   mayAssign,
 } from '../../../../api/sales/customers/party-rules'
 import { button, link } from '../../../kit/buttons'
-import { chips, search } from '../../../kit/choices'
+import { asOptions, chips, search } from '../../../kit/choices'
 import { askText } from '../../../kit/dialogs'
 import { face } from '../../../kit/face'
 import { kpi, kpis, kpisInLine, tag } from '../../../kit/figures'
-import { callout, loading, page } from '../../../kit/page'
-import { plainPhone } from '../../../kit/phones'
+import { callout, loading, page, spread } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
 import { myUser } from '../../../shell/company'
 import { _indWalk } from '../../../shell/industry-words'
@@ -27,7 +27,7 @@ import { apiGet, apiPost, settled } from '../../../shell/rest'
 import { backTo, c, here, redraw, show } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
 import { state } from '../../../shell/state'
-import { KIND_WORD, named, spread } from '../pieces'
+import { KIND_WORD } from '../pieces'
 import { entList } from '../records'
 import { enterArchive, foot, type From } from './context'
 
@@ -78,7 +78,7 @@ export async function vEntityAdmin(kind: PartyKind = 'customer', from: From = 'a
             )
           : nothing,
         figures(kind, totals),
-        chips(named(filters), filter, (key) => (([filter, query] = [key, '']), again())),
+        chips(asOptions(filters), filter, (key) => (([filter, query] = [key, '']), again())),
         search(query, '搜索名称 / 联系人 / 电话 / 地址', (text) => ((query = text), again())),
         button(`＋ 新增${KIND_WORD[kind]}`, () => entityAdd(kind), 'main'),
         rows(found(held, query), (party) => partyRow(party, kind, from), isWhole ? '暂无档案' : nothing),

@@ -8,25 +8,25 @@ import { askText } from '../../../kit/dialogs'
 import { tag } from '../../../kit/figures'
 import { field, form } from '../../../kit/form'
 import { card, page } from '../../../kit/page'
-import { row } from '../../../kit/rows'
+import { countedRows, row } from '../../../kit/rows'
+import { minuteOf, shortTime } from '../../../kit/texts'
 import { meName } from '../../../shell/company'
 import { apiPost } from '../../../shell/rest'
 import { c, redraw, show } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
-import { section } from '../pieces'
 import { backToRecord, enterArchive, foot, type From, openFile, showRecord } from './context'
 
 const WAYS = ['上门拜访', '电话沟通', '微信', '会议', '其他']
 
 export function visitsSection({ party, visits }: PartyFile, from: From) {
-  return section(
+  return countedRows(
     '拜访记录',
     visits,
     ({ type, by, at, txt }) =>
       row({
         title: by,
         mark: tag(type, 'blue'),
-        end: at.slice(5, 16),
+        end: shortTime(at),
         text: html`<span class="lines">${txt}</span>`,
       }),
     '暂无拜访记录',
@@ -40,7 +40,7 @@ export async function vVisitNew(id: string, from: From = 'erp') {
   if (!file) return
   const visit = form({
     type: field.one('拜访方式', WAYS, { value: WAYS[0], required: true }),
-    at: field.moment('拜访时间', { value: timeText().slice(0, 16).replace(' ', 'T') }),
+    at: field.moment('拜访时间', { value: minuteOf(timeText()).replace(' ', 'T') }),
     by: field.text('拜访人', { value: meName(), hint: meName(), max: 50 }),
     txt: field.text('拜访内容', {
       required: true,
@@ -68,10 +68,10 @@ export async function vVisitNew(id: string, from: From = 'erp') {
 }
 
 export function followsSection({ party, follows }: PartyFile) {
-  return section(
+  return countedRows(
     '跟进记录',
     follows,
-    ({ by, at, txt }) => row({ title: by, end: at.slice(5, 16).replace(/^0/, ''), text: txt }),
+    ({ by, at, txt }) => row({ title: by, end: shortTime(at).replace(/^0/, ''), text: txt }),
     '暂无跟进记录',
     link('＋ 添加跟进', () => followAdd(party.id)),
   )

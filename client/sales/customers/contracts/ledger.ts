@@ -1,17 +1,17 @@
 /** The ledger of all sales and supply contracts, those that end first at the top. */
-import { sum } from '../../../../api/money'
+import { sum, yuan } from '../../../../api/money'
 import { isDueSoon, isExpired, isSale, kindWord } from '../../../../api/sales/customers/contract-rules'
 import type { ListedContract } from '../../../../api/sales/customers/contracts'
-import { chips, search } from '../../../kit/choices'
-import { kpi, kpis, tag } from '../../../kit/figures'
-import { page } from '../../../kit/page'
+import { asOptions, chips, search } from '../../../kit/choices'
+import { kpi, kpis, tag, tinted } from '../../../kit/figures'
+import { page, spread } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
 import { inIndustryWords } from '../../../shell/mirrors'
 import { ready } from '../../../shell/ready'
 import { apiGet } from '../../../shell/rest'
 import { backTo, c, show } from '../../../shell/routing'
 import { state } from '../../../shell/state'
-import { named, spread, tinted, wan, yuan } from '../pieces'
+import { wan } from '../pieces'
 import { byDaysLeft, showContract, stateTag } from './pieces'
 
 type Dated = ListedContract & { left: number }
@@ -66,7 +66,7 @@ export async function vContracts(wanted?: Filter) {
           sub: `销售 ${sales.length} 份 · 供应 ${supplies.length} 份`,
         },
         figures,
-        chips(named(Object.keys(FILTERS) as Filter[]), filter, (key) => ((filter = key), draw())),
+        chips(asOptions(Object.keys(FILTERS) as Filter[]), filter, (key) => ((filter = key), draw())),
         search(query, '搜索合同编号 / 名称 / 对方单位', (typed) => ((query = typed), draw())),
         rows(found, contractRow, query ? '未找到匹配合同' : '暂无合同'),
       ),

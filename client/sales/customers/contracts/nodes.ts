@@ -1,16 +1,17 @@
 /** A contract's fulfilment nodes, on its page. */
 import { html } from 'lit-html'
+import { yuan } from '../../../../api/money'
 import { NODE_KINDS, type NodeKind } from '../../../../api/sales/customers/contract-rules'
 import type { Contract, DatedNode } from '../../../../api/sales/customers/contracts'
 import { button } from '../../../kit/buttons'
 import type { Colour } from '../../../kit/colours'
 import { ask, sheet } from '../../../kit/dialogs'
-import { tag } from '../../../kit/figures'
+import { tag, tinted } from '../../../kit/figures'
 import { field, form } from '../../../kit/form'
 import { row, rows } from '../../../kit/rows'
+import { dotted } from '../../../kit/texts'
 import { apiGet, apiPost } from '../../../shell/rest'
 import { saved } from '../../../shell/saving'
-import { dotted, tinted, yuan } from '../pieces'
 
 export const TEAL = '#0d9488'
 

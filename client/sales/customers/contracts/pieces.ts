@@ -1,16 +1,16 @@
 /** What the screens of contracts share. */
+import { yuan } from '../../../../api/money'
 import type { PartyFile } from '../../../../api/sales/customers/archive'
 import { daysLeft, isSale, kindWord } from '../../../../api/sales/customers/contract-rules'
 import type { Contract } from '../../../../api/sales/customers/contracts'
 import { link } from '../../../kit/buttons'
 import { tag } from '../../../kit/figures'
-import { row } from '../../../kit/rows'
+import { countedRows, row } from '../../../kit/rows'
 import { inIndustryWords } from '../../../shell/mirrors'
 import { ready } from '../../../shell/ready'
 import { apiGet } from '../../../shell/rest'
 import { show } from '../../../shell/routing'
 import { type From, showRecord } from '../archive/context'
-import { section, yuan } from '../pieces'
 
 export const stateTag = (st: string) => tag(st, st === '履行中' ? 'green' : 'gray')
 
@@ -25,7 +25,7 @@ export function showContract({ party, no }: Pick<Contract, 'party' | 'no'>, from
 /** The contracts on a customer's or supplier's page. */
 export function contractsSection({ party: { id: party }, contracts }: PartyFile, from: From) {
   const title = `${kindWord({ party })}合同`
-  return section(
+  return countedRows(
     title,
     contracts,
     (contract) =>

@@ -1,17 +1,17 @@
 /** The screen of the device's own register of contracts. */
-import { sum } from '../../../../api/money'
+import { sum, yuan } from '../../../../api/money'
 import { isDueSoon } from '../../../../api/sales/customers/contract-rules'
 import { button } from '../../../kit/buttons'
 import { todayShort, ymd } from '../../../kit/dates'
 import { ask, sheet } from '../../../kit/dialogs'
 import { kpi, kpis, tag } from '../../../kit/figures'
 import { field, form } from '../../../kit/form'
-import { card, page } from '../../../kit/page'
+import { card, page, spread } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
+import { dotted } from '../../../kit/texts'
 import { toast } from '../../../kit/toast'
 import { c, nav } from '../../../shell/routing'
 import { state } from '../../../shell/state'
-import { dotted, spread, yuan } from '../pieces'
 import { CONTRACTS, ctrDue, REGISTER_TYPES, type Registered } from './register-rows'
 
 export function vContractHome() {

@@ -2,14 +2,12 @@
 import { html, nothing } from 'lit-html'
 import { type CheckResult, scoreBand } from '../../../../api/sales/customers/contract-check'
 import type { ReviewVersion } from '../../../../api/sales/customers/reviews'
-import { tag } from '../../../kit/figures'
+import { tag, tinted } from '../../../kit/figures'
 import { card, type View } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
-import { tinted } from '../pieces'
+import { minuteOf } from '../../../kit/texts'
 
 export const STATUS_COLOURS = { 已完成: 'green', 已退回: 'red', 草稿: 'gray', 待审核: 'amber' } as const
-
-export const minuteOf = (time: string) => time.slice(0, 16)
 
 export const scoreText = (score: number) => tinted(`${score} 分`, scoreBand(score).colour)
 

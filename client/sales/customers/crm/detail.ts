@@ -1,21 +1,22 @@
 /** The sheet with everything about one customer, and the two small sheets that open from it. */
 import { html, nothing } from 'lit-html'
-import { round } from '../../../../api/money'
+import { percent, round } from '../../../../api/money'
 import type { Product } from '../../../../api/sales/customers/archive'
 import type { CrmDetail } from '../../../../api/sales/customers/crm'
-import { CRM_STAGES, FOLLOW_WAYS, type FollowWay, percent } from '../../../../api/sales/customers/crm-rules'
+import { CRM_STAGES, FOLLOW_WAYS, type FollowWay } from '../../../../api/sales/customers/crm-rules'
 import { SO_ST } from '../../../../api/sales/orders/rules'
 import { button, link } from '../../../kit/buttons'
 import { sheet } from '../../../kit/dialogs'
-import { fmt, kpi, kpis, progress, tag } from '../../../kit/figures'
+import { fmt, kpi, kpis, progress, tag, tinted } from '../../../kit/figures'
 import { field, form } from '../../../kit/form'
-import { card, facts } from '../../../kit/page'
-import { row } from '../../../kit/rows'
+import { card, facts, spread } from '../../../kit/page'
+import { countedRows, row } from '../../../kit/rows'
+import { dotted, minuteOf } from '../../../kit/texts'
 import { toast } from '../../../kit/toast'
 import { inIndustryWords } from '../../../shell/mirrors'
 import { apiGet, apiPost } from '../../../shell/rest'
 import { here } from '../../../shell/routing'
-import { dialAddress, dotted, priceText, section, spread, tinted } from '../pieces'
+import { dialAddress, priceText } from '../pieces'
 import { crmCustEdit } from './customer-sheet'
 import { crmOppOpen } from './opportunities'
 import { levelColour, type Reload, savedIn } from './pieces'
@@ -86,14 +87,14 @@ function basics({ customer: { contact, phone, addr, taxno, remark }, contacts }:
         ...(remark ? [['备注', remark] as const] : []),
       ),
     ),
-    section('联系人', contacts, ({ name, title, is_primary, phone }) =>
+    countedRows('联系人', contacts, ({ name, title, is_primary, phone }) =>
       row({ title: dotted(name, title), mark: is_primary ? tag('主', 'blue') : nothing, end: phone }),
     ),
   ]
 }
 
 function products({ customer: { id }, products }: CrmDetail, changed: Reload) {
-  return section(
+  return countedRows(
     '销售产品',
     products,
     (product) =>
@@ -109,16 +110,16 @@ function products({ customer: { id }, products }: CrmDetail, changed: Reload) {
 
 function business({ opps, contracts, orders, payments }: CrmDetail) {
   return [
-    section('商机', opps, ({ title, stage, win_rate, expect_date, amount }) => {
+    countedRows('商机', opps, ({ title, stage, win_rate, expect_date, amount }) => {
       const { name, colour } = CRM_STAGES[stage]
       const text = html`${tinted(name, colour)} ·
       ${dotted(`赢率 ${win_rate}%`, expect_date && `预计 ${expect_date}`)}`
       return row({ title, text, end: fmt(amount) })
     }),
-    section('销售合同', contracts, ({ no, title, amount, sign_date }) =>
+    countedRows('销售合同', contracts, ({ no, title, amount, sign_date }) =>
       row({ title: no, text: dotted(title, sign_date && `签订 ${sign_date}`), end: fmt(amount) }),
     ),
-    section(
+    countedRows(
       '销售订单',
       orders,
       ({ order_no, od, item_count, status, amount }) =>
@@ -129,7 +130,7 @@ function business({ opps, contracts, orders, payments }: CrmDetail) {
         }),
       '暂无订单',
     ),
-    section(
+    countedRows(
       '回款 / 应收',
       payments,
       ({ order_no, invoice_no, bd, dd, amount, received }) =>
@@ -144,12 +145,12 @@ function business({ opps, contracts, orders, payments }: CrmDetail) {
 }
 
 function follows({ follows }: CrmDetail) {
-  return section(
+  return countedRows(
     '跟进记录',
     follows,
     ({ at, type, owner, content, next_date }) =>
       row({
-        title: dotted(at.slice(0, 16), FOLLOW_WAYS[type as FollowWay]?.[1] ?? '跟进', owner),
+        title: dotted(minuteOf(at), FOLLOW_WAYS[type as FollowWay]?.[1] ?? '跟进', owner),
         text: [html`<span class="lines">${content}</span>`, ...(next_date ? [`下次跟进 ${next_date}`] : [])],
       }),
     '暂无跟进',

@@ -8,9 +8,9 @@ import { tag } from '../../../kit/figures'
 import { field, form } from '../../../kit/form'
 import { card } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
+import { dotted } from '../../../kit/texts'
 import { apiPost } from '../../../shell/rest'
 import { saved } from '../../../shell/saving'
-import { dotted } from '../pieces'
 import { deleteAfter, type Reload, savedIn } from './pieces'
 
 export function leadsTab({ list }: { list: Stored<'leads'>[] }, reload: Reload) {

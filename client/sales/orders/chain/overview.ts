@@ -1,13 +1,12 @@
 /** The whole chain in figures, from purchasing to finance. */
 import { html } from 'lit-html'
 import type { ChainOverview } from '../../../../api/sales/orders/chain'
-import { fmt } from '../../../kit/figures'
-import { card, facts } from '../../../kit/page'
-import { tinted } from '../../customers/pieces'
+import { fmt, tinted } from '../../../kit/figures'
+import { card, facts, note } from '../../../kit/page'
 
 export function overviewTab({ purchase, stock, production, sales, finance }: ChainOverview) {
   const panel = (title: string, sub: string, ...figures: Parameters<typeof facts>) =>
-    card(title, [html`<p class="note">${sub}</p>`, facts(...figures)])
+    card(title, [note(sub), facts(...figures)])
   const alarm = (count: number, unit: string) => tinted(`${count} ${unit}`, count ? 'red' : 'green')
   return html`<div class="two">
     ${panel(

@@ -1,9 +1,10 @@
 /** One customer with its account, its file, its orders and its receipts. */
 import { html, nothing } from 'lit-html'
+import { inWan, roundedYuan } from '../../../../api/money'
 import { cusDue, isCustomer } from '../../../../api/sales/customers/party-rules'
-import { shareOf, yuan } from '../../../../api/sales/orders/rules'
+import { shareOf } from '../../../../api/sales/orders/rules'
 import { actions, button } from '../../../kit/buttons'
-import { kpi, kpis } from '../../../kit/figures'
+import { kpi, kpis, tinted } from '../../../kit/figures'
 import { card, facts, page } from '../../../kit/page'
 import { inIndustryWords } from '../../../shell/mirrors'
 import { ready } from '../../../shell/ready'
@@ -15,8 +16,8 @@ import { ownerFact } from '../../customers/archive/owners'
 import { productsSection } from '../../customers/archive/products'
 import { visitsSection } from '../../customers/archive/visits'
 import { contractsSection } from '../../customers/contracts/pieces'
-import { dialAddress, tinted } from '../../customers/pieces'
-import { inWan, orderTable, paymentTable, toCustomers } from '../pieces'
+import { dialAddress } from '../../customers/pieces'
+import { orderTable, paymentTable, toCustomers } from '../pieces'
 import { creditColour, customerTags } from './list'
 
 export async function vCustomerDetail(id: string) {
@@ -45,7 +46,7 @@ export async function vCustomerDetail(id: string) {
             ['客户编码', id],
             ['类型', type],
             ['账期', term],
-            ['信用额度', use > 50 ? tinted(yuan(credit), creditColour(use)) : yuan(credit)],
+            ['信用额度', use > 50 ? tinted(roundedYuan(credit), creditColour(use)) : roundedYuan(credit)],
           ),
         )}
         ${card('基本信息', facts(['联系人', contact], ['联系电话', phone], ['地址', addr], ['备注', note]))}

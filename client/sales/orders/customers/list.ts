@@ -1,21 +1,21 @@
 /** The customers from the sales side: what each has bought, paid and still owes. */
 import { html, nothing } from 'lit-html'
-import { sum } from '../../../../api/money'
+import { inWan, roundedYuan, sum } from '../../../../api/money'
 import type { Customer } from '../../../../api/sales/customers/parties'
 import { cusDue } from '../../../../api/sales/customers/party-rules'
 import type { Account } from '../../../../api/sales/orders/desk'
-import { shareOf, yuan } from '../../../../api/sales/orders/rules'
+import { shareOf } from '../../../../api/sales/orders/rules'
 import { button } from '../../../kit/buttons'
 import { search } from '../../../kit/choices'
-import { kpi, kpis, progress, tag } from '../../../kit/figures'
-import { card, page } from '../../../kit/page'
+import { kpi, kpis, progress, tag, tinted } from '../../../kit/figures'
+import { card, page, spread } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
+import { dotted } from '../../../kit/texts'
 import { ready } from '../../../shell/ready'
 import { backTo, c, here, show } from '../../../shell/routing'
 import { state } from '../../../shell/state'
-import { dotted, spread, tinted } from '../../customers/pieces'
 import { CUSTOMERS } from '../../customers/records'
-import { entries, inWan, monthDay } from '../pieces'
+import { entries, monthDay } from '../pieces'
 import { loadAccounts } from '../records'
 
 export async function openCustomers() {
@@ -80,7 +80,7 @@ function customerRow(customer: Customer) {
   const { id, n, type, contact, ph, owner, collabs, visitedAt, amt, back, term, credit } = customer
   const due = cusDue(customer)
   const use = shareOf(due, credit)
-  const used = `信用占用 ${use}%（额度 ${yuan(credit)}）${use > 100 ? ' ⚠超限' : ''}`
+  const used = `信用占用 ${use}%（额度 ${roundedYuan(credit)}）${use > 100 ? ' ⚠超限' : ''}`
   return row({
     title: n,
     mark: customerTags(customer),
@@ -91,9 +91,9 @@ function customerRow(customer: Customer) {
         visitedAt ? `最近拜访 ${monthDay(visitedAt)}` : '暂无拜访',
       ),
       spread(
-        `累计 ${yuan(amt)}`,
-        `已回 ${yuan(back)}`,
-        due ? tinted(`应收 ${yuan(due)}`, 'red') : '应收 ¥0',
+        `累计 ${roundedYuan(amt)}`,
+        `已回 ${roundedYuan(back)}`,
+        due ? tinted(`应收 ${roundedYuan(due)}`, 'red') : '应收 ¥0',
         `账期 ${term}`,
       ),
       spread(`回款率 ${shareOf(back, amt)}%`, use > 80 ? tinted(used, use > 100 ? 'red' : 'amber') : used),

@@ -1,17 +1,16 @@
 /** What each customer owes, by its age. */
-import { sum } from '../../../../api/money'
+import { inWan, roundedYuan, sum } from '../../../../api/money'
 import type { Account } from '../../../../api/sales/orders/desk'
-import { type Bands, marketOf, yuan } from '../../../../api/sales/orders/rules'
+import { type Bands, marketOf } from '../../../../api/sales/orders/rules'
 import { today } from '../../../kit/dates'
-import { barRow, kpi, kpis } from '../../../kit/figures'
+import { barRow, kpi, kpis, tinted } from '../../../kit/figures'
 import { card, notes, page } from '../../../kit/page'
 import { table } from '../../../kit/table'
 import { ready } from '../../../shell/ready'
 import { c, show } from '../../../shell/routing'
 import { state } from '../../../shell/state'
 import { isDemoCo } from '../../../shell/storage/lists'
-import { tinted } from '../../customers/pieces'
-import { inWan, over, toHub } from '../pieces'
+import { over, toHub } from '../pieces'
 import { loadAccounts } from '../records'
 
 const BANDS = [
@@ -45,14 +44,14 @@ export async function vAging() {
           accounts.toSorted((a, b) => b.due - a.due),
           [
             ['客户', ({ n, term }) => over(marketOf(n), term)],
-            ['应收', (each) => yuan(each.due), 'n'],
+            ['应收', (each) => roundedYuan(each.due), 'n'],
             ...BANDS.map(
               ([, heading], at) => [heading, ({ bands }: Account) => bandCell(bands[at]!, at), 'n'] as const,
             ),
           ],
           {
             open: ({ id }) => show('vCustomerDetail', id),
-            total: ['合计', yuan(due), ...totals.map(bandCell)],
+            total: ['合计', roundedYuan(due), ...totals.map(bandCell)],
             none: '暂无客户',
           },
         ),
@@ -66,4 +65,4 @@ export async function vAging() {
 }
 
 const bandCell = (amount: number, band: number) =>
-  !amount ? '—' : band === 3 ? tinted(yuan(amount), 'red') : yuan(amount)
+  !amount ? '—' : band === 3 ? tinted(roundedYuan(amount), 'red') : roundedYuan(amount)

@@ -1,7 +1,7 @@
 /** The sales desk: orders, shipments and receipts at a glance. */
 import { html } from 'lit-html'
-import { sum } from '../../../../api/money'
-import { orderedAt, yuan } from '../../../../api/sales/orders/rules'
+import { inWan, roundedYuan, sum } from '../../../../api/money'
+import { orderedAt } from '../../../../api/sales/orders/rules'
 import { button } from '../../../kit/buttons'
 import { ymd } from '../../../kit/dates'
 import { kpi, kpis, tag } from '../../../kit/figures'
@@ -11,7 +11,7 @@ import { ready } from '../../../shell/ready'
 import { c, show } from '../../../shell/routing'
 import { state } from '../../../shell/state'
 import { ORDERS } from '../orders'
-import { amountOf, inWan, monthDay, orderTable, over, paymentTable, toCustomers } from '../pieces'
+import { amountOf, monthDay, orderTable, over, paymentTable, toCustomers } from '../pieces'
 import { loadAccounts, PAYMENTS, SHIPMENTS } from '../records'
 
 export async function vSales() {
@@ -51,7 +51,7 @@ function shipmentTable() {
       ['客户', ({ cus }) => cus],
       ['品名/数量', ({ item, qty }) => over(item, qty)],
       ['出货仓库', ({ wh, loc }) => (wh ? over(wh, loc) : '—')],
-      ['金额', ({ amount }) => yuan(amount), 'n'],
+      ['金额', ({ amount }) => roundedYuan(amount), 'n'],
       ['日期', ({ at }) => monthDay(at)],
       ['状态', ({ st }) => tag(st, st === '已发货' ? 'green' : 'amber')],
     ],

@@ -1,8 +1,8 @@
 /** Sales invoices and the request for one. */
 import { html, nothing } from 'lit-html'
-import { round, sum } from '../../../../api/money'
+import { round, roundedYuan, sum } from '../../../../api/money'
 import type { Invoice } from '../../../../api/sales/orders/desk'
-import { cusOrders, taxOf, yuan } from '../../../../api/sales/orders/rules'
+import { cusOrders, taxOf } from '../../../../api/sales/orders/rules'
 import { button, link } from '../../../kit/buttons'
 import { ask } from '../../../kit/dialogs'
 import { kpi, kpis, tag } from '../../../kit/figures'
@@ -18,7 +18,7 @@ import { ORDERS } from '../orders'
 import { customerField, firstWord, money, toHub } from '../pieces'
 import { INVX, loadAccounts } from '../records'
 
-const whole = (amount: number) => yuan(round(amount, 0))
+const whole = (amount: number) => roundedYuan(round(amount, 0))
 
 export async function vInvoices() {
   state.v = 'inv'
@@ -130,13 +130,13 @@ export async function vInvNew() {
       saved(apiPost('/sales/invoice/save', { ...values, order, taxRate }), {
         alert: true,
         done: ({ id, cus, amt, tax, total }) =>
-          `开票申请已提交\n${id}\n${firstWord(cus)}\n不含税 ${yuan(amt)}\n税额 ${yuan(tax)}\n价税合计 ${yuan(total)}`,
+          `开票申请已提交\n${id}\n${firstWord(cus)}\n不含税 ${roundedYuan(amt)}\n税额 ${roundedYuan(tax)}\n价税合计 ${roundedYuan(total)}`,
         next: showList,
       }),
     {
       live({ amt = 0, taxRate = 0 }) {
         const { tax, total } = taxOf(amt, taxRate)
-        return facts(['税额', yuan(tax)], ['价税合计', yuan(total)])
+        return facts(['税额', roundedYuan(tax)], ['价税合计', roundedYuan(total)])
       },
     },
   )

@@ -1,5 +1,6 @@
 /** Registering what a customer has paid. */
-import { PAY_WAYS, yuan } from '../../../../api/sales/orders/rules'
+import { roundedYuan } from '../../../../api/money'
+import { PAY_WAYS } from '../../../../api/sales/orders/rules'
 import { ymd } from '../../../kit/dates'
 import { field, form } from '../../../kit/form'
 import { card, page } from '../../../kit/page'
@@ -29,7 +30,8 @@ export async function vPayNew(party?: string) {
   const view = entry.view('确认登记', (payment) =>
     savedAfterAsking((confirmed) => apiPost('/sales/payment/save', { ...payment, confirmed }), {
       alert: true,
-      done: ({ cus, due }) => `已登记回款 ${yuan(payment.amount)}\n${cus}\n当前应收 ${yuan(due)}`,
+      done: ({ cus, due }) =>
+        `已登记回款 ${roundedYuan(payment.amount)}\n${cus}\n当前应收 ${roundedYuan(due)}`,
       next: () => show('vSales'),
     }),
   )

@@ -1,5 +1,6 @@
 /** Orders and receipts in total, and the largest customers, products and orders. */
 import { html } from 'lit-html'
+import { inWan } from '../../../../api/money'
 import type { SalesOrder } from '../../../../api/sales/orders/orders'
 import { marketOf, shareOf } from '../../../../api/sales/orders/rules'
 import { actions, button } from '../../../kit/buttons'
@@ -13,7 +14,7 @@ import { c, show } from '../../../shell/routing'
 import { state } from '../../../shell/state'
 import { isDemoCo } from '../../../shell/storage/lists'
 import { ORDERS } from '../orders'
-import { amountOf, firstWord, inWan, money, NO_ORDERS, orderTag, toHub } from '../pieces'
+import { amountOf, firstWord, money, NO_ORDERS, orderTag, toHub } from '../pieces'
 import { PAYMENTS } from '../records'
 
 const MOST_BARS = 30

@@ -1,10 +1,10 @@
 /** Each customer's orders against what it has paid, up to this quarter. */
-import { round, sum } from '../../../../api/money'
+import { csvText } from '../../../../api/csv'
+import { round, roundedYuan, sum, yuan } from '../../../../api/money'
 import type { Account } from '../../../../api/sales/orders/desk'
-import { reconciled, yuan } from '../../../../api/sales/orders/rules'
+import { reconciled } from '../../../../api/sales/orders/rules'
 import { actions, button } from '../../../kit/buttons'
-import { fmt, kpi, kpis, tag } from '../../../kit/figures'
-import { csvText } from '../../../kit/files'
+import { kpi, kpis, tag, tinted } from '../../../kit/figures'
 import { copyText } from '../../../kit/links'
 import { callout, card, page } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
@@ -13,7 +13,6 @@ import { logAudit } from '../../../shell/audit'
 import { ready } from '../../../shell/ready'
 import { c, show } from '../../../shell/routing'
 import { state } from '../../../shell/state'
-import { tinted } from '../../customers/pieces'
 import { ORDERS } from '../orders'
 import { firstWord, toHub } from '../pieces'
 import { loadAccounts } from '../records'
@@ -22,7 +21,7 @@ type Line = Account & ReturnType<typeof reconciled>
 
 const COLOURS = { 已结清: 'green', 正常: 'blue', '逾期 ⚠': 'red' } as const
 const quarter = () => `Q${Math.floor(new Date().getMonth() / 3) + 1}`
-const wholeWan = (amount: number) => `¥${fmt(round(amount / 10_000, 0))}`
+const wholeWan = (amount: number) => yuan(round(amount / 10_000, 0))
 
 export async function vRecon() {
   state.v = 'rec'
@@ -57,9 +56,9 @@ export async function vRecon() {
           [
             ['客户', ({ n }) => firstWord(n)],
             ['账期', ({ term }) => term || '—'],
-            ['订单额', ({ ordered }) => yuan(ordered), 'n'],
-            ['已回款', ({ back }) => tinted(yuan(back), 'green'), 'n'],
-            ['应收余额', ({ balance }) => tinted(yuan(balance), balance ? 'red' : 'green'), 'n'],
+            ['订单额', ({ ordered }) => roundedYuan(ordered), 'n'],
+            ['已回款', ({ back }) => tinted(roundedYuan(back), 'green'), 'n'],
+            ['应收余额', ({ balance }) => tinted(roundedYuan(balance), balance ? 'red' : 'green'), 'n'],
             ['回款率', (line) => `${line.rate}%`, 'n'],
             ['状态', ({ st }) => tag(st, COLOURS[st])],
           ],
@@ -67,9 +66,9 @@ export async function vRecon() {
             total: [
               '合计',
               '',
-              yuan(total('ordered')),
-              yuan(total('back')),
-              yuan(total('balance')),
+              roundedYuan(total('ordered')),
+              roundedYuan(total('back')),
+              roundedYuan(total('balance')),
               `${rate}%`,
               '',
             ],
@@ -102,7 +101,7 @@ function linesOf(accounts: Account[]) {
 
 const reminder = ({ n, balance, rate, days }: Line) =>
   row({
-    title: `${firstWord(n)} · 应收 ${yuan(balance)}`,
+    title: `${firstWord(n)} · 应收 ${roundedYuan(balance)}`,
     text: tinted(`回款仅 ${rate}%，建议催收（已逾期约 ${days} 天）`, 'red'),
   })
 

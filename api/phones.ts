@@ -1,3 +1,5 @@
+/** Phone numbers, as both sides check, clean and mask them. */
+
 /** Whether it is a whole mobile number. */
 export function isPhone(text: string) {
   return /^1\d{10}$/.test(text)
@@ -5,9 +7,14 @@ export function isPhone(text: string) {
 
 /** A mobile number without what people copy with it: blanks, dashes and +86. Other numbers stay as they are. */
 export function plainPhone(text: string) {
-  const digits = text.replace(/[\s-]/g, '').replace(/^\+?86(?=1\d{10}$)/, '')
+  const digits = bare(text)
   return isPhone(digits) ? digits : text.trim()
 }
+
+/** Any number that a stranger typed on a public page. Some keyboards type full-width digits. */
+export const barePhone = (typed = '') => bare(typed.normalize('NFKC'))
+
+const bare = (text: string) => text.replace(/[\s-]/g, '').replace(/^\+?86(?=1\d{10}$)/, '')
 
 /** 138****0001 */
 export function maskTel(number: string) {

@@ -1,0 +1,21 @@
+/** The kinds of fields that a form is made of. */
+import { many, one, select, toggle } from './chosen'
+import { custom, photos, rows, signature } from './composed'
+import { date, moment, month, number, text, time } from './typed'
+
+export const field = {
+  text,
+  number,
+  date,
+  month,
+  time,
+  moment,
+  select,
+  one,
+  many,
+  toggle,
+  photos,
+  signature,
+  rows,
+  custom,
+}

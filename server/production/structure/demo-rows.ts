@@ -1,0 +1,21 @@
+/** Books the demonstration company's first rows as a user's actions would. */
+import { DEMO_COMPANY, DEMO_PEOPLE, DEMO_STAFF } from '../../../api/demo'
+import { dayText } from '../../../api/times'
+import type { Change } from '../../base/database'
+import { demoRoutings } from './demo-routings'
+import { logProcess } from './process-logs'
+
+/** The first three steps of one batch of couplets. */
+export async function reportForTheDemo({ sql }: Change) {
+  const change = { sql, session: { company: DEMO_COMPANY, user: DEMO_PEOPLE[1]!.id } }
+  const routing = demoRoutings()[0]!
+  const reports = [
+    { qty: 10_000, by: DEMO_STAFF.printer },
+    { qty: 9800, by: DEMO_PEOPLE[2]!.name },
+    { qty: 9702, by: DEMO_STAFF.workshopTwo },
+  ]
+  for (const [at, report] of reports.entries()) {
+    const stamps = { date: dayText(at - 3), demo: true as const }
+    await logProcess(change, routing, routing.steps[at]!, { ...report, wo: 'WO-2201' }, stamps)
+  }
+}

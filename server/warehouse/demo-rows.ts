@@ -1,0 +1,21 @@
+/** Books the demonstration company's first rows as a user's actions would. */
+import { DEMO_COMPANY, DEMO_PEOPLE } from '../../api/demo'
+import { RAW_STORE } from '../../api/warehouse/rules'
+import type { Change } from '../base/database'
+import { demoDocuments, demoMaterials, demoStock } from './demo'
+import { bookStock, documentNumber } from './stock'
+
+export async function stockTheDemo({ sql }: Change) {
+  const { id: user, name } = DEMO_PEOPLE[0]!
+  const change = { sql, session: { company: DEMO_COMPANY, user, name } }
+  const rows = demoStock()
+  const unstocked = demoMaterials()
+    .filter(({ sku }) => !rows.some((row) => row.sku === sku))
+    .map((material) => ({ ...material, wh: RAW_STORE, qty: 2 * material.min }))
+  const lines = [...rows, ...unstocked].map(({ sku, wh, qty, loc, name, unit, cat, min }) => {
+    return { sku, wh, qty, loc, fresh: { name, unit, cat, min, demo: true as const } }
+  })
+  await bookStock(change, lines, ...demoDocuments())
+  // The next number follows those of the documents above.
+  await documentNumber(change, 'W', 1190)
+}
