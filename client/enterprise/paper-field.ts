@@ -24,7 +24,7 @@ export function paperField(
     label,
     value,
     (picture, change) =>
-      html`<div class="paper">
+      html`<div class="paper-field">
         ${picture ? html`<figure><img src=${picture} alt=${label} />${button('重选', () => change(''), 'small')}</figure>` : none}
         ${button(upload, async () => change((await choosePicture(scaling)) ?? picture))}
       </div>`,

@@ -33,7 +33,7 @@ test('a company applies, is approved and works a lead; the device’s next user 
     page.click('text=📷 上传营业执照照片'),
   ])
   await chooser.setFiles('client/public/icons/icon-192.png')
-  await page.waitForSelector('.paper img')
+  await page.waitForSelector('.paper-field img')
   await page.click('text=提交申请')
   await confirm(page)
   await page.click('text=申请成为合作伙伴')

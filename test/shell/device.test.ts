@@ -43,7 +43,7 @@ async function enrol(page: Page) {
   await page.click('text=安全中心')
   await page.click('text=开启生物识别')
   await page.click('text=知道了')
-  await page.waitForSelector('.state:has-text("指纹"):has-text("已开启")')
+  await page.waitForSelector('.guard-state:has-text("指纹"):has-text("已开启")')
   return {
     recognises: (isUserVerified: boolean) =>
       devtools.send('WebAuthn.setUserVerified', { authenticatorId, isUserVerified }),

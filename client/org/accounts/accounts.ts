@@ -114,7 +114,7 @@ function rowActions(account: AccountRow) {
           link('重置密码', () => resetPwd(account)),
           link('删除', () => delAcc(account)),
         ]
-  return html`<span class="links">${choices}</span>`
+  return html`<span class="account-links">${choices}</span>`
 }
 
 export async function toggleAcc(account: AccountRow) {

@@ -111,7 +111,7 @@ function rolesTab() {
   ]
 }
 
-const links = (...each: View[]) => html`<span class="links">${each}</span>`
+const links = (...each: View[]) => html`<span class="account-links">${each}</span>`
 
 function membersTab() {
   const { list = [], roles = [] } = PERM_MEMBERS ?? {}
@@ -150,7 +150,7 @@ function roleOfMember({ isOwner, roleId }: RoleMember) {
 /** Drawn anew after each choice: a refused one shows what still holds. */
 function roleChoice({ uid, name, roleId }: RoleMember, roles: { id: number; name: string }[]) {
   const choose = (event: Event) => permAssign(uid, Number((event.target as HTMLSelectElement).value))
-  return html`<select class="choice" aria-label="${name} 的角色" @change=${choose}>
+  return html`<select class="role-choice" aria-label="${name} 的角色" @change=${choose}>
     ${[{ id: 0, name: '未分配' }, ...roles].map(
       (role) => html`<option value=${role.id} .selected=${live(role.id === roleId)}>${role.name}</option>`,
     )}

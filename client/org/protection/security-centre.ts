@@ -112,13 +112,13 @@ export async function vSecurity() {
         scorePanel(),
         part(
           '登录保护',
-          html`<div class="side-by-side">${login.fields()}</div>`,
+          html`<div class="policy-fields">${login.fields()}</div>`,
           note('连续登录失败达到次数后锁定账号；无操作超过设定分钟自动退出登录。填 0 表示关闭该项。'),
           button('保存登录保护设置', secSaveLogin),
         ),
         part(
           '密码策略',
-          html`<div class="side-by-side">${password.fields()}</div>`,
+          html`<div class="policy-fields">${password.fields()}</div>`,
           secSw('pwdNum', '必须包含数字', '新密码须含 0-9 数字'),
           button('保存密码策略', secSavePwd),
         ),
@@ -185,7 +185,7 @@ function backupCard() {
 }
 
 const isOn = (text: string, on: boolean) =>
-  html`<p class="state"><b>${text}</b>${tag(on ? '已开启' : '未开启', on ? 'green' : 'gray')}</p>`
+  html`<p class="guard-state"><b>${text}</b>${tag(on ? '已开启' : '未开启', on ? 'green' : 'gray')}</p>`
 
 function keep(done = '') {
   if (!secSave()) toast('设备存储空间不足，设置只在离开页面前有效', false)

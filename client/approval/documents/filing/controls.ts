@@ -131,7 +131,7 @@ function manyOf({ control }: Field<string[]>): Control {
 const day = field.date('')
 
 const dayRange: Control = ({ parts: [from = '', to = ''] = [] }, hold, id) =>
-  html`<div class="side-by-side" id=${id}>
+  html`<div class="filing-line" id=${id}>
     <label class="unseen" for="${id}-from">开始日期</label>
     ${day.control(from, (next) => hold({ text: '', parts: [next as string, to] }), `${id}-from`)} 至
     <label class="unseen" for="${id}-to">结束日期</label>
@@ -158,7 +158,7 @@ function archiveControl(type: '客户' | '供应商'): Control {
       const entry = await pickEntity(type)
       if (entry) hold(entry)
     }
-    return html`<div class="side-by-side">
+    return html`<div class="filing-line">
         <input id=${id} readonly placeholder="点击选择${type}" .value=${text} @click=${choose} />
         <button type="button" class="btn small" @click=${choose}>选择${type}</button>
       </div>

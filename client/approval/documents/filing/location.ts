@@ -23,12 +23,12 @@ export function locationControl(): Control {
       if (files.length) change({ files })
     }
     const photo = entry.files?.[0]
-    return html`<div class="side-by-side">
+    return html`<div class="filing-line">
         ${input.control(entry.text, (text) => change({ text: text as string }), id)}
         ${button('📍 定位', async () => change(await pickLocation()), 'small', '定位中…')}
         ${button('✎ 设定', async () => change(await setLocationManual(entry.text)), 'small')}
       </div>
-      <div class="side-by-side">
+      <div class="filing-line">
         ${button('📷 拍照留证', takePhoto, 'small')}
         <p class="note ${photo ? 'fine' : ''}">${photo ? `已拍照：${photo.name}` : '未拍照'}</p>
       </div>`
