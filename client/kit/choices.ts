@@ -1,4 +1,5 @@
 import { html, type TemplateResult } from 'lit-html'
+import { ref } from 'lit-html/directives/ref.js'
 import { typed } from './drawing'
 import type { View } from './page'
 import { worded } from './words'
@@ -39,11 +40,22 @@ function oneOf<Key>(
           class="${each} ${key === chosen ? 'on' : ''}"
           aria-pressed=${key === chosen}
           @click=${() => choose(key)}
+          ${ref(key === chosen ? bringIntoSight : undefined)}
         >
           ${worded(text)}
         </button>`,
     )}
   </div>`
+}
+
+/** Moves a row that is wider than the screen, so that its chosen option stands in the middle. */
+function bringIntoSight(option?: Element) {
+  if (!option) return
+  requestAnimationFrame(() => {
+    const row = option.parentElement!
+    const middle = ({ left, right }: DOMRect) => (left + right) / 2
+    row.scrollLeft += middle(option.getBoundingClientRect()) - middle(row.getBoundingClientRect())
+  })
 }
 
 /**

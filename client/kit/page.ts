@@ -96,8 +96,11 @@ export function loading(text = '加载中…'): TemplateResult {
 
 /** A load that failed; with `retry`, the user can ask again. */
 export function failed(text: string, retry?: () => unknown): TemplateResult {
-  return html`<div class="empty bad" role="alert">
-    <span>⚠️</span>${text} ${retry ? html`<button class="btn small" @click=${retry}>重试</button>` : nothing}
+  // A missing right is no fault, so it gets a lock and no red.
+  const isBarred = text.startsWith('没有权限')
+  return html`<div class="empty ${isBarred ? '' : 'bad'}" role="alert">
+    <span>${isBarred ? '🔒' : '⚠️'}</span>${text}
+    ${retry ? html`<button class="btn small" @click=${retry}>重试</button>` : nothing}
   </div>`
 }
 

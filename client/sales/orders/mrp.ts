@@ -8,7 +8,7 @@ import { actions, button } from '../../kit/buttons'
 import { ask, type Layer, sheet } from '../../kit/dialogs'
 import { fmt, kpi, kpis, tinted } from '../../kit/figures'
 import { field, form } from '../../kit/form'
-import { callout, card, facts, note, page } from '../../kit/page'
+import { callout, card, empty, facts, note, page } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { table } from '../../kit/table'
 import { minuteOf } from '../../kit/texts'
@@ -53,6 +53,7 @@ export function vMRP() {
       return [
         actions(button('+ 新建生产计划', () => mrpPlanOpen(redraw))),
         calculation ? calculated(calculation, redraw, reload) : nothing,
+        calculation || list.length ? nothing : empty('还没有生产计划，可从销售订单推算或新建'),
         list.length
           ? card(
               '历史计划',
