@@ -14,12 +14,19 @@ const SIZES = {
   phone: { viewport: { width: 390, height: 844 }, deviceScaleFactor: 1.25, hasTouch: true, isMobile: true },
 }
 
-/** `link` opens the screen, as in `local.html?go=wms`; without one, the picture shows the workbench. */
+/** `link` opens a screen other than the workbench; the page is scrolled to the card that holds the text `from`. */
 const PICTURES = [
-  { name: 'workbench', role: 'admin', size: 'desktop', theme: 'light' },
-  { name: 'cockpit', role: 'admin', size: 'desktop', theme: 'dark', link: 'fn=vExecDash' },
+  { name: 'workbench', role: 'admin', size: 'desktop', theme: 'light', from: '常用自助' },
+  {
+    name: 'cockpit',
+    role: 'admin',
+    size: 'desktop',
+    theme: 'dark',
+    link: 'fn=vExecDash',
+    from: '全局经营分析',
+  },
   { name: 'worker', role: 'staff', size: 'phone', theme: 'light' },
-  { name: 'production', role: 'manager', size: 'phone', theme: 'dark', link: 'go=mes' },
+  { name: 'production', role: 'manager', size: 'phone', theme: 'dark', link: 'go=mes', from: '产线模拟图' },
   { name: 'warehouse', role: 'manager', size: 'phone', theme: 'light', link: 'go=wms' },
   { name: 'approvals', role: 'admin', size: 'phone', theme: 'dark', link: 'fn=vApprovalCenter' },
 ]
@@ -54,7 +61,7 @@ try {
   rmSync(folder, { recursive: true, force: true })
 }
 
-async function take(address, { role, size, theme, link }) {
+async function take(address, { role, size, theme, link, from }) {
   const device = await browser.newContext({
     ...SIZES[size],
     locale: 'zh-CN',
@@ -72,13 +79,20 @@ async function take(address, { role, size, theme, link }) {
   await page.click('#pickOv .row:has-text("演示工厂")')
   await page.waitForSelector('.tiles')
   await page.goto(`${address}local.html${link ? `?${link}` : ''}`, { waitUntil: 'networkidle' })
+  if (from) await page.locator('.card', { hasText: from }).first().evaluate(bringToTop)
   await page.mouse.move(0, 0)
 
   // Chromium itself writes WebP, which is a fraction of a PNG.
   const { viewport, deviceScaleFactor: scale = 1 } = SIZES[size]
   const tools = await device.newCDPSession(page)
-  const clip = { x: 0, y: 0, ...viewport, scale }
+  const clip = { x: 0, y: await page.evaluate(() => scrollY), ...viewport, scale }
   const { data } = await tools.send('Page.captureScreenshot', { format: 'webp', quality: 85, clip })
   await device.close()
   return Buffer.from(data, 'base64')
+}
+
+/** Runs in the page. The card comes to stand just below the top bar. */
+function bringToTop(card) {
+  card.style.scrollMarginTop = '66px'
+  card.scrollIntoView()
 }
