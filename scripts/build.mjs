@@ -53,8 +53,8 @@ function stampOfSources() {
   const sources = ['api', 'client', 'server']
     .flatMap((folder) => readdirSync(folder, { recursive: true }).map((name) => join(folder, name)))
     .filter((path) => !path.endsWith('.test.ts'))
-  const { BACKEND_ORIGIN, MAP_ORIGIN } = process.env
-  const hash = createHash('sha256').update(`${BACKEND_ORIGIN} ${MAP_ORIGIN}\n`)
+  const settings = readFileSync('vite.config.ts', 'utf8').match(/(?<=process\.env\.)\w+/g) ?? []
+  const hash = createHash('sha256').update(JSON.stringify(settings.map((name) => process.env[name])))
   for (const path of [...sources, 'package-lock.json', 'vite.config.ts', 'vite.server.config.ts']) {
     hash.update(`${path} ${statSync(path).mtimeMs}\n`)
   }
