@@ -1,5 +1,5 @@
 /** What both workbenches tell first: what waits for the user. */
-import { nothing } from 'lit-html'
+import { html, nothing } from 'lit-html'
 import type { Reminder } from '../../api/workbench/workbench'
 import type { View } from '../kit/page'
 import { row, rows } from '../kit/rows'
@@ -7,16 +7,18 @@ import { nav } from '../shell/routing'
 
 export function reminders(list: readonly Reminder[]): View {
   if (!list.length) return nothing
-  return rows(
-    list.map(({ icon, title, lines, view, end = '去查看' }) =>
-      row({
-        icon,
-        title,
-        text: lines.map((line) => `· ${line}`),
-        end,
-        edge: 'amber',
-        open: () => nav(view),
-      }),
-    ),
-  )
+  return html`<div class="briefing">
+    ${rows(
+      list.map(({ icon, title, lines, view, end = '去查看' }) =>
+        row({
+          icon,
+          title,
+          text: lines.map((line) => `· ${line}`),
+          end,
+          edge: 'amber',
+          open: () => nav(view),
+        }),
+      ),
+    )}
+  </div>`
 }
