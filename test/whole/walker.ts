@@ -40,7 +40,7 @@ export function walker() {
     const until = performance.now() + 15_000
     for (let calm = 0; calm < 2 && performance.now() < until;) {
       await pause(4)
-      calm = requests || content().ariaBusy === 'true' ? 0 : calm + 1
+      calm = requests || content().ariaBusy === 'true' || document.querySelector('.spinner') ? 0 : calm + 1
     }
   }
 
