@@ -34,7 +34,7 @@ export function walker() {
   navigation.addEventListener('navigate', stay)
   const letLeave = () => navigation.removeEventListener('navigate', stay)
   window.open = () => null
-  window.print = () => {}
+  window.print = () => void dispatchEvent(new Event('afterprint'))
 
   async function settled() {
     const until = performance.now() + 15_000
