@@ -33,6 +33,8 @@ export interface Looks {
   isNew?: boolean
   /** Nobody has put the costing wizard off on this device. */
   setsUpCosting?: boolean
+  /** The industry in whose words the device speaks; printing without it. */
+  industry?: string
 }
 
 export interface House {
@@ -111,11 +113,11 @@ async function openDevice(
   browser: Browser,
   address: string,
   faults: string[],
-  { size = 'phone', theme = 'light', isNew = false, setsUpCosting = false }: Looks,
+  { size = 'phone', theme = 'light', isNew = false, setsUpCosting = false, industry = 'print' }: Looks,
 ) {
   // Devices stand where the company does. In the machine's zone, their day could differ from the back end's.
   const context = await browser.newContext({ ...SIZES[size], locale: 'zh-CN', timezoneId: 'Asia/Shanghai' })
-  const known = isNew ? {} : { ly_welcome_ok: '1', ly_privacy_ok: '1', ly_industry: 'print' }
+  const known = isNew ? {} : { ly_welcome_ok: '1', ly_privacy_ok: '1', ly_industry: industry }
   // A new company's managers are led into the costing wizard a moment after they sign in, whatever they are doing.
   if (!setsUpCosting) Object.assign(known, { ly_wiz_later: '1' })
   await context.addInitScript(

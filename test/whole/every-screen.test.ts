@@ -37,7 +37,11 @@ test.concurrent.each(ROLES)('every screen of the demonstration opens for %s', pa
 test.concurrent.each(ROLES)('every screen of a new company opens for %s', patience, async (role, title) => {
   const owner = await newCompany(house)
   const person = role === 'admin' ? owner : await owner.hire('顾清和', title)
-  const { screens, faults } = await walk(await person.open(), `new-${role}`, DEMO_WORDS)
+  const { screens, faults } = await walk(
+    await person.open('', { industry: 'general' }),
+    `new-${role}`,
+    DEMO_WORDS,
+  )
   expect(faults).toEqual([])
   expect([...screens]).toEqual(expect.arrayContaining(FAR[role]))
 })

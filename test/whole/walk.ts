@@ -1,8 +1,8 @@
 /** Walks through the application as a curious user would: it taps whatever it has not tapped yet. */
-import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import axe from 'axe-core'
 import type { Page } from 'playwright-core'
+import { LINKED_SCREENS } from '../../client/shell/views'
 import { type Walker, walker } from './walker'
 
 declare global {
@@ -10,10 +10,6 @@ declare global {
 }
 
 const TABS = ['工作台', '消息', '待办', '通讯录', '我的']
-/** The screens that a link opens. Their tables can't be imported without a page. */
-const LINKED = ['deep-links', 'views'].flatMap(
-  (file) => readFileSync(`client/shell/${file}.ts`, 'utf8').match(/(?<=(: |^  )')v[A-Z]\w+(?=',$)/gm) ?? [],
-)
 /** These end the session or turn the device into another one. */
 const SPARED = /退出登录|切换企业|切换行业|深色|浅色|主题|外观/
 
@@ -87,7 +83,7 @@ export async function walk(page: Page, name: string, unwanted: string[] = []) {
   await enter()
   for (const tab of TABS) await arrive(await begin(tab), [tab])
   await explore()
-  for (const screen of LINKED) {
+  for (const screen of LINKED_SCREENS) {
     if (screens.has(screen)) continue
     await arrive(await begin(screen), [screen])
     await explore()

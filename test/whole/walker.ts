@@ -34,13 +34,13 @@ export function walker() {
   navigation.addEventListener('navigate', stay)
   const letLeave = () => navigation.removeEventListener('navigate', stay)
   window.open = () => null
-  window.print = () => {}
+  window.print = () => void dispatchEvent(new Event('afterprint'))
 
   async function settled() {
     const until = performance.now() + 15_000
     for (let calm = 0; calm < 2 && performance.now() < until;) {
       await pause(4)
-      calm = requests || content().ariaBusy === 'true' ? 0 : calm + 1
+      calm = requests || content().ariaBusy === 'true' || document.querySelector('.spinner') ? 0 : calm + 1
     }
   }
 
