@@ -181,7 +181,7 @@ async function feedOf(at: Acting, parts: (part: Part) => number, skip: number, m
   const rows = await sql<{ id: number }>`
     select doc as id from approval_parts
     where company = ${company} and user_id = ${user} and part in ('turn', 'unread', 'cc', 'mentioned', 'filed')
-    union select id from approval_documents where company = ${company} and due_at is not null and ${onBehalf} = 1
+    union select id from approval_documents where company = ${onBehalf ? company : 0} and due_at is not null
     order by id desc limit ${most + 1} offset ${skip}`
   const toApprove = onBehalf ? waiting!.everyone : parts('turn')
   const badge = toApprove + parts('unread') + parts('mentioned')
