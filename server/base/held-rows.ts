@@ -2,7 +2,7 @@
  * Rows of long lists that are read whole all day, kept in memory between requests. Every read asks the database for the
  * list's version and takes in what has changed, so it answers what the database would, also beside other back ends.
  */
-import type { Sql } from './database'
+import type { Database, Sql } from './database'
 
 interface Entry<Row> {
   place: number
@@ -34,17 +34,25 @@ const WORTH_HOLDING = 50_000
 /** After more changes than these, the rows are read afresh. */
 const MOST_CHANGES = 1000
 
-const memories = new WeakMap<Sql, Map<string, Held>>()
+type Memory = Map<string, Held>
+const memories = new WeakMap<Database, Memory>()
 
-/** The rows, oldest first. Requests share them, so they are frozen. Never call it in a change, which may be undone. */
-export async function heldRows<Row>(sql: Sql, origin: Origin<Row>): Promise<Row[]> {
-  if (!memories.has(sql)) memories.set(sql, new Map())
-  const memory = memories.get(sql)!
+/** Gives a GET's `sql` its database's memory. A change never has it, since what a change reads may still be undone. */
+export function withMemory(sql: Sql, database: Database): Sql {
+  if (!memories.has(database)) memories.set(database, new Map())
+  return Object.assign(sql, { memory: memories.get(database) })
+}
+
+export const memoryOf = (sql: Sql & { memory?: Memory }) => sql.memory
+
+/** The rows, oldest first. Requests share them, so they are frozen. */
+export async function heldRows<Row>(memory: Memory, origin: Origin<Row>): Promise<Row[]> {
   const held = await upToDate(memory.get(origin.name) as Held<Row> | undefined, origin)
   memory.delete(origin.name)
   if (held.size >= WORTH_HOLDING) memory.set(origin.name, held)
   let size = 0
-  for (const [name, each] of [...memory].toReversed()) if ((size += each.size) > MOST_TEXT) memory.delete(name)
+  for (const [name, each] of [...memory].toReversed())
+    if ((size += each.size) > MOST_TEXT) memory.delete(name)
   return held.entries.map(({ row }) => row)
 }
 

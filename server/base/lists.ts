@@ -5,9 +5,9 @@
 import { DEMO_COMPANY } from '../../api/demo'
 import type { ListName, Lists, Stamps, Stored, Window } from '../../api/lists'
 import type { Caller } from './caller'
-import { isOutsideChange, type Sql } from './database'
+import type { Sql } from './database'
 import { refuse, type Right } from './endpoints'
-import { heldRows } from './held-rows'
+import { heldRows, memoryOf } from './held-rows'
 import { nextCount } from './numbers'
 
 export const listsTables = [
@@ -56,7 +56,7 @@ interface Options<Row, Sight> extends Sights<Row, Sight> {
   of?(row: Row): string | number
   /** A row's date or time text, for `{ during }`. */
   at?(row: Row): string
-  /** For a long list that many requests read whole, or by `of`: outside a change, its rows come frozen from memory. */
+  /** For a long list that many requests read whole, or by `of`: a GET gets its rows frozen from memory. */
   held?: true
   /** The rows with which every company begins. */
   initial?(owner: Owner): Row[]
@@ -157,7 +157,7 @@ export function list<Name extends ListName, Sight = undefined>(
     hiddenFrom: (caller, row) => options.hidden?.(caller, row) ?? [],
 
     async all(at, window = {}) {
-      if (options.held && isOutsideChange(at.sql) && !window.during && window.newest === undefined)
+      if (options.held && memoryOf(at.sql) && !window.during && window.newest === undefined)
         return fromMemory(at, window.of)
       const rows = await pageOf(name, at, window, EVERYTHING)
       return rows.map(({ data }): Row => JSON.parse(data)).toReversed()
@@ -212,7 +212,7 @@ export function list<Name extends ListName, Sight = undefined>(
     const { company } = at.session
     const [now] = await at.sql<{ version: number }>`
       select version from list_versions where company = ${company} and list = ${name}`
-    return heldRows<Row>(at.sql, {
+    return heldRows<Row>(memoryOf(at.sql)!, {
       name: JSON.stringify([company, name, of]),
       version: now?.version ?? 0,
       all: () => pageOf(name, at, { of }, EVERYTHING),

@@ -36,6 +36,7 @@ export async function fillOrdersAndLogs(change: Acting) {
   await copy(change, FIELD_PUNCHES, 5000, (i) => ({
     no: `W-${i}`,
     emp: `E${1000 + (i % 300)}`,
+    st: i % 100 ? '已通过' : '待确认',
     date: dayOf(i),
   }))
   for (let i = 0; i < 100_000; i++) await audit(change, '报工', `WO-${i} +100`)

@@ -45,11 +45,7 @@ const FILLERS = [
 ]
 
 export async function fillYear(change: Acting) {
-  for (const fill of FILLERS) {
-    const t = process.cpuUsage()
-    await fill(change)
-    console.log(fill.name, process.cpuUsage(t).user / 1e6)
-  }
+  for (const fill of FILLERS) await fill(change)
 }
 
 async function signIn(change: Acting) {

@@ -7,6 +7,13 @@ const LINKED = ['deep-links', 'views'].flatMap(
   (file) => readFileSync(`client/shell/${file}.ts`, 'utf8').match(/(?<=(: |^  )')v[A-Z]\w+(?=',$)/gm) ?? [],
 )
 
+const TILES = '#content :is(.tile, .shortcuts button)'
+/** The homes of the modules lead on by buttons of many kinds. */
+const ENTRIES = '#content button:not(.back, .chip, .icon, :disabled, form *, .field *, table *, .rows *)'
+
+/** A link, and the labels of the buttons that are tapped from there. */
+type Way = [link: string, ...taps: string[]]
+
 interface Opened {
   name: string
   way: string
@@ -25,34 +32,28 @@ export async function timeScreens({ page, visit }: Bench) {
   const tap = (label: string) => page.evaluate((label) => timing.tap(label), label)
   const entries = (selector: string) => page.evaluate((selector) => timing.entries(selector), selector)
 
-  function note(opened: Omit<Opened, 'way'>, way: string) {
-    const isNew = !screens.has(opened.name)
-    if (isNew) screens.set(opened.name, { ...opened, way })
-    return isNew
+  /** Opens the link in a new page and taps its way from there. */
+  async function reach([link, ...taps]: Way) {
+    let opened = await open(link)
+    for (const label of taps) opened = await tap(label)
+    return opened
   }
 
-  /** Taps each entry of the screen in sight, and then each tile of the screen behind it. */
-  async function explore(home: string, way: string, selector: string) {
+  /** Notes the screen in sight. If it is a new one, taps each of its entries, and each tile of the screens behind them. */
+  async function explore(opened: Omit<Opened, 'way'>, way: Way, selector: string) {
+    if (screens.has(opened.name)) return
+    screens.set(opened.name, { ...opened, way: way.filter(Boolean).join(' › ') })
     for (const label of await entries(selector)) {
-      const opened = await tap(label)
-      const further = `${way} › ${label}`
-      if (note(opened, further)) await explore(opened.name, further, '.tile')
-      if (!(await page.evaluate((home) => timing.backTo(home), home))) return
+      if (!(await page.evaluate((name) => timing.backTo(name), opened.name))) await reach(way)
+      await explore(await tap(label), [...way, label], TILES)
     }
   }
 
-  const ENTRIES = 'button:not(.back, .chip, .icon, :disabled, form *, .field *, table *, .rows *)'
-  note(await open(''), 'the start')
-  for (const label of await entries('.tile, .shortcuts button, #bottom button')) {
-    await open('')
-    const home = await tap(label)
-    if (note(home, label)) await explore(home.name, label, ENTRIES)
-  }
-  for (const name of LINKED) {
-    if (screens.has(name)) continue
-    const opened = await open(`fn=${name}`)
-    if (note(opened, 'by its link')) await explore(opened.name, name, '.tile')
-  }
+  await explore(await open(''), [''], ':not(*)')
+  for (const label of await entries(`${TILES}, #bottom button`))
+    await explore(await reach(['', label]), ['', label], ENTRIES)
+  for (const name of LINKED)
+    if (!screens.has(name)) await explore(await open(`fn=${name}`), [`fn=${name}`], TILES)
   return [...screens.values()].toSorted((a, b) => b.time - a.time)
 }
 
@@ -62,9 +63,7 @@ function timer() {
   const painted = () => new Promise((go) => requestAnimationFrame(() => setTimeout(go)))
   const labelOf = (button: Element) => button.textContent.replace(/[^\p{L}]/gu, '').slice(0, 12)
   const buttons = (selector: string) =>
-    [...document.querySelectorAll<HTMLElement>(`:is(#content, #bottom) :is(${selector})`)].filter((button) =>
-      button.checkVisibility(),
-    )
+    [...document.querySelectorAll<HTMLElement>(selector)].filter((button) => button.checkVisibility())
 
   /** A linked screen is timed from the first answer, which brings the session. */
   let since = 0
@@ -90,7 +89,7 @@ function timer() {
   }
 
   function tap(label: string) {
-    const button = buttons('button').find((button) => labelOf(button) === label)
+    const button = buttons(':is(#content, #bottom) button').find((button) => labelOf(button) === label)
     since = performance.now()
     button?.click()
     return drawn()

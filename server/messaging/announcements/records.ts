@@ -126,7 +126,8 @@ export async function pending(reading: Acting) {
   const open = await unconfirmed(reading)
   if (!open.length) return open
   // Whoever works here is among everybody, which spares reading all the employees.
-  if (open.every(({ scope }) => scope === '全员')) return (await ownRecord(reading))?.st === '离职' ? [] : open
+  if (open.every(({ scope }) => scope === '全员'))
+    return (await ownRecord(reading))?.st === '离职' ? [] : open
   const people = await addressees(reading)
   return open.filter((each) => annTargets(each, people).some(({ userId }) => userId === reading.session.user))
 }
