@@ -9,7 +9,7 @@ const LINKED = ['deep-links', 'views'].flatMap(
 
 const TILES = '#content :is(.tile, .shortcuts button)'
 /** The homes of the modules lead on by buttons of many kinds. */
-const ENTRIES = '#content button:not(.back, .chip, .icon, :disabled, form *, .field *, table *, .rows *)'
+const ENTRIES = '#content button:not(.back, .chip, .icon, :disabled, form *, .field *, table *, .stretch *)'
 
 /** A link, and the labels of the buttons that are tapped from there. */
 type Way = [link: string, ...taps: string[]]
@@ -62,8 +62,11 @@ function timer() {
   const content = () => document.querySelector<HTMLElement>('#content')
   const painted = () => new Promise((go) => requestAnimationFrame(() => setTimeout(go)))
   const labelOf = (button: Element) => button.textContent.replace(/[^\p{L}]/gu, '').slice(0, 12)
+  /** A short list may be a menu; a longer one holds records. */
   const buttons = (selector: string) =>
-    [...document.querySelectorAll<HTMLElement>(selector)].filter((button) => button.checkVisibility())
+    [...document.querySelectorAll<HTMLElement>(selector)].filter(
+      (button) => button.checkVisibility() && (button.closest('.rows')?.children.length ?? 0) <= 16,
+    )
 
   /** A linked screen is timed from the first answer, which brings the session. */
   let since = 0

@@ -20,6 +20,7 @@ export const announcementsTables = [
     place bigint not null, primary key (company, announcement, user_id));
   create table announcement_reminders (
     company bigint not null, user_id bigint not null, day text not null, primary key (company, user_id))`,
+  `create index announcement_reads_by_reader on announcement_reads (company, user_id, announcement)`,
 ]
 
 export async function store({ sql, session }: InCompany, announcement: Announcement) {
