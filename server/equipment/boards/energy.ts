@@ -68,7 +68,7 @@ async function usesOfMonth(reading: InCompany): Promise<Use[]> {
   const date = `${dayText().slice(0, 7)}-01`
   const [shifts] = await reading.sql<{ kwh: number }>`select coalesce(sum(kwh), 0) as kwh
     from shifts where company = ${reading.session.company} and day >= ${date} and is_open = 0`
-  const kwh = shifts!.kwh + sum(await outputSince(reading, date), ({ hours, kwh }) => (hours ? kwh : 0))
+  const kwh = shifts!.kwh + sum(await countedHours(reading, date), ({ kwh }) => kwh)
   return [{ date, kwh, cost: kwh * (await kwhPriceOf(reading)) }, ...(await since(READINGS, reading, date))]
 }
 
