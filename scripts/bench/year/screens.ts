@@ -28,7 +28,11 @@ declare global {
 export async function timeScreens({ page, visit }: Bench) {
   const screens = new Map<string, Opened>()
   await page.addInitScript(`window.timing = (${timer})()`)
-  const open = (link: string) => visit(link).then(() => page.evaluate(() => timing.drawn()))
+  async function open(link: string) {
+    await page.evaluate('window.timing?.letLeave()')
+    await visit(link)
+    return page.evaluate(() => timing.drawn())
+  }
   const tap = (label: string) => page.evaluate((label) => timing.tap(label), label)
   const entries = (selector: string) => page.evaluate((selector) => timing.entries(selector), selector)
 
@@ -91,6 +95,11 @@ function timer() {
     return { name: content()!.dataset.screen!, time: performance.now() - since }
   }
 
+  /** An entry that leads to another page, or loads this one again, leads nowhere. */
+  const stay = (event: NavigateEvent) => event.destination.sameDocument || event.preventDefault()
+  navigation.addEventListener('navigate', stay)
+  const letLeave = () => navigation.removeEventListener('navigate', stay)
+
   function tap(label: string) {
     const button = buttons(':is(#content, #bottom) button').find((button) => labelOf(button) === label)
     since = performance.now()
@@ -121,5 +130,5 @@ function timer() {
       (label) => !/退出|切换|深色|浅色|主题|外观|导出|^$/.test(label),
     )
 
-  return { drawn, tap, backTo, entries }
+  return { drawn, letLeave, tap, backTo, entries }
 }
