@@ -101,6 +101,6 @@ async function refuse() {
   if (isNativeApp()) window.lanyuApp!.exit?.()
 }
 
-export async function __showIndWizard() {
+async function __showIndWizard() {
   if (isOpen('ly_industry')) (await import('./industry-choice')).askIndustry()
 }
