@@ -11,5 +11,6 @@ export function nameFault(name: string, label = '姓名') {
 
 /** The name without the title that may follow it: 岚峪（总经理） is 岚峪. */
 export function bareName(name: string) {
-  return name.split('（')[0]!.trim()
+  const remark = name.indexOf('（')
+  return (remark < 0 ? name : name.slice(0, remark)).trim()
 }

@@ -48,6 +48,8 @@ export interface ListedAnnouncement extends Announcement {
 
 export interface ReadFigures extends Announcement {
   targets: number
+  read: number
+  /** The first fifty of them, unless the request says `?whole=1`. */
   unread: { name: string; dept: string }[]
 }
 

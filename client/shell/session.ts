@@ -9,7 +9,6 @@ import { myCompany, myIndustry } from './company'
 import { device } from './storage/device'
 import { buildNav } from './frame/frame'
 import { saveLastLogin } from './platform/identity'
-import { initPWA } from './platform/install'
 import { reloadLists, unsaved } from './storage/lists'
 import { localAccounts } from './ways-in/local-accounts'
 import { secOnLoginOK, secStartSessWatch } from './ways-in/lockout'
@@ -68,7 +67,6 @@ export function doLoginAs(name: string, role: Role, account?: Account) {
   buildNav()
   void afterFirstView(render())
   guarded(wmRender)
-  guarded(initPWA)
   // Who comes back with a stored session has just been asked for.
   if (!state.me) guarded(refreshCompany)
   setTimeout(() => guarded(checkWizard), 900)
@@ -79,6 +77,7 @@ async function afterFirstView(drawn: Promise<void>) {
   await Promise.race([guarded(() => drawn), new Promise((go) => setTimeout(go, 3000))])
   void runHooks('late')
   if (!isEmbedded()) void runHooks('bars')
+  void guarded(async () => (await import('./platform/home-icon')).initPWA())
   setTimeout(loadTabs, 500)
 }
 

@@ -4,6 +4,7 @@ import { device } from './storage/device'
 import { readDeepLink } from './page-address'
 import { buildNav, followTab, setClock } from './frame/frame'
 import { bioOn } from './platform/identity'
+import { keepInstallOffer } from './platform/install-offer'
 import { speakIndustry } from './industry-words'
 import { isHarmony, setAppBadge, takesUpdates } from './platform/native-app'
 import { type Hooks, runHooks, useHooks } from './hooks'
@@ -51,6 +52,7 @@ export async function start({ subsystems, waysIn }: Parts) {
   setInterval(setClock, 1000)
   initSwipeBack()
   initSystemBack()
+  keepInstallOffer()
   followRights()
   watchForNewBuild()
   purgeOnce()

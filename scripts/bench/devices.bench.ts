@@ -1,26 +1,8 @@
 /** Equipment with 500 devices, 5,000 repair orders and 300 shifts a day. */
-import type { Shift } from '../../api/production/floor/shifts'
-import { dayText } from '../../api/times'
-import type { Acting } from '../../server/base/lists'
-import { devices, repairs } from '../../server/equipment/devices/demo'
-import { DEVFIXS, DEVICES } from '../../server/equipment/devices/records'
-import { keepShift } from '../../server/production/floor/shifts'
+import { fillDevices } from './fillers/devices'
 import { bench, milliseconds, row } from './harness'
 
-async function fill(change: Acting) {
-  const device = devices()[0]!
-  const [repair] = repairs()
-  for (let i = 1; i <= 500; i++) await DEVICES.put(change, { ...device, id: `EQ-${i}`, name: `设备${i}` })
-  for (let i = 0; i < 5000; i++)
-    await DEVFIXS.put(change, { ...repair!, id: `FX-${3000 + i}`, dev: `EQ-${10 + (i % 490)}` })
-  for (let id = 0; id < 60 * 300; id++) {
-    const who = { code: 'RTS-RT-1-1', rt: 'RT-1', step: `工序${id % 19}`, worker: `u${id % 300}`, by: '员工' }
-    const begun = `${dayText(-Math.floor(id / 300))} 08:00:00`
-    await keepShift(change, { ...who, id, st: '已下工', in: begun, hours: 8, outQty: 900, bad: 9 } as Shift)
-  }
-}
-
-await bench(fill, async ({ ask, visit, page, tap }) => {
+await bench(fillDevices, async ({ ask, visit, page, tap }) => {
   for (const [name, key] of [
     ['Energy board', 'GET /energy/board'],
     ['OEE board', 'GET /oee/board'],

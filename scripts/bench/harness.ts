@@ -16,7 +16,7 @@ import { ensureDemo } from '../../server/demo'
 import { tables } from '../../server/subsystems'
 import { findChromium } from '../chromium.mjs'
 
-interface Bench {
+export interface Bench {
   page: Page
   /** Opens a link such as "go=wms" in the page. */
   visit(link: string): Promise<unknown>
@@ -37,12 +37,29 @@ export async function bench(
   measure: (bench: Bench) => Promise<void>,
 ) {
   const folder = mkdtempSync(join(tmpdir(), 'factory-bench-'))
-  await prepare(folder, fill)
+  try {
+    await prepare(folder, fill)
+    await serving({ folder }, (port) => browsing(port, measure))
+  } finally {
+    rmSync(folder, { recursive: true, force: true })
+  }
+}
+
+/** Runs the built back end while `use` lasts: on the folder's SQLite, or on the PostgreSQL at `url`. */
+export async function serving<T>({ folder = '', url = '' }, use: (port: number) => Promise<T>) {
   const server = spawn(process.execPath, ['dist/server/main.js'], {
-    env: { ...process.env, PORT: '0', DATA_DIR: folder, DATABASE_URL: '', DEMO_PASSWORD: 'bench' },
+    env: { ...process.env, PORT: '0', DATA_DIR: folder, DATABASE_URL: url, DEMO_PASSWORD: 'bench' },
     stdio: ['ignore', 'pipe', 'inherit'],
   })
-  const port = Number(/localhost:(\d+)/.exec(String(await once(server.stdout, 'data')))![1])
+  try {
+    return await use(Number(/localhost:(\d+)/.exec(String(await once(server.stdout, 'data')))![1]))
+  } finally {
+    server.kill('SIGTERM')
+    await once(server, 'exit')
+  }
+}
+
+export async function browsing(port: number, measure: (bench: Bench) => Promise<void>) {
   const browser = await chromium.launch({
     executablePath: findChromium(),
     args: ['--disable-background-networking'],
@@ -66,9 +83,6 @@ export async function bench(
     })
   } finally {
     await browser.close()
-    server.kill('SIGTERM')
-    await once(server, 'exit')
-    rmSync(folder, { recursive: true, force: true })
   }
 }
 
@@ -78,7 +92,7 @@ export function row(name: string, value: string, aim = '') {
 
 export const milliseconds = (time: number) => `${time.toFixed(time < 20 ? 1 : 0)} ms`
 
-async function prepare(folder: string, fill: (change: Acting) => Promise<unknown>) {
+export async function prepare(folder: string, fill: (change: Acting) => Promise<unknown>) {
   const database = await openDatabase({ url: '', folder })
   await database.migrate(tables)
   await ensureDemo(database, 'bench')

@@ -1,27 +1,9 @@
 /** Human resources with 2,000 employees and a year of punches. */
-import { daysFrom, dayText, isWorkDay, thisMonth } from '../../api/times'
-import type { Acting } from '../../server/base/lists'
-import { addEmployee } from '../../server/org/employees'
+import { thisMonth } from '../../api/times'
+import { fillEmployees } from './fillers/hr'
 import { bench, milliseconds, row } from './harness'
 
-async function fill({ sql, session: { company } }: Acting) {
-  for (let i = 1; i <= 2000; i++) {
-    const post = { dept: `车间${i % 20}`, pos: i % 3 ? '技术员' : '操作工' }
-    await addEmployee(sql, company, {
-      no: `E${1000 + i}`,
-      name: `员工${i}`,
-      ...post,
-      join: '2020-01-01',
-      salary: 6000 + i,
-    })
-  }
-  for (const day of daysFrom(dayText(-364), 365).filter(isWorkDay)) {
-    await sql`insert into attendance (company, day, emp, came, came_st, went, went_st)
-      select company, ${day}, no, '08:20', '正常', '17:40', '正常' from employees where company = ${company}`
-  }
-}
-
-await bench(fill, async ({ ask, visit, page, tap }) => {
+await bench(fillEmployees, async ({ ask, visit, page, tap }) => {
   const month = thisMonth()
   await ask('POST /hr/emp/enrol', { body: {} })
   row(

@@ -1,34 +1,8 @@
 /** The purchase hub with 10,000 orders from 50 suppliers, of which most were shipped, received and paid. */
-import { monthly } from '../../server/base/numbers'
-import type { Acting } from '../../server/base/lists'
-import { demoFiles, demoNotes, demoPrepayments } from '../../server/purchasing/hub/demo'
-import { GRNS, INBS, PAYS, PREPAYS, saveOrder } from '../../server/purchasing/hub/records'
+import { fillPurchases } from './fillers/purchasing'
 import { bench, milliseconds, row } from './harness'
 
-/** The demonstration's records hold their pictures. A company's own hold the addresses of files. */
-function asStored<Records>(records: Records): Records {
-  return JSON.parse(JSON.stringify(records).replace(/data:image[^"]+/g, `/api/files/${'x'.repeat(43)}`))
-}
-
-async function fill(change: Acting) {
-  const samples = asStored(demoFiles())
-  const [note, prepayment] = [demoNotes()[0]!, asStored(demoPrepayments()[0]!)]
-  for (let count = 1; count <= 10_000; count++) {
-    const sample = samples[count % 10 < 8 ? 0 : 1 + (count % 2)]!
-    const numbered = (prefix: string) => ({ no: monthly(prefix)(count), demo: undefined })
-    const own = { po: monthly('PO')(count), sup: `供应商 ${count % 50}` }
-    const receipts = sample.receipts.map((each) => ({ ...each, ...numbered('GRN'), po: own.po }))
-    const payments = sample.payments.map((each) => ({ ...each, ...numbered('PAY'), ...own }))
-    for (const each of receipts) await GRNS.put(change, each)
-    for (const each of payments) await PAYS.put(change, each)
-    if (receipts.length) await INBS.put(change, { ...note, ...numbered('INB'), ...own })
-    if (count % 20 === 0) await PREPAYS.put(change, { ...prepayment, ...numbered('PRE'), ...own })
-    const order = { ...sample.order, ...numbered('PO'), sup: own.sup, pays: payments.map(({ no }) => no) }
-    await saveOrder(change, { order, receipts, payments })
-  }
-}
-
-await bench(fill, async ({ visit, tap, ask }) => {
+await bench(fillPurchases, async ({ visit, tap, ask }) => {
   await visit('go=wms')
   await tap('采购订单', 'table')
   row(

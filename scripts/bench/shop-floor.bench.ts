@@ -1,59 +1,8 @@
 /** The shop floor with 50,000 closed shifts and 5,000 stock rows. */
-import { stEnergyAuto } from '../../api/production/floor/rules'
-import { timeText } from '../../api/times'
-import { newId } from '../../server/base/ids'
-import type { Acting } from '../../server/base/lists'
-import { ONDUTY } from '../../server/production/floor/records'
-import { keepShift } from '../../server/production/floor/shifts'
-import { demoRoutings } from '../../server/production/structure/demo-routings'
-import { ROUTINGS } from '../../server/production/structure/records'
-import { bookStock } from '../../server/warehouse/stock'
+import { fillShopFloor, report } from './fillers/shop-floor'
 import { bench, milliseconds, row } from './harness'
 
-const routing = demoRoutings()[0]!
-const step = routing.steps[0]!
-const code = `RTS-${routing.code}-1`
-const report = { code, worker: '', rev: 0, qty: 10, hours: 1, inputs: [1, 1] }
-
-async function fill(change: Acting) {
-  report.rev = (await ROUTINGS.put(change, routing)).rev
-  const worker = (report.worker = `u${change.session.user}`)
-  await ONDUTY.put(change, {
-    key: `${code} ${worker}`,
-    code,
-    worker,
-    name: '机长',
-    mode: '专职',
-    ts: Date.now(),
-    dev: 'DEV-1',
-  })
-  const others = Array.from({ length: 5000 }, (_, i) => ({ sku: `M-${i}`, name: `物料 ${i}`, unit: '卷' }))
-  for (const { sku, name, unit } of [...others, ...step.ins])
-    await bookStock(change, [{ sku, wh: 'WH-01', qty: 1e8, fresh: { name, unit } }])
-  const closed = {
-    code,
-    rt: routing.code,
-    seq: 1,
-    env: [],
-    in: timeText(),
-    out: timeText(),
-    outQty: 9000,
-    hours: 8,
-  }
-  for (let i = 0; i < 50_000; i++) {
-    const who = { id: newId(), step: `工序 ${i % 40}`, worker: `e${i % 150}`, by: `员工 ${i % 150}` }
-    await keepShift(change, {
-      ...closed,
-      ...who,
-      mode: '专职',
-      st: '已下工',
-      consume: step.ins,
-      energy: stEnergyAuto(step, 8),
-    })
-  }
-}
-
-await bench(fill, async ({ ask, rate }) => {
+await bench(fillShopFloor, async ({ ask, rate }) => {
   await ask('GET /floor/workers')
   row('The shift ledger’s totals', milliseconds((await ask('GET /floor/ledger')).time), 'at most 300 ms')
   row('The energy board’s sums', milliseconds((await ask('GET /floor/energy')).time), 'at most 300 ms')

@@ -6,6 +6,7 @@ import type { Module } from '../../api/modules'
 import type { ServerRole } from '../../api/shell/session'
 import { type Change, type Database, Json } from './database'
 import { type Caller, findCaller, mayUse, needsPrices } from './caller'
+import { withMemory } from './held-rows'
 import { checkingNumbers, checkInput } from './input'
 import { changeOnce, keyedOf, stepsOnce } from './once'
 import { refuse } from './refusal'
@@ -147,7 +148,11 @@ async function serve(request: FastifyRequest, database: Database, endpoint: AnyE
   if (method === 'GET') {
     const { sql, json } = database
     return outcomeOf(
-      await endpoint.run!({ ...asked, sql: checkingNumbers(sql), json: checkingNumbers(json) }),
+      await endpoint.run!({
+        ...asked,
+        sql: withMemory(checkingNumbers(sql), database),
+        json: checkingNumbers(json),
+      }),
     )
   }
 

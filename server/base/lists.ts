@@ -7,6 +7,7 @@ import type { ListName, Lists, Stamps, Stored, Window } from '../../api/lists'
 import type { Caller } from './caller'
 import type { Sql } from './database'
 import { refuse, type Right } from './endpoints'
+import { heldRows, memoryOf } from './held-rows'
 import { nextCount } from './numbers'
 
 export const listsTables = [
@@ -19,6 +20,8 @@ export const listsTables = [
   create index list_rows_by_time on list_rows (company, list, at);
   create table list_versions (
     company bigint not null, list text not null, version bigint not null, primary key (company, list))`,
+  // Rows are counted by this index alone.
+  `create index list_rows_kept on list_rows (company, list, ref) where data is not null`,
 ]
 
 /** Where a list is read or changed. An action hands over what it was given; a job names the company itself. */
@@ -53,6 +56,8 @@ interface Options<Row, Sight> extends Sights<Row, Sight> {
   of?(row: Row): string | number
   /** A row's date or time text, for `{ during }`. */
   at?(row: Row): string
+  /** For a long list that many requests read whole, or by `of`: a GET gets its rows frozen from memory. */
+  held?: true
   /** The rows with which every company begins. */
   initial?(owner: Owner): Row[]
   /** The demonstration company's rows, oldest first, in place of `initial`. */
@@ -152,6 +157,8 @@ export function list<Name extends ListName, Sight = undefined>(
     hiddenFrom: (caller, row) => options.hidden?.(caller, row) ?? [],
 
     async all(at, window = {}) {
+      if (options.held && memoryOf(at.sql) && !window.during && window.newest === undefined)
+        return fromMemory(at, window.of)
       const rows = await pageOf(name, at, window, EVERYTHING)
       return rows.map(({ data }): Row => JSON.parse(data)).toReversed()
     },
@@ -197,11 +204,26 @@ export function list<Name extends ListName, Sight = undefined>(
     },
   }
 
+  const changes: Source['changes'] = ({ sql, session }, since, most) => sql<Changed>`
+    select place, version, data from list_rows
+    where company = ${session.company} and list = ${name} and version > ${since} order by version limit ${most}`
+
+  async function fromMemory(at: InCompany, of: Window['of']) {
+    const { company } = at.session
+    const [now] = await at.sql<{ version: number }>`
+      select version from list_versions where company = ${company} and list = ${name}`
+    return heldRows<Row>(memoryOf(at.sql)!, {
+      name: JSON.stringify([company, name, of]),
+      version: now?.version ?? 0,
+      all: () => pageOf(name, at, { of }, EVERYTHING),
+      changes: (since, most) => changes(at, since, most),
+      belongs: (row) => of === undefined || String(options.of?.(row) ?? '') === String(of),
+    })
+  }
+
   mirrored(name, {
     ...(options as Sights<any, any>),
-    changes: ({ sql, session }, since, most) => sql<Changed>`
-      select place, version, data from list_rows
-      where company = ${session.company} and list = ${name} and version > ${since} order by version limit ${most}`,
+    changes,
     page: (reading, window, before) => pageOf(name, reading, window, before),
     count: async (reading) => (options.visible ? (await self.shown(reading)).length : self.count(reading)),
     async begin(change, owner) {

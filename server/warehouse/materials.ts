@@ -12,6 +12,7 @@ import { bookStock, followMaster } from './stock'
 /** `{ of: name }` finds a material by its name. */
 export const MATERIALS = list('materials', {
   key: 'sku',
+  held: true,
   of: ({ name }) => name,
   read: 'member',
   hidden: ({ seesPrices }) => (seesPrices ? [] : ['price']),

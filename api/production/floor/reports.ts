@@ -2,6 +2,7 @@
 import { type Static, Type } from '@sinclair/typebox'
 import type { Stamps } from '../../lists'
 import { Figure, Filled, OneOf, Text } from '../../schemas'
+import type { Operation, WorkOrder } from '../orders/work-orders'
 
 export const NewReport = Type.Object({
   wo_no: Filled('工单号'),
@@ -28,7 +29,15 @@ export interface Report extends Required<NewReport>, Pick<Stamps, 'demo'> {
 export const Decision = Type.Object({ id: Type.Integer(), action: OneOf('操作', ['pass', 'reject']) })
 export type Decision = Static<typeof Decision>
 
+/** What the reporting screen shows of a work order. */
+export interface Reportable extends Pick<WorkOrder, 'no' | 'prod' | 'qty' | 'unit'>, Pick<Stamps, 'demo'> {
+  /** `isMine` marks the caller's own that are still open. */
+  ops: (Pick<Operation, 'seq' | 'name' | 'machine'> & { isMine?: true })[]
+}
+
 export interface ReportsApi {
+  /** Every work order, newest first. */
+  'GET /prodreport/orders': { data: Reportable[] }
   'POST /prodreport/save': { body: NewReport; data: null }
   /** `?pending=1`: those that wait for the caller, oldest first. Otherwise the caller's own of today, newest first. */
   'GET /prodreport/list': { data: { list: Report[] } }

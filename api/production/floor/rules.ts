@@ -123,8 +123,6 @@ export function plannedWage(step: RoutingStep, qty: number, hours: number, worke
 
 /** Whether the operation is unfinished and this user is responsible for it. */
 export function isOpenFor({ owner, ownerId, st }: Operation, user: { id?: number; name: string }) {
-  const isTheirs = ownerId
-    ? ownerId === user.id
-    : bareName(owner) !== '' && bareName(owner) === bareName(user.name)
-  return isTheirs && st !== '已完成'
+  if (st === '已完成') return false
+  return ownerId ? ownerId === user.id : bareName(owner) !== '' && bareName(owner) === bareName(user.name)
 }

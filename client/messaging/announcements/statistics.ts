@@ -10,11 +10,12 @@ import { saveCsv } from '../../kit/files'
 import { page } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { shortTime } from '../../kit/texts'
+import { toast } from '../../kit/toast'
 import { logAudit } from '../../shell/audit'
 import { inIndustryWords } from '../../shell/mirrors'
 import { ready } from '../../shell/ready'
 import { apiGet, apiPost } from '../../shell/rest'
-import { c, redraw } from '../../shell/routing'
+import { c, here, redraw } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { byline, titleOf, TO_LIST } from './words'
@@ -30,7 +31,7 @@ export async function vAnnStats() {
         back: TO_LIST,
         title: '📊 公告阅读统计',
         sub: `${list.length} 条公告 · 应读 ${people} 人`,
-        tools: button('📤 导出', () => exportAnnStats(list), 'small'),
+        tools: button('📤 导出', exportAnnStats, 'small'),
       },
       rows(list, figuresRow, '还没有公告'),
     ),
@@ -38,8 +39,8 @@ export async function vAnnStats() {
 }
 
 function figuresRow(figures: ReadFigures) {
-  const { id, needRead, scope, targets, unread } = figures
-  const read = targets - unread.length
+  const { id, needRead, scope, targets, read, unread } = figures
+  const open = targets - read
   const rate = readRate(read, targets)
   const colour = rate >= 80 ? 'green' : rate >= 50 ? 'amber' : 'red'
   const names = unread.map(({ name, dept }) => `${name}（${dept}）`).join('、')
@@ -50,11 +51,13 @@ function figuresRow(figures: ReadFigures) {
       byline(figures),
       html`已读 ${read}/${targets}（范围：${scope}） ${tag(`${rate}%`, colour)}`,
       progress(rate, 100, colour),
-      unread.length
-        ? html`<span class="unread-names">未读 ${unread.length} 人：${names}</span>`
+      open
+        ? html`<span class="unread-names"
+            >未读 ${open} 人：${names}${open > unread.length ? ' 等' : ''}</span
+          >`
         : '✅ 全员已读',
     ],
-    buttons: unread.length > 0 && button(`⏰ 催读未读 ${unread.length} 人`, () => urgeAnn(id), 'small'),
+    buttons: open > 0 && button(`⏰ 催读未读 ${open} 人`, () => urgeAnn(id), 'small'),
   })
 }
 
@@ -66,7 +69,10 @@ function urgeAnn(id: number) {
   })
 }
 
-function exportAnnStats(list: ReadFigures[]) {
+async function exportAnnStats() {
+  const reply = await here(apiGet('/ann/stats?whole=1'))
+  if (!reply.ok) return toast(reply.msg || '加载失败', false)
+  const list = reply.data.list.map(inIndustryWords)
   const name = `公告阅读统计-${todayShort()}.csv`
   const head = [
     '公告标题',
@@ -80,8 +86,7 @@ function exportAnnStats(list: ReadFigures[]) {
     '阅读率',
     '未读人员',
   ]
-  const lines = list.map(({ title, type, by, at, scope, targets, unread }) => {
-    const read = targets - unread.length
+  const lines = list.map(({ title, type, by, at, scope, targets, read, unread }) => {
     const names = unread.map((each) => `${each.name}(${each.dept})`).join('、') || '—'
     return [
       title,

@@ -1,8 +1,6 @@
 /** Production reporting: pieces done on an operation of a work order, and a manager's confirmation. */
 import { html, nothing } from 'lit-html'
-import type { Decision, Report } from '../../../api/production/floor/reports'
-import { isOpenFor } from '../../../api/production/floor/rules'
-import type { Operation, WorkOrder } from '../../../api/production/orders/work-orders'
+import type { Decision, Report, Reportable } from '../../../api/production/floor/reports'
 import { button } from '../../kit/buttons'
 import { chips } from '../../kit/choices'
 import { $ } from '../../kit/dom'
@@ -11,20 +9,19 @@ import { field, form } from '../../kit/form'
 import { callout, card, page, type View } from '../../kit/page'
 import { row } from '../../kit/rows'
 import { toast } from '../../kit/toast'
-import { meName, myUser } from '../../shell/company'
 import { ready } from '../../shell/ready'
 import { apiGet, apiPost } from '../../shell/rest'
 import { c, here, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
-import { WORKORDERS } from '../orders/records'
+import { inWords } from '../orders/records'
 import { ownAndWaiting } from './own-and-waiting'
 import { heading } from '../structure/pieces'
 import { decidedTag, decisionButtons, inOwnWords } from './pieces'
 
 interface Job {
-  order: WorkOrder
-  op: Operation
+  order: Reportable
+  op: Reportable['ops'][number]
 }
 
 const WAYS = [
@@ -43,10 +40,9 @@ export async function vReportQty(qty: number) {
 
 export async function vReport(filledIn?: number) {
   state.v = 'report'
-  await ready([WORKORDERS])
-  const all = WORKORDERS.toReversed().flatMap((order) => order.ops.map((op): Job => ({ order, op })))
-  const me = { id: myUser().id, name: meName() }
-  const mine = all.filter(({ op }) => isOpenFor(op, me))
+  const [orders] = await ready([], inWords(apiGet('/prodreport/orders')))
+  const all = orders.flatMap((order) => order.ops.map((op): Job => ({ order, op })))
+  const mine = all.filter(({ op }) => op.isMine)
 
   const lists = ownAndWaiting<Report>(
     (query) => inOwnWords(apiGet(`/prodreport/list?${query}`)),

@@ -178,10 +178,11 @@ async function feedOf(at: Acting, parts: (part: Part) => number, skip: number, m
   const [waiting] = await sql<{ everyone: number; own: number }>`
     select count(*) as everyone, count(case when by_id = ${user} then 1 end) as own
     from approval_documents where company = ${company} and due_at is not null`
+  // "+ 0" keeps the database from walking all documents in their order, in search of the few that concern the user.
   const rows = await sql<{ id: number }>`
-    select doc as id from approval_parts
+    select doc + 0 as id from approval_parts
     where company = ${company} and user_id = ${user} and part in ('turn', 'unread', 'cc', 'mentioned', 'filed')
-    union select id from approval_documents where company = ${company} and due_at is not null and ${onBehalf} = 1
+    union select id + 0 from approval_documents where company = ${company} and due_at is not null and ${onBehalf} = 1
     order by id desc limit ${most + 1} offset ${skip}`
   const toApprove = onBehalf ? waiting!.everyone : parts('turn')
   const badge = toApprove + parts('unread') + parts('mentioned')

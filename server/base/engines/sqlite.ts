@@ -15,6 +15,7 @@ export async function openSqlite(folder: string): Promise<Database> {
   writer.pragma('temp_store = MEMORY') // what a savepoint may have to undo needs no file
   const reader = new Sqlite(file)
   reader.pragma('query_only = ON')
+  reader.pragma('mmap_size = 2000000000') // every commit empties the reader's cache, but not the mapped file
   reader.pragma('temp_store = MEMORY') // a query that sorts or joins a few rows is many times faster so
 
   const read = sqliteRows(reader)

@@ -49,10 +49,9 @@ export const energyOfMonth: Teller<Figure> = {
   async tell(sql, session) {
     // A worker's own workbench shows no figures, and opens too often to reckon this one for nothing.
     if (session.role === 'staff') return undefined
-    const { month_kwh, month_cost } = (await boardOf({ sql, session }, periodOf({ days: '1' }))).total
-    return month_kwh
-      ? { label: '本月能耗', value: month_kwh, unit: 'kWh', note: `电费 ¥${month_cost}` }
-      : undefined
+    const uses = await usesOfMonth({ sql, session })
+    const value = kwhOf(uses)
+    return value ? { label: '本月能耗', value, unit: 'kWh', note: `电费 ¥${costOf(uses)}` } : undefined
   },
 }
 
@@ -63,6 +62,15 @@ const kwhOf = (uses: Use[]) =>
     1,
   )
 const costOf = (uses: Use[]) => round(sum(uses, ({ cost }) => cost))
+
+/** The board's month without its days and operations, which the workbench doesn't show. */
+async function usesOfMonth(reading: InCompany): Promise<Use[]> {
+  const date = `${dayText().slice(0, 7)}-01`
+  const [shifts] = await reading.sql<{ kwh: number }>`select coalesce(sum(kwh), 0) as kwh
+    from shifts where company = ${reading.session.company} and day >= ${date} and is_open = 0`
+  const kwh = shifts!.kwh + sum(await countedHours(reading, date), ({ kwh }) => kwh)
+  return [{ date, kwh, cost: kwh * (await kwhPriceOf(reading)) }, ...(await since(READINGS, reading, date))]
+}
 
 async function boardOf(
   reading: InCompany,

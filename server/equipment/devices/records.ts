@@ -11,7 +11,7 @@ export const edit = { module: 'device', edit: true } as const
 const ofDevice = ({ dev }: { dev: string }) => dev
 
 // Whoever scans a label sees its device, and production's boards and the park count the stopped ones.
-export const DEVICES = list('devices', { key: 'id', read: 'member', demo: demo.devices })
+export const DEVICES = list('devices', { key: 'id', held: true, read: 'member', demo: demo.devices })
 export const DEVCHECKS = list('deviceChecks', { key: 'id', read, of: ofDevice, demo: demo.checks })
 export const STATUS_LOG = list('deviceEvents', { key: 'id', read, of: ofDevice, demo: demo.lifeEvents })
 export const DEVFIXS = list('repairs', { key: 'id', read, of: ({ st }) => st, demo: demo.repairs })

@@ -36,6 +36,13 @@ export async function allJobs(reading: InCompany): Promise<NamedJob[]> {
   })
 }
 
+/** The numbers of the jobs that are finished. */
+export async function finishedJobs(reading: InCompany) {
+  const dispatched = await WORKORDERS.all(reading, { of: '已完工' })
+  const chained = (await chainWork(reading)).filter(({ finished }) => finished)
+  return [...dispatched.map(({ no }) => no), ...chained.map(({ wo_no }) => wo_no)]
+}
+
 export async function jobOf(reading: InCompany, no = ''): Promise<NamedJob> {
   const work =
     (await dispatchedWork(reading, no))[0] ?? (await chainWork(reading, no))[0] ?? refuse('工单不存在')

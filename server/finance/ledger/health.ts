@@ -9,7 +9,7 @@ import { PRODUCT_BILLS } from '../../sales/orders/product-bills'
 import { receivableSums } from '../../sales/orders/receivables'
 import { PAYMENTS } from '../../sales/orders/records'
 import { configOf } from '../costing/config'
-import { allJobs } from '../costing/jobs'
+import { finishedJobs } from '../costing/jobs'
 import { SHEETS, WORK_COSTS } from '../costing/records'
 import { BUDGETS } from '../expenses/records'
 import { assetsOf, dueDepreciation } from './assets'
@@ -197,9 +197,9 @@ async function costingChecks(at: InCompany) {
   const period = thisMonth()
   const { wizard_done } = await configOf(at)
   const [bills, sheets] = [await PRODUCT_BILLS.count(at), await SHEETS.count(at, period)]
-  const finished = (await allJobs(at)).filter((job) => job.finished)
+  const finished = await finishedJobs(at)
   const costed = new Set((await WORK_COSTS.all(at)).map(({ wo_no }) => wo_no))
-  const open = finished.filter(({ wo_no }) => !costed.has(wo_no)).length
+  const open = finished.filter((no) => !costed.has(no)).length
   return [
     ...checks('成本核算', 'vInitWiz', '去设置', {
       核算方式: judged('已完成初始化', !wizard_done && ['missing', '还没有完成成本核算初始化']),

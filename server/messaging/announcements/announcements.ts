@@ -66,7 +66,7 @@ export const announcements: Endpoints<AnnouncementsApi> = {
 
   'GET /ann/stats': {
     right: LEADING,
-    run: readFigures,
+    run: (reading) => readFigures(reading, reading.query.whole ? Infinity : 50),
   },
 
   'POST /ann/save': {
@@ -232,9 +232,31 @@ function readsOf({ sql, session }: Acting, { id }: Announcement) {
 }
 
 async function unreadOf(reading: Acting, announcement: Announcement, targets: Addressee[]) {
-  // The demonstration's readers who have no account have ids below 0, and are known by name.
-  const readers = new Set((await readsOf(reading, announcement)).map(({ id, name }) => (id < 0 ? name : id)))
+  const reads = await readsOf(reading, announcement)
+  return notAmong(new Set(reads.map(({ id, name }) => (id < 0 ? name : id))), targets)
+}
+
+/** User ids. The demonstration's readers who have no account have ids below 0, and are known by name. */
+type Readers = Set<number | string>
+
+type Target = Pick<Addressee, 'userId' | 'name' | 'dept'>
+
+function notAmong(readers: Readers, targets: Target[]) {
   return targets.filter(({ userId, name }) => !readers.has(userId ?? name))
+}
+
+/** The readers of every announcement, by its id. */
+async function allReaders({ sql, session: { company } }: Acting) {
+  const rows = await sql<{ announcement: number; ids: string }>`
+    select announcement, string_agg(cast(user_id as text), ',') as ids from announcement_reads
+    where company = ${company} group by announcement`
+  const all = new Map<number, Readers>(
+    rows.map(({ announcement, ids }) => [announcement, new Set(ids.split(',').map(Number))]),
+  )
+  const named = await sql<{ announcement: number; name: string }>`
+    select announcement, name from announcement_reads where company = ${company} and user_id < 0`
+  for (const { announcement, name } of named) all.get(announcement)?.add(name)
+  return all
 }
 
 function maySchedule(caller: Caller, { byId }: Announcement) {
@@ -263,20 +285,28 @@ function checkedTime(when: string) {
 }
 
 /** Who has read each announcement, newest first. Of the drafts, only the caller's own are among them. */
-export async function readFigures(reading: Acting) {
+export async function readFigures(reading: Acting, mostNames: number) {
   const { sql, session } = reading
   const people = await addressees(reading)
   const rows = await sql<{ data: string }>`select data from announcements
     where company = ${session.company} and (st <> 'draft' or user_id = ${session.user}) order by id desc`
-  const list = []
-  for (const announcement of rows.map(parsed)) {
-    const targets = annTargets(announcement, people)
-    const unread = (await unreadOf(reading, announcement, targets)).map(({ name, dept }) => ({
-      name,
-      dept,
-    }))
-    list.push({ ...shortened(announcement), targets: targets.length, unread })
-  }
+  const readers = await allReaders(reading)
+  const audiences = new Map<string, Target[]>()
+  const list = rows.map(parsed).map((announcement) => {
+    const audience = `${announcement.scope} ${announcement.byId}`
+    const targets =
+      audiences.get(audience) ??
+      annTargets(announcement, people).map(({ userId, name, dept }) => ({ userId, name, dept }))
+    audiences.set(audience, targets)
+    const others = notAmong(readers.get(announcement.id) ?? new Set(), targets)
+    const unread = others.slice(0, mostNames).map(({ name, dept }) => ({ name, dept }))
+    return {
+      ...shortened(announcement),
+      targets: targets.length,
+      read: targets.length - others.length,
+      unread,
+    }
+  })
   return { list, people: people.filter(({ hasLeft }) => !hasLeft).length }
 }
 

@@ -6,7 +6,7 @@ import type { Sql } from '../../base/database'
 import { refuse } from '../../base/endpoints'
 import type { Job } from '../../base/jobs'
 import type { Acting, InCompany } from '../../base/lists'
-import { employeesOf } from '../../org/employees'
+import { employeesOf, ownRecord } from '../../org/employees'
 import { activeMembers, onlyOneNamed } from '../../org/people'
 import { audit, notify } from '../notices'
 
@@ -20,6 +20,7 @@ export const announcementsTables = [
     place bigint not null, primary key (company, announcement, user_id));
   create table announcement_reminders (
     company bigint not null, user_id bigint not null, day text not null, primary key (company, user_id))`,
+  `create index announcement_reads_by_reader on announcement_reads (company, user_id, announcement)`,
 ]
 
 export async function store({ sql, session }: InCompany, announcement: Announcement) {
@@ -124,6 +125,10 @@ export async function unconfirmed({ sql, session }: Acting) {
 /** Of those, what addresses the caller. */
 export async function pending(reading: Acting) {
   const open = await unconfirmed(reading)
-  const people = open.length ? await addressees(reading) : []
+  if (!open.length) return open
+  // Whoever works here is among everybody, which spares reading all the employees.
+  if (open.every(({ scope }) => scope === '全员'))
+    return (await ownRecord(reading))?.st === '离职' ? [] : open
+  const people = await addressees(reading)
   return open.filter((each) => annTargets(each, people).some(({ userId }) => userId === reading.session.user))
 }

@@ -28,6 +28,7 @@ export const communityTables = [
   create table post_comments (
     company bigint not null, post bigint not null, id bigint not null, user_id bigint not null, name text not null,
     content text not null, at text not null, primary key (company, post, id))`,
+  `create index posts_by_section on posts (company, sec, dept, id)`,
 ]
 
 type PostRow = Pick<Post, 'id' | 'sec' | 'dept' | 'likes'> & { top: number; own: number; data: string }

@@ -1,6 +1,7 @@
 /** Reports on the operations of work orders. Only a confirmed one counts on its work order. */
 import type { Stamps } from '../../../api/lists'
 import { Decision, NewReport, type Report, type ReportsApi } from '../../../api/production/floor/reports'
+import { isOpenFor } from '../../../api/production/floor/rules'
 import type { Operation, WorkOrder } from '../../../api/production/orders/work-orders'
 import { dayText, timeText } from '../../../api/times'
 import type { Reminder } from '../../../api/workbench/workbench'
@@ -11,7 +12,7 @@ import { limitOf } from '../../base/input'
 import type { Teller } from '../../base/subsystem'
 import { audit, notify } from '../../messaging/notices'
 import { countReport } from '../orders/progress'
-import { workOrderOf } from '../orders/records'
+import { workOrderOf, WORKORDERS } from '../orders/records'
 
 export const reportTables = [
   `create table prod_reports (
@@ -43,6 +44,26 @@ export const reports: Endpoints<ReportsApi> = {
           ${op.name}, ${op.machine}, ${body.good_qty}, ${body.bad_qty}, ${body.remark.trim()}, ${now.slice(0, 10)},
           ${now.slice(11, 16)}, '待确认', ${Boolean(order.demo)})`
       return null
+    },
+  },
+
+  'GET /prodreport/orders': {
+    right: { module: 'mes' },
+    async run(reading) {
+      const me = { id: reading.session.user, name: reading.session.name }
+      return (await WORKORDERS.all(reading)).toReversed().map(({ no, prod, qty, unit, ops, demo }) => ({
+        no,
+        prod,
+        qty,
+        unit,
+        ops: ops.map((op) => ({
+          seq: op.seq,
+          name: op.name,
+          machine: op.machine,
+          isMine: isOpenFor(op, me) || undefined,
+        })),
+        demo,
+      }))
     },
   },
 

@@ -13,6 +13,8 @@ export const shiftTables = [
     air double precision not null, cost double precision not null, data text not null, primary key (company, id));
   create index shifts_that_are_open on shifts (company, code, worker) where is_open = 1`,
   `create index shifts_by_day on shifts (company, day)`,
+  `drop index shifts_by_day;
+  create index shifts_by_day on shifts (company, day, is_open, step, demo, kwh, hours)`,
 ]
 
 export async function keepShift({ sql, session }: InCompany, shift: Shift) {

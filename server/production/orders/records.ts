@@ -11,6 +11,7 @@ const SIGHTS: Sights<WorkOrder> = {
 
 export const WORKORDERS = list('workOrders', {
   key: 'no',
+  held: true,
   ...SIGHTS,
   of: ({ st }) => st,
   at: ({ at }) => at,
@@ -19,6 +20,7 @@ export const WORKORDERS = list('workOrders', {
 
 export const PICKS = list('picks', {
   key: 'no',
+  held: true,
   read: { module: 'mes' },
   of: ({ wo }) => wo,
   at: ({ at }) => at,

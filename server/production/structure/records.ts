@@ -3,7 +3,12 @@ import { list } from '../../base/lists'
 import { demoDispatches, demoLines, demoWorkshops } from './demo-lines'
 import { demoRoutings } from './demo-routings'
 
-export const ROUTINGS = list('routings', { key: 'code', read: { module: 'mes' }, demo: demoRoutings })
+export const ROUTINGS = list('routings', {
+  key: 'code',
+  held: true,
+  read: { module: 'mes' },
+  demo: demoRoutings,
+})
 
 // Equipment and the cockpit show lines and workshops too, so every member reads them.
 export const WORKSHOPS = list('workshops', { key: 'id', read: 'member', demo: demoWorkshops })

@@ -11,6 +11,7 @@ import { demoCustomers, demoSuppliers } from './demo-parties'
 
 export const CUSTOMERS = list('customers', {
   key: 'id',
+  held: true,
   read: 'member',
   visible: entVisible,
   demo: demoCustomers,

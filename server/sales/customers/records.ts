@@ -23,7 +23,12 @@ export const PRODUCTS = list('partyProducts', { ...ofParty, demo: demoProducts }
 export const CONTACTS = list('customerContacts', ofParty)
 
 /** Sales and supply contracts together. Their date is their last day, so `during` finds those that end in a month. */
-export const CONTRACTS = list('contracts', { ...ofParty, at: ({ to }) => to, demo: demoContracts })
+export const CONTRACTS = list('contracts', {
+  ...ofParty,
+  held: true,
+  at: ({ to }) => to,
+  demo: demoContracts,
+})
 export const NODES = list('contractNodes', { ...ofParty, of: ({ cno }) => cno, demo: demoNodes })
 
 /** The numbers of the customers that a caller sees; null for a manager, who sees all. */
@@ -44,6 +49,7 @@ const inPipeline = {
 export const LEADS = list('leads', { ...inPipeline, demo: demoLeads })
 export const OPPORTUNITIES = list('opportunities', {
   ...inPipeline,
+  held: true,
   of: ({ customer_id }) => customer_id,
   demo: demoOpportunities,
 })

@@ -8,6 +8,7 @@ import { list } from '../../base/lists'
 
 export const ORDERS = list('orders', {
   key: 'id',
+  held: true,
   read: { module: 'erp' },
   // The ERP screens show amounts to all their users. A worker who opens a customer of theirs gets its orders without.
   hidden: (caller) => (caller.seesPrices || mayUse(caller, { module: 'erp' }) ? [] : ['amount']),

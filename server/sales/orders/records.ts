@@ -21,6 +21,7 @@ export const SHIPMENTS = list('shipments', {
 })
 export const PAYMENTS = list('payments', {
   key: 'no',
+  held: true,
   read: ERP,
   of: ({ party }) => party,
   at: ({ at }) => at,

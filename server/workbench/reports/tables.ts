@@ -90,9 +90,8 @@ export const REPORTS: Report[] = [
     headings: ['公告标题', '类型', '发布人', '时间', '范围', '应读', '已读', '未读', '阅读率'],
     count: announcementCount,
     rows: async (reading) =>
-      (await readFigures(reading)).list.map(({ title, type, by, at, scope, targets, unread, demo }) => {
-        const read = targets - unread.length
-        const figures = [targets, read, unread.length, `${readRate(read, targets)}%`]
+      (await readFigures(reading, 0)).list.map(({ title, type, by, at, scope, targets, read, demo }) => {
+        const figures = [targets, read, targets - read, `${readRate(read, targets)}%`]
         return row(demo, title, type, by, at.slice(0, 16), scope, ...figures)
       }),
   },

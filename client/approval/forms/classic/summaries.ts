@@ -4,6 +4,7 @@ import type { Flow } from '../../../../api/approval/flows'
 import { actions, button, link } from '../../../kit/buttons'
 import { asOptions } from '../../../kit/choices'
 import { say } from '../../../kit/dialogs'
+import { dropDown } from '../../../kit/drop-down'
 import { callout, card, note, page } from '../../../kit/page'
 import { typedNumber } from '../../../kit/texts'
 import { toast } from '../../../kit/toast'
@@ -26,6 +27,7 @@ export async function vCondMgr() {
   if (!(await openDesign('cond'))) return
   /** What was entered and not saved yet, by the flow's type. */
   const entered = new Map<string, Summary>()
+  const searched = new Map<string, string>()
 
   async function addCond(type: string) {
     const owner = await here(apiGet('/approval/owner'))
@@ -65,13 +67,21 @@ export async function vCondMgr() {
       return card(html`${type}`, stack(note('当前无条件审批（仅按固定审批人流转）'), add), toNodes)
     }
     const set = (values: Partial<Summary>) => (entered.set(type, { ...cond, ...values }), draw())
-    const names = [...new Set(EMPLOYEES.map(({ name }) => name))]
+    const signer = {
+      id: `signer-${type}`,
+      choices: asOptions([...new Set([...EMPLOYEES.map(({ name }) => name), cond.l2])]),
+      chosen: cond.l2,
+      choose: (l2 = cond.l2) => set({ l2 }),
+      none: false as const,
+      query: searched.get(type) ?? '',
+      find: (text: string) => (searched.set(type, text), draw()),
+    }
     const body = stack(
       html`<div class="side-by-side">
         ${textField('判断字段', cond.field, (field) => set({ field }))}
         ${selectField('条件', asOptions<Summary['op']>(['>', '<', '=']), cond.op, (op) => set({ op }))}
         ${textField('阈值', String(cond.val), (val) => set({ val }), { digits: true })}
-        ${selectField('加签审批人', asOptions(names), cond.l2, (l2) => set({ l2 }))}
+        <div class="field"><label for=${signer.id}>加签审批人</label>${dropDown(signer)}</div>
       </div>`,
       button('取消条件', () => delCond(type, rev), 'small danger'),
     )

@@ -1,0 +1,46 @@
+/** 5,000 materials and 100,000 stock documents from the last twelve months. */
+import { DAY, timeText } from '../../../api/times'
+import type { Acting } from '../../../server/base/lists'
+import { MATERIALS } from '../../../server/warehouse/materials'
+import { bookStock } from '../../../server/warehouse/stock'
+
+export const skuOf = (count: number) => `M-${count % 5000}`
+
+export async function fillWarehouse(change: Acting) {
+  for (let i = 0; i < 5000; i++) {
+    const held = {
+      name: `铜版纸 ${i}`,
+      cat: ['纸张', '油墨', '耗材', '包装', '其他'][i % 5]!,
+      unit: '卷',
+      min: i % 50 ? 20 : 5000,
+    }
+    await MATERIALS.put(change, {
+      ...held,
+      sku: skuOf(i),
+      spec: '787×1092mm',
+      vendor: '华林纸业',
+      price: 14.6,
+      shelf: 24,
+      std: '—',
+      use: '—',
+      loc: 'A-01',
+    })
+    await bookStock(change, [{ sku: skuOf(i), wh: 'WH-01', qty: 900, loc: `A-0${(i % 5) + 1}`, fresh: held }])
+  }
+  for (let i = 0; i < 100_000; i++) {
+    const at = timeText(Date.now() - (1 - i / 100_000) * 365 * DAY)
+    const kind = i % 2 ? '入库' : '出库'
+    await bookStock(change, [], {
+      kind,
+      mat: `铜版纸 ${i % 5000}`,
+      sku: skuOf(i),
+      qty: 3,
+      unit: '卷',
+      loc: 'A-01',
+      wh: 'WH-01',
+      rel: '采购入库',
+      at,
+      st: `已${kind}`,
+    })
+  }
+}

@@ -1,0 +1,65 @@
+/** One company with all that the subsystems are measured with, and 200 people who are signed in. */
+import { hashOf } from '../../../server/base/caller'
+import type { Acting } from '../../../server/base/lists'
+import { notify } from '../../../server/messaging/notices'
+import { linkRecord } from '../../../server/org/record-links'
+import { fillAnnouncements } from './announcements'
+import { fillApprovals } from './approval-centre'
+import { fillOrdersAndLogs } from './cockpit'
+import { fillCustomers } from './customers'
+import { fillDevices } from './devices'
+import { fillLedger } from './finance'
+import { fillEmployees } from './hr'
+import { fillPurchases } from './purchasing'
+import { fillQuality } from './quality'
+import { fillRoutings } from './routings'
+import { fillSales } from './sales'
+import { fillShopFloor } from './shop-floor'
+import { fillWarehouse } from './warehouse'
+import { fillWorkOrders } from './work-orders'
+
+/** The first 200 of the members that `fillAnnouncements` enters: 4 administrators, 36 managers and 160 workers. */
+export const PEOPLE = Array.from({ length: 200 }, (_, i) => ({
+  id: 100 + i,
+  token: `person-${i}`,
+  role: i < 4 ? 'admin' : i < 40 ? 'manager' : 'staff',
+}))
+
+/** A later filler's row replaces an earlier one's of the same key. */
+const FILLERS = [
+  fillApprovals,
+  fillWarehouse,
+  fillSales,
+  fillCustomers,
+  fillOrdersAndLogs,
+  fillPurchases,
+  fillWorkOrders,
+  fillRoutings,
+  fillShopFloor,
+  fillDevices,
+  fillQuality,
+  fillLedger,
+  fillEmployees,
+  fillAnnouncements,
+  signIn,
+]
+
+export async function fillYear(change: Acting) {
+  for (const fill of FILLERS) await fill(change)
+}
+
+async function signIn(change: Acting) {
+  const { sql } = change
+  const { company } = change.session
+  for (const { id, token, role } of PEOPLE) {
+    await sql`insert into users (id, password, created_at) values (${id}, '', 0)`
+    await sql`update members set role = ${role}, see_price = ${role !== 'staff'}
+      where company = ${company} and user_id = ${id}`
+    await linkRecord(sql, company, `E${1000 + id}`, id)
+    await sql`insert into sessions (token, user_id, company, device_type, device_id, device_name, created_at, last_at)
+      values (${hashOf(token)}, ${id}, ${company}, 'pc', 'bench', '', ${Date.now()}, ${Date.now()})`
+  }
+  const everybody = PEOPLE.map(({ id }) => id)
+  for (let i = 0; i < 100; i++)
+    await notify(change, everybody, '📋 新的派工', `WO-${2203 + i} 已派给你`, '生产')
+}

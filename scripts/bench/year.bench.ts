@@ -1,0 +1,58 @@
+/**
+ * The whole system in one company with a busy year: what its screens load, the slowest of them, and 200 people at work
+ * at once on each engine. With `YEAR` set to a folder, the filled company is kept there for the next run.
+ */
+import { cpSync, existsSync, mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { startPostgres } from '../../server/testing/postgres'
+import { crowd } from './year/crowd'
+import { fillYear } from './fillers/year'
+import { browsing, milliseconds, prepare, row, serving } from './harness'
+import { furtherLoads } from './year/loads'
+import { copyToPostgres } from './year/postgres'
+import { timeScreens } from './year/screens'
+
+const [largest] = furtherLoads('dist/client')
+row(
+  'The largest further load of a screen',
+  `${(largest!.bytes / 1000).toFixed(1)} kB`,
+  `at most 50 kB: ${largest!.name}`,
+)
+
+const folder = mkdtempSync(join(tmpdir(), 'factory-bench-'))
+try {
+  const kept = process.env.YEAR ?? folder
+  if (!existsSync(join(kept, 'factory.db'))) await prepare(kept, fillYear)
+  if (kept !== folder) cpSync(kept, folder, { recursive: true })
+
+  await serving({ folder }, (port) =>
+    browsing(port, async (bench) => {
+      const screens = await timeScreens(bench)
+      console.log(`The ten slowest of ${screens.length} screens`)
+      for (const { name, way, time } of screens.slice(0, 10))
+        row(`  ${name}`, milliseconds(time), `at most 300 ms: ${way}`)
+    }),
+  )
+
+  const postgres = await startPostgres()
+  try {
+    await copyToPostgres(folder, postgres.url)
+    await atWork('SQLite', '')
+    await atWork('PostgreSQL', postgres.url)
+  } finally {
+    await postgres.remove()
+  }
+} finally {
+  rmSync(folder, { recursive: true, force: true })
+}
+
+async function atWork(engine: string, url: string) {
+  const answers = await serving({ folder, url }, crowd)
+  const within = (share: number) => milliseconds(answers[Math.ceil(answers.length * share) - 1]!.time)
+  const changes = answers.filter(({ key }) => key.startsWith('POST')).length
+  console.log(`200 people on ${engine}: ${answers.length} requests, ${changes} of them changes`)
+  row('  half of the answers within', within(0.5))
+  row('  99 of 100 within', within(0.99), 'at most 100 ms')
+  row('  the slowest', within(1), answers.at(-1)!.key)
+}

@@ -1,0 +1,78 @@
+/**
+ * Rows of long lists that are read whole all day, kept in memory between requests. Every read asks the database for the
+ * list's version and takes in what has changed, so it answers what the database would, also beside other back ends.
+ */
+import type { Database, Sql } from './database'
+
+interface Entry<Row> {
+  place: number
+  row: Row
+  size: number
+}
+
+interface Held<Row = unknown> {
+  version: number
+  entries: Entry<Row>[]
+  size: number
+}
+
+type Stored = { place: number; data: string | null }
+
+/** Where the rows of one list, or of one part of it, come from. */
+interface Origin<Row> {
+  name: string
+  version: number
+  all(): Promise<Stored[]>
+  changes(since: number, most: number): Promise<Stored[]>
+  belongs(row: Row): boolean
+}
+
+/** Characters of JSON for all companies together. What was read longest ago goes first. */
+const MOST_TEXT = 48_000_000
+/** A shorter list is read from the database as quickly. */
+const WORTH_HOLDING = 50_000
+/** After more changes than these, the rows are read afresh. */
+const MOST_CHANGES = 1000
+
+type Memory = Map<string, Held>
+const memories = new WeakMap<Database, Memory>()
+
+/** Gives a GET's `sql` its database's memory. A change never has it, since what a change reads may still be undone. */
+export function withMemory(sql: Sql, database: Database): Sql {
+  if (!memories.has(database)) memories.set(database, new Map())
+  return Object.assign(sql, { memory: memories.get(database) })
+}
+
+export const memoryOf = (sql: Sql & { memory?: Memory }) => sql.memory
+
+/** The rows, oldest first. Requests share them, so they are frozen. */
+export async function heldRows<Row>(memory: Memory, origin: Origin<Row>): Promise<Row[]> {
+  const held = await upToDate(memory.get(origin.name) as Held<Row> | undefined, origin)
+  memory.delete(origin.name)
+  if (held.size >= WORTH_HOLDING) memory.set(origin.name, held)
+  let size = 0
+  for (const [name, each] of [...memory].toReversed())
+    if ((size += each.size) > MOST_TEXT) memory.delete(name)
+  return held.entries.map(({ row }) => row)
+}
+
+async function upToDate<Row>(before: Held<Row> | undefined, origin: Origin<Row>): Promise<Held<Row>> {
+  const { version } = origin
+  if (before?.version === version) return before
+  const isNear = before && before.version < version && version - before.version <= MOST_CHANGES
+  const read = await (isNear ? origin.changes(before.version, MOST_CHANGES) : origin.all())
+  const changed = new Set(read.map(({ place }) => place))
+  const entries = isNear ? before.entries.filter(({ place }) => !changed.has(place)) : []
+  for (const { place, data } of read) {
+    const row: Row | null = data && frozen(JSON.parse(data))
+    if (row && origin.belongs(row)) entries.push({ place, row, size: data!.length })
+  }
+  entries.sort((a, b) => a.place - b.place)
+  return { version, entries, size: entries.reduce((sum, { size }) => sum + size, 0) }
+}
+
+function frozen<Value>(value: Value) {
+  if (typeof value !== 'object' || !value) return value
+  for (const key in value) frozen(value[key])
+  return Object.freeze(value)
+}
