@@ -50,3 +50,6 @@ export interface ListsApi {
   /** `?list=` and the fields of a `Window`. The rows come newest first; `more` tells that there are older ones. */
   'GET /lists/window': { data: { rows: unknown[]; more: boolean } }
 }
+
+/** The top of a long list. So many rows are drawn in stretches already, and so stay in place when the rest arrives. */
+export const TOP_ROWS = 120

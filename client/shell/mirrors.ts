@@ -16,7 +16,7 @@ export interface Mirror<Row = object> extends ReadonlyArray<Readonly<Row>> {
 }
 
 interface Held {
-  name: string
+  name: ListName
   /** The key of a copy on the device. */
   copy?: string
   list: object[]
@@ -93,6 +93,13 @@ export async function windowOf<Name extends ListName>(list: Name, window: Window
   if (reply.ok) for (const row of reply.data.rows) inIndustryWords(row as Stamps)
   return reply as Reply<{ rows: Stored<Name>[]; more: boolean }>
 }
+
+/** The newest rows of a mirror's list, without loading the mirror. */
+export const windowOn = (list: readonly object[], newest: number) =>
+  windowOf(mirrors.get(list)!.name, { newest })
+
+/** Whether the page has the list, so that a load brings only what has changed. */
+export const isLoaded = (list: readonly object[]) => mirrors.get(list)!.isLoaded
 
 /** How many rows a list has, for a screen that shows nothing else of it. */
 export function countOf(list: ListName) {

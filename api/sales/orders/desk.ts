@@ -129,6 +129,13 @@ export const ByInvoice = Type.Object({ id: Filled('票号', 20) })
 
 export interface DeskApi {
   'GET /sales/accounts': { data: Account[] }
+  /** The sums of all accounts, and how many of them are active and paused. */
+  'GET /sales/account-totals': { data: Record<'all' | 'active' | 'paused' | 'amt' | 'back' | 'due', number> }
+  /** The figures of the sales desk. `ordered` and `paid` are this month's. */
+  'GET /sales/desk': {
+    data: Record<'ordered' | 'paid', { count: number; amount: number }> &
+      Record<'shipments' | 'shipped' | 'payments' | 'due', number>
+  }
   /** `?id=`. What the ERP shows of a customer beside its file. */
   'GET /sales/customer': { data: { orders: Stored<'orders'>[]; shipments: number; shipped: number } }
   'POST /bizdata/customer/save': { body: Static<typeof CustomerForm>; data: { id: string; n: string } }

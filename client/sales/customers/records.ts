@@ -2,6 +2,7 @@
 import type { Stamps } from '../../../api/lists'
 import type { Party, PartyKind } from '../../../api/sales/customers/parties'
 import { inIndustryWords, type Mirror, mirror } from '../../shell/mirrors'
+import { ready } from '../../shell/ready'
 import { apiGet, settled } from '../../shell/rest'
 
 export const CUSTOMERS = mirror('customers', { copy: 'ly_cust_v1' })
@@ -9,6 +10,17 @@ const SUPPLIERS = mirror('suppliers', { copy: 'ly_supp_v1' })
 
 export const entList = (kind: PartyKind) =>
   (kind === 'customer' ? CUSTOMERS : SUPPLIERS) as unknown as Mirror<Party & Stamps>
+
+/** The totals and the first records, or nothing without a network. */
+export async function topOf(kind: PartyKind) {
+  const asked = settled(apiGet(`/archive/totals?kind=${kind}`))
+  const [top] = await ready(
+    [],
+    asked.then(({ data }) => ({ ok: true as const, data })),
+  )
+  top?.first.forEach(inIndustryWords)
+  return top
+}
 
 /** Every record of the kind, for a picker: also those that the user may not open. */
 export async function loadDirectory(kind: PartyKind) {

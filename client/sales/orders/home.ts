@@ -5,7 +5,7 @@ import { inWan } from '../../../api/money'
 import { shareOf } from '../../../api/sales/orders/rules'
 import { kpi, kpis, tinted } from '../../kit/figures'
 import { card, page } from '../../kit/page'
-import { ready } from '../../shell/ready'
+import { drawNewestFirst, restComing } from '../../shell/behind'
 import { apiGet } from '../../shell/rest'
 import { c, show } from '../../shell/routing'
 import { state } from '../../shell/state'
@@ -15,22 +15,23 @@ import { entries, orderTable } from './pieces'
 
 export async function vErp() {
   state.v = 'erp'
-  const [totals] = await ready([ORDERS], apiGet('/sales/home'))
-  c(
-    page(
-      { title: 'ERP 业务管理', sub: '接单 → 报价 → 排产 → 出货' },
-      isDemoCo() ? demoFigures() : figures(totals),
-      card(
-        '功能入口',
-        entries(
-          ['🧮', '智能报价', '拼版算料 · 实时出价', () => show('vQuote')],
-          ['👥', '客户档案', '档案 · 信用 · 回款', () => show('openCustomers')],
-          ['📑', '合同台账', '销售 · 供应 · 到期', () => show('vContracts')],
-          ['💰', '成品销售', '订单 · 发货 · 回款', () => show('vSales')],
-          ['✅', '报价审批', `待审批 ${totals.waitingQuotes} 单`, () => show('vQuoteList')],
+  await drawNewestFirst([ORDERS], apiGet('/sales/home'), (totals, orders) =>
+    c(
+      page(
+        { title: 'ERP 业务管理', sub: '接单 → 报价 → 排产 → 出货' },
+        isDemoCo() ? demoFigures() : figures(totals),
+        card(
+          '功能入口',
+          entries(
+            ['🧮', '智能报价', '拼版算料 · 实时出价', () => show('vQuote')],
+            ['👥', '客户档案', '档案 · 信用 · 回款', () => show('openCustomers')],
+            ['📑', '合同台账', '销售 · 供应 · 到期', () => show('vContracts')],
+            ['💰', '成品销售', '订单 · 发货 · 回款', () => show('vSales')],
+            ['✅', '报价审批', `待审批 ${totals.waitingQuotes} 单`, () => show('vQuoteList')],
+          ),
         ),
+        card('订单列表（点击查看详情）', [orderTable(orders.rows), restComing(orders.more)]),
       ),
-      card('订单列表（点击查看详情）', orderTable(ORDERS.toReversed())),
     ),
   )
 }

@@ -85,14 +85,25 @@ function timer() {
   window.open = () => null
   window.print = () => {}
 
-  /** Waits until a screen is painted and nothing on it says that it is loading. */
+  /**
+   * A screen is timed until it is painted and nothing on it says that it is loading, but for the rest of a long list
+   * below its first rows. The next tap waits for that rest too.
+   */
   async function drawn() {
     const isDrawn = () =>
-      content()?.dataset.screen && content()!.ariaBusy !== 'true' && !content()!.querySelector('.spinner')
+      content()?.dataset.screen &&
+      content()!.ariaBusy !== 'true' &&
+      !content()!.querySelector('.spinner:not([data-rest] *)')
     await new Promise((go) => setTimeout(go))
-    while (!isDrawn() && performance.now() - since < 10_000) await new Promise((go) => setTimeout(go, 2))
+    await until(isDrawn)
     await painted()
-    return { name: content()!.dataset.screen!, time: performance.now() - since }
+    const time = performance.now() - since
+    await until(() => !content()!.querySelector('[data-rest]'))
+    return { name: content()!.dataset.screen!, time }
+  }
+
+  async function until(holds: () => unknown) {
+    while (!holds() && performance.now() - since < 10_000) await new Promise((go) => setTimeout(go, 2))
   }
 
   /** An entry that leads to another page, or loads this one again, leads nowhere. */
@@ -124,10 +135,13 @@ function timer() {
     return content()!.dataset.screen === home
   }
 
-  /** The labels of the buttons, but for those that end the session or turn the device into another one. */
+  /**
+   * The labels of the buttons, but for those that end the session or turn the device into another one. Exports and
+   * prints open no screen, and their work would be counted for the next one.
+   */
   const entries = (selector: string) =>
     [...new Set(buttons(selector).map(labelOf))].filter(
-      (label) => !/退出|切换|深色|浅色|主题|外观|导出|^$/.test(label),
+      (label) => !/退出|切换|深色|浅色|主题|外观|导出|^打印$|^$/.test(label),
     )
 
   return { drawn, letLeave, tap, backTo, entries }

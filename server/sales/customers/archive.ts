@@ -22,6 +22,7 @@ import {
   mayAssign,
 } from '../../../api/sales/customers/party-rules'
 import type { Stamps } from '../../../api/lists'
+import { TOP_ROWS } from '../../../api/lists'
 import { ById } from '../../../api/schemas'
 import { instantOf, timeText } from '../../../api/times'
 import type { Caller } from '../../base/caller'
@@ -35,15 +36,13 @@ import { addCustomer, CUSTOMERS, listOf, NO_TEAM, seenParty, SUPPLIERS, typedTea
 import { addRow, CONTRACTS, FOLLOWS, newestFirst, PRODUCTS, VISITS } from './records'
 import { dealingsOf, purchaseDocuments } from './trade'
 
-const FIRST_ROWS = 100
-
 export const archive: Endpoints<ArchiveApi> = {
   'GET /archive/totals': {
     right: 'member',
     async run(at) {
       const all = await allOfKind(at, at.query.kind)
       const seen = all.filter((party) => entVisible(party, at.session))
-      return { ...archiveTotals(all), seen: seen.length, first: seen.slice(0, FIRST_ROWS) }
+      return { ...archiveTotals(all), seen: seen.length, first: seen.slice(0, TOP_ROWS) }
     },
   },
 

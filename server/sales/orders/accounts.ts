@@ -1,5 +1,6 @@
 /** Customers as the ERP screens have them. */
 import { DEMO_COMPANY } from '../../../api/demo'
+import { sum } from '../../../api/money'
 import { cusDue, USUAL_TERM } from '../../../api/sales/customers/party-rules'
 import { type Account, CustomerForm, type DeskApi } from '../../../api/sales/orders/desk'
 import { belongsTo, cusAging, cusOrders } from '../../../api/sales/orders/rules'
@@ -11,7 +12,8 @@ import { ORDERS } from './orders'
 import { agesByCustomer } from './receivables'
 import { ERP, ERP_EDIT, SHIPMENTS } from './records'
 
-type Own = 'GET /sales/accounts' | 'GET /sales/customer' | 'POST /bizdata/customer/save'
+type Own =
+  'GET /sales/accounts' | 'GET /sales/account-totals' | 'GET /sales/customer' | 'POST /bizdata/customer/save'
 
 export const accounts: Endpoints<Pick<DeskApi, Own>> = {
   'GET /sales/accounts': {
@@ -25,6 +27,22 @@ export const accounts: Endpoints<Pick<DeskApi, Own>> = {
         if (!ages) return { ...account, bands: cusAging(id, due) }
         return { ...account, bands: [0, 0, 0, 0], lateDays: 0, ...ages.get(id) }
       })
+    },
+  },
+
+  'GET /sales/account-totals': {
+    right: ERP,
+    async run(at) {
+      const customers = await CUSTOMERS.all(at)
+      const count = (wanted: string) => customers.filter(({ st }) => st === wanted).length
+      return {
+        all: customers.length,
+        active: count('合作中'),
+        paused: count('暂停'),
+        amt: sum(customers, ({ amt }) => amt),
+        back: sum(customers, ({ back }) => back),
+        due: sum(customers, cusDue),
+      }
     },
   },
 

@@ -1,14 +1,16 @@
 /** The chain, its money and the material planning, in a company without demonstration rows. */
 import { expect, test } from 'vitest'
 import type { Api, DataOf } from '../../../api/contract'
-import { dayText } from '../../../api/times'
+import { sum } from '../../../api/money'
+import { orderedAt } from '../../../api/sales/orders/rules'
+import { dayText, thisMonth } from '../../../api/times'
 import { findCaller } from '../../base/caller'
 import { COMPANY, OTHER_COMPANY, shareTestApp } from '../../testing/app'
 import { bookedFor } from '../../testing/books'
 import { bookStock, stockAt } from '../../warehouse/stock'
 import { ORDERS } from './orders'
 import { QUOTES } from './quotes'
-import { SHIPMENTS } from './records'
+import { PAYMENTS, SHIPMENTS } from './records'
 
 const at = await shareTestApp()
 const token = await at.signIn('admin', OTHER_COMPANY)
@@ -287,3 +289,34 @@ test("the demonstration's receivables add up to what its customers owe", async (
     accounts.reduce((all, { due }) => all + due, 0),
   )
 })
+
+test.each([COMPANY, OTHER_COMPANY])(
+  'the totals of the sales screens equal the lists of company %i',
+  async (company) => {
+    const admin = { token: await at.signIn('admin', company) }
+    const accounts = (await at.call('GET /sales/accounts', admin)).data!
+    const [amt, back, due] = (['amt', 'back', 'due'] as const).map((field) =>
+      sum(accounts, (each) => each[field]),
+    )
+    const [active, paused] = ['合作中', '暂停'].map(
+      (wanted) => accounts.filter(({ st }) => st === wanted).length,
+    )
+    const totals = await at.call('GET /sales/account-totals', admin)
+    expect(totals.data).toEqual({ all: accounts.length, active, paused, amt, back, due })
+
+    const inCompany = { sql: at.database.sql, session: { company } }
+    const [shipments, payments] = [await SHIPMENTS.all(inCompany), await PAYMENTS.all(inCompany)]
+    function ofMonth<Row extends { amount?: number }>(rows: Row[], dayOf: (row: Row) => string) {
+      const own = rows.filter((row) => dayOf(row).startsWith(thisMonth()))
+      return { count: own.length, amount: sum(own, ({ amount }) => amount!) }
+    }
+    expect((await at.call('GET /sales/desk', admin)).data).toEqual({
+      ordered: ofMonth(await ORDERS.all(inCompany), orderedAt),
+      paid: ofMonth(payments, (payment) => payment.at),
+      shipments: shipments.length,
+      shipped: shipments.filter(({ st }) => st !== '待发货').length,
+      payments: payments.length,
+      due,
+    })
+  },
+)

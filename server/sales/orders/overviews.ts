@@ -1,6 +1,8 @@
-/** Figures across subsystems: the ERP's home, the chain's overview, and what was spent on an order. */
+/** Figures across subsystems: the ERP's home, the sales desk, the chain's overview, and what was spent on an order. */
 import { round, sum, toYuan } from '../../../api/money'
+import { cusDue } from '../../../api/sales/customers/party-rules'
 import type { ChainApi, Trade } from '../../../api/sales/orders/chain'
+import type { DeskApi } from '../../../api/sales/orders/desk'
 import type { OrdersApi, SalesOrder } from '../../../api/sales/orders/orders'
 import { dayText, instantOf, thisMonth } from '../../../api/times'
 import { isLow } from '../../../api/warehouse/rules'
@@ -13,17 +15,20 @@ import { balancesOf, onNormalSide } from '../../finance/ledger/balances'
 import { unfinishedWorkOrders } from '../../production/orders/records'
 import { PURCHASES } from '../../purchasing/legacy/orders'
 import { MATERIALS } from '../../warehouse/materials'
+import { CUSTOMERS } from '../customers/parties'
 import { openWork } from './chain-work'
 import { heldIn, stockByCode } from './goods'
 import { stillToCome } from './mrp'
 import { ORDERS } from './orders'
 import { QUOTES } from './quotes'
 import { receivableSums } from './receivables'
-import { CHAIN, CHAIN_ORDERS, ERP, PAYMENTS } from './records'
+import { CHAIN, CHAIN_ORDERS, ERP, PAYMENTS, SHIPMENTS } from './records'
 
 const amountOf = (rows: readonly { amount?: number }[]) => sum(rows, ({ amount = 0 }) => amount)
 
-export const overviews: Endpoints<OrdersApi & Pick<ChainApi, 'GET /chain/overview'>> = {
+export const overviews: Endpoints<
+  OrdersApi & Pick<DeskApi, 'GET /sales/desk'> & Pick<ChainApi, 'GET /chain/overview'>
+> = {
   'GET /sales/home': {
     right: ERP,
     async run(at) {
@@ -34,6 +39,23 @@ export const overviews: Endpoints<OrdersApi & Pick<ChainApi, 'GET /chain/overvie
         unaudited: await ORDERS.count(at, '待审核'),
         inTransit: (await purchasing(at)).open_amount,
         waitingQuotes: await QUOTES.count(at, '待审批'),
+      }
+    },
+  },
+
+  'GET /sales/desk': {
+    right: ERP,
+    async run(at) {
+      const during = thisMonth()
+      const totalOf = (rows: { amount?: number }[]) => ({ count: rows.length, amount: amountOf(rows) })
+      const shipments = await SHIPMENTS.all(at)
+      return {
+        ordered: totalOf(await ORDERS.all(at, { during })),
+        paid: totalOf(await PAYMENTS.all(at, { during })),
+        shipments: shipments.length,
+        shipped: shipments.filter(({ st }) => st === '已发货').length,
+        payments: await PAYMENTS.count(at),
+        due: sum(await CUSTOMERS.all(at), cusDue),
       }
     },
   },

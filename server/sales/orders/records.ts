@@ -15,6 +15,7 @@ export const CHAIN_EDIT = { module: 'chain', edit: true } as const
 
 export const SHIPMENTS = list('shipments', {
   key: 'no',
+  held: true,
   read: ERP,
   of: ({ order }) => order,
   demo: demoShipments,

@@ -17,18 +17,18 @@ import { asOptions, chips, search } from '../../../kit/choices'
 import { askText } from '../../../kit/dialogs'
 import { face } from '../../../kit/face'
 import { kpi, kpis, kpisInLine, tag } from '../../../kit/figures'
-import { callout, loading, page, spread } from '../../../kit/page'
+import { callout, page, spread } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
+import { loadBehind, restComing } from '../../../shell/behind'
 import { myUser } from '../../../shell/company'
 import { _indWalk } from '../../../shell/industry-words'
-import { inIndustryWords, loadLists } from '../../../shell/mirrors'
 import { ready } from '../../../shell/ready'
-import { apiGet, apiPost, settled } from '../../../shell/rest'
-import { backTo, c, here, redraw, show } from '../../../shell/routing'
+import { apiGet, apiPost } from '../../../shell/rest'
+import { backTo, c, redraw, show } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
 import { state } from '../../../shell/state'
 import { KIND_WORD } from '../pieces'
-import { entList } from '../records'
+import { entList, topOf } from '../records'
 import { enterArchive, foot, type From } from './context'
 
 /** The filter outlives the screen, until the list of the other kind is opened. */
@@ -46,8 +46,8 @@ export async function vEntityAdmin(kind: PartyKind = 'customer', from: From = 'a
   // A long list takes a while to reach a new page, so its top is drawn first.
   const top = records.length ? undefined : await topOf(kind)
   if (top && top.seen > top.first.length) {
-    draw(top, top.first.map(inIndustryWords), top.seen)
-    await here(loadLists(records))
+    draw(top, top.first, top.seen)
+    return loadBehind([records], () => draw(top, records, records.length))
   }
   // A manager has every record, so the list opens without a network too.
   const counting = top || mayAssign(state.role) ? [] : [apiGet(`/archive/totals?kind=${kind}`)]
@@ -82,21 +82,11 @@ export async function vEntityAdmin(kind: PartyKind = 'customer', from: From = 'a
         search(query, '搜索名称 / 联系人 / 电话 / 地址', (text) => ((query = text), again())),
         button(`＋ 新增${KIND_WORD[kind]}`, () => entityAdd(kind), 'main'),
         rows(found(held, query), (party) => partyRow(party, kind, from), isWhole ? '暂无档案' : nothing),
-        isWhole ? nothing : loading(),
+        restComing(!isWhole),
         foot(from),
       ),
     )
   }
-}
-
-/** The totals and the first records, or nothing without a network. */
-async function topOf(kind: PartyKind) {
-  const asked = settled(apiGet(`/archive/totals?kind=${kind}`))
-  const [top] = await ready(
-    [],
-    asked.then(({ data }) => ({ ok: true as const, data })),
-  )
-  return top
 }
 
 /** Only administrators have the approval settings. */

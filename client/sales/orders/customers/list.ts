@@ -1,9 +1,9 @@
 /** The customers from the sales side: what each has bought, paid and still owes. */
 import { html, nothing } from 'lit-html'
-import { inWan, roundedYuan, sum } from '../../../../api/money'
+import type { DataOf } from '../../../../api/contract'
+import { inWan, roundedYuan } from '../../../../api/money'
 import type { Customer } from '../../../../api/sales/customers/parties'
-import { cusDue } from '../../../../api/sales/customers/party-rules'
-import type { Account } from '../../../../api/sales/orders/desk'
+import { cusDue, isCustomer } from '../../../../api/sales/customers/party-rules'
 import { shareOf } from '../../../../api/sales/orders/rules'
 import { button } from '../../../kit/buttons'
 import { search } from '../../../kit/choices'
@@ -11,19 +11,23 @@ import { kpi, kpis, progress, tag, tinted } from '../../../kit/figures'
 import { card, page, spread } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
 import { dotted } from '../../../kit/texts'
+import { loadBehind, restComing } from '../../../shell/behind'
 import { ready } from '../../../shell/ready'
+import { apiGet, settled } from '../../../shell/rest'
 import { backTo, c, here, show } from '../../../shell/routing'
 import { state } from '../../../shell/state'
-import { CUSTOMERS } from '../../customers/records'
+import { CUSTOMERS, topOf } from '../../customers/records'
 import { entries, monthDay } from '../pieces'
-import { loadAccounts } from '../records'
 
 export async function openCustomers() {
   state.v = 'cus'
   // Whoever may not use the ERP gets no totals, but still sees their own customers.
-  const loading = loadAccounts()
-  await ready([CUSTOMERS])
-  const { data: accounts } = await here(loading)
+  const counting = settled(apiGet('/sales/account-totals'))
+  // A long list takes a while to reach a new page, so its top is drawn first.
+  const top = CUSTOMERS.length ? undefined : await topOf('customer')
+  let first = top && top.seen > top.first.length ? top.first.filter((party) => isCustomer(party)) : undefined
+  if (!first) await ready([CUSTOMERS])
+  const { data: totals } = await here(counting)
   let query = ''
   const matches = ({ n, contact, ph }: Customer) =>
     `${n}\n${contact}\n${ph}`.toLowerCase().includes(query.trim().toLowerCase())
@@ -33,10 +37,10 @@ export async function openCustomers() {
         {
           back: backTo('返回', 'vErp'),
           title: '👥 客户档案',
-          sub: `${(accounts ?? CUSTOMERS).length} 家客户 · 信用 · 账期 · 回款`,
+          sub: `${totals?.all ?? (first ? top!.seen : CUSTOMERS.length)} 家客户 · 信用 · 账期 · 回款`,
           tools: button('＋ 新增客户', () => show('vCustomerNew'), 'small main'),
         },
-        accounts ? figures(accounts) : nothing,
+        totals ? figures(totals) : nothing,
         search(query, '搜索客户 / 联系人 / 电话', (text) => ((query = text), draw())),
         card(
           '销售管理',
@@ -45,28 +49,22 @@ export async function openCustomers() {
             ['💵', '回款登记', '登记到账并更新客户应收', () => show('vPayNew')],
           ),
         ),
-        card('客户列表', rows(CUSTOMERS.filter(matches), customerRow, '未找到符合条件的客户')),
+        card('客户列表', [
+          rows((first ?? CUSTOMERS).filter(matches), customerRow, first ? nothing : '未找到符合条件的客户'),
+          restComing(!!first),
+        ]),
       ),
     )
   draw()
+  if (first) loadBehind([CUSTOMERS], () => ((first = undefined), draw()))
 }
 
-function figures(accounts: Account[]) {
-  const [amt, back, due] = (['amt', 'back', 'due'] as const).map((field) =>
-    sum(accounts, (each) => each[field]),
-  )
-  const count = (st: string) => accounts.filter((each) => each.st === st).length
+function figures({ all, active, paused, amt, back, due }: DataOf<'GET /sales/account-totals'>) {
   return kpis(
-    kpi('客户总数', accounts.length, '家', `合作中 ${count('合作中')} 家`),
-    kpi('累计销售', inWan(amt!), '万元', '含在产订单'),
-    kpi('已回款', inWan(back!), '万元', `回款率 ${shareOf(back!, amt!)}%`),
-    kpi(
-      '应收未收',
-      inWan(due!),
-      '万元',
-      count('暂停') ? `${count('暂停')} 家异常` : '全部正常',
-      due ? 'wn' : '',
-    ),
+    kpi('客户总数', all, '家', `合作中 ${active} 家`),
+    kpi('累计销售', inWan(amt), '万元', '含在产订单'),
+    kpi('已回款', inWan(back), '万元', `回款率 ${shareOf(back, amt)}%`),
+    kpi('应收未收', inWan(due), '万元', paused ? `${paused} 家异常` : '全部正常', due ? 'wn' : ''),
   )
 }
 
