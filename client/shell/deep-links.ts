@@ -1,9 +1,17 @@
 /** Opens the screen that a link names. */
 import { toast } from '../kit/toast'
-import { nav } from './routing'
+import { doNav, embed, isBlank, nav, show } from './routing'
 import { GO, LINKED_SCREENS, VIEWS } from './views'
 
-export async function openTarget(go: string, fn: string, open: (name: 'vAccount') => Promise<void>) {
+type Open = (name: 'vAccount') => Promise<void>
+
+/** A link that is refused, or that only opens a sheet, has the workbench behind it, unless the page is `embedded`. */
+export async function openLink(go: string, fn: string, embedded: boolean) {
+  await openTarget(go, fn, embedded ? embed : show)
+  if (!embedded && isBlank()) await doNav('wk')
+}
+
+async function openTarget(go: string, fn: string, open: Open) {
   if (LINKED_SCREENS.has(fn)) return open(fn as 'vAccount')
   const target = Object.hasOwn(GO, go) ? GO[go]! : Object.hasOwn(VIEWS, go) ? go : undefined
   if (!target) return toast('该应用暂未开放独立设置页，可在工作台进入')

@@ -1,5 +1,4 @@
 /** Reads the page's address: `?go=erp` or `?fn=vAccount` name a screen, and `embed=1` leaves the frame out. */
-import { embed, show } from './routing'
 
 export function parseQuery(query: string): Record<string, string> {
   const values: Record<string, string> = {}
@@ -24,7 +23,7 @@ export function readDeepLink(query: string): (() => Promise<void>) | undefined {
   document.documentElement.classList.toggle('embedded', embedded)
   return async () => {
     history.replaceState(history.state, '', embedded ? '/factory/?embed=1' : '/factory/')
-    const { openTarget } = await import('./deep-links')
-    await openTarget(go, fn, embedded ? embed : show)
+    const { openLink } = await import('./deep-links')
+    await openLink(go, fn, embedded)
   }
 }

@@ -111,6 +111,11 @@ function setBusy(busy: boolean) {
   $('#content')!.ariaBusy = String(busy)
 }
 
+/** No screen has been drawn, and none is on its way. */
+export function isBlank() {
+  return !trail.length && $('#content')!.ariaBusy !== 'true'
+}
+
 /** Loads a screen's module; the user sees when that takes long or fails. */
 async function loadInSight({ name }: Step) {
   const stillShown = screenNow()

@@ -147,7 +147,8 @@ test('signing out in one window tells the others', async () => {
     const response = await route.fetch()
     await Promise.all([
       page.waitForResponse((each) => each.status() === 401),
-      page.evaluate(() => document.dispatchEvent(new Event('visibilitychange'))),
+      // The test may have reloaded that window before this answer is back.
+      page.evaluate(() => document.dispatchEvent(new Event('visibilitychange'))).catch(() => {}),
     ])
     await route.fulfill({ response })
   })
@@ -158,6 +159,15 @@ test('signing out in one window tells the others', async () => {
   await page.click('dialog button:has-text("重新进入")')
   await page.waitForSelector('#u')
   await other.unrouteAll({ behavior: 'ignoreErrors' })
+})
+
+test('a link that is refused leaves the user at the workbench', async () => {
+  const page = await house.open()
+  await signIn(page, 'staff')
+  await page.goto(`${house.address}local.html?fn=vFlowConfig`)
+  await says(page, '权限不足')
+  await page.click('dialog button')
+  await page.waitForSelector('#content .tiles')
 })
 
 test('a name with quotes and markup shows as text', async () => {
