@@ -55,7 +55,8 @@ export async function newCompany(house: House, ownerName = '沈海棠', industry
   return { ...owner, hire }
 }
 
-function person(house: House, token: string, id = 0) {
+/** Somebody who has this token. */
+export function person(house: House, token: string, id = 0) {
   return {
     id,
     token,
@@ -78,7 +79,7 @@ function person(house: House, token: string, id = 0) {
       const page = await house.open(looks)
       await page.evaluate((token) => localStorage.setItem('ly_token', token), token)
       await page.goto(`${house.address}local.html?${link}`)
-      await page.waitForSelector('#content .page')
+      await page.waitForSelector('#content .page, #content[data-screen] > *, dialog[open]')
       return page
     },
   }

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { DEMO_CUSTOMERS, DEMO_PEOPLE, DEMO_STAFF, DEMO_SUPPLIERS } from '../../api/demo'
 import { COMPANY, openHouse, signIn } from '../browser'
-import { newCompany } from '../company'
+import { newCompany, person } from '../company'
 import { walk } from './walk'
 
 const house = await openHouse()
@@ -29,16 +29,18 @@ const ROLES = [
 test.concurrent.each(ROLES)('every screen of the demonstration opens for %s', patience, async (role) => {
   const page = await house.open()
   await signIn(page, role)
-  const { screens, faults } = await walk(page, `demo-${role}`)
+  const { open } = person(house, (await page.evaluate(() => localStorage.getItem('ly_token')))!)
+  await page.context().close()
+  const { screens, faults } = await walk(open, `demo-${role}`)
   expect(faults).toEqual([])
   expect([...screens]).toEqual(expect.arrayContaining(FAR[role]))
 })
 
 test.concurrent.each(ROLES)('every screen of a new company opens for %s', patience, async (role, title) => {
   const owner = await newCompany(house)
-  const person = role === 'admin' ? owner : await owner.hire('顾清和', title)
+  const { open } = role === 'admin' ? owner : await owner.hire('顾清和', title)
   const { screens, faults } = await walk(
-    await person.open('', { industry: 'general' }),
+    (link) => open(link, { industry: 'general' }),
     `new-${role}`,
     DEMO_WORDS,
   )

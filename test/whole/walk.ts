@@ -21,27 +21,29 @@ type Way = [start: string, ...taps: string[]]
  * what looked wrong on them; `unwanted` are words that must show nowhere. With `PICTURES` set to a folder, a picture of
  * each place is put there.
  */
-export async function walk(page: Page, name: string, unwanted: string[] = []) {
+export async function walk(open: (link: string) => Promise<Page>, name: string, unwanted: string[] = []) {
   const faults = new Set<string>()
   const ways = new Map<string, Way>()
   const waiting: string[] = []
   const screens = new Set<string>()
   const tapped = new Set<string>()
   let at = ''
-  // Six walks share one browser.
-  page.setDefaultTimeout(180_000)
-  page.on('pageerror', ({ message }) => faults.add(`${at}: ${message}`))
+  let page: Page
 
-  const enter = () => page.evaluate(`${axe.source}; window.walking = (${walker})()`)
+  /** Each link gets a device that has seen nothing yet. */
+  async function openDevice(link: string) {
+    await page?.context().close()
+    page = await open(link)
+    page.on('pageerror', ({ message }) => faults.add(`${at}: ${message}`))
+    await page.evaluate(`${axe.source}; window.walking = (${walker})()`)
+  }
+
   const tap = (control: string) => page.evaluate((control) => walking.tap(control), control)
 
   async function begin(start: string) {
     at = start
     if (TABS.includes(start)) return page.evaluate((tab) => walking.begin(tab), start)
-    await page.evaluate(() => walking.letLeave())
-    await page.goto(new URL(`local.html?fn=${start}`, page.url()).href)
-    await page.waitForSelector('#content[data-screen]', { state: 'attached' })
-    await enter()
+    await openDevice(`fn=${start}`)
     return page.evaluate(() => walking.settled().then(walking.place))
   }
 
@@ -80,7 +82,7 @@ export async function walk(page: Page, name: string, unwanted: string[] = []) {
     }
   }
 
-  await enter()
+  await openDevice('')
   for (const tab of TABS) await arrive(await begin(tab), [tab])
   await explore()
   for (const screen of LINKED_SCREENS) {
@@ -88,7 +90,7 @@ export async function walk(page: Page, name: string, unwanted: string[] = []) {
     await arrive(await begin(screen), [screen])
     await explore()
   }
-  await page.context().close()
+  await page!.context().close()
   return { screens, faults: [...faults] }
 }
 

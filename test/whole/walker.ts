@@ -30,9 +30,7 @@ export function walker() {
     }
   }
   // The walk stays in this page: no other page, download or print.
-  const stay = (event: NavigateEvent) => event.destination.sameDocument || event.preventDefault()
-  navigation.addEventListener('navigate', stay)
-  const letLeave = () => navigation.removeEventListener('navigate', stay)
+  navigation.addEventListener('navigate', (event) => event.destination.sameDocument || event.preventDefault())
   window.open = () => null
   window.print = () => void dispatchEvent(new Event('afterprint'))
 
@@ -153,5 +151,5 @@ export function walker() {
     return found
   }
 
-  return { begin, back, letLeave, tap, place, faults, settled, controls: () => [...controls().keys()] }
+  return { begin, back, tap, place, faults, settled, controls: () => [...controls().keys()] }
 }
