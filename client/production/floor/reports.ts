@@ -1,5 +1,6 @@
 /** Production reporting: pieces done on an operation of a work order, and a manager's confirmation. */
 import { html, nothing } from 'lit-html'
+import { TOP_ROWS } from '../../../api/lists'
 import type { Decision, Report, Reportable } from '../../../api/production/floor/reports'
 import { button } from '../../kit/buttons'
 import { chips } from '../../kit/choices'
@@ -40,9 +41,9 @@ export async function vReportQty(qty: number) {
 
 export async function vReport(filledIn?: number) {
   state.v = 'report'
-  const [orders] = await ready([], inWords(apiGet('/prodreport/orders')))
-  const all = orders.flatMap((order) => order.ops.map((op): Job => ({ order, op })))
-  const mine = all.filter(({ op }) => op.isMine)
+  const [orders] = await ready([], inWords(apiGet('/prodreport/orders?top=1')))
+  let jobs = jobsOf(orders)
+  const mine = [...jobs.values()].filter(({ op }) => op.isMine)
 
   const lists = ownAndWaiting<Report>(
     (query) => inOwnWords(apiGet(`/prodreport/list?${query}`)),
@@ -50,14 +51,16 @@ export async function vReport(filledIn?: number) {
     { title: '待确认报工', none: '没有待确认的报工', draw: (report): View => waitingRow(report, lists.load) },
   )
 
-  const choices = all.map(
-    ({ order, op }, at) => [at, `${order.no} · ${order.prod} · ${op.seq}.${op.name}`] as const,
-  )
+  const choices = () =>
+    [...jobs].map(
+      ([key, { order, op }]) => [key, `${order.no} · ${order.prod} · ${op.seq}.${op.name}`] as const,
+    )
+  const [first] = jobs.keys()
   const other = form({
-    job: field.select('工序', choices, all.length ? { value: 0, none: false } : { none: '暂无工序' }),
+    job: field.select('工序', choices, first ? { value: first, none: false } : { none: '暂无工序' }),
     remark: field.text('备注', { hint: '备注（选填，如换卷/调色）', max: 200 }),
   })
-  const chosen = () => ({ job: all[other.draft.job ?? -1], remark: other.draft.remark })
+  const chosen = () => ({ job: jobs.get(other.draft.job ?? ''), remark: other.draft.remark })
 
   c(
     page(
@@ -95,6 +98,21 @@ export async function vReport(filledIn?: number) {
     ),
   )
   void lists.load()
+  if (orders.length >= TOP_ROWS) void loadOlder()
+
+  /** Older work orders join the choice by hand when the screen is drawn already. */
+  async function loadOlder() {
+    const reply = await here(inWords(apiGet('/prodreport/orders')))
+    if (!reply.ok) return toast('较早的工单没有加载出来，请重新进入', false)
+    jobs = jobsOf(reply.data)
+    other.set({})
+  }
+}
+
+function jobsOf(orders: Reportable[]) {
+  return new Map<string, Job>(
+    orders.flatMap((order) => order.ops.map((op) => [`${order.no} ${op.seq}`, { order, op }] as const)),
+  )
 }
 
 interface Entry {

@@ -1,11 +1,6 @@
 /** Opens every screen that the workbench's tiles, the tiles and entries of the homes, and links lead to, and times it. */
-import { readFileSync } from 'node:fs'
+import { LINKED_SCREENS } from '../../../client/shell/views'
 import type { Bench } from '../harness'
-
-/** The screens that a link opens. Their tables can't be imported without a page. */
-const LINKED = ['deep-links', 'views'].flatMap(
-  (file) => readFileSync(`client/shell/${file}.ts`, 'utf8').match(/(?<=(: |^  )')v[A-Z]\w+(?=',$)/gm) ?? [],
-)
 
 const TILES = '#content :is(.tile, .shortcuts button)'
 /** The homes of the modules lead on by buttons of many kinds. */
@@ -56,7 +51,7 @@ export async function timeScreens({ page, visit }: Bench) {
   await explore(await open(''), [''], ':not(*)')
   for (const label of await entries(`${TILES}, #bottom button`))
     await explore(await reach(['', label]), ['', label], ENTRIES)
-  for (const name of LINKED)
+  for (const name of LINKED_SCREENS)
     if (!screens.has(name)) await explore(await open(`fn=${name}`), [`fn=${name}`], TILES)
   return [...screens.values()].toSorted((a, b) => b.time - a.time)
 }

@@ -1,5 +1,5 @@
 /** Reports on the operations of work orders. Only a confirmed one counts on its work order. */
-import type { Stamps } from '../../../api/lists'
+import { type Stamps, TOP_ROWS } from '../../../api/lists'
 import { Decision, NewReport, type Report, type ReportsApi } from '../../../api/production/floor/reports'
 import { isOpenFor } from '../../../api/production/floor/rules'
 import type { Operation, WorkOrder } from '../../../api/production/orders/work-orders'
@@ -51,19 +51,24 @@ export const reports: Endpoints<ReportsApi> = {
     right: { module: 'mes' },
     async run(reading) {
       const me = { id: reading.session.user, name: reading.session.name }
-      return (await WORKORDERS.all(reading)).toReversed().map(({ no, prod, qty, unit, ops, demo }) => ({
-        no,
-        prod,
-        qty,
-        unit,
-        ops: ops.map((op) => ({
-          seq: op.seq,
-          name: op.name,
-          machine: op.machine,
-          isMine: isOpenFor(op, me) || undefined,
-        })),
-        demo,
-      }))
+      const isWanted = ({ ops }: WorkOrder, at: number) =>
+        !reading.query.top || at < TOP_ROWS || ops.some((op) => isOpenFor(op, me))
+      return (await WORKORDERS.all(reading))
+        .toReversed()
+        .filter(isWanted)
+        .map(({ no, prod, qty, unit, ops, demo }) => ({
+          no,
+          prod,
+          qty,
+          unit,
+          ops: ops.map((op) => ({
+            seq: op.seq,
+            name: op.name,
+            machine: op.machine,
+            isMine: isOpenFor(op, me) || undefined,
+          })),
+          demo,
+        }))
     },
   },
 

@@ -1,0 +1,25 @@
+import { expect, test } from 'vitest'
+import { TOP_ROWS } from '../../../api/lists'
+import { show } from '../../shell/routing'
+import { answer, enter, openPage } from '../../testing/page'
+import { screens } from './screens'
+
+const workOrders = (from: number, to: number) =>
+  Array.from({ length: to - from }, (_, at) => ({
+    no: `WO-${from + at}`,
+    prod: '支架',
+    qty: 10,
+    unit: '件',
+    ops: [{ seq: 1, name: '冲压', machine: '' }],
+  }))
+
+test('older work orders join the choice later, and a newer one does not shift what is chosen', async () => {
+  openPage(screens)
+  enter()
+  const replies = [workOrders(1, TOP_ROWS + 1), workOrders(0, TOP_ROWS + 5)]
+  answer({ 'GET /prodreport/orders': () => replies.shift()!, 'GET /prodreport/list': { list: [] } })
+  await show('vReport')
+  const choice = () => document.querySelector<HTMLSelectElement>('#content select')!
+  await expect.poll(() => choice().options.length).toBe(TOP_ROWS + 5)
+  expect(choice().selectedOptions[0]!.text).toBe('WO-1 · 支架 · 1.冲压')
+})
