@@ -214,8 +214,8 @@ export async function exportAll() {
   const text = JSON.stringify({ _meta: { app: BRAND, ver: 141, at }, ...Object.fromEntries(lists) }, null, 2)
   const file = `岚峪-数据备份-${today()}.json`
   saveFile(file, new Blob([text], { type: 'application/json' }))
-  const built = MODULES.length - closed.size
-  noteExport('全量导出', `${built} 个模块 ${size()} KB`)
+  const exported = MODULES.length - closed.size
+  noteExport('全量导出', `${exported} 个模块 ${size()} KB`)
   logAudit('导出全部数据', 'JSON 备份')
   tellAccountant()
   await say(`已导出全量数据备份\n文件：${file}`)
