@@ -93,6 +93,8 @@ async function open(step: Step): Promise<void> {
   const plainKey = keyOf(name) ?? name
   if (last && state.v === last.key && name !== last.name) state.v = plainKey
   setBusy(true)
+  // Unlike `data-screen`, this also names a screen that is a sheet or only leads on.
+  $('#content')!.dataset.opened = name
   const screen = loaded.get(name) ?? (await loadInSight(step))
   if (!screen || mine !== opening) return
   await screen(...keepAsTyped(values))
