@@ -51,5 +51,5 @@ export function inspection(name: string, unwanted: (look: Look, place: string) =
     await examine(page, screen)
   }
 
-  return { screens, faults, add, note, examine, check }
+  return { name, screens, faults, add, note, examine, check }
 }

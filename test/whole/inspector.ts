@@ -22,17 +22,21 @@ export function inspector() {
   }).observe(content(), { attributeFilter: ['data-opened'], attributeOldValue: true })
 
   let requests = 0
-  const send = fetch.bind(window)
-  window.fetch = async (address, options) => {
+  async function counted<T>(work: Promise<T>) {
     requests++
     try {
-      const response = await send(address, options)
-      if (response.status >= 500) troubles.push(`${address} answers ${response.status}`)
-      await response.clone().arrayBuffer()
-      return response
+      return await work
     } finally {
       requests--
     }
+  }
+  const send = fetch.bind(window)
+  window.fetch = async (address, options) => {
+    const response = await counted(send(address, options))
+    if (response.status >= 500) troubles.push(`${address} answers ${response.status}`)
+    const read = response.json.bind(response)
+    response.json = () => counted(read())
+    return response
   }
 
   /** Waits until no request is on its way and nothing says that it is loading. */
@@ -41,7 +45,9 @@ export function inspector() {
     for (let calm = 0; calm < 2;) {
       if (performance.now() > until) return void troubles.push('never ends loading')
       await pause(4)
-      calm = requests || content().ariaBusy === 'true' || document.querySelector('.spinner') ? 0 : calm + 1
+      // A screen that asks something before it draws stays busy under its dialog.
+      const isOpening = content().ariaBusy === 'true' && topmost() === content()
+      calm = requests || isOpening || document.querySelector('.spinner') ? 0 : calm + 1
     }
   }
 

@@ -1,9 +1,8 @@
 /** Walks through the application as a curious user would: it taps whatever it has not tapped yet. */
-import { join } from 'node:path'
-import axe from 'axe-core'
 import type { Page } from 'playwright-core'
 import { LINKED_SCREENS } from '../../client/shell/views'
-import { type Walker, walker } from './walker'
+import { type Inspection, watch } from './inspection'
+import { type Place, type Walker, walker } from './walker'
 
 declare global {
   const walking: Walker
@@ -13,85 +12,96 @@ const TABS = ['工作台', '消息', '待办', '通讯录', '我的']
 /** These end the session or turn the device into another one. */
 const SPARED = /退出登录|切换企业|切换行业|深色|浅色|主题|外观/
 
-/** A tab or a linked screen, and the taps from there. */
-type Way = [start: string, ...taps: string[]]
+/** A place, and how it was reached: from another stop by a tap, or else by a tab or a link. */
+interface Stop {
+  place: Place
+  controls: string[]
+  from?: Stop
+  by: string
+}
 
-/**
- * Begins at each tab, and then opens cold by a link what no tap has led to. Answers the screens that were seen and
- * what looked wrong on them; `unwanted` are words that must show nowhere. With `PICTURES` set to a folder, a picture of
- * each place is put there.
- */
-export async function walk(open: (link: string) => Promise<Page>, name: string, unwanted: string[] = []) {
-  const faults = new Set<string>()
-  const ways = new Map<string, Way>()
-  const waiting: string[] = []
-  const screens = new Set<string>()
-  const tapped = new Set<string>()
-  let at = ''
-  let page: Page
+/** Begins at each tab of a signed-in device, and then opens cold by a link what no tap has led to. */
+export async function walk(device: Page, inspection: Inspection) {
+  const examined = new Set<string>()
+  /** The controls that have been tapped, or that a waiting stop is going to tap. */
+  const taken = new Set<string>()
+  const waiting: Stop[] = []
+  const home = new URL('local.html', device.url())
+  let page = device
+  let lastStep = ''
+  // The house fails the test by such an error too, but can't tell which tap caused it.
+  device.context().on('weberror', (error) => inspection.add(lastStep, [error.error().message]))
 
-  /** Each link gets a device that has seen nothing yet. */
-  async function openDevice(link: string) {
-    await page?.context().close()
-    page = await open(link)
-    page.on('pageerror', ({ message }) => faults.add(`${at}: ${message}`))
-    await page.evaluate(`${axe.source}; window.walking = (${walker})()`)
+  await openCold('')
+  for (const tab of TABS) await arrive(await step(undefined, tab))
+  await explore()
+  for (const screen of LINKED_SCREENS) {
+    if (inspection.screens.has(screen)) continue
+    await arrive(await step(undefined, screen))
+    await explore()
   }
+  await page.context().close()
 
-  const tap = (control: string) => page.evaluate((control) => walking.tap(control), control)
-
-  async function begin(start: string) {
-    at = start
-    if (TABS.includes(start)) return page.evaluate((tab) => walking.begin(tab), start)
-    await openDevice(`fn=${start}`)
-    return page.evaluate(() => walking.settled().then(walking.place))
-  }
-
-  async function reach(place: string) {
-    const [start, ...taps] = ways.get(place)!
-    if (await page.evaluate(([place, last]) => walking.back(place!, last!), [place, taps.at(-1) ?? '']))
-      return true
-    let reached = await begin(start)
-    for (const control of taps) reached = await tap(control)
-    return reached === place
-  }
-
-  async function arrive(place: string, way: Way) {
-    if (ways.has(place)) return
-    ways.set(place, way)
-    waiting.push(place)
-    screens.add(screenOf(place))
-    for (const fault of await page.evaluate((unwanted) => walking.faults(unwanted), unwanted))
-      faults.add(`${place}: ${fault}`)
-    if (process.env.PICTURES)
-      await page.screenshot({ path: join(process.env.PICTURES, name, `${place.replaceAll('/', '')}.png`) })
-  }
-
-  /** The newest place comes first: it is the nearest. */
+  /** The newest stop comes first: it is the nearest. */
   async function explore() {
-    for (let place; (place = waiting.pop());) {
-      if (!(await reach(place))) continue
-      for (const control of await page.evaluate(() => walking.controls())) {
-        const key = `${control.startsWith('row of') ? place : screenOf(place)} ${control}`
-        if (tapped.has(key) || SPARED.test(control)) continue
-        if (!(await reach(place))) break
-        tapped.add(key)
-        at = `${place} → ${control}`
-        await arrive(await tap(control), [...ways.get(place)!, control])
-      }
+    for (let stop; (stop = waiting.pop()); ) {
+      const left = [...stop.controls]
+      while (left.length && (await reach(stop))) await arrive(await step(stop, left.shift()!))
+      // The way here no longer works. Another one may still lead to these controls.
+      for (const control of left) taken.delete(keyOf(stop.place, control))
     }
   }
 
-  await openDevice('')
-  for (const tab of TABS) await arrive(await begin(tab), [tab])
-  await explore()
-  for (const screen of LINKED_SCREENS) {
-    if (screens.has(screen)) continue
-    await arrive(await begin(screen), [screen])
-    await explore()
+  async function arrive(stop: Stop) {
+    const { place, from, by } = stop
+    if (!examined.has(place.name)) await inspection.examine(page, place.name, !from && TABS.includes(by))
+    examined.add(place.name)
+    const controls = stop.controls.filter((each) => !taken.has(keyOf(place, each)) && !SPARED.test(each))
+    for (const control of controls) taken.add(keyOf(place, control))
+    waiting.push({ ...stop, controls })
   }
-  await page!.context().close()
-  return { screens, faults: [...faults] }
+
+  async function step(from: Stop | undefined, by: string): Promise<Stop> {
+    lastStep = from ? `${from.place.name} → ${by}` : by
+    const { place, controls, seen } = await (from
+      ? page.evaluate((control) => walking.tap(control), by)
+      : TABS.includes(by)
+        ? page.evaluate((tab) => walking.openTab(tab), by)
+        : openCold(`fn=${by}`))
+    inspection.note(place.name, seen)
+    return { place, controls, from, by }
+  }
+
+  async function reach(stop: Stop) {
+    const { place, by } = stop
+    return (await page.evaluate(({ place, by }) => walking.back(place, by), { place, by })) || retrace(stop)
+  }
+
+  /** Goes the way to a stop once more, from its tab or link. */
+  async function retrace({ place, from, by }: Stop): Promise<boolean> {
+    if (from && !(await retrace(from))) return false
+    await step(from, by)
+    return page.evaluate((place) => walking.choose(place), place)
+  }
+
+  /** The page begins anew, and of its storage only the session is left. The browser keeps the scripts. */
+  async function openCold(link: string) {
+    const token = await page.evaluate(() => localStorage.getItem('ly_token')!)
+    const context = page.context()
+    await page.close()
+    page = await context.newPage()
+    const tools = await context.newCDPSession(page)
+    const storage = { origin: home.origin, storageTypes: 'local_storage,indexeddb' }
+    await tools.send('Storage.clearDataForOrigin', storage)
+    await page.addInitScript((token) => window === top && localStorage.setItem('ly_token', token), token)
+    await page.goto(`${home}?${link}`)
+    await page.waitForSelector('#content[data-screen] > *, dialog[open]')
+    await watch(page)
+    await page.evaluate(`window.walking = (${walker})(inspecting)`)
+    return page.evaluate(() => walking.arrival())
+  }
 }
 
-const screenOf = (place: string) => place.split(' ')[0]!
+/** A button is the same on every tab of its screen, and a list's row is not. */
+const keyOf = ({ name }: Place, control: string) =>
+  `${control.startsWith('row of') ? name : name.split(' ')[0]} ${control}`
