@@ -1,5 +1,5 @@
-import { expect, test } from 'vitest'
-import { openHouse } from '../browser'
+import { expect, onTestFinished, test } from 'vitest'
+import { type Looks, openHouse } from '../browser'
 import { inspection } from './inspection'
 import { SIDE_WAYS } from './side-ways'
 
@@ -11,7 +11,13 @@ const house = await openHouse({
 
 test.each(Object.entries(SIDE_WAYS))('the screens of %s open', async (_, { screens, go }) => {
   const seen = inspection('side-ways')
-  await go(house, seen.check)
+  // A device that stayed open would run its camera through all later ways.
+  async function open(looks?: Looks) {
+    const page = await house.open(looks)
+    onTestFinished(() => page.context().close())
+    return page
+  }
+  await go({ ...house, open }, seen.check)
   expect([...seen.faults]).toEqual([])
   expect(screens.filter((screen) => !seen.screens.has(screen))).toEqual([])
 })
