@@ -166,7 +166,7 @@ describe('a desktop', () => {
   test('shows a picture from which its session can’t be fetched', async () => {
     const ticket = await ask()
     const picture = await at.app.inject(`/api/qrlogin/qr?t=${ticket}`)
-    expect(picture.headers['content-type']).toBe('image/png')
+    expect(picture.headers).toMatchObject({ 'content-type': 'image/png', 'cache-control': 'no-store' })
     const [row] = await at.database.sql<{
       code: string
     }>`select code from desktop_tickets order by expires_at desc`
