@@ -1,7 +1,6 @@
 import { afterAll, expect, test, vi } from 'vitest'
 import { DEMO_CUSTOMERS, DEMO_PEOPLE, DEMO_STAFF, DEMO_SUPPLIERS } from '../api/demo'
 import { sources } from './base/lists'
-import { INDUSTRIES } from './shell/industries'
 import { endpoints } from './subsystems'
 import { openTestApp } from './testing/app'
 
@@ -54,7 +53,7 @@ test('the reads do find the demonstration in its own company', async () => {
   expect((await demoTraces(await at.signIn('admin'))).length).toBeGreaterThan(50)
 })
 
-test.each(INDUSTRIES.map(({ code }, place) => [code, `1370000000${place}`]))(
+test.each(['print', 'general', 'shop'].map((industry, place) => [industry, `1370000000${place}`]))(
   'a new company in "%s" is told nothing of the demonstration',
   async (industry, phone) => {
     expect(await demoTraces(await register(industry, phone))).toEqual([])
