@@ -17,3 +17,7 @@ export function nextEmpNo(employees: readonly { no: string }[]) {
   const highest = employees.reduce((most, { no }) => Math.max(most, Number.parseInt(no.slice(1), 10) || 0), 0)
   return `E${String(highest + 1).padStart(3, '0')}`
 }
+
+/** A labour contract without a state is in force. Where the record names no contract at all, none is claimed. */
+export const contractState = ({ cst, cno, cs, ce }: Partial<Record<'cst' | 'cno' | 'cs' | 'ce', string>>) =>
+  cst || (cno || cs || ce ? '生效' : '未登记')

@@ -1,6 +1,6 @@
 /** The counts in the bars: unread messages, and what waits for the user. */
 import { paintCount } from '../shell/frame/frame'
-import { setAppBadge } from '../shell/platform/native-app'
+import { isNativeApp, setAppBadge } from '../shell/platform/native-app'
 import { apiGet, lyToken, settled } from '../shell/rest'
 import { BRAND, PRODUCT } from '../shell/state'
 import { CHATS } from './chats'
@@ -17,9 +17,20 @@ export function updateBadge() {
   document.title = BRAND + PRODUCT
 }
 
+/** Announcements that wait for the user's confirmation. Nobody can mark the others as read, so they don't count. */
+let unconfirmed = 0
+
 /** The number on the app's icon. */
-export function refreshAppBadge() {
-  setAppBadge(unreadTotal())
+function refreshAppBadge() {
+  setAppBadge(unreadTotal() + unconfirmed)
+}
+
+/** Only the app's icon counts announcements, so a browser doesn't ask for them. */
+export async function announcementBadgeSync() {
+  if (!isNativeApp()) return
+  const reply = await settled(apiGet('/ann/list'))
+  if (reply.ok) unconfirmed = reply.data.list.filter(({ needRead, isRead }) => needRead && !isRead).length
+  refreshAppBadge()
 }
 
 export async function noticeBadgeSync() {

@@ -35,6 +35,7 @@ const badges = () => import('./badges')
 export const hooks: Hooks = {
   bars: [
     async () => (await badges()).noticeBadgeSync(),
+    async () => (await badges()).announcementBadgeSync(),
     async () => (await badges()).todoBadgeSync(),
     async () => (await import('./exchange')).followMessages(),
     async () => (await import('./demo-traffic')).startSim(),

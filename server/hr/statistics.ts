@@ -21,12 +21,6 @@ export const statistics: Endpoints<StatisticsApi> = {
     async run(reading) {
       const week = daysFrom(dayText(-6), 7)
       const { people, days } = await presenceOf(reading, week[0]!)
-      const presence = (name: string, some: Present[]) => ({
-        name,
-        expected: some.length,
-        came: some.filter(({ day }) => hasCome(day)).length,
-      })
-      const isLate = (day?: Day) => day?.came_st === '迟到' && !day.vouched_in
       const groups = (await ATTGROUPS.all(reading)).map(({ id, name, in: start, out, on }) => {
         return {
           ...presence(
@@ -41,7 +35,7 @@ export const statistics: Endpoints<StatisticsApi> = {
       const depts = [...new Set(people.map(({ employee }) => employee.dept))]
       return {
         ...presence('', people),
-        late: people.filter(({ day }) => isLate(day)).length,
+        late: lateAmong(people),
         lateYesterday: days.filter((each) => each.day === week[5] && isLate(each)).length,
         leave: people.flatMap(({ day }) => day?.on_leave || []),
         groups: groups.filter(({ expected }) => expected || reading.session.role === 'admin'),
@@ -92,6 +86,22 @@ export const statistics: Endpoints<StatisticsApi> = {
     },
   },
 }
+
+/** Who of the caller's people has come to the shift that runs now, as the day's statistics count it. */
+export async function attendanceNow(reading: Acting) {
+  const { people } = await presenceOf(reading, dayText(-1))
+  const { came, expected } = presence('', people)
+  return { came, total: expected, late: lateAmong(people) }
+}
+
+const presence = (name: string, some: Present[]) => ({
+  name,
+  expected: some.length,
+  came: some.filter(({ day }) => hasCome(day)).length,
+})
+
+const isLate = (day?: Day) => day?.came_st === '迟到' && !day.vouched_in
+const lateAmong = (people: Present[]) => people.filter(({ day }) => isLate(day)).length
 
 /** The month of each working employee whose record the caller keeps. */
 export async function monthOfPeople(reading: Acting, month: string) {

@@ -165,5 +165,12 @@ test('reminders go to who has not read, change no receipt, and claim nothing wit
   expect((await reach(3, 'sms')).msg).toBe('未配置短信网关，短信没有发出')
   expect((await reach(3, 'tel')).data).toBe('notConfigured')
   expect((await reach(2, 'tel')).msg).toBe('对方已读，无需提醒')
-  expect((await post(admin, '/asr', { audio: 'AAAA' })).msg).toBe('未配置语音识别服务')
+})
+
+test('speech is taken also from a role without chats, which dictates to the assistant', async () => {
+  await post(admin, '/perm/role/save', { id: 0, name: '仓管', note: '', perms: ['wms.edit'] })
+  await post(admin, '/perm/assign', { uid: 3, roleId: (await get(admin, '/perm/roles')).at(-1)!.id })
+  expect((await at.call('GET /corp/chats', { token: staff })).status).toBe(403)
+  expect((await post(staff, '/asr', { audio: 'AAAA' })).msg).toBe('未配置语音识别服务')
+  await post(admin, '/perm/assign', { uid: 3, roleId: 0 })
 })

@@ -142,7 +142,9 @@ export async function admit(
   const asked = await takeApplication(sql, company, id)
   checkRole(session, role)
   if (await isMember(sql, company, phone, asked.user_id ?? 0)) refuse('该手机号已是本企业成员')
-  const user = asked.user_id ?? (await newAccount(sql, { ...asked, phone }))
+  // The phone may be corrected here, so a login that only repeats it isn't kept.
+  const account = asked.account === asked.phone ? null : asked.account
+  const user = asked.user_id ?? (await newAccount(sql, { ...asked, account, phone }))
   if (asked.user_id && phone !== asked.phone) refuse('申请人已有账号，手机号只能由本人更换')
   const name = checkedName(edit.name)
   await sql`insert into members (company, user_id, name, role, dept, pos)

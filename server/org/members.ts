@@ -49,7 +49,7 @@ export const members: Endpoints<MembersApi> = {
         if (old.dept !== session.dept && (dept !== old.dept || body.phone !== old.phone))
           refuse('其他部门成员的部门和手机号请联系管理层修改')
       }
-      if (body.phone !== old.phone) await changePhone(sql, id, body.phone, old.account)
+      if (body.phone !== old.phone) await changePhone(sql, id, body.phone, old)
       if (name !== old.name) await renameMember(sql, session, { id, name: old.name }, name)
       await sql`update members set dept = ${dept}, role = ${body.role}, status = ${body.status}
         where company = ${company} and user_id = ${id}`
@@ -79,13 +79,16 @@ export function checkRole(caller: Caller, wanted: ServerRole) {
 }
 
 /** The phone number signs the user in to all their companies, so only a user of a single company gets it changed here. */
-async function changePhone(sql: Sql, user: number, phone: string, account: string) {
+async function changePhone(sql: Sql, user: number, phone: string, old: Member) {
   const [others] = await sql<{ count: number }>`select count(*) as count from members where user_id = ${user}`
   if (others!.count > 1) refuse('该成员还加入了其他企业，手机号只能由本人更换')
+  // A login that is the old number goes with it, or it would shut out the number's next holder.
+  const account = old.account === old.phone ? '' : old.account
   if (!phone && !account) refuse('该成员用手机号登录，手机号不能为空')
   const [taken] = await sql`select id from users where phone = ${phone} and id <> ${user}`
   if (taken) refuse('该手机号已被其他账号使用')
-  await sql`update users set phone = ${phone || null}, own_password = 0 where id = ${user}`
+  await sql`update users set phone = ${phone || null}, account = ${account || null}, own_password = 0
+    where id = ${user}`
 }
 
 async function departmentName(sql: Sql, company: number, id: number | undefined, old: string) {

@@ -2,6 +2,7 @@
 import type { Figure, Reminder } from '../../api/workbench/workbench'
 import type { Teller, Waiting } from '../base/subsystem'
 import { timeText } from '../../api/times'
+import { departmentsOf } from './departments'
 
 /** Newcomers who wait for somebody to let them in. */
 export const applicants: Waiting<'join'> = {
@@ -39,10 +40,9 @@ export const nobodyElse: Teller<Reminder> = {
 export const headCount: Teller<Figure> = {
   right: 'member',
   async tell(sql, { company }) {
-    const [count] = await sql<{ people: number; depts: number }>`
-    select count(*) as people, count(distinct nullif(dept, '')) as depts
-    from members where company = ${company} and status = 1`
-    const { people, depts } = count!
+    const [count] = await sql<{ people: number }>`
+      select count(*) as people from members where company = ${company} and status = 1`
+    const [people, depts] = [count!.people, (await departmentsOf(sql, company)).length]
     return { label: '企业成员', value: people, unit: '人', note: depts ? `${depts} 个部门` : undefined }
   },
 }

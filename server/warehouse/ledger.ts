@@ -6,7 +6,7 @@ import type { StockRow } from '../../api/warehouse/stock'
 import type { Figure } from '../../api/workbench/workbench'
 import { type Endpoints, refuse } from '../base/endpoints'
 import { limitOf } from '../base/input'
-import type { Acting } from '../base/lists'
+import type { Acting, InCompany } from '../base/lists'
 import type { Teller, Waiting } from '../base/subsystem'
 import { audit } from '../messaging/notices'
 import { MATERIALS } from './materials'
@@ -85,9 +85,14 @@ export const ledger: Endpoints<LedgerApi> = {
   },
 }
 
-/** What the rows are worth at the master's prices; nothing for a caller who may not see prices. */
-export async function stockValue(reading: Acting, rows: readonly Pick<StockRow, 'sku' | 'qty'>[]) {
-  if (!reading.session.seesPrices) return undefined
+type Held = readonly Pick<StockRow, 'sku' | 'qty'>[]
+
+/** The rows' worth, or nothing for a caller who may not see prices. */
+export const stockValue = (reading: Acting, rows: Held) =>
+  reading.session.seesPrices ? worthOf(reading, rows) : undefined
+
+/** What the rows are worth at the master's prices. */
+export async function worthOf(reading: InCompany, rows: Held) {
   const prices = new Map((await MATERIALS.all(reading)).map(({ sku, price }) => [sku, price]))
   return round(sum(rows, ({ sku, qty }) => qty * (prices.get(sku) ?? 0)))
 }

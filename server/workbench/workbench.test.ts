@@ -82,7 +82,7 @@ test.each<[what: string, key: typeof banner | typeof cards, body: object, msg: s
 
 test('what waits and what is counted comes from the records of the company', async () => {
   const { staff } = at
-  const members = { label: '企业成员', value: 3, unit: '人', note: '3 个部门' }
+  const members = { label: '企业成员', value: 3, unit: '人', note: '9 个部门' }
   const patrols = { title: '待我巡检' }
   expect(await look(staff)).toMatchObject({
     reminders: [patrols],

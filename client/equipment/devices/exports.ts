@@ -6,6 +6,7 @@ import { today, todayShort } from '../../kit/dates'
 import { saveCsv } from '../../kit/files'
 import { printPage, printTable } from '../../kit/print'
 import { logAudit } from '../../shell/audit'
+import { simulated } from '../../shell/simulated'
 import { brandAndModel, categories, catName, deviceName, powerOf, valueOf, wan } from './pieces'
 import { DEVFIXS, DEVICES, MAINT_LOG } from './records'
 
@@ -16,7 +17,22 @@ export function vEquipExportCSV() {
     '编号 设备名称 分类 品牌 型号 装机功率kW 设备价值万元 关联工序 产线 投产年 稼动率% 状态 运行时长h 点检周期天'
   const rows = DEVICES.map((device) => {
     const { id, name, brand, model, kw, val, step, line, y, util, st, runH, cycle } = device
-    return [id, name, catName(device), brand, model, kw, wan(val), step, line, y, util, st, runH, cycle]
+    return [
+      id,
+      name,
+      catName(device),
+      brand,
+      model,
+      kw,
+      wan(val),
+      step,
+      line,
+      y,
+      simulated(`${util}`),
+      st,
+      runH,
+      cycle,
+    ]
   })
   saveCsv(`设备台账-${todayShort()}.csv`, [head.split(' '), ...rows], { lineEnd: '\n' })
 }
@@ -54,7 +70,18 @@ export function vEquipPrint() {
   const head = ['编号', '设备名称', '分类', '品牌型号', '功率kW', '价值万', '工序', '产线', '稼动', '状态']
   const rows = DEVICES.map((device) => {
     const { id, name, kw, val, step, line, util, st } = device
-    return [id, name, catName(device), brandAndModel(device), kw, wan(val), step, line, `${util}%`, st]
+    return [
+      id,
+      name,
+      catName(device),
+      brandAndModel(device),
+      kw,
+      wan(val),
+      step,
+      line,
+      simulated(`${util}%`),
+      st,
+    ]
   })
   printPage(
     '设备台账',

@@ -5,13 +5,14 @@ import { DEV_CATS, devOk, isDue, isStopped, planStatus, STATUSES } from '../../.
 import { actions, button, link } from '../../kit/buttons'
 import { chips } from '../../kit/choices'
 import { barRow, fmt, kpi, kpis, tag, toned } from '../../kit/figures'
-import { callout, card, notes, page } from '../../kit/page'
+import { callout, card, empty, notes, page } from '../../kit/page'
 import { row, rows, tiles } from '../../kit/rows'
 import { table } from '../../kit/table'
 import { ready } from '../../shell/ready'
 import { backTo, c, show } from '../../shell/routing'
+import { simulated } from '../../shell/simulated'
 import { state } from '../../shell/state'
-import { onReload } from '../../shell/storage/lists'
+import { isDemoCo, onReload } from '../../shell/storage/lists'
 import { bars } from '../pieces'
 import { vEquipExportCSV, vEquipPrint } from './exports'
 import { meanUtilisation } from './figures'
@@ -82,7 +83,7 @@ function drawHome() {
         kpi('故障/维修', stopped.length, '台', '停机设备', stopped.length ? 'dn' : ''),
       ),
       kpis(
-        kpi('平均稼动率', `${meanUtilisation(DEVICES)}%`, '', '可用设备'),
+        kpi('平均稼动率', simulated(`${meanUtilisation(DEVICES)}%`), '', '可用设备'),
         kpi('待办保养', due.length, '项', '逾期/临期', due.length ? 'wn' : ''),
         kpi('在修工单', open, '单', '未闭环', open ? 'wn' : ''),
         kpi('设备总值', fmt(wan(valueOf(DEVICES))), '万', '全厂资产'),
@@ -222,23 +223,25 @@ export async function vEquipBoard() {
           ['分类', catName],
           ['台数', ({ devices }) => devices.length, 'n'],
           ['可用', ({ available }) => toned(available, available ? 'green' : 'red'), 'n'],
-          ['平均稼动', ({ util }) => `${util}%`, 'n'],
+          ['平均稼动', ({ util }) => simulated(`${util}%`), 'n'],
           ['装机功率', ({ devices }) => `${powerOf(devices)} kW`, 'n'],
         ]),
       ),
       card(
         '稼动率对比',
-        bars(
-          groups.map(({ cat, util }) =>
-            barRow(
-              catName({ cat }),
-              util,
-              100,
-              util >= 80 ? 'green' : util >= 50 ? 'blue' : 'red',
-              `${util}%`,
-            ),
-          ),
-        ),
+        isDemoCo()
+          ? bars(
+              groups.map(({ cat, util }) =>
+                barRow(
+                  catName({ cat }),
+                  util,
+                  100,
+                  util >= 80 ? 'green' : util >= 50 ? 'blue' : 'red',
+                  `${util}%`,
+                ),
+              ),
+            )
+          : empty('系统不采集设备的运行时长和稼动率'),
       ),
       notes(
         '稼动率 = 有效运行时长 / 计划生产时长',

@@ -11,6 +11,7 @@ import { empty, page, type View } from '../../kit/page'
 import { table } from '../../kit/table'
 import { _indT } from '../../shell/industry-words'
 import { backTo, c } from '../../shell/routing'
+import { simulated } from '../../shell/simulated'
 import { state } from '../../shell/state'
 import { DEVICES, devOf, SPARE_USE } from './records'
 
@@ -51,7 +52,7 @@ export const planColour = (plan: MaintenancePlan) =>
   (({ 正常: 'green', 即将到期: 'amber', 已逾期: 'red' }) as const)[planStatus(plan)]
 export const planTag = (plan: MaintenancePlan) => tag(planStatus(plan), planColour(plan))
 export const utilisation = ({ util }: Device) =>
-  toned(`${util}%`, util >= 80 ? 'green' : util >= 50 ? 'blue' : 'gray')
+  toned(simulated(`${util}%`), util >= 80 ? 'green' : util >= 50 ? 'blue' : 'gray')
 
 export const deviceName = ({ dev }: { dev: string }) => devOf(dev).name
 export const catName = ({ cat }: Pick<Device, 'cat'>) => _indT(cat)

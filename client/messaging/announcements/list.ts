@@ -15,6 +15,7 @@ import { c, nav, redraw, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { attachedFiles } from '../attachments'
+import { announcementBadgeSync } from '../badges'
 import { canTopPost, pinButton } from '../postings'
 import { byline, timeShown, titleOf, TO_LIST } from './words'
 
@@ -115,7 +116,12 @@ function publication(announcement: Announcement, maySchedule: boolean) {
   ]
 }
 
-const confirmAnn = (id: number) => saved(apiPost('/ann/confirm', { id }), { alert: true, next: redraw })
+function confirmAnn(id: number) {
+  return saved(apiPost('/ann/confirm', { id }), {
+    alert: true,
+    next: () => Promise.all([redraw(), announcementBadgeSync()]),
+  })
+}
 
 function topAnn({ id, top, title }: Announcement) {
   const done = `${top ? '已取消置顶' : '已置顶'}：${title}`

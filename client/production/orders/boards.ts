@@ -21,6 +21,7 @@ import { apiGet } from '../../shell/rest'
 import { c, leaving, newest, show } from '../../shell/routing'
 import { together } from '../../shell/service'
 import { BRAND, state } from '../../shell/state'
+import { simulated } from '../../shell/simulated'
 import { isDemoCo } from '../../shell/storage/lists'
 import { putOffIdleEnd } from '../../shell/ways-in/lockout'
 import { WSTOCK } from '../../warehouse/stock/records'
@@ -77,7 +78,7 @@ export async function vBoard() {
             ['状态', lineTag],
             [
               '利用率',
-              ({ util }) => toned(`${util}%`, util >= 80 ? 'green' : util >= 50 ? 'blue' : 'gray'),
+              ({ util }) => toned(simulated(`${util}%`), util >= 80 ? 'green' : util >= 50 ? 'blue' : 'gray'),
               'n',
             ],
             ['今日产出', outputOf, 'n'],
@@ -168,7 +169,8 @@ function panel(title: string, lines: View[], none: string) {
 
 const tvLine = (line: Line) =>
   html`<p class="wo-spread">
-    <b>${line.name}</b>${lineTag(line)}<span>${line.util}%</span><span>${outputOf(line)}</span>
+    <b>${line.name}</b>${lineTag(line)}<span>${simulated(`${line.util}%`)}</span
+    ><span>${outputOf(line)}</span>
   </p>`
 
 function tvProgress(workOrder: WorkOrder) {
@@ -194,7 +196,7 @@ function plant() {
   }
 }
 
-const outputOf = ({ out }: Line) => (out || isDemoCo() ? `${out} 万` : '—')
+const outputOf = ({ out }: Line) => simulated(`${out} 万`)
 const lineTag = ({ st }: Line) => tag(st, st === '运行' ? 'green' : st === '待机' ? 'gray' : 'amber')
 const shortName = ({ no, prod }: WorkOrder) => `${no} ${firstWord(prod)}`
 const barColour = ({ st }: WorkOrder) => (st === '已完工' ? 'green' : st === '生产中' ? 'blue' : 'gray')

@@ -1,5 +1,5 @@
 /** Suppliers side by side: by the quality of their goods, by price, and by rating. */
-import { html, nothing } from 'lit-html'
+import { html } from 'lit-html'
 import { round, sum } from '../../../api/money'
 import type { PriceBookEntry } from '../../../api/purchasing/legacy/quotations'
 import {
@@ -14,7 +14,7 @@ import { shortName } from '../../../api/purchasing/vendors'
 import { DEMO_SUPPLIERS } from '../../../api/demo'
 import { button } from '../../kit/buttons'
 import { barRow, fmt, kpi, kpis, tag, tinted, toned } from '../../kit/figures'
-import { callout, card, empty, notes, page } from '../../kit/page'
+import { card, empty, notes, page } from '../../kit/page'
 import { table } from '../../kit/table'
 import { _indT } from '../../shell/industry-words'
 import { ready } from '../../shell/ready'
@@ -119,12 +119,17 @@ const DEMO_SCORES: Scores[] = [
 ]
 
 function scoresOf(name: string): Scores {
-  const at = isDemoCo() ? DEMO_SUPPLIERS.findIndex((each) => each === name || _indT(each) === name) : -1
+  const at = DEMO_SUPPLIERS.findIndex((each) => each === name || _indT(each) === name)
   return DEMO_SCORES[at] ?? [80, 80, 80, 80]
 }
 
 export async function vVendorRating() {
   state.v = 'po'
+  const head = { back: back(), title: '⭐ 供应商评级', sub: '准时率 30% · 质量 30% · 价格 20% · 服务 20%' }
+  if (!isDemoCo()) {
+    const toQuality = button('📊 质量趋势', () => show('vQCTrend'), 'small')
+    return c(page(head, card('', empty('暂无评级：系统不给供应商打分，实际合格率见「质量趋势」', toQuality))))
+  }
   await ready([VENDORS])
   const rated = VENDORS.map(({ name }) => {
     const scores = scoresOf(name)
@@ -134,10 +139,7 @@ export async function vVendorRating() {
   const bars = rated.map(({ name, score }) => barRow(name, score, 100, colourOf(score, 85, 75)))
   c(
     page(
-      { back: back(), title: '⭐ 供应商评级', sub: '准时率 30% · 质量 30% · 价格 20% · 服务 20%' },
-      isDemoCo()
-        ? nothing
-        : callout('各项均为默认分 80，不是按实际表现评出的；实际合格率见「质量趋势」', 'amber'),
+      head,
       kpis(
         kpi('A 级以上', count('A+', 'A'), '家', '优秀供应商'),
         kpi('平均得分', round(sum(rated, ({ score }) => score) / rated.length, 0), '分', '综合表现'),

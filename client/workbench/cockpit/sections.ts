@@ -37,12 +37,13 @@ export function isDueInRegister(text: string, today = dayText()) {
 
 export function risks({ faultyDevices, stock, contracts, accounts }: Cockpit) {
   const low = stock?.low ?? []
-  const due = [...contracts.due, ...CONTRACTS.filter(({ due }) => isDueInRegister(due))]
+  const dueOnDevice = CONTRACTS.filter(({ due }) => isDueInRegister(due))
+  const due = [...contracts.due, ...dueOnDevice]
   const stopped = accounts.count - accounts.enabled
   const all = [
     [faultyDevices.length, `设备故障 ${faultyDevices.length} 台`, names(faultyDevices)],
     [low.length, `库存低于安全线 ${low.length} 项`, names(low)],
-    [due.length, `合同 30 天内到期 ${due.length} 份`, names(due)],
+    [due.length, `合同 30 天内到期 ${due.length} 份`, names(due) + partly(dueOnDevice.length)],
     [stopped, `账号停用 ${stopped} 个`, '请在账号管理中复核权限'],
   ] as const
   return all.filter(([count]) => count).map(([, title, text]) => ({ title, text }))
@@ -79,7 +80,9 @@ export function production({ work, lines, faultyDevices, quality }: Cockpit): Ca
       : work && kpi('今日产量', fmt(work.output), '件', '各工序报工合计'),
     work && kpi('在产工单', fmt(work.running), '单', '生产中'),
     kpi('运行产线', `${running}/${count}`, '条', '产线状态', warning(running < count)),
-    kpi('平均稼动率', util, '%', isDemo ? '设备综合效率' : '产线利用率的平均', warning(util < 70)),
+    isDemo
+      ? kpi('平均稼动率', util, '%', '设备综合效率', warning(util < 70))
+      : kpi('平均稼动率', '—', '', '系统不采集稼动率'),
     kpi('设备故障', faultyDevices.length, '台', '故障+维修中', danger(faultyDevices.length)),
     quality && passRate(quality),
   ]

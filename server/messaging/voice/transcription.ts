@@ -5,7 +5,8 @@ import { recogniseSpeech } from '../../outside/speech'
 
 export const transcription: Endpoints<SpeechApi> = {
   'POST /asr': {
-    right: { module: 'chat' },
+    // The assistant, which every member has, takes dictation here too.
+    right: 'member',
     body: Speech,
     // Some ten minutes of speech.
     limit: 26_000_000,

@@ -1,4 +1,5 @@
 /** Running the lines: adding one, starting and stopping it, and giving it a work order. */
+import { DEMO_COMPANY } from '../../../api/demo'
 import {
   Assignment,
   type Line,
@@ -18,6 +19,9 @@ import { LINES } from './records'
 
 export const FIRST_WORKSHOP = 'WS-01'
 const right = { module: 'mes', edit: true } as const
+
+/** Nothing measures a line's load. Only the demonstration makes one up when a line starts. */
+const madeUp = ({ session }: InCompany, util: number) => (session.company === DEMO_COMPANY ? util : 0)
 
 export const lines: Endpoints<LinesApi> = {
   'POST /line/new': {
@@ -68,7 +72,8 @@ export const lines: Endpoints<LinesApi> = {
       const { id, run } = change.body
       const line = await lineOf(change, id)
       if (run === (line.st === '运行')) return { st: line.st }
-      const { st } = await LINES.put(change, { ...line, st: run ? '运行' : '停机维护', util: run ? 60 : 0 })
+      const util = run ? madeUp(change, 60) : 0
+      const { st } = await LINES.put(change, { ...line, st: run ? '运行' : '停机维护', util })
       await audit(change, '产线状态', `${id} ${st}`)
       return { st }
     },
@@ -82,7 +87,7 @@ export const lines: Endpoints<LinesApi> = {
       const order = (await WORKORDERS.get(change, change.body.wo)) ?? refuse('工单不存在')
       if (order.st === '已完工') refuse('该工单已完工')
       if (order.st === '待开工') await WORKORDERS.put(change, { ...order, st: '生产中' })
-      const util = line.st === '运行' ? line.util : line.util || 55
+      const util = line.st === '运行' ? line.util : line.util || madeUp(change, 55)
       await LINES.put(change, { ...line, wo: order.no, st: '运行', util })
       await audit(change, '分配工单', `${line.id} → ${order.no}`)
       await tellLeader(

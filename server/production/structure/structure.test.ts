@@ -213,3 +213,14 @@ test('an operation’s board counts its reports, but not the rejected ones', asy
     recent: [{ status: '已驳回' }, { status: '待确认' }],
   })
 })
+
+test('a real company’s line starts without a made-up load', async () => {
+  const owner = await at.signIn('admin', OTHER_COMPANY)
+  const line = { name: '装配线', type: '装配', team: '', leader: '', machines: [], cap: 10 }
+  const { id } = (await post('/line/new', line, owner)).data
+  await post('/line/switch', { id, run: true }, owner)
+  expect(await LINES.get({ ...plant, session: { company: OTHER_COMPANY } }, id)).toMatchObject({
+    st: '运行',
+    util: 0,
+  })
+})

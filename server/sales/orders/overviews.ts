@@ -14,10 +14,10 @@ import type { Teller } from '../../base/subsystem'
 import { balancesOf, onNormalSide } from '../../finance/ledger/balances'
 import { unfinishedWorkOrders } from '../../production/orders/records'
 import { PURCHASES } from '../../purchasing/legacy/orders'
-import { MATERIALS } from '../../warehouse/materials'
+import { worthOf } from '../../warehouse/ledger'
+import { stockRows } from '../../warehouse/stock'
 import { CUSTOMERS } from '../customers/parties'
 import { openWork } from './chain-work'
-import { heldIn, stockByCode } from './goods'
 import { stillToCome } from './mrp'
 import { ORDERS } from './orders'
 import { QUOTES } from './quotes'
@@ -89,8 +89,7 @@ export const overviews: Endpoints<
     right: CHAIN,
     async run(at) {
       const [today, month] = [dayText(), thisMonth()]
-      const stock = [...(await stockByCode(at))]
-      const prices = new Map((await MATERIALS.all(at)).map(({ sku, price }) => [sku, price]))
+      const stock = await stockRows(at)
       const dueDays = [
         ...(await openWork(at)).map(({ pe }) => pe),
         ...(await unfinishedWorkOrders(at)).map(({ due }) => due),
@@ -102,9 +101,9 @@ export const overviews: Endpoints<
       return {
         purchase: await purchasing(at),
         stock: {
-          sku_count: stock.length,
-          value: round(sum(stock, ([sku, rows]) => heldIn(rows) * (prices.get(sku) ?? 0))),
-          low_stock: stock.filter(([, rows]) => rows.some(isLow)).length,
+          sku_count: new Set(stock.map(({ sku }) => sku)).size,
+          value: await worthOf(at, stock),
+          low_stock: stock.filter(isLow).length,
         },
         production: {
           open_wo: dueDays.length,

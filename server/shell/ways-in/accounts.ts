@@ -59,7 +59,9 @@ export const phoneProofs: Endpoints<
         await spendCode(sql, next)
         const [taken] = await sql`select id from users where phone = ${body.newPhone}`
         if (taken) refuse('该手机号已被其他账号使用')
-        await sql`update users set phone = ${body.newPhone} where id = ${session.user}`
+        // A login that is the old number goes with it, or it would shut out the number's next holder.
+        await sql`update users set phone = ${body.newPhone}, account = nullif(account, phone)
+          where id = ${session.user}`
         return { phone: body.newPhone }
       })
     },

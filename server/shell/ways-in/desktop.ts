@@ -3,7 +3,7 @@ import { createHash, randomBytes } from 'node:crypto'
 import type { Device } from '../../../api/shell/session'
 import { Scanned, WaitingDevice, type WaysInApi } from '../../../api/shell/ways-in'
 import { countAttempt } from '../../base/attempts'
-import { type Endpoints, File, refuse } from '../../base/endpoints'
+import { type Endpoints, LiveFile, refuse } from '../../base/endpoints'
 import { pruning } from '../../base/jobs'
 import { qrPng } from '../../base/qr-image'
 import { memberOf, openSession } from '../session'
@@ -40,7 +40,7 @@ export const desktop: Endpoints<
 
   'GET /qrlogin/qr': {
     right: 'everyone',
-    run: async ({ query }) => new File('image/png', qrPng(`LYPCLOGIN-${codeOf(query.t ?? '')}`)),
+    run: async ({ query }) => new LiveFile('image/png', qrPng(`LYPCLOGIN-${codeOf(query.t ?? '')}`)),
   },
 
   'GET /qrlogin/poll': {

@@ -126,6 +126,59 @@ test('another phone number needs the codes of both, and must be free', async () 
   expect((await at.call('GET /me', { token })).data!.user.phone).toBe(next)
 })
 
+describe('a login that is the phone number', () => {
+  const login = (account: string, password: string) =>
+    at.call('POST /auth/login', { body: { loginType: 'password', account, password, ...device } })
+  const person = { n: '周同号', r: '员工', dept: '', password: 'first-holder' }
+
+  async function idOf(token: string, phone: string) {
+    return (await at.call('GET /account/list', { token })).data!.find(({ ph }) => ph === phone)!.id
+  }
+  async function make(token: string, phone: string) {
+    await at.call('POST /account/save', { token, body: { ...person, u: phone, ph: phone, st: '启用' } })
+    return idOf(token, phone)
+  }
+  const edit = (token: string, id: number, phone: string) =>
+    at.call(`PUT /member/${id}`, { token, body: { name: person.n, phone, role: 'staff', status: 1 } })
+
+  const ways: Record<string, (owner: string, old: string, next: string) => Promise<unknown>> = {
+    async 'its holder'(owner, old, newPhone) {
+      await make(owner, old)
+      const { token } = (await login(old, person.password)).data as { token: string }
+      const body = { oldCode: await codeFor(old), newPhone, newCode: await codeFor(newPhone) }
+      return at.call('POST /auth/changephone', { token, body })
+    },
+    'an administrator': async (owner, old, next) => edit(owner, await make(owner, old), next),
+    async 'whoever admits the applicant'(token, old, phone) {
+      const code = await codeFor(old)
+      await at.call('POST /account/apply', { body: { ...person, company: COMPANY, u: old, ph: old, code } })
+      const admitted = { name: person.n, phone, deptName: '', pos: '', role: 'staff' }
+      const body = { id: await idOf(token, old), action: 'approve', ...admitted }
+      return at.call('POST /company/invite/approve', { token, body })
+    },
+  }
+
+  test.each(Object.keys(ways).map((way, count) => [way, `1370000003${count}`, `1370000004${count}`]))(
+    'is free for the number’s next holder once %s has changed the phone',
+    async (way, old, next) => {
+      const owner = await at.signIn('admin')
+      expect(await ways[way]!(owner, old, next)).toMatchObject({ ok: true })
+      expect(await login(next, person.password)).toMatchObject({ ok: true })
+      expect(await login(old, person.password)).toMatchObject({ ok: false })
+
+      const holder = { ...person, u: `holder${old}`, ph: old, st: '启用', password: 'next-holder' }
+      await at.call('POST /account/save', { token: owner, body: holder })
+      expect(await login(old, holder.password)).toMatchObject({ ok: true })
+    },
+  )
+
+  test('can’t be left without a phone', async () => {
+    const owner = await at.signIn('admin')
+    const { msg } = await edit(owner, await make(owner, '13700000039'), '')
+    expect(msg).toBe('该成员用手机号登录，手机号不能为空')
+  })
+})
+
 describe('a desktop', () => {
   const ask = async () => (await at.call('POST /qrlogin/new', { body: device })).data!.ticket
   const poll = async (ticket: string) => (await at.call(`GET /qrlogin/poll?ticket=${ticket}`)).data
@@ -166,7 +219,7 @@ describe('a desktop', () => {
   test('shows a picture from which its session can’t be fetched', async () => {
     const ticket = await ask()
     const picture = await at.app.inject(`/api/qrlogin/qr?t=${ticket}`)
-    expect(picture.headers['content-type']).toBe('image/png')
+    expect(picture.headers).toMatchObject({ 'content-type': 'image/png', 'cache-control': 'no-store' })
     const [row] = await at.database.sql<{
       code: string
     }>`select code from desktop_tickets order by expires_at desc`

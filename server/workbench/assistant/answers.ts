@@ -10,10 +10,11 @@ import { waitingDocuments } from '../../approval/documents/overviews'
 import { mayUse } from '../../base/caller'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import type { Acting } from '../../base/lists'
-import { type Day, daysOf, everybodysDays, hasCome } from '../../hr/days'
+import { type Day, daysOf, hasCome } from '../../hr/days'
 import { groupsOf } from '../../hr/groups'
 import { LEAVES } from '../../hr/request-records'
-import { isWorking, workingInScope } from '../../hr/staff'
+import { isWorking } from '../../hr/staff'
+import { attendanceNow } from '../../hr/statistics'
 import { employeesOf, ownRecord, scopeOf } from '../../org/employees'
 import { workerId, workersOf } from '../../production/floor/steps'
 import { type Made, madeSince } from '../../production/output'
@@ -39,7 +40,7 @@ export const answers: Endpoints<AnswersApi> = {
       }
       if (scope === 'mine') figures.att = await ownAttendance(reading)
       else if (mayUse(session, { module: 'hr' })) {
-        figures.att = await attendance(reading)
+        figures.att = await attendanceNow(reading)
         figures.leave = await waitingLeaves(reading)
       }
       if (mayUse(session, { module: 'mes' })) {
@@ -88,7 +89,7 @@ export const answers: Endpoints<AnswersApi> = {
   },
 }
 
-/** Who came so late that it counts as absence is late too. A passed fix card stands for a punch in time. */
+/** Who came so late that it counts as absence is told the minutes too. A passed fix card stands for a punch in time. */
 const isLate = ({ came_st, vouched_in }: Day) => ['迟到', '旷工'].includes(came_st) && !vouched_in
 
 async function ownAttendance(reading: Acting): Promise<DayFigures['att']> {
@@ -100,13 +101,6 @@ async function ownAttendance(reading: Acting): Promise<DayFigures['att']> {
   const punch = { came: 1, total: 1, late: Number(isLate(own)), firstIn: own.came }
   if (!punch.late) return punch
   return { ...punch, lateMin: shiftAt(hours, instantOf(`${day} ${own.came}`)).sinceStart - hours.flex }
-}
-
-async function attendance(reading: Acting): Promise<DayFigures['att']> {
-  const people = new Set((await workingInScope(reading)).map(({ no }) => no))
-  const days = await everybodysDays(reading, dayText(), dayText())
-  const came = days.filter((day) => people.has(day.emp) && hasCome(day))
-  return { came: came.length, total: people.size, late: came.filter(isLate).length }
 }
 
 async function waitingLeaves(reading: Acting) {

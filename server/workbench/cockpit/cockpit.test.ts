@@ -50,6 +50,8 @@ test('a real company has no invented rows, and active is who was there in the la
   await ask('POST /hr/emp/save', owner, { no: 'X010', name: '周师傅', dept: '生产部', pos: '' })
   expect(await cellsOf('att', owner)).toContainEqual(['周师傅', '生产部', 0, 0, 0, 0, 0])
 
+  expect(await cellsOf('emp', owner)).toContainEqual(['X010', '周师傅', '生产部', '', '在职', '未登记', ''])
+
   const activeAfterPunch = async (days: number) => {
     await at.database.change(
       ({ sql }) => sql`insert into attendance (company, day, emp, came, came_st)

@@ -3,7 +3,7 @@ import { DEMO_COMPANY } from '../../../api/demo'
 import { EXPENSE_HEADINGS, EXPENSE_REPORT, expenseCells } from '../../../api/finance/expenses/report'
 import { groupBy } from '../../../api/groups'
 import { readRate } from '../../../api/messaging/announcement-rules'
-import { inScope } from '../../../api/org/employee-rules'
+import { contractState, inScope } from '../../../api/org/employee-rules'
 import { thisMonth } from '../../../api/times'
 import type { ReportKind, ReportRow } from '../../../api/workbench/reports'
 import type { Right } from '../../base/endpoints'
@@ -52,9 +52,10 @@ export const REPORTS: Report[] = [
       const scope = await scopeOf(at)
       return (await employeesOf(at.sql, at.session.company))
         .filter((employee) => inScope(scope, employee))
-        .map(({ no, name, dept, pos, st, cst, ce = '' }) => ({
-          cells: [no, name, dept, pos, st || '在职', cst || '生效', ce],
-        }))
+        .map((employee) => {
+          const { no, name, dept, pos, st, ce = '' } = employee
+          return { cells: [no, name, dept, pos, st || '在职', contractState(employee), ce] }
+        })
     },
   },
   {

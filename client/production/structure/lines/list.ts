@@ -16,7 +16,9 @@ import { ready } from '../../../shell/ready'
 import { apiGet, apiPost } from '../../../shell/rest'
 import { backTo, c, here, redraw, show } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
+import { simulated } from '../../../shell/simulated'
 import { state } from '../../../shell/state'
+import { isDemoCo } from '../../../shell/storage/lists'
 import { DEVICES } from '../../../equipment/devices/records'
 import { gone, heading, stack } from '../pieces'
 import { lineOf, LINES } from '../records'
@@ -43,8 +45,7 @@ export async function vLines() {
         kpi('产线总数', LINES.length, '条', '含待机与维护'),
         kpi('运行中', LINES.filter(({ st }) => st === '运行').length, '条', '正在生产'),
         kpi('日产能', fmt(sum(LINES, ({ cap }) => cap)), '万印', '合计理论产能'),
-        kpi(
-          '今日产出',
+        outputFigure(
           round(
             sum(LINES, ({ out }) => out),
             1,
@@ -72,14 +73,21 @@ export async function vLines() {
   )
 }
 
+/** Only the demonstration's lines have an output of their own. */
+function outputFigure(out: string | number, unit: string, note: string) {
+  return isDemoCo() ? kpi('今日产出', out, unit, note) : kpi('今日产出', '—', '', '产量见生产看板')
+}
+
 function lineRow({ id, name, type, leader, team, machines, st, util, cap, unit, out, wo }: Line) {
   return row({
     title: name,
     mark: [tag(dotted(id, type)), tag(st, STATUS_COLOURS[st])],
     text: [
       `👤 ${dotted(leader, team)} ｜ 🖨 ${machines.join(' / ') || '—'}`,
-      barRow('利用率', util, 100, util >= 80 ? 'green' : util >= 50 ? 'blue' : 'gray', `${util}%`),
-      `产能 ${cap} ${unit} ｜ 今日产出 ${out} 万 ｜ 工单 ${wo}`,
+      isDemoCo()
+        ? barRow('利用率', util, 100, util >= 80 ? 'green' : util >= 50 ? 'blue' : 'gray', `${util}%`)
+        : nothing,
+      `产能 ${cap} ${unit} ｜ 今日产出 ${simulated(`${out} 万`)} ｜ 工单 ${wo}`,
     ],
     open: () => show('vLineDetail', id),
   })
@@ -101,9 +109,11 @@ export async function vLineDetail(id: string) {
       },
       kpis(
         kpi('状态', st, '', '设备运行状态'),
-        kpi('利用率', util, '%', '当前负荷', util < 80 ? 'wn' : ''),
+        isDemoCo()
+          ? kpi('利用率', util, '%', '当前负荷', util < 80 ? 'wn' : '')
+          : kpi('利用率', '—', '', '系统不采集产线负荷'),
         kpi('日产能', cap, unit.replace('/日', ''), '理论产能'),
-        kpi('今日产出', out, '万', '实际完成'),
+        outputFigure(out, '万', '实际完成'),
       ),
       card(
         '产线信息',

@@ -1,6 +1,7 @@
 /** Sales, purchase and labour contracts on one screen. */
 import { html, nothing } from 'lit-html'
 import { sum, yuan } from '../../../../api/money'
+import { contractState } from '../../../../api/org/employee-rules'
 import type { Employee } from '../../../../api/org/people'
 import { isDueSoon, isExpired, isSale } from '../../../../api/sales/customers/contract-rules'
 import type { ListedContract, NodeSummary } from '../../../../api/sales/customers/contracts'
@@ -37,7 +38,7 @@ export async function vContractsHub() {
   const [listed] = await ready([], apiGet('/contract/list'), loadEmployees())
   const trade = byDaysLeft(listed.map(inIndustryWords))
   const own = { sale: trade.filter(isSale), buy: trade.filter((each) => !isSale(each)) }
-  // Of colleagues whose records the user doesn't keep, the back end tells no contract; they would all read as "生效".
+  // Of colleagues whose records the user doesn't keep, the back end tells no contract; they would all read as "未登记".
   const known = EMPLOYEES.filter(({ cno, cs, ce, cst }) => state.role === 'admin' || cno || cs || ce || cst)
   const labour = byDaysLeft(known.map((employee) => ({ ...employee, to: employee.ce })))
   const labourDue = labour.filter(({ left }) => isDueSoon(left)).length
@@ -142,7 +143,10 @@ function labourRow({ no, name, dept, pos, cno, cs, ce, cst, left }: Employee & {
     edge: 'amber',
     title: dotted(name, dept, pos),
     text: [
-      spread(cno || '—', tinted(cst || (isExpired(left) ? '已过期' : '生效'), colourOf(left))),
+      spread(
+        cno || '—',
+        tinted(cst || (isExpired(left) ? '已过期' : contractState({ cno, cs, ce })), colourOf(left)),
+      ),
       spread(`📅 ${termText({ from: cs, to: ce })}`, '员工档案'),
     ],
     open: () => show('openEmp', no),

@@ -1,0 +1,96 @@
+/** A figure that several screens show is asked for as each of them asks, and all answers must be one. */
+import { beforeAll, describe, expect, test } from 'vitest'
+import type { Api, DataOf } from '../api/contract'
+import { shiftAt } from '../api/hr/attendance-rules'
+import { clockIn } from './hr/days'
+import { groupsOf } from './hr/groups'
+import { COMPANY, OTHER_COMPANY, shareTestApp } from './testing/app'
+import { bookStock } from './warehouse/stock'
+import { WAREHOUSES } from './warehouse/warehouses'
+
+const at = await shareTestApp()
+
+describe.each([
+  ['the demonstration', COMPANY],
+  ['a real company', OTHER_COMPANY],
+])('%s', async (_, company) => {
+  const token = await at.signIn('admin', company)
+  async function ask<Key extends keyof Api>(key: Key, body?: unknown) {
+    const reply = await at.call(key as string, { token, body })
+    expect(reply.msg).toBeUndefined()
+    return reply.data as DataOf<Key>
+  }
+
+  // Records on which two ways of counting would part.
+  beforeAll(async () => {
+    await ask('POST /hr/emp/enrol')
+    await ask('POST /dept/save', { id: 0, name: '还没有人的部门' })
+    await ask('POST /energy/save', { area: '一车间', kwh: 120.5, cost: 0, note: '' })
+    const [late, absent] = await ask('GET /hr/emps')
+    await at.database.change(async ({ sql }) => {
+      const change = { sql, session: { company, user: 1, name: '仓管' } }
+      const fresh = { name: '两处都缺的胶水', min: 10 }
+      const stores = (await WAREHOUSES.all(change)).slice(0, 2)
+      await bookStock(
+        change,
+        stores.map(({ id }) => ({ sku: 'GLUE', wh: id, qty: 1, fresh })),
+      )
+      const groupOf = await groupsOf(change)
+      await sql`delete from attendance where company = ${company}`
+      await clockIn(change, late!.no, shiftAt(groupOf(late!.no)).day, '08:50', '迟到')
+      await clockIn(change, absent!.no, shiftAt(groupOf(absent!.no)).day, '11:00', '旷工')
+    })
+  })
+
+  test('every figure is the same wherever it is shown', async () => {
+    const [workbench, cockpit] = [await ask('GET /dashboard/cfg'), await ask('GET /cockpit')]
+    const [assistant, told] = [await ask('GET /ai/dash'), await ask('GET /ai/counts')]
+    const [stock, chain] = [await ask('GET /stock/summary'), await ask('GET /chain/overview')]
+    const [erp, desk] = [await ask('GET /sales/home'), await ask('GET /sales/desk')]
+    const [accounts, mes] = [await ask('GET /sales/account-totals'), await ask('GET /prod/wo/counts')]
+    const [day, risks] = [await ask('GET /att/stats'), (await ask('GET /hr/risk')).summary]
+    const [energy, claims] = [(await ask('GET /energy/board')).total, await ask('GET /expense/summary')]
+    const reports = await ask('GET /report/list')
+    const tile = (name: string) => workbench.figures.find(({ label }) => label === name)
+    const rowsOf = (report: string) => reports.find(({ k }) => k === report)!.count
+
+    const places: Record<string, unknown[]> = {
+      'kinds of stock': [stock.cnt, chain.stock.sku_count, assistant.stock.cnt],
+      'low stock': [
+        stock.low,
+        chain.stock.low_stock,
+        assistant.stock.low,
+        cockpit.stock!.low.length,
+        tile('库存预警')?.value,
+      ],
+      'stock value': [stock.value, chain.stock.value, cockpit.stock!.value],
+      'running work orders': [mes.生产中, cockpit.work!.running, tile('在产工单')?.value ?? 0],
+      "today's output": [mes.output, cockpit.work!.output, assistant.prod!.good],
+      'open orders': [mes.openOrders, cockpit.sales!.open],
+      'ordered this month': [erp.ordered, desk.ordered.amount],
+      'received this month': [erp.received, desk.paid.amount],
+      payments: [desk.payments, cockpit.sales!.payments],
+      'owed by customers': [desk.due, accounts.due],
+      'purchases on their way': [erp.inTransit, chain.purchase.open_amount],
+      customers: [accounts.all, cockpit.customers.count, (await ask('GET /crm/dashboard')).customers],
+      'contracts due': [cockpit.contracts.due.length, told.contractsDue],
+      'working employees': [
+        day.expected,
+        risks.headcount,
+        assistant.att!.total,
+        told.employees,
+        rowsOf('att'),
+      ],
+      'employee records': [cockpit.people.employees, rowsOf('emp')],
+      departments: [`${cockpit.people.depts} 个部门`, tile('企业成员')?.note],
+      came: [2, day.came, risks.came, assistant.att!.came],
+      late: [1, day.late, assistant.att!.late],
+      'leaves that wait': [(await ask('GET /hr/counts')).leaves, assistant.leave!.pending],
+      'approvals that wait': [(await ask('GET /approval/centre')).counts.todo, assistant.appr.pending],
+      claims: [claims.count, rowsOf('expense')],
+      electricity: [energy.month_kwh, tile('本月能耗')?.value],
+      'its cost': [`电费 ¥${energy.month_cost}`, tile('本月能耗')?.note],
+    }
+    expect(Object.entries(places).filter(([, values]) => new Set(values).size > 1)).toEqual([])
+  })
+})
