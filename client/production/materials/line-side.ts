@@ -6,7 +6,7 @@ import type { Assembly, NewOutput, SemiOutput } from '../../../api/production/ma
 import type { WorkOrder } from '../../../api/production/orders/work-orders'
 import { stepOutKind } from '../../../api/production/structure/routing-rules'
 import { isLow } from '../../../api/warehouse/rules'
-import { actions, button } from '../../kit/buttons'
+import { actions, button, toolbar } from '../../kit/buttons'
 import { myConfirm } from '../../kit/dialogs'
 import { fmt, kpi, kpis, kpisInLine, tag, toned } from '../../kit/figures'
 import { field, form } from '../../kit/form'
@@ -60,11 +60,13 @@ export async function vLineWork() {
         kpi('今日产出', fmt(today)),
         kpi('已组装入库', fmt(assembled)),
       ),
-      actions(
-        enter(),
-        button('🔧 成品组装线', () => show('vAsmLine')),
+      toolbar(
+        actions(
+          enter(),
+          button('🔧 成品组装线', () => show('vAsmLine')),
+        ),
+        button('📦 半成品线边库台账（入/出/结存）', () => show('vSemiLedger')),
       ),
-      button('📦 半成品线边库台账（入/出/结存）', () => show('vSemiLedger')),
       tools(
         button('📋 组装报工', () => show('vAsmReport')),
         button('⚙️ 组装工艺', () => show('vAsmSetup')),
