@@ -16,7 +16,7 @@ export function vJoinInvite(code: string) {
   return service({
     frame: (content) => page({ back: ['返回', () => nav('mine')], title: '加入企业' }, card('', content)),
     load: () => invitation(code),
-    content: (company) => joinForm(code, company, () => nav('mine')),
+    content: (company) => joinForm(code, company, () => state.v === 'join' && nav('mine')),
   })
 }
 

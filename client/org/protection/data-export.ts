@@ -4,7 +4,7 @@ import type { Reply } from '../../../api/contract'
 import type { Cell } from '../../../api/csv'
 import type { StockDocument } from '../../../api/warehouse/stock'
 import { button, link } from '../../kit/buttons'
-import { today, todayHM } from '../../kit/dates'
+import { today, todayHM, withWeekday, ymdHM } from '../../kit/dates'
 import { say } from '../../kit/dialogs'
 import { tag } from '../../kit/figures'
 import { saveCsv, saveFile } from '../../kit/files'
@@ -184,7 +184,7 @@ export async function vBackup() {
         table(
           EXPORTS,
           [
-            ['时间', ({ at }) => at],
+            ['时间', ({ at }) => withWeekday(at)],
             ['类型', ({ kind }) => kind],
             ['内容', ({ what }) => what],
             ['操作人', ({ by }) => by],
@@ -245,7 +245,7 @@ function cellOf(row: Row, column: Module['columns'][number]) {
 }
 
 function noteExport(kind: string, what: string) {
-  EXPORTS.unshift({ at: todayHM(), kind, what, by: meName() })
+  EXPORTS.unshift({ at: ymdHM(), kind, what, by: meName() })
   EXPORTS.save()
   vBackup()
 }
