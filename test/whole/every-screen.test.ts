@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { screens } from '../../client/subsystems'
+import { SCREEN_NAMES } from '../../scripts/screen-names.mjs'
 import { openHouse, signIn } from '../browser'
 import { newCompany } from '../company'
 import { inspection } from './inspection'
@@ -16,7 +16,7 @@ const ON_SIDE_WAYS: string[] = Object.values(SIDE_WAYS).flatMap((way) => way.scr
 
 /** The administrator must come to every screen; the others to these, which are several taps from any tab or link. */
 const ROLES = [
-  ['admin', '管理层', Object.keys(screens).filter((name) => !ON_SIDE_WAYS.includes(name))],
+  ['admin', '管理层', SCREEN_NAMES.filter((name) => !ON_SIDE_WAYS.includes(name))],
   ['manager', '中层', ['vWhCheck', 'vPoDetail', 'vRoutingDetail', 'vCustomerDetail', 'vDocDetail']],
   ['staff', '员工', ['vEditProfile', 'vNewDocForm', 'vWorklogEdit', 'vMyPayslip']],
 ] as const
