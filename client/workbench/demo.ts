@@ -6,6 +6,7 @@ import { row, rows } from '../kit/rows'
 import { button } from '../kit/buttons'
 import { nav, show } from '../shell/routing'
 import { _indT } from '../shell/industry-words'
+import { toReportRow } from './tasks'
 
 export function demoFigures(): View {
   return card(
@@ -43,13 +44,7 @@ export function demoToDos(): View {
   return card(
     '我的待办',
     rows([
-      row({
-        icon: '✍️',
-        title: '今日待报工',
-        mark: tag('2 个', 'amber'),
-        text: '请及时提交，以免影响工时统计',
-        open: () => nav('report'),
-      }),
+      toReportRow(2),
       row({
         icon: '🧭',
         title: '待我巡检',
