@@ -13,6 +13,7 @@ import { backTo, c, show } from '../../shell/routing'
 import { named } from '../../warehouse/stock/pieces'
 import { LINES } from '../structure/records'
 import { statusTag } from './pieces'
+import './gantt.css'
 
 const DAYS = 7
 /** Pixels for a day; `orders.css` draws the grid to match. */
