@@ -76,12 +76,6 @@ test('a refusal that comes slowly leaves the user on the screen from which they 
   expect(shown()).toBe('vList')
 })
 
-test('an embedded page whose link is refused says so', async () => {
-  own.vApprPerm = async () => ({ vApprPerm() {} })
-  await openLink('', 'vApprPerm', true)
-  expect(shown()).toMatch('没有可显示的页面')
-})
-
 test('a module that does not load offers another try, and loads then', async () => {
   let tries = 0
   own.vFlaky = async () => {
@@ -267,4 +261,11 @@ test('drawing again keeps focus, caret and scroll position; opening again begins
   expect([field.value, field.selectionStart, field.selectionEnd, scrollY]).toEqual(['铜版纸 157g', 2, 3, 500])
   await open('vForm')
   expect([document.querySelector('input')!.value, scrollY]).toEqual(['', 0])
+})
+
+// It comes last, because a page that was embedded stays so.
+test('an embedded page whose link is refused says so', async () => {
+  own.vApprPerm = async () => ({ vApprPerm() {} })
+  await openLink('', 'vApprPerm', true)
+  expect(shown()).toMatch('没有可显示的页面')
 })
