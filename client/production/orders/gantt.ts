@@ -47,7 +47,7 @@ export async function vGantt() {
       card(
         '',
         LINES.length
-          ? html`<div class="scroll wo-gantt" tabindex="0">
+          ? html`<div class="scroll" tabindex="0">
               <div class="wo-lane">
                 <div></div>
                 <div class="wo-axis">${axis.map((day) => html`<span>${day}</span>`)}</div>
