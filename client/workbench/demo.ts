@@ -6,7 +6,6 @@ import { row, rows } from '../kit/rows'
 import { button } from '../kit/buttons'
 import { nav, show } from '../shell/routing'
 import { _indT } from '../shell/industry-words'
-import { toReportRow } from './tasks'
 
 export function demoFigures(): View {
   return card(
@@ -44,7 +43,13 @@ export function demoToDos(): View {
   return card(
     '我的待办',
     rows([
-      toReportRow(2),
+      row({
+        icon: '✍️',
+        title: '今日待报工',
+        mark: tag('2 个', 'amber'),
+        text: '请及时提交，以免影响工时统计',
+        open: () => nav('report'),
+      }),
       row({
         icon: '🧭',
         title: '待我巡检',

@@ -21,20 +21,21 @@ export async function loadTasks() {
   if (reply.ok || !reply.offline) tasks = reply.data?.map(inIndustryWords)
 }
 
-export function toReportRow(count: number) {
-  return row({
-    icon: '✍️',
-    title: '今日待报工',
-    mark: count ? tag(`${count} 个`, 'amber') : nothing,
-    text: count ? '请及时提交，以免影响工时统计' : '今天没有分配给你的工序',
-    open: () => nav('report'),
-  })
-}
-
 export function toReport(): View {
   if (!tasks) return nothing
   const count = tasks.filter(({ code }) => !code).length
-  return card('我的待办', rows([toReportRow(count)]))
+  return card(
+    '我的待办',
+    rows([
+      row({
+        icon: '✍️',
+        title: '今日待报工',
+        mark: count ? tag(`${count} 个`, 'amber') : nothing,
+        text: count ? '请及时提交，以免影响工时统计' : '今天没有分配给你的工序',
+        open: () => nav('report'),
+      }),
+    ]),
+  )
 }
 
 export function taskList(title: string): View {
