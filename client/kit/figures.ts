@@ -90,6 +90,16 @@ export function progress(value: number, max = 100, colour: Colour = 'blue'): Tem
   </div>`
 }
 
+/** One bar of several parts, each with its percentage of the whole. */
+export function shares(...parts: (readonly [percent: number, colour: Colour])[]): TemplateResult {
+  return html`<span class="shares">
+    ${parts.map(
+      ([percent, colour]) =>
+        html`<i class=${hue(colour)} .style=${`--share: ${percent}%; ${hueStyle(colour)}`}></i>`,
+    )}
+  </span>`
+}
+
 type Column = readonly [label: View, value: number, colour?: Colour]
 
 /** Upright bars side by side, such as a week's days, scaled to the largest. */

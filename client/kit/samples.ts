@@ -6,7 +6,7 @@ import { html, render } from 'lit-html'
 import { actionBar, actions, button, link, toolbar } from './buttons'
 import { chips, search, tabs } from './choices'
 import { ask, askText, menu, myConfirm, say, sheet } from './dialogs'
-import { barRow, columns, kpi, kpis, progress, tag } from './figures'
+import { barRow, columns, kpi, kpis, progress, shares, tag } from './figures'
 import { saveCsv } from './files'
 import { field, form } from './form'
 import { copyText } from './links'
@@ -178,6 +178,7 @@ function draw() {
           barRow('覆膜一线', 64, 100, 'green', '64%'),
           barRow('装订二线', 1, 100, 'amber', '1%'),
           progress(62, 100, 'pur'),
+          shares([55, 'green'], [30, 'amber']),
         ])}
         ${card(
           '近七日产量（千印）',

@@ -21,7 +21,7 @@ import { idbLoadAll } from './messages'
 import { sysNoticeHTML } from './notice-lists'
 import { loadSysNotices } from './notices'
 import { findMessages, marked } from './search'
-import './chat.css'
+import './chat-list.css'
 import './new-message.css'
 
 let query = ''

@@ -101,7 +101,7 @@ async function open(step: Step): Promise<void> {
   if (mine !== opening) return
   setBusy(false)
   if (givesWay === 'opening') givesWay = undefined
-  if ($('dialog[open]')) endWaiting?.()
+  endWaiting?.()
   if (drawn === mine || !last || last !== trail.at(-1)) return
   // Nothing was drawn, as after a refusal or under a sheet: the screen from before is still in sight.
   if (state.v === plainKey) state.v = last.key!
@@ -183,7 +183,7 @@ let inSight: unknown
 /** Brings back the screen that "加载中…" has replaced. */
 let endWaiting: (() => void) | undefined
 
-/** Draws "加载中…" for a screen that takes long. If that turns out to be a sheet, the screen from before returns. */
+/** Draws "加载中…" for a screen that takes long. If that ends in a sheet or a refusal, the screen from before returns. */
 export function showWaiting(view: unknown) {
   const before = { drawn, inSight, steps: [...trail], scrollY }
   const restore =

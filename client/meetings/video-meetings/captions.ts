@@ -1,11 +1,11 @@
 /** Live captions. Each line joins the meeting's chat, and so its minutes. */
 import { html, nothing } from 'lit-html'
 import { type Heard, newRecogniser } from '../../kit/speech'
+import { Timers } from '../../kit/timers'
 import { toast } from '../../kit/toast'
 import { device } from '../../shell/storage/device'
 import { showsDemo } from '../../shell/storage/lists'
 import { secTouchSession } from '../../shell/ways-in/lockout'
-import { Timers } from '../timers'
 import type { Said } from './minutes'
 
 /** What the demonstration's members say where the device recognises no speech: whose turn it is, and the words. */

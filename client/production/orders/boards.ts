@@ -29,6 +29,7 @@ import { DEVICES, devOf, MAINT } from '../../equipment/devices/records'
 import { LINES } from '../structure/records'
 import { loadWorkOrders } from './records'
 import './orders.css'
+import './wall-board.css'
 
 const boardReach = reach()
 /** A screen on the wall shows the newest work orders, and so many exceptions. */
