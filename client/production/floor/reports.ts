@@ -62,7 +62,7 @@ export async function vReport(filledIn?: number) {
     remark: field.text('备注', { hint: '备注（选填，如换卷/调色）', max: 200 }),
   })
   const chosen = () => ({ job: jobs.get(other.draft.job ?? ''), remark: other.draft.remark })
-  /** What stands under the choice while the older work orders are missing from it. */
+  /** What stands under the forms while the older work orders are missing from the choice. */
   let missing: View = nothing
   const parts: Parts = new Set()
 
@@ -90,7 +90,7 @@ export async function vReport(filledIn?: number) {
         '其他工序（手动选）',
         entryForm(
           {
-            above: [other.fields('job'), part(() => missing, parts)],
+            above: other.fields('job'),
             below: other.fields('remark'),
             filledIn: mine.length ? undefined : filledIn,
           },
@@ -98,6 +98,7 @@ export async function vReport(filledIn?: number) {
           lists.load,
         ),
       ),
+      part(() => missing, parts),
       lists.view(),
     ),
   )
