@@ -73,14 +73,15 @@ export function timer() {
       (sheet() || content().ariaBusy !== 'true') &&
       !inSight('.spinner:not([data-rest] *)')
     let time, first, isWhole
-    // A button may wait for an answer before it opens anything.
+    // A button may wait for an answer or a module before it opens anything. One that waits for the user stays busy.
+    const isAtRest = () => sheet() || !inSight('[aria-busy="true"]') || performance.now() - since > 500
     do {
       await new Promise((go) => setTimeout(go))
       await until(isDrawn)
       first = place()
       await painted()
       time = performance.now() - since
-      isWhole = await until(() => isDrawn() && !requests && !inSight('[data-rest]'))
+      isWhole = await until(() => isDrawn() && !requests && isAtRest() && !inSight('[data-rest]'))
     } while (place() !== first)
     const fault = isWhole ? inSight('.empty.bad')?.innerText.replace(/\s+/g, ' ') : 'is still loading'
     const screen = (sheet() && loaded) || content().dataset.screen!
