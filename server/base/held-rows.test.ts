@@ -9,7 +9,7 @@ import type { InCompany } from './lists'
 test('rows from memory are what the database holds, after every kind of change', async () => {
   const { database } = await openTestApp()
   const session = { company: 9 }
-  const sql = withMemory((text, ...values) => database.sql(text, ...values), database)
+  const sql = withMemory((text, ...values) => database.sql(text, ...values))
   const put = (at: InCompany, i: number, st: '生产中' | '已完工' = '生产中') =>
     WORKORDERS.put(at, { ...demoWorkOrders()[0]!, no: `WO-${i}`, st })
   const many = (count: number) => async (at: InCompany) => {

@@ -2,7 +2,7 @@
  * Rows of long lists that are read whole all day, kept in memory between requests. Every read asks the database for the
  * list's version and takes in what has changed, so it answers what the database would, also beside other back ends.
  */
-import type { Database, Sql } from './database'
+import type { Sql } from './database'
 
 interface Entry<Row> {
   place: number
@@ -35,12 +35,10 @@ const WORTH_HOLDING = 50_000
 const MOST_CHANGES = 1000
 
 type Memory = Map<string, Held>
-const memories = new WeakMap<Database, Memory>()
 
-/** Gives a GET's `sql` its database's memory. A change never has it, since what a change reads may still be undone. */
-export function withMemory(sql: Sql, database: Database): Sql {
-  if (!memories.has(database)) memories.set(database, new Map())
-  return Object.assign(sql, { memory: memories.get(database) })
+/** Gives a GET's `sql` a memory. A change never has it, since what a change reads may still be undone. */
+export function withMemory(sql: Sql): Sql {
+  return Object.assign(sql, { memory: new Map() })
 }
 
 export const memoryOf = (sql: Sql & { memory?: Memory }) => sql.memory

@@ -6,11 +6,15 @@ import { join } from 'node:path'
 const SCREEN =
   /(\w+):\(\)=>[\w$]+\(\(\)=>import\(`\.\/([^`]+)`\)(?:\.then\([^)]*\))?,(?:__vite__mapDeps\()?\[([\d,]*)\]/g
 
+/** The built file that holds the table of screens. */
+export const tableIn = (built: string) =>
+  `assets/${readdirSync(join(built, 'assets')).find((file) => /^subsystems-.*\.js$/.test(file))}`
+
 /** Compressed as for a plain address, the largest first. Previews, decoder and player load on first use and are not among them. */
 export function furtherLoads(built: string) {
   const read = (file: string) => readFileSync(join(built, file), 'utf8')
   const filesIn = (text: string): string[] => text.match(/assets\/[\w.-]+\.(js|css)/g) ?? []
-  const table = `assets/${readdirSync(join(built, 'assets')).find((file) => /^subsystems-.*\.js$/.test(file))}`
+  const table = tableIn(built)
   const listed = filesIn(read(table).split('\n')[0]!)
   const screens = new Map(
     [...read(table).matchAll(SCREEN)].map(([, name, module, places]) => [
