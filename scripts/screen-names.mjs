@@ -4,9 +4,6 @@ import { basename, join } from 'node:path'
 
 const client = join(import.meta.dirname, '../client')
 
-/** An entry of a table imports its module, or names a function that does. */
-const ENTRY = /\w+(?=: (\(\) => import\(|\w+,$))/gm
-
 export const SCREEN_NAMES = readdirSync(client, { recursive: true, encoding: 'utf8' })
   .filter((file) => basename(file) === 'screens.ts')
-  .flatMap((file) => readFileSync(join(client, file), 'utf8').match(ENTRY) ?? [])
+  .flatMap((file) => readFileSync(join(client, file), 'utf8').match(/\w+(?=: \(\) => import\()/g) ?? [])

@@ -59,7 +59,7 @@ function accountRow({ sup, n, amt, recv, paid, transit, preBal, payable }: Accou
       ${tag(`应付 ${yuan(payable)}`, payable ? 'red' : 'green')}
       ${exceeds(preBal, 0) ? tag(`预付余额 ${yuan(preBal)}`, 'green') : nothing}
       ${exceeds(transit, 0) ? tag(`在途 ${yuan(transit)}`, 'pur') : nothing}`,
-      html`<span class="pur-shares">${shares([share(paid), 'green'], [share(payable), 'amber'])}</span>`,
+      shares([share(paid), 'green'], [share(payable), 'amber']),
       `已付 ${yuan(paid)} ｜ 未付 ${yuan(payable)}`,
     ],
     open: () => show('vSupDetail', sup),
