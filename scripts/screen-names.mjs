@@ -2,8 +2,6 @@
 import { readdirSync, readFileSync } from 'node:fs'
 import { basename, join } from 'node:path'
 
-const client = join(import.meta.dirname, '../client')
-
-export const SCREEN_NAMES = readdirSync(client, { recursive: true, encoding: 'utf8' })
+export const SCREEN_NAMES = readdirSync('client', { recursive: true, encoding: 'utf8' })
   .filter((file) => basename(file) === 'screens.ts')
-  .flatMap((file) => readFileSync(join(client, file), 'utf8').match(/\w+(?=: \(\) => import\()/g) ?? [])
+  .flatMap((file) => readFileSync(join('client', file), 'utf8').match(/\w+(?=: \(\) => import\()/g) ?? [])

@@ -9,7 +9,7 @@ import { startPostgres } from '../../server/testing/postgres'
 import { crowd } from './year/crowd'
 import { fillYear } from './fillers/year'
 import { type Bench, browsing, milliseconds, prepare, row, serving } from './harness'
-import { furtherLoads, tableIn } from './year/loads'
+import { furtherLoads } from './year/loads'
 import { copyToPostgres } from './year/postgres'
 import { timeScreens } from './year/screens'
 
@@ -42,7 +42,7 @@ try {
 }
 
 async function everyScreen(bench: Bench) {
-  const { places, screens, faults } = await timeScreens(bench, tableIn('dist/client'))
+  const { places, screens, faults } = await timeScreens(bench)
   const untimed = loads.map(({ name }) => name).filter((name) => !screens.has(name))
   console.log(
     `${loads.length - untimed.length} of ${loads.length} screens timed, ${places.length} with tabs and sheets`,

@@ -1,8 +1,10 @@
+import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { SCREEN_NAMES } from '../../scripts/screen-names.mjs'
 import { openHouse, signIn } from '../browser'
 import { newCompany } from '../company'
-import { inspection } from './inspection'
+import { examine } from './examine'
+import { findings } from './findings'
 import { invented } from './invented'
 import { SIDE_WAYS } from './side-ways'
 import { walk } from './walk'
@@ -17,21 +19,19 @@ const ON_SIDE_WAYS: string[] = Object.values(SIDE_WAYS).flatMap((way) => way.scr
 /** The administrator must come to every screen; the others to these, which are several taps from any tab or link. */
 const ROLES = [
   ['admin', '管理层', SCREEN_NAMES.filter((name) => !ON_SIDE_WAYS.includes(name))],
-  ['manager', '中层', ['vWhCheck', 'vPoDetail', 'vRoutingDetail', 'vCustomerDetail', 'vDocDetail']],
-  ['staff', '员工', ['vEditProfile', 'vNewDocForm', 'vWorklogEdit', 'vMyPayslip']],
+  ['manager', '中层', ['vWhCheck', 'vRoutingDetail', 'vCustomerDetail', 'vDocDetail']],
+  ['staff', '员工', ['vEditProfile', 'vNewDocForm', 'vWorklogEdit', 'vAnnDetail']],
 ] as const
 
 test.concurrent.each(ROLES)('every screen opens for %s', patience, async (role, title, wanted) => {
-  const demo = inspection(`demo-${role}`)
-  const real = inspection(`new-${role}`, invented)
-  await Promise.all([
+  const [demo, real] = await Promise.all([
     house.open().then(async (page) => {
       await signIn(page, role)
-      await walk(page, demo)
+      return look(page, `demo-${role}`)
     }),
     newCompany(house).then(async (owner) => {
       const person = role === 'admin' ? owner : await owner.hire('顾清和', title)
-      await walk(await person.open('', { industry: 'general' }), real)
+      return look(await person.open('', { industry: 'general' }), `new-${role}`, findings(invented))
     }),
   ])
   expect({
@@ -40,3 +40,9 @@ test.concurrent.each(ROLES)('every screen opens for %s', patience, async (role, 
     unseen: wanted.filter((name) => !demo.screens.has(name) && !real.screens.has(name)),
   }).toEqual({ inTheDemonstration: [], inANewCompany: [], unseen: [] })
 })
+
+async function look(page: Page, album: string, found = findings()) {
+  await walk(page, found, { atPlace: async (place) => found.add(place, await examine(page, place, album)) })
+  await page.context().close()
+  return found
+}

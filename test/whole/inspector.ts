@@ -1,7 +1,6 @@
-/** The part of a walk that runs in the page and tells what looks wrong there. */
-import type axe from 'axe-core'
-
+/** The part of a walk that runs in the page and tells what a step has drawn: how soon, and what looks wrong. */
 export type Inspector = ReturnType<typeof inspector>
+export type Look = Awaited<ReturnType<Inspector['look']>>
 
 /** The page gets this function as text, so it can use nothing from outside itself. */
 export function inspector() {
@@ -9,63 +8,86 @@ export function inspector() {
     ...within.querySelectorAll<HTMLElement>(selector),
   ]
   const content = () => document.querySelector<HTMLElement>('#content')!
-  const topmost = () => all('dialog[open]').at(-1) ?? content()
+  const sheet = () => all('dialog[open]').at(-1)
+  const topmost = () => sheet() ?? content()
   const pause = (ms: number) => new Promise((go) => setTimeout(go, ms))
+  const painted = () => new Promise((go) => requestAnimationFrame(() => setTimeout(go)))
 
   /** What has happened since the last look. */
-  const opened = new Set([content().dataset.opened])
+  const opened = new Set([content()?.dataset.opened])
   const troubles: string[] = []
+  /** When the step began. For a link, that is the page's first answer, which brings the session. */
+  let since = 0
 
   new MutationObserver((changes) => {
     for (const { oldValue } of changes) opened.add(oldValue ?? undefined)
     opened.add(content().dataset.opened)
-  }).observe(content(), { attributeFilter: ['data-opened'], attributeOldValue: true })
+  }).observe(document, { subtree: true, attributeFilter: ['data-opened'], attributeOldValue: true })
 
   let requests = 0
-  async function counted<T>(work: Promise<T>) {
+  function counted<T>(work: Promise<T>) {
     requests++
-    try {
-      return await work
-    } finally {
-      requests--
-    }
+    return work.finally(() => requests--)
   }
   const send = fetch.bind(window)
   window.fetch = async (address, options) => {
     const response = await counted(send(address, options))
+    since ||= performance.now()
     if (response.status >= 500) troubles.push(`${address} answers ${response.status}`)
     const read = response.json.bind(response)
     response.json = () => counted(read())
     return response
   }
 
-  /** Waits until no request is on its way and nothing says that it is loading. */
+  /** A screen that asks something before it draws stays busy under its dialog. The rest of a long list may follow. */
+  const isLoading = () =>
+    !content()?.dataset.screen ||
+    (content().ariaBusy === 'true' && !sheet()) ||
+    all('.spinner:not([data-rest] *)').length > 0
+
+  /** A button may wait for a module before it opens anything. One that waits for the user stays busy for long. */
+  const isButtonBusy = () => !sheet() && all('button[aria-busy="true"]', content()).length > 0
+
+  /** Changes whenever another screen, sheet, tab or chip is in sight. */
+  const outline = () =>
+    [content().dataset.screen, ...all('dialog[open], .tab.on, .chip.on').map((each) => each.textContent)].join()
+
+  /** Waits until nothing is on its way any more, and answers when the last of what came was painted. */
   async function settled() {
-    const until = performance.now() + 60_000
-    for (let calm = 0; calm < 2;) {
-      if (performance.now() > until) return void troubles.push('never ends loading')
-      await pause(4)
-      // A screen that asks something before it draws stays busy under its dialog.
-      const isOpening = content().ariaBusy === 'true' && topmost() === content()
-      calm = requests || isOpening || document.querySelector('.spinner') ? 0 : calm + 1
+    const began = performance.now()
+    let [drawn, drawnAt] = ['', 0]
+    for (let calm = 0; calm < 2; await pause(2)) {
+      const waited = performance.now() - began
+      if (waited > 60_000) {
+        troubles.push('never ends loading')
+        break
+      }
+      if (isLoading()) [drawn, calm] = ['', 0]
+      else if (drawn !== outline()) {
+        drawn = outline()
+        await painted()
+        ;[drawnAt, calm] = [performance.now(), 0]
+      } else calm = requests || all('[data-rest]').length || (isButtonBusy() && waited < 500) ? 0 : calm + 1
     }
+    return drawnAt
   }
 
-  /** What is shown, and what was opened or went wrong since the last look. */
-  async function look() {
-    await settled()
+  /** Takes a step, and tells what is shown then, and what was opened or went wrong since the last look. */
+  async function look(step?: () => void) {
+    if (step) since = performance.now()
+    step?.()
+    const time = (await settled()) - since
     const part = topmost()
     const typed = all('input, textarea', part).map((field) => (field as HTMLInputElement).value)
     const text = [part.innerText, ...typed].join(' ')
-    const leaks = text.match(
-      /.{0,12}(undefined|NaN|\bnull\b|\bfalse\b|Infinity|\[object|Invalid Date).{0,12}/g,
-    )
+    const leaks = text.match(/.{0,12}(undefined|NaN|\bnull\b|\bfalse\b|Infinity|\[object|Invalid Date).{0,12}/g)
     const isEmpty = !text.trim() && !part.querySelector('img, video, canvas, iframe')
     const isTooWide = [document.documentElement, part].some(
-      (box) => box.scrollWidth > Math.min(box.clientWidth, screen.width) + 1,
+      (box) => box.scrollWidth > Math.min(box.clientWidth, innerWidth, screen.width) + 1,
     )
     const seen = {
       opened: [...opened].filter((name) => name !== undefined),
+      time,
       text,
       /** Amounts, shares and the numbers on figure cards, unless they are zero. */
       figures: [
@@ -84,21 +106,5 @@ export function inspector() {
     return seen
   }
 
-  /** The serious findings of axe-core in the topmost sheet or screen, or in the whole page with its bars. */
-  async function barriers(withBars: boolean) {
-    for (const animation of document.getAnimations())
-      if (animation.effect?.getComputedTiming().endTime !== Infinity) animation.finish()
-    const { violations } = await (window as unknown as { axe: typeof axe }).axe.run(
-      withBars ? document.body : topmost(),
-      { preload: false, resultTypes: ['violations'] },
-    )
-    return violations
-      .filter(({ impact }) => impact === 'serious' || impact === 'critical')
-      .map(({ id, nodes: [node] }) => {
-        const markup = node!.html.replace(/<!--.*?-->|\s+/g, ' ').slice(0, 140)
-        return `${id}: ${markup} ${node!.any[0]?.message ?? ''}`
-      })
-  }
-
-  return { all, content, settled, look, barriers }
+  return { all, content, sheet, settled, look }
 }

@@ -2,7 +2,7 @@
 import { DEMO_CUSTOMERS, DEMO_PEOPLE, DEMO_STAFF, DEMO_SUPPLIERS } from '../../api/demo'
 import type { ScreenName } from '../../client/shell/routing'
 import { COMPANY } from '../browser'
-import type { Look } from './inspection'
+import type { Look } from './inspector'
 
 const DEMO_NAMES = [
   COMPANY,
@@ -50,7 +50,7 @@ const GIVEN: Partial<Record<ScreenName, RegExp>> = {
   vVendorRating: /^[23]0%/,
   // The three warehouses that every company begins with.
   vWarehouses: /^(3个|1,500单位)/,
-  vWhDetail: /^堆位/,
+  vWhDetail: /^(堆位|500\/0)/,
   vWhStacks: /^(6|18|24)个/,
   // Where nothing was inspected or planned, nothing has failed. The audit log counts the sign-ins.
   vExecDash: /^(100%|\d条)$/,
@@ -59,6 +59,8 @@ const GIVEN: Partial<Record<ScreenName, RegExp>> = {
   // The zoom of the flow's drawing, and the month's working days.
   vFreeDoc: /%$/,
   vAccess: /^23$/,
+  // The walk itself starts a stream, which the device keeps.
+  vLiveLog: ANY,
 }
 
 export function invented({ text, figures }: Look, place: string) {

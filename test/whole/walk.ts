@@ -1,51 +1,71 @@
-/** Walks through the application as a curious user would: it taps whatever it has not tapped yet. */
+/**
+ * Walks through the application as a curious user would: it taps whatever it has not tapped yet. The road looks at
+ * each place that it comes to, and the bench times them.
+ */
 import type { Page } from 'playwright-core'
 import { LINKED_SCREENS } from '../../client/shell/views'
-import { type Inspection, watch } from './inspection'
+import type { Findings } from './findings'
+import { inspector, type Look } from './inspector'
 import { type Place, type Walker, walker } from './walker'
 
 declare global {
-  const walking: Walker
+  var walking: Walker
 }
 
 const TABS = ['工作台', '消息', '待办', '通讯录', '我的']
 /** These end the session or turn the device into another one. */
-const SPARED = /退出登录|切换企业|切换行业|深色|浅色|主题|外观/
+const NEVER = /退出登录|切换企业|切换行业|深色|浅色|主题|外观/
+
+interface Options {
+  /** Is called at the first arrival at each place, while the page shows it. */
+  atPlace(place: string, seen: Look, way: string): unknown
+  /** With it, every link and every entry of a tab is also opened on a page that has loaded nothing else. */
+  atColdPlace?(place: string, seen: Look, way: string): void
+  /** Further controls that are not tapped. */
+  spared?: RegExp
+}
 
 /** A place, and how it was reached: from another stop by a tap, or else by a tab or a link. */
 interface Stop {
   place: Place
   controls: string[]
+  seen: Look
   from?: Stop
   by: string
 }
 
-/** Begins at each tab of a signed-in device, and then opens cold by a link what no tap has led to. */
-export async function walk(device: Page, inspection: Inspection) {
-  const examined = new Set<string>()
+/** Begins at each tab of a signed-in page, and then opens cold by a link what no tap has led to. */
+export async function walk(page: Page, findings: Findings, { atPlace, atColdPlace, spared }: Options) {
+  const known = new Set<string>()
   /** The controls that have been tapped, or that a waiting stop is going to tap. */
   const taken = new Set<string>()
   const waiting: Stop[] = []
-  const home = new URL('local.html', device.url())
-  let page = device
+  const home = new URL('local.html', page.url())
+  const stored = await page.evaluate(() => ({ ...localStorage }))
   let lastStep = ''
-  // The house fails the test by such an error too, but can't tell which tap caused it.
-  device.context().on('weberror', (error) => inspection.add(lastStep, [error.error().message]))
+  page.on('pageerror', ({ message }) => findings.add(lastStep, [message]))
+  await page.addInitScript(`if (window === top) walking = (${walker})(inspecting = (${inspector})())`)
 
   await openCold('')
   for (const tab of TABS) await arrive(await step(undefined, tab))
   await explore()
   for (const screen of LINKED_SCREENS) {
-    if (inspection.screens.has(screen)) continue
-    await arrive(await step(undefined, screen))
+    if (findings.screens.has(screen) && !atColdPlace) continue
+    const stop = await step(undefined, screen)
+    atColdPlace?.(stop.place.name, stop.seen, `fn=${screen}`)
+    await arrive(stop)
     await explore()
   }
-  await page.context().close()
 
   /** The newest stop comes first: it is the nearest. */
   async function explore() {
     for (let stop; (stop = waiting.pop()); ) {
       const left = [...stop.controls]
+      if (atColdPlace && left.length && isEntry(stop)) {
+        await openCold('')
+        const again = await step(await step(undefined, stop.from!.by), stop.by)
+        atColdPlace(again.place.name, again.seen, wayTo(again))
+      }
       while (left.length && (await reach(stop))) await arrive(await step(stop, left.shift()!))
       // The way here no longer works. Another one may still lead to these controls.
       for (const control of left) taken.delete(keyOf(stop.place, control))
@@ -53,23 +73,25 @@ export async function walk(device: Page, inspection: Inspection) {
   }
 
   async function arrive(stop: Stop) {
-    const { place, from, by } = stop
-    if (!examined.has(place.name)) await inspection.examine(page, place.name, !from && TABS.includes(by))
-    examined.add(place.name)
-    const controls = stop.controls.filter((each) => !taken.has(keyOf(place, each)) && !SPARED.test(each))
+    const { place, seen } = stop
+    if (!known.has(place.name)) await atPlace(place.name, seen, wayTo(stop))
+    known.add(place.name)
+    const controls = stop.controls.filter(
+      (each) => !taken.has(keyOf(place, each)) && !NEVER.test(each) && !spared?.test(each),
+    )
     for (const control of controls) taken.add(keyOf(place, control))
     waiting.push({ ...stop, controls })
   }
 
   async function step(from: Stop | undefined, by: string): Promise<Stop> {
-    lastStep = from ? `${from.place.name} → ${by}` : by
-    const { place, controls, seen } = await (from
+    lastStep = from ? `${wayTo(from)} › ${by}` : by
+    const arrival = await (from
       ? page.evaluate((control) => walking.tap(control), by)
       : TABS.includes(by)
         ? page.evaluate((tab) => walking.openTab(tab), by)
         : openCold(`fn=${by}`))
-    inspection.note(place.name, seen)
-    return { place, controls, from, by }
+    findings.note(arrival.place.name, arrival.seen)
+    return { ...arrival, from, by }
   }
 
   async function reach(stop: Stop) {
@@ -84,20 +106,10 @@ export async function walk(device: Page, inspection: Inspection) {
     return page.evaluate((place) => walking.choose(place), place)
   }
 
-  /** The page begins anew, and of its storage only the session is left. The browser keeps the scripts. */
+  /** The page begins anew. The browser keeps its scripts. */
   async function openCold(link: string) {
-    const token = await page.evaluate(() => localStorage.getItem('ly_token')!)
-    const context = page.context()
-    await page.close()
-    page = await context.newPage()
-    const tools = await context.newCDPSession(page)
-    const storage = { origin: home.origin, storageTypes: 'local_storage,indexeddb' }
-    await tools.send('Storage.clearDataForOrigin', storage)
-    await page.addInitScript((token) => window === top && localStorage.setItem('ly_token', token), token)
-    await page.goto(`${home}?${link}`)
-    await page.waitForSelector('#content[data-screen] > *, dialog[open]')
-    await watch(page)
-    await page.evaluate(`window.walking = (${walker})(inspecting)`)
+    await page.evaluate((stored) => window.walking?.leave(stored), stored)
+    await page.goto(`${home}?${link}`, { timeout: 120_000 })
     return page.evaluate(() => walking.arrival())
   }
 }
@@ -105,3 +117,7 @@ export async function walk(device: Page, inspection: Inspection) {
 /** A button is the same on every tab of its screen, and a list's row is not. */
 const keyOf = ({ name }: Place, control: string) =>
   `${control.startsWith('row of') ? name : name.split(' ')[0]} ${control}`
+
+const isEntry = ({ from }: Stop) => from !== undefined && !from.from && TABS.includes(from.by)
+
+const wayTo = ({ from, by }: Stop): string => (from ? `${wayTo(from)} › ${by}` : by)

@@ -10,8 +10,7 @@ export interface Place {
 }
 
 /** The page gets this function as text, so it can use nothing from outside itself. */
-export function walker({ all, content, settled, look }: Inspector) {
-  const sheet = () => all('dialog[open]').at(-1)
+export function walker({ all, content, sheet, settled, look }: Inspector) {
   /** Counts and dates change from one drawing to the next. */
   const labelOf = (element?: Element | null) =>
     (element?.ariaLabel ?? element?.textContent ?? '').replace(/[\d\s.,:+-]/g, '').slice(0, 20)
@@ -25,8 +24,9 @@ export function walker({ all, content, settled, look }: Inspector) {
     changeTried = true
     throw new TypeError('Failed to fetch')
   }
-  // The walk stays in this page: no other page, download or print.
-  navigation.addEventListener('navigate', (event) => event.destination.sameDocument || event.preventDefault())
+  // No tap leads to another page, a download or a print.
+  const stay = (event: NavigateEvent) => event.destination.sameDocument || event.preventDefault()
+  navigation.addEventListener('navigate', stay)
   window.open = () => null
   window.print = () => void dispatchEvent(new Event('afterprint'))
 
@@ -40,9 +40,9 @@ export function walker({ all, content, settled, look }: Inspector) {
     }
   }
 
-  /** Where the last step has led. A failure is no fault after a change that the walk has held back. */
-  async function arrival() {
-    const seen = await look()
+  /** Where a step, or the page's link, has led. A failure is no fault after a change that the walk has held back. */
+  async function arrival(step?: () => void) {
+    const seen = await look(step)
     if (changeTried) seen.failures = []
     changeTried = false
     return { place: place(), controls: [...controls().keys()], seen }
@@ -82,16 +82,14 @@ export function walker({ all, content, settled, look }: Inspector) {
   }
 
   function tap(name: string) {
-    controls().get(name)?.click()
-    return arrival()
+    const control = controls().get(name)
+    return arrival(() => control?.click())
   }
 
   function openTab(tab: string) {
     closeSheets()
-    all('#bottom button')
-      .find((button) => button.textContent!.includes(tab))!
-      .click()
-    return arrival()
+    const button = all('#bottom button').find(({ textContent }) => textContent.includes(tab))!
+    return arrival(() => button.click())
   }
 
   /** Unlike the browser's Back, a swipe never leaves the application. */
@@ -102,14 +100,12 @@ export function walker({ all, content, settled, look }: Inspector) {
     }
   }
 
-  /** A screen remembers its tab and its filter, so those of the wanted place are chosen again. */
+  /** A screen remembers its tab and its filter, and a tab may be another screen: the wanted ones are chosen again. */
   async function choose({ name, chosen }: Place) {
-    if (content().dataset.screen !== name.split(' ')[0]) return false
     for (const label of chosen) {
-      if (place().chosen.includes(label)) continue
-      choices()
-        .find((choice) => labelOf(choice) === label)
-        ?.click()
+      const choice = choices().find((each) => labelOf(each) === label)
+      if (!choice || place().chosen.includes(label)) continue
+      choice.click()
       await settled()
     }
     return place().name === name
@@ -118,15 +114,26 @@ export function walker({ all, content, settled, look }: Inspector) {
   /** Tries to return to a place by Back, and where it is a sheet, by the tap that opened it. */
   async function back(wanted: Place, lastTap: string) {
     if (await choose(wanted)) return true
-    closeSheets()
-    await settled()
-    if (content().dataset.screen !== wanted.name.split(' ')[0]) swipeBack()
-    await settled()
+    if (sheet()) {
+      closeSheets()
+      await settled()
+    }
+    if (content().dataset.screen !== wanted.name.split(' ')[0]) {
+      swipeBack()
+      await settled()
+    }
     if (await choose(wanted)) return true
     if (!wanted.name.startsWith(`${content().dataset.screen} (`)) return false
     await tap(lastTap)
     return choose(wanted)
   }
 
-  return { arrival, openTab, tap, choose, back }
+  /** Lets the page go, and leaves in the device's storage what it held at the beginning. */
+  function leave(stored: Record<string, string>) {
+    navigation.removeEventListener('navigate', stay)
+    localStorage.clear()
+    Object.assign(localStorage, stored)
+  }
+
+  return { leave, arrival, openTab, tap, choose, back }
 }

@@ -2,8 +2,8 @@
 import { type Flow, nodeOf } from '../../../api/approval/flows'
 import type { DingApproval } from '../../../api/enterprise/dingtalk'
 import type { ListChanges } from '../../../api/lists'
-import { agree, fill, press, tap } from '../../browser'
-import { newCompany } from '../../company'
+import { agree, fill, press, signIn, tap } from '../../browser'
+import { newCompany, person } from '../../company'
 import { answerFor, blank, type SideWays } from './way'
 
 const SYNCHRONISED: DingApproval = {
@@ -183,6 +183,20 @@ export const OF_BUSINESS: SideWays = {
       await tap(page, /^MO-/)
       await press(page, '查看工序流转')
       await check(page, 'vOpFlow')
+    },
+  },
+
+  'a finished work order': {
+    screens: ['vFinishIn'],
+    async go(house, check) {
+      const page = await house.open()
+      await signIn(page, 'admin')
+      const { send } = person(house, await page.evaluate(() => localStorage.getItem('ly_token')!))
+      await send('POST /prod/wo/report', { no: 'WO-2202', qty: 48_000 })
+      await page.goto(`${house.address}local.html?go=mes`)
+      await tap(page, '生产工单管理')
+      await tap(page, /^成品入库$/)
+      await check(page, 'vFinishIn')
     },
   },
 }
