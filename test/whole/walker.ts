@@ -111,15 +111,18 @@ export function walker({ all, content, sheet, settled, look }: Inspector) {
     return place().name === name
   }
 
-  /** Tries to return to a place by Back, and where it is a sheet, by the tap that opened it. */
+  const WAYS_BACK = [swipeBack, () => all('.back', content())[0]?.click()]
+
+  /** Tries to return to a place by Back or by the page's back link, and to a sheet by the tap that opened it. */
   async function back(wanted: Place, lastTap: string) {
     if (await choose(wanted)) return true
     if (sheet()) {
       closeSheets()
       await settled()
     }
-    if (content().dataset.screen !== wanted.name.split(' ')[0]) {
-      swipeBack()
+    for (const goBack of WAYS_BACK) {
+      if (content().dataset.screen === wanted.name.split(' ')[0]) break
+      goBack()
       await settled()
     }
     if (await choose(wanted)) return true
