@@ -42,7 +42,8 @@ export function kpi(
   sub?: View,
   mark?: 'ok' | 'wn' | 'dn' | '',
 ): TemplateResult {
-  return html`<div class="kpi ${mark ?? ''}">
+  const isLong = typeof value === 'string' && value.length + (unit ? 2 : 0) > 11
+  return html`<div class="kpi ${mark ?? ''} ${isLong ? 'long' : ''}">
     <label>${worded(label)}</label><strong>${value}${unit ? html`<small>${unit}</small>` : nothing}</strong>
     ${sub ? html`<p>${worded(sub)}</p>` : nothing}
   </div>`

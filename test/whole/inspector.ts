@@ -50,7 +50,7 @@ export function inspector() {
 
   /** Changes whenever another screen, sheet, tab or chip is in sight. */
   const outline = () =>
-    [content().dataset.screen, ...all('dialog[open], .tab.on, .chip.on').map((each) => each.textContent)].join()
+    [content().dataset.screen, all('dialog[open]').length, ...all('dialog[open] h2, .tab.on, .chip.on').map((each) => each.textContent)].join()
 
   /** Waits until nothing is on its way any more, and answers when the last of what came was painted. */
   async function settled() {

@@ -95,15 +95,18 @@ export async function walk(page: Page, findings: Findings, { atPlace, atColdPlac
   }
 
   async function reach(stop: Stop) {
-    const { place, by } = stop
-    return (await page.evaluate(({ place, by }) => walking.back(place, by), { place, by })) || retrace(stop)
+    return (await backTo(stop)) || retrace(stop)
+  }
+
+  function backTo({ place, by }: Stop) {
+    return page.evaluate(({ place, by }) => walking.back(place, by), { place, by })
   }
 
   /** Goes the way to a stop once more, from its tab or link. */
-  async function retrace({ place, from, by }: Stop): Promise<boolean> {
-    if (from && !(await retrace(from))) return false
-    await step(from, by)
-    return page.evaluate((place) => walking.choose(place), place)
+  async function retrace(stop: Stop): Promise<boolean> {
+    if (stop.from && !(await retrace(stop.from))) return false
+    await step(stop.from, stop.by)
+    return backTo(stop)
   }
 
   /** The page begins anew. The browser keeps its scripts. */

@@ -138,5 +138,5 @@ export function walker({ all, content, sheet, settled, look }: Inspector) {
     Object.assign(localStorage, stored)
   }
 
-  return { leave, arrival, openTab, tap, choose, back }
+  return { leave, arrival, openTab, tap, back }
 }
