@@ -50,7 +50,11 @@ export function inspector() {
 
   /** Changes whenever another screen, sheet, tab or chip is in sight. */
   const outline = () =>
-    [content().dataset.screen, all('dialog[open]').length, ...all('dialog[open] h2, .tab.on, .chip.on').map((each) => each.textContent)].join()
+    [
+      content().dataset.screen,
+      all('dialog[open]').length,
+      ...all('dialog[open] h2, .tab.on, .chip.on').map((each) => each.textContent),
+    ].join()
 
   /** Waits until nothing is on its way any more, and answers when the last of what came was painted. */
   async function settled() {
@@ -80,7 +84,9 @@ export function inspector() {
     const part = topmost()
     const typed = all('input, textarea', part).map((field) => (field as HTMLInputElement).value)
     const text = [part.innerText, ...typed].join(' ')
-    const leaks = text.match(/.{0,12}(undefined|NaN|\bnull\b|\bfalse\b|Infinity|\[object|Invalid Date).{0,12}/g)
+    const leaks = text.match(
+      /.{0,12}(undefined|NaN|\bnull\b|\bfalse\b|Infinity|\[object|Invalid Date).{0,12}/g,
+    )
     const isEmpty = !text.trim() && !part.querySelector('img, video, canvas, iframe')
     const isTooWide = [document.documentElement, part].some(
       (box) => box.scrollWidth > Math.min(box.clientWidth, innerWidth, screen.width) + 1,

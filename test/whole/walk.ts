@@ -59,7 +59,7 @@ export async function walk(page: Page, findings: Findings, { atPlace, atColdPlac
 
   /** The newest stop comes first: it is the nearest. */
   async function explore() {
-    for (let stop; (stop = waiting.pop()); ) {
+    for (let stop; (stop = waiting.pop());) {
       const left = [...stop.controls]
       if (atColdPlace && left.length && isEntry(stop)) {
         await openCold('')
