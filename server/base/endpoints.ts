@@ -133,7 +133,7 @@ export function serveEndpoints(app: FastifyInstance, database: Database, endpoin
 /** What is the same for every request is made once. */
 function servingFrom(database: Database) {
   const reading: Reading = {
-    sql: withMemory(checkingNumbers(database.sql)),
+    sql: withMemory(database),
     json: checkingNumbers(database.json),
   }
   const checked = (change: Change): Change => ({ sql: checkingNumbers(change.sql), after: change.after })

@@ -2,7 +2,8 @@
  * Rows of long lists that are read whole all day, kept in memory between requests. Every read asks the database for the
  * list's version and takes in what has changed, so it answers what the database would, also beside other back ends.
  */
-import type { Sql } from './database'
+import type { Database, Sql } from './database'
+import { checkingNumbers } from './input'
 
 interface Entry<Row> {
   place: number
@@ -36,9 +37,12 @@ const MOST_CHANGES = 1000
 
 type Memory = Map<string, Held>
 
-/** Gives a GET's `sql` a memory. A change never has it, since what a change reads may still be undone. */
-export function withMemory(sql: Sql): Sql {
-  return Object.assign(sql, { memory: new Map() })
+const memories = new WeakMap<Database, Memory>()
+
+/** The database's `sql` with a memory, for a GET. A change never has it, since what a change reads may still be undone. */
+export function withMemory(database: Database): Sql {
+  if (!memories.has(database)) memories.set(database, new Map())
+  return Object.assign(checkingNumbers<Sql>(database.sql), { memory: memories.get(database) })
 }
 
 export const memoryOf = (sql: Sql & { memory?: Memory }) => sql.memory

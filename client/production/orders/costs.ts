@@ -10,7 +10,7 @@ import { fmt, kpi, kpis, toned } from '../../kit/figures'
 import { field, form } from '../../kit/form'
 import { callout, card, facts, page } from '../../kit/page'
 import { table } from '../../kit/table'
-import { inIndustryWords } from '../../shell/mirrors'
+import { inIndustryWords, inWords } from '../../shell/mirrors'
 import { canSeeCost } from '../../shell/prices'
 import { ready } from '../../shell/ready'
 import { apiGet, apiPost } from '../../shell/rest'
@@ -19,7 +19,7 @@ import { saved } from '../../shell/saving'
 import { isDemoCo } from '../../shell/storage/lists'
 import { amount } from '../../warehouse/stock/pieces'
 import { ratesLocked, titleLine, UNPRICED, wholeYuan } from './pieces'
-import { inWords, loadWorkOrder } from './records'
+import { loadWorkOrder } from './records'
 
 /** What a unit sells for in the demonstration company when its work order doesn't tell. */
 const DEMO_SALE_PRICE = 1.2

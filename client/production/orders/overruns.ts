@@ -3,12 +3,12 @@ import { sum } from '../../../api/money'
 import { fmt, kpi, kpis, tag, toned } from '../../kit/figures'
 import { card, notes, page } from '../../kit/page'
 import { table } from '../../kit/table'
+import { inWords } from '../../shell/mirrors'
 import { canSeeCost } from '../../shell/prices'
 import { ready } from '../../shell/ready'
 import { apiGet } from '../../shell/rest'
 import { c } from '../../shell/routing'
 import { toList, wholeYuan } from './pieces'
-import { inWords } from './records'
 
 export async function vHourWarn() {
   const [overruns] = await ready([], inWords(apiGet('/prod/wo/overruns')))

@@ -1,6 +1,5 @@
 /** The lists of the sales desk. */
-import { inWords } from '../../production/orders/records'
-import { mirror } from '../../shell/mirrors'
+import { inWords, mirror } from '../../shell/mirrors'
 import { apiGet } from '../../shell/rest'
 
 export const SHIPMENTS = mirror('shipments')
