@@ -5,6 +5,7 @@ import { mkdtempSync, readdirSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { promisify } from 'node:util'
+import { median } from './bench/median.mjs'
 import { build, install } from './build.mjs'
 import { needChromium } from './chromium.mjs'
 
@@ -56,9 +57,7 @@ async function measureBase() {
       rates.log.push(await load(port, { ...read, path: '/audit/list' }))
       rates.changes.push(await load(port, change))
     }
-    const [memory, database, log, changes] = Object.values(rates).map(
-      (each) => each.toSorted((a, b) => a - b)[4],
-    )
+    const [memory, database, log, changes] = Object.values(rates).map(median)
 
     console.log()
     row('Script and style until the sign-in card', kilobytes(card.bytes), 'at most 40 kB')

@@ -9,8 +9,8 @@ process.chdir(fileURLToPath(new URL('..', import.meta.url)))
 
 export function install() {
   const [major, minor] = process.versions.node.split('.').map(Number)
-  if (major < 20 || (major === 20 && minor < 19)) {
-    console.error(`需要 Node.js 20.19 或更新的版本，当前是 ${process.versions.node}`)
+  if (!(major >= 24 || (major === 22 && minor >= 12) || (major === 20 && minor >= 19))) {
+    console.error(`需要 Node.js 20.19、22.12 或 24（或其后续小版本），当前是 ${process.versions.node}`)
     process.exit(1)
   }
   if (isInstalled()) return

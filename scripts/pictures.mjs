@@ -4,6 +4,7 @@ import { once } from 'node:events'
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { shiftClock } from '../test/clock.mjs'
 import { build, install } from './build.mjs'
 import { findChromium, needChromium } from './chromium.mjs'
 
@@ -31,6 +32,11 @@ const PICTURES = [
   { name: 'approvals', role: 'admin', size: 'phone', theme: 'dark', link: 'fn=vApprovalCenter' },
 ]
 
+/** The back end and the devices all live at 10:20 of the next Wednesday in China, whenever this runs. */
+const moment = new Date()
+moment.setUTCDate(moment.getUTCDate() + ((10 - moment.getUTCDay()) % 7))
+const lead = moment.setUTCHours(2, 20, 0, 0) - Date.now()
+
 install()
 needChromium()
 await build()
@@ -38,8 +44,17 @@ const { chromium } = await import('playwright-core')
 
 const browser = await chromium.launch({ executablePath: findChromium() })
 const folder = mkdtempSync(join(tmpdir(), 'factory-pictures-'))
-const server = spawn(process.execPath, ['dist/server/main.js'], {
-  env: { ...process.env, PORT: '0', DATA_DIR: folder, DATABASE_URL: '', DEMO_PASSWORD: PASSWORD },
+const leadFile = join(folder, 'lead')
+writeFileSync(leadFile, String(lead))
+const server = spawn(process.execPath, ['--import=./test/clock.mjs', 'dist/server/main.js'], {
+  env: {
+    ...process.env,
+    CLOCK_LEAD_FILE: leadFile,
+    PORT: '0',
+    DATA_DIR: folder,
+    DATABASE_URL: '',
+    DEMO_PASSWORD: PASSWORD,
+  },
   stdio: ['ignore', 'pipe', 'inherit'],
 })
 const ended = once(server, 'exit')
@@ -71,6 +86,7 @@ async function take(address, { role, size, theme, link, from }) {
   // The device is past the welcome, the consent and the choice of an industry.
   const known = { ly_welcome_ok: '1', ly_privacy_ok: '1', ly_industry: 'print', themeMode: theme }
   await device.addInitScript((known) => void Object.assign(localStorage, known), known)
+  await device.addInitScript(`(${shiftClock})(() => ${lead})`)
   const page = await device.newPage()
   await page.goto(`${address}local.html`)
   await page.fill('#u', PHONES[role])

@@ -9,6 +9,7 @@ import { madeUpPassword } from './base/passwords'
 import { useSecretKey } from './base/secrets'
 import { madeUpOnce, readSettings } from './base/settings'
 import { startJobs } from './base/jobs'
+import { readAhead } from './base/lists'
 import { jobs, tables } from './subsystems'
 
 const settings = readSettings(process.env)
@@ -18,6 +19,7 @@ await database.migrate(tables)
 const password = settings.demoPassword || madeUpOnce(settings.folder, 'demo-password', madeUpPassword)
 const isPassword = await ensureDemo(database, password, settings.demoPassword !== '')
 await nameOperator(database, settings.platformCompany)
+await readAhead(database)
 
 // The bundle of the back end lies beside the built client.
 const pages = join(fileURLToPath(import.meta.url), '../../client')

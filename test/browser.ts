@@ -1,13 +1,15 @@
 /** The system as its users have it: the built server on a port and a data folder of its own, and browsers. */
 import { type ChildProcess, spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { mkdtempSync, rmSync } from 'node:fs'
+import { mkdtempSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { type Browser, chromium, type Page } from 'playwright-core'
 import { afterAll, afterEach, expect } from 'vitest'
+import { instantOf } from '../api/times'
 import { findChromium } from '../scripts/chromium.mjs'
 import { freePort } from '../server/testing/ports'
+import { shiftClock } from './clock.mjs'
 
 export const PASSWORD = 'demo-pass-1'
 export const PHONES = { admin: '13800000001', manager: '13800000002', staff: '13800000003' }
@@ -45,16 +47,22 @@ export interface House {
   /** Stops the server; `start` brings it back with its data. */
   stop(signal?: NodeJS.Signals): Promise<void>
   start(): Promise<void>
+  /** In a house with a `clock`: sets the time of the back end, and of the devices that are opened from now on. */
+  setClock(time: string): void
   /** What the server has printed: without a gateway, SMS codes appear there. */
   printed(): string
   /** Errors of scripts and breaches of the content security policy so far, for a test that means to cause some. */
   faults(): string[]
 }
 
-/** One for all tests of a file. Each of them also fails by any fault on its pages. */
+/**
+ * One for all tests of a file. Each of them also fails by any fault on its pages. With a `clock`, such as
+ * "2031-12-17 10:00", the back end and the devices begin at that time of the company in place of today's.
+ */
 export async function openHouse({
   flags = [] as string[],
   settings = {} as NodeJS.ProcessEnv,
+  clock = '',
 } = {}): Promise<House> {
   const folder = mkdtempSync(join(tmpdir(), 'factory-road-'))
   const port = await freePort()
@@ -66,6 +74,15 @@ export async function openHouse({
   const faults: string[] = []
   let server: ChildProcess
   let printed = ''
+  const leadFile = join(folder, 'clock-lead')
+  let lead = 0
+
+  function setClock(time: string) {
+    lead = instantOf(time) - Date.now()
+    // The back end must never read half a file.
+    writeFileSync(`${leadFile}.new`, String(lead))
+    renameSync(`${leadFile}.new`, leadFile)
+  }
 
   async function start() {
     server = spawn(process.execPath, ['dist/server/main.js'], {
@@ -75,6 +92,10 @@ export async function openHouse({
         DATA_DIR: folder,
         DEMO_PASSWORD: PASSWORD,
         DATABASE_URL: '',
+        ...(clock && {
+          NODE_OPTIONS: `--import=${new URL('clock.mjs', import.meta.url)}`,
+          CLOCK_LEAD_FILE: leadFile,
+        }),
         ...settings,
       },
       stdio: ['ignore', 'pipe', 'inherit'],
@@ -92,6 +113,7 @@ export async function openHouse({
     await once(server, 'exit')
   }
 
+  if (clock) setClock(clock)
   await start()
   afterEach(() => expect(faults.splice(0)).toEqual([]))
   afterAll(async () => {
@@ -103,7 +125,8 @@ export async function openHouse({
     address,
     start,
     stop,
-    open: (looks = {}) => openDevice(browser, address, faults, looks),
+    setClock,
+    open: (looks = {}) => openDevice(browser, address, faults, lead, looks),
     printed: () => printed,
     faults: () => faults.splice(0),
   }
@@ -113,10 +136,12 @@ async function openDevice(
   browser: Browser,
   address: string,
   faults: string[],
+  lead: number,
   { size = 'phone', theme = 'light', isNew = false, setsUpCosting = false, industry = 'print' }: Looks,
 ) {
   // Devices stand where the company does. In the machine's zone, their day could differ from the back end's.
   const context = await browser.newContext({ ...SIZES[size], locale: 'zh-CN', timezoneId: 'Asia/Shanghai' })
+  if (lead) await context.addInitScript(`(${shiftClock})(() => ${lead})`)
   const known = isNew ? {} : { ly_welcome_ok: '1', ly_privacy_ok: '1', ly_industry: industry }
   // A new company's managers are led into the costing wizard a moment after they sign in, whatever they are doing.
   if (!setsUpCosting) Object.assign(known, { ly_wiz_later: '1' })

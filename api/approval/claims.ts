@@ -77,3 +77,11 @@ export function reimbNodes(vals: Values, drawn: readonly FlowNode[], owner: Who)
       : { ...node, branch: { target: chain.findIndex(({ from }) => from >= target) } }
   })
 }
+
+/** Why a claim comes without an invoice. Each form adds its own last choice for other reasons. */
+export const NO_INVOICE_REASONS = [
+  '对方为个人/小商户，无法开票',
+  '发票遗失，已取得对方证明',
+  '紧急采购，票据后续补开',
+  '员工垫付，对方拒开发票',
+]

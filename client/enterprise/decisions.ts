@@ -5,7 +5,6 @@ import { STAGES } from '../../api/enterprise/provider-rules'
 import { button } from '../kit/buttons'
 import { ask, askText, say, sheet } from '../kit/dialogs'
 import { tag } from '../kit/figures'
-import { pictureUrl } from '../kit/links'
 import { card, empty, page } from '../kit/page'
 import { photoRow, previewImg } from '../kit/pictures'
 import { row, rows } from '../kit/rows'
@@ -85,7 +84,7 @@ function caseRow(each: Case, reload: () => Promise<void>) {
 async function showPapers({ kind, id, name }: Case) {
   const reply = await here(apiGet(`/operator/papers?kind=${kind}&id=${id}`))
   if (!reply.ok) return toast(reply.msg || '加载失败', false)
-  const pictures = reply.data.map(pictureUrl)
+  const pictures = reply.data
   if (pictures.length === 1) return previewImg(pictures[0]!)
   return sheet(name, () => (pictures.length ? photoRow(pictures) : empty('没有证照')))
 }

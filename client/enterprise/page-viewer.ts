@@ -3,7 +3,7 @@ import { html } from 'lit-html'
 import { layer } from '../kit/dialogs'
 import { safeUrl } from '../kit/links'
 import { backend } from '../kit/backend'
-import './enterprise.css'
+import './page-viewer.css'
 
 export function vPlatWeb(url: string, title: string) {
   const address = safeUrl(url.startsWith('/') ? backend(url) : url)

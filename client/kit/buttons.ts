@@ -72,3 +72,8 @@ export function moveButtons<T>(list: T[], at: number, name: string, moved: () =>
       ↓
     </button>`
 }
+
+/** Lines of a page's buttons. They stand one below the other on a phone, and in one line where there is room. */
+export function toolbar(...lines: View[]): TemplateResult {
+  return html`<div class="toolbar">${lines}</div>`
+}

@@ -74,3 +74,13 @@ export function search(query: string, hint: string, search: (query: string) => u
     @input=${(event: InputEvent) => event.isComposing || tell(event)}
   />`
 }
+
+/** Chooses the month that a screen shows, as 2026-12. In a form, a month is `field.month`. */
+export function monthChoice(label: string, month: string, pick: (month: string) => unknown): TemplateResult {
+  function tell(event: Event) {
+    const { value } = event.target as HTMLInputElement
+    // While a year is being typed, the field passes through years such as 0002.
+    if (/^(19|2\d)\d\d-(0[1-9]|1[0-2])$/.test(value)) pick(value)
+  }
+  return html`<input class="search" type="month" aria-label=${label} .value=${month} @change=${tell} />`
+}

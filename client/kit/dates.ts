@@ -31,3 +31,8 @@ export function todayHM(now = new Date()) {
 export function ymdHM(at = new Date()) {
   return `${ymd(at)} ${nowHM(at)}`
 }
+
+/** A stored `ymd` or `ymdHM` as `today` or `todayHM` writes it. Any other text stays as it is. */
+export function withWeekday(stored: string) {
+  return stored.replace(/^\d{4}-\d\d-\d\d/, (day) => today(new Date(`${day}T00:00`)))
+}

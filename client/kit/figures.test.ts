@@ -1,6 +1,6 @@
 import { render } from 'lit-html'
 import { expect, test } from 'vitest'
-import { nowHM, today, todayShort } from './dates'
+import { nowHM, today, todayShort, withWeekday } from './dates'
 import { barRow, fmt } from './figures'
 
 test.each([
@@ -27,4 +27,9 @@ test.each([
 test('dates read as people write them', () => {
   const morning = new Date(2025, 2, 5, 8, 5)
   expect([today(morning), todayShort(morning), nowHM(morning)]).toEqual(['3月5日 周三', '03-05', '08:05'])
+  expect(['2025-03-05', '2025-03-05 08:05', '3月5日 周三'].map(withWeekday)).toEqual([
+    '3月5日 周三',
+    '3月5日 周三 08:05',
+    '3月5日 周三',
+  ])
 })

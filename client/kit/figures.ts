@@ -42,7 +42,8 @@ export function kpi(
   sub?: View,
   mark?: 'ok' | 'wn' | 'dn' | '',
 ): TemplateResult {
-  return html`<div class="kpi ${mark ?? ''}">
+  const isLong = typeof value === 'string' && value.length + (unit ? 2 : 0) > 11
+  return html`<div class="kpi ${mark ?? ''} ${isLong ? 'long' : ''}">
     <label>${worded(label)}</label><strong>${value}${unit ? html`<small>${unit}</small>` : nothing}</strong>
     ${sub ? html`<p>${worded(sub)}</p>` : nothing}
   </div>`
@@ -88,6 +89,16 @@ export function progress(value: number, max = 100, colour: Colour = 'blue'): Tem
   >
     <i .style=${`--share: ${percent}%`}></i>
   </div>`
+}
+
+/** One bar of several parts, each with its percentage of the whole. */
+export function shares(...parts: (readonly [percent: number, colour: Colour])[]): TemplateResult {
+  return html`<span class="shares">
+    ${parts.map(
+      ([percent, colour]) =>
+        html`<i class=${hue(colour)} .style=${`--share: ${percent}%; ${hueStyle(colour)}`}></i>`,
+    )}
+  </span>`
 }
 
 type Column = readonly [label: View, value: number, colour?: Colour]

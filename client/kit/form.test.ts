@@ -147,3 +147,15 @@ test('a very long list is searched, and keeps what was chosen', async () => {
   expect(entry.draft.sku).toBe(4321)
   expect(place.querySelector('select')!.selectedOptions[0]!.text).toBe('纸 4321')
 })
+
+test('thousands of chips are searched too, and the chosen ones stay in sight', async () => {
+  const names = Array.from({ length: 2000 }, (_, at) => `员工${at}`)
+  const entry = form({ crew: field.many('派给谁', names, { value: ['员工1999'] }) })
+  render(entry.fields(), place)
+  const chips = () => [...place.querySelectorAll('.chip')].map((chip) => chip.textContent.trim())
+  expect(chips()).toEqual([...names.slice(0, 200), '员工1999'])
+  await fill('在 2,000 项中搜索', '1234')
+  await page.getByText('员工1234').click()
+  expect(chips()).toEqual(['员工1234', '员工1999'])
+  expect(entry.draft.crew).toEqual(['员工1234', '员工1999'])
+})

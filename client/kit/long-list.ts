@@ -46,6 +46,18 @@ export function stretches<Record>(
   })
 }
 
+/** Any number of cards, each some `line` pixels high. `look` is the class that lays them out. */
+export function manyCards<Record>(
+  records: readonly Record[],
+  draw: (record: Record) => View,
+  { line, look = 'stacked' }: { line: number; look?: string },
+): View {
+  if (!isLong(records)) return html`<div class=${look}>${records.map(draw)}</div>`
+  const wrap: Kind['wrap'] = (hold, cards, height) =>
+    html`<div class=${look} ${hold} .style=${height}>${cards}</div>`
+  return html`<div class="stacked">${stretches({ line, most: 12, wrap }, records, draw)}</div>`
+}
+
 /** `scrollMargin` does for a list in a sheet what `rootMargin` does for one on the page. */
 const AHEAD = { rootMargin: '600px', scrollMargin: '600px' }
 

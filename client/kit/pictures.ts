@@ -2,7 +2,7 @@ import { html, nothing, type TemplateResult } from 'lit-html'
 import { layer } from './dialogs'
 import { type Parts, part } from './drawing'
 import { chooseFiles, dataAddress } from './files'
-import { safeUrl } from './links'
+import { pictureUrl } from './links'
 import { toast } from './toast'
 import './styles/pictures.css'
 
@@ -125,7 +125,7 @@ export function thumbnails(photos: readonly string[], remove?: (at: number) => v
     (photo, at) =>
       html`<div class="photo">
         <button type="button" aria-label="查看照片 ${at + 1}" @click=${() => previewImg(photo)}>
-          <img src=${safeUrl(photo)} alt="" />
+          <img src=${pictureUrl(photo)} alt="" />
         </button>
         ${
           remove
@@ -145,7 +145,7 @@ export function thumbnails(photos: readonly string[], remove?: (at: number) => v
 
 /** Shows a picture full screen; a tap anywhere closes it. An unsafe address opens nothing. */
 export function previewImg(address: string) {
-  const safe = safeUrl(address)
+  const safe = pictureUrl(address)
   if (!safe) return
   layer(
     (self) =>

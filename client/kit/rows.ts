@@ -48,6 +48,11 @@ export function row({ icon, title, mark, text, end, open, buttons, edge, ticked 
   </div>`
 }
 
+/** The `icon` of a row or a tile, on a ground of its own colour. */
+export function tintedIcon(sign: View, colour: Colour): TemplateResult {
+  return html`<i class="tint ${hue(colour)}" .style=${hueStyle(colour)}>${sign}</i>`
+}
+
 /**
  * Records one below the other, or what is said when there are none. Of a long list, `draw` is asked only for the
  * records near the screen.

@@ -3,10 +3,10 @@ import { pause } from './pause'
 import './look.css'
 import './kit.css'
 import { html, render } from 'lit-html'
-import { actionBar, actions, button, link } from './buttons'
+import { actionBar, actions, button, link, toolbar } from './buttons'
 import { chips, search, tabs } from './choices'
 import { ask, askText, menu, myConfirm, say, sheet } from './dialogs'
-import { barRow, columns, kpi, kpis, progress, tag } from './figures'
+import { barRow, columns, kpi, kpis, progress, shares, tag } from './figures'
 import { saveCsv } from './files'
 import { field, form } from './form'
 import { copyText } from './links'
@@ -178,6 +178,7 @@ function draw() {
           barRow('覆膜一线', 64, 100, 'green', '64%'),
           barRow('装订二线', 1, 100, 'amber', '1%'),
           progress(62, 100, 'pur'),
+          shares([55, 'green'], [30, 'amber']),
         ])}
         ${card(
           '近七日产量（千印）',
@@ -268,9 +269,12 @@ function draw() {
         ${locked('成本数据仅管理层可见', '需要查看请联系管理员')}
       </div>`,
       fold('流转记录', notes('打印后贴到每台设备/工位', '员工用手机扫一下就能报工'), true),
-      actions(
-        button('取消', () => {}),
-        button('保存', () => pause(900), 'main', '保存中…'),
+      toolbar(
+        actions(
+          button('取消', () => {}),
+          button('保存', () => pause(900), 'main', '保存中…'),
+        ),
+        button('打印', () => {}),
       ),
       actionBar(
         button('✖ 驳回', () => toast('已驳回'), 'danger'),

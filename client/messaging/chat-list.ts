@@ -11,7 +11,7 @@ import { toast } from '../kit/toast'
 import { loadVisApprove, visApproveHTML } from '../park/access/host'
 import { device } from '../shell/storage/device'
 import { buildNav } from '../shell/frame/frame'
-import { c, here, show } from '../shell/routing'
+import { c, here, screenNow, show } from '../shell/routing'
 import { state } from '../shell/state'
 import { avatar } from './avatar'
 import { dayText } from './bubbles'
@@ -21,7 +21,7 @@ import { idbLoadAll } from './messages'
 import { sysNoticeHTML } from './notice-lists'
 import { loadSysNotices } from './notices'
 import { findMessages, marked } from './search'
-import './chat.css'
+import './chat-list.css'
 import './new-message.css'
 
 let query = ''
@@ -155,13 +155,14 @@ export function chatMenu(chat: Chat) {
 }
 
 async function readHere(chat: Chat) {
+  const stillShown = screenNow()
   if (chat.ckey) {
     const reply = await takeMessages(chat, true)
     if (!reply.ok) return toast(reply.msg || '操作失败', false)
   }
   markRead(chat)
   toast('已标为已读')
-  draw()
+  if (stillShown()) draw()
 }
 
 function confirmDelete(chat: Chat) {
@@ -174,13 +175,14 @@ function confirmDelete(chat: Chat) {
 }
 
 async function doDelChat(chat: Chat, box: Layer) {
+  const stillShown = screenNow()
   if (!(await clearChat(chat))) return
   const at = CHATS.indexOf(chat)
   if (at >= 0) CHATS.splice(at, 1)
   void saveChats()
   box.close()
   toast('已删除会话')
-  draw()
+  if (stillShown()) draw()
 }
 
 async function doSearch(text: string) {

@@ -6,6 +6,7 @@ import { c, here, show } from '../shell/routing'
 import { avatar } from './avatar'
 import { CHATS, companyChat, chatPersistInit, COLLEAGUES, directChat, followChats, myId } from './chats'
 import { takeChats } from './exchange'
+import './chat-list.css'
 
 export async function vCorpChats() {
   followChats(draw)

@@ -2,6 +2,7 @@
 import { html, nothing } from 'lit-html'
 import type { DataOf, Reply } from '../../api/contract'
 import { isStopped } from '../../api/equipment/devices/rules'
+import { percent } from '../../api/money'
 import { DEVICES } from '../equipment/devices/records'
 import { barRow, kpi } from '../kit/figures'
 import { card, page, type View } from '../kit/page'
@@ -49,7 +50,7 @@ function parkPage({ cameras, access, fire, patrols, stoppedDevices }: Figures) {
   const fireOnline = way(
     '消防设备在线',
     toFire,
-    figure(fire && fire.total && Math.round((fire.online / fire.total) * 100), '%'),
+    figure(fire && percent(fire.online, fire.total), '%'),
     line(
       fire &&
         `共 ${fire.total} 台 · ${fire.pending} 条待处置${fire.critical ? ` · ${fire.critical} 条紧急` : ''}`,

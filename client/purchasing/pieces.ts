@@ -7,7 +7,7 @@ import type { Colour } from '../kit/colours'
 import { locked, note, page, type View } from '../kit/page'
 import { toast } from '../kit/toast'
 import { settled } from '../shell/rest'
-import { c } from '../shell/routing'
+import { c, screenNow } from '../shell/routing'
 import { saved } from '../shell/saving'
 import { state } from '../shell/state'
 import './purchasing.css'
@@ -66,7 +66,8 @@ export async function savedOrRefreshed<Data>(
   saying: Parameters<typeof saved<Data>>[1],
   refresh: () => unknown,
 ) {
+  const stillShown = screenNow()
   await saved(request, saying)
   const reply = await settled(request)
-  if (!reply.ok && !reply.offline) await refresh()
+  if (!reply.ok && !reply.offline && stillShown()) await refresh()
 }

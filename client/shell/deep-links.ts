@@ -1,14 +1,17 @@
 /** Opens the screen that a link names. */
+import { empty, page } from '../kit/page'
 import { toast } from '../kit/toast'
-import { doNav, embed, isBlank, nav, show } from './routing'
+import { c, doNav, embed, isBlank, nav, show } from './routing'
 import { GO, LINKED_SCREENS, VIEWS } from './views'
 
 type Open = (name: 'vAccount') => Promise<void>
 
-/** A link that is refused, or that only opens a sheet, has the workbench behind it, unless the page is `embedded`. */
+/** A link that is refused, or that only opens a sheet, has the workbench behind it; an `embedded` page says that it is empty. */
 export async function openLink(go: string, fn: string, embedded: boolean) {
   await openTarget(go, fn, embedded ? embed : show)
-  if (!embedded && isBlank()) await doNav('wk')
+  if (!isBlank()) return
+  if (embedded) c(page({ title: '没有可显示的页面' }, empty('请从工作台进入该应用')))
+  else await doNav('wk')
 }
 
 async function openTarget(go: string, fn: string, open: Open) {

@@ -114,6 +114,15 @@ export function inIndustryWords<Row extends Pick<Stamps, 'demo'>>(row: Row): Row
   return row
 }
 
+type Worded = Pick<Stamps, 'demo'>
+
+/** As `inIndustryWords`, for the row or the rows of a reply. */
+export async function inWords<Data extends Worded | Worded[]>(request: Promise<Reply<Data>>) {
+  const reply = await request
+  if (reply.ok) for (const row of [reply.data].flat() as Worded[]) inIndustryWords(row)
+  return reply
+}
+
 function take(held: Held, { cursor, afresh, rows, more }: ListChanges<Stamps>) {
   held.cursor = cursor
   if (afresh) held.rows.clear()

@@ -1,8 +1,9 @@
 import { html } from 'lit-html'
-import { sheet } from '../kit/dialogs'
+import { say, sheet } from '../kit/dialogs'
 import { field, form } from '../kit/form'
 import { page } from '../kit/page'
 import { beforeAll, beforeEach, describe, expect, test } from 'vitest'
+import { openLink } from './deep-links'
 import { backTo, c, goBack, here, leaving, nav, newest, passOver, render, show, useScreens } from './routing'
 import { state } from './state'
 import { saved } from './saving'
@@ -55,6 +56,22 @@ test('a sheet that loads slowly stands over the screen from which it was opened'
   await open('vSlowSheet')
   expect(shown()).toBe('record A1')
   close()
+  await goBack()
+  expect(shown()).toBe('vList')
+})
+
+test('a refusal that comes slowly leaves the user on the screen from which they asked', async () => {
+  own.vSlowRefusal = async () => {
+    await expect.poll(shown).toMatch('加载中…')
+    return { vSlowRefusal: () => say('权限不足') }
+  }
+  await open('vList')
+  await open('vRecord', 'A1')
+  const refused = open('vSlowRefusal')
+  await expect.poll(() => document.querySelector('dialog[open]')).toBeTruthy()
+  document.querySelector<HTMLElement>('dialog[open] .btn')!.click()
+  await refused
+  expect(shown()).toBe('record A1')
   await goBack()
   expect(shown()).toBe('vList')
 })
@@ -244,4 +261,11 @@ test('drawing again keeps focus, caret and scroll position; opening again begins
   expect([field.value, field.selectionStart, field.selectionEnd, scrollY]).toEqual(['铜版纸 157g', 2, 3, 500])
   await open('vForm')
   expect([document.querySelector('input')!.value, scrollY]).toEqual(['', 0])
+})
+
+// It comes last, because a page that was embedded stays so.
+test('an embedded page whose link is refused says so', async () => {
+  own.vApprPerm = async () => ({ vApprPerm() {} })
+  await openLink('', 'vApprPerm', true)
+  expect(shown()).toMatch('没有可显示的页面')
 })

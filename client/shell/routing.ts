@@ -93,13 +93,15 @@ async function open(step: Step): Promise<void> {
   const plainKey = keyOf(name) ?? name
   if (last && state.v === last.key && name !== last.name) state.v = plainKey
   setBusy(true)
+  // Unlike `data-screen`, this also names a screen that is a sheet or only leads on.
+  $('#content')!.dataset.opened = name
   const screen = loaded.get(name) ?? (await loadInSight(step))
   if (!screen || mine !== opening) return
   await screen(...keepAsTyped(values))
   if (mine !== opening) return
   setBusy(false)
   if (givesWay === 'opening') givesWay = undefined
-  if ($('dialog[open]')) endWaiting?.()
+  endWaiting?.()
   if (drawn === mine || !last || last !== trail.at(-1)) return
   // Nothing was drawn, as after a refusal or under a sheet: the screen from before is still in sight.
   if (state.v === plainKey) state.v = last.key!
@@ -181,7 +183,7 @@ let inSight: unknown
 /** Brings back the screen that "加载中…" has replaced. */
 let endWaiting: (() => void) | undefined
 
-/** Draws "加载中…" for a screen that takes long. If that turns out to be a sheet, the screen from before returns. */
+/** Draws "加载中…" for a screen that takes long. If that ends in a sheet or a refusal, the screen from before returns. */
 export function showWaiting(view: unknown) {
   const before = { drawn, inSight, steps: [...trail], scrollY }
   const restore =

@@ -1,22 +1,24 @@
-import { html, render } from 'lit-html'
+import { html } from 'lit-html'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { page as browser } from 'vitest/browser'
 import type { Reply } from '../../api/contract'
-import { type ScreenName, show } from './routing'
+import { c, type ScreenName, show } from './routing'
 import { state } from './state'
 import { openPage } from '../testing/page'
 import { tabs } from '../kit/choices'
+import { sheet } from '../kit/dialogs'
 import { page } from '../kit/page'
 import { saved } from './saving'
 import { service, together } from './service'
 
 let asked: ((reply: Reply<string[]>) => void)[] = []
 let tab: 'devices' | 'alarms' = 'devices'
+let screen: { redraw(): void; reload(): Promise<void> }
 
 function vFire() {
   state.v = 'fire'
   return service({
-    frame: (content) => page({ title: '消防管理' }, content),
+    frame: (content, shown) => ((screen = shown), page({ title: '消防管理' }, content)),
     load: () => new Promise<Reply<string[]>>((answer) => asked.push(answer)),
     content: (names, { redraw, reload }) => [
       tabs([['devices', '设备'] as const, ['alarms', '报警'] as const], tab, (key) => {
@@ -41,9 +43,8 @@ beforeEach(async () => {
   asked = []
   openPage({
     vFire: async () => ({ vFire }),
-    vOther: async () => ({
-      vOther: () => render('别的页面', document.querySelector<HTMLElement>('#content')!),
-    }),
+    vOther: async () => ({ vOther: () => c('别的页面') }),
+    vSheet: async () => ({ vSheet: () => void sheet('新增设备', () => '') }),
   })
   open('vFire')
   await new Promise((go) => setTimeout(go))
@@ -71,6 +72,19 @@ test('a reply that comes after the user has left draws nothing', async () => {
   await new Promise((go) => setTimeout(go))
   await answer(0, { ok: true, data: ['烟感一'] })
   expect(shown()).toBe('别的页面')
+})
+
+test.each([
+  ['vOther', '别的页面'],
+  ['vSheet', '：新'],
+])('an action that ends after %s was opened reloads only a screen that is in sight', async (name, text) => {
+  await answer(0, { ok: true, data: ['旧'] })
+  await show(name as ScreenName & 'vMine')
+  screen.redraw()
+  void screen.reload()
+  asked[1]?.({ ok: true, data: ['新'] })
+  await new Promise((go) => setTimeout(go))
+  expect(shown()).toMatch(text)
 })
 
 test('several requests answer together, or with the first refusal', async () => {

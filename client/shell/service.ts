@@ -1,6 +1,6 @@
 import type { Reply } from '../../api/contract'
 import { rightsFollowed, settled } from './rest'
-import { c, newest } from './routing'
+import { c, newest, screenNow } from './routing'
 import { state } from './state'
 import { failed, loading, type View } from '../kit/page'
 
@@ -23,14 +23,23 @@ interface Screen<Data> {
 
 /**
  * A screen whose content comes from the back end: "加载中…" until the reply is there, its refusal with "重试". A reply
- * that comes after the user has left is dropped, and so is one that a newer request has overtaken.
+ * that comes after the user has left is dropped, and so is one that a newer request has overtaken. Nor does a
+ * `reload` or `redraw` do anything by then, so an action may call them whenever its own reply comes.
  */
 export function service<Data>({ frame, waiting, load, content }: Screen<Data>): Promise<void> {
+  const key = `service ${state.v}`
+  const stillShown = screenNow()
+  // A sheet that is opened by name counts as the next screen, although this one stays on the page below it.
+  const onPage = document.createComment('')
+  const isInSight = () => stillShown() || onPage.isConnected
   let view: () => View
   const screen: Shown = {
-    redraw: () => c(frame(view(), screen)),
+    redraw() {
+      if (isInSight()) c([frame(view(), screen), onPage])
+    },
     async reload() {
-      const reply = await newest(`service ${state.v}`, load().finally(rightsFollowed))
+      if (!isInSight()) return
+      const reply = await newest(key, load().finally(rightsFollowed))
       view = () => (reply.ok ? content(reply.data, screen) : failed(reply.msg || '加载失败', begin))
       screen.redraw()
     },

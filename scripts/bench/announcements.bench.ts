@@ -2,15 +2,12 @@
 import { fillAnnouncements } from './fillers/announcements'
 import { bench, milliseconds, row } from './harness'
 
-await bench(fillAnnouncements, async ({ ask }) => {
+await bench(fillAnnouncements, async ({ time }) => {
   for (const [name, request] of [
     ['Announcements: the list of 500', 'GET /ann/list'],
     ['  read statistics, 300 people', 'GET /ann/stats'],
     ['  the workbench, with 5 unconfirmed', 'GET /dashboard/cfg'],
     ['Community: the newest of 5,000 posts', 'GET /comm/feed'],
-  ] as const) {
-    const times = []
-    for (let round = 0; round < 7; round++) times.push((await ask(request)).time)
-    row(name, milliseconds(times.toSorted((a, b) => a - b)[3]!))
-  }
+  ] as const)
+    row(name, milliseconds(await time(request)))
 })

@@ -2,6 +2,7 @@
 import { type FlowNode, nodeOf } from '../../api/approval/flows'
 import { FLOWS } from '../../server/approval/forms/lists'
 import { bench, milliseconds, row } from './harness'
+import { median } from './median.mjs'
 
 /** Of every five nodes, one stands on the main line and four in the two columns of a group. */
 const nodes = Array.from({ length: 200 }, (_, at): FlowNode => {
@@ -20,7 +21,7 @@ await bench(
     await page.click('button:has-text("请假申请")')
     await page.click('.tab:has-text("流程设计")')
 
-    /** The middle time of 21 taps, each with its script and layout, on a card or button near the top. */
+    /** The times of 21 taps, each with its script and layout, on a card or button near the top. */
     const redraw = (...selectors: string[]) =>
       page.evaluate(async (selectors) => {
         const times: number[] = []
@@ -34,12 +35,12 @@ await bench(
           if (`${height}${canvas.textContent}` === before) throw new Error('the canvas did not change')
           await new Promise((painted) => requestAnimationFrame(() => setTimeout(painted)))
         }
-        return times.toSorted((a, b) => a - b)[10]!
+        return times
       }, selectors)
 
     const zoom = await redraw('[aria-label="缩小"]', '[aria-label="放大"]')
-    row('Canvas of 200 nodes: a step of zoom', milliseconds(zoom), 'at most 16 ms')
+    row('Canvas of 200 nodes: a step of zoom', milliseconds(median(zoom)), 'at most 16 ms')
     const deletion = await redraw('.flow-node[data-at="0"] [aria-label^="删除"]')
-    row('  redraw after deleting the first node', milliseconds(deletion), 'at most 16 ms')
+    row('  redraw after deleting the first node', milliseconds(median(deletion)), 'at most 16 ms')
   },
 )

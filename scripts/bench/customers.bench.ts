@@ -4,7 +4,7 @@ import { bench, milliseconds, row } from './harness'
 
 const AIM = 'within 300 ms'
 
-await bench(fillCustomers, async ({ page, visit, tap, ask }) => {
+await bench(fillCustomers, async ({ page, visit, tap, time }) => {
   for (const path of [
     '/crm/customer/list?most=300',
     '/crm/customer/list?kw=9876',
@@ -12,11 +12,8 @@ await bench(fillCustomers, async ({ page, visit, tap, ask }) => {
     '/archive/directory?kind=customer',
     '/contract/list',
     '/dashboard/cfg',
-  ]) {
-    const times = []
-    for (let round = 0; round < 5; round++) times.push((await ask(`GET ${path}`)).time)
-    row(`customers: GET ${path}`, milliseconds(times.sort((a, b) => a - b)[2]!), AIM)
-  }
+  ])
+    row(`customers: GET ${path}`, milliseconds(await time(`GET ${path}`)), AIM)
 
   /** Milliseconds from a typed search until the first row is the one that it finds. */
   const search = (text: string) =>

@@ -3,7 +3,7 @@ import { dayText } from '../../api/times'
 import { fillLedger } from './fillers/finance'
 import { bench, milliseconds, row } from './harness'
 
-await bench(fillLedger, async ({ ask }) => {
+await bench(fillLedger, async ({ time }) => {
   const period = dayText(-31).slice(0, 7)
   const requests = [
     ['Three statements, 200,000 voucher lines', `GET /fin/report?period=${period}`],
@@ -12,9 +12,5 @@ await bench(fillLedger, async ({ ask }) => {
     ['A month’s 2,000 vouchers', `GET /fin/voucher/list?period=${period}`],
     ['The health checks', 'GET /fin/health'],
   ] as const
-  for (const [name, key] of requests) {
-    const times = []
-    for (let i = 0; i < 5; i++) times.push((await ask(key)).time)
-    row(name, milliseconds(times.sort((a, b) => a - b)[2]!), 'at most 300 ms')
-  }
+  for (const [name, key] of requests) row(name, milliseconds(await time(key)), 'at most 300 ms')
 })

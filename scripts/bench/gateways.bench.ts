@@ -6,70 +6,50 @@ import { randomBytes } from 'node:crypto'
 import { Agent, request } from 'node:http'
 import { json } from 'node:stream/consumers'
 import { setTimeout as pause } from 'node:timers/promises'
-import { RULE_TYPES } from '../../api/park/fire/labels'
-import { addRule } from '../../server/park/fire/rules'
+import { DEVICES, fillFireDevices } from './fillers/fire'
 import { bench, milliseconds, row } from './harness'
 
-const DEVICES = 1000
 const GATEWAYS = 20
 /** Longer than the screen's period of refresh. */
 const SECONDS = 9
 const key = randomBytes(12).toString('hex')
 
-await bench(
-  async ({ sql, session: { company } }) => {
-    for (const [id, dev_type] of RULE_TYPES.entries())
-      await addRule(sql, company, {
-        id,
-        name: '超限',
-        dev_type,
-        op: 'gt',
-        threshold: 50,
-        level: 'warn',
-        enabled: 1,
-      })
-    for (let id = 0; id < DEVICES; id++) {
-      await sql`insert into fire_devices (company, id, name, type, code, location, gateway, protocol, unit, ctrl)
-        values (${company}, ${id}, ${`设备 ${id}`}, ${RULE_TYPES[id % RULE_TYPES.length]!}, ${`F${id}`}, '车间', '', 'http', '%', 0)`
-    }
-  },
-  async ({ page, visit, tap, ask }) => {
-    await ask('POST /park/access/integration/save', { body: { provider: 'http', push_key: key, enabled: 1 } })
-    await visit('go=park')
-    row('Fire screen with 1,000 devices', milliseconds(await tap('消防管理', '.park-device')))
-    const address = new URL('/api/park/fire/report', page.url())
-    const agent = new Agent({ keepAlive: true })
+await bench(fillFireDevices, async ({ page, visit, tap, ask }) => {
+  await ask('POST /park/access/integration/save', { body: { provider: 'http', push_key: key, enabled: 1 } })
+  await visit('go=park')
+  row('Fire screen with 1,000 devices', milliseconds(await tap('消防管理', '.park-device')))
+  const address = new URL('/api/park/fire/report', page.url())
+  const agent = new Agent({ keepAlive: true })
 
-    for (const size of [1, 50]) {
-      const start = performance.now()
-      const goesOn = () => performance.now() - start < SECONDS * 1000
-      let [next, accepted, slowest] = [0, 0, 0]
-      const reading = () => ({
-        code: `F${++next % DEVICES}`,
-        val1: next % 100 ? next % 47 : 60,
-        battery: 80,
-        online: 1,
-      })
-      async function gateway() {
-        while (goesOn()) {
-          const taken = await report(address, agent, Array.from({ length: size }, reading))
-          accepted += taken
-        }
+  for (const size of [1, 50]) {
+    const start = performance.now()
+    const goesOn = () => performance.now() - start < SECONDS * 1000
+    let [next, accepted, slowest] = [0, 0, 0]
+    const reading = () => ({
+      code: `F${++next % DEVICES}`,
+      val1: next % 100 ? next % 47 : 60,
+      battery: 80,
+      online: 1,
+    })
+    async function gateway() {
+      while (goesOn()) {
+        const taken = await report(address, agent, Array.from({ length: size }, reading))
+        accepted += taken
       }
-      async function screens() {
-        while (goesOn()) {
-          slowest = Math.max(slowest, (await ask('GET /park/fire/list')).time)
-          await pause(250)
-        }
-      }
-      await Promise.all([screens(), ...Array.from({ length: GATEWAYS }, gateway)])
-      const rate = Math.round((accepted / (performance.now() - start)) * 1000)
-      row(`Gateway readings a second, ${size} a request`, rate.toLocaleString('en'), 'at least 1,000')
-      row('  the slowest list meanwhile', milliseconds(slowest))
     }
-    agent.destroy()
-  },
-)
+    async function screens() {
+      while (goesOn()) {
+        slowest = Math.max(slowest, (await ask('GET /park/fire/list')).time)
+        await pause(250)
+      }
+    }
+    await Promise.all([screens(), ...Array.from({ length: GATEWAYS }, gateway)])
+    const rate = Math.round((accepted / (performance.now() - start)) * 1000)
+    row(`Gateway readings a second, ${size} a request`, rate.toLocaleString('en'), 'at least 1,000')
+    row('  the slowest list meanwhile', milliseconds(slowest))
+  }
+  agent.destroy()
+})
 
 /** Answers how many readings the back end has stored. */
 async function report(address: URL, agent: Agent, items: object[]) {

@@ -15,6 +15,7 @@ import type { Acting } from '../../server/base/lists'
 import { ensureDemo } from '../../server/demo'
 import { tables } from '../../server/subsystems'
 import { findChromium } from '../chromium.mjs'
+import { median } from './median.mjs'
 
 export interface Bench {
   page: Page
@@ -27,6 +28,8 @@ export interface Bench {
     key: string,
     options?: { body?: unknown; token?: 'large' | 'other' },
   ): Promise<{ time: number; text: string }>
+  /** The median milliseconds of five such requests. */
+  time(...request: Parameters<Bench['ask']>): Promise<number>
   /** How often a second the request succeeds. `#` in the body becomes a number of its own. */
   rate(key: string, body?: unknown): Promise<number>
 }
@@ -79,11 +82,18 @@ export async function browsing(port: number, measure: (bench: Bench) => Promise<
       visit: (link) => page.goto(`http://127.0.0.1:${port}/factory/local.html?${link}`),
       tap: (text, selector) => tap(page, text, selector),
       ask: (key, options) => ask(port, key, options),
+      time: (key, options) => medianOfFive(async () => (await ask(port, key, options)).time),
       rate: (key, body) => rate(port, key, body),
     })
   } finally {
     await browser.close()
   }
+}
+
+export async function medianOfFive(measure: () => Promise<number>) {
+  const times = []
+  for (let run = 0; run < 5; run++) times.push(await measure())
+  return median(times)
 }
 
 export function row(name: string, value: string, aim = '') {

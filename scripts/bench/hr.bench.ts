@@ -3,7 +3,7 @@ import { thisMonth } from '../../api/times'
 import { fillEmployees } from './fillers/hr'
 import { bench, milliseconds, row } from './harness'
 
-await bench(fillEmployees, async ({ ask, visit, page, tap }) => {
+await bench(fillEmployees, async ({ ask, time, visit, page, tap }) => {
   const month = thisMonth()
   await ask('POST /hr/emp/enrol', { body: {} })
   row(
@@ -15,11 +15,8 @@ await bench(fillEmployees, async ({ ask, visit, page, tap }) => {
     ['The day’s statistics', 'GET /att/stats'],
     ['Pay sheet', 'GET /hr/pay/sheet'],
     ['What pay is reckoned from', 'GET /hr/pay/basis'],
-  ] as const) {
-    const times = []
-    for (let run = 0; run < 5; run++) times.push((await ask(key)).time)
-    row(name, milliseconds(times.sort((a, b) => a - b)[2]!), 'under 300 ms')
-  }
+  ] as const)
+    row(name, milliseconds(await time(key)), 'under 300 ms')
   await visit('go=hr')
   await page.waitForSelector('.hr-entries')
   row('From a tap to the drawn pay sheet', milliseconds(await tap('工资管理', 'table')), 'under 300 ms')

@@ -3,6 +3,7 @@ import { resolve } from 'node:path'
 import { chromium } from 'playwright-core'
 import { createServer } from 'vite'
 import { findChromium } from '../chromium.mjs'
+import { median } from './median.mjs'
 
 /** An ordinary phone on an ordinary line. The address is a plain one, as on a factory's own network. */
 const PHONE = { viewport: { width: 390, height: 844 }, isMobile: true, hasTouch: true, locale: 'zh-CN' }
@@ -22,8 +23,8 @@ export async function measurePages(port, times) {
   const address = `http://factory.test:${port}/factory/`
   try {
     return {
-      card: await median(times, () => open(browser, address, '#loginBtn')),
-      workbench: await median(times, () => open(browser, address, '.tiles', 'read')),
+      card: await medianOf(times, () => open(browser, address, '#loginBtn')),
+      workbench: await medianOf(times, () => open(browser, address, '.tiles', 'read')),
       redraw: await redraw(browser, port),
     }
   } finally {
@@ -82,18 +83,14 @@ async function redraw(browser, port) {
       },
       `/factory/@fs${resolve('scripts/bench/rows.ts')}`,
     )
-    return middle(times.slice(20))
+    return median(times.slice(20))
   } finally {
     await client.close()
   }
 }
 
-async function median(times, measure) {
+async function medianOf(times, measure) {
   const results = []
   for (let i = 0; i < times; i++) results.push(await measure())
-  return { time: middle(results.map(({ time }) => time)), bytes: middle(results.map(({ bytes }) => bytes)) }
-}
-
-function middle(values) {
-  return values.toSorted((a, b) => a - b)[values.length >> 1]
+  return { time: median(results.map(({ time }) => time)), bytes: median(results.map(({ bytes }) => bytes)) }
 }

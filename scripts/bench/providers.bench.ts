@@ -29,16 +29,12 @@ async function fill({ sql, session }: Acting) {
   }
 }
 
-await bench(fill, async ({ ask }) => {
+await bench(fill, async ({ ask, time }) => {
   const { token } = JSON.parse((await ask('GET /agent/whoami')).text).data
   const requests = [
     ['A provider’s 2,000 leads', 'GET /agent/leads?scope=mine&pool=agent'],
     ['The newest of 50,000 pool leads', 'GET /agent/leads?scope=pool&pool=city'],
     ['The quarter’s assessment', 'GET /agent/kpi'],
   ] as const
-  for (const [name, key] of requests) {
-    const times = []
-    for (let i = 0; i < 5; i++) times.push((await ask(key, { token })).time)
-    row(name, milliseconds(times.sort((a, b) => a - b)[2]!), 'at most 100 ms')
-  }
+  for (const [name, key] of requests) row(name, milliseconds(await time(key, { token })), 'at most 100 ms')
 })

@@ -2,7 +2,7 @@
 import { fillSales } from './fillers/sales'
 import { bench, milliseconds, row } from './harness'
 
-await bench(fillSales, async ({ ask }) => {
+await bench(fillSales, async ({ time }) => {
   const items = Array.from({ length: 500 }, (_, i) => ({ product_code: `G${i}`, qty: 800, due_date: null }))
   const requests = [
     ['Ageing of 50,000 receivables', 'GET /ar/aging'],
@@ -11,9 +11,6 @@ await bench(fillSales, async ({ ask }) => {
     ['MRP of 500 orders, 5,000 materials', 'POST /mrp/from-so', {}],
     ['MRP of a typed plan of 500 lines', 'POST /mrp/calc', { items, include_safe: true }],
   ] as const
-  for (const [name, key, body] of requests) {
-    const times = []
-    for (let i = 0; i < 5; i++) times.push((await ask(key, { body })).time)
-    row(name, milliseconds(times.sort((a, b) => a - b)[2]!), 'at most 300 ms')
-  }
+  for (const [name, key, body] of requests)
+    row(name, milliseconds(await time(key, { body })), 'at most 300 ms')
 })

@@ -1,5 +1,5 @@
 /** A web shop with 2,000 products: their import, and the customer's page on a slow phone. */
-import { putShop } from '../../server/commerce/shop/records'
+import { openShop, PRODUCTS } from './fillers/shops'
 import { bench, milliseconds, row } from './harness'
 
 const SLOW_NETWORK = {
@@ -9,41 +9,30 @@ const SLOW_NETWORK = {
   uploadThroughput: 750_000 / 8,
 }
 
-const rows = Array.from({ length: 2000 }, (_, i) => ({
-  name: `招牌卤味 ${i}`,
-  price: `¥${10 + (i % 90) / 2}`,
-  stock: `${i % 300}件`,
-  cat: `分类 ${i % 20}`,
-  descr: `每日现卤，第 ${i * 7919} 锅老汤`,
-}))
+await bench(openShop, async ({ page, ask, visit, rate }) => {
+  const { time } = await ask('POST /shop/import/products', { body: { site_id: 0, rows: PRODUCTS } })
+  row('2,000 products imported', milliseconds(time), 'within 1 s')
 
-await bench(
-  (change) => putShop(change, { name: '老王卤味', slug: 'laowang' }),
-  async ({ page, ask, visit, rate }) => {
-    const { time } = await ask('POST /shop/import/products', { body: { site_id: 0, rows } })
-    row('2,000 products imported', milliseconds(time), 'within 1 s')
-
-    await visit('go=shop')
-    const address = new URL('/shop/laowang', page.url()).href
-    await page.goto('about:blank')
-    const device = await page.context().newCDPSession(page)
-    await device.send('Network.enable')
-    await device.send('Network.emulateNetworkConditions', SLOW_NETWORK)
-    await device.send('Emulation.setCPUThrottlingRate', { rate: 4 })
-    await page.goto(address)
-    const { bytes, shown } = await page.evaluate(async () => {
-      await new Promise((painted) => requestAnimationFrame(() => setTimeout(painted)))
-      const loads = [
-        ...performance.getEntriesByType('navigation'),
-        ...performance.getEntriesByType('resource'),
-      ] as PerformanceResourceTiming[]
-      return {
-        bytes: loads.reduce((all, { transferSize }) => all + transferSize, 0),
-        shown: performance.now(),
-      }
-    })
-    row('shop page, all that it loads', `${(bytes / 1000).toFixed(1)} kB`, 'within 30 kB')
-    row('shop page shown on the slow phone', milliseconds(shown), 'within 1 s')
-    row('polls for new orders', `${await rate('GET /shop/stats')}/s`)
-  },
-)
+  await visit('go=shop')
+  const address = new URL('/shop/laowang', page.url()).href
+  await page.goto('about:blank')
+  const device = await page.context().newCDPSession(page)
+  await device.send('Network.enable')
+  await device.send('Network.emulateNetworkConditions', SLOW_NETWORK)
+  await device.send('Emulation.setCPUThrottlingRate', { rate: 4 })
+  await page.goto(address)
+  const { bytes, shown } = await page.evaluate(async () => {
+    await new Promise((painted) => requestAnimationFrame(() => setTimeout(painted)))
+    const loads = [
+      ...performance.getEntriesByType('navigation'),
+      ...performance.getEntriesByType('resource'),
+    ] as PerformanceResourceTiming[]
+    return {
+      bytes: loads.reduce((all, { transferSize }) => all + transferSize, 0),
+      shown: performance.now(),
+    }
+  })
+  row('shop page, all that it loads', `${(bytes / 1000).toFixed(1)} kB`, 'within 30 kB')
+  row('shop page shown on the slow phone', milliseconds(shown), 'within 1 s')
+  row('polls for new orders', `${await rate('GET /shop/stats')}/s`)
+})

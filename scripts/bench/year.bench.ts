@@ -8,12 +8,13 @@ import { join } from 'node:path'
 import { startPostgres } from '../../server/testing/postgres'
 import { crowd } from './year/crowd'
 import { fillYear } from './fillers/year'
-import { browsing, milliseconds, prepare, row, serving } from './harness'
+import { type Bench, browsing, milliseconds, prepare, row, serving } from './harness'
 import { furtherLoads } from './year/loads'
 import { copyToPostgres } from './year/postgres'
 import { timeScreens } from './year/screens'
 
-const [largest] = furtherLoads('dist/client')
+const loads = furtherLoads('dist/client')
+const [largest] = loads
 row(
   'The largest further load of a screen',
   `${(largest!.bytes / 1000).toFixed(1)} kB`,
@@ -26,14 +27,7 @@ try {
   if (!existsSync(join(kept, 'factory.db'))) await prepare(kept, fillYear)
   if (kept !== folder) cpSync(kept, folder, { recursive: true })
 
-  await serving({ folder }, (port) =>
-    browsing(port, async (bench) => {
-      const screens = await timeScreens(bench)
-      console.log(`The ten slowest of ${screens.length} screens`)
-      for (const { name, way, time } of screens.slice(0, 10))
-        row(`  ${name}`, milliseconds(time), `at most 300 ms: ${way}`)
-    }),
-  )
+  await serving({ folder }, (port) => browsing(port, everyScreen))
 
   const postgres = await startPostgres()
   try {
@@ -45,6 +39,20 @@ try {
   }
 } finally {
   rmSync(folder, { recursive: true, force: true })
+}
+
+async function everyScreen(bench: Bench) {
+  const { places, screens, faults } = await timeScreens(bench)
+  const untimed = loads.map(({ name }) => name).filter((name) => !screens.has(name))
+  console.log(
+    `${loads.length - untimed.length} of ${loads.length} screens timed, ${places.length} with tabs and sheets`,
+  )
+  console.log(`Not timed: ${untimed.toSorted().join(' ')}`)
+  console.log('The ten slowest')
+  for (const { place, way, time } of places.slice(0, 10))
+    row(`  ${place}`, milliseconds(time), `at most 300 ms: ${way}`)
+  for (const fault of faults) console.error(`Fault at ${fault}`)
+  if (faults.length) process.exitCode = 1
 }
 
 async function atWork(engine: string, url: string) {

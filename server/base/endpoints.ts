@@ -108,6 +108,7 @@ declare module 'fastify' {
 
 export function serveEndpoints(app: FastifyInstance, database: Database, endpoints: Endpoints<Api>) {
   app.decorateRequest('caller')
+  const serve = servingFrom(database)
   for (const [key, endpoint] of Object.entries(endpoints) as unknown as [keyof Api, AnyEndpoint][]) {
     const [method, path] = key.split(' ') as [Method, string]
     app.route({
@@ -124,41 +125,46 @@ export function serveEndpoints(app: FastifyInstance, database: Database, endpoin
         checkInput(request, endpoint.body)
         next()
       },
-      handler: async (request, reply) => sendOutcome(reply, await serve(request, database, endpoint, method)),
+      handler: async (request, reply) => sendOutcome(reply, await serve(request, endpoint, method)),
     })
   }
 }
 
-async function serve(request: FastifyRequest, database: Database, endpoint: AnyEndpoint, method: Method) {
-  const { caller: session, body, params, query } = request
-  const keyed = keyedOf(request)
-  const bearer = request.headers.authorization?.slice('Bearer '.length) ?? ''
-  const asked = { session, body, params, query, requestKey: keyed?.key, bearer }
+/** What is the same for every request is made once. */
+function servingFrom(database: Database) {
+  const reading: Reading = {
+    sql: withMemory(database),
+    json: checkingNumbers(database.json),
+  }
+  const checked = (change: Change): Change => ({ sql: checkingNumbers(change.sql), after: change.after })
+  const stepping: Omit<Stepping, 'address'> = {
+    sql: checkingNumbers(database.sql),
+    change: (work) => database.change((change) => work(checked(change))),
+  }
 
-  if (endpoint.steps) {
-    const stepping: Stepping = {
-      sql: checkingNumbers(database.sql),
-      change: (work) => database.change((change) => work({ ...change, sql: checkingNumbers(change.sql) })),
-      address: networkOf(request.ip),
+  return async (request: FastifyRequest, endpoint: AnyEndpoint, method: Method) => {
+    const { caller: session, body, params, query } = request
+    const keyed = keyedOf(request)
+    const bearer = request.headers.authorization?.slice('Bearer '.length) ?? ''
+    const asked = (means: object) => ({
+      session,
+      body,
+      params,
+      query,
+      requestKey: keyed?.key,
+      bearer,
+      ...means,
+    })
+
+    if (endpoint.steps) {
+      const address = networkOf(request.ip)
+      const steps = async () => outcomeOf(await endpoint.steps!(asked({ address, ...stepping })))
+      return keyed ? stepsOnce(database, keyed, steps) : steps()
     }
-    const steps = async () => outcomeOf(await endpoint.steps!({ ...asked, ...stepping }))
-    return keyed ? stepsOnce(database, keyed, steps) : steps()
+    if (method === 'GET') return outcomeOf(await endpoint.run!(asked(reading)))
+    const run = async (change: Change) => outcomeOf(await endpoint.run!(asked(checked(change))))
+    return keyed ? changeOnce(database, keyed, run) : database.change(run)
   }
-
-  if (method === 'GET') {
-    const { sql, json } = database
-    return outcomeOf(
-      await endpoint.run!({
-        ...asked,
-        sql: withMemory(checkingNumbers(sql), database),
-        json: checkingNumbers(json),
-      }),
-    )
-  }
-
-  const run = async (change: Change) =>
-    outcomeOf(await endpoint.run!({ ...asked, ...change, sql: checkingNumbers(change.sql) }))
-  return keyed ? changeOnce(database, keyed, run) : database.change(run)
 }
 
 function outcomeOf(answer: unknown): Outcome {

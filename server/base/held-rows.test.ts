@@ -3,13 +3,13 @@ import { DEMO_COMPANY } from '../../api/demo'
 import { demoWorkOrders } from '../production/orders/demo'
 import { WORKORDERS } from '../production/orders/records'
 import { openTestApp } from '../testing/app'
-import { withMemory } from './held-rows'
-import type { InCompany } from './lists'
+import { memoryOf, withMemory } from './held-rows'
+import { type InCompany, readAhead } from './lists'
 
 test('rows from memory are what the database holds, after every kind of change', async () => {
   const { database } = await openTestApp()
   const session = { company: 9 }
-  const sql = withMemory((text, ...values) => database.sql(text, ...values), database)
+  const sql = withMemory(database)
   const put = (at: InCompany, i: number, st: '生产中' | '已完工' = '生产中') =>
     WORKORDERS.put(at, { ...demoWorkOrders()[0]!, no: `WO-${i}`, st })
   const many = (count: number) => async (at: InCompany) => {
@@ -38,4 +38,17 @@ test('rows from memory are what the database holds, after every kind of change',
   const first = async () => (await WORKORDERS.all({ sql, session }))[0]!
   expect(await first()).toBe(await first())
   await expect(first().then(({ ops }) => ops.pop())).rejects.toThrow(TypeError)
+})
+
+test('after a start, the first reader of a long list finds it in memory', async () => {
+  const { database } = await openTestApp()
+  const session = { company: DEMO_COMPANY }
+  await database.change(async ({ sql }) => {
+    for (let i = 0; i < 200; i++)
+      await WORKORDERS.put({ sql, session }, { ...demoWorkOrders()[0]!, no: `WO-${i}` })
+    await sql`insert into sessions (token, user_id, company, device_type, device_id, device_name, created_at, last_at)
+      values ('at work', 1, ${DEMO_COMPANY}, 'pc', '', '', 0, ${Date.now()})`
+  })
+  await readAhead(database)
+  expect([...memoryOf(withMemory(database))!.keys()]).toEqual([expect.stringContaining('workOrders')])
 })

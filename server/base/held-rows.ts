@@ -3,6 +3,7 @@
  * list's version and takes in what has changed, so it answers what the database would, also beside other back ends.
  */
 import type { Database, Sql } from './database'
+import { checkingNumbers } from './input'
 
 interface Entry<Row> {
   place: number
@@ -35,12 +36,13 @@ const WORTH_HOLDING = 50_000
 const MOST_CHANGES = 1000
 
 type Memory = Map<string, Held>
+
 const memories = new WeakMap<Database, Memory>()
 
-/** Gives a GET's `sql` its database's memory. A change never has it, since what a change reads may still be undone. */
-export function withMemory(sql: Sql, database: Database): Sql {
+/** The database's `sql` with a memory, for a GET. A change never has it, since what a change reads may still be undone. */
+export function withMemory(database: Database): Sql {
   if (!memories.has(database)) memories.set(database, new Map())
-  return Object.assign(sql, { memory: memories.get(database) })
+  return Object.assign(checkingNumbers<Sql>(database.sql), { memory: memories.get(database) })
 }
 
 export const memoryOf = (sql: Sql & { memory?: Memory }) => sql.memory

@@ -5,9 +5,9 @@
 import { DEMO_COMPANY } from '../../api/demo'
 import type { ListName, Lists, Stamps, Stored, Window } from '../../api/lists'
 import type { Caller } from './caller'
-import type { Sql } from './database'
+import type { Database, Sql } from './database'
 import { refuse, type Right } from './endpoints'
-import { heldRows, memoryOf } from './held-rows'
+import { heldRows, memoryOf, withMemory } from './held-rows'
 import { nextCount } from './numbers'
 
 export const listsTables = [
@@ -90,6 +90,17 @@ export interface Source extends Sights<any, any> {
 
 /** Every list that has been declared, by name. */
 export const sources = new Map<string, Source>()
+
+const heldLists: Pick<List<unknown>, 'all'>[] = []
+
+/** Takes the held lists of the companies that were last at work into memory, so that nobody waits for them after a start. */
+export async function readAhead(database: Database) {
+  const sql = withMemory(database)
+  const last = await sql<{ company: number }>`
+    select company from sessions group by company order by max(last_at) desc limit 3`
+  // The memory gives up first what it took first.
+  for (const session of last.toReversed()) for (const each of heldLists) await each.all({ sql, session })
+}
 
 export function mirrored(name: ListName, source: Source) {
   if (sources.has(name)) throw new Error(`"${name}" is entered twice`)
@@ -221,6 +232,7 @@ export function list<Name extends ListName, Sight = undefined>(
     })
   }
 
+  if (options.held) heldLists.push(self)
   mirrored(name, {
     ...(options as Sights<any, any>),
     changes,

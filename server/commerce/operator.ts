@@ -72,5 +72,5 @@ export const operator: Endpoints<OperatorApi> = {
 
 export async function onlyOperator({ sql, session }: InCompany) {
   const [operates] = await sql`select 1 as one from companies where id = ${session.company} and platform = 1`
-  if (!operates) refuse('仅平台运营方的管理员可用', 403)
+  if (!operates) refuse('没有权限，仅平台运营方的管理员可用', 403)
 }

@@ -107,6 +107,9 @@ test('a field punch counts once somebody else has confirmed it', async () => {
     { emp: 'E002', days: 1 },
     { emp: 'E004', days: 0 },
   ])
+  const lost = await worker.must('POST /att/field/submit', { ...punch, loc: '120,36', unlocated: true })
+  expect(lost.anomaly).toEqual(['未能定位，位置为厂区默认坐标'])
+  await boss.must('POST /att/field/decide', { no: lost.no, ok: false, op: '位置不明' })
 })
 
 test('leave is each person’s own, comes back with a withdrawal or rejection, and follows its document', async () => {

@@ -21,41 +21,6 @@ import { issueTicket, redeemTicket } from '../base/tickets'
 import { linkRecords } from '../org/record-links'
 import { proveCode, spendCode } from './ways-in/codes'
 
-export const sessionTables = [
-  `create table companies (
-    id bigint primary key, name text not null, short_name text not null, industry text not null,
-    logo text not null default '', platform bigint not null default 0, verify_status bigint not null default 0,
-    official_tag text not null default '', agent_id bigint not null default 0, created_at bigint not null);
-  create table users (
-    id bigint primary key, phone text unique, account text unique, password text not null,
-    status bigint not null default 1, created_at bigint not null);
-  create table members (
-    company bigint not null, user_id bigint not null, name text not null, role text not null,
-    owner bigint not null default 0, dept text not null default '', pos text not null default '',
-    role_id bigint, status bigint not null default 1, entered_at bigint not null default 0,
-    primary key (company, user_id));
-  create index members_by_user on members (user_id);
-  create table roles (
-    company bigint not null, id bigint not null, name text not null, note text not null, perms text not null,
-    primary key (company, id), unique (company, name));
-  create table sessions (
-    token text primary key, user_id bigint not null, company bigint not null, device_type text not null,
-    device_id text not null, device_name text not null, created_at bigint not null, last_at bigint not null);
-  create index sessions_by_user on sessions (user_id);
-  create table tickets (token text primary key, purpose text not null, data text not null, expires_at bigint not null);
-  create table attempts (name text primary key, count bigint not null, until bigint not null);
-  create table invites (
-    id text primary key, company bigint not null, phone text not null, name text not null, dept text not null,
-    pos text not null, role text not null, created_at bigint not null);
-  create index invites_by_phone on invites (phone)`,
-  `alter table companies add column profile text not null default '{}'`,
-  `alter table members add column avatar text not null default ''`,
-  // `own_password`: the user chose the password after proving the phone by SMS, so nobody else knows it.
-  `alter table users add column own_password bigint not null default 0;
-  alter table tickets add column user_id bigint;
-  alter table invites add column inviter bigint`,
-]
-
 interface Account {
   id: number
   phone: string | null

@@ -126,7 +126,10 @@ test('a video call flows both ways, a third caller is told "busy", and hanging u
   await ring(third, '陈国梁', '语音')
   await sees(third, '对方正在通话中')
   await allStopped(desk, 0)
+  const muteButton = () => caller.getByRole('button', { name: '静音' }).boundingBox()
+  const before = await muteButton()
   await press(caller, '静音')
+  expect(await muteButton()).toEqual(before)
   await press(caller, '摄像头')
   await press(caller, '翻转')
   await expect

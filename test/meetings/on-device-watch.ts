@@ -8,6 +8,8 @@ const SCRIPTS = readdirSync('client/meetings', { recursive: true, encoding: 'utf
   .map((path) => basename(path, '.ts'))
   // The reminder of booked meetings and the socket for incoming calls go on for as long as the page lives.
   .filter((name) => !['meetings', 'screens', 'socket'].includes(name))
+  // Most of their timers are set through the kit's `Timers`.
+  .concat('timers')
 
 /**
  * Timers and animation frames count when a script of calls, meetings or streams has set them: those of the bars and the

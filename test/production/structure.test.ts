@@ -68,6 +68,8 @@ test('a new company gets from nothing to a routing, a dispatch and a foreman’s
 
   const phone = await foreman.open('go=mes')
   await tap(phone, '生产线派工')
+  // The screen before has a chip of the line's name.
+  await sees(phone, '＋ 新建派工单')
   await tap(phone, '装配线 <A>')
   await tap(phone, '📋 工序报工')
   await fill(phone, { 本次完成数量: '600' })

@@ -1,49 +1,48 @@
+import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { DEMO_CUSTOMERS, DEMO_PEOPLE, DEMO_STAFF, DEMO_SUPPLIERS } from '../../api/demo'
-import { COMPANY, openHouse, signIn } from '../browser'
-import { newCompany, person } from '../company'
+import { SCREEN_NAMES } from '../../scripts/screen-names.mjs'
+import { openHouse, signIn } from '../browser'
+import { newCompany } from '../company'
+import { examine } from './examine'
+import { findings } from './findings'
+import { invented } from './invented'
+import { SIDE_WAYS } from './side-ways'
 import { walk } from './walk'
 
-const house = await openHouse()
+// The demonstration's records are dated from today, so a fixed working day shows the same ones in every run.
+const house = await openHouse({ clock: '2031-12-17 10:00' })
 /** A walk takes more than a thousand taps. */
-const patience = { timeout: 2_400_000 }
+const patience = { timeout: 3_000_000 }
 
-const DEMO_WORDS = [
-  COMPANY,
-  ...Object.values(DEMO_STAFF),
-  ...DEMO_CUSTOMERS,
-  ...DEMO_SUPPLIERS,
-  // The owner's name is also the product's.
-  ...DEMO_PEOPLE.slice(1).map(({ name }) => name),
-]
+const ON_SIDE_WAYS: string[] = Object.values(SIDE_WAYS).flatMap((way) => way.screens)
 
-/** Screens several taps away from any tab or link. A walk that misses them has gone wrong itself. */
-const FAR = { admin: ['vCostCfg', 'vFinReport'], manager: ['vWhCheck'], staff: ['vEditProfile'] }
-
+/** The administrator must come to every screen; the others to these, which are several taps from any tab or link. */
 const ROLES = [
-  ['admin', '管理层'],
-  ['manager', '中层'],
-  ['staff', '员工'],
+  ['admin', '管理层', SCREEN_NAMES.filter((name) => !ON_SIDE_WAYS.includes(name))],
+  ['manager', '中层', ['vWhCheck', 'vRoutingDetail', 'vCustomerDetail', 'vDocDetail']],
+  ['staff', '员工', ['vEditProfile', 'vNewDocForm', 'vWorklogEdit', 'vAnnDetail']],
 ] as const
 
-test.concurrent.each(ROLES)('every screen of the demonstration opens for %s', patience, async (role) => {
-  const page = await house.open()
-  await signIn(page, role)
-  const { open } = person(house, (await page.evaluate(() => localStorage.getItem('ly_token')))!)
-  await page.context().close()
-  const { screens, faults } = await walk(open, `demo-${role}`)
-  expect(faults).toEqual([])
-  expect([...screens]).toEqual(expect.arrayContaining(FAR[role]))
+test.concurrent.each(ROLES)('every screen opens for %s', patience, async (role, title, wanted) => {
+  const [demo, real] = await Promise.all([
+    house.open().then(async (page) => {
+      await signIn(page, role)
+      return look(page, `demo-${role}`)
+    }),
+    newCompany(house).then(async (owner) => {
+      const person = role === 'admin' ? owner : await owner.hire('顾清和', title)
+      return look(await person.open('', { industry: 'general' }), `new-${role}`, findings(invented))
+    }),
+  ])
+  expect({
+    inTheDemonstration: [...demo.faults],
+    inANewCompany: [...real.faults],
+    unseen: wanted.filter((name) => !demo.screens.has(name) && !real.screens.has(name)),
+  }).toEqual({ inTheDemonstration: [], inANewCompany: [], unseen: [] })
 })
 
-test.concurrent.each(ROLES)('every screen of a new company opens for %s', patience, async (role, title) => {
-  const owner = await newCompany(house)
-  const { open } = role === 'admin' ? owner : await owner.hire('顾清和', title)
-  const { screens, faults } = await walk(
-    (link) => open(link, { industry: 'general' }),
-    `new-${role}`,
-    DEMO_WORDS,
-  )
-  expect(faults).toEqual([])
-  expect([...screens]).toEqual(expect.arrayContaining(FAR[role]))
-})
+async function look(page: Page, album: string, found = findings()) {
+  await walk(page, found, { atPlace: async (place) => found.add(place, await examine(page, place, album)) })
+  await page.context().close()
+  return found
+}

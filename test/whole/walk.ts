@@ -1,97 +1,126 @@
-/** Walks through the application as a curious user would: it taps whatever it has not tapped yet. */
-import { join } from 'node:path'
-import axe from 'axe-core'
+/**
+ * Walks through the application as a curious user would: it taps whatever it has not tapped yet. The road looks at
+ * each place that it comes to, and the bench times them.
+ */
 import type { Page } from 'playwright-core'
 import { LINKED_SCREENS } from '../../client/shell/views'
-import { type Walker, walker } from './walker'
+import type { Findings } from './findings'
+import { inspector, type Look } from './inspector'
+import { type Place, type Walker, walker } from './walker'
 
 declare global {
-  const walking: Walker
+  var walking: Walker
 }
 
 const TABS = ['工作台', '消息', '待办', '通讯录', '我的']
 /** These end the session or turn the device into another one. */
-const SPARED = /退出登录|切换企业|切换行业|深色|浅色|主题|外观/
+const NEVER = /退出登录|切换企业|切换行业|深色|浅色|主题|外观/
 
-/** A tab or a linked screen, and the taps from there. */
-type Way = [start: string, ...taps: string[]]
+interface Options {
+  /** Is called at the first arrival at each place, while the page shows it. */
+  atPlace(place: string, seen: Look, way: string): unknown
+  /** With it, every link and every entry of a tab is also opened on a page that has loaded nothing else. */
+  atColdPlace?(place: string, seen: Look, way: string): void
+  /** Further controls that are not tapped. */
+  spared?: RegExp
+}
 
-/**
- * Begins at each tab, and then opens cold by a link what no tap has led to. Answers the screens that were seen and
- * what looked wrong on them; `unwanted` are words that must show nowhere. With `PICTURES` set to a folder, a picture of
- * each place is put there.
- */
-export async function walk(open: (link: string) => Promise<Page>, name: string, unwanted: string[] = []) {
-  const faults = new Set<string>()
-  const ways = new Map<string, Way>()
-  const waiting: string[] = []
-  const screens = new Set<string>()
-  const tapped = new Set<string>()
-  let at = ''
-  let page: Page
+/** A place, and how it was reached: from another stop by a tap, or else by a tab or a link. */
+interface Stop {
+  place: Place
+  controls: string[]
+  seen: Look
+  from?: Stop
+  by: string
+}
 
-  /** Each link gets a device that has seen nothing yet. */
-  async function openDevice(link: string) {
-    await page?.context().close()
-    page = await open(link)
-    page.on('pageerror', ({ message }) => faults.add(`${at}: ${message}`))
-    await page.evaluate(`${axe.source}; window.walking = (${walker})()`)
+/** Begins at each tab of a signed-in page, and then opens cold by a link what no tap has led to. */
+export async function walk(page: Page, findings: Findings, { atPlace, atColdPlace, spared }: Options) {
+  const known = new Set<string>()
+  /** The controls that have been tapped, or that a waiting stop is going to tap. */
+  const taken = new Set<string>()
+  const waiting: Stop[] = []
+  const home = new URL('local.html', page.url())
+  const stored = await page.evaluate(() => ({ ...localStorage }))
+  let lastStep = ''
+  page.on('pageerror', ({ message }) => findings.add(lastStep, [message]))
+  await page.addInitScript(`if (window === top) walking = (${walker})(inspecting = (${inspector})())`)
+
+  await openCold('')
+  for (const tab of TABS) await arrive(await step(undefined, tab))
+  await explore()
+  for (const screen of LINKED_SCREENS) {
+    if (findings.screens.has(screen) && !atColdPlace) continue
+    const stop = await step(undefined, screen)
+    atColdPlace?.(stop.place.name, stop.seen, `fn=${screen}`)
+    await arrive(stop)
+    await explore()
   }
 
-  const tap = (control: string) => page.evaluate((control) => walking.tap(control), control)
-
-  async function begin(start: string) {
-    at = start
-    if (TABS.includes(start)) return page.evaluate((tab) => walking.begin(tab), start)
-    await openDevice(`fn=${start}`)
-    return page.evaluate(() => walking.settled().then(walking.place))
-  }
-
-  async function reach(place: string) {
-    const [start, ...taps] = ways.get(place)!
-    if (await page.evaluate(([place, last]) => walking.back(place!, last!), [place, taps.at(-1) ?? '']))
-      return true
-    let reached = await begin(start)
-    for (const control of taps) reached = await tap(control)
-    return reached === place
-  }
-
-  async function arrive(place: string, way: Way) {
-    if (ways.has(place)) return
-    ways.set(place, way)
-    waiting.push(place)
-    screens.add(screenOf(place))
-    for (const fault of await page.evaluate((unwanted) => walking.faults(unwanted), unwanted))
-      faults.add(`${place}: ${fault}`)
-    if (process.env.PICTURES)
-      await page.screenshot({ path: join(process.env.PICTURES, name, `${place.replaceAll('/', '')}.png`) })
-  }
-
-  /** The newest place comes first: it is the nearest. */
+  /** The newest stop comes first: it is the nearest. */
   async function explore() {
-    for (let place; (place = waiting.pop());) {
-      if (!(await reach(place))) continue
-      for (const control of await page.evaluate(() => walking.controls())) {
-        const key = `${control.startsWith('row of') ? place : screenOf(place)} ${control}`
-        if (tapped.has(key) || SPARED.test(control)) continue
-        if (!(await reach(place))) break
-        tapped.add(key)
-        at = `${place} → ${control}`
-        await arrive(await tap(control), [...ways.get(place)!, control])
+    for (let stop; (stop = waiting.pop());) {
+      const left = [...stop.controls]
+      if (atColdPlace && left.length && isEntry(stop)) {
+        await openCold('')
+        const again = await step(await step(undefined, stop.from!.by), stop.by)
+        atColdPlace(again.place.name, again.seen, wayTo(again))
       }
+      while (left.length && (await reach(stop))) await arrive(await step(stop, left.shift()!))
+      // The way here no longer works. Another one may still lead to these controls.
+      for (const control of left) taken.delete(keyOf(stop.place, control))
     }
   }
 
-  await openDevice('')
-  for (const tab of TABS) await arrive(await begin(tab), [tab])
-  await explore()
-  for (const screen of LINKED_SCREENS) {
-    if (screens.has(screen)) continue
-    await arrive(await begin(screen), [screen])
-    await explore()
+  async function arrive(stop: Stop) {
+    const { place, seen } = stop
+    if (!known.has(place.name)) await atPlace(place.name, seen, wayTo(stop))
+    known.add(place.name)
+    const controls = stop.controls.filter(
+      (each) => !taken.has(keyOf(place, each)) && !NEVER.test(each) && !spared?.test(each),
+    )
+    for (const control of controls) taken.add(keyOf(place, control))
+    waiting.push({ ...stop, controls })
   }
-  await page!.context().close()
-  return { screens, faults: [...faults] }
+
+  async function step(from: Stop | undefined, by: string): Promise<Stop> {
+    lastStep = from ? `${wayTo(from)} › ${by}` : by
+    const arrival = await (from
+      ? page.evaluate((control) => walking.tap(control), by)
+      : TABS.includes(by)
+        ? page.evaluate((tab) => walking.openTab(tab), by)
+        : openCold(`fn=${by}`))
+    findings.note(arrival.place.name, arrival.seen)
+    return { ...arrival, from, by }
+  }
+
+  async function reach(stop: Stop) {
+    return (await backTo(stop)) || retrace(stop)
+  }
+
+  function backTo({ place, by }: Stop) {
+    return page.evaluate(({ place, by }) => walking.back(place, by), { place, by })
+  }
+
+  /** Goes the way to a stop once more, from its tab or link. */
+  async function retrace(stop: Stop): Promise<boolean> {
+    if (stop.from && !(await retrace(stop.from))) return false
+    await step(stop.from, stop.by)
+    return backTo(stop)
+  }
+
+  /** The page begins anew. The browser keeps its scripts. */
+  async function openCold(link: string) {
+    await page.evaluate((stored) => window.walking?.leave(stored), stored)
+    await page.goto(`${home}?${link}`, { timeout: 120_000 })
+    return page.evaluate(() => walking.arrival())
+  }
 }
 
-const screenOf = (place: string) => place.split(' ')[0]!
+/** A button is the same on every tab of its screen, and a list's row is not. */
+const keyOf = ({ name }: Place, control: string) =>
+  `${control.startsWith('row of') ? name : name.split(' ')[0]} ${control}`
+
+const isEntry = ({ from }: Stop) => from !== undefined && !from.from && TABS.includes(from.by)
+
+const wayTo = ({ from, by }: Stop): string => (from ? `${wayTo(from)} › ${by}` : by)

@@ -1,53 +1,51 @@
-/** The part of a walk that runs in the page: it tells where it is, what can be tapped there, and what looks wrong. */
-import type axe from 'axe-core'
+/** The part of a walk that runs in the page: it tells where it is and what can be tapped there, and taps. */
+import type { Inspector } from './inspector'
 
 export type Walker = ReturnType<typeof walker>
 
+/** A screen with its open tabs and the sheet over it, and the tabs and chips that are chosen there. */
+export interface Place {
+  name: string
+  chosen: string[]
+}
+
 /** The page gets this function as text, so it can use nothing from outside itself. */
-export function walker() {
-  const all = (selector: string, within: ParentNode = document) => [
-    ...within.querySelectorAll<HTMLElement>(selector),
-  ]
-  const content = () => document.querySelector<HTMLElement>('#content')!
-  const sheet = () => all('dialog[open]').at(-1)
-  const pause = (ms: number) => new Promise((go) => setTimeout(go, ms))
+export function walker({ all, content, sheet, settled, look }: Inspector) {
   /** Counts and dates change from one drawing to the next. */
   const labelOf = (element?: Element | null) =>
     (element?.ariaLabel ?? element?.textContent ?? '').replace(/[\d\s.,:+-]/g, '').slice(0, 20)
+  const choices = (state = '') => all(`:is(.tab, .chip)${state}:not(form *, .field *)`, sheet() ?? content())
 
   // Changes meet no network, so that every tap finds the records as they were.
-  let requests = 0
+  let changeTried = false
   const send = fetch.bind(window)
   window.fetch = async (address, options) => {
-    if (options?.method && options.method !== 'GET') throw new TypeError('Failed to fetch')
-    requests++
-    try {
-      const response = await send(address, options)
-      await response.clone().arrayBuffer()
-      return response
-    } finally {
-      requests--
-    }
+    if (!options?.method || options.method === 'GET') return send(address, options)
+    changeTried = true
+    throw new TypeError('Failed to fetch')
   }
-  // The walk stays in this page: no other page, download or print.
-  navigation.addEventListener('navigate', (event) => event.destination.sameDocument || event.preventDefault())
+  // No tap leads to another page, a download or a print.
+  const stay = (event: NavigateEvent) => event.destination.sameDocument || event.preventDefault()
+  navigation.addEventListener('navigate', stay)
   window.open = () => null
   window.print = () => void dispatchEvent(new Event('afterprint'))
 
-  async function settled() {
-    const until = performance.now() + 15_000
-    for (let calm = 0; calm < 2 && performance.now() < until;) {
-      await pause(4)
-      calm = requests || content().ariaBusy === 'true' || document.querySelector('.spinner') ? 0 : calm + 1
+  function place(): Place {
+    const over = sheet()
+    const heading = over && (labelOf(over.querySelector('h1, h2, .menu-item')) || over.className)
+    const tabs = all('.tab.on', over ?? content()).map(labelOf)
+    return {
+      name: [content().dataset.screen, ...(over ? [`(${heading})`] : []), ...tabs].join(' '),
+      chosen: choices('.on').map(labelOf),
     }
   }
 
-  /** The screen, its open tab, and the sheet over it. */
-  function place() {
-    const over = sheet()
-    const heading = over && (labelOf(over.querySelector('h1, h2, .menu-item')) || over.className)
-    const tabs = [content(), ...(over ? [over] : [])].flatMap((part) => all('.tab.on', part)).map(labelOf)
-    return [content().dataset.screen, ...(over ? [`(${heading})`] : []), ...tabs].join(' ')
+  /** Where a step, or the page's link, has led. A failure is no fault after a change that the walk has held back. */
+  async function arrival(step?: () => void) {
+    const seen = await look(step)
+    if (changeTried) seen.failures = []
+    changeTried = false
+    return { place: place(), controls: [...controls().keys()], seen }
   }
 
   /** What can be tapped, by name. Of the rows of a list or table, the first stands for all. */
@@ -56,7 +54,7 @@ export function walker() {
     const found = new Map<string, HTMLElement>()
     const selector = over
       ? '.menu-item, .tile, .tab, .opens'
-      : 'button:not(.back, .chip, .icon, :disabled, form *, .field *)'
+      : 'button:not(.back, :disabled, form *, .field *)'
     for (const control of all(selector, over ?? content())) {
       if (!control.checkVisibility()) continue
       const name = nameOf(control)
@@ -72,7 +70,7 @@ export function walker() {
     const isMenu =
       list.matches('.rows') && list.children.length <= 16 && !list.querySelector('.tag, .buttons')
     if (isMenu) return labelOf(control)
-    const part = control.closest('td')?.cellIndex ?? (control.matches('.opens') ? '' : labelOf(control))
+    const part = control.matches('.opens') ? (control.closest('td')?.cellIndex ?? '') : labelOf(control)
     return `row of list ${all('.rows, tbody').indexOf(list)} ${part}`
   }
 
@@ -83,10 +81,15 @@ export function walker() {
     }
   }
 
-  async function tap(name: string) {
-    controls().get(name)?.click()
-    await settled()
-    return place()
+  function tap(name: string) {
+    const control = controls().get(name)
+    return arrival(() => control?.click())
+  }
+
+  function openTab(tab: string) {
+    closeSheets()
+    const button = all('#bottom button').find(({ textContent }) => textContent.includes(tab))!
+    return arrival(() => button.click())
   }
 
   /** Unlike the browser's Back, a swipe never leaves the application. */
@@ -97,59 +100,43 @@ export function walker() {
     }
   }
 
-  /** Tries to return to a place by Back, and by the tap that led to it where that only opened a tab or a sheet. */
-  async function back(wanted: string, lastTap: string) {
-    if (place() === wanted) return true
-    const isElsewhere = () => content().dataset.screen !== wanted.split(' ')[0]
-    closeSheets()
-    await settled()
-    if (isElsewhere()) swipeBack()
-    await settled()
-    if (place() !== wanted && !isElsewhere()) await tap(lastTap)
-    return place() === wanted
+  /** A screen remembers its tab and its filter, and a tab may be another screen: the wanted ones are chosen again. */
+  async function choose({ name, chosen }: Place) {
+    for (const label of chosen) {
+      const choice = choices().find((each) => labelOf(each) === label)
+      if (!choice || place().chosen.includes(label)) continue
+      choice.click()
+      await settled()
+    }
+    return place().name === name
   }
 
-  async function begin(tab: string) {
-    closeSheets()
-    all('#bottom button')
-      .find((button) => button.textContent!.includes(tab))!
-      .click()
-    await settled()
-    return place()
+  const WAYS_BACK = [swipeBack, () => all('.back', content())[0]?.click()]
+
+  /** Tries to return to a place by Back or by the page's back link, and to a sheet by the tap that opened it. */
+  async function back(wanted: Place, lastTap: string) {
+    if (await choose(wanted)) return true
+    if (sheet()) {
+      closeSheets()
+      await settled()
+    }
+    for (const goBack of WAYS_BACK) {
+      if (content().dataset.screen === wanted.name.split(' ')[0]) break
+      goBack()
+      await settled()
+    }
+    if (await choose(wanted)) return true
+    if (!wanted.name.startsWith(`${content().dataset.screen} (`)) return false
+    await tap(lastTap)
+    return choose(wanted)
   }
 
-  async function faults(unwanted: string[]) {
-    const part = sheet() ?? content()
-    const text = [
-      part.innerText,
-      ...all('input, textarea', part).map((field) => (field as HTMLInputElement).value),
-    ].join(' ')
-    const found = [
-      ...(text.match(/.{0,12}(undefined|NaN|\bnull\b|\bfalse\b|Infinity|\[object|Invalid Date).{0,12}/g) ??
-        []),
-      ...unwanted.filter((word) => text.includes(word)),
-    ].map((words) => `shows "${words}"`)
-    if (!text.trim() && !part.querySelector('img, video, canvas, iframe')) found.push('shows nothing')
-    if (
-      [document.documentElement, part].some(
-        (box) => box.scrollWidth > Math.min(box.clientWidth, screen.width) + 1,
-      )
-    )
-      found.push('scrolls sideways')
-
-    for (const animation of document.getAnimations())
-      if (animation.effect?.getComputedTiming().endTime !== Infinity) animation.finish()
-    const { violations } = await (window as unknown as { axe: typeof axe }).axe.run(part, {
-      preload: false,
-      resultTypes: ['violations'],
-    })
-    for (const { id, impact, nodes } of violations)
-      if (impact === 'serious' || impact === 'critical')
-        found.push(
-          `${id}: ${nodes[0]!.html.replace(/<!--.*?-->|\s+/g, ' ').slice(0, 140)} ${nodes[0]!.any[0]?.message ?? ''}`,
-        )
-    return found
+  /** Lets the page go, and leaves in the device's storage what it held at the beginning. */
+  function leave(stored: Record<string, string>) {
+    navigation.removeEventListener('navigate', stay)
+    localStorage.clear()
+    Object.assign(localStorage, stored)
   }
 
-  return { begin, back, tap, place, faults, settled, controls: () => [...controls().keys()] }
+  return { leave, arrival, openTab, tap, back }
 }

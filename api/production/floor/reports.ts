@@ -37,7 +37,7 @@ export interface Reportable extends Pick<WorkOrder, 'no' | 'prod' | 'qty' | 'uni
 
 export interface ReportsApi {
   /** Every work order, newest first. `?top=1`: only the newest, and those with an operation of the caller. */
-  'GET /prodreport/orders': { data: Reportable[] }
+  'GET /prodreport/orders': { data: { orders: Reportable[]; more: boolean } }
   'POST /prodreport/save': { body: NewReport; data: null }
   /** `?pending=1`: those that wait for the caller, oldest first. Otherwise the caller's own of today, newest first. */
   'GET /prodreport/list': { data: { list: Report[] } }

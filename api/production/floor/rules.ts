@@ -6,7 +6,7 @@ import { ENERGY_PRICE } from '../../warehouse/material-rules'
 import { LINE_STORE, RAW_STORE } from '../../warehouse/rules'
 import type { StockRow } from '../../warehouse/stock'
 import type { Operation } from '../orders/work-orders'
-import { workedWage } from '../structure/routing-rules'
+import { lineOfRt, stepUnit, workedWage } from '../structure/routing-rules'
 import type { Equipment, Routing, RoutingStep, StepInput } from '../structure/routings'
 import type { Duty, EnergyRow, ShiftEnergy } from './shifts'
 import type { StepDispatch } from './step-dispatches'
@@ -117,8 +117,32 @@ export function dispatchedStep(
 }
 
 /** Piece pay is shared by the workers; time pay is due to each of them. */
-export function plannedWage(step: RoutingStep, qty: number, hours: number, workers: number) {
+function plannedWage(step: RoutingStep, qty: number, hours: number, workers: number) {
   return workedWage(step, qty, hours * workers)
+}
+
+/** What a new dispatch takes from its step and its crew. The step's position counts from 0. */
+export function dispatchOf(
+  routing: Routing,
+  index: number,
+  { qty, hours, members }: Pick<StepDispatch, 'qty' | 'hours' | 'members'>,
+) {
+  const step = routing.steps[index]!
+  return {
+    rt: routing.code,
+    step: index,
+    stepName: step.name,
+    mode: step.mode,
+    rate: step.rate,
+    workMode: step.workMode,
+    line: lineOfRt(routing),
+    qty,
+    unit: stepUnit(routing, step),
+    reported: 0,
+    members,
+    hours,
+    wage: plannedWage(step, qty, hours, members.length),
+  }
 }
 
 /** Whether the operation is unfinished and this user is responsible for it. */

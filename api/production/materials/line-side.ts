@@ -2,6 +2,7 @@
 import { type Static, Type } from '@sinclair/typebox'
 import type { Stamps, Stored } from '../../lists'
 import { Filled, Signed, Text } from '../../schemas'
+import type { StockRow } from '../../warehouse/stock'
 import type { HourlyFigures } from './assembly-routings'
 
 declare module '../../lists' {
@@ -96,6 +97,8 @@ export interface LineSideApi {
     data: {
       today: number
       assembled: number
+      /** The semi-finished goods in the line-side store. */
+      semis: StockRow[]
       outputs: { count: number; newest: Stored<'semiLogs'>[] }
       assemblies: { count: number; newest: Stored<'assemblies'>[] }
     }

@@ -39,15 +39,25 @@ export interface Margin extends Pick<Stamps, 'demo'> {
   revenue: number
   material: number
   operations: number
-  /** Some of its material has no price, so the cost is too low. */
+}
+
+export interface Margins {
+  /** Newest first. */
+  rows: Margin[]
+  /** Older rows were left out. The figures below count them too. */
+  more: boolean
+  total: Pick<Margin, 'revenue' | 'material' | 'operations'>
+  /** How many work orders have a low margin. */
+  low: number
+  /** Some material has no price, so the costs are too low. */
   unpriced: boolean
 }
 
 export interface CostsApi {
   /** `?no=`. Needs the price right. */
   'GET /prod/wo/cost': { data: MaterialCost }
-  /** Newest first. Needs the price right. */
-  'GET /prod/wo/margins': { data: Margin[] }
+  /** `?newest=` limits the rows. Needs the price right. */
+  'GET /prod/wo/margins': { data: Margins }
   /** The highest percentage first. */
   'GET /prod/wo/overruns': { data: Overrun[] }
 }

@@ -3,6 +3,7 @@ import { type Static, Type } from '@sinclair/typebox'
 import type { Stamps, Stored } from '../../lists'
 import { Figure, Filled, OneOf, Text } from '../../schemas'
 import type { Customer } from '../customers/parties'
+import type { SalesOrder } from './orders'
 import { type Bands, PAY_WAYS } from './rules'
 
 declare module '../../lists' {
@@ -61,11 +62,22 @@ export interface Invoice extends OfCustomer {
   st: '待开票' | '已开票' | '已红冲'
 }
 
-/** A customer's figures, whoever may open its record. */
-export interface Account
-  extends Pick<Customer, 'id' | 'n' | 'term' | 'st' | 'tax' | 'amt' | 'back'>, Pick<Stamps, 'demo'> {
+/** Some fields of a customer, whoever may open its record. */
+type Listed<Field extends keyof Customer> = Pick<Customer, Field> & Pick<Stamps, 'demo'>
+
+export type CustomerName = Listed<'id' | 'n'>
+
+export type CustomerOrder = Pick<SalesOrder, 'id' | 'prod' | 'amount'> & Pick<Stamps, 'demo'>
+
+/** What a customer owes, by its age. */
+export interface Account extends Listed<'id' | 'n' | 'term'> {
   due: number
   bands: Bands
+}
+
+/** What a customer has ordered and paid. */
+export interface Turnover extends Listed<'n' | 'term' | 'back'> {
+  ordered: number
   /** How long the oldest open receivable has been overdue. The demonstration estimates it instead. */
   lateDays?: number
 }
@@ -129,6 +141,12 @@ export const ByInvoice = Type.Object({ id: Filled('票号', 20) })
 
 export interface DeskApi {
   'GET /sales/accounts': { data: Account[] }
+  'GET /sales/turnovers': { data: Turnover[] }
+  'GET /sales/customer-names': { data: CustomerName[] }
+  /** `?id=`, or else of the first customer, with whom a form begins. Newest first. */
+  'GET /sales/customer-orders': { data: CustomerOrder[] }
+  /** Of the first eight customers. */
+  'GET /sales/invoice-titles': { data: Listed<'n' | 'tax'>[] }
   /** The sums of all accounts, and how many of them are active and paused. */
   'GET /sales/account-totals': { data: Record<'all' | 'active' | 'paused' | 'amt' | 'back' | 'due', number> }
   /** The figures of the sales desk. `ordered` and `paid` are this month's. */

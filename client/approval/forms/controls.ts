@@ -9,6 +9,7 @@ import { layer, sheet } from '../../kit/dialogs'
 import { typed } from '../../kit/drawing'
 import { note, type View } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
+import { searchable } from '../../kit/searchable'
 
 export type Options<Key> = readonly (readonly [key: Key, text: View])[]
 
@@ -121,19 +122,25 @@ export function chipRow<Key>(
   tap: (key: Key) => unknown,
   isOn?: (key: Key) => boolean,
 ) {
-  return html`<div class="chips wrap choice" role="group" aria-label=${name}>
-    ${options.map(
-      ([key, text]) =>
-        html`<button
-          type="button"
-          class="chip ${isOn?.(key) ? 'on' : ''}"
-          aria-pressed=${isOn?.(key) ?? nothing}
-          @click=${() => tap(key)}
-        >
-          ${text}
-        </button>`,
-    )}
-  </div>`
+  return searchable(
+    options,
+    isOn ?? (() => false),
+    (shown, rest) =>
+      html`<div class="chips wrap choice" role="group" aria-label=${name}>
+          ${shown.map(
+            ([key, text]) =>
+              html`<button
+                type="button"
+                class="chip ${isOn?.(key) ? 'on' : ''}"
+                aria-pressed=${isOn?.(key) ?? nothing}
+                @click=${() => tap(key)}
+              >
+                ${text}
+              </button>`,
+          )}
+        </div>
+        ${rest ? note(rest) : nothing}`,
+  )
 }
 
 export const oneChip = <Key>(name: string, options: Options<Key>, value: Key, set: (key: Key) => unknown) =>

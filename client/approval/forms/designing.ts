@@ -1,13 +1,12 @@
 /** How every screen of the designers opens, and how it saves. */
 import type { Reply } from '../../../api/contract'
 import { say } from '../../kit/dialogs'
-import { $ } from '../../kit/dom'
 import { toast } from '../../kit/toast'
 import { loadEmployees } from '../../org/people/choices'
 import { loadLists } from '../../shell/mirrors'
 import { ready } from '../../shell/ready'
 import { settled } from '../../shell/rest'
-import { goBack, screenNow, show } from '../../shell/routing'
+import { screenNow, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { device, personalKey } from '../../shell/storage/device'
@@ -21,19 +20,14 @@ export const TO_GALLERY = ['返回审批设置', () => show('vFlowConfig')] as c
 /** Loads what the designers draw from and takes the screen's key. False when the user may not design, and was told so. */
 export async function openDesign(key: string) {
   await ready(DESIGN_LISTS, loadEmployees())
-  if (!(await guardFlow())) return false
+  if (!guardFlow()) return false
   state.v = key
   return true
 }
 
-export async function guardFlow() {
-  return isFlowAdmin() || turnAway('权限不足\n审批流程与单据模板的编辑仅限管理层管理员操作')
-}
-
-/** Tells why a screen doesn't open. The user stays on the screen before it, also where "加载中…" has replaced that. */
-export async function turnAway(reason: string) {
-  await say(reason)
-  if ($('#content .spinner')) await goBack()
+export function guardFlow() {
+  if (isFlowAdmin()) return true
+  void say('权限不足\n审批流程与单据模板的编辑仅限管理层管理员操作')
   return false
 }
 

@@ -12,12 +12,12 @@ import { apiPost } from '../../shell/rest'
 import { c, show } from '../../shell/routing'
 import { type Role, ROLE_NAME, roleName, state } from '../../shell/state'
 import { manyChips, optionsOf, stack } from './controls'
-import { saveDesign, TO_GALLERY, turnAway } from './designing'
+import { saveDesign, TO_GALLERY } from './designing'
 import { activePeople, addressBookLink, peopleChips, stillActive } from './people'
 import { APPROVAL_PERM, isFlowAdmin } from './records'
 
 export async function vApprPerm() {
-  if (state.role !== 'admin') return void (await turnAway('权限不足\n仅管理层管理员可修改编辑权限'))
+  if (state.role !== 'admin') return void say('权限不足\n仅管理层管理员可修改编辑权限')
   state.v = 'apprperm'
   await ready([APPROVAL_PERM], loadEmployees())
   const stored = APPROVAL_PERM[0]!

@@ -11,7 +11,7 @@ import { ready } from '../../shell/ready'
 import { c, doNav, show } from '../../shell/routing'
 import { state } from '../../shell/state'
 import { ticon } from '../documents/filing/kinds'
-import { DESIGN_LISTS, guardFlow, turnAway } from './designing'
+import { DESIGN_LISTS, guardFlow } from './designing'
 import { draftOf, emptyDraft, FREE_DOC, isUnpublished, useDraft } from './free/draft'
 import { FLOWS, FTEMPLATES, isFlowAdmin, templatesInOrder } from './records'
 
@@ -29,8 +29,8 @@ let _tplQ = ''
 export async function vFlowConfig(guardSkip = false) {
   await ready(DESIGN_LISTS)
   if (state.role !== 'admin' && !isFlowAdmin())
-    return void (await turnAway('权限不足\n审批设计（表单设计 + 流程设计）仅限管理员使用'))
-  if (!guardSkip && !(await guardFlow())) return
+    return void say('权限不足\n审批设计（表单设计 + 流程设计）仅限管理员使用')
+  if (!guardSkip && !guardFlow()) return
   state.v = 'flow'
   draw()
 }

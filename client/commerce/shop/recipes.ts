@@ -91,6 +91,8 @@ async function bomAdd(lines: Line[], recipe: Layer) {
 }
 
 function bomSave(product_id: number, lines: Line[], box: Layer) {
+  const wrong = lines.find(({ qty }) => !Number.isFinite(typedNumber(qty)))
+  if (wrong) return toast(`「${wrong.name}」的用量请填数字`, false)
   const items = lines
     .map(({ item_id, qty }) => ({ item_id, qty: typedNumber(qty) }))
     .filter(({ qty }) => qty > 0)

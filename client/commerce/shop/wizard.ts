@@ -10,7 +10,7 @@ import { qrCanvas } from '../../kit/qr'
 import { row, rows } from '../../kit/rows'
 import { toast } from '../../kit/toast'
 import { apiPost, settled } from '../../shell/rest'
-import { redraw } from '../../shell/routing'
+import { redraw, screenNow } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { shImportOpen } from './import'
 import { shopAddress, shTab } from './office'
@@ -106,6 +106,7 @@ export async function shWizard(): Promise<void> {
     if (!name) return tell(callout('请填写商品名', 'red'))
     if (price <= 0) return tell(callout('请填写价格', 'red'))
     tell(callout('保存中…'))
+    const stillShown = screenNow()
     const reply = await settled(
       apiPost('/shop/product/save', {
         site_id: shop!.id,
@@ -118,7 +119,7 @@ export async function shWizard(): Promise<void> {
     )
     if (!reply.ok) return tell(callout(reply.msg || '保存失败', 'red'))
     toast('商品已添加')
-    finish()
+    if (stillShown()) finish()
   }
 
   function share() {

@@ -16,7 +16,7 @@ import { service } from '../../shell/service'
 import { state } from '../../shell/state'
 import { type FormField, formFields } from './records'
 import { syncAppr } from './sync'
-import '../enterprise.css'
+import './dingtalk.css'
 
 const STEPS: Record<string, string> = {
   START_PROCESS_INSTANCE: '发起申请',

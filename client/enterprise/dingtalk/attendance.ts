@@ -13,7 +13,7 @@ import { service } from '../../shell/service'
 import { state } from '../../shell/state'
 import { placeOf, punchDays } from './records'
 import { syncAtt } from './sync'
-import '../enterprise.css'
+import './dingtalk.css'
 
 const TYPES: Record<string, string> = { OnDuty: '上班', OffDuty: '下班', '': '外勤' }
 const RESULTS: Record<string, [text: string, colour: Colour]> = {

@@ -35,7 +35,7 @@ import {
   POOLS,
 } from './records'
 import { agTk, isBehindCard, openAlone, toMine } from './session'
-import '../enterprise.css'
+import './providers.css'
 
 const head = { back: ['返回', toMine], title: '服务商中心' } as const
 

@@ -14,7 +14,7 @@ import { service } from '../../shell/service'
 import { agAssign, agClaim, agDeal, agRelease, agVisit } from './lead-actions'
 import { AGST, inactiveDays, POOLS } from './records'
 import { agGet, agPost } from './session'
-import '../enterprise.css'
+import './providers.css'
 
 const toCentre = () => show('vAgent')
 

@@ -2,7 +2,7 @@
 import { html, nothing } from 'lit-html'
 import type { Repair } from '../../../api/equipment/devices/records'
 import { devOk, isDue, isStopped, ITEM_RESULTS } from '../../../api/equipment/devices/rules'
-import { actions, button, link } from '../../kit/buttons'
+import { actions, button, link, toolbar } from '../../kit/buttons'
 import { ask } from '../../kit/dialogs'
 import { fmt, kpi, kpis, tag } from '../../kit/figures'
 import { field, form } from '../../kit/form'
@@ -53,11 +53,13 @@ export async function vDevices() {
         kpi('待点检', DEVICES.filter(({ st }) => st === '待检').length, '台', '超周期未检', 'wn'),
         kpi('故障/维修', stopped, '台', '停机设备', stopped ? 'dn' : ''),
       ),
-      actions(
-        button('📊 OEE 综合效率', () => show('vOEE')),
-        button('📦 备件库存', () => show('vSpares')),
+      toolbar(
+        actions(
+          button('📊 OEE 综合效率', () => show('vOEE')),
+          button('📦 备件库存', () => show('vSpares')),
+        ),
+        button(`🗓 设备保养计划（${MAINT.filter(isDue).length} 项待处理）`, () => show('vMaintPlans')),
       ),
-      button(`🗓 设备保养计划（${MAINT.filter(isDue).length} 项待处理）`, () => show('vMaintPlans')),
       card('设备台账', DEVICES.length ? withActions(deviceTable()) : noDevices()),
       card('故障报修单', withActions(repairTable())),
       card('点检记录', [

@@ -4,7 +4,7 @@ import { html, nothing } from 'lit-html'
 import { qcRate, qcRes } from '../../../api/equipment/quality/rules'
 import { sum } from '../../../api/money'
 import { button } from '../../kit/buttons'
-import { today } from '../../kit/dates'
+import { withWeekday, ymd } from '../../kit/dates'
 import { sheet } from '../../kit/dialogs'
 import { kpi, kpis, tag, toned } from '../../kit/figures'
 import { field, form, type Values } from '../../kit/form'
@@ -59,7 +59,7 @@ function recordRow(record: QualityRecord) {
     title: `${batch} · ${product}`,
     mark: tag(verdict, COLOURS[verdict]),
     text: [
-      oid ? `工单 ${oid} · ${date}` : date,
+      `${oid && `工单 ${oid} · `}${withWeekday(date)}`,
       html`合格 ${toned(pass, 'green')} / ${total} · 合格率 ${rate}${fail ? ` · 不合格 ${fail}` : nothing}`,
       ...(note ? [note] : []),
     ],
@@ -82,7 +82,7 @@ function vQCNew(added: () => void) {
 
   function qcCreate({ oid = '', total = 0, pass = 0, ...texts }: Values<typeof fields>) {
     const fail = Math.max(0, total - pass)
-    QC_LOG.unshift({ no: nextNo(QC_LOG), ...texts, oid, total, pass, fail, date: today() })
+    QC_LOG.unshift({ no: nextNo(QC_LOG), ...texts, oid, total, pass, fail, date: ymd() })
     box.close()
     // The list itself tells when the device doesn't take it.
     if (saveAll(QC_LOG)) toast('质检已保存')

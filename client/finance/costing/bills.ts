@@ -6,6 +6,7 @@ import type { Stored } from '../../../api/lists'
 import { link } from '../../kit/buttons'
 import { sheet } from '../../kit/dialogs'
 import { field, form } from '../../kit/form'
+import { manyCards } from '../../kit/long-list'
 import { callout, card, stack } from '../../kit/page'
 import { toast } from '../../kit/toast'
 import { inIndustryWords } from '../../shell/mirrors'
@@ -63,16 +64,19 @@ export function csBomOpen(products: () => Products, reload: () => Promise<void>)
       stack(
         pasted.view('导入 BOM', ({ text }) => csBomImport(text)),
         problem ? callout(problem, 'amber') : nothing,
-        products().map(([code, lines]) =>
-          card(
-            html`${lines[0]!.product_name || code}（${code}）`,
-            lines.map(({ id, sku, mat_name, qty, loss_pct }) =>
-              line(
-                `${mat_name || sku} ×${qty} 损耗${loss_pct}%`,
-                link('删除', () => csBomDel(id)),
+        manyCards(
+          products(),
+          ([code, lines]) =>
+            card(
+              html`${lines[0]!.product_name || code}（${code}）`,
+              lines.map(({ id, sku, mat_name, qty, loss_pct }) =>
+                line(
+                  `${mat_name || sku} ×${qty} 损耗${loss_pct}%`,
+                  link('删除', () => csBomDel(id)),
+                ),
               ),
             ),
-          ),
+          { line: 300 },
         ),
       ),
     { id: 'csBom' },

@@ -134,7 +134,7 @@ export async function vInitWiz(force = false) {
     c(
       page(
         { title: TITLES[step - 1], sub: `第 ${step} / ${TITLES.length} 步`, tools: leave },
-        html`<div class="cost-parts apart">
+        html`<div class="cost-steps">
           ${TITLES.map((_, at) => html`<i class=${at < step ? 'blue' : ''}></i>`)}
         </div>`,
         steps[step - 1]!(),

@@ -5,7 +5,7 @@ import type { CostDetail, WorkCost } from '../../../api/finance/costing/work-cos
 import { inWan, yuan } from '../../../api/money'
 import { actions, button } from '../../kit/buttons'
 import { sheet } from '../../kit/dialogs'
-import { kpi, kpis, tinted } from '../../kit/figures'
+import { kpi, kpis, shares, tinted } from '../../kit/figures'
 import { card, empty, note, notes, page, stack, type View } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { toast } from '../../kit/toast'
@@ -80,9 +80,7 @@ function costRow(cost: WorkCost) {
     title: cost.wo_no,
     text: [
       `${cost.product_name} · ${cost.qty} 件 · 单位成本 ¥${cost.unit_cost}`,
-      html`<span class="cost-parts"
-        >${parts.map(([, percent, colour]) => html`<i class=${colour} .style=${`--share: ${percent}%`}></i>`)}</span
-      >`,
+      shares(...parts.map(([, percent, colour]) => [percent, colour] as const)),
       parts.map(([name, percent, colour]) => tinted(`${name} ${percent}% `, colour)),
     ],
     end: html`<b class="cost-unit">${yuan(cost.total_cost)}</b>工序`,

@@ -95,7 +95,7 @@ export function monthView(book: BudgetBook, month: number, openMonth: OpenMonth,
     )
   }
   return [
-    html`<section class="card expense-line month-switch">
+    html`<section class="card month-switch">
       <button class="icon" aria-label="上个月" ?disabled=${month === 1} @click=${() => openMonth(month - 1)}>
         ‹
       </button>

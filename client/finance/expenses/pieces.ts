@@ -74,9 +74,7 @@ export function monthChart(months: readonly Usage[], { units, current, open }: C
     const month = at + 1
     const look = `${isOver(usage) ? 'red' : 'blue'} ${month === current ? 'now' : ''}`
     const height = Math.max(3, Math.round((usage.used / highest) * 100))
-    const bar = html`<small
-        >${usage.used && usage.budget > 0 ? `${rateOf(usage)}${units[0]}` : nothing}</small
-      >
+    const bar = html`<b>${usage.used && usage.budget > 0 ? `${rateOf(usage)}${units[0]}` : nothing}</b>
       <i .style=${`--share: ${height}%`}></i><span>${month}${units[1]}</span>`
     const told = `${month}月 已用 ${yuan(usage.used)}，预算 ${yuan(usage.budget)}`
     return open
@@ -85,7 +83,7 @@ export function monthChart(months: readonly Usage[], { units, current, open }: C
         </button>`
       : html`<div class=${look} title=${told}>${bar}</div>`
   })
-  return html`<div class="month-chart">${bars}</div>`
+  return html`<div class="columns month-chart">${bars}</div>`
 }
 
 export const cancel = (box: Layer) => ({ beside: button('取消', box.close) })

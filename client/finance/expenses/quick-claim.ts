@@ -1,6 +1,6 @@
 /** The short form for a reimbursement. It files an approval document, with an invoice or with the reason for having none. */
 import { html, nothing } from 'lit-html'
-import { reimbRuleText } from '../../../api/approval/claims'
+import { NO_INVOICE_REASONS, reimbRuleText } from '../../../api/approval/claims'
 import { type InvoiceFault, invoiceFault, plainInvoiceNo } from '../../../api/approval/documents/invoices'
 import type { ApprovalDocument } from '../../../api/approval/documents/record'
 import { namesOf } from '../../../api/approval/flows'
@@ -23,13 +23,7 @@ import { saved } from '../../shell/saving'
 import { isDemoCo } from '../../shell/storage/lists'
 import { amountField, choiceField, deptName, loadChoices } from './pieces'
 
-const REASONS = [
-  '对方为个人/小商户，无法开票',
-  '发票遗失，已取得对方证明',
-  '紧急采购，票据后续补开',
-  '员工垫付，对方拒开发票',
-  '其他',
-]
+const REASONS = [...NO_INVOICE_REASONS, '其他']
 
 export async function quickReimb(item = '', dept = '') {
   const choices = await loadChoices()

@@ -3,7 +3,7 @@ import { html } from 'lit-html'
 import type { Reply } from '../../../api/contract'
 import type { Report } from '../../../api/finance/ledger/books'
 import { button } from '../../kit/buttons'
-import { tabs } from '../../kit/choices'
+import { monthChoice, tabs } from '../../kit/choices'
 import { failed, loading, page, type View } from '../../kit/page'
 import { apiGet } from '../../shell/rest'
 import { c, newest } from '../../shell/routing'
@@ -58,11 +58,8 @@ export async function vFinReport() {
     draw(await bodyOfTab())
   }
 
-  function pick(event: Event) {
-    const { value } = event.target as HTMLInputElement
-    // While a year is being typed, the field passes through years such as 0002.
-    if (!/^(19|2\d)\d\d-\d\d$/.test(value)) return
-    pickPeriod(value)
+  function pick(month: string) {
+    pickPeriod(month)
     report = undefined
     void open()
   }
@@ -72,8 +69,7 @@ export async function vFinReport() {
       page(
         { back: backToHub(), title: '📊 财务报表', sub: '三大报表 · 行次与填表说明' },
         html`<div class="books-period">
-          <label for="finPeriod">期间</label>
-          <input id="finPeriod" class="search" type="month" .value=${finPeriod()} @change=${pick} />
+          <label>期间${monthChoice('期间', finPeriod(), pick)}</label>
           ${button('录入', reload)}
         </div>`,
         tabs(TABS, tab, (key) => ((tab = key), open())),

@@ -5,7 +5,6 @@ import { actions, button } from '../../kit/buttons'
 import { asOptions, chips } from '../../kit/choices'
 import { menu } from '../../kit/dialogs'
 import { kpi, kpis, tag, toned } from '../../kit/figures'
-import { pictureUrl } from '../../kit/links'
 import { callout, card, facts, notes, page } from '../../kit/page'
 import { photoRow } from '../../kit/pictures'
 import { row, rows } from '../../kit/rows'
@@ -124,7 +123,7 @@ export async function vAssessDetail(id: string) {
         ),
       ),
       note ? card('说明', html`<p class="lines">${note}</p>`) : nothing,
-      imgs.length ? card(`现场照片（${imgs.length}）`, photoRow(imgs.map(pictureUrl))) : nothing,
+      imgs.length ? card(`现场照片（${imgs.length}）`, photoRow(imgs)) : nothing,
       loc ? card('考核定位', place(loc)) : nothing,
       card(
         '该员工考核汇总',

@@ -16,6 +16,7 @@ import { apiPost } from '../../shell/rest'
 import { c, here, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
+import { isDemoCo } from '../../shell/storage/lists'
 import { employeesOf, peopleField } from '../people-picker'
 import { buttons, figure, signed } from '../pieces'
 import { takePosition } from '../position'
@@ -181,6 +182,16 @@ function scoreLine({ meta }: AssessType, emps: string[]) {
   ]
 }
 
+/** A notice reaches only an employee who has an account. */
+function noticeLines(records: Assessment[]) {
+  const hasAccount = ({ emp }: Assessment) => activeEmps().some(({ no, userId }) => no === emp && userId)
+  const untold = isDemoCo() ? [] : records.filter((each) => !hasAccount(each)).map(({ name }) => name)
+  return [
+    ...(untold.length < records.length ? ['✓ 已推送消息通知被考核人'] : []),
+    ...(untold.length ? [`⚠ ${untold.join('、')} 还没有开通账号，收不到通知，请另行告知`] : []),
+  ]
+}
+
 export function showAssessSaved(records: Assessment[]) {
   state.v = 'assesssaved'
   const { type, date, item, result, score } = records[0]!
@@ -197,7 +208,10 @@ export function showAssessSaved(records: Assessment[]) {
           row({ title: name, text: `${dept} ｜ ${id}`, end: points(score, '') }),
         ),
       ]),
-      callout('✓ 已写入员工档案「奖惩记录」\n✓ 已计入员工本月考核得分\n✓ 已推送消息通知被考核人', 'green'),
+      callout(
+        ['✓ 已写入员工档案「奖惩记录」', '✓ 已计入员工本月考核得分', ...noticeLines(records)].join('\n'),
+        'green',
+      ),
       actions(
         button('再录一张', () => show('vAssessNew')),
         button('查看考核记录', () => show('vAssess'), 'main'),

@@ -10,7 +10,6 @@ import { askText, say } from '../../kit/dialogs'
 import { kpi, kpis, toned } from '../../kit/figures'
 import { chooseFiles } from '../../kit/files'
 import { field, form } from '../../kit/form'
-import { pictureUrl } from '../../kit/links'
 import { callout, card, facts, note, page, stack } from '../../kit/page'
 import { photoRow, scalePicture } from '../../kit/pictures'
 import { row, rows } from '../../kit/rows'
@@ -201,7 +200,7 @@ export async function vFieldConfirm(no: string) {
           ['现场照片', `📷 ${photo}`],
           ['当前状态', stateTag(st)],
         ),
-        photoUrl ? photoRow([pictureUrl(photoUrl)]) : nothing,
+        photoUrl ? photoRow([photoUrl]) : nothing,
       ]),
       anomaly.length
         ? callout(`⚠️ 异常提示：${anomaly.join(' ｜ ')}\n请核实外勤真实性后再决定是否通过`, 'red')

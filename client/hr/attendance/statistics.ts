@@ -2,6 +2,7 @@
 import { html } from 'lit-html'
 import type { Anomaly, DayStatistics } from '../../../api/hr/statistics'
 import { monthBefore, thisMonth } from '../../../api/times'
+import { percent } from '../../../api/money'
 import { actions, button } from '../../kit/buttons'
 import { asOptions, chips } from '../../kit/choices'
 import type { Colour } from '../../kit/colours'
@@ -21,7 +22,7 @@ import { FIXCARDS, waitingFixCards } from './fix-cards'
 
 const TYPE_COLOURS: Record<string, Colour> = { 迟到: 'amber', 请假: 'blue', 缺卡: 'red' }
 const rateOf = ({ came, expected }: { came: number; expected: number }) =>
-  Math.round((came / Math.max(expected, 1)) * 100)
+  percent(came, Math.max(expected, 1))
 
 export async function vAttStat() {
   state.v = 'attstat'

@@ -10,7 +10,7 @@ import {
   PIECE_RATE,
   salaryDocState,
 } from '../../../api/hr/pay-rules'
-import { sum } from '../../../api/money'
+import { inWan, sum } from '../../../api/money'
 import { actions, button, link } from '../../kit/buttons'
 import { chips } from '../../kit/choices'
 import { myConfirm } from '../../kit/dialogs'
@@ -25,7 +25,7 @@ import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { onReload } from '../../shell/storage/lists'
 import { distinct, over } from '../pieces'
-import { loadSheet, payrollMonth, tenThousands, totals } from './month'
+import { loadSheet, payrollMonth, totals } from './month'
 import { exportPay } from './sheet'
 
 const CHAIN = '部门经理核实 → 财务核准 → 总经理签批 → 会计记账 → 财务打款'
@@ -148,8 +148,8 @@ export async function vAttendBoard() {
       kpis(
         kpi('出勤合计', total('days'), '天', '计时工种累计'),
         kpi('加班合计', total('otH'), '小时', '按 1.5 倍计'),
-        kpi('计件完成', tenThousands(total('qty')), '万件', '计件工种累计'),
-        kpi('自动核算', tenThousands(total('amount'), 2), '万元', '合计参考'),
+        kpi('计件完成', inWan(total('qty')), '万件', '计件工种累计'),
+        kpi('自动核算', inWan(total('amount'), 2), '万元', '合计参考'),
       ),
       card('数据来源', table(shown, [...WHO, ['核算依据', basis], AMOUNT])),
       notes(

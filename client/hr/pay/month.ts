@@ -26,7 +26,6 @@ export const monthChips = (months: string[], month: string, choose: (month: stri
 export const payStTag = (st: Payslip['st']) =>
   tag(st, st === '已确认' ? 'green' : st === '已发放' ? 'blue' : 'amber')
 export const minus = (amount: number) => `-${money(amount)}`
-export const tenThousands = (amount: number, digits = 1) => (amount / 10_000).toFixed(digits)
 
 export function totals(slips: readonly Figures[], netLabel: string) {
   const { gross, cut, net } = payTotals(slips)

@@ -10,6 +10,7 @@ import {
   salaryDocState,
 } from '../../../api/hr/pay-rules'
 import type { PaySheet, Payslip } from '../../../api/hr/payroll'
+import { inWan } from '../../../api/money'
 import { button, link } from '../../kit/buttons'
 import { ask, myConfirm, say } from '../../kit/dialogs'
 import { fmt, kpi, kpis, toned } from '../../kit/figures'
@@ -23,7 +24,7 @@ import { backTo, c, redraw, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { buttons, keepsRecords, over, scopeNotice } from '../pieces'
-import { chooseMonth, loadSheet, minus, monthChips, payStTag, tenThousands } from './month'
+import { chooseMonth, loadSheet, minus, monthChips, payStTag } from './month'
 import { printPayslip, vMyPayslip } from './payslip'
 
 type Slip = PaySheet['slips'][number]
@@ -49,9 +50,9 @@ export async function vSalary() {
       callout('✓ 工资发放无需发票\n依据工资表、考勤与个税计算结果直接发放，不进入发票验真流程。', 'green'),
       calculationPanels(sheet),
       kpis(
-        kpi('应发总额', tenThousands(gross), '万元', `${slips.length} 人明细`),
-        kpi('扣缴合计', tenThousands(cut), '万元', '五险一金+个税+扣款', 'wn'),
-        kpi('实发总额', tenThousands(net), '万元', `待发 ${count('待发放')} 人`),
+        kpi('应发总额', inWan(gross), '万元', `${slips.length} 人明细`),
+        kpi('扣缴合计', inWan(cut), '万元', '五险一金+个税+扣款', 'wn'),
+        kpi('实发总额', inWan(net), '万元', `待发 ${count('待发放')} 人`),
         kpi('已确认', count('已确认'), '人', `已发未签 ${count('已发放')} 人`),
       ),
       buttons(

@@ -1,5 +1,6 @@
 /** What the system keeps of nobody, made up from the employee number for the demonstration's dossiers. */
 import type { Employee } from '../../../api/org/people'
+import { dayText, monthBefore, thisMonth } from '../../../api/times'
 
 type Facts = [label: string, value: string][]
 
@@ -43,12 +44,12 @@ export function demoDetails(
 }
 
 export const DEMO_REWARDS = [
-  ['奖励', '2026-09 旺季产量标兵', '+500 元'],
-  ['处罚', '2026-05 未戴防护用具', '警告 1 次'],
+  ['奖励', `${monthBefore(thisMonth(), 3)} 旺季产量标兵`, '+500 元'],
+  ['处罚', `${monthBefore(thisMonth(), 7)} 未戴防护用具`, '警告 1 次'],
 ]
 
 export const DEMO_TRAINING = [
-  ['安全生产培训', '2026-03-15', '合格'],
-  ['印刷工艺提升', '2026-06-20', '合格'],
-  ['消防应急演练', '2026-08-10', '参与'],
+  ['安全生产培训', dayText(-286), '合格'],
+  ['印刷工艺提升', dayText(-189), '合格'],
+  ['消防应急演练', dayText(-138), '参与'],
 ]

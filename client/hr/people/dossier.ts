@@ -23,7 +23,7 @@ import {
 } from '../../org/people/employees'
 import { ready } from '../../shell/ready'
 import { apiGet, apiPost } from '../../shell/rest'
-import { backTo, c, doNav, nav, redraw, show } from '../../shell/routing'
+import { backTo, c, doNav, here, nav, redraw, screenNow, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { isDemoCo } from '../../shell/storage/lists'
@@ -259,7 +259,7 @@ async function setAvatar(employee: Employee) {
   const data = await choosePicture({ square: 240 })
   if (!data) return
   await saved(apiPost('/files', { data }), {
-    next: async ({ url }) => (await changeEmployee(employee, { avatar: url })) && redraw(),
+    next: async ({ url }) => (await here(changeEmployee(employee, { avatar: url }))) && redraw(),
   })
 }
 
@@ -267,9 +267,10 @@ function toggleEmpStatus(employee: Employee) {
   const st = employee.st === '离职' ? '在职' : '离职'
   const effect = st === '离职' ? '离职后不再出现在考勤与排班名单，档案保留' : '复职后恢复考勤与排班'
   async function doToggleStatus() {
+    const stillShown = screenNow()
     if (!(await changeEmployee(employee, { st }))) return
     await say(`${employee.name} 已办理为 ${st}`)
-    await redraw()
+    if (stillShown()) await redraw()
   }
   menu(over(`确定将「${employee.name}」办理为 ${st}？`, effect), [
     [`确认${st}`, doToggleStatus, st === '离职' ? 'danger' : undefined],

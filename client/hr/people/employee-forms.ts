@@ -16,7 +16,7 @@ import {
 } from '../../org/people/employees'
 import { ready } from '../../shell/ready'
 import { apiPost } from '../../shell/rest'
-import { c, formSaved, here, nav } from '../../shell/routing'
+import { c, formSaved, here, nav, screenNow } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { backToHr, freshEmployees, myScope } from '../pieces'
@@ -76,14 +76,8 @@ export async function vEmpNew() {
             '保存并添加',
             async ({ pos = '', ...values }) => {
               const done = `已新增员工\n${no} ｜ ${values.name} ｜ ${values.dept} · ${pos}`
-              if (
-                await saved(apiPost('/hr/emp/add', { no, pos, ...values }), {
-                  alert: true,
-                  done,
-                  next: () => nav('hr'),
-                })
-              )
-                return
+              const request = apiPost('/hr/emp/add', { no, pos, ...values })
+              if (await here(saved(request, { alert: true, done, next: () => nav('hr') }))) return
               // Somebody else may have taken the number. The next try gets a new one, and keeps what was typed.
               await here(empsReload())
               no = nextEmpNo(EMPLOYEES)
@@ -131,9 +125,11 @@ function fullForm(employee: Employee) {
   return edit.view(
     '保存档案',
     async ({ pos = '', cst = '', ...values }) => {
+      const stillShown = screenNow()
       if (!(await changeEmployee(employee, { ...values, pos, cst }))) return
       if (values.name !== name) await renameFavourite(name, values.name)
-      await here(say(`档案已保存\n${values.name} ｜ ${values.dept} · ${pos}\n手机：${values.ph}`))
+      await say(`档案已保存\n${values.name} ｜ ${values.dept} · ${pos}\n手机：${values.ph}`)
+      if (!stillShown()) return
       formSaved()
       await openEmployee(no)
     },

@@ -1,9 +1,10 @@
 /** Fields whose value is chosen with a tap. */
-import { html } from 'lit-html'
+import { html, nothing } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
 import { dropDown } from '../drop-down'
 import type { Field } from '../fieldset'
-import type { View } from '../page'
+import { note, type View } from '../page'
+import { searchable } from '../searchable'
 import { worded } from '../words'
 import { type Choices, listed, make, type Options, type Required } from './make'
 
@@ -29,7 +30,6 @@ export function select<Key extends string | number>(
   options: Select<Key> = {},
 ): Field<any, Key | undefined> {
   const { none = '请选择', required } = options
-  let query = ''
   return make<Key | undefined, Key | undefined>(label, options as Options<Key | undefined>, '请选择', {
     start: undefined,
     control(held, hold, id) {
@@ -42,8 +42,6 @@ export function select<Key extends string | number>(
         chosen: held,
         choose: hold,
         none: asksFirst && (typeof none === 'function' ? none() : none),
-        query,
-        find: (text) => ((query = text), hold(held)),
       })
     },
   })
@@ -130,22 +128,28 @@ function chipBox<Key>(
   isOn: (key: Key) => boolean,
   tap: (key: Key) => void,
 ) {
-  return html`<div
-    id=${id}
-    class="chips wrap"
-    role=${type === 'radio' ? 'radiogroup' : 'group'}
-    aria-labelledby="${id}-label"
-  >
-    ${list.map(
-      ([key, text]) =>
-        html`<label class="chip ${isOn(key) ? 'on' : ''}"
-          ><input
-            type=${type}
-            name=${id}
-            .checked=${live(isOn(key))}
-            @click=${() => tap(key)}
-          />${worded(text)}</label
-        >`,
-    )}
-  </div>`
+  return searchable(
+    list,
+    isOn,
+    (shown, rest) =>
+      html`<div
+          id=${id}
+          class="chips wrap"
+          role=${type === 'radio' ? 'radiogroup' : 'group'}
+          aria-labelledby="${id}-label"
+        >
+          ${shown.map(
+            ([key, text]) =>
+              html`<label class="chip ${isOn(key) ? 'on' : ''}"
+                ><input
+                  type=${type}
+                  name=${id}
+                  .checked=${live(isOn(key))}
+                  @click=${() => tap(key)}
+                />${worded(text)}</label
+              >`,
+          )}
+        </div>
+        ${rest ? note(rest) : nothing}`,
+  )
 }

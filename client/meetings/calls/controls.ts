@@ -7,12 +7,12 @@ export function control(
   icon: string,
   label: string,
   act: () => unknown,
-  look: '' | 'end' | 'answer' | 'off' = '',
+  look: '' | 'end' | 'answer' | 'thrown' = '',
 ) {
   return html`<button
     type="button"
     class="voice-control ${look}"
-    aria-pressed=${look === 'off' ? 'true' : nothing}
+    aria-pressed=${look === 'thrown' ? 'true' : nothing}
     @click=${(event: Event) => busy(event.currentTarget as HTMLElement, act)}
   >
     <span aria-hidden="true">${icon}</span>${label}
@@ -32,5 +32,5 @@ export function trackSwitch(kind: 'audio' | 'video', stream: MediaStream | undef
     if (track) track.enabled = !track.enabled
     redraw()
   }
-  return track?.enabled === false ? control(off, label, flip, 'off') : control(on, label, flip)
+  return track?.enabled === false ? control(off, label, flip, 'thrown') : control(on, label, flip)
 }

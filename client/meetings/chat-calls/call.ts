@@ -1,12 +1,12 @@
 /** A call or a meeting that runs on this device, with all that it holds: camera, microphone, timers and sheets. */
 import type { Layer } from '../../kit/dialogs'
 import type { Parts } from '../../kit/drawing'
+import { Timers } from '../../kit/timers'
 import { toast } from '../../kit/toast'
 import { endings } from '../../shell/endings'
 import type { Mode } from '../history/logs'
 import { type CameraChoice, Capture } from '../on-device/camera'
 import { release, type Share } from '../on-device/shared-files'
-import { Timers } from '../timers'
 import { attachFakeFeeds, stopFakeFeeds } from './fake-feed'
 
 /** The next call begins with the camera that the last one used. */

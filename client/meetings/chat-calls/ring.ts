@@ -1,5 +1,5 @@
 /** How the simulated callee's phone rings. A device without sound or vibration goes on without. */
-import { Timers } from '../timers'
+import { Timers } from '../../kit/timers'
 
 const timers = new Timers()
 let sound: AudioContext | undefined

@@ -2,10 +2,11 @@
 import { html, nothing } from 'lit-html'
 import { sum } from '../../../api/money'
 import { chips } from '../../kit/choices'
+import type { Colour } from '../../kit/colours'
 import { say } from '../../kit/dialogs'
 import { kpi, kpisInLine, tag } from '../../kit/figures'
 import { empty, notes, page } from '../../kit/page'
-import { row, rows } from '../../kit/rows'
+import { row, rows, tintedIcon } from '../../kit/rows'
 import { CHATS, chatPersistInit } from '../../messaging/chats'
 import { c, here } from '../../shell/routing'
 import { showsDemo } from '../../shell/storage/lists'
@@ -57,9 +58,13 @@ function draw() {
 
 function callRow(call: CallRecord) {
   const { name, mode, dur, group, at, miss } = call
-  const [icon, colour] = miss ? ['📵', 'red'] : mode === 'video' ? ['📹', 'blue'] : ['📞', 'green']
+  const [icon, colour]: [string, Colour] = miss
+    ? ['📵', 'red']
+    : mode === 'video'
+      ? ['📹', 'blue']
+      : ['📞', 'green']
   return row({
-    icon: html`<span class="tinted ${colour}">${icon}</span>`,
+    icon: tintedIcon(icon, colour),
     title: name,
     mark: [group ? tag('多人') : nothing, miss ? tag('未接通', 'red') : nothing],
     text: `${at} ｜ ${mode === 'video' ? '视频' : '语音'} ｜ ${miss ? '未接通' : `时长 ${fmtDur(dur)}`}`,

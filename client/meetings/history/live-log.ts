@@ -11,7 +11,7 @@ import { fmtDur } from '../duration'
 import { BACK_TO_MESSAGES, underMessages } from '../on-device/message-tab'
 import { remove } from '../on-device/records'
 import { figuresOf, LIVE_LOG, type LiveRecord } from './logs'
-import '../on-device/on-device.css'
+import '../on-device/records.css'
 
 export function vLiveLog() {
   underMessages('livelog')

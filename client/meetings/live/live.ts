@@ -3,6 +3,7 @@ import { ymdHM } from '../../kit/dates'
 import type { Layer } from '../../kit/dialogs'
 import type { Parts } from '../../kit/drawing'
 import { randomId } from '../../kit/random'
+import { Timers } from '../../kit/timers'
 import { toast } from '../../kit/toast'
 import { BRAND } from '../../shell/state'
 import { showsDemo } from '../../shell/storage/lists'
@@ -11,7 +12,6 @@ import { type CameraChoice, Capture } from '../on-device/camera'
 import type { Danmu } from '../on-device/pieces'
 import { release, type Share } from '../on-device/shared-files'
 import { anyOf } from '../on-device/simulation'
-import { Timers } from '../timers'
 
 const AUDIENCE_LINES = [
   '山里人家：新桩多久浇一次水？',

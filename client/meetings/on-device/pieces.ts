@@ -3,6 +3,7 @@ import { html, nothing } from 'lit-html'
 import { busy } from '../../kit/buttons'
 import type { View } from '../../kit/page'
 import './on-device.css'
+import './records.css'
 
 interface Round {
   /** Set for a switch: whether it is thrown. A thrown switch is red. */

@@ -4,7 +4,7 @@ import { actions, button } from '../../kit/buttons'
 import { layer } from '../../kit/dialogs'
 import { saveLink } from '../../kit/files'
 import { toast } from '../../kit/toast'
-import './on-device.css'
+import './records.css'
 
 export const POSTER_WIDTH = 750
 

@@ -6,6 +6,8 @@ import { fmtSize } from '../../kit/file-kinds'
 import { dataAddress } from '../../kit/files'
 import type { View } from '../../kit/page'
 import { printTable } from '../../kit/print'
+import './on-device.css'
+import './shared-files.css'
 
 export interface SharedFile {
   name: string

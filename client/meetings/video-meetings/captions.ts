@@ -1,22 +1,23 @@
 /** Live captions. Each line joins the meeting's chat, and so its minutes. */
 import { html, nothing } from 'lit-html'
 import { type Heard, newRecogniser } from '../../kit/speech'
+import { Timers } from '../../kit/timers'
 import { toast } from '../../kit/toast'
 import { device } from '../../shell/storage/device'
 import { showsDemo } from '../../shell/storage/lists'
 import { secTouchSession } from '../../shell/ways-in/lockout'
-import { Timers } from '../timers'
+import { spokenDay } from '../on-device/simulation'
 import type { Said } from './minutes'
 
 /** What the demonstration's members say where the device recognises no speech: whose turn it is, and the words. */
 const POOL = [
-  [0, '这批春联大单 12月28号 之前必须出货'],
+  [0, `这批春联大单 ${spokenDay(2)}号 之前必须出货`],
   [1, '夜班加开两台机，人手明天调过来'],
   [2, '金卡纸库存还剩多少？我去查一下'],
   [1, '设备点检完成 96%，还有 2 项没闭环'],
   [2, '库存清单我明天上午发群里'],
   [0, '好，就这么定了，各环节都按这个时间走'],
-  [1, '礼盒包装单交期是 1月5号，尽早排产'],
+  [1, `礼盒包装单交期是 ${spokenDay(10)}号，尽早排产`],
   [2, '印刷车间的领纸我来负责跟进'],
   [0, '本周产量 86 万印，比上周高了 8%'],
   [1, '还需要一台机，明天到位'],

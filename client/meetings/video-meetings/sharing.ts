@@ -1,5 +1,6 @@
 /** "共享屏幕 / 投屏" in a meeting: files take the place of the tiles, on this device only. */
 import { html, nothing } from 'lit-html'
+import { dayText } from '../../../api/times'
 import { button } from '../../kit/buttons'
 import { sheet } from '../../kit/dialogs'
 import { chooseFiles } from '../../kit/files'
@@ -17,6 +18,7 @@ import {
   shareTitle,
   turn,
 } from '../on-device/shared-files'
+import { spokenDay } from '../on-device/simulation'
 import type { Room } from './room'
 
 const OFFERED = 'image/*,.pdf,.csv,.md,.txt,.json,.log,.html,.doc,.docx,.xls,.xlsx,.ppt,.pptx'
@@ -81,29 +83,30 @@ export function shareStage(room: Room, share: Share) {
 function demoFiles(): SharedFile[] {
   const text = (y: number, size: number, colour: string, words: string, x = 48) =>
     `<text x="${x}" y="${y}" font-size="${size}" fill="${colour}">${words}</text>`
+  const title = `${Number(dayText().slice(5, 7))}月生产计划`
   const plan = [
-    '春联礼盒 50 万套，11月28日 交货',
-    '年度画册 5 万册，12月5日 交货',
+    `春联礼盒 50 万套，${spokenDay(2)}日 交货`,
+    `年度画册 5 万册，${spokenDay(9)}日 交货`,
     '设备点检完成 96%，2 项待闭环',
     '夜班加开 2 台机，还缺 3 人',
   ]
   const slide = `<svg xmlns="http://www.w3.org/2000/svg" width="600" height="800" viewBox="0 0 600 800" font-family="sans-serif">
     <rect width="600" height="800" fill="#fff"/>
-    ${text(110, 46, '#0f172a', '11月生产计划')}${text(156, 22, '#64748b', `印刷车间 · ${BRAND}`)}
+    ${text(110, 46, '#0f172a', title)}${text(156, 22, '#64748b', `印刷车间 · ${BRAND}`)}
     <rect x="48" y="186" width="504" height="4" fill="#2563eb"/>
     ${plan.map((item, at) => text(264 + at * 72, 26, '#1e293b', `${at + 1}. ${item}`)).join('')}
     <rect x="48" y="560" width="504" height="170" rx="18" fill="#eff6ff"/>
     ${text(614, 24, '#1d4ed8', '本周产量', 78)}${text(686, 40, '#0f172a', '86 万印　较上周 +8%', 78)}
   </svg>`
   const orders = `订单号,客户,产品,数量,交期
-LY-1101,福临礼品,春联礼盒,500000,2026-11-28
-LY-1102,海风传媒,年度画册,50000,2026-12-05
-LY-1103,青禾食品,包装彩盒,120000,2026-12-12
-LY-1104,远山茶业,手提袋,30000,2026-12-18
-LY-1105,启明书局,台历,20000,2026-12-25`
+LY-1101,福临礼品,春联礼盒,500000,${dayText(2)}
+LY-1102,海风传媒,年度画册,50000,${dayText(9)}
+LY-1103,青禾食品,包装彩盒,120000,${dayText(16)}
+LY-1104,远山茶业,手提袋,30000,${dayText(22)}
+LY-1105,启明书局,台历,20000,${dayText(29)}`
   const url = `data:image/svg+xml,${encodeURIComponent(slide)}`
   return [
-    { name: '11月生产计划.png', type: 'image', url, size: 18_400, ext: 'PNG' },
+    { name: `${title}.png`, type: 'image', url, size: 18_400, ext: 'PNG' },
     { name: '订单清单.csv', type: 'text', text: orders, size: 1024, ext: 'CSV' },
   ]
 }

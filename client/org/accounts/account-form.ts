@@ -5,13 +5,14 @@ import type { NewAccount } from '../../../api/org/accounts'
 import { passwordFault } from '../../../api/org/passwords'
 import { isPhone } from '../../../api/phones'
 import { actionBar, button } from '../../kit/buttons'
-import { ask, say } from '../../kit/dialogs'
+import { ask } from '../../kit/dialogs'
 import { toned } from '../../kit/figures'
 import { field, form } from '../../kit/form'
 import { callout, card, locked, page } from '../../kit/page'
-import { apiPost, settled } from '../../shell/rest'
+import { apiPost } from '../../shell/rest'
 import { c, here, show } from '../../shell/routing'
 import { state } from '../../shell/state'
+import { saved } from '../../shell/saving'
 import './accounts.css'
 import { deptOptions, DEPTS, loadDepts } from '../people/departments'
 import { activeEmps, bootEmps } from '../people/employees'
@@ -55,11 +56,8 @@ export function vAcctNew() {
     account.submit(async (values) => {
       const problems = values.password ? secPwdCheck(values.password) : []
       if (problems.length && !(await ask(`密码不符合策略：${problems.join('；')}\n仍要保存吗？`))) return
-      const password = await create(values)
-      if (!password) return
       const { u, n, r } = values
-      await say(`账号已创建\n账号：${u}\n姓名：${n}\n角色：${r}\n初始密码：${password}\n\n${ONCE}`)
-      await toAccounts()
+      await create(values, `账号已创建\n账号：${u}\n姓名：${n}\n角色：${r}`)
     })
 
   function draw(): void {
@@ -139,13 +137,9 @@ export async function vAccAdd() {
 
   const saveAcc = () =>
     account.submit(async ({ dept = '', ...values }) => {
-      const password = await create({ ...values, dept, st: '启用', password: '' })
-      if (!password) return
       const { n, u, r } = values
-      await say(
-        `账号创建成功\n姓名：${n}\n账号：${u}\n角色：${r}\n部门：${dept || '—'}\n初始密码：${password}\n\n${ONCE}`,
-      )
-      await toAccounts()
+      const told = `账号创建成功\n姓名：${n}\n账号：${u}\n角色：${r}\n部门：${dept || '—'}`
+      await create({ ...values, dept, st: '启用', password: '' }, told)
     })
 
   const draw = () =>
@@ -178,9 +172,12 @@ export async function vAccAdd() {
   draw()
 }
 
-/** The initial password of the new account, or nothing after a refusal, which the user has read. */
-async function create(account: NewAccount): Promise<string | undefined> {
-  const reply = await settled(apiPost('/account/save', account))
-  if (!reply.ok) return void (await say(reply.msg || '保存失败'))
-  return reply.data.password
+/** Makes the account, and shows its initial password below what is `told` of it. */
+function create(account: NewAccount, told: string) {
+  return saved(apiPost('/account/save', account), {
+    alert: true,
+    done: ({ password }) => `${told}\n初始密码：${password}\n\n${ONCE}`,
+    failed: '保存失败',
+    next: toAccounts,
+  })
 }

@@ -10,9 +10,10 @@ import { card, failed, loading, locked, notes, page } from '../../kit/page'
 import { table } from '../../kit/table'
 import { toast } from '../../kit/toast'
 import { refill } from '../../shell/storage/lists'
-import { apiGet, apiPost, settled } from '../../shell/rest'
+import { apiGet, apiPost } from '../../shell/rest'
 import { backTo, c, here, show } from '../../shell/routing'
 import { ROLE_NAME, state } from '../../shell/state'
+import { saved } from '../../shell/saving'
 import './accounts.css'
 
 /** As the back end last answered them; those that wait for approval stand last. */
@@ -120,29 +121,26 @@ function rowActions(account: AccountRow) {
 export async function toggleAcc(account: AccountRow) {
   const { id, u, n, st } = account
   const next = st === '启用' ? '禁用' : '启用'
-  const reply = await settled(apiPost('/account/status', { id, st: next }))
-  if (!reply.ok) return say(reply.msg || '操作失败')
-  await say(`已${next}账号：${u}（${n}）`)
-  await reload()
+  const done = `已${next}账号：${u}（${n}）`
+  await saved(apiPost('/account/status', { id, st: next }), { alert: true, done, next: reload })
 }
 
 export async function approveAcc({ id, u, n, r }: AccountRow) {
   if (!(await ask(`通过账号 ${u}（${n} 申请${r}角色）的注册申请？\n将其设为「启用」`))) return
-  const reply = await settled(apiPost('/account/approve', { id }))
-  if (!reply.ok) return say(reply.msg || '审核失败')
-  await say(`审核通过\n${u}（${n}）\n已设为「启用」\n\n已通知对方登录`)
-  await reload()
+  const done = `审核通过\n${u}（${n}）\n已设为「启用」\n\n已通知对方登录`
+  await saved(apiPost('/account/approve', { id }), { alert: true, done, failed: '审核失败', next: reload })
 }
 
 /** Deletes an account, or turns an application down. */
 export function delAcc({ id, u, n, st }: AccountRow) {
   const path = st === '待审核' ? '/account/reject' : '/account/delete'
-  const doDelAcc = async () => {
-    const reply = await settled(apiPost(path, { id }))
-    if (!reply.ok) return say(reply.msg || '删除失败')
-    await say(`账号「${u}」已删除`)
-    await reload()
-  }
+  const doDelAcc = () =>
+    saved(apiPost(path, { id }), {
+      alert: true,
+      done: `账号「${u}」已删除`,
+      failed: '删除失败',
+      next: reload,
+    })
   menu(`确定删除账号 ${u}（${n}）？\n删除后该员工将无法登录，历史记录保留`, [
     ['确认删除', doDelAcc, 'danger'],
   ])
@@ -158,16 +156,17 @@ export async function editAccRole(account: AccountRow) {
   const isAdmin = (each: AccountRow) => each.r === '管理层' && each.st === '启用'
   if (isAdmin(account) && !ACCOUNTS.some((each) => each !== account && isAdmin(each)))
     return say('至少需要保留 1 个启用的管理员账号')
-  const reply = await settled(apiPost('/account/role', { id, r: next }))
-  if (!reply.ok) return say(reply.msg || '修改失败')
-  toast(`角色已修改为 ${next}`)
-  await reload()
+  const saying = { alert: true, failed: '修改失败', next: () => void reload() }
+  if (await saved(apiPost('/account/role', { id, r: next }), saying)) toast(`角色已修改为 ${next}`)
 }
 
 export async function resetPwd({ id, n }: AccountRow) {
   if (!(await ask(`重置 ${n} 的密码为初始密码？\n对方会在所有设备上退出登录`))) return
-  const reply = await settled(apiPost('/account/reset', { id }))
-  if (!reply.ok) return say(reply.msg || '重置失败')
-  await say(`已重置 ${n} 的密码为 ${reply.data.password}\n请告诉本人，首次登录须修改；此密码不会再次显示`)
-  await reload()
+  await saved(apiPost('/account/reset', { id }), {
+    alert: true,
+    done: ({ password }) =>
+      `已重置 ${n} 的密码为 ${password}\n请告诉本人，首次登录须修改；此密码不会再次显示`,
+    failed: '重置失败',
+    next: reload,
+  })
 }

@@ -1,7 +1,7 @@
 /** The company's roles: what each permits, which member has which, and who the owner is. */
 import { html, nothing } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
-import type { DataOf } from '../../../api/contract'
+import type { DataOf, Reply } from '../../../api/contract'
 import type { Permission } from '../../../api/modules'
 import type { CompanyRole, OrgLogModule, RoleMember } from '../../../api/org/roles'
 import { actionBar, actions, button, link } from '../../kit/buttons'
@@ -15,7 +15,7 @@ import { row, rows } from '../../kit/rows'
 import { minuteOf } from '../../kit/texts'
 import { toast } from '../../kit/toast'
 import { apiGet, apiPost, settled } from '../../shell/rest'
-import { c, here, newest, show } from '../../shell/routing'
+import { c, here, newest, screenNow, show } from '../../shell/routing'
 import { state } from '../../shell/state'
 import './accounts.css'
 import '../org.css'
@@ -59,6 +59,15 @@ export async function permLoad() {
 async function reload() {
   if (await here(permLoad())) permRender()
   else c(page({ back, title }, failed('网络错误', vPerm)))
+}
+
+/** Tells success in passing and a refusal by an alert. `next` follows success, if the user is still there. */
+async function change(request: Promise<Reply>, done: string, failure: string, next?: () => unknown) {
+  const stillShown = screenNow()
+  const reply = await settled(request)
+  if (!reply.ok) return say(reply.msg || failure)
+  toast(done)
+  if (stillShown()) await next?.()
 }
 
 export function permRender() {
@@ -186,10 +195,8 @@ export function permEdit(id: number) {
   const permSave = () =>
     texts.submit(async ({ name, note }) => {
       const perms = everything.filter((permission) => ticked.has(permission))
-      const reply = await settled(apiPost('/perm/role/save', { id, name, perms, note }))
-      if (!reply.ok) return say(reply.msg || '保存失败')
-      toast('✅ 已保存')
-      await show('vPerm')
+      const request = apiPost('/perm/role/save', { id, name, perms, note })
+      await change(request, '✅ 已保存', '保存失败', () => show('vPerm'))
     })
   const box = (permission: Permission, text: string, of: string) =>
     html`<label>
@@ -228,16 +235,11 @@ export function permEdit(id: number) {
 
 export async function permDel(id: number) {
   if (!(await ask('确定删除该角色？'))) return
-  const reply = await settled(apiPost('/perm/role/del', { id }))
-  if (!reply.ok) return say(reply.msg || '删除失败')
-  toast('已删除')
-  await reload()
+  await change(apiPost('/perm/role/del', { id }), '已删除', '删除失败', reload)
 }
 
 export async function permAssign(uid: number, roleId: number) {
-  const reply = await settled(apiPost('/perm/assign', { uid, roleId }))
-  if (reply.ok) toast('✅ 已分配')
-  else await say(reply.msg || '分配失败')
+  await here(change(apiPost('/perm/assign', { uid, roleId }), '✅ 已分配', '分配失败'))
   await reload()
 }
 
@@ -261,11 +263,8 @@ export function permTpls() {
 
 export async function permTplAdd(at: number, box?: Layer) {
   const { n, note, p } = ROLE_TPLS[at]!
-  const reply = await settled(apiPost('/perm/role/save', { id: 0, name: n, perms: p, note }))
-  if (!reply.ok) return say(reply.msg || '创建失败')
-  toast(`✅ 已创建 ${n}`)
-  box?.close()
-  await reload()
+  const request = apiPost('/perm/role/save', { id: 0, name: n, perms: p, note })
+  await change(request, `✅ 已创建 ${n}`, '创建失败', () => (box?.close(), reload()))
 }
 
 export async function permChanges() {

@@ -2,7 +2,7 @@
 import { field, form } from '../../kit/form'
 import { say } from '../../kit/dialogs'
 import { card, page } from '../../kit/page'
-import { c } from '../../shell/routing'
+import { c, screenNow } from '../../shell/routing'
 import { changeEmployee, type Employee, EMPLOYEES, openEmployee } from './employees'
 import { placeOf, shownName } from './departments'
 
@@ -44,9 +44,10 @@ export function joinTags(preset: string[], own: string) {
 }
 
 async function saveEmpTags(employee: Employee, tags: string[], isHead: boolean) {
+  const stillShown = screenNow()
   if (!(await changeEmployee(employee, { tags, isHead }))) return
   const { no, dept } = employee
   const list = tags.join('、') || '无'
   await say(`已保存\n标签：${list}${isHead ? `\n角色：${shownName(dept)} 部门主管` : ''}`)
-  return openEmployee(no)
+  if (stillShown()) await openEmployee(no)
 }

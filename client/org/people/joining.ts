@@ -16,7 +16,7 @@ export function vJoinInvite(code: string) {
   return service({
     frame: (content) => page({ back: ['返回', () => nav('mine')], title: '加入企业' }, card('', content)),
     load: () => invitation(code),
-    content: (company) => joinForm(code, company, () => nav('mine')),
+    content: (company) => joinForm(code, company, () => state.v === 'join' && nav('mine')),
   })
 }
 
@@ -51,7 +51,8 @@ function joinForm(code: string, company: { companyName: string; deptName: string
       note: '该手机号已有账号时，请填写原来的登录密码',
     }),
   })
-  return html`<div class="invitation">
+  return html`<div class="stacked">
+    <div class="invitation">
       <b>${company.companyName}</b>
       <p class="note">邀请你加入 · ${company.deptName || '未分组'}</p>
     </div>
@@ -61,5 +62,6 @@ function joinForm(code: string, company: { companyName: string; deptName: string
       await say(`申请已提交！\n账号：${reply.data.account}\n请等待管理员审核通过后，用该手机号登录`)
       return done()
     })}
-    ${lyToken() ? html`<p class="note">提示：当前已登录企业账号，加入新企业后请用新手机号重新登录。</p>` : nothing}`
+    ${lyToken() ? html`<p class="note">提示：当前已登录企业账号，加入新企业后请用新手机号重新登录。</p>` : nothing}
+  </div>`
 }

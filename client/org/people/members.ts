@@ -10,7 +10,7 @@ import { card, facts, page } from '../../kit/page'
 import { directChat, openChat } from '../../messaging/chats'
 import { onReload } from '../../shell/storage/lists'
 import { apiGet, apiPut, settled } from '../../shell/rest'
-import { c, here, show } from '../../shell/routing'
+import { c, here, screenNow, show } from '../../shell/routing'
 import { roleLabel } from '../../shell/session'
 import { state } from '../../shell/state'
 import { sayNotSaved } from './employees'
@@ -141,9 +141,10 @@ export async function vMemberEdit(id: number) {
 type Change = Pick<Member, 'name' | 'phone' | 'role'> & { status: 0 | 1; deptId?: number }
 
 async function saveMemberEdit(id: number, change: Change) {
+  const stillShown = screenNow()
   const reply = await settled(apiPut(`/member/${id}`, change))
   if (!reply.ok) return sayNotSaved(reply)
   await loadMembers()
   await say('✅ 员工资料已更新')
-  return find(id) ? show('vMemberDetail', id) : show('vNewChat')
+  if (stillShown()) await (find(id) ? show('vMemberDetail', id) : show('vNewChat'))
 }

@@ -9,7 +9,7 @@ import { kpi, kpis, tag } from '../../kit/figures'
 import { field, form } from '../../kit/form'
 import { card, empty, failed, loading, notes, page, type View } from '../../kit/page'
 import { apiPost, settled } from '../../shell/rest'
-import { backTo, c, here, show } from '../../shell/routing'
+import { backTo, c, here, screenNow, show } from '../../shell/routing'
 import { state } from '../../shell/state'
 import {
   type Dept,
@@ -44,7 +44,8 @@ function frame(...parts: View[]) {
 }
 
 function draw(move: MoveForm) {
-  const redraw = () => draw(move)
+  const stillShown = screenNow()
+  const redraw = () => stillShown() && draw(move)
   frame(
     kpis(
       kpi('部门数', DEPTS.length, '个', '可增删改'),
@@ -254,6 +255,7 @@ export function vDeptHeadSet(dept: Dept, scope: Scope = 'dept') {
 }
 
 async function saveDeptHead({ id = 0, n }: Dept, heads: string[]) {
+  const stillShown = screenNow()
   const reply = await settled(apiPost('/dept/save', { id, heads }))
   if (!reply.ok) return sayNotSaved(reply)
   takeDepts(reply)
@@ -264,5 +266,5 @@ async function saveDeptHead({ id = 0, n }: Dept, heads: string[]) {
     ? [`正主管：${head}`, deputies.length && `副主管：${deputies.join('、')}`]
     : ['未设置主管']
   await say([`${n} 主管已保存`, ...lines].filter(Boolean).join('\n'))
-  return show('vOrgMgr')
+  if (stillShown()) await show('vOrgMgr')
 }

@@ -2,6 +2,7 @@
 import { html, nothing } from 'lit-html'
 import type { AuditEntry } from '../../../api/messaging/notices'
 import { tag } from '../../kit/figures'
+import { manyCards } from '../../kit/long-list'
 import { card, empty, note, page } from '../../kit/page'
 import { service } from '../../shell/service'
 import { AUDIT_LOG, sendAudit } from '../../shell/audit'
@@ -23,7 +24,7 @@ export function vAuditLog() {
     },
     content(entries) {
       sub = `${entries.length} 条 · ${state.role === 'admin' ? '全部' : '我的'}操作记录`
-      return entries.length ? entries.map(entryCard) : nobody()
+      return entries.length ? manyCards(entries, entryCard, { line: 130 }) : nobody()
     },
   })
 }

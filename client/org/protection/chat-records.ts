@@ -10,7 +10,7 @@ import { toast } from '../../kit/toast'
 import { CHATS } from '../../messaging/chats'
 import { clearChat } from '../../messaging/exchange'
 import { type Attachment, idbLoadAll, MSGS } from '../../messaging/messages'
-import { c, here, nav } from '../../shell/routing'
+import { c, here, nav, screenNow } from '../../shell/routing'
 import { state } from '../../shell/state'
 import { deptHeadsOf } from '../people/departments'
 import { EMPLOYEES } from '../people/employees'
@@ -140,7 +140,8 @@ export function chatRecExport(id: string) {
 export async function chatRecClear(id: string) {
   if (!(await ask('清空该会话的全部消息？不可恢复', '清空'))) return
   const chat = CHATS.find((each) => each.id === id)
+  const stillShown = screenNow()
   if (!chat || !(await clearChat(chat))) return
   toast('已清空')
-  await vChatRecords()
+  if (stillShown()) await vChatRecords()
 }

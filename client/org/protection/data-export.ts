@@ -4,19 +4,19 @@ import type { Reply } from '../../../api/contract'
 import type { Cell } from '../../../api/csv'
 import type { StockDocument } from '../../../api/warehouse/stock'
 import { button, link } from '../../kit/buttons'
-import { today, todayHM } from '../../kit/dates'
+import { today, todayHM, withWeekday, ymdHM } from '../../kit/dates'
 import { say } from '../../kit/dialogs'
 import { tag } from '../../kit/figures'
 import { saveCsv, saveFile } from '../../kit/files'
-import { callout, card, page } from '../../kit/page'
+import { callout, card, failed, page, type View } from '../../kit/page'
 import { table } from '../../kit/table'
 import { logAudit } from '../../shell/audit'
+import { restComing } from '../../shell/behind'
 import { meName } from '../../shell/company'
 import { keep } from '../../shell/storage/lists'
 import { loadLists } from '../../shell/mirrors'
-import { ready } from '../../shell/ready'
 import { apiPost, settled } from '../../shell/rest'
-import { backTo, c } from '../../shell/routing'
+import { backTo, c, here, redraw, screenNow } from '../../shell/routing'
 import { BRAND, state } from '../../shell/state'
 import { activeEmps, EMPLOYEES } from '../people/employees'
 import { loadEmployees } from '../people/choices'
@@ -154,37 +154,63 @@ interface Export {
 /** What was exported on this device, newest first. */
 const EXPORTS = keep<Export>({ key: 'ly_exports_v1', cap: 20 })
 
+/** The modules whose records are still on their way. */
+let coming = new Set<Module>()
+
+/** A large company's records take seconds to arrive, so each module can be exported as soon as it is there. */
 export async function vBackup() {
   state.v = 'bak'
-  await ready([], ...MODULES.map(loadModule))
+  coming = new Set(MODULES)
+  const stillShown = screenNow()
+  async function load(module: Module) {
+    const reply = await loadModule(module)
+    if (reply.ok && stillShown()) {
+      coming.delete(module)
+      draw()
+    }
+    return reply
+  }
+  draw()
+  const replies = await here(Promise.all(MODULES.map(load)))
+  const failure = replies.find((reply) => !reply.ok)
+  if (failure) c(page({ back: backTo('返回', 'vErp') }, failed(failure.msg || '加载失败', redraw)))
+}
+
+function draw() {
+  const whenWhole = (view: View) => (coming.size ? restComing(true) : view)
+  const about = (each: Module) => (closed.has(each) ? tag('无权查看') : `${each.rows().length} 条记录`)
   c(
     page(
       {
         back: backTo('返回', 'vErp'),
         title: '💾 数据导出与备份',
-        sub: `数据总量约 ${size()} KB · 本地单页存储`,
+        sub: `数据总量约 ${coming.size ? '…' : size()} KB · 本地单页存储`,
       },
       callout('数据保存在本客户端中；导出的 JSON 文件可以妥善保存，也可以安全地转移到其他设备。'),
-      card('一键导出', button('⬇ 导出全部数据（JSON）', exportAll, 'main')),
+      card('一键导出', whenWhole(button('⬇ 导出全部数据（JSON）', exportAll, 'main'))),
       card(
         '按模块导出 CSV',
         table(MODULES, [
           ['模块', ({ name }) => name],
-          ['说明', (each) => (closed.has(each) ? tag('无权查看') : `${each.rows().length} 条记录`)],
-          ['操作', (each) => (closed.has(each) ? '' : link('导出 CSV', () => exportCSV(each.name)))],
+          ['说明', (each) => (coming.has(each) ? '加载中…' : about(each))],
+          [
+            '操作',
+            (each) =>
+              coming.has(each) || closed.has(each) ? '' : link('导出 CSV', () => exportCSV(each.name)),
+          ],
         ]),
       ),
       card(
         '备份与恢复',
         html`<p class="note">· 导出 JSON 后妥善保存，可随时恢复到浏览器</p>
-          ${button('📥 模拟恢复数据', simulateRestore)}`,
+          ${whenWhole(button('📥 模拟恢复数据', simulateRestore))}`,
       ),
       card(
         '最近备份记录',
         table(
           EXPORTS,
           [
-            ['时间', ({ at }) => at],
+            ['时间', ({ at }) => withWeekday(at)],
             ['类型', ({ kind }) => kind],
             ['内容', ({ what }) => what],
             ['操作人', ({ by }) => by],
@@ -245,9 +271,9 @@ function cellOf(row: Row, column: Module['columns'][number]) {
 }
 
 function noteExport(kind: string, what: string) {
-  EXPORTS.unshift({ at: todayHM(), kind, what, by: meName() })
+  EXPORTS.unshift({ at: ymdHM(), kind, what, by: meName() })
   EXPORTS.save()
-  vBackup()
+  draw()
 }
 
 export async function simulateRestore() {

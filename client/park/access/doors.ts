@@ -7,7 +7,7 @@ import { say } from '../../kit/dialogs'
 import { tag } from '../../kit/figures'
 import { field, form } from '../../kit/form'
 import { empty } from '../../kit/page'
-import { row, rows } from '../../kit/rows'
+import { row, rows, tintedIcon } from '../../kit/rows'
 import { dotted } from '../../kit/texts'
 import { apiPost } from '../../shell/rest'
 import { saved } from '../../shell/saving'
@@ -36,7 +36,7 @@ function doorRow(door: Door, reload: Reload) {
   const accOpen = () =>
     saved(apiPost('/park/access/door/open', { id }), { done: '开门指令已下发', failed: '下发失败' })
   return row({
-    icon: html`<span class="park-tint ${colour}">🚪</span>`,
+    icon: tintedIcon('🚪', colour),
     title: name,
     mark: [tag(online ? '在线' : '离线', colour), demoMark(door)],
     text: dotted(way, accBrandName(brand), ip, `今日 ${today} 人次`),

@@ -5,7 +5,7 @@ import { type FireType, runningText, TYPE_NAMES } from '../../../api/park/fire/l
 import { button } from '../../kit/buttons'
 import { tag } from '../../kit/figures'
 import { empty } from '../../kit/page'
-import { row, rows } from '../../kit/rows'
+import { row, rows, tintedIcon } from '../../kit/rows'
 import { apiPost } from '../../shell/rest'
 import { saved } from '../../shell/saving'
 import { demoMark, type Reload } from '../parts'
@@ -48,7 +48,7 @@ function controlRow(device: FireDevice, reload: Reload) {
       next: reload,
     })
   return row({
-    icon: html`<span class="park-tint ${colour}">${icon}</span>`,
+    icon: tintedIcon(icon, colour),
     title: name,
     mark: [awaited ? tag('等待网关回执', 'amber') : nothing, demoMark(device)],
     text: html`${TYPE_NAMES[type]} · <span class="toned ${colour}">${runningText(device)}</span> ·

@@ -5,7 +5,7 @@ import { round, sum, yuan } from '../../../api/money'
 import type { CostMonth, CostOverview, Expense, Purchase } from '../../../api/park/store'
 import { COST_KINDS, type CostKind, EXPENSE_KINDS, type ExpenseKind } from '../../../api/park/store/rules'
 import { actions, busy, button } from '../../kit/buttons'
-import { tabs } from '../../kit/choices'
+import { monthChoice, tabs } from '../../kit/choices'
 import type { Colour } from '../../kit/colours'
 import { ymd } from '../../kit/dates'
 import { ask, sheet } from '../../kit/dialogs'
@@ -70,17 +70,14 @@ function scReload(tab = _SC_TAB): Promise<void> {
 }
 
 function frame(content: View) {
-  const choose = ({ target }: Event) => {
-    const { value } = target as HTMLInputElement
-    if (!/^\d{4}-(0[1-9]|1[0-2])$/.test(value)) return
-    _SC_MONTH = value
+  const choose = (month: string) => {
+    _SC_MONTH = month
     void scReload()
   }
   return page(
     { back: backTo('返回工作台', 'vStoreDash'), title: '💰 经营成本', sub: '原料 · 房租 · 水电燃气 · 人工' },
     html`<div class="store-tools">
-      <div class="field"><input type="month" aria-label="月份" .value=${_SC_MONTH} @change=${choose} /></div>
-      ${button('示例数据', scDemo)}
+      ${monthChoice('月份', _SC_MONTH, choose)} ${button('示例数据', scDemo)}
     </div>`,
     tabs(TABS, _SC_TAB, scReload),
     content,

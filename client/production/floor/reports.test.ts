@@ -16,7 +16,10 @@ const workOrders = (from: number, to: number) =>
 test('older work orders join the choice later, and a newer one does not shift what is chosen', async () => {
   openPage(screens)
   enter()
-  const replies = [workOrders(1, TOP_ROWS + 1), workOrders(0, TOP_ROWS + 5)]
+  const replies = [
+    { orders: workOrders(1, TOP_ROWS + 1), more: true },
+    { orders: workOrders(0, TOP_ROWS + 5), more: false },
+  ]
   answer({ 'GET /prodreport/orders': () => replies.shift()!, 'GET /prodreport/list': { list: [] } })
   await show('vReport')
   const choice = () => document.querySelector<HTMLSelectElement>('#content select')!

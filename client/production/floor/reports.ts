@@ -1,21 +1,22 @@
 /** Production reporting: pieces done on an operation of a work order, and a manager's confirmation. */
 import { html, nothing } from 'lit-html'
-import { TOP_ROWS } from '../../../api/lists'
 import type { Decision, Report, Reportable } from '../../../api/production/floor/reports'
 import { button } from '../../kit/buttons'
 import { chips } from '../../kit/choices'
 import { $ } from '../../kit/dom'
 import { fmt } from '../../kit/figures'
 import { field, form } from '../../kit/form'
-import { callout, card, page, type View } from '../../kit/page'
+import { callout, card, failed, page, type View } from '../../kit/page'
+import { type Parts, part } from '../../kit/drawing'
 import { row } from '../../kit/rows'
 import { toast } from '../../kit/toast'
+import { restComing } from '../../shell/behind'
+import { inIndustryWords } from '../../shell/mirrors'
 import { ready } from '../../shell/ready'
 import { apiGet, apiPost } from '../../shell/rest'
 import { c, here, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
-import { inWords } from '../orders/records'
 import { ownAndWaiting } from './own-and-waiting'
 import { heading } from '../structure/pieces'
 import { decidedTag, decisionButtons, inOwnWords } from './pieces'
@@ -41,7 +42,7 @@ export async function vReportQty(qty: number) {
 
 export async function vReport(filledIn?: number) {
   state.v = 'report'
-  const [orders] = await ready([], inWords(apiGet('/prodreport/orders?top=1')))
+  const [{ orders, more }] = await ready([], apiGet('/prodreport/orders?top=1'))
   let jobs = jobsOf(orders)
   const mine = [...jobs.values()].filter(({ op }) => op.isMine)
 
@@ -61,6 +62,9 @@ export async function vReport(filledIn?: number) {
     remark: field.text('备注', { hint: '备注（选填，如换卷/调色）', max: 200 }),
   })
   const chosen = () => ({ job: jobs.get(other.draft.job ?? ''), remark: other.draft.remark })
+  /** What stands under the forms while the older work orders are missing from the choice. */
+  let missing: View = nothing
+  const parts: Parts = new Set()
 
   c(
     page(
@@ -94,24 +98,34 @@ export async function vReport(filledIn?: number) {
           lists.load,
         ),
       ),
+      part(() => missing, parts),
       lists.view(),
     ),
   )
   void lists.load()
-  if (orders.length >= TOP_ROWS) void loadOlder()
+  if (more) void loadOlder()
 
   /** Older work orders join the choice by hand when the screen is drawn already. */
   async function loadOlder() {
-    const reply = await here(inWords(apiGet('/prodreport/orders')))
-    if (!reply.ok) return toast('较早的工单没有加载出来，请重新进入', false)
-    jobs = jobsOf(reply.data)
+    tell(restComing(true))
+    const reply = await here(apiGet('/prodreport/orders'))
+    if (!reply.ok) return tell(failed('较早的工单没有加载出来', loadOlder))
+    jobs = jobsOf(reply.data.orders)
     other.set({})
+    tell(nothing)
+  }
+
+  function tell(view: View) {
+    missing = view
+    for (const redraw of parts) redraw()
   }
 }
 
 function jobsOf(orders: Reportable[]) {
   return new Map<string, Job>(
-    orders.flatMap((order) => order.ops.map((op) => [`${order.no} ${op.seq}`, { order, op }] as const)),
+    orders
+      .map(inIndustryWords)
+      .flatMap((order) => order.ops.map((op) => [`${order.no} ${op.seq}`, { order, op }] as const)),
   )
 }
 

@@ -6,7 +6,7 @@ import type { Assembly, NewOutput, SemiOutput } from '../../../api/production/ma
 import type { WorkOrder } from '../../../api/production/orders/work-orders'
 import { stepOutKind } from '../../../api/production/structure/routing-rules'
 import { isLow } from '../../../api/warehouse/rules'
-import { actions, button } from '../../kit/buttons'
+import { actions, button, toolbar } from '../../kit/buttons'
 import { myConfirm } from '../../kit/dialogs'
 import { fmt, kpi, kpis, kpisInLine, tag, toned } from '../../kit/figures'
 import { field, form } from '../../kit/form'
@@ -27,8 +27,6 @@ import { loadWorkOrders } from '../orders/records'
 import { ROUTINGS } from '../structure/records'
 import { loose, nameCell, plus, stacked, toLineWork, tools } from './pieces'
 
-const held = () => sum(semiOfLine(WSTOCK), ({ qty }) => qty)
-
 export function semiChoices() {
   return semiOfLine(WSTOCK).map((row) => [row.sku, `${row.name}（现有 ${amount(row)}）`] as const)
 }
@@ -41,11 +39,10 @@ export async function tellBooked(title: string, ...lines: View[]) {
 
 export async function vLineWork() {
   state.v = 'linework'
-  const [{ today, assembled, outputs, assemblies }] = await ready(
-    [WSTOCK, WAREHOUSES],
+  const [{ today, assembled, semis, outputs, assemblies }] = await ready(
+    [WAREHOUSES],
     apiGet('/lineside/work'),
   )
-  const semis = semiOfLine(WSTOCK)
   const enter = () => button('📝 录入半成品产出', () => show('vSemiIn'), 'main')
   c(
     page(
@@ -56,15 +53,17 @@ export async function vLineWork() {
       },
       html`<h2 class="mat-heading">线边仓半成品 · ${semis.length} 种在库</h2>`,
       kpisInLine(
-        kpi('半成品总量', fmt(held())),
+        kpi('半成品总量', fmt(sum(semis, ({ qty }) => qty))),
         kpi('今日产出', fmt(today)),
         kpi('已组装入库', fmt(assembled)),
       ),
-      actions(
-        enter(),
-        button('🔧 成品组装线', () => show('vAsmLine')),
+      toolbar(
+        actions(
+          enter(),
+          button('🔧 成品组装线', () => show('vAsmLine')),
+        ),
+        button('📦 半成品线边库台账（入/出/结存）', () => show('vSemiLedger')),
       ),
-      button('📦 半成品线边库台账（入/出/结存）', () => show('vSemiLedger')),
       tools(
         button('📋 组装报工', () => show('vAsmReport')),
         button('⚙️ 组装工艺', () => show('vAsmSetup')),
@@ -74,7 +73,7 @@ export async function vLineWork() {
       card(
         '半成品在库',
         table(
-          semis,
+          semis.map(inIndustryWords),
           [
             ['半成品', ({ name, sku }) => named(name, sku)],
             ['库位', ({ loc }) => loc],
@@ -215,7 +214,7 @@ export async function vSemiLedger() {
       kpis(
         kpi('入库合计', fmt(ledger.in), '', '累计产出'),
         kpi('出库合计', fmt(ledger.out), '', '组装消耗'),
-        kpi('当前结存', fmt(held()), '', '线边仓在库'),
+        kpi('当前结存', fmt(sum(semiOfLine(WSTOCK), ({ qty }) => qty)), '', '线边仓在库'),
         kpi('流水笔数', fmt(ledger.count), '笔', '入+出'),
       ),
       card(

@@ -1,42 +1,30 @@
-const map = () => import('./line-map')
-const downtime = () => import('./downtime')
-const usage = () => import('./usage')
-const lineCosts = () => import('./line-costs')
-const supply = () => import('./supply')
-const lineSide = () => import('./line-side')
-const assembly = () => import('./assembly')
-const routings = () => import('./assembly-routings')
-const unitCosts = () => import('./unit-costs')
-const recipes = () => import('./recipes')
-const lots = () => import('./lots')
-
 export const screens = {
-  vLineMap: map,
-  vStepAction: downtime,
-  vDowntime: downtime,
+  vLineMap: () => import('./line-map'),
+  vStepAction: () => import('./downtime'),
+  vDowntime: () => import('./downtime'),
   vMatAudit: () => import('./usage-audit'),
-  vMatTime: usage,
-  vMatSpecEdit: usage,
-  vLineTotal: lineCosts,
-  vMatCost: lineCosts,
-  vMatPick: supply,
-  vMatAlert: supply,
-  vMatRate: supply,
+  vMatTime: () => import('./usage'),
+  vMatSpecEdit: () => import('./usage'),
+  vLineTotal: () => import('./line-costs'),
+  vMatCost: () => import('./line-costs'),
+  vMatPick: () => import('./supply'),
+  vMatAlert: () => import('./supply'),
+  vMatRate: () => import('./supply'),
 
-  vLineWork: lineSide,
-  vSemiIn: lineSide,
-  vSemiLedger: lineSide,
-  vAsmLine: assembly,
-  vAsmNew: assembly,
-  vAsmSetup: routings,
-  vAsmEdit: routings,
+  vLineWork: () => import('./line-side'),
+  vSemiIn: () => import('./line-side'),
+  vSemiLedger: () => import('./line-side'),
+  vAsmLine: () => import('./assembly'),
+  vAsmNew: () => import('./assembly'),
+  vAsmSetup: () => import('./assembly-routings'),
+  vAsmEdit: () => import('./assembly-routings'),
   vAsmReport: () => import('./assembly-report'),
-  vSemiCost: unitCosts,
-  vFgCost: unitCosts,
+  vSemiCost: () => import('./unit-costs'),
+  vFgCost: () => import('./unit-costs'),
 
-  vBOM: recipes,
-  vPickBOM: recipes,
+  vBOM: () => import('./recipes'),
+  vPickBOM: () => import('./recipes'),
   vCostStruct: () => import('./cost-structure'),
-  vLotExpiry: lots,
-  vLotDeal: lots,
+  vLotExpiry: () => import('./lots'),
+  vLotDeal: () => import('./lots'),
 }

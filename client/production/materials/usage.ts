@@ -6,6 +6,7 @@ import type { FedLine, Weighed } from '../../../api/production/materials/lines'
 import { actions, button } from '../../kit/buttons'
 import { fmt, kpi, kpis, toned } from '../../kit/figures'
 import { field, form } from '../../kit/form'
+import { manyCards } from '../../kit/long-list'
 import { callout, card, empty, notes, page } from '../../kit/page'
 import { table } from '../../kit/table'
 import { inIndustryWords } from '../../shell/mirrors'
@@ -116,7 +117,7 @@ export async function vMatSpecEdit() {
           '按送货单填写：一桶多少 kg、一卷多少 kg、一版多少 kg\n核算时用「用量 × 每单位重量」折成 kg，再与领料/实称对比',
         ),
         panels.length
-          ? html`<div class="mat-cards">${panels.map((panel) => panel())}</div>`
+          ? manyCards(panels, (panel) => panel(), { line: 200, look: 'mat-cards' })
           : card('', empty('库存中还没有纸张、油墨或耗材')),
         notes(
           '例：油墨 20 kg/桶 → 每小时 1.2 桶 = 24 kg/小时',

@@ -28,6 +28,8 @@ import { WSTOCK } from '../../warehouse/stock/records'
 import { DEVICES, devOf, MAINT } from '../../equipment/devices/records'
 import { LINES } from '../structure/records'
 import { loadWorkOrders } from './records'
+import './orders.css'
+import './wall-board.css'
 
 const boardReach = reach()
 /** A screen on the wall shows the newest work orders, and so many exceptions. */

@@ -13,6 +13,7 @@ import { backTo, c, show } from '../../shell/routing'
 import { named } from '../../warehouse/stock/pieces'
 import { LINES } from '../structure/records'
 import { statusTag } from './pieces'
+import './gantt.css'
 
 const DAYS = 7
 /** Pixels for a day; `orders.css` draws the grid to match. */
@@ -46,7 +47,7 @@ export async function vGantt() {
       card(
         '',
         LINES.length
-          ? html`<div class="scroll wo-gantt" tabindex="0">
+          ? html`<div class="scroll" tabindex="0">
               <div class="wo-lane">
                 <div></div>
                 <div class="wo-axis">${axis.map((day) => html`<span>${day}</span>`)}</div>

@@ -13,13 +13,14 @@ import { table } from '../../kit/table'
 import { typedNumber } from '../../kit/texts'
 import { loadEmployees } from '../../org/people/choices'
 import { activeEmps } from '../../org/people/employees'
+import { inWords } from '../../shell/mirrors'
 import { ready } from '../../shell/ready'
 import { apiPost } from '../../shell/rest'
 import { c, here } from '../../shell/routing'
 import { named } from '../../warehouse/stock/pieces'
 import { LINES } from '../structure/records'
 import { firstOf, inOwnWords, links, machineChoices, quantityField, titleLine, toList } from './pieces'
-import { inWords, loadWorkOrder } from './records'
+import { loadWorkOrder } from './records'
 
 type Request = Promise<Reply<Stored<'workOrders'>>>
 /** Sends an action, draws the work order as it then stands, and tells the user how it went. */

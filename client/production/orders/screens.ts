@@ -1,32 +1,25 @@
-const steps = () => import('./steps')
-const costs = () => import('./costs')
-const traces = () => import('./traces')
-const boards = () => import('./boards')
-const energy = () => import('./energy')
-const goods = () => import('./schedule/goods')
-
 export const screens = {
   vMes: () => import('./home'),
   vWorkOrders: () => import('./list'),
-  vDispatch: steps,
-  vPickNew: steps,
-  vWoReport: steps,
-  vFinishIn: steps,
+  vDispatch: () => import('./steps'),
+  vPickNew: () => import('./steps'),
+  vWoReport: () => import('./steps'),
+  vFinishIn: () => import('./steps'),
   vWoOps: () => import('./operations'),
-  vWoCost: costs,
-  vOpHour: costs,
-  vHourWarn: costs,
-  vProfit: costs,
-  vTrace: traces,
-  vQTrace: traces,
-  vBoard: boards,
-  vBoardTV: boards,
+  vWoCost: () => import('./costs'),
+  vOpHour: () => import('./costs'),
+  vHourWarn: () => import('./overruns'),
+  vProfit: () => import('./margins'),
+  vTrace: () => import('./traces'),
+  vQTrace: () => import('./traces'),
+  vBoard: () => import('./boards'),
+  vBoardTV: () => import('./boards'),
   vGantt: () => import('./gantt'),
-  vEnergyAlert: energy,
-  vEnergyLegacy: energy,
+  vEnergyAlert: () => import('./energy'),
+  vEnergyLegacy: () => import('./energy'),
 
   vSchedHome: () => import('./schedule/home'),
   vMatHome: () => import('./schedule/materials'),
-  vFinHome: goods,
-  vSemiHome: goods,
+  vFinHome: () => import('./schedule/goods'),
+  vSemiHome: () => import('./schedule/goods'),
 }

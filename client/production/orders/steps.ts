@@ -16,6 +16,7 @@ import { field, form } from '../../kit/form'
 import { card, facts, locked, notes, page } from '../../kit/page'
 import { handlerField, loadEmployees } from '../../org/people/choices'
 import { ORDERS } from '../../sales/orders/orders'
+import { inWords } from '../../shell/mirrors'
 import { ready } from '../../shell/ready'
 import { apiPost } from '../../shell/rest'
 import { c, show } from '../../shell/routing'
@@ -25,7 +26,7 @@ import { amount } from '../../warehouse/stock/pieces'
 import { keyOf, stockByKey, warehouseChoices, WAREHOUSES, whOf, WSTOCK } from '../../warehouse/stock/records'
 import { LINES } from '../structure/records'
 import { firstOf, machineChoices, quantityField, teamChoices, titleLine, toList } from './pieces'
-import { inWords, loadWorkOrder } from './records'
+import { loadWorkOrder } from './records'
 
 const thenList = { alert: true, next: () => show('vWorkOrders') }
 

@@ -11,7 +11,7 @@ import { row, rows, timeline } from '../../kit/rows'
 import { table } from '../../kit/table'
 import { shortTime } from '../../kit/texts'
 import { _indT } from '../../shell/industry-words'
-import { inIndustryWords, windowOf } from '../../shell/mirrors'
+import { inIndustryWords, inWords, windowOf } from '../../shell/mirrors'
 import { ready } from '../../shell/ready'
 import { apiGet } from '../../shell/rest'
 import { backTo, c, redraw, show } from '../../shell/routing'
@@ -19,7 +19,7 @@ import { state } from '../../shell/state'
 import { amount } from '../../warehouse/stock/pieces'
 import { WAREHOUSES, whOf } from '../../warehouse/stock/records'
 import { titleLine, toList } from './pieces'
-import { inWords, loadWorkOrder } from './records'
+import { loadWorkOrder } from './records'
 
 declare module '../../shell/state' {
   interface State {

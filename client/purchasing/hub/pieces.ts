@@ -47,7 +47,7 @@ export function three(...figures: [label: string, value: View][]) {
 }
 
 export function thumbnails(pictures: readonly string[] = []) {
-  return pictures.length ? photoRow(pictures.map(pictureUrl)) : nothing
+  return pictures.length ? photoRow(pictures) : nothing
 }
 
 export function signatures({ signs }: Receipt) {

@@ -4,7 +4,7 @@ import { inWan, sum, yuan } from '../../../api/money'
 import { exceeds, rest } from '../../../api/purchasing/amounts'
 import { balanceOf } from '../../../api/purchasing/hub/figures'
 import type { Account, Payment, Prepayment, StatementOrder } from '../../../api/purchasing/hub/records'
-import { kpi, kpis, tag, toned } from '../../kit/figures'
+import { kpi, kpis, shares, tag, toned } from '../../kit/figures'
 import { card, facts, page } from '../../kit/page'
 import { countedRows, row, rows } from '../../kit/rows'
 import { canSeeCost } from '../../shell/prices'
@@ -50,7 +50,7 @@ export async function vSupAccount() {
 }
 
 function accountRow({ sup, n, amt, recv, paid, transit, preBal, payable }: Account) {
-  const share = (part: number) => `--share: ${recv ? Math.min(100, (part / recv) * 100) : 0}%`
+  const share = (part: number) => (recv ? Math.min(100, (part / recv) * 100) : 0)
   return row({
     title: sup || NAMELESS,
     end: `${n} 单`,
@@ -59,9 +59,7 @@ function accountRow({ sup, n, amt, recv, paid, transit, preBal, payable }: Accou
       ${tag(`应付 ${yuan(payable)}`, payable ? 'red' : 'green')}
       ${exceeds(preBal, 0) ? tag(`预付余额 ${yuan(preBal)}`, 'green') : nothing}
       ${exceeds(transit, 0) ? tag(`在途 ${yuan(transit)}`, 'pur') : nothing}`,
-      html`<span class="pur-shares">
-        <i class="green" .style=${share(paid)}></i><i class="amber" .style=${share(payable)}></i>
-      </span>`,
+      shares([share(paid), 'green'], [share(payable), 'amber']),
       `已付 ${yuan(paid)} ｜ 未付 ${yuan(payable)}`,
     ],
     open: () => show('vSupDetail', sup),

@@ -2,7 +2,7 @@
 import { html } from 'lit-html'
 import type { Reply } from '../../../api/contract'
 import { roundedYuan, sum } from '../../../api/money'
-import type { Account, Payment, Question } from '../../../api/sales/orders/desk'
+import type { CustomerName, CustomerOrder, Payment, Question } from '../../../api/sales/orders/desk'
 import type { SalesOrder } from '../../../api/sales/orders/orders'
 import { marketOf } from '../../../api/sales/orders/rules'
 import { ask } from '../../kit/dialogs'
@@ -12,8 +12,9 @@ import type { View } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { table } from '../../kit/table'
 import { toast } from '../../kit/toast'
-import { here, show } from '../../shell/routing'
+import { here, newest, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
+import { loadOrdersOf } from './records'
 import './sales.css'
 
 export const amountOf = (records: readonly { amount?: number }[]) => sum(records, ({ amount = 0 }) => amount)
@@ -79,9 +80,17 @@ export function paymentTable(payments: readonly Paid[], withCustomer = true) {
   )
 }
 
-export function customerField(accounts: readonly Account[], chosen = accounts[0]?.id) {
-  const choices = accounts.map(({ id, n }) => [id, n] as const)
-  return field.select('客户', choices, { value: chosen, required: accounts.length ? true : '请先新增客户' })
+export function customerField(customers: readonly CustomerName[], chosen = customers[0]?.id) {
+  const choices = customers.map(({ id, n }) => [id, n] as const)
+  return field.select('客户', choices, { value: chosen, required: customers.length ? true : '请先新增客户' })
+}
+
+/** A form has got another customer. It offers no orders until theirs are there, so never those of the one before. */
+export async function offerOrdersOf(party: string | undefined, offer: (orders: CustomerOrder[]) => void) {
+  offer([])
+  const { ok, msg, data } = await newest('customer orders', loadOrdersOf(party))
+  if (!ok) toast(msg || '加载失败', false)
+  else if (party) offer(data)
 }
 
 /** Saves as `saved` does. Where the back end has a question first, the user is asked, and a yes sends it again. */

@@ -1,14 +1,14 @@
 /** The lists of the sales desk. */
-import { inIndustryWords, mirror } from '../../shell/mirrors'
-import { apiGet, settled } from '../../shell/rest'
+import { inWords, mirror } from '../../shell/mirrors'
+import { apiGet } from '../../shell/rest'
 
 export const SHIPMENTS = mirror('shipments')
 export const PAYMENTS = mirror('payments')
 export const INVX = mirror('salesInvoices')
 
-/** Every customer's figures, also of those whose record the user may not open. */
-export async function loadAccounts() {
-  const reply = await settled(apiGet('/sales/accounts'))
-  reply.data?.forEach(inIndustryWords)
-  return reply
-}
+/** Every customer, also those whose record the user may not open. */
+export const loadCustomerNames = () => inWords(apiGet('/sales/customer-names'))
+
+/** Newest first. Without an id, those of the first customer. */
+export const loadOrdersOf = (id = '') =>
+  inWords(apiGet(`/sales/customer-orders?${new URLSearchParams({ id })}`))

@@ -1,7 +1,7 @@
 /** What to buy, and how fast the stock turns over. */
 import { html, nothing } from 'lit-html'
 import { DEMO_SUPPLIERS } from '../../../api/demo'
-import { sum } from '../../../api/money'
+import { inWan, sum } from '../../../api/money'
 import { isLow, isNear, needOf, turnover } from '../../../api/warehouse/rules'
 import type { StockRow } from '../../../api/warehouse/stock'
 import { button } from '../../kit/buttons'
@@ -85,7 +85,7 @@ function estimate(low: StockRow[]) {
   if (!isDemoCo() && !canSeeCost()) return kpi('建议采购额', '🔒', '', '需授权查看')
   const priceOf = (sku: string) => (isDemoCo() ? 80 : (MATERIALS.by('sku').get(sku)?.price ?? 0))
   const yuan = sum(low, (each) => needOf(each) * priceOf(each.sku))
-  return kpi('建议采购额', (yuan / 10_000).toFixed(1), '万元', isDemoCo() ? '按均价估算' : '按参考单价估算')
+  return kpi('建议采购额', inWan(yuan), '万元', isDemoCo() ? '按均价估算' : '按参考单价估算')
 }
 
 const [paper, , ink, packaging, consumables] = DEMO_SUPPLIERS

@@ -1,4 +1,5 @@
 /** What has been said. It lasts as long as the page, which loads anew for another user or company. */
+import { Timers } from '../../kit/timers'
 import { toast } from '../../kit/toast'
 import { endings } from '../../shell/endings'
 import { nav, type PlainScreen, show } from '../../shell/routing'
@@ -67,18 +68,16 @@ export function leaveFor(screen: Opening) {
   return show(name as PlainScreen, ...(values as []))
 }
 
-const timers = new Set<number>()
-endings.add(() => timers.forEach(clearTimeout))
+const timers = new Timers()
+endings.add(() => timers.stop())
 
 /** Acts when the user has had time to read the reply, unless the session ends first. */
 export function afterReading(ms: number, act: () => unknown) {
-  const timer = window.setTimeout(async () => {
-    timers.delete(timer)
+  timers.after(ms, async () => {
     try {
       await act()
     } catch (error) {
       toast(`执行失败：${(error as Error).message}`, false)
     }
-  }, ms)
-  timers.add(timer)
+  })
 }

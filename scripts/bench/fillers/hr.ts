@@ -1,11 +1,19 @@
-/** 2,000 employees and a year of punches. */
+/** 2,000 employees in 200 departments, and a year of punches. */
 import { daysFrom, dayText, isWorkDay } from '../../../api/times'
 import type { Acting } from '../../../server/base/lists'
+import { addDepartment } from '../../../server/org/departments'
 import { addEmployee } from '../../../server/org/employees'
 
 export async function fillEmployees({ sql, session: { company } }: Acting) {
+  for (let i = 0; i < 200; i++)
+    await addDepartment(sql, company, {
+      name: `车间${i}`,
+      parent: i < 20 ? '' : `车间${i % 20}`,
+      posts: [],
+      heads: [],
+    })
   for (let i = 1; i <= 2000; i++) {
-    const post = { dept: `车间${i % 20}`, pos: i % 3 ? '技术员' : '操作工' }
+    const post = { dept: `车间${i % 200}`, pos: i % 3 ? '技术员' : '操作工' }
     await addEmployee(sql, company, {
       no: `E${1000 + i}`,
       name: `员工${i}`,

@@ -1,4 +1,5 @@
 /** One company with all that the subsystems are measured with, and 200 people who are signed in. */
+import { DEMO_COMPANY } from '../../../api/demo'
 import { hashOf } from '../../../server/base/caller'
 import type { Acting } from '../../../server/base/lists'
 import { notify } from '../../../server/messaging/notices'
@@ -8,13 +9,17 @@ import { fillApprovals } from './approval-centre'
 import { fillOrdersAndLogs } from './cockpit'
 import { fillCustomers } from './customers'
 import { fillDevices } from './devices'
+import { fillExpenses } from './expenses'
 import { fillLedger } from './finance'
+import { fillFireDevices } from './fire'
 import { fillEmployees } from './hr'
+import { fillMeetings } from './meetings'
 import { fillPurchases } from './purchasing'
 import { fillQuality } from './quality'
 import { fillRoutings } from './routings'
 import { fillSales } from './sales'
 import { fillShopFloor } from './shop-floor'
+import { fillShop } from './shops'
 import { fillWarehouse } from './warehouse'
 import { fillWorkOrders } from './work-orders'
 
@@ -28,6 +33,7 @@ export const PEOPLE = Array.from({ length: 200 }, (_, i) => ({
 /** A later filler's row replaces an earlier one's of the same key. */
 const FILLERS = [
   fillApprovals,
+  (change: Acting) => fillExpenses(change, 5000),
   fillWarehouse,
   fillSales,
   fillCustomers,
@@ -41,11 +47,30 @@ const FILLERS = [
   fillLedger,
   fillEmployees,
   fillAnnouncements,
+  fillMeetings,
+  fillFireDevices,
+  fillShop,
+  fillOtherLists,
   signIn,
 ]
 
 export async function fillYear(change: Acting) {
   for (const fill of FILLERS) await fill(change)
+}
+
+/** A list that is still empty gets the demonstration's few rows, so that the screens of its records can be opened. */
+async function fillOtherLists({ sql, session: { company } }: Acting) {
+  // The rows of the four lists that are left out lead to approval documents.
+  const empty = await sql<{ list: string; version: number }>`
+    select list, version from list_versions where company = ${DEMO_COMPANY}
+    and list not in (select list from list_versions where company = ${company})
+    and list not in ('leaves', 'overtime', 'transfers', 'quotes')`
+  for (const { list, version } of empty) {
+    await sql`insert into list_versions (company, list, version) values (${company}, ${list}, ${version})`
+    await sql`insert into list_rows (company, list, key, place, version, ref, at, data)
+      select ${company}, list, key, place, version, ref, at, data from list_rows
+      where company = ${DEMO_COMPANY} and list = ${list}`
+  }
 }
 
 async function signIn(change: Acting) {

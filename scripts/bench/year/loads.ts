@@ -1,6 +1,7 @@
 /** The script and style that each screen needs beyond the workbench's, as the build has entered them in its chunks. */
 import { readdirSync, readFileSync, statSync } from 'node:fs'
 import { join } from 'node:path'
+import { SCREEN_NAMES } from '../../screen-names.mjs'
 
 /** A screen in the built table: its name, its module, and the places of all its files in the chunk's list. */
 const SCREEN =
@@ -18,7 +19,8 @@ export function furtherLoads(built: string) {
       new Set([`assets/${module}`, ...(places!.match(/\d+/g) ?? []).map((place) => listed[Number(place)]!)]),
     ]),
   )
-  if (!screens.has('vDashboard')) throw new Error(`${table} holds no screens that can be read`)
+  const unread = SCREEN_NAMES.filter((name) => !screens.has(name))
+  if (unread.length) throw new Error(`${table} doesn't tell the files of ${unread.join(', ')}`)
   const loaded = new Set([...filesIn(read('local.html')), table, ...screens.get('vDashboard')!])
   const bytesOf = (file: string) => (loaded.has(file) ? 0 : statSync(join(built, `${file}.gz`)).size)
   return [...screens]

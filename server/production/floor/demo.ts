@@ -1,9 +1,8 @@
 /** The demonstration company's material requests and step dispatches, all on its first routing. */
 import { DEMO_PEOPLE } from '../../../api/demo'
 import type { PickRequest } from '../../../api/production/floor/picks'
-import { plannedWage, stepCode, storeOf } from '../../../api/production/floor/rules'
+import { dispatchOf, stepCode, storeOf } from '../../../api/production/floor/rules'
 import type { StepDispatch } from '../../../api/production/floor/step-dispatches'
-import { lineOfRt, stepUnit } from '../../../api/production/structure/routing-rules'
 import { dayText } from '../../../api/times'
 import { demoRoutings } from '../structure/demo-routings'
 import { floorNumber, workerId } from './steps'
@@ -36,27 +35,12 @@ export function demoStepDispatches(): StepDispatch[] {
     { index: 0, qty: 50_000, hours: 6, day: -1, st: '进行中' },
     { index: 2, qty: 48_000, hours: 8, day: 1, st: '待开工' },
   ] as const
-  return orders.map(({ index, qty, hours, day, st }, at) => {
-    const step = routing.steps[index]!
-    return {
-      no: floorNumber('DP')(at + 1),
-      rt: routing.code,
-      step: index,
-      stepName: step.name,
-      mode: step.mode,
-      rate: step.rate,
-      workMode: step.workMode,
-      line: lineOfRt(routing),
-      qty,
-      unit: stepUnit(routing, step),
-      reported: 0,
-      members: crew,
-      hours,
-      wage: plannedWage(step, qty, hours, crew.length),
-      date: dayText(-1),
-      plan: `${dayText(day)} 08:00`,
-      st,
-      by: DEMO_PEOPLE[0]!.name,
-    }
-  })
+  return orders.map(({ index, qty, hours, day, st }, at) => ({
+    no: floorNumber('DP')(at + 1),
+    ...dispatchOf(routing, index, { qty, hours, members: crew }),
+    date: dayText(-1),
+    plan: `${dayText(day)} 08:00`,
+    st,
+    by: DEMO_PEOPLE[0]!.name,
+  }))
 }

@@ -1,4 +1,5 @@
 import { describe, expect, test } from 'vitest'
+import { TOP_ROWS } from '../../../api/lists'
 import type { RoutingForm } from '../../../api/production/structure/routings'
 import { timeText } from '../../../api/times'
 import type { Acting } from '../../base/lists'
@@ -304,6 +305,22 @@ describe('step dispatches', () => {
   ])('%j is refused', async (wrong, msg) =>
     expect((await dispatch({ rt: 'RT-CL28', ...wrong })).msg).toBe(msg),
   )
+})
+
+test('the newest work orders to report on say whether there are older ones', async () => {
+  const pattern = (await inside((change) => WORKORDERS.get(change, 'WO-2201')))!
+  const put = (i: number) =>
+    at.database.change(({ sql }) =>
+      WORKORDERS.put({ sql, session: { company: OTHER_COMPANY } }, { ...pattern, no: `WO-${i}`, ops: [] }),
+    )
+  const top = async () => {
+    const { orders, more } = await get('/prodreport/orders?top=1', await at.signIn('admin', OTHER_COMPANY))
+    return [orders.length, more]
+  }
+  for (let i = 0; i < TOP_ROWS; i++) await put(i)
+  expect(await top()).toEqual([TOP_ROWS, false])
+  await put(TOP_ROWS)
+  expect(await top()).toEqual([TOP_ROWS, true])
 })
 
 test('reports count on their work order when they are confirmed, each once', async () => {

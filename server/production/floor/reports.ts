@@ -53,7 +53,8 @@ export const reports: Endpoints<ReportsApi> = {
       const me = { id: reading.session.user, name: reading.session.name }
       const isWanted = ({ ops }: WorkOrder, at: number) =>
         !reading.query.top || at < TOP_ROWS || ops.some((op) => isOpenFor(op, me))
-      return (await WORKORDERS.all(reading))
+      const all = await WORKORDERS.all(reading)
+      const orders = all
         .toReversed()
         .filter(isWanted)
         .map(({ no, prod, qty, unit, ops, demo }) => ({
@@ -69,6 +70,7 @@ export const reports: Endpoints<ReportsApi> = {
           })),
           demo,
         }))
+      return { orders, more: orders.length < all.length }
     },
   },
 

@@ -1,14 +1,13 @@
 /** Step dispatches. Their workers' reports count on them, and the completion logs only what is left. */
 import { round } from '../../../api/money'
 import { bareName } from '../../../api/names'
-import { dispatchedStep, isOpenFor, plannedWage, stepCode } from '../../../api/production/floor/rules'
+import { dispatchedStep, dispatchOf, isOpenFor, stepCode } from '../../../api/production/floor/rules'
 import {
   NewStepDispatch,
   type StepDispatch,
   type StepDispatchesApi,
   type Task,
 } from '../../../api/production/floor/step-dispatches'
-import { lineOfRt, stepUnit } from '../../../api/production/structure/routing-rules'
 import { ByNumber } from '../../../api/schemas'
 import { dayText, instantOf } from '../../../api/times'
 import { type Endpoints, refuse } from '../../base/endpoints'
@@ -41,19 +40,7 @@ export const stepDispatches: Endpoints<StepDispatchesApi> = {
 
       const { no } = await DISPATCH.put(change, {
         no: await DISPATCH.newKey(change, floorNumber('DP')),
-        rt,
-        step: index,
-        stepName: step.name,
-        mode: step.mode,
-        rate: step.rate,
-        workMode: step.workMode,
-        line: lineOfRt(routing),
-        qty,
-        unit: stepUnit(routing, step),
-        reported: 0,
-        members,
-        hours,
-        wage: plannedWage(step, qty, hours, members.length),
+        ...dispatchOf(routing, index, { qty, hours, members }),
         date: dayText(),
         plan,
         st: '待开工',

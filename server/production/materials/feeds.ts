@@ -22,6 +22,13 @@ export async function fedLines(reading: Acting): Promise<FedLine[]> {
   const warehouses = await WAREHOUSES.all(reading)
   const weights = await MAT_SPEC.all(reading)
   const materials = reading.session.seesPrices ? await MATERIALS.all(reading) : []
+  const prices = new Map<string, number>()
+
+  /** Many steps use the same few materials, and finding one takes a search through all. */
+  function priceOf(name: string) {
+    if (!prices.has(name)) prices.set(name, matPrice(materials, name))
+    return prices.get(name)!
+  }
 
   function supplyOf({ name, unit, kind }: StepInput): Omit<Use, 'perH' | 'per10k'> {
     const atLine = rowsNamed(name, LINE_STORE)
@@ -29,12 +36,12 @@ export async function fedLines(reading: Acting): Promise<FedLine[]> {
     const wh = warehouses.find(({ id }) => id === row?.wh)?.name ?? '—'
     const { kg, desc: spec } = matSpec(weights, name)
     const held = { lineStock: atLine?.qty ?? 0, stock: row?.qty ?? 0, wh }
-    return { mat: name, name, unit, kind, ...held, kg, spec, price: matPrice(materials, name) }
+    return { mat: name, name, unit, kind, ...held, kg, spec, price: priceOf(name) }
   }
 
   function feedOf(step: LineStep): StepFeed {
-    const outKind = lineStepOutKind(routings, step)
     const found = namesake(routings, step.name)
+    const outKind = lineStepOutKind(found ? [found.routing] : [], step)
     if (!found) return { outKind, outName: '', uses: [] }
     const { demo, base } = found.routing
     const uses = found.step.ins.map((input) => ({

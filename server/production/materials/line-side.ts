@@ -47,6 +47,7 @@ export const lineSide: Endpoints<LineSideApi> = {
     run: async (reading) => ({
       today: sum(await SEMI_LOGS.all(reading, { during: dayText() }), ({ qty }) => qty),
       assembled: await totalOf(reading, 'assembled'),
+      semis: semiOfLine(await stockRows(reading, LINE_STORE)),
       outputs: {
         count: await SEMI_LOGS.count(reading),
         newest: (await SEMI_LOGS.all(reading, { newest: 6 })).toReversed(),

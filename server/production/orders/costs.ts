@@ -1,9 +1,11 @@
 /** What work orders cost and earn. */
 import { DEMO_COMPANY } from '../../../api/demo'
 import { groupBy } from '../../../api/groups'
-import { overrunsOf, woMatCost, woOpCost } from '../../../api/production/orders/cost-rules'
-import type { CostsApi } from '../../../api/production/orders/costs'
+import { sum } from '../../../api/money'
+import { marginOf, overrunsOf, woMatCost, woOpCost } from '../../../api/production/orders/cost-rules'
+import type { CostsApi, Margin } from '../../../api/production/orders/costs'
 import type { Endpoints } from '../../base/endpoints'
+import { limitOf } from '../../base/input'
 import type { InCompany } from '../../base/lists'
 import { priceBook } from '../../purchasing/legacy/quotations'
 import { ORDERS } from '../../sales/orders/orders'
@@ -34,9 +36,11 @@ export const costs: Endpoints<CostsApi> = {
       const picks = groupBy(await PICKS.all(reading), ({ wo }) => wo)
       const amounts = new Map((await ORDERS.all(reading)).map(({ id, amount = 0 }) => [id, amount]))
       const priceOf = await prices(reading)
-      return all.toReversed().map((workOrder) => {
+      let unpriced = false
+      const rows = all.toReversed().map((workOrder): Margin => {
         const { no, prod, order, demo } = workOrder
         const { cost, detail } = woMatCost(picks.get(no) ?? [], priceOf)
+        unpriced ||= detail.some(({ price }) => price === undefined)
         return {
           no,
           prod,
@@ -44,10 +48,22 @@ export const costs: Endpoints<CostsApi> = {
           revenue: (amounts.get(order) ?? 0) / sharing.get(order)!.length,
           material: cost,
           operations: woOpCost(workOrder),
-          unpriced: detail.some(({ price }) => price === undefined),
           demo: demo && ['prod'],
         }
       })
+      const totalOf = (part: 'revenue' | 'material' | 'operations') => sum(rows, (each) => each[part])
+      const newest = limitOf(reading.query.newest, Number.MAX_SAFE_INTEGER)
+      return {
+        rows: rows.slice(0, newest),
+        more: rows.length > newest,
+        total: {
+          revenue: totalOf('revenue'),
+          material: totalOf('material'),
+          operations: totalOf('operations'),
+        },
+        low: rows.filter((each) => marginOf(each).isLow).length,
+        unpriced,
+      }
     },
   },
 

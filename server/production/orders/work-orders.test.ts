@@ -142,9 +142,12 @@ test('prices, rates and margins stay with those who may see them', async () => {
   const hours = { no, id, stdH: 10, actH: 13, laborRate: 0, machRate: 55 }
   expect((await post('op/hours', hours, at.manager)).status).toBe(403)
   await post('op/hours', hours, at.admin)
-  expect(await get('/prod/wo/margins')).toContainEqual(
+  const margins = await get('/prod/wo/margins')
+  expect(margins.rows).toContainEqual(
     expect.objectContaining({ no, revenue: 32_000, material: 160, operations: 1300 }),
   )
+  // The top of the list comes with the figures of the whole.
+  expect(await get('/prod/wo/margins?newest=1')).toEqual({ ...margins, rows: [margins.rows[0]], more: true })
   expect((await get('/prod/wo/overruns'))[0]).toMatchObject({ no, percent: 30, extra: 300 })
 
   for (const path of [`/prod/wo/cost?no=${no}`, '/prod/wo/margins'])

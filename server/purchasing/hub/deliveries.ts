@@ -15,7 +15,7 @@ import { dayText } from '../../../api/times'
 import { checkedDay } from '../../base/days'
 import { type Endpoints, refuse, refuseFor } from '../../base/endpoints'
 import type { Acting } from '../../base/lists'
-import { monthly, padded } from '../../base/numbers'
+import { monthly, nextCount, padded } from '../../base/numbers'
 import { raiseInspection } from '../../equipment/quality/door'
 import { postPurchase } from '../../finance/ledger/automatic'
 import { keepFile, keepPictures } from '../../shell/files'
@@ -37,7 +37,7 @@ export const deliveries: Endpoints<Pick<HubApi, Own>> = {
       refuseFor(shipmentFault(poLines(file), quantities))
       if (known !== shipments.length) refuse('该采购单刚登记过发货，请核对已发数量后再提交')
       const shipment = {
-        no: monthly('SH')(shipments.length + 1 + (await countOrders(change))),
+        no: monthly('SH')(await nextCount(change, 'hub shipments', () => firstShipmentCount(change))),
         date: checkedDay(date, '发货日期') || dayText(),
         carrier: carrier.trim() || '供应商自送',
         tracking: tracking.trim() || '—',
@@ -144,6 +144,9 @@ async function takeIntoStock(change: Acting, { whId: wh, bin: loc, lines }: Inbo
     await bookStock(change, [{ sku, wh, qty, loc, fresh: { name, unit, cat: '采购入库', min: 0 } }])
   }
 }
+
+/** The counter begins above the count of orders, and so after the demonstration's shipments. */
+const firstShipmentCount = async (change: Acting) => (await countOrders(change)) + 1
 
 /**
  * The code after the count of stock rows, or the next one that is free. It always begins with a 0, so that a material

@@ -263,3 +263,14 @@ test.each([
     expect(await get('/pur/hub', at.staff)).toHaveProperty('orders')
   },
 )
+
+test('shipments of different orders never share a number', async () => {
+  const orders = [await order('S003', '亮膜', 10, 1), await order('S003', '磨砂膜', 10, 1)]
+  const numbers = []
+  for (const po of orders) {
+    const texts = { date: '', eta: '', carrier: '', tracking: '' }
+    numbers.push((await post('/pur/po/ship', { po, known: 0, quantities: [5], ...texts })).data.no)
+  }
+  expect(numbers[0]).toMatch(/^SH-\d{4}-\d{3}$/)
+  expect(numbers[1]).not.toBe(numbers[0])
+})

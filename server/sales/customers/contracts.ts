@@ -170,7 +170,7 @@ export const contractsDue: Teller<Reminder> = {
   },
 }
 
-const NO_PARTY = '档案不存在，或无权管理它的合同'
+const NO_PARTY = '没有权限管理该档案的合同，或档案不存在'
 
 const termOf = (party: Party) => (isCustomer(party) && party.term) || USUAL_TERM
 

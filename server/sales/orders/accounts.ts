@@ -1,10 +1,11 @@
 /** Customers as the ERP screens have them. */
 import { DEMO_COMPANY } from '../../../api/demo'
-import { sum } from '../../../api/money'
+import { round, sum } from '../../../api/money'
 import { cusDue, USUAL_TERM } from '../../../api/sales/customers/party-rules'
 import { type Account, CustomerForm, type DeskApi } from '../../../api/sales/orders/desk'
 import { belongsTo, cusAging, cusOrders } from '../../../api/sales/orders/rules'
 import { type Endpoints, refuse } from '../../base/endpoints'
+import type { InCompany } from '../../base/lists'
 import { audit } from '../../messaging/notices'
 import { checkedName } from '../../org/people'
 import { addCustomer, CUSTOMERS } from '../customers/parties'
@@ -13,21 +14,64 @@ import { agesByCustomer } from './receivables'
 import { ERP, ERP_EDIT, SHIPMENTS } from './records'
 
 type Own =
-  'GET /sales/accounts' | 'GET /sales/account-totals' | 'GET /sales/customer' | 'POST /bizdata/customer/save'
+  | 'GET /sales/accounts'
+  | 'GET /sales/turnovers'
+  | 'GET /sales/customer-names'
+  | 'GET /sales/customer-orders'
+  | 'GET /sales/invoice-titles'
+  | 'GET /sales/account-totals'
+  | 'GET /sales/customer'
+  | 'POST /bizdata/customer/save'
+
+/** The demonstration has no such figures: its ages are estimated. */
+const realAges = (at: InCompany) => (at.session.company === DEMO_COMPANY ? undefined : agesByCustomer(at))
 
 export const accounts: Endpoints<Pick<DeskApi, Own>> = {
   'GET /sales/accounts': {
     right: ERP,
     async run(at) {
-      const ages = at.session.company === DEMO_COMPANY ? undefined : await agesByCustomer(at)
+      const ages = await realAges(at)
       return (await CUSTOMERS.all(at)).map((customer): Account => {
-        const { id, n, term, st, tax, amt, back, demo } = customer
+        const { id, n, term, demo } = customer
         const due = cusDue(customer)
-        const account = { id, n, term, st, tax, amt, back, demo, due }
-        if (!ages) return { ...account, bands: cusAging(id, due) }
-        return { ...account, bands: [0, 0, 0, 0], lateDays: 0, ...ages.get(id) }
+        const bands = ages ? ages.get(id)?.bands : cusAging(id, due)
+        return { id, n, term, demo, due, bands: bands ?? [0, 0, 0, 0] }
       })
     },
+  },
+
+  'GET /sales/turnovers': {
+    right: ERP,
+    async run(at) {
+      const ages = await realAges(at)
+      // An order names its customer by id, or else by name.
+      const amounts = new Map<string, number>()
+      for (const { party, cus, amount = 0 } of await ORDERS.all(at))
+        amounts.set(party ?? cus, (amounts.get(party ?? cus) ?? 0) + amount)
+      return (await CUSTOMERS.all(at)).map(({ id, n, term, back, demo }) => {
+        const ordered = round((amounts.get(id) ?? 0) + (amounts.get(n) ?? 0))
+        return { n, term, back, demo, ordered, lateDays: ages && (ages.get(id)?.lateDays ?? 0) }
+      })
+    },
+  },
+
+  'GET /sales/customer-names': {
+    right: ERP,
+    run: async (at) => (await CUSTOMERS.all(at)).map(({ id, n, demo }) => ({ id, n, demo })),
+  },
+
+  'GET /sales/customer-orders': {
+    right: ERP,
+    async run(at) {
+      const customer = at.query.id ? await CUSTOMERS.get(at, at.query.id) : (await CUSTOMERS.all(at))[0]
+      const orders = customer ? cusOrders(customer, await ORDERS.all(at)) : []
+      return orders.toReversed().map(({ id, prod, amount, demo }) => ({ id, prod, amount, demo }))
+    },
+  },
+
+  'GET /sales/invoice-titles': {
+    right: ERP,
+    run: async (at) => (await CUSTOMERS.all(at)).slice(0, 8).map(({ n, tax, demo }) => ({ n, tax, demo })),
   },
 
   'GET /sales/account-totals': {

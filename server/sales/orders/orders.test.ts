@@ -8,6 +8,7 @@ import { findCaller } from '../../base/caller'
 import { COMPANY, OTHER_COMPANY, shareTestApp } from '../../testing/app'
 import { bookedFor } from '../../testing/books'
 import { bookStock, stockAt } from '../../warehouse/stock'
+import { CUSTOMERS } from '../customers/parties'
 import { ORDERS } from './orders'
 import { QUOTES } from './quotes'
 import { PAYMENTS, SHIPMENTS } from './records'
@@ -30,7 +31,11 @@ let made = 0
 async function newCustomer(credit = 1_000_000) {
   const blank = { type: '', contact: '', ph: '', addr: '', term: '', note: '' }
   const { id, n } = await send('POST /bizdata/customer/save', { ...blank, n: `客户${++made}`, credit })
-  const account = async () => (await send('GET /sales/accounts')).find((each) => each.id === id)!
+  const account = async () => ({
+    amt: (await CUSTOMERS.get(reading, id))!.amt,
+    ...(await send('GET /sales/accounts')).find((each) => each.id === id)!,
+    ...(await send('GET /sales/turnovers')).find((each) => each.n === n)!,
+  })
   return { id, n, rid: Number(id.slice(2)), account }
 }
 
@@ -119,7 +124,14 @@ test('an order over the credit limit is stopped, and a deposit counts at the del
   await pay(id, 1500)
   await finish(800)
   await send('POST /so/deliver', { order_id })
-  expect(await account()).toMatchObject({ amt: 5000, back: 1500, due: 3500, bands: [3500, 0, 0, 0] })
+  expect(await account()).toMatchObject({
+    amt: 5000,
+    ordered: 5000,
+    back: 1500,
+    due: 3500,
+    bands: [3500, 0, 0, 0],
+  })
+  expect(await send('GET /sales/customer-orders', undefined, `?id=${id}`)).toMatchObject([{ amount: 5000 }])
   expect(await pay(id, 4000)).toHaveProperty('question')
   expect(await pay(id, 4000, true)).toMatchObject({ due: 0 })
   expect(await account()).toMatchObject({ back: 5500, due: 0 })
@@ -295,16 +307,20 @@ test.each([COMPANY, OTHER_COMPANY])(
   async (company) => {
     const admin = { token: await at.signIn('admin', company) }
     const accounts = (await at.call('GET /sales/accounts', admin)).data!
-    const [amt, back, due] = (['amt', 'back', 'due'] as const).map((field) =>
-      sum(accounts, (each) => each[field]),
-    )
+    const inCompany = { sql: at.database.sql, session: { company } }
+    const customers = await CUSTOMERS.all(inCompany)
+    const [amt, back] = (['amt', 'back'] as const).map((field) => sum(customers, (each) => each[field]))
+    const due = sum(accounts, (each) => each.due)
     const [active, paused] = ['合作中', '暂停'].map(
-      (wanted) => accounts.filter(({ st }) => st === wanted).length,
+      (wanted) => customers.filter(({ st }) => st === wanted).length,
     )
     const totals = await at.call('GET /sales/account-totals', admin)
     expect(totals.data).toEqual({ all: accounts.length, active, paused, amt, back, due })
+    const [first] = (await at.call('GET /sales/customer-names', admin)).data!
+    expect(await at.call('GET /sales/customer-orders', admin)).toMatchObject({
+      data: (await at.call(`GET /sales/customer-orders?id=${first!.id}`, admin)).data,
+    })
 
-    const inCompany = { sql: at.database.sql, session: { company } }
     const [shipments, payments] = [await SHIPMENTS.all(inCompany), await PAYMENTS.all(inCompany)]
     function ofMonth<Row extends { amount?: number }>(rows: Row[], dayOf: (row: Row) => string) {
       const own = rows.filter((row) => dayOf(row).startsWith(thisMonth()))

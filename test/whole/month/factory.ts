@@ -2,7 +2,7 @@
  * A newly registered factory with five people, in a December of its own. The back end and the devices go by the
  * road's calendar, so a whole month passes in minutes, and today's date doesn't matter.
  */
-import { mkdtempSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
@@ -10,27 +10,13 @@ import { afterAll } from 'vitest'
 import { dayText, instantOf } from '../../../api/times'
 import { type Looks, openHouse } from '../../browser'
 import { newCompany } from '../../company'
-import { shiftClock } from './clock.mjs'
 import { agree, go } from './hands'
 
 export const folder = mkdtempSync(join(tmpdir(), 'factory-month-'))
 afterAll(() => rmSync(folder, { recursive: true, force: true }))
 
-const leadFile = join(folder, 'lead')
-let lead = 0
 let today = '2031-11-30'
-
-function setClock(time: string) {
-  lead = instantOf(`${today} ${time}`) - Date.now()
-  // The back end must never read half a file.
-  writeFileSync(`${leadFile}.new`, String(lead))
-  renameSync(`${leadFile}.new`, leadFile)
-}
-
-setClock('10:00')
-export const house = await openHouse({
-  settings: { NODE_OPTIONS: `--import=${new URL('clock.mjs', import.meta.url)}`, CLOCK_LEAD_FILE: leadFile },
-})
+export const house = await openHouse({ clock: `${today} 10:00` })
 
 const company = await newCompany(house, '沈海棠')
 const devices = new Map<string, Page>()
@@ -47,7 +33,6 @@ function atWork(person: Omit<typeof company, 'hire'>, name: string, size: Looks[
       if (devices.has(name)) return devices.get(name)!
       const page = await house.open({ size })
       devices.set(name, page)
-      await page.addInitScript(`(${shiftClock})(() => ${lead})`)
       await page.evaluate((token) => localStorage.setItem('ly_token', token), person.token)
       await page.goto(`${house.address}local.html`)
       await page.waitForSelector('.tiles')
@@ -81,7 +66,7 @@ async function punch(time: string, out: boolean) {
 async function moveOnTo(time: string) {
   for (const page of devices.values()) await page.context().close()
   devices.clear()
-  setClock(time)
+  house.setClock(`${today} ${time}`)
 }
 
 /** Lets the days up to `day` pass with their punches, and has the steps done on that day's morning. */

@@ -107,12 +107,14 @@ export async function vApprovalCenter(scope?: Scope) {
         </div>`,
         html`<div class="appr-find">
           ${search(view.search, '搜索单号 / 提交人 / 类型', find)}
-          <select
-            aria-label="排序"
-            @change=${(event: Event) => choose({ sort: (event.target as HTMLSelectElement).value as Sort })}
-          >
-            ${SORTS.map((sort) => html`<option ?selected=${sort === view.sort}>${sort}</option>`)}
-          </select>
+          <div class="field">
+            <select
+              aria-label="排序"
+              @change=${(event: Event) => choose({ sort: (event.target as HTMLSelectElement).value as Sort })}
+            >
+              ${SORTS.map((sort) => html`<option ?selected=${sort === view.sort}>${sort}</option>`)}
+            </select>
+          </div>
         </div>`,
         chips([['', '全部'], ...types.map((type) => [type, html`${type}`] as const)], view.type, (type) =>
           choose({ type }),

@@ -21,7 +21,7 @@ import { toast } from '../../../kit/toast'
 import { pushNotice } from '../../../messaging/notices'
 import { inIndustryWords } from '../../../shell/mirrors'
 import { apiPost } from '../../../shell/rest'
-import { doNav, here, redraw, show } from '../../../shell/routing'
+import { doNav, here, redraw, screenNow, show } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
 import { loadDocument, me, openNodes } from './document'
 import { openMention } from './mentions'
@@ -140,6 +140,7 @@ export function decisionPanel(
       proof,
     }
     const request = apiPost('/approval/decide', body).then((reply) => (reply.ok && close?.(), reply))
+    const stillShown = screenNow()
     const isDone = await saved(request, {
       alert: true,
       done: outcome,
@@ -150,7 +151,7 @@ export function decisionPanel(
       },
     })
     if (isDone && picture) LAST_SIGN = { user: me(), picture, isReused: last?.isReused ?? true }
-    if (isDone) return
+    if (isDone || !stillShown()) return
     // When somebody else was faster, the screen shows what they did. After any other refusal, what was typed stays.
     const fresh = await here(loadDocument(no))
     if (!fresh.ok || isAsOpened(fresh.data)) return

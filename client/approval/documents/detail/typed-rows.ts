@@ -1,6 +1,7 @@
 /** The rows of leave, overtime, transfers and quotes as their approvers read them. */
 import type { ApprovalDocument, TypedKind } from '../../../../api/approval/documents/record'
 import { yuan } from '../../../../api/money'
+import { marginText } from '../../../../api/sales/orders/quote-rules'
 import { LEAVES, OVERTIME, TRANSFERS } from '../../../hr/requests'
 import { QUOTES } from '../../../sales/orders/quotes'
 import { loadLists } from '../../../shell/mirrors'
@@ -65,11 +66,7 @@ const FACTS: Record<TypedKind, (no: string) => Fact[] | undefined> = {
         ['综合成本', '成本', yuanIfAny(row.cost)],
         ['系统建议', '建议价', yuanIfAny(row.sug)],
         ['实际报价', '实际报价', yuanIfAny(row.real)],
-        [
-          '毛利率',
-          '毛利率',
-          row.cost && row.real ? `${(((row.real - row.cost) / row.real) * 100).toFixed(1)}%` : undefined,
-        ],
+        ['毛利率', '毛利率', row.cost && row.real ? marginText(row.real, row.cost) : undefined],
         ['提交人', '', row.by],
       ]
     )

@@ -1,6 +1,6 @@
 /** What an expense claim adds to its form: the invoice with its check, or the reasons why there is none. */
 import { html } from 'lit-html'
-import { REIMB_LIM } from '../../../../api/approval/claims'
+import { NO_INVOICE_REASONS, REIMB_LIM } from '../../../../api/approval/claims'
 import type { NewDocument } from '../../../../api/approval/documents/filing'
 import {
   type InvoiceFault,
@@ -21,13 +21,7 @@ import { apiGet, settled } from '../../../shell/rest'
 import { isDemoCo } from '../../../shell/storage/lists'
 import { invoiceCheck } from './invoice-check'
 
-const REASONS = [
-  '对方为个人/小商户，无法开票',
-  '发票遗失，已取得对方证明',
-  '紧急采购，票据后续补开',
-  '员工垫付，对方拒开发票',
-  '其他（请在备注说明）',
-]
+const REASONS = [...NO_INVOICE_REASONS, '其他（请在备注说明）']
 
 /** What was typed into the two blocks. Photos and a passed check don't go into a draft. */
 export interface ClaimDraft {

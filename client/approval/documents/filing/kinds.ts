@@ -10,6 +10,6 @@ export const CATEGORIES = [
   { name: '财务报销', words: /报销|付款|采购|借款|费用/, tint: '#10b981' },
   { name: '业务审批', words: /报价|合同|用印/, tint: '#f59e0b' },
   { name: '其他', words: /^/, tint: '#8b5cf6' },
-]
+] as const
 
 export const categoryOf = (name: string) => CATEGORIES.find(({ words }) => words.test(name))!

@@ -4,7 +4,7 @@ import { mayFile } from '../../../../api/approval/documents/checks'
 import type { Template } from '../../../../api/approval/templates'
 import { asOptions, chips } from '../../../kit/choices'
 import { card, empty, page } from '../../../kit/page'
-import { tiles } from '../../../kit/rows'
+import { tiles, tintedIcon } from '../../../kit/rows'
 import { ready } from '../../../shell/ready'
 import { loadEmployees } from '../../../org/people/choices'
 import { backTo, c, show } from '../../../shell/routing'
@@ -45,7 +45,7 @@ function draw() {
 }
 
 const tileOf = ({ id, name }: Template) => ({
-  icon: html`<i class="tint" .style=${`--tint: ${categoryOf(name).tint}`}>${ticon(name)}</i>`,
+  icon: tintedIcon(ticon(name), categoryOf(name).tint),
   label: html`${name}`,
   open: () => show('vNewDocForm', id),
 })

@@ -68,23 +68,22 @@ export function evidenceOf(
   { invoice, noInv, vals, attach, payProof: paid }: ApprovalDocument,
   isReading = false,
 ) {
-  const photos = (addresses: string[]) => photoRow(addresses.map(pictureUrl))
   const receipts = [
     invoice &&
       html`<p class="fine">✓ 发票 ${invoice.no} ｜ ¥${fmt(invoice.amt)} ｜ ${invoice.date} ｜ 验真通过</p>
-        ${photos(invoice.imgs)}`,
+        ${photoRow(invoice.imgs)}`,
     noInv && html`<p>无票报销 · ${vals['无票原因'] ?? ''}</p>`,
     attach.length > 0 &&
       html`<p>
           ${isReading ? `附件材料 ${attach.length} 张（付款截图/商品照片）` : `附件 ${attach.length} 张`}
         </p>
-        ${photos(attach)}`,
+        ${photoRow(attach)}`,
   ].filter(Boolean)
   const payment = [
     paid &&
       html`<p class="fine">✓ 已打款 ¥${fmt(paid.amt)} ｜ ${paid.way} ｜ ${paid.date}</p>
         <p>经办 ${paid.by}${paid.serial && ` ｜ 流水 ${paid.serial}`}</p>
-        ${photos(paid.imgs)}`,
+        ${photoRow(paid.imgs)}`,
   ].filter(Boolean)
   const block = (title: string, parts: View[]) =>
     parts.length ? card(title, html`<div class="evidence">${parts}</div>`) : nothing

@@ -1,12 +1,13 @@
 /** A saved flow as a chart, for everyone who files or follows a document. */
 import { html, nothing } from 'lit-html'
 import { type Flow, type FlowNode, flowOf, namesOf, type Step, treeOf } from '../../../../api/approval/flows'
+import { say } from '../../../kit/dialogs'
 import { card, note, page, type View } from '../../../kit/page'
 import { ready } from '../../../shell/ready'
 import { c, goBack, show } from '../../../shell/routing'
 import { state } from '../../../shell/state'
 import { chipRow, optionsOf } from '../controls'
-import { DESIGN_LISTS, guardFlow, turnAway } from '../designing'
+import { DESIGN_LISTS, guardFlow } from '../designing'
 import { FORK } from '../pieces'
 import { FLOWS } from '../records'
 import { approverText, condText, joinedText, onlyEnters } from '../texts'
@@ -20,7 +21,7 @@ let _flowLayout: 'v' | 'h' = 'v'
 export async function vFlowChartByType(typeName: string) {
   await ready(DESIGN_LISTS)
   const flow = flowOf(FLOWS, typeName)
-  if (!flow) return void (await turnAway('该单据类型暂无审批流程配置'))
+  if (!flow) return void say('该单据类型暂无审批流程配置')
   state.v = 'flowchart'
   draw(flow)
 }
@@ -90,7 +91,7 @@ function nodeBox(type: string, node: FlowNode, at: number) {
   const { name, kind, conds, logic, branch, bconds, blogic, parallel, lanes } = node
   // A draft's nodes may stand in another order than the chart's, so the user picks the node there.
   const edit = async () =>
-    (await guardFlow()) && (hasDraft(type) ? show('vFlowDesign', type) : show('vNodeEdit', type, at))
+    guardFlow() && (hasDraft(type) ? show('vFlowDesign', type) : show('vNodeEdit', type, at))
   const entry = onlyEnters(node) ? `进入${joinedText(conds, logic)}` : condText(node)
   return html`<button type="button" class="chart-box ${kindColour(kind)}" @click=${edit}>
     <b><span class="chart-number">${at + 1}</span>${name} ${nodeTags(node)}</b>

@@ -27,7 +27,6 @@ export async function vCondMgr() {
   if (!(await openDesign('cond'))) return
   /** What was entered and not saved yet, by the flow's type. */
   const entered = new Map<string, Summary>()
-  const searched = new Map<string, string>()
 
   async function addCond(type: string) {
     const owner = await here(apiGet('/approval/owner'))
@@ -73,8 +72,6 @@ export async function vCondMgr() {
       chosen: cond.l2,
       choose: (l2 = cond.l2) => set({ l2 }),
       none: false as const,
-      query: searched.get(type) ?? '',
-      find: (text: string) => (searched.set(type, text), draw()),
     }
     const body = stack(
       html`<div class="side-by-side">

@@ -14,7 +14,6 @@ import { state } from '../../../shell/state'
 import { flowPreview } from '../../documents/filing/flow-preview'
 import { templateForm } from '../../documents/filing/template-form'
 import { captioned } from '../controls'
-import { turnAway } from '../designing'
 import { FLOWS, FTEMPLATES } from '../records'
 import { approverText, condText, laneText } from '../texts'
 import { emptyDraft, FREE_DOC, isUnpublished, useDraft } from './draft'
@@ -60,7 +59,7 @@ export async function vFreeFill() {
   const { fields, nodes } = draft
   const name = draft.name.trim()
   const fault = !name ? '请填写单据名称' : fields.length ? draftFault() : '请至少添加 1 个字段'
-  if (fault) return void (await turnAway(fault))
+  if (fault) return void say(fault)
   state.v = 'freefill'
   const stillShown = screenNow()
   const own = templateForm(fields)

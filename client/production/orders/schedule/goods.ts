@@ -9,6 +9,7 @@ import { row, rows } from '../../../kit/rows'
 import { toast } from '../../../kit/toast'
 import { backTo } from '../../../shell/routing'
 import { state } from '../../../shell/state'
+import { withWeekday } from '../../../kit/dates'
 import { askQuantity, drawUnlocked, told } from './pieces'
 import { FIN, finPush, SEMI, takeOut } from './records'
 import type { Goods } from './types'
@@ -48,7 +49,7 @@ function goodsList(store: Goods[], action: string, act: (goods: Goods) => unknow
   const line = (goods: Goods) =>
     row({
       title: goods.name,
-      text: `${goods.code ? `来源工单 ${goods.code} · ` : ''}入库 ${goods.time}`,
+      text: `${goods.code ? `来源工单 ${goods.code} · ` : ''}入库 ${withWeekday(goods.time)}`,
       end: `${fmt(goods.qty)} 件`,
       buttons: button(action, () => act(goods), 'small'),
     })

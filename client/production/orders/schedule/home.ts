@@ -9,6 +9,7 @@ import { card, empty, notes } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
 import { backTo } from '../../../shell/routing'
 import { state } from '../../../shell/state'
+import { withWeekday } from '../../../kit/dates'
 import { NEXT_STATUS, schedAdv, schedDel, schedReport, vSchedNew, vSchedReason } from './orders'
 import { drawUnlocked } from './pieces'
 import { PROD_ORDERS } from './records'
@@ -40,7 +41,14 @@ function schedOrderList() {
 
 function schedCard(order: ProdOrder) {
   const { product, code, due, done, qty, dev, line, mat, outputType, created, note, st } = order
-  const about = [`🖥 ${dev}`, line, mat && `物料 ${mat}`, outputType, `创建 ${created}`, note].filter(Boolean)
+  const about = [
+    `🖥 ${dev}`,
+    line,
+    mat && `物料 ${mat}`,
+    outputType,
+    `创建 ${withWeekday(created)}`,
+    note,
+  ].filter(Boolean)
   return row({
     title: product,
     mark: tag(st, schedStColor(st)),

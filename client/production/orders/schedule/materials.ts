@@ -14,6 +14,7 @@ import { _indT } from '../../../shell/industry-words'
 import { loadLists } from '../../../shell/mirrors'
 import { backTo, here } from '../../../shell/routing'
 import { state } from '../../../shell/state'
+import { withWeekday } from '../../../kit/dates'
 import { entries, firstOf } from '../pieces'
 import { drawUnlocked, told } from './pieces'
 import { MAT_INV, MAT_LOG, matSave, moveMaterial, nextNo } from './records'
@@ -80,7 +81,7 @@ function materialCard(material: LocalMaterial) {
 
 function movementRow({ type, name, qty, unit, time }: Movement) {
   const [sign, way] = type === 'in' ? ['🟢', '入库'] : ['🔵', '出库']
-  return row({ title: `${sign} ${name} · ${way} ${qty} ${unit}`, end: time })
+  return row({ title: `${sign} ${name} · ${way} ${qty} ${unit}`, end: withWeekday(time) })
 }
 
 function vMatInvNew() {

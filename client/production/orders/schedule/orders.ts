@@ -1,7 +1,7 @@
 /** What a planner does to the schedule's orders. Each of these redraws by `changed`. */
 import { asOptions } from '../../../kit/choices'
 import { ask, type Layer, sheet } from '../../../kit/dialogs'
-import { today, ymd } from '../../../kit/dates'
+import { ymd } from '../../../kit/dates'
 import { field, form } from '../../../kit/form'
 import { toast } from '../../../kit/toast'
 import { _indT } from '../../../shell/industry-words'
@@ -74,7 +74,7 @@ export function schedCreate(entered: Omit<ProdOrder, 'no' | 'code' | 'done' | 's
   const inUse = new Set([...FIN, ...SEMI].map(({ code }) => code))
   let no = nextNo(PROD_ORDERS)
   while (inUse.has(codeOf(no))) no++
-  PROD_ORDERS.unshift({ ...entered, no, code: codeOf(no), done: 0, st: '排产中', created: today() })
+  PROD_ORDERS.unshift({ ...entered, no, code: codeOf(no), done: 0, st: '排产中', created: ymd() })
   return saveAll(PROD_ORDERS)
 }
 

@@ -2,7 +2,7 @@
  * The planner's own schedule and its three small stores. They stay on this device, and never touch the company's work
  * orders, materials or stock.
  */
-import { today } from '../../../kit/dates'
+import { ymd } from '../../../kit/dates'
 import { companyKey, device, onUnlock } from '../../../shell/storage/device'
 import { firstRows, keep, type KeptList, onReload } from '../../../shell/storage/lists'
 import { demoMaterials, demoOrders } from './demo'
@@ -38,7 +38,7 @@ export function moveMaterial(material: LocalMaterial, type: Movement['type'], qt
     qty,
     type,
     note,
-    time: today(),
+    time: ymd(),
   })
 }
 
@@ -49,8 +49,8 @@ export const semiPush = (product: string, code: string, qty: number) =>
 
 function push(store: KeptList<Goods>, name: string, code: string, qty: number) {
   const held = store.find((row) => row.name === name && row.code === code)
-  if (held) Object.assign(held, { qty: held.qty + qty, time: today() })
-  else store.push({ no: nextNo(store), name, code, qty, time: today() })
+  if (held) Object.assign(held, { qty: held.qty + qty, time: ymd() })
+  else store.push({ no: nextNo(store), name, code, qty, time: ymd() })
   return saveAll(store)
 }
 

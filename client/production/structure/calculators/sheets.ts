@@ -9,7 +9,6 @@ import { $ } from '../../../kit/dom'
 import { toned } from '../../../kit/figures'
 import { field, form } from '../../../kit/form'
 import { toast } from '../../../kit/toast'
-import { goBack } from '../../../shell/routing'
 import { note, sideBySide } from '../pieces'
 import { resultPanel } from './result'
 
@@ -24,9 +23,7 @@ export const vLaborHours = () => calcSheet(trades.calcLaborHours)
 export const vFormula = () => calcSheet(trades.calcFormula)
 export const vWireLen = () => calcSheet(trades.calcWireLen)
 
-async function calcSheet(calculator: Calculator<any>) {
-  // When this module was slow to load, "加载中…" has taken the place of the screen that the sheet should rise over.
-  if (!$('#content .page')) await goBack()
+function calcSheet(calculator: Calculator<any>) {
   const fields = Object.entries(calculator.inputs).map(
     ([key, [label, value, unit]]) =>
       [key, field.number(unit ? `${label}（${unit}）` : label, { value })] as const,

@@ -20,6 +20,7 @@ import { apiGet, apiPost } from '../../../shell/rest'
 import { backTo, c, redraw, show } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
 import { state } from '../../../shell/state'
+import { toast } from '../../../kit/toast'
 import { cells, forPlanners, isPlanner, note, pair, stack, tags } from '../pieces'
 import { facForm, facOpEdit, facOpNew, toTree } from './factory-forms'
 import { offerIndustries } from './industries'
@@ -99,7 +100,9 @@ async function facDel(level: Level, id: number) {
 async function facEP(now: number) {
   const answer = await askText('电价（元/kWh）', String(now))
   if (answer === null) return
-  const price = typedNumber(answer) || DEFAULT_KWH_PRICE
+  const typed = typedNumber(answer)
+  if (!Number.isFinite(typed)) return toast('电价请填数字', false)
+  const price = typed || DEFAULT_KWH_PRICE
   await saved(apiPost('/fac/energy', { price }), { done: '已保存', failed: '保存失败', next: redraw })
 }
 

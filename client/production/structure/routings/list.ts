@@ -2,7 +2,7 @@
 import { round, sum, yuan } from '../../../../api/money'
 import { rtWage, STANDARD_UNITS } from '../../../../api/production/structure/routing-rules'
 import type { Routing } from '../../../../api/production/structure/routings'
-import { actions, button } from '../../../kit/buttons'
+import { actions, button, toolbar } from '../../../kit/buttons'
 import { fmt, tag } from '../../../kit/figures'
 import { callout, card, page } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
@@ -23,13 +23,15 @@ export async function vRouting() {
         title: '⚙️ 工艺路线',
         sub: '每道工序的投入 · 产出 · 计价方式',
       },
-      actions(
-        button('👷 工序派工', () => show('vStepDispatch')),
-        forPlanners(button('＋ 新增工艺路线', () => show('vRoutingNew'))),
-      ),
-      actions(
-        button('📄 批量导出工序二维码', () => show('vQrBatch')),
-        button('🏭 工序在岗看板', () => show('vStepBoard')),
+      toolbar(
+        actions(
+          button('👷 工序派工', () => show('vStepDispatch')),
+          forPlanners(button('＋ 新增工艺路线', () => show('vRoutingNew'))),
+        ),
+        actions(
+          button('📄 批量导出工序二维码', () => show('vQrBatch')),
+          button('🏭 工序在岗看板', () => show('vStepBoard')),
+        ),
       ),
       callout('以 1 万为基准配置每道工序：领什么料、产出什么半成品、良率多少，以及计件单价或计时工资率。'),
       rows(ROUTINGS, routingRow, '还没有工艺路线'),

@@ -23,6 +23,7 @@ import { c, here, show } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
 import { state } from '../../../shell/state'
 import { elementsCard, scoreCard, versionRows } from './review-pieces'
+import '../customers.css'
 
 /** A check's result, with the text that went through it: saving keeps that text, whatever was typed since. */
 interface Round extends CheckResult {

@@ -93,10 +93,11 @@ function vContractNewDlg() {
     '＋ 新增合同',
     (box) =>
       entry.view('新增', ({ cus, amt = 0, sign, due, ...typed }) => {
+        const no = Math.max(0, ...CONTRACTS.map((each) => each.no)) + 1
         CONTRACTS.unshift({
           ...typed,
-          no: Math.max(0, ...CONTRACTS.map(({ no }) => no)) + 1,
-          code: `HT-${ymd().replaceAll('-', '')}-${String(CONTRACTS.length + 1).padStart(3, '0')}`,
+          no,
+          code: `HT-${ymd().replaceAll('-', '')}-${String(no).padStart(3, '0')}`,
           cus: cus || '-',
           amt: Math.trunc(amt),
           sign: sign || todayShort(),

@@ -6,6 +6,7 @@ import { tag, tinted } from '../../../kit/figures'
 import { card, type View } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
 import { minuteOf } from '../../../kit/texts'
+import '../customers.css'
 
 export const STATUS_COLOURS = { 已完成: 'green', 已退回: 'red', 草稿: 'gray', 待审核: 'amber' } as const
 

@@ -9,6 +9,7 @@ import { facts } from '../../../kit/page'
 import { apiPost } from '../../../shell/rest'
 import { state } from '../../../shell/state'
 import { deleteAfter, type Reload, savedIn } from './pieces'
+import '../customers.css'
 
 const LEVELS = ['A', 'B', 'C', 'D'].map((level) => [level, `${level} 级`] as const)
 const TYPES = ['批发商', '经销商', '商超', '零售商', '终端', '其他']

@@ -54,9 +54,8 @@ export async function crmOppOpen(
   reload: Reload,
   customer = held?.customer_id,
 ) {
-  const loaded = await here(loadLists(CUSTOMERS))
-  if (!loaded.ok) return toast(loaded.msg || '加载失败', false)
-  const customers = CUSTOMERS.toReversed().map(({ rid, n }) => [rid, n] as const)
+  // The sheet opens at once with its own customer; thousands of others join the choice when they have arrived.
+  let customers = customer ? [[customer, held?.customer_name ?? '加载中…'] as const] : []
   const stages = STAGE_KEYS.map((stage) => [stage, CRM_STAGES[stage].name] as const)
   const opp = form({
     title: field.text('商机名称', {
@@ -65,7 +64,7 @@ export async function crmOppOpen(
       required: true,
       max: 100,
     }),
-    customer_id: field.select('客户', customers, { value: customer || undefined, none: '（不关联）' }),
+    customer_id: field.select('客户', () => customers, { value: customer || undefined, none: '（不关联）' }),
     amount: field.number('金额', { value: held?.amount, min: 0 }),
     stage: field.select('阶段', stages, { value: held?.stage ?? 'contact', required: true }),
     expect_date: field.date('预计成交日', { value: held?.expect_date }),
@@ -84,6 +83,10 @@ export async function crmOppOpen(
       ),
     { id: 'coMask' },
   )
+  const loaded = await here(loadLists(CUSTOMERS))
+  if (!loaded.ok) return toast(loaded.msg || '加载失败', false)
+  customers = CUSTOMERS.toReversed().map(({ rid, n }) => [rid, n] as const)
+  opp.set({})
 }
 
 export function funnelTab({ funnel, conversion, won, lose, weighted_amount, rank }: Funnel) {

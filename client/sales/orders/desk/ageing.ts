@@ -6,12 +6,13 @@ import { today } from '../../../kit/dates'
 import { barRow, kpi, kpis, tinted } from '../../../kit/figures'
 import { card, notes, page } from '../../../kit/page'
 import { table } from '../../../kit/table'
+import { inWords } from '../../../shell/mirrors'
 import { ready } from '../../../shell/ready'
+import { apiGet } from '../../../shell/rest'
 import { c, show } from '../../../shell/routing'
 import { state } from '../../../shell/state'
 import { isDemoCo } from '../../../shell/storage/lists'
 import { over, toHub } from '../pieces'
-import { loadAccounts } from '../records'
 
 const BANDS = [
   ['0-30 天', '0-30', 'green'],
@@ -22,7 +23,7 @@ const BANDS = [
 
 export async function vAging() {
   state.v = 'cus'
-  const [accounts] = await ready([], loadAccounts())
+  const [accounts] = await ready([], inWords(apiGet('/sales/accounts')))
   const totals = BANDS.map((_, at) => sum(accounts, ({ bands }) => bands[at]!)) as Bands
   const due = sum(accounts, (each) => each.due)
   c(

@@ -2,27 +2,27 @@
 import { html, nothing } from 'lit-html'
 import { round, roundedYuan, sum } from '../../../../api/money'
 import type { Invoice } from '../../../../api/sales/orders/desk'
-import { cusOrders, taxOf } from '../../../../api/sales/orders/rules'
+import { taxOf } from '../../../../api/sales/orders/rules'
 import { button, link } from '../../../kit/buttons'
 import { ask } from '../../../kit/dialogs'
 import { kpi, kpis, tag } from '../../../kit/figures'
 import { field, form } from '../../../kit/form'
 import { card, facts, page } from '../../../kit/page'
 import { table } from '../../../kit/table'
+import { inWords } from '../../../shell/mirrors'
 import { ready } from '../../../shell/ready'
-import { apiPost } from '../../../shell/rest'
+import { apiGet, apiPost } from '../../../shell/rest'
 import { c, redraw, show } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
 import { state } from '../../../shell/state'
-import { ORDERS } from '../orders'
-import { customerField, firstWord, money, toHub } from '../pieces'
-import { INVX, loadAccounts } from '../records'
+import { customerField, firstWord, money, offerOrdersOf, toHub } from '../pieces'
+import { INVX, loadCustomerNames, loadOrdersOf } from '../records'
 
 const whole = (amount: number) => roundedYuan(round(amount, 0))
 
 export async function vInvoices() {
   state.v = 'inv'
-  const [accounts] = await ready([INVX], loadAccounts())
+  const [titles] = await ready([INVX], inWords(apiGet('/sales/invoice-titles')))
   const issued = INVX.filter(({ st }) => st === '已开票')
   c(
     page(
@@ -59,7 +59,7 @@ export async function vInvoices() {
       card(
         '客户开票抬头',
         table(
-          accounts.slice(0, 8),
+          titles,
           [
             ['客户', ({ n }) => firstWord(n)],
             ['发票抬头', ({ n }) => n],
@@ -99,17 +99,17 @@ async function invRed({ id }: Invoice) {
 
 export async function vInvNew() {
   state.v = 'inv'
-  const [accounts] = await ready([ORDERS], loadAccounts())
-  let customer = accounts[0]
-  const orders = () => (customer ? cusOrders(customer, ORDERS).toReversed() : [])
+  const [customers, firstOrders] = await ready([], loadCustomerNames(), loadOrdersOf())
+  let chosen = customers[0]?.id
+  let orders = firstOrders
   const entry = form(
     {
-      party: customerField(accounts),
+      party: customerField(customers),
       order: field.select(
         '订单',
-        () => orders().map(({ id, prod, amount }) => [id, `${id} · ${prod} ${money(amount)}`] as const),
+        () => orders.map(({ id, prod, amount }) => [id, `${id} · ${prod} ${money(amount)}`] as const),
         {
-          value: orders()[0]?.id,
+          value: orders[0]?.id,
           none: '不关联订单',
         },
       ),
@@ -118,9 +118,12 @@ export async function vInvNew() {
       title: field.text('发票抬头', { max: 100 }),
     },
     ({ party }) => {
-      if (party === customer?.id) return
-      customer = accounts.find(({ id }) => id === party)
-      entry.set({ order: orders()[0]?.id })
+      if (party === chosen) return
+      chosen = party
+      void offerOrdersOf(party, (own) => {
+        orders = own
+        entry.set({ order: own[0]?.id })
+      })
     },
   )
   const showList = () => show('vInvoices')

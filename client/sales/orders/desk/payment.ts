@@ -9,15 +9,15 @@ import { apiPost } from '../../../shell/rest'
 import { c, show } from '../../../shell/routing'
 import { state } from '../../../shell/state'
 import { customerField, savedAfterAsking, toCustomers } from '../pieces'
-import { loadAccounts } from '../records'
+import { loadCustomerNames } from '../records'
 
 const NO_AMOUNT = '请输入有效回款金额'
 
 export async function vPayNew(party?: string) {
   state.v = 'cus'
-  const [accounts] = await ready([], loadAccounts())
+  const [customers] = await ready([], loadCustomerNames())
   const entry = form({
-    party: customerField(accounts, party),
+    party: customerField(customers, party),
     amount: field.number('回款金额（元）', {
       hint: '请输入金额',
       required: NO_AMOUNT,

@@ -1,7 +1,7 @@
 /** Each customer's orders against what it has paid, up to this quarter. */
 import { csvText } from '../../../../api/csv'
 import { round, roundedYuan, sum, yuan } from '../../../../api/money'
-import type { Account } from '../../../../api/sales/orders/desk'
+import type { Turnover } from '../../../../api/sales/orders/desk'
 import { reconciled } from '../../../../api/sales/orders/rules'
 import { actions, button } from '../../../kit/buttons'
 import { kpi, kpis, tag, tinted } from '../../../kit/figures'
@@ -10,14 +10,14 @@ import { callout, card, page } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
 import { table } from '../../../kit/table'
 import { logAudit } from '../../../shell/audit'
+import { inWords } from '../../../shell/mirrors'
 import { ready } from '../../../shell/ready'
+import { apiGet } from '../../../shell/rest'
 import { c, show } from '../../../shell/routing'
 import { state } from '../../../shell/state'
-import { ORDERS } from '../orders'
 import { firstWord, toHub } from '../pieces'
-import { loadAccounts } from '../records'
 
-type Line = Account & ReturnType<typeof reconciled>
+type Line = Turnover & ReturnType<typeof reconciled>
 
 const COLOURS = { 已结清: 'green', 正常: 'blue', '逾期 ⚠': 'red' } as const
 const quarter = () => `Q${Math.floor(new Date().getMonth() / 3) + 1}`
@@ -25,8 +25,11 @@ const wholeWan = (amount: number) => yuan(round(amount / 10_000, 0))
 
 export async function vRecon() {
   state.v = 'rec'
-  const [accounts] = await ready([ORDERS], loadAccounts())
-  const lines = linesOf(accounts)
+  const [turnovers] = await ready([], inWords(apiGet('/sales/turnovers')))
+  const lines = turnovers.map((each): Line => ({
+    ...each,
+    ...reconciled(each.ordered, each.back, each.lateDays),
+  }))
   const total = (field: 'ordered' | 'back' | 'balance') => sum(lines, (line) => line[field])
   const { rate } = reconciled(total('ordered'), total('back'))
   const late = lines.filter(({ st }) => st === '逾期 ⚠')
@@ -86,17 +89,6 @@ export async function vRecon() {
       ),
     ),
   )
-}
-
-function linesOf(accounts: Account[]) {
-  // An order names its customer by id, or else by name.
-  const ordered = new Map<string, number>()
-  for (const { party, cus, amount = 0 } of ORDERS)
-    ordered.set(party ?? cus, (ordered.get(party ?? cus) ?? 0) + amount)
-  return accounts.map((account): Line => {
-    const amount = round((ordered.get(account.id) ?? 0) + (ordered.get(account.n) ?? 0))
-    return { ...account, ...reconciled(amount, account.back, account.lateDays) }
-  })
 }
 
 const reminder = ({ n, balance, rate, days }: Line) =>

@@ -1,6 +1,5 @@
 /** A shipment out of a finished-goods warehouse. */
 import { round } from '../../../../api/money'
-import { cusOrders } from '../../../../api/sales/orders/rules'
 import { type Draft, field, form } from '../../../kit/form'
 import { callout, card, notes, page } from '../../../kit/page'
 import { ready } from '../../../shell/ready'
@@ -17,32 +16,26 @@ import {
   whStock,
   WSTOCK,
 } from '../../../warehouse/stock/records'
-import { ORDERS } from '../orders'
-import { customerField, savedAfterAsking, toHub } from '../pieces'
-import { loadAccounts } from '../records'
+import { customerField, offerOrdersOf, savedAfterAsking, toHub } from '../pieces'
+import { loadCustomerNames, loadOrdersOf } from '../records'
 
 export async function vShipNew() {
   state.v = 'cus'
-  const [accounts] = await ready([ORDERS, WSTOCK, WAREHOUSES], loadAccounts())
-  const ordersOf = (party?: string) =>
-    accounts.flatMap((each) => (each.id === party ? cusOrders(each, ORDERS).toReversed() : []))
+  const [customers, firstOrders] = await ready([WSTOCK, WAREHOUSES], loadCustomerNames(), loadOrdersOf())
+  let orders = firstOrders
   const heldIn = (wh = '') => whStock(wh).filter(({ qty }) => qty > 0)
   /** What the lists of orders and of locations were last filled for. */
   let chosen: { party?: string; goods?: string; whId?: string } = {
-    party: accounts[0]?.id,
+    party: customers[0]?.id,
     whId: FG_WH()[0]?.id,
   }
 
   const fields = {
-    party: customerField(accounts),
-    order: field.select(
-      '关联订单',
-      () => ordersOf(chosen.party).map(({ id, prod }) => [id, `${id} · ${prod}`] as const),
-      {
-        value: ordersOf(chosen.party)[0]?.id,
-        none: '不关联订单',
-      },
-    ),
+    party: customerField(customers),
+    order: field.select('关联订单', () => orders.map(({ id, prod }) => [id, `${id} · ${prod}`] as const), {
+      value: orders[0]?.id,
+      none: '不关联订单',
+    }),
     goods: field.select(
       '发货物料',
       fgStock().map(
@@ -79,7 +72,11 @@ export async function vShipNew() {
     const before = chosen
     const picked = goods === before.goods ? undefined : stockByKey(goods)
     chosen = { party, goods, whId: picked?.wh ?? whId }
-    if (party !== before.party) entry.set({ order: ordersOf(party)[0]?.id })
+    if (party !== before.party)
+      void offerOrdersOf(party, (own) => {
+        orders = own
+        entry.set({ order: own[0]?.id })
+      })
     else if (picked) entry.set({ whId: picked.wh, loc: picked.loc })
     else if (whId !== before.whId) entry.set({ loc: heldIn(whId)[0]?.loc })
   }

@@ -1,4 +1,4 @@
-/** The timers of one call, meeting, stream or replay. They stop together, so that none can be forgotten. */
+/** The timers of one thing that runs, such as a call or a replay. They stop together, so that none can be forgotten. */
 export class Timers {
   private stops: (() => void)[] = []
 

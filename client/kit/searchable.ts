@@ -1,0 +1,51 @@
+/** A choice among thousands, such as of all employees or materials, is searched rather than shown whole. */
+import { html, nothing } from 'lit-html'
+import { AsyncDirective } from 'lit-html/async-directive.js'
+import { directive } from 'lit-html/directive.js'
+import { search } from './choices'
+import { fmt } from './figures'
+import type { View } from './page'
+
+/** Nobody scrolls through more choices than this, and a browser takes seconds to lay out thousands. */
+const MOST = 200
+
+type Choices<Key> = readonly (readonly [key: Key, text: View])[]
+
+/**
+ * Puts a search box above a long list of choices. `draw` gets the first ones that fit, and those that are chosen. Where
+ * more would fit, `rest` is the text that says so.
+ */
+export function searchable<Key>(
+  choices: Choices<Key>,
+  isChosen: (key: Key) => boolean,
+  draw: (shown: Choices<Key>, rest: string) => View,
+): View {
+  return searching((query, find) => {
+    const isLong = choices.length > MOST
+    const wanted = isLong ? query.trim().toLowerCase() : ''
+    let fitting = 0
+    const shown = choices.filter(
+      ([key, text]) =>
+        ((!wanted || String(text).toLowerCase().includes(wanted)) && ++fitting <= MOST) || isChosen(key),
+    )
+    const hint = `在 ${fmt(choices.length)} 项中搜索`
+    return html`${isLong ? html`<div class="select-search">${search(query, hint, find)}</div>` : nothing}
+    ${draw(shown, fitting > MOST ? `还有 ${fmt(fitting - MOST)} 项，请输入关键字搜索` : '')}`
+  })
+}
+
+type Searched = (query: string, find: (query: string) => void) => View
+
+/** Keeps what was typed into the search box for as long as the box stands. */
+const searching = directive(
+  class extends AsyncDirective {
+    private query = ''
+
+    render(view: Searched): View {
+      return view(this.query, (query) => {
+        this.query = query
+        this.setValue(this.render(view))
+      })
+    }
+  },
+)

@@ -1,0 +1,77 @@
+import { beforeEach, expect, test, vi } from 'vitest'
+import { page } from 'vitest/browser'
+import { show } from '../shell/routing'
+import { state } from '../shell/state'
+import { answer, enter, openPage, refusal, standIns } from '../testing/page'
+import { loadMembers } from './people/members'
+import { screens } from './screens'
+
+const member = {
+  id: 2,
+  name: '王芳',
+  phone: '13800000002',
+  dept: '财务部',
+  pos: '会计',
+  account: 'wangfang',
+  role: 'staff',
+  status: 1,
+} as const
+const account = {
+  id: 2,
+  u: 'wangfang',
+  n: '王芳',
+  r: '员工',
+  st: '启用',
+  last: '—',
+  ph: '',
+  dept: '',
+  isOwner: false,
+} as const
+const answers = {
+  'GET /account/list': [account],
+  'POST /account/status': null,
+  'GET /member/list': [member],
+  'PUT /member/2': null,
+  'GET /dept/list': refusal('暂时无法读取'),
+}
+const tap = (name: string) => page.getByRole('button', { name, exact: true }).click()
+
+beforeEach(() => {
+  vi.restoreAllMocks()
+  openPage({ ...screens, ...standIns({ vMine: '别的页面' }) })
+  enter()
+  state.role = 'admin'
+})
+
+async function editMember() {
+  await loadMembers()
+  await show('vMemberEdit', 2)
+}
+
+test.each([
+  ['禁用', () => show('vAccount'), '已禁用账号'],
+  ['保存修改', editMember, '员工资料已更新'],
+])('who leaves while "%s" is on its way is told, and stays where they went', async (action, open, told) => {
+  const sent = answer(answers)
+  await open()
+  let arrive!: () => void
+  const arrived = new Promise<void>((go) => (arrive = go))
+  const backEnd = vi.mocked(fetch).getMockImplementation()!
+  vi.mocked(fetch).mockImplementationOnce((...request) => arrived.then(() => backEnd(...request)))
+  await tap(action)
+  await show('vMine')
+  arrive()
+  await expect.element(page.getByText(told)).toBeVisible()
+  const asked = sent.length
+  await page.getByRole('dialog').getByRole('button').click()
+  await expect.element(page.getByText(told)).not.toBeInTheDocument()
+  expect([document.querySelector('#content')!.textContent, sent.length]).toEqual(['别的页面', asked])
+})
+
+test('a member keeps their department when the departments can’t be loaded', async () => {
+  const sent = answer(answers)
+  await editMember()
+  await tap('保存修改')
+  await expect.element(page.getByText('员工资料已更新')).toBeVisible()
+  expect(sent.find(([key]) => key === 'PUT /member/2')![1]).not.toHaveProperty('deptId')
+})

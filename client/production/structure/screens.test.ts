@@ -1,0 +1,37 @@
+import { beforeEach, expect, test } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import { show } from '../../shell/routing'
+import { state } from '../../shell/state'
+import { answer, enter, openPage } from '../../testing/page'
+import { screens } from './screens'
+
+const tap = (name: string) => page.getByRole('button', { name }).click()
+
+beforeEach(() => {
+  openPage(screens)
+  enter()
+  state.role = 'admin'
+})
+
+test('a price of electricity that is no number leaves the stored one alone', async () => {
+  const sent = answer({ 'GET /fac/tree': { factories: [], energy_price: 1.2 }, 'POST /fac/energy': null })
+  await show('vFactories')
+  await tap('设电价')
+  await page.getByRole('textbox').fill('1.3元')
+  await userEvent.keyboard('{Enter}')
+  await expect.element(page.getByText('电价请填数字')).toBeVisible()
+  expect(sent.map(([key]) => key)).toEqual(['GET /fac/tree'])
+})
+
+test('wages that are set together keep each operation’s way of pay', async () => {
+  const items = [
+    { id: 1, wage: 0.5, wage_type: 'piece' },
+    { id: 2, wage: 30, wage_type: 'hourly' },
+  ] as const
+  const list = items.map((item) => ({ ...item, seq: item.id, name: `工序${item.id}`, unit: '件' }))
+  const sent = answer({ 'GET /routing/list': { list, industry: '' }, 'POST /routing/wage/batch': null })
+  await show('vIndRouting')
+  await tap('批量设工价')
+  await tap('保存')
+  await expect.poll(() => sent).toContainEqual(['POST /routing/wage/batch', { items }])
+})
