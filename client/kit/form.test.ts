@@ -148,6 +148,18 @@ test('a very long list is searched, and keeps what was chosen', async () => {
   expect(place.querySelector('select')!.selectedOptions[0]!.text).toBe('纸 4321')
 })
 
+test('choices that are templates are found by their words', async () => {
+  const people = Array.from(
+    { length: 300 },
+    (_, id) => [id, html`${`员工${id}`} <small>${'车间'}</small>`] as const,
+  )
+  render(form({ next: field.many('审批人', people) }).fields(), place)
+  await fill('在 300 项中搜索', '员工299')
+  expect([...place.querySelectorAll('.chip')].map((chip) => chip.textContent.trim())).toEqual([
+    '员工299 车间',
+  ])
+})
+
 test('thousands of chips are searched too, and the chosen ones stay in sight', async () => {
   const names = Array.from({ length: 2000 }, (_, at) => `员工${at}`)
   const entry = form({ crew: field.many('派给谁', names, { value: ['员工1999'] }) })

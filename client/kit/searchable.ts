@@ -2,6 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { AsyncDirective } from 'lit-html/async-directive.js'
 import { directive } from 'lit-html/directive.js'
+import { isTemplateResult } from 'lit-html/directive-helpers.js'
 import { search } from './choices'
 import { fmt } from './figures'
 import type { View } from './page'
@@ -26,13 +27,17 @@ export function searchable<Key>(
     let fitting = 0
     const shown = choices.filter(
       ([key, text]) =>
-        ((!wanted || String(text).toLowerCase().includes(wanted)) && ++fitting <= MOST) || isChosen(key),
+        ((!wanted || textOf(text).toLowerCase().includes(wanted)) && ++fitting <= MOST) || isChosen(key),
     )
     const hint = `在 ${fmt(choices.length)} 项中搜索`
     return html`${isLong ? html`<div class="select-search">${search(query, hint, find)}</div>` : nothing}
     ${draw(shown, fitting > MOST ? `还有 ${fmt(fitting - MOST)} 项，请输入关键字搜索` : '')}`
   })
 }
+
+/** A choice that is a template is found by what was put into it, such as a name and a department. */
+const textOf = (text: View): string =>
+  isTemplateResult(text) ? text.values.map(textOf).join(' ') : String(text)
 
 type Searched = (query: string, find: (query: string) => void) => View
 

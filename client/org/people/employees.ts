@@ -40,16 +40,16 @@ export function activeEmps() {
 }
 
 /** Loads the records from the back end. The demonstration's people stay until the back end has stored them. */
-export async function empsReload(done?: () => void): Promise<void> {
+export async function empsReload(): Promise<Reply> {
   await saving
   const before = saving
   const reply = await settled(apiGet('/hr/emps'))
   // What was saved meanwhile may be missing in this reply.
-  if (reply.ok && saving !== before) return empsReload(done)
+  if (reply.ok && saving !== before) return empsReload()
   if (reply.ok && Array.isArray(reply.data) && (reply.data.length || !isDemoCo()))
     refill(EMPLOYEES, reply.data)
   _empsLoaded = true
-  done?.()
+  return reply
 }
 
 export async function bootEmps() {

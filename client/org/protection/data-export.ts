@@ -18,7 +18,7 @@ import { loadLists } from '../../shell/mirrors'
 import { apiPost, settled } from '../../shell/rest'
 import { backTo, c, here, redraw, screenNow } from '../../shell/routing'
 import { BRAND, state } from '../../shell/state'
-import { activeEmps, EMPLOYEES } from '../people/employees'
+import { activeEmps, EMPLOYEES, empsReload } from '../people/employees'
 import { loadEmployees } from '../people/choices'
 import { DEVICES } from '../../equipment/devices/records'
 import { WORKORDERS } from '../../production/orders/records'
@@ -50,7 +50,8 @@ const MODULES: Module[] = [
     name: '人员组织',
     as: 'employees',
     rows: () => EMPLOYEES,
-    load: loadEmployees,
+    // Unlike `loadEmployees`, the second load tells when it fails.
+    load: () => loadEmployees().then(empsReload),
     columns: [({ id, no }) => (id || no) as Cell, 'name', 'dept', 'pos'],
   },
   {
@@ -135,10 +136,10 @@ async function loadAllDocuments() {
 /** The modules that the user may not read: they stay out of every export. */
 const closed = new Set<Module>()
 
-/** Fails only without a network, when an export would be incomplete without anybody knowing. */
+/** A missing right closes the module. Any other failure stops the export, which would be incomplete unnoticed. */
 async function loadModule(module: Module): Promise<Reply> {
   const reply = await settled(module.load())
-  if (!reply.ok && reply.offline) return reply
+  if (!reply.ok && !reply.msg?.startsWith('没有权限')) return reply
   if (reply.ok) closed.delete(module)
   else closed.add(module)
   return { ok: true, data: null }

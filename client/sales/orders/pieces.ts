@@ -89,7 +89,7 @@ export function customerField(customers: readonly CustomerName[], chosen = custo
 export async function offerOrdersOf(party: string | undefined, offer: (orders: CustomerOrder[]) => void) {
   offer([])
   const { ok, msg, data } = await newest('customer orders', loadOrdersOf(party))
-  if (!ok) toast(msg || '加载失败', false)
+  if (!ok) toast(`该客户的订单没有加载出来：${msg || '加载失败'}`, false)
   else if (party) offer(data)
 }
 

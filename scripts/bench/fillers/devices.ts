@@ -9,7 +9,8 @@ import { keepShift } from '../../../server/production/floor/shifts'
 export async function fillDevices(change: Acting) {
   const device = devices()[0]!
   const [repair] = repairs()
-  for (let i = 1; i <= 500; i++) await DEVICES.put(change, { ...device, id: `EQ-${i}`, name: `设备${i}` })
+  for (let i = 1; i <= 500; i++)
+    await DEVICES.put(change, { ...device, id: `EQ-${i}`, name: `设备${i}`, st: i % 50 ? device.st : '故障' })
   for (let i = 0; i < 5000; i++)
     await DEVFIXS.put(change, { ...repair!, id: `FX-${3000 + i}`, dev: `EQ-${10 + (i % 490)}` })
   for (let id = 0; id < 60 * 300; id++) {

@@ -5,7 +5,7 @@ import { walk } from '../../../test/whole/walk'
 import type { Bench } from '../harness'
 
 /** Exports and prints open no screen, and their work would be counted for the next one. */
-const SPARED = /导出(?!与备份)|打印/
+const SPARED = /导出(?!与备份|工序二维码)|打印/
 
 /** Each place with its longest time, the slowest first; the screens among them; and what went wrong on the way. */
 export async function timeScreens({ page, visit }: Bench) {
