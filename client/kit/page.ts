@@ -94,10 +94,13 @@ export function loading(text = '加载中…'): TemplateResult {
   return html`<div class="empty" role="status"><i class="spinner"></i>${text}</div>`
 }
 
+/** Whether a refusal of the back end is for a missing right. */
+export const lacksRight = (reason = '') => reason.startsWith('没有权限')
+
 /** A load that failed; with `retry`, the user can ask again. */
 export function failed(text: string, retry?: () => unknown): TemplateResult {
   // A missing right is no fault, so it gets a lock and no red.
-  const isBarred = text.startsWith('没有权限')
+  const isBarred = lacksRight(text)
   return html`<div class="empty ${isBarred ? '' : 'bad'}" role="alert">
     <span>${isBarred ? '🔒' : '⚠️'}</span>${text}
     ${retry ? html`<button class="btn small" @click=${retry}>重试</button>` : nothing}

@@ -8,7 +8,7 @@ import { today, todayHM, withWeekday, ymdHM } from '../../kit/dates'
 import { say } from '../../kit/dialogs'
 import { tag } from '../../kit/figures'
 import { saveCsv, saveFile } from '../../kit/files'
-import { callout, card, failed, page, type View } from '../../kit/page'
+import { callout, card, failed, lacksRight, page, type View } from '../../kit/page'
 import { table } from '../../kit/table'
 import { logAudit } from '../../shell/audit'
 import { restComing } from '../../shell/behind'
@@ -139,7 +139,7 @@ const closed = new Set<Module>()
 /** A missing right closes the module. Any other failure stops the export, which would be incomplete unnoticed. */
 async function loadModule(module: Module): Promise<Reply> {
   const reply = await settled(module.load())
-  if (!reply.ok && !reply.msg?.startsWith('没有权限')) return reply
+  if (!reply.ok && !lacksRight(reply.msg)) return reply
   if (reply.ok) closed.delete(module)
   else closed.add(module)
   return { ok: true, data: null }

@@ -2,9 +2,9 @@
 import { type Flow, nodeOf } from '../../../api/approval/flows'
 import type { DingApproval } from '../../../api/enterprise/dingtalk'
 import type { ListChanges } from '../../../api/lists'
-import { agree, fill, press, signIn, tap } from '../../browser'
-import { newCompany, person } from '../../company'
-import { answerFor, blank, type SideWays } from './way'
+import { agree, fill, press, tap } from '../../browser'
+import { newCompany } from '../../company'
+import { answerFor, blank, demoAdmin, type SideWays } from './way'
 
 const SYNCHRONISED: DingApproval = {
   title: '罗小川提交的报销',
@@ -189,9 +189,7 @@ export const OF_BUSINESS: SideWays = {
   'a finished work order': {
     screens: ['vFinishIn'],
     async go(house, check) {
-      const page = await house.open()
-      await signIn(page, 'admin')
-      const { send } = person(house, await page.evaluate(() => localStorage.getItem('ly_token')!))
+      const { page, send } = await demoAdmin(house)
       await send('POST /prod/wo/report', { no: 'WO-2202', qty: 48_000 })
       await page.goto(`${house.address}local.html?go=mes`)
       await tap(page, '生产工单管理')

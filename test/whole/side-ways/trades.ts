@@ -1,13 +1,11 @@
 /** Ways of companies that are no printers, and of those that sell or operate the platform. */
-import { agree, fill, type House, openTab, press, signIn, tap } from '../../browser'
-import { newCompany, person } from '../../company'
-import { blank, PICTURE, type SideWays } from './way'
+import { agree, fill, type House, openTab, press, tap } from '../../browser'
+import { newCompany } from '../../company'
+import { blank, demoAdmin, PICTURE, type SideWays } from './way'
 
 /** The administrator of the company that operates the platform, with a device. */
 async function theOperator(house: House) {
-  const page = await house.open()
-  await signIn(page, 'admin')
-  const { send } = person(house, await page.evaluate(() => localStorage.getItem('ly_token')!))
+  const { page, send } = await demoAdmin(house)
 
   /** Passes the case of that name through all its stages. */
   async function pass(name: string, idno?: string) {

@@ -2,7 +2,8 @@
 import { readFileSync } from 'node:fs'
 import type { Page } from 'playwright-core'
 import type { ScreenName } from '../../../client/shell/routing'
-import type { House } from '../../browser'
+import { type House, signIn } from '../../browser'
+import { person } from '../../company'
 
 interface SideWay {
   /** The test fails unless each of them was opened. */
@@ -13,6 +14,13 @@ interface SideWay {
 
 /** Ways by what they are about. */
 export type SideWays = Record<string, SideWay>
+
+/** The demonstration's administrator, with a device. */
+export async function demoAdmin(house: House) {
+  const page = await house.open()
+  await signIn(page, 'admin')
+  return { page, send: person(house, await page.evaluate(() => localStorage.getItem('ly_token')!)).send }
+}
 
 export const PICTURE = `data:image/png;base64,${readFileSync('client/public/icons/icon-192.png', 'base64')}`
 
