@@ -5,7 +5,8 @@ import type { Database } from './base/database'
 import { addDepartment } from './org/departments'
 import { hashPassword, passwordFits } from './base/passwords'
 import { beginLists } from './base/lists'
-import { demos } from './subsystems'
+import { upgradeCompanies } from './base/upgrades'
+import { demos, upgrades } from './subsystems'
 
 const COMPANIES = [
   { id: DEMO_COMPANY, name: '岚峪印刷演示工厂', short: '演示工厂', industry: 'print' },
@@ -13,11 +14,12 @@ const COMPANIES = [
 ]
 
 /**
- * Makes what is missing of the demonstration. A password that the settings name becomes the accounts' own; one
+ * Brings the companies up to date, and makes what is missing of the demonstration. A password that the settings name becomes the accounts' own; one
  * that was made up is only for new accounts. Answers whether it is theirs, which it isn't for the second of two
  * back ends that share a database.
  */
 export async function ensureDemo(database: Database, password: string, isSet = true) {
+  await upgradeCompanies(database, upgrades)
   const fits = await ensureAccounts(database, password, isSet)
   await beginAllLists(database)
   for (const [name, fill] of Object.entries(demos)) {

@@ -1,4 +1,4 @@
-/** The material master, and what a unit of each material weighs. */
+/** The material master. */
 import { DEMO_COMPANY } from '../../api/demo'
 import { MaterialEdit, type MaterialsApi, NewMaterial } from '../../api/warehouse/materials'
 import { RAW_STORE } from '../../api/warehouse/rules'
@@ -6,7 +6,7 @@ import { type Endpoints, refuse } from '../base/endpoints'
 import { type InCompany, list } from '../base/lists'
 import { padded } from '../base/numbers'
 import { audit } from '../messaging/notices'
-import { demoMaterials, demoWeights } from './demo'
+import { demoMaterials } from './demo'
 import { bookStock, followMaster } from './stock'
 
 /** `{ of: name }` finds a material by its name. */
@@ -18,8 +18,6 @@ export const MATERIALS = list('materials', {
   hidden: ({ seesPrices }) => (seesPrices ? [] : ['price']),
   demo: demoMaterials,
 })
-
-export const MAT_SPEC = list('weights', { key: 'name', read: 'member', demo: demoWeights })
 
 const right = { module: 'wms', edit: true } as const
 

@@ -183,3 +183,18 @@ test('today and this month count by the date, not the whole log', async () => {
   await at.database.change(({ sql }) => bookStock({ sql, session }, [], old))
   expect(await read()).toEqual([{ ...today, total: today.total + 1 }, month])
 })
+
+test('a quantity in another unit is booked in the stock’s own, or refused with both units named', async () => {
+  const wh = 'WH-02'
+  const lines = (qty: number, unit: string): StockLine[] => [
+    { sku: 'U-1', wh, qty, unit, fresh: { name: '白卡', unit: '张' } },
+  ]
+  const booked = (qty: number, unit: string) =>
+    at.database.change((change) => bookStock({ ...change, session }, lines(qty, unit)))
+  await booked(0.5, '万张')
+  await booked(-200, '张')
+  await expect(booked(3, '令')).rejects.toMatchObject({
+    msg: '「白卡」的库存按「张」计量，无法按「令」登记',
+  })
+  expect(await rowOf('U-1', wh)).toMatchObject({ qty: 4800, unit: '张' })
+})

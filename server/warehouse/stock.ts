@@ -2,12 +2,14 @@
 import { round } from '../../api/money'
 import { timeText } from '../../api/times'
 import type { StockDocument, StockRow } from '../../api/warehouse/stock'
+import { inUnit } from '../../api/warehouse/units'
 import type { Caller } from '../base/caller'
 import { refuse } from '../base/endpoints'
 import { newId } from '../base/ids'
 import { type InCompany, mirrored, nextVersion } from '../base/lists'
 import { nextCount } from '../base/numbers'
 import { WAREHOUSES } from './warehouses'
+import { weightOf } from './weights'
 
 export const stockTables = [
   `create table stock (
@@ -48,6 +50,11 @@ export interface StockLine {
   wh: string
   /** Comes in when positive, goes out when negative; 0 only makes or relocates the row. */
   qty: number
+  /**
+   * The unit in which the quantity was ordered, used or typed; the stock's own where nobody could name another. One
+   * that can't be told in the stock's unit refuses the action.
+   */
+  unit?: string
   /** Puts the whole row at this location. */
   loc?: string
   /** For a warehouse that has no row of the code yet. What is missing here is taken from the code's first row. */
@@ -59,7 +66,7 @@ export interface StockLine {
 export interface Booked {
   /** The row as it stands after the line; none when 'takeAll' found no row. */
   row: StockRow | undefined
-  /** What really came in or went out, with its sign. */
+  /** What really came in or went out, with its sign, in the row's unit. */
   moved: number
 }
 
@@ -91,13 +98,15 @@ async function bookLine(change: InCompany, line: StockLine): Promise<Booked> {
   const { sku, wh, short } = line
   if (!Number.isFinite(line.qty)) refuse('请输入有效数量')
   const before = await stockAt(change, sku, wh)
+  const known = before ?? (await wStockOf(change, sku))
+  const qty = await inStockUnit(change, line, known)
   const held = before?.qty ?? 0
-  const left = round(held + line.qty, 6)
+  const left = round(held + qty, 6)
   if (left < 0 && short !== 'takeAll') {
-    const { name = sku, unit = '' } = before ?? (await wStockOf(change, sku)) ?? line.fresh ?? {}
+    const { name = sku, unit = '' } = known ?? line.fresh ?? {}
     refuse(short?.(held) ?? `库存不足：${name} 仅 ${held} ${unit}`)
   }
-  if (!before && line.qty < 0) return { row: undefined, moved: 0 }
+  if (!before && qty < 0) return { row: undefined, moved: 0 }
 
   const row = { ...(before ?? (await freshRow(change, line))), qty: Math.max(left, 0), upd: timeText() }
   row.loc = line.loc ?? row.loc
@@ -110,9 +119,18 @@ async function bookLine(change: InCompany, line: StockLine): Promise<Booked> {
   return { row, moved: round(row.qty - held, 6) }
 }
 
-async function freshRow(change: InCompany, { sku, wh, fresh }: StockLine): Promise<StockRow> {
+/** The line's quantity in the unit in which the material is kept, in whichever warehouse. */
+async function inStockUnit(change: InCompany, { qty, unit }: StockLine, known: StockRow | undefined) {
+  if (!unit || !known?.unit) return qty
+  const told = inUnit(qty, unit, known.unit, await weightOf(change, known.name))
+  return told ?? refuse(`「${known.name}」的库存按「${known.unit}」计量，无法按「${unit}」登记`)
+}
+
+async function freshRow(change: InCompany, { sku, wh, unit: given, fresh }: StockLine): Promise<StockRow> {
   if (!(await WAREHOUSES.get(change, wh))) refuse('仓库不存在')
-  const { name, unit = '', cat = '—', min = 0, demo } = { ...(await wStockOf(change, sku)), ...fresh }
+  const known = await wStockOf(change, sku)
+  const { name, cat = '—', min = 0, demo } = { ...known, ...fresh }
+  const unit = known?.unit || fresh?.unit || given || ''
   return {
     sku,
     wh,
