@@ -120,10 +120,11 @@ async function bookLine(change: InCompany, line: StockLine): Promise<Booked> {
 }
 
 /** The line's quantity in the unit in which the material is kept, in whichever warehouse. */
-async function inStockUnit(change: InCompany, { qty, unit }: StockLine, known: StockRow | undefined) {
-  if (!unit || !known?.unit) return qty
-  const told = inUnit(qty, unit, known.unit, await weightOf(change, known.name))
-  return told ?? refuse(`「${known.name}」的库存按「${known.unit}」计量，无法按「${unit}」登记`)
+async function inStockUnit(change: InCompany, { qty, unit, fresh }: StockLine, known: StockRow | undefined) {
+  const { name = '', unit: own } = known ?? fresh ?? {}
+  if (!unit || !own) return qty
+  const told = inUnit(qty, unit, own, await weightOf(change, name))
+  return told ?? refuse(`「${name}」的库存按「${own}」计量，无法按「${unit}」登记`)
 }
 
 async function freshRow(change: InCompany, { sku, wh, unit: given, fresh }: StockLine): Promise<StockRow> {
