@@ -98,12 +98,12 @@ async function bookLine(change: InCompany, line: StockLine): Promise<Booked> {
   const { sku, wh, short } = line
   if (!Number.isFinite(line.qty)) refuse('请输入有效数量')
   const before = await stockAt(change, sku, wh)
-  const known = before ?? (await wStockOf(change, sku))
+  const known = before ?? { ...(await wStockOf(change, sku)), ...line.fresh }
   const qty = await inStockUnit(change, line, known)
   const held = before?.qty ?? 0
   const left = round(held + qty, 6)
   if (left < 0 && short !== 'takeAll') {
-    const { name = sku, unit = '' } = known ?? line.fresh ?? {}
+    const { name = sku, unit = '' } = known
     refuse(short?.(held) ?? `库存不足：${name} 仅 ${held} ${unit}`)
   }
   if (!before && qty < 0) return { row: undefined, moved: 0 }
@@ -119,9 +119,12 @@ async function bookLine(change: InCompany, line: StockLine): Promise<Booked> {
   return { row, moved: round(row.qty - held, 6) }
 }
 
-/** The line's quantity in the unit in which the material is kept, in whichever warehouse. */
-async function inStockUnit(change: InCompany, { qty, unit, fresh }: StockLine, known: StockRow | undefined) {
-  const { name = '', unit: own } = known ?? fresh ?? {}
+/** The line's quantity in the unit in which the material is kept there. */
+async function inStockUnit(
+  change: InCompany,
+  { qty, unit }: StockLine,
+  { name = '', unit: own }: Partial<StockRow>,
+) {
   if (!unit || !own) return qty
   const told = inUnit(qty, unit, own, await weightOf(change, name))
   return told ?? refuse(`「${name}」的库存按「${own}」计量，无法按「${unit}」登记`)
@@ -129,9 +132,13 @@ async function inStockUnit(change: InCompany, { qty, unit, fresh }: StockLine, k
 
 async function freshRow(change: InCompany, { sku, wh, unit: given, fresh }: StockLine): Promise<StockRow> {
   if (!(await WAREHOUSES.get(change, wh))) refuse('仓库不存在')
-  const known = await wStockOf(change, sku)
-  const { name, cat = '—', min = 0, demo } = { ...known, ...fresh }
-  const unit = known?.unit || fresh?.unit || given || ''
+  const {
+    name,
+    unit = given ?? '',
+    cat = '—',
+    min = 0,
+    demo,
+  } = { ...(await wStockOf(change, sku)), ...fresh }
   return {
     sku,
     wh,
