@@ -120,9 +120,9 @@ async function bookLine(change: InCompany, line: StockLine): Promise<Booked> {
 }
 
 /** The line's quantity in the unit in which the material is kept there. */
-async function inStockUnit(
+export async function inStockUnit(
   change: InCompany,
-  { qty, unit }: StockLine,
+  { qty, unit }: Pick<StockLine, 'qty' | 'unit'>,
   { name = '', unit: own }: Partial<StockRow>,
 ) {
   if (!unit || !own) return qty

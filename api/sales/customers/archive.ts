@@ -59,10 +59,12 @@ export interface PartyFile extends Pick<Dealings, 'orders' | 'receipts'> {
   documents: LinkedDocument[]
 }
 
-/** A record as pickers offer it. Of a customer that the caller may not open, there are only name and tag. */
+/** A record as pickers offer it. Of a customer that the caller may not open, there are only names and tag. */
 export interface Listed extends Pick<Stamps, 'demo'> {
   id: string
   name: string
+  /** What a picker calls it, where another record has the same name. */
+  label?: string
   tag: string
   contact?: string
   tel?: string

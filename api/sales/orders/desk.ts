@@ -34,6 +34,7 @@ export interface Shipment extends OfCustomer {
   carrier: string
   /** What left the stock, and from where. */
   qtyN?: number
+  unit?: string
   sku?: string
   whId?: string
   wh?: string

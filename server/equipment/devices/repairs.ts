@@ -160,7 +160,7 @@ async function takeSpare(change: Acting, fid: string, sku: string, qty: number) 
     at: dayText(),
     demo: spare.demo,
   })
-  await bookStock(change, [{ sku, wh: RAW_STORE, qty: -qty, short: 'takeAll' }])
+  await bookStock(change, [{ sku, wh: RAW_STORE, qty: -qty, unit, short: 'takeAll' }])
   await audit(change, '维修领用备件', `${fid} ${name}×${qty}`)
   return left
 }

@@ -20,6 +20,7 @@ import {
   entVisible,
   isCustomer,
   mayAssign,
+  pickerNames,
 } from '../../../api/sales/customers/party-rules'
 import type { Stamps } from '../../../api/lists'
 import { TOP_ROWS } from '../../../api/lists'
@@ -48,7 +49,10 @@ export const archive: Endpoints<ArchiveApi> = {
 
   'GET /archive/directory': {
     right: 'member',
-    run: async (at) => (await allOfKind(at, at.query.kind)).map((party) => listed(party, at.session)),
+    async run(at) {
+      const names = pickerNames(await allOfKind(at, at.query.kind))
+      return [...names].map(([party, label]) => listed(party, label, at.session))
+    },
   },
 
   'GET /archive/detail': {
@@ -270,9 +274,10 @@ function allOfKind(at: InCompany, kind?: string): Promise<(Party & Stamps)[]> {
 }
 
 /** Whoever buys for the company must be able to reach any supplier. How to reach a customer stays with its team. */
-function listed(party: Party & Stamps, caller: Caller): Listed {
+function listed(party: Party & Stamps, label: string, caller: Caller): Listed {
   const { id, contact, addr, demo } = party
-  const named = { id, name: entName(party), tag: entTag(party), demo }
+  const name = entName(party)
+  const named = { id, name, label: label === name ? undefined : label, tag: entTag(party), demo }
   if (!isCustomer(party)) return { ...named, contact, tel: entTel(party), addr }
   return entVisible(party, caller) ? { ...named, contact, tel: entTel(party), addr, term: party.term } : named
 }

@@ -2,10 +2,11 @@
 import type { Stamps } from '../../../api/lists'
 import { bareName } from '../../../api/names'
 import type { Customer, Party, Team } from '../../../api/sales/customers/parties'
-import { customerId, entVisible, kindOf } from '../../../api/sales/customers/party-rules'
+import { customerId, entVisible, kindOf, pickerNames } from '../../../api/sales/customers/party-rules'
 import { timeText } from '../../../api/times'
 import { refuse } from '../../base/endpoints'
 import { type Acting, type InCompany, type List, list } from '../../base/lists'
+import { theOneNamed } from '../../base/references'
 import { activeMembers, checkedName, memberByName } from '../../org/people'
 import { demoCustomers, demoSuppliers } from './demo-parties'
 
@@ -36,6 +37,15 @@ export async function seenParty(at: Acting, id: string): Promise<Party & Stamps>
 
 export const seenCustomer = (at: Acting, rid: number) =>
   seenParty(at, customerId(rid)) as Promise<Customer & Stamps>
+
+/** The customer that a typed name means, or one that was chosen from a form's suggestions. */
+export async function customerNamed(at: InCompany, typed: string) {
+  const customers = await CUSTOMERS.all(at)
+  const suggested = [...pickerNames(customers)].find(([, name]) => name === typed.trim())
+  if (suggested) return suggested[0]
+  const named = customers.map((customer) => ({ name: customer.n, customer }))
+  return theOneNamed(named, typed, '家客户')?.customer
+}
 
 /** Every way of making a customer ends here. What `fields` leaves out is empty, and nobody is in charge. */
 export async function addCustomer(change: InCompany, fields: Pick<Customer, 'n'> & Partial<Customer>) {

@@ -19,7 +19,7 @@ import type { Acting, InCompany } from '../../base/lists'
 import { postReceipt, postSale } from '../../finance/ledger/automatic'
 import { audit } from '../../messaging/notices'
 import { checkedName } from '../../org/people'
-import { CUSTOMERS } from '../customers/parties'
+import { customerNamed, CUSTOMERS } from '../customers/parties'
 import { typedFigure } from '../customers/typed'
 import { addToTotals, PAYMENTS } from './records'
 
@@ -35,7 +35,7 @@ export const receivableTables = [
 
 /** A row of the table. Amounts are cents. */
 interface Bill extends Omit<Receivable, 'bal' | 'overdue' | 'overdue_days'> {
-  /** The customer's id, or empty when the typed name belongs to no record. */
+  /** The customer's id, or empty when the typed name belongs to no record. `customer` is the name of that day. */
   party: string
   /** The part of `received` that stands in `PAYMENTS`. The rest was typed into the editor. */
   receipted: number
@@ -61,7 +61,9 @@ export const receivables: Endpoints<ReceivablesApi> = {
       const bills = await at.sql<Bill>`select * from receivables where company = ${at.session.company}
         order by case when received = amount then 2 when due_date = '' then 1 else 0 end,
           case when received < amount then due_date else '' end, id desc limit 30`
-      return { list: bills.map(shown), sum: await receivableSums(at) }
+      const customers = new Map((await CUSTOMERS.all(at)).map(({ id, n }) => [id, n]))
+      const list = bills.map((bill) => shown({ ...bill, customer: customers.get(bill.party) ?? bill.customer }))
+      return { list, sum: await receivableSums(at) }
     },
   },
 
@@ -102,11 +104,9 @@ export const receivables: Endpoints<ReceivablesApi> = {
         before && body.received_before !== undefined ? toCents(body.received_before) : Math.min(typed, now)
       const received = Math.max(0, now + typed - opened)
       if (received > amount) refuse(`已收（${roundedYuan(toYuan(received))}）不能大于应收金额`)
-      const party = (before?.customer === customer && before.party) || (await partyNamed(change, customer))
       const bill = {
         id: before?.id ?? newId(),
-        party,
-        customer,
+        ...(await customerTyped(change, customer, before)),
         amount,
         received,
         receipted: before?.receipted ?? 0,
@@ -233,8 +233,11 @@ async function billOf({ sql, session }: InCompany, id: number) {
   return bill ?? refuse('这笔应收不存在，可能已被删除')
 }
 
-async function partyNamed(at: InCompany, name: string) {
-  return (await CUSTOMERS.all(at)).find(({ n }) => n === name)?.id ?? ''
+/** The customer that the editor's text means. An unchanged text keeps the bill's own, also beside a namesake. */
+async function customerTyped(at: InCompany, typed: string, before?: Bill) {
+  const own = before && (await CUSTOMERS.get(at, before.party))
+  const found = own?.n === typed ? own : await customerNamed(at, typed)
+  return { party: found?.id ?? '', customer: found?.n ?? typed }
 }
 
 /** Oldest first. */
