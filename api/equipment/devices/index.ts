@@ -42,9 +42,13 @@ export interface LedgerApi {
   'POST /device/reactivate': { body: Static<typeof ById>; data: null }
 }
 
+/** Who a form names: 0 for an employee without an account. A name that comes alone is looked up. */
+const User = Type.Optional(Type.Integer({ minimum: 0, title: '人员' }))
+
 export const NewCheck = Type.Object({
   id,
   by: Text('点检人', 40),
+  byId: User,
   results: Type.Array(OneOf('点检结果', ITEM_RESULTS), { minItems: 1, maxItems: 50, title: '检查项' }),
   note: Text('备注', 200),
 })
@@ -53,11 +57,13 @@ export const FaultReport = Type.Object({
   fault: Text('故障描述', 200),
   level: OneOf('故障级别', LEVELS),
   by: Text('报修人', 40),
+  byId: User,
 })
 /** With an empty `sku`, no spare part is taken. */
 export const Assignment = Type.Object({
   id,
   assignee: Filled('维修人', 40),
+  assigneeId: User,
   estH: Figure('预计工时'),
   sku: Text('备件'),
   qty: Figure('备件数量'),

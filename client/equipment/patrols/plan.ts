@@ -18,6 +18,7 @@ import { apiPost } from '../../shell/rest'
 import { backTo, c, redrawInPlace, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
+import { namesIn } from '../pieces'
 import { TO_TASKS } from './pieces'
 
 const IPLAN = mirror('patrolPoints')
@@ -61,8 +62,8 @@ function pointRow({ id, point, on, freq, owner, type, checks, users }: PatrolPoi
 
 /** Only employees with an account can patrol, or be told of a finding. */
 function people() {
-  return activeEmps().flatMap(({ userId, name, dept, isHead }) =>
-    userId ? [{ id: userId, name, dept, isHead }] : [],
+  return activeEmps().flatMap(({ userId, no, name, dept, isHead }) =>
+    userId ? [{ id: userId, no, name, dept, isHead }] : [],
   )
 }
 
@@ -76,7 +77,7 @@ export async function vPlanEdit(id: number) {
   state.v = 'planedit'
   await ready([IPLAN, ITEMPLATES], loadEmployees())
   const before = IPLAN.by('id').get(id)
-  const names = people().map((person) => [person.id, person.name] as const)
+  const names = [...namesIn(people())].map(([{ id }, name]) => [id, name] as const)
   const head = people().find(({ dept, isHead }) => isHead && dept === '生产部')?.id ?? myUser().id!
   const types = ITEMPLATES.map(({ id, name, items }) => ({ id, name, items }))
   // A point whose type has been deleted can keep it.

@@ -58,7 +58,11 @@ export async function takeGoods(change: Acting, wanted: readonly Wanted[], first
 }
 
 /** Not all goods came in with a batch, so the batches give only as much as they hold. */
-export async function drawBatches(change: Acting, taken: readonly Pick<Wanted, 'sku' | 'qty'>[], rel: string) {
+export async function drawBatches(
+  change: Acting,
+  taken: readonly Pick<Wanted, 'sku' | 'qty'>[],
+  rel: string,
+) {
   const held = await batchTotals(change)
   for (const { sku, qty: whole } of taken) {
     const qty = Math.min(whole, held.get(sku) ?? 0)

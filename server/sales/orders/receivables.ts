@@ -62,7 +62,9 @@ export const receivables: Endpoints<ReceivablesApi> = {
         order by case when received = amount then 2 when due_date = '' then 1 else 0 end,
           case when received < amount then due_date else '' end, id desc limit 30`
       const customers = new Map((await CUSTOMERS.all(at)).map(({ id, n }) => [id, n]))
-      const list = bills.map((bill) => shown({ ...bill, customer: customers.get(bill.party) ?? bill.customer }))
+      const list = bills.map((bill) =>
+        shown({ ...bill, customer: customers.get(bill.party) ?? bill.customer }),
+      )
       return { list, sum: await receivableSums(at) }
     },
   },

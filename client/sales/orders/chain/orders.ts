@@ -55,10 +55,11 @@ async function chSoNew(reload: Reload) {
   sheet('新建销售订单', (box) =>
     entry.view('保存', ({ customer_id, order_date, deliver_date, ...line }) => {
       const items = [{ ...line, unit: '' }]
-      return saved(
-        apiPost('/so/save', { customer_id, customer_name: '', order_date, deliver_date, items }),
-        { done: '已创建', failed: '保存失败', next: () => (box.close(), reload()) },
-      )
+      return saved(apiPost('/so/save', { customer_id, customer_name: '', order_date, deliver_date, items }), {
+        done: '已创建',
+        failed: '保存失败',
+        next: () => (box.close(), reload()),
+      })
     }),
   )
 }
