@@ -12,8 +12,8 @@ import { groupBy } from '../api/groups'
 import type { AnyEndpoint } from './base/endpoints'
 import { hashOf } from './base/caller'
 import { endpoints } from './subsystems'
-import { BAD_IN_ADDRESS, badBodies, declared, watchQuery, watchTables } from './testing/access'
-import { openTestApp, type TestApp } from './testing/app'
+import { BAD_IN_ADDRESS, badBodies, declared, editSamples, watchQuery, watchTables } from './testing/access'
+import { openTestApp, OTHER_COMPANY, type TestApp } from './testing/app'
 
 /** Whoever knows the address may call these. A new one is a decision: it needs a limit on attempts, or a secret. */
 const OPEN = [
@@ -65,9 +65,15 @@ for (const { open = [], across = [], values, forms = [] } of declared) {
   FORMS.push(...forms)
 }
 
-const all = Object.entries(endpoints as unknown as Record<string, AnyEndpoint>)
+const entered = Object.entries(endpoints as unknown as Record<string, AnyEndpoint>)
+/** An endpoint that adds and edits is tried with both kinds of bodies. */
+const all = entered.flatMap(([key, endpoint]): [string, AnyEndpoint][] =>
+  endpoint.body?.if
+    ? [endpoint.body.else, endpoint.body.then].map((body) => [key, { ...endpoint, body }])
+    : [[key, endpoint]],
+)
 const guarded = all.filter(([key]) => !OPEN.includes(key))
-const queryNames = new Map(all.map(([key, endpoint]) => [key, watchQuery(endpoint)]))
+const queryNames = new Map(entered.map(([key, endpoint]) => [key, watchQuery(endpoint)]))
 
 let at: TestApp
 let writtenTables: () => Promise<string[]>
@@ -85,13 +91,13 @@ beforeAll(async () => {
 afterAll(() => at.close())
 
 test('without a session, only what is meant to be open answers', async () => {
-  const open = []
+  const open = new Set<string>()
   for (const [key, endpoint] of all) {
     const { status } = await at.call(pathOf(key), { body: bodyOf(endpoint) })
-    if (status !== 401) open.push(key)
+    if (status !== 401) open.add(key)
     expect(status, key).toBeLessThan(500)
   }
-  expect(open.toSorted()).toEqual(OPEN.toSorted())
+  expect([...open].toSorted()).toEqual(OPEN.toSorted())
 })
 
 test.each([
@@ -130,6 +136,48 @@ test('who has no right is refused, and changes nothing', async () => {
   }
   expect(faults).toEqual([])
   expect(await dump()).toEqual(before)
+})
+
+describe('of two people who edit one record at once, each keeps the fields that they changed', () => {
+  const edits = all.filter(([, { body }]) => body?.properties?.was && body.properties.now)
+
+  test.each(edits)('%s', async (key, { body }) => {
+    const token = await at.signIn('admin', OTHER_COMPANY)
+    const call = (key: string, body: unknown) => at.call(key, { token, body })
+    const adding = entered.find(([each]) => each === key)![1].body!.else
+    const record = editSamples[key] ?? (async () => (await call(key, make(adding))).data as object)
+    const { fields, ...id } = (await record(call)) as Record<string, unknown> & { fields?: string[] }
+    const path = key.replace(/:(\w+)/g, (_, name) => String(id[name]))
+    const names = fields ?? variable(body!.properties.now)
+    expect(
+      names.length,
+      `${key} needs a sample with two fields that any text or number fits`,
+    ).toBeGreaterThan(1)
+    const [one, other] = names as [string, string]
+    const edit = (was: object, now: object) => call(path, { ...id, was, now })
+    const value = (name: string, count: number) => vary(body!.properties.now.properties[name], count)
+    const stands = async () =>
+      (await edit({ [one]: 'none', [other]: 'none' }, { [one]: value(one, 8), [other]: value(other, 8) }))
+        .stands
+
+    const before = (await stands()) as Record<string, unknown>
+    expect(await edit({ [one]: before?.[one] }, { [one]: value(one, 1) })).toMatchObject({ ok: true })
+    expect(await edit({ [other]: before?.[other] }, { [other]: value(other, 2) })).toMatchObject({ ok: true })
+    expect(await stands()).toEqual({ [one]: value(one, 1), [other]: value(other, 2) })
+  })
+
+  /** The fields that any text or number fits. */
+  function variable({ properties }: TSchema) {
+    return Object.keys(properties).filter((name) => {
+      const { type, pattern, enum: choices, maxLength = 100 } = properties[name]
+      return (
+        !pattern &&
+        !choices &&
+        (type === 'number' || type === 'integer' || (type === 'string' && maxLength > 3))
+      )
+    })
+  }
+  const vary = ({ type }: TSchema, count: number) => (type === 'string' ? `改${count}` : 10 + count)
 })
 
 describe('bad input never gives a server error', () => {

@@ -15,7 +15,7 @@ import type { Sql } from '../../base/database'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
 import { checkedName } from '../../org/people'
-import { declared } from '../../shell/plain-lists'
+import { declared } from '../../base/edits'
 import { quotaOf } from './grades'
 import {
   addLead,

@@ -15,7 +15,7 @@ import { type Endpoints, refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
 import type { Acting } from '../../base/lists'
 import type { Teller } from '../../base/subsystem'
-import { declared } from '../../shell/plain-lists'
+import { declared } from '../../base/edits'
 import { cut } from '../excerpts'
 import { audit, notify } from '../notices'
 import {
