@@ -1,7 +1,7 @@
 /** Sales and supply contracts, and their fulfilment nodes. */
 import { type Static, Type } from '@sinclair/typebox'
 import type { Stored } from '../../lists'
-import { type ById, Figure, Id, OneOf, Text } from '../../schemas'
+import { type ById, type Editing, Figure, Id, OneOf, Text } from '../../schemas'
 import { PartyId } from './archive'
 import { CONTRACT_STATES, NODE_KINDS, type NodeKind } from './contract-rules'
 import type { LinkedDocument } from './trade'
@@ -45,7 +45,6 @@ export interface ContractFile {
 }
 
 const Terms = {
-  party: PartyId,
   no: Text('合同编号', 60),
   name: Text('合同名称', 120),
   amount: Type.Number({ maximum: 1e12, title: '合同金额' }),
@@ -56,18 +55,15 @@ const Terms = {
 }
 
 export const NewContract = Type.Object({
+  party: PartyId,
   ...Terms,
   /** The number is the proposed one. Where a colleague has taken it meanwhile, the next free one is given. */
   proposed: Type.Optional(Type.Boolean()),
 })
 export type NewContract = Static<typeof NewContract>
 
-export const ContractEdit = Type.Object({
-  ...Terms,
-  id: Id,
-  rev: Type.Integer(),
-  st: OneOf('状态', CONTRACT_STATES),
-})
+export const ContractFields = Type.Object({ ...Terms, st: OneOf('状态', CONTRACT_STATES) })
+type ContractFields = Static<typeof ContractFields>
 
 export interface ContractsApi {
   /** The contracts that the caller may see: sales before supply, party by party, each party's newest first. */
@@ -77,7 +73,7 @@ export interface ContractsApi {
   /** `?party=`. What the form of a new contract begins with. */
   'GET /contract/proposal': { data: { no: string; partyName: string; term: string } }
   'POST /contract/add': { body: NewContract; data: { no: string } }
-  'POST /contract/save': { body: Static<typeof ContractEdit>; data: { no: string } }
+  'POST /contract/save': { body: Editing<ById, ContractFields>; data: { no: string } }
   'POST /contract/renew': { body: ById; data: { no: string } }
 }
 

@@ -102,6 +102,8 @@ async function arSaveOpen(reload: Reload, held?: Receivable) {
     bill_date: field.date('开单日', { value: held?.bill_date }),
     due_date: field.date('到期日', { value: held?.due_date }),
   })
+  const body = () =>
+    entry.body(held && { id: held.id }, ({ received = 0, ...values }) => ({ ...values, received }))
   sheet(held ? '编辑应收' : '新增应收', (box) => {
     const next = () => (box.close(), reload())
     async function arDel(id: number) {
@@ -109,10 +111,7 @@ async function arSaveOpen(reload: Reload, held?: Receivable) {
     }
     return entry.view(
       '保存',
-      ({ received = 0, ...values }) => {
-        const edit = { ...values, id: held?.id ?? 0, received, received_before: held?.received }
-        return saved(apiPost('/ar/save', edit), { done: '已保存', failed: '保存失败', next })
-      },
+      () => saved(apiPost('/ar/save', body()), { done: '已保存', failed: '保存失败', next }),
       { beside: held ? button('删除', () => arDel(held.id), 'danger') : nothing },
     )
   })

@@ -58,8 +58,10 @@ test('nodes are counted, survive a new number, and stay closed to who copies the
     ['二期', 7],
   ] as const)
     await addNode(contract.id, name, days)
-  await send('POST /contract/save', manager, { ...contract, no: 'N-2' })
-  expect((await send('POST /contract/save', manager, contract)).msg).toContain('刚被其他人修改过')
+  const renumber = (was: string, no: string) =>
+    send('POST /contract/save', manager, { id: contract.id, was: { no: was }, now: { no } })
+  await renumber('N-1', 'N-2')
+  expect((await renumber('N-1', 'N-3')).msg).toContain('刚被其他人改为「N-2」')
   const nodesOf = ({ id }: { id: number }, token = manager) =>
     send(`GET /ctr/node/list?contract=${id}`, token)
   const nodes = (await nodesOf(contract)).data!
@@ -131,13 +133,17 @@ async function fileReview(token: string, case_key = '') {
     steps: (await send('POST /ctrreview/confirm', token, { id: saved.data!.id, note: '' })).data!.steps,
   }
 }
-const setFlow = (legal: number | undefined, leaders: number[], token = admin) =>
-  send('POST /ctrreview/flow', token, {
+async function setFlow(legal: number | undefined, leaders: number[], token = admin) {
+  const { flow } = (await send('GET /ctrreview/flow', admin)).data!
+  const was = { ...flow, leader_users: flow.leader_users.map(({ id }) => ({ id })) }
+  const now = {
     legal_enabled: Number(legal !== undefined),
     legal_user_id: legal ?? 0,
     leader_levels: leaders.length,
     leader_users: leaders.map((id) => ({ id })),
-  })
+  }
+  return send('POST /ctrreview/flow', token, { was, now })
+}
 const decide = (token: string, id: number, action = 'pass', step?: number) =>
   send('POST /ctrreview/step', token, { id, action, opinion: '意见', step })
 const reviewOf = async (id: number, token = admin) => (await send(`GET /ctrreview/get?id=${id}`, token)).data

@@ -10,7 +10,12 @@ import {
   proposedNumber,
   renewalOf,
 } from '../../../api/sales/customers/contract-rules'
-import { ContractEdit, type ContractsApi, NewContract } from '../../../api/sales/customers/contracts'
+import {
+  type Contract,
+  ContractFields,
+  type ContractsApi,
+  NewContract,
+} from '../../../api/sales/customers/contracts'
 import type { Party } from '../../../api/sales/customers/parties'
 import {
   entName,
@@ -19,7 +24,7 @@ import {
   mayAssign,
   USUAL_TERM,
 } from '../../../api/sales/customers/party-rules'
-import { ById } from '../../../api/schemas'
+import { ById, Editing, Id } from '../../../api/schemas'
 import { dayText } from '../../../api/times'
 import type { Reminder } from '../../../api/workbench/workbench'
 import { type Caller, holds } from '../../base/caller'
@@ -109,16 +114,16 @@ export const contracts: Endpoints<ContractsApi> = {
 
   'POST /contract/save': {
     right: 'member',
-    body: ContractEdit,
+    body: Editing({ id: Id }, ContractFields),
     async run(change) {
-      const { id, rev, st } = change.body
-      await contractOf(change, id, 'edit')
-      const before = await CONTRACTS.unchanged(change, id, rev)
-      const terms = checkedTerms(change.body)
-      if (terms.no !== before.no && (await numbered(change, before.party, terms.no)))
+      const { body } = change
+      const { party, no } = await contractOf(change, body.id, 'edit')
+      const contract = await CONTRACTS.edited(change, body.id, ContractFields, body)
+      const terms = checkedTerms(contract)
+      if (terms.no !== no && (await numbered(change, party, terms.no)))
         refuse(`合同编号「${terms.no}」已存在`)
-      await CONTRACTS.put(change, { ...before, ...terms, st, demo: undefined })
-      await audit(change, '编辑合同', `${terms.no} ${st} ¥${terms.amount}`)
+      await CONTRACTS.put(change, { ...contract, ...terms })
+      await audit(change, '编辑合同', `${terms.no} ${contract.st} ¥${terms.amount}`)
       return { no: terms.no }
     },
   },
@@ -177,8 +182,8 @@ export async function contractOf(at: Acting, id: number, access: Access) {
   return contract && (await contractParty(at, contract.party, access)) ? contract : refuse('未找到合同')
 }
 
-function checkedTerms({ no, name, amount, from, to, sign, term }: NewContract) {
-  const terms = { no: no.trim(), name: name.trim(), amount, from, to, sign: sign || from, term: term.trim() }
+function checkedTerms({ no, name, amount, from, to, sign, term }: Omit<Contract, 'id' | 'party' | 'st'>) {
+  const terms = { no: no.trim(), name: name.trim(), amount, from, to, sign: sign || from, term: term?.trim() }
   const fault = contractFault(terms)
   return fault ? refuse(fault) : terms
 }

@@ -1,9 +1,12 @@
 /** The company's customers and suppliers. Owner, collaborators and managers see a record; nobody else does. */
+import type { Edit } from '../../../api/edits'
 import type { Stamps } from '../../../api/lists'
 import { bareName } from '../../../api/names'
+import { TypedTeam } from '../../../api/sales/customers/archive'
 import type { Customer, Party, Team } from '../../../api/sales/customers/parties'
 import { customerId, entVisible, kindOf, pickerNames } from '../../../api/sales/customers/party-rules'
 import { timeText } from '../../../api/times'
+import { edited } from '../../base/edits'
 import { refuse } from '../../base/endpoints'
 import { type Acting, type InCompany, type List, list } from '../../base/lists'
 import { theOneNamed } from '../../base/references'
@@ -77,8 +80,20 @@ export async function addCustomer(change: InCompany, fields: Pick<Customer, 'n'>
   })
 }
 
-/** The team that a form names. Whoever was on it keeps their id, also after a namesake has joined the company. */
-export async function typedTeam(change: InCompany, before: Team, owner: string, collabs: string) {
+/** Answers how to show who is in charge of a record: by the names that they have today. */
+export async function teamsNow(at: InCompany) {
+  const names = new Map((await activeMembers(at)).map(({ id, name }) => [id, name]))
+  return <Of extends Team>(record: Of): Of => ({
+    ...record,
+    owner: names.get(record.ownerId) ?? record.owner,
+    collabs: record.collabs.map((name, at) => names.get(record.collabIds[at]!) ?? name),
+  })
+}
+
+/** The team after an edit by names. Whoever was on it keeps their id, also beside a namesake. */
+export async function editedTeam(change: InCompany, stored: Team, edit: Edit<TypedTeam>) {
+  const before = (await teamsNow(change))(stored)
+  const { owner, collabs } = edited(TypedTeam, { owner: before.owner, collabs: before.collabs.join() }, edit)
   const known = new Map(before.collabs.map((name, at) => [name, before.collabIds[at]]))
   known.set(before.owner, before.ownerId)
   async function idOf(name: string) {

@@ -1,10 +1,14 @@
 /** Customers as the ERP screens have them. */
 import { DEMO_COMPANY } from '../../../api/demo'
+import { isEdit } from '../../../api/edits'
 import { groupBy } from '../../../api/groups'
 import { sum } from '../../../api/money'
+import { PartyId } from '../../../api/sales/customers/archive'
 import { cusDue, pickerNames, USUAL_TERM } from '../../../api/sales/customers/party-rules'
 import { type Account, CustomerForm, type DeskApi } from '../../../api/sales/orders/desk'
 import { belongsTo, cusAging } from '../../../api/sales/orders/rules'
+import { Saving } from '../../../api/schemas'
+import { declared } from '../../base/edits'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import type { InCompany } from '../../base/lists'
 import { audit } from '../../messaging/notices'
@@ -104,28 +108,26 @@ export const accounts: Endpoints<Pick<DeskApi, Own>> = {
 
   'POST /bizdata/customer/save': {
     right: ERP_EDIT,
-    body: CustomerForm,
+    body: Saving({ id: PartyId }, CustomerForm),
     async run(change) {
       const { body } = change
-      const before = body.id ? await CUSTOMERS.unchanged(change, body.id, body.rev) : undefined
+      const before = isEdit(body) ? await CUSTOMERS.seen(change, body.id) : undefined
+      const typed = isEdit(body)
+        ? await CUSTOMERS.edited(change, body.id, CustomerForm, body)
+        : declared(CustomerForm, body)
       const fields = {
-        n: checkedName(body.n.trim() || before?.n || refuse('请填写客户名称'), '客户名称'),
-        type: body.type.trim() || (before?.type ?? '其他'),
-        contact: body.contact.trim() || (before?.contact ?? '—'),
-        ph: body.ph.trim() || (before?.ph ?? '—'),
-        term: body.term.trim() || (before?.term ?? USUAL_TERM),
-        credit: body.credit || (before?.credit ?? 100_000),
-        addr: body.addr.trim(),
-        note: body.note.trim(),
+        ...typed,
+        n: checkedName(typed.n.trim() || before?.n || refuse('请填写客户名称'), '客户名称'),
+        type: typed.type.trim() || (before?.type ?? '其他'),
+        contact: typed.contact.trim() || (before?.contact ?? '—'),
+        ph: typed.ph.trim() || (before?.ph ?? '—'),
+        term: typed.term.trim() || (before?.term ?? USUAL_TERM),
+        credit: typed.credit || (before?.credit ?? 100_000),
+        addr: typed.addr.trim(),
+        note: typed.note.trim(),
       }
       const { id, n } = before
-        ? await CUSTOMERS.put(change, {
-            ...before,
-            ...fields,
-            lv: body.lv ?? before.lv,
-            st: body.st ?? before.st,
-            demo: undefined,
-          })
+        ? await CUSTOMERS.put(change, { ...before, ...fields })
         : await addCustomer(change, fields)
       await audit(change, before ? '编辑客户' : '新增客户', n)
       return { id, n }
