@@ -12,6 +12,7 @@ import { fmt, kpi, kpisInLine, toned } from '../../kit/figures'
 import { card, empty, page } from '../../kit/page'
 import { table } from '../../kit/table'
 import { myUser } from '../../shell/company'
+import { _indT } from '../../shell/industry-words'
 import { ready } from '../../shell/ready'
 import { apiGet } from '../../shell/rest'
 import { c, show } from '../../shell/routing'
@@ -132,7 +133,7 @@ function ownFigures(counts: Counts, running: WorkOrder[]) {
         [
           ['工单', ({ no }) => no],
           ['工序', (each) => current(each)?.name],
-          ['机台', (each) => current(each)?.machine ?? each.machine],
+          [_indT('机台'), (each) => current(each)?.machine ?? each.machine],
           ['进度', (each) => `${percentDone(each)}%`, 'n'],
           ['状态', statusTag],
         ],

@@ -75,4 +75,4 @@ export function quantityField(label: string, refusal: string, options: { value?:
 
 export const UNPRICED = '部分物料没有报价，原料档案里也没有单价，未计入材料成本'
 
-export const ratesLocked = () => costsLocked('材料成本、人工费率、机台费率、毛利属于敏感数据。')
+export const ratesLocked = () => costsLocked(_indT('材料成本、人工费率、机台费率、毛利属于敏感数据。'))

@@ -10,6 +10,7 @@ import { field, form } from '../../../kit/form'
 import { callout, card, page } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
 import { toast } from '../../../kit/toast'
+import { _indT } from '../../../shell/industry-words'
 import { ready } from '../../../shell/ready'
 import { apiPost } from '../../../shell/rest'
 import { backTo, c, redraw, show } from '../../../shell/routing'
@@ -104,7 +105,7 @@ export async function vWsEdit(id = '') {
     name: field.text('车间名称', { value: before?.name, required: true, max: 40 }),
     mgr: field.text('负责人', { value: before?.mgr, max: 40 }),
     area: field.number('面积（㎡）', { value: before?.area, min: 0 }),
-    note: field.text('说明', { value: before?.note, hint: '如 胶印 · 数码印刷', max: 200 }),
+    note: field.text('说明', { value: before?.note, hint: _indT('如 胶印 · 数码印刷'), max: 200 }),
   })
   const wsSave = workshop.view('保存', ({ area = 0, ...texts }) =>
     saved(apiPost('/workshop/save', { id, area, ...texts }), {
@@ -128,7 +129,7 @@ export async function vLnEdit(id = '') {
   const line = form({
     name: field.text('产线名称', { value: before?.name, hint: '如 五号数码线', required: true, max: 40 }),
     wsId: field.select('所属车间', workshops, { value: before?.wsId ?? WORKSHOPS[0]?.id }),
-    type: field.text('产线类型', { value: before?.type, hint: '如 印刷 / 烫金 / 模切', max: 40 }),
+    type: field.text('产线类型', { value: before?.type, hint: _indT('如 印刷 / 烫金 / 模切'), max: 40 }),
     leader: field.text('负责人', { value: before?.leader, max: 40 }),
     members: field.text('人员（逗号分隔）', { value: before?.members.join(','), hint: '如 张三,李四' }),
   })
