@@ -158,12 +158,7 @@ export async function vPlanUsers(id: number) {
       done: `已保存：${namesOf(users)}`,
       next: () => show('vInspectPlan'),
     })
-  c(
-    page(
-      { back: toPlan(), title: '可用人员', sub: html`${point?.point}` },
-      card('', entry.view('保存', saveUsers)),
-    ),
-  )
+  c(page({ back: toPlan(), title: '可用人员', sub: point?.point }, card('', entry.view('保存', saveUsers))))
 }
 
 export async function vTplMgr() {
@@ -182,7 +177,7 @@ export async function vTplMgr() {
 function typeCard(type: PatrolForm) {
   const lines = type.items.map((item) => html`<p>· ${item}</p>`)
   return card(
-    html`${type.name}`,
+    type.name,
     [
       html`<div class="notes patrol-items">${lines}</div>`,
       actions(

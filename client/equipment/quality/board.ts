@@ -60,9 +60,7 @@ function totals({ days, total: { rate, batches, checked, ok, ng, ng_rate }, prod
 
 function defectBars({ defects }: QualityBoard) {
   const most = Math.max(...defects.map(({ qty }) => qty))
-  const lines = defects.map(({ type, qty, cnt }) =>
-    barRow(html`${type}`, qty, most, 'red', `${qty} 件 / ${cnt} 次`),
-  )
+  const lines = defects.map(({ type, qty, cnt }) => barRow(type, qty, most, 'red', `${qty} 件 / ${cnt} 次`))
   return lines.length ? card('不良类型分布', bars(lines, true)) : nothing
 }
 

@@ -143,7 +143,7 @@ function weightPanel({ mat, name, kg, desc }: Weighed, draw: () => void) {
     })
   return () =>
     card(
-      html`${name}`,
+      name,
       html`<div class="mat-weight">${weight.view('保存', msSave)}</div>`,
       `当前：${desc ?? '未设置'}`,
     )

@@ -85,7 +85,7 @@ function tools() {
 function linePanel(draw: () => void) {
   const id = state.mapLine ?? LINES[0]?.id ?? ''
   const line = lineOf(id)
-  const choices = LINES.map((each) => [each.id, html`${each.name}`] as const)
+  const choices = LINES.map((each) => [each.id, each.name] as const)
   const setUp = state.role === 'admin' ? button('车间产线配置', () => show('vLineSetup'), 'small') : nothing
   return card(
     '🗺 产线模拟图',

@@ -105,7 +105,7 @@ export async function vLineDetail(id: string) {
     page(
       {
         back: backTo('返回产线', 'vLines'),
-        title: html`${name}`,
+        title: name,
         sub: html`${dotted(id, type && `${type}线`, team)}`,
       },
       kpis(

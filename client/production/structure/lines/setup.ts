@@ -1,5 +1,4 @@
 /** Where an administrator sets up workshops and lines. */
-import { html } from 'lit-html'
 import { sum } from '../../../../api/money'
 import { lineCap } from '../../../../api/production/structure/line-rules'
 import type { Line, Workshop } from '../../../../api/production/structure/lines'
@@ -125,7 +124,7 @@ export async function vLnEdit(id = '') {
   await ready([WORKSHOPS, LINES])
   const before = lineOf(id)
   if (id && !before) return gone('产线')
-  const workshops = WORKSHOPS.map((each) => [each.id, html`${each.name}`] as const)
+  const workshops = WORKSHOPS.map((each) => [each.id, each.name] as const)
   const line = form({
     name: field.text('产线名称', { value: before?.name, hint: '如 五号数码线', required: true, max: 40 }),
     wsId: field.select('所属车间', workshops, { value: before?.wsId ?? WORKSHOPS[0]?.id }),

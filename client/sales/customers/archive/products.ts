@@ -89,7 +89,7 @@ function productForm(party: Party, from: From, held?: Product) {
       {
         back: backToRecord(party.id, from),
         title: held ? '✏️ 编辑产品明细' : '＋ 添加产品明细',
-        sub: html`${entName(party)}`,
+        sub: entName(party),
       },
       card(
         '',

@@ -32,7 +32,7 @@ export async function vContractNew(party: string, from: From = 'erp') {
       {
         back: backToRecord(party, from),
         title: `＋ 添加${kindWord({ party })}合同`,
-        sub: html`${partyName}`,
+        sub: partyName,
       },
       card(
         '',
@@ -64,7 +64,7 @@ export async function vContractEdit(party: string, no: string, from: From = 'con
       {
         back: ['返回', () => (from === 'contracts' ? showContract(contract, from) : showRecord(party, from))],
         title: `✏️ 编辑${kindWord(contract)}合同`,
-        sub: html`${contract.partyName}`,
+        sub: contract.partyName,
       },
       card(
         '',
