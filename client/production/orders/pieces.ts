@@ -47,7 +47,9 @@ export function firstOf(label: string, choices: readonly (readonly [key: string,
 
 /** The system's own words as choices. Demonstration rows keep the printing words, and every device puts them its way. */
 export function inOwnWords(words: readonly string[]) {
-  return words.map((word) => [isDemoCo() ? word : _indT(word), _indT(word)] as const)
+  const choices = words.map((word) => [isDemoCo() ? word : _indT(word), _indT(word)] as const)
+  // Another industry may have one word for two of them.
+  return choices.filter(([, text], at) => choices.findIndex(([, each]) => each === text) === at)
 }
 
 export const machineChoices = () =>
