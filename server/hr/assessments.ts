@@ -15,7 +15,7 @@ import { inScope } from '../../api/org/employee-rules'
 import { ByNumber } from '../../api/schemas'
 import { checkedDay } from '../base/days'
 import { type Endpoints, refuse } from '../base/endpoints'
-import { type Acting, list } from '../base/lists'
+import { type Acting, list, type Owner } from '../base/lists'
 import { monthly } from '../base/numbers'
 import { notify } from '../messaging/notices'
 import { employeesOf, scopeOf } from '../org/employees'
@@ -165,12 +165,12 @@ function checkedRule({ name, score, note }: Rule): Rule {
   }
 }
 
-function firstTypes(): AssessType[] {
+function firstTypes({ industry }: Owner): AssessType[] {
   const types = {
     巡检考核: {
       设备防护罩未复位: -5,
       消防通道堵塞: -10,
-      油墨存放不合规: -5,
+      [industry === 'print' ? '油墨存放不合规' : '物料存放不合规']: -5,
       巡检未按时提交: -8,
       巡检记录完整规范: 5,
     },

@@ -7,7 +7,7 @@ import { companyKey, device, type Kept, onUnlock, personalKey, raw } from './dev
 import { myCompany } from '../company'
 import { isStopped } from '../rest'
 import { offerUnlock } from './unlock'
-import { _indWalk, keepAsTyped } from '../industry-words'
+import { _indWalk } from '../industry-words'
 
 export interface Rows<T> {
   /** Rows of the demonstration company, and of a device without a company. */
@@ -127,7 +127,7 @@ function join<T>(here: T[], theirs: T[], known?: Known<T>): T[] {
 
 export function refill<T>(list: T[], rows: T[]) {
   list.length = 0
-  for (const row of keepAsTyped(rows)) list.push(row)
+  for (const row of rows) list.push(row)
 }
 
 /**

@@ -99,7 +99,7 @@ function schedStat() {
   const delayed = having('已延期')
   const loads = byDevice().map(([dev, orders]) => {
     const percent = completion(orders) ?? 0
-    return barRow(html`${dev}`, percent, 100, 'blue', `${orders.length}单 · ${percent}%`)
+    return barRow(dev, percent, 100, 'blue', `${orders.length}单 · ${percent}%`)
   })
   const late = ({ product, delayReason, code, due }: ProdOrder) =>
     row({ title: `${product} · ${delayReason || '未填原因'}`, text: `${code} · 交期 ${due}`, edge: 'red' })

@@ -2,6 +2,7 @@
 import { html } from 'lit-html'
 import { sum, yuan } from '../../../../api/money'
 import { button } from '../../../kit/buttons'
+import { asOptions } from '../../../kit/choices'
 import { askText, sheet } from '../../../kit/dialogs'
 import { fmt, kpi, kpis, tag, toned } from '../../../kit/figures'
 import { field, form } from '../../../kit/form'
@@ -37,7 +38,7 @@ const isLow = ({ stock, warn }: LocalMaterial) => stock <= warn
 function draw() {
   const low = MAT_INV.filter(isLow).length
   drawUnlocked(
-    { back: backTo('返回', 'vMes'), title: '📦 物料库存', sub: '原料 · 纸张 · 油墨 · 辅料' },
+    { back: backTo('返回', 'vMes'), title: '📦 物料库存', sub: _indT('原料 · 纸张 · 油墨 · 辅料') },
     entries([
       ['📋', '批次库存', '批次 · 库位 · 效期', 'vInvBatch'],
       ['🧮', '成本核算', 'BOM · 材料 · 人工', 'vCostSheet'],
@@ -87,10 +88,7 @@ function movementRow({ type, name, qty, unit, time }: Movement) {
 function vMatInvNew() {
   const entry = form({
     name: field.text('物料名称 *', { hint: _indT('如 铜版纸 157g'), max: 60 }),
-    cat: firstOf(
-      '分类',
-      CATEGORIES.map((name) => [_indT(name), _indT(name)]),
-    ),
+    cat: firstOf('分类', asOptions([...new Set(CATEGORIES.map((name) => _indT(name)))])),
     unit: field.text('单位', { value: '令', hint: '令/kg/张', max: 20 }),
     stock: field.number('期初库存', { hint: '0' }),
     warn: field.number('预警值 ≤', { hint: '0' }),

@@ -48,7 +48,7 @@ export async function vSchedNew(changed: Changed) {
         ? DEVICES.map(({ id, name }) => [id, `${id} ${name}`])
         : asOptions([_indT('EQ-01 印刷机')]),
     ),
-    line: firstOf('工序类型', asOptions(OPERATIONS.map((name) => _indT(name)))),
+    line: firstOf('工序类型', asOptions([...new Set(OPERATIONS.map((name) => _indT(name)))])),
     mat: field.select(
       '关联物料（报工自动扣库存）',
       MAT_INV.map(({ name }) => name),
