@@ -1,6 +1,7 @@
 /** "视频会议": the meetings by when they take place. */
 import { html, nothing } from 'lit-html'
 import { groupBy } from '../../../api/groups'
+import { numberWithUnit } from '../../../api/numbers'
 import { button, link } from '../../kit/buttons'
 import { ymd } from '../../kit/dates'
 import { menu, sheet } from '../../kit/dialogs'
@@ -99,7 +100,7 @@ function vMeetEdit(meeting: Meeting) {
       edit.view(
         '保存',
         (typed) => {
-          const length = Number.parseInt(typed.dur, 10)
+          const length = Math.trunc(numberWithUnit(typed.dur))
           const entered: typeof opened = {
             title: typed.title,
             date: looseDate(typed.date) || date,
