@@ -127,6 +127,8 @@ function mrpPlanOpen(redraw: Reload) {
     entry.view('开始运算', ({ title, text, include_safe }) => {
       const items = planLinesOf(text)
       if (!items.length) return toast('请填写生产计划', false)
+      const wrong = items.find(({ qty }) => Number.isNaN(qty))
+      if (wrong) return toast(`「${wrong.product_code}」的数量请填数字`, false)
       return saved(apiPost('/mrp/calc', { items, include_safe }), {
         failed: '运算失败',
         next(reckoning) {

@@ -15,6 +15,7 @@ import { _indT } from '../../../shell/industry-words'
 import { loadLists } from '../../../shell/mirrors'
 import { backTo, here } from '../../../shell/routing'
 import { state } from '../../../shell/state'
+import { followWindows } from '../../../shell/storage/lists'
 import { withWeekday } from '../../../kit/dates'
 import { entries, firstOf } from '../pieces'
 import { drawUnlocked, told } from './pieces'
@@ -23,10 +24,13 @@ import type { LocalMaterial, Movement } from './types'
 
 const CATEGORIES = ['纸张', '油墨', '辅料', '板材', '其他']
 
+const GONE = '未找到物料'
+
 let hasVendors = false
 
 export async function vMatHome() {
   state.v = 'mat'
+  followWindows(draw)
   // The stock is on the device, so it shows at once, also without a network; the suppliers' names follow.
   draw()
   hasVendors = (await here(loadLists(VENDORS))).ok
@@ -118,8 +122,10 @@ function vMatIO(material: LocalMaterial, type: Movement['type']) {
     entry.view(`确认${way}`, (values) => {
       const qty = Math.trunc(values.qty ?? 0)
       if (qty <= 0) return toast('请输入数量', false)
-      if (type === 'out' && qty > material.stock) return toast('出库数量超过库存', false)
-      moveMaterial(material, type, qty, values.note || purpose)
+      const held = MAT_INV.now(material)
+      if (!held) return toast(GONE, false)
+      if (type === 'out' && qty > held.stock) return toast('出库数量超过库存', false)
+      moveMaterial(held, type, qty, values.note || purpose)
       box.close()
       told(matSave(), `${way}成功`)
       return draw()
@@ -132,7 +138,9 @@ async function vMatWarnEdit(material: LocalMaterial) {
   if (!answer?.trim()) return
   const warn = Math.trunc(typedNumber(answer))
   if (!Number.isFinite(warn)) return toast('预警值请填数字', false)
-  material.warn = warn
+  const held = MAT_INV.now(material)
+  if (!held) return toast(GONE, false)
+  held.warn = warn
   matSave()
   return draw()
 }

@@ -13,10 +13,12 @@ import { toast } from '../../../kit/toast'
 import { _indT } from '../../../shell/industry-words'
 import { c, nav } from '../../../shell/routing'
 import { state } from '../../../shell/state'
+import { followWindows } from '../../../shell/storage/lists'
 import { CONTRACTS, ctrDue, REGISTER_TYPES, type Registered } from './register-rows'
 
 export function vContractHome() {
   state.v = 'ctr'
+  followWindows(vContractHome)
   const running = CONTRACTS.filter(({ st }) => st === '执行中')
   const due = running.filter(({ due }) => isDueSoon(ctrDue(due))).length
   c(
@@ -69,14 +71,15 @@ function ctrSave() {
 }
 
 function ctrCycle(contract: Registered) {
-  contract.st = contract.st === '执行中' ? '已完成' : '执行中'
+  const held = CONTRACTS.now(contract)
+  if (held) held.st = held.st === '执行中' ? '已完成' : '执行中'
   ctrSave()
 }
 
-async function ctrDel({ no }: Registered) {
+async function ctrDel(contract: Registered) {
   if (!(await ask('删除该合同？'))) return
-  const at = CONTRACTS.findIndex((each) => each.no === no)
-  if (at >= 0) CONTRACTS.splice(at, 1)
+  const held = CONTRACTS.now(contract)
+  if (held) CONTRACTS.splice(CONTRACTS.indexOf(held), 1)
   ctrSave()
 }
 
