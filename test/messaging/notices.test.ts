@@ -44,6 +44,10 @@ test('a tap on a notice opens the very record that it speaks of, or says that it
   const first = await file('看病')
   await file('搬家')
 
+  const ckey = `dm:${[owner.id, worker.id].toSorted((a, b) => a - b).join('-')}`
+  const { id } = await worker.send('POST /corp/msg', { ckey, content: '样品到了' })
+  await worker.send('POST /corp/remind', { ckey, id, way: 'quick', skip: 0 })
+
   const phone = await owner.open()
   await openTab(phone, '消息')
   await press(phone, '查看全部')
@@ -63,4 +67,8 @@ test('a tap on a notice opens the very record that it speaks of, or says that it
   await open('质量例会')
   await phone.locator('dialog', { hasText: '质量例会' }).getByText('发起人：何青').waitFor()
   expect(await phone.locator('dialog[open]').count()).toBe(1)
+  await phone.goBack()
+  await phone.goBack()
+  await open('您有一条未读消息')
+  await phone.locator('.said', { hasText: '样品到了' }).waitFor()
 })
