@@ -59,10 +59,11 @@ export const assessments: Endpoints<AssessmentsApi> = {
       }
       const records: Assessment[] = []
       for (const employee of people.flat()) {
-        records.push({ id: await ASSESS.newKey(change, monthly('K')), ...personOf(employee), ...shared })
+        const id = await ASSESS.newKey(change, monthly('K'))
+        records.push({ id, ...personOf(employee), ...shared })
         const title = `【考核】${employee.name} · ${type}：${shared.item}`
         const text = `${shared.score > 0 ? '+' : ''}${shared.score} 分（${result}，考核人 ${session.name}）`
-        await notify(change, employee.userId ?? [], title, text, 'assess')
+        await notify(change, employee.userId ?? [], title, text, 'assess', id)
       }
       // Screens show the newest row first, and the first person chosen is to stand on top.
       for (const record of records.toReversed()) await ASSESS.put(change, record)
