@@ -87,6 +87,6 @@ function ranking(
     .sort((a, b) => b.amount - a.amount)
     .slice(0, MOST_BARS)
   return ranked.length
-    ? ranked.map(({ name, amount }) => barRow(html`${name}`, amount, ranked[0]!.amount, colour))
+    ? ranked.map(({ name, amount }) => barRow(name, amount, ranked[0]!.amount, colour))
     : empty('暂无订单')
 }
