@@ -108,13 +108,19 @@ export const SupplierFile = Type.Object({
 export const TypedTeam = Type.Object({ owner: Text('负责人', 50), collabs: Text('协同人', 1000) })
 export type TypedTeam = Static<typeof TypedTeam>
 /** Each record takes the fields of its kind. */
-export const PartyFields = Type.Composite([CustomerFile, SupplierFile, TypedTeam])
+export const PartyFields = Type.Object({
+  ...CustomerFile.properties,
+  ...SupplierFile.properties,
+  ...TypedTeam.properties,
+})
 export type PartyFields = Static<typeof PartyFields>
 
-/** People by user id. */
+/** People by user id. Who is in charge is one decision, so it counts as one field. */
 export const Assignment = Type.Object({
-  owner: Id,
-  collabs: Type.Array(Id, { maxItems: 100, title: '协同人' }),
+  team: Type.Object(
+    { owner: Id, collabs: Type.Array(Id, { maxItems: 100, title: '协同人' }) },
+    { title: '负责人' },
+  ),
 })
 export type Assignment = Static<typeof Assignment>
 

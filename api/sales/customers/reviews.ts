@@ -63,10 +63,15 @@ export const Decision = Type.Object({
 
 /** The back end fills in the names. */
 export const FlowFields = Type.Object({
-  legal_enabled: Type.Union([Type.Literal(0), Type.Literal(1)], { title: '法务审核' }),
-  legal_user_id: Type.Integer({ minimum: 0, title: '法务审核人' }),
-  leader_levels: Type.Integer({ minimum: 0, maximum: 3, title: '领导审核级数' }),
-  leader_users: Type.Array(Type.Object({ id: Id }), { maxItems: 3, title: '领导审核人' }),
+  flow: Type.Object(
+    {
+      legal_enabled: Type.Union([Type.Literal(0), Type.Literal(1)]),
+      legal_user_id: Id,
+      leader_levels: Type.Integer({ minimum: 0, maximum: 3, title: '领导审核级数' }),
+      leader_users: Type.Array(Type.Object({ id: Id }), { maxItems: 3 }),
+    },
+    { title: '审核流程' },
+  ),
 })
 type FlowFields = Static<typeof FlowFields>
 

@@ -159,7 +159,9 @@ export const archive: Endpoints<ArchiveApi> = {
       const names = new Map([[party.ownerId, party.owner], ...before, ...members])
       const nameOf = (id: number) => names.get(id) ?? refuse('所选成员不存在或已停用')
       const team = { owner: party.ownerId, collabs: party.collabIds }
-      const { owner, collabs } = edited(Assignment, team, body, { owner: (id) => names.get(id) })
+      const { owner, collabs } = edited(Assignment, { team }, body, {
+        team: ({ owner, collabs }: typeof team) => [owner, ...collabs].map(nameOf).join('、'),
+      }).team
       if (!owner) refuse('请选择负责人')
       const collabIds = [...new Set(collabs)].filter((id) => id !== owner)
       const named = { owner: nameOf(owner), collabs: collabIds.map(nameOf) }

@@ -134,15 +134,18 @@ async function fileReview(token: string, case_key = '') {
   }
 }
 async function setFlow(legal: number | undefined, leaders: number[], token = admin) {
-  const { flow } = (await send('GET /ctrreview/flow', admin)).data!
-  const was = { ...flow, leader_users: flow.leader_users.map(({ id }) => ({ id })) }
+  const { legal_enabled, legal_user_id, leader_levels, leader_users } = (
+    await send('GET /ctrreview/flow', admin)
+  ).data!.flow
+  const approvers = leader_users.map(({ id }) => ({ id }))
+  const was = { legal_enabled, legal_user_id, leader_levels, leader_users: approvers }
   const now = {
     legal_enabled: Number(legal !== undefined),
     legal_user_id: legal ?? 0,
     leader_levels: leaders.length,
     leader_users: leaders.map((id) => ({ id })),
   }
-  return send('POST /ctrreview/flow', token, { was, now })
+  return send('POST /ctrreview/flow', token, { was: { flow: was }, now: { flow: now } })
 }
 const decide = (token: string, id: number, action = 'pass', step?: number) =>
   send('POST /ctrreview/step', token, { id, action, opinion: '意见', step })

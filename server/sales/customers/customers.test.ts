@@ -64,11 +64,11 @@ test('a worker gets nothing of a customer until they are on its team, and loses 
   }
   await expectNothing()
 
-  expect((await send('POST /archive/assign', staff, { id, was: {}, now: { owner: STAFF } })).status).toBe(403)
+  expect((await send('POST /archive/assign', staff, { id, was: {}, now: { team: { owner: STAFF, collabs: [] } } })).status).toBe(403)
   const assigned = await send('POST /archive/assign', manager, {
     id,
-    was: { collabs: [] },
-    now: { collabs: [2, STAFF] },
+    was: { team: { owner: 2, collabs: [] } },
+    now: { team: { owner: 2, collabs: [2, STAFF] } },
   })
   expect(assigned.data).toEqual({ owner: '陈国梁', collabs: ['李小满'] })
   expect((await fileOf(id, staff)).visits).toMatchObject([{ by: '陈国梁', txt: '底价八折' }])
@@ -76,7 +76,11 @@ test('a worker gets nothing of a customer until they are on its team, and loses 
   // The worker's edit named no owner, and that changed nothing.
   expect((await fileOf(id)).party).toMatchObject({ ownerId: 2, collabIds: [STAFF] })
 
-  await send('POST /archive/assign', manager, { id, was: { collabs: [STAFF] }, now: { collabs: [] } })
+  await send('POST /archive/assign', manager, {
+    id,
+    was: { team: { owner: 2, collabs: [STAFF] } },
+    now: { team: { owner: 2, collabs: [] } },
+  })
   await expectNothing()
 })
 

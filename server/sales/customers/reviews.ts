@@ -87,9 +87,7 @@ export const reviews: Endpoints<ReviewsApi> = {
     async run(change) {
       const names = new Map((await activeMembers(change)).map(({ id, name }) => [id, name]))
       const approver = (id: number) => ({ id, name: names.get(id) ?? refuse('审批人不是本企业的在职成员') })
-      const before = await flowOf(change)
-      const chosen = { ...before, leader_users: before.leader_users.map(({ id }) => ({ id })) }
-      const flow = edited(FlowFields, chosen, change.body, { legal_user_id: (id) => names.get(id) })
+      const { flow } = edited(FlowFields, { flow: choiceOf(await flowOf(change)) }, change.body)
       const { legal_enabled, legal_user_id, leader_levels } = flow
       const leader_users = Array.from({ length: leader_levels }, (_, level) =>
         approver(flow.leader_users[level]?.id || refuse('请为每一级指定审批人')),
@@ -234,6 +232,11 @@ async function versionOf(at: Acting, id: number, access: Access) {
 /** An administrator may stand in at any node, and is the only one at a node without an approver. */
 function mayDecide({ user, role }: Caller, { status, flow, cur_step }: Review) {
   return status === '待审核' && (role === 'admin' || flow[cur_step]!.uid === user)
+}
+
+/** What the form sets of a flow. */
+function choiceOf({ legal_enabled, legal_user_id, leader_levels, leader_users }: ReviewFlow) {
+  return { legal_enabled, legal_user_id, leader_levels, leader_users: leader_users.map(({ id }) => ({ id })) }
 }
 
 /** The company's flow, with the names that its approvers have today. */

@@ -51,7 +51,7 @@ async function entAssign(party: Party) {
       team.view(
         '保存分配',
         () =>
-          saved(apiPost('/archive/assign', { id: party.id, ...team.edit() }), {
+          saved(apiPost('/archive/assign', { id: party.id, ...team.edit((chosen) => ({ team: chosen })) }), {
             done: ({ owner, collabs }) =>
               `已分配：负责人 ${owner}${collabs.length ? `，协同 ${collabs.join('、')}` : ''}`,
             alert: true,

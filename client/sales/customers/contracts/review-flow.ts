@@ -37,10 +37,12 @@ export async function vCtrFlowSet() {
   })
   const edit = () =>
     settings.edit(({ legal, lawyer = 0, count, first, second, third }) => ({
-      legal_enabled: legal ? (1 as const) : (0 as const),
-      legal_user_id: lawyer,
-      leader_levels: count,
-      leader_users: [first, second, third].slice(0, count).map((id = 0) => ({ id })),
+      flow: {
+        legal_enabled: legal ? (1 as const) : (0 as const),
+        legal_user_id: lawyer,
+        leader_levels: count,
+        leader_users: [first, second, third].slice(0, count).map((id = 0) => ({ id })),
+      },
     }))
   c(
     page(
