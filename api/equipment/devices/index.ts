@@ -1,16 +1,13 @@
 /** What people do with devices: the ledger, point checks, repairs, maintenance and the known faults. */
 import { type Static, Type } from '@sinclair/typebox'
-import { Figure, Filled, OneOf, Text } from '../../schemas'
+import { Figure, Filled, OneOf, type Saving, Text } from '../../schemas'
 import type { Device, DeviceStatus, Repair } from './records'
 import { DEV_CATS, ITEM_RESULTS, LEVELS, SET_BY_HAND } from './rules'
 
 const id = Filled('编号')
 export const ById = Type.Object({ id })
 
-/** An edit names the device and its `rev`. Without `st`, a device keeps its status. */
 export const DeviceForm = Type.Object({
-  id: Type.Optional(id),
-  rev: Type.Optional(Type.Integer()),
   name: Text('设备名称', 40),
   cat: OneOf('设备分类', DEV_CATS),
   brand: Text('品牌', 40),
@@ -35,7 +32,7 @@ export const Shelving = Type.Object({
 })
 
 export interface LedgerApi {
-  'POST /bizdata/device/save': { body: DeviceForm; data: { id: string } }
+  'POST /bizdata/device/save': { body: Saving<{ id: string }, DeviceForm>; data: { id: string } }
   'POST /device/switch': { body: Static<typeof Switch>; data: { st: DeviceStatus } }
   'POST /device/transfer': { body: Static<typeof Transfer>; data: { from: string } }
   'POST /device/shelve': { body: Static<typeof Shelving>; data: null }
@@ -95,18 +92,17 @@ export interface MaintenanceApi {
 }
 
 export const FaultEntry = Type.Object({
-  id: Type.Optional(id),
-  rev: Type.Optional(Type.Integer()),
   cat: Text('设备分类', 40),
   fault: Text('故障现象', 200),
   cause: Text('可能原因', 500),
   solution: Text('处理方案', 500),
   level: OneOf<Repair['level']>('严重等级', LEVELS),
 })
+type FaultEntry = Static<typeof FaultEntry>
 
 export interface KnowledgeApi {
-  /** In an edit, an empty text leaves what the entry has, and the level stays. */
-  'POST /device/knowledge/save': { body: Static<typeof FaultEntry>; data: { id: string } }
+  /** In an edit, an empty text leaves what the entry has. */
+  'POST /device/knowledge/save': { body: Saving<{ id: string }, FaultEntry>; data: { id: string } }
   'POST /device/knowledge/del': { body: Static<typeof ById>; data: null }
 }
 

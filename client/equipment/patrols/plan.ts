@@ -117,7 +117,7 @@ export async function vPlanEdit(id: number) {
 
   const savePlan = () =>
     entry.submit((values) =>
-      saved(apiPost('/patrol/point/save', { id: before?.id ?? 0, rev: before?.rev, ...values }), {
+      saved(apiPost('/patrol/point/save', entry.body(before && { id: before.id })), {
         alert: true,
         done: `巡检点已保存\n${values.point}\n类型：${chosenType()?.name}\n可用人员：${namesOf(values.users)}`,
         next: () => show('vInspectPlan'),
@@ -154,7 +154,7 @@ export async function vPlanUsers(id: number) {
     users: field.many('可用人员', names, { value: point?.users, required: '请至少选择 1 人' }),
   })
   const saveUsers = ({ users }: { users: number[] }) =>
-    saved(apiPost('/patrol/point/users', { id, users }), {
+    saved(apiPost('/patrol/point/users', { id, ...entry.edit() }), {
       alert: true,
       done: `已保存：${namesOf(users)}`,
       next: () => show('vInspectPlan'),
