@@ -7,7 +7,7 @@ import { nowHM } from '../kit/dates'
 import { tag } from '../kit/figures'
 import { card, empty, page, type View } from '../kit/page'
 import { row, rows } from '../kit/rows'
-import { permCan } from '../shell/frame/permissions'
+import { may } from '../shell/may'
 import { saved } from '../shell/saving'
 import { service } from '../shell/service'
 import { apiPost, settled } from '../shell/rest'
@@ -31,12 +31,11 @@ const SYS_ICON: Partial<Record<string, string>> = { visitor: '🚪', fire: '🔥
 type Open = () => unknown
 
 const approvals = () => show('vApprovalCenter')
-const seesPark = () => (state.perms?.length ? permCan('park') : state.role !== 'staff')
 
 /** Opens what a notice of that kind speaks of. A notice of any other kind is only read. */
 const SUBJECTS: Partial<Record<string, Open>> = {
   // A host who may not see the park would find nothing there but refusals.
-  visitor: () => show(seesPark() ? 'vPark' : 'vVisitorApprove'),
+  visitor: () => show(may('park.view') ? 'vPark' : 'vVisitorApprove'),
   fire: () => show('vParkFire'),
   leave: () => show('vLeave'),
   设备: () => show('vDevices'),
@@ -47,7 +46,7 @@ const SUBJECTS: Partial<Record<string, Open>> = {
   pass: approvals,
   reject: approvals,
   // Administrators decide about accounts; everyone else is told of their own.
-  账号: () => show(state.role === 'admin' ? 'vAccount' : 'vMine'),
+  账号: () => show(may({ role: 'admin' }) ? 'vAccount' : 'vMine'),
 }
 
 const back = ['返回消息', () => doNav('msg')] as const

@@ -14,6 +14,7 @@ import { localAccounts } from './ways-in/local-accounts'
 import { secOnLoginOK, secStartSessWatch } from './ways-in/lockout'
 import { endAll } from './endings'
 import { guarded, runHooks } from './hooks'
+import { rightsNow } from './may'
 import { isEmbedded } from './pages'
 import { permLoadMine } from './frame/permissions'
 import { allSent, apiGet, apiPost, lyToken, onRefused, send, settled, stopSending } from './rest'
@@ -42,7 +43,6 @@ export function cloudEnter(session: Session) {
     companyName: company?.name,
     cloud: true,
   })
-  setTimeout(permLoadMine, 120)
 }
 
 export function doLoginAs(name: string, role: Role, account?: Account) {
@@ -81,11 +81,13 @@ async function afterFirstView(drawn: Promise<void>) {
   setTimeout(loadTabs, 500)
 }
 
-/** Loads the user's profile and the company's record as they now stand. */
+/** Loads the user's profile and rights and the company's record as they now stand. */
 async function refreshCompany() {
-  const asked = loadProfile()
+  const before = rightsNow()
+  const asked = Promise.all([loadProfile(), lyToken() && permLoadMine()])
   const stillShown = here(asked)
-  if (!(await asked)) return
+  const [isNew] = await asked
+  if (!isNew && rightsNow() === before) return
   // Who has opened another screen since keeps it.
   await stillShown
   await render()
@@ -220,7 +222,9 @@ export async function tryAutoLogin(): Promise<boolean> {
   const token = lyToken()
   if (!token || state.auth) return false
   try {
-    const response = await send('GET', '/me', undefined, { signal: AbortSignal.timeout(8000) })
+    const signal = AbortSignal.timeout(8000)
+    // The first screen already draws by the user's rights.
+    const [response] = await Promise.all([send('GET', '/me', undefined, { signal }), permLoadMine(signal)])
     // Somebody has signed in by hand meanwhile.
     if (lyToken() !== token) return false
     if (!response.ok) {

@@ -11,7 +11,7 @@ import { callout, page, type View } from '../kit/page'
 import { pause } from '../kit/pause'
 import { row, rows } from '../kit/rows'
 import { inIndustryWords, loadLists } from '../shell/mirrors'
-import { canSeeCost } from '../shell/prices'
+import { may } from '../shell/may'
 import { apiGet, apiPost } from '../shell/rest'
 import { backTo, here, screenNow } from '../shell/routing'
 import { saved } from '../shell/saving'
@@ -44,7 +44,7 @@ export function vInvBatch() {
 function figures(list: Batch[], { low_stock, expiring }: BatchAlerts) {
   return kpis(
     kpi('批次数', fmt(list.length), '个'),
-    canSeeCost()
+    may('prices')
       ? kpi('库存金额', yuan(sum(list, ({ amount = 0 }) => amount)), '', '按批次价')
       : kpi('库存金额', '🔒 隐藏', '', '需授权查看'),
     kpi('低库存', fmt(low_stock.length), '', '需补货', 'dn'),

@@ -7,7 +7,7 @@ import { card, facts, page } from '../../kit/page'
 import { table } from '../../kit/table'
 import { handlerField, loadEmployees } from '../../org/people/choices'
 import { activeEmps } from '../../org/people/employees'
-import { permCan } from '../../shell/frame/permissions'
+import { may } from '../../shell/may'
 import { ready } from '../../shell/ready'
 import { apiPost } from '../../shell/rest'
 import { c, nav, show } from '../../shell/routing'
@@ -29,7 +29,7 @@ export async function vDevFix(id: string) {
       done: (reported) =>
         `报修已提交\n单号：${reported.fid}\n设备：${name}\n故障：${values.fault}\n级别：${values.level}${lineNote(reported, '\n\n')}`,
       // Everybody may report a fault, but not everybody may see the ledger.
-      next: () => (permCan('device') ? show('vDevices') : nav('dashboard')),
+      next: () => (may('device.view') ? show('vDevices') : nav('dashboard')),
     }),
   )
   c(page({ back: toLedger(), title: '🛠 设备报修', sub: `${id} · ${name}` }, card('', view)))

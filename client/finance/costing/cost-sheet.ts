@@ -11,7 +11,7 @@ import { field, form } from '../../kit/form'
 import { callout, card, empty, note, page, stack, type View } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { toast } from '../../kit/toast'
-import { canSeeCost } from '../../shell/prices'
+import { may } from '../../shell/may'
 import { apiGet, apiPost, settled } from '../../shell/rest'
 import { backTo, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
@@ -25,7 +25,7 @@ export function vCostSheet() {
   const period = dayText().slice(0, 7)
   let products: Products = []
   const loadSheets = async () =>
-    canSeeCost() ? apiGet(`/cost/list?period=${period}`) : { ok: true as const, data: undefined }
+    may('prices') ? apiGet(`/cost/list?period=${period}`) : { ok: true as const, data: undefined }
   return service({
     frame: (content) =>
       page(

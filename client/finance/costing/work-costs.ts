@@ -10,7 +10,7 @@ import { card, empty, note, notes, page, stack, type View } from '../../kit/page
 import { row, rows } from '../../kit/rows'
 import { toast } from '../../kit/toast'
 import { inIndustryWords } from '../../shell/mirrors'
-import { canSeeCost } from '../../shell/prices'
+import { may } from '../../shell/may'
 import { apiGet, apiPost } from '../../shell/rest'
 import { backTo, c, here, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
@@ -27,7 +27,7 @@ export function vCostWo() {
     title: '🏭 工单成本',
     sub: '材料 + 人工 + 制造费用',
   }
-  if (!canSeeCost()) return c(page(head, lock()))
+  if (!may('prices')) return c(page(head, lock()))
   return service({
     frame: (content) => page(head, content),
     load: () => apiGet('/cost/wo/list'),

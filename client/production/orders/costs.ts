@@ -11,7 +11,7 @@ import { field, form } from '../../kit/form'
 import { callout, card, facts, page } from '../../kit/page'
 import { table } from '../../kit/table'
 import { inIndustryWords, inWords } from '../../shell/mirrors'
-import { canSeeCost } from '../../shell/prices'
+import { may } from '../../shell/may'
 import { ready } from '../../shell/ready'
 import { apiGet, apiPost } from '../../shell/rest'
 import { c, show } from '../../shell/routing'
@@ -26,7 +26,7 @@ const DEMO_SALE_PRICE = 1.2
 
 export async function vWoCost(woNo: string) {
   const back = ['返回工序', () => show('vWoOps', woNo)] as const
-  if (!canSeeCost()) {
+  if (!may('prices')) {
     const [workOrder] = await ready([], loadWorkOrder(woNo))
     return c(page({ back, title: '成本核算', sub: titleLine(workOrder) }, ratesLocked()))
   }
@@ -106,7 +106,7 @@ function materialTable({ cost, detail }: MaterialCost) {
 
 export async function vOpHour(woNo: string, id: number) {
   const back = ['返回成本核算', () => show('vWoCost', woNo)] as const
-  if (!canSeeCost()) return c(page({ back, title: '设置工序工时' }, ratesLocked()))
+  if (!may('prices')) return c(page({ back, title: '设置工序工时' }, ratesLocked()))
   const [workOrder] = await ready([], loadWorkOrder(woNo))
   const op = workOrder.ops.find((each) => each.id === id)
   if (!op) return say('该工序已被删除')

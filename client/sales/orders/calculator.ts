@@ -7,7 +7,7 @@ import { say } from '../../kit/dialogs'
 import { fmt, tinted } from '../../kit/figures'
 import { field, form } from '../../kit/form'
 import { callout, card, facts, loading, notes, page, type View } from '../../kit/page'
-import { canSeeCost } from '../../shell/prices'
+import { may } from '../../shell/may'
 import { apiPost, settled } from '../../shell/rest'
 import { backTo, c, newest } from '../../shell/routing'
 import { saved } from '../../shell/saving'
@@ -106,7 +106,7 @@ async function resultOf(job: Job | undefined, typed: number | undefined) {
 }
 
 function costs(price: Price | Pick<Price, 'quote'>, real: number): [string, View][] {
-  if (!canSeeCost())
+  if (!may('prices'))
     return [
       ['成本明细', '仅管理层可见'],
       ['计价方式', '按实际报价执行'],

@@ -10,7 +10,7 @@ import { fmt, kpi, kpis, tag, toned } from '../../kit/figures'
 import { card, empty, facts, page } from '../../kit/page'
 import { table } from '../../kit/table'
 import { shortTime } from '../../kit/texts'
-import { canSeeCost } from '../../shell/prices'
+import { may } from '../../shell/may'
 import { ready } from '../../shell/ready'
 import { backTo, c, show } from '../../shell/routing'
 import { state } from '../../shell/state'
@@ -34,7 +34,7 @@ export async function vMaterials() {
         kpi('物料种类', fmt(MATERIALS.length), '种', '在册原料'),
         kpi('物料类别', categories.length, '类', categories.map(([cat]) => cat).join('/')),
         kpi('低库存', fmt(low), '项', '低于安全线', low ? 'wn' : ''),
-        canSeeCost()
+        may('prices')
           ? kpi('档案金额', yuan(valueOf(MATERIALS) / 10_000), '万元', '库存估值')
           : kpi('档案金额', '🔒', '', '需授权查看'),
       ),
@@ -99,7 +99,7 @@ export async function vMatCat() {
           [
             ['类别', ([cat]) => cat],
             ['物料数', ([, materials]) => `${fmt(materials.length)} 种`, 'n'],
-            ['库存金额', ([, materials]) => priceText(canSeeCost() ? valueOf(materials) : undefined), 'n'],
+            ['库存金额', ([, materials]) => priceText(may('prices') ? valueOf(materials) : undefined), 'n'],
             ['低库存', ([, materials]) => (lowOf(materials) ? toned(lowOf(materials), 'red') : '—'), 'n'],
           ],
         ),

@@ -13,6 +13,7 @@ import { field, form } from '../../kit/form'
 import { card, page } from '../../kit/page'
 import { table } from '../../kit/table'
 import { typedNumber } from '../../kit/texts'
+import { may } from '../../shell/may'
 import { loadLists } from '../../shell/mirrors'
 import { ready } from '../../shell/ready'
 import { apiPost } from '../../shell/rest'
@@ -100,7 +101,7 @@ function pdDiff({ qty }: StockRow, text = '') {
 
 function history(decided: () => unknown) {
   const decisions = (count: StockCount) =>
-    count.st === '待审批' && state.role !== 'staff'
+    count.st === '待审批' && may({ role: 'manager' })
       ? html`<p class="wms-links">
           ${link('通过', () => pdApprove(count, decided))} ${link('驳回', () => pdReject(count, decided))}
         </p>`
