@@ -4,6 +4,7 @@ import { nowHM, today } from '../kit/dates'
 import { ask, say } from '../kit/dialogs'
 import { $ } from '../kit/dom'
 import { toast } from '../kit/toast'
+import { may, rightsNow } from './may'
 import { logAudit, sendAudit } from './audit'
 import { myCompany, myIndustry } from './company'
 import { device } from './storage/device'
@@ -14,7 +15,6 @@ import { localAccounts } from './ways-in/local-accounts'
 import { secOnLoginOK, secStartSessWatch } from './ways-in/lockout'
 import { endAll } from './endings'
 import { guarded, runHooks } from './hooks'
-import { rightsNow } from './may'
 import { isEmbedded } from './pages'
 import { permLoadMine } from './frame/permissions'
 import { allSent, apiGet, apiPost, lyToken, onRefused, send, settled, stopSending } from './rest'
@@ -116,9 +116,9 @@ export function takeProfile(profile: NonNullable<typeof state.me>): boolean {
  * the workbench's place: who came by a link or has opened a screen since keeps that screen.
  */
 async function checkWizard() {
-  if (device.get('ly_wiz_later') === '1' || !lyToken() || state.role === 'staff') return
+  if (device.get('ly_wiz_later') === '1' || !lyToken() || !may('fin.edit')) return
   const reply = await settled(apiGet('/cost/config'))
-  if (!reply.ok || reply.data.config.wizard_done || !reply.data.mayEdit) return
+  if (!reply.ok || reply.data.config.wizard_done) return
   if (state.v === 'dashboard' && !isEmbedded() && myIndustry() !== 'shop') await show('vInitWiz', true)
 }
 

@@ -12,6 +12,7 @@ import { callout, empty, facts, page } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { dotted } from '../../kit/texts'
 import { toast } from '../../kit/toast'
+import { ifMay } from '../../shell/may'
 import { apiGet, apiPost } from '../../shell/rest'
 import { here } from '../../shell/routing'
 import { saved } from '../../shell/saving'
@@ -36,10 +37,13 @@ export function vFinAssets() {
           kpi('净值', longYuan(sum.net), '', '账面价值', 'ok'),
           kpi('月折旧', longYuan(sum.monthly), '', `已计提 ${yuan(sum.acc)}`, 'wn'),
         ),
-        actions(
-          button('+ 新增资产', edit, 'main'),
-          button('计提折旧', () => faDep(reload)),
-          button('导入设备', () => faImport(reload)),
+        ifMay(
+          'fin.edit',
+          actions(
+            button('+ 新增资产', edit, 'main'),
+            button('计提折旧', () => faDep(reload)),
+            button('导入设备', () => faImport(reload)),
+          ),
         ),
         list.length
           ? rows(list, (asset) => assetRow(asset, () => faDetail(asset, edit)))
@@ -86,7 +90,10 @@ function faDetail(asset: Asset, edit: (asset: Asset) => unknown) {
         ['计提科目', `${subject_code} ${SUBJECTS.get(subject_code)!.name}`],
       ),
       actions(
-        button('编辑', () => (box.close(), edit(asset)), 'main'),
+        ifMay(
+          'fin.edit',
+          button('编辑', () => (box.close(), edit(asset)), 'main'),
+        ),
         button('折旧明细', () => faDepOne(asset)),
       ),
     ],

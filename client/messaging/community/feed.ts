@@ -23,7 +23,7 @@ import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { attachedFiles } from '../attachments'
 import { avatar } from '../avatar'
-import { canTopPost, pinButton } from '../postings'
+import { pinButton } from '../postings'
 import { COMM_SECTIONS } from './sections'
 
 /** So many posts are shown at first, and so many more each time that the user asks. */
@@ -77,7 +77,7 @@ export async function vCommunity() {
           <b>${name}</b> ${top ? tag('📌 置顶', 'amber') : nothing}
           <p>${origin(post)}</p>
         </div>
-        ${canTopPost() ? pinButton(top, () => topPost(post)) : nothing}
+        ${may({ role: 'manager' }) ? pinButton(top, () => topPost(post)) : nothing}
       </header>
       <p class="written">${withMentions(text)}</p>
       ${attachedFiles(files)} ${mediaOf(post)}

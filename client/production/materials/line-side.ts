@@ -13,6 +13,7 @@ import { field, form } from '../../kit/form'
 import { callout, card, notes, page, type View } from '../../kit/page'
 import { table } from '../../kit/table'
 import { meName } from '../../shell/company'
+import { ifMay } from '../../shell/may'
 import { inIndustryWords } from '../../shell/mirrors'
 import { reach } from '../../shell/reach'
 import { ready } from '../../shell/ready'
@@ -43,7 +44,11 @@ export async function vLineWork() {
     [WAREHOUSES],
     apiGet('/lineside/work'),
   )
-  const enter = () => button('📝 录入半成品产出', () => show('vSemiIn'), 'main')
+  const enter = () =>
+    ifMay(
+      'mes.edit',
+      button('📝 录入半成品产出', () => show('vSemiIn'), 'main'),
+    )
   c(
     page(
       {
@@ -60,7 +65,10 @@ export async function vLineWork() {
       toolbar(
         actions(
           enter(),
-          button('🔧 成品组装线', () => show('vAsmLine')),
+          ifMay(
+            'mes.edit',
+            button('🔧 成品组装线', () => show('vAsmLine')),
+          ),
         ),
         button('📦 半成品线边库台账（入/出/结存）', () => show('vSemiLedger')),
       ),
@@ -85,7 +93,10 @@ export async function vLineWork() {
       ),
       actions(
         enter(),
-        button('🔧 成品组装入库', () => show('vAsmNew')),
+        ifMay(
+          'mes.edit',
+          button('🔧 成品组装入库', () => show('vAsmNew')),
+        ),
       ),
       card(`半成品产出记录（${outputs.count}）`, outputTable(outputs.newest.map(inIndustryWords))),
       card(`成品组装记录（${assemblies.count}）`, assemblyTable(assemblies.newest.map(inIndustryWords))),
@@ -250,8 +261,14 @@ export async function vSemiLedger() {
         ),
       ),
       actions(
-        button('＋ 录入产出', () => show('vSemiIn'), 'main'),
-        button('🔧 去组装', () => show('vAsmLine')),
+        ifMay(
+          'mes.edit',
+          button('＋ 录入产出', () => show('vSemiIn'), 'main'),
+        ),
+        ifMay(
+          'mes.edit',
+          button('🔧 去组装', () => show('vAsmLine')),
+        ),
       ),
     ),
   )

@@ -9,6 +9,7 @@ import { field, form } from '../../kit/form'
 import { manyCards } from '../../kit/long-list'
 import { callout, card, empty, notes, page } from '../../kit/page'
 import { table } from '../../kit/table'
+import { ifMay } from '../../shell/may'
 import { inIndustryWords } from '../../shell/mirrors'
 import { ready } from '../../shell/ready'
 import { apiGet, apiPost } from '../../shell/rest'
@@ -42,7 +43,10 @@ export async function vMatTime(lineId?: string) {
           button('🧴 去领料', () => show('vMatPick'), 'main'),
           button('💰 成本核算', () => show('vMatCost', id)),
         ),
-        button('⚖️ 维护物料重量规格', () => show('vMatSpecEdit')),
+        ifMay(
+          'mes.edit',
+          button('⚖️ 维护物料重量规格', () => show('vMatSpecEdit')),
+        ),
       ),
     )
   draw()

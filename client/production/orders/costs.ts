@@ -10,8 +10,8 @@ import { fmt, kpi, kpis, toned } from '../../kit/figures'
 import { field, form } from '../../kit/form'
 import { callout, card, facts, page } from '../../kit/page'
 import { table } from '../../kit/table'
+import { ifMay, may } from '../../shell/may'
 import { inIndustryWords, inWords } from '../../shell/mirrors'
-import { may } from '../../shell/may'
 import { ready } from '../../shell/ready'
 import { apiGet, apiPost } from '../../shell/rest'
 import { c, show } from '../../shell/routing'
@@ -85,7 +85,14 @@ function hoursTable(workOrder: WorkOrder) {
       ['人工费率', (op) => `¥${ratesOf(workOrder, op).laborRate}/h`, 'n'],
       ['机时费率', (op) => `¥${ratesOf(workOrder, op).machRate}/h`, 'n'],
       ['工序成本', (op) => wholeYuan(opCost(workOrder, op)), 'n'],
-      ['操作', ({ id }) => link('设置', () => show('vOpHour', workOrder.no, id))],
+      [
+        '操作',
+        ({ id }) =>
+          ifMay(
+            'mes.edit',
+            link('设置', () => show('vOpHour', workOrder.no, id)),
+          ),
+      ],
     ],
     { none: '暂无工序', total: ['', '工序成本合计', '', '', '', '', wholeYuan(woOpCost(workOrder)), ''] },
   )

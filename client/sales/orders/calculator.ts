@@ -7,7 +7,7 @@ import { say } from '../../kit/dialogs'
 import { fmt, tinted } from '../../kit/figures'
 import { field, form } from '../../kit/form'
 import { callout, card, facts, loading, notes, page, type View } from '../../kit/page'
-import { may } from '../../shell/may'
+import { ifMay, may } from '../../shell/may'
 import { apiPost, settled } from '../../shell/rest'
 import { backTo, c, newest } from '../../shell/routing'
 import { saved } from '../../shell/saving'
@@ -69,7 +69,7 @@ export function vQuote() {
         { back: backTo('返回', 'vErp'), title: '智能报价 · 拼版算料', sub: '输入参数，自动算料出价' },
         html`<div class="two">
           ${card('', html`<div class="form">${inputs.fields()}</div>`)}
-          ${card('', [html`<div class="sales-quote">${result}</div>`, actions(button('确认报价', () => inputs.submit(confirmQuote), 'main'))])}
+          ${card('', [html`<div class="sales-quote">${result}</div>`, ifMay('erp.edit', actions(button('确认报价', () => inputs.submit(confirmQuote), 'main')))])}
         </div>`,
         card(
           '算料说明',

@@ -9,7 +9,7 @@ import { ask } from '../../kit/dialogs'
 import { barRow, fmt, kpi, kpis, tag, tinted } from '../../kit/figures'
 import { callout, card, empty, notes, page } from '../../kit/page'
 import { table } from '../../kit/table'
-import { may } from '../../shell/may'
+import { ifMay, may } from '../../shell/may'
 import { ready } from '../../shell/ready'
 import { apiGet, apiPost } from '../../shell/rest'
 import { backTo, c, show } from '../../shell/routing'
@@ -62,7 +62,10 @@ export async function vReplenish() {
                 ['建议供应商', supplierOf],
               ]),
             ),
-            button(`📝 生成采购申请（${low.length} 项）`, () => vReplenishApply(low.length), 'main'),
+            ifMay(
+              'wms.edit',
+              button(`📝 生成采购申请（${low.length} 项）`, () => vReplenishApply(low.length), 'main'),
+            ),
           ]
         : callout('✅ 所有物料库存充足，暂无补货需求', 'green'),
       near.length

@@ -71,7 +71,10 @@ function stepPanel(routing: Routing, step: RoutingStep) {
         output(step),
         actions(
           button('🔳 工序二维码', () => show('vStepQR', routing.code, seq - 1), 'small'),
-          button('🔍 扫码报工', () => show('vStepScan', stepCode(routing.code, seq)), 'small'),
+          ifMay(
+            'mes.edit',
+            button('🔍 扫码报工', () => show('vStepScan', stepCode(routing.code, seq)), 'small'),
+          ),
         ),
       )}
       ${stack(running(step), subheading('计价'), pay(routing, step))}
