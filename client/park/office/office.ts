@@ -10,7 +10,7 @@ import { kpi, kpisInLine } from '../../kit/figures'
 import { card, empty, failed, loading, page, type View } from '../../kit/page'
 import { row, rows, tiles } from '../../kit/rows'
 import { toast } from '../../kit/toast'
-import { ifMay } from '../../shell/may'
+import { ifMay, may } from '../../shell/may'
 import { apiGet, apiPost } from '../../shell/rest'
 import { doNav, newest } from '../../shell/routing'
 import { saved } from '../../shell/saving'
@@ -127,7 +127,7 @@ function homeDevBody(devices: OfficeDevice[], scenes: Scene[], screen: Shown) {
         open: () => void open('/factory/home-guide.html', '_blank', 'noopener'),
       }),
     ])}
-    ${scenes.length ? card('场景', tiles(scenes.map(({ id, name, icon }) => ({ icon: icon || '🏢', label: name, open: () => homeRunScene(id, reload) })))) : nothing}
+    ${scenes.length && may('office.view') ? card('场景', tiles(scenes.map(({ id, name, icon }) => ({ icon: icon || '🏢', label: name, open: () => homeRunScene(id, reload) })))) : nothing}
     ${
       devices.length
         ? html`${chips(asOptions(rooms), HOME_ROOM, (room) => ((HOME_ROOM = room), redraw()))}
