@@ -10,8 +10,6 @@ export const NewVendor = Type.Object({
   addr: Text('地址', 200),
   term: Text('账期', 40),
   mats: Type.Array(Filled('供应物料'), { maxItems: 500, title: '供应物料' }),
-  /** The stock codes of those materials that the stock knows. */
-  wsku: Type.Array(Filled('供应物料'), { maxItems: 1000, title: '供应物料' }),
 })
 export type NewVendor = Static<typeof NewVendor>
 

@@ -22,9 +22,9 @@ export interface Vendor {
   star: number
   orders: number
   note: string
-  /** The names of the materials that it delivers. */
+  /** The codes of the materials that it delivers, and the names of those that the stock doesn't know. */
   mats: string[]
-  /** The stock codes that an inbound document offers for it. */
+  /** Further stock codes that an inbound document offers for it. */
   wsku?: string[]
 }
 

@@ -4,7 +4,6 @@ import { Figure, Filled, Text } from '../schemas'
 declare module '../lists' {
   interface Lists {
     materials: Material
-    /** By material name. */
     weights: Weight
   }
 }
@@ -12,8 +11,8 @@ declare module '../lists' {
 const editable = {
   name: Text('物料名称', 60),
   spec: Text('规格型号'),
-  /** The default supplier's name. */
-  vendor: Text('默认供应商'),
+  /** The default supplier, by its id in the supplier master. */
+  vid: Type.Optional(Text('默认供应商', 20)),
   price: Figure('参考单价'),
   /** The safety stock. */
   min: Figure('安全库存'),
@@ -37,12 +36,16 @@ export type MaterialEdit = Static<typeof MaterialEdit>
 
 export interface Material extends Omit<NewMaterial, 'price'> {
   sku: string
+  /** The default supplier's name when it was chosen, for who may not read the supplier master. */
+  vendor: string
   /** Only for who may see prices. */
   price?: number
 }
 
 /** What one unit of a material weighs. */
 export interface Weight {
+  /** The material's code, or its name where the stock knows none. */
+  sku: string
   name: string
   kg: number
   desc: string

@@ -6,6 +6,7 @@ import { type Endpoints, refuse } from '../base/endpoints'
 import { type InCompany, list } from '../base/lists'
 import { padded } from '../base/numbers'
 import { audit } from '../messaging/notices'
+import { VENDORS } from '../purchasing/vendors'
 import { demoMaterials } from './demo'
 import { bookStock, followMaster } from './stock'
 
@@ -27,7 +28,8 @@ export const materials: Endpoints<MaterialsApi> = {
     body: NewMaterial,
     async run(change) {
       const { body } = change
-      const { cat, unit, vendor, price, min, shelf } = body
+      const { cat, unit, vid, price, min, shelf } = body
+      const vendor = await vendorName(change, vid)
       const name = body.name.trim() || refuse('请输入物料名称')
       if ((await MATERIALS.all(change, { of: name })).length) refuse(`该物料已存在：${name}`)
       const sku = await MATERIALS.newKey(change, (count) => `P-${padded(count - 1, 2)}`)
@@ -37,7 +39,7 @@ export const materials: Endpoints<MaterialsApi> = {
         std: body.std.trim() || '—',
         use: body.use.trim() || '—',
       }
-      await MATERIALS.put(change, { sku, name, cat, unit, vendor, price, min, shelf, loc, ...texts })
+      await MATERIALS.put(change, { sku, name, cat, unit, vid, vendor, price, min, shelf, loc, ...texts })
       // Only the demonstration makes up stock for a new material.
       const qty = change.session.company === DEMO_COMPANY ? 2 * min : 0
       await bookStock(change, [{ sku, wh: RAW_STORE, qty, loc, fresh: { name, unit, cat, min } }])
@@ -58,7 +60,8 @@ export const materials: Endpoints<MaterialsApi> = {
         spec: body.spec.trim() || before.spec,
         use: body.use.trim() || before.use,
         loc: body.loc.trim() || before.loc,
-        vendor: body.vendor,
+        vid: body.vid,
+        vendor: body.vid === before.vid ? before.vendor : await vendorName(change, body.vid),
         price: (session.seesPrices && body.price) || before.price,
         min: body.min || before.min,
         shelf: body.shelf || before.shelf,
@@ -69,6 +72,10 @@ export const materials: Endpoints<MaterialsApi> = {
       return { name: edited.name }
     },
   },
+}
+
+async function vendorName(change: InCompany, vid = '') {
+  return vid ? ((await VENDORS.get(change, vid)) ?? refuse('供应商不存在')).name : ''
 }
 
 export async function materialsByCode(reading: InCompany) {

@@ -98,7 +98,7 @@ async function bookLine(change: InCompany, line: StockLine): Promise<Booked> {
   const { sku, wh, short } = line
   if (!Number.isFinite(line.qty)) refuse('请输入有效数量')
   const before = await stockAt(change, sku, wh)
-  const known = before ?? { ...(await wStockOf(change, sku)), ...line.fresh }
+  const known = before ?? { ...(await wStockOf(change, sku)), ...line.fresh, sku }
   const qty = await inStockUnit(change, line, known)
   const held = before?.qty ?? 0
   const left = round(held + qty, 6)
@@ -119,30 +119,26 @@ async function bookLine(change: InCompany, line: StockLine): Promise<Booked> {
   return { row, moved: round(row.qty - held, 6) }
 }
 
-/** The line's quantity in the unit in which the material is kept there. */
-async function inStockUnit(
+/** The quantity in the unit in which the material is kept there. Refuses one that can't be told in it. */
+export async function inStockUnit(
   change: InCompany,
-  { qty, unit }: StockLine,
-  { name = '', unit: own }: Partial<StockRow>,
+  { qty, unit }: Pick<StockLine, 'qty' | 'unit'>,
+  { sku = '', name = '', unit: own }: Partial<StockRow>,
 ) {
   if (!unit || !own) return qty
-  const told = inUnit(qty, unit, own, await weightOf(change, name))
+  const told = inUnit(qty, unit, own, await weightOf(change, sku))
   return told ?? refuse(`「${name}」的库存按「${own}」计量，无法按「${unit}」登记`)
 }
 
 async function freshRow(change: InCompany, { sku, wh, unit: given, fresh }: StockLine): Promise<StockRow> {
   if (!(await WAREHOUSES.get(change, wh))) refuse('仓库不存在')
-  const {
-    name,
-    unit = given ?? '',
-    cat = '—',
-    min = 0,
-    demo,
-  } = { ...(await wStockOf(change, sku)), ...fresh }
+  const known = await wStockOf(change, sku)
+  const { unit = given ?? '', cat = '—', min = 0, demo } = { ...known, ...fresh }
   return {
     sku,
     wh,
-    name: name ?? refuse('没有这种物料'),
+    // The papers that bring the goods may still call them by an older name.
+    name: known?.name ?? fresh?.name ?? refuse('没有这种物料'),
     unit,
     cat,
     min,
@@ -153,19 +149,17 @@ async function freshRow(change: InCompany, { sku, wh, unit: given, fresh }: Stoc
   }
 }
 
-/**
- * Passes an edit of the master on to a code's rows, which nothing else could ever rename or give another safety line.
- * A row that was given a name or a line of its own keeps it.
- */
+/** Gives a code's rows the master's new name and safety line. A row with a line of its own keeps that. */
 export async function followMaster(change: InCompany, sku: string, before: Described, now: Described) {
+  if (now.name === before.name && now.min === before.min) return
   const { sql, session } = change
   const rows = await sql<Columns>`select * from stock where company = ${session.company} and sku = ${sku}`
   for (const row of rows) {
-    // The demonstration's recipes name its rows, and its devices may send that name back in other words.
-    const name = row.name === before.name && !row.demo ? now.name : row.name
     const min = row.min === before.min ? now.min : row.min
-    if (name === row.name && min === row.min) continue
-    await sql`update stock set name = ${name}, min = ${min}, version = ${await nextVersion(change, 'stock')}
+    // A typed name is never put into an industry's words.
+    const isDemo = Boolean(row.demo) && now.name === before.name
+    await sql`update stock set name = ${now.name}, min = ${min}, demo = ${isDemo},
+        version = ${await nextVersion(change, 'stock')}
       where company = ${session.company} and sku = ${sku} and wh = ${row.wh}`
   }
 }

@@ -16,11 +16,11 @@ export interface Purchase {
   iid: number
   oid: number
   no: string
-  /** The supplier's id, and its name at the time of the order. */
+  /** The ids of the supplier and the material, and what the paper called them that day. */
   vid: string
   vendor: string
-  mat: string
   sku: string
+  mat: string
   qty: number
   unit: string
   /** Only for who may see prices. */
@@ -40,9 +40,10 @@ export type ReturnWay = keyof typeof RETURN_WAYS
 interface PurchaseReturn {
   no: string
   po: string
+  vid: string
   vendor: string
-  mat: string
   sku: string
+  mat: string
   qty: number
   unit: string
   why: string
@@ -54,7 +55,9 @@ interface PurchaseReturn {
 export interface Inspection {
   no: string
   po: string
+  vid: string
   vendor: string
+  sku: string
   mat: string
   total: number
   good: number

@@ -11,18 +11,17 @@ import {
   totalOf,
 } from '../../../api/purchasing/legacy/rules'
 import { shortName } from '../../../api/purchasing/vendors'
-import { DEMO_SUPPLIERS } from '../../../api/demo'
 import { button } from '../../kit/buttons'
 import { barRow, fmt, kpi, kpis, tag, tinted, toned } from '../../kit/figures'
 import { card, empty, notes, page } from '../../kit/page'
 import { table } from '../../kit/table'
-import { _indT } from '../../shell/industry-words'
 import { ready } from '../../shell/ready'
 import { backTo, c, show } from '../../shell/routing'
 import { state } from '../../shell/state'
 import { isDemoCo } from '../../shell/storage/lists'
 import { monthDay, named } from '../pieces'
-import { VENDORS } from '../vendors'
+import { wStockOf, WSTOCK } from '../../warehouse/stock/records'
+import { vendorChoices, vendorName, VENDORS } from '../vendors'
 import { PRICE_BOOK, priceBook, QCLOG, QNOTES, RETURNS } from './records'
 
 const back = () => backTo('返回采购订单', 'vPurchases')
@@ -33,8 +32,9 @@ const levelTag = (level: Level) =>
 
 export async function vQCTrend() {
   state.v = 'po'
-  await ready([QCLOG, RETURNS])
-  const log = QCLOG.toReversed()
+  await ready([QCLOG, RETURNS, VENDORS])
+  const names = new Map(vendorChoices())
+  const log = QCLOG.toReversed().map((entry) => ({ ...entry, vendor: names.get(entry.vid) ?? entry.vendor }))
   const ranking = qualityRanking(log)
   const all = totalOf(log)
   const rated = (rate: number) => toned(`${rate}%`, colourOf(rate, 97, 95))
@@ -81,7 +81,7 @@ export async function vQCTrend() {
 
 export async function vPriceCompare() {
   state.v = 'po'
-  await ready([PRICE_BOOK, QNOTES])
+  await ready([PRICE_BOOK, QNOTES, VENDORS, WSTOCK])
   const book = priceBook()
   const none = empty(
     '还没有有效的供应商报价',
@@ -90,7 +90,9 @@ export async function vPriceCompare() {
   c(
     page(
       { back: back(), title: '⚖ 供应商比价', sub: '同物料多供应商报价对比 · 自动推荐' },
-      book.length ? book.map((entry) => card(html`${entry.mat}`, offers(entry))) : card('', none),
+      book.length
+        ? book.map((entry) => card(html`${wStockOf(entry.sku)?.name ?? entry.mat}`, offers(entry)))
+        : card('', none),
       notes('推荐规则：单价最低优先，交期与质量作为参考', '若低价供应商质量等级低，可综合考虑后选择'),
     ),
   )
@@ -101,7 +103,10 @@ function offers({ unit, quotes }: PriceBookEntry) {
   const lowest = sorted[0]?.p ?? 0
   const dearer = (p: number) => `+¥${round(p - lowest, 6)}（${round(((p - lowest) / lowest) * 100, 0)}%）`
   return table(sorted, [
-    ['供应商', ({ v }, at) => named(at ? v : html`${v} ${tag('推荐', 'green')}`, !at)],
+    [
+      '供应商',
+      (quote, at) => named(at ? vendorName(quote) : html`${vendorName(quote)} ${tag('推荐', 'green')}`, !at),
+    ],
     [`报价（/${unit}）`, ({ p }, at) => (at ? `¥${p}` : toned(`¥${p}`, 'green')), 'n'],
     ['交期', ({ lead }) => lead && `${lead} 天`],
     ['质量', ({ q }) => q && `${q} 级`],
@@ -118,10 +123,7 @@ const DEMO_SCORES: Scores[] = [
   [68, 80, 86, 62],
 ]
 
-function scoresOf(name: string): Scores {
-  const at = DEMO_SUPPLIERS.findIndex((each) => each === name || _indT(each) === name)
-  return DEMO_SCORES[at] ?? [80, 80, 80, 80]
-}
+const scoresOf = (id: string): Scores => DEMO_SCORES[Number(id.slice(2)) - 1] ?? [80, 80, 80, 80]
 
 export async function vVendorRating() {
   state.v = 'po'
@@ -131,8 +133,8 @@ export async function vVendorRating() {
     return c(page(head, card('', empty('暂无评级：系统不给供应商打分，实际合格率见「质量趋势」', toQuality))))
   }
   await ready([VENDORS])
-  const rated = VENDORS.map(({ name }) => {
-    const scores = scoresOf(name)
+  const rated = VENDORS.map(({ id, name }) => {
+    const scores = scoresOf(id)
     return { name: shortName(name), scores, ...rating(scores) }
   }).sort((a, b) => b.score - a.score)
   const count = (...levels: Level[]) => rated.filter(({ level }) => levels.includes(level)).length

@@ -24,7 +24,7 @@ import { WSTOCK } from '../../warehouse/stock/records'
 import { hint, lockPanel, named, pair, stack } from '../pieces'
 import { VENDORS } from '../vendors'
 import { PURCHASES } from './records'
-import { suppliedMaterials } from './supplied'
+import { suppliedMaterials, suppliedName } from './supplied'
 
 function lock() {
   const head = { back: backTo('返回仓储管理', 'vWms'), title: '供应商', sub: '合作供应商名录' }
@@ -34,7 +34,7 @@ function lock() {
 export async function vVendors() {
   if (!canSeeCost()) return lock()
   state.v = 'vendors'
-  await ready([VENDORS, PURCHASES])
+  await ready([VENDORS, PURCHASES, WSTOCK])
   const month = dayText().slice(0, 7)
   const placed = PURCHASES.filter(({ at, st }) => at.startsWith(month) && st !== '待审批' && st !== '已驳回')
   const count = (fits: (vendor: Vendor) => boolean) => VENDORS.filter(fits).length
@@ -92,7 +92,7 @@ function vendorCard(vendor: Vendor) {
       dotted(id, cat, `${contact} ${phone}`),
       pair(html`信用 ${grade(vendor)} · 账期 ${term}`, stars(vendor)),
       html`累计 ${yuan(amt)} · 待付 ${owed}`,
-      html`供应 ${mats.length ? mats.map((mat) => html`${tag(mat, 'blue')} `) : '未关联'}`,
+      html`供应 ${mats.length ? mats.map((mat) => html`${tag(suppliedName(mat), 'blue')} `) : '未关联'}`,
     ],
     open: () => show('vVendorDetail', id),
   })
@@ -153,8 +153,8 @@ function supplies({ mats }: Vendor) {
   if (!mats.length) return hint('未关联供应物料，可在编辑中添加')
   const known = suppliedMaterials()
   return stack(
-    mats.map((name) => {
-      const held = known.get(name)
+    mats.map((mat) => {
+      const [name, held] = [suppliedName(mat), known.get(mat)]
       if (!held) return pair(name, tinted('未建库存档案', 'gray'))
       const isLow = held.stock <= held.warn
       const level = `库存 ${fmt(held.stock)}${held.unit}${isLow ? ' ⚠ 预警' : ''}`

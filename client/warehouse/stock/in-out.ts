@@ -169,7 +169,8 @@ export async function vWNewDoc(kind: Booking['kind']) {
 
   function wPickVendor(id = '') {
     const vendor = VENDORS.by('id').get(id)
-    offered = stockChoices(WSTOCK.filter(({ sku }) => !vendor || vendor.wsku?.includes(sku)))
+    const codes = vendor && [...vendor.mats, ...(vendor.wsku ?? [])]
+    offered = stockChoices(WSTOCK.filter(({ sku }) => codes?.includes(sku) ?? true))
     entry.set({ stock: undefined, ...(vendor && { rel: `${vendor.name} 采购入库` }) })
   }
 

@@ -98,7 +98,7 @@ test('an inspection stocks what is good once, and a concession stocks the rest o
 })
 
 test('a supplier keeps the texts that an edit leaves empty, and a quotation is compared with the current ones', async () => {
-  const blank = { cat: '', contact: '', phone: '', addr: '', term: '', mats: [], wsku: [] }
+  const blank = { cat: '', contact: '', phone: '', addr: '', term: '', mats: [] }
   const { data: vendor } = await post('/pur/vendor/save', { ...blank, name: ' 远山纸业 ' })
   expect(vendor).toMatchObject({
     id: 'S-006',
