@@ -42,7 +42,7 @@ export const materials: Endpoints<MaterialsApi> = {
       await MATERIALS.put(change, { sku, name, cat, unit, vid, vendor, price, min, shelf, loc, ...texts })
       // Only the demonstration makes up stock for a new material.
       const qty = change.session.company === DEMO_COMPANY ? 2 * min : 0
-      await bookStock(change, [{ sku, wh: RAW_STORE, qty, loc, fresh: { name, unit, cat, min } }])
+      await bookStock(change, [{ sku, wh: RAW_STORE, qty, unit, loc, fresh: { name, unit, cat, min } }])
       await audit(change, '新增原料档案', `${sku} ${name}`)
       return { sku }
     },

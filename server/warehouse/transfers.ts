@@ -31,7 +31,7 @@ export const transfers: Endpoints<TransfersApi> = {
       const [from, to] = [await warehouseOf(change, fromWh), await warehouseOf(change, toWh)]
       if (!holdsGoods(from) || !holdsGoods(to)) refuse('跨仓调拨仅限成品仓之间')
 
-      await bookStock(change, [{ sku, wh: fromWh, qty: -qty }])
+      await bookStock(change, [{ sku, wh: fromWh, qty: -qty, unit }])
       const toLoc = change.body.toLoc.trim() || '待分配'
       const transfer = await WMOVES.put(change, {
         no: await WMOVES.newKey(change, monthly('TR')),
@@ -73,7 +73,7 @@ export const transfers: Endpoints<TransfersApi> = {
       if (transfer.st !== '运输中') refuse('该调拨单已入库')
       const { sku, name, unit, qty, toWh, toLoc, demo } = transfer
       const fresh = { name, unit, cat: '调拨入库', min: 0, demo }
-      await bookStock(change, [{ sku, wh: toWh, qty, loc: toLoc, fresh }])
+      await bookStock(change, [{ sku, wh: toWh, qty, unit, loc: toLoc, fresh }])
       await WMOVES.put(change, {
         ...transfer,
         st: '已入库',

@@ -110,7 +110,8 @@ export function noteCard(note: InboundNote) {
 }
 
 export function paymentCard(payment: Payment) {
-  const { no, po, sup, amt, st, grns, invoice, planDate, budgetItem, date, by, memo, offset, proof } = payment
+  const { no, po, supId, amt, st, grns, invoice, planDate, budgetItem, date, by, memo, offset, proof } =
+    payment
   const isPaid = st === '已付款'
   const days = daysBetween(dayText(), planDate)
   const isLate = !isPaid && days < 0
@@ -138,7 +139,7 @@ export function paymentCard(payment: Payment) {
     ],
     buttons: !isPaid && [
       button(
-        `💳 预付款冲抵（可用 ${yuan(prepaidBal(prepaidOf(sup)))}）`,
+        `💳 预付款冲抵（可用 ${yuan(prepaidBal(prepaidOf(supId)))}）`,
         () => prepayOffsetForm(no),
         'small',
       ),

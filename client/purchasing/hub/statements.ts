@@ -21,7 +21,8 @@ export async function vSupAccount() {
   if (!canSeeCost()) return hubLock()
   hub.tab = '供应商对账'
   const [accounts] = await ready([], apiGet('/pur/accounts'))
-  const total = (figure: Exclude<keyof Account, 'sup'>) => sum(accounts, (account) => account[figure])
+  const total = (figure: Exclude<keyof Account, 'supId' | 'sup'>) =>
+    sum(accounts, (account) => account[figure])
   const net = sum([total('payable'), -total('preBal')])
   c(
     page(
@@ -49,7 +50,7 @@ export async function vSupAccount() {
   )
 }
 
-function accountRow({ sup, n, amt, recv, paid, transit, preBal, payable }: Account) {
+function accountRow({ supId, sup, n, amt, recv, paid, transit, preBal, payable }: Account) {
   const share = (part: number) => (recv ? Math.min(100, (part / recv) * 100) : 0)
   return row({
     title: sup || NAMELESS,
@@ -62,21 +63,21 @@ function accountRow({ sup, n, amt, recv, paid, transit, preBal, payable }: Accou
       shares([share(paid), 'green'], [share(payable), 'amber']),
       `已付 ${yuan(paid)} ｜ 未付 ${yuan(payable)}`,
     ],
-    open: () => show('vSupDetail', sup),
+    open: () => show('vSupDetail', supId),
   })
 }
 
-export async function vSupDetail(sup: string) {
+export async function vSupDetail(supId: string) {
   if (!canSeeCost()) return hubLock()
   const [{ account, orders, prepayments, payments }] = await ready(
     [],
-    apiGet(`/pur/statement?sup=${encodeURIComponent(sup)}`),
+    apiGet(`/pur/statement?supId=${encodeURIComponent(supId)}`),
   )
   c(
     page(
       {
         back: ['返回对账', () => show('vSupAccount')],
-        title: html`${sup || NAMELESS}`,
+        title: html`${account.sup || NAMELESS}`,
         sub: `往来明细 · ${orders.length} 张采购单`,
       },
       kpis(

@@ -18,9 +18,9 @@ import { backTo, c, here, redraw, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { amount } from '../../warehouse/stock/pieces'
-import { WAREHOUSES, wStockOf, WSTOCK } from '../../warehouse/stock/records'
+import { goodsChoices, WAREHOUSES, wStockOf, WSTOCK } from '../../warehouse/stock/records'
 import { below, lockPanel, monthDay, named, pair, tools, withActions } from '../pieces'
-import { VENDORS } from '../vendors'
+import { vendorChoices, VENDORS } from '../vendors'
 import { PURCHASES, RETURNS } from './records'
 
 export async function vPurchases() {
@@ -127,16 +127,12 @@ async function poReject({ oid, no }: Purchase) {
 export async function vPoNew() {
   state.v = 'po'
   await ready([VENDORS, WSTOCK, WAREHOUSES])
-  const materials = [...new Set(WSTOCK.map(({ sku }) => sku))].map((sku) => {
-    const { name, unit } = wStockOf(sku)!
-    return [sku, `${name}（${unit}）`] as const
-  })
+  const materials = goodsChoices()
   const entry = form({
-    vid: field.select(
-      '供应商',
-      VENDORS.map(({ id, name }) => [id, name] as const),
-      { value: VENDORS[0]?.id, none: VENDORS.length ? false : '暂无供应商档案' },
-    ),
+    vid: field.select('供应商', vendorChoices(), {
+      value: VENDORS[0]?.id,
+      none: VENDORS.length ? false : '暂无供应商档案',
+    }),
     sku: field.select('物料', materials, {
       value: materials[0]?.[0],
       required: true,

@@ -104,7 +104,7 @@ export async function vVendorDetail(id: string) {
   await ready([VENDORS, WSTOCK])
   const vendor = VENDORS.by('id').get(id)
   if (!vendor) return
-  const query = { rel: vendor.name, limit: 1000 }
+  const query = { vid: id, limit: 1000 }
   const [documents] = await ready([], loadDocuments(query))
   const { name, cat, term, contact, phone, addr, note, amt = 0, paid = 0, orders } = vendor
   const owed = rest(amt, paid)

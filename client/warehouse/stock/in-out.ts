@@ -18,7 +18,7 @@ import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { isDemoCo } from '../../shell/storage/lists'
 import { handlerField, loadEmployees } from '../../org/people/choices'
-import { VENDORS } from '../../purchasing/vendors'
+import { vendorChoices, VENDORS } from '../../purchasing/vendors'
 import { LOCATIONS } from './locations'
 import { amount, loadDocuments, movedAmount, named, olderDocuments, wKindTag } from './pieces'
 import { stockByKey, stockChoices, warehouseChoices, WAREHOUSES, whOf, WSTOCK } from './records'
@@ -119,10 +119,7 @@ export async function vWNewDoc(kind: Booking['kind']) {
   state.v = 'wmsnew'
   await ready([WSTOCK, WAREHOUSES, VENDORS], loadEmployees())
   const [isIn, isMove] = [kind === '入库', kind === '调拨']
-  const vendors = [
-    ['', '— 不指定（显示全部物料）—'],
-    ...VENDORS.map(({ id, name, cat }) => [id, `${name}（${cat}）`] as const),
-  ] as const
+  const vendors = [['', '— 不指定（显示全部物料）—'], ...vendorChoices()] as const
   const locations = [...new Set(WSTOCK.map(({ loc }) => loc))]
   let offered = stockChoices(WSTOCK)
   let chosen: { vendor?: string; stock?: string } = { vendor: '' }
@@ -189,6 +186,7 @@ export async function vWNewDoc(kind: Booking['kind']) {
             loc,
             by,
             rel: withSupplier(rel || '—', vendor),
+            vid: vendor || undefined,
           }),
         ),
       ),
@@ -206,7 +204,6 @@ function heldText(held?: StockRow) {
   return note(text ?? '选择物料后显示')
 }
 
-/** A supplier's page finds its documents by its name in this text. */
 function withSupplier(rel: string, id: string) {
   const name = VENDORS.by('id').get(id)?.name ?? ''
   return rel.includes(name) ? rel : `${name} · ${rel}`

@@ -48,7 +48,7 @@ export const keyOf = ({ sku, wh }: StockRow) => `${sku}@${wh}`
 export const stockByKey = (key?: string) => WSTOCK.find((row) => keyOf(row) === key)
 
 /** What choices call each code: its name, and after one that several codes have, the category and the code. */
-function goodsNames() {
+export function goodsNames() {
   const names = toldApart(
     [...WSTOCK.by('sku').values()],
     ({ name }) => name,

@@ -11,7 +11,7 @@ import { raiseInspection } from '../../equipment/quality/door'
 import { postPurchase } from '../../finance/ledger/automatic'
 import { audit, notify } from '../../messaging/notices'
 import { ownerOf } from '../../org/people'
-import { bookStock, stockAt, stockNamed } from '../../warehouse/stock'
+import { bookStock, codesNamed, stockAt } from '../../warehouse/stock'
 import { demoInspections } from './demo'
 import { PURCHASES } from './orders'
 
@@ -51,6 +51,7 @@ export const arrivals: Endpoints<Pick<OrdersApi, 'POST /pur/receipt/create' | 'P
           loc,
           wh,
           rel: `${po} 质检合格入库`,
+          vid,
           st: '已入库',
         })
         await postAccepted(change, line, good)
@@ -97,6 +98,7 @@ export const arrivals: Endpoints<Pick<OrdersApi, 'POST /pur/receipt/create' | 'P
           kind: '入库',
           mat,
           rel: `${no} 让步接收入库`,
+          vid: sentBack.vid,
           st: '已入库',
         })
         const line = (await PURCHASES.all(change)).find(
@@ -111,10 +113,10 @@ export const arrivals: Endpoints<Pick<OrdersApi, 'POST /pur/receipt/create' | 'P
   },
 }
 
-/** The newest inspection of some goods. Those that no code names are found where only one code has their name. */
+/** The newest inspection of some goods. Without a code, they are found where only one code has their name. */
 export async function lastInspection(at: InCompany, { sku, name }: { sku?: string; name: string }) {
-  const codes = new Set(sku ? [sku] : (await stockNamed(at, { name })).map((row) => row.sku))
-  const [inspection] = codes.size === 1 ? await QCLOG.all(at, { of: [...codes][0], newest: 1 }) : []
+  const codes = sku ? [sku] : (await codesNamed(at, name)).map((row) => row.sku)
+  const [inspection] = codes.length === 1 ? await QCLOG.all(at, { of: codes[0], newest: 1 }) : []
   return inspection
 }
 
@@ -131,7 +133,13 @@ async function sendBack(
   const no = await RETURNS.newKey(change, (count) => `RT-${1099 + count}`)
   const goods = { no, mat, sku, qty, unit, st: '待退货' } as const
   await RETURNS.put(change, { ...goods, po, vid, vendor, why, at: dayText() })
-  await bookStock(change, [], { ...goods, kind: '退货', loc: '—', rel: `${po} 质检不合格退货（${why}）` })
+  await bookStock(change, [], {
+    ...goods,
+    kind: '退货',
+    loc: '—',
+    rel: `${po} 质检不合格退货（${why}）`,
+    vid,
+  })
   await audit(change, '质检不合格', `${po} ${qty}${unit} ${why}`)
   return no
 }
