@@ -1,6 +1,6 @@
 import { type Static, Type } from '@sinclair/typebox'
 import { Filled, OneOf, Text } from '../schemas'
-import type { Vendor } from './vendors'
+import { type Vendor, VENDOR_STATES, type VendorState } from './vendors'
 
 export const NewVendor = Type.Object({
   name: Text('供应商名称', 60),
@@ -19,7 +19,7 @@ export const VendorEdit = Type.Object({
   id: Filled('供应商'),
   rev: Type.Integer(),
   note: Text('备注', 500),
-  st: OneOf('合作状态', ['合作中', '暂停', '已终止']),
+  st: OneOf('合作状态', Object.keys(VENDOR_STATES) as VendorState[]),
 })
 export type VendorEdit = Static<typeof VendorEdit>
 

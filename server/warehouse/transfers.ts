@@ -2,6 +2,7 @@
 import { ByNumber } from '../../api/schemas'
 import { dayText, timeText } from '../../api/times'
 import { holdsGoods } from '../../api/warehouse/rules'
+import { TRANSFER_STATES } from '../../api/warehouse/states'
 import { NewTransfer, type TransfersApi } from '../../api/warehouse/transfers'
 import { type Endpoints, refuse } from '../base/endpoints'
 import { list } from '../base/lists'
@@ -70,7 +71,7 @@ export const transfers: Endpoints<TransfersApi> = {
     body: ByNumber,
     async run(change) {
       const transfer = (await WMOVES.get(change, change.body.no)) ?? refuse('调拨单不存在')
-      if (transfer.st !== '运输中') refuse('该调拨单已入库')
+      if (!TRANSFER_STATES[transfer.st].moving) refuse('该调拨单已入库')
       const { sku, name, unit, qty, toWh, toLoc, demo } = transfer
       const fresh = { name, unit, cat: '调拨入库', min: 0, demo }
       await bookStock(change, [{ sku, wh: toWh, qty, unit, loc: toLoc, fresh }])

@@ -3,7 +3,7 @@ import { type Static, Type } from '@sinclair/typebox'
 import type { Stamps } from '../../lists'
 import { Filled, OneOf, Signed, Text } from '../../schemas'
 import { Drawn, Photos } from '../fields'
-import { INVOICE_TYPES, PAY_WAYS, PREPAY_WAYS } from './choices'
+import { INVOICE_TYPES, PAY_WAYS, type PaymentState, PREPAY_WAYS } from './choices'
 
 declare module '../../lists' {
   interface Lists {
@@ -94,7 +94,7 @@ export interface Payment extends Reworded {
   planDate: string
   /** What the payment order settles: the cash and the offset together. */
   amt: number
-  st: '待付款' | '已付款'
+  st: PaymentState
   by: string
   grns: string[]
   budgetItem: string

@@ -2,6 +2,7 @@
 import { type Static, Type } from '@sinclair/typebox'
 import { Filled, OneOf, Signed, Text } from '../../schemas'
 import { REASONS, RETURN_WAYS } from './rules'
+import type { PurchaseState, ReturnState } from './states'
 
 declare module '../../lists' {
   interface Lists {
@@ -27,7 +28,7 @@ export interface Purchase {
   price?: number
   at: string
   due: string
-  st: '待审批' | '已下单' | '部分到货' | '已入库' | '已驳回'
+  st: PurchaseState
   wh: string
   /** What has arrived, accepted or not. */
   got: number
@@ -48,7 +49,7 @@ interface PurchaseReturn {
   unit: string
   why: string
   at: string
-  st: '待退货' | '已完成'
+  st: ReturnState
   way?: ReturnWay
 }
 

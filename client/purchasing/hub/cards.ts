@@ -3,6 +3,7 @@ import { html, nothing } from 'lit-html'
 import { yuan } from '../../../api/money'
 import { exceeds } from '../../../api/purchasing/amounts'
 import { cashOf } from '../../../api/purchasing/hub/checks'
+import { PAYMENT_STATES } from '../../../api/purchasing/hub/choices'
 import { balanceOf, prepaidBal, prepaidSt } from '../../../api/purchasing/hub/figures'
 import type {
   Figures,
@@ -112,7 +113,7 @@ export function noteCard(note: InboundNote) {
 export function paymentCard(payment: Payment) {
   const { no, po, supId, amt, st, grns, invoice, planDate, budgetItem, date, by, memo, offset, proof } =
     payment
-  const isPaid = st === '已付款'
+  const isPaid = PAYMENT_STATES[st].paid
   const days = daysBetween(dayText(), planDate)
   const isLate = !isPaid && days < 0
   const colour = isPaid ? 'green' : isLate ? 'red' : 'amber'

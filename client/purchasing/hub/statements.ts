@@ -2,6 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { inWan, sum, yuan } from '../../../api/money'
 import { exceeds, rest } from '../../../api/purchasing/amounts'
+import { PAYMENT_STATES } from '../../../api/purchasing/hub/choices'
 import { balanceOf } from '../../../api/purchasing/hub/figures'
 import type { Account, Payment, Prepayment, StatementOrder } from '../../../api/purchasing/hub/records'
 import { kpi, kpis, shares, tag, toned } from '../../kit/figures'
@@ -117,7 +118,7 @@ function prepaymentRow(prepayment: Prepayment) {
 function paymentRow({ no, amt, st, po, planDate, offset }: Payment) {
   return row({
     title: no,
-    end: toned(yuan(amt), st === '已付款' ? 'green' : 'amber'),
+    end: toned(yuan(amt), PAYMENT_STATES[st].paid ? 'green' : 'amber'),
     text: barred(po, `计划 ${planDate}`, st, offset && `冲抵 ${yuan(offset)}`),
   })
 }

@@ -10,7 +10,8 @@ import {
   type Scores,
   totalOf,
 } from '../../../api/purchasing/legacy/rules'
-import { shortName } from '../../../api/purchasing/vendors'
+import { RETURN_STATES } from '../../../api/purchasing/legacy/states'
+import { shortName, VENDOR_STATES } from '../../../api/purchasing/vendors'
 import { button } from '../../kit/buttons'
 import { barRow, fmt, kpi, kpis, tag, tinted, toned } from '../../kit/figures'
 import { card, empty, notes, page } from '../../kit/page'
@@ -46,7 +47,12 @@ export async function vQCTrend() {
         kpi('质检批次', fmt(log.length), '批', '累计来料检验'),
         kpi('整体合格率', passRate(all), '%', '加权平均'),
         kpi('不合格总数', fmt(all.bad), '单位', '已生成退货单'),
-        kpi('退货单', RETURNS.length, '单', `含待处理 ${RETURNS.filter(({ st }) => st !== '已完成').length}`),
+        kpi(
+          '退货单',
+          RETURNS.length,
+          '单',
+          `含待处理 ${RETURNS.filter(({ st }) => RETURN_STATES[st].open).length}`,
+        ),
       ),
       card('供应商合格率排名', bars.length ? bars : empty('还没有到货质检记录')),
       card(
@@ -146,7 +152,7 @@ export async function vVendorRating() {
         kpi('A 级以上', count('A+', 'A'), '家', '优秀供应商'),
         kpi('平均得分', round(sum(rated, ({ score }) => score) / rated.length, 0), '分', '综合表现'),
         kpi('待改进', count('C', 'D'), '家', '需约谈', 'wn'),
-        kpi('合作供应商', VENDORS.filter(({ st }) => st === '合作中').length, '家', '在合作'),
+        kpi('合作供应商', VENDORS.filter(({ st }) => VENDOR_STATES[st].active).length, '家', '在合作'),
       ),
       card(
         '评级明细',

@@ -3,9 +3,11 @@ import { html, nothing } from 'lit-html'
 import { inWan, yuan } from '../../../api/money'
 import type { Purchase } from '../../../api/purchasing/legacy/orders'
 import { amountOf, PO_LIMIT } from '../../../api/purchasing/legacy/rules'
+import { PURCHASE_STATES, type PurchaseState, RETURN_STATES } from '../../../api/purchasing/legacy/states'
 import { shortName } from '../../../api/purchasing/vendors'
 import { dayText } from '../../../api/times'
 import { button, link } from '../../kit/buttons'
+import type { Colour } from '../../kit/colours'
 import { ask, askText, say } from '../../kit/dialogs'
 import { fmt, kpi, kpis, tag, tinted, toned } from '../../kit/figures'
 import { field, form } from '../../kit/form'
@@ -70,17 +72,25 @@ function orderTable() {
       ['单价', ({ price = 0 }) => `¥${price}`, 'n'],
       ['金额', (line) => yuan(amountOf([line])), 'n'],
       ['交期', ({ due }) => monthDay(due)],
-      ['状态', ({ st }) => tag(st, st === '已入库' ? 'green' : st === '部分到货' ? 'amber' : 'blue')],
+      ['状态', ({ st }) => tag(st, COLOURS[st])],
       ['操作', nextStep],
     ],
     { none: '还没有采购单' },
   )
 }
 
+const COLOURS: Record<PurchaseState, Colour> = {
+  待审批: 'blue',
+  已下单: 'blue',
+  部分到货: 'amber',
+  已入库: 'green',
+  已驳回: 'blue',
+}
+
 function nextStep(line: Purchase) {
-  if (line.st === '已驳回') return tinted('已驳回', 'gray')
-  if (line.st === '已入库') return tinted('已完成', 'gray')
-  if (line.st !== '待审批') return link('到货质检', () => show('vPoQC', line.iid))
+  const { undecided, placed, awaited } = PURCHASE_STATES[line.st]
+  if (awaited) return link('到货质检', () => show('vPoQC', line.iid))
+  if (!undecided) return tinted(placed ? '已完成' : line.st, 'gray')
   if (state.role === 'staff') return tinted('等待审批', 'gray')
   return html`<span class="pur-links">
     ${link('审批', () => poApprove(line))} ${link('驳回', () => poReject(line))}
@@ -98,9 +108,9 @@ function returnTable() {
     [
       '状态',
       ({ no, st }) =>
-        st === '已完成'
-          ? tag(st, 'green')
-          : html`${tag(st, 'amber')} ${link('处理', () => show('vReturnDeal', no))}`,
+        RETURN_STATES[st].open
+          ? html`${tag(st, 'amber')} ${link('处理', () => show('vReturnDeal', no))}`
+          : tag(st, 'green'),
     ],
   ])
 }

@@ -1,3 +1,4 @@
+import { VENDOR_STATES, type VendorState } from '../../../api/purchasing/vendors'
 import { field, form } from '../../kit/form'
 import { card, page } from '../../kit/page'
 import { ready } from '../../shell/ready'
@@ -51,7 +52,10 @@ export async function vVendorEdit(id: string) {
     addr: field.text('地址', { value: held.addr, max: 200 }),
     term: field.text('账期', { value: held.term, max: 40 }),
     note: field.text('备注', { value: held.note, max: 500 }),
-    st: field.one('合作状态', ['合作中', '暂停', '已终止'], { value: held.st, required: true }),
+    st: field.one('合作状态', Object.keys(VENDOR_STATES) as VendorState[], {
+      value: held.st,
+      required: true,
+    }),
     mats: materialsField(held.mats),
   })
   const toDetail = () => show('vVendorDetail', id)

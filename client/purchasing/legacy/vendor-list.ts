@@ -3,7 +3,8 @@ import { html, nothing } from 'lit-html'
 import { inWan, sum, yuan } from '../../../api/money'
 import { rest } from '../../../api/purchasing/amounts'
 import { amountOf } from '../../../api/purchasing/legacy/rules'
-import type { Vendor } from '../../../api/purchasing/vendors'
+import { PURCHASE_STATES } from '../../../api/purchasing/legacy/states'
+import { type Vendor, VENDOR_STATES } from '../../../api/purchasing/vendors'
 import { dayText } from '../../../api/times'
 import type { DocumentPage } from '../../../api/warehouse/stock'
 import { button, link } from '../../kit/buttons'
@@ -36,10 +37,15 @@ export async function vVendors() {
   state.v = 'vendors'
   await ready([VENDORS, PURCHASES, WSTOCK])
   const month = dayText().slice(0, 7)
-  const placed = PURCHASES.filter(({ at, st }) => at.startsWith(month) && st !== '待审批' && st !== '已驳回')
+  const placed = PURCHASES.filter(({ at, st }) => at.startsWith(month) && PURCHASE_STATES[st].placed)
   const count = (fits: (vendor: Vendor) => boolean) => VENDORS.filter(fits).length
   const figures = kpis(
-    kpi('供应商总数', VENDORS.length, '家', `合作中 ${count(({ st }) => st === '合作中')} 家`),
+    kpi(
+      '供应商总数',
+      VENDORS.length,
+      '家',
+      `合作中 ${count(({ st }) => VENDOR_STATES[st].active === true)} 家`,
+    ),
     kpi(
       '累计采购',
       inWan(sum(VENDORS, ({ amt = 0 }) => amt)),
@@ -190,7 +196,7 @@ function owedNote() {
     : notes('累计采购按已下单的采购订单统计；采购订单不登记付款，待付款未扣除已付金额')
 }
 
-const stateTag = ({ st }: Vendor) => tag(st, st === '合作中' ? 'green' : 'gray')
+const stateTag = ({ st }: Vendor) => tag(st, VENDOR_STATES[st].active ? 'green' : 'gray')
 const grade = ({ credit }: Vendor) =>
   toned(`${credit}级`, credit === 'A' ? 'green' : credit === 'B' ? 'amber' : 'red')
 

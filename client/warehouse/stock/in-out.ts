@@ -119,7 +119,13 @@ export async function vWNewDoc(kind: Booking['kind']) {
   state.v = 'wmsnew'
   await ready([WSTOCK, WAREHOUSES, VENDORS], loadEmployees())
   const [isIn, isMove] = [kind === '入库', kind === '调拨']
-  const vendors = [['', '— 不指定（显示全部物料）—'], ...vendorChoices()] as const
+  const vendors = [
+    ['', '— 不指定（显示全部物料）—'],
+    ...vendorChoices().map(([id, label]) => {
+      const { name, cat } = VENDORS.by('id').get(id)!
+      return [id, label === name ? `${name}（${cat}）` : label] as const
+    }),
+  ] as const
   const locations = [...new Set(WSTOCK.map(({ loc }) => loc))]
   let offered = stockChoices(WSTOCK)
   let chosen: { vendor?: string; stock?: string } = { vendor: '' }

@@ -2,6 +2,7 @@
 import { sum } from '../../../api/money'
 import { toldApart } from '../../../api/namesakes'
 import { holdsGoods, occupancy } from '../../../api/warehouse/rules'
+import { TRANSFER_STATES } from '../../../api/warehouse/states'
 import type { StockRow, Warehouse } from '../../../api/warehouse/stock'
 import { mirror } from '../../shell/mirrors'
 
@@ -37,7 +38,7 @@ export const fgStock = () => WSTOCK.filter(({ qty, wh }) => qty > 0 && whIsFG(wh
 /** The oldest row of a code, whatever its warehouse. */
 export const wStockOf = (sku: string) => WSTOCK.by('sku').get(sku)
 
-export const wmInTransit = () => WMOVES.filter(({ st }) => st === '运输中')
+export const wmInTransit = () => WMOVES.filter(({ st }) => TRANSFER_STATES[st].moving)
 export const wmOutOf = (id: string) => wmInTransit().filter(({ fromWh }) => fromWh === id)
 export const wmInOf = (id: string) => wmInTransit().filter(({ toWh }) => toWh === id)
 export const wmOutQty = (id: string) => sum(wmOutOf(id), ({ qty }) => qty)

@@ -12,7 +12,7 @@ import {
   purchaseInvoiceFault,
   usedInvoice,
 } from '../../../api/purchasing/hub/checks'
-import { USUAL_BUDGET_ITEM } from '../../../api/purchasing/hub/choices'
+import { PAYMENT_STATES, USUAL_BUDGET_ITEM } from '../../../api/purchasing/hub/choices'
 import { drawOn, openAmount, poFigures, prepaidBal } from '../../../api/purchasing/hub/figures'
 import {
   type HubApi,
@@ -173,7 +173,8 @@ async function paymentOf(at: InCompany, no: string) {
 /** The payment order, if it still stands as the form showed it. */
 async function unpaid(at: InCompany, { no, offset }: Pick<Offset, 'no' | 'offset'>) {
   const payment = await paymentOf(at, no)
-  if (payment.st === '已付款') refuse(`该付款单已于 ${payment.paidDate} 完成付款 ${yuan(payment.amt)}。`)
+  if (PAYMENT_STATES[payment.st].paid)
+    refuse(`该付款单已于 ${payment.paidDate} 完成付款 ${yuan(payment.amt)}。`)
   if (payment.offset !== offset) refuse(`该付款单刚被冲抵（累计 ${yuan(payment.offset)}），请核对后再提交`)
   return payment
 }

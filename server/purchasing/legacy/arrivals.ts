@@ -3,6 +3,7 @@ import { round } from '../../../api/money'
 import { BUYING } from '../../../api/purchasing/duties'
 import { Arrival, type OrdersApi, type Purchase, ReturnClosing } from '../../../api/purchasing/legacy/orders'
 import { arrivalFault, rejectRate } from '../../../api/purchasing/legacy/rules'
+import { PURCHASE_STATES, RETURN_STATES } from '../../../api/purchasing/legacy/states'
 import { dayText } from '../../../api/times'
 import { RAW_STORE } from '../../../api/warehouse/rules'
 import { type Endpoints, refuse, refuseFor } from '../../base/endpoints'
@@ -15,7 +16,7 @@ import { bookStock, codesNamed, stockAt } from '../../warehouse/stock'
 import { demoInspections } from './demo'
 import { PURCHASES } from './orders'
 
-const RETURNS = list('purchaseReturns', { key: 'no', read: { module: 'wms', prices: true } })
+export const RETURNS = list('purchaseReturns', { key: 'no', read: { module: 'wms', prices: true } })
 
 /** They hold no prices, and production traces its materials by them. */
 export const QCLOG = list('arrivalInspections', {
@@ -35,7 +36,7 @@ export const arrivals: Endpoints<Pick<OrdersApi, 'POST /pur/receipt/create' | 'P
       const { iid, total, good, why, wh } = change.body
       const line = (await PURCHASES.get(change, iid)) ?? refuse('采购单不存在')
       const { no: po, vid, vendor, sku, mat, unit } = line
-      if (line.st !== '已下单' && line.st !== '部分到货') refuse(`该采购单状态为「${line.st}」，不可质检`)
+      if (!PURCHASE_STATES[line.st].awaited) refuse(`该采购单状态为「${line.st}」，不可质检`)
       if (line.got !== change.body.got)
         refuse(`该采购单刚登记过到货（已到 ${line.got} ${unit}），请核对后再提交`)
       refuseFor(arrivalFault(change.body))
@@ -88,7 +89,7 @@ export const arrivals: Endpoints<Pick<OrdersApi, 'POST /pur/receipt/create' | 'P
     async run(change) {
       const { no, way } = change.body
       const sentBack = (await RETURNS.get(change, no)) ?? refuse('退货单不存在')
-      if (sentBack.st === '已完成') refuse('该退货单已处理完成')
+      if (!RETURN_STATES[sentBack.st].open) refuse('该退货单已处理完成')
       if (way === '让步接收') {
         const { sku, mat, qty, unit } = sentBack
         const { loc = USUAL_PLACE } = (await stockAt(change, sku, RAW_STORE)) ?? {}

@@ -25,7 +25,7 @@ export const QNOTES = list('supplierQuotations', {
   demo: demoQuotations,
 })
 
-const PRICE_BOOK = list('priceBook', { read: 'prices', key: 'sku', demo: demoPriceBook })
+export const PRICE_BOOK = list('priceBook', { read: 'prices', key: 'sku', demo: demoPriceBook })
 
 /** The demonstration company has a fixed book. A real company's follows from its current quotations. */
 export async function priceBook(at: InCompany): Promise<PriceBookEntry[]> {
