@@ -78,7 +78,7 @@ export async function vSupDetail(supId: string) {
     page(
       {
         back: ['返回对账', () => show('vSupAccount')],
-        title: html`${account.sup || NAMELESS}`,
+        title: account.sup || NAMELESS,
         sub: `往来明细 · ${orders.length} 张采购单`,
       },
       kpis(
