@@ -1,5 +1,5 @@
 import { type Static, Type } from '@sinclair/typebox'
-import { Filled, OneOf, Text } from '../schemas'
+import { type Editing, Filled, OneOf, Text } from '../schemas'
 import { type Vendor, VENDOR_STATES, type VendorState } from './vendors'
 
 export const NewVendor = Type.Object({
@@ -13,17 +13,15 @@ export const NewVendor = Type.Object({
 })
 export type NewVendor = Static<typeof NewVendor>
 
-/** A text that is left empty keeps its value. */
-export const VendorEdit = Type.Object({
+/** The fields that an edit may change. A text that is left empty keeps its value. */
+export const VendorFields = Type.Object({
   ...NewVendor.properties,
-  id: Filled('供应商'),
-  rev: Type.Integer(),
   note: Text('备注', 500),
   st: OneOf('合作状态', Object.keys(VENDOR_STATES) as VendorState[]),
 })
-export type VendorEdit = Static<typeof VendorEdit>
+export type VendorFields = Static<typeof VendorFields>
 
 export interface VendorsApi {
   'POST /pur/vendor/save': { body: NewVendor; data: Vendor }
-  'POST /pur/vendor/edit': { body: VendorEdit; data: Vendor }
+  'POST /pur/vendor/edit': { body: Editing<{ id: string }, VendorFields>; data: Vendor }
 }

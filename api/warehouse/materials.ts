@@ -1,5 +1,5 @@
 import { type Static, Type } from '@sinclair/typebox'
-import { Figure, Filled, Text } from '../schemas'
+import { type Editing, Figure, Filled, Text } from '../schemas'
 
 declare module '../lists' {
   interface Lists {
@@ -8,7 +8,8 @@ declare module '../lists' {
   }
 }
 
-const editable = {
+/** The fields that an edit may change. An empty text or a 0 keeps what is stored. */
+export const MaterialFields = Type.Object({
   name: Text('物料名称', 60),
   spec: Text('规格型号'),
   /** The default supplier, by its id in the supplier master. */
@@ -20,19 +21,16 @@ const editable = {
   shelf: Figure('保质期'),
   use: Text('主要用途'),
   loc: Text('默认库位', 40),
-}
+})
+export type MaterialFields = Static<typeof MaterialFields>
 
 export const NewMaterial = Type.Object({
-  ...editable,
+  ...MaterialFields.properties,
   cat: Filled('物料类别', 20),
   unit: Filled('计量单位', 10),
   std: Text('执行标准'),
 })
 export type NewMaterial = Static<typeof NewMaterial>
-
-/** An empty text or a 0 keeps what is stored. */
-export const MaterialEdit = Type.Object({ sku: Filled('物料编码'), rev: Type.Integer(), ...editable })
-export type MaterialEdit = Static<typeof MaterialEdit>
 
 export interface Material extends Omit<NewMaterial, 'price'> {
   sku: string
@@ -53,5 +51,5 @@ export interface Weight {
 
 export interface MaterialsApi {
   'POST /mat/save': { body: NewMaterial; data: { sku: string } }
-  'POST /mat/edit': { body: MaterialEdit; data: { name: string } }
+  'POST /mat/edit': { body: Editing<{ sku: string }, MaterialFields>; data: { name: string } }
 }

@@ -2,8 +2,9 @@
 import { DEMO_SUPPLIERS } from '../../api/demo'
 import { BUYING } from '../../api/purchasing/duties'
 import type { Vendor } from '../../api/purchasing/vendors'
-import { NewVendor, VendorEdit, type VendorsApi } from '../../api/purchasing/vendor-forms'
-import type { Endpoints } from '../base/endpoints'
+import { Editing, Filled } from '../../api/schemas'
+import { NewVendor, VendorFields, type VendorsApi } from '../../api/purchasing/vendor-forms'
+import { type Endpoints, refuse } from '../base/endpoints'
 import { list } from '../base/lists'
 import { padded } from '../base/numbers'
 import { audit } from '../messaging/notices'
@@ -46,13 +47,13 @@ export const vendors: Endpoints<VendorsApi> = {
 
   'POST /pur/vendor/edit': {
     right: BUYING,
-    body: VendorEdit,
+    body: Editing({ id: Filled('供应商') }, VendorFields),
     async run(change) {
-      const { id, rev, st, mats } = change.body
-      const vendor = { ...(await VENDORS.unchanged(change, id, rev)), st, mats, demo: undefined }
-      for (const text of ['name', 'cat', 'contact', 'phone', 'addr', 'term', 'note'] as const) {
-        vendor[text] = change.body[text].trim() || vendor[text]
-      }
+      const { id } = change.body
+      const before = (await VENDORS.get(change, id)) ?? refuse('供应商不存在')
+      const vendor = await VENDORS.edited(change, id, VendorFields, change.body)
+      for (const text of ['name', 'cat', 'contact', 'phone', 'addr', 'term', 'note'] as const)
+        vendor[text] = vendor[text].trim() || before[text]
       await audit(change, '编辑供应商', checkedName(vendor.name, '供应商名称'))
       return VENDORS.put(change, vendor)
     },

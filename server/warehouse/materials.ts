@@ -1,6 +1,7 @@
 /** The material master. */
 import { DEMO_COMPANY } from '../../api/demo'
-import { MaterialEdit, type MaterialsApi, NewMaterial } from '../../api/warehouse/materials'
+import { MaterialFields, type MaterialsApi, NewMaterial } from '../../api/warehouse/materials'
+import { Editing, Filled } from '../../api/schemas'
 import { RAW_STORE } from '../../api/warehouse/rules'
 import { type Endpoints, refuse } from '../base/endpoints'
 import { type InCompany, list } from '../base/lists'
@@ -50,25 +51,22 @@ export const materials: Endpoints<MaterialsApi> = {
 
   'POST /mat/edit': {
     right,
-    body: MaterialEdit,
+    body: Editing({ sku: Filled('物料编码') }, MaterialFields),
     async run(change) {
-      const { body, session } = change
-      const before = await MATERIALS.unchanged(change, body.sku, body.rev)
-      const edited = await MATERIALS.put(change, {
-        ...before,
-        name: body.name.trim() || before.name,
-        spec: body.spec.trim() || before.spec,
-        use: body.use.trim() || before.use,
-        loc: body.loc.trim() || before.loc,
-        vid: body.vid,
-        vendor: body.vid === before.vid ? before.vendor : await vendorName(change, body.vid),
-        price: (session.seesPrices && body.price) || before.price,
-        min: body.min || before.min,
-        shelf: body.shelf || before.shelf,
-        demo: before.demo && ['cat'],
+      const { sku } = change.body
+      const before = (await MATERIALS.get(change, sku)) ?? refuse('没有这种物料')
+      const suppliers = new Map((await VENDORS.all(change)).map(({ id, name }) => [id, name]))
+      const edited = await MATERIALS.edited(change, sku, MaterialFields, change.body, {
+        vid: (id) => suppliers.get(id),
       })
-      await followMaster(change, body.sku, before, edited)
-      await audit(change, '编辑原料档案', body.sku)
+      for (const text of ['name', 'spec', 'use', 'loc'] as const)
+        edited[text] = edited[text].trim() || before[text]
+      for (const figure of ['min', 'shelf'] as const) edited[figure] ||= before[figure]
+      edited.price ||= before.price
+      if (edited.vid !== before.vid) edited.vendor = await vendorName(change, edited.vid)
+      await MATERIALS.put(change, edited)
+      await followMaster(change, sku, before, edited)
+      await audit(change, '编辑原料档案', sku)
       return { name: edited.name }
     },
   },

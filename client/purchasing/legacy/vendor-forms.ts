@@ -60,8 +60,8 @@ export async function vVendorEdit(id: string) {
     mats: materialsField(held.mats),
   })
   const toDetail = () => show('vVendorDetail', id)
-  const save = entry.view('保存修改', (values) =>
-    saved(apiPost('/pur/vendor/edit', { ...values, id, rev: held.rev }), {
+  const save = entry.view('保存修改', () =>
+    saved(apiPost('/pur/vendor/edit', { id, ...entry.edit() }), {
       alert: true,
       done: ({ name }) => `已保存：${name}`,
       next: toDetail,

@@ -65,14 +65,16 @@ export async function vMatEdit(sku: string) {
     use: field.text('主要用途', { value: material.use }),
     loc: field.text('默认库位', { value: material.loc }),
   })
+  const edit = () =>
+    entry.edit(({ price = 0, min = 0, shelf = 0, ...texts }) => ({ ...texts, price, min, shelf }))
   const detail = () => show('vMatDetail', sku)
   return c(
     page(
       { back: ['返回详情', detail], title: '编辑原料档案', sub: sku },
       card(
         '',
-        entry.view('保存修改', ({ price = 0, min = 0, shelf = 0, ...texts }) =>
-          saved(apiPost('/mat/edit', { ...texts, sku, rev: material.rev, price, min, shelf }), {
+        entry.view('保存修改', () =>
+          saved(apiPost('/mat/edit', { sku, ...edit() }), {
             alert: true,
             done: ({ name }) => `已保存\n${name}`,
             next: detail,
