@@ -38,9 +38,8 @@ async function trade(name: string, price: number) {
   const items = [{ sku, qty: 100, price }]
   const { id: oid } = await post('/pur/order/save', { supplier_id: vid, expect_date: '', wh: 'WH-01', items })
   const { iid } = (await rowsOf('purchases')).find((line) => line.oid === oid)
-  const { returnNo } = await post('/pur/receipt/create', {
-    ...{ iid, got: 0, total: 10, good: 6, why: '规格不符', wh: 'WH-01', loc: '' },
-  })
+  const arrival = { iid, got: 0, total: 10, good: 6, why: '规格不符', wh: 'WH-01', loc: '' }
+  const { returnNo } = await post('/pur/receipt/create', arrival)
 
   const po: string = (await post('/pur/po/save', await hubOrder(supId, name, price))).no
   await post('/pur/po/receive', receipt(po, 0, 'WH-01'))
@@ -54,11 +53,8 @@ async function trade(name: string, price: number) {
 }
 
 async function hubOrder(supId: string, name: string, price: number) {
-  const contract = { unit: '张', contractNo: '', payTerm: '', terms: '' }
-  return {
-    ...contract,
-    ...{ known: (await get('/pur/hub')).orders, supId, name, qty: 100, price, expectDate: dayText() },
-  }
+  const contract = { unit: '张', contractNo: '', payTerm: '', terms: '', expectDate: dayText() }
+  return { ...contract, known: (await get('/pur/hub')).orders, supId, name, qty: 100, price }
 }
 
 function receipt(po: string, known: number, whId: string) {

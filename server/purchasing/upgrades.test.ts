@@ -51,11 +51,8 @@ test('records that named their materials and suppliers are linked, unless two ha
     const line = (name: string, unit: string) => ({ name, unit, qty: 5, price: 1 }) as never
     const items = [line('白卡', '万张'), line('灰卡', '张')]
     const order = { ...sample, no: 'PO-1', supId: 'S001', sup: '远山', items, shipments: [], pays: [] }
-    await saveOrder(change, { order, receipts: [], payments: [] })
-    await saveOrder(change, {
-      ...{ receipts: [], payments: [] },
-      order: { ...order, no: 'PO-2', items: [line('白卡', '令')] },
-    })
+    for (const each of [order, { ...order, no: 'PO-2', items: [line('白卡', '令')] }])
+      await saveOrder(change, { order: each, receipts: [], payments: [] })
     const old = { supId: undefined, sup: '远山', demo: undefined }
     await store('supplierPayments', 'PAY-1', { ...payment, ...old, no: 'PAY-1', po: 'PO-1' })
     await store('prepayments', 'PRE-1', { ...prepayment, ...old, no: 'PRE-1', po: '' })
