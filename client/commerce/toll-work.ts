@@ -1,6 +1,8 @@
 /** Toll work on material that customers bring: what came in, what was made of it, what was lost. */
 import { html, nothing } from 'lit-html'
+import { TOLL_STATES } from '../../api/commerce/rules'
 import type { TollOrder, TollStats } from '../../api/commerce/toll-work'
+import { editOf } from '../../api/edits'
 import { dayText } from '../../api/times'
 import { actions, button } from '../kit/buttons'
 import type { Colour } from '../kit/colours'
@@ -9,14 +11,16 @@ import { kpi, kpis, tag } from '../kit/figures'
 import { card, page } from '../kit/page'
 import { row, rows } from '../kit/rows'
 import { dotted } from '../kit/texts'
+import { toast } from '../kit/toast'
 import { _indT } from '../shell/industry-words'
 import { apiGet, apiPost } from '../shell/rest'
+import { here } from '../shell/routing'
 import { saved } from '../shell/saving'
 import { service, together } from '../shell/service'
 import { state } from '../shell/state'
-import { askDay, askNumber, deleteAfter, statusTag, TO_WORKBENCH } from './pieces'
+import { askDay, askNumber, deleteAfter, saveAndShow, statusTag, TO_WORKBENCH } from './pieces'
 
-const COLOURS: Record<string, Colour> = {
+const COLOURS: Record<(typeof TOLL_STATES)[number], Colour> = {
   待加工: '#f59e0b',
   加工中: '#2563eb',
   已完成: '#16a34a',
@@ -117,15 +121,23 @@ async function oemNew(next: () => unknown) {
   })
 }
 
-async function oemProcess(order: TollOrder, next: () => unknown) {
+/** The answers replace the order's totals, so they are asked beside those that stand there now. */
+async function oemProcess({ id }: TollOrder, next: () => unknown) {
+  const reply = await here(apiGet('/oem/orders'))
+  if (!reply.ok) return toast(reply.msg || '加载失败', false)
+  const order = reply.data.find((each) => each.id === id)
+  if (!order) return next()
   const used_qty = await askNumber(`累计领料数量（已领 ${order.used_qty}）`, order.used_qty)
   if (used_qty === null) return
   const out_qty = await askNumber(`累计产出数量（已产 ${order.out_qty}）`, order.out_qty)
   if (out_qty === null) return
   const loss_qty = await askNumber(`累计损耗数量（已损 ${order.loss_qty}）`, order.loss_qty)
   if (loss_qty === null) return
-  const status = await askText('状态：待加工 / 加工中 / 已完成 / 已结算', '加工中')
+  const status = await askText(`状态：${TOLL_STATES.join(' / ')}`, '加工中')
   if (status === null) return
-  const progress = { id: order.id, used_qty, out_qty, loss_qty, status: status.trim() || '加工中' }
-  await saved(apiPost('/oem/orders/update', progress), { alert: true, failed: '更新失败', next })
+  const progress = { used_qty, out_qty, loss_qty, status: status.trim() || '加工中' }
+  await saveAndShow(apiPost('/oem/orders/update', { id, ...editOf(order, progress) }), next, {
+    alert: true,
+    failed: '更新失败',
+  })
 }

@@ -1,8 +1,9 @@
 /** Toll orders, and what is left of each customer's material. */
 import { NewTollOrder, type TollOrder, TollProgress, type TollWorkApi } from '../../api/commerce/toll-work'
 import { round, sum } from '../../api/money'
-import { ById } from '../../api/schemas'
+import { ById, Editing, Id } from '../../api/schemas'
 import { checkedDay } from '../base/days'
+import { edited } from '../base/edits'
 import type { Endpoints } from '../base/endpoints'
 import { newId } from '../base/ids'
 import { monthly, nextCount } from '../base/numbers'
@@ -76,16 +77,14 @@ export const tollWork: Endpoints<TollWorkApi> = {
 
   'POST /oem/orders/update': {
     right: edit,
-    body: TollProgress,
+    body: Editing({ id: Id }, TollProgress),
     async run(change) {
-      const {
-        sql,
-        session,
-        body: { id, used_qty, out_qty, loss_qty, status },
-      } = change
-      const { order_no, price } = found(
-        await sql<TollOrder>`select order_no, price from toll_orders where company = ${session.company} and id = ${id}`,
+      const { sql, session, body } = change
+      const order = found(
+        await sql<TollOrder>`select id, order_no, price, used_qty, out_qty, loss_qty, status from toll_orders
+          where company = ${session.company} and id = ${body.id}`,
       )
+      const { id, order_no, price, used_qty, out_qty, loss_qty, status } = edited(TollProgress, order, body)
       await sql`update toll_orders set used_qty = ${used_qty}, out_qty = ${out_qty}, loss_qty = ${loss_qty},
         fee = ${round(price * out_qty)}, status = ${status} where company = ${session.company} and id = ${id}`
       await audit(
