@@ -5,6 +5,8 @@ import { DayOrNone } from './shop'
 
 export const NewTollOrder = Type.Object({
   customer: Filled('客户名称'),
+  /** The customer's record. Without it, the back end takes the one of that name. */
+  party: Type.Optional(Text('客户档案', 20)),
   material: Text('来料名称'),
   in_qty: Figure('来料数量'),
   price: Figure('加工单价'),
@@ -18,6 +20,7 @@ export const TollProgress = Type.Object({
   loss_qty: Figure('累计损耗数量'),
   status: Filled('状态', 20),
 })
+/** A customer with a record goes by its present name. */
 export interface TollOrder extends Static<typeof NewTollOrder>, Static<typeof TollProgress> {
   id: number
   order_no: string

@@ -1,5 +1,5 @@
 import { type Static, Type } from '@sinclair/typebox'
-import { type ById, Filled, type Saving, Text } from '../schemas'
+import { type ById, Filled, Id, type Saving, Text } from '../schemas'
 import { type Attached, Attachments, FileAddress, type Switch } from './attachments'
 
 export const NewPost = Type.Object({
@@ -13,6 +13,8 @@ export const NewPost = Type.Object({
     }),
   ),
   files: Type.Optional(Attachments),
+  /** Who was picked from the colleagues. It tells two of one name apart. */
+  mentioned: Type.Optional(Type.Array(Id, { maxItems: 100 })),
 })
 export type NewPost = Static<typeof NewPost>
 

@@ -6,7 +6,7 @@ import { editOf } from '../../api/edits'
 import { dayText } from '../../api/times'
 import { actions, button } from '../kit/buttons'
 import type { Colour } from '../kit/colours'
-import { askText } from '../kit/dialogs'
+import { askText, menu } from '../kit/dialogs'
 import { kpi, kpis, tag } from '../kit/figures'
 import { card, page } from '../kit/page'
 import { row, rows } from '../kit/rows'
@@ -104,6 +104,19 @@ function orderRow(order: TollOrder, reload: () => unknown) {
 async function oemNew(next: () => unknown) {
   const customer = (await askText('客户名称'))?.trim()
   if (!customer) return
+  const { data = [] } = await here(apiGet('/archive/directory?kind=customer'))
+  const namesakes = data.filter(({ name }) => name === customer)
+  if (namesakes.length < 2) return enterMaterial({ customer }, next)
+  menu(
+    `有 ${namesakes.length} 家客户叫「${customer}」，是哪一家？`,
+    namesakes.map(({ id, tel, addr }) => [
+      dotted(customer, tel && `尾号 ${tel.slice(-4)}`, addr, id),
+      () => enterMaterial({ customer, party: id }, next),
+    ]),
+  )
+}
+
+async function enterMaterial(of: Pick<TollOrder, 'customer' | 'party'>, next: () => unknown) {
   const material = await askText(_indT('来料名称（如 铜版纸250g）'))
   if (material === null) return
   const in_qty = await askNumber('来料数量')
@@ -112,7 +125,7 @@ async function oemNew(next: () => unknown) {
   if (price === null) return
   const due = await askDay('交期（YYYY-MM-DD，可空）')
   if (due === null) return
-  const order = { customer, material, in_qty, price, in_date: dayText(), due_date: due || null }
+  const order = { ...of, material, in_qty, price, in_date: dayText(), due_date: due || null }
   await saved(apiPost('/oem/orders', order), {
     alert: true,
     done: ({ order_no }) => `已创建：${order_no}`,

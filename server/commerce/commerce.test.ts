@@ -5,7 +5,9 @@ import type { Api, BodyOf, DataOf } from '../../api/contract'
 import { editOf } from '../../api/edits'
 import { buildApp } from '../app'
 import { newToken } from '../base/caller'
+import type { InCompany } from '../base/lists'
 import * as domains from '../outside/domains'
+import { addCustomer, CUSTOMERS } from '../sales/customers/parties'
 import { OTHER_COMPANY, shareTestApp } from '../testing/app'
 import { nameOperator } from './operator'
 
@@ -351,5 +353,39 @@ test('toll work replaces its totals, and stores are ranked by their orders', asy
   await ask('POST /store/del', west)
   expect(await ask('GET /store/orders', undefined, `?store_id=${west.id}`)).toMatchObject([
     { store_name: '西店' },
+  ])
+})
+
+test('a renamed customer’s material stays one stock, and two of one name have a stock each', async () => {
+  const change = <Result>(act: (at: InCompany) => Promise<Result>) =>
+    at.database.change(({ sql }) => act({ sql, session: { company: OTHER_COMPANY } }))
+  const newCustomer = (n: string) => change((at) => addCustomer(at, { n }))
+  const bring = (customer: string, more = {}) =>
+    ask('POST /oem/orders', {
+      customer,
+      material: '',
+      in_qty: 10,
+      price: 1,
+      in_date: null,
+      due_date: null,
+      ...more,
+    })
+  const stock = async () =>
+    (await ask('GET /oem/stats')).stock
+      .filter(({ customer }) => customer.includes('喜'))
+      .map(({ customer, inq }) => [customer, inq])
+
+  const first = await newCustomer('双喜印务')
+  await bring('双喜印务')
+  await change((at) => CUSTOMERS.put(at, { ...first, n: '喜盈门' }))
+  await bring('喜盈门')
+  expect(await stock()).toEqual([['喜盈门', 20]])
+
+  const [, party] = [await newCustomer('双喜印务'), (await newCustomer('双喜印务')).id]
+  await expect(bring('双喜印务')).rejects.toThrow('有 2 家客户叫「双喜印务」，请从列表中选择')
+  await bring('双喜印务', { party })
+  expect(await stock()).toEqual([
+    ['喜盈门', 20],
+    ['双喜印务', 10],
   ])
 })
