@@ -1,6 +1,4 @@
-import type { AccessSamples } from '../testing/access'
-
-type Call = Parameters<NonNullable<NonNullable<AccessSamples['edits']>['POST /contract/save']>>[0]
+import type { AccessSamples, Call } from '../testing/access'
 
 const customer = async (call: Call) =>
   (await call('POST /crm/customer/save', { name: '远帆贸易' })).data as { id: number }

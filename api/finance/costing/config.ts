@@ -61,11 +61,10 @@ export const FirstLine = Type.Object({ rev: Type.Integer(), ...CostLine.properti
 
 export interface ConfigApi {
   /**
-   * `diff` names the settings that depart from the industry's advice. `mayEdit` is about the caller. `line` is the `rev`
-   * of the company's line, or 0.
+   * `diff` names the settings that depart from the industry's advice. `line` is the `rev` of the company's line, or 0.
    */
   'GET /cost/config': {
-    data: { config: CostConfig; diff: (keyof Advised)[]; mayEdit: boolean; line: number }
+    data: { config: CostConfig; diff: (keyof Advised)[]; line: number }
   }
   'POST /cost/config': { body: Editing<object, ConfigFields>; data: { diff: (keyof Advised)[] } }
   'POST /cost/config/apply-preset': { body: Static<typeof ByCostIndustry>; data: null }

@@ -15,7 +15,6 @@ import {
   FirstLine,
 } from '../../../api/finance/costing/config'
 import { Editing } from '../../../api/schemas'
-import { holds } from '../../base/caller'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import type { InCompany } from '../../base/lists'
 import { audit } from '../../messaging/notices'
@@ -30,7 +29,7 @@ export const settings: Endpoints<ConfigApi> = {
     async run(reading) {
       const config = await configOf(reading)
       const { rev: line = 0 } = (await LINE.get(reading, ONLY)) ?? {}
-      return { config, diff: departures(config), mayEdit: holds(reading.session, 'fin.edit'), line }
+      return { config, diff: departures(config), line }
     },
   },
 

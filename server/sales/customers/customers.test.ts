@@ -64,7 +64,10 @@ test('a worker gets nothing of a customer until they are on its team, and loses 
   }
   await expectNothing()
 
-  expect((await send('POST /archive/assign', staff, { id, was: {}, now: { team: { owner: STAFF, collabs: [] } } })).status).toBe(403)
+  expect(
+    (await send('POST /archive/assign', staff, { id, was: {}, now: { team: { owner: STAFF, collabs: [] } } }))
+      .status,
+  ).toBe(403)
   const assigned = await send('POST /archive/assign', manager, {
     id,
     was: { team: { owner: 2, collabs: [] } },

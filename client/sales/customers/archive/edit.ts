@@ -1,13 +1,13 @@
 /** The archive's form for a customer or supplier. */
 import { nothing } from 'lit-html'
 import type { PartyKind } from '../../../../api/sales/customers/parties'
-import { entName, entTel, isCustomer, mayAssign } from '../../../../api/sales/customers/party-rules'
+import { entName, entTel, isCustomer } from '../../../../api/sales/customers/party-rules'
 import { field, form } from '../../../kit/form'
 import { card, facts, page } from '../../../kit/page'
+import { may } from '../../../shell/may'
 import { apiPost } from '../../../shell/rest'
 import { c, show } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
-import { state } from '../../../shell/state'
 import { KIND_WORD } from '../pieces'
 import { enterArchive, foot, type From, openFile } from './context'
 
@@ -15,7 +15,7 @@ export async function entityEdit(kind: PartyKind, id: string, from: From = 'appr
   enterArchive(from)
   const party = (await openFile(id, from))?.party
   if (!party) return
-  const assigns = () => mayAssign(state.role)
+  const assigns = () => may({ role: 'manager' })
   const name = field.text('名称', { value: entName(party), required: '名称不能为空', max: 100 })
   const tel = field.text('联系电话', { value: entTel(party), as: 'tel', max: 40 })
   const common = {

@@ -1,14 +1,13 @@
 /** The sheets that create or edit a customer: the CRM's with all fields, and the credit files' with a few. */
 import { html, nothing } from 'lit-html'
 import type { CrmCustomer, CustomerFields } from '../../../../api/sales/customers/crm'
-import { mayAssign } from '../../../../api/sales/customers/party-rules'
 import { button } from '../../../kit/buttons'
 import { sheet } from '../../../kit/dialogs'
 import { field, form, type Form } from '../../../kit/form'
 import type { Field } from '../../../kit/fieldset'
 import { facts } from '../../../kit/page'
+import { may } from '../../../shell/may'
 import { apiPost } from '../../../shell/rest'
-import { state } from '../../../shell/state'
 import { deleteAfter, type Reload, savedIn } from './pieces'
 import '../customers.css'
 
@@ -16,7 +15,7 @@ const LEVELS = (['A', 'B', 'C', 'D'] as const).map((level) => [level, `${level} 
 const TYPES = ['批发商', '经销商', '商超', '零售商', '终端', '其他']
 
 function customerFields(held: Partial<CrmCustomer> = {}) {
-  const assigns = () => mayAssign(state.role)
+  const assigns = () => may({ role: 'manager' })
   return {
     name: field.text('客户名称', { value: held.name, required: true, max: 100 }),
     short_name: field.text('简称', { value: held.short_name, max: 40 }),
@@ -69,7 +68,7 @@ export function crmCustEdit(held: CrmCustomer | undefined, reload: Reload) {
           () => savedIn(box, apiPost('/crm/customer/save', bodyOf(customer, held)), reload),
           {
             live: () =>
-              held && !mayAssign(state.role)
+              held && !may({ role: 'manager' })
                 ? facts(['负责人', held.owner], ['协同人', held.collabs])
                 : nothing,
             beside: held
