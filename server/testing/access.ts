@@ -19,9 +19,17 @@ export interface AccessSamples {
   forms?: string[]
   /**
    * For edits whose record can't be added with made-up values: makes one and answers its key, as the edit's body or path
-   * names it. `fields` names two that take any text or number, where the first ones of the schema don't.
+   * names it. `fields` names two that take any text or number, where the first ones of the schema don't; `made` gives
+   * their values where even these have a form of their own.
    */
-  edits?: { [Key in keyof Api]?: (call: Call) => Promise<{ fields?: [string, string] } & object> }
+  edits?: { [Key in keyof Api]?: (call: Call) => Promise<EditSample> }
+}
+
+export interface EditSample {
+  fields?: [string, string]
+  /** A value for that field; each count gives another. */
+  made?: (name: string, count: number) => unknown
+  [key: string]: unknown
 }
 
 /** Sends a request as the owner of a real company. */
@@ -31,7 +39,7 @@ export const declared = Object.values(
   import.meta.glob<AccessSamples>('../**/access-samples.ts', { eager: true, import: 'samples' }),
 )
 
-export const editSamples: Record<string, (call: Call) => Promise<object>> = Object.assign(
+export const editSamples: Record<string, (call: Call) => Promise<EditSample>> = Object.assign(
   {},
   ...declared.map(({ edits }) => edits),
 )
