@@ -1,4 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest'
+import { OTHER_COMPANY } from '../../testing/app'
 import { GATEWAY_KEY, sharePark, standIn } from '../../testing/park'
 import { expireCommands } from './commands'
 
@@ -207,6 +208,20 @@ test('named receivers hear in place of the administrators, and a robot that is s
   await report({ code: 'HY-1', val1: 0.1 })
   expect([(await admin.notices('fire')).length, (await staff.notices('fire')).length]).toEqual([before, 1])
   await expect.poll(() => robotHeard).toEqual([expect.stringContaining('other-token')])
+})
+
+test('of two members who share a name, the setting says which one hears of alarms', async () => {
+  await database.change(async ({ sql }) => {
+    await sql`insert into users (id, phone, password, created_at) values (77, '13900001234', '', 0)`
+    await sql`insert into members (company, user_id, name, role, dept) values (${OTHER_COMPANY}, 77, '李小满', 'staff', '人事、行政')`
+  })
+  const { targets: was } = await admin.must('GET /park/fire/notify')
+  const save = (targets: string) =>
+    admin.call('POST /park/fire/notify/save', { was: { targets: was }, now: { targets } })
+  const { msg } = await save('李小满')
+  expect(msg).toMatch(/^有 2 位成员叫「李小满」，请写明是「李小满（.+）」还是「李小满（人事、行政）」$/)
+  expect(await save('李小满（人事、行政）、陈国梁')).toMatchObject({ ok: true })
+  expect((await admin.must('GET /park/fire/notify')).targets).toBe('陈国梁,李小满（人事、行政）')
 })
 
 test.each([
