@@ -5,7 +5,8 @@ import type { AutoPay, FigureKey, Figures } from './pay-rules'
 
 declare module '../lists' {
   interface Lists {
-    salaryCalcs: Calculation & { emps: string[] }
+    /** Without `deptId`, of all departments. */
+    salaryCalcs: Calculation & { deptId?: number; emps: string[] }
     payLog: PayChange
   }
 }
@@ -29,6 +30,7 @@ export interface Payslip extends Figures {
 export interface Calculation {
   no: string
   month: string
+  /** A department, or 全部部门. */
   dept: string
   by: string
   st: Status

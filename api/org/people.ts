@@ -1,12 +1,16 @@
 import { type Static, Type } from '@sinclair/typebox'
 import { type ById, Mobile } from '../schemas'
 import type { ServerRole } from '../shell/session'
+import type { Who } from './who'
 
 /** An employee as kept and sent: these fields, and any others that a screen adds. */
 export const Employee = Type.Object({
   no: Type.String({ minLength: 1, maxLength: 20, title: '工号' }),
   name: Type.String({ minLength: 1, maxLength: 50, title: '姓名' }),
+  /** The department's name today. A typed one finds or makes its department when the record is saved. */
   dept: Type.String({ maxLength: 50, title: '部门' }),
+  /** 0 for none. The back end sets it. */
+  deptId: Type.Optional(Type.Integer({ minimum: 0, title: '部门' })),
   pos: Type.String({ maxLength: 50, title: '岗位' }),
   tags: Type.Optional(Type.Array(Type.String({ maxLength: 50 }))),
   isHead: Type.Optional(Type.Boolean()),
@@ -38,15 +42,14 @@ export interface EmployeesApi {
   'POST /hr/emp/bulk': { body: EmployeeList; data: null }
 }
 
-/** A department. Its people, its parent and its heads are linked by name, so renaming it updates them all. */
 export interface ServerDept {
   id: number
   name: string
   posts: string[]
   /** The first is the head, the others are deputies. */
-  heads: string[]
-  /** Empty at the top. */
-  parent: string
+  heads: Who[]
+  /** The department above it; 0 at the top. */
+  parent: number
 }
 
 const Name = (title: string) => Type.String({ minLength: 1, maxLength: 50, pattern: '\\S', title })
@@ -56,8 +59,9 @@ export const DeptEdit = Type.Object({
   /** 0 for a new department. */
   id: Type.Integer({ minimum: 0 }),
   name: Type.Optional(Name('部门名称')),
-  heads: Type.Optional(Type.Array(Type.String({ maxLength: 50 }), { maxItems: 200 })),
-  parent: Type.Optional(Type.String({ maxLength: 50 })),
+  /** Employee numbers. */
+  heads: Type.Optional(Type.Array(Type.String({ maxLength: 20 }), { maxItems: 200, title: '部门主管' })),
+  parent: Type.Optional(Type.Integer({ minimum: 0, title: '上级部门' })),
 })
 export type DeptEdit = Static<typeof DeptEdit>
 
@@ -83,6 +87,8 @@ export interface Member {
   name: string
   phone: string
   dept: string
+  /** 0 for none. */
+  deptId: number
   pos: string
   account: string
   role: ServerRole

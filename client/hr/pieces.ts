@@ -22,8 +22,8 @@ export function keepsRecords() {
 
 /** As the back end reckons it. Here it only decides what is drawn. */
 export function myScope(): Scope {
-  const { no = '', dept = '' } = myEmp()
-  return { no, all: keepsRecords() && state.role === 'admin', dept: keepsRecords() ? dept : undefined }
+  const { no = '', deptId = 0 } = myEmp()
+  return { no, all: keepsRecords() && state.role === 'admin', dept: keepsRecords() ? deptId : undefined }
 }
 
 export function hrEmps() {
@@ -79,4 +79,4 @@ export const outcome = (what: string, st: string) =>
   `${what} ${st === '待审批' ? '本级已通过，等待下一级审批' : st}`
 
 export const scopeNotice = (text: (dept: string) => string) =>
-  myScope().all ? nothing : callout(`🔒 数据权限：${text(myScope().dept ?? '')}`, 'amber')
+  myScope().all ? nothing : callout(`🔒 数据权限：${text(myEmp().dept ?? '')}`, 'amber')

@@ -40,7 +40,7 @@ test('a new name and picture reach the person’s record and department, and nob
   expect(people!.find(({ no }) => no === 'E002')).toMatchObject({ name: '陈工', avatar })
   expect(people!.find(({ no }) => no === 'E050')).toMatchObject({ name: '赵永福' })
   const { data: depts } = await at.call('GET /dept/list', { token: staff })
-  expect(depts!.find(({ name }) => name === '生产部')!.heads).toEqual(['陈工'])
+  expect(depts!.find(({ name }) => name === '生产部')!.heads).toEqual([{ id: 2, name: '陈工' }])
 
   // Saving the name alone keeps the picture; another picture takes the place of the first.
   expect((await rename('陈工', manager)).data!.user.avatar).toBe(avatar)

@@ -46,7 +46,7 @@ export const dossiers: Endpoints<DossiersApi> = {
         if (!depts.has(row.dept))
           await addDepartment(sql, company, {
             name: checkedName(row.dept, '部门名称'),
-            parent: '',
+            parent: 0,
             posts: [row.pos],
             heads: [],
           })

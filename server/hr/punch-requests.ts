@@ -45,7 +45,8 @@ export const punchRequests: Endpoints<PunchRequestsApi> = {
       const own = await myself(change)
       const group = (await groupsOf(change))(own.no)
       const head =
-        (await headsOf(change, own.dept)).find(({ id }) => id !== session.user) ?? (await ownerOf(change))
+        (await headsOf(change, own.deptId ?? 0)).find(({ id }) => id !== session.user) ??
+        (await ownerOf(change))
       const [date, hm] = [dayText(), timeText().slice(11, 16)]
       const others = (await FIELD_PUNCHES.all(change, { of: own.no, newest: 200 })).filter(
         (each) => each.date === date,

@@ -11,6 +11,7 @@ import {
   Totals,
   Verdict,
 } from '../../api/hr/requests'
+import { whoIs } from '../../api/org/who'
 import { ByNumber } from '../../api/schemas'
 import { dayText, timeText } from '../../api/times'
 import { fileDocument } from '../approval/documents/door'
@@ -45,9 +46,9 @@ export const requests: Endpoints<RequestsApi> = {
     async run(change) {
       const asked = checkedLeave(change.body)
       const { type, from, to, days, reason } = asked
-      const person = personOf(await myself(change))
+      const own = await myself(change)
       const no = await LEAVES.newKey(change, numbered('L'))
-      const leave: Leave = { no, ...person, ...asked, st: '待审批' }
+      const leave: Leave = { no, ...personOf(own), ...asked, st: '待审批' }
       await checkQuota(change, leave)
       await LEAVES.put(change, leave)
       const vals = { 请假类型: type, 开始日期: from, 结束日期: to, 请假天数: String(days), 请假事由: reason }
@@ -56,7 +57,7 @@ export const requests: Endpoints<RequestsApi> = {
         no,
         template: 'leave',
         type: '请假',
-        dept: person.dept,
+        deptId: own.deptId,
         vals,
       })
       return leave
@@ -83,16 +84,16 @@ export const requests: Endpoints<RequestsApi> = {
     body: NewOvertime,
     async run(change) {
       const { date, hours, reason } = checkedOvertime(change.body)
-      const person = personOf(await myself(change))
+      const own = await myself(change)
       const no = await OVERTIME.newKey(change, numbered('O'))
-      const row = await OVERTIME.put(change, { no, ...person, date, hours, reason, st: '待审批' })
+      const row = await OVERTIME.put(change, { no, ...personOf(own), date, hours, reason, st: '待审批' })
       const vals = { 加班日期: date, 加班时长: String(hours), 加班事由: reason }
       await fileDocument(change, {
         source: 'ot',
         no,
         template: 'overtime',
         type: '加班',
-        dept: person.dept,
+        deptId: own.deptId,
         vals,
       })
       return row
@@ -144,7 +145,14 @@ export const requests: Endpoints<RequestsApi> = {
         生效日期: row.date,
         调岗原因: row.reason,
       }
-      await fileDocument(change, { source: 'transfer', no: row.no, template: 'transfer', type: '调岗', vals })
+      await fileDocument(change, {
+        source: 'transfer',
+        no: row.no,
+        template: 'transfer',
+        type: '调岗',
+        vals,
+        means: { 调岗员工: whoIs(employee) },
+      })
       return row
     },
   },

@@ -12,8 +12,9 @@ import { newId } from '../base/ids'
 import type { Acting, InCompany } from '../base/lists'
 import { audit } from '../messaging/notices'
 import { logOrg } from './log'
+import { departmentId, NO_DEPT } from './department-ids'
 import { checkedName, postOf } from './people'
-import { linkRecord, linkRecords, linkStep, NO_DEPT, placeMember } from './record-links'
+import { linkRecord, linkRecords, linkStep, placeMember } from './record-links'
 
 export const employeesTables = [
   `create table employees (
@@ -121,9 +122,9 @@ export async function ownRecord({ sql, session }: Acting): Promise<Employee | un
 
 /** Whose records the caller keeps: an administrator everybody's, others with the right those of their own department. */
 export async function scopeOf(at: Acting): Promise<Scope> {
-  const { no = '', dept = at.session.dept || NO_DEPT } = (await ownRecord(at)) ?? {}
+  const { no = '', deptId = at.session.deptId } = (await ownRecord(at)) ?? {}
   const keepsRecords = mayUse(at.session, { module: 'hr' })
-  return { no, all: keepsRecords && at.session.role === 'admin', dept: keepsRecords ? dept : undefined }
+  return { no, all: keepsRecords && at.session.role === 'admin', dept: keepsRecords ? deptId : undefined }
 }
 
 /** A head's department decides whose pay they see, so only an administrator changes it. Call it after the change. */
@@ -173,13 +174,15 @@ export async function enrolMembers({ sql, session: { company } }: InCompany) {
   }
 }
 
-export async function keepEmployee(sql: Sql, company: number, { userId, ...record }: Employee) {
+export async function keepEmployee(sql: Sql, company: number, { userId, ...employee }: Employee) {
+  const record = { ...employee, deptId: await departmentId(sql, company, employee.dept) }
   await sql`update employees set data = ${JSON.stringify(record)} where company = ${company} and no = ${record.no}`
   await (userId ? linkRecord(sql, company, record.no, userId) : placeMember(sql, company, record.no))
 }
 
 /** Call `linkRecords` after the last one, unless each names its `userId`. */
-export async function addEmployee(sql: Sql, company: number, { userId, ...record }: Employee) {
+export async function addEmployee(sql: Sql, company: number, { userId, ...employee }: Employee) {
+  const record = { ...employee, deptId: await departmentId(sql, company, employee.dept) }
   const id = newId()
   await sql`insert into employees (company, no, id, data)
     values (${company}, ${record.no}, ${id}, ${JSON.stringify(record)})`
@@ -187,7 +190,7 @@ export async function addEmployee(sql: Sql, company: number, { userId, ...record
   return id
 }
 
-/** The new name also goes into the member's employee record, and into the departments that the member heads. */
+/** The new name also goes into the member's employee record. */
 export async function renameMember(
   sql: Sql,
   caller: Caller,
@@ -200,21 +203,6 @@ export async function renameMember(
   const records = await employeesOf(sql, company)
   const own = records.find(({ userId }) => userId === member.id)
   if (own) await keepEmployee(sql, company, { ...own, name })
-
-  // Departments list their heads by name. If a colleague has the old name too, the entry may mean that colleague.
-  const before = own?.name ?? member.name
-  const [namesake] = await sql`select user_id from members where company = ${company} and name = ${before}`
-  if (namesake || records.some((record) => record !== own && record.name === before)) return
-  const depts = await sql<{
-    id: number
-    heads: string
-  }>`select id, heads from departments where company = ${company}`
-  for (const { id, heads: listed } of depts) {
-    const heads: string[] = JSON.parse(listed)
-    if (!heads.includes(before)) continue
-    const renamed = heads.map((head) => (head === before ? name : head))
-    await sql`update departments set heads = ${JSON.stringify(renamed)} where company = ${company} and id = ${id}`
-  }
 }
 
 /** A name that is changed in a record is the member's new name too, if the caller may change that member. */
@@ -252,6 +240,19 @@ const tagsText = ({ tags = [], isHead }: Employee) =>
   `${tags.join('、') || '无'}${isHead ? ' · 部门主管' : ''}`
 
 /** What every colleague may see; pay, contract and identity are for those who keep the records. */
-function card({ no, name, dept, pos, tags, isHead, join, ph, st, avatar, userId }: Employee): Employee {
-  return { no, name, dept, pos, tags, isHead, join, ph, st, avatar, userId }
+function card({
+  no,
+  name,
+  dept,
+  deptId,
+  pos,
+  tags,
+  isHead,
+  join,
+  ph,
+  st,
+  avatar,
+  userId,
+}: Employee): Employee {
+  return { no, name, dept, deptId, pos, tags, isHead, join, ph, st, avatar, userId }
 }

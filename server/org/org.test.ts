@@ -227,11 +227,11 @@ describe('departments', () => {
   test('form no circle, and keep two people’s posts', async () => {
     const { data: all } = await at.call('GET /dept/list', { token: admin })
     const id = (name: string) => all!.find((dept) => dept.name === name)!.id
-    const under = (parent: string) =>
+    const under = (parent: number) =>
       at.call('POST /dept/save', { token: admin, body: { id: id('生产部'), parent } })
-    for (const parent of ['生产部', '生产二部', '没有'])
-      expect(await under(parent)).toMatchObject({ ok: false })
-    expect(await under('')).toMatchObject({ ok: true })
+    for (const parent of [id('生产部'), id('生产二部'), 4])
+      expect(await under(parent)).toMatchObject({ status: 200, ok: false })
+    expect(await under(0)).toMatchObject({ ok: true })
     await Promise.all(
       ['甲', '乙'].map((name) =>
         at.call('POST /dept/post', { token: admin, body: { dept: id('财务部'), name } }),

@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import { openDatabase } from '../base/database'
 import { tables } from '../subsystems'
 import { COMPANY, freshDatabase, OTHER_COMPANY, PHONES, shareTestApp } from '../testing/app'
+import { departmentId } from './department-ids'
 import { employeesOf } from './employees'
 import { headsOf, memberById, memberByName, membersByRole, ownerOf } from './people'
 import { linkStep } from './record-links'
@@ -93,7 +94,11 @@ test('people are found by id, whole name, role and department, while they are ac
   expect(await membersByRole(within, 'manager')).toMatchObject([{ id: 2 }])
   expect(await memberById({ ...within, session: { company: OTHER_COMPANY } }, one)).toBeUndefined()
 
-  const heads = async (dept: string) => (await headsOf(within, dept)).map(({ id }) => id)
+  const heads = (dept: string) =>
+    at.database.change(async ({ sql }) => {
+      const id = await departmentId(sql, COMPANY, dept)
+      return (await headsOf({ ...within, sql }, id)).map((head) => head.id)
+    })
   await save('E120', '王伟（机长）', { dept: '行政部', isHead: true })
   expect([await heads('生产部'), await heads('行政部'), await heads('销售部')]).toEqual([[2], [one], []])
   await at.call('POST /account/status', { token: admin, body: { id: one, st: '禁用' } })

@@ -1,7 +1,8 @@
 /** The requests of the classic designer. */
 import { type Static, Type } from '@sinclair/typebox'
 import { Text } from '../../schemas'
-import type { Flow, Who } from '../flows'
+import type { Flow } from '../flows'
+import type { Who } from '../../org/who'
 import { CONDITION, Exact, Hours, ListOf, Nodes, People, Rev, TemplateName } from './parts'
 
 declare module '../../lists' {

@@ -6,9 +6,9 @@ declare module '../../lists' {
   interface Lists {
     expenseItems: ExpenseItem
     budgets: StoredBudget
-    budgetLog: BudgetChange
-    budgetCarries: Carry
-    budgetRequests: BudgetRequest
+    budgetLog: BudgetChange & Placed
+    budgetCarries: Carry & { itemId: number }
+    budgetRequests: BudgetRequest & Placed
     budgetAlert: AlertSetting & { id: 1 }
   }
 }
@@ -20,21 +20,31 @@ export interface Usage {
   used: number
 }
 
-/** What a budget or a claim belongs to. */
+/** What a budget or a claim belongs to, by the names of today. */
 export interface Place {
   dept: string
   item: string
 }
 
+/** How rows are kept. Whatever the department and the item are called later, the row is found by their ids. */
+export interface Placed extends Place {
+  deptId: number
+  itemId: number
+}
+
 export interface ExpenseItem {
   id: number
   name: string
+  /** The account to which its claims are booked. */
+  subject: string
+  /** It was deleted, and only older claims still name it. */
+  gone?: true
   /** By year and month: the budgets that a carry-over or a request has set in place of a twelfth of the year's. */
   overrides: Record<number, Record<number, number>>
 }
 
 /** A year's budget. `used` holds the passed claims by year, so that a new year begins at 0. */
-export interface StoredBudget extends Place {
+export interface StoredBudget extends Placed {
   id: number
   budget: number
   used: Record<number, number>

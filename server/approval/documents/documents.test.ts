@@ -7,6 +7,7 @@ import { DAY, dayText, HOUR, timeText } from '../../../api/times'
 import { findCaller } from '../../base/caller'
 import { refuse } from '../../base/endpoints'
 import type { Acting } from '../../base/lists'
+import { addDepartment } from '../../org/departments'
 import { OTHER_COMPANY, shareTestApp } from '../../testing/app'
 import { FLOWS, FTEMPLATES } from '../forms/lists'
 import { standingIn } from './decisions'
@@ -110,11 +111,11 @@ describe('filing', () => {
   })
 
   test('people are found by their type, and the owner stands in for one without an account', async () => {
-    await as(
-      admin,
-      ({ sql }) => sql`insert into departments (company, id, name, parent, posts, heads) values
-      (${OTHER_COMPANY}, 1, '后道车间', '生产部', '[]', '["李小满"]'), (${OTHER_COMPANY}, 2, '生产部', '', '[]', '["陈国梁"]')`,
-    )
+    await as(admin, async ({ sql }) => {
+      const dept = { posts: [], parent: 0 }
+      const parent = await addDepartment(sql, OTHER_COMPANY, { ...dept, name: '生产部', heads: [chief] })
+      await addDepartment(sql, OTHER_COMPANY, { ...dept, parent, name: '后道车间', heads: [worker] })
+    })
     const types = ['deptHead', 'deptHead2', 'self', 'pick', 'pick'] as const
     const nodes = types.map((atype) => nodeOf(atype, boss, { atype, users: [], emptyAction: 'auto' }))
     const template = await draw([

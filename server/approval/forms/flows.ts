@@ -1,5 +1,5 @@
 /** Saving flows, whichever designer drew them, with their history and their statistics. */
-import { type Condition, namesFiler, partsOf } from '../../../api/approval/conditions'
+import { type Condition, namesFiler, namesFilersDept, partsOf } from '../../../api/approval/conditions'
 import type { Flow } from '../../../api/approval/flows'
 import {
   FlowCopy,
@@ -10,12 +10,15 @@ import {
 } from '../../../api/approval/forms/flows'
 import { flowFault, summaryOf } from '../../../api/approval/forms/rules'
 import { type Field, templateOf } from '../../../api/approval/templates'
+import type { Who } from '../../../api/org/who'
 import { timeText } from '../../../api/times'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
 import { type Acting, type InCompany, list } from '../../base/lists'
 import { audit } from '../../messaging/notices'
-import { activeMembers, checkedName, onlyOneNamed, ownerOf, type Person } from '../../org/people'
+import { departmentNames } from '../../org/department-ids'
+import { checkedName, ownerOf } from '../../org/people'
+import { colleagues, theOneCalled } from '../../org/typed-names'
 import { FLOWS, FTEMPLATES } from './lists'
 import { guardFlow, peopleCheck } from './rights'
 
@@ -96,11 +99,11 @@ export async function putFlow(
   fields: readonly Field[] | undefined,
 ) {
   const checked = await peopleCheck(change)
-  const members = await activeMembers(change)
+  const meant = await conditionsMeant(change, theOneCalled)
   const nodes = design.nodes.map((node) => ({
     ...node,
-    conds: node.conds?.map((each) => withPeople(each, members)),
-    bconds: node.bconds?.map((each) => withPeople(each, members)),
+    conds: node.conds?.map((each) => meant(each, fields)),
+    bconds: node.bconds?.map((each) => meant(each, fields)),
     name: checkedName(node.name, '节点名称'),
     users: (node.atype ?? 'member') === 'member' ? checked(node.users) : [],
     nextUsers: node.nextUsers && checked(node.nextUsers),
@@ -111,14 +114,30 @@ export async function putFlow(
   return FLOWS.put(change, { id, type, cond: summaryOf(nodes), limit: design.limit, readers, ccs, nodes })
 }
 
-/** Notes whom a condition on the filer names. Somebody who has changed their name since the last saving stays meant. */
-function withPeople({ people = [], ...condition }: Condition, members: Person[]): Condition {
-  if (!namesFiler(condition)) return condition
-  const named = partsOf(String(condition.val)).flatMap((name) => {
-    const id = (onlyOneNamed(members, name) ?? people.find((who) => who.name === name))?.id
-    return id ? { id, name } : []
-  })
-  return { ...condition, people: named }
+/**
+ * Answers a function that notes the people and departments whom a condition names. Those noted before stay meant, and
+ * `find` looks for new ones.
+ */
+export async function conditionsMeant(at: InCompany, find: (people: Who[], name: string) => Who | undefined) {
+  const people = await colleagues(at)
+  const all = [...(await departmentNames(at))].map(([id, name]) => ({ id, name }))
+  return (given: Condition, fields: readonly Field[] = []): Condition => {
+    const { people: before = [], depts = [], ...condition } = given
+    const type = fields.find(({ l }) => l === condition.field)?.t
+    const names = partsOf(String(condition.val))
+    if (namesFiler(condition) || type === '人员')
+      return {
+        ...condition,
+        people: names.flatMap((name) => {
+          const who = before.find((each) => each.name === name) ?? find(people, name)
+          return who ? { ...who, name } : []
+        }),
+      }
+    if (!namesFilersDept(condition) && type !== '部门') return condition
+    const named = (name: string) =>
+      depts.find((each) => each.name === name) ?? all.find((each) => each.name === name)
+    return { ...condition, depts: names.flatMap((name) => named(name) ?? []) }
+  }
 }
 
 export async function snapFlow(change: Acting, { id: flow, nodes, readers, ccs, limit }: Flow) {

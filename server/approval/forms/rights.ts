@@ -1,12 +1,14 @@
 /** Who may design templates and flows, and who sees every document. */
-import { namesOf, type Who } from '../../../api/approval/flows'
+import { namesOf } from '../../../api/approval/flows'
+import type { Who } from '../../../api/org/who'
 import { NewRights, type TemplatesApi } from '../../../api/approval/forms/templates'
 import { mayDesign } from '../../../api/approval/templates'
 import type { ServerRole } from '../../../api/shell/session'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import type { Acting, InCompany } from '../../base/lists'
 import { audit } from '../../messaging/notices'
-import { activeMembers } from '../../org/people'
+import { onlyOneNamed } from '../../org/people'
+import { colleagues } from '../../org/typed-names'
 import { APPROVAL_PERM, approvalRights } from './lists'
 
 const ROLE_NAMES: Record<string, string> = { admin: '管理层', manager: '中层', staff: '员工' }
@@ -38,14 +40,18 @@ export async function guardFlow(at: Acting) {
 }
 
 /**
- * Answers a function that makes people ready to be stored: each once, and members under the name that the company
- * knows them by. It refuses a user id that isn't an active member's.
+ * Answers a function that makes people ready to be stored: each once, and under the name that the company knows them by.
+ * It refuses a user id that isn't an active member's. A name alone means its only bearer; one that nobody or several
+ * bear stays a name, and the owner stands in.
  */
 export async function peopleCheck(at: InCompany) {
-  const members = new Map((await activeMembers(at)).map(({ id, name }) => [id, { id, name }]))
-  const checked = ({ id, name }: Who) =>
-    id ? (members.get(id) ?? refuse(`${name} 已不是本企业的在职成员，请改选其他人`)) : { id, name }
+  const people = await colleagues(at)
+  function checked({ id, emp, name }: Who): Who {
+    const found = people.find((who) => (id ? who.id === id : emp !== undefined && who.emp === emp))
+    if (id && !found) refuse(`${name} 已不是本企业的在职成员，请改选其他人`)
+    return found ?? (emp ? { id, emp, name } : (onlyOneNamed(people, name) ?? { id, name }))
+  }
   return (people: readonly Who[]) => [
-    ...new Map(people.map((who) => [who.id || who.name, checked(who)])).values(),
+    ...new Map(people.map(checked).map((who) => [who.id || (who.emp ?? who.name), who])).values(),
   ]
 }

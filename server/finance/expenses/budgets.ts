@@ -22,13 +22,16 @@ import {
   BUDGET_LOG,
   budgetsOf,
   CARRY_LOG,
-  checkPlace,
   departmentsOf,
   findBudget,
   itemNamed,
+  itemOf,
+  itemsOf,
   logChange,
   MANAGERS,
+  namesToday,
   needsFinance,
+  placeNamed,
   setBudget,
   setMonths,
   signed,
@@ -55,7 +58,8 @@ export const budgets: Endpoints<BudgetsApi> = {
     right: MANAGERS,
     async run(at) {
       needsFinance(at, 'view')
-      const ofItem = await BUDGET_LOG.all(at, { of: at.query.item ?? '' })
+      const item = (await itemsOf(at)).find(({ name }) => name === at.query.item)
+      const ofItem = (await BUDGET_LOG.all(at, { of: item?.id ?? 0 })).map(await namesToday(at))
       return ofItem.filter(({ dept }) => dept === at.query.dept).toReversed()
     },
   },
@@ -65,12 +69,11 @@ export const budgets: Endpoints<BudgetsApi> = {
     body: BudgetAmount,
     async run(change) {
       needsFinance(change, 'edit')
-      const { dept, item, amt } = change.body
-      const budget = round(amt, 0) || refuse('请填写预算金额')
-      await checkPlace(change, { dept, item })
-      if (await findBudget(change, { dept, item })) refuse('该部门科目预算已存在，请直接调整')
-      await setBudget(change, { dept, item }, budget)
-      await logChange(change, { dept, item, from: 0, to: budget, memo: '新增预算项' })
+      const budget = round(change.body.amt, 0) || refuse('请填写预算金额')
+      const place = await placeNamed(change, change.body)
+      if (await findBudget(change, place)) refuse('该部门科目预算已存在，请直接调整')
+      await setBudget(change, place, budget)
+      await logChange(change, { ...place, from: 0, to: budget, memo: '新增预算项' })
       return { budget }
     },
   },
@@ -80,11 +83,11 @@ export const budgets: Endpoints<BudgetsApi> = {
     body: BudgetAmount,
     async run(change) {
       needsFinance(change, 'edit')
-      const { dept, item, amt } = change.body
-      const before = (await findBudget(change, { dept, item })) ?? refuse('预算项不存在')
-      const budget = round(amt, 0) || refuse('请输入有效金额')
-      await setBudget(change, before, budget)
-      await logChange(change, { dept, item, from: before.budget, to: budget, memo: '手工调整' })
+      const place = await placeNamed(change, change.body)
+      const before = (await findBudget(change, place)) ?? refuse('预算项不存在')
+      const budget = round(change.body.amt, 0) || refuse('请输入有效金额')
+      await setBudget(change, place, budget)
+      await logChange(change, { ...place, from: before.budget, to: budget, memo: '手工调整' })
       return { budget }
     },
   },
@@ -115,6 +118,7 @@ export const budgets: Endpoints<BudgetsApi> = {
       const carry = {
         id: await CARRY_LOG.newKey(change, monthly('CT')),
         item,
+        itemId: (await itemNamed(change, item)).id,
         year: book.year,
         fromM,
         toM,
@@ -141,11 +145,12 @@ export const budgets: Endpoints<BudgetsApi> = {
 }
 
 /** Moves an amount between the carry-over's two months, as their budgets stand now. */
-async function move(change: InCompany, { item, year, fromM, toM }: Carry, amt: number) {
-  const book = await bookOf(change, year)
-  await setMonths(change, await itemNamed(change, item), year, {
-    [fromM]: monthOfItem(book, item, fromM).budget - amt,
-    [toM]: monthOfItem(book, item, toM).budget + amt,
+async function move(change: InCompany, carry: Carry & { itemId: number }, amt: number) {
+  const { year, fromM, toM } = carry
+  const [book, item] = [await bookOf(change, year), await itemOf(change, carry)]
+  await setMonths(change, item, year, {
+    [fromM]: monthOfItem(book, item.name, fromM).budget - amt,
+    [toM]: monthOfItem(book, item.name, toM).budget + amt,
   })
 }
 

@@ -1,14 +1,8 @@
 /** The classic designer: one flow as a list of nodes. Every edit goes into a draft, which "保存流程" stores. */
 import { html, nothing } from 'lit-html'
 import { condsText } from '../../../../api/approval/conditions'
-import {
-  type FlowNode,
-  namesOf,
-  type NodeKind,
-  type NodeMode,
-  stopsAt,
-  type Who,
-} from '../../../../api/approval/flows'
+import { type FlowNode, namesOf, type NodeKind, type NodeMode, stopsAt } from '../../../../api/approval/flows'
+import type { Who } from '../../../../api/org/who'
 import type { FlowDesign } from '../../../../api/approval/forms/flows'
 import { templateOf } from '../../../../api/approval/templates'
 import { actionBar, button, link, moveButtons } from '../../../kit/buttons'
