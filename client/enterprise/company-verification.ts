@@ -68,7 +68,8 @@ function editor(profile: CompanyProfile) {
   })
 
   const cvSubmit = () =>
-    entries.submit(async ({ license, letter, ...details }) => {
+    entries.submit(async ({ license, letter }) => {
+      const details = entries.edit(({ license: _, letter: __, ...typed }) => typed)
       if (verifyEnabled && !license && !has_license) return say('请上传营业执照')
       const saving = { alert: true, failed: '保存失败', next: takeProfile }
       if (!(await saved(apiPost('/company/profile', details), saving))) return undefined

@@ -17,10 +17,23 @@ export interface AccessSamples {
   values?: Record<string, string | number>
   /** A text for each pattern in a body's schema that no known text fits. */
   forms?: string[]
+  /**
+   * For edits whose record can't be added with made-up values: makes one and answers its key, as the edit's body or path
+   * names it. `fields` names two that take any text or number, where the first ones of the schema don't.
+   */
+  edits?: { [Key in keyof Api]?: (call: Call) => Promise<{ fields?: [string, string] } & object> }
 }
+
+/** Sends a request as the owner of a real company. */
+type Call = (key: string, body?: unknown) => Promise<{ ok: boolean; data?: any }>
 
 export const declared = Object.values(
   import.meta.glob<AccessSamples>('../**/access-samples.ts', { eager: true, import: 'samples' }),
+)
+
+export const editSamples: Record<string, (call: Call) => Promise<object>> = Object.assign(
+  {},
+  ...declared.map(({ edits }) => edits),
 )
 
 /** Lets the database note each table that is written to. The answered function names those since its last call. */

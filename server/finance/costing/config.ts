@@ -13,7 +13,7 @@ import type { InCompany } from '../../base/lists'
 import { audit } from '../../messaging/notices'
 import { checkedName } from '../../org/people'
 import { kwhPriceOf, setKwhPrice } from '../../production/structure/factories'
-import { declared } from '../../shell/plain-lists'
+import { declared } from '../../base/edits'
 import { CONFIG, FINANCE, FINANCE_EDIT, LINE, ONLY } from './records'
 
 export const settings: Endpoints<ConfigApi> = {

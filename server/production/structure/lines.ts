@@ -1,5 +1,6 @@
 /** Running the lines: adding one, starting and stopping it, and giving it a work order. */
 import { DEMO_COMPANY } from '../../../api/demo'
+import type { NoticeKind } from '../../../api/messaging/notice-kinds'
 import {
   Assignment,
   type Line,
@@ -95,6 +96,8 @@ export const lines: Endpoints<LinesApi> = {
         line,
         '📋 产线已分配工单',
         `${line.id} ${line.name} → ${order.no} ${order.prod}`,
+        '生产',
+        order.no,
       )
       return null
     },
@@ -135,7 +138,14 @@ export async function addLine(
 }
 
 /** A leader without an account is told nothing. */
-export async function tellLeader(change: InCompany, { leader }: Line, title: string, text: string) {
+export async function tellLeader(
+  change: InCompany,
+  { leader }: Line,
+  title: string,
+  text: string,
+  category: NoticeKind,
+  record: string,
+) {
   const member = await memberByName(change, leader)
-  if (member) await notify(change, member.id, title, text, '生产')
+  if (member) await notify(change, member.id, title, text, category, record)
 }
