@@ -18,9 +18,9 @@ import { type Endpoints, refuse } from '../base/endpoints'
 import { type Acting, list, type Owner } from '../base/lists'
 import { monthly } from '../base/numbers'
 import { notify } from '../messaging/notices'
-import { employeesOf, scopeOf } from '../org/employees'
+import { employeeByNo, employeesOf, scopeOf } from '../org/employees'
 import { keepPictures } from '../shell/files'
-import { EDIT, employeeByNo, personOf, READ } from './staff'
+import { EDIT, personOf, READ } from './staff'
 
 export const ASSESS = list('assess', {
   key: 'id',

@@ -16,13 +16,13 @@ import { type Endpoints, refuse } from '../base/endpoints'
 import { type Acting, list } from '../base/lists'
 import { monthly } from '../base/numbers'
 import { audit, notify } from '../messaging/notices'
-import { ownRecord } from '../org/employees'
+import { employeeByNo, ownRecord } from '../org/employees'
 import { headsOf, ownerOf } from '../org/people'
 import { keepFile } from '../shell/files'
 import { vouch } from './days'
 import { demoFieldPunches, demoFixCards } from './demo'
 import { groupsOf } from './groups'
-import { EDIT, employeeByNo, myself, PERSONAL, personOf } from './staff'
+import { EDIT, myself, PERSONAL, personOf } from './staff'
 
 export const FIELD_PUNCHES = list('fieldPunches', {
   key: 'no',

@@ -12,13 +12,13 @@ import {
   Verdict,
 } from '../../api/hr/requests'
 import { whoIs } from '../../api/org/who'
-import { ByNumber } from '../../api/schemas'
+import { ByNumber, Editing } from '../../api/schemas'
 import { dayText, timeText } from '../../api/times'
 import { fileDocument } from '../approval/documents/door'
 import { checkedDay } from '../base/days'
 import { type Endpoints, refuse } from '../base/endpoints'
 import { newId } from '../base/ids'
-import { ownRecord } from '../org/employees'
+import { employeeByNo, ownRecord } from '../org/employees'
 import { checkedLeave, checkedOvertime, decide, LEAVE, OVERTIME_WORK, TRANSFER } from './request-documents'
 import {
   ARCHIVES,
@@ -30,7 +30,7 @@ import {
   OVERTIME,
   TRANSFERS,
 } from './request-records'
-import { EDIT, employeeByNo, myself, personOf } from './staff'
+import { EDIT, myself, personOf } from './staff'
 
 const numbered = (letter: string) => (count: number) => `${letter}-${1000 + count}`
 
@@ -71,10 +71,9 @@ export const requests: Endpoints<RequestsApi> = {
 
   'POST /hr/leave/quota': {
     right: EDIT,
-    body: Totals,
+    body: Editing({}, Totals),
     async run(change) {
-      const { annual, personal, sick, comp } = change.body
-      await LEAVEQUOTA.put(change, { id: 'quota', annual, personal, sick, comp })
+      await LEAVEQUOTA.put(change, await LEAVEQUOTA.edited(change, 'quota', Totals, change.body))
       return null
     },
   },

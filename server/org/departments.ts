@@ -2,13 +2,15 @@
  * Departments with their posts, heads and parents. Everything knows a department by its id. One that only a person's
  * record names, or that was deleted, isn't on the chart, and keeps its id for the day on which it is entered again.
  */
+import { type Edit, isEdit } from '../../api/edits'
 import { isBelow } from '../../api/org/departments'
-import { DeptEdit, type DepartmentsApi, PostEdit, type ServerDept } from '../../api/org/people'
+import { type DepartmentsApi, DeptFields, PostEdit, type ServerDept } from '../../api/org/people'
 import { isEmployee, type Who, whoIs } from '../../api/org/who'
-import { ById } from '../../api/schemas'
+import { ById, Id, Saving } from '../../api/schemas'
 import type { Sql } from '../base/database'
+import { edited } from '../base/edits'
 import { type Endpoints, refuse } from '../base/endpoints'
-import type { InCompany } from '../base/lists'
+import type { Acting, InCompany } from '../base/lists'
 import { audit } from '../messaging/notices'
 import { departmentId, noteDuty } from './department-ids'
 import { employeesOf, keepEmployee } from './employees'
@@ -22,27 +24,19 @@ export const departments: Endpoints<DepartmentsApi> = {
 
   'POST /dept/save': {
     right,
-    body: DeptEdit,
+    body: Saving({ id: Id }, DeptFields),
     async run(change) {
       const { sql, session, body } = change
       const { company } = session
       const all = await departmentsOf(sql, company)
-      const old = body.id ? find(all, body.id) : undefined
-      const name = body.name === undefined && old ? old.name : checkedName(body.name ?? '', '部门名称')
-      if (all.some((dept) => dept.name === name && dept !== old)) refuse(`已有部门「${name}」`)
-      if (!old) {
-        await addDepartment(sql, company, { name, parent: 0, posts: [], heads: [] })
-        await logOrg(sql, session, '部门', '新增', name)
+      if (isEdit(body)) {
+        await changeDepartment(change, all, find(all, body.id), body)
         return chartOf(change)
       }
-      const { parent = old.parent } = body
-      if (parent !== old.parent) checkParent(all, old, parent)
-      const heads = body.heads ? await markedHeads(change, old.id, body.heads) : old.heads
-      if (name !== old.name) await rename(change, old, name)
-      await sql`update departments set parent_id = ${parent}, heads = ${JSON.stringify(heads)}
-        where company = ${company} and id = ${old.id}`
-      if (body.heads) await audit(change, '设置部门主管', `${name} → ${namesOf(heads)}`)
-      await logOrg(sql, session, '部门', '修改', name, changeText(old, { name, parent, heads }, all))
+      const name = checkedName(body.name, '部门名称')
+      refuseTaken(all, name)
+      await addDepartment(sql, company, { name, parent: 0, posts: [], heads: [] })
+      await logOrg(sql, session, '部门', '新增', name)
       return chartOf(change)
     },
   },
@@ -85,6 +79,36 @@ export const departments: Endpoints<DepartmentsApi> = {
   },
 }
 
+async function changeDepartment(change: Acting, all: ServerDept[], old: ServerDept, edit: Edit<DeptFields>) {
+  const { sql, session } = change
+  const people = await employeesOf(sql, session.company)
+  const before = {
+    ...old,
+    heads: old.heads.map((head) => people.find((each) => isEmployee(head, each))?.no ?? ''),
+  }
+  const dept = edited(DeptFields, before, edit, {
+    parent: (id) => all.find((each) => each.id === id)?.name,
+    heads: () => namesOf(old.heads),
+  })
+  const { parent } = dept
+  const name = dept.name === old.name ? old.name : checkedName(dept.name, '部门名称')
+  if (name !== old.name) {
+    refuseTaken(all, name)
+    await rename(change, old, name)
+  }
+  if (parent !== old.parent) checkParent(all, old, parent)
+  const hasHeads = 'heads' in edit.was || 'heads' in edit.now
+  const heads = hasHeads ? await markedHeads(change, old.id, dept.heads) : old.heads
+  await sql`update departments set parent_id = ${parent ?? 0}, heads = ${JSON.stringify(heads)}
+    where company = ${session.company} and id = ${old.id}`
+  if (hasHeads) await audit(change, '设置部门主管', `${name} → ${namesOf(heads)}`)
+  await logOrg(sql, session, '部门', '修改', name, changeText(old, { name, parent, heads }, all))
+}
+
+function refuseTaken(all: ServerDept[], name: string) {
+  if (all.some((dept) => dept.name === name)) refuse(`已有部门「${name}」`)
+}
+
 /** The departments on the chart. Their heads bear the names under which they were chosen. */
 export async function departmentsOf(sql: Sql, company: number): Promise<ServerDept[]> {
   const rows = await sql<{ id: number; name: string; parent: number; posts: string; heads: string }>`
@@ -117,7 +141,7 @@ export async function addDepartment(sql: Sql, company: number, dept: Omit<Server
 }
 
 /** A head's people are those with the department's id, so the head can't gain any by taking over a name. */
-async function rename(change: InCompany & { session: { role: string } }, old: ServerDept, name: string) {
+async function rename(change: Acting, old: ServerDept, name: string) {
   const { sql, session } = change
   const { company } = session
   const people = await employeesOf(sql, company)
@@ -153,7 +177,7 @@ function checkParent(all: ServerDept[], { id }: ServerDept, parent: number) {
 }
 
 /** Finds the heads by their employee numbers, and keeps `isHead` in the records of the department's people in step. */
-async function markedHeads({ sql, session: { company } }: InCompany, dept: number, numbers: string[]) {
+async function markedHeads({ sql, session: { company } }: InCompany, dept: number, numbers: string[] = []) {
   const people = await employeesOf(sql, company)
   const heads = [...new Set(numbers)].map((no) =>
     whoIs(people.find((each) => each.no === no) ?? refuse('所选主管已不在员工名单中，请重新选择')),

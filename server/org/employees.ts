@@ -1,18 +1,26 @@
 /** The employee records. */
 import { DEMO_COMPANY } from '../../api/demo'
+import { type Edit, isEdit } from '../../api/edits'
 import { demoEmployees } from '../../api/org/demo-employees'
 import { inScope, nextEmpNo, type Scope } from '../../api/org/employee-rules'
-import { Employee, EmployeeList, type EmployeesApi } from '../../api/org/people'
+import {
+  type Employee,
+  EmployeeFields,
+  EmployeeList,
+  EmployeeSaving,
+  type EmployeesApi,
+} from '../../api/org/people'
 import type { ServerRole } from '../../api/shell/session'
 import { dayText } from '../../api/times'
 import { type Caller, mayManage, mayUse } from '../base/caller'
 import type { Sql } from '../base/database'
+import { edited } from '../base/edits'
 import { type Endpoints, refuse } from '../base/endpoints'
 import { newId } from '../base/ids'
 import type { Acting, InCompany } from '../base/lists'
 import { audit } from '../messaging/notices'
 import { logOrg } from './log'
-import { departmentId, NO_DEPT } from './department-ids'
+import { departmentId, departmentNames, NO_DEPT } from './department-ids'
 import { checkedName, postOf } from './people'
 import { linkRecord, linkRecords, linkStep, placeMember } from './record-links'
 
@@ -46,36 +54,27 @@ export const employees: Endpoints<EmployeesApi> = {
 
   'POST /hr/emp/save': {
     right: { module: 'hr', edit: true },
-    body: Employee,
+    body: EmployeeSaving,
     async run(change) {
       const { sql, session, body } = change
       const { company } = session
-      const [old] = await sql<{ id: number; data: string }>`
-        select id, data from employees where company = ${company} and no = ${body.no}`
-      const before: Employee | undefined = old && JSON.parse(old.data)
       const scope = await scopeOf(change)
-      // Fields that weren't sent stay as they are.
-      const after = { ...before, ...body }
-      if (!scope.all) {
-        if (before && !inScope(scope, before)) refuse('只能修改本部门员工的档案')
-        after.salary = before?.salary
+      const before = await employeeByNo(change, body.no)
+      if (isEdit(body)) await changeRecord(change, scope, before ?? refuse('员工不存在'), body)
+      else {
+        if (before) refuse(`工号 ${body.no} 已属于${before.name}，请换一个工号`)
+        const name = checkedName(body.name)
+        await addEmployee(sql, company, { ...body, name, salary: scope.all ? body.salary : undefined })
+        await logOrg(sql, session, '员工', '新增', name, `${body.no} · ${placeOf(body)}`)
       }
-      if (after.name !== before?.name) after.name = checkedName(after.name)
-      const id = old?.id ?? (await addEmployee(sql, company, after))
-      if (before) {
-        if (!isSamePerson(before, body)) refuse(`工号 ${body.no} 已属于${before.name}，请换一个工号`)
-        if (after.name !== before.name) await followName(change, after.no, after.name)
-        await keepEmployee(sql, company, after)
-        await logOrg(sql, session, '员工', '修改', after.name, changeText(before, after))
-        if (tagsText(before) !== tagsText(after))
-          await audit(change, '修改员工标签', `${after.name} · ${tagsText(after)}`)
-      } else await logOrg(sql, session, '员工', '新增', after.name, `${after.no} · ${placeOf(after)}`)
       await linkRecords(sql, company)
       await refuseOwnMove(change, scope)
-      const [member] = await sql<{ userId: number }>`
-        select m.user_id as "userId" from employees e join members m on m.company = e.company and m.user_id = e.user_id
+      const [saved] = await sql<{ id: number; data: string; userId: number | null }>`
+        select e.id, e.data, m.user_id as "userId" from employees e
+        left join members m on m.company = e.company and m.user_id = e.user_id
         where e.company = ${company} and e.no = ${body.no}`
-      return { id, ...member }
+      const { id, data, userId } = saved!
+      return { id, userId: userId ?? undefined, dept: (JSON.parse(data) as Employee).dept }
     },
   },
 
@@ -104,6 +103,31 @@ export const employees: Endpoints<EmployeesApi> = {
       return null
     },
   },
+}
+
+async function changeRecord(change: Acting, scope: Scope, before: Employee, edit: Edit<EmployeeFields>) {
+  const { sql, session } = change
+  if (!inScope(scope, before)) refuse('只能修改本部门员工的档案')
+  // A head doesn't see what somebody earns, and hears nothing of it by a refusal either.
+  if (!scope.all) for (const values of [edit.was, edit.now]) delete values.salary
+  const names = await departmentNames(change)
+  const deptName = (id = 0) => names.get(id) ?? NO_DEPT
+  const after = edited(EmployeeFields, before, edit, { deptId: deptName })
+  if (after.deptId !== before.deptId) after.dept = deptName(after.deptId)
+  if (after.name !== before.name) {
+    after.name = checkedName(after.name)
+    await followName(change, after.no, after.name)
+  }
+  await keepEmployee(sql, session.company, after)
+  await logOrg(sql, session, '员工', '修改', after.name, changeText(before, after))
+  if (tagsText(before) !== tagsText(after))
+    await audit(change, '修改员工标签', `${after.name} · ${tagsText(after)}`)
+}
+
+export async function employeeByNo({ sql, session }: InCompany, no: string): Promise<Employee | undefined> {
+  const [row] = await sql<{ data: string; user_id: number | null }>`
+    select data, user_id from employees where company = ${session.company} and no = ${no}`
+  return row && { ...JSON.parse(row.data), userId: row.user_id ?? undefined }
 }
 
 export async function employeesOf(sql: Sql, company: number): Promise<Employee[]> {

@@ -1,11 +1,13 @@
 /** The members of a company: who may enter it, and as what. */
-import { type Member, MemberEdit, type MembersApi } from '../../api/org/people'
+import { type Member, MemberFields, type MembersApi } from '../../api/org/people'
+import { Editing } from '../../api/schemas'
 import type { ServerRole } from '../../api/shell/session'
 import { type Caller, mayGiveRole, mayManage } from '../base/caller'
 import type { Sql } from '../base/database'
+import { edited } from '../base/edits'
 import { type Endpoints, refuse } from '../base/endpoints'
 import { endMembership } from '../shell/session'
-import { NO_DEPT } from './department-ids'
+import { departmentNames, NO_DEPT } from './department-ids'
 import { departmentsOf } from './departments'
 import { employeesOf, keepEmployee, renameMember } from './employees'
 import { logOrg } from './log'
@@ -23,8 +25,9 @@ export const members: Endpoints<MembersApi> = {
 
   'PUT /member/:id': {
     right: { role: 'manager' },
-    body: MemberEdit,
-    async run({ sql, session, params, body }) {
+    body: Editing({}, MemberFields),
+    async run(change) {
+      const { sql, session, params } = change
       const { company } = session
       const id = Number(params.id)
       const [old] = await sql<Member & { owner: number; perms: string | null }>`
@@ -35,6 +38,12 @@ export const members: Endpoints<MembersApi> = {
         where m.company = ${company} and m.user_id = ${id}`
       if (!old) return refuse('该成员不在本企业')
       if (!mayManage(session, old)) refuse('不能修改权限高于自己的成员')
+      const names = await departmentNames(change)
+      const body = edited(MemberFields, old, change.body, {
+        deptId: (dept) => names.get(dept) ?? '未分组',
+        role: (role: ServerRole) => ROLE_NAMES[role],
+        status: (status) => (status ? '在职' : '停用'),
+      })
       if (body.role !== old.role) checkRole(session, body.role)
       if (old.owner && id !== session.user) refuse('主管理员的资料只能由本人修改')
       if (old.owner && (body.role !== old.role || !body.status)) refuse('主管理员不能停用，也不能更改角色')
@@ -99,8 +108,9 @@ async function departmentFor(sql: Sql, company: number, id: number | undefined, 
   return dept ?? refuse('该部门已被删除，请重新选择')
 }
 
+const ROLE_NAMES = { staff: '员工', manager: '主管', admin: '管理员' }
+
 function changeText(old: Member, now: Pick<Member, 'name' | 'phone' | 'dept' | 'role' | 'status'>) {
-  const ROLE_NAMES = { staff: '员工', manager: '主管', admin: '管理员' }
   return [
     now.name !== old.name && `原姓名：${old.name}`,
     now.phone !== old.phone && '手机号已更换',

@@ -3,6 +3,7 @@ import { openDatabase } from '../base/database'
 import { tables } from '../subsystems'
 import { COMPANY, freshDatabase, OTHER_COMPANY, PHONES, shareTestApp } from '../testing/app'
 import { departmentId } from './department-ids'
+import { saveEmployee } from '../testing/employees'
 import { employeesOf } from './employees'
 import { headsOf, memberById, memberByName, membersByRole, ownerOf } from './people'
 import { linkStep } from './record-links'
@@ -12,10 +13,7 @@ const { admin, staff } = at
 const within = { sql: at.database.sql, session: { company: COMPANY } }
 
 const save = (no: string, name: string, more = {}) =>
-  at.call('POST /hr/emp/save', {
-    token: admin,
-    body: { no, name, dept: '仓储部', pos: '', salary: 9000, ...more },
-  })
+  saveEmployee(at, admin, { no, name, dept: '仓储部', pos: '', salary: 9000, ...more })
 const rename = (name: string) => at.call('POST /me/profile', { token: staff, body: { name } })
 const openToStaff = async () =>
   (await at.call('GET /hr/emps', { token: staff })).data!.filter(({ salary }) => salary).map(({ no }) => no)
@@ -40,7 +38,7 @@ test.each(['王\u0000五', '王\u200b五'])('%j is refused wherever a name enter
   const company = { companyName: '新厂', industry: '', scale: '', agentCode: '', province: '浙江', city: '' }
   const requests = {
     'POST /me/profile': { name },
-    'PUT /member/3': { name, phone: PHONES.staff, role: 'staff', status: 1 },
+    'PUT /member/3': { was: { name: '李小满' }, now: { name } },
     'POST /account/save': { ...account, st: '启用' },
     'POST /account/apply': { ...account, company: COMPANY, code },
     'POST /company/invite/direct': { name, phone, deptName: '', pos: '', role: 'staff' },

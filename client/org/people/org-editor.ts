@@ -1,6 +1,7 @@
 /** Where administrators keep the departments, their posts and heads, and who belongs where. */
 import { html, nothing } from 'lit-html'
 import type { Reply } from '../../../api/contract'
+import { type Edit, editOf } from '../../../api/edits'
 import type { ServerDept } from '../../../api/org/people'
 import { isEmployee } from '../../../api/org/who'
 import { button, link } from '../../kit/buttons'
@@ -20,7 +21,6 @@ import {
   possibleParents,
   takeDepts,
   TOP,
-  deptOptions,
   placeOf,
   shownName,
 } from './departments'
@@ -126,7 +126,7 @@ async function delDept({ id = 0, n }: Dept, redraw: () => void) {
 async function renameDept({ id = 0, n }: Dept, redraw: () => void) {
   const name = await askName('修改部门名称：', '部门名称不能为空', n)
   if (!name || name === n) return
-  const reply = await settled(apiPost('/dept/save', { id, name }))
+  const reply = await settled(apiPost('/dept/save', { id, ...editOf({ name: n }, { name }) }))
   // The people show the new name too.
   if (reply.ok) for (const employee of EMPLOYEES) if (employee.deptId === id) employee.dept = name
   await change(Promise.resolve(reply), redraw)
@@ -160,8 +160,9 @@ async function setParent(dept: Dept, redraw: () => void) {
   else if (parent && !DEPTS.some(({ n }) => n === parent)) await say(`部门不存在：${parent}`)
   else if (parent && !possible.includes(parent)) await say('不能设自己的下级为上级（会形成循环）')
   else {
-    const above = DEPTS.find(({ n }) => n === parent)?.id ?? 0
-    await change(apiPost('/dept/save', { id: dept.id ?? 0, parent: above }), redraw)
+    const idOf = (name?: string | null) => DEPTS.find(({ n }) => n === name)?.id ?? 0
+    const edit = editOf({ parent: idOf(dept.parent) }, { parent: idOf(parent) })
+    await change(apiPost('/dept/save', { id: dept.id ?? 0, ...edit }), redraw)
   }
 }
 
@@ -175,19 +176,23 @@ function moveForm() {
         ),
       { required: true },
     ),
-    dept: field.select('调入部门', () => deptOptions(DEPTS.map((dept) => dept.n)), { required: true }),
+    deptId: field.select('调入部门', () => DEPTS.map(({ id = 0, n }) => [id, shownName(n)] as const), {
+      required: true,
+    }),
     pos: field.text('调入岗位', { hint: _indT('如 副机长'), required: '请填写调入岗位', max: 50 }),
   })
 }
 
 async function moveEmp(
-  { no, dept, pos }: { no: string; dept: string; pos: string },
+  { no, deptId, pos }: { no: string; deptId: number; pos: string },
   move: MoveForm,
   redraw: () => void,
 ) {
   const employee = EMPLOYEES.find((each) => each.no === no)
-  if (!employee || !(await changeEmployee(employee, { dept, pos }))) return
-  await say(`${employee.name} 已调整至 ${placeOf({ dept, pos })}`)
+  if (!employee) return
+  const edit = editOf({ deptId: employee.deptId, pos: employee.pos }, { deptId, pos })
+  if (!(await changeEmployee(employee, edit))) return
+  await say(`${employee.name} 已调整至 ${placeOf(employee)}`)
   move.reset()
   redraw()
 }
@@ -247,7 +252,13 @@ export function vDeptHeadSet(dept: Dept, scope: Scope = 'dept') {
         card(
           '',
           people.length
-            ? heads.view('保存主管', ({ numbers }) => saveDeptHead(dept, numbers))
+            ? heads.view('保存主管', ({ numbers }) =>
+                saveDeptHead(
+                  dept,
+                  numbers,
+                  heads.edit(({ numbers }) => ({ heads: numbers })),
+                ),
+              )
             : empty('暂无在职人员'),
         ),
         notes(
@@ -260,9 +271,9 @@ export function vDeptHeadSet(dept: Dept, scope: Scope = 'dept') {
   draw()
 }
 
-async function saveDeptHead({ id = 0, n }: Dept, numbers: string[]) {
+async function saveDeptHead({ id = 0, n }: Dept, numbers: string[], edit: Edit<{ heads: string[] }>) {
   const stillShown = screenNow()
-  const reply = await settled(apiPost('/dept/save', { id, heads: numbers }))
+  const reply = await settled(apiPost('/dept/save', { id, ...edit }))
   if (!reply.ok) return sayNotSaved(reply)
   takeDepts(reply)
   for (const employee of activeEmps())

@@ -17,18 +17,21 @@ import {
   Adjustment,
   OfDept,
   OfMonth,
+  OfSlip,
   type PayrollApi,
   type Payslip,
-  SlipEdit,
+  SlipFields,
   Submission,
 } from '../../../api/hr/payroll'
 import { round } from '../../../api/money'
 import { demoWho } from '../../../api/org/demo-employees'
 import { inScope } from '../../../api/org/employee-rules'
+import { Editing } from '../../../api/schemas'
 import { timeText } from '../../../api/times'
 import { whoOf } from '../../approval/documents/approvers'
 import { fileDocument, onStatus } from '../../approval/documents/door'
 import { FLOWS } from '../../approval/forms/lists'
+import { edited } from '../../base/edits'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
 import { type Acting, type InCompany, list } from '../../base/lists'
@@ -36,10 +39,10 @@ import { padded } from '../../base/numbers'
 import type { Upgrade } from '../../base/upgrades'
 import { audit } from '../../messaging/notices'
 import { departmentId, departmentNames, NO_DEPT } from '../../org/department-ids'
-import { enrolMembers, scopeOf } from '../../org/employees'
+import { employeeByNo, enrolMembers, scopeOf } from '../../org/employees'
 import { ownerOf } from '../../org/people'
 import { demoWork } from '../demo'
-import { checkedMonth, EDIT, employeeByNo, READ } from '../staff'
+import { checkedMonth, EDIT, READ } from '../staff'
 import { talliesOf } from '../tallies'
 import { keepAndBook, keepSlip, paidEarlierInYear, payrollOf, slipOf } from './payslips'
 import { piecesOf } from './pieces'
@@ -187,18 +190,18 @@ export const calculations: Endpoints<CalculationsApi> = {
 
   'POST /hr/pay/edit': {
     right: EDIT,
-    body: SlipEdit,
+    body: Editing(OfSlip.properties, SlipFields),
     async run(change) {
       const { body, session } = change
       const { no, month } = body
-      const slip = await slipOf(change, month, no)
-      if (!isOpen(slip)) refuse('已确认的工资条不可修改')
-      if (slip.rev !== body.rev) refuse('这张工资条刚被其他人修改过，请重新打开后再保存')
-      const changes = FIGURE_KEYS.map((k) => ({ k, from: slip[k], to: round(body[k]) })).filter(
+      const before = await slipOf(change, month, no)
+      if (!isOpen(before)) refuse('已确认的工资条不可修改')
+      const slip = edited(SlipFields, before, body)
+      for (const key of FIGURE_KEYS) slip[key] = round(slip[key])
+      const changes = FIGURE_KEYS.map((k) => ({ k, from: before[k], to: slip[k] })).filter(
         ({ from, to }) => from !== to,
       )
-      for (const { k, to } of changes) slip[k] = to
-      await keepAndBook(change, month, [{ ...slip, note: body.note }])
+      await keepAndBook(change, month, [slip])
       if (changes.length)
         await PAYLOG.put(change, { id: newId(), no, month, at: timeText(), by: session.name, changes })
       await audit(
