@@ -291,7 +291,9 @@ test('only a department whose calculation passed is paid, and a confirmed slip i
   const payouts = await bookedFor(at, boss.token, `发放 ${month} 工资`)
   expect(payouts.map((lines) => Number(/1002 ([^,]+)/.exec(lines)![1]))).toEqual([-net, net, -net])
   await worker.must('POST /hr/pay/confirm', { month, net })
-  expect((await boss.call('POST /hr/pay/edit', slip)).msg).toBe('已确认的工资条不可修改')
+  const { no: emp } = slip
+  const raise = { month, no: emp, was: {}, now: { bonus: 1 } }
+  expect((await boss.call('POST /hr/pay/edit', raise)).msg).toBe('已确认的工资条不可修改')
   expect((await boss.call('POST /hr/pay/revoke', { month, no: 'E003' })).ok).toBe(false)
   expect(await boss.must('POST /hr/pay/tax', { month })).toMatchObject({ count: 3 })
 })

@@ -1,17 +1,21 @@
 /** Saving flows, whichever designer drew them, with their history and their statistics. */
 import { type Condition, namesFiler, namesFilersDept, partsOf } from '../../../api/approval/conditions'
+import { isEdit } from '../../../api/edits'
 import type { Flow } from '../../../api/approval/flows'
 import {
+  DesignFields,
   FlowCopy,
-  FlowDesign,
+  FlowSaving,
   type FlowsApi,
   type FlowStats,
   Summaries,
+  SummaryFields,
 } from '../../../api/approval/forms/flows'
 import { flowFault, summaryOf } from '../../../api/approval/forms/rules'
 import { type Field, templateOf } from '../../../api/approval/templates'
 import type { Who } from '../../../api/org/who'
 import { timeText } from '../../../api/times'
+import { edited } from '../../base/edits'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
 import { type Acting, type InCompany, list } from '../../base/lists'
@@ -29,12 +33,15 @@ const FLOW_HISTORY = list('flowHistory', { key: 'id', read: 'member', of: ({ flo
 export const flows: Endpoints<FlowsApi> = {
   'POST /approval/flow/save': {
     right: 'member',
-    body: FlowDesign,
+    body: FlowSaving,
     async run(change) {
       await guardFlow(change)
-      const type = checkedName(change.body.type, '单据名称')
-      const before = await unchangedFlow(change, { type, rev: change.body.rev })
-      const flow = await putFlow(change, before ?? newFlow(type), change.body, await fieldsOf(change, type))
+      const { body } = change
+      const type = checkedName(body.type, '单据名称')
+      const before = (await FLOWS.all(change)).find((each) => each.type === type)
+      if (before && !isEdit(body)) refuse(`「${type}」刚有了审批流程，请载入最新流程后再保存`)
+      const design = isEdit(body) ? edited(DesignFields, before ?? refuse('审批流程不存在'), body) : body
+      const flow = await putFlow(change, before ?? newFlow(type), design, await fieldsOf(change, type))
       await snapFlow(change, flow)
       await audit(change, '保存审批流程', `${type} · ${flow.nodes.length} 个节点`)
       return null
@@ -62,9 +69,10 @@ export const flows: Endpoints<FlowsApi> = {
     body: Summaries,
     async run(change) {
       await guardFlow(change)
-      for (const seen of change.body.flows) {
-        const flow = (await unchangedFlow(change, seen)) ?? refuse('审批流程不存在')
-        await FLOWS.put(change, { ...flow, cond: seen.cond })
+      const all = await FLOWS.all(change)
+      for (const edit of change.body.flows) {
+        const flow = all.find(({ type }) => type === edit.type) ?? refuse('审批流程不存在')
+        await FLOWS.put(change, { ...flow, cond: edited(SummaryFields, { cond: flow.cond }, edit).cond })
       }
       return null
     },

@@ -11,6 +11,7 @@ import {
   type TemplatesApi,
 } from '../../../api/approval/forms/templates'
 import type { Template } from '../../../api/approval/templates'
+import type { Stored } from '../../../api/lists'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import type { InCompany } from '../../base/lists'
 import { audit } from '../../messaging/notices'
@@ -34,8 +35,7 @@ export const publishing: Endpoints<Pick<TemplatesApi, `POST /approval/template/$
       const [all, flows] = [await FTEMPLATES.all(change), await FLOWS.all(change)]
       const before = all.find((each) => each.name === name)
       let flow = flowOf(flows, name)
-      if ((before?.rev ?? 0) !== templateRev || (flow?.rev ?? 0) !== flowRev)
-        refuse(`「${name}」刚被其他人修改过，草稿已保留，请重新发布`)
+      refuseUnseen(name, all, flows, { templateRev, flowRev }, '，草稿已保留')
 
       if (nodes) {
         const own = ownFlowOf(flows, all, name)
@@ -62,12 +62,28 @@ export const publishing: Endpoints<Pick<TemplatesApi, `POST /approval/template/$
     body: Import,
     async run(change) {
       await guardFlow(change)
+      const [all, flows] = [await FTEMPLATES.all(change), await FLOWS.all(change)]
+      for (const { name, templateRev, flowRev } of change.body.templates)
+        refuseUnseen(name.trim(), all, flows, { templateRev, flowRev })
       const counts = { added: 0, updated: 0 }
       for (const entry of change.body.templates) counts[await importOne(change, entry)]++
       await audit(change, '导入单据模板', `新增 ${counts.added} 个，更新 ${counts.updated} 个`)
       return counts
     },
   },
+}
+
+/** Whoever replaces a template and its flow as a whole has seen both as they stand. */
+function refuseUnseen(
+  name: string,
+  templates: Stored<'templates'>[],
+  flows: Stored<'flows'>[],
+  seen: Pick<Publication, 'templateRev' | 'flowRev'>,
+  more = '',
+) {
+  const template = templates.find((each) => each.name === name)
+  if ((template?.rev ?? 0) !== seen.templateRev || (flowOf(flows, name)?.rev ?? 0) !== seen.flowRev)
+    refuse(`「${name}」刚被其他人修改过${more}，请核对后重试`)
 }
 
 async function importOne(change: InCompany, entry: ImportedTemplate) {

@@ -1,9 +1,11 @@
 /** Who may design templates and flows, and who sees every document. */
 import { namesOf } from '../../../api/approval/flows'
 import type { Who } from '../../../api/org/who'
-import { NewRights, type TemplatesApi } from '../../../api/approval/forms/templates'
+import { RightsFields, type TemplatesApi } from '../../../api/approval/forms/templates'
 import { mayDesign } from '../../../api/approval/templates'
+import { Editing } from '../../../api/schemas'
 import type { ServerRole } from '../../../api/shell/session'
+import { edited } from '../../base/edits'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import type { Acting, InCompany } from '../../base/lists'
 import { audit } from '../../messaging/notices'
@@ -16,14 +18,14 @@ const ROLE_NAMES: Record<string, string> = { admin: '管理层', manager: '中�
 export const rights: Endpoints<Pick<TemplatesApi, 'POST /approval/rights'>> = {
   'POST /approval/rights': {
     right: { role: 'admin' },
-    body: NewRights,
+    body: Editing({}, RightsFields),
     async run(change) {
-      const { roles, viewRoles, rev } = change.body
-      const users = (await peopleCheck(change))(change.body.users)
+      const before = await approvalRights(change)
+      const { roles, viewRoles, ...given } = edited(RightsFields, before, change.body)
+      const users = (await peopleCheck(change))(given.users)
       if (!roles.length && !users.length) refuse('至少授权 1 个角色或 1 个人')
       const outsider = users.find(({ id }) => !id)
       if (outsider) refuse(`${outsider.name} 还没有账号，不能授权`)
-      const before = await APPROVAL_PERM.unchanged(change, 'rights', rev)
       await APPROVAL_PERM.put(change, { id: 'rights', onBehalf: before.onBehalf, roles, users, viewRoles })
       const named = (keys: ServerRole[]) => keys.map((key) => ROLE_NAMES[key]).join('、') || '无'
       const detail = `角色：${named(roles)} ｜ 人员：${namesOf(users) || '无'} ｜ 可看全部：${named(viewRoles)}`

@@ -1,7 +1,8 @@
 /** Setting budgets directly, carrying a month's rest into another month, and the alerts. */
 import {
-  AlertChange,
+  AlertFields,
   BudgetAmount,
+  BudgetFields,
   type BudgetsApi,
   ById,
   type Carry,
@@ -9,8 +10,10 @@ import {
 } from '../../../api/finance/expenses/budgets'
 import { budgetAlerts, monthAvail, monthOfItem } from '../../../api/finance/expenses/rules'
 import { round, yuan } from '../../../api/money'
+import { Editing, Id } from '../../../api/schemas'
 import type { Reminder } from '../../../api/workbench/workbench'
 import { holds } from '../../base/caller'
+import { edited } from '../../base/edits'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import type { InCompany } from '../../base/lists'
 import { monthly } from '../../base/numbers'
@@ -20,6 +23,7 @@ import {
   bookOf,
   BUDGET_ALERT,
   BUDGET_LOG,
+  BUDGETS,
   budgetsOf,
   CARRY_LOG,
   departmentsOf,
@@ -80,27 +84,28 @@ export const budgets: Endpoints<BudgetsApi> = {
 
   'POST /expense/budget/adjust': {
     right: MANAGERS,
-    body: BudgetAmount,
+    body: Editing({ id: Id }, BudgetFields),
     async run(change) {
       needsFinance(change, 'edit')
-      const place = await placeNamed(change, change.body)
-      const before = (await findBudget(change, place)) ?? refuse('预算项不存在')
-      const budget = round(change.body.amt, 0) || refuse('请输入有效金额')
-      await setBudget(change, place, budget)
-      await logChange(change, { ...place, from: before.budget, to: budget, memo: '手工调整' })
+      const before = (await BUDGETS.get(change, change.body.id)) ?? refuse('预算项不存在')
+      const row = edited(BudgetFields, before, change.body)
+      const budget = round(row.budget, 0) || refuse('请输入有效金额')
+      await BUDGETS.put(change, { ...row, budget })
+      const { deptId, dept, itemId, item } = (await namesToday(change))(row)
+      const memo = '手工调整'
+      await logChange(change, { deptId, dept, itemId, item, from: before.budget, to: budget, memo })
       return { budget }
     },
   },
 
   'POST /expense/alert': {
     right: MANAGERS,
-    body: AlertChange,
+    body: Editing({}, AlertFields),
     async run(change) {
       needsFinance(change, 'edit')
-      const before = await alertOf(change)
-      const { enabled = before.enabled, threshold = before.threshold } = change.body
-      await BUDGET_ALERT.put(change, { id: 1, enabled, threshold })
-      return { enabled, threshold }
+      const setting = edited(AlertFields, await alertOf(change), change.body)
+      await BUDGET_ALERT.put(change, { id: 1, ...setting })
+      return setting
     },
   },
 

@@ -110,7 +110,7 @@ export async function bookOf(at: InCompany, year = calendarOf(at).year): Promise
 
 export async function budgetsOf(at: InCompany, year = calendarOf(at).year) {
   const rows = (await BUDGETS.all(at)).map(await namesToday(at))
-  return rows.map(({ dept, item, budget, used }) => ({ dept, item, budget, used: used[year] ?? 0 }))
+  return rows.map(({ id, dept, item, budget, used }) => ({ id, dept, item, budget, used: used[year] ?? 0 }))
 }
 
 export async function alertOf(at: InCompany) {
