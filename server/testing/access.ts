@@ -19,9 +19,16 @@ export interface AccessSamples {
   forms?: string[]
   /**
    * For edits whose record can't be added with made-up values: makes one and answers its key, as the edit's body or path
-   * names it. `fields` names two that take any text or number, where the first ones of the schema don't.
+   * names it. `fields` names two that take any text or number, where the first ones of the schema don't. Where one takes
+   * only certain values, `values` has those that are tried: 1 for the first field, 2 for the second, 8 for either.
    */
-  edits?: { [Key in keyof Api]?: (call: Call) => Promise<{ fields?: [string, string] } & object> }
+  edits?: { [Key in keyof Api]?: (call: Call) => Promise<EditSample> }
+}
+
+interface EditSample {
+  fields?: [string, string]
+  values?: Record<string, Record<number, unknown>>
+  [key: string]: unknown
 }
 
 /** Sends a request as the owner of a real company. */
