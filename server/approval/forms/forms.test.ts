@@ -8,42 +8,14 @@ import type { Field } from '../../../api/approval/templates'
 import { DEMO_PEOPLE } from '../../../api/demo'
 import type { ListName, Stored } from '../../../api/lists'
 import { OTHER_COMPANY, shareTestApp } from '../../testing/app'
+import { templateSettings } from '../../testing/template-settings'
 
 const at = await shareTestApp()
 const [boss, supervisor, worker] = DEMO_PEOPLE.map(({ id, name }) => ({ id, name })) as FlowNode['users']
 
 const AMOUNT: Field = { l: '金额', t: '金额', req: true }
 const ABOVE: Partial<FlowNode> = { conds: [{ field: '金额', op: '>', val: 50_000 }] }
-const SETTINGS: TemplateSettings = {
-  perm: {
-    visible: { type: 'all', list: [] },
-    dataScope: { type: 'participants', users: [] },
-    groups: [],
-    outsider: 'none',
-  },
-  adv: {
-    titleField: '',
-    showDur: true,
-    showDurCard: false,
-    showDept: 'none',
-    pdf: false,
-    share: true,
-    ccTodo: false,
-    prioTodo: false,
-    allowRevoke: true,
-    revokeDays: 180,
-    allowModify: false,
-    modifyDays: 30,
-    modifyTimes: 1,
-    pickAfter: false,
-    sendChat: true,
-    forOthers: false,
-    multiDept: 'manual',
-    dedupSelf: false,
-    dedupPrev: false,
-    commentMode: 'optional',
-  },
-}
+const SETTINGS = templateSettings()
 
 const post = (path: string, body: unknown, token = at.admin) =>
   at.call(`POST /approval/${path}` as string, { token, body })
