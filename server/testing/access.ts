@@ -28,8 +28,8 @@ export interface AccessSamples {
 export interface EditedRecord {
   /** Two fields that take any text or number, where the first ones of the schema don't. */
   fields?: [string, string]
-  /** A value for that field, where even these have a form of their own; each count gives another. */
-  made?: (name: string, count: number) => unknown
+  /** Where one takes only certain values, those that are tried: 1 for the first field, 2 for the second, 8 for either. */
+  values?: Record<string, Record<number, unknown>>
   [key: string]: unknown
 }
 
