@@ -9,7 +9,7 @@ import { tag } from '../../kit/figures'
 import { field, form } from '../../kit/form'
 import { card, empty, note, page } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
-import { loadEmployees } from '../../org/people/choices'
+import { loadEmployees, namesOfEmployees } from '../../org/people/choices'
 import { activeEmps } from '../../org/people/employees'
 import { myUser } from '../../shell/company'
 import { _indT } from '../../shell/industry-words'
@@ -20,7 +20,6 @@ import { apiPost } from '../../shell/rest'
 import { backTo, c, redrawInPlace, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
-import { namesIn } from '../pieces'
 import { MANAGING, TO_TASKS } from './pieces'
 
 const IPLAN = mirror('patrolPoints')
@@ -69,9 +68,11 @@ function pointRow({ id, point, on, freq, owner, type, checks, users }: PatrolPoi
 
 /** Only employees with an account can patrol, or be told of a finding. */
 function people() {
-  return activeEmps().flatMap(({ userId, no, name, dept, isHead }) =>
-    userId ? [{ id: userId, no, name, dept, isHead }] : [],
-  )
+  const nameOf = namesOfEmployees()
+  return activeEmps().flatMap((employee) => {
+    const { userId, name, dept, isHead } = employee
+    return userId ? [{ id: userId, name, label: nameOf(employee), dept, isHead }] : []
+  })
 }
 
 function namesOf(ids: number[]) {
@@ -84,7 +85,7 @@ export async function vPlanEdit(id: number) {
   state.v = 'planedit'
   await ready([IPLAN, ITEMPLATES], loadEmployees())
   const before = IPLAN.by('id').get(id)
-  const names = [...namesIn(people())].map(([{ id }, name]) => [id, name] as const)
+  const names = people().map(({ id, label }) => [id, label] as const)
   const head = people().find(({ dept, isHead }) => isHead && dept === '生产部')?.id ?? myUser().id!
   const types = ITEMPLATES.map(({ id, name, items }) => ({ id, name, items }))
   // A point whose type has been deleted can keep it.
