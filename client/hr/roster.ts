@@ -102,7 +102,10 @@ function vRosterNew() {
       entry.view('保存排班', ({ who, ...shift }) => {
         const chosen = activeEmps().find((each) => nameOf(each) === who)
         const person = chosen ? { who: chosen.name, emp: chosen.no } : { who }
-        return saved(apiPost('/hr/shift/save', { ...shift, ...person }), { done: '已排班', next: () => (box.close(), redraw()) })
+        return saved(apiPost('/hr/shift/save', { ...shift, ...person }), {
+          done: '已排班',
+          next: () => (box.close(), redraw()),
+        })
       }),
     { as: 'box' },
   )

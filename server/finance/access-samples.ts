@@ -3,6 +3,10 @@ import type { AccessSamples } from '../testing/access'
 
 export const samples: AccessSamples = {
   edits: {
+    'POST /expense/alert': async () => ({
+      fields: ['threshold', 'enabled'],
+      values: { threshold: { 1: 60, 8: 95 }, enabled: { 2: false, 8: false } },
+    }),
     'POST /cost/config': async () => ({ fields: ['loss_single', 'energy_price'] }),
     async 'POST /fin/voucher'(call) {
       const items = [
@@ -30,9 +34,5 @@ export const samples: AccessSamples = {
       const invoice = { ...texts, itype: 'normal', number: '76543210', amount: 100, tax: 0, total: '' }
       return { ...(await call('POST /fin/invoice/save', invoice)).data, fields: ['seller', 'category'] }
     },
-    'POST /expense/alert': async () => ({
-      fields: ['threshold', 'enabled'],
-      values: { threshold: { 1: 60, 8: 95 }, enabled: { 2: false, 8: false } },
-    }),
   },
 }

@@ -60,12 +60,8 @@ export type CostLine = Static<typeof CostLine>
 export const FirstLine = Type.Object({ rev: Type.Integer(), ...CostLine.properties })
 
 export interface ConfigApi {
-  /**
-   * `diff` names the settings that depart from the industry's advice. `line` is the `rev` of the company's line, or 0.
-   */
-  'GET /cost/config': {
-    data: { config: CostConfig; diff: (keyof Advised)[]; line: number }
-  }
+  /** `diff` names the settings that depart from the industry's advice. `line` is the `rev` of the company's line, or 0. */
+  'GET /cost/config': { data: { config: CostConfig; diff: (keyof Advised)[]; line: number } }
   'POST /cost/config': { body: Editing<object, ConfigFields>; data: { diff: (keyof Advised)[] } }
   'POST /cost/config/apply-preset': { body: Static<typeof ByCostIndustry>; data: null }
   /** Replaces the line that the company has. */

@@ -11,8 +11,8 @@ import { ready } from '../../shell/ready'
 import { apiPost } from '../../shell/rest'
 import { c, nav, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
-import { personChosen, personField } from '../pieces'
 import { deviceName, lineNote, missing, spareUseTable, toLedger } from './pieces'
+import { personChosen, personField } from '../pieces'
 import { DEVFIXS, DEVICES, devOf, SPARE_USE, SPARES } from './records'
 
 export async function vDevFix(id: string) {
