@@ -119,10 +119,10 @@ async function bookLine(change: InCompany, line: StockLine): Promise<Booked> {
   return { row, moved: round(row.qty - held, 6) }
 }
 
-/** The line's quantity in the unit in which the material is kept there. */
-async function inStockUnit(
+/** The quantity in the unit in which the material is kept there. Refuses one that can't be told in it. */
+export async function inStockUnit(
   change: InCompany,
-  { qty, unit }: StockLine,
+  { qty, unit }: Pick<StockLine, 'qty' | 'unit'>,
   { name = '', unit: own }: Partial<StockRow>,
 ) {
   if (!unit || !own) return qty

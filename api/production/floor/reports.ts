@@ -6,6 +6,8 @@ import type { Operation, WorkOrder } from '../orders/work-orders'
 
 export const NewReport = Type.Object({
   wo_no: Filled('工单号'),
+  /** The operation's id, where the screen has chosen one. */
+  op_id: Type.Optional(Type.Integer({ minimum: 0, title: '工序' })),
   /** 0 when only the operation's name is known. */
   op_seq: Type.Integer({ minimum: 0, maximum: 10_000, title: '工序号' }),
   op_name: Text('工序'),
@@ -16,7 +18,7 @@ export const NewReport = Type.Object({
 })
 export type NewReport = Static<typeof NewReport>
 
-export interface Report extends Required<NewReport>, Pick<Stamps, 'demo'> {
+export interface Report extends Required<Omit<NewReport, 'op_id'>>, Pick<Stamps, 'demo'> {
   id: number
   user_name: string
   /** The day and the time of day. */
@@ -32,7 +34,7 @@ export type Decision = Static<typeof Decision>
 /** What the reporting screen shows of a work order. */
 export interface Reportable extends Pick<WorkOrder, 'no' | 'prod' | 'qty' | 'unit'>, Pick<Stamps, 'demo'> {
   /** `isMine` marks the caller's own that are still open. */
-  ops: (Pick<Operation, 'seq' | 'name' | 'machine'> & { isMine?: true })[]
+  ops: (Pick<Operation, 'id' | 'seq' | 'name' | 'machine'> & { isMine?: true })[]
 }
 
 export interface ReportsApi {

@@ -5,7 +5,7 @@ import { Figure, Filled, OneOf } from '../../schemas'
 import type { MaterialKind } from '../../warehouse/material-rules'
 import type { ProcessLog } from '../structure/process-logs'
 import type { PickLine } from './picks'
-import { AtStep, withInputs, type Worker } from './steps'
+import { AtStep, withInputs, type WorkerChoice } from './steps'
 
 declare module '../../lists' {
   interface Lists {
@@ -136,7 +136,7 @@ export interface EnergySum extends Pick<Stamps, 'demo'> {
 
 export interface ShiftsApi {
   /** The caller comes first. */
-  'GET /floor/workers': { data: Worker[] }
+  'GET /floor/workers': { data: WorkerChoice[] }
   'POST /floor/check-in': { body: CheckIn; data: { name: string; taken: number; limit: number } }
   /** Frees the place and leaves the shift open. */
   'POST /floor/check-out': { body: AtStep; data: { name: string } }

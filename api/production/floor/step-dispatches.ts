@@ -15,8 +15,9 @@ declare module '../../lists' {
 export interface StepDispatch {
   no: string
   rt: string
-  /** The step's position, from 0. Its name and pay are those of the day of the dispatch. */
-  step: number
+  /** The step's id. Its number, name and pay are those of the day of the dispatch. */
+  stepId: number
+  seq: number
   stepName: string
   mode: PayMode
   rate: number
@@ -39,7 +40,8 @@ export interface StepDispatch {
 
 export const NewStepDispatch = Type.Object({
   rt: Text('工艺路线'),
-  step: Type.Optional(Type.Integer({ minimum: 0, maximum: 1000, title: '工序' })),
+  /** The step's id. */
+  step: Type.Optional(Type.Integer({ minimum: 0, title: '工序' })),
   qty: Figure('派工数量'),
   hours: Figure('计划工时'),
   plan: Text('计划开工时间', 20),

@@ -85,8 +85,8 @@ test.each([
 
 test('a shift costs its electricity and labour over the output of the slowest step', () => {
   const steps = [
-    { name: '', unit: '', speed: 12_000, motor: { kw: 22, n: 2 }, labor: { n: 2 } },
-    { name: '', unit: '', speed: 0, motor: { kw: 7.5, n: 0 }, labor: { n: 1 } },
+    { id: 1, name: '', does: [], unit: '', speed: 12_000, motor: { kw: 22, n: 2 }, labor: { n: 2 } },
+    { id: 1, name: '', does: [], unit: '', speed: 0, motor: { kw: 7.5, n: 0 }, labor: { n: 1 } },
   ]
   const costs = {
     kwh: 350.2,

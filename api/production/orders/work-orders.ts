@@ -83,7 +83,7 @@ export interface MaterialPick {
   no: string
   wo: string
   /** `from` names the warehouse that an item left for the line-side store; a manual pick has none. */
-  items: { name: string; qty: number; unit: string; from?: string }[]
+  items: { sku: string; name: string; qty: number; unit: string; from?: string }[]
   by: string
   at: string
   st: '已领料'

@@ -16,6 +16,8 @@ export interface Routing {
   /** The batch for which the steps' inputs and outputs are stated; above 0. */
   base: number
   steps: RoutingStep[]
+  /** The highest id that a step of it ever had, so that no step gets the id of one that was removed. */
+  lastStep: number
   /** The line that it runs on. Only demonstration routings name one. */
   lineId?: string
 }
@@ -37,7 +39,9 @@ export interface Equipment {
 }
 
 export interface RoutingStep extends Equipment {
-  /** The position, from 1. Printed codes name a step by it. */
+  /** Its own within the routing, however often it is moved or renamed. Records and printed codes name it by this. */
+  id: number
+  /** The position, from 1. */
   seq: number
   name: string
   outKind: OutKind
@@ -63,7 +67,7 @@ export interface RoutingStep extends Equipment {
 }
 
 export interface StepInput {
-  /** Empty for an input that was typed into the editor: stock and prices are then found by the name. */
+  /** Empty where the stock knew no goods of that name when the routing was saved. */
   sku: string
   kind: MaterialKind
   name: string
@@ -83,6 +87,8 @@ const Input = Type.Object({
 })
 
 const Step = Type.Object({
+  /** None for a new step. */
+  id: Type.Optional(Type.Integer({ minimum: 1, title: '工序' })),
   name: Text('工序名', 40),
   outKind: OneOf('工序类型', ['none', 'semi', 'finished']),
   outName: Text('产出名称'),

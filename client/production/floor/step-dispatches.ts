@@ -15,7 +15,8 @@ import { state } from '../../shell/state'
 import { forPlanners, isPlanner } from '../structure/pieces'
 import { ROUTINGS, rtOf } from '../structure/records'
 import { quantity, stepTitle } from './pieces'
-import { DISPATCH, loadWorkers, workerChoices, WORKERS } from './records'
+import { loadWorkers, workerChoices, WORKERS } from './people'
+import { DISPATCH } from './records'
 
 const COLOURS = { 待开工: 'amber', 进行中: 'blue', 已完成: 'green' } as const
 
@@ -79,7 +80,7 @@ export async function vStepDispatchNew() {
       .filter(({ workMode }) => workMode !== '自动')
       .map((step) => {
         const crew = step.labor ? ` · ${step.labor.n}人` : ''
-        return [step.seq - 1, `${stepTitle(step)}（${step.workMode}${crew}）`] as const
+        return [step.id, `${stepTitle(step)}（${step.workMode}${crew}）`] as const
       })
   const routings = ROUTINGS.map(({ code, prod }) => [code, `${code} · ${prod}`] as const)
   const order = form(

@@ -1,5 +1,6 @@
 /** Production's home: the ways into all its screens, one line's steps, and the day's figures. */
 import { html, nothing } from 'lit-html'
+import { doneBy } from '../../../api/production/floor/rules'
 import type { Counts } from '../../../api/production/orders/overviews'
 import { percentDone } from '../../../api/production/orders/rules'
 import type { WorkOrder } from '../../../api/production/orders/work-orders'
@@ -18,7 +19,7 @@ import { c, show } from '../../shell/routing'
 import { state } from '../../shell/state'
 import { isDemoCo } from '../../shell/storage/lists'
 import { RUN_COLOURS, STEP_RUN_STATE, stepState } from '../materials/records'
-import { lineOf, LINES, ROUTINGS } from '../structure/records'
+import { lineOf, LINES, ROUTINGS, rtOf } from '../structure/records'
 import { demoFigures } from './demo-figures'
 import { QC_LOG } from '../../equipment/quality/records'
 import { entries, statusTag } from './pieces'
@@ -98,13 +99,14 @@ function linePanel(draw: () => void) {
 }
 
 function strip(line: Line) {
-  const states = line.steps.map((_, at) => stepState(line.id, at))
+  const states = line.steps.map((step) => stepState(line.id, step))
   const count = (wanted: string) => states.filter((st) => st === wanted).length
   const boxes = line.steps.map((step, at) => {
     const st = states[at]!
-    const output = { none: '仅加工', semi: '→ 半成品', finished: '→ 成品' }[lineStepOutKind(ROUTINGS, step)]
+    const kind = lineStepOutKind(step, doneBy(step, rtOf)?.step)
+    const output = { none: '仅加工', semi: '→ 半成品', finished: '→ 成品' }[kind]
     return html`${at ? '→' : nothing}
-      <button class=${RUN_COLOURS[st]} @click=${() => show('vStepAction', line.id, at)}>
+      <button class=${RUN_COLOURS[st]} @click=${() => show('vStepAction', line.id, step.id)}>
         <span class="toned">● ${st}</span><strong>${at + 1}.${step.name}</strong>
         <span>${fmt(step.speed)} ${step.unit.replace('/小时', '')}/h</span><span>${output}</span>
       </button>`

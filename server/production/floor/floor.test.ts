@@ -225,7 +225,7 @@ describe('material', () => {
 })
 
 describe('step dispatches', () => {
-  const order = { step: 0, qty: 1000, hours: 3.5, plan: '', members: [WORKER, MANAGER] }
+  const order = { step: 1, qty: 1000, hours: 3.5, plan: '', members: [WORKER, MANAGER] }
   const dispatch = (body: object, token = at.manager) =>
     post('/floor/dispatch/save', { ...order, ...body }, token)
 
@@ -261,19 +261,20 @@ describe('step dispatches', () => {
     const { rt } = await newStep()
     const { no } = (await dispatch({ rt, members: [WORKER] })).data
     const routing = (await inside((change) => ROUTINGS.get(change, rt)))!
-    const steps = [{ ...routing.steps[0], name: '烘料' }, routing.steps[0]]
+    const steps = [{ ...routing.steps[0], id: undefined, name: '烘料' }, routing.steps[0]]
     await post('/route/save', { ...routing, steps }, at.manager)
-    const toLine = { lineId: 'L-01', rt, qty: 1000, steps: [2], shift: '白班', by: '', note: '' }
-    const ofLine = (await post('/line/dispatch', { ...toLine, members: ['李小满'] }, at.manager)).data.no
+    const toLine = { lineId: 'L-01', rt, qty: 1000, steps: [1], shift: '白班', by: '', note: '' }
+    const worker = { id: WORKER, name: '李小满' }
+    const ofLine = (await post('/line/dispatch', { ...toLine, members: [worker] }, at.manager)).data.no
 
     const { rev } = (await inside((change) => ROUTINGS.get(change, rt)))!
-    const station = { code: `RTS-${rt}-2`, worker: WORKER }
+    const station = { code: `RTS-${rt}-1`, worker: WORKER }
     await checkIn(station.code, WORKER)
     await post('/floor/quick-report', { ...station, rev, inputs: [], qty: 400, hours: 0 })
     await post('/floor/check-out', station)
     for (const [path, report] of [
-      ['/proc/report', { rt, seq: 2, qty: 300, wo: '', by: '李小满' }],
-      ['/line/dispatch/report', { no: ofLine, seq: 2, qty: 200, by: '李小满' }],
+      ['/proc/report', { rt, step: 1, qty: 300, wo: '', by: { id: '', name: '李小满' } }],
+      ['/line/dispatch/report', { no: ofLine, seq: 2, qty: 200, by: worker }],
     ] as const) {
       expect((await post(path, report)).status).toBe(403)
       await post(path, report, at.manager)
@@ -381,7 +382,9 @@ describe('field records', () => {
     await handle(await note({ kind: 'pick', qty: 26 }))
     const tooMuch = await note({ kind: 'out', qty: 26 })
     expect((await handle(tooMuch)).msg).toBe('库存不足：垫片 仅 14 kg')
-    expect((await handle(await note({ kind: 'out', qty: 1, unit: '吨' }))).msg).toContain('库存单位是「kg」')
+    expect((await handle(await note({ kind: 'out', qty: 1, unit: '盒' }))).msg).toBe(
+      '「垫片」的库存按「kg」计量，无法按「盒」登记',
+    )
     expect((await handle(tooMuch, 'reject')).ok).toBe(true)
     expect(await held('垫片')).toEqual([14])
   })

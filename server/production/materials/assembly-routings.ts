@@ -14,6 +14,7 @@ import { type Endpoints, refuse } from '../../base/endpoints'
 import { type InCompany, list } from '../../base/lists'
 import { nextCount, padded } from '../../base/numbers'
 import { audit } from '../../messaging/notices'
+import { goodsNamed } from './goods'
 import { addToTotals, ASM_BOM, ASM_ROUTINGS, edit, read, totalOf } from './records'
 
 const ASM_LOGS = list('assemblyReports', { key: 'no', read, at: ({ date }) => date })
@@ -24,7 +25,8 @@ export const assemblyRoutings: Endpoints<AssemblyRoutingsApi> = {
     body: RoutingEntry,
     async run(change) {
       const { code, rev, speed, base } = change.body
-      const steps = change.body.steps.map(stepOf)
+      const goods = await goodsNamed(change)
+      const steps = change.body.steps.map((entry, at) => stepOf(entry, at, goods))
       if (speed <= 0) refuse('请填写组装速度')
       const { sku: prod, name, demo } = (await ASM_BOM.get(change, change.body.prod)) ?? refuse('请选择成品')
       if (code) await ASM_ROUTINGS.unchanged(change, code, rev)
@@ -93,12 +95,16 @@ export async function logReport(change: InCompany, report: AssemblyReport & Pick
   await addToTotals(change, { reportedPieces: report.qty, reportedWages: report.wage })
 }
 
-function stepOf(entry: StepEntry, at: number): AssemblyStep {
+function stepOf(entry: StepEntry, at: number, goods: Awaited<ReturnType<typeof goodsNamed>>): AssemblyStep {
   const { crew, workMode, energy: type, rate, price, kw, motors, flow, desc } = entry
   return {
     seq: at + 1,
     name: entry.name.trim() || refuse(`第 ${at + 1} 道工序缺名称`),
-    mats: entry.mats.map(({ sku, name, per, unit }) => ({ sku, name, per, unit })),
+    mats: entry.mats.map(({ sku, name, per, unit }) => ({
+      ...(sku ? { sku, name } : goods(name)),
+      per,
+      unit,
+    })),
     workMode,
     desc,
     labor: crew ? { n: crew } : undefined,

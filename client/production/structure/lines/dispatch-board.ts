@@ -1,6 +1,7 @@
 /** Which line makes what, with whom, and how far it has got. */
 import { html } from 'lit-html'
 import { sum } from '../../../../api/money'
+import type { Worker } from '../../../../api/production/floor/steps'
 import type { Line, LineDispatch } from '../../../../api/production/structure/lines'
 import { dayText } from '../../../../api/times'
 import { button } from '../../../kit/buttons'
@@ -12,6 +13,7 @@ import { dotted } from '../../../kit/texts'
 import { ready } from '../../../shell/ready'
 import { backTo, c, show } from '../../../shell/routing'
 import { isDemoCo } from '../../../shell/storage/lists'
+import { loadWorkers, nameNow } from '../../floor/people'
 import { forPlanners, gone, heading, isPlanner, pair, tags, twoLines } from '../pieces'
 import { DISPATCHES, lineOf, LINES } from '../records'
 
@@ -21,7 +23,7 @@ const statusOf = ({ cur, st }: Line) => (cur ? '生产中' : st)
 const statusTag = (st: string) => tag(st, st === '生产中' ? 'green' : 'gray')
 
 export async function vLineDispatch() {
-  await ready([LINES, DISPATCHES])
+  await ready([LINES, DISPATCHES], loadWorkers())
   const today = DISPATCHES.filter(isToday)
   const running = LINES.filter(({ st }) => st === '运行')
   c(
@@ -69,7 +71,7 @@ function lineRow(line: Line) {
     title: dotted(name, type),
     mark: statusTag(statusOf(line)),
     text: [
-      `${id} ｜ 产能 ${cap} ｜ 负责人 ${leader}`,
+      `${id} ｜ 产能 ${cap} ｜ 负责人 ${nameNow(leader)}`,
       tags(
         steps.map((step) => tag(step.name, 'blue')),
         tag(`${members.length} 人`),
@@ -84,7 +86,7 @@ function lineRow(line: Line) {
 const bar = (done: number, plan: number) => progress(done, plan, done >= plan ? 'green' : 'blue')
 
 export async function vLineDispatchDetail(id: string) {
-  await ready([LINES, DISPATCHES])
+  await ready([LINES, DISPATCHES], loadWorkers())
   const line = lineOf(id)
   if (!line) return gone('产线')
   const { name, type, cap, leader, steps, members } = line
@@ -92,8 +94,9 @@ export async function vLineDispatchDetail(id: string) {
   const stepTags = steps.map((step) =>
     tag(step.speed ? `${step.name} ${fmt(step.speed)} ${step.unit}` : step.name, 'blue'),
   )
+  const isLeader = ({ id, name }: Worker) => id === leader.id && (id || name === leader.name)
   const memberTags = members.map((member) =>
-    member === leader ? tag(`${member} · 负责人`, 'green') : tag(member),
+    isLeader(member) ? tag(`${nameNow(member)} · 负责人`, 'green') : tag(nameNow(member)),
   )
   c(
     page(
@@ -128,7 +131,7 @@ function dispatchRow({ no, st, prod, qty, unit, date, shift, by, note, steps, me
         pair(`${seq}. ${name}`, `${fmt(done)}/${fmt(plan)}`),
         bar(done, plan),
       ]),
-      `人员：${members.join('、')}`,
+      `人员：${members.map(({ name }) => name).join('、')}`,
     ],
     buttons:
       isPlanner() && st !== '已完工' && button('📋 工序报工', () => show('vDpReport', no), 'small main'),

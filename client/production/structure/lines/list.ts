@@ -20,6 +20,7 @@ import { simulated } from '../../../shell/simulated'
 import { state } from '../../../shell/state'
 import { isDemoCo } from '../../../shell/storage/lists'
 import { DEVICES } from '../../../equipment/devices/records'
+import { loadWorkers, nameNow } from '../../floor/people'
 import { gone, heading, stack } from '../pieces'
 import { lineOf, LINES } from '../records'
 
@@ -33,7 +34,7 @@ const STATUS_COLOURS: Record<string, Colour> = {
 
 export async function vLines() {
   state.v = 'line'
-  await ready([LINES, DEVICES])
+  await ready([LINES, DEVICES], loadWorkers())
   c(
     page(
       {
@@ -83,7 +84,7 @@ function lineRow({ id, name, type, leader, team, machines, st, util, cap, unit, 
     title: name,
     mark: [tag(dotted(id, type)), tag(st, STATUS_COLOURS[st])],
     text: [
-      `👤 ${dotted(leader, team)} ｜ 🖨 ${machines.join(' / ') || '—'}`,
+      `👤 ${dotted(nameNow(leader), team)} ｜ 🖨 ${machines.join(' / ') || '—'}`,
       isDemoCo()
         ? barRow('利用率', util, 100, util >= 80 ? 'green' : util >= 50 ? 'blue' : 'gray', `${util}%`)
         : nothing,
@@ -95,7 +96,8 @@ function lineRow({ id, name, type, leader, team, machines, st, util, cap, unit, 
 
 export async function vLineDetail(id: string) {
   state.v = 'line'
-  const [running] = await ready([LINES], apiGet(`/line/work-order?id=${encodeURIComponent(id)}`))
+  const path = `/line/work-order?id=${encodeURIComponent(id)}` as const
+  const [running] = await ready([LINES], apiGet(path), loadWorkers())
   const line = lineOf(id)
   if (!line) return gone('产线')
   const order = running && inIndustryWords(running)
@@ -121,7 +123,7 @@ export async function vLineDetail(id: string) {
           ['产线编号', id],
           ['产线名称', name],
           ['产线类型', type && `${type}线`],
-          ['班组长', team ? `${leader}（${team}）` : leader],
+          ['班组长', team ? `${nameNow(leader)}（${team}）` : nameNow(leader)],
           ['配置机台', machines.join('、')],
           ['日产能', `${cap} ${unit}`],
           ['当前工单', order ? `${wo} · ${order.prod}` : wo],

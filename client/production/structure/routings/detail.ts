@@ -68,8 +68,8 @@ function stepPanel(routing: Routing, step: RoutingStep) {
         subheading('产出'),
         output(step),
         actions(
-          button('🔳 工序二维码', () => show('vStepQR', routing.code, seq - 1), 'small'),
-          button('🔍 扫码报工', () => show('vStepScan', stepCode(routing.code, seq)), 'small'),
+          button('🔳 工序二维码', () => show('vStepQR', routing.code, step.id), 'small'),
+          button('🔍 扫码报工', () => show('vStepScan', stepCode(routing.code, step)), 'small'),
         ),
       )}
       ${stack(running(step), subheading('计价'), pay(routing, step))}

@@ -4,7 +4,6 @@ import { repeat } from 'lit-html/directives/repeat.js'
 import { routingFault, stepOfDraft } from '../../../../api/production/structure/routing-drafts'
 import type { RoutingForm } from '../../../../api/production/structure/routings'
 import { button } from '../../../kit/buttons'
-import { ask } from '../../../kit/dialogs'
 import { field, form } from '../../../kit/form'
 import { card, locked, page } from '../../../kit/page'
 import { toast } from '../../../kit/toast'
@@ -57,10 +56,6 @@ export async function vRtEdit(code = '') {
       }
       const fault = routingFault({ prod, steps })
       if (fault) return toast(fault, false)
-      const moved = (before?.steps ?? []).flatMap((old, at) =>
-        cards[at] && cards[at].before !== old ? `工序 ${old.seq}：${old.name} → ${steps[at]!.name}` : [],
-      )
-      if (moved.length && !(await ask(renumbered(moved), '仍要保存'))) return
       await saved(apiPost('/route/save', { code, rev: before?.rev, prod, base, unit, steps }), {
         done: (made) => (before ? '工艺路线已更新' : `工艺路线已新增：${made.code}`),
         next: () => show('vRouting'),
@@ -83,8 +78,4 @@ export async function vRtEdit(code = '') {
       ),
     )
   draw()
-}
-
-function renumbered(moved: string[]) {
-  return `工序序号有变化，已打印的工序二维码将指向别的工序：\n${moved.join('\n')}\n\n保存后请重新打印并更换二维码。`
 }
