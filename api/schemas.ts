@@ -30,7 +30,7 @@ export type ByNumber = Static<typeof ByNumber>
 /** The body of an endpoint that changes the fields of a record: `Editing({ id: Id }, Customer)`. */
 export const Editing = <Key extends TProperties, Fields extends TObject>(key: Key, fields: Fields) =>
   Type.Unsafe<Editing<Static<TObject<Key>>, Static<Fields>>>(
-    Type.Object({ ...key, was: Type.Object({}), now: Type.Partial(fields) }),
+    Type.Object({ ...key, was: Type.Object({}, { title: '修改前的内容' }), now: Type.Partial(fields) }),
   )
 export type Editing<Key, Fields> = Key & Edit<Fields>
 

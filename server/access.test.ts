@@ -139,45 +139,40 @@ test('who has no right is refused, and changes nothing', async () => {
 })
 
 describe('of two people who edit one record at once, each keeps the fields that they changed', () => {
-  const edits = all.filter(([, { body }]) => body?.properties?.was && body.properties.now)
+  const edits = guarded.filter(
+    ([, { body }]) => body?.properties?.was && Object.keys(body.properties.now.properties).length > 1,
+  )
 
   test.each(edits)('%s', async (key, { body }) => {
     const token = await at.signIn('admin', OTHER_COMPANY)
-    const call = (key: string, body: unknown) => at.call(key, { token, body })
-    const adding = entered.find(([each]) => each === key)![1].body!.else
-    const record = editSamples[key] ?? (async () => (await call(key, make(adding))).data as object)
-    const { fields, ...id } = (await record(call)) as Record<string, unknown> & { fields?: string[] }
+    const call = (key: string, body?: unknown) => at.call(key, { token, body })
+    const fresh = entered.find(([each]) => each === key)![1].body!.else
+    const sample = editSamples[key] ?? (async () => (await call(key, make(fresh))).data as object)
+    if (!fresh && !editSamples[key]) throw new Error('needs a record in `edits` of its access-samples.ts')
+    const { fields, ...id } = (await sample(call)) as { fields?: string[]; [key: string]: unknown }
     const path = key.replace(/:(\w+)/g, (_, name) => String(id[name]))
-    const names = fields ?? variable(body!.properties.now)
-    expect(
-      names.length,
-      `${key} needs a sample with two fields that any text or number fits`,
-    ).toBeGreaterThan(1)
-    const [one, other] = names as [string, string]
-    const edit = (was: object, now: object) => call(path, { ...id, was, now })
-    const value = (name: string, count: number) => vary(body!.properties.now.properties[name], count)
-    const stands = async () =>
-      (await edit({ [one]: 'none', [other]: 'none' }, { [one]: value(one, 8), [other]: value(other, 8) }))
-        .stands
+    const [one, other] = fields ?? changeable(body!.properties.now)
+    if (!one || !other) throw new Error('needs a sample that names two `fields` for any text or number')
 
-    const before = (await stands()) as Record<string, unknown>
-    expect(await edit({ [one]: before?.[one] }, { [one]: value(one, 1) })).toMatchObject({ ok: true })
-    expect(await edit({ [other]: before?.[other] }, { [other]: value(other, 2) })).toMatchObject({ ok: true })
-    expect(await stands()).toEqual({ [one]: value(one, 1), [other]: value(other, 2) })
+    const edit = (was: object, now: object) => call(path, { ...id, was, now })
+    const valueOf = (name: string, count: number) => madeUp(body!.properties.now.properties[name], count)
+    const both = (count: number) => ({ [one]: valueOf(one, count), [other]: valueOf(other, count) })
+    /** Who edits what never stood there is told what does, or fills fields that were empty. */
+    const standing = async () => (await edit({ [one]: '-', [other]: '-' }, both(8))).stands ?? both(8)
+
+    const before: Record<string, unknown> = { ...(await standing()) }
+    expect(await edit({ [one]: before[one] }, { [one]: valueOf(one, 1) })).toMatchObject({ ok: true })
+    expect(await edit({ [other]: before[other] }, { [other]: valueOf(other, 2) })).toMatchObject({ ok: true })
+    expect(await standing()).toEqual({ [one]: valueOf(one, 1), [other]: valueOf(other, 2) })
   })
 
   /** The fields that any text or number fits. */
-  function variable({ properties }: TSchema) {
-    return Object.keys(properties).filter((name) => {
+  const changeable = ({ properties }: TSchema) =>
+    Object.keys(properties).filter((name) => {
       const { type, pattern, enum: choices, maxLength = 100 } = properties[name]
-      return (
-        !pattern &&
-        !choices &&
-        (type === 'number' || type === 'integer' || (type === 'string' && maxLength > 3))
-      )
+      return !pattern && !choices && /number|integer|string/.test(type) && maxLength > 3
     })
-  }
-  const vary = ({ type }: TSchema, count: number) => (type === 'string' ? `改${count}` : 10 + count)
+  const madeUp = ({ type }: TSchema, count: number) => (type === 'string' ? `改${count}` : 10 + count)
 })
 
 describe('bad input never gives a server error', () => {

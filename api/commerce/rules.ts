@@ -1,5 +1,6 @@
 /** The choices and the arithmetic that the back office, the back end and the public pages share. */
 import { round, sum } from '../money'
+import { NUMBER, typedNumber } from '../numbers'
 import type { Coupon } from './shop'
 
 export const THEMES = ['orange', 'blue', 'green'] as const
@@ -46,10 +47,9 @@ export function billOf(lines: readonly { price: number; qty: number }[], fee: nu
   return { goods, off, fee, total: round(goods - off + fee) }
 }
 
-/** The first number in a cell of an imported sheet: "¥1,280.50", "100件" and "1.2万" have one, "面议" has none. */
+/** The first number in a cell of an imported sheet: "¥1,280.50", "100件" and "1.2万" have one, "面议" and "0,5" have none. */
 export function numberIn(cell = '') {
-  const found = /(-?(?:\d+(?:\.\d+)?|\.\d+))\s*(万)?/.exec(
-    cell.normalize('NFKC').replace(/,(?=\d{3}(?!\d))/g, ''),
-  )
-  return found ? round(Number(found[1]) * (found[2] ? 10_000 : 1), 6) : undefined
+  const found = new RegExp(String.raw`(-?${NUMBER})\s*(万)?`).exec(cell.normalize('NFKC'))
+  const number = found ? typedNumber(found[1]!) : NaN
+  return Number.isNaN(number) ? undefined : round(number * (found![2] ? 10_000 : 1), 6)
 }

@@ -9,6 +9,7 @@ import { kpi, kpis, tag } from '../kit/figures'
 import { card, page } from '../kit/page'
 import { row, rows } from '../kit/rows'
 import { dotted } from '../kit/texts'
+import { _indT } from '../shell/industry-words'
 import { apiGet, apiPost } from '../shell/rest'
 import { saved } from '../shell/saving'
 import { service, together } from '../shell/service'
@@ -99,7 +100,7 @@ function orderRow(order: TollOrder, reload: () => unknown) {
 async function oemNew(next: () => unknown) {
   const customer = (await askText('客户名称'))?.trim()
   if (!customer) return
-  const material = await askText('来料名称（如 铜版纸250g）')
+  const material = await askText(_indT('来料名称（如 铜版纸250g）'))
   if (material === null) return
   const in_qty = await askNumber('来料数量')
   if (in_qty === null) return

@@ -3,7 +3,6 @@ import { html, nothing } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
 import type { View } from './page'
 import { render } from './render'
-import { worded } from './words'
 
 export interface Layer {
   /** Draws the layer again, after what it shows has changed. */
@@ -204,7 +203,7 @@ export function sheet(title: View, view: (layer: Layer) => View, options: Option
   return layer(
     (self) =>
       html`<div class="sheet-head">
-          <h2>${worded(title)}</h2>
+          <h2>${title}</h2>
           <button class="icon" aria-label="关闭" @click=${self.close}>×</button>
         </div>
         ${view(self)}`,
@@ -220,9 +219,7 @@ export function menu(title: View, choices: readonly Choice[]) {
     title ? html`<p class="menu-title">${title}</p>` : nothing,
     choices.map(
       ([text, act, kind]) =>
-        html`<button class="menu-item ${kind ?? ''}" @click=${() => (self.close(), act())}>
-          ${worded(text)}
-        </button>`,
+        html`<button class="menu-item ${kind ?? ''}" @click=${() => (self.close(), act())}>${text}</button>`,
     ),
     html`<button class="menu-item cancel" @click=${self.close}>取消</button>`,
   ])

@@ -16,7 +16,6 @@ import { type Parts, part } from './drawing'
 import { Editor } from './edits'
 import { type Draft, drawFields, type Fields, firstProblem, readAll, startOf, type Values } from './fieldset'
 import type { View } from './page'
-import { worded } from './words'
 
 export { field } from './fields'
 export type { Draft, Values } from './fieldset'
@@ -76,7 +75,7 @@ export function form<F extends Fields>(fields: F, changed?: (draft: Draft<F>) =>
       }
       return html`<form class="form" novalidate autocomplete="off" @submit=${send}>
         ${self.fields()} ${live ? part(() => live(self.draft), parts) : nothing}
-        <div class="actions">${beside}<button class="btn main">${worded(button)}</button></div>
+        <div class="actions">${beside}<button class="btn main">${button}</button></div>
       </form>`
     },
     fields: (...names) =>
@@ -87,7 +86,7 @@ export function form<F extends Fields>(fields: F, changed?: (draft: Draft<F>) =>
       try {
         const wrong = firstProblem(fields, held, id)
         if (!wrong) return void (await act(readAll(fields, held) as Values<F>))
-        await say(worded(wrong.text))
+        await say(wrong.text)
         const place = document.getElementById(wrong.id)
         const control = 'input, select, textarea, button'
         ;(place?.matches(control) ? place : place?.querySelector<HTMLElement>(control))?.focus()

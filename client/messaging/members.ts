@@ -72,7 +72,7 @@ function inviteMember(chat: Chat, members: GroupMember[]) {
   if (chat.ckey) return say(`${outside.join('、')} 还没有可用的登录账号，开通后会自动加入群聊`)
   menu(
     '选择要邀请的成员',
-    outside.map((name) => [html`${name}`, () => doInvite(chat, name)]),
+    outside.map((name) => [name, () => doInvite(chat, name)]),
   )
 }
 

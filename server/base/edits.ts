@@ -12,19 +12,20 @@ export type Readings<Row> = { [Field in keyof Row]?: (value: any) => string | un
  * The row with what the user changed; `fields` is the schema of what may be changed. Where somebody else has changed
  * one of these very fields since the form was opened, it refuses and names the field with its new value.
  */
-export function edited<Row extends Partial<Stamps>>(
+export function edited<Row extends object>(
   fields: TObject,
   row: Row,
-  { was, now }: Edit<Row>,
+  { was, now }: Edit<NoInfer<Row>>,
   readings: Readings<Row> = {},
 ): Row {
+  const { demo } = row as Partial<Stamps>
   const names = Object.keys(fields.properties).filter((name) => name in was || name in now) as (keyof Row &
     string)[]
   const stands: Partial<Row> = {}
   for (const name of names) {
     const [before, after] = [was, now].map((values) => Reflect.get(values, name))
     // Nobody has changed a demonstration text yet, and a device may have shown it in other words.
-    const isFree = isEmpty(row[name]) || isDemo(row, name)
+    const isFree = isEmpty(row[name]) || isDemo(demo, name)
     if (!isFree && !isSame(row[name], before) && !isSame(row[name], after)) stands[name] = row[name]
   }
   const [first] = Object.keys(stands) as (keyof Row & string)[]
@@ -41,12 +42,12 @@ export function edited<Row extends Partial<Stamps>>(
     if (fields.required?.includes(name)) refuse(`请填写${fields.properties[name]!.title ?? name}`)
     Reflect.deleteProperty(next, name)
   }
-  if (row.demo)
-    next.demo = Object.keys(row).filter((name) => isDemo(row, name) && !names.includes(name as never))
-  return next
+  if (!demo) return next
+  const untouched = Object.keys(row).filter((name) => isDemo(demo, name) && !names.includes(name as never))
+  return { ...next, demo: untouched }
 }
 
-const isDemo = ({ demo }: Pick<Partial<Stamps>, 'demo'>, name: string) =>
+const isDemo = (demo: Stamps['demo'], name: string) =>
   demo === true ? name !== 'demo' && name !== 'rev' : (demo?.includes(name) ?? false)
 
 const readable = (value: unknown) =>

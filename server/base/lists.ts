@@ -67,9 +67,11 @@ interface Options<Row, Sight> extends Sights<Row, Sight> {
   demo?(): Row[]
 }
 
+/** The company's owner, and its industry. */
 export interface Owner {
   id: number
   name: string
+  industry: string
 }
 
 /** A changed row as it is stored; a deleted one has no data. */
@@ -308,8 +310,10 @@ export function shownTo<Row>(caller: Caller, { visible, hidden }: Sights<Row, an
 export async function beginLists(change: InCompany) {
   const { sql, session } = change
   const begun = await sql<{ list: string }>`select list from list_versions where company = ${session.company}`
-  const [owner] =
-    await sql<Owner>`select user_id as id, name from members where company = ${session.company} and owner = 1`
+  const [owner] = await sql<Owner>`
+    select members.user_id as id, members.name, companies.industry
+    from members join companies on companies.id = members.company
+    where members.company = ${session.company} and members.owner = 1`
   if (!owner) return
   for (const [name, source] of sources) {
     if (!begun.some(({ list }) => list === name)) await source.begin?.(change, owner)

@@ -15,7 +15,7 @@ import { inScope } from '../../api/org/employee-rules'
 import { ByNumber } from '../../api/schemas'
 import { checkedDay } from '../base/days'
 import { type Endpoints, refuse } from '../base/endpoints'
-import { type Acting, list } from '../base/lists'
+import { type Acting, list, type Owner } from '../base/lists'
 import { monthly } from '../base/numbers'
 import { notify } from '../messaging/notices'
 import { employeesOf, scopeOf } from '../org/employees'
@@ -59,10 +59,11 @@ export const assessments: Endpoints<AssessmentsApi> = {
       }
       const records: Assessment[] = []
       for (const employee of people.flat()) {
-        records.push({ id: await ASSESS.newKey(change, monthly('K')), ...personOf(employee), ...shared })
+        const id = await ASSESS.newKey(change, monthly('K'))
+        records.push({ id, ...personOf(employee), ...shared })
         const title = `【考核】${employee.name} · ${type}：${shared.item}`
         const text = `${shared.score > 0 ? '+' : ''}${shared.score} 分（${result}，考核人 ${session.name}）`
-        await notify(change, employee.userId ?? [], title, text, 'assess')
+        await notify(change, employee.userId ?? [], title, text, 'assess', id)
       }
       // Screens show the newest row first, and the first person chosen is to stand on top.
       for (const record of records.toReversed()) await ASSESS.put(change, record)
@@ -165,12 +166,12 @@ function checkedRule({ name, score, note }: Rule): Rule {
   }
 }
 
-function firstTypes(): AssessType[] {
+function firstTypes({ industry }: Owner): AssessType[] {
   const types = {
     巡检考核: {
       设备防护罩未复位: -5,
       消防通道堵塞: -10,
-      油墨存放不合规: -5,
+      [industry === 'print' ? '油墨存放不合规' : '物料存放不合规']: -5,
       巡检未按时提交: -8,
       巡检记录完整规范: 5,
     },

@@ -74,6 +74,7 @@ export const punchRequests: Endpoints<PunchRequestsApi> = {
         `🛵 ${own.name} 提交外勤打卡待确认`,
         `单号 ${punch.no} · ${reason} · ${hm}`,
         '外勤',
+        punch.no,
       )
       return punch
     },
@@ -127,8 +128,8 @@ export const punchRequests: Endpoints<PunchRequestsApi> = {
       const to = (await employeeByNo(change, punch.emp))?.userId ?? []
       if (ok) {
         await vouch(change, punch.emp, punch.day, punch.kind === '上班打卡', punch.kind === '下班打卡')
-        await notify(change, to, `✅ 外勤打卡已通过：${no}`, '已计入考勤', 'pass')
-      } else await notify(change, to, `❌ 外勤打卡被驳回：${no}`, `原因：${op}`, 'reject')
+        await notify(change, to, `✅ 外勤打卡已通过：${no}`, '已计入考勤', '外勤', no)
+      } else await notify(change, to, `❌ 外勤打卡被驳回：${no}`, `原因：${op}`, '外勤', no)
       await audit(change, ok ? '通过外勤打卡' : '驳回外勤打卡', `${no} · ${punch.name}`)
       return null
     },

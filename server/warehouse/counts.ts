@@ -42,7 +42,7 @@ export const counts: Endpoints<CountsApi> = {
       const found = `${warehouse.name} ${count.items} 项差异`
       const approver = await keeperOf(change, await warehouseOf(change, RAW_STORE))
       await audit(change, '提交盘点单', found)
-      await notify(change, approver.id, '📋 盘点单待审批', `${count.no} · ${found}，净${count.diff}`, '仓储')
+      await notify(change, approver.id, '📋 盘点单待审批', `${count.no} · ${found}，净${count.diff}`, '盘点')
       return { count, approver: approver.name }
     },
   },
@@ -64,7 +64,7 @@ export const counts: Endpoints<CountsApi> = {
       await bookStock(change, corrections, countDocument(count, (await warehouseOf(change, count.wh)).name))
       await WHCHECKS.put(change, { ...count, st: '已完成' })
       await audit(change, '审批盘点单', count.no)
-      await notify(change, count.byId, '✅ 盘点单已通过', `${count.no} 库存已按实盘调整`, '仓储')
+      await notify(change, count.byId, '✅ 盘点单已通过', `${count.no} 库存已按实盘调整`, '盘点')
       return null
     },
   },
@@ -78,7 +78,7 @@ export const counts: Endpoints<CountsApi> = {
       const reason = change.body.reason.trim() || refuse('驳回必须填写原因')
       await WHCHECKS.put(change, { ...count, st: '已驳回' })
       await audit(change, '驳回盘点单', `${count.no} ${reason}`)
-      await notify(change, count.byId, '❌ 盘点单被驳回', `${count.no}：${reason}`, '仓储')
+      await notify(change, count.byId, '❌ 盘点单被驳回', `${count.no}：${reason}`, '盘点')
       return null
     },
   },

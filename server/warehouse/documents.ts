@@ -38,7 +38,7 @@ export const documents: Endpoints<DocumentsApi> = {
         (await ownerOf(change)).id,
         '🛒 采购申请待审批',
         `${no} · ${low.length} 项物料低于安全库存`,
-        '采购',
+        '补货',
       )
       return { no, items: low.length }
     },

@@ -58,7 +58,7 @@ export const transfers: Endpoints<TransfersApi> = {
         (await keeperOf(change, to)).id,
         '🚛 调拨在途提醒',
         `${goods} 正在转运至 ${to.name}`,
-        '仓储',
+        '调拨',
       )
       return transfer
     },

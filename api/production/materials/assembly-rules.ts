@@ -1,6 +1,7 @@
 /** What an assembly takes, what it costs in an hour, and what it leaves in the ledger. */
 import type { Stored } from '../../lists'
 import { round, sum } from '../../money'
+import { typedNumber } from '../../numbers'
 import { matKind, stepEnergy } from '../../warehouse/material-rules'
 import { LINE_STORE, RAW_STORE } from '../../warehouse/rules'
 import type { StockRow } from '../../warehouse/stock'
@@ -56,12 +57,15 @@ export function asmRtEnergy({ steps }: Pick<AssemblyRouting, 'steps'>): HourlyFi
   }
 }
 
-/** The editor's text: one part a line, as name, quantity and unit. A quantity that is no number comes back as NaN. */
+/**
+ * The editor's text: one part a line, as name, quantity and unit. A quantity that is no number, or that its own commas
+ * have cut to pieces, comes back as NaN.
+ */
 export function readParts(text: string): Part[] {
   const lines = text.split('\n').filter((line) => line.trim())
   return lines.map((line) => {
-    const [name = '', per = '', unit] = line.split(/[,，]/).map((piece) => piece.trim())
-    return { sku: '', name, per: Number(per.normalize('NFKC')), unit: unit || '个' }
+    const [name = '', per = '', unit, more] = line.split(/[,，]/).map((piece) => piece.trim())
+    return { sku: '', name, per: more ? NaN : typedNumber(per), unit: unit || '个' }
   })
 }
 

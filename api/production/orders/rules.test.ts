@@ -9,6 +9,7 @@ test.each([
   ['0.07万', 700, '件'],
   ['12,000 个', 12_000, '个'],
   ['2.5 吨', 2.5, '吨'],
+  ['0,5 万张', undefined, '万张'],
   ['', undefined, '件'],
 ])('the quantity "%s" presets %s %s', (text, qty, unit) => {
   expect(quantityOf(text)).toEqual({ qty, unit })

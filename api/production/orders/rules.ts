@@ -1,5 +1,6 @@
 /** What follows from a work order: its presets, its progress, and its place on the time axis. */
 import { exact, round } from '../../money'
+import { NUMBER, typedNumber } from '../../numbers'
 import { DAY, instantOf } from '../../times'
 import type { WorkOrder } from './work-orders'
 
@@ -25,9 +26,10 @@ export const takesGoods = ({ type }: { type: string }) => type === '成品' || t
  * that a plan is a whole number.
  */
 export function quantityOf(text: string): { qty?: number; unit: string } {
-  const [number] = /\d[\d,]*(?:\.\d+)?/.exec(text) ?? []
+  const [number] = new RegExp(NUMBER).exec(text) ?? []
   const unit = text.replace(number ?? '', '').trim()
-  const qty = number ? Number(number.replaceAll(',', '')) : undefined
+  const read = number ? typedNumber(number) : NaN
+  const qty = Number.isNaN(read) ? undefined : read
   if (qty && !Number.isInteger(qty) && unit.startsWith('万'))
     return { qty: exact(qty * 10_000), unit: unit.slice(1).trim() || '件' }
   return { qty, unit: unit || '件' }

@@ -1,5 +1,6 @@
 /** From what a planner enters to a routing's steps, and what is wrong with them. */
 import { round } from '../../money'
+import { typedNumber } from '../../numbers'
 import { ENERGY_PRICE, type MaterialKind, matKind } from '../../warehouse/material-rules'
 import type { OutKind, PayMode, RoutingForm, RoutingStep, StepInput, WorkMode } from './routings'
 
@@ -88,11 +89,13 @@ export function inputsOf(text: string): StepInput[] {
   return lines.map((line) => {
     const fields = line.split(/[,，]/).map((each) => each.trim())
     const [kind = '', name = '', qty = '', unit, basis = ''] = fields.length < 4 ? ['', ...fields] : fields
+    // A quantity such as 0,5 has been cut to pieces, and its first one stands for the name.
+    const isCut = /^\d+$/.test(name)
     return {
       sku: '',
       kind: KINDS.includes(kind) ? (kind as MaterialKind) : matKind(name),
       name,
-      qty: Number(qty.normalize('NFKC')),
+      qty: isCut ? NaN : typedNumber(qty),
       unit: unit || '件',
       basis: /小时|h/i.test(basis) ? 'hour' : 'batch',
     }

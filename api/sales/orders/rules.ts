@@ -1,5 +1,6 @@
 /** The rules of orders, credit, ageing, invoices and material needs. */
 import { round, roundedYuan } from '../../money'
+import { typedNumber } from '../../numbers'
 import type { SalesOrder } from './orders'
 
 /** The names of the chain's states, by their codes. */
@@ -72,13 +73,19 @@ export function taxOf(amt: number, taxRate: number) {
 export const needOf = ({ qty, loss_pct }: { qty: number; loss_pct: number }, products: number) =>
   round(products * qty * (1 + loss_pct / 100), 4)
 
-/** A typed or pasted production plan: code, quantity and due date, parted by a tab, a comma or several blanks. */
+/**
+ * A typed or pasted production plan: code, quantity and due date, parted by a tab, a comma or several blanks. A quantity
+ * that is no number, or that its own commas have cut to pieces, comes back as NaN.
+ */
 export function planLinesOf(text: string) {
   return text.split(/\r?\n/).flatMap((line) => {
+    const hasTabs = line.includes('\t')
     const [product_code, qty, due] = line
       .trim()
-      .split(/\t|,|\s{2,}/)
+      .split(hasTabs ? /\t|\s{2,}/ : /,|\s{2,}/)
       .map((each) => each.trim())
-    return product_code && qty ? { product_code, qty: Number(qty) || 0, due_date: due || null } : []
+    if (!product_code || !qty) return []
+    const isCut = !hasTabs && /^\d{1,3}$/.test(due ?? '')
+    return { product_code, qty: isCut ? NaN : typedNumber(qty), due_date: due || null }
   })
 }

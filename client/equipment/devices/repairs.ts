@@ -12,7 +12,7 @@ import { ready } from '../../shell/ready'
 import { apiPost } from '../../shell/rest'
 import { c, nav, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
-import { deviceName, lineNote, missing, spareUseTable, toLedger } from './pieces'
+import { deviceName, lineNote, mayEdit, missing, spareUseTable, toLedger } from './pieces'
 import { DEVFIXS, DEVICES, devOf, SPARE_USE, SPARES } from './records'
 
 export async function vDevFix(id: string) {
@@ -39,6 +39,8 @@ export async function vFixAssign(id: string) {
   await ready([DEVICES, DEVFIXS, SPARES], loadEmployees())
   const repair = DEVFIXS.by('id').get(id)
   if (!repair) return missing('报修单不存在')
+  // Where there is nothing to assign, the device's history shows what became of the repair.
+  if (repair.st === '已修复' || !mayEdit()) return show('vEquipDetail', repair.dev)
   const people = [...new Set(activeEmps().map(({ name }) => name))]
   const parts = SPARES.map(
     ({ sku, name, spec, qty, unit, price }) =>

@@ -12,6 +12,7 @@ import { row, rows } from '../../kit/rows'
 import { loadEmployees } from '../../org/people/choices'
 import { activeEmps } from '../../org/people/employees'
 import { myUser } from '../../shell/company'
+import { _indT } from '../../shell/industry-words'
 import { mirror } from '../../shell/mirrors'
 import { ready } from '../../shell/ready'
 import { apiPost } from '../../shell/rest'
@@ -88,7 +89,7 @@ export async function vPlanEdit(id: number) {
     {
       point: field.text('巡检点名称', {
         value: before?.point,
-        hint: '如 印刷车间 A 区',
+        hint: _indT('如 印刷车间 A 区'),
         required: true,
         max: 50,
       }),
@@ -157,12 +158,7 @@ export async function vPlanUsers(id: number) {
       done: `已保存：${namesOf(users)}`,
       next: () => show('vInspectPlan'),
     })
-  c(
-    page(
-      { back: toPlan(), title: '可用人员', sub: html`${point?.point}` },
-      card('', entry.view('保存', saveUsers)),
-    ),
-  )
+  c(page({ back: toPlan(), title: '可用人员', sub: point?.point }, card('', entry.view('保存', saveUsers))))
 }
 
 export async function vTplMgr() {
@@ -181,7 +177,7 @@ export async function vTplMgr() {
 function typeCard(type: PatrolForm) {
   const lines = type.items.map((item) => html`<p>· ${item}</p>`)
   return card(
-    html`${type.name}`,
+    type.name,
     [
       html`<div class="notes patrol-items">${lines}</div>`,
       actions(

@@ -4,12 +4,12 @@ import type { Budget, BudgetBook, BudgetChange } from '../../../api/finance/expe
 import type { Expense, Expenses } from '../../../api/finance/expenses/claims'
 import { isAt, monthsLeft, monthsOfBudget, rateOf } from '../../../api/finance/expenses/rules'
 import { round, yuan } from '../../../api/money'
+import { numberWithUnit } from '../../../api/numbers'
 import { actionBar, button } from '../../kit/buttons'
 import { askText } from '../../kit/dialogs'
 import { progress, toned } from '../../kit/figures'
 import { callout, card, facts, notes, page, spread } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
-import { typedNumber } from '../../kit/texts'
 import { toast } from '../../kit/toast'
 import { apiGet, apiPost } from '../../shell/rest'
 import { nav, passOver } from '../../shell/routing'
@@ -110,7 +110,7 @@ function changeRow({ from, to, by, at, memo }: BudgetChange) {
 async function adjBudget({ dept, item, budget }: Budget, reload: Reload) {
   const answer = await askText(`调整「${placeName({ dept, item })}」预算金额（元）`, String(budget))
   if (answer === null) return
-  const amt = typedNumber(answer.replace(/元\s*$/, ''))
+  const amt = numberWithUnit(answer)
   if (!(amt > 0)) return toast('请输入有效金额', false)
   await saved(apiPost('/expense/budget/adjust', { dept, item, amt }), {
     done: (now) => `预算已调整为 ${yuan(now.budget)}`,

@@ -12,6 +12,7 @@ import { callout, empty, facts, page } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { dotted } from '../../kit/texts'
 import { toast } from '../../kit/toast'
+import { _indT } from '../../shell/industry-words'
 import { apiGet, apiPost } from '../../shell/rest'
 import { here } from '../../shell/routing'
 import { saved } from '../../shell/saving'
@@ -104,7 +105,7 @@ function faEdit(asset: Asset | undefined, cats: AssetCategories, reload: Reload)
       name: field.text('资产名称', {
         value: asset?.name,
         required: '请填资产名称',
-        hint: '如：一号胶印机 / 办公桌（二楼）',
+        hint: _indT('如：一号胶印机 / 办公桌（二楼）'),
       }),
       cat: field.select('资产类别', choices, { value: picked, none: false }),
       spec: field.text('规格型号', { value: asset?.spec, hint: '选填' }),
@@ -114,7 +115,7 @@ function faEdit(asset: Asset | undefined, cats: AssetCategories, reload: Reload)
         hint: '0.00',
       }),
       buy_date: field.date('购置日期', { value: asset?.buy_date }),
-      use_dept: field.text('使用部门', { value: asset?.use_dept, hint: '如：印刷车间' }),
+      use_dept: field.text('使用部门', { value: asset?.use_dept, hint: _indT('如：印刷车间') }),
       location: field.text('存放位置', { value: asset?.location, hint: '如：二楼财务室' }),
       keeper: field.text('责任人', { value: asset?.keeper, hint: '谁在用就写谁' }),
       dep_years: field.number('折旧年限（年）', { value: asset?.dep_years, hint: '自动' }),

@@ -118,7 +118,7 @@ async function ruleForm(id: number, at?: number) {
     {
       type: field.one(
         '所属类型',
-        typesInOrder().map((each) => [each.id, html`${each.name}`] as const),
+        typesInOrder().map((each) => [each.id, each.name] as const),
         { value: id, required: true },
       ),
       name: field.text('规则名称', {
@@ -153,7 +153,7 @@ async function ruleForm(id: number, at?: number) {
       {
         back: back(),
         title: old ? '编辑考核规则' : '＋ 添加考核规则',
-        sub: old ? html`${type.name}` : html`所属类型：${type.name}`,
+        sub: old ? type.name : html`所属类型：${type.name}`,
       },
       card(
         '',

@@ -63,7 +63,7 @@ function groupCard(group: AttGroup, at: number) {
     `🚫 旷工：超 ${absent} 分钟未打卡 · ${absentPen}`,
   ]
   return card(
-    html`${name}`,
+    name,
     stack(
       html`<p class="lines">${lines.join('\n')}</p>`,
       at ? nothing : note('不在任何考勤组的员工按本组打卡'),

@@ -1,5 +1,4 @@
 /** The day's attendance, and the month's report. */
-import { html } from 'lit-html'
 import type { Anomaly, DayStatistics } from '../../../api/hr/statistics'
 import { monthBefore, thisMonth } from '../../../api/times'
 import { percent } from '../../../api/money'
@@ -54,7 +53,7 @@ export async function vAttStat() {
         card(
           '部门到岗率',
           day.depts.map((each) =>
-            barRow(html`${each.name.slice(0, 4)}`, rateOf(each), 100, 'blue', `${rateOf(each)}%`),
+            barRow(each.name.slice(0, 4), rateOf(each), 100, 'blue', `${rateOf(each)}%`),
           ),
         ),
         card(

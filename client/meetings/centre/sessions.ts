@@ -67,7 +67,7 @@ function sessionRow(centre: Centre, session: Session) {
   })
 }
 
-async function meetSessionView(centre: Centre, id: number): Promise<void> {
+export async function meetSessionView(centre: Centre, id: number): Promise<void> {
   const reply = await here(apiGet(`/meet/session?id=${id}`))
   if (!reply.ok) return toast((!reply.offline && reply.msg) || '加载失败', false)
   const session = reply.data

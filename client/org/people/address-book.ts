@@ -20,7 +20,7 @@ import { _cloudMembers, loadMembers } from './members'
 import '../org.css'
 
 /** Names of the employees whom the user calls often. */
-export const FAVS = keep<string>({ key: 'ly_favs', demo: () => ['陈国梁', '吴晓燕'] })
+export const FAVS = keep<string>('ly_favs', { key: null, demo: () => ['陈国梁', '吴晓燕'] })
 
 const _deptFold = device.read<Record<string, boolean>>('ly_deptfold', {})
 

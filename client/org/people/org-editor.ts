@@ -8,6 +8,7 @@ import { ask, askText, say } from '../../kit/dialogs'
 import { kpi, kpis, tag } from '../../kit/figures'
 import { field, form } from '../../kit/form'
 import { card, empty, failed, loading, notes, page, type View } from '../../kit/page'
+import { _indT } from '../../shell/industry-words'
 import { apiPost, settled } from '../../shell/rest'
 import { backTo, c, here, screenNow, show } from '../../shell/routing'
 import { state } from '../../shell/state'
@@ -171,7 +172,7 @@ function moveForm() {
       { required: true },
     ),
     dept: field.select('调入部门', () => deptOptions(DEPTS.map((dept) => dept.n)), { required: true }),
-    pos: field.text('调入岗位', { hint: '如 副机长', required: '请填写调入岗位', max: 50 }),
+    pos: field.text('调入岗位', { hint: _indT('如 副机长'), required: '请填写调入岗位', max: 50 }),
   })
 }
 

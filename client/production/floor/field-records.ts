@@ -12,6 +12,7 @@ import { callout, card, page, type View } from '../../kit/page'
 import { row } from '../../kit/rows'
 import { dotted } from '../../kit/texts'
 import { toast } from '../../kit/toast'
+import { _indT } from '../../shell/industry-words'
 import { loadLists } from '../../shell/mirrors'
 import { apiGet, apiPost } from '../../shell/rest'
 import { c, here, nav, show } from '../../shell/routing'
@@ -82,7 +83,7 @@ function logForm(save: Save) {
     note: field.text('今天做了什么', {
       lines: 4,
       max: 1000,
-      hint: '今天做了什么？例如：上午领了2卷铜版纸，下午完成印刷5万张，机器换卷1次',
+      hint: _indT('今天做了什么？例如：上午领了2卷铜版纸，下午完成印刷5万张，机器换卷1次'),
     }),
     hours: field.number('工时', { hint: '工时(小时)', min: 0 }),
   })
@@ -98,7 +99,7 @@ function goodsForm(kind: FieldKind, save: Save) {
   const goods = form(
     {
       mat_name: field.text('物料名称', {
-        hint: '物料名称，如 铜版纸 250g（可从下拉选）',
+        hint: _indT('物料名称，如 铜版纸 250g（可从下拉选）'),
         max: 100,
         suggest: () =>
           WSTOCK.map(({ name, sku, qty, unit }) => [name, `${sku} 库存 ${fmt(qty)}${unit}`] as const),

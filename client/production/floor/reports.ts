@@ -11,6 +11,7 @@ import { type Parts, part } from '../../kit/drawing'
 import { row } from '../../kit/rows'
 import { toast } from '../../kit/toast'
 import { restComing } from '../../shell/behind'
+import { _indT } from '../../shell/industry-words'
 import { inIndustryWords } from '../../shell/mirrors'
 import { ready } from '../../shell/ready'
 import { apiGet, apiPost } from '../../shell/rest'
@@ -59,7 +60,7 @@ export async function vReport(filledIn?: number) {
   const [first] = jobs.keys()
   const other = form({
     job: field.select('工序', choices, first ? { value: first, none: false } : { none: '暂无工序' }),
-    remark: field.text('备注', { hint: '备注（选填，如换卷/调色）', max: 200 }),
+    remark: field.text('备注', { hint: _indT('备注（选填，如换卷/调色）'), max: 200 }),
   })
   const chosen = () => ({ job: jobs.get(other.draft.job ?? ''), remark: other.draft.remark })
   /** What stands under the forms while the older work orders are missing from the choice. */

@@ -97,7 +97,7 @@ function summary(line: Line, stations: Station[]) {
   const onRate = percent(count('运行'), stations.length)
   const done = cur && Math.min(percent(cur.done, cur.qty), 100)
   return card(
-    html`${name}`,
+    name,
     stacked(
       `${id} ｜ ${workshopOf(line)} ｜ ${type} ｜ 负责人 ${nameNow(leader)}`,
       `当前：${cur ? `${cur.prod} ${fmt(cur.done)}/${fmt(cur.qty)}` : '空闲'}`,

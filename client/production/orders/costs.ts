@@ -10,6 +10,7 @@ import { fmt, kpi, kpis, toned } from '../../kit/figures'
 import { field, form } from '../../kit/form'
 import { callout, card, facts, page } from '../../kit/page'
 import { table } from '../../kit/table'
+import { _indT } from '../../shell/industry-words'
 import { inIndustryWords, inWords } from '../../shell/mirrors'
 import { canSeeCost } from '../../shell/prices'
 import { ready } from '../../shell/ready'
@@ -58,7 +59,7 @@ export async function vWoCost(woNo: string) {
         '成本汇总',
         facts(
           ['材料成本', yuan(material.cost)],
-          ['工序成本（人工+机台）', wholeYuan(operations)],
+          [_indT('工序成本（人工+机台）'), wholeYuan(operations)],
           ['总成本', wholeYuan(cost)],
           ['单位成本', `${unitCost}/${unit}`],
           ['参考售价', price === undefined ? '订单未给出' : `¥${price}/${unit}`],

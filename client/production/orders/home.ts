@@ -13,6 +13,7 @@ import { fmt, kpi, kpisInLine, toned } from '../../kit/figures'
 import { card, empty, page } from '../../kit/page'
 import { table } from '../../kit/table'
 import { myUser } from '../../shell/company'
+import { _indT } from '../../shell/industry-words'
 import { ready } from '../../shell/ready'
 import { apiGet } from '../../shell/rest'
 import { c, show } from '../../shell/routing'
@@ -85,7 +86,7 @@ function tools() {
 function linePanel(draw: () => void) {
   const id = state.mapLine ?? LINES[0]?.id ?? ''
   const line = lineOf(id)
-  const choices = LINES.map((each) => [each.id, html`${each.name}`] as const)
+  const choices = LINES.map((each) => [each.id, each.name] as const)
   const setUp = state.role === 'admin' ? button('车间产线配置', () => show('vLineSetup'), 'small') : nothing
   return card(
     '🗺 产线模拟图',
@@ -134,7 +135,7 @@ function ownFigures(counts: Counts, running: WorkOrder[]) {
         [
           ['工单', ({ no }) => no],
           ['工序', (each) => current(each)?.name],
-          ['机台', (each) => current(each)?.machine ?? each.machine],
+          [_indT('机台'), (each) => current(each)?.machine ?? each.machine],
           ['进度', (each) => `${percentDone(each)}%`, 'n'],
           ['状态', statusTag],
         ],

@@ -8,6 +8,7 @@ import { fmt, kpi, kpis, toned } from '../../kit/figures'
 import { card, page } from '../../kit/page'
 import { table } from '../../kit/table'
 import { shortTime } from '../../kit/texts'
+import { _indT } from '../../shell/industry-words'
 import { windowOf } from '../../shell/mirrors'
 import { reach } from '../../shell/reach'
 import { ready } from '../../shell/ready'
@@ -73,7 +74,7 @@ function workOrderTable(workOrders: WorkOrder[]) {
         (each) => named(toned(fmt(each.done), each.done >= each.qty && 'green'), `${percentDone(each)}%`),
         'n',
       ],
-      ['机台/班组', ({ machine, team }) => named(machine, team)],
+      [_indT('机台/班组'), ({ machine, team }) => named(machine, team)],
       ['交期', ({ due }) => shortDate(due)],
       ['状态', statusTag],
       ['操作', nextSteps],

@@ -13,6 +13,7 @@ import { table } from '../../kit/table'
 import { typedNumber } from '../../kit/texts'
 import { loadEmployees } from '../../org/people/choices'
 import { activeEmps } from '../../org/people/employees'
+import { _indT } from '../../shell/industry-words'
 import { inWords } from '../../shell/mirrors'
 import { ready } from '../../shell/ready'
 import { apiPost } from '../../shell/rest'
@@ -31,7 +32,7 @@ export async function vWoOps(woNo: string) {
   const people = activeEmps()
   const next = form({
     name: firstOf('工序名称', inOwnWords(OP_TPL)),
-    machine: firstOf('机台', [...machineChoices(), ['—', '—']]),
+    machine: firstOf(_indT('机台'), [...machineChoices(), ['—', '—']]),
     owner: field.select(
       '负责人',
       people.map(({ name }, at) => [at, name] as const),
@@ -95,7 +96,7 @@ function route({ no, ops }: WorkOrder, act: Act) {
     [
       ['序', ({ seq, st }) => html`<span class=${st === '进行中' ? 'wo-running' : ''}>${seq}</span>`],
       ['工序', ({ name }) => name],
-      ['机台', ({ machine }) => machine],
+      [_indT('机台'), ({ machine }) => machine],
       ['负责人', ({ owner }) => owner],
       ['计划/完成', ({ qty, done }) => named(fmt(qty), toned(fmt(done), done >= qty && 'green')), 'n'],
       ['状态', ({ st }) => tag(st, st === '已完成' ? 'green' : st === '进行中' ? 'blue' : 'gray')],
@@ -108,7 +109,7 @@ function route({ no, ops }: WorkOrder, act: Act) {
 function opAdd(operation: NewOperation, act: Act) {
   return act(apiPost('/prod/op/add', operation), ({ ops }) => {
     const { seq, name, machine, owner } = ops.at(-1)!
-    return `已添加工序\n第 ${seq} 道：${name}\n机台：${machine}\n负责人：${owner}`
+    return `已添加工序\n第 ${seq} 道：${name}\n${_indT('机台')}：${machine}\n负责人：${owner}`
   })
 }
 

@@ -1,7 +1,6 @@
 /** What several screens of routings and lines draw alike. */
 import { html, nothing } from 'lit-html'
 import { empty, page, type View } from '../../kit/page'
-import { worded } from '../../kit/words'
 import { c, goBack } from '../../shell/routing'
 import { state } from '../../shell/state'
 import './structure.css'
@@ -13,9 +12,9 @@ export const forPlanners = (view: View) => (isPlanner() ? view : nothing)
 export const stack = (...parts: View[]) => html`<div class="plant-stack">${parts}</div>`
 export const sideBySide = (fields: View) => html`<div class="plant-fields">${fields}</div>`
 export const tags = (...list: View[]) => html`<span class="plant-tags">${list}</span>`
-export const heading = (text: string) => html`<h2 class="plant-heading">${worded(text)}</h2>`
+export const heading = (text: string) => html`<h2 class="plant-heading">${text}</h2>`
 export const subheading = (text: string) => html`<h3>${text}</h3>`
-export const note = (text: View) => html`<p class="note lines">${worded(text)}</p>`
+export const note = (text: View) => html`<p class="note lines">${text}</p>`
 export const pair = (left: View, right: View) =>
   html`<span class="plant-pair"><span>${left}</span><span>${right}</span></span>`
 

@@ -45,7 +45,7 @@ export async function vPoDetail(no: string) {
   )
   c(
     page(
-      { back: ['返回采购付款', () => show('vPurchase')], title: no, sub: html`${order.sup}` },
+      { back: ['返回采购付款', () => show('vPurchase')], title: no, sub: order.sup },
       html`<div class="two">
         ${card('', summary)} ${card('供应商资料', supplierFacts(file))}
         ${card('采购合同', contractFacts(order, amount))} ${card('时间节点', history(file, isFull))}

@@ -76,7 +76,7 @@ export async function vSupDetail(sup: string) {
     page(
       {
         back: ['返回对账', () => show('vSupAccount')],
-        title: html`${sup || NAMELESS}`,
+        title: sup || NAMELESS,
         sub: `往来明细 · ${orders.length} 张采购单`,
       },
       kpis(

@@ -9,6 +9,7 @@ import { ask, say } from '../../kit/dialogs'
 import { fmt, toned } from '../../kit/figures'
 import { field, form } from '../../kit/form'
 import { card, facts, notes, page } from '../../kit/page'
+import { _indT } from '../../shell/industry-words'
 import { loadLists } from '../../shell/mirrors'
 import { ready } from '../../shell/ready'
 import { apiPost } from '../../shell/rest'
@@ -32,7 +33,11 @@ export async function vPoQC(iid: number) {
     {
       total: field.number('本次到货总数', { value: awaited() }),
       good: field.number('合格数量', { value: awaited() }),
-      why: field.select('不合格原因', REASONS, { value: '—', none: false }),
+      why: field.select(
+        '不合格原因',
+        REASONS.map((why) => [why, _indT(why)] as const),
+        { value: '—', none: false },
+      ),
       wh: field.select(
         '入库仓库',
         WAREHOUSES.map(({ id, name }) => [id, name] as const),
@@ -108,7 +113,10 @@ export async function vReturnDeal(no: string) {
   c(
     page(
       { back: back(), title: '↩ 退货单处理', sub: `${no} · ${mat}` },
-      card('', facts(['供应商', vendor], ['退货数量', toned(amount(sentBack), 'red')], ['不合格原因', why])),
+      card(
+        '',
+        facts(['供应商', vendor], ['退货数量', toned(amount(sentBack), 'red')], ['不合格原因', _indT(why)]),
+      ),
       card('', view),
     ),
   )

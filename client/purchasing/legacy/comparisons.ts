@@ -90,7 +90,7 @@ export async function vPriceCompare() {
   c(
     page(
       { back: back(), title: '⚖ 供应商比价', sub: '同物料多供应商报价对比 · 自动推荐' },
-      book.length ? book.map((entry) => card(html`${entry.mat}`, offers(entry))) : card('', none),
+      book.length ? book.map((entry) => card(entry.mat, offers(entry))) : card('', none),
       notes('推荐规则：单价最低优先，交期与质量作为参考', '若低价供应商质量等级低，可综合考虑后选择'),
     ),
   )

@@ -11,6 +11,7 @@ import { fmt, kpi, kpis, tag, tinted, toned } from '../../kit/figures'
 import { field, form } from '../../kit/form'
 import { callout, card, page } from '../../kit/page'
 import { table } from '../../kit/table'
+import { _indT } from '../../shell/industry-words'
 import { canSeeCost } from '../../shell/prices'
 import { ready } from '../../shell/ready'
 import { apiPost } from '../../shell/rest'
@@ -94,7 +95,7 @@ function returnTable() {
     ['供应商', ({ vendor }) => shortName(vendor)],
     ['物料', ({ mat }) => named(mat)],
     ['数量', (sentBack) => tinted(amount(sentBack), 'red'), 'n'],
-    ['原因', ({ why }) => why],
+    ['原因', ({ why }) => _indT(why)],
     [
       '状态',
       ({ no, st }) =>

@@ -28,7 +28,7 @@ export interface Rfq {
   quotes: Quote[]
 }
 
-export const RFQS = keep<Rfq>({ key: 'ly_rfq_v1', demo: demoRequests })
+export const RFQS = keep<Rfq>('ly_rfq_v1', { key: 'id', demo: demoRequests })
 
 const prices = ({ quotes }: Rfq) => quotes.map(({ price }) => price)
 export const rfqLow = (rfq: Rfq) => (rfq.quotes.length ? Math.min(...prices(rfq)) : null)

@@ -13,6 +13,7 @@ import { logAudit } from '../../shell/audit'
 import { loadLists } from '../../shell/mirrors'
 import { backTo, c, formSaved, here, redraw, show } from '../../shell/routing'
 import { state } from '../../shell/state'
+import { followWindows } from '../../shell/storage/lists'
 import { WSTOCK } from '../../warehouse/stock/records'
 import { mktMatch } from '../market/prices'
 import { below, monthDay, named, tools, withActions } from '../pieces'
@@ -31,6 +32,11 @@ const back = () => backTo('返回采购比价', 'vRfqHome')
 
 export async function vRfqHome() {
   await begin(VENDORS)
+  drawRequests()
+  followWindows(drawRequests)
+}
+
+function drawRequests() {
   const awarded = RFQS.filter(({ st }) => st === '已定标').length
   c(
     page(
@@ -80,6 +86,12 @@ function rfqCard(rfq: Rfq) {
 
 export async function vRfqDetail(id: string) {
   await begin(VENDORS)
+  const draw = () => drawRequest(id)
+  draw()
+  followWindows(draw)
+}
+
+function drawRequest(id: string) {
   const rfq = RFQS.find((each) => each.id === id)
   if (!rfq) return
   const { mat, qty, unit, need, spec, quotes, st } = rfq
@@ -95,7 +107,7 @@ export async function vRfqDetail(id: string) {
         : card('', empty('还没有报价，点击下方按钮录入')),
       tools(
         button('＋ 录入供应商报价', () => vQuoteNew(rfq), 'main'),
-        st === '已定标' ? button('重新询价', () => change(id, OPEN)) : nothing,
+        st === '已定标' ? button('重新询价', () => change(rfq, () => OPEN)) : nothing,
       ),
     ),
   )
@@ -103,9 +115,10 @@ export async function vRfqDetail(id: string) {
 
 const OPEN = { st: '询价中', win: '' } as const
 
-/** Finds the request anew: storing the list may have replaced its rows by another window's. */
-function change(id: string, changed: Partial<Rfq>) {
-  Object.assign(RFQS.find((each) => each.id === id) ?? {}, changed)
+/** Reckons from the request as it stands now, with what another window has changed since it was drawn. */
+function change(rfq: Rfq, changed: (held: Rfq) => Partial<Rfq>) {
+  const held = RFQS.now(rfq)
+  if (held) Object.assign(held, changed(held))
   RFQS.save()
   return redraw()
 }
@@ -154,18 +167,23 @@ function marketPanel(rfq: Rfq) {
   return callout([`${range}${caution}\n`, link('查看市场行情 →', () => show('vMarketHome', rfq.mat))])
 }
 
-async function rfqWin({ id, mat, qty, unit }: Rfq, { vid, price }: Quote) {
+async function rfqWin(rfq: Rfq, { vid, price }: Quote) {
+  const { mat, qty, unit } = rfq
   const vendor = rfqVendorName(vid)
-  await change(id, { st: '已定标', win: vid })
+  await change(rfq, () => ({ st: '已定标', win: vid }))
   logAudit('询价定标', `${mat} → ${vendor} ¥${price}`)
   await say(`已定标：${vendor}\n单价 ¥${price} × ${qty} ${unit} = ${yuan(price * qty)}`)
 }
 
-function rfqDelQuote({ id, quotes, win }: Rfq, { vid }: Quote) {
-  return change(id, { quotes: quotes.filter((quote) => quote.vid !== vid), ...(vid === win && OPEN) })
+function rfqDelQuote(rfq: Rfq, { vid }: Quote) {
+  return change(rfq, ({ quotes, win }) => ({
+    quotes: quotes.filter((quote) => quote.vid !== vid),
+    ...(vid === win && OPEN),
+  }))
 }
 
-function vQuoteNew({ id, qty, unit, quotes }: Rfq) {
+function vQuoteNew(rfq: Rfq) {
+  const { qty, unit } = rfq
   const entry = form({
     vid: field.select(
       '供应商',
@@ -181,9 +199,11 @@ function vQuoteNew({ id, qty, unit, quotes }: Rfq) {
   sheet('＋ 录入报价', (box) =>
     entry.view('保存报价', ({ vid, price = 0, moq, lead = 0, term, note }) => {
       if (!(price > 0)) return say('请输入有效单价')
-      if (quotes.some((quote) => quote.vid === vid)) return say('该供应商已报价，请先删除原报价再录入')
+      if (RFQS.now(rfq)?.quotes.some((quote) => quote.vid === vid))
+        return say('该供应商已报价，请先删除原报价再录入')
       box.close()
-      return change(id, { quotes: [...quotes, { vid, price, moq: moq || qty, lead, term, note }] })
+      const quote = { vid, price, moq: moq || qty, lead, term, note }
+      return change(rfq, ({ quotes }) => ({ quotes: [...quotes, quote] }))
     }),
   )
 }

@@ -118,7 +118,7 @@ export async function vMatDetail(sku: string) {
   const stock = WSTOCK.filter((each) => each.sku === sku)
   return c(
     page(
-      { back, title: html`${name}`, sub: html`${sku} · ${cat}` },
+      { back, title: name, sub: html`${sku} · ${cat}` },
       kpis(
         kpi('当前库存', fmt(sum(stock, ({ qty }) => qty)), unit, `共 ${stock.length} 个仓库`),
         kpi('安全库存', fmt(min), unit, '低于则预警'),

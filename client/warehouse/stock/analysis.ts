@@ -131,7 +131,7 @@ export async function vStockTurn() {
         '周转率（越高越好）',
         categories.length
           ? categories.map(({ cat, turn, days }) =>
-              barRow(html`${cat}`, turn, fastest, days > 60 ? 'red' : 'blue', `${turn} 次`),
+              barRow(cat, turn, fastest, days > 60 ? 'red' : 'blue', `${turn} 次`),
             )
           : empty('暂无库存'),
       ),

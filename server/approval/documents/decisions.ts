@@ -73,9 +73,17 @@ export const decisions: Endpoints<DecisionsApi> = {
           `📌 您被指定为「${doc.type}」下一级审批人`,
           `单号 ${no} · 指定人 ${name}`,
           '审批',
+          no,
         )
       }
-      await notify(change, idsOf(mentions), `💬 ${name} 在《${doc.type}》${no} 中@了你`, op.trim(), '审批')
+      await notify(
+        change,
+        idsOf(mentions),
+        `💬 ${name} 在《${doc.type}》${no} 中@了你`,
+        op.trim(),
+        '审批',
+        no,
+      )
       return shownTo(change.session.user, after)
     },
   },
@@ -128,6 +136,7 @@ export const decisions: Endpoints<DecisionsApi> = {
         `↩ ${doc.by} 撤回了《${doc.type}》`,
         `单号 ${doc.no} 已撤回，无需处理`,
         '审批',
+        doc.no,
       )
       await audit(change, '撤回单据', `${doc.type} ${doc.no}`)
       return null
@@ -151,6 +160,7 @@ export const decisions: Endpoints<DecisionsApi> = {
         `🔁 ${doc.type} 重新提交待审批`,
         `单号 ${doc.no} · 提交人 ${doc.by}`,
         '审批',
+        doc.no,
       )
       await audit(change, '重新提交单据', `${doc.type} ${doc.no}`)
       return doc
@@ -189,7 +199,7 @@ async function tellRejection(change: Acting, { no, type, by, byId, log }: Approv
   const { user, userId, op } = log.at(-1)!
   const text = `【审批驳回】${no} ${type}\n驳回人：${user}\n原因：${op || '—'}\n请修改后重新提交`
   if (userId && (await memberById(change, byId))) await sendDirect(change, byId, text)
-  await notify(change, byId, `${user} 驳回《${type}》${no}`, `原因：${op || '—'}`, 'reject')
+  await notify(change, byId, `${user} 驳回《${type}》${no}`, `原因：${op || '—'}`, 'reject', no)
   await audit(change, '驳回并通知提交人', `${no} → ${by}`)
 }
 

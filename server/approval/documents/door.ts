@@ -157,6 +157,7 @@ export async function keep(change: Acting, stored: Stored, statusBefore: Stored[
       `📖 传阅：《${doc.type}》${doc.no} 请您确认已阅`,
       '点击单据查看并点「我已阅」',
       '传阅',
+      doc.no,
     )
   }
   await (doc.source ? listeners.get(doc.source) : formListeners.get(doc.template))?.(change, doc)

@@ -27,6 +27,7 @@ export const reminders: Endpoints<RemindersApi> = {
         `📣 催办：请尽快审批《${doc.type}》${doc.no}`,
         `催办人 ${name} · 提交人 ${doc.by}`,
         '审批',
+        doc.no,
       )
       return { count }
     },
@@ -89,6 +90,7 @@ async function urgeReaders(change: Acting, doc: ApprovalDocument, title: string,
     title,
     body,
     '催阅',
+    doc.no,
   )
   return unread
 }

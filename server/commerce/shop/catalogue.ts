@@ -207,7 +207,7 @@ export async function importRows(change: InCompany, shop: number, rows: readonly
       name,
       price: yuan(row.price) ?? before?.price,
       orig_price: yuan(row.orig_price) ?? before?.orig_price,
-      stock: stockIn(row.stock) ?? before?.stock,
+      stock: stockIn(row.stock, `第 ${at + 1} 条「${name}」`) ?? before?.stock,
       cat_id: (await categories.idOf(row.cat)) || before?.cat_id,
       img: row.img || before?.img,
       descr: row.descr || before?.descr,
@@ -219,8 +219,9 @@ export async function importRows(change: InCompany, shop: number, rows: readonly
 }
 
 /** Only -1 means unlimited. Any other stock below 0 is that of an oversold product, which is sold out. */
-function stockIn(cell?: string) {
+function stockIn(cell: string | undefined, product: string) {
   const stock = numberIn(cell)
+  if (stock === undefined && /\d/.test(cell ?? '')) refuse(`${product}的库存不正确：${cell}`)
   return stock === undefined || stock === UNLIMITED ? stock : Math.min(1e9, Math.max(0, Math.floor(stock)))
 }
 

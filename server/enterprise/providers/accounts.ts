@@ -6,6 +6,7 @@ import {
   ProviderDetails,
   ProviderLogin,
 } from '../../../api/enterprise/providers'
+import { Editing } from '../../../api/schemas'
 import { isBelow } from '../../../api/org/departments'
 import { countAttempt, forgetAttempts } from '../../base/attempts'
 import type { Sql } from '../../base/database'
@@ -14,7 +15,7 @@ import { newId } from '../../base/ids'
 import { passwordFits } from '../../base/passwords'
 import { departmentsOf } from '../../org/departments'
 import { checkedName } from '../../org/people'
-import { declared } from '../../base/edits'
+import { declared, edited } from '../../base/edits'
 import { hasOperator } from '../verification'
 import { assessmentOf, quotaOf } from './grades'
 import { bossOf, lendToken, providerOf, sellerOf, signInSeller } from './sellers'
@@ -119,15 +120,12 @@ export const providerAccounts: Endpoints<ProviderAccountsApi> = {
 
   'POST /agent/profile/save': {
     right,
-    body: ProviderDetails,
+    body: Editing({}, ProviderDetails),
     limit: WITH_A_PHOTO,
     async run(change) {
       const { sql, body } = change
       const { provider } = await bossOf(change)
-      const { license_img, ...told } = {
-        ...(await applicationOf(sql, provider)),
-        ...declared(ProviderDetails, body),
-      }
+      const { license_img, ...told } = edited(ProviderDetails, await applicationOf(sql, provider), body)
       await sql`update providers set data = ${JSON.stringify(told)}, license_img = ${license_img} where id = ${provider}`
       return null
     },

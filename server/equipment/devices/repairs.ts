@@ -56,7 +56,7 @@ export const repairs: Endpoints<RepairsApi> = {
         level: abnormal >= 3 ? '高' : '中',
       })
       const told = `${id} ${device.name} ${abnormal} 项异常，已自动报修 ${reported.fid}`
-      await notify(change, await supervisors(change), '🔧 设备点检异常', told, '设备')
+      await notify(change, await supervisors(change), '🔧 设备点检异常', told, '报修', reported.fid)
       await audit(change, '设备点检异常', `${id} ${abnormal}项`)
       return { ...checked, reported }
     },
@@ -76,7 +76,7 @@ export const repairs: Endpoints<RepairsApi> = {
       const reported = await openRepair(change, device, { dev: id, fault, by, level })
       const told = `${reported.fid} ${device?.name ?? id}：${fault}（${level}级）`
       await audit(change, '设备报修', `${id} ${fault}`)
-      await notify(change, await supervisors(change), '🛠 设备报修', told, '设备')
+      await notify(change, await supervisors(change), '🛠 设备报修', told, '报修', reported.fid)
       return reported
     },
   },
@@ -95,7 +95,7 @@ export const repairs: Endpoints<RepairsApi> = {
       if (device) await move(change, device, 'assign')
       await audit(change, '维修指派', `${id} → ${assignee}`)
       const told = `${id} ${device?.name ?? repair.dev}：${repair.fault}（预计 ${estH}h）`
-      await notify(change, assigneeId ?? [], '🧑‍🔧 维修任务指派', told, '设备')
+      await notify(change, assigneeId ?? [], '🧑‍🔧 维修任务指派', told, '维修')
       return { left }
     },
   },
@@ -111,7 +111,14 @@ export const repairs: Endpoints<RepairsApi> = {
       const known = await DEVICES.get(change, repair.dev)
       const device = known && (await move(change, known, 'repair'))
       await audit(change, '设备修复', repair.id)
-      await notify(change, repair.byId, '✅ 设备已修复', `${repair.id} ${device?.name ?? repair.dev}`, '设备')
+      await notify(
+        change,
+        repair.byId,
+        '✅ 设备已修复',
+        `${repair.id} ${device?.name ?? repair.dev}`,
+        '设备',
+        repair.dev,
+      )
       return { st: device?.st }
     },
   },

@@ -71,7 +71,14 @@ export const payments: Endpoints<Omit<PayrollApi, keyof CalculationsApi>> = {
       await keepAndBook(change, month, paid)
       for (const slip of paid) {
         const text = `实发 ${money(payCalc(slip).net)}，请查收并确认`
-        await notify(change, employees.get(slip.no)!.userId ?? [], `💰 ${month} 工资条已发放`, text, '工资')
+        await notify(
+          change,
+          employees.get(slip.no)!.userId ?? [],
+          `💰 ${month} 工资条已发放`,
+          text,
+          '工资',
+          month,
+        )
       }
       if (no) await audit(change, '发放工资条', `${waiting[0]!.name} ${money(net)}`)
       else await audit(change, '批量发放工资', `${waiting.length} 人`)

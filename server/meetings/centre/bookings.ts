@@ -103,7 +103,7 @@ export const bookings: Endpoints<BookingsApi> = {
         row.user_id,
         agreed ? '✅ 会议室预约已通过' : '❌ 会议室预约被拒绝',
         describe(row),
-        '会议',
+        '会议室',
       )
       return null
     },
@@ -122,7 +122,7 @@ export const bookings: Endpoints<BookingsApi> = {
       await sql`update meet_sessions set booking_id = 0 where company = ${session.company} and booking_id = ${row.id}`
       await tellAdmins(change, row, '🚫 会议室预约已取消')
       if (!isOwn)
-        await notify(change, row.user_id, `🚫 ${session.name}取消了你的会议室预约`, describe(row), '会议')
+        await notify(change, row.user_id, `🚫 ${session.name}取消了你的会议室预约`, describe(row), '会议室')
       return null
     },
   },
@@ -178,7 +178,7 @@ export const bookingReminders: Job = {
       where remind_at <= ${now} and (status <> ${WAITING} or day < ${today}) returning *`
     for (const row of due) {
       if (row.status === CONFIRMED && !isOver(row, now))
-        await notify({ sql, session: row }, row.user_id, '⏰ 会议即将开始', describe(row), '会议')
+        await notify({ sql, session: row }, row.user_id, '⏰ 会议即将开始', describe(row), '会议室')
     }
   },
 }
@@ -261,7 +261,7 @@ async function tellAdmins(change: Asking, row: Row, title: string) {
     admins.map(({ id }) => id),
     title,
     `${row.user_name}：${describe(row)}`,
-    '会议',
+    '会议室',
   )
 }
 

@@ -260,7 +260,7 @@ export async function tellAttendees(change: Asking, row: SessionRow, news: strin
   if (row.over_at < meetNowStr()) return
   const told = ids ?? (await attendeesOf(change.sql, row)).map(({ id }) => id)
   const others = told.filter((id) => id !== change.session.user)
-  await notify(change, others, news, `${detailsOf(row).title} · ${whenAndWhere(row)}`, '会议')
+  await notify(change, others, news, `${detailsOf(row).title} · ${whenAndWhere(row)}`, '会议', row.id)
 }
 
 function whenAndWhere(row: SessionRow) {

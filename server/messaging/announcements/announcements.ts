@@ -169,7 +169,14 @@ export const announcements: Endpoints<AnnouncementsApi> = {
       const reached = unread.filter(({ userId }) => userId)
       if (!reached.length) refuse('未读的同事还没有登录账号，收不到催读')
       const ids = reached.map(({ userId }) => userId!)
-      await notify(change, ids, `⏰ 催读公告：《${announcement.title}》`, '请尽快确认已读', '公告')
+      await notify(
+        change,
+        ids,
+        `⏰ 催读公告：《${announcement.title}》`,
+        '请尽快确认已读',
+        '公告',
+        announcement.id,
+      )
       await audit(change, '催读公告', `${announcement.title} → ${reached.length} 人`)
       return reached.map(({ name }) => name)
     },
@@ -209,8 +216,16 @@ async function annUnreadRemind(change: Acting) {
     on conflict (company, user_id) do update set day = excluded.day
     where announcement_reminders.day <> excluded.day returning day`
   const titles = open.slice(0, 2).map(({ title }) => title)
+  const only = open.length === 1 ? open[0]!.id : undefined
   if (isFirstToday)
-    await notify(change, session.user, `📢 您有 ${open.length} 条公告待确认已读`, titles.join('；'), '公告')
+    await notify(
+      change,
+      session.user,
+      `📢 您有 ${open.length} 条公告待确认已读`,
+      titles.join('；'),
+      '公告',
+      only,
+    )
 }
 
 const shortened = (announcement: Announcement) => ({

@@ -91,6 +91,7 @@ export async function publish(change: InCompany, announcement: Announcement) {
     `📢 新公告：${title}`,
     `${type} · 发布人 ${by}${needRead ? ' · 需确认已读' : ''}`,
     '公告',
+    announcement.id,
   )
   return to.length
 }

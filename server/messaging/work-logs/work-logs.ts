@@ -80,7 +80,7 @@ export const workLogs: Endpoints<WorkLogsApi> = {
         .map(({ id }) => id)
         .filter((id) => id !== writer)
       if (!to.length) refuse(`${log.name} 没有可提醒的上级`)
-      await notify(change, to, `⚠️ ${log.name} 的工作日志有困难待关注`, log.values.issue!, '日志')
+      await notify(change, to, `⚠️ ${log.name} 的工作日志有困难待关注`, log.values.issue!, '日志', log.id)
       return null
     },
   },

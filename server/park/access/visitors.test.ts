@@ -29,7 +29,7 @@ test('a visitor gets in once, and only after the host has agreed', async () => {
     ).toMatchObject({ ok: false })
   const { id, qr } = await register('王强')
   expect(qr).toMatch(/^[A-Z0-9]{8}$/)
-  expect(await staff.notices('visitor')).toMatchObject([
+  expect(await staff.notices('接待')).toMatchObject([
     { content: expect.stringContaining('王强（晨光纸业）') },
   ])
   expect((await verify(qr)).msg).toContain('还没有确认')

@@ -62,7 +62,7 @@ export const picks: Endpoints<PicksApi> = {
       })
       const keeper = await keeperOf(change, await warehouseOf(change, RAW_STORE))
       await audit(change, '扫码领料', `${routing.prod} ${step.name} ${by} 领${inputs.length}项 → 仓管`)
-      await notify(change, keeper.id, '📦 领料单待发料', `${no} · ${step.name} · ${by}`, '仓储')
+      await notify(change, keeper.id, '📦 领料单待发料', `${no} · ${step.name} · ${by}`, '领料')
       return { no }
     },
   },

@@ -107,7 +107,7 @@ export const reports: Endpoints<ReportsApi> = {
       if (counts && !(await countReport(change, report))) refuse('这道工序已不在工单中，只能驳回')
       const what = `${report.wo_no} ${report.op_name} 完成 ${report.good_qty}`
       await audit(change, body.action === 'pass' ? '确认报工' : '驳回报工', `${report.user_name} ${what}`)
-      if (body.action === 'reject') await notify(change, report.user_id, '❌ 报工被驳回', what, '生产')
+      if (body.action === 'reject') await notify(change, report.user_id, '❌ 报工被驳回', what, '报工')
       return null
     },
   },

@@ -43,7 +43,7 @@ export const lots: Endpoints<LotsApi> = {
       await LOTS.put(change, { ...lot, qty: leaves ? 0 : qty, st: '已处置', way })
       await audit(change, '批次处置', `${no} ${way}`)
       const keeper = await keeperOf(change, await warehouseOf(change, RAW_STORE))
-      await notify(change, keeper.id, '⏳ 批次已处置', `${no} ${name}：${way}`, '仓储')
+      await notify(change, keeper.id, '⏳ 批次已处置', `${no} ${name}：${way}`, '批次')
       return { taken }
     },
   },

@@ -87,6 +87,7 @@ export const operations: Endpoints<OperationsApi> = {
         '⚙ 工序开工',
         `${named} · ${op.qty.toLocaleString('zh-CN')}`,
         '生产',
+        workOrder.no,
       )
       return save(change, started(workOrder))
     },
@@ -129,6 +130,7 @@ export const operations: Endpoints<OperationsApi> = {
         '✅ 工序完工',
         next ? `${named}，下一道：${next.name}` : named,
         '生产',
+        workOrder.no,
       )
       return save(change, workOrder)
     },

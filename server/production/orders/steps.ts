@@ -77,7 +77,7 @@ export const steps: Endpoints<StepsApi> = {
       await orderDispatched(change, order, unit)
       await audit(change, '派工', `${no} ${order.id}`)
       const told = `${no} · ${prod} ${qty.toLocaleString('zh-CN')} · 交期 ${shortDate(due)}`
-      await notify(change, await membersOfTeam(change, team), '🏭 新工单派工', told, '生产')
+      await notify(change, await membersOfTeam(change, team), '🏭 新工单派工', told, '生产', no)
       return forCaller(change, workOrder)
     },
   },

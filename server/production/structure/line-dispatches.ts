@@ -57,7 +57,7 @@ export const lineDispatches: Endpoints<LineDispatchesApi> = {
       await LINES.put(change, routing.demo ? { ...line, cur } : retyped(line, { cur }))
       await audit(change, '派工', `${line.name} ${prod} ${qty}${unit}`)
       const told = `${line.name} ${prod} ${qty.toLocaleString('zh-CN')}${unit}（${steps.length} 道工序）`
-      await tellLeader(change, line, '🏭 新派工单', told)
+      await tellLeader(change, line, '🏭 新派工单', told, '派工', lineId)
       return dispatch
     },
   },

@@ -1,5 +1,6 @@
 /** Running the lines: adding one, starting and stopping it, and giving it a work order. */
 import { DEMO_COMPANY } from '../../../api/demo'
+import type { NoticeKind } from '../../../api/messaging/notice-kinds'
 import type { Worker } from '../../../api/production/floor/steps'
 import {
   Assignment,
@@ -98,6 +99,8 @@ export const lines: Endpoints<LinesApi> = {
         line,
         '📋 产线已分配工单',
         `${line.id} ${line.name} → ${order.no} ${order.prod}`,
+        '生产',
+        order.no,
       )
       return null
     },
@@ -149,8 +152,15 @@ export async function departmentNamed({ sql, session }: InCompany, name: string)
 export const nameOf = ({ name }: Worker) => name
 
 /** A leader without an account is told nothing. */
-export async function tellLeader(change: InCompany, { leader }: Line, title: string, text: string) {
+export async function tellLeader(
+  change: InCompany,
+  { leader }: Line,
+  title: string,
+  text: string,
+  category: NoticeKind,
+  record: string,
+) {
   const user = userOf(leader)
   const member = user ? await memberById(change, user) : await memberByName(change, leader.name)
-  if (member) await notify(change, member.id, title, text, '生产')
+  if (member) await notify(change, member.id, title, text, category, record)
 }

@@ -256,10 +256,17 @@ async function moveOn(change: InCompany, review: Review) {
     where company = ${change.session.company} and id = ${review.id}`
   const decision = review.steps.at(-1)
   if (node) {
-    const told = ['🔍 合同待审核', `${titleOf(review)} · ${node.title}`, '审批'] as const
+    const told = ['🔍 合同待审核', `${titleOf(review)} · ${node.title}`, '合同', review.id] as const
     await (turn ? notify(change, turn, ...told) : notifyAdmins(change, ...told))
   } else if (decision) {
     const title = decision.act === 'pass' ? '✅ 合同审查已通过' : '❌ 合同审查被退回'
-    await notify(change, review.submitter_id, title, `${titleOf(review)} ${decision.opinion}`.trim(), '审批')
+    await notify(
+      change,
+      review.submitter_id,
+      title,
+      `${titleOf(review)} ${decision.opinion}`.trim(),
+      '合同',
+      review.id,
+    )
   }
 }

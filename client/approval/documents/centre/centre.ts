@@ -11,7 +11,7 @@ import {
 import { isOverdue, isTyped } from '../../../../api/approval/documents/record'
 import { waitingPunches } from '../../../hr/attendance/waiting-punches'
 import { actions } from '../../../kit/buttons'
-import { chips, search, tabs } from '../../../kit/choices'
+import { asOptions, chips, search, tabs } from '../../../kit/choices'
 import { kpi, kpisInLine } from '../../../kit/figures'
 import { card, failed, page } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
@@ -116,9 +116,7 @@ export async function vApprovalCenter(scope?: Scope) {
             </select>
           </div>
         </div>`,
-        chips([['', '全部'], ...types.map((type) => [type, html`${type}`] as const)], view.type, (type) =>
-          choose({ type }),
-        ),
+        chips([['', '全部'], ...asOptions(types)], view.type, (type) => choose({ type })),
         waitingPunches(punches),
         list(),
         apprTabBar('审批中心'),

@@ -36,7 +36,7 @@ export async function vDocDetail(no?: string) {
       page(
         {
           back: backTo('返回审批', 'vApprovalCenter'),
-          title: html`${doc.type}`,
+          title: doc.type,
           sub: `${no} · ${doc.by} · ${dayOf(doc.at)}`,
         },
         banner(doc),

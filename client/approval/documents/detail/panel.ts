@@ -146,7 +146,8 @@ export function decisionPanel(
       done: outcome,
       next(doc) {
         if (proof) toast(`已打款 ¥${fmt(round(proof.amt))}，凭证已归档`)
-        if (!ok) pushNotice(`${doc.log.at(-1)!.user} 驳回《${type}》${no}，已通知提交人 ${doc.by}`, 'reject')
+        if (!ok)
+          pushNotice(`${doc.log.at(-1)!.user} 驳回《${type}》${no}，已通知提交人 ${doc.by}`, 'reject', no)
         return doNav('todo')
       },
     })

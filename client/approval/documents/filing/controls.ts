@@ -1,12 +1,13 @@
 /** The control of each type of field, and the text that a document keeps of it. */
 import { html } from 'lit-html'
 import { choicesOf, type Field as TemplateField } from '../../../../api/approval/templates'
+import { plainNumber } from '../../../../api/numbers'
 import { ymd } from '../../../kit/dates'
 import type { Field } from '../../../kit/fieldset'
 import { field } from '../../../kit/form'
 import { orderChoices, pickEntity } from './archives'
-import { detailTable, tableText } from './detail-table'
-import { type Control, type Entry, plainFigure } from './entry'
+import { amountFault, detailTable, tableText } from './detail-table'
+import type { Control, Entry } from './entry'
 import { fileChooser } from './file-chooser'
 import { locationControl } from './location'
 import { pickDept, pickPerson } from './pickers'
@@ -29,6 +30,7 @@ export function fieldCtrl(each: TemplateField, totalled: (total: string) => void
     read: (entry) => entry,
     problem(entry: Entry, id) {
       if (!ctrlValue(each, entry)) return required ? { text: `请填写必填项：${label}`, id } : undefined
+      if (type === '明细') return amountFault(entry, id)
       return type === '数字' || type === '金额' ? field.number(label).problem(entry.text, id) : undefined
     },
   }
@@ -39,7 +41,7 @@ export function ctrlValue({ t: type }: TemplateField, { text, parts = [], rows =
   switch (type) {
     case '数字':
     case '金额':
-      return plainFigure(text)
+      return plainNumber(text)
     case '多选':
       return parts.join('、')
     case '日期区间':

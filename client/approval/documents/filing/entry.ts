@@ -1,3 +1,4 @@
+import { typedNumber } from '../../../../api/numbers'
 import type { View } from '../../../kit/page'
 
 /** What a control holds. All but the files goes into a draft. */
@@ -18,12 +19,8 @@ export interface Entry {
 /** Draws a control. `hold` takes what the user has changed, and `id` is the control's element id. */
 export type Control = (entry: Entry, hold: (next: Entry) => void, id: string) => View
 
-/** A figure as it was typed, in plain digits even when a Chinese keyboard made them wide. */
-export const plainFigure = (text: string) =>
-  text.normalize('NFKC').replaceAll('。', '.').replace(/[,\s]/g, '')
-
 /** What a typed figure counts; 0 when it is none. */
 export function figureOf(text = '') {
-  const figure = Number(plainFigure(text))
+  const figure = typedNumber(text)
   return Number.isFinite(figure) ? figure : 0
 }

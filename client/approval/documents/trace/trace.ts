@@ -33,7 +33,7 @@ export async function vDocTrace(no?: string) {
   const decide = () => show('vDocDetail', no)
   c(
     page(
-      { back: backTo('返回审批', 'vApprovalCenter'), title: html`${doc.type}`, sub: `${no} · ${doc.st}` },
+      { back: backTo('返回审批', 'vApprovalCenter'), title: doc.type, sub: `${no} · ${doc.st}` },
       kpisInLine(
         kpi('审批记录', log.length, '条', '流水条数'),
         kpi('审批进度', `${doc.cur}/${nodes.length}`, '节点', '已完成'),

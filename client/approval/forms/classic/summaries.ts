@@ -63,7 +63,7 @@ export async function vCondMgr() {
     const toNodes = link('流程设计 ›', () => show('vFlowDesign', type))
     if (!cond) {
       const add = button('+ 添加条件审批', () => addCond(type), 'small')
-      return card(html`${type}`, stack(note('当前无条件审批（仅按固定审批人流转）'), add), toNodes)
+      return card(type, stack(note('当前无条件审批（仅按固定审批人流转）'), add), toNodes)
     }
     const set = (values: Partial<Summary>) => (entered.set(type, { ...cond, ...values }), draw())
     const signer = {
@@ -82,7 +82,7 @@ export async function vCondMgr() {
       </div>`,
       button('取消条件', () => delCond(type, rev), 'small danger'),
     )
-    return card(html`${type}`, body, toNodes)
+    return card(type, body, toNodes)
   }
 
   const draw = (): void =>

@@ -102,7 +102,7 @@ export async function vLineDispatchDetail(id: string) {
     page(
       {
         back: backTo('返回生产线', 'vLineDispatch'),
-        title: html`${name}`,
+        title: name,
         sub: html`${dotted(id, type, `产能 ${cap}`)}`,
       },
       kpisInLine(

@@ -19,12 +19,12 @@ export async function vLineNew() {
   state.v = 'line'
   await ready([], loadWorkers())
   const line = form({
-    name: field.text('产线名称', { hint: '如 五号胶印线', required: '请输入产线名称', max: 40 }),
+    name: field.text('产线名称', { hint: _indT('如 五号胶印线'), required: '请输入产线名称', max: 40 }),
     type: firstOf(
       '产线类型',
       TYPES.map((type) => _indT(type)),
     ),
-    machines: field.text('配置机台（逗号分隔）', { value: '#01 胶印,#02 胶印' }),
+    machines: field.text(_indT('配置机台（逗号分隔）'), { value: _indT('#01 胶印,#02 胶印') }),
     leader: leaderField(),
     team: firstOf(
       '班组',
@@ -41,7 +41,7 @@ export async function vLineNew() {
   )
   c(
     page(
-      { back: backTo('返回产线', 'vLines'), title: '新增产线', sub: '配置机台与产能' },
+      { back: backTo('返回产线', 'vLines'), title: '新增产线', sub: _indT('配置机台与产能') },
       card('', vLineSave),
     ),
   )
@@ -54,7 +54,7 @@ export async function vLineEdit(id: string) {
   if (!before) return gone('产线')
   const line = form({
     name: field.text('产线名称', { value: before.name, max: 40 }),
-    machines: field.text('配置机台', { value: before.machines.join(',') }),
+    machines: field.text(_indT('配置机台'), { value: before.machines.join(',') }),
     leader: leaderField(before.leader),
     cap: field.number('日产能', { value: before.cap }),
   })

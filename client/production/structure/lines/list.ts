@@ -11,6 +11,7 @@ import { card, facts, page } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
 import { table } from '../../../kit/table'
 import { dotted, typedNumber } from '../../../kit/texts'
+import { _indT } from '../../../shell/industry-words'
 import { inIndustryWords } from '../../../shell/mirrors'
 import { ready } from '../../../shell/ready'
 import { apiGet, apiPost } from '../../../shell/rest'
@@ -40,7 +41,7 @@ export async function vLines() {
       {
         back: backTo('返回生产工单', 'vWorkOrders'),
         title: '🏗 生产流水线',
-        sub: '产线 · 机台 · 产能 · 利用率',
+        sub: _indT('产线 · 机台 · 产能 · 利用率'),
       },
       kpis(
         kpi('产线总数', LINES.length, '条', '含待机与维护'),
@@ -106,7 +107,7 @@ export async function vLineDetail(id: string) {
     page(
       {
         back: backTo('返回产线', 'vLines'),
-        title: html`${name}`,
+        title: name,
         sub: html`${dotted(id, type && `${type}线`, team)}`,
       },
       kpis(
@@ -124,7 +125,7 @@ export async function vLineDetail(id: string) {
           ['产线名称', name],
           ['产线类型', type && `${type}线`],
           ['班组长', team ? `${nameNow(leader)}（${team}）` : nameNow(leader)],
-          ['配置机台', machines.join('、')],
+          [_indT('配置机台'), machines.join('、')],
           ['日产能', `${cap} ${unit}`],
           ['当前工单', order ? `${wo} · ${order.prod}` : wo],
         ),
@@ -148,7 +149,7 @@ function operations(ops: Operation[]) {
   return table(ops, [
     ['序', ({ seq }) => seq],
     ['工序', ({ name }) => name],
-    ['机台', ({ machine }) => machine],
+    [_indT('机台'), ({ machine }) => machine],
     ['负责人', ({ owner }) => owner],
     ['进度', ({ done, qty }) => `${round((done / Math.max(qty, 1)) * 100, 0)}%`, 'n'],
     ['状态', ({ st }) => tag(st, STATUS_COLOURS[st])],

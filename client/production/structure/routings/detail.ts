@@ -23,7 +23,7 @@ export async function vRoutingDetail(code: string) {
   if (!routing) return gone('工艺')
   c(
     page(
-      { back: backTo('返回工艺路线', 'vRouting'), title: html`${routing.prod}`, sub: routingFacts(routing) },
+      { back: backTo('返回工艺路线', 'vRouting'), title: routing.prod, sub: routingFacts(routing) },
       routing.steps.map((step, at) => {
         const next = routing.steps[at + 1]
         return [

@@ -7,6 +7,7 @@ import { button } from '../../../kit/buttons'
 import { field, form } from '../../../kit/form'
 import { card, locked, page } from '../../../kit/page'
 import { toast } from '../../../kit/toast'
+import { _indT } from '../../../shell/industry-words'
 import { ready } from '../../../shell/ready'
 import { apiPost } from '../../../shell/rest'
 import { backTo, c, show } from '../../../shell/routing'
@@ -29,7 +30,12 @@ export async function vRtEdit(code = '') {
   if (!isPlanner()) return c(page(head, locked('工艺路线与工价由主管配置')))
 
   const product = form({
-    prod: field.text('产品名称', { value: before?.prod, hint: '如 烫金窗花 20cm', required: true, max: 100 }),
+    prod: field.text('产品名称', {
+      value: before?.prod,
+      hint: _indT('如 烫金窗花 20cm'),
+      required: true,
+      max: 100,
+    }),
     base: field.number('基准数量', { value: before?.base ?? 10_000, above: 0 }),
     unit: field.text('单位', { value: before?.unit ?? '副', max: 20 }),
   })

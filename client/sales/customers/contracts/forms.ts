@@ -5,6 +5,7 @@ import type { Contract } from '../../../../api/sales/customers/contracts'
 import { dayText } from '../../../../api/times'
 import { field, form } from '../../../kit/form'
 import { card, page } from '../../../kit/page'
+import { _indT } from '../../../shell/industry-words'
 import { ready } from '../../../shell/ready'
 import { apiGet, apiPost } from '../../../shell/rest'
 import { c } from '../../../shell/routing'
@@ -23,7 +24,7 @@ export async function vContractNew(party: string, from: From = 'erp') {
   const terms = form(
     termsFields(
       { party, partyName, no, term, from: today, to: yearLater(today), sign: today },
-      { no: `如 ${no}`, name: `如 ${example}`, amount: '如 1200000', term: '如 月结 30 天' },
+      { no: `如 ${no}`, name: _indT(`如 ${example}`), amount: '如 1200000', term: '如 月结 30 天' },
     ),
   )
   c(
@@ -31,7 +32,7 @@ export async function vContractNew(party: string, from: From = 'erp') {
       {
         back: backToRecord(party, from),
         title: `＋ 添加${kindWord({ party })}合同`,
-        sub: html`${partyName}`,
+        sub: partyName,
       },
       card(
         '',
@@ -63,7 +64,7 @@ export async function vContractEdit(party: string, no: string, from: From = 'con
       {
         back: ['返回', () => (from === 'contracts' ? showContract(contract, from) : showRecord(party, from))],
         title: `✏️ 编辑${kindWord(contract)}合同`,
-        sub: html`${contract.partyName}`,
+        sub: contract.partyName,
       },
       card(
         '',

@@ -31,7 +31,7 @@ export async function crmCustDetail(id: number, reload: Reload) {
     box.redraw()
   }
   const box = sheet(
-    html`${detail.customer.name}`,
+    detail.customer.name,
     (self) =>
       html`<div class="stacked">
         ${head(detail)}

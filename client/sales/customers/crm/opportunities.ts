@@ -11,6 +11,7 @@ import { card, empty, spread } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
 import { dotted } from '../../../kit/texts'
 import { toast } from '../../../kit/toast'
+import { _indT } from '../../../shell/industry-words'
 import { inIndustryWords, loadLists } from '../../../shell/mirrors'
 import { apiPost } from '../../../shell/rest'
 import { here } from '../../../shell/routing'
@@ -60,7 +61,7 @@ export async function crmOppOpen(
   const opp = form({
     title: field.text('商机名称', {
       value: held?.title,
-      hint: '如：2026年度画册印刷',
+      hint: _indT('如：2026年度画册印刷'),
       required: true,
       max: 100,
     }),

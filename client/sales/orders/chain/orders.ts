@@ -81,7 +81,7 @@ async function chSoDetail(id: number) {
   const work = rows(wos, ({ wo_no, status, ps, pe, done_qty, qty }) =>
     row({ title: wo_no, text: `${WO_ST[status]} · ${ps}~${pe}`, end: `${done_qty} / ${qty}` }),
   )
-  sheet(html`${order.customer_name || '—'}`, () => [
+  sheet(order.customer_name || '—', () => [
     html`<p class="note">${order.order_no} · ${SO_ST[order.status]}</p>`,
     card('产品明细', lines),
     wos.length ? card('关联工单', work) : nothing,

@@ -73,6 +73,6 @@ function ranking(nameOf: (order: SalesOrder) => string, colour: Colour) {
     totals.set(nameOf(order), (totals.get(nameOf(order)) ?? 0) + (order.amount ?? 0))
   const ranked = [...totals].sort(([, a], [, b]) => b - a).slice(0, MOST_BARS)
   return ranked.length
-    ? ranked.map(([name, amount]) => barRow(html`${name}`, amount, ranked[0]![1], colour))
+    ? ranked.map(([name, amount]) => barRow(name, amount, ranked[0]![1], colour))
     : empty('暂无订单')
 }
