@@ -19,9 +19,12 @@ export interface AccessSamples {
   forms?: string[]
   /**
    * For edits whose record can't be added with made-up values: makes one and answers its key, as the edit's body or path
-   * names it. `fields` names two that take any text or number, where the first ones of the schema don't.
+   * names it. `fields` names two that take any text or number, where the first ones of the schema don't. What no request
+   * could add to a real company is put into the database.
    */
-  edits?: { [Key in keyof Api]?: (call: Call) => Promise<{ fields?: [string, string] } & object> }
+  edits?: {
+    [Key in keyof Api]?: (call: Call, database: Database) => Promise<{ fields?: [string, string] } & object>
+  }
 }
 
 /** Sends a request as the owner of a real company. */
@@ -31,7 +34,7 @@ export const declared = Object.values(
   import.meta.glob<AccessSamples>('../**/access-samples.ts', { eager: true, import: 'samples' }),
 )
 
-export const editSamples: Record<string, (call: Call) => Promise<object>> = Object.assign(
+export const editSamples: Record<string, (call: Call, database: Database) => Promise<object>> = Object.assign(
   {},
   ...declared.map(({ edits }) => edits),
 )

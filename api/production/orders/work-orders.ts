@@ -1,7 +1,7 @@
 /** A work order is dispatched from a sales order, runs through its operations, and ends with the goods' receipt. */
 import { type Static, Type } from '@sinclair/typebox'
 import type { Stored } from '../../lists'
-import { Figure, Filled, OneOf, Text } from '../../schemas'
+import { type Editing, Figure, Filled, OneOf, Text } from '../../schemas'
 
 declare module '../../lists' {
   interface Lists {
@@ -141,8 +141,6 @@ export type OperationOutput = Static<typeof OperationOutput>
 const signed = (title: string) => Type.Number({ minimum: -1e6, maximum: 1e6, title })
 
 export const OperationHours = Type.Object({
-  no,
-  id,
   stdH: signed('标准工时'),
   actH: signed('实际工时'),
   laborRate: signed('人工费率'),
@@ -166,5 +164,5 @@ export interface OperationsApi {
   'POST /prod/op/start': { body: ByOperation; data: Changed }
   'POST /prod/op/report': { body: OperationOutput; data: Changed }
   'POST /prod/op/done': { body: ByOperation; data: Changed }
-  'POST /prod/op/hours': { body: OperationHours; data: Changed }
+  'POST /prod/op/hours': { body: Editing<ByOperation, OperationHours>; data: Changed }
 }

@@ -1,6 +1,6 @@
 /** A routing is the process plan of one product: its steps, and what each consumes, yields and pays. */
 import { type Static, Type } from '@sinclair/typebox'
-import { Figure, Filled, OneOf, Positive, Text } from '../../schemas'
+import { Figure, Filled, OneOf, Positive, type Saving, Text } from '../../schemas'
 import type { Energy, MaterialKind } from '../../warehouse/material-rules'
 
 declare module '../../lists' {
@@ -117,10 +117,9 @@ const Step = Type.Object({
   ins: Type.Array(Input, { maxItems: 100, title: '耗材清单' }),
 })
 
-/** A new routing, or with `code` and `rev` one that replaces what the editor was opened with. */
+export const ByCode = Type.Object({ code: Text('工艺编号') })
+export type ByCode = Static<typeof ByCode>
 export const RoutingForm = Type.Object({
-  code: Type.Optional(Text('工艺编号')),
-  rev: Type.Optional(Type.Integer()),
   prod: Text('产品名称'),
   base: Positive('基准数量'),
   unit: Filled('单位', 20),
@@ -129,5 +128,5 @@ export const RoutingForm = Type.Object({
 export type RoutingForm = Static<typeof RoutingForm>
 
 export interface RoutingsApi {
-  'POST /route/save': { body: RoutingForm; data: { code: string } }
+  'POST /route/save': { body: Saving<ByCode, RoutingForm>; data: ByCode }
 }

@@ -1,6 +1,7 @@
 /** Who is on duty and what is dispatched, as this page sees it. */
 import { inCheckInOrder, stepOfCode } from '../../../api/production/floor/rules'
 import { mirror } from '../../shell/mirrors'
+import { withNames } from '../goods'
 import { rtOf } from '../structure/records'
 
 export const ONDUTY = mirror('onDuty')
@@ -9,5 +10,8 @@ export const DISPATCH = mirror('stepDispatches')
 export const onDutyList = (code: string) => inCheckInOrder(ONDUTY.filter((duty) => duty.code === code))
 
 /** The step of a code, among the routings that have been loaded. */
-export const stepAt = (text: string) => stepOfCode(text, rtOf)
+export function stepAt(text: string) {
+  const found = stepOfCode(text, rtOf)
+  return found && { ...found, step: withNames(found.step) }
+}
 export type Station = NonNullable<ReturnType<typeof stepAt>>

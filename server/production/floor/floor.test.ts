@@ -1,6 +1,6 @@
 import { describe, expect, test } from 'vitest'
 import { TOP_ROWS } from '../../../api/lists'
-import type { RoutingForm } from '../../../api/production/structure/routings'
+import type { Routing, RoutingForm } from '../../../api/production/structure/routings'
 import { timeText } from '../../../api/times'
 import type { Acting } from '../../base/lists'
 import { COMPANY, OTHER_COMPANY, shareTestApp } from '../../testing/app'
@@ -53,6 +53,9 @@ async function newStep(step: Partial<Step> = {}) {
   const { rev } = (await inside((change) => ROUTINGS.get(change, rt)))!
   return { rt, code: `RTS-${rt}-1`, rev, worker: WORKER, inputs: [] as number[] }
 }
+
+const rearrange = ({ code, steps: was }: Routing, steps: unknown[]) =>
+  post('/route/save', { code, was: { steps: was }, now: { steps } }, at.manager)
 
 let devices = 0
 const checkIn = (code: string, worker: string, more = {}) =>
@@ -147,7 +150,7 @@ test('duty ends at a step that its routing loses', async () => {
   const routing = (await inside((change) => ROUTINGS.get(change, 'RT-FZ35')))!
   const [kept, lost] = ['RTS-RT-FZ35-2', 'RTS-RT-FZ35-3']
   for (const code of [kept, lost]) await checkIn(code, WORKER)
-  await post('/route/save', { ...routing, steps: routing.steps.slice(0, 2) }, at.manager)
+  await rearrange(routing, routing.steps.slice(0, 2))
   for (const open of [(await get('/floor/shifts/open')).list, await inside((change) => ONDUTY.all(change))])
     expect(open.filter(({ code }: { code: string }) => code.includes('FZ35'))).toMatchObject([{ code: kept }])
 })
@@ -262,7 +265,7 @@ describe('step dispatches', () => {
     const { no } = (await dispatch({ rt, members: [WORKER] })).data
     const routing = (await inside((change) => ROUTINGS.get(change, rt)))!
     const steps = [{ ...routing.steps[0], id: undefined, name: '烘料' }, routing.steps[0]]
-    await post('/route/save', { ...routing, steps }, at.manager)
+    await rearrange(routing, steps)
     const toLine = { lineId: 'L-01', rt, qty: 1000, steps: [1], shift: '白班', by: '', note: '' }
     const worker = { id: WORKER, name: '李小满' }
     const ofLine = (await post('/line/dispatch', { ...toLine, members: [worker] }, at.manager)).data.no

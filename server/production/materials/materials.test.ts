@@ -136,7 +136,10 @@ test('an assembly routing is saved once from one copy, and its reports are paid 
   expect((await save({})).data).toEqual({ code: 'AR-004' })
   const [stored] = await rowsOf('assemblyRoutings')
   expect(stored.steps[0].energy).toBeUndefined()
-  expect(await twice('/asm/routing/save', { ...routing, code: 'AR-004', rev: stored.rev })).toHaveLength(1)
+  const faster = (speed: number, token: string) =>
+    post('/asm/routing/save', { code: 'AR-004', was: { speed: 500 }, now: { speed } }, token)
+  const replies = await Promise.all([faster(600, at.manager), faster(700, at.admin)])
+  expect(replies.filter(({ ok }) => ok)).toHaveLength(1)
   expect((await post('/asm/line', { fg: 'F-003', qty: 1, wh: '' })).msg).toBe('该成品的组装工艺没有配置用料')
 
   const report = await post('/asm/report', {

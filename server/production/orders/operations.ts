@@ -1,6 +1,6 @@
 /** A work order's operations, which run strictly one after another. */
 import { exact } from '../../../api/money'
-import { DEFAULT_RATES } from '../../../api/production/orders/cost-rules'
+import { DEFAULT_RATES, ratesOf } from '../../../api/production/orders/cost-rules'
 import { doneAfter } from '../../../api/production/orders/rules'
 import {
   ByOperation,
@@ -11,6 +11,8 @@ import {
   type OperationsApi,
   type WorkOrder,
 } from '../../../api/production/orders/work-orders'
+import { Editing } from '../../../api/schemas'
+import { edited } from '../../base/edits'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import type { Acting } from '../../base/lists'
 import { nextCount } from '../../base/numbers'
@@ -138,10 +140,11 @@ export const operations: Endpoints<OperationsApi> = {
 
   'POST /prod/op/hours': {
     right: { ...edit, prices: true },
-    body: OperationHours,
+    body: Editing(ByOperation.properties, OperationHours),
     async run(change) {
-      const { stdH, actH, laborRate, machRate } = change.body
       const { workOrder, op } = await operationOf(change, change.body)
+      const before = { stdH: op.stdH ?? 0, actH: op.actH ?? 0, ...ratesOf(workOrder, op) }
+      const { stdH, actH, laborRate, machRate } = edited(OperationHours, before, change.body)
       Object.assign(op, { stdH, actH })
       const rates = {
         laborRate: laborRate || DEFAULT_RATES.laborRate,

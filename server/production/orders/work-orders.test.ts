@@ -139,7 +139,12 @@ test('prices, rates and margins stay with those who may see them', async () => {
   const [no] = [await dispatch(order, 10), await dispatch(order, 10), await dispatch(order, 10)]
   const [id] = await addOperations(no, 10, '印刷')
   await pick(no, 2)
-  const hours = { no, id, stdH: 10, actH: 13, laborRate: 0, machRate: 55 }
+  const hours = {
+    no,
+    id,
+    was: { laborRate: 45, machRate: 60 },
+    now: { stdH: 10, actH: 13, laborRate: 0, machRate: 55 },
+  }
   expect((await post('op/hours', hours, at.manager)).status).toBe(403)
   await post('op/hours', hours, at.admin)
   const margins = await get('/prod/wo/margins')

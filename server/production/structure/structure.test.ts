@@ -36,9 +36,18 @@ test('a supervisor saves routings, a worker does not, and a stale editor is refu
   })
   expect(made.steps[0]).not.toHaveProperty('stray')
 
-  expect((await post('/route/save', couplets)).ok).toBe(true)
-  expect(await ROUTINGS.get(plant, 'RT-CL28')).toMatchObject({ steps: couplets.steps, lineId: 'L-01' })
-  expect((await post('/route/save', couplets)).msg).toContain('刚被其他人修改过')
+  const { code, unit } = made
+  const edit = (was: object, now: object) => post('/route/save', { code, was, now })
+  expect((await edit({ unit }, { unit: '套' })).ok).toBe(true)
+  expect((await edit({ unit }, { unit: '幅' })).msg).toBe('「单位」刚被其他人改为「套」，请核对后再保存')
+  expect((await edit({ steps: made.steps }, { steps: made.steps.toReversed() })).ok).toBe(true)
+  expect(await ROUTINGS.get(plant, code)).toMatchObject({
+    unit: '套',
+    steps: [
+      { id: 2, seq: 1 },
+      { id: 1, seq: 2 },
+    ],
+  })
 })
 
 test('a report pays by the routing, takes what the line-side store holds, and tells what it lacked', async () => {
@@ -202,11 +211,11 @@ test('a batch of wages is saved whole or not at all', async () => {
   await post('/routing/apply', { code: 'general' })
   await post('/routing/save', { name: '巡检', wage_type: 'hourly', unit: '', wage: 25 })
   const last = async () => (await get('/routing/list')).list.at(-1)
-  const item = { id: (await last()).id, wage: 28, wage_type: 'hourly' }
+  const item = { id: (await last()).id, was: { wage: 25 }, now: { wage: 28 } }
   expect((await post('/routing/wage/batch', { items: [item, { ...item, id: 1 }] })).ok).toBe(false)
   expect(await last()).toMatchObject({ seq: 6, wage: 25, unit: '件' })
   await post('/routing/wage/batch', { items: [item] })
-  expect(await last()).toMatchObject(item)
+  expect(await last()).toMatchObject({ wage: 28, wage_type: 'hourly' })
 })
 
 test('an operation’s board counts its reports, but not the rejected ones', async () => {

@@ -1,7 +1,7 @@
 /** Where a scanned step code leads: who is on duty, the ways to material and reports, and the quick report. */
 import { html, nothing } from 'lit-html'
 import type { Reply } from '../../../../api/contract'
-import { crewOf, dispatchedStep } from '../../../../api/production/floor/rules'
+import { crewOf } from '../../../../api/production/floor/rules'
 import type { StepDispatch } from '../../../../api/production/floor/step-dispatches'
 import { timeText } from '../../../../api/times'
 import { actions, button } from '../../../kit/buttons'
@@ -106,7 +106,7 @@ function dutyPanel({ step, code }: Station, ...buttons: unknown[]) {
 
 /** The unfinished dispatches of the step. Their workers' reports count on them. */
 function dispatches({ routing, step }: Station, orders: StepDispatch[]) {
-  const open = orders.filter((order) => order.rt === routing.code && dispatchedStep(routing, order) === step)
+  const open = orders.filter((order) => order.rt === routing.code && order.stepId === step.id)
   if (!open.length) return nothing
   return card(
     '本工序派工单',

@@ -13,18 +13,20 @@ import { table } from '../../../kit/table'
 import { ready } from '../../../shell/ready'
 import { backTo, c, show } from '../../../shell/routing'
 import { kindTag } from '../../../warehouse/materials/records'
+import { WSTOCK } from '../../../warehouse/stock/records'
+import { withNames } from '../../goods'
 import { cells, forPlanners, gone, note, stack, subheading, tags } from '../pieces'
 import { ROUTINGS, rtOf } from '../records'
 import { routingFacts } from './pieces'
 
 export async function vRoutingDetail(code: string) {
-  await ready([ROUTINGS])
+  await ready([ROUTINGS, WSTOCK])
   const routing = rtOf(code)
   if (!routing) return gone('工艺')
   c(
     page(
       { back: backTo('返回工艺路线', 'vRouting'), title: routing.prod, sub: routingFacts(routing) },
-      routing.steps.map((step, at) => {
+      routing.steps.map(withNames).map((step, at) => {
         const next = routing.steps[at + 1]
         return [
           stepPanel(routing, step),

@@ -21,13 +21,15 @@ import { ready } from '../../../shell/ready'
 import { apiGet, apiPost } from '../../../shell/rest'
 import { backTo, c, show } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
+import { WSTOCK } from '../../../warehouse/stock/records'
+import { withNames } from '../../goods'
 import { loadWorkers, workerMeant, WORKERS } from '../../floor/people'
 import { gone } from '../pieces'
 import { ROUTINGS, rtOf } from '../records'
 import { logColumns } from './pieces'
 
 export async function vProcReport(code: string) {
-  const [orders] = await ready([ROUTINGS], apiGet('/proc/work-orders'), loadWorkers())
+  const [orders] = await ready([ROUTINGS, WSTOCK], apiGet('/proc/work-orders'), loadWorkers())
   const routing = rtOf(code)
   if (!routing) return gone('工艺')
   const steps = routing.steps.map(
@@ -44,7 +46,8 @@ export async function vProcReport(code: string) {
     wo: field.select('关联工单', choices, { value: orders[0]?.no, none: '—' }),
     by: field.text('报工人', { value: meName(), max: 40 }),
   })
-  const { steps: known, demo } = routing
+  const { demo } = routing
+  const known = routing.steps.map(withNames)
   const stepOf = (id: number) => known.find((step) => step.id === id)!
   async function prSave({
     step,
