@@ -2,7 +2,7 @@
 import { bareName } from '../../api/names'
 import type { FieldRecord } from '../../api/production/floor/field-records'
 import type { PickRequest } from '../../api/production/floor/picks'
-import { stepsNamed } from '../../api/production/floor/rules'
+import { stepsNamed, userOf } from '../../api/production/floor/rules'
 import type { StepDispatch } from '../../api/production/floor/step-dispatches'
 import type { Worker } from '../../api/production/floor/steps'
 import { stepKey } from '../../api/production/materials/line-rules'
@@ -12,11 +12,11 @@ import type { Routing } from '../../api/production/structure/routings'
 import { byOwnName } from '../base/references'
 import { renewRows, type Upgrade } from '../base/upgrades'
 import { employeesOf, enrolMembers } from '../org/employees'
-import { stockRows } from '../warehouse/stock'
 import { countAsked } from './floor/picks'
 import { DISPATCH } from './floor/records'
-import { userOf, workerId } from './floor/steps'
+import { workerId } from './floor/steps'
 import { MATPICKS } from './materials/consumables'
+import { codesByName, withCodes } from './materials/goods'
 import { ASM_ROUTINGS } from './materials/records'
 import { DOWNTIME, STEP_RUN_STATE } from './materials/running'
 import { MAT_AUDIT } from './materials/usage'
@@ -53,23 +53,12 @@ async function workersByName(change: Change) {
   }
 }
 
-/** The code of a name that only one has; an empty text otherwise. */
-async function codesByName(change: Change) {
-  const codes = byOwnName([...new Map((await stockRows(change)).map((row) => [row.sku, row])).values()])
-  return (name: string) => codes.get(name)?.sku ?? ''
-}
-
 /** Gives the routings' steps ids: their present numbers, so that printed codes mean what they did. */
 async function linkSteps(change: Change, skuOf: SkuOf) {
   await renewRows(change, ROUTINGS, (routing) => ({
     ...routing,
     lastStep: routing.steps.length,
-    steps: routing.steps.map((step, at) => ({
-      ...step,
-      id: at + 1,
-      outSku: step.outSku || (step.outName && skuOf(step.outName)),
-      ins: step.ins.map((input) => ({ ...input, sku: input.sku || skuOf(input.name) })),
-    })),
+    steps: routing.steps.map((step, at) => ({ ...withCodes(step, skuOf), id: at + 1 })),
   }))
   const routings = new Map((await ROUTINGS.all(change)).map((routing) => [routing.code, routing]))
   const removed = new Map<string, number>()

@@ -3,6 +3,7 @@ import { type Static, Type } from '@sinclair/typebox'
 import type { Stamps } from '../../lists'
 import { Figure, Filled, OneOf, Text } from '../../schemas'
 import type { Operation, WorkOrder } from '../orders/work-orders'
+import type { ReportState } from '../states'
 
 export const NewReport = Type.Object({
   wo_no: Filled('工单号'),
@@ -24,7 +25,7 @@ export interface Report extends Required<Omit<NewReport, 'op_id'>>, Pick<Stamps,
   /** The day and the time of day. */
   wd: string
   hm: string
-  status: '待确认' | '已确认' | '已驳回'
+  status: ReportState
 }
 
 /** A manager's word on something that waits. */

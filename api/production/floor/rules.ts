@@ -6,10 +6,12 @@ import { ENERGY_PRICE } from '../../warehouse/material-rules'
 import { LINE_STORE, RAW_STORE } from '../../warehouse/rules'
 import type { StockRow } from '../../warehouse/stock'
 import type { Operation } from '../orders/work-orders'
+import { OPERATION_STATES } from '../states'
 import { lineOfRt, stepMeant, stepUnit, workedWage } from '../structure/routing-rules'
 import type { LineStep } from '../structure/lines'
 import type { Equipment, Routing, RoutingStep, StepInput } from '../structure/routings'
 import type { Duty, EnergyRow, ShiftEnergy } from './shifts'
+import type { Worker } from './steps'
 import type { StepDispatch } from './step-dispatches'
 
 /** The text of a step's QR code. A printed code stays good when the step is moved or renamed. */
@@ -58,6 +60,9 @@ export const START_CHECKS = [
   '消防器材就位，无隐患',
   '工艺文件/作业指导书在手边',
 ]
+
+/** The user id of a member; nothing for an employee without an account. */
+export const userOf = ({ id }: Worker) => (/^u[1-9]\d{0,14}$/.test(id) ? Number(id.slice(1)) : undefined)
 
 /** How many people may work full-time at the step. */
 export function stepMaxW({ maxWorkers, labor }: Pick<RoutingStep, 'maxWorkers' | 'labor'>) {
@@ -183,6 +188,6 @@ export function dispatchOf(
 
 /** Whether the operation is unfinished and this user is responsible for it. */
 export function isOpenFor({ owner, ownerId, st }: Operation, user: { id?: number; name: string }) {
-  if (st === '已完成') return false
+  if (!OPERATION_STATES[st].open) return false
   return ownerId ? ownerId === user.id : bareName(owner) !== '' && bareName(owner) === bareName(user.name)
 }

@@ -3,6 +3,7 @@ import { type Static, Type } from '@sinclair/typebox'
 import type { Stamps } from '../../lists'
 import { Figure, Filled, OneOf } from '../../schemas'
 import type { MaterialKind } from '../../warehouse/material-rules'
+import type { ShiftState } from '../states'
 import type { ProcessLog } from '../structure/process-logs'
 import type { PickLine } from './picks'
 import { AtStep, withInputs, type WorkerChoice } from './steps'
@@ -41,7 +42,7 @@ export interface Shift extends Pick<Stamps, 'demo'> {
   mode: DutyMode
   /** The answers of the start check. */
   env: boolean[]
-  st: '在岗' | '已下工'
+  st: ShiftState
   /** Whole time texts. */
   in: string
   out?: string

@@ -2,6 +2,7 @@
 import { type Static, Type } from '@sinclair/typebox'
 import type { Stamps } from '../../lists'
 import { type ByNumber, Figure, Text } from '../../schemas'
+import type { StepDispatchState } from '../states'
 import type { PayMode, WorkMode } from '../structure/routings'
 import type { Worker } from './steps'
 
@@ -34,7 +35,7 @@ export interface StepDispatch {
   date: string
   /** The planned start, as YYYY-MM-DD HH:MM. */
   plan: string
-  st: '待开工' | '进行中' | '已完成'
+  st: StepDispatchState
   by: string
 }
 

@@ -7,6 +7,7 @@ import { LINE_STORE, RAW_STORE } from '../../warehouse/rules'
 import type { StockRow } from '../../warehouse/stock'
 import { inUnit } from '../../warehouse/units'
 import { servingRow } from '../floor/rules'
+import { ASSEMBLY_STATES } from '../states'
 import type { AssemblyRouting, FinishedGood, HourlyFigures, NewReport, Part } from './assembly-routings'
 import type { Assembly, Goods, LedgerRow } from './line-side'
 
@@ -112,7 +113,7 @@ export function assemblyWage(routing: AssemblyRouting, { qty, hours, mode, rate 
 /** The semi-finished goods that left the line-side store with an assembly or an issue. */
 export function outflowsOf({ st, semi, items }: Pick<Assembly, 'st' | 'semi' | 'items'>): Goods[] {
   // What a step is issued is semi-finished by its routing, whatever its name says.
-  if (st === '工序领用' || !items?.length) return [semi]
+  if (!ASSEMBLY_STATES[st].made || !items?.length) return [semi]
   return items.filter(isSemi)
 }
 

@@ -131,8 +131,8 @@ test.each([
 
 test('parts that draw on one row are short together, and a row in another warehouse does not count', () => {
   const stock = [
-    { sku: 'P', name: '包装袋', wh: 'WH-01', qty: 150 },
-    { sku: 'S', name: '半成品·坯', wh: 'WH-01', qty: 900 },
+    { sku: 'P', name: '包装袋', wh: 'WH-01', qty: 150, unit: '个' },
+    { sku: 'S', name: '半成品·坯', wh: 'WH-01', qty: 900, unit: '个' },
   ] as StockRow[]
   const parts: Part[] = readParts('包装袋,1,个\n包装袋,1,只\n半成品·坯,1,个')
   expect(assemblyNeeds(parts, stock, 100)).toMatchObject([

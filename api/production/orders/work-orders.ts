@@ -2,6 +2,7 @@
 import { type Static, Type } from '@sinclair/typebox'
 import type { Stored } from '../../lists'
 import { type Editing, Figure, Filled, OneOf, Text } from '../../schemas'
+import type { OperationState, WorkOrderState } from '../states'
 
 declare module '../../lists' {
   interface Lists {
@@ -31,7 +32,7 @@ export interface WorkOrder {
   plan: string
   /** YYYY-MM-DD, or whatever the dispatcher typed. */
   due: string
-  st: '待开工' | '生产中' | '已完工'
+  st: WorkOrderState
   /** Material has been picked. */
   matDone: boolean
   /** The finished goods have been received. */
@@ -59,7 +60,7 @@ export interface Operation {
   qty: number
   /** Never above `qty`. */
   done: number
-  st: '待开始' | '进行中' | '已完成'
+  st: OperationState
   stdH?: number
   actH?: number
 }

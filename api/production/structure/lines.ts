@@ -4,6 +4,7 @@ import type { Stamps } from '../../lists'
 import { type Editing, Figure, Filled, OneOf, type Saving, Text } from '../../schemas'
 import { Worker } from '../floor/steps'
 import type { WorkOrder } from '../orders/work-orders'
+import type { LineDispatchState, LineState } from '../states'
 import type { ProcessLog } from './process-logs'
 import type { Equipment, OutKind, WorkMode } from './routings'
 
@@ -25,8 +26,6 @@ export interface Workshop {
   note: string
 }
 
-type LineStatus = '运行' | '待机' | '停机维护'
-
 export interface Line {
   id: string
   name: string
@@ -43,7 +42,7 @@ export interface Line {
   /** The capacity of a day, in `unit`. */
   cap: number
   unit: string
-  st: LineStatus
+  st: LineState
   /** A percentage. */
   util: number
   /** Today's output in ten thousands. Only demonstration lines have one. */
@@ -89,7 +88,7 @@ export interface LineDispatch {
   members: Worker[]
   date: string
   shift: Shift
-  st: '生产中' | '已完工'
+  st: LineDispatchState
   by: string
   note: string
 }
@@ -174,7 +173,7 @@ export const Assignment = Type.Object({ ...ById.properties, wo: Filled('工单')
 export interface LinesApi {
   'POST /line/new': { body: Static<typeof NewLine>; data: Line }
   'POST /line/edit': { body: Editing<ById, Machinery>; data: null }
-  'POST /line/switch': { body: Static<typeof LineSwitch>; data: { st: LineStatus } }
+  'POST /line/switch': { body: Static<typeof LineSwitch>; data: { st: LineState } }
   'POST /line/assign': { body: Static<typeof Assignment>; data: null }
   /** `?id=` of a line: the work order that it runs. */
   'GET /line/work-order': { data: (Pick<WorkOrder, 'prod' | 'ops'> & Pick<Stamps, 'demo'>) | null }

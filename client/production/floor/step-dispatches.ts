@@ -2,6 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { round, sum, yuan } from '../../../api/money'
 import type { StepDispatch } from '../../../api/production/floor/step-dispatches'
+import { STEP_DISPATCH_STATES } from '../../../api/production/states'
 import { button } from '../../kit/buttons'
 import { fmt, kpi, kpis, tag } from '../../kit/figures'
 import { field, form } from '../../kit/form'
@@ -18,8 +19,6 @@ import { quantity, stepTitle } from './pieces'
 import { loadWorkers, workerChoices, WORKERS } from './people'
 import { DISPATCH } from './records'
 
-const COLOURS = { 待开工: 'amber', 进行中: 'blue', 已完成: 'green' } as const
-
 export async function vStepDispatch() {
   state.v = 'stepdispatch'
   await ready([DISPATCH])
@@ -29,7 +28,12 @@ export async function vStepDispatch() {
       { back: backTo('返回工艺路线', 'vRouting'), title: '👷 工序派工', sub: '人工/人机工序 → 派人干活' },
       kpis(
         kpi('派工单', fmt(DISPATCH.length), '单', '累计'),
-        kpi('未完成', fmt(DISPATCH.filter(({ st }) => st !== '已完成').length), '单', '待开工+进行中'),
+        kpi(
+          '未完成',
+          fmt(DISPATCH.filter(({ st }) => STEP_DISPATCH_STATES[st].open).length),
+          '单',
+          '待开工+进行中',
+        ),
         kpi('工资合计', yuan(round(sum(DISPATCH, ({ wage }) => wage))), '', '派工预算'),
         kpi('涉及人数', people.size, '人', '去重'),
       ),
@@ -46,7 +50,7 @@ function orderRow(order: StepDispatch) {
   const dpStepDel = () => saved(apiPost('/floor/dispatch/withdraw', { no }), { done: '已撤销', next: redraw })
   return row({
     title: stepName,
-    mark: tag(st, COLOURS[st]),
+    mark: tag(st, STEP_DISPATCH_STATES[st].tone),
     text: [
       `${no} · ${rt} · ${line}`,
       html`数量 <b>${quantity(order)}</b> ｜ 工时 <b>${hours}h</b> ｜ 工资 <b>¥${fmt(wage)}</b>`,
@@ -55,7 +59,7 @@ function orderRow(order: StepDispatch) {
       ...(reported ? [`已报工 ${quantity({ qty: reported, unit })}`] : []),
     ],
     buttons: isPlanner() && [
-      st === '已完成' ? nothing : button('✓ 完工确认', dpStepDone, 'small main'),
+      STEP_DISPATCH_STATES[st].open ? button('✓ 完工确认', dpStepDone, 'small main') : nothing,
       button('撤销派工', dpStepDel, 'small danger'),
     ],
   })

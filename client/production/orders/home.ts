@@ -2,7 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { doneBy } from '../../../api/production/floor/rules'
 import type { Counts } from '../../../api/production/orders/overviews'
-import { percentDone } from '../../../api/production/orders/rules'
+import { isRunning, percentDone } from '../../../api/production/orders/rules'
 import type { WorkOrder } from '../../../api/production/orders/work-orders'
 import { lineCap } from '../../../api/production/structure/line-rules'
 import type { Line } from '../../../api/production/structure/lines'
@@ -121,7 +121,7 @@ function strip(line: Line) {
 
 /** A real company's figures are those of its work orders. */
 function ownFigures(counts: Counts, running: WorkOrder[]) {
-  const current = ({ ops }: WorkOrder) => ops.find(({ st }) => st === '进行中')
+  const current = ({ ops }: WorkOrder) => ops.find(isRunning)
   return [
     kpisInLine(
       kpi('在产工单', fmt(counts.生产中), '单', '生产中'),

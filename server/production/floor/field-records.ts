@@ -6,6 +6,7 @@ import {
   NewFieldRecord,
 } from '../../../api/production/floor/field-records'
 import { Decision } from '../../../api/production/floor/reports'
+import { FIELD_RECORD_STATES } from '../../../api/production/states'
 import { dayText, timeText } from '../../../api/times'
 import { RAW_STORE } from '../../../api/warehouse/rules'
 import type { Reminder } from '../../../api/workbench/workbench'
@@ -53,7 +54,7 @@ export const fieldRecords: Endpoints<FieldRecordsApi> = {
           : { ...(await goodsOf(change, body)), hours: 0, status: '待处理' }),
       }
       await sql`insert into field_records (company, id, user_id, wd, is_waiting, data)
-        values (${session.company}, ${record.id}, ${session.user}, ${record.wd}, ${record.status === '待处理'},
+        values (${session.company}, ${record.id}, ${session.user}, ${record.wd}, ${FIELD_RECORD_STATES[record.status].waiting ?? false},
           ${JSON.stringify(record)})`
       return null
     },
@@ -85,7 +86,7 @@ export const fieldRecords: Endpoints<FieldRecordsApi> = {
         select user_id, data from field_records where company = ${session.company} and id = ${body.id}`
       if (!row) refuse('记录不存在')
       const record: FieldRecord = JSON.parse(row.data)
-      if (record.status !== '待处理') refuse(`这条记录${record.status}，不能重复处理`)
+      if (!FIELD_RECORD_STATES[record.status].waiting) refuse(`这条记录${record.status}，不能重复处理`)
       const passes = body.action === 'pass'
       if (passes) await bookGoods(change, record)
       await sql`update field_records

@@ -8,6 +8,7 @@ import {
   type PicksApi,
 } from '../../../api/production/floor/picks'
 import { type NamedGoods, servingRow, storeOf } from '../../../api/production/floor/rules'
+import { PICK_STATES } from '../../../api/production/states'
 import type { ProcessLog } from '../../../api/production/structure/process-logs'
 import type { StepInput } from '../../../api/production/structure/routings'
 import { ByNumber } from '../../../api/schemas'
@@ -76,7 +77,7 @@ export const picks: Endpoints<PicksApi> = {
         select data from pick_requests where company = ${session.company} and no = ${body.no}`
       const request = requestOf(stored ?? refuse('领料单不存在'))
       const { no, rt, step, by, items } = request
-      if (request.st !== '待发料') refuse(`领料单 ${no} 已发料，不能重复发料`)
+      if (!PICK_STATES[request.st].waiting) refuse(`领料单 ${no} 已发料，不能重复发料`)
 
       await bookStock(change, await linesToIssue(change, items))
       const issued: PickRequest = { ...request, st: '已发料', issuedAt: timeText() }
@@ -132,7 +133,7 @@ export async function addPickRequest(change: InCompany, draft: Omit<PickRequest,
   const { sql, session } = change
   const request = { id: newId(), no: floorNumber('PL')(await nextCount(change, 'pickRequests')), ...draft }
   await sql`insert into pick_requests (company, id, no, code, worker, is_waiting, data)
-    values (${session.company}, ${request.id}, ${request.no}, ${draft.code}, ${draft.worker}, ${draft.st === '待发料'},
+    values (${session.company}, ${request.id}, ${request.no}, ${draft.code}, ${draft.worker}, ${PICK_STATES[draft.st].waiting ?? false},
       ${JSON.stringify(request)})`
   await countAsked(change, draft.items)
   return request

@@ -3,6 +3,7 @@
  * never shows paid work as still to do, and nobody is led to report or pay it again.
  */
 import { round, sum } from '../../../api/money'
+import { LINE_DISPATCH_STATES } from '../../../api/production/states'
 import { dispatchProgress } from '../../../api/production/structure/line-rules'
 import type { LineDispatch } from '../../../api/production/structure/lines'
 import type { ProcessLog } from '../../../api/production/structure/process-logs'
@@ -53,7 +54,7 @@ export async function advance(
   await DISPATCHES.put(change, dispatch)
   const line = await LINES.get(change, dispatch.lineId)
   if (line?.cur?.dp !== dispatch.no) return
-  const cur = dispatch.st === '已完工' ? undefined : { ...line.cur, done: dispatchProgress(dispatch) }
+  const cur = LINE_DISPATCH_STATES[dispatch.st].open && { ...line.cur, done: dispatchProgress(dispatch) }
   await LINES.put(change, { ...line, cur })
 }
 

@@ -3,6 +3,7 @@ import { type Stamps, TOP_ROWS } from '../../../api/lists'
 import { Decision, NewReport, type Report, type ReportsApi } from '../../../api/production/floor/reports'
 import { isOpenFor } from '../../../api/production/floor/rules'
 import type { Operation, WorkOrder } from '../../../api/production/orders/work-orders'
+import { REPORT_STATES } from '../../../api/production/states'
 import { dayText, timeText } from '../../../api/times'
 import type { Reminder } from '../../../api/workbench/workbench'
 import { mayUse } from '../../base/caller'
@@ -100,7 +101,7 @@ export const reports: Endpoints<ReportsApi> = {
       const [report] = await sql<ReportColumns>`
         select * from prod_reports where company = ${session.company} and id = ${body.id}`
       if (!report) refuse('报工记录不存在')
-      if (report.status !== '待确认') refuse(`这条报工${report.status}，不能重复处理`)
+      if (!REPORT_STATES[report.status].waiting) refuse(`这条报工${report.status}，不能重复处理`)
       const status = body.action === 'pass' ? '已确认' : '已驳回'
       await sql`update prod_reports set status = ${status} where company = ${session.company} and id = ${body.id}`
       const counts = body.action === 'pass' && report.good_qty > 0

@@ -8,6 +8,7 @@ import {
   type StepDispatchesApi,
   type Task,
 } from '../../../api/production/floor/step-dispatches'
+import { OPERATION_STATES, STEP_DISPATCH_STATES } from '../../../api/production/states'
 import { ByNumber } from '../../../api/schemas'
 import { dayText, instantOf } from '../../../api/times'
 import { type Endpoints, refuse } from '../../base/endpoints'
@@ -63,7 +64,7 @@ export const stepDispatches: Endpoints<StepDispatchesApi> = {
     body: ByNumber,
     async run(change) {
       const order = (await DISPATCH.get(change, change.body.no)) ?? refuse('派工单不存在')
-      if (order.st === '已完成') refuse(`派工单 ${order.no} 已完工`)
+      if (!STEP_DISPATCH_STATES[order.st].open) refuse(`派工单 ${order.no} 已完工`)
       await logTheRest(change, order)
       await DISPATCH.put(change, { ...order, st: '已完成' })
       await audit(change, '派工完工', `${order.no} ${order.stepName}`)
@@ -99,7 +100,7 @@ export const stepDispatches: Endpoints<StepDispatchesApi> = {
               qty,
               done,
               unit,
-              isStarted: st === '进行中' || done > 0,
+              isStarted: Boolean(OPERATION_STATES[st].begun) || done > 0,
               demo: order.demo && ['prod', 'step', 'machine'],
             }
           }),
@@ -116,7 +117,7 @@ export const stepDispatches: Endpoints<StepDispatchesApi> = {
           qty,
           done,
           unit,
-          isStarted: order.st === '进行中' || done > 0,
+          isStarted: Boolean(STEP_DISPATCH_STATES[order.st].begun) || done > 0,
           code: stepCode(order.rt, { id: order.stepId }),
           demo,
         })

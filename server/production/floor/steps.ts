@@ -2,7 +2,7 @@
 import { groupBy } from '../../../api/groups'
 import type { Stamps } from '../../../api/lists'
 import { bareName } from '../../../api/names'
-import { parseStepCode, stepOfCode } from '../../../api/production/floor/rules'
+import { parseStepCode, stepOfCode, userOf } from '../../../api/production/floor/rules'
 import type { Worker, WorkerChoice } from '../../../api/production/floor/steps'
 import { thisMonth } from '../../../api/times'
 import type { InCompany } from '../../base/lists'
@@ -41,9 +41,6 @@ export function copiedFrom({ demo }: Stamps, ...fields: string[]) {
 }
 
 export const workerId = (user: number) => `u${user}`
-
-/** The user id of a member; nothing for an employee without an account. */
-export const userOf = ({ id }: Worker) => (/^u[1-9]\d{0,14}$/.test(id) ? Number(id.slice(1)) : undefined)
 
 /**
  * The members, then the employees without an account who haven't left: all, or those of one department. Namesakes come

@@ -1,5 +1,6 @@
 /** Batches of raw material that near the end of their shelf life, and their disposal. */
 import { Disposal, type LotsApi } from '../../../api/production/materials/recipes'
+import { LOT_STATES } from '../../../api/production/states'
 import { RAW_STORE } from '../../../api/warehouse/rules'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { list } from '../../base/lists'
@@ -17,7 +18,7 @@ export const lots: Endpoints<LotsApi> = {
     async run(change) {
       const { no, way } = change.body
       const lot = (await LOTS.get(change, no)) ?? refuse('批次不存在')
-      if (lot.st === '正常') refuse('该批次状态正常，无需处置')
+      if (!LOT_STATES[lot.st].unusual) refuse('该批次状态正常，无需处置')
       const { sku, name, qty, unit, wh, loc } = lot
       const leaves = way === '退货' || way === '报废'
       let taken = 0

@@ -1,6 +1,7 @@
 /** How the rest of production moves a work order on, within an action of its own. */
 import { doneAfter } from '../../../api/production/orders/rules'
 import type { MaterialPick, WorkOrder } from '../../../api/production/orders/work-orders'
+import { WORK_ORDER_STATES } from '../../../api/production/states'
 import { timeText } from '../../../api/times'
 import type { Acting, InCompany } from '../../base/lists'
 import { PICKS, workOrderOf, WORKORDERS } from './records'
@@ -54,7 +55,7 @@ export async function countReport(change: InCompany, { wo_no, op_id, good_qty }:
 }
 
 export function started<Row extends WorkOrder>(workOrder: Row): Row {
-  return workOrder.st === '待开工' ? { ...workOrder, st: '生产中' } : workOrder
+  return WORK_ORDER_STATES[workOrder.st].begun ? workOrder : { ...workOrder, st: '生产中' }
 }
 
 /** A work order that has reached its plan is finished. */

@@ -1,5 +1,6 @@
 /** A work order's way: dispatch, pick, report and receipt. */
 import { exact } from '../../../api/money'
+import { userOf } from '../../../api/production/floor/rules'
 import {
   doneAfter,
   goodsName,
@@ -16,6 +17,7 @@ import {
   type StepsApi,
   type WorkOrder,
 } from '../../../api/production/orders/work-orders'
+import { WORK_ORDER_STATES } from '../../../api/production/states'
 import { dayText, instantOf, timeText } from '../../../api/times'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import type { InCompany } from '../../base/lists'
@@ -29,7 +31,6 @@ import { ORDERS } from '../../sales/orders/orders'
 import { bookStock, documentNumber, stockAt, wStockOf } from '../../warehouse/stock'
 import { keeperOf, warehouseOf } from '../../warehouse/warehouses'
 import { countOutput, WHOLE_ORDER } from '../output'
-import { userOf } from '../floor/steps'
 import { departmentNamed } from '../structure/lines'
 import { LINES } from '../structure/records'
 import { bookPick, withDone } from './progress'
@@ -129,7 +130,7 @@ export const steps: Endpoints<StepsApi> = {
       const { no, qty } = change.body
       const workOrder = await workOrderOf(change, no)
       if (qty <= 0) refuse('请输入完成数量')
-      if (workOrder.st === '已完工') refuse('该工单已完工，不能再报工')
+      if (!WORK_ORDER_STATES[workOrder.st].open) refuse('该工单已完工，不能再报工')
       if (!workOrder.matDone) refuse('该工单尚未领料，请先领料')
       await audit(change, '报工', `${no} +${qty}`)
       const done = doneAfter(workOrder, qty)
@@ -151,7 +152,7 @@ export const steps: Endpoints<StepsApi> = {
       const { no, qty, wh, quality } = change.body
       const workOrder = await workOrderOf(change, no)
       if (workOrder.inDone) refuse('该工单已入库，不能重复入库')
-      if (workOrder.st !== '已完工') refuse('该工单尚未完工，不能入库')
+      if (WORK_ORDER_STATES[workOrder.st].open) refuse('该工单尚未完工，不能入库')
       if (qty <= 0) refuse('请输入入库数量')
       if (quality === '不合格') refuse('质检不合格，不能入库\n请走返工或报废流程')
       const warehouse = await warehouseOf(change, wh)

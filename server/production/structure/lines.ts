@@ -1,7 +1,9 @@
 /** Running the lines: adding one, starting and stopping it, and giving it a work order. */
 import { DEMO_COMPANY } from '../../../api/demo'
 import type { NoticeKind } from '../../../api/messaging/notice-kinds'
+import { userOf } from '../../../api/production/floor/rules'
 import type { Worker } from '../../../api/production/floor/steps'
+import { LINE_STATES, WORK_ORDER_STATES } from '../../../api/production/states'
 import {
   Assignment,
   ById,
@@ -17,7 +19,7 @@ import type { InCompany } from '../../base/lists'
 import { padded } from '../../base/numbers'
 import { audit, notify } from '../../messaging/notices'
 import { checkedName, memberById, memberByName } from '../../org/people'
-import { userOf, workerMeant, workersMeant } from '../floor/steps'
+import { workerMeant, workersMeant } from '../floor/steps'
 import { WORKORDERS } from '../orders/records'
 import { LINES } from './records'
 
@@ -75,7 +77,7 @@ export const lines: Endpoints<LinesApi> = {
     async run(change) {
       const { id, run } = change.body
       const line = await lineOf(change, id)
-      if (run === (line.st === '运行')) return { st: line.st }
+      if (run === Boolean(LINE_STATES[line.st].runs)) return { st: line.st }
       const util = run ? madeUp(change, 60) : 0
       const { st } = await LINES.put(change, { ...line, st: run ? '运行' : '停机维护', util })
       await audit(change, '产线状态', `${id} ${st}`)
@@ -89,9 +91,9 @@ export const lines: Endpoints<LinesApi> = {
     async run(change) {
       const line = await lineOf(change, change.body.id)
       const order = (await WORKORDERS.get(change, change.body.wo)) ?? refuse('工单不存在')
-      if (order.st === '已完工') refuse('该工单已完工')
-      if (order.st === '待开工') await WORKORDERS.put(change, { ...order, st: '生产中' })
-      const util = line.st === '运行' ? line.util : line.util || madeUp(change, 55)
+      if (!WORK_ORDER_STATES[order.st].open) refuse('该工单已完工')
+      if (!WORK_ORDER_STATES[order.st].begun) await WORKORDERS.put(change, { ...order, st: '生产中' })
+      const util = LINE_STATES[line.st].runs ? line.util : line.util || madeUp(change, 55)
       await LINES.put(change, { ...line, wo: order.no, st: '运行', util })
       await audit(change, '分配工单', `${line.id} → ${order.no}`)
       await tellLeader(

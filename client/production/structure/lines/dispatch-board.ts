@@ -2,6 +2,7 @@
 import { html } from 'lit-html'
 import { sum } from '../../../../api/money'
 import type { Worker } from '../../../../api/production/floor/steps'
+import { LINE_DISPATCH_STATES, LINE_STATES } from '../../../../api/production/states'
 import type { Line, LineDispatch } from '../../../../api/production/structure/lines'
 import { dayText } from '../../../../api/times'
 import { button } from '../../../kit/buttons'
@@ -20,12 +21,12 @@ import { DISPATCHES, lineOf, LINES } from '../records'
 const isToday = ({ date }: LineDispatch) => date === dayText()
 const planned = (dispatches: LineDispatch[]) => fmt(sum(dispatches, ({ qty }) => qty))
 const statusOf = ({ cur, st }: Line) => (cur ? '生产中' : st)
-const statusTag = (st: string) => tag(st, st === '生产中' ? 'green' : 'gray')
+const dispatchTag = ({ st }: LineDispatch) => tag(st, LINE_DISPATCH_STATES[st].tone)
 
 export async function vLineDispatch() {
   await ready([LINES, DISPATCHES], loadWorkers())
   const today = DISPATCHES.filter(isToday)
-  const running = LINES.filter(({ st }) => st === '运行')
+  const running = LINES.filter(({ st }) => LINE_STATES[st].runs)
   c(
     page(
       {
@@ -56,7 +57,7 @@ export async function vLineDispatch() {
             ['产品/数量', ({ prod, qty, unit }) => twoLines(prod, `${fmt(qty)} ${unit}`)],
             ['工序', ({ steps }) => steps.map(({ name }) => name).join('→')],
             ['人员', ({ members }) => `${members.length} 人`, 'n'],
-            ['状态', ({ st }) => statusTag(st)],
+            ['状态', dispatchTag],
           ],
           { none: '暂无派工' },
         ),
@@ -69,7 +70,7 @@ function lineRow(line: Line) {
   const { id, name, type, cap, leader, steps, members, cur } = line
   return row({
     title: dotted(name, type),
-    mark: statusTag(statusOf(line)),
+    mark: tag(statusOf(line), cur ? 'green' : 'gray'),
     text: [
       `${id} ｜ 产能 ${cap} ｜ 负责人 ${nameNow(leader)}`,
       tags(
@@ -120,10 +121,11 @@ export async function vLineDispatchDetail(id: string) {
   )
 }
 
-function dispatchRow({ no, st, prod, qty, unit, date, shift, by, note, steps, members }: LineDispatch) {
+function dispatchRow(dispatch: LineDispatch) {
+  const { no, st, prod, qty, unit, date, shift, by, note, steps, members } = dispatch
   return row({
     title: no,
-    mark: statusTag(st),
+    mark: dispatchTag(dispatch),
     text: [
       `${prod} ｜ ${fmt(qty)} ${unit}`,
       `${date} ${shift} ｜ 派工 ${by} ｜ ${note}`,
@@ -134,6 +136,8 @@ function dispatchRow({ no, st, prod, qty, unit, date, shift, by, note, steps, me
       `人员：${members.map(({ name }) => name).join('、')}`,
     ],
     buttons:
-      isPlanner() && st !== '已完工' && button('📋 工序报工', () => show('vDpReport', no), 'small main'),
+      isPlanner() &&
+      LINE_DISPATCH_STATES[st].open &&
+      button('📋 工序报工', () => show('vDpReport', no), 'small main'),
   })
 }
