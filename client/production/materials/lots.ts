@@ -9,6 +9,7 @@ import { kpi, kpis, tag, toned } from '../../kit/figures'
 import { field, form } from '../../kit/form'
 import { callout, card, empty, facts, notes, page } from '../../kit/page'
 import { table } from '../../kit/table'
+import { ifMay } from '../../shell/may'
 import { mirror } from '../../shell/mirrors'
 import { ready } from '../../shell/ready'
 import { apiPost } from '../../shell/rest'
@@ -76,7 +77,13 @@ export async function vLotExpiry() {
               ['状态', ({ st }) => tag(st, LOT_STATES[st].tone)],
               [
                 '操作',
-                ({ no, st }) => (LOT_STATES[st].unusual ? link('处置', () => show('vLotDeal', no)) : ''),
+                ({ no, st }) =>
+                  LOT_STATES[st].unusual
+                    ? ifMay(
+                        'wms.edit',
+                        link('处置', () => show('vLotDeal', no)),
+                      )
+                    : '',
               ],
             ],
             { none: '暂无批次：系统尚不能登记带保质期的原料批次' },

@@ -1,5 +1,5 @@
 /** A work order's operations: set up, started, reported and finished one after another. */
-import { html, nothing } from 'lit-html'
+import { html } from 'lit-html'
 import type { Reply } from '../../../api/contract'
 import type { Stored } from '../../../api/lists'
 import { userOf } from '../../../api/production/floor/rules'
@@ -14,6 +14,7 @@ import { card, notes, page } from '../../kit/page'
 import { table } from '../../kit/table'
 import { typedNumber } from '../../kit/texts'
 import { _indT } from '../../shell/industry-words'
+import { ifMay, may } from '../../shell/may'
 import { inWords } from '../../shell/mirrors'
 import { ready } from '../../shell/ready'
 import { apiPost } from '../../shell/rest'
@@ -53,12 +54,15 @@ export async function vWoOps(woNo: string) {
         { back: toList(), title: '⚙ 工单工序', sub: titleLine(workOrder) },
         figures(workOrder.ops),
         card('工艺路线', html`<div class="wo-acts">${route(workOrder, act)}</div>`),
-        card(
-          '添加工序',
-          next.view('＋ 添加工序', ({ owner, ...values }) => {
-            const worker = WORKERS.find(({ id }) => id === owner)!
-            return opAdd({ no: woNo, ...values, owner: worker.name, ownerId: userOf(worker) }, act)
-          }),
+        ifMay(
+          'mes.edit',
+          card(
+            '添加工序',
+            next.view('＋ 添加工序', ({ owner, ...values }) => {
+              const worker = WORKERS.find(({ id }) => id === owner)!
+              return opAdd({ no: woNo, ...values, owner: worker.name, ownerId: userOf(worker) }, act)
+            }),
+          ),
         ),
         notes('工序按顺序流转：前道完工后道才能开工', '全部工序完工后工单可报完工并成品入库'),
       ),
@@ -80,13 +84,14 @@ function route({ no, ops }: WorkOrder, act: Act) {
   const actions = (op: Operation) =>
     !OPERATION_STATES[op.st].open
       ? html`<span class="note">完成</span>`
-      : links(
-          !isRunning(op) ? link('开工', () => opStart(no, op, act)) : nothing,
-          isRunning(op)
-            ? [link('报工', () => opReport2(no, op, act)), link('完工', () => opDone(no, op, act))]
-            : nothing,
-          link('删', () => opDel(no, op, act)),
-        )
+      : !may('mes.edit')
+        ? op.st
+        : links(
+            isRunning(op)
+              ? [link('报工', () => opReport2(no, op, act)), link('完工', () => opDone(no, op, act))]
+              : link('开工', () => opStart(no, op, act)),
+            link('删', () => opDel(no, op, act)),
+          )
   return table(
     ops,
     [

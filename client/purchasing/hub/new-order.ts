@@ -1,4 +1,3 @@
-import { BUYING } from '../../../api/purchasing/duties'
 import { orderFault } from '../../../api/purchasing/hub/checks'
 import { dayText } from '../../../api/times'
 import { button, link } from '../../kit/buttons'
@@ -8,13 +7,12 @@ import { callout, facts } from '../../kit/page'
 import { _indT } from '../../shell/industry-words'
 import { apiGet, apiPost, settled } from '../../shell/rest'
 import { show } from '../../shell/routing'
-import { isBarred, savedOrRefreshed } from '../pieces'
+import { savedOrRefreshed } from '../pieces'
 import { formSheet, sendUnless, sideBySide } from './pieces'
 import { fetched, showHub } from './records'
 
 /** `known` is the number of orders that the hub shows. */
 export async function newPO(known: number) {
-  if (isBarred(BUYING)) return
   const suppliers = await fetched(apiGet('/pur/po/suppliers'))
   if (!suppliers) return
   const entry = form({

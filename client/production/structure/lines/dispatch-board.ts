@@ -11,11 +11,12 @@ import { card, page } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
 import { table } from '../../../kit/table'
 import { dotted } from '../../../kit/texts'
+import { ifMay, may } from '../../../shell/may'
 import { ready } from '../../../shell/ready'
 import { backTo, c, show } from '../../../shell/routing'
 import { isDemoCo } from '../../../shell/storage/lists'
 import { loadWorkers, nameNow } from '../../floor/people'
-import { forPlanners, gone, heading, isPlanner, pair, tags, twoLines } from '../pieces'
+import { gone, heading, pair, PLANNING, tags, twoLines } from '../pieces'
 import { DISPATCHES, lineOf, LINES } from '../records'
 
 const isToday = ({ date }: LineDispatch) => date === dayText()
@@ -46,7 +47,10 @@ export async function vLineDispatch() {
         kpi('今日计划', planned(today), '件', '按派工数量'),
       ),
       rows(LINES, lineRow, '还没有生产线，请管理员先在「车间产线配置」里新增'),
-      forPlanners(button('＋ 新建派工单', () => show('vDispatchNew'), 'main')),
+      ifMay(
+        PLANNING,
+        button('＋ 新建派工单', () => show('vDispatchNew'), 'main'),
+      ),
       card(
         `派工单（${DISPATCHES.length}）`,
         table(
@@ -116,7 +120,10 @@ export async function vLineDispatchDetail(id: string) {
       </div>`,
       heading(`派工记录（${own.length}）`),
       rows(own, dispatchRow, '暂无派工'),
-      forPlanners(button('＋ 给本线派工', () => show('vDispatchNew', id), 'main')),
+      ifMay(
+        PLANNING,
+        button('＋ 给本线派工', () => show('vDispatchNew', id), 'main'),
+      ),
     ),
   )
 }
@@ -136,7 +143,7 @@ function dispatchRow(dispatch: LineDispatch) {
       `人员：${members.map(({ name }) => name).join('、')}`,
     ],
     buttons:
-      isPlanner() &&
+      may(PLANNING) &&
       LINE_DISPATCH_STATES[st].open &&
       button('📋 工序报工', () => show('vDpReport', no), 'small main'),
   })
