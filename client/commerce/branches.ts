@@ -13,6 +13,7 @@ import { field, form } from '../kit/form'
 import { card, page, type View } from '../kit/page'
 import { row, rows } from '../kit/rows'
 import { dotted } from '../kit/texts'
+import { ifMay, may } from '../shell/may'
 import { apiGet, apiPost } from '../shell/rest'
 import { redraw } from '../shell/routing'
 import { saved } from '../shell/saving'
@@ -113,9 +114,13 @@ function ordersTab(orders: BranchOrder[], { redraw, reload }: { redraw: Reload; 
   )
   return [
     entering ? card('新接单', entering) : nothing,
-    button(_stForm ? '收起表单' : '+ 新接单', stToggleForm, _stForm ? '' : 'main'),
+    ifMay('store.edit', button(_stForm ? '收起表单' : '+ 新接单', stToggleForm, _stForm ? '' : 'main')),
     chips<number>(storeChoices('全部'), _stStore, (id) => ((_stStore = id), reload())),
-    rows(orders, (order) => orderRow(order, reload), '暂无订单，点上面「+ 新接单」'),
+    rows(
+      orders,
+      (order) => orderRow(order, reload),
+      may('store.edit') ? '暂无订单，点上面「+ 新接单」' : '暂无订单',
+    ),
   ]
 }
 
@@ -131,7 +136,7 @@ function orderRow(
       dotted(product, spec),
       dotted(`${qty} × ¥${price} = ¥${amount}`, need_date && `交期 ${need_date}`),
     ],
-    buttons: [
+    buttons: may('store.edit') && [
       statusButtons(BRANCH_STEPS, status, (next) =>
         saveAndShow(apiPost('/store/orders/update', { id, ...editOf({ status }, { status: next }) }), reload),
       ),
@@ -152,7 +157,7 @@ function storesTab(list: Branch[], reload: Reload) {
         dotted(store.manager && `店长 ${store.manager}`, store.phone && `电话 ${store.phone}`),
         store.address || '—',
       ],
-      buttons: [
+      buttons: may('store.edit') && [
         button('编辑', () => stSaveStore(store, reload), 'small'),
         button(
           '删除',
@@ -167,8 +172,11 @@ function storesTab(list: Branch[], reload: Reload) {
       ],
     })
   return [
-    button('+ 新增门店', () => stSaveStore(undefined, reload), 'main'),
-    rows(list, storeRow, '还没有门店，点上面新增'),
+    ifMay(
+      'store.edit',
+      button('+ 新增门店', () => stSaveStore(undefined, reload), 'main'),
+    ),
+    rows(list, storeRow, may('store.edit') ? '还没有门店，点上面新增' : '还没有门店'),
   ]
 }
 

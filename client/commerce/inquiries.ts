@@ -11,6 +11,7 @@ import { empty, page } from '../kit/page'
 import { row, rows } from '../kit/rows'
 import { dotted } from '../kit/texts'
 import { myCompany } from '../shell/company'
+import { may } from '../shell/may'
 import { apiGet, apiPost } from '../shell/rest'
 import { service } from '../shell/service'
 import { state } from '../shell/state'
@@ -81,7 +82,7 @@ function inquiryRow(
       remark && `备注：${remark}`,
       dotted(`提交：${created_at}`, quote && `已报 ¥${quote}`),
     ].filter(Boolean),
-    buttons: [
+    buttons: may('crm.edit') && [
       button('报价', poQuote, 'small main'),
       button('成交', () => saveAndShow(update({ status: '已下单' }), next), 'small'),
       button(

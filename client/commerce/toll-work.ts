@@ -13,6 +13,7 @@ import { row, rows } from '../kit/rows'
 import { dotted } from '../kit/texts'
 import { toast } from '../kit/toast'
 import { _indT } from '../shell/industry-words'
+import { ifMay, may } from '../shell/may'
 import { apiGet, apiPost } from '../shell/rest'
 import { here } from '../shell/routing'
 import { saved } from '../shell/saving'
@@ -38,12 +39,19 @@ export function vOEM() {
     content: ([stats, orders], { reload }) => [
       figures(stats),
       actions(
-        button('+ 新来料登记', () => oemNew(reload), 'main'),
+        ifMay(
+          'oem.edit',
+          button('+ 新来料登记', () => oemNew(reload), 'main'),
+        ),
         button('刷新', reload),
       ),
       card(
         '加工单',
-        rows(orders, (order) => orderRow(order, reload), '暂无加工单，点上方「新来料登记」创建'),
+        rows(
+          orders,
+          (order) => orderRow(order, reload),
+          may('oem.edit') ? '暂无加工单，点上方「新来料登记」创建' : '暂无加工单',
+        ),
       ),
     ],
   })
@@ -90,7 +98,7 @@ function orderRow(order: TollOrder, reload: () => unknown) {
       html`来料 ${in_qty}${unit} · 已领 ${used_qty} · 产出 ${out_qty} · 损耗 ${loss_qty}（${loss}）`,
       dotted(`加工费 ¥${fee}`, due_date && `交期 ${due_date}`),
     ],
-    buttons: [
+    buttons: may('oem.edit') && [
       button('登记加工', () => oemProcess(order, reload), 'small main'),
       button(
         '删除',

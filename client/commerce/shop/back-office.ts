@@ -10,6 +10,7 @@ import { kpi, kpis, tag } from '../../kit/figures'
 import { empty, page } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { dotted } from '../../kit/texts'
+import { ifMay } from '../../shell/may'
 import { apiGet, apiPost } from '../../shell/rest'
 import { service, together } from '../../shell/service'
 import { screenNow } from '../../shell/routing'
@@ -90,10 +91,10 @@ function ordersTab(
     load: () => together(apiGet('/shop/stats'), apiGet('/shop/orders')),
     content([{ today, pending }, orders], shop) {
       if (!shop) {
-        const ways = [
+        const ways = ifMay('shop.edit', [
           button('✨ 一键开通向导', shWizard, 'main'),
           link('或者手动填写店铺信息', () => openTab('site')),
-        ]
+        ])
         return empty(
           html`<b>还没有网店</b>
             <p>三分钟开一个，客户扫码就能下单</p>`,
@@ -136,8 +137,11 @@ function orderRow(order: ShopOrder, current: Shop, next: () => unknown) {
       `📞 ${phone} · ${created_at}`,
       ...(remark ? [`备注：${remark}`] : []),
     ],
-    buttons: statusButtons(ORDER_STEPS, status, (to) =>
-      saveAndShow(apiPost('/shop/order/update', { id, ...editOf({ status }, { status: to }) }), next),
+    buttons: ifMay(
+      'shop.edit',
+      statusButtons(ORDER_STEPS, status, (to) =>
+        saveAndShow(apiPost('/shop/order/update', { id, ...editOf({ status }, { status: to }) }), next),
+      ),
     ),
   })
 }

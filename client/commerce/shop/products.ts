@@ -11,6 +11,7 @@ import { card, empty } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { dotted } from '../../kit/texts'
 import { toast } from '../../kit/toast'
+import { ifMay } from '../../shell/may'
 import { apiGet, apiPost, send } from '../../shell/rest'
 import { saved } from '../../shell/saving'
 import { deleteAfter } from '../pieces'
@@ -72,12 +73,14 @@ export function productsTab({ redraw, reload }: Around): Body<Catalogue> {
       ),
       buttons: [
         button('配方', () => shBom(product), 'small'),
-        button('编辑', () => (edit(id), redraw(), scrollTo(0, 0)), 'small'),
-        button(
-          '删',
-          () => deleteAfter('删除该商品？', () => apiPost('/shop/product/del', { id }), reload),
-          'small danger',
-        ),
+        ifMay('shop.edit', [
+          button('编辑', () => (edit(id), redraw(), scrollTo(0, 0)), 'small'),
+          button(
+            '删',
+            () => deleteAfter('删除该商品？', () => apiPost('/shop/product/del', { id }), reload),
+            'small danger',
+          ),
+        ]),
       ],
     })
   }
@@ -85,9 +88,8 @@ export function productsTab({ redraw, reload }: Around): Body<Catalogue> {
   function categoryChip({ id, name }: Category) {
     const shDelCat = () =>
       deleteAfter('删除该分类？商品会变为未分类', () => apiPost('/shop/cat/del', { id }), reload)
-    return html`<span class="shop-category"
-      >${name}<button class="icon" aria-label="删除分类${name}" @click=${shDelCat}>×</button></span
-    >`
+    const remove = html`<button class="icon" aria-label="删除分类${name}" @click=${shDelCat}>×</button>`
+    return html`<span class="shop-category">${name}${ifMay('shop.edit', remove)}</span>`
   }
 
   async function shAddCat() {
@@ -103,16 +105,19 @@ export function productsTab({ redraw, reload }: Around): Body<Catalogue> {
       categories = catalogue.categories
       return [
         actions(
-          button('📥 批量导入', () => shImportOpen(shop.id)),
+          ifMay(
+            'shop.edit',
+            button('📥 批量导入', () => shImportOpen(shop.id)),
+          ),
           button('⬇ 导到平台', () => shExportPlat(shop)),
         ),
-        productCard(products, shop.id),
+        ifMay('shop.edit', productCard(products, shop.id)),
         card(
           '分类',
           html`<div class="buttons">
             ${categories.map(categoryChip)}${categories.length ? nothing : '还没有分类'}
           </div>`,
-          link('+ 新增分类', shAddCat),
+          ifMay('shop.edit', link('+ 新增分类', shAddCat)),
         ),
         card(`商品列表（${products.length}）`, rows(products, productRow, '还没有商品')),
       ]

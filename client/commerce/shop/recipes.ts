@@ -12,6 +12,7 @@ import { empty } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { typedNumber } from '../../kit/texts'
 import { toast } from '../../kit/toast'
+import { ifMay } from '../../shell/may'
 import { apiGet, apiPost } from '../../shell/rest'
 import { here } from '../../shell/routing'
 import { saved } from '../../shell/saving'
@@ -43,8 +44,14 @@ export async function shBom({ id, name }: Product) {
             : empty('还没配原料，点下面「加原料」')
         }
         ${actions(
-          button('＋ 加原料', () => bomAdd(lines, box)),
-          button('保存配方', () => bomSave(lines, save, box), 'main'),
+          ifMay(
+            'shop.edit',
+            button('＋ 加原料', () => bomAdd(lines, box)),
+          ),
+          ifMay(
+            'shop.edit',
+            button('保存配方', () => bomSave(lines, save, box), 'main'),
+          ),
         )}
       </div>`,
     { id: 'shBom' },

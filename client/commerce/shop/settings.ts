@@ -6,6 +6,7 @@ import { actions, button } from '../../kit/buttons'
 import { field, form } from '../../kit/form'
 import { card } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
+import { ifMay } from '../../shell/may'
 import { apiGet, apiPost } from '../../shell/rest'
 import { show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
@@ -47,7 +48,7 @@ export function siteTab(around: Around): Body<{ list: ListedShop[] }> {
       )
       return [
         list.length ? shopsPanel(list, shop, around.reload) : nothing,
-        card(shop ? '店铺信息' : '创建我的网店', saving),
+        ifMay('shop.edit', card(shop ? '店铺信息' : '创建我的网店', saving)),
         shop ? ways(shop, around) : nothing,
       ]
     },

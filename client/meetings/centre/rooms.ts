@@ -9,6 +9,7 @@ import { field, form } from '../../kit/form'
 import { card, empty, note } from '../../kit/page'
 import { dotted } from '../../kit/texts'
 import { toast } from '../../kit/toast'
+import { ifMay } from '../../shell/may'
 import { apiGet, apiPost } from '../../shell/rest'
 import { here } from '../../shell/routing'
 import { saved } from '../../shell/saving'
@@ -17,9 +18,12 @@ import { block, type Centre, line, names, seatGrid, ticks, warning, whereabouts 
 
 export function meetRenderMgr(centre: Centre) {
   return [
-    actions(
-      button('＋ 新增会议室', () => meetRoomEdit(centre), 'main'),
-      button('演示数据', () => meetDemo(centre)),
+    ifMay(
+      'office.edit',
+      actions(
+        button('＋ 新增会议室', () => meetRoomEdit(centre), 'main'),
+        button('演示数据', () => meetDemo(centre)),
+      ),
     ),
     centre.rooms.length
       ? html`<div class="two">${centre.rooms.map((room) => roomCard(centre, room))}</div>`
@@ -29,9 +33,12 @@ export function meetRenderMgr(centre: Centre) {
 
 function roomCard(centre: Centre, room: Room) {
   const { name, location, capacity, open_h, close_h, devices, admins, remind_min, seat_layout } = room
-  const tools = html`<span class="buttons">
-    ${link('编辑', () => meetRoomEdit(centre, room))}${link('删除', () => meetRoomDel(centre, room.id))}
-  </span>`
+  const tools = ifMay(
+    'office.edit',
+    html`<span class="buttons">
+      ${link('编辑', () => meetRoomEdit(centre, room))}${link('删除', () => meetRoomDel(centre, room.id))}
+    </span>`,
+  )
   return html`<section class="card meet-room">
     ${line(html`<b>${name}</b>`, tools)}
     ${note(dotted(location, `${capacity} 人`, `${open_h}:00-${close_h}:00`))}

@@ -8,6 +8,7 @@ import { ask, askText, say } from '../../kit/dialogs'
 import { tag } from '../../kit/figures'
 import { notes, page } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
+import { may } from '../../shell/may'
 import { mirror } from '../../shell/mirrors'
 import { ready } from '../../shell/ready'
 import { apiPost } from '../../shell/rest'
@@ -20,7 +21,7 @@ export const WORKLOG_TPL = mirror('workLogFields')
 type LogField = Stored<'workLogFields'>
 
 export async function vWorklogTpl() {
-  if (state.role === 'staff') return say('仅管理员/主管可设置日志模板')
+  if (!may({ role: 'manager' })) return say('仅管理员/主管可设置日志模板')
   state.v = 'worklogtpl'
   await ready([WORKLOG_TPL])
   c(
