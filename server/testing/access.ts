@@ -19,27 +19,30 @@ export interface AccessSamples {
   forms?: string[]
   /**
    * For edits whose record can't be added with made-up values: makes one and answers its key, as the edit's body or path
-   * names it. `fields` names two that take any text or number, where the first ones of the schema don't; `made` gives
-   * their values where even these have a form of their own.
+   * names it. False stands where no request makes a record, or no two fields take any text or number; the subsystem's own
+   * test then tries the edit.
    */
-  edits?: { [Key in keyof Api]?: (call: Call) => Promise<EditSample> }
+  edits?: { [Key in keyof Api]?: EditSample | false }
 }
 
-export interface EditSample {
+export interface EditedRecord {
+  /** Two fields that take any text or number, where the first ones of the schema don't. */
   fields?: [string, string]
-  /** A value for that field; each count gives another. */
-  made?: (name: string, count: number) => unknown
+  /** Where one takes only certain values, those that are tried: 1 for the first field, 2 for the second, 8 for either. */
+  values?: Record<string, Record<number, unknown>>
   [key: string]: unknown
 }
 
+type EditSample = (call: Call) => Promise<EditedRecord>
+
 /** Sends a request as the owner of a real company. */
-type Call = (key: string, body?: unknown) => Promise<{ ok: boolean; data?: any }>
+export type Call = (key: string, body?: unknown) => Promise<{ ok: boolean; data?: any }>
 
 export const declared = Object.values(
   import.meta.glob<AccessSamples>('../**/access-samples.ts', { eager: true, import: 'samples' }),
 )
 
-export const editSamples: Record<string, (call: Call) => Promise<EditSample>> = Object.assign(
+export const editSamples: Record<string, EditSample | false> = Object.assign(
   {},
   ...declared.map(({ edits }) => edits),
 )

@@ -1,5 +1,6 @@
 /** One department's budget for one item: its months, its claims and its changes. */
 import { html, nothing } from 'lit-html'
+import { editOf } from '../../../api/edits'
 import type { Budget, BudgetBook, BudgetChange } from '../../../api/finance/expenses/budgets'
 import type { Expense, Expenses } from '../../../api/finance/expenses/claims'
 import { isAt, monthsLeft, monthsOfBudget, rateOf } from '../../../api/finance/expenses/rules'
@@ -11,13 +12,24 @@ import { progress, toned } from '../../kit/figures'
 import { callout, card, facts, notes, page, spread } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { toast } from '../../kit/toast'
+import { ifMay } from '../../shell/may'
 import { apiGet, apiPost } from '../../shell/rest'
 import { nav, passOver } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { service, together } from '../../shell/service'
 import { state } from '../../shell/state'
 import { claimRows, countOf } from './claims'
-import { isOver, monthChart, PAGE, placeName, type Reload, statusTag, toHub, usageColour } from './pieces'
+import {
+  BUDGETING,
+  isOver,
+  monthChart,
+  PAGE,
+  placeName,
+  type Reload,
+  statusTag,
+  toHub,
+  usageColour,
+} from './pieces'
 
 export function vBudgetDetail(dept: string, item: string) {
   state.v = 'budget'
@@ -51,7 +63,10 @@ export function vBudgetDetail(dept: string, item: string) {
         card('执行分析', analysis(book, budget, claims)),
         card(`调整记录（${log.length}）`, rows(log, changeRow, '暂无调整记录')),
         actionBar(
-          button('调整预算', () => adjBudget(budget, reload), 'main'),
+          ifMay(
+            BUDGETING,
+            button('调整预算', () => adjBudget(budget, reload), 'main'),
+          ),
           button('返回列表', () => nav('cost')),
         ),
       ]
@@ -107,12 +122,12 @@ function changeRow({ from, to, by, at, memo }: BudgetChange) {
   })
 }
 
-async function adjBudget({ dept, item, budget }: Budget, reload: Reload) {
+async function adjBudget({ id, dept, item, budget }: BudgetBook['budgets'][0], reload: Reload) {
   const answer = await askText(`调整「${placeName({ dept, item })}」预算金额（元）`, String(budget))
   if (answer === null) return
   const amt = numberWithUnit(answer)
   if (!(amt > 0)) return toast('请输入有效金额', false)
-  await saved(apiPost('/expense/budget/adjust', { dept, item, amt }), {
+  await saved(apiPost('/expense/budget/adjust', { id, ...editOf({ budget }, { budget: amt }) }), {
     done: (now) => `预算已调整为 ${yuan(now.budget)}`,
     next: reload,
   })

@@ -9,6 +9,7 @@ import { field, form } from '../../kit/form'
 import { toldApart } from '../../kit/namesakes'
 import { card, empty } from '../../kit/page'
 import { table } from '../../kit/table'
+import { ifMay, may } from '../../shell/may'
 import { activeEmps, syncEmployees } from '../../org/people/employees'
 import { apiPost } from '../../shell/rest'
 import { here } from '../../shell/routing'
@@ -17,7 +18,7 @@ import { demoMark, dialog, flag, type Reload, tools } from '../parts'
 
 export function personsTab(persons: Person[], reload: Reload) {
   return [
-    tools(button('＋ 添加人员授权', () => accPerAdd(reload), 'small main')),
+    ifMay('park.edit', tools(button('＋ 添加人员授权', () => accPerAdd(reload), 'small main'))),
     card(
       '',
       persons.length
@@ -29,7 +30,7 @@ export function personsTab(persons: Person[], reload: Reload) {
               ['卡号/工号', ({ card_no, job_no }) => card_no || job_no],
               ['状态', ({ status }) => (status ? tag('有效', 'green') : tag('停用'))],
             ],
-            { open: (person) => accPerAdd(reload, person) },
+            { open: may('park.edit') ? (person) => accPerAdd(reload, person) : undefined },
           )
         : empty('还没有授权人员', undefined, '🪪'),
     ),

@@ -10,6 +10,8 @@ import { field, form } from '../../kit/form'
 import { card, empty } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { dotted, minuteOf } from '../../kit/texts'
+import { myUser } from '../../shell/company'
+import { may } from '../../shell/may'
 import { apiPost } from '../../shell/rest'
 import { saved } from '../../shell/saving'
 
@@ -60,8 +62,11 @@ function ticketRow(ticket: Ticket, reload: () => unknown) {
     handle_note,
     handler,
   } = ticket
-  const { colour, next: moves }: { colour: Colour; next: readonly TicketMove['status'][] } =
-    TICKET_STATES[status]
+  const { colour, next }: { colour: Colour; next: readonly TicketMove['status'][] } = TICKET_STATES[status]
+  // Whoever reported a fault may withdraw it; the rest is for those who keep the devices.
+  const moves = next.filter(
+    (each) => may('office.edit') || (each === '已关闭' && reporter_name === myUser().name),
+  )
   return row({
     edge: colour,
     title,

@@ -18,6 +18,7 @@ import { newId } from '../../base/ids'
 import type { Acting, InCompany } from '../../base/lists'
 import type { Teller, Waiting } from '../../base/subsystem'
 import { audit, notify } from '../../messaging/notices'
+import { departmentOfDuty } from '../../org/department-ids'
 import { checkedName, headsOf, memberByName, membersByRole, ownerOf } from '../../org/people'
 import { LINES } from '../../production/structure/records'
 import { bookStock } from '../../warehouse/stock'
@@ -180,9 +181,9 @@ async function userNamed(at: Acting, name: string) {
   return name === at.session.name ? at.session.user : (await memberByName(at, name))?.id
 }
 
-/** Who hears of a fault: the heads of "设备部", else the managers, else the owner. */
+/** Who hears of a fault: the heads of the department that keeps the devices, else the managers, else the owner. */
 async function supervisors(reading: InCompany) {
-  const heads = await headsOf(reading, '设备部')
+  const heads = await headsOf(reading, await departmentOfDuty(reading, '设备部'))
   const people = heads.length ? heads : await membersByRole(reading, 'manager')
   return people.length ? people.map(({ id }) => id) : (await ownerOf(reading)).id
 }

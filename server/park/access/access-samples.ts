@@ -16,7 +16,7 @@ export const samples: AccessSamples = {
     },
     'POST /park/access/att/save': async () => ({
       fields: ['work_in', 'late_min'],
-      made: (name, count) => (name === 'work_in' ? `0${count}:45` : 10 + count),
+      values: { work_in: { 1: '07:45', 8: '08:45' } },
     }),
     'POST /park/access/notify/rule/save': async () => ({ fields: ['sms_sign', 'sms_tpl'] }),
   },

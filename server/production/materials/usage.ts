@@ -24,9 +24,9 @@ export const usage: Endpoints<UsageApi> = {
     async run(change) {
       const { mat, kg, unit } = change.body
       if (kg <= 0) refuse('请填写每单位重量')
-      const { demo } = (await weighable(change)).find((each) => each.mat === mat) ?? refuse('没有这种物料')
+      const { sku, demo } = (await weighable(change)).find((each) => each.mat === mat) ?? refuse('没有这种物料')
       const desc = `${kg} kg/${unit.trim() || '桶'}`
-      await MAT_SPEC.put(change, { name: mat, kg, desc, demo })
+      await MAT_SPEC.put(change, { sku, name: mat, kg, desc, demo })
       await audit(change, '物料规格维护', `${mat} ${desc}`)
       return { desc }
     },
@@ -62,13 +62,13 @@ export const usage: Endpoints<UsageApi> = {
 }
 
 /** The materials that have a weight, then the stocked consumables that have none. */
-async function weighable(reading: InCompany): Promise<Weighed[]> {
-  const all = new Map<string, Weighed>()
-  for (const { name, kg, desc, demo } of await MAT_SPEC.all(reading))
-    all.set(name, { mat: name, name, kg, desc, demo: demo && ['name'] })
-  for (const { name, cat, demo } of await stockRows(reading)) {
-    if (['纸张', '油墨', '耗材'].includes(cat) && !all.has(name))
-      all.set(name, { mat: name, name, demo: demo && ['name'] })
+async function weighable(reading: InCompany): Promise<(Weighed & { sku: string })[]> {
+  const all = new Map<string, Weighed & { sku: string }>()
+  for (const { sku, name, kg, desc, demo } of await MAT_SPEC.all(reading))
+    all.set(sku, { sku, mat: name, name, kg, desc, demo: demo && ['name'] })
+  for (const { sku, name, cat, demo } of await stockRows(reading)) {
+    if (['纸张', '油墨', '耗材'].includes(cat) && !all.has(sku))
+      all.set(sku, { sku, mat: name, name, demo: demo && ['name'] })
   }
   return [...all.values()]
 }
