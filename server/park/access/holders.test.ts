@@ -26,15 +26,33 @@ const rename = (name: string) => staff.must('POST /me/profile', { name })
 await admin.must('POST /hr/emp/enrol')
 await admin.must('POST /dept/save', { id: 0, name: '保安部' })
 await admin.must('POST /park/access/door/save', {
-  ...{ name: '正门', code: 'D1', location: '', brand: 'generic', way: '刷卡' },
-  ...{ ip: '', port: 80, username: '', password: '' },
+  name: '正门',
+  code: 'D1',
+  location: '',
+  brand: 'generic',
+  way: '刷卡',
+  ip: '',
+  port: 80,
+  username: '',
+  password: '',
 })
 
 await admin.must('POST /park/fire/save', {
-  ...{ name: '烟感', type: 'smoke', code: 'S1', location: '', gateway: '', protocol: 'http', unit: '%' },
+  name: '烟感',
+  type: 'smoke',
+  code: 'S1',
+  location: '',
+  gateway: '',
+  protocol: 'http',
+  unit: '%',
 })
 await admin.must('POST /park/fire/rule/save', {
-  ...{ name: '浓度超限', dev_type: 'smoke', op: 'gt', threshold: 8, level: 'critical', enabled: 1 },
+  name: '浓度超限',
+  dev_type: 'smoke',
+  op: 'gt',
+  threshold: 8,
+  level: 'critical',
+  enabled: 1,
 })
 
 test('a card, a visit and an alarm stay with the person who is renamed while another takes the old name', async () => {
@@ -65,7 +83,7 @@ test('a card, a visit and an alarm stay with the person who is renamed while ano
 test('where two employees share a name, the form asks which one is meant', async () => {
   await employ('E901', '李小满')
   expect(await authorise({ name: '李小满', card_no: 'C3' })).toMatchObject({
-    msg: '有 2 位员工叫「李小满」，请从列表中选择，或填写工号',
+    msg: '有 2 位同事叫「李小满」，请从列表中选择',
   })
   await authorise({ name: '李小满', card_no: 'C3', emp: 'E901' })
   await authorise({ name: '李小满', card_no: 'C4', job_no: 'E900' })
