@@ -160,7 +160,7 @@ describe('of two people who edit one record at once, each keeps the fields that 
     const fresh = entered.find(([each]) => each === key)![1].body!.else
     const sample = editSamples[key] || (async () => (await call(key, make(fresh))).data as object)
     if (!fresh && !editSamples[key]) throw new Error('needs a record in `edits` of its access-samples.ts')
-    const { fields, values, ...id } = (await sample(call)) as EditedRecord
+    const { fields, values, ...id } = (await sample(call, at.database)) as EditedRecord
     const path = key.replace(/:(\w+)/g, (_, name) => String(id[name]))
     const [one, other] = fields ?? changeable(body!.properties.now)
     if (!one || !other) throw new Error('needs a sample that names two `fields` for any text or number')

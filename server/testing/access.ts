@@ -19,7 +19,7 @@ export interface AccessSamples {
   forms?: string[]
   /**
    * For edits whose record can't be added with made-up values: makes one and answers its key, as the edit's body or path
-   * names it. False stands where no request makes a record, or no two fields take any text or number; the subsystem's own
+   * names it; what no request could add to a real company is put into the database. False stands where no request makes a record, or no two fields take any text or number; the subsystem's own
    * test then tries the edit.
    */
   edits?: { [Key in keyof Api]?: EditSample | false }
@@ -33,7 +33,7 @@ export interface EditedRecord {
   [key: string]: unknown
 }
 
-type EditSample = (call: Call) => Promise<EditedRecord>
+type EditSample = (call: Call, database: Database) => Promise<EditedRecord>
 
 /** Sends a request as the owner of a real company. */
 export type Call = (key: string, body?: unknown) => Promise<{ ok: boolean; data?: any }>

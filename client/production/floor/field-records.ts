@@ -20,6 +20,7 @@ import { c, here, nav, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { WSTOCK } from '../../warehouse/stock/records'
+import { skuMeant } from '../goods'
 import { ownAndWaiting } from './own-and-waiting'
 import { decidedTag, decisionButtons } from './pieces'
 
@@ -128,10 +129,12 @@ function goodsForm(kind: FieldKind, save: Save) {
     },
   )
   const send = () =>
-    goods.submit((values) => {
+    goods.submit(async (values) => {
       if (!values.mat_name) return toast('请填写物料名称', false)
       if (!values.qty) return toast('请填写数量', false)
-      return save({ kind, ...values, sku: stocked(values.mat_name)?.sku }, () =>
+      const sku = await skuMeant(values.mat_name)
+      if (sku === undefined) return
+      await save({ kind, ...values, sku }, () =>
         goods.set({ mat_name: '', qty: undefined, price: undefined, note: '' }),
       )
     })

@@ -130,7 +130,7 @@ function jobsOf(orders: Reportable[]) {
   return new Map<string, Job>(
     orders
       .map(inIndustryWords)
-      .flatMap((order) => order.ops.map((op) => [`${order.no} ${op.seq}`, { order, op }] as const)),
+      .flatMap((order) => order.ops.map((op) => [`${order.no} ${op.id}`, { order, op }] as const)),
   )
 }
 
@@ -160,8 +160,8 @@ function entryForm(
       const { job, remark } = target()
       if (!job) return toast('请选择工序', false)
       if (!good_qty && !bad_qty) return toast('请填写完成数量', false)
-      const { seq: op_seq, name: op_name, machine } = job.op
-      const report = { wo_no: job.order.no, op_seq, op_name, machine, good_qty, bad_qty, remark }
+      const { id: op_id, seq: op_seq, name: op_name, machine } = job.op
+      const report = { wo_no: job.order.no, op_id, op_seq, op_name, machine, good_qty, bad_qty, remark }
       return saved(apiPost('/prodreport/save', report), {
         done: '已提交，等主管确认',
         failed: '提交失败',

@@ -4,6 +4,7 @@ import { sum } from '../../../api/money'
 import { semiOfLine } from '../../../api/production/materials/assembly-rules'
 import type { Assembly, NewOutput, SemiOutput } from '../../../api/production/materials/line-side'
 import type { WorkOrder } from '../../../api/production/orders/work-orders'
+import { ASSEMBLY_STATES } from '../../../api/production/states'
 import { stepOutKind } from '../../../api/production/structure/routing-rules'
 import { isLow } from '../../../api/warehouse/rules'
 import { actions, button, toolbar } from '../../kit/buttons'
@@ -126,7 +127,7 @@ function assemblyTable(assemblies: Assembly[]) {
       ['组装单', ({ no }) => no],
       ['半成品→成品', ({ semi, fg }) => named(`${amount(semi)} → ${amount(fg)}`, fg.name)],
       ['入库仓', ({ toWh }) => whOf(toWh).name],
-      ['状态', ({ st }) => tag(st, st === '已入库' ? 'green' : 'blue')],
+      ['状态', ({ st }) => tag(st, ASSEMBLY_STATES[st].tone)],
     ],
     { none: '暂无组装' },
   )

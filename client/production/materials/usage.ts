@@ -78,7 +78,10 @@ function weighedShift(fed: FedLine, hours: number) {
       table(
         rows,
         [
-          ['工序', ({ label, at }) => named(label, runningOrNot(stepState(fed.line.id, at)))],
+          [
+            '工序',
+            ({ label, at }) => named(label, runningOrNot(stepState(fed.line.id, fed.line.steps[at]!))),
+          ],
           ['耗材', ({ name, kind }) => named(name, kindTag(kind))],
           ['规格', ({ spec }) => spec],
           ['每小时', ({ perH, unit }) => `${fmt(perH)} ${unit}`, 'n'],

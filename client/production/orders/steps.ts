@@ -8,6 +8,7 @@ import {
   takesGoods,
 } from '../../../api/production/orders/rules'
 import type { Dispatch, NewPick, NewReceipt, WorkOrder } from '../../../api/production/orders/work-orders'
+import { WORK_ORDER_STATES } from '../../../api/production/states'
 import { button } from '../../kit/buttons'
 import { ymd } from '../../kit/dates'
 import { say } from '../../kit/dialogs'
@@ -146,7 +147,7 @@ function rqSubmit(no: string, qty: number) {
     ...thenList,
     done: (now) =>
       `报工成功\n本次 ${fmt(qty)} ${now.unit}\n累计 ${fmt(now.done)} / ${fmt(now.qty)}（${percentDone(now)}%）` +
-      (now.st === '已完工' ? '\n\n✅ 工单已完工，可进行成品入库' : ''),
+      (WORK_ORDER_STATES[now.st].open ? '' : '\n\n✅ 工单已完工，可进行成品入库'),
   })
 }
 

@@ -1,5 +1,6 @@
 /** What several screens of routings and lines draw alike. */
 import { html } from 'lit-html'
+import type { Edit } from '../../../api/edits'
 import { empty, page, type View } from '../../kit/page'
 import { c, goBack } from '../../shell/routing'
 import './structure.css'
@@ -25,6 +26,12 @@ export function cells(...list: (readonly [label: string, value: View])[]) {
   return html`<span class="plant-cells"
     >${list.map(([label, value]) => html`<span>${label}<b>${value}</b></span>`)}</span
   >`
+}
+
+/** Whether the user has changed anything in a form since it was opened. */
+export function isTouched(entry: { edit(): Edit<object> }) {
+  const { was, now } = entry.edit()
+  return Object.keys({ ...was, ...now }).length > 0
 }
 
 /** For a record that was deleted while the way to it was still on the screen. */

@@ -173,7 +173,7 @@ export const assets: Endpoints<AssetsApi> = {
             buy_date: '',
             use_dept: '',
             location: line.name,
-            keeper: line.leader === '—' ? '' : line.leader,
+            keeper: line.leader.name === '—' ? '' : line.leader.name,
             dep_years: years,
             salvage_rate: salvage,
           })

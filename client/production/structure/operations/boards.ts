@@ -2,6 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { round } from '../../../../api/money'
 import type { Report } from '../../../../api/production/floor/reports'
+import { REPORT_STATES } from '../../../../api/production/states'
 import type { OperationBoard, WaitingOrder } from '../../../../api/production/structure/operation-boards'
 import { button } from '../../../kit/buttons'
 import { sheet } from '../../../kit/dialogs'
@@ -121,7 +122,7 @@ function orderRow(order: WaitingOrder, report: () => unknown) {
 }
 
 function reportRow({ wo_no, op_name, user_name, wd, hm, remark, good_qty, bad_qty, status }: Report) {
-  const colour = status === '已确认' ? 'green' : status === '已驳回' ? 'red' : 'amber'
+  const colour = REPORT_STATES[status].tone
   return row({
     title: `${wo_no} · ${op_name}`,
     text: dotted(user_name, `${wd} ${hm}`, remark.slice(0, 24)),
