@@ -1,4 +1,5 @@
 /** Finds the step and the worker that a request names. */
+import { isWorking } from '../../../api/org/employee-rules'
 import type { Stamps } from '../../../api/lists'
 import { bareName } from '../../../api/names'
 import { parseStepCode, stepCode } from '../../../api/production/floor/rules'
@@ -50,7 +51,7 @@ export async function workersOf(reading: InCompany, dept?: string): Promise<Work
   return [
     ...members.map(({ id, name }) => ({ id: workerId(id), name })),
     ...employees
-      .filter(({ userId, st }) => !userId && st !== '离职')
+      .filter((each) => !each.userId && isWorking(each))
       .map(({ no, name }) => ({ id: `e${no}`, name })),
   ].map(({ id, name }) => ({ id, name: bareName(name) || name }))
 }

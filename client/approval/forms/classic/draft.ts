@@ -44,7 +44,8 @@ export function designOf(type: string): FlowDesign | undefined {
 const designIn = ({ nodes, readers, ccs, limit }: Flow): DesignFields => ({ nodes, readers, ccs, limit })
 
 /** What saving the draft sends: a new flow, or what its author has changed. */
-export function flowBody({ type, opened, rev: _, ...design }: FlowDesign) {
+export function flowBody({ type, opened, nodes, readers, ccs, limit }: FlowDesign) {
+  const design = { nodes, readers, ccs, limit }
   return opened ? { type, ...editOf(opened, design) } : { type, ...design }
 }
 
