@@ -153,6 +153,31 @@ export function askText(text: View, value = '', { password = false } = {}): Prom
   })
 }
 
+/** A question that is answered by one of a few choices; nothing when the user cancels. */
+export function askWhich<Key>(
+  text: View,
+  choices: readonly (readonly [key: Key, text: View])[],
+): Promise<Key | undefined> {
+  return new Promise((done) => {
+    let answer: Key | undefined
+    const choose = (box: Layer, key: Key) => {
+      answer = key
+      box.close()
+    }
+    layer(
+      (box) => [
+        html`<p class="menu-title">${text}</p>`,
+        choices.map(
+          ([key, label]) =>
+            html`<button class="menu-item" @click=${() => choose(box, key)}>${label}</button>`,
+        ),
+        html`<button class="menu-item cancel" @click=${box.close}>取消</button>`,
+      ],
+      { closed: () => done(answer) },
+    )
+  })
+}
+
 /** A question about something that can't be taken back; `then` runs after the user confirms. */
 export function myConfirm(title: View, msg: View, okText = '', then?: () => unknown) {
   const confirm = (box: Layer) => {

@@ -1,11 +1,13 @@
 /** What the park's screens have in common. */
 import { html, nothing } from 'lit-html'
 import type { Reply } from '../../api/contract'
+import type { Flag } from '../../api/schemas'
 import { link } from '../kit/buttons'
 import { type Layer, sheet } from '../kit/dialogs'
 import { type Parts, part } from '../kit/drawing'
 import { tag } from '../kit/figures'
 import { callout, failed, loading, type View } from '../kit/page'
+import { ifMay } from '../shell/may'
 import { settled } from '../shell/rest'
 import { show } from '../shell/routing'
 import { isDemoCo } from '../shell/storage/lists'
@@ -14,6 +16,9 @@ import './park.css'
 export const TO_PARK = ['返回园区', () => show('vPark')] as const
 
 export type Reload = () => Promise<void>
+
+/** A tick as the park's records keep it. */
+export const flag = (isOn: boolean): Flag => (isOn ? 1 : 0)
 
 /** Buttons at the top right of a tab. */
 export function tools(...buttons: View[]) {
@@ -56,7 +61,9 @@ export function demoMark({ demo }: { demo: number }) {
 export function demoNotice(hasDemo: boolean, text: string, clear: () => unknown) {
   if (!hasDemo) return nothing
   return callout(
-    isDemoCo() ? '🧪 演示设备由系统模拟，不连接真实硬件' : html`🧪 ${text} ${link('清除演示数据', clear)}`,
+    isDemoCo()
+      ? '🧪 演示设备由系统模拟，不连接真实硬件'
+      : html`🧪 ${text} ${ifMay('park.edit', link('清除演示数据', clear))}`,
     'gray',
   )
 }

@@ -1,6 +1,4 @@
-import type { AccessSamples } from '../testing/access'
-
-type Call = Parameters<NonNullable<NonNullable<AccessSamples['edits']>['POST /dept/save']>>[0]
+import type { AccessSamples, Call } from '../testing/access'
 
 async function addDepartments(call: Call, ...names: string[]) {
   let ids: number[] = []

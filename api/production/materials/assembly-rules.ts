@@ -5,6 +5,9 @@ import { typedNumber } from '../../numbers'
 import { matKind, stepEnergy } from '../../warehouse/material-rules'
 import { LINE_STORE, RAW_STORE } from '../../warehouse/rules'
 import type { StockRow } from '../../warehouse/stock'
+import { inUnit } from '../../warehouse/units'
+import { servingRow } from '../floor/rules'
+import { ASSEMBLY_STATES } from '../states'
 import type { AssemblyRouting, FinishedGood, HourlyFigures, NewReport, Part } from './assembly-routings'
 import type { Assembly, Goods, LedgerRow } from './line-side'
 
@@ -76,16 +79,14 @@ export type PartNeed = ReturnType<typeof assemblyNeeds>[number]
 export function assemblyNeeds(parts: readonly Part[], stock: readonly StockRow[], qty: number) {
   const needs = parts.map((part) => {
     const wantWh = isSemi(part) ? LINE_STORE : RAW_STORE
-    const row =
-      stock.find(({ wh, sku, name }) => wh === wantWh && (sku === part.sku || name === part.name)) ??
-      stock.find(({ sku }) => sku === part.sku) ??
-      stock.find(({ name }) => name === part.name)
+    const row = servingRow(stock, part, wantWh)
     return {
       ...part,
       wantWh,
       row,
       okWh: row?.wh === wantWh,
-      stock: row?.qty ?? 0,
+      // What can't be told in the part's unit is refused, with both units, when it is booked.
+      stock: row ? (inUnit(row.qty, row.unit, part.unit) ?? row.qty) : 0,
       need: round(part.per * qty),
     }
   })
@@ -112,7 +113,7 @@ export function assemblyWage(routing: AssemblyRouting, { qty, hours, mode, rate 
 /** The semi-finished goods that left the line-side store with an assembly or an issue. */
 export function outflowsOf({ st, semi, items }: Pick<Assembly, 'st' | 'semi' | 'items'>): Goods[] {
   // What a step is issued is semi-finished by its routing, whatever its name says.
-  if (st === '工序领用' || !items?.length) return [semi]
+  if (!ASSEMBLY_STATES[st].made || !items?.length) return [semi]
   return items.filter(isSemi)
 }
 

@@ -59,8 +59,8 @@ test.each([
 test('actual hours replace the standard ones, and material without a price adds nothing', () => {
   expect(opCost({}, op({ stdH: 10 }))).toBe(1050)
   expect(opCost({ rates: { 1: { laborRate: 30, machRate: 0.1 } } }, op({ stdH: 10, actH: 3 }))).toBe(90.3)
-  const items = ['纸', '墨'].map((name) => ({ name, qty: 3, unit: '卷' }))
-  expect(woMatCost([{ items }, { items }], (name) => (name === '纸' ? 0.1 : undefined)).cost).toBe(0.6)
+  const items = ['纸', '墨'].map((name) => ({ sku: '', name, qty: 3, unit: '卷' }))
+  expect(woMatCost([{ items }, { items }], ({ name }) => (name === '纸' ? 0.1 : undefined)).cost).toBe(0.6)
 })
 
 test.each([

@@ -2,7 +2,8 @@
 import { exact, round } from '../../money'
 import { NUMBER, typedNumber } from '../../numbers'
 import { DAY, instantOf } from '../../times'
-import type { WorkOrder } from './work-orders'
+import { OPERATION_STATES } from '../states'
+import type { Operation, WorkOrder } from './work-orders'
 
 export const OP_TPL = ['印刷', '烫金', '模切', '装订', '质检', '包装']
 
@@ -14,6 +15,10 @@ export const percentDone = ({ done, qty }: Counted) => round((done / Math.max(qt
 /** What is done after a report: never more than the plan. */
 export const doneAfter = ({ done, qty }: Counted, reported: number) =>
   Math.min(round(done + reported, 6), qty)
+
+/** The one operation of a work order that is being worked on. */
+export const isRunning = ({ st }: Pick<Operation, 'st'>) =>
+  Boolean(OPERATION_STATES[st].open && OPERATION_STATES[st].begun)
 
 export const firstWord = (product: string) => product.trim().split(/\s/)[0]!
 

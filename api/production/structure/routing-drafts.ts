@@ -36,7 +36,11 @@ const KINDS: string[] = ['原料', '半成品', '辅料'] satisfies MaterialKind
 const ENERGY_UNITS: Record<string, string> = { 电: 'kWh/小时', 天然气: 'm³/小时', 蒸汽: 'kg/小时' }
 
 /** The step of a card. What keeps its name from the step that the card was opened with keeps its code too. */
-export function stepOfDraft(draft: StepDraft, unit: string, before?: RoutingStep): Omit<RoutingStep, 'seq'> {
+export function stepOfDraft(
+  draft: StepDraft,
+  unit: string,
+  before?: RoutingStep,
+): RoutingForm['steps'][number] {
   const { name, outKind, outName, mode, speedUnit, workMode, energyType: type } = draft
   const { energyRate = 0, kw = 0, flow = 0, crew = 0 } = draft
   const price = draft.energyPrice || ENERGY_PRICE[type] || 0
@@ -49,7 +53,14 @@ export function stepOfDraft(draft: StepDraft, unit: string, before?: RoutingStep
           outQty: draft.outQty ?? 0,
           outUnit: draft.outUnit || unit,
         }
+  const inputs = [...(before?.ins ?? [])]
+  /** Two inputs may share a name, so each code is given once. */
+  function codeOf(name: string) {
+    const at = inputs.findIndex((input) => input.name === name)
+    return at < 0 ? '' : inputs.splice(at, 1)[0]!.sku
+  }
   return {
+    id: before?.id,
     name,
     outKind,
     ...output,
@@ -68,10 +79,7 @@ export function stepOfDraft(draft: StepDraft, unit: string, before?: RoutingStep
     fan: flow > 0 ? { flow } : undefined,
     labor: crew > 0 ? { n: crew } : undefined,
     maxWorkers: draft.maxWorkers || Math.ceil(crew) || 1,
-    ins: inputsOf(draft.ins).map((input) => ({
-      ...input,
-      sku: before?.ins.find(({ name }) => name === input.name)?.sku ?? '',
-    })),
+    ins: inputsOf(draft.ins).map((input) => ({ ...input, sku: codeOf(input.name) })),
   }
 }
 

@@ -11,12 +11,14 @@ import { kpi, kpisInLine } from '../../kit/figures'
 import { field, form } from '../../kit/form'
 import { card, empty, notes, page, type View } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
+import { may } from '../../shell/may'
 import { apiGet, apiPost } from '../../shell/rest'
 import { nav } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { service } from '../../shell/service'
 import {
   amountField,
+  BUDGETING,
   cancel,
   choiceField,
   deptName,
@@ -56,10 +58,11 @@ export function claimList(claims: Expenses, tab: Status | '全部', paging: Pagi
       title: `${item} · ${yuan(amt)}`,
       mark: statusTag(st),
       text: [`${no} ｜ ${date} ｜ ${deptName(dept)} · ${by}`, memo],
-      buttons: stateOf(st).waits && [
-        button('驳回', () => costAct(no, 'reject', paging.reload), 'small danger'),
-        button('通过', () => costAct(no, 'pass', paging.reload), 'small main'),
-      ],
+      buttons: stateOf(st).waits &&
+        may(BUDGETING) && [
+          button('驳回', () => costAct(no, 'reject', paging.reload), 'small danger'),
+          button('通过', () => costAct(no, 'pass', paging.reload), 'small main'),
+        ],
     })
   return card(`费用明细（${countOf(claims, tab)}）`, claimRows(claims, tab, paging, line, '暂无记录'))
 }

@@ -13,6 +13,7 @@ import { row, rows } from '../../kit/rows'
 import { dotted } from '../../kit/texts'
 import { toast } from '../../kit/toast'
 import { _indT } from '../../shell/industry-words'
+import { ifMay } from '../../shell/may'
 import { apiGet, apiPost } from '../../shell/rest'
 import { here } from '../../shell/routing'
 import { saved } from '../../shell/saving'
@@ -37,10 +38,13 @@ export function vFinAssets() {
           kpi('净值', longYuan(sum.net), '', '账面价值', 'ok'),
           kpi('月折旧', longYuan(sum.monthly), '', `已计提 ${yuan(sum.acc)}`, 'wn'),
         ),
-        actions(
-          button('+ 新增资产', edit, 'main'),
-          button('计提折旧', () => faDep(reload)),
-          button('导入设备', () => faImport(reload)),
+        ifMay(
+          'fin.edit',
+          actions(
+            button('+ 新增资产', edit, 'main'),
+            button('计提折旧', () => faDep(reload)),
+            button('导入设备', () => faImport(reload)),
+          ),
         ),
         list.length
           ? rows(list, (asset) => assetRow(asset, () => faDetail(asset, edit)))
@@ -87,7 +91,10 @@ function faDetail(asset: Asset, edit: (asset: Asset) => unknown) {
         ['计提科目', `${subject_code} ${SUBJECTS.get(subject_code)!.name}`],
       ),
       actions(
-        button('编辑', () => (box.close(), edit(asset)), 'main'),
+        ifMay(
+          'fin.edit',
+          button('编辑', () => (box.close(), edit(asset)), 'main'),
+        ),
         button('折旧明细', () => faDepOne(asset)),
       ),
     ],
@@ -130,11 +137,17 @@ function faEdit(asset: Asset | undefined, cats: AssetCategories, reload: Reload)
   )
   const next = () => (box.close(), reload())
 
-  function save({ origin_value = 0, dep_years, salvage_rate = 0, ...texts }: typeof editor.draft) {
-    const figures = { origin_value, dep_years: dep_years ?? '', salvage_rate }
-    const request = apiPost('/fin/asset/save', { ...texts, ...figures, cat: picked, id: asset?.id ?? 0 })
-    return saved(request, { done: ({ code }) => `已保存 ${code}`, failed: '保存失败', next })
+  function fields(draft: typeof editor.draft) {
+    const { cat = '', origin_value = 0, dep_years = '', salvage_rate = 0, ...texts } = draft
+    return { ...texts, cat, origin_value, dep_years, salvage_rate }
   }
+
+  const save = () =>
+    saved(apiPost('/fin/asset/save', editor.body(asset && { id: asset.id }, fields)), {
+      done: ({ code }) => `已保存 ${code}`,
+      failed: '保存失败',
+      next,
+    })
 
   async function remove({ id }: Asset) {
     if (await ask('删除后不可恢复，确定？'))

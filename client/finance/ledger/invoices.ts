@@ -3,13 +3,14 @@ import { html, nothing } from 'lit-html'
 import type { FinanceInvoice, Verdict } from '../../../api/finance/ledger/invoices'
 import { yuan } from '../../../api/money'
 import { actions, button } from '../../kit/buttons'
-import { ask, say, sheet } from '../../kit/dialogs'
+import { ask, sheet } from '../../kit/dialogs'
 import { fmt, kpi, kpis, tag, tinted } from '../../kit/figures'
 import { field, form } from '../../kit/form'
 import { callout, empty, facts, page } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { dotted } from '../../kit/texts'
 import { toast } from '../../kit/toast'
+import { ifMay } from '../../shell/may'
 import { apiGet, apiPost } from '../../shell/rest'
 import { newest } from '../../shell/routing'
 import { saved } from '../../shell/saving'
@@ -40,10 +41,13 @@ export function vFinInvoices() {
           kpi('待查验', sum.wait, '', `已查验 ${sum.verified}`, 'wn'),
           kpi('异常', sum.bad, '', '查验不符', 'dn'),
         ),
-        actions(
-          button('+ 录入发票', edit, 'main'),
-          button('查验', () => invVerify(list, reload)),
-          button('入账', () => invToVoucher(list, reload)),
+        ifMay(
+          'fin.edit',
+          actions(
+            button('+ 录入发票', edit, 'main'),
+            button('查验', () => invVerify(list, reload)),
+            button('入账', () => invToVoucher(list, reload)),
+          ),
         ),
         list.length
           ? rows(list, (invoice) => invoiceRow(invoice, () => invDetail(invoice, edit)))
@@ -93,7 +97,7 @@ function invDetail(invoice: FinanceInvoice, edit: (invoice: FinanceInvoice) => u
         ['查验时间', invoice.verify_at],
         ['查验说明', invoice.verify_msg],
       ),
-      actions(button('编辑', () => (box.close(), edit(invoice)), 'main')),
+      ifMay('fin.edit', actions(button('编辑', () => (box.close(), edit(invoice)), 'main'))),
     ],
     { id: 'invDetail' },
   )
@@ -126,14 +130,15 @@ function invEdit(invoice: FinanceInvoice | undefined, types: Record<string, stri
   )
   const next = () => (box.close(), reload())
 
-  function invForm() {
-    const { itype = '', amount = '', tax = '', total = '', ...texts } = editor.draft
-    return { ...texts, id: invoice?.id ?? 0, itype, amount, tax, total }
+  function typed(draft: typeof editor.draft) {
+    const { itype = '', amount = '', tax = '', total = '', ...texts } = draft
+    return { ...texts, itype, amount, tax, total }
   }
 
   let checked = ''
   async function invCheckNow(): Promise<void> {
-    const fields = { ...invForm(), seller: '', category: '', applicant: '' }
+    const unchecked = { seller: '', category: '', applicant: '' }
+    const fields = { id: invoice?.id ?? 0, ...typed(editor.draft), ...unchecked }
     if (checked === JSON.stringify(fields)) return
     checked = JSON.stringify(fields)
     const reply = await newest('invoice check', apiPost('/fin/invoice/check', fields))
@@ -142,9 +147,10 @@ function invEdit(invoice: FinanceInvoice | undefined, types: Record<string, stri
   }
 
   function save() {
-    return saved(apiPost('/fin/invoice/save', invForm()), {
+    return saved(apiPost('/fin/invoice/save', editor.body(invoice && { id: invoice.id }, typed)), {
       failed: '保存失败',
-      next: ({ valid, errs }) => (valid ? (toast('已保存'), next()) : say(errs.join('\n'))),
+      alert: true,
+      next: () => (toast('已保存'), next()),
     })
   }
 

@@ -1,6 +1,7 @@
 /** The three statements and the expense analysis, with each line's explanation and manual amount. */
 import { html, nothing } from 'lit-html'
 import type { Report, StatementLine } from '../../../api/finance/ledger/books'
+import { editOf } from '../../../api/edits'
 import { exact, round, sum, yuan } from '../../../api/money'
 import { numberWithUnit } from '../../../api/numbers'
 import { link } from '../../kit/buttons'
@@ -9,6 +10,7 @@ import { tinted } from '../../kit/figures'
 import { callout, card, facts, notes } from '../../kit/page'
 import { table } from '../../kit/table'
 import { toast } from '../../kit/toast'
+import { may } from '../../shell/may'
 import { apiPost } from '../../shell/rest'
 import { saved } from '../../shell/saving'
 import { fmtAmt, headLine, signedAmt } from './pieces'
@@ -87,7 +89,9 @@ function statement(title: string, lines: StatementLine[], period: string, reload
   return card(title, [
     headLine('编制单位：本企业', period, '单位：元'),
     lineTable(lines, period, reload),
-    headLine('○ 点金额可录入（浅蓝行为公式自动计算，不可改）　○ 点 ⓘ 查看该行填表说明'),
+    headLine(
+      `${may('fin.edit') ? '○ 点金额可录入（浅蓝行为公式自动计算，不可改）　' : ''}○ 点 ⓘ 查看该行填表说明`,
+    ),
   ])
 }
 
@@ -96,7 +100,9 @@ function lineTable(lines: StatementLine[], period: string, reload: Reload) {
     html`<tr class=${line.bold ? 'summed' : ''}>
       <td>${line.row}</td>
       <td>${line.name}</td>
-      <td class="n">${link(signedAmt(line.value), () => finTapAmt(line, period, reload))}</td>
+      <td class="n">
+        ${may('fin.edit') ? link(signedAmt(line.value), () => finTapAmt(line, period, reload)) : signedAmt(line.value)}
+      </td>
       <td>${explainer(line)}</td>
     </tr>`
   return html`<table class="statement">
@@ -138,6 +144,8 @@ async function finTapAmt(line: StatementLine, period: string, reload: Reload) {
   if (answer === null) return
   const amount = numberWithUnit(answer)
   if (Number.isNaN(amount)) return toast('请输入数字', false)
-  const request = apiPost('/fin/entry', { period, items: [{ key: line.key, amount }] })
-  await saved(request, { done: '已保存', failed: '保存失败', next: reload })
+  const edit = editOf<{ amount: number }>({ amount: line.value }, { amount })
+  const request = apiPost('/fin/entry', { period, key: line.key, ...edit })
+  // After a refusal, the statement shows what a colleague has entered.
+  if (!(await saved(request, { done: '已保存', failed: '保存失败', next: reload }))) await reload()
 }

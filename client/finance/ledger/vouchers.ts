@@ -11,6 +11,7 @@ import { field, form } from '../../kit/form'
 import { card, empty, facts } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { toast } from '../../kit/toast'
+import { ifMay, may } from '../../shell/may'
 import { apiPost } from '../../shell/rest'
 import { saved } from '../../shell/saving'
 import { fmtAmt } from './pieces'
@@ -27,15 +28,17 @@ export function voucherList(list: Voucher[], period: string, reload: () => unkno
       list.length
         ? nothing
         : empty('本期还没有凭证', html`<p>员工报销、领料、采购、销售等单据提交后会自动生成凭证</p>`),
-      button('+ 新建凭证', edit, 'small main'),
+      ifMay('fin.edit', button('+ 新建凭证', edit, 'small main')),
     ),
-    list.length ? rows(list, (voucher) => voucherRow(voucher, () => edit(voucher))) : nothing,
+    list.length
+      ? rows(list, (voucher) => voucherRow(voucher, may('fin.edit') ? () => edit(voucher) : undefined))
+      : nothing,
   ]
 }
 
 function voucherRow(
   { vno, source, vdate, summary, items, debit, credit, balanced }: Voucher,
-  open: () => unknown,
+  open?: () => unknown,
 ) {
   const side = (amount: number) => html`<span>${amount ? fmtAmt(amount) : ''}</span>`
   const lines = items.map(
@@ -76,15 +79,20 @@ function finVoucherEdit(voucher: Voucher | undefined, period: string, reload: ()
   })
   const next = () => (box.close(), reload())
 
-  function save({ vdate, attach = 0, summary, lines: typed }: typeof editor.draft) {
-    const hasAmount = ({ debit, credit }: Line) => debit || credit
+  const hasAmount = ({ debit, credit }: Line) => debit || credit
+  const fields = ({ vdate, attach = 0, summary, lines }: typeof editor.draft) => {
+    const items = lines
+      .filter(hasAmount)
+      .map(({ code = '', debit = 0, credit = 0 }) => ({ code, debit, credit }))
+    return { vdate, attach, summary, items }
+  }
+
+  function save({ vdate, lines: typed }: typeof editor.draft) {
     const unnamed = typed.findIndex((line) => hasAmount(line) && !line.code)
     if (unnamed >= 0) return toast(`第 ${unnamed + 1} 行有金额，请选科目`, false)
-    const items = typed
-      .filter(hasAmount)
-      .map(({ code, debit = 0, credit = 0 }) => ({ code: code!, debit, credit }))
-    if (!items.length) return toast('请至少填一行分录', false)
-    const request = apiPost('/fin/voucher', { id: voucher?.id ?? 0, period, vdate, attach, summary, items })
+    if (!typed.some(hasAmount)) return toast('请至少填一行分录', false)
+    const body = voucher ? { id: voucher.id, ...editor.edit(fields) } : { period, ...fields(editor.draft) }
+    const request = apiPost('/fin/voucher', body)
     const done = ({ vno }: { vno: string }) =>
       `已保存 ${vno}${vdate && !vdate.startsWith(period) ? `，记入 ${vdate.slice(0, 7)}` : ''}`
     return saved(request, { done, failed: '保存失败', next })

@@ -72,11 +72,18 @@ function slipForm(slip: Payslip) {
   return edit.view(
     '保存',
     () =>
-      saved(apiPost('/hr/pay/edit', { month, no, ...edit.edit((typed) => ({ ...figures(typed), note: typed.note })) }), {
-        alert: true,
-        done: ({ net }) => `已保存\n实发：${money(net)}`,
-        next: toSheet,
-      }),
+      saved(
+        apiPost('/hr/pay/edit', {
+          month,
+          no,
+          ...edit.edit((typed) => ({ ...figures(typed), note: typed.note })),
+        }),
+        {
+          alert: true,
+          done: ({ net }) => `已保存\n实发：${money(net)}`,
+          next: toSheet,
+        },
+      ),
     { live: (draft) => totals([figures(draft)], '实发工资') },
   )
 }

@@ -22,6 +22,7 @@ import {
   openEmployee,
   telOf,
 } from '../../org/people/employees'
+import { ifMay, may } from '../../shell/may'
 import { ready } from '../../shell/ready'
 import { apiGet, apiPost } from '../../shell/rest'
 import { backTo, c, doNav, here, nav, redraw, screenNow, show } from '../../shell/routing'
@@ -108,6 +109,7 @@ function selfService(no: string) {
 function fullDossier(employee: Employee, { month, annual, lastLeave }: DataOf<'GET /hr/dossier'>) {
   const { no, name, dept, pos, tags = [], join, ph = '', salary = 0 } = employee
   const isAdmin = myScope().all
+  const edits = may('hr.edit')
   const demo = isDemoCo() ? demoDetails(employee) : undefined
   const tagChip = (text: string) =>
     tag(text, text.includes('主管') ? 'pur' : text.includes('班组') ? 'amber' : 'gray')
@@ -124,7 +126,10 @@ function fullDossier(employee: Employee, { month, annual, lastLeave }: DataOf<'G
     {
       back: backTo('返回人员列表', 'vHr'),
       title: html`${name} 的资料`,
-      tools: [messageButton(employee), button('✏️ 编辑', () => show('vEmpEdit', no), 'small')],
+      tools: [
+        messageButton(employee),
+        edits || no === myScope().no ? button('✏️ 编辑', () => show('vEmpEdit', no), 'small') : nothing,
+      ],
     },
     card(
       '',
@@ -135,8 +140,8 @@ function fullDossier(employee: Employee, { month, annual, lastLeave }: DataOf<'G
           html`<p>${tags.length ? tags.map(tagChip) : note('暂无标签')}</p>`,
         ),
         buttons(
-          button('📷 更换头像', () => setAvatar(employee), 'small'),
-          isAdmin ? button('🏷 设置标签/主管', () => show('vEmpTags', no), 'small') : nothing,
+          edits ? button('📷 更换头像', () => setAvatar(employee), 'small') : nothing,
+          edits && isAdmin ? button('🏷 设置标签/主管', () => show('vEmpTags', no), 'small') : nothing,
         ),
       ),
     ),
@@ -219,13 +224,18 @@ function fullDossier(employee: Employee, { month, annual, lastLeave }: DataOf<'G
     card(
       '操作',
       buttons(
-        button('续签合同', renew, 'small'),
-        button('调整岗位', () => show('vTransfer', no), 'small'),
+        ifMay('hr.edit', [
+          button('续签合同', renew, 'small'),
+          button('调整岗位', () => show('vTransfer', no), 'small'),
+        ]),
         button('导出档案', () => saveEmployees([employee], `员工档案-${name}.csv`), 'small'),
-        button(
-          isWorking(employee) ? '办理离职' : '办理复职',
-          () => toggleEmpStatus(employee),
-          'small danger',
+        ifMay(
+          'hr.edit',
+          button(
+            isWorking(employee) ? '办理离职' : '办理复职',
+            () => toggleEmpStatus(employee),
+            'small danger',
+          ),
         ),
       ),
     ),

@@ -9,6 +9,7 @@ import { field, form } from '../../kit/form'
 import { empty } from '../../kit/page'
 import { row, rows, tintedIcon } from '../../kit/rows'
 import { dotted } from '../../kit/texts'
+import { ifMay } from '../../shell/may'
 import { apiPost } from '../../shell/rest'
 import { saved } from '../../shell/saving'
 import { demoMark, dialog, type Reload, tools } from '../parts'
@@ -17,14 +18,21 @@ export function doorsTab(doors: Door[], reload: Reload) {
   const accDemo = () =>
     saved(apiPost('/park/access/demo'), { done: '已生成演示数据', failed: '失败', next: reload })
   return [
-    tools(
-      button('⟳ 从设备同步', () => accSync(reload), 'small'),
-      button('＋ 添加门禁点', () => accDoorAdd(reload), 'small main'),
+    ifMay(
+      'park.edit',
+      tools(
+        button('⟳ 从设备同步', () => accSync(reload), 'small'),
+        button('＋ 添加门禁点', () => accDoorAdd(reload), 'small main'),
+      ),
     ),
     rows(
       doors,
       (door) => doorRow(door, reload),
-      empty('还没有门禁点', button('🧪 一键生成演示数据', accDemo, 'small', '生成中…'), '🚪'),
+      empty(
+        '还没有门禁点',
+        ifMay('park.edit', button('🧪 一键生成演示数据', accDemo, 'small', '生成中…')),
+        '🚪',
+      ),
     ),
     html`<p class="note park-centre">支持海康 ISAPI / 中控 ZKTeco PUSH / 大华 / 通用 HTTP 网关</p>`,
   ]
@@ -40,7 +48,10 @@ function doorRow(door: Door, reload: Reload) {
     title: name,
     mark: [tag(online ? '在线' : '离线', colour), demoMark(door)],
     text: dotted(way, accBrandName(brand), ip, `今日 ${today} 人次`),
-    buttons: [button('远程开门', accOpen, 'small'), button('编辑', () => accDoorAdd(reload, door), 'small')],
+    buttons: ifMay('park.edit', [
+      button('远程开门', accOpen, 'small'),
+      button('编辑', () => accDoorAdd(reload, door), 'small'),
+    ]),
   })
 }
 
@@ -74,9 +85,11 @@ function accDoorAdd(reload: Reload, door?: Door) {
       note: '海康：填设备 IP/账号密码后可主动同步通行记录并远程开门；中控 ZKTeco：设备「云服务/ADMS」填服务器地址即可自动推送；其他品牌：用通用 HTTP 网关上报。',
     }),
   })
+  const body = () =>
+    entries.body(door && { id: door.id }, ({ port, ...values }) => ({ ...values, port: port || 80 }))
   dialog(door ? '✎ 编辑门禁点' : '＋ 添加门禁点', (box) =>
-    entries.view('保存', (values) =>
-      saved(apiPost('/park/access/door/save', { ...values, id: door?.id, port: values.port || 80 }), {
+    entries.view('保存', () =>
+      saved(apiPost('/park/access/door/save', body()), {
         done: '已保存',
         failed: '保存失败',
         next: () => (box.close(), reload()),

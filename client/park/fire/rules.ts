@@ -9,19 +9,23 @@ import { field, form } from '../../kit/form'
 import { empty } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { toast } from '../../kit/toast'
+import { ifMay, may } from '../../shell/may'
 import { apiGet, apiPost } from '../../shell/rest'
 import { here } from '../../shell/routing'
 import { saved } from '../../shell/saving'
-import { dialog, type Reload, selfLoading, tools } from '../parts'
+import { dialog, flag, type Reload, selfLoading, tools } from '../parts'
 import { fireNotifySet } from './channels'
 
 export function rulesTab() {
   return selfLoading(
     () => apiGet('/park/fire/rules'),
     ({ list }, reload) => [
-      tools(
-        button('🔔 告警通知', fireNotifySet, 'small'),
-        button('＋ 新增规则', () => fireRuleAdd(reload), 'small main'),
+      ifMay(
+        'park.edit',
+        tools(
+          button('🔔 告警通知', fireNotifySet, 'small'),
+          button('＋ 新增规则', () => fireRuleAdd(reload), 'small main'),
+        ),
       ),
       rows(
         list,
@@ -41,7 +45,7 @@ function ruleRow({ id, name, dev_type, op, threshold, level, enabled }: FireRule
     mark: enabled ? tag('启用', 'green') : tag('停用'),
     text: html`${TYPE_NAMES[dev_type]} · 当前值 ${OPS[op]} ${threshold} ·
       <span class="toned ${level === 'critical' ? 'red' : 'amber'}">${LEVELS[level]}</span>`,
-    buttons: [
+    buttons: may('park.edit') && [
       button('编辑', () => editRule(id, reload), 'small'),
       button('删除', fireRuleDel, 'small danger'),
     ],
@@ -73,16 +77,19 @@ function fireRuleAdd(reload: Reload, rule?: FireRule) {
     threshold: field.number('阈值', { value: rule?.threshold }),
     enabled: field.toggle('启用该规则', { value: rule?.enabled !== 0 }),
   })
+  const body = () =>
+    entries.body(rule && { id: rule.id }, ({ threshold = 0, enabled, ...values }) => ({
+      ...values,
+      threshold,
+      enabled: flag(enabled),
+    }))
   dialog(rule ? '✎ 编辑规则' : '＋ 预警规则', (box) =>
-    entries.view('保存', ({ threshold = 0, enabled, ...values }) =>
-      saved(
-        apiPost('/park/fire/rule/save', { ...values, id: rule?.id, threshold, enabled: enabled ? 1 : 0 }),
-        {
-          done: '已保存',
-          failed: '保存失败',
-          next: () => (box.close(), reload()),
-        },
-      ),
+    entries.view('保存', () =>
+      saved(apiPost('/park/fire/rule/save', body()), {
+        done: '已保存',
+        failed: '保存失败',
+        next: () => (box.close(), reload()),
+      }),
     ),
   )
 }

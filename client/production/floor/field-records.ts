@@ -13,12 +13,14 @@ import { row } from '../../kit/rows'
 import { dotted } from '../../kit/texts'
 import { toast } from '../../kit/toast'
 import { _indT } from '../../shell/industry-words'
+import { ifMay } from '../../shell/may'
 import { loadLists } from '../../shell/mirrors'
 import { apiGet, apiPost } from '../../shell/rest'
 import { c, here, nav, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { WSTOCK } from '../../warehouse/stock/records'
+import { skuMeant } from '../goods'
 import { ownAndWaiting } from './own-and-waiting'
 import { decidedTag, decisionButtons } from './pieces'
 
@@ -65,8 +67,11 @@ export async function vFieldOps(asked = '') {
       page(
         { title: '现场作业', sub: '领料 · 入库 · 出库 · 工作日志，说一句话也能办' },
         callout('💡 对 AI 助手说「我要领原材料」「今天干了什么」也能直接到这里'),
-        chips<string>(ways, kind, (way) => show('vFieldOps', way)),
-        card(KINDS[kind].title, entry()),
+        ifMay(
+          'mes.edit',
+          chips<string>(ways, kind, (way) => show('vFieldOps', way)),
+        ),
+        ifMay('mes.edit', card(KINDS[kind].title, entry())),
         lists.view(),
       ),
     )
@@ -124,10 +129,12 @@ function goodsForm(kind: FieldKind, save: Save) {
     },
   )
   const send = () =>
-    goods.submit((values) => {
+    goods.submit(async (values) => {
       if (!values.mat_name) return toast('请填写物料名称', false)
       if (!values.qty) return toast('请填写数量', false)
-      return save({ kind, ...values, sku: stocked(values.mat_name)?.sku }, () =>
+      const sku = await skuMeant(values.mat_name)
+      if (sku === undefined) return
+      await save({ kind, ...values, sku }, () =>
         goods.set({ mat_name: '', qty: undefined, price: undefined, note: '' }),
       )
     })

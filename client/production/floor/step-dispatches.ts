@@ -2,22 +2,23 @@
 import { html, nothing } from 'lit-html'
 import { round, sum, yuan } from '../../../api/money'
 import type { StepDispatch } from '../../../api/production/floor/step-dispatches'
+import { STEP_DISPATCH_STATES } from '../../../api/production/states'
 import { button } from '../../kit/buttons'
 import { fmt, kpi, kpis, tag } from '../../kit/figures'
 import { field, form } from '../../kit/form'
 import { card, locked, notes, page } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
+import { ifMay, may } from '../../shell/may'
 import { ready } from '../../shell/ready'
 import { apiPost } from '../../shell/rest'
 import { backTo, c, redraw, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
-import { forPlanners, isPlanner } from '../structure/pieces'
+import { PLANNING } from '../structure/pieces'
 import { ROUTINGS, rtOf } from '../structure/records'
 import { quantity, stepTitle } from './pieces'
-import { DISPATCH, loadWorkers, workerChoices, WORKERS } from './records'
-
-const COLOURS = { 待开工: 'amber', 进行中: 'blue', 已完成: 'green' } as const
+import { loadWorkers, workerChoices, WORKERS } from './people'
+import { DISPATCH } from './records'
 
 export async function vStepDispatch() {
   state.v = 'stepdispatch'
@@ -28,11 +29,19 @@ export async function vStepDispatch() {
       { back: backTo('返回工艺路线', 'vRouting'), title: '👷 工序派工', sub: '人工/人机工序 → 派人干活' },
       kpis(
         kpi('派工单', fmt(DISPATCH.length), '单', '累计'),
-        kpi('未完成', fmt(DISPATCH.filter(({ st }) => st !== '已完成').length), '单', '待开工+进行中'),
+        kpi(
+          '未完成',
+          fmt(DISPATCH.filter(({ st }) => STEP_DISPATCH_STATES[st].open).length),
+          '单',
+          '待开工+进行中',
+        ),
         kpi('工资合计', yuan(round(sum(DISPATCH, ({ wage }) => wage))), '', '派工预算'),
         kpi('涉及人数', people.size, '人', '去重'),
       ),
-      forPlanners(button('＋ 新建派工单', () => show('vStepDispatchNew'), 'main')),
+      ifMay(
+        PLANNING,
+        button('＋ 新建派工单', () => show('vStepDispatchNew'), 'main'),
+      ),
       rows(DISPATCH.toReversed(), orderRow, '暂无派工单'),
     ),
   )
@@ -45,7 +54,7 @@ function orderRow(order: StepDispatch) {
   const dpStepDel = () => saved(apiPost('/floor/dispatch/withdraw', { no }), { done: '已撤销', next: redraw })
   return row({
     title: stepName,
-    mark: tag(st, COLOURS[st]),
+    mark: tag(st, STEP_DISPATCH_STATES[st].tone),
     text: [
       `${no} · ${rt} · ${line}`,
       html`数量 <b>${quantity(order)}</b> ｜ 工时 <b>${hours}h</b> ｜ 工资 <b>¥${fmt(wage)}</b>`,
@@ -53,8 +62,8 @@ function orderRow(order: StepDispatch) {
       `计划开工 ${plan} · 派工人 ${by}`,
       ...(reported ? [`已报工 ${quantity({ qty: reported, unit })}`] : []),
     ],
-    buttons: isPlanner() && [
-      st === '已完成' ? nothing : button('✓ 完工确认', dpStepDone, 'small main'),
+    buttons: may(PLANNING) && [
+      STEP_DISPATCH_STATES[st].open ? button('✓ 完工确认', dpStepDone, 'small main') : nothing,
       button('撤销派工', dpStepDel, 'small danger'),
     ],
   })
@@ -70,7 +79,7 @@ export async function vStepDispatchNew() {
     title: '新建派工单',
     sub: '选工序 · 选人 · 定数量',
   }
-  if (!isPlanner()) return c(page(head, locked('派工由主管安排')))
+  if (!may(PLANNING)) return c(page(head, locked('派工由主管安排')))
   await ready([ROUTINGS], loadWorkers())
   dpRt = (rtOf(dpRt) ?? ROUTINGS[0])?.code ?? ''
 
@@ -79,7 +88,7 @@ export async function vStepDispatchNew() {
       .filter(({ workMode }) => workMode !== '自动')
       .map((step) => {
         const crew = step.labor ? ` · ${step.labor.n}人` : ''
-        return [step.seq - 1, `${stepTitle(step)}（${step.workMode}${crew}）`] as const
+        return [step.id, `${stepTitle(step)}（${step.workMode}${crew}）`] as const
       })
   const routings = ROUTINGS.map(({ code, prod }) => [code, `${code} · ${prod}`] as const)
   const order = form(

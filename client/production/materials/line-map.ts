@@ -11,6 +11,7 @@ import { barRow, fmt, progress, tag, toned } from '../../kit/figures'
 import { field, form } from '../../kit/form'
 import { card, notes, page } from '../../kit/page'
 import { table } from '../../kit/table'
+import { ifMay } from '../../shell/may'
 import { ready } from '../../shell/ready'
 import { apiPost } from '../../shell/rest'
 import { c, redrawInPlace, show } from '../../shell/routing'
@@ -19,6 +20,7 @@ import { state } from '../../shell/state'
 import { isDemoCo } from '../../shell/storage/lists'
 import { kindTag } from '../../warehouse/materials/records'
 import { named } from '../../warehouse/stock/pieces'
+import { loadWorkers, nameNow } from '../floor/people'
 import { WORKSHOPS, wsOf } from '../structure/records'
 import { chosenLine, loadFedLines, showNoLine } from './lines'
 import { loose, marks, stacked, stateDot, toMes, tools } from './pieces'
@@ -34,7 +36,7 @@ interface Station extends LineStep, StepFeed {
 
 export async function vLineMap(lineId?: string) {
   state.v = 'linemap'
-  const [lines] = await ready([STEP_RUN_STATE, WORKSHOPS], loadFedLines())
+  const [lines] = await ready([STEP_RUN_STATE, WORKSHOPS], loadFedLines(), loadWorkers())
   const fed = chosenLine(lines, lineId)
   state.mapLine = fed?.line.id ?? lineId ?? state.mapLine
   if (!fed) return showNoLine(TITLE)
@@ -58,8 +60,14 @@ export async function vLineMap(lineId?: string) {
       card(
         '操作',
         tools(
-          button('▶ 全部开机', () => lineToggle(line, '运行'), 'main'),
-          button('⏸ 全部待机', () => lineToggle(line, '待机')),
+          ifMay(
+            'mes.edit',
+            button('▶ 全部开机', () => lineToggle(line, '运行'), 'main'),
+          ),
+          ifMay(
+            'mes.edit',
+            button('⏸ 全部待机', () => lineToggle(line, '待机')),
+          ),
           button('📊 小时消耗测算', () => show('vMatRate', id)),
           button('💰 消耗核算', () => show('vMatCost', id)),
           button('⏱️ 用料重量', () => show('vMatTime', id)),
@@ -80,7 +88,7 @@ const workshopOf = ({ wsId }: Line) => wsOf(wsId)?.name ?? '—'
 const shortName = (name: string) => name.split('（')[0]
 
 function stationsOf({ line, feeds }: FedLine): Station[] {
-  return line.steps.map((step, at) => ({ ...step, ...feeds[at]!, at, st: stepState(line.id, at) }))
+  return line.steps.map((step, at) => ({ ...step, ...feeds[at]!, at, st: stepState(line.id, step) }))
 }
 
 function lineToggle({ id, name }: Line, st: RunState) {
@@ -98,7 +106,7 @@ function summary(line: Line, stations: Station[]) {
   return card(
     name,
     stacked(
-      `${id} ｜ ${workshopOf(line)} ｜ ${type} ｜ 负责人 ${leader}`,
+      `${id} ｜ ${workshopOf(line)} ｜ ${type} ｜ 负责人 ${nameNow(leader)}`,
       `当前：${cur ? `${cur.prod} ${fmt(cur.done)}/${fmt(cur.qty)}` : '空闲'}`,
       marks(
         RUN_STATES.map((st) => tag(`● ${st} ${count(st)}`, RUN_COLOURS[st])),
@@ -116,10 +124,10 @@ function energyText(step: LineStep) {
 }
 
 function stationCard(lineId: string, station: Station) {
-  const { at, st, name, speed, unit, uses, outKind } = station
+  const { id, at, st, name, speed, unit, uses, outKind } = station
   const actual = st === '运行' ? simulatedSpeed(speed, at) : 0
   const energy = stepEnergy(station)
-  return html`<button class="mat-station ${RUN_COLOURS[st]}" @click=${() => show('vStepAction', lineId, at)}>
+  return html`<button class="mat-station ${RUN_COLOURS[st]}" @click=${() => show('vStepAction', lineId, id)}>
     <span class="mat-place"><i>${at + 1}</i>${stateDot(st)}</span>
     <strong>${name}</strong>
     <span>标称 ${fmt(speed)} ${unit}</span>

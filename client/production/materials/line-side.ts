@@ -4,6 +4,7 @@ import { sum } from '../../../api/money'
 import { semiOfLine } from '../../../api/production/materials/assembly-rules'
 import type { Assembly, NewOutput, SemiOutput } from '../../../api/production/materials/line-side'
 import type { WorkOrder } from '../../../api/production/orders/work-orders'
+import { ASSEMBLY_STATES } from '../../../api/production/states'
 import { stepOutKind } from '../../../api/production/structure/routing-rules'
 import { isLow } from '../../../api/warehouse/rules'
 import { actions, button, toolbar } from '../../kit/buttons'
@@ -14,6 +15,7 @@ import { callout, card, notes, page, type View } from '../../kit/page'
 import { table } from '../../kit/table'
 import { meName } from '../../shell/company'
 import { _indT } from '../../shell/industry-words'
+import { ifMay } from '../../shell/may'
 import { inIndustryWords } from '../../shell/mirrors'
 import { reach } from '../../shell/reach'
 import { ready } from '../../shell/ready'
@@ -44,7 +46,11 @@ export async function vLineWork() {
     [WAREHOUSES],
     apiGet('/lineside/work'),
   )
-  const enter = () => button('📝 录入半成品产出', () => show('vSemiIn'), 'main')
+  const enter = () =>
+    ifMay(
+      'mes.edit',
+      button('📝 录入半成品产出', () => show('vSemiIn'), 'main'),
+    )
   c(
     page(
       {
@@ -61,7 +67,10 @@ export async function vLineWork() {
       toolbar(
         actions(
           enter(),
-          button('🔧 成品组装线', () => show('vAsmLine')),
+          ifMay(
+            'mes.edit',
+            button('🔧 成品组装线', () => show('vAsmLine')),
+          ),
         ),
         button('📦 半成品线边库台账（入/出/结存）', () => show('vSemiLedger')),
       ),
@@ -86,7 +95,10 @@ export async function vLineWork() {
       ),
       actions(
         enter(),
-        button('🔧 成品组装入库', () => show('vAsmNew')),
+        ifMay(
+          'mes.edit',
+          button('🔧 成品组装入库', () => show('vAsmNew')),
+        ),
       ),
       card(`半成品产出记录（${outputs.count}）`, outputTable(outputs.newest.map(inIndustryWords))),
       card(`成品组装记录（${assemblies.count}）`, assemblyTable(assemblies.newest.map(inIndustryWords))),
@@ -115,7 +127,7 @@ function assemblyTable(assemblies: Assembly[]) {
       ['组装单', ({ no }) => no],
       ['半成品→成品', ({ semi, fg }) => named(`${amount(semi)} → ${amount(fg)}`, fg.name)],
       ['入库仓', ({ toWh }) => whOf(toWh).name],
-      ['状态', ({ st }) => tag(st, st === '已入库' ? 'green' : 'blue')],
+      ['状态', ({ st }) => tag(st, ASSEMBLY_STATES[st].tone)],
     ],
     { none: '暂无组装' },
   )
@@ -251,8 +263,14 @@ export async function vSemiLedger() {
         ),
       ),
       actions(
-        button('＋ 录入产出', () => show('vSemiIn'), 'main'),
-        button('🔧 去组装', () => show('vAsmLine')),
+        ifMay(
+          'mes.edit',
+          button('＋ 录入产出', () => show('vSemiIn'), 'main'),
+        ),
+        ifMay(
+          'mes.edit',
+          button('🔧 去组装', () => show('vAsmLine')),
+        ),
       ),
     ),
   )

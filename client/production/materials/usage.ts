@@ -10,6 +10,7 @@ import { manyCards } from '../../kit/long-list'
 import { callout, card, empty, notes, page } from '../../kit/page'
 import { table } from '../../kit/table'
 import { _indT } from '../../shell/industry-words'
+import { ifMay } from '../../shell/may'
 import { inIndustryWords } from '../../shell/mirrors'
 import { ready } from '../../shell/ready'
 import { apiGet, apiPost } from '../../shell/rest'
@@ -45,7 +46,10 @@ export async function vMatTime(lineId?: string) {
           button('🧴 去领料', () => show('vMatPick'), 'main'),
           button('💰 成本核算', () => show('vMatCost', id)),
         ),
-        button('⚖️ 维护物料重量规格', () => show('vMatSpecEdit')),
+        ifMay(
+          'mes.edit',
+          button('⚖️ 维护物料重量规格', () => show('vMatSpecEdit')),
+        ),
       ),
     )
   draw()
@@ -74,7 +78,10 @@ function weighedShift(fed: FedLine, hours: number) {
       table(
         rows,
         [
-          ['工序', ({ label, at }) => named(label, runningOrNot(stepState(fed.line.id, at)))],
+          [
+            '工序',
+            ({ label, at }) => named(label, runningOrNot(stepState(fed.line.id, fed.line.steps[at]!))),
+          ],
           ['耗材', ({ name, kind }) => named(name, kindTag(kind))],
           ['规格', ({ spec }) => spec],
           ['每小时', ({ perH, unit }) => `${fmt(perH)} ${unit}`, 'n'],

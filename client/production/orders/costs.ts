@@ -1,9 +1,10 @@
 /** What a work order costs, and the hours and rates of its operations. */
 import { html, nothing } from 'lit-html'
+import type { Edit } from '../../../api/edits'
 import { round, yuan } from '../../../api/money'
 import { marginOf, opCost, ratesOf, woOpCost } from '../../../api/production/orders/cost-rules'
 import type { MaterialCost } from '../../../api/production/orders/costs'
-import type { OperationHours, WorkOrder } from '../../../api/production/orders/work-orders'
+import type { ByOperation, OperationHours, WorkOrder } from '../../../api/production/orders/work-orders'
 import { link } from '../../kit/buttons'
 import { say } from '../../kit/dialogs'
 import { fmt, kpi, kpis, toned } from '../../kit/figures'
@@ -11,8 +12,8 @@ import { field, form } from '../../kit/form'
 import { callout, card, facts, page } from '../../kit/page'
 import { table } from '../../kit/table'
 import { _indT } from '../../shell/industry-words'
+import { ifMay, may } from '../../shell/may'
 import { inIndustryWords, inWords } from '../../shell/mirrors'
-import { canSeeCost } from '../../shell/prices'
 import { ready } from '../../shell/ready'
 import { apiGet, apiPost } from '../../shell/rest'
 import { c, show } from '../../shell/routing'
@@ -27,7 +28,7 @@ const DEMO_SALE_PRICE = 1.2
 
 export async function vWoCost(woNo: string) {
   const back = ['返回工序', () => show('vWoOps', woNo)] as const
-  if (!canSeeCost()) {
+  if (!may('prices')) {
     const [workOrder] = await ready([], loadWorkOrder(woNo))
     return c(page({ back, title: '成本核算', sub: titleLine(workOrder) }, ratesLocked()))
   }
@@ -86,7 +87,14 @@ function hoursTable(workOrder: WorkOrder) {
       ['人工费率', (op) => `¥${ratesOf(workOrder, op).laborRate}/h`, 'n'],
       ['机时费率', (op) => `¥${ratesOf(workOrder, op).machRate}/h`, 'n'],
       ['工序成本', (op) => wholeYuan(opCost(workOrder, op)), 'n'],
-      ['操作', ({ id }) => link('设置', () => show('vOpHour', workOrder.no, id))],
+      [
+        '操作',
+        ({ id }) =>
+          ifMay(
+            'mes.edit',
+            link('设置', () => show('vOpHour', workOrder.no, id)),
+          ),
+      ],
     ],
     { none: '暂无工序', total: ['', '工序成本合计', '', '', '', '', wholeYuan(woOpCost(workOrder)), ''] },
   )
@@ -107,31 +115,38 @@ function materialTable({ cost, detail }: MaterialCost) {
 
 export async function vOpHour(woNo: string, id: number) {
   const back = ['返回成本核算', () => show('vWoCost', woNo)] as const
-  if (!canSeeCost()) return c(page({ back, title: '设置工序工时' }, ratesLocked()))
+  if (!may('prices')) return c(page({ back, title: '设置工序工时' }, ratesLocked()))
   const [workOrder] = await ready([], loadWorkOrder(woNo))
   const op = workOrder.ops.find((each) => each.id === id)
   if (!op) return say('该工序已被删除')
   const rates = ratesOf(workOrder, op)
   const hours = form({
-    stdH: field.number('标准工时（小时）', { value: op.stdH || 8 }),
+    stdH: field.number('标准工时（小时）', { value: op.stdH }),
     actH: field.number('实际工时（小时）', { value: op.actH ?? 0 }),
     laborRate: field.number('人工费率（元/小时）', { value: rates.laborRate }),
     machRate: field.number('机时费率（元/小时）', { value: rates.machRate }),
   })
+  // A suggestion is saved like a typed figure.
+  if (!op.stdH) hours.set({ stdH: 8 })
   return c(
     page(
       { back, title: '设置工序工时', sub: `${woNo} · 第 ${op.seq} 道 ${op.name}` },
       card(
         '',
-        hours.view('保存', ({ stdH = 0, actH = 0, laborRate = 0, machRate = 0 }) =>
-          vOpHourSave({ no: woNo, id, stdH, actH, laborRate, machRate }),
-        ),
+        hours.view('保存', () => vOpHourSave({ no: woNo, id, ...hours.edit(whole) })),
       ),
     ),
   )
 }
 
-function vOpHourSave(hours: OperationHours) {
+const whole = ({ stdH = 0, actH = 0, laborRate = 0, machRate = 0 }: Partial<OperationHours>) => ({
+  stdH,
+  actH,
+  laborRate,
+  machRate,
+})
+
+function vOpHourSave(hours: ByOperation & Edit<OperationHours>) {
   return saved(inWords(apiPost('/prod/op/hours', hours)), {
     alert: true,
     done(now) {

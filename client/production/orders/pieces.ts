@@ -2,6 +2,7 @@
 import { html } from 'lit-html'
 import { round, yuan } from '../../../api/money'
 import type { WorkOrder } from '../../../api/production/orders/work-orders'
+import { WORK_ORDER_STATES } from '../../../api/production/states'
 import { asOptions } from '../../kit/choices'
 import { tag } from '../../kit/figures'
 import { field } from '../../kit/form'
@@ -18,7 +19,7 @@ export const toList = (text = '返回工单') => backTo(text, 'vWorkOrders')
 export const titleLine = ({ no, prod }: WorkOrder) => `${no} · ${prod}`
 
 export function statusTag({ st }: Pick<WorkOrder, 'st'>) {
-  return tag(st, st === '已完工' ? 'green' : st === '生产中' ? 'blue' : 'amber')
+  return tag(st, WORK_ORDER_STATES[st].tone)
 }
 
 export const wholeYuan = (amount: number) => yuan(round(amount, 0))

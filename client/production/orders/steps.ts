@@ -8,6 +8,7 @@ import {
   takesGoods,
 } from '../../../api/production/orders/rules'
 import type { Dispatch, NewPick, NewReceipt, WorkOrder } from '../../../api/production/orders/work-orders'
+import { WORK_ORDER_STATES } from '../../../api/production/states'
 import { button } from '../../kit/buttons'
 import { ymd } from '../../kit/dates'
 import { say } from '../../kit/dialogs'
@@ -17,12 +18,12 @@ import { card, facts, locked, notes, page } from '../../kit/page'
 import { handlerField, loadEmployees } from '../../org/people/choices'
 import { ORDERS } from '../../sales/orders/orders'
 import { _indT } from '../../shell/industry-words'
+import { may } from '../../shell/may'
 import { inWords } from '../../shell/mirrors'
 import { ready } from '../../shell/ready'
 import { apiPost } from '../../shell/rest'
 import { c, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
-import { state } from '../../shell/state'
 import { amount } from '../../warehouse/stock/pieces'
 import { keyOf, stockByKey, warehouseChoices, WAREHOUSES, whOf, WSTOCK } from '../../warehouse/stock/records'
 import { LINES } from '../structure/records'
@@ -32,7 +33,7 @@ import { loadWorkOrder } from './records'
 const thenList = { alert: true, next: () => show('vWorkOrders') }
 
 export async function vDispatch(orderId: string) {
-  if (state.role !== 'admin') return c(page({ back: toList() }, locked('只有管理层可以派工')))
+  if (!may({ role: 'admin' })) return c(page({ back: toList() }, locked('只有管理层可以派工')))
   await ready([ORDERS, LINES])
   const order = ORDERS.by('id').get(orderId)
   if (!order) return say('订单不存在')
@@ -146,7 +147,7 @@ function rqSubmit(no: string, qty: number) {
     ...thenList,
     done: (now) =>
       `报工成功\n本次 ${fmt(qty)} ${now.unit}\n累计 ${fmt(now.done)} / ${fmt(now.qty)}（${percentDone(now)}%）` +
-      (now.st === '已完工' ? '\n\n✅ 工单已完工，可进行成品入库' : ''),
+      (WORK_ORDER_STATES[now.st].open ? '' : '\n\n✅ 工单已完工，可进行成品入库'),
   })
 }
 

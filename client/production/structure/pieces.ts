@@ -1,13 +1,12 @@
 /** What several screens of routings and lines draw alike. */
-import { html, nothing } from 'lit-html'
+import { html } from 'lit-html'
+import type { Edit } from '../../../api/edits'
 import { empty, page, type View } from '../../kit/page'
 import { c, goBack } from '../../shell/routing'
-import { state } from '../../shell/state'
 import './structure.css'
 
 /** Whoever sets rates, routings and dispatches, and reports for others. Workers report from their step. */
-export const isPlanner = () => state.role !== 'staff'
-export const forPlanners = (view: View) => (isPlanner() ? view : nothing)
+export const PLANNING = { role: 'manager' } as const
 
 export const stack = (...parts: View[]) => html`<div class="plant-stack">${parts}</div>`
 export const sideBySide = (fields: View) => html`<div class="plant-fields">${fields}</div>`
@@ -27,6 +26,12 @@ export function cells(...list: (readonly [label: string, value: View])[]) {
   return html`<span class="plant-cells"
     >${list.map(([label, value]) => html`<span>${label}<b>${value}</b></span>`)}</span
   >`
+}
+
+/** Whether the user has changed anything in a form since it was opened. */
+export function isTouched(entry: { edit(): Edit<object> }) {
+  const { was, now } = entry.edit()
+  return Object.keys({ ...was, ...now }).length > 0
 }
 
 /** For a record that was deleted while the way to it was still on the screen. */

@@ -2,9 +2,8 @@
 import { html, nothing } from 'lit-html'
 import { yuan } from '../../../api/money'
 import { exceeds } from '../../../api/purchasing/amounts'
-import { PAYING, REQUESTING } from '../../../api/purchasing/duties'
 import { cashOf, gateFault, proofFault } from '../../../api/purchasing/hub/checks'
-import { PAY_WAYS, USUAL_BUDGET_ITEM } from '../../../api/purchasing/hub/choices'
+import { PAY_WAYS, PAYMENT_STATES, USUAL_BUDGET_ITEM } from '../../../api/purchasing/hub/choices'
 import { openAmount, poFigures } from '../../../api/purchasing/hub/figures'
 import type { OrderDetail, PurchaseInvoice } from '../../../api/purchasing/hub/records'
 import { dayText } from '../../../api/times'
@@ -17,14 +16,13 @@ import { dotted } from '../../kit/texts'
 import { toast } from '../../kit/toast'
 import { apiGet, apiPost } from '../../shell/rest'
 import { here, redraw } from '../../shell/routing'
-import { hint, isBarred, savedOrRefreshed } from '../pieces'
+import { hint, savedOrRefreshed } from '../pieces'
 import { budgetItems } from './budgets'
 import { invoiceForm } from './invoice'
 import { evidence, formSheet, sendUnless, serialField, sideBySide } from './pieces'
 import { fetched, loadOrder, refreshOrder, showHub } from './records'
 
 export async function genPay(no: string) {
-  if (isBarred(REQUESTING)) return undefined
   const file = await fetched(loadOrder(no))
   if (!file) return undefined
   const fault = gateFault(file)
@@ -80,10 +78,9 @@ async function payForm(file: OrderDetail, invoice: PurchaseInvoice) {
 export const loadPayment = (no: string) => apiGet(`/pur/pay?no=${encodeURIComponent(no)}`)
 
 export async function payProofForm(no: string) {
-  if (isBarred(PAYING)) return
   const payment = await fetched(loadPayment(no))
   if (!payment) return
-  if (payment.st === '已付款') {
+  if (PAYMENT_STATES[payment.st].paid) {
     await redraw()
     const text = `该付款单已于 ${payment.paidDate} 完成付款 ${yuan(payment.amt)}。\n如需补传凭证请联系财务在后台处理。`
     return myConfirm('已完成付款', text, '我知道了')

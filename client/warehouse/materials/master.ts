@@ -10,7 +10,8 @@ import { fmt, kpi, kpis, tag, toned } from '../../kit/figures'
 import { card, empty, facts, page } from '../../kit/page'
 import { table } from '../../kit/table'
 import { shortTime } from '../../kit/texts'
-import { canSeeCost } from '../../shell/prices'
+import { ifMay, may } from '../../shell/may'
+import { vendorName, vendorNames } from '../../purchasing/vendors'
 import { ready } from '../../shell/ready'
 import { backTo, c, show } from '../../shell/routing'
 import { state } from '../../shell/state'
@@ -20,7 +21,7 @@ import { MATERIALS } from './records'
 
 export async function vMaterials() {
   state.v = 'mat'
-  await ready([MATERIALS, WSTOCK])
+  await ready([MATERIALS, WSTOCK], vendorNames())
   const categories = [...groupBy(MATERIALS, ({ cat }) => cat)]
   const low = MATERIALS.filter(runsLow).length
   c(
@@ -34,13 +35,17 @@ export async function vMaterials() {
         kpi('物料种类', fmt(MATERIALS.length), '种', '在册原料'),
         kpi('物料类别', categories.length, '类', categories.map(([cat]) => cat).join('/')),
         kpi('低库存', fmt(low), '项', '低于安全线', low ? 'wn' : ''),
-        canSeeCost()
+        may('prices')
           ? kpi('档案金额', yuan(valueOf(MATERIALS) / 10_000), '万元', '库存估值')
           : kpi('档案金额', '🔒', '', '需授权查看'),
       ),
       html`<div class="wms-tools">
-        ${button('＋ 新增原料', () => show('vMatNew'), 'main')} ${button('🏷 类别管理', () => show('vMatCat'))}
-        ${button('⏳ 保质期预警', () => show('vLotExpiry'))} ${button('🧩 BOM 配方', () => show('vBOM'))}
+        ${ifMay(
+          'wms.edit',
+          button('＋ 新增原料', () => show('vMatNew'), 'main'),
+        )}
+        ${button('🏷 类别管理', () => show('vMatCat'))} ${button('⏳ 保质期预警', () => show('vLotExpiry'))}
+        ${button('🧩 BOM 配方', () => show('vBOM'))}
         ${button('📈 原料价格波动趋势', () => show('vPriceTrend'))}
         ${button('🧮 原料成本结构分析', () => show('vCostStruct'))}
       </div>`,
@@ -48,7 +53,7 @@ export async function vMaterials() {
         ? categories.map(([cat, materials]) =>
             card(html`${cat}（${fmt(materials.length)} 种）`, materialTable(materials)),
           )
-        : card('', empty('还没有原料，点「＋ 新增原料」建立第一份档案')),
+        : card('', empty(may('wms.edit') ? '还没有原料，点「＋ 新增原料」建立第一份档案' : '还没有原料')),
     ),
   )
 }
@@ -59,7 +64,7 @@ function materialTable(materials: Material[]) {
     ['名称', ({ name }) => name],
     ['规格', ({ spec }) => spec],
     ['单位', ({ unit }) => unit],
-    ['供应商', ({ vendor }) => shortName(vendor)],
+    ['供应商', (each) => shortName(vendorName(each))],
     ['单价', ({ price }) => priceText(price), 'n'],
     ['安全库存', (each) => (runsLow(each) ? toned(`${fmt(each.min)} ⚠`, 'red') : each.min), 'n'],
     ['库位', ({ loc }) => loc],
@@ -67,7 +72,11 @@ function materialTable(materials: Material[]) {
       '操作',
       ({ sku }) =>
         html`<p class="wms-links">
-          ${link('详情', () => show('vMatDetail', sku))} ${link('编辑', () => show('vMatEdit', sku))}
+          ${link('详情', () => show('vMatDetail', sku))}
+          ${ifMay(
+            'wms.edit',
+            link('编辑', () => show('vMatEdit', sku)),
+          )}
         </p>`,
     ],
   ])
@@ -99,7 +108,7 @@ export async function vMatCat() {
           [
             ['类别', ([cat]) => cat],
             ['物料数', ([, materials]) => `${fmt(materials.length)} 种`, 'n'],
-            ['库存金额', ([, materials]) => priceText(canSeeCost() ? valueOf(materials) : undefined), 'n'],
+            ['库存金额', ([, materials]) => priceText(may('prices') ? valueOf(materials) : undefined), 'n'],
             ['低库存', ([, materials]) => (lowOf(materials) ? toned(lowOf(materials), 'red') : '—'), 'n'],
           ],
         ),
@@ -110,11 +119,15 @@ export async function vMatCat() {
 
 export async function vMatDetail(sku: string) {
   state.v = 'mat'
-  const [documents] = await ready([MATERIALS, WSTOCK, WAREHOUSES], loadDocuments({ sku, limit: 8 }))
+  const [documents] = await ready(
+    [MATERIALS, WSTOCK, WAREHOUSES],
+    loadDocuments({ sku, limit: 8 }),
+    vendorNames(),
+  )
   const back = backTo('返回原料档案', 'vMaterials')
   const material = MATERIALS.by('sku').get(sku)
   if (!material) return c(page({ back }, empty('没有这种物料')))
-  const { name, cat, spec, unit, vendor, price, min, shelf, std, use, loc } = material
+  const { name, cat, spec, unit, price, min, shelf, std, use, loc } = material
   const stock = WSTOCK.filter((each) => each.sku === sku)
   return c(
     page(
@@ -133,7 +146,7 @@ export async function vMatDetail(sku: string) {
           ['物料类别', cat],
           ['规格型号', spec],
           ['计量单位', unit],
-          ['默认供应商', vendor],
+          ['默认供应商', vendorName(material)],
           ['参考单价', `${priceText(price)}/${unit}`],
           ['安全库存', `${fmt(min)} ${unit}`],
           ['保质期', `${shelf} 个月`],
@@ -171,8 +184,14 @@ export async function vMatDetail(sku: string) {
         ),
       ),
       actions(
-        button('✏ 编辑档案', () => show('vMatEdit', sku), 'main'),
-        button('📑 发起采购', () => show('vPoNew')),
+        ifMay(
+          'wms.edit',
+          button('✏ 编辑档案', () => show('vMatEdit', sku), 'main'),
+        ),
+        ifMay(
+          { module: ['erp', 'wms'], edit: true },
+          button('📑 发起采购', () => show('vPoNew')),
+        ),
       ),
     ),
   )

@@ -10,6 +10,7 @@ import { callout, card, note, notes, page } from '../../kit/page'
 import { table } from '../../kit/table'
 import { shortTime } from '../../kit/texts'
 import { toast } from '../../kit/toast'
+import { ifMay } from '../../shell/may'
 import { inIndustryWords } from '../../shell/mirrors'
 import { ready } from '../../shell/ready'
 import { apiGet, apiPost } from '../../shell/rest'
@@ -18,7 +19,7 @@ import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { isDemoCo } from '../../shell/storage/lists'
 import { handlerField, loadEmployees } from '../../org/people/choices'
-import { VENDORS } from '../../purchasing/vendors'
+import { vendorChoices, VENDORS } from '../../purchasing/vendors'
 import { LOCATIONS } from './locations'
 import { amount, loadDocuments, movedAmount, named, olderDocuments, wKindTag } from './pieces'
 import { stockByKey, stockChoices, warehouseChoices, WAREHOUSES, whOf, WSTOCK } from './records'
@@ -63,9 +64,18 @@ export async function vWInOut() {
           kpi('低库存', fmt(low.length), '项', '低于安全库存', 'wn'),
         ),
         actions(
-          button('📥 入库单', () => show('vWNewDoc', '入库'), 'main'),
-          button('📤 出库单', () => show('vWNewDoc', '出库')),
-          button('🔁 调拨', () => show('vWNewDoc', '调拨')),
+          ifMay(
+            'wms.edit',
+            button('📥 入库单', () => show('vWNewDoc', '入库'), 'main'),
+          ),
+          ifMay(
+            'wms.edit',
+            button('📤 出库单', () => show('vWNewDoc', '出库')),
+          ),
+          ifMay(
+            'wms.edit',
+            button('🔁 调拨', () => show('vWNewDoc', '调拨')),
+          ),
         ),
         card('库存明细（按仓库筛选）', [
           chips(places, stockOf, (id) => ((stockOf = id), draw())),
@@ -121,7 +131,10 @@ export async function vWNewDoc(kind: Booking['kind']) {
   const [isIn, isMove] = [kind === '入库', kind === '调拨']
   const vendors = [
     ['', '— 不指定（显示全部物料）—'],
-    ...VENDORS.map(({ id, name, cat }) => [id, `${name}（${cat}）`] as const),
+    ...vendorChoices().map(([id, label]) => {
+      const { name, cat } = VENDORS.by('id').get(id)!
+      return [id, label === name ? `${name}（${cat}）` : label] as const
+    }),
   ] as const
   const locations = [...new Set(WSTOCK.map(({ loc }) => loc))]
   let offered = stockChoices(WSTOCK)
@@ -169,7 +182,8 @@ export async function vWNewDoc(kind: Booking['kind']) {
 
   function wPickVendor(id = '') {
     const vendor = VENDORS.by('id').get(id)
-    offered = stockChoices(WSTOCK.filter(({ sku }) => !vendor || vendor.wsku?.includes(sku)))
+    const codes = vendor && [...vendor.mats, ...(vendor.wsku ?? [])]
+    offered = stockChoices(WSTOCK.filter(({ sku }) => codes?.includes(sku) ?? true))
     entry.set({ stock: undefined, ...(vendor && { rel: `${vendor.name} 采购入库` }) })
   }
 
@@ -188,6 +202,7 @@ export async function vWNewDoc(kind: Booking['kind']) {
             loc,
             by,
             rel: withSupplier(rel || '—', vendor),
+            vid: vendor || undefined,
           }),
         ),
       ),
@@ -205,7 +220,6 @@ function heldText(held?: StockRow) {
   return note(text ?? '选择物料后显示')
 }
 
-/** A supplier's page finds its documents by its name in this text. */
 function withSupplier(rel: string, id: string) {
   const name = VENDORS.by('id').get(id)?.name ?? ''
   return rel.includes(name) ? rel : `${name} · ${rel}`

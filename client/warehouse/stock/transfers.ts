@@ -2,6 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { sum } from '../../../api/money'
 import { dayText } from '../../../api/times'
+import { TRANSFER_STATES } from '../../../api/warehouse/states'
 import type { StockRow } from '../../../api/warehouse/stock'
 import type { NewTransfer, StockTransfer } from '../../../api/warehouse/transfers'
 import { button } from '../../kit/buttons'
@@ -11,6 +12,7 @@ import { field, form } from '../../kit/form'
 import { card, notes, page } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { table } from '../../kit/table'
+import { ifMay } from '../../shell/may'
 import { inIndustryWords } from '../../shell/mirrors'
 import { ready } from '../../shell/ready'
 import { apiPost } from '../../shell/rest'
@@ -79,7 +81,7 @@ export async function vWMove() {
           '半成品、外协仓单独管理',
         ),
       ),
-      card('新建成品调拨', transferForm()),
+      ifMay('wms.edit', card('新建成品调拨', transferForm())),
       card(
         `调拨台账（${WMOVES.length}）`,
         table(
@@ -89,7 +91,7 @@ export async function vWMove() {
             ['物料', ({ name }) => name],
             ['数量', amount, 'n'],
             ['路径', ({ fromWh, toWh }) => `${whOf(fromWh).name}→${whOf(toWh).name}`],
-            ['状态', ({ st }) => tag(st, st === '运输中' ? 'pur' : 'green')],
+            ['状态', ({ st }) => tag(st, TRANSFER_STATES[st].moving ? 'pur' : 'green')],
           ],
           { none: '暂无调拨' },
         ),

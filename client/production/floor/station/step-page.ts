@@ -1,7 +1,7 @@
 /** Where a scanned step code leads: who is on duty, the ways to material and reports, and the quick report. */
 import { html, nothing } from 'lit-html'
 import type { Reply } from '../../../../api/contract'
-import { crewOf, dispatchedStep } from '../../../../api/production/floor/rules'
+import { crewOf } from '../../../../api/production/floor/rules'
 import type { StepDispatch } from '../../../../api/production/floor/step-dispatches'
 import { timeText } from '../../../../api/times'
 import { actions, button } from '../../../kit/buttons'
@@ -9,6 +9,7 @@ import { fmt } from '../../../kit/figures'
 import { callout, card, notes, page } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
 import { toast } from '../../../kit/toast'
+import { ifMay } from '../../../shell/may'
 import { loadLists, windowOf } from '../../../shell/mirrors'
 import { ready } from '../../../shell/ready'
 import { apiPost, settled } from '../../../shell/rest'
@@ -19,7 +20,8 @@ import { WSTOCK } from '../../../warehouse/stock/records'
 import { ROUTINGS } from '../../structure/records'
 import { gone } from '../../structure/pieces'
 import { capacityOf, clockOf, partTimeTag, quantity, rateOf } from '../pieces'
-import { loadWorkers, ONDUTY, onDutyList, type Station, stepAt } from '../records'
+import { loadWorkers } from '../people'
+import { ONDUTY, onDutyList, type Station, stepAt } from '../records'
 import { quickReport } from './quick-report'
 import { startRefusal } from './start-check'
 
@@ -67,14 +69,20 @@ function drawStep(station: Station, orders: StepDispatch[]) {
           sub: `${routing.prod} · ${step.name}`,
         },
         callout(html`✓ 已识别工序码 <b>${code}</b><br />${about(station)}`, 'green'),
-        dutyPanel(station, button('▶ 上工打卡', scIn, 'main'), button('■ 下班打卡', scOut)),
-        actions(
-          button('📦 扫码领料', () => show('vStepPick', code)),
-          button('📤 下工上报', () => show('vStepEndReport', code, report.worker())),
+        dutyPanel(
+          station,
+          ifMay('mes.edit', [button('▶ 上工打卡', scIn, 'main'), button('■ 下班打卡', scOut)]),
+        ),
+        ifMay(
+          'mes.edit',
+          actions(
+            button('📦 扫码领料', () => show('vStepPick', code)),
+            button('📤 下工上报', () => show('vStepEndReport', code, report.worker())),
+          ),
         ),
         button('📋 工序作业台账（在岗 / 上工 / 领料）', () => show('vShiftLedger')),
         dispatches(station, orders),
-        report.view(),
+        ifMay('mes.edit', report.view()),
         notes(`报工后自动算工资（${step.mode} ${rateOf(step)}）`, '与派工单自动匹配'),
       ),
     )
@@ -93,7 +101,10 @@ function dutyPanel({ step, code }: Station, ...buttons: unknown[]) {
     ({ name, ts, mode, worker }) =>
       html`<div class="floor-person">
         <span>· ${name} ${clockOf(timeText(ts))} 上工 ${partTimeTag(mode)}</span>
-        ${button('下班', () => show('vStepEndReport', code, worker), 'small')}
+        ${ifMay(
+          'mes.edit',
+          button('下班', () => show('vStepEndReport', code, worker), 'small'),
+        )}
       </div>`,
   )
   return html`<section class="card floor-duty ${isFull ? 'red' : 'blue'}">
@@ -105,7 +116,7 @@ function dutyPanel({ step, code }: Station, ...buttons: unknown[]) {
 
 /** The unfinished dispatches of the step. Their workers' reports count on them. */
 function dispatches({ routing, step }: Station, orders: StepDispatch[]) {
-  const open = orders.filter((order) => order.rt === routing.code && dispatchedStep(routing, order) === step)
+  const open = orders.filter((order) => order.rt === routing.code && order.stepId === step.id)
   if (!open.length) return nothing
   return card(
     '本工序派工单',

@@ -2,6 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { round } from '../../../../api/money'
 import type { Report } from '../../../../api/production/floor/reports'
+import { REPORT_STATES } from '../../../../api/production/states'
 import type { OperationBoard, WaitingOrder } from '../../../../api/production/structure/operation-boards'
 import { button } from '../../../kit/buttons'
 import { sheet } from '../../../kit/dialogs'
@@ -12,6 +13,7 @@ import { row, rows } from '../../../kit/rows'
 import { dotted } from '../../../kit/texts'
 import { toast } from '../../../kit/toast'
 import { _indT } from '../../../shell/industry-words'
+import { ifMay } from '../../../shell/may'
 import { inIndustryWords } from '../../../shell/mirrors'
 import { apiGet, apiPost } from '../../../shell/rest'
 import { doNav } from '../../../shell/routing'
@@ -115,12 +117,12 @@ function orderRow(order: WaitingOrder, report: () => unknown) {
       `${product || '-'} · 计划 ${fmt(qty)} 件${due && ` · 交期 ${due}`}`,
       [progress(percent), `${fmt(rep_good)}/${fmt(qty)}（${percent}%）`],
     ],
-    end: button('报工', report, 'small main'),
+    end: ifMay('mes.edit', button('报工', report, 'small main')),
   })
 }
 
 function reportRow({ wo_no, op_name, user_name, wd, hm, remark, good_qty, bad_qty, status }: Report) {
-  const colour = status === '已确认' ? 'green' : status === '已驳回' ? 'red' : 'amber'
+  const colour = REPORT_STATES[status].tone
   return row({
     title: `${wo_no} · ${op_name}`,
     text: dotted(user_name, `${wd} ${hm}`, remark.slice(0, 24)),

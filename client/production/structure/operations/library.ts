@@ -1,5 +1,6 @@
 /** The company's standard operations and their wages. */
 import { html } from 'lit-html'
+import { editOf } from '../../../../api/edits'
 import type { StandardOperation, WageType } from '../../../../api/production/structure/operation-library'
 import { actions, button } from '../../../kit/buttons'
 import { sheet } from '../../../kit/dialogs'
@@ -7,12 +8,13 @@ import { field, form } from '../../../kit/form'
 import { callout, empty, page } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
 import { toast } from '../../../kit/toast'
+import { ifMay } from '../../../shell/may'
 import { ready } from '../../../shell/ready'
 import { apiGet, apiPost } from '../../../shell/rest'
 import { backTo, c, here, redraw } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
 import { state } from '../../../shell/state'
-import { forPlanners, note, sideBySide } from '../pieces'
+import { note, PLANNING, sideBySide } from '../pieces'
 import { industryLabels, offerIndustries } from './industries'
 import { vIndProps } from './material-properties'
 
@@ -28,7 +30,7 @@ export async function vIndRouting() {
         title: '行业标准工序',
         sub: `${list.length} 道 · 行业：${industry || '未设置'} · 用于计件工资核算`,
       },
-      forPlanners([
+      ifMay(PLANNING, [
         actions(
           button('＋ 添加工序', () => operationDialog(), 'main'),
           button('📦 套用行业模板', rtApplyInd),
@@ -48,7 +50,10 @@ function operationRow({ id, seq, name, wage_type, wage, unit }: StandardOperatio
     icon: seq,
     title: name,
     text: `${PAY[wage_type]} · ${wage > 0 ? `¥${wage}/${unit}` : '未设工价'}`,
-    end: forPlanners(button('改', () => rtEdit(id), 'small')),
+    end: ifMay(
+      PLANNING,
+      button('改', () => rtEdit(id), 'small'),
+    ),
   })
 }
 
@@ -78,13 +83,15 @@ async function operationDialog(before?: StandardOperation) {
     unit: field.text('单位', { value: before?.unit ?? '件', max: 20 }),
     wage: field.number('工价（元/单位，可后填）', { value: before?.wage ?? 0, min: 0 }),
   })
+  const body = () =>
+    operation.body(before && { id: before.id }, ({ wage = 0, ...rest }) => ({ ...rest, wage }))
   sheet(
     '添加工序',
     (box) =>
       operation.view(
         '保存',
-        ({ wage = 0, ...rest }) =>
-          saved(apiPost('/routing/save', { id: before?.id, wage, ...rest }), {
+        () =>
+          saved(apiPost('/routing/save', body()), {
             done: '已保存',
             failed: '保存失败',
             next: () => (box.close(), redraw()),
@@ -106,24 +113,29 @@ function rtApplyInd() {
 }
 
 async function rtWageBatch() {
-  const list = await currentLibrary()
+  let list = await currentLibrary()
   if (!list) return
   if (!list.length) return toast('还没有工序', false)
   const wageField = ({ name, unit, wage }: StandardOperation) =>
     field.number(`${name}/${unit}`, { value: wage || undefined, hint: '0.00', min: 0 })
   const wages = form(Object.fromEntries(list.map((each) => [`wage${each.id}`, wageField(each)])))
   sheet('批量设置工价', (box) => {
-    const rtWageSave = (typed: Record<string, number | undefined>) => {
-      const items = list.flatMap(({ id, wage_type }) => {
+    async function rtWageSave(typed: Record<string, number | undefined>) {
+      if (Object.values(typed).every((wage) => wage === undefined)) return toast('没填工价', false)
+      const items = list!.flatMap(({ id, wage: before }) => {
         const wage = typed[`wage${id}`]
-        return wage === undefined ? [] : { id, wage, wage_type }
+        return wage === undefined || wage === before ? [] : { id, ...editOf({ wage: before }, { wage }) }
       })
-      if (!items.length) return toast('没填工价', false)
-      return saved(apiPost('/routing/wage/batch', { items }), {
-        done: `已保存 ${items.length} 道`,
-        failed: '保存失败',
-        next: () => (box.close(), redraw()),
-      })
+      const isSaved =
+        !items.length ||
+        (await saved(apiPost('/routing/wage/batch', { items }), {
+          done: `已保存 ${items.length} 道`,
+          failed: '保存失败',
+        }))
+      // After a refusal the user knows what a colleague has set meanwhile, and may save once more.
+      if (!isSaved) return void (list = (await currentLibrary()) ?? list)
+      box.close()
+      return redraw()
     }
     return [
       note('填好点底部保存，一次改完'),

@@ -10,7 +10,7 @@ import { part, type Parts } from '../../../kit/drawing'
 import { field, form } from '../../../kit/form'
 import { callout, card, type View } from '../../../kit/page'
 import { toast } from '../../../kit/toast'
-import { note, sideBySide, stack, subheading } from '../pieces'
+import { isTouched, note, sideBySide, stack, subheading } from '../pieces'
 import { _indT } from '../../../shell/industry-words'
 
 export interface StepCard {
@@ -19,6 +19,8 @@ export interface StepCard {
   /** The step that it was opened with. */
   before?: RoutingStep
   view(remove: () => unknown): View
+  /** Whether anything in it has been changed. */
+  isTouched(): boolean
   /** What was entered; nothing when a field is wrong, which the user is then told. */
   checked(): Promise<StepDraft | undefined>
 }
@@ -110,6 +112,7 @@ export function rtStepCard(number: number, before?: RoutingStep): StepCard {
         html`<div class="two">${materials()}${work()}</div>`,
         button('删除', remove, 'small danger'),
       ),
+    isTouched: () => isTouched(step),
     async checked() {
       let draft: StepDraft | undefined
       await step.submit((values) => {

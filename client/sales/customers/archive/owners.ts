@@ -1,14 +1,15 @@
 /** Who is in charge of a record, and the sheet in which managers say so. */
 import { html, nothing } from 'lit-html'
+import { toldApart } from '../../../../api/namesakes'
 import type { Party } from '../../../../api/sales/customers/parties'
-import { entName, mayAssign } from '../../../../api/sales/customers/party-rules'
+import { entName } from '../../../../api/sales/customers/party-rules'
 import { button, link } from '../../../kit/buttons'
 import { say, sheet } from '../../../kit/dialogs'
 import { field, form } from '../../../kit/form'
+import { may } from '../../../shell/may'
 import { apiGet, apiPost } from '../../../shell/rest'
 import { here, redraw } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
-import { state } from '../../../shell/state'
 
 /** A line of `facts`. */
 export function ownerFact(party: Party) {
@@ -16,26 +17,30 @@ export function ownerFact(party: Party) {
   return [
     '👤 负责人',
     html`${owner || '—'}${collabs.length ? html` <small class="note">（协同：${collabs.join('、')}）</small>` : nothing}
-    ${mayAssign(state.role) ? link('🔀 分配', () => entAssign(party)) : nothing}`,
+    ${may({ role: 'manager' }) ? link('🔀 分配', () => entAssign(party)) : nothing}`,
   ] as const
 }
 
 async function entAssign(party: Party) {
   const reply = await here(apiGet('/archive/people'))
   if (!reply.ok) return say(reply.msg)
-  const members = reply.data
-  const hasNamesake = (name: string) => members.filter((each) => each.name === name).length > 1
-  const people = members.map(
-    ({ id, name, dept }) => [id, hasNamesake(name) ? `${name}（${dept}）` : name] as const,
+  const members = toldApart(
+    reply.data,
+    ({ name }) => name,
+    ({ dept, id }) => `${dept} ${id}`,
   )
-  const isMember = (user: number) => members.some(({ id }) => id === user)
+  const { ownerId, collabIds, collabs } = party
+  // Who has left the company stays on the team until somebody else is chosen.
+  const left = [[ownerId, party.owner] as const, ...collabIds.map((id, at) => [id, collabs[at]!] as const)]
+  const people = new Map([
+    ...left.filter(([id]) => id).map(([id, name]) => [id, `${name}（已离职）`] as const),
+    ...[...members].map(([{ id }, name]) => [id, name] as const),
+  ])
+  const choices = [...people]
   const team = form({
-    owner: field.one('负责人（单选）', people, {
-      value: isMember(party.ownerId) ? party.ownerId : undefined,
-      required: '请选择负责人',
-    }),
-    collabs: field.many('协同人（可多选）', people, {
-      value: party.collabIds.filter(isMember),
+    owner: field.one('负责人（单选）', choices, { value: ownerId || undefined, required: '请选择负责人' }),
+    collabs: field.many('协同人（可多选）', choices, {
+      value: collabIds.filter((id) => id),
       note: '分配后仅负责人、协同人与管理层可查看该档案',
     }),
   })
@@ -45,8 +50,8 @@ async function entAssign(party: Party) {
       html`<p class="note">${entName(party)} · ${party.id}</p>`,
       team.view(
         '保存分配',
-        (values) =>
-          saved(apiPost('/archive/assign', { id: party.id, ...values }), {
+        () =>
+          saved(apiPost('/archive/assign', { id: party.id, ...team.edit((chosen) => ({ team: chosen })) }), {
             done: ({ owner, collabs }) =>
               `已分配：负责人 ${owner}${collabs.length ? `，协同 ${collabs.join('、')}` : ''}`,
             alert: true,

@@ -13,6 +13,7 @@ import { card, facts, spread } from '../../../kit/page'
 import { countedRows, row } from '../../../kit/rows'
 import { dotted, minuteOf } from '../../../kit/texts'
 import { toast } from '../../../kit/toast'
+import { ifMay } from '../../../shell/may'
 import { inIndustryWords } from '../../../shell/mirrors'
 import { apiGet, apiPost } from '../../../shell/rest'
 import { here } from '../../../shell/routing'
@@ -35,12 +36,15 @@ export async function crmCustDetail(id: number, reload: Reload) {
     (self) =>
       html`<div class="stacked">
         ${head(detail)}
-        <div class="buttons">
-          ${button('+ 写跟进', () => crmFollowOpen(id, changed), 'small main')}
-          ${button('+ 建商机', () => crmOppOpen(undefined, changed, id), 'small')}
-          ${button('+ 产品', () => crmCusProductEdit(id, changed), 'small')}
-          ${button('编辑', () => (self.close(), crmCustEdit(detail.customer, reload)), 'small')}
-        </div>
+        ${ifMay(
+          'crm.edit',
+          html`<div class="buttons">
+            ${button('+ 写跟进', () => crmFollowOpen(id, changed), 'small main')}
+            ${button('+ 建商机', () => crmOppOpen(undefined, changed, id), 'small')}
+            ${button('+ 产品', () => crmCusProductEdit(id, changed), 'small')}
+            ${button('编辑', () => (self.close(), crmCustEdit(detail.customer, reload)), 'small')}
+          </div>`,
+        )}
         ${basics(detail)} ${products(detail, changed)} ${business(detail)} ${follows(detail)}
       </div>`,
     { id: 'cdMask' },
@@ -101,10 +105,17 @@ function products({ customer: { id }, products }: CrmDetail, changed: Reload) {
       row({
         title: product.name,
         text: dotted(product.spec, product.moq && `起订 ${product.moq}`),
-        end: html`${priceText(product)} ${link('改', () => crmCusProductEdit(id, changed, product))}`,
+        end: html`${priceText(product)}
+        ${ifMay(
+          'crm.edit',
+          link('改', () => crmCusProductEdit(id, changed, product)),
+        )}`,
       }),
     '暂无协议产品',
-    link('＋ 添加', () => crmCusProductEdit(id, changed)),
+    ifMay(
+      'crm.edit',
+      link('＋ 添加', () => crmCusProductEdit(id, changed)),
+    ),
   )
 }
 
@@ -165,16 +176,11 @@ function crmCusProductEdit(customer_id: number, changed: Reload, held?: Product)
     price: field.number('协议单价', { value: held?.price, min: 0 }),
     moq: field.text('起订量', { value: held?.moq, max: 40 }),
   })
+  const body = () =>
+    product.body(held && { id: held.id }, ({ price = 0, ...values }) => ({ customer_id, price, ...values }))
   sheet(
     held ? '编辑产品' : '添加协议产品',
-    (box) =>
-      product.view('保存', ({ price = 0, ...values }) =>
-        savedIn(
-          box,
-          apiPost('/crm/product/save', { id: held?.id ?? 0, customer_id, price, ...values }),
-          changed,
-        ),
-      ),
+    (box) => product.view('保存', () => savedIn(box, apiPost('/crm/product/save', body()), changed)),
     { id: 'cpMask' },
   )
 }

@@ -10,6 +10,7 @@ import { field, form } from '../../../kit/form'
 import { card } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
 import { _indWalk } from '../../../shell/industry-words'
+import { ifMay } from '../../../shell/may'
 import { apiGet, apiPost } from '../../../shell/rest'
 import { saved } from '../../../shell/saving'
 import { loadDirectory } from '../../customers/records'
@@ -27,13 +28,21 @@ export function orderTab(orders: OrderSummary[], reload: Reload, showWork: Reloa
       buttons: [
         button('详情', () => chSoDetail(id), 'small'),
         status < 2
-          ? button('转生产', () => chSoToWo(id, showWork), status ? 'small' : 'small main')
+          ? ifMay(
+              'chain.edit',
+              button('转生产', () => chSoToWo(id, showWork), status ? 'small' : 'small main'),
+            )
           : nothing,
-        status === 2 ? button('发货', () => chSoDeliver(id, reload), 'small main') : nothing,
+        status === 2
+          ? ifMay(
+              'chain.edit',
+              button('发货', () => chSoDeliver(id, reload), 'small main'),
+            )
+          : nothing,
       ],
     })
   return [
-    actions(button('+ 新建销售订单', () => chSoNew(reload), 'main')),
+    ifMay('chain.edit', actions(button('+ 新建销售订单', () => chSoNew(reload), 'main'))),
     rows(orders, draw, '还没有销售订单'),
   ]
 }
@@ -41,7 +50,7 @@ export function orderTab(orders: OrderSummary[], reload: Reload, showWork: Reloa
 async function chSoNew(reload: Reload) {
   const listed = await loaded(loadDirectory('customer'))
   if (!listed) return
-  const customers = listed.map(({ id, name }) => [Number(id.slice(2)), name] as const)
+  const customers = listed.map(({ id, name, label = name }) => [Number(id.slice(2)), label] as const)
   const choices = customers.length ? customers : [[0, '（先到客户管理建客户）'] as const]
   const entry = form({
     customer_id: field.select('客户', choices, { value: choices[0]![0], required: true }),
@@ -54,9 +63,8 @@ async function chSoNew(reload: Reload) {
   })
   sheet('新建销售订单', (box) =>
     entry.view('保存', ({ customer_id, order_date, deliver_date, ...line }) => {
-      const customer_name = new Map(customers).get(customer_id) ?? ''
-      const order = { customer_id, customer_name, order_date, deliver_date, items: [{ ...line, unit: '本' }] }
-      return saved(apiPost('/so/save', order), {
+      const items = [{ ...line, unit: '' }]
+      return saved(apiPost('/so/save', { customer_id, customer_name: '', order_date, deliver_date, items }), {
         done: '已创建',
         failed: '保存失败',
         next: () => (box.close(), reload()),
