@@ -140,14 +140,17 @@ test('who has no right is refused, and changes nothing', async () => {
 
 describe('of two people who edit one record at once, each keeps the fields that they changed', () => {
   const edits = guarded.filter(
-    ([, { body }]) => body?.properties?.was && Object.keys(body.properties.now.properties).length > 1,
+    ([key, { body }]) =>
+      body?.properties?.was &&
+      Object.keys(body.properties.now.properties).length > 1 &&
+      editSamples[key] !== false,
   )
 
   test.each(edits)('%s', async (key, { body }) => {
     const token = await at.signIn('admin', OTHER_COMPANY)
     const call = (key: string, body?: unknown) => at.call(key, { token, body })
     const fresh = entered.find(([each]) => each === key)![1].body!.else
-    const sample = editSamples[key] ?? (async () => (await call(key, make(fresh))).data as object)
+    const sample = editSamples[key] || (async () => (await call(key, make(fresh))).data as object)
     if (!fresh && !editSamples[key]) throw new Error('needs a record in `edits` of its access-samples.ts')
     const { fields, ...id } = (await sample(call)) as { fields?: string[]; [key: string]: unknown }
     const path = key.replace(/:(\w+)/g, (_, name) => String(id[name]))

@@ -1,15 +1,15 @@
 /** Keeps docs/rights.md true: who may call what, at a glance and in every review. `npx vitest run rights -u` rewrites it. */
 import { expect, test } from 'vitest'
 import { SERVER_ROLES } from '../api/shell/session'
-import { type Caller, mayUse, permissionsFor, ROLE_PERMS } from './base/caller'
-import type { AnyEndpoint, Right } from './base/endpoints'
+import { type Holder, mayUse, permissionsFor, type Right, ROLE_PERMS } from '../api/rights'
+import type { AnyEndpoint } from './base/endpoints'
 import { sources } from './base/lists'
 import { endpoints } from './subsystems'
 
 const CALLERS = [
   ...SERVER_ROLES.toReversed().map((role) => ({ role, owner: false, perms: ROLE_PERMS[role] })),
-  { role: 'admin', owner: true, perms: [] },
-] as Pick<Caller, 'role' | 'owner' | 'perms'>[]
+  { role: 'admin' as const, owner: true, perms: [] },
+]
 
 const HEAD = `# Who may call what
 
@@ -33,7 +33,7 @@ test('the table of roles and endpoints is up to date', async () => {
     .map(({ what, right }) =>
       line(
         what,
-        CALLERS.map((caller) => mark(caller as Caller, right)),
+        CALLERS.map((caller) => mark(caller, right)),
         needed(right),
       ),
     )
@@ -41,7 +41,7 @@ test('the table of roles and endpoints is up to date', async () => {
   await expect(text).toMatchFileSnapshot('../docs/rights.md')
 })
 
-function mark(caller: Caller, right: Right) {
+function mark(caller: Omit<Holder, 'seesPrices'>, right: Right) {
   if (mayUse({ ...caller, seesPrices: caller.role === 'admin' }, right)) return true
   return mayUse({ ...caller, seesPrices: true }, right) && 'prices'
 }
@@ -55,6 +55,6 @@ function line(what: string, marks: (string | boolean)[], needs: string) {
 function needed(right: Right) {
   if (right === 'everyone') return 'no session'
   if (typeof right === 'string') return right
-  const who = 'role' in right ? `role ${right.role}` : permissionsFor(right).join(' or ')
-  return right.prices ? `${who}, and prices` : who
+  const who = [right.role && `role ${right.role}`, permissionsFor(right).join(' or ')]
+  return [...who, right.prices && 'prices'].filter(Boolean).join(', and ')
 }

@@ -8,5 +8,3 @@ export const REQUESTING = { module: ['erp', 'fin'], edit: true, prices: true } a
 
 /** Only the finance office says that money has gone out. */
 export const PAYING = { module: ['fin'], edit: true, prices: true } as const
-
-export type Duty = typeof BUYING | typeof REQUESTING | typeof PAYING

@@ -1,7 +1,8 @@
 /** Orders taken at the counters of several stores, the stores themselves, and how each of them does. */
 import { html, nothing } from 'lit-html'
 import type { Branch, BranchOrder, BranchStats } from '../../api/commerce/branches'
-import { BRANCH_STEPS } from '../../api/commerce/rules'
+import { BRANCH_STEPS, type BranchStatus } from '../../api/commerce/rules'
+import { editOf } from '../../api/edits'
 import { dayText } from '../../api/times'
 import { button } from '../kit/buttons'
 import { chips, tabs } from '../kit/choices'
@@ -12,19 +13,20 @@ import { field, form } from '../kit/form'
 import { card, page, type View } from '../kit/page'
 import { row, rows } from '../kit/rows'
 import { dotted } from '../kit/texts'
+import { ifMay, may } from '../shell/may'
 import { apiGet, apiPost } from '../shell/rest'
 import { redraw } from '../shell/routing'
 import { saved } from '../shell/saving'
 import { service, together } from '../shell/service'
 import { state } from '../shell/state'
-import { deleteAfter, placeMark, statusButtons, statusTag, TO_WORKBENCH } from './pieces'
+import { deleteAfter, placeMark, saveAndShow, statusButtons, statusTag, TO_WORKBENCH } from './pieces'
 
 const TABS = [
   ['orders', '接单'],
   ['stores', '门店'],
   ['stats', '业绩'],
 ] as const
-const COLOURS: Record<string, Colour> = {
+const COLOURS: Record<BranchStatus, Colour> = {
   待确认: '#f59e0b',
   已下单: '#2563eb',
   生产中: '#8b5cf6',
@@ -112,9 +114,13 @@ function ordersTab(orders: BranchOrder[], { redraw, reload }: { redraw: Reload; 
   )
   return [
     entering ? card('新接单', entering) : nothing,
-    button(_stForm ? '收起表单' : '+ 新接单', stToggleForm, _stForm ? '' : 'main'),
+    ifMay('store.edit', button(_stForm ? '收起表单' : '+ 新接单', stToggleForm, _stForm ? '' : 'main')),
     chips<number>(storeChoices('全部'), _stStore, (id) => ((_stStore = id), reload())),
-    rows(orders, (order) => orderRow(order, reload), '暂无订单，点上面「+ 新接单」'),
+    rows(
+      orders,
+      (order) => orderRow(order, reload),
+      may('store.edit') ? '暂无订单，点上面「+ 新接单」' : '暂无订单',
+    ),
   ]
 }
 
@@ -130,9 +136,9 @@ function orderRow(
       dotted(product, spec),
       dotted(`${qty} × ¥${price} = ¥${amount}`, need_date && `交期 ${need_date}`),
     ],
-    buttons: [
-      statusButtons(BRANCH_STEPS, status, (status) =>
-        saved(apiPost('/store/orders/update', { id, status }), { next: reload }),
+    buttons: may('store.edit') && [
+      statusButtons(BRANCH_STEPS, status, (next) =>
+        saveAndShow(apiPost('/store/orders/update', { id, ...editOf({ status }, { status: next }) }), reload),
       ),
       button(
         '删',
@@ -151,7 +157,7 @@ function storesTab(list: Branch[], reload: Reload) {
         dotted(store.manager && `店长 ${store.manager}`, store.phone && `电话 ${store.phone}`),
         store.address || '—',
       ],
-      buttons: [
+      buttons: may('store.edit') && [
         button('编辑', () => stSaveStore(store, reload), 'small'),
         button(
           '删除',
@@ -165,15 +171,19 @@ function storesTab(list: Branch[], reload: Reload) {
         ),
       ],
     })
-  const blank = { id: 0, name: '', address: '', manager: '', phone: '' }
   return [
-    button('+ 新增门店', () => stSaveStore(blank, reload), 'main'),
-    rows(list, storeRow, '还没有门店，点上面新增'),
+    ifMay(
+      'store.edit',
+      button('+ 新增门店', () => stSaveStore(undefined, reload), 'main'),
+    ),
+    rows(list, storeRow, may('store.edit') ? '还没有门店，点上面新增' : '还没有门店'),
   ]
 }
 
-async function stSaveStore(before: Branch, next: Reload) {
-  const store = { ...before }
+async function stSaveStore(before: Branch | undefined, next: Reload) {
+  const { name = '', address = '', manager = '', phone = '' } = before ?? {}
+  const opened = { name, address, manager, phone }
+  const store = { ...opened }
   for (const [name, question] of [
     ['name', '门店名称'],
     ['address', '门店地址'],
@@ -185,7 +195,8 @@ async function stSaveStore(before: Branch, next: Reload) {
     store[name] = answer.trim()
     if (!store.name) return
   }
-  await saved(apiPost('/store/save', store), { alert: true, failed: '保存失败', next })
+  const body = before ? { id: before.id, ...editOf(opened, store) } : store
+  await saveAndShow(apiPost('/store/save', body), next, { alert: true, failed: '保存失败' })
 }
 
 function statsTab({ month, trend, stores, byStatus }: BranchStats) {
@@ -212,7 +223,7 @@ function statsTab({ month, trend, stores, byStatus }: BranchStats) {
     ),
     card(
       '订单状态分布',
-      ['待确认', ...BRANCH_STEPS].map((status) =>
+      (['待确认', ...BRANCH_STEPS] as const).map((status) =>
         barRow(status, byStatus[status] ?? 0, most, COLOURS[status]),
       ),
     ),

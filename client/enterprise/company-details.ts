@@ -8,6 +8,7 @@ import { field, form } from '../kit/form'
 import { safeUrl } from '../kit/links'
 import { card, locked, page, type View } from '../kit/page'
 import { toast } from '../kit/toast'
+import { may } from '../shell/may'
 import { apiGet, apiPost, settled } from '../shell/rest'
 import { c, formSaved, screenNow, show } from '../shell/routing'
 import { service } from '../shell/service'
@@ -27,7 +28,7 @@ export function vEnterpriseSet() {
       { back: ['返回', () => show('vMine')], title: '🏭 设置企业', sub: '企业基本信息 · 全局生效' },
       content,
     )
-  if (state.role !== 'admin') return c(frame(locked('企业设置仅管理员可用')))
+  if (!may({ role: 'admin' })) return c(frame(locked('企业设置仅管理员可用')))
   return service({ frame, load: () => apiGet('/company/profile'), content: editor })
 }
 

@@ -6,6 +6,7 @@ import { field, form } from '../kit/form'
 import { pictureUrl } from '../kit/links'
 import { card, facts, locked, page } from '../kit/page'
 import { choosePicture } from '../kit/pictures'
+import { may } from '../shell/may'
 import { saved } from '../shell/saving'
 import { myCompany } from '../shell/company'
 import { apiPost } from '../shell/rest'
@@ -22,7 +23,7 @@ export function vCompanySet() {
     title: '🏢 企业设置',
     sub: '云端多租户 · 钉钉同步',
   } as const
-  if (state.role !== 'admin') return c(page(head, locked('企业设置仅管理员可用')))
+  if (!may({ role: 'admin' })) return c(page(head, locked('企业设置仅管理员可用')))
   const stillShown = screenNow()
   const app = dingForm()
   const saveDingCfg = ({ appsecret, ...keys }: Record<'corpId' | 'appkey' | 'appsecret', string>) =>

@@ -7,12 +7,12 @@ import { say } from '../kit/dialogs'
 import { tag } from '../kit/figures'
 import { field, form } from '../kit/form'
 import { callout, card, locked, page } from '../kit/page'
+import { may } from '../shell/may'
 import { apiGet, apiPost } from '../shell/rest'
 import { redraw, show } from '../shell/routing'
 import { saved } from '../shell/saving'
 import { service } from '../shell/service'
 import { takeProfile } from '../shell/session'
-import { state } from '../shell/state'
 import { paperField } from './paper-field'
 
 const BADGES: [text: string, colour: Colour][] = [
@@ -29,7 +29,7 @@ export function vCompanyVerify() {
     content: (profile) => [
       standing(profile),
       profile.verify_remark ? callout(`驳回原因：${profile.verify_remark}`, 'red') : nothing,
-      state.role === 'admin' ? editor(profile) : locked('企业资料和认证由管理员提交'),
+      may({ role: 'admin' }) ? editor(profile) : locked('企业资料和认证由管理员提交'),
     ],
   })
 }

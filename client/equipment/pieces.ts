@@ -12,6 +12,9 @@ export async function act<Data>(request: Promise<Reply<Data>>, done?: string | (
   await redrawInPlace()
 }
 
+/** Whoever enters readings and downtimes on the boards. */
+export const RECORDING = { module: ['device', 'mes'], edit: true } as const
+
 export const small = (text: View) => html`<small class="dev-small">${text}</small>`
 
 /** `wide` leaves room for two figures behind each bar. */

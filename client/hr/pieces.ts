@@ -8,22 +8,18 @@ import { field } from '../kit/form'
 import { callout, type View } from '../kit/page'
 import { activeEmps, type Employee, EMPLOYEES, empsReload, syncEmployees } from '../org/people/employees'
 import { myEmp } from '../org/people/myself'
-import { permCan } from '../shell/frame/permissions'
+import { may } from '../shell/may'
 import { backTo } from '../shell/routing'
 import { state } from '../shell/state'
 import './hr.css'
 
 export const backToHr = () => backTo('返回智能人事', 'vHr')
 
-/** Whether the user keeps personnel records. A worker does only through a role of the company's own. */
-export function keepsRecords() {
-  return state.role === 'staff' ? Boolean(state.perms?.length) && permCan('hr') : permCan('hr')
-}
-
 /** As the back end reckons it. Here it only decides what is drawn. */
 export function myScope(): Scope {
   const { no = '', dept = '' } = myEmp()
-  return { no, all: keepsRecords() && state.role === 'admin', dept: keepsRecords() ? dept : undefined }
+  const keepsRecords = may('hr.view')
+  return { no, all: keepsRecords && state.role === 'admin', dept: keepsRecords ? dept : undefined }
 }
 
 export function hrEmps() {
@@ -67,7 +63,7 @@ export function waitingTag(rows: readonly { st: string }[], st = '待审批', wo
 
 /** "通过" and "驳回" under a request that waits. */
 export function verdictButtons({ st }: { st: string }, decide: (ok: boolean) => unknown) {
-  if (st !== '待审批' || !keepsRecords()) return undefined
+  if (st !== '待审批' || !may('hr.edit')) return undefined
   return [
     button('通过', () => decide(true), 'small main'),
     button('驳回', () => decide(false), 'small danger'),

@@ -14,6 +14,7 @@ import { loadEmployees } from '../org/people/choices'
 import { activeEmps } from '../org/people/employees'
 import { myEmp } from '../org/people/myself'
 import { _LY_IND } from '../shell/industry-words'
+import { may } from '../shell/may'
 import { inIndustryWords } from '../shell/mirrors'
 import { ready } from '../shell/ready'
 import { apiGet, apiPost } from '../shell/rest'
@@ -21,7 +22,7 @@ import { backTo, c, redraw } from '../shell/routing'
 import { saved } from '../shell/saving'
 import { state } from '../shell/state'
 import { onReload } from '../shell/storage/lists'
-import { distinct, figure, keepsRecords } from './pieces'
+import { distinct, figure } from './pieces'
 import { rosterCol } from './todays-shift'
 
 const ROSTER_BZ = () =>
@@ -38,9 +39,9 @@ async function loadRoster(): Promise<Shift[]> {
 export async function vRosterHome() {
   state.v = 'roster'
   const shifts = await loadRoster()
-  const plans = keepsRecords()
+  const [keepsRecords, plans] = [may('hr.view'), may('hr.edit')]
   const dates = distinct(shifts.map(({ date }) => date)).map((date) => [date, dayName(date)] as const)
-  const crews = distinct([...(plans ? ROSTER_BZ() : []), ...shifts.map(({ bz }) => bz)])
+  const crews = distinct([...(keepsRecords ? ROSTER_BZ() : []), ...shifts.map(({ bz }) => bz)])
   const usual = CREW_OF_DEPT.get(myEmp().dept ?? '')
   const choice = form(
     {
@@ -67,8 +68,8 @@ export async function vRosterHome() {
       page(
         {
           back: backTo('返回', 'vMine'),
-          title: plans ? '🗓 车间排班表' : '🗓 本部门排班表',
-          sub: plans ? '班组 · 人员 · 班次' : '仅显示你所在班组',
+          title: keepsRecords ? '🗓 车间排班表' : '🗓 本部门排班表',
+          sub: keepsRecords ? '班组 · 人员 · 班次' : '仅显示你所在班组',
         },
         card('', html`<div class="form">${choice.fields()}</div>`),
         card(

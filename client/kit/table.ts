@@ -17,14 +17,15 @@ interface Options<Record> {
 }
 
 /**
- * Records in columns. Numbers get their digits grouped; a table wider than its card scrolls inside it, and of a long
+ * Records in columns; one that is `false` is left out. Numbers get their digits grouped; a table wider than its card scrolls inside it, and of a long
  * one only the lines near the screen are drawn.
  */
 export function table<Record>(
   records: readonly Record[],
-  columns: readonly Column<Record>[],
+  given: readonly (Column<Record> | false)[],
   { none = '暂无数据', open, total }: Options<Record> = {},
 ): TemplateResult {
+  const columns = given.filter((column) => column !== false)
   const cells = columns.map(([, cell, align = '']) => [cell, align] as const)
   const line = (record: Record, at: number) =>
     html`<tr class=${open ? 'taps' : ''} @click=${open && tapped(() => open(record))}>

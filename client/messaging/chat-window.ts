@@ -11,6 +11,7 @@ import { typed } from '../kit/drawing'
 import { empty } from '../kit/page'
 import { tiles } from '../kit/rows'
 import { callColleague, peerOf, startCall } from '../meetings/chat-calls/start'
+import { ifMay, may } from '../shell/may'
 import { c, here, leaving, show, showBottomBar } from '../shell/routing'
 import { state } from '../shell/state'
 import { bubble } from './bubbles'
@@ -131,7 +132,9 @@ function draw() {
               ${chat.type === '单聊' ? '单聊' : link(`${chat.members} 人 ›`, () => show('vMembers', chat.id))}
             </p>
           </div>
-          <span class="ring-up">${callButtons(chat)} ${chat.ckey ? link('多选', coToggleSel) : nothing}</span>
+          <span class="ring-up"
+            >${callButtons(chat)} ${chat.ckey ? ifMay('chat.edit', link('多选', coToggleSel)) : nothing}</span
+          >
         </header>
         ${unread(chat, list)}
         <div
@@ -157,7 +160,7 @@ function draw() {
         </div>
         <button class="to-end" aria-label="回到最新消息" ?hidden=${atEnd} @click=${backToEnd}>↓</button>
         ${wayOf(chat) === 'nobody' ? html`<p class="hint">${chat.name}还没有登录账号，暂时收不到消息</p>` : nothing}
-        ${selection ? selectionBar(chat, selection) : inputRow(chat)}`,
+        ${selection ? selectionBar(chat, selection) : chat.ckey && !may('chat.edit') ? nothing : inputRow(chat)}`,
     ),
     window_,
   )
@@ -202,7 +205,10 @@ function unread(chat: Chat, list: Message[]) {
       >📨 消息已发送 · 共 ${open.total} 人，仍有 ${left} 人未读
       <small>${type === '单聊' ? '给对方发了消息' : `发送给${name}（群）`}</small></span
     >
-    ${button(`⏰ 提醒未读 ${left}`, () => remindUnread(chat, open), 'small')}
+    ${ifMay(
+      'chat.edit',
+      button(`⏰ 提醒未读 ${left}`, () => remindUnread(chat, open), 'small'),
+    )}
   </p>`
 }
 

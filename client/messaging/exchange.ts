@@ -6,7 +6,7 @@ import { nowHM } from '../kit/dates'
 import { toast } from '../kit/toast'
 import { inTime } from '../shell/connections'
 import { refill } from '../shell/storage/lists'
-import { permCan } from '../shell/frame/permissions'
+import { may } from '../shell/may'
 import { apiGet, apiPost, hasEnded, lyToken, settled } from '../shell/rest'
 import { here, show } from '../shell/routing'
 import { state } from '../shell/state'
@@ -68,7 +68,7 @@ export async function ask() {
   clearTimeout(timer)
   timer = undefined
   const mine = ++asked
-  if (!document.hidden && lyToken() && !hasEnded() && permCan('chat')) {
+  if (!document.hidden && lyToken() && !hasEnded() && may('chat.view')) {
     const delivered = deliver()
     const chat = chatOnScreen()
     if (chat?.ckey) await takeMessages(chat)

@@ -2,9 +2,8 @@
 import type { NoticeKind } from '../../api/messaging/notice-kinds'
 import type { Module } from '../../api/modules'
 import type { Colour } from '../kit/colours'
-import { permCan } from '../shell/frame/permissions'
+import { may } from '../shell/may'
 import { show } from '../shell/routing'
-import { state } from '../shell/state'
 import { openChatOf } from './exchange'
 
 interface About {
@@ -37,7 +36,7 @@ export const KINDS = {
   工资: { open: (month) => show('vMyPayslip', month) },
   assess: { colour: 'amber', open: (id) => (id ? show('vAssessDetail', id) : show('vMyAssess')) },
   // Administrators decide about accounts; everyone else is told of their own.
-  账号: { open: () => show(state.role === 'admin' ? 'vAccount' : 'vMine') },
+  账号: { open: () => show(may({ role: 'admin' }) ? 'vAccount' : 'vMine') },
   实名认证: { open: () => show('vRealname') },
   企业认证: { open: () => show('vCompanyVerify') },
   服务商: { open: () => show('vAgent') },
@@ -74,11 +73,11 @@ export const KINDS = {
   巡检: {
     needs: 'inspect',
     open: (id) =>
-      state.role !== 'staff' ? show('vRectify') : id ? show('vInspectDetail', id) : show('vInspect'),
+      may({ role: 'manager' }) ? show('vRectify') : id ? show('vInspectDetail', id) : show('vInspect'),
   },
   dev: { open: () => show('vHome') },
   fire: { sign: '🔥', needs: 'park', open: () => show('vParkFire') },
-  visitor: { sign: '🚪', open: () => (permCan('park') ? show('vAccess', 'vis') : show('vVisitorApprove')) },
+  visitor: { sign: '🚪', open: () => (may('park.view') ? show('vAccess', 'vis') : show('vVisitorApprove')) },
   接待: { sign: '🚪', open: () => show('vVisitorApprove') },
 } satisfies Record<NoticeKind, About>
 
@@ -92,6 +91,6 @@ export const edgeOf = (kind: string) => about(kind).colour ?? 'gray'
 
 /** Opens what the notice speaks of; `undefined` where there is nothing to open for this user. */
 export function subjectOf(kind: string, record?: string | null): (() => unknown) | undefined {
-  const { needs = '', open } = about(kind)
-  return open && permCan(needs) ? () => open(record ?? undefined) : undefined
+  const { needs, open } = about(kind)
+  return open && (!needs || may(`${needs}.view`)) ? () => open(record ?? undefined) : undefined
 }

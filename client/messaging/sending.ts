@@ -9,6 +9,7 @@ import { pause } from '../kit/pause'
 import { toast } from '../kit/toast'
 import { EMPLOYEES } from '../org/people/employees'
 import { inTime } from '../shell/connections'
+import { may } from '../shell/may'
 import { apiGet, apiPost, settled } from '../shell/rest'
 import { downloadMsgFile } from './chat-files'
 import { type Chat, chatsChanged, saveChats } from './chats'
@@ -190,7 +191,9 @@ export function msgMenu(chat: Chat, message: Message) {
     ...(file?.objUrl && !voice ? [['⬇ 下载文件', () => downloadMsgFile(file)] as const] : []),
     ...(code ? [['复制代码', () => copyCode(message)] as const] : []),
     ...(voice ? [['转文字', () => voiceToText(chat, message)] as const] : []),
-    ...(isOwn(message) ? [['撤回', () => recallMsg(chat, message)] as const] : []),
+    ...(isOwn(message) && (!chat.ckey || may('chat.edit'))
+      ? [['撤回', () => recallMsg(chat, message)] as const]
+      : []),
     ['删除', () => delMsg(chat, message), 'danger'],
   ])
 }

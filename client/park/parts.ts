@@ -6,6 +6,7 @@ import { type Layer, sheet } from '../kit/dialogs'
 import { type Parts, part } from '../kit/drawing'
 import { tag } from '../kit/figures'
 import { callout, failed, loading, type View } from '../kit/page'
+import { ifMay } from '../shell/may'
 import { settled } from '../shell/rest'
 import { show } from '../shell/routing'
 import { isDemoCo } from '../shell/storage/lists'
@@ -56,7 +57,9 @@ export function demoMark({ demo }: { demo: number }) {
 export function demoNotice(hasDemo: boolean, text: string, clear: () => unknown) {
   if (!hasDemo) return nothing
   return callout(
-    isDemoCo() ? '🧪 演示设备由系统模拟，不连接真实硬件' : html`🧪 ${text} ${link('清除演示数据', clear)}`,
+    isDemoCo()
+      ? '🧪 演示设备由系统模拟，不连接真实硬件'
+      : html`🧪 ${text} ${ifMay('park.edit', link('清除演示数据', clear))}`,
     'gray',
   )
 }

@@ -1,15 +1,11 @@
 /** What several of purchasing's screens draw and do alike. */
 import { html, nothing } from 'lit-html'
 import type { Reply } from '../../api/contract'
-import { MODULES } from '../../api/modules'
-import type { Duty } from '../../api/purchasing/duties'
 import type { Colour } from '../kit/colours'
 import { locked, note, page, type View } from '../kit/page'
-import { toast } from '../kit/toast'
 import { settled } from '../shell/rest'
 import { c, screenNow } from '../shell/routing'
 import { saved } from '../shell/saving'
-import { state } from '../shell/state'
 import './purchasing.css'
 
 type Hue = Exclude<Colour, `#${string}`>
@@ -42,19 +38,6 @@ export const monthDay = (date: string) => date.slice(5, 10)
 /** Stands in place of a screen for who lacks the price right. */
 export function lockPanel(head: Parameters<typeof page>[0], text: string, why: string) {
   c(page(head, locked(text, why, '需要查看请联系管理员开通「金额权限」。')))
-}
-
-/** Tells a user who may only look, before they fill in a form that the back end would refuse. */
-export function isBarred({ module }: Duty) {
-  const { perms, permOwner, role } = state
-  if (!perms || permOwner || perms.includes('*')) return false
-  // Without a role of the company's own, only the staff can't edit these modules.
-  if (perms.length ? module.some((each) => perms.includes(`${each}.edit`)) : role !== 'staff') return false
-  toast(
-    `没有权限，请联系管理员开通${module.map((each) => `「${MODULES[each]}」`).join('或')}的编辑权限`,
-    false,
-  )
-  return true
 }
 
 /**

@@ -6,6 +6,7 @@ import { $ } from '../kit/dom'
 import { toast } from '../kit/toast'
 import { buildNav } from './frame/frame'
 import { permLoadMine } from './frame/permissions'
+import { rightsNow } from './may'
 import { apiGet, onRightsChanged, settled } from './rest'
 import { doNav, render } from './routing'
 import { roleLabel, takeProfile } from './session'
@@ -26,11 +27,13 @@ function refreshRights() {
 
 async function askForRights() {
   if (!state.auth?.cloud) return
+  const before = rightsNow()
   const [reply] = await Promise.all([settled(apiGet('/me')), permLoadMine()])
   if (!reply.ok) return
   takeProfile(reply.data)
   const { role } = reply.data.user
   if (roleOf2(role) !== state.role) changeRole(role)
+  else if (rightsNow() !== before) drawAgain()
 }
 
 function changeRole(serverRole: string) {
@@ -40,7 +43,10 @@ function changeRole(serverRole: string) {
   $('#roleB')!.textContent = ROLES[state.role].short
   buildNav()
   toast(`你的角色已变更为${roleLabel(serverRole)}`)
-  // What is being typed stays; the next screen is the new role's.
-  if (document.querySelector('dialog[open], #content :is(input, textarea, select):focus')) return
-  void (state.v in VIEWS && !wasAtStart ? render() : doNav(state.tab))
+  drawAgain(() => (state.v in VIEWS && !wasAtStart ? render() : doNav(state.tab)))
+}
+
+/** What is being typed stays; then the next screen is the first by the new rights. */
+function drawAgain(draw: () => unknown = render) {
+  if (!document.querySelector('dialog[open], #content :is(form, :focus:is(input, textarea, select))')) draw()
 }

@@ -4,6 +4,7 @@ import { nowHM, today } from '../kit/dates'
 import { ask, say } from '../kit/dialogs'
 import { $ } from '../kit/dom'
 import { toast } from '../kit/toast'
+import { may, rightsNow } from './may'
 import { logAudit, sendAudit } from './audit'
 import { myCompany, myIndustry } from './company'
 import { device } from './storage/device'
@@ -42,7 +43,6 @@ export function cloudEnter(session: Session) {
     companyName: company?.name,
     cloud: true,
   })
-  setTimeout(permLoadMine, 120)
 }
 
 export function doLoginAs(name: string, role: Role, account?: Account) {
@@ -81,11 +81,13 @@ async function afterFirstView(drawn: Promise<void>) {
   setTimeout(loadTabs, 500)
 }
 
-/** Loads the user's profile and the company's record as they now stand. */
+/** Loads the user's profile and rights and the company's record as they now stand. */
 async function refreshCompany() {
-  const asked = loadProfile()
+  const before = rightsNow()
+  const asked = Promise.all([loadProfile(), lyToken() && permLoadMine()])
   const stillShown = here(asked)
-  if (!(await asked)) return
+  const [isNew] = await asked
+  if (!isNew && rightsNow() === before) return
   // Who has opened another screen since keeps it.
   await stillShown
   await render()
@@ -114,9 +116,9 @@ export function takeProfile(profile: NonNullable<typeof state.me>): boolean {
  * the workbench's place: who came by a link or has opened a screen since keeps that screen.
  */
 async function checkWizard() {
-  if (device.get('ly_wiz_later') === '1' || !lyToken() || state.role === 'staff') return
+  if (device.get('ly_wiz_later') === '1' || !lyToken() || !may('fin.edit')) return
   const reply = await settled(apiGet('/cost/config'))
-  if (!reply.ok || reply.data.config.wizard_done || !reply.data.mayEdit) return
+  if (!reply.ok || reply.data.config.wizard_done) return
   if (state.v === 'dashboard' && !isEmbedded() && myIndustry() !== 'shop') await show('vInitWiz', true)
 }
 
@@ -220,7 +222,9 @@ export async function tryAutoLogin(): Promise<boolean> {
   const token = lyToken()
   if (!token || state.auth) return false
   try {
-    const response = await send('GET', '/me', undefined, { signal: AbortSignal.timeout(8000) })
+    const signal = AbortSignal.timeout(8000)
+    // The first screen already draws by the user's rights.
+    const [response] = await Promise.all([send('GET', '/me', undefined, { signal }), permLoadMine(signal)])
     // Somebody has signed in by hand meanwhile.
     if (lyToken() !== token) return false
     if (!response.ok) {

@@ -1,3 +1,4 @@
+import type { Permission } from '../../api/modules'
 import type { Company, ServerRole, User } from '../../api/shell/session'
 
 export type Role = 'admin' | 'manager' | 'staff'
@@ -24,8 +25,10 @@ export interface State {
   role: Role
   auth?: Account
   me?: { user: User; company: Company }
-  perms?: string[]
+  /** What the back end lets the user do; `may` answers by it. */
+  perms?: Permission[]
   permOwner?: boolean
+  /** The company's own role that the user has; empty when there is none. */
   permRoleName?: string
   isPlatform?: boolean
   /** The company is a service provider. */

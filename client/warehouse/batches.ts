@@ -10,8 +10,8 @@ import { field, form } from '../kit/form'
 import { callout, page, type View } from '../kit/page'
 import { pause } from '../kit/pause'
 import { row, rows } from '../kit/rows'
+import { ifMay, may } from '../shell/may'
 import { inIndustryWords, loadLists } from '../shell/mirrors'
-import { canSeeCost } from '../shell/prices'
 import { apiGet, apiPost } from '../shell/rest'
 import { backTo, here, screenNow } from '../shell/routing'
 import { saved } from '../shell/saving'
@@ -31,12 +31,19 @@ export function vInvBatch() {
     load: () => together(apiGet('/inv/batch'), apiGet('/inv/alerts'), loadLists(MATERIALS)),
     content: ([{ list }, alerts], { reload }) => [
       figures(list, alerts),
-      actions(
-        button('+ 入库', () => ibInOpen(reload), 'main'),
-        button('出库', () => ibOutOpen(list, reload)),
+      ifMay(
+        'mes.edit',
+        actions(
+          button('+ 入库', () => ibInOpen(reload), 'main'),
+          button('出库', () => ibOutOpen(list, reload)),
+        ),
       ),
       shortages(alerts),
-      rows([...groupBy(list, ({ sku }) => sku).values()], materialRow, '还没有批次，先入库'),
+      rows(
+        [...groupBy(list, ({ sku }) => sku).values()],
+        materialRow,
+        may('mes.edit') ? '还没有批次，先入库' : '还没有批次',
+      ),
     ],
   })
 }
@@ -44,7 +51,7 @@ export function vInvBatch() {
 function figures(list: Batch[], { low_stock, expiring }: BatchAlerts) {
   return kpis(
     kpi('批次数', fmt(list.length), '个'),
-    canSeeCost()
+    may('prices')
       ? kpi('库存金额', yuan(sum(list, ({ amount = 0 }) => amount)), '', '按批次价')
       : kpi('库存金额', '🔒 隐藏', '', '需授权查看'),
     kpi('低库存', fmt(low_stock.length), '', '需补货', 'dn'),

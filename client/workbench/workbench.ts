@@ -8,6 +8,7 @@ import { card, page, type View } from '../kit/page'
 import { tiles } from '../kit/rows'
 import { companyName, isIsvOwner, meName, myIndustry } from '../shell/company'
 import { isDemoCo } from '../shell/storage/lists'
+import { may } from '../shell/may'
 import { c, type PlainScreen, show } from '../shell/routing'
 import { state } from '../shell/state'
 import { fcApplyOrder, fcInitDrag, inOwnOrder } from './tile-order'
@@ -85,10 +86,10 @@ function draw() {
       {
         title: `${greeting()}，${meName()}`,
         sub: `${today()} · ${companyName()}`,
-        tools: state.role === 'admin' ? button('编辑工作台', edit, 'small') : nothing,
+        tools: may({ role: 'admin' }) ? button('编辑工作台', edit, 'small') : nothing,
       },
       dashBanner(banners),
-      state.role === 'admin' ? cockpit() : nothing,
+      may({ role: 'admin' }) ? cockpit() : nothing,
       reminders(DASH.reminders),
       // Apart from each other: the user's own order belongs to the sections, not to the company's grid.
       keyed(!layout?.length, layout?.length ? companyGrid() : sections()),

@@ -1,20 +1,17 @@
 /** Who sends a request, and what that person may do. */
 import { hash, randomBytes } from 'node:crypto'
-import { MODULES, type Module, type Permission } from '../../api/modules'
+import type { Permission } from '../../api/modules'
+import { type Holder, holds, mayUse, ROLE_PERMS } from '../../api/rights'
 import type { ServerRole } from '../../api/shell/session'
 import type { Sql } from './database'
-import type { Right } from './endpoints'
 
-export interface Caller {
+export { holds, mayUse } from '../../api/rights'
+
+export interface Caller extends Holder {
   user: number
   company: number
   name: string
   dept: string
-  role: ServerRole
-  owner: boolean
-  /** May see prices, costs and amounts. */
-  seesPrices: boolean
-  perms: Permission[]
   /** Changes with what the caller may do. */
   rights: string
   /** The hash under which the session is stored. */
@@ -30,14 +27,6 @@ interface CallerRow {
   owner: number
   see_price: number
   perms: string | null
-}
-
-/** What a role may do while the company has given the member no role of its own. */
-const all = Object.keys(MODULES) as Module[]
-export const ROLE_PERMS: Record<ServerRole, Permission[]> = {
-  admin: ['*'],
-  manager: all.filter((module) => module !== 'company').map((module): Permission => `${module}.edit`),
-  staff: ['notice.view', 'chat.edit', 'appr.edit', 'inspect.edit', 'device.view', 'mes.edit', 'wms.view'],
 }
 
 export async function findCaller(sql: Sql, authorization: string): Promise<Caller | undefined> {
@@ -62,33 +51,6 @@ export async function findCaller(sql: Sql, authorization: string): Promise<Calle
       rights: hashOf(`${row.role} ${row.owner} ${row.see_price} ${row.perms}`).slice(0, 12),
       token,
     }
-  )
-}
-
-export function mayUse(caller: Caller, right: Right): boolean {
-  if (needsPrices(right) && !caller.seesPrices) return false
-  if (right === 'everyone' || right === 'member' || right === 'prices' || caller.owner) return true
-  if (right === 'owner') return false
-  if ('role' in right) return caller.role === 'admin' || caller.role === right.role
-  return permissionsFor(right).some((permission) => holds(caller, permission))
-}
-
-export function needsPrices(right: Right) {
-  return typeof right === 'string' ? right === 'prices' : right.prices === true
-}
-
-/** Any one of these gives a module's right. */
-export function permissionsFor({ module, edit }: Extract<Right, { module: unknown }>) {
-  return [module].flat().map((each): Permission => `${each}.${edit ? 'edit' : 'view'}`)
-}
-
-/** Who may change something may see it too. */
-export function holds({ owner, perms }: Pick<Caller, 'owner' | 'perms'>, permission: Permission) {
-  return (
-    owner ||
-    perms.includes('*') ||
-    perms.includes(permission) ||
-    perms.includes(permission.replace('.view', '.edit') as Permission)
   )
 }
 

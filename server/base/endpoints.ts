@@ -2,30 +2,18 @@
 import type { TSchema } from '@sinclair/typebox'
 import type { FastifyInstance, FastifyReply, FastifyRequest } from 'fastify'
 import type { Api, BesideOf, BodyOf, DataOf, Method } from '../../api/contract'
-import type { Module } from '../../api/modules'
-import type { ServerRole } from '../../api/shell/session'
+import { mayUse, needsPrices, type Right } from '../../api/rights'
 import { type Change, type Database, Json } from './database'
-import { type Caller, findCaller, mayUse, needsPrices } from './caller'
+import { type Caller, findCaller } from './caller'
 import { withMemory } from './held-rows'
 import { checkingNumbers, checkInput } from './input'
 import { changeOnce, keyedOf, stepsOnce } from './once'
 import { refuse } from './refusal'
 import { File, type Outcome, sendOutcome } from './replies'
 
+export type { Right } from '../../api/rights'
 export { Refusal, refuse, refuseFor } from './refusal'
 export { File, LiveFile } from './replies'
-
-/**
- * Who may call: everyone, every member of the company, the owner, who has the price right, a role or above, or who may
- * use a module (one of them, where several are named). `prices: true` asks for the price right as well.
- */
-export type Right =
-  | 'everyone'
-  | 'member'
-  | 'owner'
-  | 'prices'
-  | { role: Exclude<ServerRole, 'staff'>; prices?: true }
-  | { module: Module | readonly Module[]; edit?: true; prices?: true }
 
 type Open<Key extends string> = Key extends keyof Api
   ? Api[Key] extends { open: true }

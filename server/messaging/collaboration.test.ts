@@ -1,4 +1,5 @@
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test } from 'vitest'
+import { DEMO_COMPANY } from '../../api/demo'
 import { timeText } from '../../api/times'
 import { runDueJobs } from '../base/jobs'
 import { OTHER_COMPANY, shareTestApp } from '../testing/app'
@@ -89,6 +90,22 @@ test('likes and comments at once all count; mentions are told; filters fit toget
   expect(await get(staff, '/comm/feed?most=2')).toMatchObject({ total: 4, posts: [{ id: 1 }, { id }] })
   const twin = { name: '安全生产', icon: '💬', desc: '' }
   expect((await post(admin, '/comm/section/save', twin)).msg).toBe('板块名称重复')
+})
+
+test('of two colleagues with one name, the one who was picked hears of a mention', async () => {
+  const rename = (name: string) =>
+    at.database.change(
+      ({ sql }) => sql`update members set name = ${name} where company = ${DEMO_COMPANY} and user_id = 2`,
+    )
+  onTestFinished(() => void rename('陈国梁'))
+  await rename('李小满')
+  const told = async () => [await mentionsOf(manager), await mentionsOf(staff)]
+  const mentionsOf = async (token: string) =>
+    (await get(token, '/notice/list')).list.filter(({ content }: { content: string }) =>
+      content.includes('换班'),
+    ).length
+  await post(admin, '/comm/post', { sec: '', text: '@李小满 换班', mentioned: [2] })
+  expect(await told()).toEqual([1, 0])
 })
 
 test("a work log is read in its department only, and its difficulty reaches the writer's superior", async () => {

@@ -19,19 +19,22 @@ export interface AccessSamples {
   forms?: string[]
   /**
    * For edits whose record can't be added with made-up values: makes one and answers its key, as the edit's body or path
-   * names it. `fields` names two that take any text or number, where the first ones of the schema don't.
+   * names it. `fields` names two that take any text or number, where the first ones of the schema don't. False stands
+   * where no request makes a record, or no two fields take that; the subsystem's own test then tries the edit.
    */
-  edits?: { [Key in keyof Api]?: (call: Call) => Promise<{ fields?: [string, string] } & object> }
+  edits?: { [Key in keyof Api]?: EditSample | false }
 }
 
+type EditSample = (call: Call) => Promise<{ fields?: [string, string] } & object>
+
 /** Sends a request as the owner of a real company. */
-type Call = (key: string, body?: unknown) => Promise<{ ok: boolean; data?: any }>
+export type Call = (key: string, body?: unknown) => Promise<{ ok: boolean; data?: any }>
 
 export const declared = Object.values(
   import.meta.glob<AccessSamples>('../**/access-samples.ts', { eager: true, import: 'samples' }),
 )
 
-export const editSamples: Record<string, (call: Call) => Promise<object>> = Object.assign(
+export const editSamples: Record<string, EditSample | false> = Object.assign(
   {},
   ...declared.map(({ edits }) => edits),
 )

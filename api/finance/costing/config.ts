@@ -60,8 +60,8 @@ export const CostLine = Type.Object({
 export type CostLine = Static<typeof CostLine>
 
 export interface ConfigApi {
-  /** `diff` names the settings that depart from the industry's advice. `mayEdit` is about the caller. */
-  'GET /cost/config': { data: { config: CostConfig; diff: (keyof Advised)[]; mayEdit: boolean } }
+  /** `diff` names the settings that depart from the industry's advice. */
+  'GET /cost/config': { data: { config: CostConfig; diff: (keyof Advised)[] } }
   'POST /cost/config': { body: Static<typeof ConfigChange>; data: { diff: (keyof Advised)[] } }
   'POST /cost/config/apply-preset': { body: Static<typeof ByCostIndustry>; data: null }
   /** Replaces the line that the company has. */

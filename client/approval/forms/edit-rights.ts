@@ -7,6 +7,7 @@ import { tag } from '../../kit/figures'
 import { card, note, notes, page } from '../../kit/page'
 import { loadEmployees } from '../../org/people/choices'
 import { meName } from '../../shell/company'
+import { may } from '../../shell/may'
 import { ready } from '../../shell/ready'
 import { apiPost } from '../../shell/rest'
 import { c, show } from '../../shell/routing'
@@ -17,7 +18,7 @@ import { activePeople, addressBookLink, peopleChips, stillActive } from './peopl
 import { APPROVAL_PERM, isFlowAdmin } from './records'
 
 export async function vApprPerm() {
-  if (state.role !== 'admin') return void say('权限不足\n仅管理层管理员可修改编辑权限')
+  if (!may({ role: 'admin' })) return void say('权限不足\n仅管理层管理员可修改编辑权限')
   state.v = 'apprperm'
   await ready([APPROVAL_PERM], loadEmployees())
   const stored = APPROVAL_PERM[0]!

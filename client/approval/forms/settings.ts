@@ -4,6 +4,7 @@ import { say } from '../../kit/dialogs'
 import { card, page } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { toast } from '../../kit/toast'
+import { may } from '../../shell/may'
 import { c, show } from '../../shell/routing'
 import { state } from '../../shell/state'
 import { isDemoCo } from '../../shell/storage/lists'
@@ -14,7 +15,7 @@ import './forms.css'
 let _apprNotif = true
 
 export function vApprSettings() {
-  if (state.role !== 'admin') {
+  if (!may({ role: 'admin' })) {
     toast('⚠️ 仅管理员可访问审批设置', false)
     return show('vApprovalCenter')
   }

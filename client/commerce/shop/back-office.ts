@@ -1,7 +1,8 @@
 /** The back office of a web shop: its tabs, and the first of them, the orders. */
 import { html } from 'lit-html'
-import { ORDER_STEPS } from '../../../api/commerce/rules'
+import { ORDER_STEPS, type OrderStatus } from '../../../api/commerce/rules'
 import type { Shop, ShopOrder, ShopStats } from '../../../api/commerce/shop'
+import { editOf } from '../../../api/edits'
 import { button, link } from '../../kit/buttons'
 import { tabs } from '../../kit/choices'
 import type { Colour } from '../../kit/colours'
@@ -9,12 +10,12 @@ import { kpi, kpis, tag } from '../../kit/figures'
 import { empty, page } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { dotted } from '../../kit/texts'
+import { ifMay } from '../../shell/may'
 import { apiGet, apiPost } from '../../shell/rest'
-import { saved } from '../../shell/saving'
 import { service, together } from '../../shell/service'
 import { screenNow } from '../../shell/routing'
 import { state } from '../../shell/state'
-import { statusButtons, statusTag, TO_WORKBENCH } from '../pieces'
+import { saveAndShow, statusButtons, statusTag, TO_WORKBENCH } from '../pieces'
 import { shStartPoll } from './alert'
 import { marketTab, reviewsTab } from './marketing'
 import { type Around, type Body, office, shTab, type Tab } from './office'
@@ -29,7 +30,7 @@ const TABS = [
   ['reviews', '评价'],
   ['site', '店铺'],
 ] as const
-const COLOURS: Record<string, Colour> = {
+const COLOURS: Record<OrderStatus, Colour> = {
   待接单: 'red',
   已接单: 'blue',
   配送中: 'pur',
@@ -90,10 +91,10 @@ function ordersTab(
     load: () => together(apiGet('/shop/stats'), apiGet('/shop/orders')),
     content([{ today, pending }, orders], shop) {
       if (!shop) {
-        const ways = [
+        const ways = ifMay('shop.edit', [
           button('✨ 一键开通向导', shWizard, 'main'),
           link('或者手动填写店铺信息', () => openTab('site')),
-        ]
+        ])
         return empty(
           html`<b>还没有网店</b>
             <p>三分钟开一个，客户扫码就能下单</p>`,
@@ -136,8 +137,11 @@ function orderRow(order: ShopOrder, current: Shop, next: () => unknown) {
       `📞 ${phone} · ${created_at}`,
       ...(remark ? [`备注：${remark}`] : []),
     ],
-    buttons: statusButtons(ORDER_STEPS, status, (status) =>
-      saved(apiPost('/shop/order/update', { id, status }), { next }),
+    buttons: ifMay(
+      'shop.edit',
+      statusButtons(ORDER_STEPS, status, (to) =>
+        saveAndShow(apiPost('/shop/order/update', { id, ...editOf({ status }, { status: to }) }), next),
+      ),
     ),
   })
 }

@@ -4,6 +4,7 @@ import { actions, button, link } from '../../kit/buttons'
 import { ask, say } from '../../kit/dialogs'
 import { field, form } from '../../kit/form'
 import { callout, card, facts, notes, type View } from '../../kit/page'
+import { ifMay } from '../../shell/may'
 import { apiGet, apiPost, settled } from '../../shell/rest'
 import { saved } from '../../shell/saving'
 import { type Around, type Body, shopAddress } from './office'
@@ -63,8 +64,11 @@ export function domainPage({ redraw, reload, open }: Around): Body<{ ip: string 
       html`<div class="stacked">
         ${facts(['类型：', 'A 记录'], ['主机记录：', '@ 和 www'], ['记录值：', ip || '平台尚未设置服务器地址'])}
         <p class="shop-hint">在阿里云/腾讯云/新网等域名后台设置</p>
-        ${actions(button('检查解析', shDomainCheck), button('一键配置', shDomainApply, 'main'))} ${result}
-        ${link('解绑域名', shDomainRemove)}
+        ${ifMay('shop.edit', [
+          actions(button('检查解析', shDomainCheck), button('一键配置', shDomainApply, 'main')),
+          result,
+          link('解绑域名', shDomainRemove),
+        ])}
       </div>`,
     )
 
@@ -75,7 +79,7 @@ export function domainPage({ redraw, reload, open }: Around): Body<{ ip: string 
         '🌐 绑定独立域名',
         html`<div class="stacked">
           <p class="shop-hint">用自己的域名（如 example.com），客户直接访问你的网站，更像正经生意</p>
-          ${shop?.domain ? callout(`已绑定\n${shop.domain}`) : entry.view('保存域名', shDomainSet)}
+          ${shop?.domain ? callout(`已绑定\n${shop.domain}`) : ifMay('shop.edit', entry.view('保存域名', shDomainSet))}
         </div>`,
       ),
       shop?.domain ? pointing(ip) : nothing,

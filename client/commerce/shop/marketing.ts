@@ -9,6 +9,7 @@ import { field, form } from '../../kit/form'
 import { callout, card, type View } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { dotted } from '../../kit/texts'
+import { ifMay, may } from '../../shell/may'
 import { apiGet, apiPost, settled } from '../../shell/rest'
 import { saved } from '../../shell/saving'
 import { together } from '../../shell/service'
@@ -46,14 +47,24 @@ export function marketTab({
   return {
     load: () => together(apiGet('/shop/admin/coupons'), apiGet('/shop/admin/members')),
     content: ([coupons, members]) => [
-      card(
-        '🔍 到店核销',
-        html`<div class="stacked shop-code">${counter.view('核销', shVerify)}${result}</div>`,
+      ifMay(
+        'shop.edit',
+        card(
+          '🔍 到店核销',
+          html`<div class="stacked shop-code">${counter.view('核销', shVerify)}${result}</div>`,
+        ),
       ),
       card(
         '🎁 优惠券',
-        rows(coupons, (coupon) => couponRow(coupon, reload), '还没有优惠券，点右上「+ 新建」'),
-        link('+ 新建', () => shNewCoupon(reload)),
+        rows(
+          coupons,
+          (coupon) => couponRow(coupon, reload),
+          may('shop.edit') ? '还没有优惠券，点右上「+ 新建」' : '还没有优惠券',
+        ),
+        ifMay(
+          'shop.edit',
+          link('+ 新建', () => shNewCoupon(reload)),
+        ),
       ),
       card(
         `👥 会员（共 ${members.total} 人）`,
@@ -73,10 +84,13 @@ function couponRow(coupon: Coupon, reload: () => unknown) {
       `已用 ${used}`,
       end_date && `至 ${end_date}`,
     ),
-    end: button(
-      '删',
-      () => deleteAfter('删除该券？', () => apiPost('/shop/admin/coupon/del', { id }), reload),
-      'small danger',
+    end: ifMay(
+      'shop.edit',
+      button(
+        '删',
+        () => deleteAfter('删除该券？', () => apiPost('/shop/admin/coupon/del', { id }), reload),
+        'small danger',
+      ),
     ),
   })
 }
@@ -146,6 +160,6 @@ function reviewRow({ id, name, rating, content, reply, d }: Review, next: () => 
     title: name || '匿名',
     mark: stars(rating),
     text: [content, reply && `我的回复：${reply}`, d].filter(Boolean),
-    buttons: button(reply ? '改回复' : '回复', shReply, 'small'),
+    buttons: ifMay('shop.edit', button(reply ? '改回复' : '回复', shReply, 'small')),
   })
 }

@@ -8,6 +8,7 @@ import { field, form } from '../../kit/form'
 import { callout, card, facts, page, type View } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { toast } from '../../kit/toast'
+import { may } from '../../shell/may'
 import { apiGet, apiPost, settled } from '../../shell/rest'
 import { backTo } from '../../shell/routing'
 import { saved } from '../../shell/saving'
@@ -51,7 +52,7 @@ function marketplaceRow(guide: Guide, account: MarketplaceAccount | undefined, r
     title: guide.name,
     mark: !isSet ? tag('未配置') : account.status >= 2 ? tag('已授权', 'green') : tag('待授权', 'amber'),
     text: [guide.site, `可同步：${guide.sync}`, ...keys],
-    buttons: [
+    buttons: may('shop.edit') && [
       isSet ? button('修改配置', configure, 'small') : button('去配置', configure, 'small main'),
       button('申请指引', () => shPlatGuide(guide, configure), 'small'),
     ],
@@ -87,10 +88,9 @@ function shPlatForm(
   let message: View = nothing
   const tell = (view: View) => ((message = view), box.redraw())
 
-  async function shPlatSave(values: typeof keys.draft) {
-    const reply = await settled(
-      apiPost('/shop/platform/save', { ...values, platform, app_secret: values.app_secret.trim() }),
-    )
+  async function shPlatSave() {
+    const edit = keys.edit((values) => ({ ...values, app_secret: values.app_secret.trim() }))
+    const reply = await settled(apiPost('/shop/platform/save', { platform, ...edit }))
     if (!reply.ok) return tell(callout(reply.msg || '保存失败', 'red'))
     tell(callout('✅ 已保存', 'green'))
     toast('配置已保存')

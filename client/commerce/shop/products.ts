@@ -11,6 +11,7 @@ import { card, empty } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { dotted } from '../../kit/texts'
 import { toast } from '../../kit/toast'
+import { ifMay } from '../../shell/may'
 import { apiGet, apiPost, send } from '../../shell/rest'
 import { saved } from '../../shell/saving'
 import { deleteAfter } from '../pieces'
@@ -35,26 +36,25 @@ export function productsTab({ redraw, reload }: Around): Body<Catalogue> {
     if (!editor || editor.product?.id !== chosen?.id)
       editor = { product: chosen, fields: productForm(() => categories, chosen) }
     const { product, fields } = editor
-    const view = fields.view(
-      product ? '保存修改' : '添加商品',
-      ({ cat_id = 0, price = 0, orig_price = 0, stock = UNLIMITED, ...texts }) => {
-        // A stock that wasn't touched isn't sent: customers may have bought some since the form was filled.
-        const values = {
+    const body = () =>
+      fields.body(
+        product && { id: product.id },
+        ({ cat_id = 0, price = 0, orig_price = 0, stock = UNLIMITED, ...texts }) => ({
           ...texts,
-          id: product?.id ?? 0,
           // The wizard may have made another shop the current one, on another device.
           site_id,
           cat_id,
           price,
           orig_price,
-          stock: stock === product?.stock ? undefined : stock,
-        }
-        return saved(apiPost('/shop/product/save', values), {
-          alert: true,
-          failed: '保存失败',
-          next: () => (edit(0), reload()),
-        })
-      },
+          stock,
+        }),
+      )
+    const view = fields.view(product ? '保存修改' : '添加商品', () =>
+      saved(apiPost('/shop/product/save', body()), {
+        alert: true,
+        failed: '保存失败',
+        next: () => (edit(0), reload()),
+      }),
     )
     return card(product ? '编辑商品' : '新增商品', view)
   }
@@ -73,12 +73,14 @@ export function productsTab({ redraw, reload }: Around): Body<Catalogue> {
       ),
       buttons: [
         button('配方', () => shBom(product), 'small'),
-        button('编辑', () => (edit(id), redraw(), scrollTo(0, 0)), 'small'),
-        button(
-          '删',
-          () => deleteAfter('删除该商品？', () => apiPost('/shop/product/del', { id }), reload),
-          'small danger',
-        ),
+        ifMay('shop.edit', [
+          button('编辑', () => (edit(id), redraw(), scrollTo(0, 0)), 'small'),
+          button(
+            '删',
+            () => deleteAfter('删除该商品？', () => apiPost('/shop/product/del', { id }), reload),
+            'small danger',
+          ),
+        ]),
       ],
     })
   }
@@ -86,9 +88,8 @@ export function productsTab({ redraw, reload }: Around): Body<Catalogue> {
   function categoryChip({ id, name }: Category) {
     const shDelCat = () =>
       deleteAfter('删除该分类？商品会变为未分类', () => apiPost('/shop/cat/del', { id }), reload)
-    return html`<span class="shop-category"
-      >${name}<button class="icon" aria-label="删除分类${name}" @click=${shDelCat}>×</button></span
-    >`
+    const remove = html`<button class="icon" aria-label="删除分类${name}" @click=${shDelCat}>×</button>`
+    return html`<span class="shop-category">${name}${ifMay('shop.edit', remove)}</span>`
   }
 
   async function shAddCat() {
@@ -104,16 +105,19 @@ export function productsTab({ redraw, reload }: Around): Body<Catalogue> {
       categories = catalogue.categories
       return [
         actions(
-          button('📥 批量导入', () => shImportOpen(shop.id)),
+          ifMay(
+            'shop.edit',
+            button('📥 批量导入', () => shImportOpen(shop.id)),
+          ),
           button('⬇ 导到平台', () => shExportPlat(shop)),
         ),
-        productCard(products, shop.id),
+        ifMay('shop.edit', productCard(products, shop.id)),
         card(
           '分类',
           html`<div class="buttons">
             ${categories.map(categoryChip)}${categories.length ? nothing : '还没有分类'}
           </div>`,
-          link('+ 新增分类', shAddCat),
+          ifMay('shop.edit', link('+ 新增分类', shAddCat)),
         ),
         card(`商品列表（${products.length}）`, rows(products, productRow, '还没有商品')),
       ]

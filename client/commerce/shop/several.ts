@@ -9,6 +9,7 @@ import { card } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { dotted } from '../../kit/texts'
 import { toast } from '../../kit/toast'
+import { ifMay } from '../../shell/may'
 import { apiPost } from '../../shell/rest'
 import { saved } from '../../shell/saving'
 import { resultCard } from '../pieces'
@@ -28,17 +29,25 @@ export function shopsPanel(shops: ListedShop[], current: Shop | null, reload: ()
       title: shop.name,
       mark: [shop.id === current?.id ? tag('当前', 'blue') : nothing, shop.status ? nothing : tag('已停用')],
       text: `/shop/${shop.slug} · 商品 ${shop.pcount} · 订单 ${shop.ocount}`,
-      end: shop.id === current?.id ? '' : button('删除', () => shDelSite(shop, reload), 'small danger'),
+      end:
+        shop.id === current?.id
+          ? ''
+          : ifMay(
+              'shop.edit',
+              button('删除', () => shDelSite(shop, reload), 'small danger'),
+            ),
     })
   return card(
     `🏬 我的网店（${shops.length}）`,
     html`<div class="stacked">
       ${rows(shops, shopRow)}
-      ${actions(
-        button('🔄 一键同步', () => shSyncOpen(shops, current, reload)),
-        button('＋ 新建网店', () => shNewSite(reload)),
-      )}
-      ${button('✨ 开通向导（4 步开店）', shWizard)}
+      ${ifMay('shop.edit', [
+        actions(
+          button('🔄 一键同步', () => shSyncOpen(shops, current, reload)),
+          button('＋ 新建网店', () => shNewSite(reload)),
+        ),
+        button('✨ 开通向导（4 步开店）', shWizard),
+      ])}
     </div>`,
     '同一账号名下',
   )

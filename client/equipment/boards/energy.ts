@@ -9,13 +9,14 @@ import { field, form } from '../../kit/form'
 import { callout, card, empty, page } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { _indT } from '../../shell/industry-words'
+import { ifMay } from '../../shell/may'
 import { inIndustryWords } from '../../shell/mirrors'
 import { apiGet, apiPost } from '../../shell/rest'
 import { backTo } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { service } from '../../shell/service'
 import { state } from '../../shell/state'
-import { bars, small } from '../pieces'
+import { bars, RECORDING, small } from '../pieces'
 
 export function vEnergy() {
   state.v = 'energy'
@@ -66,7 +67,10 @@ function enRender({ days, price, total, by_op, trend, manual }: EnergyBoard, rel
           ),
         )
       : nothing,
-    button('＋ 录入抄表数据（车间总表）', () => enAdd(reload), 'main'),
+    ifMay(
+      RECORDING,
+      button('＋ 录入抄表数据（车间总表）', () => enAdd(reload), 'main'),
+    ),
     manual.length
       ? card(
           '抄表记录',

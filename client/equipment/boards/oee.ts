@@ -9,6 +9,7 @@ import { card, empty, notes, page } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { table } from '../../kit/table'
 import { _indT } from '../../shell/industry-words'
+import { ifMay } from '../../shell/may'
 import { inIndustryWords } from '../../shell/mirrors'
 import { apiGet, apiPost } from '../../shell/rest'
 import { backTo } from '../../shell/routing'
@@ -16,7 +17,7 @@ import { saved } from '../../shell/saving'
 import { service } from '../../shell/service'
 import { state } from '../../shell/state'
 import { gradeOf } from '../devices/figures'
-import { bars, small } from '../pieces'
+import { bars, RECORDING, small } from '../pieces'
 
 export function vOEE() {
   state.v = 'oee'
@@ -48,7 +49,10 @@ function oeeRender({ days, total, items, trend, manual }: OeeBoard, reload: () =
       items.length ? operations(items) : empty('暂无报工数据', small('去「生产工单」报工后这里会自动计算')),
     ),
     trend.length ? card('产量与合格率趋势', bars(lastDays, true)) : nothing,
-    button('＋ 录入设备停机记录', () => oeeAdd(reload), 'main'),
+    ifMay(
+      RECORDING,
+      button('＋ 录入设备停机记录', () => oeeAdd(reload), 'main'),
+    ),
     manual.length ? card('停机记录', rows(manual, downtimeRow)) : nothing,
   ]
 }

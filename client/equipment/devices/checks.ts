@@ -10,6 +10,7 @@ import { card, empty, notes, page } from '../../kit/page'
 import { table } from '../../kit/table'
 import { handlerField, loadEmployees } from '../../org/people/choices'
 import { myUser } from '../../shell/company'
+import { ifMay, may } from '../../shell/may'
 import { windowOf } from '../../shell/mirrors'
 import { reach } from '../../shell/reach'
 import { ready } from '../../shell/ready'
@@ -24,7 +25,6 @@ import {
   devStTag,
   lineNote,
   links,
-  mayEdit,
   missing,
   repairTag,
   resultTag,
@@ -84,7 +84,10 @@ export async function vDevices() {
 function noDevices() {
   return empty(
     '还没有登记设备',
-    mayEdit() ? button('＋ 新增设备', () => show('vEquipNew'), 'small') : nothing,
+    ifMay(
+      'device.edit',
+      button('＋ 新增设备', () => show('vEquipNew'), 'small'),
+    ),
   )
 }
 
@@ -129,9 +132,12 @@ function repairTable() {
 }
 
 function nextSteps(repair: Repair) {
-  if (repair.st === '已修复' || !(mayEdit() || repair.assigneeId === myUser().id)) return nothing
+  if (repair.st === '已修复' || !(may('device.edit') || repair.assigneeId === myUser().id)) return nothing
   return links(
-    mayEdit() ? link('指派', () => show('vFixAssign', repair.id)) : nothing,
+    ifMay(
+      'device.edit',
+      link('指派', () => show('vFixAssign', repair.id)),
+    ),
     link('修复', () => devFixDone(repair)),
   )
 }

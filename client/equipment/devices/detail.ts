@@ -1,5 +1,5 @@
 /** One device: its master data, what a manager does with it, its health and its history. */
-import { html, nothing } from 'lit-html'
+import { html } from 'lit-html'
 import type { Device, Disposal, LifeEvent, PointCheck, Repair } from '../../../api/equipment/devices/records'
 import { statusAfter } from '../../../api/equipment/devices/rules'
 import { roundedYuan } from '../../../api/money'
@@ -10,6 +10,7 @@ import { columns, fmt, kpi, kpis } from '../../kit/figures'
 import { card, empty, facts, page } from '../../kit/page'
 import { row, rows, timeline } from '../../kit/rows'
 import { LINES } from '../../production/structure/records'
+import { ifMay, may } from '../../shell/may'
 import { windowOf } from '../../shell/mirrors'
 import { ready } from '../../shell/ready'
 import { apiPost } from '../../shell/rest'
@@ -21,7 +22,6 @@ import {
   brandAndModel,
   catName,
   devStTag,
-  mayEdit,
   missing,
   planTag,
   repairTag,
@@ -50,9 +50,12 @@ export async function vEquipDetail(id: string) {
       actions(
         button('🔍 点检', () => show('vDevCheck', id)),
         button('🛠 报修', () => show('vDevFix', id)),
-        mayEdit() ? button('✏️ 编辑', () => show('vEquipEdit', id)) : nothing,
+        ifMay(
+          'device.edit',
+          button('✏️ 编辑', () => show('vEquipEdit', id)),
+        ),
       ),
-      mayEdit() ? lifeCycle(device) : nothing,
+      ifMay('device.edit', lifeCycle(device)),
       health(device, repairs),
       card('设备履历', history(id, repairs, checks, events)),
       card(`维修记录（${repairs.length}）`, rows(repairs, repairRow, '暂无维修记录')),
@@ -72,7 +75,7 @@ export async function vEquipDetail(id: string) {
 
 function masterData(device: Device) {
   const { kw, y, val, st, step, line, runH, cycle, next } = device
-  const switched = mayEdit() && statusAfter(device, 'switch')
+  const switched = may('device.edit') && statusAfter(device, 'switch')
   return html`<div class="dev-pairs">
     ${facts(
       ['设备分类', catName(device)],

@@ -8,6 +8,7 @@ import { barRow, fmt, kpi, kpis, tag, toned } from '../../kit/figures'
 import { callout, card, empty, notes, page } from '../../kit/page'
 import { row, rows, tiles } from '../../kit/rows'
 import { table } from '../../kit/table'
+import { ifMay, may } from '../../shell/may'
 import { ready } from '../../shell/ready'
 import { backTo, c, show } from '../../shell/routing'
 import { simulated } from '../../shell/simulated'
@@ -23,7 +24,6 @@ import {
   deviceName,
   devStTag,
   links,
-  mayEdit,
   powerOf,
   toHome,
   utilisation,
@@ -103,7 +103,10 @@ function drawHome() {
       card('功能中心', html`<div class="dev-tiles">${functions()}</div>`),
       card('设备台账', [filters(), ledger()]),
       actions(
-        mayEdit() ? button('＋ 新增设备', () => show('vEquipNew'), 'main') : nothing,
+        ifMay(
+          'device.edit',
+          button('＋ 新增设备', () => show('vEquipNew'), 'main'),
+        ),
         button('🏷 设备二维码', () => show('vEquipQR')),
       ),
       actions(button('⬇ 导出台账', vEquipExportCSV), button('🖨 打印台账', vEquipPrint)),
@@ -142,7 +145,7 @@ function functions() {
     ['💰', '保养成本', 'vMaintStats'],
     ['📊', '资产报表', 'vAssetRpt'],
   ] as const
-  const offered = all.filter(([, , screen]) => screen !== 'vEquipNew' || mayEdit())
+  const offered = all.filter(([, , screen]) => screen !== 'vEquipNew' || may('device.edit'))
   return tiles(offered.map(([icon, label, screen]) => ({ icon, label, open: () => show(screen) })))
 }
 
@@ -180,7 +183,10 @@ function ledger() {
         ({ id }) =>
           links(
             link('报修', () => show('vDevFix', id)),
-            mayEdit() ? link('编辑', () => show('vEquipEdit', id)) : nothing,
+            ifMay(
+              'device.edit',
+              link('编辑', () => show('vEquipEdit', id)),
+            ),
           ),
       ],
     ],

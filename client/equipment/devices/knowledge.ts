@@ -1,5 +1,5 @@
 /** Known faults with their causes and remedies. */
-import { html, nothing } from 'lit-html'
+import { html } from 'lit-html'
 import { LEVELS } from '../../../api/equipment/devices/rules'
 import type { Stored } from '../../../api/lists'
 import { button } from '../../kit/buttons'
@@ -10,13 +10,14 @@ import { field, form } from '../../kit/form'
 import { card, page } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { _indT } from '../../shell/industry-words'
+import { ifMay, may } from '../../shell/may'
 import { ready } from '../../shell/ready'
 import { apiPost } from '../../shell/rest'
 import { c, redraw } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { onReload } from '../../shell/storage/lists'
 import { act } from '../pieces'
-import { mayEdit, toHome } from './pieces'
+import { toHome } from './pieces'
 import { FAULT_KB } from './records'
 
 type Entry = Stored<'faultKnowledge'>
@@ -60,7 +61,7 @@ export async function vFaultKB() {
         </div>`,
         chips<string>(filters, _fkbCat, (cat) => ((_fkbCat = cat), draw())),
         rows(shown, entryRow, '无匹配条目'),
-        mayEdit() ? card('新增知识', adding) : nothing,
+        ifMay('device.edit', card('新增知识', adding)),
       ),
     )
   }
@@ -73,7 +74,7 @@ function entryRow(entry: Entry) {
     title: fault,
     mark: tag(level, level === '高' ? 'red' : level === '中' ? 'amber' : 'green'),
     text: [cat, `原因：${cause}`, `方案：${solution}`],
-    buttons: mayEdit() && [
+    buttons: may('device.edit') && [
       button('✏️ 编辑', () => vFaultKBEdit(entry), 'small'),
       button('🗑 删除', () => vFaultKBDel(entry), 'small danger'),
     ],

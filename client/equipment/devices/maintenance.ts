@@ -8,11 +8,12 @@ import { ask } from '../../kit/dialogs'
 import { kpi, kpis, toned } from '../../kit/figures'
 import { callout, card, page } from '../../kit/page'
 import { table } from '../../kit/table'
+import { may } from '../../shell/may'
 import { ready } from '../../shell/ready'
 import { apiPost } from '../../shell/rest'
 import { c } from '../../shell/routing'
 import { act } from '../pieces'
-import { deviceName, mayEdit, planColour, planTag, short, toLedger, withActions, wrapped } from './pieces'
+import { deviceName, planColour, planTag, short, toLedger, withActions, wrapped } from './pieces'
 import { DEVICES, MAINT, MAINT_LOG } from './records'
 
 export async function vMaintPlans() {
@@ -44,7 +45,7 @@ export async function vMaintPlans() {
               ['下次', (plan) => toned(short(plan.next), isDue(plan) ? planColour(plan) : 'gray')],
               ['负责人', ({ owner }) => owner],
               ['状态', planTag],
-              ['操作', (plan) => (mayEdit() ? link('执行保养', () => vMaintDo(plan)) : '')],
+              may('device.edit') && ['操作', (plan) => link('执行保养', () => vMaintDo(plan))],
             ],
             { none: '暂无保养计划，系统不提供计划录入' },
           ),

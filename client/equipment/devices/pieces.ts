@@ -12,17 +12,10 @@ import { table } from '../../kit/table'
 import { _indT } from '../../shell/industry-words'
 import { backTo, c } from '../../shell/routing'
 import { simulated } from '../../shell/simulated'
-import { state } from '../../shell/state'
 import { DEVICES, devOf, SPARE_USE } from './records'
 
 export const toLedger = () => backTo('返回设备', 'vDevices')
 export const toHome = () => backTo('返回设备', 'vEquipHome')
-
-/** Whether to offer what needs the right to change devices. Until the rights have loaded, the role tells. */
-export function mayEdit() {
-  const { perms = [], permOwner, role } = state
-  return perms.length ? permOwner || perms.includes('*') || perms.includes('device.edit') : role !== 'staff'
-}
 
 /** Stands in place of a screen whose record doesn't exist. */
 export const missing = (text: string) =>

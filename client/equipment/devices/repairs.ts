@@ -7,12 +7,12 @@ import { card, facts, page } from '../../kit/page'
 import { table } from '../../kit/table'
 import { handlerField, loadEmployees } from '../../org/people/choices'
 import { activeEmps } from '../../org/people/employees'
-import { permCan } from '../../shell/frame/permissions'
+import { may } from '../../shell/may'
 import { ready } from '../../shell/ready'
 import { apiPost } from '../../shell/rest'
 import { c, nav, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
-import { deviceName, lineNote, mayEdit, missing, spareUseTable, toLedger } from './pieces'
+import { deviceName, lineNote, missing, spareUseTable, toLedger } from './pieces'
 import { DEVFIXS, DEVICES, devOf, SPARE_USE, SPARES } from './records'
 
 export async function vDevFix(id: string) {
@@ -29,7 +29,7 @@ export async function vDevFix(id: string) {
       done: (reported) =>
         `报修已提交\n单号：${reported.fid}\n设备：${name}\n故障：${values.fault}\n级别：${values.level}${lineNote(reported, '\n\n')}`,
       // Everybody may report a fault, but not everybody may see the ledger.
-      next: () => (permCan('device') ? show('vDevices') : nav('dashboard')),
+      next: () => (may('device.view') ? show('vDevices') : nav('dashboard')),
     }),
   )
   c(page({ back: toLedger(), title: '🛠 设备报修', sub: `${id} · ${name}` }, card('', view)))
@@ -40,7 +40,7 @@ export async function vFixAssign(id: string) {
   const repair = DEVFIXS.by('id').get(id)
   if (!repair) return missing('报修单不存在')
   // Where there is nothing to assign, the device's history shows what became of the repair.
-  if (repair.st === '已修复' || !mayEdit()) return show('vEquipDetail', repair.dev)
+  if (repair.st === '已修复' || !may('device.edit')) return show('vEquipDetail', repair.dev)
   const people = [...new Set(activeEmps().map(({ name }) => name))]
   const parts = SPARES.map(
     ({ sku, name, spec, qty, unit, price }) =>

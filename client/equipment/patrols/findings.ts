@@ -12,6 +12,7 @@ import { photoRow } from '../../kit/pictures'
 import { row, rows } from '../../kit/rows'
 import { table } from '../../kit/table'
 import { minuteOf } from '../../kit/texts'
+import { ifMay } from '../../shell/may'
 import { inIndustryWords, mirror } from '../../shell/mirrors'
 import { reach } from '../../shell/reach'
 import { ready } from '../../shell/ready'
@@ -21,7 +22,7 @@ import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { isDemoCo } from '../../shell/storage/lists'
 import { act } from '../pieces'
-import { TO_TASKS, whereText } from './pieces'
+import { MANAGING, TO_TASKS, whereText } from './pieces'
 
 const RECTIFY = mirror('rectifications')
 
@@ -67,7 +68,10 @@ function orderRow(order: Rectification) {
     buttons:
       st === '已完成'
         ? undefined
-        : button(st === '待整改' ? '开始整改' : '完成整改', () => rectifyNext(no, st), 'small main'),
+        : ifMay(
+            MANAGING,
+            button(st === '待整改' ? '开始整改' : '完成整改', () => rectifyNext(no, st), 'small main'),
+          ),
   })
 }
 

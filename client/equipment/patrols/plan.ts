@@ -13,13 +13,14 @@ import { loadEmployees } from '../../org/people/choices'
 import { activeEmps } from '../../org/people/employees'
 import { myUser } from '../../shell/company'
 import { _indT } from '../../shell/industry-words'
+import { ifMay, may } from '../../shell/may'
 import { mirror } from '../../shell/mirrors'
 import { ready } from '../../shell/ready'
 import { apiPost } from '../../shell/rest'
 import { backTo, c, redrawInPlace, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
-import { TO_TASKS } from './pieces'
+import { MANAGING, TO_TASKS } from './pieces'
 
 const IPLAN = mirror('patrolPoints')
 const ITEMPLATES = mirror('patrolForms')
@@ -36,7 +37,10 @@ export async function vInspectPlan() {
       areas.length
         ? areas.map(([area, points]) => card(html`${area}（${points.length}）`, rows(points, pointRow)))
         : empty('还没有巡检点。新增后，每天的巡检任务会按频次自动生成'),
-      button('+ 新增巡检点', () => show('vPlanEdit', -1), 'main'),
+      ifMay(
+        MANAGING,
+        button('+ 新增巡检点', () => show('vPlanEdit', -1), 'main'),
+      ),
       button('📋 巡检单类型模板管理', () => show('vTplMgr')),
     ),
   )
@@ -50,10 +54,12 @@ function pointRow({ id, point, on, freq, owner, type, checks, users }: PatrolPoi
       `${freq} ｜ 负责人 ${owner}`,
       `${type} ｜ 检查项 ${checks.length} 项 ｜ 可用人员 ${users.length} 人`,
     ],
-    end: html`<button type="button" class="chip ${on ? 'on' : ''}" aria-pressed=${on} @click=${togglePlan}>
-      ${on ? '已启用' : '已停用'}
-    </button>`,
-    buttons: [
+    end: may(MANAGING)
+      ? html`<button type="button" class="chip ${on ? 'on' : ''}" aria-pressed=${on} @click=${togglePlan}>
+          ${on ? '已启用' : '已停用'}
+        </button>`
+      : tag(on ? '已启用' : '已停用', on ? 'green' : 'gray'),
+    buttons: may(MANAGING) && [
       button('编辑配置', () => show('vPlanEdit', id), 'small'),
       button('可用人员', () => show('vPlanUsers', id), 'small'),
     ],
@@ -169,7 +175,7 @@ export async function vTplMgr() {
       { back: toPlan(), title: '巡检单类型', sub: `${ITEMPLATES.length} 种模板` },
       html`<div class="two">${ITEMPLATES.map(typeCard)}</div>`,
       note('新增的检查项在巡检点重新「保存配置」后生效'),
-      button('+ 新增巡检单类型', addTpl, 'main'),
+      ifMay(MANAGING, button('+ 新增巡检单类型', addTpl, 'main')),
     ),
   )
 }
@@ -180,9 +186,12 @@ function typeCard(type: PatrolForm) {
     type.name,
     [
       html`<div class="notes patrol-items">${lines}</div>`,
-      actions(
-        button('+ 检查项', () => addTplItem(type), 'small'),
-        button('删除类型', () => delTpl(type), 'small danger'),
+      ifMay(
+        MANAGING,
+        actions(
+          button('+ 检查项', () => addTplItem(type), 'small'),
+          button('删除类型', () => delTpl(type), 'small danger'),
+        ),
       ),
     ],
     `${type.items.length} 项`,

@@ -12,6 +12,7 @@ import { chooseFiles } from '../../kit/files'
 import { card, facts, note, notes, page } from '../../kit/page'
 import { readPicture, thumbnails } from '../../kit/pictures'
 import { row, rows } from '../../kit/rows'
+import { may } from '../../shell/may'
 import { inIndustryWords } from '../../shell/mirrors'
 import { ready } from '../../shell/ready'
 import { apiGet, apiPost } from '../../shell/rest'
@@ -154,6 +155,7 @@ export async function vInspectDetail(id: string) {
   function draw() {
     if (!stillShown()) return
     const { point, st, area, owner, time, items, loc } = task
+    const patrols = may('inspect.edit')
     const photos = [...task.photos, ...unsent]
     c(
       page(
@@ -162,29 +164,30 @@ export async function vInspectDetail(id: string) {
         card(
           '检查清单',
           items.map(({ n, r: stored }, item) =>
-            checkRow(n, tapped.get(item)?.r ?? stored, (r) => setItem(item, r)),
+            checkRow(n, tapped.get(item)?.r ?? stored, patrols && ((r) => setItem(item, r))),
           ),
         ),
         card(`拍照留证（${photos.length} 张）`, [
           html`<div class="photos">
-            ${thumbnails(photos, delPhoto)}
-            <button type="button" class="photo add" aria-label="添加照片" @click=${addPhoto}>📷</button>
+            ${thumbnails(photos, patrols ? delPhoto : undefined)}
+            ${patrols ? html`<button type="button" class="photo add" aria-label="添加照片" @click=${addPhoto}>📷</button>` : nothing}
           </div>`,
-          note('点 📷 拍照或从相册选择，可多张；点 × 删除'),
+          patrols ? note('点 📷 拍照或从相册选择，可多张；点 × 删除') : nothing,
           unsent.length ? note(`${unsent.length} 张还没有上传，提交时会重试`) : nothing,
         ]),
         card('巡检定位', [
-          button('📍 获取定位', inspectLocate, 'small', '定位中…'),
+          patrols ? button('📍 获取定位', inspectLocate, 'small', '定位中…') : nothing,
           note(`${whereText(loc)}${loc?.acc === undefined ? '' : `（精度 ${loc.acc}m）`}`),
         ]),
-        actionBar(button('提交巡检结果', submitInspect, 'main')),
+        patrols ? actionBar(button('提交巡检结果', submitInspect, 'main')) : nothing,
       ),
     )
   }
   draw()
 }
 
-function checkRow(text: string, result: CheckItem['r'], answer: (r: '正常' | '异常') => unknown) {
+function checkRow(text: string, result: CheckItem['r'], answer: false | ((r: '正常' | '异常') => unknown)) {
+  if (!answer) return facts([text, result])
   const chip = (r: '正常' | '异常') =>
     html`<button
       type="button"

@@ -9,6 +9,7 @@ import { card, facts, notes, page } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { dotted } from '../../kit/texts'
 import { _indT } from '../../shell/industry-words'
+import { ifMay } from '../../shell/may'
 import { inIndustryWords } from '../../shell/mirrors'
 import { apiGet, apiPost } from '../../shell/rest'
 import { backTo } from '../../shell/routing'
@@ -34,7 +35,10 @@ export function vAIQC() {
       totals(board),
       html`<div class="two">${defectBars(board)}${trendBars(board)}</div>`,
       card('最近质检记录', rows(board.recent.map(inIndustryWords), recentRow, '暂无质检记录')),
-      button('＋ 录入抽检记录', () => aqAdd(reload), 'main'),
+      ifMay(
+        'qc.edit',
+        button('＋ 录入抽检记录', () => aqAdd(reload), 'main'),
+      ),
       board.manual.length ? card('手工抽检', rows(board.manual, samplingRow)) : nothing,
       notes('未接入视觉相机：以上数据来自检验单和手工抽检'),
     ],

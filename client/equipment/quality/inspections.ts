@@ -12,6 +12,7 @@ import { facts, page } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { minuteOf } from '../../kit/texts'
 import { _indT } from '../../shell/industry-words'
+import { ifMay } from '../../shell/may'
 import { inIndustryWords } from '../../shell/mirrors'
 import { apiGet, apiPost } from '../../shell/rest'
 import { backTo } from '../../shell/routing'
@@ -109,7 +110,7 @@ function qiOpen(order: InspectionOrder, reload: () => unknown) {
         ['送检数量', fmt(qty)],
         ['结果', result],
       ),
-      result === '待检' ? findings(box) : recorded(order),
+      result === '待检' ? ifMay('qc.edit', findings(box)) : recorded(order),
     ],
     { id: 'qiSheet' },
   )

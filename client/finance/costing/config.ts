@@ -15,6 +15,7 @@ import { actions, button } from '../../kit/buttons'
 import { ask } from '../../kit/dialogs'
 import { field, form } from '../../kit/form'
 import { callout, card, note, page, stack, type View } from '../../kit/page'
+import { ifMay } from '../../shell/may'
 import { apiGet, apiPost } from '../../shell/rest'
 import { backTo, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
@@ -158,7 +159,7 @@ function editor({ config, diff }: Loaded, { redraw, reload }: Screen) {
         figures.fields('energy_price'),
       ),
     ),
-    actions(button('套用行业推荐', ccApply), button('保存配置', ccSave, 'main')),
-    actions(button('🚀 打开初始化向导（建产线 + 配工序）', () => show('vInitWiz'))),
+    ifMay('fin.edit', actions(button('套用行业推荐', ccApply), button('保存配置', ccSave, 'main'))),
+    ifMay('fin.edit', actions(button('🚀 打开初始化向导（建产线 + 配工序）', () => show('vInitWiz')))),
   ]
 }

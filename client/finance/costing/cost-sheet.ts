@@ -11,7 +11,7 @@ import { field, form } from '../../kit/form'
 import { callout, card, empty, note, page, stack, type View } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { toast } from '../../kit/toast'
-import { canSeeCost } from '../../shell/prices'
+import { ifMay, may } from '../../shell/may'
 import { apiGet, apiPost, settled } from '../../shell/rest'
 import { backTo, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
@@ -25,7 +25,7 @@ export function vCostSheet() {
   const period = dayText().slice(0, 7)
   let products: Products = []
   const loadSheets = async () =>
-    canSeeCost() ? apiGet(`/cost/list?period=${period}`) : { ok: true as const, data: undefined }
+    may('prices') ? apiGet(`/cost/list?period=${period}`) : { ok: true as const, data: undefined }
   return service({
     frame: (content) =>
       page(
@@ -39,7 +39,10 @@ export function vCostSheet() {
     load: () => together(loadSheets(), loadBills()),
     content([month, bills], { reload }) {
       products = bills
-      const edit = button('BOM 维护', () => csBomOpen(() => products, reload))
+      const edit = ifMay(
+        'fin.edit',
+        button('BOM 维护', () => csBomOpen(() => products, reload)),
+      )
       if (!month) return [lock(), actions(edit)]
       return [
         figures(month.sum, period),
@@ -97,7 +100,13 @@ function csCalcOpen(products: Products, period: string, reload: () => Promise<vo
         order.view('开始试算', async ({ product_code, qty, oh_total = 0 }) => {
           const reply = await settled(apiPost('/cost/calc', { product_code, qty: qty || 1, oh_total }))
           result = reply.ok
-            ? [trialBoxes(reply.data), button('保存成本单', () => csSaveCalc(reply.data), 'main')]
+            ? [
+                trialBoxes(reply.data),
+                ifMay(
+                  { module: 'fin', edit: true, prices: true },
+                  button('保存成本单', () => csSaveCalc(reply.data), 'main'),
+                ),
+              ]
             : callout(reply.msg || '试算失败', 'red')
           box.redraw()
         }),

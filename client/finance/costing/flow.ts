@@ -8,6 +8,7 @@ import { round, yuan } from '../../../api/money'
 import { button } from '../../kit/buttons'
 import { kpi, kpis, kpisInLine, tag, tinted } from '../../kit/figures'
 import { callout, card, empty, note, page } from '../../kit/page'
+import { ifMay } from '../../shell/may'
 import { inIndustryWords } from '../../shell/mirrors'
 import { apiGet } from '../../shell/rest'
 import { backTo, show } from '../../shell/routing'
@@ -51,7 +52,10 @@ export function vOpFlow(wo_no: string) {
           ? html`<div class="cost-segments">${cards}</div>`
           : empty(
               '还没有产线和工序',
-              button('打开初始化向导', () => show('vInitWiz'), 'small'),
+              ifMay(
+                'fin.edit',
+                button('打开初始化向导', () => show('vInitWiz'), 'small'),
+              ),
             ),
       ]
     },
@@ -113,7 +117,11 @@ function costBox(steps: Step[], { hours, hours_src, material, labor, energy, tot
 
 function dueAction(segment: Segment, report: () => void) {
   const { done, can_start, checkpoint_name, qc_status, line_qty } = segment
-  if (!done && can_start) return button(html`📝 段末报工（${checkpoint_name}）`, report, 'main')
+  if (!done && can_start)
+    return ifMay(
+      { module: 'fin', edit: true, prices: true },
+      button(html`📝 段末报工（${checkpoint_name}）`, report, 'main'),
+    )
   if (!done) return html`<button class="btn" disabled>🔒 上一段待质检</button>`
   if (qc_status === '待检') return button(`🔍 去质检（${line_qty}）`, () => show('vQCInsp', true))
   return isReleased(segment)

@@ -9,8 +9,8 @@ import { kpi, kpis, shares, tinted } from '../../kit/figures'
 import { card, empty, note, notes, page, stack, type View } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { toast } from '../../kit/toast'
+import { ifMay, may } from '../../shell/may'
 import { inIndustryWords } from '../../shell/mirrors'
-import { canSeeCost } from '../../shell/prices'
 import { apiGet, apiPost } from '../../shell/rest'
 import { backTo, c, here, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
@@ -27,7 +27,7 @@ export function vCostWo() {
     title: '🏭 工单成本',
     sub: '材料 + 人工 + 制造费用',
   }
-  if (!canSeeCost()) return c(page(head, lock()))
+  if (!may('prices')) return c(page(head, lock()))
   return service({
     frame: (content) => page(head, content),
     load: () => apiGet('/cost/wo/list'),
@@ -39,11 +39,18 @@ export function vCostWo() {
         tenThousands('能耗', summary.energy),
         tenThousands('制造', summary.oh),
       ),
-      actions(
-        button('🔄 全部重算', () => cwCalcAll(reload), 'main'),
-        button('📄 汇总到成本单', cwToSheet),
+      ifMay(
+        'fin.edit',
+        actions(
+          button('🔄 全部重算', () => cwCalcAll(reload), 'main'),
+          button('📄 汇总到成本单', cwToSheet),
+        ),
       ),
-      rows(list.map(inIndustryWords), costRow, empty('还没有核算记录', note('点「全部重算」开始'))),
+      rows(
+        list.map(inIndustryWords),
+        costRow,
+        empty('还没有核算记录', ifMay('fin.edit', note('点「全部重算」开始'))),
+      ),
       notes(
         '这里是上次重算的结果。没有报工、也没有登记工时的工序，按产线速度和损耗率估算',
         '制造费用取自总账「制造费用」科目的借方发生额，摊给同月下达的工单',

@@ -10,12 +10,14 @@ import { kpi, kpisInLine } from '../../kit/figures'
 import { field, form } from '../../kit/form'
 import { card, empty, notes, page, type View } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
+import { may } from '../../shell/may'
 import { apiGet, apiPost } from '../../shell/rest'
 import { nav } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { service } from '../../shell/service'
 import {
   amountField,
+  BUDGETING,
   cancel,
   choiceField,
   deptName,
@@ -55,10 +57,11 @@ export function claimList(claims: Expenses, tab: Status | '全部', paging: Pagi
       title: `${item} · ${yuan(amt)}`,
       mark: statusTag(st),
       text: [`${no} ｜ ${date} ｜ ${deptName(dept)} · ${by}`, memo],
-      buttons: st === '待审批' && [
-        button('驳回', () => costAct(no, 'reject', paging.reload), 'small danger'),
-        button('通过', () => costAct(no, 'pass', paging.reload), 'small main'),
-      ],
+      buttons: st === '待审批' &&
+        may(BUDGETING) && [
+          button('驳回', () => costAct(no, 'reject', paging.reload), 'small danger'),
+          button('通过', () => costAct(no, 'pass', paging.reload), 'small main'),
+        ],
     })
   return card(`费用明细（${countOf(claims, tab)}）`, claimRows(claims, tab, paging, line, '暂无记录'))
 }

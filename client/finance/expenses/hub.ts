@@ -10,6 +10,7 @@ import { $ } from '../../kit/dom'
 import { fmt, kpi, kpis, toned } from '../../kit/figures'
 import { callout, card, empty, page, spread, type View } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
+import { ifMay } from '../../shell/may'
 import { apiGet } from '../../shell/rest'
 import { nav, type PlainScreen, show } from '../../shell/routing'
 import { service, together } from '../../shell/service'
@@ -18,7 +19,17 @@ import { onReload } from '../../shell/storage/lists'
 import { alertSet, newBudget } from './budget-forms'
 import { claimList, newExpense, vStaffCost } from './claims'
 import { budgetRow, monthView, yearView } from './periods'
-import { changeOf, deptName, isOver, PAGE, periodOf, placeName, type Reload, restOf } from './pieces'
+import {
+  BUDGETING,
+  changeOf,
+  deptName,
+  isOver,
+  PAGE,
+  periodOf,
+  placeName,
+  type Reload,
+  restOf,
+} from './pieces'
 
 const BUDGET_TABS = ['预算执行', '年度预算', '月度预算', '预算申请'] as const
 const CLAIM_TABS = ['全部', '待审批', '已通过', '已驳回'] as const
@@ -82,13 +93,16 @@ export async function vCost(tab?: Tab): Promise<void> {
           ${WAYS.map(([title, sub, screen]) => html`<button @click=${() => show(screen)}><b>${title}</b><small>${sub}</small></button>`)}
         </nav>`,
         tabBody(hub, most, () => ((most *= 2), reload())),
-        html`<button
-          class="new-expense"
-          aria-label="新增费用报销"
-          @click=${() => newExpense(book, () => reloadOn('待审批'))}
-        >
-          ＋
-        </button>`,
+        ifMay(
+          BUDGETING,
+          html`<button
+            class="new-expense"
+            aria-label="新增费用报销"
+            @click=${() => newExpense(book, () => reloadOn('待审批'))}
+          >
+            ＋
+          </button>`,
+        ),
       ]
     },
   })
@@ -137,7 +151,10 @@ function alertPanel({ book, reload }: Hub) {
     [
       spread(
         title,
-        link('设置 ›', () => alertSet(book.alert, reload)),
+        ifMay(
+          BUDGETING,
+          link('设置 ›', () => alertSet(book.alert, reload)),
+        ),
       ),
       lines,
       rest,
@@ -172,20 +189,25 @@ function tabBody(hub: Hub, most: number, showMore: Reload): View {
 function execution({ book, reload, reloadOn }: Hub) {
   const add = () => newBudget(book, () => reloadOn('预算执行'))
   // The alert panel holds the way to the settings only while it has something to warn of.
-  const settings = budgetAlerts(book).length ? nothing : link('预警设置', () => alertSet(book.alert, reload))
+  const settings = budgetAlerts(book).length
+    ? nothing
+    : ifMay(
+        BUDGETING,
+        link('预警设置', () => alertSet(book.alert, reload)),
+      )
   return card(
     '部门预算执行',
     [
       rows(
         book.budgets,
         (each) => budgetRow(each, [`已用 ${yuan(each.used)}`, restOf(each), `预算 ${yuan(each.budget)}`]),
-        empty('还没有预算', button('设置第一项预算', add, 'small')),
+        empty('还没有预算', ifMay(BUDGETING, button('设置第一项预算', add, 'small'))),
       ),
       settings,
     ],
     spread(
       link('⚙ 科目管理', () => show('vItems')),
-      link('＋ 新增预算项', add),
+      ifMay(BUDGETING, link('＋ 新增预算项', add)),
     ),
   )
 }

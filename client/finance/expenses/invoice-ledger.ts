@@ -8,7 +8,7 @@ import { kpi, kpis, tag, toned } from '../../kit/figures'
 import { callout, card, notes, page } from '../../kit/page'
 import { photoRow } from '../../kit/pictures'
 import { row, rows } from '../../kit/rows'
-import { canSeeCost } from '../../shell/prices'
+import { may } from '../../shell/may'
 import { apiGet } from '../../shell/rest'
 import { leaving } from '../../shell/routing'
 import { service } from '../../shell/service'
@@ -43,7 +43,7 @@ export function vInvoiceLedger() {
     load: () => apiGet(`/expense/invoices?${query()}`),
     content: (ledger, { reload }) => [
       figures(ledger),
-      canSeeCost() ? nothing : callout('采购发票需要「金额权限」，未列入本台账'),
+      may('prices') ? nothing : callout('采购发票需要「金额权限」，未列入本台账'),
       search(invKw, '搜索发票号 / 销售方 / 单号', (text) => find(text, reload)),
       chips(
         TABS.map((tab) => [tab, tab] as const),

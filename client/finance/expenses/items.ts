@@ -8,11 +8,12 @@ import { myConfirm, sheet } from '../../kit/dialogs'
 import { field, form } from '../../kit/form'
 import { callout, facts, page, spread } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
+import { ifMay, may } from '../../shell/may'
 import { apiGet, apiPost } from '../../shell/rest'
 import { saved } from '../../shell/saving'
 import { service } from '../../shell/service'
 import { state } from '../../shell/state'
-import { cancel, type Reload, toHub } from './pieces'
+import { BUDGETING, cancel, type Reload, toHub } from './pieces'
 
 const RULES = [
   '· 新增/重命名科目：管理层可操作，历史单据自动同步\n',
@@ -31,7 +32,7 @@ export function vItems() {
     load: () => apiGet('/expense/items'),
     content: (items, { reload }) => [
       rows(items, (item) => itemRow(item, reload), '还没有费用科目'),
-      actionBar(button('＋ 新增科目', () => addItem(reload), 'main')),
+      ifMay(BUDGETING, actionBar(button('＋ 新增科目', () => addItem(reload), 'main'))),
     ],
   })
 }
@@ -44,7 +45,7 @@ function itemRow(item: ItemStats, reload: Reload) {
       spread(`年度预算 ${yuan(budget)}`, `已用 ${yuan(used)}`, `单据 ${docs} 笔`),
       hasData(item) ? '⚠ 该科目已有数据，删除受限' : '✓ 无关联数据，可安全删除',
     ],
-    buttons: [
+    buttons: may(BUDGETING) && [
       button('重命名', () => renameItem(name, reload), 'small'),
       button('删除', () => delItem(item, reload), hasData(item) ? 'small' : 'small danger'),
     ],
@@ -104,7 +105,7 @@ function delItem(item: ItemStats, reload: Reload) {
     await reload()
   }
   if (!withData) return myConfirm('删除科目', `科目「${name}」无关联数据，可直接删除。`, '删除', remove)
-  if (state.role !== 'admin') {
+  if (!may({ role: 'admin' })) {
     const has = `科目「${name}」已存在 ${docs} 笔费用、预算 ${yuan(budget)}。\n\n`
     return myConfirm('无权限删除', [has, html`有数据的科目仅<b>管理层</b>可删除，请联系管理员。`], '我知道了')
   }

@@ -15,9 +15,10 @@ import { button, link } from '../../kit/buttons'
 import { kpi, kpis, progress, tag, toned } from '../../kit/figures'
 import { callout, card, facts, spread, type View } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
+import { ifMay } from '../../shell/may'
 import { show } from '../../shell/routing'
 import { carryDialog, undoCarry } from './budget-forms'
-import { monthChart, placeName, type Reload, restOf, usageRow } from './pieces'
+import { BUDGETING, monthChart, placeName, type Reload, restOf, usageRow } from './pieces'
 import { quickReimb } from './quick-claim'
 
 type OpenMonth = (month: number) => unknown
@@ -88,7 +89,14 @@ export function monthView(book: BudgetBook, month: number, openMonth: OpenMonth,
         buttons: [
           button('＋ 报销', () => quickReimb(item), 'small'),
           balance
-            ? button(`↗ 结转结余 ${yuan(balance)}`, () => carryDialog(item, month, balance, reload), 'small')
+            ? ifMay(
+                BUDGETING,
+                button(
+                  `↗ 结转结余 ${yuan(balance)}`,
+                  () => carryDialog(item, month, balance, reload),
+                  'small',
+                ),
+              )
             : nothing,
         ],
       },
@@ -142,6 +150,9 @@ function carryRow(carry: Carry, reload: Reload) {
     title: `${item}：${fromM} 月 → ${toM} 月`,
     mark: toned(yuan(amt), 'green'),
     text: [id, by, at.slice(0, 16), memo].join(' ｜ '),
-    end: link('撤回', () => undoCarry(carry, reload)),
+    end: ifMay(
+      BUDGETING,
+      link('撤回', () => undoCarry(carry, reload)),
+    ),
   })
 }

@@ -86,6 +86,9 @@ export function monthChart(months: readonly Usage[], { units, current, open }: C
   return html`<div class="columns month-chart">${bars}</div>`
 }
 
+/** Whoever keeps budgets and decides about claims. */
+export const BUDGETING = { role: 'manager', module: 'fin', edit: true } as const
+
 export const cancel = (box: Layer) => ({ beside: button('取消', box.close) })
 
 /** A number above 0. `missing` is told of any other. */

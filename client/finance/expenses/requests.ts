@@ -11,12 +11,14 @@ import { field, form } from '../../kit/form'
 import { callout, page } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { toast } from '../../kit/toast'
+import { ifMay, may } from '../../shell/may'
 import { apiGet, apiPost } from '../../shell/rest'
 import { saved } from '../../shell/saving'
 import { service, together } from '../../shell/service'
 import { state } from '../../shell/state'
 import {
   amountField,
+  BUDGETING,
   cancel,
   changeOf,
   choiceField,
@@ -58,7 +60,10 @@ export function vBudgetReq() {
           (request) => requestRow(request, reload),
           '暂无申请',
         ),
-        actionBar(button('＋ 提交预算调整申请', () => newBudgetReq(book, depts, filed), 'main')),
+        ifMay(
+          BUDGETING,
+          actionBar(button('＋ 提交预算调整申请', () => newBudgetReq(book, depts, filed), 'main')),
+        ),
       ]
     },
   })
@@ -66,13 +71,12 @@ export function vBudgetReq() {
 
 function requestRow(request: BudgetRequest, reload: Reload) {
   const { id, oldV, newV, by, at, memo, st } = request
-  const decision =
-    state.role === 'admin'
-      ? [
-          button('驳回', () => brAct(request, 'reject', reload), 'small danger'),
-          button('通过并生效', () => brAct(request, 'pass', reload), 'small main'),
-        ]
-      : html`<span class="note">等待管理层审批</span>`
+  const decision = may({ ...BUDGETING, role: 'admin' })
+    ? [
+        button('驳回', () => brAct(request, 'reject', reload), 'small danger'),
+        button('通过并生效', () => brAct(request, 'pass', reload), 'small main'),
+      ]
+    : html`<span class="note">等待管理层审批</span>`
   return row({
     title: `${periodOf(request)}预算 · ${placeName(request)}`,
     mark: statusTag(st),

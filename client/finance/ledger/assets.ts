@@ -13,6 +13,7 @@ import { row, rows } from '../../kit/rows'
 import { dotted } from '../../kit/texts'
 import { toast } from '../../kit/toast'
 import { _indT } from '../../shell/industry-words'
+import { ifMay } from '../../shell/may'
 import { apiGet, apiPost } from '../../shell/rest'
 import { here } from '../../shell/routing'
 import { saved } from '../../shell/saving'
@@ -37,10 +38,13 @@ export function vFinAssets() {
           kpi('净值', longYuan(sum.net), '', '账面价值', 'ok'),
           kpi('月折旧', longYuan(sum.monthly), '', `已计提 ${yuan(sum.acc)}`, 'wn'),
         ),
-        actions(
-          button('+ 新增资产', edit, 'main'),
-          button('计提折旧', () => faDep(reload)),
-          button('导入设备', () => faImport(reload)),
+        ifMay(
+          'fin.edit',
+          actions(
+            button('+ 新增资产', edit, 'main'),
+            button('计提折旧', () => faDep(reload)),
+            button('导入设备', () => faImport(reload)),
+          ),
         ),
         list.length
           ? rows(list, (asset) => assetRow(asset, () => faDetail(asset, edit)))
@@ -87,7 +91,10 @@ function faDetail(asset: Asset, edit: (asset: Asset) => unknown) {
         ['计提科目', `${subject_code} ${SUBJECTS.get(subject_code)!.name}`],
       ),
       actions(
-        button('编辑', () => (box.close(), edit(asset)), 'main'),
+        ifMay(
+          'fin.edit',
+          button('编辑', () => (box.close(), edit(asset)), 'main'),
+        ),
         button('折旧明细', () => faDepOne(asset)),
       ),
     ],

@@ -11,6 +11,7 @@ import { field, form } from '../../kit/form'
 import { callout, card, facts, page, type View } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { toast } from '../../kit/toast'
+import { ifMay, may } from '../../shell/may'
 import { apiGet, apiPost, settled } from '../../shell/rest'
 import { here, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
@@ -33,9 +34,12 @@ export function vFinHealth() {
     },
     content: (health, { reload }) => [
       scorePanel(health),
-      actions(
-        button('📥 导入期初', () => hlOpening(reload), 'main'),
-        button('初始化科目', () => hlInitSubj(reload)),
+      ifMay(
+        'fin.edit',
+        actions(
+          button('📥 导入期初', () => hlOpening(reload), 'main'),
+          button('初始化科目', () => hlInitSubj(reload)),
+        ),
       ),
       [...groupBy(health.items, ({ mod }) => mod)].map(([mod, checks]) =>
         card(
@@ -63,7 +67,10 @@ function checkRow({ name, hint, state: found, action, actionName }: HealthCheck,
     icon: tinted(mark, colour),
     title: name,
     text: hint,
-    end: isOpen && button(actionName, () => hlGo(action, reload), 'small'),
+    end:
+      isOpen &&
+      (may('fin.edit') || !['openingImport', 'vInitWiz'].includes(action)) &&
+      button(actionName, () => hlGo(action, reload), 'small'),
   })
 }
 

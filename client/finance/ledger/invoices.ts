@@ -10,6 +10,7 @@ import { callout, empty, facts, page } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { dotted } from '../../kit/texts'
 import { toast } from '../../kit/toast'
+import { ifMay } from '../../shell/may'
 import { apiGet, apiPost } from '../../shell/rest'
 import { newest } from '../../shell/routing'
 import { saved } from '../../shell/saving'
@@ -40,10 +41,13 @@ export function vFinInvoices() {
           kpi('待查验', sum.wait, '', `已查验 ${sum.verified}`, 'wn'),
           kpi('异常', sum.bad, '', '查验不符', 'dn'),
         ),
-        actions(
-          button('+ 录入发票', edit, 'main'),
-          button('查验', () => invVerify(list, reload)),
-          button('入账', () => invToVoucher(list, reload)),
+        ifMay(
+          'fin.edit',
+          actions(
+            button('+ 录入发票', edit, 'main'),
+            button('查验', () => invVerify(list, reload)),
+            button('入账', () => invToVoucher(list, reload)),
+          ),
         ),
         list.length
           ? rows(list, (invoice) => invoiceRow(invoice, () => invDetail(invoice, edit)))
@@ -93,7 +97,7 @@ function invDetail(invoice: FinanceInvoice, edit: (invoice: FinanceInvoice) => u
         ['查验时间', invoice.verify_at],
         ['查验说明', invoice.verify_msg],
       ),
-      actions(button('编辑', () => (box.close(), edit(invoice)), 'main')),
+      ifMay('fin.edit', actions(button('编辑', () => (box.close(), edit(invoice)), 'main'))),
     ],
     { id: 'invDetail' },
   )

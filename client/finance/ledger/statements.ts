@@ -9,6 +9,7 @@ import { tinted } from '../../kit/figures'
 import { callout, card, facts, notes } from '../../kit/page'
 import { table } from '../../kit/table'
 import { toast } from '../../kit/toast'
+import { may } from '../../shell/may'
 import { apiPost } from '../../shell/rest'
 import { saved } from '../../shell/saving'
 import { fmtAmt, headLine, signedAmt } from './pieces'
@@ -87,7 +88,9 @@ function statement(title: string, lines: StatementLine[], period: string, reload
   return card(title, [
     headLine('编制单位：本企业', period, '单位：元'),
     lineTable(lines, period, reload),
-    headLine('○ 点金额可录入（浅蓝行为公式自动计算，不可改）　○ 点 ⓘ 查看该行填表说明'),
+    headLine(
+      `${may('fin.edit') ? '○ 点金额可录入（浅蓝行为公式自动计算，不可改）　' : ''}○ 点 ⓘ 查看该行填表说明`,
+    ),
   ])
 }
 
@@ -96,7 +99,9 @@ function lineTable(lines: StatementLine[], period: string, reload: Reload) {
     html`<tr class=${line.bold ? 'summed' : ''}>
       <td>${line.row}</td>
       <td>${line.name}</td>
-      <td class="n">${link(signedAmt(line.value), () => finTapAmt(line, period, reload))}</td>
+      <td class="n">
+        ${may('fin.edit') ? link(signedAmt(line.value), () => finTapAmt(line, period, reload)) : signedAmt(line.value)}
+      </td>
       <td>${explainer(line)}</td>
     </tr>`
   return html`<table class="statement">

@@ -11,6 +11,7 @@ import { field, form } from '../../kit/form'
 import { card, empty, facts } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { toast } from '../../kit/toast'
+import { ifMay, may } from '../../shell/may'
 import { apiPost } from '../../shell/rest'
 import { saved } from '../../shell/saving'
 import { fmtAmt } from './pieces'
@@ -27,15 +28,17 @@ export function voucherList(list: Voucher[], period: string, reload: () => unkno
       list.length
         ? nothing
         : empty('本期还没有凭证', html`<p>员工报销、领料、采购、销售等单据提交后会自动生成凭证</p>`),
-      button('+ 新建凭证', edit, 'small main'),
+      ifMay('fin.edit', button('+ 新建凭证', edit, 'small main')),
     ),
-    list.length ? rows(list, (voucher) => voucherRow(voucher, () => edit(voucher))) : nothing,
+    list.length
+      ? rows(list, (voucher) => voucherRow(voucher, may('fin.edit') ? () => edit(voucher) : undefined))
+      : nothing,
   ]
 }
 
 function voucherRow(
   { vno, source, vdate, summary, items, debit, credit, balanced }: Voucher,
-  open: () => unknown,
+  open?: () => unknown,
 ) {
   const side = (amount: number) => html`<span>${amount ? fmtAmt(amount) : ''}</span>`
   const lines = items.map(

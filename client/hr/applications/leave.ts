@@ -14,6 +14,7 @@ import { row, rows } from '../../kit/rows'
 import { table } from '../../kit/table'
 import { loadEmployees } from '../../org/people/choices'
 import { myEmp } from '../../org/people/myself'
+import { ifMay } from '../../shell/may'
 import { mirror } from '../../shell/mirrors'
 import { ready } from '../../shell/ready'
 import { apiGet, apiPost } from '../../shell/rest'
@@ -82,7 +83,7 @@ export async function vLeaveApprove() {
   c(
     page(
       { back: backToHr(), title: '请假审批', tools: waitingTag(all) },
-      actions(button('⚖️ 假期额度设置', () => show('vQuotaMgr'))),
+      ifMay('hr.edit', actions(button('⚖️ 假期额度设置', () => show('vQuotaMgr')))),
       card(
         '请假按人汇总',
         table(

@@ -7,6 +7,7 @@ import { field, form } from '../../kit/form'
 import { card, page } from '../../kit/page'
 import { table } from '../../kit/table'
 import { loadEmployees } from '../../org/people/choices'
+import { ifMay, may } from '../../shell/may'
 import { mirror } from '../../shell/mirrors'
 import { ready } from '../../shell/ready'
 import { apiPost } from '../../shell/rest'
@@ -32,14 +33,17 @@ export async function vArchive() {
   c(
     page(
       { back: backToHr(), title: '档案调出', tools: waitingTag(ARCHIVES, '调出中', '份调出中') },
-      card(
-        '',
-        entry.view('提交调出申请', (values) =>
-          saved(apiPost('/hr/archive/lend', values), {
-            alert: true,
-            done: ({ no, name, file }) => `档案调出已登记\n单号：${no}\n${name} · ${file}`,
-            next: redraw,
-          }),
+      ifMay(
+        'hr.edit',
+        card(
+          '',
+          entry.view('提交调出申请', (values) =>
+            saved(apiPost('/hr/archive/lend', values), {
+              alert: true,
+              done: ({ no, name, file }) => `档案调出已登记\n单号：${no}\n${name} · ${file}`,
+              next: redraw,
+            }),
+          ),
         ),
       ),
       card(
@@ -53,7 +57,11 @@ export async function vArchive() {
           [
             '状态',
             ({ no, st }) =>
-              st === '调出中' ? link('调出中·点此归还', () => returnA(no)) : tag('已归还', 'green'),
+              st !== '调出中'
+                ? tag('已归还', 'green')
+                : may('hr.edit')
+                  ? link('调出中·点此归还', () => returnA(no))
+                  : tag('调出中', 'amber'),
           ],
         ]),
       ),

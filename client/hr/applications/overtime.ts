@@ -8,18 +8,19 @@ import { menu, say } from '../../kit/dialogs'
 import { field, form } from '../../kit/form'
 import { card, note, page } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
+import { may } from '../../shell/may'
 import { ready } from '../../shell/ready'
 import { apiGet, apiPost } from '../../shell/rest'
 import { c, redraw } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
-import { figure, keepsRecords, outcome, over, stateTag, verdictButtons } from '../pieces'
+import { figure, outcome, over, stateTag, verdictButtons } from '../pieces'
 import { OVERTIME } from '../requests'
 
 export async function vOvertime() {
   state.v = 'ot'
   const [{ credit }] = await ready([OVERTIME], apiGet('/hr/balance'))
-  const decides = keepsRecords()
+  const decides = may('hr.view')
   c(
     page(
       { title: '加班申请', sub: decides ? '审批加班单' : '提交加班 · 查看记录' },

@@ -9,6 +9,7 @@ import { row, rows } from '../../kit/rows'
 import { loadEmployees } from '../../org/people/choices'
 import { DEPTS } from '../../org/people/departments'
 import { _indT } from '../../shell/industry-words'
+import { ifMay } from '../../shell/may'
 import { ready } from '../../shell/ready'
 import { apiPost } from '../../shell/rest'
 import { c, redraw } from '../../shell/routing'
@@ -39,10 +40,13 @@ export async function vTransfer(emp?: string) {
   c(
     page(
       { back: backToHr(), title: '调岗申请', tools: waitingTag(TRANSFERS) },
-      card(
-        '',
-        entry.view('提交调岗申请', (values) =>
-          saved(apiPost('/hr/transfer/submit', values), { alert: true, done: told, next: redraw }),
+      ifMay(
+        'hr.edit',
+        card(
+          '',
+          entry.view('提交调岗申请', (values) =>
+            saved(apiPost('/hr/transfer/submit', values), { alert: true, done: told, next: redraw }),
+          ),
         ),
       ),
       card('调岗记录', rows(TRANSFERS.toReversed(), transferRow, '暂无调岗记录')),

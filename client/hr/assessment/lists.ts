@@ -11,6 +11,7 @@ import { row, rows } from '../../kit/rows'
 import { loadEmployees } from '../../org/people/choices'
 import { EMPLOYEES } from '../../org/people/employees'
 import { myEmp } from '../../org/people/myself'
+import { ifMay } from '../../shell/may'
 import { ready } from '../../shell/ready'
 import { apiPost } from '../../shell/rest'
 import { backTo, c, show } from '../../shell/routing'
@@ -45,7 +46,10 @@ export async function vAssess() {
           kpi('处罚', countOf(valid, '处罚'), '单', '扣分项', 'wn'),
         ),
         buttons(
-          button('+ 新增考核单', () => show('vAssessNew'), 'small main'),
+          ifMay(
+            'hr.edit',
+            button('+ 新增考核单', () => show('vAssessNew'), 'small main'),
+          ),
           button('🏆 月度排名', () => show('vAssessRank'), 'small'),
           button('⚙️ 规则模板', () => show('vKRules'), 'small'),
           button('📊 考核统计', () => show('vAssessStat'), 'small'),
@@ -76,7 +80,12 @@ function recordRow(record: Assessment) {
     end: scoreMark(record),
     edge: edgeOf(record),
     open: () => show('vAssessDetail', id),
-    buttons: !st && button('作废此单', () => voidAssess(record), 'small danger'),
+    buttons:
+      !st &&
+      ifMay(
+        'hr.edit',
+        button('作废此单', () => voidAssess(record), 'small danger'),
+      ),
   })
 }
 
@@ -139,7 +148,7 @@ export async function vAssessDetail(id: string) {
           row({ title: matter(each), text: `${each.date} ｜ ${each.by}`, end: points(each.score, '') }),
         ),
       ),
-      st ? nothing : actions(button('作废此单', () => voidAssess(record), 'danger')),
+      st ? nothing : ifMay('hr.edit', actions(button('作废此单', () => voidAssess(record), 'danger'))),
     ),
   )
 }

@@ -10,6 +10,7 @@ import { card, note, notes, page, stack } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { loadEmployees } from '../../org/people/choices'
 import { EMPLOYEES } from '../../org/people/employees'
+import { ifMay, may } from '../../shell/may'
 import { ready } from '../../shell/ready'
 import { apiPost } from '../../shell/rest'
 import { backTo, c, show } from '../../shell/routing'
@@ -51,7 +52,7 @@ export async function vKRules() {
         sub: `${KRULES.length} 类 · 共 ${KRULES.flatMap(({ rules }) => rules).length} 条规则`,
       },
       html`<div class="two">${typesInOrder().map(typeCard)}</div>`,
-      actions(button('+ 新增考核类型', () => show('vKTypeNew'), 'main')),
+      ifMay('hr.edit', actions(button('+ 新增考核类型', () => show('vKTypeNew'), 'main'))),
       notes('规则模板用于「新增考核单」时一键选填；修改后立即生效，不影响已生成的考核单。'),
     ),
   )
@@ -59,13 +60,14 @@ export async function vKRules() {
 
 function typeCard(type: Type) {
   const { id, name, meta, rules } = type
+  const edits = may('hr.edit')
   const byScore = [...rules.entries()].sort(([, a], [, b]) => a.score - b.score)
   const delKRule = (at: number, { name, score }: Rule) =>
     menu(over(`确定删除规则「${name}（${score}）」？`, '已生成的考核单不受影响'), [
       ['确认删除', () => doDelKRule(type, at), 'danger'],
     ])
   return card(
-    link(html`${name} ›`, () => show('vKTypeEdit', id)),
+    edits ? link(html`${name} ›`, () => show('vKTypeEdit', id)) : html`${name}`,
     stack(
       meta ? note(`${meta.dept} · ${meta.cycle} · 基础分 ${meta.base}`) : nothing,
       rows(
@@ -75,14 +77,14 @@ function typeCard(type: Type) {
             title: rule.name,
             mark: points(rule.score, ''),
             text: rule.note,
-            end: link('删除', () => delKRule(at, rule)),
-            open: () => show('vKRuleEdit', id, at),
+            end: edits && link('删除', () => delKRule(at, rule)),
+            open: edits ? () => show('vKRuleEdit', id, at) : undefined,
           }),
         '暂无规则',
       ),
-      buttons(button('+ 添加规则', () => show('vKRuleNew', id), 'small')),
+      edits ? buttons(button('+ 添加规则', () => show('vKRuleNew', id), 'small')) : nothing,
     ),
-    html`${rules.length} 条 · ${link('删除类型', () => delKType(type))}`,
+    [`${rules.length} 条`, edits ? html` · ${link('删除类型', () => delKType(type))}` : nothing],
   )
 }
 

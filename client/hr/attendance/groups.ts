@@ -4,10 +4,12 @@ import type { AttGroup } from '../../../api/hr/attendance'
 import { isCoord } from '../../../api/hr/attendance-rules'
 import { actionBar, actions, button } from '../../kit/buttons'
 import { askText, say } from '../../kit/dialogs'
+import { tag } from '../../kit/figures'
 import { field, form } from '../../kit/form'
 import { callout, card, note, page, stack } from '../../kit/page'
 import { loadEmployees } from '../../org/people/choices'
 import { activeEmps, EMPLOYEES } from '../../org/people/employees'
+import { ifMay, may } from '../../shell/may'
 import { mirror } from '../../shell/mirrors'
 import { ready } from '../../shell/ready'
 import { apiPost } from '../../shell/rest'
@@ -46,7 +48,7 @@ export async function vAttGroup() {
       { back: backToHr(), title: '考勤组设置', sub: '时间 · 地点 · 人员 · 迟到/旷工标准' },
       callout('📍 每个考勤组可单独标注打卡位置（地图坐标 + 有效范围），员工打卡时按此校验'),
       html`<div class="two">${ATTGROUPS.map(groupCard)}</div>`,
-      actions(button('+ 新增考勤组', () => show('vAttGroupEdit'), 'main')),
+      ifMay('hr.edit', actions(button('+ 新增考勤组', () => show('vAttGroupEdit'), 'main'))),
     ),
   )
 }
@@ -67,9 +69,11 @@ function groupCard(group: AttGroup, at: number) {
     stack(
       html`<p class="lines">${lines.join('\n')}</p>`,
       at ? nothing : note('不在任何考勤组的员工按本组打卡'),
-      buttons(button('编辑规则', () => show('vAttGroupEdit', id), 'small')),
+      ifMay('hr.edit', buttons(button('编辑规则', () => show('vAttGroupEdit', id), 'small'))),
     ),
-    button(on ? '已启用' : '已停用', toggleAttGroup, on ? 'small main' : 'small'),
+    may('hr.edit')
+      ? button(on ? '已启用' : '已停用', toggleAttGroup, on ? 'small main' : 'small')
+      : tag(on ? '已启用' : '已停用', on ? 'green' : 'gray'),
   )
 }
 

@@ -18,6 +18,7 @@ import { fmt, kpi, kpis, tag, toned } from '../../kit/figures'
 import { field, form } from '../../kit/form'
 import { callout, card, notes, page } from '../../kit/page'
 import { table } from '../../kit/table'
+import { ifMay, may } from '../../shell/may'
 import { ready } from '../../shell/ready'
 import { apiGet, apiPost, settled } from '../../shell/rest'
 import { backTo, c, show } from '../../shell/routing'
@@ -76,7 +77,7 @@ export async function vSalaryCalc() {
           chips(depts, dept, (chosen) => ((dept = chosen), draw())),
         ),
         actions(
-          button('🧮 按考勤与工单自动核算', autoCalcPayroll),
+          ifMay('hr.edit', button('🧮 按考勤与工单自动核算', autoCalcPayroll)),
           button('📋 考勤与工单数据', () => show('vAttendBoard')),
         ),
         card(
@@ -88,7 +89,7 @@ export async function vSalaryCalc() {
               ['核算依据', ({ auto }) => auto.detail],
               AMOUNT,
               ['应发', (slip) => money(payCalc(slip).gross), 'n'],
-              ['操作', ({ no }) => link('核算', () => show('vPayEdit', no))],
+              may('hr.edit') && ['操作', ({ no }) => link('核算', () => show('vPayEdit', no))],
             ],
             { none: '该部门暂无员工' },
           ),
@@ -96,9 +97,11 @@ export async function vSalaryCalc() {
         card('', totals(shown, '实发合计')),
         card(
           '',
-          said.view('📤 提交工资核算', submitSalaryCalc, {
-            beside: button('📥 导出工资表', () => exportPay(sheet)),
-          }),
+          may('hr.edit')
+            ? said.view('📤 提交工资核算', submitSalaryCalc, {
+                beside: button('📥 导出工资表', () => exportPay(sheet)),
+              })
+            : button('📥 导出工资表', () => exportPay(sheet)),
         ),
         notes(
           '主管核算本部门员工工资，可逐个调整应发/扣款',
@@ -155,7 +158,7 @@ export async function vAttendBoard() {
         `计件工种：按工单完成件数 × 计件单价（当前 ¥${PIECE_RATE}/件，可按工序配置）`,
         '数据自动取自考勤表与生产工单，主管核对无误后提交核算单走审批',
       ),
-      actions(button('🧮 按此数据自动核算', autoCalcPayroll, 'main')),
+      ifMay('hr.edit', actions(button('🧮 按此数据自动核算', autoCalcPayroll, 'main'))),
     ),
   )
 }

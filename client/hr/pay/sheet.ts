@@ -17,20 +17,21 @@ import { fmt, kpi, kpis, toned } from '../../kit/figures'
 import { callout, card, notes, page } from '../../kit/page'
 import { table } from '../../kit/table'
 import { loadEmployees } from '../../org/people/choices'
+import { ifMay, may } from '../../shell/may'
 import { csvDownload } from '../../shell/reports'
 import { ready } from '../../shell/ready'
 import { apiPost } from '../../shell/rest'
 import { backTo, c, redraw, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
-import { buttons, keepsRecords, over, scopeNotice } from '../pieces'
+import { buttons, over, scopeNotice } from '../pieces'
 import { chooseMonth, loadSheet, minus, monthChips, payStTag } from './month'
 import { printPayslip, vMyPayslip } from './payslip'
 
 type Slip = PaySheet['slips'][number]
 
 export async function vSalary() {
-  if (!keepsRecords()) return vMyPayslip()
+  if (!may('hr.view')) return vMyPayslip()
   state.v = 'salary'
   await ready([], loadEmployees())
   const [sheet] = await ready([], loadSheet())
@@ -56,14 +57,19 @@ export async function vSalary() {
         kpi('已确认', count('已确认'), '人', `已发未签 ${count('已发放')} 人`),
       ),
       buttons(
-        button(`📤 一键发放（${count('待发放')} 人）`, () => payAll(sheet), 'small main'),
+        ifMay(
+          'hr.edit',
+          button(`📤 一键发放（${count('待发放')} 人）`, () => payAll(sheet), 'small main'),
+        ),
         button('📥 导出', () => exportPay(sheet), 'small'),
-        button('👥 部门批量调整', () => show('vPayBatch'), 'small'),
-        button('🧮 重算个税', () => recalcTaxAll(month), 'small'),
-        button('✍ 部门工资核算 / 提交核算', () => show('vSalaryCalc'), 'small'),
+        ifMay('hr.edit', [
+          button('👥 部门批量调整', () => show('vPayBatch'), 'small'),
+          button('🧮 重算个税', () => recalcTaxAll(month), 'small'),
+          button('✍ 部门工资核算 / 提交核算', () => show('vSalaryCalc'), 'small'),
+        ]),
       ),
       card(
-        '工资明细（可编辑）',
+        may('hr.edit') ? '工资明细（可编辑）' : '工资明细',
         table(slips, [
           ['姓名 / 部门', ({ name, dept }) => over(name, dept)],
           ['发放月份', ({ month }) => payMonthCN(month)],
@@ -107,13 +113,14 @@ function calculationPanels({ calcs }: PaySheet) {
 
 function slipActions(sheet: PaySheet, slip: Slip) {
   const { no, st } = slip
+  const reads = html`${link('记录', () => show('vPayLog', no))} · ${link('PDF', () => printPayslip(slip))}`
+  if (!may('hr.edit')) return reads
   const last = {
     待发放: link('发放', () => payOne(sheet, slip)),
     已发放: link('撤回', () => payRevoke(slip)),
     已确认: undefined,
   }[st]
-  return html`${link('编辑', () => show('vPayEdit', no))} · ${link('记录', () => show('vPayLog', no))} ·
-  ${link('PDF', () => printPayslip(slip))}${last ? html` · ${last}` : nothing}`
+  return html`${link('编辑', () => show('vPayEdit', no))} · ${reads}${last ? html` · ${last}` : nothing}`
 }
 
 function cannotPay({ calcs }: PaySheet, dept: string) {

@@ -21,6 +21,7 @@ import {
   openEmployee,
   telOf,
 } from '../../org/people/employees'
+import { ifMay, may } from '../../shell/may'
 import { ready } from '../../shell/ready'
 import { apiGet, apiPost } from '../../shell/rest'
 import { backTo, c, doNav, here, nav, redraw, screenNow, show } from '../../shell/routing'
@@ -107,6 +108,7 @@ function selfService(no: string) {
 function fullDossier(employee: Employee, { month, annual, lastLeave }: DataOf<'GET /hr/dossier'>) {
   const { no, name, dept, pos, tags = [], join, ph = '', salary = 0 } = employee
   const isAdmin = myScope().all
+  const edits = may('hr.edit')
   const demo = isDemoCo() ? demoDetails(employee) : undefined
   const tagChip = (text: string) =>
     tag(text, text.includes('主管') ? 'pur' : text.includes('班组') ? 'amber' : 'gray')
@@ -123,7 +125,10 @@ function fullDossier(employee: Employee, { month, annual, lastLeave }: DataOf<'G
     {
       back: backTo('返回人员列表', 'vHr'),
       title: html`${name} 的资料`,
-      tools: [messageButton(employee), button('✏️ 编辑', () => show('vEmpEdit', no), 'small')],
+      tools: [
+        messageButton(employee),
+        edits || no === myScope().no ? button('✏️ 编辑', () => show('vEmpEdit', no), 'small') : nothing,
+      ],
     },
     card(
       '',
@@ -134,8 +139,8 @@ function fullDossier(employee: Employee, { month, annual, lastLeave }: DataOf<'G
           html`<p>${tags.length ? tags.map(tagChip) : note('暂无标签')}</p>`,
         ),
         buttons(
-          button('📷 更换头像', () => setAvatar(employee), 'small'),
-          isAdmin ? button('🏷 设置标签/主管', () => show('vEmpTags', no), 'small') : nothing,
+          edits ? button('📷 更换头像', () => setAvatar(employee), 'small') : nothing,
+          edits && isAdmin ? button('🏷 设置标签/主管', () => show('vEmpTags', no), 'small') : nothing,
         ),
       ),
     ),
@@ -218,13 +223,18 @@ function fullDossier(employee: Employee, { month, annual, lastLeave }: DataOf<'G
     card(
       '操作',
       buttons(
-        button('续签合同', renew, 'small'),
-        button('调整岗位', () => show('vTransfer', no), 'small'),
+        ifMay('hr.edit', [
+          button('续签合同', renew, 'small'),
+          button('调整岗位', () => show('vTransfer', no), 'small'),
+        ]),
         button('导出档案', () => saveEmployees([employee], `员工档案-${name}.csv`), 'small'),
-        button(
-          employee.st === '离职' ? '办理复职' : '办理离职',
-          () => toggleEmpStatus(employee),
-          'small danger',
+        ifMay(
+          'hr.edit',
+          button(
+            employee.st === '离职' ? '办理复职' : '办理离职',
+            () => toggleEmpStatus(employee),
+            'small danger',
+          ),
         ),
       ),
     ),

@@ -14,6 +14,7 @@ import {
   empsReload,
   openEmployee,
 } from '../../org/people/employees'
+import { may } from '../../shell/may'
 import { ready } from '../../shell/ready'
 import { apiPost } from '../../shell/rest'
 import { c, formSaved, here, nav, screenNow } from '../../shell/routing'
@@ -96,7 +97,7 @@ export async function vEmpEdit(no: string) {
   await ready([], freshEmployees(), loadDepts())
   const employee = EMPLOYEES.find((each) => each.no === no)
   const head = { back: ['返回档案', () => openEmployee(no)] as const, sub: no }
-  if (employee && inScope(myScope(), employee))
+  if (employee && may('hr.edit') && inScope(myScope(), employee))
     c(page({ ...head, title: '编辑档案' }, card('', fullForm(employee))))
   else if (employee && no === myScope().no) c(page({ ...head, title: '编辑我的信息' }, ownForm(employee)))
   else c(page(head, locked('只能修改本部门员工的档案')))

@@ -8,6 +8,7 @@ import { tag } from '../../kit/figures'
 import { callout, card, notes, page } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { dotted } from '../../kit/texts'
+import { ifMay, may } from '../../shell/may'
 import { inIndustryWords } from '../../shell/mirrors'
 import { ready } from '../../shell/ready'
 import { apiGet, apiPost, settled } from '../../shell/rest'
@@ -16,7 +17,7 @@ import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { attachedFiles } from '../attachments'
 import { announcementBadgeSync } from '../badges'
-import { canTopPost, pinButton } from '../postings'
+import { pinButton } from '../postings'
 import { byline, timeShown, titleOf, TO_LIST } from './words'
 
 export async function vAnnList() {
@@ -35,7 +36,7 @@ export async function vAnnList() {
       html`<div class="buttons">
         ${mayPublish ? button('+ 发布公告', () => show('vAnnEdit'), 'small main') : nothing}
         ${button('📋 公告模板', () => show('vAnnTpl'), 'small')}
-        ${canTopPost() ? button('📊 阅读统计', () => show('vAnnStats'), 'small') : nothing}
+        ${may({ role: 'manager' }) ? button('📊 阅读统计', () => show('vAnnStats'), 'small') : nothing}
       </div>`,
       rows(
         list.map(inIndustryWords).toSorted((a, b) => Number(b.top) - Number(a.top)),
@@ -65,7 +66,8 @@ function annRow(announcement: ListedAnnouncement) {
       `${body.replaceAll('\n', ' ')}…`,
       html`已读 ${readN} 人 ${isRead ? tag('✅ 我已读', 'green') : tag('⏳ 未读', 'red')}`,
     ],
-    buttons: canTopPost() && st !== 'draft' ? pinButton(top, () => topAnn(announcement)) : undefined,
+    buttons:
+      may({ role: 'manager' }) && st !== 'draft' ? pinButton(top, () => topAnn(announcement)) : undefined,
     open: () => show('vAnnDetail', id),
   })
 }
@@ -89,7 +91,7 @@ export async function vAnnDetail(id: number) {
         '',
         html`<p class="written">已读 ${reads.length} 人：${reads.join('、') || '—'}</p>
           <div class="buttons">
-            ${canTopPost() && st !== 'draft' ? pinButton(top, () => topAnn(announcement)) : nothing}
+            ${may({ role: 'manager' }) && st !== 'draft' ? pinButton(top, () => topAnn(announcement)) : nothing}
             ${needRead && isRead ? tag('✅ 已读', 'green') : nothing}
           </div>`,
       ),
@@ -103,7 +105,10 @@ function publication(announcement: Announcement, maySchedule: boolean) {
   const { id, st, when } = announcement
   if (st === 'published') return nothing
   if (st === 'draft')
-    return callout(html`📝 草稿（未发布）— ${link('立即发布', () => annPublishNow(id))}`, 'gray')
+    return callout(
+      html`📝 草稿（未发布）${ifMay('notice.edit', html`— ${link('立即发布', () => annPublishNow(id))}`)}`,
+      'gray',
+    )
   return [
     callout(`⏰ 定时发布中：${timeShown(when)}`, 'amber'),
     maySchedule

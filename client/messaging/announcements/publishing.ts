@@ -7,13 +7,13 @@ import { chips } from '../../kit/choices'
 import { chooseFiles } from '../../kit/files'
 import { field, form } from '../../kit/form'
 import { card, note, page } from '../../kit/page'
+import { may } from '../../shell/may'
 import { ready } from '../../shell/ready'
 import { apiGet, apiPost } from '../../shell/rest'
 import { c, here, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { previewAddress, sizeText, withUploads } from '../attachments'
-import { canTopPost } from '../postings'
 import { ANN_TPL } from './templates'
 import { timeShown, TO_LIST } from './words'
 
@@ -39,7 +39,7 @@ export async function vAnnEdit(templateId?: number) {
       body: field.text('正文内容', { required: '请填写正文内容', lines: 10, max: 20_000 }),
       scheduled: field.toggle('⏰ 定时发布'),
       when: field.moment('发布时间', { when: () => isScheduled, note: '到时间后自动发布并推送通知' }),
-      top: field.toggle('📌 置顶', { when: canTopPost }),
+      top: field.toggle('📌 置顶', { when: () => may({ role: 'manager' }) }),
       needRead: field.toggle('✅ 需确认已读', { value: true }),
     },
     ({ scheduled }) => {

@@ -14,6 +14,7 @@ import { row, rows } from '../../kit/rows'
 import { shortTime } from '../../kit/texts'
 import { toast } from '../../kit/toast'
 import { meName } from '../../shell/company'
+import { may } from '../../shell/may'
 import { inIndustryWords } from '../../shell/mirrors'
 import { ready } from '../../shell/ready'
 import { apiGet, apiPost } from '../../shell/rest'
@@ -22,7 +23,7 @@ import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { attachedFiles } from '../attachments'
 import { avatar } from '../avatar'
-import { canTopPost, pinButton } from '../postings'
+import { pinButton } from '../postings'
 import { COMM_SECTIONS } from './sections'
 
 /** So many posts are shown at first, and so many more each time that the user asks. */
@@ -76,7 +77,7 @@ export async function vCommunity() {
           <b>${name}</b> ${top ? tag('📌 置顶', 'amber') : nothing}
           <p>${origin(post)}</p>
         </div>
-        ${canTopPost() ? pinButton(top, () => topPost(post)) : nothing}
+        ${may({ role: 'manager' }) ? pinButton(top, () => topPost(post)) : nothing}
       </header>
       <p class="written">${withMentions(text)}</p>
       ${attachedFiles(files)} ${mediaOf(post)}
@@ -123,8 +124,9 @@ export async function vCommunity() {
           back: ['返回工作台', () => nav('wk')],
           title: '💬 员工社区',
           sub: `${total} 条动态 · 全员可见`,
-          tools:
-            state.role === 'admin' ? button('⚙️ 板块设置', () => show('vCommSections'), 'small') : nothing,
+          tools: may({ role: 'admin' })
+            ? button('⚙️ 板块设置', () => show('vCommSections'), 'small')
+            : nothing,
         },
         chips([['', '全部板块'], ...sections], filters.sec, (sec) => filter({ sec })),
         chips([['', '全部部门'], ...asOptions(depts)], filters.dept, (dept) => filter({ dept })),

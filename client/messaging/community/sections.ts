@@ -5,6 +5,7 @@ import { ask, say } from '../../kit/dialogs'
 import { field, form } from '../../kit/form'
 import { card, notes, page } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
+import { may } from '../../shell/may'
 import { mirror } from '../../shell/mirrors'
 import { ready } from '../../shell/ready'
 import { apiPost } from '../../shell/rest'
@@ -18,7 +19,7 @@ const ICONS = '💬 🔧 🦺 🎉 💡 📢 📚 🏆 🍜 ⚽ 🎨 🚗'.split
 const ADMIN_ONLY = '仅管理员可设置社区板块'
 
 export async function vCommSections() {
-  if (state.role !== 'admin') return say(ADMIN_ONLY)
+  if (!may({ role: 'admin' })) return say(ADMIN_ONLY)
   state.v = 'commsec'
   await ready([COMM_SECTIONS])
   c(
@@ -61,7 +62,7 @@ async function delSec({ id, name }: Section) {
 }
 
 export async function vCommSecEdit(id?: number) {
-  if (state.role !== 'admin') return say(ADMIN_ONLY)
+  if (!may({ role: 'admin' })) return say(ADMIN_ONLY)
   state.v = 'commsecedit'
   await ready([COMM_SECTIONS])
   const old = COMM_SECTIONS.find((each) => each.id === id)
@@ -76,13 +77,14 @@ export async function vCommSecEdit(id?: number) {
     icon: field.one('图标', ICONS, { value: old?.icon ?? '💬' }),
     desc: field.text('板块说明', { hint: '这个板块发什么内容', value: old?.desc, max: 200 }),
   })
+  const body = () => fields.body(old && { id: old.id }, ({ icon = '💬', ...texts }) => ({ ...texts, icon }))
   c(
     page(
       { back: ['返回板块设置', toSections], title: old ? '编辑板块' : '新增板块' },
       card(
         '',
-        fields.view('保存板块', ({ name, icon = '💬', desc }) =>
-          saved(apiPost('/comm/section/save', { id: old?.id, rev: old?.rev, name, icon, desc }), {
+        fields.view('保存板块', ({ name, icon = '💬' }) =>
+          saved(apiPost('/comm/section/save', body()), {
             alert: true,
             done: `板块已保存：${icon} ${name}`,
             next: toSections,

@@ -7,6 +7,7 @@ import { menu, say, sheet } from '../../kit/dialogs'
 import { facts } from '../../kit/page'
 import { logAudit } from '../../shell/audit'
 import { meName } from '../../shell/company'
+import { may } from '../../shell/may'
 import { apiPost, settled } from '../../shell/rest'
 import { here } from '../../shell/routing'
 import type { Chat } from '../chats'
@@ -27,7 +28,7 @@ export async function showRead(chat: Chat, message: Message) {
       ['未读成员', names(unread)],
     ),
     actions(
-      unread.length
+      unread.length && may('chat.edit')
         ? button(
             `🔔 提醒未读 ${unread.length} 人`,
             () => (box.close(), remindType(chat, message, unread.length)),

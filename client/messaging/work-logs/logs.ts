@@ -10,6 +10,7 @@ import { card, page } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { toast } from '../../kit/toast'
 import { meName, myUser } from '../../shell/company'
+import { may } from '../../shell/may'
 import { inIndustryWords } from '../../shell/mirrors'
 import { ready } from '../../shell/ready'
 import { apiGet, apiPost } from '../../shell/rest'
@@ -40,7 +41,7 @@ export async function vWorklog() {
       ['', `我的日志 (${mine})`],
       ['team', `本部门日志 (${team})`],
     ]
-    if (state.role !== 'staff') tabs.push(['template', '⚙️ 模板设置'])
+    if (may({ role: 'manager' })) tabs.push(['template', '⚙️ 模板设置'])
     c(
       page(
         {

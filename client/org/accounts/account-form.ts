@@ -9,6 +9,7 @@ import { ask } from '../../kit/dialogs'
 import { toned } from '../../kit/figures'
 import { field, form } from '../../kit/form'
 import { callout, card, locked, page } from '../../kit/page'
+import { may } from '../../shell/may'
 import { apiPost } from '../../shell/rest'
 import { c, here, show } from '../../shell/routing'
 import { state } from '../../shell/state'
@@ -27,7 +28,7 @@ export function vAcctNew() {
     title: '＋ 新增账号',
     sub: '可创建管理员（管理层）/ 中层 / 员工',
   } as const
-  if (state.role !== 'admin') return c(page(head, locked('仅管理层可以管理账号')))
+  if (!may({ role: 'admin' })) return c(page(head, locked('仅管理层可以管理账号')))
 
   const account = form(
     {
@@ -103,7 +104,7 @@ export async function vAccAdd() {
     title: '新增账号',
     sub: '为员工开通系统登录账号',
   } as const
-  if (state.role !== 'admin') return c(page(head, locked('仅管理层可以管理账号')))
+  if (!may({ role: 'admin' })) return c(page(head, locked('仅管理层可以管理账号')))
 
   const account = form({
     n: field.text('员工姓名', {

@@ -10,6 +10,7 @@ import { card, failed, loading, locked, notes, page } from '../../kit/page'
 import { table } from '../../kit/table'
 import { toast } from '../../kit/toast'
 import { refill } from '../../shell/storage/lists'
+import { may } from '../../shell/may'
 import { apiGet, apiPost } from '../../shell/rest'
 import { backTo, c, here, show } from '../../shell/routing'
 import { ROLE_NAME, state } from '../../shell/state'
@@ -33,7 +34,7 @@ export async function vAccount() {
   state.v = 'account'
   query = ''
   most = 100
-  if (state.role !== 'admin') return c(page(head(), locked('仅管理层可以管理账号')))
+  if (!may({ role: 'admin' })) return c(page(head(), locked('仅管理层可以管理账号')))
   c(page(head(), loading()))
   await reload()
 }

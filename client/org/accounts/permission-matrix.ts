@@ -4,7 +4,7 @@ import { actions, button } from '../../kit/buttons'
 import { tinted } from '../../kit/figures'
 import { card, facts, notes, page } from '../../kit/page'
 import { meName } from '../../shell/company'
-import { permCan } from '../../shell/frame/permissions'
+import { may } from '../../shell/may'
 import { apiGet } from '../../shell/rest'
 import { backTo, c, here, show } from '../../shell/routing'
 import { doLogout } from '../../shell/session'
@@ -37,7 +37,7 @@ const FEATURES: [group: string, least: Role][] = [
 export async function vPermMatrix() {
   let waiting = 0
   draw()
-  if (state.role !== 'admin') return
+  if (!may({ role: 'admin' })) return
   const reply = await here(apiGet('/account/counts'))
   if (reply.ok) waiting = reply.data.waiting
   draw()
@@ -45,7 +45,7 @@ export async function vPermMatrix() {
   function draw() {
     const name = meName()
     const { auth, me } = state
-    const back = permCan('hr') ? backTo('返回智能人事', 'vHr') : undefined
+    const back = may('hr.view') ? backTo('返回智能人事', 'vHr') : undefined
     c(
       page(
         { back, title: '🔐 账号与权限', sub: auth && `${auth.u} · ${name}` },
@@ -60,7 +60,7 @@ export async function vPermMatrix() {
           ),
         ),
         actions(button('🔑 修改密码', changePwd), button('🚪 退出登录', doLogout)),
-        state.role === 'admin' ? button(`👥 账号管理（${waiting} 待审核）`, () => show('vAccount')) : '',
+        may({ role: 'admin' }) ? button(`👥 账号管理（${waiting} 待审核）`, () => show('vAccount')) : '',
         card('功能权限矩阵', matrix()),
         notes(
           '无权限功能不显示操作入口',

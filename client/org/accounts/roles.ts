@@ -14,6 +14,8 @@ import { card, empty, failed, loading, notes, page, type View } from '../../kit/
 import { row, rows } from '../../kit/rows'
 import { minuteOf } from '../../kit/texts'
 import { toast } from '../../kit/toast'
+import { permLoadMine } from '../../shell/frame/permissions'
+import { ifMay, may } from '../../shell/may'
 import { apiGet, apiPost, settled } from '../../shell/rest'
 import { c, here, newest, screenNow, show } from '../../shell/routing'
 import { state } from '../../shell/state'
@@ -24,7 +26,6 @@ import { ROLE_TPLS } from './role-templates'
 let PERM_PTS: DataOf<'GET /perm/points'> = []
 let PERM_ROLES: CompanyRole[] = []
 let PERM_MEMBERS: DataOf<'GET /perm/members'> | null = null
-let _PERM_ME: Partial<DataOf<'GET /perm/my'>> = {}
 
 let PERM_TAB: 'role' | 'member' = 'role'
 let ORG_LOG_MOD: OrgLogModule | '' = ''
@@ -42,17 +43,16 @@ export async function vPerm() {
 }
 
 export async function permLoad() {
-  const [points, roles, members, me] = await Promise.all([
+  const [points, roles, members] = await Promise.all([
     settled(apiGet('/perm/points')),
     settled(apiGet('/perm/roles')),
     settled(apiGet('/perm/members')),
-    settled(apiGet('/perm/my')),
+    permLoadMine(),
   ])
-  if ([points, roles, members, me].some((reply) => !reply.ok && reply.offline)) return false
+  if ([points, roles, members].some((reply) => !reply.ok && reply.offline)) return false
   PERM_PTS = points.ok ? points.data : []
   PERM_ROLES = roles.ok ? roles.data : []
   PERM_MEMBERS = members.ok ? members.data : null
-  _PERM_ME = me.ok ? me.data : {}
   return true
 }
 
@@ -71,8 +71,9 @@ async function change(request: Promise<Reply>, done: string, failure: string, ne
 }
 
 export function permRender() {
-  const { isOwner, roleName } = _PERM_ME
-  const sub = isOwner ? '你是本企业主管理员 · 拥有全部权限' : `当前角色：${roleName || '未分配'}`
+  const sub = may('owner')
+    ? '你是本企业主管理员 · 拥有全部权限'
+    : `当前角色：${state.permRoleName || '未分配'}`
   c(
     page(
       { back, title, sub },
@@ -97,9 +98,12 @@ export function permTab(tab: typeof PERM_TAB) {
 
 function rolesTab() {
   return [
-    actions(
-      button('+ 新建角色', () => permEdit(0), 'main'),
-      button('⚡ 推荐岗位角色', permTpls),
+    ifMay(
+      { role: 'admin' },
+      actions(
+        button('+ 新建角色', () => permEdit(0), 'main'),
+        button('⚡ 推荐岗位角色', permTpls),
+      ),
     ),
     PERM_ROLES.map(({ id, name, note, perms, isOwner }) =>
       card(
@@ -111,12 +115,15 @@ function rolesTab() {
         isOwner
           ? nothing
           : links(
-              link('编辑', () => permEdit(id)),
-              _PERM_ME.isOwner ? link('删除', () => permDel(id)) : nothing,
+              ifMay(
+                { role: 'admin' },
+                link('编辑', () => permEdit(id)),
+              ),
+              may('owner') ? link('删除', () => permDel(id)) : nothing,
             ),
       ),
     ),
-    _PERM_ME.isOwner ? button('+ 新建角色', () => permEdit(0)) : nothing,
+    may('owner') ? button('+ 新建角色', () => permEdit(0)) : nothing,
   ]
 }
 
@@ -134,13 +141,13 @@ function membersTab() {
       title: member.name,
       mark: member.isOwner ? tag('主管理员', 'pur') : nothing,
       text: `${member.dept || '—'} · ${member.account || member.phone}`,
-      end: member.isOwner || !_PERM_ME.isOwner ? roleOfMember(member) : roleChoice(member, roles),
+      end: member.isOwner || !may('owner') ? roleOfMember(member) : roleChoice(member, roles),
     })
   return [
     notes(
       `主管理员：${list.find((member) => member.isOwner)?.name ?? '未设置'}`,
       '一个企业只有一个主管理员，主管理员可给成员分配角色。',
-      ...(_PERM_ME.isOwner ? [] : ['仅主管理员可修改分配']),
+      ...(may('owner') ? [] : ['仅主管理员可修改分配']),
     ),
     link('📋 角色变更记录 ›', permChanges),
     search(query, '搜索姓名 / 部门 / 账号', (text) => {
@@ -148,7 +155,7 @@ function membersTab() {
       permRender()
     }),
     found.length ? html`<div class="people">${rows(found, memberRow)}</div>` : empty('没有找到相关成员'),
-    _PERM_ME.isOwner && list.length > 1 ? button('🔄 移交主管理员', permTransfer) : nothing,
+    may('owner') && list.length > 1 ? button('🔄 移交主管理员', permTransfer) : nothing,
   ]
 }
 

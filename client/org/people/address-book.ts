@@ -11,6 +11,7 @@ import { empty, loading, page, type View } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { device } from '../../shell/storage/device'
 import { keep } from '../../shell/storage/lists'
+import { may } from '../../shell/may'
 import { apiGet } from '../../shell/rest'
 import { c, here, leaving, show } from '../../shell/routing'
 import { state } from '../../shell/state'
@@ -43,7 +44,7 @@ export async function vNewChat() {
   draw()
 }
 
-const mayInvite = () => state.role !== 'staff'
+const mayInvite = () => may({ role: 'manager' })
 
 async function addrPendingBadge() {
   const reply = await here(apiGet('/company/invite/pending'))

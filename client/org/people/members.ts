@@ -9,6 +9,7 @@ import { field, form } from '../../kit/form'
 import { card, facts, page } from '../../kit/page'
 import { directChat, openChat } from '../../messaging/chats'
 import { onReload } from '../../shell/storage/lists'
+import { ifMay } from '../../shell/may'
 import { apiGet, apiPut, settled } from '../../shell/rest'
 import { c, here, screenNow, show } from '../../shell/routing'
 import { roleLabel } from '../../shell/session'
@@ -27,10 +28,6 @@ export async function loadMembers() {
 }
 
 const find = (id: number) => _cloudMembers?.find((member) => member.id === id)
-
-export function canEditMember() {
-  return state.role === 'admin' || state.role === 'manager'
-}
 
 export function vMemberDetail(id: number) {
   const member = find(id)
@@ -60,7 +57,10 @@ export function vMemberDetail(id: number) {
         button('💬 发消息', () => openCloudMember(name, id), 'main'),
         phone ? html`<a class="btn" href="tel:${phone}">📞 打电话</a>` : nothing,
       ),
-      canEditMember() ? button('编辑员工资料', () => show('vMemberEdit', id)) : nothing,
+      ifMay(
+        { role: 'manager' },
+        button('编辑员工资料', () => show('vMemberEdit', id)),
+      ),
     ),
   )
 }

@@ -9,6 +9,7 @@ import { kpi, kpis, tag } from '../../kit/figures'
 import { field, form } from '../../kit/form'
 import { card, empty, failed, loading, notes, page, type View } from '../../kit/page'
 import { _indT } from '../../shell/industry-words'
+import { ifMay, may } from '../../shell/may'
 import { apiPost, settled } from '../../shell/rest'
 import { backTo, c, here, screenNow, show } from '../../shell/routing'
 import { state } from '../../shell/state'
@@ -59,11 +60,13 @@ function draw(move: MoveForm) {
     ),
     html`<h2 class="part">部门与岗位</h2>`,
     DEPTS.map((dept) => deptPanel(dept, redraw)),
-    button('+ 新增部门', () => addDept(redraw)),
-    card(
-      '人员归属调整',
-      move.view('确认调整', (values) => moveEmp(values, move, redraw)),
-    ),
+    ifMay('hr.edit', [
+      button('+ 新增部门', () => addDept(redraw)),
+      card(
+        '人员归属调整',
+        move.view('确认调整', (values) => moveEmp(values, move, redraw)),
+      ),
+    ]),
   )
 }
 
@@ -80,18 +83,25 @@ function deptPanel(dept: Dept, redraw: () => void) {
     </div>
     <p class="note">
       👤 部门主管：${heads.length ? heads.map((name) => tag(name, 'blue')) : '未设置'}
-      ${link('设置主管 ›', () => show('vDeptHeadSet', dept))}
+      ${ifMay(
+        'hr.edit',
+        link('设置主管 ›', () => show('vDeptHeadSet', dept)),
+      )}
     </p>
-    <div class="buttons">
-      ${button('⬆ 上级', () => setParent(dept, redraw), 'small')}
-      ${button('改名', () => renameDept(dept, redraw), 'small')}
-      ${button('+ 岗位', () => addPost(dept, redraw), 'small')}
-      ${button('删除', () => delDept(dept, redraw), 'small danger')}
-    </div>
+    ${ifMay(
+      'hr.edit',
+      html`<div class="buttons">
+        ${button('⬆ 上级', () => setParent(dept, redraw), 'small')}
+        ${button('改名', () => renameDept(dept, redraw), 'small')}
+        ${button('+ 岗位', () => addPost(dept, redraw), 'small')}
+        ${button('删除', () => delDept(dept, redraw), 'small danger')}
+      </div>`,
+    )}
   </section>`
 }
 
 function postChip(dept: Dept, post: string, redraw: () => void) {
+  if (!may('hr.edit')) return tag(shownName(post))
   return html`<span class="tag gray post">
     <button title="改名" @click=${() => renamePost(dept, post, redraw)}>${shownName(post)} ✎</button>
     <button aria-label="删除岗位${post}" @click=${() => delPost(dept, post, redraw)}>×</button>

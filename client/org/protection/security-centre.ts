@@ -12,6 +12,7 @@ import { logAudit } from '../../shell/audit'
 import { bioEnroll, bioOff } from '../../shell/ways-in/biometrics'
 import { bioOn } from '../../shell/platform/identity'
 import { lockMinutes } from '../../shell/ways-in/lockout'
+import { may } from '../../shell/may'
 import { apiGet, lyToken } from '../../shell/rest'
 import { c, here, nav, show } from '../../shell/routing'
 import { SEC, secCryptoOK, secSave } from '../../shell/security'
@@ -219,7 +220,7 @@ function scorePanel() {
 function entries() {
   const entry = (icon: string, title: string, open: () => unknown, end = '') =>
     row({ icon, title, open, end })
-  const isAdmin = state.role === 'admin'
+  const isAdmin = may({ role: 'admin' })
   return rows([
     ...(isAdmin ? [entry('👥', '账号与管理员管理', () => show('vAccount'))] : []),
     entry('📜', '操作日志审计', () => show('vAuditLog')),

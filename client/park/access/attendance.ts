@@ -15,6 +15,7 @@ import { field, form } from '../../kit/form'
 import { card, empty } from '../../kit/page'
 import { table } from '../../kit/table'
 import { toast } from '../../kit/toast'
+import { ifMay } from '../../shell/may'
 import { apiGet, apiPost } from '../../shell/rest'
 import { saved } from '../../shell/saving'
 import { dialog, type Reload, selfLoading, tools } from '../parts'
@@ -38,7 +39,7 @@ function dayView(
       kpi('缺卡', absent, '人', '无打卡记录', absent ? 'wn' : ''),
     ),
     tools(button('📅 考勤月报 / 导出', accAttMonth, 'small')),
-    card('⚙️ 考勤规则', ruleForm(cfg, reload)),
+    ifMay('park.edit', card('⚙️ 考勤规则', ruleForm(cfg, reload))),
     card(
       `今日打卡（${date}）`,
       list.length

@@ -9,6 +9,7 @@ import { field, form } from '../../kit/form'
 import { empty } from '../../kit/page'
 import { row, rows, tintedIcon } from '../../kit/rows'
 import { dotted } from '../../kit/texts'
+import { ifMay } from '../../shell/may'
 import { apiPost } from '../../shell/rest'
 import { saved } from '../../shell/saving'
 import { demoMark, dialog, type Reload, tools } from '../parts'
@@ -17,14 +18,21 @@ export function doorsTab(doors: Door[], reload: Reload) {
   const accDemo = () =>
     saved(apiPost('/park/access/demo'), { done: '已生成演示数据', failed: '失败', next: reload })
   return [
-    tools(
-      button('⟳ 从设备同步', () => accSync(reload), 'small'),
-      button('＋ 添加门禁点', () => accDoorAdd(reload), 'small main'),
+    ifMay(
+      'park.edit',
+      tools(
+        button('⟳ 从设备同步', () => accSync(reload), 'small'),
+        button('＋ 添加门禁点', () => accDoorAdd(reload), 'small main'),
+      ),
     ),
     rows(
       doors,
       (door) => doorRow(door, reload),
-      empty('还没有门禁点', button('🧪 一键生成演示数据', accDemo, 'small', '生成中…'), '🚪'),
+      empty(
+        '还没有门禁点',
+        ifMay('park.edit', button('🧪 一键生成演示数据', accDemo, 'small', '生成中…')),
+        '🚪',
+      ),
     ),
     html`<p class="note park-centre">支持海康 ISAPI / 中控 ZKTeco PUSH / 大华 / 通用 HTTP 网关</p>`,
   ]
@@ -40,7 +48,10 @@ function doorRow(door: Door, reload: Reload) {
     title: name,
     mark: [tag(online ? '在线' : '离线', colour), demoMark(door)],
     text: dotted(way, accBrandName(brand), ip, `今日 ${today} 人次`),
-    buttons: [button('远程开门', accOpen, 'small'), button('编辑', () => accDoorAdd(reload, door), 'small')],
+    buttons: ifMay('park.edit', [
+      button('远程开门', accOpen, 'small'),
+      button('编辑', () => accDoorAdd(reload, door), 'small'),
+    ]),
   })
 }
 

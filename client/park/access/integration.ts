@@ -5,6 +5,7 @@ import { button } from '../../kit/buttons'
 import { field, form } from '../../kit/form'
 import { callout, card, type View } from '../../kit/page'
 import { randomId } from '../../kit/random'
+import { ifMay } from '../../shell/may'
 import { apiGet, apiPost } from '../../shell/rest'
 import { saved } from '../../shell/saving'
 import { type Reload, selfLoading } from '../parts'
@@ -42,7 +43,7 @@ function integration(key: string, reload: Reload) {
     ${way('② 中控智慧 ZKTeco PUSH', '（主流考勤门禁一体机）', '设备「ADMS/云服务」服务器地址填本系统域名，端口 80，设备会自动 POST 打卡记录到 /iclock/cdata。')}
     ${way('③ 海康 ISAPI 主动同步', '', '在「门禁设备」里把品牌设为海康、填设备 IP/账号/密码，点「从设备同步」即可拉取通行记录并远程开门。')}
     ${way('④ 大华 / 宇视', '', '支持 HTTP API 连通性检测，记录字段按型号适配（需提供设备型号）。')}
-    ${entries.view('保存配置', accSaveInt, { beside: button('重新生成', accGenKey) })}
+    ${ifMay('park.edit', entries.view('保存配置', accSaveInt, { beside: button('重新生成', accGenKey) }))}
   </div>`
 }
 

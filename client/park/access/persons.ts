@@ -8,13 +8,14 @@ import { tag } from '../../kit/figures'
 import { field, form } from '../../kit/form'
 import { card, empty } from '../../kit/page'
 import { table } from '../../kit/table'
+import { ifMay, may } from '../../shell/may'
 import { apiPost } from '../../shell/rest'
 import { saved } from '../../shell/saving'
 import { demoMark, dialog, type Reload, tools } from '../parts'
 
 export function personsTab(persons: Person[], reload: Reload) {
   return [
-    tools(button('＋ 添加人员授权', () => accPerAdd(reload), 'small main')),
+    ifMay('park.edit', tools(button('＋ 添加人员授权', () => accPerAdd(reload), 'small main'))),
     card(
       '',
       persons.length
@@ -26,7 +27,7 @@ export function personsTab(persons: Person[], reload: Reload) {
               ['卡号/工号', ({ card_no, job_no }) => card_no || job_no],
               ['状态', ({ status }) => (status ? tag('有效', 'green') : tag('停用'))],
             ],
-            { open: (person) => accPerAdd(reload, person) },
+            { open: may('park.edit') ? (person) => accPerAdd(reload, person) : undefined },
           )
         : empty('还没有授权人员', undefined, '🪪'),
     ),

@@ -7,6 +7,7 @@ import { tag } from '../../kit/figures'
 import { field, form } from '../../kit/form'
 import { callout, empty } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
+import { ifMay } from '../../shell/may'
 import { apiPost } from '../../shell/rest'
 import { saved } from '../../shell/saving'
 import { demoMark, dialog, type Reload, shortTime, tools } from '../parts'
@@ -16,10 +17,16 @@ import { accVisInvite, accVisVerify, loadHosts } from './visitor-tools'
 export function visitorsTab(visitors: Visitor[], reload: Reload) {
   return [
     tools(
-      button('🔍 核验通行码', () => accVisVerify(reload), 'small'),
-      button('🔔 通知设置', accNotifySet, 'small'),
+      ifMay(
+        'park.edit',
+        button('🔍 核验通行码', () => accVisVerify(reload), 'small'),
+      ),
+      ifMay('park.edit', button('🔔 通知设置', accNotifySet, 'small')),
       button('💬 微信邀请', accVisInvite, 'small'),
-      button('＋ 登记', () => accVisAdd(reload), 'small main'),
+      ifMay(
+        'park.edit',
+        button('＋ 登记', () => accVisAdd(reload), 'small main'),
+      ),
     ),
     rows(
       visitors,
@@ -50,12 +57,18 @@ function visitorRow(visitor: Visitor, reload: Reload) {
     ],
     buttons: [
       notice,
-      approve_status === 1 && status === '预约'
-        ? button('✓ 放行', () => act('in', '已确认到访'), 'small main')
-        : nothing,
-      status === '在厂' ? button('登记离场', () => act('out', '已登记离场'), 'small') : nothing,
-      button('编辑', () => accVisAdd(reload, visitor), 'small'),
-      button('删除', async () => (await ask('确认删除该访客记录？')) && act('del', '已删除'), 'small danger'),
+      ifMay('park.edit', [
+        approve_status === 1 && status === '预约'
+          ? button('✓ 放行', () => act('in', '已确认到访'), 'small main')
+          : nothing,
+        status === '在厂' ? button('登记离场', () => act('out', '已登记离场'), 'small') : nothing,
+        button('编辑', () => accVisAdd(reload, visitor), 'small'),
+        button(
+          '删除',
+          async () => (await ask('确认删除该访客记录？')) && act('del', '已删除'),
+          'small danger',
+        ),
+      ]),
     ],
   })
 }

@@ -13,6 +13,7 @@ import { card, empty, page } from '../../kit/page'
 import { previewImg } from '../../kit/pictures'
 import { row, rows } from '../../kit/rows'
 import { toast } from '../../kit/toast'
+import { ifMay, may } from '../../shell/may'
 import { apiGet, apiPost } from '../../shell/rest'
 import { backTo, leaving, screenNow } from '../../shell/routing'
 import { saved } from '../../shell/saving'
@@ -96,7 +97,10 @@ export function vParkCam() {
 }
 
 const addButton = (reload: Reload, text = '＋ 添加设备') =>
-  button(text, () => camAdd(undefined, reload), 'small main')
+  ifMay(
+    'park.edit',
+    button(text, () => camAdd(undefined, reload), 'small main'),
+  )
 
 function liveTab(list: Camera[], reload: Reload) {
   const none = empty(
@@ -135,14 +139,23 @@ function deviceTab(list: Camera[], reload: Reload) {
       text: `${camera.ip}:${camera.port} · 通道${camera.channel}${camera.location && ` · ${camera.location}`}`,
       buttons: [
         button('测试', () => camTest(camera, reload), 'small', '测试中…'),
-        button('编辑', () => camAdd(camera, reload), 'small'),
-        button('删除', () => camDel(camera, reload), 'small danger'),
+        ifMay(
+          'park.edit',
+          button('编辑', () => camAdd(camera, reload), 'small'),
+        ),
+        ifMay(
+          'park.edit',
+          button('删除', () => camDel(camera, reload), 'small danger'),
+        ),
       ],
     })
   return html`<div class="buttons cam-tools">
-      ${button('☁ 云平台设置', () => camCloud(reload), 'small')}${addButton(reload)}
+      ${ifMay(
+        'park.edit',
+        button('☁ 云平台设置', () => camCloud(reload), 'small'),
+      )}${addButton(reload)}
     </div>
-    ${rows(list, cameraRow, '暂无设备，点击上方添加')}`
+    ${rows(list, cameraRow, may('park.edit') ? '暂无设备，点击上方添加' : '暂无设备')}`
 }
 
 function camTest({ id }: Camera, reload: Reload) {
@@ -174,7 +187,12 @@ function alarmTab(alarms: CameraAlarm[], reload: Reload) {
       icon: snapshot && thumbnail(pictureUrl(snapshot)),
       title,
       text: [detail, created_at],
-      end: status ? tag('已处理', 'green') : button('处理', () => camHandle(id), 'small'),
+      end: status
+        ? tag('已处理', 'green')
+        : ifMay(
+            'park.edit',
+            button('处理', () => camHandle(id), 'small'),
+          ),
     })
   return html`<div class="cam-alarms">${rows(alarms, alarmRow, '暂无告警记录')}</div>`
 }

@@ -4,6 +4,7 @@ import { button } from '../../kit/buttons'
 import { tag } from '../../kit/figures'
 import { empty } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
+import { may } from '../../shell/may'
 import { apiGet, apiPost } from '../../shell/rest'
 import { saved } from '../../shell/saving'
 import { demoMark, type Reload, selfLoading } from '../parts'
@@ -32,12 +33,13 @@ function alarmRow(alarm: FireAlarm, reload: Reload) {
     mark: [tag(STATUSES[status], isOpen ? 'amber' : 'green'), demoMark(alarm)],
     edge: level === 'critical' ? 'red' : level === 'warn' ? 'amber' : 'blue',
     text: [detail, handler ? `${created_at} · ${handler}` : created_at],
-    buttons: isOpen
-      ? [
-          button('确认', fireHandle('confirm'), 'small'),
-          button('处置', fireHandle('resolve'), 'small main'),
-          button('误报', fireHandle('false'), 'small'),
-        ]
-      : undefined,
+    buttons:
+      isOpen && may('park.edit')
+        ? [
+            button('确认', fireHandle('confirm'), 'small'),
+            button('处置', fireHandle('resolve'), 'small main'),
+            button('误报', fireHandle('false'), 'small'),
+          ]
+        : undefined,
   })
 }

@@ -6,6 +6,7 @@ import { button } from '../../kit/buttons'
 import { tag } from '../../kit/figures'
 import { empty } from '../../kit/page'
 import { row, rows, tintedIcon } from '../../kit/rows'
+import { ifMay } from '../../shell/may'
 import { apiPost } from '../../shell/rest'
 import { saved } from '../../shell/saving'
 import { demoMark, type Reload } from '../parts'
@@ -53,6 +54,6 @@ function controlRow(device: FireDevice, reload: Reload) {
     mark: [awaited ? tag('等待网关回执', 'amber') : nothing, demoMark(device)],
     text: html`${TYPE_NAMES[type]} · <span class="toned ${colour}">${runningText(device)}</span> ·
       ${online ? '在线' : '离线'}`,
-    end: button(runs ? stop : start, fireCtrl, runs ? 'small' : 'small main'),
+    end: ifMay('park.edit', button(runs ? stop : start, fireCtrl, runs ? 'small' : 'small main')),
   })
 }

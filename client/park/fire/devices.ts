@@ -15,6 +15,7 @@ import { sheet } from '../../kit/dialogs'
 import { toned } from '../../kit/figures'
 import { field, form } from '../../kit/form'
 import { card, empty, facts } from '../../kit/page'
+import { ifMay } from '../../shell/may'
 import { apiPost } from '../../shell/rest'
 import { saved } from '../../shell/saving'
 import { demoMark, dialog, type Reload, tools } from '../parts'
@@ -23,11 +24,14 @@ export function devicesTab(devices: FireDevice[], reload: Reload) {
   const fireDemo = () =>
     saved(apiPost('/park/fire/demo'), { done: '已生成/更新演示数据', failed: '失败', next: reload })
   const first = html`<p>支持烟感 / 温感 / 燃气 / 消火栓 / 水池 / 泵 / 风机 / 卷帘 / 广播</p>
-    ${button('🧪 一键生成演示设备', fireDemo, 'small', '生成中…')}`
+    ${ifMay('park.edit', button('🧪 一键生成演示设备', fireDemo, 'small', '生成中…'))}`
   return [
-    tools(
-      button('🧪 模拟数据', fireDemo, 'small', '生成中…'),
-      button('＋ 添加设备', () => fireAdd(reload), 'small main'),
+    ifMay(
+      'park.edit',
+      tools(
+        button('🧪 模拟数据', fireDemo, 'small', '生成中…'),
+        button('＋ 添加设备', () => fireAdd(reload), 'small main'),
+      ),
     ),
     devices.length
       ? html`<div class="park-cards">${devices.map(deviceCard)}</div>

@@ -9,6 +9,7 @@ import { field, form } from '../../kit/form'
 import { empty } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { toast } from '../../kit/toast'
+import { ifMay, may } from '../../shell/may'
 import { apiGet, apiPost } from '../../shell/rest'
 import { here } from '../../shell/routing'
 import { saved } from '../../shell/saving'
@@ -19,9 +20,12 @@ export function rulesTab() {
   return selfLoading(
     () => apiGet('/park/fire/rules'),
     ({ list }, reload) => [
-      tools(
-        button('🔔 告警通知', fireNotifySet, 'small'),
-        button('＋ 新增规则', () => fireRuleAdd(reload), 'small main'),
+      ifMay(
+        'park.edit',
+        tools(
+          button('🔔 告警通知', fireNotifySet, 'small'),
+          button('＋ 新增规则', () => fireRuleAdd(reload), 'small main'),
+        ),
       ),
       rows(
         list,
@@ -41,7 +45,7 @@ function ruleRow({ id, name, dev_type, op, threshold, level, enabled }: FireRule
     mark: enabled ? tag('启用', 'green') : tag('停用'),
     text: html`${TYPE_NAMES[dev_type]} · 当前值 ${OPS[op]} ${threshold} ·
       <span class="toned ${level === 'critical' ? 'red' : 'amber'}">${LEVELS[level]}</span>`,
-    buttons: [
+    buttons: may('park.edit') && [
       button('编辑', () => editRule(id, reload), 'small'),
       button('删除', fireRuleDel, 'small danger'),
     ],

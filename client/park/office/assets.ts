@@ -9,6 +9,7 @@ import { barRow, kpi, kpisInLine, progress, tag } from '../../kit/figures'
 import { field, form } from '../../kit/form'
 import { callout, card, empty, type View } from '../../kit/page'
 import { table } from '../../kit/table'
+import { may } from '../../shell/may'
 import { apiPost } from '../../shell/rest'
 import { saved } from '../../shell/saving'
 
@@ -37,7 +38,7 @@ export function homeAssetBody({ stats, list }: Ledger, reload: () => unknown) {
     ['购买', ({ buy_date }) => buy_date],
     ['保修', warrantyCell],
     ['价格', ({ price }) => (price > 0 ? yuan(price) : '—'), 'n'],
-    ['操作', (asset) => link('编辑', () => homeAssetEdit(asset, reload))],
+    may('office.edit') && ['操作', (asset) => link('编辑', () => homeAssetEdit(asset, reload))],
   ])
   return html`${kpisInLine(kpi('在册设备', total, '', '台'), kpi('设备总值', yuan(totalValue), '', '已登记金额'), kpi('临期 / 过保', `${expiring} / ${expired}`, '', '需关注'))}
   ${expiring || expired ? callout(warning, 'amber') : nothing}

@@ -8,6 +8,7 @@ import { tag } from '../../kit/figures'
 import type { View } from '../../kit/page'
 import { dotted } from '../../kit/texts'
 import { toast } from '../../kit/toast'
+import { ifMay } from '../../shell/may'
 import { screenNow } from '../../shell/routing'
 import { homeQr } from './binding'
 import { homeCtrl, homeProtoName, powerSwitch, type Send, slider } from './controls'
@@ -33,9 +34,12 @@ export function homeCard(device: OfficeDevice, { redraw, reload }: { redraw(): v
     </header>
     ${section}
     <footer>
-      ${link('编辑', () => homeAdd(device, reload))} ${link('🔗 绑定码', () => homeQr(device, reload))}
+      ${ifMay('office.edit', [link('编辑', () => homeAdd(device, reload)), ' ', link('🔗 绑定码', () => homeQr(device, reload))])}
       ${owner_id ? link('解绑', () => homeUnclaim(device, reload)) : nothing}
-      ${link('删除', () => homeDel(device, reload))}
+      ${ifMay(
+        'office.edit',
+        link('删除', () => homeDel(device, reload)),
+      )}
     </footer>
   </section>`
 }

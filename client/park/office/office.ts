@@ -10,6 +10,7 @@ import { kpi, kpisInLine } from '../../kit/figures'
 import { card, empty, failed, loading, page, type View } from '../../kit/page'
 import { row, rows, tiles } from '../../kit/rows'
 import { toast } from '../../kit/toast'
+import { ifMay, may } from '../../shell/may'
 import { apiGet, apiPost } from '../../shell/rest'
 import { doNav, newest } from '../../shell/routing'
 import { saved } from '../../shell/saving'
@@ -107,8 +108,14 @@ function homeDevBody(devices: OfficeDevice[], scenes: Scene[], screen: Shown) {
   return html`<div class="office-tools">
       ${chips(scopes, HOME_SCOPE, (scope) => ((HOME_SCOPE = scope), reload()))}
       <div class="buttons">
-        ${button('⚙ 接入设置', () => homeCfgSet(reload), 'small')}
-        ${button('＋ 添加设备', () => homeAdd(undefined, reload, HOME_SCOPE === 'mine'), 'small main')}
+        ${ifMay(
+          { role: 'admin' },
+          button('⚙ 接入设置', () => homeCfgSet(reload), 'small'),
+        )}
+        ${ifMay(
+          'office.edit',
+          button('＋ 添加设备', () => homeAdd(undefined, reload, HOME_SCOPE === 'mine'), 'small main'),
+        )}
         ${button('📋 日志', homeLogs, 'small')}
       </div>
     </div>
@@ -120,7 +127,7 @@ function homeDevBody(devices: OfficeDevice[], scenes: Scene[], screen: Shown) {
         open: () => void open('/factory/home-guide.html', '_blank', 'noopener'),
       }),
     ])}
-    ${scenes.length ? card('场景', tiles(scenes.map(({ id, name, icon }) => ({ icon: icon || '🏢', label: name, open: () => homeRunScene(id, reload) })))) : nothing}
+    ${scenes.length && may('office.view') ? card('场景', tiles(scenes.map(({ id, name, icon }) => ({ icon: icon || '🏢', label: name, open: () => homeRunScene(id, reload) })))) : nothing}
     ${
       devices.length
         ? html`${chips(asOptions(rooms), HOME_ROOM, (room) => ((HOME_ROOM = room), redraw()))}
@@ -149,7 +156,7 @@ function noDevices(reload: () => unknown) {
   return empty(
     html`<b>还没有智能办公设备</b>
       <p>点「＋ 添加设备」或「⚙ 接入设置」对接涂鸦云 / Home Assistant / MQTT</p>`,
-    link('🧪 生成演示设备', homeDemo),
+    ifMay('office.edit', link('🧪 生成演示设备', homeDemo)),
     '💡',
   )
 }

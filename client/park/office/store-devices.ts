@@ -11,6 +11,7 @@ import { tag } from '../../kit/figures'
 import { callout, card, empty, page } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { toast } from '../../kit/toast'
+import { ifMay } from '../../shell/may'
 import { apiGet, apiPost } from '../../shell/rest'
 import { backTo, screenNow, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
@@ -38,14 +39,17 @@ export function vStoreDev() {
     frame: (content) =>
       page(
         { back: backTo('返回工作台', 'vStoreDash'), title: '🏪 店面设备', sub: '灯光 · 空调 · 开关 · 门磁' },
-        rows([
-          row({
-            icon: '🔌',
-            title: '对接真实设备',
-            text: '涂鸦云：灯/空调/开关/插座 一键同步',
-            open: () => show('vTuyaGuide'),
-          }),
-        ]),
+        ifMay(
+          { role: 'admin' },
+          rows([
+            row({
+              icon: '🔌',
+              title: '对接真实设备',
+              text: '涂鸦云：灯/空调/开关/插座 一键同步',
+              open: () => show('vTuyaGuide'),
+            }),
+          ]),
+        ),
         content,
       ),
     load: () => apiGet('/home/devices'),
@@ -63,7 +67,7 @@ function sdRenderDev(devices: OfficeDevice[], redraw: () => void) {
       <p><strong>${running}</strong>正在运行</p>
       <p><strong>${devices.length - running}</strong>已关闭</p>
       <p><strong>${devices.filter(({ online }) => online).length}</strong>在线</p>
-      ${button('＋ 添加', sdAddGuide, 'small main')}
+      ${ifMay('office.edit', button('＋ 添加', sdAddGuide, 'small main'))}
     </section>
     ${chips(
       rooms.map((room) => [room, `${room} ${inRoom(room).length}`] as const),
@@ -143,7 +147,7 @@ function noDevices(reload: () => unknown) {
       html`<b>还没有接入设备</b>
         <p>智能灯、空调伴侣、开关插座接进来<br />手机就能一键开关</p>`,
       html`<div class="buttons">
-        ${button('先看演示', sdDemo, '', '生成演示设备…')}${button('接入设备', sdAddGuide, 'main')}
+        ${ifMay('office.edit', button('先看演示', sdDemo, '', '生成演示设备…'))}${ifMay('office.edit', button('接入设备', sdAddGuide, 'main'))}
       </div>`,
       '💡',
     ),

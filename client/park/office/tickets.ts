@@ -9,6 +9,8 @@ import { field, form } from '../../kit/form'
 import { card, empty } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { dotted, minuteOf } from '../../kit/texts'
+import { myUser } from '../../shell/company'
+import { may } from '../../shell/may'
 import { apiPost } from '../../shell/rest'
 import { saved } from '../../shell/saving'
 
@@ -60,7 +62,10 @@ function ticketRow(ticket: Ticket, reload: () => unknown) {
     handle_note,
     handler,
   } = ticket
-  const moves: readonly TicketMove['status'][] = TICKET_MOVES[status]
+  // Whoever reported a fault may withdraw it; the rest is for those who keep the devices.
+  const moves = TICKET_MOVES[status].filter(
+    (next) => may('office.edit') || (next === '已关闭' && reporter_name === myUser().name),
+  )
   return row({
     edge: STATUS_COLOURS[status],
     title,

@@ -14,6 +14,7 @@ import { field, form } from '../../kit/form'
 import { callout, card, empty, page, type View } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { toast } from '../../kit/toast'
+import { ifMay } from '../../shell/may'
 import { apiGet, apiPost } from '../../shell/rest'
 import { backTo, here } from '../../shell/routing'
 import { saved } from '../../shell/saving'
@@ -77,7 +78,7 @@ function frame(content: View) {
   return page(
     { back: backTo('返回工作台', 'vStoreDash'), title: '💰 经营成本', sub: '原料 · 房租 · 水电燃气 · 人工' },
     html`<div class="store-tools">
-      ${monthChoice('月份', _SC_MONTH, choose)} ${button('示例数据', scDemo)}
+      ${monthChoice('月份', _SC_MONTH, choose)} ${ifMay('store.edit', button('示例数据', scDemo))}
     </div>`,
     tabs(TABS, _SC_TAB, scReload),
     content,
@@ -116,9 +117,12 @@ function overview({ total: cost, revenue, gross, grossRate, unitCost, byCat }: C
           'amber',
         )
       : nothing,
-    actions(
-      button('＋ 记一笔采购', () => scReload('purchase'), 'main'),
-      button('＋ 记固定支出', () => scReload('expense')),
+    ifMay(
+      'store.edit',
+      actions(
+        button('＋ 记一笔采购', () => scReload('purchase'), 'main'),
+        button('＋ 记固定支出', () => scReload('expense')),
+      ),
     ),
   ]
 }
@@ -128,7 +132,10 @@ function purchases({ list }: { list: Purchase[] }) {
     total(
       '本月采购合计',
       sum(list, ({ amount }) => amount),
-      button('＋ 新增采购', () => scPurForm(), 'main'),
+      ifMay(
+        'store.edit',
+        button('＋ 新增采购', () => scPurForm(), 'main'),
+      ),
     ),
     rows(
       list,
@@ -148,7 +155,10 @@ function expenses({ list }: { list: Expense[] }) {
     total(
       '本月固定支出合计',
       sum(list, ({ amount }) => amount),
-      button('＋ 新增', () => scExpForm(), 'main'),
+      ifMay(
+        'store.edit',
+        button('＋ 新增', () => scExpForm(), 'main'),
+      ),
     ),
     rows(
       list,
@@ -165,15 +175,15 @@ function expenses({ list }: { list: Expense[] }) {
 }
 
 function amountAndDelete(amount: number, name: string, remove: () => unknown) {
-  return html`<strong class="store-amount">${yuan(amount)}</strong>
-    <button
-      type="button"
-      class="store-delete"
-      aria-label="删除${name}"
-      @click=${(event: Event) => busy(event.currentTarget as HTMLElement, remove)}
-    >
-      ✕
-    </button>`
+  const button = html`<button
+    type="button"
+    class="store-delete"
+    aria-label="删除${name}"
+    @click=${(event: Event) => busy(event.currentTarget as HTMLElement, remove)}
+  >
+    ✕
+  </button>`
+  return html`<strong class="store-amount">${yuan(amount)}</strong> ${ifMay('store.edit', button)}`
 }
 
 function trend({ list }: { list: CostMonth[] }) {

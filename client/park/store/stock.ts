@@ -11,6 +11,7 @@ import { field, form } from '../../kit/form'
 import { empty, page, type View } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { toast } from '../../kit/toast'
+import { ifMay, may } from '../../shell/may'
 import { apiGet, apiPost } from '../../shell/rest'
 import { backTo, here } from '../../shell/routing'
 import { saved } from '../../shell/saving'
@@ -31,9 +32,12 @@ export function vStoreStock() {
       page(
         { back: backTo('返回工作台', 'vStoreDash'), title: '📦 库存台账', sub: '原料 · 商品 · 预警' },
         content,
-        actionBar(
-          button('＋ 新增品类', () => stForm(reload), 'main'),
-          button('从采购单生成', () => stFromPurchase(reload)),
+        ifMay(
+          'store.edit',
+          actionBar(
+            button('＋ 新增品类', () => stForm(reload), 'main'),
+            button('从采购单生成', () => stFromPurchase(reload)),
+          ),
         ),
       ),
     load: () => apiGet('/store/stock/list'),
@@ -80,7 +84,7 @@ function itemRow(item: StoreItem, reload: Reload) {
     mark: isWarned(item) ? tag('缺', 'red') : nothing,
     text: html`<span class="lines">${detail.filter(Boolean).join('')}</span>`,
     open: () => stLogs(item),
-    buttons: [
+    buttons: may('store.edit') && [
       button('入', () => stIn(item, reload), 'small'),
       button('出', () => stOut(item, reload), 'small'),
       button('盘', () => stCheck(item, reload), 'small'),

@@ -13,6 +13,7 @@ import { row } from '../../kit/rows'
 import { dotted } from '../../kit/texts'
 import { toast } from '../../kit/toast'
 import { _indT } from '../../shell/industry-words'
+import { ifMay } from '../../shell/may'
 import { loadLists } from '../../shell/mirrors'
 import { apiGet, apiPost } from '../../shell/rest'
 import { c, here, nav, show } from '../../shell/routing'
@@ -65,8 +66,11 @@ export async function vFieldOps(asked = '') {
       page(
         { title: '现场作业', sub: '领料 · 入库 · 出库 · 工作日志，说一句话也能办' },
         callout('💡 对 AI 助手说「我要领原材料」「今天干了什么」也能直接到这里'),
-        chips<string>(ways, kind, (way) => show('vFieldOps', way)),
-        card(KINDS[kind].title, entry()),
+        ifMay(
+          'mes.edit',
+          chips<string>(ways, kind, (way) => show('vFieldOps', way)),
+        ),
+        ifMay('mes.edit', card(KINDS[kind].title, entry())),
         lists.view(),
       ),
     )

@@ -7,6 +7,7 @@ import { fmt, kpi, kpis } from '../../kit/figures'
 import { callout, card, page } from '../../kit/page'
 import { table } from '../../kit/table'
 import { shortTime } from '../../kit/texts'
+import { ifMay } from '../../shell/may'
 import { inIndustryWords } from '../../shell/mirrors'
 import { ready } from '../../shell/ready'
 import { apiGet, apiPost } from '../../shell/rest'
@@ -70,7 +71,10 @@ function waitingCard(request: PickRequest) {
         ['仓库', ({ wh }) => storeName(wh)],
         ['库存', (line) => stockCell(servingRow(WSTOCK, line, line.wh)?.qty ?? 0, line), 'n'],
       ]),
-      button('✓ 确认发料并扣库存', () => pkIssue(no), 'main'),
+      ifMay(
+        'wms.edit',
+        button('✓ 确认发料并扣库存', () => pkIssue(no), 'main'),
+      ),
     ),
     pickTag(request),
   )

@@ -12,6 +12,7 @@ import { row } from '../../kit/rows'
 import { toast } from '../../kit/toast'
 import { restComing } from '../../shell/behind'
 import { _indT } from '../../shell/industry-words'
+import { ifMay, may } from '../../shell/may'
 import { inIndustryWords } from '../../shell/mirrors'
 import { ready } from '../../shell/ready'
 import { apiGet, apiPost } from '../../shell/rest'
@@ -77,7 +78,7 @@ export async function vReport(filledIn?: number) {
       mine.length
         ? heading(`我的工序（${mine.length}）`)
         : callout('今天没有分配给你的工序，可用下方「其他工序」手动报工', 'gray'),
-      mine.map((job, at) => {
+      (may('mes.edit') ? mine : []).map((job, at) => {
         const { no, prod, qty, unit } = job.order
         const { seq, name, machine } = job.op
         const about = html`<p class="note">${seq}. ${name} · ${machine || '—'} · 计划 ${fmt(qty)} ${unit}</p>`
@@ -87,16 +88,19 @@ export async function vReport(filledIn?: number) {
           entryForm(entry, () => ({ job, remark: '' }), lists.load),
         )
       }),
-      card(
-        '其他工序（手动选）',
-        entryForm(
-          {
-            above: other.fields('job'),
-            below: other.fields('remark'),
-            filledIn: mine.length ? undefined : filledIn,
-          },
-          chosen,
-          lists.load,
+      ifMay(
+        'mes.edit',
+        card(
+          '其他工序（手动选）',
+          entryForm(
+            {
+              above: other.fields('job'),
+              below: other.fields('remark'),
+              filledIn: mine.length ? undefined : filledIn,
+            },
+            chosen,
+            lists.load,
+          ),
         ),
       ),
       part(() => missing, parts),

@@ -7,12 +7,13 @@ import { fmt, kpi, kpis, tag } from '../../kit/figures'
 import { field, form } from '../../kit/form'
 import { card, locked, notes, page } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
+import { ifMay, may } from '../../shell/may'
 import { ready } from '../../shell/ready'
 import { apiPost } from '../../shell/rest'
 import { backTo, c, redraw, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
-import { forPlanners, isPlanner } from '../structure/pieces'
+import { PLANNING } from '../structure/pieces'
 import { ROUTINGS, rtOf } from '../structure/records'
 import { quantity, stepTitle } from './pieces'
 import { DISPATCH, loadWorkers, workerChoices, WORKERS } from './records'
@@ -32,7 +33,10 @@ export async function vStepDispatch() {
         kpi('工资合计', yuan(round(sum(DISPATCH, ({ wage }) => wage))), '', '派工预算'),
         kpi('涉及人数', people.size, '人', '去重'),
       ),
-      forPlanners(button('＋ 新建派工单', () => show('vStepDispatchNew'), 'main')),
+      ifMay(
+        PLANNING,
+        button('＋ 新建派工单', () => show('vStepDispatchNew'), 'main'),
+      ),
       rows(DISPATCH.toReversed(), orderRow, '暂无派工单'),
     ),
   )
@@ -53,7 +57,7 @@ function orderRow(order: StepDispatch) {
       `计划开工 ${plan} · 派工人 ${by}`,
       ...(reported ? [`已报工 ${quantity({ qty: reported, unit })}`] : []),
     ],
-    buttons: isPlanner() && [
+    buttons: may(PLANNING) && [
       st === '已完成' ? nothing : button('✓ 完工确认', dpStepDone, 'small main'),
       button('撤销派工', dpStepDel, 'small danger'),
     ],
@@ -70,7 +74,7 @@ export async function vStepDispatchNew() {
     title: '新建派工单',
     sub: '选工序 · 选人 · 定数量',
   }
-  if (!isPlanner()) return c(page(head, locked('派工由主管安排')))
+  if (!may(PLANNING)) return c(page(head, locked('派工由主管安排')))
   await ready([ROUTINGS], loadWorkers())
   dpRt = (rtOf(dpRt) ?? ROUTINGS[0])?.code ?? ''
 

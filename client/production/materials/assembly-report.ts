@@ -7,6 +7,7 @@ import { fmt, kpi, kpis, toned } from '../../kit/figures'
 import { field, form } from '../../kit/form'
 import { callout, card, notes, page } from '../../kit/page'
 import { table } from '../../kit/table'
+import { ifMay } from '../../shell/may'
 import { inIndustryWords } from '../../shell/mirrors'
 import { ready } from '../../shell/ready'
 import { apiGet, apiPost } from '../../shell/rest'
@@ -39,11 +40,14 @@ export async function vAsmReport() {
         kpi('工资合计', yuan(wage), '', '累计'),
         kpi('单件工资', money(qty && wage / qty, 3), '', '平均'),
       ),
-      card(
-        '新报工',
-        report.view('提交组装报工', (typed) => arSave(whole(typed)), {
-          live: (typed) => arCalc(whole(typed)),
-        }),
+      ifMay(
+        'mes.edit',
+        card(
+          '新报工',
+          report.view('提交组装报工', (typed) => arSave(whole(typed)), {
+            live: (typed) => arCalc(whole(typed)),
+          }),
+        ),
       ),
       card(
         `报工记录（${count}）`,

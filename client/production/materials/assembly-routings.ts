@@ -15,6 +15,7 @@ import { field, form } from '../../kit/form'
 import { callout, card, page } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { _indT } from '../../shell/industry-words'
+import { ifMay, may } from '../../shell/may'
 import { ready } from '../../shell/ready'
 import { apiPost } from '../../shell/rest'
 import { backTo, c, show } from '../../shell/routing'
@@ -37,7 +38,10 @@ export async function vAsmSetup() {
       ASM_BOM.length
         ? [
             rows(ASM_ROUTINGS, routingRow, '暂无组装工艺'),
-            button('＋ 新建组装工艺', () => show('vAsmEdit', ''), 'main'),
+            ifMay(
+              'mes.edit',
+              button('＋ 新建组装工艺', () => show('vAsmEdit', ''), 'main'),
+            ),
           ]
         : noRegister(),
     ),
@@ -57,7 +61,7 @@ function routingRow(routing: Stored<'assemblyRoutings'>) {
       html`能耗 ${toned(`${money(costH)}/h`, costH > 0 && 'amber')} ｜ 装机 ${fixed(kw, 1)} kW ｜ 风量
       ${fmt(flow)}`,
     ],
-    open: () => show('vAsmEdit', code),
+    open: may('mes.edit') ? () => show('vAsmEdit', code) : undefined,
   })
 }
 

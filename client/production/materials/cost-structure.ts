@@ -5,7 +5,7 @@ import { type Colour, hue, hueStyle } from '../../kit/colours'
 import { barRow, kpi, kpis, toned } from '../../kit/figures'
 import { card, notes, page } from '../../kit/page'
 import { table } from '../../kit/table'
-import { canSeeCost } from '../../shell/prices'
+import { may } from '../../shell/may'
 import { ready } from '../../shell/ready'
 import { c } from '../../shell/routing'
 import { state } from '../../shell/state'
@@ -28,7 +28,7 @@ export async function vCostStruct() {
   const { total, materials } = costStructure(BOMS, masterPrice)
   const [top] = materials
   if (!top) return c(page(head, noRecipes()))
-  if (!canSeeCost()) return c(page(head, costsLocked()))
+  if (!may('prices')) return c(page(head, costsLocked()))
 
   const bars = materials.map((each, at) =>
     barRow(

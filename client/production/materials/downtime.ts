@@ -14,6 +14,7 @@ import { barRow, fmt, kpi, kpis, kpisInLine } from '../../kit/figures'
 import { field, form } from '../../kit/form'
 import { card, facts, notes, page } from '../../kit/page'
 import { table } from '../../kit/table'
+import { ifMay } from '../../shell/may'
 import { loadLists, mirror } from '../../shell/mirrors'
 import { ready } from '../../shell/ready'
 import { apiPost } from '../../shell/rest'
@@ -83,15 +84,18 @@ export async function vStepAction(lineId: string, at: number) {
           kpi('停机次数', records.length, '次'),
           kpi('产出类型', { none: '仅加工', finished: '成品', semi: '半成品' }[fed.feeds[at]!.outKind]),
         ),
-        card(
-          '状态切换',
-          actions(
-            button('▶ 开机运行', () => setStepState('运行'), 'small'),
-            button('⏸ 待机', () => setStepState('待机'), 'small'),
-            button('⛔ 异常停机', () => setStepState('异常'), 'small danger'),
+        ifMay(
+          'mes.edit',
+          card(
+            '状态切换',
+            actions(
+              button('▶ 开机运行', () => setStepState('运行'), 'small'),
+              button('⏸ 待机', () => setStepState('待机'), 'small'),
+              button('⛔ 异常停机', () => setStepState('异常'), 'small danger'),
+            ),
           ),
         ),
-        card('登记停机', stop.view('保存停机记录', dtSave)),
+        ifMay('mes.edit', card('登记停机', stop.view('保存停机记录', dtSave))),
         records.length ? card(`停机记录（${records.length}）`, table(records, COLUMNS)) : nothing,
       ),
     )

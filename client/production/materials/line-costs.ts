@@ -17,7 +17,7 @@ import { actions, button } from '../../kit/buttons'
 import { fmt, kpi, kpis } from '../../kit/figures'
 import { callout, card, page } from '../../kit/page'
 import { table } from '../../kit/table'
-import { canSeeCost } from '../../shell/prices'
+import { may } from '../../shell/may'
 import { ready } from '../../shell/ready'
 import { apiGet } from '../../shell/rest'
 import { c, show } from '../../shell/routing'
@@ -129,7 +129,7 @@ export async function vMatCost(lineId?: string) {
   const fed = chosenLine(lines, lineId)
   if (!fed) return showNoLine(title)
   const { id, name, steps } = fed.line
-  if (!canSeeCost()) {
+  if (!may('prices')) {
     const head = { back: toMap(id), title: '原料消耗核算', sub: name }
     return c(page(head, costsLocked('物料单价、小时成本、万件成本属于敏感数据。')))
   }

@@ -11,6 +11,7 @@ import { barRow, fmt, progress, tag, toned } from '../../kit/figures'
 import { field, form } from '../../kit/form'
 import { card, notes, page } from '../../kit/page'
 import { table } from '../../kit/table'
+import { ifMay } from '../../shell/may'
 import { ready } from '../../shell/ready'
 import { apiPost } from '../../shell/rest'
 import { c, redrawInPlace, show } from '../../shell/routing'
@@ -58,8 +59,14 @@ export async function vLineMap(lineId?: string) {
       card(
         '操作',
         tools(
-          button('▶ 全部开机', () => lineToggle(line, '运行'), 'main'),
-          button('⏸ 全部待机', () => lineToggle(line, '待机')),
+          ifMay(
+            'mes.edit',
+            button('▶ 全部开机', () => lineToggle(line, '运行'), 'main'),
+          ),
+          ifMay(
+            'mes.edit',
+            button('⏸ 全部待机', () => lineToggle(line, '待机')),
+          ),
           button('📊 小时消耗测算', () => show('vMatRate', id)),
           button('💰 消耗核算', () => show('vMatCost', id)),
           button('⏱️ 用料重量', () => show('vMatTime', id)),

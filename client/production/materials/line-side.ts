@@ -14,6 +14,7 @@ import { callout, card, notes, page, type View } from '../../kit/page'
 import { table } from '../../kit/table'
 import { meName } from '../../shell/company'
 import { _indT } from '../../shell/industry-words'
+import { ifMay } from '../../shell/may'
 import { inIndustryWords } from '../../shell/mirrors'
 import { reach } from '../../shell/reach'
 import { ready } from '../../shell/ready'
@@ -44,7 +45,11 @@ export async function vLineWork() {
     [WAREHOUSES],
     apiGet('/lineside/work'),
   )
-  const enter = () => button('📝 录入半成品产出', () => show('vSemiIn'), 'main')
+  const enter = () =>
+    ifMay(
+      'mes.edit',
+      button('📝 录入半成品产出', () => show('vSemiIn'), 'main'),
+    )
   c(
     page(
       {
@@ -61,7 +66,10 @@ export async function vLineWork() {
       toolbar(
         actions(
           enter(),
-          button('🔧 成品组装线', () => show('vAsmLine')),
+          ifMay(
+            'mes.edit',
+            button('🔧 成品组装线', () => show('vAsmLine')),
+          ),
         ),
         button('📦 半成品线边库台账（入/出/结存）', () => show('vSemiLedger')),
       ),
@@ -86,7 +94,10 @@ export async function vLineWork() {
       ),
       actions(
         enter(),
-        button('🔧 成品组装入库', () => show('vAsmNew')),
+        ifMay(
+          'mes.edit',
+          button('🔧 成品组装入库', () => show('vAsmNew')),
+        ),
       ),
       card(`半成品产出记录（${outputs.count}）`, outputTable(outputs.newest.map(inIndustryWords))),
       card(`成品组装记录（${assemblies.count}）`, assemblyTable(assemblies.newest.map(inIndustryWords))),
@@ -251,8 +262,14 @@ export async function vSemiLedger() {
         ),
       ),
       actions(
-        button('＋ 录入产出', () => show('vSemiIn'), 'main'),
-        button('🔧 去组装', () => show('vAsmLine')),
+        ifMay(
+          'mes.edit',
+          button('＋ 录入产出', () => show('vSemiIn'), 'main'),
+        ),
+        ifMay(
+          'mes.edit',
+          button('🔧 去组装', () => show('vAsmLine')),
+        ),
       ),
     ),
   )

@@ -8,6 +8,7 @@ import { kpi, kpis, tag, toned } from '../../kit/figures'
 import { field, form } from '../../kit/form'
 import { callout, card, empty, facts, notes, page } from '../../kit/page'
 import { table } from '../../kit/table'
+import { ifMay } from '../../shell/may'
 import { mirror } from '../../shell/mirrors'
 import { ready } from '../../shell/ready'
 import { apiPost } from '../../shell/rest'
@@ -73,7 +74,16 @@ export async function vLotExpiry() {
               ['剩余', remaining, 'n'],
               ['库位', ({ loc }) => loc],
               ['状态', ({ st }) => tag(st, st === '正常' ? 'green' : st === '临期' ? 'amber' : 'red')],
-              ['操作', ({ no, st }) => (st === '正常' ? '' : link('处置', () => show('vLotDeal', no)))],
+              [
+                '操作',
+                ({ no, st }) =>
+                  st === '正常'
+                    ? ''
+                    : ifMay(
+                        'wms.edit',
+                        link('处置', () => show('vLotDeal', no)),
+                      ),
+              ],
             ],
             { none: '暂无批次：系统尚不能登记带保质期的原料批次' },
           ),

@@ -5,7 +5,7 @@ import type { RunState } from '../../../api/production/materials/line-rules'
 import { fmt, toned } from '../../kit/figures'
 import { card, empty, type View } from '../../kit/page'
 import { backTo } from '../../shell/routing'
-import { canSeeCost } from '../../shell/prices'
+import { may } from '../../shell/may'
 import { MATERIALS } from '../../warehouse/materials/records'
 import { ASM_BOM, RUN_COLOURS } from './records'
 import '../../warehouse/warehouse.css'
@@ -30,7 +30,7 @@ export const plus = (value: number) => `${value > 0 ? '+' : ''}${fmt(value)}`
 
 /** The price of a material in the master, and a figure that follows from such prices: hidden without the right. */
 export const masterPrice = (sku: string) => MATERIALS.by('sku').get(sku)?.price ?? 0
-export const priced = (figure: string) => (canSeeCost() ? figure : '🔒')
+export const priced = (figure: string) => (may('prices') ? figure : '🔒')
 
 export const goodsChoices = () => ASM_BOM.map(({ sku, name }) => [sku, `${sku} · ${name}`] as const)
 

@@ -16,6 +16,7 @@ import { fmt, kpi, kpis } from '../../kit/figures'
 import { field, form } from '../../kit/form'
 import { callout, card, empty, notes, page } from '../../kit/page'
 import { table } from '../../kit/table'
+import { ifMay } from '../../shell/may'
 import { inIndustryWords } from '../../shell/mirrors'
 import { ready } from '../../shell/ready'
 import { apiGet, apiPost } from '../../shell/rest'
@@ -159,9 +160,15 @@ export async function vPickBOM(no: string) {
       gaps
         ? [
             callout(headed('⚠ 部分物料库存不足，无法一键领料', `缺口：${gaps}`), 'red'),
-            button('改为手工单项领料', () => show('vPickNew', no)),
+            ifMay(
+              'mes.edit',
+              button('改为手工单项领料', () => show('vPickNew', no)),
+            ),
           ]
-        : button(`一键领料（${needs.length} 项）`, () => pickBOMSave(no, needs.length), 'main'),
+        : ifMay(
+            'mes.edit',
+            button(`一键领料（${needs.length} 项）`, () => pickBOMSave(no, needs.length), 'main'),
+          ),
       notes(
         '需用量 = BOM 用量 × (工单数量 / 基准数量) × (1 + 损耗率)',
         '供应商送货入原料仓，生产主管从原料仓领料到线边仓',

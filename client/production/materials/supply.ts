@@ -17,6 +17,7 @@ import { fmt, kpi, kpis, toned } from '../../kit/figures'
 import { callout, card, notes, page } from '../../kit/page'
 import { table } from '../../kit/table'
 import { shortTime } from '../../kit/texts'
+import { ifMay, may } from '../../shell/may'
 import { countOf, inIndustryWords, windowOf } from '../../shell/mirrors'
 import { ready } from '../../shell/ready'
 import { apiPost } from '../../shell/rest'
@@ -75,7 +76,7 @@ export async function vMatPick() {
       ),
       card('线边仓耗材库存', acting(pickTable(rows))),
       short.length
-        ? [callout(advice, 'amber'), button('📥 一键补领全部', matPickAll, 'main')]
+        ? [callout(advice, 'amber'), ifMay('mes.edit', button('📥 一键补领全部', matPickAll, 'main'))]
         : callout('✓ 线边仓耗材均可支撑 8 小时以上', 'green'),
       count ? card('领用记录', pickLog(picks.rows)) : nothing,
       notes('领料：原料仓（WH-01）− / 线边仓（WH-05）+', '报工后按实际完成数扣减线边仓耗材'),
@@ -92,7 +93,10 @@ function pickTable(rows: PickRow[]) {
       ['线边仓', ({ stock, unit }) => `${fmt(stock)} ${unit}`, 'n'],
       ['每小时', hourly, 'n'],
       ['可撑', ({ hours }) => hoursLeft(hours), 'n'],
-      ['操作', (row) => button('领料', () => matPickDo(row), runsShort(row) ? 'small danger' : 'small')],
+      may('mes.edit') && [
+        '操作',
+        (row) => button('领料', () => matPickDo(row), runsShort(row) ? 'small danger' : 'small'),
+      ],
     ],
     { none: '当前无在产工序耗材' },
   )
@@ -185,7 +189,10 @@ function advise(short: Demand['merged']) {
     toMake.length ? html`<b>半成品（需上道工序补产）</b>` : nothing,
     ...toMake.map(({ name, gap, unit }) => `· ${name} 缺 ${fmt(gap)} ${unit}（排前道工序）`),
   )
-  return [callout(advice, 'red'), toBuy.length ? button('📝 生成原料采购申请', matToPO, 'main') : nothing]
+  return [
+    callout(advice, 'red'),
+    toBuy.length ? ifMay('mes.edit', button('📝 生成原料采购申请', matToPO, 'main')) : nothing,
+  ]
 }
 
 function matToPO() {

@@ -8,6 +8,7 @@ import { fmt, kpi, kpis, tag, toned } from '../../kit/figures'
 import { field, form } from '../../kit/form'
 import { callout, card, empty, notes, page } from '../../kit/page'
 import { table } from '../../kit/table'
+import { ifMay } from '../../shell/may'
 import { inIndustryWords } from '../../shell/mirrors'
 import { ready } from '../../shell/ready'
 import { apiGet, apiPost } from '../../shell/rest'
@@ -45,7 +46,7 @@ export async function vSemiCost() {
       goods.length
         ? [
             html`<div class="mat-cards">${goods.map(inIndustryWords).map(semiCard)}</div>`,
-            button('采用自动推算值（更新手工价）', semiCostAdopt, 'main'),
+            ifMay('mes.edit', button('采用自动推算值（更新手工价）', semiCostAdopt, 'main')),
           ]
         : card('', empty('暂无半成品：录入半成品产出后，这里按工艺路线推算它的成本。')),
       notes(

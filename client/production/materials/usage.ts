@@ -10,6 +10,7 @@ import { manyCards } from '../../kit/long-list'
 import { callout, card, empty, notes, page } from '../../kit/page'
 import { table } from '../../kit/table'
 import { _indT } from '../../shell/industry-words'
+import { ifMay } from '../../shell/may'
 import { inIndustryWords } from '../../shell/mirrors'
 import { ready } from '../../shell/ready'
 import { apiGet, apiPost } from '../../shell/rest'
@@ -45,7 +46,10 @@ export async function vMatTime(lineId?: string) {
           button('🧴 去领料', () => show('vMatPick'), 'main'),
           button('💰 成本核算', () => show('vMatCost', id)),
         ),
-        button('⚖️ 维护物料重量规格', () => show('vMatSpecEdit')),
+        ifMay(
+          'mes.edit',
+          button('⚖️ 维护物料重量规格', () => show('vMatSpecEdit')),
+        ),
       ),
     )
   draw()

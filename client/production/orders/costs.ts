@@ -11,8 +11,8 @@ import { field, form } from '../../kit/form'
 import { callout, card, facts, page } from '../../kit/page'
 import { table } from '../../kit/table'
 import { _indT } from '../../shell/industry-words'
+import { ifMay, may } from '../../shell/may'
 import { inIndustryWords, inWords } from '../../shell/mirrors'
-import { canSeeCost } from '../../shell/prices'
 import { ready } from '../../shell/ready'
 import { apiGet, apiPost } from '../../shell/rest'
 import { c, show } from '../../shell/routing'
@@ -27,7 +27,7 @@ const DEMO_SALE_PRICE = 1.2
 
 export async function vWoCost(woNo: string) {
   const back = ['返回工序', () => show('vWoOps', woNo)] as const
-  if (!canSeeCost()) {
+  if (!may('prices')) {
     const [workOrder] = await ready([], loadWorkOrder(woNo))
     return c(page({ back, title: '成本核算', sub: titleLine(workOrder) }, ratesLocked()))
   }
@@ -86,7 +86,14 @@ function hoursTable(workOrder: WorkOrder) {
       ['人工费率', (op) => `¥${ratesOf(workOrder, op).laborRate}/h`, 'n'],
       ['机时费率', (op) => `¥${ratesOf(workOrder, op).machRate}/h`, 'n'],
       ['工序成本', (op) => wholeYuan(opCost(workOrder, op)), 'n'],
-      ['操作', ({ id }) => link('设置', () => show('vOpHour', workOrder.no, id))],
+      [
+        '操作',
+        ({ id }) =>
+          ifMay(
+            'mes.edit',
+            link('设置', () => show('vOpHour', workOrder.no, id)),
+          ),
+      ],
     ],
     { none: '暂无工序', total: ['', '工序成本合计', '', '', '', '', wholeYuan(woOpCost(workOrder)), ''] },
   )
@@ -107,7 +114,7 @@ function materialTable({ cost, detail }: MaterialCost) {
 
 export async function vOpHour(woNo: string, id: number) {
   const back = ['返回成本核算', () => show('vWoCost', woNo)] as const
-  if (!canSeeCost()) return c(page({ back, title: '设置工序工时' }, ratesLocked()))
+  if (!may('prices')) return c(page({ back, title: '设置工序工时' }, ratesLocked()))
   const [workOrder] = await ready([], loadWorkOrder(woNo))
   const op = workOrder.ops.find((each) => each.id === id)
   if (!op) return say('该工序已被删除')

@@ -13,6 +13,7 @@ import { card, empty, page } from '../../kit/page'
 import { table } from '../../kit/table'
 import { myUser } from '../../shell/company'
 import { _indT } from '../../shell/industry-words'
+import { may } from '../../shell/may'
 import { ready } from '../../shell/ready'
 import { apiGet } from '../../shell/rest'
 import { c, show } from '../../shell/routing'
@@ -67,7 +68,7 @@ function tools() {
     [
       ['⚙️', '工艺路线', '工序 · 投入产出 · 计件计时', 'vRouting'],
       ['🏭', '生产线派工', '哪条线 · 做什么 · 谁在做', 'vLineDispatch'],
-      state.role === 'admin' && ['⚙️', '车间产线配置', '车间 · 产线 · 工序速度', 'vLineSetup'],
+      may({ role: 'admin' }) && ['⚙️', '车间产线配置', '车间 · 产线 · 工序速度', 'vLineSetup'],
       ['🔍', '全链路追溯', '工单 → 领料 → 工序 → 发货', 'vTrace'],
       ['⚠️', '缺料预警', '断料时间 · 补料建议', 'vMatAlert'],
       ['📋', '报工汇总', '按工序 · 按人 · 工资', 'vProcLogs'],
@@ -86,7 +87,7 @@ function linePanel(draw: () => void) {
   const id = state.mapLine ?? LINES[0]?.id ?? ''
   const line = lineOf(id)
   const choices = LINES.map((each) => [each.id, each.name] as const)
-  const setUp = state.role === 'admin' ? button('车间产线配置', () => show('vLineSetup'), 'small') : nothing
+  const setUp = may({ role: 'admin' }) ? button('车间产线配置', () => show('vLineSetup'), 'small') : nothing
   return card(
     '🗺 产线模拟图',
     html`<div class="wo-stack">

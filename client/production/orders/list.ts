@@ -9,6 +9,7 @@ import { card, page } from '../../kit/page'
 import { table } from '../../kit/table'
 import { shortTime } from '../../kit/texts'
 import { _indT } from '../../shell/industry-words'
+import { ifMay } from '../../shell/may'
 import { windowOf } from '../../shell/mirrors'
 import { reach } from '../../shell/reach'
 import { ready } from '../../shell/ready'
@@ -87,9 +88,11 @@ function nextSteps({ no, st, matDone, inDone }: WorkOrder) {
   return links(
     link('工序', () => show('vWoOps', no)),
     link('成本', () => show('vWoCost', no)),
-    matDone ? nothing : link('领料', () => show('vPickNew', no)),
-    matDone && st !== '已完工' ? link('报工', () => show('vWoReport', no)) : nothing,
-    st === '已完工' && !inDone ? link('成品入库', () => show('vFinishIn', no)) : nothing,
+    ifMay('mes.edit', [
+      matDone ? nothing : link('领料', () => show('vPickNew', no)),
+      matDone && st !== '已完工' ? link('报工', () => show('vWoReport', no)) : nothing,
+      st === '已完工' && !inDone ? link('成品入库', () => show('vFinishIn', no)) : nothing,
+    ]),
     inDone ? html`<span class="note">已入库</span>` : nothing,
   )
 }

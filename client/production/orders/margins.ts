@@ -10,7 +10,7 @@ import { rows } from '../../kit/rows'
 import { table } from '../../kit/table'
 import { restComing } from '../../shell/behind'
 import { inIndustryWords } from '../../shell/mirrors'
-import { canSeeCost } from '../../shell/prices'
+import { may } from '../../shell/may'
 import { ready } from '../../shell/ready'
 import { apiGet } from '../../shell/rest'
 import { c, here, redraw } from '../../shell/routing'
@@ -27,7 +27,7 @@ export async function vProfit() {
     title: '📊 销售毛利分析',
     sub: '订单收入 vs 工单成本 · 毛利与利润率',
   }
-  if (!canSeeCost()) return c(page(head, ratesLocked()))
+  if (!may('prices')) return c(page(head, ratesLocked()))
   const [top] = await ready([], apiGet(`/prod/wo/margins?newest=${TOP_ROWS}`))
   c(page(head, ...report(top)))
   if (!top.more) return

@@ -14,6 +14,7 @@ import { typedNumber } from '../../kit/texts'
 import { loadEmployees } from '../../org/people/choices'
 import { activeEmps } from '../../org/people/employees'
 import { _indT } from '../../shell/industry-words'
+import { ifMay, may } from '../../shell/may'
 import { inWords } from '../../shell/mirrors'
 import { ready } from '../../shell/ready'
 import { apiPost } from '../../shell/rest'
@@ -57,12 +58,15 @@ export async function vWoOps(woNo: string) {
         { back: toList(), title: '⚙ 工单工序', sub: titleLine(workOrder) },
         figures(workOrder.ops),
         card('工艺路线', html`<div class="wo-acts">${route(workOrder, act)}</div>`),
-        card(
-          '添加工序',
-          next.view('＋ 添加工序', ({ owner, ...values }) => {
-            const { name, userId } = people[owner]!
-            return opAdd({ no: woNo, ...values, owner: name, ownerId: userId ?? undefined }, act)
-          }),
+        ifMay(
+          'mes.edit',
+          card(
+            '添加工序',
+            next.view('＋ 添加工序', ({ owner, ...values }) => {
+              const { name, userId } = people[owner]!
+              return opAdd({ no: woNo, ...values, owner: name, ownerId: userId ?? undefined }, act)
+            }),
+          ),
         ),
         notes('工序按顺序流转：前道完工后道才能开工', '全部工序完工后工单可报完工并成品入库'),
       ),
@@ -84,13 +88,15 @@ function route({ no, ops }: WorkOrder, act: Act) {
   const actions = (op: Operation) =>
     op.st === '已完成'
       ? html`<span class="note">完成</span>`
-      : links(
-          op.st === '待开始' ? link('开工', () => opStart(no, op, act)) : nothing,
-          op.st === '进行中'
-            ? [link('报工', () => opReport2(no, op, act)), link('完工', () => opDone(no, op, act))]
-            : nothing,
-          link('删', () => opDel(no, op, act)),
-        )
+      : !may('mes.edit')
+        ? op.st
+        : links(
+            op.st === '待开始' ? link('开工', () => opStart(no, op, act)) : nothing,
+            op.st === '进行中'
+              ? [link('报工', () => opReport2(no, op, act)), link('完工', () => opDone(no, op, act))]
+              : nothing,
+            link('删', () => opDel(no, op, act)),
+          )
   return table(
     ops,
     [

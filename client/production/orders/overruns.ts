@@ -5,7 +5,7 @@ import { card, notes, page } from '../../kit/page'
 import { table } from '../../kit/table'
 import { _indT } from '../../shell/industry-words'
 import { inWords } from '../../shell/mirrors'
-import { canSeeCost } from '../../shell/prices'
+import { may } from '../../shell/may'
 import { ready } from '../../shell/ready'
 import { apiGet } from '../../shell/rest'
 import { c } from '../../shell/routing'
@@ -13,7 +13,7 @@ import { toList, wholeYuan } from './pieces'
 
 export async function vHourWarn() {
   const [overruns] = await ready([], inWords(apiGet('/prod/wo/overruns')))
-  const money = (extra = 0) => (canSeeCost() ? wholeYuan(extra) : '🔒')
+  const money = (extra = 0) => (may('prices') ? wholeYuan(extra) : '🔒')
   c(
     page(
       { back: toList(), title: '⏱ 工时异常预警', sub: '实际工时超出标准工时的工序' },

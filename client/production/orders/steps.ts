@@ -17,12 +17,12 @@ import { card, facts, locked, notes, page } from '../../kit/page'
 import { handlerField, loadEmployees } from '../../org/people/choices'
 import { ORDERS } from '../../sales/orders/orders'
 import { _indT } from '../../shell/industry-words'
+import { may } from '../../shell/may'
 import { inWords } from '../../shell/mirrors'
 import { ready } from '../../shell/ready'
 import { apiPost } from '../../shell/rest'
 import { c, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
-import { state } from '../../shell/state'
 import { amount } from '../../warehouse/stock/pieces'
 import { keyOf, stockByKey, warehouseChoices, WAREHOUSES, whOf, WSTOCK } from '../../warehouse/stock/records'
 import { LINES } from '../structure/records'
@@ -32,7 +32,7 @@ import { loadWorkOrder } from './records'
 const thenList = { alert: true, next: () => show('vWorkOrders') }
 
 export async function vDispatch(orderId: string) {
-  if (state.role !== 'admin') return c(page({ back: toList() }, locked('只有管理层可以派工')))
+  if (!may({ role: 'admin' })) return c(page({ back: toList() }, locked('只有管理层可以派工')))
   await ready([ORDERS, LINES])
   const order = ORDERS.by('id').get(orderId)
   if (!order) return say('订单不存在')

@@ -1,13 +1,11 @@
 /** What several screens of routings and lines draw alike. */
-import { html, nothing } from 'lit-html'
+import { html } from 'lit-html'
 import { empty, page, type View } from '../../kit/page'
 import { c, goBack } from '../../shell/routing'
-import { state } from '../../shell/state'
 import './structure.css'
 
 /** Whoever sets rates, routings and dispatches, and reports for others. Workers report from their step. */
-export const isPlanner = () => state.role !== 'staff'
-export const forPlanners = (view: View) => (isPlanner() ? view : nothing)
+export const PLANNING = { role: 'manager' } as const
 
 export const stack = (...parts: View[]) => html`<div class="plant-stack">${parts}</div>`
 export const sideBySide = (fields: View) => html`<div class="plant-fields">${fields}</div>`

@@ -2,6 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { yuan } from '../../../api/money'
 import { exceeds } from '../../../api/purchasing/amounts'
+import { BUYING, PAYING, REQUESTING } from '../../../api/purchasing/duties'
 import { cashOf } from '../../../api/purchasing/hub/checks'
 import { PAYMENT_STATES } from '../../../api/purchasing/hub/choices'
 import { balanceOf, prepaidBal, prepaidSt } from '../../../api/purchasing/hub/figures'
@@ -18,6 +19,7 @@ import { button } from '../../kit/buttons'
 import { fmt, tag, tinted } from '../../kit/figures'
 import { row } from '../../kit/rows'
 import { dotted } from '../../kit/texts'
+import { ifMay, may } from '../../shell/may'
 import { show } from '../../shell/routing'
 import { barred, pair } from '../pieces'
 import { grnForm, shipForm } from './deliveries'
@@ -47,11 +49,16 @@ export function orderCard(order: Order & Figures) {
     ],
     open: () => show('vPoDetail', no),
     buttons: [
-      button('🚚 登记发货', () => shipForm(no), 'small'),
-      button('📥 录入验收', () => grnForm(no), 'small'),
-      html`<span class=${isOpen ? 'pur-pays' : ''}
-        >${button('💳 生成付款单', () => genPay(no), 'small')}</span
-      >`,
+      ifMay(BUYING, [
+        button('🚚 登记发货', () => shipForm(no), 'small'),
+        button('📥 录入验收', () => grnForm(no), 'small'),
+      ]),
+      ifMay(
+        REQUESTING,
+        html`<span class=${isOpen ? 'pur-pays' : ''}
+          >${button('💳 生成付款单', () => genPay(no), 'small')}</span
+        >`,
+      ),
     ],
   })
 }
@@ -138,14 +145,15 @@ export function paymentCard(payment: Payment) {
           ]
         : []),
     ],
-    buttons: !isPaid && [
-      button(
-        `💳 预付款冲抵（可用 ${yuan(prepaidBal(prepaidOf(supId)))}）`,
-        () => prepayOffsetForm(no),
-        'small',
-      ),
-      button('📎 上传打款凭证', () => payProofForm(no), 'small main'),
-    ],
+    buttons: !isPaid &&
+      may(PAYING) && [
+        button(
+          `💳 预付款冲抵（可用 ${yuan(prepaidBal(prepaidOf(supId)))}）`,
+          () => prepayOffsetForm(no),
+          'small',
+        ),
+        button('📎 上传打款凭证', () => payProofForm(no), 'small main'),
+      ],
   })
 }
 

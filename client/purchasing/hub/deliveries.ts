@@ -1,7 +1,6 @@
 /** The forms for a supplier's shipment and for the receipt of goods. */
 import { html } from 'lit-html'
 import { sum } from '../../../api/money'
-import { BUYING } from '../../../api/purchasing/duties'
 import { receiptFault, shipmentFault } from '../../../api/purchasing/hub/checks'
 import { poLines } from '../../../api/purchasing/hub/figures'
 import type { NewReceipt, Signer } from '../../../api/purchasing/hub/records'
@@ -17,7 +16,7 @@ import { loadLists } from '../../shell/mirrors'
 import { apiPost } from '../../shell/rest'
 import { show } from '../../shell/routing'
 import { WAREHOUSES, whOf, whStock, WSTOCK } from '../../warehouse/stock/records'
-import { barred, hint, isBarred, savedOrRefreshed } from '../pieces'
+import { barred, hint, savedOrRefreshed } from '../pieces'
 import { block, evidence, formSheet, sendUnless, sideBySide } from './pieces'
 import { fetched, loadOrder, refreshOrder } from './records'
 
@@ -28,7 +27,6 @@ function perLine<Word extends string>(word: Word, label: string, values: number[
 }
 
 export async function shipForm(no: string) {
-  if (isBarred(BUYING)) return
   const file = await fetched(loadOrder(no))
   if (!file) return
   const head = {
@@ -82,7 +80,6 @@ function binsOf(wh = RAW_STORE) {
 }
 
 export async function grnForm(no: string) {
-  if (isBarred(BUYING)) return
   const [file, lists] = await Promise.all([fetched(loadOrder(no)), fetched(loadLists(WSTOCK, WAREHOUSES))])
   if (!file || !lists) return
   let wh: string | undefined = RAW_STORE

@@ -2,6 +2,7 @@
 import { html, nothing } from 'lit-html'
 import type { Reply } from '../../../api/contract'
 import { yuan } from '../../../api/money'
+import { BUYING, PAYING } from '../../../api/purchasing/duties'
 import { prepaidBal } from '../../../api/purchasing/hub/figures'
 import type { HubTotals } from '../../../api/purchasing/hub/records'
 import { button, busy } from '../../kit/buttons'
@@ -9,8 +10,8 @@ import { tabs } from '../../kit/choices'
 import { fmt, kpi, kpis, tinted, toned } from '../../kit/figures'
 import { card, empty, page, type View } from '../../kit/page'
 import { rows } from '../../kit/rows'
+import { ifMay, may } from '../../shell/may'
 import { inIndustryWords, loadLists, windowOf } from '../../shell/mirrors'
-import { canSeeCost } from '../../shell/prices'
 import { ready } from '../../shell/ready'
 import { apiGet } from '../../shell/rest'
 import { c, newest, show } from '../../shell/routing'
@@ -27,7 +28,7 @@ import { hub, PREPAYS, showHub, type Tab, TABS } from './records'
 const PAGE = 30
 
 export async function vPurchase(tab?: Tab) {
-  if (!canSeeCost()) return hubLock()
+  if (!may('prices')) return hubLock()
   // The tab is chosen once: going back to the hub later shows the tab that the user left.
   if (tab) return showHub(tab)
   if (hub.tab === '供应商对账') return show('vSupAccount')
@@ -57,13 +58,16 @@ function draw([totals, { list, more }]: readonly [HubTotals, Cards], most: numbe
       html`<div class="pur-tabs">${tabs(labels, hub.tab, open)}</div>`,
       list(),
       more ? button('查看更早的记录', () => open(hub.tab, most * 3)) : nothing,
-      html`<button
-        class="pur-add"
-        aria-label="新建采购单"
-        @click=${(event: Event) => busy(event.currentTarget as HTMLElement, () => newPO(totals.orders))}
-      >
-        ＋
-      </button>`,
+      ifMay(
+        BUYING,
+        html`<button
+          class="pur-add"
+          aria-label="新建采购单"
+          @click=${(event: Event) => busy(event.currentTarget as HTMLElement, () => newPO(totals.orders))}
+        >
+          ＋
+        </button>`,
+      ),
     ),
   )
 }
@@ -111,7 +115,10 @@ function prepayments() {
       stack(
         pair('预付款余额合计', toned(yuan(prepaidBal(PREPAYS)), 'blue')),
         hint(`共 ${PREPAYS.length} 笔预付款，可在付款时冲抵货款`),
-        button('＋ 登记预付款', () => prepayForm(), 'main'),
+        ifMay(
+          PAYING,
+          button('＋ 登记预付款', () => prepayForm(), 'main'),
+        ),
       ),
     ),
     PREPAYS.length ? rows(PREPAYS.toReversed(), prepaymentCard) : nothing,

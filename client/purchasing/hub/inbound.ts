@@ -10,7 +10,7 @@ import { table } from '../../kit/table'
 import { toast } from '../../kit/toast'
 import { myCompany } from '../../shell/company'
 import { inIndustryWords } from '../../shell/mirrors'
-import { canSeeCost } from '../../shell/prices'
+import { may } from '../../shell/may'
 import { ready } from '../../shell/ready'
 import { apiGet } from '../../shell/rest'
 import { c, show } from '../../shell/routing'
@@ -23,7 +23,7 @@ const priceOf = ({ price }: Line) => (price ? yuan(price) : '—')
 const valueOf = ({ qty, price }: Line) => (price ? yuan(qty * price) : '—')
 
 export async function vInbDetail(no: string) {
-  if (!canSeeCost()) return hubLock()
+  if (!may('prices')) return hubLock()
   const [note] = await ready([], apiGet(`/pur/inbound?no=${encodeURIComponent(no)}`))
   if (!note) return toast('入库单不存在', false)
   const { po, grn, sup, date, by, wh, whId, bin, lines } = inIndustryWords(note)

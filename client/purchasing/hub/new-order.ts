@@ -1,4 +1,3 @@
-import { BUYING } from '../../../api/purchasing/duties'
 import { orderFault } from '../../../api/purchasing/hub/checks'
 import { dayText } from '../../../api/times'
 import type { StockRow } from '../../../api/warehouse/stock'
@@ -10,14 +9,13 @@ import { _indT } from '../../shell/industry-words'
 import { loadLists } from '../../shell/mirrors'
 import { apiGet, apiPost, settled } from '../../shell/rest'
 import { show } from '../../shell/routing'
-import { goodsNames, wStockOf, WSTOCK } from '../../warehouse/stock/records'
-import { isBarred, savedOrRefreshed } from '../pieces'
+import { savedOrRefreshed } from '../pieces'
+import { goodsNames, WSTOCK, wStockOf } from '../../warehouse/stock/records'
 import { formSheet, sendUnless, sideBySide } from './pieces'
 import { fetched, showHub } from './records'
 
 /** `known` is the number of orders that the hub shows. */
 export async function newPO(known: number) {
-  if (isBarred(BUYING)) return
   const [suppliers, stock] = await Promise.all([
     fetched(apiGet('/pur/po/suppliers')),
     fetched(loadLists(WSTOCK)),

@@ -2,6 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { sum, yuan } from '../../../api/money'
 import { exceeds } from '../../../api/purchasing/amounts'
+import { BUYING, REQUESTING } from '../../../api/purchasing/duties'
 import { PAYMENT_STATES } from '../../../api/purchasing/hub/choices'
 import { type Line, poFigures, poLines } from '../../../api/purchasing/hub/figures'
 import type {
@@ -18,7 +19,7 @@ import { fmt, tag, tinted, toned } from '../../kit/figures'
 import { card, facts, notes, page } from '../../kit/page'
 import { countedRows, row, timeline } from '../../kit/rows'
 import { toast } from '../../kit/toast'
-import { canSeeCost } from '../../shell/prices'
+import { ifMay, may } from '../../shell/may'
 import { ready } from '../../shell/ready'
 import { c, show } from '../../shell/routing'
 import { state } from '../../shell/state'
@@ -30,7 +31,7 @@ import { hubLock, signatures, thumbnails } from './pieces'
 import { loadOrder } from './records'
 
 export async function vPoDetail(no: string) {
-  if (!canSeeCost()) return hubLock()
+  if (!may('prices')) return hubLock()
   const [file] = await ready([], loadOrder(no))
   if (!file) return toast('单据不存在', false)
   state.v = 'podetail'
@@ -65,8 +66,14 @@ export async function vPoDetail(no: string) {
         ),
       ),
       actionBar(
-        button('📥 录入验收', () => grnForm(no)),
-        button('💳 生成付款单', () => genPay(no), 'main'),
+        ifMay(
+          BUYING,
+          button('📥 录入验收', () => grnForm(no)),
+        ),
+        ifMay(
+          REQUESTING,
+          button('💳 生成付款单', () => genPay(no), 'main'),
+        ),
       ),
     ),
   )

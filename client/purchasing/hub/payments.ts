@@ -2,7 +2,6 @@
 import { html, nothing } from 'lit-html'
 import { yuan } from '../../../api/money'
 import { exceeds } from '../../../api/purchasing/amounts'
-import { PAYING, REQUESTING } from '../../../api/purchasing/duties'
 import { cashOf, gateFault, proofFault } from '../../../api/purchasing/hub/checks'
 import { PAY_WAYS, PAYMENT_STATES, USUAL_BUDGET_ITEM } from '../../../api/purchasing/hub/choices'
 import { openAmount, poFigures } from '../../../api/purchasing/hub/figures'
@@ -17,14 +16,13 @@ import { dotted } from '../../kit/texts'
 import { toast } from '../../kit/toast'
 import { apiGet, apiPost } from '../../shell/rest'
 import { here, redraw } from '../../shell/routing'
-import { hint, isBarred, savedOrRefreshed } from '../pieces'
+import { hint, savedOrRefreshed } from '../pieces'
 import { budgetItems } from './budgets'
 import { invoiceForm } from './invoice'
 import { evidence, formSheet, sendUnless, serialField, sideBySide } from './pieces'
 import { fetched, loadOrder, refreshOrder, showHub } from './records'
 
 export async function genPay(no: string) {
-  if (isBarred(REQUESTING)) return undefined
   const file = await fetched(loadOrder(no))
   if (!file) return undefined
   const fault = gateFault(file)
@@ -80,7 +78,6 @@ async function payForm(file: OrderDetail, invoice: PurchaseInvoice) {
 export const loadPayment = (no: string) => apiGet(`/pur/pay?no=${encodeURIComponent(no)}`)
 
 export async function payProofForm(no: string) {
-  if (isBarred(PAYING)) return
   const payment = await fetched(loadPayment(no))
   if (!payment) return
   if (PAYMENT_STATES[payment.st].paid) {

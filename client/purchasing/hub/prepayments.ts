@@ -1,6 +1,5 @@
 /** Money paid ahead to a supplier, and its offset against a payment order. */
 import { yuan } from '../../../api/money'
-import { PAYING } from '../../../api/purchasing/duties'
 import { cashOf, offsetFault, prepaymentFault } from '../../../api/purchasing/hub/checks'
 import { PREPAY_WAYS, USUAL_BUDGET_ITEM } from '../../../api/purchasing/hub/choices'
 import { prepaidBal } from '../../../api/purchasing/hub/figures'
@@ -13,14 +12,13 @@ import { dotted } from '../../kit/texts'
 import { loadLists } from '../../shell/mirrors'
 import { apiGet, apiPost } from '../../shell/rest'
 import { here } from '../../shell/routing'
-import { hint, isBarred, savedOrRefreshed } from '../pieces'
+import { hint, savedOrRefreshed } from '../pieces'
 import { loadPayment } from './payments'
 import { evidence, formSheet, sendUnless, serialField, sideBySide } from './pieces'
 import { fetched, prepaidOf, PREPAYS, showHub } from './records'
 
 /** Opens over the tab of prepayments, which has loaded `PREPAYS`: the request names how many of them the user could see there. */
 export async function prepayForm(chosenSupplier?: string, chosenPo?: string) {
-  if (isBarred(PAYING)) return
   const [orders, archive] = await Promise.all([
     fetched(apiGet('/pur/po/numbers')),
     fetched(apiGet('/pur/po/suppliers')),
@@ -77,7 +75,6 @@ export async function prepayForm(chosenSupplier?: string, chosenPo?: string) {
 }
 
 export async function prepayOffsetForm(no: string) {
-  if (isBarred(PAYING)) return
   const load = () => Promise.all([here(loadPayment(no)), loadLists(PREPAYS)]).then(([reply]) => reply)
   const payment = await fetched(load())
   if (!payment) return

@@ -8,7 +8,7 @@ import type { Account, Payment, Prepayment, StatementOrder } from '../../../api/
 import { kpi, kpis, shares, tag, toned } from '../../kit/figures'
 import { card, facts, page } from '../../kit/page'
 import { countedRows, row, rows } from '../../kit/rows'
-import { canSeeCost } from '../../shell/prices'
+import { may } from '../../shell/may'
 import { ready } from '../../shell/ready'
 import { apiGet } from '../../shell/rest'
 import { c, show } from '../../shell/routing'
@@ -19,7 +19,7 @@ import { hub, showHub } from './records'
 const NAMELESS = '未指定供应商'
 
 export async function vSupAccount() {
-  if (!canSeeCost()) return hubLock()
+  if (!may('prices')) return hubLock()
   hub.tab = '供应商对账'
   const [accounts] = await ready([], apiGet('/pur/accounts'))
   const total = (figure: Exclude<keyof Account, 'supId' | 'sup'>) =>
@@ -69,7 +69,7 @@ function accountRow({ supId, sup, n, amt, recv, paid, transit, preBal, payable }
 }
 
 export async function vSupDetail(supId: string) {
-  if (!canSeeCost()) return hubLock()
+  if (!may('prices')) return hubLock()
   const [{ account, orders, prepayments, payments }] = await ready(
     [],
     apiGet(`/pur/statement?supId=${encodeURIComponent(supId)}`),

@@ -1,6 +1,7 @@
 /** Suppliers side by side: by the quality of their goods, by price, and by rating. */
 import { html } from 'lit-html'
 import { round, sum } from '../../../api/money'
+import { BUYING } from '../../../api/purchasing/duties'
 import type { PriceBookEntry } from '../../../api/purchasing/legacy/quotations'
 import {
   type Level,
@@ -16,6 +17,8 @@ import { button } from '../../kit/buttons'
 import { barRow, fmt, kpi, kpis, tag, tinted, toned } from '../../kit/figures'
 import { card, empty, notes, page } from '../../kit/page'
 import { table } from '../../kit/table'
+import { _indT } from '../../shell/industry-words'
+import { ifMay } from '../../shell/may'
 import { ready } from '../../shell/ready'
 import { backTo, c, show } from '../../shell/routing'
 import { state } from '../../shell/state'
@@ -91,7 +94,10 @@ export async function vPriceCompare() {
   const book = priceBook()
   const none = empty(
     '还没有有效的供应商报价',
-    button('＋ 录入报价单', () => show('vQuoNew'), 'main'),
+    ifMay(
+      BUYING,
+      button('＋ 录入报价单', () => show('vQuoNew'), 'main'),
+    ),
   )
   c(
     page(

@@ -1,6 +1,7 @@
 /** The warehouse's purchase orders: the list with its returns, a new order, and the approval above the limit. */
 import { html, nothing } from 'lit-html'
 import { inWan, yuan } from '../../../api/money'
+import { BUYING } from '../../../api/purchasing/duties'
 import type { Purchase } from '../../../api/purchasing/legacy/orders'
 import { amountOf, PO_LIMIT } from '../../../api/purchasing/legacy/rules'
 import { PURCHASE_STATES, type PurchaseState, RETURN_STATES } from '../../../api/purchasing/legacy/states'
@@ -14,7 +15,7 @@ import { field, form } from '../../kit/form'
 import { callout, card, page } from '../../kit/page'
 import { table } from '../../kit/table'
 import { _indT } from '../../shell/industry-words'
-import { canSeeCost } from '../../shell/prices'
+import { ifMay, may } from '../../shell/may'
 import { ready } from '../../shell/ready'
 import { apiPost } from '../../shell/rest'
 import { backTo, c, here, redraw, show } from '../../shell/routing'
@@ -28,7 +29,7 @@ import { PURCHASES, RETURNS } from './records'
 
 export async function vPurchases() {
   const head = { back: backTo('返回仓储', 'vWarehouses'), sub: '下单 → 到货 → 入库' }
-  if (!canSeeCost())
+  if (!may('prices'))
     return lockPanel({ ...head, title: '采购订单' }, '价格数据仅管理层可见', '采购单价与金额属于敏感数据。')
   state.v = 'po'
   await ready([PURCHASES, RETURNS])
@@ -44,7 +45,10 @@ export async function vPurchases() {
         kpi('已入库', count('已入库'), '单', '完成闭环'),
       ),
       tools(
-        button('＋ 新建采购单', () => show('vPoNew'), 'main'),
+        ifMay(
+          BUYING,
+          button('＋ 新建采购单', () => show('vPoNew'), 'main'),
+        ),
         button('⚖ 供应商比价', () => show('vPriceCompare')),
         button('📊 质量趋势', () => show('vQCTrend')),
         button('⭐ 供应商评级', () => show('vVendorRating')),
@@ -90,9 +94,13 @@ const COLOURS: Record<PurchaseState, Colour> = {
 
 function nextStep(line: Purchase) {
   const { undecided, placed, awaited } = PURCHASE_STATES[line.st]
-  if (awaited) return link('到货质检', () => show('vPoQC', line.iid))
+  if (awaited)
+    return ifMay(
+      BUYING,
+      link('到货质检', () => show('vPoQC', line.iid)),
+    )
   if (!undecided) return tinted(placed ? '已完成' : line.st, 'gray')
-  if (state.role === 'staff') return tinted('等待审批', 'gray')
+  if (!may({ role: 'manager', prices: true })) return tinted('等待审批', 'gray')
   return html`<span class="pur-links">
     ${link('审批', () => poApprove(line))} ${link('驳回', () => poReject(line))}
   </span>`
@@ -110,7 +118,11 @@ function returnTable() {
       '状态',
       ({ no, st }) =>
         RETURN_STATES[st].open
-          ? html`${tag(st, 'amber')} ${link('处理', () => show('vReturnDeal', no))}`
+          ? html`${tag(st, 'amber')}
+            ${ifMay(
+              BUYING,
+              link('处理', () => show('vReturnDeal', no)),
+            )}`
           : tag(st, 'green'),
     ],
   ])

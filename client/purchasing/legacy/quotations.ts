@@ -1,6 +1,7 @@
 /** Suppliers' quotations, compared by material. */
 import { html } from 'lit-html'
 import { yuan } from '../../../api/money'
+import { BUYING } from '../../../api/purchasing/duties'
 import type { Quotation } from '../../../api/purchasing/legacy/quotations'
 import { currentQuotations, quoStatus, standing, withTax } from '../../../api/purchasing/legacy/rules'
 import { shortName } from '../../../api/purchasing/vendors'
@@ -11,7 +12,7 @@ import { kpi, kpis, tag, tinted, toned } from '../../kit/figures'
 import { field, form } from '../../kit/form'
 import { callout, card, page } from '../../kit/page'
 import { table } from '../../kit/table'
-import { canSeeCost } from '../../shell/prices'
+import { ifMay, may } from '../../shell/may'
 import { ready } from '../../shell/ready'
 import { apiPost } from '../../shell/rest'
 import { backTo, c, show } from '../../shell/routing'
@@ -26,7 +27,7 @@ const COLOURS = { 有效: 'green', 即将到期: 'amber', 已过期: 'red' } as 
 
 export async function vQuotation() {
   const head = { back: backTo('返回采购订单', 'vPurchases'), sub: '报价 · 有效期 · 自动比价' }
-  if (!canSeeCost())
+  if (!may('prices'))
     return lockPanel(
       { ...head, title: '供应商报价单' },
       '价格数据仅管理层可见',
@@ -50,7 +51,10 @@ export async function vQuotation() {
         kpi('即将到期', count('即将到期'), '份', '7 天内', 'wn'),
         kpi('已过期', count('已过期'), '份', '需重新询价', count('已过期') ? 'dn' : ''),
       ),
-      button('＋ 录入报价单', () => show('vQuoNew'), 'main'),
+      ifMay(
+        BUYING,
+        button('＋ 录入报价单', () => show('vQuoNew'), 'main'),
+      ),
       card(
         '按物料比价',
         table(all, [

@@ -2,6 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { inWan, sum, yuan } from '../../../api/money'
 import { rest } from '../../../api/purchasing/amounts'
+import { BUYING } from '../../../api/purchasing/duties'
 import { amountOf } from '../../../api/purchasing/legacy/rules'
 import { PURCHASE_STATES } from '../../../api/purchasing/legacy/states'
 import { type Vendor, VENDOR_STATES } from '../../../api/purchasing/vendors'
@@ -15,7 +16,7 @@ import { card, facts, notes, page } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { table } from '../../kit/table'
 import { dotted, shortTime } from '../../kit/texts'
-import { canSeeCost } from '../../shell/prices'
+import { ifMay, may } from '../../shell/may'
 import { ready } from '../../shell/ready'
 import { backTo, c, show } from '../../shell/routing'
 import { state } from '../../shell/state'
@@ -33,7 +34,7 @@ function lock() {
 }
 
 export async function vVendors() {
-  if (!canSeeCost()) return lock()
+  if (!may('prices')) return lock()
   state.v = 'vendors'
   await ready([VENDORS, PURCHASES, WSTOCK])
   const month = dayText().slice(0, 7)
@@ -79,7 +80,10 @@ export async function vVendors() {
         },
         figures,
         search(query, '搜索供应商 / 联系人 / 手机号', (text) => ((query = text), draw())),
-        button('＋ 新增供应商', () => show('vVendorNew'), 'main'),
+        ifMay(
+          BUYING,
+          button('＋ 新增供应商', () => show('vVendorNew'), 'main'),
+        ),
         chips(cats, chosen, (cat) => ((chosen = cat), draw())),
         rows(VENDORS.filter(fits), vendorCard, '未找到符合条件的供应商'),
         owedNote(),
@@ -105,7 +109,7 @@ function vendorCard(vendor: Vendor) {
 }
 
 export async function vVendorDetail(id: string) {
-  if (!canSeeCost()) return lock()
+  if (!may('prices')) return lock()
   state.v = 'vendors'
   await ready([VENDORS, WSTOCK])
   const vendor = VENDORS.by('id').get(id)
@@ -148,7 +152,10 @@ export async function vVendorDetail(id: string) {
           ),
         ),
         card('采购记录', [documentTable(documents), olderDocuments(documents, query, draw)]),
-        button('编辑供应商', () => show('vVendorEdit', id), 'main'),
+        ifMay(
+          BUYING,
+          button('编辑供应商', () => show('vVendorEdit', id), 'main'),
+        ),
         owedNote(),
       ),
     )

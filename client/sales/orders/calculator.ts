@@ -8,7 +8,7 @@ import { fmt, tinted } from '../../kit/figures'
 import { field, form } from '../../kit/form'
 import { callout, card, facts, loading, notes, page, type View } from '../../kit/page'
 import { _indT } from '../../shell/industry-words'
-import { canSeeCost } from '../../shell/prices'
+import { ifMay, may } from '../../shell/may'
 import { apiPost, settled } from '../../shell/rest'
 import { backTo, c, newest } from '../../shell/routing'
 import { saved } from '../../shell/saving'
@@ -73,7 +73,7 @@ export function vQuote() {
         { back: backTo('返回', 'vErp'), title: '智能报价 · 拼版算料', sub: '输入参数，自动算料出价' },
         html`<div class="two">
           ${card('', html`<div class="form">${inputs.fields()}</div>`)}
-          ${card('', [html`<div class="sales-quote">${result}</div>`, actions(button('确认报价', () => inputs.submit(confirmQuote), 'main'))])}
+          ${card('', [html`<div class="sales-quote">${result}</div>`, ifMay('erp.edit', actions(button('确认报价', () => inputs.submit(confirmQuote), 'main')))])}
         </div>`,
         card(
           '算料说明',
@@ -110,7 +110,7 @@ async function resultOf(job: Job | undefined, typed: number | undefined) {
 }
 
 function costs(price: Price | Pick<Price, 'quote'>, real: number): [string, View][] {
-  if (!canSeeCost())
+  if (!may('prices'))
     return [
       ['成本明细', '仅管理层可见'],
       ['计价方式', '按实际报价执行'],

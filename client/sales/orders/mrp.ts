@@ -13,6 +13,7 @@ import { row, rows } from '../../kit/rows'
 import { table } from '../../kit/table'
 import { minuteOf } from '../../kit/texts'
 import { toast } from '../../kit/toast'
+import { ifMay, may } from '../../shell/may'
 import { apiGet, apiPost } from '../../shell/rest'
 import { backTo } from '../../shell/routing'
 import { saved } from '../../shell/saving'
@@ -42,7 +43,10 @@ export function vMRP() {
           sub: '销售订单 → BOM 展开 → 净需求 → 采购建议',
         },
         actions(
-          button('📥 从销售订单推算', () => mrpFromSo(reload), 'main', '正在推算…'),
+          ifMay(
+            'mes.edit',
+            button('📥 从销售订单推算', () => mrpFromSo(reload), 'main', '正在推算…'),
+          ),
           button('刷新', reload),
         ),
         content,
@@ -51,9 +55,11 @@ export function vMRP() {
     content({ list }, { redraw, reload }) {
       const calculation = unsaved.get(thisCompany())
       return [
-        actions(button('+ 新建生产计划', () => mrpPlanOpen(redraw))),
+        ifMay('mes.edit', actions(button('+ 新建生产计划', () => mrpPlanOpen(redraw)))),
         calculation ? calculated(calculation, redraw, reload) : nothing,
-        calculation || list.length ? nothing : empty('还没有生产计划，可从销售订单推算或新建'),
+        calculation || list.length
+          ? nothing
+          : empty(`还没有生产计划${may('mes.edit') ? '，可从销售订单推算或新建' : ''}`),
         list.length
           ? card(
               '历史计划',
@@ -97,7 +103,7 @@ function calculated({ rows: materials, need_amount, plan }: Calculation, redraw:
         ],
       ]),
     ),
-    actions(button('保存计划', mrpSave, 'main'), button('清空', clear)),
+    actions(ifMay('mes.edit', button('保存计划', mrpSave, 'main')), button('清空', clear)),
   ]
 }
 
@@ -171,7 +177,7 @@ function shortageSheet(plan: DataOf<'POST /mrp/from-so'>, reload: Reload) {
       ),
     ),
     short.length
-      ? actions(button(`一键生成采购单（${short.length} 项）`, () => mrpToPo(box), 'main'))
+      ? ifMay('mes.edit', actions(button(`一键生成采购单（${short.length} 项）`, () => mrpToPo(box), 'main')))
       : nothing,
   ])
 }
@@ -220,6 +226,6 @@ async function mrpDetail(id: number, reload: Reload) {
     note(detail.plan.plan_no),
     card('生产计划', products),
     card('物料需求', materials),
-    actions(button('删除计划', () => mrpDel(box), 'danger')),
+    ifMay('mes.edit', actions(button('删除计划', () => mrpDel(box), 'danger'))),
   ])
 }

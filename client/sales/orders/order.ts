@@ -9,6 +9,7 @@ import { barRow } from '../../kit/figures'
 import { card, empty, facts, page, spread } from '../../kit/page'
 import { timeline } from '../../kit/rows'
 import { table } from '../../kit/table'
+import { may } from '../../shell/may'
 import { ready } from '../../shell/ready'
 import { apiGet } from '../../shell/rest'
 import { backTo, c, show } from '../../shell/routing'
@@ -82,6 +83,6 @@ function orderActions(id: string) {
   ]
   return html`<div class="buttons">
     ${isDemoCo() ? review : nothing} ${button('重新报价', () => show('vQuote'))}
-    ${state.role === 'admin' ? button('📋 派工安排生产', () => show('vDispatch', id), 'main') : nothing}
+    ${may({ role: 'admin' }) ? button('📋 派工安排生产', () => show('vDispatch', id), 'main') : nothing}
   </div>`
 }

@@ -10,6 +10,7 @@ import { field, form } from '../../kit/form'
 import { card, page, spread } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { typedNumber } from '../../kit/texts'
+import { ifMay } from '../../shell/may'
 import { apiGet, apiPost } from '../../shell/rest'
 import { backTo, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
@@ -36,7 +37,10 @@ export function vAR() {
         kpi('回款率', `${percent(sum.received, sum.total)}%`, '', '已收/总额'),
       ),
       actions(
-        button('+ 应收单', () => arSaveOpen(reload), 'main'),
+        ifMay(
+          'fin.edit',
+          button('+ 应收单', () => arSaveOpen(reload), 'main'),
+        ),
         button('客户信用', () => show('vCRM', 'credit')),
       ),
       card('账龄分布', buckets.map(bucketBar)),
@@ -66,8 +70,16 @@ function receivableRow(receivable: Receivable, reload: Reload) {
       ? tinted(over(html`<b>${roundedYuan(bal)}</b>`, `逾期 ${overdue_days} 天`), 'red')
       : over(html`<b>${roundedYuan(bal)}</b>`, bal ? '' : '已结清'),
     buttons: [
-      bal ? button('收款', () => arReceive(receivable, reload), 'small main') : nothing,
-      button('编辑', () => arSaveOpen(reload, receivable), 'small'),
+      bal
+        ? ifMay(
+            'fin.edit',
+            button('收款', () => arReceive(receivable, reload), 'small main'),
+          )
+        : nothing,
+      ifMay(
+        'fin.edit',
+        button('编辑', () => arSaveOpen(reload, receivable), 'small'),
+      ),
     ],
   })
 }

@@ -1,29 +1,23 @@
-/** Hides the ways into modules that the user's role doesn't grant. What binds is checked by the back end. */
-import { apiGet } from '../rest'
+/** What the back end lets the user do, and the ways into modules that it hides. */
+import { apiGet, settled } from '../rest'
 import { state } from '../state'
+import type { Module } from '../../../api/modules'
+import { may } from '../may'
 
-export async function permLoadMine() {
-  try {
-    const reply = await apiGet('/perm/my')
-    if (!reply.ok) return
-    const { perms = [], isOwner, roleName } = reply.data
-    state.perms = perms
-    state.permOwner = isOwner
-    state.permRoleName = roleName ?? ''
-    permFilterMenus()
-  } catch {
-    // What was known stays.
-  }
+/** Asks what the user may do by now. Without an answer, what was known stays. */
+export async function permLoadMine(signal?: AbortSignal) {
+  const reply = await settled(apiGet('/perm/my', signal))
+  if (!reply.ok) return
+  state.perms = reply.data.perms
+  state.permOwner = reply.data.isOwner
+  state.permRoleName = reply.data.roleName
+  permFilterMenus()
 }
 
-/** An empty list hides nothing: the member has no role of the company's own. */
-export function permCan(module: string): boolean {
-  const { permOwner, perms = [] } = state
-  if (!module || permOwner || !perms.length || perms.includes('*')) return true
-  return perms.includes(`${module}.view`) || perms.includes(`${module}.edit`)
-}
-
+/** A role without any permission hides nothing: its members would be left with an empty workbench. */
 export function permFilterMenus() {
-  for (const entry of document.querySelectorAll<HTMLElement>('[data-perm]'))
-    entry.hidden = !permCan(entry.dataset.perm!)
+  for (const entry of document.querySelectorAll<HTMLElement>('[data-perm]')) {
+    const module = entry.dataset.perm as Module | ''
+    entry.hidden = Boolean(module && state.perms?.length) && !may({ module: module as Module })
+  }
 }

@@ -18,6 +18,7 @@ import { card, empty, page } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { dotted } from '../../kit/texts'
 import { toast } from '../../kit/toast'
+import { ifMay, may } from '../../shell/may'
 import { ready } from '../../shell/ready'
 import { apiPost } from '../../shell/rest'
 import { backTo, c, show } from '../../shell/routing'
@@ -41,9 +42,12 @@ export async function vLogiHome() {
         kpi('运输中', moving, '单'),
         kpi('累计运费', yuan(sum(LOGI_ORDERS, ({ fee }) => fee)), '', '含历史单'),
       ),
-      actions(
-        button('＋ 录入物流商', () => show('vLogiVendorNew')),
-        button('🔍 询价发货', () => show('vLogiOrderNew'), 'main'),
+      ifMay(
+        'wms.edit',
+        actions(
+          button('＋ 录入物流商', () => show('vLogiVendorNew')),
+          button('🔍 询价发货', () => show('vLogiOrderNew'), 'main'),
+        ),
       ),
       rows([
         row({
@@ -53,7 +57,11 @@ export async function vLogiHome() {
         }),
       ]),
       heading('物流商档案'),
-      rows(LOGI_VENDORS, carrierRow, empty('还没有物流商，先点上方「录入物流商」', nothing, '🚛')),
+      rows(
+        LOGI_VENDORS,
+        carrierRow,
+        empty(`还没有物流商${may('wms.edit') ? '，先点上方「录入物流商」' : ''}`, nothing, '🚛'),
+      ),
     ),
   )
 }
@@ -78,8 +86,10 @@ function carrierRow(carrier: Carrier) {
     ].filter(Boolean),
     buttons: [
       button(html`<span role="img" aria-label="联系电话">📞</span>`, () => sayTel(carrier.tel), 'small'),
-      button('✏️ 编辑', () => show('vLogiVendorNew', id), 'small'),
-      button('📦 下单', () => show('vLogiOrderNew', id), 'small main'),
+      ifMay('wms.edit', [
+        button('✏️ 编辑', () => show('vLogiVendorNew', id), 'small'),
+        button('📦 下单', () => show('vLogiOrderNew', id), 'small main'),
+      ]),
     ],
   })
 }

@@ -13,6 +13,7 @@ import { table } from '../../kit/table'
 import { dotted } from '../../kit/texts'
 import { toast } from '../../kit/toast'
 import { myCompany } from '../../shell/company'
+import { ifMay, may } from '../../shell/may'
 import { ready } from '../../shell/ready'
 import { apiPost, settled } from '../../shell/rest'
 import { backTo, c, here, redraw, show } from '../../shell/routing'
@@ -33,7 +34,10 @@ export async function vLogiOrders() {
         title: '📦 发货单',
         sub: `共 ${LOGI_ORDERS.length} 单 · 点卡片看单据`,
       },
-      button('＋ 新建发货单', () => show('vLogiOrderNew'), 'main'),
+      ifMay(
+        'wms.edit',
+        button('＋ 新建发货单', () => show('vLogiOrderNew'), 'main'),
+      ),
       rows(LOGI_ORDERS.toReversed(), shipmentRow, '暂无发货单，点上方新建'),
     ),
   )
@@ -41,16 +45,19 @@ export async function vLogiOrders() {
 
 function shipmentRow(order: LogiOrder) {
   const { st, wh } = order
+  const mark = tag(st, st === '待接单' ? 'amber' : st === '运输中' ? 'blue' : 'green')
   return row({
     title: order.no,
-    mark: html`<button
-      type="button"
-      class="logi-step"
-      aria-label="${st}，推进状态"
-      @click=${(event: Event) => busy(event.currentTarget as HTMLElement, () => logiAdv(order))}
-    >
-      ${tag(st, st === '待接单' ? 'amber' : st === '运输中' ? 'blue' : 'green')}
-    </button>`,
+    mark: may('wms.edit')
+      ? html`<button
+          type="button"
+          class="logi-step"
+          aria-label="${st}，推进状态"
+          @click=${(event: Event) => busy(event.currentTarget as HTMLElement, () => logiAdv(order))}
+        >
+          ${mark}
+        </button>`
+      : mark,
     text: [
       whole(`${order.cargo} · ${order.from} → ${order.to}`),
       whole(dotted(wh && `📤 ${wh.name}`, order.vname, order.date)),
@@ -77,9 +84,15 @@ export async function vLogiOrderDetail(id: number) {
       card('🚚 物流轨迹', timeline(track)),
       actions(
         button('🖨 打印发货单', () => printPage(`发货单 ${order.no}`, deliveryNote(order))),
-        button('删除', () => logiOrderDel(id), 'danger'),
+        ifMay(
+          'wms.edit',
+          button('删除', () => logiOrderDel(id), 'danger'),
+        ),
       ),
-      button(`推进状态（${order.st}）`, () => logiAdv(order), 'main'),
+      ifMay(
+        'wms.edit',
+        button(`推进状态（${order.st}）`, () => logiAdv(order), 'main'),
+      ),
     ),
   )
 }

@@ -1,7 +1,7 @@
 /** A new material, and the change of one. */
 import { field, form } from '../../kit/form'
 import { card, page } from '../../kit/page'
-import { canSeeCost } from '../../shell/prices'
+import { may } from '../../shell/may'
 import { ready } from '../../shell/ready'
 import { apiPost } from '../../shell/rest'
 import { backTo, c, show } from '../../shell/routing'
@@ -59,7 +59,7 @@ export async function vMatEdit(sku: string) {
     name: field.text('物料名称', { value: material.name }),
     spec: field.text('规格型号', { value: material.spec }),
     vid: vendorField(material.vid),
-    price: field.number('参考单价（元）', { value: material.price, min: 0, when: canSeeCost }),
+    price: field.number('参考单价（元）', { value: material.price, min: 0, when: () => may('prices') }),
     min: field.number('安全库存', { value: material.min, min: 0 }),
     shelf: field.number('保质期（月）', { value: material.shelf, min: 0 }),
     use: field.text('主要用途', { value: material.use }),

@@ -10,8 +10,8 @@ import { fmt, kpi, kpis, tag, toned } from '../../kit/figures'
 import { card, empty, facts, page } from '../../kit/page'
 import { table } from '../../kit/table'
 import { shortTime } from '../../kit/texts'
+import { ifMay, may } from '../../shell/may'
 import { vendorName, vendorNames } from '../../purchasing/vendors'
-import { canSeeCost } from '../../shell/prices'
 import { ready } from '../../shell/ready'
 import { backTo, c, show } from '../../shell/routing'
 import { state } from '../../shell/state'
@@ -35,13 +35,17 @@ export async function vMaterials() {
         kpi('物料种类', fmt(MATERIALS.length), '种', '在册原料'),
         kpi('物料类别', categories.length, '类', categories.map(([cat]) => cat).join('/')),
         kpi('低库存', fmt(low), '项', '低于安全线', low ? 'wn' : ''),
-        canSeeCost()
+        may('prices')
           ? kpi('档案金额', yuan(valueOf(MATERIALS) / 10_000), '万元', '库存估值')
           : kpi('档案金额', '🔒', '', '需授权查看'),
       ),
       html`<div class="wms-tools">
-        ${button('＋ 新增原料', () => show('vMatNew'), 'main')} ${button('🏷 类别管理', () => show('vMatCat'))}
-        ${button('⏳ 保质期预警', () => show('vLotExpiry'))} ${button('🧩 BOM 配方', () => show('vBOM'))}
+        ${ifMay(
+          'wms.edit',
+          button('＋ 新增原料', () => show('vMatNew'), 'main'),
+        )}
+        ${button('🏷 类别管理', () => show('vMatCat'))} ${button('⏳ 保质期预警', () => show('vLotExpiry'))}
+        ${button('🧩 BOM 配方', () => show('vBOM'))}
         ${button('📈 原料价格波动趋势', () => show('vPriceTrend'))}
         ${button('🧮 原料成本结构分析', () => show('vCostStruct'))}
       </div>`,
@@ -49,7 +53,7 @@ export async function vMaterials() {
         ? categories.map(([cat, materials]) =>
             card(html`${cat}（${fmt(materials.length)} 种）`, materialTable(materials)),
           )
-        : card('', empty('还没有原料，点「＋ 新增原料」建立第一份档案')),
+        : card('', empty(may('wms.edit') ? '还没有原料，点「＋ 新增原料」建立第一份档案' : '还没有原料')),
     ),
   )
 }
@@ -68,7 +72,11 @@ function materialTable(materials: Material[]) {
       '操作',
       ({ sku }) =>
         html`<p class="wms-links">
-          ${link('详情', () => show('vMatDetail', sku))} ${link('编辑', () => show('vMatEdit', sku))}
+          ${link('详情', () => show('vMatDetail', sku))}
+          ${ifMay(
+            'wms.edit',
+            link('编辑', () => show('vMatEdit', sku)),
+          )}
         </p>`,
     ],
   ])
@@ -100,7 +108,7 @@ export async function vMatCat() {
           [
             ['类别', ([cat]) => cat],
             ['物料数', ([, materials]) => `${fmt(materials.length)} 种`, 'n'],
-            ['库存金额', ([, materials]) => priceText(canSeeCost() ? valueOf(materials) : undefined), 'n'],
+            ['库存金额', ([, materials]) => priceText(may('prices') ? valueOf(materials) : undefined), 'n'],
             ['低库存', ([, materials]) => (lowOf(materials) ? toned(lowOf(materials), 'red') : '—'), 'n'],
           ],
         ),
@@ -176,8 +184,14 @@ export async function vMatDetail(sku: string) {
         ),
       ),
       actions(
-        button('✏ 编辑档案', () => show('vMatEdit', sku), 'main'),
-        button('📑 发起采购', () => show('vPoNew')),
+        ifMay(
+          'wms.edit',
+          button('✏ 编辑档案', () => show('vMatEdit', sku), 'main'),
+        ),
+        ifMay(
+          { module: ['erp', 'wms'], edit: true },
+          button('📑 发起采购', () => show('vPoNew')),
+        ),
       ),
     ),
   )

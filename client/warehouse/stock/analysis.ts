@@ -9,7 +9,7 @@ import { ask } from '../../kit/dialogs'
 import { barRow, fmt, kpi, kpis, tag, tinted } from '../../kit/figures'
 import { callout, card, empty, notes, page } from '../../kit/page'
 import { table } from '../../kit/table'
-import { canSeeCost } from '../../shell/prices'
+import { ifMay, may } from '../../shell/may'
 import { ready } from '../../shell/ready'
 import { apiGet, apiPost } from '../../shell/rest'
 import { backTo, c, show } from '../../shell/routing'
@@ -63,7 +63,10 @@ export async function vReplenish() {
                 ['建议供应商', supplierOf],
               ]),
             ),
-            button(`📝 生成采购申请（${low.length} 项）`, () => vReplenishApply(low.length), 'main'),
+            ifMay(
+              'wms.edit',
+              button(`📝 生成采购申请（${low.length} 项）`, () => vReplenishApply(low.length), 'main'),
+            ),
           ]
         : callout('✅ 所有物料库存充足，暂无补货需求', 'green'),
       near.length
@@ -83,7 +86,7 @@ export async function vReplenish() {
 
 /** The demonstration reckons with 80 yuan for any unit, a real company with the prices of its master. */
 function estimate(low: StockRow[]) {
-  if (!isDemoCo() && !canSeeCost()) return kpi('建议采购额', '🔒', '', '需授权查看')
+  if (!isDemoCo() && !may('prices')) return kpi('建议采购额', '🔒', '', '需授权查看')
   const priceOf = (sku: string) => (isDemoCo() ? 80 : (MATERIALS.by('sku').get(sku)?.price ?? 0))
   const yuan = sum(low, (each) => needOf(each) * priceOf(each.sku))
   return kpi('建议采购额', inWan(yuan), '万元', isDemoCo() ? '按均价估算' : '按参考单价估算')

@@ -15,6 +15,7 @@ import { field, form } from '../../kit/form'
 import { card, page } from '../../kit/page'
 import { table } from '../../kit/table'
 import { typedNumber } from '../../kit/texts'
+import { ifMay, may } from '../../shell/may'
 import { loadLists } from '../../shell/mirrors'
 import { ready } from '../../shell/ready'
 import { apiPost } from '../../shell/rest'
@@ -72,22 +73,24 @@ export async function vWhCheck() {
           title: '📋 库存盘点',
           sub: '选择仓库 → 录入实盘 → 生成盘盈盘亏',
         },
-        card('', html`<div class="form">${head.fields()}</div>`),
-        card(
-          '盘点明细（录入实盘数，留空视为与系统一致）',
-          table(
-            counted(),
-            [
-              ['物料', ({ name, sku }) => named(name, sku)],
-              ['库位', ({ loc }) => loc],
-              ['系统数量', amount, 'n'],
-              ['实盘数量', entry],
-              ['差异', (held) => pdDiff(held, found.get(held)), 'n'],
-            ],
-            { none: '该仓库暂无库存' },
+        ifMay('wms.edit', [
+          card('', html`<div class="form">${head.fields()}</div>`),
+          card(
+            '盘点明细（录入实盘数，留空视为与系统一致）',
+            table(
+              counted(),
+              [
+                ['物料', ({ name, sku }) => named(name, sku)],
+                ['库位', ({ loc }) => loc],
+                ['系统数量', amount, 'n'],
+                ['实盘数量', entry],
+                ['差异', (held) => pdDiff(held, found.get(held)), 'n'],
+              ],
+              { none: '该仓库暂无库存' },
+            ),
           ),
-        ),
-        button('提交盘点单', submit, 'main'),
+          button('提交盘点单', submit, 'main'),
+        ]),
         card('历史盘点单', history(decided)),
       ),
     )
@@ -104,7 +107,7 @@ const COLOURS: Record<CountState, Colour> = { 待审批: 'amber', 已完成: 'gr
 
 function history(decided: () => unknown) {
   const decisions = (count: StockCount) =>
-    COUNT_STATES[count.st].undecided && state.role !== 'staff'
+    COUNT_STATES[count.st].undecided && may({ role: 'manager' })
       ? html`<p class="wms-links">
           ${link('通过', () => pdApprove(count, decided))} ${link('驳回', () => pdReject(count, decided))}
         </p>`

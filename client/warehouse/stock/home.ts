@@ -12,6 +12,7 @@ import { tiles } from '../../kit/rows'
 import { table } from '../../kit/table'
 import { RFQS } from '../../purchasing/legacy/rfq-records'
 import { _indT, _indWalk } from '../../shell/industry-words'
+import { may } from '../../shell/may'
 import { countOf } from '../../shell/mirrors'
 import { ready } from '../../shell/ready'
 import { apiGet } from '../../shell/rest'
@@ -48,7 +49,7 @@ export async function vWms() {
           本页为库位示意图。真实库存数量与金额请进「库存台账」。${button('📦 库存台账', () => show('vStock'), 'small')}
         </div>`,
       ),
-      WSTOCK.length
+      WSTOCK.length || !may('wms.edit')
         ? nothing
         : card(
             '',

@@ -10,6 +10,7 @@ import { callout, card, note, notes, page } from '../../kit/page'
 import { table } from '../../kit/table'
 import { shortTime } from '../../kit/texts'
 import { toast } from '../../kit/toast'
+import { ifMay } from '../../shell/may'
 import { inIndustryWords } from '../../shell/mirrors'
 import { ready } from '../../shell/ready'
 import { apiGet, apiPost } from '../../shell/rest'
@@ -63,9 +64,18 @@ export async function vWInOut() {
           kpi('低库存', fmt(low.length), '项', '低于安全库存', 'wn'),
         ),
         actions(
-          button('📥 入库单', () => show('vWNewDoc', '入库'), 'main'),
-          button('📤 出库单', () => show('vWNewDoc', '出库')),
-          button('🔁 调拨', () => show('vWNewDoc', '调拨')),
+          ifMay(
+            'wms.edit',
+            button('📥 入库单', () => show('vWNewDoc', '入库'), 'main'),
+          ),
+          ifMay(
+            'wms.edit',
+            button('📤 出库单', () => show('vWNewDoc', '出库')),
+          ),
+          ifMay(
+            'wms.edit',
+            button('🔁 调拨', () => show('vWNewDoc', '调拨')),
+          ),
         ),
         card('库存明细（按仓库筛选）', [
           chips(places, stockOf, (id) => ((stockOf = id), draw())),

@@ -9,6 +9,7 @@ import { fmt, kpi, kpis } from '../../kit/figures'
 import { card, failed, loading, page } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { toast } from '../../kit/toast'
+import { may } from '../../shell/may'
 import { inIndustryWords } from '../../shell/mirrors'
 import { apiGet, apiPost } from '../../shell/rest'
 import { c, here, newest } from '../../shell/routing'
@@ -47,7 +48,7 @@ export function vStock() {
         html`<form class="wms-search" @submit=${(event: Event) => (event.preventDefault(), stkLoad())}>
           ${search(query, '搜索名称 / 编码', (text) => (query = text))}
           <button class="btn main">搜索</button>
-          ${summary && state.role === 'admin' ? button('🔐 金额权限', stkPermSet) : nothing}
+          ${summary && may({ role: 'admin' }) ? button('🔐 金额权限', stkPermSet) : nothing}
         </form>`,
         card('', lines),
       ),

@@ -12,6 +12,7 @@ import { field, form } from '../../kit/form'
 import { card, notes, page } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { table } from '../../kit/table'
+import { ifMay } from '../../shell/may'
 import { inIndustryWords } from '../../shell/mirrors'
 import { ready } from '../../shell/ready'
 import { apiPost } from '../../shell/rest'
@@ -80,7 +81,7 @@ export async function vWMove() {
           '半成品、外协仓单独管理',
         ),
       ),
-      card('新建成品调拨', transferForm()),
+      ifMay('wms.edit', card('新建成品调拨', transferForm())),
       card(
         `调拨台账（${WMOVES.length}）`,
         table(

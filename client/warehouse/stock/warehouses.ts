@@ -17,6 +17,7 @@ import { card, facts, page } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { table } from '../../kit/table'
 import { shortTime } from '../../kit/texts'
+import { ifMay } from '../../shell/may'
 import { ready } from '../../shell/ready'
 import { apiPost } from '../../shell/rest'
 import { backTo, c, show } from '../../shell/routing'
@@ -45,9 +46,13 @@ export async function vWarehouses() {
         kpi('低库存', WSTOCK.filter(isLow).length, '项', '需补货', 'wn'),
       ),
       html`<div class="wms-tools">
-        ${button('＋ 新增仓库', () => show('vWhNew'), 'main')} ${button('🔁 跨仓调拨', () => show('vWMove'))}
-        ${button('📋 库存盘点', () => show('vWhCheck'))} ${button('📈 周转分析', () => show('vStockTurn'))}
-        ${button('🛒 补货建议', () => show('vReplenish'))} ${button('🏭 供应商', () => show('vVendors'))}
+        ${ifMay(
+          'wms.edit',
+          button('＋ 新增仓库', () => show('vWhNew'), 'main'),
+        )}
+        ${button('🔁 跨仓调拨', () => show('vWMove'))} ${button('📋 库存盘点', () => show('vWhCheck'))}
+        ${button('📈 周转分析', () => show('vStockTurn'))} ${button('🛒 补货建议', () => show('vReplenish'))}
+        ${button('🏭 供应商', () => show('vVendors'))}
       </div>`,
       card('', rows(WAREHOUSES, warehouseRow)),
     ),
@@ -139,8 +144,14 @@ export async function vWhDetail(id: string) {
         ]),
         html`<div class="wms-tools">
           ${button('🧱 堆位图', () => show('vWhStacks', id))} ${button('🔁 跨仓调拨', () => show('vWMove'))}
-          ${button('📥 入库', () => show('vWNewDoc', '入库'))}
-          ${button('📤 出库', () => show('vWNewDoc', '出库'))}
+          ${ifMay(
+            'wms.edit',
+            button('📥 入库', () => show('vWNewDoc', '入库')),
+          )}
+          ${ifMay(
+            'wms.edit',
+            button('📤 出库', () => show('vWNewDoc', '出库')),
+          )}
         </div>`,
       ),
     )

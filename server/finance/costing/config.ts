@@ -7,7 +7,6 @@ import {
   PRESETS,
 } from '../../../api/finance/costing/choices'
 import { ByCostIndustry, type ConfigApi, ConfigChange, CostLine } from '../../../api/finance/costing/config'
-import { holds } from '../../base/caller'
 import type { Endpoints } from '../../base/endpoints'
 import type { InCompany } from '../../base/lists'
 import { audit } from '../../messaging/notices'
@@ -21,7 +20,7 @@ export const settings: Endpoints<ConfigApi> = {
     right: FINANCE,
     async run(reading) {
       const config = await configOf(reading)
-      return { config, diff: departures(config), mayEdit: holds(reading.session, 'fin.edit') }
+      return { config, diff: departures(config) }
     },
   },
 

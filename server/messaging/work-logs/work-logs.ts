@@ -1,8 +1,16 @@
 /** Daily work logs, which the writer and the colleagues of the log's department read, and their template. */
+import { isEdit } from '../../../api/edits'
 import { hasDifficulty } from '../../../api/messaging/collaboration-rules'
-import { LogFieldBody, NewWorkLog, type WorkLog, type WorkLogsApi } from '../../../api/messaging/work-logs'
-import { ById } from '../../../api/schemas'
+import {
+  LogFieldFields,
+  LogFieldKey,
+  NewWorkLog,
+  type WorkLog,
+  type WorkLogsApi,
+} from '../../../api/messaging/work-logs'
+import { ById, Saving } from '../../../api/schemas'
 import { dayText } from '../../../api/times'
+import { declared } from '../../base/edits'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
 import { type Acting, type InCompany, list } from '../../base/lists'
@@ -87,14 +95,16 @@ export const workLogs: Endpoints<WorkLogsApi> = {
 
   'POST /worklog/field/save': {
     right: { role: 'manager' },
-    body: LogFieldBody,
+    body: Saving(LogFieldKey.properties, LogFieldFields),
     async run(change) {
-      const { key, rev, ph, rows, req } = change.body
-      const label = change.body.label.trim() || refuse('字段名称不能为空')
-      if (key) await WORKLOG_TPL.unchanged(change, key, rev)
-      await WORKLOG_TPL.put(change, { key: key || `f${newId()}`, label, ph: ph.trim(), rows, req })
-      await audit(change, key ? '修改日志模板字段' : '新增日志模板字段', label)
-      return null
+      const { body } = change
+      const field = isEdit(body)
+        ? await WORKLOG_TPL.edited(change, body.key, LogFieldFields, body)
+        : { key: `f${newId()}`, ...declared(LogFieldFields, body) }
+      const label = field.label.trim() || refuse('字段名称不能为空')
+      await WORKLOG_TPL.put(change, { ...field, label, ph: field.ph.trim() })
+      await audit(change, isEdit(body) ? '修改日志模板字段' : '新增日志模板字段', label)
+      return { key: field.key }
     },
   },
 

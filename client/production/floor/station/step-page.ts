@@ -9,6 +9,7 @@ import { fmt } from '../../../kit/figures'
 import { callout, card, notes, page } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
 import { toast } from '../../../kit/toast'
+import { ifMay } from '../../../shell/may'
 import { loadLists, windowOf } from '../../../shell/mirrors'
 import { ready } from '../../../shell/ready'
 import { apiPost, settled } from '../../../shell/rest'
@@ -67,14 +68,20 @@ function drawStep(station: Station, orders: StepDispatch[]) {
           sub: `${routing.prod} · ${step.name}`,
         },
         callout(html`✓ 已识别工序码 <b>${code}</b><br />${about(station)}`, 'green'),
-        dutyPanel(station, button('▶ 上工打卡', scIn, 'main'), button('■ 下班打卡', scOut)),
-        actions(
-          button('📦 扫码领料', () => show('vStepPick', code)),
-          button('📤 下工上报', () => show('vStepEndReport', code, report.worker())),
+        dutyPanel(
+          station,
+          ifMay('mes.edit', [button('▶ 上工打卡', scIn, 'main'), button('■ 下班打卡', scOut)]),
+        ),
+        ifMay(
+          'mes.edit',
+          actions(
+            button('📦 扫码领料', () => show('vStepPick', code)),
+            button('📤 下工上报', () => show('vStepEndReport', code, report.worker())),
+          ),
         ),
         button('📋 工序作业台账（在岗 / 上工 / 领料）', () => show('vShiftLedger')),
         dispatches(station, orders),
-        report.view(),
+        ifMay('mes.edit', report.view()),
         notes(`报工后自动算工资（${step.mode} ${rateOf(step)}）`, '与派工单自动匹配'),
       ),
     )
@@ -93,7 +100,10 @@ function dutyPanel({ step, code }: Station, ...buttons: unknown[]) {
     ({ name, ts, mode, worker }) =>
       html`<div class="floor-person">
         <span>· ${name} ${clockOf(timeText(ts))} 上工 ${partTimeTag(mode)}</span>
-        ${button('下班', () => show('vStepEndReport', code, worker), 'small')}
+        ${ifMay(
+          'mes.edit',
+          button('下班', () => show('vStepEndReport', code, worker), 'small'),
+        )}
       </div>`,
   )
   return html`<section class="card floor-duty ${isFull ? 'red' : 'blue'}">

@@ -9,10 +9,11 @@ import { card, page } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
 import { table } from '../../../kit/table'
 import { dotted } from '../../../kit/texts'
+import { ifMay, may } from '../../../shell/may'
 import { ready } from '../../../shell/ready'
 import { backTo, c, show } from '../../../shell/routing'
 import { isDemoCo } from '../../../shell/storage/lists'
-import { forPlanners, gone, heading, isPlanner, pair, tags, twoLines } from '../pieces'
+import { gone, heading, pair, PLANNING, tags, twoLines } from '../pieces'
 import { DISPATCHES, lineOf, LINES } from '../records'
 
 const isToday = ({ date }: LineDispatch) => date === dayText()
@@ -43,7 +44,10 @@ export async function vLineDispatch() {
         kpi('今日计划', planned(today), '件', '按派工数量'),
       ),
       rows(LINES, lineRow, '还没有生产线，请管理员先在「车间产线配置」里新增'),
-      forPlanners(button('＋ 新建派工单', () => show('vDispatchNew'), 'main')),
+      ifMay(
+        PLANNING,
+        button('＋ 新建派工单', () => show('vDispatchNew'), 'main'),
+      ),
       card(
         `派工单（${DISPATCHES.length}）`,
         table(
@@ -112,7 +116,10 @@ export async function vLineDispatchDetail(id: string) {
       </div>`,
       heading(`派工记录（${own.length}）`),
       rows(own, dispatchRow, '暂无派工'),
-      forPlanners(button('＋ 给本线派工', () => show('vDispatchNew', id), 'main')),
+      ifMay(
+        PLANNING,
+        button('＋ 给本线派工', () => show('vDispatchNew', id), 'main'),
+      ),
     ),
   )
 }
@@ -131,6 +138,6 @@ function dispatchRow({ no, st, prod, qty, unit, date, shift, by, note, steps, me
       `人员：${members.join('、')}`,
     ],
     buttons:
-      isPlanner() && st !== '已完工' && button('📋 工序报工', () => show('vDpReport', no), 'small main'),
+      may(PLANNING) && st !== '已完工' && button('📋 工序报工', () => show('vDpReport', no), 'small main'),
   })
 }

@@ -12,6 +12,7 @@ import { row, rows } from '../../../kit/rows'
 import { table } from '../../../kit/table'
 import { dotted, typedNumber } from '../../../kit/texts'
 import { _indT } from '../../../shell/industry-words'
+import { ifMay } from '../../../shell/may'
 import { inIndustryWords } from '../../../shell/mirrors'
 import { ready } from '../../../shell/ready'
 import { apiGet, apiPost } from '../../../shell/rest'
@@ -66,7 +67,10 @@ export async function vLines() {
       ]),
       rows(LINES, lineRow, '还没有生产线'),
       actions(
-        button('＋ 新增产线', () => show('vLineNew'), 'main'),
+        ifMay(
+          'mes.edit',
+          button('＋ 新增产线', () => show('vLineNew'), 'main'),
+        ),
         button('📅 排程甘特图', () => show('vGantt')),
       ),
       button(`🔧 设备点检与故障（${DEVICES.length} 台）`, () => show('vDevices')),
@@ -129,14 +133,17 @@ export async function vLineDetail(id: string) {
         ),
       ),
       order ? card('当前工单工序', operations(order.ops)) : nothing,
-      card(
-        '产线操作',
-        stack(
-          actions(
-            button(st === '运行' ? '⏸ 停机' : '▶ 启动', () => lineToggleOne(line)),
-            button('📋 分配工单', () => lineAssign(line), 'main'),
+      ifMay(
+        'mes.edit',
+        card(
+          '产线操作',
+          stack(
+            actions(
+              button(st === '运行' ? '⏸ 停机' : '▶ 启动', () => lineToggleOne(line)),
+              button('📋 分配工单', () => lineAssign(line), 'main'),
+            ),
+            button('✏ 编辑产线', () => show('vLineEdit', id)),
           ),
-          button('✏ 编辑产线', () => show('vLineEdit', id)),
         ),
       ),
     ),

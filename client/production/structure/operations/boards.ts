@@ -12,6 +12,7 @@ import { row, rows } from '../../../kit/rows'
 import { dotted } from '../../../kit/texts'
 import { toast } from '../../../kit/toast'
 import { _indT } from '../../../shell/industry-words'
+import { ifMay } from '../../../shell/may'
 import { inIndustryWords } from '../../../shell/mirrors'
 import { apiGet, apiPost } from '../../../shell/rest'
 import { doNav } from '../../../shell/routing'
@@ -115,7 +116,7 @@ function orderRow(order: WaitingOrder, report: () => unknown) {
       `${product || '-'} · 计划 ${fmt(qty)} 件${due && ` · 交期 ${due}`}`,
       [progress(percent), `${fmt(rep_good)}/${fmt(qty)}（${percent}%）`],
     ],
-    end: button('报工', report, 'small main'),
+    end: ifMay('mes.edit', button('报工', report, 'small main')),
   })
 }
 

@@ -15,13 +15,14 @@ import { toned } from '../../../kit/figures'
 import { card, empty, page } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
 import { typedNumber } from '../../../kit/texts'
+import { ifMay, may } from '../../../shell/may'
 import { ready } from '../../../shell/ready'
 import { apiGet, apiPost } from '../../../shell/rest'
 import { backTo, c, redraw, show } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
 import { state } from '../../../shell/state'
 import { toast } from '../../../kit/toast'
-import { cells, forPlanners, isPlanner, note, pair, stack, tags } from '../pieces'
+import { cells, note, pair, PLANNING, stack, tags } from '../pieces'
 import { facForm, facOpEdit, facOpNew, toTree } from './factory-forms'
 import { offerIndustries } from './industries'
 
@@ -35,7 +36,8 @@ export async function vFactories() {
         title: '🏭 工厂与产线',
         sub: `${factories.length} 个厂区 · 电价 ¥${price}/kWh`,
       },
-      forPlanners(
+      ifMay(
+        PLANNING,
         actions(
           button('＋ 添加工厂', () => facForm({ level: 'factory' }), 'main'),
           button('⚡ 设电价', () => facEP(price)),
@@ -59,7 +61,10 @@ function factoryCard(factory: Factory, price: number) {
     stack(
       note(html`${workshops.length} 车间 · ${operations} 工序${addr && ` · ${addr}`}`),
       workshops.map((workshop) => workshopBranch(workshop, price)),
-      forPlanners(link('＋ 添加车间', () => facForm({ level: 'workshop', factory_id: id }))),
+      ifMay(
+        PLANNING,
+        link('＋ 添加车间', () => facForm({ level: 'workshop', factory_id: id })),
+      ),
     ),
     changers('factory', factory),
   )
@@ -70,7 +75,10 @@ function workshopBranch(workshop: FactoryWorkshop, price: number) {
   return html`<div class="plant-stack plant-branch">
     ${pair(html`<b>${name}</b>`, changers('workshop', workshop))}
     ${lines.length ? rows(lines, (line) => lineRow(line, price)) : nothing}
-    ${forPlanners(link('＋ 添加产线', () => facForm({ level: 'line', workshop_id: id })))}
+    ${ifMay(
+      PLANNING,
+      link('＋ 添加产线', () => facForm({ level: 'line', workshop_id: id })),
+    )}
   </div>`
 }
 
@@ -84,7 +92,8 @@ function lineRow({ id, name, ops }: FactoryLine, price: number) {
 }
 
 function changers(level: 'factory' | 'workshop', node: Factory | FactoryWorkshop) {
-  return forPlanners(
+  return ifMay(
+    PLANNING,
     tags(
       button('改', () => facForm({ level, id: node.id }, node), 'small'),
       button('删', () => facDel(level, node.id), 'small danger'),
@@ -131,7 +140,8 @@ export async function vLineOps(lineId: number, name = '产线') {
         title: html`➡️ ${name}`,
         sub: `${ops.length} 道工序 · 电价 ¥${price}/kWh`,
       },
-      forPlanners(
+      ifMay(
+        PLANNING,
         actions(
           button('＋ 工序', () => facOpNew(lineId), 'main'),
           button('📦 套行业', facApplyOp),
@@ -160,6 +170,6 @@ function operationRow(op: LineCosts['ops'][number]) {
       `材料¥${op.c_mat} 能耗¥${op.c_energy} 人工¥${op.c_labor} 损耗¥${op.c_loss}`,
     ],
     end: toned(`¥${op.c_unit}`, 'blue'),
-    buttons: isPlanner() ? buttons : undefined,
+    buttons: may(PLANNING) ? buttons : undefined,
   })
 }

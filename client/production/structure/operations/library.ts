@@ -7,12 +7,13 @@ import { field, form } from '../../../kit/form'
 import { callout, empty, page } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
 import { toast } from '../../../kit/toast'
+import { ifMay } from '../../../shell/may'
 import { ready } from '../../../shell/ready'
 import { apiGet, apiPost } from '../../../shell/rest'
 import { backTo, c, here, redraw } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
 import { state } from '../../../shell/state'
-import { forPlanners, note, sideBySide } from '../pieces'
+import { note, PLANNING, sideBySide } from '../pieces'
 import { industryLabels, offerIndustries } from './industries'
 import { vIndProps } from './material-properties'
 
@@ -28,7 +29,7 @@ export async function vIndRouting() {
         title: '行业标准工序',
         sub: `${list.length} 道 · 行业：${industry || '未设置'} · 用于计件工资核算`,
       },
-      forPlanners([
+      ifMay(PLANNING, [
         actions(
           button('＋ 添加工序', () => operationDialog(), 'main'),
           button('📦 套用行业模板', rtApplyInd),
@@ -48,7 +49,10 @@ function operationRow({ id, seq, name, wage_type, wage, unit }: StandardOperatio
     icon: seq,
     title: name,
     text: `${PAY[wage_type]} · ${wage > 0 ? `¥${wage}/${unit}` : '未设工价'}`,
-    end: forPlanners(button('改', () => rtEdit(id), 'small')),
+    end: ifMay(
+      PLANNING,
+      button('改', () => rtEdit(id), 'small'),
+    ),
   })
 }
 

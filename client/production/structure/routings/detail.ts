@@ -10,10 +10,11 @@ import { actionBar, actions, button } from '../../../kit/buttons'
 import { fmt, tag } from '../../../kit/figures'
 import { callout, card, notes, page } from '../../../kit/page'
 import { table } from '../../../kit/table'
+import { ifMay } from '../../../shell/may'
 import { ready } from '../../../shell/ready'
 import { backTo, c, show } from '../../../shell/routing'
 import { kindTag } from '../../../warehouse/materials/records'
-import { cells, forPlanners, gone, note, stack, subheading, tags } from '../pieces'
+import { cells, gone, note, PLANNING, stack, subheading, tags } from '../pieces'
 import { ROUTINGS, rtOf } from '../records'
 import { routingFacts } from './pieces'
 
@@ -36,7 +37,8 @@ export async function vRoutingDetail(code: string) {
         '计件：工资 = 完成数量 × 单价 ｜ 计时：工资 = 标准工时 × 工资率',
         '末道工序产出即成品数量，入库成品仓',
       ),
-      forPlanners(
+      ifMay(
+        PLANNING,
         actionBar(
           button('📋 按工序报工', () => show('vProcReport', code), 'main'),
           button('✏️ 编辑工艺', () => show('vRtEdit', code)),
@@ -69,7 +71,10 @@ function stepPanel(routing: Routing, step: RoutingStep) {
         output(step),
         actions(
           button('🔳 工序二维码', () => show('vStepQR', routing.code, seq - 1), 'small'),
-          button('🔍 扫码报工', () => show('vStepScan', stepCode(routing.code, seq)), 'small'),
+          ifMay(
+            'mes.edit',
+            button('🔍 扫码报工', () => show('vStepScan', stepCode(routing.code, seq)), 'small'),
+          ),
         ),
       )}
       ${stack(running(step), subheading('计价'), pay(routing, step))}

@@ -9,11 +9,12 @@ import { field, form } from '../../../kit/form'
 import { card, locked, page } from '../../../kit/page'
 import { toast } from '../../../kit/toast'
 import { _indT } from '../../../shell/industry-words'
+import { may } from '../../../shell/may'
 import { ready } from '../../../shell/ready'
 import { apiPost } from '../../../shell/rest'
 import { backTo, c, show } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
-import { gone, heading, isPlanner, sideBySide, stack } from '../pieces'
+import { gone, heading, PLANNING, sideBySide, stack } from '../pieces'
 import { ROUTINGS, rtOf } from '../records'
 import { rtStepCard, type StepCard } from './step-card'
 
@@ -28,7 +29,7 @@ export async function vRtEdit(code = '') {
     title: before ? '编辑工艺路线' : '新增工艺路线',
     sub: '产品 · 基准 · 工序 · 投入产出 · 计价',
   }
-  if (!isPlanner()) return c(page(head, locked('工艺路线与工价由主管配置')))
+  if (!may(PLANNING)) return c(page(head, locked('工艺路线与工价由主管配置')))
 
   const product = form({
     prod: field.text('产品名称', {

@@ -7,10 +7,11 @@ import { fmt, tag } from '../../../kit/figures'
 import { callout, card, page } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
 import { table } from '../../../kit/table'
+import { ifMay } from '../../../shell/may'
 import { countOf, windowOf } from '../../../shell/mirrors'
 import { ready } from '../../../shell/ready'
 import { backTo, c, show } from '../../../shell/routing'
-import { cells, forPlanners, tags } from '../pieces'
+import { cells, PLANNING, tags } from '../pieces'
 import { ROUTINGS } from '../records'
 import { logColumns, routingFacts } from './pieces'
 
@@ -26,7 +27,10 @@ export async function vRouting() {
       toolbar(
         actions(
           button('👷 工序派工', () => show('vStepDispatch')),
-          forPlanners(button('＋ 新增工艺路线', () => show('vRoutingNew'))),
+          ifMay(
+            PLANNING,
+            button('＋ 新增工艺路线', () => show('vRoutingNew')),
+          ),
         ),
         actions(
           button('📄 批量导出工序二维码', () => show('vQrBatch')),
@@ -35,7 +39,10 @@ export async function vRouting() {
       ),
       callout('以 1 万为基准配置每道工序：领什么料、产出什么半成品、良率多少，以及计件单价或计时工资率。'),
       rows(ROUTINGS, routingRow, '还没有工艺路线'),
-      forPlanners(button('＋ 新建工艺路线', () => show('vRtEdit'), 'main')),
+      ifMay(
+        PLANNING,
+        button('＋ 新建工艺路线', () => show('vRtEdit'), 'main'),
+      ),
       card(`工序报工记录（${count}）`, table(latest.rows, logColumns('完成数'), { none: '暂无报工' })),
     ),
   )

@@ -1,13 +1,13 @@
 /** The archive's form for a customer or supplier. */
 import { nothing } from 'lit-html'
 import type { PartyKind } from '../../../../api/sales/customers/parties'
-import { entName, entTel, isCustomer, mayAssign } from '../../../../api/sales/customers/party-rules'
+import { entName, entTel, isCustomer } from '../../../../api/sales/customers/party-rules'
 import { field, form } from '../../../kit/form'
 import { card, facts, page } from '../../../kit/page'
+import { may } from '../../../shell/may'
 import { apiPost } from '../../../shell/rest'
 import { c, show } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
-import { state } from '../../../shell/state'
 import { KIND_WORD } from '../pieces'
 import { enterArchive, foot, type From, openFile } from './context'
 
@@ -17,7 +17,7 @@ export async function entityEdit(kind: PartyKind, id: string, from: From = 'appr
   if (!party) return
   const customer = isCustomer(party) ? party : undefined
   const ofCustomer = () => Boolean(customer)
-  const assigns = () => mayAssign(state.role)
+  const assigns = () => may({ role: 'manager' })
   const edit = form({
     name: field.text('名称', { value: entName(party), required: '名称不能为空', max: 100 }),
     contact: field.text('联系人', { value: party.contact, max: 50 }),

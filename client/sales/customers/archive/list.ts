@@ -10,7 +10,6 @@ import {
   entTel,
   isCustomer,
   isOnTeam,
-  mayAssign,
 } from '../../../../api/sales/customers/party-rules'
 import { button, link } from '../../../kit/buttons'
 import { asOptions, chips, search } from '../../../kit/choices'
@@ -22,6 +21,7 @@ import { row, rows } from '../../../kit/rows'
 import { loadBehind, restComing } from '../../../shell/behind'
 import { myUser } from '../../../shell/company'
 import { _indT, _indWalk } from '../../../shell/industry-words'
+import { may } from '../../../shell/may'
 import { ready } from '../../../shell/ready'
 import { apiGet, apiPost } from '../../../shell/rest'
 import { backTo, c, redraw, show } from '../../../shell/routing'
@@ -51,7 +51,7 @@ export async function vEntityAdmin(kind: PartyKind = 'customer', from: From = 'a
     return loadBehind([records], () => draw(top, records, records.length))
   }
   // A manager has every record, so the list opens without a network too.
-  const counting = top || mayAssign(state.role) ? [] : [apiGet(`/archive/totals?kind=${kind}`)]
+  const counting = top || may({ role: 'manager' }) ? [] : [apiGet(`/archive/totals?kind=${kind}`)]
   const [counted = top] = await ready([records], ...counting)
   draw(counted ?? archiveTotals(records), records, records.length)
 
@@ -153,7 +153,7 @@ async function entityAdd(kind: PartyKind, typed: string[] = []): Promise<void> {
   const isAdded = await saved(
     apiPost('/archive/add', { kind, name, contact, tel: plainPhone(tel), addr, tag }),
     {
-      done: mayAssign(state.role) ? undefined : '已新增，管理层分配给你之后才能查看',
+      done: may({ role: 'manager' }) ? undefined : '已新增，管理层分配给你之后才能查看',
       alert: true,
       next: redraw,
     },

@@ -1,14 +1,14 @@
 /** Who is in charge of a record, and the sheet in which managers say so. */
 import { html, nothing } from 'lit-html'
 import type { Party } from '../../../../api/sales/customers/parties'
-import { entName, mayAssign } from '../../../../api/sales/customers/party-rules'
+import { entName } from '../../../../api/sales/customers/party-rules'
 import { button, link } from '../../../kit/buttons'
 import { say, sheet } from '../../../kit/dialogs'
 import { field, form } from '../../../kit/form'
+import { may } from '../../../shell/may'
 import { apiGet, apiPost } from '../../../shell/rest'
 import { here, redraw } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
-import { state } from '../../../shell/state'
 
 /** A line of `facts`. */
 export function ownerFact(party: Party) {
@@ -16,7 +16,7 @@ export function ownerFact(party: Party) {
   return [
     '👤 负责人',
     html`${owner || '—'}${collabs.length ? html` <small class="note">（协同：${collabs.join('、')}）</small>` : nothing}
-    ${mayAssign(state.role) ? link('🔀 分配', () => entAssign(party)) : nothing}`,
+    ${may({ role: 'manager' }) ? link('🔀 分配', () => entAssign(party)) : nothing}`,
   ] as const
 }
 

@@ -7,6 +7,7 @@ import { field, form } from '../../../kit/form'
 import { callout, card, notes, page } from '../../../kit/page'
 import { row, rows, timeline } from '../../../kit/rows'
 import { minuteOf } from '../../../kit/texts'
+import { may } from '../../../shell/may'
 import { ready } from '../../../shell/ready'
 import { apiGet, apiPost } from '../../../shell/rest'
 import { c, redraw, show } from '../../../shell/routing'
@@ -27,7 +28,7 @@ export function vCtrReviewList() {
         },
         actions(
           button('＋ 新建合同审查', () => show('vCtrReview'), 'main'),
-          state.role === 'admin' ? button('⚙️ 流程配置', () => show('vCtrFlowSet')) : nothing,
+          may({ role: 'admin' }) ? button('⚙️ 流程配置', () => show('vCtrFlowSet')) : nothing,
         ),
         content,
       ),

@@ -7,6 +7,7 @@ import { fmt, kpi, kpis, progress, tag, tinted } from '../../../kit/figures'
 import { callout, page, spread, type View } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
 import { dotted } from '../../../kit/texts'
+import { ifMay } from '../../../shell/may'
 import { apiPost } from '../../../shell/rest'
 import { backTo } from '../../../shell/routing'
 import { service } from '../../../shell/service'
@@ -37,7 +38,10 @@ export function vCrmCustomers() {
       page({ back: backTo('返回应收', 'vAR'), title: '👥 客户信用', sub: '档案 · 额度 · 占用' }, content),
     load: () => customers.load(),
     content: (found, { reload }) => [
-      button('+ 新增客户', () => crmSaveOpen(undefined, reload), 'main'),
+      ifMay(
+        'crm.edit',
+        button('+ 新增客户', () => crmSaveOpen(undefined, reload), 'main'),
+      ),
       rows(found.list, (customer) => fileRow(customer, reload), '还没有客户档案'),
       customers.more(found, reload),
     ],
@@ -46,14 +50,15 @@ export function vCrmCustomers() {
 
 function fileRow(customer: CrmRow, reload: Reload) {
   const { id, contact, phone, level } = customer
-  return creditRow(customer, dotted(contact, phone, `${level || 'B'} 级`), yuan, [
+  const buttons = [
     button('编辑', () => crmSaveOpen(customer, reload), 'small'),
     button(
       '删除',
       () => deleteAfter('删除该客户？', () => apiPost('/crm/customer/del', { id }), reload),
       'small danger',
     ),
-  ])
+  ]
+  return creditRow(customer, dotted(contact, phone, `${level || 'B'} 级`), yuan, ifMay('crm.edit', buttons))
 }
 
 function creditRow(customer: CrmRow, about: string, money: (amount: number) => string, buttons?: View) {

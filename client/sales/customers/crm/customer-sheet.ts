@@ -1,13 +1,12 @@
 /** The sheets that create or edit a customer: the CRM's with all fields, and the credit files' with a few. */
 import { html, nothing } from 'lit-html'
 import type { CrmCustomer, CustomerEdit } from '../../../../api/sales/customers/crm'
-import { mayAssign } from '../../../../api/sales/customers/party-rules'
 import { button } from '../../../kit/buttons'
 import { sheet } from '../../../kit/dialogs'
 import { field, form } from '../../../kit/form'
 import { facts } from '../../../kit/page'
+import { may } from '../../../shell/may'
 import { apiPost } from '../../../shell/rest'
-import { state } from '../../../shell/state'
 import { deleteAfter, type Reload, savedIn } from './pieces'
 import '../customers.css'
 
@@ -15,7 +14,7 @@ const LEVELS = ['A', 'B', 'C', 'D'].map((level) => [level, `${level} 级`] as co
 const TYPES = ['批发商', '经销商', '商超', '零售商', '终端', '其他']
 
 function customerFields(held: Partial<CrmCustomer> = {}) {
-  const assigns = () => mayAssign(state.role)
+  const assigns = () => may({ role: 'manager' })
   return {
     name: field.text('客户名称', { value: held.name, required: true, max: 100 }),
     short_name: field.text('简称', { value: held.short_name, max: 40 }),
@@ -66,7 +65,7 @@ export function crmCustEdit(held: CrmCustomer | undefined, reload: Reload) {
       html`<div class="paired">
         ${customer.view('保存', (values) => savedIn(box, saveCustomer(held, values), reload), {
           live: () =>
-            held && !mayAssign(state.role)
+            held && !may({ role: 'manager' })
               ? facts(['负责人', held.owner], ['协同人', held.collabs])
               : nothing,
           beside: held

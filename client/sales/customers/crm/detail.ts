@@ -13,6 +13,7 @@ import { card, facts, spread } from '../../../kit/page'
 import { countedRows, row } from '../../../kit/rows'
 import { dotted, minuteOf } from '../../../kit/texts'
 import { toast } from '../../../kit/toast'
+import { ifMay } from '../../../shell/may'
 import { inIndustryWords } from '../../../shell/mirrors'
 import { apiGet, apiPost } from '../../../shell/rest'
 import { here } from '../../../shell/routing'
@@ -35,12 +36,15 @@ export async function crmCustDetail(id: number, reload: Reload) {
     (self) =>
       html`<div class="stacked">
         ${head(detail)}
-        <div class="buttons">
-          ${button('+ 写跟进', () => crmFollowOpen(id, changed), 'small main')}
-          ${button('+ 建商机', () => crmOppOpen(undefined, changed, id), 'small')}
-          ${button('+ 产品', () => crmCusProductEdit(id, changed), 'small')}
-          ${button('编辑', () => (self.close(), crmCustEdit(detail.customer, reload)), 'small')}
-        </div>
+        ${ifMay(
+          'crm.edit',
+          html`<div class="buttons">
+            ${button('+ 写跟进', () => crmFollowOpen(id, changed), 'small main')}
+            ${button('+ 建商机', () => crmOppOpen(undefined, changed, id), 'small')}
+            ${button('+ 产品', () => crmCusProductEdit(id, changed), 'small')}
+            ${button('编辑', () => (self.close(), crmCustEdit(detail.customer, reload)), 'small')}
+          </div>`,
+        )}
         ${basics(detail)} ${products(detail, changed)} ${business(detail)} ${follows(detail)}
       </div>`,
     { id: 'cdMask' },
@@ -101,10 +105,17 @@ function products({ customer: { id }, products }: CrmDetail, changed: Reload) {
       row({
         title: product.name,
         text: dotted(product.spec, product.moq && `起订 ${product.moq}`),
-        end: html`${priceText(product)} ${link('改', () => crmCusProductEdit(id, changed, product))}`,
+        end: html`${priceText(product)}
+        ${ifMay(
+          'crm.edit',
+          link('改', () => crmCusProductEdit(id, changed, product)),
+        )}`,
       }),
     '暂无协议产品',
-    link('＋ 添加', () => crmCusProductEdit(id, changed)),
+    ifMay(
+      'crm.edit',
+      link('＋ 添加', () => crmCusProductEdit(id, changed)),
+    ),
   )
 }
 

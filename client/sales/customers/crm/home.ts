@@ -10,6 +10,7 @@ import { loading, page, spread, type View } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
 import { dotted } from '../../../kit/texts'
 import { toast } from '../../../kit/toast'
+import { ifMay } from '../../../shell/may'
 import { apiGet } from '../../../shell/rest'
 import { nav } from '../../../shell/routing'
 import { service, together } from '../../../shell/service'
@@ -94,7 +95,10 @@ export function vCRM(wanted?: Tab) {
           ? html`<form class="crm-search" @submit=${(event: Event) => (event.preventDefault(), reload())}>
               ${search(query, '搜索客户/联系人/电话', (text) => (query = text) || reload())}
               <button class="btn">搜索</button>
-              ${button('+ 新增', () => crmCustEdit(undefined, changed), 'main')}
+              ${ifMay(
+                'crm.edit',
+                button('+ 新增', () => crmCustEdit(undefined, changed), 'main'),
+              )}
             </form>`
           : nothing,
         loaded === tab ? draw(changed) : loading(),

@@ -9,6 +9,7 @@ import { field, form } from '../../../kit/form'
 import { card } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
 import { dotted } from '../../../kit/texts'
+import { ifMay, may } from '../../../shell/may'
 import { apiPost } from '../../../shell/rest'
 import { saved } from '../../../shell/saving'
 import { deleteAfter, type Reload, savedIn } from './pieces'
@@ -17,7 +18,10 @@ export function leadsTab({ list }: { list: Stored<'leads'>[] }, reload: Reload) 
   return card(
     `待转化 ${list.filter(({ status }) => !status).length}`,
     rows(list, (lead) => leadRow(lead, reload), '还没有线索'),
-    button('+ 新增线索', () => crmLeadEdit(undefined, reload), 'small main'),
+    ifMay(
+      'crm.edit',
+      button('+ 新增线索', () => crmLeadEdit(undefined, reload), 'small main'),
+    ),
   )
 }
 
@@ -28,7 +32,7 @@ function leadRow(lead: Lead, reload: Reload) {
     title: status ? html`<span class="faded">${name}</span>` : name,
     mark: status ? tag('已转化', 'green') : tag('待跟进', 'amber'),
     text: dotted(contact, phone, source),
-    buttons: [
+    buttons: may('crm.edit') && [
       status ? nothing : button('转为客户', () => crmLeadConvert(id, reload), 'small main'),
       button('编辑', () => crmLeadEdit(lead, reload), 'small'),
       button('删除', remove, 'small danger'),

@@ -12,6 +12,7 @@ import { row, rows } from '../../../kit/rows'
 import { dotted } from '../../../kit/texts'
 import { toast } from '../../../kit/toast'
 import { _indT } from '../../../shell/industry-words'
+import { ifMay, may } from '../../../shell/may'
 import { inIndustryWords, loadLists } from '../../../shell/mirrors'
 import { apiPost } from '../../../shell/rest'
 import { here } from '../../../shell/routing'
@@ -21,7 +22,10 @@ import { deleteAfter, type Reload, savedIn } from './pieces'
 
 export function opportunitiesTab({ groups, list }: Pipeline, reload: Reload) {
   return [
-    button('+ 新建商机', () => crmOppOpen(undefined, reload), 'main'),
+    ifMay(
+      'crm.edit',
+      button('+ 新建商机', () => crmOppOpen(undefined, reload), 'main'),
+    ),
     list.length ? nothing : card('', empty('还没有商机')),
     STAGE_KEYS.filter((stage) => groups[stage].count).map((stage) => {
       const { name, colour } = CRM_STAGES[stage]
@@ -42,10 +46,13 @@ function opportunityRow(opp: Opportunity, next: Reload) {
       dotted(customer_name, expect_date && `预计 ${expect_date}`),
       spread(html`<b>${fmt(amount)}</b>`, `赢率 ${win_rate}%`),
     ],
-    buttons: STAGE_KEYS.filter((stage) => stage !== opp.stage)
-      .slice(0, 4)
-      .map((stage) => button(`→${CRM_STAGES[stage].name}`, () => crmOppStage(stage), 'small')),
-    open: () => crmOppOpen(opp, next),
+    buttons: ifMay(
+      'crm.edit',
+      STAGE_KEYS.filter((stage) => stage !== opp.stage)
+        .slice(0, 4)
+        .map((stage) => button(`→${CRM_STAGES[stage].name}`, () => crmOppStage(stage), 'small')),
+    ),
+    open: may('crm.edit') ? () => crmOppOpen(opp, next) : undefined,
   })
 }
 

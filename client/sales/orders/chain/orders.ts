@@ -10,6 +10,7 @@ import { field, form } from '../../../kit/form'
 import { card } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
 import { _indWalk } from '../../../shell/industry-words'
+import { ifMay } from '../../../shell/may'
 import { apiGet, apiPost } from '../../../shell/rest'
 import { saved } from '../../../shell/saving'
 import { loadDirectory } from '../../customers/records'
@@ -27,13 +28,21 @@ export function orderTab(orders: OrderSummary[], reload: Reload, showWork: Reloa
       buttons: [
         button('详情', () => chSoDetail(id), 'small'),
         status < 2
-          ? button('转生产', () => chSoToWo(id, showWork), status ? 'small' : 'small main')
+          ? ifMay(
+              'chain.edit',
+              button('转生产', () => chSoToWo(id, showWork), status ? 'small' : 'small main'),
+            )
           : nothing,
-        status === 2 ? button('发货', () => chSoDeliver(id, reload), 'small main') : nothing,
+        status === 2
+          ? ifMay(
+              'chain.edit',
+              button('发货', () => chSoDeliver(id, reload), 'small main'),
+            )
+          : nothing,
       ],
     })
   return [
-    actions(button('+ 新建销售订单', () => chSoNew(reload), 'main')),
+    ifMay('chain.edit', actions(button('+ 新建销售订单', () => chSoNew(reload), 'main'))),
     rows(orders, draw, '还没有销售订单'),
   ]
 }

@@ -12,6 +12,7 @@ import { row, rows } from '../../../kit/rows'
 import { typedNumber } from '../../../kit/texts'
 import { toast } from '../../../kit/toast'
 import { _indWalk } from '../../../shell/industry-words'
+import { ifMay } from '../../../shell/may'
 import { inIndustryWords } from '../../../shell/mirrors'
 import { apiGet, apiPost } from '../../../shell/rest'
 import { saved } from '../../../shell/saving'
@@ -43,8 +44,18 @@ export function workTab(all: WorkOrderSummary[], reload: Reload) {
       end: over(html`<b>${done_qty}/${qty}</b>`, tinted(WO_ST[status], colour)),
       buttons: [
         button('详情', () => chWoDetail(id), 'small'),
-        status === 0 ? button('领料', () => chWoIssue(id, reload), 'small main') : nothing,
-        status < 2 ? button('完工', () => chWoFinish(id, reload), status ? 'small main' : 'small') : nothing,
+        status === 0
+          ? ifMay(
+              'chain.edit',
+              button('领料', () => chWoIssue(id, reload), 'small main'),
+            )
+          : nothing,
+        status < 2
+          ? ifMay(
+              'chain.edit',
+              button('完工', () => chWoFinish(id, reload), status ? 'small main' : 'small'),
+            )
+          : nothing,
       ],
     })
   }

@@ -6,6 +6,7 @@ import { shareOf } from '../../../../api/sales/orders/rules'
 import { actions, button } from '../../../kit/buttons'
 import { kpi, kpis, tinted } from '../../../kit/figures'
 import { card, facts, page } from '../../../kit/page'
+import { ifMay } from '../../../shell/may'
 import { inIndustryWords } from '../../../shell/mirrors'
 import { ready } from '../../../shell/ready'
 import { apiGet } from '../../../shell/rest'
@@ -66,8 +67,14 @@ export async function vCustomerDetail(id: string) {
       card(`销售订单（${orders.length}）`, orderTable(orders.map(inIndustryWords), false)),
       card(`回款记录（${file.receipts.length}）`, paymentTable(file.receipts, false)),
       actions(
-        button('💵 登记回款', () => show('vPayNew', id), 'main'),
-        button('编辑', () => show('vCustomerEdit', id)),
+        ifMay(
+          'erp.edit',
+          button('💵 登记回款', () => show('vPayNew', id), 'main'),
+        ),
+        ifMay(
+          'erp.edit',
+          button('编辑', () => show('vCustomerEdit', id)),
+        ),
       ),
     ),
   )

@@ -12,6 +12,7 @@ import { card, page, spread } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
 import { dotted } from '../../../kit/texts'
 import { loadBehind, restComing } from '../../../shell/behind'
+import { ifMay } from '../../../shell/may'
 import { ready } from '../../../shell/ready'
 import { apiGet, settled } from '../../../shell/rest'
 import { backTo, c, here, show } from '../../../shell/routing'
@@ -38,7 +39,10 @@ export async function openCustomers() {
           back: backTo('返回', 'vErp'),
           title: '👥 客户档案',
           sub: `${totals?.all ?? (first ? top!.seen : CUSTOMERS.length)} 家客户 · 信用 · 账期 · 回款`,
-          tools: button('＋ 新增客户', () => show('vCustomerNew'), 'small main'),
+          tools: ifMay(
+            'erp.edit',
+            button('＋ 新增客户', () => show('vCustomerNew'), 'small main'),
+          ),
         },
         totals ? figures(totals) : nothing,
         search(query, '搜索客户 / 联系人 / 电话', (text) => ((query = text), draw())),

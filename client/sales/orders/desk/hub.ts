@@ -8,6 +8,7 @@ import { kpi, kpis, tag } from '../../../kit/figures'
 import { card, page } from '../../../kit/page'
 import { table } from '../../../kit/table'
 import { drawNewestFirst, restComing } from '../../../shell/behind'
+import { ifMay } from '../../../shell/may'
 import { apiGet } from '../../../shell/rest'
 import { c, show } from '../../../shell/routing'
 import { state } from '../../../shell/state'
@@ -26,9 +27,15 @@ export async function vSales() {
           { back: toCustomers(), title: '💰 成品销售', sub: '销售订单 · 发货 · 回款' },
           figures(totals),
           html`<div class="buttons">
-            ${button('💵 登记回款', () => show('vPayNew'), 'main')}
-            ${button('📦 新建发货单', () => show('vShipNew'))} ${button('📅 账龄分析', () => show('vAging'))}
-            ${button('📊 销售业绩', () => show('vSalesPerf'))}
+            ${ifMay(
+              'erp.edit',
+              button('💵 登记回款', () => show('vPayNew'), 'main'),
+            )}
+            ${ifMay(
+              'erp.edit',
+              button('📦 新建发货单', () => show('vShipNew')),
+            )}
+            ${button('📅 账龄分析', () => show('vAging'))} ${button('📊 销售业绩', () => show('vSalesPerf'))}
             ${button('🧾 发票管理', () => show('vInvoices'))} ${button('📑 季度对账', () => show('vRecon'))}
           </div>`,
           card('销售订单', [orderTable(orders.rows), restComing(orders.more)]),

@@ -9,6 +9,7 @@ import { kpi, kpis, tag } from '../../../kit/figures'
 import { field, form } from '../../../kit/form'
 import { card, facts, page } from '../../../kit/page'
 import { table } from '../../../kit/table'
+import { ifMay, may } from '../../../shell/may'
 import { inWords } from '../../../shell/mirrors'
 import { ready } from '../../../shell/ready'
 import { apiGet, apiPost } from '../../../shell/rest'
@@ -30,7 +31,10 @@ export async function vInvoices() {
         back: toHub(),
         title: '🧾 发票管理',
         sub: '开票 · 税率 · 客户抬头',
-        tools: button('＋ 新增开票', () => show('vInvNew'), 'small main'),
+        tools: ifMay(
+          'erp.edit',
+          button('＋ 新增开票', () => show('vInvNew'), 'small main'),
+        ),
       },
       kpis(
         kpi('发票总数', INVX.length, '张', '含待开票'),
@@ -74,6 +78,7 @@ export async function vInvoices() {
 }
 
 function nextStep(invoice: Invoice) {
+  if (!may('erp.edit')) return nothing
   if (invoice.st === '待开票') return link('开票', () => invIssue(invoice))
   return invoice.st === '已开票' ? link('红冲', () => invRed(invoice)) : nothing
 }

@@ -10,6 +10,7 @@ import { callout, card, page } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
 import { table } from '../../../kit/table'
 import { logAudit } from '../../../shell/audit'
+import { ifMay } from '../../../shell/may'
 import { inWords } from '../../../shell/mirrors'
 import { ready } from '../../../shell/ready'
 import { apiGet } from '../../../shell/rest'
@@ -85,7 +86,10 @@ export async function vRecon() {
       ),
       actions(
         button('⬇ 导出对账单', () => exportRecon(lines)),
-        button('💵 登记回款', () => show('vPayNew'), 'main'),
+        ifMay(
+          'erp.edit',
+          button('💵 登记回款', () => show('vPayNew'), 'main'),
+        ),
       ),
     ),
   )

@@ -1,0 +1,72 @@
+/** Who may do what. The back end binds by these rules, and the screens draw by them only what their user may do. */
+import { MODULES, type Module, type Permission } from './modules'
+import type { ServerRole } from './shell/session'
+
+/**
+ * What an action asks of its user: nothing, a membership, the ownership, the price right, or a permission such as
+ * 'device.edit'. An object asks for all that it names at once: `{ role: 'manager', module: 'wms' }` is a manager or
+ * above who may see the warehouse. Of several modules, one is enough.
+ */
+export type Right =
+  | 'everyone'
+  | 'member'
+  | 'owner'
+  | 'prices'
+  | Exclude<Permission, '*'>
+  | { role: Leader; prices?: true }
+  | { module: Module | readonly Module[]; edit?: true; role?: Leader; prices?: true }
+
+type Leader = Exclude<ServerRole, 'staff'>
+
+/** What decides about a member's rights. */
+export interface Holder {
+  role: ServerRole
+  owner: boolean
+  /** May see prices, costs and amounts. */
+  seesPrices: boolean
+  perms: Permission[]
+}
+
+/** What a role may do while the company has given the member no role of its own. */
+const all = Object.keys(MODULES) as Module[]
+export const ROLE_PERMS: Record<ServerRole, Permission[]> = {
+  admin: ['*'],
+  manager: all.filter((module) => module !== 'company').map((module): Permission => `${module}.edit`),
+  staff: ['notice.view', 'chat.edit', 'appr.edit', 'inspect.edit', 'device.view', 'mes.edit', 'wms.view'],
+}
+
+export function mayUse(holder: Holder, right: Right): boolean {
+  if (needsPrices(right) && !holder.seesPrices) return false
+  if (right === 'everyone' || right === 'member' || right === 'prices' || holder.owner) return true
+  if (right === 'owner') return false
+  const permissions = permissionsFor(right)
+  return (
+    hasRole(holder, right) &&
+    (!permissions.length || permissions.some((permission) => holds(holder, permission)))
+  )
+}
+
+function hasRole({ role }: Holder, right: Right) {
+  return typeof right === 'string' || !right.role || role === 'admin' || role === right.role
+}
+
+export function needsPrices(right: Right) {
+  return typeof right === 'string' ? right === 'prices' : right.prices === true
+}
+
+/** Any one of these will do. A right that asks for no module has none. */
+export function permissionsFor(right: Right): Permission[] {
+  if (typeof right === 'string') return right.includes('.') ? [right as Permission] : []
+  if (!('module' in right)) return []
+  return [right.module].flat().map((each): Permission => `${each}.${right.edit ? 'edit' : 'view'}`)
+}
+
+/** Who may change something may see it too. */
+export function holds({ owner, perms }: Pick<Holder, 'owner' | 'perms'>, permission: Permission) {
+  return (
+    owner ||
+    perms.includes('*') ||
+    perms.includes(permission) ||
+    perms.includes(permission.replace('.view', '.edit') as Permission)
+  )
+}

@@ -1,0 +1,28 @@
+import { type Holder, mayUse, type Right, ROLE_PERMS } from '../../api/rights'
+import type { View } from '../kit/page'
+import { myUser } from './company'
+import { state } from './state'
+
+/**
+ * Whether the user may do what asks for this right: `may('device.edit')`. It answers as the back end would, so ask for
+ * the very right of the request that follows (docs/rights.md).
+ */
+export function may(right: Right): boolean {
+  return mayUse(holder(), right)
+}
+
+/** Draws a button, or whatever else leads to a request, only for who has its right. */
+export function ifMay(right: Right, view: View): View {
+  return may(right) ? view : undefined
+}
+
+/** Changes when `may` answers otherwise. */
+export function rightsNow() {
+  return JSON.stringify(holder())
+}
+
+/** As the back end has told. Until it has, and on a device that works alone, the user has what the role brings. */
+function holder(): Holder {
+  const { role, permOwner: owner = false, perms = ROLE_PERMS[role] } = state
+  return { role, owner, perms, seesPrices: role === 'admin' || myUser().seePrice === true }
+}
