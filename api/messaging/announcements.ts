@@ -27,6 +27,8 @@ export interface Announcement {
   type: AnnType
   body: string
   scope: string
+  /** Of a scope that names a department. */
+  deptId?: number
   by: string
   byId: number
   /** YYYY-MM-DD HH:MM:SS */

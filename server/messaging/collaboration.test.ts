@@ -124,9 +124,10 @@ test('a renamed department keeps its work logs, and gets what was scheduled for 
   const { id, dept } = (await get(staff, '/worklog/list')).logs[0]!
   const scheduled = (await announce(admin, '搬迁', { scope: dept, when: IN_AN_HOUR })).data!
   const old = (await get(admin, '/dept/list')).find(({ name }: { name: string }) => name === dept)!
-  const moved = { name: '陈国梁', phone: '13800000002', role: 'manager', deptId: old.id, status: 1 } as const
-  await at.call('PUT /member/2', { token: admin, body: moved })
-  expect((await post(admin, '/dept/save', { id: old.id, name: '新车间' })).ok).toBe(true)
+  const { deptId } = (await get(admin, '/member/list')).find(({ id }: { id: number }) => id === 2)!
+  await at.call('PUT /member/2', { token: admin, body: { was: { deptId }, now: { deptId: old.id } } })
+  const renaming = { id: old.id, was: { name: dept }, now: { name: '新车间' } }
+  expect((await post(admin, '/dept/save', renaming)).ok).toBe(true)
   expect((await get(manager, '/worklog/list?tab=team')).logs[0]).toMatchObject({ id })
   await post(admin, '/ann/publish', scheduled)
   expect(await told(staff, '新公告：搬迁')).toBe(1)

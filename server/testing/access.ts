@@ -19,13 +19,21 @@ export interface AccessSamples {
   forms?: string[]
   /**
    * For edits whose record can't be added with made-up values: makes one and answers its key, as the edit's body or path
-   * names it. `fields` names two that take any text or number, where the first ones of the schema don't. False stands
-   * where no request makes a record, or no two fields take that; the subsystem's own test then tries the edit.
+   * names it. False stands where no request makes a record, or no two fields take any text or number; the subsystem's own
+   * test then tries the edit.
    */
   edits?: { [Key in keyof Api]?: EditSample | false }
 }
 
-type EditSample = (call: Call) => Promise<{ fields?: [string, string] } & object>
+export interface EditedRecord {
+  /** Two fields that take any text or number, where the first ones of the schema don't. */
+  fields?: [string, string]
+  /** Where one takes only certain values, those that are tried: 1 for the first field, 2 for the second, 8 for either. */
+  values?: Record<string, Record<number, unknown>>
+  [key: string]: unknown
+}
+
+type EditSample = (call: Call) => Promise<EditedRecord>
 
 /** Sends a request as the owner of a real company. */
 export type Call = (key: string, body?: unknown) => Promise<{ ok: boolean; data?: any }>

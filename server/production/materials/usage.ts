@@ -24,7 +24,8 @@ export const usage: Endpoints<UsageApi> = {
     async run(change) {
       const { mat, kg, unit } = change.body
       if (kg <= 0) refuse('请填写每单位重量')
-      const { sku, demo } = (await weighable(change)).find((each) => each.mat === mat) ?? refuse('没有这种物料')
+      const { sku, demo } =
+        (await weighable(change)).find((each) => each.mat === mat) ?? refuse('没有这种物料')
       const desc = `${kg} kg/${unit.trim() || '桶'}`
       await MAT_SPEC.put(change, { sku, name: mat, kg, desc, demo })
       await audit(change, '物料规格维护', `${mat} ${desc}`)

@@ -13,7 +13,7 @@ import {
   type PlansApi,
   type Reckoning,
 } from '../../../api/sales/orders/mrp'
-import { needOf } from '../../../api/sales/orders/rules'
+import { needOf, perPiece } from '../../../api/sales/orders/rules'
 import { ById } from '../../../api/schemas'
 import { timeText } from '../../../api/times'
 import { type Endpoints, refuse } from '../../base/endpoints'
@@ -194,12 +194,14 @@ async function openDemand(at: InCompany) {
     ofProduction.filter(({ matDone, inDone }) => matDone && !inDone),
     ({ order }) => order,
   )
-  const wanted = orders.flatMap(({ id, order_no, dd, items }) => {
+  const wanted = orders.flatMap((order) => {
+    const { id, order_no, dd, items } = order
     let covered = heldIn(picked.get(order_no))
     return items.flatMap(({ product_code, product_name, ...line }, item) => {
       const unmade = supplied.has(`${id} ${item}`) ? 0 : Math.max(0, line.qty - line.produced_qty)
-      const qty = Math.max(0, round(unmade - covered, 4))
-      covered = Math.max(0, covered - unmade)
+      const factor = perPiece(order, line)
+      const qty = Math.max(0, round(unmade - covered * factor, 4))
+      covered = Math.max(0, covered - unmade / factor)
       return qty ? { id, dd, product_code, product_name, qty } : []
     })
   })
