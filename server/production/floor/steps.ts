@@ -1,4 +1,5 @@
 /** Finds the step and the worker that a request names. */
+import { isWorking } from '../../../api/org/employee-rules'
 import { groupBy } from '../../../api/groups'
 import type { Stamps } from '../../../api/lists'
 import { bareName } from '../../../api/names'
@@ -54,7 +55,7 @@ export async function workersOf(reading: InCompany, dept?: string): Promise<Work
       return { id: workerId(id), name, dept, ph: phones.get(id) }
     }),
     ...employees
-      .filter(({ userId, st }) => !userId && st !== '离职')
+      .filter((each) => !each.userId && isWorking(each))
       .map(({ no, name, dept, ph }) => ({ id: `e${no}`, name, dept, ph })),
   ].map((person) => ({ ...person, name: bareName(person.name) || person.name }))
   const named = groupBy(people, ({ name }) => name)

@@ -158,7 +158,11 @@ export const OF_BUSINESS: SideWays = {
         seg_name: name,
         is_checkpoint: 1,
       }))
-      await owner.send('POST /cost/wizard/line', { rev: 0, line: { ...sheets, name: '机箱线', workshop: '' }, ops })
+      await owner.send('POST /cost/wizard/line', {
+        rev: 0,
+        line: { ...sheets, name: '机箱线', workshop: '' },
+        ops,
+      })
       const customer = await owner.send('POST /crm/customer/save', {
         id: 0,
         name: '北岸茶业',
