@@ -17,7 +17,9 @@ export function editOf<Fields extends object>(was: Partial<Fields>, now: Partial
 }
 
 /** Whether a body changes a record that is there, in place of adding one. */
-export function isEdit<Body extends object>(body: Body): body is Extract<Body, { was: object; now: object }> {
+export function isEdit<Body extends object>(
+  body: Body,
+): body is Extract<Body, { was: unknown; now: unknown }> {
   return 'was' in body && 'now' in body
 }
 

@@ -34,14 +34,21 @@ export const Editing = <Key extends TProperties, Fields extends TObject>(key: Ke
   )
 export type Editing<Key, Fields> = Key & Edit<Fields>
 
-/** The body of an endpoint that adds a record by all its fields, or changes some fields of the one with that key. */
-export const Saving = <Key extends TProperties, Fields extends TObject>(key: Key, fields: Fields) =>
-  Type.Unsafe<Saving<Static<TObject<Key>>, Static<Fields>>>({
+/**
+ * The body of an endpoint that adds a record by all its fields, or changes some fields of the one with that key. `added`
+ * are the fields of a new record, where these are others.
+ */
+export const Saving = <Key extends TProperties, Fields extends TObject, Added extends TObject = Fields>(
+  key: Key,
+  fields: Fields,
+  added: TObject = fields,
+) =>
+  Type.Unsafe<Static<Added> | Editing<Static<TObject<Key>>, Static<Fields>>>({
     type: 'object',
     if: { required: ['now'] },
     // oxlint-disable-next-line unicorn/no-thenable -- the word of JSON Schema
     then: Editing(key, fields),
-    else: Type.Object({ ...withoutKey(key), ...fields.properties }),
+    else: Type.Object({ ...withoutKey(key), ...added.properties }),
   })
 export type Saving<Key, Fields> = Fields | Editing<Key, Fields>
 

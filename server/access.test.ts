@@ -12,7 +12,15 @@ import { groupBy } from '../api/groups'
 import type { AnyEndpoint } from './base/endpoints'
 import { hashOf } from './base/caller'
 import { endpoints } from './subsystems'
-import { BAD_IN_ADDRESS, badBodies, declared, editSamples, watchQuery, watchTables } from './testing/access'
+import {
+  BAD_IN_ADDRESS,
+  badBodies,
+  declared,
+  type EditedRecord,
+  editSamples,
+  watchQuery,
+  watchTables,
+} from './testing/access'
 import { openTestApp, OTHER_COMPANY, type TestApp } from './testing/app'
 
 /** Whoever knows the address may call these. A new one is a decision: it needs a limit on attempts, or a secret. */
@@ -140,25 +148,26 @@ test('who has no right is refused, and changes nothing', async () => {
 
 describe('of two people who edit one record at once, each keeps the fields that they changed', () => {
   const edits = guarded.filter(
-    ([, { body }]) => body?.properties?.was && Object.keys(body.properties.now.properties).length > 1,
+    ([key, { body }]) =>
+      body?.properties?.was &&
+      Object.keys(body.properties.now.properties).length > 1 &&
+      editSamples[key] !== false,
   )
 
   test.each(edits)('%s', async (key, { body }) => {
     const token = await at.signIn('admin', OTHER_COMPANY)
     const call = (key: string, body?: unknown) => at.call(key, { token, body })
     const fresh = entered.find(([each]) => each === key)![1].body!.else
-    const sample = editSamples[key] ?? (async () => (await call(key, make(fresh))).data as object)
+    const sample = editSamples[key] || (async () => (await call(key, make(fresh))).data as object)
     if (!fresh && !editSamples[key]) throw new Error('needs a record in `edits` of its access-samples.ts')
-    const { fields, ...id } = (await sample(call, at.database)) as {
-      fields?: string[]
-      [key: string]: unknown
-    }
+    const { fields, values, ...id } = (await sample(call, at.database)) as EditedRecord
     const path = key.replace(/:(\w+)/g, (_, name) => String(id[name]))
     const [one, other] = fields ?? changeable(body!.properties.now)
     if (!one || !other) throw new Error('needs a sample that names two `fields` for any text or number')
 
     const edit = (was: object, now: object) => call(path, { ...id, was, now })
-    const valueOf = (name: string, count: number) => madeUp(body!.properties.now.properties[name], count)
+    const valueOf = (name: string, count: number) =>
+      values?.[name] ? values[name][count] : madeUp(body!.properties.now.properties[name], count)
     const both = (count: number) => ({ [one]: valueOf(one, count), [other]: valueOf(other, count) })
     /** Who edits what never stood there is told what does, or fills fields that were empty. */
     const standing = async () => (await edit({ [one]: '-', [other]: '-' }, both(8))).stands ?? both(8)
@@ -166,7 +175,11 @@ describe('of two people who edit one record at once, each keeps the fields that 
     const before: Record<string, unknown> = { ...(await standing()) }
     expect(await edit({ [one]: before[one] }, { [one]: valueOf(one, 1) })).toMatchObject({ ok: true })
     expect(await edit({ [other]: before[other] }, { [other]: valueOf(other, 2) })).toMatchObject({ ok: true })
-    expect(await standing()).toEqual({ [one]: valueOf(one, 1), [other]: valueOf(other, 2) })
+    // What was cleared isn't told.
+    expect(await standing()).toEqual({
+      [one]: valueOf(one, 1) || undefined,
+      [other]: valueOf(other, 2) || undefined,
+    })
   })
 
   /** The fields that any text or number fits. */

@@ -5,12 +5,13 @@ export interface Scope {
   /** Their own employee number; empty while they have no record. */
   no: string
   all: boolean
-  /** The department whose records they keep, if they keep any. */
-  dept?: string
+  /** The id of the department whose records they keep, if they keep any. */
+  dept?: number
 }
 
 /** Whether they keep this person's records. A worker's own record is theirs to see, but not theirs to keep. */
-export const inScope = (scope: Scope, { dept }: { dept: string }) => scope.all || dept === scope.dept
+export const inScope = (scope: Scope, { deptId = 0 }: { deptId?: number }) =>
+  scope.all || deptId === scope.dept
 
 /** "E" and one more than the highest number in use. */
 export function nextEmpNo(employees: readonly { no: string }[]) {

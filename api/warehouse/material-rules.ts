@@ -29,8 +29,10 @@ export function stepEnergy({ energy }: { energy?: Energy }) {
   return { type, rate, unit, price, costH: round(rate * price) }
 }
 
-export function matSpec(weights: readonly Weight[], name: string): Omit<Weight, 'name'> {
-  return weights.find((weight) => weight.name === name) ?? { kg: 0, desc: '未设规格' }
+export function matSpec(weights: readonly Weight[], codeOrName: string): Pick<Weight, 'kg' | 'desc'> {
+  const found =
+    weights.find(({ sku }) => sku === codeOrName) ?? weights.find(({ name }) => name === codeOrName)
+  return found ?? { kg: 0, desc: '未设规格' }
 }
 
 /** How a price went over its months, oldest first. Changes are percentages. */

@@ -17,9 +17,9 @@ export const backToHr = () => backTo('返回智能人事', 'vHr')
 
 /** As the back end reckons it. Here it only decides what is drawn. */
 export function myScope(): Scope {
-  const { no = '', dept = '' } = myEmp()
+  const { no = '', deptId = 0 } = myEmp()
   const keepsRecords = may('hr.view')
-  return { no, all: keepsRecords && state.role === 'admin', dept: keepsRecords ? dept : undefined }
+  return { no, all: keepsRecords && state.role === 'admin', dept: keepsRecords ? deptId : undefined }
 }
 
 export function hrEmps() {
@@ -75,4 +75,4 @@ export const outcome = (what: string, st: string) =>
   `${what} ${st === '待审批' ? '本级已通过，等待下一级审批' : st}`
 
 export const scopeNotice = (text: (dept: string) => string) =>
-  myScope().all ? nothing : callout(`🔒 数据权限：${text(myScope().dept ?? '')}`, 'amber')
+  myScope().all ? nothing : callout(`🔒 数据权限：${text(myEmp().dept ?? '')}`, 'amber')

@@ -6,14 +6,14 @@ import type { Employee } from '../../api/org/people'
 import { dayText, thisMonth } from '../../api/times'
 import { type Endpoints, refuse } from '../base/endpoints'
 import { addDepartment, departmentsOf } from '../org/departments'
-import { addEmployee, employeesOf, keepEmployee, scopeOf } from '../org/employees'
+import { employeeByNo, addEmployee, employeesOf, keepEmployee, scopeOf } from '../org/employees'
 import { logOrg } from '../org/log'
 import { checkedName } from '../org/people'
 import { linkRecords } from '../org/record-links'
 import { ASSESS } from './assessments'
 import { ATTGROUPS } from './groups'
 import { ARCHIVES, balanceOf, LEAVES, OVERTIME, TRANSFERS } from './request-records'
-import { employeeByNo, myself, READ } from './staff'
+import { myself, READ } from './staff'
 import { tallyOf } from './tallies'
 
 export const dossiers: Endpoints<DossiersApi> = {
@@ -46,7 +46,7 @@ export const dossiers: Endpoints<DossiersApi> = {
         if (!depts.has(row.dept))
           await addDepartment(sql, company, {
             name: checkedName(row.dept, '部门名称'),
-            parent: '',
+            parent: 0,
             posts: [row.pos],
             heads: [],
           })

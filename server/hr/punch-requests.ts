@@ -16,13 +16,13 @@ import { type Endpoints, refuse } from '../base/endpoints'
 import { type Acting, list } from '../base/lists'
 import { monthly } from '../base/numbers'
 import { audit, notify } from '../messaging/notices'
-import { ownRecord } from '../org/employees'
+import { employeeByNo, ownRecord } from '../org/employees'
 import { headsOf, ownerOf } from '../org/people'
 import { keepFile } from '../shell/files'
 import { vouch } from './days'
 import { demoFieldPunches, demoFixCards } from './demo'
 import { groupsOf } from './groups'
-import { EDIT, employeeByNo, myself, PERSONAL, personOf } from './staff'
+import { EDIT, myself, PERSONAL, personOf } from './staff'
 
 export const FIELD_PUNCHES = list('fieldPunches', {
   key: 'no',
@@ -45,7 +45,8 @@ export const punchRequests: Endpoints<PunchRequestsApi> = {
       const own = await myself(change)
       const group = (await groupsOf(change))(own.no)
       const head =
-        (await headsOf(change, own.dept)).find(({ id }) => id !== session.user) ?? (await ownerOf(change))
+        (await headsOf(change, own.deptId ?? 0)).find(({ id }) => id !== session.user) ??
+        (await ownerOf(change))
       const [date, hm] = [dayText(), timeText().slice(11, 16)]
       const others = (await FIELD_PUNCHES.all(change, { of: own.no, newest: 200 })).filter(
         (each) => each.date === date,

@@ -15,6 +15,7 @@ import {
 } from '../../api/hr/requests'
 import { round } from '../../api/money'
 import type { Employee } from '../../api/org/people'
+import { isEmployee } from '../../api/org/who'
 import { daysBetween, daysFrom, dayText, instantOf } from '../../api/times'
 import { carryOut } from '../approval/documents/decisions'
 import { onForm, onStatus } from '../approval/documents/door'
@@ -23,7 +24,6 @@ import { checkedDay } from '../base/days'
 import { refuse } from '../base/endpoints'
 import type { Acting, List } from '../base/lists'
 import { employeesOf, enrolMembers, ownRecord } from '../org/employees'
-import { onlyOneNamed } from '../org/people'
 import { markLeave } from './days'
 import { checkQuota, LEAVES, OVERTIME, TRANSFERS } from './request-records'
 import { isWorking, myself, personOf } from './staff'
@@ -100,8 +100,9 @@ export const TRANSFER: Kind<Transfer> = {
   },
   async about(change, doc) {
     await enrolMembers(change)
-    const working = (await employeesOf(change.sql, change.session.company)).filter(isWorking)
-    return onlyOneNamed(working, textIn(doc, '调岗员工'))
+    const who = doc.means?.['调岗员工']
+    const people = await employeesOf(change.sql, change.session.company)
+    return who && people.find((each) => isWorking(each) && isEmployee(who, each))
   },
   settle: (change, row) => TRANSFERS.put(change, row),
 }

@@ -5,7 +5,7 @@ import type { Employee } from '../../api/org/people'
 import { thisMonth } from '../../api/times'
 import type { Caller } from '../base/caller'
 import { refuse } from '../base/endpoints'
-import type { Acting, InCompany } from '../base/lists'
+import type { Acting } from '../base/lists'
 import { employeesOf, enrolMembers, ownRecord, scopeOf } from '../org/employees'
 
 export const READ = { module: 'hr' } as const
@@ -26,12 +26,6 @@ export const isWorking = ({ st }: Employee) => st !== '离职'
 export async function myself(change: Acting) {
   const own = (await ownRecord(change)) ?? (await enrolMembers(change), await ownRecord(change))
   return own && isWorking(own) ? own : refuse('你已办理离职，无法进行此操作')
-}
-
-export async function employeeByNo({ sql, session }: InCompany, no: string): Promise<Employee | undefined> {
-  const [row] = await sql<{ data: string; user_id: number | null }>`
-    select data, user_id from employees where company = ${session.company} and no = ${no}`
-  return row && { ...JSON.parse(row.data), userId: row.user_id ?? undefined }
 }
 
 /** The people whose records the caller keeps, without those who have left. */

@@ -19,22 +19,30 @@ export interface AccessSamples {
   forms?: string[]
   /**
    * For edits whose record can't be added with made-up values: makes one and answers its key, as the edit's body or path
-   * names it. `fields` names two that take any text or number, where the first ones of the schema don't. What no request
-   * could add to a real company is put into the database.
+   * names it. What no request could add to a real company is put into the database. False stands where no request makes
+   * a record, or no two fields take any text or number; the subsystem's own test then tries the edit.
    */
-  edits?: {
-    [Key in keyof Api]?: (call: Call, database: Database) => Promise<{ fields?: [string, string] } & object>
-  }
+  edits?: { [Key in keyof Api]?: EditSample | false }
 }
 
+export interface EditedRecord {
+  /** Two fields that take any text or number, where the first ones of the schema don't. */
+  fields?: [string, string]
+  /** Where one takes only certain values, those that are tried: 1 for the first field, 2 for the second, 8 for either. */
+  values?: Record<string, Record<number, unknown>>
+  [key: string]: unknown
+}
+
+type EditSample = (call: Call, database: Database) => Promise<EditedRecord>
+
 /** Sends a request as the owner of a real company. */
-type Call = (key: string, body?: unknown) => Promise<{ ok: boolean; data?: any }>
+export type Call = (key: string, body?: unknown) => Promise<{ ok: boolean; data?: any }>
 
 export const declared = Object.values(
   import.meta.glob<AccessSamples>('../**/access-samples.ts', { eager: true, import: 'samples' }),
 )
 
-export const editSamples: Record<string, (call: Call, database: Database) => Promise<object>> = Object.assign(
+export const editSamples: Record<string, EditSample | false> = Object.assign(
   {},
   ...declared.map(({ edits }) => edits),
 )

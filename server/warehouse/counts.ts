@@ -4,6 +4,7 @@ import { ByNumber } from '../../api/schemas'
 import { dayText } from '../../api/times'
 import { type CountsApi, NewCount, Rejection, type StockCount } from '../../api/warehouse/counts'
 import { RAW_STORE, signed } from '../../api/warehouse/rules'
+import { COUNT_STATES } from '../../api/warehouse/states'
 import { type Endpoints, refuse } from '../base/endpoints'
 import { list } from '../base/lists'
 import { audit, notify } from '../messaging/notices'
@@ -52,7 +53,7 @@ export const counts: Endpoints<CountsApi> = {
     body: ByNumber,
     async run(change) {
       const count = (await WHCHECKS.get(change, change.body.no)) ?? refuse('盘点单不存在')
-      if (count.st !== '待审批') refuse(`该盘点单状态为「${count.st}」，不可审批`)
+      if (!COUNT_STATES[count.st].undecided) refuse(`该盘点单状态为「${count.st}」，不可审批`)
       if (!count.diffs.length) refuse('该盘点单无差异明细')
       // The difference is booked, not the counted figure: goods may have moved since the count.
       const corrections = count.diffs.map(({ sku, wh, diff }) => ({
@@ -74,7 +75,7 @@ export const counts: Endpoints<CountsApi> = {
     body: Rejection,
     async run(change) {
       const count = (await WHCHECKS.get(change, change.body.no)) ?? refuse('盘点单不存在')
-      if (count.st !== '待审批') refuse(`该盘点单状态为「${count.st}」`)
+      if (!COUNT_STATES[count.st].undecided) refuse(`该盘点单状态为「${count.st}」`)
       const reason = change.body.reason.trim() || refuse('驳回必须填写原因')
       await WHCHECKS.put(change, { ...count, st: '已驳回' })
       await audit(change, '驳回盘点单', `${count.no} ${reason}`)

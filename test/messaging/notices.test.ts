@@ -10,7 +10,6 @@ test('a tap on a notice opens the very record that it speaks of, or says that it
   const worker = await owner.hire('何青', '员工')
   const meeting = (title: string) =>
     worker.send('POST /meet/session/save', {
-      id: 0,
       title,
       mtype: '例会',
       mform: 'offline',

@@ -6,7 +6,8 @@ import { round } from '../../money'
 import { DAY, HOUR, instantOf } from '../../times'
 import { claimAmount } from '../claims'
 import { evalConds } from '../conditions'
-import { type Group, isPayout, namesOf, type Step, stopsAt, treeOf, type Who } from '../flows'
+import { type Group, isPayout, namesOf, type Step, stopsAt, treeOf } from '../flows'
+import type { Who } from '../../org/who'
 import { isClaim } from '../templates'
 import {
   type ApprovalDocument,

@@ -1,6 +1,7 @@
 /** An approval document, and what the screens read from it. All times are whole time texts, "YYYY-MM-DD HH:MM:SS". */
 import { HOUR, instantOf } from '../../times'
-import type { FlowNode, Who } from '../flows'
+import type { FlowNode } from '../flows'
+import type { Who } from '../../org/who'
 import type { TemplateRules } from '../templates'
 
 export type Status = '待审批' | '已通过' | '已驳回' | '已撤回'
@@ -20,6 +21,8 @@ export interface ApprovalDocument {
   by: string
   byId: number
   dept: string
+  /** 0 for none. Older approved documents have only the name. */
+  deptId?: number
   pos: string
   /** When it was filed, when it last entered its flow, and when it was approved, rejected or withdrawn. */
   at: string
@@ -31,6 +34,8 @@ export interface ApprovalDocument {
 
   /** The values by label, in the order of the fields. */
   vals: Record<string, string>
+  /** Whom the values of fields for people and departments mean, by label. */
+  means?: Record<string, Who>
   /** "longitude,latitude" by the label of a location field. */
   coords: Record<string, string>
   /** The files of attachment, picture and location fields, by label. */

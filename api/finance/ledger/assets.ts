@@ -1,6 +1,6 @@
 /** The register of fixed assets. Amounts are yuan. */
 import { type Static, Type } from '@sinclair/typebox'
-import { type ById, Id, Text } from '../../schemas'
+import { type ById, type Saving, Text } from '../../schemas'
 import { Period, Typed } from './fields'
 
 export interface AssetRecord {
@@ -39,8 +39,7 @@ export interface Asset extends AssetRecord {
 
 export type AssetCategories = Record<string, { name: string; years: number; salvage: number }>
 
-export const AssetEdit = Type.Object({
-  id: Id,
+export const AssetFields = Type.Object({
   name: Text('资产名称'),
   cat: Text('资产类别'),
   spec: Text('规格型号'),
@@ -54,6 +53,8 @@ export const AssetEdit = Type.Object({
   salvage_rate: Typed('残值率'),
 })
 
+export type AssetFields = Static<typeof AssetFields>
+
 export const OfPeriod = Type.Object({ period: Period })
 
 export interface AssetsApi {
@@ -61,7 +62,7 @@ export interface AssetsApi {
     data: { list: Asset[]; sum: Record<'count' | 'origin' | 'acc' | 'net' | 'monthly', number> }
   }
   'GET /fin/asset/cats': { data: { cats: AssetCategories } }
-  'POST /fin/asset/save': { body: Static<typeof AssetEdit>; data: { code: string } }
+  'POST /fin/asset/save': { body: Saving<ById, AssetFields>; data: ById & { code: string } }
   'POST /fin/asset/del': { body: ById; data: null }
   /** `?period=` */
   'GET /fin/asset/dep': { data: { list: { asset_id: number; amount: number; acc_after: number }[] } }

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { marginText, priceOf } from './quote-rules'
-import { creditCheck, cusAging, cusOrders, planLinesOf, reconciled } from './rules'
+import { creditCheck, cusAging, planLinesOf, reconciled } from './rules'
 
 const job = { w: 90, h: 170, n: 500_000, pw: 889, ph: 1194, g: 120, price: 6200, procs: [] }
 
@@ -27,15 +27,6 @@ test('a margin shows a loss, and a price of 0 has none', () => {
 test('the credit limit may be reached but not passed', () => {
   expect(creditCheck({ n: '甲', credit: 0.3 }, 0.1, 0.2)).toBeUndefined()
   expect(creditCheck({ n: '甲', credit: 5000 }, 3000, 2000.01)).toContain('累计将达：¥5,000.01')
-})
-
-test("a customer's orders are found by its id, or else by its market", () => {
-  const orders = [
-    { cus: '义乌市场' },
-    { cus: '旧名', party: 'C-001' },
-    { cus: '义乌市场 · 李记', party: 'C-002' },
-  ]
-  expect(cusOrders({ id: 'C-001', n: '义乌市场 · 王记' }, orders)).toEqual(orders.slice(0, 2))
 })
 
 test.each([

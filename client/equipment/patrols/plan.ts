@@ -21,6 +21,7 @@ import { backTo, c, redrawInPlace, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { MANAGING, TO_TASKS } from './pieces'
+import { namesIn } from '../pieces'
 
 const IPLAN = mirror('patrolPoints')
 const ITEMPLATES = mirror('patrolForms')
@@ -68,8 +69,8 @@ function pointRow({ id, point, on, freq, owner, type, checks, users }: PatrolPoi
 
 /** Only employees with an account can patrol, or be told of a finding. */
 function people() {
-  return activeEmps().flatMap(({ userId, name, dept, isHead }) =>
-    userId ? [{ id: userId, name, dept, isHead }] : [],
+  return activeEmps().flatMap(({ userId, no, name, dept, isHead }) =>
+    userId ? [{ id: userId, no, name, dept, isHead }] : [],
   )
 }
 
@@ -83,7 +84,7 @@ export async function vPlanEdit(id: number) {
   state.v = 'planedit'
   await ready([IPLAN, ITEMPLATES], loadEmployees())
   const before = IPLAN.by('id').get(id)
-  const names = people().map((person) => [person.id, person.name] as const)
+  const names = [...namesIn(people())].map(([{ id }, name]) => [id, name] as const)
   const head = people().find(({ dept, isHead }) => isHead && dept === '生产部')?.id ?? myUser().id!
   const types = ITEMPLATES.map(({ id, name, items }) => ({ id, name, items }))
   // A point whose type has been deleted can keep it.
@@ -122,7 +123,7 @@ export async function vPlanEdit(id: number) {
 
   const savePlan = () =>
     entry.submit((values) =>
-      saved(apiPost('/patrol/point/save', { id: before?.id ?? 0, rev: before?.rev, ...values }), {
+      saved(apiPost('/patrol/point/save', entry.body(before && { id: before.id })), {
         alert: true,
         done: `巡检点已保存\n${values.point}\n类型：${chosenType()?.name}\n可用人员：${namesOf(values.users)}`,
         next: () => show('vInspectPlan'),
@@ -159,7 +160,7 @@ export async function vPlanUsers(id: number) {
     users: field.many('可用人员', names, { value: point?.users, required: '请至少选择 1 人' }),
   })
   const saveUsers = ({ users }: { users: number[] }) =>
-    saved(apiPost('/patrol/point/users', { id, users }), {
+    saved(apiPost('/patrol/point/users', { id, ...entry.edit() }), {
       alert: true,
       done: `已保存：${namesOf(users)}`,
       next: () => show('vInspectPlan'),

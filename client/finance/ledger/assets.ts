@@ -137,11 +137,17 @@ function faEdit(asset: Asset | undefined, cats: AssetCategories, reload: Reload)
   )
   const next = () => (box.close(), reload())
 
-  function save({ origin_value = 0, dep_years, salvage_rate = 0, ...texts }: typeof editor.draft) {
-    const figures = { origin_value, dep_years: dep_years ?? '', salvage_rate }
-    const request = apiPost('/fin/asset/save', { ...texts, ...figures, cat: picked, id: asset?.id ?? 0 })
-    return saved(request, { done: ({ code }) => `已保存 ${code}`, failed: '保存失败', next })
+  function fields(draft: typeof editor.draft) {
+    const { cat = '', origin_value = 0, dep_years = '', salvage_rate = 0, ...texts } = draft
+    return { ...texts, cat, origin_value, dep_years, salvage_rate }
   }
+
+  const save = () =>
+    saved(apiPost('/fin/asset/save', editor.body(asset && { id: asset.id }, fields)), {
+      done: ({ code }) => `已保存 ${code}`,
+      failed: '保存失败',
+      next,
+    })
 
   async function remove({ id }: Asset) {
     if (await ask('删除后不可恢复，确定？'))

@@ -1,6 +1,7 @@
 /** The three statements and the expense analysis, with each line's explanation and manual amount. */
 import { html, nothing } from 'lit-html'
 import type { Report, StatementLine } from '../../../api/finance/ledger/books'
+import { editOf } from '../../../api/edits'
 import { exact, round, sum, yuan } from '../../../api/money'
 import { numberWithUnit } from '../../../api/numbers'
 import { link } from '../../kit/buttons'
@@ -143,6 +144,8 @@ async function finTapAmt(line: StatementLine, period: string, reload: Reload) {
   if (answer === null) return
   const amount = numberWithUnit(answer)
   if (Number.isNaN(amount)) return toast('请输入数字', false)
-  const request = apiPost('/fin/entry', { period, items: [{ key: line.key, amount }] })
-  await saved(request, { done: '已保存', failed: '保存失败', next: reload })
+  const edit = editOf<{ amount: number }>({ amount: line.value }, { amount })
+  const request = apiPost('/fin/entry', { period, key: line.key, ...edit })
+  // After a refusal, the statement shows what a colleague has entered.
+  if (!(await saved(request, { done: '已保存', failed: '保存失败', next: reload }))) await reload()
 }

@@ -140,9 +140,21 @@ export async function vAttGroupEdit(id?: number) {
   }
 
   const saveAttGroup = () =>
-    edit.submit(({ flex = 0, range = 0, late = 0, absent = 0, ...values }) =>
+    edit.submit(() =>
       saved(
-        apiPost('/att/group/save', { id: group.id, rev: group.rev, ...values, flex, range, late, absent }),
+        apiPost(
+          '/att/group/save',
+          edit.body(
+            group.id ? { id: group.id } : undefined,
+            ({ flex = 0, range = 0, late = 0, absent = 0, ...values }) => ({
+              ...values,
+              flex,
+              range,
+              late,
+              absent,
+            }),
+          ),
+        ),
         {
           alert: true,
           done: ({ name, users, place, coord, range, ...hours }) =>

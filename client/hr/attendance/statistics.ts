@@ -11,6 +11,7 @@ import { barRow, columns, kpi, kpis, tag, toned } from '../../kit/figures'
 import { card, page, stack } from '../../kit/page'
 import { table } from '../../kit/table'
 import { loadEmployees } from '../../org/people/choices'
+import { myEmp } from '../../org/people/myself'
 import { ready } from '../../shell/ready'
 import { apiGet } from '../../shell/rest'
 import { backTo, c, here, show } from '../../shell/routing'
@@ -27,7 +28,8 @@ export async function vAttStat() {
   state.v = 'attstat'
   await ready([], loadEmployees())
   const [day] = await ready([FIXCARDS], apiGet('/att/stats'))
-  const { all, dept } = myScope()
+  const { all } = myScope()
+  const { dept = '' } = myEmp()
   const kinds = distinct(['事假', '病假', ...day.leave]).map(
     (kind) => `${kind} ${day.leave.filter((each) => each === kind).length}`,
   )

@@ -2,6 +2,7 @@
 import { html, nothing } from 'lit-html'
 import type { DataOf } from '../../../api/contract'
 import { yuan } from '../../../api/money'
+import { editOf } from '../../../api/edits'
 import { inScope } from '../../../api/org/employee-rules'
 import { maskTel } from '../../../api/phones'
 import { actions, button } from '../../kit/buttons'
@@ -269,7 +270,9 @@ async function setAvatar(employee: Employee) {
   const data = await choosePicture({ square: 240 })
   if (!data) return
   await saved(apiPost('/files', { data }), {
-    next: async ({ url }) => (await here(changeEmployee(employee, { avatar: url }))) && redraw(),
+    next: async ({ url }) =>
+      (await here(changeEmployee(employee, editOf({ avatar: employee.avatar }, { avatar: url })))) &&
+      redraw(),
   })
 }
 
@@ -278,7 +281,7 @@ function toggleEmpStatus(employee: Employee) {
   const effect = st === '离职' ? '离职后不再出现在考勤与排班名单，档案保留' : '复职后恢复考勤与排班'
   async function doToggleStatus() {
     const stillShown = screenNow()
-    if (!(await changeEmployee(employee, { st }))) return
+    if (!(await changeEmployee(employee, editOf({ st: employee.st }, { st })))) return
     await say(`${employee.name} 已办理为 ${st}`)
     if (stillShown()) await redraw()
   }

@@ -87,7 +87,6 @@ function meetingRow(meeting: Meeting) {
 /** A field left empty keeps what it had, and one left alone what another window has made of it. */
 function vMeetEdit(meeting: Meeting) {
   const { title, date, time, dur } = meeting
-  const opened = { title, date, time, dur }
   const edit = form({
     title: field.text('主题', { value: title, required: '请填写会议主题' }),
     date: field.text('日期', { value: date }),
@@ -99,22 +98,22 @@ function vMeetEdit(meeting: Meeting) {
     (box) =>
       edit.view(
         '保存',
-        (typed) => {
-          const length = Math.trunc(numberWithUnit(typed.dur))
-          const entered: typeof opened = {
-            title: typed.title,
-            date: looseDate(typed.date) || date,
-            time: looseTime(typed.time) || time,
-            dur: length > 0 ? length : dur,
-          }
-          const fields = Object.keys(opened) as (keyof typeof opened)[]
-          const changed = fields.filter((field) => entered[field] !== opened[field])
+        () => {
+          const { now: changed } = edit.edit((typed) => {
+            const length = Math.trunc(numberWithUnit(typed.dur))
+            return {
+              title: typed.title,
+              date: looseDate(typed.date) || date,
+              time: looseTime(typed.time) || time,
+              dur: length > 0 ? length : dur,
+            }
+          })
           box.close()
           const held = MEETINGS.now(meeting)
           if (held) {
             // A meeting that was moved reminds of its new start.
-            if (changed.includes('date') || changed.includes('time')) delete held.reminded
-            Object.assign(held, Object.fromEntries(changed.map((field) => [field, entered[field]])))
+            if ('date' in changed || 'time' in changed) delete held.reminded
+            Object.assign(held, changed)
             store(MEETINGS, '会议已更新')
           } else toast('会议已被删除', false)
           draw()

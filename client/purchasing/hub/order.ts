@@ -3,6 +3,7 @@ import { html, nothing } from 'lit-html'
 import { sum, yuan } from '../../../api/money'
 import { exceeds } from '../../../api/purchasing/amounts'
 import { BUYING, REQUESTING } from '../../../api/purchasing/duties'
+import { PAYMENT_STATES } from '../../../api/purchasing/hub/choices'
 import { type Line, poFigures, poLines } from '../../../api/purchasing/hub/figures'
 import type {
   InboundNote,
@@ -150,7 +151,7 @@ function paymentStep({ no, planDate, amt, st, paidDate, invoice, proof }: Paymen
       below(`发票 ${invoice.no} ${yuan(invoice.amt)} ✓验真`),
       thumbnails(proof),
     ],
-    colour: st === '已付款' ? 'green' : 'blue',
+    colour: PAYMENT_STATES[st].paid ? 'green' : 'blue',
   }
 }
 

@@ -4,6 +4,7 @@ import { round } from '../../../api/money'
 import { rest } from '../../../api/purchasing/amounts'
 import type { Arrival, Purchase, ReturnWay } from '../../../api/purchasing/legacy/orders'
 import { arrivalFault, REASONS, rejectRate, RETURN_WAYS } from '../../../api/purchasing/legacy/rules'
+import { RETURN_STATES } from '../../../api/purchasing/legacy/states'
 import { button } from '../../kit/buttons'
 import { ask, say } from '../../kit/dialogs'
 import { fmt, toned } from '../../kit/figures'
@@ -96,7 +97,7 @@ export async function vReturnDeal(no: string) {
   await ready([RETURNS])
   const sentBack = RETURNS.by('no').get(no)
   if (!sentBack) return
-  if (sentBack.st === '已完成') return void say('该退货单已处理完成')
+  if (!RETURN_STATES[sentBack.st].open) return void say('该退货单已处理完成')
   state.v = 'po'
   const ways = Object.entries(RETURN_WAYS) as [ReturnWay, string][]
   const entry = form({ way: field.select('处理方式', ways, { value: '换货', required: true }) })

@@ -14,10 +14,10 @@ import { loadLists } from '../../shell/mirrors'
 import { backTo, c, formSaved, here, redraw, show } from '../../shell/routing'
 import { state } from '../../shell/state'
 import { followWindows } from '../../shell/storage/lists'
-import { WSTOCK } from '../../warehouse/stock/records'
+import { goodsNames, wStockOf, WSTOCK } from '../../warehouse/stock/records'
 import { mktMatch } from '../market/prices'
 import { below, monthDay, named, tools, withActions } from '../pieces'
-import { VENDORS } from '../vendors'
+import { vendorChoices, VENDORS } from '../vendors'
 import { averageSaving, type Quote, type Rfq, rfqHigh, rfqLow, RFQS } from './rfq-records'
 
 /** The requests are on the device, so their screens also open when the company's lists can't be loaded. */
@@ -185,11 +185,11 @@ function rfqDelQuote(rfq: Rfq, { vid }: Quote) {
 function vQuoteNew(rfq: Rfq) {
   const { qty, unit } = rfq
   const entry = form({
-    vid: field.select(
-      '供应商',
-      VENDORS.map((vendor) => [vendor.id, vendor.name] as const),
-      { value: VENDORS[0]?.id, required: true, none: '暂无供应商档案' },
-    ),
+    vid: field.select('供应商', vendorChoices(), {
+      value: VENDORS[0]?.id,
+      required: true,
+      none: '暂无供应商档案',
+    }),
     price: field.number(`单价（元/${unit}）`),
     moq: field.number(`起订量（${unit}）`, { value: qty, min: 0 }),
     lead: field.number('交期（天）', { value: 3, min: 0 }),
@@ -210,18 +210,31 @@ function vQuoteNew(rfq: Rfq) {
 
 export async function vRfqNew() {
   await begin(WSTOCK)
-  const names = [...new Set(WSTOCK.map(({ name }) => name))]
+  const goods = [...goodsNames()]
   const entry = form({
-    mat: field.select('采购物料', names, { value: names[0], required: '请选择物料', none: '暂无库存物料' }),
+    sku: field.select('采购物料', goods, {
+      value: goods[0]?.[0],
+      required: '请选择物料',
+      none: '暂无库存物料',
+    }),
     spec: field.text('规格（选填）', { hint: '如 787×1092', max: 60 }),
     qty: field.number('数量', { value: 100 }),
     unit: field.text('单位', { value: '卷', max: 20 }),
     need: field.date('需求日期'),
   })
-  const view = entry.view('创建询价单', ({ qty = 0, unit, ...others }) => {
+  const view = entry.view('创建询价单', ({ sku, qty = 0, unit, ...others }) => {
     if (!(qty > 0)) return say('请输入有效数量')
     const id = freeId()
-    RFQS.unshift({ id, ...others, qty, unit: unit || '件', ...OPEN, quotes: [] })
+    RFQS.unshift({
+      id,
+      sku,
+      mat: wStockOf(sku)!.name,
+      ...others,
+      qty,
+      unit: unit || '件',
+      ...OPEN,
+      quotes: [],
+    })
     RFQS.save()
     formSaved()
     return show('vRfqDetail', id)

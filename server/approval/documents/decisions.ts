@@ -3,7 +3,8 @@ import { nextCandidates } from '../../../api/approval/candidates'
 import { Batch, type DecisionsApi, Handover, NewDecision } from '../../../api/approval/documents/decisions'
 import { act, type Action, type Decision, standIn } from '../../../api/approval/documents/engine'
 import { type ApprovalDocument, awaited, followingOf, turnOf } from '../../../api/approval/documents/record'
-import { isPayout, type Who } from '../../../api/approval/flows'
+import { isPayout } from '../../../api/approval/flows'
+import type { Who } from '../../../api/org/who'
 import { seesAllDocuments } from '../../../api/approval/templates'
 import { round } from '../../../api/money'
 import { bareName } from '../../../api/names'
@@ -215,12 +216,13 @@ async function peopleAround(at: Acting, doc: ApprovalDocument) {
   const all = (await activeMembers(at)).map((each) => ({
     ...whoOf(each),
     dept: each.dept,
+    deptId: each.deptId,
     pos: postOf(each),
   }))
   const node = doc.nodes[turnOf(doc, at.session.user)]
   return {
     all,
-    next: node?.pickNext ? idsOf(nextCandidates(all, node, doc.dept, await departmentTree(at))) : [],
+    next: node?.pickNext ? idsOf(nextCandidates(all, node, doc.deptId ?? 0, await departmentTree(at))) : [],
   }
 }
 

@@ -37,6 +37,7 @@ export const documentsTables = [
     company bigint not null, doc bigint not null, place bigint not null, kind text not null, node text not null,
     user_id bigint not null, user_name text not null, ok bigint not null, hours double precision not null,
     primary key (company, doc, place))`,
+  `alter table approval_documents add column dept_id bigint not null default 0`,
 ]
 
 /** What a person has to do with a document. Any part lets them see it. */
@@ -94,9 +95,9 @@ export async function saveDocument(change: InCompany, doc: Stored) {
   const started = instantOf(doc.startedAt)
   const due = doc.st === '待审批' ? Math.round(started + doc.limit * HOUR) : null
   const [row] = await sql<{ id: number }>`
-    insert into approval_documents (company, id, no, type, st, by_id, by_name, dept, started_at, ended_at, due_at,
+    insert into approval_documents (company, id, no, type, st, by_id, by_name, dept, dept_id, started_at, ended_at, due_at,
       remind_at, urges, copied)
-    values (${company}, ${newId()}, ${doc.no}, ${doc.type}, ${doc.st}, ${doc.byId}, ${doc.by}, ${doc.dept}, ${started},
+    values (${company}, ${newId()}, ${doc.no}, ${doc.type}, ${doc.st}, ${doc.byId}, ${doc.by}, ${doc.dept}, ${doc.deptId ?? 0}, ${started},
       ${doc.endedAt ? instantOf(doc.endedAt) : null}, ${due}, ${reminderTime(doc)}, ${doc.urges.length},
       ${Math.sign(doc.readers.length + doc.ccs.length + doc.viewers.length)})
     on conflict (company, no) do update set st = excluded.st, started_at = excluded.started_at,

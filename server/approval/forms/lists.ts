@@ -1,14 +1,8 @@
 /** A company's templates, flows and design rights, with the rows that it begins with. */
 import { claimNodes } from '../../../api/approval/claims'
 import type { Condition } from '../../../api/approval/conditions'
-import {
-  DEFAULT_LIMIT,
-  type Flow,
-  type FlowNode,
-  namesOf,
-  nodeOf,
-  type Who,
-} from '../../../api/approval/flows'
+import { DEFAULT_LIMIT, type Flow, type FlowNode, namesOf, nodeOf } from '../../../api/approval/flows'
+import type { Who } from '../../../api/org/who'
 import type {
   ApprovalRights,
   BuiltInTemplate,
@@ -17,6 +11,7 @@ import type {
   Template,
 } from '../../../api/approval/templates'
 import { DEMO_PEOPLE, DEMO_STAFF } from '../../../api/demo'
+import { demoWho } from '../../../api/org/demo-employees'
 import { type InCompany, list, type Owner } from '../../base/lists'
 
 const FIRST_RIGHTS: ApprovalRights = {
@@ -125,7 +120,7 @@ function firstTemplates({ industry }: Owner): Template[] {
 
 function demoFlows() {
   const [boss, supervisor, worker] = DEMO_PEOPLE.map(({ id, name }) => ({ id, name }))
-  const [accountant, sales] = [DEMO_STAFF.accountant, DEMO_STAFF.sales].map((name) => ({ id: 0, name }))
+  const [accountant, sales] = [DEMO_STAFF.accountant, DEMO_STAFF.sales].map(demoWho)
   return firstFlows(boss!, { supervisor, worker, accountant, sales })
 }
 

@@ -13,6 +13,7 @@ import type { Sql } from '../../base/database'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
 import { passwordFits } from '../../base/passwords'
+import { departmentOfDuty } from '../../org/department-ids'
 import { departmentsOf } from '../../org/departments'
 import { checkedName } from '../../org/people'
 import { declared, edited } from '../../base/edits'
@@ -43,14 +44,21 @@ export const providerAccounts: Endpoints<ProviderAccountsApi> = {
     async run({ sql, session }) {
       const isAgent = (await providerOf(sql, session))?.stage === 'open'
       const depts = isAgent ? await departmentsOf(sql, session.company) : []
-      const deptId = depts.find(({ name }) => name === TEAM)?.id
-      if (!deptId) return { isAgent, deptName: TEAM }
-      const all = await sql<{ name: string; deptName: string; account: string; role: string }>`
-        select m.name, m.dept as "deptName", coalesce(u.account, u.phone, '') as account, m.role
+      const teamId = isAgent ? await departmentOfDuty({ sql, session }, TEAM) : 0
+      const team = depts.find(({ id }) => id === teamId)
+      if (!team) return { isAgent, deptName: TEAM }
+      const all = await sql<{
+        name: string
+        deptName: string
+        deptId: number
+        account: string
+        role: string
+      }>`
+        select m.name, m.dept as "deptName", m.dept_id as "deptId", coalesce(u.account, u.phone, '') as account, m.role
         from members m join users u on u.id = m.user_id
         where m.company = ${session.company} and m.status = 1 order by m.user_id`
-      const members = all.filter(({ deptName }) => deptName === TEAM || isBelow(depts, deptName, TEAM))
-      return { isAgent, deptId, deptName: TEAM, members }
+      const members = all.filter(({ deptId }) => deptId === team.id || isBelow(depts, deptId, team.id))
+      return { isAgent, deptId: team.id, deptName: team.name, members }
     },
   },
 

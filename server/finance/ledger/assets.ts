@@ -1,7 +1,8 @@
 /** The register of fixed assets, and each month's depreciation with its voucher. */
+import { isEdit } from '../../../api/edits'
 import {
   type Asset,
-  AssetEdit,
+  AssetFields,
   type AssetRecord,
   type AssetsApi,
   OfPeriod,
@@ -9,9 +10,10 @@ import {
 import { straightLine } from '../../../api/finance/ledger/depreciation'
 import { groupBy } from '../../../api/groups'
 import { round, sum, toCents, toYuan } from '../../../api/money'
-import { ById } from '../../../api/schemas'
+import { ById, Id, Saving } from '../../../api/schemas'
 import { lastDayOf } from '../../../api/times'
 import { checkedDay } from '../../base/days'
+import { edited } from '../../base/edits'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { type InCompany, list } from '../../base/lists'
 import { padded } from '../../base/numbers'
@@ -63,34 +65,36 @@ export const assets: Endpoints<AssetsApi> = {
 
   'POST /fin/asset/save': {
     right: EDIT,
-    body: AssetEdit,
+    body: Saving({ id: Id }, AssetFields),
     async run(change) {
       const { body } = change
-      const category = CATEGORIES.get(body.cat) ?? refuse('请选择资产类别')
+      const before = isEdit(body) ? await assetOf(change, body.id) : undefined
+      const typed = isEdit(body) ? edited<AssetFields>(AssetFields, before!, body) : body
+      const category = CATEGORIES.get(typed.cat) ?? refuse('请选择资产类别')
       const fields = {
-        name: body.name.trim() || refuse('请填资产名称'),
-        cat: body.cat,
-        spec: body.spec.trim(),
-        origin_value: toYuan(typedCents(body.origin_value, '原值')),
-        buy_date: body.buy_date,
-        use_dept: body.use_dept.trim(),
-        location: body.location.trim(),
-        keeper: body.keeper.trim(),
-        dep_years: figureOf(body.dep_years, category.years),
-        salvage_rate: figureOf(body.salvage_rate, category.salvage),
+        name: typed.name.trim() || refuse('请填资产名称'),
+        cat: typed.cat,
+        spec: typed.spec.trim(),
+        origin_value: toYuan(typedCents(typed.origin_value, '原值')),
+        buy_date: typed.buy_date,
+        use_dept: typed.use_dept.trim(),
+        location: typed.location.trim(),
+        keeper: typed.keeper.trim(),
+        dep_years: figureOf(typed.dep_years, category.years),
+        salvage_rate: figureOf(typed.salvage_rate, category.salvage),
       }
       if (fields.origin_value <= 0) refuse('原值要大于 0')
       checkedDay(fields.buy_date, '购置日期')
       if (!(fields.dep_years >= 0.1 && fields.dep_years <= 100)) refuse('折旧年限请填 0.1 到 100 之间的数字')
       if (!(fields.salvage_rate >= 0 && fields.salvage_rate <= 100)) refuse('残值率请填 0 到 100 之间的数字')
 
-      const { id, code } = body.id
-        ? await FIXED_ASSETS.put(change, { ...(await assetOf(change, body.id)), ...fields })
+      const { id, code } = before
+        ? await FIXED_ASSETS.put(change, { ...before, ...fields })
         : await addAsset(change, fields)
       const acc_dep = toYuan((await bookedByAsset(change)).get(id) ?? 0)
       if (leftToDepreciate({ ...fields, acc_dep }) < 0) refuse(`应计折旧总额不能小于已计提的 ¥${acc_dep}`)
-      await audit(change, body.id ? '编辑固定资产' : '新增固定资产', `${code} ${fields.name}`)
-      return { code }
+      await audit(change, before ? '编辑固定资产' : '新增固定资产', `${code} ${fields.name}`)
+      return { id, code }
     },
   },
 

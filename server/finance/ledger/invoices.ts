@@ -1,17 +1,20 @@
 /** The register of received invoices: checking, verifying and booking them. No tax authority is asked. */
+import { isEdit } from '../../../api/edits'
 import {
   ByIds,
+  CheckedInvoice,
   type FinanceInvoice,
   type FinanceInvoicesApi,
-  InvoiceEdit,
+  InvoiceDraft,
   type InvoiceFields,
   type Verdict,
 } from '../../../api/finance/ledger/invoices'
 import { expenseSubject, TAX_PAYABLE } from '../../../api/finance/ledger/subjects'
 import { groupBy } from '../../../api/groups'
 import { round, sum, toCents } from '../../../api/money'
-import { ById } from '../../../api/schemas'
+import { ById, Id, Saving } from '../../../api/schemas'
 import { dayText, instantOf, timeText } from '../../../api/times'
+import { edited } from '../../base/edits'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
 import type { InCompany } from '../../base/lists'
@@ -56,7 +59,7 @@ export const invoices: Endpoints<FinanceInvoicesApi> = {
 
   'POST /fin/invoice/check': {
     right: READ,
-    body: InvoiceEdit,
+    body: CheckedInvoice,
     async run(change) {
       const fields = fieldsOf(change.body)
       const verdict = await verdictOn(change, change.body.id, fields)
@@ -68,21 +71,21 @@ export const invoices: Endpoints<FinanceInvoicesApi> = {
 
   'POST /fin/invoice/save': {
     right: EDIT,
-    body: InvoiceEdit,
+    body: Saving({ id: Id }, InvoiceDraft),
     async run(change) {
-      const { id } = change.body
-      const old = id ? await invoiceOf(change, id) : undefined
-      const fields = fieldsOf(change.body)
-      const { errs } = await verdictOn(change, id, fields)
-      if (errs.length) return { valid: false, errs }
+      const { body } = change
+      const old = isEdit(body) ? await invoiceOf(change, body.id) : undefined
+      const fields = fieldsOf(isEdit(body) ? edited<InvoiceDraft>(InvoiceDraft, old!, body) : body)
+      const { errs } = await verdictOn(change, old?.id ?? 0, fields)
+      if (errs.length) refuse(errs.join('\n'))
       const differs = (name: keyof InvoiceFields) => old?.[name] !== fields[name]
       if (old?.expense_id && (['number', 'amount', 'tax'] as const).some(differs))
         refuse('发票已入账，号码和金额不能修改，请先删除它的凭证')
       // A changed invoice has to be verified again.
-      if ((Object.keys(fields) as (keyof InvoiceFields)[]).some(differs))
-        await putInvoice(change, { ...unverified(fields), ...(old && { id, expense_id: old.expense_id }) })
+      const invoice = { ...unverified(fields), ...(old && { id: old.id, expense_id: old.expense_id }) }
+      if ((Object.keys(fields) as (keyof InvoiceFields)[]).some(differs)) await putInvoice(change, invoice)
       await audit(change, old ? '编辑发票' : '录入发票', `${fields.number} ¥${fields.total}`)
-      return { valid: true, errs }
+      return { id: invoice.id }
     },
   },
 
@@ -144,7 +147,7 @@ export const invoices: Endpoints<FinanceInvoicesApi> = {
   },
 }
 
-function fieldsOf(typed: InvoiceEdit): InvoiceFields {
+function fieldsOf(typed: InvoiceDraft): InvoiceFields {
   const plain = (text: string) => text.normalize('NFKC').replace(/\s/g, '').toUpperCase()
   // What is no number becomes -1, which the check refuses like every negative amount.
   const yuan = (figure: number) => (Number.isNaN(figure) ? -1 : round(figure))

@@ -1,11 +1,12 @@
 /** The pay sheet, paying, and each employee's own payslip. */
-import { calcsFor, ALL_DEPTS, money, payCalc, payTotals } from '../../../api/hr/pay-rules'
+import { money, payCalc, payTotals } from '../../../api/hr/pay-rules'
 import { OfSlip, Payment, type PayrollApi, type PaySheet, Receipt } from '../../../api/hr/payroll'
 import { thisMonth, timeText } from '../../../api/times'
 import { findDocument } from '../../approval/documents/store'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import type { InCompany } from '../../base/lists'
 import { audit, notify } from '../../messaging/notices'
+import { departmentNames } from '../../org/department-ids'
 import { ownRecord, scopeOf } from '../../org/employees'
 import { checkedMonth, EDIT, READ } from '../staff'
 import { CALCULATIONS, type CalculationsApi, hasSalaryFlow } from './calculations'
@@ -28,12 +29,14 @@ export const payments: Endpoints<Omit<PayrollApi, keyof CalculationsApi>> = {
       const scope = await scopeOf(reading)
       const all = await CALCULATIONS.all(reading, { during: month })
       const calcs: PaySheet['calcs'] = []
-      for (const { no, dept, by, st } of calcsFor(all, scope.all ? ALL_DEPTS : scope.dept!)) {
+      const names = await departmentNames(reading)
+      const seen = all.filter(({ deptId }) => scope.all || deptId === undefined || deptId === scope.dept)
+      for (const { no, dept, deptId = 0, by, st } of seen) {
         const { cur, nodes, log } = (await findDocument(reading, no))!
         calcs.unshift({
           no,
           month,
-          dept,
+          dept: names.get(deptId) ?? dept,
           by,
           st,
           cur,

@@ -80,7 +80,7 @@ export const announcements: Endpoints<AnnouncementsApi> = {
         id: newId(),
         title: given.title.trim() || refuse('请填写公告标题'),
         body: given.body.trim() || refuse('请填写正文内容'),
-        scope: await checkedScope(change, given.scope || '全员'),
+        ...(await checkedScope(change, given.scope || '全员')),
         top: given.top && mayUse(session, LEADING),
         files: given.files ?? [],
         by: session.name,
@@ -290,9 +290,10 @@ async function checkRoomAtTop({ sql, session }: Acting) {
 }
 
 async function checkedScope({ sql, session }: Acting, scope: string) {
-  if (ANN_SCOPES.some((each) => each === scope)) return scope
-  const [dept] = await sql`select id from departments where company = ${session.company} and name = ${scope}`
-  return dept ? scope : refuse('该部门不存在，请重新选择通知范围')
+  if (ANN_SCOPES.some((each) => each === scope)) return { scope }
+  const [dept] = await sql<{ id: number }>`
+    select id from departments where company = ${session.company} and name = ${scope} and on_chart = 1`
+  return dept ? { scope, deptId: dept.id } : refuse('该部门不存在，请重新选择通知范围')
 }
 
 function checkedTime(when: string) {
@@ -308,7 +309,7 @@ export async function readFigures(reading: Acting, mostNames: number) {
   const readers = await allReaders(reading)
   const audiences = new Map<string, Target[]>()
   const list = rows.map(parsed).map((announcement) => {
-    const audience = `${announcement.scope} ${announcement.byId}`
+    const audience = `${announcement.scope} ${announcement.deptId} ${announcement.byId}`
     const targets =
       audiences.get(audience) ??
       annTargets(announcement, people).map(({ userId, name, dept }) => ({ userId, name, dept }))

@@ -1,6 +1,5 @@
 /** What materials weigh, and checks of what a step really used. */
 import { round } from '../../../api/money'
-import { rowsOf } from '../../../api/production/floor/rules'
 import { usesOf } from '../../../api/production/materials/demand-rules'
 import { NewAudit, NewWeight, type UsageApi, type Weighed } from '../../../api/production/materials/lines'
 import { dayText } from '../../../api/times'
@@ -28,7 +27,7 @@ export const usage: Endpoints<UsageApi> = {
       const { name, demo } =
         (await weighable(change)).find((each) => each.mat === mat) ?? refuse('没有这种物料')
       const desc = `${kg} kg/${unit.trim() || '桶'}`
-      await MAT_SPEC.put(change, { name, kg, desc, demo })
+      await MAT_SPEC.put(change, { sku: mat, name, kg, desc, demo })
       await audit(change, '物料规格维护', `${name} ${desc}`)
       return { desc }
     },
@@ -67,12 +66,9 @@ export const usage: Endpoints<UsageApi> = {
 /** The materials that have a weight, then the stocked consumables that have none. */
 async function weighable(reading: InCompany): Promise<Weighed[]> {
   const all = new Map<string, Weighed>()
-  const stock = await stockRows(reading)
-  for (const { name, kg, desc, demo } of await MAT_SPEC.all(reading)) {
-    const mat = rowsOf(stock, { name })[0]?.sku ?? name
-    all.set(mat, { mat, name, kg, desc, demo: demo && ['name'] })
-  }
-  for (const { sku, name, cat, demo } of stock) {
+  for (const { sku, name, kg, desc, demo } of await MAT_SPEC.all(reading))
+    all.set(sku, { mat: sku, name, kg, desc, demo: demo && ['name'] })
+  for (const { sku, name, cat, demo } of await stockRows(reading)) {
     if (['纸张', '油墨', '耗材'].includes(cat) && !all.has(sku))
       all.set(sku, { mat: sku, name, demo: demo && ['name'] })
   }

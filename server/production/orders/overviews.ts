@@ -11,7 +11,7 @@ import type { Endpoints } from '../../base/endpoints'
 import { limitOf } from '../../base/input'
 import type { InCompany } from '../../base/lists'
 import type { Teller, Waiting } from '../../base/subsystem'
-import { QCLOG } from '../../purchasing/legacy/arrivals'
+import { lastInspection } from '../../purchasing/legacy/arrivals'
 import { ORDERS } from '../../sales/orders/orders'
 import { BOMS } from '../materials/records'
 import { madeToday } from '../output'
@@ -82,8 +82,9 @@ export const overviews: Endpoints<OverviewsApi> = {
 async function batchesOf(reading: InCompany, no: string) {
   const batches: Batch[] = []
   for (const { items, at, demo } of (await PICKS.all(reading, { of: no })).toReversed()) {
-    for (const { name, qty, unit } of items) {
-      const [found] = await QCLOG.all(reading, { of: name, newest: 1 })
+    for (const item of items) {
+      const { name, qty, unit } = item
+      const found = await lastInspection(reading, item)
       const rate = found && round((found.good / found.total) * 100, 0)
       batches.push({ name, qty, unit, at, vendor: found?.vendor, rate, demo: demo && ['name', 'vendor'] })
     }

@@ -215,7 +215,7 @@ test('a real company counts from WO-2203, pays quoted or master prices, and find
       ['甲纸业', 200],
       ['乙纸业', 150],
     ] as const)
-      await QCLOG.put(change, { ...inspection, no: `QC-${good}`, mat, vendor, total: 200, good })
+      await QCLOG.put(change, { ...inspection, no: `QC-${good}`, sku: 'M-0', vendor, total: 200, good })
   })
   expect((await get(`/prod/wo/cost?no=${first}`, token)).cost).toBe(1000)
   const { batches } = await get(`/prod/wo/origin?no=${first}`, token)

@@ -25,7 +25,7 @@ export const QNOTES = list('supplierQuotations', {
   demo: demoQuotations,
 })
 
-const PRICE_BOOK = list('priceBook', { read: 'prices', key: 'mat', demo: demoPriceBook })
+export const PRICE_BOOK = list('priceBook', { read: 'prices', key: 'sku', demo: demoPriceBook })
 
 /** The demonstration company has a fixed book. A real company's follows from its current quotations. */
 export async function priceBook(at: InCompany): Promise<PriceBookEntry[]> {
@@ -44,9 +44,10 @@ export const quotations: Endpoints<QuotationsApi> = {
       const others = currentQuotations(await QNOTES.all(change, { of: sku })).get(sku) ?? []
       const quotation = await QNOTES.put(change, {
         id: await QNOTES.newKey(change, (count) => `Q-${3305 + count}`),
+        vid,
         vendor: vendor.name,
-        mat,
         sku,
+        mat,
         unit,
         price,
         taxRate,

@@ -88,12 +88,12 @@ function controlOf(each: TemplateField, totalled: (total: string) => void): Look
     case '人员':
       return picker('👤 点击选择人员 ›', async () => {
         const person = await pickPerson()
-        return person && { text: person.name, about: person.dept }
+        return person && { text: person.name, about: person.dept, who: { id: person.id, emp: person.emp } }
       })
     case '部门':
       return picker('🏢 点击选择部门 ›', async () => {
         const dept = await pickDept()
-        return typeof dept === 'string' ? { text: dept, about: '组织架构' } : dept
+        return dept && { text: dept.n, about: '组织架构', who: { id: dept.id ?? 0 } }
       })
     case '客户':
     case '供应商':

@@ -10,7 +10,9 @@ import { card } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
 import { typedNumber } from '../../../kit/texts'
 import { toast } from '../../../kit/toast'
+import { suppliedName } from '../../../purchasing/legacy/supplied'
 import { VENDORS } from '../../../purchasing/vendors'
+import { WSTOCK } from '../../../warehouse/stock/records'
 import { _indT } from '../../../shell/industry-words'
 import { loadLists } from '../../../shell/mirrors'
 import { backTo, here } from '../../../shell/routing'
@@ -33,7 +35,7 @@ export async function vMatHome() {
   followWindows(draw)
   // The stock is on the device, so it shows at once, also without a network; the suppliers' names follow.
   draw()
-  hasVendors = (await here(loadLists(VENDORS))).ok
+  hasVendors = (await here(loadLists(VENDORS, WSTOCK))).ok
   draw()
 }
 
@@ -65,7 +67,9 @@ function draw() {
 
 function materialCard(material: LocalMaterial) {
   const { name, cat, spec, price, unit, stock, warn, note } = material
-  const suppliers = VENDORS.filter(({ mats }) => mats.includes(name)).map((vendor) => vendor.name)
+  const suppliers = VENDORS.filter(({ mats }) => mats.some((mat) => suppliedName(mat) === name)).map(
+    (vendor) => vendor.name,
+  )
   return row({
     title: name,
     mark: isLow(material) ? tag('⚠ 预警', 'red') : tag('正常', 'green'),

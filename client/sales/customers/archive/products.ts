@@ -68,6 +68,11 @@ const SUPPLY_HINTS = [
 function productForm(party: Party, from: From, held?: Product) {
   const sells = isCustomer(party)
   const [name, spec, unit, price, moq, extra] = held ? [] : sells ? SALE_HINTS : SUPPLY_HINTS
+  const note = field.text(sells ? '备注' : '交期', {
+    value: sells ? held?.note : held?.lead,
+    hint: extra,
+    max: 200,
+  })
   const product = form({
     name: field.text('产品名称', { value: held?.name, hint: name, required: true, max: 100 }),
     spec: field.text('规格', { value: held?.spec, hint: spec, max: 100 }),
@@ -79,7 +84,7 @@ function productForm(party: Party, from: From, held?: Product) {
       check: (value) => value <= 0 && '单价需大于 0',
     }),
     moq: field.text('最小起订量', { value: held?.moq, hint: moq, max: 40 }),
-    extra: field.text(sells ? '备注' : '交期', { value: held?.note ?? held?.lead, hint: extra, max: 200 }),
+    ...(sells ? { note } : { lead: note }),
   })
   const afterwards = { alert: true, next: () => showRecord(party.id, from) }
   const remove = async (id: number) =>
@@ -96,10 +101,13 @@ function productForm(party: Party, from: From, held?: Product) {
         product.view(
           held ? '保存修改' : '保存产品',
           (values) =>
-            saved(apiPost('/archive/product/save', { id: held?.id ?? 0, party: party.id, ...values }), {
-              ...afterwards,
-              done: held ? '产品已更新' : `产品已添加：${values.name}`,
-            }),
+            saved(
+              apiPost(
+                '/archive/product/save',
+                held ? { id: held.id, ...product.edit() } : { party: party.id, ...values },
+              ),
+              { ...afterwards, done: held ? '产品已更新' : `产品已添加：${values.name}` },
+            ),
           { beside: held ? button('删除', () => remove(held.id), 'danger') : nothing },
         ),
       ),

@@ -33,7 +33,7 @@ async function showDetail(party: string, no: string, from: From) {
   if (!file) return
   await service({
     frame: (nodes) => contractPage(file, nodes, from),
-    load: () => loadNodes(no),
+    load: () => loadNodes(file.contract),
     content: (nodes, { reload }) => nodeList(file.contract, nodes, reload),
   })
 }

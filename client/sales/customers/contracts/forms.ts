@@ -54,7 +54,6 @@ export async function vContractEdit(party: string, no: string, from: From = 'con
   const file = await openContract(party, no, from)
   if (!file) return
   const { contract, partyTerm } = file
-  const { id, rev } = contract
   const terms = form({
     ...termsFields({ ...contract, term: contract.term || partyTerm }),
     st: field.one('状态', CONTRACT_STATES, { value: contract.st, required: true }),
@@ -68,8 +67,8 @@ export async function vContractEdit(party: string, no: string, from: From = 'con
       },
       card(
         '',
-        terms.view('保存修改', (values) =>
-          saved(apiPost('/contract/save', { ...values, id, rev }), {
+        terms.view('保存修改', () =>
+          saved(apiPost('/contract/save', { id: contract.id, ...terms.edit() }), {
             done: '合同已更新',
             alert: true,
             next: ({ no }) => showContract({ party, no }, from === 'erp' ? 'erp' : 'contracts'),
