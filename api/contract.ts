@@ -42,10 +42,13 @@ export interface Api
     WarehouseApi,
     WorkbenchApi {}
 
-/** `ok` false carries a Chinese message meant for the user. */
+/**
+ * `ok` false carries a Chinese message meant for the user. Where an edit came too late, `stands` has the present values of
+ * the fields that somebody else has changed.
+ */
 export type Reply<Data = unknown, Beside = unknown> =
   | ({ ok: true; msg?: string; data: Data } & Partial<Beside>)
-  | ({ ok: false; msg?: string; data?: undefined; offline?: boolean } & Partial<Beside>)
+  | ({ ok: false; msg?: string; data?: undefined; offline?: boolean; stands?: object } & Partial<Beside>)
 
 export type Method = 'GET' | 'POST' | 'PUT'
 

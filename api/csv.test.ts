@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { csvText } from './csv'
+import { cellsOf, csvText } from './csv'
 
 test.each([
   [{}, '"名称","备注"\r\n"a ""b"", c",""'],
@@ -34,3 +34,10 @@ test.each([
       .replace(/^"|"$/g, ''),
   ).toBe(text)
 })
+
+test.each([
+  ['a, b ，,', ['a', 'b', '', '']],
+  ['P1\t1,234\t钢管 6"\t', ['P1', '1,234', '钢管 6"', '']],
+  ['"8,500", "a ""b""",6" 管,c', ['8,500', 'a "b"', '6" 管', 'c']],
+  ['"open,c', ['"open', 'c']],
+])('the cells of the pasted line %j', (line, cells) => expect(cellsOf(line)).toEqual(cells))

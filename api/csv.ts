@@ -1,4 +1,4 @@
-/** Tables as CSV that spreadsheet programs open safely. */
+/** Tables as CSV that spreadsheet programs open safely, and the lines that people paste. */
 
 export type Cell = string | number | boolean | null | undefined
 
@@ -22,4 +22,15 @@ export function csvText(
 /** A spreadsheet program would run a text that looks like a formula. Numbers, phone numbers and "-" are none. */
 function harmless(text: string) {
   return /^[=+\-@\t\r]/.test(text) && !/^[+-]?[\d., -]*%?$/.test(text) ? `'${text}` : text
+}
+
+/**
+ * The cells of a pasted or uploaded line. Where tabs part them, commas group digits or belong to a text; otherwise they
+ * do so only within a cell in quotes.
+ */
+export function cellsOf(line: string): string[] {
+  const [mark, start, rest] = line.includes('\t') ? ['\t', '\t', '[^\t]*'] : ['[,，]', ',', '[^,，]*']
+  const cell = new RegExp(`${mark} *(?:"((?:[^"]|"")*)" *(?=${mark}|$)|(${rest}))`, 'g')
+  const found = `${start}${line}`.matchAll(cell)
+  return Array.from(found, ([, quoted, plain = '']) => (quoted?.replaceAll('""', '"') ?? plain).trim())
 }

@@ -26,10 +26,7 @@ test.each<[Right, (keyof typeof PEOPLE)[]]>([
   ['owner', ['owner']],
   ['prices', ['buyer', 'administrator', 'administrator without modules', 'owner']],
   ['device.edit', ['manager', 'buyer', 'administrator', 'owner']],
-  [
-    'wms.view',
-    ['worker', 'storekeeper', 'manager', 'manager of people', 'buyer', 'administrator', 'owner'],
-  ],
+  ['wms.view', ['worker', 'storekeeper', 'manager', 'manager of people', 'buyer', 'administrator', 'owner']],
   [{ module: 'wms', edit: true }, ['storekeeper', 'manager', 'buyer', 'administrator', 'owner']],
   [
     { module: ['hr', 'wms'], edit: true },
@@ -39,10 +36,7 @@ test.each<[Right, (keyof typeof PEOPLE)[]]>([
   [{ role: 'manager', prices: true }, ['buyer', 'administrator', 'administrator without modules', 'owner']],
   // Neither the role nor the module is enough alone.
   [{ role: 'manager', module: 'wms', edit: true }, ['manager', 'buyer', 'administrator', 'owner']],
-  [
-    { role: 'manager', module: 'wms' },
-    ['manager', 'manager of people', 'buyer', 'administrator', 'owner'],
-  ],
+  [{ role: 'manager', module: 'wms' }, ['manager', 'manager of people', 'buyer', 'administrator', 'owner']],
   [{ role: 'manager', module: 'wms', edit: true, prices: true }, ['buyer', 'administrator', 'owner']],
 ])('%o', (right, allowed) => {
   const may = Object.entries(PEOPLE).filter(([, holder]) => mayUse(holder, right))

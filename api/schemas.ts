@@ -1,5 +1,6 @@
 /** The fields that most bodies are made of. A field's title names it in the message about bad input. */
-import { type Static, Type } from '@sinclair/typebox'
+import { type Static, type TObject, type TProperties, Type } from '@sinclair/typebox'
+import type { Edit } from './edits'
 
 /** A text that may be empty. */
 export const Text = (title: string, most = 100) => Type.String({ maxLength: most, title })
@@ -25,3 +26,35 @@ export const ById = Type.Object({ id: Id })
 export type ById = Static<typeof ById>
 export const ByNumber = Type.Object({ no: Filled('单号') })
 export type ByNumber = Static<typeof ByNumber>
+
+/** The body of an endpoint that changes the fields of a record: `Editing({ id: Id }, Customer)`. */
+export const Editing = <Key extends TProperties, Fields extends TObject>(key: Key, fields: Fields) =>
+  Type.Unsafe<Editing<Static<TObject<Key>>, Static<Fields>>>(
+    Type.Object({ ...key, was: Type.Object({}, { title: '修改前的内容' }), now: Type.Partial(fields) }),
+  )
+export type Editing<Key, Fields> = Key & Edit<Fields>
+
+/**
+ * The body of an endpoint that adds a record by all its fields, or changes some fields of the one with that key. `added`
+ * are the fields of a new record, where these are others.
+ */
+export const Saving = <Key extends TProperties, Fields extends TObject, Added extends TObject = Fields>(
+  key: Key,
+  fields: Fields,
+  added: TObject = fields,
+) =>
+  Type.Unsafe<Static<Added> | Editing<Static<TObject<Key>>, Static<Fields>>>({
+    type: 'object',
+    if: { required: ['now'] },
+    // oxlint-disable-next-line unicorn/no-thenable -- the word of JSON Schema
+    then: Editing(key, fields),
+    else: Type.Object({ ...withoutKey(key), ...added.properties }),
+  })
+export type Saving<Key, Fields> = Fields | Editing<Key, Fields>
+
+/** A page from before an upgrade may send a whole record with its key, which must not become a second one. */
+const noKey = Type.Optional(
+  Type.Unsafe<never>({ enum: [0, '', null], title: '页面已更新，请刷新后重试：编号' }),
+)
+
+const withoutKey = (key: TProperties) => Object.fromEntries(Object.keys(key).map((name) => [name, noKey]))

@@ -12,8 +12,16 @@ import { groupBy } from '../api/groups'
 import type { AnyEndpoint } from './base/endpoints'
 import { hashOf } from './base/caller'
 import { endpoints } from './subsystems'
-import { BAD_IN_ADDRESS, badBodies, declared, watchQuery, watchTables } from './testing/access'
-import { openTestApp, type TestApp } from './testing/app'
+import {
+  BAD_IN_ADDRESS,
+  badBodies,
+  declared,
+  type EditedRecord,
+  editSamples,
+  watchQuery,
+  watchTables,
+} from './testing/access'
+import { openTestApp, OTHER_COMPANY, type TestApp } from './testing/app'
 
 /** Whoever knows the address may call these. A new one is a decision: it needs a limit on attempts, or a secret. */
 const OPEN = [
@@ -65,9 +73,15 @@ for (const { open = [], across = [], values, forms = [] } of declared) {
   FORMS.push(...forms)
 }
 
-const all = Object.entries(endpoints as unknown as Record<string, AnyEndpoint>)
+const entered = Object.entries(endpoints as unknown as Record<string, AnyEndpoint>)
+/** An endpoint that adds and edits is tried with both kinds of bodies. */
+const all = entered.flatMap(([key, endpoint]): [string, AnyEndpoint][] =>
+  endpoint.body?.if
+    ? [endpoint.body.else, endpoint.body.then].map((body) => [key, { ...endpoint, body }])
+    : [[key, endpoint]],
+)
 const guarded = all.filter(([key]) => !OPEN.includes(key))
-const queryNames = new Map(all.map(([key, endpoint]) => [key, watchQuery(endpoint)]))
+const queryNames = new Map(entered.map(([key, endpoint]) => [key, watchQuery(endpoint)]))
 
 let at: TestApp
 let writtenTables: () => Promise<string[]>
@@ -85,13 +99,13 @@ beforeAll(async () => {
 afterAll(() => at.close())
 
 test('without a session, only what is meant to be open answers', async () => {
-  const open = []
+  const open = new Set<string>()
   for (const [key, endpoint] of all) {
     const { status } = await at.call(pathOf(key), { body: bodyOf(endpoint) })
-    if (status !== 401) open.push(key)
+    if (status !== 401) open.add(key)
     expect(status, key).toBeLessThan(500)
   }
-  expect(open.toSorted()).toEqual(OPEN.toSorted())
+  expect([...open].toSorted()).toEqual(OPEN.toSorted())
 })
 
 test.each([
@@ -130,6 +144,51 @@ test('who has no right is refused, and changes nothing', async () => {
   }
   expect(faults).toEqual([])
   expect(await dump()).toEqual(before)
+})
+
+describe('of two people who edit one record at once, each keeps the fields that they changed', () => {
+  const edits = guarded.filter(
+    ([key, { body }]) =>
+      body?.properties?.was &&
+      Object.keys(body.properties.now.properties).length > 1 &&
+      editSamples[key] !== false,
+  )
+
+  test.each(edits)('%s', async (key, { body }) => {
+    const token = await at.signIn('admin', OTHER_COMPANY)
+    const call = (key: string, body?: unknown) => at.call(key, { token, body })
+    const fresh = entered.find(([each]) => each === key)![1].body!.else
+    const sample = editSamples[key] || (async () => (await call(key, make(fresh))).data as object)
+    if (!fresh && !editSamples[key]) throw new Error('needs a record in `edits` of its access-samples.ts')
+    const { fields, values, ...id } = (await sample(call, at.database)) as EditedRecord
+    const path = key.replace(/:(\w+)/g, (_, name) => String(id[name]))
+    const [one, other] = fields ?? changeable(body!.properties.now)
+    if (!one || !other) throw new Error('needs a sample that names two `fields` for any text or number')
+
+    const edit = (was: object, now: object) => call(path, { ...id, was, now })
+    const valueOf = (name: string, count: number) =>
+      values?.[name] ? values[name][count] : madeUp(body!.properties.now.properties[name], count)
+    const both = (count: number) => ({ [one]: valueOf(one, count), [other]: valueOf(other, count) })
+    /** Who edits what never stood there is told what does, or fills fields that were empty. */
+    const standing = async () => (await edit({ [one]: '-', [other]: '-' }, both(8))).stands ?? both(8)
+
+    const before: Record<string, unknown> = { ...(await standing()) }
+    expect(await edit({ [one]: before[one] }, { [one]: valueOf(one, 1) })).toMatchObject({ ok: true })
+    expect(await edit({ [other]: before[other] }, { [other]: valueOf(other, 2) })).toMatchObject({ ok: true })
+    // What was cleared isn't told.
+    expect(await standing()).toEqual({
+      [one]: valueOf(one, 1) || undefined,
+      [other]: valueOf(other, 2) || undefined,
+    })
+  })
+
+  /** The fields that any text or number fits. */
+  const changeable = ({ properties }: TSchema) =>
+    Object.keys(properties).filter((name) => {
+      const { type, pattern, enum: choices, maxLength = 100 } = properties[name]
+      return !pattern && !choices && /number|integer|string/.test(type) && maxLength > 3
+    })
+  const madeUp = ({ type }: TSchema, count: number) => (type === 'string' ? `改${count}` : 10 + count)
 })
 
 describe('bad input never gives a server error', () => {

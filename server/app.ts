@@ -3,6 +3,7 @@ import { type Database, Unavailable } from './base/database'
 import { Refusal, serveEndpoints } from './base/endpoints'
 import { BAD_VALUE, isBadValue } from './base/input'
 import { servePages } from './base/pages'
+import { envelopeOf, sendOutcome } from './base/replies'
 import { endpoints, subsystems } from './subsystems'
 
 /** The whole back end on a database that is open and has its tables; `pages` is the folder of the built client. */
@@ -45,7 +46,7 @@ export function buildApp(
   )
 
   app.setErrorHandler((error: Failure, request, reply) => {
-    if (error instanceof Refusal) return reply.code(error.status).send({ ok: false, msg: error.msg })
+    if (error instanceof Refusal) return sendOutcome(reply, envelopeOf(error))
     if (error instanceof Unavailable) return reply.code(503).send({ ok: false, msg: error.message })
     if (error.validation) return reply.code(400).send({ ok: false, msg: invalidText(error.validation) })
     if (error.statusCode === 413) return reply.code(413).send({ ok: false, msg: '内容过大，无法保存' })

@@ -2,10 +2,13 @@
 import { DEMO_DEPTS } from '../api/org/departments'
 import { DEMO_COMPANY, DEMO_PEOPLE } from '../api/demo'
 import type { Database } from './base/database'
+import { demoWho } from '../api/org/demo-employees'
 import { addDepartment } from './org/departments'
+import { linkRecords } from './org/record-links'
 import { hashPassword, passwordFits } from './base/passwords'
 import { beginLists } from './base/lists'
-import { demos } from './subsystems'
+import { upgradeCompanies } from './base/upgrades'
+import { demos, upgrades } from './subsystems'
 
 const COMPANIES = [
   { id: DEMO_COMPANY, name: '岚峪印刷演示工厂', short: '演示工厂', industry: 'print' },
@@ -13,11 +16,12 @@ const COMPANIES = [
 ]
 
 /**
- * Makes what is missing of the demonstration. A password that the settings name becomes the accounts' own; one
+ * Brings the companies up to date, and makes what is missing of the demonstration. A password that the settings name becomes the accounts' own; one
  * that was made up is only for new accounts. Answers whether it is theirs, which it isn't for the second of two
  * back ends that share a database.
  */
 export async function ensureDemo(database: Database, password: string, isSet = true) {
+  await upgradeCompanies(database, upgrades)
   const fits = await ensureAccounts(database, password, isSet)
   await beginAllLists(database)
   for (const [name, fill] of Object.entries(demos)) {
@@ -52,8 +56,10 @@ async function ensureAccounts({ sql, change }: Database, password: string, isSet
       const [fresh] = await sql`insert into companies (id, name, short_name, industry, created_at)
         values (${id}, ${name}, ${short}, ${industry}, ${now + id}) on conflict (id) do nothing returning id`
       if (!fresh || id !== DEMO_COMPANY) continue
+      const ids = new Map([['', 0]])
       for (const [name, parent, head, ...posts] of DEMO_DEPTS) {
-        await addDepartment(sql, id, { name, parent, posts, heads: head ? [head] : [] })
+        const dept = { name, parent: ids.get(parent)!, posts, heads: head ? [demoWho(head)] : [] }
+        ids.set(name, await addDepartment(sql, id, dept))
       }
     }
     for (const person of DEMO_PEOPLE) {
@@ -67,6 +73,7 @@ async function ensureAccounts({ sql, change }: Database, password: string, isSet
           on conflict (company, user_id) do nothing`
       }
     }
+    for (const { id } of COMPANIES) await linkRecords(sql, id)
   })
   return fits()
 }

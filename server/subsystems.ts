@@ -46,5 +46,6 @@ const all = [...others, workbenchOver(others)] as const
 export const subsystems: readonly Subsystem[] = all
 export const endpoints: Endpoints<Api> = joined(...all.map((each) => each.endpoints))
 export const tables = joined(baseTables, ...subsystems.map((each) => each.tables ?? {}))
+export const upgrades = joined(...subsystems.map((each) => each.upgrades ?? {}))
 export const demos = joined(...subsystems.map((each) => each.demo ?? {}))
 export const jobs = joined({ pruneAnswers }, ...subsystems.map((each) => each.jobs ?? {}))

@@ -1,9 +1,11 @@
 /** Whom an approver may name as the people of the following node. */
 import { isBelow, type Placed } from '../org/departments'
-import type { FlowNode, NextScope, Who } from './flows'
+import type { FlowNode, NextScope } from './flows'
+import type { Who } from '../org/who'
 
 export interface Candidate extends Who {
   dept: string
+  deptId: number
   pos: string
 }
 
@@ -16,17 +18,17 @@ export const SCOPE_NAMES: Record<NextScope, string> = {
   role_manager: '仅中层及以上',
 }
 
-/** `dept` is the document's department. When nobody works there, everyone may be named. */
+/** `dept` is the id of the document's department. When nobody works there, everyone may be named. */
 export function nextCandidates(
   people: readonly Candidate[],
   { nextScope = 'all', nextUsers = [] }: Pick<FlowNode, 'nextScope' | 'nextUsers'>,
-  dept: string,
-  depts: readonly Placed[],
+  dept: number,
+  depts: readonly Placed<number>[],
 ) {
   const isIn: Record<NextScope, (person: Candidate) => boolean> = {
     all: () => true,
-    dept: (person) => person.dept === dept,
-    sub: (person) => person.dept === dept || isBelow(depts, person.dept, dept),
+    dept: (person) => person.deptId === dept,
+    sub: (person) => person.deptId === dept || isBelow(depts, person.deptId, dept),
     list: (person) => nextUsers.some(({ id }) => id === person.id),
     role_admin: ({ pos }) => /主管|厂长|经理/.test(pos),
     role_manager: ({ pos }) => /主管|厂长|经理|机长|会计/.test(pos),

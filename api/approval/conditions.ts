@@ -1,5 +1,6 @@
 /** Whether a document meets the conditions of a node. */
-import type { FlowNode, Who } from './flows'
+import type { FlowNode } from './flows'
+import type { Who } from '../org/who'
 import { type Field, type Template, templateOf } from './templates'
 
 export const OPERATORS = ['>', '<', '=', '>=', '<=', '≠', '包含', '属于', '不属于'] as const
@@ -11,11 +12,20 @@ export interface Condition {
   field: string
   op: Operator
   val: number | string
-  /** The members whom a condition on the filer names, so that nobody gets past it by changing their nickname. */
+  /** The people and the departments whom the value names. They stay meant, whatever they are called later. */
   people?: Who[]
+  depts?: Named[]
+}
+
+/** A department as a record keeps it. */
+interface Named {
+  id: number
+  name: string
 }
 
 export const namesFiler = ({ field }: Pick<Condition, 'field'>) => field === '提交人' || field === '发起人'
+export const namesFilersDept = ({ field }: Pick<Condition, 'field'>) =>
+  field === '提交部门' || field === '发起人部门'
 export const needsFigure = ({ op }: Condition) => ['>', '<', '>=', '<='].includes(op)
 
 /** The conditions by which a node is entered, and those by which it jumps. */
@@ -29,26 +39,41 @@ export interface Facts {
   by: string
   byId?: number
   dept: string
+  deptId?: number
   pos: string
   vals: Record<string, string>
+  /** Whom the values of fields for people and departments mean, by label. */
+  means?: Record<string, Who>
 }
 
 /** A list without any condition is met. */
 export function evalConds(doc: Facts, conds: readonly Condition[] = [], logic: Logic = 'and') {
   const given = conds.filter(({ field }) => field)
-  const holds = (each: Condition) =>
-    cmpVal(namesFiler(each) ? filerIn(each, doc) : condValue(doc, each.field), each.op, each.val)
+  const holds = (each: Condition) => cmpVal(valueFor(each, doc), each.op, each.val)
   return !given.length || (logic === 'or' ? given.some(holds) : given.every(holds))
 }
 
-/** The filer's name as the condition knows it. Somebody who has only taken one of its names is nobody. */
-function filerIn({ people = [] }: Condition, { by, byId }: Facts) {
-  return people.find(({ id }) => id === byId)?.name ?? (people.some(({ name }) => name === by) ? '' : by)
+/**
+ * The document's value. Of a person or a department it is the name by which the condition knows them; one that has only
+ * taken one of its names is nobody.
+ */
+function valueFor(condition: Condition, doc: Facts) {
+  const { field, people = [], depts = [] } = condition
+  const text = condValue(doc, field)
+  const meant: Partial<Who> | undefined = namesFiler(condition)
+    ? { id: doc.byId }
+    : namesFilersDept(condition)
+      ? { id: doc.deptId }
+      : doc.means?.[field]
+  const known: Who[] = [...people, ...depts]
+  if (!known.length || !(meant?.id || meant?.emp)) return text
+  const isMeant = ({ id, emp }: Who) => (id ? id === meant.id : emp !== undefined && emp === meant.emp)
+  return known.find(isMeant)?.name ?? (known.some(({ name }) => name === text) ? '' : text)
 }
 
 export function condValue({ by, dept, pos, vals }: Facts, field: string) {
   if (namesFiler({ field })) return by
-  if (field === '提交部门' || field === '发起人部门') return dept
+  if (namesFilersDept({ field })) return dept
   if (field === '发起人职务') return pos
   return Object.hasOwn(vals, field) ? vals[field] : undefined
 }

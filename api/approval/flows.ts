@@ -1,16 +1,11 @@
 /** The one model of a flow: both designers write it, the charts draw it, and the engine runs it. */
+import type { Who } from '../org/who'
 import type { Condition, Logic } from './conditions'
 
 declare module '../lists' {
   interface Lists {
     flows: Flow
   }
-}
-
-/** A person by user id. An employee without an account has the id 0 and is looked up by name when a document is filed. */
-export interface Who {
-  id: number
-  name: string
 }
 
 export interface Flow {
@@ -140,5 +135,6 @@ export const namesOf = (people: readonly Pick<Who, 'name'>[]) => people.map(({ n
 
 /** A node of one approver. */
 export function nodeOf(name: string, who: Who, more: Partial<FlowNode> = {}): FlowNode {
-  return { name, kind: '审批', mode: '单人', users: [{ id: who.id, name: who.name }], ...more }
+  const { id, emp, name: called } = who
+  return { name, kind: '审批', mode: '单人', users: [{ id, ...(emp && { emp }), name: called }], ...more }
 }

@@ -1,6 +1,6 @@
 /** Form templates, and who may design them. */
 import type { ServerRole } from '../shell/session'
-import type { Who } from './flows'
+import type { Who } from '../org/who'
 import type { TemplateSettings } from './forms/settings'
 
 declare module '../lists' {
@@ -20,7 +20,7 @@ export interface Template {
   fields: Field[]
   adv?: Partial<TemplateRules>
   /** Who may file it: whoever matches one entry. Everyone when it is missing. */
-  filers?: { users: Who[]; depts: string[]; positions: string[] }
+  filers?: { users: Who[]; depts: number[]; positions: string[] }
   /** Who sees every document that is filed from it, beside those who take part. */
   viewers?: Who[]
   /** The free designer's settings as they were published. `adv`, `filers` and `viewers` are made from them. */

@@ -1,17 +1,18 @@
 /** A company's shop-front stores, and the orders that are taken at their counters. */
 import { type Static, Type } from '@sinclair/typebox'
-import { type ById, Figure, Filled, Id, OneOf, Text } from '../schemas'
-import { BRANCH_STEPS } from './rules'
+import { type ById, type Editing, Figure, Filled, Id, OneOf, type Saving, Text } from '../schemas'
+import { BRANCH_STEPS, type BranchStatus } from './rules'
 import { DayOrNone } from './shop'
 
-export const Branch = Type.Object({
-  id: Id,
+export const BranchFields = Type.Object({
   name: Filled('门店名称', 60),
   address: Text('门店地址', 200),
   manager: Text('店长', 60),
   phone: Text('门店电话', 30),
 })
-export type Branch = Static<typeof Branch>
+export interface Branch extends Static<typeof BranchFields> {
+  id: number
+}
 
 export const NewBranchOrder = Type.Object({
   store_id: Id,
@@ -28,25 +29,25 @@ export interface BranchOrder extends Static<typeof NewBranchOrder> {
   id: number
   order_no: string
   store_name: string
-  status: string
+  status: BranchStatus
   amount: number
 }
-export const BranchStep = Type.Object({ id: Id, status: OneOf('状态', BRANCH_STEPS) })
+export const BranchStep = Type.Object({ status: OneOf<BranchStatus>('状态', BRANCH_STEPS) })
 
 export interface BranchStats {
   month: { amt: number; n: number }
   trend: { d: string; amt: number }[]
   stores: { name: string; amt: number; n: number }[]
-  byStatus: Record<string, number>
+  byStatus: Partial<Record<BranchStatus, number>>
 }
 
 export interface BranchesApi {
   'GET /store/list': { data: Branch[] }
-  'POST /store/save': { body: Branch; data: null }
+  'POST /store/save': { body: Saving<ById, Static<typeof BranchFields>>; data: ById }
   'POST /store/del': { body: ById; data: null }
   'GET /store/orders': { data: BranchOrder[] }
   'POST /store/orders/save': { body: Static<typeof NewBranchOrder>; data: null }
-  'POST /store/orders/update': { body: Static<typeof BranchStep>; data: null }
+  'POST /store/orders/update': { body: Editing<ById, Static<typeof BranchStep>>; data: null }
   'POST /store/orders/del': { body: ById; data: null }
   'GET /store/stats': { data: BranchStats }
 }

@@ -1,6 +1,6 @@
 /** What ties a shop to the world outside: its own domain, payment providers and marketplaces. */
 import { type Static, Type } from '@sinclair/typebox'
-import { Filled, OneOf, Text } from '../schemas'
+import { type Editing, Filled, OneOf, Text } from '../schemas'
 import { type Marketplace, MARKETPLACES } from './rules'
 
 export const Domain = Type.Object({ domain: Filled('域名', 253) })
@@ -13,8 +13,7 @@ interface Resolved {
 export const MerchantNumber = Type.Object({ sub_mchid: Filled('微信商户号', 40) })
 
 export const OfMarketplace = Type.Object({ platform: OneOf('平台', MARKETPLACES) })
-export const AccountEdit = Type.Object({
-  ...OfMarketplace.properties,
+export const AccountFields = Type.Object({
   app_key: Text('AppKey', 200),
   /** Empty keeps the stored one. */
   app_secret: Text('AppSecret', 500),
@@ -41,7 +40,11 @@ export interface ConnectionsApi {
   'GET /wxpay/status': { data: { configured: boolean } }
   'POST /wxpay/sub/set': { body: Static<typeof MerchantNumber>; data: null }
   'GET /shop/platforms': { data: { list: Partial<Record<Marketplace, MarketplaceAccount>> } }
-  'POST /shop/platform/save': { body: Static<typeof AccountEdit>; data: null }
+  /** Where the merchant has no account yet, the edit makes it. */
+  'POST /shop/platform/save': {
+    body: Editing<Static<typeof OfMarketplace>, Static<typeof AccountFields>>
+    data: null
+  }
   'POST /shop/platform/check': { body: Static<typeof OfMarketplace>; data: { ready: boolean; msg: string } }
   'POST /shop/platform/del': { body: Static<typeof OfMarketplace>; data: null }
 }

@@ -1,6 +1,7 @@
 /** What customers ask for on the company's public inquiry page. */
 import { type Static, Type } from '@sinclair/typebox'
-import { type ById, Figure, Id, OneOf } from '../schemas'
+import { type ById, type Editing, Figure, OneOf } from '../schemas'
+import { INQUIRY_STEPS, type InquiryStatus } from './rules'
 
 export interface Inquiry {
   id: number
@@ -14,16 +15,15 @@ export interface Inquiry {
   remark: string
   created_at: string
   quote: number
-  status: string
+  status: InquiryStatus
 }
 export const InquiryStep = Type.Object({
-  id: Id,
-  status: OneOf('状态', ['已报价', '已下单']),
-  quote: Type.Optional(Figure('报价金额')),
+  status: OneOf<InquiryStatus>('状态', INQUIRY_STEPS),
+  quote: Figure('报价金额'),
 })
 
 export interface InquiriesApi {
   'GET /portal/orders': { data: Inquiry[] }
-  'POST /portal/orders/update': { body: Static<typeof InquiryStep>; data: null }
+  'POST /portal/orders/update': { body: Editing<ById, Static<typeof InquiryStep>>; data: null }
   'POST /portal/orders/del': { body: ById; data: null }
 }

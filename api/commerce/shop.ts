@@ -1,7 +1,7 @@
 /** A merchant's web shops. A request that names no shop is about the company's current one. */
 import { type Static, Type } from '@sinclair/typebox'
-import { type ById, Figure, Filled, Id, OneOf, Positive, Text } from '../schemas'
-import { ORDER_STEPS, SYNC_SCOPES, THEMES } from './rules'
+import { type ById, type Editing, Figure, Filled, Id, OneOf, Positive, type Saving, Text } from '../schemas'
+import { ORDER_STEPS, type OrderStatus, SYNC_SCOPES, THEMES } from './rules'
 
 /** A day as YYYY-MM-DD, or none. */
 export const DayOrNone = (title: string) =>
@@ -9,7 +9,7 @@ export const DayOrNone = (title: string) =>
 const Switch = Type.Integer({ minimum: 0, maximum: 1, title: '状态' })
 const Theme = OneOf('店铺风格', THEMES)
 
-export const ShopEdit = Type.Object({
+export const ShopFields = Type.Object({
   name: Filled('店名', 60),
   slug: Text('网址标识', 40),
   logo: Text('Logo 地址', 1000),
@@ -24,8 +24,8 @@ export const ShopEdit = Type.Object({
   theme: Theme,
   status: Switch,
 })
-export type ShopEdit = Static<typeof ShopEdit>
-export interface Shop extends ShopEdit {
+export type ShopFields = Static<typeof ShopFields>
+export interface Shop extends ShopFields {
   id: number
   domain: string
   wx_sub_mchid: string
@@ -37,8 +37,6 @@ export const NewShop = Type.Object({
   phone: Type.Optional(Text('联系电话', 30)),
   /** Only the wizard sends a theme. Its shop becomes the current one. */
   theme: Type.Optional(Theme),
-  /** The shop that the wizard made before the merchant went a step back. It is changed, and no second one is made. */
-  id: Type.Optional(Id),
 })
 
 export const Sync = Type.Object({
@@ -63,7 +61,7 @@ export const Picture = Type.Object({ data: Type.String({ pattern: '^data:[^,]*;b
 
 export interface ShopsApi {
   'GET /shop/my': { data: Shop | null }
-  'POST /shop/save': { body: ShopEdit; data: { slug: string } }
+  'POST /shop/save': { body: Saving<ById, ShopFields>; data: { id: number; slug: string } }
   'GET /shop/sites': { data: { list: ListedShop[] } }
   'POST /shop/site/create': { body: Static<typeof NewShop>; data: { id: number; slug: string } }
   'POST /shop/site/del': { body: ById; data: null }
@@ -91,16 +89,12 @@ export interface Catalogue {
   products: Product[]
 }
 
-/** What is left out stays as it is. */
-export const ProductEdit = Type.Object({
+export const ProductFields = Type.Object({
   name: Filled('商品名', 200),
   price: Figure('售价'),
   ...Type.Partial(
     Type.Object({
-      id: Id,
-      site_id: Id,
-      cat_id: Id,
-      cat_name: Text('分类', 60),
+      cat_id: { ...Id, title: '分类' },
       orig_price: Figure('原价'),
       img: Text('图片地址', 1000),
       descr: Text('描述', 2000),
@@ -108,6 +102,12 @@ export const ProductEdit = Type.Object({
       status: Switch,
     }),
   ).properties,
+})
+/** A new product may name its shop, and its category by a name that is yet to be entered. */
+export const NewProduct = Type.Object({
+  ...ProductFields.properties,
+  site_id: Type.Optional(Id),
+  cat_name: Type.Optional(Text('分类', 60)),
 })
 export const NewCategory = Type.Object({ name: Filled('分类名称', 60) })
 
@@ -136,7 +136,6 @@ export interface Imported {
 }
 
 export const Recipe = Type.Object({
-  product_id: Id,
   items: Type.Array(Type.Object({ item_id: Id, qty: Positive('用量') }), {
     minItems: 1,
     maxItems: 100,
@@ -153,17 +152,16 @@ export interface RecipeLine {
 
 export interface CatalogueApi {
   'GET /shop/products': { data: Catalogue }
-  'POST /shop/product/save': { body: Static<typeof ProductEdit>; data: null }
+  'POST /shop/product/save': { body: Saving<ById, Static<typeof NewProduct>>; data: null }
   'POST /shop/product/del': { body: ById; data: null }
   'POST /shop/cat/save': { body: Static<typeof NewCategory>; data: null }
   'POST /shop/cat/del': { body: ById; data: null }
   'POST /shop/import/products': { body: Static<typeof Import>; data: Imported }
   'GET /shop/export/platform': { data: Blob }
   'GET /shop/bom': { data: { list: RecipeLine[] } }
-  'POST /shop/bom/save': { body: Static<typeof Recipe>; data: null }
+  'POST /shop/bom/save': { body: Editing<{ product_id: number }, Static<typeof Recipe>>; data: null }
 }
 
-export type OrderStatus = '待接单' | (typeof ORDER_STEPS)[number]
 export interface ShopOrder {
   id: number
   shop: number
@@ -186,14 +184,14 @@ export interface ShopStats {
   /** How many orders have ever come in. Unlike `pending`, it grows with each new one, whatever is accepted meanwhile. */
   received: number
 }
-export const OrderStep = Type.Object({ id: Id, status: OneOf('状态', ORDER_STEPS) })
+export const OrderStep = Type.Object({ status: OneOf<OrderStatus>('状态', ORDER_STEPS) })
 export const PickupCode = Type.Object({ code: Filled('核销码', 40) })
 
 /** These cover all of the company's shops, so that no order waits where nobody looks. */
 export interface ShopOrdersApi {
   'GET /shop/stats': { data: ShopStats }
   'GET /shop/orders': { data: ShopOrder[] }
-  'POST /shop/order/update': { body: Static<typeof OrderStep>; data: null }
+  'POST /shop/order/update': { body: Editing<ById, Static<typeof OrderStep>>; data: null }
   'POST /shop/admin/verify': {
     body: Static<typeof PickupCode>
     data: Pick<ShopOrder, 'order_no' | 'customer' | 'items' | 'total'>

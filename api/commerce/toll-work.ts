@@ -1,10 +1,12 @@
 /** Toll work: the customer brings the material, and pays a fee for each piece that is made of it. */
 import { type Static, Type } from '@sinclair/typebox'
-import { type ById, Figure, Filled, Id, Text } from '../schemas'
+import { type ById, type Editing, Figure, Filled, Text } from '../schemas'
 import { DayOrNone } from './shop'
 
 export const NewTollOrder = Type.Object({
   customer: Filled('客户名称'),
+  /** The customer's record. Without it, the back end takes the one of that name. */
+  party: Type.Optional(Text('客户档案', 20)),
   material: Text('来料名称'),
   in_qty: Figure('来料数量'),
   price: Figure('加工单价'),
@@ -13,13 +15,14 @@ export const NewTollOrder = Type.Object({
 })
 /** Running totals, which replace the stored ones. */
 export const TollProgress = Type.Object({
-  id: Id,
   used_qty: Figure('累计领料数量'),
   out_qty: Figure('累计产出数量'),
   loss_qty: Figure('累计损耗数量'),
   status: Filled('状态', 20),
 })
+/** A customer with a record goes by its present name. */
 export interface TollOrder extends Static<typeof NewTollOrder>, Static<typeof TollProgress> {
+  id: number
   order_no: string
   unit: string
   /** What was lost, in per cent of what was issued. */
@@ -35,6 +38,6 @@ export interface TollWorkApi {
   'GET /oem/stats': { data: TollStats }
   'GET /oem/orders': { data: TollOrder[] }
   'POST /oem/orders': { body: Static<typeof NewTollOrder>; data: { order_no: string } }
-  'POST /oem/orders/update': { body: Static<typeof TollProgress>; data: null }
+  'POST /oem/orders/update': { body: Editing<ById, Static<typeof TollProgress>>; data: null }
   'POST /oem/orders/del': { body: ById; data: null }
 }

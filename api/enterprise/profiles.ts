@@ -1,5 +1,6 @@
 import { type Static, Type } from '@sinclair/typebox'
-import { Mobile } from '../schemas'
+import type { Edit } from '../edits'
+import { Filled, Mobile, Text } from '../schemas'
 import type { Company, User } from '../shell/session'
 
 /** A picture that the client has scaled, as a data address. */
@@ -13,29 +14,23 @@ export const ProfileEdit = Type.Object({
 })
 export type ProfileEdit = Static<typeof ProfileEdit>
 
-const line = (title: string, maxLength = 100) => Type.Optional(Type.String({ maxLength, title }))
-
 /** What a company keeps about itself. `industry` is its own text, apart from the industry it was registered for. */
 const details = {
-  license_no: line('统一社会信用代码'),
-  industry: line('所属行业'),
-  scale: line('企业规模'),
-  contact_name: line('联系人'),
-  contact_phone: line('联系电话'),
-  address: line('企业地址', 200),
+  license_no: Text('统一社会信用代码'),
+  industry: Text('所属行业'),
+  scale: Text('企业规模'),
+  contact_name: Text('联系人'),
+  contact_phone: Text('联系电话'),
+  address: Text('企业地址', 200),
 }
 
-/** Fields that aren't sent stay as they are. */
-export const CompanyEdit = Type.Object(
-  {
-    name: line('企业名称'),
-    shortName: line('企业简称', 50),
-    ...details,
-    logo: Type.Optional(Picture('Logo')),
-  },
-  { additionalProperties: false },
-)
-export type CompanyEdit = Static<typeof CompanyEdit>
+export const CompanyFields = Type.Object({
+  name: Filled('企业名称'),
+  shortName: Text('企业简称', 50),
+  ...details,
+  logo: Picture('Logo'),
+})
+export type CompanyFields = Static<typeof CompanyFields>
 
 export interface CompanyProfile extends Record<keyof typeof details, string> {
   name: string
@@ -63,6 +58,6 @@ export interface ProfilesApi {
   /** Both changes answer what `GET /me` answers from now on. */
   'POST /me/profile': { body: ProfileEdit; data: { user: User; company: Company } }
   'GET /company/profile': { data: CompanyProfile }
-  'POST /company/profile': { body: CompanyEdit; data: { user: User; company: Company } }
+  'POST /company/profile': { body: Edit<CompanyFields>; data: { user: User; company: Company } }
   'POST /sms/send': { body: TestSms; data: null }
 }

@@ -3,7 +3,8 @@
  * carry the centre's own token, which `/agent/whoami` or `/agent/login` gave.
  */
 import { type Static, Type } from '@sinclair/typebox'
-import { type ById, Filled, Mobile, OneOf, Text } from '../schemas'
+import type { Edit } from '../edits'
+import { type ById, Editing, Filled, Id, Mobile, OneOf, Text } from '../schemas'
 import type { Credentials } from './decisions'
 import { type GRADES, SCALES } from './provider-rules'
 
@@ -107,7 +108,7 @@ export interface ProviderAccountsApi {
     open: true
     data: { profile: ProviderDetails & Pick<Provider, 'name' | 'level' | 'code'> & { status: number } }
   }
-  'POST /agent/profile/save': { open: true; body: ProviderDetails; data: null }
+  'POST /agent/profile/save': { open: true; body: Edit<ProviderDetails>; data: null }
 }
 
 export type Pool = 'city' | 'province' | 'area'
@@ -164,13 +165,14 @@ export const NewLead = Type.Object({
 })
 export type NewLead = Static<typeof NewLead>
 
-/** Fields that aren't sent stay as they are. */
-export const LeadEdit = Type.Object({
-  id: Type.Integer(),
-  stage: Type.Optional(Type.Literal('deal')),
-  ...Type.Partial(Type.Object({ ...contact, ...described, industry: Text('行业'), scale: Text('规模') }))
-    .properties,
+export const LeadFields = Type.Object({
+  ...contact,
+  ...described,
+  industry: Text('行业'),
+  scale: Text('规模'),
 })
+
+export const LeadEdit = Editing({ id: Id, stage: Type.Optional(Type.Literal('deal')) }, LeadFields)
 
 /** Staff 0 is the provider's own list. */
 export const Assignment = Type.Object({ id: Type.Integer(), staffId: Type.Integer() })

@@ -1,6 +1,6 @@
 import { type Static, Type } from '@sinclair/typebox'
 import { Picture } from '../approval/documents/filing'
-import { type ByNumber, Filled, OneOf, Text } from '../schemas'
+import { type ByNumber, Filled, OneOf, Saving, Text } from '../schemas'
 import { CYCLES } from './choices'
 import type { Personal } from './requests'
 
@@ -62,8 +62,6 @@ export interface AssessType {
 }
 
 const TypeId = Type.Integer({ minimum: 0, title: '考核类型' })
-const rev = Type.Optional(Type.Integer())
-const Place = Type.Integer({ minimum: 0, maximum: 1000, title: '规则' })
 
 export const NewAssessment = Type.Object({
   emps: Type.Array(Filled('员工', 20), { maxItems: 500, title: '被考核员工' }),
@@ -77,25 +75,35 @@ export const NewAssessment = Type.Object({
   loc: Type.Optional(Position),
 })
 
-/** `id` is 0 for a new type, and only a new one takes `rules`. */
-export const TypeEdit = Type.Object({
-  id: TypeId,
-  rev,
+const NewType = Type.Object({
   name: Text('类型名称', 50),
-  meta: Meta,
+  ...Meta.properties,
   rules: Type.Array(Rule, { maxItems: 50, title: '初始规则' }),
 })
+export const TypeFields = Type.Object({ name: Text('类型名称', 50), ...Meta.properties })
+export type TypeFields = Static<typeof TypeFields>
+/** Only a new type takes rules along. */
+export const TypeSaving = Saving<{ id: typeof TypeId }, typeof TypeFields, typeof NewType>(
+  { id: TypeId },
+  TypeFields,
+  NewType,
+)
 export const TypeGone = Type.Object({ id: TypeId })
 
-/** A rule is known by its place in its type, as the type stood at `rev`. */
-export const RuleAt = Type.Object({ type: TypeId, rev, at: Place })
-export const RuleEdit = Type.Object({ type: TypeId, ...rule, old: Type.Optional(RuleAt) })
+/** A rule of a type, with its place and its texts as the user saw them. */
+export const RuleOf = Type.Object({
+  type: TypeId,
+  at: Type.Integer({ minimum: 0, maximum: 1000, title: '规则' }),
+  rule: Rule,
+})
+/** `old` is the rule that this one takes the place of. */
+export const RuleEdit = Type.Object({ type: TypeId, ...rule, old: Type.Optional(RuleOf) })
 
 export interface AssessmentsApi {
   'POST /hr/assess/add': { body: Static<typeof NewAssessment>; data: Assessment[] }
   'POST /hr/assess/void': { body: ByNumber; data: null }
-  'POST /hr/assess/type/save': { body: Static<typeof TypeEdit>; data: null }
+  'POST /hr/assess/type/save': { body: Static<typeof TypeSaving>; data: null }
   'POST /hr/assess/type/del': { body: Static<typeof TypeGone>; data: null }
   'POST /hr/assess/rule/save': { body: Static<typeof RuleEdit>; data: null }
-  'POST /hr/assess/rule/del': { body: Static<typeof RuleAt>; data: null }
+  'POST /hr/assess/rule/del': { body: Static<typeof RuleOf>; data: null }
 }

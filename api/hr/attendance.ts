@@ -1,5 +1,5 @@
 import { type Static, Type } from '@sinclair/typebox'
-import { Text } from '../schemas'
+import { type Saving, Text } from '../schemas'
 import type { Tally } from './statistics'
 
 declare module '../lists' {
@@ -11,10 +11,7 @@ declare module '../lists' {
 const Minutes = (title: string) => Type.Number({ minimum: 0, maximum: 1440, title })
 const Id = Type.Integer({ minimum: 0, title: '考勤组' })
 
-export const GroupEdit = Type.Object({
-  /** 0 for a new group. */
-  id: Id,
-  rev: Type.Optional(Type.Integer()),
+export const GroupFields = Type.Object({
   name: Text('考勤组名称', 50),
   in: Text('上班时间', 5),
   /** Before `in` for a shift that ends on the next day. */
@@ -33,8 +30,8 @@ export const GroupEdit = Type.Object({
   /** Employee numbers. */
   users: Type.Array(Text('考勤人员', 20), { maxItems: 10_000, title: '考勤人员' }),
 })
-export type GroupEdit = Static<typeof GroupEdit>
-export type AttGroup = Omit<GroupEdit, 'rev'> & { on: boolean }
+export type GroupFields = Static<typeof GroupFields>
+export type AttGroup = GroupFields & { id: number; on: boolean }
 /** When and where somebody punches. */
 export type Hours = Omit<AttGroup, 'id' | 'users' | 'on'>
 
@@ -74,6 +71,6 @@ export interface AttendanceApi {
   'GET /att/mine': { data: MyAttendance }
   /** Answers the lines that tell how the punch was judged. */
   'POST /att/punch': { body: Static<typeof Punch>; data: string[] }
-  'POST /att/group/save': { body: GroupEdit; data: AttGroup }
+  'POST /att/group/save': { body: Saving<{ id: number }, GroupFields>; data: AttGroup }
   'POST /att/group/switch': { body: Static<typeof GroupSwitch>; data: null }
 }

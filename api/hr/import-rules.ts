@@ -1,5 +1,7 @@
 /** Reads the pasted or uploaded table of new employees. */
+import { cellsOf } from '../csv'
 import { nameFault } from '../names'
+import { typedNumber } from '../numbers'
 import type { Employee } from '../org/people'
 import { dayText } from '../times'
 
@@ -18,10 +20,10 @@ export function parseImport(
   const lines = text.split(/\r?\n/).filter((line) => line.trim())
   if (/姓名|name/i.test(lines[0] ?? '')) lines.shift()
   return lines.flatMap((line) => {
-    const [name = '', ph = '', dept = '', pos = '', join = '', salary = ''] = line
-      .split(/[,\t，]/)
-      .map((cell) => cell.trim())
+    const [name = '', ph = '', dept = '', pos = '', join = '', typed = '', ...rest] = cellsOf(line)
     if (!name && !ph) return []
+    // A salary such as 8,500 has been cut to pieces where commas part the cells.
+    const salary = rest.some(Boolean) ? NaN : typedNumber(typed)
     const found = depts.find(({ n }) => n === dept)
     return {
       name,
@@ -29,13 +31,17 @@ export function parseImport(
       dept: dept || '生产部',
       pos: pos || found?.p[0] || '员工',
       join: join ? wholeDate(join) : dayText(),
-      salary: Number(salary) || FIRST_SALARY,
-      err: rowFault(name, ph, known) || (Number(salary) < 0 ? '工资不能为负数' : ''),
+      salary: salary || FIRST_SALARY,
+      err: rowFault(name, ph, known) || salaryFault(salary),
       deptWarn: dept !== '' && !found,
     }
   })
 }
 export type ImportRow = ReturnType<typeof parseImport>[number]
+
+function salaryFault(salary: number) {
+  return Number.isNaN(salary) ? '工资请填数字' : salary < 0 ? '工资不能为负数' : ''
+}
 
 function rowFault(name: string, ph: string, known: Set<string>) {
   if (!name) return '姓名缺失'

@@ -1,11 +1,12 @@
 import { type Static, Type } from '@sinclair/typebox'
 import type { Status } from '../approval/documents/record'
-import { Filled, OneOf, Text } from '../schemas'
+import { type Editing, Filled, OneOf, Text } from '../schemas'
 import type { AutoPay, FigureKey, Figures } from './pay-rules'
 
 declare module '../lists' {
   interface Lists {
-    salaryCalcs: Calculation & { emps: string[] }
+    /** Without `deptId`, of all departments. */
+    salaryCalcs: Calculation & { deptId?: number; emps: string[] }
     payLog: PayChange
   }
 }
@@ -29,6 +30,7 @@ export interface Payslip extends Figures {
 export interface Calculation {
   no: string
   month: string
+  /** A department, or 全部部门. */
   dept: string
   by: string
   st: Status
@@ -77,10 +79,7 @@ export const OfSlip = Type.Object({ month, no })
 export const Payment = Type.Object({ month, no: Type.Optional(no), net: Type.Number({ title: '实发' }) })
 export const Receipt = Type.Object({ month, net: Type.Number({ title: '实发' }) })
 export const Submission = Type.Object({ month, dept, note: Text('核算说明', 500) })
-export const SlipEdit = Type.Object({
-  month,
-  no,
-  rev: Type.Integer(),
+export const SlipFields = Type.Object({
   base: Yuan('基本工资'),
   ot: Yuan('加班费'),
   perf: Yuan('绩效奖金'),
@@ -121,7 +120,10 @@ export interface PayrollApi {
     data: Counted & { no: string; dept: string; gross: number; cut: number; net: number; chain: string[] }
   }
   'POST /hr/pay/tax': { body: Static<typeof OfMonth>; data: Counted & { change: number } }
-  'POST /hr/pay/edit': { body: Static<typeof SlipEdit>; data: { net: number } }
+  'POST /hr/pay/edit': {
+    body: Editing<Static<typeof OfSlip>, Static<typeof SlipFields>>
+    data: { net: number }
+  }
   'POST /hr/pay/batch': { body: Static<typeof Adjustment>; data: Counted }
   /** Pays one slip, or without `no` all that are payable. */
   'POST /hr/pay/pay': { body: Static<typeof Payment>; data: Counted }

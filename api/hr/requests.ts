@@ -1,6 +1,7 @@
 import { type Static, Type } from '@sinclair/typebox'
-import { type ByNumber, Filled, OneOf, Text } from '../schemas'
-import { FILE_KINDS, LEAVE_TYPES, type QuotaKey, TRANSFER_KINDS } from './choices'
+import type { Status } from '../approval/documents/record'
+import { type ByNumber, type Editing, Filled, OneOf, Text } from '../schemas'
+import { FILE_KINDS, LEAVE_TYPES, type QuotaKey, QUOTAS, TRANSFER_KINDS } from './choices'
 
 declare module '../lists' {
   interface Lists {
@@ -25,7 +26,7 @@ export interface Personal {
 interface Request extends Personal {
   no: string
   reason: string
-  st: '待审批' | '已通过' | '已驳回' | '已撤回'
+  st: Status
 }
 
 export interface Leave extends Request {
@@ -97,8 +98,13 @@ export const NewTransfer = Type.Object({
 export const Verdict = Type.Object({ no: Filled('单号'), ok: Type.Boolean({ title: '审批结果' }) })
 export type Verdict = Static<typeof Verdict>
 
-const Days = Type.Integer({ minimum: 0, maximum: 366, title: '年度总额' })
-export const Totals = Type.Object({ annual: Days, personal: Days, sick: Days, comp: Days })
+const Days = (kind: string) => Type.Integer({ minimum: 0, maximum: 366, title: `${kind}年度总额` })
+export const Totals = Type.Object({
+  annual: Days(QUOTAS.annual),
+  personal: Days(QUOTAS.personal),
+  sick: Days(QUOTAS.sick),
+  comp: Days(QUOTAS.comp),
+})
 export type Totals = Static<typeof Totals>
 
 export const Exchange = Type.Object({ days: Type.Integer({ minimum: 1, maximum: 10_000, title: '天数' }) })
@@ -121,7 +127,7 @@ export interface RequestsApi {
   'GET /hr/balance': { data: Balance }
   'POST /hr/leave/submit': { body: Static<typeof NewLeave>; data: Leave }
   'POST /hr/leave/decide': Deciding
-  'POST /hr/leave/quota': { body: Totals; data: null }
+  'POST /hr/leave/quota': { body: Editing<object, Totals>; data: null }
   'POST /hr/ot/submit': { body: Static<typeof NewOvertime>; data: Overtime }
   'POST /hr/ot/decide': Deciding
   'POST /hr/ot/exchange': { body: Static<typeof Exchange>; data: Balance }

@@ -1,5 +1,5 @@
 import { type Static, Type } from '@sinclair/typebox'
-import { Filled, OneOf, Text } from '../schemas'
+import { type ById, Filled, OneOf, type Saving, Text } from '../schemas'
 import { ROSTER_CLASS } from './choices'
 
 declare module '../lists' {
@@ -15,16 +15,17 @@ export interface Shift {
   /** The crew. */
   bz: string
   who: string
-  /** The employee number; empty where the typed name isn't exactly one employee's. */
+  /** The employee number; empty where the typed name is nobody's. */
   emp: string
   cls: (typeof ROSTER_CLASS)[number]
 }
 
-export const ShiftEdit = Type.Object({
-  id: Type.Optional(Type.Integer({ title: '排班' })),
+export const ShiftFields = Type.Object({
   date: Text('日期', 10),
   bz: Filled('班组', 50),
+  /** A name that was typed finds its one bearer; `emp` is who was chosen from the list. */
   who: Text('人员', 50),
+  emp: Type.Optional(Text('工号', 20)),
   cls: OneOf('班次', ROSTER_CLASS),
 })
 export const ShiftGone = Type.Object({ id: Type.Integer({ title: '排班' }) })
@@ -33,6 +34,6 @@ export interface RosterApi {
   /** A worker gets the rows of their own crews. */
   'GET /hr/shifts': { data: (Shift & { no: number })[] }
   'GET /hr/shift/today': { data: Shift | null }
-  'POST /hr/shift/save': { body: Static<typeof ShiftEdit>; data: { id: number } }
+  'POST /hr/shift/save': { body: Saving<ById, Static<typeof ShiftFields>>; data: { id: number } }
   'POST /hr/shift/del': { body: Static<typeof ShiftGone>; data: null }
 }

@@ -48,12 +48,14 @@ test.each([
 
 test('an import tells each row’s first fault', () => {
   const text =
-    '\uFEFF姓名,手机号\r\n甲,138-0000-0001,后道 ,,2026/3/5\n,,\n乙\n丙\t1380\n丁，13900000004，新部门'
+    '\uFEFF姓名,手机号\r\n甲,138-0000-0001,后道 ,,2026/3/5\n,,\n乙\n丙\t1380\n丁，13900000004，新部门\n戊,13900000005,,,,"8,500"\n己,13900000006,,,,8,500'
   const known = [{ no: 'E1', name: '丁', dept: '', pos: '', ph: '138****0004' }]
   expect(parseImport(text, known, [{ n: '后道', p: ['装订工'] }])).toMatchObject([
     { err: '', pos: '装订工', join: '2026-03-05', salary: 6000 },
     { err: '手机号缺失', dept: '生产部', deptWarn: false },
     { err: '手机号需 11 位' },
     { err: '疑似重复（同名同尾号）', deptWarn: true },
+    { err: '', salary: 8500 },
+    { err: '工资请填数字' },
   ])
 })

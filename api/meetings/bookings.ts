@@ -2,6 +2,7 @@ import { type Static, Type } from '@sinclair/typebox'
 import { type ById, Id, Text } from '../schemas'
 import { type Decision, Reminder } from './fields'
 import type { DeviceCommand, RoomDevice } from './rooms'
+import type { BookingStatus } from './rules'
 
 export const NewBooking = Type.Object({
   room_id: Id,
@@ -32,8 +33,7 @@ export interface Booking {
   user_name: string
   /** A head count. */
   attendees: number
-  /** 0 waits for approval, 1 is confirmed. */
-  status: number
+  status: BookingStatus
   /** The caller may switch the room's devices now. */
   can_ctrl: boolean
   can_approve: boolean

@@ -1,5 +1,5 @@
 import { type Static, Type } from '@sinclair/typebox'
-import { type ById, Flag, Id, Text } from '../schemas'
+import { type ById, Flag, Id, type Saving, Text } from '../schemas'
 import { StoredFile } from '../shell/files'
 import { FileAddress, Ids, Reminder } from './fields'
 import { MOST_PHOTOS, MOST_ROWS } from './rules'
@@ -10,17 +10,16 @@ const Place = Type.Integer({ minimum: 1, maximum: MOST_ROWS, title: '座位' })
 const Seat = Type.Object({ r: Place, c: Place, label: Text('座位标注', 24), off: Flag })
 export type Seat = Static<typeof Seat>
 
-export const RoomEdit = Type.Object({
-  id: Id,
+export const RoomFields = Type.Object({
   name: Text('名称', 50),
   location: Text('位置', 100),
   capacity: Type.Integer({ minimum: 1, maximum: 10_000, title: '容纳人数' }),
   open_h: Type.Integer({ minimum: 0, maximum: 23, title: '开放起' }),
   close_h: Type.Integer({ minimum: 1, maximum: 24, title: '开放止' }),
   note: Text('备注', 500),
-  device_ids: Ids,
-  admin_ids: Ids,
-  need_approve: Flag,
+  device_ids: { ...Ids, title: '绑定设备' },
+  admin_ids: { ...Ids, title: '会议室管理员' },
+  need_approve: { ...Flag, title: '预约需要管理员审批' },
   remind_min: Reminder,
   seat_layout: Type.Array(Seat, { maxItems: MOST_ROWS ** 2, title: '座位' }),
   photos: Type.Array(Type.Object({ url: FileAddress, name: Text('文件名', 200) }), {
@@ -28,9 +27,10 @@ export const RoomEdit = Type.Object({
     title: '照片',
   }),
 })
-export type RoomEdit = Static<typeof RoomEdit>
+export type RoomFields = Static<typeof RoomFields>
 
-export interface Room extends RoomEdit {
+export interface Room extends RoomFields {
+  id: number
   color: `#${string}`
   devices: RoomDevice[]
   admins: { name: string }[]
@@ -60,7 +60,7 @@ export const Upload = Type.Object({ name: Text('文件名', 200), data: StoredFi
 
 export interface RoomsApi {
   'GET /meet/rooms': { data: { rooms: Room[] } }
-  'POST /meet/room/save': { body: RoomEdit; data: { id: number } }
+  'POST /meet/room/save': { body: Saving<ById, RoomFields>; data: { id: number } }
   'POST /meet/room/del': { body: Static<typeof ById>; data: null }
   /** Adds the sample rooms that the company doesn't have yet. */
   'POST /meet/demo': { data: null }

@@ -11,18 +11,29 @@ export const MOST_FILE_BYTES = 20 * 1024 * 1024
 /** How many past meetings the list shows. */
 export const HISTORY = 12
 
+/** The numbers by which a booking tells how it stands. Those up to `confirmed` hold their hours. */
+export const BOOKING = { waiting: 0, confirmed: 1, refused: 2, cancelled: 3 } as const
+export type BookingStatus = (typeof BOOKING)[keyof typeof BOOKING]
+
+/** The numbers by which a meeting tells how its host left it. The time of day says the rest. */
+export const SESSION = { open: 1, ended: 2, cancelled: 3 } as const
+export type SessionStatus = (typeof SESSION)[keyof typeof SESSION]
+
 /** YYYY-MM-DD HH:MM in UTC+8. Such texts sort by time. */
 export const meetNowStr = (at = Date.now()) => timeText(at).slice(0, 16)
 
 export type SessionState = 'cancel' | 'done' | 'live' | 'over' | 'todo'
+const CLOSED = {
+  [SESSION.ended]: 'done',
+  [SESSION.cancelled]: 'cancel',
+} satisfies Record<Exclude<SessionStatus, typeof SESSION.open>, SessionState>
 
 /** A meeting without an end is over after the minute of its start. */
 export function meetSessState(
   { status, start_at, end_at }: Pick<Session, 'status' | 'start_at' | 'end_at'>,
   now = meetNowStr(),
 ): SessionState {
-  if (status === 3) return 'cancel'
-  if (status === 2) return 'done'
+  if (status !== SESSION.open) return CLOSED[status]
   const end = end_at || start_at
   if (start_at <= now && end >= now) return 'live'
   if (end && end < now) return 'done'
@@ -109,6 +120,10 @@ export function meetAgSeatAuto(
   for (const { id } of attendees) if (!plan[id] && free.length) plan[id] = free.shift()!
   return plan
 }
+
+/** The agenda as an edit compares it: people by their ids alone, since a name may change meanwhile. */
+export const agendaByIds = (items: readonly AgendaItem[]) =>
+  items.map((item) => ({ ...item, attendees: item.attendees.map(({ id }) => ({ id })) }))
 
 /** The seat plan without those who no longer take part. */
 export function seatsOfParticipants({ attendees, seats }: Pick<AgendaItem, 'attendees' | 'seats'>) {

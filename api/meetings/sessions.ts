@@ -1,23 +1,25 @@
 /** A session is a meeting as the meeting centre keeps it. */
 import { type Static, Type } from '@sinclair/typebox'
-import { type ById, Id, Text } from '../schemas'
+import { type ById, Id, type Saving, Text } from '../schemas'
 import type { ServerRole } from '../shell/session'
 import type { Booking } from './bookings'
 import { FileAddress, Ids } from './fields'
-import { MOST_AGENDA_ITEMS } from './rules'
+import { MOST_AGENDA_ITEMS, SESSION, type SessionStatus } from './rules'
 
-const AgendaItem = Type.Object({
+const AgendaFields = Type.Object({
   /** The back end numbers the items from 1. */
   seq: Type.Optional(Type.Integer()),
   title: Text('议程标题', 100),
   /** Times of day as they were typed. */
   start: Text('议程开始时间', 20),
   end: Text('议程结束时间', 20),
-  attendees: Type.Array(Type.Object({ id: Id, name: Text('姓名', 100) }), { maxItems: 2000 }),
+  attendees: Type.Array(Type.Object({ id: Id }), { maxItems: 2000 }),
   /** Seat labels by user id. */
   seats: Type.Record(Type.String(), Text('座位', 24)),
 })
-export type AgendaItem = Static<typeof AgendaItem>
+export interface AgendaItem extends Static<typeof AgendaFields> {
+  attendees: { id: number; name: string }[]
+}
 
 const Material = Type.Object({
   name: Text('文件名', 200),
@@ -26,39 +28,40 @@ const Material = Type.Object({
 })
 export type Material = Static<typeof Material>
 
-export const SessionEdit = Type.Object({
-  id: Id,
+export const SessionFields = Type.Object({
   title: Text('会议主题', 100),
   mtype: Text('会议类型', 20),
-  mform: Type.Union([Type.Literal('offline'), Type.Literal('online'), Type.Literal('hybrid')]),
+  mform: Type.Union([Type.Literal('offline'), Type.Literal('online'), Type.Literal('hybrid')], {
+    title: '会议形式',
+  }),
   location: Text('参会地点', 200),
   online_url: Text('线上会议链接', 1000),
   /** 0 for none. */
-  booking_id: Id,
+  booking_id: { ...Id, title: '关联会议室预约' },
   /** YYYY-MM-DD HH:MM in UTC+8. The end may be empty. */
   start_at: Text('开始时间', 16),
   end_at: Text('结束时间', 16),
+  /** Of several people who change them at once, each adds some and takes some out. */
   attendees: Ids,
-  /** The attendees when the editor was opened. Someone who has joined since is kept. */
-  attendees_before: Type.Optional(Ids),
-  /** A free text beside the items. An empty one keeps what is stored. */
+  /** A free text beside the items, which no form asks for any more. */
   agenda: Text('会议议程', 5000),
-  agenda_items: Type.Array(AgendaItem, { maxItems: MOST_AGENDA_ITEMS, title: '议程' }),
-  seat_mode: Type.Union([Type.Literal('free'), Type.Literal('seat')]),
+  agenda_items: Type.Array(AgendaFields, { maxItems: MOST_AGENDA_ITEMS, title: '议程' }),
+  seat_mode: Type.Union([Type.Literal('free'), Type.Literal('seat')], { title: '座位安排' }),
   materials: Type.Array(Material, { maxItems: 100, title: '会议材料' }),
   note: Text('备注', 1000),
 })
-export type SessionEdit = Static<typeof SessionEdit>
+export type SessionFields = Static<typeof SessionFields>
 
-/** 1 open, 2 ended, 3 cancelled. */
-const Status = Type.Union([Type.Literal(1), Type.Literal(2), Type.Literal(3)])
+const Status = Type.Unsafe<SessionStatus>({ enum: Object.values(SESSION) })
 export const StatusChange = Type.Object({ id: Id, status: Status })
 
-export interface Session extends Omit<SessionEdit, 'attendees' | 'attendees_before'> {
-  status: Static<typeof Status>
+export interface Session extends Omit<SessionFields, 'attendees' | 'agenda_items'> {
+  id: number
+  status: SessionStatus
   host_id: number
   host_name: string
   attendees: { id: number; name: string }[]
+  agenda_items: AgendaItem[]
 }
 
 export interface Person {
@@ -75,7 +78,7 @@ export interface SessionsApi {
   /** `?id=` */
   'GET /meet/session': { data: Session & { booking?: Booking } }
   'GET /meet/users': { data: { users: Person[] } }
-  'POST /meet/session/save': { body: SessionEdit; data: { id: number } }
+  'POST /meet/session/save': { body: Saving<ById, SessionFields>; data: { id: number } }
   'POST /meet/session/status': { body: Static<typeof StatusChange>; data: null }
   'POST /meet/session/del': { body: Static<typeof ById>; data: null }
 }

@@ -7,6 +7,8 @@ export const ANN_SCOPES = ['全员', '仅部门主管', '仅管理层', '仅本�
 export interface Addressee {
   name: string
   dept: string
+  /** 0 for none. */
+  deptId: number
   pos: string
   /** Missing for an employee without an account. */
   userId?: number
@@ -14,13 +16,18 @@ export interface Addressee {
   headsDept: boolean
 }
 
-export function annTargets({ scope, byId }: { scope: string; byId: number }, people: Addressee[]) {
+/** `deptId` is the department's where `scope` names one. */
+export function annTargets(
+  { scope, deptId, byId }: { scope: string; deptId?: number; byId: number },
+  people: Addressee[],
+) {
   const active = people.filter(({ hasLeft }) => !hasLeft)
   if (!scope || scope === '全员') return active
   if (scope === '仅部门主管') return active.filter(({ headsDept }) => headsDept)
   if (scope === '仅管理层') return active.filter(({ pos }) => /主管|厂长|经理|主任/.test(pos))
-  const dept = scope === '仅本部门' ? people.find(({ userId }) => userId === byId)?.dept : scope
-  return dept === undefined ? active : active.filter((each) => each.dept === dept)
+  if (scope !== '仅本部门') return active.filter((each) => each.deptId === deptId)
+  const author = people.find(({ userId }) => userId === byId)
+  return author ? active.filter((each) => each.deptId === author.deptId) : active
 }
 
 /** In whole percent. An announcement that addresses nobody counts as read by all. */

@@ -1,5 +1,5 @@
 import { type Static, Type } from '@sinclair/typebox'
-import { type ById, Filled, OneOf, Text } from '../schemas'
+import { type ById, Filled, OneOf, type Saving, Text } from '../schemas'
 import { ANN_TYPES } from './announcement-rules'
 import { type Attached, Attachments, FileAddress, type Switch } from './attachments'
 
@@ -27,6 +27,8 @@ export interface Announcement {
   type: AnnType
   body: string
   scope: string
+  /** Of a scope that names a department. */
+  deptId?: number
   by: string
   byId: number
   /** YYYY-MM-DD HH:MM:SS */
@@ -53,21 +55,15 @@ export interface ReadFigures extends Announcement {
   unread: { name: string; dept: string }[]
 }
 
-export const AnnTemplateBody = Type.Object({
-  id: Type.Optional(Type.Integer()),
-  rev: Type.Optional(Type.Integer()),
+export const AnnTemplateFields = Type.Object({
   name: Filled('模板名称', 50),
   type: OneOf('公告类型', ANN_TYPES),
   title: Filled('标题', 200),
   body: Filled('正文', 20_000),
 })
 
-export interface AnnTemplate {
+export interface AnnTemplate extends Static<typeof AnnTemplateFields> {
   id: number
-  name: string
-  type: AnnType
-  title: string
-  body: string
 }
 
 declare module '../lists' {
@@ -93,6 +89,6 @@ export interface AnnouncementsApi {
   'POST /ann/urge': { body: ById; data: string[] }
   /** Publishes what is due, and reminds the caller once a day of what waits for their confirmation. */
   'POST /ann/catchup': { data: null }
-  'POST /ann/tpl/save': { body: Static<typeof AnnTemplateBody>; data: null }
+  'POST /ann/tpl/save': { body: Saving<ById, Static<typeof AnnTemplateFields>>; data: ById }
   'POST /ann/tpl/del': { body: { id: number }; data: null }
 }

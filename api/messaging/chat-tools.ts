@@ -30,6 +30,8 @@ export interface Reader {
 }
 
 export interface GroupMember {
+  /** The user id. The demonstration's groups hold people who have none. */
+  id?: number
   name: string
   dept: string
   pos: string

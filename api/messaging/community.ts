@@ -1,5 +1,5 @@
 import { type Static, Type } from '@sinclair/typebox'
-import { Filled, Text } from '../schemas'
+import { type ById, Filled, Id, type Saving, Text } from '../schemas'
 import { type Attached, Attachments, FileAddress, type Switch } from './attachments'
 
 export const NewPost = Type.Object({
@@ -13,6 +13,8 @@ export const NewPost = Type.Object({
     }),
   ),
   files: Type.Optional(Attachments),
+  /** Who was picked from the colleagues. It tells two of one name apart. */
+  mentioned: Type.Optional(Type.Array(Id, { maxItems: 100 })),
 })
 export type NewPost = Static<typeof NewPost>
 
@@ -39,19 +41,14 @@ export interface Post extends PostContent {
   comments: { by: string; text: string; at: string }[]
 }
 
-export const SectionBody = Type.Object({
-  id: Type.Optional(Type.Integer()),
-  rev: Type.Optional(Type.Integer()),
+export const SectionFields = Type.Object({
   name: Text('板块名称', 30),
   icon: Filled('图标', 16),
   desc: Text('板块说明', 200),
 })
 
-export interface Section {
+export interface Section extends Static<typeof SectionFields> {
   id: number
-  name: string
-  icon: string
-  desc: string
   on: boolean
 }
 
@@ -68,7 +65,7 @@ export interface CommunityApi {
   'POST /comm/like': { body: Switch; data: null }
   'POST /comm/comment': { body: Static<typeof NewComment>; data: null }
   'POST /comm/top': { body: Switch; data: null }
-  'POST /comm/section/save': { body: Static<typeof SectionBody>; data: null }
+  'POST /comm/section/save': { body: Saving<ById, Static<typeof SectionFields>>; data: ById }
   'POST /comm/section/switch': { body: Switch; data: null }
   'POST /comm/section/del': { body: { id: number }; data: null }
 }

@@ -12,9 +12,12 @@ export type NewNotice = Static<typeof NewNotice>
 
 export interface ServerNotice {
   id: number
+  /** A `NoticeKind`. An old notice may have one that no longer exists. */
   kind: string
   title: string
   content: string
+  /** The key of the one record that the notice speaks of. */
+  record?: string | null
   created_at: string
   is_read: boolean
 }

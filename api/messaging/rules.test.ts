@@ -2,9 +2,11 @@ import { expect, test } from 'vitest'
 import { type Addressee, annTargets, readRate } from './announcement-rules'
 import { mentionsOf, rowsOf } from './collaboration-rules'
 
+const DEPTS = ['总经办', '生产部', '生产部一组', '空部门']
 const person = (name: string, dept: string, more: Partial<Addressee> = {}) => ({
   name,
   dept,
+  deptId: DEPTS.indexOf(dept),
   pos: '操作工',
   hasLeft: false,
   headsDept: false,
@@ -27,7 +29,7 @@ test.each([
   ['空部门', 1, ''],
 ])('the scope "%s" of user %i addresses "%s"', (scope, byId, names) => {
   expect(
-    annTargets({ scope, byId }, PEOPLE)
+    annTargets({ scope, deptId: DEPTS.indexOf(scope), byId }, PEOPLE)
       .map(({ name }) => name)
       .join(''),
   ).toBe(names)

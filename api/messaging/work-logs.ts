@@ -1,5 +1,5 @@
 import { type Static, Type } from '@sinclair/typebox'
-import { type ById, Text } from '../schemas'
+import { type ById, type Saving, Text } from '../schemas'
 
 export const NewWorkLog = Type.Object({
   values: Type.Record(Type.String(), Text('日志内容', 10_000), { maxProperties: 200 }),
@@ -16,23 +16,16 @@ export interface WorkLog {
   demo?: true
 }
 
-export const LogFieldBody = Type.Object({
-  key: Type.Optional(Text('字段', 30)),
-  rev: Type.Optional(Type.Integer()),
+export const LogFieldKey = Type.Object({ key: Text('字段', 30) })
+export const LogFieldFields = Type.Object({
   label: Text('字段名称', 50),
+  /** The hint in the empty field. */
   ph: Text('提示语', 200),
   rows: Type.Integer({ minimum: 1, title: '行数' }),
-  req: Type.Boolean(),
+  req: Type.Boolean({ title: '必填' }),
 })
-
-interface LogField {
-  key: string
-  label: string
-  /** The hint in the empty field. */
-  ph: string
-  rows: number
-  req: boolean
-}
+type LogFieldKey = Static<typeof LogFieldKey>
+type LogField = LogFieldKey & Static<typeof LogFieldFields>
 
 declare module '../lists' {
   interface Lists {
@@ -48,6 +41,6 @@ export interface WorkLogsApi {
   'POST /worklog/save': { body: Static<typeof NewWorkLog>; data: null }
   /** Tells the heads of the writer's department of the log's difficulty. */
   'POST /worklog/escalate': { body: ById; data: null }
-  'POST /worklog/field/save': { body: Static<typeof LogFieldBody>; data: null }
+  'POST /worklog/field/save': { body: Saving<LogFieldKey, Static<typeof LogFieldFields>>; data: LogFieldKey }
   'POST /worklog/field/del': { body: { id: string }; data: null }
 }

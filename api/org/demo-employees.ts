@@ -1,5 +1,8 @@
+import { DEMO_PEOPLE } from '../demo'
 import { dayText } from '../times'
+import { DEMO_DEPTS } from './departments'
 import type { Employee } from './people'
+import type { Who } from './who'
 
 type Seed = [
   no: string,
@@ -25,6 +28,13 @@ const SEEDS: Seed[] = [
   ['E102', '郑文静', '财务部', '会计', '2021-09-01', 10500, '生效'],
 ]
 
+/** One of the demonstration's people, as records know them. */
+export function demoWho(name: string): Who {
+  const member = DEMO_PEOPLE.find((each) => each.name === name)
+  const [emp] = SEEDS.find((seed) => seed[1] === name) ?? []
+  return member ? { id: member.id, name } : { id: 0, emp, name }
+}
+
 /** The demonstration company's people. */
 export const demoEmployees = () =>
   SEEDS.map(([no, name, dept, pos, join, salary, cst], at): Employee => {
@@ -32,6 +42,8 @@ export const demoEmployees = () =>
       no,
       name,
       dept,
+      // The back end replaces it by the department's own.
+      deptId: DEMO_DEPTS.findIndex(([name]) => name === dept) + 1,
       pos,
       tags: [],
       isHead: true,

@@ -1,13 +1,14 @@
 /** The rules of departments that both sides apply, and the demonstration company's departments. */
-export interface Placed {
-  name: string
-  parent: string
+export interface Placed<Key> {
+  id: Key
+  /** The department above it; 0 or an empty text at the top. */
+  parent: Key
 }
 
-/** Whether `ancestor` stands somewhere above `name`. */
-export function isBelow(depts: readonly Placed[], name: string, ancestor: string) {
-  const parentOf = new Map(depts.map((dept) => [dept.name, dept.parent]))
-  let above = parentOf.get(name)
+/** Whether `ancestor` stands somewhere above `id`. */
+export function isBelow<Key>(depts: readonly Placed<Key>[], id: Key, ancestor: Key) {
+  const parentOf = new Map(depts.map((dept) => [dept.id, dept.parent]))
+  let above = parentOf.get(id)
   for (let steps = 0; above && steps < 50; steps++) {
     if (above === ancestor) return true
     above = parentOf.get(above)

@@ -1,65 +1,87 @@
 import { type Static, Type } from '@sinclair/typebox'
-import { type ById, Mobile } from '../schemas'
+import { type ById, type Editing, Mobile, OneOf, Saving } from '../schemas'
 import type { ServerRole } from '../shell/session'
+import type { Who } from './who'
+
+const fields = {
+  name: Type.String({ minLength: 1, maxLength: 50, title: '姓名' }),
+  /** 0 for none. */
+  deptId: Type.Optional(Type.Integer({ minimum: 0, title: '部门' })),
+  pos: Type.String({ maxLength: 50, title: '岗位' }),
+  tags: Type.Optional(Type.Array(Type.String({ maxLength: 50 }), { title: '标签' })),
+  isHead: Type.Optional(Type.Boolean({ title: '部门主管' })),
+  join: Type.Optional(Type.String({ maxLength: 20, title: '入职日期' })),
+  ph: Type.Optional(Type.String({ maxLength: 30, title: '手机号' })),
+  id: Type.Optional(Type.Union([Type.String({ maxLength: 30 }), Type.Number()], { title: '身份证号' })),
+  cno: Type.Optional(Type.String({ maxLength: 50, title: '合同编号' })),
+  cs: Type.Optional(Type.String({ maxLength: 20, title: '合同开始' })),
+  ce: Type.Optional(Type.String({ maxLength: 20, title: '合同结束' })),
+  cst: Type.Optional(Type.String({ maxLength: 20, title: '合同状态' })),
+  salary: Type.Optional(Type.Number({ title: '月薪' })),
+  emg: Type.Optional(Type.String({ maxLength: 100, title: '紧急联系人' })),
+  st: Type.Optional(OneOf('状态', ['在职', '离职'])),
+  avatar: Type.Optional(Type.String({ maxLength: 400_000, title: '头像' })),
+  /** The user id, where the employee is a member. Pickers send this, never the name. Saving can't move it. */
+  userId: Type.Optional(Type.Integer({ title: '账号' })),
+}
+/** What an edit of a record may change. */
+export const EmployeeFields = Type.Object(fields)
+export type EmployeeFields = Static<typeof EmployeeFields>
+
+const EmployeeNo = Type.String({ minLength: 1, maxLength: 20, title: '工号' })
 
 /** An employee as kept and sent: these fields, and any others that a screen adds. */
 export const Employee = Type.Object({
-  no: Type.String({ minLength: 1, maxLength: 20, title: '工号' }),
-  name: Type.String({ minLength: 1, maxLength: 50, title: '姓名' }),
+  no: EmployeeNo,
+  ...fields,
+  /** The department's name today. Of a new record it finds or makes the department. */
   dept: Type.String({ maxLength: 50, title: '部门' }),
-  pos: Type.String({ maxLength: 50, title: '岗位' }),
-  tags: Type.Optional(Type.Array(Type.String({ maxLength: 50 }))),
-  isHead: Type.Optional(Type.Boolean()),
-  join: Type.Optional(Type.String({ maxLength: 20 })),
-  ph: Type.Optional(Type.String({ maxLength: 30 })),
-  id: Type.Optional(Type.Union([Type.String({ maxLength: 30 }), Type.Number()])),
-  cno: Type.Optional(Type.String({ maxLength: 50 })),
-  cs: Type.Optional(Type.String({ maxLength: 20 })),
-  ce: Type.Optional(Type.String({ maxLength: 20 })),
-  cst: Type.Optional(Type.String({ maxLength: 20 })),
-  salary: Type.Optional(Type.Number({ title: '月薪' })),
-  emg: Type.Optional(Type.String({ maxLength: 100 })),
-  st: Type.Optional(Type.String({ maxLength: 10 })),
-  avatar: Type.Optional(Type.String({ maxLength: 400_000 })),
-  /** The user id, where the employee is a member. Pickers send this, never the name. Saving can't move it. */
-  userId: Type.Optional(Type.Integer()),
 })
 export type Employee = Static<typeof Employee>
+export type EmployeeState = NonNullable<Employee['st']>
+
+/** A new record by all its fields, or an edit of the one with that number. */
+export const EmployeeSaving = Saving<{ no: typeof EmployeeNo }, typeof EmployeeFields, typeof Employee>(
+  { no: EmployeeNo },
+  EmployeeFields,
+  Employee,
+)
 
 export const EmployeeList = Type.Object({ items: Type.Array(Employee, { maxItems: 5000 }) })
 export type EmployeeList = Static<typeof EmployeeList>
 
 export interface EmployeesApi {
   'GET /hr/emps': { data: Employee[] }
-  'POST /hr/emp/save': { body: Employee; data: { id: number; userId?: number } }
+  /** Answers the department's name, since an edit names it by its id. */
+  'POST /hr/emp/save': {
+    body: Employee | Editing<{ no: string }, EmployeeFields>
+    data: { id: number; userId?: number; dept: string }
+  }
   /** Gives every member who has no record yet one of their own. */
   'POST /hr/emp/enrol': { data: null }
   /** Adds those whose number isn't kept yet. */
   'POST /hr/emp/bulk': { body: EmployeeList; data: null }
 }
 
-/** A department. Its people, its parent and its heads are linked by name, so renaming it updates them all. */
 export interface ServerDept {
   id: number
   name: string
   posts: string[]
   /** The first is the head, the others are deputies. */
-  heads: string[]
-  /** Empty at the top. */
-  parent: string
+  heads: Who[]
+  /** The department above it; 0 at the top. */
+  parent: number
 }
 
 const Name = (title: string) => Type.String({ minLength: 1, maxLength: 50, pattern: '\\S', title })
 
-/** Fields that aren't sent stay as they are. */
-export const DeptEdit = Type.Object({
-  /** 0 for a new department. */
-  id: Type.Integer({ minimum: 0 }),
-  name: Type.Optional(Name('部门名称')),
-  heads: Type.Optional(Type.Array(Type.String({ maxLength: 50 }), { maxItems: 200 })),
-  parent: Type.Optional(Type.String({ maxLength: 50 })),
+export const DeptFields = Type.Object({
+  name: Name('部门名称'),
+  /** Employee numbers. */
+  heads: Type.Optional(Type.Array(Type.String({ maxLength: 20 }), { maxItems: 200, title: '部门主管' })),
+  parent: Type.Optional(Type.Integer({ minimum: 0, title: '上级部门' })),
 })
-export type DeptEdit = Static<typeof DeptEdit>
+export type DeptFields = Static<typeof DeptFields>
 
 /** Without `old` a post is added, without `name` the old one is removed, with both it is renamed. */
 export const PostEdit = Type.Object({
@@ -72,7 +94,7 @@ export type PostEdit = Static<typeof PostEdit>
 /** Each change answers all departments as they now stand. */
 export interface DepartmentsApi {
   'GET /dept/list': { data: ServerDept[] }
-  'POST /dept/save': { body: DeptEdit; data: ServerDept[] }
+  'POST /dept/save': { body: Saving<ById, DeptFields>; data: ServerDept[] }
   'POST /dept/post': { body: PostEdit; data: ServerDept[] }
   'POST /dept/del': { body: ById; data: ServerDept[] }
 }
@@ -83,6 +105,8 @@ export interface Member {
   name: string
   phone: string
   dept: string
+  /** 0 for none. */
+  deptId: number
   pos: string
   account: string
   role: ServerRole
@@ -104,19 +128,19 @@ const Role = Type.Union([Type.Literal('staff'), Type.Literal('manager'), Type.Li
   title: '角色',
 })
 
-export const MemberEdit = Type.Object({
+export const MemberFields = Type.Object({
   name: Name('姓名'),
   phone: Type.Union([Mobile, Type.Literal('')], { title: '手机号' }),
   role: Role,
-  /** 0 for none; left out, the member stays in the department. */
-  deptId: Type.Optional(Type.Integer({ minimum: 0 })),
-  status: Type.Union([Type.Literal(0), Type.Literal(1)]),
+  /** 0 for none. */
+  deptId: Type.Integer({ minimum: 0, title: '部门' }),
+  status: Type.Union([Type.Literal(0), Type.Literal(1)], { title: '状态' }),
 })
-export type MemberEdit = Static<typeof MemberEdit>
+export type MemberFields = Static<typeof MemberFields>
 
 export interface MembersApi {
   'GET /member/list': { data: Member[] }
-  'PUT /member/:id': { body: MemberEdit; data: null }
+  'PUT /member/:id': { body: Editing<object, MemberFields>; data: null }
   'GET /company/employees': { data: NewColleague[] }
 }
 

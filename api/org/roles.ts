@@ -1,6 +1,6 @@
 import { type Static, Type } from '@sinclair/typebox'
 import type { Module, Permission } from '../modules'
-import type { ById } from '../schemas'
+import type { ById, Saving } from '../schemas'
 
 export interface CompanyRole {
   id: number
@@ -22,14 +22,12 @@ export interface RoleMember {
   isOwner: boolean
 }
 
-export const RoleEdit = Type.Object({
-  /** 0 for a new role. */
-  id: Type.Integer({ minimum: 0 }),
+export const RoleFields = Type.Object({
   name: Type.String({ minLength: 1, maxLength: 30, title: '角色名称' }),
   note: Type.String({ maxLength: 200, title: '说明' }),
-  perms: Type.Array(Type.String({ maxLength: 40 }), { maxItems: 100 }),
+  perms: Type.Array(Type.String({ maxLength: 40 }), { maxItems: 100, title: '权限分配' }),
 })
-export type RoleEdit = Static<typeof RoleEdit>
+export type RoleFields = Static<typeof RoleFields>
 
 /** `roleId` 0 takes the member's role away. */
 export const Assignment = Type.Object({ uid: Type.Integer(), roleId: Type.Integer({ minimum: 0 }) })
@@ -63,7 +61,7 @@ export interface RolesApi {
   'GET /perm/points': { data: { key: Module; name: string }[] }
   'GET /perm/roles': { data: CompanyRole[] }
   'GET /perm/members': { data: { list: RoleMember[]; roles: { id: number; name: string }[] } }
-  'POST /perm/role/save': { body: RoleEdit; data: null }
+  'POST /perm/role/save': { body: Saving<ById, RoleFields>; data: null }
   'POST /perm/role/del': { body: ById; data: null }
   'POST /perm/assign': { body: Assignment; data: null }
   'POST /perm/transfer': { body: MemberId; data: null }

@@ -1,6 +1,6 @@
 import { type Static, Type } from '@sinclair/typebox'
-import { Filled, OneOf, Text } from '../schemas'
-import type { Vendor } from './vendors'
+import { type Editing, Filled, OneOf, Text } from '../schemas'
+import { type Vendor, VENDOR_STATES, type VendorState } from './vendors'
 
 export const NewVendor = Type.Object({
   name: Text('供应商名称', 60),
@@ -10,22 +10,18 @@ export const NewVendor = Type.Object({
   addr: Text('地址', 200),
   term: Text('账期', 40),
   mats: Type.Array(Filled('供应物料'), { maxItems: 500, title: '供应物料' }),
-  /** The stock codes of those materials that the stock knows. */
-  wsku: Type.Array(Filled('供应物料'), { maxItems: 1000, title: '供应物料' }),
 })
 export type NewVendor = Static<typeof NewVendor>
 
-/** A text that is left empty keeps its value. */
-export const VendorEdit = Type.Object({
+/** The fields that an edit may change. A text that is left empty keeps its value. */
+export const VendorFields = Type.Object({
   ...NewVendor.properties,
-  id: Filled('供应商'),
-  rev: Type.Integer(),
   note: Text('备注', 500),
-  st: OneOf('合作状态', ['合作中', '暂停', '已终止']),
+  st: OneOf('合作状态', Object.keys(VENDOR_STATES) as VendorState[]),
 })
-export type VendorEdit = Static<typeof VendorEdit>
+export type VendorFields = Static<typeof VendorFields>
 
 export interface VendorsApi {
   'POST /pur/vendor/save': { body: NewVendor; data: Vendor }
-  'POST /pur/vendor/edit': { body: VendorEdit; data: Vendor }
+  'POST /pur/vendor/edit': { body: Editing<{ id: string }, VendorFields>; data: Vendor }
 }

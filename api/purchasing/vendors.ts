@@ -4,6 +4,13 @@ declare module '../lists' {
   }
 }
 
+export type VendorState = '合作中' | '暂停' | '已终止'
+export const VENDOR_STATES: Record<VendorState, { active?: true }> = {
+  合作中: { active: true },
+  暂停: {},
+  已终止: {},
+}
+
 /** A supplier of the supplier master. */
 export interface Vendor {
   id: string
@@ -15,16 +22,16 @@ export interface Vendor {
   addr: string
   credit: 'A' | 'B' | 'C'
   term: string
-  st: '合作中' | '暂停' | '已终止'
+  st: VendorState
   /** What was bought and what was paid so far; only for who may see prices. */
   amt?: number
   paid?: number
   star: number
   orders: number
   note: string
-  /** The names of the materials that it delivers. */
+  /** The codes of the materials that it delivers, and the names of those that the stock doesn't know. */
   mats: string[]
-  /** The stock codes that an inbound document offers for it. */
+  /** Further stock codes that an inbound document offers for it. */
   wsku?: string[]
 }
 

@@ -1,5 +1,6 @@
 import { type Static, Type } from '@sinclair/typebox'
 import { type ByNumber, Figure, Filled, Text } from '../schemas'
+import type { CountState } from './states'
 
 declare module '../lists' {
   interface Lists {
@@ -18,7 +19,7 @@ export interface StockCount {
   items: number
   /** The net difference with its sign. */
   diff: string
-  st: '待审批' | '已完成' | '已驳回'
+  st: CountState
   /** `sys` is what the system showed when the count began, `real` what was found. */
   diffs: { sku: string; wh: string; sys: number; real: number; diff: number }[]
 }

@@ -1,6 +1,6 @@
 /** What production's screens and its costing need to know about materials and energy. */
 import { round } from '../money'
-import type { Material, Weight } from './materials'
+import type { Weight } from './materials'
 
 export type MaterialKind = '原料' | '半成品' | '辅料'
 
@@ -29,13 +29,10 @@ export function stepEnergy({ energy }: { energy?: Energy }) {
   return { type, rate, unit, price, costH: round(rate * price) }
 }
 
-export function matSpec(weights: readonly Weight[], name: string): Omit<Weight, 'name'> {
-  return weights.find((weight) => weight.name === name) ?? { kg: 0, desc: '未设规格' }
-}
-
-/** The unit price by a material's name or code; 0 when none is known. */
-export function matPrice(materials: readonly Material[], nameOrCode: string) {
-  return materials.find(({ name, sku }) => name === nameOrCode || sku === nameOrCode)?.price ?? 0
+export function matSpec(weights: readonly Weight[], codeOrName: string): Pick<Weight, 'kg' | 'desc'> {
+  const found =
+    weights.find(({ sku }) => sku === codeOrName) ?? weights.find(({ name }) => name === codeOrName)
+  return found ?? { kg: 0, desc: '未设规格' }
 }
 
 /** How a price went over its months, oldest first. Changes are percentages. */

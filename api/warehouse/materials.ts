@@ -1,19 +1,19 @@
 import { type Static, Type } from '@sinclair/typebox'
-import { Figure, Filled, Text } from '../schemas'
+import { type Editing, Figure, Filled, Text } from '../schemas'
 
 declare module '../lists' {
   interface Lists {
     materials: Material
-    /** By material name. */
     weights: Weight
   }
 }
 
-const editable = {
+/** The fields that an edit may change. An empty text or a 0 keeps what is stored. */
+export const MaterialFields = Type.Object({
   name: Text('物料名称', 60),
   spec: Text('规格型号'),
-  /** The default supplier's name. */
-  vendor: Text('默认供应商'),
+  /** The default supplier, by its id in the supplier master. */
+  vid: Type.Optional(Text('默认供应商', 20)),
   price: Figure('参考单价'),
   /** The safety stock. */
   min: Figure('安全库存'),
@@ -21,28 +21,29 @@ const editable = {
   shelf: Figure('保质期'),
   use: Text('主要用途'),
   loc: Text('默认库位', 40),
-}
+})
+export type MaterialFields = Static<typeof MaterialFields>
 
 export const NewMaterial = Type.Object({
-  ...editable,
+  ...MaterialFields.properties,
   cat: Filled('物料类别', 20),
   unit: Filled('计量单位', 10),
   std: Text('执行标准'),
 })
 export type NewMaterial = Static<typeof NewMaterial>
 
-/** An empty text or a 0 keeps what is stored. */
-export const MaterialEdit = Type.Object({ sku: Filled('物料编码'), rev: Type.Integer(), ...editable })
-export type MaterialEdit = Static<typeof MaterialEdit>
-
 export interface Material extends Omit<NewMaterial, 'price'> {
   sku: string
+  /** The default supplier's name when it was chosen, for who may not read the supplier master. */
+  vendor: string
   /** Only for who may see prices. */
   price?: number
 }
 
 /** What one unit of a material weighs. */
 export interface Weight {
+  /** The material's code, or its name where the stock knows none. */
+  sku: string
   name: string
   kg: number
   desc: string
@@ -50,5 +51,5 @@ export interface Weight {
 
 export interface MaterialsApi {
   'POST /mat/save': { body: NewMaterial; data: { sku: string } }
-  'POST /mat/edit': { body: MaterialEdit; data: { name: string } }
+  'POST /mat/edit': { body: Editing<{ sku: string }, MaterialFields>; data: { name: string } }
 }

@@ -79,6 +79,8 @@ export const Booking = Type.Object({
   /** The location that a transfer leaves. */
   from: Type.Optional(Text('从库位', 40)),
   rel: Text('关联', 200),
+  /** The supplier that delivers the goods. */
+  vid: Type.Optional(Text('供应商', 20)),
   by: Text('经手人', 40),
 })
 export type Booking = Static<typeof Booking>
@@ -89,6 +91,8 @@ export interface DocumentQuery {
   sku?: string
   /** A warehouse's id: documents that name it, or a material that it holds. */
   touching?: string
+  /** A supplier's id: what it delivered. */
+  vid?: string
   /** A text within `rel`. */
   rel?: string
   /** The id of the last document that the device has. */

@@ -1,6 +1,7 @@
 import { type Static, Type } from '@sinclair/typebox'
 import type { Stored } from '../lists'
 import { type ByNumber, Filled, Positive, Text } from '../schemas'
+import type { TransferState } from './states'
 
 declare module '../lists' {
   interface Lists {
@@ -22,7 +23,7 @@ export interface StockTransfer {
   date: string
   by: string
   carrier: string
-  st: '运输中' | '已入库'
+  st: TransferState
   note: string
   eta: string
   recvAt?: string

@@ -1,4 +1,5 @@
 import { type Static, Type } from '@sinclair/typebox'
+import type { Edit } from '../edits'
 
 /** The tiles in the company's order, by key; `s` 0 hides one. */
 export const Layout = Type.Object({
@@ -7,7 +8,7 @@ export const Layout = Type.Object({
       k: Type.String({ minLength: 1, maxLength: 40 }),
       s: Type.Union([Type.Literal(0), Type.Literal(1)]),
     }),
-    { maxItems: 200 },
+    { maxItems: 200, title: '工作台布局' },
   ),
 })
 export type Layout = Static<typeof Layout>['layout']
@@ -37,7 +38,9 @@ const Card = Type.Object({
 })
 export type Card = Static<typeof Card>
 
-export const Cards = Type.Object({ items: Type.Array(Card, { minItems: 1, maxItems: 40 }) })
+export const Cards = Type.Object({
+  items: Type.Array(Card, { minItems: 1, maxItems: 40, title: '工作台卡片' }),
+})
 export type Cards = Static<typeof Cards>
 
 /** The company's industry, as its screens speak of it. */
@@ -90,12 +93,12 @@ export interface HomeApi {
     }
   }
   /** An empty layout brings the sections back. */
-  'POST /dashboard/layout': { body: { layout: Layout }; data: null }
+  'POST /dashboard/layout': { body: Edit<{ layout: Layout }>; data: null }
   'POST /dashboard/banner/save': { body: NewBanner; data: null }
   'POST /dashboard/banner/del': { body: OneBanner; data: null }
   'GET /ind/my': { data: IndustryHome }
   /** The company's own cards, and those of its industry. */
   'GET /ind/cards': { data: { list: Card[]; default_cards: Card[] } }
-  'POST /ind/cards/save': { body: Cards; data: { count: number } }
+  'POST /ind/cards/save': { body: Edit<Cards>; data: { count: number } }
   'POST /ind/cards/reset': { data: null }
 }

@@ -1,7 +1,8 @@
 /** Orders taken at the counters of several stores, the stores themselves, and how each of them does. */
 import { html, nothing } from 'lit-html'
 import type { Branch, BranchOrder, BranchStats } from '../../api/commerce/branches'
-import { BRANCH_STEPS } from '../../api/commerce/rules'
+import { BRANCH_STEPS, type BranchStatus } from '../../api/commerce/rules'
+import { editOf } from '../../api/edits'
 import { dayText } from '../../api/times'
 import { button } from '../kit/buttons'
 import { chips, tabs } from '../kit/choices'
@@ -18,14 +19,14 @@ import { redraw } from '../shell/routing'
 import { saved } from '../shell/saving'
 import { service, together } from '../shell/service'
 import { state } from '../shell/state'
-import { deleteAfter, placeMark, statusButtons, statusTag, TO_WORKBENCH } from './pieces'
+import { deleteAfter, placeMark, saveAndShow, statusButtons, statusTag, TO_WORKBENCH } from './pieces'
 
 const TABS = [
   ['orders', '接单'],
   ['stores', '门店'],
   ['stats', '业绩'],
 ] as const
-const COLOURS: Record<string, Colour> = {
+const COLOURS: Record<BranchStatus, Colour> = {
   待确认: '#f59e0b',
   已下单: '#2563eb',
   生产中: '#8b5cf6',
@@ -136,8 +137,8 @@ function orderRow(
       dotted(`${qty} × ¥${price} = ¥${amount}`, need_date && `交期 ${need_date}`),
     ],
     buttons: may('store.edit') && [
-      statusButtons(BRANCH_STEPS, status, (status) =>
-        saved(apiPost('/store/orders/update', { id, status }), { next: reload }),
+      statusButtons(BRANCH_STEPS, status, (next) =>
+        saveAndShow(apiPost('/store/orders/update', { id, ...editOf({ status }, { status: next }) }), reload),
       ),
       button(
         '删',
@@ -170,18 +171,19 @@ function storesTab(list: Branch[], reload: Reload) {
         ),
       ],
     })
-  const blank = { id: 0, name: '', address: '', manager: '', phone: '' }
   return [
     ifMay(
       'store.edit',
-      button('+ 新增门店', () => stSaveStore(blank, reload), 'main'),
+      button('+ 新增门店', () => stSaveStore(undefined, reload), 'main'),
     ),
     rows(list, storeRow, may('store.edit') ? '还没有门店，点上面新增' : '还没有门店'),
   ]
 }
 
-async function stSaveStore(before: Branch, next: Reload) {
-  const store = { ...before }
+async function stSaveStore(before: Branch | undefined, next: Reload) {
+  const { name = '', address = '', manager = '', phone = '' } = before ?? {}
+  const opened = { name, address, manager, phone }
+  const store = { ...opened }
   for (const [name, question] of [
     ['name', '门店名称'],
     ['address', '门店地址'],
@@ -193,7 +195,8 @@ async function stSaveStore(before: Branch, next: Reload) {
     store[name] = answer.trim()
     if (!store.name) return
   }
-  await saved(apiPost('/store/save', store), { alert: true, failed: '保存失败', next })
+  const body = before ? { id: before.id, ...editOf(opened, store) } : store
+  await saveAndShow(apiPost('/store/save', body), next, { alert: true, failed: '保存失败' })
 }
 
 function statsTab({ month, trend, stores, byStatus }: BranchStats) {
@@ -220,7 +223,7 @@ function statsTab({ month, trend, stores, byStatus }: BranchStats) {
     ),
     card(
       '订单状态分布',
-      ['待确认', ...BRANCH_STEPS].map((status) =>
+      (['待确认', ...BRANCH_STEPS] as const).map((status) =>
         barRow(status, byStatus[status] ?? 0, most, COLOURS[status]),
       ),
     ),

@@ -1,6 +1,8 @@
 /** The link to the company's public inquiry page, and what customers have asked for there. */
 import { html } from 'lit-html'
 import type { Inquiry } from '../../api/commerce/inquiries'
+import type { InquiryStatus } from '../../api/commerce/rules'
+import { editOf } from '../../api/edits'
 import { backendAddress } from '../kit/backend'
 import { button } from '../kit/buttons'
 import type { Colour } from '../kit/colours'
@@ -11,12 +13,11 @@ import { dotted } from '../kit/texts'
 import { myCompany } from '../shell/company'
 import { may } from '../shell/may'
 import { apiGet, apiPost } from '../shell/rest'
-import { saved } from '../shell/saving'
 import { service } from '../shell/service'
 import { state } from '../shell/state'
-import { askNumber, deleteAfter, handOut, statusTag, TO_WORKBENCH } from './pieces'
+import { askNumber, deleteAfter, handOut, saveAndShow, statusTag, TO_WORKBENCH } from './pieces'
 
-const COLOURS: Record<string, Colour> = { 待报价: '#f59e0b', 已报价: '#2563eb', 已下单: '#16a34a' }
+const COLOURS: Record<InquiryStatus, Colour> = { 待报价: '#f59e0b', 已报价: '#2563eb', 已下单: '#16a34a' }
 const COUNTED = [
   ['待报价', 'wn'],
   ['已报价', ''],
@@ -63,14 +64,12 @@ function inquiryRow(
   { id, customer, status, product, qty, spec, phone, need_date, remark, created_at, quote }: Inquiry,
   next: () => unknown,
 ) {
+  const update = (to: Partial<Pick<Inquiry, 'status' | 'quote'>>) =>
+    apiPost('/portal/orders/update', { id, ...editOf({ status, quote }, to) })
   const poQuote = async () => {
     const quote = await askNumber('报价金额（元）')
     if (quote !== null)
-      await saved(apiPost('/portal/orders/update', { id, status: '已报价', quote }), {
-        alert: true,
-        failed: '失败',
-        next,
-      })
+      await saveAndShow(update({ status: '已报价', quote }), next, { alert: true, failed: '失败' })
   }
   return row({
     title: customer,
@@ -85,11 +84,7 @@ function inquiryRow(
     ].filter(Boolean),
     buttons: may('crm.edit') && [
       button('报价', poQuote, 'small main'),
-      button(
-        '成交',
-        () => saved(apiPost('/portal/orders/update', { id, status: '已下单' }), { next }),
-        'small',
-      ),
+      button('成交', () => saveAndShow(update({ status: '已下单' }), next), 'small'),
       button(
         '删',
         () => deleteAfter('删除该询价单？', () => apiPost('/portal/orders/del', { id }), next),

@@ -29,11 +29,18 @@ export function statusButtons<Status extends string>(
   return statuses.map((status) => button(status, () => set(status), status === now ? 'small main' : 'small'))
 }
 
-/** Asks, deletes, and goes on even after a refusal: the record may have been deleted on another device. */
-export async function deleteAfter(question: string, request: () => Promise<Reply>, next: () => unknown) {
-  if (!(await ask(question))) return
-  await saved(request(), { failed: '删除失败' })
+/** Goes on even after a refusal: somebody else may have changed the record or deleted it, and the user has to see that. */
+export async function saveAndShow(
+  request: Promise<Reply>,
+  next: () => unknown,
+  telling: { alert?: true; failed?: string } = {},
+) {
+  await saved(request, telling)
   await next()
+}
+
+export async function deleteAfter(question: string, request: () => Promise<Reply>, next: () => unknown) {
+  if (await ask(question)) await saveAndShow(request(), next, { failed: '删除失败' })
 }
 
 /** Asks until the answer is a number from 0 on; an empty one is 0. Null when the user cancels. */

@@ -1,22 +1,27 @@
 /** Toll work on material that customers bring: what came in, what was made of it, what was lost. */
 import { html, nothing } from 'lit-html'
+import { TOLL_STATES } from '../../api/commerce/rules'
 import type { TollOrder, TollStats } from '../../api/commerce/toll-work'
+import { editOf } from '../../api/edits'
 import { dayText } from '../../api/times'
 import { actions, button } from '../kit/buttons'
 import type { Colour } from '../kit/colours'
-import { askText } from '../kit/dialogs'
+import { askText, menu } from '../kit/dialogs'
 import { kpi, kpis, tag } from '../kit/figures'
 import { card, page } from '../kit/page'
 import { row, rows } from '../kit/rows'
 import { dotted } from '../kit/texts'
+import { toast } from '../kit/toast'
+import { _indT } from '../shell/industry-words'
 import { ifMay, may } from '../shell/may'
 import { apiGet, apiPost } from '../shell/rest'
+import { here } from '../shell/routing'
 import { saved } from '../shell/saving'
 import { service, together } from '../shell/service'
 import { state } from '../shell/state'
-import { askDay, askNumber, deleteAfter, statusTag, TO_WORKBENCH } from './pieces'
+import { askDay, askNumber, deleteAfter, saveAndShow, statusTag, TO_WORKBENCH } from './pieces'
 
-const COLOURS: Record<string, Colour> = {
+const COLOURS: Record<(typeof TOLL_STATES)[number], Colour> = {
   待加工: '#f59e0b',
   加工中: '#2563eb',
   已完成: '#16a34a',
@@ -107,7 +112,20 @@ function orderRow(order: TollOrder, reload: () => unknown) {
 async function oemNew(next: () => unknown) {
   const customer = (await askText('客户名称'))?.trim()
   if (!customer) return
-  const material = await askText('来料名称（如 铜版纸250g）')
+  const { data = [] } = await here(apiGet('/archive/directory?kind=customer'))
+  const namesakes = data.filter(({ name }) => name === customer)
+  if (namesakes.length < 2) return enterMaterial({ customer }, next)
+  menu(
+    `有 ${namesakes.length} 家客户叫「${customer}」，是哪一家？`,
+    namesakes.map(({ id, tel, addr }) => [
+      dotted(customer, tel && `尾号 ${tel.slice(-4)}`, addr, id),
+      () => enterMaterial({ customer, party: id }, next),
+    ]),
+  )
+}
+
+async function enterMaterial(of: Pick<TollOrder, 'customer' | 'party'>, next: () => unknown) {
+  const material = await askText(_indT('来料名称（如 铜版纸250g）'))
   if (material === null) return
   const in_qty = await askNumber('来料数量')
   if (in_qty === null) return
@@ -115,7 +133,7 @@ async function oemNew(next: () => unknown) {
   if (price === null) return
   const due = await askDay('交期（YYYY-MM-DD，可空）')
   if (due === null) return
-  const order = { customer, material, in_qty, price, in_date: dayText(), due_date: due || null }
+  const order = { ...of, material, in_qty, price, in_date: dayText(), due_date: due || null }
   await saved(apiPost('/oem/orders', order), {
     alert: true,
     done: ({ order_no }) => `已创建：${order_no}`,
@@ -124,15 +142,23 @@ async function oemNew(next: () => unknown) {
   })
 }
 
-async function oemProcess(order: TollOrder, next: () => unknown) {
+/** The answers replace the order's totals, so they are asked beside those that stand there now. */
+async function oemProcess({ id }: TollOrder, next: () => unknown) {
+  const reply = await here(apiGet('/oem/orders'))
+  if (!reply.ok) return toast(reply.msg || '加载失败', false)
+  const order = reply.data.find((each) => each.id === id)
+  if (!order) return next()
   const used_qty = await askNumber(`累计领料数量（已领 ${order.used_qty}）`, order.used_qty)
   if (used_qty === null) return
   const out_qty = await askNumber(`累计产出数量（已产 ${order.out_qty}）`, order.out_qty)
   if (out_qty === null) return
   const loss_qty = await askNumber(`累计损耗数量（已损 ${order.loss_qty}）`, order.loss_qty)
   if (loss_qty === null) return
-  const status = await askText('状态：待加工 / 加工中 / 已完成 / 已结算', '加工中')
+  const status = await askText(`状态：${TOLL_STATES.join(' / ')}`, '加工中')
   if (status === null) return
-  const progress = { id: order.id, used_qty, out_qty, loss_qty, status: status.trim() || '加工中' }
-  await saved(apiPost('/oem/orders/update', progress), { alert: true, failed: '更新失败', next })
+  const progress = { used_qty, out_qty, loss_qty, status: status.trim() || '加工中' }
+  await saveAndShow(apiPost('/oem/orders/update', { id, ...editOf(order, progress) }), next, {
+    alert: true,
+    failed: '更新失败',
+  })
 }

@@ -67,10 +67,16 @@ function editor(profile: CompanyProfile) {
     entries.submit(async (values) => {
       const stillShown = screenNow()
       const isKept = device.write(key, { ...values, upd: Date.now() }) === 'kept'
-      const { name, short: shortName, industry, phone: contact_phone, addr: address } = values
-      const reply = await settled(
-        apiPost('/company/profile', { name, shortName, industry, contact_phone, address }),
+      const edit = entries.edit(
+        ({ name, short: shortName, industry, phone: contact_phone, addr: address }) => ({
+          name,
+          shortName,
+          industry,
+          contact_phone,
+          address,
+        }),
       )
+      const reply = await settled(apiPost('/company/profile', edit))
       if (!reply.ok) return toast(`⚠️ 云端保存失败：${reply.msg || '请检查网络'}`)
       takeProfile(reply.data)
       if (!isKept) return toast('本机存储已满，信用代码、法定代表人、邮箱和 Logo 没有保存', false)

@@ -1,5 +1,6 @@
 /** The company as its administrators keep it: its name, its logo and its DingTalk app. */
 import { html } from 'lit-html'
+import { editOf } from '../../api/edits'
 import { actions, button, link } from '../kit/buttons'
 import { field, form } from '../kit/form'
 import { pictureUrl } from '../kit/links'
@@ -86,7 +87,7 @@ const dingForm = () =>
 async function coPickLogo(redraw: () => void) {
   const logo = await here(choosePicture({ square: 256, type: 'image/png', megabytes: 8 }))
   if (!logo) return
-  await saved(apiPost('/company/profile', { logo }), {
+  await saved(apiPost('/company/profile', editOf({ logo: myCompany().logo }, { logo })), {
     done: '企业 Logo 已更新',
     failed: '保存失败',
     next(now) {

@@ -68,7 +68,18 @@ function editor(profile: CompanyProfile) {
   })
 
   const cvSubmit = () =>
-    entries.submit(async ({ license, letter, ...details }) => {
+    entries.submit(async ({ license, letter }) => {
+      const details = entries.edit(
+        ({ name, license_no, industry, scale, contact_name, contact_phone, address }) => ({
+          name,
+          license_no,
+          industry,
+          scale,
+          contact_name,
+          contact_phone,
+          address,
+        }),
+      )
       if (verifyEnabled && !license && !has_license) return say('请上传营业执照')
       const saving = { alert: true, failed: '保存失败', next: takeProfile }
       if (!(await saved(apiPost('/company/profile', details), saving))) return undefined

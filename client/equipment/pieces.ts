@@ -2,7 +2,11 @@
 import './equipment.css'
 import { html } from 'lit-html'
 import type { Reply } from '../../api/contract'
+import { field } from '../kit/form'
 import { empty, type View } from '../kit/page'
+import { namesOfEmployees } from '../org/people/choices'
+import { activeEmps } from '../org/people/employees'
+import { myUser } from '../shell/company'
 import { here, redrawInPlace } from '../shell/routing'
 import { saved } from '../shell/saving'
 
@@ -20,3 +24,21 @@ export const small = (text: View) => html`<small class="dev-small">${text}</smal
 /** `wide` leaves room for two figures behind each bar. */
 export const bars = (list: View[], wide = false) =>
   list.length ? html`<div class="dev-bars ${wide ? 'two-figures' : ''}">${list}</div>` : empty('暂无数据')
+
+/** One of the company's people, the user at first. It answers the employee's number, as not everybody has an account. */
+export function personField(label: string, chosen = myUser().id) {
+  const people = activeEmps()
+  const nameOf = namesOfEmployees(people)
+  const first = people.find(({ userId }) => userId === chosen) ?? people[0]
+  return field.select(
+    label,
+    people.map((employee) => [employee.no, nameOf(employee)] as const),
+    { value: first?.no, required: true },
+  )
+}
+
+/** The chosen person as actions take them: the user id is 0 without an account. */
+export function personChosen(no: string) {
+  const { name, userId = 0 } = activeEmps().find((employee) => employee.no === no)!
+  return { name, userId }
+}

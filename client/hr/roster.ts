@@ -10,7 +10,7 @@ import { kpi, kpis, tag, toned } from '../kit/figures'
 import { field, form } from '../kit/form'
 import { card, empty, note, page } from '../kit/page'
 import { row, rows } from '../kit/rows'
-import { loadEmployees } from '../org/people/choices'
+import { loadEmployees, namesOfEmployees } from '../org/people/choices'
 import { activeEmps } from '../org/people/employees'
 import { myEmp } from '../org/people/myself'
 import { _LY_IND } from '../shell/industry-words'
@@ -84,6 +84,7 @@ export async function vRosterHome() {
 }
 
 function vRosterNew() {
+  const nameOf = namesOfEmployees()
   const entry = form({
     date: field.date('日期', { value: dayText(), required: '请填日期' }),
     bz: field.select('班组', ROSTER_BZ(), { value: ROSTER_BZ()[0], required: true }),
@@ -92,15 +93,20 @@ function vRosterNew() {
       hint: '如 王建国',
       required: '请填人员',
       max: 50,
-      suggest: activeEmps().map(({ name }) => name),
+      suggest: activeEmps().map(nameOf),
     }),
   })
   sheet(
     '＋ 新增排班',
     (box) =>
-      entry.view('保存排班', (shift) =>
-        saved(apiPost('/hr/shift/save', shift), { done: '已排班', next: () => (box.close(), redraw()) }),
-      ),
+      entry.view('保存排班', ({ who, ...shift }) => {
+        const chosen = activeEmps().find((each) => nameOf(each) === who)
+        const person = chosen ? { who: chosen.name, emp: chosen.no } : { who }
+        return saved(apiPost('/hr/shift/save', { ...shift, ...person }), {
+          done: '已排班',
+          next: () => (box.close(), redraw()),
+        })
+      }),
     { as: 'box' },
   )
 }

@@ -1,7 +1,6 @@
 import { html, type TemplateResult } from 'lit-html'
 import type { View } from './page'
 import { toast } from './toast'
-import { worded } from './words'
 
 type Look = '' | 'main' | 'danger' | 'small' | 'small main' | 'small danger'
 
@@ -12,7 +11,7 @@ export function button(text: View, act: () => unknown, look: Look = '', meanwhil
     class="btn ${look}"
     @click=${(event: MouseEvent) => busy(event.currentTarget as HTMLElement, act, meanwhile)}
   >
-    ${worded(text)}
+    ${text}
   </button>`
 }
 
@@ -23,7 +22,7 @@ export function link(text: View, act: () => unknown): TemplateResult {
     class="link"
     @click=${(event: MouseEvent) => busy(event.currentTarget as HTMLElement, act)}
   >
-    ${worded(text)}
+    ${text}
   </button>`
 }
 

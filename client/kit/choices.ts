@@ -2,7 +2,6 @@ import { html, type TemplateResult } from 'lit-html'
 import { ref } from 'lit-html/directives/ref.js'
 import { typed } from './drawing'
 import type { View } from './page'
-import { worded } from './words'
 
 type Options<Key> = readonly (readonly [key: Key, text: View])[]
 
@@ -42,7 +41,7 @@ function oneOf<Key>(
           @click=${() => choose(key)}
           ${ref(key === chosen ? bringIntoSight : undefined)}
         >
-          ${worded(text)}
+          ${text}
         </button>`,
     )}
   </div>`

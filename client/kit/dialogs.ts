@@ -3,7 +3,6 @@ import { html, nothing } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
 import type { View } from './page'
 import { render } from './render'
-import { worded } from './words'
 
 export interface Layer {
   /** Draws the layer again, after what it shows has changed. */
@@ -154,6 +153,31 @@ export function askText(text: View, value = '', { password = false } = {}): Prom
   })
 }
 
+/** A question that is answered by one of a few choices; nothing when the user cancels. */
+export function askWhich<Key>(
+  text: View,
+  choices: readonly (readonly [key: Key, text: View])[],
+): Promise<Key | undefined> {
+  return new Promise((done) => {
+    let answer: Key | undefined
+    const choose = (box: Layer, key: Key) => {
+      answer = key
+      box.close()
+    }
+    layer(
+      (box) => [
+        html`<p class="menu-title">${text}</p>`,
+        choices.map(
+          ([key, label]) =>
+            html`<button class="menu-item" @click=${() => choose(box, key)}>${label}</button>`,
+        ),
+        html`<button class="menu-item cancel" @click=${box.close}>取消</button>`,
+      ],
+      { closed: () => done(answer) },
+    )
+  })
+}
+
 /** A question about something that can't be taken back; `then` runs after the user confirms. */
 export function myConfirm(title: View, msg: View, okText = '', then?: () => unknown) {
   const confirm = (box: Layer) => {
@@ -179,7 +203,7 @@ export function sheet(title: View, view: (layer: Layer) => View, options: Option
   return layer(
     (self) =>
       html`<div class="sheet-head">
-          <h2>${worded(title)}</h2>
+          <h2>${title}</h2>
           <button class="icon" aria-label="关闭" @click=${self.close}>×</button>
         </div>
         ${view(self)}`,
@@ -195,9 +219,7 @@ export function menu(title: View, choices: readonly Choice[]) {
     title ? html`<p class="menu-title">${title}</p>` : nothing,
     choices.map(
       ([text, act, kind]) =>
-        html`<button class="menu-item ${kind ?? ''}" @click=${() => (self.close(), act())}>
-          ${worded(text)}
-        </button>`,
+        html`<button class="menu-item ${kind ?? ''}" @click=${() => (self.close(), act())}>${text}</button>`,
     ),
     html`<button class="menu-item cancel" @click=${self.close}>取消</button>`,
   ])

@@ -2,7 +2,6 @@ import { html, nothing } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
 import type { View } from './page'
 import { searchable } from './searchable'
-import { worded } from './words'
 
 interface DropDown<Key> {
   id: string
@@ -24,7 +23,7 @@ export function dropDown<Key>({ id, choices, chosen, choose, none }: DropDown<Ke
         @change=${({ target }: Event) => choose(shown[Number((target as HTMLSelectElement).value)]?.[0])}
       >
         ${none === false ? nothing : html`<option value="-1" .selected=${live(chosen === undefined)}>${none}</option>`}
-        ${shown.map(([key, text], at) => html`<option value=${at} .selected=${live(key === chosen)}>${worded(text)}</option>`)}
+        ${shown.map(([key, text], at) => html`<option value=${at} .selected=${live(key === chosen)}>${text}</option>`)}
         ${rest ? html`<option disabled>${rest}</option>` : nothing}
       </select>`,
   )

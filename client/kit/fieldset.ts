@@ -1,7 +1,6 @@
 /** What forms and repeating rows do with a set of fields. */
 import { html, nothing } from 'lit-html'
 import type { View } from './page'
-import { worded } from './words'
 
 /** `Value` is what a checked form hands over, `Draft` what may stand there before. */
 export interface Field<Value, Draft = Value> {
@@ -76,10 +75,10 @@ export function drawFields(
     return html`<div class="field ${each.kind ?? ''}">
       ${
         each.kind === 'group'
-          ? html`<span class="label ${must}" id="${own}-label">${worded(each.label)}</span>`
-          : html`<label class=${must} for=${own}>${worded(each.label)}</label>`
+          ? html`<span class="label ${must}" id="${own}-label">${each.label}</span>`
+          : html`<label class=${must} for=${own}>${each.label}</label>`
       }
-      ${each.control(held[name], hold, own)}${each.note ? html`<p class="note">${worded(each.note)}</p>` : nothing}
+      ${each.control(held[name], hold, own)}${each.note ? html`<p class="note">${each.note}</p>` : nothing}
     </div>`
   })
 }

@@ -1,7 +1,6 @@
 import { html, nothing, type TemplateResult } from 'lit-html'
 import { type Colour, hue, hueStyle } from './colours'
 import type { View } from './page'
-import { worded } from './words'
 import './styles/charts.css'
 
 const grouped = new Intl.NumberFormat('zh-CN', { maximumFractionDigits: 3 })
@@ -44,8 +43,8 @@ export function kpi(
 ): TemplateResult {
   const isLong = typeof value === 'string' && value.length + (unit ? 2 : 0) > 11
   return html`<div class="kpi ${mark ?? ''} ${isLong ? 'long' : ''}">
-    <label>${worded(label)}</label><strong>${value}${unit ? html`<small>${unit}</small>` : nothing}</strong>
-    ${sub ? html`<p>${worded(sub)}</p>` : nothing}
+    <label>${label}</label><strong>${value}${unit ? html`<small>${unit}</small>` : nothing}</strong>
+    ${sub ? html`<p>${sub}</p>` : nothing}
   </div>`
 }
 
@@ -73,7 +72,7 @@ export function barRow(
   text: View = fmt(value),
 ): TemplateResult {
   return html`<div class="bar ${hue(colour)}" .style=${hueStyle(colour)}>
-    ${worded(label)}<i .style=${`--share: ${share(value, max, 4)}%`}></i><b>${text}</b>
+    ${label}<i .style=${`--share: ${share(value, max, 4)}%`}></i><b>${text}</b>
   </div>`
 }
 
@@ -110,7 +109,7 @@ export function columns(list: readonly Column[], text: (value: number) => View =
     ${list.map(
       ([label, value, colour = 'blue']) =>
         html`<div class=${hue(colour)} .style=${hueStyle(colour)}>
-          <b>${text(value)}</b><i .style=${`--share: ${share(value, max, 3)}%`}></i>${worded(label)}
+          <b>${text(value)}</b><i .style=${`--share: ${share(value, max, 3)}%`}></i>${label}
         </div>`,
     )}
   </div>`

@@ -3,8 +3,10 @@ import './kit.css'
 import { html, render } from 'lit-html'
 import { afterEach, beforeEach, expect, expectTypeOf, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
-import { field, form, type Values } from './form'
+import type { Reply } from '../../api/contract'
+import { request } from '../shell/rest'
 import { saved } from '../shell/saving'
+import { field, form, type Values } from './form'
 
 const place = document.createElement('div')
 beforeEach(() => document.body.replaceChildren(place))
@@ -170,4 +172,35 @@ test('thousands of chips are searched too, and the chosen ones stay in sight', a
   await page.getByText('员工1234').click()
   expect(chips()).toEqual(['员工1234', '员工1999'])
   expect(entry.draft.crew).toEqual(['员工1234', '员工1999'])
+})
+
+test('an edit holds only what its user changed, and learns what stands there from each answer', async () => {
+  const sent: unknown[] = []
+  const replies: Reply[] = [
+    { ok: false, msg: '「月薪」刚被其他人改为「9000」，请核对后再保存', stands: { pay: 9000 } },
+    { ok: true, data: null },
+    { ok: true, data: null },
+  ]
+  vi.spyOn(globalThis, 'fetch').mockImplementation(async (_, init) => {
+    sent.push(JSON.parse(init!.body as string))
+    return Response.json(replies.shift())
+  })
+  const employee = form({
+    name: field.text('姓名', { value: '王伟' }),
+    pay: field.number('月薪', { value: 8000 }),
+    days: field.rows('班次', { day: field.text('日期') }, { value: [{ day: '周一' }] }),
+  })
+  const save = () => request('POST', '/anything', { id: 7, ...employee.edit() })
+
+  employee.set({ pay: 8500 })
+  await save()
+  // The user has read of the 9000, so saving once more is meant.
+  await save()
+  employee.set({ pay: 8000, days: [{ day: '周二' }] })
+  await save()
+  expect(sent).toEqual([
+    { id: 7, was: { pay: 8000 }, now: { pay: 8500 } },
+    { id: 7, was: { pay: 9000 }, now: { pay: 8500 } },
+    { id: 7, was: { pay: 8500, days: [{ day: '周一' }] }, now: { pay: 8000, days: [{ day: '周二' }] } },
+  ])
 })

@@ -9,12 +9,13 @@
  *     sheet('新增出库', (box) => out.view('确认出库', (values) => stockOut(values, box)))
  */
 import { html, nothing, type TemplateResult } from 'lit-html'
+import type { Edit } from '../../api/edits'
 import { busy } from './buttons'
 import { say } from './dialogs'
 import { type Parts, part } from './drawing'
+import { Editor } from './edits'
 import { type Draft, drawFields, type Fields, firstProblem, readAll, startOf, type Values } from './fieldset'
 import type { View } from './page'
-import { worded } from './words'
 
 export { field } from './fields'
 export type { Draft, Values } from './fieldset'
@@ -33,6 +34,18 @@ export interface Form<F extends Fields> {
   fields(...names: (keyof F)[]): View
   /** Checks, tells the first thing that is wrong, or hands the values to `act`. A second call meanwhile does nothing. */
   submit(act: (values: Values<F>) => unknown): Promise<void>
+  /**
+   * What the user has changed since the form was opened: the body of an edit. `bodyOf` makes the request's fields out of
+   * the form's, where these differ.
+   */
+  edit(): Edit<Values<F>>
+  edit<Body extends object>(bodyOf: (values: Values<F>) => Body): Edit<Body>
+  /** The body of a request that edits the record with that key, or adds one with all fields where there is no key. */
+  body<Key extends object>(key: Key | undefined): Values<F> | (Key & Edit<Values<F>>)
+  body<Key extends object, Body extends object>(
+    key: Key | undefined,
+    bodyOf: (values: Values<F>) => Body,
+  ): Body | (Key & Edit<Body>)
   /** What stands there now, complete or not. */
   readonly draft: Draft<F>
   set(values: Partial<Draft<F>>): void
@@ -46,6 +59,8 @@ export function form<F extends Fields>(fields: F, changed?: (draft: Draft<F>) =>
   const id = `form${++forms}`
   const parts: Parts = new Set()
   let held = startOf(fields)
+  const opened = readAll(fields, held) as Values<F>
+  const editor = new Editor()
   let running = false
   const redraw = () => {
     for (const draw of parts) draw()
@@ -60,7 +75,7 @@ export function form<F extends Fields>(fields: F, changed?: (draft: Draft<F>) =>
       }
       return html`<form class="form" novalidate autocomplete="off" @submit=${send}>
         ${self.fields()} ${live ? part(() => live(self.draft), parts) : nothing}
-        <div class="actions">${beside}<button class="btn main">${worded(button)}</button></div>
+        <div class="actions">${beside}<button class="btn main">${button}</button></div>
       </form>`
     },
     fields: (...names) =>
@@ -71,7 +86,7 @@ export function form<F extends Fields>(fields: F, changed?: (draft: Draft<F>) =>
       try {
         const wrong = firstProblem(fields, held, id)
         if (!wrong) return void (await act(readAll(fields, held) as Values<F>))
-        await say(worded(wrong.text))
+        await say(wrong.text)
         const place = document.getElementById(wrong.id)
         const control = 'input, select, textarea, button'
         ;(place?.matches(control) ? place : place?.querySelector<HTMLElement>(control))?.focus()
@@ -79,6 +94,10 @@ export function form<F extends Fields>(fields: F, changed?: (draft: Draft<F>) =>
         running = false
       }
     },
+    edit: (bodyOf: (values: Values<F>) => object = (values) => values) =>
+      editor.edit(bodyOf(opened), bodyOf(self.draft as Values<F>)) as Edit<any>,
+    body: (key?: object, bodyOf: (values: Values<F>) => object = (values) => values) =>
+      (key ? { ...key, ...self.edit(bodyOf) } : bodyOf(self.draft as Values<F>)) as any,
     get draft() {
       return readAll(fields, held) as Draft<F>
     },

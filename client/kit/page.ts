@@ -1,6 +1,5 @@
 import { html, nothing, type TemplateResult } from 'lit-html'
 import { type Colour, hue, hueStyle } from './colours'
-import { worded } from './words'
 
 /** Anything a template can hold: text, a template, a list of them, or nothing. */
 export type View = unknown
@@ -19,12 +18,12 @@ interface Head {
 export function page({ back, title, sub, tools }: Head, ...parts: View[]): TemplateResult {
   return html`<main class="page">
     <header class="head">
-      ${back ? html`<button class="back" @click=${back[1]}>‹ ${worded(back[0])}</button>` : nothing}
+      ${back ? html`<button class="back" @click=${back[1]}>‹ ${back[0]}</button>` : nothing}
       <div class="head-line">
-        <h1>${worded(title)}</h1>
+        <h1>${title}</h1>
         ${tools ?? nothing}
       </div>
-      ${sub ? html`<p>${worded(sub)}</p>` : nothing}
+      ${sub ? html`<p>${sub}</p>` : nothing}
     </header>
     ${parts}
   </main>`
@@ -33,7 +32,7 @@ export function page({ back, title, sub, tools }: Head, ...parts: View[]): Templ
 /** A part of a screen on its own ground; `more` stands at the right of its title. */
 export function card(title: View, body: View, more?: View): TemplateResult {
   return html`<section class="card">
-    ${title || more ? html`<h2>${worded(title)}${more ? html`<span class="more">${more}</span>` : nothing}</h2>` : nothing}
+    ${title || more ? html`<h2>${title}${more ? html`<span class="more">${more}</span>` : nothing}</h2>` : nothing}
     ${body}
   </section>`
 }
@@ -47,7 +46,7 @@ export function fold(
 ): TemplateResult {
   const tell = (event: Event) => toggled?.((event.target as HTMLDetailsElement).open)
   return html`<details class="card" ?open=${open} @toggle=${tell}>
-    <summary>${worded(title)}</summary>
+    <summary>${title}</summary>
     ${body}
   </details>`
 }
@@ -58,7 +57,7 @@ export function facts(...pairs: (readonly [label: View, value: View])[]): Templa
     ${pairs.map(
       ([label, value]) =>
         html`<div>
-          <dt>${worded(label)}</dt>
+          <dt>${label}</dt>
           <dd>${value === undefined || value === null || value === '' ? '—' : value}</dd>
         </div>`,
     )}
@@ -67,7 +66,7 @@ export function facts(...pairs: (readonly [label: View, value: View])[]): Templa
 
 /** Something to know before going on, or how something went, on a coloured ground. */
 export function callout(text: View, colour: Colour = 'blue'): TemplateResult {
-  return html`<div class="callout lines ${hue(colour)}" .style=${hueStyle(colour)}>${worded(text)}</div>`
+  return html`<div class="callout lines ${hue(colour)}" .style=${hueStyle(colour)}>${text}</div>`
 }
 
 /** A small grey line. */
@@ -87,7 +86,7 @@ export function spread(...texts: View[]): TemplateResult {
 
 /** What stands small at the foot of a page, each line after a "·". */
 export function notes(...lines: View[]): TemplateResult {
-  return html`<div class="notes">${lines.map((line) => html`<p>· ${worded(line)}</p>`)}</div>`
+  return html`<div class="notes">${lines.map((line) => html`<p>· ${line}</p>`)}</div>`
 }
 
 export function loading(text = '加载中…'): TemplateResult {
@@ -109,7 +108,7 @@ export function failed(text: string, retry?: () => unknown): TemplateResult {
 
 /** Nothing to show yet, and what the user can do about it. */
 export function empty(text: View, next?: View, icon = '📭'): TemplateResult {
-  return html`<div class="empty"><span>${icon}</span>${worded(text)}${next ?? nothing}</div>`
+  return html`<div class="empty"><span>${icon}</span>${text}${next ?? nothing}</div>`
 }
 
 /** Stands where the user has no right to look. */

@@ -4,7 +4,6 @@ import { type Colour, hue, hueStyle } from './colours'
 import { most99 } from './figures'
 import { isLong, ROWS, stretches } from './long-list'
 import { card, empty, note, type View } from './page'
-import { worded } from './words'
 import './styles/timeline.css'
 
 interface Row {
@@ -103,7 +102,7 @@ export function tiles(list: readonly Tile[]): TemplateResult {
     ${list.map(
       ({ icon, label, open, module = '', key, count }) =>
         html`<button class="tile" data-key=${key ?? nothing} data-perm=${module} @click=${tapped(open)}>
-          <span>${icon}${count ? html`<i class="count">${most99(count)}</i>` : nothing}</span>${worded(label)}
+          <span>${icon}${count ? html`<i class="count">${most99(count)}</i>` : nothing}</span>${label}
         </button>`,
     )}
   </div>`

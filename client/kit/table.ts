@@ -3,7 +3,6 @@ import { fmt } from './figures'
 import { isLong, stretches, TABLE_ROWS } from './long-list'
 import type { View } from './page'
 import { tapped } from './rows'
-import { worded } from './words'
 
 /** A heading and the cell of a record; `n` sets figures to the right. */
 type Column<Record> = readonly [heading: View, cell: (record: Record, at: number) => View, align?: 'n']
@@ -38,13 +37,13 @@ export function table<Record>(
       })}
     </tr>`
   const noLine = html`<tr>
-    <td class="none" colspan=${columns.length}>${worded(none)}</td>
+    <td class="none" colspan=${columns.length}>${none}</td>
   </tr>`
   return html`<div class="scroll" tabindex="0">
     <table>
       <thead>
         <tr>
-          ${columns.map(([heading, , align = '']) => (heading ? html`<th class=${align}>${worded(heading)}</th>` : html`<td></td>`))}
+          ${columns.map(([heading, , align = '']) => (heading ? html`<th class=${align}>${heading}</th>` : html`<td></td>`))}
         </tr>
       </thead>
       ${

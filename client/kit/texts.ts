@@ -1,4 +1,5 @@
 /** Texts: joined, cut short, read as numbers and from files. */
+export { typedNumber } from '../../api/numbers'
 
 /** Joins what is there with " · ". */
 export const dotted = (...parts: unknown[]) => parts.filter(Boolean).join(' · ')
@@ -17,8 +18,3 @@ export const minuteOf = (at: string) => at.slice(0, 16)
 
 /** 03-05 08:05, from a record's time. */
 export const shortTime = (at: string) => at.slice(5, 16)
-
-/** The number in a typed text, or NaN. Digits typed with a Chinese keyboard count too. */
-export function typedNumber(text: string) {
-  return Number(text.normalize('NFKC').replaceAll('。', '.').replace(/[,\s]/g, ''))
-}

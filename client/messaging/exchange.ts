@@ -8,6 +8,7 @@ import { inTime } from '../shell/connections'
 import { refill } from '../shell/storage/lists'
 import { may } from '../shell/may'
 import { apiGet, apiPost, hasEnded, lyToken, settled } from '../shell/rest'
+import { here, show } from '../shell/routing'
 import { state } from '../shell/state'
 import { updateBadge } from './badges'
 import {
@@ -19,6 +20,7 @@ import {
   colourOf,
   markRead,
   myId,
+  openChat,
   saveChats,
   touchChat,
 } from './chats'
@@ -100,6 +102,15 @@ export async function takeChats() {
     if (isNew && !(await takeMessages(chat)).ok) isWhole = false
   }
   since = isWhole ? stamp : ''
+}
+
+/** Opens the chat that the back end carries under this key, or the list of chats where the user has none such. */
+export async function openChatOf(ckey: string) {
+  const known = () => CHATS.find((chat) => chat.ckey === ckey)
+  await here(chatPersistInit())
+  if (!known()) await here(takeChats())
+  const chat = known()
+  return chat ? openChat(chat.id) : show('vChatList')
 }
 
 /** Takes over what the back end says of a chat. */

@@ -64,15 +64,15 @@ function demoMembers(chat: Chat): GroupMember[] {
 }
 
 function inviteMember(chat: Chat, members: GroupMember[]) {
-  const inside = new Set(members.map(({ name }) => name))
+  const inside = new Set(members.map(({ id, name }) => id ?? name))
   const outside = activeEmps()
+    .filter(({ userId, name }) => !inside.has(chat.ckey ? (userId ?? 0) : name))
     .map(({ name }) => name)
-    .filter((name) => !inside.has(name))
   if (!outside.length) return say('所有员工都已在群内')
   if (chat.ckey) return say(`${outside.join('、')} 还没有可用的登录账号，开通后会自动加入群聊`)
   menu(
     '选择要邀请的成员',
-    outside.map((name) => [html`${name}`, () => doInvite(chat, name)]),
+    outside.map((name) => [name, () => doInvite(chat, name)]),
   )
 }
 

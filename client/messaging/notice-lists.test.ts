@@ -34,7 +34,7 @@ beforeEach(async () => {
       return null
     },
   })
-  openPage({ ...screens, ...standIns({ vPark: '智慧园区' }) })
+  openPage({ ...screens, ...standIns({ vAccess: '门禁通行' }) })
 })
 
 const shown = () => document.querySelector('#content')!.textContent!.replace(/\s+/g, ' ')
@@ -56,7 +56,7 @@ test('a tap marks a notice read and opens what it speaks of; "all read" is claim
   await show('vSysNotices')
   expect(shown()).toMatch(/2 条 ｜ 未读 2.*🚪 有访客到访.*🔔 维护/)
   await page.getByRole('button', { name: '有访客到访' }).click()
-  await expect.poll(shown).toBe('智慧园区')
+  await expect.poll(shown).toBe('门禁通行')
   await show('vSysNotices')
   expect(shown()).toMatch('未读 1')
   isBroken = true

@@ -2,18 +2,17 @@
 import { html, nothing } from 'lit-html'
 import type { ServerNotice } from '../../api/messaging/notices'
 import { button, link } from '../kit/buttons'
-import type { Colour } from '../kit/colours'
 import { nowHM } from '../kit/dates'
 import { tag } from '../kit/figures'
 import { card, empty, page, type View } from '../kit/page'
 import { row, rows } from '../kit/rows'
-import { may } from '../shell/may'
 import { saved } from '../shell/saving'
 import { service } from '../shell/service'
 import { apiPost, settled } from '../shell/rest'
 import { c, doNav, show } from '../shell/routing'
 import { state } from '../shell/state'
 import { noticeBadgeSync, updateBadge } from './badges'
+import { edgeOf, signOf, subjectOf } from './notice-kinds'
 import {
   loadSysNotices,
   type Notice,
@@ -26,28 +25,7 @@ import {
 } from './notices'
 import './notice-lists.css'
 
-const SYS_ICON: Partial<Record<string, string>> = { visitor: '🚪', fire: '🔥', leave: '👤' }
-
 type Open = () => unknown
-
-const approvals = () => show('vApprovalCenter')
-
-/** Opens what a notice of that kind speaks of. A notice of any other kind is only read. */
-const SUBJECTS: Partial<Record<string, Open>> = {
-  // A host who may not see the park would find nothing there but refusals.
-  visitor: () => show(may('park.view') ? 'vPark' : 'vVisitorApprove'),
-  fire: () => show('vParkFire'),
-  leave: () => show('vLeave'),
-  设备: () => show('vDevices'),
-  审批: approvals,
-  传阅: () => show('vApprovalChat'),
-  催阅: () => show('vApprovalChat'),
-  submit: approvals,
-  pass: approvals,
-  reject: approvals,
-  // Administrators decide about accounts; everyone else is told of their own.
-  账号: () => show(may({ role: 'admin' }) ? 'vAccount' : 'vMine'),
-}
 
 const back = ['返回消息', () => doNav('msg')] as const
 
@@ -95,7 +73,7 @@ export function vSysNotices() {
 
 function sysNoticeRow(notice: ServerNotice, reload: Open) {
   const { id, kind, content, created_at, is_read } = notice
-  const subject = SUBJECTS[kind]
+  const subject = subjectOf(kind, notice.record)
   return html`<div class="notice ${is_read ? 'read' : ''}">
     ${row({
       title: _nTitle(notice),
@@ -123,7 +101,7 @@ function sysReadAll(reload: Open) {
 
 /** The title begins with the sign of its kind, unless it brings one of its own. */
 export function _nTitle({ kind, title }: Pick<ServerNotice, 'kind' | 'title'>) {
-  return /^\p{Extended_Pictographic}/u.test(title) ? title : `${SYS_ICON[kind] ?? '🔔'} ${title}`
+  return /^\p{Extended_Pictographic}/u.test(title) ? title : `${signOf(kind)} ${title}`
 }
 
 /** 3-05 08:05 */
@@ -131,13 +109,6 @@ export function _nTime(text: string) {
   const at = new Date(text.replace(' ', 'T'))
   if (isNaN(Number(at))) return text.slice(5, 16)
   return `${at.getMonth() + 1}-${String(at.getDate()).padStart(2, '0')} ${nowHM(at)}`
-}
-
-const EDGES: Partial<Record<string, Colour>> = {
-  pass: 'green',
-  reject: 'red',
-  submit: 'blue',
-  assess: 'amber',
 }
 
 export function vNoticeAll() {
@@ -152,14 +123,14 @@ export function vNoticeAll() {
   )
 }
 
-function noticeRow({ at, text, type, to, read }: Notice, position: number) {
-  const subject = SUBJECTS[type]
+function noticeRow({ at, text, type, record, to, read }: Notice, position: number) {
+  const subject = subjectOf(type, record)
   return html`<div class="notice ${read ? 'read' : ''}">
     ${row({
       title: html`${read ? nothing : html`<i class="new" aria-label="未读"></i>`}${text}`,
       text: html`${at}${to ? ` ｜ 接收：${to}` : ''} ｜
         <span class=${read ? 'good' : 'bad'}>${read ? '已读' : '未读'}</span>`,
-      edge: read ? undefined : (EDGES[type] ?? 'gray'),
+      edge: read ? undefined : edgeOf(type),
       open: read && !subject ? undefined : () => open(position, subject),
     })}
   </div>`

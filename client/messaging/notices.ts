@@ -1,4 +1,5 @@
 /** Notices: those that this device's operations write, and those that the back end holds for the user. */
+import type { NoticeKind } from '../../api/messaging/notice-kinds'
 import type { NewNotice, ServerNotice } from '../../api/messaging/notices'
 import type { Employee } from '../../api/org/people'
 import { todayHM, ymd } from '../kit/dates'
@@ -10,8 +11,9 @@ import { show } from '../shell/routing'
 export interface Notice {
   at: string
   text: string
-  /** The category, which gives the notice its colour. */
-  type: string
+  type: NoticeKind
+  /** The key of the one record that the notice speaks of. */
+  record?: string
   /** The name of the person it is for; missing in a notice to everyone. */
   to?: string
   read?: boolean
@@ -25,17 +27,19 @@ const unsent = outbox<NewNotice>(([notice], key) => postWithKey(key, '/notice/pu
 /** An employee, or only a name where a record holds no more. */
 type Receiver = Pick<Employee, 'name' | 'userId'> | string
 
-/** Tells everyone who works on this device. */
-export function pushNotice(text: string, type?: string, unused?: undefined): void
+/** Tells everyone who works on this device. A tap opens the record. */
+export function pushNotice(text: string, type?: NoticeKind, record?: string): void
 /** Tells one person, on whatever device they use. It arrives under the user's name. */
-export function pushNotice(to: Receiver, title: string, body: string, category: string): void
+export function pushNotice(to: Receiver, title: string, body: string, category: NoticeKind | ''): void
 export function pushNotice(first: Receiver, ...more: (string | undefined)[]) {
   const at = todayHM()
   const { name, userId } = typeof first === 'string' ? { name: first, userId: undefined } : first
-  if (more.length < 3) NOTICES.unshift({ at, text: name, type: more[0] || 'info', read: false })
-  else {
-    const [title = '', body = '', category] = more
-    const type = category || 'info'
+  const [title = '', body = '', category] = more
+  if (more.length < 3) {
+    const [type = 'info', record] = more as [NoticeKind?, string?]
+    NOTICES.unshift({ at, text: name, type, record, read: false })
+  } else {
+    const type = (category || 'info') as NoticeKind
     NOTICES.unshift({ at, text: `${title} ${body}`, type, to: name, read: false })
     // An empty name means nobody here, but the back end would take it for everyone.
     const to = userId ?? name

@@ -11,6 +11,7 @@ const member = {
   name: '王芳',
   phone: '13800000002',
   dept: '财务部',
+  deptId: 4,
   pos: '会计',
   account: 'wangfang',
   role: 'staff',

@@ -7,6 +7,7 @@ import { DEVICES } from '../equipment/devices/records'
 import { barRow, kpi } from '../kit/figures'
 import { card, page, type View } from '../kit/page'
 import { row, rows, tapped } from '../kit/rows'
+import { _indT } from '../shell/industry-words'
 import { loadLists } from '../shell/mirrors'
 import { apiGet } from '../shell/rest'
 import { c, here, show } from '../shell/routing'
@@ -141,7 +142,7 @@ function demonstration(fireOnline: View) {
     ),
     card(
       '能耗分项（本月 万kWh）',
-      uses.map(([label, value]) => barRow(label, value, 60)),
+      uses.map(([label, value]) => barRow(_indT(label), value, 60)),
     ),
     side(
       kpi('节能收益', '-11%', '', '本月省约 10.5 万元电费'),

@@ -1,6 +1,7 @@
 /** What the park's screens have in common. */
 import { html, nothing } from 'lit-html'
 import type { Reply } from '../../api/contract'
+import type { Flag } from '../../api/schemas'
 import { link } from '../kit/buttons'
 import { type Layer, sheet } from '../kit/dialogs'
 import { type Parts, part } from '../kit/drawing'
@@ -15,6 +16,9 @@ import './park.css'
 export const TO_PARK = ['返回园区', () => show('vPark')] as const
 
 export type Reload = () => Promise<void>
+
+/** A tick as the park's records keep it. */
+export const flag = (isOn: boolean): Flag => (isOn ? 1 : 0)
 
 /** Buttons at the top right of a tab. */
 export function tools(...buttons: View[]) {

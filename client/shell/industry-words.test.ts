@@ -1,10 +1,14 @@
 import { html, type TemplateResult } from 'lit-html'
 import { afterEach, expect, test } from 'vitest'
-import { kpi } from '../kit/figures'
-import { page } from '../kit/page'
-import { table } from '../kit/table'
+import { button } from '../kit/buttons'
+import { asOptions, chips } from '../kit/choices'
+import { barRow, kpi } from '../kit/figures'
+import { field, form } from '../kit/form'
+import { callout, card, empty, facts, fold, notes, page } from '../kit/page'
 import { drawing, render } from '../kit/render'
-import { _indT, _indWalk, industryCopies, keepAsTyped, speakIndustry } from './industry-words'
+import { tiles } from '../kit/rows'
+import { table } from '../kit/table'
+import { _indT, _indWalk, industryCopies, speakIndustry } from './industry-words'
 
 afterEach(() => speakIndustry('print'))
 
@@ -21,6 +25,8 @@ test('longer words go before the words they contain', () => {
     ['大豆油墨', '切削液', '锡膏'],
     ['副机长和机长', '副组长和班组长', '副组长和线长'],
     ['后道车间模切完成，转装订', '装配车间切割完成，转装配', '组装车间分板完成，转组装'],
+    ['电机台数', '电机台数', '电机台数'],
+    ['印刷包装行业的印刷机', '印刷包装行业的加工中心', '印刷包装行业的贴片机'],
   ]
   for (const [printing, general, electronics] of cases) {
     expect([_indT(printing, 'metal'), _indT(printing, 'electron'), _indT(printing, 'print')]).toEqual([
@@ -70,17 +76,36 @@ test('a long list is put into new words once, and drawing it again does nothing 
   expect(copies).toBe(0)
 })
 
-test('the kit’s labels change, but not a record’s name within them, nor a cell', () => {
-  speakIndustry('electron')
-  const [customer] = keepAsTyped([{ name: '华东印务公司' }])
-  const place = drawn(
-    page(
-      { title: `${customer!.name} · 印刷订单` },
-      kpi('机台', 3),
-      table(['油墨'], [['油墨', (name) => name]]),
-    ),
-    'electron',
-  )
-  const texts = ['h1', '.kpi label', 'th', 'td'].map((part) => place.querySelector(part)!.textContent!.trim())
-  expect(texts).toEqual(['华东印务公司 · 贴片订单', '产线', '锡膏', '油墨'])
-})
+test.each([
+  ['general', html`<b>机台</b>`, '机床'],
+  ['electron', html`<b>机台</b>`, '产线'],
+])(
+  'on a device of the industry %s, the kit shows users’ words as they typed them',
+  (industry, own, shown) => {
+    speakIndustry(industry)
+    const typed = ['印刷', '模切', '贴片', '机台 3', '华东印务'] as const
+    const [step, next, electronic, machine, firm] = typed
+    const entry = form({
+      op: field.select(step, typed, { value: next, none: false, note: electronic }),
+      others: field.many(machine, typed, { note: firm }),
+    })
+    const place = document.createElement('div')
+    const pieces = [
+      page(
+        { back: [step, Boolean], title: firm, sub: next },
+        card(machine, callout(step)),
+        fold(next, notes(firm)),
+      ),
+      [facts([step, next]), empty(step), button(next, Boolean), kpi(step, 1, next, machine)],
+      [chips(asOptions(typed), step, Boolean), tiles([{ icon: '🖨', label: step, open: Boolean }])],
+      [barRow(machine, 1, 1, 'blue', step), table([next], [[step, (name) => name]])],
+      entry.fields(),
+    ]
+    render(html`${own}${pieces}`, place)
+    const texts = new Set<string>()
+    const walker = document.createTreeWalker(place, NodeFilter.SHOW_TEXT)
+    while (walker.nextNode()) texts.add(walker.currentNode.textContent!.trim())
+    const words = [...texts].filter((text) => /\p{Script=Han}/u.test(text))
+    expect(words.toSorted()).toEqual([shown, ...typed].toSorted())
+  },
+)

@@ -1,24 +1,30 @@
 /**
  * The system speaks the words of a printing plant; on a device of another industry, its templates are put into that
- * industry's words. This happens once for each template, when it is first copied into the page: drawing again costs
- * nothing, and what a template shows as a value, such as a record's name, is never touched. Labels that are handed to
- * the kit as plain texts change too, except for the parts of them that came from a record or from the keyboard.
+ * industry's words. This happens once for each template, when it is first copied into the page, so drawing again costs
+ * nothing. What a template or the kit shows as a value stays as it is, since a user may have typed it. A label of the
+ * system's own that is such a value says so itself: `_indT('机台')`.
  */
 import { drawing } from '../kit/render'
-import { wording } from '../kit/words'
 import { device } from './storage/device'
 
 /** The device's industry. A choice reloads the page. */
 export const _LY_IND = device.get('ly_industry') ?? 'general'
 
-/** Printing, any other industry, electronics. The order counts: longer words stand before those they contain. */
+/**
+ * Printing, any other industry, electronics. The order counts: longer words stand before those they contain. A word
+ * alone on its line stays as it is everywhere, and keeps a shorter one within it from being changed.
+ */
 const ROWS = `
+电机台数
+印刷包装
+包装印刷
 印刷车间 生产车间 SMT车间
 后道车间 装配车间 组装车间
 印刷组 生产组 SMT组
 装订组 装配组 组装组
 印刷助手 操作工 操作员
 副机长 副组长 副组长
+机台长 班组长 线长
 机长 班组长 线长
 模切工 冲压工 焊接工
 装订工 装配工 组装工
@@ -38,6 +44,7 @@ const ROWS = `
 纸张 板材 板材
 纸业 材料科技 电子材料
 印务 制造 电子
+烫金福字 精密冲压件 贴片控制板
 烫金 冲压 贴片
 模切 切割 分板
 覆膜 喷涂 三防漆
@@ -66,12 +73,14 @@ LB-740 LX-630 LH-8
 FY-660 FX-510 FT-30
 RM-520 RQ-400 RX-12
 四色胶印 三轴加工 多轴贴片
+胶印 加工 贴片
 印刷 加工 贴片`
   .trim()
   .split('\n')
-  .map((row) => row.split(' ') as [printing: string, general: string, electronics: string])
-const _GN_R = ROWS.map(([printing, general]) => [printing, general] as const)
-const _EL_R = ROWS.map(([printing, , electronics]) => [printing, electronics] as const)
+  .map((row) => row.split(' ') as [printing: string, general?: string, electronics?: string])
+const PRINTING_WORD = new RegExp(ROWS.map(([printing]) => printing).join('|'), 'g')
+const _GN_R = new Map(ROWS.map(([printing, general]) => [printing, general]))
+const _EL_R = new Map(ROWS.map(([printing, , electronics]) => [printing, electronics]))
 
 /** Only a text that holds one of these is about printing. */
 const KEYWORDS =
@@ -81,7 +90,7 @@ const KEYWORDS =
 export function _indT<T>(text: T, industry = _LY_IND): T | string {
   if (typeof text !== 'string' || industry === 'print') return text
   const words = industry === 'electron' ? _EL_R : _GN_R
-  return words.reduce((said, [printing, word]) => said.replaceAll(printing, word), text as string)
+  return text.replace(PRINTING_WORD, (word) => words.get(word) ?? word)
 }
 
 /** Puts every text of a record or a list into the industry's words, in place: for demonstration rows. */
@@ -92,48 +101,9 @@ export function _indWalk<T>(value: T, industry = _LY_IND): T {
   return value
 }
 
-/** From now on, templates and the kit's labels are drawn in the industry's words. */
+/** From now on, templates are drawn in the industry's words. */
 export function speakIndustry(industry = _LY_IND) {
-  isSpeaking = industry !== 'print'
-  drawing.creationScope = isSpeaking ? industryCopies(industry) : undefined
-  wording.of = (label) => (isSpeaking && KEYWORDS.test(label) ? labelIn(industry, label) : label)
-}
-
-let isSpeaking = false
-const LONGEST = 200
-/** Texts with a printing word that users may have typed: a page's title can be a customer's name. */
-const typedTexts = new Set<string>()
-addEventListener('change', ({ target }) => keepAsTyped((target as HTMLInputElement).value?.trim()), true)
-
-/** Notes the texts of a reply or a list, so that a label which quotes one of them leaves it as it is. */
-export function keepAsTyped<T>(value: T, depth = 8): T {
-  if (!isSpeaking || !depth || !value) return value
-  if (typeof value === 'string') {
-    if (value.length <= LONGEST && KEYWORDS.test(value)) typedTexts.add(value)
-  } else if (Array.isArray(value) || Object.getPrototypeOf(value) === Object.prototype) {
-    for (const each of Object.values(value)) keepAsTyped(each, depth - 1)
-  }
-  return value
-}
-
-function labelIn(industry: string, label: string): string {
-  const quoted = quotedIn(label)
-  if (!quoted) return _indT(label, industry)
-  return label
-    .split(quoted)
-    .map((rest) => labelIn(industry, rest))
-    .join(quoted)
-}
-
-/** The longest typed text within the label. Inside a longer label, a bare printing word is the system's own. */
-function quotedIn(label: string) {
-  if (typedTexts.has(label)) return label
-  for (let length = Math.min(label.length - 1, LONGEST); length > 2; length--) {
-    for (let from = 0; from + length <= label.length; from++) {
-      if (typedTexts.has(label.slice(from, from + length))) return label.slice(from, from + length)
-    }
-  }
-  return ''
+  drawing.creationScope = industry === 'print' ? undefined : industryCopies(industry)
 }
 
 /** Copies templates into the page, each in the industry's words. */

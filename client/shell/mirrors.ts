@@ -4,7 +4,7 @@
  */
 import type { Reply } from '../../api/contract'
 import type { ListChanges, ListName, Stamps, Stored, Window } from '../../api/lists'
-import { _indWalk, keepAsTyped } from './industry-words'
+import { _indWalk } from './industry-words'
 import { apiGet, settled } from './rest'
 import { device, personalKey } from './storage/device'
 import { onReload } from './storage/lists'
@@ -127,7 +127,7 @@ function take(held: Held, { cursor, afresh, rows, more }: ListChanges<Stamps>) {
   held.cursor = cursor
   if (afresh) held.rows.clear()
   for (const [place, row] of rows) {
-    if (row) held.rows.set(place, keepAsTyped(inIndustryWords(row)))
+    if (row) held.rows.set(place, inIndustryWords(row))
     else held.rows.delete(place)
   }
   // Screens never see half of a list.
@@ -141,7 +141,7 @@ function take(held: Held, { cursor, afresh, rows, more }: ListChanges<Stamps>) {
 
 function hasOlderRows(held: Held) {
   const copy = !held.isLoaded && held.copy && device.read<unknown>(personalKey(held.copy), undefined)
-  if (Array.isArray(copy)) show(held, keepAsTyped(copy))
+  if (Array.isArray(copy)) show(held, copy)
   return held.isLoaded
 }
 

@@ -1,7 +1,6 @@
 import type { Reply } from '../../api/contract'
 import { failed, loading, page } from '../kit/page'
 import { toast } from '../kit/toast'
-import { keepAsTyped } from './industry-words'
 import { loadLists } from './mirrors'
 import { rightsFollowed, settled } from './rest'
 import { c, goBack, redraw, screenNow, showWaiting } from './routing'
@@ -31,5 +30,5 @@ export async function ready<const Requests extends readonly Promise<Reply>[]>(
   if (refusal && stillShown()) c(framed(failed(refusal.msg || '加载失败', redraw)))
   if (refusal || !stillShown()) return new Promise(() => {})
   if (loaded.data?.stale) toast('网络错误，显示的是此前的数据', false)
-  return replies.map((reply) => keepAsTyped(reply.data)) as never
+  return replies.map((reply) => reply.data) as never
 }

@@ -1,6 +1,7 @@
 /** Every request to the back end. Paths, bodies and replies are typed by the contract. */
 import type { BesideOf, BodyOf, DataOf, Method, Reply, RouteOf } from '../../api/contract'
 import { backend } from '../kit/backend'
+import { editAnswered } from '../kit/edits'
 import { keyFor } from './request-keys'
 import { device } from './storage/device'
 
@@ -70,6 +71,7 @@ export async function request(
     const envelope = await response.json()
     if (TRY_AGAIN.includes(response.status)) return { ...envelope, ok: false, offline: true }
     answered?.()
+    editAnswered(body, envelope)
     return envelope
   })
   if (method !== 'GET') {

@@ -9,7 +9,11 @@ import { state } from './state'
 
 afterEach(() => void vi.restoreAllMocks())
 
-const vWms = () => c(html`${ifMay('wms.edit', html`<button>入库</button>`)}<p>库存</p>`)
+const vWms = () =>
+  c(
+    html`${ifMay('wms.edit', html`<button>入库</button>`)}
+      <p>库存</p>`,
+  )
 const vMatNew = () => c(html`<form><input value="铜版纸" /></form>`)
 const company = { id: 9, name: '青禾包装', shortName: '', logo: '', industry: 'general', isPlatform: false }
 const user = { id: 1, name: '李敏', role: 'staff', seePrice: false } as NonNullable<typeof state.me>['user']

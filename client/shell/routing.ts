@@ -4,7 +4,6 @@ import { $ } from '../kit/dom'
 import { failed, loading } from '../kit/page'
 import { render as draw } from '../kit/render'
 import type { screens } from '../subsystems'
-import { keepAsTyped } from './industry-words'
 import { settled } from './rest'
 import { state, type Tab } from './state'
 import { addStep, type Step, trail } from './trail'
@@ -97,7 +96,7 @@ async function open(step: Step): Promise<void> {
   $('#content')!.dataset.opened = name
   const screen = loaded.get(name) ?? (await loadInSight(step))
   if (!screen || mine !== opening) return
-  await screen(...keepAsTyped(values))
+  await screen(...values)
   if (mine !== opening) return
   setBusy(false)
   if (givesWay === 'opening') givesWay = undefined
@@ -161,7 +160,7 @@ export function leaving(stop: () => void) {
 /** Goes on only while this screen is still shown. A request without an answer becomes a reply that says so. */
 export function here<T>(work: Promise<T>): Promise<T> {
   const stillShown = screenNow()
-  return new Promise((go) => void settled(work).then((answer) => stillShown() && go(keepAsTyped(answer))))
+  return new Promise((go) => void settled(work).then((answer) => stillShown() && go(answer)))
 }
 
 /** Tells later whether the screen that is shown now still is. */

@@ -2,6 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
 import { ACT_OPTS } from '../../api/workbench/card-actions'
+import { editOf } from '../../api/edits'
 import type { Card } from '../../api/workbench/workbench'
 import { actionBar, button, moveButtons } from '../kit/buttons'
 import { ask, type Layer, sheet } from '../kit/dialogs'
@@ -16,6 +17,7 @@ export async function indCardsSet(redraw: () => unknown) {
   const reply = await settled(apiGet('/ind/cards'))
   if (!reply.ok) return toast(reply.msg || '加载失败', false)
   const { list, default_cards } = reply.data
+  const before = structuredClone(list)
   const cards = list.length ? list : default_cards
 
   const next = async (box: Layer) => {
@@ -26,7 +28,7 @@ export async function indCardsSet(redraw: () => unknown) {
   const save = (box: Layer) => {
     const items = cards.filter(({ name }) => name.trim())
     if (!items.length) return toast('至少保留一张卡片', false)
-    return saved(apiPost('/ind/cards/save', { items }), {
+    return saved(apiPost('/ind/cards/save', editOf({ items: before }, { items })), {
       done: ({ count }) => `已保存 ${count} 张`,
       failed: '保存失败',
       next: () => next(box),

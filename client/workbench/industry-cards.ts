@@ -4,6 +4,7 @@ import { type CardAction, isCardAction, navKey } from '../../api/workbench/card-
 import type { IndustryHome } from '../../api/workbench/workbench'
 import { card, type View } from '../kit/page'
 import { tiles } from '../kit/rows'
+import { _indT } from '../shell/industry-words'
 import { nav, show } from '../shell/routing'
 import { VIEWS } from '../shell/views'
 
@@ -11,8 +12,7 @@ import { VIEWS } from '../shell/views'
 export function indCardsHTML(industry: IndustryHome | undefined): View {
   const shown = (industry?.cards ?? []).flatMap(({ icon, name, act }) => {
     const open = opening(act)
-    // Inside a template, a name that the company wrote stays out of the industry's words.
-    return open ? { icon, label: industry!.ownCards ? html`${name}` : name, open } : []
+    return open ? { icon, label: industry!.ownCards ? name : _indT(name), open } : []
   })
   return shown.length
     ? card(html`${industry!.name || '行业'} · 专用`, html`<div class="industry-cards">${tiles(shown)}</div>`)

@@ -1,6 +1,7 @@
 /** Where an administrator arranges the company's workbench. */
 import { html, nothing } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
+import { editOf } from '../../api/edits'
 import type { Layout } from '../../api/workbench/workbench'
 import { actionBar, button, moveButtons } from '../kit/buttons'
 import { type Layer, sheet } from '../kit/dialogs'
@@ -14,9 +15,10 @@ import { toast } from '../kit/toast'
 
 /** `redraw` shows the workbench as it now is, if it is still there. */
 export function dashEdit(tiles: readonly Tile[], redraw: () => unknown) {
+  const before = DASH.layout ?? []
   const list = placed(tiles, DASH.layout)
   const keep = (layout: Layout, box: Layer) =>
-    saved(apiPost('/dashboard/layout', { layout }), {
+    saved(apiPost('/dashboard/layout', editOf({ layout: before }, { layout })), {
       alert: true,
       failed: '保存失败',
       async next() {

@@ -25,8 +25,8 @@ export interface ApprovalReminder extends Reminder {
 }
 
 /** Newest first. */
-export const MEET_TODO = keep<Reminder>({ key: 'ly_meettodo_v1', cap: 200, personal: true })
-export const APPR_TODO = keep<ApprovalReminder>({ key: 'ly_apprtodo_v1', cap: 200, personal: true })
+export const MEET_TODO = keep<Reminder>('ly_meettodo_v1', { key: 'id', cap: 200, personal: true })
+export const APPR_TODO = keep<ApprovalReminder>('ly_apprtodo_v1', { key: 'id', cap: 200, personal: true })
 
 export const toggleMeetTodo = (id: string) => toggle(MEET_TODO, id)
 export const toggleApprTodo = (id: string) => toggle(APPR_TODO, id)
@@ -34,15 +34,15 @@ export const delMeetTodo = (id: string) => remove(MEET_TODO, id)
 export const delApprTodo = (id: string) => remove(APPR_TODO, id)
 
 function toggle(list: KeptList<Reminder>, id: string) {
-  const reminder = list.find((each) => each.id === id)
+  const reminder = list.now({ id })
   if (!reminder) return
   reminder.done = !reminder.done
   if (list.save() === 'kept') toast(reminder.done ? '已完成' : '已恢复未完成')
 }
 
 function remove(list: KeptList<Reminder>, id: string) {
-  const at = list.findIndex((each) => each.id === id)
-  if (at < 0) return
-  list.splice(at, 1)
+  const reminder = list.now({ id })
+  if (!reminder) return
+  list.splice(list.indexOf(reminder), 1)
   if (list.save() === 'kept') toast('已删除')
 }

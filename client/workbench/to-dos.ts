@@ -13,6 +13,7 @@ import { paintCount } from '../shell/frame/frame'
 import { apiGet, settled } from '../shell/rest'
 import { doNav, nav, show } from '../shell/routing'
 import { state } from '../shell/state'
+import { followWindows } from '../shell/storage/lists'
 import {
   APPR_TODO,
   delApprTodo,
@@ -217,6 +218,7 @@ function kindOf(type: string): Kind<never> {
 }
 
 function reminders(redraw: () => void) {
+  followWindows(redraw)
   const all = [
     ...MEET_TODO.map((each) => [each, '会议', toggleMeetTodo, delMeetTodo] as const),
     ...APPR_TODO.map((each) => [each, '审批', toggleApprTodo, delApprTodo] as const),

@@ -12,7 +12,9 @@ async function fill(change: Acting) {
   const [order, pick] = [demoWorkOrders()[0]!, demoPicks()[0]!]
   for (let i = 0; i < 2000; i++) {
     const [no, at] = [`WO-B${i}`, `${dayText(-(i % 365))} 09:00:00`]
-    const items = [1, 2, 3, 4, 5].map((qty) => ({ name: `物料 ${(i + qty) % 300}`, qty, unit: '卷' }))
+    const items = [1, 2, 3, 4, 5].map((qty) => {
+      return { sku: `M-${(i + qty) % 300}`, name: `物料 ${(i + qty) % 300}`, qty, unit: '卷' }
+    })
     await WORKORDERS.put(change, { ...order, no, prod: `产品 ${i % 200}`, at })
     await PICKS.put(change, { ...pick, no: `PL-B${i}`, wo: no, items })
   }

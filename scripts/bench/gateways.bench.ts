@@ -15,7 +15,9 @@ const SECONDS = 9
 const key = randomBytes(12).toString('hex')
 
 await bench(fillFireDevices, async ({ page, visit, tap, ask }) => {
-  await ask('POST /park/access/integration/save', { body: { provider: 'http', push_key: key, enabled: 1 } })
+  await ask('POST /park/access/integration/save', {
+    body: { provider: 'http', was: {}, now: { push_key: key } },
+  })
   await visit('go=park')
   row('Fire screen with 1,000 devices', milliseconds(await tap('消防管理', '.park-device')))
   const address = new URL('/api/park/fire/report', page.url())

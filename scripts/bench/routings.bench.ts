@@ -13,7 +13,7 @@ await bench(fillRoutings, async ({ visit, tap, rate }) => {
     row(`${name}, at its first opening`, milliseconds(await tap(text, selector)), 'at most 300 ms')
     await tap('返回', '.kpi')
   }
-  const report = { no: 'DP-1', seq: 1, qty: 1, by: '工人1' }
+  const report = { no: 'DP-1', seq: 1, qty: 1, by: { id: '', name: '工人1' } }
   row(
     'Dispatch reports a second',
     (await rate('POST /line/dispatch/report', report)).toLocaleString('en'),

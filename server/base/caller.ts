@@ -11,7 +11,9 @@ export interface Caller extends Holder {
   user: number
   company: number
   name: string
+  /** The department's name today, and its id; 0 for none. */
   dept: string
+  deptId: number
   /** Changes with what the caller may do. */
   rights: string
   /** The hash under which the session is stored. */
@@ -24,6 +26,7 @@ interface CallerRow {
   name: string
   role: ServerRole
   dept: string
+  dept_id: number
   owner: number
   see_price: number
   perms: string | null
@@ -33,7 +36,7 @@ export async function findCaller(sql: Sql, authorization: string): Promise<Calle
   if (!authorization.startsWith('Bearer ')) return undefined
   const token = hashOf(authorization.slice(7))
   const [row] = await sql<CallerRow>`
-    select s.user_id, s.company, m.name, m.role, m.owner, m.dept, m.see_price, r.perms
+    select s.user_id, s.company, m.name, m.role, m.owner, m.dept, m.dept_id, m.see_price, r.perms
     from sessions s
     join members m on m.company = s.company and m.user_id = s.user_id and m.status = 1
     left join roles r on r.company = m.company and r.id = m.role_id
@@ -44,6 +47,7 @@ export async function findCaller(sql: Sql, authorization: string): Promise<Calle
       company: row.company,
       name: row.name,
       dept: row.dept,
+      deptId: row.dept_id,
       role: row.role,
       seesPrices: row.role === 'admin' || row.see_price === 1,
       owner: row.owner === 1,

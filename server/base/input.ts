@@ -29,9 +29,11 @@ function checked(value: unknown, depth: number, schema?: TSchema): unknown {
   if (depth >= DEEPEST) refuse('内容层级过深，无法保存', 400)
   if (Array.isArray(value)) return value.map((each) => checked(each, depth + 1, schema?.items))
   const fields = value as Record<string, unknown>
+  // The body of an edit, or of a new record.
+  const { properties } = schema?.if ? ('now' in fields ? schema.then : schema.else) : (schema ?? {})
   for (const name in fields) {
     if (checkedText(name) !== name) refuse('请求格式有误', 400)
-    fields[name] = checked(fields[name], depth + 1, schema?.properties?.[name])
+    fields[name] = checked(fields[name], depth + 1, properties?.[name])
   }
   return fields
 }

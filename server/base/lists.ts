@@ -2,10 +2,13 @@
  * A company's lists. Each row is stored as JSON with the list's version at its last change, so that a device can ask
  * for what is newer than its copy. A deleted row leaves a mark for the same reason.
  */
+import type { TObject } from '@sinclair/typebox'
 import { DEMO_COMPANY } from '../../api/demo'
 import type { ListName, Lists, Stamps, Stored, Window } from '../../api/lists'
+import type { Edit } from '../../api/edits'
 import type { Caller } from './caller'
 import type { Database, Sql } from './database'
+import { edited, type Readings } from './edits'
 import { refuse, type Right } from './endpoints'
 import { heldRows, memoryOf, withMemory } from './held-rows'
 import { nextCount } from './numbers'
@@ -64,9 +67,11 @@ interface Options<Row, Sight> extends Sights<Row, Sight> {
   demo?(): Row[]
 }
 
+/** The company's owner, and its industry. */
 export interface Owner {
   id: number
   name: string
+  industry: string
 }
 
 /** A changed row as it is stored; a deleted one has no data. */
@@ -126,6 +131,14 @@ export interface List<Row> {
   seen(at: Acting, key: Key): Promise<(Row & Stamps) | undefined>
   /** The row that a form was opened with. Refuses when it is gone, or when somebody has changed it since. */
   unchanged(at: Acting, key: Key, rev: number | undefined): Promise<Row & Stamps>
+  /** The row with what the user changed of these fields. Refuses like `edited`, and where the caller may not see the row. */
+  edited(
+    at: Acting,
+    key: Key,
+    fields: TObject,
+    edit: Edit<Row>,
+    readings?: Readings<Row>,
+  ): Promise<Row & Stamps>
   /** The fields of the row that the caller may not see. */
   hiddenFrom(caller: Caller, row: Row): readonly (keyof Row)[]
   /** All rows, or those of a window, oldest first, whoever may see them. */
@@ -163,6 +176,13 @@ export function list<Name extends ListName, Sight = undefined>(
     async unchanged(at, key, rev) {
       const row = (await self.seen(at, key)) ?? refuse('这条记录不存在，可能已被删除')
       return row.rev === rev ? row : refuse('这条记录刚被其他人修改过，请重新打开后再保存')
+    },
+
+    async edited(at, key, fields, edit, readings) {
+      const row = (await self.seen(at, key)) ?? refuse('这条记录不存在，可能已被删除')
+      const hidden = self.hiddenFrom(at.session, row)
+      if (hidden.some((name) => name in edit.was || name in edit.now)) refuse('没有权限，请联系管理员', 403)
+      return edited<Row>(fields, row, edit as Edit<Row>, readings as Readings<Row>)
     },
 
     hiddenFrom: (caller, row) => options.hidden?.(caller, row) ?? [],
@@ -290,8 +310,10 @@ export function shownTo<Row>(caller: Caller, { visible, hidden }: Sights<Row, an
 export async function beginLists(change: InCompany) {
   const { sql, session } = change
   const begun = await sql<{ list: string }>`select list from list_versions where company = ${session.company}`
-  const [owner] =
-    await sql<Owner>`select user_id as id, name from members where company = ${session.company} and owner = 1`
+  const [owner] = await sql<Owner>`
+    select members.user_id as id, members.name, companies.industry
+    from members join companies on companies.id = members.company
+    where members.company = ${session.company} and members.owner = 1`
   if (!owner) return
   for (const [name, source] of sources) {
     if (!begun.some(({ list }) => list === name)) await source.begin?.(change, owner)

@@ -12,6 +12,8 @@ export class Refusal extends Error {
   constructor(
     readonly msg: string,
     readonly status: number,
+    /** For an edit that came too late: what stands in the fields that somebody else has changed. */
+    readonly stands?: object,
   ) {
     super(msg)
   }

@@ -7,6 +7,7 @@ import type { Caller } from './caller'
 import type { Change, Database, Sql } from './database'
 import type { Endpoints, Right } from './endpoints'
 import type { Job } from './jobs'
+import type { Upgrade } from './upgrades'
 
 export interface Subsystem<Contract = object> {
   endpoints: Endpoints<Contract>
@@ -15,6 +16,8 @@ export interface Subsystem<Contract = object> {
    * for each name, so a new step goes to the end of its list, and neither old steps nor names ever change.
    */
   tables?: Record<string, string[]>
+  /** Puts rows of older versions into today's form, where a step in SQL can't. Each runs once, like a table's step. */
+  upgrades?: Record<string, Upgrade>
   /** Fills the demonstration company. Each of these runs once on a database. */
   demo?: Record<string, (change: Change) => Promise<void>>
   /** Work that comes by the clock. */
@@ -34,6 +37,7 @@ export function joinedTopics<const Topics extends readonly Subsystem[]>(...topic
   return {
     endpoints: joined(...(topics.map((each) => each.endpoints) as Topics[number]['endpoints'][])),
     tables: joined(...topics.map((each) => each.tables ?? {})),
+    upgrades: joined(...topics.map((each) => each.upgrades ?? {})),
     demo: joined(...topics.map((each) => each.demo ?? {})),
     jobs: joined(...topics.map((each) => each.jobs ?? {})),
     attach: (app: FastifyInstance, database: Database) =>

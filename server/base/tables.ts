@@ -3,6 +3,7 @@ import { jobsTables } from './jobs'
 import { answersTables } from './once'
 import { listsTables } from './lists'
 import { numbersTables } from './numbers'
+import { upgradesTables } from './upgrades'
 
 /**
  * Older databases counted several lists of steps under "org" and "waysIn". Each of those lists had one step, except
@@ -22,5 +23,6 @@ export const baseTables: Record<string, string[]> = {
   answers: answersTables,
   lists: listsTables,
   numbers: numbersTables,
+  upgrades: upgradesTables,
   demos: [`create table demos (name text primary key)`],
 }

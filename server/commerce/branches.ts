@@ -1,15 +1,19 @@
 /** Shop-front stores and the orders taken at their counters. An order keeps the name of a store that is deleted. */
+import { isEdit } from '../../api/edits'
 import {
-  Branch,
+  type Branch,
   type BranchesApi,
+  BranchFields,
   type BranchOrder,
   BranchStep,
   NewBranchOrder,
 } from '../../api/commerce/branches'
+import type { BranchStatus } from '../../api/commerce/rules'
 import { round, sum } from '../../api/money'
-import { ById } from '../../api/schemas'
+import { ById, Editing, Id, Saving } from '../../api/schemas'
 import { dayText, thisMonth } from '../../api/times'
 import { checkedDay } from '../base/days'
+import { edited } from '../base/edits'
 import { type Endpoints, refuse } from '../base/endpoints'
 import { newId } from '../base/ids'
 import type { InCompany } from '../base/lists'
@@ -38,25 +42,25 @@ export const branches: Endpoints<BranchesApi> = {
 
   'POST /store/save': {
     right: edit,
-    body: Branch,
+    body: Saving({ id: Id }, BranchFields),
     async run(change) {
       const {
         sql,
         session: { company },
-        body: { id, address, manager, phone },
+        body,
       } = change
-      const name = checkedName(change.body.name, '门店名称')
-      if (id) {
-        found(
-          await sql`update branches set name = ${name}, address = ${address}, manager = ${manager}, phone = ${phone}
-          where company = ${company} and id = ${id} returning id`,
-        )
-        await sql`update branch_orders set store_name = ${name} where company = ${company} and store_id = ${id}`
-      } else {
-        await sql`insert into branches (company, id, name, address, manager, phone) values (${company}, ${newId()}, ${name}, ${address}, ${manager}, ${phone})`
-      }
+      const branch = isEdit(body)
+        ? edited(BranchFields, found((await branchesOf(change)).filter(({ id }) => id === body.id)), body)
+        : { id: newId(), ...body }
+      const { id, address, manager, phone } = branch
+      const name = checkedName(branch.name, '门店名称')
+      await sql`insert into branches (company, id, name, address, manager, phone)
+        values (${company}, ${id}, ${name}, ${address}, ${manager}, ${phone})
+        on conflict (company, id) do update set
+          name = excluded.name, address = excluded.address, manager = excluded.manager, phone = excluded.phone`
+      await sql`update branch_orders set store_name = ${name} where company = ${company} and store_id = ${id}`
       await audit(change, '保存门店', name)
-      return null
+      return { id }
     },
   },
 
@@ -102,14 +106,16 @@ export const branches: Endpoints<BranchesApi> = {
 
   'POST /store/orders/update': {
     right: edit,
-    body: BranchStep,
+    body: Editing({ id: Id }, BranchStep),
     async run(change) {
       const { sql, session, body } = change
-      const { order_no } = found(
-        await sql<BranchOrder>`update branch_orders set status = ${body.status}
-        where company = ${session.company} and id = ${body.id} returning order_no`,
+      const order = found(
+        await sql<BranchOrder>`select order_no, status from branch_orders
+          where company = ${session.company} and id = ${body.id}`,
       )
-      await audit(change, '门店订单', `${order_no} ${body.status}`)
+      const { order_no, status } = edited(BranchStep, order, body)
+      await sql`update branch_orders set status = ${status} where company = ${session.company} and id = ${body.id}`
+      await audit(change, '门店订单', `${order_no} ${status}`)
       return null
     },
   },
@@ -144,7 +150,7 @@ export const branches: Endpoints<BranchesApi> = {
       const month = taken.filter(({ day }) => day.startsWith(thisMonth()))
       const days = Array.from({ length: 14 }, (_, at) => dayText(at - 13))
       const statuses = await sql<{
-        status: string
+        status: BranchStatus
         n: number
       }>`select status, count(*) as n from branch_orders where company = ${company} group by status`
       return {

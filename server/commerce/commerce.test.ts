@@ -1,9 +1,13 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
+import type { OrderStatus } from '../../api/commerce/rules'
 import type { SheetRow } from '../../api/commerce/shop'
 import type { Api, BodyOf, DataOf } from '../../api/contract'
+import { editOf } from '../../api/edits'
 import { buildApp } from '../app'
 import { newToken } from '../base/caller'
+import type { InCompany } from '../base/lists'
 import * as domains from '../outside/domains'
+import { addCustomer, CUSTOMERS } from '../sales/customers/parties'
 import { OTHER_COMPANY, shareTestApp } from '../testing/app'
 import { nameOperator } from './operator'
 
@@ -47,6 +51,10 @@ async function newShop() {
   return { ...shop, product, order }
 }
 const newestOrder = async () => (await ask('GET /shop/orders'))[0]!
+const moveOrder = async (id: number, to: OrderStatus) => {
+  const { status } = (await ask('GET /shop/orders')).find((order) => order.id === id)!
+  await ask('POST /shop/order/update', { id, ...editOf({ status }, { status: to }) })
+}
 
 test('a recipe is used up once, and shelves and takings follow the order through every state', async () => {
   const shop = await newShop()
@@ -54,7 +62,7 @@ test('a recipe is used up once, and shelves and takings follow the order through
   const item = async () => (await ask('GET /store/stock/list')).list[0]!
   await ask('POST /shop/bom/save', {
     product_id: (await shop.product()).id,
-    items: [{ item_id: (await item()).id, qty: 0.035 }],
+    ...editOf({}, { items: [{ item_id: (await item()).id, qty: 0.035 }] }),
   })
   const receipt = newToken()
   await Promise.all([shop.order(4, 54, { receipt }), shop.order(4, 54, { receipt })])
@@ -68,7 +76,7 @@ test('a recipe is used up once, and shelves and takings follow the order through
     ['已取消', 4.86, 10, 0],
     ['已完成', 4.86, 6, 54],
   ] as const) {
-    await ask('POST /shop/order/update', { id, status })
+    await moveOrder(id, status)
     expect(
       [(await item()).qty, (await shop.product()).stock, (await ask('GET /store/cost/overview')).revenue],
       status,
@@ -80,9 +88,9 @@ test('a cancelled order gives back only what it took from the shelf', async () =
   const shop = await newShop()
   await shop.order(8, 108)
   const { id } = await newestOrder()
-  await ask('POST /shop/order/update', { id, status: '已取消' })
+  await moveOrder(id, '已取消')
   await shop.order(7, 94.5)
-  for (const status of ['已接单', '已取消'] as const) await ask('POST /shop/order/update', { id, status })
+  for (const status of ['已接单', '已取消'] as const) await moveOrder(id, status)
   expect(await shop.product()).toMatchObject({ stock: 3 })
 })
 
@@ -98,7 +106,7 @@ test('a stranger cannot order from another shop’s shelf, nor without end', asy
 
 test('the customer decides no amount, and keeps what was typed after a refusal', async () => {
   const shop = await newShop()
-  await ask('POST /shop/save', { ...(await ask('GET /shop/my'))!, delivery_fee: 3, min_order: 20 })
+  await ask('POST /shop/save', { id: shop.id, ...editOf({}, { delivery_fee: 3, min_order: 20 }) })
   const delivery = { otype: '外卖配送', address: '桂花巷 2 号' }
   for (const [qty, total, more, problem] of [
     [1, 0.01, {}, '金额已更新'],
@@ -175,8 +183,11 @@ test('imports and saves change only what they name, and the export is safe to op
   expect((await exported(0)).body).toMatch(
     /^\uFEFF"商品名称".*\r\n"鸡爪<b>","1280.5","","10","卤味".*\r\n"'=1\+1"/,
   )
-  await ask('POST /shop/product/save', { id, name, price: 9, status: 0 })
-  await ask('POST /shop/product/save', { id, name, price: 8 })
+  await ask('POST /shop/product/save', {
+    id,
+    ...editOf({ price: 1280.5, status: 1 }, { price: 9, status: 0 }),
+  })
+  await ask('POST /shop/product/save', { id, ...editOf({ price: 9 }, { price: 8 }) })
   expect(await shop.product()).toMatchObject({ price: 8, status: 0, stock: 10, cat_id })
   expect((await shop.order(1, 8)).statusCode).toBe(400)
   await expect(ask('POST /shop/upload', { data: `data:image/png;base64,${btoa('<svg/>')}` })).rejects.toThrow(
@@ -204,7 +215,8 @@ test('a second shop is filled from the first, and its orders reach the merchant'
   const sync = async () =>
     (await ask('POST /shop/sync', { from: first.id, to: [second.id], scope: ['cats', 'products'] })).result
   expect(await sync()).toMatchObject([{ cats: 1, products_new: 1, products_upd: 0 }])
-  await ask('POST /shop/product/save', { ...(await first.product()), price: 15 })
+  const { id: sold, price } = await first.product()
+  await ask('POST /shop/product/save', { id: sold, ...editOf({ price }, { price: 15 }) })
   expect(await sync()).toMatchObject([{ cats: 0, products_new: 0, products_upd: 1 }])
   const [, id] = /data-id="(\d+)"/.exec((await at.app.inject(`/shop/${second.slug}`)).body)!
   await post(`/shop/${second.slug}/checkout`, {
@@ -217,7 +229,7 @@ test('a second shop is filled from the first, and its orders reach the merchant'
   expect(order).toMatchObject({ shop_name: '分店', total: 15 })
   await expect(ask('POST /shop/site/del', first)).rejects.toThrow('当前网店不能删除')
   await expect(ask('POST /shop/site/del', second)).rejects.toThrow('未完成的订单')
-  await ask('POST /shop/order/update', { id: order.id, status: '已取消' })
+  await moveOrder(order.id, '已取消')
   await ask('POST /shop/site/del', second)
   expect((await at.app.inject(`/shop/${second.slug}`)).statusCode).toBe(404)
 })
@@ -248,7 +260,7 @@ test('a domain is set up only when it points here and its certificate is served'
 
 test('marketplace keys keep their secret, and nothing passes for authorised', async () => {
   for (const app_secret of ['s3cret', ''])
-    await ask('POST /shop/platform/save', { platform: 'jd', app_key: 'k', app_secret, note: '' })
+    await ask('POST /shop/platform/save', { platform: 'jd', ...editOf({}, { app_key: 'k', app_secret }) })
   expect((await ask('GET /shop/platforms')).list).toEqual({
     jd: { app_key: 'k', app_key_set: true, app_secret_set: true, note: '', status: 1 },
   })
@@ -279,8 +291,12 @@ test('inquiries reach their company, keep their quote, and are limited for a str
   for (let i = 0; i < 10; i++) await inquire()
   expect((await inquire()).statusCode).toBe(429)
   const { id } = (await ask('GET /portal/orders'))[0]!
-  await ask('POST /portal/orders/update', { id, status: '已报价', quote: 880.5 })
-  await ask('POST /portal/orders/update', { id, status: '已下单' })
+  type Inquiry = DataOf<'GET /portal/orders'>[number]
+  const quoting = (quote: number) =>
+    editOf<Pick<Inquiry, 'status' | 'quote'>>({ status: '待报价', quote: 0 }, { status: '已报价', quote })
+  await ask('POST /portal/orders/update', { id, ...quoting(880.5) })
+  await expect(ask('POST /portal/orders/update', { id, ...quoting(900) })).rejects.toThrow('改为「880.5」')
+  await ask('POST /portal/orders/update', { id, was: { status: '已报价' }, now: { status: '已下单' } })
   const inquiries = await ask('GET /portal/orders')
   expect([inquiries.length, inquiries[0]]).toMatchObject([10, { status: '已下单', quote: 880.5 }])
 })
@@ -302,15 +318,18 @@ test('toll work replaces its totals, and stores are ranked by their orders', asy
   )
   await ask('POST /oem/orders', toll)
   const { id } = (await ask('GET /oem/orders'))[0]!
-  for (const used_qty of [50, 101])
-    await ask('POST /oem/orders/update', { id, used_qty, out_qty: 97, loss_qty: 4, status: '加工中' })
+  for (const used_qty of [50, 101]) {
+    const [order] = await ask('GET /oem/orders')
+    const progress = { used_qty, out_qty: 97, loss_qty: 4, status: '加工中' }
+    await ask('POST /oem/orders/update', { id, ...editOf(order!, progress) })
+  }
   expect(await ask('GET /oem/stats')).toEqual({
     total: { n: 1, fee: 33.95, lossRate: 3.96 },
     stock: [{ customer: '鸿运', inq: 100, used: 101, left: -1 }],
   })
 
   for (const name of ['东店', '西店'])
-    await ask('POST /store/save', { id: 0, name, address: '', manager: '', phone: '' })
+    await ask('POST /store/save', { name, address: '', manager: '', phone: '' })
   const west = (await ask('GET /store/list'))[1]!
   for (const store_id of [west.id, 0])
     await ask('POST /store/orders/save', {
@@ -334,5 +353,39 @@ test('toll work replaces its totals, and stores are ranked by their orders', asy
   await ask('POST /store/del', west)
   expect(await ask('GET /store/orders', undefined, `?store_id=${west.id}`)).toMatchObject([
     { store_name: '西店' },
+  ])
+})
+
+test('a renamed customer’s material stays one stock, and two of one name have a stock each', async () => {
+  const change = <Result>(act: (at: InCompany) => Promise<Result>) =>
+    at.database.change(({ sql }) => act({ sql, session: { company: OTHER_COMPANY } }))
+  const newCustomer = (n: string) => change((at) => addCustomer(at, { n }))
+  const bring = (customer: string, more = {}) =>
+    ask('POST /oem/orders', {
+      customer,
+      material: '',
+      in_qty: 10,
+      price: 1,
+      in_date: null,
+      due_date: null,
+      ...more,
+    })
+  const stock = async () =>
+    (await ask('GET /oem/stats')).stock
+      .filter(({ customer }) => customer.includes('喜'))
+      .map(({ customer, inq }) => [customer, inq])
+
+  const first = await newCustomer('双喜印务')
+  await bring('双喜印务')
+  await change((at) => CUSTOMERS.put(at, { ...first, n: '喜盈门' }))
+  await bring('喜盈门')
+  expect(await stock()).toEqual([['喜盈门', 20]])
+
+  const [, party] = [await newCustomer('双喜印务'), (await newCustomer('双喜印务')).id]
+  await expect(bring('双喜印务')).rejects.toThrow('有 2 家客户叫「双喜印务」，请从列表中选择')
+  await bring('双喜印务', { party })
+  expect(await stock()).toEqual([
+    ['喜盈门', 20],
+    ['双喜印务', 10],
   ])
 })

@@ -12,7 +12,7 @@ import { couponsTables, marketing } from './shop/marketing'
 import { shopOrders, shopOrdersTables } from './shop/orders'
 import { shopsTables } from './shop/records'
 import { shops } from './shop/shops'
-import { tollWork, tollWorkTables } from './toll-work'
+import { linkTollOrders, tollWork, tollWorkTables } from './toll-work'
 
 export const commerce: Subsystem<CommerceApi> = {
   endpoints: joined(
@@ -37,6 +37,7 @@ export const commerce: Subsystem<CommerceApi> = {
     inquiries: inquiriesTables,
     operator: operatorTables,
   },
+  upgrades: { linkTollOrders },
   demo: { commerce: demoCommerce },
   attach: servePublicPages,
 }

@@ -1,7 +1,8 @@
 /** The company's side of its customers' inquiries. `public/inquiry.ts` takes them in. */
 import { type InquiriesApi, type Inquiry, InquiryStep } from '../../api/commerce/inquiries'
 import { round } from '../../api/money'
-import { ById } from '../../api/schemas'
+import { ById, Editing, Id } from '../../api/schemas'
+import { edited } from '../base/edits'
 import type { Endpoints } from '../base/endpoints'
 import { audit } from '../messaging/notices'
 import { found } from './checks'
@@ -26,18 +27,16 @@ export const inquiries: Endpoints<InquiriesApi> = {
 
   'POST /portal/orders/update': {
     right: edit,
-    body: InquiryStep,
+    body: Editing({ id: Id }, InquiryStep),
     async run(change) {
-      const {
-        sql,
-        session,
-        body: { id, status, quote },
-      } = change
-      const { customer } = found(
-        await sql<Inquiry>`
-        update inquiries set status = ${status}, quote = coalesce(${quote === undefined ? null : round(quote)}, quote)
-        where company = ${session.company} and id = ${id} returning customer`,
+      const { sql, session, body } = change
+      const inquiry = found(
+        await sql<Inquiry>`select customer, status, quote from inquiries
+          where company = ${session.company} and id = ${body.id}`,
       )
+      const { customer, status, quote } = edited(InquiryStep, inquiry, body)
+      await sql`update inquiries set status = ${status}, quote = ${round(quote)}
+        where company = ${session.company} and id = ${body.id}`
       await audit(change, '客户询价', `${customer} ${status}`)
       return null
     },

@@ -1,13 +1,18 @@
 /** Toll orders, and what is left of each customer's material. */
 import { NewTollOrder, type TollOrder, TollProgress, type TollWorkApi } from '../../api/commerce/toll-work'
+import { groupBy } from '../../api/groups'
 import { round, sum } from '../../api/money'
-import { ById } from '../../api/schemas'
+import { ById, Editing, Id } from '../../api/schemas'
 import { checkedDay } from '../base/days'
-import type { Endpoints } from '../base/endpoints'
+import { edited } from '../base/edits'
+import { type Endpoints, refuse } from '../base/endpoints'
 import { newId } from '../base/ids'
+import type { InCompany } from '../base/lists'
 import { monthly, nextCount } from '../base/numbers'
+import { byOwnName, theOneNamed } from '../base/references'
 import { audit } from '../messaging/notices'
 import { checkedName } from '../org/people'
+import { CUSTOMERS } from '../sales/customers/parties'
 import { found } from './checks'
 
 export const tollWorkTables = [
@@ -17,7 +22,15 @@ export const tollWorkTables = [
     used_qty double precision not null default 0, out_qty double precision not null default 0,
     loss_qty double precision not null default 0, fee double precision not null default 0,
     status text not null default '待加工', primary key (company, id))`,
+  `alter table toll_orders add column party text not null default ''`,
 ]
+
+/** Orders from before they knew their customer's record. */
+export async function linkTollOrders(change: InCompany) {
+  for (const [name, { id }] of byOwnName(await customersOf(change)))
+    await change.sql`update toll_orders set party = ${id}
+      where company = ${change.session.company} and customer = ${name} and party = ''`
+}
 
 const view = { module: 'oem' } as const
 const edit = { module: 'oem', edit: true } as const
@@ -27,33 +40,42 @@ const lossRateOf = (lost: number, used: number) => (used ? round((lost / used) *
 export const tollWork: Endpoints<TollWorkApi> = {
   'GET /oem/stats': {
     right: view,
-    async run({ sql, session }) {
-      const customers = await sql<
-        { customer: string } & Record<'n' | 'inq' | 'used' | 'lost' | 'fee', number>
+    async run(at) {
+      const sums = await at.sql<
+        { customer: string; party: string } & Record<'n' | 'inq' | 'used' | 'lost' | 'fee', number>
       >`
-        select customer, count(*) as n, sum(in_qty) as inq, sum(used_qty) as used, sum(loss_qty) as lost, sum(fee) as fee
-        from toll_orders where company = ${session.company} group by customer order by min(id)`
-      const all = (name: 'n' | 'used' | 'lost' | 'fee') => sum(customers, (each) => each[name])
+        select customer, party, count(*) as n, sum(in_qty) as inq, sum(used_qty) as used, sum(loss_qty) as lost,
+          sum(fee) as fee
+        from toll_orders where company = ${at.session.company} group by customer, party order by min(id)`
+      const all = (name: 'n' | 'used' | 'lost' | 'fee') => sum(sums, (each) => each[name])
+      const nameOf = await presentNames(at)
+      // A renamed customer's material is one stock, and two of one name have a stock each.
+      const customers = [...groupBy(sums, ({ party, customer }) => party || `?${customer}`).values()]
       return {
         total: { n: all('n'), fee: round(all('fee')), lossRate: lossRateOf(all('lost'), all('used')) },
-        stock: customers.map(({ customer, inq, used }) => ({
-          customer,
-          inq: round(inq, 3),
-          used: round(used, 3),
-          left: round(inq - used, 3),
-        })),
+        stock: customers.map((own) => {
+          const [inq, used] = [sum(own, (each) => each.inq), sum(own, (each) => each.used)]
+          return {
+            customer: nameOf(own[0]!),
+            inq: round(inq, 3),
+            used: round(used, 3),
+            left: round(inq - used, 3),
+          }
+        }),
       }
     },
   },
 
   'GET /oem/orders': {
     right: view,
-    async run({ sql, session }) {
-      const orders = await sql<TollOrder>`
-        select id, order_no, customer, material, in_qty, price, in_date, due_date, used_qty, out_qty, loss_qty, fee, status
-        from toll_orders where company = ${session.company} order by id desc`
+    async run(at) {
+      const orders = await at.sql<TollOrder>`
+        select id, order_no, customer, party, material, in_qty, price, in_date, due_date, used_qty, out_qty, loss_qty, fee, status
+        from toll_orders where company = ${at.session.company} order by id desc`
+      const nameOf = await presentNames(at)
       return orders.map((order) => ({
         ...order,
+        customer: nameOf(order),
         unit: '件',
         lossRate: lossRateOf(order.loss_qty, order.used_qty),
       }))
@@ -65,9 +87,10 @@ export const tollWork: Endpoints<TollWorkApi> = {
     body: NewTollOrder,
     async run(change) {
       const { customer, material, in_qty, price, in_date, due_date } = change.body
+      const party = await partyOf(change, change.body)
       const order_no = monthly('OEM')(await nextCount(change, 'toll orders'))
-      await change.sql`insert into toll_orders (company, id, order_no, customer, material, in_qty, price, in_date, due_date)
-        values (${change.session.company}, ${newId()}, ${order_no}, ${checkedName(customer, '客户名称')}, ${material}, ${in_qty}, ${price},
+      await change.sql`insert into toll_orders (company, id, order_no, customer, party, material, in_qty, price, in_date, due_date)
+        values (${change.session.company}, ${newId()}, ${order_no}, ${checkedName(customer, '客户名称')}, ${party}, ${material}, ${in_qty}, ${price},
           ${checkedDay(in_date, '来料日期') || null}, ${checkedDay(due_date, '交期') || null})`
       await audit(change, '来料登记', `${order_no} ${customer}`)
       return { order_no }
@@ -76,16 +99,14 @@ export const tollWork: Endpoints<TollWorkApi> = {
 
   'POST /oem/orders/update': {
     right: edit,
-    body: TollProgress,
+    body: Editing({ id: Id }, TollProgress),
     async run(change) {
-      const {
-        sql,
-        session,
-        body: { id, used_qty, out_qty, loss_qty, status },
-      } = change
-      const { order_no, price } = found(
-        await sql<TollOrder>`select order_no, price from toll_orders where company = ${session.company} and id = ${id}`,
+      const { sql, session, body } = change
+      const order = found(
+        await sql<TollOrder>`select id, order_no, price, used_qty, out_qty, loss_qty, status from toll_orders
+          where company = ${session.company} and id = ${body.id}`,
       )
+      const { id, order_no, price, used_qty, out_qty, loss_qty, status } = edited(TollProgress, order, body)
       await sql`update toll_orders set used_qty = ${used_qty}, out_qty = ${out_qty}, loss_qty = ${loss_qty},
         fee = ${round(price * out_qty)}, status = ${status} where company = ${session.company} and id = ${id}`
       await audit(
@@ -109,4 +130,19 @@ export const tollWork: Endpoints<TollWorkApi> = {
       return null
     },
   },
+}
+
+const customersOf = async (at: InCompany) =>
+  (await CUSTOMERS.all(at)).map(({ id, n: name }) => ({ id, name }))
+
+async function presentNames(at: InCompany) {
+  const names = new Map((await customersOf(at)).map(({ id, name }) => [id, name]))
+  return ({ party = '', customer }: Pick<TollOrder, 'party' | 'customer'>) => names.get(party) ?? customer
+}
+
+/** The id of the customer that was chosen, or else of the one with that name. Empty for one without a record. */
+async function partyOf(change: InCompany, { party, customer }: Pick<TollOrder, 'party' | 'customer'>) {
+  const customers = await customersOf(change)
+  if (!party) return theOneNamed(customers, customer, '家客户')?.id ?? ''
+  return customers.some(({ id }) => id === party) ? party : refuse('客户不存在，可能已被删除')
 }

@@ -26,4 +26,7 @@ export const samples: AccessSamples = {
     'POST /agent/staff/del',
   ],
   across: ['GET /me/realname'],
+  edits: {
+    'POST /company/profile': async () => ({ fields: ['scale', 'address'] }),
+  },
 }

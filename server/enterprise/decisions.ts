@@ -99,7 +99,7 @@ async function decidePerson(change: Acting, verdict: Decided) {
     refuse('证件号码与申请人提交的不一致')
   await sql`update real_names set status = ${pass ? 2 : 0}, remark = ${remark}, idno = ${pass ? claim.idno : ''},
     decided_at = ${Date.now()} where user_id = ${id}`
-  await notify({ sql, session: { company: claim.asked_in } }, id, '🪪 实名认证', outcome(verdict), '系统')
+  await notify({ sql, session: { company: claim.asked_in } }, id, '🪪 实名认证', outcome(verdict), '实名认证')
   await audit(change, '审核实名认证', `${claim.name} ${outcome(verdict)}`)
   return null
 }
@@ -113,7 +113,7 @@ async function decideCompany(change: Acting, verdict: Decided) {
   if (!asked || String(asked.asked_at) !== verdict.version) return refuse(STALE)
   await sql`update companies set verify_status = ${pass ? 2 : 3} where id = ${id}`
   await sql`update company_papers set remark = ${remark}, decided_at = ${Date.now()} where company = ${id}`
-  await notifyAdmins({ sql, session: { company: id } }, '🛡 企业认证', outcome(verdict), '系统')
+  await notifyAdmins({ sql, session: { company: id } }, '🛡 企业认证', outcome(verdict), '企业认证')
   await audit(change, '审核企业认证', `${asked.name} ${outcome(verdict)}`)
   return null
 }
@@ -167,7 +167,7 @@ function companiesOfPhone(sql: Sql, phone: string) {
 
 async function tellApplicant({ sql, after }: Change, phone: string, text: string) {
   for (const { id, user_id } of await companiesOfPhone(sql, phone))
-    await notify({ sql, session: { company: id } }, user_id, '🤝 服务商申请', text, '系统')
+    await notify({ sql, session: { company: id } }, user_id, '🤝 服务商申请', text, '服务商')
   if (hasSmsGateway()) after(() => sendSms(phone, `【岚峪】${text}`, { content: text }))
 }
 

@@ -67,9 +67,9 @@ test('without the right keys, or without a way there, the synchronisation says s
 
 test('contacts become departments and employee records, once', async () => {
   expect((await call('POST /ding/sync')).data).toEqual({ depts: 2, added: 1, updated: 1 })
-  expect((await call('GET /dept/list')).data).toContainEqual(
-    expect.objectContaining({ name: '胶印班', parent: '制造中心' }),
-  )
+  const depts = (await call('GET /dept/list')).data!
+  const { id } = depts.find(({ name }: { name: string }) => name === '制造中心')!
+  expect(depts).toContainEqual(expect.objectContaining({ name: '胶印班', parent: id }))
   people[1]!.mobile = '13500000003'
   expect((await call('POST /ding/sync')).data).toEqual({ depts: 2, added: 0, updated: 1 })
 })

@@ -137,11 +137,11 @@ async function connect(request: Acting) {
 async function takeContacts(change: Acting, { depts, people }: Awaited<ReturnType<DingTalk['contacts']>>) {
   const { sql, session } = change
   const { company } = session
-  const names = new Set((await departmentsOf(sql, company)).map(({ name }) => name))
+  const ids = new Map((await departmentsOf(sql, company)).map(({ id, name }) => [name, id]))
   for (const { name, parent } of depts) {
-    if (nameFault(name) || names.has(name)) continue
-    await addDepartment(sql, company, { name, parent, posts: [], heads: [] })
-    names.add(name)
+    if (nameFault(name) || ids.has(name)) continue
+    const above = ids.get(parent) ?? 0
+    ids.set(name, await addDepartment(sql, company, { name, parent: above, posts: [], heads: [] }))
   }
   await enrolMembers(change)
   const records = await employeesOf(sql, company)
@@ -176,8 +176,6 @@ async function takeContacts(change: Acting, { depts, people }: Awaited<ReturnTyp
       added++
     } else if (told.dept !== old.dept || told.pos !== old.pos || told.ph !== (old.ph ?? '')) {
       await keepEmployee(sql, company, { ...old, ...told })
-      await sql`update members set dept = ${told.dept}, pos = ${told.pos}
-        where company = ${company} and user_id = ${old.userId ?? 0}`
       updated++
     }
     if (old) unlinked.delete(old)

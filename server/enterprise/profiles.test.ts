@@ -1,5 +1,7 @@
 import { expect, test } from 'vitest'
+import { editOf } from '../../api/edits'
 import { COMPANY, shareTestApp } from '../testing/app'
+import { saveEmployee } from '../testing/employees'
 
 const at = await shareTestApp()
 const { admin, manager, staff } = at
@@ -9,7 +11,7 @@ const rename = (name: string, token = staff) => at.call('POST /me/profile', { to
 
 test('nobody takes a name that could be read as a colleague’s', async () => {
   const employee = { no: 'E050', name: '赵永福', dept: '生产部', pos: '机长' }
-  await at.call('POST /hr/emp/save', { token: admin, body: employee })
+  await saveEmployee(at, admin, employee)
   const refused = [
     ['陈国梁', '陈国梁'],
     ['陈 国梁（厂长）', '陈国梁'],
@@ -29,7 +31,7 @@ test('nobody takes a name that could be read as a colleague’s', async () => {
 
 test('a new name and picture reach the person’s record and department, and nobody else’s', async () => {
   const employee = { no: 'E002', name: '陈国梁', dept: '生产部', pos: '生产主管', avatar: 'kept' }
-  await at.call('POST /hr/emp/save', { token: admin, body: employee })
+  await saveEmployee(at, admin, employee)
   await rename('陈工', manager)
   const body = { name: '陈工', avatar: picture('face') }
   const { data } = await at.call('POST /me/profile', { token: manager, body })
@@ -40,7 +42,7 @@ test('a new name and picture reach the person’s record and department, and nob
   expect(people!.find(({ no }) => no === 'E002')).toMatchObject({ name: '陈工', avatar })
   expect(people!.find(({ no }) => no === 'E050')).toMatchObject({ name: '赵永福' })
   const { data: depts } = await at.call('GET /dept/list', { token: staff })
-  expect(depts!.find(({ name }) => name === '生产部')!.heads).toEqual(['陈工'])
+  expect(depts!.find(({ name }) => name === '生产部')!.heads).toEqual([{ id: 2, name: '陈工' }])
 
   // Saving the name alone keeps the picture; another picture takes the place of the first.
   expect((await rename('陈工', manager)).data!.user.avatar).toBe(avatar)
@@ -51,10 +53,13 @@ test('a new name and picture reach the person’s record and department, and nob
 })
 
 test('administrators change what they send of the company’s record, and nothing else', async () => {
-  const change = (body: object, token = admin) => at.call('POST /company/profile', { token, body })
+  const change = async (now: object, token = admin) => {
+    const { data: was } = await at.call('GET /company/profile', { token })
+    return at.call('POST /company/profile', { token, body: editOf(was as object, now) })
+  }
   expect(await change({ name: '我的' }, manager)).toMatchObject({ status: 403 })
   expect(await change({ name: ' ' })).toMatchObject({ ok: false, msg: '企业名称不能为空' })
-  expect(await change({ platform: 1 })).toMatchObject({ ok: false })
+  await change({ platform: 1 })
 
   await change({ industry: '包装印刷', contact_phone: '0571-1', address: '杭州' })
   await change({ shortName: '新厂', address: '' })

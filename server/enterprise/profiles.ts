@@ -1,15 +1,17 @@
 /** What people and companies say about themselves: name and picture, the company's record and its logo. */
 import {
-  CompanyEdit,
+  CompanyFields,
   type CompanyProfile,
   type ProfilesApi,
   ProfileEdit,
   TestSms,
 } from '../../api/enterprise/profiles'
+import { Editing } from '../../api/schemas'
 import { timeText } from '../../api/times'
 import { countAttempt } from '../base/attempts'
 import type { Caller } from '../base/caller'
 import type { Sql } from '../base/database'
+import { edited } from '../base/edits'
 import { type Endpoints, refuse } from '../base/endpoints'
 import { employeesOf, keepEmployee, renameMember } from '../org/employees'
 import { logOrg } from '../org/log'
@@ -42,14 +44,6 @@ export const profiles: Endpoints<ProfilesApi> = {
     right: 'member',
     async run({ sql, session }) {
       const { details, ...company } = await companyOf(sql, session.company)
-      const nothing = {
-        license_no: '',
-        industry: '',
-        scale: '',
-        contact_name: '',
-        contact_phone: '',
-        address: '',
-      }
       const { license, letter, remark, decided_at } = await papersOf(sql, session.company)
       const verification = {
         verify_remark: company.verifyStatus === 3 ? remark : '',
@@ -64,21 +58,23 @@ export const profiles: Endpoints<ProfilesApi> = {
 
   'POST /company/profile': {
     right: { role: 'admin' },
-    body: CompanyEdit,
+    body: Editing({}, CompanyFields),
     async run({ sql, session, body }) {
       const { company, user } = session
-      const old = await companyOf(sql, company)
-      const { name = old.name, shortName = old.shortName, logo, ...details } = body
+      const { details: known, verifyStatus, ...old } = await companyOf(sql, company)
+      const { name, shortName, logo, ...details } = edited(
+        CompanyFields,
+        { ...nothing, ...known, ...old },
+        body,
+      )
       if (!name.trim()) refuse('企业名称不能为空')
       if (name !== old.name) checkedName(name, '企业名称')
-      if (logo && logo.length > 800_000) refuse('Logo 过大，请换小一点的图')
-      const address = logo ? await replacePicture(sql, session, old.logo, logo) : old.logo
+      if (logo.length > 800_000) refuse('Logo 过大，请换小一点的图')
+      const address = logo === old.logo ? logo : await replacePicture(sql, session, old.logo, logo)
       // A verification, done or under way, was of the old name and licence number.
-      const { license_no: licenseBefore = '' } = old.details
-      const isAnother = name.trim() !== old.name || (details.license_no ?? licenseBefore) !== licenseBefore
+      const isAnother = name.trim() !== old.name || details.license_no !== (known.license_no ?? '')
       await sql`update companies set name = ${name.trim()}, short_name = ${shortName.trim()}, logo = ${address},
-        verify_status = ${isAnother ? 0 : old.verifyStatus},
-        profile = ${JSON.stringify({ ...old.details, ...details })} where id = ${company}`
+        verify_status = ${isAnother ? 0 : verifyStatus}, profile = ${JSON.stringify(details)} where id = ${company}`
       return profileOf(sql, user, company)
     },
   },
@@ -95,6 +91,8 @@ export const profiles: Endpoints<ProfilesApi> = {
     },
   },
 }
+
+const nothing = { license_no: '', industry: '', scale: '', contact_name: '', contact_phone: '', address: '' }
 
 /**
  * Refuses a nickname that readers could take for a colleague: the colleague's name, the same with a title in brackets,

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { editOf } from '../../api/edits'
 import { nameOperator } from '../commerce/operator'
 import { COMPANY, OTHER_COMPANY, shareTestApp } from '../testing/app'
 
@@ -56,7 +57,8 @@ test('a real name holds once the operator has seen the card; number and face nev
 test('a company is verified by its licence, and anew after it changes its name or number', async () => {
   const profile = async () => (await at.call('GET /company/profile', { token: other })).data!
   const verify = (body = {}) => at.call('POST /company/verify', { token: other, body })
-  const edit = (body: object) => at.call('POST /company/profile', { token: other, body })
+  const edit = async (now: object) =>
+    at.call('POST /company/profile', { token: other, body: editOf((await profile()) as object, now) })
   expect((await verify()).msg).toBe('请上传营业执照')
   await verify({ bizLicenseImg: img })
   await decide({ pass: false, remark: '照片模糊' })

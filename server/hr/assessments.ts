@@ -1,26 +1,31 @@
 /** Assessments, and the types and rules from which they are filled. */
+import type { Static } from '@sinclair/typebox'
 import {
   type Assessment,
   type AssessmentsApi,
   type AssessType,
   NewAssessment,
   type Rule,
-  RuleAt,
   RuleEdit,
-  TypeEdit,
+  RuleOf,
+  TypeFields,
   TypeGone,
+  TypeSaving,
 } from '../../api/hr/assessments'
+import { isEdit, isSame } from '../../api/edits'
 import { round } from '../../api/money'
 import { inScope } from '../../api/org/employee-rules'
+import type { Stamps } from '../../api/lists'
 import { ByNumber } from '../../api/schemas'
 import { checkedDay } from '../base/days'
+import { edited } from '../base/edits'
 import { type Endpoints, refuse } from '../base/endpoints'
-import { type Acting, list } from '../base/lists'
+import { type Acting, type InCompany, list, type Owner } from '../base/lists'
 import { monthly } from '../base/numbers'
 import { notify } from '../messaging/notices'
-import { employeesOf, scopeOf } from '../org/employees'
+import { employeeByNo, employeesOf, scopeOf } from '../org/employees'
 import { keepPictures } from '../shell/files'
-import { EDIT, employeeByNo, personOf, READ } from './staff'
+import { EDIT, personOf, READ } from './staff'
 
 export const ASSESS = list('assess', {
   key: 'id',
@@ -59,10 +64,11 @@ export const assessments: Endpoints<AssessmentsApi> = {
       }
       const records: Assessment[] = []
       for (const employee of people.flat()) {
-        records.push({ id: await ASSESS.newKey(change, monthly('K')), ...personOf(employee), ...shared })
+        const id = await ASSESS.newKey(change, monthly('K'))
+        records.push({ id, ...personOf(employee), ...shared })
         const title = `【考核】${employee.name} · ${type}：${shared.item}`
         const text = `${shared.score > 0 ? '+' : ''}${shared.score} 分（${result}，考核人 ${session.name}）`
-        await notify(change, employee.userId ?? [], title, text, 'assess')
+        await notify(change, employee.userId ?? [], title, text, 'assess', id)
       }
       // Screens show the newest row first, and the first person chosen is to stand on top.
       for (const record of records.toReversed()) await ASSESS.put(change, record)
@@ -82,26 +88,27 @@ export const assessments: Endpoints<AssessmentsApi> = {
 
   'POST /hr/assess/type/save': {
     right: EDIT,
-    body: TypeEdit,
+    body: TypeSaving,
     async run(change) {
-      const { id, rev, meta: given, rules } = change.body
-      const name = change.body.name.trim() || refuse('请填写类型名称')
+      const { body } = change
       const all = await KRULES.all(change)
-      if (all.some((type) => type.name === name && type.id !== id))
-        refuse(id ? '该类型名称已存在' : '该类型已存在')
-      const meta = { dept: given.dept, cycle: given.cycle, base: given.base || 100, note: given.note }
+      const old = isEdit(body)
+        ? (all.find(({ id }) => id === body.id) ?? refuse('该考核类型已被删除'))
+        : undefined
+      const given = isEdit(body) ? edited(TypeFields, { ...FIRST_META, ...old!.meta, ...old! }, body) : body
+      const { dept, cycle, base, note } = given
+      const name = given.name.trim() || refuse('请填写类型名称')
+      if (all.some((type) => type.name === name && type !== old))
+        refuse(old ? '该类型名称已存在' : '该类型已存在')
       const last = Math.max(0, ...all.map(({ order }) => order)) + 1
-      if (id) {
-        const old = await KRULES.unchanged(change, id, rev)
-        await KRULES.put(change, { ...old, name, meta, order: name === old.name ? old.order : last })
-      } else
-        await KRULES.put(change, {
-          id: await KRULES.newKey(change, Number),
-          name,
-          meta,
-          order: last,
-          rules: rules.map(checkedRule),
-        })
+      await KRULES.put(change, {
+        id: old?.id ?? (await KRULES.newKey(change, Number)),
+        name,
+        meta: { dept, cycle, base: base || 100, note },
+        order: name === old?.name ? old.order : last,
+        rules: old?.rules ?? (isEdit(body) ? [] : body.rules.map(checkedRule)),
+        demo: (given as Partial<Stamps>).demo,
+      })
       return null
     },
   },
@@ -123,13 +130,12 @@ export const assessments: Endpoints<AssessmentsApi> = {
       const rule = checkedRule(change.body)
       const type = (await KRULES.get(change, change.body.type)) ?? refuse('该考核类型已被删除')
       if (!old && type.rules.some(({ name }) => name === rule.name)) refuse('该类型下已存在同名规则')
-      const from = old && (await KRULES.unchanged(change, old.type, old.rev))
-      if (from && !from.rules[old.at]) refuse('该规则已被删除')
-      const stays = from?.id === type.id
-      if (from && !stays) await KRULES.put(change, { ...from, rules: from.rules.toSpliced(old.at, 1) })
+      const replaced = old && (await findRule(change, old))
+      const stays = old?.type === type.id
+      if (replaced && !stays) await KRULES.put(change, replaced.without)
       await KRULES.put(change, {
         ...type,
-        rules: stays ? type.rules.with(old!.at, rule) : [...type.rules, rule],
+        rules: stays ? type.rules.with(replaced!.at, rule) : [...type.rules, rule],
       })
       return null
     },
@@ -137,13 +143,26 @@ export const assessments: Endpoints<AssessmentsApi> = {
 
   'POST /hr/assess/rule/del': {
     right: EDIT,
-    body: RuleAt,
+    body: RuleOf,
     async run(change) {
-      const type = await KRULES.unchanged(change, change.body.type, change.body.rev)
-      await KRULES.put(change, { ...type, rules: type.rules.toSpliced(change.body.at, 1) })
+      await KRULES.put(change, (await findRule(change, change.body)).without)
       return null
     },
   },
+}
+
+const FIRST_META = { dept: '全部', cycle: '月度', base: 100, note: '' } as const
+
+/**
+ * Where the rule stands by now, and its type without it. Colleagues may have moved it, but not changed it. A device may
+ * have shown a demonstration rule in other words, so that one is known by its place alone.
+ */
+async function findRule(change: InCompany, { type: id, at: place, rule }: Static<typeof RuleOf>) {
+  const type = (await KRULES.get(change, id)) ?? refuse('该考核类型已被删除')
+  const isDemo = type.demo === true || type.demo?.includes('rules')
+  const at = isDemo ? place : type.rules.findIndex((each) => isSame(each, rule))
+  if (!type.rules[at]) refuse('该规则刚被其他人修改或删除，请重新打开后再操作')
+  return { at, without: { ...type, rules: type.rules.toSpliced(at, 1) } }
 }
 
 /** The caller and the people whom they head now. A record's own department may have been renamed since. */
@@ -165,12 +184,12 @@ function checkedRule({ name, score, note }: Rule): Rule {
   }
 }
 
-function firstTypes(): AssessType[] {
+function firstTypes({ industry }: Owner): AssessType[] {
   const types = {
     巡检考核: {
       设备防护罩未复位: -5,
       消防通道堵塞: -10,
-      油墨存放不合规: -5,
+      [industry === 'print' ? '油墨存放不合规' : '物料存放不合规']: -5,
       巡检未按时提交: -8,
       巡检记录完整规范: 5,
     },

@@ -1,21 +1,25 @@
 /** Punching. The back end's clock and its own reckoning of the distance decide; a device only tells where it is. */
+import { isWorking } from '../../api/org/employee-rules'
+import { isEdit } from '../../api/edits'
 import {
   type AttendanceApi,
-  GroupEdit,
+  GroupFields,
   GroupSwitch,
   type Hours,
   Punch,
   type PunchLine,
 } from '../../api/hr/attendance'
 import { distM, isCoord, judgeIn, judgeOut, shiftAt, workDaysOf } from '../../api/hr/attendance-rules'
+import { type Editing, Id, Saving } from '../../api/schemas'
 import { dayText, thisMonth, timeText } from '../../api/times'
+import { declared, edited } from '../base/edits'
 import { type Endpoints, refuse } from '../base/endpoints'
 import type { InCompany } from '../base/lists'
 import { employeesOf, ownRecord } from '../org/employees'
 import { clockIn, clockOut, type Day, daysOf } from './days'
 import { ATTGROUPS, groupsOf } from './groups'
 import { FIELD_PUNCHES } from './punch-requests'
-import { EDIT, isWorking, myself } from './staff'
+import { EDIT, myself } from './staff'
 import { tallyOf } from './tallies'
 
 /** The punch screen lists so many days. */
@@ -76,26 +80,26 @@ export const attendance: Endpoints<AttendanceApi> = {
 
   'POST /att/group/save': {
     right: EDIT,
-    body: GroupEdit,
+    body: Saving({ id: Id }, GroupFields),
     async run(change) {
-      const { body } = change
-      const { rest, flex, place, latePen, absentPen } = body
-      const name = body.name.trim() || refuse('请填写考勤组名称')
       const working = new Set(
         (await employeesOf(change.sql, change.session.company)).filter(isWorking).map(({ no }) => no),
       )
-      const users = [...new Set(body.users)].filter((no) => working.has(no))
+      const stillHere = (users: string[]) => [...new Set(users)].filter((no) => working.has(no))
+      const body = isEdit(change.body)
+        ? await editedGroup(change, change.body, stillHere)
+        : { id: await ATTGROUPS.newKey(change, Number), on: true, ...declared(GroupFields, change.body) }
+      const { rest, flex, place, latePen, absentPen } = body
+      const name = body.name.trim() || refuse('请填写考勤组名称')
+      const users = stillHere(body.users)
       if (!users.length) refuse('请至少选择 1 名考勤人员')
       if (![body.in, body.out].every((hm) => /^([01]\d|2[0-3]):[0-5]\d$/.test(hm)))
         refuse('请填写上班时间和下班时间')
       const coord = body.coord.replace(/\s/g, '')
       if (coord && !isCoord(coord)) refuse('格式应为「经度,纬度」')
-      const id = body.id
-        ? (await ATTGROUPS.unchanged(change, body.id, body.rev)).id
-        : await ATTGROUPS.newKey(change, Number)
       const limits = { range: body.range || 100, late: body.late || 5, absent: body.absent || 60 }
       const hours = { in: body.in, out: body.out, rest, flex, place, coord, latePen, absentPen, ...limits }
-      return ATTGROUPS.put(change, { id, name, ...hours, users, on: true })
+      return ATTGROUPS.put(change, { ...body, name, ...hours, users })
     },
   },
 
@@ -108,6 +112,16 @@ export const attendance: Endpoints<AttendanceApi> = {
       return null
     },
   },
+}
+
+/** The form offers nobody who has left, so they are no part of what stood there. */
+async function editedGroup(
+  change: InCompany,
+  edit: Editing<{ id: number }, GroupFields>,
+  stillHere: (users: string[]) => string[],
+) {
+  const group = (await ATTGROUPS.get(change, edit.id)) ?? refuse('考勤组不存在')
+  return edited(GroupFields, { ...group, users: stillHere(group.users) }, edit)
 }
 
 /** Refuses a position outside the group's fence. Answers the line that tells the distance, where one was checked. */

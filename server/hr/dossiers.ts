@@ -1,4 +1,5 @@
 /** New employees, the import, and what a dossier shows beside the record. The records themselves are in `org/`. */
+import { stateOf } from '../../api/approval/documents/record'
 import { type DossiersApi, Import, NewEmployee, OwnEdit } from '../../api/hr/dossiers'
 import { digitsOf, FIRST_SALARY, personKey } from '../../api/hr/import-rules'
 import { inScope, nextEmpNo } from '../../api/org/employee-rules'
@@ -6,14 +7,14 @@ import type { Employee } from '../../api/org/people'
 import { dayText, thisMonth } from '../../api/times'
 import { type Endpoints, refuse } from '../base/endpoints'
 import { addDepartment, departmentsOf } from '../org/departments'
-import { addEmployee, employeesOf, keepEmployee, scopeOf } from '../org/employees'
+import { employeeByNo, addEmployee, employeesOf, keepEmployee, scopeOf } from '../org/employees'
 import { logOrg } from '../org/log'
 import { checkedName } from '../org/people'
 import { linkRecords } from '../org/record-links'
 import { ASSESS } from './assessments'
 import { ATTGROUPS } from './groups'
 import { ARCHIVES, balanceOf, LEAVES, OVERTIME, TRANSFERS } from './request-records'
-import { employeeByNo, myself, READ } from './staff'
+import { myself, READ } from './staff'
 import { tallyOf } from './tallies'
 
 export const dossiers: Endpoints<DossiersApi> = {
@@ -46,7 +47,7 @@ export const dossiers: Endpoints<DossiersApi> = {
         if (!depts.has(row.dept))
           await addDepartment(sql, company, {
             name: checkedName(row.dept, '部门名称'),
-            parent: '',
+            parent: 0,
             posts: [row.pos],
             heads: [],
           })
@@ -80,7 +81,7 @@ export const dossiers: Endpoints<DossiersApi> = {
       return {
         month: await tallyOf(reading, employee.no, thisMonth()),
         annual: (await balanceOf(reading, employee.no)).quota.annual,
-        lastLeave: (await LEAVES.all(reading, { of: employee.no })).findLast(({ st }) => st === '已通过'),
+        lastLeave: (await LEAVES.all(reading, { of: employee.no })).findLast(({ st }) => stateOf(st).passed),
       }
     },
   },

@@ -1,10 +1,12 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import type { ProcessLog } from '../../api/production/structure/process-logs'
+import { editOf } from '../../api/edits'
 import { payCalc } from '../../api/hr/pay-rules'
 import { dayText, instantOf, thisMonth } from '../../api/times'
 import { FLOWS, FTEMPLATES } from '../approval/forms/lists'
 import { PROC_LOGS } from '../production/structure/process-logs'
 import { OTHER_COMPANY, shareTestApp } from '../testing/app'
+import { saveEmployee } from '../testing/employees'
 import { bookedFor } from '../testing/books'
 import { OFFICE_HOURS } from './demo'
 
@@ -46,8 +48,8 @@ test('every member gets one record, of which others see only what is theirs to s
     ['E004', true, undefined],
     ['E004', false, undefined],
   ])
-  const resigned = { no: 'E003', name: '李小满', dept: '生产部', pos: '', st: '离职' }
-  expect((await head.call('POST /hr/emp/save', resigned)).msg).toBe('只能修改本部门员工的档案')
+  const resigned = { no: 'E003', name: '李小满', dept: '生产部', pos: '', st: '离职' as const }
+  expect((await saveEmployee(at, head.token, resigned)).msg).toBe('只能修改本部门员工的档案')
   expect((await head.call('GET /hr/dossier?no=E003')).ok).toBe(false)
 })
 
@@ -289,7 +291,9 @@ test('only a department whose calculation passed is paid, and a confirmed slip i
   const payouts = await bookedFor(at, boss.token, `发放 ${month} 工资`)
   expect(payouts.map((lines) => Number(/1002 ([^,]+)/.exec(lines)![1]))).toEqual([-net, net, -net])
   await worker.must('POST /hr/pay/confirm', { month, net })
-  expect((await boss.call('POST /hr/pay/edit', slip)).msg).toBe('已确认的工资条不可修改')
+  const { no: emp } = slip
+  const raise = { month, no: emp, was: {}, now: { bonus: 1 } }
+  expect((await boss.call('POST /hr/pay/edit', raise)).msg).toBe('已确认的工资条不可修改')
   expect((await boss.call('POST /hr/pay/revoke', { month, no: 'E003' })).ok).toBe(false)
   expect(await boss.must('POST /hr/pay/tax', { month })).toMatchObject({ count: 3 })
 })
@@ -299,25 +303,25 @@ test('a head reaches no other department’s pay by moving people or renaming de
   const [own, other] = await boss.must('GET /dept/list')
   const [, chief, colleague] = await boss.must('GET /member/list')
   const tries = [
-    () => head.call(`PUT /member/${chief!.id}`, { ...chief, deptId: other!.id }),
-    () => head.call(`PUT /member/${colleague!.id}`, { ...colleague, deptId: own!.id }),
-    () => head.call(`PUT /member/${colleague!.id}`, { ...colleague, phone: '13700009999' }),
-    () => head.call('POST /hr/emp/save', { no: 'E002', name: chief!.name, dept: '后道车间', pos: '' }),
+    () => head.call(`PUT /member/${chief!.id}`, editOf(chief!, { deptId: other!.id })),
+    () => head.call(`PUT /member/${colleague!.id}`, editOf(colleague!, { deptId: own!.id })),
+    () => head.call(`PUT /member/${colleague!.id}`, editOf(colleague!, { phone: '13700009999' })),
+    () => saveEmployee(at, head.token, { no: 'E002', name: chief!.name, dept: '后道车间', pos: '' }),
   ]
   for (const attempt of tries) expect((await attempt()).msg).toContain('请联系管理层')
 
   // The slips and assessments on record still carry the name that the head's department takes here.
-  await head.must('POST /dept/save', { id: other!.id, name: '装订车间' })
-  await head.must('POST /dept/save', { id: own!.id, name: '后道车间' })
+  const rename = (dept: typeof own, name: string) =>
+    head.call('POST /dept/save', { id: dept!.id, ...editOf(dept!, { name }) })
+  expect(await rename(other, '装订车间')).toMatchObject({ ok: true })
+  expect(await rename(own, '后道车间')).toMatchObject({ ok: true })
   expect((await head.must('GET /hr/pay/sheet')).slips).toMatchObject([
     { no: 'E002' },
     { no: 'E004', dept: '后道车间' },
   ])
   expect((await head.must('GET /lists/window?list=assess')).rows).toMatchObject([{ emp: 'E004' }])
   await head.must('POST /dept/del', { id: other!.id })
-  expect((await head.call('POST /dept/save', { id: own!.id, name: '装订车间' })).msg).toContain(
-    '请联系管理层',
-  )
+  expect((await rename({ ...own!, name: '后道车间' }, '装订车间')).msg).toContain('请联系管理层')
 })
 
 test('a member has the department, post and name of their record', async () => {
@@ -335,13 +339,8 @@ test('a member has the department, post and name of their record', async () => {
     dept: '后道车间',
     pos: '计划员',
   })
-  await head.must('POST /hr/emp/save', {
-    no: 'E004',
-    name: '改名',
-    ph: '13700000001',
-    dept: '生产部',
-    pos: '调度',
-  })
+  const record = { no: 'E004', name: '改名', ph: '13700000001', dept: '生产部', pos: '调度' }
+  expect(await saveEmployee(at, head.token, record)).toMatchObject({ ok: true })
   expect((await boss.must('GET /member/list')).at(-1)).toMatchObject({
     name: '改名',
     dept: '生产部',

@@ -7,7 +7,7 @@ import { attendance } from './attendance'
 import { daysTables } from './days'
 import { demoAttendance } from './demo'
 import { dossiers } from './dossiers'
-import { calculations } from './pay/calculations'
+import { calculations, linkCalculations } from './pay/calculations'
 import { payments } from './pay/payments'
 import { payslipsTables } from './pay/payslips'
 import { punchRequests } from './punch-requests'
@@ -29,6 +29,7 @@ export const hr: Subsystem<HrApi> = {
     payments,
   ),
   tables: { attendance: daysTables, payslips: payslipsTables },
+  upgrades: { payOfDepartments: linkCalculations },
   demo: { attendance: demoAttendance },
   reminders: [ownLeaves],
 }

@@ -1,4 +1,5 @@
 /** Field punches and fix cards. Each counts as attendance once it is passed. */
+import { stateOf } from '../../api/approval/documents/record'
 import { seesAllDocuments } from '../../api/approval/templates'
 import { distM, isCoord, shiftAt } from '../../api/hr/attendance-rules'
 import {
@@ -16,13 +17,13 @@ import { type Endpoints, refuse } from '../base/endpoints'
 import { type Acting, list } from '../base/lists'
 import { monthly } from '../base/numbers'
 import { audit, notify } from '../messaging/notices'
-import { ownRecord } from '../org/employees'
+import { employeeByNo, ownRecord } from '../org/employees'
 import { headsOf, ownerOf } from '../org/people'
 import { keepFile } from '../shell/files'
 import { vouch } from './days'
 import { demoFieldPunches, demoFixCards } from './demo'
 import { groupsOf } from './groups'
-import { EDIT, employeeByNo, myself, PERSONAL, personOf } from './staff'
+import { EDIT, myself, PERSONAL, personOf } from './staff'
 
 export const FIELD_PUNCHES = list('fieldPunches', {
   key: 'no',
@@ -45,7 +46,8 @@ export const punchRequests: Endpoints<PunchRequestsApi> = {
       const own = await myself(change)
       const group = (await groupsOf(change))(own.no)
       const head =
-        (await headsOf(change, own.dept)).find(({ id }) => id !== session.user) ?? (await ownerOf(change))
+        (await headsOf(change, own.deptId ?? 0)).find(({ id }) => id !== session.user) ??
+        (await ownerOf(change))
       const [date, hm] = [dayText(), timeText().slice(11, 16)]
       const others = (await FIELD_PUNCHES.all(change, { of: own.no, newest: 200 })).filter(
         (each) => each.date === date,
@@ -74,6 +76,7 @@ export const punchRequests: Endpoints<PunchRequestsApi> = {
         `🛵 ${own.name} 提交外勤打卡待确认`,
         `单号 ${punch.no} · ${reason} · ${hm}`,
         '外勤',
+        punch.no,
       )
       return punch
     },
@@ -127,8 +130,8 @@ export const punchRequests: Endpoints<PunchRequestsApi> = {
       const to = (await employeeByNo(change, punch.emp))?.userId ?? []
       if (ok) {
         await vouch(change, punch.emp, punch.day, punch.kind === '上班打卡', punch.kind === '下班打卡')
-        await notify(change, to, `✅ 外勤打卡已通过：${no}`, '已计入考勤', 'pass')
-      } else await notify(change, to, `❌ 外勤打卡被驳回：${no}`, `原因：${op}`, 'reject')
+        await notify(change, to, `✅ 外勤打卡已通过：${no}`, '已计入考勤', '外勤', no)
+      } else await notify(change, to, `❌ 外勤打卡被驳回：${no}`, `原因：${op}`, '外勤', no)
       await audit(change, ok ? '通过外勤打卡' : '驳回外勤打卡', `${no} · ${punch.name}`)
       return null
     },
@@ -153,7 +156,7 @@ export const punchRequests: Endpoints<PunchRequestsApi> = {
     async run(change) {
       const { no, ok } = change.body
       const card = (await FIXCARDS.get(change, no)) ?? refuse('补卡申请不存在')
-      if (card.st !== '待审批') refuse(`该申请${card.st}，无需再处理`)
+      if (!stateOf(card.st).waits) refuse(`该申请${card.st}，无需再处理`)
       if (change.session.role !== 'admin' && card.emp === (await ownRecord(change))?.no)
         refuse('不能审批自己的申请')
       await FIXCARDS.put(change, { ...card, st: ok ? '已通过' : '已驳回' })

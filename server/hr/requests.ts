@@ -11,13 +11,14 @@ import {
   Totals,
   Verdict,
 } from '../../api/hr/requests'
-import { ByNumber } from '../../api/schemas'
+import { whoIs } from '../../api/org/who'
+import { ByNumber, Editing } from '../../api/schemas'
 import { dayText, timeText } from '../../api/times'
 import { fileDocument } from '../approval/documents/door'
 import { checkedDay } from '../base/days'
 import { type Endpoints, refuse } from '../base/endpoints'
 import { newId } from '../base/ids'
-import { ownRecord } from '../org/employees'
+import { employeeByNo, ownRecord } from '../org/employees'
 import { checkedLeave, checkedOvertime, decide, LEAVE, OVERTIME_WORK, TRANSFER } from './request-documents'
 import {
   ARCHIVES,
@@ -29,7 +30,7 @@ import {
   OVERTIME,
   TRANSFERS,
 } from './request-records'
-import { EDIT, employeeByNo, myself, personOf } from './staff'
+import { EDIT, myself, personOf } from './staff'
 
 const numbered = (letter: string) => (count: number) => `${letter}-${1000 + count}`
 
@@ -45,9 +46,9 @@ export const requests: Endpoints<RequestsApi> = {
     async run(change) {
       const asked = checkedLeave(change.body)
       const { type, from, to, days, reason } = asked
-      const person = personOf(await myself(change))
+      const own = await myself(change)
       const no = await LEAVES.newKey(change, numbered('L'))
-      const leave: Leave = { no, ...person, ...asked, st: '待审批' }
+      const leave: Leave = { no, ...personOf(own), ...asked, st: '待审批' }
       await checkQuota(change, leave)
       await LEAVES.put(change, leave)
       const vals = { 请假类型: type, 开始日期: from, 结束日期: to, 请假天数: String(days), 请假事由: reason }
@@ -56,7 +57,7 @@ export const requests: Endpoints<RequestsApi> = {
         no,
         template: 'leave',
         type: '请假',
-        dept: person.dept,
+        deptId: own.deptId,
         vals,
       })
       return leave
@@ -70,10 +71,9 @@ export const requests: Endpoints<RequestsApi> = {
 
   'POST /hr/leave/quota': {
     right: EDIT,
-    body: Totals,
+    body: Editing({}, Totals),
     async run(change) {
-      const { annual, personal, sick, comp } = change.body
-      await LEAVEQUOTA.put(change, { id: 'quota', annual, personal, sick, comp })
+      await LEAVEQUOTA.put(change, await LEAVEQUOTA.edited(change, 'quota', Totals, change.body))
       return null
     },
   },
@@ -83,16 +83,16 @@ export const requests: Endpoints<RequestsApi> = {
     body: NewOvertime,
     async run(change) {
       const { date, hours, reason } = checkedOvertime(change.body)
-      const person = personOf(await myself(change))
+      const own = await myself(change)
       const no = await OVERTIME.newKey(change, numbered('O'))
-      const row = await OVERTIME.put(change, { no, ...person, date, hours, reason, st: '待审批' })
+      const row = await OVERTIME.put(change, { no, ...personOf(own), date, hours, reason, st: '待审批' })
       const vals = { 加班日期: date, 加班时长: String(hours), 加班事由: reason }
       await fileDocument(change, {
         source: 'ot',
         no,
         template: 'overtime',
         type: '加班',
-        dept: person.dept,
+        deptId: own.deptId,
         vals,
       })
       return row
@@ -144,7 +144,14 @@ export const requests: Endpoints<RequestsApi> = {
         生效日期: row.date,
         调岗原因: row.reason,
       }
-      await fileDocument(change, { source: 'transfer', no: row.no, template: 'transfer', type: '调岗', vals })
+      await fileDocument(change, {
+        source: 'transfer',
+        no: row.no,
+        template: 'transfer',
+        type: '调岗',
+        vals,
+        means: { 调岗员工: whoIs(employee) },
+      })
       return row
     },
   },

@@ -1,15 +1,20 @@
 /** The shift roster. */
+import { isWorking } from '../../api/org/employee-rules'
 import { CREW_OF_DEPT } from '../../api/hr/choices'
-import { type RosterApi, ShiftEdit, ShiftGone } from '../../api/hr/roster'
+import { isEdit } from '../../api/edits'
+import { type RosterApi, ShiftFields, ShiftGone } from '../../api/hr/roster'
+import { Id, Saving } from '../../api/schemas'
 import { dayText } from '../../api/times'
 import { mayUse } from '../base/caller'
 import { checkedDay } from '../base/days'
+import { declared } from '../base/edits'
 import { type Endpoints, refuse } from '../base/endpoints'
 import { list } from '../base/lists'
 import { employeesOf, enrolMembers, ownRecord } from '../org/employees'
-import { checkedName, onlyOneNamed } from '../org/people'
+import { checkedName } from '../org/people'
+import { theOneCalled } from '../org/typed-names'
 import { demoShifts } from './demo'
-import { EDIT, isWorking, READ } from './staff'
+import { EDIT, READ } from './staff'
 
 export const ROSTER = list('shifts', {
   key: 'id',
@@ -42,24 +47,22 @@ export const roster: Endpoints<RosterApi> = {
 
   'POST /hr/shift/save': {
     right: EDIT,
-    body: ShiftEdit,
+    body: Saving({ id: Id }, ShiftFields),
     async run(change) {
       const { body } = change
-      const date = checkedDay(body.date, '日期') || refuse('请填日期')
-      const who = checkedName(body.who.trim() || refuse('请填人员'))
-      if (body.id && !(await ROSTER.get(change, body.id))) refuse('该排班已被删除')
-      const id = body.id || (await ROSTER.newKey(change, Number))
+      const before = isEdit(body) ? await ROSTER.get(change, body.id) : undefined
+      const shift = isEdit(body)
+        ? await ROSTER.edited(change, body.id, ShiftFields, body)
+        : { id: await ROSTER.newKey(change, Number), emp: '', ...declared(ShiftFields, body) }
+      shift.date = checkedDay(shift.date, '日期') || refuse('请填日期')
+      const who = checkedName(shift.who.trim() || refuse('请填人员'))
       await enrolMembers(change)
       const working = (await employeesOf(change.sql, change.session.company)).filter(isWorking)
-      await ROSTER.put(change, {
-        id,
-        date,
-        bz: body.bz,
-        who,
-        emp: onlyOneNamed(working, who)?.no ?? '',
-        cls: body.cls,
-      })
-      return { id }
+      const isNew = shift.who !== before?.who && shift.emp === (before?.emp ?? '')
+      const chosen = working.find(({ no }) => no === shift.emp)
+      const emp = isNew ? theOneCalled(working, who)?.no : chosen?.no
+      await ROSTER.put(change, { ...shift, who, emp: emp ?? '' })
+      return { id: shift.id }
     },
   },
 

@@ -1,11 +1,11 @@
 /** Whom a request is about, and the checks that all of this subsystem's requests share. */
 import type { Personal } from '../../api/hr/requests'
-import { inScope, type Scope } from '../../api/org/employee-rules'
+import { inScope, isWorking, type Scope } from '../../api/org/employee-rules'
 import type { Employee } from '../../api/org/people'
 import { thisMonth } from '../../api/times'
 import type { Caller } from '../base/caller'
 import { refuse } from '../base/endpoints'
-import type { Acting, InCompany } from '../base/lists'
+import type { Acting } from '../base/lists'
 import { employeesOf, enrolMembers, ownRecord, scopeOf } from '../org/employees'
 
 export const READ = { module: 'hr' } as const
@@ -20,18 +20,11 @@ export const PERSONAL = {
 } as const
 
 export const personOf = ({ no, name, dept }: Employee): Personal => ({ emp: no, name, dept })
-export const isWorking = ({ st }: Employee) => st !== '离职'
 
 /** The caller's record, for something that only an employee can do. A new member gets theirs here. */
 export async function myself(change: Acting) {
   const own = (await ownRecord(change)) ?? (await enrolMembers(change), await ownRecord(change))
   return own && isWorking(own) ? own : refuse('你已办理离职，无法进行此操作')
-}
-
-export async function employeeByNo({ sql, session }: InCompany, no: string): Promise<Employee | undefined> {
-  const [row] = await sql<{ data: string; user_id: number | null }>`
-    select data, user_id from employees where company = ${session.company} and no = ${no}`
-  return row && { ...JSON.parse(row.data), userId: row.user_id ?? undefined }
 }
 
 /** The people whose records the caller keeps, without those who have left. */

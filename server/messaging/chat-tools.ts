@@ -29,7 +29,7 @@ export const chatTools: Endpoints<ChatToolsApi> = {
   'GET /corp/members': {
     right: { module: 'chat' },
     run: ({ json, session }) => json<GroupMember>`
-      select name, dept, pos, case when owner = 1 then 'owner' when role = 'admin' then 'admin' else 'member' end as role
+      select user_id as id, name, dept, pos, case when owner = 1 then 'owner' when role = 'admin' then 'admin' else 'member' end as role
       from members where company = ${session.company} and status = 1 order by owner desc, user_id`,
   },
 
@@ -88,7 +88,14 @@ export const chatTools: Endpoints<ChatToolsApi> = {
       const ids = people.map(({ id }) => id)
       const isGroup = body.ckey === 'all'
       if (body.way === 'quick' && !isGroup) {
-        await notify(change, ids, '📨 您有一条未读消息', `${session.name} 刚刚发送，请查看`, '消息')
+        await notify(
+          change,
+          ids,
+          '📨 您有一条未读消息',
+          `${session.name} 刚刚发送，请查看`,
+          '消息',
+          body.ckey,
+        )
         await audit(change, '单聊催读', people[0]!.name)
       } else {
         await notify(
@@ -97,6 +104,7 @@ export const chatTools: Endpoints<ChatToolsApi> = {
           TITLES[body.way],
           `${nameForReader(change, body)} 有未读消息，请及时查看`,
           '消息',
+          body.ckey,
         )
         const detail = `${isGroup ? EVERYONE : people[0]!.name} 提醒${people.length}人`
         if (body.way === 'quick') await audit(change, '群消息催读', detail)

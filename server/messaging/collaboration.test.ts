@@ -1,4 +1,5 @@
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test } from 'vitest'
+import { DEMO_COMPANY } from '../../api/demo'
 import { timeText } from '../../api/times'
 import { runDueJobs } from '../base/jobs'
 import { OTHER_COMPANY, shareTestApp } from '../testing/app'
@@ -91,6 +92,22 @@ test('likes and comments at once all count; mentions are told; filters fit toget
   expect((await post(admin, '/comm/section/save', twin)).msg).toBe('板块名称重复')
 })
 
+test('of two colleagues with one name, the one who was picked hears of a mention', async () => {
+  const rename = (name: string) =>
+    at.database.change(
+      ({ sql }) => sql`update members set name = ${name} where company = ${DEMO_COMPANY} and user_id = 2`,
+    )
+  onTestFinished(() => void rename('陈国梁'))
+  await rename('李小满')
+  const told = async () => [await mentionsOf(manager), await mentionsOf(staff)]
+  const mentionsOf = async (token: string) =>
+    (await get(token, '/notice/list')).list.filter(({ content }: { content: string }) =>
+      content.includes('换班'),
+    ).length
+  await post(admin, '/comm/post', { sec: '', text: '@李小满 换班', mentioned: [2] })
+  expect(await told()).toEqual([1, 0])
+})
+
 test("a work log is read in its department only, and its difficulty reaches the writer's superior", async () => {
   expect((await post(staff, '/worklog/save', { values: { done: '装订' } })).msg).toBe('请填写：明日工作计划')
   await post(staff, '/worklog/save', { values: { done: '装订', plan: '打包', issue: '缺胶', other: 'x' } })
@@ -107,9 +124,10 @@ test('a renamed department keeps its work logs, and gets what was scheduled for 
   const { id, dept } = (await get(staff, '/worklog/list')).logs[0]!
   const scheduled = (await announce(admin, '搬迁', { scope: dept, when: IN_AN_HOUR })).data!
   const old = (await get(admin, '/dept/list')).find(({ name }: { name: string }) => name === dept)!
-  const moved = { name: '陈国梁', phone: '13800000002', role: 'manager', deptId: old.id, status: 1 } as const
-  await at.call('PUT /member/2', { token: admin, body: moved })
-  expect((await post(admin, '/dept/save', { id: old.id, name: '新车间' })).ok).toBe(true)
+  const { deptId } = (await get(admin, '/member/list')).find(({ id }: { id: number }) => id === 2)!
+  await at.call('PUT /member/2', { token: admin, body: { was: { deptId }, now: { deptId: old.id } } })
+  const renaming = { id: old.id, was: { name: dept }, now: { name: '新车间' } }
+  expect((await post(admin, '/dept/save', renaming)).ok).toBe(true)
   expect((await get(manager, '/worklog/list?tab=team')).logs[0]).toMatchObject({ id })
   await post(admin, '/ann/publish', scheduled)
   expect(await told(staff, '新公告：搬迁')).toBe(1)

@@ -4,6 +4,7 @@ import type { Announcement } from '../../api/messaging/announcements'
 import type { PostContent } from '../../api/messaging/community'
 import { dayText } from '../../api/times'
 import type { Change } from '../base/database'
+import { departmentId } from '../org/department-ids'
 import { store } from './announcements/records'
 import { FIRST_TEMPLATES } from './announcements/templates'
 import { keepLog } from './work-logs/work-logs'
@@ -28,9 +29,14 @@ export async function demoAnnouncements({ sql }: Change) {
     情况描述: '天气干燥，车间用电负荷增大',
   }
   const filled = (text: string) => text.replace(/\{(.+?)\}/g, (_, word) => words[word]!)
-  const rows: [template: number, readers: number, Pick<Announcement, 'scope' | 'needRead' | 'top'>][] = [
+  const deptId = await departmentId(sql, DEMO_COMPANY, foreman.dept)
+  const rows: [
+    template: number,
+    readers: number,
+    Pick<Announcement, 'scope' | 'deptId' | 'needRead' | 'top'>,
+  ][] = [
     [3, 8, { scope: '全员', needRead: false, top: false }],
-    [1, 2, { scope: foreman.dept, needRead: true, top: false }],
+    [1, 2, { scope: foreman.dept, deptId, needRead: true, top: false }],
     [0, 3, { scope: '全员', needRead: true, top: true }],
   ]
   for (const [before, [template, readers, own]] of rows.entries()) {
@@ -101,6 +107,8 @@ export async function demoWorkLogs({ sql }: Change) {
     ],
     [boss, { done: '拜访两家客户，确认明年框架订单', plan: '审核下月预算', issue: '无', hours: '8' }],
   ]
-  for (const [before, [{ id, name, dept }, values]] of rows.entries())
-    await keepLog({ sql, session }, id, { id: before + 1, name, dept, date: dayText(-1), values, demo: true })
+  for (const [before, [{ id, name, dept }, values]] of rows.entries()) {
+    const log = { id: before + 1, name, dept, date: dayText(-1), values, demo: true } as const
+    await keepLog({ sql, session }, id, await departmentId(sql, DEMO_COMPANY, dept), log)
+  }
 }

@@ -6,6 +6,7 @@ import { announcementsTables, scheduledAnnouncements } from './announcements/rec
 import { chatTools, chatToolsTables } from './chat-tools'
 import { chats, chatsTables } from './chats'
 import { community, communityTables } from './community/community'
+import { linkDepartments } from './department-links'
 import { demoAnnouncements, demoPosts, demoWorkLogs } from './demo'
 import { friends, friendsTables } from './friends/friends'
 import { notices, noticesTables } from './notices'
@@ -36,6 +37,7 @@ export const messaging: Subsystem<MessagingApi> = {
     community: communityTables,
     workLogs: workLogsTables,
   },
+  upgrades: { messagesOfDepartments: linkDepartments },
   demo: { announcements: demoAnnouncements, posts: demoPosts, workLogs: demoWorkLogs },
   jobs: { oldNotices, scheduledAnnouncements },
   reminders: [waitingAnnouncements, unreadNotices],

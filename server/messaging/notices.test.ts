@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { timeText } from '../../api/times'
+import { dayText, timeText } from '../../api/times'
 import { COMPANY, shareTestApp, OTHER_COMPANY } from '../testing/app'
 import { audit, notify } from './notices'
 
@@ -73,4 +73,34 @@ test('a device’s entries are marked, get the back end’s time, and push out n
     { detail: 'manager' },
     { detail: 'admin' },
   ])
+})
+
+test('a notice carries the key of its record, which its receiver may read', async () => {
+  const [admin, manager, staff] = [
+    await at.signIn('admin'),
+    await at.signIn('manager'),
+    await at.signIn('staff'),
+  ]
+  const told = async (token: string) => {
+    const { kind, record } = (await at.call('GET /notice/list', { token })).data!.list[0]!
+    return [kind, record]
+  }
+  const reads = async (path: string, token: string) => (await at.call(`GET ${path}` as string, { token })).ok
+
+  const text = { type: '通知', body: '正文', scope: '全员', top: false, needRead: true }
+  const announced = await at.call('POST /ann/save', { token: admin, body: { title: '年会', ...text } })
+  expect(await told(staff)).toEqual(['公告', String(announced.data!.id)])
+  expect(await reads(`/ann/detail?id=${announced.data!.id}`, staff)).toBe(true)
+
+  const vals = { 请假类型: '事假', 开始日期: dayText(), 结束日期: dayText(), 请假天数: '1', 请假事由: '回家' }
+  const filed = await at.call('POST /approval/docs', { token: staff, body: { template: 'leave', vals } })
+  const { no, nodes } = filed.data!
+  await at.call('POST /approval/urge', { token: staff, body: { no } })
+  const approver = nodes[0]!.users[0]!.id === 1 ? admin : manager
+  expect(await told(approver)).toEqual(['审批', no])
+  expect(await reads(`/approval/doc?no=${no}`, approver)).toBe(true)
+
+  const body = { id: 'D-01', fault: '异响', level: '中', by: '李小满' } as const
+  const reported = await at.call('POST /device/repair/report', { token: staff, body })
+  expect(await told(manager)).toEqual(['报修', reported.data!.fid])
 })

@@ -7,6 +7,7 @@ import {
   NoticeRead,
   type ServerNotice,
 } from '../../api/messaging/notices'
+import type { NoticeKind } from '../../api/messaging/notice-kinds'
 import type { Caller } from '../base/caller'
 import type { Sql } from '../base/database'
 import type { Endpoints } from '../base/endpoints'
@@ -29,10 +30,11 @@ export const noticesTables = [
   update audit_log set device_at = at;
   create index audit_of_back_end on audit_log (company, id) where device_at is null;
   create index audit_of_devices on audit_log (company, user_id, id) where device_at is not null`,
+  `alter table notices add column record text`,
 ]
 
 /** The kinds that a device may give a notice. The others, such as "fire", have signs and screens of the system. */
-const DEVICE_KINDS = ['审批', 'submit', 'pass', 'reject', 'assess']
+const DEVICE_KINDS: string[] = ['审批', 'submit', 'pass', 'reject', 'assess'] satisfies NoticeKind[]
 
 type NoticeRow = Omit<ServerNotice, 'created_at' | 'is_read'> & { created_at: number; is_read: number }
 
@@ -42,13 +44,13 @@ export const notices: Endpoints<NoticesApi> = {
     async run({ sql, session, query }) {
       const most = Math.min(200, Math.max(1, Math.trunc(Number(query.limit)) || 200))
       const ofSystem = await sql<NoticeRow>`
-        select id, kind, title, content, created_at, is_read from notices
+        select id, kind, title, content, record, created_at, is_read from notices
         where company = ${session.company} and user_id = ${session.user} and sender is null
         order by id desc limit ${most}`
       // However much colleagues send, the system's notices keep three quarters of the list.
       const room = Math.max(most - ofSystem.length, Math.floor(most / 4))
       const ofColleagues = await sql<NoticeRow>`
-        select id, kind, title, content, created_at, is_read from notices
+        select id, kind, title, content, record, created_at, is_read from notices
         where company = ${session.company} and user_id = ${session.user} and sender is not null
         order by id desc limit ${room}`
       const rows = [...ofColleagues, ...ofSystem].slice(0, most).sort((a, b) => b.id - a.id)
@@ -120,19 +122,30 @@ export const notices: Endpoints<NoticesApi> = {
   },
 }
 
-/** Sends a notice to members, by user id, as part of the change. Ids of people who aren't members are passed over. */
+/**
+ * Sends a notice to members, by user id, as part of the change. Ids of people who aren't members are passed over.
+ * `record` is the key of the one record that the notice speaks of: a tap on the notice opens it.
+ */
 export async function notify(
   change: InCompany,
   to: number | number[],
   title: string,
   body: string,
-  category: string,
+  category: NoticeKind,
+  record?: string | number,
 ) {
-  await deliver(change, [to].flat(), { title, content: body, kind: category || 'info', sender: null })
+  const notice = { title, content: body, kind: category, record: record?.toString(), sender: null }
+  await deliver(change, [to].flat(), notice)
 }
 
-export async function notifyAdmins(change: InCompany, title: string, body: string, category: string) {
-  await notify(change, idsOf(await membersByRole(change, 'admin')), title, body, category)
+export async function notifyAdmins(
+  change: InCompany,
+  title: string,
+  body: string,
+  category: NoticeKind,
+  record?: string | number,
+) {
+  await notify(change, idsOf(await membersByRole(change, 'admin')), title, body, category, record)
 }
 
 /** Writes what the caller did into the company's log, as part of the change. */
@@ -159,12 +172,13 @@ async function deliver(
     kind,
     title,
     content,
+    record = null,
     sender,
-  }: Pick<ServerNotice, 'kind' | 'title' | 'content'> & { sender: number | null },
+  }: Pick<ServerNotice, 'kind' | 'title' | 'content' | 'record'> & { sender: number | null },
 ) {
   for (const user of new Set(to)) {
-    await sql`insert into notices (company, user_id, id, kind, title, content, created_at, sender)
-      select company, user_id, ${newId()}, ${kind}, ${title}, ${content}, ${Date.now()}, ${sender}
+    await sql`insert into notices (company, user_id, id, kind, title, content, record, created_at, sender)
+      select company, user_id, ${newId()}, ${kind}, ${title}, ${content}, ${record}, ${Date.now()}, ${sender}
       from members where company = ${session.company} and user_id = ${user} and status = 1`
   }
 }

@@ -35,7 +35,7 @@ export const releases: Endpoints<ReleasesApi> = {
       await sql`insert into release_requests (company, id, user_id, content, at, ckey)
         values (${session.company}, ${id}, ${session.user}, ${content}, ${Date.now()}, ${ckey})`
       const text = `${session.name} 申请发送含敏感词的消息（编号 ${id}），请到「管理后台 → 消息放行」处理`
-      await notifyAdmins(change, '🛡 消息放行申请', text, '消息')
+      await notifyAdmins(change, '🛡 消息放行申请', text, '放行')
       return { auditId: id }
     },
   },
@@ -85,6 +85,7 @@ export const releases: Endpoints<ReleasesApi> = {
         pass ? '✅ 消息已放行并发送' : '❌ 消息放行申请被驳回',
         content.slice(0, 100),
         '消息',
+        ckey,
       )
       return null
     },

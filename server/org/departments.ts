@@ -1,64 +1,52 @@
-/** Departments with their posts, heads and parents. */
+/**
+ * Departments with their posts, heads and parents. Everything knows a department by its id. One that only a person's
+ * record names, or that was deleted, isn't on the chart, and keeps its id for the day on which it is entered again.
+ */
+import { isWorking } from '../../api/org/employee-rules'
+import { type Edit, isEdit } from '../../api/edits'
 import { isBelow } from '../../api/org/departments'
-import { DeptEdit, type DepartmentsApi, PostEdit, type ServerDept } from '../../api/org/people'
-import { ById } from '../../api/schemas'
+import { type DepartmentsApi, DeptFields, PostEdit, type ServerDept } from '../../api/org/people'
+import { isEmployee, type Who, whoIs } from '../../api/org/who'
+import { ById, Id, Saving } from '../../api/schemas'
 import type { Sql } from '../base/database'
+import { edited } from '../base/edits'
 import { type Endpoints, refuse } from '../base/endpoints'
-import { newId } from '../base/ids'
+import type { Acting, InCompany } from '../base/lists'
 import { audit } from '../messaging/notices'
-import { followRenamedDepartment } from '../messaging/renamed-department'
+import { departmentId, noteDuty } from './department-ids'
 import { employeesOf, keepEmployee } from './employees'
 import { logOrg } from './log'
-import { checkedName } from './people'
-
-export const departmentsTables = [
-  `create table departments (
-    company bigint not null, id bigint not null, name text not null, parent text not null, posts text not null,
-    heads text not null, primary key (company, id), unique (company, name))`,
-]
+import { activeMembers, checkedName } from './people'
 
 const right = { module: 'hr', edit: true } as const
 
 export const departments: Endpoints<DepartmentsApi> = {
-  'GET /dept/list': { right: 'member', run: ({ sql, session }) => departmentsOf(sql, session.company) },
+  'GET /dept/list': { right: 'member', run: chartOf },
 
   'POST /dept/save': {
     right,
-    body: DeptEdit,
-    async run({ sql, session, body }) {
+    body: Saving({ id: Id }, DeptFields),
+    async run(change) {
+      const { sql, session, body } = change
       const { company } = session
       const all = await departmentsOf(sql, company)
-      const old = body.id ? find(all, body.id) : undefined
-      const name = body.name === undefined && old ? old.name : checkedName(body.name ?? '', '部门名称')
-      if (all.some((dept) => dept.name === name && dept !== old)) refuse(`已有部门「${name}」`)
-      if (!old) {
-        await addDepartment(sql, company, { name, parent: '', posts: [], heads: [] })
-        await logOrg(sql, session, '部门', '新增', name)
-        return departmentsOf(sql, company)
+      if (isEdit(body)) {
+        await changeDepartment(change, all, find(all, body.id), body)
+        return chartOf(change)
       }
-      // The people of a deleted department keep its name. Taking that name joins them to the renamed department.
-      if (name !== old.name && session.role !== 'admin') {
-        const isTaken = (await employeesOf(sql, company)).some(({ dept }) => dept === name)
-        if (isTaken) refuse(`已有员工属于「${name}」，合并部门请联系管理层`)
-      }
-      const { heads = old.heads, parent = old.parent } = body
-      if (parent !== old.parent) checkParent(all, old, parent)
-      await sql`update departments set name = ${name}, parent = ${parent}, heads = ${JSON.stringify(heads)}
-        where company = ${company} and id = ${old.id}`
-      if (body.heads) {
-        await markHeads(sql, company, old.name, heads)
-        await audit({ sql, session }, '设置部门主管', `${name} → ${heads.join('、') || '未设置'}`)
-      }
-      if (name !== old.name) await renameEverywhere(sql, company, old.name, name)
-      await logOrg(sql, session, '部门', '修改', name, changeText(old, { name, parent, heads }))
-      return departmentsOf(sql, company)
+      const name = checkedName(body.name, '部门名称')
+      refuseTaken(all, name)
+      await addDepartment(sql, company, { name, parent: 0, posts: [], heads: [] })
+      await logOrg(sql, session, '部门', '新增', name)
+      return chartOf(change)
     },
   },
 
   'POST /dept/post': {
     right,
     body: PostEdit,
-    async run({ sql, session, body }) {
+    async run(change) {
+      const { sql, session, body } = change
       const dept = find(await departmentsOf(sql, session.company), body.dept)
       const posts = [...dept.posts]
       const at = body.old === undefined ? posts.length : posts.indexOf(body.old)
@@ -74,72 +62,146 @@ export const departments: Endpoints<DepartmentsApi> = {
         dept.name,
         `${body.old ?? '新增'} → ${body.name ?? '删除'}`,
       )
-      return departmentsOf(sql, session.company)
+      return chartOf(change)
     },
   },
 
   'POST /dept/del': {
     right,
     body: ById,
-    async run({ sql, session, body }) {
+    async run(change) {
+      const { sql, session, body } = change
       const dept = find(await departmentsOf(sql, session.company), body.id)
-      await sql`delete from departments where company = ${session.company} and id = ${dept.id}`
+      await sql`update departments set on_chart = 0, parent_id = 0, posts = '[]', heads = '[]'
+        where company = ${session.company} and id = ${dept.id}`
       await logOrg(sql, session, '部门', '删除', dept.name)
-      return departmentsOf(sql, session.company)
+      return chartOf(change)
     },
   },
 }
 
+async function changeDepartment(change: Acting, all: ServerDept[], old: ServerDept, edit: Edit<DeptFields>) {
+  const { sql, session } = change
+  const people = await employeesOf(sql, session.company)
+  const before = {
+    ...old,
+    heads: old.heads.map((head) => people.find((each) => isEmployee(head, each))?.no ?? ''),
+  }
+  const dept = edited(DeptFields, before, edit, {
+    parent: (id) => all.find((each) => each.id === id)?.name,
+    heads: () => namesOf(old.heads),
+  })
+  const { parent } = dept
+  const name = dept.name === old.name ? old.name : checkedName(dept.name, '部门名称')
+  if (name !== old.name) {
+    refuseTaken(all, name)
+    await rename(change, old, name)
+  }
+  if (parent !== old.parent) checkParent(all, old, parent)
+  const hasHeads = 'heads' in edit.was || 'heads' in edit.now
+  const heads = hasHeads ? await markedHeads(change, old.id, dept.heads) : old.heads
+  await sql`update departments set parent_id = ${parent ?? 0}, heads = ${JSON.stringify(heads)}
+    where company = ${session.company} and id = ${old.id}`
+  if (hasHeads) await audit(change, '设置部门主管', `${name} → ${namesOf(heads)}`)
+  await logOrg(sql, session, '部门', '修改', name, changeText(old, { name, parent, heads }, all))
+}
+
+function refuseTaken(all: ServerDept[], name: string) {
+  if (all.some((dept) => dept.name === name)) refuse(`已有部门「${name}」`)
+}
+
+/** The departments on the chart. Their heads bear the names under which they were chosen. */
 export async function departmentsOf(sql: Sql, company: number): Promise<ServerDept[]> {
-  const rows = await sql<{ id: number; name: string; parent: string; posts: string; heads: string }>`
-    select id, name, parent, posts, heads from departments where company = ${company} order by id`
+  const rows = await sql<{ id: number; name: string; parent: number; posts: string; heads: string }>`
+    select id, name, parent_id as parent, posts, heads from departments
+    where company = ${company} and on_chart = 1 order by id`
   return rows.map((row) => ({ ...row, posts: JSON.parse(row.posts), heads: JSON.parse(row.heads) }))
 }
 
+/** The same with the names that their heads have today. */
+async function chartOf(at: InCompany) {
+  const depts = await departmentsOf(at.sql, at.session.company)
+  const hasOthers = depts.some(({ heads }) => heads.some(({ id }) => !id))
+  const records = hasOthers ? await employeesOf(at.sql, at.session.company) : []
+  const members = new Map((await activeMembers(at)).map(({ id, name }) => [id, name]))
+  const todays = (who: Who) => {
+    const name = members.get(who.id) ?? records.find((each) => isEmployee(who, each))?.name
+    return name ? { ...who, name } : who
+  }
+  return depts.map((dept) => ({ ...dept, heads: dept.heads.map(todays) }))
+}
+
+/** Puts a department on the chart. One that was known by its name alone, or was deleted, comes back with its people. */
 export async function addDepartment(sql: Sql, company: number, dept: Omit<ServerDept, 'id'>) {
   const { name, parent, posts, heads } = dept
-  await sql`insert into departments (company, id, name, parent, posts, heads)
-    values (${company}, ${newId()}, ${name}, ${parent}, ${JSON.stringify(posts)}, ${JSON.stringify(heads)})`
+  const id = await departmentId(sql, company, name)
+  await sql`update departments set on_chart = 1, parent_id = ${parent}, posts = ${JSON.stringify(posts)},
+      heads = ${JSON.stringify(heads)} where company = ${company} and id = ${id}`
+  await noteDuty(sql, company)
+  return id
+}
+
+/** A head's people are those with the department's id, so the head can't gain any by taking over a name. */
+async function rename(change: Acting, old: ServerDept, name: string) {
+  const { sql, session } = change
+  const { company } = session
+  const people = await employeesOf(sql, company)
+  // Taking the name of a department that isn't on the chart joins the people of both.
+  const [former] = await sql<{ id: number }>`
+    select id from departments where company = ${company} and name = ${name} and on_chart = 0`
+  if (former && session.role !== 'admin' && people.some(({ deptId }) => deptId === former.id))
+    refuse(`已有员工属于「${name}」，合并部门请联系管理层`)
+  const joining = [old.id, former?.id ?? old.id]
+  if (former) await sql`delete from departments where company = ${company} and id = ${former.id}`
+  await sql`update departments set name = ${name} where company = ${company} and id = ${old.id}`
+  await noteDuty(sql, company)
+
+  // What is read as text everywhere keeps today's name here, and nowhere else.
+  await sql`update members set dept = ${name}, dept_id = ${old.id}
+    where company = ${company} and dept_id in (${old.id}, ${former?.id ?? old.id})`
+  for (const employee of people)
+    if (joining.includes(employee.deptId ?? 0)) await keepEmployee(sql, company, { ...employee, dept: name })
+  await sql`update invites set dept = ${name} where company = ${company} and dept = ${old.name}`
+  await sql`update invite_codes set dept = ${name} where company = ${company} and dept = ${old.name}`
+  await sql`update applications set dept = ${name} where company = ${company} and dept = ${old.name}`
 }
 
 function find(all: ServerDept[], id: number) {
   return all.find((dept) => dept.id === id) ?? refuse('该部门已被删除，请刷新后再试')
 }
 
-function checkParent(all: ServerDept[], { name }: ServerDept, parent: string) {
+function checkParent(all: ServerDept[], { id }: ServerDept, parent: number) {
   if (!parent) return
-  if (parent === name) refuse('不能把自己设为上级')
-  if (!all.some((dept) => dept.name === parent)) refuse(`部门不存在：${parent}`)
-  if (isBelow(all, parent, name)) refuse('不能设自己的下级为上级（会形成循环）')
+  if (parent === id) refuse('不能把自己设为上级')
+  if (!all.some((dept) => dept.id === parent)) refuse('上级部门不存在，请刷新后再试')
+  if (isBelow(all, parent, id)) refuse('不能设自己的下级为上级（会形成循环）')
 }
 
-/** Keeps `isHead` in the records of the department's people in step with its list of heads. */
-async function markHeads(sql: Sql, company: number, dept: string, heads: string[]) {
-  for (const employee of await employeesOf(sql, company)) {
-    if (employee.dept !== dept || employee.st === '离职') continue
-    const isHead = heads.includes(employee.name)
+/** Finds the heads by their employee numbers, and keeps `isHead` in the records of the department's people in step. */
+async function markedHeads({ sql, session: { company } }: InCompany, dept: number, numbers: string[] = []) {
+  const people = await employeesOf(sql, company)
+  const heads = [...new Set(numbers)].map((no) =>
+    whoIs(people.find((each) => each.no === no) ?? refuse('所选主管已不在员工名单中，请重新选择')),
+  )
+  for (const employee of people) {
+    if (employee.deptId !== dept || !isWorking(employee)) continue
+    const isHead = heads.some((head) => isEmployee(head, employee))
     if (isHead !== (employee.isHead ?? false)) await keepEmployee(sql, company, { ...employee, isHead })
   }
+  return heads
 }
 
-/** Puts the department's new name into every row that refers to it. */
-async function renameEverywhere(sql: Sql, company: number, from: string, to: string) {
-  await sql`update departments set parent = ${to} where company = ${company} and parent = ${from}`
-  await sql`update members set dept = ${to} where company = ${company} and dept = ${from}`
-  await sql`update invites set dept = ${to} where company = ${company} and dept = ${from}`
-  await sql`update invite_codes set dept = ${to} where company = ${company} and dept = ${from}`
-  await sql`update applications set dept = ${to} where company = ${company} and dept = ${from}`
-  for (const employee of await employeesOf(sql, company)) {
-    if (employee.dept === from) await keepEmployee(sql, company, { ...employee, dept: to })
-  }
-  await followRenamedDepartment(sql, company, from, to)
-}
+const namesOf = (heads: Who[]) => heads.map(({ name }) => name).join('、') || '未设置'
 
-function changeText(old: ServerDept, { name, parent, heads }: Omit<ServerDept, 'id' | 'posts'>) {
+function changeText(
+  old: ServerDept,
+  { name, parent, heads }: Omit<ServerDept, 'id' | 'posts'>,
+  all: ServerDept[],
+) {
   return [
     name !== old.name && `原名称：${old.name}`,
-    parent !== old.parent && `上级：${parent || '顶级'}`,
-    heads.join() !== old.heads.join() && `主管：${heads.join('、') || '未设置'}`,
+    parent !== old.parent && `上级：${all.find(({ id }) => id === parent)?.name ?? '顶级'}`,
+    namesOf(heads) !== namesOf(old.heads) && `主管：${namesOf(heads)}`,
   ]
     .filter(Boolean)
     .join('；')

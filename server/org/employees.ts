@@ -1,19 +1,28 @@
 /** The employee records. */
 import { DEMO_COMPANY } from '../../api/demo'
+import { type Edit, isEdit } from '../../api/edits'
 import { demoEmployees } from '../../api/org/demo-employees'
 import { inScope, nextEmpNo, type Scope } from '../../api/org/employee-rules'
-import { Employee, EmployeeList, type EmployeesApi } from '../../api/org/people'
+import {
+  type Employee,
+  EmployeeFields,
+  EmployeeList,
+  EmployeeSaving,
+  type EmployeesApi,
+} from '../../api/org/people'
 import type { ServerRole } from '../../api/shell/session'
 import { dayText } from '../../api/times'
 import { type Caller, mayManage, mayUse } from '../base/caller'
 import type { Sql } from '../base/database'
+import { edited } from '../base/edits'
 import { type Endpoints, refuse } from '../base/endpoints'
 import { newId } from '../base/ids'
 import type { Acting, InCompany } from '../base/lists'
 import { audit } from '../messaging/notices'
 import { logOrg } from './log'
+import { departmentId, departmentNames, NO_DEPT } from './department-ids'
 import { checkedName, postOf } from './people'
-import { linkRecord, linkRecords, linkStep, NO_DEPT, placeMember } from './record-links'
+import { linkRecord, linkRecords, linkStep, placeMember } from './record-links'
 
 export const employeesTables = [
   `create table employees (
@@ -45,36 +54,27 @@ export const employees: Endpoints<EmployeesApi> = {
 
   'POST /hr/emp/save': {
     right: { module: 'hr', edit: true },
-    body: Employee,
+    body: EmployeeSaving,
     async run(change) {
       const { sql, session, body } = change
       const { company } = session
-      const [old] = await sql<{ id: number; data: string }>`
-        select id, data from employees where company = ${company} and no = ${body.no}`
-      const before: Employee | undefined = old && JSON.parse(old.data)
       const scope = await scopeOf(change)
-      // Fields that weren't sent stay as they are.
-      const after = { ...before, ...body }
-      if (!scope.all) {
-        if (before && !inScope(scope, before)) refuse('只能修改本部门员工的档案')
-        after.salary = before?.salary
+      const before = await employeeByNo(change, body.no)
+      if (isEdit(body)) await changeRecord(change, scope, before ?? refuse('员工不存在'), body)
+      else {
+        if (before) refuse(`工号 ${body.no} 已属于${before.name}，请换一个工号`)
+        const name = checkedName(body.name)
+        await addEmployee(sql, company, { ...body, name, salary: scope.all ? body.salary : undefined })
+        await logOrg(sql, session, '员工', '新增', name, `${body.no} · ${placeOf(body)}`)
       }
-      if (after.name !== before?.name) after.name = checkedName(after.name)
-      const id = old?.id ?? (await addEmployee(sql, company, after))
-      if (before) {
-        if (!isSamePerson(before, body)) refuse(`工号 ${body.no} 已属于${before.name}，请换一个工号`)
-        if (after.name !== before.name) await followName(change, after.no, after.name)
-        await keepEmployee(sql, company, after)
-        await logOrg(sql, session, '员工', '修改', after.name, changeText(before, after))
-        if (tagsText(before) !== tagsText(after))
-          await audit(change, '修改员工标签', `${after.name} · ${tagsText(after)}`)
-      } else await logOrg(sql, session, '员工', '新增', after.name, `${after.no} · ${placeOf(after)}`)
       await linkRecords(sql, company)
       await refuseOwnMove(change, scope)
-      const [member] = await sql<{ userId: number }>`
-        select m.user_id as "userId" from employees e join members m on m.company = e.company and m.user_id = e.user_id
+      const [saved] = await sql<{ id: number; data: string; userId: number | null }>`
+        select e.id, e.data, m.user_id as "userId" from employees e
+        left join members m on m.company = e.company and m.user_id = e.user_id
         where e.company = ${company} and e.no = ${body.no}`
-      return { id, ...member }
+      const { id, data, userId } = saved!
+      return { id, userId: userId ?? undefined, dept: (JSON.parse(data) as Employee).dept }
     },
   },
 
@@ -105,6 +105,31 @@ export const employees: Endpoints<EmployeesApi> = {
   },
 }
 
+async function changeRecord(change: Acting, scope: Scope, before: Employee, edit: Edit<EmployeeFields>) {
+  const { sql, session } = change
+  if (!inScope(scope, before)) refuse('只能修改本部门员工的档案')
+  // A head doesn't see what somebody earns, and hears nothing of it by a refusal either.
+  if (!scope.all) for (const values of [edit.was, edit.now]) delete values.salary
+  const names = await departmentNames(change)
+  const deptName = (id = 0) => names.get(id) ?? NO_DEPT
+  const after = edited(EmployeeFields, before, edit, { deptId: deptName })
+  if (after.deptId !== before.deptId) after.dept = deptName(after.deptId)
+  if (after.name !== before.name) {
+    after.name = checkedName(after.name)
+    await followName(change, after.no, after.name)
+  }
+  await keepEmployee(sql, session.company, after)
+  await logOrg(sql, session, '员工', '修改', after.name, changeText(before, after))
+  if (tagsText(before) !== tagsText(after))
+    await audit(change, '修改员工标签', `${after.name} · ${tagsText(after)}`)
+}
+
+export async function employeeByNo({ sql, session }: InCompany, no: string): Promise<Employee | undefined> {
+  const [row] = await sql<{ data: string; user_id: number | null }>`
+    select data, user_id from employees where company = ${session.company} and no = ${no}`
+  return row && { ...JSON.parse(row.data), userId: row.user_id ?? undefined }
+}
+
 export async function employeesOf(sql: Sql, company: number): Promise<Employee[]> {
   const rows = await sql<{ data: string; user_id: number | null }>`
     select e.data, m.user_id from employees e left join members m on m.company = e.company and m.user_id = e.user_id
@@ -121,9 +146,9 @@ export async function ownRecord({ sql, session }: Acting): Promise<Employee | un
 
 /** Whose records the caller keeps: an administrator everybody's, others with the right those of their own department. */
 export async function scopeOf(at: Acting): Promise<Scope> {
-  const { no = '', dept = at.session.dept || NO_DEPT } = (await ownRecord(at)) ?? {}
+  const { no = '', deptId = at.session.deptId } = (await ownRecord(at)) ?? {}
   const keepsRecords = mayUse(at.session, { module: 'hr' })
-  return { no, all: keepsRecords && at.session.role === 'admin', dept: keepsRecords ? dept : undefined }
+  return { no, all: keepsRecords && at.session.role === 'admin', dept: keepsRecords ? deptId : undefined }
 }
 
 /** A head's department decides whose pay they see, so only an administrator changes it. Call it after the change. */
@@ -173,13 +198,15 @@ export async function enrolMembers({ sql, session: { company } }: InCompany) {
   }
 }
 
-export async function keepEmployee(sql: Sql, company: number, { userId, ...record }: Employee) {
+export async function keepEmployee(sql: Sql, company: number, { userId, ...employee }: Employee) {
+  const record = { ...employee, deptId: await departmentId(sql, company, employee.dept) }
   await sql`update employees set data = ${JSON.stringify(record)} where company = ${company} and no = ${record.no}`
   await (userId ? linkRecord(sql, company, record.no, userId) : placeMember(sql, company, record.no))
 }
 
 /** Call `linkRecords` after the last one, unless each names its `userId`. */
-export async function addEmployee(sql: Sql, company: number, { userId, ...record }: Employee) {
+export async function addEmployee(sql: Sql, company: number, { userId, ...employee }: Employee) {
+  const record = { ...employee, deptId: await departmentId(sql, company, employee.dept) }
   const id = newId()
   await sql`insert into employees (company, no, id, data)
     values (${company}, ${record.no}, ${id}, ${JSON.stringify(record)})`
@@ -187,7 +214,7 @@ export async function addEmployee(sql: Sql, company: number, { userId, ...record
   return id
 }
 
-/** The new name also goes into the member's employee record, and into the departments that the member heads. */
+/** The new name also goes into the member's employee record. */
 export async function renameMember(
   sql: Sql,
   caller: Caller,
@@ -200,21 +227,6 @@ export async function renameMember(
   const records = await employeesOf(sql, company)
   const own = records.find(({ userId }) => userId === member.id)
   if (own) await keepEmployee(sql, company, { ...own, name })
-
-  // Departments list their heads by name. If a colleague has the old name too, the entry may mean that colleague.
-  const before = own?.name ?? member.name
-  const [namesake] = await sql`select user_id from members where company = ${company} and name = ${before}`
-  if (namesake || records.some((record) => record !== own && record.name === before)) return
-  const depts = await sql<{
-    id: number
-    heads: string
-  }>`select id, heads from departments where company = ${company}`
-  for (const { id, heads: listed } of depts) {
-    const heads: string[] = JSON.parse(listed)
-    if (!heads.includes(before)) continue
-    const renamed = heads.map((head) => (head === before ? name : head))
-    await sql`update departments set heads = ${JSON.stringify(renamed)} where company = ${company} and id = ${id}`
-  }
 }
 
 /** A name that is changed in a record is the member's new name too, if the caller may change that member. */
@@ -252,6 +264,19 @@ const tagsText = ({ tags = [], isHead }: Employee) =>
   `${tags.join('、') || '无'}${isHead ? ' · 部门主管' : ''}`
 
 /** What every colleague may see; pay, contract and identity are for those who keep the records. */
-function card({ no, name, dept, pos, tags, isHead, join, ph, st, avatar, userId }: Employee): Employee {
-  return { no, name, dept, pos, tags, isHead, join, ph, st, avatar, userId }
+function card({
+  no,
+  name,
+  dept,
+  deptId,
+  pos,
+  tags,
+  isHead,
+  join,
+  ph,
+  st,
+  avatar,
+  userId,
+}: Employee): Employee {
+  return { no, name, dept, deptId, pos, tags, isHead, join, ph, st, avatar, userId }
 }

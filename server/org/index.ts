@@ -4,9 +4,11 @@ import type { OrgApi } from '../../api/org'
 import type { Subsystem } from '../base/subsystem'
 import { accounts, accountsTables } from './accounts'
 import { backups, backupsTables } from './backups'
-import { departments, departmentsTables } from './departments'
+import { departmentsTables } from './department-ids'
+import { departments } from './departments'
 import { employees, employeesTables } from './employees'
 import { expiredInviteCodes, invitations, invitationsTables } from './invitations'
+import { linkByIds } from './links'
 import { orgLogTables } from './log'
 import { members } from './members'
 import { roles, rolesTables } from './roles'
@@ -23,6 +25,7 @@ export const org: Subsystem<OrgApi> = {
     orgLog: orgLogTables,
     backups: backupsTables,
   },
+  upgrades: { peopleByIds: linkByIds },
   jobs: { expiredInviteCodes },
   waiting: [applicants],
   reminders: [nobodyElse],

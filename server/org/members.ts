@@ -1,39 +1,49 @@
 /** The members of a company: who may enter it, and as what. */
-import { type Member, MemberEdit, type MembersApi } from '../../api/org/people'
+import { type Member, MemberFields, type MembersApi } from '../../api/org/people'
+import { Editing } from '../../api/schemas'
 import type { ServerRole } from '../../api/shell/session'
 import { type Caller, mayGiveRole, mayManage } from '../base/caller'
 import type { Sql } from '../base/database'
+import { edited } from '../base/edits'
 import { type Endpoints, refuse } from '../base/endpoints'
 import { endMembership } from '../shell/session'
+import { departmentNames, NO_DEPT } from './department-ids'
 import { departmentsOf } from './departments'
 import { employeesOf, keepEmployee, renameMember } from './employees'
 import { logOrg } from './log'
 import { checkedName } from './people'
-import { linkRecords, NO_DEPT } from './record-links'
+import { linkRecords } from './record-links'
 
 export const members: Endpoints<MembersApi> = {
   'GET /member/list': {
     right: 'member',
     run: ({ sql, session }) => sql<Member>`
-      select m.user_id as id, m.name, coalesce(u.phone, '') as phone, m.dept, m.pos,
+      select m.user_id as id, m.name, coalesce(u.phone, '') as phone, m.dept, m.dept_id as "deptId", m.pos,
         coalesce(u.account, u.phone, '') as account, m.role, m.status
       from members m join users u on u.id = m.user_id where m.company = ${session.company} order by m.user_id`,
   },
 
   'PUT /member/:id': {
     right: { role: 'manager' },
-    body: MemberEdit,
-    async run({ sql, session, params, body }) {
+    body: Editing({}, MemberFields),
+    async run(change) {
+      const { sql, session, params } = change
       const { company } = session
       const id = Number(params.id)
       const [old] = await sql<Member & { owner: number; perms: string | null }>`
-        select m.name, m.dept, m.role, m.status, m.owner, r.perms, coalesce(u.phone, '') as phone,
+        select m.name, m.dept, m.dept_id as "deptId", m.role, m.status, m.owner, r.perms, coalesce(u.phone, '') as phone,
           coalesce(u.account, '') as account
         from members m join users u on u.id = m.user_id
         left join roles r on r.company = m.company and r.id = m.role_id
         where m.company = ${company} and m.user_id = ${id}`
       if (!old) return refuse('该成员不在本企业')
       if (!mayManage(session, old)) refuse('不能修改权限高于自己的成员')
+      const names = await departmentNames(change)
+      const body = edited(MemberFields, old, change.body, {
+        deptId: (dept) => names.get(dept) ?? '未分组',
+        role: (role: ServerRole) => ROLE_NAMES[role],
+        status: (status) => (status ? '在职' : '停用'),
+      })
       if (body.role !== old.role) checkRole(session, body.role)
       if (old.owner && id !== session.user) refuse('主管理员的资料只能由本人修改')
       if (old.owner && (body.role !== old.role || !body.status)) refuse('主管理员不能停用，也不能更改角色')
@@ -42,19 +52,19 @@ export const members: Endpoints<MembersApi> = {
         refuse('自己的手机号请在「我的 → 更换手机号」中更换')
 
       const name = body.name === old.name ? old.name : checkedName(body.name)
-      const dept = await departmentName(sql, company, body.deptId, old.dept)
+      const { id: deptId, name: dept } = await departmentFor(sql, company, body.deptId, old)
       // A head could read anybody's pay by changing sides, by moving them in, or by signing in with their new phone.
       if (session.role !== 'admin') {
-        if (id === session.user && dept !== old.dept) refuse('自己的部门请联系管理层调整')
-        if (old.dept !== session.dept && (dept !== old.dept || body.phone !== old.phone))
+        if (id === session.user && deptId !== old.deptId) refuse('自己的部门请联系管理层调整')
+        if (old.deptId !== session.deptId && (deptId !== old.deptId || body.phone !== old.phone))
           refuse('其他部门成员的部门和手机号请联系管理层修改')
       }
       if (body.phone !== old.phone) await changePhone(sql, id, body.phone, old)
       if (name !== old.name) await renameMember(sql, session, { id, name: old.name }, name)
-      await sql`update members set dept = ${dept}, role = ${body.role}, status = ${body.status}
+      await sql`update members set dept = ${dept}, dept_id = ${deptId}, role = ${body.role}, status = ${body.status}
         where company = ${company} and user_id = ${id}`
       await linkRecords(sql, company)
-      if (dept !== old.dept) {
+      if (deptId !== old.deptId) {
         const record = (await employeesOf(sql, company)).find(({ userId }) => userId === id)
         if (record) await keepEmployee(sql, company, { ...record, dept: dept || NO_DEPT })
       }
@@ -91,15 +101,16 @@ async function changePhone(sql: Sql, user: number, phone: string, old: Member) {
     where id = ${user}`
 }
 
-async function departmentName(sql: Sql, company: number, id: number | undefined, old: string) {
-  if (id === undefined) return old
-  if (!id) return ''
+async function departmentFor(sql: Sql, company: number, id: number | undefined, old: Member) {
+  if (id === undefined || id === old.deptId) return { id: old.deptId, name: old.dept }
+  if (!id) return { id, name: '' }
   const dept = (await departmentsOf(sql, company)).find((each) => each.id === id)
-  return dept?.name ?? refuse('该部门已被删除，请重新选择')
+  return dept ?? refuse('该部门已被删除，请重新选择')
 }
 
+const ROLE_NAMES = { staff: '员工', manager: '主管', admin: '管理员' }
+
 function changeText(old: Member, now: Pick<Member, 'name' | 'phone' | 'dept' | 'role' | 'status'>) {
-  const ROLE_NAMES = { staff: '员工', manager: '主管', admin: '管理员' }
   return [
     now.name !== old.name && `原姓名：${old.name}`,
     now.phone !== old.phone && '手机号已更换',

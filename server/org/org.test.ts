@@ -1,7 +1,9 @@
 import { afterAll, beforeAll, describe, expect, test } from 'vitest'
-import type { MemberEdit } from '../../api/org/people'
+import { editOf } from '../../api/edits'
+import type { MemberFields } from '../../api/org/people'
 import type { ServerRole } from '../../api/shell/session'
 import { COMPANY, openTestApp, OTHER_COMPANY, PHONES, type TestApp } from '../testing/app'
+import { saveEmployee } from '../testing/employees'
 
 let at: TestApp
 let admin: string
@@ -152,10 +154,10 @@ test('a direct invitation gives no role above the inviter’s, and is offered to
 })
 
 describe('changing a member', () => {
-  const edit = async (token: string, id: number, change: Partial<MemberEdit>) => {
+  const edit = async (token: string, id: number, change: Partial<MemberFields>) => {
     const members = (await at.call('GET /member/list', { token })).data!
-    const { name, phone, role, status } = members.find((each) => each.id === id) ?? members[0]!
-    return at.call(`PUT /member/${id}`, { token, body: { name, phone, role, status, ...change } })
+    const member = (members.find((each) => each.id === id) ?? members[0]!) as MemberFields
+    return at.call(`PUT /member/${id}`, { token, body: editOf(member, change) })
   }
   const idOf = async (token: string) => (await at.call('GET /me', { token })).data!.user.id
 
@@ -178,7 +180,7 @@ describe('changing a member', () => {
     const token = await hire('13900000022', 'admin')
     const id = await idOf(token)
     const [owner, middle, worker] = [1, 2, 3]
-    const refused: [string, number, Partial<MemberEdit>, string][] = [
+    const refused: [string, number, Partial<MemberFields>, string][] = [
       [staff, middle, {}, '没有权限'],
       [manager, worker, { role: 'admin' }, '高于自己'],
       [manager, id, { status: 0 }, '高于自己'],
@@ -214,7 +216,7 @@ describe('departments', () => {
     const { data: before } = await at.call('GET /dept/list', { token })
     const { id } = before!.find((dept) => dept.name === '印刷车间')!
     const save = (token: string, change: object) =>
-      at.call('POST /dept/save', { token, body: { id, ...change } })
+      at.call('POST /dept/save', { token, body: { id, ...editOf({ name: '印刷车间' }, change) } })
     expect((await save(token, { name: '印刷一车间' })).status).toBe(403)
     expect(await save(admin, { name: '财务部' })).toMatchObject({ ok: false, msg: '已有部门「财务部」' })
     const { data: after } = await save(admin, { name: '印刷一车间' })
@@ -227,11 +229,14 @@ describe('departments', () => {
   test('form no circle, and keep two people’s posts', async () => {
     const { data: all } = await at.call('GET /dept/list', { token: admin })
     const id = (name: string) => all!.find((dept) => dept.name === name)!.id
-    const under = (parent: string) =>
-      at.call('POST /dept/save', { token: admin, body: { id: id('生产部'), parent } })
-    for (const parent of ['生产部', '生产二部', '没有'])
-      expect(await under(parent)).toMatchObject({ ok: false })
-    expect(await under('')).toMatchObject({ ok: true })
+    const under = (parent: number) =>
+      at.call('POST /dept/save', {
+        token: admin,
+        body: { id: id('生产部'), ...editOf({ parent: id('总经办') }, { parent }) },
+      })
+    for (const parent of [id('生产部'), id('生产二部'), 4])
+      expect(await under(parent)).toMatchObject({ status: 200, ok: false })
+    expect(await under(0)).toMatchObject({ ok: true })
     await Promise.all(
       ['甲', '乙'].map((name) =>
         at.call('POST /dept/post', { token: admin, body: { dept: id('财务部'), name } }),
@@ -250,11 +255,8 @@ test('an employee number never passes to another person', async () => {
     ok: false,
     msg: '工号 E401 已属于甲，请换一个工号',
   })
-  expect(
-    await save({ no: 'E401', name: '甲甲', dept: '销售部', pos: '会计', ph: '13700000001' }),
-  ).toMatchObject({
-    ok: true,
-  })
+  const changed = { ...person, name: '甲甲', dept: '销售部' }
+  expect(await saveEmployee(at, admin, changed)).toMatchObject({ ok: true })
   const { data } = await at.call('GET /hr/emps', { token: admin })
   expect(data!.find((each) => each.no === 'E401')).toMatchObject({
     name: '甲甲',

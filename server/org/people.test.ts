@@ -2,6 +2,8 @@ import { expect, test } from 'vitest'
 import { openDatabase } from '../base/database'
 import { tables } from '../subsystems'
 import { COMPANY, freshDatabase, OTHER_COMPANY, PHONES, shareTestApp } from '../testing/app'
+import { departmentId } from './department-ids'
+import { saveEmployee } from '../testing/employees'
 import { employeesOf } from './employees'
 import { headsOf, memberById, memberByName, membersByRole, ownerOf } from './people'
 import { linkStep } from './record-links'
@@ -11,10 +13,7 @@ const { admin, staff } = at
 const within = { sql: at.database.sql, session: { company: COMPANY } }
 
 const save = (no: string, name: string, more = {}) =>
-  at.call('POST /hr/emp/save', {
-    token: admin,
-    body: { no, name, dept: '仓储部', pos: '', salary: 9000, ...more },
-  })
+  saveEmployee(at, admin, { no, name, dept: '仓储部', pos: '', salary: 9000, ...more })
 const rename = (name: string) => at.call('POST /me/profile', { token: staff, body: { name } })
 const openToStaff = async () =>
   (await at.call('GET /hr/emps', { token: staff })).data!.filter(({ salary }) => salary).map(({ no }) => no)
@@ -39,7 +38,7 @@ test.each(['王\u0000五', '王\u200b五'])('%j is refused wherever a name enter
   const company = { companyName: '新厂', industry: '', scale: '', agentCode: '', province: '浙江', city: '' }
   const requests = {
     'POST /me/profile': { name },
-    'PUT /member/3': { name, phone: PHONES.staff, role: 'staff', status: 1 },
+    'PUT /member/3': { was: { name: '李小满' }, now: { name } },
     'POST /account/save': { ...account, st: '启用' },
     'POST /account/apply': { ...account, company: COMPANY, code },
     'POST /company/invite/direct': { name, phone, deptName: '', pos: '', role: 'staff' },
@@ -93,7 +92,11 @@ test('people are found by id, whole name, role and department, while they are ac
   expect(await membersByRole(within, 'manager')).toMatchObject([{ id: 2 }])
   expect(await memberById({ ...within, session: { company: OTHER_COMPANY } }, one)).toBeUndefined()
 
-  const heads = async (dept: string) => (await headsOf(within, dept)).map(({ id }) => id)
+  const heads = (dept: string) =>
+    at.database.change(async ({ sql }) => {
+      const id = await departmentId(sql, COMPANY, dept)
+      return (await headsOf({ ...within, sql }, id)).map((head) => head.id)
+    })
   await save('E120', '王伟（机长）', { dept: '行政部', isHead: true })
   expect([await heads('生产部'), await heads('行政部'), await heads('销售部')]).toEqual([[2], [one], []])
   await at.call('POST /account/status', { token: admin, body: { id: one, st: '禁用' } })

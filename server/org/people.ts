@@ -1,9 +1,11 @@
 /**
  * Finds people for other subsystems, which keep and notify them by user id. Only active members of the company are
- * ever found. Each function takes the request as an endpoint gets it: `await headsOf(change, '生产部')`.
+ * ever found. Each function takes the request as an endpoint gets it: `await headsOf(change, session.deptId)`.
  */
+import { isWorking } from '../../api/org/employee-rules'
 import { bareName, nameFault } from '../../api/names'
 import type { Employee } from '../../api/org/people'
+import type { Who } from '../../api/org/who'
 import type { ServerRole } from '../../api/shell/session'
 import { refuse } from '../base/endpoints'
 import type { InCompany } from '../base/lists'
@@ -14,11 +16,12 @@ export interface Person {
   name: string
   role: ServerRole
   dept: string
+  deptId: number
   pos: string
 }
 
 export function activeMembers({ sql, session }: InCompany) {
-  return sql<Person>`select user_id as id, name, role, dept, pos from members
+  return sql<Person>`select user_id as id, name, role, dept, dept_id as "deptId", pos from members
     where company = ${session.company} and status = 1 order by user_id`
 }
 
@@ -28,13 +31,15 @@ export const postOf = ({ pos, role }: { pos: string; role: string }) =>
 
 /** Every company has an owner, who can't be disabled. */
 export async function ownerOf({ sql, session }: InCompany) {
-  const [owner] = await sql<Person>`select user_id as id, name, role, dept, pos from members
+  const [owner] =
+    await sql<Person>`select user_id as id, name, role, dept, dept_id as "deptId", pos from members
     where company = ${session.company} and owner = 1`
   return owner ?? refuse('企业没有主管理员')
 }
 
 export async function memberById({ sql, session }: InCompany, id: number): Promise<Person | undefined> {
-  const [member] = await sql<Person>`select user_id as id, name, role, dept, pos from members
+  const [member] =
+    await sql<Person>`select user_id as id, name, role, dept, dept_id as "deptId", pos from members
     where company = ${session.company} and user_id = ${id} and status = 1`
   return member
 }
@@ -49,30 +54,35 @@ export async function membersByRole(within: InCompany, ...roles: ServerRole[]) {
   return (await activeMembers(within)).filter(({ role }) => roles.includes(role))
 }
 
+/** Answers a function that finds the member whom a record means. Who has left or has no account is nobody. */
+export async function membersMeant(within: InCompany) {
+  const members = new Map((await activeMembers(within)).map((member) => [member.id, member]))
+  const { sql, session } = within
+  const rows = await sql<{ no: string; user_id: number }>`
+    select no, user_id from employees where company = ${session.company} and user_id is not null`
+  const accounts = new Map(rows.map(({ no, user_id }) => [no, user_id]))
+  return ({ id, emp = '' }: Pick<Who, 'id' | 'emp'>) => members.get(id || (accounts.get(emp) ?? 0))
+}
+
 /**
  * The head of a department, then the deputies. Where the department names no heads, those whose employee record marks
  * them as its head. A head who has left or has no account is left out.
  */
-export async function headsOf(within: InCompany, dept: string): Promise<Person[]> {
+export async function headsOf(within: InCompany, deptId: number): Promise<Person[]> {
   const { sql, session } = within
   const [row] = await sql<{ heads: string }>`
-    select heads from departments where company = ${session.company} and name = ${dept}`
-  const names: string[] = JSON.parse(row?.heads ?? '[]')
-  const members = await activeMembers(within)
-  const rows = await sql<{ user_id: number | null; data: string }>`
-    select user_id, data from employees where company = ${session.company} order by id`
-  const records = rows.map(({ user_id, data }) => ({ ...(JSON.parse(data) as Employee), userId: user_id }))
-  const working = records.filter(({ st }) => st !== '离职')
-  const own = working.filter((record) => record.dept === dept)
-
-  function idOf(name: string) {
-    const hasRecord = records.some((record) => bareName(record.name) === bareName(name))
-    if (!hasRecord) return onlyOneNamed(members, name)?.id
-    // Of two namesakes, the one who works in the department is meant.
-    return (onlyOneNamed(own, name) ?? onlyOneNamed(working, name))?.userId
+    select heads from departments where company = ${session.company} and id = ${deptId}`
+  let heads: Pick<Who, 'id' | 'emp'>[] = JSON.parse(row?.heads ?? '[]')
+  if (!heads.length) {
+    const records = await sql<{ data: string }>`
+      select data from employees where company = ${session.company} and user_id is not null order by id`
+    heads = records
+      .map(({ data }): Employee => JSON.parse(data))
+      .filter((each) => each.isHead && (each.deptId ?? 0) === deptId && isWorking(each))
+      .map(({ no }) => ({ id: 0, emp: no }))
   }
-  const ids = names.length ? names.map(idOf) : own.filter(({ isHead }) => isHead).map(({ userId }) => userId)
-  return [...new Set(ids)].flatMap((id) => members.filter((member) => member.id === id))
+  const memberOf = await membersMeant(within)
+  return [...new Set(heads.map(memberOf))].filter((member) => member !== undefined)
 }
 
 /** A name that somebody typed, ready to be stored. Refuses an empty one, and one with characters that can't be seen. */

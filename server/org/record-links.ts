@@ -2,9 +2,11 @@
  * Which employee record is whose. A member may read the pay and identity number in their own record, so a record is
  * linked to a user id once and stays so, whatever names change afterwards.
  */
+import { isWorking } from '../../api/org/employee-rules'
 import type { Employee } from '../../api/org/people'
 import { isPhone } from '../../api/phones'
 import type { Sql } from '../base/database'
+import { NO_DEPT, placeMembers } from './department-ids'
 
 /**
  * The table step that brings the links. An existing record goes to the member who could read it before: the only one of
@@ -24,9 +26,6 @@ export const linkStep = `
   drop table same_names;
   create unique index employees_by_user on employees (company, user_id)`
 
-/** What a record names in place of a department. The member's is empty then. */
-export const NO_DEPT = '未分组'
-
 interface Candidate {
   id: number
   name: string
@@ -37,12 +36,14 @@ interface Candidate {
 }
 
 /**
- * Links members without a record to records without a member. Call it after either was added or changed.
+ * Links members without a record to records without a member, and new members to their departments. Call it after
+ * either was added or changed.
  * The same phone number links them, if the member has proven it or the names agree too. So does the same name,
  * unless the member chose it or the phone numbers differ.
  * Where two records or two members would fit, nothing is linked.
  */
 export async function linkRecords(sql: Sql, company: number) {
+  await placeMembers(sql, company)
   const members = await sql<Candidate>`
     select m.user_id as id, m.name, m.own_name, u.phone, u.own_password
     from members m join users u on u.id = m.user_id
@@ -57,7 +58,7 @@ export async function linkRecords(sql: Sql, company: number) {
       const { no, name, ph = '', st }: Employee = JSON.parse(data)
       return { no, name, st, phone: isPhone(ph) ? ph : null, hadMember: user_id !== null }
     })
-    .filter(({ st }) => st !== '离职')
+    .filter(isWorking)
 
   const byPhone = onlyPairs(members, records, ({ phone }) => phone).filter(
     ([member, record]) => member.own_password || member.name === record.name,
@@ -87,8 +88,8 @@ export async function placeMember(sql: Sql, company: number, no: string) {
   const [row] = await sql<{ user_id: number; data: string }>`
     select user_id, data from employees where company = ${company} and no = ${no} and user_id is not null`
   if (!row) return
-  const { dept = '', pos = '' }: Employee = JSON.parse(row.data)
-  await sql`update members set dept = ${dept === NO_DEPT ? '' : dept}, pos = ${pos}
+  const { dept = '', deptId = 0, pos = '' }: Employee = JSON.parse(row.data)
+  await sql`update members set dept = ${dept === NO_DEPT ? '' : dept}, dept_id = ${deptId}, pos = ${pos}
     where company = ${company} and user_id = ${row.user_id}`
 }
 

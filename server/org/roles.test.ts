@@ -15,7 +15,7 @@ const [OWNER, MANAGER, STAFF] = [1, 2, 3]
 const post = (token: string, path: string, body: object) => at.call(`POST ${path}`, { token, body })
 
 async function makeRole(name: string, perms: string[], token = owner) {
-  const saved = await post(token, '/perm/role/save', { id: 0, name, perms, note: '' })
+  const saved = await post(token, '/perm/role/save', { name, perms, note: '' })
   if (!saved.ok) return saved
   const { data } = await at.call('GET /perm/roles', { token })
   return data!.find((role) => role.name === name)!.id
@@ -29,7 +29,11 @@ test('a change of a role holds from the next request on', async () => {
   const id = await makeRole('人事专员', ['hr.view', 'hr.edit'])
   await post(owner, '/perm/assign', { uid: STAFF, roleId: id })
   expect(await mayKeepEmployees(staff)).toBe(true)
-  await post(owner, '/perm/role/save', { id, name: '人事专员', perms: ['hr.view'], note: '' })
+  await post(owner, '/perm/role/save', {
+    id,
+    was: { perms: ['hr.edit', 'hr.view'] },
+    now: { perms: ['hr.view'] },
+  })
   expect(await mayKeepEmployees(staff)).toBe(false)
   expect((await at.call('GET /perm/my', { token: staff })).data).toMatchObject({
     perms: ['hr.view'],
@@ -71,7 +75,7 @@ test('nobody gives what they don’t hold, and roles are the owner’s to assign
   await post(owner, '/perm/assign', { uid: STAFF, roleId: await makeRole('出纳', ['fin.edit']) })
   const { data: people } = await at.call('GET /member/list', { token: owner })
   const colleague = people!.find(({ id }) => id === STAFF)!
-  const edit = { token: manager, body: { ...colleague, phone: '13900000097' } }
+  const edit = { token: manager, body: { was: { phone: colleague.phone }, now: { phone: '13900000097' } } }
   for (const reply of [
     await post(manager, '/account/delete', { id: STAFF }),
     await at.call(`PUT /member/${STAFF}`, edit),
@@ -84,7 +88,7 @@ test('nobody gives what they don’t hold, and roles are the owner’s to assign
 
   expect(await makeRole('门店经理', [])).toMatchObject({ ok: false, msg: '已有名为「门店经理」的角色' })
   expect(await makeRole('x', ['store.own'])).toMatchObject({ ok: false, msg: '未知的权限：store.own' })
-  expect(await post(owner, '/perm/role/save', { id: 1, name: 'x', perms: [], note: '' })).toMatchObject({
+  expect(await post(owner, '/perm/role/save', { id: 1, was: {}, now: { name: 'x' } })).toMatchObject({
     ok: false,
   })
 })
@@ -122,9 +126,7 @@ test('another company’s roles and people are refused', async () => {
   const id = await makeRole('车间主任', ['mes.edit'])
   const stranger = await at.signIn('admin', OTHER_COMPANY)
   const refused = { ok: false, msg: expect.stringMatching(/没有/) }
-  expect(await post(stranger, '/perm/role/save', { id, name: 'x', perms: [], note: '' })).toMatchObject(
-    refused,
-  )
+  expect(await post(stranger, '/perm/role/save', { id, was: {}, now: { name: 'x' } })).toMatchObject(refused)
   expect(await post(stranger, '/perm/role/del', { id })).toMatchObject(refused)
   expect(await post(stranger, '/perm/assign', { uid: STAFF, roleId: id })).toMatchObject(refused)
   await at.database.change(async ({ sql }) => {

@@ -1,4 +1,5 @@
 /** The company's own roles: what each permits, who has which, and who the one owner is. */
+import { isEdit } from '../../api/edits'
 import { MODULES, type Module, type Permission } from '../../api/modules'
 import {
   Assignment,
@@ -6,13 +7,14 @@ import {
   MemberId,
   type OrgLogEntry,
   type RoleChange,
-  RoleEdit,
+  RoleFields,
   type RoleMember,
   type RolesApi,
 } from '../../api/org/roles'
-import { ById } from '../../api/schemas'
+import { ById, Id, Saving } from '../../api/schemas'
 import { type Caller, holds } from '../base/caller'
 import type { Sql } from '../base/database'
+import { edited } from '../base/edits'
 import { type Endpoints, refuse } from '../base/endpoints'
 import { newId } from '../base/ids'
 import { timeText } from '../../api/times'
@@ -75,27 +77,32 @@ export const roles: Endpoints<RolesApi> = {
 
   'POST /perm/role/save': {
     right: { role: 'admin' },
-    body: RoleEdit,
-    async run({ sql, session, body }) {
+    body: Saving({ id: Id }, RoleFields),
+    async run({ sql, session, body: given }) {
       const { company } = session
+      const id = isEdit(given) ? given.id : 0
+      if (id === OWNER_ROLE.id) refuse('主管理员角色不能修改')
+      const [old] = await sql<{ name: string; note: string; perms: string }>`
+        select name, note, perms from roles where company = ${company} and id = ${id}`
+      if (id && !old) refuse('没有这个角色，它可能已被删除')
+      const before: Permission[] = old ? JSON.parse(old.perms) : []
+      const body = isEdit(given)
+        ? edited(RoleFields, { ...old!, perms: before.toSorted() as string[] }, given)
+        : given
       const name = body.name.trim()
       if (!name) refuse('请填写角色名称')
-      if (body.id === OWNER_ROLE.id || name === OWNER_ROLE.name) refuse('主管理员角色不能修改')
-      const [old] = await sql<{ name: string; perms: string }>`
-        select name, perms from roles where company = ${company} and id = ${body.id}`
-      if (body.id && !old) refuse('没有这个角色，它可能已被删除')
+      if (name === OWNER_ROLE.name) refuse('主管理员角色不能修改')
       const [taken] = await sql`
-        select 1 as one from roles where company = ${company} and name = ${name} and id <> ${body.id}`
+        select 1 as one from roles where company = ${company} and name = ${name} and id <> ${id}`
       if (taken) refuse(`已有名为「${name}」的角色`)
 
-      const before: Permission[] = old ? JSON.parse(old.perms) : []
       const perms = [...new Set(body.perms)].map((permission) => {
         if (!isPermission(permission)) return refuse(`未知的权限：${permission}`)
         if (!before.includes(permission) && !holds(session, permission)) refuse('不能授予你自己没有的权限')
         return permission
       })
       await sql`insert into roles (company, id, name, note, perms)
-        values (${company}, ${body.id || newId()}, ${name}, ${body.note.trim()}, ${JSON.stringify(perms)})
+        values (${company}, ${id || newId()}, ${name}, ${body.note.trim()}, ${JSON.stringify(perms)})
         on conflict (company, id) do update set name = excluded.name, note = excluded.note, perms = excluded.perms`
       await logOrg(sql, session, '角色', old ? '修改角色' : '新建角色', name, `${perms.length} 项权限`)
       return null

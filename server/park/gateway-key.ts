@@ -1,8 +1,10 @@
 /** The key with which a company's door and fire gateways report. The key alone names the company. */
 import type { FastifyRequest } from 'fastify'
-import { Integration, type IntegrationApi } from '../../api/park/access/doors'
+import { Integration, type IntegrationApi, Provider } from '../../api/park/access/doors'
+import { Editing } from '../../api/schemas'
 import { hashOf } from '../base/caller'
 import type { Sql } from '../base/database'
+import { edited } from '../base/edits'
 import { type Endpoints, refuse } from '../base/endpoints'
 import { decipher, encipher } from '../base/secrets'
 import { RUNS_PARK } from './rights'
@@ -16,17 +18,17 @@ export const gatewayKey: Endpoints<IntegrationApi> = {
   'GET /park/access/integration': {
     right: RUNS_PARK,
     async run({ sql, session }) {
-      const keys = await sql<{ secret: string; enabled: 0 | 1 }>`
-        select secret, enabled from gateway_keys where company = ${session.company}`
-      return keys.map(({ secret, enabled }) => ({ provider: 'http', push_key: shownSecret(secret), enabled }))
+      const push_key = await keyOf(sql, session.company)
+      return push_key === undefined ? [] : [{ provider: 'http', push_key }]
     },
   },
 
   'POST /park/access/integration/save': {
     right: RUNS_PARK,
-    body: Integration,
+    body: Editing(Provider, Integration),
     async run({ sql, session, body }) {
-      const key = body.push_key.trim()
+      const stored = { push_key: (await keyOf(sql, session.company)) ?? '' }
+      const key = edited(Integration, stored, body).push_key.trim()
       await sql`delete from gateway_keys where company = ${session.company}`
       if (!key) return null
       if (!/^[!-~]{24,}$/.test(key) || new Set(key).size < 6)
@@ -34,10 +36,15 @@ export const gatewayKey: Endpoints<IntegrationApi> = {
       const [taken] = await sql`select company from gateway_keys where hash = ${hashOf(key)}`
       if (taken) refuse('这个密钥不能使用，请重新生成')
       await sql`insert into gateway_keys (company, hash, secret, enabled)
-        values (${session.company}, ${hashOf(key)}, ${encipher(key)}, ${body.enabled})`
+        values (${session.company}, ${hashOf(key)}, ${encipher(key)}, 1)`
       return null
     },
   },
+}
+
+async function keyOf(sql: Sql, company: number) {
+  const [key] = await sql<{ secret: string }>`select secret from gateway_keys where company = ${company}`
+  return key && shownSecret(key.secret)
 }
 
 /** The company whose gateway sent the request. The key is looked up by its hash, so timing tells nothing about it. */

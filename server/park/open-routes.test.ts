@@ -54,7 +54,11 @@ test.each([
 
 test('another company’s key reaches no device, door or command', async () => {
   const key = 'fedcba9876543210fedcba98'
-  await elsewhere.must('POST /park/access/integration/save', { provider: 'http', push_key: key, enabled: 1 })
+  await elsewhere.must('POST /park/access/integration/save', {
+    provider: 'http',
+    was: {},
+    now: { push_key: key },
+  })
   expect((await gateway('/fire/report', { items: [{ code: 'F' }] }, key)).data.accepted).toBe(0)
   expect((await gateway('/access/report', { items: [{ door_code: 'D' }] }, key)).data.accepted).toBe(0)
 

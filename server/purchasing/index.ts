@@ -11,6 +11,7 @@ import { arrivals } from './legacy/arrivals'
 import { orders } from './legacy/orders'
 import { quotations } from './legacy/quotations'
 import { market } from './market'
+import { linkHub, linkPurchases } from './upgrades'
 import { vendors } from './vendors'
 
 export const purchasing: Subsystem<PurchasingApi> = {
@@ -26,5 +27,6 @@ export const purchasing: Subsystem<PurchasingApi> = {
     market,
   ),
   tables: { purchaseHub: hubTables },
+  upgrades: { purchasesById: linkPurchases, purchaseHubById: linkHub },
   demo: { purchaseHub: fillTheDemo },
 }

@@ -2,8 +2,9 @@
 import { DEMO_SUPPLIERS } from '../../api/demo'
 import { BUYING } from '../../api/purchasing/duties'
 import type { Vendor } from '../../api/purchasing/vendors'
-import { NewVendor, VendorEdit, type VendorsApi } from '../../api/purchasing/vendor-forms'
-import type { Endpoints } from '../base/endpoints'
+import { Editing, Filled } from '../../api/schemas'
+import { NewVendor, VendorFields, type VendorsApi } from '../../api/purchasing/vendor-forms'
+import { type Endpoints, refuse } from '../base/endpoints'
 import { list } from '../base/lists'
 import { padded } from '../base/numbers'
 import { audit } from '../messaging/notices'
@@ -21,7 +22,7 @@ export const vendors: Endpoints<VendorsApi> = {
     right: BUYING,
     body: NewVendor,
     async run(change) {
-      const { name, cat, contact, phone, addr, term, mats, wsku } = change.body
+      const { name, cat, contact, phone, addr, term, mats } = change.body
       const vendor = await VENDORS.put(change, {
         id: await VENDORS.newKey(change, (count) => `S-${padded(count)}`),
         name: checkedName(name, '供应商名称'),
@@ -38,7 +39,6 @@ export const vendors: Endpoints<VendorsApi> = {
         orders: 0,
         note: '',
         mats,
-        wsku,
       })
       await audit(change, '新增供应商', vendor.name)
       return vendor
@@ -47,13 +47,13 @@ export const vendors: Endpoints<VendorsApi> = {
 
   'POST /pur/vendor/edit': {
     right: BUYING,
-    body: VendorEdit,
+    body: Editing({ id: Filled('供应商') }, VendorFields),
     async run(change) {
-      const { id, rev, st, mats, wsku } = change.body
-      const vendor = { ...(await VENDORS.unchanged(change, id, rev)), st, mats, wsku, demo: undefined }
-      for (const text of ['name', 'cat', 'contact', 'phone', 'addr', 'term', 'note'] as const) {
-        vendor[text] = change.body[text].trim() || vendor[text]
-      }
+      const { id } = change.body
+      const before = (await VENDORS.get(change, id)) ?? refuse('供应商不存在')
+      const vendor = await VENDORS.edited(change, id, VendorFields, change.body)
+      for (const text of ['name', 'cat', 'contact', 'phone', 'addr', 'term', 'note'] as const)
+        vendor[text] = vendor[text].trim() || before[text]
       await audit(change, '编辑供应商', checkedName(vendor.name, '供应商名称'))
       return VENDORS.put(change, vendor)
     },
@@ -72,49 +72,13 @@ function demoVendors(): Vendor[] {
       4,
       12,
       '主力纸张供应商',
-      ['铜版纸 250g'],
-      ['P-001', 'P-002', 'P-004'],
+      ['P-001'],
+      ['P-002', 'P-004'],
     ],
-    [
-      '纸张',
-      '刘春梅',
-      'A',
-      '月结 45 天',
-      96_000,
-      64_000,
-      4,
-      8,
-      '特种纸交期稳定',
-      ['金卡纸 200g', '大红联纸 128g'],
-      ['P-002', 'P-003'],
-    ],
-    ['油墨', '何志强', 'B', '月结 30 天', 42_000, 42_000, 3, 6, '可按色样调墨', ['红色专用油墨'], ['P-009']],
-    [
-      '包装',
-      '马丽娟',
-      'B',
-      '货到付款',
-      28_000,
-      18_000,
-      3,
-      5,
-      '旺季需提前一周下单',
-      ['瓦楞纸板 B级'],
-      ['P-015', 'P-020'],
-    ],
-    [
-      '耗材',
-      '钱永亮',
-      'C',
-      '现款',
-      15_000,
-      15_000,
-      2,
-      3,
-      '近期质量波动，暂停下单',
-      ['烫金箔 金色'],
-      ['P-012'],
-    ],
+    ['纸张', '刘春梅', 'A', '月结 45 天', 96_000, 64_000, 4, 8, '特种纸交期稳定', ['P-002', 'P-003'], []],
+    ['油墨', '何志强', 'B', '月结 30 天', 42_000, 42_000, 3, 6, '可按色样调墨', ['P-009'], []],
+    ['包装', '马丽娟', 'B', '货到付款', 28_000, 18_000, 3, 5, '旺季需提前一周下单', ['P-015'], ['P-020']],
+    ['耗材', '钱永亮', 'C', '现款', 15_000, 15_000, 2, 3, '近期质量波动，暂停下单', ['P-012'], []],
   ] as const
   return all.map(([cat, contact, credit, term, amt, paid, star, orders, note, mats, wsku], at) => ({
     id: `S-${padded(at + 1)}`,

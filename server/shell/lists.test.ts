@@ -102,35 +102,39 @@ test('a long list comes in several replies, and windows cut a part out of it', a
   expect(await window('of=1', at.staff)).toEqual([[], false])
 })
 
-test('plain master data: a stale or foreign edit is refused, stray fields are dropped, no key is given twice', async () => {
+test('plain master data: edits by two people both stand, a late or foreign one is refused, no key is given twice', async () => {
   const token = stranger
   const plain = { right: 'member', what: '备忘', told: ({ day }: Memo) => day } as const
   const { run } = saving(MEMOS, {
     ...plain,
-    body: Type.Object({
-      id: Type.Optional(Type.Integer()),
-      rev: Type.Optional(Type.Integer()),
-      day: Type.String(),
+    fields: Type.Object({
+      day: Type.String({ title: '日期' }),
+      note: Type.Optional(Type.String()),
       price: Type.Optional(Type.Number()),
     }),
     fresh: async (change) => ({ id: await MEMOS.newKey(change, Number), user: change.session.user }),
   })
   const save = (body: object, by = token) => change((change) => run({ ...change, body: body as never }), by)
+  const edit = (was: object, now: object, by = token) => save({ id: 1, was, now }, by)
 
-  expect(await save({ day: 'first', user: WORKER })).toEqual({ id: 1 })
-  await save({ id: 1, rev: 1, day: 'second' })
-  await expect(save({ id: 1, rev: 1, day: 'stale' })).rejects.toThrow('刚被其他人修改过')
-  await expect(save({ id: 1, rev: 2, day: 'not theirs' }, worker)).rejects.toThrow('不存在')
+  expect(await save({ day: 'first', note: 'a', price: 5, user: WORKER })).toEqual({ id: 1 })
+  // Both opened their form on the first day.
+  await edit({ day: 'first' }, { day: 'second', user: WORKER })
+  await edit({ note: 'a' }, {})
+  await expect(edit({ day: 'first' }, { day: 'late' })).rejects.toMatchObject({
+    msg: '「日期」刚被其他人改为「second」，请核对后再保存',
+    stands: { day: 'second' },
+  })
+  await expect(edit({ day: 'second' }, {})).rejects.toThrow('请填写日期')
+  await expect(edit({ day: 'second' }, { day: 'not theirs' }, worker)).rejects.toThrow('不存在')
+  const manager = await at.signIn('manager', OTHER_COMPANY)
+  await expect(edit({}, { price: 1 }, manager)).rejects.toThrow('没有权限')
   expect(await change((change) => MEMOS.all(change), token)).toEqual([
-    { id: 1, user: 1, day: 'second', rev: 2 },
+    { id: 1, user: 1, day: 'second', price: 5, rev: 3 },
   ])
 
   await change((change) => deleting(MEMOS, plain).run({ ...change, body: { id: 1 } }), token)
-  expect(await save({ day: 'third', price: 7 })).toEqual({ id: 2 })
-
-  const manager = await at.signIn('manager', OTHER_COMPANY)
-  await save({ id: 2, rev: 4, day: 'by who sees no price', price: 0 }, manager)
-  expect(await change((change) => MEMOS.get(change, 2), token)).toMatchObject({ price: 7, rev: 5 })
+  expect(await save({ day: 'third' })).toEqual({ id: 2 })
 })
 
 test('devices that load while rows are written, handed over and deleted end with exactly their rows', async () => {

@@ -17,10 +17,34 @@ export interface AccessSamples {
   values?: Record<string, string | number>
   /** A text for each pattern in a body's schema that no known text fits. */
   forms?: string[]
+  /**
+   * For edits whose record can't be added with made-up values: makes one and answers its key, as the edit's body or path
+   * names it; what no request could add to a real company is put into the database. False stands where no request makes a record, or no two fields take any text or number; the subsystem's own
+   * test then tries the edit.
+   */
+  edits?: { [Key in keyof Api]?: EditSample | false }
 }
+
+export interface EditedRecord {
+  /** Two fields that take any text or number, where the first ones of the schema don't. */
+  fields?: [string, string]
+  /** Where one takes only certain values, those that are tried: 1 for the first field, 2 for the second, 8 for either. */
+  values?: Record<string, Record<number, unknown>>
+  [key: string]: unknown
+}
+
+type EditSample = (call: Call, database: Database) => Promise<EditedRecord>
+
+/** Sends a request as the owner of a real company. */
+export type Call = (key: string, body?: unknown) => Promise<{ ok: boolean; data?: any }>
 
 export const declared = Object.values(
   import.meta.glob<AccessSamples>('../**/access-samples.ts', { eager: true, import: 'samples' }),
+)
+
+export const editSamples: Record<string, EditSample | false> = Object.assign(
+  {},
+  ...declared.map(({ edits }) => edits),
 )
 
 /** Lets the database note each table that is written to. The answered function names those since its last call. */

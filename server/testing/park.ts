@@ -27,8 +27,8 @@ export async function sharePark() {
   const admin = as(await at.signIn('admin', OTHER_COMPANY))
   await admin.must('POST /park/access/integration/save', {
     provider: 'http',
-    push_key: GATEWAY_KEY,
-    enabled: 1,
+    was: {},
+    now: { push_key: GATEWAY_KEY },
   })
   return {
     app: at.app,

@@ -19,7 +19,7 @@ import { newId } from '../base/ids'
 import type { Acting, InCompany } from '../base/lists'
 import { nextCount, padded } from '../base/numbers'
 import { audit } from '../messaging/notices'
-import { declared } from '../shell/plain-lists'
+import { declared } from '../base/edits'
 import { demoMaterials } from './demo'
 import { MATERIALS } from './materials'
 import { wStockOf } from './stock'
@@ -167,10 +167,13 @@ interface Columns extends Pick<Batch, 'sku' | 'mat_name' | 'batch_no' | 'qty' | 
 }
 
 async function batchesShown({ sql, session }: Acting): Promise<Batch[]> {
-  const rows =
-    await sql<Columns>`select * from batches where company = ${session.company} and qty > 0 order by id`
+  const rows = await sql<Columns & { present: string | null }>`
+    select batches.*, (
+        select name from stock where company = batches.company and sku = batches.sku order by place limit 1) as present
+    from batches where company = ${session.company} and qty > 0 order by id`
   const today = instantOf(dayText())
-  return rows.map(({ sku, mat_name, batch_no, qty, price, loc, wh, exp_date, demo }) => {
+  return rows.map(({ sku, mat_name: then, present, batch_no, qty, price, loc, wh, exp_date, demo }) => {
+    const mat_name = present ?? then
     const days = exp_date ? (instantOf(exp_date) - today) / DAY : Infinity
     return {
       sku,
@@ -183,7 +186,8 @@ async function batchesShown({ sql, session }: Acting): Promise<Batch[]> {
       expired: days < 0,
       expiring: days >= 0 && days <= 30,
       exp_days: exp_date ? days : undefined,
-      demo: demo ? ['mat_name'] : undefined,
+      // A material that somebody has renamed keeps the typed name.
+      demo: demo && mat_name === then ? ['mat_name'] : undefined,
     }
   })
 }

@@ -4,6 +4,7 @@ import { ByNumber } from '../../api/schemas'
 import { dayText } from '../../api/times'
 import { type CountsApi, NewCount, Rejection, type StockCount } from '../../api/warehouse/counts'
 import { RAW_STORE, signed } from '../../api/warehouse/rules'
+import { COUNT_STATES } from '../../api/warehouse/states'
 import { type Endpoints, refuse } from '../base/endpoints'
 import { list } from '../base/lists'
 import { audit, notify } from '../messaging/notices'
@@ -42,7 +43,7 @@ export const counts: Endpoints<CountsApi> = {
       const found = `${warehouse.name} ${count.items} 项差异`
       const approver = await keeperOf(change, await warehouseOf(change, RAW_STORE))
       await audit(change, '提交盘点单', found)
-      await notify(change, approver.id, '📋 盘点单待审批', `${count.no} · ${found}，净${count.diff}`, '仓储')
+      await notify(change, approver.id, '📋 盘点单待审批', `${count.no} · ${found}，净${count.diff}`, '盘点')
       return { count, approver: approver.name }
     },
   },
@@ -52,7 +53,7 @@ export const counts: Endpoints<CountsApi> = {
     body: ByNumber,
     async run(change) {
       const count = (await WHCHECKS.get(change, change.body.no)) ?? refuse('盘点单不存在')
-      if (count.st !== '待审批') refuse(`该盘点单状态为「${count.st}」，不可审批`)
+      if (!COUNT_STATES[count.st].undecided) refuse(`该盘点单状态为「${count.st}」，不可审批`)
       if (!count.diffs.length) refuse('该盘点单无差异明细')
       // The difference is booked, not the counted figure: goods may have moved since the count.
       const corrections = count.diffs.map(({ sku, wh, diff }) => ({
@@ -64,7 +65,7 @@ export const counts: Endpoints<CountsApi> = {
       await bookStock(change, corrections, countDocument(count, (await warehouseOf(change, count.wh)).name))
       await WHCHECKS.put(change, { ...count, st: '已完成' })
       await audit(change, '审批盘点单', count.no)
-      await notify(change, count.byId, '✅ 盘点单已通过', `${count.no} 库存已按实盘调整`, '仓储')
+      await notify(change, count.byId, '✅ 盘点单已通过', `${count.no} 库存已按实盘调整`, '盘点')
       return null
     },
   },
@@ -74,11 +75,11 @@ export const counts: Endpoints<CountsApi> = {
     body: Rejection,
     async run(change) {
       const count = (await WHCHECKS.get(change, change.body.no)) ?? refuse('盘点单不存在')
-      if (count.st !== '待审批') refuse(`该盘点单状态为「${count.st}」`)
+      if (!COUNT_STATES[count.st].undecided) refuse(`该盘点单状态为「${count.st}」`)
       const reason = change.body.reason.trim() || refuse('驳回必须填写原因')
       await WHCHECKS.put(change, { ...count, st: '已驳回' })
       await audit(change, '驳回盘点单', `${count.no} ${reason}`)
-      await notify(change, count.byId, '❌ 盘点单被驳回', `${count.no}：${reason}`, '仓储')
+      await notify(change, count.byId, '❌ 盘点单被驳回', `${count.no}：${reason}`, '盘点')
       return null
     },
   },

@@ -100,6 +100,7 @@ export function demoDocuments() {
       ...paper,
       loc: 'A-01',
       rel: `${DEMO_SUPPLIERS[0]} 采购入库`,
+      vid: 'S-001',
       at: yesterday('14:10'),
       st: '已入库',
     },
@@ -110,7 +111,7 @@ export function demoTransfers(): StockTransfer[] {
   const all = [
     ['P-001', '铜版纸 250g', '卷', 40, 'WH-01 A-01 WH-05 L-02', -3, '厂内叉车 2 号', '线边补料'],
     [
-      'P-020',
+      'S-009',
       '烫金福字 35cm（半成品）',
       '张',
       500,
@@ -120,7 +121,7 @@ export function demoTransfers(): StockTransfer[] {
       '半成品转成品仓待包装',
     ],
     [
-      'P-010',
+      'F-001',
       '大红春联 28cm（成品）',
       '副',
       3000,
@@ -195,21 +196,23 @@ export function demoMaterials(): Material[] {
     ['P-021', '洗车水', '耗材', '18L/桶', '桶', 2, 150, 8, 24, '—', '墨辊清洗', 'B-05'],
   ] as const
   return all.map(([sku, name, cat, spec, unit, supplier, price, min, shelf, std, use, loc]) => {
-    return { sku, name, cat, spec, unit, vendor: DEMO_SUPPLIERS[supplier], price, min, shelf, std, use, loc }
+    const from = { vid: `S-00${supplier + 1}`, vendor: DEMO_SUPPLIERS[supplier] }
+    return { sku, name, cat, spec, unit, ...from, price, min, shelf, std, use, loc }
   })
 }
 
 export function demoWeights(): Weight[] {
   const all = [
-    ['铜版纸 250g', 28, '卷'],
-    ['金卡纸 200g', 12, '版'],
-    ['大红联纸 128g', 25, '卷'],
-    ['红色专用油墨', 20, '桶'],
-    ['金色油墨', 20, '桶'],
-    ['黑色油墨', 20, '桶'],
-    ['烫金箔 金色', 1.5, '卷'],
-    ['瓦楞纸板 B级', 15, '扎'],
+    ['P-001', '铜版纸 250g', 28, '卷'],
+    ['P-002', '金卡纸 200g', 12, '版'],
+    ['P-003', '大红联纸 128g', 25, '卷'],
+    ['P-009', '红色专用油墨', 20, '桶'],
+    ['P-010', '金色油墨', 20, '桶'],
+    ['P-011', '黑色油墨', 20, '桶'],
+    ['P-012', '烫金箔 金色', 1.5, '卷'],
+    ['P-015', '瓦楞纸板 B级', 15, '扎'],
+    ['P-004', '瓦楞纸板 B级', 15, '扎'],
   ] as const
-  const weights = all.map(([name, kg, unit]) => ({ name, kg, desc: `${kg} kg/${unit}` }))
-  return [...weights, { name: 'OPP 包装袋', kg: 0.002, desc: '2 g/个' }]
+  const weights = all.map(([sku, name, kg, unit]) => ({ sku, name, kg, desc: `${kg} kg/${unit}` }))
+  return [...weights, { sku: 'P-020', name: 'OPP 包装袋', kg: 0.002, desc: '2 g/个' }]
 }

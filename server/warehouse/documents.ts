@@ -38,7 +38,7 @@ export const documents: Endpoints<DocumentsApi> = {
         (await ownerOf(change)).id,
         '🛒 采购申请待审批',
         `${no} · ${low.length} 项物料低于安全库存`,
-        '采购',
+        '补货',
       )
       return { no, items: low.length }
     },
@@ -50,7 +50,7 @@ export const documents: Endpoints<DocumentsApi> = {
       const {
         sql,
         session: { company },
-        query: { wh = '', sku, touching = '', rel = '', before, limit },
+        query: { wh = '', sku, vid, touching = '', rel = '', before, limit },
       } = reading
       const below = Math.trunc(Number(before)) || Number.MAX_SAFE_INTEGER
       const most = limitOf(limit, 5000, 100)
@@ -60,6 +60,13 @@ export const documents: Endpoints<DocumentsApi> = {
         const [all] =
           await sql<Total>`select count(*) as total from stock_docs where company = ${company} and sku = ${sku}`
         return { list: rows.map(documentOf), total: all!.total }
+      }
+      if (vid !== undefined) {
+        const rows = await sql<Columns & Total>`select *, (
+            select count(*) from stock_docs where company = ${company} and vid = ${vid} and vid <> '') as total
+          from stock_docs where company = ${company} and vid = ${vid} and vid <> '' and id < ${below}
+          order by id desc limit ${most}`
+        return { list: rows.map(documentOf), total: rows[0]?.total ?? 0 }
       }
       const place = (touching && (await WAREHOUSES.get(reading, touching))?.name) || touching
       // A text that changes when a piece is taken out contains that piece; `like` would read % and _ as patterns.
@@ -100,7 +107,7 @@ export const documents: Endpoints<DocumentsApi> = {
   },
 }
 
-async function book(change: Acting, { kind, sku, qty, wh, loc, from = '', rel, by }: Booking) {
+async function book(change: Acting, { kind, sku, qty, wh, loc, from = '', rel, vid, by }: Booking) {
   const held = await stockAt(change, sku, wh)
   const { name, unit } = held ?? (await wStockOf(change, sku)) ?? refuse('请选择物料')
   if (kind === '调拨' && from === loc) refuse('调拨源库位与目标库位不能相同')
@@ -123,9 +130,10 @@ async function book(change: Acting, { kind, sku, qty, wh, loc, from = '', rel, b
     wh,
     by,
     rel: rel.trim() || '—',
+    vid,
     st: `已${kind}`,
   }
-  const [booked] = await bookStock(change, [{ sku, wh, ...line }], document)
+  const [booked] = await bookStock(change, [{ sku, wh, unit, ...line }], document)
   await audit(change, `仓储${kind}`, `${name} ${told}`)
   return booked!.row!
 }

@@ -1,12 +1,14 @@
-/** The material master, and what a unit of each material weighs. */
+/** The material master. */
 import { DEMO_COMPANY } from '../../api/demo'
-import { MaterialEdit, type MaterialsApi, NewMaterial } from '../../api/warehouse/materials'
+import { MaterialFields, type MaterialsApi, NewMaterial } from '../../api/warehouse/materials'
+import { Editing, Filled } from '../../api/schemas'
 import { RAW_STORE } from '../../api/warehouse/rules'
 import { type Endpoints, refuse } from '../base/endpoints'
 import { type InCompany, list } from '../base/lists'
 import { padded } from '../base/numbers'
 import { audit } from '../messaging/notices'
-import { demoMaterials, demoWeights } from './demo'
+import { VENDORS } from '../purchasing/vendors'
+import { demoMaterials } from './demo'
 import { bookStock, followMaster } from './stock'
 
 /** `{ of: name }` finds a material by its name. */
@@ -19,8 +21,6 @@ export const MATERIALS = list('materials', {
   demo: demoMaterials,
 })
 
-export const MAT_SPEC = list('weights', { key: 'name', read: 'member', demo: demoWeights })
-
 const right = { module: 'wms', edit: true } as const
 
 export const materials: Endpoints<MaterialsApi> = {
@@ -29,7 +29,8 @@ export const materials: Endpoints<MaterialsApi> = {
     body: NewMaterial,
     async run(change) {
       const { body } = change
-      const { cat, unit, vendor, price, min, shelf } = body
+      const { cat, unit, vid, price, min, shelf } = body
+      const vendor = await vendorName(change, vid)
       const name = body.name.trim() || refuse('请输入物料名称')
       if ((await MATERIALS.all(change, { of: name })).length) refuse(`该物料已存在：${name}`)
       const sku = await MATERIALS.newKey(change, (count) => `P-${padded(count - 1, 2)}`)
@@ -39,10 +40,10 @@ export const materials: Endpoints<MaterialsApi> = {
         std: body.std.trim() || '—',
         use: body.use.trim() || '—',
       }
-      await MATERIALS.put(change, { sku, name, cat, unit, vendor, price, min, shelf, loc, ...texts })
+      await MATERIALS.put(change, { sku, name, cat, unit, vid, vendor, price, min, shelf, loc, ...texts })
       // Only the demonstration makes up stock for a new material.
       const qty = change.session.company === DEMO_COMPANY ? 2 * min : 0
-      await bookStock(change, [{ sku, wh: RAW_STORE, qty, loc, fresh: { name, unit, cat, min } }])
+      await bookStock(change, [{ sku, wh: RAW_STORE, qty, unit, loc, fresh: { name, unit, cat, min } }])
       await audit(change, '新增原料档案', `${sku} ${name}`)
       return { sku }
     },
@@ -50,27 +51,29 @@ export const materials: Endpoints<MaterialsApi> = {
 
   'POST /mat/edit': {
     right,
-    body: MaterialEdit,
+    body: Editing({ sku: Filled('物料编码') }, MaterialFields),
     async run(change) {
-      const { body, session } = change
-      const before = await MATERIALS.unchanged(change, body.sku, body.rev)
-      const edited = await MATERIALS.put(change, {
-        ...before,
-        name: body.name.trim() || before.name,
-        spec: body.spec.trim() || before.spec,
-        use: body.use.trim() || before.use,
-        loc: body.loc.trim() || before.loc,
-        vendor: body.vendor,
-        price: (session.seesPrices && body.price) || before.price,
-        min: body.min || before.min,
-        shelf: body.shelf || before.shelf,
-        demo: before.demo && ['cat'],
+      const { sku } = change.body
+      const before = (await MATERIALS.get(change, sku)) ?? refuse('没有这种物料')
+      const suppliers = new Map((await VENDORS.all(change)).map(({ id, name }) => [id, name]))
+      const edited = await MATERIALS.edited(change, sku, MaterialFields, change.body, {
+        vid: (id) => suppliers.get(id),
       })
-      await followMaster(change, body.sku, before, edited)
-      await audit(change, '编辑原料档案', body.sku)
+      for (const text of ['name', 'spec', 'use', 'loc'] as const)
+        edited[text] = edited[text].trim() || before[text]
+      for (const figure of ['min', 'shelf'] as const) edited[figure] ||= before[figure]
+      edited.price ||= before.price
+      if (edited.vid !== before.vid) edited.vendor = await vendorName(change, edited.vid)
+      await MATERIALS.put(change, edited)
+      await followMaster(change, sku, before, edited)
+      await audit(change, '编辑原料档案', sku)
       return { name: edited.name }
     },
   },
+}
+
+async function vendorName(change: InCompany, vid = '') {
+  return vid ? ((await VENDORS.get(change, vid)) ?? refuse('供应商不存在')).name : ''
 }
 
 export async function materialsByCode(reading: InCompany) {

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { ListChanges, Stored } from '../../api/lists'
+import type { ListChanges } from '../../api/lists'
 import { COMPANY, OTHER_COMPANY, shareTestApp } from '../testing/app'
 import { bookStock, stockAt, type StockLine } from './stock'
 
@@ -147,15 +147,15 @@ test('a real company begins with three warehouses and no stock, and keeps its pr
     out: 0,
   })
 
-  const { rev } = (seen[2].materials as ListChanges<Stored<'materials'>>).rows[0]![1]!
-  const edit = { ...material, sku, rev, name: '', price: 1 }
-  expect((await post('/mat/edit', edit, manager)).data).toEqual({ name: '牛皮纸' })
-  expect((await post('/mat/edit', edit, owner)).msg).toContain('刚被其他人修改过')
+  const edit = (was: object, now: object, token = manager) => post('/mat/edit', { sku, was, now }, token)
+  expect((await edit({ price: 14.6 }, { price: 1 })).status).toBe(403)
+  // An empty text keeps the name.
+  expect((await edit({ name: '牛皮纸' }, { name: '' })).data).toEqual({ name: '牛皮纸' })
   expect((await seenBy(owner))[0].value).toBe(2774)
 
   // A corrected name and a new safety stock reach the stock, and the devices that mirror it.
   const { cursor } = (await at.call('GET /lists?stock=', { token: manager })).data!.stock as ListChanges
-  await post('/mat/edit', { ...edit, rev: rev + 1, name: '白牛皮纸', min: 200 }, manager)
+  await edit({ name: '牛皮纸', min: 20 }, { name: '白牛皮纸', min: 200 })
   expect((await at.call(`GET /lists?stock=${cursor}`, { token: manager })).data).toMatchObject({
     stock: { rows: [[1, { name: '白牛皮纸', min: 200, qty: 190 }]] },
   })
@@ -182,4 +182,19 @@ test('today and this month count by the date, not the whole log', async () => {
   } as const
   await at.database.change(({ sql }) => bookStock({ sql, session }, [], old))
   expect(await read()).toEqual([{ ...today, total: today.total + 1 }, month])
+})
+
+test('a quantity in another unit is booked in the stock’s own, or refused with both units named', async () => {
+  const wh = 'WH-02'
+  const lines = (qty: number, unit: string): StockLine[] => [
+    { sku: 'U-1', wh, qty, unit, fresh: { name: '白卡', unit: '张' } },
+  ]
+  const booked = (qty: number, unit: string) =>
+    at.database.change((change) => bookStock({ ...change, session }, lines(qty, unit)))
+  await booked(0.5, '万张')
+  await booked(-200, '张')
+  await expect(booked(3, '令')).rejects.toMatchObject({
+    msg: '「白卡」的库存按「张」计量，无法按「令」登记',
+  })
+  expect(await rowOf('U-1', wh)).toMatchObject({ qty: 4800, unit: '张' })
 })

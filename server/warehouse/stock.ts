@@ -1,13 +1,16 @@
 /** The one stock and the log of its documents. Every subsystem that moves goods does it by `bookStock`. */
+import { groupBy } from '../../api/groups'
 import { round } from '../../api/money'
 import { timeText } from '../../api/times'
 import type { StockDocument, StockRow } from '../../api/warehouse/stock'
+import { inUnit } from '../../api/warehouse/units'
 import type { Caller } from '../base/caller'
 import { refuse } from '../base/endpoints'
 import { newId } from '../base/ids'
 import { type InCompany, mirrored, nextVersion } from '../base/lists'
 import { nextCount } from '../base/numbers'
 import { WAREHOUSES } from './warehouses'
+import { weightOf } from './weights'
 
 export const stockTables = [
   `create table stock (
@@ -24,6 +27,8 @@ export const stockTables = [
     st text not null, demo bigint not null, primary key (company, id));
   create index stock_docs_by_time on stock_docs (company, at, kind, sku, qty);
   create index stock_docs_by_sku on stock_docs (company, sku, id)`,
+  `alter table stock_docs add column vid text not null default '';
+  create index stock_docs_by_supplier on stock_docs (company, vid, id) where vid <> ''`,
 ]
 
 type Columns = Omit<StockRow, 'demo'> & { demo: number; place: number; version: number }
@@ -48,6 +53,11 @@ export interface StockLine {
   wh: string
   /** Comes in when positive, goes out when negative; 0 only makes or relocates the row. */
   qty: number
+  /**
+   * The unit in which the quantity was ordered, used or typed; the stock's own where nobody could name another. One
+   * that can't be told in the stock's unit refuses the action.
+   */
+  unit?: string
   /** Puts the whole row at this location. */
   loc?: string
   /** For a warehouse that has no row of the code yet. What is missing here is taken from the code's first row. */
@@ -59,13 +69,16 @@ export interface StockLine {
 export interface Booked {
   /** The row as it stands after the line; none when 'takeAll' found no row. */
   row: StockRow | undefined
-  /** What really came in or went out, with its sign. */
+  /** What really came in or went out, with its sign, in the row's unit. */
   moved: number
 }
 
 /** A document for the log. Without a number it gets the next "W-" one, and without a handler the caller's name. */
 export type NewDocument = Omit<StockDocument, 'id' | 'no' | 'wh' | 'by' | 'at' | 'demo'> &
-  Partial<Pick<StockDocument, 'no' | 'wh' | 'by' | 'at'>>
+  Partial<Pick<StockDocument, 'no' | 'wh' | 'by' | 'at'>> & {
+    /** The supplier that delivered the goods. */
+    vid?: string
+  }
 
 interface Booker extends InCompany {
   session: Pick<Caller, 'company' | 'user' | 'name'>
@@ -91,13 +104,15 @@ async function bookLine(change: InCompany, line: StockLine): Promise<Booked> {
   const { sku, wh, short } = line
   if (!Number.isFinite(line.qty)) refuse('请输入有效数量')
   const before = await stockAt(change, sku, wh)
+  const known = before ?? { ...(await wStockOf(change, sku)), ...line.fresh, sku }
+  const qty = await inStockUnit(change, line, known)
   const held = before?.qty ?? 0
-  const left = round(held + line.qty, 6)
+  const left = round(held + qty, 6)
   if (left < 0 && short !== 'takeAll') {
-    const { name = sku, unit = '' } = before ?? (await wStockOf(change, sku)) ?? line.fresh ?? {}
+    const { name = sku, unit = '' } = known
     refuse(short?.(held) ?? `库存不足：${name} 仅 ${held} ${unit}`)
   }
-  if (!before && line.qty < 0) return { row: undefined, moved: 0 }
+  if (!before && qty < 0) return { row: undefined, moved: 0 }
 
   const row = { ...(before ?? (await freshRow(change, line))), qty: Math.max(left, 0), upd: timeText() }
   row.loc = line.loc ?? row.loc
@@ -110,13 +125,34 @@ async function bookLine(change: InCompany, line: StockLine): Promise<Booked> {
   return { row, moved: round(row.qty - held, 6) }
 }
 
-async function freshRow(change: InCompany, { sku, wh, fresh }: StockLine): Promise<StockRow> {
+/** The quantity in the unit in which the material is kept there. Refuses one that can't be told in it. */
+export async function inStockUnit(
+  change: InCompany,
+  line: Pick<StockLine, 'qty' | 'unit'>,
+  row: Partial<StockRow>,
+) {
+  const told = await toldInStock(change, line, row)
+  return told ?? refuse(`「${row.name}」的库存按「${row.unit}」计量，无法按「${line.unit}」登记`)
+}
+
+/** As `inStockUnit`, but answers nothing where that refuses. */
+export async function toldInStock(
+  reading: InCompany,
+  { qty, unit }: Pick<StockLine, 'qty' | 'unit'>,
+  { sku = '', unit: own }: Partial<StockRow>,
+) {
+  return unit && own ? inUnit(qty, unit, own, await weightOf(reading, sku)) : qty
+}
+
+async function freshRow(change: InCompany, { sku, wh, unit: given, fresh }: StockLine): Promise<StockRow> {
   if (!(await WAREHOUSES.get(change, wh))) refuse('仓库不存在')
-  const { name, unit = '', cat = '—', min = 0, demo } = { ...(await wStockOf(change, sku)), ...fresh }
+  const known = await wStockOf(change, sku)
+  const { unit = given ?? '', cat = '—', min = 0, demo } = { ...known, ...fresh }
   return {
     sku,
     wh,
-    name: name ?? refuse('没有这种物料'),
+    // The papers that bring the goods may still call them by an older name.
+    name: known?.name ?? fresh?.name ?? refuse('没有这种物料'),
     unit,
     cat,
     min,
@@ -127,19 +163,17 @@ async function freshRow(change: InCompany, { sku, wh, fresh }: StockLine): Promi
   }
 }
 
-/**
- * Passes an edit of the master on to a code's rows, which nothing else could ever rename or give another safety line.
- * A row that was given a name or a line of its own keeps it.
- */
+/** Gives a code's rows the master's new name and safety line. A row with a line of its own keeps that. */
 export async function followMaster(change: InCompany, sku: string, before: Described, now: Described) {
+  if (now.name === before.name && now.min === before.min) return
   const { sql, session } = change
   const rows = await sql<Columns>`select * from stock where company = ${session.company} and sku = ${sku}`
   for (const row of rows) {
-    // The demonstration's recipes name its rows, and its devices may send that name back in other words.
-    const name = row.name === before.name && !row.demo ? now.name : row.name
     const min = row.min === before.min ? now.min : row.min
-    if (name === row.name && min === row.min) continue
-    await sql`update stock set name = ${name}, min = ${min}, version = ${await nextVersion(change, 'stock')}
+    // A typed name is never put into an industry's words.
+    const isDemo = Boolean(row.demo) && now.name === before.name
+    await sql`update stock set name = ${now.name}, min = ${min}, demo = ${isDemo},
+        version = ${await nextVersion(change, 'stock')}
       where company = ${session.company} and sku = ${sku} and wh = ${row.wh}`
   }
 }
@@ -148,11 +182,11 @@ type Described = Pick<StockRow, 'name' | 'min'>
 
 async function logDocument(change: Booker, document: NewDocument, ofDemoRow: boolean) {
   const { sql, session } = change
-  const { kind, mat, sku, qty, unit, loc, wh = '', by, rel, at = timeText(), st } = document
+  const { kind, mat, sku, qty, unit, loc, wh = '', by, rel, vid = '', at = timeText(), st } = document
   const no = document.no ?? (await documentNumber(change))
-  await sql`insert into stock_docs (company, id, no, kind, mat, sku, qty, unit, loc, wh, handler, user_id, rel, at, st, demo)
+  await sql`insert into stock_docs (company, id, no, kind, mat, sku, qty, unit, loc, wh, handler, user_id, rel, vid, at, st, demo)
     values (${session.company}, ${newId()}, ${no}, ${kind}, ${mat}, ${sku}, ${qty}, ${unit}, ${loc}, ${wh},
-      ${by || session.name}, ${session.user}, ${rel}, ${at}, ${st}, ${ofDemoRow})`
+      ${by || session.name}, ${session.user}, ${rel}, ${vid}, ${at}, ${st}, ${ofDemoRow})`
 }
 
 /** The next number with that prefix: "W-1000", "PR-1100". */
@@ -179,6 +213,12 @@ export async function stockRows({ sql, session }: InCompany, wh = '') {
   const rows = await sql<Columns>`
     select * from stock where company = ${session.company} and (wh = ${wh} or ${wh} = '') order by place`
   return rows.map(rowOf)
+}
+
+/** The oldest row of each code that has this name now. */
+export async function codesNamed(reading: InCompany, name: string) {
+  const rows = await stockNamed(reading, { name })
+  return [...groupBy(rows, ({ sku }) => sku).values()].map(([first]) => first!)
 }
 
 /** The rows that have this name or this code, oldest first. */

@@ -2,6 +2,7 @@
 import { ByNumber } from '../../api/schemas'
 import { dayText, timeText } from '../../api/times'
 import { holdsGoods } from '../../api/warehouse/rules'
+import { TRANSFER_STATES } from '../../api/warehouse/states'
 import { NewTransfer, type TransfersApi } from '../../api/warehouse/transfers'
 import { type Endpoints, refuse } from '../base/endpoints'
 import { list } from '../base/lists'
@@ -31,7 +32,7 @@ export const transfers: Endpoints<TransfersApi> = {
       const [from, to] = [await warehouseOf(change, fromWh), await warehouseOf(change, toWh)]
       if (!holdsGoods(from) || !holdsGoods(to)) refuse('跨仓调拨仅限成品仓之间')
 
-      await bookStock(change, [{ sku, wh: fromWh, qty: -qty }])
+      await bookStock(change, [{ sku, wh: fromWh, qty: -qty, unit }])
       const toLoc = change.body.toLoc.trim() || '待分配'
       const transfer = await WMOVES.put(change, {
         no: await WMOVES.newKey(change, monthly('TR')),
@@ -58,7 +59,7 @@ export const transfers: Endpoints<TransfersApi> = {
         (await keeperOf(change, to)).id,
         '🚛 调拨在途提醒',
         `${goods} 正在转运至 ${to.name}`,
-        '仓储',
+        '调拨',
       )
       return transfer
     },
@@ -70,10 +71,10 @@ export const transfers: Endpoints<TransfersApi> = {
     body: ByNumber,
     async run(change) {
       const transfer = (await WMOVES.get(change, change.body.no)) ?? refuse('调拨单不存在')
-      if (transfer.st !== '运输中') refuse('该调拨单已入库')
+      if (!TRANSFER_STATES[transfer.st].moving) refuse('该调拨单已入库')
       const { sku, name, unit, qty, toWh, toLoc, demo } = transfer
       const fresh = { name, unit, cat: '调拨入库', min: 0, demo }
-      await bookStock(change, [{ sku, wh: toWh, qty, loc: toLoc, fresh }])
+      await bookStock(change, [{ sku, wh: toWh, qty, unit, loc: toLoc, fresh }])
       await WMOVES.put(change, {
         ...transfer,
         st: '已入库',

@@ -17,9 +17,9 @@ test('only administrators set the workbench up, and everyone in their company se
   ]
   const items = [{ icon: '🖨️', name: ' 夜班“排程”<b> ', act: 'vSchedHome()' }]
   const changes = [
-    ['POST /dashboard/layout', { layout }],
+    ['POST /dashboard/layout', { was: {}, now: { layout } }],
     ['POST /dashboard/banner/save', { data: PICTURE, title: '质量月' }],
-    ['POST /ind/cards/save', { items }],
+    ['POST /ind/cards/save', { was: {}, now: { items } }],
     ['POST /ind/cards/reset', {}],
     ['POST /dashboard/banner/del', { id: 1 }],
   ] as const
@@ -64,6 +64,7 @@ test('a banner loads without a token, plays in pieces, and its file goes with it
 
 const banner = 'POST /dashboard/banner/save'
 const cards = 'POST /ind/cards/save'
+const edit = (items: object[]) => ({ was: {}, now: { items } })
 const tooLarge = Buffer.alloc(12 * 1024 * 1024 + 1).toString('base64')
 
 test.each<[what: string, key: typeof banner | typeof cards, body: object, msg: string]>([
@@ -72,9 +73,9 @@ test.each<[what: string, key: typeof banner | typeof cards, body: object, msg: s
   ['a file over 12 MB', banner, { data: `data:video/mp4;base64,${tooLarge}` }, '文件超过 12MB'],
   ['an address that runs something', banner, { url: 'javascript:alert(1)' }, 'http'],
   ['a banner without anything', banner, {}, 'http'],
-  ['a card that opens what it may not', cards, { items: [{ icon: '📌', name: '坏卡', act: 'x()' }] }, '坏卡'],
-  ['a card without a name', cards, { items: [{ icon: '📌', name: ' ', act: 'vMes()' }] }, '请填写卡片名称'],
-  ['no cards at all', cards, { items: [] }, ''],
+  ['a card that opens what it may not', cards, edit([{ icon: '📌', name: '坏卡', act: 'x()' }]), '坏卡'],
+  ['a card without a name', cards, edit([{ icon: '📌', name: ' ', act: 'vMes()' }]), '请填写卡片名称'],
+  ['no cards at all', cards, edit([]), ''],
 ])('%s is refused', async (_, key, body, msg) => {
   const reply = await at.call(key, { token: at.admin, body })
   expect(reply).toMatchObject({ ok: false, msg: expect.stringContaining(msg) })

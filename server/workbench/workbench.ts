@@ -12,8 +12,10 @@ import {
   type Reminder,
   type HomeApi,
 } from '../../api/workbench/workbench'
+import { Editing } from '../../api/schemas'
 import { mayUse } from '../base/caller'
 import type { Sql } from '../base/database'
+import { edited } from '../base/edits'
 import { type Endpoints, refuse } from '../base/endpoints'
 import { newId } from '../base/ids'
 import { INDUSTRIES } from '../shell/industries'
@@ -49,9 +51,10 @@ export const home = (reminders: Teller<Reminder>[], figures: Teller<Figure>[]): 
 
   'POST /dashboard/layout': {
     right,
-    body: Layout,
+    body: Editing({}, Layout),
     async run({ sql, session, body }) {
-      const layout = JSON.stringify(body.layout)
+      const before = { layout: (await setUpOf(sql, session.company)).layout ?? [] }
+      const layout = JSON.stringify(edited(Layout, before, body).layout)
       await sql`insert into workbenches (company, layout) values (${session.company}, ${layout})
         on conflict (company) do update set layout = excluded.layout`
       return null
@@ -98,9 +101,10 @@ export const home = (reminders: Teller<Reminder>[], figures: Teller<Figure>[]): 
 
   'POST /ind/cards/save': {
     right,
-    body: Cards,
+    body: Editing({}, Cards),
     async run({ sql, session, body }) {
-      const cards = body.items.map(({ icon, name, act }) => {
+      const before = { items: (await setUpOf(sql, session.company)).cards }
+      const cards = edited(Cards, before, body).items.map(({ icon, name, act }) => {
         if (!name.trim()) refuse('请填写卡片名称')
         if (!mayOpen(act)) refuse(`卡片「${name}」的入口不可用，请重新选择`)
         return { icon: icon.trim() || '📌', name: name.trim(), act }

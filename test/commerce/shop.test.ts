@@ -29,6 +29,7 @@ test('a new merchant opens a shop, hears of a stranger’s order and hands it ov
   await tap(page, '下一步')
   await page.getByLabel('店名').fill('老王卤')
   await tap(page, '创建店铺')
+  await sees(page, '上第一批商品')
   await tap(page, '上一步')
   await page.getByLabel('店名').fill('老王卤味')
   await page.getByLabel('店铺网址').fill('laowang')
@@ -156,7 +157,12 @@ test('a shop is kept up: a product is edited, given a picture and exported while
 
   const { slug } = (await merchant.send('GET /shop/my'))!
   const product = async () => (await merchant.send('GET /shop/products')).products[0]!
-  await merchant.send('POST /shop/product/save', { ...(await product()), stock: 10 })
+  const pears = await product()
+  await merchant.send('POST /shop/product/save', {
+    id: pears.id,
+    was: { stock: pears.stock },
+    now: { stock: 10 },
+  })
   const order = async () => {
     const form = {
       receipt: randomBytes(32).toString('base64url'),
@@ -178,7 +184,12 @@ test('a shop is kept up: a product is edited, given a picture and exported while
 
   // The second alert comes although as many orders wait as before.
   for (const accepted of [0, 1]) {
-    if (accepted) await merchant.send('POST /shop/order/update', { id: accepted, status: '已接单' })
+    if (accepted)
+      await merchant.send('POST /shop/order/update', {
+        id: accepted,
+        was: { status: '待接单' },
+        now: { status: '已接单' },
+      })
     await order()
     await page.clock.fastForward(20_000)
     await sees(page, '有 1 个新订单！')

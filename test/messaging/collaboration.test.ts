@@ -164,12 +164,9 @@ test('calls go to those who have not read, and hanging up ends them', async () =
   expect(gateway.calls).toEqual(['吕明'])
 
   // The receipt waits neither for who has left nor for who came later, also on a device that is new to the chat.
-  const { phone } = (await owner.send('GET /member/list')).find(({ id }) => id === leaver.id)!
   await owner.send(`PUT /member/${leaver.id}` as 'PUT /member/:id', {
-    name: '施云',
-    phone,
-    role: 'staff',
-    status: 0,
+    was: { status: 1 },
+    now: { status: 0 },
   })
   await boss.getByText('✓ 已读 2/3').waitFor()
   await owner.hire('张岚', '员工')

@@ -21,7 +21,7 @@ test('a gateway raises one alarm that reaches people, and a fan runs only after 
     await tap('保存')
     await page.locator('dialog').waitFor({ state: 'detached' })
   }
-  await send('/access/integration/save', { provider: 'http', push_key: KEY, enabled: 1 })
+  await send('/access/integration/save', { provider: 'http', was: {}, now: { push_key: KEY } })
 
   await page.goto(`${house.address}local.html?go=park`)
   await page.getByRole('button', { name: /消防联动.*未接入/ }).waitFor()

@@ -191,3 +191,27 @@ test('a new company sees nothing invented, and its planner gets from a material 
   await answer(page, '出库数量（当前 50）', '50')
   await sees(page, '暂无成品')
 })
+
+test('two windows of one browser take from the same stock, which counts both', async () => {
+  const first = await atProduction('manager', 'desktop')
+  const second = await first.context().newPage()
+  await second.goto(`${house.address}local.html?go=mes`)
+  const windows = [first, second] as const
+  for (const page of windows) {
+    await tap(page, '物料库存')
+    await tap(page, '− 出库')
+  }
+  // Both sheets were opened while 120 lay there.
+  for (const [page, qty] of [
+    [first, '10'],
+    [second, '20'],
+  ] as const) {
+    await page.getByLabel('数量（当前 120 令）').fill(qty)
+    await page.getByRole('button', { name: '确认出库' }).click()
+  }
+  // The first window shows it without a tap.
+  for (const page of windows) {
+    await sees(page, '库存 90 令')
+    expect(await page.getByText('铜版纸 157g · 出库').count()).toBe(2)
+  }
+})

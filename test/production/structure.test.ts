@@ -55,7 +55,6 @@ test('a new company gets from nothing to a routing, a dispatch and a foreman’s
   await tap(planner, '编辑工艺')
   await stepCard(planner, 1).getByRole('button', { name: '删除' }).click()
   await tap(planner, '保存工艺路线')
-  await answer(planner, '工序 1：试切 → 下料', '仍要保存')
   await sees(planner, 'RT-01 · 2 道工序')
 
   await tap(planner, '返回 MES 生产')

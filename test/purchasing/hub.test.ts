@@ -75,7 +75,7 @@ test(
     await tapInSheet(phone, '确认验收')
     await sees(phone, '已验收 190 ｜ 待收 160')
     await tapInSheet(phone, '取消')
-    // A storekeeper has nothing to do with the payment.
+    // Who keeps the warehouse takes goods in, and asks for no payment.
     expect(await dock.getByRole('button', { name: '生成付款单' }).count()).toBe(0)
     await tap(dock, 'INB-')
     await sees(dock, '¥2,774')

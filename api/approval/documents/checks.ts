@@ -57,17 +57,17 @@ export function attachmentsFault(field: Field, files: readonly Pick<Attachment, 
 }
 
 /** Whether the person is among those who may file the template. */
-export function mayFile({ filers }: Pick<Template, 'filers'>, { id, dept = '', pos = '' }: Filer) {
+export function mayFile({ filers }: Pick<Template, 'filers'>, { id, deptId = 0, pos = '' }: Filer) {
   return (
     !filers ||
     filers.users.some((who) => who.id === id) ||
-    filers.depts.includes(dept) ||
+    filers.depts.includes(deptId) ||
     filers.positions.includes(pos)
   )
 }
 
 interface Filer {
   id?: number
-  dept?: string
+  deptId?: number
   pos?: string
 }

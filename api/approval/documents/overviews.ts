@@ -1,5 +1,5 @@
 /** The lists of documents. The back end filters, counts and pages them; `skip` is the number of rows that are there. */
-import type { Who } from '../flows'
+import type { Who } from '../../org/who'
 import type { ApprovalDocument, Status } from './record'
 
 /** A document in a list. */

@@ -1,7 +1,8 @@
 /** The requests of the classic designer. */
 import { type Static, Type } from '@sinclair/typebox'
-import { Text } from '../../schemas'
-import type { Flow, Who } from '../flows'
+import { Editing, Saving, Text } from '../../schemas'
+import type { Flow } from '../flows'
+import type { Who } from '../../org/who'
 import { CONDITION, Exact, Hours, ListOf, Nodes, People, Rev, TemplateName } from './parts'
 
 declare module '../../lists' {
@@ -20,11 +21,18 @@ export interface Snapshot extends Pick<Flow, 'nodes' | 'readers' | 'ccs' | 'limi
 }
 
 const DESIGN = { nodes: Nodes, readers: People('传阅人'), ccs: People('抄送人'), limit: Hours }
-/** A flow in the version that the sender has seen. */
-const SEEN = { type: TemplateName, rev: Rev }
+export const DesignFields = Type.Object(DESIGN)
+export type DesignFields = Static<typeof DesignFields>
 
-export const FlowDesign = Type.Object({ ...SEEN, ...DESIGN })
-export type FlowDesign = Static<typeof FlowDesign>
+const NewFlow = Type.Object({ type: TemplateName, ...DESIGN })
+export const FlowSaving = Saving<{ type: typeof TemplateName }, typeof DesignFields, typeof NewFlow>(
+  { type: TemplateName },
+  DesignFields,
+  NewFlow,
+)
+
+/** A flow in the version that the sender has seen, and that a copy replaces as a whole. */
+const SEEN = { type: TemplateName, rev: Rev }
 
 export const FlowCopy = Type.Object({
   from: TemplateName,
@@ -33,8 +41,9 @@ export const FlowCopy = Type.Object({
 })
 
 const Summary = Exact({ ...CONDITION, l2: Text('加签审批人', 2000) }, '条件审批')
+export const SummaryFields = Type.Object({ cond: Type.Union([Summary, Type.Null()], { title: '条件审批' }) })
 export const Summaries = Type.Object({
-  flows: ListOf(Type.Object({ ...SEEN, cond: Type.Union([Summary, Type.Null()]) }), '条件审批', 500),
+  flows: ListOf(Editing({ type: TemplateName }, SummaryFields), '条件审批', 500),
 })
 
 export interface FlowStats {
@@ -48,7 +57,7 @@ export interface FlowStats {
 }
 
 export interface FlowsApi {
-  'POST /approval/flow/save': { body: FlowDesign; data: null }
+  'POST /approval/flow/save': { body: Static<typeof FlowSaving>; data: null }
   'POST /approval/flow/copy': { body: Static<typeof FlowCopy>; data: null }
   'POST /approval/flow/conds': { body: Static<typeof Summaries>; data: null }
   /** `?type=` */

@@ -20,14 +20,20 @@ export const Hours = Type.Number({ exclusiveMinimum: 0, maximum: 10_000, title: 
 export const Label = Filled('字段名称', 40)
 export const TemplateName = Filled('单据名称', 40)
 
-export const People = (title: string) =>
-  ListOf(Exact({ id: Whole('人员', Number.MAX_SAFE_INTEGER), name: Filled('姓名', 60) }, '人员'), title, 500)
+const Id = (title: string) => Whole(title, Number.MAX_SAFE_INTEGER)
+const PERSON = { id: Id('人员'), emp: Optional(Text('工号', 20)), name: Filled('姓名', 60) }
+export const People = (title: string) => ListOf(Exact(PERSON, '人员'), title, 500)
+
+/** People and departments in one list. A department has its own number beside the id 0. */
+export const Members = (title: string) =>
+  ListOf(Exact({ ...PERSON, dept: Optional(Id('部门')) }, '人员'), title, 500)
 
 export const CONDITION = {
   field: Label,
   op: OneOf('条件', OPERATORS),
   val: Type.Union([Type.Number(), Type.String({ maxLength: 200 })], { title: '条件的值' }),
   people: Optional(People('条件里的人员')),
+  depts: Optional(ListOf(Exact({ id: Id('部门'), name: Filled('部门', 60) }, '部门'), '条件里的部门', 50)),
 }
 const Conditions = ListOf(Exact(CONDITION, '条件'), '条件', 20)
 const Logic = OneOf('条件关系', ['and', 'or'])

@@ -1,13 +1,13 @@
 /** What the free designer's tabs "权限设置" and "高级" hold. */
 import type { Static } from '@sinclair/typebox'
 import { Figure, Filled, OneOf, Text } from '../../schemas'
-import { Exact, Flag, ListOf, People } from './parts'
+import { Exact, Flag, ListOf, Members, People } from './parts'
 
-/** A department among `members` is named "🏢 " and its name, and has the id 0. */
+/** A department among `members` is named "🏢 " and its name. */
 const PermissionGroup = Exact(
   {
     name: Filled('权限组名称', 40),
-    members: People('权限成员'),
+    members: Members('权限成员'),
     scope: OneOf('管理范围', ['all', 'dept', 'sub', 'self', 'custom']),
     perms: ListOf(OneOf('操作权限', ['view', 'export', 'del']), '操作权限', 3),
   },
@@ -17,9 +17,12 @@ export type PermissionGroup = Static<typeof PermissionGroup>
 
 const Permissions = Exact(
   {
-    /** Who may file. By `type`, `list` holds people, or the names of departments, posts or groups with the id 0. */
+    /** Who may file. By `type`, `list` holds people, departments, or the names of posts or groups with the id 0. */
     visible: Exact(
-      { type: OneOf('表单可见人员', ['all', 'dept', 'user', 'role', 'group']), list: People('表单可见人员') },
+      {
+        type: OneOf('表单可见人员', ['all', 'dept', 'user', 'role', 'group']),
+        list: Members('表单可见人员'),
+      },
       '表单可见人员',
     ),
     dataScope: Exact(

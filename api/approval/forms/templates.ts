@@ -1,6 +1,6 @@
 /** The requests that change templates, and the one that says who may. */
 import { type Static, Type } from '@sinclair/typebox'
-import { Filled, OneOf } from '../../schemas'
+import { type Editing, Filled, OneOf } from '../../schemas'
 import { Fields, FormField, Hours, Label, ListOf, Nodes, People, Rev, TemplateName } from './parts'
 import { TemplateSettings } from './settings'
 
@@ -20,6 +20,9 @@ const ImportedTemplate = Type.Object({
   readers: People('传阅人'),
   ccs: People('抄送人'),
   limit: Hours,
+  /** The template and the flow of that name that the user has seen, and that this one replaces. */
+  templateRev: Rev,
+  flowRev: Rev,
 })
 export type ImportedTemplate = Static<typeof ImportedTemplate>
 export const Import = Type.Object({ templates: ListOf(ImportedTemplate, '模板', 200) })
@@ -38,11 +41,10 @@ export const Publication = Type.Object({
 export type Publication = Static<typeof Publication>
 
 const Roles = (title: string) => ListOf(OneOf(title, ['admin', 'manager', 'staff']), title, 3)
-export const NewRights = Type.Object({
+export const RightsFields = Type.Object({
   roles: Roles('角色'),
   users: People('人员'),
   viewRoles: Roles('查看范围'),
-  rev: Rev,
 })
 
 export interface TemplatesApi {
@@ -57,5 +59,5 @@ export interface TemplatesApi {
     body: Publication
     data: { id: string; templateRev: number; flowRev: number }
   }
-  'POST /approval/rights': { body: Static<typeof NewRights>; data: null }
+  'POST /approval/rights': { body: Editing<object, Static<typeof RightsFields>>; data: null }
 }

@@ -1,16 +1,13 @@
 /** What people do with devices: the ledger, point checks, repairs, maintenance and the known faults. */
 import { type Static, Type } from '@sinclair/typebox'
-import { Figure, Filled, OneOf, Text } from '../../schemas'
+import { Figure, Filled, OneOf, type Saving, Text } from '../../schemas'
 import type { Device, DeviceStatus, Repair } from './records'
 import { DEV_CATS, ITEM_RESULTS, LEVELS, SET_BY_HAND } from './rules'
 
 const id = Filled('编号')
 export const ById = Type.Object({ id })
 
-/** An edit names the device and its `rev`. Without `st`, a device keeps its status. */
 export const DeviceForm = Type.Object({
-  id: Type.Optional(id),
-  rev: Type.Optional(Type.Integer()),
   name: Text('设备名称', 40),
   cat: OneOf('设备分类', DEV_CATS),
   brand: Text('品牌', 40),
@@ -35,16 +32,20 @@ export const Shelving = Type.Object({
 })
 
 export interface LedgerApi {
-  'POST /bizdata/device/save': { body: DeviceForm; data: { id: string } }
+  'POST /bizdata/device/save': { body: Saving<{ id: string }, DeviceForm>; data: { id: string } }
   'POST /device/switch': { body: Static<typeof Switch>; data: { st: DeviceStatus } }
   'POST /device/transfer': { body: Static<typeof Transfer>; data: { from: string } }
   'POST /device/shelve': { body: Static<typeof Shelving>; data: null }
   'POST /device/reactivate': { body: Static<typeof ById>; data: null }
 }
 
+/** Who a form names: 0 for an employee without an account. A name that comes alone is looked up. */
+const User = Type.Optional(Type.Integer({ minimum: 0, title: '人员' }))
+
 export const NewCheck = Type.Object({
   id,
   by: Text('点检人', 40),
+  byId: User,
   results: Type.Array(OneOf('点检结果', ITEM_RESULTS), { minItems: 1, maxItems: 50, title: '检查项' }),
   note: Text('备注', 200),
 })
@@ -53,11 +54,13 @@ export const FaultReport = Type.Object({
   fault: Text('故障描述', 200),
   level: OneOf('故障级别', LEVELS),
   by: Text('报修人', 40),
+  byId: User,
 })
 /** With an empty `sku`, no spare part is taken. */
 export const Assignment = Type.Object({
   id,
   assignee: Filled('维修人', 40),
+  assigneeId: User,
   estH: Figure('预计工时'),
   sku: Text('备件'),
   qty: Figure('备件数量'),
@@ -89,18 +92,17 @@ export interface MaintenanceApi {
 }
 
 export const FaultEntry = Type.Object({
-  id: Type.Optional(id),
-  rev: Type.Optional(Type.Integer()),
   cat: Text('设备分类', 40),
   fault: Text('故障现象', 200),
   cause: Text('可能原因', 500),
   solution: Text('处理方案', 500),
   level: OneOf<Repair['level']>('严重等级', LEVELS),
 })
+type FaultEntry = Static<typeof FaultEntry>
 
 export interface KnowledgeApi {
-  /** In an edit, an empty text leaves what the entry has, and the level stays. */
-  'POST /device/knowledge/save': { body: Static<typeof FaultEntry>; data: { id: string } }
+  /** In an edit, an empty text leaves what the entry has. */
+  'POST /device/knowledge/save': { body: Saving<{ id: string }, FaultEntry>; data: { id: string } }
   'POST /device/knowledge/del': { body: Static<typeof ById>; data: null }
 }
 

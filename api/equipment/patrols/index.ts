@@ -2,7 +2,7 @@
 import { type Static, Type } from '@sinclair/typebox'
 import { Position } from '../../hr/assessments'
 import type { Stamps } from '../../lists'
-import { Filled, OneOf, Text } from '../../schemas'
+import { type ById, type Editing, Filled, OneOf, type Saving, Text } from '../../schemas'
 
 declare module '../../lists' {
   interface Lists {
@@ -98,19 +98,21 @@ export const NewPhoto = Type.Object({
 export const OldPhoto = Type.Object({ ...task, url: Filled('照片', 200) })
 export const Located = Type.Object({ ...task, loc: Position })
 
-/** A new point has the id 0. An edit sends the `rev` that its form was opened with. */
-export const PointEdit = Type.Object({
-  id: Id('巡检点'),
-  rev: Type.Optional(Type.Integer()),
+export const PointFields = Type.Object({
   point: Text('巡检点名称', 50),
   area: Text('所属区域', 50),
   freq: Text('巡检频次', 30),
   typeId: Id('巡检单类型'),
   ownerId: Id('负责人'),
   users: People,
+  /** Saving the form enables the point. */
+  on: Type.Optional(Type.Boolean({ title: '启用' })),
 })
-export const PointSwitch = Type.Object({ id: Id('巡检点'), on: Type.Boolean() })
-export const PointUsers = Type.Object({ id: Id('巡检点'), users: People })
+type PointFields = Static<typeof PointFields>
+export const OfPoint = { id: Id('巡检点') }
+export const PointSwitch = Type.Object({ ...OfPoint, on: Type.Boolean() })
+export const PointUsers = Type.Pick(PointFields, ['users'])
+type PointUsers = Static<typeof PointUsers>
 export const NewForm = Type.Object({ name: Filled('类型名称', 30) })
 export const NewCheck = Type.Object({ id: Id('巡检单类型'), item: Filled('检查项') })
 /** `st` is the state that the device showed, so that two taps on "开始整改" don't close the order. */
@@ -129,9 +131,9 @@ export interface TasksApi {
 }
 
 export interface PlanApi {
-  'POST /patrol/point/save': { body: Static<typeof PointEdit>; data: { id: number } }
+  'POST /patrol/point/save': { body: Saving<ById, PointFields>; data: ById }
   'POST /patrol/point/switch': { body: Static<typeof PointSwitch>; data: null }
-  'POST /patrol/point/users': { body: Static<typeof PointUsers>; data: null }
+  'POST /patrol/point/users': { body: Editing<ById, PointUsers>; data: null }
   'POST /patrol/form/add': { body: Static<typeof NewForm>; data: null }
   'POST /patrol/form/item': { body: Static<typeof NewCheck>; data: null }
   'POST /patrol/form/del': { body: { id: string | number }; data: null }

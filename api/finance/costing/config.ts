@@ -1,6 +1,6 @@
 /** The company's costing settings, and the line that the set-up wizard creates. */
 import { type Static, Type } from '@sinclair/typebox'
-import { Figure, Filled, OneOf, Text } from '../../schemas'
+import { type Editing, Figure, Filled, OneOf, Text } from '../../schemas'
 import { type Advised, ALLOCS, type CostConfig, type CostIndustry, METHODS, PRESETS, UNITS } from './choices'
 
 declare module '../../lists' {
@@ -16,22 +16,20 @@ const industry = OneOf('所属行业', Object.keys(PRESETS) as CostIndustry[])
 const Rate = (title: string) => Type.Number({ minimum: 0, maximum: 100, title })
 const Rating = (title: string) => Type.Number({ minimum: 0, maximum: 1e6, title })
 
-/** What isn't sent stays as it is. */
-export const ConfigChange = Type.Partial(
-  Type.Object({
-    industry,
-    cost_method: OneOf('核算方法', keysOf(METHODS)),
-    alloc_base: OneOf('分摊基准', keysOf(ALLOCS)),
-    meter_unit: OneOf('计量方式', keysOf(UNITS)),
-    loss_mode: OneOf('损耗设置', ['single', 'multi']),
-    loss_single: Rate('损耗率'),
-    loss_start: Rate('起刀损'),
-    loss_process: Rate('工艺损'),
-    loss_running: Rate('过程损'),
-    wip_method: OneOf('月末在产品', ['none', 'equivalent']),
-    energy_price: Figure('电价'),
-  }),
-)
+export const ConfigFields = Type.Object({
+  industry,
+  cost_method: OneOf('核算方法', keysOf(METHODS)),
+  alloc_base: OneOf('分摊基准', keysOf(ALLOCS)),
+  meter_unit: OneOf('计量方式', keysOf(UNITS)),
+  loss_mode: OneOf('损耗设置', ['single', 'multi']),
+  loss_single: Rate('损耗率'),
+  loss_start: Rate('起刀损'),
+  loss_process: Rate('工艺损'),
+  loss_running: Rate('过程损'),
+  wip_method: OneOf('月末在产品', ['none', 'equivalent']),
+  energy_price: Figure('电价'),
+})
+export type ConfigFields = Static<typeof ConfigFields>
 export const ByCostIndustry = Type.Object({ industry })
 
 const web = { web_width_mm: Rating('卷筒幅宽'), meters_per_pcs: Rating('每件用纸') }
@@ -58,13 +56,15 @@ export const CostLine = Type.Object({
   ops: Type.Array(Step, { maxItems: 100, title: '工序' }),
 })
 export type CostLine = Static<typeof CostLine>
+/** `rev` is the one of the line that the wizard knows of, so that it replaces no other. */
+export const FirstLine = Type.Object({ rev: Type.Integer(), ...CostLine.properties })
 
 export interface ConfigApi {
-  /** `diff` names the settings that depart from the industry's advice. */
-  'GET /cost/config': { data: { config: CostConfig; diff: (keyof Advised)[] } }
-  'POST /cost/config': { body: Static<typeof ConfigChange>; data: { diff: (keyof Advised)[] } }
+  /** `diff` names the settings that depart from the industry's advice. `line` is the `rev` of the company's line, or 0. */
+  'GET /cost/config': { data: { config: CostConfig; diff: (keyof Advised)[]; line: number } }
+  'POST /cost/config': { body: Editing<object, ConfigFields>; data: { diff: (keyof Advised)[] } }
   'POST /cost/config/apply-preset': { body: Static<typeof ByCostIndustry>; data: null }
   /** Replaces the line that the company has. */
-  'POST /cost/wizard/line': { body: CostLine; data: { ops: number } }
+  'POST /cost/wizard/line': { body: Static<typeof FirstLine>; data: { ops: number; rev: number } }
   'POST /cost/wizard/done': { data: null }
 }

@@ -2,7 +2,7 @@
 import { type Static, Type } from '@sinclair/typebox'
 import type { Stored } from '../../lists'
 import type { BillLine } from '../../sales/orders/mrp'
-import { type ById, Figure, Filled, Positive, Text } from '../../schemas'
+import { type ById, Figure, Filled, Positive, type Saving, Text } from '../../schemas'
 
 declare module '../../lists' {
   interface Lists {
@@ -74,7 +74,7 @@ export interface SheetsApi {
   /** Replaces the product's sheet of that month. */
   'POST /cost/save': { body: CostSheet; data: null }
   'GET /cost/bom': { data: { list: Stored<'productBills'>[] } }
-  /** Replaces the product's line of that material, if it has one. */
-  'POST /cost/bom/save': { body: BillLine; data: { id: number } }
+  /** A product has one line of each material. */
+  'POST /cost/bom/save': { body: Saving<ById, BillLine>; data: ById }
   'POST /cost/bom/del': { body: ById; data: null }
 }

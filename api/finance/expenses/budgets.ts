@@ -1,40 +1,52 @@
 /** Budgets by department and expense item, in yuan, and what changes them. */
 import { type Static, Type } from '@sinclair/typebox'
-import { Figure, Filled, OneOf, Text } from '../../schemas'
+import type { Status as DocumentStatus } from '../../approval/documents/record'
+import { type Editing, Figure, Filled, OneOf, Text } from '../../schemas'
 
 declare module '../../lists' {
   interface Lists {
     expenseItems: ExpenseItem
     budgets: StoredBudget
-    budgetLog: BudgetChange
-    budgetCarries: Carry
-    budgetRequests: BudgetRequest
+    budgetLog: BudgetChange & Placed
+    budgetCarries: Carry & { itemId: number }
+    budgetRequests: BudgetRequest & Placed
     budgetAlert: AlertSetting & { id: 1 }
   }
 }
 
-export type Status = '待审批' | '已通过' | '已驳回'
+/** Nobody withdraws a claim against a budget. */
+export type Status = Exclude<DocumentStatus, '已撤回'>
 
 export interface Usage {
   budget: number
   used: number
 }
 
-/** What a budget or a claim belongs to. */
+/** What a budget or a claim belongs to, by the names of today. */
 export interface Place {
   dept: string
   item: string
 }
 
+/** How rows are kept. Whatever the department and the item are called later, the row is found by their ids. */
+export interface Placed extends Place {
+  deptId: number
+  itemId: number
+}
+
 export interface ExpenseItem {
   id: number
   name: string
+  /** The account to which its claims are booked. */
+  subject: string
+  /** It was deleted, and only older claims still name it. */
+  gone?: true
   /** By year and month: the budgets that a carry-over or a request has set in place of a twelfth of the year's. */
   overrides: Record<number, Record<number, number>>
 }
 
 /** A year's budget. `used` holds the passed claims by year, so that a new year begins at 0. */
-export interface StoredBudget extends Place {
+export interface StoredBudget extends Placed {
   id: number
   budget: number
   used: Record<number, number>
@@ -91,7 +103,7 @@ export interface BudgetBook {
   /** The demonstration company's months are generated; any other company's are sums of `spent`. */
   isDemo: boolean
   items: { name: string; overrides: Record<number, number> }[]
-  budgets: Budget[]
+  budgets: (Budget & { id: number })[]
   /** The passed claims, summed by the month in which they were passed. */
   spent: (Place & { month: number; amt: number })[]
   /** Newest first. */
@@ -111,9 +123,10 @@ const Dept = Filled('部门')
 export const Act = OneOf('操作', ['pass', 'reject'])
 
 export const BudgetAmount = Type.Object({ dept: Dept, item: Item, amt: Figure('预算金额') })
-export const AlertChange = Type.Object({
-  enabled: Type.Optional(Type.Boolean({ title: '启用预算预警' })),
-  threshold: Type.Optional(Type.Integer({ minimum: 50, maximum: 100, multipleOf: 5, title: '预警阈值' })),
+export const BudgetFields = Type.Object({ budget: Figure('预算金额') })
+export const AlertFields = Type.Object({
+  enabled: Type.Boolean({ title: '启用预算预警' }),
+  threshold: Type.Integer({ minimum: 50, maximum: 100, multipleOf: 5, title: '预警阈值' }),
 })
 export const NewCarry = Type.Object({
   item: Item,
@@ -151,8 +164,11 @@ export interface BudgetsApi {
   /** `?dept=&item=`. Newest first. */
   'GET /expense/budget/log': { data: BudgetChange[] }
   'POST /expense/budget/add': { body: Static<typeof BudgetAmount>; data: { budget: number } }
-  'POST /expense/budget/adjust': { body: Static<typeof BudgetAmount>; data: { budget: number } }
-  'POST /expense/alert': { body: Static<typeof AlertChange>; data: AlertSetting }
+  'POST /expense/budget/adjust': {
+    body: Editing<{ id: number }, Static<typeof BudgetFields>>
+    data: { budget: number }
+  }
+  'POST /expense/alert': { body: Editing<object, AlertSetting>; data: AlertSetting }
   'POST /expense/carry': { body: Static<typeof NewCarry>; data: Carry }
   'POST /expense/carry/undo': { body: Static<typeof ById>; data: null }
 }

@@ -11,8 +11,8 @@ import {
   yearMonths,
 } from './rules'
 
-const repairs = { dept: '印刷车间', item: '设备维修', budget: 60_000, used: 71_200 }
-const office = { dept: '总经办', item: '办公费用', budget: 50_000, used: 12_400 }
+const repairs = { id: 1, dept: '印刷车间', item: '设备维修', budget: 60_000, used: 71_200 }
+const office = { id: 2, dept: '总经办', item: '办公费用', budget: 50_000, used: 12_400 }
 const demo: BudgetBook = {
   year: 2026,
   month: 11,

@@ -1,6 +1,7 @@
 /** The register of fixed assets. Amounts are yuan. */
 import { type Static, Type } from '@sinclair/typebox'
-import { type ById, Id, Text } from '../../schemas'
+import { type ById, type Saving, Text } from '../../schemas'
+import type { Who } from '../../org/who'
 import { Period, Typed } from './fields'
 
 export interface AssetRecord {
@@ -12,9 +13,12 @@ export interface AssetRecord {
   /** 0 while an imported machine has no cost yet. */
   origin_value: number
   buy_date: string
+  /** The department's and the keeper's names that day. Replies give those of today. */
   use_dept: string
+  deptId?: number
   location: string
   keeper: string
+  keeperIs?: Pick<Who, 'id' | 'emp'>
   dep_years: number
   salvage_rate: number
   /** The line and machine that it was imported from. */
@@ -39,8 +43,7 @@ export interface Asset extends AssetRecord {
 
 export type AssetCategories = Record<string, { name: string; years: number; salvage: number }>
 
-export const AssetEdit = Type.Object({
-  id: Id,
+export const AssetFields = Type.Object({
   name: Text('资产名称'),
   cat: Text('资产类别'),
   spec: Text('规格型号'),
@@ -54,14 +57,17 @@ export const AssetEdit = Type.Object({
   salvage_rate: Typed('残值率'),
 })
 
+export type AssetFields = Static<typeof AssetFields>
+
 export const OfPeriod = Type.Object({ period: Period })
 
 export interface AssetsApi {
   'GET /fin/asset/list': {
     data: { list: Asset[]; sum: Record<'count' | 'origin' | 'acc' | 'net' | 'monthly', number> }
   }
-  'GET /fin/asset/cats': { data: { cats: AssetCategories } }
-  'POST /fin/asset/save': { body: Static<typeof AssetEdit>; data: { code: string } }
+  /** With the names that the editor suggests. */
+  'GET /fin/asset/cats': { data: { cats: AssetCategories; depts: string[]; people: string[] } }
+  'POST /fin/asset/save': { body: Saving<ById, AssetFields>; data: ById & { code: string } }
   'POST /fin/asset/del': { body: ById; data: null }
   /** `?period=` */
   'GET /fin/asset/dep': { data: { list: { asset_id: number; amount: number; acc_after: number }[] } }

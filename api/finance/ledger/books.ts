@@ -1,6 +1,6 @@
 /** Vouchers and what follows from them. Amounts are yuan here; the back end keeps whole cents. */
 import { type Static, Type } from '@sinclair/typebox'
-import { type ById, Filled, Id, Text } from '../../schemas'
+import { type ById, type Editing, Filled, type Saving, Text } from '../../schemas'
 import { Period, Typed } from './fields'
 import type { VoucherSource } from './sources'
 
@@ -17,10 +17,7 @@ export interface Voucher {
   balanced: boolean
 }
 
-export const VoucherEdit = Type.Object({
-  id: Id,
-  /** Counts only without `vdate`: the voucher is then dated the period's first day. */
-  period: Period,
+export const VoucherFields = Type.Object({
   vdate: Text('凭证日期', 10),
   attach: Typed('附件张数'),
   summary: Text('摘要', 200),
@@ -29,7 +26,14 @@ export const VoucherEdit = Type.Object({
     title: '分录',
   }),
 })
-export type VoucherEdit = Static<typeof VoucherEdit>
+export type VoucherFields = Static<typeof VoucherFields>
+
+export const NewVoucher = Type.Object({
+  /** Counts only without `vdate`: the voucher is then dated the period's first day. */
+  period: Period,
+  ...VoucherFields.properties,
+})
+export type NewVoucher = Static<typeof NewVoucher>
 
 export interface StatementLine {
   key: string
@@ -58,13 +62,10 @@ export interface Report {
   cash_bs: number
 }
 
-export const Entries = Type.Object({
-  period: Period,
-  items: Type.Array(Type.Object({ key: Filled('项目', 40), amount: Typed('金额') }), {
-    maxItems: 100,
-    title: '项目',
-  }),
-})
+/** A line of a month's statements, and the amount that was entered for it by hand. */
+export const LineOfPeriod = Type.Object({ period: Period, key: Filled('项目', 40) })
+export const Entry = Type.Object({ amount: Type.Number({ title: '金额' }) })
+type Entry = Static<typeof Entry>
 
 /** Balances are stated on the subject's normal side, so a negative one is a reverse balance. */
 export interface Trial {
@@ -122,7 +123,7 @@ export interface VouchersApi {
   'POST /fin/subject/init': { data: { total: number } }
   /** `?period=` */
   'GET /fin/voucher/list': { data: { list: Voucher[] } }
-  'POST /fin/voucher': { body: VoucherEdit; data: { vno: string } }
+  'POST /fin/voucher': { body: Saving<ById, NewVoucher>; data: ById & { vno: string } }
   'POST /fin/voucher/del': { body: ById; data: null }
 }
 
@@ -131,7 +132,7 @@ export interface ReportsApi {
   'GET /fin/periods': { data: { list: { period: string }[] } }
   /** `?period=` */
   'GET /fin/report': { data: Report }
-  'POST /fin/entry': { body: Static<typeof Entries>; data: null }
+  'POST /fin/entry': { body: Editing<Static<typeof LineOfPeriod>, Entry>; data: null }
   /** `?period=` */
   'GET /fin/trial': { data: Trial }
   /** `?period=&code=` */

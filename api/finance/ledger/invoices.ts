@@ -1,10 +1,9 @@
 /** The finance staff's register of received invoices. Amounts are yuan. */
 import { type Static, Type } from '@sinclair/typebox'
-import { type ById, Id, Text } from '../../schemas'
+import { type ById, Id, type Saving, Text } from '../../schemas'
 import { Typed } from './fields'
 
-export const InvoiceEdit = Type.Object({
-  id: Id,
+export const InvoiceDraft = Type.Object({
   itype: Text('发票类型'),
   code: Text('发票代码'),
   number: Text('发票号码'),
@@ -19,9 +18,11 @@ export const InvoiceEdit = Type.Object({
   category: Text('费用类别'),
   applicant: Text('报销人'),
 })
-export type InvoiceEdit = Static<typeof InvoiceEdit>
+export type InvoiceDraft = Static<typeof InvoiceDraft>
+/** What is checked while a user types: with its id, where it is there already. */
+export const CheckedInvoice = Type.Object({ id: Id, ...InvoiceDraft.properties })
 
-export type InvoiceFields = Omit<InvoiceEdit, 'id' | 'amount' | 'tax' | 'total'> &
+export type InvoiceFields = Omit<InvoiceDraft, 'amount' | 'tax' | 'total'> &
   Record<'amount' | 'tax' | 'total', number>
 
 export interface FinanceInvoice extends InvoiceFields {
@@ -31,6 +32,8 @@ export interface FinanceInvoice extends InvoiceFields {
   status: number
   verify_at: string
   verify_msg: string
+  /** The expense item that its category names. */
+  itemId?: number
   /** The id of the voucher that books it, or 0. */
   expense_id: number
   /** The payment order of the purchase that it belongs to. Such an invoice is booked with its purchase. */
@@ -54,8 +57,8 @@ export interface FinanceInvoicesApi {
     }
   }
   'GET /fin/invoice/types': { data: { types: Record<string, string> } }
-  'POST /fin/invoice/check': { body: InvoiceEdit; data: Verdict }
-  'POST /fin/invoice/save': { body: InvoiceEdit; data: { valid: boolean; errs: string[] } }
+  'POST /fin/invoice/check': { body: Static<typeof CheckedInvoice>; data: Verdict }
+  'POST /fin/invoice/save': { body: Saving<ById, InvoiceDraft>; data: ById }
   'POST /fin/invoice/del': { body: ById; data: null }
   /** The channel "local" means that no tax authority was asked. */
   'POST /fin/invoice/verify': { body: ByIds; data: { results: { status: number }[]; channel: string } }

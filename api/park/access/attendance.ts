@@ -1,6 +1,6 @@
 /** Attendance as the doors saw it: a day's first entry is the clock-in, its last exit the clock-out. */
 import { type Static, Type } from '@sinclair/typebox'
-import { Flag, Text } from '../../schemas'
+import { type Editing, Flag, Text } from '../../schemas'
 
 export const AttendanceRule = Type.Object({
   work_in: Text('上班时间', 10),
@@ -52,5 +52,5 @@ export interface AttendanceApi {
   'GET /park/access/att/list': { data: AttendanceDay }
   /** Of `month`, or of the current one. */
   'GET /park/access/att/month': { data: AttendanceMonth }
-  'POST /park/access/att/save': { body: AttendanceRule; data: null }
+  'POST /park/access/att/save': { body: Editing<{}, AttendanceRule>; data: null }
 }

@@ -1,11 +1,10 @@
 /** Doors, the people who may pass them, their passages, and the key that gateways report with. */
 import { type Static, Type } from '@sinclair/typebox'
-import { Flag, OneOf, Text } from '../../schemas'
-import { type ById, Id } from '../fields'
+import { type Editing, Flag, OneOf, type Saving, Text } from '../../schemas'
+import type { ById } from '../fields'
 import { type Brand, BRANDS, PERSON_TYPES, WAYS } from './labels'
 
-export const DoorEdit = Type.Object({
-  id: Type.Optional(Id),
+export const DoorFields = Type.Object({
   name: Text('门禁点名称', 60),
   code: Text('设备编号', 60),
   location: Text('安装位置', 60),
@@ -17,9 +16,9 @@ export const DoorEdit = Type.Object({
   /** Empty keeps the stored one. */
   password: Text('密码', 200),
 })
-export type DoorEdit = Static<typeof DoorEdit>
+export type DoorFields = Static<typeof DoorFields>
 
-export interface Door extends Omit<DoorEdit, 'password'> {
+export interface Door extends Omit<DoorFields, 'password'> {
   id: number
   online: Flag
   /** Passes today. */
@@ -27,9 +26,10 @@ export interface Door extends Omit<DoorEdit, 'password'> {
   demo: Flag
 }
 
-export const PersonEdit = Type.Object({
-  id: Type.Optional(Id),
+export const PersonFields = Type.Object({
   name: Text('姓名', 60),
+  /** The number of the employee who is meant. Without it, the name tells who it is. */
+  emp: Type.Optional(Text('员工', 20)),
   dept: Text('部门', 60),
   job_no: Text('工号', 60),
   card_no: Text('卡号', 60),
@@ -38,10 +38,13 @@ export const PersonEdit = Type.Object({
   /** Whether the authorisation is valid. */
   status: Flag,
 })
-export type PersonEdit = Static<typeof PersonEdit>
+export type PersonFields = Static<typeof PersonFields>
 
-export interface Person extends PersonEdit {
+/** Employees and departments are shown as they are called today. */
+export interface Person extends PersonFields {
   id: number
+  /** Empty for who is no employee. */
+  emp: string
   demo: Flag
 }
 
@@ -70,11 +73,10 @@ export interface AccessStats {
 
 export const Sync = Type.Object({ provider: Text('品牌', 60) })
 
+export const Provider = { provider: Type.Literal('http') }
 export const Integration = Type.Object({
-  provider: Type.Literal('http'),
   /** Empty switches the gateways off. */
   push_key: Text('网关推送密钥', 128),
-  enabled: Flag,
 })
 export type Integration = Static<typeof Integration>
 
@@ -83,7 +85,7 @@ export interface DoorsApi {
   'GET /park/access/doors': { data: Door[] }
   /** The newest `limit` passages. */
   'GET /park/access/logs': { data: Passage[] }
-  'POST /park/access/door/save': { body: DoorEdit; data: null }
+  'POST /park/access/door/save': { body: Saving<ById, DoorFields>; data: ById }
   'POST /park/access/door/open': { body: ById; data: null }
   /** `failed` tells of each door whose controller gave no records, and why. */
   'POST /park/access/sync': { body: Static<typeof Sync>; data: { total: number; failed: string[] } }
@@ -91,13 +93,13 @@ export interface DoorsApi {
 
 export interface PersonsApi {
   'GET /park/access/persons': { data: Person[] }
-  'POST /park/access/person/save': { body: PersonEdit; data: null }
+  'POST /park/access/person/save': { body: Saving<ById, PersonFields>; data: ById }
   'POST /park/access/person/del': { body: ById; data: null }
 }
 
 export interface IntegrationApi {
-  'GET /park/access/integration': { data: Integration[] }
-  'POST /park/access/integration/save': { body: Integration; data: null }
+  'GET /park/access/integration': { data: (Integration & { provider: 'http' })[] }
+  'POST /park/access/integration/save': { body: Editing<{ provider: 'http' }, Integration>; data: null }
 }
 
 export interface AccessDemoApi {

@@ -21,3 +21,37 @@ export function accBrandName(key = '') {
 
 /** The minutes of a visit's escalation while the company has set none. */
 export const USUAL_MINUTES = { sms_after_min: 5, wechat_after_min: 15, wait_remind_min: 15 }
+
+interface VisitState {
+  colour: string
+  inside: boolean
+  /** The visit is history: its host keeps the name of that day. */
+  over: boolean
+  /** Why the gate lets nobody in with this visit's code; empty where it does. */
+  barred: string
+}
+
+/** Where a visitor is. */
+export const WHEREABOUTS = {
+  预约: { colour: 'amber', inside: false, over: false, barred: '' },
+  在厂: { colour: 'green', inside: true, over: false, barred: '该访客已在厂内' },
+  已离开: { colour: 'gray', inside: false, over: true, barred: '该访客已离场，通行码已失效' },
+} as const satisfies Record<string, VisitState>
+export type Whereabouts = keyof typeof WHEREABOUTS
+
+interface Decision {
+  colour: string
+  /** What the host reads, and what the gate reads. */
+  host: string
+  gate: string
+  open: boolean
+  welcome: boolean
+}
+
+/** What the host has decided. Nobody gets in who isn't welcome. */
+export const DECISIONS = {
+  0: { colour: 'amber', host: '待确认', gate: '待接待确认', open: true, welcome: false },
+  1: { colour: 'green', host: '已同意', gate: '已批准', open: false, welcome: true },
+  2: { colour: 'red', host: '已拒绝', gate: '已拒绝', open: false, welcome: false },
+} as const satisfies Record<number, Decision>
+export type Decided = keyof typeof DECISIONS

@@ -1,13 +1,13 @@
 /** Visits: registered at the gate or through an invitation, decided by the host, let in by the gate. */
 import { type Static, Type } from '@sinclair/typebox'
-import { Flag, Text } from '../../schemas'
+import { type Editing, Flag, type Saving, Text } from '../../schemas'
 import { type ById, Id } from '../fields'
+import type { Decided, Whereabouts } from './labels'
 
-/** The member who is visited. The id tells apart members of the same name; without it, the name decides. */
-const host = { host: Text('被访人', 60), host_id: Type.Optional(Id) }
+/** The member who is visited: the id, or a name that only one member bears. */
+const host = { host: Type.Optional(Text('被访人', 60)), host_id: Type.Optional({ ...Id, title: '被访人' }) }
 
-export const VisitorEdit = Type.Object({
-  id: Type.Optional(Id),
+export const VisitorFields = Type.Object({
   name: Text('访客姓名', 60),
   phone: Text('手机号', 30),
   org: Text('来访单位', 60),
@@ -16,7 +16,7 @@ export const VisitorEdit = Type.Object({
   plate_no: Text('车牌号', 20),
   idcard: Text('身份证号', 30),
 })
-export type VisitorEdit = Static<typeof VisitorEdit>
+export type VisitorFields = Static<typeof VisitorFields>
 
 /** A visit as its host sees it. */
 export interface Visit {
@@ -28,16 +28,18 @@ export interface Visit {
   plate_no: string
   /** YYYY-MM-DD HH:MM */
   visit_at: string
-  /** 0 waiting, 1 agreed, 2 refused. */
-  approve_status: number
+  approve_status: Decided
   approve_by: string
   approve_at: string
   approve_note: string
 }
 
 /** A visit as the gate sees it. */
-export interface Visitor extends Omit<VisitorEdit, 'id'>, Pick<Visit, 'id' | 'approve_status'> {
-  status: '预约' | '在厂' | '已离开'
+export interface Visitor extends VisitorFields, Pick<Visit, 'id' | 'approve_status'> {
+  /** As the host is called today, until the visit is over. */
+  host: string
+  host_id: number
+  status: Whereabouts
   in_time: string
   out_time: string
   /** The pass code. */
@@ -51,7 +53,7 @@ export const Decision = Type.Object({ id: Id, pass: Flag })
 export interface VisitorsApi {
   'GET /park/access/visitors': { data: Visitor[] }
   /** Only a registration answers a pass code. */
-  'POST /park/access/visitor/save': { body: VisitorEdit; data: { qr?: string } }
+  'POST /park/access/visitor/save': { body: Saving<ById, VisitorFields>; data: ById & { qr?: string } }
   'POST /park/access/visitor/in': { body: ById; data: null }
   'POST /park/access/visitor/out': { body: ById; data: null }
   'POST /park/access/visitor/del': { body: ById; data: null }
@@ -75,7 +77,7 @@ export interface InvitationsApi {
 }
 
 /** The minutes travel as they were typed; an empty text stands for the usual number. */
-export const EscalationEdit = Type.Object({
+export const EscalationFields = Type.Object({
   sms_after_min: Text('短信延时', 10),
   wechat_after_min: Text('微信延时', 10),
   wait_remind_min: Text('访客等待提醒', 10),
@@ -84,9 +86,9 @@ export const EscalationEdit = Type.Object({
   wecom_webhook: Text('Webhook 地址', 500),
   enabled: Flag,
 })
-export type EscalationEdit = Static<typeof EscalationEdit>
+export type EscalationFields = Static<typeof EscalationFields>
 
-export interface Escalation extends Omit<EscalationEdit, `${string}_min`> {
+export interface Escalation extends Omit<EscalationFields, `${string}_min`> {
   sms_after_min: number
   wechat_after_min: number
   wait_remind_min: number
@@ -100,6 +102,6 @@ export interface Sent {
 export interface EscalationApi {
   /** What was never set is left out. */
   'GET /park/access/notify/rule': { data: Partial<Escalation> }
-  'POST /park/access/notify/rule/save': { body: EscalationEdit; data: null }
+  'POST /park/access/notify/rule/save': { body: Editing<{}, EscalationFields>; data: null }
   'POST /park/access/notify/test': { data: { phone: string; sms: Sent; wecom: Sent } }
 }

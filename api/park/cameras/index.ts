@@ -1,11 +1,10 @@
 /** Cameras on the plant's network or in a camera cloud: stills, streams, pan and tilt, motion and its alarms. */
 import { type Static, Type } from '@sinclair/typebox'
-import { Flag, OneOf, Text } from '../../schemas'
+import { type Editing, Flag, OneOf, type Saving, Text } from '../../schemas'
 import { type ById, Id } from '../fields'
 import { type Brand, BRANDS, type Cloud, type Direction } from './catalogue'
 
-export const CameraEdit = Type.Object({
-  id: Type.Optional(Id),
+export const CameraFields = Type.Object({
   name: Text('设备名称', 40),
   brand: OneOf('品牌', Object.keys(BRANDS) as Brand[]),
   access_type: OneOf('接入方式', ['direct', 'ezviz', 'lechange']),
@@ -22,10 +21,11 @@ export const CameraEdit = Type.Object({
   ai_enabled: Flag,
   device_serial: Text('云平台设备序列号', 64),
 })
-export type CameraEdit = Static<typeof CameraEdit>
+export type CameraFields = Static<typeof CameraFields>
 
 /** Neither the password nor a secret inside the stream's address comes back. */
-export interface Camera extends Required<Omit<CameraEdit, 'password'>> {
+export interface Camera extends Required<Omit<CameraFields, 'password'>> {
+  id: number
   has_password: boolean
   online: boolean
 }
@@ -57,17 +57,25 @@ export interface Analysis {
 
 export const Turn = Type.Object({ id: Id, dir: OneOf<Direction>('方向', ['up', 'down', 'left', 'right']) })
 export const StreamStart = Type.Object({ id: Id, action: Type.Literal('start') })
-export const CloudEdit = Type.Object({
+export const CloudAccess = Type.Object({
   provider: OneOf<Cloud>('云平台', ['ezviz', 'lechange']),
-  appKey: Text('AppKey', 100),
   /** Empty keeps the one stored for this provider. */
   appSecret: Text('密钥', 200),
 })
+export const CloudFields = Type.Object({ appKey: Text('AppKey', 100) })
+
+interface CloudAccount {
+  appKey: string
+  /** Whether a secret is stored. */
+  configured: boolean
+  /** The address of the provider's developer platform. */
+  console: string
+}
 
 export interface CameraRecordsApi {
   'GET /park/cam/list': { data: { list: Camera[]; unhandled: number } }
   'GET /park/cam/stats': { data: { online: number; total: number; ai: number; alarms: number } }
-  'POST /park/cam/save': { body: CameraEdit; data: ById }
+  'POST /park/cam/save': { body: Saving<ById, CameraFields>; data: ById }
   'POST /park/cam/del': { body: ById; data: null }
 }
 
@@ -88,11 +96,12 @@ export interface CameraAlarmsApi {
 }
 
 export interface CameraCloudsApi {
-  /** `consoles` are the addresses of the providers' developer platforms. */
-  'GET /park/cam/cloud/config': {
-    data: { provider: Cloud; appKey: string; configured: boolean; consoles: Record<Cloud, string> }
+  /** `provider` is the one that was last set up. */
+  'GET /park/cam/cloud/config': { data: { provider: Cloud; accounts: Record<Cloud, CloudAccount> } }
+  'POST /park/cam/cloud/config': {
+    body: Editing<Static<typeof CloudAccess>, Static<typeof CloudFields>>
+    data: null
   }
-  'POST /park/cam/cloud/config': { body: Static<typeof CloudEdit>; data: null }
   'GET /park/cam/cloud/devices': { data: CloudCamera[] }
   'GET /park/cam/cloud/live': { data: { url: string } }
 }

@@ -1,8 +1,8 @@
 /** Fire safety: devices that gateways report, rules over their readings, alarms, commands and who is told. */
 import { type Static, Type } from '@sinclair/typebox'
-import { Flag, OneOf, Text } from '../../schemas'
+import { type Editing, Flag, OneOf, type Saving, Text } from '../../schemas'
 import { type ById, Id } from '../fields'
-import { FIRE_TYPES, type FireType, PROTOCOLS, RULE_TYPES } from './labels'
+import { type AlarmStatus, FIRE_TYPES, type FireType, HANDLINGS, PROTOCOLS, RULE_TYPES } from './labels'
 
 export const NewFireDevice = Type.Object({
   name: Text('设备名称', 60),
@@ -60,8 +60,7 @@ export interface FireCommandsApi {
   'POST /park/fire/ctrl': { body: FireCommand; data: null }
 }
 
-export const FireRuleEdit = Type.Object({
-  id: Type.Optional(Id),
+export const FireRuleFields = Type.Object({
   name: Text('规则名称', 60),
   dev_type: OneOf('设备类型', RULE_TYPES),
   op: OneOf('条件', ['gt', 'lt']),
@@ -69,19 +68,19 @@ export const FireRuleEdit = Type.Object({
   level: OneOf('级别', ['warn', 'critical']),
   enabled: Flag,
 })
-export type FireRule = Required<Static<typeof FireRuleEdit>>
+export type FireRuleFields = Static<typeof FireRuleFields>
+export type FireRule = FireRuleFields & ById
 
 export interface FireRulesApi {
   'GET /park/fire/rules': { data: { list: FireRule[] } }
-  'POST /park/fire/rule/save': { body: Static<typeof FireRuleEdit>; data: null }
+  'POST /park/fire/rule/save': { body: Saving<ById, FireRuleFields>; data: ById }
   'POST /park/fire/rule/del': { body: ById; data: null }
 }
 
 export interface FireAlarm {
   id: number
   level: string
-  /** 0 new, 1 confirmed, 2 resolved, 3 false. The first two are open. */
-  status: number
+  status: AlarmStatus
   title: string
   detail: string
   created_at: string
@@ -89,7 +88,10 @@ export interface FireAlarm {
   demo: Flag
 }
 
-export const Handling = Type.Object({ id: Id, action: OneOf('处理方式', ['confirm', 'resolve', 'false']) })
+export const Handling = Type.Object({
+  id: Id,
+  action: OneOf('处理方式', Object.keys(HANDLINGS) as (keyof typeof HANDLINGS)[]),
+})
 export type Handling = Static<typeof Handling>
 
 export interface FireAlarmsApi {
@@ -97,27 +99,28 @@ export interface FireAlarmsApi {
   'POST /park/fire/alarm/handle': { body: Handling; data: null }
 }
 
-export const FireChannel = Type.Object({
-  channel: OneOf('渠道', ['app', 'dingtalk', 'wecom']),
-  enabled: Flag,
-  /** For `app`: members' names with commas between. Empty means every administrator. */
-  targets: Type.Optional(Text('接收人', 1000)),
-  /** For a robot. */
-  webhook_url: Type.Optional(Text('Webhook 地址', 500)),
+/** Who is told of an alarm. Each robot keeps its address while it is switched off. */
+export const FireChannels = Type.Object({
+  app: Flag,
+  /** Members' names with commas between. Empty means every administrator. */
+  targets: Text('接收人', 1000),
+  dingtalk: Flag,
+  dingtalk_url: Text('钉钉机器人 Webhook 地址', 500),
+  wecom: Flag,
+  wecom_url: Text('企业微信机器人 Webhook 地址', 500),
 })
-export type FireChannel = Static<typeof FireChannel>
+export type FireChannels = Static<typeof FireChannels>
+export type Robot = 'dingtalk' | 'wecom'
 
-export const FireChannels = Type.Object({ items: Type.Array(FireChannel, { maxItems: 3 }) })
 export const RobotTest = Type.Object({
-  channel: OneOf('渠道', ['dingtalk', 'wecom']),
+  channel: OneOf<Robot>('渠道', ['dingtalk', 'wecom']),
   webhook_url: Text('Webhook 地址', 500),
 })
 
 export interface FireChannelsApi {
-  /** The robot in use stands before the other one. */
-  'GET /park/fire/notify': { data: FireChannel[] }
-  /** With an `app` entry, the list is the whole setting. Without one, only the named robots change. */
-  'POST /park/fire/notify/save': { body: Static<typeof FireChannels>; data: null }
+  /** `robot` is the one in use, or the one that was last set. */
+  'GET /park/fire/notify': { data: FireChannels & { robot: Robot } }
+  'POST /park/fire/notify/save': { body: Editing<{}, FireChannels>; data: null }
   'POST /park/fire/notify/test': { body: Static<typeof RobotTest>; data: null }
 }
 

@@ -51,3 +51,15 @@ export function fireValText(device: { type: string; val1: number | null; unit: s
   if (device.val1 === null) return '—'
   return isSwitchable(device.type) ? runningText(device) : `${device.val1}${device.unit}`
 }
+
+/** What people made of an alarm. The database knows the open ones by their number, which is below 2. */
+export const ALARM_STATES = {
+  0: { name: '待确认', open: true },
+  1: { name: '已确认', open: true },
+  2: { name: '已处置', open: false },
+  3: { name: '误报', open: false },
+} as const satisfies Record<number, { name: string; open: boolean }>
+export type AlarmStatus = keyof typeof ALARM_STATES
+
+/** What each way of handling an alarm makes of it. */
+export const HANDLINGS = { confirm: 1, resolve: 2, false: 3 } as const satisfies Record<string, AlarmStatus>

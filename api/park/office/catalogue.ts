@@ -74,13 +74,20 @@ export type Action = (typeof ACTIONS)[number]
 export const MODES = { cool: '制冷', heat: '制热', fan: '送风', dry: '除湿' } as const
 export type Mode = keyof typeof MODES
 
-/** Where a work order may go from each status. */
-export const TICKET_MOVES = {
-  待处理: ['处理中', '已解决', '已关闭'],
-  处理中: ['已解决', '已关闭'],
-  已解决: [],
-  已关闭: [],
-} as const
-export type TicketStatus = keyof typeof TICKET_MOVES
+interface TicketState {
+  colour: string
+  /** Somebody still has to do something. */
+  open: boolean
+  /** Where the work order may go from here. */
+  next: readonly string[]
+}
+
+export const TICKET_STATES = {
+  待处理: { colour: 'red', open: true, next: ['处理中', '已解决', '已关闭'] },
+  处理中: { colour: 'amber', open: true, next: ['已解决', '已关闭'] },
+  已解决: { colour: 'green', open: false, next: [] },
+  已关闭: { colour: 'gray', open: false, next: [] },
+} as const satisfies Record<string, TicketState>
+export type TicketStatus = keyof typeof TICKET_STATES
 
 export const TUYA_CONSOLE = 'https://platform.tuya.com'

@@ -1,6 +1,6 @@
 /** Smart-office devices, which the store edition shows too: control, integrations, assets and work orders. */
 import { type Static, Type } from '@sinclair/typebox'
-import { OneOf, Text } from '../../schemas'
+import { type Editing, OneOf, type Saving, Text } from '../../schemas'
 import { type ById, Id } from '../fields'
 import {
   type Action,
@@ -137,9 +137,7 @@ export const Control = Type.Object({
 })
 export type Control = Static<typeof Control>
 
-export const DeviceEdit = Type.Object({
-  /** 0 for a new device. */
-  id: IdOrNone,
+export const DeviceFields = Type.Object({
   name: Text('设备名称', 40),
   type: OneOf<DeviceType>(
     '设备类型',
@@ -151,38 +149,36 @@ export const DeviceEdit = Type.Object({
     PROTOCOLS.map(({ key }) => key),
   ),
   dev_id: Text('设备 ID', 200),
-  /** Left out, the stored one stays. */
+  /** Empty keeps the stored one. */
   dp_map: Type.Optional(Text('DP 映射', 2000)),
   /** A new device becomes the caller's personal one. */
   mine: Type.Optional(Type.Boolean()),
 })
-export type DeviceEdit = Static<typeof DeviceEdit>
+export type DeviceFields = Static<typeof DeviceFields>
 
 export const Claim = Type.Object({ code: Type.String({ minLength: 1, maxLength: 100, title: '绑定码' }) })
 
-export const IntegrationsEdit = Type.Partial(
-  Type.Object({
-    tuya_appkey: Text('AppKey', 100),
-    tuya_secret: Text('Secret', 200),
-    tuya_region: Type.String({ pattern: '^(cn|us|eu|in)$', title: '数据中心（cn / us / eu / in）' }),
-    hass_base: Text('HA 地址', 200),
-    hass_token: Text('长期令牌', 1000),
-    mqtt_url: Text('Broker 地址', 200),
-    mqtt_user: Text('用户名', 100),
-    mqtt_pass: Text('密码', 200),
-    mqtt_prefix: Text('主题前缀', 100),
-    http_base: Text('网关地址', 200),
-    http_token: Text('网关 Token', 1000),
-  }),
-)
-export type IntegrationsEdit = Static<typeof IntegrationsEdit>
+/** An empty secret keeps the stored one. */
+export const IntegrationsFields = Type.Object({
+  tuya_appkey: Text('AppKey', 100),
+  tuya_secret: Text('Secret', 200),
+  tuya_region: Type.String({ pattern: '^(cn|us|eu|in)$', title: '数据中心（cn / us / eu / in）' }),
+  hass_base: Text('HA 地址', 200),
+  hass_token: Text('长期令牌', 1000),
+  mqtt_url: Text('Broker 地址', 200),
+  mqtt_user: Text('用户名', 100),
+  mqtt_pass: Text('密码', 200),
+  mqtt_prefix: Text('主题前缀', 100),
+  http_base: Text('网关地址', 200),
+  http_token: Text('网关 Token', 1000),
+})
+export type IntegrationsFields = Static<typeof IntegrationsFields>
 
 export const ProtocolTest = Type.Object({ protocol: OneOf('协议', ['tuya', 'hass', 'mqtt']) })
 export type ProtocolTest = Static<typeof ProtocolTest>
 
 /** Everything as it was typed; an empty text clears the value. */
-export const AssetEdit = Type.Object({
-  id: Id,
+export const AssetFields = Type.Object({
   buy_date: Text('购买日期', 10),
   warranty_months: Text('保修月数', 20),
   price: Text('单价', 20),
@@ -191,6 +187,7 @@ export const AssetEdit = Type.Object({
   location: Text('安装位置', 60),
   remark: Text('备注', 200),
 })
+export type AssetFields = Static<typeof AssetFields>
 
 export const NewTicket = Type.Object({
   device_id: IdOrNone,
@@ -210,7 +207,7 @@ export type TicketMove = Static<typeof TicketMove>
 export interface DevicesApi {
   'GET /home/devices': { data: OfficeDevice[] }
   'GET /home/protocols': { data: { protocols: typeof PROTOCOLS; types: typeof TYPES } }
-  'POST /home/device/save': { body: DeviceEdit; data: ById }
+  'POST /home/device/save': { body: Saving<ById, DeviceFields>; data: ById }
   'POST /home/device/del': { body: ById; data: null }
   /** `url` is a bare path where the operator has named no origin. */
   'POST /home/device/qr': {
@@ -235,7 +232,7 @@ export interface DemoDevicesApi {
 
 export interface IntegrationsApi {
   'GET /home/config': { data: Integrations }
-  'POST /home/config/save': { body: IntegrationsEdit; data: null }
+  'POST /home/config/save': { body: Editing<{}, IntegrationsFields>; data: null }
   'POST /home/proto/test': { body: ProtocolTest; data: { ok: boolean; msg: string } }
   'POST /home/tuya/sync': { data: { total: number; added: number } }
   'GET /home/tuya/authcode': { data: { code: string; expire: number } }
@@ -243,7 +240,7 @@ export interface IntegrationsApi {
 
 export interface AssetsApi {
   'GET /home/assets': { data: Ledger }
-  'POST /home/asset/save': { body: Static<typeof AssetEdit>; data: null }
+  'POST /home/asset/save': { body: Editing<ById, AssetFields>; data: null }
   'GET /home/board': { data: Board }
 }
 

@@ -1,6 +1,7 @@
 /** What a worker notes on the floor: a request for material, goods in or out, or the day's work. */
 import { type Static, Type } from '@sinclair/typebox'
 import { Figure, OneOf, Text } from '../../schemas'
+import type { FieldRecordState } from '../states'
 import type { Decision } from './reports'
 
 export const NewFieldRecord = Type.Object({
@@ -26,7 +27,7 @@ export interface FieldRecord extends Required<Omit<NewFieldRecord, 'price'>> {
   hm: string
   /** Only for those who may see prices. */
   amount?: number
-  status: '待处理' | '已完成' | '已记录' | '已驳回'
+  status: FieldRecordState
 }
 
 export interface FieldRecordsApi {

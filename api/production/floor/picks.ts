@@ -2,6 +2,7 @@
 import { type Static, Type } from '@sinclair/typebox'
 import type { Stamps } from '../../lists'
 import type { ByNumber } from '../../schemas'
+import type { PickState } from '../states'
 import { withInputs } from './steps'
 
 declare module '../../lists' {
@@ -29,7 +30,7 @@ export interface PickRequest extends Pick<Stamps, 'demo'> {
   worker: string
   by: string
   at: string
-  st: '待发料' | '已发料'
+  st: PickState
   items: PickLine[]
   issuedAt?: string
 }

@@ -3,9 +3,12 @@ import { type Static, Type } from '@sinclair/typebox'
 import type { Stamps } from '../../lists'
 import { Figure, Filled, OneOf, Text } from '../../schemas'
 import type { Operation, WorkOrder } from '../orders/work-orders'
+import type { ReportState } from '../states'
 
 export const NewReport = Type.Object({
   wo_no: Filled('工单号'),
+  /** The operation's id, where the screen has chosen one. */
+  op_id: Type.Optional(Type.Integer({ minimum: 0, title: '工序' })),
   /** 0 when only the operation's name is known. */
   op_seq: Type.Integer({ minimum: 0, maximum: 10_000, title: '工序号' }),
   op_name: Text('工序'),
@@ -16,13 +19,13 @@ export const NewReport = Type.Object({
 })
 export type NewReport = Static<typeof NewReport>
 
-export interface Report extends Required<NewReport>, Pick<Stamps, 'demo'> {
+export interface Report extends Required<Omit<NewReport, 'op_id'>>, Pick<Stamps, 'demo'> {
   id: number
   user_name: string
   /** The day and the time of day. */
   wd: string
   hm: string
-  status: '待确认' | '已确认' | '已驳回'
+  status: ReportState
 }
 
 /** A manager's word on something that waits. */
@@ -32,7 +35,7 @@ export type Decision = Static<typeof Decision>
 /** What the reporting screen shows of a work order. */
 export interface Reportable extends Pick<WorkOrder, 'no' | 'prod' | 'qty' | 'unit'>, Pick<Stamps, 'demo'> {
   /** `isMine` marks the caller's own that are still open. */
-  ops: (Pick<Operation, 'seq' | 'name' | 'machine'> & { isMine?: true })[]
+  ops: (Pick<Operation, 'id' | 'seq' | 'name' | 'machine'> & { isMine?: true })[]
 }
 
 export interface ReportsApi {

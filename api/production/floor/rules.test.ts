@@ -3,8 +3,8 @@ import type { StepInput } from '../structure/routings'
 import { hoursBetween, neededOf, parseStepCode, stEnergyAuto, stepMaxW } from './rules'
 
 test.each([
-  ['RTS-RT-CL28-4', { rt: 'RT-CL28', index: 3 }],
-  ['RTS-RT-07-12', { rt: 'RT-07', index: 11 }],
+  ['RTS-RT-CL28-4', { rt: 'RT-CL28', id: 4 }],
+  ['RTS-RT-07-12', { rt: 'RT-07', id: 12 }],
   ['RTS-7', undefined],
   ['RTS-RT-07-x', undefined],
   ['rts-RT-07-1', undefined],

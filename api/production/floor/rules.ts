@@ -6,18 +6,50 @@ import { ENERGY_PRICE } from '../../warehouse/material-rules'
 import { LINE_STORE, RAW_STORE } from '../../warehouse/rules'
 import type { StockRow } from '../../warehouse/stock'
 import type { Operation } from '../orders/work-orders'
-import { lineOfRt, stepUnit, workedWage } from '../structure/routing-rules'
+import { OPERATION_STATES } from '../states'
+import { lineOfRt, stepMeant, stepUnit, workedWage } from '../structure/routing-rules'
+import type { LineStep } from '../structure/lines'
 import type { Equipment, Routing, RoutingStep, StepInput } from '../structure/routings'
 import type { Duty, EnergyRow, ShiftEnergy } from './shifts'
+import type { Worker } from './steps'
 import type { StepDispatch } from './step-dispatches'
 
-/** The text of a step's QR code. `seq` counts from 1. */
-export const stepCode = (rtCode: string, seq: number) => `RTS-${rtCode}-${seq}`
+/** The text of a step's QR code. A printed code stays good when the step is moved or renamed. */
+export const stepCode = (rtCode: string, { id }: Pick<RoutingStep, 'id'>) => `RTS-${rtCode}-${id}`
 
-/** The routing's code and the step's index from 0; nothing for a text that is no step code. */
+/** The routing's code and the step's id; nothing for a text that is no step code. */
 export function parseStepCode(text: string) {
-  const [, rt, seq] = /^RTS-(.+)-(\d+)$/.exec(text) ?? []
-  return rt ? { rt, index: Number(seq) - 1 } : undefined
+  const [, rt, id] = /^RTS-(.+)-(\d+)$/.exec(text) ?? []
+  return rt ? { rt, id: Number(id) } : undefined
+}
+
+/** The step of a code, with the code as it is printed: "…-01" and "…-1" are one step. */
+export function stepOfCode<Found extends Routing>(
+  text: string,
+  routingOf: (code: string) => Found | undefined,
+) {
+  const named = parseStepCode(text)
+  const routing = named && routingOf(named.rt)
+  const step = routing?.steps.find(({ id }) => id === named!.id)
+  return routing && step && { routing, step, code: stepCode(routing.code, step) }
+}
+
+/** The codes of the routings' steps of that name. */
+export const stepsNamed = (routings: readonly Routing[], name: string) =>
+  routings.flatMap(({ code, steps }) =>
+    steps.filter((step) => step.name === name).map((step) => stepCode(code, step)),
+  )
+
+/** The first of the routings' steps that a line's step carries out. It tells what the line's step takes in and puts out. */
+export function doneBy<Found extends Routing>(
+  { does }: Pick<LineStep, 'does'>,
+  routingOf: (code: string) => Found | undefined,
+) {
+  for (const code of does) {
+    const found = stepOfCode(code, routingOf)
+    if (found) return found
+  }
+  return undefined
 }
 
 /** What a worker confirms before every check-in. */
@@ -28,6 +60,9 @@ export const START_CHECKS = [
   '消防器材就位，无隐患',
   '工艺文件/作业指导书在手边',
 ]
+
+/** The user id of a member; nothing for an employee without an account. */
+export const userOf = ({ id }: Worker) => (/^u[1-9]\d{0,14}$/.test(id) ? Number(id.slice(1)) : undefined)
 
 /** How many people may work full-time at the step. */
 export function stepMaxW({ maxWorkers, labor }: Pick<RoutingStep, 'maxWorkers' | 'labor'>) {
@@ -49,13 +84,22 @@ export const inCheckInOrder = <Each extends Duty>(duties: readonly Each[]) =>
 export const storeOf = ({ kind }: Pick<StepInput, 'kind'>) => (kind === '半成品' ? LINE_STORE : RAW_STORE)
 export const storeName = (wh: string) => (wh === LINE_STORE ? '线边仓' : '原料仓')
 
-/** The row that serves a material: the first of its code or name in that warehouse, or else in any. */
-export function servingRow(
-  stock: readonly StockRow[],
-  { sku, name }: { sku?: string; name: string },
-  wh: string,
-) {
-  const rows = stock.filter((row) => row.name === name || row.sku === sku)
+/** Goods as a record names them. Without a code, they were typed before the stock knew them. */
+export interface NamedGoods {
+  sku?: string
+  name: string
+}
+
+/** The rows of some goods: by their code, or by a name that only one code has. */
+export function rowsOf<Row extends StockRow>(stock: readonly Row[], { sku, name }: NamedGoods) {
+  if (sku) return stock.filter((row) => row.sku === sku)
+  const named = stock.filter((row) => row.name === name)
+  return named.every((row) => row.sku === named[0]!.sku) ? named : []
+}
+
+/** The row that serves a material: the one in that warehouse, or else the first in any. */
+export function servingRow<Row extends StockRow>(stock: readonly Row[], goods: NamedGoods, wh: string) {
+  const rows = rowsOf(stock, goods)
   return rows.find((row) => row.wh === wh) ?? rows[0]
 }
 
@@ -108,12 +152,9 @@ export function stEnergyAuto({ motor, fan, energy }: Equipment, hours: number, u
   return { rows: priced, cost: round(sum(priced, ({ cost }) => cost)), hours } satisfies ShiftEnergy
 }
 
-/** The step of a dispatch. Its name finds it in a rearranged routing, its position after it was renamed. */
-export function dispatchedStep(
-  { steps }: Routing,
-  { step, stepName }: StepDispatch,
-): RoutingStep | undefined {
-  return [steps[step], ...steps].find((each) => each?.name === stepName) ?? steps[step]
+/** The step of a dispatch, as the routing has it now. */
+export function dispatchedStep(routing: Routing, { stepId: id, seq, stepName: name }: StepDispatch) {
+  return stepMeant(routing, { id, seq, name })
 }
 
 /** Piece pay is shared by the workers; time pay is due to each of them. */
@@ -121,16 +162,16 @@ function plannedWage(step: RoutingStep, qty: number, hours: number, workers: num
   return workedWage(step, qty, hours * workers)
 }
 
-/** What a new dispatch takes from its step and its crew. The step's position counts from 0. */
+/** What a new dispatch takes from its step and its crew. */
 export function dispatchOf(
   routing: Routing,
-  index: number,
+  step: RoutingStep,
   { qty, hours, members }: Pick<StepDispatch, 'qty' | 'hours' | 'members'>,
 ) {
-  const step = routing.steps[index]!
   return {
     rt: routing.code,
-    step: index,
+    stepId: step.id,
+    seq: step.seq,
     stepName: step.name,
     mode: step.mode,
     rate: step.rate,
@@ -147,6 +188,6 @@ export function dispatchOf(
 
 /** Whether the operation is unfinished and this user is responsible for it. */
 export function isOpenFor({ owner, ownerId, st }: Operation, user: { id?: number; name: string }) {
-  if (st === '已完成') return false
+  if (!OPERATION_STATES[st].open) return false
   return ownerId ? ownerId === user.id : bareName(owner) !== '' && bareName(owner) === bareName(user.name)
 }

@@ -3,9 +3,10 @@ import { type Static, Type } from '@sinclair/typebox'
 import type { Stamps } from '../../lists'
 import { Figure, Filled, OneOf } from '../../schemas'
 import type { MaterialKind } from '../../warehouse/material-rules'
+import type { ShiftState } from '../states'
 import type { ProcessLog } from '../structure/process-logs'
 import type { PickLine } from './picks'
-import { AtStep, withInputs, type Worker } from './steps'
+import { AtStep, withInputs, type WorkerChoice } from './steps'
 
 declare module '../../lists' {
   interface Lists {
@@ -41,7 +42,7 @@ export interface Shift extends Pick<Stamps, 'demo'> {
   mode: DutyMode
   /** The answers of the start check. */
   env: boolean[]
-  st: '在岗' | '已下工'
+  st: ShiftState
   /** Whole time texts. */
   in: string
   out?: string
@@ -136,7 +137,7 @@ export interface EnergySum extends Pick<Stamps, 'demo'> {
 
 export interface ShiftsApi {
   /** The caller comes first. */
-  'GET /floor/workers': { data: Worker[] }
+  'GET /floor/workers': { data: WorkerChoice[] }
   'POST /floor/check-in': { body: CheckIn; data: { name: string; taken: number; limit: number } }
   /** Frees the place and leaves the shift open. */
   'POST /floor/check-out': { body: AtStep; data: { name: string } }

@@ -2,6 +2,7 @@
 import { type Static, Type } from '@sinclair/typebox'
 import type { Stamps } from '../../lists'
 import { type ByNumber, Figure, Text } from '../../schemas'
+import type { StepDispatchState } from '../states'
 import type { PayMode, WorkMode } from '../structure/routings'
 import type { Worker } from './steps'
 
@@ -15,8 +16,9 @@ declare module '../../lists' {
 export interface StepDispatch {
   no: string
   rt: string
-  /** The step's position, from 0. Its name and pay are those of the day of the dispatch. */
-  step: number
+  /** The step's id. Its number, name and pay are those of the day of the dispatch. */
+  stepId: number
+  seq: number
   stepName: string
   mode: PayMode
   rate: number
@@ -33,13 +35,14 @@ export interface StepDispatch {
   date: string
   /** The planned start, as YYYY-MM-DD HH:MM. */
   plan: string
-  st: '待开工' | '进行中' | '已完成'
+  st: StepDispatchState
   by: string
 }
 
 export const NewStepDispatch = Type.Object({
   rt: Text('工艺路线'),
-  step: Type.Optional(Type.Integer({ minimum: 0, maximum: 1000, title: '工序' })),
+  /** The step's id. */
+  step: Type.Optional(Type.Integer({ minimum: 0, title: '工序' })),
   qty: Figure('派工数量'),
   hours: Figure('计划工时'),
   plan: Text('计划开工时间', 20),

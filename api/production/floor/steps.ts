@@ -2,12 +2,22 @@
 import { type Static, Type } from '@sinclair/typebox'
 import { Figure, Filled, Text } from '../../schemas'
 
-/** Somebody who can work at a step: a member, or an employee without an account. */
+/** Somebody who works in the plant. A record keeps the name of its day beside the id. */
 export interface Worker {
-  /** "u" and the user id, or "e" and the employee's number. */
+  /**
+   * "u" and the user id of a member, or "e" and the number of an employee without an account. Empty for a typed name
+   * that nobody bears.
+   */
   id: string
   name: string
 }
+
+/** A worker to choose. Of namesakes, `about` tells the department and the end of the phone number. */
+export interface WorkerChoice extends Worker {
+  about?: string
+}
+
+export const Worker = Type.Object({ id: Text('人员编号', 40), name: Text('姓名', 40) })
 
 export const AtStep = Type.Object({ code: Filled('工序码', 200), worker: Text('报工人', 40) })
 export type AtStep = Static<typeof AtStep>

@@ -1,8 +1,8 @@
 /** How finished goods are put together, and the reports of that work. */
 import { type Static, Type } from '@sinclair/typebox'
 import type { Stored } from '../../lists'
-import { Figure, Filled, OneOf, Signed, Text } from '../../schemas'
-import type { Equipment, PayMode, WorkMode } from '../structure/routings'
+import { Figure, Filled, OneOf, type Saving, Signed, Text } from '../../schemas'
+import type { ByCode, Equipment, PayMode, WorkMode } from '../structure/routings'
 
 declare module '../../lists' {
   interface Lists {
@@ -85,9 +85,6 @@ const StepEntry = Type.Object({
 export type StepEntry = Static<typeof StepEntry>
 
 export const RoutingEntry = Type.Object({
-  /** Empty for a new routing. */
-  code: Text('工艺编号'),
-  rev: Type.Optional(Type.Integer()),
   prod: Filled('成品'),
   speed: Signed('组装速度'),
   base: Figure('基准量'),
@@ -126,7 +123,8 @@ export const NewReport = Type.Object({
 export type NewReport = Static<typeof NewReport>
 
 export interface AssemblyRoutingsApi {
-  'POST /asm/routing/save': { body: RoutingEntry; data: { code: string } }
+  /** Of an edit, `was` has the steps as they are stored. */
+  'POST /asm/routing/save': { body: Saving<ByCode, RoutingEntry>; data: ByCode }
   /** The sums of all reports, and the newest 200. */
   'GET /asm/reports': {
     data: { count: number; qty: number; wage: number; newest: Stored<'assemblyReports'>[] }

@@ -1,9 +1,13 @@
 /** What an assembly takes, what it costs in an hour, and what it leaves in the ledger. */
 import type { Stored } from '../../lists'
 import { round, sum } from '../../money'
+import { typedNumber } from '../../numbers'
 import { matKind, stepEnergy } from '../../warehouse/material-rules'
 import { LINE_STORE, RAW_STORE } from '../../warehouse/rules'
 import type { StockRow } from '../../warehouse/stock'
+import { inUnit } from '../../warehouse/units'
+import { servingRow } from '../floor/rules'
+import { ASSEMBLY_STATES } from '../states'
 import type { AssemblyRouting, FinishedGood, HourlyFigures, NewReport, Part } from './assembly-routings'
 import type { Assembly, Goods, LedgerRow } from './line-side'
 
@@ -54,12 +58,15 @@ export function asmRtEnergy({ steps }: Pick<AssemblyRouting, 'steps'>): HourlyFi
   }
 }
 
-/** The editor's text: one part a line, as name, quantity and unit. A quantity that is no number comes back as NaN. */
+/**
+ * The editor's text: one part a line, as name, quantity and unit. A quantity that is no number, or that its own commas
+ * have cut to pieces, comes back as NaN.
+ */
 export function readParts(text: string): Part[] {
   const lines = text.split('\n').filter((line) => line.trim())
   return lines.map((line) => {
-    const [name = '', per = '', unit] = line.split(/[,，]/).map((piece) => piece.trim())
-    return { sku: '', name, per: Number(per.normalize('NFKC')), unit: unit || '个' }
+    const [name = '', per = '', unit, more] = line.split(/[,，]/).map((piece) => piece.trim())
+    return { sku: '', name, per: more ? NaN : typedNumber(per), unit: unit || '个' }
   })
 }
 
@@ -72,16 +79,14 @@ export type PartNeed = ReturnType<typeof assemblyNeeds>[number]
 export function assemblyNeeds(parts: readonly Part[], stock: readonly StockRow[], qty: number) {
   const needs = parts.map((part) => {
     const wantWh = isSemi(part) ? LINE_STORE : RAW_STORE
-    const row =
-      stock.find(({ wh, sku, name }) => wh === wantWh && (sku === part.sku || name === part.name)) ??
-      stock.find(({ sku }) => sku === part.sku) ??
-      stock.find(({ name }) => name === part.name)
+    const row = servingRow(stock, part, wantWh)
     return {
       ...part,
       wantWh,
       row,
       okWh: row?.wh === wantWh,
-      stock: row?.qty ?? 0,
+      // What can't be told in the part's unit is refused, with both units, when it is booked.
+      stock: row ? (inUnit(row.qty, row.unit, part.unit) ?? row.qty) : 0,
       need: round(part.per * qty),
     }
   })
@@ -108,7 +113,7 @@ export function assemblyWage(routing: AssemblyRouting, { qty, hours, mode, rate 
 /** The semi-finished goods that left the line-side store with an assembly or an issue. */
 export function outflowsOf({ st, semi, items }: Pick<Assembly, 'st' | 'semi' | 'items'>): Goods[] {
   // What a step is issued is semi-finished by its routing, whatever its name says.
-  if (st === '工序领用' || !items?.length) return [semi]
+  if (!ASSEMBLY_STATES[st].made || !items?.length) return [semi]
   return items.filter(isSemi)
 }
 

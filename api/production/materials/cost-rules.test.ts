@@ -20,7 +20,14 @@ const step = (outSku: string, outQty: number, more: Partial<RoutingStep> = {}) =
   const idle = { mode: '计件', rate: 0, stdH: 0, speed: 0, ins: [] }
   return { name: `制${outSku}`, outSku, outName: `料${outSku}`, outQty, ...idle, ...more } as RoutingStep
 }
-const routing = (...steps: RoutingStep[]): Routing => ({ code: 'RT', prod: '', unit: '', base: 1000, steps })
+const routing = (...steps: RoutingStep[]): Routing => ({
+  code: 'RT',
+  prod: '',
+  unit: '',
+  base: 1000,
+  steps,
+  lastStep: steps.length,
+})
 const register = [{ sku: 'S9', name: '料S9', cost: 0.5 }]
 /** Every bought material costs 10 yuan. */
 const rollUp = (routings: Routing[], sku = 'S1') =>

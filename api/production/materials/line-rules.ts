@@ -3,7 +3,7 @@ import { round, sum } from '../../money'
 import { bottleneckOf } from '../structure/line-rules'
 import type { Line, LineStep } from '../structure/lines'
 import { STANDARD_UNITS } from '../structure/routing-rules'
-import type { Routing, StepInput } from '../structure/routings'
+import type { StepInput } from '../structure/routings'
 import { ENERGY_PRICE } from '../../warehouse/material-rules'
 import { LABOUR_RATE } from './assembly-rules'
 
@@ -26,18 +26,10 @@ export const DAY_HOURS = 16
 /** The share of its rated power that a motor draws. */
 const MOTOR_LOAD = 0.85
 
-/** Steps are counted from 0 in keys, and from 1 in labels. */
-export const stepKey = (lineId: string, at: number) => `${lineId} ${at}`
+/** The key of a step's state. */
+export const stepKey = (lineId: string, { id }: Pick<LineStep, 'id'>) => `${lineId} ${id}`
+/** `at` is the step's position, from 0. */
 export const stepLabel = ({ name }: Pick<LineStep, 'name'>, at: number) => `${at + 1}.${name}`
-
-/** The first routing step of that name, from which a line's step takes its inputs. */
-export function namesake<Found extends Routing>(routings: readonly Found[], name: string) {
-  for (const routing of routings) {
-    const step = routing.steps.find((each) => each.name === name)
-    if (step) return { routing, step }
-  }
-  return undefined
-}
 
 /** How much of an input goes in an hour at that speed, and into 10,000 pieces. */
 export function inputRates({ qty, basis }: Pick<StepInput, 'qty' | 'basis'>, base: number, speed: number) {

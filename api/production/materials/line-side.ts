@@ -3,6 +3,7 @@ import { type Static, Type } from '@sinclair/typebox'
 import type { Stamps, Stored } from '../../lists'
 import { Filled, Signed, Text } from '../../schemas'
 import type { StockRow } from '../../warehouse/stock'
+import type { AssemblyState } from '../states'
 import type { HourlyFigures } from './assembly-routings'
 
 declare module '../../lists' {
@@ -47,7 +48,7 @@ export interface Assembly {
   toWh: string
   date: string
   by: string
-  st: '已入库' | '工序领用'
+  st: AssemblyState
   at: string
   /** Every material, with the warehouse that it left. A simple assembly has none. */
   items?: (Goods & { from: string })[]

@@ -5,7 +5,7 @@ import { Figure, Filled, OneOf, Signed, Text } from '../../schemas'
 import type { MaterialKind } from '../../warehouse/material-rules'
 import type { OutKind } from '../structure/routings'
 import { DOWN_REASONS, RUN_STATES, type RunState } from './line-rules'
-import type { Amount } from './line-side'
+import type { Amount, Goods } from './line-side'
 
 declare module '../../lists' {
   interface Lists {
@@ -27,7 +27,8 @@ export interface StepState {
 export interface Downtime {
   id: number
   date: string
-  /** The line's name and the step's label, as they were then. */
+  /** `stepKey` of the line and the step. Their name and label are those of that day. */
+  at: string
   line: string
   step: string
   reason: string
@@ -38,8 +39,9 @@ export interface Downtime {
   note: string
 }
 
-/** A material as a reply names it. A device may show `name` in its industry's words, so actions go by `mat`. */
+/** A material as a reply names it. */
 interface Named extends Pick<Stamps, 'demo'> {
+  /** Its code; the name of one that the stock doesn't know. Actions go by it. */
   mat: string
   name: string
 }
@@ -82,8 +84,9 @@ export interface UsageAudit {
   date: string
   line: string
   step: string
-  /** The stored name of a material that has a weight. */
+  /** The material's code, and its name on that day. */
   mat: string
+  name: string
   unit: string
   runH: number
   /** The output of those hours. */
@@ -101,22 +104,22 @@ export interface Weighed extends Named {
 
 export interface ConsumablePick {
   no: string
-  items: Amount[]
+  items: Goods[]
   at: string
   by: string
 }
 
 const line = Filled('产线')
-/** A step's position, from 0. */
-const at = Type.Integer({ minimum: 0, maximum: 1000, title: '工序' })
+/** The step's id. */
+const step = Type.Integer({ minimum: 0, title: '工序' })
 
-/** Without `at`, every step of the line gets the state. */
-export const NewState = Type.Object({ line, at: Type.Optional(at), st: OneOf('状态', RUN_STATES) })
+/** Without a step, every one of the line gets the state. */
+export const NewState = Type.Object({ line, step: Type.Optional(step), st: OneOf('状态', RUN_STATES) })
 export type NewState = Static<typeof NewState>
 
 export const NewDowntime = Type.Object({
   line,
-  at,
+  step,
   reason: OneOf('停机原因', [...DOWN_REASONS, '其他']),
   from: Text('开始', 20),
   to: Text('结束', 20),
@@ -126,7 +129,7 @@ export type NewDowntime = Static<typeof NewDowntime>
 
 export const NewAudit = Type.Object({
   line: Text('产线'),
-  at,
+  step,
   mat: Text('耗材'),
   runH: Figure('开机小时'),
   actQty: Figure('实称用量'),

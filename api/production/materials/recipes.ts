@@ -3,6 +3,7 @@ import { type Static, Type } from '@sinclair/typebox'
 import type { Stored } from '../../lists'
 import { type ByNumber, Filled, OneOf } from '../../schemas'
 import type { WorkOrder } from '../orders/work-orders'
+import type { LotState } from '../states'
 import type { Goods } from './line-side'
 
 declare module '../../lists' {
@@ -47,7 +48,7 @@ export interface Lot extends Goods {
   loc: string
   /** The days that remain; negative past expiry. */
   left: number
-  st: '正常' | '临期' | '过期' | '已处置'
+  st: LotState
   way?: Disposal['way']
 }
 

@@ -85,8 +85,8 @@ test.each([
 
 test('a shift costs its electricity and labour over the output of the slowest step', () => {
   const steps = [
-    { name: '', unit: '', speed: 12_000, motor: { kw: 22, n: 2 }, labor: { n: 2 } },
-    { name: '', unit: '', speed: 0, motor: { kw: 7.5, n: 0 }, labor: { n: 1 } },
+    { id: 1, name: '', does: [], unit: '', speed: 12_000, motor: { kw: 22, n: 2 }, labor: { n: 2 } },
+    { id: 1, name: '', does: [], unit: '', speed: 0, motor: { kw: 7.5, n: 0 }, labor: { n: 1 } },
   ]
   const costs = {
     kwh: 350.2,
@@ -131,8 +131,8 @@ test.each([
 
 test('parts that draw on one row are short together, and a row in another warehouse does not count', () => {
   const stock = [
-    { sku: 'P', name: '包装袋', wh: 'WH-01', qty: 150 },
-    { sku: 'S', name: '半成品·坯', wh: 'WH-01', qty: 900 },
+    { sku: 'P', name: '包装袋', wh: 'WH-01', qty: 150, unit: '个' },
+    { sku: 'S', name: '半成品·坯', wh: 'WH-01', qty: 900, unit: '个' },
   ] as StockRow[]
   const parts: Part[] = readParts('包装袋,1,个\n包装袋,1,只\n半成品·坯,1,个')
   expect(assemblyNeeds(parts, stock, 100)).toMatchObject([

@@ -1,5 +1,6 @@
 /** The cost of a work order's material and operations, its overruns and its margin. */
 import { round, sum } from '../../money'
+import type { NamedGoods } from '../floor/rules'
 import type { Margin, MaterialCost, Overrun } from './costs'
 import type { MaterialPick, Operation, Rates, WorkOrder } from './work-orders'
 
@@ -22,12 +23,13 @@ export const woOpCost = (workOrder: Pick<WorkOrder, 'ops' | 'rates'>) =>
 
 export function woMatCost(
   picks: readonly Pick<MaterialPick, 'items'>[],
-  priceOf: (name: string) => number | undefined,
+  priceOf: (goods: NamedGoods) => number | undefined,
 ): MaterialCost {
   const detail = picks
     .flatMap(({ items }) => items)
-    .map(({ name, qty, unit }) => {
-      const price = priceOf(name)
+    .map((item) => {
+      const { name, qty, unit } = item
+      const price = priceOf(item)
       return { name, qty, unit, price, amount: round(qty * (price ?? 0), 6) }
     })
   return { cost: sum(detail, ({ amount }) => amount), detail }

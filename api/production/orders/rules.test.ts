@@ -9,6 +9,7 @@ test.each([
   ['0.07万', 700, '件'],
   ['12,000 个', 12_000, '个'],
   ['2.5 吨', 2.5, '吨'],
+  ['0,5 万张', undefined, '万张'],
   ['', undefined, '件'],
 ])('the quantity "%s" presets %s %s', (text, qty, unit) => {
   expect(quantityOf(text)).toEqual({ qty, unit })
@@ -58,8 +59,8 @@ test.each([
 test('actual hours replace the standard ones, and material without a price adds nothing', () => {
   expect(opCost({}, op({ stdH: 10 }))).toBe(1050)
   expect(opCost({ rates: { 1: { laborRate: 30, machRate: 0.1 } } }, op({ stdH: 10, actH: 3 }))).toBe(90.3)
-  const items = ['纸', '墨'].map((name) => ({ name, qty: 3, unit: '卷' }))
-  expect(woMatCost([{ items }, { items }], (name) => (name === '纸' ? 0.1 : undefined)).cost).toBe(0.6)
+  const items = ['纸', '墨'].map((name) => ({ sku: '', name, qty: 3, unit: '卷' }))
+  expect(woMatCost([{ items }, { items }], ({ name }) => (name === '纸' ? 0.1 : undefined)).cost).toBe(0.6)
 })
 
 test.each([

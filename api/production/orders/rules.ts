@@ -1,7 +1,9 @@
 /** What follows from a work order: its presets, its progress, and its place on the time axis. */
 import { exact, round } from '../../money'
+import { NUMBER, typedNumber } from '../../numbers'
 import { DAY, instantOf } from '../../times'
-import type { WorkOrder } from './work-orders'
+import { OPERATION_STATES } from '../states'
+import type { Operation, WorkOrder } from './work-orders'
 
 export const OP_TPL = ['印刷', '烫金', '模切', '装订', '质检', '包装']
 
@@ -14,6 +16,10 @@ export const percentDone = ({ done, qty }: Counted) => round((done / Math.max(qt
 export const doneAfter = ({ done, qty }: Counted, reported: number) =>
   Math.min(round(done + reported, 6), qty)
 
+/** The one operation of a work order that is being worked on. */
+export const isRunning = ({ st }: Pick<Operation, 'st'>) =>
+  Boolean(OPERATION_STATES[st].open && OPERATION_STATES[st].begun)
+
 export const firstWord = (product: string) => product.trim().split(/\s/)[0]!
 
 export const goodsName = ({ prod }: Pick<WorkOrder, 'prod'>) => `成品·${firstWord(prod)}`
@@ -25,9 +31,10 @@ export const takesGoods = ({ type }: { type: string }) => type === '成品' || t
  * that a plan is a whole number.
  */
 export function quantityOf(text: string): { qty?: number; unit: string } {
-  const [number] = /\d[\d,]*(?:\.\d+)?/.exec(text) ?? []
+  const [number] = new RegExp(NUMBER).exec(text) ?? []
   const unit = text.replace(number ?? '', '').trim()
-  const qty = number ? Number(number.replaceAll(',', '')) : undefined
+  const read = number ? typedNumber(number) : NaN
+  const qty = Number.isNaN(read) ? undefined : read
   if (qty && !Number.isInteger(qty) && unit.startsWith('万'))
     return { qty: exact(qty * 10_000), unit: unit.slice(1).trim() || '件' }
   return { qty, unit: unit || '件' }

@@ -1,7 +1,8 @@
 /** A work order is dispatched from a sales order, runs through its operations, and ends with the goods' receipt. */
 import { type Static, Type } from '@sinclair/typebox'
 import type { Stored } from '../../lists'
-import { Figure, Filled, OneOf, Text } from '../../schemas'
+import { type Editing, Figure, Filled, OneOf, Text } from '../../schemas'
+import type { OperationState, WorkOrderState } from '../states'
 
 declare module '../../lists' {
   interface Lists {
@@ -31,7 +32,7 @@ export interface WorkOrder {
   plan: string
   /** YYYY-MM-DD, or whatever the dispatcher typed. */
   due: string
-  st: '待开工' | '生产中' | '已完工'
+  st: WorkOrderState
   /** Material has been picked. */
   matDone: boolean
   /** The finished goods have been received. */
@@ -59,7 +60,7 @@ export interface Operation {
   qty: number
   /** Never above `qty`. */
   done: number
-  st: '待开始' | '进行中' | '已完成'
+  st: OperationState
   stdH?: number
   actH?: number
 }
@@ -83,7 +84,7 @@ export interface MaterialPick {
   no: string
   wo: string
   /** `from` names the warehouse that an item left for the line-side store; a manual pick has none. */
-  items: { name: string; qty: number; unit: string; from?: string }[]
+  items: { sku: string; name: string; qty: number; unit: string; from?: string }[]
   by: string
   at: string
   st: '已领料'
@@ -141,8 +142,6 @@ export type OperationOutput = Static<typeof OperationOutput>
 const signed = (title: string) => Type.Number({ minimum: -1e6, maximum: 1e6, title })
 
 export const OperationHours = Type.Object({
-  no,
-  id,
   stdH: signed('标准工时'),
   actH: signed('实际工时'),
   laborRate: signed('人工费率'),
@@ -166,5 +165,5 @@ export interface OperationsApi {
   'POST /prod/op/start': { body: ByOperation; data: Changed }
   'POST /prod/op/report': { body: OperationOutput; data: Changed }
   'POST /prod/op/done': { body: ByOperation; data: Changed }
-  'POST /prod/op/hours': { body: OperationHours; data: Changed }
+  'POST /prod/op/hours': { body: Editing<ByOperation, OperationHours>; data: Changed }
 }

@@ -1,6 +1,6 @@
 /** The tree of factories, workshops, lines and operations by which unit costs are reckoned. No other record hangs on it. */
 import { type Static, Type } from '@sinclair/typebox'
-import { Filled, OneOf, Positive, Text } from '../../schemas'
+import { type ById, Filled, OneOf, Positive, type Saving, Text } from '../../schemas'
 
 export type Level = 'factory' | 'workshop' | 'line' | 'op'
 
@@ -69,13 +69,8 @@ const level = OneOf('层级', ['factory', 'workshop', 'line', 'op'])
 const Id = Type.Optional(Type.Integer())
 const Typed = (title: string) => Type.Optional(Text(title, 200))
 
-/** A new node under the parent that its level names, or with `id` an edit. Numbers come as they were typed. */
-export const NodeForm = Type.Object({
-  level,
-  id: Id,
-  factory_id: Id,
-  workshop_id: Id,
-  line_id: Id,
+/** What the levels have, each some of it. Numbers come as they were typed. */
+export const NodeFields = Type.Object({
   name: Text('名称'),
   addr: Typed('地址'),
   remark: Typed('备注'),
@@ -92,7 +87,17 @@ export const NodeForm = Type.Object({
   man_hours: Typed('人工工时'),
   man_rate: Typed('人工费率'),
 })
-export type NodeForm = Static<typeof NodeForm>
+export type NodeFields = Static<typeof NodeFields>
+
+/** A new node stands under the parent that its level names. */
+export const NewNode = Type.Object({
+  level,
+  factory_id: Id,
+  workshop_id: Id,
+  line_id: Id,
+  ...NodeFields.properties,
+})
+export type NewNode = Static<typeof NewNode>
 
 export const ByNode = Type.Object({ level, id: Type.Integer() })
 export const EnergyPrice = Type.Object({ price: Positive('电价') })
@@ -102,7 +107,7 @@ export interface FactoriesApi {
   'GET /fac/tree': { data: FactoryTree }
   /** `?line_id=` */
   'GET /fac/cost': { data: LineCosts }
-  'POST /fac/save': { body: NodeForm; data: null }
+  'POST /fac/save': { body: Saving<ById, NewNode>; data: ById }
   /** Everything below the node goes with it. */
   'POST /fac/del': { body: Static<typeof ByNode>; data: null }
   'POST /fac/energy': { body: Static<typeof EnergyPrice>; data: null }

@@ -1,14 +1,14 @@
 /** A line's capacity, and how far a dispatch has got. */
 import { exact, round, sum } from '../../money'
-import type { Line, LineDispatch, LineStep } from './lines'
+import type { LineDispatch, LineStep } from './lines'
 
 /** The first of the slowest steps that have a speed. Units are not compared. */
-export function bottleneckOf(steps: readonly LineStep[]): LineStep | undefined {
+export function bottleneckOf<Step extends Pick<LineStep, 'speed'>>(steps: readonly Step[]): Step | undefined {
   return steps.filter(({ speed }) => speed > 0).toSorted((a, b) => a.speed - b.speed)[0]
 }
 
 /** What the line makes in so many hours; 0 hours count as a shift of 8. */
-export function lineCap({ steps }: Pick<Line, 'steps'>, hours = 8) {
+export function lineCap({ steps }: { steps: readonly Pick<LineStep, 'speed'>[] }, hours = 8) {
   return exact((bottleneckOf(steps)?.speed ?? 0) * (hours || 8))
 }
 

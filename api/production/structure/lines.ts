@@ -1,8 +1,10 @@
 /** Workshops, the production lines in them, and what is dispatched to a line. */
 import { type Static, Type } from '@sinclair/typebox'
 import type { Stamps } from '../../lists'
-import { Figure, Filled, OneOf, Text } from '../../schemas'
+import { type Editing, Figure, Filled, OneOf, type Saving, Text } from '../../schemas'
+import { Worker } from '../floor/steps'
 import type { WorkOrder } from '../orders/work-orders'
+import type { LineDispatchState, LineState } from '../states'
 import type { ProcessLog } from './process-logs'
 import type { Equipment, OutKind, WorkMode } from './routings'
 
@@ -17,13 +19,12 @@ declare module '../../lists' {
 export interface Workshop {
   id: string
   name: string
-  mgr: string
+  /** The person in charge. */
+  mgr: Worker
   /** Square metres. */
   area: number
   note: string
 }
-
-type LineStatus = '运行' | '待机' | '停机维护'
 
 export interface Line {
   id: string
@@ -32,14 +33,16 @@ export interface Line {
   /** It may name a workshop that doesn't exist. */
   wsId: string
   machines: string[]
-  /** The name of the person in charge, or "—". */
-  leader: string
+  /** The person in charge. Nobody has the name "—". */
+  leader: Worker
   team: string
-  members: string[]
+  /** The department that the team is, where one bore its name. */
+  deptId?: number
+  members: Worker[]
   /** The capacity of a day, in `unit`. */
   cap: number
   unit: string
-  st: LineStatus
+  st: LineState
   /** A percentage. */
   util: number
   /** Today's output in ten thousands. Only demonstration lines have one. */
@@ -47,12 +50,21 @@ export interface Line {
   /** The number of the work order that it runs, or "—". */
   wo: string
   steps: LineStep[]
+  /** The highest id that a step of it ever had. */
+  lastStep: number
   /** What it is making; an idle line has none. */
   cur?: { prod: string; qty: number; done: number; dp: string }
 }
 
 export interface LineStep extends Equipment {
+  /** Its own within the line, however often it is moved or renamed. */
+  id: number
   name: string
+  /**
+   * The codes of the routings' steps that are done here: those that bore its name. The first tells what it takes in
+   * and puts out.
+   */
+  does: string[]
   /** Units in an hour; 0 when not set. */
   speed: number
   unit: string
@@ -72,72 +84,96 @@ export interface LineDispatch {
   rt: string
   qty: number
   /** `done` may pass `plan`. */
-  steps: { seq: number; name: string; plan: number; done: number }[]
-  members: string[]
+  steps: DispatchedStep[]
+  members: Worker[]
   date: string
   shift: Shift
-  st: '生产中' | '已完工'
+  st: LineDispatchState
   by: string
   note: string
 }
 
-const Names = (title: string) => Type.Array(Filled(title, 40), { maxItems: 500, title })
-/** Empty for a new record. */
-const Id = Text('编号', 40)
+interface DispatchedStep {
+  /** The id of the routing's step. */
+  id: number
+  /** Its number and name as they were at the dispatch. */
+  seq: number
+  name: string
+  plan: number
+  done: number
+}
 
-export const ById = Type.Object({ id: Id })
-export const WorkshopForm = Type.Object({
-  id: Id,
+const Names = (title: string) => Type.Array(Filled(title, 40), { maxItems: 500, title })
+const People = (title: string) => Type.Array(Worker, { maxItems: 500, title })
+const Person = (title: string) => Type.Object(Worker.properties, { title })
+
+export const ById = Type.Object({ id: Text('编号', 40) })
+export type ById = Static<typeof ById>
+
+export const WorkshopFields = Type.Object({
   name: Text('车间名称', 40),
-  mgr: Text('负责人', 40),
+  mgr: Person('负责人'),
   area: Figure('面积'),
   note: Text('说明', 200),
 })
-export const LineForm = Type.Object({
-  id: Id,
+export type WorkshopFields = Static<typeof WorkshopFields>
+
+export const LineFields = Type.Object({
   name: Text('产线名称', 40),
   wsId: Text('所属车间', 40),
   type: Text('产线类型', 40),
-  leader: Text('负责人', 40),
-  members: Names('人员'),
+  leader: Person('负责人'),
+  members: People('人员'),
 })
-export const NewStep = Type.Object({ id: Id, name: Text('工序名', 40) })
-/** `of` is how many steps the form showed: with another count, `at` would name another step. */
-export const StepAt = Type.Object({ id: Id, at: Type.Integer({ minimum: 0 }), of: Type.Integer() })
-/** One row for each of the line's steps, in their order. A row without a name drops its step. */
-export const StepSpeeds = Type.Object({
-  id: Id,
-  rows: Type.Array(Type.Object({ name: Text('工序名', 40), speed: Figure('速度'), unit: Text('单位', 20) }), {
-    maxItems: 100,
-  }),
+export type LineFields = Static<typeof LineFields>
+
+export const NewStep = Type.Object({ ...ById.properties, name: Text('工序名', 40) })
+export const LineStepById = Type.Object({
+  ...ById.properties,
+  step: Type.Integer({ minimum: 1, title: '工序' }),
 })
+const StepSpeed = Type.Object({
+  id: Type.Integer({ minimum: 1, title: '工序' }),
+  name: Text('工序名', 40),
+  speed: Figure('速度'),
+  unit: Text('单位', 20),
+})
+export type StepSpeed = Static<typeof StepSpeed>
+/** One for each of the line's steps, in their order. One without a name drops its step. */
+export const StepSpeeds = Type.Object({ steps: Type.Array(StepSpeed, { maxItems: 100, title: '工序' }) })
+export type StepSpeeds = Static<typeof StepSpeeds>
 
 export interface LineSetupApi {
-  'POST /workshop/save': { body: Static<typeof WorkshopForm>; data: null }
-  'POST /workshop/del': { body: Static<typeof ById>; data: null }
-  'POST /line/save': { body: Static<typeof LineForm>; data: null }
-  'POST /line/del': { body: Static<typeof ById>; data: null }
-  'POST /line/step/add': { body: Static<typeof NewStep>; data: null }
-  'POST /line/step/del': { body: Static<typeof StepAt>; data: null }
-  'POST /line/steps': { body: Static<typeof StepSpeeds>; data: { steps: number; capacity: number } }
+  'POST /workshop/save': { body: Saving<ById, WorkshopFields>; data: ById }
+  'POST /workshop/del': { body: ById; data: null }
+  'POST /line/save': { body: Saving<ById, LineFields>; data: ById }
+  'POST /line/del': { body: ById; data: null }
+  /** Answers the new step's id. */
+  'POST /line/step/add': { body: Static<typeof NewStep>; data: { id: number } }
+  'POST /line/step/del': { body: Static<typeof LineStepById>; data: null }
+  'POST /line/steps': { body: Editing<ById, StepSpeeds>; data: { steps: number; capacity: number } }
 }
 
-const machinery = {
+/** An empty name, or a capacity of 0, leaves what the line has. */
+export const Machinery = Type.Object({
   name: Text('产线名称', 40),
   machines: Names('配置机台'),
-  leader: Text('班组长', 40),
+  leader: Person('班组长'),
   cap: Type.Number({ minimum: -1e9, maximum: 1e9, title: '日产能' }),
-}
-export const NewLine = Type.Object({ ...machinery, type: Text('产线类型', 40), team: Text('班组', 40) })
-/** An empty name, or a capacity of 0, leaves what the line has. */
-export const LineEdit = Type.Object({ ...machinery, id: Id })
-export const LineSwitch = Type.Object({ id: Id, run: Type.Boolean() })
-export const Assignment = Type.Object({ id: Id, wo: Filled('工单') })
+})
+export type Machinery = Static<typeof Machinery>
+export const NewLine = Type.Object({
+  ...Machinery.properties,
+  type: Text('产线类型', 40),
+  team: Text('班组', 40),
+})
+export const LineSwitch = Type.Object({ ...ById.properties, run: Type.Boolean() })
+export const Assignment = Type.Object({ ...ById.properties, wo: Filled('工单') })
 
 export interface LinesApi {
   'POST /line/new': { body: Static<typeof NewLine>; data: Line }
-  'POST /line/edit': { body: Static<typeof LineEdit>; data: null }
-  'POST /line/switch': { body: Static<typeof LineSwitch>; data: { st: LineStatus } }
+  'POST /line/edit': { body: Editing<ById, Machinery>; data: null }
+  'POST /line/switch': { body: Static<typeof LineSwitch>; data: { st: LineState } }
   'POST /line/assign': { body: Static<typeof Assignment>; data: null }
   /** `?id=` of a line: the work order that it runs. */
   'GET /line/work-order': { data: (Pick<WorkOrder, 'prod' | 'ops'> & Pick<Stamps, 'demo'>) | null }
@@ -147,9 +183,9 @@ export const NewDispatch = Type.Object({
   lineId: Text('生产线', 40),
   rt: Text('生产产品'),
   qty: Figure('派工数量'),
-  /** The numbers of the routing's steps. */
+  /** The ids of the routing's steps. */
   steps: Type.Array(Type.Integer(), { maxItems: 100, title: '工序' }),
-  members: Names('参与人员'),
+  members: People('参与人员'),
   shift: OneOf('班次', ['白班', '夜班', '加班']),
   by: Text('派工人', 40),
   note: Text('备注', 200),
@@ -158,9 +194,10 @@ export type NewDispatch = Static<typeof NewDispatch>
 
 export const DispatchReport = Type.Object({
   no: Filled('派工单'),
+  /** The step's number in the dispatch. */
   seq: Type.Integer({ title: '工序' }),
   qty: Figure('完成数量'),
-  by: Text('报工人', 40),
+  by: Worker,
 })
 
 export interface LineDispatchesApi {

@@ -1,6 +1,6 @@
 /** The company's standard operations with their wages. They are a price list, and no part of any routing. */
 import { type Static, Type } from '@sinclair/typebox'
-import { Figure, Filled, OneOf, Text } from '../../schemas'
+import { ById, Editing, Figure, Filled, OneOf, type Saving, Text } from '../../schemas'
 import type { Industry } from '../../shell/industries'
 
 export type WageType = 'piece' | 'hourly' | 'mixed'
@@ -15,16 +15,16 @@ export interface StandardOperation {
   unit: string
 }
 
-const pay = { wage_type: OneOf('计薪方式', ['piece', 'hourly', 'mixed']), wage: Figure('工价') }
-
-export const OperationForm = Type.Object({
-  id: Type.Optional(Type.Integer()),
+export const Wage = Type.Object({ wage: Figure('工价') })
+export const OperationFields = Type.Object({
   name: Text('工序名称', 40),
   unit: Text('单位', 20),
-  ...pay,
+  wage_type: OneOf('计薪方式', ['piece', 'hourly', 'mixed']),
+  ...Wage.properties,
 })
+type OperationFields = Static<typeof OperationFields>
 export const Wages = Type.Object({
-  items: Type.Array(Type.Object({ id: Type.Integer(), ...pay }), { minItems: 1, maxItems: 2000 }),
+  items: Type.Array(Editing(ById.properties, Wage), { minItems: 1, maxItems: 2000 }),
 })
 export const ByIndustry = Type.Object({ code: Filled('行业') })
 
@@ -32,7 +32,7 @@ export interface OperationLibraryApi {
   /** `?code=`; nothing is known of an unknown code. */
   'GET /ind/detail': { data: Partial<Pick<Industry, 'name' | 'fields'>> }
   'GET /routing/list': { data: { list: StandardOperation[]; industry: string } }
-  'POST /routing/save': { body: Static<typeof OperationForm>; data: null }
+  'POST /routing/save': { body: Saving<ById, OperationFields>; data: ById }
   /** Replaces the whole library by an industry's operations. */
   'POST /routing/apply': { body: Static<typeof ByIndustry>; data: { count: number } }
   'POST /routing/wage/batch': { body: Static<typeof Wages>; data: null }

@@ -2,6 +2,7 @@
 import { type Static, Type } from '@sinclair/typebox'
 import { Figure, Filled, Text } from '../../schemas'
 import type { Stamps } from '../../lists'
+import { Worker } from '../floor/steps'
 import type { WorkOrder } from '../orders/work-orders'
 import type { PayMode } from './routings'
 
@@ -18,7 +19,8 @@ export interface ProcessLog {
   rt: string
   /** The number of a work order or of a line dispatch, or "—". */
   wo: string
-  /** The step's number, name and pay as they were at the time of the report. */
+  /** The step's id. Its number, name and pay are those of the day of the report. */
+  stepId: number
   seq: number
   step: string
   mode: PayMode
@@ -31,7 +33,7 @@ export interface ProcessLog {
   date: string
   /** Whose work it was. */
   by: string
-  /** That worker's id, which tells namesakes apart. None where a supervisor typed the name. */
+  /** That worker's id; none where a supervisor typed a name that nobody bears. */
   worker?: string
   /** The user who sent the report. */
   filedBy: number
@@ -52,15 +54,17 @@ interface Reported {
 
 export const StepReport = Type.Object({
   rt: Filled('工艺路线'),
-  seq: Type.Integer({ minimum: 1, title: '工序' }),
+  /** The step's id. */
+  step: Type.Integer({ minimum: 1, title: '工序' }),
   qty: Figure('完成数量'),
   wo: Text('关联工单'),
-  by: Text('报工人', 40),
+  by: Worker,
 })
 export type StepReport = Static<typeof StepReport>
 
 /** What a report used of one input, and how much of that the line-side store held. */
 export interface Consumed {
+  sku: string
   name: string
   unit: string
   used: number

@@ -1,5 +1,6 @@
 /** From what a planner enters to a routing's steps, and what is wrong with them. */
 import { round } from '../../money'
+import { typedNumber } from '../../numbers'
 import { ENERGY_PRICE, type MaterialKind, matKind } from '../../warehouse/material-rules'
 import type { OutKind, PayMode, RoutingForm, RoutingStep, StepInput, WorkMode } from './routings'
 
@@ -35,7 +36,11 @@ const KINDS: string[] = ['原料', '半成品', '辅料'] satisfies MaterialKind
 const ENERGY_UNITS: Record<string, string> = { 电: 'kWh/小时', 天然气: 'm³/小时', 蒸汽: 'kg/小时' }
 
 /** The step of a card. What keeps its name from the step that the card was opened with keeps its code too. */
-export function stepOfDraft(draft: StepDraft, unit: string, before?: RoutingStep): Omit<RoutingStep, 'seq'> {
+export function stepOfDraft(
+  draft: StepDraft,
+  unit: string,
+  before?: RoutingStep,
+): RoutingForm['steps'][number] {
   const { name, outKind, outName, mode, speedUnit, workMode, energyType: type } = draft
   const { energyRate = 0, kw = 0, flow = 0, crew = 0 } = draft
   const price = draft.energyPrice || ENERGY_PRICE[type] || 0
@@ -48,7 +53,14 @@ export function stepOfDraft(draft: StepDraft, unit: string, before?: RoutingStep
           outQty: draft.outQty ?? 0,
           outUnit: draft.outUnit || unit,
         }
+  const inputs = [...(before?.ins ?? [])]
+  /** Two inputs may share a name, so each code is given once. */
+  function codeOf(name: string) {
+    const at = inputs.findIndex((input) => input.name === name)
+    return at < 0 ? '' : inputs.splice(at, 1)[0]!.sku
+  }
   return {
+    id: before?.id,
     name,
     outKind,
     ...output,
@@ -67,10 +79,7 @@ export function stepOfDraft(draft: StepDraft, unit: string, before?: RoutingStep
     fan: flow > 0 ? { flow } : undefined,
     labor: crew > 0 ? { n: crew } : undefined,
     maxWorkers: draft.maxWorkers || Math.ceil(crew) || 1,
-    ins: inputsOf(draft.ins).map((input) => ({
-      ...input,
-      sku: before?.ins.find(({ name }) => name === input.name)?.sku ?? '',
-    })),
+    ins: inputsOf(draft.ins).map((input) => ({ ...input, sku: codeOf(input.name) })),
   }
 }
 
@@ -80,11 +89,13 @@ export function inputsOf(text: string): StepInput[] {
   return lines.map((line) => {
     const fields = line.split(/[,，]/).map((each) => each.trim())
     const [kind = '', name = '', qty = '', unit, basis = ''] = fields.length < 4 ? ['', ...fields] : fields
+    // A quantity such as 0,5 has been cut to pieces, and its first one stands for the name.
+    const isCut = /^\d+$/.test(name)
     return {
       sku: '',
       kind: KINDS.includes(kind) ? (kind as MaterialKind) : matKind(name),
       name,
-      qty: Number(qty.normalize('NFKC')),
+      qty: isCut ? NaN : typedNumber(qty),
       unit: unit || '件',
       basis: /小时|h/i.test(basis) ? 'hour' : 'batch',
     }

@@ -28,6 +28,23 @@ export function goodOutput(step: Pick<RoutingStep, 'yield'>, qty: number) {
   return round((qty * step.yield) / 100, 1)
 }
 
+/** What a record says of the step that it is about. One from before steps had ids has only the number and the name. */
+export interface StepMark {
+  id?: number
+  seq: number
+  name: string
+}
+
+/** The step that a record means, as the routing has it now; nothing once it was removed. */
+export function stepMeant<Step extends StepMark>(
+  { steps }: { steps: readonly Step[] },
+  { id, seq, name }: StepMark,
+) {
+  if (id) return steps.find((step) => step.id === id)
+  // The name finds the step in a rearranged routing, the number after it was renamed.
+  return [steps[seq - 1], ...steps].find((step) => step?.name === name) ?? steps[seq - 1]
+}
+
 /** The unit in which a step's work is counted. */
 export function stepUnit(routing: Pick<Routing, 'unit'>, step: Pick<RoutingStep, 'outUnit'>) {
   return step.outUnit || routing.unit || '件'
@@ -39,10 +56,9 @@ export function stepOutKind({ outKind, outName }: { outKind?: OutKind; outName?:
   return outName.includes('成品') && !outName.includes('半成品') ? 'finished' : 'semi'
 }
 
-/** A line's step produces what it says itself, or else what the first routing step of its name does. */
-export function lineStepOutKind(routings: readonly Routing[], step: Pick<LineStep, 'name' | 'outKind'>) {
-  const namesake = () => routings.flatMap(({ steps }) => steps).find(({ name }) => name === step.name)
-  return step.outKind ?? namesake()?.outKind ?? 'none'
+/** A line's step produces what it says itself, or else what the first of the routings' steps does that it carries out. */
+export function lineStepOutKind(step: Pick<LineStep, 'outKind'>, done?: Pick<RoutingStep, 'outKind'>) {
+  return step.outKind ?? done?.outKind ?? 'none'
 }
 
 export function workModeTip(mode: string) {

@@ -60,7 +60,7 @@ test.each<[Partial<StepDraft>, object]>([
 
 test('codes stay with the names that stay', () => {
   const step = stepOfDraft(draft, '副')
-  const before = { ...step, seq: 1, outSku: 'S-1', ins: [{ ...step.ins[0]!, sku: 'P-1' }] }
+  const before = { ...step, id: 1, seq: 1, outSku: 'S-1', ins: [{ ...step.ins[0]!, sku: 'P-1' }] }
   const ins = `${inputLines(before.ins)}\n墨,1,桶`
   expect(stepOfDraft({ ...draft, ins }, '副', before)).toMatchObject({
     outSku: 'S-1',

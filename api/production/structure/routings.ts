@@ -1,6 +1,6 @@
 /** A routing is the process plan of one product: its steps, and what each consumes, yields and pays. */
 import { type Static, Type } from '@sinclair/typebox'
-import { Figure, Filled, OneOf, Positive, Text } from '../../schemas'
+import { Figure, Filled, OneOf, Positive, type Saving, Text } from '../../schemas'
 import type { Energy, MaterialKind } from '../../warehouse/material-rules'
 
 declare module '../../lists' {
@@ -16,6 +16,8 @@ export interface Routing {
   /** The batch for which the steps' inputs and outputs are stated; above 0. */
   base: number
   steps: RoutingStep[]
+  /** The highest id that a step of it ever had, so that no step gets the id of one that was removed. */
+  lastStep: number
   /** The line that it runs on. Only demonstration routings name one. */
   lineId?: string
 }
@@ -37,7 +39,9 @@ export interface Equipment {
 }
 
 export interface RoutingStep extends Equipment {
-  /** The position, from 1. Printed codes name a step by it. */
+  /** Its own within the routing, however often it is moved or renamed. Records and printed codes name it by this. */
+  id: number
+  /** The position, from 1. */
   seq: number
   name: string
   outKind: OutKind
@@ -63,7 +67,7 @@ export interface RoutingStep extends Equipment {
 }
 
 export interface StepInput {
-  /** Empty for an input that was typed into the editor: stock and prices are then found by the name. */
+  /** Empty where the stock knew no goods of that name when the routing was saved. */
   sku: string
   kind: MaterialKind
   name: string
@@ -83,6 +87,8 @@ const Input = Type.Object({
 })
 
 const Step = Type.Object({
+  /** None for a new step. */
+  id: Type.Optional(Type.Integer({ minimum: 1, title: '工序' })),
   name: Text('工序名', 40),
   outKind: OneOf('工序类型', ['none', 'semi', 'finished']),
   outName: Text('产出名称'),
@@ -111,10 +117,9 @@ const Step = Type.Object({
   ins: Type.Array(Input, { maxItems: 100, title: '耗材清单' }),
 })
 
-/** A new routing, or with `code` and `rev` one that replaces what the editor was opened with. */
+export const ByCode = Type.Object({ code: Text('工艺编号') })
+export type ByCode = Static<typeof ByCode>
 export const RoutingForm = Type.Object({
-  code: Type.Optional(Text('工艺编号')),
-  rev: Type.Optional(Type.Integer()),
   prod: Text('产品名称'),
   base: Positive('基准数量'),
   unit: Filled('单位', 20),
@@ -123,5 +128,5 @@ export const RoutingForm = Type.Object({
 export type RoutingForm = Static<typeof RoutingForm>
 
 export interface RoutingsApi {
-  'POST /route/save': { body: RoutingForm; data: { code: string } }
+  'POST /route/save': { body: Saving<ByCode, RoutingForm>; data: ByCode }
 }

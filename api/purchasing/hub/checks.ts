@@ -95,8 +95,8 @@ export function usedInvoice(used: string): InvoiceFault {
   return { title: '发票已被使用', detail: `该发票号已用于付款单 ${used}，同一张发票不能重复报销。` }
 }
 
-export function prepaymentFault({ sup, amt, proof }: NewPrepayment) {
-  if (!sup) return '请选择供应商'
+export function prepaymentFault({ supId, amt, proof }: NewPrepayment) {
+  if (!supId) return '请选择供应商'
   if (!(round(amt) > 0)) return '请填写预付金额'
   return proof.length ? undefined : '请上传打款凭证截图（银行回单/转账截图）'
 }

@@ -3,7 +3,7 @@ import { type Static, Type } from '@sinclair/typebox'
 import type { Stamps } from '../../lists'
 import { Filled, OneOf, Signed, Text } from '../../schemas'
 import { Drawn, Photos } from '../fields'
-import { INVOICE_TYPES, PAY_WAYS, PREPAY_WAYS } from './choices'
+import { INVOICE_TYPES, PAY_WAYS, type PaymentState, PREPAY_WAYS } from './choices'
 
 declare module '../../lists' {
   interface Lists {
@@ -14,11 +14,12 @@ declare module '../../lists' {
   }
 }
 
-/** The hub tells suppliers apart by name, so a demonstration row names the fields that may be reworded. */
+/** A demonstration row names the fields that may be reworded: its texts about the supplier stay as they are. */
 type Reworded = Pick<Stamps, 'demo'>
 
 export interface Order extends Reworded {
   no: string
+  /** The supplier's id in the archive, and its name that day. */
   supId: string
   sup: string
   date: string
@@ -26,13 +27,22 @@ export interface Order extends Reworded {
   expectDate: string
   by: string
   st: '待验收' | '部分验收' | '已验收'
-  /** Their names differ. */
-  items: { name: string; qty: number; unit: string; price: number }[]
+  items: OrderLine[]
   /** Oldest first. */
   shipments: Shipment[]
   contract: { no: string; signDate: string; price: number; payTerm: string; terms: string }
   /** The numbers of its payment orders, newest first. */
   pays: string[]
+}
+
+/** The order's shipments and receipts name its lines as the order does, and no two of them alike. */
+export interface OrderLine {
+  /** The stock's code of the goods. Goods that the stock doesn't know get one when they arrive. */
+  sku: string
+  name: string
+  qty: number
+  unit: string
+  price: number
 }
 
 export interface Shipment {
@@ -72,18 +82,19 @@ export interface InboundNote extends Reworded {
   whId: string
   wh: string
   bin: string
-  lines: { name: string; qty: number; unit: string; price?: number }[]
+  lines: (Omit<OrderLine, 'price'> & { price?: number })[]
 }
 
 export interface Payment extends Reworded {
   no: string
   po: string
+  supId: string
   sup: string
   date: string
   planDate: string
   /** What the payment order settles: the cash and the offset together. */
   amt: number
-  st: '待付款' | '已付款'
+  st: PaymentState
   by: string
   grns: string[]
   budgetItem: string
@@ -101,6 +112,7 @@ export interface Payment extends Reworded {
 /** Its state follows from `amt` and `used`: see `prepaidSt`. */
 export interface Prepayment extends Reworded {
   no: string
+  supId: string
   sup: string
   /** Only shown: an offset draws on any of the supplier's prepayments. */
   po: string
@@ -154,8 +166,9 @@ export interface HubTotals {
   transit: { qty: number; amt: number; count: number; overdue: number; unshipped: number }
 }
 
-/** One supplier's line of the statement. */
+/** One supplier's line of the statement, under its present name. */
 export interface Account {
+  supId: string
   sup: string
   n: number
   amt: number
@@ -180,6 +193,8 @@ const Known = Type.Integer({ minimum: 0 })
 export const NewOrder = Type.Object({
   known: Known,
   supId: Text('供应商'),
+  /** The stock's code of the material, where it was chosen from the suggestions. */
+  sku: Type.Optional(Text('物料编码')),
   name: Text('物料名称'),
   qty: Signed('数量'),
   unit: Text('单位', 20),
@@ -252,7 +267,7 @@ export const PaymentProof = Type.Object({
 export type PaymentProof = Static<typeof PaymentProof>
 
 export const NewPrepayment = Type.Object({
-  sup: Text('供应商'),
+  supId: Text('供应商'),
   known: Known,
   po: Text('关联采购单'),
   amt: Signed('预付金额'),
@@ -280,8 +295,8 @@ export interface HubApi {
   /** `?no=`; null when there is no such order. */
   'GET /pur/po/detail': { data: OrderDetail | null }
   /** Every order's number and supplier, newest first. */
-  'GET /pur/po/numbers': { data: { no: string; sup: string }[] }
-  /** The archive's suppliers, to choose from. */
+  'GET /pur/po/numbers': { data: { no: string; supId: string; sup: string }[] }
+  /** The archive's suppliers to choose from: of two with one name, each says which it is. */
   'GET /pur/po/suppliers': { data: { id: string; name: string }[] }
   'POST /pur/po/save': { body: NewOrder; data: { no: string } }
   'POST /pur/po/ship': { body: NewShipment; data: Shipment }
@@ -295,7 +310,7 @@ export interface HubApi {
   'POST /pur/pay/confirm': { body: PaymentProof; data: Payment }
   'POST /pur/prepay/save': { body: NewPrepayment; data: Prepayment }
   'GET /pur/accounts': { data: Account[] }
-  /** `?sup=`. The lists are newest first. */
+  /** `?supId=`. The lists are newest first. */
   'GET /pur/statement': {
     data: { account: Account; orders: StatementOrder[]; prepayments: Prepayment[]; payments: Payment[] }
   }

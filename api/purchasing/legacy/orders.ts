@@ -2,6 +2,7 @@
 import { type Static, Type } from '@sinclair/typebox'
 import { Filled, OneOf, Signed, Text } from '../../schemas'
 import { REASONS, RETURN_WAYS } from './rules'
+import type { PurchaseState, ReturnState } from './states'
 
 declare module '../../lists' {
   interface Lists {
@@ -16,18 +17,18 @@ export interface Purchase {
   iid: number
   oid: number
   no: string
-  /** The supplier's id, and its name at the time of the order. */
+  /** The ids of the supplier and the material, and what the paper called them that day. */
   vid: string
   vendor: string
-  mat: string
   sku: string
+  mat: string
   qty: number
   unit: string
   /** Only for who may see prices. */
   price?: number
   at: string
   due: string
-  st: '待审批' | '已下单' | '部分到货' | '已入库' | '已驳回'
+  st: PurchaseState
   wh: string
   /** What has arrived, accepted or not. */
   got: number
@@ -40,21 +41,24 @@ export type ReturnWay = keyof typeof RETURN_WAYS
 interface PurchaseReturn {
   no: string
   po: string
+  vid: string
   vendor: string
-  mat: string
   sku: string
+  mat: string
   qty: number
   unit: string
   why: string
   at: string
-  st: '待退货' | '已完成'
+  st: ReturnState
   way?: ReturnWay
 }
 
 export interface Inspection {
   no: string
   po: string
+  vid: string
   vendor: string
+  sku: string
   mat: string
   total: number
   good: number

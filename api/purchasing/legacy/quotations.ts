@@ -11,9 +11,10 @@ declare module '../../lists' {
 /** What a supplier quoted for a material. Its status follows from `valid`: see `quoStatus`. */
 export interface Quotation {
   id: string
+  vid: string
   vendor: string
-  mat: string
   sku: string
+  mat: string
   unit: string
   /** Before tax. */
   price: number
@@ -25,10 +26,20 @@ export interface Quotation {
 }
 
 export interface PriceBookEntry {
+  sku: string
   mat: string
   unit: string
-  /** Supplier, price, days to deliver and quality grade. A quotation tells neither of the last two. */
-  quotes: { v: string; p: number; lead?: number; q?: 'A' | 'B' }[]
+  quotes: BookedPrice[]
+}
+
+/** A supplier's price, with the days to deliver and the quality grade, which no quotation tells. */
+interface BookedPrice {
+  /** Empty where the supplier master lacks the supplier. */
+  vid: string
+  vendor: string
+  p: number
+  lead?: number
+  q?: 'A' | 'B'
 }
 
 export const NewQuotation = Type.Object({

@@ -1,7 +1,9 @@
 /** What follows from the warehouse's orders, inspections and quotations. */
+import { groupBy } from '../../groups'
 import { exact, round, sum } from '../../money'
 import { dayText } from '../../times'
 import { shortName } from '../vendors'
+import type { PriceBookEntry, Quotation } from './quotations'
 
 /** An order above this amount waits for approval. */
 export const PO_LIMIT = 50_000
@@ -41,14 +43,12 @@ function levelOf(figure: number, from: number[]): Level {
   return (['A+', 'A', 'B', 'C'] as const).find((_, at) => figure >= from[at]!) ?? 'D'
 }
 
-/** Suppliers by their pass rate, the best first. Equal ones keep the order of the log. */
+/**
+ * Suppliers by their pass rate, the best first; a supplier's branches rank as one. Equal ones keep the order of the log.
+ * The log gives two suppliers of one name different names.
+ */
 export function qualityRanking(log: readonly (Inspected & { vendor: string })[]) {
-  const groups = new Map<string, Inspected[]>()
-  for (const entry of log) {
-    const name = shortName(entry.vendor)
-    if (!groups.get(name)?.push(entry)) groups.set(name, [entry])
-  }
-  return [...groups]
+  return [...groupBy(log, ({ vendor }) => shortName(vendor))]
     .map(([name, entries]) => {
       const all = totalOf(entries)
       const rate = passRate(all)
@@ -84,11 +84,10 @@ export function quoStatus({ valid }: Pick<Quoted, 'valid'>): '有效' | '即将�
 /** The quotations that have not expired, by stock code. */
 export function currentQuotations<Each extends Quoted>(quotations: readonly Each[]) {
   const today = dayText()
-  const groups = new Map<string, Each[]>()
-  for (const each of quotations) {
-    if (each.valid >= today && !groups.get(each.sku)?.push(each)) groups.set(each.sku, [each])
-  }
-  return groups
+  return groupBy(
+    quotations.filter(({ valid }) => valid >= today),
+    ({ sku }) => sku,
+  )
 }
 
 /** How a price stands among the current quotations of its material. A single one is compared with nothing. */
@@ -101,10 +100,9 @@ export function standing(price: number, current: readonly Quoted[] = []) {
 }
 
 /** The price book of a real company: its current quotations. */
-export function priceBookOf(quotations: readonly (Quoted & { mat: string; unit: string; vendor: string })[]) {
-  return [...currentQuotations(quotations).values()].map((group) => ({
-    mat: group[0]!.mat,
-    unit: group[0]!.unit,
-    quotes: group.map(({ vendor, price }) => ({ v: vendor, p: price })),
-  }))
+export function priceBookOf(quotations: readonly Quotation[]): PriceBookEntry[] {
+  return [...currentQuotations(quotations).values()].map((group) => {
+    const { sku, mat, unit } = group[0]!
+    return { sku, mat, unit, quotes: group.map(({ vid, vendor, price: p }) => ({ vid, vendor, p })) }
+  })
 }

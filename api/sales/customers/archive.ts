@@ -1,7 +1,7 @@
 /** The archive: what hangs on a customer or supplier, and the actions on it. */
 import { type Static, Type } from '@sinclair/typebox'
 import type { Stamps, Stored } from '../../lists'
-import { type ById, Figure, Filled, Id, Text } from '../../schemas'
+import { type ById, type Editing, Figure, Filled, Id, type Saving, Text } from '../../schemas'
 import type { Party } from './parties'
 import type { ArchiveTotals } from './party-rules'
 import type { Dealings, LinkedDocument } from './trade'
@@ -59,10 +59,12 @@ export interface PartyFile extends Pick<Dealings, 'orders' | 'receipts'> {
   documents: LinkedDocument[]
 }
 
-/** A record as pickers offer it. Of a customer that the caller may not open, there are only name and tag. */
+/** A record as pickers offer it. Of a customer that the caller may not open, there are only names and tag. */
 export interface Listed extends Pick<Stamps, 'demo'> {
   id: string
   name: string
+  /** What a picker calls it, where another record has the same name. */
+  label?: string
   tag: string
   contact?: string
   tel?: string
@@ -72,41 +74,55 @@ export interface Listed extends Pick<Stamps, 'demo'> {
 
 export const PartyId = Filled('档案编号', 20)
 
-const Basics = {
-  name: Text('名称'),
-  contact: Text('联系人', 50),
-  tel: Text('联系电话', 40),
-  addr: Text('地址', 200),
-  /** A customer's type, or a supplier's category. */
-  tag: Text('类别', 40),
-}
+const Name = Text('名称')
+const Phone = Text('联系电话', 40)
+const OfBoth = { contact: Text('联系人', 50), addr: Text('地址', 200) }
 
 export const NewParty = Type.Object({
   kind: Type.Union([Type.Literal('customer'), Type.Literal('supplier')]),
-  ...Basics,
+  name: Name,
+  tel: Phone,
+  ...OfBoth,
+  /** A customer's type, or a supplier's category. */
+  tag: Text('类别', 40),
 })
 
-/** Of the optional fields, a customer takes `lv`, `term`, `st` and `credit`, and a supplier `tax`. */
-export const PartyEdit = Type.Object({
-  id: PartyId,
-  rev: Type.Integer(),
-  ...Basics,
-  /** Only a manager's `owner` and `collabs` count. */
-  owner: Text('负责人', 50),
-  collabs: Text('协同人', 1000),
-  lv: Type.Optional(Text('等级', 20)),
-  term: Type.Optional(Text('账期', 40)),
-  st: Type.Optional(Text('状态', 20)),
-  credit: Type.Optional(Figure('信用额度')),
-  tax: Type.Optional(Text('税号', 40)),
+export const CustomerFile = Type.Object({
+  ...OfBoth,
+  n: Name,
+  ph: Phone,
+  type: Text('客户类型', 40),
+  lv: Text('等级', 20),
+  term: Text('账期', 40),
+  st: Text('状态', 20),
+  credit: Figure('信用额度'),
 })
+export const SupplierFile = Type.Object({
+  ...OfBoth,
+  name: Name,
+  tel: Phone,
+  cat: Text('供应类别', 40),
+  tax: Text('税号', 40),
+})
+/** The people in charge as a form has them: the collaborators with commas between. Only a manager's edit counts. */
+export const TypedTeam = Type.Object({ owner: Text('负责人', 50), collabs: Text('协同人', 1000) })
+export type TypedTeam = Static<typeof TypedTeam>
+/** Each record takes the fields of its kind. */
+export const PartyFields = Type.Object({
+  ...CustomerFile.properties,
+  ...SupplierFile.properties,
+  ...TypedTeam.properties,
+})
+export type PartyFields = Static<typeof PartyFields>
 
-/** People by user id. */
+/** People by user id. Who is in charge is one decision, so it counts as one field. */
 export const Assignment = Type.Object({
-  id: PartyId,
-  owner: Id,
-  collabs: Type.Array(Id, { maxItems: 100, title: '协同人' }),
+  team: Type.Object(
+    { owner: Id, collabs: Type.Array(Id, { maxItems: 100, title: '协同人' }) },
+    { title: '负责人' },
+  ),
 })
+export type Assignment = Static<typeof Assignment>
 
 export const NewAvatar = Type.Object({
   id: PartyId,
@@ -124,22 +140,17 @@ export const NewVisit = Type.Object({
 
 export const NewFollow = Type.Object({ party: PartyId, txt: Text('跟进内容', 2000) })
 
-export const ProductFields = {
+export const ProductFields = Type.Object({
   name: Text('产品名称'),
   spec: Text('规格'),
   unit: Text('单位', 20),
-  moq: Text('起订量', 40),
-}
-
-export const ProductEdit = Type.Object({
-  /** 0 for a new product. */
-  id: Id,
-  party: PartyId,
-  ...ProductFields,
   price: Type.Number({ maximum: 1e9, title: '单价' }),
-  /** The remark, or the lead time. */
-  extra: Text('备注', 200),
+  moq: Text('起订量', 40),
+  note: Type.Optional(Text('备注', 200)),
+  lead: Type.Optional(Text('交期', 200)),
 })
+export const NewProduct = Type.Object({ party: PartyId, ...ProductFields.properties })
+export type NewProduct = Static<typeof NewProduct>
 
 export interface ArchiveApi {
   /**
@@ -154,11 +165,14 @@ export interface ArchiveApi {
   /** Who may be made owner or collaborator. */
   'GET /archive/people': { data: { id: number; name: string; dept: string }[] }
   'POST /archive/add': { body: Static<typeof NewParty>; data: { id: string } }
-  'POST /archive/save': { body: Static<typeof PartyEdit>; data: null }
-  'POST /archive/assign': { body: Static<typeof Assignment>; data: { owner: string; collabs: string[] } }
+  'POST /archive/save': { body: Editing<{ id: string }, PartyFields>; data: null }
+  'POST /archive/assign': {
+    body: Editing<{ id: string }, Assignment>
+    data: { owner: string; collabs: string[] }
+  }
   'POST /archive/avatar': { body: Static<typeof NewAvatar>; data: null }
   'POST /archive/visit': { body: Static<typeof NewVisit>; data: null }
   'POST /archive/follow': { body: Static<typeof NewFollow>; data: null }
-  'POST /archive/product/save': { body: Static<typeof ProductEdit>; data: null }
+  'POST /archive/product/save': { body: Saving<ById, NewProduct>; data: ById }
   'POST /archive/product/del': { body: ById; data: null }
 }

@@ -1,7 +1,7 @@
 /** Sales and supply contracts, and their fulfilment nodes. */
 import { type Static, Type } from '@sinclair/typebox'
 import type { Stored } from '../../lists'
-import { type ById, Figure, Filled, Id, OneOf, Text } from '../../schemas'
+import { type ById, type Editing, Figure, Id, OneOf, Text } from '../../schemas'
 import { PartyId } from './archive'
 import { CONTRACT_STATES, NODE_KINDS, type NodeKind } from './contract-rules'
 import type { LinkedDocument } from './trade'
@@ -45,7 +45,6 @@ export interface ContractFile {
 }
 
 const Terms = {
-  party: PartyId,
   no: Text('合同编号', 60),
   name: Text('合同名称', 120),
   amount: Type.Number({ maximum: 1e12, title: '合同金额' }),
@@ -56,18 +55,15 @@ const Terms = {
 }
 
 export const NewContract = Type.Object({
+  party: PartyId,
   ...Terms,
   /** The number is the proposed one. Where a colleague has taken it meanwhile, the next free one is given. */
   proposed: Type.Optional(Type.Boolean()),
 })
 export type NewContract = Static<typeof NewContract>
 
-export const ContractEdit = Type.Object({
-  ...Terms,
-  id: Id,
-  rev: Type.Integer(),
-  st: OneOf('状态', CONTRACT_STATES),
-})
+export const ContractFields = Type.Object({ ...Terms, st: OneOf('状态', CONTRACT_STATES) })
+type ContractFields = Static<typeof ContractFields>
 
 export interface ContractsApi {
   /** The contracts that the caller may see: sales before supply, party by party, each party's newest first. */
@@ -77,15 +73,15 @@ export interface ContractsApi {
   /** `?party=`. What the form of a new contract begins with. */
   'GET /contract/proposal': { data: { no: string; partyName: string; term: string } }
   'POST /contract/add': { body: NewContract; data: { no: string } }
-  'POST /contract/save': { body: Static<typeof ContractEdit>; data: { no: string } }
+  'POST /contract/save': { body: Editing<ById, ContractFields>; data: { no: string } }
   'POST /contract/renew': { body: ById; data: { no: string } }
 }
 
-/** A dated step of a contract. It is listed by the contract's number, for who has the contracts of its party. */
+/** A dated step of a contract. */
 export interface ContractNode {
   id: number
-  party: string
-  cno: string
+  /** The contract's id. */
+  contract: number
   kind: NodeKind
   name: string
   dueDate: string
@@ -106,9 +102,7 @@ export interface NodeSummary {
 }
 
 export const NewNode = Type.Object({
-  cno: Filled('合同编号', 60),
-  /** Says which contract is meant, where two parties have one of this number. */
-  party: Type.Optional(PartyId),
+  contract: Id,
   kind: OneOf('节点类型', Object.keys(NODE_KINDS) as NodeKind[]),
   name: Text('节点名称'),
   dueDate: Text('日期', 10),
@@ -116,12 +110,13 @@ export const NewNode = Type.Object({
   owner: Text('负责人', 50),
 })
 export const NodeDone = Type.Object({ id: Id, done: Type.Boolean() })
-export const ContractNumbers = Type.Object({ nos: Type.Array(Text('合同编号', 60), { maxItems: 50_000 }) })
+export const ContractIds = Type.Object({ ids: Type.Array(Id, { maxItems: 50_000 }) })
 
 export interface NodesApi {
-  /** `?cno=`. By due date. */
+  /** `?contract=`, its id. By due date. */
   'GET /ctr/node/list': { data: DatedNode[] }
-  'POST /ctr/node/summary': { body: Static<typeof ContractNumbers>; data: Record<string, NodeSummary> }
+  /** By the contracts' ids. */
+  'POST /ctr/node/summary': { body: Static<typeof ContractIds>; data: Record<number, NodeSummary> }
   'POST /ctr/node/save': { body: Static<typeof NewNode>; data: null }
   'POST /ctr/node/done': { body: Static<typeof NodeDone>; data: null }
   'POST /ctr/node/del': { body: ById; data: null }

@@ -1,7 +1,7 @@
 /** The CRM's view of the customers. It has its own field names for the one record of `parties.ts`. */
 import { type Static, Type } from '@sinclair/typebox'
 import type { Stamps, Stored } from '../../lists'
-import { type ById, Id, OneOf, Text } from '../../schemas'
+import { type ById, Figure, Id, OneOf, type Saving, Text } from '../../schemas'
 import { ProductFields } from './archive'
 import { FOLLOW_WAYS, type FollowWay } from './crm-rules'
 import type { Dealings } from './trade'
@@ -27,8 +27,7 @@ export interface CrmCustomer extends Pick<Stamps, 'demo'> {
   short_name: string
   contact: string
   phone: string
-  /** A to D, or empty. */
-  level: string
+  level: '' | 'A' | 'B' | 'C' | 'D'
   industry: string
   source: string
   owner: string
@@ -95,37 +94,39 @@ export interface CrmDashboard {
 }
 
 /** A number, or the text of one. */
-export const Typed = (title: string) => Type.Union([Type.Number(), Type.String({ maxLength: 20 })], { title })
+const Typed = (title: string) => Type.Union([Type.Number(), Type.String({ maxLength: 20 })], { title })
 
-/** Only the fields that are sent change. `owner` and `collabs` count only from a manager. */
-export const CustomerEdit = Type.Object({
-  /** 0 for a new customer. */
-  id: Id,
-  ...Type.Partial(
-    Type.Object({
-      name: Text('客户名称'),
-      short_name: Text('简称', 40),
-      contact: Text('联系人', 50),
-      phone: Text('电话', 40),
-      level: OneOf('等级', ['A', 'B', 'C', 'D']),
-      industry: Text('行业', 40),
-      source: Text('来源', 40),
-      owner: Text('负责人', 50),
-      collabs: Text('协同人', 1000),
-      cus_type: Text('客户类型', 40),
-      status: Typed('状态'),
-      credit_limit: Typed('信用额度'),
-      credit_days: Typed('账期'),
-      next_follow: Text('下次跟进日', 10),
-      taxno: Text('税号', 40),
-      addr: Text('地址', 200),
-      remark: Text('备注', 500),
-    }),
-  ).properties,
+/** `owner` and `collabs` count only from a manager. */
+export const CustomerFields = Type.Object({
+  name: Text('客户名称'),
+  short_name: Text('简称', 40),
+  contact: Text('联系人', 50),
+  phone: Text('电话', 40),
+  level: OneOf('等级', ['A', 'B', 'C', 'D']),
+  industry: Text('行业', 40),
+  source: Text('来源', 40),
+  owner: Text('负责人', 50),
+  collabs: Text('协同人', 1000),
+  cus_type: Text('客户类型', 40),
+  status: Typed('状态'),
+  credit_limit: Typed('信用额度'),
+  credit_days: Typed('账期'),
+  next_follow: Text('下次跟进日', 10),
+  taxno: Text('税号', 40),
+  addr: Text('地址', 200),
+  remark: Text('备注', 500),
 })
-export type CustomerEdit = Static<typeof CustomerEdit>
+export type CustomerFields = Static<typeof CustomerFields>
+/** A new customer needs only its name. */
+export const NewCustomer = Type.Partial(CustomerFields)
+type NewCustomer = Static<typeof NewCustomer>
 
-export const CrmProduct = Type.Object({ id: Id, customer_id: Id, ...ProductFields, price: Typed('协议单价') })
+export const NewCrmProduct = Type.Object({
+  customer_id: Id,
+  ...ProductFields.properties,
+  price: Figure('协议单价'),
+})
+type NewCrmProduct = Static<typeof NewCrmProduct>
 
 export const CrmFollow = Type.Object({
   customer_id: Id,
@@ -140,8 +141,8 @@ export interface CrmApi {
   'GET /crm/customer/list': { data: CustomerList }
   /** `?id=` */
   'GET /crm/customer/detail': { data: CrmDetail }
-  'POST /crm/customer/save': { body: CustomerEdit; data: { id: number } }
+  'POST /crm/customer/save': { body: Saving<ById, NewCustomer>; data: ById }
   'POST /crm/customer/del': { body: ById; data: null }
-  'POST /crm/product/save': { body: Static<typeof CrmProduct>; data: null }
+  'POST /crm/product/save': { body: Saving<ById, NewCrmProduct>; data: ById }
   'POST /crm/follow/save': { body: Static<typeof CrmFollow>; data: null }
 }

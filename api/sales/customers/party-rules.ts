@@ -1,5 +1,6 @@
 /** What both sides read from a customer or supplier, and who sees one. */
 import { round } from '../../money'
+import { toldApart } from '../../namesakes'
 import type { Customer, Party, PartyKind, Team } from './parties'
 
 export const kindOf = (id: string): PartyKind => (id.startsWith('C') ? 'customer' : 'supplier')
@@ -10,6 +11,14 @@ export const entName = (party: Party) => (isCustomer(party) ? party.n : party.na
 export const entTel = (party: Party) => (isCustomer(party) ? party.ph : party.tel)
 export const entTag = (party: Party) =>
   isCustomer(party) ? party.type || party.industry || '其他' : party.cat
+
+/** What pickers call each record. Of two with one name, the phone's end, the city and the id say which is which. */
+export const pickerNames = <Some extends Party>(parties: readonly Some[]) =>
+  toldApart(parties, entName, (party) => {
+    const [end] = /\d{4}$/.exec(entTel(party)) ?? []
+    const [, city] = /(?:^|省|区)([^省区]{2,5}?市)/.exec(party.addr) ?? []
+    return [end && `尾号 ${end}`, city, party.id].filter(Boolean).join(' · ')
+  })
 
 /** Administrators and managers see every record, and only they say who else does. */
 export const mayAssign = (role: string) => role === 'admin' || role === 'manager'

@@ -1,8 +1,7 @@
 /** Leads, opportunities and the funnel. */
 import { type Static, Type } from '@sinclair/typebox'
 import type { Stored } from '../../lists'
-import { type ById, Id, OneOf, Text } from '../../schemas'
-import { Typed } from './crm'
+import { type ById, type Editing, Figure, OneOf, type Saving, Text } from '../../schemas'
 import { type Funnel, type Stage, STAGE_KEYS } from './crm-rules'
 
 declare module '../../lists' {
@@ -12,9 +11,7 @@ declare module '../../lists' {
   }
 }
 
-export const LeadEdit = Type.Object({
-  /** 0 for a new lead. */
-  id: Id,
+export const LeadFields = Type.Object({
   name: Text('线索名称'),
   contact: Text('联系人', 50),
   phone: Text('电话', 40),
@@ -23,7 +20,10 @@ export const LeadEdit = Type.Object({
   remark: Text('备注', 500),
 })
 
-export interface Lead extends Static<typeof LeadEdit> {
+export type LeadFields = Static<typeof LeadFields>
+
+export interface Lead extends LeadFields {
+  id: number
   /** 1 once it has become a customer. */
   status: 0 | 1
   /** The customer that it has become. */
@@ -50,18 +50,19 @@ export interface Opportunity {
   won_on: string
 }
 
-export const OpportunityEdit = Type.Object({
-  /** 0 for a new opportunity. */
-  id: Id,
+export const OpportunityFields = Type.Object({
   title: Text('商机名称'),
-  customer_id: Id,
-  amount: Typed('金额'),
+  /** 0 for none. */
+  customer_id: Type.Integer({ minimum: 0, title: '客户' }),
+  amount: Figure('金额'),
   stage: OneOf('阶段', STAGE_KEYS),
   expect_date: Text('预计成交日', 10),
   remark: Text('备注', 500),
 })
+export type OpportunityFields = Static<typeof OpportunityFields>
 
-export const StageMove = Type.Object({ id: Id, stage: OneOf('阶段', STAGE_KEYS) })
+export const StageMove = Type.Pick(OpportunityFields, ['stage'])
+export type StageMove = Static<typeof StageMove>
 
 type Opportunities = Stored<'opportunities'>[]
 
@@ -73,13 +74,13 @@ export interface Pipeline {
 export interface PipelineApi {
   /** Open and converted ones, newest first. */
   'GET /crm/lead/list': { data: { list: Stored<'leads'>[] } }
-  'POST /crm/lead/save': { body: Static<typeof LeadEdit>; data: { id: number } }
+  'POST /crm/lead/save': { body: Saving<ById, LeadFields>; data: ById }
   /** Answers the new customer's id. */
   'POST /crm/lead/convert': { body: ById; data: { id: number } }
   'POST /crm/lead/del': { body: ById; data: null }
   'GET /crm/opp/list': { data: Pipeline }
-  'POST /crm/opp/save': { body: Static<typeof OpportunityEdit>; data: { id: number } }
-  'POST /crm/opp/stage': { body: Static<typeof StageMove>; data: null }
+  'POST /crm/opp/save': { body: Saving<ById, OpportunityFields>; data: ById }
+  'POST /crm/opp/stage': { body: Editing<ById, StageMove>; data: null }
   'POST /crm/opp/del': { body: ById; data: null }
   'GET /crm/funnel': { data: Funnel }
 }

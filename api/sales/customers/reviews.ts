@@ -1,6 +1,6 @@
 /** The review of a contract's text before it is signed: a case with its versions, and the flow that decides one. */
 import { type Static, Type } from '@sinclair/typebox'
-import { Id, OneOf, Text } from '../../schemas'
+import { type Editing, Id, OneOf, Text } from '../../schemas'
 import type { Advice, CheckResult } from './contract-check'
 
 declare module '../../lists' {
@@ -62,12 +62,18 @@ export const Decision = Type.Object({
 })
 
 /** The back end fills in the names. */
-export const FlowEdit = Type.Object({
-  legal_enabled: Type.Union([Type.Literal(0), Type.Literal(1)]),
-  legal_user_id: Id,
-  leader_levels: Type.Integer({ minimum: 0, maximum: 3, title: '领导审核级数' }),
-  leader_users: Type.Array(Type.Object({ id: Id }), { maxItems: 3 }),
+export const FlowFields = Type.Object({
+  flow: Type.Object(
+    {
+      legal_enabled: Type.Union([Type.Literal(0), Type.Literal(1)]),
+      legal_user_id: Id,
+      leader_levels: Type.Integer({ minimum: 0, maximum: 3, title: '领导审核级数' }),
+      leader_users: Type.Array(Type.Object({ id: Id }), { maxItems: 3 }),
+    },
+    { title: '审核流程' },
+  ),
 })
+type FlowFields = Static<typeof FlowFields>
 
 export type ListedReview = Omit<Review, 'items' | 'advice' | 'steps'> & { rounds: number }
 
@@ -79,7 +85,7 @@ export interface ReviewsApi {
   /** `?id=`. `may_act` tells that the review waits at a node which the caller may decide. */
   'GET /ctrreview/get': { data: Review & { versions: ReviewVersion[]; may_act: boolean } }
   'GET /ctrreview/flow': { data: { flow: ReviewFlow; members: { id: number; name: string; dept: string }[] } }
-  'POST /ctrreview/flow': { body: Static<typeof FlowEdit>; data: null }
+  'POST /ctrreview/flow': { body: Editing<object, FlowFields>; data: null }
   'POST /ctrreview/save': {
     body: Static<typeof NewVersion>
     data: Pick<Review, 'id' | 'case_key' | 'name' | 'version'>

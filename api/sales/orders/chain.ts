@@ -98,6 +98,7 @@ export const NewOrder = Type.Object({
     Type.Object({
       product_code: Text('产品编码', 40),
       product_name: Text('产品名称'),
+      /** Empty for the one in which the product is stocked. */
       unit: Text('单位', 20),
       qty: Figure('数量'),
       price: Figure('单价'),

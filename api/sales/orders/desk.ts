@@ -1,7 +1,7 @@
 /** The sales desk: customers' accounts, shipments, receipts and invoices. */
 import { type Static, Type } from '@sinclair/typebox'
 import type { Stamps, Stored } from '../../lists'
-import { Figure, Filled, OneOf, Text } from '../../schemas'
+import { Figure, Filled, OneOf, type Saving, Text } from '../../schemas'
 import type { Customer } from '../customers/parties'
 import type { SalesOrder } from './orders'
 import { type Bands, PAY_WAYS } from './rules'
@@ -34,6 +34,7 @@ export interface Shipment extends OfCustomer {
   carrier: string
   /** What left the stock, and from where. */
   qtyN?: number
+  unit?: string
   sku?: string
   whId?: string
   wh?: string
@@ -90,10 +91,7 @@ export interface Question {
   question: string
 }
 
-/** With `id` and `rev` it edits a customer. */
 export const CustomerForm = Type.Object({
-  id: Type.Optional(Party),
-  rev: Type.Optional(Type.Integer()),
   n: Text('客户名称'),
   type: Text('客户类型', 40),
   contact: Text('联系人', 50),
@@ -105,6 +103,7 @@ export const CustomerForm = Type.Object({
   lv: Type.Optional(Filled('等级', 20)),
   st: Type.Optional(OneOf('状态', ['合作中', '暂停', '已终止'])),
 })
+type CustomerForm = Static<typeof CustomerForm>
 
 export const NewShipment = Type.Object({
   party: Party,
@@ -156,7 +155,11 @@ export interface DeskApi {
   }
   /** `?id=`. What the ERP shows of a customer beside its file. */
   'GET /sales/customer': { data: { orders: Stored<'orders'>[]; shipments: number; shipped: number } }
-  'POST /bizdata/customer/save': { body: Static<typeof CustomerForm>; data: { id: string; n: string } }
+  /** In an edit, a cleared text leaves what the customer has. */
+  'POST /bizdata/customer/save': {
+    body: Saving<{ id: string }, CustomerForm>
+    data: { id: string; n: string }
+  }
   /** `?order=`. For production's trace, so without amounts. Newest first. */
   'GET /sales/shipped': { data: Pick<Shipment, 'no' | 'cus' | 'qty' | 'at' | 'wh' | 'loc'>[] }
   'POST /sales/shipment/save': {

@@ -7,9 +7,9 @@ declare module '../../lists' {
 /** What a customer has ordered. Production dispatches its work orders from it. */
 export interface SalesOrder {
   id: string
-  /** The customer's name. */
+  /** The customer's name when the order was placed. */
   cus: string
-  /** The customer's id, where the order was placed for a record. It holds over a change of name. */
+  /** The customer's id. An order without one belongs to no record. */
   party?: string
   prod: string
   /** Number and unit together: "20 万副". */

@@ -1,6 +1,6 @@
 /** What customers owe. Amounts are yuan. */
 import { type Static, Type } from '@sinclair/typebox'
-import { type ById, Id, Text } from '../../schemas'
+import { type ById, Id, type Saving, Text } from '../../schemas'
 
 export interface Receivable {
   id: number
@@ -24,26 +24,23 @@ export type ReceivableSums = Record<
 /** A number, or the text of one as it was typed. */
 const Typed = (title: string) => Type.Union([Type.Number(), Type.String({ maxLength: 30 })], { title })
 
-export const ReceivableEdit = Type.Object({
-  /** 0 for a new one. */
-  id: Id,
+export const ReceivableFields = Type.Object({
   customer: Text('客户'),
   amount: Typed('应收金额'),
   received: Typed('已收'),
-  /** What had been received when the editor was opened. Only the user's change to that figure is booked. */
-  received_before: Type.Optional(Type.Number({ minimum: 0, maximum: 1e9 })),
   order_no: Text('单据号', 40),
   invoice_no: Text('发票号', 40),
   bill_date: Text('开单日', 10),
   due_date: Text('到期日', 10),
 })
+export type ReceivableFields = Static<typeof ReceivableFields>
 export const Receipt = Type.Object({ id: Id, amount: Typed('收款金额') })
 
 export interface ReceivablesApi {
   /** The 30 most urgent ones, and the sums of all. */
   'GET /ar/list': { data: { list: Receivable[]; sum: ReceivableSums } }
   'GET /ar/aging': { data: { buckets: { name: string; cnt: number; amt: number; pct: number }[] } }
-  'POST /ar/save': { body: Static<typeof ReceivableEdit>; data: { id: number } }
+  'POST /ar/save': { body: Saving<ById, ReceivableFields>; data: ById }
   'POST /ar/del': { body: ById; data: null }
   /** The status is 1 while a balance is left, and 2 once it is settled. */
   'POST /ar/receive': { body: Static<typeof Receipt>; data: { status: number } }

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { marginText, priceOf } from './quote-rules'
-import { creditCheck, cusAging, cusOrders, planLinesOf, reconciled } from './rules'
+import { creditCheck, cusAging, planLinesOf, reconciled } from './rules'
 
 const job = { w: 90, h: 170, n: 500_000, pw: 889, ph: 1194, g: 120, price: 6200, procs: [] }
 
@@ -29,15 +29,6 @@ test('the credit limit may be reached but not passed', () => {
   expect(creditCheck({ n: '甲', credit: 5000 }, 3000, 2000.01)).toContain('累计将达：¥5,000.01')
 })
 
-test("a customer's orders are found by its id, or else by its market", () => {
-  const orders = [
-    { cus: '义乌市场' },
-    { cus: '旧名', party: 'C-001' },
-    { cus: '义乌市场 · 李记', party: 'C-002' },
-  ]
-  expect(cusOrders({ id: 'C-001', n: '义乌市场 · 王记' }, orders)).toEqual(orders.slice(0, 2))
-})
-
 test.each([
   ['C-005', 48_000, [28_800, 10_560, 8640, 0]],
   ['C-003', 145_000, [58_000, 31_900, 26_100, 29_000]],
@@ -64,7 +55,14 @@ test.each([
     'P1  5\nP2,many',
     [
       ['P1', 5, null],
-      ['P2', 0, null],
+      ['P2', NaN, null],
+    ],
+  ],
+  [
+    'P1\t1,234\t12-20\nP2,1,234',
+    [
+      ['P1', 1234, '12-20'],
+      ['P2', NaN, '234'],
     ],
   ],
   ['P1 5\nP1 | 5\nP1\t\t5\nP1,  5', []],

@@ -1,5 +1,8 @@
 /** The rules of orders, credit, ageing, invoices and material needs. */
 import { round, roundedYuan } from '../../money'
+import { typedNumber } from '../../numbers'
+import { inUnit } from '../../warehouse/units'
+import type { ChainOrder, OrderLine } from './chain'
 import type { SalesOrder } from './orders'
 
 /** The names of the chain's states, by their codes. */
@@ -14,16 +17,11 @@ export const marketOf = (name: string) => name.split('·')[0]!.trim()
 /** When the order was taken. */
 export const orderedAt = ({ tl }: SalesOrder) => tl[0]?.[1] ?? ''
 
-type Named = { id: string; n: string }
-type OfCustomer = Pick<SalesOrder, 'cus' | 'party'>
-
-export const belongsTo = ({ id, n }: Named, { party, cus }: OfCustomer) => (party ? party === id : cus === n)
-
-/** The customer's orders, and those that only name its market. */
-export function cusOrders<Order extends OfCustomer>(customer: Named, orders: readonly Order[]) {
-  const market = customer.n.split(' · ')[0]!
-  return orders.filter(({ party, cus }) => (party ? party === customer.id : cus.startsWith(market)))
-}
+/** For finding a customer's orders or shipments. */
+export const belongsTo =
+  ({ id }: { id: string }) =>
+  ({ party }: { party?: string }) =>
+    party === id
 
 /** Why the amount would take the customer over its credit limit. Reaching the limit exactly passes. */
 export function creditCheck({ n, credit }: { n: string; credit: number }, due: number, amount: number) {
@@ -72,13 +70,26 @@ export function taxOf(amt: number, taxRate: number) {
 export const needOf = ({ qty, loss_pct }: { qty: number; loss_pct: number }, products: number) =>
   round(products * qty * (1 + loss_pct / 100), 4)
 
-/** A typed or pasted production plan: code, quantity and due date, parted by a tab, a comma or several blanks. */
+/**
+ * How many of an order line's unit one piece of production makes: an order in 万张 is made in 张. Where no factor is
+ * known, the order's unit is only a word.
+ */
+export const perPiece = ({ dispatched }: Pick<ChainOrder, 'dispatched'>, { unit }: Pick<OrderLine, 'unit'>) =>
+  (dispatched && inUnit(1, dispatched.unit, unit)) || 1
+
+/**
+ * A typed or pasted production plan: code, quantity and due date, parted by a tab, a comma or several blanks. A quantity
+ * that is no number, or that its own commas have cut to pieces, comes back as NaN.
+ */
 export function planLinesOf(text: string) {
   return text.split(/\r?\n/).flatMap((line) => {
+    const hasTabs = line.includes('\t')
     const [product_code, qty, due] = line
       .trim()
-      .split(/\t|,|\s{2,}/)
+      .split(hasTabs ? /\t|\s{2,}/ : /,|\s{2,}/)
       .map((each) => each.trim())
-    return product_code && qty ? { product_code, qty: Number(qty) || 0, due_date: due || null } : []
+    if (!product_code || !qty) return []
+    const isCut = !hasTabs && /^\d{1,3}$/.test(due ?? '')
+    return { product_code, qty: isCut ? NaN : typedNumber(qty), due_date: due || null }
   })
 }

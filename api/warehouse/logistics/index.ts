@@ -1,5 +1,5 @@
 import { type Static, Type } from '@sinclair/typebox'
-import { Figure, OneOf, Text } from '../../schemas'
+import { type ById, Figure, OneOf, type Saving, Text } from '../../schemas'
 import {
   LOGI_CARS,
   LOGI_CONTRACT,
@@ -18,10 +18,7 @@ declare module '../../lists' {
   }
 }
 
-/** Without an id, or with 0, it makes a new carrier. */
-export const CarrierEdit = Type.Object({
-  id: Type.Optional(Type.Integer()),
-  rev: Type.Optional(Type.Integer()),
+export const CarrierFields = Type.Object({
   name: Text('名称', 60),
   type: OneOf('类型', LOGI_TYPES),
   coop: OneOf('合作性质', LOGI_COOP),
@@ -45,9 +42,9 @@ export const CarrierEdit = Type.Object({
   contractExp: Text('合同到期日', 20),
   note: Text('备注', 200),
 })
-export type CarrierEdit = Static<typeof CarrierEdit>
+export type CarrierFields = Static<typeof CarrierFields>
 
-export interface Carrier extends Omit<CarrierEdit, 'id' | 'rev' | 'driverId'> {
+export interface Carrier extends Omit<CarrierFields, 'driverId'> {
   id: number
   /** From 1 to 5. */
   rate: number
@@ -120,7 +117,7 @@ export const LogiStep = Type.Object({
 export type LogiStep = Static<typeof LogiStep>
 
 export interface LogisticsApi {
-  'POST /logi/vendor/save': { body: CarrierEdit; data: { id: number } }
+  'POST /logi/vendor/save': { body: Saving<ById, CarrierFields>; data: { id: number } }
   'POST /logi/vendor/del': { body: { id: number }; data: null }
   'POST /logi/order/save': { body: NewLogiOrder; data: { no: string } }
   'POST /logi/order/status': { body: LogiStep; data: null }

@@ -133,7 +133,7 @@ function diagnoses({ types, approvers, depts }: Dashboard) {
 
 function bars(shares: Share[], unit: string, none: string) {
   const most = Math.max(...shares.map(({ count }) => count))
-  const bar = ({ name, count }: Share) => barRow(html`${name}`, count, most, 'blue', `${count} ${unit}`)
+  const bar = ({ name, count }: Share) => barRow(name, count, most, 'blue', `${count} ${unit}`)
   return shares.length ? shares.map(bar) : empty(none)
 }
 

@@ -1,5 +1,6 @@
 /** Who may design templates and flows, and which roles see every document. */
 import { html } from 'lit-html'
+import { editOf } from '../../../api/edits'
 import { namesOf } from '../../../api/approval/flows'
 import { actions, button } from '../../kit/buttons'
 import { say } from '../../kit/dialogs'
@@ -26,8 +27,8 @@ export async function vApprPerm() {
     roles: stored.roles as Role[],
     users: stillActive(stored.users),
     viewRoles: stored.viewRoles as Role[],
-    rev: stored.rev,
   }
+  const opened = { ...rights }
   const set = (values: Partial<typeof rights>) => (Object.assign(rights, values), draw())
   const roleChips = (name: string, key: 'roles' | 'viewRoles') =>
     manyChips(name, optionsOf(ROLE_NAME), rights[key], (roles) => set({ [key]: roles }))
@@ -36,7 +37,7 @@ export async function vApprPerm() {
     const { roles, users } = rights
     if (!roles.length && !users.length) return say('至少授权 1 个角色或 1 个人')
     const done = `编辑权限已保存\n角色：${roles.map(roleName).join('、') || '无'}\n人员：${namesOf(users) || '无'}`
-    return saveDesign(apiPost('/approval/rights', rights), done, async (ok) => {
+    return saveDesign(apiPost('/approval/rights', editOf(opened, rights)), done, async (ok) => {
       if (ok) await show('vFlowConfig')
       // The page shows what now holds: a colleague's newer rights, or those that keep the user out of the gallery.
       if (state.v === 'apprperm' && APPROVAL_PERM[0]?.rev !== stored.rev) await show('vApprPerm')

@@ -1,28 +1,37 @@
 /** Choosing people in the designers. */
-import type { Who } from '../../../api/approval/flows'
+import { isEmployee, type Who, whoIs } from '../../../api/org/who'
 import { link } from '../../kit/buttons'
 import type { View } from '../../kit/page'
-import { activeEmps, type Employee } from '../../org/people/employees'
+import { namesOfEmployees } from '../../org/people/choices'
+import { activeEmps, EMPLOYEES } from '../../org/people/employees'
 import { openPeoplePicker } from '../documents/filing/pickers'
 import { captioned, chipRow, type Options, tickSheet } from './controls'
 
-export const whoOf = ({ userId = 0, name }: Employee): Who => ({ id: userId, name })
+/** A person, or a whole department by its id. Posts and permission groups are known by their names. */
+export type Entry = Who & { dept?: number }
 
-/** The name decides only where one of the two had no account when they were chosen. */
-const isSame = (a: Who, b: Who) => (a.id && b.id ? a.id === b.id : a.name === b.name)
-const isAmong = (people: readonly Who[], who: Who) => people.some((each) => isSame(each, who))
+/** The same for everybody's entries of one person, also where an account has come since. */
+export function keyOf({ id, emp, dept, name }: Entry) {
+  if (dept) return `dept ${dept}`
+  return id || (emp ? (EMPLOYEES.find(({ no }) => no === emp)?.userId ?? emp) : name)
+}
+const isSame = (a: Entry, b: Entry) => keyOf(a) === keyOf(b)
+const isAmong = (people: readonly Entry[], who: Entry) => people.some((each) => isSame(each, who))
 
-export const activePeople = () => activeEmps().map(whoOf)
+export const activePeople = () => activeEmps().map(whoIs)
 
 /** The departments of the active employees, in the order of their first members. */
-export const activeDepts = () => [...new Set(activeEmps().map(({ dept }) => dept))].filter(Boolean)
+export function activeDepts() {
+  const names = new Map(activeEmps().map(({ deptId = 0, dept }) => [deptId, dept]))
+  return [...names].flatMap(([id, name]) => (id ? { id, name } : []))
+}
 
 export const activePosts = () => [...new Set(activeEmps().map(({ pos }) => pos))].filter(Boolean)
 
 /** Those of the people who are active employees, with the account and the name that they have today. */
 export function stillActive(people: readonly Who[]) {
-  const active = activePeople()
-  return people.flatMap((who) => active.find((each) => isSame(each, who)) ?? [])
+  const active = activeEmps()
+  return people.flatMap((who) => active.filter((each) => isEmployee(who, each)).map(whoIs))
 }
 
 /** Both lists as one; whoever is in the first keeps their place. */
@@ -31,9 +40,17 @@ export const withPeople = (people: readonly Who[], more: readonly Who[]) => [
   ...more.filter((who) => !isAmong(people, who)),
 ]
 
-export const named = (people: readonly Who[]): Options<Who> => people.map((who) => [who, who.name])
+/** Each with the name of today, and namesakes with what tells them apart. */
+export function named<Each extends Entry>(people: readonly Each[]): Options<Each> {
+  const text = namesOfEmployees()
+  const employees = new Map(activeEmps().flatMap((each) => [[each.userId ?? each.no, each] as const]))
+  return people.map((who) => {
+    const employee = who.dept ? undefined : employees.get(who.id || (who.emp ?? ''))
+    return [who, employee ? text(employee) : who.name]
+  })
+}
 
-type Choose = (people: Who[]) => unknown
+type Choose<Each extends Entry = Who> = (people: Each[]) => unknown
 
 /** A chip for each of the `offered` people, of which any number are on. */
 export function peopleChips(name: string, chosen: readonly Who[], set: Choose, offered = activePeople()) {
@@ -56,14 +73,18 @@ export function addressBookLink(
   return link('📇 从通讯录选', async () => set(withPeople(chosen, await openPeoplePicker(among))))
 }
 
-interface Choosing {
-  chosen: readonly Who[]
-  changed?: Choose
-  confirmed?: Choose
+interface Choosing<Each extends Entry> {
+  chosen: readonly Each[]
+  changed?: Choose<Each>
+  confirmed?: Choose<Each>
 }
 
 /** A sheet in which any number of the `offered` are ticked. Somebody chosen earlier who isn't offered stays. */
-export function peopleSheet(title: string, { chosen, ...listeners }: Choosing, offered = activePeople()) {
+export function peopleSheet<Each extends Entry>(
+  title: string,
+  { chosen, ...listeners }: Choosing<Each>,
+  offered: readonly Each[] = activePeople() as readonly Who[] as readonly Each[],
+) {
   const ticked = chosen.map((who) => offered.find((each) => isSame(each, who)) ?? who)
   tickSheet(title, named(offered), { chosen: ticked, ...listeners })
 }

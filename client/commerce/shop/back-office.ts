@@ -1,7 +1,8 @@
 /** The back office of a web shop: its tabs, and the first of them, the orders. */
 import { html } from 'lit-html'
-import { ORDER_STEPS } from '../../../api/commerce/rules'
+import { ORDER_STEPS, type OrderStatus } from '../../../api/commerce/rules'
 import type { Shop, ShopOrder, ShopStats } from '../../../api/commerce/shop'
+import { editOf } from '../../../api/edits'
 import { button, link } from '../../kit/buttons'
 import { tabs } from '../../kit/choices'
 import type { Colour } from '../../kit/colours'
@@ -11,11 +12,10 @@ import { row, rows } from '../../kit/rows'
 import { dotted } from '../../kit/texts'
 import { ifMay } from '../../shell/may'
 import { apiGet, apiPost } from '../../shell/rest'
-import { saved } from '../../shell/saving'
 import { service, together } from '../../shell/service'
 import { screenNow } from '../../shell/routing'
 import { state } from '../../shell/state'
-import { statusButtons, statusTag, TO_WORKBENCH } from '../pieces'
+import { saveAndShow, statusButtons, statusTag, TO_WORKBENCH } from '../pieces'
 import { shStartPoll } from './alert'
 import { marketTab, reviewsTab } from './marketing'
 import { type Around, type Body, office, shTab, type Tab } from './office'
@@ -30,7 +30,7 @@ const TABS = [
   ['reviews', '评价'],
   ['site', '店铺'],
 ] as const
-const COLOURS: Record<string, Colour> = {
+const COLOURS: Record<OrderStatus, Colour> = {
   待接单: 'red',
   已接单: 'blue',
   配送中: 'pur',
@@ -139,8 +139,8 @@ function orderRow(order: ShopOrder, current: Shop, next: () => unknown) {
     ],
     buttons: ifMay(
       'shop.edit',
-      statusButtons(ORDER_STEPS, status, (status) =>
-        saved(apiPost('/shop/order/update', { id, status }), { next }),
+      statusButtons(ORDER_STEPS, status, (to) =>
+        saveAndShow(apiPost('/shop/order/update', { id, ...editOf({ status }, { status: to }) }), next),
       ),
     ),
   })

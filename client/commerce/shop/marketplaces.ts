@@ -88,10 +88,9 @@ function shPlatForm(
   let message: View = nothing
   const tell = (view: View) => ((message = view), box.redraw())
 
-  async function shPlatSave(values: typeof keys.draft) {
-    const reply = await settled(
-      apiPost('/shop/platform/save', { ...values, platform, app_secret: values.app_secret.trim() }),
-    )
+  async function shPlatSave() {
+    const edit = keys.edit((values) => ({ ...values, app_secret: values.app_secret.trim() }))
+    const reply = await settled(apiPost('/shop/platform/save', { platform, ...edit }))
     if (!reply.ok) return tell(callout(reply.msg || '保存失败', 'red'))
     tell(callout('✅ 已保存', 'green'))
     toast('配置已保存')

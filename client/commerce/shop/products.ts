@@ -36,26 +36,25 @@ export function productsTab({ redraw, reload }: Around): Body<Catalogue> {
     if (!editor || editor.product?.id !== chosen?.id)
       editor = { product: chosen, fields: productForm(() => categories, chosen) }
     const { product, fields } = editor
-    const view = fields.view(
-      product ? '保存修改' : '添加商品',
-      ({ cat_id = 0, price = 0, orig_price = 0, stock = UNLIMITED, ...texts }) => {
-        // A stock that wasn't touched isn't sent: customers may have bought some since the form was filled.
-        const values = {
+    const body = () =>
+      fields.body(
+        product && { id: product.id },
+        ({ cat_id = 0, price = 0, orig_price = 0, stock = UNLIMITED, ...texts }) => ({
           ...texts,
-          id: product?.id ?? 0,
           // The wizard may have made another shop the current one, on another device.
           site_id,
           cat_id,
           price,
           orig_price,
-          stock: stock === product?.stock ? undefined : stock,
-        }
-        return saved(apiPost('/shop/product/save', values), {
-          alert: true,
-          failed: '保存失败',
-          next: () => (edit(0), reload()),
-        })
-      },
+          stock,
+        }),
+      )
+    const view = fields.view(product ? '保存修改' : '添加商品', () =>
+      saved(apiPost('/shop/product/save', body()), {
+        alert: true,
+        failed: '保存失败',
+        next: () => (edit(0), reload()),
+      }),
     )
     return card(product ? '编辑商品' : '新增商品', view)
   }

@@ -29,5 +29,14 @@ test('a quantity that is no number is refused, and an empty one takes its line o
   await page.getByLabelText('牛奶用量').clear()
   await save.click()
   await expect.element(page.getByText('配方已保存')).toBeVisible()
-  expect(sent.slice(1)).toEqual([['POST /shop/bom/save', { product_id: 1, items: [{ item_id: 1, qty: 1 }] }]])
+  expect(sent.slice(1)).toEqual([
+    [
+      'POST /shop/bom/save',
+      {
+        product_id: 1,
+        was: { items: list.map(({ item_id, qty }) => ({ item_id, qty })) },
+        now: { items: [{ item_id: 1, qty: 1 }] },
+      },
+    ],
+  ])
 })

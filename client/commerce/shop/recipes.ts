@@ -2,10 +2,12 @@
 import { html } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
 import type { Product, RecipeLine } from '../../../api/commerce/shop'
+import type { Reply } from '../../../api/contract'
 import { actions, button } from '../../kit/buttons'
 import { search } from '../../kit/choices'
 import { type Layer, sheet } from '../../kit/dialogs'
 import { typed } from '../../kit/drawing'
+import { Editor } from '../../kit/edits'
 import { empty } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { typedNumber } from '../../kit/texts'
@@ -20,9 +22,13 @@ type Line = Omit<RecipeLine, 'qty'> & { qty: string }
 
 export async function shBom({ id, name }: Product) {
   const reply = await here(apiGet(`/shop/bom?product_id=${id}`))
-  // A save replaces the whole recipe, so one that couldn't be loaded isn't offered for editing.
+  // One that couldn't be loaded would look empty, so it isn't offered for editing.
   if (!reply.ok) return toast(`配方加载失败：${reply.msg}`, false)
+  const opened = reply.data.list.map(({ item_id, qty }) => ({ item_id, qty }))
   const lines = reply.data.list.map((line): Line => ({ ...line, qty: String(line.qty) }))
+  const editor = new Editor()
+  const save = (items: typeof opened) =>
+    apiPost('/shop/bom/save', { product_id: id, ...editor.edit({ items: opened }, { items }) })
   sheet(
     `配方 · ${name}`,
     (box) =>
@@ -40,7 +46,7 @@ export async function shBom({ id, name }: Product) {
         ${actions(
           ifMay('shop.edit', [
             button('＋ 加原料', () => bomAdd(lines, box)),
-            button('保存配方', () => bomSave(id, lines, box), 'main'),
+            button('保存配方', () => bomSave(lines, save, box), 'main'),
           ]),
         )}
       </div>`,
@@ -93,14 +99,16 @@ async function bomAdd(lines: Line[], recipe: Layer) {
   )
 }
 
-function bomSave(product_id: number, lines: Line[], box: Layer) {
+type Items = Pick<RecipeLine, 'item_id' | 'qty'>[]
+
+function bomSave(lines: Line[], save: (items: Items) => Promise<Reply<null>>, box: Layer) {
   const wrong = lines.find(({ qty }) => !Number.isFinite(typedNumber(qty)))
   if (wrong) return toast(`「${wrong.name}」的用量请填数字`, false)
   const items = lines
     .map(({ item_id, qty }) => ({ item_id, qty: typedNumber(qty) }))
     .filter(({ qty }) => qty > 0)
   if (!items.length) return toast('请至少填一个原料用量', false)
-  return saved(apiPost('/shop/bom/save', { product_id, items }), {
+  return saved(save(items), {
     done: '配方已保存',
     failed: '保存失败',
     next: box.close,

@@ -29,18 +29,22 @@ export function siteTab(around: Around): Body<{ list: ListedShop[] }> {
     load: () => apiGet('/shop/sites'),
     content({ list }, shop) {
       if (!fields || filledFrom !== shop?.id) [fields, filledFrom] = [shopForm(shop ?? {}), shop?.id]
-      const saving = fields.view(
-        shop ? '保存店铺信息' : '创建店铺',
-        ({ delivery_fee = 0, min_order = 0, ...values }) =>
-          saved(
-            apiPost('/shop/save', { ...values, delivery_fee, min_order, status: shop?.status === 0 ? 0 : 1 }),
-            {
-              alert: true,
-              done: ({ slug }) => `已保存，店铺链接：${shopAddress(slug)}`,
-              failed: '保存失败',
-              next: () => around.open(),
-            },
-          ),
+      const entry = fields
+      const body = () =>
+        entry.body(shop ? { id: shop.id } : undefined, ({ delivery_fee = 0, min_order = 0, ...typed }) => ({
+          ...typed,
+          theme: typed.theme ?? 'orange',
+          delivery_fee,
+          min_order,
+          status: 1,
+        }))
+      const saving = entry.view(shop ? '保存店铺信息' : '创建店铺', () =>
+        saved(apiPost('/shop/save', body()), {
+          alert: true,
+          done: ({ slug }) => `已保存，店铺链接：${shopAddress(slug)}`,
+          failed: '保存失败',
+          next: () => around.open(),
+        }),
       )
       return [
         list.length ? shopsPanel(list, shop, around.reload) : nothing,

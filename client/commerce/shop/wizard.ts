@@ -1,6 +1,7 @@
 /** Opens a shop in four steps: its trade, its name, its first products, its address. */
 import { html, nothing } from 'lit-html'
 import { UNLIMITED } from '../../../api/commerce/rules'
+import { editOf } from '../../../api/edits'
 import { actions, button } from '../../kit/buttons'
 import { ask, layer } from '../../kit/dialogs'
 import { field, form } from '../../kit/form'
@@ -23,6 +24,7 @@ const _WZ_TYPES = [
   { icon: '🛍️', name: '零售百货', theme: 'blue', cat: '热销商品' },
   { icon: '💇', name: '服务预约', theme: 'blue', cat: '服务项目' },
 ] as const
+type Trade = (typeof _WZ_TYPES)[number]
 
 const MODES = [
   ['import', '📥 批量导入（推荐）', '从淘宝/拼多多/抖店后台导出商品表，粘贴进来。几十个商品一分钟搞定'],
@@ -32,9 +34,11 @@ const MODES = [
 
 export async function shWizard(): Promise<void> {
   let step = 0
-  let trade: (typeof _WZ_TYPES)[number] | undefined
+  let trade: Trade | undefined
   let mode: (typeof MODES)[number][0] | undefined
   let shop: { id: number; slug: string } | undefined
+  /** What was last saved of the shop, for a merchant who goes a step back and changes it. */
+  let held: { name: string; phone: string; slug: string; theme: Trade['theme'] } | undefined
   let message: View = nothing
 
   const naming = form({
@@ -56,7 +60,7 @@ export async function shWizard(): Promise<void> {
   const back = () => button('上一步', () => goTo(step - 1))
 
   function chooseTrade() {
-    const pick = (each: (typeof _WZ_TYPES)[number]) => {
+    const pick = (each: Trade) => {
       trade = each
       product.set({ cat_name: each.cat })
       box.redraw()
@@ -72,11 +76,20 @@ export async function shWizard(): Promise<void> {
   function nameShop() {
     return naming.view(
       '创建店铺',
-      (values) => {
-        if (!values.name) return toast('请填写店名', false)
-        return saved(apiPost('/shop/site/create', { ...values, theme: trade!.theme, id: shop?.id }), {
+      (typed) => {
+        if (!typed.name) return toast('请填写店名', false)
+        const { theme } = trade!
+        const request =
+          shop && held
+            ? apiPost('/shop/save', { id: shop.id, ...editOf(held, { ...typed, theme }) })
+            : apiPost('/shop/site/create', { ...typed, theme })
+        return saved(request, {
           failed: '创建失败',
-          next: (made) => ((shop = made), goTo(2)),
+          next(made) {
+            shop = made
+            held = { ...typed, theme, slug: made.slug }
+            goTo(2)
+          },
         })
       },
       { beside: back() },

@@ -22,7 +22,7 @@ export async function agVisit(leadId: number, next: Next) {
 
 export async function agDeal(id: number, next: Next) {
   if (await ask('标记为已成交？成交后永久归属你，不可释放'))
-    await saved(agPost('/agent/lead/update', { id, stage: 'deal' }), { ...saying, next })
+    await saved(agPost('/agent/lead/update', { id, stage: 'deal', was: {}, now: {} }), { ...saying, next })
 }
 
 export async function agRelease(id: number, next: Next) {

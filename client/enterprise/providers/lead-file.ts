@@ -137,8 +137,8 @@ export function vLeadEdit(id: number) {
         callout('客户资料由服务商与厂商共同维护，修改后双方可见'),
         card(
           '',
-          entries.view('保存修改', (values) =>
-            saved(agPost('/agent/lead/update', { id, ...values }), saying),
+          entries.view('保存修改', () =>
+            saved(agPost('/agent/lead/update', { id, ...entries.edit() }), saying),
           ),
         ),
       ]

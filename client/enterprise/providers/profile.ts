@@ -29,7 +29,7 @@ export function agProfilePage() {
       })
       const saying = { alert: true, done: '档案已保存', failed: '保存失败', next: redraw }
       const agSaveProfile = () =>
-        entries.submit((values) => saved(agPost('/agent/profile/save', asTexts(values)), saying))
+        entries.submit(() => saved(agPost('/agent/profile/save', entries.edit(asTexts)), saying))
       return [
         card(
           html`${profile.name} ${tag(AGLV[profile.level], 'blue')}`,

@@ -113,7 +113,11 @@ function downtimeRow(record: OeeBoard['manual'][number]) {
 
 function oeeAdd(reload: () => unknown) {
   const record = form({
-    machine: field.text('设备 / 机台', { hint: _indT('如：#01 印刷机'), required: '请填设备名', max: 40 }),
+    machine: field.text(_indT('设备 / 机台'), {
+      hint: _indT('如：#01 印刷机'),
+      required: '请填设备名',
+      max: 40,
+    }),
     plan_min: field.number('计划时间 min', { value: 480, min: 0 }),
     down_min: field.number('停机时间 min', { value: 0, min: 0 }),
     output: field.number('产量 件', { value: 0, min: 0 }),

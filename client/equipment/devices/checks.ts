@@ -8,7 +8,7 @@ import { fmt, kpi, kpis, tag } from '../../kit/figures'
 import { field, form } from '../../kit/form'
 import { card, empty, notes, page } from '../../kit/page'
 import { table } from '../../kit/table'
-import { handlerField, loadEmployees } from '../../org/people/choices'
+import { loadEmployees } from '../../org/people/choices'
 import { myUser } from '../../shell/company'
 import { ifMay, may } from '../../shell/may'
 import { windowOf } from '../../shell/mirrors'
@@ -18,7 +18,7 @@ import { apiPost } from '../../shell/rest'
 import { backTo, c, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
-import { act, small } from '../pieces'
+import { act, personChosen, personField, small } from '../pieces'
 import { checkItemsOf } from './check-items'
 import {
   deviceName,
@@ -167,20 +167,22 @@ export async function vDevCheck(id: string) {
     ),
   )
   const about = form({
-    by: handlerField('点检人'),
+    by: personField('点检人'),
     note: field.text('备注', { hint: '异常说明（可选）', max: 200 }),
   })
   const submit = () =>
-    about.submit(({ by, note }) =>
-      saved(apiPost('/device/check', { id, by, note, results: items.map((item) => answers.draft[item]!) }), {
+    about.submit(({ by, note }) => {
+      const { name: checker, userId: byId } = personChosen(by)
+      const results = items.map((item) => answers.draft[item]!)
+      return saved(apiPost('/device/check', { id, by: checker, byId, note, results }), {
         alert: true,
         done: ({ abnormal, reported, st, next }) =>
           reported
             ? `点检完成：异常\n${name}\n${abnormal} 项不合格\n\n已自动生成报修单 ${reported.fid}\n设备状态：${st}${lineNote(reported, '\n')}`
             : `点检完成：全部合格\n${name}\n下次点检：${short(next)}`,
         next: () => show('vDevices'),
-      }),
-    )
+      })
+    })
   c(
     page(
       { back: toLedger(), title: '🔍 设备点检', sub: `${id} · ${name}${model && `（${model}）`}` },

@@ -48,22 +48,17 @@ export async function vEquipEdit(id: string) {
       none: device && !SET_BY_HAND.some((st) => st === device.st) ? `保持「${device.st}」` : false,
     }),
   })
-  const view = entry.view(device ? '保存修改' : '确认新增', ({ kw = 0, val = 0, cycle = 0, ...rest }) =>
-    saved(
-      apiPost('/bizdata/device/save', {
-        ...rest,
-        kw,
-        cycle,
-        val: round(val * 10_000, 0),
-        id: device?.id,
-        rev: device?.rev,
-      }),
-      {
-        alert: true,
-        done: (stored) => `${device ? '已保存' : `已新增设备 ${stored.id}`}\n${rest.name}`,
-        next: () => (device ? show('vEquipDetail', id) : show('vEquipHome')),
-      },
-    ),
+  const body = () =>
+    entry.body(device && { id }, ({ kw = 0, val = 0, cycle = 0, st, ...rest }) => {
+      // The form shows no status that it can't set, so leaving it means keeping it.
+      return { ...rest, kw, cycle, val: round(val * 10_000, 0), st: st ?? (device?.st as '待机') }
+    })
+  const view = entry.view(device ? '保存修改' : '确认新增', ({ name }) =>
+    saved(apiPost('/bizdata/device/save', body()), {
+      alert: true,
+      done: (stored) => `${device ? '已保存' : `已新增设备 ${stored.id}`}\n${name}`,
+      next: () => (device ? show('vEquipDetail', id) : show('vEquipHome')),
+    }),
   )
   const head = device
     ? { title: '✏️ 编辑设备', sub: '更新设备档案' }

@@ -166,7 +166,7 @@ function ledger() {
     DEVICES.filter(passes),
     [
       ['编号', ({ id }) => id],
-      ['设备', ({ id, name }) => link(html`${name}`, () => show('vEquipDetail', id))],
+      ['设备', ({ id, name }) => link(name, () => show('vEquipDetail', id))],
       ['分类', catName],
       ['型号', brandAndModel],
       ['功率', ({ kw }) => `${kw}kW`, 'n'],

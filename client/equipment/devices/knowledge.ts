@@ -1,5 +1,6 @@
 /** Known faults with their causes and remedies. */
 import { html } from 'lit-html'
+import { editOf } from '../../../api/edits'
 import { LEVELS } from '../../../api/equipment/devices/rules'
 import type { Stored } from '../../../api/lists'
 import { button } from '../../kit/buttons'
@@ -88,14 +89,15 @@ const ASKED = [
   ['solution', '处理方案'],
 ] as const
 
-async function vFaultKBEdit({ id, rev, cat, fault, cause, solution, level }: Entry) {
-  const edited = { id, rev, cat, fault, cause, solution, level }
+async function vFaultKBEdit({ id, cat, fault, cause, solution }: Entry) {
+  const before = { cat, fault, cause, solution }
+  const now = { ...before }
   for (const [name, label] of ASKED) {
-    const answer = await askText(label, edited[name])
+    const answer = await askText(label, now[name])
     if (answer === null) return
-    edited[name] = answer.trim() || edited[name]
+    now[name] = answer.trim() || now[name]
   }
-  await act(apiPost('/device/knowledge/save', edited))
+  await act(apiPost('/device/knowledge/save', { id, ...editOf<typeof now>(before, now) }))
 }
 
 async function vFaultKBDel({ id }: Entry) {

@@ -5,14 +5,14 @@ import { fmt, kpi, kpis, toned } from '../../kit/figures'
 import { field, form } from '../../kit/form'
 import { card, facts, page } from '../../kit/page'
 import { table } from '../../kit/table'
-import { handlerField, loadEmployees } from '../../org/people/choices'
-import { activeEmps } from '../../org/people/employees'
+import { loadEmployees } from '../../org/people/choices'
 import { may } from '../../shell/may'
 import { ready } from '../../shell/ready'
 import { apiPost } from '../../shell/rest'
 import { c, nav, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { deviceName, lineNote, missing, spareUseTable, toLedger } from './pieces'
+import { personChosen, personField } from '../pieces'
 import { DEVFIXS, DEVICES, devOf, SPARE_USE, SPARES } from './records'
 
 export async function vDevFix(id: string) {
@@ -21,17 +21,18 @@ export async function vDevFix(id: string) {
   const report = form({
     fault: field.text('故障描述', { hint: '如 输纸卡顿、异响', required: '请填写故障描述', max: 200 }),
     level: field.one('故障级别', LEVELS, { value: '中', required: true }),
-    by: handlerField('报修人'),
+    by: personField('报修人'),
   })
-  const view = report.view('提交报修', (values) =>
-    saved(apiPost('/device/repair/report', { id, ...values }), {
+  const view = report.view('提交报修', ({ by, ...values }) => {
+    const { name: reporter, userId } = personChosen(by)
+    return saved(apiPost('/device/repair/report', { id, ...values, by: reporter, byId: userId }), {
       alert: true,
       done: (reported) =>
         `报修已提交\n单号：${reported.fid}\n设备：${name}\n故障：${values.fault}\n级别：${values.level}${lineNote(reported, '\n\n')}`,
       // Everybody may report a fault, but not everybody may see the ledger.
       next: () => (may('device.view') ? show('vDevices') : nav('dashboard')),
-    }),
-  )
+    })
+  })
   c(page({ back: toLedger(), title: '🛠 设备报修', sub: `${id} · ${name}` }, card('', view)))
 }
 
@@ -39,22 +40,24 @@ export async function vFixAssign(id: string) {
   await ready([DEVICES, DEVFIXS, SPARES], loadEmployees())
   const repair = DEVFIXS.by('id').get(id)
   if (!repair) return missing('报修单不存在')
-  const people = [...new Set(activeEmps().map(({ name }) => name))]
+  // Where there is nothing to assign, the device's history shows what became of the repair.
+  if (repair.st === '已修复' || !may('device.edit')) return show('vEquipDetail', repair.dev)
   const parts = SPARES.map(
     ({ sku, name, spec, qty, unit, price }) =>
       [sku, `${name}（${spec} · 库存 ${qty} ${unit} · ¥${price}）`] as const,
   )
   const assignment = form({
-    assignee: field.select('维修人', people, { value: repair.assignee ?? people[0], required: true }),
+    person: personField('维修人', repair.assigneeId),
     estH: field.number('预计工时（小时）', { value: repair.estH || 2, min: 0 }),
     sku: field.select('领用备件', parts, { none: '— 不使用备件 —' }),
     qty: field.number('备件数量', { value: 1, min: 0 }),
   })
-  const view = assignment.view('确认指派', ({ assignee, estH = 0, sku = '', qty = 0 }) => {
+  const view = assignment.view('确认指派', ({ person, estH = 0, sku = '', qty = 0 }) => {
+    const { name: assignee, userId: assigneeId } = personChosen(person)
     const part = SPARES.by('sku').get(sku)
     const taken = (left?: number) =>
       part ? `\n备件：${part.name} ×${qty}（${roundedYuan(qty * part.price)}）\n剩余库存 ${left}` : ''
-    return saved(apiPost('/device/repair/assign', { id, assignee, estH, sku, qty }), {
+    return saved(apiPost('/device/repair/assign', { id, assignee, assigneeId, estH, sku, qty }), {
       alert: true,
       done: ({ left }) =>
         `已指派\n单号：${id}\n设备：${deviceName(repair)}\n维修人：${assignee}\n预计工时：${estH}h${taken(left)}`,

@@ -1,5 +1,6 @@
 /** What repairs and maintenance have cost, and what the devices are worth. */
 import { devOk } from '../../../api/equipment/devices/rules'
+import type { Repair } from '../../../api/equipment/devices/records'
 import { groupBy } from '../../../api/groups'
 import { percent, round, roundedYuan, sum } from '../../../api/money'
 import { button } from '../../kit/buttons'
@@ -24,11 +25,15 @@ function costsByDevice(records: { dev: string; cost?: number }[]) {
     .sort((a, b) => b.cost - a.cost)
 }
 
+/** Until a repair is assigned, it counts for who reported it. */
+const repairerOf = ({ assignee, assigneeId, by, byId }: Repair) =>
+  assignee ? assigneeId || assignee : byId || by
+
 export async function vRepairStats() {
   await ready([DEVICES, DEVFIXS])
   const all = DEVFIXS.toReversed()
   const repaired = all.filter(({ st }) => st === '已修复')
-  const people = [...groupBy(all, ({ assignee, by }) => assignee || by || '未指派')]
+  const people = [...groupBy(all, repairerOf).values()]
   const devices = costsByDevice(all)
   c(
     page(
@@ -43,12 +48,12 @@ export async function vRepairStats() {
       card(
         '维修人员排行',
         table(
-          people.sort(([, a], [, b]) => b.length - a.length),
+          people.sort((a, b) => b.length - a.length),
           [
-            ['维修人', ([name]) => name],
-            ['维修单', ([, own]) => `${own.length} 单`, 'n'],
-            ['平均耗时', ([, own]) => hours(meanHours(own)), 'n'],
-            ['成本', ([, own]) => roundedYuan(costOf(own)), 'n'],
+            ['维修人', ([newest]) => newest!.assignee || newest!.by || '未指派'],
+            ['维修单', (own) => `${own.length} 单`, 'n'],
+            ['平均耗时', (own) => hours(meanHours(own)), 'n'],
+            ['成本', (own) => roundedYuan(costOf(own)), 'n'],
           ],
         ),
       ),

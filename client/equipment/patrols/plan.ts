@@ -9,9 +9,10 @@ import { tag } from '../../kit/figures'
 import { field, form } from '../../kit/form'
 import { card, empty, note, page } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
-import { loadEmployees } from '../../org/people/choices'
+import { loadEmployees, namesOfEmployees } from '../../org/people/choices'
 import { activeEmps } from '../../org/people/employees'
 import { myUser } from '../../shell/company'
+import { _indT } from '../../shell/industry-words'
 import { ifMay, may } from '../../shell/may'
 import { mirror } from '../../shell/mirrors'
 import { ready } from '../../shell/ready'
@@ -67,9 +68,11 @@ function pointRow({ id, point, on, freq, owner, type, checks, users }: PatrolPoi
 
 /** Only employees with an account can patrol, or be told of a finding. */
 function people() {
-  return activeEmps().flatMap(({ userId, name, dept, isHead }) =>
-    userId ? [{ id: userId, name, dept, isHead }] : [],
-  )
+  const nameOf = namesOfEmployees()
+  return activeEmps().flatMap((employee) => {
+    const { userId, name, dept, isHead } = employee
+    return userId ? [{ id: userId, name, label: nameOf(employee), dept, isHead }] : []
+  })
 }
 
 function namesOf(ids: number[]) {
@@ -82,7 +85,7 @@ export async function vPlanEdit(id: number) {
   state.v = 'planedit'
   await ready([IPLAN, ITEMPLATES], loadEmployees())
   const before = IPLAN.by('id').get(id)
-  const names = people().map((person) => [person.id, person.name] as const)
+  const names = people().map(({ id, label }) => [id, label] as const)
   const head = people().find(({ dept, isHead }) => isHead && dept === '生产部')?.id ?? myUser().id!
   const types = ITEMPLATES.map(({ id, name, items }) => ({ id, name, items }))
   // A point whose type has been deleted can keep it.
@@ -94,7 +97,7 @@ export async function vPlanEdit(id: number) {
     {
       point: field.text('巡检点名称', {
         value: before?.point,
-        hint: '如 印刷车间 A 区',
+        hint: _indT('如 印刷车间 A 区'),
         required: true,
         max: 50,
       }),
@@ -119,9 +122,15 @@ export async function vPlanEdit(id: number) {
     () => draw(),
   )
 
+  function editOf({ id, on }: PatrolPoint) {
+    const { was, now } = entry.edit()
+    // Saving enables a point that was off, but not one that a colleague is switching off.
+    return { id, was, now: on ? now : { ...now, on: true } }
+  }
+
   const savePlan = () =>
     entry.submit((values) =>
-      saved(apiPost('/patrol/point/save', { id: before?.id ?? 0, rev: before?.rev, ...values }), {
+      saved(apiPost('/patrol/point/save', before ? editOf(before) : values), {
         alert: true,
         done: `巡检点已保存\n${values.point}\n类型：${chosenType()?.name}\n可用人员：${namesOf(values.users)}`,
         next: () => show('vInspectPlan'),
@@ -158,17 +167,12 @@ export async function vPlanUsers(id: number) {
     users: field.many('可用人员', names, { value: point?.users, required: '请至少选择 1 人' }),
   })
   const saveUsers = ({ users }: { users: number[] }) =>
-    saved(apiPost('/patrol/point/users', { id, users }), {
+    saved(apiPost('/patrol/point/users', { id, ...entry.edit() }), {
       alert: true,
       done: `已保存：${namesOf(users)}`,
       next: () => show('vInspectPlan'),
     })
-  c(
-    page(
-      { back: toPlan(), title: '可用人员', sub: html`${point?.point}` },
-      card('', entry.view('保存', saveUsers)),
-    ),
-  )
+  c(page({ back: toPlan(), title: '可用人员', sub: point?.point }, card('', entry.view('保存', saveUsers))))
 }
 
 export async function vTplMgr() {
@@ -187,7 +191,7 @@ export async function vTplMgr() {
 function typeCard(type: PatrolForm) {
   const lines = type.items.map((item) => html`<p>· ${item}</p>`)
   return card(
-    html`${type.name}`,
+    type.name,
     [
       html`<div class="notes patrol-items">${lines}</div>`,
       ifMay(

@@ -8,6 +8,7 @@ import { field, form } from '../../kit/form'
 import { card, facts, notes, page } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { dotted } from '../../kit/texts'
+import { _indT } from '../../shell/industry-words'
 import { ifMay } from '../../shell/may'
 import { inIndustryWords } from '../../shell/mirrors'
 import { apiGet, apiPost } from '../../shell/rest'
@@ -63,9 +64,7 @@ function totals({ days, total: { rate, batches, checked, ok, ng, ng_rate }, prod
 
 function defectBars({ defects }: QualityBoard) {
   const most = Math.max(...defects.map(({ qty }) => qty))
-  const lines = defects.map(({ type, qty, cnt }) =>
-    barRow(html`${type}`, qty, most, 'red', `${qty} 件 / ${cnt} 次`),
-  )
+  const lines = defects.map(({ type, qty, cnt }) => barRow(type, qty, most, 'red', `${qty} 件 / ${cnt} 次`))
   return lines.length ? card('不良类型分布', bars(lines, true)) : nothing
 }
 
@@ -92,10 +91,10 @@ function samplingRow({ date, batch, product, checked, defects }: QualityBoard['m
 function aqAdd(reload: () => unknown) {
   const entry = form({
     batch: field.text('批次号', { hint: 'B20261204', max: 50 }),
-    product: field.text('产品', { hint: '大红春联', max: 100 }),
+    product: field.text('产品', { hint: _indT('大红春联'), max: 100 }),
     checked: field.number('抽检数', { value: 100, min: 0, whole: true }),
     defects: field.number('不良数', { value: 0, min: 0, whole: true }),
-    defect_type: field.text('不良类型', { hint: '如：套印不准 / 破损 / 烫金不实', max: 50 }),
+    defect_type: field.text('不良类型', { hint: _indT('如：套印不准 / 破损 / 烫金不实'), max: 50 }),
     note: field.text('备注', { hint: '选填', max: 500 }),
   })
   sheet('🔍 抽检录入', (box) =>

@@ -15,6 +15,7 @@ import { nextNo, PROD_ORDERS, saveAll } from '../../production/orders/schedule/r
 import { apiGet } from '../../shell/rest'
 import { backTo, c, here, show } from '../../shell/routing'
 import { state } from '../../shell/state'
+import { followWindows } from '../../shell/storage/lists'
 import { QC_LOG, type QualityRecord } from './records'
 
 const COLOURS = { 合格: 'green', 待复检: 'amber', 返工: 'red' } as const
@@ -47,6 +48,7 @@ export async function vQCHome() {
     )
   }
   draw()
+  followWindows(draw)
   pending = (await here(apiGet('/qc/insp/stats'))).data?.pending ?? 0
   draw()
 }

@@ -14,4 +14,4 @@ export interface QualityRecord {
 }
 
 /** The quality log, newest first. Like the planner's schedule, it stays on this device. */
-export const QC_LOG = keep<QualityRecord>({ key: 'ly_qc_v1' })
+export const QC_LOG = keep<QualityRecord>('ly_qc_v1', { key: 'no' })

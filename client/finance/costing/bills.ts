@@ -1,8 +1,10 @@
 /** The editor of the products' bills of materials: lines are pasted in, and deleted one by one. */
 import { html, nothing } from 'lit-html'
+import { editOf } from '../../../api/edits'
 import type { Reply } from '../../../api/contract'
 import { billLinesOf, byProduct } from '../../../api/finance/costing/bill-rules'
 import type { Stored } from '../../../api/lists'
+import type { BillLine } from '../../../api/sales/orders/mrp'
 import { link } from '../../kit/buttons'
 import { sheet } from '../../kit/dialogs'
 import { field, form } from '../../kit/form'
@@ -44,9 +46,19 @@ export function csBomOpen(products: () => Products, reload: () => Promise<void>)
     const lines = billLinesOf(text)
     const left: string[] = []
     problem = ''
+    const keyOf = ({ product_code, sku }: BillLine) => `${product_code}\t${sku}`
+    const known = new Map(products().flatMap(([, own]) => own.map((each) => [keyOf(each), each] as const)))
     for (const { typed, bill } of lines) {
-      const reply = bill && (await settled(apiPost('/cost/bom/save', bill)))
-      if (reply?.ok) continue
+      const before = bill && known.get(keyOf(bill))
+      const edit = before && {
+        id: before.id,
+        ...editOf<BillLine>(before, { ...bill, mat_name: before.mat_name }),
+      }
+      const reply = bill && (await settled(apiPost('/cost/bom/save', edit ?? bill)))
+      if (reply?.ok) {
+        known.set(keyOf(bill!), { rev: 0, ...before, ...bill!, id: reply.data.id })
+        continue
+      }
       left.push(typed)
       problem ||= reply?.msg || '每行至少四列，用制表符或逗号分隔'
     }

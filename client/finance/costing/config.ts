@@ -1,4 +1,5 @@
 /** How the company's costs are reckoned. An industry only advises; every setting can be chosen freely. */
+import type { ConfigFields } from '../../../api/finance/costing/config'
 import { html, nothing } from 'lit-html'
 import {
   type Advised,
@@ -13,6 +14,7 @@ import {
 } from '../../../api/finance/costing/choices'
 import { actions, button } from '../../kit/buttons'
 import { ask } from '../../kit/dialogs'
+import { Editor } from '../../kit/edits'
 import { field, form } from '../../kit/form'
 import { callout, card, note, page, stack, type View } from '../../kit/page'
 import { ifMay } from '../../shell/may'
@@ -94,19 +96,17 @@ function editor({ config, diff }: Loaded, { redraw, reload }: Screen) {
     energy_price: field.number('电价（元/kWh）', { value: config.energy_price, min: 0 }),
   })
 
+  const settings = new Editor()
   const ccSave = () =>
     figures.submit(
       ({ loss_single = 0, loss_start = 0, loss_process = 0, loss_running = 0, energy_price = 0 }) => {
-        const rates =
-          picked.loss_mode === 'single' ? { loss_single } : { loss_start, loss_process, loss_running }
-        return saved(
-          apiPost('/cost/config', { industry: chosenIndustry(), ...picked, ...rates, energy_price }),
-          {
-            done: ({ diff }) => `配置已保存${diff.length ? `（${diff.length} 项自定义）` : ''}`,
-            failed: '保存失败',
-            next: reload,
-          },
-        )
+        const rates = { loss_single, loss_start, loss_process, loss_running }
+        const now = { industry: chosenIndustry(), ...picked, ...rates, energy_price }
+        return saved(apiPost('/cost/config', settings.edit<ConfigFields>(config, now)), {
+          done: ({ diff }) => `配置已保存${diff.length ? `（${diff.length} 项自定义）` : ''}`,
+          failed: '保存失败',
+          next: reload,
+        })
       },
     )
 

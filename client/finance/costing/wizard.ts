@@ -9,9 +9,11 @@ import {
   PRESETS,
   UNITS,
 } from '../../../api/finance/costing/choices'
+import type { ConfigFields } from '../../../api/finance/costing/config'
 import { FIRST_LINE, IW_TPL, stepsOf, type TemplateStep } from '../../../api/finance/costing/templates'
 import { groupBy } from '../../../api/groups'
 import { actionBar, button } from '../../kit/buttons'
+import { Editor } from '../../kit/edits'
 import { field, form } from '../../kit/form'
 import { card, note, page, stack, type View } from '../../kit/page'
 import { toast } from '../../kit/toast'
@@ -36,7 +38,9 @@ const INDUSTRIES = Object.entries(PRESETS).map(([k, { label, note }]) => ({
 export async function vInitWiz(force = false) {
   state.v = 'initwiz'
   passOver()
-  const [{ config }] = await ready([], apiGet('/cost/config'))
+  const [{ config, line: rev }] = await ready([], apiGet('/cost/config'))
+  const configured = new Editor()
+  let known = rev
   let step = 1
   let industry = config.industry
   let cfg: Pick<Advised, 'cost_method' | 'alloc_base' | 'meter_unit'> = {
@@ -95,8 +99,10 @@ export async function vInitWiz(force = false) {
     toast('正在创建…')
     const settings = { industry, ...adviceOf(industry), ...cfg, wip_method: 'none' } as const
     const created = { line: firstLine, ops: stepsOf(ops, firstLine, cfg.meter_unit) }
-    if (!(await saved(apiPost('/cost/config', settings), { failed: '配置保存失败' }))) return
-    if (!(await saved(apiPost('/cost/wizard/line', created), { failed: '产线创建失败' }))) return
+    const edit = configured.edit<ConfigFields>(config, { ...config, ...settings })
+    if (!(await saved(apiPost('/cost/config', edit), { failed: '配置保存失败' }))) return
+    const sent = apiPost('/cost/wizard/line', { rev: known, ...created })
+    if (!(await saved(sent, { failed: '产线创建失败', next: (line) => (known = line.rev) }))) return
     await saved(apiPost('/cost/wizard/done'), {
       done: `初始化完成 · 已建 ${created.ops.length} 道工序`,
       next() {

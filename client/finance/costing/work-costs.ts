@@ -101,7 +101,7 @@ async function cwDetail(wo_no: string) {
   const cost = inIndustryWords(reply.data.cost)
   const { consumeOnlyOps } = cost.detail
   sheet(
-    html`${wo_no}`,
+    wo_no,
     (box) =>
       stack(
         note(`${cost.product_name} · ${cost.qty} 件`),

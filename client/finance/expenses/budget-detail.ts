@@ -1,15 +1,16 @@
 /** One department's budget for one item: its months, its claims and its changes. */
 import { html, nothing } from 'lit-html'
+import { editOf } from '../../../api/edits'
 import type { Budget, BudgetBook, BudgetChange } from '../../../api/finance/expenses/budgets'
 import type { Expense, Expenses } from '../../../api/finance/expenses/claims'
 import { isAt, monthsLeft, monthsOfBudget, rateOf } from '../../../api/finance/expenses/rules'
 import { round, yuan } from '../../../api/money'
+import { numberWithUnit } from '../../../api/numbers'
 import { actionBar, button } from '../../kit/buttons'
 import { askText } from '../../kit/dialogs'
 import { progress, toned } from '../../kit/figures'
 import { callout, card, facts, notes, page, spread } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
-import { typedNumber } from '../../kit/texts'
 import { toast } from '../../kit/toast'
 import { ifMay } from '../../shell/may'
 import { apiGet, apiPost } from '../../shell/rest'
@@ -121,12 +122,12 @@ function changeRow({ from, to, by, at, memo }: BudgetChange) {
   })
 }
 
-async function adjBudget({ dept, item, budget }: Budget, reload: Reload) {
+async function adjBudget({ id, dept, item, budget }: BudgetBook['budgets'][0], reload: Reload) {
   const answer = await askText(`调整「${placeName({ dept, item })}」预算金额（元）`, String(budget))
   if (answer === null) return
-  const amt = typedNumber(answer.replace(/元\s*$/, ''))
+  const amt = numberWithUnit(answer)
   if (!(amt > 0)) return toast('请输入有效金额', false)
-  await saved(apiPost('/expense/budget/adjust', { dept, item, amt }), {
+  await saved(apiPost('/expense/budget/adjust', { id, ...editOf({ budget }, { budget: amt }) }), {
     done: (now) => `预算已调整为 ${yuan(now.budget)}`,
     next: reload,
   })

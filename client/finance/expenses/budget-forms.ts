@@ -1,5 +1,6 @@
 /** The small dialogs that change budgets without a request: a new budget, the alerts, a carry-over. */
 import { html } from 'lit-html'
+import { editOf } from '../../../api/edits'
 import type { AlertSetting, BudgetBook, Carry } from '../../../api/finance/expenses/budgets'
 import { MONTHS } from '../../../api/finance/expenses/rules'
 import { yuan } from '../../../api/money'
@@ -51,8 +52,9 @@ export function alertSet(setting: AlertSetting, reload: Reload) {
     ({ enabled }) => enabled !== stored.enabled && toggleAlert(enabled),
   )
   async function toggleAlert(enabled: boolean) {
+    const edit = editOf({ enabled: stored.enabled }, { enabled })
     stored = { ...stored, enabled }
-    if (!(await saved(apiPost('/expense/alert', { enabled }), { next: reload })))
+    if (!(await saved(apiPost('/expense/alert', edit), { next: reload })))
       stored = { ...stored, enabled: !enabled }
     entry.set(stored)
   }
@@ -62,10 +64,16 @@ export function alertSet(setting: AlertSetting, reload: Reload) {
       entry.view(
         '保存',
         ({ threshold }) =>
-          saved(apiPost('/expense/alert', { threshold }), {
-            done: `预警阈值已设为 ${threshold}%`,
-            next: () => (box.close(), reload()),
-          }),
+          saved(
+            apiPost(
+              '/expense/alert',
+              entry.edit(({ threshold }) => ({ threshold })),
+            ),
+            {
+              done: `预警阈值已设为 ${threshold}%`,
+              next: () => (box.close(), reload()),
+            },
+          ),
         cancel(box),
       ),
     { id: 'alertSet', as: 'box' },

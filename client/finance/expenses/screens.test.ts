@@ -11,7 +11,7 @@ const book: BudgetBook = {
   month: 2,
   isDemo: false,
   items: [{ name: '差旅招待', overrides: {} }],
-  budgets: [{ dept: '市场部', item: '差旅招待', budget: 1000, used: 1004 }],
+  budgets: [{ id: 1, dept: '市场部', item: '差旅招待', budget: 1000, used: 1004 }],
   spent: [],
   carries: [],
   alert: { enabled: true, threshold: 80 },
@@ -40,7 +40,7 @@ test('the detail of a budget that is gone leads to the hub, where a refused swit
   await expect.element(page.getByText('没有权限')).toBeVisible()
   await expect.element(page.getByRole('switch')).toBeChecked()
   expect(sent.filter(([key]) => key.startsWith('POST'))).toEqual([
-    ['POST /expense/alert', { enabled: false }],
+    ['POST /expense/alert', { was: { enabled: true }, now: { enabled: false } }],
   ])
 })
 

@@ -3,7 +3,7 @@ import { html, nothing } from 'lit-html'
 import type { FinanceInvoice, Verdict } from '../../../api/finance/ledger/invoices'
 import { yuan } from '../../../api/money'
 import { actions, button } from '../../kit/buttons'
-import { ask, say, sheet } from '../../kit/dialogs'
+import { ask, sheet } from '../../kit/dialogs'
 import { fmt, kpi, kpis, tag, tinted } from '../../kit/figures'
 import { field, form } from '../../kit/form'
 import { callout, empty, facts, page } from '../../kit/page'
@@ -130,14 +130,15 @@ function invEdit(invoice: FinanceInvoice | undefined, types: Record<string, stri
   )
   const next = () => (box.close(), reload())
 
-  function invForm() {
-    const { itype = '', amount = '', tax = '', total = '', ...texts } = editor.draft
-    return { ...texts, id: invoice?.id ?? 0, itype, amount, tax, total }
+  function typed(draft: typeof editor.draft) {
+    const { itype = '', amount = '', tax = '', total = '', ...texts } = draft
+    return { ...texts, itype, amount, tax, total }
   }
 
   let checked = ''
   async function invCheckNow(): Promise<void> {
-    const fields = { ...invForm(), seller: '', category: '', applicant: '' }
+    const unchecked = { seller: '', category: '', applicant: '' }
+    const fields = { id: invoice?.id ?? 0, ...typed(editor.draft), ...unchecked }
     if (checked === JSON.stringify(fields)) return
     checked = JSON.stringify(fields)
     const reply = await newest('invoice check', apiPost('/fin/invoice/check', fields))
@@ -146,9 +147,10 @@ function invEdit(invoice: FinanceInvoice | undefined, types: Record<string, stri
   }
 
   function save() {
-    return saved(apiPost('/fin/invoice/save', invForm()), {
+    return saved(apiPost('/fin/invoice/save', editor.body(invoice && { id: invoice.id }, typed)), {
       failed: '保存失败',
-      next: ({ valid, errs }) => (valid ? (toast('已保存'), next()) : say(errs.join('\n'))),
+      alert: true,
+      next: () => (toast('已保存'), next()),
     })
   }
 

@@ -1,13 +1,14 @@
 /** The three statements and the expense analysis, with each line's explanation and manual amount. */
 import { html, nothing } from 'lit-html'
 import type { Report, StatementLine } from '../../../api/finance/ledger/books'
+import { editOf } from '../../../api/edits'
 import { exact, round, sum, yuan } from '../../../api/money'
+import { numberWithUnit } from '../../../api/numbers'
 import { link } from '../../kit/buttons'
 import { askText, sheet } from '../../kit/dialogs'
 import { tinted } from '../../kit/figures'
 import { callout, card, facts, notes } from '../../kit/page'
 import { table } from '../../kit/table'
-import { typedNumber } from '../../kit/texts'
 import { toast } from '../../kit/toast'
 import { may } from '../../shell/may'
 import { apiPost } from '../../shell/rest'
@@ -141,10 +142,10 @@ async function finTapAmt(line: StatementLine, period: string, reload: Reload) {
   if (line.calc) return toast('该行由公式自动计算，不需手工填写', false)
   const answer = await askText(`录入「${captionOf(line)}」本期金额（元）`, String(line.value))
   if (answer === null) return
-  // What follows the number, such as "元", is passed over.
-  const [figure] = /^\s*[-+]?[.。]?\d[\d,.。]*/.exec(answer.normalize('NFKC')) ?? []
-  const amount = figure ? typedNumber(figure) : NaN
+  const amount = numberWithUnit(answer)
   if (Number.isNaN(amount)) return toast('请输入数字', false)
-  const request = apiPost('/fin/entry', { period, items: [{ key: line.key, amount }] })
-  await saved(request, { done: '已保存', failed: '保存失败', next: reload })
+  const edit = editOf<{ amount: number }>({ amount: line.value }, { amount })
+  const request = apiPost('/fin/entry', { period, key: line.key, ...edit })
+  // After a refusal, the statement shows what a colleague has entered.
+  if (!(await saved(request, { done: '已保存', failed: '保存失败', next: reload }))) await reload()
 }

@@ -79,15 +79,20 @@ function finVoucherEdit(voucher: Voucher | undefined, period: string, reload: ()
   })
   const next = () => (box.close(), reload())
 
-  function save({ vdate, attach = 0, summary, lines: typed }: typeof editor.draft) {
-    const hasAmount = ({ debit, credit }: Line) => debit || credit
+  const hasAmount = ({ debit, credit }: Line) => debit || credit
+  const fields = ({ vdate, attach = 0, summary, lines }: typeof editor.draft) => {
+    const items = lines
+      .filter(hasAmount)
+      .map(({ code = '', debit = 0, credit = 0 }) => ({ code, debit, credit }))
+    return { vdate, attach, summary, items }
+  }
+
+  function save({ vdate, lines: typed }: typeof editor.draft) {
     const unnamed = typed.findIndex((line) => hasAmount(line) && !line.code)
     if (unnamed >= 0) return toast(`第 ${unnamed + 1} 行有金额，请选科目`, false)
-    const items = typed
-      .filter(hasAmount)
-      .map(({ code, debit = 0, credit = 0 }) => ({ code: code!, debit, credit }))
-    if (!items.length) return toast('请至少填一行分录', false)
-    const request = apiPost('/fin/voucher', { id: voucher?.id ?? 0, period, vdate, attach, summary, items })
+    if (!typed.some(hasAmount)) return toast('请至少填一行分录', false)
+    const body = voucher ? { id: voucher.id, ...editor.edit(fields) } : { period, ...fields(editor.draft) }
+    const request = apiPost('/fin/voucher', body)
     const done = ({ vno }: { vno: string }) =>
       `已保存 ${vno}${vdate && !vdate.startsWith(period) ? `，记入 ${vdate.slice(0, 7)}` : ''}`
     return saved(request, { done, failed: '保存失败', next })

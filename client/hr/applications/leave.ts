@@ -1,8 +1,9 @@
 /** Asking for leave, deciding on it, and the company's quotas. */
+import { stateOf } from '../../../api/approval/documents/record'
 import { html } from 'lit-html'
 import { groupBy } from '../../../api/groups'
 import { LEAVE_TYPES, QUOTA_KEYS, type QuotaKey, QUOTAS } from '../../../api/hr/choices'
-import type { Leave } from '../../../api/hr/requests'
+import type { Leave, Totals } from '../../../api/hr/requests'
 import { sum } from '../../../api/money'
 import { dayText } from '../../../api/times'
 import { actions, button } from '../../kit/buttons'
@@ -79,7 +80,7 @@ export async function vLeaveApprove() {
   state.v = 'leaveappr'
   await ready([LEAVES])
   const all = LEAVES.toReversed()
-  const waiting = (leaves: Leave[]) => leaves.filter(({ st }) => st === '待审批').length
+  const waiting = (leaves: Leave[]) => leaves.filter(({ st }) => stateOf(st).waits).length
   c(
     page(
       { back: backToHr(), title: '请假审批', tools: waitingTag(all) },
@@ -118,6 +119,13 @@ function leaveRow(leave: Leave) {
   })
 }
 
+const wholeDays = ({ annual = 0, personal = 0, sick = 0, comp = 0 }: Partial<Totals>) => ({
+  annual,
+  personal,
+  sick,
+  comp,
+})
+
 export async function vQuotaMgr() {
   state.v = 'quota'
   await ready([LEAVEQUOTA])
@@ -134,8 +142,8 @@ export async function vQuotaMgr() {
     sick: total('sick'),
     comp: total('comp'),
   })
-  const saveQuota = ({ annual = 0, personal = 0, sick = 0, comp = 0 }) =>
-    saved(apiPost('/hr/leave/quota', { annual, personal, sick, comp }), {
+  const saveQuota = () =>
+    saved(apiPost('/hr/leave/quota', edit.edit(wholeDays)), {
       alert: true,
       done: '假期额度已保存',
       next: redraw,

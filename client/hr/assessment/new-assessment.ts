@@ -53,7 +53,7 @@ export async function vAssessNew() {
     {
       type: field.one(
         '考核类型',
-        types.map(({ id, name }) => [id, html`${name}`] as const),
+        types.map(({ id, name }) => [id, name] as const),
         { value: types[0]!.id, required: true },
       ),
       mode: field.one('选择方式', ['单选', '多选'], {

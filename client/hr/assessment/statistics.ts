@@ -41,8 +41,8 @@ export async function vAssessRank() {
       { back: backToList(), title: '月度考核排名', sub: `${year} 年 ${month} 月 · 按总分排序` },
       kpis(
         kpi('参与考核', ranking.length, '人', '本月'),
-        kpi('最高分', first?.score ?? 0, '分', html`${first?.name ?? '—'}`),
-        kpi('最低分', last?.score ?? 0, '分', html`${last?.name ?? '—'}`, 'wn'),
+        kpi('最高分', first?.score ?? 0, '分', first?.name ?? '—'),
+        kpi('最低分', last?.score ?? 0, '分', last?.name ?? '—', 'wn'),
       ),
       card(
         '排名榜',

@@ -1,6 +1,6 @@
 /** The types of assessment and their rules. */
 import { html, nothing } from 'lit-html'
-import type { Rule } from '../../../api/hr/assessments'
+import type { Rule, TypeFields } from '../../../api/hr/assessments'
 import { CYCLES } from '../../../api/hr/choices'
 import type { Stored } from '../../../api/lists'
 import { actions, button, link } from '../../kit/buttons'
@@ -88,8 +88,11 @@ function typeCard(type: Type) {
   )
 }
 
-function doDelKRule({ id, rev, rules }: Type, at: number) {
-  return saved(apiPost('/hr/assess/rule/del', { type: id, rev, at }), told(`已删除规则：${rules[at]!.name}`))
+function doDelKRule({ id, rules }: Type, at: number) {
+  return saved(
+    apiPost('/hr/assess/rule/del', { type: id, at, rule: rules[at]! }),
+    told(`已删除规则：${rules[at]!.name}`),
+  )
 }
 
 function delKType({ id, name, rules: { length } }: Type) {
@@ -120,7 +123,7 @@ async function ruleForm(id: number, at?: number) {
     {
       type: field.one(
         '所属类型',
-        typesInOrder().map((each) => [each.id, html`${each.name}`] as const),
+        typesInOrder().map((each) => [each.id, each.name] as const),
         { value: id, required: true },
       ),
       name: field.text('规则名称', {
@@ -155,7 +158,7 @@ async function ruleForm(id: number, at?: number) {
       {
         back: back(),
         title: old ? '编辑考核规则' : '＋ 添加考核规则',
-        sub: old ? html`${type.name}` : html`所属类型：${type.name}`,
+        sub: old ? type.name : html`所属类型：${type.name}`,
       },
       card(
         '',
@@ -165,7 +168,7 @@ async function ruleForm(id: number, at?: number) {
             const rule = {
               ...values,
               score: Math.trunc(values.score),
-              old: old && { type: id, rev: type.rev, at: at! },
+              old: old && { type: id, at: at!, rule: old },
             }
             return saved(
               apiPost('/hr/assess/rule/save', rule),
@@ -181,6 +184,14 @@ async function ruleForm(id: number, at?: number) {
 
 export const vKTypeNew = () => typeForm()
 export const vKTypeEdit = (id: number) => typeForm(id)
+
+const typeOf = ({ name, dept, cycle, base = 0, note }: Partial<TypeFields> & Omit<TypeFields, 'base'>) => ({
+  name,
+  dept,
+  cycle,
+  base: Math.trunc(base),
+  note,
+})
 
 async function typeForm(id = 0) {
   state.v = 'krules'
@@ -215,15 +226,14 @@ async function typeForm(id = 0) {
         '',
         edit.view(
           old ? '保存修改' : '创建考核类型',
-          ({ name, picked, base = 0, ...meta }) =>
+          ({ name, picked, ...values }) =>
             saved(
-              apiPost('/hr/assess/type/save', {
-                id,
-                rev: old?.rev,
-                name,
-                meta: { ...meta, base: Math.trunc(base) },
-                rules: picked.map((at) => POOL[at]!),
-              }),
+              apiPost(
+                '/hr/assess/type/save',
+                old
+                  ? { id, ...edit.edit(typeOf) }
+                  : { ...typeOf({ name, ...values }), rules: picked.map((at) => POOL[at]!) },
+              ),
               told(
                 old
                   ? '考核类型已更新'

@@ -65,7 +65,7 @@ function groupCard(group: AttGroup, at: number) {
     `🚫 旷工：超 ${absent} 分钟未打卡 · ${absentPen}`,
   ]
   return card(
-    html`${name}`,
+    name,
     stack(
       html`<p class="lines">${lines.join('\n')}</p>`,
       at ? nothing : note('不在任何考勤组的员工按本组打卡'),
@@ -140,9 +140,21 @@ export async function vAttGroupEdit(id?: number) {
   }
 
   const saveAttGroup = () =>
-    edit.submit(({ flex = 0, range = 0, late = 0, absent = 0, ...values }) =>
+    edit.submit(() =>
       saved(
-        apiPost('/att/group/save', { id: group.id, rev: group.rev, ...values, flex, range, late, absent }),
+        apiPost(
+          '/att/group/save',
+          edit.body(
+            group.id ? { id: group.id } : undefined,
+            ({ flex = 0, range = 0, late = 0, absent = 0, ...values }) => ({
+              ...values,
+              flex,
+              range,
+              late,
+              absent,
+            }),
+          ),
+        ),
         {
           alert: true,
           done: ({ name, users, place, coord, range, ...hours }) =>

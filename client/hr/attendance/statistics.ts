@@ -1,5 +1,4 @@
 /** The day's attendance, and the month's report. */
-import { html } from 'lit-html'
 import type { Anomaly, DayStatistics } from '../../../api/hr/statistics'
 import { monthBefore, thisMonth } from '../../../api/times'
 import { percent } from '../../../api/money'
@@ -12,6 +11,7 @@ import { barRow, columns, kpi, kpis, tag, toned } from '../../kit/figures'
 import { card, page, stack } from '../../kit/page'
 import { table } from '../../kit/table'
 import { loadEmployees } from '../../org/people/choices'
+import { myEmp } from '../../org/people/myself'
 import { ready } from '../../shell/ready'
 import { apiGet } from '../../shell/rest'
 import { backTo, c, here, show } from '../../shell/routing'
@@ -28,7 +28,8 @@ export async function vAttStat() {
   state.v = 'attstat'
   await ready([], loadEmployees())
   const [day] = await ready([FIXCARDS], apiGet('/att/stats'))
-  const { all, dept } = myScope()
+  const { all } = myScope()
+  const { dept = '' } = myEmp()
   const kinds = distinct(['事假', '病假', ...day.leave]).map(
     (kind) => `${kind} ${day.leave.filter((each) => each === kind).length}`,
   )
@@ -54,7 +55,7 @@ export async function vAttStat() {
         card(
           '部门到岗率',
           day.depts.map((each) =>
-            barRow(html`${each.name.slice(0, 4)}`, rateOf(each), 100, 'blue', `${rateOf(each)}%`),
+            barRow(each.name.slice(0, 4), rateOf(each), 100, 'blue', `${rateOf(each)}%`),
           ),
         ),
         card(

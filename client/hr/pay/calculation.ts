@@ -12,7 +12,7 @@ import {
 } from '../../../api/hr/pay-rules'
 import { inWan, sum } from '../../../api/money'
 import { actions, button, link } from '../../kit/buttons'
-import { chips } from '../../kit/choices'
+import { asOptions, chips } from '../../kit/choices'
 import { myConfirm } from '../../kit/dialogs'
 import { fmt, kpi, kpis, tag, toned } from '../../kit/figures'
 import { field, form } from '../../kit/form'
@@ -57,9 +57,7 @@ const AMOUNT = ['自动核算', ({ auto }: Person) => money(auto.amount), 'n'] a
 export async function vSalaryCalc() {
   state.v = 'salarycalc'
   const { sheet, people } = await loadCalculation()
-  const depts = distinct([ALL_DEPTS, ...people.map((each) => each.dept)]).map(
-    (each) => [each, html`${each}`] as const,
-  )
+  const depts = asOptions(distinct([ALL_DEPTS, ...people.map((each) => each.dept)]))
   const said = form({
     note: field.text('核算说明（提交后进入审批）', {
       hint: '如：11月含旺季补贴与加班费，考勤已核对',

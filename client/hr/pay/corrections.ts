@@ -63,7 +63,7 @@ function confirmedSlip(slip: Payslip) {
 }
 
 function slipForm(slip: Payslip) {
-  const { month, no, rev } = slip
+  const { month, no } = slip
   const edit = form({
     ...forEachFigure((key) => field.number(labelOf(key), { value: slip[key] })),
     note: field.text('备注（员工可见）', { value: slip.note, hint: '如：含旺季补贴 500 元', max: 200 }),
@@ -71,12 +71,19 @@ function slipForm(slip: Payslip) {
   const figures = (typed: Partial<Figures>) => forEachFigure((key) => typed[key] ?? 0)
   return edit.view(
     '保存',
-    (values) =>
-      saved(apiPost('/hr/pay/edit', { month, no, rev, ...figures(values), note: values.note }), {
-        alert: true,
-        done: ({ net }) => `已保存\n实发：${money(net)}`,
-        next: toSheet,
-      }),
+    () =>
+      saved(
+        apiPost('/hr/pay/edit', {
+          month,
+          no,
+          ...edit.edit((typed) => ({ ...figures(typed), note: typed.note })),
+        }),
+        {
+          alert: true,
+          done: ({ net }) => `已保存\n实发：${money(net)}`,
+          next: toSheet,
+        },
+      ),
     { live: (draft) => totals([figures(draft)], '实发工资') },
   )
 }

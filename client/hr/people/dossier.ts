@@ -2,7 +2,8 @@
 import { html, nothing } from 'lit-html'
 import type { DataOf } from '../../../api/contract'
 import { yuan } from '../../../api/money'
-import { inScope } from '../../../api/org/employee-rules'
+import { editOf } from '../../../api/edits'
+import { inScope, isWorking } from '../../../api/org/employee-rules'
 import { maskTel } from '../../../api/phones'
 import { actions, button } from '../../kit/buttons'
 import { menu, say } from '../../kit/dialogs'
@@ -231,7 +232,7 @@ function fullDossier(employee: Employee, { month, annual, lastLeave }: DataOf<'G
         ifMay(
           'hr.edit',
           button(
-            employee.st === '离职' ? '办理复职' : '办理离职',
+            isWorking(employee) ? '办理离职' : '办理复职',
             () => toggleEmpStatus(employee),
             'small danger',
           ),
@@ -269,16 +270,18 @@ async function setAvatar(employee: Employee) {
   const data = await choosePicture({ square: 240 })
   if (!data) return
   await saved(apiPost('/files', { data }), {
-    next: async ({ url }) => (await here(changeEmployee(employee, { avatar: url }))) && redraw(),
+    next: async ({ url }) =>
+      (await here(changeEmployee(employee, editOf({ avatar: employee.avatar }, { avatar: url })))) &&
+      redraw(),
   })
 }
 
 function toggleEmpStatus(employee: Employee) {
-  const st = employee.st === '离职' ? '在职' : '离职'
+  const st = isWorking(employee) ? '离职' : '在职'
   const effect = st === '离职' ? '离职后不再出现在考勤与排班名单，档案保留' : '复职后恢复考勤与排班'
   async function doToggleStatus() {
     const stillShown = screenNow()
-    if (!(await changeEmployee(employee, { st }))) return
+    if (!(await changeEmployee(employee, editOf({ st: employee.st }, { st })))) return
     await say(`${employee.name} 已办理为 ${st}`)
     if (stillShown()) await redraw()
   }

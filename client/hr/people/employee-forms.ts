@@ -22,7 +22,7 @@ import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { backToHr, freshEmployees, myScope } from '../pieces'
 
-const postsOf = (dept?: string) => DEPTS.find(({ n }) => n === dept)?.p ?? []
+const postsOf = (deptId?: number) => DEPTS.find(({ id }) => id === deptId)?.p ?? []
 const emergencyField = (value = '') =>
   field.text('紧急联系人', { value, hint: '如 王芳 139****0000', max: 100 })
 
@@ -32,20 +32,22 @@ function phoneField(digits: number, fault: string, value = '') {
 }
 
 /** The fields of department and post. A form hands its changes to `follow`, so that the post fits the department. */
-function placeFields(dept?: string, pos = postsOf(dept)[0]) {
+function placeFields(deptId?: number, pos = postsOf(deptId)[0], now = '') {
+  const depts = DEPTS.map(({ id = 0, n }) => [id, n] as const)
+  // Somebody's department may not be on the chart.
+  const isListed = deptId === undefined || depts.some(([id]) => id === deptId)
   return {
     fields: {
-      dept: field.select(
-        '部门',
-        DEPTS.map(({ n }) => n),
-        { value: dept, required: true },
-      ),
-      pos: field.select('岗位', () => postsOf(dept), { value: pos }),
+      deptId: field.select<number>('部门', isListed ? depts : [[deptId!, now], ...depts], {
+        value: deptId,
+        required: true,
+      }),
+      pos: field.select('岗位', () => postsOf(deptId), { value: pos }),
     },
-    follow(chosen: string | undefined, set: (values: { pos?: string }) => void) {
-      if (chosen === dept) return
-      dept = chosen
-      set({ pos: postsOf(dept)[0] })
+    follow(chosen: number | undefined, set: (values: { pos?: string }) => void) {
+      if (chosen === deptId) return
+      deptId = chosen
+      set({ pos: postsOf(deptId)[0] })
     },
   }
 }
@@ -54,7 +56,7 @@ export async function vEmpNew() {
   state.v = 'empnew'
   await ready([], freshEmployees(), loadDepts())
   let no = nextEmpNo(EMPLOYEES)
-  const place = placeFields(DEPTS[0]?.n)
+  const place = placeFields(DEPTS[0]?.id)
   const entry = form(
     {
       name: field.text('姓名', { hint: '请输入姓名', max: 50, required: true }),
@@ -64,7 +66,7 @@ export async function vEmpNew() {
       cst: field.select('合同状态', CONTRACT_STATES, { value: '试用', required: true }),
       emg: emergencyField(),
     },
-    ({ dept }): void => place.follow(dept, entry.set),
+    ({ deptId }): void => place.follow(deptId, entry.set),
   )
 
   const draw = () =>
@@ -75,9 +77,10 @@ export async function vEmpNew() {
           '',
           entry.view(
             '保存并添加',
-            async ({ pos = '', ...values }) => {
-              const done = `已新增员工\n${no} ｜ ${values.name} ｜ ${values.dept} · ${pos}`
-              const request = apiPost('/hr/emp/add', { no, pos, ...values })
+            async ({ pos = '', deptId, ...values }) => {
+              const dept = DEPTS.find(({ id }) => id === deptId)?.n ?? ''
+              const done = `已新增员工\n${no} ｜ ${values.name} ｜ ${dept} · ${pos}`
+              const request = apiPost('/hr/emp/add', { no, pos, dept, ...values })
               if (await here(saved(request, { alert: true, done, next: () => nav('hr') }))) return
               // Somebody else may have taken the number. The next try gets a new one, and keeps what was typed.
               await here(empsReload())
@@ -105,7 +108,7 @@ export async function vEmpEdit(no: string) {
 
 function fullForm(employee: Employee) {
   const { no, name, ph, join, cno, cst, cs, ce, emg, salary } = employee
-  const place = placeFields(employee.dept, employee.pos)
+  const place = placeFields(employee.deptId, employee.pos, employee.dept)
   const edit = form(
     {
       name: field.text('姓名', { value: name, max: 50, required: true }),
@@ -121,15 +124,14 @@ function fullForm(employee: Employee) {
       salary: field.number('月薪（元）', { value: salary, min: 0, max: 1e8, when: () => myScope().all }),
       emg: emergencyField(emg),
     },
-    ({ dept }): void => place.follow(dept, edit.set),
+    ({ deptId }): void => place.follow(deptId, edit.set),
   )
   return edit.view(
     '保存档案',
-    async ({ pos = '', cst = '', ...values }) => {
+    async ({ pos = '', name, ph }) => {
       const stillShown = screenNow()
-      if (!(await changeEmployee(employee, { ...values, pos, cst }))) return
-      if (values.name !== name) await renameFavourite(name, values.name)
-      await say(`档案已保存\n${values.name} ｜ ${values.dept} · ${pos}\n手机：${values.ph}`)
+      if (!(await changeEmployee(employee, edit.edit()))) return
+      await say(`档案已保存\n${name} ｜ ${employee.dept} · ${pos}\n手机：${ph}`)
       if (!stillShown()) return
       formSaved()
       await openEmployee(no)
@@ -170,11 +172,4 @@ function ownForm(employee: Employee) {
       ),
     ),
   ]
-}
-
-async function renameFavourite(from: string, to: string) {
-  const { FAVS } = await import('../../org/people/address-book')
-  if (!FAVS.includes(from)) return
-  FAVS[FAVS.indexOf(from)] = to
-  FAVS.save()
 }

@@ -13,6 +13,7 @@ import { table } from '../../kit/table'
 import { decodeText } from '../../kit/texts'
 import { DEPTS, loadDepts } from '../../org/people/departments'
 import { type Employee, EMPLOYEES } from '../../org/people/employees'
+import { _indWalk } from '../../shell/industry-words'
 import { ready } from '../../shell/ready'
 import { apiPost } from '../../shell/rest'
 import { c, here, nav } from '../../shell/routing'
@@ -21,10 +22,11 @@ import { state } from '../../shell/state'
 import { backToHr, buttons, freshEmployees, myScope, over } from '../pieces'
 
 const HEADINGS = ['姓名', '手机号', '部门', '岗位', '入职日期', '基本工资']
-const examples = () => [
-  ['王建国', '13800001111', '印刷车间', '机长', dayText(), 7000],
-  ['刘春梅', '13800002222', '后道车间', '模切工', dayText(), 6500],
-]
+const examples = () =>
+  _indWalk([
+    ['王建国', '13800001111', '印刷车间', '机长', dayText(), 7000],
+    ['刘春梅', '13800002222', '后道车间', '模切工', dayText(), 6500],
+  ])
 
 /** The form of all of this subsystem's files but the pay sheet. */
 export const saveTable = (name: string, lines: Cell[][]) =>

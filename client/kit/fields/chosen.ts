@@ -5,7 +5,6 @@ import { dropDown } from '../drop-down'
 import type { Field } from '../fieldset'
 import { note, type View } from '../page'
 import { searchable } from '../searchable'
-import { worded } from '../words'
 import { type Choices, listed, make, type Options, type Required } from './make'
 
 interface Select<Key> extends Options<Key> {
@@ -146,7 +145,7 @@ function chipBox<Key>(
                   name=${id}
                   .checked=${live(isOn(key))}
                   @click=${() => tap(key)}
-                />${worded(text)}</label
+                />${text}</label
               >`,
           )}
         </div>

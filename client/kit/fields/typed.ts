@@ -1,9 +1,9 @@
 /** Fields that are typed into: texts, numbers, days and times. */
 import { html, nothing } from 'lit-html'
+import { numberWithUnit, typedNumber } from '../../../api/numbers'
 import { plainPhone } from '../../../api/phones'
 import { typed } from '../drawing'
 import type { Field } from '../fieldset'
-import { typedNumber } from '../texts'
 import { type Choices, listed, make, type Options, type Required } from './make'
 
 interface Typed<Value> extends Options<Value> {
@@ -49,7 +49,7 @@ interface Figure extends Typed<number> {
   /** The value has to be larger. */
   above?: number
   whole?: boolean
-  /** Passes over what is typed beside the digits, so that 18吨 is 18. */
+  /** Passes over what is typed beside the number, so that 18吨 is 18. */
   withUnit?: boolean
 }
 
@@ -57,7 +57,7 @@ export function number(label: string, options: Figure & Required): Field<number,
 export function number(label: string, options?: Figure): Field<number | undefined>
 export function number(label: string, options: Figure = {}): Field<any, number | undefined> {
   const { hint = '', min = -Infinity, max = Infinity, above = -Infinity, whole, withUnit } = options
-  const parse = (held: string) => typedNumber(withUnit ? held.replace(/[^\d０-９.．。]/g, '') || held : held)
+  const parse = withUnit ? numberWithUnit : typedNumber
   return make<number | undefined, string>(label, options as Options<number | undefined>, '请填写', {
     start: undefined,
     hold: (value) => String(value ?? ''),

@@ -18,8 +18,7 @@ import { note } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { dotted } from '../../kit/texts'
 import { toast } from '../../kit/toast'
-import { roleLabel } from '../../shell/session'
-import { block, line, names, removeButton, seatGrid, success, ticks, warning } from './pieces'
+import { block, line, names, removeButton, seatGrid, success, ticks, warning, whereabouts } from './pieces'
 
 interface Agenda {
   /** Changed in place. */
@@ -119,7 +118,7 @@ function meetAgPick(agenda: Agenda, item: AgendaItem, at: number) {
     `第 ${at + 1} 项议程 · 选择参与人`,
     ({ redraw, close }) => [
       note('每个议程的参与人可以不同'),
-      ticks(agenda.people, chosen, ({ dept, role }) => dept || roleLabel(role), redraw, note('没有可选人员')),
+      ticks(agenda.people, chosen, whereabouts, redraw, note('没有可选人员')),
       actionBar(button('取消', close), button('确定', meetAgPickOk, 'main')),
     ],
     { id: 'meetAgPick' },

@@ -3,7 +3,7 @@ import { html, nothing } from 'lit-html'
 import { groupBy } from '../../../api/groups'
 import type { Booking } from '../../../api/meetings/bookings'
 import type { Room } from '../../../api/meetings/rooms'
-import { clockText, coversHour, meetNowStr, usableSeats } from '../../../api/meetings/rules'
+import { BOOKING, clockText, coversHour, meetNowStr, usableSeats } from '../../../api/meetings/rules'
 import { button } from '../../kit/buttons'
 import { ask, sheet } from '../../kit/dialogs'
 import { tag } from '../../kit/figures'
@@ -120,7 +120,7 @@ function bookingRow(centre: Centre, booking: Booking) {
   const { id, title, room_name, date, start, end, attendees, user_name } = booking
   const about = dotted(room_name || '会议室', `${start}-${end}`, `${attendees} 人`, user_name)
   const cancel = button('取消预约', () => meetCancel(centre, id), 'small')
-  if (booking.status === 0) {
+  if (booking.status === BOOKING.waiting) {
     return row({
       title,
       edge: 'gray',

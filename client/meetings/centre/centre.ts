@@ -16,7 +16,7 @@ import { approvalButtons, meetRenderBook, meetRenderMine } from './bookings'
 import { meetCtrlPanel } from './devices'
 import type { Centre } from './pieces'
 import { meetRenderMgr } from './rooms'
-import { meetRenderSessions } from './sessions'
+import { meetRenderSessions, meetSessionView } from './sessions'
 
 const TABS = [
   [meetRenderSessions, '📅 会议'],
@@ -25,10 +25,11 @@ const TABS = [
   [meetRenderMgr, '会议室管理'],
 ] as const
 
-export function vMeet() {
+/** With a meeting's id, that meeting opens above the list; with `mine`, the user's own bookings are shown. */
+export function vMeet(wanted?: number | 'mine') {
   state.v = 'meet'
   const date = dayText()
-  let tab: (centre: Centre) => View = meetRenderSessions
+  let tab: (centre: Centre) => View = wanted === 'mine' ? meetRenderMine : meetRenderSessions
   let banner: View = nothing
   return service({
     frame: (content, { redraw }) =>
@@ -68,6 +69,9 @@ export function vMeet() {
         reload,
       }
       banner = [active.map((use) => inUseCard(centre, use)), pendingCard(centre)]
+      // Only once: this is drawn again after every change.
+      if (typeof wanted === 'number') void meetSessionView(centre, wanted)
+      wanted = undefined
       return tab(centre)
     },
   })

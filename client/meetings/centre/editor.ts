@@ -1,11 +1,12 @@
 /** The sheet in which a meeting is started or changed. */
 import { nothing } from 'lit-html'
 import type { Booking } from '../../../api/meetings/bookings'
-import { meetNowStr, MOST_FILE_BYTES } from '../../../api/meetings/rules'
+import { agendaByIds, meetNowStr, MOST_FILE_BYTES } from '../../../api/meetings/rules'
 import type { Material, Person, Session } from '../../../api/meetings/sessions'
 import { actionBar, button } from '../../kit/buttons'
 import { chips, search } from '../../kit/choices'
 import { sheet } from '../../kit/dialogs'
+import { Editor } from '../../kit/edits'
 import { chooseFiles } from '../../kit/files'
 import { field, form } from '../../kit/form'
 import { note } from '../../kit/page'
@@ -14,9 +15,8 @@ import { apiGet, apiPost } from '../../shell/rest'
 import { here } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { together } from '../../shell/service'
-import { roleLabel } from '../../shell/session'
 import { agendaEditor } from './agenda'
-import { block, type Centre, line, meetFmtSize, removeButton, ticks, upload } from './pieces'
+import { block, type Centre, line, meetFmtSize, removeButton, ticks, upload, whereabouts } from './pieces'
 
 const TYPES = ['生产例会', '部门例会', '项目评审会', '安全会议', '培训会议', '客户接待', '其他']
 const FORMS = [
@@ -50,8 +50,7 @@ function openEditor(
   session: Session | undefined,
   after: () => unknown,
 ) {
-  const before = session?.attendees.map(({ id }) => id) ?? []
-  const attendees = new Set(before)
+  const attendees = new Set(session?.attendees.map(({ id }) => id))
   const materials = [...(session?.materials ?? [])]
   const items = structuredClone(session?.agenda_items ?? [])
   let seating = session?.seat_mode ?? 'free'
@@ -74,21 +73,31 @@ function openEditor(
     })
   }
 
+  const fields = () => {
+    const { mtype = '', mform = 'offline', booking_id = 0, start_at, end_at, ...texts } = editor.draft
+    return structuredClone({
+      ...texts,
+      mtype,
+      mform,
+      booking_id,
+      start_at: start_at.replace('T', ' '),
+      end_at: end_at.replace('T', ' '),
+      attendees: [...attendees],
+      agenda: session?.agenda ?? '',
+      agenda_items: agendaByIds(items),
+      seat_mode: seating,
+      materials,
+    })
+  }
+  const opened = fields()
+  const edits = new Editor()
   const meetSessionSave = () =>
-    editor.submit((values) =>
+    editor.submit(() =>
       saved(
-        apiPost('/meet/session/save', {
-          ...values,
-          id: session?.id ?? 0,
-          start_at: values.start_at.replace('T', ' '),
-          end_at: values.end_at.replace('T', ' '),
-          attendees: [...attendees],
-          attendees_before: before,
-          agenda: '',
-          agenda_items: items,
-          seat_mode: seating,
-          materials,
-        }),
+        apiPost(
+          '/meet/session/save',
+          session ? { id: session.id, ...edits.edit(opened, fields()) } : fields(),
+        ),
         { done: session ? '已保存' : '会议已发起', failed: '保存失败', next: () => (box.close(), after()) },
       ),
     )
@@ -102,7 +111,7 @@ function openEditor(
         ticks(
           people.filter(({ name }) => name.includes(query.trim())),
           attendees,
-          ({ pos, role }) => pos || roleLabel(role),
+          whereabouts,
           redraw,
           note('没有可选人员'),
         ),

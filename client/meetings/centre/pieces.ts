@@ -3,12 +3,14 @@ import { html, nothing } from 'lit-html'
 import { groupBy } from '../../../api/groups'
 import type { Booking, RoomInUse } from '../../../api/meetings/bookings'
 import type { Room, Seat } from '../../../api/meetings/rooms'
-import type { Session } from '../../../api/meetings/sessions'
+import type { Person, Session } from '../../../api/meetings/sessions'
 import { dataAddress } from '../../kit/files'
 import type { View } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
+import { dotted } from '../../kit/texts'
 import { toast } from '../../kit/toast'
 import { apiPost, settled } from '../../shell/rest'
+import { roleLabel } from '../../shell/session'
 import './centre.css'
 
 /** The lists of the last load. Every change is one request, followed by `reload`. */
@@ -69,6 +71,9 @@ export function ticks<Item extends { id: number; name: string }>(
     })
   return items.length ? html`<div class="meet-ticks">${rows(items, tick)}</div>` : none
 }
+
+/** What tells a person from a namesake. */
+export const whereabouts = ({ dept, pos, role }: Person) => dotted(dept, pos || roleLabel(role))
 
 /** Seats as the room has them, the first row at the top. The seats are in order of row and column. */
 export function seatGrid(seats: Seat[], draw: (seat: Seat) => View) {

@@ -1,10 +1,11 @@
 /** The tab "会议室管理", and the editor of a room with its seats, photos, devices and administrators. */
 import { html, nothing } from 'lit-html'
-import type { Room, Seat } from '../../../api/meetings/rooms'
+import type { Room, RoomFields, Seat } from '../../../api/meetings/rooms'
 import { meetSeatGen, seatLabel, usableSeats } from '../../../api/meetings/rules'
 import { actionBar, actions, button, link } from '../../kit/buttons'
 import { ask, askText, sheet } from '../../kit/dialogs'
-import { type Values, field, form } from '../../kit/form'
+import { Editor } from '../../kit/edits'
+import { field, form } from '../../kit/form'
 import { card, empty, note } from '../../kit/page'
 import { dotted } from '../../kit/texts'
 import { toast } from '../../kit/toast'
@@ -12,9 +13,8 @@ import { ifMay } from '../../shell/may'
 import { apiGet, apiPost } from '../../shell/rest'
 import { here } from '../../shell/routing'
 import { saved } from '../../shell/saving'
-import { roleLabel } from '../../shell/session'
 import { meetRoomPhotoUp, thumbnails } from './photos'
-import { block, type Centre, line, names, seatGrid, ticks, warning } from './pieces'
+import { block, type Centre, line, names, seatGrid, ticks, warning, whereabouts } from './pieces'
 
 export function meetRenderMgr(centre: Centre) {
   return [
@@ -92,25 +92,31 @@ async function meetRoomEdit(centre: Centre, room?: Room) {
   const photos = [...(room?.photos ?? [])]
   let seats = structuredClone(room?.seat_layout ?? [])
 
-  const meetRoomSave = (values: Values<ReturnType<typeof roomFields>>) =>
-    saved(
-      apiPost('/meet/room/save', {
-        id: room?.id ?? 0,
-        name: values.name,
-        location: values.location,
-        capacity: values.capacity || 10,
-        open_h: values.open_h || 8,
-        close_h: values.close_h || 20,
-        note: values.note,
-        device_ids: [...deviceIds],
-        admin_ids: [...adminIds],
-        need_approve: values.need_approve ? 1 : 0,
-        remind_min: Math.min(120, Math.max(0, values.remind_min ?? 15)),
-        seat_layout: seats,
-        photos,
-      }),
-      { done: '已保存', failed: '保存失败', next: () => (box.close(), centre.reload()) },
-    )
+  const fields = (): RoomFields => {
+    const { name, location, capacity, open_h, close_h, note, need_approve, remind_min = 15 } = editor.draft
+    return structuredClone({
+      name,
+      location,
+      capacity: capacity || 10,
+      open_h: open_h || 8,
+      close_h: close_h || 20,
+      note,
+      device_ids: [...deviceIds],
+      admin_ids: [...adminIds],
+      need_approve: need_approve ? 1 : 0,
+      remind_min: Math.min(120, Math.max(0, remind_min)),
+      seat_layout: seats,
+      photos,
+    })
+  }
+  const opened = fields()
+  const edits = new Editor()
+  const meetRoomSave = () =>
+    saved(apiPost('/meet/room/save', room ? { id: room.id, ...edits.edit(opened, fields()) } : fields()), {
+      done: '已保存',
+      failed: '保存失败',
+      next: () => (box.close(), centre.reload()),
+    })
 
   const build = () => {
     seats = meetSeatGen(seats, editor.draft.rows, editor.draft.columns)
@@ -152,13 +158,7 @@ async function meetRoomEdit(centre: Centre, room?: Room) {
       editor.fields('need_approve'),
       block(
         '会议室管理员（预约/取消会通知他们）',
-        ticks(
-          people,
-          adminIds,
-          ({ role, pos }) => dotted(roleLabel(role), pos),
-          redraw,
-          note('没有可选人员'),
-        ),
+        ticks(people, adminIds, whereabouts, redraw, note('没有可选人员')),
       ),
       actionBar(button('保存', () => editor.submit(meetRoomSave), 'main')),
     ],

@@ -1,6 +1,6 @@
 /** The tab "会议", and the sheet that shows one meeting. */
 import { html, nothing } from 'lit-html'
-import { HISTORY, meetSessState, type SessionState } from '../../../api/meetings/rules'
+import { HISTORY, meetSessState, SESSION, type SessionState } from '../../../api/meetings/rules'
 import type { AgendaItem, Material, Session } from '../../../api/meetings/sessions'
 import { backend } from '../../kit/backend'
 import { actions, button, link } from '../../kit/buttons'
@@ -67,7 +67,7 @@ function sessionRow(centre: Centre, session: Session) {
   })
 }
 
-async function meetSessionView(centre: Centre, id: number): Promise<void> {
+export async function meetSessionView(centre: Centre, id: number): Promise<void> {
   const reply = await here(apiGet(`/meet/session?id=${id}`))
   if (!reply.ok) return toast((!reply.offline && reply.msg) || '加载失败', false)
   const session = reply.data
@@ -166,9 +166,9 @@ function sessionActions(centre: Centre, { id, status }: Session, box: Layer, reo
   return [
     actions(
       button('编辑', () => meetSessionEdit(centre, id, reopen), 'main'),
-      status === 1 ? meetSessStatus('结束会议', 2, '已结束') : nothing,
-      status === 3 ? nothing : meetSessStatus('取消', 3, '已取消'),
-      status === 1 ? nothing : meetSessStatus('恢复', 1, '已恢复'),
+      status === SESSION.open ? meetSessStatus('结束会议', SESSION.ended, '已结束') : nothing,
+      status === SESSION.cancelled ? nothing : meetSessStatus('取消', SESSION.cancelled, '已取消'),
+      status === SESSION.open ? nothing : meetSessStatus('恢复', SESSION.open, '已恢复'),
     ),
     html`<div class="meet-delete">${link('删除会议', meetSessDel)}</div>`,
   ]

@@ -9,7 +9,7 @@ import { empty, notes, page } from '../../kit/page'
 import { row, rows, tintedIcon } from '../../kit/rows'
 import { CHATS, chatPersistInit } from '../../messaging/chats'
 import { c, here } from '../../shell/routing'
-import { showsDemo } from '../../shell/storage/lists'
+import { followWindows, showsDemo } from '../../shell/storage/lists'
 import { startCall } from '../chat-calls/start'
 import { fmtDur } from '../duration'
 import { BACK_TO_MESSAGES, underMessages } from '../on-device/message-tab'
@@ -29,6 +29,7 @@ let _callFilter: (typeof FILTERS)[number][0] = 'all'
 export function vCallLog() {
   underMessages('calllog')
   draw()
+  followWindows(draw)
 }
 
 function draw() {

@@ -7,6 +7,7 @@ import { kpi, kpisInLine, tag } from '../../kit/figures'
 import { empty, page } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { c, show } from '../../shell/routing'
+import { followWindows } from '../../shell/storage/lists'
 import { fmtDur } from '../duration'
 import { BACK_TO_MESSAGES, underMessages } from '../on-device/message-tab'
 import { remove } from '../on-device/records'
@@ -16,6 +17,7 @@ import '../on-device/records.css'
 export function vLiveLog() {
   underMessages('livelog')
   draw()
+  followWindows(draw)
 }
 
 function draw() {

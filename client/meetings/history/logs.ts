@@ -35,8 +35,8 @@ export interface LiveRecord {
   evlog?: { t: number; k: 'mic' | 'share'; n?: string }[]
 }
 
-export const CALL_LOG = keep<CallRecord>({ key: 'ly_calllog_v1', cap: 100, personal: true })
-export const LIVE_LOG = keep<LiveRecord>({ key: 'ly_livelog_v1', cap: 50, personal: true })
+export const CALL_LOG = keep<CallRecord>('ly_calllog_v1', { key: null, cap: 100, personal: true })
+export const LIVE_LOG = keep<LiveRecord>('ly_livelog_v1', { key: 'id', cap: 50, personal: true })
 
 export function logCall({ chatId, name, mode, dur, group }: Omit<CallRecord, 'at'>, missed = false) {
   CALL_LOG.unshift({ chatId, name, mode, dur, group, at: ymdHM(), ...(missed && { miss: true }) })

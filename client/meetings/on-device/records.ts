@@ -7,8 +7,8 @@ export function store(list: KeptList<unknown>, done: string) {
 }
 
 export function remove<T>(list: KeptList<T>, record: T, done = '已删除') {
-  const at = list.indexOf(record)
-  if (at < 0) return
-  list.splice(at, 1)
+  const held = list.now(record)
+  if (held === undefined) return
+  list.splice(list.indexOf(held), 1)
   store(list, done)
 }

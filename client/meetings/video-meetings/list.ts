@@ -1,6 +1,7 @@
 /** "视频会议": the meetings by when they take place. */
 import { html, nothing } from 'lit-html'
 import { groupBy } from '../../../api/groups'
+import { numberWithUnit } from '../../../api/numbers'
 import { button, link } from '../../kit/buttons'
 import { ymd } from '../../kit/dates'
 import { menu, sheet } from '../../kit/dialogs'
@@ -8,8 +9,9 @@ import { kpi, kpisInLine, tag } from '../../kit/figures'
 import { field, form } from '../../kit/form'
 import { callout, card, empty, page } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
+import { toast } from '../../kit/toast'
 import { c, show } from '../../shell/routing'
-import { showsDemo } from '../../shell/storage/lists'
+import { followWindows, showsDemo } from '../../shell/storage/lists'
 import { BACK_TO_MESSAGES, underMessages } from '../on-device/message-tab'
 import { remove, store } from '../on-device/records'
 import { copyMeetCode, type Meeting, MEETINGS, startMeetReminder } from './meetings'
@@ -26,6 +28,7 @@ const BY_STATE = {
 export function vMeeting() {
   underMessages('meeting')
   draw()
+  followWindows(draw)
   startMeetReminder()
 }
 
@@ -81,28 +84,38 @@ function meetingRow(meeting: Meeting) {
   })
 }
 
-/** A field left empty keeps what it had. */
+/** A field left empty keeps what it had, and one left alone what another window has made of it. */
 function vMeetEdit(meeting: Meeting) {
+  const { title, date, time, dur } = meeting
   const edit = form({
-    title: field.text('主题', { value: meeting.title, required: '请填写会议主题' }),
-    date: field.text('日期', { value: meeting.date }),
-    time: field.text('时间', { value: meeting.time }),
-    dur: field.text('时长（分钟）', { value: String(meeting.dur), keys: 'numeric' }),
+    title: field.text('主题', { value: title, required: '请填写会议主题' }),
+    date: field.text('日期', { value: date }),
+    time: field.text('时间', { value: time }),
+    dur: field.text('时长（分钟）', { value: String(dur), keys: 'numeric' }),
   })
   sheet(
     '编辑会议',
     (box) =>
       edit.view(
         '保存',
-        (typed) => {
-          const date = looseDate(typed.date) || meeting.date
-          const time = looseTime(typed.time) || meeting.time
-          const dur = Number.parseInt(typed.dur, 10)
-          // A meeting that was moved reminds of its new start.
-          if (date !== meeting.date || time !== meeting.time) delete meeting.reminded
-          Object.assign(meeting, { title: typed.title, date, time, dur: dur > 0 ? dur : meeting.dur })
+        () => {
+          const { now: changed } = edit.edit((typed) => {
+            const length = Math.trunc(numberWithUnit(typed.dur))
+            return {
+              title: typed.title,
+              date: looseDate(typed.date) || date,
+              time: looseTime(typed.time) || time,
+              dur: length > 0 ? length : dur,
+            }
+          })
           box.close()
-          store(MEETINGS, '会议已更新')
+          const held = MEETINGS.now(meeting)
+          if (held) {
+            // A meeting that was moved reminds of its new start.
+            if ('date' in changed || 'time' in changed) delete held.reminded
+            Object.assign(held, changed)
+            store(MEETINGS, '会议已更新')
+          } else toast('会议已被删除', false)
           draw()
         },
         { beside: button('取消', box.close) },

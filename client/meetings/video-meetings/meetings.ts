@@ -25,6 +25,7 @@ export interface Meeting extends Slot {
 }
 
 export interface Summary extends Pick<Meeting, 'code' | 'title' | 'date' | 'time' | 'members'> {
+  id: string
   /** How many seconds it really took. */
   dur: number
   /** The names of the files that were on show at the end. */
@@ -36,9 +37,9 @@ export interface Summary extends Pick<Meeting, 'code' | 'title' | 'date' | 'time
 }
 
 /** The latest start first. */
-export const MEETINGS = keep<Meeting>({ key: 'ly_meet_v1', cap: 100 })
+export const MEETINGS = keep<Meeting>('ly_meet_v1', { key: 'code', cap: 100 })
 /** Newest first. A summary outlives its meeting. */
-export const MEET_SUM = keep<Summary>({ key: 'ly_meetsum_v1', cap: 60 })
+export const MEET_SUM = keep<Summary>('ly_meetsum_v1', { key: 'id', cap: 60 })
 
 export function newMeetCode(): string {
   const code = String(Math.floor(Math.random() * 1_000_000)).padStart(6, '0')

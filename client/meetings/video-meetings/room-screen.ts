@@ -78,11 +78,7 @@ function memberRow(room: Room, name: string) {
     toast(`${name} ${muted ? '已取消静音' : '已静音'}`)
   }
   const meetKick = () =>
-    setMembers(
-      room,
-      room.meeting.members.filter((each) => each !== name),
-      `${name} 已移出会议`,
-    )
+    changeMembers(room, (members) => members.filter((each) => each !== name), `${name} 已移出会议`)
   return row({
     icon: face('', name),
     title: name,
@@ -103,7 +99,7 @@ function meetInvite(room: Room) {
     const [act, done] = showsDemo()
       ? ['邀请', `已邀请 ${name} 入会`]
       : ['添加', `${name} 已记入名单，对方不会收到通知`]
-    const doMeetInvite = () => setMembers(room, [...members, name], done)
+    const doMeetInvite = () => changeMembers(room, (members) => [...members, name], done)
     return row({ icon: face('', name), title: name, end: button(act, doMeetInvite, 'small') })
   }
   room.over(() =>
@@ -115,8 +111,9 @@ function meetInvite(room: Room) {
 }
 
 /** The change lasts beyond the meeting. */
-function setMembers(room: Room, members: string[], done: string) {
-  room.meeting.members = members
+function changeMembers(room: Room, change: (members: string[]) => string[], done: string) {
+  const meeting = MEETINGS.now(room.meeting) ?? room.meeting
+  meeting.members = change(meeting.members)
   room.sheet?.close()
   store(MEETINGS, done)
   room.tell()

@@ -6,6 +6,7 @@ import { type Layer, layer } from '../../kit/dialogs'
 import { $ } from '../../kit/dom'
 import { copyText } from '../../kit/links'
 import type { View } from '../../kit/page'
+import { randomId } from '../../kit/random'
 import { toast } from '../../kit/toast'
 import { meName } from '../../shell/company'
 import { fmtDur } from '../duration'
@@ -23,10 +24,12 @@ export function meetSummary(meeting: Meeting, dur: number, files: string[], chat
   const held = { title, date, time, code, dur, members: [...members], files, chat }
   const { text, todos } = smartMinutes(held, meName())
   const at = ymdHM()
-  const summary: Summary = { ...held, txt: `${text}\n生成时间：${at}`, at }
+  const summary: Summary = { id: randomId(), ...held, txt: `${text}\n生成时间：${at}`, at }
   MEET_SUM.unshift(summary)
   MEET_SUM.save()
-  meeting.sumAt = at
+  // Its booking may have been deleted while it went on.
+  const booked = MEETINGS.now(meeting)
+  if (booked) booked.sumAt = at
   MEETINGS.save()
   showMinutes(meeting, summary, {
     heading: '会议已结束',
@@ -51,7 +54,11 @@ interface Around {
   more?: (box: Layer) => View
 }
 
-function showMinutes(meeting: Meeting, summary: { txt: string }, { heading, figures, copy, more }: Around) {
+function showMinutes(
+  meeting: Meeting,
+  summary: Partial<Summary> & { txt: string },
+  { heading, figures, copy, more }: Around,
+) {
   let editing = false
   let unsaved = false
   const textBox = () => $<HTMLTextAreaElement>('#meetSum textarea')!
@@ -69,8 +76,11 @@ function showMinutes(meeting: Meeting, summary: { txt: string }, { heading, figu
     summary.txt = textBox().value
     editing = unsaved = false
     box.redraw()
-    if (MEET_SUM.some((each) => each === summary)) store(MEET_SUM, '纪要已保存')
-    else toast('没有纪要记录，修改未保存', false)
+    const held = MEET_SUM.now(summary)
+    if (held) {
+      held.txt = summary.txt
+      store(MEET_SUM, '纪要已保存')
+    } else toast('没有纪要记录，修改未保存', false)
   }
 
   const box = layer(

@@ -69,7 +69,7 @@ export async function vAnnTplEdit(id?: number) {
         fields.view(
           '保存模板',
           (values) =>
-            saved(apiPost('/ann/tpl/save', { ...values, id: old?.id, rev: old?.rev }), {
+            saved(apiPost('/ann/tpl/save', fields.body(old && { id: old.id })), {
               alert: true,
               done: `模板已保存：${values.name}`,
               next: toTemplates,

@@ -1,5 +1,6 @@
 /** Writing a post. */
 import { html, nothing } from 'lit-html'
+import type { Employee } from '../../../api/org/people'
 import { actionBar, actions, button } from '../../kit/buttons'
 import { say } from '../../kit/dialogs'
 import { $ } from '../../kit/dom'
@@ -55,7 +56,9 @@ export async function vCommPost() {
     draw()
   }
 
-  function cpAt(name: string) {
+  const mentioned = new Map<number, string>()
+  function cpAt({ name, userId }: Employee) {
+    if (userId) mentioned.set(userId, name)
     const area = $<HTMLTextAreaElement>('#content textarea')!
     fields.set({ text: `${area.value}@${name} ` })
     area.focus()
@@ -72,6 +75,7 @@ export async function vCommPost() {
             text,
             media: stored && type && { type, name: stored.name, url: stored.url },
             files: attached,
+            mentioned: [...mentioned].flatMap(([id, name]) => (text.includes(`@${name}`) ? id : [])),
           }),
         ),
         { alert: true, done: '动态已发布', next: toFeed },
@@ -96,7 +100,12 @@ export async function vCommPost() {
         card(
           '@ 提醒某人（点击插入）',
           html`<div class="buttons mentions">
-            ${colleagues.map(({ name }) => button(html`@${name}`, () => cpAt(name), 'small'))}
+            ${colleagues.map((each) => {
+              const { name, dept } = each
+              const hasNamesake = colleagues.some((other) => other !== each && other.name === name)
+              const label = html`@${name}${hasNamesake ? `（${dept}）` : nothing}`
+              return button(label, () => cpAt(each), 'small')
+            })}
           </div>`,
         ),
         actionBar(button('发布', submitComm, 'main')),

@@ -77,13 +77,14 @@ export async function vCommSecEdit(id?: number) {
     icon: field.one('图标', ICONS, { value: old?.icon ?? '💬' }),
     desc: field.text('板块说明', { hint: '这个板块发什么内容', value: old?.desc, max: 200 }),
   })
+  const body = () => fields.body(old && { id: old.id }, ({ icon = '💬', ...texts }) => ({ ...texts, icon }))
   c(
     page(
       { back: ['返回板块设置', toSections], title: old ? '编辑板块' : '新增板块' },
       card(
         '',
-        fields.view('保存板块', ({ name, icon = '💬', desc }) =>
-          saved(apiPost('/comm/section/save', { id: old?.id, rev: old?.rev, name, icon, desc }), {
+        fields.view('保存板块', ({ name, icon = '💬' }) =>
+          saved(apiPost('/comm/section/save', body()), {
             alert: true,
             done: `板块已保存：${icon} ${name}`,
             next: toSections,

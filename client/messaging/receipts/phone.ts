@@ -80,7 +80,7 @@ function progressBox(title: string, status: string, preview: string, close: stri
       html`<div class="box-body">
         <h2>${title}</h2>
         <p role="status">${status}</p>
-        ${callout(html`${preview}`, 'gray')}
+        ${callout(preview, 'gray')}
         <p class="note lines">${lines.join('\n')}</p>
         ${actions(button(close, self.close))}
       </div>`,

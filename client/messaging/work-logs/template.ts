@@ -1,5 +1,6 @@
 /** The fields that a work log asks for. */
 import { nothing } from 'lit-html'
+import { editOf } from '../../../api/edits'
 import type { Stored } from '../../../api/lists'
 import { rowsOf } from '../../../api/messaging/collaboration-rules'
 import { actionBar, button } from '../../kit/buttons'
@@ -11,7 +12,7 @@ import { may } from '../../shell/may'
 import { mirror } from '../../shell/mirrors'
 import { ready } from '../../shell/ready'
 import { apiPost } from '../../shell/rest'
-import { c, redraw, show } from '../../shell/routing'
+import { c, redraw, screenNow, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
 
@@ -58,8 +59,11 @@ async function wlTplEdit(old?: LogField) {
   const lines = await askText('输入框行数（1 = 单行输入，3-5 = 多行）', String(old?.rows ?? 3))
   if (lines === null) return
   const req = await ask('这个字段是否必填？\n确定=必填，取消=选填')
-  const field = { key: old?.key, rev: old?.rev, label, ph, rows: rowsOf(lines), req }
-  await saved(apiPost('/worklog/field/save', field), { next: redraw })
+  const field = { label, ph, rows: rowsOf(lines), req }
+  const stillShown = screenNow()
+  await saved(apiPost('/worklog/field/save', old ? { key: old.key, ...editOf(old, field) } : field))
+  // Also after a refusal: somebody else has changed the field, and the next questions begin with that.
+  if (stillShown()) await redraw()
 }
 
 async function wlTplDel({ key, label }: LogField) {

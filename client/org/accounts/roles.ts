@@ -182,7 +182,7 @@ export function permLabel(permission: string) {
 
 export function permEdit(id: number) {
   const role = PERM_ROLES.find((each) => each.id === id)
-  const texts = form({
+  const entry = form({
     name: field.text('角色名称', {
       value: role?.name,
       hint: '如：车间主任',
@@ -190,19 +190,19 @@ export function permEdit(id: number) {
       required: '请填写角色名称',
     }),
     note: field.text('说明', { value: role?.note, hint: '选填', max: 200 }),
+    // The boxes below show these, and change them.
+    perms: field.custom('权限分配', role?.perms.toSorted() ?? [], () => nothing),
   })
   const everything = PERM_PTS.flatMap(({ key }): Permission[] => [`${key}.view`, `${key}.edit`])
-  const ticked = new Set(role?.perms.includes('*') ? everything : role?.perms)
-
-  const permAll = (on: boolean) => {
-    ticked.clear()
-    if (on) for (const permission of everything) ticked.add(permission)
+  const ticked = () => new Set(entry.draft.perms.includes('*') ? everything : entry.draft.perms)
+  function tick(perms: Iterable<Permission>) {
+    entry.set({ perms: [...perms].toSorted() })
     draw()
   }
+
   const permSave = () =>
-    texts.submit(async ({ name, note }) => {
-      const perms = everything.filter((permission) => ticked.has(permission))
-      const request = apiPost('/perm/role/save', { id, name, perms, note })
+    entry.submit(async () => {
+      const request = apiPost('/perm/role/save', entry.body(role && { id }))
       await change(request, '✅ 已保存', '保存失败', () => show('vPerm'))
     })
   const box = (permission: Permission, text: string, of: string) =>
@@ -210,15 +210,18 @@ export function permEdit(id: number) {
       <input
         type="checkbox"
         aria-label="${of} ${text}"
-        .checked=${live(ticked.has(permission))}
-        @change=${() => ticked.delete(permission) || ticked.add(permission)}
+        .checked=${live(ticked().has(permission))}
+        @change=${() => {
+          const now = ticked()
+          tick(now.delete(permission) ? now : now.add(permission))
+        }}
       />${text}
     </label>`
-  const draw = () =>
+  const draw = (): void =>
     c(
       page(
         { back: ['返回', () => show('vPerm')], title: role ? '编辑角色' : '新建角色' },
-        card('', texts.fields()),
+        card('', entry.fields('name', 'note')),
         card(
           '权限分配',
           html`<div class="grants">
@@ -230,8 +233,8 @@ export function permEdit(id: number) {
             )}
           </div>`,
           links(
-            link('全选', () => permAll(true)),
-            link('全不选', () => permAll(false)),
+            link('全选', () => tick(everything)),
+            link('全不选', () => tick([])),
           ),
         ),
         actionBar(button('保存', permSave, 'main')),
@@ -270,7 +273,7 @@ export function permTpls() {
 
 export async function permTplAdd(at: number, box?: Layer) {
   const { n, note, p } = ROLE_TPLS[at]!
-  const request = apiPost('/perm/role/save', { id: 0, name: n, perms: p, note })
+  const request = apiPost('/perm/role/save', { name: n, perms: p, note })
   await change(request, `✅ 已创建 ${n}`, '创建失败', () => (box?.close(), reload()))
 }
 

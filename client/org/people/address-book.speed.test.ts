@@ -13,6 +13,7 @@ test('two thousand members scroll and search within a frame', async () => {
     name: `同事${at}`,
     phone: String(13600000000 + at * 7919),
     dept: `第${at % 200}车间`,
+    deptId: at % 200,
     pos: '操作工',
     account: '',
     role: 'staff',

@@ -1,13 +1,23 @@
 /** The company's people in forms. */
 import type { Reply } from '../../../api/contract'
 import { field } from '../../kit/form'
+import { toldApart } from '../../kit/namesakes'
 import { myUser } from '../../shell/company'
-import { activeEmps, syncEmployees } from './employees'
+import { activeEmps, type Employee, syncEmployees } from './employees'
 
 /** For `ready`, on a screen that offers people: they may not have loaded yet, or somebody may have joined since. */
 export async function loadEmployees(): Promise<Reply<null>> {
   await syncEmployees()
   return { ok: true, data: null }
+}
+
+/** A name as pickers show it: namesakes with their department and the end of their phone number, else their number. */
+export function namesOfEmployees(people: readonly Employee[] = activeEmps()) {
+  return toldApart<Employee>(
+    people,
+    ({ dept }) => dept,
+    ({ ph = '', no }) => (ph ? `尾号 ${ph.slice(-4)}` : no),
+  )
 }
 
 /** Who did something, by name, among the employees who haven't left. The user is chosen at first. */

@@ -2,6 +2,7 @@
 import { DEMO_DEPTS, isBelow } from '../../../api/org/departments'
 import type { Reply } from '../../../api/contract'
 import type { ServerDept } from '../../../api/org/people'
+import type { Who } from '../../../api/org/who'
 import { _indT } from '../../shell/industry-words'
 import { firstRows, isDemoCo, onReload, refill } from '../../shell/storage/lists'
 import { apiGet, settled } from '../../shell/rest'
@@ -10,12 +11,13 @@ import { activeEmps } from './employees'
 export interface Dept {
   /** On the back end; missing on a device without a company. */
   id?: number
-  /** The name, by which people and other departments refer to this one. */
   n: string
   /** Posts. */
   p: string[]
-  /** The first is the head, the others are deputies. */
+  /** The names of its heads, and who they are. The first is the head, the others are deputies. */
   head?: string[]
+  heads?: Who[]
+  /** The name that the department above it has today. */
   parent?: string | null
 }
 
@@ -59,14 +61,16 @@ export async function loadDepts() {
 /** Every change answers the departments as they now stand. */
 export function takeDepts(reply: Reply<ServerDept[]>) {
   if (!reply.ok) return
+  const names = new Map(reply.data.map(({ id, name }) => [id, name]))
   refill(
     DEPTS,
     reply.data.map(({ id, name, posts, heads, parent }) => ({
       id,
       n: name,
       p: posts,
-      head: heads,
-      parent: parent || null,
+      head: heads.map((head) => head.name),
+      heads,
+      parent: names.get(parent) ?? null,
     })),
   )
 }
@@ -80,7 +84,7 @@ export function deptHeadsOf(dept: string): string[] {
     .map((employee) => employee.name)
 }
 
-/** How many departments stand above it. A parent that is gone still counts. */
+/** How many departments stand above it. */
 export function deptLevel({ parent }: Dept): number {
   const parentOf = new Map(DEPTS.map((dept) => [dept.n, dept.parent]))
   let steps = 0
@@ -89,7 +93,7 @@ export function deptLevel({ parent }: Dept): number {
 }
 
 export function isDescendant(name: string, ancestor: string): boolean {
-  const placed = DEPTS.map((dept) => ({ name: dept.n, parent: dept.parent ?? '' }))
+  const placed = DEPTS.map((dept) => ({ id: dept.n, parent: dept.parent ?? '' }))
   return isBelow(placed, name, ancestor)
 }
 

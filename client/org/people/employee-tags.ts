@@ -1,4 +1,6 @@
 /** The tags of an employee, and whether the employee heads the department. */
+import type { Edit } from '../../../api/edits'
+import type { EmployeeFields } from '../../../api/org/people'
 import { field, form } from '../../kit/form'
 import { say } from '../../kit/dialogs'
 import { card, page } from '../../kit/page'
@@ -32,7 +34,12 @@ export function vEmpTags(no: string) {
       },
       card(
         '',
-        edit.view('保存', ({ preset, own, isHead }) => saveEmpTags(employee, joinTags(preset, own), isHead)),
+        edit.view('保存', () =>
+          saveEmpTags(
+            employee,
+            edit.edit(({ preset, own, isHead }) => ({ tags: joinTags(preset, own), isHead })),
+          ),
+        ),
       ),
     ),
   )
@@ -43,10 +50,10 @@ export function joinTags(preset: string[], own: string) {
   return [...new Set([...preset, ...own.split(/[，,、\s]+/).filter(Boolean)])]
 }
 
-async function saveEmpTags(employee: Employee, tags: string[], isHead: boolean) {
+async function saveEmpTags(employee: Employee, edit: Edit<EmployeeFields>) {
   const stillShown = screenNow()
-  if (!(await changeEmployee(employee, { tags, isHead }))) return
-  const { no, dept } = employee
+  if (!(await changeEmployee(employee, edit))) return
+  const { no, dept, tags = [], isHead } = employee
   const list = tags.join('、') || '无'
   await say(`已保存\n标签：${list}${isHead ? `\n角色：${shownName(dept)} 部门主管` : ''}`)
   if (stillShown()) await openEmployee(no)

@@ -1,7 +1,9 @@
 /** The company's people: the one list that every picker, chart and document works with. */
+import { isWorking } from '../../../api/org/employee-rules'
 import type { Reply } from '../../../api/contract'
 import { demoEmployees } from '../../../api/org/demo-employees'
-import type { Employee } from '../../../api/org/people'
+import type { Edit } from '../../../api/edits'
+import type { Employee, EmployeeFields } from '../../../api/org/people'
 import { say } from '../../kit/dialogs'
 import { companyKey, device, onUnlock } from '../../shell/storage/device'
 import { firstRows, isDemoCo, onReload, refill } from '../../shell/storage/lists'
@@ -36,7 +38,7 @@ function restoreAvatars() {
 
 /** Everyone who hasn't left. */
 export function activeEmps() {
-  return EMPLOYEES.filter((employee) => employee.st !== '离职')
+  return EMPLOYEES.filter(isWorking)
 }
 
 /** Loads the records from the back end. The demonstration's people stay until the back end has stored them. */
@@ -56,28 +58,21 @@ export async function bootEmps() {
   if (!_empsLoaded && lyToken()) await empsReload()
 }
 
-/** Saves one record that was changed on the page; the change stays there either way. */
-async function empSaveApi(employee: Employee, done?: (saved: boolean) => void) {
-  const sent = settled(apiPost('/hr/emp/save', { ...employee }))
-  saving = saving.then(() => sent)
-  const reply = await sent
-  if (reply.ok && !employee.id) employee.id = reply.data?.id
-  if (reply.ok && reply.data?.userId) employee.userId = reply.data.userId
-  if (!reply.ok) await sayNotSaved(reply)
-  done?.(reply.ok)
-}
-
 export function sayNotSaved({ offline, msg }: Extract<Reply, { ok: false }>) {
   return say(offline ? '网络错误，请稍后重试' : `保存失败：${msg || '未知错误'}`)
 }
 
 /** Changes some fields of a record, on the page only once they are saved; what a colleague changed elsewhere stays. */
-export async function changeEmployee(employee: Employee, change: Partial<Employee>) {
-  const { no, name, dept, pos } = employee
-  let isSaved = false
-  await empSaveApi({ no, name, dept, pos, ...change }, (saved) => (isSaved = saved))
-  if (isSaved) Object.assign(employee, change)
-  return isSaved
+export async function changeEmployee(employee: Employee, edit: Edit<EmployeeFields>) {
+  const sent = settled(apiPost('/hr/emp/save', { no: employee.no, ...edit }))
+  saving = saving.then(() => sent)
+  const reply = await sent
+  if (!reply.ok) await sayNotSaved(reply)
+  else {
+    const { userId = employee.userId, dept = employee.dept } = reply.data ?? {}
+    Object.assign(employee, edit.now, { userId, dept })
+  }
+  return reply.ok
 }
 
 export function openEmployee(no: string): Promise<void> {

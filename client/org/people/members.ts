@@ -1,7 +1,8 @@
 /** The members of the company: a member's page, and its changes by those who may make them. */
 import { html, nothing } from 'lit-html'
 import { nameFault } from '../../../api/names'
-import type { Member, ServerDept } from '../../../api/org/people'
+import type { Edit } from '../../../api/edits'
+import type { Member, MemberFields, ServerDept } from '../../../api/org/people'
 import { isPhone } from '../../../api/phones'
 import { actions, button } from '../../kit/buttons'
 import { say } from '../../kit/dialogs'
@@ -70,9 +71,6 @@ export function openCloudMember(name: string, id: number) {
   return openChat(directChat(name, id).id)
 }
 
-/** Stands for the department in which the member is, while it can't be told by its number. */
-const SAME = -1
-
 export async function vMemberEdit(id: number) {
   const member = find(id)
   if (!member) return show('vNewChat')
@@ -80,10 +78,10 @@ export async function vMemberEdit(id: number) {
   const now = shownName(member.dept) || '未分组'
   let depts: ServerDept[] | undefined
   const deptChoices = () => {
-    if (!depts) return [[SAME, now]] as const
-    const isListed = !member.dept || depts.some((dept) => dept.name === member.dept)
-    const list = depts.map((dept) => [dept.id, shownName(dept.name)] as const)
-    return [...(isListed ? [] : [[SAME, now] as const]), [0, '未分组'] as const, ...list]
+    const present = [member.deptId, now] as const
+    if (!depts) return [present]
+    const list = [[0, '未分组'] as const, ...depts.map((dept) => [dept.id, shownName(dept.name)] as const)]
+    return list.some(([id]) => id === member.deptId) ? list : [present, ...list]
   }
   const edit = form({
     name: field.text('姓名', {
@@ -98,7 +96,7 @@ export async function vMemberEdit(id: number) {
       hint: '11 位手机号',
       check: (phone) => !isPhone(phone) && '手机号格式不对（需 11 位）',
     }),
-    deptId: field.select('部门', deptChoices, { value: SAME, required: true }),
+    deptId: field.select('部门', deptChoices, { value: member.deptId, required: true }),
     role: field.select(
       '角色',
       [
@@ -126,21 +124,17 @@ export async function vMemberEdit(id: number) {
       },
       card(
         '',
-        edit.view('保存修改', ({ deptId, ...values }) =>
-          saveMemberEdit(id, { ...values, ...(deptId !== SAME && { deptId }) }),
-        ),
+        edit.view('保存修改', () => saveMemberEdit(id, edit.edit())),
       ),
     ),
   )
   const reply = await here(apiGet('/dept/list'))
   if (!reply.ok) return
   depts = reply.data
-  edit.set({ deptId: member.dept ? (depts.find((dept) => dept.name === member.dept)?.id ?? SAME) : 0 })
+  edit.set({})
 }
 
-type Change = Pick<Member, 'name' | 'phone' | 'role'> & { status: 0 | 1; deptId?: number }
-
-async function saveMemberEdit(id: number, change: Change) {
+async function saveMemberEdit(id: number, change: Edit<MemberFields>) {
   const stillShown = screenNow()
   const reply = await settled(apiPut(`/member/${id}`, change))
   if (!reply.ok) return sayNotSaved(reply)

@@ -1,13 +1,16 @@
 /** Where administrators keep the departments, their posts and heads, and who belongs where. */
 import { html, nothing } from 'lit-html'
 import type { Reply } from '../../../api/contract'
+import { type Edit, editOf } from '../../../api/edits'
 import type { ServerDept } from '../../../api/org/people'
+import { isEmployee } from '../../../api/org/who'
 import { button, link } from '../../kit/buttons'
 import { chips, search } from '../../kit/choices'
 import { ask, askText, say } from '../../kit/dialogs'
 import { kpi, kpis, tag } from '../../kit/figures'
 import { field, form } from '../../kit/form'
 import { card, empty, failed, loading, notes, page, type View } from '../../kit/page'
+import { _indT } from '../../shell/industry-words'
 import { ifMay, may } from '../../shell/may'
 import { apiPost, settled } from '../../shell/rest'
 import { backTo, c, here, screenNow, show } from '../../shell/routing'
@@ -19,7 +22,6 @@ import {
   possibleParents,
   takeDepts,
   TOP,
-  deptOptions,
   placeOf,
   shownName,
 } from './departments'
@@ -134,9 +136,9 @@ async function delDept({ id = 0, n }: Dept, redraw: () => void) {
 async function renameDept({ id = 0, n }: Dept, redraw: () => void) {
   const name = await askName('修改部门名称：', '部门名称不能为空', n)
   if (!name || name === n) return
-  const reply = await settled(apiPost('/dept/save', { id, name }))
-  // The people go along, here as on the back end.
-  if (reply.ok) for (const employee of EMPLOYEES) if (employee.dept === n) employee.dept = name
+  const reply = await settled(apiPost('/dept/save', { id, ...editOf({ name: n }, { name }) }))
+  // The people show the new name too.
+  if (reply.ok) for (const employee of EMPLOYEES) if (employee.deptId === id) employee.dept = name
   await change(Promise.resolve(reply), redraw)
 }
 
@@ -167,7 +169,11 @@ async function setParent(dept: Dept, redraw: () => void) {
   if (parent === dept.n) await say('不能把自己设为上级')
   else if (parent && !DEPTS.some(({ n }) => n === parent)) await say(`部门不存在：${parent}`)
   else if (parent && !possible.includes(parent)) await say('不能设自己的下级为上级（会形成循环）')
-  else await change(apiPost('/dept/save', { id: dept.id ?? 0, parent }), redraw)
+  else {
+    const idOf = (name?: string | null) => DEPTS.find(({ n }) => n === name)?.id ?? 0
+    const edit = editOf({ parent: idOf(dept.parent) }, { parent: idOf(parent) })
+    await change(apiPost('/dept/save', { id: dept.id ?? 0, ...edit }), redraw)
+  }
 }
 
 function moveForm() {
@@ -180,19 +186,23 @@ function moveForm() {
         ),
       { required: true },
     ),
-    dept: field.select('调入部门', () => deptOptions(DEPTS.map((dept) => dept.n)), { required: true }),
-    pos: field.text('调入岗位', { hint: '如 副机长', required: '请填写调入岗位', max: 50 }),
+    deptId: field.select('调入部门', () => DEPTS.map(({ id = 0, n }) => [id, shownName(n)] as const), {
+      required: true,
+    }),
+    pos: field.text('调入岗位', { hint: _indT('如 副机长'), required: '请填写调入岗位', max: 50 }),
   })
 }
 
 async function moveEmp(
-  { no, dept, pos }: { no: string; dept: string; pos: string },
+  { no, deptId, pos }: { no: string; deptId: number; pos: string },
   move: MoveForm,
   redraw: () => void,
 ) {
   const employee = EMPLOYEES.find((each) => each.no === no)
-  if (!employee || !(await changeEmployee(employee, { dept, pos }))) return
-  await say(`${employee.name} 已调整至 ${placeOf({ dept, pos })}`)
+  if (!employee) return
+  const edit = editOf({ deptId: employee.deptId, pos: employee.pos }, { deptId, pos })
+  if (!(await changeEmployee(employee, edit))) return
+  await say(`${employee.name} 已调整至 ${placeOf(employee)}`)
   move.reset()
   redraw()
 }
@@ -205,25 +215,26 @@ export function vDeptHeadSet(dept: Dept, scope: Scope = 'dept') {
   const all = activeEmps()
   const members = all.filter((employee) => employee.dept === dept.n)
   const people = scope === 'all' ? all : members
+  const present = (dept.heads ?? []).flatMap((head) => all.find((each) => isEmployee(head, each)) ?? [])
   let wanted = ''
   /** Whoever is chosen stays in sight, and of the others as many as one can look through. */
   const inSight = (): Employee[] => {
-    const chosen: string[] = heads.draft.names
+    const chosen: string[] = heads.draft.numbers
     let others = 0
     return people.filter(
-      ({ name, dept, pos }) =>
-        chosen.includes(name) || (`${name} ${dept} ${pos}`.includes(wanted) && ++others <= MOST_CHIPS),
+      ({ no, name, dept, pos }) =>
+        chosen.includes(no) || (`${name} ${dept} ${pos}`.includes(wanted) && ++others <= MOST_CHIPS),
     )
   }
   const heads = form({
-    names: field.many(
+    numbers: field.many(
       '主管',
       () =>
-        inSight().map(({ name, dept, pos }) => [
-          name,
+        inSight().map(({ no, name, dept, pos }) => [
+          no,
           html`${name} <small>${scope === 'all' ? placeOf({ dept, pos }) : shownName(pos)}</small>`,
         ]),
-      { value: people.map((each) => each.name).filter((name) => dept.head?.includes(name)) },
+      { value: present.filter((each) => people.includes(each)).map(({ no }) => no) },
     ),
   })
   const find = (text: string) => {
@@ -251,7 +262,13 @@ export function vDeptHeadSet(dept: Dept, scope: Scope = 'dept') {
         card(
           '',
           people.length
-            ? heads.view('保存主管', ({ names }) => saveDeptHead(dept, names))
+            ? heads.view('保存主管', ({ numbers }) =>
+                saveDeptHead(
+                  dept,
+                  numbers,
+                  heads.edit(({ numbers }) => ({ heads: numbers })),
+                ),
+              )
             : empty('暂无在职人员'),
         ),
         notes(
@@ -264,14 +281,14 @@ export function vDeptHeadSet(dept: Dept, scope: Scope = 'dept') {
   draw()
 }
 
-async function saveDeptHead({ id = 0, n }: Dept, heads: string[]) {
+async function saveDeptHead({ id = 0, n }: Dept, numbers: string[], edit: Edit<{ heads: string[] }>) {
   const stillShown = screenNow()
-  const reply = await settled(apiPost('/dept/save', { id, heads }))
+  const reply = await settled(apiPost('/dept/save', { id, ...edit }))
   if (!reply.ok) return sayNotSaved(reply)
   takeDepts(reply)
   for (const employee of activeEmps())
-    if (employee.dept === n) employee.isHead = heads.includes(employee.name)
-  const [head, ...deputies] = heads
+    if (employee.dept === n) employee.isHead = numbers.includes(employee.no)
+  const [head, ...deputies] = numbers.map((no) => EMPLOYEES.find((each) => each.no === no)!.name)
   const lines = head
     ? [`正主管：${head}`, deputies.length && `副主管：${deputies.join('、')}`]
     : ['未设置主管']

@@ -29,10 +29,10 @@ test('no department comes to stand under itself', () => {
   expect(possibleParents(dept('生产部'))).toEqual(['总经办', '销售部', '财务部', '行政部'])
 })
 
-test('a parent that is gone counts as one level, and a circle in old data ends', () => {
-  const row = (name: string, parent: string) => ({ id: 1, name, parent, posts: [], heads: [] })
-  takeDepts({ ok: true, data: [row('甲', '没有'), row('乙', '丙'), row('丙', '乙')] })
-  expect(DEPTS.map(deptLevel)).toEqual([1, 50, 50])
+test('under a parent that is gone a department stands at the top, and a circle in old data ends', () => {
+  const row = (id: number, name: string, parent: number) => ({ id, name, parent, posts: [], heads: [] })
+  takeDepts({ ok: true, data: [row(1, '甲', 9), row(2, '乙', 3), row(3, '丙', 2)] })
+  expect(DEPTS.map(deptLevel)).toEqual([0, 50, 50])
   expect(isDescendant('甲', '乙')).toBe(false)
   expect(isDescendant('乙', '甲')).toBe(false)
 })

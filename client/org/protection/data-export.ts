@@ -153,7 +153,7 @@ interface Export {
 }
 
 /** What was exported on this device, newest first. */
-const EXPORTS = keep<Export>({ key: 'ly_exports_v1', cap: 20 })
+const EXPORTS = keep<Export>('ly_exports_v1', { key: null, cap: 20 })
 
 /** The modules whose records are still on their way. */
 let coming = new Set<Module>()

@@ -18,7 +18,7 @@ import { toast } from '../../kit/toast'
 import { ifMay } from '../../shell/may'
 import { apiGet, apiPost } from '../../shell/rest'
 import { saved } from '../../shell/saving'
-import { dialog, type Reload, selfLoading, tools } from '../parts'
+import { dialog, flag, type Reload, selfLoading, tools } from '../parts'
 
 export function attendanceTab() {
   return selfLoading(() => apiGet('/park/access/att/list'), dayView)
@@ -68,9 +68,15 @@ function ruleForm(rule: AttendanceRule, reload: Reload) {
     late_min: field.number('迟到阈值(分)', { value: rule.late_min, whole: true, min: 0 }),
     enabled: field.toggle('启用门禁联动考勤', { value: rule.enabled === 1 }),
   })
+  const edit = () =>
+    entries.edit<AttendanceRule>(({ late_min = 0, enabled, ...times }) => ({
+      ...times,
+      late_min,
+      enabled: flag(enabled),
+    }))
   const accAttSave = () =>
-    entries.submit(({ late_min = 0, enabled, ...times }) =>
-      saved(apiPost('/park/access/att/save', { ...times, late_min, enabled: enabled ? 1 : 0 }), {
+    entries.submit(() =>
+      saved(apiPost('/park/access/att/save', edit()), {
         done: '规则已保存',
         failed: '保存失败',
         next: reload,

@@ -85,9 +85,11 @@ function accDoorAdd(reload: Reload, door?: Door) {
       note: '海康：填设备 IP/账号密码后可主动同步通行记录并远程开门；中控 ZKTeco：设备「云服务/ADMS」填服务器地址即可自动推送；其他品牌：用通用 HTTP 网关上报。',
     }),
   })
+  const body = () =>
+    entries.body(door && { id: door.id }, ({ port, ...values }) => ({ ...values, port: port || 80 }))
   dialog(door ? '✎ 编辑门禁点' : '＋ 添加门禁点', (box) =>
-    entries.view('保存', (values) =>
-      saved(apiPost('/park/access/door/save', { ...values, id: door?.id, port: values.port || 80 }), {
+    entries.view('保存', () =>
+      saved(apiPost('/park/access/door/save', body()), {
         done: '已保存',
         failed: '保存失败',
         next: () => (box.close(), reload()),

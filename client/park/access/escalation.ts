@@ -1,7 +1,7 @@
 /** How the news of a visitor follows a host who doesn't answer. */
 import { html, nothing } from 'lit-html'
 import { USUAL_MINUTES } from '../../../api/park/access/labels'
-import type { Escalation, Sent } from '../../../api/park/access/visitors'
+import type { Escalation, EscalationFields, Sent } from '../../../api/park/access/visitors'
 import { button } from '../../kit/buttons'
 import { tinted } from '../../kit/figures'
 import { field, form } from '../../kit/form'
@@ -10,7 +10,7 @@ import { toast } from '../../kit/toast'
 import { apiGet, apiPost, settled } from '../../shell/rest'
 import { here } from '../../shell/routing'
 import { saved } from '../../shell/saving'
-import { dialog } from '../parts'
+import { dialog, flag } from '../parts'
 
 const STEPS = [
   html`访客到访 → <b>应用内消息</b>立即推给接待人<br />`,
@@ -23,22 +23,23 @@ export async function accNotifySet() {
   // An empty form in its place would wipe the stored setting when it is saved.
   if (!reply.ok) return toast(reply.msg || '加载失败', false)
   const entries = escalationForm(reply.data)
+  const edit = () =>
+    entries.edit<EscalationFields>(
+      ({ sms_after_min, wechat_after_min, wait_remind_min, enabled, ...texts }) => ({
+        ...texts,
+        sms_after_min: String(sms_after_min ?? ''),
+        wechat_after_min: String(wechat_after_min ?? ''),
+        wait_remind_min: String(wait_remind_min ?? ''),
+        enabled: flag(enabled),
+      }),
+    )
   let result: View = nothing
   const box = dialog('🔔 访客通知升级设置', () => [
     callout(STEPS),
     entries.view(
       '保存设置',
-      ({ sms_after_min, wechat_after_min, wait_remind_min, enabled, ...texts }) =>
-        saved(
-          apiPost('/park/access/notify/rule/save', {
-            ...texts,
-            sms_after_min: String(sms_after_min ?? ''),
-            wechat_after_min: String(wechat_after_min ?? ''),
-            wait_remind_min: String(wait_remind_min ?? ''),
-            enabled: enabled ? 1 : 0,
-          }),
-          { done: '设置已保存', failed: '保存失败' },
-        ),
+      () =>
+        saved(apiPost('/park/access/notify/rule/save', edit()), { done: '设置已保存', failed: '保存失败' }),
       { beside: button('发送测试', accNotifyTest, '', '发送中…') },
     ),
     result,

@@ -1,5 +1,6 @@
 /** The host decides about visits: on a card of the message tab, and on a screen that lists them all. */
 import { html, nothing } from 'lit-html'
+import { DECISIONS } from '../../../api/park/access/labels'
 import type { Visit } from '../../../api/park/access/visitors'
 import { button, link } from '../../kit/buttons'
 import { ask } from '../../kit/dialogs'
@@ -27,7 +28,7 @@ export async function loadVisApprove() {
 export function visApproveHTML(): View {
   if (!VIS_PENDING) return nothing
   const openAll = () => show('vVisitorApprove')
-  const waiting = VIS_APPROVE.filter(({ approve_status }) => approve_status === 0).slice(0, 3)
+  const waiting = VIS_APPROVE.filter(({ approve_status }) => DECISIONS[approve_status].open).slice(0, 3)
   return card(
     html`<span @click=${openAll}>🚪 待我确认接待 ${tag(VIS_PENDING, 'red')}</span>`,
     rows(waiting, ({ id, name, org, reason, visit_at }) =>
@@ -61,12 +62,7 @@ export function vVisitorApprove() {
 
 function visitRow(visit: Visit, reload: () => unknown) {
   const { id, name, org, reason, visit_at, phone, plate_no, approve_status } = visit
-  const [word, colour] =
-    approve_status === 0
-      ? (['待确认', 'amber'] as const)
-      : approve_status === 1
-        ? (['已同意', 'green'] as const)
-        : (['已拒绝', 'red'] as const)
+  const { host: word, colour, open } = DECISIONS[approve_status]
   const decided = dotted(visit.approve_by, visit.approve_at, visit.approve_note)
   return row({
     title: html`${name} <small class="note">${org}</small>`,
@@ -75,9 +71,9 @@ function visitRow(visit: Visit, reload: () => unknown) {
     text: [
       `事由：${reason || '—'}`,
       [`来访时间：${visit_at || '—'}`, phone, plate_no].filter(Boolean).join(' ｜ '),
-      ...(approve_status ? [decided] : []),
+      ...(open ? [] : [decided]),
     ],
-    buttons: approve_status
+    buttons: !open
       ? undefined
       : [
           button('✓ 同意接待 · 通知门岗放行', () => visApproveDo(id, 1, reload), 'small main'),

@@ -27,8 +27,8 @@ function integration(key: string, reload: Reload) {
     }),
   })
   const accGenKey = () => entries.set({ push_key: randomId().slice(0, 24) })
-  const accSaveInt = ({ push_key }: { push_key: string }) =>
-    saved(apiPost('/park/access/integration/save', { provider: 'http', push_key, enabled: 1 }), {
+  const accSaveInt = () =>
+    saved(apiPost('/park/access/integration/save', { provider: 'http', ...entries.edit() }), {
       done: '已保存',
       failed: '保存失败',
       next: reload,

@@ -9,9 +9,12 @@ import { field, form } from '../../kit/form'
 import { card, empty } from '../../kit/page'
 import { table } from '../../kit/table'
 import { ifMay, may } from '../../shell/may'
+import { namesOfEmployees } from '../../org/people/choices'
+import { activeEmps, syncEmployees } from '../../org/people/employees'
 import { apiPost } from '../../shell/rest'
+import { here } from '../../shell/routing'
 import { saved } from '../../shell/saving'
-import { demoMark, dialog, type Reload, tools } from '../parts'
+import { demoMark, dialog, flag, type Reload, tools } from '../parts'
 
 export function personsTab(persons: Person[], reload: Reload) {
   return [
@@ -34,9 +37,17 @@ export function personsTab(persons: Person[], reload: Reload) {
   ]
 }
 
-function accPerAdd(reload: Reload, person?: Person) {
+async function accPerAdd(reload: Reload, person?: Person) {
+  await here(syncEmployees())
+  const people = activeEmps()
+  const labelOf = namesOfEmployees(people)
+  const held = people.find(({ no }) => no === person?.emp)
   const entries = form({
-    name: field.text('姓名', { value: person?.name, required: true }),
+    name: field.text('姓名', {
+      value: held ? labelOf(held) : person?.name,
+      required: true,
+      suggest: people.map(labelOf),
+    }),
     dept: field.text('部门', { value: person?.dept }),
     job_no: field.text('工号', { value: person?.job_no }),
     card_no: field.text('卡号', { value: person?.card_no }),
@@ -44,21 +55,19 @@ function accPerAdd(reload: Reload, person?: Person) {
     person_type: field.select('类型', PERSON_TYPES, { value: person?.person_type ?? '员工', required: true }),
     status: field.toggle('授权有效', { value: person?.status !== 0 }),
   })
+  const body = () =>
+    entries.body(person && { id: person.id }, ({ name, status, ...values }) => {
+      const chosen = people.find((each) => labelOf(each) === name)
+      return { ...values, name: chosen?.name ?? name, emp: chosen?.no ?? '', status: flag(status) }
+    })
   dialog(person ? '✎ 编辑授权' : '＋ 人员授权', (box) => {
     const next = () => (box.close(), reload())
     const accPerDel = async (id: number) =>
       (await ask('确认删除该人员授权？')) &&
       saved(apiPost('/park/access/person/del', { id }), { done: '已删除', failed: '失败', next })
     return [
-      entries.view('保存', (values) =>
-        saved(
-          apiPost('/park/access/person/save', { ...values, id: person?.id, status: values.status ? 1 : 0 }),
-          {
-            done: '已保存',
-            failed: '保存失败',
-            next,
-          },
-        ),
+      entries.view('保存', () =>
+        saved(apiPost('/park/access/person/save', body()), { done: '已保存', failed: '保存失败', next }),
       ),
       person ? button('删除授权', () => accPerDel(person.id), 'danger') : nothing,
     ]

@@ -29,8 +29,10 @@ type Tab = (typeof TABS)[number][0]
 
 let _accTab: Tab = 'rec'
 
-export function vAccess() {
+/** With a tab it opens there; otherwise as it was left. */
+export function vAccess(tab = _accTab) {
   state.v = 'access'
+  _accTab = tab
   return service({
     frame: (content) =>
       page(

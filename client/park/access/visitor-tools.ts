@@ -5,7 +5,9 @@ import { backendAddress } from '../../kit/backend'
 import { actions, button } from '../../kit/buttons'
 import { field, form } from '../../kit/form'
 import { copyText } from '../../kit/links'
+import { toldApart } from '../../kit/namesakes'
 import { callout, type View } from '../../kit/page'
+import { dotted } from '../../kit/texts'
 import { toast } from '../../kit/toast'
 import { myUser } from '../../shell/company'
 import { apiGet, apiPost, settled } from '../../shell/rest'
@@ -43,7 +45,7 @@ export async function accVisInvite() {
   const hosts = await loadHosts()
   if (!hosts) return
   const entries = form({
-    host_id: field.select('接待人', hosts.choices, { value: myUser().id, required: true }),
+    host_id: field.select('接待人', hosts, { value: myUser().id, required: true }),
     note: field.text('来访说明（可选）', { hint: '如：下午 3 点商务洽谈' }),
     days: field.number('有效天数', { value: 3, whole: true, min: 0 }),
   })
@@ -51,8 +53,7 @@ export async function accVisInvite() {
   dialog('💬 微信邀请访客', (box) => [
     html`<p class="note">生成邀请链接后发给访客（微信/短信），访客打开即可自助登记，免注册。</p>`,
     entries.view('生成邀请链接', async ({ host_id, note, days }) => {
-      const invitation = { host: hosts.nameOf(host_id), host_id, note, days: days || 3 }
-      const reply = await settled(apiPost('/park/access/visitor/invite', invitation))
+      const reply = await settled(apiPost('/park/access/visitor/invite', { host_id, note, days: days || 3 }))
       result = reply.ok ? invitationView(reply.data) : callout(reply.msg || '生成失败', 'red')
       box.redraw()
     }),
@@ -76,8 +77,9 @@ export async function loadHosts(visit?: Visitor) {
   const reply = await here(apiGet('/member/list'))
   if (!reply.ok) return void toast(reply.msg || '加载失败', false)
   const members = reply.data.filter(({ id, status }) => status === 1 || id === visit?.host_id)
-  const choices = members.map(({ id, name, dept }) => [id, dept ? `${name} · ${dept}` : name] as const)
+  const labelOf = toldApart(members, ({ phone }) => phone && `尾号 ${phone.slice(-4)}`)
+  const choices = members.map((member) => [member.id, dotted(labelOf(member), member.dept)] as const)
   if (visit?.host_id && !members.some(({ id }) => id === visit.host_id))
     choices.push([visit.host_id, visit.host])
-  return { choices, nameOf: (id: number) => members.find((member) => member.id === id)?.name ?? '' }
+  return choices
 }

@@ -1,5 +1,6 @@
 /** The gate's register of visitors. */
 import { html, nothing } from 'lit-html'
+import { DECISIONS, WHEREABOUTS } from '../../../api/park/access/labels'
 import type { Visitor } from '../../../api/park/access/visitors'
 import { button } from '../../kit/buttons'
 import { ask } from '../../kit/dialogs'
@@ -35,32 +36,28 @@ export function visitorsTab(visitors: Visitor[], reload: Reload) {
   ]
 }
 
-const STATUS_COLOURS = { 在厂: 'green', 预约: 'amber', 已离开: 'gray' } as const
-
 function visitorRow(visitor: Visitor, reload: Reload) {
   const { id, name, org, reason, host, phone, in_time, out_time, qr, status, approve_status } = visitor
   const act = (what: 'in' | 'out' | 'del', done: string) =>
     saved(apiPost(`/park/access/visitor/${what}`, { id }), { done, failed: '失败', next: reload })
-  const [decision, notice] =
-    approve_status === 0
-      ? [tag('待接待确认', 'amber'), callout(`⏳ 等待 ${host || '接待人'} 确认接待`, 'amber')]
-      : approve_status === 1
-        ? [tag('已批准', 'green'), nothing]
-        : [tag('已拒绝', 'red'), callout('⛔ 已拒绝接待 · 禁止入厂', 'red')]
+  const { open, welcome, gate, colour } = DECISIONS[approve_status]
+  const { inside, barred, colour: standing } = WHEREABOUTS[status]
+  const notice = () => {
+    if (open) return callout(`⏳ 等待 ${host || '接待人'} 确认接待`, 'amber')
+    return welcome ? nothing : callout('⛔ 已拒绝接待 · 禁止入厂', 'red')
+  }
   return row({
     title: html`${name} <small class="note">${org}</small>`,
-    mark: [decision, tag(status, STATUS_COLOURS[status]), demoMark(visitor)],
+    mark: [tag(gate, colour), tag(status, standing), demoMark(visitor)],
     text: [
       `事由：${reason || '—'} · 被访：${host || '—'}${phone && ` · ${phone}`}`,
       `进入 ${shortTime(in_time) || '—'} · 离开 ${shortTime(out_time) || '—'} · 通行码 ${qr}`,
     ],
     buttons: [
-      notice,
+      notice(),
       ifMay('park.edit', [
-        approve_status === 1 && status === '预约'
-          ? button('✓ 放行', () => act('in', '已确认到访'), 'small main')
-          : nothing,
-        status === '在厂' ? button('登记离场', () => act('out', '已登记离场'), 'small') : nothing,
+        welcome && !barred ? button('✓ 放行', () => act('in', '已确认到访'), 'small main') : nothing,
+        inside ? button('登记离场', () => act('out', '已登记离场'), 'small') : nothing,
         button('编辑', () => accVisAdd(reload, visitor), 'small'),
         button(
           '删除',
@@ -80,24 +77,17 @@ async function accVisAdd(reload: Reload, visitor?: Visitor) {
     phone: field.text('手机号', { value: visitor?.phone, as: 'tel' }),
     org: field.text('来访单位', { value: visitor?.org }),
     reason: field.text('来访事由', { value: visitor?.reason }),
-    host_id: field.select('被访人', hosts.choices, { value: visitor?.host_id, required: true }),
+    host_id: field.select('被访人', hosts, { value: visitor?.host_id, required: true }),
     plate_no: field.text('车牌号', { value: visitor?.plate_no }),
     idcard: field.text('身份证号', { value: visitor?.idcard }),
   })
   dialog(visitor ? '✎ 编辑访客' : '＋ 访客登记', (box) =>
-    entries.view(visitor ? '保存' : '登记并生成通行码', (values) =>
-      saved(
-        apiPost('/park/access/visitor/save', {
-          ...values,
-          id: visitor?.id,
-          host: hosts.nameOf(values.host_id),
-        }),
-        {
-          done: ({ qr }) => (qr ? `已登记，通行码 ${qr}` : '已保存'),
-          failed: '保存失败',
-          next: () => (box.close(), reload()),
-        },
-      ),
+    entries.view(visitor ? '保存' : '登记并生成通行码', () =>
+      saved(apiPost('/park/access/visitor/save', entries.body(visitor && { id: visitor.id })), {
+        done: ({ qr }) => (qr ? `已登记，通行码 ${qr}` : '已保存'),
+        failed: '保存失败',
+        next: () => (box.close(), reload()),
+      }),
     ),
   )
 }

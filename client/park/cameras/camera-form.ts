@@ -4,6 +4,7 @@ import { field, form } from '../../kit/form'
 import { notes } from '../../kit/page'
 import { apiPost } from '../../shell/rest'
 import { saved } from '../../shell/saving'
+import { flag } from '../parts'
 
 const BRANDS = [
   ['hikvision', '海康威视'],
@@ -47,6 +48,13 @@ export function camAdd(camera: Camera | undefined, reload: () => unknown) {
     }),
     ai: field.toggle('开启智能分析（移动侦测）', { value: camera?.ai_enabled !== 0 }),
   })
+  const body = () =>
+    edit.body(camera && { id: camera.id }, ({ ai, port = 80, channel = 1, ...values }) => ({
+      ...values,
+      port,
+      channel,
+      ai_enabled: flag(ai),
+    }))
   const hint = () =>
     notes(
       '支持海康 ISAPI 抓图、大华/宇视 snapshot、通用 RTSP 抽帧；开启智能分析后系统每分钟巡检并在有移动时告警。',
@@ -56,15 +64,12 @@ export function camAdd(camera: Camera | undefined, reload: () => unknown) {
     (box) =>
       edit.view(
         '保存',
-        ({ ai, port = 80, channel = 1, ...values }) =>
-          saved(
-            apiPost('/park/cam/save', { ...values, id: camera?.id, port, channel, ai_enabled: ai ? 1 : 0 }),
-            {
-              done: '已保存',
-              failed: '保存失败',
-              next: () => (box.close(), reload()),
-            },
-          ),
+        () =>
+          saved(apiPost('/park/cam/save', body()), {
+            done: '已保存',
+            failed: '保存失败',
+            next: () => (box.close(), reload()),
+          }),
         { live: hint },
       ),
     { as: 'box', firm: true },

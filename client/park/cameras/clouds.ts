@@ -29,8 +29,8 @@ export async function camCloud(reload: () => unknown) {
   const choice = form(
     { provider: field.select('云平台', choices, { required: true, value: config.provider }) },
     ({ provider = 'ezviz' }) => {
-      // The labels are the provider's own; what was typed stays.
-      const typed = keys.draft
+      // The labels and the account are the provider's own; what was typed stays.
+      const typed = keys.edit().now
       keys = keysOf(provider)
       keys.set(typed)
       box.redraw()
@@ -41,22 +41,25 @@ export async function camCloud(reload: () => unknown) {
     form({
       appKey: field.text(CLOUDS[provider].key, {
         required: `请填写 ${CLOUDS[provider].key}`,
-        value: config.appKey,
+        value: config.accounts[provider].appKey,
       }),
       appSecret: field.text(CLOUDS[provider].secret, {
         as: 'password',
-        hint: config.configured && provider === config.provider ? '已配置，如需修改请重新填写' : '请输入',
+        hint: config.accounts[provider].configured ? '已配置，如需修改请重新填写' : '请输入',
       }),
     })
   let keys = keysOf(config.provider)
 
   const camCloudSave = () =>
-    keys.submit((values) =>
-      saved(apiPost('/park/cam/cloud/config', { provider: chosen(), ...values }), {
+    keys.submit(({ appKey, appSecret }) => {
+      const account = config.accounts[chosen()]
+      const edit = keys.edit(({ appKey }) => ({ appKey }))
+      return saved(apiPost('/park/cam/cloud/config', { provider: chosen(), appSecret, ...edit }), {
         done: '已保存',
         failed: '保存失败',
-      }),
-    )
+        next: () => (account.appKey = appKey),
+      })
+    })
 
   async function camCloudImport() {
     const provider = chosen()
@@ -80,7 +83,8 @@ export async function camCloud(reload: () => unknown) {
     '☁ 云平台接入',
     () =>
       html`<div class="form cam-cloud">
-        ${choice.fields()} ${callout(`在 ${config.consoles[chosen()]} ${TIPS[chosen()]}`)} ${keys.fields()}
+        ${choice.fields()} ${callout(`在 ${config.accounts[chosen()].console} ${TIPS[chosen()]}`)}
+        ${keys.fields()}
         ${actions(button('保存配置', camCloudSave, 'main'), button('☁ 从云端导入设备', camCloudImport))}
         ${found}
       </div>`,

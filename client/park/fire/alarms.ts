@@ -1,5 +1,6 @@
 /** The alarms, and what people made of them. */
 import type { FireAlarm, Handling } from '../../../api/park/fire'
+import { ALARM_STATES } from '../../../api/park/fire/labels'
 import { button } from '../../kit/buttons'
 import { tag } from '../../kit/figures'
 import { empty } from '../../kit/page'
@@ -8,8 +9,6 @@ import { may } from '../../shell/may'
 import { apiGet, apiPost } from '../../shell/rest'
 import { saved } from '../../shell/saving'
 import { demoMark, type Reload, selfLoading } from '../parts'
-
-const STATUSES = ['待确认', '已确认', '已处置', '误报']
 
 export function alarmsTab() {
   return selfLoading(
@@ -21,7 +20,7 @@ export function alarmsTab() {
 
 function alarmRow(alarm: FireAlarm, reload: Reload) {
   const { id, level, status, title, detail, created_at, handler } = alarm
-  const isOpen = status < 2
+  const { name: standing, open } = ALARM_STATES[status]
   const fireHandle = (action: Handling['action']) => () =>
     saved(apiPost('/park/fire/alarm/handle', { id, action }), {
       done: '已处理',
@@ -30,11 +29,11 @@ function alarmRow(alarm: FireAlarm, reload: Reload) {
     })
   return row({
     title,
-    mark: [tag(STATUSES[status], isOpen ? 'amber' : 'green'), demoMark(alarm)],
+    mark: [tag(standing, open ? 'amber' : 'green'), demoMark(alarm)],
     edge: level === 'critical' ? 'red' : level === 'warn' ? 'amber' : 'blue',
     text: [detail, handler ? `${created_at} · ${handler}` : created_at],
     buttons:
-      isOpen && may('park.edit')
+      open && may('park.edit')
         ? [
             button('确认', fireHandle('confirm'), 'small'),
             button('处置', fireHandle('resolve'), 'small main'),

@@ -1,13 +1,14 @@
 /** Who is told of an alarm: members in the application, and a group through its robot. */
 import { html } from 'lit-html'
-import type { FireChannel } from '../../../api/park/fire'
+import type { FireChannels } from '../../../api/park/fire'
+import { editOf } from '../../../api/edits'
 import { button } from '../../kit/buttons'
 import { field, form } from '../../kit/form'
 import { toast } from '../../kit/toast'
 import { apiGet, apiPost, settled } from '../../shell/rest'
 import { here } from '../../shell/routing'
 import { saved } from '../../shell/saving'
-import { dialog } from '../parts'
+import { dialog, flag } from '../parts'
 
 const ROBOTS = [
   ['dingtalk', '钉钉机器人'],
@@ -17,31 +18,42 @@ const ROBOTS = [
 export async function fireNotifySet() {
   const reply = await here(apiGet('/park/fire/notify'))
   if (!reply.ok) return toast('获取通知配置失败', false)
-  const app = reply.data.find(({ channel }) => channel === 'app')
-  const robot = reply.data.find(({ channel }) => channel !== 'app')
+  const stored = reply.data
   const entries = form({
-    inApp: field.toggle('📱 站内通知', { value: app?.enabled === 1, note: '推送给管理员/安全员' }),
+    inApp: field.toggle('📱 站内通知', { value: stored.app === 1, note: '推送给管理员/安全员' }),
     targets: field.text('接收人', {
-      value: app?.targets,
+      value: stored.targets,
       hint: '指定接收人（留空=全部管理员，多个用逗号隔开）',
     }),
-    byRobot: field.toggle('🤖 机器人推送', { value: robot?.enabled === 1 }),
+    byRobot: field.toggle('🤖 机器人推送', { value: stored[stored.robot] === 1 }),
     channel: field.select('渠道', ROBOTS, {
-      value: robot?.channel === 'wecom' ? 'wecom' : 'dingtalk',
+      value: stored.robot,
       required: true,
     }),
     webhook_url: field.text('Webhook 地址', {
-      value: robot?.webhook_url,
+      value: stored[`${stored.robot}_url`],
       hint: 'https://oapi.dingtalk.com/robot/send?access_token=xxx',
       note: '钉钉机器人的安全设置请用关键词「消防」，不支持加签',
     }),
   })
 
+  /** One robot is in use at a time; the other, and one that is switched off, keeps its address. */
+  const edit = () =>
+    entries.edit<FireChannels>(({ inApp, targets, byRobot, channel = 'dingtalk', webhook_url }) => ({
+      ...stored,
+      app: flag(inApp),
+      targets,
+      dingtalk: 0,
+      wecom: 0,
+      ...(byRobot && webhook_url && { [channel]: 1, [`${channel}_url`]: webhook_url }),
+    }))
+
   /** A test also stores the robot as switched on. */
   async function fireNotifyTest() {
     const { channel = 'dingtalk', webhook_url } = entries.draft
     if (!webhook_url) return toast('请先填写 Webhook 地址', false)
-    void settled(apiPost('/park/fire/notify/save', { items: [{ channel, webhook_url, enabled: 1 }] }))
+    const robot: Partial<FireChannels> = { [channel]: 1, [`${channel}_url`]: webhook_url }
+    void settled(apiPost('/park/fire/notify/save', editOf(stored, robot)))
     await saved(apiPost('/park/fire/notify/test', { channel, webhook_url }), {
       done: '测试消息已发送，请查看群',
       failed: '发送失败',
@@ -52,15 +64,12 @@ export async function fireNotifySet() {
     html`<p class="note">火警触发时把告警主动推送到人/群，避免漏看。</p>`,
     entries.view(
       '保存通知配置',
-      ({ inApp, targets, byRobot, channel, webhook_url }) => {
-        const items: FireChannel[] = [{ channel: 'app', enabled: inApp ? 1 : 0, targets }]
-        if (byRobot && webhook_url) items.push({ channel, webhook_url, enabled: 1 })
-        return saved(apiPost('/park/fire/notify/save', { items }), {
+      () =>
+        saved(apiPost('/park/fire/notify/save', edit()), {
           done: '通知配置已保存',
           failed: '保存失败',
           next: box.close,
-        })
-      },
+        }),
       { beside: button('发送测试消息', fireNotifyTest, '', '模拟告警…') },
     ),
     html`<p class="note">

@@ -13,7 +13,7 @@ import { ifMay, may } from '../../shell/may'
 import { apiGet, apiPost } from '../../shell/rest'
 import { here } from '../../shell/routing'
 import { saved } from '../../shell/saving'
-import { dialog, type Reload, selfLoading, tools } from '../parts'
+import { dialog, flag, type Reload, selfLoading, tools } from '../parts'
 import { fireNotifySet } from './channels'
 
 export function rulesTab() {
@@ -77,16 +77,19 @@ function fireRuleAdd(reload: Reload, rule?: FireRule) {
     threshold: field.number('阈值', { value: rule?.threshold }),
     enabled: field.toggle('启用该规则', { value: rule?.enabled !== 0 }),
   })
+  const body = () =>
+    entries.body(rule && { id: rule.id }, ({ threshold = 0, enabled, ...values }) => ({
+      ...values,
+      threshold,
+      enabled: flag(enabled),
+    }))
   dialog(rule ? '✎ 编辑规则' : '＋ 预警规则', (box) =>
-    entries.view('保存', ({ threshold = 0, enabled, ...values }) =>
-      saved(
-        apiPost('/park/fire/rule/save', { ...values, id: rule?.id, threshold, enabled: enabled ? 1 : 0 }),
-        {
-          done: '已保存',
-          failed: '保存失败',
-          next: () => (box.close(), reload()),
-        },
-      ),
+    entries.view('保存', () =>
+      saved(apiPost('/park/fire/rule/save', body()), {
+        done: '已保存',
+        failed: '保存失败',
+        next: () => (box.close(), reload()),
+      }),
     ),
   )
 }

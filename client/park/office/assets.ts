@@ -66,21 +66,19 @@ function homeAssetEdit(asset: Asset, reload: () => unknown) {
     location: field.text('安装位置', { value: asset.location, hint: '如：3楼东侧办公室' }),
     remark: field.text('备注', { value: asset.remark, hint: '其他信息' }),
   })
+  const changes = () =>
+    edit.edit(({ warranty_months = '', price = '', ...texts }) => ({
+      ...texts,
+      warranty_months: String(warranty_months),
+      price: String(price),
+    }))
   const homeAssetSave = () =>
-    edit.submit(({ warranty_months = '', price = '', ...texts }) =>
-      saved(
-        apiPost('/home/asset/save', {
-          ...texts,
-          id: asset.id,
-          warranty_months: String(warranty_months),
-          price: String(price),
-        }),
-        {
-          done: '台账已保存',
-          failed: '保存失败',
-          next: () => (box.close(), reload()),
-        },
-      ),
+    edit.submit(() =>
+      saved(apiPost('/home/asset/save', { id: asset.id, ...changes() }), {
+        done: '台账已保存',
+        failed: '保存失败',
+        next: () => (box.close(), reload()),
+      }),
     )
   const box = sheet(
     `📋 台账登记 · ${asset.name}`,

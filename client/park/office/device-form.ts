@@ -21,58 +21,49 @@ const ADDRESS_HINTS: Record<Protocol, string> = {
 
 /** `mine` makes a new device the user's personal one. */
 export function homeAdd(device: OfficeDevice | undefined, reload: () => unknown, mine = false) {
-  let protocol = device?.protocol ?? 'demo'
-  const what = form(
-    {
-      name: field.text('设备名称', { value: device?.name, hint: '如：我的台灯 / 办公区三键面板' }),
-      type: field.select(
-        '设备类型',
-        TYPES.map(({ key, name }) => [key, name] as const),
-        { required: true, value: device?.type ?? 'switch' },
-      ),
-      room: field.text('区域', { value: device?.room || '办公室', hint: '办公室/车间/会议室' }),
-      protocol: field.select(
-        '接入协议',
-        PROTOCOLS.map(({ key, name }) => [key, name] as const),
-        { required: true, value: protocol },
-      ),
-    },
-    (draft) => {
-      if (!draft.protocol || draft.protocol === protocol) return
-      // The address gets the new protocol's hint; what was typed stays.
-      protocol = draft.protocol
-      where = whereForm(where.draft)
-      box.redraw()
-    },
-  )
-  const whereForm = ({ dev_id, dp_map }: { dev_id?: string; dp_map?: string }) =>
-    form({
-      dev_id: field.text('设备 ID / 地址', { value: dev_id, hint: ADDRESS_HINTS[protocol] }),
-      dp_map: field.text('DP 映射（可选，JSON）', {
-        value: dp_map,
-        hint: '{"onoff":"switch_1","bright":"bright_value"}',
-        check: (text) => !isJson(text) && 'DP 映射不是合法 JSON',
-      }),
-    })
-  let where = whereForm({ dev_id: device?.dev_id })
+  const deviceForm = (protocol: Protocol) =>
+    form(
+      {
+        name: field.text('设备名称', { value: device?.name, hint: '如：我的台灯 / 办公区三键面板' }),
+        type: field.select(
+          '设备类型',
+          TYPES.map(({ key, name }) => [key, name] as const),
+          { required: true, value: device?.type ?? 'switch' },
+        ),
+        room: field.text('区域', { value: device?.room || '办公室', hint: '办公室/车间/会议室' }),
+        protocol: field.select(
+          '接入协议',
+          PROTOCOLS.map(({ key, name }) => [key, name] as const),
+          { required: true, value: device?.protocol ?? 'demo' },
+        ),
+        dev_id: field.text('设备 ID / 地址', { value: device?.dev_id, hint: ADDRESS_HINTS[protocol] }),
+        dp_map: field.text('DP 映射（可选，JSON）', {
+          hint: '{"onoff":"switch_1","bright":"bright_value"}',
+          check: (text) => !isJson(text) && 'DP 映射不是合法 JSON',
+        }),
+      },
+      (draft) => {
+        if (!draft.protocol || draft.protocol === protocol) return
+        // The address gets the new protocol's hint; what was typed stays.
+        entry = deviceForm(draft.protocol)
+        entry.set(draft)
+        box.redraw()
+      },
+    )
+  let entry = deviceForm(device?.protocol ?? 'demo')
 
   const homeSave = () =>
-    what.submit((values) =>
-      where.submit(({ dev_id, dp_map }) =>
-        saved(
-          apiPost('/home/device/save', {
-            ...values,
-            id: device?.id ?? 0,
-            dev_id,
-            dp_map: dp_map || undefined,
-            mine,
-          }),
-          {
-            done: '已保存',
-            failed: '保存失败',
-            next: () => (box.close(), reload()),
-          },
+    entry.submit(() =>
+      saved(
+        apiPost(
+          '/home/device/save',
+          entry.body(device && { id: device.id }, (values) => ({ ...values, mine })),
         ),
+        {
+          done: '已保存',
+          failed: '保存失败',
+          next: () => (box.close(), reload()),
+        },
       ),
     )
 
@@ -80,9 +71,10 @@ export function homeAdd(device: OfficeDevice | undefined, reload: () => unknown,
     device ? '✎ 编辑设备' : '＋ 添加设备',
     () =>
       html`<div class="form">
-        ${what.fields()}
-        <p class="note">${PROTOCOLS.find(({ key }) => key === protocol)?.how}</p>
-        ${where.fields()} ${mine ? callout('该设备将绑定为你的个人设备，仅你和管理员可见') : nothing}
+        ${entry.fields('name', 'type', 'room', 'protocol')}
+        <p class="note">${PROTOCOLS.find(({ key }) => key === entry.draft.protocol)?.how}</p>
+        ${entry.fields('dev_id', 'dp_map')}
+        ${mine ? callout('该设备将绑定为你的个人设备，仅你和管理员可见') : nothing}
         ${actions(button('保存', homeSave, 'main'))}
       </div>`,
     { as: 'box', firm: true },

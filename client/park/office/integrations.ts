@@ -25,9 +25,10 @@ export async function homeCfgSet(reload: () => unknown) {
     document.querySelector('.office-settings')?.lastElementChild?.scrollIntoView({ block: 'nearest' })
   }
 
+  const edit = () => settings.edit((values) => ({ ...values, tuya_region: values.tuya_region || 'cn' }))
   const homeCfgSave = () =>
-    settings.submit((values) =>
-      saved(apiPost('/home/config/save', { ...values, tuya_region: values.tuya_region || 'cn' }), {
+    settings.submit(() =>
+      saved(apiPost('/home/config/save', edit()), {
         done: '设置已保存',
         failed: '保存失败',
       }),

@@ -1,8 +1,9 @@
 /** The tab 工单 of the smart-office screen: reporting a fault, and handling the reports. */
 import { html, nothing } from 'lit-html'
 import type { OfficeDevice, Ticket, TicketMove } from '../../../api/park/office'
-import { TICKET_MOVES, type TicketStatus } from '../../../api/park/office/catalogue'
+import { TICKET_STATES, type TicketStatus } from '../../../api/park/office/catalogue'
 import { button } from '../../kit/buttons'
+import type { Colour } from '../../kit/colours'
 import { askText, sheet } from '../../kit/dialogs'
 import { kpi, kpisInLine, tag } from '../../kit/figures'
 import { field, form } from '../../kit/form'
@@ -14,7 +15,6 @@ import { may } from '../../shell/may'
 import { apiPost } from '../../shell/rest'
 import { saved } from '../../shell/saving'
 
-const STATUS_COLOURS = { 待处理: 'red', 处理中: 'amber', 已解决: 'green', 已关闭: 'gray' } as const
 const LEVEL_COLOURS = { 高: 'red', 中: 'amber', 低: 'gray' } as const
 const MOVE_LABELS = { 处理中: '接单处理', 已解决: '标记已解决', 已关闭: '关闭' }
 
@@ -62,12 +62,13 @@ function ticketRow(ticket: Ticket, reload: () => unknown) {
     handle_note,
     handler,
   } = ticket
+  const { colour, next }: { colour: Colour; next: readonly TicketMove['status'][] } = TICKET_STATES[status]
   // Whoever reported a fault may withdraw it; the rest is for those who keep the devices.
-  const moves = TICKET_MOVES[status].filter(
-    (next) => may('office.edit') || (next === '已关闭' && reporter_name === myUser().name),
+  const moves = next.filter(
+    (each) => may('office.edit') || (each === '已关闭' && reporter_name === myUser().name),
   )
   return row({
-    edge: STATUS_COLOURS[status],
+    edge: colour,
     title,
     text: [
       dotted(device_name, room, reporter_name, minuteOf(created_at)),
@@ -75,7 +76,7 @@ function ticketRow(ticket: Ticket, reload: () => unknown) {
       handle_note &&
         html`<span class="callout green">处理：${handle_note}${handler ? ` — ${handler}` : nothing}</span>`,
     ].filter(Boolean),
-    end: [tag(status, STATUS_COLOURS[status]), tag(`${level}级`, LEVEL_COLOURS[level])],
+    end: [tag(status, colour), tag(`${level}级`, LEVEL_COLOURS[level])],
     buttons: moves.length
       ? moves.map((next) => button(MOVE_LABELS[next], () => homeTicketHandle(id, next, reload), 'small'))
       : undefined,

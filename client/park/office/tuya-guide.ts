@@ -62,9 +62,9 @@ function guideFor(stored: Integrations, redraw: () => void) {
   }
 
   const tuyaSave = (doTest: boolean) =>
-    keys.submit(async (values) => {
+    keys.submit(async () => {
       tell('result', callout('保存中…', 'gray'))
-      const { ok, msg } = await settled(apiPost('/home/config/save', values))
+      const { ok, msg } = await settled(apiPost('/home/config/save', keys.edit()))
       if (!ok || !doTest) return tell('result', outcomeView({ ok, text: ok ? '已保存' : msg || '保存失败' }))
       tell('result', callout('正在连接涂鸦云…', 'gray'))
       const test = await homeProtoTest('tuya')

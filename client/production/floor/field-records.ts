@@ -12,6 +12,7 @@ import { callout, card, page, type View } from '../../kit/page'
 import { row } from '../../kit/rows'
 import { dotted } from '../../kit/texts'
 import { toast } from '../../kit/toast'
+import { _indT } from '../../shell/industry-words'
 import { ifMay } from '../../shell/may'
 import { loadLists } from '../../shell/mirrors'
 import { apiGet, apiPost } from '../../shell/rest'
@@ -19,6 +20,7 @@ import { c, here, nav, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { WSTOCK } from '../../warehouse/stock/records'
+import { skuMeant } from '../goods'
 import { ownAndWaiting } from './own-and-waiting'
 import { decidedTag, decisionButtons } from './pieces'
 
@@ -85,7 +87,7 @@ function logForm(save: Save) {
     note: field.text('今天做了什么', {
       lines: 4,
       max: 1000,
-      hint: '今天做了什么？例如：上午领了2卷铜版纸，下午完成印刷5万张，机器换卷1次',
+      hint: _indT('今天做了什么？例如：上午领了2卷铜版纸，下午完成印刷5万张，机器换卷1次'),
     }),
     hours: field.number('工时', { hint: '工时(小时)', min: 0 }),
   })
@@ -101,7 +103,7 @@ function goodsForm(kind: FieldKind, save: Save) {
   const goods = form(
     {
       mat_name: field.text('物料名称', {
-        hint: '物料名称，如 铜版纸 250g（可从下拉选）',
+        hint: _indT('物料名称，如 铜版纸 250g（可从下拉选）'),
         max: 100,
         suggest: () =>
           WSTOCK.map(({ name, sku, qty, unit }) => [name, `${sku} 库存 ${fmt(qty)}${unit}`] as const),
@@ -126,10 +128,12 @@ function goodsForm(kind: FieldKind, save: Save) {
     },
   )
   const send = () =>
-    goods.submit((values) => {
+    goods.submit(async (values) => {
       if (!values.mat_name) return toast('请填写物料名称', false)
       if (!values.qty) return toast('请填写数量', false)
-      return save({ kind, ...values, sku: stocked(values.mat_name)?.sku }, () =>
+      const sku = await skuMeant(values.mat_name)
+      if (sku === undefined) return
+      await save({ kind, ...values, sku }, () =>
         goods.set({ mat_name: '', qty: undefined, price: undefined, note: '' }),
       )
     })

@@ -62,7 +62,7 @@ export async function vPickAdmin() {
 function waitingCard(request: PickRequest) {
   const { no, step, rt, by, at, items } = request
   return card(
-    html`${step}`,
+    step,
     stack(
       html`<p class="note">${no} · ${rt} · ${by} · ${shortTime(at)}</p>`,
       table(items, [

@@ -5,6 +5,13 @@ import type { Stamps } from '../../../api/lists'
 import type { PickRequest } from '../../../api/production/floor/picks'
 import type { Decision } from '../../../api/production/floor/reports'
 import type { DutyMode } from '../../../api/production/floor/shifts'
+import {
+  FIELD_RECORD_STATES,
+  type FieldRecordState,
+  PICK_STATES,
+  REPORT_STATES,
+  type ReportState,
+} from '../../../api/production/states'
 import type { RoutingStep } from '../../../api/production/structure/routings'
 import { button } from '../../kit/buttons'
 import { fmt, tag, toned } from '../../kit/figures'
@@ -43,11 +50,11 @@ export function stockCell(held: number, { qty, unit }: { qty: number; unit: stri
 }
 
 export const partTimeTag = (mode: DutyMode) => (mode === '兼管' ? tag('兼管', 'amber') : nothing)
-export const pickTag = ({ st }: PickRequest) => tag(st, st === '已发料' ? 'green' : 'amber')
+export const pickTag = ({ st }: PickRequest) => tag(st, PICK_STATES[st].tone)
 
 /** The status of a report or a field record. */
-export function decidedTag(status: string) {
-  return tag(status, status === '已驳回' ? 'red' : status.startsWith('已') ? 'green' : 'amber')
+export function decidedTag(status: ReportState | FieldRecordState) {
+  return tag(status, { ...REPORT_STATES, ...FIELD_RECORD_STATES }[status].tone)
 }
 
 export function decisionButtons(pass: string, decide: (action: Decision['action']) => unknown) {

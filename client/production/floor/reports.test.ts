@@ -10,7 +10,7 @@ const workOrders = (from: number, to: number) =>
     prod: '支架',
     qty: 10,
     unit: '件',
-    ops: [{ seq: 1, name: '冲压', machine: '' }],
+    ops: [{ id: 1, seq: 1, name: '冲压', machine: '' }],
   }))
 
 test('older work orders join the choice later, and a newer one does not shift what is chosen', async () => {

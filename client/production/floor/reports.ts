@@ -11,6 +11,7 @@ import { type Parts, part } from '../../kit/drawing'
 import { row } from '../../kit/rows'
 import { toast } from '../../kit/toast'
 import { restComing } from '../../shell/behind'
+import { _indT } from '../../shell/industry-words'
 import { ifMay, may } from '../../shell/may'
 import { inIndustryWords } from '../../shell/mirrors'
 import { ready } from '../../shell/ready'
@@ -60,7 +61,7 @@ export async function vReport(filledIn?: number) {
   const [first] = jobs.keys()
   const other = form({
     job: field.select('工序', choices, first ? { value: first, none: false } : { none: '暂无工序' }),
-    remark: field.text('备注', { hint: '备注（选填，如换卷/调色）', max: 200 }),
+    remark: field.text('备注', { hint: _indT('备注（选填，如换卷/调色）'), max: 200 }),
   })
   const chosen = () => ({ job: jobs.get(other.draft.job ?? ''), remark: other.draft.remark })
   /** What stands under the forms while the older work orders are missing from the choice. */
@@ -129,7 +130,7 @@ function jobsOf(orders: Reportable[]) {
   return new Map<string, Job>(
     orders
       .map(inIndustryWords)
-      .flatMap((order) => order.ops.map((op) => [`${order.no} ${op.seq}`, { order, op }] as const)),
+      .flatMap((order) => order.ops.map((op) => [`${order.no} ${op.id}`, { order, op }] as const)),
   )
 }
 
@@ -159,8 +160,8 @@ function entryForm(
       const { job, remark } = target()
       if (!job) return toast('请选择工序', false)
       if (!good_qty && !bad_qty) return toast('请填写完成数量', false)
-      const { seq: op_seq, name: op_name, machine } = job.op
-      const report = { wo_no: job.order.no, op_seq, op_name, machine, good_qty, bad_qty, remark }
+      const { id: op_id, seq: op_seq, name: op_name, machine } = job.op
+      const report = { wo_no: job.order.no, op_id, op_seq, op_name, machine, good_qty, bad_qty, remark }
       return saved(apiPost('/prodreport/save', report), {
         done: '已提交，等主管确认',
         failed: '提交失败',

@@ -2,6 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { round, sum, yuan } from '../../../api/money'
 import type { StepDispatch } from '../../../api/production/floor/step-dispatches'
+import { STEP_DISPATCH_STATES } from '../../../api/production/states'
 import { button } from '../../kit/buttons'
 import { fmt, kpi, kpis, tag } from '../../kit/figures'
 import { field, form } from '../../kit/form'
@@ -16,9 +17,8 @@ import { state } from '../../shell/state'
 import { PLANNING } from '../structure/pieces'
 import { ROUTINGS, rtOf } from '../structure/records'
 import { quantity, stepTitle } from './pieces'
-import { DISPATCH, loadWorkers, workerChoices, WORKERS } from './records'
-
-const COLOURS = { 待开工: 'amber', 进行中: 'blue', 已完成: 'green' } as const
+import { loadWorkers, workerChoices, WORKERS } from './people'
+import { DISPATCH } from './records'
 
 export async function vStepDispatch() {
   state.v = 'stepdispatch'
@@ -29,7 +29,12 @@ export async function vStepDispatch() {
       { back: backTo('返回工艺路线', 'vRouting'), title: '👷 工序派工', sub: '人工/人机工序 → 派人干活' },
       kpis(
         kpi('派工单', fmt(DISPATCH.length), '单', '累计'),
-        kpi('未完成', fmt(DISPATCH.filter(({ st }) => st !== '已完成').length), '单', '待开工+进行中'),
+        kpi(
+          '未完成',
+          fmt(DISPATCH.filter(({ st }) => STEP_DISPATCH_STATES[st].open).length),
+          '单',
+          '待开工+进行中',
+        ),
         kpi('工资合计', yuan(round(sum(DISPATCH, ({ wage }) => wage))), '', '派工预算'),
         kpi('涉及人数', people.size, '人', '去重'),
       ),
@@ -49,7 +54,7 @@ function orderRow(order: StepDispatch) {
   const dpStepDel = () => saved(apiPost('/floor/dispatch/withdraw', { no }), { done: '已撤销', next: redraw })
   return row({
     title: stepName,
-    mark: tag(st, COLOURS[st]),
+    mark: tag(st, STEP_DISPATCH_STATES[st].tone),
     text: [
       `${no} · ${rt} · ${line}`,
       html`数量 <b>${quantity(order)}</b> ｜ 工时 <b>${hours}h</b> ｜ 工资 <b>¥${fmt(wage)}</b>`,
@@ -58,7 +63,7 @@ function orderRow(order: StepDispatch) {
       ...(reported ? [`已报工 ${quantity({ qty: reported, unit })}`] : []),
     ],
     buttons: may(PLANNING) && [
-      st === '已完成' ? nothing : button('✓ 完工确认', dpStepDone, 'small main'),
+      STEP_DISPATCH_STATES[st].open ? button('✓ 完工确认', dpStepDone, 'small main') : nothing,
       button('撤销派工', dpStepDel, 'small danger'),
     ],
   })
@@ -83,7 +88,7 @@ export async function vStepDispatchNew() {
       .filter(({ workMode }) => workMode !== '自动')
       .map((step) => {
         const crew = step.labor ? ` · ${step.labor.n}人` : ''
-        return [step.seq - 1, `${stepTitle(step)}（${step.workMode}${crew}）`] as const
+        return [step.id, `${stepTitle(step)}（${step.workMode}${crew}）`] as const
       })
   const routings = ROUTINGS.map(({ code, prod }) => [code, `${code} · ${prod}`] as const)
   const order = form(

@@ -2,7 +2,12 @@
 import { html } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
 import type { Stored } from '../../../api/lists'
-import type { AssemblyStep, Part, StepEntry } from '../../../api/production/materials/assembly-routings'
+import type {
+  AssemblyStep,
+  Part,
+  RoutingEntry,
+  StepEntry,
+} from '../../../api/production/materials/assembly-routings'
 import {
   ASM_ENERGY,
   asmRtEnergy,
@@ -11,6 +16,7 @@ import {
 } from '../../../api/production/materials/assembly-rules'
 import { actionBar, button } from '../../kit/buttons'
 import { fmt, tag, toned } from '../../kit/figures'
+import { Editor } from '../../kit/edits'
 import { field, form } from '../../kit/form'
 import { callout, card, page } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
@@ -22,7 +28,9 @@ import { backTo, c, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { WSTOCK } from '../../warehouse/stock/records'
+import { goodsName } from '../goods'
 import { firstOf } from '../orders/pieces'
+import { isTouched } from '../structure/pieces'
 import { fixed, goodsChoices, loose, marks, money, noRegister, toLineWork } from './pieces'
 import { ASM_BOM, ASM_ROUTINGS } from './records'
 
@@ -81,16 +89,23 @@ export async function vAsmEdit(code: string) {
   })
   if (routing) general.set({ prod: routing.prod })
   const steps = routing ? routing.steps.map((step) => stepForm(step)) : [stepForm()]
+  const opened = [...steps]
+  const editor = new Editor()
 
   const aeSave = () =>
     general.submit(async ({ prod, speed = 0, base = 0 }) => {
       const entries: StepEntry[] = []
       for (const [at, step] of steps.entries()) {
-        await step.submit((values) => entries.push(entryOf(values)))
+        await step.submit((values) => entries.push(entryOf(values, step.parts)))
         if (entries.length <= at) return
       }
-      const body = { code: routing?.code ?? '', rev: routing?.rev, prod, speed, base, steps: entries }
-      await saved(apiPost('/asm/routing/save', body), {
+      // Steps that nobody has touched are sent as they stand, which leaves them out of the edit.
+      const stored = routing?.steps as unknown as StepEntry[]
+      const isKept =
+        steps.length === opened.length && steps.every((step, at) => step === opened[at] && !isTouched(step))
+      const entry = { prod, speed, base, steps: routing && isKept ? stored : entries }
+      const edit = routing && editor.edit<RoutingEntry>({ ...routing, steps: stored }, entry)
+      await saved(apiPost('/asm/routing/save', edit ? { code, ...edit } : entry), {
         done: (now) => (routing ? '组装工艺已更新' : `组装工艺已新增：${now.code}`),
         next: () => show('vAsmSetup'),
       })
@@ -131,12 +146,13 @@ function stepForm(step: Partial<AssemblyStep> = { labor: { n: 1 } }) {
   const figure = (label: string, value: number | undefined) =>
     field.number(label, { value: value || undefined, hint: label, min: 0 })
   const energies = (Object.keys(ASM_ENERGY) as EnergyType[]).map((type) => [type, `耗${type}`] as const)
-  return form({
+  const parts = mats.map((part) => ({ ...part, name: goodsName(part) }))
+  const fields = {
     name: field.text('工序名', { value: name, hint: '工序名 如 装袋', max: 40 }),
     crew: figure('定员', labor?.n),
     workMode: field.one('作业方式', ['自动', '人工', '人工+自动'], { value: workMode, required: true }),
     mats: field.text('需要半成品/辅料（每行：名称,单件用量,单位）', {
-      value: mats.map((part) => `${part.name},${part.per},${part.unit}`).join('\n'),
+      value: parts.map((part) => `${part.name},${part.per},${part.unit}`).join('\n'),
       hint: _indT('半成品·春联坯（已烫金）,1,副\nOPP 包装袋,1,个'),
       lines: 3,
       check(text) {
@@ -151,10 +167,11 @@ function stepForm(step: Partial<AssemblyStep> = { labor: { n: 1 } }) {
     motors: figure('台数', motor?.n),
     flow: figure('风量m³/h', fan?.flow),
     desc: field.text('工序说明', { value: desc, hint: '工序说明（可选）', max: 200 }),
-  })
+  }
+  return Object.assign(form(fields), { parts })
 }
 
-function entryOf(values: StepForm['draft']): StepEntry {
+function entryOf(values: StepForm['draft'], before: readonly Part[]): StepEntry {
   const {
     name,
     crew = 0,
@@ -166,11 +183,17 @@ function entryOf(values: StepForm['draft']): StepEntry {
     flow = 0,
     desc,
   } = values
-  const mats = readParts(values.mats).map(withDemoCode)
+  const known = [...before]
+  const mats = readParts(values.mats).map((part) => ({ ...part, sku: codeOf(part, known) }))
   return { name, crew, workMode, mats, energy: values.energy ?? '', rate, price, kw, motors, flow, desc }
 }
 
-/** The back end may know a demonstration good by another name than this device shows, so its code goes along. */
-function withDemoCode(part: Part): Part {
-  return { ...part, sku: WSTOCK.find(({ name, demo }) => demo && name === part.name)?.sku ?? '' }
+/**
+ * A part that stood there before keeps its code. The back end may know a demonstration good by another name than this
+ * device shows, so that one's goes along too; it finds the others by their names.
+ */
+function codeOf({ name }: Part, known: Part[]) {
+  const at = known.findIndex((part) => part.name === name)
+  if (at >= 0) return known.splice(at, 1)[0]!.sku
+  return WSTOCK.find((row) => row.demo && row.name === name)?.sku ?? ''
 }

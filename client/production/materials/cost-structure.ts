@@ -44,7 +44,7 @@ export async function vCostStruct() {
       head,
       kpis(
         kpi('涉及原料', materials.length, '种', '跨 BOM 去重'),
-        kpi('最大占比', shareText(top), '', html`${top.name}`),
+        kpi('最大占比', shareText(top), '', top.name),
         kpi('材料总成本', money(total / 10_000, 0), '万元', '各配方合计'),
         kpi('可优化原料', materials.filter(isLarge).length, '种', '占比 >30%', 'wn'),
       ),

@@ -5,7 +5,7 @@ import {
   DOWN_REASONS,
   downByReason,
   type RunState,
-  stepLabel,
+  stepKey,
 } from '../../../api/production/materials/line-rules'
 import type { Downtime } from '../../../api/production/materials/lines'
 import { actions, button } from '../../kit/buttons'
@@ -37,10 +37,11 @@ const COLUMNS = [
 
 const minutesOf = (records: readonly Downtime[]) => sum(records, ({ min }) => min)
 
-export async function vStepAction(lineId: string, at: number) {
+export async function vStepAction(lineId: string, id: number) {
   state.v = 'stepaction'
   const [lines] = await ready([STEP_RUN_STATE, DOWNTIME], loadFedLines())
   const fed = chosenLine(lines, lineId)
+  const at = fed?.line.steps.findIndex((each) => each.id === id) ?? -1
   const step = fed?.line.steps[at]
   if (!fed || !step) return showNoLine('工序状态与停机记录')
 
@@ -51,19 +52,18 @@ export async function vStepAction(lineId: string, at: number) {
     note: field.text('说明', { hint: '如 胶辊卡纸、换墨清洗', max: 200 }),
   })
   const dtSave = ({ reason, ...times }: typeof stop.draft) =>
-    saved(apiPost('/mat/downtime', { line: lineId, at, reason: reason ?? '其他', ...times }), {
+    saved(apiPost('/mat/downtime', { line: lineId, step: id, reason: reason ?? '其他', ...times }), {
       done: ({ min }) => `已登记：${reason ?? '其他'} ${min} 分钟`,
       next: redrawInPlace,
     })
   // A downtime record that is being typed stays as it is.
   const setStepState = (st: RunState) =>
-    saved(apiPost('/mat/step-state', { line: lineId, at, st }), {
+    saved(apiPost('/mat/step-state', { line: lineId, step: id, st }), {
       done: `已设为 ${st}`,
       next: () => here(loadLists(STEP_RUN_STATE)).then(draw),
     })
 
-  const label = stepLabel(step, at)
-  const records = DOWNTIME.filter((each) => each.line === fed.line.name && each.step === label).toReversed()
+  const records = DOWNTIME.filter((each) => each.at === stepKey(lineId, step)).toReversed()
   const draw = (): void =>
     c(
       page(
@@ -75,7 +75,7 @@ export async function vStepAction(lineId: string, at: number) {
         card(
           '',
           facts(
-            ['当前状态', stateDot(stepState(lineId, at))],
+            ['当前状态', stateDot(stepState(lineId, step))],
             ['标称速度', `${fmt(step.speed)} ${step.unit}`],
           ),
         ),

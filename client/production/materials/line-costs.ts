@@ -1,5 +1,5 @@
 /** What a line costs to run: electricity and labour of a shift, and the material of every step. */
-import { html, nothing } from 'lit-html'
+import { nothing } from 'lit-html'
 import { groupBy } from '../../../api/groups'
 import { percent, round, sum, yuan } from '../../../api/money'
 import { usageCosts } from '../../../api/production/materials/demand-rules'
@@ -130,7 +130,7 @@ export async function vMatCost(lineId?: string) {
   if (!fed) return showNoLine(title)
   const { id, name, steps } = fed.line
   if (!may('prices')) {
-    const head = { back: toMap(id), title: '原料消耗核算', sub: html`${name}` }
+    const head = { back: toMap(id), title: '原料消耗核算', sub: name }
     return c(page(head, costsLocked('物料单价、小时成本、万件成本属于敏感数据。')))
   }
 

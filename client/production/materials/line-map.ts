@@ -20,6 +20,7 @@ import { state } from '../../shell/state'
 import { isDemoCo } from '../../shell/storage/lists'
 import { kindTag } from '../../warehouse/materials/records'
 import { named } from '../../warehouse/stock/pieces'
+import { loadWorkers, nameNow } from '../floor/people'
 import { WORKSHOPS, wsOf } from '../structure/records'
 import { chosenLine, loadFedLines, showNoLine } from './lines'
 import { loose, marks, stacked, stateDot, toMes, tools } from './pieces'
@@ -35,7 +36,7 @@ interface Station extends LineStep, StepFeed {
 
 export async function vLineMap(lineId?: string) {
   state.v = 'linemap'
-  const [lines] = await ready([STEP_RUN_STATE, WORKSHOPS], loadFedLines())
+  const [lines] = await ready([STEP_RUN_STATE, WORKSHOPS], loadFedLines(), loadWorkers())
   const fed = chosenLine(lines, lineId)
   state.mapLine = fed?.line.id ?? lineId ?? state.mapLine
   if (!fed) return showNoLine(TITLE)
@@ -83,7 +84,7 @@ const workshopOf = ({ wsId }: Line) => wsOf(wsId)?.name ?? '—'
 const shortName = (name: string) => name.split('（')[0]
 
 function stationsOf({ line, feeds }: FedLine): Station[] {
-  return line.steps.map((step, at) => ({ ...step, ...feeds[at]!, at, st: stepState(line.id, at) }))
+  return line.steps.map((step, at) => ({ ...step, ...feeds[at]!, at, st: stepState(line.id, step) }))
 }
 
 function lineToggle({ id, name }: Line, st: RunState) {
@@ -99,9 +100,9 @@ function summary(line: Line, stations: Station[]) {
   const onRate = percent(count('运行'), stations.length)
   const done = cur && Math.min(percent(cur.done, cur.qty), 100)
   return card(
-    html`${name}`,
+    name,
     stacked(
-      `${id} ｜ ${workshopOf(line)} ｜ ${type} ｜ 负责人 ${leader}`,
+      `${id} ｜ ${workshopOf(line)} ｜ ${type} ｜ 负责人 ${nameNow(leader)}`,
       `当前：${cur ? `${cur.prod} ${fmt(cur.done)}/${fmt(cur.qty)}` : '空闲'}`,
       marks(
         RUN_STATES.map((st) => tag(`● ${st} ${count(st)}`, RUN_COLOURS[st])),
@@ -119,10 +120,10 @@ function energyText(step: LineStep) {
 }
 
 function stationCard(lineId: string, station: Station) {
-  const { at, st, name, speed, unit, uses, outKind } = station
+  const { id, at, st, name, speed, unit, uses, outKind } = station
   const actual = st === '运行' ? simulatedSpeed(speed, at) : 0
   const energy = stepEnergy(station)
-  return html`<button class="mat-station ${RUN_COLOURS[st]}" @click=${() => show('vStepAction', lineId, at)}>
+  return html`<button class="mat-station ${RUN_COLOURS[st]}" @click=${() => show('vStepAction', lineId, id)}>
     <span class="mat-place"><i>${at + 1}</i>${stateDot(st)}</span>
     <strong>${name}</strong>
     <span>标称 ${fmt(speed)} ${unit}</span>

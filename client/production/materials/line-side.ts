@@ -4,6 +4,7 @@ import { sum } from '../../../api/money'
 import { semiOfLine } from '../../../api/production/materials/assembly-rules'
 import type { Assembly, NewOutput, SemiOutput } from '../../../api/production/materials/line-side'
 import type { WorkOrder } from '../../../api/production/orders/work-orders'
+import { ASSEMBLY_STATES } from '../../../api/production/states'
 import { stepOutKind } from '../../../api/production/structure/routing-rules'
 import { isLow } from '../../../api/warehouse/rules'
 import { actions, button, toolbar } from '../../kit/buttons'
@@ -13,6 +14,7 @@ import { field, form } from '../../kit/form'
 import { callout, card, notes, page, type View } from '../../kit/page'
 import { table } from '../../kit/table'
 import { meName } from '../../shell/company'
+import { _indT } from '../../shell/industry-words'
 import { ifMay } from '../../shell/may'
 import { inIndustryWords } from '../../shell/mirrors'
 import { reach } from '../../shell/reach'
@@ -125,7 +127,7 @@ function assemblyTable(assemblies: Assembly[]) {
       ['组装单', ({ no }) => no],
       ['半成品→成品', ({ semi, fg }) => named(`${amount(semi)} → ${amount(fg)}`, fg.name)],
       ['入库仓', ({ toWh }) => whOf(toWh).name],
-      ['状态', ({ st }) => tag(st, st === '已入库' ? 'green' : 'blue')],
+      ['状态', ({ st }) => tag(st, ASSEMBLY_STATES[st].tone)],
     ],
     { none: '暂无组装' },
   )
@@ -175,7 +177,7 @@ export async function vSemiIn() {
     unit: field.text('单位', { value: '件', max: 10, when: isOther }),
     qty: quantityField('产出数量', '请填写产出数量', { hint: '0' }),
     wo: field.select('关联工单', orders, { none: '—', when: () => !steps.length }),
-    note: field.text('工序 / 备注', { value: offered, hint: '如 印刷工序产出', max: 200 }),
+    note: field.text('工序 / 备注', { value: offered, hint: _indT('如 印刷工序产出'), max: 200 }),
     by: field.text('录入人', { value: meName(), max: 40 }),
   })
   const chosen = () => steps[source.draft.step ?? 0]

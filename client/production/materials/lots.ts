@@ -2,6 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { sum } from '../../../api/money'
 import type { Disposal, Lot } from '../../../api/production/materials/recipes'
+import { LOT_STATES } from '../../../api/production/states'
 import { link } from '../../kit/buttons'
 import { ask } from '../../kit/dialogs'
 import { kpi, kpis, tag, toned } from '../../kit/figures'
@@ -33,7 +34,7 @@ export async function vLotExpiry() {
   await ready([LOTS, MATERIALS])
   const count = (wanted: Lot['st']) => LOTS.filter(({ st }) => st === wanted).length
   const [near, expired] = [count('临期'), count('过期')]
-  const unusual = LOTS.filter(({ st }) => st !== '正常').map(
+  const unusual = LOTS.filter(({ st }) => LOT_STATES[st].unusual).map(
     ({ name, no, left }) => `${name}（${no}，剩 ${left} 天）`,
   )
   const remaining = ({ left }: Lot) =>
@@ -73,16 +74,16 @@ export async function vLotExpiry() {
               ['保质期', ({ shelf }) => `${shelf} 月`, 'n'],
               ['剩余', remaining, 'n'],
               ['库位', ({ loc }) => loc],
-              ['状态', ({ st }) => tag(st, st === '正常' ? 'green' : st === '临期' ? 'amber' : 'red')],
+              ['状态', ({ st }) => tag(st, LOT_STATES[st].tone)],
               [
                 '操作',
                 ({ no, st }) =>
-                  st === '正常'
-                    ? ''
-                    : ifMay(
+                  LOT_STATES[st].unusual
+                    ? ifMay(
                         'wms.edit',
                         link('处置', () => show('vLotDeal', no)),
-                      ),
+                      )
+                    : '',
               ],
             ],
             { none: '暂无批次：系统尚不能登记带保质期的原料批次' },

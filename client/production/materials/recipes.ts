@@ -87,7 +87,7 @@ export async function vBOM() {
 function recipeCard(recipe: Recipe) {
   const { code, prod, base, unit, items } = recipe
   const cost = bomCost(recipe, masterPrice)
-  return card(html`${prod}`, [
+  return card(prod, [
     stacked(
       `${code} · 基准 ${fmt(base)} ${unit}`,
       `材料成本 ${wholeYuan(cost)} · 单位 ${priced(money(cost / base, 3))}/${unit}`,

@@ -1,5 +1,6 @@
 /** The states of the lines' steps, and the lists of recipes and assembly, as this page sees them. */
 import { type RunState, stepKey } from '../../../api/production/materials/line-rules'
+import type { LineStep } from '../../../api/production/structure/lines'
 import type { Colour } from '../../kit/colours'
 import { mirror } from '../../shell/mirrors'
 
@@ -22,7 +23,6 @@ export const ASM_ROUTINGS = mirror('assemblyRoutings')
 
 export const RUN_COLOURS: Record<RunState, Colour> = { 运行: 'green', 待机: 'gray', 异常: 'red' }
 
-/** `at` counts the line's steps from 0. */
-export function stepState(lineId: string, at: number): RunState {
-  return STEP_RUN_STATE.by('key').get(stepKey(lineId, at))?.st ?? '待机'
+export function stepState(lineId: string, step: Pick<LineStep, 'id'>): RunState {
+  return STEP_RUN_STATE.by('key').get(stepKey(lineId, step))?.st ?? '待机'
 }

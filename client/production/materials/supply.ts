@@ -231,7 +231,7 @@ export async function vMatRate(lineId?: string) {
         table(
           rows,
           [
-            ['工序', ({ label, at }) => named(label, runningOrNot(stepState(id, at)))],
+            ['工序', ({ label, at }) => named(label, runningOrNot(stepState(id, fed.line.steps[at]!)))],
             ['类型', ({ kind }) => kindTag(kind)],
             ['物料', nameCell],
             ['每小时', hourly, 'n'],

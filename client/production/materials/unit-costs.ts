@@ -63,7 +63,7 @@ function semiCard({ sku, name, cost, auto }: Required<SemiGood> & { auto: RollUp
   const diff = round(unit - cost, 4)
   const parts = Object.entries({ 原料: raw, 人工: labor, 能耗: energy, 半成品: subSemi })
   return card(
-    html`${name}`,
+    name,
     stacked(
       `${sku} · ${source?.rt ?? '—'} · ${source?.step ?? '—'}`,
       html`自动推算 <b class="mat-big">${money(unit, 4)}</b>`,

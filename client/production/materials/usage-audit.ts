@@ -26,7 +26,7 @@ type Check = ReturnType<typeof checked>
 
 function checked(record: UsageAudit, weights: readonly Weighed[]) {
   const weight = weights.find(({ mat }) => mat === record.mat)
-  return { ...record, name: weight?.name ?? record.mat, ...auditDiff(record, weight?.kg) }
+  return { ...record, name: weight?.name ?? record.name, ...auditDiff(record, weight?.kg) }
 }
 
 export async function vMatAudit() {
@@ -85,7 +85,7 @@ function details(checks: Check[]) {
 
 function newCheck(weights: readonly Weighed[]) {
   const steps = LINES.flatMap(({ id, name, steps }) =>
-    steps.map((step, at) => ({ line: id, at, text: `${name} → ${stepLabel(step, at)}` })),
+    steps.map((step, at) => ({ line: id, step: step.id, text: `${name} → ${stepLabel(step, at)}` })),
   )
   const materials = weights
     .filter(({ kg }) => kg)
@@ -107,8 +107,8 @@ function newCheck(weights: readonly Weighed[]) {
     actQty: field.number('实称用量', { hint: '0', min: 0 }),
   })
   return check.view('保存核对', ({ step = 0, mat = '', runH = 0, actQty = 0 }) => {
-    const { line = '', at = 0 } = steps[step] ?? {}
-    return saved(apiPost('/mat/audit', { line, at, mat, runH, actQty }), {
+    const chosen = steps[step] ?? { line: '', step: 0 }
+    return saved(apiPost('/mat/audit', { line: chosen.line, step: chosen.step, mat, runH, actQty }), {
       next: (record) => redraw().then(() => tellCheck(checked(record, weights))),
     })
   })

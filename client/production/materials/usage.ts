@@ -9,6 +9,7 @@ import { field, form } from '../../kit/form'
 import { manyCards } from '../../kit/long-list'
 import { callout, card, empty, notes, page } from '../../kit/page'
 import { table } from '../../kit/table'
+import { _indT } from '../../shell/industry-words'
 import { ifMay } from '../../shell/may'
 import { inIndustryWords } from '../../shell/mirrors'
 import { ready } from '../../shell/ready'
@@ -35,7 +36,9 @@ export async function vMatTime(lineId?: string) {
       page(
         { back: toMap(id), title, sub: `${name} · 按重量核对实际消耗` },
         callout(
-          '实际用量 = 每小时耗量 × 开机小时\n折合重量 = 用量 × 包装规格（如 1 桶油墨 20 kg）\n可与领料重量对比，算出结余/超耗',
+          _indT(
+            '实际用量 = 每小时耗量 × 开机小时\n折合重量 = 用量 × 包装规格（如 1 桶油墨 20 kg）\n可与领料重量对比，算出结余/超耗',
+          ),
         ),
         hoursField(),
         ...weighedShift(fed, shiftHours()),
@@ -75,7 +78,10 @@ function weighedShift(fed: FedLine, hours: number) {
       table(
         rows,
         [
-          ['工序', ({ label, at }) => named(label, runningOrNot(stepState(fed.line.id, at)))],
+          [
+            '工序',
+            ({ label, at }) => named(label, runningOrNot(stepState(fed.line.id, fed.line.steps[at]!))),
+          ],
           ['耗材', ({ name, kind }) => named(name, kindTag(kind))],
           ['规格', ({ spec }) => spec],
           ['每小时', ({ perH, unit }) => `${fmt(perH)} ${unit}`, 'n'],
@@ -122,10 +128,10 @@ export async function vMatSpecEdit() {
         ),
         panels.length
           ? manyCards(panels, (panel) => panel(), { line: 200, look: 'mat-cards' })
-          : card('', empty('库存中还没有纸张、油墨或耗材')),
+          : card('', empty(_indT('库存中还没有纸张、油墨或耗材'))),
         notes(
-          '例：油墨 20 kg/桶 → 每小时 1.2 桶 = 24 kg/小时',
-          '纸张 25 kg/卷 → 每小时 14.4 卷 = 360 kg/小时',
+          _indT('例：油墨 20 kg/桶 → 每小时 1.2 桶 = 24 kg/小时'),
+          _indT('纸张 25 kg/卷 → 每小时 14.4 卷 = 360 kg/小时'),
         ),
       ),
     )
@@ -144,7 +150,7 @@ function weightPanel({ mat, name, kg, desc }: Weighed, draw: () => void) {
     })
   return () =>
     card(
-      html`${name}`,
+      name,
       html`<div class="mat-weight">${weight.view('保存', msSave)}</div>`,
       `当前：${desc ?? '未设置'}`,
     )

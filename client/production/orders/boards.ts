@@ -5,6 +5,7 @@ import { sum } from '../../../api/money'
 import type { Counts } from '../../../api/production/orders/overviews'
 import { firstWord, percentDone } from '../../../api/production/orders/rules'
 import type { WorkOrder } from '../../../api/production/orders/work-orders'
+import { LINE_STATES, WORK_ORDER_STATES } from '../../../api/production/states'
 import type { Line } from '../../../api/production/structure/lines'
 import { isLow } from '../../../api/warehouse/rules'
 import { button } from '../../kit/buttons'
@@ -193,11 +194,11 @@ function plant() {
     faulty: DEVICES.filter(isStopped),
     due: MAINT.filter(isDue).map((plan) => ({ name: devOf(plan.dev).name, st: planStatus(plan) })),
     low: WSTOCK.filter(isLow),
-    running: LINES.filter(({ st }) => st === '运行').length,
+    running: LINES.filter(({ st }) => LINE_STATES[st].runs).length,
   }
 }
 
 const outputOf = ({ out }: Line) => simulated(`${out} 万`)
-const lineTag = ({ st }: Line) => tag(st, st === '运行' ? 'green' : st === '待机' ? 'gray' : 'amber')
+const lineTag = ({ st }: Line) => tag(st, LINE_STATES[st].tone)
 const shortName = ({ no, prod }: WorkOrder) => `${no} ${firstWord(prod)}`
-const barColour = ({ st }: WorkOrder) => (st === '已完工' ? 'green' : st === '生产中' ? 'blue' : 'gray')
+const barColour = ({ st }: WorkOrder) => (WORK_ORDER_STATES[st].begun ? WORK_ORDER_STATES[st].tone : 'gray')

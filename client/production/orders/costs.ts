@@ -1,15 +1,17 @@
 /** What a work order costs, and the hours and rates of its operations. */
 import { html, nothing } from 'lit-html'
+import type { Edit } from '../../../api/edits'
 import { round, yuan } from '../../../api/money'
 import { marginOf, opCost, ratesOf, woOpCost } from '../../../api/production/orders/cost-rules'
 import type { MaterialCost } from '../../../api/production/orders/costs'
-import type { OperationHours, WorkOrder } from '../../../api/production/orders/work-orders'
+import type { ByOperation, OperationHours, WorkOrder } from '../../../api/production/orders/work-orders'
 import { link } from '../../kit/buttons'
 import { say } from '../../kit/dialogs'
 import { fmt, kpi, kpis, toned } from '../../kit/figures'
 import { field, form } from '../../kit/form'
 import { callout, card, facts, page } from '../../kit/page'
 import { table } from '../../kit/table'
+import { _indT } from '../../shell/industry-words'
 import { ifMay, may } from '../../shell/may'
 import { inIndustryWords, inWords } from '../../shell/mirrors'
 import { ready } from '../../shell/ready'
@@ -58,7 +60,7 @@ export async function vWoCost(woNo: string) {
         '成本汇总',
         facts(
           ['材料成本', yuan(material.cost)],
-          ['工序成本（人工+机台）', wholeYuan(operations)],
+          [_indT('工序成本（人工+机台）'), wholeYuan(operations)],
           ['总成本', wholeYuan(cost)],
           ['单位成本', `${unitCost}/${unit}`],
           ['参考售价', price === undefined ? '订单未给出' : `¥${price}/${unit}`],
@@ -119,25 +121,32 @@ export async function vOpHour(woNo: string, id: number) {
   if (!op) return say('该工序已被删除')
   const rates = ratesOf(workOrder, op)
   const hours = form({
-    stdH: field.number('标准工时（小时）', { value: op.stdH || 8 }),
+    stdH: field.number('标准工时（小时）', { value: op.stdH }),
     actH: field.number('实际工时（小时）', { value: op.actH ?? 0 }),
     laborRate: field.number('人工费率（元/小时）', { value: rates.laborRate }),
     machRate: field.number('机时费率（元/小时）', { value: rates.machRate }),
   })
+  // A suggestion is saved like a typed figure.
+  if (!op.stdH) hours.set({ stdH: 8 })
   return c(
     page(
       { back, title: '设置工序工时', sub: `${woNo} · 第 ${op.seq} 道 ${op.name}` },
       card(
         '',
-        hours.view('保存', ({ stdH = 0, actH = 0, laborRate = 0, machRate = 0 }) =>
-          vOpHourSave({ no: woNo, id, stdH, actH, laborRate, machRate }),
-        ),
+        hours.view('保存', () => vOpHourSave({ no: woNo, id, ...hours.edit(whole) })),
       ),
     ),
   )
 }
 
-function vOpHourSave(hours: OperationHours) {
+const whole = ({ stdH = 0, actH = 0, laborRate = 0, machRate = 0 }: Partial<OperationHours>) => ({
+  stdH,
+  actH,
+  laborRate,
+  machRate,
+})
+
+function vOpHourSave(hours: ByOperation & Edit<OperationHours>) {
   return saved(inWords(apiPost('/prod/op/hours', hours)), {
     alert: true,
     done(now) {

@@ -44,7 +44,7 @@ export function demoFigures(operations: string[], dept?: string) {
   const schedule = own(SCHEDULE)
   const bars = own(MACHINES).map((machine) => {
     const name = operations[MACHINES.indexOf(machine)] ?? machine.name
-    return barRow(`${machine.code} ${name}`, machine.use, 100, machine.colour, `${machine.use}%`)
+    return barRow(`${machine.code} ${_indT(name)}`, machine.use, 100, machine.colour, `${machine.use}%`)
   })
   const alerts = own(BATCHES).map(({ colour, title, detail }) =>
     callout(html`<b>${title}</b><br />${_indT(detail)}`, colour),
@@ -57,17 +57,17 @@ export function demoFigures(operations: string[], dept?: string) {
           kpi('待质检', 7, '批次', '2 批异常', 'wn'),
         ]
       : [
-          kpi('在产工单', Math.max(schedule.length * 6, 6), '单', `${dept}机台`),
+          kpi('在产工单', Math.max(schedule.length * 6, 6), '单', html`${dept}机台`),
           kpi('今日完工', round((318 * schedule.length) / 4, 0), '万件', '达成率 88%'),
           kpi('待质检', schedule.filter(({ st }) => st === '待质检').length, '批次', '本部门批次', 'wn'),
         ]
   return [
     dept === undefined
       ? nothing
-      : callout(`🔒 数据权限：仅显示【${dept}】机台与工单（${codes.join(' / ')}）`),
+      : callout(html`🔒 数据权限：仅显示【${dept}】机台与工单（${codes.join(' / ')}）`),
     kpis(...cards, kpi('停机时长', 1.6, 'h', '比昨日 -40%')),
     html`<div class="two">
-      ${card('设备利用率', bars.length ? bars : empty('本部门暂无在产机台'))}
+      ${card('设备利用率', bars.length ? bars : empty(_indT('本部门暂无在产机台')))}
       ${card(
         '今日排产',
         table(
@@ -75,7 +75,7 @@ export function demoFigures(operations: string[], dept?: string) {
           [
             ['工单', ({ no }) => no],
             ['工序', ({ op }) => _indT(op)],
-            ['机台', ({ code }) => code],
+            [_indT('机台'), ({ code }) => code],
             ['进度', ({ progress }) => progress, 'n'],
             ['状态', ({ st, colour }) => tag(st, colour)],
           ],

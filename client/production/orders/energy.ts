@@ -103,7 +103,7 @@ export function vEnergyLegacy() {
         )}
         ${card(
           '用电分项（按产线）',
-          byLine.map(({ line, share }) => barRow(line, share, 40, 'blue', `${share}%`)),
+          byLine.map(({ line, share }) => barRow(_indT(line), share, 40, 'blue', `${share}%`)),
         )}
       </div>`,
       card(

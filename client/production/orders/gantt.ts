@@ -2,6 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { barOf, firstWord, percentDone } from '../../../api/production/orders/rules'
 import type { WorkOrder } from '../../../api/production/orders/work-orders'
+import type { LineState } from '../../../api/production/states'
 import type { Line } from '../../../api/production/structure/lines'
 import { dayText } from '../../../api/times'
 import { card, empty, notes, page } from '../../kit/page'
@@ -14,6 +15,8 @@ import { named } from '../../warehouse/stock/pieces'
 import { LINES } from '../structure/records'
 import { statusTag } from './pieces'
 import './gantt.css'
+
+const BAR: Record<LineState, string> = { 运行: 'blue', 待机: 'gray', 停机维护: 'red' }
 
 const DAYS = 7
 /** Pixels for a day; `orders.css` draws the grid to match. */
@@ -81,7 +84,7 @@ export async function vGantt() {
 function drawBar({ line, workOrder, start, days }: Bar) {
   const text = `${workOrder.no} ${percentDone(workOrder)}%`
   return html`<button
-    class=${line.st === '运行' ? 'blue' : line.st === '停机维护' ? 'red' : 'gray'}
+    class=${BAR[line.st]}
     title=${text}
     .style=${`left: ${start * DAY_WIDTH}px; width: ${days * DAY_WIDTH - 4}px`}
     @click=${() => show('vWorkOrders')}

@@ -1,7 +1,8 @@
 /** Production's home: the ways into all its screens, one line's steps, and the day's figures. */
 import { html, nothing } from 'lit-html'
+import { doneBy } from '../../../api/production/floor/rules'
 import type { Counts } from '../../../api/production/orders/overviews'
-import { percentDone } from '../../../api/production/orders/rules'
+import { isRunning, percentDone } from '../../../api/production/orders/rules'
 import type { WorkOrder } from '../../../api/production/orders/work-orders'
 import { lineCap } from '../../../api/production/structure/line-rules'
 import type { Line } from '../../../api/production/structure/lines'
@@ -12,6 +13,7 @@ import { fmt, kpi, kpisInLine, toned } from '../../kit/figures'
 import { card, empty, page } from '../../kit/page'
 import { table } from '../../kit/table'
 import { myUser } from '../../shell/company'
+import { _indT } from '../../shell/industry-words'
 import { may } from '../../shell/may'
 import { ready } from '../../shell/ready'
 import { apiGet } from '../../shell/rest'
@@ -19,7 +21,7 @@ import { c, show } from '../../shell/routing'
 import { state } from '../../shell/state'
 import { isDemoCo } from '../../shell/storage/lists'
 import { RUN_COLOURS, STEP_RUN_STATE, stepState } from '../materials/records'
-import { lineOf, LINES, ROUTINGS } from '../structure/records'
+import { lineOf, LINES, ROUTINGS, rtOf } from '../structure/records'
 import { demoFigures } from './demo-figures'
 import { QC_LOG } from '../../equipment/quality/records'
 import { entries, statusTag } from './pieces'
@@ -85,7 +87,7 @@ function tools() {
 function linePanel(draw: () => void) {
   const id = state.mapLine ?? LINES[0]?.id ?? ''
   const line = lineOf(id)
-  const choices = LINES.map((each) => [each.id, html`${each.name}`] as const)
+  const choices = LINES.map((each) => [each.id, each.name] as const)
   const setUp = may({ role: 'admin' }) ? button('车间产线配置', () => show('vLineSetup'), 'small') : nothing
   return card(
     '🗺 产线模拟图',
@@ -99,13 +101,14 @@ function linePanel(draw: () => void) {
 }
 
 function strip(line: Line) {
-  const states = line.steps.map((_, at) => stepState(line.id, at))
+  const states = line.steps.map((step) => stepState(line.id, step))
   const count = (wanted: string) => states.filter((st) => st === wanted).length
   const boxes = line.steps.map((step, at) => {
     const st = states[at]!
-    const output = { none: '仅加工', semi: '→ 半成品', finished: '→ 成品' }[lineStepOutKind(ROUTINGS, step)]
+    const kind = lineStepOutKind(step, doneBy(step, rtOf)?.step)
+    const output = { none: '仅加工', semi: '→ 半成品', finished: '→ 成品' }[kind]
     return html`${at ? '→' : nothing}
-      <button class=${RUN_COLOURS[st]} @click=${() => show('vStepAction', line.id, at)}>
+      <button class=${RUN_COLOURS[st]} @click=${() => show('vStepAction', line.id, step.id)}>
         <span class="toned">● ${st}</span><strong>${at + 1}.${step.name}</strong>
         <span>${fmt(step.speed)} ${step.unit.replace('/小时', '')}/h</span><span>${output}</span>
       </button>`
@@ -119,7 +122,7 @@ function strip(line: Line) {
 
 /** A real company's figures are those of its work orders. */
 function ownFigures(counts: Counts, running: WorkOrder[]) {
-  const current = ({ ops }: WorkOrder) => ops.find(({ st }) => st === '进行中')
+  const current = ({ ops }: WorkOrder) => ops.find(isRunning)
   return [
     kpisInLine(
       kpi('在产工单', fmt(counts.生产中), '单', '生产中'),
@@ -133,7 +136,7 @@ function ownFigures(counts: Counts, running: WorkOrder[]) {
         [
           ['工单', ({ no }) => no],
           ['工序', (each) => current(each)?.name],
-          ['机台', (each) => current(each)?.machine ?? each.machine],
+          [_indT('机台'), (each) => current(each)?.machine ?? each.machine],
           ['进度', (each) => `${percentDone(each)}%`, 'n'],
           ['状态', statusTag],
         ],

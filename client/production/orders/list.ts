@@ -3,11 +3,13 @@ import { html, nothing } from 'lit-html'
 import { sum } from '../../../api/money'
 import { percentDone, shortDate } from '../../../api/production/orders/rules'
 import type { MaterialPick, WorkOrder } from '../../../api/production/orders/work-orders'
+import { LINE_STATES, WORK_ORDER_STATES } from '../../../api/production/states'
 import { link } from '../../kit/buttons'
 import { fmt, kpi, kpis, toned } from '../../kit/figures'
 import { card, page } from '../../kit/page'
 import { table } from '../../kit/table'
 import { shortTime } from '../../kit/texts'
+import { _indT } from '../../shell/industry-words'
 import { ifMay } from '../../shell/may'
 import { windowOf } from '../../shell/mirrors'
 import { reach } from '../../shell/reach'
@@ -32,7 +34,7 @@ export async function vWorkOrders() {
     apiGet('/prod/wo/counts'),
     windowOf('picks', { newest: picksReach.newest }),
   )
-  const running = LINES.filter(({ st }) => st === '运行').length
+  const running = LINES.filter(({ st }) => LINE_STATES[st].runs).length
   c(
     page(
       {
@@ -74,7 +76,7 @@ function workOrderTable(workOrders: WorkOrder[]) {
         (each) => named(toned(fmt(each.done), each.done >= each.qty && 'green'), `${percentDone(each)}%`),
         'n',
       ],
-      ['机台/班组', ({ machine, team }) => named(machine, team)],
+      [_indT('机台/班组'), ({ machine, team }) => named(machine, team)],
       ['交期', ({ due }) => shortDate(due)],
       ['状态', statusTag],
       ['操作', nextSteps],
@@ -84,13 +86,14 @@ function workOrderTable(workOrders: WorkOrder[]) {
 }
 
 function nextSteps({ no, st, matDone, inDone }: WorkOrder) {
+  const { open } = WORK_ORDER_STATES[st]
   return links(
     link('工序', () => show('vWoOps', no)),
     link('成本', () => show('vWoCost', no)),
     ifMay('mes.edit', [
       matDone ? nothing : link('领料', () => show('vPickNew', no)),
-      matDone && st !== '已完工' ? link('报工', () => show('vWoReport', no)) : nothing,
-      st === '已完工' && !inDone ? link('成品入库', () => show('vFinishIn', no)) : nothing,
+      matDone && open ? link('报工', () => show('vWoReport', no)) : nothing,
+      !open && !inDone ? link('成品入库', () => show('vFinishIn', no)) : nothing,
     ]),
     inDone ? html`<span class="note">已入库</span>` : nothing,
   )

@@ -1,24 +1,26 @@
 /** A work order's operations: set up, started, reported and finished one after another. */
-import { html, nothing } from 'lit-html'
+import { html } from 'lit-html'
 import type { Reply } from '../../../api/contract'
 import type { Stored } from '../../../api/lists'
-import { OP_TPL, percentDone } from '../../../api/production/orders/rules'
+import { userOf } from '../../../api/production/floor/rules'
+import { isRunning, OP_TPL, percentDone } from '../../../api/production/orders/rules'
 import type { NewOperation, Operation, WorkOrder } from '../../../api/production/orders/work-orders'
+import { OPERATION_STATES } from '../../../api/production/states'
 import { link } from '../../kit/buttons'
 import { ask, askText, say } from '../../kit/dialogs'
 import { fmt, kpi, kpis, tag, toned } from '../../kit/figures'
-import { field, form } from '../../kit/form'
+import { form } from '../../kit/form'
 import { card, notes, page } from '../../kit/page'
 import { table } from '../../kit/table'
 import { typedNumber } from '../../kit/texts'
-import { loadEmployees } from '../../org/people/choices'
-import { activeEmps } from '../../org/people/employees'
+import { _indT } from '../../shell/industry-words'
 import { ifMay, may } from '../../shell/may'
 import { inWords } from '../../shell/mirrors'
 import { ready } from '../../shell/ready'
 import { apiPost } from '../../shell/rest'
 import { c, here } from '../../shell/routing'
 import { named } from '../../warehouse/stock/pieces'
+import { loadWorkers, workerChoices, WORKERS } from '../floor/people'
 import { LINES } from '../structure/records'
 import { firstOf, inOwnWords, links, machineChoices, quantityField, titleLine, toList } from './pieces'
 import { loadWorkOrder } from './records'
@@ -28,16 +30,11 @@ type Request = Promise<Reply<Stored<'workOrders'>>>
 type Act = (request: Request, told?: (now: WorkOrder) => string) => Promise<void>
 
 export async function vWoOps(woNo: string) {
-  let [workOrder] = await ready([LINES], loadWorkOrder(woNo), loadEmployees())
-  const people = activeEmps()
+  let [workOrder] = await ready([LINES], loadWorkOrder(woNo), loadWorkers())
   const next = form({
     name: firstOf('工序名称', inOwnWords(OP_TPL)),
-    machine: firstOf('机台', [...machineChoices(), ['—', '—']]),
-    owner: field.select(
-      '负责人',
-      people.map(({ name }, at) => [at, name] as const),
-      { value: people.length ? 0 : undefined, required: true },
-    ),
+    machine: firstOf(_indT('机台'), [...machineChoices(), ['—', '—']]),
+    owner: firstOf('负责人', workerChoices()),
     qty: quantityField('计划数量', '请输入计划数量', { value: workOrder.qty }),
   })
 
@@ -62,8 +59,8 @@ export async function vWoOps(woNo: string) {
           card(
             '添加工序',
             next.view('＋ 添加工序', ({ owner, ...values }) => {
-              const { name, userId } = people[owner]!
-              return opAdd({ no: woNo, ...values, owner: name, ownerId: userId ?? undefined }, act)
+              const worker = WORKERS.find(({ id }) => id === owner)!
+              return opAdd({ no: woNo, ...values, owner: worker.name, ownerId: userOf(worker) }, act)
             }),
           ),
         ),
@@ -74,37 +71,36 @@ export async function vWoOps(woNo: string) {
 }
 
 function figures(ops: Operation[]) {
-  const done = ops.filter(({ st }) => st === '已完成').length
+  const done = ops.filter(({ st }) => !OPERATION_STATES[st].open).length
   return kpis(
     kpi('工序总数', ops.length, '道', '工艺路线'),
     kpi('已完成', done, '道', '完成工序数'),
-    kpi('当前工序', ops.find(({ st }) => st === '进行中')?.name ?? '—', '', '进行中'),
+    kpi('当前工序', ops.find(isRunning)?.name ?? '—', '', '进行中'),
     kpi('工序进度', percentDone({ done, qty: ops.length }), '%', '按工序数计'),
   )
 }
 
 function route({ no, ops }: WorkOrder, act: Act) {
   const actions = (op: Operation) =>
-    op.st === '已完成'
+    !OPERATION_STATES[op.st].open
       ? html`<span class="note">完成</span>`
       : !may('mes.edit')
         ? op.st
         : links(
-            op.st === '待开始' ? link('开工', () => opStart(no, op, act)) : nothing,
-            op.st === '进行中'
+            isRunning(op)
               ? [link('报工', () => opReport2(no, op, act)), link('完工', () => opDone(no, op, act))]
-              : nothing,
+              : link('开工', () => opStart(no, op, act)),
             link('删', () => opDel(no, op, act)),
           )
   return table(
     ops,
     [
-      ['序', ({ seq, st }) => html`<span class=${st === '进行中' ? 'wo-running' : ''}>${seq}</span>`],
+      ['序', (op) => html`<span class=${isRunning(op) ? 'wo-running' : ''}>${op.seq}</span>`],
       ['工序', ({ name }) => name],
-      ['机台', ({ machine }) => machine],
+      [_indT('机台'), ({ machine }) => machine],
       ['负责人', ({ owner }) => owner],
       ['计划/完成', ({ qty, done }) => named(fmt(qty), toned(fmt(done), done >= qty && 'green')), 'n'],
-      ['状态', ({ st }) => tag(st, st === '已完成' ? 'green' : st === '进行中' ? 'blue' : 'gray')],
+      ['状态', ({ st }) => tag(st, OPERATION_STATES[st].tone)],
       ['操作', actions],
     ],
     { none: '尚未设置工序' },
@@ -114,7 +110,7 @@ function route({ no, ops }: WorkOrder, act: Act) {
 function opAdd(operation: NewOperation, act: Act) {
   return act(apiPost('/prod/op/add', operation), ({ ops }) => {
     const { seq, name, machine, owner } = ops.at(-1)!
-    return `已添加工序\n第 ${seq} 道：${name}\n机台：${machine}\n负责人：${owner}`
+    return `已添加工序\n第 ${seq} 道：${name}\n${_indT('机台')}：${machine}\n负责人：${owner}`
   })
 }
 
@@ -147,7 +143,7 @@ async function opDone(no: string, { id, seq, name, qty, done }: Operation, act: 
   await act(apiPost('/prod/op/done', { no, id }), (now) => {
     const op = opOf(now, id)
     const next = now.ops[op.seq]
-    const isAll = now.ops.every(({ st }) => st === '已完成')
+    const isAll = !now.ops.some(({ st }) => OPERATION_STATES[st].open)
     const ahead = isAll ? '🎉 全部工序已完成，工单可成品入库' : next ? `下一道：${next.name}` : ''
     return `工序完工\n第 ${op.seq} 道：${op.name}\n\n${ahead}`.trimEnd()
   })

@@ -2,6 +2,7 @@
 import { html } from 'lit-html'
 import { round, yuan } from '../../../api/money'
 import type { WorkOrder } from '../../../api/production/orders/work-orders'
+import { WORK_ORDER_STATES } from '../../../api/production/states'
 import { asOptions } from '../../kit/choices'
 import { tag } from '../../kit/figures'
 import { field } from '../../kit/form'
@@ -18,7 +19,7 @@ export const toList = (text = '返回工单') => backTo(text, 'vWorkOrders')
 export const titleLine = ({ no, prod }: WorkOrder) => `${no} · ${prod}`
 
 export function statusTag({ st }: Pick<WorkOrder, 'st'>) {
-  return tag(st, st === '已完工' ? 'green' : st === '生产中' ? 'blue' : 'amber')
+  return tag(st, WORK_ORDER_STATES[st].tone)
 }
 
 export const wholeYuan = (amount: number) => yuan(round(amount, 0))
@@ -47,7 +48,9 @@ export function firstOf(label: string, choices: readonly (readonly [key: string,
 
 /** The system's own words as choices. Demonstration rows keep the printing words, and every device puts them its way. */
 export function inOwnWords(words: readonly string[]) {
-  return words.map((word) => [isDemoCo() ? word : _indT(word), _indT(word)] as const)
+  const choices = words.map((word) => [isDemoCo() ? word : _indT(word), _indT(word)] as const)
+  // Another industry may have one word for two of them.
+  return choices.filter(([, text], at) => choices.findIndex(([, each]) => each === text) === at)
 }
 
 export const machineChoices = () =>
@@ -75,4 +78,4 @@ export function quantityField(label: string, refusal: string, options: { value?:
 
 export const UNPRICED = '部分物料没有报价，原料档案里也没有单价，未计入材料成本'
 
-export const ratesLocked = () => costsLocked('材料成本、人工费率、机台费率、毛利属于敏感数据。')
+export const ratesLocked = () => costsLocked(_indT('材料成本、人工费率、机台费率、毛利属于敏感数据。'))

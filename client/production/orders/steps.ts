@@ -8,6 +8,7 @@ import {
   takesGoods,
 } from '../../../api/production/orders/rules'
 import type { Dispatch, NewPick, NewReceipt, WorkOrder } from '../../../api/production/orders/work-orders'
+import { WORK_ORDER_STATES } from '../../../api/production/states'
 import { button } from '../../kit/buttons'
 import { ymd } from '../../kit/dates'
 import { say } from '../../kit/dialogs'
@@ -16,6 +17,7 @@ import { field, form } from '../../kit/form'
 import { card, facts, locked, notes, page } from '../../kit/page'
 import { handlerField, loadEmployees } from '../../org/people/choices'
 import { ORDERS } from '../../sales/orders/orders'
+import { _indT } from '../../shell/industry-words'
 import { may } from '../../shell/may'
 import { inWords } from '../../shell/mirrors'
 import { ready } from '../../shell/ready'
@@ -40,7 +42,7 @@ export async function vDispatch(orderId: string) {
   const plan = form({
     qty: quantityField('计划生产数量', '请输入计划生产数量', { value: qty }),
     unit: field.text('单位', { value: unit, max: 20 }),
-    machine: firstOf('机台', machineChoices()),
+    machine: firstOf(_indT('机台'), machineChoices()),
     team: firstOf('班组', teamChoices()),
     plan: field.date('计划开工', { value: ymd() }),
     due: field.text('交期', { value: shortDate(order.del), max: 40 }),
@@ -65,7 +67,7 @@ function vDispatchSave(dispatch: Dispatch) {
   return saved(inWords(apiPost('/prod/wo/save', dispatch)), {
     ...thenList,
     done: ({ no, prod, qty, machine, team }) =>
-      `派工成功\n工单：${no}\n产品：${prod}\n计划：${fmt(qty)}\n机台：${machine}\n班组：${team}\n\n下一步：生产领料`,
+      `派工成功\n工单：${no}\n产品：${prod}\n计划：${fmt(qty)}\n${_indT('机台')}：${machine}\n班组：${team}\n\n下一步：生产领料`,
   })
 }
 
@@ -145,7 +147,7 @@ function rqSubmit(no: string, qty: number) {
     ...thenList,
     done: (now) =>
       `报工成功\n本次 ${fmt(qty)} ${now.unit}\n累计 ${fmt(now.done)} / ${fmt(now.qty)}（${percentDone(now)}%）` +
-      (now.st === '已完工' ? '\n\n✅ 工单已完工，可进行成品入库' : ''),
+      (WORK_ORDER_STATES[now.st].open ? '' : '\n\n✅ 工单已完工，可进行成品入库'),
   })
 }
 

@@ -1,7 +1,7 @@
 /** What several screens of routings and lines draw alike. */
 import { html } from 'lit-html'
+import type { Edit } from '../../../api/edits'
 import { empty, page, type View } from '../../kit/page'
-import { worded } from '../../kit/words'
 import { c, goBack } from '../../shell/routing'
 import './structure.css'
 
@@ -11,9 +11,9 @@ export const PLANNING = { role: 'manager' } as const
 export const stack = (...parts: View[]) => html`<div class="plant-stack">${parts}</div>`
 export const sideBySide = (fields: View) => html`<div class="plant-fields">${fields}</div>`
 export const tags = (...list: View[]) => html`<span class="plant-tags">${list}</span>`
-export const heading = (text: string) => html`<h2 class="plant-heading">${worded(text)}</h2>`
+export const heading = (text: string) => html`<h2 class="plant-heading">${text}</h2>`
 export const subheading = (text: string) => html`<h3>${text}</h3>`
-export const note = (text: View) => html`<p class="note lines">${worded(text)}</p>`
+export const note = (text: View) => html`<p class="note lines">${text}</p>`
 export const pair = (left: View, right: View) =>
   html`<span class="plant-pair"><span>${left}</span><span>${right}</span></span>`
 
@@ -26,6 +26,12 @@ export function cells(...list: (readonly [label: string, value: View])[]) {
   return html`<span class="plant-cells"
     >${list.map(([label, value]) => html`<span>${label}<b>${value}</b></span>`)}</span
   >`
+}
+
+/** Whether the user has changed anything in a form since it was opened. */
+export function isTouched(entry: { edit(): Edit<object> }) {
+  const { was, now } = entry.edit()
+  return Object.keys({ ...was, ...now }).length > 0
 }
 
 /** For a record that was deleted while the way to it was still on the screen. */

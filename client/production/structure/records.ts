@@ -2,7 +2,7 @@
 import { mirror } from '../../shell/mirrors'
 
 // The device keeps the routings, so that a step's code can be scanned where there is no network.
-export const ROUTINGS = mirror('routings', { copy: 'ly_routings_v1' })
+export const ROUTINGS = mirror('routings', { copy: 'ly_routings_v2' })
 export const WORKSHOPS = mirror('workshops')
 export const LINES = mirror('lines')
 export const DISPATCHES = mirror('lineDispatches')

@@ -4,6 +4,7 @@ import { yuan } from '../../../api/money'
 import { exceeds } from '../../../api/purchasing/amounts'
 import { BUYING, PAYING, REQUESTING } from '../../../api/purchasing/duties'
 import { cashOf } from '../../../api/purchasing/hub/checks'
+import { PAYMENT_STATES } from '../../../api/purchasing/hub/choices'
 import { balanceOf, prepaidBal, prepaidSt } from '../../../api/purchasing/hub/figures'
 import type {
   Figures,
@@ -117,8 +118,9 @@ export function noteCard(note: InboundNote) {
 }
 
 export function paymentCard(payment: Payment) {
-  const { no, po, sup, amt, st, grns, invoice, planDate, budgetItem, date, by, memo, offset, proof } = payment
-  const isPaid = st === '已付款'
+  const { no, po, supId, amt, st, grns, invoice, planDate, budgetItem, date, by, memo, offset, proof } =
+    payment
+  const isPaid = PAYMENT_STATES[st].paid
   const days = daysBetween(dayText(), planDate)
   const isLate = !isPaid && days < 0
   const colour = isPaid ? 'green' : isLate ? 'red' : 'amber'
@@ -146,7 +148,7 @@ export function paymentCard(payment: Payment) {
     buttons: !isPaid &&
       may(PAYING) && [
         button(
-          `💳 预付款冲抵（可用 ${yuan(prepaidBal(prepaidOf(sup)))}）`,
+          `💳 预付款冲抵（可用 ${yuan(prepaidBal(prepaidOf(supId)))}）`,
           () => prepayOffsetForm(no),
           'small',
         ),

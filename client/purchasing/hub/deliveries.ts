@@ -155,7 +155,7 @@ export async function grnForm(no: string) {
       entry.fields('date'),
       facts(['预计到货', file.order.expectDate]),
       sideBySide(entry.fields('whId', 'bin')),
-      callout(html`${stockHint()}`, 'green'),
+      callout(stockHint(), 'green'),
       poLines(file).map(({ name, qty, unit, received, toReceive }, at) =>
         block(
           html`<b>${name}</b>`,

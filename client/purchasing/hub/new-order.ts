@@ -1,21 +1,29 @@
 import { orderFault } from '../../../api/purchasing/hub/checks'
 import { dayText } from '../../../api/times'
+import type { StockRow } from '../../../api/warehouse/stock'
 import { button, link } from '../../kit/buttons'
 import type { Layer } from '../../kit/dialogs'
 import { field, form } from '../../kit/form'
 import { callout, facts } from '../../kit/page'
 import { _indT } from '../../shell/industry-words'
+import { loadLists } from '../../shell/mirrors'
 import { apiGet, apiPost, settled } from '../../shell/rest'
 import { show } from '../../shell/routing'
 import { savedOrRefreshed } from '../pieces'
+import { goodsNames, WSTOCK, wStockOf } from '../../warehouse/stock/records'
 import { formSheet, sendUnless, sideBySide } from './pieces'
 import { fetched, showHub } from './records'
 
 /** `known` is the number of orders that the hub shows. */
 export async function newPO(known: number) {
-  const suppliers = await fetched(apiGet('/pur/po/suppliers'))
-  if (!suppliers) return
-  const entry = form({
+  const [suppliers, stock] = await Promise.all([
+    fetched(apiGet('/pur/po/suppliers')),
+    fetched(loadLists(WSTOCK)),
+  ])
+  if (!suppliers || !stock) return
+  const offered = new Map([...goodsNames()].map(([sku, label]) => [label, wStockOf(sku)!]))
+  let chosen: StockRow | undefined
+  const fields = {
     supId: field.select(
       '供应商',
       suppliers.map(({ id, name }) => [id, name] as const),
@@ -26,7 +34,7 @@ export async function newPO(known: number) {
             note: link('先到档案中添加供应商 ›', () => (box.close(), show('vEntityAdmin', 'supplier'))),
           },
     ),
-    name: field.text('物料名称', { hint: _indT('如：铜版纸 250g'), max: 100 }),
+    name: field.text('物料名称', { hint: _indT('如：铜版纸 250g'), max: 100, suggest: [...offered.keys()] }),
     qty: field.number('数量', { hint: '0' }),
     unit: field.text('单位', { value: '令', max: 20 }),
     price: field.number('单价', { hint: '0' }),
@@ -34,11 +42,18 @@ export async function newPO(known: number) {
     contractNo: field.text('合同号', { hint: `HT-${dayText().slice(0, 4)}-0xx`, max: 40 }),
     payTerm: field.text('付款方式', { value: '月结 30 天', max: 40 }),
     terms: field.text('合同条款', { hint: '如：验收合格后按月结算，质保 6 个月', max: 500 }),
+  }
+  const entry = form(fields, ({ name }) => {
+    const goods = offered.get(name)
+    if (goods === chosen) return
+    chosen = goods
+    // The stock takes the goods in its own unit, or in one that it can convert.
+    if (goods) entry.set({ unit: goods.unit })
   })
 
   function savePO() {
     const { supId = '', qty = 0, price = 0, ...texts } = entry.draft
-    const order = { ...texts, known, supId, qty, price }
+    const order = { ...texts, sku: chosen?.sku, name: chosen?.name ?? texts.name, known, supId, qty, price }
     return sendUnless(orderFault(order), entry, () =>
       savedOrRefreshed(
         apiPost('/pur/po/save', order),

@@ -3,6 +3,7 @@ import { html, nothing } from 'lit-html'
 import { sum, yuan } from '../../../api/money'
 import { exceeds } from '../../../api/purchasing/amounts'
 import { BUYING, REQUESTING } from '../../../api/purchasing/duties'
+import { PAYMENT_STATES } from '../../../api/purchasing/hub/choices'
 import { type Line, poFigures, poLines } from '../../../api/purchasing/hub/figures'
 import type {
   InboundNote,
@@ -46,7 +47,7 @@ export async function vPoDetail(no: string) {
   )
   c(
     page(
-      { back: ['返回采购付款', () => show('vPurchase')], title: no, sub: html`${order.sup}` },
+      { back: ['返回采购付款', () => show('vPurchase')], title: no, sub: order.sup },
       html`<div class="two">
         ${card('', summary)} ${card('供应商资料', supplierFacts(file))}
         ${card('采购合同', contractFacts(order, amount))} ${card('时间节点', history(file, isFull))}
@@ -150,7 +151,7 @@ function paymentStep({ no, planDate, amt, st, paidDate, invoice, proof }: Paymen
       below(`发票 ${invoice.no} ${yuan(invoice.amt)} ✓验真`),
       thumbnails(proof),
     ],
-    colour: st === '已付款' ? 'green' : 'blue',
+    colour: PAYMENT_STATES[st].paid ? 'green' : 'blue',
   }
 }
 

@@ -3,7 +3,7 @@ import { html, nothing } from 'lit-html'
 import { yuan } from '../../../api/money'
 import { exceeds } from '../../../api/purchasing/amounts'
 import { cashOf, gateFault, proofFault } from '../../../api/purchasing/hub/checks'
-import { PAY_WAYS, USUAL_BUDGET_ITEM } from '../../../api/purchasing/hub/choices'
+import { PAY_WAYS, PAYMENT_STATES, USUAL_BUDGET_ITEM } from '../../../api/purchasing/hub/choices'
 import { openAmount, poFigures } from '../../../api/purchasing/hub/figures'
 import type { OrderDetail, PurchaseInvoice } from '../../../api/purchasing/hub/records'
 import { dayText } from '../../../api/times'
@@ -80,7 +80,7 @@ export const loadPayment = (no: string) => apiGet(`/pur/pay?no=${encodeURICompon
 export async function payProofForm(no: string) {
   const payment = await fetched(loadPayment(no))
   if (!payment) return
-  if (payment.st === '已付款') {
+  if (PAYMENT_STATES[payment.st].paid) {
     await redraw()
     const text = `该付款单已于 ${payment.paidDate} 完成付款 ${yuan(payment.amt)}。\n如需补传凭证请联系财务在后台处理。`
     return myConfirm('已完成付款', text, '我知道了')

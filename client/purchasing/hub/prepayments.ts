@@ -18,12 +18,18 @@ import { evidence, formSheet, sendUnless, serialField, sideBySide } from './piec
 import { fetched, prepaidOf, PREPAYS, showHub } from './records'
 
 /** Opens over the tab of prepayments, which has loaded `PREPAYS`: the request names how many of them the user could see there. */
-export async function prepayForm(chosenSup?: string, chosenPo?: string) {
-  const orders = await fetched(apiGet('/pur/po/numbers'))
-  if (!orders) return
-  const suppliers = [...new Set(orders.map(({ sup }) => sup))].filter(Boolean)
+export async function prepayForm(chosenSupplier?: string, chosenPo?: string) {
+  const [orders, archive] = await Promise.all([
+    fetched(apiGet('/pur/po/numbers')),
+    fetched(apiGet('/pur/po/suppliers')),
+  ])
+  if (!orders || !archive) return
+  const names = new Map(archive.map(({ id, name }) => [id, name]))
+  const suppliers = [...new Map(orders.map(({ supId, sup }) => [supId, names.get(supId) ?? sup]))].filter(
+    ([id]) => id,
+  )
   const entry = form({
-    sup: field.select('供应商', suppliers, { value: chosenSup ?? suppliers[0], required: true }),
+    supId: field.select('供应商', suppliers, { value: chosenSupplier ?? suppliers[0]?.[0], required: true }),
     po: field.select(
       '关联采购单（可选）',
       orders.map(({ no, sup }) => [no, dotted(no, sup)] as const),
@@ -42,12 +48,15 @@ export async function prepayForm(chosenSup?: string, chosenPo?: string) {
   })
 
   const savePrepay = () => {
-    const { sup = '', po = '', amt = 0, way = '银行转账', budgetItem = '', ...others } = entry.draft
-    const prepayment = { ...others, sup, known: prepaidOf(sup).length, po, amt, way, budgetItem }
+    const { supId = '', po = '', amt = 0, way = '银行转账', budgetItem = '', ...others } = entry.draft
+    const prepayment = { ...others, supId, known: prepaidOf(supId).length, po, amt, way, budgetItem }
     return sendUnless(prepaymentFault(prepayment), entry, () =>
       savedOrRefreshed(
         apiPost('/pur/prepay/save', prepayment),
-        { done: `预付款已登记 ${yuan(amt)}（${sup}）`, next: () => (box.close(), showHub('预付款')) },
+        {
+          done: ({ sup }) => `预付款已登记 ${yuan(amt)}（${sup}）`,
+          next: () => (box.close(), showHub('预付款')),
+        },
         () => loadLists(PREPAYS),
       ),
     )
@@ -57,7 +66,7 @@ export async function prepayForm(chosenSup?: string, chosenPo?: string) {
     '登记供应商预付款',
     () => [
       hint('预付款可在后续付款时冲抵货款'),
-      entry.fields('sup', 'po'),
+      entry.fields('supId', 'po'),
       sideBySide(entry.fields('amt', 'date', 'way', 'budgetItem')),
       entry.fields('serial', 'memo', 'proof'),
     ],
@@ -69,7 +78,7 @@ export async function prepayOffsetForm(no: string) {
   const load = () => Promise.all([here(loadPayment(no)), loadLists(PREPAYS)]).then(([reply]) => reply)
   const payment = await fetched(load())
   if (!payment) return
-  const balance = () => prepaidBal(prepaidOf(payment.sup))
+  const balance = () => prepaidBal(prepaidOf(payment.supId))
   const entry = form({
     amt: field.number('本次冲抵金额', { value: Math.max(0, Math.min(balance(), cashOf(payment))) }),
   })

@@ -8,7 +8,7 @@ import { here, show } from '../../shell/routing'
 
 export const PREPAYS = mirror('prepayments')
 
-export const prepaidOf = (sup: string) => PREPAYS.filter((each) => each.sup === sup)
+export const prepaidOf = (supId: string) => PREPAYS.filter((each) => each.supId === supId)
 
 export const TABS = ['采购单', '验收单', '入库单', '付款单', '预付款', '供应商对账'] as const
 export type Tab = (typeof TABS)[number]

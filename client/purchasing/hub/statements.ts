@@ -2,6 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { inWan, sum, yuan } from '../../../api/money'
 import { exceeds, rest } from '../../../api/purchasing/amounts'
+import { PAYMENT_STATES } from '../../../api/purchasing/hub/choices'
 import { balanceOf } from '../../../api/purchasing/hub/figures'
 import type { Account, Payment, Prepayment, StatementOrder } from '../../../api/purchasing/hub/records'
 import { kpi, kpis, shares, tag, toned } from '../../kit/figures'
@@ -21,7 +22,8 @@ export async function vSupAccount() {
   if (!may('prices')) return hubLock()
   hub.tab = '供应商对账'
   const [accounts] = await ready([], apiGet('/pur/accounts'))
-  const total = (figure: Exclude<keyof Account, 'sup'>) => sum(accounts, (account) => account[figure])
+  const total = (figure: Exclude<keyof Account, 'supId' | 'sup'>) =>
+    sum(accounts, (account) => account[figure])
   const net = sum([total('payable'), -total('preBal')])
   c(
     page(
@@ -49,7 +51,7 @@ export async function vSupAccount() {
   )
 }
 
-function accountRow({ sup, n, amt, recv, paid, transit, preBal, payable }: Account) {
+function accountRow({ supId, sup, n, amt, recv, paid, transit, preBal, payable }: Account) {
   const share = (part: number) => (recv ? Math.min(100, (part / recv) * 100) : 0)
   return row({
     title: sup || NAMELESS,
@@ -62,21 +64,21 @@ function accountRow({ sup, n, amt, recv, paid, transit, preBal, payable }: Accou
       shares([share(paid), 'green'], [share(payable), 'amber']),
       `已付 ${yuan(paid)} ｜ 未付 ${yuan(payable)}`,
     ],
-    open: () => show('vSupDetail', sup),
+    open: () => show('vSupDetail', supId),
   })
 }
 
-export async function vSupDetail(sup: string) {
+export async function vSupDetail(supId: string) {
   if (!may('prices')) return hubLock()
   const [{ account, orders, prepayments, payments }] = await ready(
     [],
-    apiGet(`/pur/statement?sup=${encodeURIComponent(sup)}`),
+    apiGet(`/pur/statement?supId=${encodeURIComponent(supId)}`),
   )
   c(
     page(
       {
         back: ['返回对账', () => show('vSupAccount')],
-        title: html`${sup || NAMELESS}`,
+        title: account.sup || NAMELESS,
         sub: `往来明细 · ${orders.length} 张采购单`,
       },
       kpis(
@@ -116,7 +118,7 @@ function prepaymentRow(prepayment: Prepayment) {
 function paymentRow({ no, amt, st, po, planDate, offset }: Payment) {
   return row({
     title: no,
-    end: toned(yuan(amt), st === '已付款' ? 'green' : 'amber'),
+    end: toned(yuan(amt), PAYMENT_STATES[st].paid ? 'green' : 'amber'),
     text: barred(po, `计划 ${planDate}`, st, offset && `冲抵 ${yuan(offset)}`),
   })
 }

@@ -4,11 +4,13 @@ import { round } from '../../../api/money'
 import { rest } from '../../../api/purchasing/amounts'
 import type { Arrival, Purchase, ReturnWay } from '../../../api/purchasing/legacy/orders'
 import { arrivalFault, REASONS, rejectRate, RETURN_WAYS } from '../../../api/purchasing/legacy/rules'
+import { RETURN_STATES } from '../../../api/purchasing/legacy/states'
 import { button } from '../../kit/buttons'
 import { ask, say } from '../../kit/dialogs'
 import { fmt, toned } from '../../kit/figures'
 import { field, form } from '../../kit/form'
 import { card, facts, notes, page } from '../../kit/page'
+import { _indT } from '../../shell/industry-words'
 import { loadLists } from '../../shell/mirrors'
 import { ready } from '../../shell/ready'
 import { apiPost } from '../../shell/rest'
@@ -32,7 +34,11 @@ export async function vPoQC(iid: number) {
     {
       total: field.number('本次到货总数', { value: awaited() }),
       good: field.number('合格数量', { value: awaited() }),
-      why: field.select('不合格原因', REASONS, { value: '—', none: false }),
+      why: field.select(
+        '不合格原因',
+        REASONS.map((why) => [why, _indT(why)] as const),
+        { value: '—', none: false },
+      ),
       wh: field.select(
         '入库仓库',
         WAREHOUSES.map(({ id, name }) => [id, name] as const),
@@ -91,7 +97,7 @@ export async function vReturnDeal(no: string) {
   await ready([RETURNS])
   const sentBack = RETURNS.by('no').get(no)
   if (!sentBack) return
-  if (sentBack.st === '已完成') return void say('该退货单已处理完成')
+  if (!RETURN_STATES[sentBack.st].open) return void say('该退货单已处理完成')
   state.v = 'po'
   const ways = Object.entries(RETURN_WAYS) as [ReturnWay, string][]
   const entry = form({ way: field.select('处理方式', ways, { value: '换货', required: true }) })
@@ -108,7 +114,10 @@ export async function vReturnDeal(no: string) {
   c(
     page(
       { back: back(), title: '↩ 退货单处理', sub: `${no} · ${mat}` },
-      card('', facts(['供应商', vendor], ['退货数量', toned(amount(sentBack), 'red')], ['不合格原因', why])),
+      card(
+        '',
+        facts(['供应商', vendor], ['退货数量', toned(amount(sentBack), 'red')], ['不合格原因', _indT(why)]),
+      ),
       card('', view),
     ),
   )

@@ -11,8 +11,8 @@ import {
   type Scores,
   totalOf,
 } from '../../../api/purchasing/legacy/rules'
-import { shortName } from '../../../api/purchasing/vendors'
-import { DEMO_SUPPLIERS } from '../../../api/demo'
+import { RETURN_STATES } from '../../../api/purchasing/legacy/states'
+import { shortName, VENDOR_STATES } from '../../../api/purchasing/vendors'
 import { button } from '../../kit/buttons'
 import { barRow, fmt, kpi, kpis, tag, tinted, toned } from '../../kit/figures'
 import { card, empty, notes, page } from '../../kit/page'
@@ -24,7 +24,8 @@ import { backTo, c, show } from '../../shell/routing'
 import { state } from '../../shell/state'
 import { isDemoCo } from '../../shell/storage/lists'
 import { monthDay, named } from '../pieces'
-import { VENDORS } from '../vendors'
+import { wStockOf, WSTOCK } from '../../warehouse/stock/records'
+import { namesApart, VENDORS } from '../vendors'
 import { PRICE_BOOK, priceBook, QCLOG, QNOTES, RETURNS } from './records'
 
 const back = () => backTo('返回采购订单', 'vPurchases')
@@ -35,8 +36,9 @@ const levelTag = (level: Level) =>
 
 export async function vQCTrend() {
   state.v = 'po'
-  await ready([QCLOG, RETURNS])
-  const log = QCLOG.toReversed()
+  await ready([QCLOG, RETURNS, VENDORS])
+  const names = namesApart()
+  const log = QCLOG.toReversed().map((entry) => ({ ...entry, vendor: names.get(entry.vid) ?? entry.vendor }))
   const ranking = qualityRanking(log)
   const all = totalOf(log)
   const rated = (rate: number) => toned(`${rate}%`, colourOf(rate, 97, 95))
@@ -48,7 +50,12 @@ export async function vQCTrend() {
         kpi('质检批次', fmt(log.length), '批', '累计来料检验'),
         kpi('整体合格率', passRate(all), '%', '加权平均'),
         kpi('不合格总数', fmt(all.bad), '单位', '已生成退货单'),
-        kpi('退货单', RETURNS.length, '单', `含待处理 ${RETURNS.filter(({ st }) => st !== '已完成').length}`),
+        kpi(
+          '退货单',
+          RETURNS.length,
+          '单',
+          `含待处理 ${RETURNS.filter(({ st }) => RETURN_STATES[st].open).length}`,
+        ),
       ),
       card('供应商合格率排名', bars.length ? bars : empty('还没有到货质检记录')),
       card(
@@ -83,7 +90,7 @@ export async function vQCTrend() {
 
 export async function vPriceCompare() {
   state.v = 'po'
-  await ready([PRICE_BOOK, QNOTES])
+  await ready([PRICE_BOOK, QNOTES, VENDORS, WSTOCK])
   const book = priceBook()
   const none = empty(
     '还没有有效的供应商报价',
@@ -95,7 +102,9 @@ export async function vPriceCompare() {
   c(
     page(
       { back: back(), title: '⚖ 供应商比价', sub: '同物料多供应商报价对比 · 自动推荐' },
-      book.length ? book.map((entry) => card(html`${entry.mat}`, offers(entry))) : card('', none),
+      book.length
+        ? book.map((entry) => card(wStockOf(entry.sku)?.name ?? entry.mat, offers(entry)))
+        : card('', none),
       notes('推荐规则：单价最低优先，交期与质量作为参考', '若低价供应商质量等级低，可综合考虑后选择'),
     ),
   )
@@ -103,10 +112,15 @@ export async function vPriceCompare() {
 
 function offers({ unit, quotes }: PriceBookEntry) {
   const sorted = quotes.toSorted((a, b) => a.p - b.p)
+  const names = namesApart()
+  const nameOf = ({ vid, vendor }: PriceBookEntry['quotes'][number]) => names.get(vid) ?? vendor
   const lowest = sorted[0]?.p ?? 0
   const dearer = (p: number) => `+¥${round(p - lowest, 6)}（${round(((p - lowest) / lowest) * 100, 0)}%）`
   return table(sorted, [
-    ['供应商', ({ v }, at) => named(at ? v : html`${v} ${tag('推荐', 'green')}`, !at)],
+    [
+      '供应商',
+      (quote, at) => named(at ? nameOf(quote) : html`${nameOf(quote)} ${tag('推荐', 'green')}`, !at),
+    ],
     [`报价（/${unit}）`, ({ p }, at) => (at ? `¥${p}` : toned(`¥${p}`, 'green')), 'n'],
     ['交期', ({ lead }) => lead && `${lead} 天`],
     ['质量', ({ q }) => q && `${q} 级`],
@@ -123,10 +137,7 @@ const DEMO_SCORES: Scores[] = [
   [68, 80, 86, 62],
 ]
 
-function scoresOf(name: string): Scores {
-  const at = DEMO_SUPPLIERS.findIndex((each) => each === name || _indT(each) === name)
-  return DEMO_SCORES[at] ?? [80, 80, 80, 80]
-}
+const scoresOf = (id: string): Scores => DEMO_SCORES[Number(id.slice(2)) - 1] ?? [80, 80, 80, 80]
 
 export async function vVendorRating() {
   state.v = 'po'
@@ -136,8 +147,8 @@ export async function vVendorRating() {
     return c(page(head, card('', empty('暂无评级：系统不给供应商打分，实际合格率见「质量趋势」', toQuality))))
   }
   await ready([VENDORS])
-  const rated = VENDORS.map(({ name }) => {
-    const scores = scoresOf(name)
+  const rated = VENDORS.map(({ id, name }) => {
+    const scores = scoresOf(id)
     return { name: shortName(name), scores, ...rating(scores) }
   }).sort((a, b) => b.score - a.score)
   const count = (...levels: Level[]) => rated.filter(({ level }) => levels.includes(level)).length
@@ -149,7 +160,7 @@ export async function vVendorRating() {
         kpi('A 级以上', count('A+', 'A'), '家', '优秀供应商'),
         kpi('平均得分', round(sum(rated, ({ score }) => score) / rated.length, 0), '分', '综合表现'),
         kpi('待改进', count('C', 'D'), '家', '需约谈', 'wn'),
-        kpi('合作供应商', VENDORS.filter(({ st }) => st === '合作中').length, '家', '在合作'),
+        kpi('合作供应商', VENDORS.filter(({ st }) => VENDOR_STATES[st].active).length, '家', '在合作'),
       ),
       card(
         '评级明细',

@@ -4,14 +4,17 @@ import { inWan, yuan } from '../../../api/money'
 import { BUYING } from '../../../api/purchasing/duties'
 import type { Purchase } from '../../../api/purchasing/legacy/orders'
 import { amountOf, PO_LIMIT } from '../../../api/purchasing/legacy/rules'
+import { PURCHASE_STATES, type PurchaseState, RETURN_STATES } from '../../../api/purchasing/legacy/states'
 import { shortName } from '../../../api/purchasing/vendors'
 import { dayText } from '../../../api/times'
 import { button, link } from '../../kit/buttons'
+import type { Colour } from '../../kit/colours'
 import { ask, askText, say } from '../../kit/dialogs'
 import { fmt, kpi, kpis, tag, tinted, toned } from '../../kit/figures'
 import { field, form } from '../../kit/form'
 import { callout, card, page } from '../../kit/page'
 import { table } from '../../kit/table'
+import { _indT } from '../../shell/industry-words'
 import { ifMay, may } from '../../shell/may'
 import { ready } from '../../shell/ready'
 import { apiPost } from '../../shell/rest'
@@ -19,9 +22,9 @@ import { backTo, c, here, redraw, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { amount } from '../../warehouse/stock/pieces'
-import { WAREHOUSES, wStockOf, WSTOCK } from '../../warehouse/stock/records'
+import { goodsChoices, WAREHOUSES, wStockOf, WSTOCK } from '../../warehouse/stock/records'
 import { below, lockPanel, monthDay, named, pair, tools, withActions } from '../pieces'
-import { VENDORS } from '../vendors'
+import { vendorChoices, VENDORS } from '../vendors'
 import { PURCHASES, RETURNS } from './records'
 
 export async function vPurchases() {
@@ -74,21 +77,29 @@ function orderTable() {
       ['单价', ({ price = 0 }) => `¥${price}`, 'n'],
       ['金额', (line) => yuan(amountOf([line])), 'n'],
       ['交期', ({ due }) => monthDay(due)],
-      ['状态', ({ st }) => tag(st, st === '已入库' ? 'green' : st === '部分到货' ? 'amber' : 'blue')],
+      ['状态', ({ st }) => tag(st, COLOURS[st])],
       ['操作', nextStep],
     ],
     { none: '还没有采购单' },
   )
 }
 
+const COLOURS: Record<PurchaseState, Colour> = {
+  待审批: 'blue',
+  已下单: 'blue',
+  部分到货: 'amber',
+  已入库: 'green',
+  已驳回: 'blue',
+}
+
 function nextStep(line: Purchase) {
-  if (line.st === '已驳回') return tinted('已驳回', 'gray')
-  if (line.st === '已入库') return tinted('已完成', 'gray')
-  if (line.st !== '待审批')
+  const { undecided, placed, awaited } = PURCHASE_STATES[line.st]
+  if (awaited)
     return ifMay(
       BUYING,
       link('到货质检', () => show('vPoQC', line.iid)),
     )
+  if (!undecided) return tinted(placed ? '已完成' : line.st, 'gray')
   if (!may({ role: 'manager', prices: true })) return tinted('等待审批', 'gray')
   return html`<span class="pur-links">
     ${link('审批', () => poApprove(line))} ${link('驳回', () => poReject(line))}
@@ -102,17 +113,17 @@ function returnTable() {
     ['供应商', ({ vendor }) => shortName(vendor)],
     ['物料', ({ mat }) => named(mat)],
     ['数量', (sentBack) => tinted(amount(sentBack), 'red'), 'n'],
-    ['原因', ({ why }) => why],
+    ['原因', ({ why }) => _indT(why)],
     [
       '状态',
       ({ no, st }) =>
-        st === '已完成'
-          ? tag(st, 'green')
-          : html`${tag(st, 'amber')}
+        RETURN_STATES[st].open
+          ? html`${tag(st, 'amber')}
             ${ifMay(
               BUYING,
               link('处理', () => show('vReturnDeal', no)),
-            )}`,
+            )}`
+          : tag(st, 'green'),
     ],
   ])
 }
@@ -139,16 +150,12 @@ async function poReject({ oid, no }: Purchase) {
 export async function vPoNew() {
   state.v = 'po'
   await ready([VENDORS, WSTOCK, WAREHOUSES])
-  const materials = [...new Set(WSTOCK.map(({ sku }) => sku))].map((sku) => {
-    const { name, unit } = wStockOf(sku)!
-    return [sku, `${name}（${unit}）`] as const
-  })
+  const materials = goodsChoices()
   const entry = form({
-    vid: field.select(
-      '供应商',
-      VENDORS.map(({ id, name }) => [id, name] as const),
-      { value: VENDORS[0]?.id, none: VENDORS.length ? false : '暂无供应商档案' },
-    ),
+    vid: field.select('供应商', vendorChoices(), {
+      value: VENDORS[0]?.id,
+      none: VENDORS.length ? false : '暂无供应商档案',
+    }),
     sku: field.select('物料', materials, {
       value: materials[0]?.[0],
       required: true,

@@ -18,9 +18,9 @@ import { apiPost } from '../../shell/rest'
 import { backTo, c, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
-import { MATERIALS } from '../../warehouse/materials/records'
+import { materialChoices, MATERIALS } from '../../warehouse/materials/records'
 import { below, lockPanel, monthDay, named, pair } from '../pieces'
-import { VENDORS } from '../vendors'
+import { vendorChoices, VENDORS } from '../vendors'
 import { QNOTES } from './records'
 
 const COLOURS = { 有效: 'green', 即将到期: 'amber', 已过期: 'red' } as const
@@ -94,16 +94,16 @@ export async function vQuoNew() {
   state.v = 'quo'
   await ready([VENDORS, MATERIALS])
   const entry = form({
-    vid: field.select(
-      '供应商',
-      VENDORS.map(({ id, name }) => [id, name] as const),
-      { value: VENDORS[0]?.id, required: true, none: '暂无供应商档案' },
-    ),
-    sku: field.select(
-      '物料',
-      MATERIALS.map(({ sku, name, unit }) => [sku, `${name}（${unit}）`] as const),
-      { value: MATERIALS[0]?.sku, required: true, none: '暂无原料档案' },
-    ),
+    vid: field.select('供应商', vendorChoices(), {
+      value: VENDORS[0]?.id,
+      required: true,
+      none: '暂无供应商档案',
+    }),
+    sku: field.select('物料', materialChoices(), {
+      value: MATERIALS[0]?.sku,
+      required: true,
+      none: '暂无原料档案',
+    }),
     price: field.number('报出单价（元）', { hint: '不含税' }),
     taxRate: field.number('税率(%)', { value: 13, min: 0, max: 100 }),
     valid: field.date('有效期至', { value: dayText(30) }),

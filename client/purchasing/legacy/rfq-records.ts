@@ -16,6 +16,8 @@ export interface Quote {
 
 export interface Rfq {
   id: string
+  /** The stock's code of the material; requests from before had its name alone. */
+  sku?: string
   mat: string
   spec: string
   qty: number
@@ -28,7 +30,7 @@ export interface Rfq {
   quotes: Quote[]
 }
 
-export const RFQS = keep<Rfq>({ key: 'ly_rfq_v1', demo: demoRequests })
+export const RFQS = keep<Rfq>('ly_rfq_v1', { key: 'id', demo: demoRequests })
 
 const prices = ({ quotes }: Rfq) => quotes.map(({ price }) => price)
 export const rfqLow = (rfq: Rfq) => (rfq.quotes.length ? Math.min(...prices(rfq)) : null)
@@ -50,6 +52,7 @@ function demoRequests(): Rfq[] {
   return [
     {
       id: 'RFQ-1001',
+      sku: 'P-001',
       mat: '铜版纸 250g',
       spec: '787×1092',
       qty: 500,
@@ -65,6 +68,7 @@ function demoRequests(): Rfq[] {
     },
     {
       id: 'RFQ-1002',
+      sku: 'P-009',
       mat: '红色专用油墨',
       spec: '',
       qty: 40,

@@ -13,10 +13,11 @@ import { logAudit } from '../../shell/audit'
 import { loadLists } from '../../shell/mirrors'
 import { backTo, c, formSaved, here, redraw, show } from '../../shell/routing'
 import { state } from '../../shell/state'
-import { WSTOCK } from '../../warehouse/stock/records'
+import { followWindows } from '../../shell/storage/lists'
+import { goodsNames, wStockOf, WSTOCK } from '../../warehouse/stock/records'
 import { mktMatch } from '../market/prices'
 import { below, monthDay, named, tools, withActions } from '../pieces'
-import { VENDORS } from '../vendors'
+import { vendorChoices, VENDORS } from '../vendors'
 import { averageSaving, type Quote, type Rfq, rfqHigh, rfqLow, RFQS } from './rfq-records'
 
 /** The requests are on the device, so their screens also open when the company's lists can't be loaded. */
@@ -31,6 +32,11 @@ const back = () => backTo('返回采购比价', 'vRfqHome')
 
 export async function vRfqHome() {
   await begin(VENDORS)
+  drawRequests()
+  followWindows(drawRequests)
+}
+
+function drawRequests() {
   const awarded = RFQS.filter(({ st }) => st === '已定标').length
   c(
     page(
@@ -80,6 +86,12 @@ function rfqCard(rfq: Rfq) {
 
 export async function vRfqDetail(id: string) {
   await begin(VENDORS)
+  const draw = () => drawRequest(id)
+  draw()
+  followWindows(draw)
+}
+
+function drawRequest(id: string) {
   const rfq = RFQS.find((each) => each.id === id)
   if (!rfq) return
   const { mat, qty, unit, need, spec, quotes, st } = rfq
@@ -95,7 +107,7 @@ export async function vRfqDetail(id: string) {
         : card('', empty('还没有报价，点击下方按钮录入')),
       tools(
         button('＋ 录入供应商报价', () => vQuoteNew(rfq), 'main'),
-        st === '已定标' ? button('重新询价', () => change(id, OPEN)) : nothing,
+        st === '已定标' ? button('重新询价', () => change(rfq, () => OPEN)) : nothing,
       ),
     ),
   )
@@ -103,9 +115,10 @@ export async function vRfqDetail(id: string) {
 
 const OPEN = { st: '询价中', win: '' } as const
 
-/** Finds the request anew: storing the list may have replaced its rows by another window's. */
-function change(id: string, changed: Partial<Rfq>) {
-  Object.assign(RFQS.find((each) => each.id === id) ?? {}, changed)
+/** Reckons from the request as it stands now, with what another window has changed since it was drawn. */
+function change(rfq: Rfq, changed: (held: Rfq) => Partial<Rfq>) {
+  const held = RFQS.now(rfq)
+  if (held) Object.assign(held, changed(held))
   RFQS.save()
   return redraw()
 }
@@ -154,24 +167,29 @@ function marketPanel(rfq: Rfq) {
   return callout([`${range}${caution}\n`, link('查看市场行情 →', () => show('vMarketHome', rfq.mat))])
 }
 
-async function rfqWin({ id, mat, qty, unit }: Rfq, { vid, price }: Quote) {
+async function rfqWin(rfq: Rfq, { vid, price }: Quote) {
+  const { mat, qty, unit } = rfq
   const vendor = rfqVendorName(vid)
-  await change(id, { st: '已定标', win: vid })
+  await change(rfq, () => ({ st: '已定标', win: vid }))
   logAudit('询价定标', `${mat} → ${vendor} ¥${price}`)
   await say(`已定标：${vendor}\n单价 ¥${price} × ${qty} ${unit} = ${yuan(price * qty)}`)
 }
 
-function rfqDelQuote({ id, quotes, win }: Rfq, { vid }: Quote) {
-  return change(id, { quotes: quotes.filter((quote) => quote.vid !== vid), ...(vid === win && OPEN) })
+function rfqDelQuote(rfq: Rfq, { vid }: Quote) {
+  return change(rfq, ({ quotes, win }) => ({
+    quotes: quotes.filter((quote) => quote.vid !== vid),
+    ...(vid === win && OPEN),
+  }))
 }
 
-function vQuoteNew({ id, qty, unit, quotes }: Rfq) {
+function vQuoteNew(rfq: Rfq) {
+  const { qty, unit } = rfq
   const entry = form({
-    vid: field.select(
-      '供应商',
-      VENDORS.map((vendor) => [vendor.id, vendor.name] as const),
-      { value: VENDORS[0]?.id, required: true, none: '暂无供应商档案' },
-    ),
+    vid: field.select('供应商', vendorChoices(), {
+      value: VENDORS[0]?.id,
+      required: true,
+      none: '暂无供应商档案',
+    }),
     price: field.number(`单价（元/${unit}）`),
     moq: field.number(`起订量（${unit}）`, { value: qty, min: 0 }),
     lead: field.number('交期（天）', { value: 3, min: 0 }),
@@ -181,27 +199,42 @@ function vQuoteNew({ id, qty, unit, quotes }: Rfq) {
   sheet('＋ 录入报价', (box) =>
     entry.view('保存报价', ({ vid, price = 0, moq, lead = 0, term, note }) => {
       if (!(price > 0)) return say('请输入有效单价')
-      if (quotes.some((quote) => quote.vid === vid)) return say('该供应商已报价，请先删除原报价再录入')
+      if (RFQS.now(rfq)?.quotes.some((quote) => quote.vid === vid))
+        return say('该供应商已报价，请先删除原报价再录入')
       box.close()
-      return change(id, { quotes: [...quotes, { vid, price, moq: moq || qty, lead, term, note }] })
+      const quote = { vid, price, moq: moq || qty, lead, term, note }
+      return change(rfq, ({ quotes }) => ({ quotes: [...quotes, quote] }))
     }),
   )
 }
 
 export async function vRfqNew() {
   await begin(WSTOCK)
-  const names = [...new Set(WSTOCK.map(({ name }) => name))]
+  const goods = [...goodsNames()]
   const entry = form({
-    mat: field.select('采购物料', names, { value: names[0], required: '请选择物料', none: '暂无库存物料' }),
+    sku: field.select('采购物料', goods, {
+      value: goods[0]?.[0],
+      required: '请选择物料',
+      none: '暂无库存物料',
+    }),
     spec: field.text('规格（选填）', { hint: '如 787×1092', max: 60 }),
     qty: field.number('数量', { value: 100 }),
     unit: field.text('单位', { value: '卷', max: 20 }),
     need: field.date('需求日期'),
   })
-  const view = entry.view('创建询价单', ({ qty = 0, unit, ...others }) => {
+  const view = entry.view('创建询价单', ({ sku, qty = 0, unit, ...others }) => {
     if (!(qty > 0)) return say('请输入有效数量')
     const id = freeId()
-    RFQS.unshift({ id, ...others, qty, unit: unit || '件', ...OPEN, quotes: [] })
+    RFQS.unshift({
+      id,
+      sku,
+      mat: wStockOf(sku)!.name,
+      ...others,
+      qty,
+      unit: unit || '件',
+      ...OPEN,
+      quotes: [],
+    })
     RFQS.save()
     formSaved()
     return show('vRfqDetail', id)

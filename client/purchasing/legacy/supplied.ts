@@ -1,6 +1,7 @@
 /** The materials that a supplier can be said to deliver. */
 import { groupBy } from '../../../api/groups'
 import { sum } from '../../../api/money'
+import { toldApart } from '../../../api/namesakes'
 import { MAT_INV } from '../../production/orders/schedule/records'
 import { WSTOCK } from '../../warehouse/stock/records'
 
@@ -12,19 +13,33 @@ interface Supplied {
   warn: number
 }
 
-/** By name: those of the schedule's store, then those that only the warehouse holds. Needs `WSTOCK`. */
+/**
+ * As a supplier's `mats` names them: the warehouse's materials by their codes, and those that only the schedule's own
+ * store on this device has, by their names. That store's figures go first. Needs `WSTOCK`.
+ */
 export function suppliedMaterials() {
+  const local = new Map<string, Supplied>(MAT_INV.toReversed().map((material) => [material.name, material]))
   const found = new Map<string, Supplied>()
-  for (const material of MAT_INV) if (!found.has(material.name)) found.set(material.name, material)
   const bought = WSTOCK.filter(({ cat }) => !cat.includes('成品'))
-  for (const [name, held] of groupBy(bought, (row) => row.name)) {
-    const { unit, min: warn } = held[0]!
-    if (!found.has(name)) found.set(name, { name, unit, warn, stock: sum(held, ({ qty }) => qty) })
+  for (const [sku, held] of groupBy(bought, (row) => row.sku)) {
+    const { name, unit, min: warn } = held[0]!
+    found.set(sku, local.get(name) ?? { name, unit, warn, stock: sum(held, ({ qty }) => qty) })
   }
+  const known = new Set(bought.map(({ name }) => name))
+  for (const material of MAT_INV) if (!known.has(material.name)) found.set(material.name, material)
   return found
 }
 
-/** The stock codes of these materials, which an inbound document offers for their supplier. */
-export function codesOf(names: readonly string[]) {
-  return [...new Set(WSTOCK.filter(({ name }) => names.includes(name)).map(({ sku }) => sku))]
+/** The materials as a field's choices. Namesakes differ by their codes. */
+export function suppliedChoices() {
+  const all = [...suppliedMaterials()]
+  const names = toldApart(
+    all,
+    ([, { name }]) => name,
+    ([mat]) => mat,
+  )
+  return [...names].map(([[mat], name]) => [mat, name] as const)
 }
+
+/** The present name of a material that a supplier delivers. */
+export const suppliedName = (mat: string) => WSTOCK.by('sku').get(mat)?.name ?? mat

@@ -1,5 +1,7 @@
+import { VENDOR_STATES, type VendorState } from '../../../api/purchasing/vendors'
 import { field, form } from '../../kit/form'
 import { card, page } from '../../kit/page'
+import { _indT } from '../../shell/industry-words'
 import { ready } from '../../shell/ready'
 import { apiPost } from '../../shell/rest'
 import { backTo, c, show } from '../../shell/routing'
@@ -7,7 +9,7 @@ import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { WSTOCK } from '../../warehouse/stock/records'
 import { VENDORS } from '../vendors'
-import { codesOf, suppliedMaterials } from './supplied'
+import { suppliedChoices } from './supplied'
 
 export async function vVendorNew() {
   state.v = 'vendors'
@@ -16,7 +18,7 @@ export async function vVendorNew() {
     field.text(label, { hint: `请输入${label}`, max, ...more })
   const entry = form({
     name: text('供应商名称', 60, { required: true }),
-    cat: text('类别', 20, { note: '纸张/油墨/耗材/包装/设备' }),
+    cat: text('类别', 20, { note: _indT('纸张/油墨/耗材/包装/设备') }),
     contact: text('联系人', 40),
     phone: text('联系电话', 30, { as: 'tel' }),
     addr: text('地址', 200),
@@ -24,7 +26,7 @@ export async function vVendorNew() {
     mats: materialsField([]),
   })
   const save = entry.view('保存供应商', (values) =>
-    saved(apiPost('/pur/vendor/save', { ...values, wsku: codesOf(values.mats) }), {
+    saved(apiPost('/pur/vendor/save', values), {
       alert: true,
       done: ({ name, term }) => `已新增供应商：${name}\n${term}`,
       next: () => show('vVendors'),
@@ -51,26 +53,26 @@ export async function vVendorEdit(id: string) {
     addr: field.text('地址', { value: held.addr, max: 200 }),
     term: field.text('账期', { value: held.term, max: 40 }),
     note: field.text('备注', { value: held.note, max: 500 }),
-    st: field.one('合作状态', ['合作中', '暂停', '已终止'], { value: held.st, required: true }),
+    st: field.one('合作状态', Object.keys(VENDOR_STATES) as VendorState[], {
+      value: held.st,
+      required: true,
+    }),
     mats: materialsField(held.mats),
   })
-  // Codes that no ticked material stood for stay as they are.
-  const linked = codesOf(held.mats)
-  const others = held.wsku?.filter((sku) => !linked.includes(sku)) ?? []
   const toDetail = () => show('vVendorDetail', id)
-  const save = entry.view('保存修改', (values) => {
-    const wsku = [...new Set([...others, ...codesOf(values.mats)])]
-    return saved(apiPost('/pur/vendor/edit', { ...values, id, rev: held.rev, wsku }), {
+  const save = entry.view('保存修改', () =>
+    saved(apiPost('/pur/vendor/edit', { id, ...entry.edit() }), {
       alert: true,
       done: ({ name }) => `已保存：${name}`,
       next: toDetail,
-    })
-  })
+    }),
+  )
   c(page({ back: ['返回供应商详情', toDetail], title: '编辑供应商', sub: held.name }, card('', save)))
 }
 
 function materialsField(value: string[]) {
-  const names = [...new Set([...suppliedMaterials().keys(), ...value])]
-  const note = names.length ? '可多选，关联后入库单可直接选' : '还没有物料；建立原料档案后可在编辑中关联'
-  return field.many('供应物料', names, { value, note })
+  const known = new Map(suppliedChoices())
+  const choices = [...known, ...value.filter((mat) => !known.has(mat)).map((mat) => [mat, mat] as const)]
+  const note = choices.length ? '可多选，关联后入库单可直接选' : '还没有物料；建立原料档案后可在编辑中关联'
+  return field.many('供应物料', choices, { value, note })
 }

@@ -4,7 +4,8 @@ import { inWan, sum, yuan } from '../../../api/money'
 import { rest } from '../../../api/purchasing/amounts'
 import { BUYING } from '../../../api/purchasing/duties'
 import { amountOf } from '../../../api/purchasing/legacy/rules'
-import type { Vendor } from '../../../api/purchasing/vendors'
+import { PURCHASE_STATES } from '../../../api/purchasing/legacy/states'
+import { type Vendor, VENDOR_STATES } from '../../../api/purchasing/vendors'
 import { dayText } from '../../../api/times'
 import type { DocumentPage } from '../../../api/warehouse/stock'
 import { button, link } from '../../kit/buttons'
@@ -25,7 +26,7 @@ import { WSTOCK } from '../../warehouse/stock/records'
 import { hint, lockPanel, named, pair, stack } from '../pieces'
 import { VENDORS } from '../vendors'
 import { PURCHASES } from './records'
-import { suppliedMaterials } from './supplied'
+import { suppliedMaterials, suppliedName } from './supplied'
 
 function lock() {
   const head = { back: backTo('返回仓储管理', 'vWms'), title: '供应商', sub: '合作供应商名录' }
@@ -35,12 +36,17 @@ function lock() {
 export async function vVendors() {
   if (!may('prices')) return lock()
   state.v = 'vendors'
-  await ready([VENDORS, PURCHASES])
+  await ready([VENDORS, PURCHASES, WSTOCK])
   const month = dayText().slice(0, 7)
-  const placed = PURCHASES.filter(({ at, st }) => at.startsWith(month) && st !== '待审批' && st !== '已驳回')
+  const placed = PURCHASES.filter(({ at, st }) => at.startsWith(month) && PURCHASE_STATES[st].placed)
   const count = (fits: (vendor: Vendor) => boolean) => VENDORS.filter(fits).length
   const figures = kpis(
-    kpi('供应商总数', VENDORS.length, '家', `合作中 ${count(({ st }) => st === '合作中')} 家`),
+    kpi(
+      '供应商总数',
+      VENDORS.length,
+      '家',
+      `合作中 ${count(({ st }) => VENDOR_STATES[st].active === true)} 家`,
+    ),
     kpi(
       '累计采购',
       inWan(sum(VENDORS, ({ amt = 0 }) => amt)),
@@ -96,7 +102,7 @@ function vendorCard(vendor: Vendor) {
       dotted(id, cat, `${contact} ${phone}`),
       pair(html`信用 ${grade(vendor)} · 账期 ${term}`, stars(vendor)),
       html`累计 ${yuan(amt)} · 待付 ${owed}`,
-      html`供应 ${mats.length ? mats.map((mat) => html`${tag(mat, 'blue')} `) : '未关联'}`,
+      html`供应 ${mats.length ? mats.map((mat) => html`${tag(suppliedName(mat), 'blue')} `) : '未关联'}`,
     ],
     open: () => show('vVendorDetail', id),
   })
@@ -108,7 +114,7 @@ export async function vVendorDetail(id: string) {
   await ready([VENDORS, WSTOCK])
   const vendor = VENDORS.by('id').get(id)
   if (!vendor) return
-  const query = { rel: vendor.name, limit: 1000 }
+  const query = { vid: id, limit: 1000 }
   const [documents] = await ready([], loadDocuments(query))
   const { name, cat, term, contact, phone, addr, note, amt = 0, paid = 0, orders } = vendor
   const owed = rest(amt, paid)
@@ -160,8 +166,8 @@ function supplies({ mats }: Vendor) {
   if (!mats.length) return hint('未关联供应物料，可在编辑中添加')
   const known = suppliedMaterials()
   return stack(
-    mats.map((name) => {
-      const held = known.get(name)
+    mats.map((mat) => {
+      const [name, held] = [suppliedName(mat), known.get(mat)]
       if (!held) return pair(name, tinted('未建库存档案', 'gray'))
       const isLow = held.stock <= held.warn
       const level = `库存 ${fmt(held.stock)}${held.unit}${isLow ? ' ⚠ 预警' : ''}`
@@ -197,7 +203,7 @@ function owedNote() {
     : notes('累计采购按已下单的采购订单统计；采购订单不登记付款，待付款未扣除已付金额')
 }
 
-const stateTag = ({ st }: Vendor) => tag(st, st === '合作中' ? 'green' : 'gray')
+const stateTag = ({ st }: Vendor) => tag(st, VENDOR_STATES[st].active ? 'green' : 'gray')
 const grade = ({ credit }: Vendor) =>
   toned(`${credit}级`, credit === 'A' ? 'green' : credit === 'B' ? 'amber' : 'red')
 

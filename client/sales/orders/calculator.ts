@@ -7,6 +7,7 @@ import { say } from '../../kit/dialogs'
 import { fmt, tinted } from '../../kit/figures'
 import { field, form } from '../../kit/form'
 import { callout, card, facts, loading, notes, page, type View } from '../../kit/page'
+import { _indT } from '../../shell/industry-words'
 import { ifMay, may } from '../../shell/may'
 import { apiPost, settled } from '../../shell/rest'
 import { backTo, c, newest } from '../../shell/routing'
@@ -32,7 +33,10 @@ export function vQuote() {
       sheet: field.select('纸张规格', sizes, { value: '大度', none: false }),
       g: field.number('克重 (g/m²)', { value: 128, min: 0 }),
       price: field.number('纸价 (元/吨)', { value: 6200, min: 0 }),
-      procs: field.many('后道工艺', Object.entries(PROCESSES)),
+      procs: field.many(
+        '后道工艺',
+        Object.entries(PROCESSES).map(([key, name]) => [key, _indT(name)] as const),
+      ),
       real: field.number('实际报价（人工填写 · 留空按建议价）', {
         hint: '输入实际报价金额（元）',
         required: '请先填写实际报价金额，再确认',
@@ -75,7 +79,7 @@ export function vQuote() {
           '算料说明',
           notes(
             '开数按大版最优排布自动计算（含旋转）',
-            '用纸量含 8% 印刷损耗',
+            _indT('用纸量含 8% 印刷损耗'),
             '报价 = 综合成本 × 1.35（毛利 35%）',
             '成本与建议价仅管理层可见；实际报价由业务人员手动填写并确认',
           ),
@@ -118,8 +122,8 @@ function costs(price: Price | Pick<Price, 'quote'>, real: number): [string, View
     ['开数（每张大纸可开）', `${open} 开`],
     ['用纸量', `${fmt(sheets)} 张`],
     ['纸张成本', roundedYuan(paperCost)],
-    ['印刷费', roundedYuan(printCost)],
-    [procs.length ? `工艺费（${procs.join(' / ')}）` : '工艺费', roundedYuan(procCost)],
+    [_indT('印刷费'), roundedYuan(printCost)],
+    [procs.length ? _indT(`工艺费（${procs.join(' / ')}）`) : '工艺费', roundedYuan(procCost)],
     ['综合成本价', html`<b>${tinted(roundedYuan(total), 'red')}</b>`],
     ['系统建议报价', roundedYuan(quote)],
     ['实际报价毛利', tinted(profit, real < total ? 'red' : 'green')],

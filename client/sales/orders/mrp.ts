@@ -133,6 +133,8 @@ function mrpPlanOpen(redraw: Reload) {
     entry.view('开始运算', ({ title, text, include_safe }) => {
       const items = planLinesOf(text)
       if (!items.length) return toast('请填写生产计划', false)
+      const wrong = items.find(({ qty }) => Number.isNaN(qty))
+      if (wrong) return toast(`「${wrong.product_code}」的数量请填数字`, false)
       return saved(apiPost('/mrp/calc', { items, include_safe }), {
         failed: '运算失败',
         next(reckoning) {
@@ -164,10 +166,7 @@ function shortageSheet(plan: DataOf<'POST /mrp/from-so'>, reload: Reload) {
     })
   sheet('物料需求推算', (box) => [
     html`<p class="note">${plan_no} · ${so_count} 张销售订单</p>`,
-    card(
-      '',
-      facts(...items.map(({ product_name, qty }) => [html`${product_name || '—'}`, `×${fmt(qty)}`] as const)),
-    ),
+    card('', facts(...items.map(({ product_name, qty }) => [product_name || '—', `×${fmt(qty)}`] as const))),
     miss.length ? callout(html`缺 BOM：${miss.join('、')}`, 'red') : nothing,
     card(
       `缺料清单（${short.length} 项 · 建议采购 ${roundedYuan(need_amount)}）`,
@@ -223,7 +222,7 @@ async function mrpDetail(id: number, reload: Reload) {
       edge: isShort(each) ? 'amber' : undefined,
     }),
   )
-  sheet(html`${detail.plan.title}`, (box) => [
+  sheet(detail.plan.title, (box) => [
     note(detail.plan.plan_no),
     card('生产计划', products),
     card('物料需求', materials),

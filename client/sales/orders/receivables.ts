@@ -4,6 +4,7 @@ import type { DataOf } from '../../../api/contract'
 import { percent, roundedYuan } from '../../../api/money'
 import type { Receivable } from '../../../api/sales/orders/receivables'
 import { actions, button } from '../../kit/buttons'
+import { asOptions } from '../../kit/choices'
 import { ask, askText, sheet } from '../../kit/dialogs'
 import { kpi, kpis, progress, tinted } from '../../kit/figures'
 import { field, form } from '../../kit/form'
@@ -12,12 +13,14 @@ import { row, rows } from '../../kit/rows'
 import { typedNumber } from '../../kit/texts'
 import { ifMay } from '../../shell/may'
 import { apiGet, apiPost } from '../../shell/rest'
-import { backTo, show } from '../../shell/routing'
+import { backTo, here, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { service, together } from '../../shell/service'
 import { state } from '../../shell/state'
+import { loadDirectory } from '../customers/records'
 import { over, type Reload } from './pieces'
 
+const MOST_SUGGESTED = 20
 const BUCKET_COLOURS = ['#16a34a', '#d97706', '#f59e0b', '#f97316', '#ea580c', '#dc2626'] as const
 
 export function vAR() {
@@ -95,9 +98,15 @@ async function arReceive({ id, bal }: Receivable, next: Reload) {
   })
 }
 
-function arSaveOpen(reload: Reload, held?: Receivable) {
+async function arSaveOpen(reload: Reload, held?: Receivable) {
+  // The sheet opens at once; its suggestions follow.
+  let names: string[] = []
+  const suggested = () => {
+    const typed: string = entry.draft.customer
+    return asOptions(names.filter((name) => name.includes(typed)).slice(0, MOST_SUGGESTED))
+  }
   const entry = form({
-    customer: field.text('客户', { value: held?.customer, required: true, max: 100 }),
+    customer: field.text('客户', { value: held?.customer, required: true, max: 100, suggest: suggested }),
     amount: field.number('应收金额', { value: held?.amount, required: true, above: 0 }),
     received: field.number('已收', { value: held?.received ?? 0, min: 0 }),
     order_no: field.text('单据号', { value: held?.order_no, max: 40 }),
@@ -105,6 +114,8 @@ function arSaveOpen(reload: Reload, held?: Receivable) {
     bill_date: field.date('开单日', { value: held?.bill_date }),
     due_date: field.date('到期日', { value: held?.due_date }),
   })
+  const body = () =>
+    entry.body(held && { id: held.id }, ({ received = 0, ...values }) => ({ ...values, received }))
   sheet(held ? '编辑应收' : '新增应收', (box) => {
     const next = () => (box.close(), reload())
     async function arDel(id: number) {
@@ -112,11 +123,11 @@ function arSaveOpen(reload: Reload, held?: Receivable) {
     }
     return entry.view(
       '保存',
-      ({ received = 0, ...values }) => {
-        const edit = { ...values, id: held?.id ?? 0, received, received_before: held?.received }
-        return saved(apiPost('/ar/save', edit), { done: '已保存', failed: '保存失败', next })
-      },
+      () => saved(apiPost('/ar/save', body()), { done: '已保存', failed: '保存失败', next }),
       { beside: held ? button('删除', () => arDel(held.id), 'danger') : nothing },
     )
   })
+  const listed = await here(loadDirectory('customer'))
+  names = listed.data?.map(({ name, label = name }) => label) ?? []
+  entry.set({})
 }

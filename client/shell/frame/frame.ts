@@ -6,7 +6,6 @@ import { pictureUrl } from '../../kit/links'
 import { render } from '../../kit/render'
 import { companyName, myCompany, myUser } from '../company'
 import { device } from '../storage/device'
-import { keepAsTyped } from '../industry-words'
 import { openAdmin } from '../pages'
 import { doNav } from '../routing'
 import { BRAND, ROLES, state, type Tab } from '../state'
@@ -38,8 +37,6 @@ export function buildNav() {
   const { logo } = myCompany()
   const user = state.user || BRAND
   const { avatar } = myUser()
-  // Page heads quote these names, which may hold a printing word.
-  keepAsTyped([name, user, myCompany()])
   showMark('.top .logo', logo, '印')
   showMark('#ava', avatar, avatarLetter(user))
   const side = $('#side')!

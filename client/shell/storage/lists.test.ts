@@ -1,6 +1,6 @@
 import { beforeEach, describe, expect, test, vi } from 'vitest'
 import { companyKey, device } from './device'
-import { keep, reloadLists } from './lists'
+import { followWindows, keep, reloadLists } from './lists'
 
 const enter = (id: number, name = '') => device.write('ly_company', { id, name })
 
@@ -14,7 +14,7 @@ beforeEach(() => {
 describe('a list on this device', () => {
   test('belongs to one company, and is one object for all of them', () => {
     enter(9)
-    const list = keep<string>({ key: 'ly_test_v1', demo: () => ['demo'] })
+    const list = keep<string>('ly_test_v1', { key: null, demo: () => ['demo'] })
     expect(list).toEqual([])
     list.push('nine')
     list.save()
@@ -27,7 +27,7 @@ describe('a list on this device', () => {
   })
 
   test('a full device keeps what stands, and says so', () => {
-    const list = keep<string>({ key: 'ly_full_v1' })
+    const list = keep<string>('ly_full_v1', { key: null })
     list.push('old')
     list.save()
     vi.spyOn(Storage.prototype, 'setItem').mockImplementation(() => {
@@ -46,46 +46,109 @@ describe('a list on this device', () => {
 })
 
 describe('a list that is open in two windows', () => {
-  interface Note {
-    text: string
-    done?: boolean
+  interface Goods {
+    no: number
+    name: string
+    qty: number
+    note?: string
   }
-  /** Both windows begin with the same three notes. */
+  const START = [
+    { no: 1, name: 'a', qty: 100 },
+    { no: 2, name: 'b', qty: 100 },
+  ]
+  /** Each list stands for a window. Both begin with the same goods. */
   function open() {
-    localStorage.setItem('ly_notes_v1', '[{"text":"a"},{"text":"b"},{"text":"c"}]')
-    return [keep<Note>({ key: 'ly_notes_v1' }), keep<Note>({ key: 'ly_notes_v1' })] as const
+    localStorage.setItem('ly_goods_v1', JSON.stringify(START))
+    const window = () => keep<Goods>('ly_goods_v1', { key: 'no' })
+    return [window(), window()] as const
   }
-  const stored = () =>
-    device.read<Note[]>('ly_notes_v1', []).map(({ text, done }) => (done ? `${text} done` : text))
+  const stored = () => device.read<Goods[]>('ly_goods_v1', [])
+  type Window = ReturnType<typeof open>[0]
 
-  test('keeps what either window enters, changes and deletes', () => {
+  test('an action reckons from what the other window has left', () => {
     const [one, two] = open()
-    const held = two[2]!
-    one.unshift({ text: 'one' })
-    one[1]!.done = true
+    const [here, there] = [one[0]!, two[0]!]
+    for (const [list, goods, qty] of [
+      [one, here, 10],
+      [two, there, 20],
+    ] as const) {
+      list.now(goods)!.qty -= qty
+      list.save()
+    }
+    expect(stored()).toEqual([{ ...START[0], qty: 70 }, START[1]])
+    // The browser tells the first window, which shows it in the row that it already holds.
+    const draw = vi.fn()
+    followWindows(draw)
+    dispatchEvent(new StorageEvent('storage', { key: 'ly_goods_v1' }))
+    expect([here.qty, one[0] === here, draw.mock.calls.length]).toEqual([70, true, 1])
+  })
+
+  test.each<[string, (one: Window) => unknown, (two: Window) => unknown, string[]]>([
+    [
+      'different fields of one row',
+      (one) => (one[0]!.qty = 90),
+      (two) => (two[0]!.note = 'dry'),
+      ['1 a 90 dry', '2 b 100'],
+    ],
+    ['the same field', (one) => (one[0]!.qty = 90), (two) => (two[0]!.qty = 80), ['1 a 80', '2 b 100']],
+    [
+      'a row that the other has deleted',
+      (one) => one.shift(),
+      (two) => Object.assign(two[0]!, { qty: 1 }),
+      ['2 b 100'],
+    ],
+    [
+      'the list, by a new row each, under one number',
+      (one) => one.push({ no: 3, name: 'c', qty: 1 }),
+      (two) => two.push({ no: 3, name: 'd', qty: 1 }),
+      ['4 d 1', '1 a 100', '2 b 100', '3 c 1'],
+    ],
+  ])('both may change %s', (_, change, changeToo, rows) => {
+    const [one, two] = open()
+    change(one)
     one.save()
-    two.unshift({ text: 'two' })
-    two.splice(2, 1)
+    changeToo(two)
     two.save()
-    expect(stored()).toEqual(['two', 'one', 'a done', 'c'])
-    // Whoever still holds a row from before changes the list by it.
-    held.done = true
-    two.save()
-    expect(stored()).toEqual(['two', 'one', 'a done', 'c done'])
+    expect(stored().map((row) => Object.values(row).join(' '))).toEqual(rows)
     one.save()
     expect(one).toEqual(two)
   })
 
-  test('keeps both forms of a row that both have changed, and all of it when the storage is cleared', () => {
+  test('a row that the other window has deleted is not found, and one from before a reload is', () => {
     const [one, two] = open()
-    one[0]!.text = 'mine'
+    const [deleted, held] = [...two]
+    one.shift()
     one.save()
-    two[0]!.text = 'ours'
+    expect(two.now(deleted!)).toBeUndefined()
+    reloadLists()
+    expect(two.now(held!)).toBe(two[0])
+  })
+
+  test('what earlier versions have doubled stands once, and no row of its own is lost', () => {
+    localStorage.setItem('ly_goods_v1', JSON.stringify([START[0], START[1], { no: 1, name: 'c', qty: 5 }]))
+    expect(keep<Goods>('ly_goods_v1', { key: 'no' }).map(({ no, name }) => `${no} ${name}`)).toEqual([
+      '1 a',
+      '2 b',
+      '3 c',
+    ])
+    localStorage.setItem('ly_codes_v1', '[{"code":"7","told":true},{"code":"7"}]')
+    const meetings = keep<{ code: string; told?: true }>('ly_codes_v1', { key: 'code' })
+    expect([...meetings]).toEqual([{ code: '7', told: true }])
+  })
+
+  test('names and log entries are told apart by what they say, and a cleared storage costs none', () => {
+    localStorage.setItem('ly_names_v1', '["a","a","b"]')
+    const window = () => keep<string>('ly_names_v1', { key: null })
+    const [one, two] = [window(), window()]
+    one.push('c')
+    one.save()
+    two.pop()
+    two.push('c', 'd')
     two.save()
-    expect(stored()).toEqual(['ours', 'mine', 'b', 'c'])
+    expect([...two]).toEqual(['d', 'a', 'a', 'c'])
     localStorage.clear()
     two.save()
-    expect(stored()).toEqual(['ours', 'mine', 'b', 'c'])
+    expect(device.read('ly_names_v1', [])).toEqual(['d', 'a', 'a', 'c'])
   })
 })
 

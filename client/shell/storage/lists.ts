@@ -6,8 +6,9 @@ import { toast } from '../../kit/toast'
 import { companyKey, device, type Kept, onUnlock, personalKey, raw } from './device'
 import { myCompany } from '../company'
 import { isStopped } from '../rest'
+import { leaving } from '../routing'
 import { offerUnlock } from './unlock'
-import { _indWalk, keepAsTyped } from '../industry-words'
+import { _indWalk } from '../industry-words'
 
 export interface Rows<T> {
   /** Rows of the demonstration company, and of a device without a company. */
@@ -19,6 +20,11 @@ export interface Rows<T> {
 export type KeptList<T> = T[] & {
   /** Stores the list; the answer says whether it could be. What couldn't be stored stays on the page. */
   save(): Kept
+  /**
+   * The row as it stands now, in whatever window it was changed last; nothing when it was deleted. What acts on a row
+   * after a question or a form asks for it here, and reckons from there.
+   */
+  now(row: Partial<T>): T | undefined
 }
 
 const reloads: (() => void)[] = []
@@ -38,21 +44,25 @@ addEventListener('beforeunload', (event) => {
   if (unsaved.size && !isStopped()) event.preventDefault()
 })
 
-interface Keep {
-  key: string
+interface Keep<T> extends Rows<T> {
+  /** What tells a row from all others, in every window. Names and a log's entries, which never change, have none. */
+  key: keyof T | null
   /** The list keeps that many rows, those at its front. */
   cap?: number
   /** Everyone who uses the device has rows of their own. */
   personal?: boolean
+  /** An emptied list has its demonstration rows again at the next start. */
+  neverEmpty?: boolean
 }
 
-export function keep<T>({ key, cap = Infinity, personal = false, ...rows }: Keep & Rows<T>): KeptList<T> {
+export function keep<T>(name: string, options: Keep<T>): KeptList<T> {
+  const { key, cap = Infinity, personal = false, neverEmpty = false, ...rows } = options
   const list = [] as unknown as KeptList<T>
   let place = ''
-  let known: Known<T> | undefined
+  let known: Known | undefined
 
   function load() {
-    place = personal ? personalKey(key) : companyKey(key)
+    place = personal ? personalKey(name) : companyKey(name)
     known = undefined
     unsaved.delete(list)
     list.length = 0
@@ -60,36 +70,48 @@ export function keep<T>({ key, cap = Infinity, personal = false, ...rows }: Keep
     else catchUp()
   }
 
-  /** Takes in what stands on the device. Another window may have stored rows that this one hasn't seen. */
+  /** Takes in what stands on the device; true when another window has stored something that this one hadn't seen. */
   function catchUp() {
+    if (device.isLocked(place)) return false
     const stored = raw(place)
     // Where someone has cleared the storage, this page has the only copy.
-    if (known && (stored === null || stored === known.stored)) return
-    const theirs = readRows<T>(place) ?? firstRows(rows)
+    if (known && (stored === null || stored === known.stored)) return false
+    const found = readRows<T>(place)
+    const isBegun = found && (found.length || known || !neverEmpty)
+    const theirs = [...byKey(isBegun ? found : firstRows(rows), key).values()]
     const text = JSON.stringify(theirs)
-    refill(list, known || list.length ? join(list, theirs, known) : theirs)
-    known = { stored, text, rows: theirs }
+    refill(list, join(list, theirs, known ? JSON.parse(known.text) : [], key))
+    known = { stored, text }
+    return true
   }
 
-  Object.defineProperty(list, 'save', {
-    value(): Kept {
-      unsaved.add(list)
-      if (device.isLocked(place)) {
-        void offerUnlock('save')
-        return 'locked'
-      }
-      catchUp()
-      if (list.length > cap) list.length = cap
-      const text = JSON.stringify(list)
-      const kept = device.set(place, text)
-      if (kept === 'kept') {
-        known = { stored: raw(place), text, rows: [...list] }
-        unsaved.delete(list)
-      } else toast('设备存储空间已满，未能保存', false)
-      return kept
-    },
-  })
+  function save(): Kept {
+    unsaved.add(list)
+    if (device.isLocked(place)) {
+      void offerUnlock('save')
+      return 'locked'
+    }
+    catchUp()
+    if (list.length > cap) list.length = cap
+    const text = JSON.stringify(list)
+    const kept = device.set(place, text)
+    if (kept === 'kept') {
+      known = { stored: raw(place), text }
+      unsaved.delete(list)
+    } else toast('设备存储空间已满，未能保存', false)
+    return kept
+  }
+
+  function now(row: Partial<T>) {
+    catchUpAll()
+    if (list.includes(row as T)) return row as T
+    const own = key === null ? undefined : row[key]
+    return own === undefined ? undefined : list.find((each) => each[key!] === own)
+  }
+
+  Object.defineProperties(list, { save: { value: save }, now: { value: now } })
   load()
+  catchUps.push(catchUp)
   onReload(load)
   onUnlock(() => {
     catchUp()
@@ -98,36 +120,86 @@ export function keep<T>({ key, cap = Infinity, personal = false, ...rows }: Keep
   return list
 }
 
+const catchUps: (() => boolean)[] = []
+/** An action often changes several lists, so all of them are brought up to date together. */
+const catchUpAll = () => catchUps.filter((catchUp) => catchUp()).length > 0
+
+const followers = new Set<() => unknown>()
+addEventListener('storage', () => {
+  if (catchUpAll()) for (const draw of followers) draw()
+})
+
+/** Draws the shown screen again each time another window has changed a list, until the user leaves it. */
+export function followWindows(draw: () => unknown) {
+  if (followers.has(draw)) return
+  followers.add(draw)
+  leaving(() => followers.delete(draw))
+}
+
 /** A list as the device had it when this page last read or wrote it. */
-interface Known<T> {
+interface Known {
   /** What stood there, enciphered or not. */
   stored: string | null
   text: string
-  /** The page's own rows, which may have changed since. */
-  rows: T[]
 }
 
 /**
- * The rows that another window has stored, with what was entered, changed and deleted here since both had the same.
- * A row that both have changed stands twice: neither loses what it says. `theirs` gets this page's rows in place of
- * equal ones, so that whoever holds one still changes the list.
+ * The rows that another window has stored, with what was entered, changed and deleted here since both had the rows
+ * `before`. Rows keep their identity: what the other window changed in one comes into this page's own, so that whoever
+ * holds it sees the change.
  */
-function join<T>(here: T[], theirs: T[], known?: Known<T>): T[] {
-  const textOf = (row: T) => JSON.stringify(row)
-  const texts = known ? (JSON.parse(known.text) as T[]).map(textOf) : []
-  const before = new Map(texts.map((text, at) => [text, known!.rows[at]!]))
-  for (const [at, row] of theirs.entries()) theirs[at] = before.get(textOf(row)) ?? row
-  const [isHere, isTheirs, wasHere] = [new Set(here), new Set(theirs), new Set(known?.rows)]
-  const isSettled = (row: T) => isTheirs.has(row) || before.get(textOf(row)) === row
-  return [
-    ...here.filter((row) => !isSettled(row)),
-    ...theirs.filter((row) => isHere.has(row) || !wasHere.has(row)),
-  ]
+function join<T>(here: T[], theirs: T[], before: T[], key: keyof T | null): T[] {
+  const [mine, were, stored] = [byKey(here, key), byKey(before, key), byKey(theirs, key)]
+  const rows: T[] = []
+  for (const [own, row] of stored) {
+    const held = mine.get(own)
+    // A row that both had, and only one has now, was deleted.
+    if (!were.has(own)) rows.push(row)
+    else if (held !== undefined) rows.push(takeIn(held, were.get(own)!, row))
+  }
+  const entered = [...mine].filter(([own, row]) => !were.has(own) && !isSame(row, stored.get(own)))
+  const added = byKey(
+    entered.map(([, row]) => row),
+    key,
+    stored,
+  )
+  return [...added.values(), ...rows]
+}
+
+/** Each field is as the window has it that changed it; one that both have changed, as this one has it. */
+function takeIn<T>(row: T, was: T, theirs: T): T {
+  if (typeof row !== 'object') return row
+  const [mine, before, now] = [row, was, theirs] as Record<string, unknown>[]
+  for (const field of Object.keys({ ...before, ...now }))
+    if (isSame(mine![field], before![field])) mine![field] = now![field]
+  return row
+}
+
+const isSame = (one: unknown, other: unknown) => JSON.stringify(one) === JSON.stringify(other)
+
+/**
+ * The rows by their keys, of which none stands twice. Two windows may have given one number to two rows: the later one
+ * gets the next that is free, also among `taken`. A row without a key goes by what it says.
+ */
+function byKey<T>(rows: T[], key: keyof T | null, taken = new Map<unknown, T>()) {
+  const found = new Map<unknown, T>()
+  const isTaken = (own: unknown) => found.has(own) || taken.has(own)
+  for (const row of rows) {
+    const given = key === null ? undefined : row[key]
+    let own: unknown = given ?? JSON.stringify(row)
+    if (given === undefined) while (isTaken(own)) own = `${own} `
+    if (typeof own === 'number') {
+      while (isTaken(own)) own++
+      row[key!] = own as T[keyof T]
+    }
+    if (!isTaken(own)) found.set(own, row)
+  }
+  return found
 }
 
 export function refill<T>(list: T[], rows: T[]) {
   list.length = 0
-  for (const row of keepAsTyped(rows)) list.push(row)
+  for (const row of rows) list.push(row)
 }
 
 /**

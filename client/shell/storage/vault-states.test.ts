@@ -56,12 +56,12 @@ test('locked data are neither shown nor overwritten, whatever the password; the 
 })
 
 test('what was entered while the vault was locked joins the stored rows', async () => {
-  const open = keep<{ name: string }>({ key: 'ly_supp_v1', demo: () => [{ name: '示例' }] })
+  const open = keep<{ name: string }>('ly_supp_v1', { key: 'name', demo: () => [{ name: '示例' }] })
   open.unshift({ name: '甲' })
   open.save()
   await vaultTurnOn('old')
   reload()
-  const list = keep<{ name: string }>({ key: 'ly_supp_v1', demo: () => [{ name: '示例' }] })
+  const list = keep<{ name: string }>('ly_supp_v1', { key: 'name', demo: () => [{ name: '示例' }] })
   expect([...list]).toEqual([])
   list.unshift({ name: '乙' })
   expect(list.save()).toBe('locked')

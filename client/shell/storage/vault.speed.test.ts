@@ -17,7 +17,7 @@ test('five megabytes of lists open within a second', async () => {
     // What a new page knows: what the device has stored, and no key.
     useCipher(undefined)
     dispatchEvent(new StorageEvent('storage', { key: 'ly_sec_v1' }))
-    const lists = keys.map((key) => keep({ key }))
+    const lists = keys.map((key) => keep<(typeof rows)[number]>(key, { key: 'no' }))
     const begun = performance.now()
     await vaultUnlock('old')
     times.push(performance.now() - begun)

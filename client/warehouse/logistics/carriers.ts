@@ -107,13 +107,19 @@ export async function vLogiVendorNew(vid?: number) {
   const entry = carrierForm(held)
   const part = (title: string, ...names: Parameters<typeof entry.fields>) =>
     card(title, html`<div class="form">${entry.fields(...names)}</div>`)
-  const logiVendorSave = () =>
-    entry.submit(({ loadT = 0, licType = '' as const, insur = '' as const, ...typed }) =>
-      saved(apiPost('/logi/vendor/save', { ...typed, loadT, licType, insur, id: held?.id, rev: held?.rev }), {
-        done: '已保存',
-        failed: '保存失败',
-        next: toHome,
+  const body = () =>
+    entry.body(
+      held && { id: held.id },
+      ({ loadT = 0, licType = '' as const, insur = '' as const, ...typed }) => ({
+        ...typed,
+        loadT,
+        licType,
+        insur,
       }),
+    )
+  const logiVendorSave = () =>
+    entry.submit(() =>
+      saved(apiPost('/logi/vendor/save', body()), { done: '已保存', failed: '保存失败', next: toHome }),
     )
   return c(
     page(

@@ -9,7 +9,7 @@ import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { isDemoCo } from '../../shell/storage/lists'
 import { _indT } from '../../shell/industry-words'
-import { VENDORS } from '../../purchasing/vendors'
+import { vendorChoices, VENDORS } from '../../purchasing/vendors'
 import { MATERIALS } from './records'
 
 export async function vMatNew() {
@@ -24,7 +24,7 @@ export async function vMatNew() {
       value: '卷',
       required: true,
     }),
-    vendor: vendorField(VENDORS[0]?.name),
+    vid: vendorField(VENDORS[0]?.id),
     price: field.number('参考单价（元）', { value: 200, min: 0 }),
     min: field.number('安全库存', { value: 20, min: 0 }),
     shelf: field.number('保质期（月）', { value: 24, min: 0 }),
@@ -37,8 +37,8 @@ export async function vMatNew() {
       { back: backTo('返回原料档案', 'vMaterials'), title: '新增原料', sub: '建立物料主数据' },
       card(
         '',
-        entry.view('保存原料档案', ({ vendor = '', price = 0, min = 0, shelf = 0, ...texts }) =>
-          saved(apiPost('/mat/save', { ...texts, vendor, price, min, shelf }), {
+        entry.view('保存原料档案', ({ price = 0, min = 0, shelf = 0, ...texts }) =>
+          saved(apiPost('/mat/save', { ...texts, price, min, shelf }), {
             alert: true,
             done: ({ sku }) =>
               `原料档案已建立\n${sku} · ${texts.name}\n类别：${_indT(texts.cat)}\n安全库存：${min}`,
@@ -58,21 +58,23 @@ export async function vMatEdit(sku: string) {
   const entry = form({
     name: field.text('物料名称', { value: material.name }),
     spec: field.text('规格型号', { value: material.spec }),
-    vendor: vendorField(material.vendor || undefined),
+    vid: vendorField(material.vid),
     price: field.number('参考单价（元）', { value: material.price, min: 0, when: () => may('prices') }),
     min: field.number('安全库存', { value: material.min, min: 0 }),
     shelf: field.number('保质期（月）', { value: material.shelf, min: 0 }),
     use: field.text('主要用途', { value: material.use }),
     loc: field.text('默认库位', { value: material.loc }),
   })
+  const edit = () =>
+    entry.edit(({ price = 0, min = 0, shelf = 0, ...texts }) => ({ ...texts, price, min, shelf }))
   const detail = () => show('vMatDetail', sku)
   return c(
     page(
       { back: ['返回详情', detail], title: '编辑原料档案', sub: sku },
       card(
         '',
-        entry.view('保存修改', ({ vendor = '', price = 0, min = 0, shelf = 0, ...texts }) =>
-          saved(apiPost('/mat/edit', { ...texts, sku, rev: material.rev, vendor, price, min, shelf }), {
+        entry.view('保存修改', () =>
+          saved(apiPost('/mat/edit', { sku, ...edit() }), {
             alert: true,
             done: ({ name }) => `已保存\n${name}`,
             next: detail,
@@ -84,9 +86,6 @@ export async function vMatEdit(sku: string) {
 }
 
 function vendorField(value?: string) {
-  return field.select(
-    '默认供应商',
-    VENDORS.map(({ name }) => name),
-    { value, none: VENDORS.length ? '请选择' : '暂无供应商档案' },
-  )
+  const none = VENDORS.length ? '请选择' : '暂无供应商档案'
+  return field.select('默认供应商', vendorChoices(), { value, none })
 }

@@ -11,6 +11,7 @@ import { card, empty, facts, page } from '../../kit/page'
 import { table } from '../../kit/table'
 import { shortTime } from '../../kit/texts'
 import { ifMay, may } from '../../shell/may'
+import { vendorName, vendorNames } from '../../purchasing/vendors'
 import { ready } from '../../shell/ready'
 import { backTo, c, show } from '../../shell/routing'
 import { state } from '../../shell/state'
@@ -20,7 +21,7 @@ import { MATERIALS } from './records'
 
 export async function vMaterials() {
   state.v = 'mat'
-  await ready([MATERIALS, WSTOCK])
+  await ready([MATERIALS, WSTOCK], vendorNames())
   const categories = [...groupBy(MATERIALS, ({ cat }) => cat)]
   const low = MATERIALS.filter(runsLow).length
   c(
@@ -63,7 +64,7 @@ function materialTable(materials: Material[]) {
     ['名称', ({ name }) => name],
     ['规格', ({ spec }) => spec],
     ['单位', ({ unit }) => unit],
-    ['供应商', ({ vendor }) => shortName(vendor)],
+    ['供应商', (each) => shortName(vendorName(each))],
     ['单价', ({ price }) => priceText(price), 'n'],
     ['安全库存', (each) => (runsLow(each) ? toned(`${fmt(each.min)} ⚠`, 'red') : each.min), 'n'],
     ['库位', ({ loc }) => loc],
@@ -118,15 +119,19 @@ export async function vMatCat() {
 
 export async function vMatDetail(sku: string) {
   state.v = 'mat'
-  const [documents] = await ready([MATERIALS, WSTOCK, WAREHOUSES], loadDocuments({ sku, limit: 8 }))
+  const [documents] = await ready(
+    [MATERIALS, WSTOCK, WAREHOUSES],
+    loadDocuments({ sku, limit: 8 }),
+    vendorNames(),
+  )
   const back = backTo('返回原料档案', 'vMaterials')
   const material = MATERIALS.by('sku').get(sku)
   if (!material) return c(page({ back }, empty('没有这种物料')))
-  const { name, cat, spec, unit, vendor, price, min, shelf, std, use, loc } = material
+  const { name, cat, spec, unit, price, min, shelf, std, use, loc } = material
   const stock = WSTOCK.filter((each) => each.sku === sku)
   return c(
     page(
-      { back, title: html`${name}`, sub: html`${sku} · ${cat}` },
+      { back, title: name, sub: html`${sku} · ${cat}` },
       kpis(
         kpi('当前库存', fmt(sum(stock, ({ qty }) => qty)), unit, `共 ${stock.length} 个仓库`),
         kpi('安全库存', fmt(min), unit, '低于则预警'),
@@ -141,7 +146,7 @@ export async function vMatDetail(sku: string) {
           ['物料类别', cat],
           ['规格型号', spec],
           ['计量单位', unit],
-          ['默认供应商', vendor],
+          ['默认供应商', vendorName(material)],
           ['参考单价', `${priceText(price)}/${unit}`],
           ['安全库存', `${fmt(min)} ${unit}`],
           ['保质期', `${shelf} 个月`],

@@ -1,9 +1,18 @@
 /** The material master as this page sees it. */
+import { toldApart } from '../../../api/namesakes'
+import type { Material } from '../../../api/warehouse/materials'
 import { tag } from '../../kit/figures'
 import { mirror } from '../../shell/mirrors'
 import type { Colour } from '../../kit/colours'
 
 export const MATERIALS = mirror('materials')
+
+/** The materials as a field's choices. Namesakes differ by category, specification and code. */
+export function materialChoices() {
+  const marks = ({ cat, spec, sku }: Material) => [cat, spec !== '—' && spec, sku].filter(Boolean).join(' · ')
+  const names = toldApart(MATERIALS, ({ name }) => name, marks)
+  return [...names].map(([{ sku, unit }, name]) => [sku, `${name}（${unit}）`] as const)
+}
 
 const KIND_COLOURS: Record<string, Colour> = { 原料: 'amber', 半成品: 'pur', 辅料: 'blue' }
 

@@ -17,13 +17,14 @@ import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { isDemoCo } from '../../shell/storage/lists'
 import { _indT } from '../../shell/industry-words'
+import { vendorName, vendorNames } from '../../purchasing/vendors'
 import { MATERIALS } from '../materials/records'
 import { named } from './pieces'
 import { WAREHOUSES, whOf, WSTOCK } from './records'
 
 export async function vReplenish() {
   state.v = 'whs'
-  await ready([WSTOCK, WAREHOUSES, MATERIALS])
+  await ready([WSTOCK, WAREHOUSES, MATERIALS], vendorNames())
   const low = WSTOCK.filter(isLow)
   const near = WSTOCK.filter((each) => isNear(each, 1.3))
   const place = ['仓库', ({ wh }: StockRow) => whOf(wh).name] as const
@@ -100,7 +101,8 @@ const DEMO_SOURCES = new Map(
 )
 
 function supplierOf({ sku, cat }: StockRow) {
-  return (isDemoCo() ? DEMO_SOURCES.get(cat) : MATERIALS.by('sku').get(sku)?.vendor) || '待指定供应商'
+  const material = MATERIALS.by('sku').get(sku)
+  return (isDemoCo() ? DEMO_SOURCES.get(cat) : material && vendorName(material)) || '待指定供应商'
 }
 
 async function vReplenishApply(items: number) {
@@ -134,7 +136,7 @@ export async function vStockTurn() {
         '周转率（越高越好）',
         categories.length
           ? categories.map(({ cat, turn, days }) =>
-              barRow(html`${cat}`, turn, fastest, days > 60 ? 'red' : 'blue', `${turn} 次`),
+              barRow(cat, turn, fastest, days > 60 ? 'red' : 'blue', `${turn} 次`),
             )
           : empty('暂无库存'),
       ),

@@ -4,8 +4,10 @@ import { groupBy } from '../../../api/groups'
 import { round } from '../../../api/money'
 import type { NewCount, StockCount } from '../../../api/warehouse/counts'
 import { signed } from '../../../api/warehouse/rules'
+import { COUNT_STATES, type CountState } from '../../../api/warehouse/states'
 import type { StockRow } from '../../../api/warehouse/stock'
 import { button, link } from '../../kit/buttons'
+import type { Colour } from '../../kit/colours'
 import { ask, askText, say } from '../../kit/dialogs'
 import { typed } from '../../kit/drawing'
 import { tag, toned } from '../../kit/figures'
@@ -101,9 +103,11 @@ function pdDiff({ qty }: StockRow, text = '') {
   return toned(signed(difference), difference > 0 ? 'green' : difference < 0 ? 'red' : 'gray')
 }
 
+const COLOURS: Record<CountState, Colour> = { 待审批: 'amber', 已完成: 'green', 已驳回: 'red' }
+
 function history(decided: () => unknown) {
   const decisions = (count: StockCount) =>
-    count.st === '待审批' && may({ role: 'manager' })
+    COUNT_STATES[count.st].undecided && may({ role: 'manager' })
       ? html`<p class="wms-links">
           ${link('通过', () => pdApprove(count, decided))} ${link('驳回', () => pdReject(count, decided))}
         </p>`
@@ -115,7 +119,7 @@ function history(decided: () => unknown) {
     ['日期', ({ at }) => at.slice(5)],
     ['项数', ({ items }) => items, 'n'],
     ['差异', ({ diff }) => toned(diff, diff.startsWith('+') ? 'green' : 'red'), 'n'],
-    ['状态', ({ st }) => tag(st, st === '已完成' ? 'green' : st === '已驳回' ? 'red' : 'amber')],
+    ['状态', ({ st }) => tag(st, COLOURS[st])],
   ])
 }
 

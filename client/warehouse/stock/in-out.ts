@@ -19,7 +19,7 @@ import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { isDemoCo } from '../../shell/storage/lists'
 import { handlerField, loadEmployees } from '../../org/people/choices'
-import { VENDORS } from '../../purchasing/vendors'
+import { vendorChoices, VENDORS } from '../../purchasing/vendors'
 import { LOCATIONS } from './locations'
 import { amount, loadDocuments, movedAmount, named, olderDocuments, wKindTag } from './pieces'
 import { stockByKey, stockChoices, warehouseChoices, WAREHOUSES, whOf, WSTOCK } from './records'
@@ -124,7 +124,10 @@ export async function vWNewDoc(kind: Booking['kind']) {
   const [isIn, isMove] = [kind === '入库', kind === '调拨']
   const vendors = [
     ['', '— 不指定（显示全部物料）—'],
-    ...VENDORS.map(({ id, name, cat }) => [id, `${name}（${cat}）`] as const),
+    ...vendorChoices().map(([id, label]) => {
+      const { name, cat } = VENDORS.by('id').get(id)!
+      return [id, label === name ? `${name}（${cat}）` : label] as const
+    }),
   ] as const
   const locations = [...new Set(WSTOCK.map(({ loc }) => loc))]
   let offered = stockChoices(WSTOCK)
@@ -172,7 +175,8 @@ export async function vWNewDoc(kind: Booking['kind']) {
 
   function wPickVendor(id = '') {
     const vendor = VENDORS.by('id').get(id)
-    offered = stockChoices(WSTOCK.filter(({ sku }) => !vendor || vendor.wsku?.includes(sku)))
+    const codes = vendor && [...vendor.mats, ...(vendor.wsku ?? [])]
+    offered = stockChoices(WSTOCK.filter(({ sku }) => codes?.includes(sku) ?? true))
     entry.set({ stock: undefined, ...(vendor && { rel: `${vendor.name} 采购入库` }) })
   }
 
@@ -191,6 +195,7 @@ export async function vWNewDoc(kind: Booking['kind']) {
             loc,
             by,
             rel: withSupplier(rel || '—', vendor),
+            vid: vendor || undefined,
           }),
         ),
       ),
@@ -208,7 +213,6 @@ function heldText(held?: StockRow) {
   return note(text ?? '选择物料后显示')
 }
 
-/** A supplier's page finds its documents by its name in this text. */
 function withSupplier(rel: string, id: string) {
   const name = VENDORS.by('id').get(id)?.name ?? ''
   return rel.includes(name) ? rel : `${name} · ${rel}`

@@ -1,6 +1,8 @@
 /** The stock and the warehouses as this page sees them, for every subsystem that shows goods. */
 import { sum } from '../../../api/money'
+import { toldApart } from '../../../api/namesakes'
 import { holdsGoods, occupancy } from '../../../api/warehouse/rules'
+import { TRANSFER_STATES } from '../../../api/warehouse/states'
 import type { StockRow, Warehouse } from '../../../api/warehouse/stock'
 import { mirror } from '../../shell/mirrors'
 
@@ -36,7 +38,7 @@ export const fgStock = () => WSTOCK.filter(({ qty, wh }) => qty > 0 && whIsFG(wh
 /** The oldest row of a code, whatever its warehouse. */
 export const wStockOf = (sku: string) => WSTOCK.by('sku').get(sku)
 
-export const wmInTransit = () => WMOVES.filter(({ st }) => st === '运输中')
+export const wmInTransit = () => WMOVES.filter(({ st }) => TRANSFER_STATES[st].moving)
 export const wmOutOf = (id: string) => wmInTransit().filter(({ fromWh }) => fromWh === id)
 export const wmInOf = (id: string) => wmInTransit().filter(({ toWh }) => toWh === id)
 export const wmOutQty = (id: string) => sum(wmOutOf(id), ({ qty }) => qty)
@@ -46,10 +48,27 @@ export const wmInQty = (id: string) => sum(wmInOf(id), ({ qty }) => qty)
 export const keyOf = ({ sku, wh }: StockRow) => `${sku}@${wh}`
 export const stockByKey = (key?: string) => WSTOCK.find((row) => keyOf(row) === key)
 
+/** What choices call each code: its name, and after one that several codes have, the category and the code. */
+export function goodsNames() {
+  const goods = [...new Set(WSTOCK.map(({ sku }) => sku))].map((sku) => wStockOf(sku)!)
+  const names = toldApart(
+    goods,
+    ({ name }) => name,
+    ({ cat, sku }) => `${cat} · ${sku}`,
+  )
+  return new Map(goods.map((row) => [row.sku, names.get(row)!]))
+}
+
+/** Whatever the stock knows, as the choices of a form's field. */
+export function goodsChoices() {
+  return [...goodsNames()].map(([sku, name]) => [sku, `${name}（${wStockOf(sku)!.unit}）`] as const)
+}
+
 /** Stock rows as the choices of a form's field. */
 export function stockChoices(stock: readonly StockRow[]) {
+  const names = goodsNames()
   return stock.map(
-    (row) => [keyOf(row), `${row.name}（${whOf(row.wh).name} · ${row.qty} ${row.unit}）`] as const,
+    (row) => [keyOf(row), `${names.get(row.sku)}（${whOf(row.wh).name} · ${row.qty} ${row.unit}）`] as const,
   )
 }
 

@@ -2,6 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { sum } from '../../../api/money'
 import { dayText } from '../../../api/times'
+import { TRANSFER_STATES } from '../../../api/warehouse/states'
 import type { StockRow } from '../../../api/warehouse/stock'
 import type { NewTransfer, StockTransfer } from '../../../api/warehouse/transfers'
 import { button } from '../../kit/buttons'
@@ -90,7 +91,7 @@ export async function vWMove() {
             ['物料', ({ name }) => name],
             ['数量', amount, 'n'],
             ['路径', ({ fromWh, toWh }) => `${whOf(fromWh).name}→${whOf(toWh).name}`],
-            ['状态', ({ st }) => tag(st, st === '运输中' ? 'pur' : 'green')],
+            ['状态', ({ st }) => tag(st, TRANSFER_STATES[st].moving ? 'pur' : 'green')],
           ],
           { none: '暂无调拨' },
         ),

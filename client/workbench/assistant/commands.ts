@@ -1,5 +1,6 @@
 /** Reads the sentences that fill in a form: "领5卷铜版纸", "WO-2201做了8000". */
 import { groupBy } from '../../../api/groups'
+import { NUMBER, typedNumber } from '../../../api/numbers'
 import type { Goods } from '../../../api/workbench/assistant'
 
 export type Movement = 'pick' | 'in' | 'out'
@@ -25,15 +26,13 @@ const KINDS = [
   ['report', /报工|做了|完成|生产了|干了/],
 ] as const
 
-/** "8,000" is one number. */
-const NUMBER = /(?:\d{1,3}(?:,\d{3})+(?!\d)|\d+)(?:\.\d+)?/g
 const UNIT = /^\s*(卷|张|令|桶|箱|包|件|米|公斤|kg|升|瓶|套|版|台)/
 /** What follows a number that tells a weight per area or a size. */
 const MEASURE = /^\s*(g|克|mm|cm|[x×*]\d)/i
 
 function numbersIn(text: string) {
-  return [...text.matchAll(NUMBER)].map(({ 0: digits, index }) => ({
-    value: Number(digits.replaceAll(',', '')),
+  return [...text.matchAll(new RegExp(NUMBER, 'g'))].map(({ 0: digits, index }) => ({
+    value: typedNumber(digits),
     before: text.slice(0, index),
     digits,
     after: text.slice(index + digits.length),

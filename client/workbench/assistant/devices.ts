@@ -1,4 +1,5 @@
 /** Tells whether the office's devices are on, and switches them. Their state is read anew for each sentence. */
+import type { NoticeKind } from '../../../api/messaging/notice-kinds'
 import type { OfficeDevice } from '../../../api/park/office'
 import type { DeviceType } from '../../../api/park/office/catalogue'
 import { apiGet, apiPost, settled } from '../../shell/rest'
@@ -77,6 +78,7 @@ function aiDevAct(text: string, picked: OfficeDevice[]) {
   })
 }
 
+const OFFLINE: NoticeKind = 'dev'
 let alertsChecked = false
 
 /** Tells once of the devices that have dropped out, unless the user has read those notices. */
@@ -86,7 +88,7 @@ export async function aiDevAlerts() {
   const reply = await settled(apiGet('/notice/list?limit=8'))
   if (!reply.ok) return void (alertsChecked = false)
   const gone = reply.data.list.filter(
-    ({ kind, is_read, title }) => kind === 'dev' && !is_read && title.includes('离线'),
+    ({ kind, is_read, title }) => kind === OFFLINE && !is_read && title.includes('离线'),
   )
   if (!gone.length) return
   const details = gone.map(({ content }) => content).join('；')

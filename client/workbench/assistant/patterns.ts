@@ -1,9 +1,12 @@
 /** Questions and requests that a keyword alone doesn't tell apart. The first pattern that matches decides. */
+import { NUMBER, typedNumber } from '../../../api/numbers'
 import { AI_INTENT_ACT as INTENT, type Guarded } from './replies'
 
 const DEVICE = '(灯|空调|插座|风扇|投影|门锁|电视)'
 const STATE = '(关了没|开着没|开着吗|状态|关了么|开没开)'
 const CONNECT = '怎么接|怎么装|怎么连|接入|配网'
+
+const REPORT: Guarded = { say: '好的，打开生产报工', fn: ['vReport'] }
 
 const anyOf = (...patterns: string[]) => new RegExp(patterns.join('|'))
 
@@ -31,12 +34,14 @@ export const PATTERNS: [RegExp, Guarded | ((found: RegExpExecArray) => Guarded)]
   [/多少员工|员工人数|几个人|多少人/, { lookup: 'headCount', refusal: '员工人数需管理层权限。' }],
   [/合同.*到期|到期合同/, { lookup: 'contractsDue', refusal: '合同数据需管理层权限。' }],
   [
-    /(?:生产|做了|完成|干了|出了)\s*了?\s*(\d+)\s*([个件张份副只条])?/,
-    ([, qty, unit = '个']) => ({
-      say: `好，今天生产了 ${qty} ${unit}，已帮你打开报工页并填好数量，选工序提交即可`,
-      fn: ['vReportQty', Number(qty)],
-    }),
+    new RegExp(String.raw`(?:生产|做了|完成|干了|出了)\s*了?\s*(${NUMBER})\s*([个件张份副只条])?`),
+    ([, typed = '', unit = '个']) => {
+      const qty = typedNumber(typed)
+      if (Number.isNaN(qty)) return REPORT
+      const say = `好，今天生产了 ${typed} ${unit}，已帮你打开报工页并填好数量，选工序提交即可`
+      return { say, fn: ['vReportQty', qty] }
+    },
   ],
-  [/报工|报产量/, { say: '好的，打开生产报工', fn: ['vReport'] }],
+  [/报工|报产量/, REPORT],
   [/欠款|应收账款|回款/, { say: '回款与应收账款在「财务 → 账龄分析」里，我可以帮你打开。' }],
 ]

@@ -1,13 +1,13 @@
 /** 1,000 fire devices under six rules. */
 import { RULE_TYPES } from '../../../api/park/fire/labels'
 import type { Acting } from '../../../server/base/lists'
-import { addRule } from '../../../server/park/fire/rules'
+import { putRule } from '../../../server/park/fire/rules'
 
 export const DEVICES = 1000
 
 export async function fillFireDevices({ sql, session: { company } }: Acting) {
   for (const [id, dev_type] of RULE_TYPES.entries())
-    await addRule(sql, company, {
+    await putRule(sql, company, {
       id,
       name: '超限',
       dev_type,

@@ -5,13 +5,11 @@ import { addDepartment } from '../../../server/org/departments'
 import { addEmployee } from '../../../server/org/employees'
 
 export async function fillEmployees({ sql, session: { company } }: Acting) {
-  for (let i = 0; i < 200; i++)
-    await addDepartment(sql, company, {
-      name: `车间${i}`,
-      parent: i < 20 ? '' : `车间${i % 20}`,
-      posts: [],
-      heads: [],
-    })
+  const ids: number[] = []
+  for (let i = 0; i < 200; i++) {
+    const parent = i < 20 ? 0 : ids[i % 20]!
+    ids.push(await addDepartment(sql, company, { name: `车间${i}`, parent, posts: [], heads: [] }))
+  }
   for (let i = 1; i <= 2000; i++) {
     const post = { dept: `车间${i % 200}`, pos: i % 3 ? '技术员' : '操作工' }
     await addEmployee(sql, company, {

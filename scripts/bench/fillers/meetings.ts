@@ -21,7 +21,6 @@ export async function fillMeetings(change: Acting) {
           0,
         )
       await saveSession(change, {
-        id: 0,
         title: '例会',
         mtype: '部门例会',
         mform: 'offline',

@@ -19,7 +19,7 @@ export async function fillRoutings(change: Acting) {
     })
   for (let i = 0; i < 100_000; i++) {
     const routing = routings[i % 300]!
-    const report = { qty: 500, by: `工人${Math.floor(i / 7) % 60}` }
+    const report = { qty: 500, by: { id: '', name: `工人${Math.floor(i / 7) % 60}` } }
     await logProcess(change, routing, routing.steps[(i % 7) % 5]!, report, {
       date: dayText(Math.floor(i / 274) - 364),
     })

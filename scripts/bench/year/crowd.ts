@@ -79,7 +79,16 @@ const MANAGERS: Task[] = [
       }),
   ],
   [6, ({ ask }) => ask(`GET /crm/customer/list?kw=${any(10_000)}`)],
-  [5, ({ ask }) => ask('POST /line/dispatch/report', { no: `DP-${any(5000)}`, seq: 1, qty: 1, by: '工人1' })],
+  [
+    5,
+    ({ ask }) =>
+      ask('POST /line/dispatch/report', {
+        no: `DP-${any(5000)}`,
+        seq: 1,
+        qty: 1,
+        by: { id: '', name: '工人1' },
+      }),
+  ],
   [6, chat],
   [3, reads('/qc/insp/list')],
   [2, reads('/pur/hub')],

@@ -1,12 +1,13 @@
 /** Finds the people of a flow's nodes for one document, at the moment at which it is filed. */
-import { type FlowNode, isPayout, stopsAt, type Who } from '../../../api/approval/flows'
-import { DEPT_MARK } from '../../../api/approval/forms/rules'
-import { EMPTY, type Field, type Template } from '../../../api/approval/templates'
+import { isWorking } from '../../../api/org/employee-rules'
+import { type FlowNode, isPayout, stopsAt } from '../../../api/approval/flows'
+import type { Who } from '../../../api/org/who'
+import type { Field, Template } from '../../../api/approval/templates'
 import { isBelow, type Placed } from '../../../api/org/departments'
 import { refuse } from '../../base/endpoints'
 import type { Acting, InCompany } from '../../base/lists'
 import { employeesOf } from '../../org/employees'
-import { activeMembers, headsOf, onlyOneNamed, ownerOf, postOf } from '../../org/people'
+import { activeMembers, headsOf, membersMeant, ownerOf, postOf } from '../../org/people'
 
 /** The user ids that the filer chose, by the node's position in the flow. */
 export type Picks = { node: number; users: number[] }[]
@@ -16,58 +17,49 @@ const NO_ACCOUNT: Who = { id: 0, name: '' }
 
 export const whoOf = ({ id, name }: Who): Who => ({ id, name })
 
+/** The departments on the chart. */
 export function departmentTree({ sql, session }: InCompany) {
-  return sql<
-    Placed & { heads: string }
-  >`select name, parent, heads from departments where company = ${session.company}`
+  return sql<Placed<number> & { name: string; heads: string }>`
+    select id, name, parent_id as parent, heads from departments where company = ${session.company} and on_chart = 1`
 }
 
 export async function peopleFor(
   change: Acting,
-  form: { dept?: string; vals: Record<string, string>; fields: Field[] },
+  form: { deptId: number; means: Record<string, Who>; fields: Field[] },
 ) {
   const members = await activeMembers(change)
+  const memberOf = await membersMeant(change)
   /** Read only where a node finds no member: they tell whether it means somebody without an account. */
-  const records = async () =>
-    (await employeesOf(change.sql, change.session.company)).filter(({ st }) => st !== '离职')
+  const records = async () => (await employeesOf(change.sql, change.session.company)).filter(isWorking)
   const owner = whoOf(await ownerOf(change))
   const filer = { id: change.session.user, name: change.session.name }
   const own = members.find(({ id }) => id === filer.id)
-  const dept = form.dept || change.session.dept
+  const { deptId } = form
 
-  /**
-   * An employee who had no account when the flow was drawn may have one now. The filer is never found by name: people
-   * choose their own nicknames.
-   */
-  function memberOf({ id, name }: Who) {
-    const found = id ? members.find((member) => member.id === id) : onlyOneNamed(members, name)
-    return id || found?.id !== filer.id ? found : undefined
-  }
   const distinct = (people: Who[]) => [...new Map(people.map((who) => [who.id, whoOf(who)])).values()]
   const present = (people: Who[] = []) => distinct(people.flatMap((who) => memberOf(who) ?? []))
-  const valueOf = (type: Field['t']) =>
-    form.fields.flatMap(({ l, t }) =>
-      t === type && form.vals[l] && form.vals[l] !== EMPTY ? form.vals[l] : [],
-    )[0]
+  /** Whom the form's first field of this type names. */
+  const meantIn = (type: Field['t']) =>
+    form.fields.flatMap(({ l, t }) => (t === type && form.means[l] ? form.means[l] : []))[0]
 
   /** A head who has no account is still a head, for whom the owner stands in. */
-  async function headOf(name: string): Promise<Who[]> {
-    const [head] = await headsOf(change, name)
+  async function headOf(id: number): Promise<Who[]> {
+    const [head] = await headsOf(change, id)
     if (head) return [head]
-    const row = (await departmentTree(change)).find((each) => each.name === name)
+    const row = (await departmentTree(change)).find((each) => each.id === id)
     const hasHead =
       JSON.parse(row?.heads ?? '[]').length ||
-      (await records()).some(({ dept, isHead }) => dept === name && isHead)
+      (await records()).some(({ deptId, isHead }) => deptId === id && isHead)
     return hasHead ? [NO_ACCOUNT] : []
   }
 
   /** The heads of the filer's department and of those above it, without the filer. */
   async function superiors() {
-    const parents = new Map((await departmentTree(change)).map(({ name, parent }) => [name, parent]))
-    const line = new Set([dept])
-    for (const name of line) if (parents.get(name)) line.add(parents.get(name)!)
+    const parents = new Map((await departmentTree(change)).map(({ id, parent }) => [id, parent]))
+    const line = new Set([deptId])
+    for (const id of line) if (parents.get(id)) line.add(parents.get(id)!)
     const heads: Who[] = []
-    for (const name of line) heads.push(...(await headOf(name)))
+    for (const id of line) heads.push(...(await headOf(id)))
     return heads.filter(({ id }) => id !== filer.id)
   }
 
@@ -82,7 +74,7 @@ export async function peopleFor(
     { name, atype = 'member', users, posts = [] }: FlowNode,
     picked: number[],
   ): Promise<Who[]> {
-    const [formDept, formPerson] = [valueOf('部门'), valueOf('人员')]
+    const [formDept, formPerson] = [meantIn('部门'), meantIn('人员')]
     switch (atype) {
       case 'self':
         return [filer]
@@ -100,11 +92,11 @@ export async function peopleFor(
       case 'multiHead':
         return superiors()
       case 'deptHead2':
-        return headOf(dept)
+        return headOf(deptId)
       case 'formDept':
-        return formDept ? headOf(formDept) : []
+        return formDept ? headOf(formDept.id) : []
       case 'formPerson':
-        return formPerson ? [onlyOneNamed(members, formPerson) ?? { id: 0, name: formPerson }] : []
+        return formPerson ? [formPerson] : []
       default:
         return users
     }
@@ -128,14 +120,16 @@ export async function peopleFor(
     const tree = groups.some(({ scope }) => scope === 'sub') ? await departmentTree(change) : []
     const overseers = groups.flatMap(({ members: entries, scope }) =>
       members.filter((member) => {
-        const isIn = entries.some(({ id, name }) => id === member.id || name === DEPT_MARK + member.dept)
-        const isOwn = dept !== '' && member.dept === dept
-        const isUnder = isOwn || isBelow(tree, dept, member.dept)
+        const isIn = entries.some((entry) =>
+          entry.dept ? entry.dept === member.deptId : memberOf(entry)?.id === member.id,
+        )
+        const isOwn = deptId !== 0 && member.deptId === deptId
+        const isUnder = isOwn || isBelow(tree, deptId, member.deptId)
         return isIn && { all: true, dept: isOwn, sub: isUnder, self: false, custom: false }[scope]
       }),
     )
     return present([...viewers, ...overseers]).filter(({ id }) => id !== filer.id)
   }
 
-  return { owner, dept, pos: own ? postOf(own) : '', present, atNodes, viewersOf }
+  return { owner, pos: own ? postOf(own) : '', present, atNodes, viewersOf }
 }

@@ -11,6 +11,7 @@ export const claimFiguresTables = [
     company bigint not null, doc bigint not null, st text not null, by_id bigint not null, dept text not null,
     kind text not null, project text not null, cents bigint not null, backing text not null, invoice_no text not null,
     backed_cents bigint not null, handed_on bigint not null, words text not null, primary key (company, doc))`,
+  `alter table claim_figures add column dept_id bigint not null default 0`,
 ]
 
 /** A claim's value for a label. One that was left out is empty. */
@@ -30,9 +31,9 @@ export async function keepClaimFigures({ sql, session: { company } }: InCompany,
   const project = order.startsWith('（') ? '' : order.split(' · ')[0]!
   const backing = invoice ? '费用发票' : doc.noInv ? '无票报销' : ''
   const words = [invoice?.no ?? '—', doc.by, doc.no].join('\n').toLowerCase()
-  await sql`insert into claim_figures (company, doc, st, by_id, dept, kind, project, cents, backing, invoice_no,
+  await sql`insert into claim_figures (company, doc, st, by_id, dept, dept_id, kind, project, cents, backing, invoice_no,
       backed_cents, handed_on, words)
-    values (${company}, ${id}, ${doc.st}, ${doc.byId}, ${doc.dept}, ${filledIn(doc, '报销类型')}, ${project},
+    values (${company}, ${id}, ${doc.st}, ${doc.byId}, ${doc.dept}, ${doc.deptId ?? 0}, ${filledIn(doc, '报销类型')}, ${project},
       ${toCents(claimedAmount(doc, '报销金额'))}, ${backing}, ${invoice?.no ?? ''},
       ${toCents(invoice?.amt ?? claimedAmount(doc, '无票金额'))}, 0, ${words})
     on conflict (company, doc) do update set st = excluded.st, kind = excluded.kind, project = excluded.project,

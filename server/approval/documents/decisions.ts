@@ -3,7 +3,8 @@ import { nextCandidates } from '../../../api/approval/candidates'
 import { Batch, type DecisionsApi, Handover, NewDecision } from '../../../api/approval/documents/decisions'
 import { act, type Action, type Decision, standIn } from '../../../api/approval/documents/engine'
 import { type ApprovalDocument, awaited, followingOf, turnOf } from '../../../api/approval/documents/record'
-import { isPayout, type Who } from '../../../api/approval/flows'
+import { isPayout } from '../../../api/approval/flows'
+import type { Who } from '../../../api/org/who'
 import { seesAllDocuments } from '../../../api/approval/templates'
 import { round } from '../../../api/money'
 import { bareName } from '../../../api/names'
@@ -14,7 +15,8 @@ import type { Job } from '../../base/jobs'
 import type { Acting } from '../../base/lists'
 import { sendDirect } from '../../messaging/chats'
 import { audit, notify } from '../../messaging/notices'
-import { activeMembers, memberById, memberByName, ownerOf, type Person, postOf } from '../../org/people'
+import { activeMembers, memberById, ownerOf, type Person, postOf } from '../../org/people'
+import { theOneCalled } from '../../org/typed-names'
 import { keepPictures } from '../../shell/files'
 import { approvalRights } from '../forms/lists'
 import { departmentTree, whoOf } from './approvers'
@@ -28,14 +30,14 @@ export const decisions: Endpoints<DecisionsApi> = {
     body: NewDecision,
     limit: 14_000_000,
     async run(change) {
-      const { no, step: seen, ok, op, vals, next = [], sign, proof } = change.body
+      const { no, step: seen, ok, op, mentions: chosen, vals, next = [], sign, proof } = change.body
       const doc = await seenDocument(change, no)
       const { all, next: allowed } = await peopleAround(change, doc)
       const following = followingOf(doc, Math.max(0, turnOf(doc, change.session.user)))
       const isTheirs = (id: number) => following?.users.some((who) => who.id === id)
       // Who stands at the following node already may stay there, whatever the scope.
       const named = all.filter(({ id }) => next.includes(id) && (allowed.includes(id) || isTheirs(id)))
-      const mentions = await mentioned(change, doc, op)
+      const mentions = await mentioned(change, doc, op, chosen)
       const decision: Decision = {
         do: 'decide',
         seen,
@@ -73,9 +75,17 @@ export const decisions: Endpoints<DecisionsApi> = {
           `📌 您被指定为「${doc.type}」下一级审批人`,
           `单号 ${no} · 指定人 ${name}`,
           '审批',
+          no,
         )
       }
-      await notify(change, idsOf(mentions), `💬 ${name} 在《${doc.type}》${no} 中@了你`, op.trim(), '审批')
+      await notify(
+        change,
+        idsOf(mentions),
+        `💬 ${name} 在《${doc.type}》${no} 中@了你`,
+        op.trim(),
+        '审批',
+        no,
+      )
       return shownTo(change.session.user, after)
     },
   },
@@ -128,6 +138,7 @@ export const decisions: Endpoints<DecisionsApi> = {
         `↩ ${doc.by} 撤回了《${doc.type}》`,
         `单号 ${doc.no} 已撤回，无需处理`,
         '审批',
+        doc.no,
       )
       await audit(change, '撤回单据', `${doc.type} ${doc.no}`)
       return null
@@ -151,6 +162,7 @@ export const decisions: Endpoints<DecisionsApi> = {
         `🔁 ${doc.type} 重新提交待审批`,
         `单号 ${doc.no} · 提交人 ${doc.by}`,
         '审批',
+        doc.no,
       )
       await audit(change, '重新提交单据', `${doc.type} ${doc.no}`)
       return doc
@@ -189,14 +201,14 @@ async function tellRejection(change: Acting, { no, type, by, byId, log }: Approv
   const { user, userId, op } = log.at(-1)!
   const text = `【审批驳回】${no} ${type}\n驳回人：${user}\n原因：${op || '—'}\n请修改后重新提交`
   if (userId && (await memberById(change, byId))) await sendDirect(change, byId, text)
-  await notify(change, byId, `${user} 驳回《${type}》${no}`, `原因：${op || '—'}`, 'reject')
+  await notify(change, byId, `${user} 驳回《${type}》${no}`, `原因：${op || '—'}`, 'reject', no)
   await audit(change, '驳回并通知提交人', `${no} → ${by}`)
 }
 
-async function handOver(change: Acting, { no, name }: Handover, how: 'transfer' | 'addSigner') {
+async function handOver(change: Acting, { no, name, id }: Handover, how: 'transfer' | 'addSigner') {
   const doc = await seenDocument(change, no)
   const to =
-    (await memberByName(change, name.trim())) ??
+    (id ? await memberById(change, id) : theOneCalled(await activeMembers(change), name.trim())) ??
     refuse(`没有找到可以审批的同事「${name.trim()}」\n请填写有账号的在职同事的完整姓名`)
   return shownTo(change.session.user, await carryOut(change, doc, { do: how, to: whoOf(to) }))
 }
@@ -205,33 +217,38 @@ async function peopleAround(at: Acting, doc: ApprovalDocument) {
   const all = (await activeMembers(at)).map((each) => ({
     ...whoOf(each),
     dept: each.dept,
+    deptId: each.deptId,
     pos: postOf(each),
   }))
   const node = doc.nodes[turnOf(doc, at.session.user)]
   return {
     all,
-    next: node?.pickNext ? idsOf(nextCandidates(all, node, doc.dept, await departmentTree(at))) : [],
+    next: node?.pickNext ? idsOf(nextCandidates(all, node, doc.deptId ?? 0, await departmentTree(at))) : [],
   }
 }
 
 /** A mention opens the document to a colleague, but no further than it is open to the approver. */
-async function mentioned(at: Acting, doc: ApprovalDocument, opinion: string) {
+async function mentioned(at: Acting, doc: ApprovalDocument, opinion: string, chosen: number[] = []) {
   if (!opinion.includes('@')) return []
   const [hidden, rights] = [hiddenFrom(at.session.user, doc), await approvalRights(at)]
-  return mentionsIn(opinion, await activeMembers(at)).map(({ id, name, role }) =>
+  return mentionsIn(opinion, await activeMembers(at), chosen).map(({ id, name, role }) =>
     hidden.length && !seesAllDocuments(rights, { user: id, role }) ? { id, name, hidden } : { id, name },
   )
 }
 
 /** After each "@", the colleague with the longest name that stands there: Chinese goes on without a blank. */
-function mentionsIn(opinion: string, people: Person[]) {
+function mentionsIn(opinion: string, people: Person[], chosen: number[]) {
   const found = opinion
     .split('@')
     .slice(1)
     .flatMap((rest) => {
       const fitting = people.filter(({ name }) => bareName(name) && rest.startsWith(bareName(name)))
       const longest = Math.max(...fitting.map(({ name }) => bareName(name).length))
-      return fitting.filter(({ name }) => bareName(name).length === longest)
+      const named = fitting.filter(({ name }) => bareName(name).length === longest)
+      const meant = named.length > 1 ? named.filter(({ id }) => chosen.includes(id)) : named
+      if (named.length && !meant.length)
+        refuse(`有 ${named.length} 位同事叫「${bareName(named[0]!.name)}」，请用「@ 提醒某人」选择`)
+      return meant
     })
   return [...new Set(found)]
 }

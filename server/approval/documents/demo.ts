@@ -4,13 +4,15 @@ import { DEMO_COMPANY, DEMO_PEOPLE } from '../../../api/demo'
 import { dayText, HOUR, timeText } from '../../../api/times'
 import type { Caller } from '../../base/caller'
 import type { Change } from '../../base/database'
+import { departmentId } from '../../org/department-ids'
 import { fileDocument } from './door'
 import { saveDocument } from './store'
 
 export async function demoClaim({ sql }: Change) {
   const [, supervisor, worker] = DEMO_PEOPLE
   const { id: user, name, dept } = worker!
-  const change = { sql, session: { company: DEMO_COMPANY, user, name, dept } as Caller }
+  const deptId = await departmentId(sql, DEMO_COMPANY, dept)
+  const change = { sql, session: { company: DEMO_COMPANY, user, name, dept, deptId } as Caller }
   const vals = {
     报销类型: '其他',
     费用发生日期: dayText(-2),

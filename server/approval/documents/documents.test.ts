@@ -2,11 +2,14 @@ import { describe, expect, test, vi } from 'vitest'
 import type { ApprovalDocument } from '../../../api/approval/documents/record'
 import { type Flow, type FlowNode, nodeOf } from '../../../api/approval/flows'
 import type { Field, Template } from '../../../api/approval/templates'
+import type { Employee } from '../../../api/org/people'
 import { DEMO_PEOPLE } from '../../../api/demo'
 import { DAY, dayText, HOUR, timeText } from '../../../api/times'
 import { findCaller } from '../../base/caller'
 import { refuse } from '../../base/endpoints'
 import type { Acting } from '../../base/lists'
+import { addDepartment } from '../../org/departments'
+import { saveEmployee } from '../../testing/employees'
 import { OTHER_COMPANY, shareTestApp } from '../../testing/app'
 import { FLOWS, FTEMPLATES } from '../forms/lists'
 import { standingIn } from './decisions'
@@ -110,11 +113,11 @@ describe('filing', () => {
   })
 
   test('people are found by their type, and the owner stands in for one without an account', async () => {
-    await as(
-      admin,
-      ({ sql }) => sql`insert into departments (company, id, name, parent, posts, heads) values
-      (${OTHER_COMPANY}, 1, '后道车间', '生产部', '[]', '["李小满"]'), (${OTHER_COMPANY}, 2, '生产部', '', '[]', '["陈国梁"]')`,
-    )
+    await as(admin, async ({ sql }) => {
+      const dept = { posts: [], parent: 0 }
+      const parent = await addDepartment(sql, OTHER_COMPANY, { ...dept, name: '生产部', heads: [chief] })
+      await addDepartment(sql, OTHER_COMPANY, { ...dept, parent, name: '后道车间', heads: [worker] })
+    })
     const types = ['deptHead', 'deptHead2', 'self', 'pick', 'pick'] as const
     const nodes = types.map((atype) => nodeOf(atype, boss, { atype, users: [], emptyAction: 'auto' }))
     const template = await draw([
@@ -140,7 +143,7 @@ test('flows go by the employee record, and a head or a post without an account i
   )
   const record = { ...before, dept: '外协部', pos: '跟单员' }
   const head = { no: 'E2', name: '没有账号', dept: '外协部', pos: '外协主管', isHead: true }
-  for (const body of [record, head]) await at.call('POST /hr/emp/save', { token: admin, body })
+  for (const each of [record, head]) await saveEmployee(at, admin, each as Employee)
   const conds = [
     { field: '发起人部门', op: '=' as const, val: '外协部' },
     { field: '发起人职务', op: '=' as const, val: '跟单员' },
@@ -155,7 +158,7 @@ test('flows go by the employee record, and a head or a post without an account i
     { filers: { users: [], depts: [], positions: ['跟单员'] } },
   )
   const doc = await file(template)
-  await at.call('POST /hr/emp/save', { token: admin, body: before })
+  await saveEmployee(at, admin, before!)
   await as(admin, ({ sql }) => sql`delete from employees where company = ${OTHER_COMPANY}`)
   expect(doc.nodes).toMatchObject([
     { state: 'open' },

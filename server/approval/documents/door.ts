@@ -11,18 +11,22 @@
 import { reimbNodes } from '../../../api/approval/claims'
 import { type Condition, condValue } from '../../../api/approval/conditions'
 import { start } from '../../../api/approval/documents/engine'
-import type { ApprovalDocument } from '../../../api/approval/documents/record'
+import { type ApprovalDocument, stateOf } from '../../../api/approval/documents/record'
 import { DEFAULT_LIMIT, type FlowNode, flowOf, nodeOf } from '../../../api/approval/flows'
+import type { Who } from '../../../api/org/who'
 import { type BuiltInTemplate, isClaim } from '../../../api/approval/templates'
 import { timeText } from '../../../api/times'
 import { refuse } from '../../base/endpoints'
 import type { Acting } from '../../base/lists'
 import { nextCount } from '../../base/numbers'
 import { notify } from '../../messaging/notices'
+import { departmentNames } from '../../org/department-ids'
 import { FLOWS, FTEMPLATES } from '../forms/lists'
 import { type Picks, peopleFor } from './approvers'
+import { meantIn } from './meant'
 import { findDocument, saveDocument, type Stored, withHours } from './store'
 
+/** Without `deptId`, the filer's department. `dept` is only given where another text stands in its place. */
 export interface Filing
   extends
     Pick<ApprovalDocument, 'vals'>,
@@ -32,6 +36,7 @@ export interface Filing
         | 'source'
         | 'no'
         | 'dept'
+        | 'deptId'
         | 'coords'
         | 'files'
         | 'invoice'
@@ -46,6 +51,8 @@ export interface Filing
   template?: string
   /** The type when there is no such template. The flow is found by the type. */
   type: string
+  /** Who was chosen in the form's fields for people and departments, by label. */
+  means?: Record<string, Pick<Who, 'id' | 'emp'>>
   picks?: Picks
 }
 
@@ -63,12 +70,18 @@ export async function fileDocument(
   const template = filing.template ? await FTEMPLATES.get(change, filing.template) : undefined
   const type = template?.name ?? filing.type
   const flow = flowOf(await FLOWS.all(change), type)
-  const people = await peopleFor(change, { ...filing, fields: template?.fields ?? [] })
+  const fields = template?.fields ?? []
+  const { deptId = change.session.deptId } = filing
+  const means = await meantIn(change, fields, filing)
+  // The paper names those who were chosen as they are called today.
+  const names = Object.entries(means).map(([label, { name }]) => [label, name])
+  const vals = { ...filing.vals, ...Object.fromEntries(names) }
+  const people = await peopleFor(change, { deptId, means, fields })
 
-  const route = flow?.nodes.map((node) => (filing.source ? answerable(node, filing.vals) : node))
+  const route = flow?.nodes.map((node) => (filing.source ? answerable(node, vals) : node))
   const drawn = await people.atNodes(route ?? [], picks)
   const nodes = isClaim({ id: filing.template ?? '', name: type })
-    ? reimbNodes(filing.vals, drawn, people.owner)
+    ? reimbNodes(vals, drawn, people.owner)
     : // A form without a flow is archived at once, but a subsystem's request always needs somebody's consent.
       drawn.length || !(filing.source || formListeners.has(filing.template))
       ? drawn
@@ -79,17 +92,20 @@ export async function fileDocument(
     files: {},
     attach: [],
     ...given,
+    vals,
+    means,
     no,
     type,
     st: '待审批',
     by: change.session.name,
     byId: change.session.user,
-    dept: people.dept,
+    dept: filing.dept ?? (await departmentNames(change)).get(deptId) ?? '',
+    deptId,
     pos: people.pos,
     at,
     startedAt: at,
     limit: flow?.limit || DEFAULT_LIMIT,
-    noInv: filing.vals['无票报销'] === '是',
+    noInv: vals['无票报销'] === '是',
     nodes,
     cur: 0,
     rules: template?.adv ?? {},
@@ -149,7 +165,7 @@ export async function keep(change: Acting, stored: Stored, statusBefore: Stored[
   await saveDocument(change, stored)
   const doc = withHours(stored)
   if (doc.st === statusBefore) return doc
-  if (doc.st === '已通过') {
+  if (stateOf(doc.st).passed) {
     const unread = doc.readers.filter(({ readAt }) => !readAt).map(({ id }) => id)
     await notify(
       change,
@@ -157,6 +173,7 @@ export async function keep(change: Acting, stored: Stored, statusBefore: Stored[
       `📖 传阅：《${doc.type}》${doc.no} 请您确认已阅`,
       '点击单据查看并点「我已阅」',
       '传阅',
+      doc.no,
     )
   }
   await (doc.source ? listeners.get(doc.source) : formListeners.get(doc.template))?.(change, doc)

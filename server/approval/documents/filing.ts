@@ -1,6 +1,6 @@
 /** Filing a form, and reading one document. */
 import { needTopApproval, reimbTip } from '../../../api/approval/claims'
-import { type Condition, conditionsOf } from '../../../api/approval/conditions'
+import { conditionsOf } from '../../../api/approval/conditions'
 import { attachmentsFault, mayFile, valuesFault } from '../../../api/approval/documents/checks'
 import { type FilingApi, NewDocument } from '../../../api/approval/documents/filing'
 import { plainInvoiceNo } from '../../../api/approval/documents/invoices'
@@ -13,7 +13,6 @@ import type { Acting } from '../../base/lists'
 import { memberById, postOf } from '../../org/people'
 import { keepPictures } from '../../shell/files'
 import { FLOWS, FTEMPLATES } from '../forms/lists'
-import { departmentTree } from './approvers'
 import { documentNumber, fileDocument } from './door'
 import { moveInvoice, useInvoice } from './invoices'
 import { seenDocument, shownTo } from './store'
@@ -29,7 +28,7 @@ export const filing: Endpoints<FilingApi> = {
       const { fields } = template
       const files = await filesOf(change, fields, body.files)
       const vals = Object.fromEntries(fields.map((field) => [field.l, valueOf(field, body.vals, files)]))
-      const fault = await formFault(change, fields, vals, await conditionsFor(change, template))
+      const fault = valuesFault(fields, vals, await conditionsFor(change, template))
       if (fault) refuse(fault)
       const coords = Object.entries(body.coords ?? {}).filter(
         ([label, point]) =>
@@ -46,6 +45,7 @@ export const filing: Endpoints<FilingApi> = {
         template: template.id,
         type: template.name,
         vals: { ...vals, ...claim?.vals },
+        means: body.means,
         coords: Object.fromEntries(coords),
         files,
         invoice: claim?.invoice,
@@ -70,14 +70,6 @@ async function openTemplate(at: Acting, id: string) {
 
 async function conditionsFor(at: Acting, { name }: Template) {
   return flowOf(await FLOWS.all(at), name)?.nodes.flatMap(conditionsOf) ?? []
-}
-
-/** A department that doesn't exist has no head, so the node that asks its head would find nobody. */
-async function formFault(at: Acting, fields: Field[], vals: Record<string, string>, conditions: Condition[]) {
-  const named = fields.flatMap(({ l, t }) => (t === '部门' && vals[l] && vals[l] !== EMPTY ? vals[l] : []))
-  const depts = named.length ? await departmentTree(at) : []
-  const unknown = named.find((name) => !depts.some((dept) => dept.name === name))
-  return valuesFault(fields, vals, conditions) ?? (unknown && `部门「${unknown}」不存在，请重新选择`)
 }
 
 /** Checks a claim's invoice and enters it in the register. Answers what the claim's document gains. */
@@ -112,7 +104,7 @@ export async function fileAgain(change: Acting, old: ApprovalDocument) {
   // A subsystem's record has the number of its document, so only that subsystem can make a new one.
   if (old.source) refuse('该单据请回到原业务页面重新发起')
   if (old.payProof) refuse('该单据已打款，不能重新提交')
-  const { template, type, dept, vals, coords, files, invoice, attach, demo } = old
+  const { template, type, deptId, vals, means, coords, files, invoice, attach, demo } = old
   if (template) {
     // The form may have gained a field by which the flow now chooses its way.
     const now = await openTemplate(change, template)
@@ -120,7 +112,7 @@ export async function fileAgain(change: Acting, old: ApprovalDocument) {
     const deciding = now.fields.filter(
       ({ l, t }) => t === '部门' || t === '人员' || conditions.some(({ field }) => field === l),
     )
-    const fault = await formFault(change, deciding, vals, conditions)
+    const fault = valuesFault(deciding, vals, conditions)
     if (fault) refuse(`原单的内容已不符合现在的表单，请重新发起\n${fault}`)
   }
   const no = await documentNumber(change)
@@ -134,8 +126,9 @@ export async function fileAgain(change: Acting, old: ApprovalDocument) {
     no,
     template,
     type,
-    dept,
+    deptId,
     vals,
+    means,
     coords,
     files,
     invoice,

@@ -5,6 +5,7 @@ import {
   type DocumentNode,
   hiddenAt,
   READ_LIMIT,
+  stateOf,
 } from '../../../api/approval/documents/record'
 import { seesAllDocuments } from '../../../api/approval/templates'
 import { round } from '../../../api/money'
@@ -37,6 +38,7 @@ export const documentsTables = [
     company bigint not null, doc bigint not null, place bigint not null, kind text not null, node text not null,
     user_id bigint not null, user_name text not null, ok bigint not null, hours double precision not null,
     primary key (company, doc, place))`,
+  `alter table approval_documents add column dept_id bigint not null default 0`,
 ]
 
 /** What a person has to do with a document. Any part lets them see it. */
@@ -58,7 +60,7 @@ export async function seenDocument(at: Acting, no: string) {
   const doc = (await findDocument(at, no)) ?? refuse('单据不存在')
   if (partsOf(doc).some(({ user }) => user === at.session.user)) return doc
   const rights = await approvalRights(at)
-  const standsIn = rights.onBehalf === at.session.user && doc.st === '待审批'
+  const standsIn = rights.onBehalf === at.session.user && stateOf(doc.st).waits
   return standsIn || seesAllDocuments(rights, at.session) ? doc : refuse('单据不存在')
 }
 
@@ -92,11 +94,11 @@ export async function saveDocument(change: InCompany, doc: Stored) {
   const { sql } = change
   const { company } = change.session
   const started = instantOf(doc.startedAt)
-  const due = doc.st === '待审批' ? Math.round(started + doc.limit * HOUR) : null
+  const due = stateOf(doc.st).waits ? Math.round(started + doc.limit * HOUR) : null
   const [row] = await sql<{ id: number }>`
-    insert into approval_documents (company, id, no, type, st, by_id, by_name, dept, started_at, ended_at, due_at,
+    insert into approval_documents (company, id, no, type, st, by_id, by_name, dept, dept_id, started_at, ended_at, due_at,
       remind_at, urges, copied)
-    values (${company}, ${newId()}, ${doc.no}, ${doc.type}, ${doc.st}, ${doc.byId}, ${doc.by}, ${doc.dept}, ${started},
+    values (${company}, ${newId()}, ${doc.no}, ${doc.type}, ${doc.st}, ${doc.byId}, ${doc.by}, ${doc.dept}, ${doc.deptId ?? 0}, ${started},
       ${doc.endedAt ? instantOf(doc.endedAt) : null}, ${due}, ${reminderTime(doc)}, ${doc.urges.length},
       ${Math.sign(doc.readers.length + doc.ccs.length + doc.viewers.length)})
     on conflict (company, no) do update set st = excluded.st, started_at = excluded.started_at,
@@ -131,7 +133,7 @@ export async function renameDocuments({ sql, session }: InCompany, from: string,
 
 /** Readers are reminded once their time is over, and then once a day. */
 function reminderTime({ st, readers, endedAt, autoUrgeAt }: Stored) {
-  if (st !== '已通过' || readers.every(({ readAt }) => readAt)) return null
+  if (!stateOf(st).passed || readers.every(({ readAt }) => readAt)) return null
   return autoUrgeAt ? instantOf(dayText(1, instantOf(autoUrgeAt))) : instantOf(endedAt!) + READ_LIMIT * HOUR
 }
 
@@ -183,7 +185,7 @@ function partsOf(doc: Stored) {
     turn: ids(awaited(doc)),
     done: doc.log.map(({ userId }) => userId).filter((user) => user !== doc.byId),
     copied: ids([...doc.readers, ...doc.ccs, ...doc.viewers]),
-    cc: doc.st === '待审批' ? [] : ids(doc.ccs),
+    cc: stateOf(doc.st).waits ? [] : ids(doc.ccs),
     unread: ids(doc.readers.filter(({ readAt }) => !readAt)),
     mentioned: ids(doc.log.flatMap(({ mentions = [] }) => mentions)),
     sees: ids(doc.nodes.filter(isReached).flatMap(({ users }) => users)),

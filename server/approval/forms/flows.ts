@@ -1,21 +1,28 @@
 /** Saving flows, whichever designer drew them, with their history and their statistics. */
-import { type Condition, namesFiler, partsOf } from '../../../api/approval/conditions'
+import { type Condition, namesFiler, namesFilersDept, partsOf } from '../../../api/approval/conditions'
+import { isEdit } from '../../../api/edits'
 import type { Flow } from '../../../api/approval/flows'
 import {
+  DesignFields,
   FlowCopy,
-  FlowDesign,
+  FlowSaving,
   type FlowsApi,
   type FlowStats,
   Summaries,
+  SummaryFields,
 } from '../../../api/approval/forms/flows'
 import { flowFault, summaryOf } from '../../../api/approval/forms/rules'
 import { type Field, templateOf } from '../../../api/approval/templates'
+import type { Who } from '../../../api/org/who'
 import { timeText } from '../../../api/times'
+import { edited } from '../../base/edits'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
 import { type Acting, type InCompany, list } from '../../base/lists'
 import { audit } from '../../messaging/notices'
-import { activeMembers, checkedName, onlyOneNamed, ownerOf, type Person } from '../../org/people'
+import { departmentNames } from '../../org/department-ids'
+import { checkedName, ownerOf } from '../../org/people'
+import { colleagues, theOneCalled } from '../../org/typed-names'
 import { FLOWS, FTEMPLATES } from './lists'
 import { guardFlow, peopleCheck } from './rights'
 
@@ -26,12 +33,15 @@ const FLOW_HISTORY = list('flowHistory', { key: 'id', read: 'member', of: ({ flo
 export const flows: Endpoints<FlowsApi> = {
   'POST /approval/flow/save': {
     right: 'member',
-    body: FlowDesign,
+    body: FlowSaving,
     async run(change) {
       await guardFlow(change)
-      const type = checkedName(change.body.type, '单据名称')
-      const before = await unchangedFlow(change, { type, rev: change.body.rev })
-      const flow = await putFlow(change, before ?? newFlow(type), change.body, await fieldsOf(change, type))
+      const { body } = change
+      const type = checkedName(body.type, '单据名称')
+      const before = (await FLOWS.all(change)).find((each) => each.type === type)
+      if (before && !isEdit(body)) refuse(`「${type}」刚有了审批流程，请载入最新流程后再保存`)
+      const design = isEdit(body) ? edited(DesignFields, before ?? refuse('审批流程不存在'), body) : body
+      const flow = await putFlow(change, before ?? newFlow(type), design, await fieldsOf(change, type))
       await snapFlow(change, flow)
       await audit(change, '保存审批流程', `${type} · ${flow.nodes.length} 个节点`)
       return null
@@ -59,9 +69,10 @@ export const flows: Endpoints<FlowsApi> = {
     body: Summaries,
     async run(change) {
       await guardFlow(change)
-      for (const seen of change.body.flows) {
-        const flow = (await unchangedFlow(change, seen)) ?? refuse('审批流程不存在')
-        await FLOWS.put(change, { ...flow, cond: seen.cond })
+      const all = await FLOWS.all(change)
+      for (const edit of change.body.flows) {
+        const flow = all.find(({ type }) => type === edit.type) ?? refuse('审批流程不存在')
+        await FLOWS.put(change, { ...flow, cond: edited(SummaryFields, { cond: flow.cond }, edit).cond })
       }
       return null
     },
@@ -96,11 +107,11 @@ export async function putFlow(
   fields: readonly Field[] | undefined,
 ) {
   const checked = await peopleCheck(change)
-  const members = await activeMembers(change)
+  const meant = await conditionsMeant(change, theOneCalled)
   const nodes = design.nodes.map((node) => ({
     ...node,
-    conds: node.conds?.map((each) => withPeople(each, members)),
-    bconds: node.bconds?.map((each) => withPeople(each, members)),
+    conds: node.conds?.map((each) => meant(each, fields)),
+    bconds: node.bconds?.map((each) => meant(each, fields)),
     name: checkedName(node.name, '节点名称'),
     users: (node.atype ?? 'member') === 'member' ? checked(node.users) : [],
     nextUsers: node.nextUsers && checked(node.nextUsers),
@@ -111,14 +122,30 @@ export async function putFlow(
   return FLOWS.put(change, { id, type, cond: summaryOf(nodes), limit: design.limit, readers, ccs, nodes })
 }
 
-/** Notes whom a condition on the filer names. Somebody who has changed their name since the last saving stays meant. */
-function withPeople({ people = [], ...condition }: Condition, members: Person[]): Condition {
-  if (!namesFiler(condition)) return condition
-  const named = partsOf(String(condition.val)).flatMap((name) => {
-    const id = (onlyOneNamed(members, name) ?? people.find((who) => who.name === name))?.id
-    return id ? { id, name } : []
-  })
-  return { ...condition, people: named }
+/**
+ * Answers a function that notes the people and departments whom a condition names. Those noted before stay meant, and
+ * `find` looks for new ones.
+ */
+export async function conditionsMeant(at: InCompany, find: (people: Who[], name: string) => Who | undefined) {
+  const people = await colleagues(at)
+  const all = [...(await departmentNames(at))].map(([id, name]) => ({ id, name }))
+  return (given: Condition, fields: readonly Field[] = []): Condition => {
+    const { people: before = [], depts = [], ...condition } = given
+    const type = fields.find(({ l }) => l === condition.field)?.t
+    const names = partsOf(String(condition.val))
+    if (namesFiler(condition) || type === '人员')
+      return {
+        ...condition,
+        people: names.flatMap((name) => {
+          const who = before.find((each) => each.name === name) ?? find(people, name)
+          return who ? { ...who, name } : []
+        }),
+      }
+    if (!namesFilersDept(condition) && type !== '部门') return condition
+    const named = (name: string) =>
+      depts.find((each) => each.name === name) ?? all.find((each) => each.name === name)
+    return { ...condition, depts: names.flatMap((name) => named(name) ?? []) }
+  }
 }
 
 export async function snapFlow(change: Acting, { id: flow, nodes, readers, ccs, limit }: Flow) {

@@ -1,4 +1,6 @@
 import { describe, expect, test } from 'vitest'
+import { editOf } from '../../../api/edits'
+import type { DesignFields } from '../../../api/approval/forms/flows'
 import { awaited } from '../../../api/approval/documents/record'
 import { type FlowNode, flowOf, nodeOf } from '../../../api/approval/flows'
 import type { TemplateSettings } from '../../../api/approval/forms/settings'
@@ -6,42 +8,14 @@ import type { Field } from '../../../api/approval/templates'
 import { DEMO_PEOPLE } from '../../../api/demo'
 import type { ListName, Stored } from '../../../api/lists'
 import { OTHER_COMPANY, shareTestApp } from '../../testing/app'
+import { templateSettings } from '../../testing/template-settings'
 
 const at = await shareTestApp()
 const [boss, supervisor, worker] = DEMO_PEOPLE.map(({ id, name }) => ({ id, name })) as FlowNode['users']
 
 const AMOUNT: Field = { l: '金额', t: '金额', req: true }
 const ABOVE: Partial<FlowNode> = { conds: [{ field: '金额', op: '>', val: 50_000 }] }
-const SETTINGS: TemplateSettings = {
-  perm: {
-    visible: { type: 'all', list: [] },
-    dataScope: { type: 'participants', users: [] },
-    groups: [],
-    outsider: 'none',
-  },
-  adv: {
-    titleField: '',
-    showDur: true,
-    showDurCard: false,
-    showDept: 'none',
-    pdf: false,
-    share: true,
-    ccTodo: false,
-    prioTodo: false,
-    allowRevoke: true,
-    revokeDays: 180,
-    allowModify: false,
-    modifyDays: 30,
-    modifyTimes: 1,
-    pickAfter: false,
-    sendChat: true,
-    forOthers: false,
-    multiDept: 'manual',
-    dedupSelf: false,
-    dedupPrev: false,
-    commentMode: 'optional',
-  },
-}
+const SETTINGS = templateSettings()
 
 const post = (path: string, body: unknown, token = at.admin) =>
   at.call(`POST /approval/${path}` as string, { token, body })
@@ -52,6 +26,10 @@ async function rowsOf<Name extends ListName>(list: Name, token = at.admin) {
 }
 const templateNamed = async (name: string) => (await rowsOf('templates')).find((each) => each.name === name)!
 const flowFor = async (name: string) => flowOf(await rowsOf('flows'), name)!
+
+async function saveFlow(type: string, change: Partial<DesignFields> = {}, token = at.admin) {
+  return post('flow/save', { type, ...editOf<DesignFields>(await flowFor(type), change) }, token)
+}
 
 /** Publishes over whatever stands there now. */
 async function publish(name: string, more: object = {}) {
@@ -125,7 +103,7 @@ describe('publishing', () => {
     const rename = (name: string) =>
       at.database.change(({ sql }) => sql`update members set name = ${name} where user_id = ${worker!.id}`)
     await rename('小满子')
-    const saving = await post('flow/save', await flowFor('借支'))
+    const saving = await saveFlow('借支', { limit: 8 })
     const [own, other] = [await file('借支'), await file('借支', '1', at.manager)]
     await rename(worker!.name)
     expect([saving.ok, own.data.st, other.data.st]).toEqual([true, '待审批', '已通过'])
@@ -173,10 +151,11 @@ describe('publishing', () => {
 
 describe('two administrators', () => {
   test('who save one flow at once: one is told, and the other’s flow stands', async () => {
-    const flow = await flowFor('调岗')
-    const replies = await Promise.all([5, 6].map((limit) => post('flow/save', { ...flow, limit })))
+    const { limit: was } = await flowFor('调岗')
+    const edit = (now: object) => post('flow/save', { type: '调岗', was: { limit: was, readers: [] }, now })
+    const replies = await Promise.all([5, 6].map((limit) => edit({ limit, readers: [] })))
     expect(replies.map(({ msg }) => msg).filter(Boolean)).toEqual([
-      expect.stringContaining('刚被其他人修改过'),
+      expect.stringMatching(/「审批时限」刚被其他人改为「[56]」/),
     ])
     expect((await flowFor('调岗')).limit).toBe(replies[0]!.ok ? 5 : 6)
   })
@@ -192,7 +171,11 @@ describe('two administrators', () => {
 test('a field that a condition names can be dropped in no way', async () => {
   const { id } = (await publish('付款')).data
   const fields = [{ ...AMOUNT, l: '总额' }]
-  const entry = { name: '付款', fields, nodes: [], readers: [], ccs: [], limit: 24 }
+  const seen = {
+    templateRev: (await templateNamed('付款')).rev,
+    flowRev: (await flowFor('付款')).rev,
+  }
+  const entry = { name: '付款', fields, nodes: [], readers: [], ccs: [], limit: 24, ...seen }
   for (const reply of [
     await post('field/delete', { id, label: '金额' }),
     await post('template/import', { templates: [entry] }),
@@ -218,10 +201,13 @@ test('an import finds people by name, and one faulty entry leaves everything as 
     readers: [],
     ccs: [],
     limit: 24,
+    templateRev: 0,
+    flowRev: 0,
   })
   const good = entry('外协', [supervisor!.name, '无账号'])
   expect((await post('template/import', { templates: [good, entry('空节点', [])] })).ok).toBe(false)
   expect((await post('template/import', { templates: [good, good] })).data).toEqual({ added: 1, updated: 1 })
+  expect((await post('template/import', { templates: [good] })).msg).toContain('刚被其他人修改过')
   expect((await flowFor('外协')).nodes[0]!.users).toEqual([supervisor, { id: 0, name: '无账号' }])
 })
 
@@ -242,7 +228,7 @@ test('a flow is copied to all of its targets or, when one lacks a field of its c
 })
 
 test('the history keeps the newest 40 saves', async () => {
-  for (let limit = 1; limit <= 41; limit++) await post('flow/save', { ...(await flowFor('加班')), limit })
+  for (let limit = 1; limit <= 41; limit++) await saveFlow('加班', { limit })
   const history = await rowsOf('flowHistory', at.staff)
   expect(history).toHaveLength(40)
   expect(history[0]).toMatchObject({ flow: 'overtime', limit: 2, by: boss!.name })
@@ -285,19 +271,19 @@ test('only those whom the rights name may design, and only an administrator chan
     'field/delete': { id, label: '金额' },
     'template/import': { templates: [] },
     'template/publish': { name: '外出', fields: [AMOUNT], limit: 1, settings: SETTINGS, ...revs },
-    'flow/save': flow,
+    'flow/save': { type: '外出', was: {}, now: { limit: 5 } },
     'flow/copy': { ...flow, from: '外出', to: [flow] },
-    'flow/conds': { flows: [flow] },
+    'flow/conds': { flows: [{ type: '外出', was: {}, now: { cond: null } }] },
   }
   for (const [path, body] of Object.entries(requests))
     expect((await post(path, body, at.manager)).status, path).toBe(403)
 
   const [before] = await rowsOf('approvalRights')
-  const rights = { roles: [], users: [worker], viewRoles: [], rev: before!.rev }
-  expect((await post('rights', { ...rights, users: [] })).msg).toBe('至少授权 1 个角色或 1 个人')
-  expect((await post('rights', rights)).ok).toBe(true)
-  expect((await post('rights', rights)).msg).toContain('刚被其他人修改过')
-  expect((await post('rights', rights, at.staff)).status).toBe(403)
-  expect((await post('flow/save', flow)).status).toBe(403)
-  expect((await post('flow/save', flow, at.staff)).ok).toBe(true)
+  const change = (now: object) => editOf(before!, { roles: [], viewRoles: [], ...now })
+  expect((await post('rights', change({ users: [] }))).msg).toBe('至少授权 1 个角色或 1 个人')
+  expect((await post('rights', change({ users: [worker] }))).ok).toBe(true)
+  expect((await post('rights', change({ users: [boss] }))).msg).toContain('刚被其他人修改过')
+  expect((await post('rights', change({ users: [worker] }), at.staff)).status).toBe(403)
+  expect((await saveFlow('外出', { limit: 5 })).status).toBe(403)
+  expect((await saveFlow('外出', { limit: 5 }, at.staff)).ok).toBe(true)
 })

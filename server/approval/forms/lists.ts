@@ -1,14 +1,8 @@
 /** A company's templates, flows and design rights, with the rows that it begins with. */
 import { claimNodes } from '../../../api/approval/claims'
 import type { Condition } from '../../../api/approval/conditions'
-import {
-  DEFAULT_LIMIT,
-  type Flow,
-  type FlowNode,
-  namesOf,
-  nodeOf,
-  type Who,
-} from '../../../api/approval/flows'
+import { DEFAULT_LIMIT, type Flow, type FlowNode, namesOf, nodeOf } from '../../../api/approval/flows'
+import type { Who } from '../../../api/org/who'
 import type {
   ApprovalRights,
   BuiltInTemplate,
@@ -17,7 +11,8 @@ import type {
   Template,
 } from '../../../api/approval/templates'
 import { DEMO_PEOPLE, DEMO_STAFF } from '../../../api/demo'
-import { type InCompany, list } from '../../base/lists'
+import { demoWho } from '../../../api/org/demo-employees'
+import { type InCompany, list, type Owner } from '../../base/lists'
 
 const FIRST_RIGHTS: ApprovalRights = {
   id: 'rights',
@@ -46,7 +41,8 @@ export async function approvalRights(at: InCompany): Promise<ApprovalRights> {
   return (await APPROVAL_PERM.get(at, 'rights')) ?? FIRST_RIGHTS
 }
 
-function firstTemplates(): Template[] {
+function firstTemplates({ industry }: Owner): Template[] {
+  const goods = industry === 'print' ? '纸张/油墨/版材/设备配件/其他' : '原料/辅料/包装/设备配件/其他'
   const must = (l: string, t: FieldType, more?: Partial<Field>): Field => ({ l, t, req: true, ...more })
   const may = (l: string, t: FieldType, more?: Partial<Field>): Field => ({ l, t, req: false, ...more })
   const templates: [BuiltInTemplate, string, ...Field[]][] = [
@@ -100,7 +96,7 @@ function firstTemplates(): Template[] {
     [
       'purchase',
       '原材料采购',
-      must('采购类别', '下拉', { opt: '纸张/油墨/版材/设备配件/其他' }),
+      must('采购类别', '下拉', { opt: goods }),
       must('关联供应商', '供应商'),
       must('采购明细', '明细', { cols: ['物料名称', '规格', '数量', '单价', '金额'] }),
       must('采购总金额', '金额'),
@@ -124,7 +120,7 @@ function firstTemplates(): Template[] {
 
 function demoFlows() {
   const [boss, supervisor, worker] = DEMO_PEOPLE.map(({ id, name }) => ({ id, name }))
-  const [accountant, sales] = [DEMO_STAFF.accountant, DEMO_STAFF.sales].map((name) => ({ id: 0, name }))
+  const [accountant, sales] = [DEMO_STAFF.accountant, DEMO_STAFF.sales].map(demoWho)
   return firstFlows(boss!, { supervisor, worker, accountant, sales })
 }
 

@@ -1,5 +1,7 @@
 /** Templates that arrive whole, with their flows: from the free designer, and from a file. */
-import { type Flow, flowOf, type Who } from '../../../api/approval/flows'
+import type { Condition } from '../../../api/approval/conditions'
+import { type Flow, flowOf } from '../../../api/approval/flows'
+import type { Who } from '../../../api/org/who'
 import { DEPT_MARK, ownFlowOf } from '../../../api/approval/forms/rules'
 import type { Permissions, TemplateSettings } from '../../../api/approval/forms/settings'
 import {
@@ -9,10 +11,12 @@ import {
   type TemplatesApi,
 } from '../../../api/approval/forms/templates'
 import type { Template } from '../../../api/approval/templates'
+import type { Stored } from '../../../api/lists'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import type { InCompany } from '../../base/lists'
 import { audit } from '../../messaging/notices'
-import { activeMembers, checkedName, onlyOneNamed } from '../../org/people'
+import { departmentNames } from '../../org/department-ids'
+import { activeMembers, checkedName } from '../../org/people'
 import { type Design, newFlow, putFlow, snapFlow } from './flows'
 import { FLOWS, FTEMPLATES } from './lists'
 import { guardFlow, peopleCheck } from './rights'
@@ -31,8 +35,7 @@ export const publishing: Endpoints<Pick<TemplatesApi, `POST /approval/template/$
       const [all, flows] = [await FTEMPLATES.all(change), await FLOWS.all(change)]
       const before = all.find((each) => each.name === name)
       let flow = flowOf(flows, name)
-      if ((before?.rev ?? 0) !== templateRev || (flow?.rev ?? 0) !== flowRev)
-        refuse(`「${name}」刚被其他人修改过，草稿已保留，请重新发布`)
+      refuseUnseen(name, all, flows, { templateRev, flowRev }, '，草稿已保留')
 
       if (nodes) {
         const own = ownFlowOf(flows, all, name)
@@ -59,12 +62,28 @@ export const publishing: Endpoints<Pick<TemplatesApi, `POST /approval/template/$
     body: Import,
     async run(change) {
       await guardFlow(change)
+      const [all, flows] = [await FTEMPLATES.all(change), await FLOWS.all(change)]
+      for (const { name, templateRev, flowRev } of change.body.templates)
+        refuseUnseen(name.trim(), all, flows, { templateRev, flowRev })
       const counts = { added: 0, updated: 0 }
       for (const entry of change.body.templates) counts[await importOne(change, entry)]++
       await audit(change, '导入单据模板', `新增 ${counts.added} 个，更新 ${counts.updated} 个`)
       return counts
     },
   },
+}
+
+/** Whoever replaces a template and its flow as a whole has seen both as they stand. */
+function refuseUnseen(
+  name: string,
+  templates: Stored<'templates'>[],
+  flows: Stored<'flows'>[],
+  seen: Pick<Publication, 'templateRev' | 'flowRev'>,
+  more = '',
+) {
+  const template = templates.find((each) => each.name === name)
+  if ((template?.rev ?? 0) !== seen.templateRev || (flowOf(flows, name)?.rev ?? 0) !== seen.flowRev)
+    refuse(`「${name}」刚被其他人修改过${more}，请核对后重试`)
 }
 
 async function importOne(change: InCompany, entry: ImportedTemplate) {
@@ -74,25 +93,27 @@ async function importOne(change: InCompany, entry: ImportedTemplate) {
   const before = all.find((each) => each.name === name)
   if (entry.nodes.length) {
     const own = ownFlowOf(await FLOWS.all(change), all, name)
-    await putFlow(change, own ?? newFlow(name), await withMembers(change, entry), fields)
+    await putFlow(change, own ?? newFlow(name), byNames(entry), fields)
   } else if (before) await checkFlowKeepsItsFields(change, before, fields)
   await FTEMPLATES.put(change, before ? { ...before, fields } : newTemplate(all, name, fields))
   return before ? 'updated' : 'added'
 }
 
-/** Finds the people of an imported flow by their names. Whoever isn't a member stays as somebody without an account. */
-async function withMembers(at: InCompany, { nodes, readers, ccs, limit }: Design): Promise<Design> {
-  const members = await activeMembers(at)
-  const found = (people: Who[]) =>
-    people.map(({ name }) => ({ id: onlyOneNamed(members, name)?.id ?? 0, name }))
+/** An imported flow may come from another company, whose numbers mean nobody here. Its people are found by their names. */
+function byNames({ nodes, readers, ccs, limit }: Design): Design {
+  const named = (people: Who[]) => people.map(({ name }) => ({ id: 0, name }))
+  const condsOf = (conds?: Condition[]) =>
+    conds?.map((condition) => ({ ...condition, people: undefined, depts: undefined }))
   return {
     nodes: nodes.map((node) => ({
       ...node,
-      users: found(node.users),
-      nextUsers: node.nextUsers && found(node.nextUsers),
+      users: named(node.users),
+      nextUsers: node.nextUsers && named(node.nextUsers),
+      conds: condsOf(node.conds),
+      bconds: condsOf(node.bconds),
     })),
-    readers: found(readers),
-    ccs: found(ccs),
+    readers: named(readers),
+    ccs: named(ccs),
     limit,
   }
 }
@@ -107,28 +128,51 @@ async function stillHere(at: InCompany, flow: Flow | undefined) {
 async function inForce(at: InCompany, settings: TemplateSettings) {
   const checked = await peopleCheck(at)
   const { allowRevoke, revokeDays, dedupSelf, dedupPrev, commentMode } = settings.adv
-  const { dataScope } = settings.perm
-  const filers = filersOf(settings.perm)
+  const perm = await withDepartments(at, settings.perm)
+  const { dataScope } = perm
+  const filers = filersOf(perm)
   return {
-    settings,
+    settings: { ...settings, perm },
     adv: { allowRevoke, revokeDays, dedupSelf, dedupPrev, commentMode },
     filers: filers && { ...filers, users: checked(filers.users) },
     viewers: dataScope.type === 'custom' ? checked(dataScope.users) : undefined,
   }
 }
 
+/** A draft that was begun before departments had numbers names them only. */
+export async function withDepartments(at: InCompany, perm: Permissions): Promise<Permissions> {
+  const ids = new Map([...(await departmentNames(at))].map(([id, name]) => [name, id]))
+  const { visible, groups } = perm
+  const found = (entry: Member, name: string) => ({ ...entry, dept: entry.dept || ids.get(name) })
+  return {
+    ...perm,
+    visible:
+      visible.type === 'dept'
+        ? { ...visible, list: visible.list.map((entry) => found(entry, entry.name)) }
+        : visible,
+    groups: groups.map((group) => ({
+      ...group,
+      members: group.members.map((entry) =>
+        entry.name.startsWith(DEPT_MARK) ? found(entry, entry.name.slice(DEPT_MARK.length)) : entry,
+      ),
+    })),
+  }
+}
+
+type Member = Permissions['visible']['list'][number]
+
 function filersOf({ visible: { type, list }, groups }: Permissions): Template['filers'] {
   if (type === 'all' || !list.length) return undefined
   const names = list.map(({ name }) => name)
   const nobody = { users: [], depts: [], positions: [] }
-  if (type === 'user') return { ...nobody, users: list }
-  if (type === 'dept') return { ...nobody, depts: names }
   if (type === 'role') return { ...nobody, positions: names }
-  const members = groups.filter(({ name }) => names.includes(name)).flatMap((group) => group.members)
-  const depts = members.filter(({ name }) => name.startsWith(DEPT_MARK))
+  const members =
+    type === 'group'
+      ? groups.filter(({ name }) => names.includes(name)).flatMap((group) => group.members)
+      : list
   return {
     ...nobody,
-    users: members.filter((member) => !depts.includes(member)),
-    depts: depts.map(({ name }) => name.slice(DEPT_MARK.length)),
+    users: members.filter(({ dept }) => !dept),
+    depts: members.flatMap(({ dept = 0 }) => dept || []),
   }
 }

@@ -1,12 +1,16 @@
 /** Who may design templates and flows, and who sees every document. */
-import { namesOf, type Who } from '../../../api/approval/flows'
-import { NewRights, type TemplatesApi } from '../../../api/approval/forms/templates'
+import { namesOf } from '../../../api/approval/flows'
+import type { Who } from '../../../api/org/who'
+import { RightsFields, type TemplatesApi } from '../../../api/approval/forms/templates'
 import { mayDesign } from '../../../api/approval/templates'
+import { Editing } from '../../../api/schemas'
 import type { ServerRole } from '../../../api/shell/session'
+import { edited } from '../../base/edits'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import type { Acting, InCompany } from '../../base/lists'
 import { audit } from '../../messaging/notices'
-import { activeMembers } from '../../org/people'
+import { onlyOneNamed } from '../../org/people'
+import { colleagues } from '../../org/typed-names'
 import { APPROVAL_PERM, approvalRights } from './lists'
 
 const ROLE_NAMES: Record<string, string> = { admin: '管理层', manager: '中层', staff: '员工' }
@@ -14,14 +18,14 @@ const ROLE_NAMES: Record<string, string> = { admin: '管理层', manager: '中�
 export const rights: Endpoints<Pick<TemplatesApi, 'POST /approval/rights'>> = {
   'POST /approval/rights': {
     right: { role: 'admin' },
-    body: NewRights,
+    body: Editing({}, RightsFields),
     async run(change) {
-      const { roles, viewRoles, rev } = change.body
-      const users = (await peopleCheck(change))(change.body.users)
+      const before = await approvalRights(change)
+      const { roles, viewRoles, ...given } = edited(RightsFields, before, change.body)
+      const users = (await peopleCheck(change))(given.users)
       if (!roles.length && !users.length) refuse('至少授权 1 个角色或 1 个人')
       const outsider = users.find(({ id }) => !id)
       if (outsider) refuse(`${outsider.name} 还没有账号，不能授权`)
-      const before = await APPROVAL_PERM.unchanged(change, 'rights', rev)
       await APPROVAL_PERM.put(change, { id: 'rights', onBehalf: before.onBehalf, roles, users, viewRoles })
       const named = (keys: ServerRole[]) => keys.map((key) => ROLE_NAMES[key]).join('、') || '无'
       const detail = `角色：${named(roles)} ｜ 人员：${namesOf(users) || '无'} ｜ 可看全部：${named(viewRoles)}`
@@ -38,14 +42,18 @@ export async function guardFlow(at: Acting) {
 }
 
 /**
- * Answers a function that makes people ready to be stored: each once, and members under the name that the company
- * knows them by. It refuses a user id that isn't an active member's.
+ * Answers a function that makes people ready to be stored: each once, and under the name that the company knows them by.
+ * It refuses a user id that isn't an active member's. A name alone means its only bearer; one that nobody or several
+ * bear stays a name, and the owner stands in.
  */
 export async function peopleCheck(at: InCompany) {
-  const members = new Map((await activeMembers(at)).map(({ id, name }) => [id, { id, name }]))
-  const checked = ({ id, name }: Who) =>
-    id ? (members.get(id) ?? refuse(`${name} 已不是本企业的在职成员，请改选其他人`)) : { id, name }
+  const people = await colleagues(at)
+  function checked({ id, emp, name }: Who): Who {
+    const found = people.find((who) => (id ? who.id === id : emp !== undefined && who.emp === emp))
+    if (id && !found) refuse(`${name} 已不是本企业的在职成员，请改选其他人`)
+    return found ?? (emp ? { id, emp, name } : (onlyOneNamed(people, name) ?? { id, name }))
+  }
   return (people: readonly Who[]) => [
-    ...new Map(people.map((who) => [who.id || who.name, checked(who)])).values(),
+    ...new Map(people.map(checked).map((who) => [who.id || (who.emp ?? who.name), who])).values(),
   ]
 }

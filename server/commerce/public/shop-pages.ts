@@ -1,10 +1,16 @@
 /** The three pages that a shop's customer sees. */
-import { couponCondition, couponHeadline, UNLIMITED } from '../../../api/commerce/rules'
+import {
+  couponCondition,
+  couponHeadline,
+  isOpen,
+  type OrderStatus,
+  UNLIMITED,
+} from '../../../api/commerce/rules'
 import type { Category, Coupon, Product, Review, Shop } from '../../../api/commerce/shop'
 import { round } from '../../../api/money'
 import { markup } from '../../base/markup'
 import { DELIVERY, PICKUP, type Quote } from '../shop/checkout'
-import { isOpen, type StoredOrder } from '../shop/orders'
+import type { StoredOrder } from '../shop/orders'
 import { type Entry, fields, type Form, page, problem } from './page'
 
 export const CONTACT: Entry[] = [
@@ -106,7 +112,7 @@ const STANDINGS = {
   配送中: '配送中',
   已完成: '订单已完成',
   已取消: '订单已取消',
-}
+} satisfies Record<OrderStatus, string>
 
 export function orderPage(shop: Shop, order: StoredOrder, reviewed?: { reply: string }) {
   const { status, code, customer, phone, order_no, items, total, otype, address, remark, created_at } = order

@@ -6,15 +6,18 @@ import {
   type Category,
   Import,
   NewCategory,
+  NewProduct,
   type Product,
-  ProductEdit,
+  ProductFields,
   Recipe,
   type RecipeLine,
   type SheetRow,
 } from '../../../api/commerce/shop'
 import { csvText } from '../../../api/csv'
+import { isEdit } from '../../../api/edits'
 import { round } from '../../../api/money'
-import { ById } from '../../../api/schemas'
+import { ById, Editing, Id, Saving } from '../../../api/schemas'
+import { edited } from '../../base/edits'
 import { type Endpoints, LiveFile, refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
 import type { InCompany } from '../../base/lists'
@@ -43,28 +46,24 @@ export const catalogue: Endpoints<CatalogueApi> = {
 
   'POST /shop/product/save': {
     right: edit,
-    body: ProductEdit,
+    body: Saving({ id: Id }, NewProduct),
     async run(change) {
       const { sql, session, body } = change
-      const shop = await ownShop(change, body.site_id)
-      const before = body.id
+      const before = isEdit(body)
         ? found(
-            await sql<Product>`select * from shop_products where company = ${session.company} and shop = ${shop.id} and id = ${body.id}`,
+            await sql<Product & { shop: number }>`
+              select * from shop_products where company = ${session.company} and id = ${body.id}`,
           )
         : undefined
-      const categories = await categoriesOf(change, shop.id)
-      if (body.cat_id && !categories.some(({ id }) => id === body.cat_id)) refuse('分类不存在，可能已被删除')
-      const cat_id = body.cat_name
-        ? await categoryFinder(change, shop.id, categories).idOf(body.cat_name)
-        : (body.cat_id ?? before?.cat_id)
-      await putProduct(change, shop.id, {
-        ...before,
-        ...body,
-        id: before?.id,
-        cat_id,
-        name: checkedName(body.name, '商品名'),
-      })
-      await audit(change, '保存商品', `${body.name} ¥${body.price}`)
+      const shop = before?.shop ?? (await ownShop(change, isEdit(body) ? 0 : body.site_id)).id
+      const categories = await categoriesOf(change, shop)
+      const nameOf = (category: number) => categories.find(({ id }) => id === category)?.name
+      const product = isEdit(body) ? edited(ProductFields, before!, body, { cat_id: nameOf }) : body
+      if (product.cat_id && !nameOf(product.cat_id)) refuse('分类不存在，可能已被删除')
+      const cat_name = isEdit(body) ? '' : body.cat_name
+      const cat_id = cat_name ? await categoryFinder(change, shop, categories).idOf(cat_name) : product.cat_id
+      await putProduct(change, shop, { ...product, cat_id, name: checkedName(product.name, '商品名') })
+      await audit(change, '保存商品', `${product.name} ¥${product.price}`)
       return null
     },
   },
@@ -150,16 +149,18 @@ export const catalogue: Endpoints<CatalogueApi> = {
 
   'POST /shop/bom/save': {
     right: edit,
-    body: Recipe,
+    body: Editing({ product_id: Id }, Recipe),
     async run(change) {
       const {
         sql,
         session: { company },
-        body: { product_id, items },
+        body: { product_id, ...edit },
       } = change
       const { name } = found(
         await sql<Product>`select name from shop_products where company = ${company} and id = ${product_id}`,
       )
+      const held = (await recipeOf(change, product_id)).map(({ item_id, qty }) => ({ item_id, qty }))
+      const { items } = edited(Recipe, { items: held }, edit)
       if (new Set(items.map(({ item_id }) => item_id)).size < items.length) refuse('同一种原料只能填一行')
       await sql`delete from shop_recipes where company = ${company} and product = ${product_id}`
       for (const [place, { item_id, qty }] of items.entries()) {
@@ -207,7 +208,7 @@ export async function importRows(change: InCompany, shop: number, rows: readonly
       name,
       price: yuan(row.price) ?? before?.price,
       orig_price: yuan(row.orig_price) ?? before?.orig_price,
-      stock: stockIn(row.stock) ?? before?.stock,
+      stock: stockIn(row.stock, `第 ${at + 1} 条「${name}」`) ?? before?.stock,
       cat_id: (await categories.idOf(row.cat)) || before?.cat_id,
       img: row.img || before?.img,
       descr: row.descr || before?.descr,
@@ -219,8 +220,9 @@ export async function importRows(change: InCompany, shop: number, rows: readonly
 }
 
 /** Only -1 means unlimited. Any other stock below 0 is that of an oversold product, which is sold out. */
-function stockIn(cell?: string) {
+function stockIn(cell: string | undefined, product: string) {
   const stock = numberIn(cell)
+  if (stock === undefined && /\d/.test(cell ?? '')) refuse(`${product}的库存不正确：${cell}`)
   return stock === undefined || stock === UNLIMITED ? stock : Math.min(1e9, Math.max(0, Math.floor(stock)))
 }
 

@@ -79,16 +79,16 @@ export async function placeOrder(sql: Sql, shop: OpenShop, receipt: string, wish
     lines.map(({ name, qty }) => `${name}×${qty}`).join('，') + (coupon ? `（用券：${coupon.name}）` : '')
   const taken = await takeFromShelves(change, lines)
   await sql`insert into shop_orders (company, id, shop, shop_name, order_no, receipt, code, customer, phone, items, lines,
-      coupon, total, otype, address, remark, created_at, status)
+      coupon, total, otype, address, remark, created_at, status, is_open)
     values (${company}, ${id}, ${shop.id}, ${shop.name}, ${`W${dayText().slice(2).replaceAll('-', '')}-${padded(id, 4)}`},
       ${receipt}, ${await freeCode(sql, company)}, ${customer}, ${phone}, ${items}, ${JSON.stringify(taken)},
-      ${coupon?.id ?? 0}, ${total}, ${delivers ? DELIVERY : PICKUP}, ${address}, ${wishes.remark ?? ''}, ${timeText()}, '待接单')`
+      ${coupon?.id ?? 0}, ${total}, ${delivers ? DELIVERY : PICKUP}, ${address}, ${wishes.remark ?? ''}, ${timeText()}, '待接单', 1)`
 }
 
 /** Six digits that no open or recent order of the company has. */
 async function freeCode(sql: Sql, company: number): Promise<string> {
   const code = String(randomInt(100_000, 1_000_000))
   const [taken] = await sql`select 1 as one from shop_orders where company = ${company} and code = ${code}
-    and (created_at >= ${dayText(-30)} or status not in ('已完成', '已取消'))`
+    and (created_at >= ${dayText(-30)} or is_open = 1)`
   return taken ? freeCode(sql, company) : code
 }

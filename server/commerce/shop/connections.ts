@@ -1,15 +1,17 @@
 /** A shop's domain, payment providers and marketplace accounts. None of them is reported as working unless it does. */
 import { domainToASCII } from 'node:url'
 import {
-  AccountEdit,
+  AccountFields,
   type ConnectionsApi,
   Domain,
   MerchantNumber,
   OfMarketplace,
 } from '../../../api/commerce/connections'
 import { isMerchantNumber } from '../../../api/commerce/rules'
+import { Editing } from '../../../api/schemas'
 import { dayText } from '../../../api/times'
 import { countAttempt } from '../../base/attempts'
+import { edited } from '../../base/edits'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import type { InCompany } from '../../base/lists'
 import { encipher } from '../../base/secrets'
@@ -103,9 +105,13 @@ export const connections: Endpoints<ConnectionsApi> = {
 
   'POST /shop/platform/save': {
     right: edit,
-    body: AccountEdit,
+    body: Editing(OfMarketplace.properties, AccountFields),
     async run(change) {
-      const { platform, app_key, app_secret, note } = change.body
+      const { platform } = change.body
+      const held = (await accountsOf(change))[platform]
+      // The stored secret is never shown, so a typed one takes its place.
+      const account = { app_key: '', note: '', ...held, app_secret: '' }
+      const { app_key, app_secret, note } = edited(AccountFields, account, change.body)
       await change.sql`insert into marketplace_accounts (company, platform, app_key, app_secret, note)
         values (${change.session.company}, ${platform}, ${app_key || refuse('请填写 AppKey')}, ${encipher(app_secret)}, ${note})
         on conflict (company, platform) do update set app_key = excluded.app_key, note = excluded.note,

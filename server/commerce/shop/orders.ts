@@ -1,6 +1,6 @@
 /** A shop's orders as the merchant moves them on. `checkout.ts` takes them in. */
+import { isOpen, type OrderStatus } from '../../../api/commerce/rules'
 import {
-  type OrderStatus,
   OrderStep,
   PickupCode,
   type Product,
@@ -8,8 +8,10 @@ import {
   type ShopOrdersApi,
 } from '../../../api/commerce/shop'
 import { round } from '../../../api/money'
+import { Editing, Id } from '../../../api/schemas'
 import { dayText } from '../../../api/times'
 import { countAttempt, forgetAttempts } from '../../base/attempts'
+import { edited } from '../../base/edits'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import type { Acting, InCompany } from '../../base/lists'
 import { audit } from '../../messaging/notices'
@@ -31,6 +33,9 @@ export const shopOrdersTables = [
   create index shop_orders_by_code on shop_orders (company, code);
   create index shop_orders_by_customer on shop_orders (company, shop, phone);
   create index shop_orders_by_coupon on shop_orders (company, coupon, status)`,
+  `alter table shop_orders add column is_open bigint not null default 0;
+  update shop_orders set is_open = 1 where status in ('待接单', '已接单', '配送中');
+  create index shop_orders_open on shop_orders (company, is_open)`,
 ]
 
 export interface OrderLine {
@@ -77,20 +82,20 @@ export const shopOrders: Endpoints<ShopOrdersApi> = {
     run: ({ json, session: { company } }) => json<ShopOrder>`
       select id, shop, shop_name, order_no, customer, phone, items, total, otype, address, remark,
         substr(created_at, 1, 16) as created_at, status
-      from shop_orders where company = ${company} and (status in ('待接单', '已接单', '配送中')
+      from shop_orders where company = ${company} and (is_open = 1
         or id > (select max(id) from shop_orders where company = ${company}) - 500)
       order by id desc`,
   },
 
   'POST /shop/order/update': {
     right: edit,
-    body: OrderStep,
+    body: Editing({ id: Id }, OrderStep),
     async run(change) {
       const { sql, session, body } = change
       const order = found(
         await sql<StoredOrder>`select * from shop_orders where company = ${session.company} and id = ${body.id}`,
       )
-      await moveOrder(change, order, body.status)
+      await moveOrder(change, order, edited(OrderStep, order, body).status)
       return null
     },
   },
@@ -115,8 +120,6 @@ export const shopOrders: Endpoints<ShopOrdersApi> = {
   },
 }
 
-export const isOpen = ({ status }: ShopOrder) => status !== '已完成' && status !== '已取消'
-
 /** Ingredients are used up once, at the first completion; no later step brings them back or takes them again. */
 async function moveOrder(change: Acting, order: StoredOrder, status: OrderStatus) {
   if (status === order.status) return
@@ -139,7 +142,7 @@ async function moveOrder(change: Acting, order: StoredOrder, status: OrderStatus
     `shop ${order.id}`,
     isDone ? { day: order.created_at, amount: order.total } : undefined,
   )
-  await change.sql`update shop_orders set status = ${status}, consumed = ${isDone || order.consumed > 0},
+  await change.sql`update shop_orders set status = ${status}, is_open = ${isOpen({ status })}, consumed = ${isDone || order.consumed > 0},
       lines = ${JSON.stringify(lines)}
     where company = ${change.session.company} and id = ${order.id}`
   await audit(change, '网店订单', `${order.order_no} ${order.status} → ${status}`)

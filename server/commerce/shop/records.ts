@@ -1,6 +1,6 @@
 /** How a shop is stored and found. */
 import { randomInt } from 'node:crypto'
-import type { Shop, ShopEdit } from '../../../api/commerce/shop'
+import type { Shop, ShopFields } from '../../../api/commerce/shop'
 import type { Sql } from '../../base/database'
 import { refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
@@ -20,7 +20,7 @@ export const edit = { module: 'shop', edit: true } as const
 const MOST_SHOPS = 50
 
 /** What can be copied from one shop to another. */
-export type Settings = Omit<ShopEdit, 'name' | 'slug' | 'status'>
+export type Settings = Omit<ShopFields, 'name' | 'slug' | 'status'>
 
 const FIRST_SETTINGS: Settings = {
   logo: '',

@@ -5,13 +5,15 @@ import {
   NewShop,
   Picture,
   type Shop,
-  ShopEdit,
+  ShopFields,
   type ShopsApi,
   Sync,
   type Synced,
 } from '../../../api/commerce/shop'
+import { isEdit } from '../../../api/edits'
 import { round } from '../../../api/money'
-import { ById } from '../../../api/schemas'
+import { ById, Id, Saving } from '../../../api/schemas'
+import { edited } from '../../base/edits'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import type { InCompany } from '../../base/lists'
 import { audit } from '../../messaging/notices'
@@ -25,20 +27,21 @@ export const shops: Endpoints<ShopsApi> = {
 
   'POST /shop/save': {
     right: edit,
-    body: ShopEdit,
+    body: Saving({ id: Id }, ShopFields),
     async run(change) {
       const { body } = change
-      const before = await currentShop(change)
-      const { slug } = await putShop(change, {
-        ...body,
-        id: before?.id,
+      const before = isEdit(body) ? await ownShop(change, body.id) : undefined
+      if (!before && (await currentShop(change))) refuse('网店已经创建，请刷新后再修改')
+      const shop = isEdit(body) ? edited(ShopFields, before!, body) : body
+      const saved = await putShop(change, {
+        ...shop,
         // An emptied field keeps the address that customers already know.
-        slug: body.slug.trim() || before?.slug,
-        delivery_fee: round(body.delivery_fee),
-        min_order: round(body.min_order),
+        slug: shop.slug.trim() || before?.slug,
+        delivery_fee: round(shop.delivery_fee),
+        min_order: round(shop.min_order),
       })
-      await audit(change, '保存网店', body.name)
-      return { slug }
+      await audit(change, '保存网店', shop.name)
+      return saved
     },
   },
 
@@ -56,19 +59,12 @@ export const shops: Endpoints<ShopsApi> = {
     right: edit,
     body: NewShop,
     async run(change) {
-      const { id, name, slug, phone, theme } = change.body
-      const before = id ? await ownShop(change, id) : undefined
-      const shop = await putShop(change, {
-        ...before,
-        name,
-        slug: slug?.trim() || before?.slug,
-        phone,
-        theme,
-      })
+      const { name, slug, phone, theme } = change.body
+      const shop = await putShop(change, { name, slug, phone, theme })
       if (theme)
         await change.sql`update shops set is_current = case when id = ${shop.id} then 1 else 0 end
           where company = ${change.session.company}`
-      await audit(change, before ? '保存网店' : '新建网店', name)
+      await audit(change, '新建网店', name)
       return shop
     },
   },
@@ -84,7 +80,7 @@ export const shops: Endpoints<ShopsApi> = {
       const { id, name } = await ownShop(change, change.body.id)
       if (id === (await currentShop(change))?.id) refuse('当前网店不能删除')
       const [open] = await sql`select 1 as one from shop_orders
-        where company = ${company} and shop = ${id} and status in ('待接单', '已接单', '配送中') limit 1`
+        where company = ${company} and shop = ${id} and is_open = 1 limit 1`
       if (open) refuse('这个网店还有未完成的订单，请先完成或取消')
       await sql`delete from shop_recipes where company = ${company}
         and product in (select id from shop_products where company = ${company} and shop = ${id})`

@@ -6,15 +6,17 @@ import {
   ProviderDetails,
   ProviderLogin,
 } from '../../../api/enterprise/providers'
+import { Editing } from '../../../api/schemas'
 import { isBelow } from '../../../api/org/departments'
 import { countAttempt, forgetAttempts } from '../../base/attempts'
 import type { Sql } from '../../base/database'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
 import { passwordFits } from '../../base/passwords'
+import { departmentOfDuty } from '../../org/department-ids'
 import { departmentsOf } from '../../org/departments'
 import { checkedName } from '../../org/people'
-import { declared } from '../../shell/plain-lists'
+import { declared, edited } from '../../base/edits'
 import { hasOperator } from '../verification'
 import { assessmentOf, quotaOf } from './grades'
 import { bossOf, lendToken, providerOf, sellerOf, signInSeller } from './sellers'
@@ -42,14 +44,21 @@ export const providerAccounts: Endpoints<ProviderAccountsApi> = {
     async run({ sql, session }) {
       const isAgent = (await providerOf(sql, session))?.stage === 'open'
       const depts = isAgent ? await departmentsOf(sql, session.company) : []
-      const deptId = depts.find(({ name }) => name === TEAM)?.id
-      if (!deptId) return { isAgent, deptName: TEAM }
-      const all = await sql<{ name: string; deptName: string; account: string; role: string }>`
-        select m.name, m.dept as "deptName", coalesce(u.account, u.phone, '') as account, m.role
+      const teamId = isAgent ? await departmentOfDuty({ sql, session }, TEAM) : 0
+      const team = depts.find(({ id }) => id === teamId)
+      if (!team) return { isAgent, deptName: TEAM }
+      const all = await sql<{
+        name: string
+        deptName: string
+        deptId: number
+        account: string
+        role: string
+      }>`
+        select m.name, m.dept as "deptName", m.dept_id as "deptId", coalesce(u.account, u.phone, '') as account, m.role
         from members m join users u on u.id = m.user_id
         where m.company = ${session.company} and m.status = 1 order by m.user_id`
-      const members = all.filter(({ deptName }) => deptName === TEAM || isBelow(depts, deptName, TEAM))
-      return { isAgent, deptId, deptName: TEAM, members }
+      const members = all.filter(({ deptId }) => deptId === team.id || isBelow(depts, deptId, team.id))
+      return { isAgent, deptId: team.id, deptName: team.name, members }
     },
   },
 
@@ -119,15 +128,12 @@ export const providerAccounts: Endpoints<ProviderAccountsApi> = {
 
   'POST /agent/profile/save': {
     right,
-    body: ProviderDetails,
+    body: Editing({}, ProviderDetails),
     limit: WITH_A_PHOTO,
     async run(change) {
       const { sql, body } = change
       const { provider } = await bossOf(change)
-      const { license_img, ...told } = {
-        ...(await applicationOf(sql, provider)),
-        ...declared(ProviderDetails, body),
-      }
+      const { license_img, ...told } = edited(ProviderDetails, await applicationOf(sql, provider), body)
       await sql`update providers set data = ${JSON.stringify(told)}, license_img = ${license_img} where id = ${provider}`
       return null
     },

@@ -4,6 +4,7 @@ import {
   Assignment,
   type Lead,
   LeadEdit,
+  LeadFields,
   type LeadsApi,
   NewLead,
   NewVisit,
@@ -15,7 +16,7 @@ import type { Sql } from '../../base/database'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
 import { checkedName } from '../../org/people'
-import { declared } from '../../shell/plain-lists'
+import { edited } from '../../base/edits'
 import { quotaOf } from './grades'
 import {
   addLead,
@@ -110,8 +111,12 @@ export const leads: Endpoints<LeadsApi> = {
       const seller = await sellerOf(change)
       const row = await ownLead(sql, seller, body.id)
       if (body.stage && row.stage !== 'deal') await closeDeal(sql, row.id, seller)
-      const { id, stage: _, name: typed = row.name, ...details } = declared(LeadEdit, body)
-      if (body.name === undefined && !Object.keys(details).length) return null
+      if (!Object.keys({ ...body.was, ...body.now }).length) return null
+      const { name: typed, ...details } = edited(
+        LeadFields,
+        { ...JSON.parse(row.data), name: row.name },
+        body,
+      )
       const name = checkedName(typed, '企业名称')
       const [known] = nameKey(name) === nameKey(row.name) ? [] : await leadsNamed(sql, name)
       if (known) refuseNamesake(seller, known)
@@ -121,7 +126,7 @@ export const leads: Endpoints<LeadsApi> = {
         last_edit_at: timeText(),
       }
       await sql`update provider_leads set name = ${name}, name_key = ${nameKey(name)},
-        data = ${JSON.stringify({ ...JSON.parse(row.data), ...details, ...edit })} where id = ${id}`
+        data = ${JSON.stringify({ ...details, ...edit })} where id = ${row.id}`
       return null
     },
   },

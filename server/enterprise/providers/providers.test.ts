@@ -1,4 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest'
+import { editOf } from '../../../api/edits'
 import { DAY } from '../../../api/times'
 import { nameOperator } from '../../commerce/operator'
 import { COMPANY, OTHER_COMPANY, PHONES, shareTestApp } from '../../testing/app'
@@ -10,6 +11,7 @@ await nameOperator(at.database, COMPANY)
 afterEach(() => void vi.useRealTimers())
 
 const license_img = 'data:image/jpeg;base64,AAAA'
+const untouched = { was: {}, now: {} }
 const blank = (names: string) => Object.fromEntries(names.split(' ').map((name) => [name, '']))
 const details = {
   ...blank('owner_phone addr scale emp_count biz_years experience website'),
@@ -119,7 +121,11 @@ test('an application passes every stage, and opens the centre only to the proven
 })
 
 test('no request of the centre answers without its token', async () => {
-  const body = { ...details, ...blank('contact province city district street region remark way nextPlan') }
+  const body = {
+    ...untouched,
+    ...details,
+    ...blank('contact province city district street region remark way nextPlan'),
+  }
   Object.assign(body, {
     id: 1,
     leadId: 1,
@@ -150,7 +156,15 @@ test('a lead is its holder’s alone; released, it goes to one of two who claim 
       'POST /agent/visit/add',
     ])
       expect(
-        await stranger(key, { id, stage: 'deal', leadId: id, way: '', content: '好', nextPlan: '' }),
+        await stranger(key, {
+          id,
+          stage: 'deal',
+          ...untouched,
+          leadId: id,
+          way: '',
+          content: '好',
+          nextPlan: '',
+        }),
       ).toContain('不在你的名下')
   }
 
@@ -181,7 +195,7 @@ test('the stored answer to a repeated request goes only to the token that sent i
 test('a pool lists what entered it last first, and entering a pool lead’s name claims it', async () => {
   const middle = await newProvider('中区', '13600000004')
   const ids = [await added(west, '老客户'), await added(west, '新客户')]
-  await west('POST /agent/lead/update', { id: ids[0], contact: '王总', phone: '1' })
+  await west('POST /agent/lead/update', { id: ids[0], was: {}, now: { contact: '王总', phone: '1' } })
   for (const id of ids.toReversed()) {
     vi.setSystemTime(Date.now() + 1000)
     await west('POST /agent/lead/release', { id })
@@ -229,18 +243,21 @@ test('a disabled account is out at once, and a deleted one leaves its leads to t
 
 test('an edit changes only what it carries', async () => {
   const id = await added(west, '改资料')
-  await west('POST /agent/lead/update', { id, contact: '王总', last_edit_name: '冒名', owner_agent_id: 0 })
-  await west('POST /agent/lead/update', { id, stage: 'deal' })
+  const now = { contact: '王总', last_edit_name: '冒名', owner_agent_id: 0 }
+  await west('POST /agent/lead/update', { id, was: {}, now })
+  await west('POST /agent/lead/update', { id, was: {}, now: { phone: '2' } })
+  await west('POST /agent/lead/update', { id, stage: 'deal', ...untouched })
   const { lead } = await west(`GET /agent/lead/detail?id=${id}`)
   expect(lead).toMatchObject({
     name: '改资料',
     contact: '王总',
+    phone: '2',
     stage: 'deal',
     last_edit_name: '西区',
     left_days: null,
   })
   expect(await west('POST /agent/lead/release', { id })).toContain('不可释放')
-  await west('POST /agent/profile/save', { ...details, addr: '渝北', name: '改名' })
+  await west('POST /agent/profile/save', editOf<object>(details, { addr: '渝北', name: '改名' }))
   expect((await west('GET /agent/profile')).profile).toMatchObject({
     name: '西区',
     addr: '渝北',
@@ -251,7 +268,7 @@ test('an edit changes only what it carries', async () => {
 test('as the days pass, an idle lead flows through every pool, a visited one stays longer, and a deal for ever', async () => {
   const staff = await signIn(await hire('13600000013'))
   const ids = [await added(staff, '闲置', 'staff'), await added(east, '常访'), await added(east, '成交')]
-  await east('POST /agent/lead/update', { id: ids[2], stage: 'deal' })
+  await east('POST /agent/lead/update', { id: ids[2], stage: 'deal', ...untouched })
   await at.database.change(
     ({ sql }) => sql`update provider_sessions set expires_at = expires_at + ${900 * DAY}`,
   )

@@ -44,7 +44,7 @@ test('the boards add up shifts, downtime and what is entered by hand', async () 
     const [routing] = await ROUTINGS.all({ sql, session: { company: COMPANY } })
     const steps = [{ ...routing!.steps[0]!, name: '裁切', speed: 200 }]
     await ROUTINGS.put({ sql, session }, { ...routing!, code: 'RT-1', steps })
-    const stop = { line: '', reason: '', from: '', to: '', by: '', note: '' }
+    const stop = { at: '', line: '', reason: '', from: '', to: '', by: '', note: '' }
     await DOWNTIME.put({ sql, session }, { ...stop, id: 1, date: dayText(), step: '1.裁切', min: 60 })
   })
   await closeShift(dayText(), 7, 950, 50, 100)
@@ -86,7 +86,7 @@ test('a crew runs its step once, and pieces that are paid and reported at the en
   await closeShift(day, 1, 100, 0, 0, '11:00')
   await at.database.change(async ({ sql }) => {
     const routing = (await ROUTINGS.get({ sql, session }, 'RT-1'))!
-    const report = { qty: 750, by: '岚峪', shiftDay: day }
+    const report = { qty: 750, by: { id: 'u1', name: '岚峪' }, shiftDay: day }
     await logProcess({ sql, session: { ...session, user: 1 } }, routing, routing.steps[0]!, report)
   })
   const { total, trend } = await get('/oee/board')

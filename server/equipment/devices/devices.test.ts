@@ -123,8 +123,9 @@ test('an edit neither undoes a fault nor passes over one that came meanwhile', a
   const opened = await rowOf('devices', id)
   expect(opened).toMatchObject({ line: 'L-01', cycle: 7 })
   await report(id)
-  expect((await post('/bizdata/device/save', { ...FORM, id, rev: opened.rev, st: '运行' })).ok).toBe(false)
-  await post('/bizdata/device/save', { ...FORM, id, rev: (await rowOf('devices', id)).rev, line: '' })
+  const edit = (was: object, now: object) => post('/bizdata/device/save', { id, was, now })
+  expect((await edit({ st: '待机' }, { st: '运行' })).msg).toContain('刚被其他人改为「故障」')
+  await edit({ line: 'L-01' }, { line: '' })
   expect(await rowOf('devices', id)).toMatchObject({ st: '故障', line: '' })
 })
 
@@ -143,9 +144,9 @@ test('a known fault gets a number that was never used, and an edit keeps what it
   expect((await post('/device/knowledge/save', entry)).data.id).toBe('FK-7')
   await post('/device/knowledge/del', { id: 'FK-01' })
   expect((await post('/device/knowledge/save', entry)).data.id).toBe('FK-8')
-  const { id, rev } = await rowOf('faultKnowledge', 'FK-7')
-  await post('/device/knowledge/save', { ...entry, id, rev, fault: '', cause: '断电', level: '低' })
-  expect(await rowOf('faultKnowledge', id)).toMatchObject({
+  const edit = { was: { fault: '不启动', cause: '待补充' }, now: { fault: '', cause: '断电' } }
+  await post('/device/knowledge/save', { id: 'FK-7', ...edit })
+  expect(await rowOf('faultKnowledge', 'FK-7')).toMatchObject({
     cat: '其他',
     fault: '不启动',
     cause: '断电',

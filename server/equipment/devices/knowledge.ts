@@ -1,5 +1,8 @@
 /** Known faults with their causes and remedies. */
+import { isEdit } from '../../../api/edits'
 import { FaultEntry, type KnowledgeApi, ById } from '../../../api/equipment/devices'
+import { Saving } from '../../../api/schemas'
+import { declared } from '../../base/edits'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { audit } from '../../messaging/notices'
 import { edit, FAULT_KB } from './records'
@@ -7,19 +10,19 @@ import { edit, FAULT_KB } from './records'
 export const knowledge: Endpoints<KnowledgeApi> = {
   'POST /device/knowledge/save': {
     right: edit,
-    body: FaultEntry,
+    body: Saving(ById.properties, FaultEntry),
     async run(change) {
       const { body } = change
-      const before = body.id ? await FAULT_KB.unchanged(change, body.id, body.rev) : undefined
-      const fault = body.fault.trim() || before?.fault || refuse('请填写故障现象')
-      const id = before?.id ?? (await FAULT_KB.newKey(change, (count) => `FK-${count}`))
-      await FAULT_KB.put(change, {
-        id,
-        fault,
-        cat: body.cat.trim() || before?.cat || '其他',
-        cause: body.cause.trim() || before?.cause || '待补充',
-        solution: body.solution.trim() || before?.solution || '待补充',
-        level: before?.level ?? body.level,
+      const before = isEdit(body) ? await FAULT_KB.get(change, body.id) : undefined
+      const entry = isEdit(body)
+        ? await FAULT_KB.edited(change, body.id, FaultEntry, body)
+        : { ...declared(FaultEntry, body), id: await FAULT_KB.newKey(change, (count) => `FK-${count}`) }
+      const { id, fault } = await FAULT_KB.put(change, {
+        ...entry,
+        fault: entry.fault.trim() || before?.fault || refuse('请填写故障现象'),
+        cat: entry.cat.trim() || before?.cat || '其他',
+        cause: entry.cause.trim() || before?.cause || '待补充',
+        solution: entry.solution.trim() || before?.solution || '待补充',
       })
       await audit(change, '故障知识库', before ? `编辑 ${id}` : `新增 ${fault}`)
       return { id }

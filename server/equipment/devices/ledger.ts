@@ -1,9 +1,12 @@
 /** Entering and editing devices, and the changes that a manager makes by hand. */
+import { isEdit } from '../../../api/edits'
 import { ById, DeviceForm, type LedgerApi, Shelving, Switch, Transfer } from '../../../api/equipment/devices'
 import type { LifeEvent } from '../../../api/equipment/devices/records'
 import { statusAfter } from '../../../api/equipment/devices/rules'
 import { round } from '../../../api/money'
+import { Saving } from '../../../api/schemas'
 import { dayText } from '../../../api/times'
+import { declared } from '../../base/edits'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
 import type { InCompany } from '../../base/lists'
@@ -15,39 +18,33 @@ import { deviceOf, DEVICES, edit, move, STATUS_LOG } from './records'
 export const ledger: Endpoints<LedgerApi> = {
   'POST /bizdata/device/save': {
     right: edit,
-    body: DeviceForm,
+    body: Saving(ById.properties, DeviceForm),
     async run(change) {
       const { body } = change
-      const fields = {
-        name: checkedName(body.name.trim() || refuse('请填写设备名称'), '设备名称'),
-        cat: body.cat,
-        brand: body.brand.trim(),
-        model: body.model.trim(),
-        step: body.step.trim(),
-        line: body.line.trim(),
-        y: body.y.trim(),
-        kw: body.kw,
-        val: round(body.val, 0),
-        cycle: body.cycle || 7,
-      }
-      const before = body.id ? await DEVICES.unchanged(change, body.id, body.rev) : undefined
-      const { id, name } = await DEVICES.put(
-        change,
-        before
-          ? // The row now holds what a user typed, which is never put into other words.
-            { ...before, ...fields, st: body.st ?? before.st, demo: undefined }
-          : {
-              ...fields,
-              id: await DEVICES.newKey(change, (count) => `EQ-${padded(count, 2)}`),
-              line: fields.line || 'L-01',
-              st: body.st ?? '待机',
-              last: '',
-              next: '',
-              runH: 0,
-              util: 0,
-            },
-      )
-      await audit(change, before ? '编辑设备' : '新增设备', `${id} ${name}`)
+      const device = isEdit(body)
+        ? await DEVICES.edited(change, body.id, DeviceForm, body)
+        : {
+            ...declared(DeviceForm, body),
+            id: await DEVICES.newKey(change, (count) => `EQ-${padded(count, 2)}`),
+            line: body.line.trim() || 'L-01',
+            st: body.st ?? '待机',
+            last: '',
+            next: '',
+            runH: 0,
+            util: 0,
+          }
+      const { id, name } = await DEVICES.put(change, {
+        ...device,
+        name: checkedName(device.name.trim() || refuse('请填写设备名称'), '设备名称'),
+        brand: device.brand.trim(),
+        model: device.model.trim(),
+        step: device.step.trim(),
+        line: device.line.trim(),
+        y: device.y.trim(),
+        val: round(device.val, 0),
+        cycle: device.cycle || 7,
+      })
+      await audit(change, isEdit(body) ? '编辑设备' : '新增设备', `${id} ${name}`)
       return { id }
     },
   },

@@ -35,6 +35,7 @@ export const maintenance: Endpoints<MaintenanceApi> = {
         '🗓 保养完成',
         `${name} ${type} 已完成，下次 ${next.slice(5)}`,
         '设备',
+        dev,
       )
       return { next }
     },

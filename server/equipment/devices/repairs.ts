@@ -18,7 +18,9 @@ import { newId } from '../../base/ids'
 import type { Acting, InCompany } from '../../base/lists'
 import type { Teller, Waiting } from '../../base/subsystem'
 import { audit, notify } from '../../messaging/notices'
-import { checkedName, headsOf, memberByName, membersByRole, ownerOf } from '../../org/people'
+import { departmentOfDuty } from '../../org/department-ids'
+import { checkedName, headsOf, memberById, membersByRole, ownerOf } from '../../org/people'
+import { colleagues, theOneCalled } from '../../org/typed-names'
 import { LINES } from '../../production/structure/records'
 import { bookStock } from '../../warehouse/stock'
 import { DEVCHECKS, DEVFIXS, deviceOf, DEVICES, edit, move, read, SPARE_USE, SPARES } from './records'
@@ -29,7 +31,7 @@ export const repairs: Endpoints<RepairsApi> = {
     body: NewCheck,
     async run(change) {
       const { id, results } = change.body
-      const [by, note] = [reporter(change, change.body.by), change.body.note.trim()]
+      const [who, note] = [await reporter(change, change.body), change.body.note.trim()]
       const abnormal = results.filter((result) => result === '异常').length
       const before = await deviceOf(change, id)
       const dates = { last: dayText(), next: dayText(before.cycle) }
@@ -37,7 +39,7 @@ export const repairs: Endpoints<RepairsApi> = {
       await DEVCHECKS.put(change, {
         id: await DEVCHECKS.newKey(change, (count) => `DC-${1108 + count}`),
         dev: id,
-        by,
+        by: who.by,
         at: dates.last,
         result: abnormal ? '异常' : '合格',
         items: results.length,
@@ -50,13 +52,13 @@ export const repairs: Endpoints<RepairsApi> = {
       }
       const fault = note || `点检异常 ${abnormal} 项`
       const reported = await openRepair(change, device, {
+        ...who,
         dev: id,
         fault,
-        by,
         level: abnormal >= 3 ? '高' : '中',
       })
       const told = `${id} ${device.name} ${abnormal} 项异常，已自动报修 ${reported.fid}`
-      await notify(change, await supervisors(change), '🔧 设备点检异常', told, '设备')
+      await notify(change, await supervisors(change), '🔧 设备点检异常', told, '报修', reported.fid)
       await audit(change, '设备点检异常', `${id} ${abnormal}项`)
       return { ...checked, reported }
     },
@@ -69,14 +71,14 @@ export const repairs: Endpoints<RepairsApi> = {
     async run(change) {
       const { id, level } = change.body
       const fault = change.body.fault.trim() || refuse('请填写故障描述')
-      const by = reporter(change, change.body.by)
+      const who = await reporter(change, change.body)
       // A label may name a device that the ledger lacks. The fault is still worth an order.
       const known = await DEVICES.get(change, id)
       const device = known && (await move(change, known, 'fault'))
-      const reported = await openRepair(change, device, { dev: id, fault, by, level })
+      const reported = await openRepair(change, device, { ...who, dev: id, fault, level })
       const told = `${reported.fid} ${device?.name ?? id}：${fault}（${level}级）`
       await audit(change, '设备报修', `${id} ${fault}`)
-      await notify(change, await supervisors(change), '🛠 设备报修', told, '设备')
+      await notify(change, await supervisors(change), '🛠 设备报修', told, '报修', reported.fid)
       return reported
     },
   },
@@ -86,16 +88,19 @@ export const repairs: Endpoints<RepairsApi> = {
     body: Assignment,
     async run(change) {
       const { id, estH, sku, qty } = change.body
-      const assignee = checkedName(change.body.assignee, '维修人')
+      const { name: assignee, id: assigneeId } = await personNamed(
+        change,
+        checkedName(change.body.assignee, '维修人'),
+        change.body.assigneeId,
+      )
       const repair = await openRepairOf(change, id)
       const left = sku ? await takeSpare(change, id, sku, qty) : undefined
-      const assigneeId = await userNamed(change, assignee)
       await DEVFIXS.put(change, { ...repair, st: '维修中', assignee, assigneeId, estH, at2: dayText() })
       const device = await DEVICES.get(change, repair.dev)
       if (device) await move(change, device, 'assign')
       await audit(change, '维修指派', `${id} → ${assignee}`)
       const told = `${id} ${device?.name ?? repair.dev}：${repair.fault}（预计 ${estH}h）`
-      await notify(change, assigneeId ?? [], '🧑‍🔧 维修任务指派', told, '设备')
+      await notify(change, assigneeId ?? [], '🧑‍🔧 维修任务指派', told, '维修')
       return { left }
     },
   },
@@ -111,7 +116,14 @@ export const repairs: Endpoints<RepairsApi> = {
       const known = await DEVICES.get(change, repair.dev)
       const device = known && (await move(change, known, 'repair'))
       await audit(change, '设备修复', repair.id)
-      await notify(change, repair.byId, '✅ 设备已修复', `${repair.id} ${device?.name ?? repair.dev}`, '设备')
+      await notify(
+        change,
+        repair.byId,
+        '✅ 设备已修复',
+        `${repair.id} ${device?.name ?? repair.dev}`,
+        '设备',
+        repair.dev,
+      )
       return { st: device?.st }
     },
   },
@@ -121,12 +133,11 @@ export const repairs: Endpoints<RepairsApi> = {
 async function openRepair(
   change: Acting,
   device: Device | undefined,
-  report: Pick<Repair, 'dev' | 'fault' | 'by' | 'level'>,
+  report: Pick<Repair, 'dev' | 'fault' | 'by' | 'byId' | 'level'>,
 ): Promise<Reported> {
   const { id: fid } = await DEVFIXS.put(change, {
     ...report,
     id: await DEVFIXS.newKey(change, (count) => `FX-${2201 + count}`),
-    byId: (await userNamed(change, report.by)) ?? change.session.user,
     at: dayText(),
     st: '待维修',
     line: device?.line ?? '—',
@@ -160,22 +171,34 @@ async function takeSpare(change: Acting, fid: string, sku: string, qty: number) 
     at: dayText(),
     demo: spare.demo,
   })
-  await bookStock(change, [{ sku, wh: RAW_STORE, qty: -qty, short: 'takeAll' }])
+  await bookStock(change, [{ sku, wh: RAW_STORE, qty: -qty, unit, short: 'takeAll' }])
   await audit(change, '维修领用备件', `${fid} ${name}×${qty}`)
   return left
 }
 
-const reporter = ({ session }: Acting, typed: string) =>
-  typed.trim() ? checkedName(typed, '姓名') : session.name
-
-/** A caller who names themselves is meant, even where a colleague has the same name. */
-async function userNamed(at: Acting, name: string) {
-  return name === at.session.name ? at.session.user : (await memberByName(at, name))?.id
+/** Whoever files for a colleague without an account hears of the repair in their place. */
+async function reporter(at: Acting, { by, byId }: { by: string; byId?: number }) {
+  const { user, name } = at.session
+  const person = by.trim() ? await personNamed(at, checkedName(by, '姓名'), byId) : { name, id: user }
+  return { by: person.name, byId: person.id ?? user }
 }
 
-/** Who hears of a fault: the heads of "设备部", else the managers, else the owner. */
+/** The colleague that a form has chosen, or that a name alone means. */
+async function personNamed(
+  at: Acting,
+  name: string,
+  chosen?: number,
+): Promise<{ name: string; id?: number }> {
+  if (chosen) return (await memberById(at, chosen)) ?? refuse(`${name}已不是本企业的在职成员`)
+  if (chosen === 0) return { name }
+  // A caller who names themselves is meant, even where a colleague has the same name.
+  if (name === at.session.name) return { name, id: at.session.user }
+  return theOneCalled(await colleagues(at), name) ?? { name }
+}
+
+/** Who hears of a fault: the heads of the department that keeps the devices, else the managers, else the owner. */
 async function supervisors(reading: InCompany) {
-  const heads = await headsOf(reading, '设备部')
+  const heads = await headsOf(reading, await departmentOfDuty(reading, '设备部'))
   const people = heads.length ? heads : await membersByRole(reading, 'manager')
   return people.length ? people.map(({ id }) => id) : (await ownerOf(reading)).id
 }

@@ -61,7 +61,7 @@ export const findings: Endpoints<FindingsApi> = {
 /** Raises one order for each abnormal item of a submitted task, and tells the task's owner. */
 export async function raiseRectifications(
   change: InCompany,
-  { point, owner, ownerId, items, demo }: PatrolTask,
+  { id, point, owner, ownerId, items, demo }: PatrolTask,
 ) {
   const numbers = []
   for (const { n: item } of items.filter(({ r }) => r === '异常')) {
@@ -80,7 +80,7 @@ export async function raiseRectifications(
     numbers.push(`${no} ${item}`)
   }
   if (numbers.length)
-    await notify(change, ownerId, '🛠 巡检异常待整改', `${point}：${numbers.join('、')}`, '巡检')
+    await notify(change, ownerId, '🛠 巡检异常待整改', `${point}：${numbers.join('、')}`, '巡检', id)
 }
 
 export const waitingRectifications: Waiting<'rectify'> = {

@@ -72,7 +72,7 @@ test('a worker does only what the plan allows now, and removes no file but a pho
   expect([await fileStatus(photo), await fileStatus(url)]).toEqual([404, 200])
 
   expect((await post('point/switch', { id: point, on: false }, staff)).status).toBe(403)
-  await post('point/users', { id: point, users: [ADMIN] })
+  await post('point/users', { id: point, was: { users: [WORKER] }, now: { users: [ADMIN] } })
   expect(await today('锅炉房', staff)).toEqual([])
   expect((await post('task/submit', { id }, staff)).msg).toBe('您没有被授权执行该巡检任务')
 })
@@ -99,8 +99,9 @@ test('a point outlives its form type, and a stale edit is refused', async () => 
   await newPoint('排风口', { typeId })
   await post('form/del', { id: typeId })
   const [opened] = await rowsOf('patrolPoints')
-  expect((await post('point/save', { ...opened, area: '屋顶' })).ok).toBe(true)
-  expect((await post('point/save', opened)).msg).toContain('刚被其他人修改过')
+  const edit = (area: string) => post('point/save', { id: opened.id, was: { area: '未分区' }, now: { area } })
+  expect((await edit('屋顶')).ok).toBe(true)
+  expect((await edit('地下室')).msg).toContain('刚被其他人改为「屋顶」')
   expect(await today('排风口')).toMatchObject([{ area: '屋顶', items: [{}, { n: '废气排放达标' }] }])
 })
 

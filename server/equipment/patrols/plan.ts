@@ -1,14 +1,17 @@
 /** The points that are patrolled, and the form types that give them their check items. */
+import { isEdit } from '../../../api/edits'
 import {
   NewCheck,
   NewForm,
+  OfPoint,
   type PatrolPoint,
   type PlanApi,
-  PointEdit,
+  PointFields,
   PointSwitch,
   PointUsers,
 } from '../../../api/equipment/patrols'
 import { USUAL_FREQUENCY } from '../../../api/equipment/patrols/rules'
+import { Editing, Saving } from '../../../api/schemas'
 import type { Stamps } from '../../../api/lists'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import type { InCompany } from '../../base/lists'
@@ -24,25 +27,26 @@ const deletingForm = deleting(ITEMPLATES, { right: MANAGING, what: '巡检单类
 export const plan: Endpoints<PlanApi> = {
   'POST /patrol/point/save': {
     right: MANAGING,
-    body: PointEdit,
+    body: Saving(OfPoint, PointFields),
     async run(change) {
       const { session, body } = change
       checkManages(session)
-      const before = body.id ? await IPLAN.unchanged(change, body.id, body.rev) : undefined
-      const point = checkedName(body.point.trim() || refuse('请填写巡检点名称'), '巡检点名称')
-      const users = await membersAmong(change, body.users, '请至少选择 1 名可用人员')
-      const owner = (await memberById(change, body.ownerId)) ?? refuse('请选择在职的负责人')
+      const before = isEdit(body) ? await pointOf(change, body.id) : undefined
+      const typed = isEdit(body) ? await IPLAN.edited(change, body.id, PointFields, body, READINGS) : body
+      const point = checkedName(typed.point.trim() || refuse('请填写巡检点名称'), '巡检点名称')
+      const users = await membersAmong(change, typed.users, '请至少选择 1 名可用人员')
+      const owner = (await memberById(change, typed.ownerId)) ?? refuse('请选择在职的负责人')
       const { id } = await IPLAN.put(change, {
         id: before?.id ?? (await IPLAN.newKey(change, Number)),
         point,
-        area: body.area.trim() || '未分区',
-        ...(await checklistOf(change, body.typeId, before)),
-        freq: body.freq.trim() || USUAL_FREQUENCY,
+        area: typed.area.trim() || '未分区',
+        ...(await checklistOf(change, typed.typeId, before)),
+        freq: typed.freq.trim() || USUAL_FREQUENCY,
         hour: before?.hour,
         owner: owner.name,
         ownerId: owner.id,
         users,
-        on: true,
+        on: typed.on ?? true,
       })
       await audit(change, before ? '编辑巡检点' : '新增巡检点', point)
       return { id }
@@ -63,11 +67,11 @@ export const plan: Endpoints<PlanApi> = {
 
   'POST /patrol/point/users': {
     right: MANAGING,
-    body: PointUsers,
+    body: Editing(OfPoint, PointUsers),
     async run(change) {
       checkManages(change.session)
-      const point = await pointOf(change, change.body.id)
-      const users = await membersAmong(change, change.body.users, '请至少选择 1 人')
+      const point = await IPLAN.edited(change, change.body.id, PointUsers, change.body)
+      const users = await membersAmong(change, point.users, '请至少选择 1 人')
       await IPLAN.put(change, { ...point, users })
       await audit(change, '设置巡检人员', `${point.point} ${users.length} 人`)
       return null
@@ -112,6 +116,9 @@ export const plan: Endpoints<PlanApi> = {
     },
   },
 }
+
+/** Their values are ids, which say nothing to a user. */
+const READINGS = { typeId: () => undefined, ownerId: () => undefined }
 
 async function pointOf(change: InCompany, id: number) {
   return (await IPLAN.get(change, id)) ?? refuse('巡检点不存在')

@@ -17,7 +17,7 @@ import type { Acting, InCompany } from '../../base/lists'
 import type { Teller } from '../../base/subsystem'
 import { audit } from '../../messaging/notices'
 import { dropFile, keepFile } from '../../shell/files'
-import { declared } from '../../shell/plain-lists'
+import { declared } from '../../base/edits'
 import { raiseRectifications } from './findings'
 import { ILOG, INSPECT, IPLAN, mayDo } from './records'
 

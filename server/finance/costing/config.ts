@@ -1,4 +1,5 @@
 /** The costing settings, and the wizard's line. */
+import { Type } from '@sinclair/typebox'
 import {
   adviceOf,
   type CostConfig,
@@ -6,13 +7,20 @@ import {
   departures,
   PRESETS,
 } from '../../../api/finance/costing/choices'
-import { ByCostIndustry, type ConfigApi, ConfigChange, CostLine } from '../../../api/finance/costing/config'
-import type { Endpoints } from '../../base/endpoints'
+import {
+  ByCostIndustry,
+  type ConfigApi,
+  ConfigFields,
+  CostLine,
+  FirstLine,
+} from '../../../api/finance/costing/config'
+import { Editing } from '../../../api/schemas'
+import { type Endpoints, refuse } from '../../base/endpoints'
 import type { InCompany } from '../../base/lists'
 import { audit } from '../../messaging/notices'
 import { checkedName } from '../../org/people'
 import { kwhPriceOf, setKwhPrice } from '../../production/structure/factories'
-import { declared } from '../../shell/plain-lists'
+import { declared, edited } from '../../base/edits'
 import { CONFIG, FINANCE, FINANCE_EDIT, LINE, ONLY } from './records'
 
 export const settings: Endpoints<ConfigApi> = {
@@ -20,15 +28,17 @@ export const settings: Endpoints<ConfigApi> = {
     right: FINANCE,
     async run(reading) {
       const config = await configOf(reading)
-      return { config, diff: departures(config) }
+      const { rev: line = 0 } = (await LINE.get(reading, ONLY)) ?? {}
+      return { config, diff: departures(config), line }
     },
   },
 
   'POST /cost/config': {
     right: FINANCE_EDIT,
-    body: ConfigChange,
+    body: Editing({}, ConfigFields),
     async run(change) {
-      const config = await changeConfig(change, declared(ConfigChange, change.body))
+      edited(ConfigFields, await configOf(change), change.body)
+      const config = await changeConfig(change, declared(Type.Partial(ConfigFields), change.body.now))
       await audit(change, '成本核算配置', PRESETS[config.industry].label)
       return { diff: departures(config) }
     },
@@ -47,13 +57,15 @@ export const settings: Endpoints<ConfigApi> = {
 
   'POST /cost/wizard/line': {
     right: FINANCE_EDIT,
-    body: CostLine,
+    body: FirstLine,
     async run(change) {
       const { line, ops } = declared(CostLine, change.body)
+      const { rev: known = 0 } = (await LINE.get(change, ONLY)) ?? {}
+      if (known !== change.body.rev) refuse('产线刚被其他人设置过，请重新打开向导')
       const name = checkedName(line.name, '产线名称')
-      await LINE.put(change, { id: ONLY, line: { ...line, name }, ops })
+      const { rev } = await LINE.put(change, { id: ONLY, line: { ...line, name }, ops })
       await audit(change, '成本核算建产线', `${name} ${ops.length} 道工序`)
-      return { ops: ops.length }
+      return { ops: ops.length, rev }
     },
   },
 

@@ -23,8 +23,9 @@ async function send<Key extends keyof Api>(key: Key, body?: unknown, query = '',
 }
 const refusal = async (key: keyof Api, body: unknown) => (await attempt(key, body)).msg
 const sheets = () => send('GET /cost/list', undefined, `?period=${period}`)
-const saveLine = (steps: number) =>
+const saveLine = async (steps: number) =>
   send('POST /cost/wizard/line', {
+    rev: (await send('GET /cost/config')).line,
     line: FIRST_LINE,
     ops: stepsOf(IW_TPL.general.slice(0, steps), FIRST_LINE, 'pcs'),
   })
@@ -47,8 +48,14 @@ async function newWork(qty: number) {
 test('settings that are not sent stay, and the price of power is the factory’s', async () => {
   expect(await send('GET /cost/config')).toMatchObject({ config: { wizard_done: false }, diff: [] })
   await send('POST /cost/config/apply-preset', { industry: 'general' })
-  await send('POST /cost/config', { energy_price: 1, loss_start: 9, wizard_done: true })
-  expect(await send('POST /cost/config', { loss_single: 0 })).toEqual({ diff: ['loss_single'] })
+  const { config } = await send('GET /cost/config')
+  const edit = (now: object) => send('POST /cost/config', { was: config, now: { ...config, ...now } })
+  await edit({ energy_price: 1, loss_start: 9, wizard_done: true })
+  const change = { was: { loss_single: 2 }, now: { loss_single: 0 } }
+  expect(await send('POST /cost/config', change)).toEqual({ diff: ['loss_single'] })
+  expect(await refusal('POST /cost/config', { was: { energy_price: 0.8 }, now: { energy_price: 2 } })).toBe(
+    '「电价」刚被其他人改为「1」，请核对后再保存',
+  )
   expect((await send('GET /cost/config')).config).toMatchObject({
     energy_price: 1,
     loss_start: 9,
@@ -57,6 +64,8 @@ test('settings that are not sent stay, and the price of power is the factory’s
   expect((await send('GET /fac/tree')).energy_price).toBe(1)
 
   await saveLine(2)
+  const stale = { rev: 0, line: FIRST_LINE, ops: [] }
+  expect(await refusal('POST /cost/wizard/line', stale)).toContain('刚被其他人设置过')
   await saveLine(2)
   await send('POST /cost/wizard/done', {})
   expect((await send('GET /cost/config')).config).toMatchObject({ loss_single: 0, wizard_done: true })
@@ -111,7 +120,7 @@ test('work orders cost what was issued, share the ledger’s overhead, and make 
   ])
   expect((await send('GET /prod/op/cost', undefined, `?wo_no=${large.wo_no}`)).total).toBe(5581)
 
-  await send('POST /cost/config', { cost_method: 'variety' })
+  await send('POST /cost/config', { was: { cost_method: 'batch' }, now: { cost_method: 'variety' } })
   await send('POST /wo/finish', { wo_id: large.id, good_qty: 1000, bad_qty: 0 })
   await send('POST /cost/wo/calc', {})
   expect((await send('GET /cost/wo/list')).list.map(({ unit_cost }) => unit_cost)).toEqual([3.8477, 3.8477])

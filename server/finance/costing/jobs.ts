@@ -61,7 +61,8 @@ async function dispatchedWork(reading: InCompany, only?: string): Promise<Work[]
     (await PRODUCT_BILLS.all(reading)).map((line) => [line.product_name, line.product_code]),
   )
   return orders.map((order) => {
-    const picked = groupBy(picks.get(order.no)?.flatMap(({ items }) => items) ?? [], ({ name }) => name)
+    const items = picks.get(order.no)?.flatMap((pick) => pick.items) ?? []
+    const picked = groupBy(items, ({ sku, name }) => sku || name)
     return {
       wo_no: order.no,
       product_code: codes.get(order.prod) ?? order.prod,
@@ -70,11 +71,11 @@ async function dispatchedWork(reading: InCompany, only?: string): Promise<Work[]
       qty: order.qty,
       done: order.done,
       finished: order.st === '已完工',
-      mats: [...picked].map(([name, items]) =>
+      mats: [...picked.values()].map((same) =>
         priced(
-          name,
-          sum(items, ({ qty }) => qty),
-          priceOf(name),
+          same[0]!.name,
+          sum(same, ({ qty }) => qty),
+          priceOf(same[0]!),
         ),
       ),
       booked: order.ops.flatMap((op) => {

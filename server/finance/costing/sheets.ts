@@ -1,15 +1,16 @@
 /** Cost sheets, the trial costing, and the one editor of the products' bills of materials. */
+import { isEdit } from '../../../api/edits'
 import { costOf, percentOf } from '../../../api/finance/costing/cost-rules'
 import { CostSheet, type SheetsApi, TrialOrder } from '../../../api/finance/costing/sheets'
 import { round, sum } from '../../../api/money'
 import { BillLine } from '../../../api/sales/orders/mrp'
 import { needOf } from '../../../api/sales/orders/rules'
-import { ById } from '../../../api/schemas'
+import { ById, Id, Saving } from '../../../api/schemas'
 import { type Endpoints, refuse } from '../../base/endpoints'
-import type { InCompany } from '../../base/lists'
+import type { Acting, InCompany } from '../../base/lists'
 import { audit } from '../../messaging/notices'
 import { PRODUCT_BILLS } from '../../sales/orders/product-bills'
-import { declared } from '../../shell/plain-lists'
+import { declared } from '../../base/edits'
 import { materialsByCode } from '../../warehouse/materials'
 import { configOf, lineSteps } from './config'
 import { priced } from './jobs'
@@ -100,18 +101,30 @@ export const sheets: Endpoints<SheetsApi> = {
     },
   },
 
-  'GET /cost/bom': { right: FINANCE, run: async (reading) => ({ list: await PRODUCT_BILLS.all(reading) }) },
+  'GET /cost/bom': {
+    right: FINANCE,
+    async run(reading) {
+      const materials = await materialsByCode(reading)
+      const list = (await PRODUCT_BILLS.all(reading)).map((line) => {
+        return { ...line, mat_name: materials.get(line.sku)?.name ?? line.mat_name }
+      })
+      return { list }
+    },
+  },
 
   'POST /cost/bom/save': {
     right: FINANCE_EDIT,
-    body: BillLine,
+    body: Saving({ id: Id }, BillLine),
     async run(change) {
-      const line = declared(BillLine, change.body)
-      const bill = await PRODUCT_BILLS.all(change, { of: line.product_code })
-      const id = bill.find(({ sku }) => sku === line.sku)?.id ?? (await PRODUCT_BILLS.newKey(change, Number))
-      await PRODUCT_BILLS.put(change, { ...line, id })
+      const { body } = change
+      const line = isEdit(body)
+        ? await PRODUCT_BILLS.edited(change, body.id, BillLine, body)
+        : await added(change, body)
+      const twin = await lineOf(change, line)
+      if (twin && twin.id !== line.id) refuse('该产品已有这种物料')
+      await PRODUCT_BILLS.put(change, line)
       await audit(change, '保存 BOM', `${line.product_code} ${line.sku} ${line.qty}`)
-      return { id }
+      return { id: line.id }
     },
   },
 
@@ -126,6 +139,19 @@ export const sheets: Endpoints<SheetsApi> = {
       return null
     },
   },
+}
+
+/** A line that a colleague has entered since the user looked is told of, unless it says the same. */
+async function added(change: Acting, line: BillLine) {
+  const { qty, loss_pct } = line
+  const entered = await lineOf(change, line)
+  return entered
+    ? PRODUCT_BILLS.edited(change, entered.id, BillLine, { was: {}, now: { qty, loss_pct } })
+    : { ...declared(BillLine, line), id: await PRODUCT_BILLS.newKey(change, Number) }
+}
+
+async function lineOf(at: InCompany, { product_code, sku }: Pick<BillLine, 'product_code' | 'sku'>) {
+  return (await PRODUCT_BILLS.all(at, { of: product_code })).find((line) => line.sku === sku)
 }
 
 export function keepSheet(change: InCompany, sheet: CostSheet & { summed?: boolean }) {

@@ -1,7 +1,8 @@
 /** Setting budgets directly, carrying a month's rest into another month, and the alerts. */
 import {
-  AlertChange,
+  AlertFields,
   BudgetAmount,
+  BudgetFields,
   type BudgetsApi,
   ById,
   type Carry,
@@ -9,8 +10,10 @@ import {
 } from '../../../api/finance/expenses/budgets'
 import { budgetAlerts, monthAvail, monthOfItem } from '../../../api/finance/expenses/rules'
 import { round, yuan } from '../../../api/money'
+import { Editing, Id } from '../../../api/schemas'
 import type { Reminder } from '../../../api/workbench/workbench'
 import { holds } from '../../base/caller'
+import { edited } from '../../base/edits'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import type { InCompany } from '../../base/lists'
 import { monthly } from '../../base/numbers'
@@ -20,15 +23,19 @@ import {
   bookOf,
   BUDGET_ALERT,
   BUDGET_LOG,
+  BUDGETS,
   budgetsOf,
   CARRY_LOG,
-  checkPlace,
   departmentsOf,
   findBudget,
   itemNamed,
+  itemOf,
+  itemsOf,
   logChange,
   MANAGERS,
+  namesToday,
   needsFinance,
+  placeNamed,
   setBudget,
   setMonths,
   signed,
@@ -55,7 +62,8 @@ export const budgets: Endpoints<BudgetsApi> = {
     right: MANAGERS,
     async run(at) {
       needsFinance(at, 'view')
-      const ofItem = await BUDGET_LOG.all(at, { of: at.query.item ?? '' })
+      const item = (await itemsOf(at)).find(({ name }) => name === at.query.item)
+      const ofItem = (await BUDGET_LOG.all(at, { of: item?.id ?? 0 })).map(await namesToday(at))
       return ofItem.filter(({ dept }) => dept === at.query.dept).toReversed()
     },
   },
@@ -65,39 +73,39 @@ export const budgets: Endpoints<BudgetsApi> = {
     body: BudgetAmount,
     async run(change) {
       needsFinance(change, 'edit')
-      const { dept, item, amt } = change.body
-      const budget = round(amt, 0) || refuse('请填写预算金额')
-      await checkPlace(change, { dept, item })
-      if (await findBudget(change, { dept, item })) refuse('该部门科目预算已存在，请直接调整')
-      await setBudget(change, { dept, item }, budget)
-      await logChange(change, { dept, item, from: 0, to: budget, memo: '新增预算项' })
+      const budget = round(change.body.amt, 0) || refuse('请填写预算金额')
+      const place = await placeNamed(change, change.body)
+      if (await findBudget(change, place)) refuse('该部门科目预算已存在，请直接调整')
+      await setBudget(change, place, budget)
+      await logChange(change, { ...place, from: 0, to: budget, memo: '新增预算项' })
       return { budget }
     },
   },
 
   'POST /expense/budget/adjust': {
     right: MANAGERS,
-    body: BudgetAmount,
+    body: Editing({ id: Id }, BudgetFields),
     async run(change) {
       needsFinance(change, 'edit')
-      const { dept, item, amt } = change.body
-      const before = (await findBudget(change, { dept, item })) ?? refuse('预算项不存在')
-      const budget = round(amt, 0) || refuse('请输入有效金额')
-      await setBudget(change, before, budget)
-      await logChange(change, { dept, item, from: before.budget, to: budget, memo: '手工调整' })
+      const before = (await BUDGETS.get(change, change.body.id)) ?? refuse('预算项不存在')
+      const row = edited(BudgetFields, before, change.body)
+      const budget = round(row.budget, 0) || refuse('请输入有效金额')
+      await BUDGETS.put(change, { ...row, budget })
+      const { deptId, dept, itemId, item } = (await namesToday(change))(row)
+      const memo = '手工调整'
+      await logChange(change, { deptId, dept, itemId, item, from: before.budget, to: budget, memo })
       return { budget }
     },
   },
 
   'POST /expense/alert': {
     right: MANAGERS,
-    body: AlertChange,
+    body: Editing({}, AlertFields),
     async run(change) {
       needsFinance(change, 'edit')
-      const before = await alertOf(change)
-      const { enabled = before.enabled, threshold = before.threshold } = change.body
-      await BUDGET_ALERT.put(change, { id: 1, enabled, threshold })
-      return { enabled, threshold }
+      const setting = edited(AlertFields, await alertOf(change), change.body)
+      await BUDGET_ALERT.put(change, { id: 1, ...setting })
+      return setting
     },
   },
 
@@ -115,6 +123,7 @@ export const budgets: Endpoints<BudgetsApi> = {
       const carry = {
         id: await CARRY_LOG.newKey(change, monthly('CT')),
         item,
+        itemId: (await itemNamed(change, item)).id,
         year: book.year,
         fromM,
         toM,
@@ -141,11 +150,12 @@ export const budgets: Endpoints<BudgetsApi> = {
 }
 
 /** Moves an amount between the carry-over's two months, as their budgets stand now. */
-async function move(change: InCompany, { item, year, fromM, toM }: Carry, amt: number) {
-  const book = await bookOf(change, year)
-  await setMonths(change, await itemNamed(change, item), year, {
-    [fromM]: monthOfItem(book, item, fromM).budget - amt,
-    [toM]: monthOfItem(book, item, toM).budget + amt,
+async function move(change: InCompany, carry: Carry & { itemId: number }, amt: number) {
+  const { year, fromM, toM } = carry
+  const [book, item] = [await bookOf(change, year), await itemOf(change, carry)]
+  await setMonths(change, item, year, {
+    [fromM]: monthOfItem(book, item.name, fromM).budget - amt,
+    [toM]: monthOfItem(book, item.name, toM).budget + amt,
   })
 }
 

@@ -1,5 +1,6 @@
 /** The hub's claims. Passing one charges its budget and books its voucher, all in one step. */
-import type { Place, Status } from '../../../api/finance/expenses/budgets'
+import { stateOf } from '../../../api/approval/documents/record'
+import type { Placed, Status } from '../../../api/finance/expenses/budgets'
 import {
   type ClaimsApi,
   type Expense,
@@ -7,6 +8,7 @@ import {
   type Expenses,
   NewExpense,
 } from '../../../api/finance/expenses/claims'
+import { isAt } from '../../../api/finance/expenses/rules'
 import { expenseSubject } from '../../../api/finance/ledger/subjects'
 import { round, toCents, toYuan } from '../../../api/money'
 import { bareName } from '../../../api/names'
@@ -17,31 +19,49 @@ import type { InCompany } from '../../base/lists'
 import { monthly, nextCount } from '../../base/numbers'
 import type { Waiting } from '../../base/subsystem'
 import { postVoucher } from '../ledger/vouchers'
-import { BUDGETS, calendarOf, checkPlace, findBudget, MANAGERS, mostOf, needsFinance } from './records'
+import {
+  BUDGETS,
+  calendarOf,
+  findBudget,
+  ITEMS,
+  MANAGERS,
+  mostOf,
+  namesToday,
+  needsFinance,
+  placeNamed,
+} from './records'
 
 interface Row extends Omit<Expense, 'amt' | 'by'> {
   id: number
+  dept_id: number
+  item_id: number
   cents: number
   by_id: number
   by_name: string
 }
 
+/** A budget that was deleted has no claims left. */
+const NOWHERE = { deptId: -1, itemId: -1 }
+
 export const claims: Endpoints<ClaimsApi> = {
   'GET /expense/claims': {
     right: MANAGERS,
-    run(at) {
+    async run(at) {
       needsFinance(at, 'view')
       const { dept = '', item = '' } = at.query
-      return expensesOf(at, { dept, item }, mostOf(at.query))
+      const budgets = (await BUDGETS.all(at)).map(await namesToday(at))
+      const place = item ? (budgets.find(isAt({ dept, item })) ?? NOWHERE) : undefined
+      return expensesOf(at, place, mostOf(at.query))
     },
   },
 
   'GET /expense/mine': {
     right: 'member',
-    async run({ sql, session }) {
+    async run(at) {
+      const { sql, session } = at
       const rows = await sql<Row>`
         select * from expense_claims where company = ${session.company} and by_id = ${session.user} order by id`
-      return rows.map(expenseOf)
+      return rows.map(await expensesNamed(at))
     },
   },
 
@@ -52,12 +72,13 @@ export const claims: Endpoints<ClaimsApi> = {
       needsFinance(change, 'edit')
       const { sql, session, body } = change
       const cents = toCents(body.amt) || refuse('请填写金额')
-      await checkPlace(change, body)
+      const { deptId, dept, itemId, item } = await placeNamed(change, body)
       const id = await nextCount(change, 'expenseClaims', async () => (await countOf(change)) + 1)
       const no = monthly('FY')(id)
-      await sql`insert into expense_claims (company, id, no, date, dept, item, cents, by_id, by_name, memo, st, passed_on)
-        values (${session.company}, ${id}, ${no}, ${dayText()}, ${body.dept}, ${body.item}, ${cents}, ${session.user},
-          ${bareName(session.name)}, ${body.memo.trim() || '—'}, '待审批', '')`
+      await sql`insert into expense_claims (company, id, no, date, dept, dept_id, item, item_id, cents, by_id, by_name, memo, st,
+          passed_on)
+        values (${session.company}, ${id}, ${no}, ${dayText()}, ${dept}, ${deptId}, ${item}, ${itemId}, ${cents},
+          ${session.user}, ${bareName(session.name)}, ${body.memo.trim() || '—'}, '待审批', '')`
       return { no }
     },
   },
@@ -71,67 +92,68 @@ export const claims: Endpoints<ClaimsApi> = {
       const [row] =
         await sql<Row>`select * from expense_claims where company = ${session.company} and no = ${body.no}`
       if (!row) return refuse('报销单不存在')
-      if (row.st !== '待审批') refuse(`该报销单${row.st}，不能重复审批`)
+      if (!stateOf(row.st).waits) refuse(`该报销单${row.st}，不能重复审批`)
       const passes = body.act === 'pass'
       if (passes && row.by_id === session.user && !session.owner) refuse('不能审批自己提交的报销')
       const day = dayText()
       await sql`update expense_claims set st = ${passes ? '已通过' : '已驳回'}, passed_on = ${passes ? day : ''}
         where company = ${session.company} and id = ${row.id}`
       if (!passes) return {}
-      await charge(change, expenseOf(row))
+      await charge(change, row)
       return { vno: await finAutoExpense(change, row, day) }
     },
   },
 }
 
-async function charge(change: InCompany, expense: Expense) {
-  const row = await findBudget(change, expense)
+async function charge(change: InCompany, { dept_id: deptId, item_id: itemId, cents }: Row) {
+  const row = await findBudget(change, { deptId, itemId })
   if (!row) return
   const { year } = calendarOf(change)
   await BUDGETS.put(change, {
     ...row,
-    used: { ...row.used, [year]: round((row.used[year] ?? 0) + expense.amt) },
+    used: { ...row.used, [year]: round((row.used[year] ?? 0) + toYuan(cents)) },
   })
 }
 
-async function finAutoExpense(
-  change: InCompany,
-  { no, dept, item, cents, by_name, memo }: Row,
-  date: string,
-) {
+async function finAutoExpense(change: InCompany, row: Row, date: string) {
+  const { no, cents, by_name, memo } = row
+  const { dept, item } = (await expensesNamed(change))(row)
+  const subject = (await ITEMS.get(change, row.item_id))?.subject ?? expenseSubject(item)
   const { vno } = await postVoucher(change, {
     source: 'expense',
     key: `claim ${no}`,
     date,
     summary: `${memo}（${by_name}）`,
     lines: [
-      { code: expenseSubject(item), debit: cents, dept, memo: item },
+      { code: subject, debit: cents, dept, memo: item },
       { code: '1001', credit: cents, memo: '现金支付' },
     ],
   })
   return vno
 }
 
-/** With an empty place, the claims of the whole company. */
+/** Without a place, the claims of the whole company. */
 async function expensesOf(
-  { sql, session }: InCompany,
-  { dept, item }: Place,
+  at: InCompany,
+  place: Pick<Placed, 'deptId' | 'itemId'> | undefined,
   most: number,
 ): Promise<Expenses> {
-  const everywhere = item ? 0 : 1
+  const { sql, session } = at
+  const { deptId, itemId } = place ?? { deptId: 0, itemId: 0 }
+  const everywhere = place ? 0 : 1
   const rows: Row[] = []
   const totals = {} as Expenses['totals']
   for (const st of ['待审批', '已通过', '已驳回'] satisfies Status[]) {
     const newest = await sql<Row>`select * from expense_claims
-      where company = ${session.company} and st = ${st} and (${everywhere} = 1 or (dept = ${dept} and item = ${item}))
+      where company = ${session.company} and st = ${st} and (${everywhere} = 1 or (dept_id = ${deptId} and item_id = ${itemId}))
       order by id desc limit ${most}`
     for (const row of newest) rows.push(row)
     const [total] = await sql<{ count: number; cents: number }>`
       select count(*) as count, cast(coalesce(sum(cents), 0) as bigint) as cents from expense_claims
-      where company = ${session.company} and st = ${st} and (${everywhere} = 1 or (dept = ${dept} and item = ${item}))`
+      where company = ${session.company} and st = ${st} and (${everywhere} = 1 or (dept_id = ${deptId} and item_id = ${itemId}))`
     totals[st] = { count: total!.count, amt: toYuan(total!.cents) }
   }
-  return { list: rows.sort((a, b) => b.id - a.id).map(expenseOf), totals }
+  return { list: rows.sort((a, b) => b.id - a.id).map(await expensesNamed(at)), totals }
 }
 
 async function countOf({ sql, session }: InCompany) {
@@ -140,8 +162,13 @@ async function countOf({ sql, session }: InCompany) {
   return all!.count
 }
 
-function expenseOf({ no, date, dept, item, cents, by_name, memo, st }: Row): Expense {
-  return { no, date, dept, item, amt: toYuan(cents), by: by_name, memo, st }
+/** Answers a function that makes a claim of its row, with the names that its department and item have today. */
+async function expensesNamed(at: InCompany) {
+  const called = await namesToday(at)
+  return ({ no, date, dept, dept_id, item, item_id, cents, by_name, memo, st }: Row): Expense => {
+    const names = called({ deptId: dept_id, dept, itemId: item_id, item })
+    return { no, date, dept: names.dept, item: names.item, amt: toYuan(cents), by: by_name, memo, st }
+  }
 }
 
 export const waitingClaims: Waiting<'expense'> = {
@@ -156,6 +183,6 @@ export const waitingClaims: Waiting<'expense'> = {
     const rows = await sql<Row & { count: number }>`select *, count(*) over () as count from expense_claims
       where company = ${session.company} and st = '待审批' and by_id <> ${session.owner ? -1 : session.user}
       order by id limit ${most}`
-    return { count: rows[0]?.count ?? 0, items: rows.map(expenseOf) }
+    return { count: rows[0]?.count ?? 0, items: rows.map(await expensesNamed({ sql, session })) }
   },
 }

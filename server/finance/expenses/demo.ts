@@ -1,6 +1,13 @@
 /** The demonstration company's budgets and claims. */
+import { stateOf } from '../../../api/approval/documents/record'
 import { DEMO_COMPANY, DEMO_PEOPLE, DEMO_STAFF } from '../../../api/demo'
-import type { BudgetChange, BudgetRequest, Carry, StoredBudget } from '../../../api/finance/expenses/budgets'
+import type {
+  BudgetChange,
+  BudgetRequest,
+  Carry,
+  Placed,
+  StoredBudget,
+} from '../../../api/finance/expenses/budgets'
 import { DEMO_CALENDAR } from '../../../api/finance/expenses/demo'
 import { toCents } from '../../../api/money'
 import { dayText } from '../../../api/times'
@@ -12,12 +19,13 @@ const [boss, supervisor, worker] = [DEMO_PEOPLE[0]!, DEMO_PEOPLE[1]!, DEMO_PEOPL
 const seller = { id: 0, name: DEMO_STAFF.sales }
 const accountant = { id: 0, name: DEMO_STAFF.accountant }
 
-const PAPER = { dept: '印刷车间', item: '原辅材料' }
-const REPAIRS = { dept: '印刷车间', item: '设备维修' }
-const GLUE = { dept: '后道车间', item: '原辅材料' }
-const TRAVEL = { dept: '销售部', item: '差旅招待' }
-const OFFICE = { dept: '总经办', item: '办公费用' }
-const FREIGHT = { dept: '物流部', item: '运输费用' }
+// The departments and items get their ids once both are there.
+const PAPER = { deptId: 0, itemId: 0, dept: '印刷车间', item: '原辅材料' }
+const REPAIRS = { deptId: 0, itemId: 0, dept: '印刷车间', item: '设备维修' }
+const GLUE = { deptId: 0, itemId: 0, dept: '后道车间', item: '原辅材料' }
+const TRAVEL = { deptId: 0, itemId: 0, dept: '销售部', item: '差旅招待' }
+const OFFICE = { deptId: 0, itemId: 0, dept: '总经办', item: '办公费用' }
+const FREIGHT = { deptId: 0, itemId: 0, dept: '物流部', item: '运输费用' }
 
 const daysAgo = (days: number) => `${dayText(-days)} 10:20:00`
 
@@ -33,7 +41,7 @@ export function demoBudgets(): StoredBudget[] {
   return rows.map(([place, budget, used], at) => ({ id: at + 1, ...place, budget, used: { [year]: used } }))
 }
 
-export const demoLog = (): BudgetChange[] => [
+export const demoLog = (): (BudgetChange & Placed)[] => [
   { id: 1, ...PAPER, from: 380_000, to: 420_000, by: boss.name, at: daysAgo(24), memo: '手工调整' },
   {
     id: 2,
@@ -46,12 +54,12 @@ export const demoLog = (): BudgetChange[] => [
   },
 ]
 
-export function demoCarries(): Carry[] {
-  const carry = { item: OFFICE.item, year, fromM: 10, toM: 11, amt: 600, memo: '10月结余结转11月' }
+export function demoCarries(): (Carry & { itemId: number })[] {
+  const carry = { itemId: 0, item: OFFICE.item, year, fromM: 10, toM: 11, amt: 600, memo: '10月结余结转11月' }
   return [{ ...carry, id: monthly('CT')(1), by: boss.name, at: daysAgo(20) }]
 }
 
-export function demoRequests(): BudgetRequest[] {
+export function demoRequests(): (BudgetRequest & Placed)[] {
   const rows = [
     [TRAVEL, null, 40_000, 48_000, '旺季拜访客户增多', 13, '已通过'],
     [FREIGHT, 12, 3500, 3000, '年底集中发货，拼车后运费下降', 3, '待审批'],
@@ -85,6 +93,6 @@ export async function demoExpenses({ sql }: Change) {
   for (const [at, [{ dept, item }, amt, by, memo, days, st]] of rows.entries()) {
     await sql`insert into expense_claims (company, id, no, date, dept, item, cents, by_id, by_name, memo, st, passed_on)
       values (${DEMO_COMPANY}, ${at + 1}, ${monthly('FY')(at + 1)}, ${dayText(-days)}, ${dept}, ${item}, ${toCents(amt)},
-        ${by.id}, ${by.name}, ${memo}, ${st}, ${st === '已通过' ? dayText(-days) : ''})`
+        ${by.id}, ${by.name}, ${memo}, ${st}, ${stateOf(st).passed ? dayText(-days) : ''})`
   }
 }

@@ -85,7 +85,7 @@ test('two managers pass one claim of 39,120 against 48,000 at once: one voucher,
 
   const reminders = async () => (await at.call('GET /dashboard/cfg', { token: first })).data!.reminders
   expect(await reminders()).toContainEqual(expect.objectContaining({ lines: ['市场部 · 差旅招待 82%'] }))
-  await post('/alert', { threshold: 85 })
+  await post('/alert', { was: { threshold: 80 }, now: { threshold: 85 } })
   expect(await reminders()).not.toContainEqual(expect.objectContaining({ view: 'cost' }))
 })
 
@@ -272,5 +272,5 @@ test('purchase invoices need the price right, and a manager whose role only look
   )!.id
   await at.call('POST /perm/assign', { token: owner, body: { uid: 3, roleId } })
   expect(await get('/book', second)).toBeDefined()
-  expect((await post('/budget/adjust', { dept, item: '差旅招待', amt: 1 }, second)).status).toBe(403)
+  expect((await post('/budget/adjust', { id: 1, was: {}, now: { budget: 1 } }, second)).status).toBe(403)
 })

@@ -1,10 +1,12 @@
 /** Expense control: budgets, the claims against them, and reimbursements. */
+import { DEMO_COMPANY } from '../../../api/demo'
 import type { ExpensesApi } from '../../../api/finance/expenses'
 import { joined } from '../../../api/joined'
 import type { Subsystem } from '../../base/subsystem'
 import { budgets, budgetsRunningOut } from './budgets'
 import { claims, waitingClaims } from './claims'
 import { demoExpenses } from './demo'
+import { linkPlaces } from './links'
 import { invoiceLedger } from './invoice-ledger'
 import { items } from './items'
 import { expensesTables } from './records'
@@ -14,7 +16,13 @@ import { requests, waitingRequests } from './requests'
 export const expenses: Subsystem<ExpensesApi> = {
   endpoints: joined(budgets, requests, items, claims, reimbursements, invoiceLedger),
   tables: { expenses: expensesTables },
-  demo: { expenses: demoExpenses },
+  upgrades: { expensePlaces: linkPlaces },
+  demo: {
+    async expenses(change) {
+      await demoExpenses(change)
+      await linkPlaces({ ...change, session: { company: DEMO_COMPANY } })
+    },
+  },
   waiting: [waitingClaims, waitingRequests],
   reminders: [budgetsRunningOut],
 }

@@ -1,8 +1,14 @@
 /** Where budgets and claims are kept, and who may work with them. */
 import { DEMO_COMPANY } from '../../../api/demo'
-import type { BudgetBook, BudgetChange, ExpenseItem, Place } from '../../../api/finance/expenses/budgets'
+import type {
+  BudgetBook,
+  BudgetChange,
+  ExpenseItem,
+  Place,
+  Placed,
+} from '../../../api/finance/expenses/budgets'
 import { DEMO_CALENDAR, DEMO_DEPARTMENTS } from '../../../api/finance/expenses/demo'
-import { isAt } from '../../../api/finance/expenses/rules'
+import { expenseSubject } from '../../../api/finance/ledger/subjects'
 import { toYuan } from '../../../api/money'
 import { bareName } from '../../../api/names'
 import { dayText, timeText } from '../../../api/times'
@@ -10,6 +16,7 @@ import { departmentTree } from '../../approval/documents/approvers'
 import { type Caller, holds } from '../../base/caller'
 import { refuse } from '../../base/endpoints'
 import { type Acting, type InCompany, list } from '../../base/lists'
+import { departmentId, departmentNames } from '../../org/department-ids'
 import { employeesOf } from '../../org/employees'
 import { activeMembers } from '../../org/people'
 import { demoBudgets, demoCarries, demoLog, demoRequests } from './demo'
@@ -23,6 +30,11 @@ export const expensesTables = [
   create index expense_claims_by_status on expense_claims (company, st, id, cents);
   create index expense_claims_by_filer on expense_claims (company, by_id, id);
   create index expense_claims_by_day on expense_claims (company, passed_on, dept, item, cents)`,
+  // The texts are those of the day on which the claim was filed.
+  `alter table expense_claims add column dept_id bigint not null default 0;
+  alter table expense_claims add column item_id bigint not null default 0;
+  drop index expense_claims_by_day;
+  create index expense_claims_by_place on expense_claims (company, passed_on, dept_id, item_id, cents)`,
 ]
 
 /** Expense control is for managers and administrators. Their endpoints also call `needsFinance`. */
@@ -43,10 +55,16 @@ const FIRST_ITEMS = ['原辅材料', '设备维修', '差旅招待', '办公费�
 export const ITEMS = list('expenseItems', {
   ...sights,
   key: 'id',
-  initial: () => FIRST_ITEMS.map((name, at) => ({ id: at + 1, name, overrides: {} })),
+  initial: () =>
+    FIRST_ITEMS.map((name, at) => ({ id: at + 1, name, subject: expenseSubject(name), overrides: {} })),
 })
 export const BUDGETS = list('budgets', { ...sights, key: 'id', demo: demoBudgets })
-export const BUDGET_LOG = list('budgetLog', { ...sights, key: 'id', of: ({ item }) => item, demo: demoLog })
+export const BUDGET_LOG = list('budgetLog', {
+  ...sights,
+  key: 'id',
+  of: ({ itemId }) => itemId,
+  demo: demoLog,
+})
 export const CARRY_LOG = list('budgetCarries', { ...sights, key: 'id', demo: demoCarries })
 export const BUDGET_REQS = list('budgetRequests', {
   ...sights,
@@ -64,30 +82,35 @@ export function calendarOf(at: InCompany) {
 }
 
 export async function bookOf(at: InCompany, year = calendarOf(at).year): Promise<BudgetBook> {
-  const spent = await at.sql<Place & { month: string; cents: number }>`
-    select substr(passed_on, 6, 2) as month, dept, item, cast(sum(cents) as bigint) as cents from expense_claims
+  const spent = await at.sql<Placed & { month: string; cents: number }>`
+    select substr(passed_on, 6, 2) as month, dept_id as "deptId", item_id as "itemId", max(dept) as dept,
+      max(item) as item, cast(sum(cents) as bigint) as cents from expense_claims
     where company = ${at.session.company} and passed_on >= ${`${year}-01-01`} and passed_on <= ${`${year}-12-31`}
-    group by substr(passed_on, 6, 2), dept, item`
+    group by substr(passed_on, 6, 2), dept_id, item_id`
+  const called = await namesToday(at)
   return {
     year,
     month: calendarOf(at).month,
     isDemo: isDemo(at),
-    items: (await ITEMS.all(at)).map(({ name, overrides }) => ({ name, overrides: overrides[year] ?? {} })),
+    items: (await itemsOf(at)).map(({ name, overrides }) => ({ name, overrides: overrides[year] ?? {} })),
     budgets: await budgetsOf(at, year),
-    spent: spent.map(({ month, dept, item, cents }) => ({
+    spent: spent.map(called).map(({ month, dept, item, cents }) => ({
       month: Number(month),
       dept,
       item,
       amt: toYuan(cents),
     })),
-    carries: (await CARRY_LOG.all(at)).filter((carry) => carry.year === year).toReversed(),
+    carries: (await CARRY_LOG.all(at))
+      .filter((carry) => carry.year === year)
+      .map(called)
+      .toReversed(),
     alert: await alertOf(at),
   }
 }
 
 export async function budgetsOf(at: InCompany, year = calendarOf(at).year) {
-  const rows = await BUDGETS.all(at)
-  return rows.map(({ dept, item, budget, used }) => ({ dept, item, budget, used: used[year] ?? 0 }))
+  const rows = (await BUDGETS.all(at)).map(await namesToday(at))
+  return rows.map(({ id, dept, item, budget, used }) => ({ id, dept, item, budget, used: used[year] ?? 0 }))
 }
 
 export async function alertOf(at: InCompany) {
@@ -95,13 +118,28 @@ export async function alertOf(at: InCompany) {
   return { threshold, enabled }
 }
 
-export const findBudget = async (at: InCompany, place: Place) => (await BUDGETS.all(at)).find(isAt(place))
+type Ids = Pick<Placed, 'deptId' | 'itemId'>
+
+export async function findBudget(at: InCompany, { deptId, itemId }: Ids) {
+  return (await BUDGETS.all(at)).find((row) => row.deptId === deptId && row.itemId === itemId)
+}
 
 /** Gives the department this budget for the item, in a new row if it has none. */
-export async function setBudget(change: InCompany, { dept, item }: Place, budget: number) {
-  const row = await findBudget(change, { dept, item })
+export async function setBudget(change: InCompany, { deptId, dept, itemId, item }: Placed, budget: number) {
+  const row = await findBudget(change, { deptId, itemId })
   const id = row?.id ?? (await BUDGETS.newKey(change, Number))
-  await BUDGETS.put(change, { id, dept, item, budget, used: row?.used ?? {} })
+  await BUDGETS.put(change, { id, deptId, dept, itemId, item, budget, used: row?.used ?? {} })
+}
+
+/** Answers a function that gives a stored row the names of today. */
+export async function namesToday(at: InCompany) {
+  const depts = await departmentNames(at)
+  const items = new Map((await ITEMS.all(at)).map(({ id, name }) => [id, name]))
+  return <Row extends Partial<Placed>>(row: Row): Row => ({
+    ...row,
+    ...(row.deptId !== undefined && { dept: depts.get(row.deptId) ?? row.dept }),
+    item: items.get(row.itemId ?? 0) ?? row.item,
+  })
 }
 
 /** Sets the budgets of some of an item's months: `{ 11: 5000 }`. */
@@ -115,15 +153,23 @@ export function setMonths(
   return ITEMS.put(change, { ...item, overrides })
 }
 
-export async function logChange(change: Acting, entry: Omit<BudgetChange, 'id' | 'at' | 'by'>) {
+export async function logChange(change: Acting, entry: Placed & Omit<BudgetChange, 'id' | 'at' | 'by'>) {
   await BUDGET_LOG.put(change, { ...entry, ...signed(change), id: await BUDGET_LOG.newKey(change, Number) })
 }
 
 export const signed = ({ session }: Acting) => ({ by: bareName(session.name), at: timeText() })
 
+export const itemsOf = async (at: InCompany) => (await ITEMS.all(at)).filter(({ gone }) => !gone)
+
 export async function itemNamed(at: InCompany, name: string) {
-  const items = await ITEMS.all(at)
+  const items = await itemsOf(at)
   return items.find((item) => item.name === name) ?? refuse(`科目「${name}」不存在，可能已被改名或删除`)
+}
+
+/** The item of a stored row, unless it was deleted since. */
+export async function itemOf(at: InCompany, { itemId, item }: Pick<Placed, 'itemId' | 'item'>) {
+  const found = await ITEMS.get(at, itemId)
+  return found && !found.gone ? found : refuse(`科目「${item}」不存在，可能已被删除`)
 }
 
 /** The departments in which people work; in a real company also those that have nobody yet. */
@@ -134,13 +180,14 @@ export async function departmentsOf(at: InCompany) {
   return [...new Set([...[...records, ...members].map(({ dept }) => dept), ...empty])].filter(Boolean)
 }
 
-/** Refuses an unknown item or department. A department that was renamed still has its budgets. */
-export async function checkPlace(at: InCompany, { dept, item }: Place) {
-  await itemNamed(at, item)
+/** Finds what the names of today mean. An unknown item or department is refused; one with budgets is known. */
+export async function placeNamed(at: InCompany, { dept, item }: Place): Promise<Placed> {
+  const { id: itemId } = await itemNamed(at, item)
   const known = [
     ...(await departmentsOf(at)),
-    ...(await BUDGETS.all(at)).map((row) => row.dept),
+    ...(await budgetsOf(at)).map((row) => row.dept),
     ...(isDemo(at) ? DEMO_DEPARTMENTS : []),
   ]
   if (!known.includes(dept)) refuse(`部门「${dept}」不存在，请重新选择`)
+  return { deptId: await departmentId(at.sql, at.session.company, dept), dept, itemId, item }
 }

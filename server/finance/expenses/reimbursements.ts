@@ -16,6 +16,7 @@ import { claimDocuments } from '../../approval/documents/store'
 import { type Endpoints, refuse, type Right } from '../../base/endpoints'
 import type { InCompany } from '../../base/lists'
 import { monthly, nextCount } from '../../base/numbers'
+import { departmentId, departmentNames } from '../../org/department-ids'
 import { activeMembers, checkedName } from '../../org/people'
 import { keepPictures } from '../../shell/files'
 import { departmentsOf, itemNamed } from './records'
@@ -44,7 +45,7 @@ export const reimbursements: Endpoints<ReimbursementsApi> = {
         no,
         template: 'claim',
         type: '费用报销',
-        dept,
+        deptId: await departmentId(change.sql, change.session.company, dept),
         vals: {
           报销人: checkedName(change.body.name, '报销人姓名'),
           报销部门: dept,
@@ -68,11 +69,9 @@ export const reimbursements: Endpoints<ReimbursementsApi> = {
     async run(at) {
       const { sql, session } = at
       const deptOf = await filersDepartments(at)
-      const groups = await sql<
-        Group & { by_id: number; dept: string; kind: string; st: Status; count: number }
-      >`
-        select by_id, dept, kind, st, count(*) as count, cast(sum(cents) as bigint) as cents from claim_figures
-        where company = ${session.company} group by by_id, dept, kind, st order by max(doc) desc`
+      const groups = await sql<Group & Filer & { kind: string; st: Status; count: number }>`
+        select by_id as "byId", dept, dept_id as "deptId", kind, st, count(*) as count, cast(sum(cents) as bigint) as cents from claim_figures
+        where company = ${session.company} group by by_id, dept, dept_id, kind, st order by max(doc) desc`
       const orders = await sql<Group & { project: string }>`
         select project, cast(sum(cents) as bigint) as cents from claim_figures
         where company = ${session.company} group by project order by max(doc) desc`
@@ -82,7 +81,7 @@ export const reimbursements: Endpoints<ReimbursementsApi> = {
         passed: countOf('已通过'),
         rejected: countOf('已驳回'),
         amt: amountOf(groups),
-        byDept: sumsBy(groups, ({ by_id, dept }) => deptOf(by_id, dept)),
+        byDept: sumsBy(groups, deptOf),
         byKind: sumsBy(groups, ({ kind }) => kind || '未分类'),
         byOrder: sumsBy(orders, ({ project }) => project || '公共费用').sort((a, b) => b[1] - a[1]),
       }
@@ -100,10 +99,14 @@ function sumsBy<Row extends Group>(groups: Row[], nameOf: (group: Row) => string
   return [...groupBy(groups, nameOf)].map(([name, alike]): GroupSum => [name, amountOf(alike)])
 }
 
+/** Who filed a claim, and from which department. */
+type Filer = Pick<ApprovalDocument, 'byId' | 'dept' | 'deptId'>
+
 /** Tells a filer's present department. Who has left keeps the one from which they filed. */
 async function filersDepartments(at: InCompany) {
   const depts = new Map((await activeMembers(at)).map(({ id, dept }) => [id, dept]))
-  return (user: number, filedFrom: string) => depts.get(user) || filedFrom || '—'
+  const names = await departmentNames(at)
+  return ({ byId, dept, deptId = 0 }: Filer) => depts.get(byId) || names.get(deptId) || dept || '—'
 }
 
 export async function reimbursementCount({ sql, session }: InCompany) {
@@ -115,7 +118,7 @@ export async function reimbursementCount({ sql, session }: InCompany) {
 /** Newest first. */
 export async function allReimbursements(at: InCompany) {
   const deptOf = await filersDepartments(at)
-  return (await claimDocuments(at)).map((doc) => reimbursementOf(doc, deptOf(doc.byId, doc.dept)))
+  return (await claimDocuments(at)).map((doc) => reimbursementOf(doc, deptOf(doc)))
 }
 
 function reimbursementOf(doc: ApprovalDocument, dept: string): Reimbursement {

@@ -1,4 +1,5 @@
 /** Requests to change a budget. An administrator decides those of other people, and a passed one takes effect at once. */
+import { stateOf } from '../../../api/approval/documents/record'
 import { type BudgetRequestsApi, NewRequest, RequestDecision } from '../../../api/finance/expenses/budgets'
 import { budgetInForce, excessOf } from '../../../api/finance/expenses/rules'
 import { round } from '../../../api/money'
@@ -9,11 +10,12 @@ import type { Waiting } from '../../base/subsystem'
 import {
   bookOf,
   BUDGET_REQS,
-  checkPlace,
-  itemNamed,
+  itemOf,
   logChange,
   MANAGERS,
+  namesToday,
   needsFinance,
+  placeNamed,
   setBudget,
   setMonths,
   signed,
@@ -24,7 +26,7 @@ export const requests: Endpoints<BudgetRequestsApi> = {
     right: MANAGERS,
     async run(at) {
       needsFinance(at, 'view')
-      return (await BUDGET_REQS.all(at, { of: at.query.st })).toReversed()
+      return (await BUDGET_REQS.all(at, { of: at.query.st })).map(await namesToday(at)).toReversed()
     },
   },
 
@@ -33,23 +35,22 @@ export const requests: Endpoints<BudgetRequestsApi> = {
     body: NewRequest,
     async run(change) {
       needsFinance(change, 'edit')
-      const { scope, dept, item } = change.body
+      const { scope } = change.body
       const month = scope === '月度' ? change.body.month : null
       const newV = round(change.body.newV, 0) || refuse('请填写调整后预算')
-      await checkPlace(change, { dept, item })
+      const place = await placeNamed(change, change.body)
       const book = await bookOf(change)
-      const oldV = budgetInForce(book, { dept, item }, month)
+      const oldV = budgetInForce(book, place, month)
       if (newV === oldV) refuse('调整后预算与当前一致')
       const memo = change.body.memo.trim() || refuse('请填写调整事由')
-      const excess = month && excessOf(book, item, month, newV)
+      const excess = month && excessOf(book, place.item, month, newV)
       if (excess) return { excess }
       await BUDGET_REQS.put(change, {
+        ...place,
         id: await BUDGET_REQS.newKey(change, monthly('BR')),
         scope,
         year: book.year,
         month,
-        dept,
-        item,
         oldV,
         newV,
         memo,
@@ -68,21 +69,21 @@ export const requests: Endpoints<BudgetRequestsApi> = {
       if (change.session.role !== 'admin') refuse('仅管理层可审批', 403)
       needsFinance(change, 'edit')
       const request = (await BUDGET_REQS.get(change, change.body.id)) ?? refuse('申请不存在')
-      const { dept, item, year, month, oldV, newV } = request
+      const { deptId, dept, itemId, item, year, month, oldV, newV } = request
       if (request.byId === change.session.user) refuse('不能审批自己提交的申请')
-      if (request.st !== '待审批') refuse(`该申请${request.st}，不能重复审批`)
+      if (!stateOf(request.st).waits) refuse(`该申请${request.st}，不能重复审批`)
       if (change.body.act === 'reject') {
         await BUDGET_REQS.put(change, { ...request, st: '已驳回' })
         return {}
       }
-      const stored = await itemNamed(change, item)
-      const excess = month && excessOf(await bookOf(change, year), item, month, newV)
+      const stored = await itemOf(change, request)
+      const excess = month && excessOf(await bookOf(change, year), stored.name, month, newV)
       if (excess) return { excess }
       if (month) await setMonths(change, stored, year, { [month]: newV })
       else await setBudget(change, request, newV)
       await BUDGET_REQS.put(change, { ...request, st: '已通过' })
       const memo = `审批通过（${month ? `${month}月` : '年度'}）${request.memo}`
-      await logChange(change, { dept, item, from: oldV, to: newV, memo })
+      await logChange(change, { deptId, dept, itemId, item, from: oldV, to: newV, memo })
       return {}
     },
   },
@@ -102,6 +103,7 @@ export const waitingRequests: Waiting<'budget'> = {
     const theirs = pending.filter(({ byId }) => byId !== session.user)
     const items = theirs
       .slice(0, most)
+      .map(await namesToday({ sql, session }))
       .map(({ dept, item, oldV, newV, by }) => ({ dept, item, oldV, newV, by }))
     return { count: theirs.length, items }
   },

@@ -1,7 +1,8 @@
 /** The register of fixed assets, and each month's depreciation with its voucher. */
+import { isEdit } from '../../../api/edits'
 import {
   type Asset,
-  AssetEdit,
+  AssetFields,
   type AssetRecord,
   type AssetsApi,
   OfPeriod,
@@ -9,14 +10,17 @@ import {
 import { straightLine } from '../../../api/finance/ledger/depreciation'
 import { groupBy } from '../../../api/groups'
 import { round, sum, toCents, toYuan } from '../../../api/money'
-import { ById } from '../../../api/schemas'
+import { ById, Id, Saving } from '../../../api/schemas'
 import { lastDayOf } from '../../../api/times'
 import { checkedDay } from '../../base/days'
+import { edited } from '../../base/edits'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { type InCompany, list } from '../../base/lists'
 import { padded } from '../../base/numbers'
+import { renewRows, type Upgrade } from '../../base/upgrades'
 import { audit } from '../../messaging/notices'
 import { LINES } from '../../production/structure/records'
+import { holdersOf } from './asset-holders'
 import { checkedPeriod, EDIT, figureOf, READ, typedCents } from './requests'
 import { postVoucher } from './vouchers'
 
@@ -46,8 +50,9 @@ export const assets: Endpoints<AssetsApi> = {
     right: READ,
     async run(reading) {
       const all = await assetsOf(reading)
+      const { shown } = await holdersOf(reading)
       return {
-        list: all.toReversed(),
+        list: all.toReversed().map(shown),
         sum: {
           count: all.length,
           origin: sum(all, ({ origin_value }) => origin_value),
@@ -59,38 +64,52 @@ export const assets: Endpoints<AssetsApi> = {
     },
   },
 
-  'GET /fin/asset/cats': { right: READ, run: async () => ({ cats: Object.fromEntries(CATEGORIES) }) },
+  'GET /fin/asset/cats': {
+    right: READ,
+    async run(reading) {
+      const { depts, people } = await holdersOf(reading)
+      return { cats: Object.fromEntries(CATEGORIES), depts, people }
+    },
+  },
 
   'POST /fin/asset/save': {
     right: EDIT,
-    body: AssetEdit,
+    body: Saving({ id: Id }, AssetFields),
     async run(change) {
       const { body } = change
-      const category = CATEGORIES.get(body.cat) ?? refuse('请选择资产类别')
+      const holders = await holdersOf(change)
+      const before = isEdit(body) ? await assetOf(change, body.id) : undefined
+      const opened = before && holders.shown(before)
+      const typed = isEdit(body) ? edited<AssetFields>(AssetFields, opened!, body) : body
+      const category = CATEGORIES.get(typed.cat) ?? refuse('请选择资产类别')
       const fields = {
-        name: body.name.trim() || refuse('请填资产名称'),
-        cat: body.cat,
-        spec: body.spec.trim(),
-        origin_value: toYuan(typedCents(body.origin_value, '原值')),
-        buy_date: body.buy_date,
-        use_dept: body.use_dept.trim(),
-        location: body.location.trim(),
-        keeper: body.keeper.trim(),
-        dep_years: figureOf(body.dep_years, category.years),
-        salvage_rate: figureOf(body.salvage_rate, category.salvage),
+        name: typed.name.trim() || refuse('请填资产名称'),
+        cat: typed.cat,
+        spec: typed.spec.trim(),
+        origin_value: toYuan(typedCents(typed.origin_value, '原值')),
+        buy_date: typed.buy_date,
+        location: typed.location.trim(),
+        dep_years: figureOf(typed.dep_years, category.years),
+        salvage_rate: figureOf(typed.salvage_rate, category.salvage),
       }
       if (fields.origin_value <= 0) refuse('原值要大于 0')
       checkedDay(fields.buy_date, '购置日期')
       if (!(fields.dep_years >= 0.1 && fields.dep_years <= 100)) refuse('折旧年限请填 0.1 到 100 之间的数字')
       if (!(fields.salvage_rate >= 0 && fields.salvage_rate <= 100)) refuse('残值率请填 0 到 100 之间的数字')
 
-      const { id, code } = body.id
-        ? await FIXED_ASSETS.put(change, { ...(await assetOf(change, body.id)), ...fields })
-        : await addAsset(change, fields)
+      const [use_dept, keeper] = [typed.use_dept.trim(), typed.keeper.trim()]
+      const asset = {
+        ...fields,
+        ...(use_dept !== opened?.use_dept && holders.department(use_dept)),
+        ...(keeper !== opened?.keeper && holders.keeper(keeper)),
+      }
+      const { id, code } = before
+        ? await FIXED_ASSETS.put(change, { ...before, ...asset })
+        : await addAsset(change, { use_dept, keeper, ...asset })
       const acc_dep = toYuan((await bookedByAsset(change)).get(id) ?? 0)
       if (leftToDepreciate({ ...fields, acc_dep }) < 0) refuse(`应计折旧总额不能小于已计提的 ¥${acc_dep}`)
-      await audit(change, body.id ? '编辑固定资产' : '新增固定资产', `${code} ${fields.name}`)
-      return { code }
+      await audit(change, before ? '编辑固定资产' : '新增固定资产', `${code} ${fields.name}`)
+      return { id, code }
     },
   },
 
@@ -154,7 +173,7 @@ export const assets: Endpoints<AssetsApi> = {
             buy_date: '',
             use_dept: '',
             location: line.name,
-            keeper: line.leader === '—' ? '' : line.leader,
+            keeper: line.leader.name === '—' ? '' : line.leader.name,
             dep_years: years,
             salvage_rate: salvage,
           })
@@ -165,6 +184,17 @@ export const assets: Endpoints<AssetsApi> = {
       return { imported }
     },
   },
+}
+
+/** Links assets that name their department and keeper only in words. */
+export const linkHolders: Upgrade = async (change) => {
+  const { people, department, keeper } = await holdersOf(change)
+  await renewRows(change, FIXED_ASSETS, (asset) => {
+    if (asset.deptId || asset.keeperIs || !(asset.use_dept || asset.keeper)) return undefined
+    // A name that several bear never stands there alone.
+    const isClear = people.includes(asset.keeper)
+    return { ...asset, ...department(asset.use_dept), ...(isClear && keeper(asset.keeper)) }
+  })
 }
 
 export async function addAsset(change: InCompany, fields: Omit<AssetRecord, 'id' | 'code'>) {

@@ -70,7 +70,10 @@ async function take(next: Step) {
       return ask('POST /fin/voucher', { ...voucher, id: 0 })
     case 'edit': {
       if (!picked) return
-      const reply = await at.call('POST /fin/voucher', { token, body: { ...voucher, id: picked.id } })
+      const opened = picked.items.map(({ subject_code: code, debit, credit }) => ({ code, debit, credit }))
+      const was = { vdate: picked.vdate, items: opened }
+      const body = { id: picked.id, was, now: { vdate: `${next.period}-01`, items } }
+      const reply = await at.call('POST /fin/voucher', { token, body })
       if (picked.source === 'manual') expect(reply.ok).toBe(true)
       return
     }

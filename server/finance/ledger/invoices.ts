@@ -1,22 +1,26 @@
 /** The register of received invoices: checking, verifying and booking them. No tax authority is asked. */
+import { isEdit } from '../../../api/edits'
 import {
   ByIds,
+  CheckedInvoice,
   type FinanceInvoice,
   type FinanceInvoicesApi,
-  InvoiceEdit,
+  InvoiceDraft,
   type InvoiceFields,
   type Verdict,
 } from '../../../api/finance/ledger/invoices'
 import { expenseSubject, TAX_PAYABLE } from '../../../api/finance/ledger/subjects'
 import { groupBy } from '../../../api/groups'
 import { round, sum, toCents } from '../../../api/money'
-import { ById } from '../../../api/schemas'
+import { ById, Id, Saving } from '../../../api/schemas'
 import { dayText, instantOf, timeText } from '../../../api/times'
+import { edited } from '../../base/edits'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
 import type { InCompany } from '../../base/lists'
 import { audit } from '../../messaging/notices'
 import { PAYS } from '../../purchasing/hub/records'
+import { ITEMS } from '../expenses/records'
 import { EDIT, figureOf, READ } from './requests'
 import { postVoucher } from './vouchers'
 
@@ -56,7 +60,7 @@ export const invoices: Endpoints<FinanceInvoicesApi> = {
 
   'POST /fin/invoice/check': {
     right: READ,
-    body: InvoiceEdit,
+    body: CheckedInvoice,
     async run(change) {
       const fields = fieldsOf(change.body)
       const verdict = await verdictOn(change, change.body.id, fields)
@@ -68,21 +72,23 @@ export const invoices: Endpoints<FinanceInvoicesApi> = {
 
   'POST /fin/invoice/save': {
     right: EDIT,
-    body: InvoiceEdit,
+    body: Saving({ id: Id }, InvoiceDraft),
     async run(change) {
-      const { id } = change.body
-      const old = id ? await invoiceOf(change, id) : undefined
-      const fields = fieldsOf(change.body)
-      const { errs } = await verdictOn(change, id, fields)
-      if (errs.length) return { valid: false, errs }
+      const { body } = change
+      const old = isEdit(body) ? await invoiceOf(change, body.id) : undefined
+      const fields = fieldsOf(isEdit(body) ? edited<InvoiceDraft>(InvoiceDraft, old!, body) : body)
+      const { errs } = await verdictOn(change, old?.id ?? 0, fields)
+      if (errs.length) refuse(errs.join('\n'))
       const differs = (name: keyof InvoiceFields) => old?.[name] !== fields[name]
       if (old?.expense_id && (['number', 'amount', 'tax'] as const).some(differs))
         refuse('发票已入账，号码和金额不能修改，请先删除它的凭证')
       // A changed invoice has to be verified again.
-      if ((Object.keys(fields) as (keyof InvoiceFields)[]).some(differs))
-        await putInvoice(change, { ...unverified(fields), ...(old && { id, expense_id: old.expense_id }) })
+      const { id: itemId } = (await ITEMS.all(change)).find(({ name }) => name === fields.category) ?? {}
+      const kept = old && { id: old.id, expense_id: old.expense_id }
+      const invoice = { ...unverified(fields), itemId, ...kept }
+      if ((Object.keys(fields) as (keyof InvoiceFields)[]).some(differs)) await putInvoice(change, invoice)
       await audit(change, old ? '编辑发票' : '录入发票', `${fields.number} ¥${fields.total}`)
-      return { valid: true, errs }
+      return { id: invoice.id }
     },
   },
 
@@ -126,7 +132,11 @@ export const invoices: Endpoints<FinanceInvoicesApi> = {
       if (!open.length) return { created: 0, vno: '', total: 0, msg: '无可入账发票' }
       const cents = (own: FinanceInvoice[], name: 'amount' | 'tax' | 'total') =>
         sum(own, (invoice) => toCents(invoice[name]))
-      const bySubject = groupBy(open, ({ category }) => expenseSubject(category))
+      const subjects = new Map((await ITEMS.all(change)).map(({ id, subject }) => [id, subject]))
+      const bySubject = groupBy(
+        open,
+        ({ itemId = 0, category }) => subjects.get(itemId) ?? expenseSubject(category),
+      )
       const { id, vno } = await postVoucher(change, {
         source: 'expense',
         summary: `发票入账 ${open[0]!.number}${open.length > 1 ? ` 等 ${open.length} 张` : ''}`,
@@ -144,7 +154,7 @@ export const invoices: Endpoints<FinanceInvoicesApi> = {
   },
 }
 
-function fieldsOf(typed: InvoiceEdit): InvoiceFields {
+function fieldsOf(typed: InvoiceDraft): InvoiceFields {
   const plain = (text: string) => text.normalize('NFKC').replace(/\s/g, '').toUpperCase()
   // What is no number becomes -1, which the check refuses like every negative amount.
   const yuan = (figure: number) => (Number.isNaN(figure) ? -1 : round(figure))
@@ -229,7 +239,16 @@ export async function invoicesOf(at: InCompany): Promise<FinanceInvoice[]> {
   const rows = await at.sql<Stored>`
     select voucher, data from fin_invoices where company = ${at.session.company} order by id desc`
   const payments = await paymentsByInvoice(at)
-  return rows.map(fromRow).map((invoice) => ({ ...invoice, payment: payments.get(invoice.number) }))
+  const categoryOf = await categories(at)
+  return rows.map(fromRow).map((invoice) => {
+    return { ...invoice, category: categoryOf(invoice), payment: payments.get(invoice.number) }
+  })
+}
+
+/** Answers how to call an invoice's category: by the name that its expense item has today. */
+async function categories(at: InCompany) {
+  const items = new Map((await ITEMS.all(at)).map(({ id, name }) => [id, name]))
+  return ({ itemId = 0, category }: FinanceInvoice) => items.get(itemId) ?? category
 }
 
 /** Purchasing books the goods and their payment itself. Posting such an invoice here would pay it a second time. */
@@ -237,10 +256,11 @@ async function paymentsByInvoice(at: InCompany) {
   return new Map((await PAYS.all(at)).map(({ no, invoice }) => [invoice?.no, no]))
 }
 
-async function invoiceOf({ sql, session }: InCompany, id: number) {
-  const [row] = await sql<Stored>`
-    select voucher, data from fin_invoices where company = ${session.company} and id = ${id}`
-  return fromRow(row ?? refuse('发票不存在，可能已被删除'))
+async function invoiceOf(at: InCompany, id: number) {
+  const [row] = await at.sql<Stored>`
+    select voucher, data from fin_invoices where company = ${at.session.company} and id = ${id}`
+  const invoice = fromRow(row ?? refuse('发票不存在，可能已被删除'))
+  return { ...invoice, category: (await categories(at))(invoice) }
 }
 
 async function chosen(at: InCompany, ids: number[]) {

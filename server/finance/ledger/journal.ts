@@ -1,10 +1,12 @@
 /** The list of a month's vouchers, and writing, changing and deleting one by hand. */
-import { type Voucher, VoucherEdit, type VouchersApi } from '../../../api/finance/ledger/books'
+import { isEdit } from '../../../api/edits'
+import { type Voucher, NewVoucher, VoucherFields, type VouchersApi } from '../../../api/finance/ledger/books'
 import type { VoucherSource } from '../../../api/finance/ledger/sources'
 import { SUBJECTS } from '../../../api/finance/ledger/subjects'
 import { groupBy } from '../../../api/groups'
 import { sum, toYuan } from '../../../api/money'
-import { ById } from '../../../api/schemas'
+import { ById, Id, Saving } from '../../../api/schemas'
+import { edited } from '../../base/edits'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import type { InCompany } from '../../base/lists'
 import { audit } from '../../messaging/notices'
@@ -19,9 +21,11 @@ interface Stored {
   id: number
   vno: string
   period: string
+  vdate: string
   source: VoucherSource
   source_key: string | null
   summary: string
+  attach: number
 }
 
 export const journal: Endpoints<VouchersApi> = {
@@ -60,15 +64,16 @@ export const journal: Endpoints<VouchersApi> = {
 
   'POST /fin/voucher': {
     right: EDIT,
-    body: VoucherEdit,
+    body: Saving({ id: Id }, NewVoucher),
     async run(change) {
-      const draft = draftOf(change.body)
-      const { id } = change.body
-      const { vno } = await (id
-        ? edit(change, await storedVoucher(change, id), draft)
-        : postVoucher(change, draft))
-      await audit(change, id ? '修改凭证' : '新建凭证', `${vno} ${draft.summary}`)
-      return { vno }
+      const { body } = change
+      const old = isEdit(body) ? await storedVoucher(change, body.id) : undefined
+      const draft = draftOf(
+        isEdit(body) ? edited<NewVoucher>(VoucherFields, await fieldsOf(change, old!), body) : body,
+      )
+      const { id, vno } = await (old ? edit(change, old, draft) : postVoucher(change, draft))
+      await audit(change, old ? '修改凭证' : '新建凭证', `${vno} ${draft.summary}`)
+      return { id, vno }
     },
   },
 
@@ -86,7 +91,7 @@ export const journal: Endpoints<VouchersApi> = {
   },
 }
 
-function draftOf({ period, vdate, attach, summary, items }: VoucherEdit) {
+function draftOf({ period, vdate, attach, summary, items }: NewVoucher) {
   const count = figureOf(attach)
   if (!Number.isInteger(count) || count < 0) refuse('附件张数请填整数')
   const date = vdate || `${period}-01`
@@ -101,8 +106,7 @@ function draftOf({ period, vdate, attach, summary, items }: VoucherEdit) {
 
 /** The voucher keeps its source. What a register has booked with it may move to other accounts, but not change. */
 async function edit(change: InCompany, old: Stored, draft: ReturnType<typeof draftOf>) {
-  const before = await change.sql<Line>`select code, debit, credit, dept, memo from fin_lines
-    where company = ${change.session.company} and voucher = ${old.id} order by place`
+  const before = await linesOf(change, old)
   const differs = (figure: (line: Omit<Line, 'dept' | 'memo'>) => number) =>
     sum(before, figure) !== sum(draft.lines, figure)
   if (old.source === 'depreciation') {
@@ -120,16 +124,27 @@ async function edit(change: InCompany, old: Stored, draft: ReturnType<typeof dra
     const at = before.findIndex(({ code }) => code === line.code)
     return { ...(at < 0 ? {} : before.splice(at, 1)[0]), ...line }
   })
-  return replaceVoucher(change, old, {
-    ...draft,
-    source: old.source,
-    key: old.source_key ?? undefined,
-    lines,
+  const { source, source_key: key } = old
+  return replaceVoucher(change, old, { ...draft, source, key: key ?? undefined, lines })
+}
+
+function linesOf({ sql, session }: InCompany, { id }: Stored) {
+  return sql<Line>`select code, debit, credit, dept, memo from fin_lines
+    where company = ${session.company} and voucher = ${id} order by place`
+}
+
+/** The voucher as its editor shows it. */
+async function fieldsOf(at: InCompany, old: Stored) {
+  const { period, vdate, attach, summary } = old
+  const items = (await linesOf(at, old)).map(({ code, debit, credit }) => {
+    return { code, debit: toYuan(debit), credit: toYuan(credit) }
   })
+  return { period, vdate, attach, summary, items }
 }
 
 async function storedVoucher({ sql, session }: InCompany, id: number) {
-  const [voucher] = await sql<Stored>`select id, vno, period, source, source_key, summary from fin_vouchers
+  const [voucher] = await sql<Stored>`
+    select id, vno, period, vdate, source, source_key, summary, attach from fin_vouchers
     where company = ${session.company} and id = ${id}`
   return voucher ?? refuse('凭证不存在，可能已被删除')
 }

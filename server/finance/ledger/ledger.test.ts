@@ -1,5 +1,5 @@
 import { describe, expect, test } from 'vitest'
-import type { Report } from '../../../api/finance/ledger/books'
+import type { Report, Voucher } from '../../../api/finance/ledger/books'
 import { dayText, thisMonth } from '../../../api/times'
 import { OTHER_COMPANY, shareTestApp } from '../../testing/app'
 import { postPayment, postReceipt, postWages } from './automatic'
@@ -9,9 +9,19 @@ const token = await at.signIn('admin', OTHER_COMPANY)
 const call = <Key extends string>(key: Key, body?: unknown) => at.call(key, { token, body })
 
 type Line = [code: string, debit: number, credit?: number]
-function save(vdate: string, lines: Line[], id = 0) {
-  const items = lines.map(([code, debit, credit = 0]) => ({ code, debit, credit }))
-  return call('POST /fin/voucher', { id, period: '2010-01', vdate, attach: '', summary: '摘要', items })
+const itemsOf = (lines: Line[]) => lines.map(([code, debit, credit = 0]) => ({ code, debit, credit }))
+const save = (vdate: string, lines: Line[]) =>
+  call('POST /fin/voucher', {
+    period: '2010-01',
+    vdate,
+    attach: '',
+    summary: '摘要',
+    items: itemsOf(lines),
+  })
+function edit({ id, vdate, items }: Voucher, date: string, lines: Line[]) {
+  const opened = items.map(({ subject_code: code, debit, credit }) => ({ code, debit, credit }))
+  const now = { vdate: date, items: itemsOf(lines) }
+  return call('POST /fin/voucher', { id, was: { vdate, items: opened }, now })
 }
 const transfer = (debit: string, credit: string, yuan: number): Line[] => [
   [debit, yuan],
@@ -54,12 +64,16 @@ describe('vouchers', () => {
       data: { vno: '记-201003-001' },
     })
     const [voucher] = await vouchersOf('2010-03')
-    await save('2010-03-05', [['6602', 7]], voucher!.id)
+    await edit(voucher!, '2010-03-05', [['6602', 7]])
     expect(await vouchersOf('2010-03')).toEqual([voucher])
-    expect(await save('2010-03-09', transfer('6602', '1001', 9), voucher!.id)).toMatchObject({
+    expect(await edit(voucher!, '2010-03-09', transfer('6602', '1001', 9))).toMatchObject({
       data: { vno: '记-201003-001' },
     })
-    expect(await save('2010-04-01', transfer('6602', '1001', 9), voucher!.id)).toMatchObject({
+    expect(await edit(voucher!, '2010-03-20', transfer('6602', '1001', 8))).toMatchObject({
+      msg: '「凭证日期」刚被其他人改为「2010-03-09」，请核对后再保存',
+    })
+    const [now] = await vouchersOf('2010-03')
+    expect(await edit(now!, '2010-04-01', transfer('6602', '1001', 9))).toMatchObject({
       data: { vno: '记-201004-001' },
     })
     expect(await vouchersOf('2010-03')).toEqual([])
@@ -105,14 +119,15 @@ describe('statements', () => {
   })
 
   test('a manual amount counts in its month until the booked one is entered again', async () => {
-    const enter = (key: string, amount: number) =>
-      call('POST /fin/entry', { period: thisMonth(), items: [{ key, amount }] })
+    const enter = (key: string, amount: number, was = 0) =>
+      call('POST /fin/entry', { period: thisMonth(), key, was: { amount: was }, now: { amount } })
     expect(await enter('assets', 1)).toMatchObject({ msg: '该行由公式自动计算，不需手工填写' })
     await enter('cash', 46_000)
     expect(await reportOf(thisMonth())).toMatchObject({ balanced: false, diff: -260, cash_match: false })
     expect([await stateOf('资产负债表平衡'), await stateOf('现金核对')]).toEqual(['missing', 'missing'])
     expect(await reportOf('2011-12')).toMatchObject({ balanced: true })
-    await enter('cash', 46_260)
+    expect(await enter('cash', 1)).toMatchObject({ msg: '「金额」刚被其他人改为「46000」，请核对后再保存' })
+    await enter('cash', 46_260, 46_000)
     await save(dayText(), transfer('6602', '1001', 5))
     expect(await reportOf(thisMonth())).toMatchObject({ balanced: true, cash_bs: 46_255 })
   })
@@ -151,8 +166,9 @@ describe('fixed assets', () => {
     expect((await call('GET /fin/asset/dep?period=2013-03')).data!.list).toEqual([
       { asset_id: 1, amount: 1152, acc_after: 2304 },
     ])
-    expect(await call('POST /fin/asset/save', { ...asset, id: 1, origin_value: 2000 })).toMatchObject({
-      ok: false,
+    const cheaper = { id: 1, was: { origin_value: 86_400 }, now: { origin_value: 2000 } }
+    expect(await call('POST /fin/asset/save', cheaper)).toMatchObject({
+      msg: '应计折旧总额不能小于已计提的 ¥2304',
     })
 
     const [voucher] = await vouchersOf('2013-02')
@@ -160,8 +176,8 @@ describe('fixed assets', () => {
       vdate: '2013-02-28',
       items: [{ subject_code: '5101' }, { credit: 1152 }],
     })
-    expect(await save('2013-02-28', transfer('5101', '1602', 1), voucher!.id)).toMatchObject({ ok: false })
-    expect(await save('2013-02-28', transfer('6602', '1602', 1152), voucher!.id)).toMatchObject({ ok: true })
+    expect(await edit(voucher!, '2013-02-28', transfer('5101', '1602', 1))).toMatchObject({ ok: false })
+    expect(await edit(voucher!, '2013-02-28', transfer('6602', '1602', 1152))).toMatchObject({ ok: true })
     await call('POST /fin/voucher/del', { id: voucher!.id })
     expect(await run('2013-02')).toMatchObject({ count: 1, amount: 1152 })
     await call('POST /fin/asset/del', { id: 1 })
@@ -210,7 +226,7 @@ describe('invoices', () => {
   test('an invoice is entered once and booked once, until its voucher is deleted', async () => {
     await call('POST /fin/invoice/save', invoice)
     expect(await call('POST /fin/invoice/save', { ...invoice, number: '1234 5678' })).toMatchObject({
-      data: { valid: false },
+      msg: '发票号码 12345678 已录入过，不能重复录入',
     })
     await call('POST /fin/invoice/save', { ...invoice, number: '87654321', tax: 80 })
     const ids = (await all()).map(({ id }) => id)
@@ -225,7 +241,8 @@ describe('invoices', () => {
     const { items } = (await vouchersOf(thisMonth())).find((voucher) => voucher.id === expense_id)!
     expect(items.map(({ subject_code }) => subject_code)).toEqual(['6601', '2221', '1002'])
     expect(await call('POST /fin/invoice/del', { id })).toMatchObject({ ok: false })
-    expect(await call('POST /fin/invoice/save', { ...invoice, id, amount: 5 })).toMatchObject({ ok: false })
+    const edit = { id, was: { tax: 60, total: 1060 }, now: { tax: 0, total: 1000 } }
+    expect((await call('POST /fin/invoice/save', edit)).msg).toContain('发票已入账')
 
     await call('POST /fin/voucher/del', { id: expense_id })
     expect(await post()).toBe(1060)

@@ -1,4 +1,5 @@
 /** The balances with which the books begin, pasted from the trial balance of the system that was used before. */
+import { cellsOf } from '../../../api/csv'
 import { type OpeningsApi, OpeningText } from '../../../api/finance/ledger/books'
 import { SUBJECTS } from '../../../api/finance/ledger/subjects'
 import { sum, toCents, toYuan } from '../../../api/money'
@@ -77,10 +78,4 @@ function readOpenings(text: string) {
     found.set(code, { code, debit: held.debit + toCents(debit), credit: held.credit + toCents(credit) })
   }
   return { found: [...found.values()], missed }
-}
-
-/** Where tabs part the cells, or a cell stands in quotes, commas group the digits. */
-function cellsOf(line: string) {
-  const ungrouped = line.replace(/"([^"]*)"/g, (_, cell: string) => cell.replaceAll(',', ''))
-  return ungrouped.split(line.includes('\t') ? '\t' : /[,，]/).map((cell) => cell.trim())
 }

@@ -1,6 +1,7 @@
 /** The three statements, the trial balance and each subject's ledger. They are worked out when asked for. */
 import {
-  Entries,
+  Entry,
+  LineOfPeriod,
   type Report,
   type ReportsApi,
   type StatementLine,
@@ -8,7 +9,9 @@ import {
 } from '../../../api/finance/ledger/books'
 import { CASH_SUBJECTS, SUBJECTS } from '../../../api/finance/ledger/subjects'
 import { sum, toYuan } from '../../../api/money'
+import { Editing } from '../../../api/schemas'
 import { thisMonth } from '../../../api/times'
+import { edited } from '../../base/edits'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import type { InCompany } from '../../base/lists'
 import { audit } from '../../messaging/notices'
@@ -43,22 +46,24 @@ export const reports: Endpoints<ReportsApi> = {
 
   'POST /fin/entry': {
     right: EDIT,
-    body: Entries,
+    body: Editing(LineOfPeriod.properties, Entry),
     async run(change) {
       const { sql, session, body } = change
+      const { key } = body
       const period = checkedPeriod(body.period)
-      const balances = await balancesOf(change, period)
-      for (const { key, amount } of body.items) {
-        const rule = RULES.get(key) ?? refuse('报表中没有这一行')
-        if ('plus' in rule) return refuse('该行由公式自动计算，不需手工填写')
-        const cents = typedCents(amount, '金额')
-        await sql`delete from fin_entries where company = ${session.company} and period = ${period} and key = ${key}`
-        // Entering what the books say lets the line follow the books again.
-        if (cents !== bookedAmount(rule, balances))
-          await sql`insert into fin_entries (company, period, key, amount)
-            values (${session.company}, ${period}, ${key}, ${cents})`
-        await audit(change, '录入报表金额', `${period} ${rule.name.trim()} ${toYuan(cents)}`)
-      }
+      const rule = RULES.get(key) ?? refuse('报表中没有这一行')
+      if ('plus' in rule) return refuse('该行由公式自动计算，不需手工填写')
+      const [entry] = await sql<{ amount: number }>`select amount from fin_entries
+        where company = ${session.company} and period = ${period} and key = ${key}`
+      // What the books say moves with every voucher. Only an amount that somebody has entered stands in the way.
+      const { amount } = edited(Entry, { amount: toYuan(entry?.amount ?? 0) }, body)
+      const cents = typedCents(amount, '金额')
+      await sql`delete from fin_entries where company = ${session.company} and period = ${period} and key = ${key}`
+      // Entering what the books say lets the line follow the books again.
+      if (cents !== bookedAmount(rule, await balancesOf(change, period)))
+        await sql`insert into fin_entries (company, period, key, amount)
+          values (${session.company}, ${period}, ${key}, ${cents})`
+      await audit(change, '录入报表金额', `${period} ${rule.name.trim()} ${toYuan(cents)}`)
       return null
     },
   },

@@ -1,5 +1,6 @@
 /** Who may use the books, and what they typed, ready to be stored. */
 import { toCents } from '../../../api/money'
+import { typedNumber } from '../../../api/numbers'
 import { refuse } from '../../base/endpoints'
 
 export const READ = { module: 'fin' } as const
@@ -10,8 +11,8 @@ export const checkedPeriod = (text = '') =>
 
 /** The number in a typed text: `empty` where nothing was typed, NaN where it is none or too large to book. */
 export function figureOf(typed: number | string, empty = 0) {
-  const text = String(typed).replace(/[,\s]/g, '')
-  const figure = text ? Number(text) : empty
+  const text = String(typed).trim()
+  const figure = text ? typedNumber(text) : empty
   return Math.abs(figure) <= 1e11 ? figure : NaN
 }
 

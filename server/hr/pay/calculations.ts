@@ -1,4 +1,5 @@
 /** Reckoning a month's pay, correcting it, and submitting a department's for approval. */
+import { stateOf } from '../../../api/approval/documents/record'
 import { namesOf, nodeOf, stopsAt } from '../../../api/approval/flows'
 import { DEMO_COMPANY, DEMO_PEOPLE, DEMO_STAFF } from '../../../api/demo'
 import { HOURS_A_DAY } from '../../../api/hr/choices'
@@ -17,26 +18,32 @@ import {
   Adjustment,
   OfDept,
   OfMonth,
+  OfSlip,
   type PayrollApi,
   type Payslip,
-  SlipEdit,
+  SlipFields,
   Submission,
 } from '../../../api/hr/payroll'
 import { round } from '../../../api/money'
+import { demoWho } from '../../../api/org/demo-employees'
 import { inScope } from '../../../api/org/employee-rules'
+import { Editing } from '../../../api/schemas'
 import { timeText } from '../../../api/times'
 import { whoOf } from '../../approval/documents/approvers'
 import { fileDocument, onStatus } from '../../approval/documents/door'
 import { FLOWS } from '../../approval/forms/lists'
+import { edited } from '../../base/edits'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
 import { type Acting, type InCompany, list } from '../../base/lists'
 import { padded } from '../../base/numbers'
+import type { Upgrade } from '../../base/upgrades'
 import { audit } from '../../messaging/notices'
-import { enrolMembers, scopeOf } from '../../org/employees'
+import { departmentId, departmentNames, NO_DEPT } from '../../org/department-ids'
+import { employeeByNo, enrolMembers, scopeOf } from '../../org/employees'
 import { ownerOf } from '../../org/people'
 import { demoWork } from '../demo'
-import { checkedMonth, EDIT, employeeByNo, READ } from '../staff'
+import { checkedMonth, EDIT, READ } from '../staff'
 import { talliesOf } from '../tallies'
 import { keepAndBook, keepSlip, paidEarlierInYear, payrollOf, slipOf } from './payslips'
 import { piecesOf } from './pieces'
@@ -110,10 +117,12 @@ export const calculations: Endpoints<CalculationsApi> = {
       await enrolMembers(change)
       await ensureSalaryFlow(change)
       const scope = await scopeOf(change)
-      const dept = body.dept === ALL_DEPTS && !scope.all ? scope.dept! : body.dept
+      const own = (await departmentNames(change)).get(scope.dept!) ?? NO_DEPT
+      const dept = body.dept === ALL_DEPTS && !scope.all ? own : body.dept
       const slips = ofDept((await payrollOf(change, month)).slips, dept)
       if (!slips.length) refuse('该部门暂无员工')
-      await refuseSecond(change, month, dept)
+      const deptId = dept === ALL_DEPTS ? undefined : await departmentId(change.sql, session.company, dept)
+      await refuseSecond(change, month, deptId)
       // From now on the figures are those that were submitted, whatever changes in the records.
       for (const slip of slips) if (!slip.rev) await keepSlip(change, slip)
 
@@ -126,6 +135,7 @@ export const calculations: Endpoints<CalculationsApi> = {
         no,
         month,
         dept,
+        deptId,
         by: session.name,
         st: '待审批',
         emps: slips.map(({ no }) => no),
@@ -146,7 +156,7 @@ export const calculations: Endpoints<CalculationsApi> = {
         source: 'salary',
         no,
         type: TYPE,
-        dept,
+        ...(deptId === undefined ? { deptId: 0, dept } : { deptId }),
         vals,
         confidential,
       })
@@ -181,18 +191,18 @@ export const calculations: Endpoints<CalculationsApi> = {
 
   'POST /hr/pay/edit': {
     right: EDIT,
-    body: SlipEdit,
+    body: Editing(OfSlip.properties, SlipFields),
     async run(change) {
       const { body, session } = change
       const { no, month } = body
-      const slip = await slipOf(change, month, no)
-      if (!isOpen(slip)) refuse('已确认的工资条不可修改')
-      if (slip.rev !== body.rev) refuse('这张工资条刚被其他人修改过，请重新打开后再保存')
-      const changes = FIGURE_KEYS.map((k) => ({ k, from: slip[k], to: round(body[k]) })).filter(
+      const before = await slipOf(change, month, no)
+      if (!isOpen(before)) refuse('已确认的工资条不可修改')
+      const slip = edited(SlipFields, before, body)
+      for (const key of FIGURE_KEYS) slip[key] = round(slip[key])
+      const changes = FIGURE_KEYS.map((k) => ({ k, from: before[k], to: slip[k] })).filter(
         ({ from, to }) => from !== to,
       )
-      for (const { k, to } of changes) slip[k] = to
-      await keepAndBook(change, month, [{ ...slip, note: body.note }])
+      await keepAndBook(change, month, [slip])
       if (changes.length)
         await PAYLOG.put(change, { id: newId(), no, month, at: timeText(), by: session.name, changes })
       await audit(
@@ -230,15 +240,15 @@ export const calculations: Endpoints<CalculationsApi> = {
 
 onStatus('salary', async (change, { no, st }) => {
   const calculation = (await CALCULATIONS.get(change, no))!
-  if (st === '待审批') await refuseSecond(change, calculation.month, calculation.dept)
+  if (stateOf(st).waits) await refuseSecond(change, calculation.month, calculation.deptId)
   await CALCULATIONS.put(change, { ...calculation, st })
 })
 
 const isOpen = ({ st }: Payslip) => st !== '已确认'
 
-async function refuseSecond(at: InCompany, month: string, dept: string) {
+async function refuseSecond(at: InCompany, month: string, deptId: number | undefined) {
   const waiting = (await CALCULATIONS.all(at, { during: month })).find(
-    (each) => each.dept === dept && each.st === '待审批',
+    (each) => each.deptId === deptId && stateOf(each.st).waits,
   )
   if (waiting) refuse(`该部门本月核算单正在审批中：${waiting.no}`)
 }
@@ -270,7 +280,7 @@ async function ensureSalaryFlow(change: InCompany) {
   const owner = whoOf(await ownerOf(change))
   const isDemo = change.session.company === DEMO_COMPANY
   const supervisor = isDemo ? whoOf(DEMO_PEOPLE[1]!) : owner
-  const accountant = isDemo ? { id: 0, name: DEMO_STAFF.accountant } : owner
+  const accountant = isDemo ? demoWho(DEMO_STAFF.accountant) : owner
   await FLOWS.put(change, {
     // The company may have renamed an earlier one.
     id: (await FLOWS.get(change, 'salary')) ? `salary-${newId()}` : 'salary',
@@ -287,4 +297,14 @@ async function ensureSalaryFlow(change: InCompany) {
       nodeOf('财务打款', accountant),
     ],
   })
+}
+
+/** Calculations once named their department. */
+export const linkCalculations: Upgrade = async (change) => {
+  for (const calculation of await CALCULATIONS.all(change)) {
+    const { dept } = calculation
+    if (dept === ALL_DEPTS) continue
+    const deptId = await departmentId(change.sql, change.session.company, dept)
+    await CALCULATIONS.put(change, { ...calculation, deptId })
+  }
 }

@@ -1,11 +1,13 @@
 /** The pay sheet, paying, and each employee's own payslip. */
-import { calcsFor, ALL_DEPTS, money, payCalc, payTotals } from '../../../api/hr/pay-rules'
+import { stateOf } from '../../../api/approval/documents/record'
+import { money, payCalc, payTotals } from '../../../api/hr/pay-rules'
 import { OfSlip, Payment, type PayrollApi, type PaySheet, Receipt } from '../../../api/hr/payroll'
 import { thisMonth, timeText } from '../../../api/times'
 import { findDocument } from '../../approval/documents/store'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import type { InCompany } from '../../base/lists'
 import { audit, notify } from '../../messaging/notices'
+import { departmentNames } from '../../org/department-ids'
 import { ownRecord, scopeOf } from '../../org/employees'
 import { checkedMonth, EDIT, READ } from '../staff'
 import { CALCULATIONS, type CalculationsApi, hasSalaryFlow } from './calculations'
@@ -28,12 +30,14 @@ export const payments: Endpoints<Omit<PayrollApi, keyof CalculationsApi>> = {
       const scope = await scopeOf(reading)
       const all = await CALCULATIONS.all(reading, { during: month })
       const calcs: PaySheet['calcs'] = []
-      for (const { no, dept, by, st } of calcsFor(all, scope.all ? ALL_DEPTS : scope.dept!)) {
+      const names = await departmentNames(reading)
+      const seen = all.filter(({ deptId }) => scope.all || deptId === undefined || deptId === scope.dept)
+      for (const { no, dept, deptId = 0, by, st } of seen) {
         const { cur, nodes, log } = (await findDocument(reading, no))!
         calcs.unshift({
           no,
           month,
-          dept,
+          dept: names.get(deptId) ?? dept,
           by,
           st,
           cur,
@@ -71,7 +75,14 @@ export const payments: Endpoints<Omit<PayrollApi, keyof CalculationsApi>> = {
       await keepAndBook(change, month, paid)
       for (const slip of paid) {
         const text = `实发 ${money(payCalc(slip).net)}，请查收并确认`
-        await notify(change, employees.get(slip.no)!.userId ?? [], `💰 ${month} 工资条已发放`, text, '工资')
+        await notify(
+          change,
+          employees.get(slip.no)!.userId ?? [],
+          `💰 ${month} 工资条已发放`,
+          text,
+          '工资',
+          month,
+        )
       }
       if (no) await audit(change, '发放工资条', `${waiting[0]!.name} ${money(net)}`)
       else await audit(change, '批量发放工资', `${waiting.length} 人`)
@@ -130,5 +141,5 @@ export const payments: Endpoints<Omit<PayrollApi, keyof CalculationsApi>> = {
 /** The employee numbers that the month's passed calculations cover. */
 async function approvedIn(at: InCompany, month: string) {
   const calculations = await CALCULATIONS.all(at, { during: month })
-  return new Set(calculations.flatMap(({ st, emps }) => (st === '已通过' ? emps : [])))
+  return new Set(calculations.flatMap(({ st, emps }) => (stateOf(st).passed ? emps : [])))
 }

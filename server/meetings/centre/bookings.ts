@@ -2,7 +2,7 @@
 import { type Booking, type BookingsApi, NewBooking } from '../../../api/meetings/bookings'
 import { Decision } from '../../../api/meetings/fields'
 import { DeviceCommand } from '../../../api/meetings/rooms'
-import { clockText, meetNowStr, minutesOf } from '../../../api/meetings/rules'
+import { BOOKING, type BookingStatus, clockText, meetNowStr, minutesOf } from '../../../api/meetings/rules'
 import { ById } from '../../../api/schemas'
 import { dayText, instantOf, MINUTE } from '../../../api/times'
 import { mayUse } from '../../base/caller'
@@ -11,8 +11,9 @@ import { newId } from '../../base/ids'
 import type { Job } from '../../base/jobs'
 import type { Waiting } from '../../base/subsystem'
 import { notify } from '../../messaging/notices'
+import { memberById } from '../../org/people'
 import { officeDevices, switchDevice } from './park'
-import type { Asking } from './people'
+import { type Asking, peopleOf } from './people'
 import { findRoom, KEEPS_ROOMS } from './rooms'
 
 export const bookingsTables = [
@@ -24,8 +25,6 @@ export const bookingsTables = [
   create index meet_bookings_by_day on meet_bookings (company, day);
   create index meet_bookings_to_remind on meet_bookings (remind_at) where remind_at is not null`,
 ]
-
-const [WAITING, CONFIRMED, REFUSED, CANCELLED] = [0, 1, 2, 3]
 
 interface Row extends Omit<Booking, 'date' | 'start' | 'end' | 'can_ctrl' | 'can_approve'> {
   company: number
@@ -42,7 +41,7 @@ export const bookings: Endpoints<BookingsApi> = {
       const rows = query.mine
         ? await ownRows(asking)
         : await sql<Row>`select * from meet_bookings
-            where company = ${session.company} and day = ${String(query.date ?? dayText())} and status <= ${CONFIRMED}
+            where company = ${session.company} and day = ${String(query.date ?? dayText())} and status <= ${BOOKING.confirmed}
             order by starts, id`
       return { list: await shown(asking, rows) }
     },
@@ -51,7 +50,7 @@ export const bookings: Endpoints<BookingsApi> = {
   'GET /meet/mybookings': {
     right: 'member',
     async run(asking) {
-      const rows = (await ownRows(asking)).filter(({ status }) => status === CONFIRMED)
+      const rows = (await ownRows(asking)).filter(({ status }) => status === BOOKING.confirmed)
       return { list: await shown(asking, rows) }
     },
   },
@@ -83,7 +82,7 @@ export const bookings: Endpoints<BookingsApi> = {
     body: NewBooking,
     async run(change) {
       const row = await book(change, change.body)
-      const waits = row.status === WAITING
+      const waits = row.status === BOOKING.waiting
       await tellAdmins(change, row, waits ? '📝 会议室预约待审批' : '📅 会议室有新预约')
       return { id: row.id, need_approve: waits }
     },
@@ -95,15 +94,15 @@ export const bookings: Endpoints<BookingsApi> = {
     async run(change) {
       const row = await mustFind(change, change.body.id)
       if (!(await administered(change))(row)) refuse('只有该会议室的管理员可以审批')
-      if (row.status !== WAITING) refuse('该预约已处理或已取消')
+      if (row.status !== BOOKING.waiting) refuse('该预约已处理或已取消')
       const agreed = change.body.action === 'ok'
-      await setStatus(change, row, agreed ? CONFIRMED : REFUSED)
+      await setStatus(change, row, agreed ? BOOKING.confirmed : BOOKING.refused)
       await notify(
         change,
         row.user_id,
         agreed ? '✅ 会议室预约已通过' : '❌ 会议室预约被拒绝',
         describe(row),
-        '会议',
+        '会议室',
       )
       return null
     },
@@ -117,12 +116,12 @@ export const bookings: Endpoints<BookingsApi> = {
       const row = await mustFind(change, change.body.id)
       const isOwn = row.user_id === session.user
       if (!isOwn && !(await administered(change))(row)) refuse('只有预约人或会议室管理员可以取消')
-      if (row.status > CONFIRMED) refuse('该预约已取消或已被拒绝')
-      await setStatus(change, row, CANCELLED)
+      if (row.status > BOOKING.confirmed) refuse('该预约已取消或已被拒绝')
+      await setStatus(change, row, BOOKING.cancelled)
       await sql`update meet_sessions set booking_id = 0 where company = ${session.company} and booking_id = ${row.id}`
       await tellAdmins(change, row, '🚫 会议室预约已取消')
       if (!isOwn)
-        await notify(change, row.user_id, `🚫 ${session.name}取消了你的会议室预约`, describe(row), '会议')
+        await notify(change, row.user_id, `🚫 ${session.name}取消了你的会议室预约`, describe(row), '会议室')
       return null
     },
   },
@@ -156,14 +155,14 @@ export async function book(change: Asking, booking: NewBooking, now = Date.now()
   // The hour that is running can still be booked.
   if (begins + 60 * MINUTE <= now || `${date} ${end}` <= meetNowStr(now)) refuse('不能预约已经过去的时间')
   const [other] = await sql<Row>`select * from meet_bookings
-    where company = ${session.company} and day = ${date} and room_id = ${room.id} and status <= ${CONFIRMED}
+    where company = ${session.company} and day = ${date} and room_id = ${room.id} and status <= ${BOOKING.confirmed}
       and starts < ${end} and ends > ${start} order by starts`
-  if (other) refuse(`${other.starts}-${other.ends} 已被${other.user_name}预约`)
+  if (other) refuse(`${other.starts}-${other.ends} 已被${await bookerOf(change, other)}预约`)
   const [row] =
     await sql<Row>`insert into meet_bookings (company, id, room_id, room_name, room_loc, user_id, user_name,
       title, day, starts, ends, attendees, dept, note, status, remind_at)
     values (${session.company}, ${newId()}, ${room.id}, ${room.name}, ${room.location}, ${session.user}, ${session.name},
-      ${title}, ${date}, ${start}, ${end}, ${attendees}, ${dept}, ${note}, ${room.need_approve ? WAITING : CONFIRMED},
+      ${title}, ${date}, ${start}, ${end}, ${attendees}, ${dept}, ${note}, ${room.need_approve ? BOOKING.waiting : BOOKING.confirmed},
       ${remind_min && begins > now ? begins - remind_min * MINUTE : null})
     returning *`
   return row!
@@ -175,10 +174,10 @@ export const bookingReminders: Job = {
   async run({ sql }, now) {
     const today = dayText(0, now)
     const due = await sql<Row>`update meet_bookings set remind_at = null
-      where remind_at <= ${now} and (status <> ${WAITING} or day < ${today}) returning *`
+      where remind_at <= ${now} and (status <> ${BOOKING.waiting} or day < ${today}) returning *`
     for (const row of due) {
-      if (row.status === CONFIRMED && !isOver(row, now))
-        await notify({ sql, session: row }, row.user_id, '⏰ 会议即将开始', describe(row), '会议')
+      if (row.status === BOOKING.confirmed && !isOver(row, now))
+        await notify({ sql, session: row }, row.user_id, '⏰ 会议即将开始', describe(row), '会议室')
     }
   },
 }
@@ -205,17 +204,20 @@ export const waitingBookings: Waiting<'booking'> = {
 /** A booking that holds its room, as the caller sees it. */
 export async function confirmedBooking(asking: Asking, id: number) {
   const row = await find(asking, id)
-  return row?.status === CONFIRMED ? (await shown(asking, [row]))[0] : undefined
+  return row?.status === BOOKING.confirmed ? (await shown(asking, [row]))[0] : undefined
 }
 
 async function pendingFor(asking: Asking) {
   const rows = await asking.sql<Row>`select * from meet_bookings
-    where company = ${asking.session.company} and day >= ${dayText()} and status = ${WAITING} order by day, starts, id`
+    where company = ${asking.session.company} and day >= ${dayText()} and status = ${BOOKING.waiting} order by day, starts, id`
   return (await shown(asking, rows)).filter(({ can_approve }) => can_approve)
 }
 
 async function shown(asking: Asking, rows: Row[]): Promise<Booking[]> {
-  const administers = rows.some(({ status }) => status === WAITING) ? await administered(asking) : () => false
+  const people = rows.length ? await peopleOf(asking) : new Map()
+  const administers = rows.some(({ status }) => status === BOOKING.waiting)
+    ? await administered(asking)
+    : () => false
   return rows.map((row) => {
     const { id, room_id, room_name, room_loc, title, user_id, user_name, attendees, status } = row
     return {
@@ -228,11 +230,11 @@ async function shown(asking: Asking, rows: Row[]): Promise<Booking[]> {
       start: row.starts,
       end: row.ends,
       user_id,
-      user_name,
+      user_name: people.get(user_id)?.name ?? user_name,
       attendees,
       status,
       can_ctrl: user_id === asking.session.user && isRunning(row),
-      can_approve: status === WAITING && administers(row),
+      can_approve: status === BOOKING.waiting && administers(row),
     }
   })
 }
@@ -260,10 +262,14 @@ async function tellAdmins(change: Asking, row: Row, title: string) {
     change,
     admins.map(({ id }) => id),
     title,
-    `${row.user_name}：${describe(row)}`,
-    '会议',
+    `${await bookerOf(change, row)}：${describe(row)}`,
+    '会议室',
   )
 }
+
+/** Who has left keeps the name of that day. */
+const bookerOf = async (asking: Asking, { user_id, user_name }: Row) =>
+  (await memberById(asking, user_id))?.name ?? user_name
 
 /** One line for each of the caller's bookings that isn't over. */
 export async function comingBookings(asking: Asking) {
@@ -278,7 +284,7 @@ const isOver = ({ day, ends }: Row, now: number) => `${day} ${ends}` <= meetNowS
 /** A confirmed booking lends the room's devices from ten minutes before its start to its end. */
 function isRunning(row: Row, now = Date.now()) {
   return (
-    row.status === CONFIRMED &&
+    row.status === BOOKING.confirmed &&
     instantOf(`${row.day} ${row.starts}`) - 10 * MINUTE <= now &&
     !isOver(row, now)
   )
@@ -291,7 +297,7 @@ async function devicesOf(asking: Asking, { room_id }: Row) {
 
 function ownRows({ sql, session }: Asking) {
   return sql<Row>`select * from meet_bookings
-    where company = ${session.company} and day >= ${dayText()} and user_id = ${session.user} and status <= ${CONFIRMED}
+    where company = ${session.company} and day >= ${dayText()} and user_id = ${session.user} and status <= ${BOOKING.confirmed}
     order by day, starts, id`
 }
 
@@ -302,6 +308,6 @@ async function find({ sql, session }: Asking, id: number) {
 
 const mustFind = async (asking: Asking, id: number) => (await find(asking, id)) ?? refuse('预约不存在')
 
-async function setStatus({ sql }: Asking, { company, id }: Row, status: number) {
+async function setStatus({ sql }: Asking, { company, id }: Row, status: BookingStatus) {
   await sql`update meet_bookings set status = ${status} where company = ${company} and id = ${id}`
 }

@@ -1,5 +1,5 @@
-import { afterAll, afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { meetSeatGen } from '../../../api/meetings/rules'
+import { afterAll, afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
+import { agendaByIds, meetSeatGen } from '../../../api/meetings/rules'
 import { dayText, instantOf } from '../../../api/times'
 import { runDueJobs } from '../../base/jobs'
 import { openTestApp, OTHER_COMPANY } from '../../testing/app'
@@ -27,7 +27,6 @@ beforeEach(() => void setClock('08:30'))
 afterEach(() => void vi.useRealTimers())
 
 const ROOM = {
-  id: 0,
   name: '小会议室',
   location: '2F',
   capacity: 4,
@@ -56,7 +55,6 @@ const booking = (room_id: number, edit = {}) => ({
 })
 const book = async (room: number, edit = {}) => (await staff('POST /meet/book', booking(room, edit))).data!.id
 const meeting = (edit = {}) => ({
-  id: 0,
   title: '周会',
   mtype: '例会',
   mform: 'offline',
@@ -179,7 +177,13 @@ test('a meeting links only its host’s booking, seats people on that room’s s
   expect(await refusal(staff, { 1: '9排9号' })).toContain('已不可用')
   const id = await host({ agenda: '旧议程', booking_id })
   expect(
-    (await manager('POST /meet/session/save', meeting({ id, ...seated({ 1: '1排1号', 3: '1排2号' }) }))).ok,
+    (
+      await manager('POST /meet/session/save', {
+        id,
+        was: {},
+        now: seated({ 1: '1排1号', 3: '1排2号' }),
+      })
+    ).ok,
   ).toBe(true)
   const { agenda_items, ...session } = await read(id)
   expect(session).toMatchObject({ host_id: 3, agenda: '旧议程', booking: { id: booking_id } })
@@ -204,13 +208,13 @@ test('a worker can’t change a colleague’s meeting, and attendees hear of wha
   const own = { title: '盘点会', attendees: [2, 3] }
   const { id } = (await manager('POST /meet/session/save', meeting(own))).data!
   for (const [path, body] of [
-    ['save', meeting({ id })],
+    ['save', { id, was: {}, now: { note: '带表' } }],
     ['status', { id, status: 3 }],
     ['del', { id }],
   ] as const)
     expect((await staff(`POST /meet/session/${path}`, body)).msg).toBe('只有会议发起人或主管可以操作')
-  await manager('POST /meet/session/save', meeting({ ...own, id, note: '带表' }))
-  await manager('POST /meet/session/save', meeting({ ...own, id, location: '仓库' }))
+  for (const now of [{ note: '带表' }, { location: '仓库' }])
+    await manager('POST /meet/session/save', { id, was: {}, now })
   await manager('POST /meet/session/status', { id, status: 3 })
   expect(await staff.told('盘点会')).toEqual(['📅 邀请你参加会议', '📅 会议有变更', '🚫 会议已取消'])
   expect(await manager.told('盘点会')).toEqual([])
@@ -234,8 +238,12 @@ test('an invitee joins when the host agrees, and an editor that was open before 
   for (const who of [manager, staff, staff])
     answers.push((await who('POST /meet/session/invite/handle', decision)).ok)
   expect(answers).toEqual([false, true, false])
-  await staff('POST /meet/session/save', meeting({ id: session_id, attendees: [2], attendees_before: [2] }))
-  expect((await replies(staff)).stats).toEqual({ ok: 0, delegate: 1, none: 1 })
+  await staff('POST /meet/session/save', {
+    id: session_id,
+    was: { attendees: [2] },
+    now: { attendees: [2, 3] },
+  })
+  expect((await replies(staff)).stats).toEqual({ ok: 0, delegate: 1, none: 2 })
 })
 
 test('the check-in page works without a session while it is open, once for each attendee', async () => {
@@ -277,6 +285,40 @@ test('a file of exactly 20 MB is stored, and one byte more is not', async () => 
     })
   expect((await upload(20_971_520)).data).toMatchObject({ name: '图纸.pdf', size: 20_971_520 })
   expect((await upload(20_971_521)).msg).toBe('文件不能超过 20MB')
+})
+
+test('while meetings are under way, people are renamed and get a namesake: everybody reads the present names', async () => {
+  const room = await newRoom({ need_approve: 1 })
+  await book(room, { title: '改名前的预约' })
+  const id = await host({
+    attendees: [2],
+    agenda_items: [{ title: '一', start: '', end: '', attendees: [{ id: 2 }], seats: {} }],
+  })
+  const opened = await read(id)
+  const rename = (user: number, name: string) =>
+    at.database.change(
+      ({ sql }) => sql`update members set name = ${name} where company = 9 and user_id = ${user}`,
+    )
+  onTestFinished(async () => {
+    await rename(2, '陈国梁')
+    await rename(3, '李小满')
+  })
+  for (const user of [2, 3]) await rename(user, '王伟')
+
+  expect(await read(id)).toMatchObject({
+    host_name: '王伟',
+    attendees: [{ id: 2, name: '王伟' }],
+    agenda_items: [{ attendees: [{ id: 2, name: '王伟' }] }],
+  })
+  expect((await manager('GET /meet/pending')).data!.list.at(-1)).toMatchObject({
+    user_id: 3,
+    user_name: '王伟',
+  })
+  expect((await admin('POST /meet/book', booking(room))).msg).toBe('10:00-12:00 已被王伟预约')
+  // The agenda was opened under the old names, and is saved all the same.
+  const was = { agenda_items: agendaByIds(opened.agenda_items) }
+  const now = { agenda_items: [{ ...was.agenda_items[0], title: '二' }] }
+  expect(await staff('POST /meet/session/save', { id, was, now })).toMatchObject({ ok: true })
 })
 
 test('a worker, who has no tile for the centre, finds the way back to an own booking and an own meeting', async () => {

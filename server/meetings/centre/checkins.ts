@@ -5,6 +5,7 @@ import {
   CheckinSwitch,
   DoorLink,
 } from '../../../api/meetings/attendance'
+import { SESSION } from '../../../api/meetings/rules'
 import { ById } from '../../../api/schemas'
 import { instantOf, timeText } from '../../../api/times'
 import type { Sql } from '../../base/database'
@@ -83,7 +84,9 @@ export const checkins: Endpoints<CheckinsApi> = {
 async function mustBeOpen(sql: Sql, token: string) {
   const [row] = await sql<SessionRow>`select * from meet_sessions where checkin_token = ${token}`
   if (!row?.checkin_on) refuse('签到未开启或已关闭')
-  return row.status === 1 ? row : refuse(row.status === 3 ? '会议已取消' : '会议已结束')
+  return row.status === SESSION.open
+    ? row
+    : refuse(row.status === SESSION.cancelled ? '会议已取消' : '会议已结束')
 }
 
 const HALF_HOUR = 30 * 60_000

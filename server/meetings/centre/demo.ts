@@ -43,7 +43,6 @@ export async function demoMeetings({ sql }: Change) {
   const attendees = DEMO_PEOPLE.filter(({ role }) => role !== 'staff').map(({ id, name }) => ({ id, name }))
   const seats = Object.fromEntries(attendees.map(({ id }, at) => [id, `1排${at + 1}号`]))
   await saveSession(manager!, {
-    id: 0,
     title: booking.title,
     mtype: '生产例会',
     mform: 'offline',

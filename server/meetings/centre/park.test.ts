@@ -38,7 +38,9 @@ test('a pass at the linked door checks in, but not a refused one, a visitor’s 
   ] as const
   await at.database.change(async ({ sql }) => {
     for (const [name, person_type, time, result] of passes) {
-      const who = { id: 1, name, person_type, dept: '', card_no: '' }
+      const [holder] = await sql<{ id: number }>`select id from access_persons
+        where company = ${COMPANY} and name = ${name} and person_type = ${person_type}`
+      const who = { id: holder?.id ?? 1, name, person_type, dept: '', card_no: '' }
       await storePassage(sql, { ...door, company: COMPANY, demo: 1 }, who, {
         at: `${date} ${time}:00`,
         direction: 'in',

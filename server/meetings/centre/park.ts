@@ -4,7 +4,7 @@ import type { DeviceCommand, RoomDevice } from '../../../api/meetings/rooms'
 import { instantOf, timeText } from '../../../api/times'
 import type { Database, Sql } from '../../base/database'
 import { refuse } from '../../base/endpoints'
-import { memberByName } from '../../org/people'
+import { firstPasses as passesOf } from '../../park/access/passages'
 import { controlDevice } from '../../park/office/control'
 import { devicesSeenBy, findDevice } from '../../park/office/devices'
 import type { Asking } from './people'
@@ -46,20 +46,8 @@ export function doorsOf({ sql, session }: Asking) {
   return sql<Door>`select id, name, location from access_doors where company = ${session.company} order by id`
 }
 
-/**
- * When each member was first let through a door between two instants, by user id. Access control knows people by
- * name, so two members of one name check in by the QR code.
- */
+/** When each member was first let through a door between two instants, by user id. */
 export async function firstPasses(sql: Sql, company: number, door: number, from: number, to: number) {
-  const passes = await sql<{ name: string; at: string }>`
-    select person_name as name, min(at) as at from access_passages
-    where company = ${company} and at >= ${timeText(from)} and at <= ${timeText(to)} and door_id = ${door}
-      and result = 'pass' and person_id <> 0 and person_type <> '访客'
-    group by person_name`
-  const first = new Map<number, number>()
-  for (const { name, at } of passes) {
-    const member = await memberByName({ sql, session: { company } }, name)
-    if (member) first.set(member.id, instantOf(at))
-  }
-  return first
+  const passes = await passesOf(sql, company, door, timeText(from), timeText(to))
+  return new Map(passes.map(({ user, at }) => [user, instantOf(at)]))
 }

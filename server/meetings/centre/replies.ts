@@ -70,7 +70,7 @@ export const replies: Endpoints<RepliesApi> = {
       }
       if (!invited.length) refuse('所选的人已在会议中，或已有邀请等待发起人确认')
       const news = `${session.name} 邀请 ${invited.join('、')} 参加「${detailsOf(row).title}」`
-      await notify(change, row.host_id, '🙋 参会邀请待确认', news, '会议')
+      await notify(change, row.host_id, '🙋 参会邀请待确认', news, '会议', row.id)
       return null
     },
   },

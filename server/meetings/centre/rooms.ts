@@ -1,7 +1,9 @@
 /** Meeting rooms, and the files of the meeting centre. */
-import { type Room, RoomEdit, type RoomsApi, Upload } from '../../../api/meetings/rooms'
+import { isEdit } from '../../../api/edits'
+import { type Room, RoomFields, type RoomsApi, Upload } from '../../../api/meetings/rooms'
 import { meetSeatGen, MOST_FILE_BYTES, seatLabel } from '../../../api/meetings/rules'
-import { ById } from '../../../api/schemas'
+import { ById, type Editing, Id, Saving } from '../../../api/schemas'
+import { edited } from '../../base/edits'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
 import { checkedName } from '../../org/people'
@@ -27,10 +29,7 @@ export const rooms: Endpoints<RoomsApi> = {
     right: 'member',
     async run(asking) {
       const devices = await officeDevices(asking)
-      const admins = await asking.sql<{ room: number; id: number; name: string }>`
-        select a.room, a.user_id as id, m.name from meet_room_admins a
-        join members m on m.company = a.company and m.user_id = a.user_id and m.status = 1
-        where a.company = ${asking.session.company} order by a.user_id`
+      const admins = await adminsOf(asking)
       const whole = (room: StoredRoom): Room => {
         const own = admins.filter((admin) => admin.room === room.id)
         return {
@@ -46,8 +45,11 @@ export const rooms: Endpoints<RoomsApi> = {
 
   'POST /meet/room/save': {
     right: KEEPS_ROOMS,
-    body: RoomEdit,
-    run: async (change) => ({ id: await saveRoom(change, change.body) }),
+    body: Saving({ id: Id }, RoomFields),
+    async run(change) {
+      const { body } = change
+      return { id: await saveRoom(change, isEdit(body) ? await editedRoom(change, body) : body) }
+    },
   },
 
   'POST /meet/room/del': {
@@ -94,15 +96,28 @@ export async function findRoom({ sql, session }: Asking, id: number): Promise<St
   return row && JSON.parse(row.data)
 }
 
-async function saveRoom(change: Asking, edit: RoomEdit) {
+/** The rooms' administrators who still work here. */
+function adminsOf({ sql, session }: Asking) {
+  return sql<{ room: number; id: number; name: string }>`
+    select a.room, a.user_id as id, m.name from meet_room_admins a
+    join members m on m.company = a.company and m.user_id = a.user_id and m.status = 1
+    where a.company = ${session.company} order by a.user_id`
+}
+
+async function editedRoom(change: Asking, edit: Editing<ById, RoomFields>) {
+  const room = (await findRoom(change, edit.id)) ?? refuse('会议室不存在或已删除')
+  const admins = (await adminsOf(change)).filter((admin) => admin.room === room.id)
+  return edited(RoomFields, { ...room, admin_ids: admins.map(({ id }) => id) }, edit)
+}
+
+/** Adds the room, or replaces the one with its id. */
+async function saveRoom(change: Asking, edit: RoomFields & Partial<Pick<Room, 'id' | 'color'>>) {
   const { sql } = change
   const { company } = change.session
-  const { location, capacity, open_h, close_h, note, need_approve, remind_min } = edit
+  const { id = newId(), location, capacity, open_h, close_h, note, need_approve, remind_min } = edit
   const name = checkedName(edit.name.trim() || refuse('请填名称'), '名称')
   if (open_h >= close_h) refuse('开放止必须晚于开放起')
-  const before = edit.id ? ((await findRoom(change, edit.id)) ?? refuse('会议室不存在或已删除')) : undefined
   const devices = await officeDevices(change)
-  const id = before?.id ?? newId()
   const room: StoredRoom = {
     id,
     name,
@@ -113,7 +128,7 @@ async function saveRoom(change: Asking, edit: RoomEdit) {
     note,
     need_approve,
     remind_min,
-    color: before?.color ?? COLOURS[(await roomsOf(change)).length % COLOURS.length]!,
+    color: edit.color ?? COLOURS[(await roomsOf(change)).length % COLOURS.length]!,
     device_ids: devices.map(({ id }) => id).filter((id) => edit.device_ids.includes(id)),
     seat_layout: edit.seat_layout.map(({ r, c, label, off }) => ({
       r,
@@ -148,7 +163,6 @@ export async function addSampleRooms(change: Asking) {
     ids.push(
       await saveRoom(change, {
         ...sample,
-        id: 0,
         capacity: rows * columns,
         open_h: 8,
         close_h: 20,

@@ -1,17 +1,27 @@
 /** Meetings, with their attendees, agendas, seat plans and materials. */
-import { HISTORY, meetNowStr, seatsOfParticipants, usableSeats } from '../../../api/meetings/rules'
+import { Type } from '@sinclair/typebox'
+import { type Edit, isEdit } from '../../../api/edits'
+import {
+  agendaByIds,
+  HISTORY,
+  meetNowStr,
+  seatsOfParticipants,
+  SESSION,
+  usableSeats,
+} from '../../../api/meetings/rules'
 import {
   type AgendaItem,
   type Person,
   type Session,
-  SessionEdit,
+  SessionFields,
   type SessionsApi,
   StatusChange,
 } from '../../../api/meetings/sessions'
-import { ById } from '../../../api/schemas'
+import { ById, Id, Saving } from '../../../api/schemas'
 import { dayText, instantOf } from '../../../api/times'
 import type { Reminder } from '../../../api/workbench/workbench'
 import { mayUse, newToken } from '../../base/caller'
+import { edited } from '../../base/edits'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
 import type { Teller } from '../../base/subsystem'
@@ -66,18 +76,16 @@ export const sessions: Endpoints<SessionsApi> = {
         select s.*, (select string_agg(cast(user_id as text), ',' order by place) from meet_attendees a
           where a.company = s.company and a.session_id = s.id) as attendee_ids
         from (
-          select * from meet_sessions where company = ${company} and over_at >= ${now} and status = 1
+          select * from meet_sessions where company = ${company} and over_at >= ${now} and status = ${SESSION.open}
           union all select * from (
-            select * from meet_sessions where company = ${company} and (over_at < ${now} or status <> 1)
+            select * from meet_sessions where company = ${company} and (over_at < ${now} or status <> ${SESSION.open})
             order by start_at desc limit ${HISTORY}) past
         ) s order by start_at, id`
       const [all] = await sql<{
         count: number
       }>`select count(*) as count from meet_sessions where company = ${company}`
       const people = await peopleOf(asking)
-      const list = rows.map((row) =>
-        whole(row, named(people, row.attendee_ids?.split(',').map(Number) ?? [])),
-      )
+      const list = rows.map((row) => whole(row, people, row.attendee_ids?.split(',').map(Number) ?? []))
       return { list, older: all!.count - list.length, uid: session.user }
     },
   },
@@ -86,8 +94,11 @@ export const sessions: Endpoints<SessionsApi> = {
     right: 'member',
     async run(asking) {
       const row = await mustFindSession(asking, Number(asking.query.id ?? 0))
-      const attendees = (await attendeesOf(asking.sql, row)).map(({ id, name }) => ({ id, name }))
-      return { ...whole(row, attendees), booking: await confirmedBooking(asking, row.booking_id) }
+      const attendees = await idsOfAttendees(asking, row)
+      return {
+        ...whole(row, await peopleOf(asking), attendees),
+        booking: await confirmedBooking(asking, row.booking_id),
+      }
     },
   },
 
@@ -98,10 +109,12 @@ export const sessions: Endpoints<SessionsApi> = {
 
   'POST /meet/session/save': {
     right: 'member',
-    body: SessionEdit,
+    body: Saving({ id: Id }, SessionFields),
     async run(change) {
-      const before = change.body.id ? await mustManage(change, change.body.id) : undefined
-      const { row, added, kept } = await saveSession(change, change.body, before)
+      const { body } = change
+      const before = isEdit(body) ? await mustManage(change, body.id) : undefined
+      const fields = isEdit(body) ? await editedSession(change, before!, body) : body
+      const { row, added, kept } = await saveSession(change, fields, before)
       await tellAttendees(change, row, '📅 邀请你参加会议', added)
       if (before && whenAndWhere(before) !== whenAndWhere(row))
         await tellAttendees(change, row, '📅 会议有变更', kept)
@@ -116,8 +129,9 @@ export const sessions: Endpoints<SessionsApi> = {
       const { id, status } = change.body
       const row = await mustManage(change, id)
       await change.sql`update meet_sessions set status = ${status} where company = ${row.company} and id = ${id}`
-      if (status === 3 && row.status === 1) await tellAttendees(change, row, '🚫 会议已取消')
-      if (status === 1 && row.status === 3) await tellAttendees(change, row, '📅 会议已恢复')
+      const { open, cancelled } = SESSION
+      if (status === cancelled && row.status === open) await tellAttendees(change, row, '🚫 会议已取消')
+      if (status === open && row.status === cancelled) await tellAttendees(change, row, '📅 会议已恢复')
       return null
     },
   },
@@ -129,7 +143,7 @@ export const sessions: Endpoints<SessionsApi> = {
       const { sql } = change
       const row = await mustManage(change, change.body.id)
       const { company, id } = row
-      if (row.status === 1) await tellAttendees(change, row, '🚫 会议已取消')
+      if (row.status === SESSION.open) await tellAttendees(change, row, '🚫 会议已取消')
       await sql`delete from meet_sessions where company = ${company} and id = ${id}`
       await sql`delete from meet_attendees where company = ${company} and session_id = ${id}`
       await sql`delete from meet_invites where company = ${company} and session_id = ${id}`
@@ -138,8 +152,25 @@ export const sessions: Endpoints<SessionsApi> = {
   },
 }
 
+/**
+ * The meeting with what its user changed. Attendees are merged: who has joined or left since the form was opened stays
+ * so, unless it was this user who took them out or added them.
+ */
+async function editedSession(change: Asking, row: SessionRow, { was, now }: Edit<SessionFields>) {
+  const present = await idsOfAttendees(change, row)
+  const { attendees: wanted = present } = now
+  const opened = new Set(now.attendees ? was.attendees : present)
+  const attendees = [
+    ...present.filter((id) => wanted.includes(id) || !opened.has(id)),
+    ...wanted.filter((id) => !present.includes(id) && !opened.has(id)),
+  ]
+  const { agenda_items, ...session } = whole(row, await peopleOf(change), present)
+  const held = { ...session, agenda_items: agendaByIds(agenda_items), attendees }
+  return edited(Type.Omit(SessionFields, ['attendees']), held, { was, now })
+}
+
 /** Stores a meeting, and answers it with the ids of its new attendees and of those who stay. */
-export async function saveSession(change: Asking, edit: SessionEdit, before?: SessionRow) {
+export async function saveSession(change: Asking, edit: SessionFields, before?: SessionRow) {
   const { sql, session } = change
   const { mtype, mform, location, online_url, start_at, end_at, booking_id, seat_mode, note } = edit
   const title = edit.title.trim() || refuse('请填会议主题')
@@ -157,22 +188,22 @@ export async function saveSession(change: Asking, edit: SessionEdit, before?: Se
     end_at,
     seat_mode,
     note,
-    agenda: edit.agenda || (before ? detailsOf(before).agenda : ''),
+    agenda: edit.agenda,
     agenda_items: edit.agenda_items.map((item, at) => checkedItem(item, at + 1, people, seats)),
     materials: edit.materials.map(({ name, url, size }) => ({ name, url, size })),
   }
   const [saved] = await sql<SessionRow>`insert into meet_sessions
       (company, id, host_id, host_name, status, start_at, over_at, booking_id, data, checkin_token)
-    values (${session.company}, ${before?.id ?? newId()}, ${session.user}, ${session.name}, 1, ${start_at},
+    values (${session.company}, ${before?.id ?? newId()}, ${session.user}, ${session.name}, ${SESSION.open}, ${start_at},
       ${end_at || start_at}, ${booking_id}, ${JSON.stringify(details)}, ${newToken()})
     on conflict (company, id) do update set start_at = excluded.start_at, over_at = excluded.over_at,
       booking_id = excluded.booking_id, data = excluded.data
     returning *`
   const row = saved!
 
-  const present = (await attendeesOf(sql, row)).map(({ id }) => id)
+  const present = await idsOfAttendees(change, row)
   const wanted = named(people, edit.attendees).map(({ id }) => id)
-  const dropped = (edit.attendees_before ?? present).filter((id) => !wanted.includes(id))
+  const dropped = present.filter((id) => !wanted.includes(id))
   for (const id of dropped)
     await sql`delete from meet_attendees where company = ${row.company} and session_id = ${row.id} and user_id = ${id}`
   const added = wanted.filter((id) => !present.includes(id))
@@ -192,7 +223,7 @@ async function seatsOfBooking(change: Asking, id: number, before?: SessionRow) {
 }
 
 function checkedItem(
-  item: AgendaItem,
+  item: SessionFields['agenda_items'][number],
   seq: number,
   people: Map<number, Person>,
   usable: string[],
@@ -210,9 +241,25 @@ function checkedItem(
   return { seq, title: item.title, start: item.start, end: item.end, attendees, seats }
 }
 
-function whole(row: SessionRow, attendees: Session['attendees']): Session {
-  const { id, host_id, host_name, status, start_at, booking_id } = row
-  return { ...detailsOf(row), id, host_id, host_name, status, start_at, booking_id, attendees }
+/** The meeting with everybody's present name. Of who has left, the host and the agenda keep the name of that day. */
+function whole(row: SessionRow, people: Map<number, Person>, attendees: number[]): Session {
+  const { id, host_id, status, start_at, booking_id } = row
+  const { agenda_items, ...details } = detailsOf(row)
+  const nameOf = (id: number, name: string) => people.get(id)?.name ?? name
+  return {
+    ...details,
+    agenda_items: agenda_items.map((item) => ({
+      ...item,
+      attendees: item.attendees.map(({ id, name }) => ({ id, name: nameOf(id, name) })),
+    })),
+    id,
+    host_id,
+    host_name: nameOf(host_id, row.host_name),
+    status,
+    start_at,
+    booking_id,
+    attendees: named(people, attendees),
+  }
 }
 
 export async function mustFindSession({ sql, session }: Asking, id: number) {
@@ -248,6 +295,9 @@ export function attendeesOf(sql: Asking['sql'], { company, id }: SessionRow) {
     where a.company = ${company} and a.session_id = ${id} order by a.place`
 }
 
+const idsOfAttendees = async ({ sql }: Asking, row: SessionRow) =>
+  (await attendeesOf(sql, row)).map(({ id }) => id)
+
 /** An invitation that waited for this person is settled by it. */
 export async function addAttendee({ sql }: Asking, { company, id }: SessionRow, user: number) {
   await sql`insert into meet_attendees (company, session_id, user_id, place)
@@ -260,7 +310,7 @@ export async function tellAttendees(change: Asking, row: SessionRow, news: strin
   if (row.over_at < meetNowStr()) return
   const told = ids ?? (await attendeesOf(change.sql, row)).map(({ id }) => id)
   const others = told.filter((id) => id !== change.session.user)
-  await notify(change, others, news, `${detailsOf(row).title} · ${whenAndWhere(row)}`, '会议')
+  await notify(change, others, news, `${detailsOf(row).title} · ${whenAndWhere(row)}`, '会议', row.id)
 }
 
 function whenAndWhere(row: SessionRow) {
@@ -275,7 +325,7 @@ export const comingMeetings: Teller<Reminder> = {
     const { company, user, role } = session
     if (role !== 'staff') return undefined
     const rows = await sql<SessionRow>`select * from meet_sessions s
-      where company = ${company} and over_at >= ${dayText()} and status = 1 and (host_id = ${user} or exists (
+      where company = ${company} and over_at >= ${dayText()} and status = ${SESSION.open} and (host_id = ${user} or exists (
         select 1 from meet_attendees a where a.company = s.company and a.session_id = s.id and a.user_id = ${user}))
       order by start_at limit 3`
     const lines = rows.length

@@ -15,7 +15,7 @@ import { type Endpoints, refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
 import type { Acting } from '../../base/lists'
 import type { Teller } from '../../base/subsystem'
-import { declared } from '../../shell/plain-lists'
+import { declared } from '../../base/edits'
 import { cut } from '../excerpts'
 import { audit, notify } from '../notices'
 import {
@@ -80,7 +80,7 @@ export const announcements: Endpoints<AnnouncementsApi> = {
         id: newId(),
         title: given.title.trim() || refuse('请填写公告标题'),
         body: given.body.trim() || refuse('请填写正文内容'),
-        scope: await checkedScope(change, given.scope || '全员'),
+        ...(await checkedScope(change, given.scope || '全员')),
         top: given.top && mayUse(session, LEADING),
         files: given.files ?? [],
         by: session.name,
@@ -169,7 +169,14 @@ export const announcements: Endpoints<AnnouncementsApi> = {
       const reached = unread.filter(({ userId }) => userId)
       if (!reached.length) refuse('未读的同事还没有登录账号，收不到催读')
       const ids = reached.map(({ userId }) => userId!)
-      await notify(change, ids, `⏰ 催读公告：《${announcement.title}》`, '请尽快确认已读', '公告')
+      await notify(
+        change,
+        ids,
+        `⏰ 催读公告：《${announcement.title}》`,
+        '请尽快确认已读',
+        '公告',
+        announcement.id,
+      )
       await audit(change, '催读公告', `${announcement.title} → ${reached.length} 人`)
       return reached.map(({ name }) => name)
     },
@@ -209,8 +216,16 @@ async function annUnreadRemind(change: Acting) {
     on conflict (company, user_id) do update set day = excluded.day
     where announcement_reminders.day <> excluded.day returning day`
   const titles = open.slice(0, 2).map(({ title }) => title)
+  const only = open.length === 1 ? open[0]!.id : undefined
   if (isFirstToday)
-    await notify(change, session.user, `📢 您有 ${open.length} 条公告待确认已读`, titles.join('；'), '公告')
+    await notify(
+      change,
+      session.user,
+      `📢 您有 ${open.length} 条公告待确认已读`,
+      titles.join('；'),
+      '公告',
+      only,
+    )
 }
 
 const shortened = (announcement: Announcement) => ({
@@ -275,9 +290,10 @@ async function checkRoomAtTop({ sql, session }: Acting) {
 }
 
 async function checkedScope({ sql, session }: Acting, scope: string) {
-  if (ANN_SCOPES.some((each) => each === scope)) return scope
-  const [dept] = await sql`select id from departments where company = ${session.company} and name = ${scope}`
-  return dept ? scope : refuse('该部门不存在，请重新选择通知范围')
+  if (ANN_SCOPES.some((each) => each === scope)) return { scope }
+  const [dept] = await sql<{ id: number }>`
+    select id from departments where company = ${session.company} and name = ${scope} and on_chart = 1`
+  return dept ? { scope, deptId: dept.id } : refuse('该部门不存在，请重新选择通知范围')
 }
 
 function checkedTime(when: string) {
@@ -293,7 +309,7 @@ export async function readFigures(reading: Acting, mostNames: number) {
   const readers = await allReaders(reading)
   const audiences = new Map<string, Target[]>()
   const list = rows.map(parsed).map((announcement) => {
-    const audience = `${announcement.scope} ${announcement.byId}`
+    const audience = `${announcement.scope} ${announcement.deptId} ${announcement.byId}`
     const targets =
       audiences.get(audience) ??
       annTargets(announcement, people).map(({ userId, name, dept }) => ({ userId, name, dept }))

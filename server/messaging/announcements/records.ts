@@ -1,5 +1,7 @@
 /** Announcements as they are stored, whom they address, and their publication. */
+import { isWorking } from '../../../api/org/employee-rules'
 import { type Addressee, annTargets } from '../../../api/messaging/announcement-rules'
+import { isEmployee, type Who } from '../../../api/org/who'
 import type { Announcement } from '../../../api/messaging/announcements'
 import { instantOf } from '../../../api/times'
 import type { Sql } from '../../base/database'
@@ -7,7 +9,7 @@ import { refuse } from '../../base/endpoints'
 import type { Job } from '../../base/jobs'
 import type { Acting, InCompany } from '../../base/lists'
 import { employeesOf, ownRecord } from '../../org/employees'
-import { activeMembers, onlyOneNamed } from '../../org/people'
+import { activeMembers } from '../../org/people'
 import { audit, notify } from '../notices'
 
 export const announcementsTables = [
@@ -51,23 +53,23 @@ export async function addressees(within: InCompany): Promise<Addressee[]> {
     new Set(records.map(({ userId }) => userId)),
   ]
   const people = [
-    ...records.map(({ name, dept, pos, userId, st, isHead }) => {
+    ...records.map(({ no, name, dept, deptId = 0, pos, userId, st, isHead }) => {
       const account = userId && active.has(userId) ? userId : undefined
-      return { name, dept, pos, isHead, userId: st === '离职' ? userId : account, hasLeft: st === '离职' }
+      const hasLeft = !isWorking({ st })
+      return { no, name, dept, deptId, pos, isHead, userId: hasLeft ? userId : account, hasLeft }
     }),
     ...members
       .filter(({ id }) => !recorded.has(id))
-      .map(({ id, name, dept, pos }) => ({ name, dept, pos, isHead: false, userId: id, hasLeft: false })),
+      .map((member) => ({ ...member, no: '', isHead: false, userId: member.id, hasLeft: false })),
   ]
   const working = people.filter(({ hasLeft }) => !hasLeft)
-  const depts = await sql<{ name: string; heads: string }>`
-    select name, heads from departments where company = ${session.company}`
+  const depts = await sql<{ id: number; heads: string }>`
+    select id, heads from departments where company = ${session.company}`
   const heads = new Set(
     depts.flatMap((dept) => {
-      const names: string[] = JSON.parse(dept.heads)
-      const own = working.filter((each) => each.dept === dept.name)
-      if (!names.length) return own.filter(({ isHead }) => isHead)
-      return names.flatMap((name) => onlyOneNamed(own, name) ?? onlyOneNamed(working, name) ?? [])
+      const named: Who[] = JSON.parse(dept.heads)
+      if (!named.length) return working.filter(({ deptId, isHead }) => isHead && deptId === dept.id)
+      return working.filter((each) => named.some((head) => isEmployee(head, each)))
     }),
   )
   return people.map((each) => ({ ...each, headsDept: heads.has(each) }))
@@ -91,6 +93,7 @@ export async function publish(change: InCompany, announcement: Announcement) {
     `📢 新公告：${title}`,
     `${type} · 发布人 ${by}${needRead ? ' · 需确认已读' : ''}`,
     '公告',
+    announcement.id,
   )
   return to.length
 }
@@ -128,7 +131,7 @@ export async function pending(reading: Acting) {
   if (!open.length) return open
   // Whoever works here is among everybody, which spares reading all the employees.
   if (open.every(({ scope }) => scope === '全员'))
-    return (await ownRecord(reading))?.st === '离职' ? [] : open
+    return isWorking((await ownRecord(reading)) ?? {}) ? open : []
   const people = await addressees(reading)
   return open.filter((each) => annTargets(each, people).some(({ userId }) => userId === reading.session.user))
 }

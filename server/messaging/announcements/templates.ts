@@ -1,10 +1,13 @@
 /** Templates of announcements. The author replaces the words in braces by hand. */
+import { isEdit } from '../../../api/edits'
 import {
   type AnnouncementsApi,
   type AnnTemplate,
-  AnnTemplateBody,
+  AnnTemplateFields,
 } from '../../../api/messaging/announcements'
+import { Id, Saving } from '../../../api/schemas'
 import { type Endpoints, refuse } from '../../base/endpoints'
+import { declared } from '../../base/edits'
 import { list } from '../../base/lists'
 import { deleting } from '../../shell/plain-lists'
 import { audit } from '../notices'
@@ -83,19 +86,21 @@ export const templateEndpoints: Endpoints<
 > = {
   'POST /ann/tpl/save': {
     right: 'member',
-    body: AnnTemplateBody,
+    body: Saving({ id: Id }, AnnTemplateFields),
     async run(change) {
-      const { id, rev, type } = change.body
+      const { body } = change
+      const template = isEdit(body)
+        ? await ANN_TPL.edited(change, body.id, AnnTemplateFields, body)
+        : { id: await ANN_TPL.newKey(change, Number), ...declared(AnnTemplateFields, body) }
       const filled = (text: string) => text.trim() || refuse('模板名称、标题、正文都要填写')
-      const [name, title, body] = [
-        filled(change.body.name),
-        filled(change.body.title),
-        filled(change.body.body),
-      ]
-      if (id) await ANN_TPL.unchanged(change, id, rev)
-      await ANN_TPL.put(change, { id: id || (await ANN_TPL.newKey(change, Number)), name, type, title, body })
-      await audit(change, id ? '修改公告模板' : '新增公告模板', name)
-      return null
+      await ANN_TPL.put(change, {
+        ...template,
+        name: filled(template.name),
+        title: filled(template.title),
+        body: filled(template.body),
+      })
+      await audit(change, isEdit(body) ? '修改公告模板' : '新增公告模板', template.name.trim())
+      return { id: template.id }
     },
   },
 

@@ -8,12 +8,13 @@ import {
   type Post,
   type PostContent,
 } from '../../../api/messaging/community'
+import { bareName } from '../../../api/names'
 import { timeText } from '../../../api/times'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
 import type { Acting } from '../../base/lists'
 import { activeMembers, onlyOneNamed } from '../../org/people'
-import { declared } from '../../shell/plain-lists'
+import { declared } from '../../base/edits'
 import { cut, mostOf } from '../excerpts'
 import { audit, notify } from '../notices'
 import { COMM_SECTIONS, sectionEndpoints } from './sections'
@@ -75,7 +76,7 @@ export const community: Endpoints<CommunityApi> = {
     body: NewPost,
     async run(change) {
       const { sql, session } = change
-      const { sec, media, files = [] } = declared(NewPost, change.body)
+      const { sec, media, files = [], mentioned = [] } = declared(NewPost, change.body)
       const text = change.body.text.trim()
       if (!text && !media) refuse('请输入文字，或添加图片/视频')
       if (sec && !(await COMM_SECTIONS.all(change)).some(({ name, on }) => on && name === sec))
@@ -84,11 +85,13 @@ export const community: Endpoints<CommunityApi> = {
       await sql`insert into posts (company, id, user_id, sec, dept, top, data)
         values (${session.company}, ${newId()}, ${session.user}, ${sec}, ${session.dept || '总经办'}, 0, ${JSON.stringify(content)})`
       const members = await activeMembers(change)
-      for (const name of mentionsOf(text)) {
-        const member = onlyOneNamed(members, name)
-        if (member)
-          await notify(change, member.id, `💬 ${session.name} 在员工社区 @ 了你`, cut(text, 40), '社区')
-      }
+      const picked = members.filter(({ id }) => mentioned.includes(id))
+      const told = mentionsOf(text).flatMap((name) => {
+        const meant = picked.filter((member) => bareName(member.name) === name)
+        return meant.length ? meant : (onlyOneNamed(members, name) ?? [])
+      })
+      const ids = [...new Set(told.map(({ id }) => id))]
+      await notify(change, ids, `💬 ${session.name} 在员工社区 @ 了你`, cut(text, 40), '社区')
       await audit(change, '发布社区动态', cut(text, 20) || media!.name)
       return null
     },

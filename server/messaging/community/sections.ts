@@ -1,6 +1,9 @@
 /** The community's sections. Posts name theirs, and keep that name when the section changes. */
+import { isEdit } from '../../../api/edits'
 import { Switch } from '../../../api/messaging/attachments'
-import { type CommunityApi, SectionBody } from '../../../api/messaging/community'
+import { type CommunityApi, SectionFields } from '../../../api/messaging/community'
+import { Id, Saving } from '../../../api/schemas'
+import { declared } from '../../base/edits'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { list } from '../../base/lists'
 import { deleting } from '../../shell/plain-lists'
@@ -26,18 +29,23 @@ export const sectionEndpoints: Endpoints<
 > = {
   'POST /comm/section/save': {
     right,
-    body: SectionBody,
+    body: Saving({ id: Id }, SectionFields),
     async run(change) {
-      const { id, rev, icon, desc } = change.body
-      const name = change.body.name.trim() || refuse('请填写板块名称')
+      const { body } = change
+      const section = isEdit(body)
+        ? await COMM_SECTIONS.edited(change, body.id, SectionFields, body)
+        : {
+            id: await COMM_SECTIONS.newKey(change, Number),
+            on: true,
+            ...declared(SectionFields, body),
+          }
+      const { id, desc } = section
+      const name = section.name.trim() || refuse('请填写板块名称')
       const all = await COMM_SECTIONS.all(change)
       if (all.some((other) => other.name === name && other.id !== id)) refuse('板块名称重复')
-      const before = id
-        ? await COMM_SECTIONS.unchanged(change, id, rev)
-        : { id: await COMM_SECTIONS.newKey(change, Number), on: true }
-      await COMM_SECTIONS.put(change, { ...before, name, icon, desc: desc.trim() })
-      await audit(change, id ? '修改社区板块' : '新增社区板块', name)
-      return null
+      await COMM_SECTIONS.put(change, { ...section, name, desc: desc.trim() })
+      await audit(change, isEdit(body) ? '修改社区板块' : '新增社区板块', name)
+      return { id }
     },
   },
 

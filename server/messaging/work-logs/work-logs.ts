@@ -1,8 +1,16 @@
 /** Daily work logs, which the writer and the colleagues of the log's department read, and their template. */
+import { isEdit } from '../../../api/edits'
 import { hasDifficulty } from '../../../api/messaging/collaboration-rules'
-import { LogFieldBody, NewWorkLog, type WorkLog, type WorkLogsApi } from '../../../api/messaging/work-logs'
-import { ById } from '../../../api/schemas'
+import {
+  LogFieldFields,
+  LogFieldKey,
+  NewWorkLog,
+  type WorkLog,
+  type WorkLogsApi,
+} from '../../../api/messaging/work-logs'
+import { ById, Saving } from '../../../api/schemas'
 import { dayText } from '../../../api/times'
+import { declared } from '../../base/edits'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
 import { type Acting, type InCompany, list } from '../../base/lists'
@@ -16,6 +24,9 @@ export const workLogsTables = [
     company bigint not null, id bigint not null, user_id bigint not null, dept text not null, data text not null,
     primary key (company, id));
   create index work_logs_by_dept on work_logs (company, dept, user_id)`,
+  `alter table work_logs add column dept_id bigint not null default 0;
+  drop index work_logs_by_dept;
+  create index work_logs_by_department on work_logs (company, dept_id, user_id)`,
 ]
 
 const WORKLOG_TPL = list('workLogFields', {
@@ -32,15 +43,15 @@ const WORKLOG_TPL = list('workLogFields', {
 export const workLogs: Endpoints<WorkLogsApi> = {
   'GET /worklog/list': {
     right: 'member',
-    async run({ sql, session: { company, user, dept }, query }) {
+    async run({ sql, session: { company, user, deptId }, query }) {
       const rows = await (query.tab === 'team'
         ? sql<{ data: string }>`select data from work_logs
-            where company = ${company} and dept = ${dept} and user_id <> ${user} order by id desc limit ${mostOf(query)}`
+            where company = ${company} and dept_id = ${deptId} and user_id <> ${user} order by id desc limit ${mostOf(query)}`
         : sql<{ data: string }>`select data from work_logs
             where company = ${company} and user_id = ${user} order by id desc limit ${mostOf(query)}`)
       const [counts] = await sql<{ all: number; mine: number; team: number }>`
         select count(*) as "all", count(case when user_id = ${user} then 1 end) as mine,
-          count(case when user_id <> ${user} and dept = ${dept} then 1 end) as team
+          count(case when user_id <> ${user} and dept_id = ${deptId} then 1 end) as team
         from work_logs where company = ${company}`
       return { logs: rows.map(({ data }): WorkLog => JSON.parse(data)), ...counts! }
     },
@@ -55,14 +66,14 @@ export const workLogs: Endpoints<WorkLogsApi> = {
     right: 'member',
     body: NewWorkLog,
     async run(change) {
-      const { user, name, dept } = change.session
+      const { user, name, dept, deptId } = change.session
       const values: WorkLog['values'] = {}
       for (const { key, label, req } of await WORKLOG_TPL.all(change)) {
         values[key] = change.body.values[key]?.trim() ?? ''
         if (req && !values[key]) refuse(`请填写：${label}`)
       }
       const date = dayText()
-      await keepLog(change, user, { id: newId(), name, dept, date, values })
+      await keepLog(change, user, deptId, { id: newId(), name, dept, date, values })
       await audit(change, '提交工作日志', `${name} ${date.slice(5)}`)
       return null
     },
@@ -72,29 +83,31 @@ export const workLogs: Endpoints<WorkLogsApi> = {
     right: 'member',
     body: ById,
     async run(change) {
-      const { log, writer, dept } = await seen(change, change.body.id)
+      const { log, writer, deptId } = await seen(change, change.body.id)
       if (!hasDifficulty(log.values)) refuse('这篇日志没有填写困难')
-      const heads = (await headsOf(change, dept)).filter(({ id }) => id !== writer)
+      const heads = (await headsOf(change, deptId)).filter(({ id }) => id !== writer)
       // The owner is the superior of a head, and of a department that has none.
       const to = (heads.length ? heads : [await ownerOf(change)])
         .map(({ id }) => id)
         .filter((id) => id !== writer)
       if (!to.length) refuse(`${log.name} 没有可提醒的上级`)
-      await notify(change, to, `⚠️ ${log.name} 的工作日志有困难待关注`, log.values.issue!, '日志')
+      await notify(change, to, `⚠️ ${log.name} 的工作日志有困难待关注`, log.values.issue!, '日志', log.id)
       return null
     },
   },
 
   'POST /worklog/field/save': {
     right: { role: 'manager' },
-    body: LogFieldBody,
+    body: Saving(LogFieldKey.properties, LogFieldFields),
     async run(change) {
-      const { key, rev, ph, rows, req } = change.body
-      const label = change.body.label.trim() || refuse('字段名称不能为空')
-      if (key) await WORKLOG_TPL.unchanged(change, key, rev)
-      await WORKLOG_TPL.put(change, { key: key || `f${newId()}`, label, ph: ph.trim(), rows, req })
-      await audit(change, key ? '修改日志模板字段' : '新增日志模板字段', label)
-      return null
+      const { body } = change
+      const field = isEdit(body)
+        ? await WORKLOG_TPL.edited(change, body.key, LogFieldFields, body)
+        : { key: `f${newId()}`, ...declared(LogFieldFields, body) }
+      const label = field.label.trim() || refuse('字段名称不能为空')
+      await WORKLOG_TPL.put(change, { ...field, label, ph: field.ph.trim() })
+      await audit(change, isEdit(body) ? '修改日志模板字段' : '新增日志模板字段', label)
+      return { key: field.key }
     },
   },
 
@@ -105,20 +118,19 @@ export const workLogs: Endpoints<WorkLogsApi> = {
   }),
 }
 
-export async function keepLog({ sql, session }: InCompany, writer: number, log: WorkLog) {
-  await sql`insert into work_logs (company, id, user_id, dept, data)
-    values (${session.company}, ${log.id}, ${writer}, ${log.dept}, ${JSON.stringify(log)})`
+export async function keepLog({ sql, session }: InCompany, writer: number, deptId: number, log: WorkLog) {
+  await sql`insert into work_logs (company, id, user_id, dept, dept_id, data)
+    values (${session.company}, ${log.id}, ${writer}, ${log.dept}, ${deptId}, ${JSON.stringify(log)})`
 }
 
-/** `dept` is the present name of the department that the log was written in. */
 async function seen({ sql, session }: Acting, id: number) {
   const [row] = await sql<{
     user_id: number
-    dept: string
+    dept_id: number
     data: string
-  }>`select user_id, dept, data from work_logs
-    where company = ${session.company} and id = ${id} and (user_id = ${session.user} or dept = ${session.dept})`
+  }>`select user_id, dept_id, data from work_logs
+    where company = ${session.company} and id = ${id} and (user_id = ${session.user} or dept_id = ${session.deptId})`
   return row
-    ? { writer: row.user_id, dept: row.dept, log: JSON.parse(row.data) as WorkLog }
+    ? { writer: row.user_id, deptId: row.dept_id, log: JSON.parse(row.data) as WorkLog }
     : refuse('这篇日志不存在')
 }

@@ -1,10 +1,10 @@
 /** What every way of reaching an office device has in common. The guide page tells installers what goes over the wire. */
-import type { DeviceState, IntegrationsEdit } from '../../../api/park/office'
+import type { DeviceState, IntegrationsFields } from '../../../api/park/office'
 import { type DeviceType, type Mode, MODES } from '../../../api/park/office/catalogue'
 import { Refusal, refuse } from '../../base/endpoints'
 
 /** A company's integration settings, with the secrets in the clear. */
-export type Settings = Required<IntegrationsEdit>
+export type Settings = IntegrationsFields
 
 export interface Target {
   type: DeviceType

@@ -8,9 +8,12 @@ import {
   type MonthRow,
 } from '../../../api/park/access/attendance'
 import { daysOfMonth, dayText, HOUR, instantOf, isDay, isWorkDay, thisMonth } from '../../../api/times'
+import { Editing } from '../../../api/schemas'
 import type { Sql } from '../../base/database'
+import { edited } from '../../base/edits'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { RUNS_PARK, SEES_PARK } from '../rights'
+import { holdersOf } from './holders'
 
 export const attendanceTables = [
   `create table access_attendance_rules (
@@ -53,11 +56,12 @@ export const attendance: Endpoints<AttendanceApi> = {
 
   'POST /park/access/att/save': {
     right: RUNS_PARK,
-    body: AttendanceRule,
+    body: Editing({}, AttendanceRule),
     async run({ sql, session, body }) {
-      const [start, end] = [clockTime(body.work_in, '上班时间'), clockTime(body.work_out, '下班时间')]
+      const rule = edited(AttendanceRule, await ruleOf(sql, session.company), body)
+      const [start, end] = [clockTime(rule.work_in, '上班时间'), clockTime(rule.work_out, '下班时间')]
       await sql`insert into access_attendance_rules (company, work_in, work_out, late_min, enabled)
-        values (${session.company}, ${start}, ${end}, ${body.late_min}, ${body.enabled})
+        values (${session.company}, ${start}, ${end}, ${rule.late_min}, ${rule.enabled})
         on conflict (company) do update set work_in = excluded.work_in, work_out = excluded.work_out,
           late_min = excluded.late_min, enabled = excluded.enabled`
       return null
@@ -83,10 +87,11 @@ interface Attendee {
 /** Those who passed a door in that time, then those who were expected and didn't. Visitors are neither. */
 async function attendees(sql: Sql, company: number, from: string, before: string): Promise<Attendee[]> {
   const withDemo = company === DEMO_COMPANY
-  const expected = await sql<{ id: number; person_name: string; dept: string; since: string }>`
-    select id, name as person_name, dept, since from access_persons
-    where company = ${company} and status = 1 and person_type <> '访客' and since < ${before} and demo <= ${withDemo}
-    order by id`
+  const holders = new Map((await holdersOf(sql, company)).map((holder) => [holder.id, holder]))
+  const expected = [...holders.values()].filter(
+    ({ status, person_type, since, demo }) =>
+      status && person_type !== '访客' && since < before && (withDemo || !demo),
+  )
   const days = await sql<Day & { id: number; person_name: string; dept: string }>`
     select person_id as id, substr(at, 1, 10) as day, max(person_name) as person_name, max(dept) as dept,
       min(at) filter (where direction = 'in') as first_in, max(at) filter (where direction = 'out') as last_out
@@ -94,8 +99,11 @@ async function attendees(sql: Sql, company: number, from: string, before: string
     where company = ${company} and at >= ${from} and at < ${before} and result = 'pass' and person_id > 0
       and person_type <> '访客' and demo <= ${withDemo}
     group by 1, 2 order by 1, 2`
-  const people = new Map<number, Attendee>(expected.map(({ id, ...person }) => [id, { ...person, days: [] }]))
-  for (const { id, person_name, dept, day, first_in, last_out } of days) {
+  const people = new Map<number, Attendee>(
+    expected.map(({ id, name, dept, since }) => [id, { person_name: name, dept, since, days: [] }]),
+  )
+  for (const { id, day, first_in, last_out, ...then } of days) {
+    const { name: person_name = then.person_name, dept = then.dept } = holders.get(id) ?? {}
     if (!people.has(id)) people.set(id, { person_name, dept, days: [] })
     // An exit before the day's first entry ends the day before.
     const isOwn = !first_in || (last_out !== null && last_out >= first_in)

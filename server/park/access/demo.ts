@@ -7,6 +7,7 @@ import type { Endpoints } from '../../base/endpoints'
 import { newId } from '../../base/ids'
 import type { Job } from '../../base/jobs'
 import { RUNS_PARK } from '../rights'
+import { linkHolders } from './holders'
 import { type DoorAt, recordPassage, type Told } from './passages'
 import { addVisit } from './visits'
 
@@ -52,7 +53,10 @@ export const accessDemo: Endpoints<AccessDemoApi> = {
   },
 }
 
-export const fillDemoCompany = ({ sql }: Change) => fill(sql, DEMO_COMPANY, DEMO_PEOPLE[1]!)
+export async function fillDemoCompany(change: Change) {
+  await fill(change.sql, DEMO_COMPANY, DEMO_PEOPLE[1]!)
+  await linkHolders({ ...change, session: { company: DEMO_COMPANY } })
+}
 
 /** The demonstration company's people go on coming and going, so its screens have a today. */
 export const demoTraffic: Job = {

@@ -131,9 +131,10 @@ test('a door is said to be open only when its controller has answered so', async
   expect(await open()).toMatch(/^东门：.*拒绝了账号或密码/)
   expect(await admin.call('POST /park/access/sync', { provider: 'hikvision' })).toMatchObject({ ok: false })
 
-  await admin.must('POST /park/access/door/save', { ...door, id, password: 'pass-9' })
-  await admin.must('POST /park/access/door/save', { ...door, id, location: '东侧' })
-  expect(await admin.call('POST /park/access/door/save', { ...door, id, port: 81 })).toMatchObject({
+  const edit = (was: object, now: object) => admin.call('POST /park/access/door/save', { id, was, now })
+  await edit({ password: '' }, { password: 'pass-9' })
+  await edit({ location: '' }, { location: '东侧' })
+  expect(await edit({ port }, { port: 81 })).toMatchObject({
     msg: '设备地址已更改，请重新填写密码',
   })
   controller.obeys = false
@@ -181,10 +182,10 @@ test('attendance follows from the first entry and the last exit of each day', as
   ])
     await addPerson({ name, card_no, person_type })
   const rule = { work_in: '8：30', work_out: '17:30', late_min: 10, enabled: 1 }
-  expect(await admin.call('POST /park/access/att/save', { ...rule, work_in: '25:00' })).toMatchObject({
-    ok: false,
-  })
-  await admin.must('POST /park/access/att/save', rule)
+  const { cfg: was } = await admin.must('GET /park/access/att/list')
+  const save = (now: object) => admin.call('POST /park/access/att/save', { was, now })
+  expect(await save({ ...rule, work_in: '25:00' })).toMatchObject({ ok: false })
+  expect(await save(rule)).toMatchObject({ ok: true })
 
   setClock('2026-03-05 12:00')
   const passes = [

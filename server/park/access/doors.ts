@@ -1,16 +1,19 @@
 /** Doors and their controllers: the list, the day's figures, remote opening, and fetching a controller's records. */
+import { isEdit } from '../../../api/edits'
 import {
   type AccessStats,
   type Door,
-  DoorEdit,
+  DoorFields,
   type DoorsApi,
   type Passage,
   Sync,
 } from '../../../api/park/access/doors'
 import { accBrandName } from '../../../api/park/access/labels'
-import { ById } from '../../../api/park/fields'
+import { ById, Id } from '../../../api/park/fields'
+import { Saving } from '../../../api/schemas'
 import { dayText, timeText } from '../../../api/times'
 import type { Database, Sql } from '../../base/database'
+import { declared, edited } from '../../base/edits'
 import { type Endpoints, Refusal, refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
 import { decipher, encipher } from '../../base/secrets'
@@ -36,8 +39,7 @@ export const doorsTables = [
 /** A controller that has been silent for this long is offline. */
 const SILENCE = 10 * 60_000
 
-interface StoredDoor extends DoorAt, Controller {
-  brand: string
+interface StoredDoor extends DoorAt, Controller, DoorFields {
   /** The time of the newest passage that was fetched from the controller. */
   synced_to: string
 }
@@ -81,23 +83,27 @@ export const doors: Endpoints<DoorsApi> = {
 
   'POST /park/access/door/save': {
     right: RUNS_PARK,
-    body: DoorEdit,
+    body: Saving({ id: Id }, DoorFields),
     async run({ sql, session: { company }, body }) {
-      const { id = newId(), location, brand, way, port, username } = body
-      const [name, code, ip] = [checkedName(body.name, '门禁点名称'), body.code.trim(), body.ip.trim()]
-      const old = body.id ? await doorOf(sql, company, id) : undefined
+      const old = isEdit(body) ? await doorOf(sql, company, body.id) : undefined
+      const door: DoorFields = isEdit(body)
+        ? edited(DoorFields, declared(DoorFields, { ...old!, password: '' }), body)
+        : body
+      const { location, brand, way, port, username } = door
+      const [name, code, ip] = [checkedName(door.name, '门禁点名称'), door.code.trim(), door.ip.trim()]
+      const id = old?.id ?? newId()
       if (code && !old?.demo) await checkCode(sql, company, id, code, brand)
       const isMoved = old !== undefined && (old.ip !== ip || old.port !== port)
       // Whoever may edit a door could otherwise have its password sent to a machine of their own.
-      if (isMoved && ip && old.password && !body.password) refuse('设备地址已更改，请重新填写密码')
-      const password = body.password ? encipher(body.password) : old && !isMoved ? old.password : ''
+      if (isMoved && ip && old.password && !door.password) refuse('设备地址已更改，请重新填写密码')
+      const password = door.password ? encipher(door.password) : old && !isMoved ? old.password : ''
       await sql`
         insert into access_doors (company, id, name, code, location, brand, way, ip, port, username, password)
         values (${company}, ${id}, ${name}, ${code}, ${location}, ${brand}, ${way}, ${ip}, ${port}, ${username}, ${password})
         on conflict (company, id) do update set name = excluded.name, code = excluded.code, location = excluded.location,
           brand = excluded.brand, way = excluded.way, ip = excluded.ip, port = excluded.port,
           username = excluded.username, password = excluded.password`
-      return null
+      return { id }
     },
   },
 

@@ -6,12 +6,14 @@ import { USUAL_MINUTES } from '../../../api/park/access/labels'
 import {
   type Escalation,
   type EscalationApi,
-  EscalationEdit,
+  EscalationFields,
   type Sent,
 } from '../../../api/park/access/visitors'
+import { Editing } from '../../../api/schemas'
 import { DAY, MINUTE } from '../../../api/times'
 import { countAttempt } from '../../base/attempts'
 import type { Change, Sql } from '../../base/database'
+import { edited } from '../../base/edits'
 import { type Endpoints, Refusal, refuse } from '../../base/endpoints'
 import type { Job } from '../../base/jobs'
 import { decipher, encipher } from '../../base/secrets'
@@ -19,7 +21,7 @@ import { checkWebhook, tellRobot } from '../../outside/robots'
 import { sendSms } from '../../outside/sms'
 import { shownSecret } from '../gateway-key'
 import { RUNS_PARK } from '../rights'
-import { type StoredVisit, tellGate, visitText } from './visits'
+import { type Hosted, tellGate, visitText, withHostToday } from './visits'
 
 export const escalationTables = [
   `create table visitor_escalations (
@@ -41,20 +43,21 @@ export const escalation: Endpoints<EscalationApi> = {
 
   'POST /park/access/notify/rule/save': {
     right: RUNS_PARK,
-    body: EscalationEdit,
+    body: Editing({}, EscalationFields),
     async run({ sql, session: { company }, body }) {
+      const next = edited(EscalationFields, asTyped(await ruleOf(sql, company)), body)
       const minutes = (name: keyof typeof USUAL_MINUTES) => {
-        const typed = body[name].trim() || String(USUAL_MINUTES[name])
+        const typed = next[name].trim() || String(USUAL_MINUTES[name])
         if (/^\d+$/.test(typed) && Number(typed) <= MOST_MINUTES) return Number(typed)
-        return refuse(`${EscalationEdit.properties[name].title}请填 0 到 ${MOST_MINUTES} 的整数`)
+        return refuse(`${EscalationFields.properties[name].title}请填 0 到 ${MOST_MINUTES} 的整数`)
       }
-      const webhook = body.wecom_webhook.trim()
+      const webhook = next.wecom_webhook.trim()
       if (webhook) checkWebhook('wecom', webhook)
       await sql`delete from visitor_escalations where company = ${company}`
       await sql`insert into visitor_escalations (company, sms_after_min, wechat_after_min, wait_remind_min, sms_sign,
           sms_tpl, wecom_webhook, enabled)
         values (${company}, ${minutes('sms_after_min')}, ${minutes('wechat_after_min')}, ${minutes('wait_remind_min')},
-          ${body.sms_sign}, ${body.sms_tpl}, ${encipher(webhook)}, ${body.enabled})`
+          ${next.sms_sign}, ${next.sms_tpl}, ${encipher(webhook)}, ${next.enabled})`
       return null
     },
   },
@@ -75,7 +78,7 @@ export const escalation: Endpoints<EscalationApi> = {
   },
 }
 
-interface Waiting extends StoredVisit, Escalation {
+interface Waiting extends Hosted, Escalation {
   told_at: number
   due_at: number
   escalated: number
@@ -89,20 +92,23 @@ export const escalateVisits: Job = {
   every: 15_000,
   async run(change, now) {
     const waiting = await change.sql<Waiting>`
-      select v.*, e.*, u.phone as host_phone, n.is_read from visitors v
+      select v.*, e.*, m.name as host_today, u.phone as host_phone, n.is_read from visitors v
       join visitor_escalations e on e.company = v.company and e.enabled = 1
-      join users u on u.id = v.host_id
+      left join members m on m.company = v.company and m.user_id = v.host_id and m.status = 1
+      left join users u on u.id = m.user_id
       left join notices n on n.company = v.company and n.user_id = v.host_id and n.id = v.notice_id
       where v.approve_status = 0 and v.due_at > ${now - DAY - 60 * MINUTE} and (v.escalated < 2 or v.gate_reminded = 0)`
     for (const visit of waiting) await escalate(change, visit, now)
   },
 }
 
-async function escalate({ sql, after }: Change, visit: Waiting, now: number) {
+async function escalate({ sql, after }: Change, waiting: Waiting, now: number) {
+  const visit = withHostToday(waiting)
   const { company, id, host, escalated } = visit
   const text = `访客 ${visitText(visit)}，正在等待您确认接待`
   const delay = visit.sms_after_min + (escalated ? visit.wechat_after_min : 0)
-  if (!visit.is_read && escalated < 2 && now >= visit.told_at + delay * MINUTE) {
+  // Who has left the company hears no more of its visitors; the gate does.
+  if (waiting.host_today && !visit.is_read && escalated < 2 && now >= visit.told_at + delay * MINUTE) {
     await sql`update visitors set escalated = escalated + 1 where company = ${company} and id = ${id}`
     after(async () => {
       const sent = await outcomeOf(
@@ -148,6 +154,21 @@ async function outcomeOf(sending: Promise<void>): Promise<Sent> {
   } catch (error) {
     if (error instanceof Refusal) return { ok: false, msg: error.msg }
     throw error
+  }
+}
+
+/** The rule as its form shows it. */
+function asTyped(rule?: Escalation): EscalationFields {
+  const { sms_after_min, wechat_after_min, wait_remind_min } = { ...USUAL_MINUTES, ...rule }
+  return {
+    sms_sign: '',
+    sms_tpl: '',
+    enabled: 0,
+    ...rule,
+    wecom_webhook: shownSecret(rule?.wecom_webhook ?? ''),
+    sms_after_min: String(sms_after_min),
+    wechat_after_min: String(wechat_after_min),
+    wait_remind_min: String(wait_remind_min),
   }
 }
 

@@ -8,6 +8,7 @@ import { accessDemo, demoTraffic, fillDemoCompany } from './demo'
 import { doors, doorsTables } from './doors'
 import { escalateVisits, escalation, escalationTables } from './escalation'
 import { expiredVisitorInvitations, invitations, invitationsTables, serveVisitorPages } from './invitations'
+import { linkHolders } from './holders'
 import { passagesTables } from './passages'
 import { persons, personsTables } from './persons'
 import { serveDoorReports, serveTimeClocks } from './reports'
@@ -26,6 +27,7 @@ export const access: Subsystem<AccessApi> = {
     visitorInvitations: invitationsTables,
     visitorEscalation: escalationTables,
   },
+  upgrades: { doorHolders: linkHolders },
   demo: { access: fillDemoCompany },
   jobs: { escalateVisits, expiredVisitorInvitations, demoTraffic },
   attach(app, database) {

@@ -17,7 +17,7 @@ import {
   PAGE_POLICY,
   passPage,
 } from './public-pages'
-import { addVisit, hostOf, type StoredVisit, tellHost } from './visits'
+import { addVisit, type Hosted, hostOf, tellHost, withHostToday } from './visits'
 
 export const invitationsTables = [
   `create table visitor_invitations (
@@ -85,10 +85,11 @@ export function serveVisitorPages(app: FastifyInstance, { sql, change }: Databas
     )
 
     pages.get<{ Params: { receipt: string } }>('/visit/pass/:receipt', async ({ params }, reply) => {
-      const [visit] = await sql<StoredVisit & { company_name: string }>`
-        select v.*, c.name as company_name from visitors v join companies c on c.id = v.company
+      const [visit] = await sql<Hosted & { company_name: string }>`
+        select v.*, c.name as company_name, m.name as host_today from visitors v join companies c on c.id = v.company
+        left join members m on m.company = v.company and m.user_id = v.host_id
         where v.receipt = ${hashOf(params.receipt)}`
-      return send(reply, passPage(visit ?? refuse('没有找到这次来访的登记，请联系接待人')))
+      return send(reply, passPage(withHostToday(visit ?? refuse('没有找到这次来访的登记，请联系接待人'))))
     })
   })
 }

@@ -2,6 +2,7 @@
 import type { Passage, Person } from '../../../api/park/access/doors'
 import type { Sql } from '../../base/database'
 import { newId } from '../../base/ids'
+import { calledToday, type Joined } from './holders'
 
 export const passagesTables = [
   `create table access_passages (
@@ -33,11 +34,14 @@ type Who = Pick<Person, 'id' | 'name' | 'dept' | 'card_no'> & { person_type: str
 export async function recordPassage(sql: Sql, door: DoorAt, told: Told) {
   const { card_no = '', job_no = '' } = told
   // Real doors know only real people, and demonstration doors only theirs.
-  const [person] = await sql<Who & { status: number }>`
-    select id, name, dept, card_no, person_type, status from access_persons
-    where company = ${door.company} and demo = ${door.demo}
-      and (card_no = ${card_no || null} or job_no = ${job_no || null})
-    order by status desc, case when job_no = ${job_no || null} then 0 else 1 end, id desc limit 1`
+  const [found] = await sql<Who & Joined & { status: number }>`
+    select p.id, p.name, p.dept, p.card_no, p.person_type, p.status, e.data as record, d.name as dept_today
+    from access_persons p left join employees e on e.company = p.company and e.no = p.emp
+    left join departments d on d.company = p.company and d.id = p.dept_id
+    where p.company = ${door.company} and p.demo = ${door.demo}
+      and (p.card_no = ${card_no || null} or p.job_no = ${job_no || null})
+    order by p.status desc, case when p.job_no = ${job_no || null} then 0 else 1 end, p.id desc limit 1`
+  const person = found && calledToday(found)
   const stranger = { id: 0, name: '', dept: '', person_type: '', card_no: card_no || job_no }
   return storePassage(sql, door, person ?? stranger, {
     ...told,
@@ -59,4 +63,14 @@ export async function storePassage(sql: Sql, door: DoorAt, who: Who, told: Told)
 /** Notes that the door's controller has just been heard. */
 export async function doorHeard(sql: Sql, { company, id }: DoorAt) {
   await sql`update access_doors set heard_at = ${Date.now()} where company = ${company} and id = ${id}`
+}
+
+/** When each member was first let through a door between two time texts, by user id. */
+export function firstPasses(sql: Sql, company: number, door: number, from: string, to: string) {
+  return sql<{ user: number; at: string }>`
+    select e.user_id as "user", min(l.at) as at from access_passages l
+    join access_persons p on p.company = l.company and p.id = l.person_id
+    join employees e on e.company = p.company and e.no = p.emp
+    where l.company = ${company} and l.at >= ${from} and l.at <= ${to} and l.door_id = ${door} and l.result = 'pass'
+      and e.user_id is not null group by e.user_id`
 }

@@ -1,12 +1,17 @@
 /** The people who may pass the doors. A report finds them by card number, a time clock by staff number. */
-import { type Person, PersonEdit, type PersonsApi } from '../../../api/park/access/doors'
-import { ById } from '../../../api/park/fields'
+import { isEdit } from '../../../api/edits'
+import { PersonFields, type PersonsApi } from '../../../api/park/access/doors'
+import { ById, Id } from '../../../api/park/fields'
+import { Saving } from '../../../api/schemas'
 import { dayText } from '../../../api/times'
 import type { Sql } from '../../base/database'
+import { declared, edited } from '../../base/edits'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
+import { departmentId } from '../../org/department-ids'
 import { checkedName } from '../../org/people'
 import { RUNS_PARK, SEES_PARK } from '../rights'
+import { employeeMeant, holdersOf } from './holders'
 
 /** `since` is the day from which the person is expected at work. */
 export const personsTables = [
@@ -16,32 +21,55 @@ export const personsTables = [
     demo bigint not null default 0, primary key (company, id));
   create index access_persons_by_card on access_persons (company, card_no);
   create index access_persons_by_job on access_persons (company, job_no)`,
+  // The names beside them are those of the day on which the row was saved.
+  `alter table access_persons add column emp text not null default '';
+  alter table access_persons add column dept_id bigint not null default 0`,
 ]
 
 export const persons: Endpoints<PersonsApi> = {
   'GET /park/access/persons': {
     right: SEES_PARK,
-    run: ({ json, session }) => json<Person>`
-      select id, name, dept, job_no, card_no, phone, person_type, status, demo from access_persons
-      where company = ${session.company} order by id`,
+    run: ({ sql, session }) => holdersOf(sql, session.company),
   },
 
   'POST /park/access/person/save': {
     right: RUNS_PARK,
-    body: PersonEdit,
-    async run({ sql, session: { company }, body }) {
-      const { id = newId(), dept, phone, person_type, status } = body
-      const [name, card, job] = [checkedName(body.name), body.card_no.trim(), body.job_no.trim()]
-      const demo = body.id ? (await personOf(sql, company, id)).demo : 0
-      const [holder] = await sql<Person>`select name from access_persons
+    body: Saving({ id: Id }, PersonFields),
+    async run(change) {
+      const { sql, session, body } = change
+      const { company } = session
+      const old = isEdit(body) ? await personOf(sql, company, body.id) : undefined
+      const person = isEdit(body)
+        ? edited(PersonFields, declared(PersonFields, old!), body, EMPLOYEE_READS_AS)
+        : body
+      const { id = newId(), demo = 0 } = old ?? {}
+      const { dept, phone, person_type, status } = person
+      const [name, card, job] = [checkedName(person.name), person.card_no.trim(), person.job_no.trim()]
+      const [holder] = await sql<{ id: number }>`select id from access_persons
         where company = ${company} and card_no = ${card} and status = 1 and demo = ${demo} and id <> ${id}`
-      if (card && status && holder) refuse(`卡号 ${card} 已授权给${holder.name}，请先停用那条授权`)
+      if (card && status && holder) {
+        const { name } = await personOf(sql, company, holder.id)
+        refuse(`卡号 ${card} 已授权给${name}，请先停用那条授权`)
+      }
+
+      const isSame = old?.name === name && old.emp === person.emp && old.person_type === person_type
+      // Where only the name was changed, it tells who is meant.
+      const chosen = person.emp === old?.emp ? '' : person.emp
+      const emp = isSame ? old.emp : await employeeMeant(change, { ...person, emp: chosen })
+      // What the card's holder before has passed stays theirs.
+      if (old?.emp && old.emp !== emp)
+        await sql`update access_passages set person_id = ${newId()} where company = ${company} and person_id = ${id}`
+      const since = old && (old.emp === emp || !old.emp) ? old.since : dayText()
+      const dept_id = await departmentId(sql, company, dept)
       await sql`
-        insert into access_persons (company, id, name, dept, job_no, card_no, phone, person_type, status, since)
-        values (${company}, ${id}, ${name}, ${dept}, ${job}, ${card}, ${phone}, ${person_type}, ${status}, ${dayText()})
-        on conflict (company, id) do update set name = excluded.name, dept = excluded.dept, job_no = excluded.job_no,
-          card_no = excluded.card_no, phone = excluded.phone, person_type = excluded.person_type, status = excluded.status`
-      return null
+        insert into access_persons (company, id, name, emp, dept, dept_id, job_no, card_no, phone, person_type, status,
+          since)
+        values (${company}, ${id}, ${name}, ${emp}, ${dept}, ${dept_id}, ${job}, ${card}, ${phone}, ${person_type},
+          ${status}, ${since})
+        on conflict (company, id) do update set name = excluded.name, emp = excluded.emp, dept = excluded.dept,
+          dept_id = excluded.dept_id, job_no = excluded.job_no, card_no = excluded.card_no, phone = excluded.phone,
+          person_type = excluded.person_type, status = excluded.status, since = excluded.since`
+      return { id }
     },
   },
 
@@ -57,6 +85,8 @@ export const persons: Endpoints<PersonsApi> = {
 }
 
 async function personOf(sql: Sql, company: number, id: number) {
-  const [person] = await sql<Person>`select * from access_persons where company = ${company} and id = ${id}`
-  return person ?? refuse('该人员授权不存在')
+  return (await holdersOf(sql, company)).find((each) => each.id === id) ?? refuse('该人员授权不存在')
 }
+
+/** A colleague's other choice shows in the name; the number alone says nothing. */
+const EMPLOYEE_READS_AS = { emp: () => undefined }

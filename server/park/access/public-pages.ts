@@ -1,5 +1,6 @@
 /** The pages that a visitor sees. Each is one small reply without a script, so it opens in any phone's web view. */
 import { hash } from 'node:crypto'
+import { DECISIONS, WHEREABOUTS } from '../../../api/park/access/labels'
 import { Markup, markup } from '../../base/markup'
 import type { StoredVisit } from './visits'
 
@@ -46,16 +47,18 @@ export function passPage(visit: StoredVisit & { company_name: string }) {
     '访客通行',
     markup`<p>${company_name}</p>${standing(visit)}
 <p>访客：${name}<br>接待人：${host}<br>来访时间：${visit_at}</p>`,
-    approve_status === 0,
+    DECISIONS[approve_status].open,
   )
 }
 
 function standing({ host, approve_status, status, qr }: StoredVisit) {
-  if (approve_status === 0)
+  const { open, welcome } = DECISIONS[approve_status]
+  const { over, inside } = WHEREABOUTS[status]
+  if (open)
     return markup`<p class="told amber">⏳ 已登记，等待 ${host} 确认接待</p><p>确认后通行码会显示在本页，请收藏或保持打开。</p>`
-  if (approve_status !== 1) return markup`<p class="told red">⛔ ${host} 暂时无法接待，请另约时间</p>`
-  if (status === '已离开') return markup`<p class="told">本次来访已结束，感谢光临</p>`
-  return markup`<p class="told green">✅ ${status === '在厂' ? '已入厂' : `${host} 已确认接待，请向门岗出示通行码`}</p>
+  if (!welcome) return markup`<p class="told red">⛔ ${host} 暂时无法接待，请另约时间</p>`
+  if (over) return markup`<p class="told">本次来访已结束，感谢光临</p>`
+  return markup`<p class="told green">✅ ${inside ? '已入厂' : `${host} 已确认接待，请向门岗出示通行码`}</p>
 <output aria-label="通行码">${qr}</output>`
 }
 

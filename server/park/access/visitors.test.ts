@@ -29,7 +29,7 @@ test('a visitor gets in once, and only after the host has agreed', async () => {
     ).toMatchObject({ ok: false })
   const { id, qr } = await register('王强')
   expect(qr).toMatch(/^[A-Z0-9]{8}$/)
-  expect(await staff.notices('visitor')).toMatchObject([
+  expect(await staff.notices('接待')).toMatchObject([
     { content: expect.stringContaining('王强（晨光纸业）') },
   ])
   expect((await verify(qr)).msg).toContain('还没有确认')
@@ -41,8 +41,12 @@ test('a visitor gets in once, and only after the host has agreed', async () => {
   expect(await staff.call('POST /park/access/visitor/approve', { id, pass: 0 })).toMatchObject({ ok: false })
   expect(await manager.notices('visitor')).toMatchObject([{ title: '✅ 李小满同意接待，请放行' }])
   expect(
-    await manager.must('POST /park/access/visitor/save', { ...VISITOR, id, name: '王强', plate_no: '浙A1' }),
-  ).toEqual({})
+    await manager.must('POST /park/access/visitor/save', {
+      id,
+      was: { plate_no: '' },
+      now: { plate_no: '浙A1' },
+    }),
+  ).toEqual({ id })
   expect((await verify(qr, elsewhere)).msg).toBe('通行码无效')
   const checks = await Promise.all([verify(qr.toLowerCase()), verify(qr)])
   expect(checks.map(({ msg }) => msg).sort()).toEqual(['该访客已在厂内', undefined])
@@ -128,11 +132,11 @@ test('an unread notice is followed by one SMS, then by one robot message, and th
     wecom_webhook,
     enabled: 1,
   }
+  const was = { sms_after_min: '5', wechat_after_min: '15', wait_remind_min: '15' }
+  const save = (now: object) => admin.call('POST /park/access/notify/rule/save', { was, now })
   for (const wrong of [{ sms_after_min: '-1' }, { wecom_webhook: outside.address }])
-    expect(await admin.call('POST /park/access/notify/rule/save', { ...rule, ...wrong })).toMatchObject({
-      ok: false,
-    })
-  await admin.must('POST /park/access/notify/rule/save', rule)
+    expect(await save({ ...rule, ...wrong })).toMatchObject({ ok: false })
+  expect(await save(rule)).toMatchObject({ ok: true })
   expect(await admin.must('GET /park/access/notify/rule')).toMatchObject({
     sms_after_min: 5,
     wait_remind_min: 0,

@@ -1,66 +1,86 @@
 /** The gate's register of visitors, and the host's decision without which nobody is let in. */
+import { isEdit } from '../../../api/edits'
+import { DECISIONS, WHEREABOUTS } from '../../../api/park/access/labels'
 import {
   Decision,
   PassCode,
   type Visit,
   type Visitor,
-  VisitorEdit,
+  VisitorFields,
   type VisitorsApi,
 } from '../../../api/park/access/visitors'
-import { ById } from '../../../api/park/fields'
+import { ById, Id } from '../../../api/park/fields'
+import { Saving } from '../../../api/schemas'
 import { timeText } from '../../../api/times'
 import { countAttempt } from '../../base/attempts'
 import { mayUse } from '../../base/caller'
 import type { Sql } from '../../base/database'
+import { declared, edited } from '../../base/edits'
 import { type Endpoints, refuse } from '../../base/endpoints'
-import { checkedName } from '../../org/people'
+import { activeMembers, checkedName } from '../../org/people'
 import { RUNS_PARK, SEES_PARK } from '../rights'
-import { addVisit, hostOf, type StoredVisit, tellGate, tellHost, visitText } from './visits'
+import {
+  addVisit,
+  type Hosted,
+  hostOf,
+  type StoredVisit,
+  tellGate,
+  tellHost,
+  visitOf,
+  visitText,
+  withHostToday,
+} from './visits'
 
 export const visitors: Endpoints<VisitorsApi> = {
   /** The newest 300, and everyone who is still on the premises. Identity numbers are for those who edit the records. */
   'GET /park/access/visitors': {
     right: SEES_PARK,
-    run: ({ json, session }) => json<Visitor>`
-      select id, name, phone, org, reason, host, host_id, plate_no, status, approve_status, in_time, out_time, qr, demo,
-        case when ${mayUse(session, RUNS_PARK)} = 1 then idcard else '' end as idcard
-      from visitors where company = ${session.company} and id in (
-        select id from visitors where company = ${session.company} and status = '在厂' union all
-        select id from (select id from visitors where company = ${session.company} order by id desc limit 300) newest)
-      order by id desc`,
+    async run({ sql, session }) {
+      const visits = await sql<Hosted & Visitor>`
+        select v.id, v.name, v.phone, v.org, v.reason, v.host, v.host_id, v.plate_no, v.status, v.approve_status,
+          v.in_time, v.out_time, v.qr, v.demo, m.name as host_today,
+          case when ${mayUse(session, RUNS_PARK)} = 1 then v.idcard else '' end as idcard
+        from visitors v left join members m on m.company = v.company and m.user_id = v.host_id
+        where v.company = ${session.company} and v.id in (
+          select id from visitors where company = ${session.company} and status = '在厂' union all
+          select id from (select id from visitors where company = ${session.company} order by id desc limit 300) newest)
+        order by v.id desc`
+      return visits.map(withHostToday)
+    },
   },
 
   'POST /park/access/visitor/save': {
     right: RUNS_PARK,
-    body: VisitorEdit,
+    body: Saving({ id: Id }, VisitorFields),
     async run({ sql, session: { company, user }, body }) {
-      const { id, phone, org, reason, plate_no, idcard } = body
-      const name = checkedName(body.name, '访客姓名')
-      if (!id) {
+      if (!isEdit(body)) {
         const host = await hostOf(sql, company, body)
-        const visit = await addVisit(sql, company, {
-          name,
-          phone,
-          org,
-          reason,
-          plate_no,
-          idcard,
-          ...host,
-          registered_by: user,
-        })
+        const name = checkedName(body.name, '访客姓名')
+        const { phone, org, reason, plate_no, idcard } = body
+        const about = { name, phone, org, reason, plate_no, idcard }
+        const visit = await addVisit(sql, company, { ...about, ...host, registered_by: user })
         await tellHost(sql, visit)
-        return { qr: visit.qr }
+        return { id: visit.id, qr: visit.qr }
       }
-      const old = await visitOf(sql, company, id)
+      const old = await visitOf(sql, company, body.id)
+      const names = new Map(
+        (await activeMembers({ sql, session: { company } })).map((each) => [each.id, each.name]),
+      )
+      const next = edited(VisitorFields, declared(VisitorFields, old), body, {
+        host_id: (id) => names.get(id),
+      })
+      const { phone, org, reason, plate_no, idcard } = next
       // An old visit stays editable after its host has left the company.
-      const isSameHost = body.host_id ? body.host_id === old.host_id : body.host === old.host
-      const { host, host_id } = isSameHost ? old : await hostOf(sql, company, body)
+      const isSameHost = next.host_id === old.host_id && next.host === old.host
+      const chosen = next.host_id === old.host_id ? { host: next.host } : { host_id: next.host_id }
+      const { host, host_id } = isSameHost ? old : await hostOf(sql, company, chosen)
       const [visit] = await sql<StoredVisit>`
-        update visitors set name = ${name}, phone = ${phone}, org = ${org}, reason = ${reason}, host = ${host},
-          host_id = ${host_id}, plate_no = ${plate_no}, idcard = ${idcard}
-        where company = ${company} and id = ${id} returning *`
-      if (host_id !== old.host_id && !old.approve_status && !old.demo) await tellHost(sql, visit!)
-      return {}
+        update visitors set name = ${checkedName(next.name, '访客姓名')}, phone = ${phone}, org = ${org},
+          reason = ${reason}, host = ${host}, host_id = ${host_id}, plate_no = ${plate_no}, idcard = ${idcard}
+        where company = ${company} and id = ${old.id} returning *`
+      if (host_id !== old.host_id && DECISIONS[old.approve_status].open && !old.demo)
+        await tellHost(sql, visit!)
+      return { id: old.id }
     },
   },
 
@@ -77,9 +97,9 @@ export const visitors: Endpoints<VisitorsApi> = {
       await countAttempt(change, `pass code by ${user}`, { most: 120, minutes: 10 })
       const code = body.qr.normalize('NFKC').trim().toUpperCase()
       return change(async ({ sql }) => {
-        const [visit] =
-          await sql<StoredVisit>`select * from visitors where company = ${company} and qr = ${code}`
-        if (!visit) refuse('通行码无效')
+        const [found] = await sql<{ id: number }>`
+          select id from visitors where company = ${company} and qr = ${code}`
+        const visit = await visitOf(sql, company, found?.id ?? refuse('通行码无效'))
         await letIn(sql, visit)
         const { name, org, host } = visit
         return { msg: '核验通过，已登记入厂', visitor: { name, org, host } }
@@ -91,8 +111,8 @@ export const visitors: Endpoints<VisitorsApi> = {
     right: RUNS_PARK,
     body: ById,
     async run({ sql, session: { company }, body: { id } }) {
-      const { status } = await visitOf(sql, company, id)
-      if (status !== '在厂') refuse(status === '已离开' ? '该访客已离场' : '该访客还没有入厂')
+      const { inside, over } = WHEREABOUTS[(await visitOf(sql, company, id)).status]
+      if (!inside) refuse(over ? '该访客已离场' : '该访客还没有入厂')
       await sql`update visitors set status = '已离开', out_time = ${timeText()} where company = ${company} and id = ${id}`
       return null
     },
@@ -128,7 +148,7 @@ export const visitors: Endpoints<VisitorsApi> = {
     async run({ sql, session, body: { id, pass } }) {
       const visit = await visitOf(sql, session.company, id)
       if (visit.host_id !== session.user) refuse('只有被访人本人可以确认接待')
-      if (visit.approve_status) refuse('该访客已经处理过了')
+      if (!DECISIONS[visit.approve_status].open) refuse('该访客已经处理过了')
       await sql`update visitors set approve_status = ${pass ? 1 : 2}, approve_by = ${session.name},
         approve_at = ${timeText().slice(0, 16)} where company = ${session.company} and id = ${id}`
       if (visit.demo) return null
@@ -140,15 +160,10 @@ export const visitors: Endpoints<VisitorsApi> = {
 }
 
 async function letIn(sql: Sql, { company, id, host, status, approve_status }: StoredVisit) {
-  if (approve_status === 0) refuse(`${host}还没有确认接待，暂不能放行`)
-  if (approve_status !== 1) refuse(`${host}已拒绝接待，禁止入厂`)
-  if (status === '在厂') refuse('该访客已在厂内')
-  if (status === '已离开') refuse('该访客已离场，通行码已失效')
+  const { open, welcome } = DECISIONS[approve_status]
+  if (open) refuse(`${host}还没有确认接待，暂不能放行`)
+  if (!welcome) refuse(`${host}已拒绝接待，禁止入厂`)
+  if (WHEREABOUTS[status].barred) refuse(WHEREABOUTS[status].barred)
   await sql`update visitors set status = '在厂', in_time = ${timeText()} where company = ${company} and id = ${id}`
   return null
-}
-
-async function visitOf(sql: Sql, company: number, id: number) {
-  const [visit] = await sql<StoredVisit>`select * from visitors where company = ${company} and id = ${id}`
-  return visit ?? refuse('访客记录不存在')
 }

@@ -1,6 +1,7 @@
 /** A visit's record, and the people who hear of it: its host and the gate. */
 import { randomInt } from 'node:crypto'
-import type { Visit, Visitor, VisitorEdit } from '../../../api/park/access/visitors'
+import { WHEREABOUTS } from '../../../api/park/access/labels'
+import type { Visit, Visitor, VisitorFields } from '../../../api/park/access/visitors'
 import { instantOf, timeText } from '../../../api/times'
 import type { Sql } from '../../base/database'
 import { refuse } from '../../base/endpoints'
@@ -30,13 +31,11 @@ export const visitsTables = [
 
 export interface StoredVisit extends Visitor, Visit {
   company: number
-  host_id: number
   /** The member who registered the visit at the gate; 0 when the visitor did it alone. */
   registered_by: number
 }
 
-interface NewVisit extends Omit<VisitorEdit, 'id'> {
-  host_id: number
+interface NewVisit extends Required<VisitorFields> {
   visit_at?: string
   registered_by?: number
   receipt?: string
@@ -56,6 +55,22 @@ export async function addVisit(sql: Sql, company: number, visit: NewVisit): Prom
   return added ?? addVisit(sql, company, visit)
 }
 
+/** A visit with the name that its host has today, if the host is still a member. */
+export type Hosted = StoredVisit & { host_today: string | null }
+
+/** The host is called as they are today; a visit that is over keeps the name of its day. */
+export function withHostToday<Visited extends Hosted>({ host_today, ...visit }: Visited) {
+  return { ...visit, host: (!WHEREABOUTS[visit.status].over && host_today) || visit.host }
+}
+
+export async function visitOf(sql: Sql, company: number, id: number): Promise<StoredVisit> {
+  const [visit] = await sql<Hosted>`
+    select v.*, m.name as host_today from visitors v
+    left join members m on m.company = v.company and m.user_id = v.host_id
+    where v.company = ${company} and v.id = ${id}`
+  return visit ? withHostToday(visit) : refuse('访客记录不存在')
+}
+
 /** Without I, L, O, 0 and 1, which a guard would mix up. */
 const CODE_SIGNS = 'ABCDEFGHJKMNPQRSTUVWXYZ23456789'
 
@@ -67,7 +82,7 @@ function newPassCode() {
 export async function hostOf(
   sql: Sql,
   company: number,
-  { host, host_id }: { host: string; host_id?: number },
+  { host = '', host_id }: { host?: string; host_id?: number },
 ) {
   if (!host_id && !host.trim()) refuse('请选择被访人')
   const within = { sql, session: { company } }
@@ -80,7 +95,7 @@ export async function hostOf(
 export async function tellHost(sql: Sql, visit: StoredVisit) {
   const { company, id, host_id } = visit
   const text = `${visitText(visit)}\n请在「消息 → 待我确认接待」中确认`
-  await notify({ sql, session: { company } }, host_id, '🚪 有访客等待你确认接待', text, 'visitor')
+  await notify({ sql, session: { company } }, host_id, '🚪 有访客等待你确认接待', text, '接待')
   const now = Date.now()
   await sql`update visitors set told_at = ${now}, due_at = ${Math.max(now, instantOf(visit.visit_at))},
     escalated = 0, gate_reminded = 0,

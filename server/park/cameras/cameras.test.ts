@@ -1,5 +1,6 @@
 import { hash } from 'node:crypto'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { editOf } from '../../../api/edits'
 import { DAY } from '../../../api/times'
 import { runDueJobs } from '../../base/jobs'
 import { OTHER_COMPANY, shareTestApp } from '../../testing/app'
@@ -69,7 +70,7 @@ test('viewers share a still, which needs the session in the header; an edit keep
     url === '/ISAPI/Streaming/channels/201/picture' ? EMPTY : undefined,
   )
   const id = await add({ port, channel: 2 })
-  await post('save', { ...CAMERA, id, port, channel: 2, password: '', name: '西门' })
+  await post('save', { id, was: { name: '东门' }, now: { name: '西门' } })
   const [first, second] = await Promise.all([still(id), still(id)])
   expect([first.rawPayload, second.rawPayload, first.headers['cache-control'], asked.length]).toEqual([
     EMPTY,
@@ -80,7 +81,7 @@ test('viewers share a still, which needs the session in the header; an edit keep
   expect((await get('stats')).data).toEqual({ total: 1, online: 1, ai: 0, alarms: 0 })
   expect((await at.app.inject(`/api/park/cam/snapshot?id=${id}&token=${token}`)).statusCode).toBe(401)
 
-  await post('save', { ...CAMERA, id, port, password: 'wrong' })
+  await post('save', { id, was: { password: '' }, now: { password: 'wrong' } })
   expect((await still(id)).statusCode).toBe(424)
   expect((await post('test', { id })).data).toEqual({
     snapshot: false,
@@ -105,7 +106,7 @@ test('secrets never come back, and the password follows no new address', async (
     rtsp_url: 'rtsp://***@10.0.0.2/live?user=u&password=***&ch=1',
   })
   expect(JSON.stringify([listed, await at.database.sql`select * from cameras`])).not.toMatch(/hush|p@ss/)
-  const edit = async (change: object) => (await post('save', { ...listed, id, password: '', ...change })).msg
+  const edit = async (now: object) => (await post('save', { id, ...editOf(listed!, now) })).msg
   for (const change of [{ ip: 'thief' }, { port: 81 }, { rtsp_url: 'rtsp://thief/' }])
     expect(await edit(change)).toBe('设备地址已更改，请重新填写密码')
   expect(await edit({ rtsp_url: 'file:///etc/passwd' })).toBe('RTSP 地址应以 rtsp:// 开头')
@@ -233,7 +234,8 @@ test.each(['ezviz', 'lechange'])('%s: devices, import, still and live address', 
   })
   vi.stubEnv(provider === 'ezviz' ? 'EZVIZ_API' : 'IMOU_API', cloud.address)
   const list = () => get(`cloud/devices?provider=${provider}`)
-  const configure = (appSecret: string) => post('cloud/config', { provider, appKey: 'key', appSecret })
+  const configure = (appSecret: string) =>
+    post('cloud/config', { provider, appSecret, was: {}, now: { appKey: 'key' } })
 
   // The other provider's secret doesn't stand in.
   await configure('')
@@ -243,11 +245,9 @@ test.each(['ezviz', 'lechange'])('%s: devices, import, still and live address', 
   await configure('right')
   await configure('')
   expect((await list()).data).toEqual([{ serial: 'C1', name: '店门', online: true, model: '', channel: 1 }])
-  expect((await get('cloud/config')).data).toEqual({
+  expect((await get('cloud/config')).data).toMatchObject({
     provider,
-    appKey: 'key',
-    configured: true,
-    consoles: expect.anything(),
+    accounts: { [provider]: { appKey: 'key', configured: true } },
   })
 
   const imported = {

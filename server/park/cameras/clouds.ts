@@ -1,7 +1,9 @@
 /** A company's accounts with the camera clouds, one for each provider. */
-import { type CameraCloudsApi, CloudEdit } from '../../../api/park/cameras'
+import { type CameraCloudsApi, CloudAccess, CloudFields } from '../../../api/park/cameras'
 import { type Cloud, CLOUDS } from '../../../api/park/cameras/catalogue'
+import { Editing } from '../../../api/schemas'
 import type { Sql } from '../../base/database'
+import { edited } from '../../base/edits'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { decipher, encipher } from '../../base/secrets'
 import { audit } from '../../messaging/notices'
@@ -19,25 +21,28 @@ export const clouds: Endpoints<CameraCloudsApi> = {
   'GET /park/cam/cloud/config': {
     right: RUNS_PARK,
     async run({ sql, session }) {
-      const [last] = await sql<{ provider: Cloud; app_key: string; secret: string }>`
-        select provider, app_key, secret from camera_clouds where company = ${session.company} order by saved_at desc limit 1`
-      const consoles = {
-        ezviz: process.env.EZVIZ_CONSOLE || 'open.ys7.com',
-        lechange: process.env.IMOU_CONSOLE || 'open.imou.com',
+      const stored = await sql<{ provider: Cloud; app_key: string; secret: string }>`
+        select provider, app_key, secret from camera_clouds where company = ${session.company} order by saved_at desc`
+      const accountAt = (provider: Cloud, console: string) => {
+        const account = stored.find((each) => each.provider === provider)
+        return { appKey: account?.app_key ?? '', configured: Boolean(account?.secret), console }
       }
-      return {
-        provider: last?.provider ?? 'ezviz',
-        appKey: last?.app_key ?? '',
-        configured: Boolean(last?.secret),
-        consoles,
+      const accounts = {
+        ezviz: accountAt('ezviz', process.env.EZVIZ_CONSOLE || 'open.ys7.com'),
+        lechange: accountAt('lechange', process.env.IMOU_CONSOLE || 'open.imou.com'),
       }
+      return { provider: stored[0]?.provider ?? 'ezviz', accounts }
     },
   },
 
   'POST /park/cam/cloud/config': {
     right: RUNS_PARK,
-    body: CloudEdit,
-    async run({ sql, session, body: { provider, appKey, appSecret } }) {
+    body: Editing(CloudAccess.properties, CloudFields),
+    async run({ sql, session, body }) {
+      const { provider, appSecret } = body
+      const [stored] = await sql<{ appKey: string }>`
+        select app_key as "appKey" from camera_clouds where company = ${session.company} and provider = ${provider}`
+      const { appKey } = edited(CloudFields, stored ?? { appKey: '' }, body)
       const key = appKey.trim() || refuse(`请填写 ${CLOUDS[provider].key}`)
       await sql`insert into camera_clouds (company, provider, app_key, secret, saved_at)
         values (${session.company}, ${provider}, ${key}, ${encipher(appSecret.trim())}, ${Date.now()})

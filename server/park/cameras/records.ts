@@ -1,7 +1,10 @@
 /** The register of cameras. Their passwords and stream addresses are stored enciphered and never sent back. */
-import { type Camera, CameraEdit, type CameraRecordsApi } from '../../../api/park/cameras'
-import { ById } from '../../../api/park/fields'
+import { isEdit } from '../../../api/edits'
+import { type Camera, CameraFields, type CameraRecordsApi } from '../../../api/park/cameras'
+import { ById, Id } from '../../../api/park/fields'
+import { Saving } from '../../../api/schemas'
 import type { Sql } from '../../base/database'
+import { edited } from '../../base/edits'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
 import { encipher } from '../../base/secrets'
@@ -18,8 +21,9 @@ export const recordsTables = [
     primary key (company, id))`,
 ]
 
-export interface CameraRow extends Required<CameraEdit> {
+export interface CameraRow extends Required<CameraFields> {
   company: number
+  id: number
   /** The stream's address with its secrets hidden. */
   rtsp_shown: string
   online: number
@@ -56,10 +60,11 @@ export const records: Endpoints<CameraRecordsApi> = {
 
   'POST /park/cam/save': {
     right: RUNS_PARK,
-    body: CameraEdit,
+    body: Saving({ id: Id }, CameraFields),
     async run({ sql, session, body, after }) {
-      const old = body.id ? await cameraOf(sql, session.company, body.id) : undefined
-      const camera = revised(old, body)
+      const old = isEdit(body) ? await cameraOf(sql, session.company, body.id) : undefined
+      const listed = old && { ...old, password: '', rtsp_url: old.rtsp_shown }
+      const camera = revised(old, isEdit(body) ? edited(CameraFields, listed!, body) : body)
       const id = old?.id ?? newId()
       if (camera.access_type !== 'direct') {
         const [twin] = await sql<{ name: string }>`
@@ -91,7 +96,7 @@ export const records: Endpoints<CameraRecordsApi> = {
 type Revised = Omit<CameraRow, 'company' | 'id' | 'online' | 'last_greys'>
 
 /** The record as the edit leaves it. A stored password never goes to a new address. */
-function revised(old: CameraRow | undefined, edit: CameraEdit): Revised {
+function revised(old: CameraRow | undefined, edit: CameraFields): Revised {
   const [name, ip, device_serial] = [edit.name.trim(), edit.ip.trim(), edit.device_serial.trim()]
   if (!name) refuse('请填写设备名称')
   if (!ip) refuse('请填写设备 IP')

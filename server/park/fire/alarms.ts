@@ -7,7 +7,7 @@ import {
   type FireRule,
   Handling,
 } from '../../../api/park/fire'
-import { OPS } from '../../../api/park/fire/labels'
+import { ALARM_STATES, HANDLINGS, OPS } from '../../../api/park/fire/labels'
 import { timeText } from '../../../api/times'
 import type { Sql } from '../../base/database'
 import { type Endpoints, refuse } from '../../base/endpoints'
@@ -23,8 +23,6 @@ export const alarmsTables = [
     demo bigint not null, primary key (company, id));
   create unique index fire_alarms_open on fire_alarms (company, device_id, rule_id) where status < 2`,
 ]
-
-const STATUS_AFTER = { confirm: 1, resolve: 2, false: 3 }
 
 export const alarms: Endpoints<FireAlarmsApi> = {
   /** The newest 200, and every open one. */
@@ -45,8 +43,8 @@ export const alarms: Endpoints<FireAlarmsApi> = {
       const [alarm] =
         await sql<FireAlarm>`select * from fire_alarms where company = ${session.company} and id = ${id}`
       if (!alarm) refuse('告警不存在')
-      if (alarm.status > 1) refuse(`该告警已由${alarm.handler}处理`)
-      await sql`update fire_alarms set status = ${STATUS_AFTER[action]}, handler = ${session.name},
+      if (!ALARM_STATES[alarm.status].open) refuse(`该告警已由${alarm.handler}处理`)
+      await sql`update fire_alarms set status = ${HANDLINGS[action]}, handler = ${session.name},
         handled_at = ${timeText()} where company = ${session.company} and id = ${id}`
       return null
     },

@@ -2,17 +2,19 @@
 import { bareName } from '../../../api/names'
 import {
   type FireAlarm,
-  type FireChannel,
   FireChannels,
   type FireChannelsApi,
+  type Robot,
   RobotTest,
 } from '../../../api/park/fire'
+import { Editing, type Flag } from '../../../api/schemas'
 import { countAttempt } from '../../base/attempts'
 import type { Change, Sql } from '../../base/database'
+import { edited } from '../../base/edits'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { decipher, encipher } from '../../base/secrets'
 import { notify, notifyAdmins } from '../../messaging/notices'
-import { activeMembers, type Person } from '../../org/people'
+import { activeMembers } from '../../org/people'
 import { checkWebhook, tellRobot } from '../../outside/robots'
 import { shownSecret } from '../gateway-key'
 import { RUNS_PARK } from '../rights'
@@ -24,42 +26,47 @@ export const channelsTables = [
     webhook text not null default '', saved_at bigint not null, primary key (company, channel))`,
 ]
 
-interface Stored extends Pick<FireChannel, 'channel' | 'enabled'> {
+interface Stored {
+  channel: 'app' | Robot
+  enabled: Flag
   receivers: string
   webhook: string
 }
+
+const ROBOTS = ['dingtalk', 'wecom'] as const
 
 export const channels: Endpoints<FireChannelsApi> = {
   'GET /park/fire/notify': {
     right: RUNS_PARK,
     async run({ sql, session: { company } }) {
-      const members = await activeMembers({ sql, session: { company } })
-      return (await channelsOf(sql, company)).map(({ channel, enabled, receivers, webhook }) => ({
-        channel,
-        enabled,
-        targets: among(members, receivers)
-          .map(({ name }) => name)
-          .join(','),
-        webhook_url: shownSecret(webhook),
-      }))
+      const stored = await channelsOf(sql, company)
+      const robot =
+        stored.find(({ channel }) => channel !== 'app')?.channel === 'wecom' ? 'wecom' : 'dingtalk'
+      return { ...shown(stored, await nameReceivers(sql, company)), robot }
     },
   },
 
   'POST /park/fire/notify/save': {
     right: RUNS_PARK,
-    body: FireChannels,
-    async run({ sql, session: { company }, body: { items } }) {
-      if (items.some(({ channel }) => channel === 'app'))
-        await sql`update fire_channels set enabled = 0 where company = ${company}`
-      for (const { channel, enabled, targets = '', webhook_url = '' } of items) {
-        const webhook = channel === 'app' ? '' : webhook_url.trim()
-        if (channel !== 'app') checkWebhook(channel, webhook)
-        const receivers =
-          channel === 'app' ? idsOf(await activeMembers({ sql, session: { company } }), targets) : []
-        await sql`insert into fire_channels (company, channel, enabled, receivers, webhook, saved_at)
-          values (${company}, ${channel}, ${enabled}, ${JSON.stringify(receivers)}, ${encipher(webhook)}, ${Date.now()})
-          on conflict (company, channel) do update set enabled = excluded.enabled, receivers = excluded.receivers,
-            webhook = excluded.webhook, saved_at = excluded.saved_at`
+    body: Editing({}, FireChannels),
+    async run({ sql, session: { company }, body }) {
+      const names = await nameReceivers(sql, company)
+      const stored = await channelsOf(sql, company)
+      const old = shown(stored, names)
+      const next = edited(FireChannels, old, body)
+      const receivers =
+        next.targets === old.targets ? stored[0]!.receivers : JSON.stringify(idsOf(names, next.targets))
+      const put = ({ channel, enabled, receivers, webhook }: Stored) => sql`
+        insert into fire_channels (company, channel, enabled, receivers, webhook, saved_at)
+        values (${company}, ${channel}, ${enabled}, ${receivers}, ${webhook}, ${Date.now()})
+        on conflict (company, channel) do update set enabled = excluded.enabled, receivers = excluded.receivers,
+          webhook = excluded.webhook, saved_at = excluded.saved_at`
+      await put({ channel: 'app', enabled: next.app, receivers, webhook: '' })
+      for (const channel of ROBOTS) {
+        const [enabled, url] = [next[channel], next[`${channel}_url`].trim()]
+        if (enabled === old[channel] && url === old[`${channel}_url`]) continue
+        if (enabled || url) checkWebhook(channel, url)
+        await put({ channel, enabled, receivers: '[]', webhook: encipher(url) })
       }
       return null
     },
@@ -91,7 +98,8 @@ export async function announce({ sql, after }: Change, company: number, alarms: 
   for (const { channel, enabled, receivers, webhook } of await channelsOf(sql, company)) {
     if (!enabled) continue
     if (channel === 'app') {
-      const people = among(await activeMembers(change), receivers).map(({ id }) => id)
+      const named: number[] = JSON.parse(receivers)
+      const people = (await activeMembers(change)).map(({ id }) => id).filter((id) => named.includes(id))
       for (const alarm of alarms) {
         // The administrators also stand in when everyone who was named has left.
         if (people.length) await notify(change, people, titleOf(alarm), alarm.detail, 'fire')
@@ -115,18 +123,48 @@ async function channelsOf(sql: Sql, company: number): Promise<Stored[]> {
   return [{ channel: 'app', enabled: 1, receivers: '[]', webhook: '' }, ...stored]
 }
 
-function among(members: Person[], receivers: string) {
-  const ids: number[] = JSON.parse(receivers)
-  return members.filter(({ id }) => ids.includes(id))
+/** The setting as its form shows it. */
+function shown(stored: Stored[], names: ReadonlyMap<number, string>): FireChannels {
+  const of = (name: Stored['channel']) => stored.find(({ channel }) => channel === name)
+  const receivers: number[] = JSON.parse(of('app')!.receivers)
+  const targets = [...names].filter(([id]) => receivers.includes(id)).map(([, name]) => name)
+  return {
+    app: of('app')!.enabled,
+    targets: targets.join(','),
+    dingtalk: of('dingtalk')?.enabled ?? 0,
+    dingtalk_url: shownSecret(of('dingtalk')?.webhook ?? ''),
+    wecom: of('wecom')?.enabled ?? 0,
+    wecom_url: shownSecret(of('wecom')?.webhook ?? ''),
+  }
 }
 
-/** A mistyped name is refused, since an alarm would reach nobody. Namesakes are all told. */
-function idsOf(members: Person[], targets: string) {
-  const names = targets
-    .split(/[,，、]/)
-    .map(bareName)
-    .filter(Boolean)
-  const unknown = names.find((name) => !members.some((member) => bareName(member.name) === name))
-  if (unknown) refuse(`接收人「${unknown}」不是本企业的成员`)
-  return members.filter(({ name }) => names.includes(bareName(name))).map(({ id }) => id)
+/** What each member is called here: their name, and what tells them apart from a namesake. */
+async function nameReceivers(sql: Sql, company: number): Promise<ReadonlyMap<number, string>> {
+  const members = await sql<{ id: number; name: string; dept: string; phone: string }>`
+    select m.user_id as id, m.name, m.dept, coalesce(u.phone, '') as phone from members m join users u on u.id = m.user_id
+    where m.company = ${company} and m.status = 1 order by m.user_id`
+  return new Map(
+    members.map((member) => {
+      const { id, name, dept, phone } = member
+      const namesakes = members.filter((each) => each !== member && each.name === name)
+      if (!namesakes.length) return [id, name]
+      const isOwnDept = dept && !namesakes.some((each) => each.dept === dept)
+      return [id, `${name}（${isOwnDept ? dept : `尾号 ${phone.slice(-4) || id}`}）`]
+    }),
+  )
+}
+
+/** A mistyped name is refused, since an alarm would reach nobody, and so is one that two people bear. */
+function idsOf(names: ReadonlyMap<number, string>, targets: string) {
+  // A department's name in brackets may hold a comma too.
+  const typed = targets.split(/[,，、](?![^（]*）)/).map((each) => each.trim())
+  return typed.filter(Boolean).map((target) => {
+    const meant = [...names].filter(([, name]) => name === target)
+    const found = meant.length ? meant : [...names].filter(([, name]) => bareName(name) === bareName(target))
+    if (found.length > 1)
+      refuse(
+        `有 ${found.length} 位成员叫「${target}」，请写明是${found.map(([, name]) => `「${name}」`).join('还是')}`,
+      )
+    return found[0]?.[0] ?? refuse(`接收人「${target}」不是本企业的成员`)
+  })
 }

@@ -8,7 +8,7 @@ import type { Endpoints } from '../../base/endpoints'
 import { newId } from '../../base/ids'
 import { RUNS_PARK } from '../rights'
 import { raiseAlarm, type Watched } from './alarms'
-import { addRule, isBroken } from './rules'
+import { putRule, isBroken } from './rules'
 
 /** Name, type, code, location, reading, unit, battery. The one without a reading is offline. */
 const DEVICES = [
@@ -62,7 +62,7 @@ export const fireDemo: Endpoints<FireDemoApi> = {
 
 /** Only the demonstration company keeps the rules: in a real one they would watch its real devices. */
 export async function fillDemoCompany({ sql }: Change) {
-  for (const rule of RULES) await addRule(sql, DEMO_COMPANY, rule)
+  for (const rule of RULES) await putRule(sql, DEMO_COMPANY, rule)
   await fill(sql, DEMO_COMPANY)
 }
 

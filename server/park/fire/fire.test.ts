@@ -1,4 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest'
+import { OTHER_COMPANY } from '../../testing/app'
 import { GATEWAY_KEY, sharePark, standIn } from '../../testing/park'
 import { expireCommands } from './commands'
 
@@ -73,9 +74,7 @@ test('readings below the limit raise one alarm, which reaches people until someb
   await addDevice('water', 'WT-1')
   await addRule('water', 'lt', 1.8)
   await addRule('water', 'gt', 1, 0)
-  await admin.must('POST /park/fire/notify/save', {
-    items: [{ channel: 'dingtalk', webhook_url: DINGTALK, enabled: 1 }],
-  })
+  await admin.must('POST /park/fire/notify/save', { was: {}, now: { dingtalk: 1, dingtalk_url: DINGTALK } })
   expect(await deviceOf('WT-1')).toMatchObject({ online: 0, val1: null })
   await report({ code: 'WT-1', val1: 1.8, battery: 80 })
   expect(await admin.must('GET /park/fire/alarms')).toEqual([])
@@ -160,8 +159,12 @@ test('a fan runs only after the receipt of its own gateway', async () => {
 })
 
 test('a key is long, names one company, and opens nothing of another', async () => {
-  const save = (push_key: string) =>
-    elsewhere.call('POST /park/access/integration/save', { provider: 'http', push_key, enabled: 1 })
+  const save = (push_key: string, was = '') =>
+    elsewhere.call('POST /park/access/integration/save', {
+      provider: 'http',
+      was: { push_key: was },
+      now: { push_key },
+    })
   for (const key of ['short', 'a'.repeat(24), GATEWAY_KEY])
     expect(await save(key)).toMatchObject({ ok: false })
   const other = 'fedcba9876543210fedcba98'
@@ -172,7 +175,7 @@ test('a key is long, names one company, and opens nothing of another', async () 
   expect((await gateway('/fire/cmd/ack', { id, ok: true }, other)).status).toBe(404)
   expect((await gateway('/fire/report', { items: [{ code: 'WT-1' }] }, other)).data.accepted).toBe(0)
 
-  await save('')
+  await save('', other)
   for (const key of ['', other])
     for (const [path, body] of [
       ['/fire/report', { items: [] }],
@@ -186,23 +189,39 @@ test('a key is long, names one company, and opens nothing of another', async () 
   expect(JSON.stringify(stored)).not.toMatch(new RegExp(`${GATEWAY_KEY}|secret-token`))
 })
 
-test('named receivers hear in place of the administrators, and a robot left out is switched off', async () => {
-  const save = (...items: object[]) => admin.call('POST /park/fire/notify/save', { items })
-  expect(await save({ channel: 'app', enabled: 1, targets: '李小' })).toMatchObject({
-    msg: '接收人「李小」不是本企业的成员',
+test('named receivers hear in place of the administrators, and a robot that is switched off keeps its address', async () => {
+  const save = (was: object, now: object) => admin.call('POST /park/fire/notify/save', { was, now })
+  expect(await save({}, { targets: '李小' })).toMatchObject({ msg: '接收人「李小」不是本企业的成员' })
+  await save({}, { targets: '李小满， 陈国梁' })
+  await save({ dingtalk: 1 }, { dingtalk: 0, wecom: 1, wecom_url: WECOM })
+  expect(await admin.must('GET /park/fire/notify')).toEqual({
+    app: 1,
+    targets: '陈国梁,李小满',
+    dingtalk: 0,
+    dingtalk_url: DINGTALK,
+    wecom: 1,
+    wecom_url: WECOM,
+    robot: 'wecom',
   })
-  await save({ channel: 'app', enabled: 1, targets: '李小满， 陈国梁' })
-  await save({ channel: 'wecom', enabled: 1, webhook_url: WECOM })
-  expect(await admin.must('GET /park/fire/notify')).toMatchObject([
-    { channel: 'app', enabled: 1, targets: '陈国梁,李小满' },
-    { channel: 'wecom', enabled: 1 },
-    { channel: 'dingtalk', enabled: 0, webhook_url: DINGTALK },
-  ])
   const before = (await admin.notices('fire')).length
   robotHeard.length = 0
   await report({ code: 'HY-1', val1: 0.1 })
   expect([(await admin.notices('fire')).length, (await staff.notices('fire')).length]).toEqual([before, 1])
   await expect.poll(() => robotHeard).toEqual([expect.stringContaining('other-token')])
+})
+
+test('of two members who share a name, the setting says which one hears of alarms', async () => {
+  await database.change(async ({ sql }) => {
+    await sql`insert into users (id, phone, password, created_at) values (77, '13900001234', '', 0)`
+    await sql`insert into members (company, user_id, name, role, dept) values (${OTHER_COMPANY}, 77, '李小满', 'staff', '人事、行政')`
+  })
+  const { targets: was } = await admin.must('GET /park/fire/notify')
+  const save = (targets: string) =>
+    admin.call('POST /park/fire/notify/save', { was: { targets: was }, now: { targets } })
+  const { msg } = await save('李小满')
+  expect(msg).toMatch(/^有 2 位成员叫「李小满」，请写明是「李小满（.+）」还是「李小满（人事、行政）」$/)
+  expect(await save('李小满（人事、行政）、陈国梁')).toMatchObject({ ok: true })
+  expect((await admin.must('GET /park/fire/notify')).targets).toBe('陈国梁,李小满（人事、行政）')
 })
 
 test.each([

@@ -1,7 +1,10 @@
 /** Warning rules: each watches the readings of one type of device. */
-import { ById } from '../../../api/park/fields'
-import { type FireRule, FireRuleEdit, type FireRulesApi } from '../../../api/park/fire'
+import { isEdit } from '../../../api/edits'
+import { ById, Id } from '../../../api/park/fields'
+import { type FireRule, FireRuleFields, type FireRulesApi } from '../../../api/park/fire'
+import { Saving } from '../../../api/schemas'
 import type { Sql } from '../../base/database'
+import { edited } from '../../base/edits'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
 import { checkedName } from '../../org/people'
@@ -21,12 +24,13 @@ export const rules: Endpoints<FireRulesApi> = {
 
   'POST /park/fire/rule/save': {
     right: RUNS_PARK,
-    body: FireRuleEdit,
-    async run({ sql, session, body }) {
-      const name = checkedName(body.name, '规则名称')
-      if (body.id) await removeRule(sql, session.company, body.id)
-      await addRule(sql, session.company, { ...body, name, id: body.id ?? newId() })
-      return null
+    body: Saving({ id: Id }, FireRuleFields),
+    async run({ sql, session: { company }, body }) {
+      const rule = isEdit(body)
+        ? edited(FireRuleFields, await ruleOf(sql, company, body.id), body)
+        : { ...body, id: newId() }
+      await putRule(sql, company, { ...rule, name: checkedName(rule.name, '规则名称') })
+      return { id: rule.id }
     },
   },
 
@@ -34,7 +38,8 @@ export const rules: Endpoints<FireRulesApi> = {
     right: RUNS_PARK,
     body: ById,
     async run({ sql, session, body }) {
-      await removeRule(sql, session.company, body.id)
+      const { id } = await ruleOf(sql, session.company, body.id)
+      await sql`delete from fire_rules where company = ${session.company} and id = ${id}`
       return null
     },
   },
@@ -49,16 +54,17 @@ export function isBroken({ enabled, dev_type, op, threshold }: FireRule, type: s
   return enabled === 1 && dev_type === type && (op === 'gt' ? reading > threshold : reading < threshold)
 }
 
-export async function addRule(
+export async function putRule(
   sql: Sql,
   company: number,
   { id, name, dev_type, op, threshold, level, enabled }: FireRule,
 ) {
   await sql`insert into fire_rules (company, id, name, dev_type, op, threshold, level, enabled)
-    values (${company}, ${id}, ${name}, ${dev_type}, ${op}, ${threshold}, ${level}, ${enabled})`
+    values (${company}, ${id}, ${name}, ${dev_type}, ${op}, ${threshold}, ${level}, ${enabled})
+    on conflict (company, id) do update set name = excluded.name, dev_type = excluded.dev_type, op = excluded.op,
+      threshold = excluded.threshold, level = excluded.level, enabled = excluded.enabled`
 }
 
-async function removeRule(sql: Sql, company: number, id: number) {
-  const [gone] = await sql`delete from fire_rules where company = ${company} and id = ${id} returning id`
-  if (!gone) refuse('该规则不存在，可能已被删除')
+async function ruleOf(sql: Sql, company: number, id: number) {
+  return (await rulesOf(sql, company)).find((each) => each.id === id) ?? refuse('该规则不存在，可能已被删除')
 }

@@ -1,8 +1,11 @@
 /** Devices as assets, with purchase and warranty, and the board that sums the register up. */
 import { sum, toCents, toYuan } from '../../../api/money'
-import { AssetEdit, type AssetsApi, type Ledger } from '../../../api/park/office'
+import { ById } from '../../../api/park/fields'
+import { AssetFields, type AssetsApi, type Ledger } from '../../../api/park/office'
 import { warrantyOf } from '../../../api/park/office/warranty'
+import { Editing } from '../../../api/schemas'
 import { dayText, instantOf } from '../../../api/times'
+import { edited } from '../../base/edits'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { type DeviceRow, deviceSeenBy, devicesSeenBy, MANAGE } from './devices'
 import { storedSettings } from './settings'
@@ -16,17 +19,22 @@ export const assets: Endpoints<AssetsApi> = {
 
   'POST /home/asset/save': {
     right: MANAGE,
-    body: AssetEdit,
+    body: Editing(ById.properties, AssetFields),
     async run({ sql, session, body }) {
-      const { id } = await deviceSeenBy(sql, session, body.id)
-      const [bought, months, price] = [body.buy_date.trim(), body.warranty_months.trim(), body.price.trim()]
+      const { id, ...device } = await deviceSeenBy(sql, session, body.id)
+      const asset = edited(AssetFields, asTyped(device), body)
+      const [bought, months, price] = [
+        asset.buy_date.trim(),
+        asset.warranty_months.trim(),
+        asset.price.trim(),
+      ]
       if (bought && !(/^(19|20)/.test(bought) && instantOf(bought)))
         refuse('购买日期请按 2026-01-15 的样子填写')
       if (!/^\d{0,3}$/.test(months)) refuse('保修月数请填 0 到 999 的整数')
       if (!/^(\d{1,9}(\.\d+)?)?$/.test(price)) refuse('单价请填不小于 0 的数字')
       await sql`update office_devices set buy_date = ${bought}, warranty_months = ${Number(months)},
-          price_cents = ${toCents(Number(price))}, vendor = ${body.vendor.trim()}, sn = ${body.sn.trim()},
-          location = ${body.location.trim()}, remark = ${body.remark.trim()}
+          price_cents = ${toCents(Number(price))}, vendor = ${asset.vendor.trim()}, sn = ${asset.sn.trim()},
+          location = ${asset.location.trim()}, remark = ${asset.remark.trim()}
         where company = ${session.company} and id = ${id}`
       return null
     },
@@ -69,6 +77,14 @@ export const assets: Endpoints<AssetsApi> = {
       }
     },
   },
+}
+
+/** What is registered of a device, as its form shows it. */
+function asTyped({ warranty_months, price_cents, ...device }: Omit<DeviceRow, 'id'>): AssetFields {
+  const { buy_date, vendor, sn, location, remark } = device
+  const typed = (figure: number) => (figure ? String(figure) : '')
+  const figures = { warranty_months: typed(warranty_months), price: typed(toYuan(price_cents)) }
+  return { buy_date, vendor, sn, location, remark, ...figures }
 }
 
 function ledgerOf(devices: DeviceRow[]): Ledger {

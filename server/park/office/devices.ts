@@ -1,16 +1,19 @@
 /** The register of office devices, and whose they are. A personal device is seen only by its owner and administrators. */
+import { isEdit } from '../../../api/edits'
 import {
   Claim,
-  DeviceEdit,
+  DeviceFields,
   type DevicesApi,
   type DeviceState,
   type OfficeDevice,
 } from '../../../api/park/office'
-import { ById } from '../../../api/park/fields'
+import { ById, Id } from '../../../api/park/fields'
 import { type DeviceType, PROTOCOLS, TYPES } from '../../../api/park/office/catalogue'
+import { Saving } from '../../../api/schemas'
 import type { Reminder } from '../../../api/workbench/workbench'
 import { type Caller, mayUse, newToken } from '../../base/caller'
 import type { Sql } from '../../base/database'
+import { edited } from '../../base/edits'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
 import type { Teller } from '../../base/subsystem'
@@ -76,21 +79,22 @@ export const devices: Endpoints<DevicesApi> = {
   // Whoever types a device's address can operate whatever lies there, so personal devices need the right too.
   'POST /home/device/save': {
     right: MANAGE,
-    body: DeviceEdit,
+    body: Saving({ id: Id }, DeviceFields),
     async run({ sql, session, body }) {
-      const { id, type, protocol, dp_map } = body
-      const old = id ? await deviceSeenBy(sql, session, id) : undefined
+      const old = isEdit(body) ? await deviceSeenBy(sql, session, body.id) : undefined
+      const device: DeviceFields = isEdit(body) ? edited(DeviceFields, { ...old!, dp_map: '' }, body) : body
+      const { type, protocol, dp_map } = device
       const [name, room, dev_id] = [
-        body.name.trim() || '设备',
-        body.room.trim() || '办公室',
-        body.dev_id.trim(),
+        device.name.trim() || '设备',
+        device.room.trim() || '办公室',
+        device.dev_id.trim(),
       ]
       if (protocol !== 'demo' && !dev_id) refuse('请填写设备 ID / 地址')
       DRIVERS[protocol].check?.(dev_id)
       if (dp_map) codesOf(dp_map)
       await audit({ sql, session }, old ? '修改智能设备' : '添加智能设备', name)
       if (!old) {
-        const owner_id = body.mine ? session.user : 0
+        const owner_id = device.mine ? session.user : 0
         return {
           id: await addDevice(sql, session.company, { name, type, room, protocol, dev_id, dp_map, owner_id }),
         }
@@ -98,10 +102,10 @@ export const devices: Endpoints<DevicesApi> = {
       // What was known of the old address says nothing about a new one.
       const same = old.type === type && old.protocol === protocol && old.dev_id === dev_id
       await sql`update office_devices set name = ${name}, type = ${type}, room = ${room}, protocol = ${protocol},
-          dev_id = ${dev_id}, dp_map = ${dp_map ?? old.dp_map}, online = ${same ? old.online : protocol === 'demo'},
+          dev_id = ${dev_id}, dp_map = ${dp_map || old.dp_map}, online = ${same ? old.online : protocol === 'demo'},
           state = ${same ? old.state : JSON.stringify(firstState(type))}
-        where company = ${session.company} and id = ${id}`
-      return { id }
+        where company = ${session.company} and id = ${old.id}`
+      return { id: old.id }
     },
   },
 

@@ -1,6 +1,7 @@
 /** The integration settings, their tests, and keeping up with what the devices say of themselves. */
-import { type IntegrationsApi, IntegrationsEdit, ProtocolTest } from '../../../api/park/office'
+import { type IntegrationsApi, IntegrationsFields, ProtocolTest } from '../../../api/park/office'
 import { TUYA_CONSOLE } from '../../../api/park/office/catalogue'
+import { Editing } from '../../../api/schemas'
 import type { Database, Sql } from '../../base/database'
 import { type Endpoints, Refusal } from '../../base/endpoints'
 import { audit } from '../../messaging/notices'
@@ -40,7 +41,7 @@ export const integrations: Endpoints<IntegrationsApi> = {
 
   'POST /home/config/save': {
     right: { role: 'admin' },
-    body: IntegrationsEdit,
+    body: Editing({}, IntegrationsFields),
     async run({ sql, session, body }) {
       await saveSettings(sql, session.company, body)
       await audit({ sql, session }, '修改智能设备接入设置', '')

@@ -82,7 +82,6 @@ test('a new company begins empty; its ledger and board count what it adds', asyn
     { created: 0 },
   ])
   const device = {
-    id: 0,
     name: ' ',
     type: 'switch',
     room: '',
@@ -94,7 +93,6 @@ test('a new company begins empty; its ledger and board count what it adds', asyn
   expect(await devices(token, 'mine')).toMatchObject([{ id, name: '设备', room: '办公室', online: false }])
 
   const asset = {
-    id,
     buy_date: dayText(-20),
     warranty_months: '1',
     price: '19.99',
@@ -109,8 +107,8 @@ test('a new company begins empty; its ledger and board count what it adds', asyn
     { price: '-1' },
     { price: '十' },
   ])
-    expect((await post(token, 'asset/save', { ...asset, ...wrong })).ok).toBe(false)
-  await post(token, 'asset/save', asset)
+    expect((await post(token, 'asset/save', { id, was: {}, now: { ...asset, ...wrong } })).ok).toBe(false)
+  await post(token, 'asset/save', { id, was: {}, now: asset })
   // The MQTT device has no broker yet, so it isn't connected.
   expect(await board()).toMatchObject({
     total: 10,

@@ -1,5 +1,6 @@
 import { createHmac, hash } from 'node:crypto'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { editOf } from '../../../api/edits'
 import { shareTestApp } from '../../testing/app'
 import { openBroker, openModbus, standIn, Status } from '../../testing/peers'
 import { freePort } from '../../testing/ports'
@@ -9,6 +10,8 @@ const at = await shareTestApp()
 const post = <Path extends string>(path: Path, body?: object) =>
   at.call(`POST /home/${path}` as const, { token: at.admin, body })
 const get = <Path extends string>(path: Path) => at.call(`GET /home/${path}` as const, { token: at.admin })
+
+const configure = async (now: object) => post('config/save', editOf((await get('config')).data!, now))
 
 beforeEach(() => void vi.stubEnv('DEVICE_NETWORKS', '127.0.0.1'))
 afterEach(async () => {
@@ -20,9 +23,7 @@ afterEach(async () => {
 })
 
 async function add(protocol: string, dev_id: string, type = 'switch', dp_map?: string) {
-  const { id } = (
-    await post('device/save', { id: 0, name: dev_id, type, room: '', protocol, dev_id, dp_map })
-  ).data!
+  const { id } = (await post('device/save', { name: dev_id, type, room: '', protocol, dev_id, dp_map })).data!
   return {
     id,
     send: (action: string, value?: unknown, key?: number) => post('ctrl', { id, action, value, key }),
@@ -34,12 +35,12 @@ test('MQTT: a command reaches the subscriber, and counts as obeyed only when the
   const { address, client, heard } = await openBroker()
   const lamp = await add('mqtt', 'lamp')
   expect((await lamp.send('on')).msg).toContain('未配置 MQTT')
-  await post('config/save', { mqtt_url: address, mqtt_user: 'u', mqtt_pass: 'wrong', mqtt_prefix: 'plant' })
+  await configure({ mqtt_url: address, mqtt_user: 'u', mqtt_pass: 'wrong', mqtt_prefix: 'plant' })
   expect((await post('proto/test', { protocol: 'mqtt' })).data).toEqual({
     ok: false,
     msg: 'MQTT Broker 拒绝了用户名或密码',
   })
-  await post('config/save', { mqtt_pass: 'pw' })
+  await configure({ mqtt_pass: 'pw' })
 
   // What the broker remembers from earlier is no confirmation.
   await client.publishAsync('plant/lamp', '{"state":"ON"}', { retain: true, qos: 1 })
@@ -90,7 +91,7 @@ test('Modbus: commands land in registers, readings come from them, and an except
 test('HTTP gateway: only its "ok" changes the state, and each try is logged', async () => {
   let answer: unknown = { ok: true, state: { temp: 24, junk: 1 } }
   const { address, asked } = await standIn(() => answer)
-  await post('config/save', { http_base: `${address}/`, http_token: 'gate' })
+  await configure({ http_base: `${address}/`, http_token: 'gate' })
   const ac = await add('http_gw', 'a/1', 'ac')
   expect((await ac.send('on')).data!.state).toEqual({ on: true, temp: 24 })
   expect(asked).toMatchObject([
@@ -114,9 +115,9 @@ test('Home Assistant: an unknown entity is refused although the call for it woul
     if (headers.authorization !== 'Bearer long') return new Status(401)
     return url === '/api/states/light.desk' ? { state: 'off' } : url.includes('/states/') ? undefined : []
   })
-  await post('config/save', { hass_base: address, hass_token: 'short' })
+  await configure({ hass_base: address, hass_token: 'short' })
   expect((await post('proto/test', { protocol: 'hass' })).data!.msg).toBe('Home Assistant 拒绝了令牌')
-  await post('config/save', { hass_token: 'long' })
+  await configure({ hass_token: 'long' })
   await (await add('hass', 'light.desk', 'light')).send('bright', 30)
   expect(asked.at(-1)).toMatchObject({
     url: '/api/services/light/turn_on',
@@ -166,9 +167,9 @@ test('Tuya: signed requests bring the devices of all pages in, once, and carry c
   )
   vi.stubEnv('TUYA_API', address)
   expect((await post('tuya/sync')).msg).toContain('未配置涂鸦')
-  await post('config/save', { tuya_appkey: 'id', tuya_secret: 'wrong' })
+  await configure({ tuya_appkey: 'id', tuya_secret: 'wrong' })
   expect((await post('proto/test', { protocol: 'tuya' })).data!.msg).toContain('签名错误')
-  await post('config/save', { tuya_secret: 'right' })
+  await configure({ tuya_secret: 'right' })
   expect([(await post('tuya/sync')).data, (await post('tuya/sync')).data]).toEqual([
     { total: 2, added: 2 },
     { total: 2, added: 0 },
@@ -188,7 +189,7 @@ test('Tuya: signed requests bring the devices of all pages in, once, and carry c
 
 test('a device that is not there, or lies in a closed network, is never said to have obeyed', async () => {
   const host = `127.0.0.1:${await freePort()}`
-  await post('config/save', {
+  await configure({
     mqtt_url: `mqtt://${host}`,
     http_base: `http://${host}`,
     hass_base: `http://${host}`,
@@ -215,15 +216,13 @@ test.each([
   ['http_gw', '..'],
   ['http_gw', ''],
 ])('%s takes no address %j', async (protocol, dev_id) => {
-  expect(
-    (await post('device/save', { id: 0, name: '', type: 'switch', room: '', protocol, dev_id })).ok,
-  ).toBe(false)
+  expect((await post('device/save', { name: '', type: 'switch', room: '', protocol, dev_id })).ok).toBe(false)
 })
 
 test('secrets are stored enciphered, never come back, and follow no address to another host', async () => {
   const secrets = { tuya_secret: 'hush-1', hass_token: 'hush-2', mqtt_pass: 'hush-3', http_token: 'hush-4' }
-  await post('config/save', { ...secrets, hass_base: 'http://ha:8123', mqtt_url: 'mqtt://broker' })
-  await post('config/save', { tuya_appkey: 'id', tuya_secret: '' })
+  await configure({ ...secrets, hass_base: 'http://ha:8123', mqtt_url: 'mqtt://broker' })
+  await configure({ tuya_appkey: 'id', tuya_secret: '' })
   expect((await get('config')).data).toMatchObject({
     tuya_secret_set: true,
     hass_token_set: true,
@@ -232,10 +231,10 @@ test('secrets are stored enciphered, never come back, and follow no address to a
   expect(
     JSON.stringify([await get('config'), await at.database.sql`select * from office_settings`]),
   ).not.toContain('hush')
-  expect((await post('config/save', { hass_base: 'http://thief:8123', hass_token: '' })).msg).toBe(
+  expect((await configure({ hass_base: 'http://thief:8123', hass_token: '' })).msg).toBe(
     'HA 地址已更改，请重新填写长期令牌',
   )
-  expect((await post('config/save', { mqtt_url: 'mqtt://u:p@broker' })).ok).toBe(false)
-  await post('config/save', { hass_base: '' })
+  expect((await configure({ mqtt_url: 'mqtt://u:p@broker' })).ok).toBe(false)
+  await configure({ hass_base: '' })
   expect((await get('config')).data!.hass_token_set).toBe(false)
 })

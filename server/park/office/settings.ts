@@ -1,6 +1,8 @@
 /** A company's settings for the Tuya cloud, Home Assistant, an MQTT broker and an HTTP gateway. */
-import type { IntegrationsEdit } from '../../../api/park/office'
+import type { Edit } from '../../../api/edits'
+import { IntegrationsFields } from '../../../api/park/office'
 import type { Sql } from '../../base/database'
+import { edited } from '../../base/edits'
 import { refuse } from '../../base/endpoints'
 import { decipher, encipher } from '../../base/secrets'
 import type { Settings } from '../../outside/office/driver'
@@ -46,6 +48,12 @@ export async function storedSettings(sql: Sql, company: number): Promise<Setting
   return { ...EMPTY, ...JSON.parse(row?.settings ?? '{}') }
 }
 
+/** The settings as their form shows them: without the secrets. */
+const withoutSecrets = (stored: Settings): Settings => ({
+  ...stored,
+  ...Object.fromEntries(SECRETS.map((name) => [name, ''])),
+})
+
 /** A secret is deciphered when it is used, so one that can't be read stops only its own protocol. */
 export async function settingsOf(sql: Sql, company: number): Promise<Settings> {
   const stored = await storedSettings(sql, company)
@@ -54,11 +62,11 @@ export async function settingsOf(sql: Sql, company: number): Promise<Settings> {
   return settings
 }
 
-export async function saveSettings(sql: Sql, company: number, edit: IntegrationsEdit) {
+export async function saveSettings(sql: Sql, company: number, edit: Edit<IntegrationsFields>) {
   const old = await storedSettings(sql, company)
-  const next = { ...old }
-  for (const name of Object.keys(EMPTY) as (keyof Settings)[]) next[name] = edit[name]?.trim() ?? old[name]
-  for (const name of SECRETS) next[name] = encipher(edit[name]?.trim() ?? '') || old[name]
+  const next = edited(IntegrationsFields, withoutSecrets(old), edit)
+  for (const name of Object.keys(EMPTY) as (keyof Settings)[]) next[name] = next[name].trim()
+  for (const name of SECRETS) next[name] = encipher(next[name]) || old[name]
   checkTopic(next.mqtt_prefix)
   for (const { address, secret, names, schemes } of PEERS) {
     if (next[address] === old[address]) continue

@@ -1,6 +1,6 @@
 /** Work orders for office devices. Everyone may report a fault and follow their own reports. */
 import { NewTicket, type Ticket, TicketMove, type TicketsApi } from '../../../api/park/office'
-import { TICKET_MOVES, type TicketStatus } from '../../../api/park/office/catalogue'
+import { TICKET_STATES, type TicketStatus } from '../../../api/park/office/catalogue'
 import { timeText } from '../../../api/times'
 import { type Caller, mayUse } from '../../base/caller'
 import type { Sql } from '../../base/database'
@@ -17,6 +17,12 @@ export const ticketsTables = [
     primary key (company, id))`,
 ]
 
+/** The states in which somebody still has to do something, as a text that SQL can look into. */
+const OPEN = Object.entries(TICKET_STATES)
+  .filter(([, { open }]) => open)
+  .map(([status]) => `[${status}]`)
+  .join('')
+
 const seesAll = (caller: Caller) => mayUse(caller, { module: 'office' })
 
 export const tickets: Endpoints<TicketsApi> = {
@@ -28,7 +34,7 @@ export const tickets: Endpoints<TicketsApi> = {
       from (select *, row_number() over (order by id desc) as place from office_tickets
         where company = ${session.company} and (reporter_id = ${session.user} or ${seesAll(session)} = 1)
           and ${status} in ('all', status)) seen
-      where place <= 200 or status in ('待处理', '处理中') order by id desc`,
+      where place <= 200 or ${OPEN} like '%[' || status || ']%' order by id desc`,
   },
 
   'GET /home/ticket/stats': { right: 'member', run: ({ sql, session }) => countTickets(sql, session) },
@@ -57,7 +63,7 @@ export const tickets: Endpoints<TicketsApi> = {
       if (!ticket) refuse('工单不存在')
       const withdraws = ticket.reporter_id === session.user && status === '已关闭'
       if (!withdraws && !mayUse(session, MANAGE)) refuse('没有处理工单的权限，请联系管理员')
-      if (!TICKET_MOVES[ticket.status].some((next) => next === status))
+      if (!TICKET_STATES[ticket.status].next.some((next) => next === status))
         refuse(`该工单状态为「${ticket.status}」，不能改为「${status}」`)
       await sql`update office_tickets set status = ${status}, handle_note = ${note.trim() || ticket.handle_note},
         handler_id = ${session.user}, handler = ${session.name} where company = ${session.company} and id = ${id}`

@@ -12,14 +12,15 @@ const crew = DEMO_PEOPLE.slice(1).map(({ id, name }) => ({ id: workerId(id), nam
 export function demoPickRequests(): Omit<PickRequest, 'id' | 'no'>[] {
   const { code: rt, steps } = demoRoutings()[0]!
   const request = (index: number, time: string, share: number) => ({
-    code: stepCode(rt, index + 1),
+    code: stepCode(rt, steps[index]!),
     rt,
     step: steps[index]!.name,
     worker: crew[1]!.id,
     by: crew[1]!.name,
     at: `${dayText(-1)} ${time}:00`,
     items: steps[index]!.ins.map((input) => {
-      return { name: input.name, qty: Math.round(input.qty * share), unit: input.unit, wh: storeOf(input) }
+      const { sku, name, unit } = input
+      return { sku, name, qty: Math.round(input.qty * share), unit, wh: storeOf(input) }
     }),
     demo: true as const,
   })
@@ -37,7 +38,7 @@ export function demoStepDispatches(): StepDispatch[] {
   ] as const
   return orders.map(({ index, qty, hours, day, st }, at) => ({
     no: floorNumber('DP')(at + 1),
-    ...dispatchOf(routing, index, { qty, hours, members: crew }),
+    ...dispatchOf(routing, routing.steps[index]!, { qty, hours, members: crew }),
     date: dayText(-1),
     plan: `${dayText(day)} 08:00`,
     st,

@@ -130,10 +130,10 @@ export const duty: Endpoints<Omit<ShiftsApi, keyof typeof shifts>> = {
         (await ONDUTY.get(change, dutyKey(code, worker.id))) ??
         refuse(`${worker.name} 未在本工序上工，请先点「上工打卡」`)
 
-      const report = { qty, hours, by: worker.name, worker: worker.id, shiftDay: dayText(0, ts) }
+      const report = { qty, hours, by: worker, shiftDay: dayText(0, ts) }
       const log = await logProcess(change, routing, step, report)
       const picks = await pickWithReport(change, log, inputs)
-      const ofStep = await countOnStepDispatches(change, routing, log)
+      const ofStep = await countOnStepDispatches(change, log)
       const ofLine = await countOnLineDispatch(change, log)
       const taken = picks.filter((pick) => pick.qty).length
       const done = `${routing.prod} ${step.name} ${qty}件 ¥${log.wage}`
@@ -143,11 +143,11 @@ export const duty: Endpoints<Omit<ShiftsApi, keyof typeof shifts>> = {
   },
 }
 
-/** Ends duty at the step numbers that a routing has lost: no page is left from which anybody could report or check out. */
+/** Ends duty at the steps that a routing has lost: no page is left from which anybody could report or check out. */
 export async function endDutyAt(change: Acting, rt: string, lost: RoutingStep[]) {
   const out = timeText()
-  for (const { seq } of lost) {
-    const code = stepCode(rt, seq)
+  for (const step of lost) {
+    const code = stepCode(rt, step)
     for (const shift of await openShifts(change, code)) {
       await keepShift(change, { ...shift, st: '已下工', out, hours: hoursBetween(shift.in, out) })
       await ondutyOut(change, code, { id: shift.worker, name: shift.by })

@@ -6,7 +6,7 @@ import {
   NewFieldRecord,
 } from '../../../api/production/floor/field-records'
 import { Decision } from '../../../api/production/floor/reports'
-import { servingRow } from '../../../api/production/floor/rules'
+import { FIELD_RECORD_STATES } from '../../../api/production/states'
 import { dayText, timeText } from '../../../api/times'
 import { RAW_STORE } from '../../../api/warehouse/rules'
 import type { Reminder } from '../../../api/workbench/workbench'
@@ -18,8 +18,10 @@ import type { Acting } from '../../base/lists'
 import type { Teller } from '../../base/subsystem'
 import { audit, notify } from '../../messaging/notices'
 import { MATERIALS } from '../../warehouse/materials'
-import { bookStock, documentNumber, stockNamed, wStockOf } from '../../warehouse/stock'
+import { bookStock, documentNumber, inStockUnit, wStockOf } from '../../warehouse/stock'
 import { WAREHOUSES } from '../../warehouse/warehouses'
+import { goodsNamed } from '../materials/goods'
+import { rowServing } from './picks'
 
 export const fieldTables = [
   `create table field_records (
@@ -52,7 +54,7 @@ export const fieldRecords: Endpoints<FieldRecordsApi> = {
           : { ...(await goodsOf(change, body)), hours: 0, status: '待处理' }),
       }
       await sql`insert into field_records (company, id, user_id, wd, is_waiting, data)
-        values (${session.company}, ${record.id}, ${session.user}, ${record.wd}, ${record.status === '待处理'},
+        values (${session.company}, ${record.id}, ${session.user}, ${record.wd}, ${FIELD_RECORD_STATES[record.status].waiting ?? false},
           ${JSON.stringify(record)})`
       return null
     },
@@ -84,7 +86,7 @@ export const fieldRecords: Endpoints<FieldRecordsApi> = {
         select user_id, data from field_records where company = ${session.company} and id = ${body.id}`
       if (!row) refuse('记录不存在')
       const record: FieldRecord = JSON.parse(row.data)
-      if (record.status !== '待处理') refuse(`这条记录${record.status}，不能重复处理`)
+      if (!FIELD_RECORD_STATES[record.status].waiting) refuse(`这条记录${record.status}，不能重复处理`)
       const passes = body.action === 'pass'
       if (passes) await bookGoods(change, record)
       await sql`update field_records
@@ -92,7 +94,7 @@ export const fieldRecords: Endpoints<FieldRecordsApi> = {
         where company = ${session.company} and id = ${body.id}`
       const [name, what] = [NAMES[record.kind], `${record.mat_name} ${record.qty}${record.unit}`]
       await audit(change, (passes ? '处理' : '驳回') + name, `${record.user_name} ${what}`)
-      if (!passes) await notify(change, row.user_id, `❌ ${name}被驳回`, what, '仓储')
+      if (!passes) await notify(change, row.user_id, `❌ ${name}被驳回`, what, '现场')
       return null
     },
   },
@@ -103,27 +105,26 @@ async function goodsOf(
   change: Acting,
   { kind, mat_name = '', sku, qty, unit = '', wh = '', price }: NewFieldRecord,
 ) {
-  const name = mat_name.trim() || refuse('请填写物料名称')
+  const typed = mat_name.trim() || refuse('请填写物料名称')
   if (!qty) refuse('请填写数量')
   const place = wh.trim() || RAW_STORE
   const warehouse =
     (await WAREHOUSES.all(change)).find(({ id, name }) => id === place.toUpperCase() || name === place) ??
     refuse('仓库不存在')
-  const row = servingRow(await stockNamed(change, { name, sku }), { name, sku }, warehouse.id)
-  const each = kind === 'pick' ? row && (await MATERIALS.get(change, row.sku))?.price : price
+  const goods = sku ? { sku, name: typed } : (await goodsNamed(change))(typed)
+  const each = kind === 'pick' ? (await MATERIALS.get(change, goods.sku))?.price : price
   const amount = round(qty * (each ?? 0))
-  return { mat_name: name, sku: row?.sku ?? '', qty, unit: unit.trim(), wh: warehouse.id, amount }
+  return { mat_name: goods.name, sku: goods.sku, qty, unit: unit.trim(), wh: warehouse.id, amount }
 }
 
 async function bookGoods(
   change: Acting,
-  { kind, mat_name: name, sku, qty, unit, wh, note, user_name }: FieldRecord,
+  { kind, mat_name: name, sku, unit, wh, note, user_name, ...record }: FieldRecord,
 ) {
-  const known = servingRow(await stockNamed(change, { name, sku }), { name, sku }, wh)
+  const known = await rowServing(change, { sku, name }, wh)
   if (!known && kind !== 'in') refuse(`库存里没有「${name}」`)
-  if (known && unit && unit !== known.unit)
-    refuse(`「${name}」的库存单位是「${known.unit}」，与登记的「${unit}」不一致`)
-  const goods = known ?? { sku: await newCode(change), name, unit }
+  const goods = known ?? { sku: sku || (await newCode(change)), name, unit }
+  const qty = known ? await inStockUnit(change, { qty: record.qty, unit }, known) : record.qty
   const loc = known?.wh === wh ? known.loc : '待分配'
   await bookStock(change, [{ sku: goods.sku, wh, qty: kind === 'in' ? qty : -qty, fresh: goods }], {
     kind: kind === 'in' ? '入库' : '出库',

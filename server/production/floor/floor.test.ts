@@ -1,6 +1,6 @@
 import { describe, expect, test } from 'vitest'
 import { TOP_ROWS } from '../../../api/lists'
-import type { RoutingForm } from '../../../api/production/structure/routings'
+import type { Routing, RoutingForm } from '../../../api/production/structure/routings'
 import { timeText } from '../../../api/times'
 import type { Acting } from '../../base/lists'
 import { COMPANY, OTHER_COMPANY, shareTestApp } from '../../testing/app'
@@ -53,6 +53,9 @@ async function newStep(step: Partial<Step> = {}) {
   const { rev } = (await inside((change) => ROUTINGS.get(change, rt)))!
   return { rt, code: `RTS-${rt}-1`, rev, worker: WORKER, inputs: [] as number[] }
 }
+
+const rearrange = ({ code, steps: was }: Routing, steps: unknown[]) =>
+  post('/route/save', { code, was: { steps: was }, now: { steps } }, at.manager)
 
 let devices = 0
 const checkIn = (code: string, worker: string, more = {}) =>
@@ -147,7 +150,7 @@ test('duty ends at a step that its routing loses', async () => {
   const routing = (await inside((change) => ROUTINGS.get(change, 'RT-FZ35')))!
   const [kept, lost] = ['RTS-RT-FZ35-2', 'RTS-RT-FZ35-3']
   for (const code of [kept, lost]) await checkIn(code, WORKER)
-  await post('/route/save', { ...routing, steps: routing.steps.slice(0, 2) }, at.manager)
+  await rearrange(routing, routing.steps.slice(0, 2))
   for (const open of [(await get('/floor/shifts/open')).list, await inside((change) => ONDUTY.all(change))])
     expect(open.filter(({ code }: { code: string }) => code.includes('FZ35'))).toMatchObject([{ code: kept }])
 })
@@ -225,7 +228,7 @@ describe('material', () => {
 })
 
 describe('step dispatches', () => {
-  const order = { step: 0, qty: 1000, hours: 3.5, plan: '', members: [WORKER, MANAGER] }
+  const order = { step: 1, qty: 1000, hours: 3.5, plan: '', members: [WORKER, MANAGER] }
   const dispatch = (body: object, token = at.manager) =>
     post('/floor/dispatch/save', { ...order, ...body }, token)
 
@@ -261,19 +264,20 @@ describe('step dispatches', () => {
     const { rt } = await newStep()
     const { no } = (await dispatch({ rt, members: [WORKER] })).data
     const routing = (await inside((change) => ROUTINGS.get(change, rt)))!
-    const steps = [{ ...routing.steps[0], name: '烘料' }, routing.steps[0]]
-    await post('/route/save', { ...routing, steps }, at.manager)
-    const toLine = { lineId: 'L-01', rt, qty: 1000, steps: [2], shift: '白班', by: '', note: '' }
-    const ofLine = (await post('/line/dispatch', { ...toLine, members: ['李小满'] }, at.manager)).data.no
+    const steps = [{ ...routing.steps[0], id: undefined, name: '烘料' }, routing.steps[0]]
+    await rearrange(routing, steps)
+    const toLine = { lineId: 'L-01', rt, qty: 1000, steps: [1], shift: '白班', by: '', note: '' }
+    const worker = { id: WORKER, name: '李小满' }
+    const ofLine = (await post('/line/dispatch', { ...toLine, members: [worker] }, at.manager)).data.no
 
     const { rev } = (await inside((change) => ROUTINGS.get(change, rt)))!
-    const station = { code: `RTS-${rt}-2`, worker: WORKER }
+    const station = { code: `RTS-${rt}-1`, worker: WORKER }
     await checkIn(station.code, WORKER)
     await post('/floor/quick-report', { ...station, rev, inputs: [], qty: 400, hours: 0 })
     await post('/floor/check-out', station)
     for (const [path, report] of [
-      ['/proc/report', { rt, seq: 2, qty: 300, wo: '', by: '李小满' }],
-      ['/line/dispatch/report', { no: ofLine, seq: 2, qty: 200, by: '李小满' }],
+      ['/proc/report', { rt, step: 1, qty: 300, wo: '', by: { id: '', name: '李小满' } }],
+      ['/line/dispatch/report', { no: ofLine, seq: 2, qty: 200, by: worker }],
     ] as const) {
       expect((await post(path, report)).status).toBe(403)
       await post(path, report, at.manager)
@@ -381,7 +385,9 @@ describe('field records', () => {
     await handle(await note({ kind: 'pick', qty: 26 }))
     const tooMuch = await note({ kind: 'out', qty: 26 })
     expect((await handle(tooMuch)).msg).toBe('库存不足：垫片 仅 14 kg')
-    expect((await handle(await note({ kind: 'out', qty: 1, unit: '吨' }))).msg).toContain('库存单位是「kg」')
+    expect((await handle(await note({ kind: 'out', qty: 1, unit: '盒' }))).msg).toBe(
+      '「垫片」的库存按「kg」计量，无法按「盒」登记',
+    )
     expect((await handle(tooMuch, 'reject')).ok).toBe(true)
     expect(await held('垫片')).toEqual([14])
   })

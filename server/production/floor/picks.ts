@@ -7,7 +7,8 @@ import {
   type PickRequest,
   type PicksApi,
 } from '../../../api/production/floor/picks'
-import { servingRow, storeOf } from '../../../api/production/floor/rules'
+import { type NamedGoods, servingRow, storeOf } from '../../../api/production/floor/rules'
+import { PICK_STATES } from '../../../api/production/states'
 import type { ProcessLog } from '../../../api/production/structure/process-logs'
 import type { StepInput } from '../../../api/production/structure/routings'
 import { ByNumber } from '../../../api/schemas'
@@ -19,7 +20,7 @@ import { type Acting, type InCompany, list } from '../../base/lists'
 import { nextCount } from '../../base/numbers'
 import { postIssue } from '../../finance/ledger/automatic'
 import { audit, notify } from '../../messaging/notices'
-import { bookStock, stockNamed } from '../../warehouse/stock'
+import { bookStock, inStockUnit, stockNamed } from '../../warehouse/stock'
 import { keeperOf, warehouseOf } from '../../warehouse/warehouses'
 import { logStepIssue } from '../materials/records'
 import { copiedFrom, floorNumber, stepWithInputs, workerOf } from './steps'
@@ -34,6 +35,9 @@ export const pickTables = [
   create index pick_requests_by_step on pick_requests (company, code, id);
   create index pick_requests_by_status on pick_requests (company, is_waiting, id, worker);
   create table pick_materials (company bigint not null, name text not null, primary key (company, name))`,
+  // The codes of all that was ever asked for; the name of what had none.
+  `drop table pick_materials;
+  create table asked_goods (company bigint not null, sku text not null, primary key (company, sku))`,
 ]
 
 const PAGE = 50
@@ -59,7 +63,7 @@ export const picks: Endpoints<PicksApi> = {
       })
       const keeper = await keeperOf(change, await warehouseOf(change, RAW_STORE))
       await audit(change, '扫码领料', `${routing.prod} ${step.name} ${by} 领${inputs.length}项 → 仓管`)
-      await notify(change, keeper.id, '📦 领料单待发料', `${no} · ${step.name} · ${by}`, '仓储')
+      await notify(change, keeper.id, '📦 领料单待发料', `${no} · ${step.name} · ${by}`, '领料')
       return { no }
     },
   },
@@ -73,7 +77,7 @@ export const picks: Endpoints<PicksApi> = {
         select data from pick_requests where company = ${session.company} and no = ${body.no}`
       const request = requestOf(stored ?? refuse('领料单不存在'))
       const { no, rt, step, by, items } = request
-      if (request.st !== '待发料') refuse(`领料单 ${no} 已发料，不能重复发料`)
+      if (!PICK_STATES[request.st].waiting) refuse(`领料单 ${no} 已发料，不能重复发料`)
 
       await bookStock(change, await linesToIssue(change, items))
       const issued: PickRequest = { ...request, st: '已发料', issuedAt: timeText() }
@@ -108,7 +112,7 @@ export const picks: Endpoints<PicksApi> = {
           count(distinct worker) as workers
         from pick_requests where company = ${company}`
       const [names] = await sql<{ materials: number }>`
-        select count(*) as materials from pick_materials where company = ${company}`
+        select count(*) as materials from asked_goods where company = ${company}`
       return { ...requests!, ...names! }
     },
   },
@@ -129,20 +133,25 @@ export async function addPickRequest(change: InCompany, draft: Omit<PickRequest,
   const { sql, session } = change
   const request = { id: newId(), no: floorNumber('PL')(await nextCount(change, 'pickRequests')), ...draft }
   await sql`insert into pick_requests (company, id, no, code, worker, is_waiting, data)
-    values (${session.company}, ${request.id}, ${request.no}, ${draft.code}, ${draft.worker}, ${draft.st === '待发料'},
+    values (${session.company}, ${request.id}, ${request.no}, ${draft.code}, ${draft.worker}, ${PICK_STATES[draft.st].waiting ?? false},
       ${JSON.stringify(request)})`
-  for (const { name } of draft.items)
-    await sql`insert into pick_materials (company, name) values (${session.company}, ${name}) on conflict do nothing`
+  await countAsked(change, draft.items)
   return request
+}
+
+export async function countAsked({ sql, session }: InCompany, items: readonly PickLine[]) {
+  for (const { sku, name } of items)
+    await sql`insert into asked_goods (company, sku) values (${session.company}, ${sku || name}) on conflict do nothing`
 }
 
 /** Refuses with the names of all that are short. Lines that draw on one row count together. */
 async function linesToIssue(change: InCompany, items: PickLine[]) {
   const lines: { name: string; sku: string; wh: string; qty: number; held: number }[] = []
   for (const item of items) {
-    const { name, qty, wh } = item
-    const row = servingRow(await stockNamed(change, item), item, wh)
-    lines.push({ name, sku: row?.sku ?? '', wh: row?.wh ?? wh, qty: -qty, held: row?.qty ?? 0 })
+    const row = await rowServing(change, item, item.wh)
+    const qty = row ? await inStockUnit(change, item, row) : item.qty
+    const { sku = '', wh, qty: held = 0 } = row ?? { wh: item.wh }
+    lines.push({ name: item.name, sku, wh, qty: -qty, held })
   }
   const short = lines.filter(({ sku, wh, held }) => {
     const onRow = lines.filter((line) => line.sku === sku && line.wh === wh)
@@ -160,23 +169,26 @@ export async function pickWithReport(
 ) {
   const picks = []
   for (const input of inputs) {
-    const row = servingRow(await stockNamed(change, input), input, storeOf(input))
-    const lines = row ? [{ sku: row.sku, wh: row.wh, qty: -input.qty, short: 'takeAll' as const }] : []
+    const row = await rowServing(change, input, storeOf(input))
+    const { sku, wh, unit } = row ?? lineOf(input)
+    const asked = row ? await inStockUnit(change, input, row) : input.qty
+    const lines = row ? [{ sku: row.sku, wh, qty: -asked, short: 'takeAll' as const }] : []
     const [booked] = await bookStock(change, lines)
-    const pick = { ...lineOf(input), qty: Math.abs(booked?.moved ?? 0), wh: row?.wh ?? storeOf(input) }
-    picks.push({ ...pick, asked: input.qty })
+    const pick = { sku, name: input.name, qty: Math.abs(booked?.moved ?? 0), unit, wh }
+    picks.push({ ...pick, asked })
     if (row && pick.qty && input.kind === '半成品') {
-      const semi = { ...pick, sku: row.sku }
       await logStepIssue(change, {
         report: no,
         step,
         by,
-        semi,
+        semi: { ...pick, sku: row.sku },
         demo: demo && ['semi', 'fg', 'items', 'pickSemi'],
       })
     }
   }
-  const items = picks.filter(({ qty }) => qty).map(({ name, qty, unit, wh }) => ({ name, qty, unit, wh }))
+  const items = picks
+    .filter(({ qty }) => qty)
+    .map(({ sku, name, qty, unit, wh }) => ({ sku, name, qty, unit, wh }))
   if (items.length) await PICK_LOGS.put(change, { no, rt, step, by, date, items })
   await postIssue(change, { materials: picks, summary: `报工领料 ${no} ${step}` })
   return picks
@@ -190,6 +202,11 @@ function lineOf(input: StepInput): PickLine {
     unit: input.unit,
     wh: storeOf(input),
   }
+}
+
+/** The row from which a line is served, in that warehouse or another. */
+export async function rowServing(change: InCompany, { sku, name }: NamedGoods, wh: string) {
+  return servingRow(await stockNamed(change, { name: sku ? '' : name, sku }), { sku, name }, wh)
 }
 
 interface Stored {

@@ -1,4 +1,5 @@
 /** Who is on duty, and what has been dispatched to people at a step. */
+import { STEP_DISPATCH_STATES } from '../../../api/production/states'
 import { list } from '../../base/lists'
 import { demoStepDispatches } from './demo'
 
@@ -9,6 +10,6 @@ export const dutyKey = (code: string, worker: string) => `${code} ${worker}`
 export const DISPATCH = list('stepDispatches', {
   key: 'no',
   read: { module: 'mes' },
-  of: ({ st }) => (st === '已完成' ? st : '未完成'),
+  of: ({ st }) => (STEP_DISPATCH_STATES[st].open ? '未完成' : '已完成'),
   demo: demoStepDispatches,
 })

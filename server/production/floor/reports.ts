@@ -3,6 +3,7 @@ import { type Stamps, TOP_ROWS } from '../../../api/lists'
 import { Decision, NewReport, type Report, type ReportsApi } from '../../../api/production/floor/reports'
 import { isOpenFor } from '../../../api/production/floor/rules'
 import type { Operation, WorkOrder } from '../../../api/production/orders/work-orders'
+import { REPORT_STATES } from '../../../api/production/states'
 import { dayText, timeText } from '../../../api/times'
 import type { Reminder } from '../../../api/workbench/workbench'
 import { mayUse } from '../../base/caller'
@@ -24,9 +25,11 @@ export const reportTables = [
   create index prod_reports_by_day on prod_reports (company, wd, user_id);
   create index prod_reports_by_order on prod_reports (company, wo_no);
   create index prod_reports_that_wait on prod_reports (company, id) where status = '待确认'`,
+  // The id of the operation; 0 for a report on the work order as a whole.
+  `alter table prod_reports add column op_id bigint not null default 0`,
 ]
 
-export type ReportColumns = Omit<Report, 'demo'> & { user_id: number; demo: number }
+export type ReportColumns = Omit<Report, 'demo'> & { user_id: number; op_id: number; demo: number }
 
 export const reports: Endpoints<ReportsApi> = {
   'POST /prodreport/save': {
@@ -38,9 +41,9 @@ export const reports: Endpoints<ReportsApi> = {
       const order = await workOrderOf(change, body.wo_no)
       const op = operationOf(order, body)
       const now = timeText()
-      await sql`insert into prod_reports (company, id, user_id, user_name, wo_no, op_seq, op_name, machine,
+      await sql`insert into prod_reports (company, id, user_id, user_name, wo_no, op_id, op_seq, op_name, machine,
           good_qty, bad_qty, remark, wd, hm, status, demo)
-        values (${session.company}, ${newId()}, ${session.user}, ${session.name}, ${order.no}, ${op.seq},
+        values (${session.company}, ${newId()}, ${session.user}, ${session.name}, ${order.no}, ${op.id}, ${op.seq},
           ${op.name}, ${op.machine}, ${body.good_qty}, ${body.bad_qty}, ${body.remark.trim()}, ${now.slice(0, 10)},
           ${now.slice(11, 16)}, '待确认', ${Boolean(order.demo)})`
       return null
@@ -63,6 +66,7 @@ export const reports: Endpoints<ReportsApi> = {
           qty,
           unit,
           ops: ops.map((op) => ({
+            id: op.id,
             seq: op.seq,
             name: op.name,
             machine: op.machine,
@@ -97,14 +101,14 @@ export const reports: Endpoints<ReportsApi> = {
       const [report] = await sql<ReportColumns>`
         select * from prod_reports where company = ${session.company} and id = ${body.id}`
       if (!report) refuse('报工记录不存在')
-      if (report.status !== '待确认') refuse(`这条报工${report.status}，不能重复处理`)
+      if (!REPORT_STATES[report.status].waiting) refuse(`这条报工${report.status}，不能重复处理`)
       const status = body.action === 'pass' ? '已确认' : '已驳回'
       await sql`update prod_reports set status = ${status} where company = ${session.company} and id = ${body.id}`
       const counts = body.action === 'pass' && report.good_qty > 0
       if (counts && !(await countReport(change, report))) refuse('这道工序已不在工单中，只能驳回')
       const what = `${report.wo_no} ${report.op_name} 完成 ${report.good_qty}`
       await audit(change, body.action === 'pass' ? '确认报工' : '驳回报工', `${report.user_name} ${what}`)
-      if (body.action === 'reject') await notify(change, report.user_id, '❌ 报工被驳回', what, '生产')
+      if (body.action === 'reject') await notify(change, report.user_id, '❌ 报工被驳回', what, '报工')
       return null
     },
   },
@@ -113,10 +117,11 @@ export const reports: Endpoints<ReportsApi> = {
 /** The operation that a report means. A work order without operations is reported on as a whole. */
 function operationOf(
   { ops, demo }: WorkOrder & Pick<Stamps, 'demo'>,
-  { op_seq: seq, op_name: name, machine = '' }: NewReport,
+  { op_id: id, op_seq: seq, op_name: name, machine = '' }: NewReport,
 ) {
-  if (!ops.length || (!seq && !name)) return { seq: 0, name, machine }
-  // A device shows a demonstration order in its industry's words, so there only the number can be trusted.
+  if (id) return ops.find((op) => op.id === id) ?? refuse('该工序已被删除')
+  if (!ops.length || (!seq && !name)) return { id: 0, seq: 0, name, machine }
+  // The assistant, and a board of one operation, have only a word. A device shows a demonstration order in its industry's words, so there only the number can be trusted.
   const named = ops.filter((op) => name && !(demo && seq) && op.name.includes(name))
   const isNumbered = (op: Operation) => op.seq === seq
   // The name decides where the operations have been numbered anew since the page was drawn.

@@ -1,6 +1,7 @@
 /** The shift records, and what the ledger and the energy board add up from them. */
 import { round } from '../../../api/money'
 import type { EnergySum, LedgerTotals, Shift, ShiftsApi } from '../../../api/production/floor/shifts'
+import { SHIFT_STATES } from '../../../api/production/states'
 import { dayText, timeText } from '../../../api/times'
 import type { Endpoints } from '../../base/endpoints'
 import type { InCompany } from '../../base/lists'
@@ -22,7 +23,7 @@ export async function keepShift({ sql, session }: InCompany, shift: Shift) {
   const used = (item: string) => energy?.rows.find((row) => row.item === item)?.qty ?? 0
   await sql`insert into shifts
       (company, id, code, step, worker, name, day, is_open, has_energy, demo, out_qty, hours, kwh, air, cost, data)
-    values (${session.company}, ${id}, ${code}, ${step}, ${worker}, ${by}, ${shift.in.slice(0, 10)}, ${st === '在岗'},
+    values (${session.company}, ${id}, ${code}, ${step}, ${worker}, ${by}, ${shift.in.slice(0, 10)}, ${SHIFT_STATES[st].open ?? false},
       ${Boolean(energy)}, ${Boolean(demo)}, ${outQty}, ${hours}, ${used('电')}, ${used('风')}, ${energy?.cost ?? 0},
       ${JSON.stringify(shift)})
     on conflict (company, id) do update set

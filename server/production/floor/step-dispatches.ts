@@ -8,6 +8,7 @@ import {
   type StepDispatchesApi,
   type Task,
 } from '../../../api/production/floor/step-dispatches'
+import { OPERATION_STATES, STEP_DISPATCH_STATES } from '../../../api/production/states'
 import { ByNumber } from '../../../api/schemas'
 import { dayText, instantOf } from '../../../api/times'
 import { type Endpoints, refuse } from '../../base/endpoints'
@@ -18,29 +19,31 @@ import { logProcess } from '../structure/process-logs'
 import { ROUTINGS } from '../structure/records'
 import { countOnLineDispatch } from './progress'
 import { DISPATCH, dutyKey, ONDUTY } from './records'
-import { copiedFrom, floorNumber, workerId, workersOf } from './steps'
+import { copiedFrom, floorNumber, isWorker, workerId, workersOf } from './steps'
 
 export const stepDispatches: Endpoints<StepDispatchesApi> = {
   'POST /floor/dispatch/save': {
     right: { role: 'manager' },
     body: NewStepDispatch,
     async run(change) {
-      const { rt, step: index = -1, qty, hours } = change.body
+      const { rt, qty, hours } = change.body
       const routing = (await ROUTINGS.get(change, rt)) ?? refuse('工艺不存在')
-      const step = routing.steps[index]
+      const step = routing.steps.find(({ id }) => id === change.body.step)
       if (!step || step.workMode === '自动') refuse('请选择工序')
       if (!qty) refuse('请填写派工数量')
       const workers = await workersOf(change)
-      const members = [...new Set(change.body.members)].map(
-        (id) => workers.find((worker) => worker.id === id) ?? refuse('所选人员已不在本企业，请重新选择'),
-      )
+      const members = [...new Set(change.body.members)].map((chosen) => {
+        const { id, name } =
+          workers.find((worker) => worker.id === chosen) ?? refuse('所选人员已不在本企业，请重新选择')
+        return { id, name }
+      })
       if (!members.length) refuse('请至少选一个人')
       const plan = change.body.plan.replace('T', ' ') || `${dayText()} 08:00`
       if (!instantOf(plan)) refuse('计划开工时间不正确')
 
       const { no } = await DISPATCH.put(change, {
         no: await DISPATCH.newKey(change, floorNumber('DP')),
-        ...dispatchOf(routing, index, { qty, hours, members }),
+        ...dispatchOf(routing, step, { qty, hours, members }),
         date: dayText(),
         plan,
         st: '待开工',
@@ -61,7 +64,7 @@ export const stepDispatches: Endpoints<StepDispatchesApi> = {
     body: ByNumber,
     async run(change) {
       const order = (await DISPATCH.get(change, change.body.no)) ?? refuse('派工单不存在')
-      if (order.st === '已完成') refuse(`派工单 ${order.no} 已完工`)
+      if (!STEP_DISPATCH_STATES[order.st].open) refuse(`派工单 ${order.no} 已完工`)
       await logTheRest(change, order)
       await DISPATCH.put(change, { ...order, st: '已完成' })
       await audit(change, '派工完工', `${order.no} ${order.stepName}`)
@@ -97,15 +100,14 @@ export const stepDispatches: Endpoints<StepDispatchesApi> = {
               qty,
               done,
               unit,
-              isStarted: st === '进行中' || done > 0,
+              isStarted: Boolean(OPERATION_STATES[st].begun) || done > 0,
               demo: order.demo && ['prod', 'step', 'machine'],
             }
           }),
       )
-      for (const order of await unfinishedOf(reading, workerId(id))) {
+      for (const order of await unfinishedOf(reading)) {
         const { no, stepName: step, line: machine, qty, reported: done, unit } = order
         const routing = await ROUTINGS.get(reading, order.rt)
-        const now = routing && dispatchedStep(routing, order)
         const demo = order.demo && ['prod', 'step']
         tasks.push({
           no,
@@ -115,8 +117,8 @@ export const stepDispatches: Endpoints<StepDispatchesApi> = {
           qty,
           done,
           unit,
-          isStarted: order.st === '进行中' || done > 0,
-          code: stepCode(order.rt, now?.seq ?? order.step + 1),
+          isStarted: Boolean(STEP_DISPATCH_STATES[order.st].begun) || done > 0,
+          code: stepCode(order.rt, { id: order.stepId }),
           demo,
         })
       }
@@ -125,9 +127,10 @@ export const stepDispatches: Endpoints<StepDispatchesApi> = {
   },
 }
 
-async function unfinishedOf(reading: Acting, worker: string) {
-  const orders = await DISPATCH.all(reading, { of: '未完成' })
-  return orders.filter(({ members }) => members.some(({ id }) => id === worker))
+async function unfinishedOf(reading: Acting) {
+  const { user, name } = reading.session
+  const isCaller = await isWorker(reading, { id: workerId(user), name })
+  return (await DISPATCH.all(reading, { of: '未完成' })).filter(({ members }) => members.some(isCaller))
 }
 
 /** Logs what nobody has reported, shared evenly by the workers and at the pay that was promised. */
@@ -140,14 +143,14 @@ async function logTheRest(change: Acting, order: StepDispatch) {
   if (!routing || !step) refuse('这道工序已从工艺中删除，请撤销派工')
   // Whoever is still on duty may yet report these pieces, which would pay them twice.
   for (const { id, name } of members)
-    if (await ONDUTY.get(change, dutyKey(stepCode(routing.code, step.seq), id)))
+    if (await ONDUTY.get(change, dutyKey(stepCode(routing.code, step), id)))
       refuse(`${name} 还在本工序在岗，请等其报完工、下班后再确认完工`)
   const promised = { ...step, name, mode, rate, outUnit: unit }
   const hours = (order.hours * left) / order.qty
   for (const [at, member] of members.entries()) {
     const qty = Math.min(left, round(left / (members.length - at), at === members.length - 1 ? 6 : 2))
     if (!qty) continue
-    const report = { qty, hours, by: member.name, worker: member.id, wo: no }
+    const report = { qty, hours, by: member, wo: no }
     await countOnLineDispatch(change, await logProcess(change, routing, promised, report))
     left = round(left - qty, 6)
   }

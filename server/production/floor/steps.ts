@@ -1,22 +1,23 @@
 /** Finds the step and the worker that a request names. */
+import { isWorking } from '../../../api/org/employee-rules'
+import { groupBy } from '../../../api/groups'
 import type { Stamps } from '../../../api/lists'
 import { bareName } from '../../../api/names'
-import { parseStepCode, stepCode } from '../../../api/production/floor/rules'
-import type { Worker } from '../../../api/production/floor/steps'
+import { parseStepCode, stepOfCode, userOf } from '../../../api/production/floor/rules'
+import type { Worker, WorkerChoice } from '../../../api/production/floor/steps'
 import { thisMonth } from '../../../api/times'
-import { refuse } from '../../base/endpoints'
 import type { InCompany } from '../../base/lists'
 import { padded } from '../../base/numbers'
+import { theOneNamed } from '../../base/references'
+import { refuse } from '../../base/refusal'
 import { employeesOf } from '../../org/employees'
 import { activeMembers, memberById } from '../../org/people'
 import { ROUTINGS } from '../structure/records'
 
-/** The step of a code, with the code as it is printed: "…-01" and "…-1" are one step. */
+/** The step of a code. */
 export async function findStep(reading: InCompany, text: string) {
-  const named = parseStepCode(text)
-  const routing = named && (await ROUTINGS.get(reading, named.rt))
-  const step = routing?.steps[named!.index]
-  return routing && step && { routing, step, code: stepCode(routing.code, step.seq) }
+  const routing = await ROUTINGS.get(reading, parseStepCode(text)?.rt ?? '')
+  return stepOfCode(text, () => routing)
 }
 
 export async function stepOf(reading: InCompany, text: string) {
@@ -42,24 +43,73 @@ export function copiedFrom({ demo }: Stamps, ...fields: string[]) {
 
 export const workerId = (user: number) => `u${user}`
 
-/** The members, then the employees without an account who haven't left: all, or those of one department. */
-export async function workersOf(reading: InCompany, dept?: string): Promise<Worker[]> {
-  const belongs = (person: { dept: string }) => dept === undefined || person.dept === dept
-  const members = (await activeMembers(reading)).filter(belongs)
-  const employees = (await employeesOf(reading.sql, reading.session.company)).filter(belongs)
-  return [
-    ...members.map(({ id, name }) => ({ id: workerId(id), name })),
+/**
+ * The members, then the employees without an account who haven't left: all, or those of one department. Namesakes come
+ * with what tells them apart.
+ */
+export async function workersOf(reading: InCompany, dept?: string): Promise<WorkerChoice[]> {
+  const employees = await employeesOf(reading.sql, reading.session.company)
+  const phones = new Map(employees.map(({ userId, ph }) => [userId, ph]))
+  const people = [
+    ...(await activeMembers(reading)).map(({ id, name, dept }) => {
+      return { id: workerId(id), name, dept, ph: phones.get(id) }
+    }),
     ...employees
-      .filter(({ userId, st }) => !userId && st !== '离职')
-      .map(({ no, name }) => ({ id: `e${no}`, name })),
-  ].map(({ id, name }) => ({ id, name: bareName(name) || name }))
+      .filter((each) => !each.userId && isWorking(each))
+      .map(({ no, name, dept, ph }) => ({ id: `e${no}`, name, dept, ph })),
+  ].map((person) => ({ ...person, name: bareName(person.name) || person.name }))
+  const named = groupBy(people, ({ name }) => name)
+  return people
+    .filter((person) => dept === undefined || person.dept === dept)
+    .map(({ id, name, dept, ph = '' }) => {
+      const about = [dept, ph && `尾号 ${ph.slice(-4)}`].filter(Boolean).join(' · ')
+      return named.get(name)!.length > 1 ? { id, name, about } : { id, name }
+    })
 }
 
 export async function workerOf(reading: InCompany, id: string, missing = '请选择报工人'): Promise<Worker> {
   // Most workers are members, and a member is found without reading every employee.
-  const member = /^u[1-9]\d{0,14}$/.test(id) && (await memberById(reading, Number(id.slice(1))))
+  const user = userOf({ id, name: '' })
+  const member = user && (await memberById(reading, user))
   if (member) return { id, name: bareName(member.name) || member.name }
-  return (await workersOf(reading)).find((worker) => worker.id === id) ?? refuse(missing)
+  const found = (await workersOf(reading)).find((worker) => worker.id === id) ?? refuse(missing)
+  return { id, name: found.name }
+}
+
+/** Whom a form means. A typed name becomes the worker who bears it, and stays a name where nobody does. */
+export async function workerMeant(reading: InCompany, { id, name }: Worker): Promise<Worker> {
+  if (id) return workerOf(reading, id, `${name || '所选人员'} 已不在本企业，请重新选择`)
+  const typed = name.trim()
+  const worker = typed && typed !== '—' && theOneNamed(await workersOf(reading), bareName(typed), '位同事')
+  return worker ? { id: worker.id, name: worker.name } : { id: '', name: typed || '—' }
+}
+
+/** As `workerMeant`, each once. Those who are `known` from the record before stay, also when they have left. */
+export async function workersMeant(
+  reading: InCompany,
+  people: readonly Worker[],
+  known: readonly Worker[] = [],
+) {
+  const meant = new Map<string, Worker>()
+  for (const person of people) {
+    const same = known.find(({ id, name }) => id === person.id && name === person.name)
+    const worker = same ?? (await workerMeant(reading, person))
+    meant.set(worker.id || worker.name, worker)
+  }
+  return [...meant.values()]
+}
+
+/**
+ * Tells whether a record means this worker. An employee who has been given an account since stands there by the
+ * employee's number. A record without an id goes by the name.
+ */
+export async function isWorker({ sql, session }: InCompany, worker: Worker) {
+  const records = await sql<{ no: string }>`
+    select no from employees where company = ${session.company} and user_id = ${userOf(worker) ?? 0}`
+  const ids = [worker.id, ...records.map(({ no }) => `e${no}`)]
+  const name = worker.name === '—' ? '' : bareName(worker.name)
+  return (other: Worker) =>
+    other.id && worker.id ? ids.includes(other.id) : name !== '' && bareName(other.name) === name
 }
 
 /** The shop floor's numbers carry the whole year: "PL-202612-003". */

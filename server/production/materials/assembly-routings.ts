@@ -10,10 +10,15 @@ import {
 } from '../../../api/production/materials/assembly-routings'
 import { ASM_ENERGY, asmRtEnergy, assemblyWage } from '../../../api/production/materials/assembly-rules'
 import { dayText, thisMonth, timeText } from '../../../api/times'
+import { isEdit } from '../../../api/edits'
+import { ByCode } from '../../../api/production/structure/routings'
+import { Saving } from '../../../api/schemas'
+import { declared, edited } from '../../base/edits'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { type InCompany, list } from '../../base/lists'
 import { nextCount, padded } from '../../base/numbers'
 import { audit } from '../../messaging/notices'
+import { goodsNamed } from './goods'
 import { addToTotals, ASM_BOM, ASM_ROUTINGS, edit, read, totalOf } from './records'
 
 const ASM_LOGS = list('assemblyReports', { key: 'no', read, at: ({ date }) => date })
@@ -21,24 +26,31 @@ const ASM_LOGS = list('assemblyReports', { key: 'no', read, at: ({ date }) => da
 export const assemblyRoutings: Endpoints<AssemblyRoutingsApi> = {
   'POST /asm/routing/save': {
     right: edit,
-    body: RoutingEntry,
+    body: Saving(ByCode.properties, RoutingEntry),
     async run(change) {
-      const { code, rev, speed, base } = change.body
-      const steps = change.body.steps.map(stepOf)
-      if (speed <= 0) refuse('请填写组装速度')
-      const { sku: prod, name, demo } = (await ASM_BOM.get(change, change.body.prod)) ?? refuse('请选择成品')
-      if (code) await ASM_ROUTINGS.unchanged(change, code, rev)
-      const routing = await ASM_ROUTINGS.put(change, {
-        code: code || (await ASM_ROUTINGS.newKey(change, (count) => `AR-${padded(count)}`)),
+      const { body } = change
+      const before = isEdit(body)
+        ? ((await ASM_ROUTINGS.get(change, body.code)) ?? refuse('组装工艺不存在'))
+        : undefined
+      const entry = isEdit(body)
+        ? edited<RoutingEntry>(RoutingEntry, before as unknown as RoutingEntry, body)
+        : declared(RoutingEntry, body)
+      const goods = await goodsNamed(change)
+      const isKept = isEdit(body) && !body.now.steps
+      const steps = isKept ? before!.steps : entry.steps.map((step, at) => stepOf(step, at, goods))
+      if (entry.speed <= 0) refuse('请填写组装速度')
+      const { sku: prod, name, demo } = (await ASM_BOM.get(change, entry.prod)) ?? refuse('请选择成品')
+      const { code } = await ASM_ROUTINGS.put(change, {
+        code: before?.code ?? (await ASM_ROUTINGS.newKey(change, (count) => `AR-${padded(count)}`)),
         prod,
         name,
-        base: base || 100,
-        speed,
+        base: entry.base || 100,
+        speed: entry.speed,
         steps,
         demo: demo && ['name'],
       })
       await audit(change, '组装工艺配置', `${name} ${steps.length}道工序`)
-      return { code: routing.code }
+      return { code }
     },
   },
 
@@ -93,12 +105,16 @@ export async function logReport(change: InCompany, report: AssemblyReport & Pick
   await addToTotals(change, { reportedPieces: report.qty, reportedWages: report.wage })
 }
 
-function stepOf(entry: StepEntry, at: number): AssemblyStep {
+function stepOf(entry: StepEntry, at: number, goods: Awaited<ReturnType<typeof goodsNamed>>): AssemblyStep {
   const { crew, workMode, energy: type, rate, price, kw, motors, flow, desc } = entry
   return {
     seq: at + 1,
     name: entry.name.trim() || refuse(`第 ${at + 1} 道工序缺名称`),
-    mats: entry.mats.map(({ sku, name, per, unit }) => ({ sku, name, per, unit })),
+    mats: entry.mats.map(({ sku, name, per, unit }) => ({
+      ...(sku ? { sku, name } : goods(name)),
+      per,
+      unit,
+    })),
     workMode,
     desc,
     labor: crew ? { n: crew } : undefined,

@@ -13,11 +13,11 @@ import { type Endpoints, refuse } from '../../base/endpoints'
 import { type Acting, list } from '../../base/lists'
 import { monthly } from '../../base/numbers'
 import { audit } from '../../messaging/notices'
-import { bookStock, stockAt, stockRows } from '../../warehouse/stock'
-import { byName, fedLines } from './feeds'
+import { bookStock, inStockUnit, stockAt } from '../../warehouse/stock'
+import { fedLines } from './feeds'
 import { edit, read } from './records'
 
-const MATPICKS = list('consumablePicks', { key: 'no', read, at: ({ at }) => at })
+export const MATPICKS = list('consumablePicks', { key: 'no', read, at: ({ at }) => at })
 
 export const consumables: Endpoints<ConsumablesApi> = {
   'POST /mat/pick': {
@@ -27,12 +27,12 @@ export const consumables: Endpoints<ConsumablesApi> = {
       const { mat, unit } = change.body
       const row = matPickRows(await fedLines(change)).find((each) => each.mat === mat && each.unit === unit)
       if (!row?.suggest) return refuse('线边仓库存充足，无需领料')
-      const rowsNamed = byName(await stockRows(change))
-      const source = rowsNamed(mat, RAW_STORE) ?? refuse(`原料仓无此物料：${mat}`)
-      if (source.qty < row.suggest) refuse(`原料仓库存不足（现有 ${source.qty}${unit}）`)
-      await moveToLine(change, row, source, rowsNamed(mat, LINE_STORE))
+      const source = (await stockAt(change, mat, RAW_STORE)) ?? refuse(`原料仓无此物料：${row.name}`)
+      if (source.qty < (await inStockUnit(change, { qty: row.suggest, unit }, source)))
+        refuse(`原料仓库存不足（现有 ${source.qty}${source.unit}）`)
+      await moveToLine(change, row, source)
       await logPick(change, [{ row, source }])
-      await audit(change, '耗材领用', `${mat} ${row.suggest}${unit} 原料仓→线边仓`)
+      await audit(change, '耗材领用', `${row.name} ${row.suggest}${unit} 原料仓→线边仓`)
       return { qty: row.suggest }
     },
   },
@@ -42,13 +42,13 @@ export const consumables: Endpoints<ConsumablesApi> = {
     async run(change) {
       const wanted = matPickRows(await fedLines(change)).filter((row) => runsShort(row) && row.suggest)
       if (!wanted.length) refuse('无需补领')
-      const rowsNamed = byName(await stockRows(change))
       const moved = []
       for (const row of wanted) {
         // One material may be wanted in two units, so its row is read anew.
-        const source = await stockAt(change, rowsNamed(row.mat, RAW_STORE)?.sku ?? '', RAW_STORE)
-        if (!source || source.qty < row.suggest) continue
-        await moveToLine(change, row, source, rowsNamed(row.mat, LINE_STORE))
+        const source = await stockAt(change, row.mat, RAW_STORE)
+        if (!source || source.qty < (await inStockUnit(change, { ...row, qty: row.suggest }, source)))
+          continue
+        await moveToLine(change, row, source)
         moved.push({ row, source })
       }
       if (moved.length) {
@@ -76,20 +76,25 @@ export const consumables: Endpoints<ConsumablesApi> = {
   },
 }
 
-async function moveToLine(change: Acting, { suggest, unit }: PickRow, source: StockRow, atLine?: StockRow) {
+async function moveToLine(change: Acting, { suggest, unit }: PickRow, source: StockRow) {
   const { sku, name, cat, min, demo } = source
-  const target = atLine ?? (await stockAt(change, sku, LINE_STORE))
-  const fresh = { name, unit, cat: cat || '耗材', min, demo }
+  const loc = (await stockAt(change, sku, LINE_STORE))?.loc ?? 'L-05'
+  const fresh = { name, unit: source.unit, cat: cat || '耗材', min, demo }
   await bookStock(change, [
-    { sku, wh: RAW_STORE, qty: -suggest },
-    { sku: target?.sku ?? sku, wh: LINE_STORE, qty: suggest, loc: target?.loc ?? 'L-05', fresh },
+    { sku, wh: RAW_STORE, qty: -suggest, unit },
+    { sku, wh: LINE_STORE, qty: suggest, unit, loc, fresh },
   ])
 }
 
 async function logPick(change: Acting, moved: { row: PickRow; source: StockRow }[]) {
   await MATPICKS.put(change, {
     no: await MATPICKS.newKey(change, monthly('MP')),
-    items: moved.map(({ row }) => ({ name: row.mat, qty: row.suggest, unit: row.unit })),
+    items: moved.map(({ row, source }) => ({
+      sku: source.sku,
+      name: source.name,
+      qty: row.suggest,
+      unit: row.unit,
+    })),
     at: timeText(),
     by: change.session.name,
     demo: moved.some(({ source }) => source.demo) ? ['items'] : undefined,

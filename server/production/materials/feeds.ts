@@ -1,53 +1,52 @@
-/**
- * Joins the lines with routings, stock, weights and prices. All of these are tied together by names, which a device
- * may show in other words, so the joining is done here.
- */
-import { inputRates, namesake } from '../../../api/production/materials/line-rules'
+/** Joins the lines with the routings' steps that they carry out, and those with stock, weights and prices. */
+import { doneBy } from '../../../api/production/floor/rules'
+import { inputRates } from '../../../api/production/materials/line-rules'
 import type { FedLine, StepFeed, Use } from '../../../api/production/materials/lines'
 import type { LineStep } from '../../../api/production/structure/lines'
 import { lineStepOutKind } from '../../../api/production/structure/routing-rules'
 import type { StepInput } from '../../../api/production/structure/routings'
-import { matPrice, matSpec } from '../../../api/warehouse/material-rules'
+import { round } from '../../../api/money'
+import { matSpec } from '../../../api/warehouse/material-rules'
 import { LINE_STORE, RAW_STORE } from '../../../api/warehouse/rules'
 import type { StockRow } from '../../../api/warehouse/stock'
+import { inUnit } from '../../../api/warehouse/units'
 import type { Acting } from '../../base/lists'
-import { MAT_SPEC, MATERIALS } from '../../warehouse/materials'
+import { materialsByCode } from '../../warehouse/materials'
+import { MAT_SPEC } from '../../warehouse/weights'
 import { stockRows } from '../../warehouse/stock'
 import { WAREHOUSES } from '../../warehouse/warehouses'
 import { LINES, ROUTINGS } from '../structure/records'
 
 export async function fedLines(reading: Acting): Promise<FedLine[]> {
-  const routings = await ROUTINGS.all(reading)
-  const rowsNamed = byName(await stockRows(reading))
+  const routings = new Map((await ROUTINGS.all(reading)).map((routing) => [routing.code, routing]))
+  const rowOf = byGoods(await stockRows(reading))
   const warehouses = await WAREHOUSES.all(reading)
   const weights = await MAT_SPEC.all(reading)
-  const materials = reading.session.seesPrices ? await MATERIALS.all(reading) : []
-  const prices = new Map<string, number>()
+  const materials = reading.session.seesPrices ? await materialsByCode(reading) : undefined
 
-  /** Many steps use the same few materials, and finding one takes a search through all. */
-  function priceOf(name: string) {
-    if (!prices.has(name)) prices.set(name, matPrice(materials, name))
-    return prices.get(name)!
-  }
-
-  function supplyOf({ name, unit, kind }: StepInput): Omit<Use, 'perH' | 'per10k'> {
-    const atLine = rowsNamed(name, LINE_STORE)
-    const row = atLine ?? rowsNamed(name, RAW_STORE) ?? rowsNamed(name)
+  function supplyOf(input: StepInput): Omit<Use, 'perH' | 'per10k'> {
+    const { unit, kind } = input
+    const atLine = rowOf(input, LINE_STORE)
+    const row = atLine ?? rowOf(input, RAW_STORE) ?? rowOf(input)
+    const { name, sku: mat } = row ?? { name: input.name, sku: input.sku || input.name }
     const wh = warehouses.find(({ id }) => id === row?.wh)?.name ?? '—'
     const { kg, desc: spec } = matSpec(weights, name)
-    const held = { lineStock: atLine?.qty ?? 0, stock: row?.qty ?? 0, wh }
-    return { mat: name, name, unit, kind, ...held, kg, spec, price: priceOf(name) }
+    // A stock that can't be told in the routing's unit covers nothing, until one of the two is put right.
+    const held = (of?: StockRow) => (of && inUnit(of.qty, of.unit, unit, kg)) ?? 0
+    const master = materials?.get(mat)
+    const price = round((master?.price ?? 0) * (inUnit(1, unit, master?.unit ?? unit, kg) ?? 0), 4)
+    return { mat, name, unit, kind, lineStock: held(atLine), stock: held(row), wh, kg, spec, price }
   }
 
   function feedOf(step: LineStep): StepFeed {
-    const found = namesake(routings, step.name)
-    const outKind = lineStepOutKind(found ? [found.routing] : [], step)
+    const found = doneBy(step, (code) => routings.get(code))
+    const outKind = lineStepOutKind(step, found?.step)
     if (!found) return { outKind, outName: '', uses: [] }
     const { demo, base } = found.routing
     const uses = found.step.ins.map((input) => ({
       ...supplyOf(input),
       ...inputRates(input, base, step.speed),
-      demo: (demo ?? rowsNamed(input.name)?.demo) && ['name'],
+      demo: (demo ?? rowOf(input)?.demo) && ['name'],
     }))
     return { outKind, outName: found.step.outName, uses, demo: demo && ['outName'] }
   }
@@ -55,9 +54,14 @@ export async function fedLines(reading: Acting): Promise<FedLine[]> {
   return (await LINES.all(reading)).map((line) => ({ line, feeds: line.steps.map(feedOf) }))
 }
 
-/** Finds the first row of a name, in one warehouse or in any. */
-export function byName(stock: readonly StockRow[]) {
+/** Finds what `rowsOf` would find first, in one warehouse or in any: many steps use the same few goods. */
+function byGoods(stock: readonly StockRow[]) {
   const first = new Map<string, StockRow>()
-  for (const row of stock.toReversed()) first.set(`${row.wh}\n${row.name}`, row).set(`\n${row.name}`, row)
-  return (name: string, wh = '') => first.get(`${wh}\n${name}`)
+  const codes = new Map<string, string>()
+  for (const row of stock.toReversed()) {
+    first.set(`${row.wh}\n${row.sku}`, row).set(`\n${row.sku}`, row)
+    codes.set(row.name, (codes.get(row.name) ?? row.sku) === row.sku ? row.sku : '')
+  }
+  return ({ sku, name }: Pick<StepInput, 'sku' | 'name'>, wh = '') =>
+    first.get(`${wh}\n${sku || codes.get(name)}`)
 }

@@ -6,6 +6,7 @@ import { assemblyRoutings } from './assembly-routings'
 import { consumables } from './consumables'
 import { costs } from './costs'
 import { workForTheDemo } from './demo-work'
+import { linkTypedGoods } from './goods'
 import { lineSide } from './line-side'
 import { lots } from './lots'
 import { recipes } from './recipes'
@@ -17,4 +18,5 @@ export const materials: Subsystem<MaterialsApi> = {
   endpoints: joined(running, usage, consumables, lineSide, assemblyRoutings, costs, recipes, lots),
   tables: { lineSideTotals: totalsTables },
   demo: { lineSide: workForTheDemo },
+  jobs: { linkTypedGoods },
 }

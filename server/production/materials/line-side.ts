@@ -22,9 +22,10 @@ import { GOODS_STORE, holdsGoods, LINE_STORE } from '../../../api/warehouse/rule
 import { type Endpoints, refuse } from '../../base/endpoints'
 import type { Acting, InCompany } from '../../base/lists'
 import { monthly, nextCount, padded } from '../../base/numbers'
+import { theOneNamed } from '../../base/references'
 import { audit } from '../../messaging/notices'
 import { checkedName } from '../../org/people'
-import { bookStock, stockAt, stockRows, wStockOf } from '../../warehouse/stock'
+import { bookStock, inStockUnit, stockAt, stockRows, wStockOf } from '../../warehouse/stock'
 import { warehouseOf } from '../../warehouse/warehouses'
 import { workOrderOf } from '../orders/records'
 import { ROUTINGS } from '../structure/records'
@@ -83,13 +84,15 @@ export const lineSide: Endpoints<LineSideApi> = {
       const held = body.sku ? await stockAt(change, body.sku, LINE_STORE) : await semiNamed(change, body)
       const { sku, name, unit, demo } = held ?? refuse('请选择有效半成品')
       const wo = body.wo ? (await workOrderOf(change, body.wo)).no : '—'
-      const [booked] = await bookStock(change, [{ sku, wh: LINE_STORE, qty: body.qty }])
+      const typedUnit = body.sku ? unit : body.unit.trim()
+      const qty = await inStockUnit(change, { qty: body.qty, unit: typedUnit }, { sku, name, unit })
+      const [booked] = await bookStock(change, [{ sku, wh: LINE_STORE, qty, unit }])
       const output = await logOutput(change, {
         no: await SEMI_LOGS.newKey(change, monthly('SP')),
         wo,
         sku,
         name,
-        qty: body.qty,
+        qty,
         unit,
         date: dayText(),
         by: body.by.trim() ? checkedName(body.by, '录入人') : '—',
@@ -97,7 +100,7 @@ export const lineSide: Endpoints<LineSideApi> = {
         note: body.note.trim() || '生产产出',
         demo: demo && ['name'],
       })
-      await audit(change, '半成品产出', `${name} +${body.qty} ${unit}`)
+      await audit(change, '半成品产出', `${name} +${qty} ${unit}`)
       return { output, stock: booked!.row!.qty }
     },
   },
@@ -120,8 +123,8 @@ export const lineSide: Endpoints<LineSideApi> = {
       const { sku, name, demo } = good
       const loc = (await stockAt(change, sku, wh))?.loc ?? 'C-01'
       const booked = await bookStock(change, [
-        ...needs.map(({ row, need }) => ({ sku: row!.sku, wh: row!.wh, qty: -need })),
-        { sku, wh, qty, loc, fresh: { name, cat: '成品', unit: '件', min: 100, demo } },
+        ...needs.map(({ row, need, unit }) => ({ sku: row!.sku, wh: row!.wh, qty: -need, unit })),
+        { sku, wh, qty, unit: '件', loc, fresh: { name, cat: '成品', unit: '件', min: 100, demo } },
       ])
       const amount = ({ name, need, unit }: PartNeed) => ({ name, qty: need, unit })
       const assembly = await logAssembly(change, {
@@ -165,8 +168,8 @@ export const lineSide: Endpoints<LineSideApi> = {
       await bookStock(
         change,
         [
-          { sku: semi.sku, wh: LINE_STORE, qty: -used },
-          { sku, wh, qty: made, fresh: { cat: '成品', min: 0 } },
+          { sku: semi.sku, wh: LINE_STORE, qty: -used, unit: semi.unit },
+          { sku, wh, qty: made, unit, fresh: { cat: '成品', min: 0 } },
         ],
         {
           no: `ASM-IN-${padded(await nextCount(change, 'stock ASM-IN'))}`,
@@ -205,9 +208,9 @@ async function newAssembly(change: Acting, toWh: string) {
 async function semiNamed(change: Acting, typed: NewOutput) {
   if (!typed.name.trim()) return undefined
   const name = checkedName(typed.name, '半成品名称')
-  const held = semiOfLine(await stockRows(change, LINE_STORE)).find((row) => row.name === name)
+  const held = theOneNamed(semiOfLine(await stockRows(change, LINE_STORE)), name, '种半成品')
   if (held) return held
-  const [known] = await SEMI_COST.all(change, { of: name })
+  const known = theOneNamed(await SEMI_COST.all(change, { of: name }), name, '种半成品')
   const { sku } = known ?? (await SEMI_COST.put(change, { sku: await freeSemiCode(change), name, cost: 0 }))
   const fresh = { name, unit: typed.unit.trim() || '件', cat: '半成品', min: 0 }
   const [booked] = await bookStock(change, [{ sku, wh: LINE_STORE, qty: 0, fresh }])

@@ -23,7 +23,7 @@ async function setStock(sku: string, wh: string, qty: number) {
 
 test('downtime stops its step only when it has a length', async () => {
   const stop = (from: string, to: string) =>
-    post('/mat/downtime', { line: 'L-01', at: 1, reason: '其他', from, to, note: '' })
+    post('/mat/downtime', { line: 'L-01', step: 2, reason: '其他', from, to, note: '' })
   const states = async () =>
     (await rowsOf('stepStates')).flatMap(({ key, st }: Record<string, string>) =>
       key!.startsWith('L-01') ? st : [],
@@ -34,13 +34,13 @@ test('downtime stops its step only when it has a length', async () => {
   expect((await stop('23:30', '00:20')).data).toEqual({ min: 50 })
   expect(await states()).toEqual(['运行', '异常', '运行'])
   expect((await rowsOf('downtime'))[0]).toMatchObject({ line: '一号胶印线', step: '2.裁切', by: '李小满' })
-  expect((await post('/mat/step-state', { line: 'L-01', at: 3, st: '运行' })).msg).toBe('工序不存在')
+  expect((await post('/mat/step-state', { line: 'L-01', step: 4, st: '运行' })).msg).toBe('工序不存在')
 })
 
 test('a line comes with its rates and stock, and with prices only for who may see them', async () => {
   const paper = async (token: string) => (await get('/mat/lines', token))[0].feeds[0].uses[0]
   expect(await paper(at.admin)).toMatchObject({
-    mat: '大红联纸 128g',
+    mat: 'P-003',
     perH: 14.4,
     stock: 300,
     wh: '线边仓',
@@ -53,16 +53,16 @@ test('a line comes with its rates and stock, and with prices only for who may se
 
 test('a usage check takes its standard from the step, and needs a weight', async () => {
   const check = (mat: string, actQty = 10.1) =>
-    post('/mat/audit', { line: 'L-01', at: 0, mat, runH: 4, actQty })
-  expect((await check('红色专用油墨')).data).toMatchObject({ stdQty: 9.6, qty: 48_000, step: '1.印刷' })
-  expect((await check('红色专用油墨', 0)).msg).toBe('请填写实称用量')
-  expect((await check('烫金箔 金色')).msg).toBe('该工序未配置此耗材')
-  expect((await post('/mat/weight', { mat: '洗车水', kg: 0, unit: '' })).msg).toBe('请填写每单位重量')
-  expect((await post('/mat/weight', { mat: '洗车水', kg: 18, unit: ' ' })).data).toEqual({ desc: '18 kg/桶' })
+    post('/mat/audit', { line: 'L-01', step: 1, mat, runH: 4, actQty })
+  expect((await check('P-009')).data).toMatchObject({ stdQty: 9.6, qty: 48_000, step: '1.印刷' })
+  expect((await check('P-009', 0)).msg).toBe('请填写实称用量')
+  expect((await check('P-012')).msg).toBe('该工序未配置此耗材')
+  expect((await post('/mat/weight', { mat: 'P-021', kg: 0, unit: '' })).msg).toBe('请填写每单位重量')
+  expect((await post('/mat/weight', { mat: 'P-021', kg: 18, unit: ' ' })).data).toEqual({ desc: '18 kg/桶' })
 })
 
 test('two who pick at once fill the line-side store once, and a batch pick skips what the raw store lacks', async () => {
-  const foil = { mat: '烫金箔 金色', unit: '卷' }
+  const foil = { mat: 'P-012', unit: '卷' }
   expect(await twice('/mat/pick', foil)).toEqual(['线边仓库存充足，无需领料'])
   expect([await held('P-012', 'WH-01'), await held('P-012', 'WH-05')]).toEqual([18, 22])
 
@@ -136,7 +136,10 @@ test('an assembly routing is saved once from one copy, and its reports are paid 
   expect((await save({})).data).toEqual({ code: 'AR-004' })
   const [stored] = await rowsOf('assemblyRoutings')
   expect(stored.steps[0].energy).toBeUndefined()
-  expect(await twice('/asm/routing/save', { ...routing, code: 'AR-004', rev: stored.rev })).toHaveLength(1)
+  const faster = (speed: number, token: string) =>
+    post('/asm/routing/save', { code: 'AR-004', was: { speed: 500 }, now: { speed } }, token)
+  const replies = await Promise.all([faster(600, at.manager), faster(700, at.admin)])
+  expect(replies.filter(({ ok }) => ok)).toHaveLength(1)
   expect((await post('/asm/line', { fg: 'F-003', qty: 1, wh: '' })).msg).toBe('该成品的组装工艺没有配置用料')
 
   const report = await post('/asm/report', {

@@ -46,8 +46,15 @@ export const recipes: Endpoints<RecipesApi> = {
         await bookStock(
           change,
           [
-            { sku, wh: RAW_STORE, qty: -need },
-            { sku, wh: LINE_STORE, qty: need, loc, fresh: { name, unit, cat: cat || '原料', min: 0, demo } },
+            { sku, wh: RAW_STORE, qty: -need, unit },
+            {
+              sku,
+              wh: LINE_STORE,
+              qty: need,
+              unit,
+              loc,
+              fresh: { name, unit, cat: cat || '原料', min: 0, demo },
+            },
           ],
           {
             kind: '出库',
@@ -60,7 +67,7 @@ export const recipes: Endpoints<RecipesApi> = {
             st: '已出库',
           },
         )
-        items.push({ name, qty: need, unit, from })
+        items.push({ sku, name, qty: need, unit, from })
       }
       const pick = await bookPick(change, no, items)
       await audit(change, 'BOM领料', `${no} ${items.length}项`)

@@ -4,6 +4,7 @@ import { outflowsOf } from '../../../api/production/materials/assembly-rules'
 import type { Assembly, Goods, SemiOutput } from '../../../api/production/materials/line-side'
 import { DEMO_COMPANY } from '../../../api/demo'
 import type { Stamps } from '../../../api/lists'
+import { ASSEMBLY_STATES } from '../../../api/production/states'
 import { dayText, timeText } from '../../../api/times'
 import { LINE_STORE } from '../../../api/warehouse/rules'
 import type { Caller } from '../../base/caller'
@@ -69,7 +70,7 @@ export async function logAssembly(
   now = Date.now(),
 ) {
   for (const { qty } of outflowsOf(entry)) await addToTotals(change, { semiOut: qty, movements: 1 })
-  if (entry.st === '已入库') await addToTotals(change, { assembled: entry.fg.qty })
+  if (ASSEMBLY_STATES[entry.st].made) await addToTotals(change, { assembled: entry.fg.qty })
   return ASMS.put(change, { ...entry, id: newId(), date: dayText(0, now), at: timeText(now) })
 }
 

@@ -1,18 +1,20 @@
 /** The run state of each step of a line, and its downtime. */
 import { sum, toYuan } from '../../../api/money'
+import { stepCode } from '../../../api/production/floor/rules'
 import { downMinutes, type RunState, stepKey, stepLabel } from '../../../api/production/materials/line-rules'
 import { NewDowntime, NewState, type RunningApi } from '../../../api/production/materials/lines'
+import type { Line, LineStep } from '../../../api/production/structure/lines'
 import { dayText } from '../../../api/times'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
 import { type InCompany, list } from '../../base/lists'
 import { audit } from '../../messaging/notices'
-import { LINES, ROUTINGS } from '../structure/records'
+import { LINES } from '../structure/records'
 import { demoDowntime, demoStepStates } from './demo-lines'
 import { fedLines } from './feeds'
 import { edit, read } from './records'
 
-const STEP_RUN_STATE = list('stepStates', { key: 'key', read, demo: demoStepStates })
+export const STEP_RUN_STATE = list('stepStates', { key: 'key', read, demo: demoStepStates })
 export const DOWNTIME = list('downtime', { key: 'id', read, at: ({ date }) => date, demo: demoDowntime })
 
 export const running: Endpoints<RunningApi> = {
@@ -21,15 +23,11 @@ export const running: Endpoints<RunningApi> = {
   'GET /mat/line-wages': {
     right: read,
     async run(reading) {
-      const names = (await LINES.get(reading, reading.query.line ?? ''))?.steps.map(({ name }) => name) ?? []
-      const steps = new Set(
-        (await ROUTINGS.all(reading)).flatMap(({ code, steps }) =>
-          steps.filter(({ name }) => names.includes(name)).map(({ seq }) => `${code} ${seq}`),
-        ),
-      )
-      const totals = await reading.sql<{ rt: string; seq: number; reports: number; cents: number }>`
-        select rt, seq, reports, cents from process_totals where company = ${reading.session.company}`
-      const own = totals.filter(({ rt, seq }) => steps.has(`${rt} ${seq}`))
+      const line = await LINES.get(reading, reading.query.line ?? '')
+      const done = new Set(line?.steps.flatMap(({ does }) => does))
+      const totals = await reading.sql<{ rt: string; id: number; reports: number; cents: number }>`
+        select rt, step_id as id, reports, cents from process_totals where company = ${reading.session.company}`
+      const own = totals.filter(({ rt, id }) => done.has(stepCode(rt, { id })))
       return { reports: sum(own, ({ reports }) => reports), wage: toYuan(sum(own, ({ cents }) => cents)) }
     },
   },
@@ -38,14 +36,14 @@ export const running: Endpoints<RunningApi> = {
     right: edit,
     body: NewState,
     async run(change) {
-      const { at, st } = change.body
+      const { step: id, st } = change.body
       const line = (await LINES.get(change, change.body.line)) ?? refuse('产线不存在')
-      if (at === undefined) {
-        for (const each of line.steps.keys()) await setState(change, line.id, each, st)
+      if (id === undefined) {
+        for (const step of line.steps) await setState(change, line.id, step, st)
         await audit(change, '产线状态调整', `${line.name} 全部${st}`)
       } else {
-        const step = line.steps[at] ?? refuse('工序不存在')
-        await setState(change, line.id, at, st)
+        const { step, at } = lineStepOf(line, id)
+        await setState(change, line.id, step, st)
         await audit(change, '工序状态', `${line.name} 第${at + 1}道 ${step.name} → ${st}`)
       }
       return null
@@ -56,13 +54,15 @@ export const running: Endpoints<RunningApi> = {
     right: edit,
     body: NewDowntime,
     async run(change) {
-      const { at, reason, from, to, note } = change.body
+      const { reason, from, to, note } = change.body
       const line = (await LINES.get(change, change.body.line)) ?? refuse('产线不存在')
+      const { step, at } = lineStepOf(line, change.body.step)
       const { min } = await DOWNTIME.put(change, {
         id: newId(),
         date: dayText(),
+        at: stepKey(line.id, step),
         line: line.name,
-        step: stepLabel(line.steps[at] ?? refuse('工序不存在'), at),
+        step: stepLabel(step, at),
         reason,
         from,
         to,
@@ -71,13 +71,19 @@ export const running: Endpoints<RunningApi> = {
         note,
         demo: line.demo && ['line', 'step'],
       })
-      if (min) await setState(change, line.id, at, '异常')
+      if (min) await setState(change, line.id, step, '异常')
       await audit(change, '停机登记', `${line.name} ${reason} ${min}分钟`)
       return { min }
     },
   },
 }
 
-function setState(change: InCompany, lineId: string, at: number, st: RunState) {
-  return STEP_RUN_STATE.put(change, { key: stepKey(lineId, at), st })
+function setState(change: InCompany, lineId: string, step: LineStep, st: RunState) {
+  return STEP_RUN_STATE.put(change, { key: stepKey(lineId, step), st })
+}
+
+/** The step of a line with its position, from 0. */
+function lineStepOf({ steps }: Line, id: number) {
+  const at = steps.findIndex((step) => step.id === id)
+  return { step: steps[at] ?? refuse('工序不存在'), at }
 }

@@ -7,13 +7,13 @@ import { type Endpoints, refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
 import { type InCompany, list } from '../../base/lists'
 import { audit } from '../../messaging/notices'
-import { MAT_SPEC } from '../../warehouse/materials'
+import { MAT_SPEC } from '../../warehouse/weights'
 import { stockRows } from '../../warehouse/stock'
 import { demoAudits } from './demo-lines'
 import { fedLines } from './feeds'
 import { edit, read } from './records'
 
-const MAT_AUDIT = list('usageAudits', { key: 'id', read, at: ({ date }) => date, demo: demoAudits })
+export const MAT_AUDIT = list('usageAudits', { key: 'id', read, at: ({ date }) => date, demo: demoAudits })
 
 export const usage: Endpoints<UsageApi> = {
   'GET /mat/weights': { right: read, run: weighable },
@@ -24,10 +24,11 @@ export const usage: Endpoints<UsageApi> = {
     async run(change) {
       const { mat, kg, unit } = change.body
       if (kg <= 0) refuse('请填写每单位重量')
-      const { demo } = (await weighable(change)).find((each) => each.mat === mat) ?? refuse('没有这种物料')
+      const { name, demo } =
+        (await weighable(change)).find((each) => each.mat === mat) ?? refuse('没有这种物料')
       const desc = `${kg} kg/${unit.trim() || '桶'}`
-      await MAT_SPEC.put(change, { name: mat, kg, desc, demo })
-      await audit(change, '物料规格维护', `${mat} ${desc}`)
+      await MAT_SPEC.put(change, { sku: mat, name, kg, desc, demo })
+      await audit(change, '物料规格维护', `${name} ${desc}`)
       return { desc }
     },
   },
@@ -36,10 +37,10 @@ export const usage: Endpoints<UsageApi> = {
     right: edit,
     body: NewAudit,
     async run(change) {
-      const { line, at, mat, runH, actQty } = change.body
+      const { line, step, mat, runH, actQty } = change.body
       if (!actQty) refuse('请填写实称用量')
       const fed = (await fedLines(change)).find((each) => each.line.id === line)
-      const use = fed && usesOf(fed).find((each) => each.at === at && each.mat === mat)
+      const use = fed && usesOf(fed).find((each) => fed.line.steps[each.at]!.id === step && each.mat === mat)
       if (!fed || !use?.kg) return refuse('该工序未配置此耗材')
       const check = await MAT_AUDIT.put(change, {
         id: newId(),
@@ -47,15 +48,16 @@ export const usage: Endpoints<UsageApi> = {
         line: use.line,
         step: use.label,
         mat,
+        name: use.name,
         unit: use.unit,
         runH,
-        qty: round(fed.line.steps[at]!.speed * runH, 0),
+        qty: round(fed.line.steps[use.at]!.speed * runH, 0),
         stdQty: round(use.perH * runH),
         actQty,
         by: change.session.name,
         demo: fed.line.demo && ['line', 'step'],
       })
-      await audit(change, '用料核对', `${use.line} ${mat} 标准${check.stdQty} 实称${actQty}`)
+      await audit(change, '用料核对', `${use.line} ${use.name} 标准${check.stdQty} 实称${actQty}`)
       return check
     },
   },
@@ -64,11 +66,11 @@ export const usage: Endpoints<UsageApi> = {
 /** The materials that have a weight, then the stocked consumables that have none. */
 async function weighable(reading: InCompany): Promise<Weighed[]> {
   const all = new Map<string, Weighed>()
-  for (const { name, kg, desc, demo } of await MAT_SPEC.all(reading))
-    all.set(name, { mat: name, name, kg, desc, demo: demo && ['name'] })
-  for (const { name, cat, demo } of await stockRows(reading)) {
-    if (['纸张', '油墨', '耗材'].includes(cat) && !all.has(name))
-      all.set(name, { mat: name, name, demo: demo && ['name'] })
+  for (const { sku, name, kg, desc, demo } of await MAT_SPEC.all(reading))
+    all.set(sku, { mat: sku, name, kg, desc, demo: demo && ['name'] })
+  for (const { sku, name, cat, demo } of await stockRows(reading)) {
+    if (['纸张', '油墨', '耗材'].includes(cat) && !all.has(sku))
+      all.set(sku, { mat: sku, name, demo: demo && ['name'] })
   }
   return [...all.values()]
 }

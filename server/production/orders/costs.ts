@@ -2,13 +2,17 @@
 import { DEMO_COMPANY } from '../../../api/demo'
 import { groupBy } from '../../../api/groups'
 import { sum } from '../../../api/money'
+import type { NamedGoods } from '../../../api/production/floor/rules'
 import { marginOf, overrunsOf, woMatCost, woOpCost } from '../../../api/production/orders/cost-rules'
 import type { CostsApi, Margin } from '../../../api/production/orders/costs'
+import { currentQuotations } from '../../../api/purchasing/legacy/rules'
 import type { Endpoints } from '../../base/endpoints'
 import { limitOf } from '../../base/input'
 import type { InCompany } from '../../base/lists'
-import { priceBook } from '../../purchasing/legacy/quotations'
+import { byOwnName } from '../../base/references'
+import { priceBook, QNOTES } from '../../purchasing/legacy/quotations'
 import { ORDERS } from '../../sales/orders/orders'
+import { demoMaterials } from '../../warehouse/demo'
 import { MATERIALS } from '../../warehouse/materials'
 import { PICKS, workOrderOf, WORKORDERS } from './records'
 
@@ -82,15 +86,26 @@ export const costs: Endpoints<CostsApi> = {
   },
 }
 
-/** Finds a material's price by its name: the lowest quote, and in a real company the material master's after that. */
+/**
+ * Finds the price of picked goods: the lowest quote that still holds, or else the material master's. Goods whose code the
+ * master lacks cost what the master knows of their name.
+ */
 export async function prices(reading: InCompany) {
-  const isDemo = reading.session.company === DEMO_COMPANY
-  const known = new Map<string, number>()
-  for (const { name, price } of isDemo ? [] : await MATERIALS.all(reading)) {
-    if (price && !known.has(name)) known.set(name, price)
+  if (reading.session.company === DEMO_COMPANY) return demoPrices(reading)
+  const masters = await MATERIALS.all(reading)
+  const known = new Map(masters.map(({ sku, price }) => [sku, price || undefined]))
+  for (const [sku, quotations] of currentQuotations(await QNOTES.all(reading)))
+    known.set(sku, Math.min(...quotations.map(({ price }) => price)))
+  const codes = byOwnName(masters)
+  return ({ sku = '', name }: NamedGoods) => known.get(known.has(sku) ? sku : (codes.get(name)?.sku ?? ''))
+}
+
+/** The demonstration has a price book of its own, which goes by the names that its materials began with. */
+async function demoPrices(reading: InCompany) {
+  const names = new Map(demoMaterials().map(({ sku, name }) => [sku, name]))
+  const book = new Map((await priceBook(reading)).map(({ mat, quotes }) => [mat, quotes.map(({ p }) => p)]))
+  return ({ sku = '', name }: NamedGoods) => {
+    const quoted = book.get(names.get(sku) ?? name)
+    return quoted?.length ? Math.min(...quoted) : DEMO_PRICE
   }
-  for (const { mat, quotes } of await priceBook(reading)) {
-    if (quotes.length) known.set(mat, Math.min(...quotes.map(({ p }) => p)))
-  }
-  return (name: string) => known.get(name) ?? (isDemo ? DEMO_PRICE : undefined)
 }

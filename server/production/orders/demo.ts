@@ -4,6 +4,7 @@ import type { MaterialPick, Operation, WorkOrder } from '../../../api/production
 import type { SalesOrder } from '../../../api/sales/orders/orders'
 import { dayText } from '../../../api/times'
 import { demoOrders } from '../../sales/orders/orders'
+import { demoMaterials } from '../../warehouse/demo'
 
 export function demoWorkOrders(): WorkOrder[] {
   const [lucky, couplets] = demoOrders() as [SalesOrder, SalesOrder]
@@ -72,26 +73,24 @@ export function demoWorkOrders(): WorkOrder[] {
 }
 
 export function demoPicks(): MaterialPick[] {
-  const item = (name: string, qty: number, unit: string) => ({ name, qty, unit, from: '原料仓' })
+  const item = (code: string, qty: number) => {
+    const { sku, name, unit } = demoMaterials().find((each) => each.sku === code)!
+    return { sku, name, qty, unit, from: '原料仓' }
+  }
   const picked = { by: DEMO_PEOPLE[1]!.name, st: '已领料' } as const
   return [
     {
       ...picked,
       no: 'PL-1101',
       wo: 'WO-2201',
-      items: [item('大红联纸 128g', 12, '卷')],
+      items: [item('P-003', 12)],
       at: `${dayText(-3)} 10:20:00`,
     },
     {
       ...picked,
       no: 'PL-1102',
       wo: 'WO-2202',
-      items: [
-        item('金卡纸 200g', 160, '版'),
-        item('红色专用油墨', 4, '桶'),
-        item('烫金箔 金色', 6, '卷'),
-        item('瓦楞纸板 B级', 8, '扎'),
-      ],
+      items: [item('P-002', 160), item('P-009', 4), item('P-012', 6), item('P-015', 8)],
       at: `${dayText(-3)} 14:05:00`,
     },
   ]

@@ -1,7 +1,7 @@
 /** A work order's operations, which run strictly one after another. */
 import { exact } from '../../../api/money'
-import { DEFAULT_RATES } from '../../../api/production/orders/cost-rules'
-import { doneAfter } from '../../../api/production/orders/rules'
+import { DEFAULT_RATES, ratesOf } from '../../../api/production/orders/cost-rules'
+import { doneAfter, isRunning } from '../../../api/production/orders/rules'
 import {
   ByOperation,
   NewOperation,
@@ -11,6 +11,9 @@ import {
   type OperationsApi,
   type WorkOrder,
 } from '../../../api/production/orders/work-orders'
+import { OPERATION_STATES } from '../../../api/production/states'
+import { Editing } from '../../../api/schemas'
+import { edited } from '../../base/edits'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import type { Acting } from '../../base/lists'
 import { nextCount } from '../../base/numbers'
@@ -57,7 +60,7 @@ export const operations: Endpoints<OperationsApi> = {
     body: ByOperation,
     async run(change) {
       const { workOrder, op } = await operationOf(change, change.body)
-      if (op.st === '已完成') refuse('该工序已完工，不能删除')
+      if (!OPERATION_STATES[op.st].open) refuse('该工序已完工，不能删除')
       const ops = workOrder.ops
         .filter((other) => other !== op)
         .map((other, at) => ({ ...other, seq: at + 1 }))
@@ -73,11 +76,10 @@ export const operations: Endpoints<OperationsApi> = {
     async run(change) {
       const { workOrder, op } = await operationOf(change, change.body)
       const before = workOrder.ops[op.seq - 2]
-      if (op.st === '已完成') refuse('该工序已完工')
-      if (before && before.st !== '已完成')
+      if (!OPERATION_STATES[op.st].open) refuse('该工序已完工')
+      if (before && OPERATION_STATES[before.st].open)
         refuse(`前道工序「${before.name}」未完工\n请先完成第 ${before.seq} 道工序`)
-      if (workOrder.ops.some(({ st }) => st === '进行中'))
-        refuse('已有工序在进行中\n同一工单同时只能有一道工序在产')
+      if (workOrder.ops.some(isRunning)) refuse('已有工序在进行中\n同一工单同时只能有一道工序在产')
       op.st = '进行中'
       const named = `${reference(workOrder, op)} ${op.name}`
       await audit(change, '工序开工', named)
@@ -87,6 +89,7 @@ export const operations: Endpoints<OperationsApi> = {
         '⚙ 工序开工',
         `${named} · ${op.qty.toLocaleString('zh-CN')}`,
         '生产',
+        workOrder.no,
       )
       return save(change, started(workOrder))
     },
@@ -115,7 +118,7 @@ export const operations: Endpoints<OperationsApi> = {
       const { workOrder, op } = await runningOperationOf(change, change.body)
       const { ops, qty } = workOrder
       op.st = '已完成'
-      if (ops.every(({ st }) => st === '已完成')) {
+      if (!ops.some(({ st }) => OPERATION_STATES[st].open)) {
         workOrder.st = '已完工'
         // An operation that nobody reported on tells nothing, so the plan stands in.
         workOrder.done = Math.min(qty, ...ops.map(({ done }) => done)) || qty
@@ -129,6 +132,7 @@ export const operations: Endpoints<OperationsApi> = {
         '✅ 工序完工',
         next ? `${named}，下一道：${next.name}` : named,
         '生产',
+        workOrder.no,
       )
       return save(change, workOrder)
     },
@@ -136,10 +140,11 @@ export const operations: Endpoints<OperationsApi> = {
 
   'POST /prod/op/hours': {
     right: { ...edit, prices: true },
-    body: OperationHours,
+    body: Editing(ByOperation.properties, OperationHours),
     async run(change) {
-      const { stdH, actH, laborRate, machRate } = change.body
       const { workOrder, op } = await operationOf(change, change.body)
+      const before = { stdH: op.stdH ?? 0, actH: op.actH ?? 0, ...ratesOf(workOrder, op) }
+      const { stdH, actH, laborRate, machRate } = edited(OperationHours, before, change.body)
       Object.assign(op, { stdH, actH })
       const rates = {
         laborRate: laborRate || DEFAULT_RATES.laborRate,
@@ -158,7 +163,7 @@ async function operationOf(change: Acting, { no, id }: ByOperation) {
 
 async function runningOperationOf(change: Acting, named: ByOperation) {
   const found = await operationOf(change, named)
-  if (found.op.st !== '进行中') refuse(found.op.st === '已完成' ? '该工序已完工' : '该工序尚未开工')
+  if (!isRunning(found.op)) refuse(OPERATION_STATES[found.op.st].open ? '该工序尚未开工' : '该工序已完工')
   return found
 }
 

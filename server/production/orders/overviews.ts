@@ -5,12 +5,13 @@ import { matchBOM } from '../../../api/production/materials/recipe-rules'
 import type { Batch, OverviewsApi } from '../../../api/production/orders/overviews'
 import { shortDate } from '../../../api/production/orders/rules'
 import type { WorkOrder } from '../../../api/production/orders/work-orders'
+import { WORK_ORDER_STATES } from '../../../api/production/states'
 import type { Figure } from '../../../api/workbench/workbench'
 import type { Endpoints } from '../../base/endpoints'
 import { limitOf } from '../../base/input'
 import type { InCompany } from '../../base/lists'
 import type { Teller, Waiting } from '../../base/subsystem'
-import { QCLOG } from '../../purchasing/legacy/arrivals'
+import { lastInspection } from '../../purchasing/legacy/arrivals'
 import { ORDERS } from '../../sales/orders/orders'
 import { BOMS } from '../materials/records'
 import { madeToday } from '../output'
@@ -69,7 +70,7 @@ export const overviews: Endpoints<OverviewsApi> = {
       const occupied = []
       for (const [at, line] of (await LINES.all(reading)).entries()) {
         const own = await WORKORDERS.get(reading, line.wo)
-        const workOrder = own && own.st !== '已完工' ? own : spare[at % spare.length]
+        const workOrder = own && WORK_ORDER_STATES[own.st].open ? own : spare[at % spare.length]
         if (workOrder) occupied.push({ lineId: line.id, workOrder: forCaller(reading, workOrder) })
       }
       return occupied
@@ -81,8 +82,9 @@ export const overviews: Endpoints<OverviewsApi> = {
 async function batchesOf(reading: InCompany, no: string) {
   const batches: Batch[] = []
   for (const { items, at, demo } of (await PICKS.all(reading, { of: no })).toReversed()) {
-    for (const { name, qty, unit } of items) {
-      const [found] = await QCLOG.all(reading, { of: name, newest: 1 })
+    for (const item of items) {
+      const { name, qty, unit } = item
+      const found = await lastInspection(reading, item)
       const rate = found && round((found.good / found.total) * 100, 0)
       batches.push({ name, qty, unit, at, vendor: found?.vendor, rate, demo: demo && ['name', 'vendor'] })
     }
@@ -109,7 +111,7 @@ export const openWorkOrders: Waiting<'wo'> = {
       order by place`
     const items = rows.map(({ data }) => {
       const { no, prod, qty, due, st }: WorkOrder = JSON.parse(data)
-      return { no, name: prod, qty, due: shortDate(due), status: st === '待开工' ? 0 : 1 }
+      return { no, name: prod, qty, due: shortDate(due), status: WORK_ORDER_STATES[st].begun ? 1 : 0 }
     })
     return { count: rows[0]?.count ?? 0, items }
   },

@@ -1,6 +1,7 @@
 /** How the rest of production moves a work order on, within an action of its own. */
 import { doneAfter } from '../../../api/production/orders/rules'
-import type { MaterialPick, Operation, WorkOrder } from '../../../api/production/orders/work-orders'
+import type { MaterialPick, WorkOrder } from '../../../api/production/orders/work-orders'
+import { WORK_ORDER_STATES } from '../../../api/production/states'
 import { timeText } from '../../../api/times'
 import type { Acting, InCompany } from '../../base/lists'
 import { PICKS, workOrderOf, WORKORDERS } from './records'
@@ -30,9 +31,8 @@ export async function bookPick(
 
 export interface ConfirmedReport {
   wo_no: string
-  /** 0 when the reporter didn't know it. */
-  op_seq: number
-  op_name: string
+  /** 0 for a report on the work order as a whole. */
+  op_id: number
   good_qty: number
 }
 
@@ -41,19 +41,12 @@ export interface ConfirmedReport {
  * order too. A report counts on the work order itself when it names no operation, or the work order has none. Answers
  * whether anything was there to count it on.
  */
-export async function countReport(change: InCompany, { wo_no, op_seq, op_name, good_qty }: ConfirmedReport) {
+export async function countReport(change: InCompany, { wo_no, op_id, good_qty }: ConfirmedReport) {
   const workOrder = await WORKORDERS.get(change, wo_no)
   if (!workOrder || !(good_qty > 0)) return false
   const { ops } = workOrder
-  // Operations may have been renumbered since the report was filed, so the name goes first. A device shows the names
-  // of a demonstration row in its industry's words, which leaves only the number.
-  const namesakes = ops.filter(({ name }) => name === op_name)
-  const isNumbered = ({ seq }: Operation) => seq === op_seq
-  const op =
-    namesakes.find(isNumbered) ??
-    namesakes[0] ??
-    (workOrder.demo || !op_name ? ops.find(isNumbered) : undefined)
-  if (!op && ops.length && (op_seq || op_name)) return false
+  const op = ops.find(({ id }) => id === op_id)
+  if (!op && op_id) return false
 
   if (op) op.done = doneAfter(op, good_qty)
   const done = !op ? doneAfter(workOrder, good_qty) : op === ops.at(-1) ? Math.min(op.done, workOrder.qty) : 0
@@ -62,7 +55,7 @@ export async function countReport(change: InCompany, { wo_no, op_seq, op_name, g
 }
 
 export function started<Row extends WorkOrder>(workOrder: Row): Row {
-  return workOrder.st === '待开工' ? { ...workOrder, st: '生产中' } : workOrder
+  return WORK_ORDER_STATES[workOrder.st].begun ? workOrder : { ...workOrder, st: '生产中' }
 }
 
 /** A work order that has reached its plan is finished. */

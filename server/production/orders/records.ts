@@ -1,5 +1,6 @@
 /** The work orders and their picks, as every part of production reads them. */
 import type { WorkOrder } from '../../../api/production/orders/work-orders'
+import { WORK_ORDER_STATES, type WorkOrderState } from '../../../api/production/states'
 import { refuse } from '../../base/endpoints'
 import { type Acting, type InCompany, list, shownTo, type Sights } from '../../base/lists'
 import { demoPicks, demoWorkOrders } from './demo'
@@ -27,6 +28,8 @@ export const PICKS = list('picks', {
   demo: demoPicks,
 })
 
+const STATES = Object.keys(WORK_ORDER_STATES) as WorkOrderState[]
+
 export async function workOrderOf(reading: InCompany, no = '') {
   return (await WORKORDERS.get(reading, no)) ?? refuse('工单不存在')
 }
@@ -38,14 +41,14 @@ export function forCaller<Row extends WorkOrder>({ session }: Acting, workOrder:
 
 /** The work orders that are not finished, newest first. */
 export async function unfinishedWorkOrders(reading: InCompany) {
-  const waiting = await WORKORDERS.all(reading, { of: '待开工' })
-  const running = await WORKORDERS.all(reading, { of: '生产中' })
-  return [...running, ...waiting].toSorted((a, b) => a.at.localeCompare(b.at)).toReversed()
+  const open = []
+  for (const st of STATES)
+    if (WORK_ORDER_STATES[st].open) open.push(...(await WORKORDERS.all(reading, { of: st })))
+  return open.toSorted((a, b) => a.at.localeCompare(b.at)).toReversed()
 }
 
 export async function workOrderCounts(reading: InCompany) {
-  const 待开工 = await WORKORDERS.count(reading, '待开工')
-  const 生产中 = await WORKORDERS.count(reading, '生产中')
-  const 已完工 = await WORKORDERS.count(reading, '已完工')
-  return { 待开工, 生产中, 已完工, total: 待开工 + 生产中 + 已完工 }
+  const counts = { total: 0 } as Record<WorkOrderState | 'total', number>
+  for (const st of STATES) counts.total += counts[st] = await WORKORDERS.count(reading, st)
+  return counts
 }

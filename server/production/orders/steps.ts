@@ -1,6 +1,6 @@
 /** A work order's way: dispatch, pick, report and receipt. */
 import { exact } from '../../../api/money'
-import { bareName } from '../../../api/names'
+import { userOf } from '../../../api/production/floor/rules'
 import {
   doneAfter,
   goodsName,
@@ -17,18 +17,21 @@ import {
   type StepsApi,
   type WorkOrder,
 } from '../../../api/production/orders/work-orders'
+import { WORK_ORDER_STATES } from '../../../api/production/states'
 import { dayText, instantOf, timeText } from '../../../api/times'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import type { InCompany } from '../../base/lists'
 import { raiseInspection } from '../../equipment/quality/door'
 import { postIssue } from '../../finance/ledger/automatic'
 import { audit, notify } from '../../messaging/notices'
+import { departmentsOf } from '../../org/departments'
 import { activeMembers, checkedName } from '../../org/people'
 import { orderDispatched, orderReceived } from '../../sales/orders/dispatch'
 import { ORDERS } from '../../sales/orders/orders'
 import { bookStock, documentNumber, stockAt, wStockOf } from '../../warehouse/stock'
 import { keeperOf, warehouseOf } from '../../warehouse/warehouses'
 import { countOutput, WHOLE_ORDER } from '../output'
+import { departmentNamed } from '../structure/lines'
 import { LINES } from '../structure/records'
 import { bookPick, withDone } from './progress'
 import { forCaller, workOrderOf, WORKORDERS } from './records'
@@ -75,7 +78,7 @@ export const steps: Endpoints<StepsApi> = {
       await orderDispatched(change, order, unit)
       await audit(change, '派工', `${no} ${order.id}`)
       const told = `${no} · ${prod} ${qty.toLocaleString('zh-CN')} · 交期 ${shortDate(due)}`
-      await notify(change, await membersOfTeam(change, team), '🏭 新工单派工', told, '生产')
+      await notify(change, await membersOfTeam(change, team), '🏭 新工单派工', told, '生产', no)
       return forCaller(change, workOrder)
     },
   },
@@ -90,10 +93,10 @@ export const steps: Endpoints<StepsApi> = {
       if (!sku) refuse('请选择物料')
       if (qty <= 0) refuse('请输入领用数量')
       const { name, unit, loc } = (await stockAt(change, sku, wh)) ?? refuse('物料不存在')
-      const pick = await bookPick(change, no, [{ name, qty, unit }], by)
+      const pick = await bookPick(change, no, [{ sku, name, qty, unit }], by)
       const [booked] = await bookStock(
         change,
-        [{ sku, wh, qty: -qty, short: (held) => `领用数量超出库存\n当前仅 ${held} ${unit}` }],
+        [{ sku, wh, qty: -qty, unit, short: (held) => `领用数量超出库存\n当前仅 ${held} ${unit}` }],
         {
           no: pick.no,
           kind: '出库',
@@ -127,7 +130,7 @@ export const steps: Endpoints<StepsApi> = {
       const { no, qty } = change.body
       const workOrder = await workOrderOf(change, no)
       if (qty <= 0) refuse('请输入完成数量')
-      if (workOrder.st === '已完工') refuse('该工单已完工，不能再报工')
+      if (!WORK_ORDER_STATES[workOrder.st].open) refuse('该工单已完工，不能再报工')
       if (!workOrder.matDone) refuse('该工单尚未领料，请先领料')
       await audit(change, '报工', `${no} +${qty}`)
       const done = doneAfter(workOrder, qty)
@@ -149,7 +152,7 @@ export const steps: Endpoints<StepsApi> = {
       const { no, qty, wh, quality } = change.body
       const workOrder = await workOrderOf(change, no)
       if (workOrder.inDone) refuse('该工单已入库，不能重复入库')
-      if (workOrder.st !== '已完工') refuse('该工单尚未完工，不能入库')
+      if (WORK_ORDER_STATES[workOrder.st].open) refuse('该工单尚未完工，不能入库')
       if (qty <= 0) refuse('请输入入库数量')
       if (quality === '不合格') refuse('质检不合格，不能入库\n请走返工或报废流程')
       const warehouse = await warehouseOf(change, wh)
@@ -163,7 +166,7 @@ export const steps: Endpoints<StepsApi> = {
       ]
       const receipt = { no: await documentNumber(change), sku, mat, qty, unit, loc }
       const fresh = { name: mat, unit, cat: '成品', min: Math.ceil(exact(qty * 0.2)), demo: workOrder.demo }
-      await bookStock(change, [{ sku, wh, qty, loc, fresh }], {
+      await bookStock(change, [{ sku, wh, qty, unit, loc, fresh }], {
         ...receipt,
         kind: '入库',
         wh,
@@ -192,10 +195,17 @@ export const steps: Endpoints<StepsApi> = {
 /** The user ids of a team: the people of the lines that it runs, and of a department that bears its name. */
 async function membersOfTeam(change: InCompany, team: string) {
   if (!team || team === '—') return []
-  const lines = (await LINES.all(change)).filter((line) => line.team === team)
-  const names = new Set(lines.flatMap(({ leader, members }) => [leader, ...members]).map(bareName))
+  const dept = await departmentNamed(change, team)
+  const lines = (await LINES.all(change)).filter(
+    (line) => line.team === team || (dept && line.deptId === dept.id),
+  )
+  const users = new Set(lines.flatMap(({ leader, members }) => [leader, ...members].map(userOf)))
+  const depts = new Set([dept?.id, ...lines.map(({ deptId }) => deptId)])
+  const names = (await departmentsOf(change.sql, change.session.company))
+    .filter(({ id }) => depts.has(id))
+    .map(({ name }) => name)
   const people = await activeMembers(change)
-  return people.filter(({ name, dept }) => dept === team || names.has(bareName(name))).map(({ id }) => id)
+  return people.filter(({ id, dept }) => users.has(id) || names.includes(dept)).map(({ id }) => id)
 }
 
 /** "FG-" and the end of the sales order's id. When another product has that code, "-2", "-3" and so on follow it. */

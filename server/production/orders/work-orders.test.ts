@@ -9,7 +9,7 @@ import { demoOrders, ORDERS } from '../../sales/orders/orders'
 import { COMPANY, OTHER_COMPANY, shareTestApp } from '../../testing/app'
 import { MATERIALS } from '../../warehouse/materials'
 import { bookStock, stockAt } from '../../warehouse/stock'
-import { type ConfirmedReport, countReport } from './progress'
+import { countReport } from './progress'
 
 const at = await shareTestApp()
 const reading = { sql: at.database.sql, session: { company: COMPANY } }
@@ -120,17 +120,17 @@ test('operations run in order, and a stale device never hits the one that moved 
   expect((await get(`/prod/wo?no=${no}`)).st).toBe('生产中')
 })
 
-test.each<[string, Partial<ConfirmedReport>, number[], number]>([
-  ['an early operation', { op_seq: 1, op_name: '印刷' }, [60, 0], 0],
-  ['the last operation, under a number that it had before', { op_seq: 3, op_name: '包装' }, [0, 60], 60],
-  ['an operation that was removed', { op_seq: 2, op_name: '烫金' }, [0, 0], 0],
-  ['no operation', { good_qty: 140 }, [0, 0], 100],
-])('a confirmed report on %s', async (_, report, ops, done) => {
+test.each<[string, number | undefined, number, number[], number]>([
+  ['an early operation', 0, 60, [60, 0], 0],
+  ['the last operation, which has moved up and has a namesake', 2, 60, [0, 60], 60],
+  ['an operation that was removed', 1, 60, [0, 0], 0],
+  ['no operation', undefined, 140, [0, 0], 100],
+])('a confirmed report on %s', async (_, reported, good_qty, ops, done) => {
   const no = await dispatch({ id: 'A-0003' }, 100)
-  await addOperations(no, 100, '印刷', '包装')
-  await at.database.change(({ sql }) =>
-    countReport({ ...reading, sql }, { wo_no: no, op_seq: 0, op_name: '', good_qty: 60, ...report }),
-  )
+  const ids = await addOperations(no, 100, '包装', '烫金', '包装')
+  await post('op/del', { no, id: ids[1] })
+  const op_id = reported === undefined ? 0 : ids[reported]!
+  await at.database.change(({ sql }) => countReport({ ...reading, sql }, { wo_no: no, op_id, good_qty }))
   expect(await get(`/prod/wo?no=${no}`)).toMatchObject({ done, ops: ops.map((each) => ({ done: each })) })
 })
 
@@ -139,7 +139,12 @@ test('prices, rates and margins stay with those who may see them', async () => {
   const [no] = [await dispatch(order, 10), await dispatch(order, 10), await dispatch(order, 10)]
   const [id] = await addOperations(no, 10, '印刷')
   await pick(no, 2)
-  const hours = { no, id, stdH: 10, actH: 13, laborRate: 0, machRate: 55 }
+  const hours = {
+    no,
+    id,
+    was: { laborRate: 45, machRate: 60 },
+    now: { stdH: 10, actH: 13, laborRate: 0, machRate: 55 },
+  }
   expect((await post('op/hours', hours, at.manager)).status).toBe(403)
   await post('op/hours', hours, at.admin)
   const margins = await get('/prod/wo/margins')
@@ -196,7 +201,7 @@ test('a real company counts from WO-2203, pays quoted or master prices, and find
   expect((await pick('WO-2201', 1, 'M-0', token)).msg).toBe('工单不存在')
 
   // The lowest quote that still holds goes before the master's price, and the newest inspection names the supplier.
-  const { name: mat } = detail[1]
+  const { name: mat, sku } = (await MATERIALS.get(reading, 'P-001'))!
   await at.database.change(async ({ sql }) => {
     const change = { sql, session: { company: OTHER_COMPANY } }
     const [quotation, inspection] = [demoQuotations()[0]!, demoInspections()[0]!]
@@ -205,12 +210,12 @@ test('a real company counts from WO-2203, pays quoted or master prices, and find
       [500, 0],
       [100, -1],
     ] as const)
-      await QNOTES.put(change, { ...quotation, id: `Q-${price}`, mat, price, valid: dayText(days) })
+      await QNOTES.put(change, { ...quotation, id: `Q-${price}`, mat, sku, price, valid: dayText(days) })
     for (const [vendor, good] of [
       ['甲纸业', 200],
       ['乙纸业', 150],
     ] as const)
-      await QCLOG.put(change, { ...inspection, no: `QC-${good}`, mat, vendor, total: 200, good })
+      await QCLOG.put(change, { ...inspection, no: `QC-${good}`, sku: 'M-0', vendor, total: 200, good })
   })
   expect((await get(`/prod/wo/cost?no=${first}`, token)).cost).toBe(1000)
   const { batches } = await get(`/prod/wo/origin?no=${first}`, token)

@@ -1,13 +1,25 @@
 /** The demonstration plant's workshops and lines, and what two of them are making. */
 import { DEMO_PEOPLE, DEMO_STAFF } from '../../../api/demo'
+import { demoEmployees } from '../../../api/org/demo-employees'
+import { stepsNamed } from '../../../api/production/floor/rules'
 import type { Line, LineDispatch, LineStep, Workshop } from '../../../api/production/structure/lines'
+import type { Worker } from '../../../api/production/floor/steps'
 import { dayText } from '../../../api/times'
 import { monthly } from '../../base/numbers'
-import { electricity, STEP_EQUIP } from './demo-routings'
+import { demoRoutings, electricity, STEP_EQUIP } from './demo-routings'
 
-const supervisor = DEMO_PEOPLE[1]!.name
-const worker = DEMO_PEOPLE[2]!.name
-const { workshopOne, workshopTwo, printer } = DEMO_STAFF
+/** One of the demonstration's people, by the name that the cast has. */
+export function demoWorker(name: string): Worker {
+  const member = DEMO_PEOPLE.find((each) => each.name === name)
+  const id = member ? `u${member.id}` : `e${demoEmployees().find((each) => each.name === name)!.no}`
+  return { id, name }
+}
+
+const supervisor = demoWorker(DEMO_PEOPLE[1]!.name)
+const worker = demoWorker(DEMO_PEOPLE[2]!.name)
+const workshopOne = demoWorker(DEMO_STAFF.workshopOne)
+const workshopTwo = demoWorker(DEMO_STAFF.workshopTwo)
+const printer = demoWorker(DEMO_STAFF.printer)
 
 export function demoWorkshops(): Workshop[] {
   return [
@@ -18,7 +30,18 @@ export function demoWorkshops(): Workshop[] {
   ]
 }
 
-function step(name: string, speed: number, unit: string, kwh?: number): LineStep {
+type Drafted = Omit<LineStep, 'id' | 'does'>
+
+/** Numbers the steps of a line, and ties them to the routings. */
+function steps(...drafts: Drafted[]): Pick<Line, 'steps' | 'lastStep'> {
+  const routings = demoRoutings()
+  return {
+    steps: drafts.map((draft, at) => ({ id: at + 1, does: stepsNamed(routings, draft.name), ...draft })),
+    lastStep: drafts.length,
+  }
+}
+
+function step(name: string, speed: number, unit: string, kwh?: number): Drafted {
   const { fan, ...equipment } = STEP_EQUIP[name] ?? {}
   return {
     name,
@@ -30,7 +53,7 @@ function step(name: string, speed: number, unit: string, kwh?: number): LineStep
   }
 }
 
-function assemblyStep(name: string, crew: number): LineStep {
+function assemblyStep(name: string, crew: number): Drafted {
   return { name, speed: 600, unit: '件/小时', labor: { n: crew }, workMode: '人工+自动', outKind: 'finished' }
 }
 
@@ -54,11 +77,11 @@ export function demoLines(): Line[] {
       util: 86,
       out: 9.8,
       wo: 'WO-2201',
-      steps: [
+      ...steps(
         step('印刷', 12_000, '张/小时'),
         step('裁切', 15_000, '副/小时'),
         step('烘干', 12_000, '张/小时', 45),
-      ],
+      ),
       cur: couplets,
     },
     {
@@ -76,7 +99,7 @@ export function demoLines(): Line[] {
       util: 72,
       out: 5.8,
       wo: 'WO-2202',
-      steps: [step('烫金', 9000, '张/小时')],
+      ...steps(step('烫金', 9000, '张/小时')),
       cur: characters,
     },
     {
@@ -94,7 +117,7 @@ export function demoLines(): Line[] {
       util: 0,
       out: 0,
       wo: '—',
-      steps: [step('模切', 14_000, '张/小时'), step('裁切', 15_000, '副/小时')],
+      ...steps(step('模切', 14_000, '张/小时'), step('裁切', 15_000, '副/小时')),
     },
     {
       id: 'L-04',
@@ -111,7 +134,7 @@ export function demoLines(): Line[] {
       util: 35,
       out: 2.1,
       wo: '—',
-      steps: [step('包装', 8000, '副/小时', 12), step('质检', 10_000, '副/小时')],
+      ...steps(step('包装', 8000, '副/小时', 12), step('质检', 10_000, '副/小时')),
     },
     {
       id: 'L-05',
@@ -128,13 +151,13 @@ export function demoLines(): Line[] {
       util: 78,
       out: 0.75,
       wo: 'WO-2205',
-      steps: [assemblyStep('配对', 2), assemblyStep('装袋', 2), assemblyStep('封口装箱', 1)],
+      ...steps(assemblyStep('配对', 2), assemblyStep('装袋', 2), assemblyStep('封口装箱', 1)),
     },
   ]
 }
 
 export function demoDispatches(): LineDispatch[] {
-  const running = { date: dayText(), shift: '白班', st: '生产中', by: supervisor } as const
+  const running = { date: dayText(), shift: '白班', st: '生产中', by: supervisor.name } as const
   return [
     {
       ...running,
@@ -145,7 +168,7 @@ export function demoDispatches(): LineDispatch[] {
       prod: '大红春联 28cm',
       qty: 50_000,
       unit: '副',
-      steps: [{ seq: 1, name: '印刷', plan: 50_000, done: 30_000 }],
+      steps: [{ id: 1, seq: 1, name: '印刷', plan: 50_000, done: 30_000 }],
       members: [printer, workshopOne, worker],
       note: '旺季急单',
     },
@@ -158,7 +181,7 @@ export function demoDispatches(): LineDispatch[] {
       prod: '烫金福字 35cm',
       qty: 40_000,
       unit: '张',
-      steps: [{ seq: 2, name: '烫金', plan: 40_000, done: 18_000 }],
+      steps: [{ id: 2, seq: 2, name: '烫金', plan: 40_000, done: 18_000 }],
       members: [workshopTwo, worker],
       note: '注意烫金温度',
     },

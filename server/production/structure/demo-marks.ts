@@ -2,7 +2,7 @@
 import type { Stamps } from '../../../api/lists'
 
 /** The row with new values in some fields, which are no demonstration texts any more. */
-export function edited<Row extends Stamps>(row: Row, values: Partial<Row>): Row {
+export function retyped<Row extends Stamps>(row: Row, values: Partial<Row>): Row {
   const marked = row.demo === true ? Object.keys(row) : row.demo
   return { ...row, ...values, demo: marked?.filter((field) => field !== 'demo' && !(field in values)) }
 }

@@ -57,6 +57,7 @@ function makes(outSku: string, outQty: number, yieldRate: number) {
 
 function steps(...drafts: (Partial<RoutingStep> & Pick<RoutingStep, 'name' | 'rate'>)[]): RoutingStep[] {
   return drafts.map((draft, at) => ({
+    id: at + 1,
     seq: at + 1,
     outKind: 'none',
     outName: '',
@@ -77,7 +78,7 @@ function steps(...drafts: (Partial<RoutingStep> & Pick<RoutingStep, 'name' | 'ra
 }
 
 export function demoRoutings(): Routing[] {
-  return [
+  const routings: Omit<Routing, 'lastStep'>[] = [
     {
       code: 'RT-CL28',
       prod: '大红春联 28cm',
@@ -142,4 +143,5 @@ export function demoRoutings(): Routing[] {
       ),
     },
   ]
+  return routings.map((routing) => ({ ...routing, lastStep: routing.steps.length }))
 }

@@ -2,6 +2,7 @@
 import { DEMO_COMPANY, DEMO_PEOPLE, DEMO_STAFF } from '../../../api/demo'
 import { dayText } from '../../../api/times'
 import type { Change } from '../../base/database'
+import { demoWorker } from './demo-lines'
 import { demoRoutings } from './demo-routings'
 import { logProcess } from './process-logs'
 
@@ -10,9 +11,9 @@ export async function reportForTheDemo({ sql }: Change) {
   const change = { sql, session: { company: DEMO_COMPANY, user: DEMO_PEOPLE[1]!.id } }
   const routing = demoRoutings()[0]!
   const reports = [
-    { qty: 10_000, by: DEMO_STAFF.printer },
-    { qty: 9800, by: DEMO_PEOPLE[2]!.name },
-    { qty: 9702, by: DEMO_STAFF.workshopTwo },
+    { qty: 10_000, by: demoWorker(DEMO_STAFF.printer) },
+    { qty: 9800, by: demoWorker(DEMO_PEOPLE[2]!.name) },
+    { qty: 9702, by: demoWorker(DEMO_STAFF.workshopTwo) },
   ]
   for (const [at, report] of reports.entries()) {
     const stamps = { date: dayText(at - 3), demo: true as const }

@@ -9,10 +9,14 @@ import {
   type FactoryOperation,
   type Level,
   LineTemplate,
-  NodeForm,
+  NewNode,
+  NodeFields,
   type UnitCost,
 } from '../../../api/production/structure/factories'
 import { DEFAULT_KWH_PRICE, facOpCost } from '../../../api/production/structure/factory-rules'
+import { isEdit } from '../../../api/edits'
+import { ById, Saving } from '../../../api/schemas'
+import { edited } from '../../base/edits'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
 import type { InCompany } from '../../base/lists'
@@ -95,20 +99,26 @@ export const factories: Endpoints<FactoriesApi> = {
 
   'POST /fac/save': {
     right: sets,
-    body: NodeForm,
+    body: Saving(ById.properties, NewNode),
     async run(change) {
       const { sql, session, body } = change
-      const { word, parent } = LEVELS[body.level]
-      const fields = fieldsOf(body)
-      if (body.id) {
-        await nodeOf(change, body.level, body.id)
-        await sql`update factory_nodes set data = ${JSON.stringify(fields)} where company = ${session.company} and id = ${body.id}`
-      } else {
-        const under = parent ? (await nodeOf(change, parent, body[`${parent}_id`] ?? 0)).id : 0
-        await addNode(change, body.level, under, fields)
+      if (isEdit(body)) {
+        const [node] = await sql<Node & { level: Level }>`
+          select id, parent, level, data from factory_nodes where company = ${session.company} and id = ${body.id}`
+        const { level, data } = node ?? refuse('这条记录不存在，可能已被删除')
+        const fields = fieldsOf(level, edited<NodeFields>(NodeFields, JSON.parse(data), body))
+        await sql`update factory_nodes set data = ${JSON.stringify(fields)}
+          where company = ${session.company} and id = ${body.id}`
+        await audit(change, `编辑${LEVELS[level].word}`, fields.name)
+        return { id: body.id }
       }
-      await audit(change, `${body.id ? '编辑' : '添加'}${word}`, fields.name)
-      return null
+      const { level } = body
+      const { word, parent } = LEVELS[level]
+      const fields = fieldsOf(level, body)
+      const under = parent ? (await nodeOf(change, parent, body[`${parent}_id`] ?? 0)).id : 0
+      const id = await addNode(change, level, under, fields)
+      await audit(change, `添加${word}`, fields.name)
+      return { id }
     },
   },
 
@@ -140,7 +150,7 @@ export const factories: Endpoints<FactoriesApi> = {
     async run(change) {
       const line = await nodeOf(change, 'line', change.body.line_id)
       const { op_names } = industryOf(change.body.code)
-      for (const name of op_names) await addNode(change, 'op', line.id, fieldsOf({ level: 'op', name }))
+      for (const name of op_names) await addNode(change, 'op', line.id, fieldsOf('op', { name }))
       return { count: op_names.length }
     },
   },
@@ -159,7 +169,8 @@ export async function setKwhPrice({ sql, session }: InCompany, price: number) {
     on conflict (company) do update set price = excluded.price`
 }
 
-function fieldsOf(form: NodeForm) {
+/** What a node of that level keeps of the fields. */
+function fieldsOf(level: Level, form: NodeFields) {
   const name = form.name.trim() ? checkedName(form.name, '名称') : refuse('请填名称')
   const {
     addr = '',
@@ -170,15 +181,15 @@ function fieldsOf(form: NodeForm) {
     mat_out = '',
     mat_out_unit = '',
   } = form
-  if (form.level === 'factory') return { name, addr, remark }
-  if (form.level !== 'op') return { name, remark }
+  if (level === 'factory') return { name, addr, remark }
+  if (level !== 'op') return { name, remark }
   const figures = (
     ['mat_in_qty', 'mat_price', 'mat_out_qty', 'loss_rate', 'energy_kwh', 'man_hours', 'man_rate'] as const
   ).map((field) => {
     const value = Number(form[field] ?? '')
     return [
       field,
-      value >= 0 && value <= 1e9 ? value : refuse(`${NodeForm.properties[field].title}请填不小于 0 的数字`),
+      value >= 0 && value <= 1e9 ? value : refuse(`${NodeFields.properties[field].title}请填不小于 0 的数字`),
     ]
   })
   return { name, equip, mat_in, mat_in_unit, mat_out, mat_out_unit, ...Object.fromEntries(figures) }
@@ -200,8 +211,10 @@ function childrenOf({ sql, session }: InCompany, parent: number) {
 }
 
 async function addNode({ sql, session }: InCompany, level: Level, parent: number, fields: object) {
+  const id = newId()
   await sql`insert into factory_nodes (company, id, level, parent, data)
-    values (${session.company}, ${newId()}, ${level}, ${parent}, ${JSON.stringify(fields)})`
+    values (${session.company}, ${id}, ${level}, ${parent}, ${JSON.stringify(fields)})`
+  return id
 }
 
 async function removeBranch(change: InCompany, id: number) {

@@ -1,11 +1,13 @@
 /** Dispatching a product to a line, and reporting its steps. A line's `cur` follows its newest dispatch. */
 import { DispatchReport, type LineDispatchesApi, NewDispatch } from '../../../api/production/structure/lines'
+import { stepMeant } from '../../../api/production/structure/routing-rules'
 import { dayText } from '../../../api/times'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { monthly } from '../../base/numbers'
 import { audit } from '../../messaging/notices'
 import { advance, countOnStepDispatches } from '../floor/progress'
-import { edited, isDemoText } from './demo-marks'
+import { workerMeant } from '../floor/steps'
+import { isDemoText, retyped } from './demo-marks'
 import { lineOf, tellLeader } from './lines'
 import { logProcess } from './process-logs'
 import { DISPATCHES, LINES, ROUTINGS } from './records'
@@ -21,17 +23,16 @@ export const lineDispatches: Endpoints<LineDispatchesApi> = {
       if (!change.body.members.length) refuse('请至少选择一名参与人员')
       const line = await lineOf(change, lineId)
       const routing = (await ROUTINGS.get(change, rt)) ?? refuse('工艺不存在')
-      const steps = [...new Set(change.body.steps)]
-        .toSorted((a, b) => a - b)
-        .map((seq) => ({
-          seq,
-          name: routing.steps[seq - 1]?.name ?? refuse('工序不存在'),
-          plan: qty,
-          done: 0,
-        }))
-      const members = [...new Set(change.body.members)]
-      const stranger = members.find((name) => !line.members.includes(name))
-      if (stranger) refuse(`${stranger} 不在本线人员中`)
+      const chosen = new Set(change.body.steps)
+      if ([...chosen].some((id) => !routing.steps.some((step) => step.id === id))) refuse('工序不存在')
+      const steps = routing.steps
+        .filter(({ id }) => chosen.has(id))
+        .map(({ id, seq, name }) => ({ id, seq, name, plan: qty, done: 0 }))
+      const members = change.body.members.map(
+        (each) =>
+          line.members.find(({ id, name }) => id === each.id && (id || name === each.name)) ??
+          refuse(`${each.name} 不在本线人员中`),
+      )
 
       const { prod, unit } = routing
       const demo = [...(routing.demo ? ['prod', 'steps'] : []), ...(isDemoText(line, 'name') ? ['line'] : [])]
@@ -44,7 +45,7 @@ export const lineDispatches: Endpoints<LineDispatchesApi> = {
         unit,
         qty,
         steps,
-        members,
+        members: [...new Set(members)],
         date: dayText(),
         shift,
         st: '生产中',
@@ -53,10 +54,10 @@ export const lineDispatches: Endpoints<LineDispatchesApi> = {
         demo: demo.length ? demo : undefined,
       })
       const cur = { prod, qty, done: 0, dp: dispatch.no }
-      await LINES.put(change, routing.demo ? { ...line, cur } : edited(line, { cur }))
+      await LINES.put(change, routing.demo ? { ...line, cur } : retyped(line, { cur }))
       await audit(change, '派工', `${line.name} ${prod} ${qty}${unit}`)
       const told = `${line.name} ${prod} ${qty.toLocaleString('zh-CN')}${unit}（${steps.length} 道工序）`
-      await tellLeader(change, line, '🏭 新派工单', told)
+      await tellLeader(change, line, '🏭 新派工单', told, '派工', lineId)
       return dispatch
     },
   },
@@ -66,16 +67,17 @@ export const lineDispatches: Endpoints<LineDispatchesApi> = {
     right: { role: 'manager' },
     body: DispatchReport,
     async run(change) {
-      const { no, seq, qty, by } = change.body
+      const { no, seq, qty } = change.body
       if (qty <= 0) refuse('请填写完成数量')
       const dispatch = (await DISPATCHES.get(change, no)) ?? refuse('派工单不存在')
       const reported = dispatch.steps.find((step) => step.seq === seq) ?? refuse('工序不存在')
       await advance(change, dispatch, reported, qty)
 
       const routing = await ROUTINGS.get(change, dispatch.rt)
-      const step = routing?.steps[seq - 1]
-      const log = step && (await logProcess(change, routing, step, { qty, by: by.trim(), wo: no }))
-      if (log) await countOnStepDispatches(change, routing, log)
+      const step = routing && stepMeant(routing, reported)
+      const by = await workerMeant(change, change.body.by)
+      const log = step && (await logProcess(change, routing, step, { qty, by, wo: no }))
+      if (log) await countOnStepDispatches(change, log)
       await audit(change, '工序报工', `${dispatch.line} ${reported.name} +${qty}`)
       return { log }
     },

@@ -1,22 +1,30 @@
 /** What an administrator sets up: workshops, the lines in them, and each line's steps and speeds. */
 import { round } from '../../../api/money'
+import type { Worker } from '../../../api/production/floor/steps'
 import { lineCap } from '../../../api/production/structure/line-rules'
 import {
   ById,
-  LineForm,
+  LineFields,
+  type LineStep,
+  LineStepById,
   type LineSetupApi,
   NewStep,
-  StepAt,
   StepSpeeds,
-  WorkshopForm,
+  WorkshopFields,
 } from '../../../api/production/structure/lines'
+import type { Stamps } from '../../../api/lists'
+import { isEdit } from '../../../api/edits'
+import { Editing, Saving } from '../../../api/schemas'
+import { declared, edited } from '../../base/edits'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import type { InCompany } from '../../base/lists'
 import { padded } from '../../base/numbers'
 import { audit } from '../../messaging/notices'
 import { checkedName } from '../../org/people'
-import { edited } from './demo-marks'
-import { addLine, FIRST_WORKSHOP, lineOf } from './lines'
+import { workersMeant } from '../floor/steps'
+import { retyped } from './demo-marks'
+import { doneAt } from './line-steps'
+import { addLine, FIRST_WORKSHOP, lineOf, nameOf } from './lines'
 import { LINES, WORKSHOPS } from './records'
 
 const right = { role: 'admin' } as const
@@ -25,16 +33,21 @@ const SPEED_UNIT = '件/小时'
 export const lineSetup: Endpoints<LineSetupApi> = {
   'POST /workshop/save': {
     right,
-    body: WorkshopForm,
+    body: Saving(ById.properties, WorkshopFields),
     async run(change) {
-      const { id, mgr, area, note } = change.body
-      const name = checkedName(change.body.name, '车间名称')
-      const key = id
-        ? (await workshopOf(change, id)).id
-        : await WORKSHOPS.newKey(change, (count) => `WS-${padded(count, 2)}`)
-      await WORKSHOPS.put(change, { id: key, name, mgr: mgr || '—', area, note })
+      const { body } = change
+      const workshop = isEdit(body)
+        ? await WORKSHOPS.edited(change, body.id, WorkshopFields, body, { mgr: nameOf })
+        : {
+            id: await WORKSHOPS.newKey(change, (count) => `WS-${padded(count, 2)}`),
+            ...declared(WorkshopFields, body),
+          }
+      const name = checkedName(workshop.name, '车间名称')
+      const before = await WORKSHOPS.get(change, workshop.id)
+      const [mgr] = await workersMeant(change, [workshop.mgr], before && [before.mgr])
+      await WORKSHOPS.put(change, { ...workshop, name, mgr: mgr! })
       await audit(change, '车间配置', name)
-      return null
+      return { id: workshop.id }
     },
   },
 
@@ -53,18 +66,25 @@ export const lineSetup: Endpoints<LineSetupApi> = {
 
   'POST /line/save': {
     right,
-    body: LineForm,
+    body: Saving(ById.properties, LineFields),
     async run(change) {
-      const { id, type, members } = change.body
-      const before = id ? await lineOf(change, id) : undefined
-      const name = checkedName(change.body.name, '产线名称')
-      const wsId = change.body.wsId || FIRST_WORKSHOP
-      if (change.body.wsId && wsId !== before?.wsId) await workshopOf(change, wsId)
-      const leader = change.body.leader || '—'
-      const values = { name, wsId, type, leader, members: members.length ? [...new Set(members)] : [leader] }
-      await (before ? LINES.put(change, edited(before, values)) : addLine(change, values))
+      const { body } = change
+      const before = isEdit(body) ? await lineOf(change, body.id) : undefined
+      const line = isEdit(body)
+        ? await LINES.edited(change, body.id, LineFields, body, { leader: nameOf, members: namesOf })
+        : declared(LineFields, body)
+      const name = checkedName(line.name, '产线名称')
+      const wsId = line.wsId || FIRST_WORKSHOP
+      if (line.wsId && wsId !== before?.wsId) await workshopOf(change, wsId)
+      const known = before && [before.leader, ...before.members]
+      const [leader] = await workersMeant(change, [line.leader], known)
+      const members = await workersMeant(change, line.members, known)
+      const checked = { name, wsId, leader: leader!, members: members.length ? members : [leader!] }
+      const { id } = await (before
+        ? LINES.put(change, { ...before, ...line, ...checked })
+        : addLine(change, { ...line, ...checked }))
       await audit(change, '产线配置', name)
-      return null
+      return { id }
     },
   },
 
@@ -86,38 +106,55 @@ export const lineSetup: Endpoints<LineSetupApi> = {
     async run(change) {
       const line = await lineOf(change, change.body.id)
       if (line.steps.length >= 100) refuse('一条产线最多 100 道工序')
-      const step = { name: checkedName(change.body.name, '工序名'), speed: 0, unit: SPEED_UNIT }
-      await LINES.put(change, edited(line, { steps: [...line.steps, step] }))
-      return null
+      const name = checkedName(change.body.name, '工序名')
+      const id = line.lastStep + 1
+      const step = { id, name, does: await doneAt(change, name), speed: 0, unit: SPEED_UNIT }
+      await LINES.put(change, retyped(line, { steps: [...line.steps, step], lastStep: id }))
+      return { id }
     },
   },
 
   'POST /line/step/del': {
     right,
-    body: StepAt,
+    body: LineStepById,
     async run(change) {
-      const line = await lineWithSteps(change, change.body.id, change.body.of)
-      if (line.steps.length <= 1) refuse('至少保留一道工序')
-      await LINES.put(change, { ...line, steps: line.steps.toSpliced(change.body.at, 1) })
+      const line = await lineOf(change, change.body.id)
+      const steps = line.steps.filter(({ id }) => id !== change.body.step)
+      if (steps.length === line.steps.length) refuse('这道工序不存在，可能已被删除')
+      if (!steps.length) refuse('至少保留一道工序')
+      await LINES.put(change, { ...line, steps })
       return null
     },
   },
 
   'POST /line/steps': {
     right,
-    body: StepSpeeds,
+    body: Editing(ById.properties, StepSpeeds),
     async run(change) {
-      const { id, rows } = change.body
-      const line = await lineWithSteps(change, id, rows.length)
-      // The form shows no energy or equipment, so each step keeps its own.
-      const steps = rows.flatMap(({ name, speed, unit }, at) =>
-        name.trim()
-          ? { ...line.steps[at], name: checkedName(name, '工序名'), speed, unit: unit || SPEED_UNIT }
-          : [],
-      )
+      const line = await lineOf(change, change.body.id)
+      const shown = {
+        steps: line.steps.map(({ id, name, speed, unit }) => ({ id, name, speed, unit })),
+        demo: line.demo,
+      }
+      const { steps: rows } = edited<StepSpeeds & Partial<Stamps>>(StepSpeeds, shown, change.body)
+      const known = new Map(line.steps.map((step) => [step.id, step]))
+      const steps: LineStep[] = []
+      for (const { id, speed, unit, ...row } of rows) {
+        if (!row.name.trim()) continue
+        const name = checkedName(row.name, '工序名')
+        // The form shows no energy or equipment, so each step keeps its own.
+        const before = known.get(id) ?? refuse('这道工序不存在，可能已被删除')
+        steps.push({
+          ...before,
+          name,
+          does: await doneAt(change, name, before),
+          speed,
+          unit: unit || SPEED_UNIT,
+        })
+      }
       if (!steps.length) refuse('至少保留一道工序')
       const capacity = lineCap({ steps })
-      await LINES.put(change, edited(line, { steps, cap: round(capacity / 10_000), unit: '万件/日' }))
+      await LINES.put(change, retyped(line, { steps, cap: round(capacity / 10_000), unit: '万件/日' }))
       const speeds = steps.map(({ name, speed }) => `${name} ${speed}`)
       await audit(change, '工序速度配置', `${line.name} ${speeds.join(' / ')}`)
       return { steps: steps.length, capacity }
@@ -129,8 +166,4 @@ async function workshopOf(reading: InCompany, id: string) {
   return (await WORKSHOPS.get(reading, id)) ?? refuse('车间不存在')
 }
 
-/** Every report changes a busy line's `rev`, so a stale step form is told by its number of steps. */
-async function lineWithSteps(reading: InCompany, id: string, count: number) {
-  const line = await lineOf(reading, id)
-  return line.steps.length === count ? line : refuse('这条产线的工序刚被其他人修改过，请重新打开后再保存')
-}
+const namesOf = (people: Worker[]) => people.map(nameOf).join('、')

@@ -1,20 +1,26 @@
 /** Running the lines: adding one, starting and stopping it, and giving it a work order. */
 import { DEMO_COMPANY } from '../../../api/demo'
+import type { NoticeKind } from '../../../api/messaging/notice-kinds'
+import { userOf } from '../../../api/production/floor/rules'
+import type { Worker } from '../../../api/production/floor/steps'
+import { LINE_STATES, WORK_ORDER_STATES } from '../../../api/production/states'
 import {
   Assignment,
+  ById,
   type Line,
-  LineEdit,
   type LinesApi,
   LineSwitch,
+  Machinery,
   NewLine,
 } from '../../../api/production/structure/lines'
+import { Editing } from '../../../api/schemas'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import type { InCompany } from '../../base/lists'
 import { padded } from '../../base/numbers'
 import { audit, notify } from '../../messaging/notices'
-import { checkedName, memberByName } from '../../org/people'
+import { checkedName, memberById, memberByName } from '../../org/people'
+import { workerMeant, workersMeant } from '../floor/steps'
 import { WORKORDERS } from '../orders/records'
-import { edited } from './demo-marks'
 import { LINES } from './records'
 
 export const FIRST_WORKSHOP = 'WS-01'
@@ -31,7 +37,7 @@ export const lines: Endpoints<LinesApi> = {
       const { name, type, machines, team, cap } = change.body
       if (!name.trim()) refuse('请输入产线名称')
       if (cap <= 0) refuse('请输入日产能')
-      const leader = change.body.leader || '—'
+      const leader = await workerMeant(change, change.body.leader)
       const line = await addLine(change, {
         name: checkedName(name, '产线名称'),
         type,
@@ -40,6 +46,7 @@ export const lines: Endpoints<LinesApi> = {
         members: [leader],
         machines,
         team,
+        deptId: (await departmentNamed(change, team))?.id,
         cap,
         unit: '万印/日',
       })
@@ -50,15 +57,14 @@ export const lines: Endpoints<LinesApi> = {
 
   'POST /line/edit': {
     right,
-    body: LineEdit,
+    body: Editing(ById.properties, Machinery),
     async run(change) {
-      const { id, name, machines, leader, cap } = change.body
-      const line = await lineOf(change, id)
-      const renamed = name.trim() ? { name: checkedName(name, '产线名称') } : {}
-      await LINES.put(
-        change,
-        edited(line, { ...renamed, machines, leader: leader || '—', cap: cap || line.cap }),
-      )
+      const { id } = change.body
+      const before = await lineOf(change, id)
+      const line = await LINES.edited(change, id, Machinery, change.body, { leader: nameOf })
+      const [leader] = await workersMeant(change, [line.leader], [before.leader])
+      const name = line.name.trim() ? checkedName(line.name, '产线名称') : before.name
+      await LINES.put(change, { ...line, name, leader: leader!, cap: line.cap || before.cap })
       await audit(change, '编辑产线', id)
       return null
     },
@@ -71,7 +77,7 @@ export const lines: Endpoints<LinesApi> = {
     async run(change) {
       const { id, run } = change.body
       const line = await lineOf(change, id)
-      if (run === (line.st === '运行')) return { st: line.st }
+      if (run === Boolean(LINE_STATES[line.st].runs)) return { st: line.st }
       const util = run ? madeUp(change, 60) : 0
       const { st } = await LINES.put(change, { ...line, st: run ? '运行' : '停机维护', util })
       await audit(change, '产线状态', `${id} ${st}`)
@@ -85,9 +91,9 @@ export const lines: Endpoints<LinesApi> = {
     async run(change) {
       const line = await lineOf(change, change.body.id)
       const order = (await WORKORDERS.get(change, change.body.wo)) ?? refuse('工单不存在')
-      if (order.st === '已完工') refuse('该工单已完工')
-      if (order.st === '待开工') await WORKORDERS.put(change, { ...order, st: '生产中' })
-      const util = line.st === '运行' ? line.util : line.util || madeUp(change, 55)
+      if (!WORK_ORDER_STATES[order.st].open) refuse('该工单已完工')
+      if (!WORK_ORDER_STATES[order.st].begun) await WORKORDERS.put(change, { ...order, st: '生产中' })
+      const util = LINE_STATES[line.st].runs ? line.util : line.util || madeUp(change, 55)
       await LINES.put(change, { ...line, wo: order.no, st: '运行', util })
       await audit(change, '分配工单', `${line.id} → ${order.no}`)
       await tellLeader(
@@ -95,6 +101,8 @@ export const lines: Endpoints<LinesApi> = {
         line,
         '📋 产线已分配工单',
         `${line.id} ${line.name} → ${order.no} ${order.prod}`,
+        '生产',
+        order.no,
       )
       return null
     },
@@ -130,12 +138,31 @@ export async function addLine(
     out: 0,
     wo: '—',
     steps: [],
+    lastStep: 0,
     ...values,
   })
 }
 
+/** The department of that name; none where two have it. */
+export async function departmentNamed({ sql, session }: InCompany, name: string) {
+  const named = await sql<{ id: number }>`
+    select id from departments where company = ${session.company} and name = ${name}`
+  return named.length === 1 ? named[0] : undefined
+}
+
+/** How a user reads somebody in a field. */
+export const nameOf = ({ name }: Worker) => name
+
 /** A leader without an account is told nothing. */
-export async function tellLeader(change: InCompany, { leader }: Line, title: string, text: string) {
-  const member = await memberByName(change, leader)
-  if (member) await notify(change, member.id, title, text, '生产')
+export async function tellLeader(
+  change: InCompany,
+  { leader }: Line,
+  title: string,
+  text: string,
+  category: NoticeKind,
+  record: string,
+) {
+  const user = userOf(leader)
+  const member = user ? await memberById(change, user) : await memberByName(change, leader.name)
+  if (member) await notify(change, member.id, title, text, category, record)
 }

@@ -1,5 +1,6 @@
 /** The board of one operation, from the work orders and their production reports. Rejected reports count nowhere. */
 import { round } from '../../../api/money'
+import { OPERATION_STATES } from '../../../api/production/states'
 import type { OperationBoardsApi } from '../../../api/production/structure/operation-boards'
 import { dayText } from '../../../api/times'
 import { type Endpoints, refuse } from '../../base/endpoints'
@@ -28,7 +29,7 @@ export const operationBoards: Endpoints<OperationBoardsApi> = {
 
       const reported = new Map(sums.map((pieces) => [pieces.wo_no, pieces]))
       const orders = (await unfinishedWorkOrders(reading)).flatMap(({ no, prod, qty, due, ops, demo }) => {
-        const op = ops.find(({ name, st }) => name === word && st !== '已完成')
+        const op = ops.find(({ name, st }) => name === word && OPERATION_STATES[st].open)
         if (!op) return []
         const { good = 0, bad = 0 } = reported.get(no) ?? {}
         return {

@@ -1,19 +1,23 @@
 /** The company's library of standard operations. It begins with those of the company's industry. */
 import {
   ByIndustry,
-  OperationForm,
+  OperationFields,
   type OperationLibraryApi,
   type StandardOperation,
+  Wage,
   Wages,
 } from '../../../api/production/structure/operation-library'
+import { isEdit } from '../../../api/edits'
+import { ById, Saving } from '../../../api/schemas'
+import { declared, edited } from '../../base/edits'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
+import type { InCompany } from '../../base/lists'
 import { audit } from '../../messaging/notices'
 import { checkedName } from '../../org/people'
 import { beginOperations, INDUSTRIES } from '../../shell/industries'
 
 const sets = { role: 'manager' } as const
-const GONE = '工序不存在，可能已被删除'
 
 export const operationLibrary: Endpoints<OperationLibraryApi> = {
   'GET /ind/detail': {
@@ -38,25 +42,21 @@ export const operationLibrary: Endpoints<OperationLibraryApi> = {
 
   'POST /routing/save': {
     right: sets,
-    body: OperationForm,
+    body: Saving(ById.properties, OperationFields),
     async run(change) {
       const { sql, session, body } = change
-      const { id, wage_type, wage } = body
-      const name = body.name.trim() ? checkedName(body.name, '工序名称') : refuse('请填工序名称')
-      const unit = body.unit || '件'
-      if (id) {
-        const found =
-          await sql`update standard_operations set name = ${name}, wage_type = ${wage_type}, wage = ${wage}, unit = ${unit}
-          where company = ${session.company} and id = ${id} returning id`
-        if (!found.length) refuse(GONE)
-      } else {
-        const [last] = await sql<{ seq: number }>`
-          select seq from standard_operations where company = ${session.company} order by seq desc limit 1`
-        await sql`insert into standard_operations (company, id, seq, name, wage_type, wage, unit)
-          values (${session.company}, ${newId()}, ${(last?.seq ?? 0) + 1}, ${name}, ${wage_type}, ${wage}, ${unit})`
-      }
+      const operation = isEdit(body)
+        ? edited(OperationFields, await operationOf(change, body.id), body)
+        : { id: newId(), seq: await nextNumber(change), ...declared(OperationFields, body) }
+      const { id, seq, wage_type, wage } = operation
+      const name = operation.name.trim() ? checkedName(operation.name, '工序名称') : refuse('请填工序名称')
+      const unit = operation.unit || '件'
+      await sql`insert into standard_operations (company, id, seq, name, wage_type, wage, unit)
+        values (${session.company}, ${id}, ${seq}, ${name}, ${wage_type}, ${wage}, ${unit})
+        on conflict (company, id) do update set
+          name = excluded.name, wage_type = excluded.wage_type, wage = excluded.wage, unit = excluded.unit`
       await audit(change, '标准工序配置', `${name} ¥${wage}/${unit}`)
-      return null
+      return { id }
     },
   },
 
@@ -78,10 +78,9 @@ export const operationLibrary: Endpoints<OperationLibraryApi> = {
     body: Wages,
     async run(change) {
       const { sql, session, body } = change
-      for (const { id, wage, wage_type } of body.items) {
-        const found = await sql`update standard_operations set wage = ${wage}, wage_type = ${wage_type}
-          where company = ${session.company} and id = ${id} returning id`
-        if (!found.length) refuse(GONE)
+      for (const { id, ...edit } of body.items) {
+        const { wage } = edited(Wage, await operationOf(change, id), edit)
+        await sql`update standard_operations set wage = ${wage} where company = ${session.company} and id = ${id}`
       }
       await audit(change, '批量设置工价', `${body.items.length} 道工序`)
       return null
@@ -91,4 +90,17 @@ export const operationLibrary: Endpoints<OperationLibraryApi> = {
 
 export function industryOf(code: string) {
   return INDUSTRIES.find((industry) => industry.code === code) ?? refuse('没有这个行业')
+}
+
+async function operationOf({ sql, session }: InCompany, id: number) {
+  const [operation] = await sql<StandardOperation>`
+    select id, seq, name, wage_type, wage, unit from standard_operations
+    where company = ${session.company} and id = ${id}`
+  return operation ?? refuse('工序不存在，可能已被删除')
+}
+
+async function nextNumber({ sql, session }: InCompany) {
+  const [last] = await sql<{ seq: number }>`
+    select seq from standard_operations where company = ${session.company} order by seq desc limit 1`
+  return (last?.seq ?? 0) + 1
 }

@@ -4,7 +4,7 @@ import { ById } from '../../../api/schemas'
 import type { Endpoints } from '../../base/endpoints'
 import { newId } from '../../base/ids'
 import { list } from '../../base/lists'
-import { declared } from '../../shell/plain-lists'
+import { declared } from '../../base/edits'
 
 const PLATE_PLANS = list('platePlans', { key: 'id', read: 'member' })
 

@@ -1,6 +1,7 @@
 /** The process log. Whoever reports work at a step does it by `logProcess`. */
 import type { Stamps } from '../../../api/lists'
 import { toCents } from '../../../api/money'
+import type { Worker } from '../../../api/production/floor/steps'
 import type { ProcessLog } from '../../../api/production/structure/process-logs'
 import { goodOutput, rtWage, stepUnit, workedWage } from '../../../api/production/structure/routing-rules'
 import type { Routing, RoutingStep } from '../../../api/production/structure/routings'
@@ -19,11 +20,18 @@ export const PROC_LOGS = list('procLogs', {
 })
 
 export const processTables = [
-  // The log grows for ever, so its sums are kept beside it: one row for each person at each step.
   `create table process_totals (
     company bigint not null, rt text not null, seq bigint not null, step text not null, person text not null,
     demo bigint not null, reports bigint not null, qty double precision not null, cents double precision not null,
     unit text not null, newest bigint not null, primary key (company, rt, seq, step, person, demo))`,
+  // The log grows for ever, so its sums are kept beside it: one row for each person at each step. `person` is the
+  // worker's id, or the name of somebody who has none. The number, the names and the unit are those of the newest report.
+  `drop table process_totals;
+  create table process_totals (
+    company bigint not null, rt text not null, step_id bigint not null, person text not null, seq bigint not null,
+    step text not null, name text not null, demo bigint not null, reports bigint not null,
+    qty double precision not null, cents double precision not null, unit text not null, newest bigint not null,
+    primary key (company, rt, step_id, person))`,
 ]
 
 interface Reporter extends InCompany {
@@ -33,8 +41,7 @@ interface Reporter extends InCompany {
 export interface ProcessReport {
   qty: number
   /** Whose work it was. */
-  by: string
-  worker?: string
+  by: Worker
   /** The number of a work order or of a line dispatch. */
   wo?: string
   /** The hours really worked. Without them, time pay goes by the step's standard hours. */
@@ -48,7 +55,7 @@ export async function logProcess(
   change: Reporter,
   routing: Routing & Partial<Stamps>,
   step: RoutingStep,
-  { qty, by, worker, wo, hours, shiftDay }: ProcessReport,
+  { qty, by, wo, hours, shiftDay }: ProcessReport,
   stamps: { date?: string; demo?: true } = {},
 ): Promise<ProcessLog> {
   if (!(qty > 0)) refuse('请填写完成数量')
@@ -56,6 +63,7 @@ export async function logProcess(
     no: await PROC_LOGS.newKey(change, monthly('PR')),
     rt: routing.code,
     wo: wo || '—',
+    stepId: step.id,
     seq: step.seq,
     step: step.name,
     mode: step.mode,
@@ -65,20 +73,27 @@ export async function logProcess(
     wage: hours === undefined ? rtWage(step, qty) : workedWage(step, qty, hours),
     out: goodOutput(step, qty),
     date: dayText(),
-    by: by || '—',
-    worker,
+    by: by.name || '—',
+    worker: by.id || undefined,
     filedBy: change.session.user,
     demo: routing.demo && ['step'],
     ...stamps,
   })
-  await change.sql`insert into process_totals (company, rt, seq, step, person, demo, reports, qty, cents, unit, newest)
-    values (${change.session.company}, ${log.rt}, ${log.seq}, ${log.step}, ${log.by}, ${Boolean(log.demo)}, 1, ${qty},
-      ${toCents(log.wage)}, ${log.unit}, ${log.rev})
-    on conflict (company, rt, seq, step, person, demo) do update set
-      reports = process_totals.reports + 1, qty = process_totals.qty + excluded.qty,
-      cents = process_totals.cents + excluded.cents, unit = excluded.unit, newest = excluded.newest`
+  await addToTotals(change, log)
   const day = shiftDay ?? log.date
-  const made = { day, op: log.step, worker: worker ?? '', good: qty, demo: Boolean(log.demo) }
+  const made = { day, op: log.step, worker: by.id, good: qty, demo: Boolean(log.demo) }
   await countOutput(change, { ...made, forPay: true })
   return log
+}
+
+export async function addToTotals({ sql, session }: InCompany, log: ProcessLog & Stamps) {
+  const { rt, stepId, seq, step, by, worker, qty, wage, unit, rev, demo } = log
+  await sql`insert into process_totals
+      (company, rt, step_id, person, seq, step, name, demo, reports, qty, cents, unit, newest)
+    values (${session.company}, ${rt}, ${stepId}, ${worker ?? by}, ${seq}, ${step}, ${by}, ${Boolean(demo)}, 1, ${qty},
+      ${toCents(wage)}, ${unit}, ${rev})
+    on conflict (company, rt, step_id, person) do update set
+      seq = excluded.seq, step = excluded.step, name = excluded.name, demo = excluded.demo,
+      reports = process_totals.reports + 1, qty = process_totals.qty + excluded.qty,
+      cents = process_totals.cents + excluded.cents, unit = excluded.unit, newest = excluded.newest`
 }

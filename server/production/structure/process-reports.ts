@@ -1,6 +1,7 @@
 /** Reporting a routing's step, and what all reports add up to. */
 import { groupBy } from '../../../api/groups'
 import { round, sum, toYuan } from '../../../api/money'
+import { rowsOf } from '../../../api/production/floor/rules'
 import {
   type Consumed,
   type ProcessLogsApi,
@@ -14,8 +15,9 @@ import { type Endpoints, refuse } from '../../base/endpoints'
 import type { Acting, InCompany } from '../../base/lists'
 import { postIssue } from '../../finance/ledger/automatic'
 import { audit } from '../../messaging/notices'
-import { bookStock, stockRows } from '../../warehouse/stock'
+import { bookStock, inStockUnit, stockRows } from '../../warehouse/stock'
 import { countOnLineDispatch, countOnStepDispatches } from '../floor/progress'
+import { workerMeant } from '../floor/steps'
 import { unfinishedWorkOrders, WORKORDERS } from '../orders/records'
 import { logProcess, PROC_LOGS } from './process-logs'
 import { ROUTINGS } from './records'
@@ -26,15 +28,16 @@ export const processReports: Endpoints<ProcessLogsApi> = {
     right: { role: 'manager' },
     body: StepReport,
     async run(change) {
-      const { rt, seq, qty, wo, by } = change.body
+      const { rt, qty, wo } = change.body
       const routing = (await ROUTINGS.get(change, rt)) ?? refuse('工艺不存在')
-      const step = routing.steps[seq - 1] ?? refuse('工序不存在')
+      const step = routing.steps.find(({ id }) => id === change.body.step) ?? refuse('工序不存在')
       if (wo && !(await WORKORDERS.get(change, wo))) refuse('工单不存在')
-      const log = await logProcess(change, routing, step, { qty, wo, by: by.trim() })
-      await countOnStepDispatches(change, routing, log)
+      const by = await workerMeant(change, change.body.by)
+      const log = await logProcess(change, routing, step, { qty, wo, by })
+      await countOnStepDispatches(change, log)
       await countOnLineDispatch(change, log)
       const consumed = await consume(change, routing, step, qty)
-      const materials = consumed.map(({ name, taken }) => ({ name, qty: taken }))
+      const materials = consumed.map(({ sku, name, taken }) => ({ sku, name, qty: taken }))
       await postIssue(change, { materials, summary: `耗材消耗 ${log.no} ${step.name}` })
       if (consumed.length) await audit(change, '耗材消耗', consumed.map(toldOf).join('、'))
       await audit(change, '工序报工', `${step.name} ${qty}${log.unit} 工资 ¥${log.wage}`)
@@ -59,13 +62,17 @@ export const processReports: Endpoints<ProcessLogsApi> = {
 async function consume(change: Acting, { base }: Routing, { ins }: RoutingStep, qty: number) {
   const held = await stockRows(change, LINE_STORE)
   const consumed: Consumed[] = []
-  for (const { sku, name, unit, kind, qty: forBase } of ins) {
+  for (const input of ins) {
+    const { name, unit, kind, qty: forBase } = input
     const used = round((forBase * qty) / base)
     if (kind === '半成品' || used <= 0) continue
-    const row = held.find((each) => each.name === name) ?? held.find((each) => each.sku === sku)
-    const lines = row ? [{ sku: row.sku, wh: LINE_STORE, qty: -used, short: 'takeAll' as const }] : []
+    const [row] = rowsOf(held, input)
+    const told = row
+      ? { unit: row.unit, used: await inStockUnit(change, { qty: used, unit }, row) }
+      : { unit, used }
+    const lines = row ? [{ sku: row.sku, wh: LINE_STORE, qty: -told.used, short: 'takeAll' as const }] : []
     const [booked] = await bookStock(change, lines)
-    consumed.push({ name, unit, used, taken: Math.abs(booked?.moved ?? 0) })
+    consumed.push({ sku: row?.sku ?? input.sku, name, ...told, taken: Math.abs(booked?.moved ?? 0) })
   }
   return consumed
 }
@@ -75,9 +82,12 @@ function toldOf({ name, unit, used, taken }: Consumed) {
 }
 
 interface Total {
+  rt: string
+  step_id: number
+  person: string
   seq: number
   step: string
-  person: string
+  name: string
   demo: number
   reports: number
   qty: number
@@ -86,21 +96,29 @@ interface Total {
 }
 
 async function summary(reading: InCompany): Promise<ProcessSummary> {
-  const totals = await reading.sql<Total>`select seq, step, person, demo, reports, qty, cents, unit
-    from process_totals where company = ${reading.session.company} order by newest desc`
+  const totals = await reading.sql<Total>`
+    select rt, step_id, person, seq, step, name, demo, reports, qty, cents, unit from process_totals
+    where company = ${reading.session.company} order by newest desc`
   const today = await PROC_LOGS.all(reading, { during: dayText() })
   const reported = (rows: Total[]) => ({
     reports: sum(rows, ({ reports }) => reports),
     wage: toYuan(sum(rows, ({ cents }) => cents)),
   })
+  // A step that was moved or renamed is told as its newest report has it.
+  const keyOf = ({ rt, step_id }: Total) => `${rt} ${step_id}`
+  const newest = new Map(totals.toReversed().map((row) => [keyOf(row), row]))
+  const told = (row: Total) => newest.get(keyOf(row))!
+  const named = groupBy(totals, (row) => `${told(row).seq}.${told(row).step}`)
   return {
     all: reported(totals),
     today: { reports: today.length, wage: sum(today, ({ wage }) => wage) },
-    steps: [...groupBy(totals, ({ seq, step }) => `${seq}.${step}`).values()].map((rows) => {
-      const { seq, step, unit } = rows[0]!
+    steps: [...named.values()].map((rows) => {
+      const { seq, step, unit } = told(rows[0]!)
       const demo = rows.every((row) => row.demo) || undefined
       return { seq, step, unit, demo, qty: sum(rows, ({ qty }) => qty), wage: reported(rows).wage }
     }),
-    people: [...groupBy(totals, ({ person }) => person)].map(([by, rows]) => ({ by, ...reported(rows) })),
+    people: [...groupBy(totals, ({ person }) => person).values()].map((rows) => {
+      return { by: rows[0]!.name, ...reported(rows) }
+    }),
   }
 }

@@ -1,50 +1,80 @@
 /** Saving a routing. It sets what workers are paid, so only supervisors may. */
+import { isEdit } from '../../../api/edits'
+import type { Stamps } from '../../../api/lists'
 import { routingFault } from '../../../api/production/structure/routing-drafts'
-import { RoutingForm, type RoutingsApi, type RoutingStep } from '../../../api/production/structure/routings'
+import {
+  ByCode,
+  type Routing,
+  RoutingForm,
+  type RoutingsApi,
+  type RoutingStep,
+} from '../../../api/production/structure/routings'
+import { Saving } from '../../../api/schemas'
+import { declared, edited } from '../../base/edits'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import type { InCompany } from '../../base/lists'
 import { padded } from '../../base/numbers'
 import { audit } from '../../messaging/notices'
 import { checkedName } from '../../org/people'
-import { declared } from '../../shell/plain-lists'
 import { endDutyAt } from '../floor/duty'
-import { ASM_BOM, SEMI_COST } from '../materials/records'
+import { goodsNamed } from '../materials/goods'
+import { tieToLines } from './line-steps'
 import { ROUTINGS } from './records'
 
 export const routings: Endpoints<RoutingsApi> = {
   'POST /route/save': {
     right: { role: 'manager' },
-    body: RoutingForm,
+    body: Saving(ByCode.properties, RoutingForm),
     async run(change) {
-      const form = declared(RoutingForm, change.body)
+      const { body } = change
+      const before = isEdit(body)
+        ? ((await ROUTINGS.get(change, body.code)) ?? refuse('工艺不存在'))
+        : undefined
+      const form: RoutingForm & Partial<Stamps> = isEdit(body)
+        ? edited<RoutingForm>(RoutingForm, before!, body)
+        : declared(RoutingForm, body)
       const fault = routingFault(form)
       if (fault) refuse(fault)
-      const before = form.code ? await ROUTINGS.unchanged(change, form.code, form.rev) : undefined
-      const steps: RoutingStep[] = []
-      for (const [at, step] of form.steps.entries()) {
-        const output =
-          step.outKind === 'none'
-            ? { outName: '', outSku: '', outQty: 0, outUnit: '' }
-            : { outSku: step.outSku || (await registeredSku(change, step.outName)) }
-        steps.push({ seq: at + 1, ...step, name: checkedName(step.name, '工序名'), ...output })
-      }
-      const { code, prod } = await ROUTINGS.put(change, {
+      const isKept = isEdit(body) && !body.now.steps
+      const { steps: made, lastStep } = isKept ? before! : await stepsOf(change, form.steps, before)
+      const routing = await ROUTINGS.put(change, {
+        ...form,
         code: before?.code ?? (await ROUTINGS.newKey(change, (count) => `RT-${padded(count, 2)}`)),
         prod: checkedName(form.prod, '产品名称'),
-        unit: form.unit,
-        base: form.base,
-        lineId: before?.lineId,
-        steps,
+        steps: made,
+        lastStep,
       })
-      if (before) await endDutyAt(change, code, before.steps.slice(steps.length))
+      const { code, prod, steps } = routing
+      await tieToLines(change, routing)
+      const lost = before?.steps.filter(({ id }) => !steps.some((step) => step.id === id)) ?? []
+      await endDutyAt(change, code, lost)
       await audit(change, '工艺路线配置', `${prod} ${steps.length}道工序`)
       return { code }
     },
   },
 }
 
-/** The code under which a semi-finished or finished good of that name is known; empty when there is none. */
-async function registeredSku(reading: InCompany, name: string) {
-  const [semi] = await SEMI_COST.all(reading, { of: name })
-  return (semi ?? (await ASM_BOM.all(reading)).find((good) => good.name === name))?.sku ?? ''
+/** The steps as they were entered. Each keeps its id, so that its records and printed codes go on meaning it. */
+async function stepsOf(
+  change: InCompany,
+  entered: RoutingForm['steps'],
+  before?: Routing,
+): Promise<Pick<Routing, 'steps' | 'lastStep'>> {
+  const goods = await goodsNamed(change)
+  const known = new Set(before?.steps.map(({ id }) => id))
+  let lastStep = before?.lastStep ?? 0
+  const steps = entered.map((step, at): RoutingStep => {
+    const output = step.outSku ? { sku: step.outSku, name: step.outName } : goods(step.outName)
+    return {
+      ...step,
+      id: step.id && known.delete(step.id) ? step.id : ++lastStep,
+      seq: at + 1,
+      name: checkedName(step.name, '工序名'),
+      ...(step.outKind === 'none'
+        ? { outName: '', outSku: '', outQty: 0, outUnit: '' }
+        : { outName: output.name, outSku: output.sku }),
+      ins: step.ins.map((input) => (input.sku ? input : { ...input, ...goods(input.name) })),
+    }
+  })
+  return { steps, lastStep }
 }

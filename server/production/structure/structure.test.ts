@@ -11,6 +11,8 @@ const plant = { sql: at.database.sql, session: { company: COMPANY } }
 const post = (path: string, body: object, token = at.manager) => at.call(`POST ${path}`, { token, body })
 const get = async (path: string, token = at.manager) => (await at.call(`GET ${path}`, { token })).data
 const lineOf = async (id: string) => (await LINES.get(plant, id))!
+/** Somebody whom a form names by a typed text. */
+const typed = (name: string) => ({ id: '', name })
 const newestNotice = async () => (await get('/notice/list')).list[0]
 
 test('a supervisor saves routings, a worker does not, and a stale editor is refused', async () => {
@@ -34,20 +36,29 @@ test('a supervisor saves routings, a worker does not, and a stale editor is refu
   })
   expect(made.steps[0]).not.toHaveProperty('stray')
 
-  expect((await post('/route/save', couplets)).ok).toBe(true)
-  expect(await ROUTINGS.get(plant, 'RT-CL28')).toMatchObject({ steps: couplets.steps, lineId: 'L-01' })
-  expect((await post('/route/save', couplets)).msg).toContain('刚被其他人修改过')
+  const { code, unit } = made
+  const edit = (was: object, now: object) => post('/route/save', { code, was, now })
+  expect((await edit({ unit }, { unit: '套' })).ok).toBe(true)
+  expect((await edit({ unit }, { unit: '幅' })).msg).toBe('「单位」刚被其他人改为「套」，请核对后再保存')
+  expect((await edit({ steps: made.steps }, { steps: made.steps.toReversed() })).ok).toBe(true)
+  expect(await ROUTINGS.get(plant, code)).toMatchObject({
+    unit: '套',
+    steps: [
+      { id: 2, seq: 1 },
+      { id: 1, seq: 2 },
+    ],
+  })
 })
 
 test('a report pays by the routing, takes what the line-side store holds, and tells what it lacked', async () => {
-  const report = (rt: string, seq: number, qty: number, more = {}) =>
-    post('/proc/report', { rt, seq, qty, wo: 'WO-2201', by: '李小满', wage: 999, ...more })
+  const report = (rt: string, step: number, qty: number, more = {}) =>
+    post('/proc/report', { rt, step, qty, wo: 'WO-2201', by: typed('李小满'), wage: 999, ...more })
   expect((await report('RT-CL28', 1, 0)).msg).toBe('请填写完成数量')
   expect((await report('RT-CL28', 1, 5, { wo: 'WO-1' })).msg).toBe('工单不存在')
 
   const { log, consumed } = (await report('RT-CL28', 3, 50_000)).data
   expect(log).toMatchObject({ no: expect.stringMatching(/^PR-\d{4}-004$/), wage: 1500, out: 48_500 })
-  expect(consumed).toEqual([{ name: '烫金箔 金色', unit: '卷', used: 15, taken: 14 }])
+  expect(consumed).toEqual([{ sku: 'P-012', name: '烫金箔 金色', unit: '卷', used: 15, taken: 14 }])
   expect(await bookedFor(at, at.admin, log.no)).toEqual(['5001 3640, 1403 -3640'])
   expect((await stockAt(plant, 'P-012', 'WH-05'))!.qty).toBe(0)
   expect((await report('RT-3C28', 2, 10_000)).data.consumed).toMatchObject([{ used: 1.2, taken: 0 }])
@@ -67,13 +78,13 @@ test('reports sent at once both count, and the last one frees the line', async (
     rt: 'RT-FZ35',
     qty: 1000,
     steps: [2, 1],
-    members: ['李小满'],
+    members: [{ id: 'u3', name: '李小满' }],
     shift: '夜班',
     by: '',
     note: '',
   }
   expect((await post('/line/dispatch', order, at.staff)).status).toBe(403)
-  expect((await post('/line/dispatch', { ...order, members: ['外人'] })).msg).toContain('不在本线')
+  expect((await post('/line/dispatch', { ...order, members: [typed('外人')] })).msg).toContain('不在本线')
   const [earlier] = await DISPATCHES.all(plant)
   const { no } = (await post('/line/dispatch', order)).data
   expect(no).toMatch(/^DP-\d{4}-003$/)
@@ -83,7 +94,7 @@ test('reports sent at once both count, and the last one frees the line', async (
   })
 
   const report = (seq: number, qty: number, token = at.admin, dispatch = no) =>
-    post('/line/dispatch/report', { no: dispatch, seq, qty, by: '李小满' }, token)
+    post('/line/dispatch/report', { no: dispatch, seq, qty, by: typed('李小满') }, token)
   await Promise.all([report(1, 600), report(1, 300, at.manager)])
   expect((await lineOf('L-01')).cur).toMatchObject({ dp: no, done: 450 })
   await report(1, 300)
@@ -107,7 +118,7 @@ test('reports sent at once both count, and the last one frees the line', async (
 
 test('workshops and lines keep unique ids, and a step keeps its equipment', async () => {
   const admin = (path: string, body: object) => post(path, body, at.admin)
-  const workshop = { id: '', name: '数码车间', mgr: '', area: 0, note: '' }
+  const workshop = { name: '数码车间', mgr: typed(''), area: 0, note: '' }
   expect((await post('/workshop/save', workshop)).status).toBe(403)
   expect((await admin('/workshop/del', { id: 'WS-03' })).msg).toBe('该车间下还有 1 条产线，请先移走')
   await admin('/line/del', { id: 'L-03' })
@@ -115,17 +126,22 @@ test('workshops and lines keep unique ids, and a step keeps its equipment', asyn
   await admin('/workshop/save', workshop)
   expect((await WORKSHOPS.all(plant)).map(({ id }) => id)).toEqual(['WS-01', 'WS-02', 'WS-04', 'WS-05'])
   await admin('/line/save', {
-    id: '',
     name: '数码线',
     wsId: 'WS-05',
     type: '',
-    leader: '陈国梁',
+    leader: typed('陈国梁'),
     members: [],
   })
-  expect(await lineOf('L-06')).toMatchObject({ members: ['陈国梁'], st: '待机', steps: [] })
+  expect(await lineOf('L-06')).toMatchObject({
+    members: [{ id: 'u2', name: '陈国梁' }],
+    st: '待机',
+    steps: [],
+  })
 
-  const rows = ['印刷', '', '烘干'].map((name) => ({ name, speed: 12_000, unit: '' }))
-  expect((await admin('/line/steps', { id: 'L-01', rows })).data).toEqual({ steps: 2, capacity: 96_000 })
+  const steps = ['印刷', '', '烘干'].map((name, at) => ({ id: at + 1, name, speed: 12_000, unit: '' }))
+  const shown = (await lineOf('L-01')).steps.map(({ id, name, speed, unit }) => ({ id, name, speed, unit }))
+  const edit = { id: 'L-01', was: { steps: shown }, now: { steps } }
+  expect((await admin('/line/steps', edit)).data).toEqual({ steps: 2, capacity: 96_000 })
   const line = await lineOf('L-01')
   expect(line).toMatchObject({
     cap: 9.6,
@@ -136,8 +152,8 @@ test('workshops and lines keep unique ids, and a step keeps its equipment', asyn
     expect.arrayContaining(['name']),
     expect.not.arrayContaining(['steps']),
   ])
-  expect((await admin('/line/step/del', { id: 'L-01', at: 1, of: 3 })).msg).toContain('刚被其他人修改过')
-  expect((await admin('/line/step/del', { id: 'L-02', at: 0, of: 1 })).msg).toBe('至少保留一道工序')
+  expect((await admin('/line/step/del', { id: 'L-01', step: 2 })).msg).toContain('可能已被删除')
+  expect((await admin('/line/step/del', { id: 'L-02', step: 1 })).msg).toBe('至少保留一道工序')
 })
 
 test('an assigned work order starts, and so does its line', async () => {
@@ -195,11 +211,11 @@ test('a batch of wages is saved whole or not at all', async () => {
   await post('/routing/apply', { code: 'general' })
   await post('/routing/save', { name: '巡检', wage_type: 'hourly', unit: '', wage: 25 })
   const last = async () => (await get('/routing/list')).list.at(-1)
-  const item = { id: (await last()).id, wage: 28, wage_type: 'hourly' }
+  const item = { id: (await last()).id, was: { wage: 25 }, now: { wage: 28 } }
   expect((await post('/routing/wage/batch', { items: [item, { ...item, id: 1 }] })).ok).toBe(false)
   expect(await last()).toMatchObject({ seq: 6, wage: 25, unit: '件' })
   await post('/routing/wage/batch', { items: [item] })
-  expect(await last()).toMatchObject(item)
+  expect(await last()).toMatchObject({ wage: 28, wage_type: 'hourly' })
 })
 
 test('an operation’s board counts its reports, but not the rejected ones', async () => {
@@ -216,7 +232,7 @@ test('an operation’s board counts its reports, but not the rejected ones', asy
 
 test('a real company’s line starts without a made-up load', async () => {
   const owner = await at.signIn('admin', OTHER_COMPANY)
-  const line = { name: '装配线', type: '装配', team: '', leader: '', machines: [], cap: 10 }
+  const line = { name: '装配线', type: '装配', team: '', leader: typed(''), machines: [], cap: 10 }
   const { id } = (await post('/line/new', line, owner)).data
   await post('/line/switch', { id, run: true }, owner)
   expect(await LINES.get({ ...plant, session: { company: OTHER_COMPANY } }, id)).toMatchObject({

@@ -9,6 +9,7 @@ import {
   type InboundNote,
   NewReceipt,
   NewShipment,
+  type OrderLine,
   type Receipt,
 } from '../../../api/purchasing/hub/records'
 import { dayText } from '../../../api/times'
@@ -20,7 +21,14 @@ import { raiseInspection } from '../../equipment/quality/door'
 import { postPurchase } from '../../finance/ledger/automatic'
 import { keepFile, keepPictures } from '../../shell/files'
 import { MATERIALS } from '../../warehouse/materials'
-import { bookStock, stockNamed, stockRows } from '../../warehouse/stock'
+import {
+  bookStock,
+  codesNamed,
+  type StockLine,
+  stockRows,
+  toldInStock,
+  wStockOf,
+} from '../../warehouse/stock'
 import { warehouseOf } from '../../warehouse/warehouses'
 import { countOrders, fileOf, GRNS, INBS, saveOrder, WITH_PICTURES } from './records'
 
@@ -84,31 +92,24 @@ export const deliveries: Endpoints<Pick<HubApi, Own>> = {
         signs: await keepSigns(change, change.body.signs),
       })
 
-      for (const { name, unit, ok, bad } of counted) {
+      const lines: InboundNote['lines'] = []
+      for (const { name, unit, ok, bad, price } of counted) {
+        const item = order.items.find((each) => each.name === name)!
+        if (ok) {
+          await takeIntoStock(change, item, { wh: whId, loc: head.bin, qty: ok })
+          lines.push({ sku: item.sku, name, qty: ok, unit, price })
+        }
+        const goods = { mat_name: name, sku: item.sku, unit, qty: exact(ok + bad), demo: head.demo }
         await raiseInspection(
           change,
-          {
-            source_type: 'purchase',
-            source_no: receipt.no,
-            mat_name: name,
-            unit,
-            qty: exact(ok + bad),
-            demo: head.demo,
-          },
+          { source_type: 'purchase', source_no: receipt.no, ...goods },
           { ok_qty: ok, ng_qty: bad, inspector: head.by },
         )
       }
-
-      const lines = counted
-        .filter(({ ok }) => ok)
-        .map(({ name, ok, unit, price }) => ({ name, qty: ok, unit, price }))
       if (lines.length) {
         const no = await INBS.newKey(change, monthly('INB'))
-        await takeIntoStock(
-          change,
-          await INBS.put(change, { ...head, no, sup: order.sup, grn: receipt.no, lines }),
-        )
-        const amount = sum(lines, ({ qty, price }) => qty * price)
+        await INBS.put(change, { ...head, no, sup: order.sup, grn: receipt.no, lines })
+        const amount = sum(lines, ({ qty, price = 0 }) => qty * price)
         await postPurchase(change, { amount, date: head.date, summary: `采购入库 ${no} ${order.sup}` })
       }
       receipts.unshift(receipt)
@@ -136,13 +137,22 @@ async function keepSigns({ sql, session }: Acting, drawn: NewReceipt['signs']) {
   return signs
 }
 
-/** The inbound note is the document of this movement, so the warehouse's log gets none. Rows are found by name. */
-async function takeIntoStock(change: Acting, { whId: wh, bin: loc, lines }: InboundNote) {
-  for (const { name, qty, unit } of lines) {
-    const sku =
-      (await stockNamed(change, { name })).find((row) => row.wh === wh)?.sku ?? (await freeCode(change))
-    await bookStock(change, [{ sku, wh, qty, loc, fresh: { name, unit, cat: '采购入库', min: 0 } }])
-  }
+/**
+ * Books what was accepted of an order's line. Goods that the stock doesn't know get their code here, and keep it for the
+ * next delivery. The inbound note is the document of this movement, so the warehouse's log gets none.
+ */
+async function takeIntoStock(change: Acting, item: OrderLine, line: Pick<StockLine, 'wh' | 'loc' | 'qty'>) {
+  const { name, unit } = item
+  const known = item.sku ? await wStockOf(change, item.sku) : await enteredSince(change, item)
+  item.sku ||= known?.sku ?? (await freeCode(change))
+  const fresh = { name, unit: known?.unit ?? unit, cat: '采购入库', min: 0 }
+  await bookStock(change, [{ ...line, sku: item.sku, unit, fresh }])
+}
+
+/** Goods that had no code when they were ordered may have been entered under their name meanwhile. */
+async function enteredSince(change: Acting, { name, unit }: OrderLine) {
+  const [known, ...others] = await codesNamed(change, name)
+  return known && !others.length && (await toldInStock(change, { qty: 1, unit }, known)) ? known : undefined
 }
 
 /** The counter begins above the count of orders, and so after the demonstration's shipments. */

@@ -33,17 +33,17 @@ function demoOrders(): Order[] {
   })
   // prettier-ignore
   const all = [
-    [0, '部分验收', -10, 3, [[COATED, 500, '令', 78], [RED, 200, '令', 56]], [
+    [0, '部分验收', -10, 3, [['', COATED, 500, '令', 78], ['', RED, 200, '令', 56]], [
       shipment(1, -8, '顺达物流', { [COATED]: 300, [RED]: 100 }),
       shipment(2, -2, '顺达物流', { [COATED]: 200, [RED]: 100 }),
     ]],
-    [1, '待验收', -5, 4, [['红色专用油墨', 40, 'kg', 120], ['金色油墨', 40, 'kg', 120]], [
+    [1, '待验收', -5, 4, [['P-009', '红色专用油墨', 40, 'kg', 120], ['P-010', '金色油墨', 40, 'kg', 120]], [
       shipment(3, -1, '供应商自送', { 红色专用油墨: 40 }),
     ]],
-    [4, '已验收', -20, -12, [[BOX, 38_000, '个', 1.2]], []],
+    [4, '已验收', -20, -12, [['', BOX, 38_000, '个', 1.2]], []],
   ] as const
   return all.map(([supplier, st, ordered, expected, lines, shipments], at) => {
-    const items = lines.map(([name, qty, unit, price]) => ({ name, qty, unit, price }))
+    const items = lines.map(([sku, name, qty, unit, price]) => ({ sku, name, qty, unit, price }))
     const date = dayText(ordered)
     return {
       no: PO(at + 1),
@@ -98,7 +98,7 @@ export function demoReceipts(): Receipt[] {
 export function demoNotes(): InboundNote[] {
   return demoReceipts().map(({ no: grn, po, date, by, whId, wh, bin, lines, demo }, at) => {
     const { sup, items } = demoOrders().find(({ no }) => no === po)!
-    const accepted = lines.map(({ name, ok }) => ({ name, qty: ok, unit: items[0]!.unit }))
+    const accepted = lines.map(({ name, ok }) => ({ sku: '', name, qty: ok, unit: items[0]!.unit }))
     return { no: monthly('INB')(at + 1), po, sup, grn, date, by, whId, wh, bin, lines: accepted, demo }
   })
 }
@@ -108,6 +108,7 @@ export function demoPayments(): Payment[] {
     {
       no: monthly('PAY')(1),
       po: PO(3),
+      supId: 'S005',
       sup: DEMO_SUPPLIERS[4],
       date: dayText(-9),
       planDate: dayText(-6),
@@ -144,6 +145,7 @@ export function demoPrepayments(): Prepayment[] {
   ] as const
   return all.map(([amt, used, days, memo], at) => ({
     no: monthly('PRE')(at + 1),
+    supId: `S00${at + 1}`,
     sup: DEMO_SUPPLIERS[at]!,
     po: PO(at + 1),
     date: dayText(days),

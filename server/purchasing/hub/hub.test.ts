@@ -40,16 +40,16 @@ function request(po: string, amt: number, no: string) {
 }
 
 const transfer = { date: '', way: '银行转账', serial: '', proof: [PICTURE] }
-const prepayment = (sup: string, amt: number) => ({
+const prepayment = (supId: string, amt: number) => ({
   ...transfer,
-  sup,
+  supId,
   known: 0,
   po: '',
   amt,
   budgetItem: '',
   memo: '',
 })
-const accountOf = async (sup: string) => (await get(`/pur/statement?sup=${encodeURIComponent(sup)}`)).account
+const accountOf = async (supId: string) => (await get(`/pur/statement?supId=${supId}`)).account
 const stocked = async (name: string) =>
   (await stockRows({ sql: at.database.sql, session: { company: COMPANY } })).filter(
     (row) => row.name === name,
@@ -90,7 +90,7 @@ test('every step from the order to the payment counts once when two people send 
   ])
   expect(await stocked('哑膜')).toMatchObject([{ qty: 190, loc: 'A-02', cat: '采购入库', unit: '个' }])
 
-  await byBoth('/pur/prepay/save', prepayment('彩源油墨', 900))
+  await byBoth('/pur/prepay/save', prepayment('S003', 900))
   expect((await post('/pur/pay/request', request(po, 1387, '10000001'))).msg).toContain(
     '可付金额已变为 ¥2,774',
   )
@@ -111,7 +111,7 @@ test('every step from the order to the payment counts once when two people send 
   expect(await byBoth('/pur/pay/confirm', { ...transfer, no, offset: 900, cash: 1874 })).toMatchObject({
     amt: 2774,
   })
-  expect(await accountOf('彩源油墨')).toMatchObject({
+  expect(await accountOf('S003')).toMatchObject({
     amt: 5110,
     recv: 2774,
     paid: 2774,
@@ -140,15 +140,15 @@ test('paying less opens the difference again, and a prepayment may settle a paym
     '请填写实付金额',
   )
   await post('/pur/pay/confirm', { ...transfer, no: first.no, offset: 0, cash: 900 })
-  expect(await accountOf('恒泰包装')).toMatchObject({ payable: 100 })
+  expect(await accountOf('S004')).toMatchObject({ payable: 100 })
 
   const { no } = (await post('/pur/pay/request', request(po, 100, '20000002'))).data
-  await post('/pur/prepay/save', prepayment('恒泰包装', 250))
+  await post('/pur/prepay/save', prepayment('S004', 250))
   await post('/pur/pay/offset', { no, offset: 0, amt: 100 })
   expect((await post('/pur/pay/confirm', { ...transfer, no, offset: 100, cash: 0 })).data).toMatchObject({
     amt: 100,
   })
-  expect(await accountOf('恒泰包装')).toMatchObject({ paid: 1000, payable: 0, preBal: 150 })
+  expect(await accountOf('S004')).toMatchObject({ paid: 1000, payable: 0, preBal: 150 })
   expect(await bookedFor(at, at.admin, '恒泰包装')).toEqual([
     '1403 1000, 2202 -1000',
     '2202 900, 1002 -900',
@@ -209,7 +209,7 @@ test('a crowd stocks a delivery, spends a prepayment and pays a debt only once',
   const payments = [first, ...(await crowd('/pur/pay/request', invoices))]
   expect(payments.map(({ po }) => po).sort()).toEqual(orders)
 
-  await post('/pur/prepay/save', prepayment('众人纸业', 300.01))
+  await post('/pur/prepay/save', prepayment(id, 300.01))
   const offsets = (amt: number) => payments.map(({ no }) => ({ no, offset: 0, amt }))
   expect(await crowd('/pur/pay/offset', offsets(300))).toHaveLength(1)
   // One fen is left, and two are within the tolerance.
@@ -221,7 +221,7 @@ test('a crowd stocks a delivery, spends a prepayment and pays a debt only once',
     proofs.push({ ...transfer, no, offset, cash: 300 - offset })
   }
   expect(await crowd('/pur/pay/confirm', proofs)).toHaveLength(4)
-  expect(await accountOf('众人纸业')).toMatchObject({ recv: 1200, paid: 1200, payable: 0, preBal: 0 })
+  expect(await accountOf(id)).toMatchObject({ recv: 1200, paid: 1200, payable: 0, preBal: 0 })
 })
 
 test('no price reaches who lacks the price right, and no record another company', async () => {

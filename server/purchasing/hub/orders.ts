@@ -3,14 +3,17 @@ import { round } from '../../../api/money'
 import { BUYING } from '../../../api/purchasing/duties'
 import { orderFault } from '../../../api/purchasing/hub/checks'
 import { type Figures, type HubApi, NewOrder, type Order } from '../../../api/purchasing/hub/records'
+import { pickerNames } from '../../../api/sales/customers/party-rules'
 import { dayText, timeText } from '../../../api/times'
 import { checkedDay } from '../../base/days'
 import { type Endpoints, refuse, refuseFor } from '../../base/endpoints'
 import { limitOf } from '../../base/input'
 import type { InCompany } from '../../base/lists'
 import { monthly, nextCount, padded } from '../../base/numbers'
+import { theOneNamed } from '../../base/references'
 import { checkedName } from '../../org/people'
 import { SUPPLIERS } from '../../sales/customers/parties'
+import { codesNamed, inStockUnit, wStockOf } from '../../warehouse/stock'
 import { countOrders, fileOf, INBS, poById, saveOrder } from './records'
 
 type Own = Extract<keyof HubApi, `GET /pur/po/${string}` | 'POST /pur/po/save'>
@@ -20,12 +23,13 @@ export const hubOrders: Endpoints<Pick<HubApi, Own>> = {
     right: BUYING,
     body: NewOrder,
     async run(change) {
-      const { supId, qty, price, unit, contractNo, payTerm, terms } = change.body
+      const { supId, qty, price, contractNo, payTerm, terms } = change.body
       const expectDate = checkedDay(change.body.expectDate, '预计到货时间')
       refuseFor(orderFault(change.body))
       const supplier = await SUPPLIERS.get(change, supId)
       // Only a company without any supplier in its archive orders from nobody.
       if (!supplier && (supId || (await SUPPLIERS.count(change)))) refuse('请选择供应商')
+      const { sku = '', unit } = await goodsMeant(change, change.body)
       const before = await countOrders(change)
       await refuseTwin(change, change.body, before)
       const count = await nextCount(change, 'hub orders', before + 1)
@@ -39,7 +43,7 @@ export const hubOrders: Endpoints<Pick<HubApi, Own>> = {
         expectDate,
         by: change.session.name,
         st: '待验收',
-        items: [{ name: checkedName(change.body.name, '物料名称'), qty, unit: unit.trim() || '个', price }],
+        items: [{ sku, name: checkedName(change.body.name, '物料名称'), qty, unit, price }],
         shipments: [],
         contract: {
           no: contractNo.trim() || `HT-${date.slice(0, 4)}-${padded(count - 1, 2)}`,
@@ -83,17 +87,28 @@ export const hubOrders: Endpoints<Pick<HubApi, Own>> = {
   'GET /pur/po/numbers': {
     right: 'prices',
     async run(reading) {
-      return reading.json<{ no: string; sup: string }>`
-        select no, sup from hub_orders where company = ${reading.session.company} order by place desc`
+      return reading.json<{ no: string; supId: string; sup: string }>`
+        select no, sup_id as "supId", sup from hub_orders where company = ${reading.session.company} order by place desc`
     },
   },
 
   'GET /pur/po/suppliers': {
     right: 'prices',
     async run(reading) {
-      return (await SUPPLIERS.all(reading)).map(({ id, name }) => ({ id, name }))
+      const names = pickerNames(await SUPPLIERS.all(reading))
+      return [...names].map(([{ id }, name]) => ({ id, name }))
     },
   },
+}
+
+/** What the stock knows of the goods that were chosen or typed. It has to take them in the unit in which they are ordered. */
+async function goodsMeant(change: InCompany, { sku, name, unit: typed, qty }: NewOrder) {
+  const known = sku
+    ? ((await wStockOf(change, sku)) ?? refuse('没有这种物料'))
+    : theOneNamed(await codesNamed(change, name.trim()), name, '种物料')
+  const unit = typed.trim() || known?.unit || '个'
+  if (known) await inStockUnit(change, { qty, unit }, known)
+  return { sku: known?.sku, unit }
 }
 
 /** Refuses an order like one that was raised since the form's user last saw the hub. */
@@ -116,9 +131,8 @@ async function refuseTwin(
 }
 
 /** Who works with an order sees how to reach its supplier, also without being on that record's team. */
-async function supOf(reading: InCompany, { supId, sup }: Order) {
-  const found =
-    (await SUPPLIERS.get(reading, supId)) ?? (await SUPPLIERS.all(reading)).find(({ name }) => name === sup)
+async function supOf(reading: InCompany, { supId }: Order) {
+  const found = await SUPPLIERS.get(reading, supId)
   if (!found) return undefined
   const { name, contact, tel, addr, cat, tax } = found
   return { name, contact, tel, addr, cat, tax }

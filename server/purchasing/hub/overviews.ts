@@ -6,6 +6,7 @@ import type { Account, HubApi, HubTotals, StatementOrder } from '../../../api/pu
 import { dayText } from '../../../api/times'
 import type { Endpoints } from '../../base/endpoints'
 import type { InCompany } from '../../base/lists'
+import { SUPPLIERS } from '../../sales/customers/parties'
 import { PAYS, PREPAYS } from './records'
 
 type Own = 'GET /pur/hub' | 'GET /pur/accounts' | 'GET /pur/statement'
@@ -43,15 +44,15 @@ export const overviews: Endpoints<Pick<HubApi, Own>> = {
   'GET /pur/statement': {
     right: 'prices',
     async run(reading) {
-      const { sup = '' } = reading.query
+      const { supId = '' } = reading.query
       const orders = await reading.sql<StatementOrder>`
         select no, st, date, expect_date as "expectDate", amount, payable, paid from hub_orders
-        where company = ${reading.session.company} and sup = ${sup} order by place desc`
+        where company = ${reading.session.company} and sup_id = ${supId} order by place desc`
       return {
-        account: (await accounts(reading)).find((each) => each.sup === sup) ?? blank(sup),
+        account: (await accounts(reading)).find((each) => each.supId === supId) ?? blank({ supId, sup: '' }),
         orders,
-        prepayments: (await PREPAYS.all(reading, { of: sup })).toReversed(),
-        payments: (await PAYS.all(reading, { of: sup })).toReversed(),
+        prepayments: (await PREPAYS.all(reading, { of: supId })).toReversed(),
+        payments: (await PAYS.all(reading, { of: supId })).toReversed(),
       }
     },
   },
@@ -60,20 +61,25 @@ export const overviews: Endpoints<Pick<HubApi, Own>> = {
 /** The supplier of the newest order comes first. A payment order's amount holds its offset, so that counts once. */
 async function accounts(reading: InCompany) {
   const sums = await reading.sql<Omit<Account, 'preBal' | 'payable'>>`
-    select sup, count(*) as n, sum(amount) as amt, sum(payable) as recv, sum(paid) as paid, sum(transit_amt) as transit
-    from hub_orders where company = ${reading.session.company} group by sup order by max(place) desc`
+    select sup_id as "supId", max(sup) as sup, count(*) as n, sum(amount) as amt, sum(payable) as recv,
+      sum(paid) as paid, sum(transit_amt) as transit
+    from hub_orders where company = ${reading.session.company} group by sup_id order by max(place) desc`
   const bySupplier = new Map<string, Account>()
   for (const row of sums.map(tidied)) {
-    bySupplier.set(row.sup, { ...row, preBal: 0, payable: round(rest(row.recv, row.paid)) })
+    bySupplier.set(row.supId, { ...row, preBal: 0, payable: round(rest(row.recv, row.paid)) })
   }
   for (const prepayment of (await PREPAYS.all(reading)).toReversed()) {
-    const account = bySupplier.get(prepayment.sup) ?? blank(prepayment.sup)
-    bySupplier.set(account.sup, { ...account, preBal: round(account.preBal + balanceOf(prepayment)) })
+    const account = bySupplier.get(prepayment.supId) ?? blank(prepayment)
+    bySupplier.set(account.supId, { ...account, preBal: round(account.preBal + balanceOf(prepayment)) })
   }
-  return [...bySupplier.values()]
+  const names = new Map((await SUPPLIERS.all(reading)).map(({ id, name }) => [id, name]))
+  return [...bySupplier.values()].map((account) => {
+    return { ...account, sup: names.get(account.supId) ?? account.sup }
+  })
 }
 
-const blank = (sup: string): Account => ({
+const blank = ({ supId, sup }: Pick<Account, 'supId' | 'sup'>): Account => ({
+  supId,
   sup,
   n: 0,
   amt: 0,

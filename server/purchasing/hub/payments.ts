@@ -12,7 +12,7 @@ import {
   purchaseInvoiceFault,
   usedInvoice,
 } from '../../../api/purchasing/hub/checks'
-import { USUAL_BUDGET_ITEM } from '../../../api/purchasing/hub/choices'
+import { PAYMENT_STATES, USUAL_BUDGET_ITEM } from '../../../api/purchasing/hub/choices'
 import { drawOn, openAmount, poFigures, prepaidBal } from '../../../api/purchasing/hub/figures'
 import {
   type HubApi,
@@ -28,6 +28,7 @@ import { type Endpoints, refuse, refuseFor } from '../../base/endpoints'
 import type { InCompany } from '../../base/lists'
 import { monthly } from '../../base/numbers'
 import { postPayment, postPrepayment } from '../../finance/ledger/automatic'
+import { SUPPLIERS } from '../../sales/customers/parties'
 import { keepPictures } from '../../shell/files'
 import { fileOf, PAYS, poById, PREPAYS, saveOrder, WITH_PICTURES } from './records'
 
@@ -55,13 +56,14 @@ export const payments: Endpoints<Pick<HubApi, Own>> = {
       if (fault) refuse(`${fault.title}\n${fault.detail}`)
 
       const no = await PAYS.newKey(change, monthly('PAY'))
-      const { sup } = file.order
+      const { supId, sup } = file.order
       const { type, code, date } = typed
       const invoice = { type, code: code.trim(), no: plainInvoiceNo(typed.no), date, amt: round(typed.amt) }
       await useInvoice(change, { ...invoice, sup, used: no }, usedInvoice)
       const payment = await PAYS.put(change, {
         no,
         po,
+        supId,
         sup,
         date: dayText(),
         planDate: checkedDay(planDate, '计划付款日期') || dayText(),
@@ -86,7 +88,7 @@ export const payments: Endpoints<Pick<HubApi, Own>> = {
     body: Offset,
     async run(change) {
       const payment = await unpaid(change, change.body)
-      const newestFirst = (await PREPAYS.all(change, { of: payment.sup })).toReversed()
+      const newestFirst = (await PREPAYS.all(change, { of: payment.supId })).toReversed()
       refuseFor(offsetFault(payment, prepaidBal(newestFirst), change.body.amt))
       const amt = round(change.body.amt)
       for (const drawn of drawOn(newestFirst, amt)) await PREPAYS.put(change, drawn)
@@ -125,19 +127,21 @@ export const payments: Endpoints<Pick<HubApi, Own>> = {
     body: NewPrepayment,
     limit: WITH_PICTURES,
     async run(change) {
-      const { sup, known, po, amt, date, way, budgetItem, serial, memo, proof } = change.body
+      const { supId, known, po, amt, date, way, budgetItem, serial, memo, proof } = change.body
       refuseFor(prepaymentFault(change.body))
-      const [ordered] = await change.sql`
-        select no from hub_orders where company = ${change.session.company} and sup = ${sup} limit 1`
-      if (!ordered) refuse('请选择供应商')
+      const [ordered] = await change.sql<{ sup: string }>`
+        select sup from hub_orders where company = ${change.session.company} and sup_id = ${supId} limit 1`
+      const sup = (await SUPPLIERS.get(change, supId))?.name ?? ordered?.sup
+      if (!ordered || !sup) refuse('请选择供应商')
       if (po && !(await poById(change, po))) refuse('单据不存在')
-      const earlier = await PREPAYS.all(change, { of: sup })
+      const earlier = await PREPAYS.all(change, { of: supId })
       const last = earlier.at(-1)
       if (last && known !== earlier.length) {
         refuse(`${last.by}刚为该供应商登记了预付款 ${yuan(last.amt)}，请确认不是同一笔后再提交`)
       }
       const prepaid = await PREPAYS.put(change, {
         no: await PREPAYS.newKey(change, monthly('PRE')),
+        supId,
         sup,
         po,
         date: checkedDay(date, '付款日期') || dayText(),
@@ -169,7 +173,8 @@ async function paymentOf(at: InCompany, no: string) {
 /** The payment order, if it still stands as the form showed it. */
 async function unpaid(at: InCompany, { no, offset }: Pick<Offset, 'no' | 'offset'>) {
   const payment = await paymentOf(at, no)
-  if (payment.st === '已付款') refuse(`该付款单已于 ${payment.paidDate} 完成付款 ${yuan(payment.amt)}。`)
+  if (PAYMENT_STATES[payment.st].paid)
+    refuse(`该付款单已于 ${payment.paidDate} 完成付款 ${yuan(payment.amt)}。`)
   if (payment.offset !== offset) refuse(`该付款单刚被冲抵（累计 ${yuan(payment.offset)}），请核对后再提交`)
   return payment
 }

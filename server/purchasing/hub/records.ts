@@ -13,7 +13,7 @@ import { newId } from '../../base/ids'
 import { type InCompany, list } from '../../base/lists'
 import { demoFiles, demoInvoices, demoNotes, demoPayments, demoPrepayments, demoReceipts } from './demo'
 
-/** The second index holds every figure, so that totals never read the orders themselves. */
+/** The index by supplier holds every figure, so that totals never read the orders themselves. */
 export const hubTables = [
   `create table hub_orders (
     company bigint not null, no text not null, place bigint not null, sup text not null, st text not null,
@@ -25,9 +25,13 @@ export const hubTables = [
   create index hub_orders_by_place on hub_orders (company, place);
   create index hub_orders_by_supplier on hub_orders (company, sup, place, late_after, is_full, amount, payable, paid,
     accepted, transit_qty, transit_amt, unshipped, receipts, notes, payments)`,
+  `alter table hub_orders add column sup_id text not null default '';
+  drop index hub_orders_by_supplier;
+  create index hub_orders_by_supplier on hub_orders (company, sup_id, sup, place, late_after, is_full, amount, payable,
+    paid, accepted, transit_qty, transit_amt, unshipped, receipts, notes, payments)`,
 ]
 
-/** Receipts and inbound notes are found by their order, payments and prepayments by their supplier's name. */
+/** Receipts and inbound notes are found by their order, payments and prepayments by their supplier. */
 export const GRNS = list('goodsReceipts', {
   read: 'prices',
   key: 'no',
@@ -39,14 +43,14 @@ export const PAYS = list('supplierPayments', {
   held: true,
   read: 'prices',
   key: 'no',
-  of: ({ sup }) => sup,
+  of: ({ supId }) => supId,
   at: ({ date }) => date,
   demo: demoPayments,
 })
 export const PREPAYS = list('prepayments', {
   read: 'prices',
   key: 'no',
-  of: ({ sup }) => sup,
+  of: ({ supId }) => supId,
   demo: demoPrepayments,
 })
 
@@ -73,10 +77,10 @@ export async function saveOrder({ sql, session }: InCompany, file: OrderFile) {
   const notes = receipts.filter(isStocked).length
   // Goods in transit are late once the first day that anybody promised has passed.
   const [lateAfter = ''] = [order.expectDate, ...order.shipments.map(({ eta }) => eta)].filter(Boolean).sort()
-  await sql`insert into hub_orders (company, no, place, sup, st, date, expect_date, late_after, is_full, amount,
+  await sql`insert into hub_orders (company, no, place, sup_id, sup, st, date, expect_date, late_after, is_full, amount,
       payable, paid, accepted, transit_qty, transit_amt, unshipped, receipts, notes, payments, data)
-    values (${session.company}, ${order.no}, ${newId()}, ${order.sup}, ${order.st}, ${order.date},
-      ${order.expectDate}, ${lateAfter}, ${isFull}, ${amount}, ${payable}, ${paid}, ${accepted}, ${transitQty},
+    values (${session.company}, ${order.no}, ${newId()}, ${order.supId}, ${order.sup}, ${order.st},
+      ${order.date}, ${order.expectDate}, ${lateAfter}, ${isFull}, ${amount}, ${payable}, ${paid}, ${accepted}, ${transitQty},
       ${transitAmt}, ${unshipped}, ${receipts.length}, ${notes}, ${file.payments.length}, ${JSON.stringify(order)})
     on conflict (company, no) do update set
       st = excluded.st, late_after = excluded.late_after, is_full = excluded.is_full, payable = excluded.payable,
@@ -85,7 +89,7 @@ export async function saveOrder({ sql, session }: InCompany, file: OrderFile) {
       notes = excluded.notes, payments = excluded.payments, data = excluded.data`
 }
 
-/** The lines of all orders that aren't received in full. They name their material, and have no code. */
+/** The lines of all orders that aren't received in full. Goods that the stock doesn't know yet have no code. */
 export async function awaitedLines(at: InCompany) {
   const open = await at.sql<{ data: string; receipts: number }>`
     select data, receipts from hub_orders where company = ${at.session.company} and is_full = 0`

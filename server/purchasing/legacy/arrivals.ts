@@ -3,24 +3,25 @@ import { round } from '../../../api/money'
 import { BUYING } from '../../../api/purchasing/duties'
 import { Arrival, type OrdersApi, type Purchase, ReturnClosing } from '../../../api/purchasing/legacy/orders'
 import { arrivalFault, rejectRate } from '../../../api/purchasing/legacy/rules'
+import { PURCHASE_STATES, RETURN_STATES } from '../../../api/purchasing/legacy/states'
 import { dayText } from '../../../api/times'
 import { RAW_STORE } from '../../../api/warehouse/rules'
 import { type Endpoints, refuse, refuseFor } from '../../base/endpoints'
-import { type Acting, list } from '../../base/lists'
+import { type Acting, type InCompany, list } from '../../base/lists'
 import { raiseInspection } from '../../equipment/quality/door'
 import { postPurchase } from '../../finance/ledger/automatic'
 import { audit, notify } from '../../messaging/notices'
 import { ownerOf } from '../../org/people'
-import { bookStock, stockAt, stockRows } from '../../warehouse/stock'
+import { bookStock, codesNamed, stockAt } from '../../warehouse/stock'
 import { demoInspections } from './demo'
 import { PURCHASES } from './orders'
 
-const RETURNS = list('purchaseReturns', { key: 'no', read: { module: 'wms', prices: true } })
+export const RETURNS = list('purchaseReturns', { key: 'no', read: { module: 'wms', prices: true } })
 
-/** `{ of: name }` finds a material's inspections. They hold no prices, and production traces its materials by them. */
+/** They hold no prices, and production traces its materials by them. */
 export const QCLOG = list('arrivalInspections', {
   key: 'no',
-  of: ({ mat }) => mat,
+  of: ({ sku, mat }) => sku || mat,
   read: 'member',
   demo: demoInspections,
 })
@@ -34,15 +35,15 @@ export const arrivals: Endpoints<Pick<OrdersApi, 'POST /pur/receipt/create' | 'P
     async run(change) {
       const { iid, total, good, why, wh } = change.body
       const line = (await PURCHASES.get(change, iid)) ?? refuse('采购单不存在')
-      const { no: po, vendor, mat, sku, unit } = line
-      if (line.st !== '已下单' && line.st !== '部分到货') refuse(`该采购单状态为「${line.st}」，不可质检`)
+      const { no: po, vid, vendor, sku, mat, unit } = line
+      if (!PURCHASE_STATES[line.st].awaited) refuse(`该采购单状态为「${line.st}」，不可质检`)
       if (line.got !== change.body.got)
         refuse(`该采购单刚登记过到货（已到 ${line.got} ${unit}），请核对后再提交`)
       refuseFor(arrivalFault(change.body))
 
       if (good > 0) {
         const loc = change.body.loc.trim() || USUAL_PLACE
-        await bookStock(change, [{ sku, wh, qty: good, loc, fresh: freshRow(line) }], {
+        await bookStock(change, [{ sku, wh, qty: good, unit, loc, fresh: freshRow(line) }], {
           kind: '入库',
           mat,
           sku,
@@ -51,6 +52,7 @@ export const arrivals: Endpoints<Pick<OrdersApi, 'POST /pur/receipt/create' | 'P
           loc,
           wh,
           rel: `${po} 质检合格入库`,
+          vid,
           st: '已入库',
         })
         await postAccepted(change, line, good)
@@ -58,7 +60,7 @@ export const arrivals: Endpoints<Pick<OrdersApi, 'POST /pur/receipt/create' | 'P
       const bad = round(total - good, 6)
       const returnNo = bad > 0 ? await sendBack(change, line, bad, why) : undefined
       const no = await QCLOG.newKey(change, (count) => `QC-${1125 + count}`)
-      await QCLOG.put(change, { no, po, vendor, mat, total, good, at: dayText() })
+      await QCLOG.put(change, { no, po, vid, vendor, sku, mat, total, good, at: dayText() })
       await raiseInspection(
         change,
         { source_type: 'purchase', source_no: po, mat_name: mat, sku, unit, qty: total, demo: line.demo },
@@ -87,20 +89,17 @@ export const arrivals: Endpoints<Pick<OrdersApi, 'POST /pur/receipt/create' | 'P
     async run(change) {
       const { no, way } = change.body
       const sentBack = (await RETURNS.get(change, no)) ?? refuse('退货单不存在')
-      if (sentBack.st === '已完成') refuse('该退货单已处理完成')
+      if (!RETURN_STATES[sentBack.st].open) refuse('该退货单已处理完成')
       if (way === '让步接收') {
-        const { mat, qty, unit } = sentBack
-        const held =
-          (await stockRows(change, RAW_STORE)).find(({ name }) => name === mat) ??
-          (await stockAt(change, sentBack.sku, RAW_STORE))
-        const { sku = sentBack.sku, loc = USUAL_PLACE } = held ?? {}
-        const booked = { sku, wh: RAW_STORE, qty, loc }
+        const { sku, mat, qty, unit } = sentBack
+        const { loc = USUAL_PLACE } = (await stockAt(change, sku, RAW_STORE)) ?? {}
+        const booked = { sku, wh: RAW_STORE, qty, unit, loc }
         await bookStock(change, [{ ...booked, fresh: freshRow(sentBack) }], {
           ...booked,
           kind: '入库',
           mat,
-          unit,
           rel: `${no} 让步接收入库`,
+          vid: sentBack.vid,
           st: '已入库',
         })
         const line = (await PURCHASES.all(change)).find(
@@ -115,20 +114,33 @@ export const arrivals: Endpoints<Pick<OrdersApi, 'POST /pur/receipt/create' | 'P
   },
 }
 
+/** The newest inspection of some goods. Without a code, they are found where only one code has their name. */
+export async function lastInspection(at: InCompany, { sku, name }: { sku?: string; name: string }) {
+  const codes = sku ? [sku] : (await codesNamed(at, name)).map((row) => row.sku)
+  const [inspection] = codes.length === 1 ? await QCLOG.all(at, { of: codes[0], newest: 1 }) : []
+  return inspection
+}
+
 function postAccepted(change: Acting, { no, vendor, mat, price = 0 }: Purchase, qty: number) {
   return postPurchase(change, { amount: qty * price, summary: `采购入库 ${no} ${mat} ${vendor}`.trim() })
 }
 
 async function sendBack(
   change: Acting,
-  { no: po, vendor, mat, sku, unit }: Purchase,
+  { no: po, vid, vendor, mat, sku, unit }: Purchase,
   qty: number,
   why: string,
 ) {
   const no = await RETURNS.newKey(change, (count) => `RT-${1099 + count}`)
   const goods = { no, mat, sku, qty, unit, st: '待退货' } as const
-  await RETURNS.put(change, { ...goods, po, vendor, why, at: dayText() })
-  await bookStock(change, [], { ...goods, kind: '退货', loc: '—', rel: `${po} 质检不合格退货（${why}）` })
+  await RETURNS.put(change, { ...goods, po, vid, vendor, why, at: dayText() })
+  await bookStock(change, [], {
+    ...goods,
+    kind: '退货',
+    loc: '—',
+    rel: `${po} 质检不合格退货（${why}）`,
+    vid,
+  })
   await audit(change, '质检不合格', `${po} ${qty}${unit} ${why}`)
   return no
 }

@@ -11,6 +11,9 @@ const CARD = { sku: 'P-002', mat: '金卡纸 200g', unit: '版' }
 const INK = { sku: 'P-009', mat: '红色专用油墨', unit: '桶' }
 const BOARD = { sku: 'P-015', mat: '瓦楞纸板 B级', unit: '扎' }
 
+const supplierAt = (at: number) => ({ vid: `S-00${at + 1}`, vendor: DEMO_SUPPLIERS[at]! })
+type Supplier = ReturnType<typeof supplierAt>
+
 export function demoPurchases(): Purchase[] {
   const all = [
     [2, INK, 80, 520, 80, '已入库', -12],
@@ -21,8 +24,7 @@ export function demoPurchases(): Purchase[] {
     iid: at + 1,
     oid: 3299 + at,
     no: `PO-${3299 + at}`,
-    vid: `S-00${supplier + 1}`,
-    vendor: DEMO_SUPPLIERS[supplier],
+    ...supplierAt(supplier),
     ...goods,
     qty,
     price,
@@ -42,11 +44,12 @@ export function demoInspections(): Inspection[] {
     [1124, 3295, 3, BOARD, 50, 44, -3],
     [1125, 3297, 2, INK, 120, 118, -1],
   ] as const
-  return all.map(([no, po, supplier, { mat }, total, good, days]) => {
+  return all.map(([no, po, supplier, { sku, mat }, total, good, days]) => {
     return {
       no: `QC-${no}`,
       po: `PO-${po}`,
-      vendor: DEMO_SUPPLIERS[supplier],
+      ...supplierAt(supplier),
+      sku,
       mat,
       total,
       good,
@@ -56,18 +59,18 @@ export function demoInspections(): Inspection[] {
 }
 
 export function demoPriceBook(): PriceBookEntry[] {
-  const [first, second, ink, packaging, foil] = DEMO_SUPPLIERS
+  const stranger = { vid: '', vendor: '鲁东纸品商行' }
+  const [first, second, ink, packaging, foil] = [0, 1, 2, 3, 4].map(supplierAt) as Supplier[]
   // prettier-ignore
   const all = [
-    [PAPER, [[first, 420, 3, 'A'], [second, 435, 5, 'A'], ['鲁东纸品商行', 408, 7, 'B']]],
+    [PAPER, [[first, 420, 3, 'A'], [second, 435, 5, 'A'], [stranger, 408, 7, 'B']]],
     [CARD, [[second, 86, 5, 'A'], [first, 92, 3, 'A']]],
     [INK, [[ink, 520, 2, 'A'], [foil, 545, 4, 'B']]],
     [BOARD, [[packaging, 96, 4, 'B'], [first, 104, 3, 'A']]],
   ] as const
-  return all.map(([{ mat, unit }, quotes]) => ({
-    mat,
-    unit,
-    quotes: quotes.map(([v, p, lead, q]) => ({ v, p, lead, q })),
+  return all.map(([goods, quotes]) => ({
+    ...goods,
+    quotes: quotes.map(([supplier, p, lead, q]) => ({ ...supplier!, p, lead, q })),
   }))
 }
 
@@ -81,7 +84,7 @@ export function demoQuotations(): Quotation[] {
   ] as const
   return all.map(([supplier, goods, price, quoted, valid], at) => ({
     id: `Q-${3301 + at}`,
-    vendor: DEMO_SUPPLIERS[supplier],
+    ...supplierAt(supplier),
     ...goods,
     price,
     taxRate: 13,

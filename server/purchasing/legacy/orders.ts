@@ -3,6 +3,7 @@ import { round, yuan } from '../../../api/money'
 import { BUYING } from '../../../api/purchasing/duties'
 import { Decision, NewPurchase, type OrdersApi, type Purchase } from '../../../api/purchasing/legacy/orders'
 import { amountOf, PO_LIMIT } from '../../../api/purchasing/legacy/rules'
+import { PURCHASE_STATES } from '../../../api/purchasing/legacy/states'
 import { shortName } from '../../../api/purchasing/vendors'
 import { dayText } from '../../../api/times'
 import { RAW_STORE } from '../../../api/warehouse/rules'
@@ -50,7 +51,7 @@ export const orders: Endpoints<Pick<OrdersApi, 'POST /pur/order/save' | 'POST /p
       const { id, status, reason = '' } = change.body
       const lines = await PURCHASES.all(change, { of: id })
       const { no, st, byId } = lines[0] ?? refuse('采购单不存在')
-      if (st !== '待审批') refuse(`该采购单状态为「${st}」${status === 1 ? '，不可审批' : ''}`)
+      if (!PURCHASE_STATES[st].undecided) refuse(`该采购单状态为「${st}」${status === 1 ? '，不可审批' : ''}`)
       for (const line of lines)
         await PURCHASES.put(change, { ...line, st: status === 1 ? '已下单' : '已驳回' })
       if (status === 1) {

@@ -25,7 +25,7 @@ export const QNOTES = list('supplierQuotations', {
   demo: demoQuotations,
 })
 
-const PRICE_BOOK = list('priceBook', { read: 'prices', key: 'mat', demo: demoPriceBook })
+export const PRICE_BOOK = list('priceBook', { read: 'prices', key: 'sku', demo: demoPriceBook })
 
 /** The demonstration company has a fixed book. A real company's follows from its current quotations. */
 export async function priceBook(at: InCompany): Promise<PriceBookEntry[]> {
@@ -44,9 +44,10 @@ export const quotations: Endpoints<QuotationsApi> = {
       const others = currentQuotations(await QNOTES.all(change, { of: sku })).get(sku) ?? []
       const quotation = await QNOTES.put(change, {
         id: await QNOTES.newKey(change, (count) => `Q-${3305 + count}`),
+        vid,
         vendor: vendor.name,
-        mat,
         sku,
+        mat,
         unit,
         price,
         taxRate,
@@ -57,7 +58,7 @@ export const quotations: Endpoints<QuotationsApi> = {
       const told = `${shortName(vendor.name)} ${mat} ¥${price}`
       await audit(change, '录入报价', told)
       const { id } = await ownerOf(change)
-      await notify(change, id, '📄 新报价单', `${told}（含税 ¥${quotation.taxIn}）`, '采购')
+      await notify(change, id, '📄 新报价单', `${told}（含税 ¥${quotation.taxIn}）`, '报价')
       return { quotation, lowest: Math.min(price, ...others.map((each) => each.price)) }
     },
   },

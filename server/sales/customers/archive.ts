@@ -1,17 +1,22 @@
 /** The archive's screens. Whoever may open a record may change it; only managers say who that is. */
+import type { Static } from '@sinclair/typebox'
+import { type Edit, isEdit } from '../../../api/edits'
 import {
   type ArchiveApi,
   Assignment,
+  CustomerFile,
   type Listed,
   NewAvatar,
   NewFollow,
   NewParty,
+  NewProduct,
   NewVisit,
-  PartyEdit,
-  type Product,
-  ProductEdit,
+  PartyFields,
+  PartyId,
+  ProductFields,
+  SupplierFile,
 } from '../../../api/sales/customers/archive'
-import type { Party } from '../../../api/sales/customers/parties'
+import type { Party, Supplier } from '../../../api/sales/customers/parties'
 import {
   archiveTotals,
   entName,
@@ -20,19 +25,30 @@ import {
   entVisible,
   isCustomer,
   mayAssign,
+  pickerNames,
 } from '../../../api/sales/customers/party-rules'
 import type { Stamps } from '../../../api/lists'
 import { TOP_ROWS } from '../../../api/lists'
-import { ById } from '../../../api/schemas'
+import { ById, Editing, Id, Saving } from '../../../api/schemas'
 import { instantOf, timeText } from '../../../api/times'
 import type { Caller } from '../../base/caller'
+import { declared, edited } from '../../base/edits'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import type { Acting, InCompany } from '../../base/lists'
 import { padded } from '../../base/numbers'
 import { audit } from '../../messaging/notices'
-import { activeMembers, checkedName, memberById } from '../../org/people'
+import { activeMembers, checkedName } from '../../org/people'
 import { dropFile, keepFile } from '../../shell/files'
-import { addCustomer, CUSTOMERS, listOf, NO_TEAM, seenParty, SUPPLIERS, typedTeam } from './parties'
+import {
+  addCustomer,
+  CUSTOMERS,
+  editedTeam,
+  listOf,
+  NO_TEAM,
+  seenParty,
+  SUPPLIERS,
+  teamsNow,
+} from './parties'
 import { addRow, CONTRACTS, FOLLOWS, newestFirst, PRODUCTS, VISITS } from './records'
 import { dealingsOf, purchaseDocuments } from './trade'
 
@@ -42,21 +58,26 @@ export const archive: Endpoints<ArchiveApi> = {
     async run(at) {
       const all = await allOfKind(at, at.query.kind)
       const seen = all.filter((party) => entVisible(party, at.session))
-      return { ...archiveTotals(all), seen: seen.length, first: seen.slice(0, TOP_ROWS) }
+      const first = seen.slice(0, TOP_ROWS).map(await teamsNow(at))
+      return { ...archiveTotals(all), seen: seen.length, first }
     },
   },
 
   'GET /archive/directory': {
     right: 'member',
-    run: async (at) => (await allOfKind(at, at.query.kind)).map((party) => listed(party, at.session)),
+    async run(at) {
+      const names = pickerNames(await allOfKind(at, at.query.kind))
+      return [...names].map(([party, label]) => listed(party, label, at.session))
+    },
   },
 
   'GET /archive/detail': {
     right: 'member',
     async run(at) {
       const { id = '' } = at.query
-      const party = await listOf(id).get(at, id)
-      if (!party) return null
+      const stored = await listOf(id).get(at, id)
+      if (!stored) return null
+      const party = (await teamsNow(at))(stored)
       if (!entVisible(party, at.session)) return { lockedBy: party.owner }
       const { orders = [], receipts = [] } = isCustomer(party) ? await dealingsOf(at, party) : {}
       return {
@@ -111,65 +132,44 @@ export const archive: Endpoints<ArchiveApi> = {
 
   'POST /archive/save': {
     right: 'member',
-    body: PartyEdit,
+    body: Editing({ id: PartyId }, PartyFields),
     async run(change) {
-      const { id, rev, contact, tel, addr, tag, owner, collabs, ...more } = change.body
-      const before = await listOf(id).unchanged(change, id, rev)
-      const name = checkedName(more.name.trim() || refuse('名称不能为空'), '名称')
-      const team = mayAssign(change.session.role) ? await typedTeam(change, before, owner, collabs) : {}
-      const common = { ...team, contact, addr, demo: undefined }
-      if (isCustomer(before)) {
-        const { lv = before.lv, term = before.term, st = before.st, credit = before.credit } = more
-        await CUSTOMERS.put(change, {
-          ...before,
-          ...common,
-          n: name,
-          ph: tel,
-          type: tag,
-          lv,
-          term,
-          st,
-          credit,
-        })
-      } else {
-        await SUPPLIERS.put(change, {
-          ...before,
-          ...common,
-          name,
-          tel,
-          cat: tag,
-          tax: more.tax ?? before.tax,
-        })
-      }
-      await audit(change, `编辑${kindWord(before)}`, `${id} ${name}`)
+      const { body, session } = change
+      const { id } = body
+      const before = await seenParty(change, id)
+      const fields = isCustomer(before) ? CustomerFile : SupplierFile
+      const party = await listOf(id).edited(change, id, fields, body as Edit<Party>)
+      const name = checkedName(entName(party).trim() || refuse('名称不能为空'), '名称')
+      const team = mayAssign(session.role) ? await editedTeam(change, party, body) : {}
+      const names = isCustomer(before) ? { n: name } : { name, formerly: formerNames(before, name) }
+      await listOf(id).put(change, { ...party, ...team, ...names })
+      await audit(change, `编辑${kindWord(party)}`, `${id} ${name}`)
       return null
     },
   },
 
   'POST /archive/assign': {
     right: { role: 'manager' },
-    body: Assignment,
+    body: Editing({ id: PartyId }, Assignment),
     async run(change) {
-      const party = await seenParty(change, change.body.id)
-      const memberOf = async (id: number) =>
-        (await memberById(change, id)) ?? refuse('所选成员不存在或已停用')
-      const owner = await memberOf(change.body.owner || refuse('请选择负责人'))
-      const collabIds = [...new Set(change.body.collabs)].filter((id) => id !== owner.id)
-      const collabs = []
-      for (const id of collabIds) collabs.push((await memberOf(id)).name)
-      await listOf(party.id).put(change, {
-        ...party,
-        owner: owner.name,
-        ownerId: owner.id,
-        collabs,
-        collabIds,
-      })
-      await audit(
-        change,
-        '分配档案',
-        `${party.id} ${entName(party)} → ${[owner.name, ...collabs].join('、')}`,
-      )
-      return { owner: owner.name, collabs }
+      const { body } = change
+      const party = await seenParty(change, body.id)
+      const members = (await activeMembers(change)).map(({ id, name }) => [id, name] as const)
+      // Who has left stays on the team until somebody else is put in their place.
+      const before = party.collabIds.map((id, at) => [id, party.collabs[at]!] as const)
+      const names = new Map([[party.ownerId, party.owner], ...before, ...members])
+      const nameOf = (id: number) => names.get(id) ?? refuse('所选成员不存在或已停用')
+      const team = { owner: party.ownerId, collabs: party.collabIds }
+      const { owner, collabs } = edited(Assignment, { team }, body, {
+        team: ({ owner, collabs }: typeof team) => [owner, ...collabs].map(nameOf).join('、'),
+      }).team
+      if (!owner) refuse('请选择负责人')
+      const collabIds = [...new Set(collabs)].filter((id) => id !== owner)
+      const named = { owner: nameOf(owner), collabs: collabIds.map(nameOf) }
+      await listOf(party.id).put(change, { ...party, ...named, ownerId: owner, collabIds })
+      const told = [named.owner, ...named.collabs].join('、')
+      await audit(change, '分配档案', `${party.id} ${entName(party)} → ${told}`)
+      return named
     },
   },
 
@@ -221,15 +221,16 @@ export const archive: Endpoints<ArchiveApi> = {
 
   'POST /archive/product/save': {
     right: 'member',
-    body: ProductEdit,
+    body: Saving({ id: Id }, NewProduct),
     async run(change) {
-      const { id, spec, unit, price, moq, extra } = change.body
-      const party = await seenParty(change, change.body.party)
-      const name = checkedName(change.body.name, '产品名称')
-      if (price <= 0) refuse('单价需大于 0')
-      const more = isCustomer(party) ? { note: extra } : { lead: extra }
-      await saveProduct(change, { id, party: party.id, name, spec, unit, price, moq, ...more })
-      return null
+      const { body } = change
+      const party = await seenParty(
+        change,
+        isEdit(body) ? (await productOf(change, body.id)).party : body.party,
+      )
+      const product = await saveProduct(change, party.id, body, '产品名称')
+      if (product.price <= 0) refuse('单价需大于 0')
+      return { id: product.id }
     },
   },
 
@@ -237,7 +238,7 @@ export const archive: Endpoints<ArchiveApi> = {
     right: 'member',
     body: ById,
     async run(change) {
-      const product = (await PRODUCTS.get(change, change.body.id)) ?? refuse(PRODUCT_GONE)
+      const product = await productOf(change, change.body.id)
       await seenParty(change, product.party)
       await PRODUCTS.remove(change, product.id)
       await audit(change, '删除产品明细', `${product.party} ${product.name}`)
@@ -246,16 +247,27 @@ export const archive: Endpoints<ArchiveApi> = {
   },
 }
 
-const PRODUCT_GONE = '该产品不存在，可能已被删除'
+function formerNames({ name, formerly = [] }: Supplier, now: string) {
+  return [...new Set([...formerly, name])].filter((each) => each !== now)
+}
 
-/** Adds the product when its id is 0. An edit keeps the fields that its form doesn't have. */
-export async function saveProduct(change: Acting, product: Product) {
-  if (product.id) {
-    const before = await PRODUCTS.get(change, product.id)
-    if (before?.party !== product.party) refuse(PRODUCT_GONE)
-    await PRODUCTS.put(change, { ...before, ...product, demo: undefined })
-  } else await addRow(change, PRODUCTS, product)
-  await audit(change, '保存产品明细', `${product.party} ${product.name} ¥${product.price}`)
+export async function productOf(at: InCompany, id: number) {
+  return (await PRODUCTS.get(at, id)) ?? refuse('该产品不存在，可能已被删除')
+}
+
+/** Adds a product to the party's, or edits one of them. */
+export async function saveProduct(
+  change: Acting,
+  party: string,
+  body: Saving<ById, Static<typeof ProductFields>>,
+  nameLabel: string,
+) {
+  const product = isEdit(body)
+    ? await PRODUCTS.edited(change, body.id, ProductFields, body)
+    : { ...declared(ProductFields, body), party, id: await PRODUCTS.newKey(change, Number) }
+  const saved = await PRODUCTS.put(change, { ...product, name: checkedName(product.name, nameLabel) })
+  await audit(change, '保存产品明细', `${party} ${saved.name} ¥${saved.price}`)
+  return saved
 }
 
 export function addFollow(change: Acting, party: string, text: string, way = '', next = '') {
@@ -270,9 +282,10 @@ function allOfKind(at: InCompany, kind?: string): Promise<(Party & Stamps)[]> {
 }
 
 /** Whoever buys for the company must be able to reach any supplier. How to reach a customer stays with its team. */
-function listed(party: Party & Stamps, caller: Caller): Listed {
+function listed(party: Party & Stamps, label: string, caller: Caller): Listed {
   const { id, contact, addr, demo } = party
-  const named = { id, name: entName(party), tag: entTag(party), demo }
+  const name = entName(party)
+  const named = { id, name, label: label === name ? undefined : label, tag: entTag(party), demo }
   if (!isCustomer(party)) return { ...named, contact, tel: entTel(party), addr }
   return entVisible(party, caller) ? { ...named, contact, tel: entTel(party), addr, term: party.term } : named
 }

@@ -21,8 +21,15 @@ const TERMS = {
 const add = (fields: object, token = manager) => send('POST /contract/add', token, { ...TERMS, ...fields })
 const contractOf = async (party: string, no: string) =>
   (await send(`GET /contract/detail?party=${party}&no=${no}`, admin)).data!.contract
-const addNode = (cno: string, name: string, days: number, token = manager) =>
-  send('POST /ctr/node/save', token, { cno, kind: 'pay', name, dueDate: dayText(days), amount: 0, owner: '' })
+const addNode = (contract: number, name: string, days: number, token = manager) =>
+  send('POST /ctr/node/save', token, {
+    contract,
+    kind: 'pay',
+    name,
+    dueDate: dayText(days),
+    amount: 0,
+    owner: '',
+  })
 
 test.each([
   [{ no: ' ', name: '' }, '请填写合同编号'],
@@ -42,48 +49,46 @@ test('two forms that were offered the same number get two numbers', async () => 
   expect((await add({ party: 'C-001', no })).msg).toBe(`合同编号「${no}」已存在`)
 })
 
-test('nodes are counted, follow a new number, and stay closed to who copies the number', async () => {
-  await add({ party: 'C-002', no: 'N-1' })
+test('nodes are counted, survive a new number, and stay closed to who copies the number', async () => {
+  const { no } = (await add({ party: 'C-002', no: 'N-1' })).data!
+  const contract = await contractOf('C-002', no)
   for (const [name, days] of [
     ['尾款', 30],
     ['首款', -5],
     ['二期', 7],
   ] as const)
-    await addNode('N-1', name, days)
-  const contract = await contractOf('C-002', 'N-1')
-  await send('POST /contract/save', manager, { ...contract, no: 'N-2' })
-  expect((await send('POST /contract/save', manager, contract)).msg).toContain('刚被其他人修改过')
-  const nodes = (await send('GET /ctr/node/list?cno=N-2', manager)).data!
+    await addNode(contract.id, name, days)
+  const renumber = (was: string, no: string) =>
+    send('POST /contract/save', manager, { id: contract.id, was: { no: was }, now: { no } })
+  await renumber('N-1', 'N-2')
+  expect((await renumber('N-1', 'N-3')).msg).toContain('刚被其他人改为「N-2」')
+  const nodesOf = ({ id }: { id: number }, token = manager) =>
+    send(`GET /ctr/node/list?contract=${id}`, token)
+  const nodes = (await nodesOf(contract)).data!
   expect(nodes.map(({ left, flag }) => `${left} ${flag}`)).toEqual(['-5 overdue', '7 soon', '30 '])
   await send('POST /ctr/node/done', manager, { id: nodes[1]!.id, done: true })
-  expect((await send('POST /ctr/node/summary', manager, { nos: ['N-1', 'N-2'] })).data).toMatchObject({
-    'N-1': { n: 0 },
-    'N-2': { n: 3, done: 1, overdue: 1, next: '首款' },
-  })
 
   expect((await add({ no: 'N-2' }, staff)).ok).toBe(true)
-  expect((await send('POST /ctr/node/summary', staff, { nos: ['N-2'] })).data).toMatchObject({
-    'N-2': { n: 0 },
+  const own = await contractOf('C-003', 'N-2')
+  await addNode(own.id, '自己的', 1, staff)
+  const summary = async (token: string) =>
+    (await send('POST /ctr/node/summary', token, { ids: [contract.id, own.id] })).data
+  expect(await summary(manager)).toMatchObject({
+    [contract.id]: { n: 3, done: 1, overdue: 1, next: '首款' },
+    [own.id]: { n: 1 },
   })
+  expect(Object.keys((await summary(staff))!)).toEqual([String(own.id)])
   const listed = (await send('GET /contract/list', staff)).data!
   expect(new Set(listed.map(({ party }) => party))).toEqual(new Set(['C-003', 'C-004', 'S003']))
   for (const refused of [
+    await nodesOf(contract, staff),
+    await addNode(contract.id, '别人的', 1, staff),
     await send('POST /ctr/node/done', staff, { id: nodes[0]!.id, done: true }),
     await send('POST /ctr/node/del', staff, { id: nodes[0]!.id }),
     await send('POST /contract/renew', staff, { id: contract.id }),
     await add({ party: 'C-002' }, staff),
   ])
     expect(refused.ok).toBe(false)
-
-  // The worker has nodes of their own under the copied number, and inherits none when the other contract gives it up.
-  const namesUnder = async (cno: string, token: string) =>
-    (await send(`GET /ctr/node/list?cno=${cno}`, token)).data!.map(({ name }) => name)
-  await addNode('N-2', '自己的', 1, staff)
-  expect(await namesUnder('N-2', staff)).toEqual(['自己的'])
-  await send('POST /contract/save', manager, { ...(await contractOf('C-002', 'N-2')), no: 'N-3' })
-  expect(await namesUnder('N-2', staff)).toEqual(['自己的'])
-  expect(await namesUnder('N-3', manager)).toEqual(['首款', '二期', '尾款'])
-  expect((await send('GET /ctr/node/list?cno=N-3', staff)).ok).toBe(false)
 })
 
 test("a supply contract counts its supplier's purchase orders", async () => {
@@ -128,13 +133,20 @@ async function fileReview(token: string, case_key = '') {
     steps: (await send('POST /ctrreview/confirm', token, { id: saved.data!.id, note: '' })).data!.steps,
   }
 }
-const setFlow = (legal: number | undefined, leaders: number[], token = admin) =>
-  send('POST /ctrreview/flow', token, {
+async function setFlow(legal: number | undefined, leaders: number[], token = admin) {
+  const { legal_enabled, legal_user_id, leader_levels, leader_users } = (
+    await send('GET /ctrreview/flow', admin)
+  ).data!.flow
+  const approvers = leader_users.map(({ id }) => ({ id }))
+  const was = { legal_enabled, legal_user_id, leader_levels, leader_users: approvers }
+  const now = {
     legal_enabled: Number(legal !== undefined),
     legal_user_id: legal ?? 0,
     leader_levels: leaders.length,
     leader_users: leaders.map((id) => ({ id })),
-  })
+  }
+  return send('POST /ctrreview/flow', token, { was: { flow: was }, now: { flow: now } })
+}
 const decide = (token: string, id: number, action = 'pass', step?: number) =>
   send('POST /ctrreview/step', token, { id, action, opinion: '意见', step })
 const reviewOf = async (id: number, token = admin) => (await send(`GET /ctrreview/get?id=${id}`, token)).data

@@ -12,7 +12,7 @@ import {
 } from '../../../api/sales/customers/contract-rules'
 import {
   type Contract,
-  ContractEdit,
+  ContractFields,
   type ContractsApi,
   NewContract,
 } from '../../../api/sales/customers/contracts'
@@ -24,7 +24,7 @@ import {
   mayAssign,
   USUAL_TERM,
 } from '../../../api/sales/customers/party-rules'
-import { ById } from '../../../api/schemas'
+import { ById, Editing, Id } from '../../../api/schemas'
 import { dayText } from '../../../api/times'
 import type { Reminder } from '../../../api/workbench/workbench'
 import { type Caller, holds } from '../../base/caller'
@@ -33,7 +33,7 @@ import type { Acting, InCompany } from '../../base/lists'
 import type { Teller } from '../../base/subsystem'
 import { audit } from '../../messaging/notices'
 import { CUSTOMERS, listOf, SUPPLIERS } from './parties'
-import { addRow, CONTRACTS, newestFirst, NODES } from './records'
+import { addRow, CONTRACTS, newestFirst } from './records'
 import { dealingsOf, linkedOrderCounts, purchaseDocuments } from './trade'
 
 export type Access = 'view' | 'edit'
@@ -114,18 +114,16 @@ export const contracts: Endpoints<ContractsApi> = {
 
   'POST /contract/save': {
     right: 'member',
-    body: ContractEdit,
+    body: Editing({ id: Id }, ContractFields),
     async run(change) {
-      const { id, rev, st } = change.body
-      await ownContract(change, id)
-      const before = await CONTRACTS.unchanged(change, id, rev)
-      const terms = checkedTerms(change.body)
-      const isRenumbered = terms.no !== before.no
-      if (isRenumbered && (await numbered(change, before.party, terms.no)))
+      const { body } = change
+      const { party, no } = await contractOf(change, body.id, 'edit')
+      const contract = await CONTRACTS.edited(change, body.id, ContractFields, body)
+      const terms = checkedTerms(contract)
+      if (terms.no !== no && (await numbered(change, party, terms.no)))
         refuse(`合同编号「${terms.no}」已存在`)
-      await CONTRACTS.put(change, { ...before, ...terms, st, demo: undefined })
-      if (isRenumbered) await takeNodesAlong(change, before, terms.no)
-      await audit(change, '编辑合同', `${terms.no} ${st} ¥${terms.amount}`)
+      await CONTRACTS.put(change, { ...contract, ...terms })
+      await audit(change, '编辑合同', `${terms.no} ${contract.st} ¥${terms.amount}`)
       return { no: terms.no }
     },
   },
@@ -134,7 +132,7 @@ export const contracts: Endpoints<ContractsApi> = {
     right: 'member',
     body: ById,
     async run(change) {
-      const old = await ownContract(change, change.body.id)
+      const old = await contractOf(change, change.body.id, 'edit')
       const renewal = renewalOf(old)
       if (await numbered(change, old.party, renewal.no)) refuse(`该合同已续签过（${renewal.no}）`)
       await CONTRACTS.put(change, { ...old, st: '已续签' })
@@ -178,19 +176,14 @@ async function numbered(at: InCompany, party: string, no?: string) {
   return (await CONTRACTS.all(at, { of: party })).find((each) => each.no === no)
 }
 
-async function ownContract(change: Acting, id: number) {
-  const contract = await CONTRACTS.get(change, id)
-  return contract && (await contractParty(change, contract.party, 'edit')) ? contract : refuse('未找到合同')
+/** The contract, if the caller may see or change it. */
+export async function contractOf(at: Acting, id: number, access: Access) {
+  const contract = await CONTRACTS.get(at, id)
+  return contract && (await contractParty(at, contract.party, access)) ? contract : refuse('未找到合同')
 }
 
-function checkedTerms({ no, name, amount, from, to, sign, term }: NewContract) {
-  const terms = { no: no.trim(), name: name.trim(), amount, from, to, sign: sign || from, term: term.trim() }
+function checkedTerms({ no, name, amount, from, to, sign, term }: Omit<Contract, 'id' | 'party' | 'st'>) {
+  const terms = { no: no.trim(), name: name.trim(), amount, from, to, sign: sign || from, term: term?.trim() }
   const fault = contractFault(terms)
   return fault ? refuse(fault) : terms
-}
-
-/** Nodes are listed by their contract's number, so they follow a new one. */
-async function takeNodesAlong(change: InCompany, { party, no }: Contract, cno: string) {
-  for (const node of await NODES.all(change, { of: no }))
-    if (node.party === party) await NODES.put(change, { ...node, cno })
 }

@@ -1,4 +1,5 @@
 /** The CRM's customers. They are the archive's records, and the same people see them. */
+import { isEdit } from '../../../api/edits'
 import { groupBy } from '../../../api/groups'
 import type { Stamps } from '../../../api/lists'
 import { round, sum } from '../../../api/money'
@@ -6,25 +7,33 @@ import {
   type CrmApi,
   type CrmCustomer,
   CrmFollow,
-  CrmProduct,
   type CrmRow,
-  CustomerEdit,
+  CustomerFields,
+  NewCrmProduct,
+  NewCustomer,
 } from '../../../api/sales/customers/crm'
 import { amountOf, isOpen } from '../../../api/sales/customers/crm-rules'
 import type { Customer, Team } from '../../../api/sales/customers/parties'
-import { cusDue, daysOfTerm, mayAssign, termOfDays } from '../../../api/sales/customers/party-rules'
+import {
+  cusDue,
+  customerId,
+  daysOfTerm,
+  mayAssign,
+  termOfDays,
+} from '../../../api/sales/customers/party-rules'
 import type { Opportunity } from '../../../api/sales/customers/pipeline'
-import { ById } from '../../../api/schemas'
+import { ById, Id, Saving } from '../../../api/schemas'
 import { dayText } from '../../../api/times'
 import type { Caller } from '../../base/caller'
 import { checkedDay } from '../../base/days'
+import { declared, edited } from '../../base/edits'
 import { type Endpoints, refuse } from '../../base/endpoints'
-import type { Acting, List } from '../../base/lists'
+import type { List } from '../../base/lists'
 import { audit } from '../../messaging/notices'
 import { checkedName } from '../../org/people'
 import { dropFile } from '../../shell/files'
-import { addFollow, saveProduct } from './archive'
-import { addCustomer, CUSTOMERS, NO_TEAM, seenCustomer, typedTeam } from './parties'
+import { addFollow, productOf, saveProduct } from './archive'
+import { addCustomer, CUSTOMERS, editedTeam, NO_TEAM, seenCustomer, seenParty, teamsNow } from './parties'
 import { CONTACTS, CONTRACTS, FOLLOWS, newestFirst, OPPORTUNITIES, PRODUCTS, VISITS } from './records'
 import { dealingsOf } from './trade'
 import { typedFigure } from './typed'
@@ -63,7 +72,7 @@ export const crm: Endpoints<CrmApi> = {
       const opps = groupBy(await OPPORTUNITIES.all(at), ({ customer_id }) => customer_id)
       const today = dayText()
       const found = (await CUSTOMERS.shown(at)).filter(matches).toReversed()
-      const sent = found.slice(0, Number(at.query.most) || undefined)
+      const sent = found.slice(0, Number(at.query.most) || undefined).map(await teamsNow(at))
       return {
         list: sent.map((each) => crmRow(each, opps.get(each.rid) ?? [], today)),
         count: found.length,
@@ -83,7 +92,7 @@ export const crm: Endpoints<CrmApi> = {
       const { id, rid, amt, back, cnt } = customer
       const { chainOrders, receivables } = await dealingsOf(at, customer)
       return {
-        customer: crmCustomer(customer),
+        customer: crmCustomer((await teamsNow(at))(customer)),
         sales_total: amt,
         order_count: cnt,
         ar: { received: back, balance: cusDue(customer) },
@@ -104,14 +113,24 @@ export const crm: Endpoints<CrmApi> = {
 
   'POST /crm/customer/save': {
     right: EDIT,
-    body: CustomerEdit,
+    body: Saving({ id: Id }, NewCustomer),
     async run(change) {
-      const { id, name = '' } = change.body
-      const before = id
-        ? await seenCustomer(change, id)
-        : await addCustomer(change, { n: name, ...firstTeam(change.session) })
-      const after = await CUSTOMERS.put(change, await edited(change, before, change.body))
-      await audit(change, id ? '编辑客户' : '新增客户', `${after.id} ${after.n} 额度 ¥${after.credit}`)
+      const { body, session } = change
+      const before = isEdit(body)
+        ? await seenCustomer(change, body.id)
+        : await addCustomer(change, { n: body.name ?? '', ...firstTeam(session) })
+      const edit = isEdit(body) ? body : { was: {}, now: body }
+      const was = crmCustomer((await teamsNow(change))(before))
+      const now: TypedCustomer = isEdit(body)
+        ? edited<TypedCustomer>(CustomerFields, was, body)
+        : { ...was, ...declared(NewCustomer, body) }
+      const team = mayAssign(session.role) ? await editedTeam(change, before, edit) : {}
+      const after = await CUSTOMERS.put(change, { ...recordOf(before, was, now), ...team })
+      await audit(
+        change,
+        isEdit(body) ? '编辑客户' : '新增客户',
+        `${after.id} ${after.n} 额度 ¥${after.credit}`,
+      )
       return { id: after.rid }
     },
   },
@@ -141,21 +160,12 @@ export const crm: Endpoints<CrmApi> = {
 
   'POST /crm/product/save': {
     right: EDIT,
-    body: CrmProduct,
+    body: Saving({ id: Id }, NewCrmProduct),
     async run(change) {
-      const { id, customer_id, spec, unit, moq } = change.body
-      const { id: party } = await seenCustomer(change, customer_id)
-      const name = checkedName(change.body.name.trim() || refuse('请填品名'), '品名')
-      await saveProduct(change, {
-        id,
-        party,
-        name,
-        spec,
-        unit,
-        moq,
-        price: typedFigure(change.body.price, '协议单价'),
-      })
-      return null
+      const { body } = change
+      const party = isEdit(body) ? (await productOf(change, body.id)).party : customerId(body.customer_id)
+      const { id } = await saveProduct(change, (await seenParty(change, party)).id, body, '品名')
+      return { id }
     },
   },
 
@@ -188,7 +198,7 @@ function crmCustomer(customer: Customer & Stamps): CrmCustomer {
     short_name: customer.short,
     contact: customer.contact,
     phone: customer.ph,
-    level: /[A-D]/.exec(customer.lv)?.[0] ?? '',
+    level: (['A', 'B', 'C', 'D'] as const).find((level) => customer.lv.includes(level)) ?? '',
     industry: customer.industry,
     source: customer.source,
     owner: customer.owner,
@@ -221,19 +231,20 @@ function crmRow(customer: Customer & Stamps, opps: Opportunity[], today: string)
   })
 }
 
+/** The CRM's view of a customer, with what a user typed. */
+type TypedCustomer = Omit<CrmCustomer, 'status' | 'credit_limit' | 'credit_days'> &
+  Pick<CustomerFields, 'status' | 'credit_limit' | 'credit_days'>
+
 /**
  * The record after a CRM save. The CRM shows level, status and terms more coarsely than the archive keeps them
  * ("已终止" as paused, "货到付款" as 0 days), so each stays as it is unless the user chose another.
  */
-async function edited(change: Acting, before: Customer & Stamps, sent: CustomerEdit) {
-  const was = crmCustomer(before)
-  const now = { ...was, ...sent }
+function recordOf(before: Customer & Stamps, was: CrmCustomer, now: TypedCustomer) {
   const days = typedFigure(now.credit_days, '账期', 30)
   if (!Number.isInteger(days)) refuse('账期请填整数')
   const isActive = Boolean(Number(now.status))
-  return {
+  const after = {
     ...before,
-    ...(mayAssign(change.session.role) ? await typedTeam(change, before, now.owner, now.collabs) : {}),
     n: checkedName(now.name, '客户名称'),
     short: now.short_name,
     contact: now.contact,
@@ -249,6 +260,8 @@ async function edited(change: Acting, before: Customer & Stamps, sent: CustomerE
     lv: now.level === was.level ? before.lv : `${now.level} 级`,
     term: days === was.credit_days ? before.term : termOfDays(days),
     st: isActive === Boolean(was.status) ? before.st : isActive ? '合作中' : '暂停',
-    demo: now.name === was.name ? before.demo : undefined,
   }
+  if (!before.demo) return after
+  const texts = before.demo === true ? Object.keys(before) : before.demo
+  return { ...after, demo: texts.filter((name) => Reflect.get(before, name) === Reflect.get(after, name)) }
 }

@@ -1,5 +1,7 @@
 /** One customer through the CRM and the archive, and who gets to see it. */
 import { expect, test } from 'vitest'
+import { editOf } from '../../../api/edits'
+import type { Party } from '../../../api/sales/customers/parties'
 import type { PartyFile } from '../../../api/sales/customers/archive'
 import { dayText } from '../../../api/times'
 import { OTHER_COMPANY, shareTestApp } from '../../testing/app'
@@ -17,10 +19,11 @@ async function newCustomer(fields = {}) {
 const fileOf = async (id: string, token = manager) =>
   (await send(`GET /archive/detail?id=${id}`, token)).data as PartyFile
 
-async function editInArchive(id: string, token: string, fields: object) {
-  const { rev } = (await fileOf(id)).party
-  const kept = { name: '远帆贸易', contact: '', tel: '', addr: '', tag: '', owner: '', collabs: '' }
-  return send('POST /archive/save', token, { id, rev, ...kept, ...fields })
+/** An edit by somebody who has just opened the record. */
+async function editInArchive(id: string, token: string, now: object) {
+  const { collabs, ...party } = (await fileOf(id)).party as Party
+  const was = { ...party, collabs: collabs?.join() }
+  return send('POST /archive/save', token, { id, ...editOf(was, now) })
 }
 
 /** The worker in the other company, where they have a role with the CRM. */
@@ -37,7 +40,7 @@ async function salesperson() {
 test('a worker gets nothing of a customer until they are on its team, and loses it again', async () => {
   const { id } = await newCustomer({ phone: '13911112222', owner: '陈国梁' })
   const visit = { party: id, type: '会议', at: '', by: '', txt: '底价八折' }
-  const product = { id: 0, party: id, name: '底价品', spec: '', unit: '', price: 1, moq: '', extra: '' }
+  const product = { party: id, name: '底价品', spec: '', unit: '', price: 1, moq: '' }
   await send('POST /archive/visit', manager, visit)
   await send('POST /archive/product/save', manager, product)
   const changes = async () => [
@@ -46,7 +49,7 @@ test('a worker gets nothing of a customer until they are on its team, and loses 
     await send('POST /archive/product/del', staff, { id: (await fileOf(id)).products[0]!.id }),
     await send('POST /archive/product/save', staff, product),
     await send('POST /archive/avatar', staff, { id, data: 'data:image/png;base64,AAAA' }),
-    await editInArchive(id, staff, { tel: '13911112222' }),
+    await editInArchive(id, staff, { ph: '13911112222' }),
   ]
   async function expectNothing() {
     expect(await fileOf(id, staff)).toEqual({ lockedBy: '陈国梁' })
@@ -61,15 +64,26 @@ test('a worker gets nothing of a customer until they are on its team, and loses 
   }
   await expectNothing()
 
-  expect((await send('POST /archive/assign', staff, { id, owner: STAFF, collabs: [] })).status).toBe(403)
-  const assigned = await send('POST /archive/assign', manager, { id, owner: 2, collabs: [2, STAFF] })
+  expect(
+    (await send('POST /archive/assign', staff, { id, was: {}, now: { team: { owner: STAFF, collabs: [] } } }))
+      .status,
+  ).toBe(403)
+  const assigned = await send('POST /archive/assign', manager, {
+    id,
+    was: { team: { owner: 2, collabs: [] } },
+    now: { team: { owner: 2, collabs: [2, STAFF] } },
+  })
   expect(assigned.data).toEqual({ owner: '陈国梁', collabs: ['李小满'] })
   expect((await fileOf(id, staff)).visits).toMatchObject([{ by: '陈国梁', txt: '底价八折' }])
   expect((await changes()).filter(({ ok }) => !ok)).toEqual([])
   // The worker's edit named no owner, and that changed nothing.
   expect((await fileOf(id)).party).toMatchObject({ ownerId: 2, collabIds: [STAFF] })
 
-  await send('POST /archive/assign', manager, { id, owner: 2, collabs: [] })
+  await send('POST /archive/assign', manager, {
+    id,
+    was: { team: { owner: 2, collabs: [STAFF] } },
+    now: { team: { owner: 2, collabs: [] } },
+  })
   await expectNothing()
 })
 
@@ -78,7 +92,7 @@ test('in the CRM, a salesperson sees only their own customers and names no owner
   const save = (token: string, body: object) => send('POST /crm/customer/save', token, body)
   const theirs = (await save(boss, { id: 0, name: '别人的' })).data!.id
   const own = (await save(seller, { id: 0, name: '自己的', owner: '岚峪' })).data!.id
-  await save(seller, { id: own, owner: '', collabs: '岚峪' })
+  await save(seller, { id: own, was: { owner: '李小满', collabs: '' }, now: { owner: '', collabs: '岚峪' } })
   expect((await send('GET /crm/customer/list', seller)).data!.list).toMatchObject([
     { name: '自己的', owner: '李小满', collabs: '' },
   ])
@@ -92,7 +106,7 @@ test('in the CRM, a salesperson sees only their own customers and names no owner
     remark: '',
   }
   for (const refused of [
-    await save(seller, { id: theirs, owner: '李小满' }),
+    await save(seller, { id: theirs, was: {}, now: { owner: '李小满' } }),
     await send(`GET /crm/customer/detail?id=${theirs}`, seller),
     await send('POST /crm/customer/del', seller, { id: theirs }),
     await send('POST /crm/opp/save', seller, opp),
@@ -132,25 +146,21 @@ test("a customer's lead and opportunities go with it when it is handed over", as
   expect(await telling()).toHaveLength(8)
 
   const id = `C-${String(rid).padStart(3, '0')}`
-  const { rev } = (await fileOf(id, boss)).party
-  const edit = {
+  await send('POST /archive/save', boss, {
     id,
-    rev,
-    name: '密林茶庄',
-    contact: '',
-    tel: '',
-    addr: '',
-    tag: '',
-    owner: '岚峪',
-    collabs: '',
-  }
-  await send('POST /archive/save', boss, edit)
+    was: { n: '密林茶业', owner: '李小满' },
+    now: { n: '密林茶庄', owner: '岚峪' },
+  })
   expect(await telling()).toEqual([])
   for (const refused of [
-    await send('POST /crm/lead/save', seller, { id: leadId, ...lead }),
+    await send('POST /crm/lead/save', seller, { id: leadId, was: {}, now: { contact: '甲' } }),
     await send('POST /crm/lead/del', seller, { id: leadId }),
-    await send('POST /crm/opp/save', seller, { id: oppId, ...opp, customer_id: 0 }),
-    await send('POST /crm/opp/stage', seller, { id: oppId, stage: 'lose' }),
+    await send('POST /crm/opp/save', seller, {
+      id: oppId,
+      was: { customer_id: rid },
+      now: { customer_id: 0 },
+    }),
+    await send('POST /crm/opp/stage', seller, { id: oppId, was: { stage: 'win' }, now: { stage: 'lose' } }),
     await send('POST /crm/opp/del', seller, { id: oppId }),
   ])
     expect(refused.ok).toBe(false)
@@ -160,13 +170,15 @@ test("a customer's lead and opportunities go with it when it is handed over", as
 test('the CRM and the archive each keep what only the other shows', async () => {
   const { id, rid } = await newCustomer({ short_name: '远帆', taxno: '913', source: '展会' })
   await editInArchive(id, manager, { lv: '重点 A 级', term: '货到付款', st: '已终止', owner: '李小满' })
-  const product = { id: 0, party: id, name: '礼盒', spec: '', unit: '', price: 3, moq: '', extra: '烫金' }
+  const product = { party: id, name: '礼盒', spec: '', unit: '', price: 3, moq: '', note: '烫金' }
   await send('POST /archive/product/save', manager, product)
   const { customer, products } = (await send(`GET /crm/customer/detail?id=${rid}`, manager)).data!
   expect(customer).toMatchObject({ short_name: '远帆', taxno: '913', level: 'A', status: 0, credit_days: 0 })
 
-  await send('POST /crm/customer/save', manager, { ...customer, credit_limit: '20000' })
-  await send('POST /crm/product/save', manager, { ...products[0], customer_id: rid, price: '3.5' })
+  const edit = (was: object, now: object) => send('POST /crm/customer/save', manager, { id: rid, was, now })
+  await edit(customer, { ...customer, credit_limit: '20000' })
+  const change = { was: { price: 3 }, now: { price: 3.5 } }
+  await send('POST /crm/product/save', manager, { id: products[0]!.id, ...change })
   expect(await fileOf(id)).toMatchObject({
     party: {
       credit: 20_000,
@@ -178,16 +190,14 @@ test('the CRM and the archive each keep what only the other shows', async () => 
     },
     products: [{ price: 3.5, note: '烫金' }],
   })
-  await send('POST /crm/customer/save', manager, { id: rid, status: '1', credit_days: 45, level: 'C' })
+  await edit({ status: 0, credit_days: 0, level: 'A' }, { status: '1', credit_days: 45, level: 'C' })
   expect((await fileOf(id)).party).toMatchObject({
     credit: 20_000,
     lv: 'C 级',
     term: '月结 45 天',
     st: '合作中',
   })
-  expect((await editInArchive(id, manager, { rev: 1 })).msg).toContain('刚被其他人修改过')
-  const other = await send('POST /crm/product/save', manager, { ...products[0], customer_id: 1 })
-  expect(other.msg).toContain('该产品不存在')
+  expect((await edit({ level: 'A' }, { level: 'B' })).msg).toBe('「等级」刚被其他人改为「C」，请核对后再保存')
 })
 
 test('the credit totals count every customer, also where only the newest are sent', async () => {
@@ -219,7 +229,7 @@ test('a lead becomes a customer once, is followed up and won; deleting the custo
   const lead = { name: '北岸_茶业', contact: '顾青', phone: '1', source: '', industry: '', remark: '' }
   const { id } = (await send('POST /crm/lead/save', admin, { id: 0, ...lead })).data!
   const rid = (await send('POST /crm/lead/convert', admin, { id })).data!.id
-  await send('POST /crm/lead/save', admin, { id, ...lead, status: 0 })
+  await send('POST /crm/lead/save', admin, { id, was: { phone: '1' }, now: { phone: '2', status: 0 } })
   expect((await send('POST /crm/lead/convert', admin, { id })).msg).toBe('该线索已经转为客户了')
 
   await send('POST /crm/follow/save', admin, {
@@ -232,14 +242,15 @@ test('a lead becomes a customer once, is followed up and won; deleting the custo
     id: 0,
     title: '茶盒',
     customer_id: rid,
-    amount: '800',
+    amount: 800,
     stage: 'need',
     expect_date: '',
     remark: '',
   }
   await send('POST /crm/opp/stage', admin, {
     ...(await send('POST /crm/opp/save', admin, opp)).data,
-    stage: 'win',
+    was: { stage: 'need' },
+    now: { stage: 'win' },
   })
   expect((await send('GET /crm/customer/list?kw=_', admin)).data!.list).toMatchObject([
     { name: '北岸_茶业', need_follow: true, opp_amount: 800, used: 0, over: false },

@@ -73,14 +73,14 @@ export function demoContracts(): Contract[] {
 }
 
 export function demoNodes(): ContractNode[] {
-  const { party, no: cno } = demoContracts()[0]!
+  const { id: contract } = demoContracts()[0]!
   const all = [
     ['deliver', '首批交付 5 万副', -40, 0, '已完成'],
     ['pay', '第二期货款', 5, 166_000, '待完成'],
     ['renew', '协商续签', 12, 0, '待完成'],
   ] as const
   return all.map(([kind, name, days, amount, status], at) => {
-    return { id: at + 1, party, cno, kind, name, dueDate: dayText(days), amount, owner: manager.name, status }
+    return { id: at + 1, contract, kind, name, dueDate: dayText(days), amount, owner: manager.name, status }
   })
 }
 

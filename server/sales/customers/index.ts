@@ -8,9 +8,11 @@ import { crm } from './crm'
 import { nodes } from './nodes'
 import { pipeline } from './pipeline'
 import { reviews, reviewsTables, reviewsWaiting } from './reviews'
+import { linkNodes } from './upgrades'
 
 export const customers: Subsystem<CustomersApi> = {
   endpoints: joined(archive, contracts, nodes, reviews, crm, pipeline),
   tables: { contractReviews: reviewsTables },
+  upgrades: { contractsOfNodes: linkNodes },
   reminders: [contractsDue, reviewsWaiting],
 }

@@ -3,7 +3,7 @@ import { groupBy } from '../../../api/groups'
 import type { Stored } from '../../../api/lists'
 import { daysLeft } from '../../../api/sales/customers/contract-rules'
 import {
-  ContractNumbers,
+  ContractIds,
   type DatedNode,
   NewNode,
   NodeDone,
@@ -15,7 +15,7 @@ import { isDay } from '../../../api/times'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import type { Acting } from '../../base/lists'
 import { audit } from '../../messaging/notices'
-import { type Access, contractParty, hasAllContracts } from './contracts'
+import { contractOf, contractParty, hasAllContracts } from './contracts'
 import { addRow, CONTRACTS, NODES } from './records'
 
 /** An open node is "soon" from so many days before its date. */
@@ -25,19 +25,23 @@ export const nodes: Endpoints<NodesApi> = {
   'GET /ctr/node/list': {
     right: 'member',
     async run(at) {
-      const { cno = '' } = at.query
-      await contractNumbered(at, 'view', cno)
-      return dated(await openTo(at, 'view', await NODES.all(at, { of: cno })))
+      const { id } = await contractOf(at, Number(at.query.contract), 'view')
+      return dated(await NODES.all(at, { of: id }))
     },
   },
 
   'POST /ctr/node/summary': {
     right: 'member',
-    body: ContractNumbers,
+    body: ContractIds,
     // It only reads, so it doesn't hold the database as a change would.
     async steps(at) {
-      const byNumber = groupBy(dated(await openTo(at, 'view', await NODES.all(at))), ({ cno }) => cno)
-      return Object.fromEntries(at.body.nos.map((no) => [no, summaryOf(byNumber.get(no) ?? [])]))
+      const wanted = new Set(at.body.ids)
+      const open = await openContracts(
+        at,
+        (await CONTRACTS.all(at)).filter(({ id }) => wanted.has(id)),
+      )
+      const byContract = groupBy(dated(await NODES.all(at)), ({ contract }) => contract)
+      return Object.fromEntries(open.map(({ id }) => [id, summaryOf(byContract.get(id) ?? [])]))
     },
   },
 
@@ -45,12 +49,12 @@ export const nodes: Endpoints<NodesApi> = {
     right: 'member',
     body: NewNode,
     async run(change) {
-      const { cno, kind, dueDate, amount, owner } = change.body
-      const { party } = await contractNumbered(change, 'edit', cno, change.body.party)
+      const { contract: id, kind, dueDate, amount, owner } = change.body
+      const contract = await contractOf(change, id, 'edit')
       const name = change.body.name.trim() || refuse('请填节点名称')
       if (!isDay(dueDate)) refuse('请选日期')
-      await addRow(change, NODES, { party, cno, kind, name, dueDate, amount, owner, status: '待完成' })
-      await audit(change, '添加履约节点', `${cno} ${name}`)
+      await addRow(change, NODES, { contract: id, kind, name, dueDate, amount, owner, status: '待完成' })
+      await audit(change, '添加履约节点', `${contract.no} ${name}`)
       return null
     },
   },
@@ -60,9 +64,9 @@ export const nodes: Endpoints<NodesApi> = {
     body: NodeDone,
     async run(change) {
       const { id, done } = change.body
-      const node = await ownNode(change, id)
+      const { node, no } = await ownNode(change, id)
       await NODES.put(change, { ...node, status: done ? '已完成' : '待完成' })
-      await audit(change, done ? '完成履约节点' : '重开履约节点', `${node.cno} ${node.name}`)
+      await audit(change, done ? '完成履约节点' : '重开履约节点', `${no} ${node.name}`)
       return null
     },
   },
@@ -71,33 +75,27 @@ export const nodes: Endpoints<NodesApi> = {
     right: 'member',
     body: ById,
     async run(change) {
-      const node = await ownNode(change, change.body.id)
+      const { node, no } = await ownNode(change, change.body.id)
       await NODES.remove(change, node.id)
-      await audit(change, '删除履约节点', `${node.cno} ${node.name}`)
+      await audit(change, '删除履约节点', `${no} ${node.name}`)
       return null
     },
   },
 }
 
-const NO_CONTRACT = '未找到合同，或无权管理它的履约节点'
-
-/** The contracts or nodes that are the caller's. Typing another party's number into one's own contract opens nothing. */
-async function openTo<Row extends { party: string }>(at: Acting, access: Access, rows: Row[]) {
-  if (hasAllContracts(at.session, access)) return rows
+/** Those of the contracts that the caller may see. */
+async function openContracts(at: Acting, contracts: Stored<'contracts'>[]) {
+  if (hasAllContracts(at.session, 'view')) return contracts
   const open = new Set<string>()
-  for (const party of new Set(rows.map(({ party }) => party)))
-    if (await contractParty(at, party, access)) open.add(party)
-  return rows.filter(({ party }) => open.has(party))
-}
-
-async function contractNumbered(at: Acting, access: Access, cno: string, party?: string) {
-  const numbered = (await CONTRACTS.all(at, { of: party })).filter(({ no }) => no === cno)
-  return (await openTo(at, access, numbered))[0] ?? refuse(NO_CONTRACT)
+  for (const party of new Set(contracts.map(({ party }) => party)))
+    if (await contractParty(at, party, 'view')) open.add(party)
+  return contracts.filter(({ party }) => open.has(party))
 }
 
 async function ownNode(change: Acting, id: number) {
   const node = (await NODES.get(change, id)) ?? refuse('该节点不存在，可能已被删除')
-  return (await contractParty(change, node.party, 'edit')) ? node : refuse(NO_CONTRACT)
+  const { no } = await contractOf(change, node.contract, 'edit')
+  return { node, no }
 }
 
 function dated(all: Stored<'contractNodes'>[]): DatedNode[] {

@@ -1,11 +1,15 @@
 /** The company's customers and suppliers. Owner, collaborators and managers see a record; nobody else does. */
+import type { Edit } from '../../../api/edits'
 import type { Stamps } from '../../../api/lists'
 import { bareName } from '../../../api/names'
+import { TypedTeam } from '../../../api/sales/customers/archive'
 import type { Customer, Party, Team } from '../../../api/sales/customers/parties'
-import { customerId, entVisible, kindOf } from '../../../api/sales/customers/party-rules'
+import { customerId, entVisible, kindOf, pickerNames } from '../../../api/sales/customers/party-rules'
 import { timeText } from '../../../api/times'
+import { edited } from '../../base/edits'
 import { refuse } from '../../base/endpoints'
 import { type Acting, type InCompany, type List, list } from '../../base/lists'
+import { theOneNamed } from '../../base/references'
 import { activeMembers, checkedName, memberByName } from '../../org/people'
 import { demoCustomers, demoSuppliers } from './demo-parties'
 
@@ -37,6 +41,15 @@ export async function seenParty(at: Acting, id: string): Promise<Party & Stamps>
 export const seenCustomer = (at: Acting, rid: number) =>
   seenParty(at, customerId(rid)) as Promise<Customer & Stamps>
 
+/** The customer that a typed name means, or one that was chosen from a form's suggestions. */
+export async function customerNamed(at: InCompany, typed: string) {
+  const customers = await CUSTOMERS.all(at)
+  const suggested = [...pickerNames(customers)].find(([, name]) => name === typed.trim())
+  if (suggested) return suggested[0]
+  const named = customers.map((customer) => ({ name: customer.n, customer }))
+  return theOneNamed(named, typed, '家客户')?.customer
+}
+
 /** Every way of making a customer ends here. What `fields` leaves out is empty, and nobody is in charge. */
 export async function addCustomer(change: InCompany, fields: Pick<Customer, 'n'> & Partial<Customer>) {
   const id = await CUSTOMERS.newKey(change, customerId)
@@ -67,8 +80,20 @@ export async function addCustomer(change: InCompany, fields: Pick<Customer, 'n'>
   })
 }
 
-/** The team that a form names. Whoever was on it keeps their id, also after a namesake has joined the company. */
-export async function typedTeam(change: InCompany, before: Team, owner: string, collabs: string) {
+/** Answers how to show who is in charge of a record: by the names that they have today. */
+export async function teamsNow(at: InCompany) {
+  const names = new Map((await activeMembers(at)).map(({ id, name }) => [id, name]))
+  return <Of extends Team>(record: Of): Of => ({
+    ...record,
+    owner: names.get(record.ownerId) ?? record.owner,
+    collabs: record.collabs.map((name, at) => names.get(record.collabIds[at]!) ?? name),
+  })
+}
+
+/** The team after an edit by names. Whoever was on it keeps their id, also beside a namesake. */
+export async function editedTeam(change: InCompany, stored: Team, edit: Edit<TypedTeam>) {
+  const before = (await teamsNow(change))(stored)
+  const { owner, collabs } = edited(TypedTeam, { owner: before.owner, collabs: before.collabs.join() }, edit)
   const known = new Map(before.collabs.map((name, at) => [name, before.collabIds[at]]))
   known.set(before.owner, before.ownerId)
   async function idOf(name: string) {

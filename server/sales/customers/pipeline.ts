@@ -1,4 +1,5 @@
 /** Leads, which become customers, and opportunities, which move from stage to stage. */
+import { isEdit } from '../../../api/edits'
 import {
   amountOf,
   CRM_STAGES,
@@ -7,41 +8,38 @@ import {
   STAGE_KEYS,
 } from '../../../api/sales/customers/crm-rules'
 import {
-  LeadEdit,
+  type Lead,
+  LeadFields,
   type Opportunity,
-  OpportunityEdit,
+  OpportunityFields,
   type Pipeline,
   type PipelineApi,
   StageMove,
 } from '../../../api/sales/customers/pipeline'
-import { ById } from '../../../api/schemas'
+import { ById, Editing, Id, Saving } from '../../../api/schemas'
 import { dayText } from '../../../api/times'
 import { checkedDay } from '../../base/days'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import type { Acting } from '../../base/lists'
 import { audit } from '../../messaging/notices'
 import { checkedName } from '../../org/people'
-import { declared, deleting } from '../../shell/plain-lists'
+import { declared } from '../../base/edits'
+import { deleting, saving } from '../../shell/plain-lists'
 import { EDIT, firstTeam, READ } from './crm'
 import { addCustomer, CUSTOMERS, seenCustomer } from './parties'
 import { addRow, CONTACTS, LEADS, OPPORTUNITIES } from './records'
-import { typedFigure } from './typed'
+
+const leads = { right: EDIT, what: '线索', told: ({ name }: Lead) => name }
 
 export const pipeline: Endpoints<PipelineApi> = {
   'GET /crm/lead/list': { right: READ, run: async (at) => ({ list: (await LEADS.shown(at)).toReversed() }) },
 
-  'POST /crm/lead/save': {
-    right: EDIT,
-    body: LeadEdit,
-    async run(change) {
-      const typed = { ...declared(LeadEdit, change.body), name: checkedName(change.body.name, '线索名称') }
-      const { id } = typed.id
-        ? await LEADS.put(change, { ...(await leadOf(change, typed.id)), ...typed, demo: undefined })
-        : await addRow(change, LEADS, { ...typed, status: 0 })
-      await audit(change, typed.id ? '编辑线索' : '新增线索', typed.name)
-      return { id }
-    },
-  },
+  'POST /crm/lead/save': saving(LEADS, {
+    ...leads,
+    fields: LeadFields,
+    fresh: async (change) => ({ id: await LEADS.newKey(change, Number), status: 0 as const }),
+    check: ({ name }) => checkedName(name, '线索名称'),
+  }),
 
   'POST /crm/lead/convert': {
     right: EDIT,
@@ -59,7 +57,7 @@ export const pipeline: Endpoints<PipelineApi> = {
     },
   },
 
-  'POST /crm/lead/del': deleting(LEADS, { right: EDIT, what: '线索', told: ({ name }) => name }),
+  'POST /crm/lead/del': deleting(LEADS, leads),
 
   'GET /crm/opp/list': {
     right: READ,
@@ -78,33 +76,37 @@ export const pipeline: Endpoints<PipelineApi> = {
 
   'POST /crm/opp/save': {
     right: EDIT,
-    body: OpportunityEdit,
+    body: Saving({ id: Id }, OpportunityFields),
     async run(change) {
       const { body, session } = change
-      const before = body.id ? await opportunityOf(change, body.id) : undefined
-      const typed = {
-        title: checkedName(body.title, '商机名称'),
-        customer_id: body.customer_id,
-        customer_name: await customerName(change, body.customer_id, before),
-        amount: typedFigure(body.amount, '金额'),
-        expect_date: checkedDay(body.expect_date, '预计成交日'),
-        remark: body.remark,
-        ...atStage(body.stage, before),
-      }
-      const { id } = before
-        ? await OPPORTUNITIES.put(change, { ...before, ...typed, demo: undefined })
-        : await addRow(change, OPPORTUNITIES, { ...typed, owner: session.name, owner_id: session.user })
-      await audit(change, before ? '编辑商机' : '新建商机', `${typed.title} ¥${typed.amount}`)
+      const before = isEdit(body) ? await opportunityOf(change, body.id) : undefined
+      const opportunity = isEdit(body)
+        ? await OPPORTUNITIES.edited(change, body.id, OpportunityFields, body, READINGS)
+        : {
+            ...declared(OpportunityFields, body),
+            id: await OPPORTUNITIES.newKey(change, Number),
+            owner: session.name,
+            owner_id: session.user,
+          }
+      const { id, title, amount } = await OPPORTUNITIES.put(change, {
+        ...opportunity,
+        title: checkedName(opportunity.title, '商机名称'),
+        customer_name: await customerName(change, opportunity.customer_id, before),
+        expect_date: checkedDay(opportunity.expect_date, '预计成交日'),
+        ...atStage(opportunity.stage, before),
+      })
+      await audit(change, before ? '编辑商机' : '新建商机', `${title} ¥${amount}`)
       return { id }
     },
   },
 
   'POST /crm/opp/stage': {
     right: EDIT,
-    body: StageMove,
+    body: Editing({ id: Id }, StageMove),
     async run(change) {
-      const { id, stage } = change.body
-      const before = await opportunityOf(change, id)
+      const { body } = change
+      const before = await opportunityOf(change, body.id)
+      const { stage } = await OPPORTUNITIES.edited(change, body.id, StageMove, body, READINGS)
       await OPPORTUNITIES.put(change, { ...before, ...atStage(stage, before) })
       await audit(change, '推进商机', `${before.title} → ${CRM_STAGES[stage].name}`)
       return null
@@ -115,6 +117,8 @@ export const pipeline: Endpoints<PipelineApi> = {
 
   'GET /crm/funnel': { right: READ, run: async (at) => funnelOf(await OPPORTUNITIES.shown(at)) },
 }
+
+const READINGS = { stage: (stage: Stage) => CRM_STAGES[stage].name, customer_id: () => undefined }
 
 const leadOf = async (at: Acting, id: number) =>
   (await LEADS.seen(at, id)) ?? refuse('线索不存在，或无查看权限')

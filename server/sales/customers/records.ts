@@ -29,7 +29,12 @@ export const CONTRACTS = list('contracts', {
   at: ({ to }) => to,
   demo: demoContracts,
 })
-export const NODES = list('contractNodes', { ...ofParty, of: ({ cno }) => cno, demo: demoNodes })
+export const NODES = list('contractNodes', {
+  key: 'id',
+  read: ofParty.read,
+  of: ({ contract }) => contract,
+  demo: demoNodes,
+})
 
 /** The numbers of the customers that a caller sees; null for a manager, who sees all. */
 type Seen = Record<number, true> | null

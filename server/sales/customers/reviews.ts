@@ -4,15 +4,17 @@ import { ctrCheck, LEAST_LENGTH, TOO_SHORT } from '../../../api/sales/customers/
 import {
   Confirmation,
   Decision,
-  FlowEdit,
+  FlowFields,
   NewVersion,
   type Review,
   type ReviewFlow,
   type ReviewsApi,
 } from '../../../api/sales/customers/reviews'
+import { Editing } from '../../../api/schemas'
 import { timeText } from '../../../api/times'
 import type { Reminder } from '../../../api/workbench/workbench'
 import type { Caller } from '../../base/caller'
+import { edited } from '../../base/edits'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { type Acting, type InCompany, list } from '../../base/lists'
 import { monthly, nextCount } from '../../base/numbers'
@@ -74,26 +76,23 @@ export const reviews: Endpoints<ReviewsApi> = {
   'GET /ctrreview/flow': {
     right: { role: 'admin' },
     run: async (at) => ({
-      flow: (await FLOW.get(at, 'flow')) ?? NO_FLOW,
+      flow: await flowOf(at),
       members: (await activeMembers(at)).map(({ id, name, dept }) => ({ id, name, dept })),
     }),
   },
 
   'POST /ctrreview/flow': {
     right: { role: 'admin' },
-    body: FlowEdit,
+    body: Editing({}, FlowFields),
     async run(change) {
-      const { legal_enabled, legal_user_id, leader_levels } = change.body
-      const approver = async (id: number) => ({
-        id,
-        name: (await memberById(change, id))?.name ?? refuse('审批人不是本企业的在职成员'),
-      })
-      const leader_users = []
-      for (let level = 0; level < leader_levels; level++)
-        leader_users.push(
-          await approver(change.body.leader_users[level]?.id || refuse('请为每一级指定审批人')),
-        )
-      const legal = legal_enabled && legal_user_id ? await approver(legal_user_id) : { id: 0, name: '' }
+      const names = new Map((await activeMembers(change)).map(({ id, name }) => [id, name]))
+      const approver = (id: number) => ({ id, name: names.get(id) ?? refuse('审批人不是本企业的在职成员') })
+      const { flow } = edited(FlowFields, { flow: choiceOf(await flowOf(change)) }, change.body)
+      const { legal_enabled, legal_user_id, leader_levels } = flow
+      const leader_users = Array.from({ length: leader_levels }, (_, level) =>
+        approver(flow.leader_users[level]?.id || refuse('请为每一级指定审批人')),
+      )
+      const legal = legal_enabled && legal_user_id ? approver(legal_user_id) : { id: 0, name: '' }
       await FLOW.put(change, {
         key: 'flow',
         legal_enabled,
@@ -153,7 +152,7 @@ export const reviews: Endpoints<ReviewsApi> = {
       const { review, versions } = await versionOf(change, change.body.id, 'edit')
       if (review.status !== '草稿') refuse(`该轮审查状态为「${review.status}」，不能再提交`)
       if (review.version < versions.length) refuse('该合同已有更新的一轮，请提交最新的一轮')
-      const flow = nodesOf((await FLOW.get(change, 'flow')) ?? NO_FLOW)
+      const flow = nodesOf(await flowOf(change))
       await moveOn(change, { ...review, flow, status: flow.length ? '待审核' : '已完成' })
       await audit(change, '提交合同审查', `${titleOf(review)} ${change.body.note}`)
       return { steps: flow.length }
@@ -235,6 +234,22 @@ function mayDecide({ user, role }: Caller, { status, flow, cur_step }: Review) {
   return status === '待审核' && (role === 'admin' || flow[cur_step]!.uid === user)
 }
 
+/** What the form sets of a flow. */
+function choiceOf({ legal_enabled, legal_user_id, leader_levels, leader_users }: ReviewFlow) {
+  return { legal_enabled, legal_user_id, leader_levels, leader_users: leader_users.map(({ id }) => ({ id })) }
+}
+
+/** The company's flow, with the names that its approvers have today. */
+async function flowOf(at: InCompany): Promise<ReviewFlow> {
+  const flow = (await FLOW.get(at, 'flow')) ?? NO_FLOW
+  const names = new Map((await activeMembers(at)).map(({ id, name }) => [id, name]))
+  return {
+    ...flow,
+    legal_user_name: names.get(flow.legal_user_id) ?? flow.legal_user_name,
+    leader_users: flow.leader_users.map(({ id, name }) => ({ id, name: names.get(id) ?? name })),
+  }
+}
+
 function nodesOf({
   legal_enabled,
   legal_user_id,
@@ -256,10 +271,17 @@ async function moveOn(change: InCompany, review: Review) {
     where company = ${change.session.company} and id = ${review.id}`
   const decision = review.steps.at(-1)
   if (node) {
-    const told = ['🔍 合同待审核', `${titleOf(review)} · ${node.title}`, '审批'] as const
+    const told = ['🔍 合同待审核', `${titleOf(review)} · ${node.title}`, '合同', review.id] as const
     await (turn ? notify(change, turn, ...told) : notifyAdmins(change, ...told))
   } else if (decision) {
     const title = decision.act === 'pass' ? '✅ 合同审查已通过' : '❌ 合同审查被退回'
-    await notify(change, review.submitter_id, title, `${titleOf(review)} ${decision.opinion}`.trim(), '审批')
+    await notify(
+      change,
+      review.submitter_id,
+      title,
+      `${titleOf(review)} ${decision.opinion}`.trim(),
+      '合同',
+      review.id,
+    )
   }
 }

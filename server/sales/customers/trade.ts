@@ -7,7 +7,6 @@ import type { Customer, Party, Supplier } from '../../../api/sales/customers/par
 import { isCustomer } from '../../../api/sales/customers/party-rules'
 import type { Dealings } from '../../../api/sales/customers/trade'
 import { belongsTo } from '../../../api/sales/orders/rules'
-import { sum } from '../../../api/money'
 import { documentsNaming } from '../../approval/documents/mentions'
 import type { Acting } from '../../base/lists'
 import { PURCHASES } from '../../purchasing/legacy/orders'
@@ -18,7 +17,7 @@ import { CHAIN_ORDERS, PAYMENTS } from '../orders/records'
 
 /** For a caller who may see the customer. */
 export async function dealingsOf(at: Acting, customer: Customer): Promise<Dealings> {
-  const orders = (await ORDERS.shown(at)).filter((order) => belongsTo(customer, order)).toReversed()
+  const orders = (await ORDERS.shown(at)).filter(belongsTo(customer)).toReversed()
   const own = { of: customer.id }
   const receivables = await receivablesOf(at, customer.id)
   return {
@@ -29,20 +28,26 @@ export async function dealingsOf(at: Acting, customer: Customer): Promise<Dealin
   }
 }
 
-/** Answers how many sales orders a customer has, its branches' included, or how many purchase orders a supplier. */
+/** Answers how many sales orders a customer has, or how many purchase orders a supplier. */
 export async function linkedOrderCounts(at: Acting) {
-  const byCustomer = [...groupBy(await ORDERS.all(at), ({ cus }) => cus)]
+  const byCustomer = groupBy(await ORDERS.all(at), ({ party }) => party)
   const byVendor = [...groupBy(await PURCHASES.all(at), ({ vendor }) => vendor)]
-  function purchasesFrom({ name }: Supplier) {
-    const [stem] = name.split(/[ ·]/)
-    const lines = byVendor.flatMap(([vendor, lines]) => (stem && vendor.includes(stem) ? lines : []))
+  function purchasesFrom(supplier: Supplier) {
+    const stems = namesOf(supplier).flatMap((name) => name.split(/[ ·]/)[0] || [])
+    const lines = byVendor.flatMap(([vendor, lines]) =>
+      stems.some((stem) => vendor.includes(stem)) ? lines : [],
+    )
     return new Set(lines.map(({ oid }) => oid)).size
   }
-  return (party: Party) => {
-    if (!isCustomer(party)) return purchasesFrom(party)
-    const stem = party.n.split(' · ')[0]!
-    return sum(byCustomer.flatMap(([name, orders]) => (name.startsWith(stem) ? orders.length : [])))
-  }
+  return (party: Party) =>
+    isCustomer(party) ? (byCustomer.get(party.id)?.length ?? 0) : purchasesFrom(party)
 }
 
-export const purchaseDocuments = (at: Acting, { name }: Supplier) => documentsNaming(at, '采购', name)
+/** Newest first. */
+export async function purchaseDocuments(at: Acting, supplier: Supplier) {
+  const found = await Promise.all(namesOf(supplier).map((name) => documentsNaming(at, '采购', name)))
+  const documents = new Map(found.flat().map((document) => [document.no, document]))
+  return [...documents.values()].toSorted((a, b) => b.date.localeCompare(a.date))
+}
+
+const namesOf = ({ name, formerly = [] }: Supplier) => [name, ...formerly]

@@ -1,9 +1,14 @@
 /** Customers as the ERP screens have them. */
 import { DEMO_COMPANY } from '../../../api/demo'
-import { round, sum } from '../../../api/money'
-import { cusDue, USUAL_TERM } from '../../../api/sales/customers/party-rules'
+import { isEdit } from '../../../api/edits'
+import { groupBy } from '../../../api/groups'
+import { sum } from '../../../api/money'
+import { PartyId } from '../../../api/sales/customers/archive'
+import { cusDue, pickerNames, USUAL_TERM } from '../../../api/sales/customers/party-rules'
 import { type Account, CustomerForm, type DeskApi } from '../../../api/sales/orders/desk'
-import { belongsTo, cusAging, cusOrders } from '../../../api/sales/orders/rules'
+import { belongsTo, cusAging } from '../../../api/sales/orders/rules'
+import { Saving } from '../../../api/schemas'
+import { declared } from '../../base/edits'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import type { InCompany } from '../../base/lists'
 import { audit } from '../../messaging/notices'
@@ -44,12 +49,9 @@ export const accounts: Endpoints<Pick<DeskApi, Own>> = {
     right: ERP,
     async run(at) {
       const ages = await realAges(at)
-      // An order names its customer by id, or else by name.
-      const amounts = new Map<string, number>()
-      for (const { party, cus, amount = 0 } of await ORDERS.all(at))
-        amounts.set(party ?? cus, (amounts.get(party ?? cus) ?? 0) + amount)
+      const orders = groupBy(await ORDERS.all(at), ({ party }) => party)
       return (await CUSTOMERS.all(at)).map(({ id, n, term, back, demo }) => {
-        const ordered = round((amounts.get(id) ?? 0) + (amounts.get(n) ?? 0))
+        const ordered = sum(orders.get(id) ?? [], ({ amount = 0 }) => amount)
         return { n, term, back, demo, ordered, lateDays: ages && (ages.get(id)?.lateDays ?? 0) }
       })
     },
@@ -57,14 +59,15 @@ export const accounts: Endpoints<Pick<DeskApi, Own>> = {
 
   'GET /sales/customer-names': {
     right: ERP,
-    run: async (at) => (await CUSTOMERS.all(at)).map(({ id, n, demo }) => ({ id, n, demo })),
+    run: async (at) =>
+      [...pickerNames(await CUSTOMERS.all(at))].map(([{ id, demo }, n]) => ({ id, n, demo })),
   },
 
   'GET /sales/customer-orders': {
     right: ERP,
     async run(at) {
       const customer = at.query.id ? await CUSTOMERS.get(at, at.query.id) : (await CUSTOMERS.all(at))[0]
-      const orders = customer ? cusOrders(customer, await ORDERS.all(at)) : []
+      const orders = customer ? (await ORDERS.all(at)).filter(belongsTo(customer)) : []
       return orders.toReversed().map(({ id, prod, amount, demo }) => ({ id, prod, amount, demo }))
     },
   },
@@ -94,9 +97,9 @@ export const accounts: Endpoints<Pick<DeskApi, Own>> = {
     right: 'member',
     async run(at) {
       const customer = (await CUSTOMERS.seen(at, at.query.id ?? '')) ?? refuse('档案不存在，或无查看权限')
-      const shipments = (await SHIPMENTS.all(at)).filter((each) => belongsTo(customer, each))
+      const shipments = (await SHIPMENTS.all(at)).filter(belongsTo(customer))
       return {
-        orders: cusOrders(customer, await ORDERS.shown(at)).toReversed(),
+        orders: (await ORDERS.shown(at)).filter(belongsTo(customer)).toReversed(),
         shipments: shipments.length,
         shipped: shipments.filter(({ st }) => st === '已发货').length,
       }
@@ -105,28 +108,26 @@ export const accounts: Endpoints<Pick<DeskApi, Own>> = {
 
   'POST /bizdata/customer/save': {
     right: ERP_EDIT,
-    body: CustomerForm,
+    body: Saving({ id: PartyId }, CustomerForm),
     async run(change) {
       const { body } = change
-      const before = body.id ? await CUSTOMERS.unchanged(change, body.id, body.rev) : undefined
+      const before = isEdit(body) ? await CUSTOMERS.seen(change, body.id) : undefined
+      const typed = isEdit(body)
+        ? await CUSTOMERS.edited(change, body.id, CustomerForm, body)
+        : declared(CustomerForm, body)
       const fields = {
-        n: checkedName(body.n.trim() || before?.n || refuse('请填写客户名称'), '客户名称'),
-        type: body.type.trim() || (before?.type ?? '其他'),
-        contact: body.contact.trim() || (before?.contact ?? '—'),
-        ph: body.ph.trim() || (before?.ph ?? '—'),
-        term: body.term.trim() || (before?.term ?? USUAL_TERM),
-        credit: body.credit || (before?.credit ?? 100_000),
-        addr: body.addr.trim(),
-        note: body.note.trim(),
+        ...typed,
+        n: checkedName(typed.n.trim() || before?.n || refuse('请填写客户名称'), '客户名称'),
+        type: typed.type.trim() || (before?.type ?? '其他'),
+        contact: typed.contact.trim() || (before?.contact ?? '—'),
+        ph: typed.ph.trim() || (before?.ph ?? '—'),
+        term: typed.term.trim() || (before?.term ?? USUAL_TERM),
+        credit: typed.credit || (before?.credit ?? 100_000),
+        addr: typed.addr.trim(),
+        note: typed.note.trim(),
       }
       const { id, n } = before
-        ? await CUSTOMERS.put(change, {
-            ...before,
-            ...fields,
-            lv: body.lv ?? before.lv,
-            st: body.st ?? before.st,
-            demo: undefined,
-          })
+        ? await CUSTOMERS.put(change, { ...before, ...fields })
         : await addCustomer(change, fields)
       await audit(change, before ? '编辑客户' : '新增客户', n)
       return { id, n }

@@ -15,20 +15,24 @@ import type { SalesOrder } from '../../../api/sales/orders/orders'
 import { creditCheck, needOf, SO_ST } from '../../../api/sales/orders/rules'
 import { dayText, timeText } from '../../../api/times'
 import { GOODS_STORE } from '../../../api/warehouse/rules'
+import { inUnit } from '../../../api/warehouse/units'
 import { checkedDay } from '../../base/days'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import type { InCompany } from '../../base/lists'
 import { monthly } from '../../base/numbers'
 import { audit } from '../../messaging/notices'
 import { WORKORDERS } from '../../production/orders/records'
+import { inStockUnit, wStockOf } from '../../warehouse/stock'
 import { warehouseOf } from '../../warehouse/warehouses'
-import { CUSTOMERS } from '../customers/parties'
+import { customerNamed, CUSTOMERS } from '../customers/parties'
 import { takeGoods } from './goods'
 import { ORDERS } from './orders'
 import { billsOf } from './product-bills'
 import { raiseReceivable } from './receivables'
 import { addToTotals, CHAIN, CHAIN_EDIT, CHAIN_ORDERS, CHAIN_WORK, customerOf, SHIPMENTS } from './records'
 import { addShipment } from './shipments'
+
+const USUAL_UNIT = '本'
 
 export const chainOrders: Endpoints<ChainOrdersApi> = {
   'GET /so/list': {
@@ -52,15 +56,20 @@ export const chainOrders: Endpoints<ChainOrdersApi> = {
     body: NewOrder,
     async run(change) {
       const { body } = change
-      const items = body.items.map(({ product_code, product_name, unit, price, ...line }): OrderLine => {
+      const items: OrderLine[] = []
+      for (const { price, ...line } of body.items) {
         const qty = round(line.qty, 4)
         const amount = round(qty * price) || refuse('请填写数量和单价')
-        const named = { product_code: product_code.trim(), product_name: product_name.trim() }
-        return { ...named, unit, qty, price, amount, produced_qty: 0, delivered_qty: 0 }
-      })
+        const [product_code, product_name] = [line.product_code.trim(), line.product_name.trim()]
+        const unit = line.unit.trim() || (await wStockOf(change, product_code))?.unit || USUAL_UNIT
+        const made = { produced_qty: 0, delivered_qty: 0 }
+        items.push({ product_code, product_name, unit, qty, price, amount, ...made })
+      }
       const amount = sum(items, (line) => line.amount)
       if (amount > 1e9) refuse('订单金额不能大于 10 亿')
-      const customer = body.customer_id ? await customerOf(change, customerId(body.customer_id)) : undefined
+      const customer = body.customer_id
+        ? await customerOf(change, customerId(body.customer_id))
+        : await customerNamed(change, body.customer_name)
       const overLimit = customer && creditCheck(customer, cusDue(customer), amount)
       if (overLimit) refuse(overLimit)
 
@@ -116,6 +125,7 @@ export const chainOrders: Endpoints<ChainOrdersApi> = {
           item: name,
           qty: `${qty} ${unit}`,
           qtyN: qty,
+          unit,
           sku,
           whId,
           wh,
@@ -180,14 +190,16 @@ const productOf = ({ product_name, product_code }: OrderLine) => product_name ||
 export function goodsOf({ order_no, items, dispatched }: ChainOrder, item: number) {
   const line = items[item]!
   const sku = dispatched?.sku ?? (line.product_code || `${order_no}-${item + 1}`)
-  return { sku, name: productOf(line) || sku, unit: dispatched?.unit ?? line.unit }
+  const unit = dispatched && !inUnit(1, dispatched.unit, line.unit) ? dispatched.unit : line.unit
+  return { sku, name: productOf(line) || sku, unit }
 }
 
 /** What is left to send of each line. The sales desk may have shipped a part of the order already. */
 async function unshipped(at: InCompany, order: ChainOrder) {
-  const sent = new Map<string | undefined, number>()
-  for (const { sku, qtyN = 0 } of await SHIPMENTS.all(at, { of: order.order_no }))
-    sent.set(sku, (sent.get(sku) ?? 0) + qtyN)
+  const units = new Map(order.items.map((_, item) => [goodsOf(order, item).sku, goodsOf(order, item)]))
+  const sent = new Map<string, number>()
+  for (const { sku = '', qtyN: qty = 0, unit } of await SHIPMENTS.all(at, { of: order.order_no }))
+    sent.set(sku, (sent.get(sku) ?? 0) + (await inStockUnit(at, { qty, unit }, units.get(sku) ?? {})))
   return order.items.flatMap((line, item) => {
     const goods = goodsOf(order, item)
     const gone = Math.min(sent.get(goods.sku) ?? 0, line.qty)

@@ -78,7 +78,7 @@ export const chainWork: Endpoints<ChainWorkApi> = {
       const order = await orderOf(change, work.order_id)
       const { sku, name, unit } = goodsOf(order, work.item)
       const [wh, rel] = [GOODS_STORE, `完工入库 ${work.wo_no}`]
-      await bookStock(change, [{ sku, wh, qty, fresh: { name, unit, cat: '成品' } }], {
+      const [stored] = await bookStock(change, [{ sku, wh, qty, unit, fresh: { name, cat: '成品' } }], {
         kind: '入库',
         mat: name,
         sku,
@@ -89,7 +89,14 @@ export const chainWork: Endpoints<ChainWorkApi> = {
         rel,
         st: '已入库',
       })
-      const batch_no = await receiveBatch(change, { sku, name, qty, wh, prod_date: dayText(), rel })
+      const batch_no = await receiveBatch(change, {
+        sku,
+        name,
+        qty: stored!.moved,
+        wh,
+        prod_date: dayText(),
+        rel,
+      })
       await raiseInspection(change, {
         source_type: 'finish',
         source_no: work.wo_no,

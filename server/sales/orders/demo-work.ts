@@ -8,6 +8,7 @@ import { saveDocument } from '../../approval/documents/store'
 import type { Caller } from '../../base/caller'
 import type { Change } from '../../base/database'
 import { monthly } from '../../base/numbers'
+import { departmentId } from '../../org/department-ids'
 import { makeWorkOrders, storeOrder } from './chain-orders'
 import { submitQuote } from './quotes'
 import { CHAIN_ORDERS } from './records'
@@ -41,7 +42,8 @@ export async function demoChain({ sql }: Change) {
 /** The supervisor has agreed, so the decision is the owner's. */
 export async function demoWaitingQuote({ sql }: Change) {
   const { id: user, name, dept } = DEMO_PEOPLE[1]!
-  const change = { sql, session: { company: DEMO_COMPANY, user, name, dept } as Caller }
+  const deptId = await departmentId(sql, DEMO_COMPANY, dept)
+  const change = { sql, session: { company: DEMO_COMPANY, user, name, dept, deptId } as Caller }
   const filed = await submitQuote(change, {
     no: monthly('Q')(3),
     cus: DEMO_CUSTOMERS[0],

@@ -1,7 +1,7 @@
 /** The demonstration company's quotes, shipments, receipts, invoices and receivables, oldest first. */
 import { DEMO_COMPANY, DEMO_CUSTOMERS, DEMO_STAFF } from '../../../api/demo'
 import { round, toCents } from '../../../api/money'
-import { cusDue, customerId, daysOfTerm } from '../../../api/sales/customers/party-rules'
+import { cusDue, daysOfTerm } from '../../../api/sales/customers/party-rules'
 import type { Invoice, Payment, Shipment } from '../../../api/sales/orders/desk'
 import type { Quote } from '../../../api/sales/orders/quotes'
 import { taxOf } from '../../../api/sales/orders/rules'
@@ -16,8 +16,7 @@ import { demoOrders } from './orders'
 function ofOrders() {
   return demoOrders()
     .slice(0, 3)
-    .map(({ id: order, cus, prod, amount = 0 }, place) => {
-      const party = customerId(DEMO_CUSTOMERS.findIndex((name) => name === cus) + 1)
+    .map(({ id: order, party = '', cus, prod, amount = 0 }, place) => {
       return { head: { party, cus, at: dayText(place - 3) }, order, prod, amount }
     })
 }

@@ -4,6 +4,7 @@
  */
 import { round } from '../../../api/money'
 import type { SalesOrder } from '../../../api/sales/orders/orders'
+import { perPiece } from '../../../api/sales/orders/rules'
 import { refuse } from '../../base/endpoints'
 import type { InCompany } from '../../base/lists'
 import { storeOrder, withProduced } from './chain-orders'
@@ -35,14 +36,16 @@ export async function orderReceived(
     await ORDERS.put(change, pg < 100 ? { ...row, pg } : { ...row, pg, st: '已完成', stc: 'green' })
     return
   }
+  const { dispatched } = order
   // The goods fill the lines in their order, and the last line takes what is over.
   let left = qty
   const items = order.items.map((line, at, all) => {
-    const part = at === all.length - 1 ? left : Math.min(left, line.qty - line.produced_qty)
+    const factor = perPiece(order, line)
+    const part = at === all.length - 1 ? left : Math.min(left, (line.qty - line.produced_qty) / factor)
     left -= part
-    return { ...line, produced_qty: round(line.produced_qty + part, 4) }
+    return { ...line, produced_qty: round(line.produced_qty + part * factor, 4) }
   })
-  await storeOrder(change, withProduced({ ...order, dispatched: { ...order.dispatched, sku } }, items))
+  await storeOrder(change, withProduced({ ...order, dispatched: { ...dispatched, sku } }, items))
 }
 
 async function chainOrderOf(at: InCompany, { id, party = '' }: SalesOrder) {

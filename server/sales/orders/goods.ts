@@ -4,7 +4,7 @@ import { round, sum } from '../../../api/money'
 import { refuse } from '../../base/endpoints'
 import type { Acting, InCompany } from '../../base/lists'
 import { batchTotals, issueBatches } from '../../warehouse/batches'
-import { bookStock, stockRows } from '../../warehouse/stock'
+import { bookStock, inStockUnit, stockRows } from '../../warehouse/stock'
 
 /** The rows of each code, in all warehouses. */
 export const stockByCode = async (at: InCompany) => groupBy(await stockRows(at), ({ sku }) => sku)
@@ -15,22 +15,26 @@ interface Wanted {
   sku: string
   name: string
   qty: number
+  /** As in a line of the stock: its own unit where nobody could name another. */
+  unit?: string
 }
 
 /** Takes the goods from the warehouse `first`, then from the others, or refuses the whole action with all that is short. */
 export async function takeGoods(change: Acting, wanted: readonly Wanted[], first: string, rel: string) {
   const stock = await stockByCode(change)
-  const totals = [...groupBy(wanted, ({ sku }) => sku).values()].map((lines) => ({
-    ...lines[0]!,
-    qty: heldIn(lines),
-  }))
-  const short = totals.flatMap(({ sku, name, qty }) => {
+  const totals = new Map<string, { sku: string; name: string; qty: number }>()
+  for (const line of wanted) {
+    const { sku, name } = line
+    const qty = await inStockUnit(change, line, stock.get(sku)?.[0] ?? {})
+    totals.set(sku, { sku, name, qty: round((totals.get(sku)?.qty ?? 0) + qty, 6) })
+  }
+  const short = [...totals.values()].flatMap(({ sku, name, qty }) => {
     const held = heldIn(stock.get(sku))
     return held < qty ? `${name} 需 ${qty}，现有 ${held}` : []
   })
   if (short.length) refuse(`库存不足：${short.join('；')}`)
 
-  for (const { sku, qty: whole } of totals) {
+  for (const { sku, qty: whole } of totals.values()) {
     let missing = whole
     const rows = (stock.get(sku) ?? []).toSorted((a, b) => Number(b.wh === first) - Number(a.wh === first))
     for (const { wh, name, unit, loc, qty: held } of rows) {
@@ -50,11 +54,15 @@ export async function takeGoods(change: Acting, wanted: readonly Wanted[], first
       })
     }
   }
-  await drawBatches(change, totals, rel)
+  await drawBatches(change, [...totals.values()], rel)
 }
 
 /** Not all goods came in with a batch, so the batches give only as much as they hold. */
-export async function drawBatches(change: Acting, taken: readonly Omit<Wanted, 'name'>[], rel: string) {
+export async function drawBatches(
+  change: Acting,
+  taken: readonly Pick<Wanted, 'sku' | 'qty'>[],
+  rel: string,
+) {
   const held = await batchTotals(change)
   for (const { sku, qty: whole } of taken) {
     const qty = Math.min(whole, held.get(sku) ?? 0)

@@ -8,6 +8,7 @@ import { demoReceivables } from './demo'
 import { demoChain, demoWaitingQuote } from './demo-work'
 import { invoices } from './invoices'
 import { mrp, planTables } from './mrp'
+import { linkOrders } from './orders'
 import { ordersOfToday, ordersToDispatch, overviews } from './overviews'
 import { payments } from './payments'
 import { quotes } from './quotes'
@@ -27,6 +28,7 @@ export const salesOrders: Subsystem<SalesOrdersApi> = {
     receivables,
     mrp,
   ),
+  upgrades: { customersOfOrders: linkOrders },
   tables: { receivables: receivableTables, materialPlans: planTables },
   demo: { receivables: demoReceivables, chainOrders: demoChain, waitingQuote: demoWaitingQuote },
   figures: [ordersOfToday, ordersToDispatch],

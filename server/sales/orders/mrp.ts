@@ -2,7 +2,6 @@
 import { Type } from '@sinclair/typebox'
 import { groupBy } from '../../../api/groups'
 import { round, sum } from '../../../api/money'
-import type { Purchase } from '../../../api/purchasing/legacy/orders'
 import {
   ByPlan,
   Demand,
@@ -14,7 +13,7 @@ import {
   type PlansApi,
   type Reckoning,
 } from '../../../api/sales/orders/mrp'
-import { needOf } from '../../../api/sales/orders/rules'
+import { needOf, perPiece } from '../../../api/sales/orders/rules'
 import { ById } from '../../../api/schemas'
 import { timeText } from '../../../api/times'
 import { type Endpoints, refuse } from '../../base/endpoints'
@@ -22,8 +21,8 @@ import type { Acting, InCompany } from '../../base/lists'
 import { monthly, nextCount } from '../../base/numbers'
 import { audit } from '../../messaging/notices'
 import { WORKORDERS } from '../../production/orders/records'
-import { awaitedLines } from '../../purchasing/hub/records'
-import { PURCHASES, raisePurchase } from '../../purchasing/legacy/orders'
+import { goodsToCome } from '../../purchasing/coming'
+import { raisePurchase } from '../../purchasing/legacy/orders'
 import { materialsByCode } from '../../warehouse/materials'
 import { openWork } from './chain-work'
 import { heldIn, stockByCode } from './goods'
@@ -141,8 +140,7 @@ async function reckon(
   const bills = await billsOf(at)
   const materials = await materialsByCode(at)
   const stock = await stockByCode(at)
-  const ordered = groupBy(transit ? await PURCHASES.all(at) : [], ({ sku }) => sku)
-  const awaited = groupBy(transit ? await awaitedLines(at) : [], ({ name }) => name)
+  const coming = transit ? await goodsToCome(at) : undefined
 
   const needs = new Map<string, { name: string; gross: number }>()
   for (const [code, own] of groupBy(lines, ({ product_code }) => product_code)) {
@@ -159,10 +157,7 @@ async function reckon(
     const gross_qty = round(gross, 4)
     const stock_qty = heldIn(stock.get(sku))
     const mat_name = known?.name || name || sku
-    const in_transit = sum([
-      ...(ordered.get(sku) ?? []).map(stillToCome),
-      ...(awaited.get(mat_name) ?? []).map(({ toReceive }) => toReceive),
-    ])
+    const in_transit = coming?.get(sku) ?? 0
     const safe_qty = safe ? (known?.min ?? 0) : 0
     const net_qty = Math.max(0, round(gross_qty - stock_qty - in_transit + safe_qty, 4))
     return {
@@ -199,12 +194,14 @@ async function openDemand(at: InCompany) {
     ofProduction.filter(({ matDone, inDone }) => matDone && !inDone),
     ({ order }) => order,
   )
-  const wanted = orders.flatMap(({ id, order_no, dd, items }) => {
+  const wanted = orders.flatMap((order) => {
+    const { id, order_no, dd, items } = order
     let covered = heldIn(picked.get(order_no))
     return items.flatMap(({ product_code, product_name, ...line }, item) => {
       const unmade = supplied.has(`${id} ${item}`) ? 0 : Math.max(0, line.qty - line.produced_qty)
-      const qty = Math.max(0, round(unmade - covered, 4))
-      covered = Math.max(0, covered - unmade)
+      const factor = perPiece(order, line)
+      const qty = Math.max(0, round(unmade - covered * factor, 4))
+      covered = Math.max(0, covered - unmade / factor)
       return qty ? { id, dd, product_code, product_name, qty } : []
     })
   })
@@ -216,9 +213,6 @@ async function openDemand(at: InCompany) {
   })
   return { lines, so_count: new Set(wanted.map(({ id }) => id)).size }
 }
-
-/** An order that waits for its approval counts too, or the next plan would order the same again. */
-export const stillToCome = ({ st, qty, got }: Purchase) => (st === '已驳回' ? 0 : Math.max(0, qty - got))
 
 const isShort = ({ suggest_qty }: MaterialRow) => suggest_qty > 0
 

@@ -160,11 +160,14 @@ test('a payment settles the oldest receivables, and the editor never undoes a re
 
   expect(await refusal('POST /ar/receive', { id, amount: '1000.01' })).toContain('不能大于应收余额')
   expect(await send('POST /ar/receive', { id, amount: '300' })).toEqual({ status: 1 })
-  await send('POST /ar/save', billOf(n, { id, amount: 900, received: 0, received_before: 0 }))
+  await send('POST /ar/save', { id, was: { amount: 1000 }, now: { amount: 900 } })
   expect(await account()).toMatchObject({ back: 700, due: 1200 })
-  expect(await refusal('POST /ar/save', billOf(n, { id, amount: 200 }))).toContain('不能大于应收金额')
+  const less = { id, was: { amount: 900 }, now: { amount: 200 } }
+  expect(await refusal('POST /ar/save', less)).toContain('不能大于应收金额')
+  const late = { id, was: { received: 0 }, now: { received: 100 } }
+  expect(await refusal('POST /ar/save', late)).toContain('「已收」刚被其他人改为「300」')
 
-  await send('POST /ar/save', billOf(other.n, { id, amount: 900 }))
+  await send('POST /ar/save', { id, was: { customer: n }, now: { customer: other.n } })
   expect([(await account()).due, (await other.account()).due]).toEqual([600, 600])
   expect((await at.call('POST /ar/del', { token: at.admin, body: { id } })).ok).toBe(false)
   await send('POST /ar/del', { id })

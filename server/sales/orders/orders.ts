@@ -1,10 +1,14 @@
 /** The sales orders as the ERP screens and production have them. Every order of the chain gets a row here. */
 import { DEMO_CUSTOMERS } from '../../../api/demo'
+import { customerId } from '../../../api/sales/customers/party-rules'
 import type { SalesOrder } from '../../../api/sales/orders/orders'
 import { orderedAt } from '../../../api/sales/orders/rules'
 import { dayText } from '../../../api/times'
 import { mayUse } from '../../base/caller'
 import { list } from '../../base/lists'
+import { byOwnName } from '../../base/references'
+import { renewRows, type Upgrade } from '../../base/upgrades'
+import { CUSTOMERS } from '../customers/parties'
 
 export const ORDERS = list('orders', {
   key: 'id',
@@ -16,6 +20,15 @@ export const ORDERS = list('orders', {
   at: orderedAt,
   demo: demoOrders,
 })
+
+/** Some orders named their customer without its id. */
+export const linkOrders: Upgrade = async (change) => {
+  const customers = byOwnName((await CUSTOMERS.all(change)).map(({ id, n }) => ({ id, name: n })))
+  await renewRows(change, ORDERS, (order) => {
+    const party = order.party || customers.get(order.cus.trim())?.id
+    return party === order.party ? undefined : { ...order, party }
+  })
+}
 
 const STEPS = ['接单', '报价', '备料', '排产', '生产', '发货']
 
@@ -58,6 +71,7 @@ export function demoOrders(): SalesOrder[] {
   return all.map(([customer, prod, qty, size, paper, proc, amount, ordered, due, reached], at) => ({
     id: `A${dayText(ordered).replaceAll('-', '')}0${at + 1}`,
     cus: DEMO_CUSTOMERS[customer],
+    party: customerId(customer + 1),
     prod,
     qty,
     size,

@@ -1,5 +1,6 @@
 /** Figures across subsystems: the ERP's home, the sales desk, the chain's overview, and what was spent on an order. */
 import { round, sum, toYuan } from '../../../api/money'
+import { PURCHASE_STATES, stillToCome } from '../../../api/purchasing/legacy/states'
 import { cusDue } from '../../../api/sales/customers/party-rules'
 import type { ChainApi, Trade } from '../../../api/sales/orders/chain'
 import type { DeskApi } from '../../../api/sales/orders/desk'
@@ -18,7 +19,6 @@ import { worthOf } from '../../warehouse/ledger'
 import { stockRows } from '../../warehouse/stock'
 import { CUSTOMERS } from '../customers/parties'
 import { openWork } from './chain-work'
-import { stillToCome } from './mrp'
 import { ORDERS } from './orders'
 import { QUOTES } from './quotes'
 import { receivableSums } from './receivables'
@@ -123,7 +123,7 @@ export const overviews: Endpoints<
 /** The warehouse's purchase orders and those of the purchasing hub together. */
 async function purchasing(at: InCompany) {
   const month = thisMonth()
-  const placed = (await PURCHASES.all(at)).filter(({ st }) => st !== '待审批' && st !== '已驳回')
+  const placed = (await PURCHASES.all(at)).filter(({ st }) => PURCHASE_STATES[st].placed)
   const open = placed.filter(stillToCome)
   const [hub] = await at.sql<Trade>`
     select count(*) filter (where transit_qty > 0) as open_orders, coalesce(sum(transit_amt), 0) as open_amount,

@@ -1,25 +1,27 @@
 /** Receivables and their receipts. Every change here also moves the totals on the customer's record. */
+import { isEdit } from '../../../api/edits'
 import { groupBy } from '../../../api/groups'
 import { percent, round, roundedYuan, sum, toCents, toYuan } from '../../../api/money'
 import type { Payment } from '../../../api/sales/orders/desk'
 import {
   Receipt,
   type Receivable,
-  ReceivableEdit,
+  ReceivableFields,
   type ReceivablesApi,
   type ReceivableSums,
 } from '../../../api/sales/orders/receivables'
 import type { Bands } from '../../../api/sales/orders/rules'
-import { ById } from '../../../api/schemas'
+import { ById, Id, Saving } from '../../../api/schemas'
 import { DAY, dayText, instantOf } from '../../../api/times'
 import { checkedDay } from '../../base/days'
+import { edited } from '../../base/edits'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
 import type { Acting, InCompany } from '../../base/lists'
 import { postReceipt, postSale } from '../../finance/ledger/automatic'
 import { audit } from '../../messaging/notices'
 import { checkedName } from '../../org/people'
-import { CUSTOMERS } from '../customers/parties'
+import { customerNamed, CUSTOMERS } from '../customers/parties'
 import { typedFigure } from '../customers/typed'
 import { addToTotals, PAYMENTS } from './records'
 
@@ -35,7 +37,7 @@ export const receivableTables = [
 
 /** A row of the table. Amounts are cents. */
 interface Bill extends Omit<Receivable, 'bal' | 'overdue' | 'overdue_days'> {
-  /** The customer's id, or empty when the typed name belongs to no record. */
+  /** The customer's id, or empty when the typed name belongs to no record. `customer` is the name of that day. */
   party: string
   /** The part of `received` that stands in `PAYMENTS`. The rest was typed into the editor. */
   receipted: number
@@ -61,7 +63,11 @@ export const receivables: Endpoints<ReceivablesApi> = {
       const bills = await at.sql<Bill>`select * from receivables where company = ${at.session.company}
         order by case when received = amount then 2 when due_date = '' then 1 else 0 end,
           case when received < amount then due_date else '' end, id desc limit 30`
-      return { list: bills.map(shown), sum: await receivableSums(at) }
+      const customers = new Map((await CUSTOMERS.all(at)).map(({ id, n }) => [id, n]))
+      const list = bills.map((bill) =>
+        shown({ ...bill, customer: customers.get(bill.party) ?? bill.customer }),
+      )
+      return { list, sum: await receivableSums(at) }
     },
   },
 
@@ -89,31 +95,32 @@ export const receivables: Endpoints<ReceivablesApi> = {
 
   'POST /ar/save': {
     right: EDIT,
-    body: ReceivableEdit,
+    body: Saving({ id: Id }, ReceivableFields),
     async run(change) {
       const { body } = change
-      const before = body.id ? await billOf(change, body.id) : undefined
-      const customer = checkedName(body.customer.trim() || refuse('请填写客户'), '客户')
-      const amount = toCents(typedFigure(body.amount, '应收金额')) || refuse('应收金额要大于 0')
-      const typed = toCents(typedFigure(body.received, '已收'))
-      // A receipt may have been booked while the editor was open, so only the user's change counts.
-      const now = before?.received ?? 0
-      const opened =
-        before && body.received_before !== undefined ? toCents(body.received_before) : Math.min(typed, now)
-      const received = Math.max(0, now + typed - opened)
+      const before = isEdit(body) ? await billOf(change, body.id) : undefined
+      const own = before && (await CUSTOMERS.get(change, before.party))
+      const opened = before && shown({ ...before, customer: own?.n ?? before.customer })
+      const typed: ReceivableFields = isEdit(body)
+        ? edited<ReceivableFields>(ReceivableFields, opened!, body)
+        : body
+      const customer = checkedName(typed.customer.trim() || refuse('请填写客户'), '客户')
+      const amount = toCents(typedFigure(typed.amount, '应收金额')) || refuse('应收金额要大于 0')
+      const received = toCents(typedFigure(typed.received, '已收'))
+      // An unchanged name means the bill's own customer, also beside a namesake.
+      const party = opened?.customer === customer ? own : await customerNamed(change, customer)
       if (received > amount) refuse(`已收（${roundedYuan(toYuan(received))}）不能大于应收金额`)
-      const party = (before?.customer === customer && before.party) || (await partyNamed(change, customer))
       const bill = {
         id: before?.id ?? newId(),
-        party,
-        customer,
+        party: party?.id ?? '',
+        customer: party?.n ?? customer,
         amount,
         received,
         receipted: before?.receipted ?? 0,
-        order_no: body.order_no.trim(),
-        invoice_no: body.invoice_no.trim(),
-        bill_date: checkedDay(body.bill_date, '开单日'),
-        due_date: checkedDay(body.due_date, '到期日'),
+        order_no: typed.order_no.trim(),
+        invoice_no: typed.invoice_no.trim(),
+        bill_date: checkedDay(typed.bill_date, '开单日'),
+        due_date: checkedDay(typed.due_date, '到期日'),
       }
       await replaceBill(change, before, bill)
       await audit(
@@ -231,10 +238,6 @@ async function replaceBill(change: InCompany, before: Bill | undefined, after: B
 async function billOf({ sql, session }: InCompany, id: number) {
   const [bill] = await sql<Bill>`select * from receivables where company = ${session.company} and id = ${id}`
   return bill ?? refuse('这笔应收不存在，可能已被删除')
-}
-
-async function partyNamed(at: InCompany, name: string) {
-  return (await CUSTOMERS.all(at)).find(({ n }) => n === name)?.id ?? ''
 }
 
 /** Oldest first. */

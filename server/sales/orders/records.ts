@@ -1,7 +1,7 @@
 /** The lists of the sales desk and of the chain. */
 import { round } from '../../../api/money'
 import { cusDue } from '../../../api/sales/customers/party-rules'
-import { cusOrders } from '../../../api/sales/orders/rules'
+import { belongsTo } from '../../../api/sales/orders/rules'
 import { refuse } from '../../base/endpoints'
 import { type InCompany, list } from '../../base/lists'
 import { CUSTOMERS } from '../customers/parties'
@@ -42,7 +42,7 @@ export async function customerOf(at: InCompany, party: string) {
 export async function citedOrder(at: InCompany, customer: { id: string; n: string }, id: string) {
   if (!id) return undefined
   const order = (await ORDERS.get(at, id)) ?? refuse('订单不存在')
-  return cusOrders(customer, [order])[0] ?? refuse(`订单 ${id} 不是「${customer.n}」的订单`)
+  return belongsTo(customer)(order) ? order : refuse(`订单 ${id} 不是「${customer.n}」的订单`)
 }
 
 /** Adds to the totals on a customer's record, which every screen of credit and sales reads. */

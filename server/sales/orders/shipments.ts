@@ -48,6 +48,7 @@ export const shipments: Endpoints<Pick<DeskApi, 'GET /sales/shipped' | 'POST /sa
         item: order?.prod ?? '—',
         qty,
         qtyN,
+        unit,
         sku,
         amount,
         whId,

@@ -41,7 +41,12 @@ export const companyRegistration: Endpoints<Pick<WaysInApi, 'POST /company/regis
         const post = { dept: '总经办', pos: '总经理' }
         await sql`insert into members (company, user_id, name, role, owner, dept, pos)
           values (${company}, ${user}, ${name}, 'admin', 1, ${post.dept}, ${post.pos})`
-        await addDepartment(sql, company, { name: post.dept, parent: '', posts: [post.pos], heads: [name] })
+        await addDepartment(sql, company, {
+          name: post.dept,
+          parent: 0,
+          posts: [post.pos],
+          heads: [{ id: user, name }],
+        })
         // The head of the first department approves what has no other approver yet.
         await addEmployee(sql, company, {
           no: 'E001',

@@ -138,8 +138,11 @@ describe('a login that is the phone number', () => {
     await at.call('POST /account/save', { token, body: { ...person, u: phone, ph: phone, st: '启用' } })
     return idOf(token, phone)
   }
-  const edit = (token: string, id: number, phone: string) =>
-    at.call(`PUT /member/${id}`, { token, body: { name: person.n, phone, role: 'staff', status: 1 } })
+  async function edit(token: string, id: number, phone: string) {
+    const { data: members } = await at.call('GET /member/list', { token })
+    const was = { phone: members!.find((each) => each.id === id)!.phone }
+    return at.call(`PUT /member/${id}`, { token, body: { was, now: { phone } } })
+  }
 
   const ways: Record<string, (owner: string, old: string, next: string) => Promise<unknown>> = {
     async 'its holder'(owner, old, newPhone) {

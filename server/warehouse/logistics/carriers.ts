@@ -1,5 +1,5 @@
 /** The drivers and firms that carry the company's goods. They are plain master data. */
-import { CarrierEdit, type Carrier, type LogisticsApi } from '../../../api/warehouse/logistics'
+import { type Carrier, CarrierFields, type LogisticsApi } from '../../../api/warehouse/logistics'
 import { holds } from '../../base/caller'
 import type { Endpoints } from '../../base/endpoints'
 import { list } from '../../base/lists'
@@ -24,7 +24,7 @@ const plain = {
 export const carriers: Endpoints<Pick<LogisticsApi, 'POST /logi/vendor/save' | 'POST /logi/vendor/del'>> = {
   'POST /logi/vendor/save': saving(LOGI_VENDORS, {
     ...plain,
-    body: CarrierEdit,
+    fields: CarrierFields,
     fresh: async (change) => ({ id: await LOGI_VENDORS.newKey(change, (count) => 1000 + count), rate: 4 }),
     check: ({ name }) => checkedName(name, '名称'),
   }),

@@ -28,13 +28,15 @@ const order = {
   car: '整车',
 }
 
-test('a carrier keeps its rating through an edit, and an edit from a stale copy is refused', async () => {
-  const [first] = await listOf('carriers')
-  expect((await post('vendor/save', { ...first, pay: '现结', rate: 1 })).ok).toBe(true)
-  expect((await post('vendor/save', { ...first, pay: '年结' })).msg).toMatch('刚被其他人修改过')
-  expect((await post('vendor/save', { ...first, id: 3 })).msg).toMatch('不存在')
-  expect((await post('vendor/save', { ...first, id: 0, name: ' ' })).msg).toBe('请填写名称')
-  expect((await post('vendor/save', { ...first, id: 0, name: '新车队' })).data).toEqual({ id: 1006 })
+test('a carrier keeps its rating through an edit, and an old page makes no second one of it', async () => {
+  const first = (await listOf('carriers'))[0]!
+  const edit = (id: number, was: object, now: object) => post('vendor/save', { id, was, now })
+  expect((await edit(first.id, { pay: first.pay }, { pay: '现结', rate: 1 })).ok).toBe(true)
+  expect((await edit(3, {}, { pay: '现结' })).msg).toMatch('不存在')
+  expect((await post('vendor/save', { ...first, pay: '年结' })).msg).toMatch('页面已更新，请刷新后重试')
+  const fresh = { ...first, id: undefined }
+  expect((await post('vendor/save', { ...fresh, name: ' ' })).msg).toBe('请填写名称')
+  expect((await post('vendor/save', { ...fresh, name: '新车队' })).data).toEqual({ id: 1006 })
   const all = await listOf('carriers')
   expect([all[0], all.at(-1)]).toMatchObject([
     { pay: '现结', rate: 5 },

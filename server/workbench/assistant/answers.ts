@@ -1,8 +1,8 @@
 /** The figures that the assistant answers with, counted as the screens count them. */
+import { isWorking } from '../../../api/org/employee-rules'
 import { groupBy } from '../../../api/groups'
 import { shiftAt } from '../../../api/hr/attendance-rules'
 import { round, sum } from '../../../api/money'
-import { inScope } from '../../../api/org/employee-rules'
 import type { FieldRecord } from '../../../api/production/floor/field-records'
 import { dayText, instantOf } from '../../../api/times'
 import type { AnswersApi, DayFigures, Goods, Ranking } from '../../../api/workbench/assistant'
@@ -13,9 +13,9 @@ import type { Acting } from '../../base/lists'
 import { type Day, daysOf, hasCome } from '../../hr/days'
 import { groupsOf } from '../../hr/groups'
 import { LEAVES } from '../../hr/request-records'
-import { isWorking } from '../../hr/staff'
+import { workingInScope } from '../../hr/staff'
 import { attendanceNow } from '../../hr/statistics'
-import { employeesOf, ownRecord, scopeOf } from '../../org/employees'
+import { employeesOf, ownRecord } from '../../org/employees'
 import { workerId, workersOf } from '../../production/floor/steps'
 import { type Made, madeSince } from '../../production/output'
 import { contractsEndingSoon } from '../../sales/customers/contracts'
@@ -104,9 +104,9 @@ async function ownAttendance(reading: Acting): Promise<DayFigures['att']> {
 }
 
 async function waitingLeaves(reading: Acting) {
-  const scope = await scopeOf(reading)
+  const people = new Set((await workingInScope(reading)).map(({ no }) => no))
   const leaves = await LEAVES.all(reading)
-  return { pending: leaves.filter((leave) => leave.st === '待审批' && inScope(scope, leave)).length }
+  return { pending: leaves.filter(({ st, emp }) => st === '待审批' && people.has(emp)).length }
 }
 
 /** Tells by a worker's id whether they are in the scope. */

@@ -1,4 +1,5 @@
 /** The month's money: the books, what suppliers get and the customer pays, and the wages. */
+import { editOf } from '../../../api/edits'
 import { addPhotos } from '../../purchasing/steps'
 import { accountant, everybody, keeper, owner, seller, worker } from './factory'
 import { agree, choose, fill, go, press, sees, shows, tap, tapInRow } from './hands'
@@ -12,8 +13,10 @@ export async function takeOnThePeople() {
     [keeper, '仓管', 6525],
     [accountant, '会计', 8700],
     [worker, '操作工', 3000],
-  ] as const)
-    await owner.send('POST /hr/emp/save', { ...records.find(({ userId }) => userId === id)!, pos, salary })
+  ] as const) {
+    const record = records.find(({ userId }) => userId === id)!
+    await owner.send('POST /hr/emp/save', { no: record.no, ...editOf(record, { pos, salary }) })
+  }
   await owner.send('POST /stock/perm/set', { user_id: keeper.id, see_price: 1 })
   const hours = {
     in: '08:00',

@@ -38,17 +38,10 @@ export const OF_BUSINESS: SideWays = {
       const boss = await owner.send('GET /approval/owner')
       for (const names of [['主管审批'], ['厂长审批', '人事备案']]) {
         const { flows } = await owner.send('GET /lists?flows=' as 'GET /lists')
-        const { rows } = flows as ListChanges<Flow & { rev: number }>
-        const rev = rows.find(([, flow]) => flow?.type === '请假')?.[1]?.rev ?? 0
+        const { rows } = flows as ListChanges<Flow>
+        const { nodes: was } = rows.find(([, flow]) => flow?.type === '请假')![1]!
         const nodes = names.map((name) => nodeOf(name, boss))
-        await owner.send('POST /approval/flow/save', {
-          type: '请假',
-          rev,
-          nodes,
-          readers: [],
-          ccs: [],
-          limit: 24,
-        })
+        await owner.send('POST /approval/flow/save', { type: '请假', was: { nodes: was }, now: { nodes } })
       }
       const leave = { type: '事假', from: '2031-12-18', to: '2031-12-19', reason: '搬家' } as const
       await worker.send('POST /hr/leave/submit', leave)
@@ -88,7 +81,7 @@ export const OF_BUSINESS: SideWays = {
         leader_levels: 0,
         leader_users: [] as [],
       } as const
-      await owner.send('POST /ctrreview/flow', review)
+      await owner.send('POST /ctrreview/flow', { was: {}, now: { flow: review } })
       const { id } = await owner.send('POST /ctrreview/save', {
         case_key: '',
         name: '纸张采购合同',
@@ -165,7 +158,11 @@ export const OF_BUSINESS: SideWays = {
         seg_name: name,
         is_checkpoint: 1,
       }))
-      await owner.send('POST /cost/wizard/line', { line: { ...sheets, name: '机箱线', workshop: '' }, ops })
+      await owner.send('POST /cost/wizard/line', {
+        rev: 0,
+        line: { ...sheets, name: '机箱线', workshop: '' },
+        ops,
+      })
       const customer = await owner.send('POST /crm/customer/save', {
         id: 0,
         name: '北岸茶业',

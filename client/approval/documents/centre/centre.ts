@@ -8,10 +8,10 @@ import {
   type Sort,
   SORTS,
 } from '../../../../api/approval/documents/overviews'
-import { isOverdue, isTyped } from '../../../../api/approval/documents/record'
+import { isOverdue, isTyped, stateOf } from '../../../../api/approval/documents/record'
 import { waitingPunches } from '../../../hr/attendance/waiting-punches'
 import { actions } from '../../../kit/buttons'
-import { chips, search, tabs } from '../../../kit/choices'
+import { asOptions, chips, search, tabs } from '../../../kit/choices'
 import { kpi, kpisInLine } from '../../../kit/figures'
 import { card, failed, page } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
@@ -116,9 +116,7 @@ export async function vApprovalCenter(scope?: Scope) {
             </select>
           </div>
         </div>`,
-        chips([['', '全部'], ...types.map((type) => [type, html`${type}`] as const)], view.type, (type) =>
-          choose({ type }),
-        ),
+        chips([['', '全部'], ...asOptions(types)], view.type, (type) => choose({ type })),
         waitingPunches(punches),
         list(),
         apprTabBar('审批中心'),
@@ -139,7 +137,7 @@ function itemCard(item: ApprovalItem, isToDo: boolean, draw: () => void) {
       dotted(by, dept, dayOf(at)),
       todoSum(item),
       html`<span class="appr-ends"
-        ><span>单号 ${no}</span><span>${st === '待审批' ? waited : st}</span></span
+        ><span>单号 ${no}</span><span>${stateOf(st).waits ? waited : st}</span></span
       >`,
     ].filter(Boolean),
     edge: isOverdue(item) ? 'red' : undefined,

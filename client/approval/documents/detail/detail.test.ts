@@ -89,7 +89,13 @@ test('who may not read the quotes gets the values of the document, and no button
 
 test('an approver changes a field, names the next people and mentions somebody in one decision', async () => {
   enter({ user: 2 })
-  const all = ['岚峪', '陈国梁', '李小满'].map((name, at) => ({ id: at + 1, name, dept: '生产部', pos: '' }))
+  const all = ['岚峪', '陈国梁', '李小满'].map((name, at) => ({
+    id: at + 1,
+    name,
+    dept: '生产部',
+    deptId: 1,
+    pos: '',
+  }))
   const nodes = doc.nodes.with(0, { ...doc.nodes[0]!, editable: ['实际报价'], pickNext: true })
   const sent = answer({
     'GET /approval/doc': { ...doc, nodes },
@@ -111,6 +117,7 @@ test('an approver changes a field, names the next people and mentions somebody i
     step: 0,
     ok: true,
     op: '请复核 @岚峪',
+    mentions: [1],
     vals: { 实际报价: '58000' },
     next: [1, 3],
   }

@@ -28,7 +28,7 @@ export async function vDocView(no?: string) {
   }
   c(
     page(
-      { back: ['返回消息', () => doNav('msg')], title: html`${type}`, sub: `${no} · 抄送查看` },
+      { back: ['返回消息', () => doNav('msg')], title: type, sub: `${no} · 抄送查看` },
       confirmations(doc, html`<p class="note">未确认阅知的传阅人会在审批中心「待我处理」中显示</p>`),
       card(
         '单据内容',

@@ -1,12 +1,13 @@
 /** The control of each type of field, and the text that a document keeps of it. */
 import { html } from 'lit-html'
 import { choicesOf, type Field as TemplateField } from '../../../../api/approval/templates'
+import { plainNumber } from '../../../../api/numbers'
 import { ymd } from '../../../kit/dates'
 import type { Field } from '../../../kit/fieldset'
 import { field } from '../../../kit/form'
 import { orderChoices, pickEntity } from './archives'
-import { detailTable, tableText } from './detail-table'
-import { type Control, type Entry, plainFigure } from './entry'
+import { amountFault, detailTable, tableText } from './detail-table'
+import type { Control, Entry } from './entry'
 import { fileChooser } from './file-chooser'
 import { locationControl } from './location'
 import { pickDept, pickPerson } from './pickers'
@@ -29,6 +30,7 @@ export function fieldCtrl(each: TemplateField, totalled: (total: string) => void
     read: (entry) => entry,
     problem(entry: Entry, id) {
       if (!ctrlValue(each, entry)) return required ? { text: `请填写必填项：${label}`, id } : undefined
+      if (type === '明细') return amountFault(entry, id)
       return type === '数字' || type === '金额' ? field.number(label).problem(entry.text, id) : undefined
     },
   }
@@ -39,7 +41,7 @@ export function ctrlValue({ t: type }: TemplateField, { text, parts = [], rows =
   switch (type) {
     case '数字':
     case '金额':
-      return plainFigure(text)
+      return plainNumber(text)
     case '多选':
       return parts.join('、')
     case '日期区间':
@@ -86,12 +88,12 @@ function controlOf(each: TemplateField, totalled: (total: string) => void): Look
     case '人员':
       return picker('👤 点击选择人员 ›', async () => {
         const person = await pickPerson()
-        return person && { text: person.name, about: person.dept }
+        return person && { text: person.name, about: person.dept, who: { id: person.id, emp: person.emp } }
       })
     case '部门':
       return picker('🏢 点击选择部门 ›', async () => {
         const dept = await pickDept()
-        return typeof dept === 'string' ? { text: dept, about: '组织架构' } : dept
+        return dept && { text: dept.n, about: '组织架构', who: { id: dept.id ?? 0 } }
       })
     case '客户':
     case '供应商':

@@ -2,9 +2,10 @@
 import { html } from 'lit-html'
 import type { Field } from '../../../../api/approval/templates'
 import { round, sum } from '../../../../api/money'
+import { plainNumber } from '../../../../api/numbers'
 import { link } from '../../../kit/buttons'
 import { typed } from '../../../kit/drawing'
-import { type Control, figureOf, plainFigure } from './entry'
+import { type Control, type Entry, figureOf } from './entry'
 
 export function detailTable({ cols }: Field, totalled: (total: string) => void): Control {
   const columns = cols?.length ? cols : ['日期', '费用项目', '金额']
@@ -45,11 +46,17 @@ export function detailTable({ cols }: Field, totalled: (total: string) => void):
 
 const dtSumOf = (rows: string[][]) => round(sum(rows, (cells) => figureOf(cells.at(-1)))).toFixed(2)
 
+/** An amount such as "0,5" would be missing from the total. A text, which some tables end with, counts nothing. */
+export function amountFault({ rows = [] }: Entry, id: string) {
+  const at = rows.findIndex((cells) => /^[\d.,]*,[\d.,]*$/.test(plainNumber(cells.at(-1) ?? '')))
+  return at < 0 ? undefined : { text: `第 ${at + 1} 行的金额请填数字`, id }
+}
+
 /** "11-26 打车 ¥35 ｜ 合计 ¥35.00"; empty while no row is filled in. */
 export function tableText(rows: string[][]) {
   const lines = rows
     .map((cells) => cells.map((cell) => cell.trim()))
     .filter((cells) => cells.some(Boolean))
-    .map((cells) => [...cells.slice(0, -1), `¥${plainFigure(cells.at(-1)!)}`].join(' '))
+    .map((cells) => [...cells.slice(0, -1), `¥${plainNumber(cells.at(-1)!)}`].join(' '))
   return lines.length ? `${lines.join(' ; ')} ｜ 合计 ¥${dtSumOf(rows)}` : ''
 }

@@ -1,3 +1,5 @@
+import { typedNumber } from '../../../../api/numbers'
+import type { Who } from '../../../../api/org/who'
 import type { View } from '../../../kit/page'
 
 /** What a control holds. All but the files goes into a draft. */
@@ -13,17 +15,15 @@ export interface Entry {
   coord?: string
   /** What a picker shows beside its value: a person's department, a customer's address. */
   about?: string
+  /** The person or the department that was picked. */
+  who?: Pick<Who, 'id' | 'emp'>
 }
 
 /** Draws a control. `hold` takes what the user has changed, and `id` is the control's element id. */
 export type Control = (entry: Entry, hold: (next: Entry) => void, id: string) => View
 
-/** A figure as it was typed, in plain digits even when a Chinese keyboard made them wide. */
-export const plainFigure = (text: string) =>
-  text.normalize('NFKC').replaceAll('。', '.').replace(/[,\s]/g, '')
-
 /** What a typed figure counts; 0 when it is none. */
 export function figureOf(text = '') {
-  const figure = Number(plainFigure(text))
+  const figure = typedNumber(text)
   return Number.isFinite(figure) ? figure : 0
 }

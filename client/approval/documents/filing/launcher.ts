@@ -46,6 +46,6 @@ function draw() {
 
 const tileOf = ({ id, name }: Template) => ({
   icon: tintedIcon(ticon(name), categoryOf(name).tint),
-  label: html`${name}`,
+  label: name,
   open: () => show('vNewDocForm', id),
 })

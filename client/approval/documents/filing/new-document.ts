@@ -63,7 +63,7 @@ function openForm(template: Template, party?: ArchiveRecord) {
       page(
         {
           back: backTo('返回', 'vNewDoc'),
-          title: html`${template.name}`,
+          title: template.name,
           sub: savedAt && `${nowHM(new Date(savedAt))} 已保存`,
           tools: headTools(asText),
         },

@@ -35,7 +35,7 @@ test('the address book answers the marked people in its own order, and asks for 
   for (const line of ['机长 ｜ E2', '跟单 ｜ E3']) await page.getByText(line).click()
   await page.getByText('确定添加').click()
   expect(await chosen).toEqual([
-    { id: 0, name: '李娜' },
+    { id: 0, emp: 'E3', name: '李娜' },
     { id: 8, name: '王伟' },
   ])
 })

@@ -1,6 +1,7 @@
 /** Choosing people and departments instead of typing them. Each picker answers when its sheet has closed. */
 import { html } from 'lit-html'
 import { groupBy } from '../../../../api/groups'
+import { type Who, whoIs } from '../../../../api/org/who'
 import { actions, button } from '../../../kit/buttons'
 import { search } from '../../../kit/choices'
 import { type Layer, say, sheet } from '../../../kit/dialogs'
@@ -13,17 +14,14 @@ import { activeEmps, type Employee, syncEmployees } from '../../../org/people/em
 import { myUser } from '../../../shell/company'
 import './pickers.css'
 
-/** A person by user id. An employee without an account has the id 0. */
-export interface Picked {
-  id: number
-  name: string
-}
-
 /** The user with the department and the post by which flows go: those of the employee record, where there is one. */
 export function myPlace() {
   const { id, ...account } = myUser()
-  const { dept, pos } = activeEmps().find(({ userId }) => id && userId === id) ?? account
-  return { id, dept, pos }
+  const { dept, deptId, pos } = activeEmps().find(({ userId }) => id && userId === id) ?? {
+    ...account,
+    deptId: 0,
+  }
+  return { id, dept, deptId, pos }
 }
 
 interface Among {
@@ -40,28 +38,28 @@ export function pickPerson({ only = () => true }: Among = {}) {
         group: deptOf(each),
         name: each.name,
         sub: each.pos,
-        value: { ...picked(each), dept: deptOf(each) },
+        value: { ...whoIs(each), dept: deptOf(each) },
       })),
   )
 }
 
-/** One department's name; null after "清空", and undefined when the sheet was only closed. */
+/** One department; null after "清空", and undefined when the sheet was only closed. */
 export function pickDept() {
   return pickOne('🏢 选择部门', loadDepts(), () =>
-    DEPTS.map(({ n, head }) => ({
+    DEPTS.map((dept) => ({
       group: '组织架构',
-      name: n,
-      sub: head?.[0] ? `主管 ${head[0]}` : '',
-      value: n,
+      name: dept.n,
+      sub: dept.head?.[0] ? `主管 ${dept.head[0]}` : '',
+      value: dept,
     })),
   )
 }
 
 /** Several people of the address book, in its order; none when the sheet was only closed. */
-export function openPeoplePicker({ only = () => true }: Among = {}): Promise<Picked[]> {
+export function openPeoplePicker({ only = () => true }: Among = {}): Promise<Who[]> {
   return new Promise((done) => {
     const marked = new Set<string>()
-    let chosen: Picked[] = []
+    let chosen: Who[] = []
     let query = ''
     const found = () =>
       activeEmps().filter(
@@ -71,7 +69,7 @@ export function openPeoplePicker({ only = () => true }: Among = {}): Promise<Pic
       chosen = [...groupBy(found(), deptOf).values()]
         .flat()
         .filter(({ no }) => marked.has(no))
-        .map(picked)
+        .map(whoIs)
       if (!chosen.length) return say('请至少选择 1 人')
       box.close()
       return toast(`已添加：${chosen.map(({ name }) => name).join('、')}`)
@@ -165,4 +163,3 @@ function groupedRows<Each>(
 }
 
 const deptOf = ({ dept }: Employee) => dept || '未分组'
-const picked = ({ userId = 0, name }: Employee): Picked => ({ id: userId, name })

@@ -56,6 +56,7 @@ test('choices, ranges and places read back as texts', async () => {
       位置: '106.5 , 29.6',
       说明文字: '',
     },
+    means: {},
     coords: { 位置: '106.5,29.6' },
     files: [],
   })

@@ -9,7 +9,7 @@ import { apiPost, settled } from '../../../shell/rest'
 import { ctrlValue, fieldCtrl } from './controls'
 import type { Entry } from './entry'
 
-export type Filled = Required<Pick<NewDocument, 'vals' | 'coords' | 'files'>>
+export type Filled = Required<Pick<NewDocument, 'vals' | 'means' | 'coords' | 'files'>>
 
 /** What was entered, by label, with the type of its field and without files. */
 export type FormDraft = Record<string, Entry & { t: Field['t'] }>
@@ -38,8 +38,9 @@ export function templateForm(fields: readonly Field[], changed?: () => unknown) 
 
     /** Uploads the chosen files, and answers the form's part of a new document. */
     async upload(): Promise<Reply<Filled>> {
-      const filled: Filled = { vals: values(), coords: {}, files: [] }
-      for (const [{ l: label }, { text, coord, files = [] }] of entries()) {
+      const filled: Filled = { vals: values(), means: {}, coords: {}, files: [] }
+      for (const [{ l: label }, { text, who, coord, files = [] }] of entries()) {
+        if (who) filled.means[label] = who
         if (coord && text.trim()) filled.coords[label] = coord
         for (const file of files) {
           const reply = await uploadOnce(file)

@@ -1,12 +1,12 @@
 /** Gives other flows the nodes, readers, copy recipients and time limit of one. */
 import { html } from 'lit-html'
-import type { FlowDesign } from '../../../../api/approval/forms/flows'
 import { actionBar, button } from '../../../kit/buttons'
 import { say, sheet } from '../../../kit/dialogs'
 import { row, rows } from '../../../kit/rows'
 import { apiPost } from '../../../shell/rest'
 import { saveDesign } from '../designing'
 import { FLOWS } from '../records'
+import type { FlowDesign } from './draft'
 
 export function copyFlowPicker({ type: from, nodes, readers, ccs, limit }: FlowDesign) {
   const marked = new Set<string>()

@@ -1,10 +1,10 @@
 /** Choosing a whole department, or its heads, with one tap. */
-import type { Who } from '../../../../api/approval/flows'
+import { isEmployee, type Who, whoIs } from '../../../../api/org/who'
 import { say } from '../../../kit/dialogs'
-import { deptHeadsOf } from '../../../org/people/departments'
+import { DEPTS } from '../../../org/people/departments'
 import { activeEmps } from '../../../org/people/employees'
 import { captioned, chipRow } from '../controls'
-import { activeDepts, whoOf } from '../people'
+import { activeDepts } from '../people'
 
 /** `add` gets the people of the tapped chip, and a remark when the department has no head and its first member stands in. */
 export function departmentChips(
@@ -12,19 +12,19 @@ export function departmentChips(
   onlyHead: boolean,
   add: (people: Who[], remark?: string) => unknown,
 ) {
-  function tap(dept: string) {
-    const members = activeEmps().filter((employee) => employee.dept === dept)
+  function tap({ id, name: dept }: { id: number; name: string }) {
+    const members = activeEmps().filter((employee) => employee.deptId === id)
     const [first] = members
     if (!first) return say(`${dept} 没有人员`)
-    if (!onlyHead) return add(members.map(whoOf))
-    const named = deptHeadsOf(dept)
+    if (!onlyHead) return add(members.map(whoIs))
+    const named = DEPTS.find((each) => each.id === id)?.heads ?? []
     const heads = [
-      members.filter(({ name }) => named.includes(name)),
+      members.filter((each) => named.some((head) => isEmployee(head, each))),
       members.filter(({ isHead, pos }) => isHead || /主管|经理|厂长|主任|组长/.test(pos)),
     ].find((found) => found.length)
-    if (heads) return add(heads.map(whoOf))
-    return add([whoOf(first)], `${dept}（该部门无主管，已加入负责人）：${first.name}（${first.pos}）`)
+    if (heads) return add(heads.map(whoIs))
+    return add([whoIs(first)], `${dept}（该部门无主管，已加入负责人）：${first.name}（${first.pos}）`)
   }
-  const options = activeDepts().map((dept) => [dept, onlyHead ? `${dept}主管` : dept] as const)
+  const options = activeDepts().map((dept) => [dept, onlyHead ? `${dept.name}主管` : dept.name] as const)
   return captioned(caption, chipRow(caption, options, tap))
 }

@@ -1,15 +1,8 @@
 /** The classic designer: one flow as a list of nodes. Every edit goes into a draft, which "保存流程" stores. */
 import { html, nothing } from 'lit-html'
 import { condsText } from '../../../../api/approval/conditions'
-import {
-  type FlowNode,
-  namesOf,
-  type NodeKind,
-  type NodeMode,
-  stopsAt,
-  type Who,
-} from '../../../../api/approval/flows'
-import type { FlowDesign } from '../../../../api/approval/forms/flows'
+import { type FlowNode, namesOf, type NodeKind, type NodeMode, stopsAt } from '../../../../api/approval/flows'
+import type { Who } from '../../../../api/org/who'
 import { templateOf } from '../../../../api/approval/templates'
 import { actionBar, button, link, moveButtons } from '../../../kit/buttons'
 import { asOptions } from '../../../kit/choices'
@@ -29,7 +22,17 @@ import { FLOWS, FTEMPLATES } from '../records'
 import { approverText, condText, joinedText, laneText, onlyEnters, standInText } from '../texts'
 import { copyFlowPicker } from './copy'
 import { departmentChips } from './department-picks'
-import { AFTER_SAVING, designOf, dropDraft, hasDraft, keepDraft, keepNode } from './draft'
+import {
+  AFTER_SAVING,
+  designOf,
+  dropDraft,
+  flowBody,
+  type FlowDesign,
+  hasDraft,
+  isBehind,
+  keepDraft,
+  keepNode,
+} from './draft'
 import { KINDS, MODES, nodeTags } from './node-tags'
 
 /** The screen's draft, and what stands in its controls until a button takes it into the draft. */
@@ -102,7 +105,7 @@ function draw(editor: Editor) {
 function saveFlowNodes(editor: Editor) {
   const { type, nodes } = editor.design
   // The draft goes as soon as it is stored, also when the user has left the screen by then.
-  const request = apiPost('/approval/flow/save', editor.design).then(
+  const request = apiPost('/approval/flow/save', flowBody(editor.design)).then(
     (reply) => (reply.ok && dropDraft(type), reply),
   )
   return saveDesign(request, `流程已保存\n${type} ｜ ${nodes.length} 个节点`, (ok) =>
@@ -110,9 +113,10 @@ function saveFlowNodes(editor: Editor) {
   )
 }
 
-function draftNotice({ type, rev }: FlowDesign) {
+function draftNotice(design: FlowDesign) {
+  const { type } = design
   const discard = async () => (await ask('放弃未保存的修改？', '放弃')) && (dropDraft(type), redraw())
-  if ((FLOWS.by('type').get(type)?.rev ?? 0) !== rev)
+  if (isBehind(design))
     return callout(['此流程已被其他人修改，下面是修改前的内容 ', link('载入最新流程', discard)], 'red')
   return hasDraft(type)
     ? callout(['有未保存的修改，点「保存流程」后生效 ', link('放弃修改', discard)], 'amber')

@@ -1,6 +1,7 @@
 /** What somebody has changed in a flow and not saved yet. The device keeps it for that person, by the flow's type. */
 import { DEFAULT_LIMIT, type FlowNode, flowOf, nodeOf } from '../../../../api/approval/flows'
-import type { FlowDesign } from '../../../../api/approval/forms/flows'
+import type { DesignFields } from '../../../../api/approval/forms/flows'
+import { editOf, isSame } from '../../../../api/edits'
 import { toast } from '../../../kit/toast'
 import { logAudit } from '../../../shell/audit'
 import { apiGet } from '../../../shell/rest'
@@ -14,6 +15,14 @@ import { approverText } from '../texts'
 
 const KEY = 'ly_flowdrafts_v1'
 
+export interface FlowDesign extends DesignFields {
+  type: string
+  /** The flow as it stood when the draft was begun; missing for a new one. */
+  opened?: DesignFields
+  /** In its place, drafts from before have the flow's version. */
+  rev?: number
+}
+
 /** An alert about a change of the draft ends with this line. */
 export const AFTER_SAVING = '\n点「保存流程」后生效'
 
@@ -26,9 +35,29 @@ export const hasDraft = (type: string) => drafts.has(type)
 /** The draft of that flow, else a copy of the flow as it is saved. */
 export function designOf(type: string): FlowDesign | undefined {
   const flow = FLOWS.by('type').get(type)
-  if (drafts.has(type) || !flow) return drafts.get(type)
-  const { rev, nodes, readers, ccs, limit } = flow
-  return structuredClone({ type, rev, nodes, readers, ccs, limit })
+  const draft = drafts.get(type)
+  if (draft && !draft.opened && flow && draft.rev === flow.rev) draft.opened = structuredClone(designIn(flow))
+  if (draft || !flow) return draft
+  return structuredClone({ type, ...designIn(flow), opened: designIn(flow) })
+}
+
+const designIn = ({ nodes, readers, ccs, limit }: DesignFields): DesignFields => ({
+  nodes,
+  readers,
+  ccs,
+  limit,
+})
+
+/** What saving the draft sends: a new flow, or what its author has changed. */
+export function flowBody({ type, opened, ...flow }: FlowDesign) {
+  const design = designIn(flow)
+  return opened ? { type, ...editOf(opened, design) } : { type, ...design }
+}
+
+/** Whether the flow has been changed by somebody else since the draft was begun. */
+export function isBehind({ type, opened }: FlowDesign) {
+  const flow = FLOWS.by('type').get(type)
+  return flow && opened ? !isSame(designIn(flow), opened) : flow !== opened
 }
 
 export function keepDraft(design: FlowDesign) {
@@ -59,7 +88,6 @@ export async function gotoFlowForType(name: string) {
     if (!owner.ok) return toast(owner.msg || '加载失败', false)
     keepDraft({
       type,
-      rev: 0,
       limit: DEFAULT_LIMIT,
       readers: [],
       ccs: [],

@@ -1,7 +1,8 @@
 /** One node of the classic designer. What only the free designer sets, such as the node's column, stays as it is. */
 import { html, nothing } from 'lit-html'
 import { type Condition, OPERATORS, tplFieldsOf, typedValue } from '../../../../api/approval/conditions'
-import type { FlowNode, NextScope, Who } from '../../../../api/approval/flows'
+import type { FlowNode, NextScope } from '../../../../api/approval/flows'
+import type { Who } from '../../../../api/org/who'
 import { decidesItself } from '../../../../api/approval/forms/rules'
 import { templateOf } from '../../../../api/approval/templates'
 import { actionBar, button, link } from '../../../kit/buttons'
@@ -23,6 +24,7 @@ import {
   textField,
 } from '../controls'
 import { openDesign } from '../designing'
+import { meantValue } from '../condition-values'
 import { peopleField, stillActive, withPeople } from '../people'
 import { FTEMPLATES } from '../records'
 import { approverText } from '../texts'
@@ -174,11 +176,15 @@ export async function vNodeEdit(type: string, at: number) {
 
 function conditionRow(type: string, row: Condition, draw: () => void, remove: () => void) {
   const set = (values: Partial<Condition>) => (Object.assign(row, values), draw())
-  const fields = tplFieldsOf(FTEMPLATES, type).map(({ l, t }) => [l, `${l}（${t}）`] as const)
+  const all = tplFieldsOf(FTEMPLATES, type)
+  const fields = all.map(({ l, t }) => [l, `${l}（${t}）`] as const)
+  const own = all.find(({ l }) => l === row.field)?.t
   return html`<div class="condition-row">
-    ${selectBox('条件字段', [['', '— 选择单据字段 —'], ...fields], row.field, (field) => set({ field }))}
+    ${selectBox('条件字段', [['', '— 选择单据字段 —'], ...fields], row.field, (field) =>
+      set({ field, people: undefined, depts: undefined }),
+    )}
     ${selectBox('比较', asOptions(OPERATORS.slice(0, 6)), row.op, (op) => set({ op }))}
-    ${textBox('值', String(row.val), (val) => set({ val }), { hint: '值' })}
+    ${meantValue(row, own === '文本' ? undefined : own, set) ?? textBox('值', String(row.val), (val) => set({ val }), { hint: '值' })}
     <button class="icon" aria-label="删除条件" @click=${remove}>×</button>
   </div>`
 }

@@ -39,31 +39,34 @@ export async function vCondMgr() {
     return draw()
   }
 
-  async function delCond(type: string, rev: number) {
+  async function delCond(type: string, stored: Flow['cond']) {
     const question = `确定取消「${type}」的条件审批？`
     if (!(await confirmSheet(question, ['取消后该单据仅按固定审批人流转'], '确认取消', '返回'))) return
-    const request = apiPost('/approval/flow/conds', { flows: [{ type, rev, cond: null }] })
+    const request = apiPost('/approval/flow/conds', {
+      flows: [{ type, was: { cond: stored }, now: { cond: null } }],
+    })
     await saveDesign(request, `已取消条件审批：${type}`, (ok) => (ok && entered.delete(type), draw()))
   }
 
   function saveCond() {
-    const flows = FLOWS.filter(({ type }) => entered.has(type)).map(({ type, rev, cond: stored }) => {
+    const flows = FLOWS.filter(({ type }) => entered.has(type)).map(({ type, cond: stored }) => {
       const { field, val, ...rest } = entered.get(type)!
       const number = val === stored?.val ? val : typedNumber(String(val))
-      return { type, rev, cond: { ...rest, field: field.trim() || stored?.field || '金额', val: number } }
+      const cond = { ...rest, field: field.trim() || stored?.field || '金额', val: number }
+      return { type, was: { cond: stored }, now: { cond } }
     })
-    const wrong = flows.find(({ cond }) => Number.isNaN(cond.val))
+    const wrong = flows.find(({ now }) => Number.isNaN(now.cond.val))
     if (wrong) return say(`「${wrong.type}」的阈值请填数字`)
     const request = apiPost('/approval/flow/conds', { flows })
     return saveDesign(request, '条件审批设置已保存', (ok) => (ok && entered.clear(), draw()))
   }
 
-  function panel({ type, rev, cond: stored }: (typeof FLOWS)[number]) {
+  function panel({ type, cond: stored }: (typeof FLOWS)[number]) {
     const cond = entered.get(type) ?? stored
     const toNodes = link('流程设计 ›', () => show('vFlowDesign', type))
     if (!cond) {
       const add = button('+ 添加条件审批', () => addCond(type), 'small')
-      return card(html`${type}`, stack(note('当前无条件审批（仅按固定审批人流转）'), add), toNodes)
+      return card(type, stack(note('当前无条件审批（仅按固定审批人流转）'), add), toNodes)
     }
     const set = (values: Partial<Summary>) => (entered.set(type, { ...cond, ...values }), draw())
     const signer = {
@@ -80,9 +83,9 @@ export async function vCondMgr() {
         ${textField('阈值', String(cond.val), (val) => set({ val }), { digits: true })}
         <div class="field"><label for=${signer.id}>加签审批人</label>${dropDown(signer)}</div>
       </div>`,
-      button('取消条件', () => delCond(type, rev), 'small danger'),
+      button('取消条件', () => delCond(type, stored), 'small danger'),
     )
-    return card(html`${type}`, body, toNodes)
+    return card(type, body, toNodes)
   }
 
   const draw = (): void =>

@@ -7,7 +7,7 @@ import { button } from '../../../kit/buttons'
 import { asOptions } from '../../../kit/choices'
 import { note } from '../../../kit/page'
 import { LOGICS, type Options, optionsOf, selectBox, selectField, textBox } from '../controls'
-import { activeDepts, activePeople } from '../people'
+import { meantValue } from '../condition-values'
 import { FREE_DOC } from './draft'
 
 const OPERATORS: Options<Operator> = [
@@ -26,9 +26,8 @@ export function conditionSection(node: FlowNode, set: (values: Partial<FlowNode>
     const put = (values: Partial<Condition>) => set({ conds: conds.with(at, { ...row, ...values }) })
     return html`${at ? html`<span class="joiner">${logic === 'or' ? '或' : '且'}</span>` : nothing}
       <div class="condition-row">
-        ${selectBox('条件字段', asOptions(fields), row.field, (field) => put({ field, val: '' }))}
-        ${selectBox('比较', OPERATORS, row.op, (op) => put({ op }))}
-        ${valueEditor(row, (val) => put({ val }))}
+        ${selectBox('条件字段', asOptions(fields), row.field, (field) => put({ field, val: '', people: undefined, depts: undefined }))}
+        ${selectBox('比较', OPERATORS, row.op, (op) => put({ op }))} ${valueEditor(row, put)}
         <button class="icon" aria-label="删除条件" @click=${() => set({ conds: conds.toSpliced(at, 1) })}>
           ✕
         </button>
@@ -47,17 +46,14 @@ export function conditionSection(node: FlowNode, set: (values: Partial<FlowNode>
   </div>`
 }
 
-function valueEditor({ field, val }: Condition, set: (val: string) => void) {
-  const choice = (first: string, values: string[]) =>
-    selectBox('值', [['', first], ...asOptions([...new Set(values)])], String(val), set)
-  if (field === '发起人')
-    return choice(
-      '请选择发起人',
-      activePeople().map(({ name }) => name),
-    )
-  if (field === '发起人部门') return choice('请选择部门', activeDepts())
+function valueEditor(row: Condition, put: (values: Partial<Condition>) => void) {
+  const { field, val } = row
   const own = FREE_DOC.fields.find(({ l }) => l === field)
+  const meant = meantValue(row, own?.t, put)
+  if (meant) return meant
+  const set = (val: string) => put({ val })
   const options = own && isChoice(own) ? optionsOfField(own) : []
-  if (options.length) return choice(`请选择${own!.t}值`, options)
+  if (options.length)
+    return selectBox('值', [['', `请选择${own!.t}值`], ...asOptions([...new Set(options)])], String(val), set)
   return textBox('值', String(val), set, { hint: field === '发起人职务' ? '如 总经理' : '值' })
 }

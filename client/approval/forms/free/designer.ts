@@ -42,7 +42,7 @@ function draw() {
     page(
       {
         back: ['返回审批设置', () => show('vFlowConfig', true)],
-        title: html`${name || '新建审批模板'}`,
+        title: name || '新建审批模板',
         sub: `${fields.length} 个控件 · ${nodes.length} 个审批节点`,
       },
       html`<div class="design-tabs">${tabs(optionsOf(TABS), _designTab, showTab)}</div>`,

@@ -99,7 +99,7 @@ export async function vFreeFill() {
       page(
         {
           back: ['返回设计', () => show('vFreeDoc')],
-          title: html`${name}`,
+          title: name,
           sub: `${fields.length} 个字段 · 自由单据`,
         },
         card('', own.view()),

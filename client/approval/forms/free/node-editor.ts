@@ -6,8 +6,8 @@ import {
   DEFAULT_LIMIT,
   type FlowNode,
   type NodeKind,
-  type Who,
 } from '../../../../api/approval/flows'
+import type { Who } from '../../../../api/org/who'
 import { APPROVER_TYPES, decidesItself } from '../../../../api/approval/forms/rules'
 import { actionBar, button } from '../../../kit/buttons'
 import { asOptions, tabs } from '../../../kit/choices'

@@ -18,7 +18,7 @@ import {
   stack,
   textField,
 } from '../controls'
-import { activeDepts, activePeople, activePosts, named, peopleSheet } from '../people'
+import { activeDepts, activePeople, activePosts, type Entry, named, peopleSheet } from '../people'
 import { change, FREE_DOC } from './draft'
 
 const MOST_GROUPS = 10
@@ -26,8 +26,12 @@ const VISIBLE = { all: '全员可见', dept: '指定部门', user: '指定人员
 const SCOPES = { all: '全公司', dept: '本部门', sub: '本部门及下级', self: '仅自己', custom: '自定义范围' }
 const OPERATIONS = { view: '查看', export: '导出', del: '删除' }
 
-/** Departments, posts and groups are chosen like people without an account. */
-const entriesOf = (names: string[]) => [...new Set(names)].filter(Boolean).map((name) => ({ id: 0, name }))
+/** Posts and groups are chosen like people without an account. */
+const entriesOf = (names: string[]): Entry[] =>
+  [...new Set(names)].filter(Boolean).map((name) => ({ id: 0, name }))
+
+const deptEntries = (depts: readonly { id?: number; name: string }[]): Entry[] =>
+  depts.map(({ id, name }) => ({ id: 0, dept: id, name }))
 
 export function permissionsTab() {
   const { perm } = FREE_DOC
@@ -66,7 +70,7 @@ function whoStarts({ visible, groups }: Permissions) {
   const types = oneChip('表单可见人员', optionsOf(VISIBLE), visible.type, choose)
   if (visible.type === 'all') return stack(types, note('当前：全部员工都可发起'))
   const [what, title, entries] = {
-    dept: ['部门', '选择可见部门', entriesOf(DEPTS.map(({ n }) => n))] as const,
+    dept: ['部门', '选择可见部门', deptEntries(DEPTS.map(({ id, n }) => ({ id, name: n })))] as const,
     user: ['人员', '选择可见人员', activePeople()] as const,
     role: ['角色', '选择可见角色', entriesOf(activePosts())] as const,
     group: ['权限组', '选择权限组', entriesOf(groups.map(({ name }) => name))] as const,
@@ -132,7 +136,7 @@ function permGrpEdit(group: PermissionGroup) {
     const set = (values: Partial<PermissionGroup>) => (Object.assign(copy, values), box.redraw())
     const pick = () =>
       peopleSheet('选择权限成员', { chosen: copy.members, confirmed: (members) => set({ members }) }, [
-        ...entriesOf(activeDepts().map((dept) => DEPT_MARK + dept)),
+        ...deptEntries(activeDepts().map(({ id, name }) => ({ id, name: DEPT_MARK + name }))),
         ...activePeople(),
       ])
     const save = () => {

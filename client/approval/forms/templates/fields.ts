@@ -57,7 +57,7 @@ export async function vFTplEdit(id: string) {
     const { name, fields } = template
     return c(
       page(
-        { back, title: html`${name}`, sub: `${fields.length} 个字段` },
+        { back, title: name, sub: `${fields.length} 个字段` },
         html`<div class="two">
           ${card('字段列表', rows(fields, fieldRow))}
           ${card(

@@ -31,7 +31,7 @@ export async function vTplManage() {
       (await ask(`删除模板「${name}」？\n已有单据与流程配置不受影响`)) &&
       saveDesign(apiPost('/approval/template/delete', { id }), `已删除模板：${name}`, draw)
     return card(
-      html`${name}`,
+      name,
       stack(
         note(fields.map(({ l }) => l).join('、')),
         html`<div class="buttons">
@@ -98,7 +98,7 @@ function listCard(template: Template) {
       '已提交的审批单不受影响',
     ])) && saveDesign(apiPost('/approval/template/delete', { id }), `已删除单据类型：${name}`, drawList)
   return card(
-    html`${name}`,
+    name,
     stack(
       note(fields.map(({ l, t, req }) => `${l}(${t}${req ? '*' : ''})`).join(' · ')),
       button('设计字段', () => show('vFTplEdit', id), 'small'),

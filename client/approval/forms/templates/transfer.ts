@@ -1,5 +1,6 @@
 /** Templates with their flows as a JSON file, in which people are known by name. */
-import { DEFAULT_LIMIT, type FlowNode, flowOf, type Who } from '../../../../api/approval/flows'
+import { DEFAULT_LIMIT, type FlowNode, flowOf } from '../../../../api/approval/flows'
+import type { Who } from '../../../../api/org/who'
 import { ALL_FIELD_TYPES } from '../../../../api/approval/forms/rules'
 import type { ImportedTemplate } from '../../../../api/approval/forms/templates'
 import { today } from '../../../kit/dates'
@@ -9,7 +10,7 @@ import { logAudit } from '../../../shell/audit'
 import { apiPost } from '../../../shell/rest'
 import { PRODUCT } from '../../../shell/state'
 import { saveDesign } from '../designing'
-import { FLOWS, templatesInOrder } from '../records'
+import { FLOWS, FTEMPLATES, templatesInOrder } from '../records'
 
 export function exportTpls() {
   const names = (people: readonly Who[] = []) => people.map(({ name }) => name)
@@ -41,11 +42,18 @@ export function importTpls(text: string, next: (ok: boolean) => unknown) {
   const entries = listOf(Array.isArray(file) ? file : file?.templates)
   if (!entries.length) return say('未找到模板数据')
   return saveDesign(
-    apiPost('/approval/template/import', { templates: templatesOf(entries) }),
+    apiPost('/approval/template/import', { templates: templatesOf(entries).map(withSeen) }),
     ({ added, updated }) => `导入完成\n新增 ${added} 个，更新 ${updated} 个`,
     next,
   )
 }
+
+/** An import replaces templates of the same name, as the user has them before their eyes. */
+const withSeen = (entry: Omit<ImportedTemplate, 'templateRev' | 'flowRev'>): ImportedTemplate => ({
+  ...entry,
+  templateRev: FTEMPLATES.by('name').get(entry.name.trim())?.rev ?? 0,
+  flowRev: flowOf(FLOWS, entry.name.trim())?.rev ?? 0,
+})
 
 /** Whatever stood in the pasted text. The back end checks what is made of it. */
 type Loose = any
@@ -67,7 +75,7 @@ const SAME = new Map([
 ])
 const inOwnWords = (word: Loose) => SAME.get(word) ?? word
 
-export function templatesOf(entries: Loose[]): ImportedTemplate[] {
+export function templatesOf(entries: Loose[]): Omit<ImportedTemplate, 'templateRev' | 'flowRev'>[] {
   return entries
     .filter(({ name, fields }) => name && Array.isArray(fields))
     .map(({ name, fields, nodes, readers, ccs, limit }) => ({

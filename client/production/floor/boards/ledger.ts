@@ -1,6 +1,7 @@
 /** The ledger of shifts and material requests. */
 import { html } from 'lit-html'
 import type { Shift } from '../../../../api/production/floor/shifts'
+import { SHIFT_STATES } from '../../../../api/production/states'
 import { button } from '../../../kit/buttons'
 import { fmt, kpi, kpis, tag } from '../../../kit/figures'
 import { card, page } from '../../../kit/page'
@@ -63,7 +64,7 @@ export async function vShiftLedger() {
 
 function shiftRow(shift: Shift) {
   const { step, by, mode, code, seq, st, out, outQty, bad, consume, energy, hours } = shift
-  const colour = st === '在岗' ? 'green' : 'gray'
+  const colour = SHIFT_STATES[st].tone
   return row({
     title: `${step} · ${by}`,
     mark: partTimeTag(mode),

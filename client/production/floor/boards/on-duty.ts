@@ -21,7 +21,7 @@ function allSteps() {
   const byStep = groupBy(inCheckInOrder(ONDUTY), ({ code }) => code)
   return ROUTINGS.flatMap(({ code: rtCode, prod, steps }) =>
     steps.map((step) => {
-      const code = stepCode(rtCode, step.seq)
+      const code = stepCode(rtCode, step)
       const duties = byStep.get(code) ?? []
       return { prod, step, code, duties, ...crewOf(step, duties) }
     }),

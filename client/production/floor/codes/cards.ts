@@ -16,7 +16,7 @@ const [INK, DARK, GREY, PALE, LINE, INDIGO] = [
 /** A4 at 150 dpi. */
 export function qrA4Canvas(routing: Routing, step: RoutingStep) {
   const { pen, write, code } = paper(1240, 1754)
-  const text = stepCode(routing.code, step.seq)
+  const text = stepCode(routing.code, step)
   const line = (words: string, font: string, colour: string, y: number) =>
     write(words, font, colour, 620, y, 1080)
   pen.lineWidth = 4
@@ -51,7 +51,7 @@ export function qrSheetCanvas({ code: rtCode, prod, steps }: Routing) {
   pen.lineWidth = 2
   for (const [at, step] of steps.entries()) {
     const [x, y] = [48 + (at % 2) * 584, 158 + Math.floor(at / 2) * 664]
-    const text = stepCode(rtCode, step.seq)
+    const text = stepCode(rtCode, step)
     const line = (words: string, font: string, colour: string, baseline: number) =>
       write(words, font, colour, x + 280, baseline, 520)
     pen.beginPath()

@@ -69,7 +69,7 @@ export function downloads() {
     panel: () => part(() => result, parts),
 
     dlStepQR(routing: Routing, step: RoutingStep) {
-      const code = stepCode(routing.code, step.seq)
+      const code = stepCode(routing.code, step)
       const sub = `${routing.prod} · ${step.workMode}`
       offerPng(
         qrPngDataUrl(code, { cell: 20, title: stepTitle(step), sub, code }),

@@ -14,13 +14,13 @@ import { ROUTINGS, rtOf } from '../../structure/records'
 import { capacityOf, rateOf, stepTitle } from '../pieces'
 import { downloads } from './downloads'
 
-export async function vStepQR(rtCode: string, index: number) {
+export async function vStepQR(rtCode: string, id: number) {
   await ready([ROUTINGS])
   const routing = rtOf(rtCode)
-  const step = routing?.steps[index]
+  const step = routing?.steps.find((each) => each.id === id)
   if (!routing || !step) return gone(routing ? '工序' : '工艺')
   state.v = 'stepqr'
-  const code = stepCode(rtCode, step.seq)
+  const code = stepCode(rtCode, step)
   const files = downloads()
   c(
     page(
@@ -69,7 +69,7 @@ export async function vStepQRAll(rtCode: string) {
           html`<section class="card floor-code">
             <h2>${stepTitle(step)}</h2>
             <p class="note">${step.workMode}</p>
-            ${qrCanvas(stepCode(rtCode, step.seq), 96)} <code>${stepCode(rtCode, step.seq)}</code>
+            ${qrCanvas(stepCode(rtCode, step), 96)} <code>${stepCode(rtCode, step)}</code>
           </section>`,
       )}
     </div>`

@@ -18,7 +18,8 @@ import { state } from '../../../shell/state'
 import { ROUTINGS } from '../../structure/records'
 import { gone, stack } from '../../structure/pieces'
 import { clockOf, listed, quantity, wrapping } from '../pieces'
-import { loadWorkers, type Station, stepAt, WORKERS } from '../records'
+import { loadWorkers, WORKERS } from '../people'
+import { type Station, stepAt } from '../records'
 import { backToStep, quantities, sentFrom } from './station'
 
 const NATURES = { finished: '产出成品', semi: '产出半成品', none: '纯消耗（不产出）' }

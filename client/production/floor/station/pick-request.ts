@@ -15,7 +15,8 @@ import { WSTOCK } from '../../../warehouse/stock/records'
 import { ROUTINGS } from '../../structure/records'
 import { gone } from '../../structure/pieces'
 import { inOwnWords, listed, older, pickTag, quantity, stockCell, wrapping } from '../pieces'
-import { loadWorkers, stepAt } from '../records'
+import { loadWorkers } from '../people'
+import { stepAt } from '../records'
 import { backToStep, quantities, sentFrom, stockOf, workerField } from './station'
 
 export async function vStepPick(code: string) {

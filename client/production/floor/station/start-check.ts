@@ -18,7 +18,8 @@ import { WSTOCK } from '../../../warehouse/stock/records'
 import { ROUTINGS } from '../../structure/records'
 import { gone, stack } from '../../structure/pieces'
 import { quantity, wrapping } from '../pieces'
-import { loadWorkers, ONDUTY, onDutyList, type Station, stepAt, WORKERS } from '../records'
+import { loadWorkers, WORKERS } from '../people'
+import { ONDUTY, onDutyList, type Station, stepAt } from '../records'
 import { atDevice, backToStep, devId, devOnDuty, stockOf } from './station'
 
 /** Why the check doesn't open for this worker; nothing when it does. */

@@ -10,7 +10,8 @@ import { show } from '../../../shell/routing'
 import { device } from '../../../shell/storage/device'
 import { onReload } from '../../../shell/storage/lists'
 import { WSTOCK } from '../../../warehouse/stock/records'
-import { ONDUTY, type Station, workerChoices, WORKERS } from '../records'
+import { workerChoices, WORKERS } from '../people'
+import { ONDUTY, type Station } from '../records'
 
 export const backToStep = (code: string) => ['返回扫码页', () => show('vStepScan', code)] as const
 

@@ -1,7 +1,7 @@
 /** Where a scanned step code leads: who is on duty, the ways to material and reports, and the quick report. */
 import { html, nothing } from 'lit-html'
 import type { Reply } from '../../../../api/contract'
-import { crewOf, dispatchedStep } from '../../../../api/production/floor/rules'
+import { crewOf } from '../../../../api/production/floor/rules'
 import type { StepDispatch } from '../../../../api/production/floor/step-dispatches'
 import { timeText } from '../../../../api/times'
 import { actions, button } from '../../../kit/buttons'
@@ -20,7 +20,8 @@ import { WSTOCK } from '../../../warehouse/stock/records'
 import { ROUTINGS } from '../../structure/records'
 import { gone } from '../../structure/pieces'
 import { capacityOf, clockOf, partTimeTag, quantity, rateOf } from '../pieces'
-import { loadWorkers, ONDUTY, onDutyList, type Station, stepAt } from '../records'
+import { loadWorkers } from '../people'
+import { ONDUTY, onDutyList, type Station, stepAt } from '../records'
 import { quickReport } from './quick-report'
 import { startRefusal } from './start-check'
 
@@ -115,7 +116,7 @@ function dutyPanel({ step, code }: Station, ...buttons: unknown[]) {
 
 /** The unfinished dispatches of the step. Their workers' reports count on them. */
 function dispatches({ routing, step }: Station, orders: StepDispatch[]) {
-  const open = orders.filter((order) => order.rt === routing.code && dispatchedStep(routing, order) === step)
+  const open = orders.filter((order) => order.rt === routing.code && order.stepId === step.id)
   if (!open.length) return nothing
   return card(
     '本工序派工单',

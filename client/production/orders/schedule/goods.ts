@@ -7,15 +7,18 @@ import { fmt, kpi, kpis } from '../../../kit/figures'
 import { card, empty, notes, type View } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
 import { toast } from '../../../kit/toast'
+import { _indT } from '../../../shell/industry-words'
 import { backTo } from '../../../shell/routing'
 import { state } from '../../../shell/state'
+import { followWindows, type KeptList } from '../../../shell/storage/lists'
 import { withWeekday } from '../../../kit/dates'
-import { askQuantity, drawUnlocked, told } from './pieces'
+import { askQuantity, drawUnlocked, told, TOO_MANY } from './pieces'
 import { FIN, finPush, SEMI, takeOut } from './records'
 import type { Goods } from './types'
 
 export function vFinHome() {
   state.v = 'fin'
+  followWindows(vFinHome)
   drawUnlocked(
     { back: backTo('返回', 'vMes'), title: '📦 成品库存', sub: '成品入库 · 出库 · 来源工单' },
     kpis(kpi('成品品种', FIN.length), kpi('成品总量', totalOf(FIN))),
@@ -30,13 +33,14 @@ export function vFinHome() {
 
 export function vSemiHome() {
   state.v = 'semi'
+  followWindows(vSemiHome)
   const none = empty('暂无半成品', html`<p class="note">工单产出类型为「半成品」时，报工后入此线边仓</p>`)
   drawUnlocked(
     { back: backTo('返回', 'vMes'), title: '🧩 半成品 / 线边仓', sub: '中间工序在制 · 待组装成品' },
     kpis(kpi('半成品品种', SEMI.length), kpi('在制总量', totalOf(SEMI))),
     card(`半成品清单（${SEMI.length}）`, goodsList(SEMI, '🔧 组装为成品', semiAssemble, none)),
     notes(
-      '多工序生产中，中间工序（印刷/烫金/模切…）产出的半成品入此线边仓',
+      _indT('多工序生产中，中间工序（印刷/烫金/模切…）产出的半成品入此线边仓'),
       '最后组装工序消耗半成品 → 生成成品入成品仓',
       '数据本地保存（ly_semi_v1）',
     ),
@@ -59,8 +63,8 @@ function goodsList(store: Goods[], action: string, act: (goods: Goods) => unknow
 async function finOut(goods: Goods) {
   const qty = await askQuantity(`出库数量（当前 ${goods.qty}）：`, goods)
   if (!qty) return
-  if (FIN.includes(goods)) told(takeOut(FIN, goods, qty), '已出库')
-  else toast('未找到成品', false)
+  const held = holding(FIN, goods, qty, '未找到成品')
+  if (held) told(takeOut(FIN, held, qty), '已出库')
   vFinHome()
 }
 
@@ -68,9 +72,18 @@ async function semiAssemble(goods: Goods) {
   const qty = await askQuantity(`消耗半成品数量（当前 ${goods.qty}）：`, goods, String(goods.qty))
   const name = qty && (await askText('组装成品名称：', goods.name))?.trim()
   if (!qty || !name) return
-  if (SEMI.includes(goods)) {
-    const kept = [takeOut(SEMI, goods, qty), finPush(name, '组装', qty)]
+  const held = holding(SEMI, goods, qty, '未找到半成品')
+  if (held) {
+    const kept = [takeOut(SEMI, held, qty), finPush(name, '组装', qty)]
     told(kept.every(Boolean), `已组装成品 ${qty} 件`)
-  } else toast('未找到半成品', false)
+  }
   vSemiHome()
+}
+
+/** The goods as they stand now. While the user was asked, another window may have taken some or all of them. */
+function holding(store: KeptList<Goods>, goods: Goods, qty: number, none: string) {
+  const held = store.now(goods)
+  if (held && qty <= held.qty) return held
+  toast(held ? TOO_MANY : none, false)
+  return undefined
 }

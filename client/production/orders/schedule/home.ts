@@ -9,6 +9,7 @@ import { card, empty, notes } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
 import { backTo } from '../../../shell/routing'
 import { state } from '../../../shell/state'
+import { followWindows } from '../../../shell/storage/lists'
 import { withWeekday } from '../../../kit/dates'
 import { NEXT_STATUS, schedAdv, schedDel, schedReport, vSchedNew, vSchedReason } from './orders'
 import { drawUnlocked } from './pieces'
@@ -24,6 +25,7 @@ let _schedTab: (typeof TABS)[number][0] = 'order'
 
 export function vSchedHome() {
   state.v = 'sched'
+  followWindows(vSchedHome)
   drawUnlocked(
     { back: backTo('返回', 'vMine'), title: '📋 生产排程', sub: '工单 · 排产 · 进度 · 产能' },
     tabs(TABS, _schedTab, (tab) => ((_schedTab = tab), vSchedHome())),
@@ -99,7 +101,7 @@ function schedStat() {
   const delayed = having('已延期')
   const loads = byDevice().map(([dev, orders]) => {
     const percent = completion(orders) ?? 0
-    return barRow(html`${dev}`, percent, 100, 'blue', `${orders.length}单 · ${percent}%`)
+    return barRow(dev, percent, 100, 'blue', `${orders.length}单 · ${percent}%`)
   })
   const late = ({ product, delayReason, code, due }: ProdOrder) =>
     row({ title: `${product} · ${delayReason || '未填原因'}`, text: `${code} · 交期 ${due}`, edge: 'red' })

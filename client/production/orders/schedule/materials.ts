@@ -2,6 +2,7 @@
 import { html } from 'lit-html'
 import { sum, yuan } from '../../../../api/money'
 import { button } from '../../../kit/buttons'
+import { asOptions } from '../../../kit/choices'
 import { askText, sheet } from '../../../kit/dialogs'
 import { fmt, kpi, kpis, tag, toned } from '../../../kit/figures'
 import { field, form } from '../../../kit/form'
@@ -9,11 +10,14 @@ import { card } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
 import { typedNumber } from '../../../kit/texts'
 import { toast } from '../../../kit/toast'
+import { suppliedName } from '../../../purchasing/legacy/supplied'
 import { VENDORS } from '../../../purchasing/vendors'
+import { WSTOCK } from '../../../warehouse/stock/records'
 import { _indT } from '../../../shell/industry-words'
 import { loadLists } from '../../../shell/mirrors'
 import { backTo, here } from '../../../shell/routing'
 import { state } from '../../../shell/state'
+import { followWindows } from '../../../shell/storage/lists'
 import { withWeekday } from '../../../kit/dates'
 import { entries, firstOf } from '../pieces'
 import { drawUnlocked, told } from './pieces'
@@ -22,13 +26,16 @@ import type { LocalMaterial, Movement } from './types'
 
 const CATEGORIES = ['纸张', '油墨', '辅料', '板材', '其他']
 
+const GONE = '未找到物料'
+
 let hasVendors = false
 
 export async function vMatHome() {
   state.v = 'mat'
+  followWindows(draw)
   // The stock is on the device, so it shows at once, also without a network; the suppliers' names follow.
   draw()
-  hasVendors = (await here(loadLists(VENDORS))).ok
+  hasVendors = (await here(loadLists(VENDORS, WSTOCK))).ok
   draw()
 }
 
@@ -37,7 +44,7 @@ const isLow = ({ stock, warn }: LocalMaterial) => stock <= warn
 function draw() {
   const low = MAT_INV.filter(isLow).length
   drawUnlocked(
-    { back: backTo('返回', 'vMes'), title: '📦 物料库存', sub: '原料 · 纸张 · 油墨 · 辅料' },
+    { back: backTo('返回', 'vMes'), title: '📦 物料库存', sub: _indT('原料 · 纸张 · 油墨 · 辅料') },
     entries([
       ['📋', '批次库存', '批次 · 库位 · 效期', 'vInvBatch'],
       ['🧮', '成本核算', 'BOM · 材料 · 人工', 'vCostSheet'],
@@ -60,7 +67,9 @@ function draw() {
 
 function materialCard(material: LocalMaterial) {
   const { name, cat, spec, price, unit, stock, warn, note } = material
-  const suppliers = VENDORS.filter(({ mats }) => mats.includes(name)).map((vendor) => vendor.name)
+  const suppliers = VENDORS.filter(({ mats }) => mats.some((mat) => suppliedName(mat) === name)).map(
+    (vendor) => vendor.name,
+  )
   return row({
     title: name,
     mark: isLow(material) ? tag('⚠ 预警', 'red') : tag('正常', 'green'),
@@ -87,10 +96,7 @@ function movementRow({ type, name, qty, unit, time }: Movement) {
 function vMatInvNew() {
   const entry = form({
     name: field.text('物料名称 *', { hint: _indT('如 铜版纸 157g'), max: 60 }),
-    cat: firstOf(
-      '分类',
-      CATEGORIES.map((name) => [_indT(name), _indT(name)]),
-    ),
+    cat: firstOf('分类', asOptions([...new Set(CATEGORIES.map((name) => _indT(name)))])),
     unit: field.text('单位', { value: '令', hint: '令/kg/张', max: 20 }),
     stock: field.number('期初库存', { hint: '0' }),
     warn: field.number('预警值 ≤', { hint: '0' }),
@@ -120,8 +126,10 @@ function vMatIO(material: LocalMaterial, type: Movement['type']) {
     entry.view(`确认${way}`, (values) => {
       const qty = Math.trunc(values.qty ?? 0)
       if (qty <= 0) return toast('请输入数量', false)
-      if (type === 'out' && qty > material.stock) return toast('出库数量超过库存', false)
-      moveMaterial(material, type, qty, values.note || purpose)
+      const held = MAT_INV.now(material)
+      if (!held) return toast(GONE, false)
+      if (type === 'out' && qty > held.stock) return toast('出库数量超过库存', false)
+      moveMaterial(held, type, qty, values.note || purpose)
       box.close()
       told(matSave(), `${way}成功`)
       return draw()
@@ -134,7 +142,9 @@ async function vMatWarnEdit(material: LocalMaterial) {
   if (!answer?.trim()) return
   const warn = Math.trunc(typedNumber(answer))
   if (!Number.isFinite(warn)) return toast('预警值请填数字', false)
-  material.warn = warn
+  const held = MAT_INV.now(material)
+  if (!held) return toast(GONE, false)
+  held.warn = warn
   matSave()
   return draw()
 }

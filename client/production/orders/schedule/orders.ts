@@ -26,6 +26,8 @@ import type { ProdOrder, ScheduleStatus } from './types'
 
 type Changed = () => void
 
+const GONE = '未找到工单'
+
 const OPERATIONS = ['印刷', '烫金', '模切', '装订', '裁切', '烘干']
 const REASONS = ['原料缺料', '设备故障', '人员不足', '客户改单', '质量返工', '产能冲突', '其他']
 
@@ -48,7 +50,7 @@ export async function vSchedNew(changed: Changed) {
         ? DEVICES.map(({ id, name }) => [id, `${id} ${name}`])
         : asOptions([_indT('EQ-01 印刷机')]),
     ),
-    line: firstOf('工序类型', asOptions(OPERATIONS.map((name) => _indT(name)))),
+    line: firstOf('工序类型', asOptions([...new Set(OPERATIONS.map((name) => _indT(name)))])),
     mat: field.select(
       '关联物料（报工自动扣库存）',
       MAT_INV.map(({ name }) => name),
@@ -79,14 +81,16 @@ export function schedCreate(entered: Omit<ProdOrder, 'no' | 'code' | 'done' | 's
 }
 
 export function schedAdv(order: ProdOrder, changed: Changed) {
-  order.st = NEXT_STATUS[order.st] ?? '生产中'
+  const held = PROD_ORDERS.now(order)
+  if (held) held.st = NEXT_STATUS[held.st] ?? '生产中'
   PROD_ORDERS.save()
   changed()
 }
 
 export async function schedDel(order: ProdOrder, changed: Changed) {
-  if (!(await ask('确认删除该工单？')) || !PROD_ORDERS.includes(order)) return
-  PROD_ORDERS.splice(PROD_ORDERS.indexOf(order), 1)
+  const held = (await ask('确认删除该工单？')) && PROD_ORDERS.now(order)
+  if (!held) return
+  PROD_ORDERS.splice(PROD_ORDERS.indexOf(held), 1)
   PROD_ORDERS.save()
   changed()
 }
@@ -98,8 +102,10 @@ export function vSchedReason(order: ProdOrder, changed: Changed) {
   })
   sheet(`⚠ 延期原因 · ${order.product}`, (box) =>
     entry.view('保存原因', ({ reason, more }) => {
-      order.delayReason = more ? `${reason} · ${more}` : reason
-      finish(box, changed, saveAll(PROD_ORDERS), '延期原因已保存')
+      const held = PROD_ORDERS.now(order)
+      if (!held) return toast(GONE, false)
+      held.delayReason = more ? `${reason} · ${more}` : reason
+      return finish(box, changed, saveAll(PROD_ORDERS), '延期原因已保存')
     }),
   )
 }
@@ -119,9 +125,11 @@ export function schedReport(order: ProdOrder, changed: Changed) {
 
 /** Books an order's new total: what it adds is consumed and posted, whole or not at all. */
 export function schedReportSave(
-  order: ProdOrder,
+  reported: ProdOrder,
   total: number,
 ): { refusal: string } | { isKept: boolean; consumed: boolean } {
+  const order = PROD_ORDERS.now(reported)
+  if (!order) return { refusal: GONE }
   const added = total - order.done
   if (added < 0) return { refusal: '数量不能小于已报工' }
   const material = added && order.mat ? MAT_INV.find(({ name }) => name === order.mat) : undefined

@@ -23,12 +23,14 @@ export function told(isKept: boolean, text: string) {
   if (isKept) toast(text)
 }
 
+export const TOO_MANY = '数量无效或超出库存'
+
 /** Asks how many of `held` to take; nothing when the user cancels or asks for what can't be. */
 export async function askQuantity(question: string, held: { qty: number }, preset = '') {
   const answer = await askText(question, preset)
   if (!answer?.trim()) return undefined
   const qty = Math.trunc(typedNumber(answer))
   if (qty > 0 && qty <= held.qty) return qty
-  toast('数量无效或超出库存', false)
+  toast(TOO_MANY, false)
   return undefined
 }

@@ -3,18 +3,18 @@
  * orders, materials or stock.
  */
 import { ymd } from '../../../kit/dates'
-import { companyKey, device, onUnlock } from '../../../shell/storage/device'
-import { firstRows, keep, type KeptList, onReload } from '../../../shell/storage/lists'
+import { companyKey, device } from '../../../shell/storage/device'
+import { keep, type KeptList } from '../../../shell/storage/lists'
 import { demoMaterials, demoOrders } from './demo'
 import type { Goods, LocalMaterial, Movement, ProdOrder } from './types'
 
 /** Newest first. */
-export const PROD_ORDERS = neverEmpty<ProdOrder>('ly_prod_v1', demoOrders)
-export const MAT_INV = neverEmpty<LocalMaterial>('ly_mat_v1', demoMaterials)
+export const PROD_ORDERS = keep<ProdOrder>('ly_prod_v1', { key: 'no', demo: demoOrders, neverEmpty: true })
+export const MAT_INV = keep<LocalMaterial>('ly_mat_v1', { key: 'no', demo: demoMaterials, neverEmpty: true })
 /** Newest first. */
-export const MAT_LOG = keep<Movement>({ key: 'ly_matLog_v1', cap: 200 })
-export const FIN = keep<Goods>({ key: 'ly_fin_v1' })
-export const SEMI = keep<Goods>({ key: 'ly_semi_v1' })
+export const MAT_LOG = keep<Movement>('ly_matLog_v1', { key: 'no', cap: 200 })
+export const FIN = keep<Goods>('ly_fin_v1', { key: 'no' })
+export const SEMI = keep<Goods>('ly_semi_v1', { key: 'no' })
 
 /** The data vault holds the lists back until it has been opened. */
 export const isLocked = () => device.isLocked(companyKey('ly_prod_v1'))
@@ -54,19 +54,9 @@ function push(store: KeptList<Goods>, name: string, code: string, qty: number) {
   return saveAll(store)
 }
 
-/** A row that is used up goes. */
+/** Takes from a row that holds as many. One that is used up goes. */
 export function takeOut(store: KeptList<Goods>, row: Goods, qty: number) {
   row.qty -= qty
   if (row.qty <= 0) store.splice(store.indexOf(row), 1)
   return saveAll(store)
-}
-
-/** A list that gets its demonstration rows again when it is found empty at a start. */
-function neverEmpty<Row>(key: string, demo: () => Row[]) {
-  const list = keep<Row>({ key, demo })
-  const refill = () => list.length || device.isLocked(companyKey(key)) || list.push(...firstRows({ demo }))
-  refill()
-  onReload(refill)
-  onUnlock(refill)
-  return list
 }

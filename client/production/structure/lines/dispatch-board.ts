@@ -1,6 +1,8 @@
 /** Which line makes what, with whom, and how far it has got. */
 import { html } from 'lit-html'
 import { sum } from '../../../../api/money'
+import type { Worker } from '../../../../api/production/floor/steps'
+import { LINE_DISPATCH_STATES, LINE_STATES } from '../../../../api/production/states'
 import type { Line, LineDispatch } from '../../../../api/production/structure/lines'
 import { dayText } from '../../../../api/times'
 import { button } from '../../../kit/buttons'
@@ -13,18 +15,19 @@ import { ifMay, may } from '../../../shell/may'
 import { ready } from '../../../shell/ready'
 import { backTo, c, show } from '../../../shell/routing'
 import { isDemoCo } from '../../../shell/storage/lists'
+import { loadWorkers, nameNow } from '../../floor/people'
 import { gone, heading, pair, PLANNING, tags, twoLines } from '../pieces'
 import { DISPATCHES, lineOf, LINES } from '../records'
 
 const isToday = ({ date }: LineDispatch) => date === dayText()
 const planned = (dispatches: LineDispatch[]) => fmt(sum(dispatches, ({ qty }) => qty))
 const statusOf = ({ cur, st }: Line) => (cur ? '生产中' : st)
-const statusTag = (st: string) => tag(st, st === '生产中' ? 'green' : 'gray')
+const dispatchTag = ({ st }: LineDispatch) => tag(st, LINE_DISPATCH_STATES[st].tone)
 
 export async function vLineDispatch() {
-  await ready([LINES, DISPATCHES])
+  await ready([LINES, DISPATCHES], loadWorkers())
   const today = DISPATCHES.filter(isToday)
-  const running = LINES.filter(({ st }) => st === '运行')
+  const running = LINES.filter(({ st }) => LINE_STATES[st].runs)
   c(
     page(
       {
@@ -58,7 +61,7 @@ export async function vLineDispatch() {
             ['产品/数量', ({ prod, qty, unit }) => twoLines(prod, `${fmt(qty)} ${unit}`)],
             ['工序', ({ steps }) => steps.map(({ name }) => name).join('→')],
             ['人员', ({ members }) => `${members.length} 人`, 'n'],
-            ['状态', ({ st }) => statusTag(st)],
+            ['状态', dispatchTag],
           ],
           { none: '暂无派工' },
         ),
@@ -71,9 +74,9 @@ function lineRow(line: Line) {
   const { id, name, type, cap, leader, steps, members, cur } = line
   return row({
     title: dotted(name, type),
-    mark: statusTag(statusOf(line)),
+    mark: tag(statusOf(line), cur ? 'green' : 'gray'),
     text: [
-      `${id} ｜ 产能 ${cap} ｜ 负责人 ${leader}`,
+      `${id} ｜ 产能 ${cap} ｜ 负责人 ${nameNow(leader)}`,
       tags(
         steps.map((step) => tag(step.name, 'blue')),
         tag(`${members.length} 人`),
@@ -88,7 +91,7 @@ function lineRow(line: Line) {
 const bar = (done: number, plan: number) => progress(done, plan, done >= plan ? 'green' : 'blue')
 
 export async function vLineDispatchDetail(id: string) {
-  await ready([LINES, DISPATCHES])
+  await ready([LINES, DISPATCHES], loadWorkers())
   const line = lineOf(id)
   if (!line) return gone('产线')
   const { name, type, cap, leader, steps, members } = line
@@ -96,14 +99,15 @@ export async function vLineDispatchDetail(id: string) {
   const stepTags = steps.map((step) =>
     tag(step.speed ? `${step.name} ${fmt(step.speed)} ${step.unit}` : step.name, 'blue'),
   )
+  const isLeader = ({ id, name }: Worker) => id === leader.id && (id || name === leader.name)
   const memberTags = members.map((member) =>
-    member === leader ? tag(`${member} · 负责人`, 'green') : tag(member),
+    isLeader(member) ? tag(`${nameNow(member)} · 负责人`, 'green') : tag(nameNow(member)),
   )
   c(
     page(
       {
         back: backTo('返回生产线', 'vLineDispatch'),
-        title: html`${name}`,
+        title: name,
         sub: html`${dotted(id, type, `产能 ${cap}`)}`,
       },
       kpisInLine(
@@ -124,10 +128,11 @@ export async function vLineDispatchDetail(id: string) {
   )
 }
 
-function dispatchRow({ no, st, prod, qty, unit, date, shift, by, note, steps, members }: LineDispatch) {
+function dispatchRow(dispatch: LineDispatch) {
+  const { no, st, prod, qty, unit, date, shift, by, note, steps, members } = dispatch
   return row({
     title: no,
-    mark: statusTag(st),
+    mark: dispatchTag(dispatch),
     text: [
       `${prod} ｜ ${fmt(qty)} ${unit}`,
       `${date} ${shift} ｜ 派工 ${by} ｜ ${note}`,
@@ -135,9 +140,11 @@ function dispatchRow({ no, st, prod, qty, unit, date, shift, by, note, steps, me
         pair(`${seq}. ${name}`, `${fmt(done)}/${fmt(plan)}`),
         bar(done, plan),
       ]),
-      `人员：${members.join('、')}`,
+      `人员：${members.map(({ name }) => name).join('、')}`,
     ],
     buttons:
-      may(PLANNING) && st !== '已完工' && button('📋 工序报工', () => show('vDpReport', no), 'small main'),
+      may(PLANNING) &&
+      LINE_DISPATCH_STATES[st].open &&
+      button('📋 工序报工', () => show('vDpReport', no), 'small main'),
   })
 }

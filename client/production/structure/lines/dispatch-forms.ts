@@ -1,6 +1,7 @@
 /** Making a dispatch, and reporting its steps. */
 import { html } from 'lit-html'
 import { yuan } from '../../../../api/money'
+import type { Worker } from '../../../../api/production/floor/steps'
 import type { LineDispatch } from '../../../../api/production/structure/lines'
 import type { RoutingStep } from '../../../../api/production/structure/routings'
 import { button } from '../../../kit/buttons'
@@ -15,6 +16,7 @@ import { ready } from '../../../shell/ready'
 import { apiPost } from '../../../shell/rest'
 import { backTo, c, show } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
+import { loadWorkers, nameNow, workerMeant } from '../../floor/people'
 import { gone, sideBySide, stack } from '../pieces'
 import { DISPATCHES, lineOf, LINES, ROUTINGS, rtOf } from '../records'
 
@@ -22,7 +24,7 @@ const quantity = (label: string, missing: string) =>
   field.number(label, { hint: '0', required: missing, check: (qty) => qty <= 0 && missing })
 
 export async function vDispatchNew(preset?: string) {
-  await ready([LINES, ROUTINGS])
+  await ready([LINES, ROUTINGS], loadWorkers())
   const lines = LINES.map(
     ({ id, name, type, members }) => [id, `${name}（${type && `${type} · `}${members.length}人）`] as const,
   )
@@ -51,7 +53,7 @@ export async function vDispatchNew(preset?: string) {
 
   // Everything is ticked at first, also after another line or product is chosen.
   const unticked = new Set<unknown>()
-  const memberKey = (name: string) => `${order.draft.lineId} ${name}`
+  const memberKey = ({ id, name }: Worker) => `${order.draft.lineId} ${id || name}`
   const tick = (key: unknown) => ({
     ticked: !unticked.has(key),
     open() {
@@ -63,8 +65,8 @@ export async function vDispatchNew(preset?: string) {
   const dpSave = () =>
     order.submit(({ lineId = '', rt = '', shift = '白班', ...rest }) => {
       const chosen = {
-        steps: steps().flatMap((step) => (unticked.has(step) ? [] : step.seq)),
-        members: members().filter((name) => !unticked.has(memberKey(name))),
+        steps: steps().flatMap((step) => (unticked.has(step) ? [] : step.id)),
+        members: members().filter((each) => !unticked.has(memberKey(each))),
       }
       return saved(apiPost('/line/dispatch', { lineId, rt, shift, ...rest, ...chosen }), {
         next(dispatch) {
@@ -89,7 +91,11 @@ export async function vDispatchNew(preset?: string) {
           ${card(`本单工序（${steps().length} 道）`, rows(steps(), stepRow, '请先新增工艺路线'))}
           ${card(
             `参与人员（本线 ${members().length} 人）`,
-            rows(members(), (name) => row({ title: name, ...tick(memberKey(name)) }), '请先新增生产线'),
+            rows(
+              members(),
+              (each) => row({ title: nameNow(each), ...tick(memberKey(each)) }),
+              '请先新增生产线',
+            ),
           )}
         </div>`,
         button('确认派工', dpSave, 'main'),
@@ -109,13 +115,13 @@ function dispatched({ no, line, prod, qty, unit, steps, members }: LineDispatch)
     `${line} · ${prod}`,
     `数量 ${fmt(qty)} ${unit}`,
     `工序：${steps.map(({ name }) => name).join(' → ')}`,
-    `人员 ${members.length} 人：${members.join('、')}`,
+    `人员 ${members.length} 人：${members.map(({ name }) => name).join('、')}`,
   ]
   return [html`<b>派工成功</b>`, `\n${lines.join('\n')}`]
 }
 
 export async function vDpReport(no: string) {
-  await ready([DISPATCHES])
+  await ready([DISPATCHES], loadWorkers())
   const dispatch = DISPATCHES.by('no').get(no)
   if (!dispatch) return gone('派工单')
   const { lineId, line, prod, steps, members } = dispatch
@@ -125,12 +131,14 @@ export async function vDpReport(no: string) {
   const report = form({
     seq: field.select('工序', choices, { value: steps[0]!.seq, required: true }),
     qty: quantity('本次完成数量', '请填写完成数量'),
-    by: field.text('报工人', { value: members[0], max: 40 }),
+    by: field.text('报工人', { value: members[0] && nameNow(members[0]), max: 40 }),
   })
   const back = () => show('vLineDispatchDetail', lineId)
-  const dprSave = report.view('提交报工', (values) => {
+  const dprSave = report.view('提交报工', async (values) => {
     const { name } = steps.find(({ seq }) => seq === values.seq)!
-    return saved(apiPost('/line/dispatch/report', { no, ...values }), {
+    const by = await workerMeant(values.by, members)
+    if (!by) return
+    await saved(apiPost('/line/dispatch/report', { no, ...values, by }), {
       done: ({ log }) =>
         log ? `报工 ${name} +${fmt(log.qty)} ｜ 工资 ${yuan(log.wage)}（${log.mode}）` : '报工已记录',
       next: back,

@@ -1,14 +1,14 @@
 /** Adding a line with its machines and capacity, and editing those. */
+import type { Worker } from '../../../../api/production/floor/steps'
 import { field, form } from '../../../kit/form'
 import { card, page } from '../../../kit/page'
-import { loadEmployees } from '../../../org/people/choices'
-import { activeEmps } from '../../../org/people/employees'
 import { _indT } from '../../../shell/industry-words'
 import { ready } from '../../../shell/ready'
 import { apiPost } from '../../../shell/rest'
 import { backTo, c, show } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
 import { state } from '../../../shell/state'
+import { loadWorkers, workerChoices, WORKERS } from '../../floor/people'
 import { gone } from '../pieces'
 import { lineOf, LINES } from '../records'
 
@@ -17,23 +17,23 @@ const TEAMS = ['印刷一班', '印刷二班', '烫金班', '模切班', '装订
 
 export async function vLineNew() {
   state.v = 'line'
-  await ready([], loadEmployees())
+  await ready([], loadWorkers())
   const line = form({
-    name: field.text('产线名称', { hint: '如 五号胶印线', required: '请输入产线名称', max: 40 }),
+    name: field.text('产线名称', { hint: _indT('如 五号胶印线'), required: '请输入产线名称', max: 40 }),
     type: firstOf(
       '产线类型',
       TYPES.map((type) => _indT(type)),
     ),
-    machines: field.text('配置机台（逗号分隔）', { value: '#01 胶印,#02 胶印' }),
-    leader: firstOf('班组长', employeeNames()),
+    machines: field.text(_indT('配置机台（逗号分隔）'), { value: _indT('#01 胶印,#02 胶印') }),
+    leader: leaderField(),
     team: firstOf(
       '班组',
       TEAMS.map((team) => _indT(team)),
     ),
     cap: field.number('日产能', { value: 10, required: '请输入日产能' }),
   })
-  const vLineSave = line.view('保存产线', (values) =>
-    saved(apiPost('/line/new', { ...values, machines: machinesOf(values.machines) }), {
+  const vLineSave = line.view('保存产线', ({ leader, machines, ...values }) =>
+    saved(apiPost('/line/new', { ...values, leader: leaderOf(leader), machines: machinesOf(machines) }), {
       alert: true,
       done: ({ id, name, cap }) => `产线已创建\n${id} · ${name}\n日产能：${cap} 万印`,
       next: () => show('vLines'),
@@ -41,7 +41,7 @@ export async function vLineNew() {
   )
   c(
     page(
-      { back: backTo('返回产线', 'vLines'), title: '新增产线', sub: '配置机台与产能' },
+      { back: backTo('返回产线', 'vLines'), title: '新增产线', sub: _indT('配置机台与产能') },
       card('', vLineSave),
     ),
   )
@@ -49,28 +49,42 @@ export async function vLineNew() {
 
 export async function vLineEdit(id: string) {
   state.v = 'line'
-  await ready([LINES], loadEmployees())
+  await ready([LINES], loadWorkers())
   const before = lineOf(id)
   if (!before) return gone('产线')
   const line = form({
     name: field.text('产线名称', { value: before.name, max: 40 }),
-    machines: field.text('配置机台', { value: before.machines.join(',') }),
-    // The present leader stays on offer, also when they are no employee.
-    leader: firstOf('班组长', [before.leader, ...employeeNames()]),
+    machines: field.text(_indT('配置机台'), { value: before.machines.join(',') }),
+    leader: leaderField(before.leader),
     cap: field.number('日产能', { value: before.cap }),
   })
   const back = () => show('vLineDetail', id)
-  const vLineEditSave = line.view('保存修改', ({ name, machines, leader, cap = 0 }) =>
-    saved(apiPost('/line/edit', { id, name, leader, cap, machines: machinesOf(machines) }), {
+  const vLineEditSave = line.view('保存修改', ({ name }) => {
+    const edit = line.edit(({ machines, leader, cap = 0, ...values }) => {
+      return { ...values, cap, leader: leaderOf(leader, before.leader), machines: machinesOf(machines) }
+    })
+    return saved(apiPost('/line/edit', { id, ...edit }), {
       alert: true,
       done: `已保存\n${name || before.name}`,
       next: back,
-    }),
-  )
+    })
+  })
   c(page({ back: ['返回产线', back], title: '编辑产线', sub: id }, card('', vLineEditSave)))
 }
 
-const employeeNames = () => activeEmps().map(({ name }) => name)
+/** Somebody without an id, who may be the present leader, is chosen by the name. */
+const keyOf = ({ id, name }: Worker) => id || name
+
+function leaderField(now?: Worker) {
+  const choices = workerChoices()
+  // The present leader stays on offer, also when they have left.
+  const own = now && !choices.some(([id]) => id === now.id) ? [[keyOf(now), now.name] as const] : []
+  const all = [...own, ...choices]
+  return field.select('班组长', all, { value: now ? keyOf(now) : all[0]?.[0], required: true })
+}
+
+const leaderOf = (key: string, now?: Worker): Worker =>
+  now && key === keyOf(now) ? now : { id: key, name: WORKERS.find(({ id }) => id === key)?.name ?? '' }
 
 function firstOf(label: string, choices: string[]) {
   return field.select(label, [...new Set(choices)], { value: choices[0], required: true })

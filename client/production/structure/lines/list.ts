@@ -2,15 +2,16 @@
 import { html, nothing } from 'lit-html'
 import { round, sum } from '../../../../api/money'
 import type { Operation } from '../../../../api/production/orders/work-orders'
+import { LINE_STATES, OPERATION_STATES, WORK_ORDER_STATES } from '../../../../api/production/states'
 import type { Line } from '../../../../api/production/structure/lines'
 import { actions, button } from '../../../kit/buttons'
-import type { Colour } from '../../../kit/colours'
 import { askText, say } from '../../../kit/dialogs'
 import { barRow, fmt, kpi, kpis, tag } from '../../../kit/figures'
 import { card, facts, page } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
 import { table } from '../../../kit/table'
 import { dotted, typedNumber } from '../../../kit/texts'
+import { _indT } from '../../../shell/industry-words'
 import { ifMay } from '../../../shell/may'
 import { inIndustryWords } from '../../../shell/mirrors'
 import { ready } from '../../../shell/ready'
@@ -21,30 +22,23 @@ import { simulated } from '../../../shell/simulated'
 import { state } from '../../../shell/state'
 import { isDemoCo } from '../../../shell/storage/lists'
 import { DEVICES } from '../../../equipment/devices/records'
+import { loadWorkers, nameNow } from '../../floor/people'
 import { gone, heading, stack } from '../pieces'
 import { lineOf, LINES } from '../records'
 
-const STATUS_COLOURS: Record<string, Colour> = {
-  运行: 'green',
-  待机: 'gray',
-  停机维护: 'amber',
-  已完成: 'green',
-  进行中: 'blue',
-}
-
 export async function vLines() {
   state.v = 'line'
-  await ready([LINES, DEVICES])
+  await ready([LINES, DEVICES], loadWorkers())
   c(
     page(
       {
         back: backTo('返回生产工单', 'vWorkOrders'),
         title: '🏗 生产流水线',
-        sub: '产线 · 机台 · 产能 · 利用率',
+        sub: _indT('产线 · 机台 · 产能 · 利用率'),
       },
       kpis(
         kpi('产线总数', LINES.length, '条', '含待机与维护'),
-        kpi('运行中', LINES.filter(({ st }) => st === '运行').length, '条', '正在生产'),
+        kpi('运行中', LINES.filter(({ st }) => LINE_STATES[st].runs).length, '条', '正在生产'),
         kpi('日产能', fmt(sum(LINES, ({ cap }) => cap)), '万印', '合计理论产能'),
         outputFigure(
           round(
@@ -85,9 +79,9 @@ function outputFigure(out: string | number, unit: string, note: string) {
 function lineRow({ id, name, type, leader, team, machines, st, util, cap, unit, out, wo }: Line) {
   return row({
     title: name,
-    mark: [tag(dotted(id, type)), tag(st, STATUS_COLOURS[st])],
+    mark: [tag(dotted(id, type)), tag(st, LINE_STATES[st].tone)],
     text: [
-      `👤 ${dotted(leader, team)} ｜ 🖨 ${machines.join(' / ') || '—'}`,
+      `👤 ${dotted(nameNow(leader), team)} ｜ 🖨 ${machines.join(' / ') || '—'}`,
       isDemoCo()
         ? barRow('利用率', util, 100, util >= 80 ? 'green' : util >= 50 ? 'blue' : 'gray', `${util}%`)
         : nothing,
@@ -99,7 +93,8 @@ function lineRow({ id, name, type, leader, team, machines, st, util, cap, unit, 
 
 export async function vLineDetail(id: string) {
   state.v = 'line'
-  const [running] = await ready([LINES], apiGet(`/line/work-order?id=${encodeURIComponent(id)}`))
+  const path = `/line/work-order?id=${encodeURIComponent(id)}` as const
+  const [running] = await ready([LINES], apiGet(path), loadWorkers())
   const line = lineOf(id)
   if (!line) return gone('产线')
   const order = running && inIndustryWords(running)
@@ -108,7 +103,7 @@ export async function vLineDetail(id: string) {
     page(
       {
         back: backTo('返回产线', 'vLines'),
-        title: html`${name}`,
+        title: name,
         sub: html`${dotted(id, type && `${type}线`, team)}`,
       },
       kpis(
@@ -125,8 +120,8 @@ export async function vLineDetail(id: string) {
           ['产线编号', id],
           ['产线名称', name],
           ['产线类型', type && `${type}线`],
-          ['班组长', team ? `${leader}（${team}）` : leader],
-          ['配置机台', machines.join('、')],
+          ['班组长', team ? `${nameNow(leader)}（${team}）` : nameNow(leader)],
+          [_indT('配置机台'), machines.join('、')],
           ['日产能', `${cap} ${unit}`],
           ['当前工单', order ? `${wo} · ${order.prod}` : wo],
         ),
@@ -138,7 +133,7 @@ export async function vLineDetail(id: string) {
           '产线操作',
           stack(
             actions(
-              button(st === '运行' ? '⏸ 停机' : '▶ 启动', () => lineToggleOne(line)),
+              button(LINE_STATES[st].runs ? '⏸ 停机' : '▶ 启动', () => lineToggleOne(line)),
               button('📋 分配工单', () => lineAssign(line), 'main'),
             ),
             button('✏ 编辑产线', () => show('vLineEdit', id)),
@@ -153,15 +148,15 @@ function operations(ops: Operation[]) {
   return table(ops, [
     ['序', ({ seq }) => seq],
     ['工序', ({ name }) => name],
-    ['机台', ({ machine }) => machine],
+    [_indT('机台'), ({ machine }) => machine],
     ['负责人', ({ owner }) => owner],
     ['进度', ({ done, qty }) => `${round((done / Math.max(qty, 1)) * 100, 0)}%`, 'n'],
-    ['状态', ({ st }) => tag(st, STATUS_COLOURS[st])],
+    ['状态', ({ st }) => tag(st, OPERATION_STATES[st].tone)],
   ])
 }
 
 function lineToggleOne({ id, name, st }: Line) {
-  return saved(apiPost('/line/switch', { id, run: st !== '运行' }), {
+  return saved(apiPost('/line/switch', { id, run: !LINE_STATES[st].runs }), {
     alert: true,
     done: (now) => `${name} 状态：${now.st}`,
     next: redraw,
@@ -171,7 +166,7 @@ function lineToggleOne({ id, name, st }: Line) {
 async function lineAssign({ id, name }: Line) {
   const reply = await here(apiGet('/proc/work-orders'))
   if (!reply.ok) return say(reply.msg || '加载失败')
-  const open = reply.data.filter(({ st }) => st !== '已完工').map(inIndustryWords)
+  const open = reply.data.filter(({ st }) => WORK_ORDER_STATES[st].open).map(inIndustryWords)
   if (!open.length) return say('暂无待分配工单\n请先在 ERP 派工生成工单')
   const listed = open.map(({ no, prod }, at) => `${at + 1}. ${no} · ${prod}`)
   const answer = await askText(`选择工单编号（输入序号）\n\n${listed.join('\n')}`)

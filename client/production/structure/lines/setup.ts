@@ -1,5 +1,4 @@
 /** Where an administrator sets up workshops and lines. */
-import { html } from 'lit-html'
 import { sum } from '../../../../api/money'
 import { lineCap } from '../../../../api/production/structure/line-rules'
 import type { Line, Workshop } from '../../../../api/production/structure/lines'
@@ -10,15 +9,17 @@ import { field, form } from '../../../kit/form'
 import { callout, card, page } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
 import { toast } from '../../../kit/toast'
+import { _indT } from '../../../shell/industry-words'
 import { ready } from '../../../shell/ready'
 import { apiPost } from '../../../shell/rest'
 import { backTo, c, redraw, show } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
+import { loadWorkers, nameNow, namesOf, peopleFields } from '../../floor/people'
 import { gone, heading, pair, tags } from '../pieces'
 import { lineOf, LINES, WORKSHOPS, wsOf } from '../records'
 
 export async function vLineSetup() {
-  await ready([WORKSHOPS, LINES])
+  await ready([WORKSHOPS, LINES], loadWorkers())
   c(
     page(
       { back: backTo('返回 MES 生产', 'vMes'), title: '车间产线配置', sub: '车间 · 产线 · 工序 · 生产速度' },
@@ -45,7 +46,7 @@ function workshopRow({ id, name, mgr, area, note }: Workshop) {
   return row({
     title: name,
     text: [
-      [id, `负责人 ${mgr}`, `${area}㎡`, note].filter(Boolean).join(' ｜ '),
+      [id, `负责人 ${nameNow(mgr)}`, `${area}㎡`, note].filter(Boolean).join(' ｜ '),
       tags(
         tag(`产线 ${lines.length} 条`, 'blue'),
         tag(`日产能 ${fmt(sum(lines, (line) => lineCap(line)))}`, 'green'),
@@ -64,7 +65,7 @@ function lineRow(line: Line) {
   return row({
     title: name,
     text: [
-      [id, wsOf(wsId)?.name ?? '—', type, `负责人 ${leader}`].filter(Boolean).join(' ｜ '),
+      [id, wsOf(wsId)?.name ?? '—', type, `负责人 ${nameNow(leader)}`].filter(Boolean).join(' ｜ '),
       ...steps.map((step, at) =>
         pair(`${at + 1}. ${step.name}`, step.speed ? `${fmt(step.speed)} ${step.unit}` : '未设速度'),
       ),
@@ -97,21 +98,23 @@ function lnDel({ id, cur }: Line) {
 const next = () => show('vLineSetup')
 
 export async function vWsEdit(id = '') {
-  await ready([WORKSHOPS])
+  await ready([WORKSHOPS], loadWorkers())
   const before = wsOf(id)
   if (id && !before) return gone('车间')
   const workshop = form({
     name: field.text('车间名称', { value: before?.name, required: true, max: 40 }),
-    mgr: field.text('负责人', { value: before?.mgr, max: 40 }),
+    mgr: field.text('负责人', { value: before && nameNow(before.mgr), max: 40 }),
     area: field.number('面积（㎡）', { value: before?.area, min: 0 }),
-    note: field.text('说明', { value: before?.note, hint: '如 胶印 · 数码印刷', max: 200 }),
+    note: field.text('说明', { value: before?.note, hint: _indT('如 胶印 · 数码印刷'), max: 200 }),
   })
-  const wsSave = workshop.view('保存', ({ area = 0, ...texts }) =>
-    saved(apiPost('/workshop/save', { id, area, ...texts }), {
-      done: id ? '车间已更新' : '车间已新增',
-      next,
-    }),
-  )
+  const named = peopleFields(before?.mgr)
+  const wsSave = workshop.view('保存', async ({ mgr }) => {
+    if (!(await named.learn(mgr))) return
+    const body = workshop.body(before && { id }, ({ area = 0, ...texts }) => {
+      return { ...texts, area, mgr: named.leader(texts.mgr) }
+    })
+    await saved(apiPost('/workshop/save', body), { done: id ? '车间已更新' : '车间已新增', next })
+  })
   c(
     page(
       { back: ['返回配置', next], title: id ? '编辑车间' : '新增车间', sub: '车间基础信息' },
@@ -121,23 +124,28 @@ export async function vWsEdit(id = '') {
 }
 
 export async function vLnEdit(id = '') {
-  await ready([WORKSHOPS, LINES])
+  await ready([WORKSHOPS, LINES], loadWorkers())
   const before = lineOf(id)
   if (id && !before) return gone('产线')
-  const workshops = WORKSHOPS.map((each) => [each.id, html`${each.name}`] as const)
+  const workshops = WORKSHOPS.map((each) => [each.id, each.name] as const)
   const line = form({
     name: field.text('产线名称', { value: before?.name, hint: '如 五号数码线', required: true, max: 40 }),
     wsId: field.select('所属车间', workshops, { value: before?.wsId ?? WORKSHOPS[0]?.id }),
-    type: field.text('产线类型', { value: before?.type, hint: '如 印刷 / 烫金 / 模切', max: 40 }),
-    leader: field.text('负责人', { value: before?.leader, max: 40 }),
-    members: field.text('人员（逗号分隔）', { value: before?.members.join(','), hint: '如 张三,李四' }),
-  })
-  const lnSave = line.view('保存', ({ wsId = '', members, ...texts }) =>
-    saved(apiPost('/line/save', { id, wsId, ...texts, members: members.split(/[,，\s]+/).filter(Boolean) }), {
-      done: id ? '产线已更新' : '产线已新增',
-      next,
+    type: field.text('产线类型', { value: before?.type, hint: _indT('如 印刷 / 烫金 / 模切'), max: 40 }),
+    leader: field.text('负责人', { value: before && nameNow(before.leader), max: 40 }),
+    members: field.text('人员（逗号分隔）', {
+      value: before && namesOf(before.members),
+      hint: '如 张三,李四',
     }),
-  )
+  })
+  const named = peopleFields(before?.leader, before?.members)
+  const lnSave = line.view('保存', async ({ leader, members }) => {
+    if (!(await named.learn(leader, members))) return
+    const body = line.body(before && { id }, ({ wsId = '', ...texts }) => {
+      return { ...texts, wsId, leader: named.leader(texts.leader), members: named.members(texts.members) }
+    })
+    await saved(apiPost('/line/save', body), { done: id ? '产线已更新' : '产线已新增', next })
+  })
   c(
     page(
       { back: ['返回配置', next], title: id ? '编辑生产线' : '新增生产线', sub: '所属车间 · 类型 · 负责人' },

@@ -2,9 +2,10 @@
 import { html } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { bottleneckOf, lineCap } from '../../../../api/production/structure/line-rules'
-import type { LineStep } from '../../../../api/production/structure/lines'
+import type { StepSpeed } from '../../../../api/production/structure/lines'
 import { busy, button } from '../../../kit/buttons'
 import { fmt } from '../../../kit/figures'
+import { Editor } from '../../../kit/edits'
 import { field, form } from '../../../kit/form'
 import { callout, card, notes, page } from '../../../kit/page'
 import { toast } from '../../../kit/toast'
@@ -19,15 +20,20 @@ export async function vStepCfg(id: string) {
   await ready([WORKSHOPS, LINES])
   const line = lineOf(id)
   if (!line) return gone('产线')
-  const rows = line.steps.map(stepRow)
+  /** What stands on the back end. Adding and removing a step change it at once. */
+  let stored = line.steps.map(({ id, name, speed, unit }) => ({ id, name, speed, unit }))
+  const editor = new Editor()
+  const rows = stored.map(stepRow)
   const fresh = form({
     name: field.text('新增工序', { hint: '新增工序名，如 压纹', max: 40, required: '请填写工序名' }),
   })
 
   const stepAdd = ({ name }: { name: string }) =>
     saved(apiPost('/line/step/add', { id, name }), {
-      next() {
-        rows.push(stepRow({ name, speed: 0, unit: '件/小时' }))
+      next(made) {
+        const step = { id: made.id, name, speed: 0, unit: '件/小时' }
+        stored = [...stored, step]
+        rows.push(stepRow(step))
         fresh.reset()
         draw()
       },
@@ -35,30 +41,37 @@ export async function vStepCfg(id: string) {
 
   function stepDel(removed: StepRow) {
     if (rows.length <= 1) return toast('至少保留一道工序', false)
-    return saved(apiPost('/line/step/del', { id, at: rows.indexOf(removed), of: rows.length }), {
-      next: () => (rows.splice(rows.indexOf(removed), 1), draw()),
+    return saved(apiPost('/line/step/del', { id, step: removed.id }), {
+      next() {
+        stored = stored.filter((step) => step.id !== removed.id)
+        rows.splice(rows.indexOf(removed), 1)
+        draw()
+      },
     })
   }
 
   async function stepSave() {
-    const checked: LineStep[] = []
+    const steps: StepSpeed[] = []
     for (const [at, row] of rows.entries()) {
-      await row.submit(({ speed = 0, ...texts }) => checked.push({ speed, ...texts }))
-      if (!checked[at]) return
+      await row.submit(({ speed = 0, ...texts }) => steps.push({ id: row.id, speed, ...texts }))
+      if (!steps[at]) return
     }
-    await saved(apiPost('/line/steps', { id, rows: checked }), {
+    await saved(apiPost('/line/steps', { id, ...editor.edit({ steps: stored }, { steps }) }), {
       done: ({ steps, capacity }) => `已保存：${steps} 道工序，8 小时产能 ${fmt(capacity)}`,
       next: () => show('vLineSetup'),
     })
   }
 
-  function stepRow({ name, speed, unit }: LineStep) {
+  function stepRow({ id, name, speed, unit }: StepSpeed) {
     const fields = {
       name: field.text('工序名', { value: name, max: 40 }),
       speed: field.number('速度', { value: speed || undefined, min: 0 }),
       unit: field.text('单位', { value: unit, max: 20 }),
     }
-    return form(fields, (): void => draw())
+    return Object.assign(
+      form(fields, (): void => draw()),
+      { id },
+    )
   }
   type StepRow = ReturnType<typeof stepRow>
 

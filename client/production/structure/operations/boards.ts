@@ -2,6 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { round } from '../../../../api/money'
 import type { Report } from '../../../../api/production/floor/reports'
+import { REPORT_STATES } from '../../../../api/production/states'
 import type { OperationBoard, WaitingOrder } from '../../../../api/production/structure/operation-boards'
 import { button } from '../../../kit/buttons'
 import { sheet } from '../../../kit/dialogs'
@@ -11,6 +12,7 @@ import { page, type View } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
 import { dotted } from '../../../kit/texts'
 import { toast } from '../../../kit/toast'
+import { _indT } from '../../../shell/industry-words'
 import { ifMay } from '../../../shell/may'
 import { inIndustryWords } from '../../../shell/mirrors'
 import { apiGet, apiPost } from '../../../shell/rest'
@@ -21,7 +23,8 @@ import { state } from '../../../shell/state'
 import { heading, note, sideBySide, subheading, twoLines } from '../pieces'
 
 interface Kind {
-  word: string
+  /** The operation's name in routings and reports. */
+  op: string
   title: string
   sub: string
   sheetTitle: string
@@ -30,10 +33,10 @@ interface Kind {
 }
 
 const FOIL: Kind = {
-  word: '烫金',
-  title: '🔥 烫金报工',
+  op: '烫金',
+  title: _indT('🔥 烫金报工'),
   sub: '温度 · 压力 · 车速 · 金箔消耗',
-  sheetTitle: '🔥 烫金报工',
+  sheetTitle: _indT('🔥 烫金报工'),
   settings() {
     const typed = form({
       heat: field.number('温度 ℃', { value: 180 }),
@@ -52,19 +55,21 @@ const FOIL: Kind = {
 }
 
 const DIE: Kind = {
-  word: '模切',
-  title: '📦 模切追踪',
+  op: '模切',
+  title: _indT('📦 模切追踪'),
   sub: '批次进度 · 刀模寿命 · 废品率',
-  sheetTitle: '📦 模切报工',
+  sheetTitle: _indT('📦 模切报工'),
   settings() {
     const typed = form({
       die: field.text('刀模编号', { value: 'DM-01' }),
-      strokes: field.number('模切次数', { value: 0, min: 0 }),
+      strokes: field.number(_indT('模切次数'), { value: 0, min: 0 }),
     })
     return {
-      view: [subheading('模切参数（可选）'), sideBySide(typed.fields())],
+      view: [subheading(_indT('模切参数（可选）')), sideBySide(typed.fields())],
       submit: (act) =>
-        typed.submit(({ die, strokes = 0 }) => act([die && `刀模${die}`, strokes && `模切${strokes}次`])),
+        typed.submit(({ die, strokes = 0 }) =>
+          act([die && `刀模${die}`, strokes && `${_indT('模切')}${strokes}次`]),
+        ),
     }
   },
 }
@@ -74,10 +79,11 @@ export const vDieCutTrack = () => opBoardOpen('diecut', DIE)
 
 function opBoardOpen(key: string, kind: Kind) {
   state.v = key
-  const { word, title, sub } = kind
+  const { op, title, sub } = kind
+  const word = _indT(op)
   return service({
     frame: (content) => page({ back: ['返回工作台', () => doNav('wk')], title, sub }, content),
-    load: () => apiGet(`/prod/op/board?op=${encodeURIComponent(word)}`),
+    load: () => apiGet(`/prod/op/board?op=${encodeURIComponent(op)}`),
     content: ({ today, orders, recent }, { reload }) => [
       figures(today),
       heading(`待${word}工单（${orders.length}）`),
@@ -116,7 +122,7 @@ function orderRow(order: WaitingOrder, report: () => unknown) {
 }
 
 function reportRow({ wo_no, op_name, user_name, wd, hm, remark, good_qty, bad_qty, status }: Report) {
-  const colour = status === '已确认' ? 'green' : status === '已驳回' ? 'red' : 'amber'
+  const colour = REPORT_STATES[status].tone
   return row({
     title: `${wo_no} · ${op_name}`,
     text: dotted(user_name, `${wd} ${hm}`, remark.slice(0, 24)),
@@ -140,9 +146,9 @@ function opBoardReport(kind: Kind, { wo_no, qty, op_seq }: WaitingOrder, reload:
         if (good + bad <= 0) return toast('请填写完成数量', false)
         return settings.submit((told) => {
           const remark = dotted(...told, typed).slice(0, 200)
-          const body = { wo_no, op_seq, op_name: kind.word, good_qty: good, bad_qty: bad, remark }
+          const body = { wo_no, op_seq, op_name: kind.op, good_qty: good, bad_qty: bad, remark }
           return saved(apiPost('/prodreport/save', body), {
-            done: `${kind.word}报工已提交，待确认`,
+            done: `${_indT(kind.op)}报工已提交，待确认`,
             failed: '提交失败',
             next: () => (box.close(), reload()),
           })

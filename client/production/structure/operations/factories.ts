@@ -57,7 +57,7 @@ function factoryCard(factory: Factory, price: number) {
     ({ ops }) => ops.length,
   )
   return card(
-    html`${name}`,
+    name,
     stack(
       note(html`${workshops.length} 车间 · ${operations} 工序${addr && ` · ${addr}`}`),
       workshops.map((workshop) => workshopBranch(workshop, price)),

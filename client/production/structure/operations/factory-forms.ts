@@ -1,9 +1,11 @@
 /** The dialogs in which the nodes of the factory tree are added and edited. */
-import type { FactoryOperation, NodeForm } from '../../../../api/production/structure/factories'
+import type { FactoryOperation, NewNode, NodeFields } from '../../../../api/production/structure/factories'
+import type { ById } from '../../../../api/schemas'
 import { actions, button } from '../../../kit/buttons'
 import { sheet } from '../../../kit/dialogs'
 import type { Fields } from '../../../kit/fieldset'
 import { field, form } from '../../../kit/form'
+import { _indT } from '../../../shell/industry-words'
 import { apiPost } from '../../../shell/rest'
 import { redraw, show } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
@@ -12,12 +14,12 @@ import { sideBySide } from '../pieces'
 import { industryLabels } from './industries'
 
 /** Which node is edited, or under which one it is added. */
-type Place = Pick<NodeForm, 'level' | 'id' | 'factory_id' | 'workshop_id' | 'line_id'>
+type Place = Pick<NewNode, 'level' | 'factory_id' | 'workshop_id' | 'line_id'> & Partial<ById>
 
 const PLACES = {
   factory: ['工厂', '如：一号厂区'],
-  workshop: ['车间', '如：印刷车间'],
-  line: ['产线', '如：1号印刷线'],
+  workshop: ['车间', _indT('如：印刷车间')],
+  line: ['产线', _indT('如：1号印刷线')],
 } as const
 
 export const toTree = () => (state.v === 'factories' ? redraw() : show('vFactories'))
@@ -85,13 +87,19 @@ function nodeDialog(title: string, place: Place, fields: Fields, next: () => unk
   sheet(
     title,
     (box) => {
-      const facSave = (values: Record<string, unknown>) => {
-        const texts = Object.entries(values).map(([name, value]) => [name, String(value ?? '')])
-        return saved(apiPost('/fac/save', { ...place, ...Object.fromEntries(texts) }), {
-          done: '已保存',
-          failed: '保存失败',
-          next: () => (box.close(), next()),
-        })
+      const facSave = () => {
+        const { id, ...under } = place
+        return saved(
+          apiPost(
+            '/fac/save',
+            node.body(id ? { id } : undefined, (values) => ({ ...under, ...textsOf(values) })),
+          ),
+          {
+            done: '已保存',
+            failed: '保存失败',
+            next: () => (box.close(), next()),
+          },
+        )
       }
       const cancel = button('取消', box.close)
       if (place.level !== 'op') return node.view('保存', facSave, { beside: cancel })
@@ -105,4 +113,9 @@ function nodeDialog(title: string, place: Place, fields: Fields, next: () => unk
     },
     { as: 'box' },
   )
+}
+
+function textsOf(values: Record<string, unknown>) {
+  const texts = Object.entries(values).map(([name, value]) => [name, String(value ?? '')])
+  return Object.fromEntries(texts) as NodeFields
 }

@@ -1,5 +1,6 @@
 /** The company's standard operations and their wages. */
 import { html } from 'lit-html'
+import { editOf } from '../../../../api/edits'
 import type { StandardOperation, WageType } from '../../../../api/production/structure/operation-library'
 import { actions, button } from '../../../kit/buttons'
 import { sheet } from '../../../kit/dialogs'
@@ -82,13 +83,15 @@ async function operationDialog(before?: StandardOperation) {
     unit: field.text('单位', { value: before?.unit ?? '件', max: 20 }),
     wage: field.number('工价（元/单位，可后填）', { value: before?.wage ?? 0, min: 0 }),
   })
+  const body = () =>
+    operation.body(before && { id: before.id }, ({ wage = 0, ...rest }) => ({ ...rest, wage }))
   sheet(
     '添加工序',
     (box) =>
       operation.view(
         '保存',
-        ({ wage = 0, ...rest }) =>
-          saved(apiPost('/routing/save', { id: before?.id, wage, ...rest }), {
+        () =>
+          saved(apiPost('/routing/save', body()), {
             done: '已保存',
             failed: '保存失败',
             next: () => (box.close(), redraw()),
@@ -110,24 +113,29 @@ function rtApplyInd() {
 }
 
 async function rtWageBatch() {
-  const list = await currentLibrary()
+  let list = await currentLibrary()
   if (!list) return
   if (!list.length) return toast('还没有工序', false)
   const wageField = ({ name, unit, wage }: StandardOperation) =>
     field.number(`${name}/${unit}`, { value: wage || undefined, hint: '0.00', min: 0 })
   const wages = form(Object.fromEntries(list.map((each) => [`wage${each.id}`, wageField(each)])))
   sheet('批量设置工价', (box) => {
-    const rtWageSave = (typed: Record<string, number | undefined>) => {
-      const items = list.flatMap(({ id, wage_type }) => {
+    async function rtWageSave(typed: Record<string, number | undefined>) {
+      if (Object.values(typed).every((wage) => wage === undefined)) return toast('没填工价', false)
+      const items = list!.flatMap(({ id, wage: before }) => {
         const wage = typed[`wage${id}`]
-        return wage === undefined ? [] : { id, wage, wage_type }
+        return wage === undefined || wage === before ? [] : { id, ...editOf({ wage: before }, { wage }) }
       })
-      if (!items.length) return toast('没填工价', false)
-      return saved(apiPost('/routing/wage/batch', { items }), {
-        done: `已保存 ${items.length} 道`,
-        failed: '保存失败',
-        next: () => (box.close(), redraw()),
-      })
+      const isSaved =
+        !items.length ||
+        (await saved(apiPost('/routing/wage/batch', { items }), {
+          done: `已保存 ${items.length} 道`,
+          failed: '保存失败',
+        }))
+      // After a refusal the user knows what a colleague has set meanwhile, and may save once more.
+      if (!isSaved) return void (list = (await currentLibrary()) ?? list)
+      box.close()
+      return redraw()
     }
     return [
       note('填好点底部保存，一次改完'),

@@ -17,13 +17,14 @@ export async function vIndProps(industry: string) {
     const fields = names.map(
       (name) => [name, field.text(name, { value: material.ext?.[name], hint: name, max: 100 })] as const,
     )
-    return { material, typed: form(Object.fromEntries(fields)) }
+    return { material, before: material.ext, typed: form(Object.fromEntries(fields)) }
   })
   sheet(`${reply.data.name ?? '行业'} · 物料属性`, (box) => {
     function vIndPropsSave() {
-      for (const { material, typed } of entries) {
-        const filled = Object.entries(typed.draft).filter(([, text]) => text)
-        material.ext = { ...material.ext, ...Object.fromEntries(filled) }
+      for (const { material, before, typed } of entries) {
+        const held = MAT_INV.now(material)
+        const entered = Object.entries(typed.draft).filter(([name, text]) => text && text !== before?.[name])
+        if (held) held.ext = { ...held.ext, ...Object.fromEntries(entered) }
       }
       if (!matSave()) return
       box.close()

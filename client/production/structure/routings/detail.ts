@@ -14,18 +14,20 @@ import { ifMay } from '../../../shell/may'
 import { ready } from '../../../shell/ready'
 import { backTo, c, show } from '../../../shell/routing'
 import { kindTag } from '../../../warehouse/materials/records'
+import { WSTOCK } from '../../../warehouse/stock/records'
+import { withNames } from '../../goods'
 import { cells, gone, note, PLANNING, stack, subheading, tags } from '../pieces'
 import { ROUTINGS, rtOf } from '../records'
 import { routingFacts } from './pieces'
 
 export async function vRoutingDetail(code: string) {
-  await ready([ROUTINGS])
+  await ready([ROUTINGS, WSTOCK])
   const routing = rtOf(code)
   if (!routing) return gone('工艺')
   c(
     page(
-      { back: backTo('返回工艺路线', 'vRouting'), title: html`${routing.prod}`, sub: routingFacts(routing) },
-      routing.steps.map((step, at) => {
+      { back: backTo('返回工艺路线', 'vRouting'), title: routing.prod, sub: routingFacts(routing) },
+      routing.steps.map(withNames).map((step, at) => {
         const next = routing.steps[at + 1]
         return [
           stepPanel(routing, step),
@@ -70,10 +72,10 @@ function stepPanel(routing: Routing, step: RoutingStep) {
         subheading('产出'),
         output(step),
         actions(
-          button('🔳 工序二维码', () => show('vStepQR', routing.code, seq - 1), 'small'),
+          button('🔳 工序二维码', () => show('vStepQR', routing.code, step.id), 'small'),
           ifMay(
             'mes.edit',
-            button('🔍 扫码报工', () => show('vStepScan', stepCode(routing.code, seq)), 'small'),
+            button('🔍 扫码报工', () => show('vStepScan', stepCode(routing.code, step)), 'small'),
           ),
         ),
       )}

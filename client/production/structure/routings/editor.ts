@@ -4,15 +4,18 @@ import { repeat } from 'lit-html/directives/repeat.js'
 import { routingFault, stepOfDraft } from '../../../../api/production/structure/routing-drafts'
 import type { RoutingForm } from '../../../../api/production/structure/routings'
 import { button } from '../../../kit/buttons'
-import { ask } from '../../../kit/dialogs'
+import { Editor } from '../../../kit/edits'
 import { field, form } from '../../../kit/form'
 import { card, locked, page } from '../../../kit/page'
 import { toast } from '../../../kit/toast'
+import { _indT } from '../../../shell/industry-words'
 import { may } from '../../../shell/may'
 import { ready } from '../../../shell/ready'
 import { apiPost } from '../../../shell/rest'
 import { backTo, c, show } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
+import { WSTOCK } from '../../../warehouse/stock/records'
+import { withNames } from '../../goods'
 import { gone, heading, PLANNING, sideBySide, stack } from '../pieces'
 import { ROUTINGS, rtOf } from '../records'
 import { rtStepCard, type StepCard } from './step-card'
@@ -20,7 +23,7 @@ import { rtStepCard, type StepCard } from './step-card'
 export const vRoutingNew = () => vRtEdit()
 
 export async function vRtEdit(code = '') {
-  await ready([ROUTINGS])
+  await ready([ROUTINGS, WSTOCK])
   const before = rtOf(code)
   if (code && !before) return gone('工艺')
   const head = {
@@ -31,11 +34,20 @@ export async function vRtEdit(code = '') {
   if (!may(PLANNING)) return c(page(head, locked('工艺路线与工价由主管配置')))
 
   const product = form({
-    prod: field.text('产品名称', { value: before?.prod, hint: '如 烫金窗花 20cm', required: true, max: 100 }),
+    prod: field.text('产品名称', {
+      value: before?.prod,
+      hint: _indT('如 烫金窗花 20cm'),
+      required: true,
+      max: 100,
+    }),
     base: field.number('基准数量', { value: before?.base ?? 10_000, above: 0 }),
     unit: field.text('单位', { value: before?.unit ?? '副', max: 20 }),
   })
-  let cards = (before?.steps ?? []).map((step, at) => rtStepCard(at + 1, step))
+  const shown = (before?.steps ?? []).map(withNames)
+  let cards = shown.map((step, at) => rtStepCard(at + 1, step))
+  const editor = new Editor()
+  const isArranged = () =>
+    cards.length === shown.length && cards.every(({ before }, at) => before === shown[at])
 
   function rtAddStep() {
     cards.push(rtStepCard((cards.at(-1)?.number ?? 0) + 1))
@@ -50,19 +62,19 @@ export async function vRtEdit(code = '') {
   const rtSaveRoute = () =>
     product.submit(async ({ prod, base = 10_000, unit: typedUnit }) => {
       const unit = typedUnit || '副'
-      const steps: RoutingForm['steps'] = []
+      const entered: RoutingForm['steps'] = []
       for (const each of cards) {
         const draft = await each.checked()
         if (!draft) return
-        steps.push(stepOfDraft(draft, unit, each.before))
+        entered.push(stepOfDraft(draft, unit, each.before))
       }
+      // Steps that nobody has touched are sent as they stand, which leaves them out of the edit.
+      const steps = before && isArranged() && !cards.some((each) => each.isTouched()) ? before.steps : entered
       const fault = routingFault({ prod, steps })
       if (fault) return toast(fault, false)
-      const moved = (before?.steps ?? []).flatMap((old, at) =>
-        cards[at] && cards[at].before !== old ? `工序 ${old.seq}：${old.name} → ${steps[at]!.name}` : [],
-      )
-      if (moved.length && !(await ask(renumbered(moved), '仍要保存'))) return
-      await saved(apiPost('/route/save', { code, rev: before?.rev, prod, base, unit, steps }), {
+      const routing = { prod, base, unit, steps }
+      const body = before ? { code, ...editor.edit<RoutingForm>(formOf(before), routing) } : routing
+      await saved(apiPost('/route/save', body), {
         done: (made) => (before ? '工艺路线已更新' : `工艺路线已新增：${made.code}`),
         next: () => show('vRouting'),
       })
@@ -86,6 +98,4 @@ export async function vRtEdit(code = '') {
   draw()
 }
 
-function renumbered(moved: string[]) {
-  return `工序序号有变化，已打印的工序二维码将指向别的工序：\n${moved.join('\n')}\n\n保存后请重新打印并更换二维码。`
-}
+const formOf = ({ prod, base, unit, steps }: RoutingForm): RoutingForm => ({ prod, base, unit, steps })

@@ -23,8 +23,8 @@ export function logColumns(
   ]
 }
 
-function pricing({ rt, seq, mode, rate }: ProcessLog) {
-  const makesNothing = rtOf(rt)?.steps[seq - 1]?.outKind === 'none'
+function pricing({ rt, stepId, mode, rate }: ProcessLog) {
+  const makesNothing = rtOf(rt)?.steps.find(({ id }) => id === stepId)?.outKind === 'none'
   return html`${mode}
   ¥${rate}${mode === '计件' ? '' : '/时'}${makesNothing ? html`<small class="plant-under amber">仅加工</small>` : nothing}`
 }

@@ -21,18 +21,23 @@ import { ready } from '../../../shell/ready'
 import { apiGet, apiPost } from '../../../shell/rest'
 import { backTo, c, show } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
+import { WSTOCK } from '../../../warehouse/stock/records'
+import { withNames } from '../../goods'
+import { loadWorkers, workerMeant, WORKERS } from '../../floor/people'
 import { gone } from '../pieces'
 import { ROUTINGS, rtOf } from '../records'
 import { logColumns } from './pieces'
 
 export async function vProcReport(code: string) {
-  const [orders] = await ready([ROUTINGS], apiGet('/proc/work-orders'))
+  const [orders] = await ready([ROUTINGS, WSTOCK], apiGet('/proc/work-orders'), loadWorkers())
   const routing = rtOf(code)
   if (!routing) return gone('工艺')
-  const steps = routing.steps.map(({ seq, name, mode }) => [seq, html`${seq}. ${name}（${mode}）`] as const)
+  const steps = routing.steps.map(
+    ({ id, seq, name, mode }) => [id, html`${seq}. ${name}（${mode}）`] as const,
+  )
   const choices = orders.map(inIndustryWords).map(({ no, prod }) => [no, `${no} · ${prod}`] as const)
   const report = form({
-    seq: field.select('工序', steps, { value: 1, required: true }),
+    step: field.select('工序', steps, { value: routing.steps[0]!.id, required: true }),
     qty: field.number('完成数量', {
       hint: '0',
       required: true,
@@ -41,14 +46,25 @@ export async function vProcReport(code: string) {
     wo: field.select('关联工单', choices, { value: orders[0]?.no, none: '—' }),
     by: field.text('报工人', { value: meName(), max: 40 }),
   })
-  const prSave = ({ seq, qty, wo = '', by }: { seq: number; qty: number; wo?: string; by: string }) =>
-    saved(apiPost('/proc/report', { rt: code, seq, qty, wo, by }), {
+  const { demo } = routing
+  const known = routing.steps.map(withNames)
+  const stepOf = (id: number) => known.find((step) => step.id === id)!
+  async function prSave({
+    step,
+    qty,
+    wo = '',
+    ...typed
+  }: typeof report.draft & { step: number; qty: number }) {
+    const by = await workerMeant(typed.by, WORKERS.slice(0, 1))
+    if (!by) return
+    await saved(apiPost('/proc/report', { rt: code, step, qty, wo, by }), {
       next({ log, consumed }) {
-        const used = routing.demo ? consumed.map((each) => ({ ...each, name: _indT(each.name) })) : consumed
-        void say(receipt(routing.steps[seq - 1]!, log, used))
+        const used = demo ? consumed.map((each) => ({ ...each, name: _indT(each.name) })) : consumed
+        void say(receipt(stepOf(step), log, used))
         return show('vRouting')
       },
     })
+  }
   c(
     page(
       {
@@ -59,7 +75,7 @@ export async function vProcReport(code: string) {
       card(
         '',
         report.view('提交报工', prSave, {
-          live: ({ seq = 1, qty }) => prHint(routing, routing.steps[seq - 1]!, qty),
+          live: ({ step = 0, qty }) => prHint(routing, stepOf(step), qty),
         }),
       ),
     ),

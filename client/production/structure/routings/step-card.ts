@@ -10,7 +10,8 @@ import { part, type Parts } from '../../../kit/drawing'
 import { field, form } from '../../../kit/form'
 import { callout, card, type View } from '../../../kit/page'
 import { toast } from '../../../kit/toast'
-import { note, sideBySide, stack, subheading } from '../pieces'
+import { isTouched, note, sideBySide, stack, subheading } from '../pieces'
+import { _indT } from '../../../shell/industry-words'
 
 export interface StepCard {
   /** The number in its title, which stays when another card is removed. */
@@ -18,6 +19,8 @@ export interface StepCard {
   /** The step that it was opened with. */
   before?: RoutingStep
   view(remove: () => unknown): View
+  /** Whether anything in it has been changed. */
+  isTouched(): boolean
   /** What was entered; nothing when a field is wrong, which the user is then told. */
   checked(): Promise<StepDraft | undefined>
 }
@@ -39,8 +42,9 @@ const ENERGY_TYPES = [
   ['压缩空气', '耗压缩空气'],
 ] as const
 const SPEED_UNITS = ['张/小时', '副/小时', '件/小时', '个/小时', '本/小时', '米/小时']
-const INPUT_SAMPLE =
-  '原料,大红联纸 128g,12,卷,每批\n辅料,胶带,1.2,卷,每小时\n半成品,半成品·春联坯,9800,副,每批'
+const INPUT_SAMPLE = _indT(
+  '原料,大红联纸 128g,12,卷,每批\n辅料,胶带,1.2,卷,每小时\n半成品,半成品·春联坯,9800,副,每批',
+)
 
 export function rtStepCard(number: number, before?: RoutingStep): StepCard {
   const parts: Parts = new Set()
@@ -63,7 +67,10 @@ export function rtStepCard(number: number, before?: RoutingStep): StepCard {
       following(() =>
         hasOutput()
           ? subheading('产出物料（必填）')
-          : callout('纯消耗工序：只填下面②耗材，不产生半成品、不进库存（如多色印刷逐色上色）', 'amber'),
+          : callout(
+              _indT('纯消耗工序：只填下面②耗材，不产生半成品、不进库存（如多色印刷逐色上色）'),
+              'amber',
+            ),
       ),
       step.fields('outName'),
       sideBySide(step.fields('outQty', 'outUnit')),
@@ -105,6 +112,7 @@ export function rtStepCard(number: number, before?: RoutingStep): StepCard {
         html`<div class="two">${materials()}${work()}</div>`,
         button('删除', remove, 'small danger'),
       ),
+    isTouched: () => isTouched(step),
     async checked() {
       let draft: StepDraft | undefined
       await step.submit((values) => {
@@ -120,7 +128,7 @@ function fieldsOf(step: Partial<RoutingStep> = {}, when: () => boolean) {
   const figure = (label: string, value?: number, hint?: string) =>
     field.number(label, { value: value || undefined, hint, min: 0 })
   return {
-    name: field.text('工序名', { value: step.name, hint: '工序名 如 印刷', max: 40 }),
+    name: field.text('工序名', { value: step.name, hint: _indT('工序名 如 印刷'), max: 40 }),
     yield: figure('良率%', step.yield || 100),
     outKind: field.select('① 工序类型（是否产生半成品）', OUT_KINDS, {
       value: step.outKind ?? 'none',

@@ -15,25 +15,37 @@ export async function entityEdit(kind: PartyKind, id: string, from: From = 'appr
   enterArchive(from)
   const party = (await openFile(id, from))?.party
   if (!party) return
-  const customer = isCustomer(party) ? party : undefined
-  const ofCustomer = () => Boolean(customer)
   const assigns = () => may({ role: 'manager' })
-  const edit = form({
-    name: field.text('名称', { value: entName(party), required: '名称不能为空', max: 100 }),
+  const name = field.text('名称', { value: entName(party), required: '名称不能为空', max: 100 })
+  const tel = field.text('联系电话', { value: entTel(party), as: 'tel', max: 40 })
+  const common = {
     contact: field.text('联系人', { value: party.contact, max: 50 }),
-    tel: field.text('联系电话', { value: entTel(party), as: 'tel', max: 40 }),
     addr: field.text('地址', { value: party.addr, max: 200 }),
-    tag: isCustomer(party)
-      ? field.text('客户类型（批发商/商超/经销商/零售商）', { value: party.type, max: 40 })
-      : field.text('供应类别', { value: party.cat, max: 40 }),
-    lv: field.text('等级（A/B/C）', { value: customer?.lv, max: 20, when: ofCustomer }),
-    tax: field.text('税号', { value: party.tax, max: 40, when: () => !customer }),
-    term: field.text('账期', { value: customer?.term, max: 40, when: ofCustomer }),
-    st: field.text('状态（合作中/暂停）', { value: customer?.st, max: 20, when: ofCustomer }),
+  }
+  const team = {
     owner: field.text('负责人', { value: party.owner, max: 50, when: assigns }),
     collabs: field.text('协同人（多个用逗号分隔）', { value: party.collabs.join(), when: assigns }),
-    credit: field.number('信用额度（元）', { value: customer?.credit, min: 0, when: ofCustomer }),
-  })
+  }
+  const edit = isCustomer(party)
+    ? form({
+        n: name,
+        ph: tel,
+        ...common,
+        type: field.text('客户类型（批发商/商超/经销商/零售商）', { value: party.type, max: 40 }),
+        lv: field.text('等级（A/B/C）', { value: party.lv, max: 20 }),
+        term: field.text('账期', { value: party.term, max: 40 }),
+        st: field.text('状态（合作中/暂停）', { value: party.st, max: 20 }),
+        ...team,
+        credit: field.number('信用额度（元）', { value: party.credit, min: 0 }),
+      })
+    : form({
+        name,
+        tel,
+        ...common,
+        cat: field.text('供应类别', { value: party.cat, max: 40 }),
+        tax: field.text('税号', { value: party.tax, max: 40 }),
+        ...team,
+      })
   const showDetail = () => show('vEntityDetail', kind, id, from)
   c(
     page(
@@ -42,8 +54,8 @@ export async function entityEdit(kind: PartyKind, id: string, from: From = 'appr
         '',
         edit.view(
           '保存修改',
-          ({ credit = 0, ...values }) =>
-            saved(apiPost('/archive/save', { id, rev: party.rev, credit, ...values }), {
+          () =>
+            saved(apiPost('/archive/save', { id, ...edit.edit() }), {
               done: '已保存',
               alert: true,
               next: showDetail,

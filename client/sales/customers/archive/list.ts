@@ -20,13 +20,14 @@ import { callout, page, spread } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
 import { loadBehind, restComing } from '../../../shell/behind'
 import { myUser } from '../../../shell/company'
-import { _indWalk } from '../../../shell/industry-words'
+import { _indT, _indWalk } from '../../../shell/industry-words'
 import { may } from '../../../shell/may'
 import { ready } from '../../../shell/ready'
 import { apiGet, apiPost } from '../../../shell/rest'
 import { backTo, c, redraw, show } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
 import { state } from '../../../shell/state'
+import { isDemoCo } from '../../../shell/storage/lists'
 import { KIND_WORD } from '../pieces'
 import { entList, topOf } from '../records'
 import { enterArchive, foot, type From } from './context'
@@ -56,7 +57,8 @@ export async function vEntityAdmin(kind: PartyKind = 'customer', from: From = 'a
 
   /** `seen` counts the records that the user may open; `held` are those of them that have arrived. */
   function draw(totals: ArchiveTotals, held: readonly Party[], seen: number) {
-    const cats = 'seen' in totals ? _indWalk([...totals.cats]) : totals.cats
+    // The back end counts demonstration rows in their printing words.
+    const cats = isDemoCo() ? _indWalk([...totals.cats]) : totals.cats
     const filters = ['全部', '我负责的', ...(ofCustomers ? ['合作中', '暂停', 'A 级', 'B 级', 'C 级'] : cats)]
     if (!filters.includes(filter)) filter = '全部'
     const again = () => draw(totals, held, seen)
@@ -141,7 +143,7 @@ async function entityAdd(kind: PartyKind, typed: string[] = []): Promise<void> {
     '地址：',
     kind === 'customer'
       ? '客户类型（批发商/商超/经销商/零售商）：'
-      : '供应类别（纸张/油墨/版材/设备配件/物流）：',
+      : _indT('供应类别（纸张/油墨/版材/设备配件/物流）：'),
   ]) {
     const answer = (await askText(question, typed[answers.length]))?.trim()
     if (answer === undefined || (!answer && !answers.length)) return

@@ -1,5 +1,6 @@
 /** Who is in charge of a record, and the sheet in which managers say so. */
 import { html, nothing } from 'lit-html'
+import { toldApart } from '../../../../api/namesakes'
 import type { Party } from '../../../../api/sales/customers/parties'
 import { entName } from '../../../../api/sales/customers/party-rules'
 import { button, link } from '../../../kit/buttons'
@@ -23,19 +24,23 @@ export function ownerFact(party: Party) {
 async function entAssign(party: Party) {
   const reply = await here(apiGet('/archive/people'))
   if (!reply.ok) return say(reply.msg)
-  const members = reply.data
-  const hasNamesake = (name: string) => members.filter((each) => each.name === name).length > 1
-  const people = members.map(
-    ({ id, name, dept }) => [id, hasNamesake(name) ? `${name}（${dept}）` : name] as const,
+  const members = toldApart(
+    reply.data,
+    ({ name }) => name,
+    ({ dept, id }) => `${dept} ${id}`,
   )
-  const isMember = (user: number) => members.some(({ id }) => id === user)
+  const { ownerId, collabIds, collabs } = party
+  // Who has left the company stays on the team until somebody else is chosen.
+  const left = [[ownerId, party.owner] as const, ...collabIds.map((id, at) => [id, collabs[at]!] as const)]
+  const people = new Map([
+    ...left.filter(([id]) => id).map(([id, name]) => [id, `${name}（已离职）`] as const),
+    ...[...members].map(([{ id }, name]) => [id, name] as const),
+  ])
+  const choices = [...people]
   const team = form({
-    owner: field.one('负责人（单选）', people, {
-      value: isMember(party.ownerId) ? party.ownerId : undefined,
-      required: '请选择负责人',
-    }),
-    collabs: field.many('协同人（可多选）', people, {
-      value: party.collabIds.filter(isMember),
+    owner: field.one('负责人（单选）', choices, { value: ownerId || undefined, required: '请选择负责人' }),
+    collabs: field.many('协同人（可多选）', choices, {
+      value: collabIds.filter((id) => id),
       note: '分配后仅负责人、协同人与管理层可查看该档案',
     }),
   })
@@ -45,8 +50,8 @@ async function entAssign(party: Party) {
       html`<p class="note">${entName(party)} · ${party.id}</p>`,
       team.view(
         '保存分配',
-        (values) =>
-          saved(apiPost('/archive/assign', { id: party.id, ...values }), {
+        () =>
+          saved(apiPost('/archive/assign', { id: party.id, ...team.edit((chosen) => ({ team: chosen })) }), {
             done: ({ owner, collabs }) =>
               `已分配：负责人 ${owner}${collabs.length ? `，协同 ${collabs.join('、')}` : ''}`,
             alert: true,

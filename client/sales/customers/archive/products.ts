@@ -8,6 +8,7 @@ import { ask } from '../../../kit/dialogs'
 import { field, form } from '../../../kit/form'
 import { card, page } from '../../../kit/page'
 import { table } from '../../../kit/table'
+import { _indT } from '../../../shell/industry-words'
 import { apiPost } from '../../../shell/rest'
 import { c, show } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
@@ -48,18 +49,30 @@ export async function vProductEdit(party: string, id: number, from: From = 'erp'
 }
 
 const SALE_HINTS = [
-  '如 春联大礼包（金红）',
-  '如 1.3m 对联+福字+红包',
+  _indT('如 春联大礼包（金红）'),
+  _indT('如 1.3m 对联+福字+红包'),
   '套 / 张 / 个',
   '如 12.8',
   '如 500 套',
   '如 正红底金字',
 ]
-const SUPPLY_HINTS = ['如 铜版纸 128g', '如 787×1092mm', '吨 / kg / 张', '如 6800', '如 1 吨', '如 3 天']
+const SUPPLY_HINTS = [
+  _indT('如 铜版纸 128g'),
+  '如 787×1092mm',
+  '吨 / kg / 张',
+  '如 6800',
+  '如 1 吨',
+  '如 3 天',
+]
 
 function productForm(party: Party, from: From, held?: Product) {
   const sells = isCustomer(party)
   const [name, spec, unit, price, moq, extra] = held ? [] : sells ? SALE_HINTS : SUPPLY_HINTS
+  const note = field.text(sells ? '备注' : '交期', {
+    value: sells ? held?.note : held?.lead,
+    hint: extra,
+    max: 200,
+  })
   const product = form({
     name: field.text('产品名称', { value: held?.name, hint: name, required: true, max: 100 }),
     spec: field.text('规格', { value: held?.spec, hint: spec, max: 100 }),
@@ -71,7 +84,7 @@ function productForm(party: Party, from: From, held?: Product) {
       check: (value) => value <= 0 && '单价需大于 0',
     }),
     moq: field.text('最小起订量', { value: held?.moq, hint: moq, max: 40 }),
-    extra: field.text(sells ? '备注' : '交期', { value: held?.note ?? held?.lead, hint: extra, max: 200 }),
+    ...(sells ? { note } : { lead: note }),
   })
   const afterwards = { alert: true, next: () => showRecord(party.id, from) }
   const remove = async (id: number) =>
@@ -81,17 +94,20 @@ function productForm(party: Party, from: From, held?: Product) {
       {
         back: backToRecord(party.id, from),
         title: held ? '✏️ 编辑产品明细' : '＋ 添加产品明细',
-        sub: html`${entName(party)}`,
+        sub: entName(party),
       },
       card(
         '',
         product.view(
           held ? '保存修改' : '保存产品',
           (values) =>
-            saved(apiPost('/archive/product/save', { id: held?.id ?? 0, party: party.id, ...values }), {
-              ...afterwards,
-              done: held ? '产品已更新' : `产品已添加：${values.name}`,
-            }),
+            saved(
+              apiPost(
+                '/archive/product/save',
+                held ? { id: held.id, ...product.edit() } : { party: party.id, ...values },
+              ),
+              { ...afterwards, done: held ? '产品已更新' : `产品已添加：${values.name}` },
+            ),
           { beside: held ? button('删除', () => remove(held.id), 'danger') : nothing },
         ),
       ),

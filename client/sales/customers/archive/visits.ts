@@ -51,7 +51,7 @@ export async function vVisitNew(id: string, from: From = 'erp') {
   })
   c(
     page(
-      { back: backToRecord(id, from), title: '＋ 添加拜访记录', sub: html`${entName(file.party)}` },
+      { back: backToRecord(id, from), title: '＋ 添加拜访记录', sub: entName(file.party) },
       card(
         '',
         visit.view('保存拜访记录', (values) =>

@@ -33,7 +33,7 @@ async function showDetail(party: string, no: string, from: From) {
   if (!file) return
   await service({
     frame: (nodes) => contractPage(file, nodes, from),
-    load: () => loadNodes(no),
+    load: () => loadNodes(file.contract),
     content: (nodes, { reload }) => nodeList(file.contract, nodes, reload),
   })
 }
@@ -45,7 +45,7 @@ function contractPage(file: ContractFile, nodes: View, from: From) {
   const left = daysLeft(to)
   const back = backOf(party, from)
   return page(
-    { back, title: html`${name}`, sub: html`合同编号 ${no}`, tools: stateTag(st) },
+    { back, title: name, sub: html`合同编号 ${no}`, tools: stateTag(st) },
     (sale ? kpis : kpisInLine)(
       kpi('合同金额', `¥${wan(amount)}`),
       kpi('剩余有效期', isExpired(left) ? '已到期' : `${left} 天`, '', '', left < 30 ? 'dn' : ''),

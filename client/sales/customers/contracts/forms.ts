@@ -5,6 +5,7 @@ import type { Contract } from '../../../../api/sales/customers/contracts'
 import { dayText } from '../../../../api/times'
 import { field, form } from '../../../kit/form'
 import { card, page } from '../../../kit/page'
+import { _indT } from '../../../shell/industry-words'
 import { ready } from '../../../shell/ready'
 import { apiGet, apiPost } from '../../../shell/rest'
 import { c } from '../../../shell/routing'
@@ -23,7 +24,7 @@ export async function vContractNew(party: string, from: From = 'erp') {
   const terms = form(
     termsFields(
       { party, partyName, no, term, from: today, to: yearLater(today), sign: today },
-      { no: `如 ${no}`, name: `如 ${example}`, amount: '如 1200000', term: '如 月结 30 天' },
+      { no: `如 ${no}`, name: _indT(`如 ${example}`), amount: '如 1200000', term: '如 月结 30 天' },
     ),
   )
   c(
@@ -31,7 +32,7 @@ export async function vContractNew(party: string, from: From = 'erp') {
       {
         back: backToRecord(party, from),
         title: `＋ 添加${kindWord({ party })}合同`,
-        sub: html`${partyName}`,
+        sub: partyName,
       },
       card(
         '',
@@ -53,7 +54,6 @@ export async function vContractEdit(party: string, no: string, from: From = 'con
   const file = await openContract(party, no, from)
   if (!file) return
   const { contract, partyTerm } = file
-  const { id, rev } = contract
   const terms = form({
     ...termsFields({ ...contract, term: contract.term || partyTerm }),
     st: field.one('状态', CONTRACT_STATES, { value: contract.st, required: true }),
@@ -63,12 +63,12 @@ export async function vContractEdit(party: string, no: string, from: From = 'con
       {
         back: ['返回', () => (from === 'contracts' ? showContract(contract, from) : showRecord(party, from))],
         title: `✏️ 编辑${kindWord(contract)}合同`,
-        sub: html`${contract.partyName}`,
+        sub: contract.partyName,
       },
       card(
         '',
-        terms.view('保存修改', (values) =>
-          saved(apiPost('/contract/save', { ...values, id, rev }), {
+        terms.view('保存修改', () =>
+          saved(apiPost('/contract/save', { id: contract.id, ...terms.edit() }), {
             done: '合同已更新',
             alert: true,
             next: ({ no }) => showContract({ party, no }, from === 'erp' ? 'erp' : 'contracts'),

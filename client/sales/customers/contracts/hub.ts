@@ -46,7 +46,7 @@ export async function vContractsHub() {
   const expired = labour.filter(({ left }) => isExpired(left)).map(({ name }) => name)
   const total = (of: 'sale' | 'buy') => yuan(sum(own[of], ({ amount }) => amount))
   const choose = (key: Tab) => ((tab = key), draw())
-  let summaries: Record<string, NodeSummary> = {}
+  let summaries: Record<number, NodeSummary> = {}
 
   function draw() {
     const { title, behind } = TABS[tab]
@@ -84,7 +84,7 @@ export async function vContractsHub() {
           ? card(`${title}（${labour.length}）`, rows(labour, labourRow, '暂无合同'), behind)
           : card(
               `${title}（${own[tab].length}） · 合计 ${total(tab)}`,
-              rows(own[tab], (each) => contractRow(each, summaries[each.no]), '暂无合同'),
+              rows(own[tab], (each) => contractRow(each, summaries[each.id]), '暂无合同'),
               behind,
             ),
         notes(
@@ -98,7 +98,7 @@ export async function vContractsHub() {
   }
   draw()
   if (!trade.length) return
-  const reply = await here(apiPost('/ctr/node/summary', { nos: [...new Set(trade.map(({ no }) => no))] }))
+  const reply = await here(apiPost('/ctr/node/summary', { ids: trade.map(({ id }) => id) }))
   summaries = reply.data ?? {}
   draw()
 }
@@ -162,8 +162,8 @@ async function hubNew(kind: PartyKind) {
     reply.data.length > 20 ? search(query, '搜索名称', (text) => ((query = text), box.redraw())) : nothing,
     rows(
       reply.data.filter(({ name }) => name.includes(query)),
-      ({ id, name }) =>
-        row({ title: name, end: id, open: () => (box.close(), show('vContractNew', id, 'erp')) }),
+      ({ id, name, label = name }) =>
+        row({ title: label, end: id, open: () => (box.close(), show('vContractNew', id, 'erp')) }),
       query ? '没有匹配的档案' : `暂无${KIND_WORD[kind]}，请先在 ERP 中新建`,
     ),
   ])

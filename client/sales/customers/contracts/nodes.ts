@@ -15,7 +15,7 @@ import { saved } from '../../../shell/saving'
 
 export const TEAL = '#0d9488'
 
-export const loadNodes = (cno: string) => apiGet(`/ctr/node/list?cno=${encodeURIComponent(cno)}`)
+export const loadNodes = ({ id }: Contract) => apiGet(`/ctr/node/list?contract=${id}`)
 
 export function nodeList(contract: Contract, nodes: DatedNode[], reload: () => unknown) {
   return html`<div class="stacked">
@@ -50,7 +50,7 @@ function nodeRow(
   })
 }
 
-function addCtrNode({ party, no: cno }: Contract, reload: () => unknown) {
+function addCtrNode({ id: contract }: Contract, reload: () => unknown) {
   const kinds = Object.entries(NODE_KINDS).map(
     ([kind, label]) => [kind as NodeKind, kind === 'other' ? label : `${label}节点`] as const,
   )
@@ -67,7 +67,7 @@ function addCtrNode({ party, no: cno }: Contract, reload: () => unknown) {
   })
   sheet('添加履约节点', (box) =>
     node.view('保存', ({ amount = 0, ...values }) =>
-      saved(apiPost('/ctr/node/save', { party, cno, amount, ...values }), {
+      saved(apiPost('/ctr/node/save', { contract, amount, ...values }), {
         failed: '保存失败',
         alert: true,
         next: () => (box.close(), reload()),

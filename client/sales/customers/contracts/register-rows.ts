@@ -20,7 +20,7 @@ export interface Registered {
 }
 
 /** Newest first. */
-export const CONTRACTS = keep<Registered>({ key: 'ly_ctr_v1', demo: demoContracts })
+export const CONTRACTS = keep<Registered>('ly_ctr_v1', { key: 'no', demo: demoContracts })
 
 /** Days until the month and day in the text, in this year; 99 for a text without them. */
 export function ctrDue(text: string, now = new Date()) {

@@ -10,12 +10,15 @@ import { card, page, spread } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
 import { dotted } from '../../../kit/texts'
 import { toast } from '../../../kit/toast'
+import { _indT } from '../../../shell/industry-words'
 import { c, nav } from '../../../shell/routing'
 import { state } from '../../../shell/state'
+import { followWindows } from '../../../shell/storage/lists'
 import { CONTRACTS, ctrDue, REGISTER_TYPES, type Registered } from './register-rows'
 
 export function vContractHome() {
   state.v = 'ctr'
+  followWindows(vContractHome)
   const running = CONTRACTS.filter(({ st }) => st === '执行中')
   const due = running.filter(({ due }) => isDueSoon(ctrDue(due))).length
   c(
@@ -44,7 +47,7 @@ function contractRow(contract: Registered) {
     title: name,
     mark: stateTag(contract),
     text: [
-      dotted(code, cus, type),
+      dotted(code, cus, _indT(type)),
       spread(yuan(amt), `签 ${sign} ～ 到期 ${due}`),
       ...(note ? [`备注 ${note}`] : []),
     ],
@@ -68,22 +71,27 @@ function ctrSave() {
 }
 
 function ctrCycle(contract: Registered) {
-  contract.st = contract.st === '执行中' ? '已完成' : '执行中'
+  const held = CONTRACTS.now(contract)
+  if (held) held.st = held.st === '执行中' ? '已完成' : '执行中'
   ctrSave()
 }
 
-async function ctrDel({ no }: Registered) {
+async function ctrDel(contract: Registered) {
   if (!(await ask('删除该合同？'))) return
-  const at = CONTRACTS.findIndex((each) => each.no === no)
-  if (at >= 0) CONTRACTS.splice(at, 1)
+  const held = CONTRACTS.now(contract)
+  if (held) CONTRACTS.splice(CONTRACTS.indexOf(held), 1)
   ctrSave()
 }
 
 function vContractNewDlg() {
   const entry = form({
-    name: field.text('合同名称', { hint: '如 春联印刷合同', required: '请填合同名称', max: 100 }),
+    name: field.text('合同名称', { hint: _indT('如 春联印刷合同'), required: '请填合同名称', max: 100 }),
     cus: field.text('客户', { hint: '客户名称', max: 100 }),
-    type: field.select('类型', REGISTER_TYPES, { value: REGISTER_TYPES[0], required: true }),
+    type: field.select(
+      '类型',
+      REGISTER_TYPES.map((type) => [type, _indT(type)] as const),
+      { value: REGISTER_TYPES[0], required: true },
+    ),
     amt: field.number('金额(元)', { hint: '0', min: 0 }),
     sign: field.text('签订日', { hint: '11-10', max: 20 }),
     due: field.text('到期日', { hint: '12-20', max: 20 }),

@@ -35,6 +35,15 @@ export async function vCtrFlowSet() {
     second: leader(2),
     third: leader(3),
   })
+  const edit = () =>
+    settings.edit(({ legal, lawyer = 0, count, first, second, third }) => ({
+      flow: {
+        legal_enabled: legal ? (1 as const) : (0 as const),
+        legal_user_id: lawyer,
+        leader_levels: count,
+        leader_users: [first, second, third].slice(0, count).map((id = 0) => ({ id })),
+      },
+    }))
   c(
     page(
       {
@@ -46,16 +55,7 @@ export async function vCtrFlowSet() {
         '',
         settings.view(
           '保存配置',
-          ({ legal, lawyer = 0, count, first, second, third }) =>
-            saved(
-              apiPost('/ctrreview/flow', {
-                legal_enabled: legal ? 1 : 0,
-                legal_user_id: lawyer,
-                leader_levels: count,
-                leader_users: [first, second, third].slice(0, count).map((id = 0) => ({ id })),
-              }),
-              { done: '流程已保存', failed: '保存失败' },
-            ),
+          () => saved(apiPost('/ctrreview/flow', edit()), { done: '流程已保存', failed: '保存失败' }),
           { live: explanation },
         ),
       ),

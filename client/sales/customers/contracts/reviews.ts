@@ -59,7 +59,7 @@ export async function vCtrReviewDetail(id: number) {
     page(
       {
         back: ['返回 审查记录', () => show('vCtrReviewList')],
-        title: html`${name}`,
+        title: name,
         sub: `${case_key} · 第 ${version} 轮 · ${minuteOf(created_at)}`,
       },
       scoreCard(score, `当前状态：${status}`, `正文 ${text_len} 字 · 要素通过 ${found}/${items.length}`),

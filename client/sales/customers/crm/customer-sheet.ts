@@ -1,16 +1,17 @@
 /** The sheets that create or edit a customer: the CRM's with all fields, and the credit files' with a few. */
 import { html, nothing } from 'lit-html'
-import type { CrmCustomer, CustomerEdit } from '../../../../api/sales/customers/crm'
+import type { CrmCustomer, CustomerFields } from '../../../../api/sales/customers/crm'
 import { button } from '../../../kit/buttons'
 import { sheet } from '../../../kit/dialogs'
-import { field, form } from '../../../kit/form'
+import { field, form, type Form } from '../../../kit/form'
+import type { Field } from '../../../kit/fieldset'
 import { facts } from '../../../kit/page'
 import { may } from '../../../shell/may'
 import { apiPost } from '../../../shell/rest'
 import { deleteAfter, type Reload, savedIn } from './pieces'
 import '../customers.css'
 
-const LEVELS = ['A', 'B', 'C', 'D'].map((level) => [level, `${level} 级`] as const)
+const LEVELS = (['A', 'B', 'C', 'D'] as const).map((level) => [level, `${level} 级`] as const)
 const TYPES = ['批发商', '经销商', '商超', '零售商', '终端', '其他']
 
 function customerFields(held: Partial<CrmCustomer> = {}) {
@@ -43,12 +44,11 @@ function customerFields(held: Partial<CrmCustomer> = {}) {
   }
 }
 
-/** Sends only what the user has changed, so that a colleague's change of another field stays. */
-function saveCustomer(held: CrmCustomer | undefined, values: Record<string, string | number | undefined>) {
-  const changed = Object.entries(values)
-    .map(([name, value = '']) => [name, value] as const)
-    .filter(([name, value]) => value !== held?.[name as keyof CrmCustomer])
-  return apiPost('/crm/customer/save', { ...Object.fromEntries(changed), id: held?.id ?? 0 } as CustomerEdit)
+/** A field that was cleared is sent as an empty text. */
+function bodyOf<F extends Record<string, Field<any, any>>>(customer: Form<F>, held?: CrmCustomer) {
+  const filled = (values: object) =>
+    Object.fromEntries(Object.entries(values).map(([name, value = '']) => [name, value])) as CustomerFields
+  return customer.body(held && { id: held.id }, filled)
 }
 
 export function crmCustEdit(held: CrmCustomer | undefined, reload: Reload) {
@@ -63,15 +63,19 @@ export function crmCustEdit(held: CrmCustomer | undefined, reload: Reload) {
     held ? '编辑客户' : '新增客户',
     (box) =>
       html`<div class="paired">
-        ${customer.view('保存', (values) => savedIn(box, saveCustomer(held, values), reload), {
-          live: () =>
-            held && !may({ role: 'manager' })
-              ? facts(['负责人', held.owner], ['协同人', held.collabs])
+        ${customer.view(
+          '保存',
+          () => savedIn(box, apiPost('/crm/customer/save', bodyOf(customer, held)), reload),
+          {
+            live: () =>
+              held && !may({ role: 'manager' })
+                ? facts(['负责人', held.owner], ['协同人', held.collabs])
+                : nothing,
+            beside: held
+              ? button('删除客户', () => remove(held.id, () => (box.close(), reload())), 'danger')
               : nothing,
-          beside: held
-            ? button('删除客户', () => remove(held.id, () => (box.close(), reload())), 'danger')
-            : nothing,
-        })}
+          },
+        )}
       </div>`,
     { id: 'ccMask' },
   )
@@ -90,7 +94,10 @@ export function crmSaveOpen(held: CrmCustomer | undefined, reload: Reload) {
   })
   sheet(
     held ? '编辑客户' : '新增客户',
-    (box) => customer.view('保存', (values) => savedIn(box, saveCustomer(held, values), reload)),
+    (box) =>
+      customer.view('保存', () =>
+        savedIn(box, apiPost('/crm/customer/save', bodyOf(customer, held)), reload),
+      ),
     { id: 'crmMask' },
   )
 }

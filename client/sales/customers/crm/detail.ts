@@ -32,7 +32,7 @@ export async function crmCustDetail(id: number, reload: Reload) {
     box.redraw()
   }
   const box = sheet(
-    html`${detail.customer.name}`,
+    detail.customer.name,
     (self) =>
       html`<div class="stacked">
         ${head(detail)}
@@ -176,16 +176,11 @@ function crmCusProductEdit(customer_id: number, changed: Reload, held?: Product)
     price: field.number('协议单价', { value: held?.price, min: 0 }),
     moq: field.text('起订量', { value: held?.moq, max: 40 }),
   })
+  const body = () =>
+    product.body(held && { id: held.id }, ({ price = 0, ...values }) => ({ customer_id, price, ...values }))
   sheet(
     held ? '编辑产品' : '添加协议产品',
-    (box) =>
-      product.view('保存', ({ price = 0, ...values }) =>
-        savedIn(
-          box,
-          apiPost('/crm/product/save', { id: held?.id ?? 0, customer_id, price, ...values }),
-          changed,
-        ),
-      ),
+    (box) => product.view('保存', () => savedIn(box, apiPost('/crm/product/save', body()), changed)),
     { id: 'cpMask' },
   )
 }

@@ -57,8 +57,8 @@ function crmLeadEdit(held: Lead | undefined, reload: Reload) {
   sheet(
     held ? '编辑线索' : '新增线索',
     (box) =>
-      lead.view('保存', (values) =>
-        savedIn(box, apiPost('/crm/lead/save', { id: held?.id ?? 0, ...values }), reload),
+      lead.view('保存', () =>
+        savedIn(box, apiPost('/crm/lead/save', lead.body(held && { id: held.id })), reload),
       ),
     { id: 'clMask' },
   )

@@ -1,7 +1,9 @@
 /** The CRM's opportunities by stage, and the funnel that they make. */
 import { html, nothing } from 'lit-html'
+import { editOf } from '../../../../api/edits'
 import { CRM_STAGES, type Funnel, type Stage, STAGE_KEYS } from '../../../../api/sales/customers/crm-rules'
 import type { Opportunity, Pipeline } from '../../../../api/sales/customers/pipeline'
+import { pickerNames } from '../../../../api/sales/customers/party-rules'
 import { button } from '../../../kit/buttons'
 import { hue, hueStyle } from '../../../kit/colours'
 import { sheet } from '../../../kit/dialogs'
@@ -11,6 +13,7 @@ import { card, empty, spread } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
 import { dotted } from '../../../kit/texts'
 import { toast } from '../../../kit/toast'
+import { _indT } from '../../../shell/industry-words'
 import { ifMay, may } from '../../../shell/may'
 import { inIndustryWords, loadLists } from '../../../shell/mirrors'
 import { apiPost } from '../../../shell/rest'
@@ -37,8 +40,11 @@ export function opportunitiesTab({ groups, list }: Pipeline, reload: Reload) {
 
 function opportunityRow(opp: Opportunity, next: Reload) {
   const { id, title, customer_name, expect_date, amount, win_rate } = opp
-  const crmOppStage = (stage: Stage) =>
-    saved(apiPost('/crm/opp/stage', { id, stage }), { done: '已推进', next })
+  const crmOppStage = async (stage: Stage) => {
+    const edit = editOf<{ stage: Stage }>({ stage: opp.stage }, { stage })
+    // After a refusal, the list shows the stage that a colleague has chosen.
+    if (!(await saved(apiPost('/crm/opp/stage', { id, ...edit }), { done: '已推进', next }))) await next()
+  }
   return row({
     title,
     text: [
@@ -67,7 +73,7 @@ export async function crmOppOpen(
   const opp = form({
     title: field.text('商机名称', {
       value: held?.title,
-      hint: '如：2026年度画册印刷',
+      hint: _indT('如：2026年度画册印刷'),
       required: true,
       max: 100,
     }),
@@ -77,22 +83,25 @@ export async function crmOppOpen(
     expect_date: field.date('预计成交日', { value: held?.expect_date }),
     remark: field.text('备注', { value: held?.remark, max: 500 }),
   })
-  const id = held?.id ?? 0
-  const remove = (next: Reload) => deleteAfter('删除该商机？', () => apiPost('/crm/opp/del', { id }), next)
+  const body = () =>
+    opp.body(held && { id: held.id }, ({ customer_id = 0, amount = 0, ...values }) => {
+      return { customer_id, amount, ...values }
+    })
+  const remove = (id: number, next: Reload) =>
+    deleteAfter('删除该商机？', () => apiPost('/crm/opp/del', { id }), next)
   sheet(
     held ? '编辑商机' : '新建商机',
     (box) =>
-      opp.view(
-        '保存',
-        ({ customer_id = 0, amount = 0, ...values }) =>
-          savedIn(box, apiPost('/crm/opp/save', { id, customer_id, amount, ...values }), reload),
-        { beside: held ? button('删除', () => remove(() => (box.close(), reload())), 'danger') : nothing },
-      ),
+      opp.view('保存', () => savedIn(box, apiPost('/crm/opp/save', body()), reload), {
+        beside: held
+          ? button('删除', () => remove(held.id, () => (box.close(), reload())), 'danger')
+          : nothing,
+      }),
     { id: 'coMask' },
   )
   const loaded = await here(loadLists(CUSTOMERS))
   if (!loaded.ok) return toast(loaded.msg || '加载失败', false)
-  customers = CUSTOMERS.toReversed().map(({ rid, n }) => [rid, n] as const)
+  customers = [...pickerNames(CUSTOMERS.toReversed())].map(([{ rid }, name]) => [rid, name] as const)
   opp.set({})
 }
 

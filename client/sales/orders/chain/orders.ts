@@ -50,7 +50,7 @@ export function orderTab(orders: OrderSummary[], reload: Reload, showWork: Reloa
 async function chSoNew(reload: Reload) {
   const listed = await loaded(loadDirectory('customer'))
   if (!listed) return
-  const customers = listed.map(({ id, name }) => [Number(id.slice(2)), name] as const)
+  const customers = listed.map(({ id, name, label = name }) => [Number(id.slice(2)), label] as const)
   const choices = customers.length ? customers : [[0, '（先到客户管理建客户）'] as const]
   const entry = form({
     customer_id: field.select('客户', choices, { value: choices[0]![0], required: true }),
@@ -63,9 +63,8 @@ async function chSoNew(reload: Reload) {
   })
   sheet('新建销售订单', (box) =>
     entry.view('保存', ({ customer_id, order_date, deliver_date, ...line }) => {
-      const customer_name = new Map(customers).get(customer_id) ?? ''
-      const order = { customer_id, customer_name, order_date, deliver_date, items: [{ ...line, unit: '本' }] }
-      return saved(apiPost('/so/save', order), {
+      const items = [{ ...line, unit: '' }]
+      return saved(apiPost('/so/save', { customer_id, customer_name: '', order_date, deliver_date, items }), {
         done: '已创建',
         failed: '保存失败',
         next: () => (box.close(), reload()),
@@ -90,7 +89,7 @@ async function chSoDetail(id: number) {
   const work = rows(wos, ({ wo_no, status, ps, pe, done_qty, qty }) =>
     row({ title: wo_no, text: `${WO_ST[status]} · ${ps}~${pe}`, end: `${done_qty} / ${qty}` }),
   )
-  sheet(html`${order.customer_name || '—'}`, () => [
+  sheet(order.customer_name || '—', () => [
     html`<p class="note">${order.order_no} · ${SO_ST[order.status]}</p>`,
     card('产品明细', lines),
     wos.length ? card('关联工单', work) : nothing,

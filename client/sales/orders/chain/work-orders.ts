@@ -104,7 +104,7 @@ async function chWoDetail(id: number) {
   const reported = rows(reports, ({ wd, op_name, good_qty, bad_qty }) =>
     row({ title: `${wd} · ${op_name}`, text: `合格 ${good_qty} / 不良 ${bad_qty}` }),
   )
-  sheet(html`${wo.product_name}`, () => [
+  sheet(wo.product_name, () => [
     html`<p class="note">${wo.wo_no} · ${WO_ST[wo.status]}</p>`,
     card('物料需求', rows(needs, '该产品没有 BOM')),
     reports.length ? card('报工记录', reported) : nothing,
@@ -124,7 +124,7 @@ export function boardTab({ total, groups }: DataOf<'GET /wo/board'>) {
     groups.length ? nothing : empty('暂无在产工单'),
     groups.map(({ line_name, list }) =>
       card(
-        html`${line_name}`,
+        line_name,
         list.length ? rows(list.map(inIndustryWords), draw) : html`<p class="note">空闲</p>`,
         `${list.length} 单`,
       ),

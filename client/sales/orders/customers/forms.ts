@@ -33,8 +33,9 @@ export async function vCustomerEdit(id: string) {
     st: field.select('状态', ['合作中', '暂停', '已终止'], { value: held.st as '合作中', none: false }),
   })
   const showDetail = () => show('vCustomerDetail', id)
-  const fields = entry.view('保存修改', ({ credit = 0, ...values }) =>
-    saved(apiPost('/bizdata/customer/save', { ...values, credit, id, rev: held.rev }), {
+  const edit = () => entry.edit(({ credit = 0, ...values }) => ({ ...values, credit }))
+  const fields = entry.view('保存修改', () =>
+    saved(apiPost('/bizdata/customer/save', { id, ...edit() }), {
       alert: true,
       done: ({ n }) => `已保存：${n}`,
       next: showDetail,

@@ -1,5 +1,6 @@
 /** Orders and receipts in total, and the largest customers, products and orders. */
 import { html } from 'lit-html'
+import { groupBy } from '../../../../api/groups'
 import { inWan } from '../../../../api/money'
 import type { SalesOrder } from '../../../../api/sales/orders/orders'
 import { marketOf, shareOf } from '../../../../api/sales/orders/rules'
@@ -38,11 +39,19 @@ export async function vSalesPerf() {
       html`<div class="two">
         ${card(
           '客户销售额 TOP',
-          ranking(({ cus }) => marketOf(cus) || '—', 'blue'),
+          ranking(
+            ({ party, cus }) => party || marketOf(cus),
+            ({ cus }) => marketOf(cus) || '—',
+            'blue',
+          ),
         )}
         ${card(
           '产品销售结构',
-          ranking(({ prod }) => firstWord(prod), 'pur'),
+          ranking(
+            ({ prod }) => firstWord(prod),
+            ({ prod }) => firstWord(prod),
+            'pur',
+          ),
         )}
       </div>`,
       card(
@@ -67,12 +76,17 @@ export async function vSalesPerf() {
   )
 }
 
-function ranking(nameOf: (order: SalesOrder) => string, colour: Colour) {
-  const totals = new Map<string, number>()
-  for (const order of ORDERS)
-    totals.set(nameOf(order), (totals.get(nameOf(order)) ?? 0) + (order.amount ?? 0))
-  const ranked = [...totals].sort(([, a], [, b]) => b - a).slice(0, MOST_BARS)
+/** Sums the orders by `keyOf`. Each bar bears the name that its newest order has. */
+function ranking(
+  keyOf: (order: SalesOrder) => string,
+  nameOf: (order: SalesOrder) => string,
+  colour: Colour,
+) {
+  const ranked = [...groupBy(ORDERS, keyOf).values()]
+    .map((own) => ({ name: nameOf(own.at(-1)!), amount: amountOf(own) }))
+    .sort((a, b) => b.amount - a.amount)
+    .slice(0, MOST_BARS)
   return ranked.length
-    ? ranked.map(([name, amount]) => barRow(html`${name}`, amount, ranked[0]![1], colour))
+    ? ranked.map(({ name, amount }) => barRow(name, amount, ranked[0]!.amount, colour))
     : empty('暂无订单')
 }

@@ -1,0 +1,38 @@
+/**
+ * An edit says what its user changed: what stood there when the form was opened, and what stands there now. A field in
+ * neither wasn't touched, so a colleague's change of it stays.
+ */
+export interface Edit<Fields> {
+  was: Partial<Fields>
+  /** A field that only `was` has was cleared. */
+  now: Partial<Fields>
+}
+
+/** The fields of `now` that differ from what stood there. */
+export function editOf<Fields extends object>(was: Partial<Fields>, now: Partial<Fields>): Edit<Fields> {
+  const changed = (Object.keys(now) as (keyof Fields)[]).filter((name) => !isSame(was[name], now[name]))
+  const those = (from: Partial<Fields>) =>
+    Object.fromEntries(changed.map((name) => [name, from[name]])) as Partial<Fields>
+  return { was: those(was), now: those(now) }
+}
+
+/** Whether a body changes a record that is there, in place of adding one. */
+export function isEdit<Body extends object>(
+  body: Body,
+): body is Extract<Body, { was: unknown; now: unknown }> {
+  return 'was' in body && 'now' in body
+}
+
+/** Whether two values of a field say the same. An empty text, a 0, a "no" and nothing all are an empty field. */
+export function isSame(one: unknown, other: unknown): boolean {
+  if (isEmpty(one) || isEmpty(other)) return isEmpty(one) && isEmpty(other)
+  if (typeof one === 'string' && typeof other === 'string') return one.trim() === other.trim()
+  if (typeof one !== 'object' || typeof other !== 'object') return Number(one) === Number(other)
+  const [fields, others] = [one, other] as Record<string, unknown>[]
+  const names = new Set([...Object.keys(fields!), ...Object.keys(others!)])
+  return [...names].every((name) => isSame(fields![name], others![name]))
+}
+
+export function isEmpty(value: unknown) {
+  return !value || (typeof value === 'string' && !value.trim()) || (Array.isArray(value) && !value.length)
+}

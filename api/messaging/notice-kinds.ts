@@ -1,0 +1,55 @@
+/**
+ * What a notice is about. `client/messaging/notice-kinds.ts` says for each what it opens, and what key of a record
+ * the notice then carries.
+ */
+export type NoticeKind =
+  | 'info'
+  // Approvals.
+  | '审批'
+  | 'submit'
+  | 'pass'
+  | 'reject'
+  | '传阅'
+  | '催阅'
+  | '合同'
+  // People and accounts.
+  | '外勤'
+  | '工资'
+  | 'assess'
+  | '账号'
+  | '实名认证'
+  | '企业认证'
+  | '服务商'
+  // What people tell each other.
+  | '公告'
+  | '消息'
+  | '放行'
+  | '社区'
+  | '日志'
+  | '会议'
+  | '会议室'
+  // Production.
+  | '生产'
+  | '派工'
+  | '报工'
+  | '现场'
+  | '领料'
+  // Goods and money.
+  | '仓储'
+  | '盘点'
+  | '调拨'
+  | '批次'
+  | '补货'
+  | '采购'
+  | '报价'
+  | '财务'
+  | '质检'
+  // Equipment and the park.
+  | '设备'
+  | '报修'
+  | '维修'
+  | '巡检'
+  | 'dev'
+  | 'fire'
+  | 'visitor'
+  | '接待'

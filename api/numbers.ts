@@ -1,0 +1,32 @@
+/** Numbers as people type them. Every field, question, pasted table and sentence reads them by these rules. */
+import { exact } from './money'
+
+/** Commas part the thousands of 1,234 and 12,345.6, and nothing else. */
+const GROUPED = /^[-+]?[1-9]\d{0,2}(,\d{3})+(\.\d*)?$/
+
+/** As a western keyboard would type it. */
+const narrow = (text: string) => text.normalize('NFKC').replaceAll('。', '.').replace(/\s/g, '')
+
+/**
+ * The plain digits of a typed number: "１，２３４。5" becomes "1234.5". Where other commas stand, they stay, so that the text
+ * counts as no number: "0,5" must not become 5.
+ */
+export function plainNumber(text: string) {
+  const typed = narrow(text)
+  return GROUPED.test(typed) ? typed.replaceAll(',', '') : typed
+}
+
+/** The number in a typed text, or NaN. An empty text is 0. */
+export const typedNumber = (text: string) => Number(plainNumber(text))
+
+/** The only number in a text that may name its unit too, such as "18吨", "¥1.2万" and "2 m3"; otherwise NaN. */
+export function numberWithUnit(text: string) {
+  // The digit of "m3" belongs to the unit.
+  const figures = narrow(text).replace(/[a-z]\d+/gi, ' ')
+  const [found, second] = figures.matchAll(/([-+]?[\d.,]*\d[\d.,]*)(万?)/g)
+  if (!found || second) return NaN
+  return exact(typedNumber(found[1]!) * (found[2] ? 10_000 : 1))
+}
+
+/** Finds a number within a sentence, with the commas between its digits. `typedNumber` tells whether they are right. */
+export const NUMBER = String.raw`(?:\d+(?:[,，]\d+)*(?:\.\d+)?|\.\d+)`

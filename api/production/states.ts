@@ -1,0 +1,91 @@
+/** What each state of production's records means. Whoever adds one is led here by the compiler. */
+type Tone = 'green' | 'blue' | 'amber' | 'red' | 'gray'
+
+interface Work {
+  tone: Tone
+  /** There is work left to do on it. */
+  open?: true
+  /** The work has begun. */
+  begun?: true
+}
+
+export type WorkOrderState = '待开工' | '生产中' | '已完工'
+export const WORK_ORDER_STATES: Record<WorkOrderState, Work> = {
+  待开工: { tone: 'amber', open: true },
+  生产中: { tone: 'blue', open: true, begun: true },
+  已完工: { tone: 'green', begun: true },
+}
+
+export type OperationState = '待开始' | '进行中' | '已完成'
+export const OPERATION_STATES: Record<OperationState, Work> = {
+  待开始: { tone: 'gray', open: true },
+  进行中: { tone: 'blue', open: true, begun: true },
+  已完成: { tone: 'green', begun: true },
+}
+
+export type StepDispatchState = '待开工' | '进行中' | '已完成'
+export const STEP_DISPATCH_STATES: Record<StepDispatchState, Work> = {
+  待开工: { tone: 'amber', open: true },
+  进行中: { tone: 'blue', open: true, begun: true },
+  已完成: { tone: 'green', begun: true },
+}
+
+export type LineDispatchState = '生产中' | '已完工'
+export const LINE_DISPATCH_STATES: Record<LineDispatchState, Work> = {
+  生产中: { tone: 'green', open: true, begun: true },
+  已完工: { tone: 'gray', begun: true },
+}
+
+export type LineState = '运行' | '待机' | '停机维护'
+export const LINE_STATES: Record<LineState, { tone: Tone; runs?: true }> = {
+  运行: { tone: 'green', runs: true },
+  待机: { tone: 'gray' },
+  停机维护: { tone: 'amber' },
+}
+
+interface Request {
+  tone: Tone
+  /** A storekeeper or a manager has to settle it. */
+  waiting?: true
+}
+
+export type PickState = '待发料' | '已发料'
+export const PICK_STATES: Record<PickState, Request> = {
+  待发料: { tone: 'amber', waiting: true },
+  已发料: { tone: 'green' },
+}
+
+export type ReportState = '待确认' | '已确认' | '已驳回'
+export const REPORT_STATES: Record<ReportState, Request> = {
+  待确认: { tone: 'amber', waiting: true },
+  已确认: { tone: 'green' },
+  已驳回: { tone: 'red' },
+}
+
+export type FieldRecordState = '待处理' | '已完成' | '已记录' | '已驳回'
+export const FIELD_RECORD_STATES: Record<FieldRecordState, Request> = {
+  待处理: { tone: 'amber', waiting: true },
+  已完成: { tone: 'green' },
+  已记录: { tone: 'green' },
+  已驳回: { tone: 'red' },
+}
+
+export type LotState = '正常' | '临期' | '过期' | '已处置'
+export const LOT_STATES: Record<LotState, { tone: Tone; unusual?: true }> = {
+  正常: { tone: 'green' },
+  临期: { tone: 'amber', unusual: true },
+  过期: { tone: 'red', unusual: true },
+  已处置: { tone: 'red', unusual: true },
+}
+
+export type AssemblyState = '已入库' | '工序领用'
+export const ASSEMBLY_STATES: Record<AssemblyState, { tone: Tone; made?: true }> = {
+  已入库: { tone: 'green', made: true },
+  工序领用: { tone: 'blue' },
+}
+
+export type ShiftState = '在岗' | '已下工'
+export const SHIFT_STATES: Record<ShiftState, { tone: Tone; open?: true }> = {
+  在岗: { tone: 'green', open: true },
+  已下工: { tone: 'gray' },
+}

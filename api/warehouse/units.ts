@@ -1,0 +1,39 @@
+/** Quantities in one unit, told in another. Both sides run this rule. */
+import { round } from '../money'
+
+/** How many kilograms each unit of weight is. */
+const KILOGRAMS: Record<string, number> = {
+  kg: 1,
+  公斤: 1,
+  千克: 1,
+  g: 0.001,
+  克: 0.001,
+  斤: 0.5,
+  t: 1000,
+  吨: 1000,
+}
+
+/**
+ * The quantity in the unit `to`; nothing when no factor is known. `kg` is what one unit of the material weighs, in
+ * which its stock is kept.
+ */
+export function inUnit(qty: number, from: string, to: string, kg = 0): number | undefined {
+  const [given, wanted] = [sizeOf(from), sizeOf(to)]
+  const factor =
+    given.unit === wanted.unit
+      ? given.size / wanted.size
+      : given.unit === 'kg' && kg > 0
+        ? given.size / (kg * wanted.size)
+        : wanted.unit === 'kg' && kg > 0
+          ? (given.size * kg) / wanted.size
+          : undefined
+  return factor && round(qty * factor, 6)
+}
+
+/** "万张" is 10,000 of 张, and "吨" 1,000 kg. */
+function sizeOf(text: string) {
+  const unit = text.trim()
+  const weight = KILOGRAMS[unit.toLowerCase()]
+  if (weight) return { unit: 'kg', size: weight }
+  return /^万./.test(unit) ? { unit: unit.slice(1), size: 10_000 } : { unit, size: 1 }
+}

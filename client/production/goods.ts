@@ -1,0 +1,31 @@
+/** Goods by the names that they have today. A record keeps the name of its day, and a routing that of its last edit. */
+import type { NamedGoods } from '../../api/production/floor/rules'
+import type { RoutingStep } from '../../api/production/structure/routings'
+import { askWhich } from '../kit/dialogs'
+import { amount } from '../warehouse/stock/pieces'
+import { whOf, WSTOCK } from '../warehouse/stock/records'
+
+/** As far as the stock has been loaded and knows the code. */
+export const goodsName = ({ sku = '', name }: NamedGoods) => WSTOCK.by('sku').get(sku)?.name ?? name
+
+export function withNames(step: RoutingStep): RoutingStep {
+  const { outSku: sku, outName: name, ins } = step
+  return {
+    ...step,
+    outName: goodsName({ sku, name }),
+    ins: ins.map((input) => ({ ...input, name: goodsName(input) })),
+  }
+}
+
+/**
+ * The code of a name that was typed, or an empty text for what the stock doesn't know. Of several that share the name the
+ * user chooses; it answers nothing when they don't.
+ */
+export async function skuMeant(name: string) {
+  const named = new Map(WSTOCK.filter((row) => row.name === name).map((row) => [row.sku, row]))
+  if (named.size < 2) return [...named.keys()][0] ?? ''
+  return askWhich(
+    `有 ${named.size} 种物料叫「${name}」，是哪一种？`,
+    [...named].map(([sku, row]) => [sku, `${sku} · ${row.cat} · ${whOf(row.wh).name} ${amount(row)}`]),
+  )
+}

@@ -1,0 +1,59 @@
+/** Edits of records by several people at once: each changes only what its user has changed. */
+import { type Static, type TObject, type TSchema, Type } from '@sinclair/typebox'
+import { Value } from '@sinclair/typebox/value'
+import { type Edit, isEmpty, isSame } from '../../api/edits'
+import type { Stamps } from '../../api/lists'
+import { Refusal, refuse } from './refusal'
+
+/** How a user reads a field's value, where the value itself says nothing to them: `{ deptId: (id) => nameOf(id) }`. */
+export type Readings<Row> = { [Field in keyof Row]?: (value: any) => string | undefined }
+
+/**
+ * The row with what the user changed; `fields` is the schema of what may be changed. Where somebody else has changed
+ * one of these very fields since the form was opened, it refuses and names the field with its new value.
+ */
+export function edited<Row extends object>(
+  fields: TObject,
+  row: Row,
+  { was, now }: Edit<NoInfer<Row>>,
+  readings: Readings<Row> = {},
+): Row {
+  const { demo } = row as Partial<Stamps>
+  const names = Object.keys(fields.properties).filter((name) => name in was || name in now) as (keyof Row &
+    string)[]
+  const stands: Partial<Row> = {}
+  for (const name of names) {
+    const [before, after] = [was, now].map((values) => Reflect.get(values, name))
+    // Nobody has changed a demonstration text yet, and a device may have shown it in other words.
+    const isFree = isEmpty(row[name]) || isDemo(demo, name)
+    if (!isFree && !isSame(row[name], before) && !isSame(row[name], after)) stands[name] = row[name]
+  }
+  const [first] = Object.keys(stands) as (keyof Row & string)[]
+  if (first) {
+    const title = fields.properties[first]!.title ?? first
+    const value = readings[first] ? readings[first](stands[first]) : readable(stands[first])
+    const changed = value ? `刚被其他人改为「${value}」` : '刚被其他人修改过'
+    throw new Refusal(`「${title}」${changed}，请核对后再保存`, 200, stands)
+  }
+
+  const next = { ...row, ...declared(Type.Partial(fields), now) }
+  for (const name of names) {
+    if (name in now) continue
+    if (fields.required?.includes(name)) refuse(`请填写${fields.properties[name]!.title ?? name}`)
+    Reflect.deleteProperty(next, name)
+  }
+  if (!demo) return next
+  const untouched = Object.keys(row).filter((name) => isDemo(demo, name) && !names.includes(name as never))
+  return { ...next, demo: untouched }
+}
+
+const isDemo = (demo: Stamps['demo'], name: string) =>
+  demo === true ? name !== 'demo' && name !== 'rev' : (demo?.includes(name) ?? false)
+
+const readable = (value: unknown) =>
+  typeof value === 'string' || typeof value === 'number' ? String(value).slice(0, 40) : undefined
+
+/** A body without the fields that its schema doesn't name. Never spread a body into a row without this. */
+export function declared<Schema extends TSchema>(schema: Schema, body: Static<Schema>) {
+  return Value.Clean(schema, structuredClone(body)) as Static<Schema>
+}

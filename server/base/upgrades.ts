@@ -1,0 +1,38 @@
+/** Puts what companies have stored into the form that today's code reads, where a table's step in SQL can't do it. */
+import type { Change, Database } from './database'
+import type { InCompany, List } from './lists'
+
+/** Runs once for each company that was there before it. It takes old rows as they are, and never fails on one. */
+export type Upgrade = (change: Change & InCompany) => Promise<void>
+
+export const upgradesTables = [`create table upgrades (name text primary key)`]
+
+/** Runs what hasn't run on this database yet, in the order in which it is entered. */
+export async function upgradeCompanies(database: Database, upgrades: Record<string, Upgrade>) {
+  const done = new Set(
+    (await database.sql<{ name: string }>`select name from upgrades`).map(({ name }) => name),
+  )
+  for (const [name, upgrade] of Object.entries(upgrades)) {
+    if (done.has(name)) continue
+    await database.change(async (change) => {
+      // Of several back ends that start together, one does it.
+      const [mine] = await change.sql`
+        insert into upgrades (name) values (${name}) on conflict (name) do nothing returning name`
+      if (!mine) return
+      for (const { id } of await change.sql<{ id: number }>`select id from companies order by id`)
+        await upgrade({ ...change, session: { company: id } })
+    })
+  }
+}
+
+/** Stores each row of a list that `renew` answers in another form. It answers nothing for a row that stays as it is. */
+export async function renewRows<Row>(
+  change: InCompany,
+  list: List<Row>,
+  renew: (row: Row) => Row | undefined,
+) {
+  for (const row of await list.all(change)) {
+    const renewed = renew(row)
+    if (renewed) await list.put(change, renewed)
+  }
+}

@@ -1,0 +1,32 @@
+import { thisMonth } from '../../api/times'
+import type { AccessSamples } from '../testing/access'
+import { OFFICE_HOURS } from './demo'
+
+async function someEmployee(call: (key: string, body?: unknown) => Promise<{ data?: any }>): Promise<string> {
+  await call('POST /hr/emp/enrol')
+  return (await call('GET /hr/emps')).data[0].no
+}
+
+export const samples: AccessSamples = {
+  edits: {
+    async 'POST /att/group/save'(call) {
+      const { id: _, on: __, ...hours } = OFFICE_HOURS
+      const users = [await someEmployee(call)]
+      const { data } = await call('POST /att/group/save', { ...hours, name: '样例组', users })
+      return { id: data.id, fields: ['name', 'place'] }
+    },
+    'POST /hr/leave/quota': async () => ({}),
+    async 'POST /hr/assess/type/save'(call) {
+      const type = { name: '样例考核', dept: '全部', cycle: '月度', base: 100, note: '', rules: [] }
+      await call('POST /hr/assess/type/save', type)
+      const { data } = await call('GET /lists/window?list=assessTypes')
+      return { id: data.rows[0].id, fields: ['name', 'note'] }
+    },
+    async 'POST /hr/shift/save'(call) {
+      const shift = { date: '2026-01-05', bz: '样例组', who: '外人', cls: '早班' }
+      const { data } = await call('POST /hr/shift/save', shift)
+      return { id: data.id, fields: ['bz', 'who'] }
+    },
+    'POST /hr/pay/edit': async (call) => ({ month: thisMonth(), no: await someEmployee(call) }),
+  },
+}

@@ -1,0 +1,71 @@
+/** What a department's name means: each name has one id, whether or not the department is on the chart. */
+import type { Sql } from '../base/database'
+import { newId } from '../base/ids'
+import type { InCompany } from '../base/lists'
+
+export const departmentsTables = [
+  `create table departments (
+    company bigint not null, id bigint not null, name text not null, parent text not null, posts text not null,
+    heads text not null, primary key (company, id), unique (company, name))`,
+  // `duty` is the name by which the system knows a department, whatever it is called today.
+  `alter table departments add column parent_id bigint not null default 0;
+  alter table departments add column on_chart bigint not null default 1;
+  alter table departments add column duty text not null default '';
+  alter table members add column dept_id bigint not null default 0;
+  update departments set duty = name where name in ('设备部', '服务商部', '总经办');
+  update departments set parent_id = coalesce((
+    select p.id from departments p where p.company = departments.company and p.name = departments.parent), 0);
+  alter table departments drop column parent`,
+]
+
+/** The departments that the system itself turns to: the one that keeps the devices, a provider's staff, the head office. */
+export type Duty = '设备部' | '服务商部' | '总经办'
+
+/** What stands in a record in place of a department. */
+export const NO_DEPT = '未分组'
+const NO_DEPTS = ['', '—', NO_DEPT, '未分部门', '未分配']
+
+/** The department that a typed name means. A new one stays off the chart until somebody enters it there. */
+export async function departmentId(sql: Sql, company: number, typed: string) {
+  const name = typed.trim()
+  if (NO_DEPTS.includes(name)) return 0
+  const [row] = await sql<{ id: number }>`
+    select id from departments where company = ${company} and name = ${name}`
+  if (row) return row.id
+  const id = newId()
+  await sql`insert into departments (company, id, name, posts, heads, on_chart)
+    values (${company}, ${id}, ${name}, '[]', '[]', 0)`
+  await noteDuty(sql, company)
+  return id
+}
+
+/** Gives each member the id of the department that was typed for them. */
+export async function placeMembers(sql: Sql, company: number) {
+  const placeless = await sql<{ dept: string }>`
+    select distinct dept from members where company = ${company} and dept_id = 0 and dept <> ''`
+  for (const { dept } of placeless)
+    await sql`update members set dept_id = ${await departmentId(sql, company, dept)}
+      where company = ${company} and dept_id = 0 and dept = ${dept}`
+}
+
+/** A department that bears a duty's name has it from then on, unless another on the chart has it already. */
+export async function noteDuty(sql: Sql, company: number) {
+  await sql`update departments set duty = name where company = ${company} and name in ('设备部', '服务商部', '总经办')
+    and not exists (select 1 from departments d
+      where d.company = departments.company and d.duty = departments.name and d.on_chart = 1)`
+}
+
+/** The department that has this duty; 0 where the company has none. */
+export async function departmentOfDuty({ sql, session }: InCompany, duty: Duty) {
+  const [dept] = await sql<{ id: number }>`
+    select id from departments where company = ${session.company} and duty = ${duty}
+    order by on_chart desc, id desc limit 1`
+  return dept?.id ?? 0
+}
+
+/** Every department by its id, with the name that it has today. */
+export async function departmentNames({ sql, session }: InCompany): Promise<ReadonlyMap<number, string>> {
+  const rows = await sql<{ id: number; name: string }>`
+    select id, name from departments where company = ${session.company}`
+  return new Map(rows.map(({ id, name }) => [id, name]))
+}

@@ -1,0 +1,43 @@
+import type { AccessSamples } from '../testing/access'
+import { OTHER_COMPANY } from '../testing/app'
+import { demoAssemblyRoutings, demoRegister } from './materials/demo-assembly'
+import { ASM_BOM, ASM_ROUTINGS } from './materials/records'
+import { demoWorkOrders } from './orders/demo'
+import { WORKORDERS } from './orders/records'
+
+const session = { company: OTHER_COMPANY }
+const nobody = { id: '', name: '' }
+
+export const samples: AccessSamples = {
+  edits: {
+    'POST /workshop/save': async (call) => {
+      const { data } = await call('POST /workshop/save', { name: '一车间', mgr: nobody, area: 0, note: '' })
+      return { ...data, fields: ['name', 'note'] }
+    },
+    'POST /line/save': async (call) => {
+      const line = { name: '甲线', wsId: '', type: '', leader: nobody, members: [] }
+      return { ...(await call('POST /line/save', line)).data, fields: ['name', 'type'] }
+    },
+    'POST /line/edit': async (call) => {
+      const line = { name: '乙线', type: '', team: '', leader: nobody, machines: [], cap: 1 }
+      return { id: (await call('POST /line/new', line)).data.id }
+    },
+    'POST /fac/save': async (call) => {
+      const { data } = await call('POST /fac/save', { level: 'factory', name: '一厂' })
+      return { ...data, fields: ['name', 'remark'] }
+    },
+    'POST /asm/routing/save': async (_, database) => {
+      const [routing, good] = [demoAssemblyRoutings()[0]!, demoRegister()[0]!]
+      await database.change(async ({ sql }) => {
+        await ASM_BOM.put({ sql, session }, good)
+        await ASM_ROUTINGS.put({ sql, session }, routing)
+      })
+      return { code: routing.code, fields: ['speed', 'base'] }
+    },
+    'POST /prod/op/hours': async (_, database) => {
+      const order = demoWorkOrders()[0]!
+      await database.change(({ sql }) => WORKORDERS.put({ sql, session }, order))
+      return { no: order.no, id: order.ops[0]!.id }
+    },
+  },
+}

@@ -1,0 +1,37 @@
+import type { AccessSamples, Call } from '../testing/access'
+
+const customer = async (call: Call) =>
+  (await call('POST /crm/customer/save', { name: '远帆贸易' })).data as { id: number }
+const partyOf = async (call: Call) => `C-${String((await customer(call)).id).padStart(3, '0')}`
+
+async function product(call: Call) {
+  const fields = { name: '礼盒', spec: '', unit: '', price: 3, moq: '' }
+  const { data } = await call('POST /archive/product/save', { party: await partyOf(call), ...fields })
+  return { ...data, fields: ['name', 'spec'] as [string, string] }
+}
+
+export const samples: AccessSamples = {
+  edits: {
+    'POST /crm/customer/save': customer,
+    'POST /archive/save': async (call) => ({ id: await partyOf(call), fields: ['contact', 'addr'] }),
+    'POST /archive/product/save': product,
+    'POST /crm/product/save': product,
+    async 'POST /contract/save'(call) {
+      const party = await partyOf(call)
+      const [from, to] = ['2026-01-01', '2026-12-31']
+      const terms = { party, no: 'X-1', name: '供货合同', amount: 100, from, to, sign: '', term: '' }
+      await call('POST /contract/add', terms)
+      const { data } = await call(`GET /contract/detail?party=${party}&no=X-1`)
+      return { id: data.contract.id }
+    },
+    async 'POST /crm/opp/save'(call) {
+      const fields = { title: '画册', customer_id: 0, amount: 1, stage: 'need', expect_date: '', remark: '' }
+      return { ...(await call('POST /crm/opp/save', fields)).data, fields: ['title', 'remark'] }
+    },
+    async 'POST /ar/save'(call) {
+      const texts = { order_no: '', invoice_no: '', bill_date: '', due_date: '' }
+      const { data } = await call('POST /ar/save', { customer: '旧客户', amount: 10, received: 0, ...texts })
+      return { ...data, fields: ['order_no', 'invoice_no'] }
+    },
+  },
+}
