@@ -7,8 +7,8 @@ export const samples: AccessSamples = {
   forms: ['cn'],
   edits: {
     'POST /home/device/save': addLamp,
-    'POST /home/asset/save': async (call, database) => ({
-      ...(await addLamp(call, database)),
+    'POST /home/asset/save': async (call) => ({
+      ...(await addLamp(call)),
       fields: ['vendor', 'sn'],
     }),
     'POST /home/config/save': async () => ({ fields: ['tuya_appkey', 'mqtt_user'] }),
