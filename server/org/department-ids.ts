@@ -39,6 +39,13 @@ export async function departmentId(sql: Sql, company: number, typed: string) {
   return id
 }
 
+/** The department of that name; 0 where the company has none. */
+export async function departmentNamed({ sql, session }: InCompany, name: string) {
+  const [dept] = await sql<{ id: number }>`
+    select id from departments where company = ${session.company} and name = ${name.trim()}`
+  return dept?.id ?? 0
+}
+
 /** Gives each member the id of the department that was typed for them. */
 export async function placeMembers(sql: Sql, company: number) {
   const placeless = await sql<{ dept: string }>`

@@ -41,7 +41,7 @@ export interface Asset extends AssetRecord {
   subject_code: string
 }
 
-export type AssetCategories = Record<string, { name: string; years: number; salvage: number }>
+type AssetCategories = Record<string, { name: string; years: number; salvage: number }>
 
 export const AssetFields = Type.Object({
   name: Text('资产名称'),

@@ -10,6 +10,7 @@ import {
 import { straightLine } from '../../../api/finance/ledger/depreciation'
 import { groupBy } from '../../../api/groups'
 import { round, sum, toCents, toYuan } from '../../../api/money'
+import { userOf } from '../../../api/production/floor/rules'
 import { ById, Id, Saving } from '../../../api/schemas'
 import { lastDayOf } from '../../../api/times'
 import { checkedDay } from '../../base/days'
@@ -161,6 +162,8 @@ export const assets: Endpoints<AssetsApi> = {
       const { years, salvage } = CATEGORIES.get('machine')!
       let imported = 0
       for (const line of await LINES.all(change)) {
+        const { name: leader } = line.leader
+        const [id, emp] = [userOf(line.leader) ?? 0, /^e(.+)/.exec(line.leader.id)?.[1]]
         for (const name of new Set(line.machines)) {
           const machine = `${line.id} ${name}`
           if (taken.has(machine) || name === '—') continue
@@ -173,7 +176,8 @@ export const assets: Endpoints<AssetsApi> = {
             buy_date: '',
             use_dept: '',
             location: line.name,
-            keeper: line.leader.name === '—' ? '' : line.leader.name,
+            keeper: leader === '—' ? '' : leader,
+            keeperIs: id || emp ? { id, emp } : undefined,
             dep_years: years,
             salvage_rate: salvage,
           })
